@@ -1,0 +1,29 @@
+#pragma once
+
+#include <cstdint>
+
+// What the engine asks of the application: a log line, a service value, a message to the user, the quitting
+// flag, a text in the user's language. The application defines these functions; tests link a stand-in.
+
+// Writes a line when the log is on and the mask shares a bit with the levels that it shows. The level
+// kDebugLogAlways needs the log to be on only.
+constexpr std::uint32_t kDebugLogAlways = 0xFFFFFFFF;
+void DebugLog(std::uint32_t levelMask, const char* format, ...) __attribute__((format(printf, 2, 3)));
+
+// Values that service staff sets in a dialog to try something out; all 0 when the program starts.
+constexpr std::int32_t kDebugValueCount = 50;
+std::uint16_t GetDebugValue(std::int32_t index);
+
+// True from the moment when the application begins to exit. Loops of worker threads look at it and end.
+bool IsAppQuitting();
+
+// True while the application's hidden service mode is on.
+bool IsServiceMode();
+
+// The text with that number in the string table, or the default text when there is none. It stays valid as
+// long as the program runs; the default text as long as the caller keeps it.
+const char* GetLocalizedString(const char* defaultText, std::int32_t id);
+
+// Shows a text with an OK button and returns when the user has closed it. An empty text shows nothing.
+void ShowInfoMessage(const char* text, const char* caption = nullptr);
+void ShowErrorMessage(const char* text);

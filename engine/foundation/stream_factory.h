@@ -1,0 +1,41 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "engine/foundation/file_spec.h"
+#include "engine/foundation/key_coder.h"
+#include "engine/foundation/stream.h"
+
+// The engine's only way to files, folders and keyed archives. What it creates belongs to the caller.
+class CStreamFactory {
+public:
+    virtual ~CStreamFactory() = default;
+
+    // A stream is made even when the file cannot be opened; reading or writing it then throws.
+    virtual std::unique_ptr<CStream> OpenFileStream(const CFileSpec& spec) = 0;
+    virtual std::unique_ptr<CStream> OpenMemoryStream(std::int32_t growBytes = 0) = 0;
+    // The full path, valid until the calling thread's next call; empty for a path of more than 1022
+    // characters.
+    virtual const char* GetPathText(const CFileSpec& spec);
+    // The path of a file in the "Firmware" folder beside the program.
+    virtual std::string GetFirmwarePath(const std::string& name) { return name; }
+    // 0 when the file is gone, also when it was read-only before; 217 when there was none or it stays.
+    virtual std::int16_t RemoveFile(const CFileSpec& spec) = 0;
+    virtual double GetFreeSpace(const CFileSpec& spec) = 0;
+    virtual bool IsTemporaryLocation(const CFileSpec& spec) = 0;
+    virtual std::vector<CFileSpec> ListFiles(const CFileSpec& folder,
+                                             const std::vector<std::string>& excludedExtensions,
+                                             bool filesOnly) = 0;
+    // An archive with what the stream holds, or an empty one without a stream. A byte count of 0 says that
+    // the count stands in front of the archive. Null when it cannot be read.
+    virtual std::unique_ptr<CKeyCoder> CreateKeyCoder(CStream* stream, std::int32_t byteCount) = 0;
+    virtual bool CreateFolder(const CFileSpec& spec) = 0;
+    // Makes the folder "base name 008" when 007 is the highest number in the parent.
+    virtual CFileSpec CreateNumberedFolder(const CFileSpec& parent, const std::string& baseName) = 0;
+};
+
+// Null until the application has made its factory, before any other object of the engine.
+extern CStreamFactory* gStreamFactory;

@@ -1,0 +1,18 @@
+#pragma once
+
+#include "engine/foundation/streamable.h"
+
+// An integer point.
+class CXPoint : public CStreamable {
+public:
+    CXPoint() = default;
+    CXPoint(std::int32_t x, std::int32_t y) : m_x(x), m_y(y) {}
+
+    std::int16_t WriteTagged(CKeyCoder& coder) const override;
+    std::int16_t ReadTagged(CKeyCoder& coder) override;
+
+    void Set(std::int32_t x, std::int32_t y);
+
+    std::int32_t m_x = 0;
+    std::int32_t m_y = 0;
+};

@@ -1,0 +1,61 @@
+#include "tests/support/engine/application_stand_in.h"
+
+#include <cstdarg>
+#include <cstdio>
+#include <mutex>
+
+namespace {
+
+ApplicationStandIn standIn;
+// Worker threads log too.
+std::mutex lineMutex;
+
+void Keep(std::vector<std::string>& lines, const char* text) {
+    const std::lock_guard lock(lineMutex);
+    lines.emplace_back(text);
+}
+
+}  // namespace
+
+ApplicationStandIn& GetApplicationStandIn() {
+    return standIn;
+}
+
+void ResetApplicationStandIn() {
+    standIn = ApplicationStandIn();
+}
+
+void DebugLog(std::uint32_t levelMask, const char* format, ...) {
+    char line[1000];
+    va_list arguments;
+    va_start(arguments, format);
+    std::vsnprintf(line, sizeof line, format, arguments);
+    va_end(arguments);
+    Keep(standIn.logLines, line);
+}
+
+std::uint16_t GetDebugValue(std::int32_t index) {
+    return standIn.debugValues.at(index);
+}
+
+bool IsAppQuitting() {
+    return standIn.quitting;
+}
+
+bool IsServiceMode() {
+    return standIn.serviceMode;
+}
+
+const char* GetLocalizedString(const char* defaultText, std::int32_t id) {
+    const auto text = standIn.texts.find(id);
+    if (text != standIn.texts.end()) return text->second.c_str();
+    return defaultText ? defaultText : "";
+}
+
+void ShowInfoMessage(const char* text, const char* caption) {
+    Keep(standIn.messages, text);
+}
+
+void ShowErrorMessage(const char* text) {
+    Keep(standIn.messages, text);
+}

@@ -1,0 +1,24 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <map>
+#include <string>
+#include <vector>
+
+#include "engine/foundation/application_services.h"
+
+// What the engine's tests have in place of the application. A test sets what the engine shall be told, and
+// looks at what the engine said. Made anew for each test by ResetApplicationStandIn().
+struct ApplicationStandIn {
+    std::array<std::uint16_t, kDebugValueCount> debugValues{};
+    bool quitting = false;
+    bool serviceMode = false;
+    std::map<std::int32_t, std::string> texts;
+
+    std::vector<std::string> logLines;
+    std::vector<std::string> messages;
+};
+
+ApplicationStandIn& GetApplicationStandIn();
+void ResetApplicationStandIn();
