@@ -1,0 +1,137 @@
+// What part of a film or print is captured and how large the result becomes, with the geometry rules that
+// views, passes and files share. A plain value; the preferences keep the current one.
+#pragma once
+
+#include <cstdint>
+
+#include "engine/foundation/streamable.h"
+
+class CImageDescription : public CStreamable {
+public:
+    void Read(CStream& stream) override;
+    void Write(CStream& stream) const override;
+    std::uint8_t GetVersion() const override { return 11; }
+    std::int16_t GetTypeID() const override { return 1; }
+    std::int16_t WriteTagged(CKeyCoder& coder) const override;
+    std::int16_t ReadTagged(CKeyCoder& coder) override;
+
+    void SetDefaults();
+    void Reset();
+
+    float GetZoom() const { return m_zoom; }
+    void SetZoom(float percent) { m_zoom = percent; }
+
+    // The crop in centimetres. All four edges 0 mean the whole scan area.
+    float GetCropLeft() const { return m_cropLeft; }
+    float GetCropTop() const { return m_cropTop; }
+    float GetCropRight() const { return m_cropRight; }
+    float GetCropBottom() const { return m_cropBottom; }
+    void SetCropLeft(float centimetres) { m_cropLeft = centimetres; }
+    void SetCropTop(float centimetres) { m_cropTop = centimetres; }
+    void SetCropRight(float centimetres) { m_cropRight = centimetres; }
+    void SetCropBottom(float centimetres) { m_cropBottom = centimetres; }
+    void SetCrop(float left, float top, float right, float bottom);
+    float GetCropWidth() const { return m_cropRight - m_cropLeft; }
+    float GetCropHeight() const { return m_cropBottom - m_cropTop; }
+    bool HasCrop() const { return GetCropWidth() > 0 && GetCropHeight() > 0; }
+
+    std::int32_t GetFrame() const { return m_frame; }
+    void SetFrame(std::int32_t frame) { m_frame = frame; }
+    void SetFrame(std::int32_t frame, std::int8_t variant);
+    // The frame's place on the holder, -1 for none.
+    std::int8_t GetFrameVariant() const { return m_frameVariant; }
+    void SetFrameVariant(std::int8_t variant) { m_frameVariant = variant; }
+    // Gives way to the connected scanner's default frame when it cannot scan this one; true when kept.
+    bool ValidateFrame();
+
+    bool GetMirror() const { return m_mirror; }
+    void SetMirror(bool mirror) { m_mirror = mirror; }
+    // Clockwise, in degrees: 0, 90, 180 or 270.
+    std::int16_t GetRotation() const { return m_rotation; }
+    void SetRotation(std::int16_t degrees) { m_rotation = degrees; }
+
+    // Pixels per inch at a zoom of 100 %.
+    std::uint16_t GetResolution() const { return m_resolution; }
+    void SetResolution(std::uint16_t resolution) { m_resolution = resolution; }
+    float GetEffectiveResolution() const;
+
+    // 0 single shot, 1 multi shot, 2 micro step.
+    std::int32_t GetCaptureType() const { return m_captureType; }
+    void SetCaptureType(std::int32_t type) { m_captureType = type; }
+    // Places in the camera back's tables of exposure times and apertures.
+    std::int32_t GetExposure() const { return m_exposure; }
+    void SetExposure(std::int32_t code) { m_exposure = code; }
+    std::int32_t GetAperture() const { return m_aperture; }
+    void SetAperture(std::int32_t code) { m_aperture = code; }
+    float GetISO() const { return m_iso; }
+    void SetISO(float iso) { m_iso = iso; }
+
+    std::int8_t GetDescreen() const { return m_descreen; }
+    void SetDescreen(std::int8_t descreen) { m_descreen = descreen; }
+    std::uint8_t GetAdaptiveLight() const { return m_adaptiveLight; }
+    void SetAdaptiveLight(std::uint8_t light) { m_adaptiveLight = light; }
+    // 1 quality, 2 speed, 3 true resolution.
+    std::uint8_t GetResizeLevel() const { return m_resizeLevel; }
+    void SetResizeLevel(std::uint8_t level) { m_resizeLevel = level; }
+    static float GetResizeFactor(std::int32_t level);
+    bool GetAutoFocus() const { return m_autoFocus; }
+    void SetAutoFocus(bool focus) { m_autoFocus = focus; }
+    std::int16_t GetFeederPosition() const { return m_feederPosition; }
+    void SetFeederPosition(std::int16_t position) { m_feederPosition = position; }
+
+    // The length unit is the centimetre when set, the inch when clear.
+    bool GetMetric() const { return m_metric; }
+    void SetMetric(bool metric) { m_metric = metric; }
+    double GetUnitFactor() const { return m_metric ? 1.0 : 2.54; }
+    // Kept for the files that carry it; nothing here acts on it.
+    bool GetStoredFlag() const { return m_storedFlag; }
+    void SetStoredFlag(bool flag) { m_storedFlag = flag; }
+
+    // The size of the output in pixels, 1 to 65535, before the rotation.
+    std::uint16_t GetOutputWidth() const;
+    std::uint16_t GetOutputHeight() const;
+    // Bytes of the output image for an output type; 0 for an unknown type.
+    std::int64_t GetByteSize(std::int32_t mode) const;
+
+    // Carry a point or a rectangle through mirroring and rotation, from the image to the view or back
+    // (toImage). The extents are those of the side that the point comes from: extentX along its x.
+    void MapPoint(std::int32_t& x, std::int32_t& y, std::int32_t extentY, std::int32_t extentX,
+                  bool toImage) const;
+    void MapPoint(float& x, float& y, float extentY, float extentX, bool toImage) const;
+    void MapRect(bool toImage, std::int32_t& left, std::int32_t& top, std::int32_t& right,
+                 std::int32_t& bottom, std::int32_t extentX, std::int32_t extentY) const;
+    void MapRect(bool toImage, float& left, float& top, float& right, float& bottom, float extentX,
+                 float extentY) const;
+
+    // Exchanges a width and a height when the rotation turns the image on its side.
+    void SwapForRotation(std::int32_t& a, std::int32_t& b) const;
+    void SwapForRotation(float& a, float& b) const;
+
+    // Fit the crop to an output length, both in centimetres of the scan area; true when the zoom changed.
+    bool FitCropToOutput(float& start, float& end, float size, float fullLength);
+    bool FitCropWidth(float size, float fullLength);
+    bool FitCropHeight(float size, float fullLength);
+
+private:
+    float m_zoom = 100.0f;
+    float m_cropLeft = 0.0f;
+    float m_cropRight = 0.0f;
+    float m_cropTop = 0.0f;
+    float m_cropBottom = 0.0f;
+    std::int32_t m_frame = 1;
+    std::int8_t m_frameVariant = -1;
+    bool m_mirror = false;
+    std::uint16_t m_resolution = 300;
+    std::int32_t m_captureType = 0;
+    std::int32_t m_exposure = 12;
+    std::int32_t m_aperture = 9;
+    std::int8_t m_descreen = 0;
+    bool m_metric = true;
+    std::uint8_t m_adaptiveLight = 0;
+    bool m_storedFlag = true;
+    std::int16_t m_rotation = 0;
+    std::uint8_t m_resizeLevel = 1;
+    float m_iso = 50.0f;
+    bool m_autoFocus = true;
+    std::int16_t m_feederPosition = 1;
+};

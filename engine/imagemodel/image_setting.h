@@ -1,0 +1,63 @@
+// A named, dated pair of an image correction and an image description: one setting of an image, or a setup.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+
+#include "engine/foundation/date_time.h"
+#include "engine/foundation/streamable.h"
+
+class CImageCorrection;
+class CImageDescription;
+
+class CImageSetting : public CStreamable {
+public:
+    CImageSetting();
+    // Takes both; either may be none.
+    CImageSetting(std::unique_ptr<CImageCorrection> correction,
+                  std::unique_ptr<CImageDescription> description);
+    // The copy has a correction and a description of its own.
+    CImageSetting(const CImageSetting& other);
+    CImageSetting& operator=(const CImageSetting&) = delete;
+    ~CImageSetting() override;
+
+    // Only a setting with a correction and a description can be written.
+    void Read(CStream& stream) override;
+    void Write(CStream& stream) const override;
+    std::int16_t WriteTagged(CKeyCoder& coder) const override;
+    std::int16_t ReadTagged(CKeyCoder& coder) override;
+
+    std::string GetName() const { return m_name; }
+    void SetName(const std::string& name) { m_name = name; }
+    std::string GetInfo() const { return m_info; }
+    void SetInfo(const std::string& info) { m_info = info; }
+    CDateTime GetCreated() const { return m_created; }
+    void SetCreated(const CDateTime& time) { m_created = time; }
+    CDateTime GetModified() const { return m_modified; }
+    void SetModified(const CDateTime& time) { m_modified = time; }
+    std::uint32_t GetFlags() const { return m_flags; }
+    void SetFlags(std::uint32_t flags) { m_flags = flags; }
+
+    // Null for a setting that has none. Stay the setting's.
+    CImageCorrection* GetCorrection() const { return m_correction.get(); }
+    CImageDescription* GetDescription() const { return m_description.get(); }
+    void SetCorrection(std::unique_ptr<CImageCorrection> correction);
+    void SetDescription(std::unique_ptr<CImageDescription> description);
+
+    // The selection in a list of settings; not stored.
+    bool IsSelected() const { return m_selected; }
+    void SetSelected(bool selected) { m_selected = selected; }
+
+private:
+    void MakeMissingParts();
+
+    std::string m_name;
+    std::string m_info;
+    CDateTime m_created;
+    CDateTime m_modified;
+    std::uint32_t m_flags = 0;
+    std::unique_ptr<CImageDescription> m_description;
+    std::unique_ptr<CImageCorrection> m_correction;
+    bool m_selected = false;
+};

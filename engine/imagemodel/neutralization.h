@@ -1,0 +1,35 @@
+// A named white-balance preset for camera captures: a gain for each channel. The preferences keep a list of
+// them beside the built-in ones.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <string>
+
+#include "engine/foundation/streamable.h"
+
+class CNeutralization : public CStreamable {
+public:
+    CNeutralization() = default;
+    CNeutralization(const char* name, bool normalized, double redGain, double greenGain, double blueGain);
+
+    std::int16_t WriteTagged(CKeyCoder& coder) const override;
+    std::int16_t ReadTagged(CKeyCoder& coder) override;
+
+    std::string GetName() const { return m_name; }
+    void SetName(const std::string& name) { m_name = name; }
+    // Channel 0 red, 1 green, 2 blue.
+    double GetGain(std::int32_t channel) const { return m_gain[channel]; }
+    void SetGain(std::int32_t channel, double gain) { m_gain[channel] = gain; }
+    bool IsNormalized() const { return m_normalized; }
+    void SetNormalized(bool normalized) { m_normalized = normalized; }
+
+    // The built-in presets; the one behind the last has an empty name and gains of 1.
+    static const CNeutralization& GetPreset(std::int32_t index);
+    static std::int32_t CountPresets();
+
+private:
+    std::array<double, 3> m_gain{1.0, 1.0, 1.0};
+    std::string m_name;
+    bool m_normalized = false;
+};
