@@ -5,7 +5,10 @@
 #include "engine/foundation/stream.h"
 
 // Puts a memory buffer in front of another stream, so that single values cost no system call.
-// The inner stream stays the caller's. Tell and Seek are meant for reading.
+// The inner stream stays the caller's. Tell and Seek are meant for reading; who changes from reading to
+// writing goes on at the inner stream's position.
+//
+// Flush after writing: it lets the errors of the inner stream through. The destructor can only log them.
 class CStreamBuffer : public CStream {
 public:
     // A buffer size of 0 passes everything straight through.
@@ -22,8 +25,10 @@ public:
 
 private:
     std::int32_t BufferSize() const { return static_cast<std::int32_t>(m_buffer.size()); }
+    std::int32_t TakeFromBuffer(std::uint8_t* destination, std::int32_t count);
+    std::int32_t ReadInner(void* destination, std::int32_t count);
+    void Append(const std::uint8_t* source, std::int32_t count);
     void WritePending();
-    void Refill();
 
     CStream* m_inner;
     std::vector<std::uint8_t> m_buffer;

@@ -15,7 +15,7 @@ public:
     void Set(std::int32_t left, std::int32_t top, std::int32_t right, std::int32_t bottom);
     std::int32_t Width() const { return m_right - m_left; }
     std::int32_t Height() const { return m_bottom - m_top; }
-    std::int32_t Area() const { return Height() * Width(); }
+    std::int64_t Area() const { return std::int64_t{Height()} * Width(); }
     bool IsEmpty() const { return !(m_left < m_right && m_top < m_bottom); }
     bool IsEqual(const CXRect& other) const;
     bool Contains(std::int32_t left, std::int32_t top, std::int32_t right, std::int32_t bottom) const;
