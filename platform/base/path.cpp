@@ -1,0 +1,357 @@
+#include "platform/base/path.h"
+
+#include <dirent.h>
+#include <dlfcn.h>
+#include <sys/auxv.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <array>
+#include <cstdlib>
+#include <fstream>
+#include <iterator>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <unordered_map>
+#include <vector>
+
+#include "platform/base/error.h"
+
+namespace {
+
+// Stands for a backslash inside a name of the host: a character for private use that other systems take for
+// this as well.
+constexpr std::string_view backslashInName = "\xEF\x81\x9C";
+
+bool IsSeparator(char character) {
+    return character == '\\' || character == '/';
+}
+
+bool IsLetter(char character) {
+    return (character >= 'A' && character <= 'Z') || (character >= 'a' && character <= 'z');
+}
+
+bool HasDrive(std::string_view path) {
+    return path.size() >= 2 && path[1] == ':' && IsLetter(path[0]);
+}
+
+bool IsNetworkPath(std::string_view path) {
+    return path.starts_with("\\\\");
+}
+
+// A path taken apart, with "." and ".." worked out by name: a link in between does not change what ".."
+// means.
+struct ParsedPath {
+    enum class Root { None, Drive, Rooted, Network };
+
+    explicit ParsedPath(std::string_view path) {
+        endsWithSeparator = !path.empty() && IsSeparator(path.back());
+        if (HasDrive(path)) {
+            drive = path.substr(0, 2);
+            path.remove_prefix(2);
+        }
+        const bool rooted = !path.empty() && IsSeparator(path[0]);
+        if (drive.empty() && IsNetworkPath(path))
+            root = Root::Network;
+        else if (!drive.empty() && rooted)
+            root = Root::Drive;
+        else if (rooted)
+            root = Root::Rooted;
+        while (!path.empty()) {
+            const std::size_t end = std::min(path.find_first_of("\\/"), path.size());
+            AddName(path.substr(0, end));
+            path.remove_prefix(std::min(end + 1, path.size()));
+        }
+    }
+
+    void AddName(std::string_view name) {
+        if (name.empty() || name == ".") return;
+        // The server and the share of a network path are its root.
+        const std::size_t kept = root == Root::Network ? 2 : 0;
+        if (name != "..")
+            names.emplace_back(name);
+        else if (names.size() > kept && names.back() != "..")
+            names.pop_back();
+        else if (root == Root::None)
+            names.emplace_back(name);
+    }
+
+    std::string Text() const {
+        std::string text = drive;
+        if (root != Root::None) text += root == Root::Network ? "\\\\" : "\\";
+        for (const std::string& name : names)
+            text += name + '\\';
+        if (!names.empty() && !endsWithSeparator) text.pop_back();
+        return text;
+    }
+
+    Root root = Root::None;
+    std::string drive;
+    std::vector<std::string> names;
+    bool endsWithSeparator = false;
+};
+
+bool ExistsOnHost(const std::string& path) {
+    struct stat status;
+    return lstat(path.c_str(), &status) == 0;
+}
+
+std::string Folded(std::string_view name) {
+    return ValidUtf8(name).MakeLower().String();
+}
+
+// The names of a few folders by their lower-case form, so that a row of questions for names that do not exist
+// reads each folder once.
+class FolderNames {
+public:
+    // The name in this folder that is written like this apart from letter case and code page.
+    std::optional<std::string> Find(const std::string& folder, const std::string& name) {
+        struct stat status;
+        if (stat(folder.c_str(), &status) != 0 || !S_ISDIR(status.st_mode)) return std::nullopt;
+        const std::lock_guard lock(m_guard);
+        Listing* listing = FindListing(status);
+        if (!listing) listing = Read(folder, status);
+        const auto found = listing->names.find(Folded(name));
+        if (found == listing->names.end()) return std::nullopt;
+        return found->second;
+    }
+
+private:
+    struct Listing {
+        dev_t device = 0;
+        ino_t inode = 0;
+        timespec changed = {};
+        std::unordered_map<std::string, std::string> names;
+    };
+
+    Listing* FindListing(const struct stat& status) {
+        for (Listing& listing : m_listings)
+            if (listing.inode == status.st_ino && listing.device == status.st_dev &&
+                listing.changed.tv_sec == status.st_mtim.tv_sec &&
+                listing.changed.tv_nsec == status.st_mtim.tv_nsec)
+                return &listing;
+        return nullptr;
+    }
+
+    Listing* Read(const std::string& folder, const struct stat& status) {
+        Listing& listing = m_listings[m_next];
+        m_next = (m_next + 1) % m_listings.size();
+        listing = {status.st_dev, status.st_ino, status.st_mtim, {}};
+        // A change within the same tick of the file system's clock would not show: such a listing is used
+        // once.
+        if (time(nullptr) - status.st_mtim.tv_sec <= coarsestFileClock) listing.inode = 0;
+        const std::unique_ptr<DIR, int (*)(DIR*)> directory(opendir(folder.c_str()), closedir);
+        while (const dirent* entry = directory ? readdir(directory.get()) : nullptr) {
+            const auto [place, isNew] = listing.names.try_emplace(Folded(entry->d_name), entry->d_name);
+            // Of several names that differ in case only, the same one is taken each time.
+            if (!isNew && place->second > entry->d_name) place->second = entry->d_name;
+        }
+        return &listing;
+    }
+
+    static constexpr std::time_t coarsestFileClock = 2;  // seconds
+
+    std::mutex m_guard;
+    std::array<Listing, 4> m_listings;
+    std::size_t m_next = 0;
+};
+
+std::optional<std::string> FindName(const std::string& folder, const std::string& name) {
+    static FolderNames names;
+    return names.Find(folder.empty() ? "." : folder, name);
+}
+
+std::string HostName(std::string name) {
+    for (std::size_t position; (position = name.find(backslashInName)) != std::string::npos;)
+        name.replace(position, backslashInName.size(), "\\");
+    return name;
+}
+
+// Where the desktop keeps a network share that the user has opened.
+std::string HostFolderOfShare(const std::string& server, const std::string& share) {
+    return "/run/user/" + std::to_string(getuid()) + "/gvfs/smb-share:server=" + Folded(server) +
+           ",share=" + Folded(share) + "/";
+}
+
+// The host's folder that a path begins at; nothing when there is none.
+std::optional<std::string> HostRoot(ParsedPath& path) {
+    if (!path.drive.empty() && path.drive[0] != 'C' && path.drive[0] != 'c') return std::nullopt;
+    if (path.root == ParsedPath::Root::None) return "";
+    if (path.root != ParsedPath::Root::Network) return "/";
+    if (path.names.size() < 2) return std::nullopt;
+    const std::string root = HostFolderOfShare(path.names[0], path.names[1]);
+    path.names.erase(path.names.begin(), path.names.begin() + 2);
+    return root;
+}
+
+std::string Resolve(const CString& text, bool keepLastName) {
+    if (text.IsEmpty()) return {};
+    ParsedPath path(text.String());
+    const std::optional<std::string> root = HostRoot(path);
+    if (!root) return {};
+    if (path.names.empty()) return root->empty() ? "." : *root;
+
+    const std::string end = path.endsWithSeparator ? "/" : "";
+    std::string asWritten = *root;
+    for (const std::string& name : path.names)
+        asWritten += HostName(name) + "/";
+    asWritten.pop_back();
+    if (ExistsOnHost(asWritten)) return asWritten + end;
+
+    std::string resolved = *root;
+    bool exists = true;
+    for (std::size_t index = 0; index < path.names.size(); ++index) {
+        std::string name = HostName(path.names[index]);
+        const bool keep = keepLastName && index + 1 == path.names.size();
+        if (exists && !keep && !ExistsOnHost(resolved + name)) {
+            const std::optional<std::string> found = FindName(resolved, name);
+            exists = found.has_value();
+            if (found) name = *found;
+        }
+        resolved += name + "/";
+    }
+    resolved.pop_back();
+    return resolved + end;
+}
+
+bool SameName(const std::string& left, const std::string& right) {
+    return CompareNoCase(left, right) == 0;
+}
+
+}  // namespace
+
+std::string HostPath(const CString& path) {
+    return Resolve(path, false);
+}
+
+std::string HostPathOfNewName(const CString& path) {
+    return Resolve(path, true);
+}
+
+CString ProgramPath(std::string_view hostPath) {
+    std::string path = hostPath.starts_with('/') ? "C:" : "";
+    for (const char character : hostPath) {
+        if (character == '\\')
+            path += backslashInName;
+        else
+            path += character == '/' ? '\\' : character;
+    }
+    return path;
+}
+
+PathParts SplitPath(const CString& path) {
+    std::string_view rest = path.String();
+    PathParts parts;
+    if (HasDrive(rest)) {
+        parts.drive = CString(rest.substr(0, 2));
+        rest.remove_prefix(2);
+    }
+    const std::size_t directoryLength = rest.find_last_of("\\/") + 1;
+    parts.directory = CString(rest.substr(0, directoryLength));
+    rest.remove_prefix(directoryLength);
+    const std::size_t nameLength = std::min(rest.rfind('.'), rest.size());
+    parts.name = CString(rest.substr(0, nameLength));
+    parts.extension = CString(rest.substr(nameLength));
+    return parts;
+}
+
+CString CanonicalPath(const CString& path) {
+    return ParsedPath(path.String()).Text();
+}
+
+CString FullPath(const CString& path) {
+    const ParsedPath parsed(path.String());
+    switch (parsed.root) {
+        case ParsedPath::Root::None: {
+            const CString relative = parsed.drive.empty() ? path : path.Mid(2);
+            return CanonicalPath(GetCurrentFolder() + "\\" + relative);
+        }
+        case ParsedPath::Root::Rooted:
+            return "C:" + parsed.Text();
+        default:
+            return parsed.Text();
+    }
+}
+
+CString RelativePath(const CString& fromFolder, const CString& path) {
+    const ParsedPath from(fromFolder.String());
+    const ParsedPath to(path.String());
+    if (from.root != to.root || !SameName(from.drive, to.drive)) return {};
+    std::size_t common = 0;
+    while (common < std::min(from.names.size(), to.names.size()) &&
+           SameName(from.names[common], to.names[common]))
+        ++common;
+    if (to.root == ParsedPath::Root::Network && common < 2) return {};
+    std::string relative;
+    for (std::size_t index = common; index < from.names.size(); ++index)
+        relative += "..\\";
+    for (std::size_t index = common; index < to.names.size(); ++index)
+        relative += to.names[index] + '\\';
+    if (relative.empty()) return ".";
+    if (!to.endsWithSeparator) relative.pop_back();
+    return relative;
+}
+
+CString LongPath(const CString& path) {
+    const std::string host = HostPath(path);
+    if (host.empty() || !ExistsOnHost(host)) {
+        SetLastError(ERROR_FILE_NOT_FOUND);
+        return {};
+    }
+    // A network path keeps its form; its share has no other spelling that we could know.
+    return IsNetworkPath(path.String()) ? path : ProgramPath(host);
+}
+
+CString GetCurrentFolder() {
+    const std::unique_ptr<char, void (*)(void*)> folder(getcwd(nullptr, 0), std::free);
+    if (!folder) SetLastErrorFromHost();
+    return folder ? ProgramPath(folder.get()) : CString();
+}
+
+bool SetCurrentFolder(const CString& folder) {
+    if (chdir(HostPath(folder).c_str()) == 0) return true;
+    SetLastErrorFromHost();
+    return false;
+}
+
+CString GetModuleFileName(const void* address) {
+    // The loader knows the main program only by the name it was started with, which may be relative.
+    Dl_info program = {};
+    Dl_info module = {};
+    dladdr(reinterpret_cast<const void*>(getauxval(AT_PHDR)), &program);
+    const bool isLibrary = address && dladdr(address, &module) != 0 && module.dli_fbase != program.dli_fbase;
+    const std::unique_ptr<char, void (*)(void*)> real(
+        realpath(isLibrary ? module.dli_fname : "/proc/self/exe", nullptr), std::free);
+    return real ? ProgramPath(real.get()) : CString();
+}
+
+CString GetCommandLine() {
+    std::ifstream file("/proc/self/cmdline", std::ios::binary);
+    const std::string arguments{std::istreambuf_iterator<char>(file), {}};
+    std::string line;
+    for (std::size_t start = 0; start < arguments.size();) {
+        std::string argument = arguments.c_str() + start;
+        start += argument.size() + 1;
+        if (ExistsOnHost(argument)) argument = ProgramPath(argument).String();
+        const bool quoted = argument.empty() || argument.find(' ') != std::string::npos;
+        line += (line.empty() ? "" : " ") + (quoted ? '"' + argument + '"' : argument);
+    }
+    return line;
+}
+
+CString ArgumentsOfCommandLine(const CString& commandLine) {
+    bool quoted = false;
+    for (int index = 0; index < commandLine.GetLength(); ++index) {
+        if (commandLine[index] == '"') quoted = !quoted;
+        if (commandLine[index] == ' ' && !quoted) return commandLine.Mid(index + 1);
+    }
+    return {};
+}
+
+CString Unquoted(const CString& text) {
+    const int length = text.GetLength();
+    const bool quoted = length >= 2 && text[0] == '"' && text[length - 1] == '"';
+    return quoted ? text.Mid(1, length - 2) : text;
+}
