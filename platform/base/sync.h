@@ -2,7 +2,6 @@
 // Shared counters need none of these: use std::atomic.
 #pragma once
 
-#include <atomic>
 #include <condition_variable>
 #include <cstdint>
 #include <memory>
@@ -111,7 +110,6 @@ private:
 class CNamedMutex final : public CSyncObject {
 public:
     explicit CNamedMutex(const std::string& name);
-    ~CNamedMutex() override;
 
     // True when another object of this name, here or in another process, was there first.
     bool AlreadyExisted() const { return m_alreadyExisted; }
@@ -120,9 +118,10 @@ public:
     bool Unlock() override;
 
 private:
-    CMutex m_ownThreads;
-    int m_file = -1;
-    std::uint32_t m_depth = 0;
+    struct Shared;
+
+    // One for all objects of this name in this process, so that a thread may lock through any of them.
+    std::shared_ptr<Shared> m_shared;
     bool m_alreadyExisted = false;
 };
 

@@ -62,8 +62,9 @@ public:
     // Messages posted to the thread; null for an empty handle.
     std::shared_ptr<CThreadMessages> GetMessages() const;
 
-private:
     struct State;
+
+private:
     explicit CThread(std::shared_ptr<State> state) : m_state(std::move(state)) {}
     static void Run(std::shared_ptr<State> state, Procedure procedure);
 

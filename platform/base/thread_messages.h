@@ -20,6 +20,8 @@ class CThreadMessages {
 public:
     // The calling thread's own queue, made on first use.
     static std::shared_ptr<CThreadMessages> GetCurrent();
+    // Makes this the calling thread's queue; closes it when the thread ends.
+    static void Adopt(std::shared_ptr<CThreadMessages> messages);
 
     // False when the thread has ended.
     bool Post(std::uint32_t message, std::uintptr_t wParam = 0, std::intptr_t lParam = 0);
