@@ -1,0 +1,157 @@
+// The layer's own side of a window: what binds it to a Qt widget. Only the .cpp files of platform/window and
+// its tests include this. There is one for each window on the screen, found by its handle; it goes with the
+// window.
+#pragma once
+
+#include <QImage>
+#include <QPointer>
+#include <QRegion>
+#include <QWidget>
+#include <memory>
+#include <string>
+
+#include "platform/window/window.h"
+
+class QMenuBar;
+class QScrollBar;
+
+class NativeWindow {
+public:
+    // Controls that Qt draws. Containers are frames, dialogs and forms: disabling one does not grey what is
+    // inside. A drawn window shows only what the program paints, and keeps it.
+    enum class Kind { Control, Container, Drawn };
+
+    // Takes the widget over.
+    NativeWindow(QWidget* widget, Kind kind);
+    virtual ~NativeWindow();
+    NativeWindow(const NativeWindow&) = delete;
+    NativeWindow& operator=(const NativeWindow&) = delete;
+
+    static NativeWindow* Find(HWND window);
+    static NativeWindow* Find(const CWnd* window) { return window ? Find(window->m_hWnd) : nullptr; }
+    // The window that a widget belongs to: its own or the nearest around it, null for foreign ones such as
+    // the list of a combo box.
+    static NativeWindow* FromWidget(const QWidget* widget);
+    // Null for windows that are gone; the other way round.
+    static QWidget* WidgetOf(const CWnd* window);
+
+    // ---- For controls to override
+    // What the window does by itself with a message: a control's own ones (BM_SETCHECK, ...) and the events
+    // that nobody kept from it. Hand the rest to this base version.
+    virtual LRESULT Procedure(UINT message, WPARAM wParam, LPARAM lParam);
+    // The object that GetDlgItem hands out when the program attached none, a CButton for a button.
+    virtual std::unique_ptr<CWnd> MakeObject() const;
+    virtual CString GetText() const { return m_text; }
+    virtual void SetText(const CString& text);
+    // After the style changed, so that the widget can follow.
+    virtual void StyleChanged() {}
+
+    // ---- Talking to the program
+    // Calls the object's WindowProc, or Procedure when no object is attached.
+    LRESULT Send(UINT message, WPARAM wParam = 0, LPARAM lParam = 0);
+    // Sends WM_COMMAND with this notification code to the parent. Call it from Qt signals: what the program
+    // throws does not pass through Qt, but comes out of the message loop.
+    void NotifyParent(UINT code);
+    // Sends WM_NOTIFY; fills hwndFrom, idFrom and code.
+    LRESULT NotifyParent(NMHDR& notification, UINT code);
+
+    // ---- Attached objects
+    CWnd* Object();                                    // makes one when needed
+    CWnd* AttachedObject() const { return m_object; }  // the program's own, or null
+    void Attach(CWnd* object);
+    void Detach();
+
+    // ---- Places. The client area leaves out the border, the menu bar and the window's own scroll bars.
+    QRect ClientArea() const;  // in the widget
+    CPoint ToClient(QPoint inWidget) const;
+    void SetWindowRect(const CRect& rect);  // in the parent's client area, or on the screen
+    CRect GetWindowRect() const;            // on the screen
+    NativeWindow* Parent() const;           // null for a top-level window
+    bool IsTopLevel() const { return !(m_style & WS_CHILD); }
+    // Sends WM_MOVE and WM_SIZE for what changed since the last time.
+    void ReportPlace();
+    void LayOutFrame();  // menu bar and scroll bars
+
+    // ---- The picture: what the program drew, in the pixels of the screen, as large as the client area. That
+    // of a drawn window is opaque; that of another one is transparent where nothing was drawn and lies over
+    // it.
+    QImage& Picture();
+    // Device contexts call this after drawing: brings the area (client coordinates) to the screen.
+    void ShowPicture(const QRegion& area);
+    void Invalidate(const QRegion& area, bool erase);
+    void Validate(const QRegion& area);
+    const QRegion& InvalidArea() const { return m_invalid; }
+    // For CPaintDC: the area to paint, which is valid from now on, and whether it wants its background first.
+    QRegion BeginPaint(bool& erase);
+    // Paints at once what is invalid, into the picture.
+    void PaintNow();
+
+    QWidget* const m_widget;  // lives as long as this
+    const HWND m_handle;
+    const Kind m_kind;
+    CString m_className;
+    CString m_text;
+    std::uint32_t m_style = 0;
+    std::uint32_t m_exStyle = 0;
+    UINT m_id = 0;
+    HWND m_owner = nullptr;
+    bool m_enabled = true;
+    bool m_redraw = true;
+    int m_border = 0;
+    QMenuBar* m_menuBar = nullptr;
+    CMenu* m_menu = nullptr;
+    CFont* m_font = nullptr;
+    QScrollBar* m_scrollBars[2] = {};  // SB_HORZ, SB_VERT
+
+private:
+    friend class EventTranslator;
+    friend class CWnd;
+
+    void PaintEvent(const QRegion& exposed);
+
+    CWnd* m_object = nullptr;
+    std::unique_ptr<CWnd> m_ownObject;
+    QImage m_picture;
+    QRegion m_invalid;
+    bool m_erase = false;
+    CPoint m_reportedPosition;
+    CSize m_reportedSize;
+    UINT m_reportedState = ~0U;
+};
+
+// Defined with the controls: makes the window for a control class ("BUTTON", "EDIT", ... in any case) as a
+// child of `parent`; null for a class that is none. The caller sets text, place, style and number.
+std::unique_ptr<NativeWindow> MakeControl(const CREATESTRUCT& create, QWidget* parent);
+
+// Defined with the menus: a menu bar that shows the menu and sends its commands to the window; and its
+// renewal after changes.
+QMenuBar* MakeMenuBar(CMenu* menu, CWnd* window);
+void UpdateMenuBar(QMenuBar* bar, CMenu* menu, CWnd* window);
+
+// Sets the cursor under the mouse until the next WM_SETCURSOR.
+void ShowCursorShape(const QCursor& cursor);
+
+// Qt's texts are UTF-16, the program's are UTF-8 (or old Windows-1252 ones).
+QString ToQt(const char* text);
+CString FromQt(const QString& text);
+inline QPoint ToQt(CPoint point) {
+    return {point.x, point.y};
+}
+inline QSize ToQt(CSize size) {
+    return {size.cx, size.cy};
+}
+inline QRect ToQt(const CRect& rect) {
+    return {rect.left, rect.top, rect.Width(), rect.Height()};
+}
+inline CPoint FromQt(QPoint point) {
+    return {point.x(), point.y()};
+}
+inline CSize FromQt(QSize size) {
+    return {size.width(), size.height()};
+}
+inline CRect FromQt(const QRect& rect) {
+    return {FromQt(rect.topLeft()), FromQt(rect.size())};
+}
+
+// Calls program code from inside Qt: an exception is kept and comes out of the innermost message loop.
+void CallGuarded(const std::function<void()>& call);
