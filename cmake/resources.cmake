@@ -1,0 +1,17 @@
+# Compiles the folder `resources` (scripts, icons, bitmaps, cursors) into the library `resources`, which
+# platform/window looks things up in. A fault in a script stops the build with its file and line.
+
+add_executable(resource_compiler tools/resource_compiler.cpp platform/window/resource_script.cpp
+                                 platform/window/dialog_layout.cpp)
+target_include_directories(resource_compiler PRIVATE ${CMAKE_SOURCE_DIR})
+
+file(GLOB_RECURSE resource_files RELATIVE ${CMAKE_SOURCE_DIR}/resources CONFIGURE_DEPENDS
+     resources/*.rc resources/*.svg resources/*.png)
+list(TRANSFORM resource_files PREPEND ${CMAKE_SOURCE_DIR}/resources/ OUTPUT_VARIABLE resource_paths)
+set(compiled_resources ${CMAKE_BINARY_DIR}/compiled_resources.cpp)
+add_custom_command(OUTPUT ${compiled_resources}
+    COMMAND resource_compiler ${compiled_resources} ${CMAKE_SOURCE_DIR}/resources ${resource_files}
+    DEPENDS resource_compiler ${resource_paths}
+    COMMENT "Compiling the resources")
+add_library(resources STATIC ${compiled_resources})
+target_include_directories(resources PRIVATE ${CMAKE_SOURCE_DIR})
