@@ -1,7 +1,7 @@
 // A device context draws on something: a window, a bitmap in memory, a printer's page. It has the current
 // pen, brush, font, colours, clipping and origin. Messages and owner-draw records carry a pointer to it.
 //
-// CClientDC, CWindowDC and CPaintDC stand with the windows in wnd.h.
+// CClientDC, CWindowDC and CPaintDC are in window_dc.h.
 #pragma once
 
 #include <cstdint>

@@ -1,10 +1,11 @@
 // Frames: top-level windows with a menu, bars and a view. They delete themselves with their window.
 #pragma once
 
+#include "platform/window/accelerators.h"
 #include "platform/window/document.h"
+#include "platform/window/menu.h"
 #include "platform/window/window.h"
 
-class CAcceleratorTable;
 class CMDIChildWnd;
 class CView;
 
@@ -57,7 +58,7 @@ protected:
 
     UINT m_resourceId = 0;
     CString m_title;  // the frame's own part of the caption
-    std::unique_ptr<CAcceleratorTable> m_accelerators;
+    HACCEL m_accelerators = nullptr;
     std::unique_ptr<CMenu> m_ownMenu;
 
 private:

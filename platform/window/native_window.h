@@ -12,6 +12,8 @@
 
 #include "platform/window/window.h"
 
+class DrawingSurface;
+class QCursor;
 class QMenuBar;
 class QScrollBar;
 
@@ -75,9 +77,7 @@ public:
     // ---- The picture: what the program drew, in the pixels of the screen, as large as the client area. That
     // of a drawn window is opaque; that of another one is transparent where nothing was drawn and lies over
     // it.
-    QImage& Picture();
-    // Device contexts call this after drawing: brings the area (client coordinates) to the screen.
-    void ShowPicture(const QRegion& area);
+    const std::shared_ptr<DrawingSurface>& Surface();
     void Invalidate(const QRegion& area, bool erase);
     void Validate(const QRegion& area);
     const QRegion& InvalidArea() const { return m_invalid; }
@@ -112,6 +112,7 @@ private:
     CWnd* m_object = nullptr;
     std::unique_ptr<CWnd> m_ownObject;
     QImage m_picture;
+    std::shared_ptr<DrawingSurface> m_surface;
     QRegion m_invalid;
     bool m_erase = false;
     CPoint m_reportedPosition;
@@ -130,28 +131,6 @@ void UpdateMenuBar(QMenuBar* bar, CMenu* menu, CWnd* window);
 
 // Sets the cursor under the mouse until the next WM_SETCURSOR.
 void ShowCursorShape(const QCursor& cursor);
-
-// Qt's texts are UTF-16, the program's are UTF-8 (or old Windows-1252 ones).
-QString ToQt(const char* text);
-CString FromQt(const QString& text);
-inline QPoint ToQt(CPoint point) {
-    return {point.x, point.y};
-}
-inline QSize ToQt(CSize size) {
-    return {size.cx, size.cy};
-}
-inline QRect ToQt(const CRect& rect) {
-    return {rect.left, rect.top, rect.Width(), rect.Height()};
-}
-inline CPoint FromQt(QPoint point) {
-    return {point.x(), point.y()};
-}
-inline CSize FromQt(QSize size) {
-    return {size.width(), size.height()};
-}
-inline CRect FromQt(const QRect& rect) {
-    return {FromQt(rect.topLeft()), FromQt(rect.size())};
-}
 
 // Calls program code from inside Qt: an exception is kept and comes out of the innermost message loop.
 void CallGuarded(const std::function<void()>& call);

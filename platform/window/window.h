@@ -8,6 +8,7 @@
 
 #include "platform/base/string.h"
 #include "platform/window/command_target.h"
+#include "platform/window/icons.h"
 #include "platform/window/message.h"
 #include "platform/window/window_constants.h"
 
@@ -134,6 +135,7 @@ public:
     void SetDlgCtrlID(UINT id);
     // "Button", "Edit", "ComboBox" and so on; what tells the kind of a control.
     CString GetWindowClass() const;
+    void SetIcon(HICON icon, bool big = true);
     void SetFont(CFont* font, bool redraw = true);
     CFont* GetFont() const;
 
@@ -180,7 +182,7 @@ public:
     CWnd* SetCapture();
     static CWnd* GetCapture();
 
-    // ---- Painting. Outside WM_PAINT draw through a CClientDC: it shows at once.
+    // ---- Painting. Outside WM_PAINT draw through a CClientDC (window_dc.h): it shows at once.
     void Invalidate(bool erase = true) { InvalidateRect(nullptr, erase); }
     void InvalidateRect(const CRect* rect, bool erase = true);
     void InvalidateRgn(CRgn* region, bool erase = true);

@@ -1,45 +1,12 @@
-// Styles, states, keys and codes that windows and their messages use.
+// States, keys and codes that windows and their messages use; the styles are in window_styles.h.
 #pragma once
 
 #include <cstdint>
 
-constexpr std::uint32_t WS_OVERLAPPED = 0x00000000;
-constexpr std::uint32_t WS_TABSTOP = 0x00010000;
-constexpr std::uint32_t WS_MAXIMIZEBOX = 0x00010000;
-constexpr std::uint32_t WS_GROUP = 0x00020000;
-constexpr std::uint32_t WS_MINIMIZEBOX = 0x00020000;
-constexpr std::uint32_t WS_THICKFRAME = 0x00040000;
-constexpr std::uint32_t WS_SYSMENU = 0x00080000;
-constexpr std::uint32_t WS_HSCROLL = 0x00100000;
-constexpr std::uint32_t WS_VSCROLL = 0x00200000;
-constexpr std::uint32_t WS_DLGFRAME = 0x00400000;
-constexpr std::uint32_t WS_BORDER = 0x00800000;
-constexpr std::uint32_t WS_CAPTION = WS_BORDER | WS_DLGFRAME;
-constexpr std::uint32_t WS_MAXIMIZE = 0x01000000;
-constexpr std::uint32_t WS_CLIPCHILDREN = 0x02000000;
-constexpr std::uint32_t WS_CLIPSIBLINGS = 0x04000000;
-constexpr std::uint32_t WS_DISABLED = 0x08000000;
-constexpr std::uint32_t WS_VISIBLE = 0x10000000;
-constexpr std::uint32_t WS_MINIMIZE = 0x20000000;
-constexpr std::uint32_t WS_CHILD = 0x40000000;
-constexpr std::uint32_t WS_POPUP = 0x80000000;
-constexpr std::uint32_t WS_OVERLAPPEDWINDOW =
-    WS_OVERLAPPED | WS_CAPTION | WS_SYSMENU | WS_THICKFRAME | WS_MINIMIZEBOX | WS_MAXIMIZEBOX;
-constexpr std::uint32_t WS_POPUPWINDOW = WS_POPUP | WS_BORDER | WS_SYSMENU;
+#include "platform/window/window_styles.h"
+
 // A frame that shows the document's name before its own title.
 constexpr std::uint32_t FWS_ADDTOTITLE = 0x00008000;
-
-constexpr std::uint32_t WS_EX_DLGMODALFRAME = 0x00000001;
-constexpr std::uint32_t WS_EX_TOPMOST = 0x00000008;
-constexpr std::uint32_t WS_EX_ACCEPTFILES = 0x00000010;
-constexpr std::uint32_t WS_EX_TRANSPARENT = 0x00000020;
-constexpr std::uint32_t WS_EX_TOOLWINDOW = 0x00000080;
-constexpr std::uint32_t WS_EX_WINDOWEDGE = 0x00000100;
-constexpr std::uint32_t WS_EX_CLIENTEDGE = 0x00000200;
-constexpr std::uint32_t WS_EX_CONTROLPARENT = 0x00010000;
-constexpr std::uint32_t WS_EX_STATICEDGE = 0x00020000;
-constexpr std::uint32_t WS_EX_APPWINDOW = 0x00040000;
-constexpr std::uint32_t WS_EX_LAYERED = 0x00080000;
 
 enum ShowCommand : int {
     SW_HIDE = 0,
