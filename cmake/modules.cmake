@@ -72,10 +72,10 @@ function(module folder)
     endif()
 endfunction()
 
-# A test program brings its own main() in main.cpp where it needs one. The engine's tests get the small
-# stand-in for what the engine asks of the application.
+# A test program brings its own main() in main.cpp where it needs one. Tests of what stands below the
+# application get the small stand-in for what the engine asks of it.
 function(test_program target folder sources module visible libraries)
-    if(folder MATCHES "^tests/engine/")
+    if(folder MATCHES "^tests/(engine|Win/Cross)/")
         file(GLOB stand_in CONFIGURE_DEPENDS tests/support/engine/*.cpp)
         list(APPEND sources ${stand_in})
     endif()

@@ -1,6 +1,7 @@
 #include "engine/foundation/message_group.h"
 
 #include "engine/foundation/key_coder.h"
+#include "engine/foundation/text_helpers.h"
 
 namespace {
 
@@ -71,4 +72,9 @@ void CMessageGroup::Read(CKeyCoder& coder) {
     m_texts.assign(static_cast<std::size_t>(count), {});
     if (count > 0) coder.ReadStringArray(m_name, m_texts.data(), count);
     m_texts.resize(static_cast<std::size_t>(count));
+    // Callers give a text 256 characters of room. Not all fonts that show it have an ellipsis.
+    for (std::string& text : m_texts) {
+        ReplaceEllipsis(text);
+        text = CutText(text, 255);
+    }
 }

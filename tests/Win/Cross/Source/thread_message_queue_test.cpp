@@ -1,0 +1,173 @@
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <chrono>
+#include <memory>
+#include <thread>
+#include <vector>
+
+#include "Win/Cross/Source/mutex_pc.h"
+#include "Win/Cross/Source/thread_message_queue_pc.h"
+#include "platform/base/thread.h"
+#include "tests/support/engine/application_stand_in.h"
+
+namespace {
+
+class ThreadMessageQueueTest : public testing::Test {
+protected:
+    ThreadMessageQueueTest() { ResetApplicationStandIn(); }
+    ~ThreadMessageQueueTest() override { ResetApplicationStandIn(); }
+
+    CThreadMessageQueuePC m_queue;
+};
+
+TEST_F(ThreadMessageQueueTest, DeliversInOrderThenTellsOnceThatSomethingArrived) {
+    CThreadMessage sent(kThreadCommandUpdateRect, CXRect(1, 2, 3, 4));
+    m_queue.PutMessage(sent);
+    m_queue.PutMessage(CThreadMessage(kThreadCommandProgress, 5000));
+    m_queue.PutMessage(CThreadMessage(kThreadCommandMessageInfo, 7, "status"));
+
+    CThreadMessage message;
+    ASSERT_TRUE(m_queue.GetMessage(message, true));
+    EXPECT_EQ(message.GetCommand(), kThreadCommandUpdateRect);
+    EXPECT_TRUE(message.GetRect().IsEqual(sent.GetRect()));
+    ASSERT_TRUE(m_queue.GetMessage(message, true));
+    EXPECT_EQ(message.GetValue(), 5000);
+    ASSERT_TRUE(m_queue.GetMessage(message, true));
+    EXPECT_STREQ(message.GetText(), "status");
+
+    // The wake-up of the three is still pending: this doesn't block.
+    CThreadMessage none;
+    EXPECT_FALSE(m_queue.GetMessage(none, true));
+    EXPECT_EQ(none.GetCommand(), kThreadCommandNone);
+}
+
+TEST_F(ThreadMessageQueueTest, AnswersQuitOnceTheApplicationQuits) {
+    m_queue.PutMessage(CThreadMessage(kThreadCommandRunTask, 1));
+    GetApplicationStandIn().quitting = true;
+
+    CThreadMessage message;
+    EXPECT_TRUE(m_queue.GetMessage(message, false));
+    EXPECT_EQ(message.GetCommand(), kThreadCommandQuit);
+    for (const bool wait : {false, true}) {
+        CThreadMessage empty;
+        EXPECT_FALSE(m_queue.GetMessage(empty, wait));
+        EXPECT_EQ(empty.GetCommand(), kThreadCommandQuit);
+    }
+}
+
+TEST_F(ThreadMessageQueueTest, LogsOnlyTasksAndCancels) {
+    m_queue.PutMessage(CThreadMessage(kThreadCommandProgress, 1));
+    EXPECT_TRUE(GetApplicationStandIn().logLines.empty());
+    m_queue.PutMessage(CThreadMessage(kThreadCommandCancel));
+    ASSERT_EQ(GetApplicationStandIn().logLines.size(), 1u);
+    EXPECT_NE(GetApplicationStandIn().logLines[0].find("QSz:2 res:TRUE Cmd:kThreadCommandCancel"),
+              std::string::npos);
+}
+
+TEST_F(ThreadMessageQueueTest, DeletingTheQueueWakesItsReader) {
+    for (int round = 0; round < 200; ++round) {
+        auto queue = std::make_unique<CThreadMessageQueuePC>();
+        std::atomic<bool> reading = false;
+        std::thread reader([&, borrowed = queue.get()] {
+            CThreadMessage message;
+            borrowed->PutMessage(message);
+            borrowed->GetMessage(message, true);
+            borrowed->GetMessage(message, true);
+            reading = true;
+            EXPECT_FALSE(borrowed->GetMessage(message, true));
+        });
+        while (!reading)
+            std::this_thread::yield();
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        queue.reset();
+        reader.join();
+    }
+}
+
+TEST_F(ThreadMessageQueueTest, AStopRequestEndsTheWaitWithQuit) {
+    std::atomic<int> command = kThreadCommandNone;
+    CThread reader = CThread::Begin("reader", [&] {
+        CThreadMessage message;
+        m_queue.GetMessage(message, true);
+        command = message.GetCommand();
+        return 0u;
+    });
+    reader.RequestStop();
+    ASSERT_TRUE(reader.Wait(10000));
+    EXPECT_EQ(command, kThreadCommandQuit);
+}
+
+// Hard use for a second: nothing is lost, nothing comes twice, each producer's messages stay in order.
+TEST_F(ThreadMessageQueueTest, ManyProducersAndConsumersLoseNothing) {
+    constexpr int producerCount = 4;
+    constexpr int consumerCount = 3;
+    std::atomic<bool> producing = true;
+    std::array<std::int64_t, producerCount> sent{};
+    std::atomic<std::int64_t> received = 0;
+    std::atomic<int> disordered = 0;
+
+    std::vector<std::thread> consumers;
+    for (int n = 0; n < consumerCount; ++n) {
+        consumers.emplace_back([&] {
+            std::array<std::int32_t, producerCount> last{};
+            while (true) {
+                CThreadMessage message;
+                if (!m_queue.GetMessage(message, true)) continue;
+                if (message.GetCommand() == kThreadCommandQuit) {
+                    m_queue.PutMessage(message);
+                    return;
+                }
+                const CXRect& rect = message.GetRect();
+                if (rect.m_top <= last[rect.m_left]) ++disordered;
+                last[rect.m_left] = rect.m_top;
+                ++received;
+            }
+        });
+    }
+    std::vector<std::thread> producers;
+    for (int n = 0; n < producerCount; ++n) {
+        producers.emplace_back([&, n] {
+            for (std::int32_t serial = 1; producing; ++serial) {
+                m_queue.PutMessage(CThreadMessage(kThreadCommandUpdateRect, CXRect(n, serial, 0, 0)));
+                sent[n] = serial;
+            }
+        });
+    }
+    std::this_thread::sleep_for(std::chrono::seconds(1));
+    producing = false;
+    for (std::thread& producer : producers)
+        producer.join();
+    m_queue.PutMessage(CThreadMessage(kThreadCommandQuit));
+    for (std::thread& consumer : consumers)
+        consumer.join();
+
+    std::int64_t total = 0;
+    for (const std::int64_t count : sent)
+        total += count;
+    EXPECT_EQ(received, total);
+    EXPECT_EQ(disordered, 0);
+    EXPECT_GT(total, 1000);
+}
+
+TEST(MutexPCTest, IsReentrantAndExcludesOtherThreads) {
+    CMutexPC mutex;
+    const auto isFreeForOthers = [&] {
+        bool locked = false;
+        std::thread([&] {
+            locked = mutex.Lock(false);
+            if (locked) mutex.Unlock();
+        }).join();
+        return locked;
+    };
+    try {
+        const CMutexProtector outer(mutex);
+        const CMutexProtector inner(mutex);
+        EXPECT_FALSE(isFreeForOthers());
+        throw 1;
+    } catch (int) {
+    }
+    EXPECT_TRUE(isFreeForOthers());
+}
+
+}  // namespace
