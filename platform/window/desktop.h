@@ -6,6 +6,7 @@
 
 #include "platform/base/string.h"
 #include "platform/window/geometry.h"
+#include "platform/window/icons.h"
 #include "platform/window/message.h"
 #include "platform/window/window_constants.h"
 
@@ -16,6 +17,9 @@ bool IsKeyToggled(int virtualKey);
 // The button for the index finger: the right one when the user swapped them.
 bool IsPrimaryButtonDown();
 
+// Shows a cursor until the mouse moves into another window or WM_SETCURSOR sets another one. Answers the
+// former.
+HCURSOR SetCursor(HCURSOR cursor);
 CPoint GetCursorPos();
 void SetCursorPos(CPoint screen);
 void ReleaseCapture();

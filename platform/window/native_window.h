@@ -120,6 +120,12 @@ private:
     UINT m_reportedState = ~0U;
 };
 
+// Makes a window as `create` says and sends it WM_CREATE; `object` may be null, as for the controls of a
+// dialog template. Class names: empty for a window that the program draws, "Dialog" and "Frame" for
+// containers, any other one goes to MakeControl. Null when WM_CREATE was answered with -1 or the class is
+// unknown.
+NativeWindow* MakeWindow(CREATESTRUCT& create, CWnd* object);
+
 // Defined with the controls: makes the window for a control class ("BUTTON", "EDIT", ... in any case) as a
 // child of `parent`; null for a class that is none. The caller sets text, place, style and number.
 std::unique_ptr<NativeWindow> MakeControl(const CREATESTRUCT& create, QWidget* parent);
