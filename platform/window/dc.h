@@ -13,6 +13,7 @@
 #include "platform/window/icons.h"
 
 class DrawingSurface;
+class QRegion;
 
 enum StockObject : int {
     WHITE_BRUSH = 0,
@@ -261,15 +262,14 @@ public:
     bool GetTextMetrics(TEXTMETRIC* metrics) const;
 
 protected:
-    // Windows and printers hand in what they draw on.
+    // Windows hand in their picture, and while they paint, the region that may change (device units).
     void SetSurface(std::shared_ptr<DrawingSurface> surface);
-    const std::shared_ptr<DrawingSurface>& GetSurface() const;
+    void SetLimit(const QRegion& region);
 
 private:
+    friend class CBitmap;
     struct State;
     std::unique_ptr<State> m_state;
-    friend class CBitmap;
-    friend class CImageList;
 };
 
 CPen* GetStockPen(int stockObject);

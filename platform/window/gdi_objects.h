@@ -140,6 +140,7 @@ public:
 private:
     friend class CDC;
     std::shared_ptr<QImage> m_picture;
+    int m_bitsPerPixel = 32;
 };
 
 enum RegionMode : int { RGN_AND = 1, RGN_OR = 2, RGN_XOR = 3, RGN_DIFF = 4, RGN_COPY = 5 };

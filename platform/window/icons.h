@@ -22,6 +22,7 @@ using HCURSOR = const IconHandle*;
 HICON LoadIcon(int resourceId);
 HCURSOR LoadCursor(int resourceId);
 
+// The desktop's own cursors, for LoadCursor.
 enum StandardCursor : int {
     IDC_ARROW = 32512,
     IDC_IBEAM = 32513,
@@ -36,8 +37,8 @@ enum StandardCursor : int {
     IDC_HAND = 32649,
     IDC_APPSTARTING = 32650,
 };
-HCURSOR LoadStandardCursor(int standardCursor);
 
+// The icons of message boxes, for LoadIcon.
 enum StandardIcon : int {
     IDI_APPLICATION = 32512,
     IDI_ERROR = 32513,
@@ -45,7 +46,6 @@ enum StandardIcon : int {
     IDI_WARNING = 32515,
     IDI_INFORMATION = 32516,
 };
-HICON LoadStandardIcon(int standardIcon);
 
 // The caller frees these with DestroyIcon, which leaves icons of the resources alone.
 HICON CreateIcon(const CBitmap& picture);
