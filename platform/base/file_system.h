@@ -1,0 +1,44 @@
+// What can be done with files and folders by their path. Functions that answer bool set the thread's last
+// error when they answer false. None of them replaces or deletes a file that it was not told to.
+#pragma once
+
+#include <cstdint>
+
+#include "platform/base/string.h"
+
+// Times are milliseconds since 1970, universal time; clock.h turns them into local ones.
+struct FileInformation {
+    std::int64_t creationTime = 0;  // the last write where the file system does not know it
+    std::int64_t accessTime = 0;
+    std::int64_t writeTime = 0;
+    std::uint64_t size = 0;
+    std::uint64_t volume = 0;  // with fileIndex, the same for all paths that lead to one file
+    std::uint64_t fileIndex = 0;
+    std::uint32_t linkCount = 0;
+    bool isFolder = false;
+    bool isSystem = false;  // a device, pipe or the like
+    bool isReadOnly = false;
+};
+
+bool GetFileInformation(const CString& path, FileInformation& information);
+bool FileOrFolderExists(const CString& path);
+bool FolderExists(const CString& path);
+// A read-only file can be neither written nor deleted, not even by an administrator, until this is taken
+// back.
+bool SetFileReadOnly(const CString& path, bool readOnly);
+
+// False while any program, this one included, has the file open for writing.
+bool IsFileComplete(const CString& path);
+
+// Both take over the contents, the time of the last write and the rights.
+bool CopyFile(const CString& source, const CString& target, bool failIfExists = true);
+// Renames files and folders; moves files also to another volume. Fails when the target exists; a new name in
+// another letter case is no obstacle.
+bool MoveFile(const CString& source, const CString& target);
+// For good: MoveToRecycleBin() is what users can take back. A link is deleted, not what it points to.
+bool DeleteFile(const CString& path);
+
+// One level; the parent must exist.
+bool CreateDirectory(const CString& path);
+// Only an empty one, or a link to one.
+bool RemoveDirectory(const CString& path);

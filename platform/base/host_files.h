@@ -1,0 +1,26 @@
+// What this folder's file calls share below the level of program paths. All paths here are the host's.
+#pragma once
+
+#include <cerrno>
+#include <cstdint>
+#include <string>
+
+#include "platform/base/file_system.h"
+
+bool GetHostFileInformation(const std::string& path, FileInformation& information);
+
+// The error that stands for a value of errno after a call with this path: a missing file is told from a
+// missing folder.
+std::uint32_t ErrorOfHostPath(int hostError, const std::string& path);
+
+// Renames without replacing anything; errno is EEXIST when the name is taken.
+bool RenameToFreeName(const std::string& source, const std::string& target);
+
+// Repeats a call of the host that a signal interrupted.
+template <typename Call>
+auto Uninterrupted(Call call) {
+    auto result = call();
+    while (result < 0 && errno == EINTR)
+        result = call();
+    return result;
+}
