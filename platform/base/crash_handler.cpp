@@ -2,12 +2,10 @@
 
 #include <cxxabi.h>
 #include <dlfcn.h>
-#include <elf.h>
 #include <fcntl.h>
 #include <link.h>
 #include <poll.h>
 #include <sys/mman.h>
-#include <sys/stat.h>
 #include <sys/uio.h>
 #include <sys/wait.h>
 #include <ucontext.h>
@@ -23,7 +21,7 @@
 #include <exception>
 #include <string_view>
 
-#include "platform/base/thread.h"
+#include "platform/base/elf_file.h"
 
 // Everything here that runs after a crash works on memory that was there before, since the heap may be what
 // is broken. Only the readable form of function names needs the heap: a copy of the process makes it.
@@ -61,85 +59,6 @@ private:
     std::size_t m_length = 0;
 };
 
-// A module's file, mapped to look for the function that holds an address.
-class SymbolTable {
-public:
-    explicit SymbolTable(const char* path) {
-        const int file = open(path, O_RDONLY | O_CLOEXEC);
-        struct stat status {};
-        if (file == -1) {
-            return;
-        }
-        if (fstat(file, &status) == 0 && status.st_size > 0) {
-            m_size = static_cast<std::size_t>(status.st_size);
-            void* mapped = mmap(nullptr, m_size, PROT_READ, MAP_PRIVATE, file, 0);
-            m_data = mapped == MAP_FAILED ? nullptr : static_cast<const char*>(mapped);
-        }
-        close(file);
-    }
-    ~SymbolTable() {
-        if (m_data) {
-            munmap(const_cast<char*>(m_data), m_size);
-        }
-    }
-    SymbolTable(const SymbolTable&) = delete;
-    SymbolTable& operator=(const SymbolTable&) = delete;
-
-    // Valid as long as this object; null when unknown.
-    const char* FindFunction(std::uint64_t address, std::uint64_t& start) const {
-        const auto* header = At<ElfW(Ehdr)>(0, 1);
-        if (!header || std::memcmp(header->e_ident, ELFMAG, SELFMAG) != 0) {
-            return nullptr;
-        }
-        const auto* sections = At<ElfW(Shdr)>(header->e_shoff, header->e_shnum);
-        if (!sections) {
-            return nullptr;
-        }
-        // The full table first: the dynamic one lacks everything that isn't exported.
-        for (const std::uint32_t kind : {SHT_SYMTAB, SHT_DYNSYM}) {
-            for (int i = 0; i < header->e_shnum; ++i) {
-                const ElfW(Shdr)& section = sections[i];
-                if (section.sh_type == kind && section.sh_link < header->e_shnum) {
-                    if (const char* name = Search(section, sections[section.sh_link], address, start)) {
-                        return name;
-                    }
-                }
-            }
-        }
-        return nullptr;
-    }
-
-private:
-    template <class T>
-    const T* At(std::uint64_t offset, std::uint64_t count) const {
-        const bool inside = m_data && offset <= m_size && count <= (m_size - offset) / sizeof(T);
-        return inside ? reinterpret_cast<const T*>(m_data + offset) : nullptr;
-    }
-
-    const char* Search(const ElfW(Shdr) & table, const ElfW(Shdr) & names, std::uint64_t address,
-                       std::uint64_t& start) const {
-        const std::uint64_t count = table.sh_size / sizeof(ElfW(Sym));
-        const auto* symbols = At<ElfW(Sym)>(table.sh_offset, count);
-        const char* texts = At<char>(names.sh_offset, names.sh_size);
-        if (!symbols || !texts || names.sh_size == 0 || texts[names.sh_size - 1] != 0) {
-            return nullptr;
-        }
-        for (std::uint64_t i = 0; i < count; ++i) {
-            const ElfW(Sym)& symbol = symbols[i];
-            if (ELF64_ST_TYPE(symbol.st_info) == STT_FUNC && symbol.st_shndx != SHN_UNDEF &&
-                address >= symbol.st_value && address - symbol.st_value < symbol.st_size &&
-                symbol.st_name < names.sh_size) {
-                start = symbol.st_value;
-                return texts + symbol.st_name;
-            }
-        }
-        return nullptr;
-    }
-
-    const char* m_data = nullptr;
-    std::size_t m_size = 0;
-};
-
 struct Frame {
     std::uint64_t address;
     bool isReturnAddress;
@@ -165,18 +84,17 @@ void DescribeFrame(const Frame& frame, bool readableNames, TextBuffer& line) {
     const char* slash = std::strrchr(path, '/');
     line << (slash ? slash + 1 : path) << "!";
 
-    const std::uint64_t offset = inside - module.dlfo_link_map->l_addr;
-    const SymbolTable symbols(path == program ? "/proc/self/exe" : path);
+    const std::uint64_t offset = frame.address - module.dlfo_link_map->l_addr;
+    const ElfFile file(path == program ? "/proc/self/exe" : path);
     std::uint64_t start = 0;
-    const char* name = symbols.FindFunction(offset, start);
+    const char* name = file.FindFunction(inside - module.dlfo_link_map->l_addr, start);
     if (!name) {
         (line << "0x").Hex(offset, 8);
         return;
     }
     int status = -1;
     char* readable = readableNames ? abi::__cxa_demangle(name, nullptr, nullptr, &status) : nullptr;
-    (line << (readable ? readable : name) << "+0x")
-        .Hex(frame.address - module.dlfo_link_map->l_addr - start, 4);
+    (line << (readable ? readable : name) << "+0x").Hex(offset - start, 4);
     std::free(readable);
 }
 

@@ -157,7 +157,7 @@ bool LockByte(int file, NamedMutexByte byte, int kind, int command) {
 }  // namespace
 
 struct CNamedMutex::Shared {
-    explicit Shared(const std::string& name);
+    explicit Shared(const CString& name);
     ~Shared() {
         if (file != -1) {
             close(file);
@@ -171,12 +171,12 @@ struct CNamedMutex::Shared {
     bool existedElsewhere = false;
 };
 
-CNamedMutex::Shared::Shared(const std::string& name) {
+CNamedMutex::Shared::Shared(const CString& name) {
     const std::string folder = GetRuntimeFolder();
     if (folder.empty()) {
         return;
     }
-    const std::string path = folder + ToRuntimeFileName(name) + ".mutex";
+    const std::string path = folder + ToRuntimeFileName(name.String()) + ".mutex";
     file = open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, 0600);
     if (file == -1) {
         return;
@@ -204,9 +204,9 @@ bool CNamedMutex::Shared::TakeFromProcesses(std::uint32_t milliseconds) {
     return true;
 }
 
-CNamedMutex::CNamedMutex(const std::string& name) {
+CNamedMutex::CNamedMutex(const CString& name) {
     static std::mutex& guard = *new std::mutex;
-    static auto& known = *new std::map<std::string, std::weak_ptr<Shared>>;
+    static auto& known = *new std::map<CString, std::weak_ptr<Shared>>;
     const std::lock_guard lock(guard);
     std::weak_ptr<Shared>& entry = known[name];
     m_shared = entry.lock();

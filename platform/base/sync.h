@@ -7,7 +7,8 @@
 #include <memory>
 #include <mutex>
 #include <stop_token>
-#include <string>
+
+#include "platform/base/string.h"
 
 constexpr std::uint32_t kWaitForever = 0xFFFFFFFF;
 
@@ -109,7 +110,7 @@ private:
 // ends, however it ended.
 class CNamedMutex final : public CSyncObject {
 public:
-    explicit CNamedMutex(const std::string& name);
+    explicit CNamedMutex(const CString& name);
 
     // True when another object of this name, here or in another process, was there first.
     bool AlreadyExisted() const { return m_alreadyExisted; }

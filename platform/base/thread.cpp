@@ -13,7 +13,7 @@
 #include "platform/base/thread_messages.h"
 
 struct CThread::State {
-    std::string name;
+    CString name;
     int priority = kThreadPriorityNormal;
     std::uint32_t id = 0;
     std::uint32_t exitCode = kStillActive;
@@ -73,7 +73,7 @@ bool ApplyPriority(std::uint32_t threadId, int priority) {
 
 static thread_local ThreadRecord<CThread::State> current;
 
-CThread CThread::Begin(const std::string& name, Procedure procedure, int priority, Start start) {
+CThread CThread::Begin(const CString& name, Procedure procedure, int priority, Start start) {
     auto state = std::make_shared<State>();
     state->name = name;
     state->priority = priority;
@@ -92,7 +92,7 @@ void CThread::Run(std::shared_ptr<State> state, Procedure procedure) {
     current.state = state;
     CThreadMessages::Adopt(state->messages);
     PrepareThreadForCrashHandler();
-    ShowNameInDebugger(state->name);
+    ShowNameInDebugger(state->name.String());
     state->id = GetCurrentThreadId();
     if (state->priority != kThreadPriorityNormal) {
         ApplyPriority(state->id, state->priority);
@@ -116,8 +116,8 @@ std::uint32_t CThread::GetId() const {
     return m_state ? m_state->id : 0;
 }
 
-std::string CThread::GetName() const {
-    return m_state ? m_state->name : std::string();
+CString CThread::GetName() const {
+    return m_state ? m_state->name : CString();
 }
 
 std::uint32_t CThread::GetExitCode() const {

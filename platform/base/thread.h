@@ -7,8 +7,8 @@
 #include <functional>
 #include <memory>
 #include <stop_token>
-#include <string>
 
+#include "platform/base/string.h"
 #include "platform/base/sync.h"
 
 constexpr std::uint32_t kStillActive = 259;
@@ -35,7 +35,7 @@ public:
 
     // Empty when the system has no more threads. A thread that is asked to stop while it still waits for its
     // first Resume ends with 0 without having called the procedure.
-    static CThread Begin(const std::string& name, Procedure procedure, int priority = kThreadPriorityNormal,
+    static CThread Begin(const CString& name, Procedure procedure, int priority = kThreadPriorityNormal,
                          Start start = Start::Running);
     // Empty on threads that were not begun here, such as the main thread.
     static CThread GetCurrent();
@@ -44,7 +44,7 @@ public:
     bool operator==(const CThread& other) const = default;
 
     std::uint32_t GetId() const;
-    std::string GetName() const;
+    CString GetName() const;
     // kStillActive while it runs.
     std::uint32_t GetExitCode() const;
     bool IsRunning() const { return GetExitCode() == kStillActive; }

@@ -93,19 +93,20 @@ TEST(Thread, StopEndsEveryKindOfWait) {
         [&] { return none.LockUnlessStopped() == WaitResult::Stopped; },
         [&] { return CThreadMessages::GetCurrent()->Wait(message) == WaitResult::Stopped; },
         [&] { return !SleepUnlessStopped(100'000); },
-        [&] { return !PassThreadGate(); },
+        [] { return CThread::GetCurrent().Suspend() && !PassThreadGate(); },
     };
     for (const int delay : {0, 10}) {
         for (std::size_t i = 0; i < waits.size(); ++i) {
-            CThread thread = CThread::Begin("waits", [&] { return waits[i]() ? 1u : 0u; });
-            thread.Suspend();
+            CEvent began;
+            CThread thread = CThread::Begin("waits", [&] {
+                began.SetEvent();
+                return waits[i]() ? 1u : 0u;
+            });
+            began.Lock();
             Sleep(delay);
             thread.RequestStop();
             ASSERT_TRUE(thread.Wait(60'000)) << i;
-            // Without a delay the thread may have been stopped before it began its work.
-            if (delay != 0 && i != waits.size() - 1) {
-                EXPECT_EQ(thread.GetExitCode(), 1u) << i;
-            }
+            EXPECT_EQ(thread.GetExitCode(), 1u) << i;
         }
     }
 }
