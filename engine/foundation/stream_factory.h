@@ -26,9 +26,10 @@ public:
     virtual std::int16_t RemoveFile(const CFileSpec& spec) = 0;
     virtual double GetFreeSpace(const CFileSpec& spec) = 0;
     virtual bool IsTemporaryLocation(const CFileSpec& spec) = 0;
+    // The files right in a folder whose extension is one of these ("tif", without a dot), or all files for an
+    // empty list; never temporary ones ("tmp"). The folders in it follow unless only files are asked for.
     virtual std::vector<CFileSpec> ListFiles(const CFileSpec& folder,
-                                             const std::vector<std::string>& excludedExtensions,
-                                             bool filesOnly) = 0;
+                                             const std::vector<std::string>& extensions, bool filesOnly) = 0;
     // An archive with what the stream holds, or an empty one without a stream. A byte count of 0 says that
     // the count stands in front of the archive. Null when it cannot be read.
     virtual std::unique_ptr<CKeyCoder> CreateKeyCoder(CStream* stream, std::int32_t byteCount) = 0;
