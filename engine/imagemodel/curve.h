@@ -33,7 +33,7 @@ public:
 
     // Writes the curve's parameters and every step-th value as text, to look at while developing.
     virtual void Dump(std::FILE* file, std::int32_t step, std::int32_t level, std::int32_t number,
-                      std::int32_t mode, std::uint16_t* table = nullptr) const;
+                      std::int32_t mode, const std::uint16_t* table = nullptr) const;
 
     virtual void SetEnabled(bool enabled) { m_enabled = enabled; }
     bool IsEnabled() const { return m_enabled; }
@@ -292,7 +292,7 @@ public:
     void UpdateTable14() override;
     void UpdateTable8() override;
     void Dump(std::FILE* file, std::int32_t step, std::int32_t level, std::int32_t number, std::int32_t mode,
-              std::uint16_t* table = nullptr) const override;
+              const std::uint16_t* table = nullptr) const override;
 
 protected:
     void DumpParameters(std::FILE* file) const override;
@@ -320,7 +320,7 @@ public:
     void UpdateTable14() override;
     void UpdateTable8() override;
     void Dump(std::FILE* file, std::int32_t step, std::int32_t level, std::int32_t number, std::int32_t mode,
-              std::uint16_t* table = nullptr) const override;
+              const std::uint16_t* table = nullptr) const override;
 
 protected:
     void DumpParameters(std::FILE* file) const override;

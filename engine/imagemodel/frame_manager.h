@@ -55,7 +55,7 @@ public:
     float GetMaxHolderWidth(std::int32_t category) const;
 
     // Length / width of the most elongated built-in frame.
-    float GetMaxAspectRatio();
+    float GetMaxAspectRatio() const;
     // Takes the width of a built-in frame that is less than 1 mm away; false when there is none.
     bool SnapWidth(float& width);
 
@@ -160,6 +160,29 @@ public:
     void SetLink(std::int32_t frameId, std::uint8_t position, const std::string& name, std::int32_t linkId);
 
 private:
+    std::int32_t GetModelBit() const;
+    FrameFormat* FindFrameToChange(std::int32_t id, bool validOnly);
+    // Custom ids are given once, so these are found whatever scanner is connected.
+    FrameFormat* FindCustomFrame(std::int32_t id);
+    const FrameFormat* FindFrameAt(std::int32_t id, std::int32_t position) const;
+    const FrameFormat* FindHolderFrame(std::int32_t holderKind) const;
+    float GetCurrentWidth(const FrameFormat& frame) const;
+    std::uint16_t GetDefaultModelMask(std::int32_t holderKind) const;
+
+    bool IsPositionOf(const HolderPosition& position, std::int32_t frameId) const;
+    const HolderPosition* FindPosition(std::int32_t frameId, std::int32_t index) const;
+    const HolderPosition* FindCode(std::int32_t code, std::int32_t index) const;
+    HolderPosition* FindCodeToChange(std::int32_t code, std::int32_t index);
+    void SortPositions();
+
+    // The readers answer false when the data end too early.
+    bool ReadEnabledMasks(CStream& stream);
+    bool ReadCustomFrames(CStream& stream);
+    bool ReadCustomFrame(CStream& stream);
+    void WritePositions(CStream& stream) const;
+    bool ReadPositions(CStream& stream);
+    bool ReadPositionGeometry(CStream& stream);
+
     const CFrameScanner* m_scanner = nullptr;
     std::vector<FrameFormat> m_frames;
     std::vector<HolderPosition> m_positions;

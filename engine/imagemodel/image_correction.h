@@ -250,8 +250,8 @@ public:
     static std::int32_t GetHueSector(std::int32_t red, std::int32_t green, std::int32_t blue);
 
 private:
-    void ReadGradationCurves(CStream& stream);
-    void ReadProfilePlace(CStream& stream, CFileSpec& profile) const;
+    void ReadFirstVersion(CStream& stream);
+    void EnableGradations();
 
     std::array<CPointCurve, kGradationCount> m_gradations;
     std::unique_ptr<CCurveNetwork> m_network;

@@ -1,0 +1,284 @@
+// What a correction does to pictures: its tables, and the steps that run on each line.
+
+#include <algorithm>
+#include <cmath>
+
+#include "engine/foundation/application_services.h"
+#include "engine/imagemodel/color_services.h"
+#include "engine/imagemodel/curve_network.h"
+#include "engine/imagemodel/image_correction.h"
+
+namespace {
+
+constexpr std::int32_t kMaxLevel = kLevels14 - 1;
+
+// Above this noise of the source the steps behave as at it.
+constexpr float kMaxNoiseLevel = 10.0f;
+
+double GetNoiseWidth(float noiseLevel) {
+    return 3 * std::sqrt(std::clamp(noiseLevel, 0.0f, kMaxNoiseLevel)) + 10;
+}
+
+std::uint16_t ClampLevel(std::int32_t level) {
+    return static_cast<std::uint16_t>(std::clamp(level, 0, kMaxLevel));
+}
+
+}  // namespace
+
+// --- Curves and tables ---
+
+void CImageCorrection::BuildCurveNetwork() {
+    m_network = std::make_unique<CCurveNetwork>(*this);
+}
+
+void CImageCorrection::UpdateCurveStates() {
+    for (CPointCurve& gradation : m_gradations) {
+        gradation.SetEnabled(m_applyCurves);
+    }
+    if (!m_network) return;
+    m_network->contrast.SetEnabled(m_applySliders);
+    m_network->gamma.SetEnabled(m_applySliders);
+    for (CCurveNetwork::Channel& channel : m_network->channels) {
+        channel.grayBalance.SetEnabled(m_applyHistogram && !m_grayBalanceSuspended);
+    }
+}
+
+void CImageCorrection::BuildLookupTables() {
+    if (!m_network) BuildCurveNetwork();
+    UpdateCurveStates();
+    SetLightness(m_lightness);
+
+    m_channelTables.resize(3 * kLevels14);
+    std::uint16_t* table = m_channelTables.data();
+    for (CCurveNetwork::Channel& channel : m_network->channels) {
+        channel.inversion.SetEnabled(true);
+        channel.result.UpdateTable14();
+        channel.result.FillTable14(table);
+        // A steeper rise would tear smooth tones apart.
+        constexpr std::int32_t maxRise = 64;
+        for (std::int32_t i = 1; i < kLevels14; ++i) {
+            table[i] = static_cast<std::uint16_t>(std::min<std::int32_t>(table[i], table[i - 1] + maxRise));
+        }
+        table += kLevels14;
+    }
+    EnableGradations();
+}
+
+void CImageCorrection::BuildPreviewTables(std::uint8_t* tables) {
+    if (!m_network) BuildCurveNetwork();
+    UpdateCurveStates();
+    for (CCurveNetwork::Channel& channel : m_network->channels) {
+        channel.inversion.SetEnabled(true);
+        channel.result.UpdateTable8();
+        channel.result.FillTable8(tables);
+        tables += kLevels8;
+    }
+    EnableGradations();
+}
+
+// The curve editors show the gradations even while they are not applied.
+void CImageCorrection::EnableGradations() {
+    for (CPointCurve& gradation : m_gradations) {
+        gradation.SetEnabled(true);
+    }
+}
+
+void CImageCorrection::UpdateGrayBalance(CColorServices* colors) {
+    if (!m_network) BuildCurveNetwork();
+    const float mean = static_cast<float>((m_gray[1] + m_gray[2] + m_gray[3]) * (1.0 / 3.0));
+    std::array<std::int32_t, 3> targets;
+    targets.fill(static_cast<std::int32_t>(mean));
+
+    const bool isNeutral = m_gray[1] == 128 && m_gray[2] == 128 && m_gray[3] == 128;
+    if (colors && (m_embedProfile || m_convert) && !isNeutral && m_filmType == kFilmPositive) {
+        constexpr std::int32_t inputToMonitor = 0;
+        constexpr std::int32_t colorKindRGB = 2;
+        const std::uint16_t level = ClampLevel(static_cast<std::int32_t>(mean * 64));
+        RGBLevels converted{level, level, level};
+        colors->RGBToRGB(inputToMonitor, converted.data(), 1, colorKindRGB);
+        const std::int32_t shift = (converted[0] + converted[1] + converted[2] - 3 * level) / 3;
+        for (std::size_t c = 0; c < targets.size(); ++c) {
+            const std::int32_t cast = (converted[c] - level - shift) / 64;
+            targets[c] = static_cast<std::int32_t>(mean - static_cast<float>(cast));
+        }
+    }
+
+    for (std::size_t c = 0; c < targets.size(); ++c) {
+        m_network->channels[c].grayBalance.SetPoint(m_gray[c + 1], static_cast<float>(targets[c]));
+    }
+}
+
+void CImageCorrection::SetLightness(std::int16_t lightness) {
+    m_lightness = lightness;
+    if (!m_network) return;
+    CPointCurve& curve = m_network->lightness;
+    curve.MovePoint(1, 2, static_cast<std::uint8_t>(lightness * 250 / 100 + 2));
+    // The level from which on a picture keeps its tones.
+    constexpr std::int32_t pivotDebugValue = 12;
+    const std::uint16_t chosenPivot = GetDebugValue(pivotDebugValue);
+    const std::uint8_t pivot = chosenPivot >= 1 && chosenPivot <= 255 ? chosenPivot : 50;
+    curve.MovePoint(2, pivot, pivot);
+    curve.UpdateTable14();
+}
+
+const std::uint16_t* CImageCorrection::GetChannelTable(std::int32_t channel) const {
+    return m_channelTables.empty() ? nullptr : &m_channelTables[(channel - 1) * kLevels14];
+}
+
+CAggregateCurve* CImageCorrection::GetResultCurve(std::int32_t channel) const {
+    return m_network ? &m_network->channels[channel - 1].result : nullptr;
+}
+
+CGammaNegCurve* CImageCorrection::GetInversionCurve(std::int32_t channel) const {
+    return m_network ? &m_network->channels[channel - 1].inversion : nullptr;
+}
+
+CSinglePointCurve* CImageCorrection::GetGrayBalanceCurve(std::int32_t channel) const {
+    return m_network ? &m_network->channels[channel - 1].grayBalance : nullptr;
+}
+
+// --- Shadow noise ---
+
+// The deepest shadows take the colour of the shadow point and keep only their common deviation from it. The
+// effect fades out up to the end of the source's noise.
+void CImageCorrection::SuppressShadowNoise(std::uint16_t* line, std::int32_t sampleCount,
+                                           float noiseLevel) const {
+    if (!m_enhancedShadow || m_filmType != kFilmPositive || sampleCount <= 0) return;
+
+    const auto getShadow = [this](std::int32_t channel) {
+        const std::uint32_t level = m_shadow[channel];
+        return static_cast<std::int32_t>(level * level / kMaxLevel);
+    };
+    const std::int32_t shadowRed = getShadow(1);
+    const std::int32_t shadowGreen = getShadow(2);
+    const std::int32_t shadowBlue = getShadow(3);
+    const std::int32_t shadowSum = shadowRed + shadowGreen + shadowBlue;
+    const double width = GetNoiseWidth(noiseLevel);
+    const std::int32_t lower = shadowSum / 3 + static_cast<std::int32_t>(width);
+    const std::int32_t upper = shadowSum / 3 + static_cast<std::int32_t>(4 * width);
+    const double fadeStep = 1.0 / (upper - lower);
+
+    std::uint16_t* const end = line + ((sampleCount - 1) / 3 + 1) * 3;
+    for (std::uint16_t* pixel = line; pixel < end; pixel += 3) {
+        const std::int32_t sum = pixel[0] + pixel[1] + pixel[2];
+        const std::int32_t level = sum / 3;
+        if (level >= upper) continue;
+        const double weight = level < lower ? 0.0 : (level - lower) * fadeStep;
+        const double commonDeviation = (1 - weight) * ((sum - shadowSum) / 3);
+        const auto soften = [&](std::uint16_t sample, std::int32_t shadow) {
+            const double value = (sample - shadow) * weight + shadow + commonDeviation;
+            return static_cast<std::uint16_t>(std::clamp<double>(value, 0, kMaxLevel));
+        };
+        pixel[0] = soften(pixel[0], shadowRed);
+        pixel[1] = soften(pixel[1], shadowGreen);
+        pixel[2] = soften(pixel[2], shadowBlue);
+    }
+}
+
+CImageCorrection::RGBLevels CImageCorrection::GetShadowLevels(float noiseLevel) const {
+    RGBLevels levels{};
+    if (m_channelTables.empty()) return levels;
+    if (m_filmType == kFilmPositive) {
+        const float offset = static_cast<float>(GetNoiseWidth(noiseLevel) * 4);
+        for (std::int32_t channel = 1; channel <= 3; ++channel) {
+            const double shadow = m_shadow[channel];
+            const double input = shadow * shadow / kMaxLevel + offset;
+            levels[channel - 1] = GetChannelTable(channel)[ClampLevel(static_cast<std::int32_t>(input))];
+        }
+    }
+    ApplyLightness(levels.data(), 1);
+    return levels;
+}
+
+// --- Selective colour correction ---
+
+namespace {
+
+// Which amounts of a sector's row act on an output channel, and whether the saturation does: it lowers the
+// channels that are not part of the sector's own colour.
+constexpr std::int32_t kAmountsOfChannel[3][3] = {{1, 2, 3}, {0, 2, 4}, {0, 1, 5}};
+constexpr bool kSaturationActs[3][6] = {
+    {false, true, true, true, false, false},
+    {true, false, true, false, true, false},
+    {true, true, false, false, false, true},
+};
+
+struct Excesses {
+    std::int32_t red, green, blue, cyan, magenta, yellow;
+
+    Excesses(std::int32_t r, std::int32_t g, std::int32_t b)
+        : red(std::max(0, r - std::max(g, b))),
+          green(std::max(0, g - std::max(r, b))),
+          blue(std::max(0, b - std::max(r, g))),
+          cyan(std::max(0, std::min(g, b) - r)),
+          magenta(std::max(0, std::min(r, b) - g)),
+          yellow(std::max(0, std::min(r, g) - b)) {}
+};
+
+}  // namespace
+
+void CImageCorrection::PrepareColorCorrection() {
+    for (std::int32_t channel = 0; channel < 3; ++channel) {
+        for (std::int32_t sector = 0; sector < 6; ++sector) {
+            std::int32_t sum = kSaturationActs[channel][sector] ? m_saturation : 0;
+            for (const std::int32_t amount : kAmountsOfChannel[channel]) {
+                sum += m_colorCorr[6 * sector + amount];
+            }
+            m_colorCorrSums[channel][sector] = static_cast<std::int16_t>(sum);
+        }
+    }
+}
+
+bool CImageCorrection::HasColorCorrection() const {
+    return std::any_of(m_colorCorr.begin(), m_colorCorr.end(),
+                       [this](std::int16_t amount) { return amount != -m_saturation; });
+}
+
+void CImageCorrection::ApplyColorCorrection(const std::uint16_t* line, std::int32_t sampleCount,
+                                            std::uint16_t* output) const {
+    if (!m_applyCC || !HasColorCorrection()) return;
+    // An amount of 1 takes a hundredth of the excess: the single-precision 0.01, as a whole number of 2^-30.
+    constexpr std::int64_t hundredth = 10737418;
+    constexpr std::int32_t fractionBits = 30;
+    const auto sums = m_colorCorrSums;
+    const auto correct = [](std::int32_t sample, const std::array<std::int16_t, 6>& weights,
+                            const Excesses& excesses) {
+        const std::int32_t sum = weights[0] * excesses.red + weights[1] * excesses.green +
+                                 weights[2] * excesses.blue + weights[3] * excesses.cyan +
+                                 weights[4] * excesses.magenta + weights[5] * excesses.yellow;
+        const std::int64_t value = (static_cast<std::int64_t>(sample) << fractionBits) - sum * hundredth;
+        return static_cast<std::uint16_t>(std::clamp<std::int64_t>(value >> fractionBits, 0, kMaxLevel));
+    };
+    for (std::int32_t i = 0; i + 2 < sampleCount; i += 3) {
+        const std::int32_t red = line[i];
+        const std::int32_t green = line[i + 1];
+        const std::int32_t blue = line[i + 2];
+        const Excesses excesses(red, green, blue);
+        output[i] = correct(red, sums[0], excesses);
+        output[i + 1] = correct(green, sums[1], excesses);
+        output[i + 2] = correct(blue, sums[2], excesses);
+    }
+}
+
+std::int32_t CImageCorrection::GetHueSector(std::int32_t red, std::int32_t green, std::int32_t blue) {
+    const Excesses excesses(red, green, blue);
+    const std::int32_t sectors[] = {excesses.red,  excesses.green,   excesses.blue,
+                                    excesses.cyan, excesses.magenta, excesses.yellow};
+    return 1 + static_cast<std::int32_t>(std::max_element(std::begin(sectors), std::end(sectors)) - sectors);
+}
+
+// --- Shadow depth ---
+
+// Moves a pixel's level along the lightness curve and keeps its colour.
+void CImageCorrection::ApplyLightness(std::uint16_t* line, std::int32_t pixelCount) const {
+    if (!m_network || m_lightness <= 0 || !m_applySliders) return;
+    const std::uint16_t* table = m_network->lightness.GetTable14();
+    if (!table) return;
+    for (std::uint16_t* pixel = line; pixel < line + 3 * pixelCount; pixel += 3) {
+        const std::int32_t level = 333 * (pixel[0] + pixel[1] + pixel[2]) / 1000;
+        const std::int32_t change = table[std::min(level, kMaxLevel)] - level;
+        pixel[0] = ClampLevel(pixel[0] + change);
+        pixel[1] = ClampLevel(pixel[1] + change);
+        pixel[2] = ClampLevel(pixel[2] + change);
+    }
+}

@@ -1,0 +1,310 @@
+#include "engine/imagemodel/image_description.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "engine/foundation/key_coder.h"
+#include "engine/foundation/stream.h"
+#include "engine/imagemodel/frame_manager.h"
+
+namespace {
+
+const RegisteredRecord<CImageDescription> descriptionRecord(1);
+
+constexpr double kInchesPerCentimetre = 0.39370078740157477;
+
+// In extended precision, because files and device calls rely on sizes that were computed so.
+std::uint16_t GetPixelCount(float start, float end, std::uint16_t resolution, float zoom) {
+    const long double centimetres = static_cast<long double>(end) - start;
+    const long double pixels =
+        static_cast<long double>(resolution) * zoom * 0.01 * centimetres * kInchesPerCentimetre + 0.5;
+    if (!(pixels >= 1)) return 1;
+    return pixels >= 65535 ? 65535 : static_cast<std::uint16_t>(pixels);
+}
+
+template <class Value>
+void MapPointToView(Value& x, Value& y, Value extentY, Value extentX, std::int16_t rotation, bool mirror) {
+    if (mirror) x = extentX - x;
+    const Value imageX = x;
+    const Value imageY = y;
+    switch (rotation) {
+        case 90:
+            x = extentY - imageY, y = imageX;
+            break;
+        case 180:
+            x = extentX - imageX, y = extentY - imageY;
+            break;
+        case 270:
+            x = imageY, y = extentX - imageX;
+            break;
+        default:
+            break;
+    }
+}
+
+template <class Value>
+void MapPointToImage(Value& x, Value& y, Value extentY, Value extentX, std::int16_t rotation, bool mirror) {
+    const Value viewX = x;
+    const Value viewY = y;
+    Value imageWidth = extentX;
+    switch (rotation) {
+        case 90:
+            x = viewY, y = extentX - viewX, imageWidth = extentY;
+            break;
+        case 180:
+            x = extentX - viewX, y = extentY - viewY;
+            break;
+        case 270:
+            x = extentY - viewY, y = viewX, imageWidth = extentY;
+            break;
+        default:
+            break;
+    }
+    if (mirror) x = imageWidth - x;
+}
+
+template <class Value>
+void Order(Value& smaller, Value& larger) {
+    if (larger < smaller) std::swap(smaller, larger);
+}
+
+}  // namespace
+
+void CImageDescription::SetDefaults() {
+    const std::uint8_t readVersion = m_readVersion;
+    *this = CImageDescription();
+    m_readVersion = readVersion;
+}
+
+void CImageDescription::Reset() {
+    *this = CImageDescription();
+}
+
+void CImageDescription::SetCrop(float left, float top, float right, float bottom) {
+    m_cropLeft = left;
+    m_cropTop = top;
+    m_cropRight = right;
+    m_cropBottom = bottom;
+}
+
+void CImageDescription::SetFrame(std::int32_t frame, std::int8_t variant) {
+    m_frame = frame;
+    m_frameVariant = variant;
+}
+
+bool CImageDescription::ValidateFrame() {
+    const CFrameManager& frames = GetFrameManager();
+    const FrameFormat* frame = frames.FindFrame(frames.ResolveFrameId(m_frame, 1));
+    if (frame && frames.IsFrameValidForHolder(*frame)) return true;
+    SetFrame(frames.GetDefaultFrame(), -1);
+    return false;
+}
+
+float CImageDescription::GetEffectiveResolution() const {
+    return static_cast<float>(m_resolution * static_cast<double>(m_zoom) * 0.01);
+}
+
+float CImageDescription::GetResizeFactor(std::int32_t level) {
+    constexpr float factors[] = {1.15f, 1.6f, 1.001f};
+    return factors[std::clamp(level, 1, 3) - 1];
+}
+
+std::uint16_t CImageDescription::GetOutputWidth() const {
+    return GetPixelCount(m_cropLeft, m_cropRight, m_resolution, m_zoom);
+}
+
+std::uint16_t CImageDescription::GetOutputHeight() const {
+    return GetPixelCount(m_cropTop, m_cropBottom, m_resolution, m_zoom);
+}
+
+std::int64_t CImageDescription::GetByteSize(std::int32_t mode) const {
+    struct SampleLayout {
+        long double samplesPerPixel;
+        long double bytesPerSample;
+    };
+    constexpr SampleLayout layouts[] = {{3, 1}, {3, 2}, {1, 1}, {0.125L, 1}, {4, 1}, {1, 2}};
+    if (mode < 0 || mode > 5) return 0;
+
+    // From the unrounded pixel counts and with 1/254 in single precision: the result may be a little below
+    // the rounded width times height, and disk-space tests were made with it.
+    constexpr long double perPercentAndCentimetre = 0.003937008f;
+    const SampleLayout& layout = layouts[mode];
+    const long double scale = static_cast<long double>(m_resolution) * m_zoom;
+    const long double width = static_cast<long double>(m_cropRight) - m_cropLeft;
+    const long double height = static_cast<long double>(m_cropBottom) - m_cropTop;
+    const long double bytes = (width * scale * layout.samplesPerPixel * perPercentAndCentimetre) *
+                              (height * scale * perPercentAndCentimetre) * layout.bytesPerSample;
+    constexpr long double limit = 9.0e18L;
+    return bytes > 0 ? static_cast<std::int64_t>(std::min(bytes, limit)) : 0;
+}
+
+void CImageDescription::MapPoint(std::int32_t& x, std::int32_t& y, std::int32_t extentY, std::int32_t extentX,
+                                 bool toImage) const {
+    const auto map = toImage ? MapPointToImage<std::int32_t> : MapPointToView<std::int32_t>;
+    map(x, y, extentY, extentX, m_rotation, m_mirror);
+}
+
+void CImageDescription::MapPoint(float& x, float& y, float extentY, float extentX, bool toImage) const {
+    const auto map = toImage ? MapPointToImage<float> : MapPointToView<float>;
+    map(x, y, extentY, extentX, m_rotation, m_mirror);
+}
+
+void CImageDescription::MapRect(bool toImage, std::int32_t& left, std::int32_t& top, std::int32_t& right,
+                                std::int32_t& bottom, std::int32_t extentX, std::int32_t extentY) const {
+    MapPoint(left, top, extentY, extentX, toImage);
+    MapPoint(right, bottom, extentY, extentX, toImage);
+    Order(left, right);
+    Order(top, bottom);
+}
+
+void CImageDescription::MapRect(bool toImage, float& left, float& top, float& right, float& bottom,
+                                float extentX, float extentY) const {
+    MapPoint(left, top, extentY, extentX, toImage);
+    MapPoint(right, bottom, extentY, extentX, toImage);
+    Order(left, right);
+    Order(top, bottom);
+}
+
+void CImageDescription::SwapForRotation(std::int32_t& a, std::int32_t& b) const {
+    if (m_rotation == 90 || m_rotation == 270) std::swap(a, b);
+}
+
+void CImageDescription::SwapForRotation(float& a, float& b) const {
+    if (m_rotation == 90 || m_rotation == 270) std::swap(a, b);
+}
+
+bool CImageDescription::FitCropToOutput(float& start, float& end, float size, float fullLength) {
+    const bool isFull = start == 0 && (end == fullLength || end == 0);
+    if (end == 0) end = fullLength;
+    // Without a length there is no zoom that gives the size.
+    if (!(end > start)) return false;
+
+    const float scaledSize = size * 100;
+    const float neededLength = scaledSize / m_zoom;
+    if (isFull && neededLength <= fullLength) {
+        start = std::max(0.0f, start - (neededLength - (end - start)) / 2);
+        end = std::min(fullLength, start + neededLength);
+        start = end - neededLength;
+        return false;
+    }
+    if (isFull) {
+        start = 0.05f * fullLength;
+        end = 0.95f * fullLength;
+    }
+    m_zoom = scaledSize / (end - start);
+    return true;
+}
+
+bool CImageDescription::FitCropWidth(float size, float fullLength) {
+    return FitCropToOutput(m_cropLeft, m_cropRight, size, fullLength);
+}
+
+bool CImageDescription::FitCropHeight(float size, float fullLength) {
+    return FitCropToOutput(m_cropTop, m_cropBottom, size, fullLength);
+}
+
+void CImageDescription::Write(CStream& stream) const {
+    stream.WriteUInt8(GetVersion());
+    stream.WriteUInt8(static_cast<std::uint8_t>(m_frame));
+    stream.WriteBool(m_mirror);
+    stream.WriteUInt16(m_resolution);
+    stream.WriteInt8(m_descreen);
+    stream.WriteBool(m_metric);
+    stream.WriteUInt8(0);
+    stream.WriteUInt8(m_adaptiveLight);
+    stream.WriteFloat(m_zoom);
+    stream.WriteFloat(m_cropLeft);
+    stream.WriteFloat(m_cropTop);
+    stream.WriteFloat(m_cropRight);
+    stream.WriteFloat(m_cropBottom);
+    stream.WriteBool(m_storedFlag);
+    stream.WriteInt16(m_rotation);
+    stream.WriteUInt8(static_cast<std::uint8_t>(m_captureType));
+    stream.WriteInt16(static_cast<std::int16_t>(m_exposure));
+    stream.WriteInt16(static_cast<std::int16_t>(m_aperture));
+    stream.WriteUInt8(m_resizeLevel);
+    stream.WriteFloat(m_iso);
+    stream.WriteBool(m_autoFocus);
+    stream.WriteInt16(m_feederPosition);
+}
+
+void CImageDescription::Read(CStream& stream) {
+    m_readVersion = stream.ReadUInt8();
+    SetDefaults();
+    m_frame = stream.ReadUInt8();
+    if (m_readVersion <= 3) {
+        stream.ReadUInt8();
+        stream.ReadUInt8();
+    }
+    m_mirror = stream.ReadBool();
+    m_resolution = stream.ReadUInt16();
+    m_descreen = stream.ReadInt8();
+    m_metric = stream.ReadBool();
+    stream.ReadUInt8();
+    m_adaptiveLight = stream.ReadUInt8();
+    if (m_readVersion >= 2) {
+        m_zoom = stream.ReadFloat();
+        m_cropLeft = stream.ReadFloat();
+        m_cropTop = stream.ReadFloat();
+        m_cropRight = stream.ReadFloat();
+        m_cropBottom = stream.ReadFloat();
+    }
+    if (m_readVersion >= 3) m_storedFlag = stream.ReadBool();
+    if (m_readVersion >= 5) m_rotation = stream.ReadInt16();
+    if (m_readVersion >= 6) m_captureType = stream.ReadUInt8();
+    if (m_readVersion >= 7) {
+        m_exposure = stream.ReadInt16();
+        m_aperture = stream.ReadInt16();
+    }
+    if (m_readVersion >= 8) m_resizeLevel = stream.ReadUInt8();
+    if (m_readVersion >= 9) m_iso = stream.ReadFloat();
+    if (m_readVersion >= 10) m_autoFocus = stream.ReadBool();
+    if (m_readVersion >= 11) m_feederPosition = stream.ReadInt16();
+}
+
+std::int16_t CImageDescription::WriteTagged(CKeyCoder& coder) const {
+    coder.WriteLong("streamableVersion", GetVersion());
+    coder.WriteLong("Frame", m_frame);
+    coder.WriteBool("Mirror", m_mirror);
+    coder.WriteLong("Resolution", m_resolution);
+    coder.WriteLong("Descreen", m_descreen);
+    coder.WriteLong("AdaptiveLight", m_adaptiveLight);
+    coder.WriteDouble("Zoom", m_zoom);
+    coder.WriteDouble("CropLeft", m_cropLeft);
+    coder.WriteDouble("CropTop", m_cropTop);
+    coder.WriteDouble("CropRight", m_cropRight);
+    coder.WriteDouble("CropBottom", m_cropBottom);
+    coder.WriteLong("Rotation", m_rotation);
+    coder.WriteLong("CaptureType", m_captureType);
+    coder.WriteLong("Exposure", m_exposure);
+    coder.WriteLong("Aperture", m_aperture);
+    coder.WriteLong("ResizeLevel", m_resizeLevel);
+    coder.WriteDouble("ISO", m_iso);
+    coder.WriteBool("AutoFocus", m_autoFocus);
+    coder.WriteLong("FeederPosition", m_feederPosition);
+    return 0;
+}
+
+std::int16_t CImageDescription::ReadTagged(CKeyCoder& coder) {
+    m_frame = coder.ReadLong("Frame");
+    m_mirror = coder.ReadBool("Mirror");
+    m_resolution = static_cast<std::uint16_t>(coder.ReadLong("Resolution"));
+    m_descreen = static_cast<std::int8_t>(coder.ReadLong("Descreen"));
+    m_adaptiveLight = static_cast<std::uint8_t>(coder.ReadLong("AdaptiveLight"));
+    m_zoom = static_cast<float>(coder.ReadDouble("Zoom"));
+    m_cropLeft = static_cast<float>(coder.ReadDouble("CropLeft"));
+    m_cropTop = static_cast<float>(coder.ReadDouble("CropTop"));
+    m_cropRight = static_cast<float>(coder.ReadDouble("CropRight"));
+    m_cropBottom = static_cast<float>(coder.ReadDouble("CropBottom"));
+    m_rotation = static_cast<std::int16_t>(coder.ReadLong("Rotation"));
+    // Early setups kept a flag under this key.
+    if (m_rotation == 1) m_rotation = 0;
+    m_captureType = coder.ReadLong("CaptureType");
+    m_exposure = coder.ReadLong("Exposure");
+    m_aperture = coder.ReadLong("Aperture");
+    m_resizeLevel = static_cast<std::uint8_t>(coder.ReadLong("ResizeLevel"));
+    m_iso = static_cast<float>(coder.ReadDouble("ISO"));
+    m_autoFocus = coder.ReadBool("AutoFocus");
+    m_feederPosition = static_cast<std::int16_t>(coder.ReadLong("FeederPosition"));
+    return 0;
+}
