@@ -1,0 +1,42 @@
+#pragma once
+
+#include "platform/base/string.h"
+
+class CFileSpec;
+
+// Functions on the program's paths, such as C:\folder\name.ext. None of them throws. Folders that they build
+// end in a backslash.
+
+CString GetPathDrive(const CString& path);
+CString GetPathDirectory(const CString& path);
+// Drive and directory.
+CString GetPathFolder(const CString& path);
+CString GetPathBaseName(const CString& path);
+// With its dot.
+CString GetPathExtension(const CString& path);
+CString GetFileNameFromPath(const CString& path, bool withExtension);
+CString GetExtensionAfterDot(const CString& text);
+
+// The folder with a backslash at its end, then the sub-folder, if any, with another one. Empty for an empty
+// folder.
+CString JoinFolder(const CString& folder, const CString& subFolder = {});
+bool LooksLikeFolderPath(const CString& path);
+bool LooksLikeFilePath(const CString& path);
+bool EndsWithNoCase(const CString& text, const CString& suffix);
+bool IsQvxFileName(const CString& path);
+
+// With `normalise` only a folder exists.
+bool PathExists(const CString& path, bool normalise = false);
+// Makes every missing folder of the path's directory part; what stands behind the last backslash is a file.
+// True when they are all there now.
+bool CreateFolderTree(const CString& path);
+
+// 0 when the file can be written now, -1 for an empty path, otherwise the system's error number.
+int MakeFileWritable(const CString& path);
+// Both make a read-only target writable first.
+bool CopyFileWritable(const CString& source, const CString& target, bool failIfExists);
+bool MoveFileWritable(const CString& from, const CString& to);
+
+// A path that looks like a folder goes whole into the specification's folder. A folder that the specification
+// has no room for leaves it empty: cut, it would name another place.
+void SetFileSpecFromPath(CFileSpec& fileSpec, const CString& path);
