@@ -97,10 +97,11 @@ TEST_F(CrashHandlerDeathTest, BrokenHeapDoesNotStopTheReport) {
     EXPECT_EXIT(
         {
             SetCrashHandlerFilter(WriteReport);
-            char* block = new char[100];
-            std::memset(block - 16, 0x55, 8192);
+            int* block = new int[25];
+            for (int i = -4; i < 2000; ++i) {
+                CPreview::WriteThrough(block + i);
+            }
             delete[] block;
-            delete[] new char[3000];
             std::abort();
         },
         testing::KilledBySignal(SIGABRT), "Program aborted \\(SIGABRT\\)\n.*\n(.*\n)*.*platform_base_tests!");
