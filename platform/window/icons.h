@@ -12,6 +12,7 @@ class CBitmap;
 class CDC;
 class QCursor;
 class QIcon;
+class QImage;
 
 // An icon or cursor; messages carry the pointer.
 class IconHandle;
@@ -52,6 +53,8 @@ HICON CreateIcon(const CBitmap& picture);
 void DestroyIcon(HICON icon);
 
 CSize GetIconSize(HICON icon);
+// With `pixelRatio` physical pixels for each one of the size.
+QImage RenderIcon(HICON icon, CSize size, double pixelRatio);
 QIcon ToQIcon(HICON icon);
 QCursor ToQCursor(HCURSOR cursor);
 

@@ -279,8 +279,6 @@ private:
             ReadAccelerators(AddNew(m_resources.accelerators, id, "accelerator table"));
         } else if (Take("TOOLBAR")) {
             ReadToolbar(AddNew(m_resources.toolbars, id, "tool bar"));
-        } else if (Take("VERSIONINFO")) {
-            ReadVersion(AddNew(m_resources.versions, id, "version block"));
         } else {
             Fail("unknown kind of resource: " + m_token);
         }
@@ -380,31 +378,6 @@ private:
                 Expect("BUTTON");
                 toolbar.commands.push_back(TakeId());
             }
-        }
-    }
-
-    void ReadVersion(VersionTemplate& version) {
-        while (!Is("BEGIN") && !Is("{")) {
-            if (Take("FILEVERSION")) {
-                TakeVersionNumber(version.fileVersion);
-            } else {
-                Expect("PRODUCTVERSION");
-                TakeVersionNumber(version.productVersion);
-            }
-        }
-        Begin();
-        while (!TakeEnd()) {
-            Expect("VALUE");
-            std::string name = TakeText();
-            Expect(",");
-            version.texts.emplace_back(std::move(name), TakeText());
-        }
-    }
-
-    void TakeVersionNumber(std::uint16_t (&number)[4]) {
-        for (int i = 0; i < 4; ++i) {
-            if (i > 0) Expect(",");
-            number[i] = static_cast<std::uint16_t>(TakeValue());
         }
     }
 

@@ -1,6 +1,6 @@
-// Reads resource scripts: the text form in which dialogs, menus, accelerators, tool bars, texts and the
-// version block are written, one line for each control, menu item or text. The build uses it to refuse a
-// faulty script, the library to look things up.
+// Reads resource scripts: the text form in which dialogs, menus, accelerators, tool bars and texts are
+// written, one line for each control, menu item or text. The build uses it to refuse a faulty script, the
+// library to look things up.
 #pragma once
 
 #include <cstdint>
@@ -17,7 +17,6 @@ struct ResourceSet {
     std::map<std::int32_t, MenuTemplate> menus;
     std::map<std::int32_t, AcceleratorTemplate> accelerators;
     std::map<std::int32_t, ToolbarTemplate> toolbars;
-    std::map<std::int32_t, VersionTemplate> versions;
 };
 
 // Adds what the script holds. Throws std::runtime_error with file name, line and reason at the first fault; a

@@ -74,12 +74,3 @@ struct ToolbarTemplate {
     CSize buttonSize;
     std::vector<std::int32_t> commands;
 };
-
-// The version block of a module.
-struct VersionTemplate {
-    std::int32_t id = 0;
-    std::uint16_t fileVersion[4] = {};
-    std::uint16_t productVersion[4] = {};
-    // "CompanyName", "ProductName", ... with their texts.
-    std::vector<std::pair<std::string, std::string>> texts;
-};

@@ -21,7 +21,6 @@ struct Library {
         TakeOver(added.menus, resources.menus);
         TakeOver(added.accelerators, resources.accelerators);
         TakeOver(added.toolbars, resources.toolbars);
-        TakeOver(added.versions, resources.versions);
     }
 
     template <typename Map>
@@ -70,10 +69,6 @@ const AcceleratorTemplate* FindAcceleratorTemplate(std::int32_t id) {
 
 const ToolbarTemplate* FindToolbarTemplate(std::int32_t id) {
     return Find(GetLibrary().resources.toolbars, id);
-}
-
-const VersionTemplate* FindVersionTemplate(std::int32_t id) {
-    return Find(GetLibrary().resources.versions, id);
 }
 
 const std::string* FindString(std::int32_t id) {

@@ -15,7 +15,6 @@ const DialogTemplate* FindDialogTemplate(std::int32_t id);
 const MenuTemplate* FindMenuTemplate(std::int32_t id);
 const AcceleratorTemplate* FindAcceleratorTemplate(std::int32_t id);
 const ToolbarTemplate* FindToolbarTemplate(std::int32_t id);
-const VersionTemplate* FindVersionTemplate(std::int32_t id);
 const std::string* FindString(std::int32_t id);
 
 // The text with this number, or the caller's own English one.

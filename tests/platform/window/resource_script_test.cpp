@@ -34,10 +34,6 @@ TEST(ResourceScript, ReadsEveryKindOfResource) {
             VK_F1, 5, SHIFT, ALT
         END
         110 TOOLBAR 16, 15 BEGIN BUTTON 57601 SEPARATOR BUTTON 5 END
-        1 VERSIONINFO FILEVERSION 1, 2, 3, 4 PRODUCTVERSION 5, 6, 7, 8
-        BEGIN
-            VALUE "CompanyName", "Somebody"
-        END
     )");
     EXPECT_EQ(resources.strings.at(7), "a \"quoted\" name\tand a tab");
     const MenuItemTemplate& file = resources.menus.at(111).items.at(0);
@@ -49,8 +45,6 @@ TEST(ResourceScript, ReadsEveryKindOfResource) {
     const AcceleratorEntry& help = resources.accelerators.at(111).entries.at(1);
     EXPECT_TRUE(help.key == 0x70 && help.shift && help.alt && !help.control);
     EXPECT_THAT(resources.toolbars.at(110).commands, testing::ElementsAre(57601, 0, 5));
-    EXPECT_EQ(resources.versions.at(1).productVersion[3], 8);
-    EXPECT_EQ(resources.versions.at(1).texts.at(0).second, "Somebody");
 }
 
 TEST(ResourceScript, GivesControlsTheirClassStyleAndPlace) {
