@@ -1,6 +1,7 @@
 #include "platform/base/host_files.h"
 
 #include <fcntl.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -41,4 +42,13 @@ bool RenameToFreeName(const std::string& source, const std::string& target) {
     remove(target.c_str());
     errno = error;
     return false;
+}
+
+HostFileLock::HostFileLock(const std::string& path)
+    : m_file(open((path + ".lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600)) {
+    if (m_file >= 0) Uninterrupted([this] { return flock(m_file, LOCK_EX); });
+}
+
+HostFileLock::~HostFileLock() {
+    if (m_file >= 0) close(m_file);
 }

@@ -24,3 +24,19 @@ auto Uninterrupted(Call call) {
         result = call();
     return result;
 }
+
+// Keeps other threads and processes that change the same file away for its lifetime. The lock is a file
+// beside it, because the file itself is replaced each time.
+class HostFileLock {
+public:
+    explicit HostFileLock(const std::string& path);
+    ~HostFileLock();
+    HostFileLock(const HostFileLock&) = delete;
+    HostFileLock& operator=(const HostFileLock&) = delete;
+
+    // False, with errno set, when the folder cannot be written.
+    bool IsHeld() const { return m_file >= 0; }
+
+private:
+    int m_file;
+};

@@ -102,65 +102,66 @@ std::string Folded(std::string_view name) {
     return ValidUtf8(name).MakeLower().String();
 }
 
-// The names of a few folders by their lower-case form, so that a row of questions for names that do not exist
-// reads each folder once.
-class FolderNames {
-public:
-    // The name in this folder that is written like this apart from letter case and code page.
-    std::optional<std::string> Find(const std::string& folder, const std::string& name) {
-        struct stat status;
-        if (stat(folder.c_str(), &status) != 0 || !S_ISDIR(status.st_mode)) return std::nullopt;
-        const std::lock_guard lock(m_guard);
-        Listing* listing = FindListing(status);
-        if (!listing) listing = Read(folder, status);
-        const auto found = listing->names.find(Folded(name));
-        if (found == listing->names.end()) return std::nullopt;
-        return found->second;
-    }
+// A folder's names by their lower-case form.
+struct Listing {
+    dev_t device = 0;
+    ino_t inode = 0;
+    timespec changed = {};
+    std::unordered_map<std::string, std::string> names;
 
-private:
-    struct Listing {
-        dev_t device = 0;
-        ino_t inode = 0;
-        timespec changed = {};
-        std::unordered_map<std::string, std::string> names;
-    };
-
-    Listing* FindListing(const struct stat& status) {
-        for (Listing& listing : m_listings)
-            if (listing.inode == status.st_ino && listing.device == status.st_dev &&
-                listing.changed.tv_sec == status.st_mtim.tv_sec &&
-                listing.changed.tv_nsec == status.st_mtim.tv_nsec)
-                return &listing;
-        return nullptr;
-    }
-
-    Listing* Read(const std::string& folder, const struct stat& status) {
-        Listing& listing = m_listings[m_next];
-        m_next = (m_next + 1) % m_listings.size();
-        listing = {status.st_dev, status.st_ino, status.st_mtim, {}};
-        // A change within the same tick of the file system's clock would not show: such a listing is used
-        // once.
-        if (time(nullptr) - status.st_mtim.tv_sec <= coarsestFileClock) listing.inode = 0;
+    Listing(const std::string& folder, const struct stat& status)
+        : device(status.st_dev), inode(status.st_ino), changed(status.st_mtim) {
         const std::unique_ptr<DIR, int (*)(DIR*)> directory(opendir(folder.c_str()), closedir);
         while (const dirent* entry = directory ? readdir(directory.get()) : nullptr) {
-            const auto [place, isNew] = listing.names.try_emplace(Folded(entry->d_name), entry->d_name);
+            const auto [place, isNew] = names.try_emplace(Folded(entry->d_name), entry->d_name);
             // Of several names that differ in case only, the same one is taken each time.
             if (!isNew && place->second > entry->d_name) place->second = entry->d_name;
         }
-        return &listing;
     }
 
+    bool IsOf(const struct stat& status) const {
+        return inode == status.st_ino && device == status.st_dev && changed.tv_sec == status.st_mtim.tv_sec &&
+               changed.tv_nsec == status.st_mtim.tv_nsec;
+    }
+};
+
+// Keeps a few listings, so that a row of questions for names that do not exist reads a folder once.
+class RecentListings {
+public:
+    std::shared_ptr<const Listing> Get(const std::string& folder, const struct stat& status) {
+        {
+            const std::lock_guard lock(m_guard);
+            for (const std::shared_ptr<const Listing>& listing : m_listings)
+                if (listing && listing->IsOf(status)) return listing;
+        }
+        // Outside the lock: a network folder may let us wait.
+        const auto listing = std::make_shared<const Listing>(folder, status);
+        // A further change within the same tick of the file system's clock would not show.
+        if (time(nullptr) - status.st_mtim.tv_sec > coarsestFileClock) {
+            const std::lock_guard lock(m_guard);
+            m_listings[m_next++ % m_listings.size()] = listing;
+        }
+        return listing;
+    }
+
+private:
     static constexpr std::time_t coarsestFileClock = 2;  // seconds
 
     std::mutex m_guard;
-    std::array<Listing, 4> m_listings;
+    std::array<std::shared_ptr<const Listing>, 4> m_listings;
     std::size_t m_next = 0;
 };
 
+// The name in this folder that is written like this apart from letter case and code page.
 std::optional<std::string> FindName(const std::string& folder, const std::string& name) {
-    static FolderNames names;
-    return names.Find(folder.empty() ? "." : folder, name);
+    static RecentListings& recentListings = *new RecentListings;  // destructors of other globals may ask
+    const std::string place = folder.empty() ? "." : folder;
+    struct stat status;
+    if (stat(place.c_str(), &status) != 0 || !S_ISDIR(status.st_mode)) return std::nullopt;
+    const std::shared_ptr<const Listing> listing = recentListings.Get(place, status);
+    const auto found = listing->names.find(Folded(name));
+    if (found == listing->names.end()) return std::nullopt;
+    return found->second;
 }
 
 std::string HostName(std::string name) {
