@@ -1,0 +1,379 @@
+#include "engine/imagemodel/preferences.h"
+
+#include <gtest/gtest.h>
+
+#include "engine/foundation/xml_key_coder.h"
+#include "tests/engine/imagemodel/record_bytes.h"
+
+namespace {
+
+std::string Int32Hex(std::int32_t value) {
+    CStreamMemory stream;
+    stream.WriteInt32(value);
+    return ToHex(stream.GetBytes()) + " ";
+}
+
+std::string WindowHex(bool open, std::int32_t left, std::int32_t top, std::int32_t width,
+                      std::int32_t height) {
+    return (open ? "01 " : "00 ") + Int32Hex(left) + Int32Hex(top) + Int32Hex(width) + Int32Hex(height);
+}
+
+std::string SampleWindowsHex(std::int32_t first, std::int32_t last) {
+    std::string hex;
+    for (std::int32_t n = first; n <= last; ++n)
+        hex += WindowHex(true, n, -n, 100 + n, 50 + n);
+    return hex;
+}
+
+std::string SamplePositionsHex(std::int32_t first, std::int32_t last) {
+    std::string hex;
+    for (std::int32_t n = first; n <= last; ++n)
+        hex += Int32Hex(1000 + n) + Int32Hex(2000 + n) + Int32Hex(-n);
+    return hex;
+}
+
+std::string Repeated(const std::string& hex, int count) {
+    std::string all;
+    for (int n = 0; n < count; ++n)
+        all += hex;
+    return all;
+}
+
+std::string CorrectionHex(std::int8_t contrast) {
+    CImageCorrection correction;
+    correction.SetContrast(contrast);
+    return "00 02 " + ToHex(WriteRecord(correction)) + " ";
+}
+
+std::string DescriptionHex(float zoom, float cropRight) {
+    CImageDescription description;
+    description.SetZoom(zoom);
+    description.SetCropRight(cropRight);
+    return "00 01 " + ToHex(WriteRecord(description)) + " ";
+}
+
+// One item of the binary form. Versions above `since` hold it.
+struct Item {
+    int since;
+    std::string sample;
+    // What is written after a version without it was read.
+    std::string initial;
+    // Where an earlier item holds the same value.
+    int valueSince = since;
+};
+
+const std::string kNoWindow = WindowHex(false, 0, 0, 0, 0);
+
+std::vector<Item> MakeItems() {
+    return {
+        {-1, "01 02 03 04 05 06 61 70 70 00 01 ", ""},  // application, whether it is used
+        {-1, SampleWindowsHex(0, 6), ""},
+        {-1, "4E 65 67 00 ", ""},  // current setup
+        {-1, CorrectionHex(5), ""},
+        {-1, DescriptionHex(50, 0), ""},
+        {-1, SamplePositionsHex(0, 5), ""},
+        {-1, "FF FE 00 0A ", ""},  // power off, light off
+        {1, "01 ", "00 "},         // preview batch
+        {2, Repeated("00 00 00 00 ", 4), Repeated("00 00 00 00 ", 4)},
+        {3, "00 ", "01 "},  // external white calibration
+        {4, SamplePositionsHex(6, 9), Repeated("00 ", 48)},
+        {5, "FD ", "02 "},  // picker size
+        {6, SamplePositionsHex(10, 19), Repeated("00 ", 120)},
+        {7, "01 ", "00 "},                     // auto auto
+        {8, "00 ", "01 "},                     // CCD calibration
+        {9, "FF F0 ", "00 00 "},               // last scanner value
+        {10, "00 6E 00 07 ", "00 63 00 0A "},  // camera type, flash delay
+        {11, SampleWindowsHex(7, 8), WindowHex(false, 815, 528, 1, 0) + WindowHex(false, 645, 44, 376, 675)},
+        {12, "3F 80 00 00 40 00 00 00 BF 00 00 00 ", Repeated("00 ", 12)},                 // camera gains
+        {13, "00 02 00 03 49 6D 67 00 00 01 00 00 00 02 66 00 00 ", Repeated("00 ", 13)},  // icons
+        {14, SampleWindowsHex(9, 9), WindowHex(false, 815, 474, 1, 0)},
+        {15, "00 64 ", "FF FF "},  // flash delays
+        {16, Repeated("00 65 ", 24), Repeated("FF FF ", 24)},
+        {17, "00 00 ", "00 00 "},
+        // grid lines, grid colour, device
+        {18, "00 05 00 00 00 01 00 00 00 02 00 00 FF FF 00 00 00 03 00 00 00 04 ",
+         "00 08 00 00 0C 80 00 00 0C 80 00 00 0C 80 00 00 00 00 00 00 00 00 "},
+        {19, "00 02 01 ", "00 01 00 "},  // workflow, sort by approval
+        {20, "00 ", "01 "},              // auto frame
+        {21, "15 7C ", "FF FF "},        // colour temperature
+        {22, SampleWindowsHex(9, 9), WindowHex(false, 815, 474, 1, 0), 14},
+        {23, SampleWindowsHex(10, 11), kNoWindow + kNoWindow},
+        {24, "00 32 00 00 01 00 ", "00 64 00 00 03 E8 "},  // raw scans: per cent, size
+        {25, "63 00 62 79 00 ", "00 00 "},                 // copyright, byline
+        {26, "00 0B ", "00 09 "},                          // live video aperture
+        {27, "00 00 00 07 00 00 00 08 00 00 00 09 ", "00 00 F8 F8 00 00 F8 F8 00 00 F8 F8 "},
+        {28, "00 00 00 00 ", "00 00 00 00 "},
+        {29, "01 ", "00 "},  // monitor feedback
+        {30, SampleWindowsHex(12, 20), Repeated(kNoWindow, 8) + WindowHex(false, 50, 50, 1, 0)},
+        {31, "00 01 ", "00 00 "},  // measure unit
+        {32, "00 01 00 02 00 00 01 ", "00 00 00 00 00 01 00 "},
+        {33, "00 ", "01 "},  // control camera
+        {34, "00 41 00 00 01 00 00 00 02 42 00 00 03 00 00 00 04 43 00 00 05 00 00 00 06 ",
+         "00 2E 64 66 52 3A 00 00 00 00 00 00 00 2E 64 66 43 3A 00 00 00 00 00 00 00 "
+         "2E 64 66 47 3A 00 00 00 00 00 00 00 "},
+    };
+}
+
+std::vector<std::uint8_t> StoredRecord(int version) {
+    std::string hex;
+    for (const Item& item : MakeItems()) {
+        if (version > item.since) hex += item.sample;
+    }
+    std::vector<std::uint8_t> bytes = FromHex(hex);
+    bytes.insert(bytes.begin(), static_cast<std::uint8_t>(version));
+    return bytes;
+}
+
+std::string NewestRecordAfterReading(int version) {
+    std::string hex = "24 ";
+    for (const Item& item : MakeItems())
+        hex += version > item.valueSince ? item.sample : item.initial;
+    hex.pop_back();
+    return hex;
+}
+
+TEST(PreferencesTest, ReadsEveryVersionAndWritesTheNewest) {
+    for (int version = 0; version <= 36; ++version) {
+        SCOPED_TRACE(version);
+        CPreferences preferences;
+        const std::vector<std::uint8_t> stored = StoredRecord(version);
+        EXPECT_EQ(ReadRecord(preferences, stored), static_cast<std::int64_t>(stored.size()));
+        EXPECT_EQ(preferences.GetReadVersion(), version);
+        EXPECT_EQ(ToHex(WriteRecord(preferences)), NewestRecordAfterReading(version));
+    }
+}
+
+TEST(PreferencesTest, ARecordCutShortInventsNothing) {
+    for (const int version : {1, 9, 18, 36}) {
+        const std::vector<std::uint8_t> whole = StoredRecord(version);
+        for (std::size_t length = 0; length < whole.size(); ++length) {
+            CPreferences preferences;
+            ReadRecord(preferences, {whole.begin(), whole.begin() + static_cast<std::ptrdiff_t>(length)});
+            // Every value is the stored one or the default.
+            for (std::int32_t n = 0; n < kMotorPositionCount; ++n) {
+                const std::int32_t position = preferences.GetCCDPos(n);
+                EXPECT_TRUE(position == 0 || position == 1000 + n) << version << " " << length;
+            }
+            EXPECT_TRUE(preferences.GetGridLines() == 8 || preferences.GetGridLines() == 5) << length;
+            EXPECT_TRUE(preferences.GetByline().empty() || preferences.GetByline() == "by") << length;
+            const std::int32_t left = preferences.GetWindowState(0).m_left;
+            EXPECT_TRUE(left == 1 || left == 0) << length;
+            const float zoom = preferences.GetImageDescription()->GetZoom();
+            EXPECT_TRUE(zoom == 100 || zoom == 50) << length;
+            EXPECT_GT(preferences.GetImageCorrection()->GetGamma(), 1.9f) << length;
+        }
+    }
+}
+
+TEST(PreferencesTest, ReadsTextsThatAreLongerThanTheirFields) {
+    CPreferences preferences;
+    preferences.SetCurrentSetup(std::string(31, 'a') + "ä longer", false);
+    preferences.SetByline(std::string(300, 'b'));
+    CPreferences copy;
+    ReadRecord(copy, WriteRecord(preferences));
+    EXPECT_EQ(copy.GetCurrentSetup(), std::string(31, 'a'));
+    EXPECT_EQ(copy.GetByline(), std::string(255, 'b'));
+    EXPECT_EQ(copy.GetDefaultOutProfile(3).GetName(), ".dfG:");
+}
+
+TEST(PreferencesTest, RecordsOfANewerProgramEndTheReading) {
+    std::vector<std::uint8_t> stored = StoredRecord(36);
+    const std::size_t correctionVersion =
+        1 + FromHex(MakeItems()[0].sample + MakeItems()[1].sample + MakeItems()[2].sample).size() + 2;
+    ASSERT_EQ(stored[correctionVersion], 11);
+    stored[correctionVersion] = 12;
+    CPreferences preferences;
+    ReadRecord(preferences, stored);
+    EXPECT_EQ(preferences.GetImageCorrection()->GetContrast(), 5);
+    EXPECT_EQ(preferences.GetImageDescription()->GetZoom(), 100);
+    EXPECT_EQ(preferences.GetCCDPos(0), 0);
+    EXPECT_EQ(preferences.GetCurrentSetup(), "Neg");
+}
+
+TEST(PreferencesTest, OldDescriptionsNameTheOutputTypeOfOldCorrections) {
+    for (const std::string legacyMode : {"04 00", "00 04"}) {
+        std::vector<Item> items = MakeItems();
+        std::vector<std::uint8_t> correction = WriteRecord(CImageCorrection());
+        correction[0] = 1;
+        correction.resize(correction.size() - 58);  // what later versions added
+        items[3].sample = "00 02 " + ToHex(correction) + " ";
+        items[4].sample =
+            "00 01 03 01 " + legacyMode + " 00 01 2C 00 01 00 00 42 C8 00 00 " + Repeated("00 ", 16) + "01 ";
+        std::string hex = "09 ";
+        for (const Item& item : items) {
+            if (9 > item.since) hex += item.sample;
+        }
+        CPreferences preferences;
+        ReadRecord(preferences, FromHex(hex));
+        EXPECT_EQ(preferences.GetImageCorrection()->GetMode(), kModeCMYK);
+        EXPECT_EQ(preferences.GetCCDPos(0), 1000);
+    }
+}
+
+void SetSample(CPreferences& preferences) {
+    ReadRecord(preferences, StoredRecord(36));
+    preferences.SetCustomSetup(0, "Portrait", true);
+    preferences.AddNeutralization(CNeutralization("Studio", true, 1.5, 1.0, 2.25));
+    preferences.SetJobName("Job & <more>");
+    preferences.SetFeederToPosition(200);
+    preferences.SetGradationLines(10);
+    preferences.SetAutoFocus(false);
+    preferences.SetJPEGQuality(-7);
+}
+
+std::string ToXml(const CPreferences& preferences) {
+    CXmlKeyCoder coder;
+    preferences.WriteTagged(coder);
+    CStreamMemory stream;
+    coder.SaveToStream(stream, false);
+    return {stream.GetBytes().begin(), stream.GetBytes().end()};
+}
+
+void FromXml(CPreferences& preferences, const std::string& xml) {
+    CStreamMemory stream({xml.begin(), xml.end()});
+    CXmlKeyCoder coder(stream, static_cast<std::int32_t>(xml.size()));
+    preferences.ReadTagged(coder);
+}
+
+std::string WithoutKey(std::string xml, const std::string& key) {
+    const std::size_t start = xml.find("<key>" + key + "</key>");
+    const std::size_t next = xml.find("<key>", start + 1);
+    return xml.erase(start, next - start);
+}
+
+TEST(PreferencesTest, TheKeyedFormKeepsEverything) {
+    CPreferences preferences;
+    SetSample(preferences);
+    const std::string xml = ToXml(preferences);
+    CPreferences copy;
+    FromXml(copy, xml);
+    EXPECT_EQ(ToXml(copy), xml);
+    EXPECT_EQ(copy.GetReadVersion(), 36);
+    EXPECT_EQ(copy.GetCustomSetup(0), "Portrait");
+    EXPECT_TRUE(copy.IsCustomSetupUserDefined(0));
+    ASSERT_EQ(copy.GetNeutralizationCount(), 1);
+    EXPECT_EQ(copy.GetNeutralization(0)->GetGain(2), 2.25);
+    EXPECT_EQ(copy.GetWindowState(20).m_right, 140);
+}
+
+TEST(PreferencesTest, TheKeyedFormHasItsKeysInOrder) {
+    const char* keys[] = {
+        "streamableVersion",
+        "LinkToApp",
+        "UseLink",
+        "WindowStates",
+        "CurrentSetup",
+        "OpticPos",
+        "CCDPos",
+        "DrumPos",
+        "ImageCorrection",
+        "ImageDescription",
+        "PowerOff",
+        "LightOff",
+        "PreviewBatch",
+        "PickerSize",
+        "AutoAuto",
+        "CameraType",
+        "FlashDelay",
+        "CameraGainRed",
+        "CameraGainGreen",
+        "CameraGainBlue",
+        "IconSize",
+        "IconOrdering",
+        "IconFileName",
+        "IconFolder",
+        "GridLines",
+        "GridColor",
+        "SelectedBus",
+        "SelectedUnit",
+        "ProcessWorkflow",
+        "SortByApproval",
+        "AutoFrame",
+        "ColorTemperature",
+        "QvxDPIResize",
+        "QvxMaxSize",
+        "Byline",
+        "Copyright",
+        "LiveVideoAperture",
+        "CropMaskColor",
+        "UseMonitorFeedback",
+        "MeasureUnit",
+        "HWIconSize",
+        "HWIconOrdering",
+        "HWSortByApproval",
+        "ControlCamera",
+        "DefaultOutProfiles",
+        "SaveProcessedData",
+        "Neutralizations",
+        "LastRecent",
+        "LastRecentImport",
+        "CustomSetups",
+        "CustomSetupIsUserDefined",
+        "CropOption",
+        "FilmTypeOption",
+        "FeederFromPosition",
+        "FeederToPosition",
+        "FeederStickToCurrPos",
+        "AutoLevels",
+        "UseCurrentSetupForQvx",
+        "GradationLines",
+        "AutoFocus",
+        "ShowAllOutputProfiles",
+        "JPEGQuality",
+        "BriselCustomerID",
+        "BriselJobID",
+        "JobFolder",
+        "JobName",
+    };
+    CPreferences preferences;
+    preferences.AddNeutralization(CNeutralization());
+    const std::string xml = ToXml(preferences);
+    std::size_t position = 0;
+    for (const char* key : keys) {
+        const std::size_t found = xml.find("<key>" + std::string(key) + "</key>", position);
+        ASSERT_NE(found, std::string::npos) << key;
+        position = found;
+    }
+}
+
+TEST(PreferencesTest, MissingKeysReadAsNothingExceptFour) {
+    CPreferences preferences;
+    std::string xml = ToXml(preferences);
+    for (const char* key :
+         {"AutoFocus", "AutoAuto", "AutoFrame", "JPEGQuality", "QvxMaxSize", "GradationLines"})
+        xml = WithoutKey(xml, key);
+    CPreferences copy;
+    FromXml(copy, xml);
+    EXPECT_TRUE(copy.GetAutoFocus());
+    EXPECT_EQ(copy.GetJPEGQuality(), -1);
+    EXPECT_FALSE(copy.GetAutoFrame());
+    EXPECT_EQ(copy.GetQvxMaxSize(), 0);
+    EXPECT_EQ(copy.GetGradationLines(), 4);
+}
+
+TEST(PreferencesTest, FlashDelaysBelongToCameraTypes) {
+    CPreferences preferences;
+    preferences.SetFlashDelay(110, 11);
+    preferences.SetFlashDelay(255, 3);
+    preferences.SetFlashDelay(50, 1);
+    preferences.SetFlashDelay(124, 1);
+    const std::pair<int, int> delays[] = {{110, 11}, {99, 3}, {255, 3}, {123, -1}, {50, 150}, {124, 150}};
+    for (const auto& [type, delay] : delays)
+        EXPECT_EQ(preferences.GetFlashDelay(type), delay) << type;
+    preferences.SetCameraType(110);
+    EXPECT_EQ(preferences.GetCurrentFlashDelay(), 11);
+}
+
+TEST(PreferencesTest, TheNeutralizationListGrowsAndShrinks) {
+    CPreferences preferences;
+    preferences.SetNeutralization(2, CNeutralization("third", true, 1, 1, 1));
+    EXPECT_EQ(preferences.GetNeutralizationCount(), 3);
+    preferences.RemoveNeutralization(3);
+    preferences.RemoveNeutralization(-1);
+    preferences.RemoveNeutralization(0);
+    EXPECT_EQ(preferences.GetNeutralizationCount(), 2);
+    EXPECT_EQ(preferences.GetNeutralization(1)->GetName(), "third");
+    EXPECT_EQ(preferences.GetNeutralization(2), nullptr);
+}
+
+}  // namespace
