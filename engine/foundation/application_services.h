@@ -2,6 +2,8 @@
 
 #include <cstdint>
 
+class CFileSpec;
+
 // What the engine asks of the application: a log line, a service value, a message to the user, the quitting
 // flag, a text in the user's language. The application defines these functions; tests link a stand-in.
 
@@ -14,11 +16,18 @@ void DebugLog(std::uint32_t levelMask, const char* format, ...) __attribute__((f
 constexpr std::int32_t kDebugValueCount = 50;
 std::uint16_t GetDebugValue(std::int32_t index);
 
+// Appends a line to a file of its own, such as "xmllog.txt", in the folder of the log files.
+void AppendToNamedLog(const char* fileName, const char* text);
+
 // True from the moment when the application begins to exit. Loops of worker threads look at it and end.
 bool IsAppQuitting();
 
 // True while the application's hidden service mode is on.
 bool IsServiceMode();
+
+// The folder that the program lies in, and the one where it keeps this user's settings.
+CFileSpec GetApplicationFolderSpec();
+CFileSpec GetSettingsFolderSpec();
 
 // The text with that number in the string table, or the default text when there is none. It stays valid as
 // long as the program runs; the default text as long as the caller keeps it.

@@ -14,7 +14,7 @@ CStreamBuffer::CStreamBuffer(std::int32_t bufferSize, CStream* inner)
 CStreamBuffer::~CStreamBuffer() {
     if (!m_writing) return;
     try {
-        Flush();
+        WritePending();
     } catch (const std::exception& failure) {
         DebugLog(kDebugLogAlways, "Buffered data could not be written: %s", failure.what());
     } catch (...) {

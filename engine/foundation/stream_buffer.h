@@ -8,7 +8,8 @@
 // The inner stream stays the caller's. Tell and Seek are meant for reading; who changes from reading to
 // writing goes on at the inner stream's position.
 //
-// Flush after writing: it lets the errors of the inner stream through. The destructor can only log them.
+// Flush after writing: it brings the data to the disk and lets the errors of the inner stream through. The
+// destructor hands over what is left, but doesn't wait for the disk and can only log what goes wrong.
 class CStreamBuffer : public CStream {
 public:
     // A buffer size of 0 passes everything straight through.

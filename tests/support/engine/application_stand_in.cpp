@@ -34,6 +34,10 @@ void DebugLog(std::uint32_t levelMask, const char* format, ...) {
     Keep(standIn.logLines, line);
 }
 
+void AppendToNamedLog(const char* fileName, const char* text) {
+    Keep(standIn.logLines, (std::string(fileName) + ": " + text).c_str());
+}
+
 std::uint16_t GetDebugValue(std::int32_t index) {
     return standIn.debugValues.at(index);
 }
@@ -45,6 +49,10 @@ bool IsAppQuitting() {
 bool IsServiceMode() {
     return standIn.serviceMode;
 }
+
+CFileSpec GetApplicationFolderSpec() { return standIn.applicationFolder; }
+
+CFileSpec GetSettingsFolderSpec() { return standIn.settingsFolder; }
 
 const char* GetLocalizedString(const char* defaultText, std::int32_t id) {
     const auto text = standIn.texts.find(id);

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "engine/foundation/application_services.h"
+#include "engine/foundation/file_spec.h"
 
 // What the engine's tests have in place of the application. A test sets what the engine shall be told, and
 // looks at what the engine said. Made anew for each test by ResetApplicationStandIn().
@@ -15,6 +16,8 @@ struct ApplicationStandIn {
     bool quitting = false;
     bool serviceMode = false;
     std::map<std::int32_t, std::string> texts;
+    CFileSpec applicationFolder;
+    CFileSpec settingsFolder;
 
     std::vector<std::string> logLines;
     std::vector<std::string> messages;

@@ -1,0 +1,184 @@
+#include "Win/Cross/Source/stream_factory_pc.h"
+
+#include <algorithm>
+
+#include "Win/Cross/Source/exception_report.h"
+#include "Win/Cross/Source/file_spec_pc.h"
+#include "Win/Cross/Source/stream_pc.h"
+#include "engine/foundation/application_services.h"
+#include "engine/foundation/text_helpers.h"
+#include "engine/foundation/xml_key_coder.h"
+#include "platform/base/file_system.h"
+#include "platform/base/folder_search.h"
+#include "platform/base/known_folders.h"
+#include "platform/base/path.h"
+#include "platform/base/thread.h"
+#include "platform/base/thread_messages.h"
+#include "platform/base/volume.h"
+
+namespace {
+
+constexpr char kSourceFile[] = "Win\\Cross\\Source\\UStreamFactoryPC";
+constexpr std::int16_t kFileNotRemoved = 217;
+constexpr std::size_t kMaxPathText = 1022;
+
+CString WithBackslash(const CString& folder) {
+    return folder.IsEmpty() || folder.GetAt(folder.GetLength() - 1) == '\\' ? folder : folder + "\\";
+}
+
+// "tif" of a.TIF; empty for a name without a dot.
+std::string ExtensionOf(const CString& name) {
+    const int dot = name.ReverseFind('.');
+    return dot < 0 ? std::string() : LowerCase(name.Mid(dot + 1).String());
+}
+
+bool HasListedExtension(const CString& name, const std::vector<std::string>& extensions) {
+    const std::string extension = ExtensionOf(name);
+    if (extension == "tmp") return false;
+    return extensions.empty() ||
+           std::find(extensions.begin(), extensions.end(), extension) != extensions.end();
+}
+
+CFileSpec SpecIn(const CString& folder, const CString& name) {
+    CFileSpec spec;
+    spec.SetPath(folder.String());
+    spec.SetName(name.String());
+    return spec;
+}
+
+// Every level that is missing.
+void CreateFolderLevels(const CString& folder) {
+    for (int end = folder.Find('\\'); end >= 0; end = folder.Find('\\', end + 1)) {
+        CreateDirectory(folder.Left(end + 1));
+    }
+}
+
+}  // namespace
+
+CStreamFactoryPC::CStreamFactoryPC() : m_applicationThread(GetCurrentThreadId()) {}
+
+std::unique_ptr<CStream> CStreamFactoryPC::OpenFileStream(const CFileSpec& spec) {
+    return std::make_unique<CStreamPC>(spec);
+}
+
+std::unique_ptr<CStream> CStreamFactoryPC::OpenMemoryStream(std::int32_t growBytes) {
+    return std::make_unique<CStreamPC>(std::make_unique<CMemFile>(growBytes > 0 ? growBytes : 1024));
+}
+
+const char* CStreamFactoryPC::GetPathText(const CFileSpec& spec) {
+    thread_local std::string text;
+    text = spec.GetFullPath();
+    if (text.size() > kMaxPathText) text.clear();
+    return text.c_str();
+}
+
+std::string CStreamFactoryPC::GetFirmwarePath(const std::string& name) {
+    CFileSpec spec = GetApplicationFolderSpec();
+    spec.AppendToName("Firmware");
+    spec.AppendToName(name);
+    return spec.GetFullPath();
+}
+
+std::int16_t CStreamFactoryPC::RemoveFile(const CFileSpec& spec) {
+    const CString path = spec.GetFullPath();
+    if (!FileOrFolderExists(path)) return kFileNotRemoved;
+    SetFileReadOnly(path, false);
+    return DeleteFile(path) ? 0 : kFileNotRemoved;
+}
+
+double CStreamFactoryPC::GetFreeSpace(const CFileSpec& spec) {
+    const CString path = spec.IsTempFile() ? GetTemporaryFolder() : CString(spec.GetFullPath());
+    std::uint64_t bytes = 0;
+    if (!FileOrFolderExists(path) || !GetVolumeFreeSpace(path, bytes)) return 0;
+    return static_cast<double>(bytes);
+}
+
+bool CStreamFactoryPC::IsTemporaryLocation(const CFileSpec& spec) {
+    if (spec.IsTempFile()) return true;
+    const std::string path = LowerCase(spec.GetPath());
+    const std::string drive = SplitPath(path).drive.String();
+    for (const char* folder : {"\\windows\\temp", "\\winnt\\temp", "\\temp"}) {
+        if (path == drive + folder) return true;
+    }
+    return path + "\\" == LowerCase(GetTemporaryFolder().String());
+}
+
+std::vector<CFileSpec> CStreamFactoryPC::ListFiles(const CFileSpec& folder,
+                                                   const std::vector<std::string>& extensions,
+                                                   bool filesOnly) {
+    const CString path = WithBackslash(folder.GetFullPath());
+    if (IsAppQuitting() || !FolderExists(path)) return {};
+
+    std::vector<CFileSpec> files;
+    std::vector<CFileSpec> folders;
+    for (const FoundFile& entry : SearchFolder(path + "*.*")) {
+        if (IsAppQuitting()) return {};
+        CFileSpec spec = SpecIn(path, entry.name);
+        if (entry.isFolder) {
+            if (!filesOnly && HasLegalName(spec)) folders.push_back(spec);
+        } else if (!entry.isSystem && HasListedExtension(entry.name, extensions)) {
+            MakeLegalName(spec, true);
+            files.push_back(spec);
+        }
+    }
+    files.insert(files.end(), folders.begin(), folders.end());
+    return files;
+}
+
+std::unique_ptr<CKeyCoder> CStreamFactoryPC::CreateKeyCoder(CStream* stream, std::int32_t byteCount) try {
+    if (!stream) return std::make_unique<CXmlKeyCoder>();
+    return std::make_unique<CXmlKeyCoder>(*stream, byteCount);
+} catch (const std::runtime_error& damaged) {
+    // The caller goes on without the archive.
+    return nullptr;
+} catch (...) {
+    ReportCurrentException(kSourceFile, __LINE__);
+    return nullptr;
+}
+
+bool CStreamFactoryPC::CreateFolder(const CFileSpec& spec) {
+    const CString path = WithBackslash(spec.GetFullPath());
+    if (path.IsEmpty()) return false;
+    if (FolderExists(path) || CreateDirectory(path)) return true;
+    CreateFolderLevels(path);
+    return FolderExists(path);
+}
+
+CFileSpec CStreamFactoryPC::CreateNumberedFolder(const CFileSpec& parent, const std::string& baseName) {
+    std::int32_t highest = 0;
+    for (const CFileSpec& entry : ListFiles(parent, {}, false)) {
+        UpdateHighestNumber(entry.GetName(), baseName, highest);
+    }
+    CString name;
+    name.Format("%s %03d", baseName, highest + 1);
+    CFileSpec folder = parent;
+    folder.AppendToName(name.String());
+    CreateFolder(folder);
+    return folder;
+}
+
+void CStreamFactoryPC::AddDamagedFile(const CFileSpec& spec) {
+    m_damagedFiles.Push(spec);
+    PostThreadMessage(m_applicationThread, kMessageRenameDamagedFiles);
+}
+
+// A file that keeps its name waits until the next one is reported.
+void CStreamFactoryPC::RenameDamagedFiles() {
+    CFileSpec spec;
+    for (std::int32_t count = m_damagedFiles.Count(); count > 0 && m_damagedFiles.Pop(spec); --count) {
+        const CString path = spec.GetFullPath();
+        if (!FileOrFolderExists(path)) continue;
+        SetFileReadOnly(path, false);
+        if (!MoveFile(path, path + "_DAMAGED")) m_damagedFiles.Push(spec);
+    }
+}
+
+void CreateStreamFactory() {
+    ReleaseStreamFactory();
+    gStreamFactory = new CStreamFactoryPC;
+}
+
+void ReleaseStreamFactory() {
+    delete gStreamFactory;
+    gStreamFactory = nullptr;
+}

@@ -1,0 +1,36 @@
+#pragma once
+
+#include <memory>
+
+#include "engine/foundation/file_spec.h"
+#include "engine/foundation/stream.h"
+#include "platform/base/file.h"
+
+// A stream on a file. Errors come as CFileException, also from a stream whose file could not be opened.
+// Flush brings the data to the disk; without it a failing disk may go unnoticed when the stream is destroyed.
+class CStreamPC : public CStream {
+public:
+    // Makes a file that is missing. The names "*temp*" and "*tempinc*" stand for a temporary file: one that
+    // stays and is shared by all, and a new one that is deleted with the stream.
+    explicit CStreamPC(const CFileSpec& spec);
+    explicit CStreamPC(std::unique_ptr<CFile> file);
+    ~CStreamPC() override;
+
+    bool IsOpen() const { return m_file && m_file->IsOpen(); }
+
+    std::int32_t Read(void* destination, std::int32_t count) override;
+    std::int16_t Write(const void* source, std::int32_t count) override;
+    void Seek(std::int64_t position) override;
+    // Both answer -1 when there is no file.
+    std::int64_t Tell() override;
+    std::int64_t GetSize() override;
+    void Flush() override;
+    void SetLength(std::int64_t length) override;
+    // Empty for a file in memory.
+    CFileSpec GetFileSpec() const override;
+
+private:
+    bool OpenFile(const CString& path, bool readOnly);
+
+    std::unique_ptr<CFile> m_file;
+};
