@@ -155,19 +155,18 @@ void CImageCorrection::SuppressShadowNoise(std::uint16_t* line, std::int32_t sam
     const std::int32_t shadowSum = shadowRed + shadowGreen + shadowBlue;
     const double width = GetNoiseWidth(noiseLevel);
     const std::int32_t lower = shadowSum / 3 + static_cast<std::int32_t>(width);
-    const std::int32_t upper = shadowSum / 3 + static_cast<std::int32_t>(4 * width);
-    const double fadeStep = 1.0 / (upper - lower);
+    const std::int32_t fade = static_cast<std::int32_t>(4 * width) - static_cast<std::int32_t>(width);
 
     std::uint16_t* const end = line + ((sampleCount - 1) / 3 + 1) * 3;
     for (std::uint16_t* pixel = line; pixel < end; pixel += 3) {
         const std::int32_t sum = pixel[0] + pixel[1] + pixel[2];
-        const std::int32_t level = sum / 3;
-        if (level >= upper) continue;
-        const double weight = level < lower ? 0.0 : (level - lower) * fadeStep;
-        const double commonDeviation = (1 - weight) * ((sum - shadowSum) / 3);
-        const auto soften = [&](std::uint16_t sample, std::int32_t shadow) {
-            const double value = (sample - shadow) * weight + shadow + commonDeviation;
-            return static_cast<std::uint16_t>(std::clamp<double>(value, 0, kMaxLevel));
+        // The pixel's own share, in parts of `fade`.
+        const std::int32_t share = std::max(sum / 3 - lower, 0);
+        if (share >= fade) continue;
+        const std::int32_t commonDeviation = (sum - shadowSum) / 3;
+        const auto soften = [&](std::int32_t sample, std::int32_t shadow) {
+            if (share == 0) return ClampLevel(shadow + commonDeviation);
+            return ClampLevel((sample * share + (shadow + commonDeviation) * (fade - share)) / fade);
         };
         pixel[0] = soften(pixel[0], shadowRed);
         pixel[1] = soften(pixel[1], shadowGreen);

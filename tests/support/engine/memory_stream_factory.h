@@ -1,0 +1,76 @@
+#pragma once
+
+#include <map>
+#include <memory>
+#include <string>
+#include <utility>
+
+#include "engine/foundation/stream_factory.h"
+#include "engine/foundation/stream_memory.h"
+#include "engine/foundation/xml_key_coder.h"
+
+// A stream factory whose files live in memory. It is the engine's factory as long as it lives. A test looks
+// at the files by their full paths, and names the one that cannot be written.
+class MemoryStreamFactory : public CStreamFactory {
+public:
+    MemoryStreamFactory() : m_previous(std::exchange(gStreamFactory, this)) {}
+    ~MemoryStreamFactory() override { gStreamFactory = m_previous; }
+
+    std::map<std::string, std::shared_ptr<CStreamMemory>> files;
+    std::string lockedFile;
+
+    std::unique_ptr<CStream> OpenFileStream(const CFileSpec& spec) override {
+        const std::string path = spec.GetFullPath();
+        if (path == lockedFile) return std::make_unique<FileStream>(nullptr);
+        std::shared_ptr<CStreamMemory>& file = files[path];
+        if (!file) file = std::make_shared<CStreamMemory>();
+        file->Seek(0);
+        return std::make_unique<FileStream>(file);
+    }
+    std::unique_ptr<CStream> OpenMemoryStream(std::int32_t) override {
+        return std::make_unique<CStreamMemory>();
+    }
+    std::int16_t RemoveFile(const CFileSpec& spec) override {
+        return files.erase(spec.GetFullPath()) ? 0 : 217;
+    }
+    double GetFreeSpace(const CFileSpec&) override { return 1e9; }
+    bool IsTemporaryLocation(const CFileSpec&) override { return false; }
+    std::vector<CFileSpec> ListFiles(const CFileSpec&, const std::vector<std::string>&, bool) override {
+        return {};
+    }
+    std::unique_ptr<CKeyCoder> CreateKeyCoder(CStream* stream, std::int32_t byteCount) override {
+        if (!stream) return std::make_unique<CXmlKeyCoder>();
+        return std::make_unique<CXmlKeyCoder>(*stream, byteCount);
+    }
+    bool CreateFolder(const CFileSpec&) override { return true; }
+    CFileSpec CreateNumberedFolder(const CFileSpec& parent, const std::string&) override { return parent; }
+
+private:
+    // Like a stream on a file that could not be opened, it throws when it has no file.
+    class FileStream : public CStream {
+    public:
+        explicit FileStream(std::shared_ptr<CStreamMemory> file) : m_file(std::move(file)) {}
+
+        std::int32_t Read(void* destination, std::int32_t count) override {
+            return GetFile().Read(destination, count);
+        }
+        std::int16_t Write(const void* source, std::int32_t count) override {
+            return GetFile().Write(source, count);
+        }
+        void Seek(std::int64_t position) override { GetFile().Seek(position); }
+        std::int64_t Tell() override { return m_file ? m_file->Tell() : -1; }
+        void Flush() override {}
+        std::int64_t GetSize() override { return m_file ? m_file->GetSize() : -1; }
+        void SetLength(std::int64_t length) override { GetFile().SetLength(length); }
+
+    private:
+        CStreamMemory& GetFile() const {
+            if (!m_file) throw std::runtime_error("The file is not open.");
+            return *m_file;
+        }
+
+        std::shared_ptr<CStreamMemory> m_file;
+    };
+
+    CStreamFactory* m_previous;
+};
