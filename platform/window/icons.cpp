@@ -103,6 +103,10 @@ HICON LoadIcon(int resourceId) {
     return FindKept("icons", resourceId);
 }
 
+HICON LoadCommandIcon(int command) {
+    return FindKept("commands", command);
+}
+
 HCURSOR LoadCursor(int resourceId) {
     static const std::map<int, IconHandle> standard = [] {
         std::map<int, IconHandle> cursors;

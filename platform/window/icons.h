@@ -22,6 +22,8 @@ using HCURSOR = const IconHandle*;
 // From the resources: made once and kept, nothing to free. Null when there is none with this number.
 HICON LoadIcon(int resourceId);
 HCURSOR LoadCursor(int resourceId);
+// The small picture of a menu command.
+HICON LoadCommandIcon(int command);
 
 // The desktop's own cursors, for LoadCursor.
 enum StandardCursor : int {
