@@ -91,10 +91,10 @@ std::uint32_t CDirectoryChangeWatcher::WatchDirectory(const CString& folder, std
         // The listener must not meet an event of a watch that it does not know yet.
         const std::lock_guard lock(m_guard);
         watch->number = Start() ? inotify_add_watch(m_events, host.c_str(), HostEvents(changes)) : -1;
-        if (watch->number < 0)
-            error = ErrorOfHostPath(errno, host);
-        else
+        if (watch->number >= 0)
             m_watches[watch->number] = watch;
+        else  // The host's limit of watches would read like a full disk.
+            error = errno == ENOSPC ? ERROR_NOT_ENOUGH_MEMORY : ErrorOfHostPath(errno, host);
     }
     SetLastError(error);
     handler->On_WatchStarted(error, folder);

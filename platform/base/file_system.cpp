@@ -172,7 +172,8 @@ bool MoveFile(const CString& source, const CString& target) {
     if (nameStart > 0 && target.Find('/', nameStart) >= 0) return Fail(ERROR_INVALID_NAME);
     // The target is the file itself, written in another letter case.
     if (to == from) to = WithoutLastSeparator(HostPathOfNewName(target));
-    if (to == from || RenameToFreeName(from, to)) return true;
+    if (to == from) return FileOrFolderExists(source);
+    if (RenameToFreeName(from, to)) return true;
     if (errno == EXDEV) return MoveToOtherVolume(source, target);
     return Fail(ErrorOfHostPath(errno, errno == ENOENT && access(from.c_str(), F_OK) == 0 ? to : from));
 }

@@ -18,6 +18,7 @@
 #include <vector>
 
 #include "platform/base/error.h"
+#include "platform/base/host_mounts.h"
 
 namespace {
 
@@ -170,8 +171,12 @@ std::string HostName(std::string name) {
     return name;
 }
 
-// Where the desktop keeps a network share that the user has opened.
+// A network share appears where it is mounted, or where the desktop keeps it when the user has opened it
+// there.
 std::string HostFolderOfShare(const std::string& server, const std::string& share) {
+    const std::string device = Folded("//" + server + "/" + share);
+    for (const HostMount& mount : ReadHostMounts())
+        if (Folded(mount.device) == device) return mount.folder + "/";
     return "/run/user/" + std::to_string(getuid()) + "/gvfs/smb-share:server=" + Folded(server) +
            ",share=" + Folded(share) + "/";
 }

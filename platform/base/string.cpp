@@ -69,9 +69,20 @@ char32_t UpperCode(char32_t code) {
     return code < strayByte ? QChar::toUpper(code) : code;
 }
 
+bool IsAscii(std::string_view text) {
+    return std::all_of(text.begin(), text.end(),
+                       [](char byte) { return static_cast<signed char>(byte) >= 0; });
+}
+
 template <typename Change>
 std::string ChangeCharacters(const std::string& text, Change change) {
     std::string changed;
+    if (IsAscii(text)) {
+        changed = text;
+        for (char& character : changed)
+            character = static_cast<char>(change(static_cast<char32_t>(character)));
+        return changed;
+    }
     changed.reserve(text.size());
     for (std::size_t position = 0; position < text.size();) {
         const Character character = CharacterAt(text, position);
@@ -444,6 +455,7 @@ void CString::SetStringTable(StringTable table) {
 }
 
 bool IsValidUtf8(std::string_view text) {
+    if (IsAscii(text)) return true;
     for (std::size_t position = 0; position < text.size();) {
         const Character character = CharacterAt(text, position);
         if (character.code >= strayByte) return false;

@@ -8,46 +8,25 @@
 #include <cstdlib>
 #include <fstream>
 #include <memory>
-#include <sstream>
 #include <string>
 
 #include "platform/base/error.h"
 #include "platform/base/host_files.h"
+#include "platform/base/host_mounts.h"
 #include "platform/base/path.h"
 
 namespace {
 
-struct Mount {
-    std::string folder;
-    std::string type;
-    std::string device;
-};
-
-// The system writes blanks and the like as \040 in its lists, and as \x20 in names of devices.
-std::string Unescaped(const std::string& text) {
-    std::string plain;
-    for (std::size_t position = 0; position < text.size(); ++position) {
-        if (text[position] == '\\' && position + 3 < text.size()) {
-            const bool hexadecimal = text[position + 1] == 'x';
-            const std::string digits = text.substr(position + (hexadecimal ? 2 : 1), hexadecimal ? 2 : 3);
-            plain += static_cast<char>(std::strtol(digits.c_str(), nullptr, hexadecimal ? 16 : 8));
-            position += 3;
-        } else {
-            plain += text[position];
-        }
-    }
-    return plain;
-}
-
-// The real path of the nearest thing that exists.
+// The real path of the nearest thing that exists; empty for drives and shares that do not.
 std::string ExistingHostPath(const CString& path) {
-    for (std::string host = HostPath(FullPath(path)); !host.empty();) {
-        const std::unique_ptr<char, void (*)(void*)> real(realpath(host.c_str(), nullptr), std::free);
+    for (CString place = FullPath(path);;) {
+        const std::unique_ptr<char, void (*)(void*)> real(realpath(HostPath(place).c_str(), nullptr),
+                                                          std::free);
         if (real) return real.get();
-        host.erase(host.find_last_not_of('/') + 1);
-        host.erase(host.rfind('/') + 1);
+        const CString parent = CanonicalPath(place + "\\..");
+        if (parent == place) return {};
+        place = parent;
     }
-    return {};
 }
 
 bool IsInside(const std::string& path, const std::string& folder) {
@@ -55,24 +34,11 @@ bool IsInside(const std::string& path, const std::string& folder) {
            (folder.ends_with('/') || path.size() == folder.size() || path[folder.size()] == '/');
 }
 
-// Where several volumes are mounted at one folder, the last one hides the others.
-Mount FindMount(const CString& path) {
+HostMount FindMount(const CString& path) {
     const std::string host = ExistingHostPath(path);
-    std::ifstream list("/proc/self/mountinfo");
-    Mount best;
-    for (std::string line; !host.empty() && std::getline(list, line);) {
-        // number, parent, device, root, folder, options, optional fields up to "-", type, device, options
-        std::istringstream fields(line);
-        std::string skipped;
-        Mount mount;
-        fields >> skipped >> skipped >> skipped >> skipped >> mount.folder;
-        while (fields >> skipped && skipped != "-") {
-        }
-        fields >> mount.type >> mount.device;
-        mount.folder = Unescaped(mount.folder);
-        mount.device = Unescaped(mount.device);
+    HostMount best;
+    for (const HostMount& mount : ReadHostMounts())
         if (mount.folder.size() >= best.folder.size() && IsInside(host, mount.folder)) best = mount;
-    }
     return best;
 }
 
@@ -102,7 +68,7 @@ bool IsRemovable(dev_t device) {
 }  // namespace
 
 DriveType GetDriveType(const CString& path) {
-    const Mount mount = FindMount(path);
+    const HostMount mount = FindMount(path);
     if (mount.folder.empty()) return DRIVE_NO_ROOT_DIR;
     if (IsNetworkType(mount.type)) return DRIVE_REMOTE;
     if (mount.type == "iso9660" || mount.type == "udf") return DRIVE_CDROM;
@@ -111,7 +77,7 @@ DriveType GetDriveType(const CString& path) {
 }
 
 CString GetVolumeRoot(const CString& path) {
-    const Mount mount = FindMount(path);
+    const HostMount mount = FindMount(path);
     if (mount.folder.empty()) return {};
     return ProgramPath(mount.folder.ends_with('/') ? mount.folder : mount.folder + "/");
 }
@@ -121,7 +87,8 @@ CString GetVolumeLabel(const CString& path) {
     const std::string labels = "/dev/disk/by-label/";
     const std::unique_ptr<DIR, int (*)(DIR*)> directory(opendir(labels.c_str()), closedir);
     while (const dirent* entry = directory && device != 0 ? readdir(directory.get()) : nullptr)
-        if (DeviceNumber(labels + entry->d_name) == device) return ValidUtf8(Unescaped(entry->d_name));
+        if (DeviceNumber(labels + entry->d_name) == device)
+            return ValidUtf8(UnescapedHostName(entry->d_name));
     return {};
 }
 

@@ -56,6 +56,7 @@ TEST(Volume, AnswersForPathsThatDoNotExistYet) {
     EXPECT_GT(free, 0u);
     EXPECT_EQ(GetDriveType(folder.Program("new")), DRIVE_FIXED);
     EXPECT_EQ(GetDriveType("D:\\x"), DRIVE_NO_ROOT_DIR);
+    EXPECT_EQ(GetDriveType("\\\\no server\\share\\x"), DRIVE_NO_ROOT_DIR);
     EXPECT_FALSE(GetVolumeFreeSpace("D:\\x", free));
     EXPECT_EQ(GetVolumeRoot("C:\\proc\\self"), "C:\\proc\\");
 }
