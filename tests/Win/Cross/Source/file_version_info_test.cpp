@@ -9,10 +9,8 @@ namespace {
 TEST(FileVersionInfoTest, ReadsTheTextsOfTheBlocksOwnLanguage) {
     const TemporaryFolder folder;
     const auto write = [&](std::uint16_t language, std::uint16_t codePage, const char* company) {
-        const VersionBlock block(VersionDescription{.fileVersion = {1, 2, 3, 4},
-                                                    .language = language,
-                                                    .codePage = codePage,
-                                                    .companyName = company});
+        const VersionBlock block(VersionDescription{
+            .fileVersion = {1, 2, 3, 4}, .language = language, .codePage = codePage, .companyName = company});
         folder.Write("library", std::string(reinterpret_cast<const char*>(&block), sizeof block));
     };
     CFileVersionInfo info;

@@ -86,13 +86,17 @@ TEST_F(ThreadMessageQueueTest, DeletingTheQueueWakesItsReader) {
 }
 
 TEST_F(ThreadMessageQueueTest, AStopRequestEndsTheWaitWithQuit) {
+    std::atomic<bool> reading = false;
     std::atomic<int> command = kThreadCommandNone;
     CThread reader = CThread::Begin("reader", [&] {
+        reading = true;
         CThreadMessage message;
         m_queue.GetMessage(message, true);
         command = message.GetCommand();
         return 0u;
     });
+    while (!reading)
+        std::this_thread::yield();
     reader.RequestStop();
     ASSERT_TRUE(reader.Wait(10000));
     EXPECT_EQ(command, kThreadCommandQuit);
