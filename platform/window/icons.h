@@ -43,7 +43,6 @@ enum StandardCursor : int {
 
 // The icons of message boxes, for LoadIcon.
 enum StandardIcon : int {
-    IDI_APPLICATION = 32512,
     IDI_ERROR = 32513,
     IDI_QUESTION = 32514,
     IDI_WARNING = 32515,
