@@ -1,0 +1,64 @@
+// Text fields of one or more lines. Positions count the bytes of GetWindowText(), where lines end with
+// "\r\n"; one inside a character means the character's start.
+#pragma once
+
+#include "platform/window/window.h"
+
+class CEdit : public CWnd {
+public:
+    using CWnd::Create;
+    bool Create(std::uint32_t style, const CRect& rect, CWnd* parent, UINT id);
+
+    // 0, -1 selects everything; -1 as start removes the selection and leaves the caret where it is.
+    void SetSel(int start, int end, bool noScroll = false);
+    void GetSel(int& start, int& end) const;
+    void ReplaceSel(const char* text, bool canUndo = false);
+    // Shows the caret's place.
+    void ScrollCaret();
+
+    // In bytes; 0 removes the limit. Only the user is limited.
+    void SetLimitText(UINT maximum);
+    void LimitText(UINT maximum = 0) { SetLimitText(maximum); }
+    UINT GetLimitText() const;
+    void SetReadOnly(bool readOnly = true);
+    void SetPasswordChar(char character);
+
+    bool GetModify() const;
+    void SetModify(bool modified = true);
+    bool CanUndo() const;
+    bool Undo();
+    void EmptyUndoBuffer();
+    void Copy();
+    void Cut();
+    void Paste();
+    void Clear();  // deletes the selected text
+
+    int GetLineCount() const;
+    CString GetLine(int line) const;
+    int LineIndex(int line = -1) const;  // where a line starts; -1 is the caret's line
+    int LineFromChar(int position = -1) const;
+    int GetFirstVisibleLine() const;
+    void LineScroll(int lines);
+};
+
+struct CHARRANGE {
+    int cpMin = 0;
+    int cpMax = 0;
+};
+constexpr std::uint32_t ENM_NONE = 0;
+constexpr std::uint32_t ENM_CHANGE = 1;
+
+// The text field for longer texts. It sends EN_CHANGE only when its event mask asks for it.
+class CRichEditCtrl : public CEdit {
+public:
+    bool Create(std::uint32_t style, const CRect& rect, CWnd* parent, UINT id);
+
+    // Answers the former one.
+    std::uint32_t SetEventMask(std::uint32_t mask);
+    std::uint32_t GetEventMask() const;
+    using CEdit::GetSel;
+    using CEdit::SetSel;
+    void SetSel(const CHARRANGE& range) { SetSel(range.cpMin, range.cpMax); }
+    void GetSel(CHARRANGE& range) const { GetSel(range.cpMin, range.cpMax); }
+    int GetTextLength() const { return GetWindowTextLength(); }
+};

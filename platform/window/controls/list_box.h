@@ -1,0 +1,59 @@
+// A list of rows, with text or drawn by the program, of which one or several can be selected.
+#pragma once
+
+#include <vector>
+
+#include "platform/window/window.h"
+
+constexpr int LB_ERR = -1;
+
+class CListBox : public CWnd {
+public:
+    using CWnd::Create;
+    bool Create(std::uint32_t style, const CRect& rect, CWnd* parent, UINT id);
+
+    int AddString(const char* text);
+    int InsertString(int index, const char* text);
+    int DeleteString(int index);
+    void ResetContent();
+    int GetCount() const;
+    CString GetText(int index) const;
+    void GetText(int index, CString& text) const { text = GetText(index); }
+    int GetTextLen(int index) const;
+    int FindString(int startAfter, const char* prefix) const;
+    int FindStringExact(int startAfter, const char* text) const;
+
+    std::uintptr_t GetItemData(int index) const;
+    int SetItemData(int index, std::uintptr_t data);
+    void* GetItemDataPtr(int index) const { return reinterpret_cast<void*>(GetItemData(index)); }
+    int SetItemDataPtr(int index, void* data) {
+        return SetItemData(index, reinterpret_cast<std::uintptr_t>(data));
+    }
+
+    // Lists with a single selection
+    int GetCurSel() const;
+    int SetCurSel(int index);
+    int SelectString(int startAfter, const char* prefix);
+    // Lists with LBS_MULTIPLESEL or LBS_EXTENDEDSEL; GetSel works with both kinds. -1 means every row.
+    int GetSel(int index) const;
+    int SetSel(int index, bool select = true);
+    int GetSelCount() const;
+    std::vector<int> GetSelItems() const;
+    int SelItemRange(bool select, int first, int last);
+    int GetCaretIndex() const;
+    int SetCaretIndex(int index, bool scroll = true);
+
+    int GetTopIndex() const;
+    int SetTopIndex(int index);
+    int GetItemRect(int index, CRect* rect) const;  // in the client area
+    int GetItemHeight(int index) const;
+    int SetItemHeight(int index, int height);
+    // The nearest row; `outside` tells whether the point lies beside all of them.
+    int ItemFromPoint(CPoint point, bool& outside) const;
+
+    virtual void DrawItem(DRAWITEMSTRUCT* item) {}
+    virtual void MeasureItem(MEASUREITEMSTRUCT* item) {}
+
+protected:
+    bool OnChildNotify(UINT message, WPARAM wParam, LPARAM lParam, LRESULT* result) override;
+};

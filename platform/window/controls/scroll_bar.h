@@ -1,0 +1,36 @@
+// Controls that hold a position in a range: scroll bars and sliders. Both report the user's moves to their
+// parent's OnHScroll and OnVScroll (SB_ codes) with themselves as `scrollBar`.
+#pragma once
+
+#include "platform/window/window.h"
+
+class CScrollBar : public CWnd {
+public:
+    using CWnd::Create;
+    bool Create(std::uint32_t style, const CRect& rect, CWnd* parent, UINT id);
+
+    int GetScrollPos() const;
+    int SetScrollPos(int position, bool redraw = true);  // answers the former one
+    void GetScrollRange(int* minimum, int* maximum) const;
+    void SetScrollRange(int minimum, int maximum, bool redraw = true);
+    SCROLLINFO GetScrollInfo() const;
+    void SetScrollInfo(const SCROLLINFO& info, bool redraw = true);
+    bool EnableScrollBar(bool enable = true) { return EnableWindow(enable), true; }
+};
+
+class CSliderCtrl : public CScrollBar {
+public:
+    bool Create(std::uint32_t style, const CRect& rect, CWnd* parent, UINT id);
+
+    int GetPos() const { return GetScrollPos(); }
+    void SetPos(int position) { SetScrollPos(position); }
+    void GetRange(int& minimum, int& maximum) const { GetScrollRange(&minimum, &maximum); }
+    void SetRange(int minimum, int maximum, bool redraw = false) { SetScrollRange(minimum, maximum, redraw); }
+    int GetRangeMin() const;
+    int GetRangeMax() const;
+    void SetRangeMin(int minimum, bool redraw = false) { SetRange(minimum, GetRangeMax(), redraw); }
+    void SetRangeMax(int maximum, bool redraw = false) { SetRange(GetRangeMin(), maximum, redraw); }
+    int SetLineSize(int size);  // by an arrow key
+    int SetPageSize(int size);  // by a click beside the thumb
+    void SetTicFreq(int frequency);
+};

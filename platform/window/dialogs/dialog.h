@@ -1,0 +1,57 @@
+// A window with controls from a template. Modal ones run inside DoModal, with their owner disabled; modeless
+// ones are made with Create and hide or destroy themselves.
+#pragma once
+
+#include <memory>
+
+#include "platform/window/dialogs/data_exchange.h"
+#include "platform/window/window.h"
+
+struct DialogTemplate;
+
+class CDialog : public CWnd {
+public:
+    CDialog() = default;
+    explicit CDialog(UINT templateId, CWnd* parent = nullptr)
+        : m_templateId(templateId), m_pParentWnd(parent) {}
+    ~CDialog() override;
+
+    using CWnd::Create;
+    // Modeless. Shown at once when its template is visible.
+    virtual bool Create(UINT templateId, CWnd* parent = nullptr);
+    bool CreateIndirect(const DialogTemplate& dialog, CWnd* parent = nullptr);
+
+    // The number given to EndDialog; -1 when the window could not be made.
+    virtual int DoModal();
+    // A template of the program's own instead of a number; it stays the caller's until DoModal has ended.
+    void InitModalIndirect(const DialogTemplate& dialog, CWnd* parent = nullptr);
+    void EndDialog(int result);
+
+    // Before the window is shown; exchanges the data. Answers false when it set the focus itself.
+    virtual bool OnInitDialog();
+    virtual void OnOK();      // takes the data and ends with IDOK
+    virtual void OnCancel();  // ends with IDCANCEL
+
+    void NextDlgCtrl() const;
+    void PrevDlgCtrl() const;
+    void GotoDlgCtrl(CWnd* control);
+    // The button that Return presses.
+    UINT GetDefID() const;
+    void SetDefID(UINT id);
+    void MapDialogRect(CRect* dialogUnits) const;
+
+    bool PreTranslateMessage(MSG* message) override;
+
+protected:
+    LRESULT WindowProc(UINT message, WPARAM wParam, LPARAM lParam) override;
+    bool OnCommand(WPARAM wParam, LPARAM lParam) override;
+    void OnClose() override;
+
+    UINT m_templateId = 0;
+    CWnd* m_pParentWnd = nullptr;
+
+private:
+    bool MakeWindow(const DialogTemplate& dialog, CWnd* parent);
+
+    const DialogTemplate* m_template = nullptr;
+};
