@@ -81,7 +81,18 @@ CSize GetNaturalSize(const ControlTemplate& control) {
 struct Cell {
     ControlTemplate* control;
     CSize size;
+    bool hasGivenSize;
 };
+
+// Text fields and lists use the room that there is; fields for a number and spin buttons don't.
+bool Stretches(const Cell& cell) {
+    if (cell.hasGivenSize) return false;
+    const ControlTemplate& control = *cell.control;
+    const bool isNumber = control.windowClass == "Edit" && control.style & ES_NUMBER;
+    const bool isList = control.windowClass == "ListBox" || control.windowClass.starts_with("Sys") ||
+                        control.windowClass == "RichEdit";
+    return isList || (GetRole(control) == Role::Field && !isNumber);
+}
 
 struct Row {
     std::vector<Cell> cells;
@@ -141,6 +152,8 @@ bool ContinuesRow(const Row& row, const Cell& cell, const ControlTemplate* next)
         const bool isValue = role == Role::Label && last.text.ends_with(':') && cell.control->id != -1;
         return (role == Role::Field || isValue) && row.cells[0].size.cy == textHeight;
     }
+    if (GetRole(last) == Role::Other && last.windowClass == "Static") return role == Role::Label;
+    if (last.windowClass == "msctls_trackbar32" && cell.control->windowClass == "Edit") return true;
     const bool afterField = lastRole == Role::Field || lastRole == Role::Spin;
     const bool isUnit = role == Role::Label && cell.size.cx <= 30;
     if (afterField && isUnit) return !next || GetRole(*next) != Role::Field;
@@ -182,10 +195,7 @@ void PlaceRow(const Row& row, CPoint at, int labelWidth, int right) {
         CSize size = row.cells[i].size;
         if (i > 0 && !row.IsSpin(i)) x += gapInRow;
         if (i == 1 && row.HasLabel()) x = at.x + labelWidth + gapInRow;
-        // A text field that ends the row reaches as far as the rows above and below.
-        const bool stretches = i + 1 == row.cells.size() && GetRole(control) == Role::Field &&
-                               !(control.style & ES_NUMBER && control.windowClass == "Edit");
-        if (stretches) size.cx = std::max(size.cx, right - x);
+        if (i + 1 == row.cells.size() && Stretches(row.cells[i])) size.cx = std::max(size.cx, right - x);
         control.place = CRect(CPoint(x, at.y + (height - size.cy) / 2), size);
         if (control.windowClass == "ComboBox") control.place.bottom = control.place.top + droppedListHeight;
         x += size.cx;
@@ -287,7 +297,7 @@ void LayOutDialog(DialogTemplate& dialog, const std::vector<GivenPlace>& given) 
             placed |= visible;
         } else {
             const bool hasSize = given[i] == GivenPlace::Size;
-            cells.push_back({&control, hasSize ? control.place.Size() : GetNaturalSize(control)});
+            cells.push_back({&control, hasSize ? control.place.Size() : GetNaturalSize(control), hasSize});
         }
     }
 

@@ -132,5 +132,5 @@ QSize MenuStyle::sizeFromContents(ContentsType type, const QStyleOption* option,
     if (item->menuItemType == QStyleOptionMenuItem::Separator) return {10, separatorHeight};
     const int gap = item->text.contains('\t') ? gapBeforeShortcut : 0;
     return {iconColumn + textMargin + contents.width() + gap + arrowColumn,
-            std::max(contents.height() + 8, 22)};
+            std::max(item->fontMetrics.height() + 10, 22)};
 }
