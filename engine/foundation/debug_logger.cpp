@@ -5,7 +5,7 @@
 #include "engine/foundation/stream_factory.h"
 
 CDebugLogger::~CDebugLogger() {
-    if (m_fileName.empty() || m_entries.empty() || !gStreamFactory) return;
+    if (m_fileName.empty() || !gStreamFactory) return;
     try {
         WriteEntries();
     } catch (const std::exception&) {

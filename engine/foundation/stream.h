@@ -25,6 +25,7 @@ public:
     virtual CFileSpec GetFileSpec() const;
     virtual std::int64_t GetSize() = 0;
     virtual void SetLength(std::int64_t length) = 0;
+    // False for a stream on a file that could not be opened.
     virtual bool IsOK() const { return true; }
 
     void SetBigEndian(bool bigEndian) { m_bigEndian = bigEndian; }

@@ -14,7 +14,8 @@ class CStreamFactory {
 public:
     virtual ~CStreamFactory() = default;
 
-    // A stream is made even when the file cannot be opened; reading or writing it then throws.
+    // A missing file is made. A stream is there even when the file cannot be opened: then its IsOK() is false,
+    // and reading or writing it throws.
     virtual std::unique_ptr<CStream> OpenFileStream(const CFileSpec& spec) = 0;
     virtual std::unique_ptr<CStream> OpenMemoryStream(std::int32_t growBytes = 0) = 0;
     // The full path, valid until the calling thread's next call; empty for a path of more than 1022

@@ -222,8 +222,12 @@ std::string CXmlKeyCoder::ReadString(std::string_view key) {
 }
 
 void CXmlKeyCoder::ReadObject(std::string_view key, CStreamable* record) {
-    const CXMarkup::Position value = FindLogged(key);
-    if (!value || !record) return;
+    ReadRecord(FindLogged(key), record);
+}
+
+// Anything but a dictionary would read as a record of zeros.
+void CXmlKeyCoder::ReadRecord(CXMarkup::Position value, CStreamable* record) {
+    if (!record || m_document.GetName(value) != "dict") return;
     const PositionKeeper keeper(m_document, value);
     record->ReadTagged(*this);
 }
@@ -276,11 +280,8 @@ void CXmlKeyCoder::ReadObjectArray(std::string_view key, CStreamable* const* rec
     std::erase_if(elements, [this](auto element) { return m_document.GetName(element) == "array"; });
     const auto storedCount = static_cast<std::int32_t>(elements.size());
     count = records ? std::clamp(count, 0, storedCount) : storedCount;
-    for (std::int32_t i = 0; records && i < count; ++i) {
-        if (!records[i]) continue;
-        const PositionKeeper keeper(m_document, elements[i]);
-        records[i]->ReadTagged(*this);
-    }
+    for (std::int32_t i = 0; records && i < count; ++i)
+        ReadRecord(elements[i], records[i]);
 }
 
 std::int16_t CXmlKeyCoder::SaveToStream(CStream& stream, bool withSize) {

@@ -62,6 +62,7 @@ protected:
 
 private:
     CXMarkup::Position FindLogged(std::string_view key);
+    void ReadRecord(CXMarkup::Position value, CStreamable* record);
     void WriteEntry(std::string_view key, std::string_view typeName, std::string_view text);
     void WriteElement(std::string_view typeName, std::string_view text);
 

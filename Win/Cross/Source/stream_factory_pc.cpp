@@ -128,7 +128,7 @@ std::vector<CFileSpec> CStreamFactoryPC::ListFiles(const CFileSpec& folder,
 std::unique_ptr<CKeyCoder> CStreamFactoryPC::CreateKeyCoder(CStream* stream, std::int32_t byteCount) try {
     if (!stream) return std::make_unique<CXmlKeyCoder>();
     return std::make_unique<CXmlKeyCoder>(*stream, byteCount);
-} catch (const std::runtime_error& damaged) {
+} catch (const std::runtime_error&) {
     // The caller goes on without the archive.
     return nullptr;
 } catch (...) {

@@ -34,7 +34,7 @@ CStreamPC::CStreamPC(const CFileSpec& spec) : m_file(std::make_unique<CFile>()) 
 CStreamPC::CStreamPC(std::unique_ptr<CFile> file) : m_file(std::move(file)) {}
 
 CStreamPC::~CStreamPC() {
-    if (!m_removeWhenDestroyed || !IsOpen()) return;
+    if (!m_removeWhenDestroyed || !IsOK()) return;
     const CString path = m_file->GetFilePath();
     m_file.reset();
     DeleteFile(path);

@@ -16,7 +16,7 @@ public:
     explicit CStreamPC(std::unique_ptr<CFile> file);
     ~CStreamPC() override;
 
-    bool IsOpen() const { return m_file && m_file->IsOpen(); }
+    bool IsOK() const override { return m_file && m_file->IsOpen(); }
 
     std::int32_t Read(void* destination, std::int32_t count) override;
     std::int16_t Write(const void* source, std::int32_t count) override;

@@ -128,6 +128,7 @@ TEST(XmlKeyCoder, AMissingKeyGivesTheDefault) {
     EXPECT_EQ(count, 0);
     CXPoint point(1, 2);
     coder.ReadObject("x", &point);
+    ReadEntries("<key>x</key><string>no record</string>").ReadObject("x", &point);
     EXPECT_EQ(point.m_x, 1);
 }
 

@@ -52,9 +52,10 @@ TEST_F(KeyCoderPC, WritesItsFileWhenItIsDestroyed) {
 }
 
 TEST_F(KeyCoderPC, KeepsWhatStandsBeforeThePropertyList) {
-    m_folder.Write("setup.xml", "<?xml version=\"1.0\"?>\n<!-- mine -->\n" + kOldText);
+    m_folder.Write("setup.xml", "\xEF\xBB\xBF<?xml version=\"1.0\"?>\n<!-- mine -->\n" + kOldText);
     CKeyCoderPC(m_path, Mode::Write).WriteLong("Width", 1200);
-    EXPECT_TRUE(m_folder.Read("setup.xml").starts_with("<?xml version=\"1.0\"?>\n<!-- mine -->\n<plist "));
+    EXPECT_TRUE(m_folder.Read("setup.xml")
+                    .starts_with("\xEF\xBB\xBF<?xml version=\"1.0\"?>\n<!-- mine -->\n<plist "));
     EXPECT_EQ(ReadWidth(), 1200);
 }
 

@@ -72,7 +72,7 @@ TEST_F(StreamFactoryPC, TakesTheWriteProtectionOff) {
 
 TEST_F(StreamFactoryPC, AStreamOnAFileThatCannotBeOpenedThrowsWhenItIsUsed) {
     const std::unique_ptr<CStream> stream = gStreamFactory->OpenFileStream(SpecOf("missing\\a.bin"));
-    ASSERT_NE(stream, nullptr);
+    EXPECT_FALSE(stream->IsOK());
     EXPECT_THROW(stream->ReadInt32(), CFileException);
     EXPECT_THROW(stream->WriteInt32(1), CFileException);
     EXPECT_FALSE(Exists(SpecOf("missing\\a.bin")));
