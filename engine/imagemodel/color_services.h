@@ -1,25 +1,95 @@
-// What corrections and documents ask of colour management. The colour manager derives from it and stays
-// its owner's; whoever takes a pointer also accepts none.
+// What corrections, line handlers and documents ask of colour management. The colour manager derives from it
+// and stays its owner's.
+//
+// Samples are 14-bit values in 16-bit words, a pixel is red, green and blue, and every count is in pixels.
+// A conversion whose transform cannot be made leaves the line as it is or falls back to a plain formula.
 #pragma once
 
 #include <cstdint>
+#include <string>
 
 class CFileSpec;
 class CStream;
+
+// Where a conversion leads.
+enum ColorTarget : std::int32_t {
+    // From the input profile to the monitor.
+    kSourceSystem = 0,
+    kSourceEdit = 1,
+    // To the output profile of the colour kind.
+    kSourceDestination = 2,
+    // To the output profile and on to the monitor.
+    kSoftProof = 3,
+};
+
+// The colours of a conversion's output.
+enum ColorKind : std::int32_t { kOutDontCare = 0, kOutCMYK = 1, kOutRGB = 2, kOutGray = 3 };
+
+// The settings that name profiles.
+enum ProfileKind : std::int32_t {
+    kProfileInput = 0,
+    kProfileRGB = 1,
+    kProfileCMYK = 2,
+    kProfileGray = 3,
+};
 
 class CColorServices {
 public:
     virtual ~CColorServices() = default;
 
-    // Converts 14-bit RGB pixels in place through the transform of a target and colour kind.
+    // --- Lines ---
+
+    // In place.
     virtual void RGBToRGB(std::int32_t target, std::uint16_t* pixels, std::int32_t count,
                           std::int32_t colorKind) = 0;
+    // The grey values may lie over the pixels.
+    virtual void RGBToGray(const std::uint16_t* pixels, std::uint16_t* gray, std::int32_t count) = 0;
+    // In place, through the transform of grey output.
+    virtual void GrayToGray(std::uint16_t* gray, std::int32_t count) = 0;
+    virtual void GrayToRGB(std::int32_t target, const std::uint16_t* gray, std::uint16_t* pixels,
+                           std::int32_t count) = 0;
+    // Four bytes for each pixel.
+    virtual void RGBToCMYK(std::int32_t target, const std::uint16_t* pixels, std::uint8_t* cmyk,
+                           std::int32_t count) = 0;
+    // One bit for each pixel, the first in the most significant bit; set above the threshold, which is an
+    // 8-bit level. Bits behind the last pixel stay as they are.
+    virtual void RGBToLineArt(const std::uint16_t* pixels, std::uint8_t* bits, std::int32_t count,
+                              std::uint16_t threshold) = 0;
+    // Three weights, or none for those of luminance.
+    virtual void RGBToGrayWeighted(const float* weights, const std::uint16_t* pixels, std::uint16_t* gray,
+                                   std::int32_t count) = 0;
+
+    // Split pixels into an intensity and a triple of luminance, red share and blue share, and join
+    // intensities and shares again. Sharpening works on them.
+    virtual void RGBToIntensityChromaLine(std::int32_t count, std::uint16_t* triples,
+                                          std::uint16_t* intensities, const std::uint16_t* pixels) = 0;
+    virtual void IntensityChromaToRGBLine(std::int32_t count, const std::uint16_t* intensities,
+                                          const std::uint16_t* triples, std::uint16_t* pixels) = 0;
+
+    // --- Profiles ---
+
+    // Whether output goes through the output profiles.
+    virtual void SetConvert(bool convert) = 0;
+    // Clears the name of a profile that cannot be opened; -1 for the placeholders of default profiles, which
+    // stay as they are. Tells the profile's own name when it is asked for.
+    virtual std::int16_t ValidateProfile(std::int32_t profileKind, CFileSpec& profile,
+                                         std::string* name = nullptr) = 0;
+    // The setters answer whether the profile changed.
+    virtual bool SetProfileByName(std::int32_t profileKind, const std::string& name) = 0;
+    virtual bool SetRGBProfile(const CFileSpec& profile) = 0;
+    virtual bool SetCMYKProfile(const CFileSpec& profile) = 0;
+    virtual bool SetGrayProfile(const CFileSpec& profile) = 0;
+    // The profile that a placeholder stands for now; any other profile as it is.
+    virtual CFileSpec ResolveProfileKey(const CFileSpec& profile, std::int32_t profileKind) = 0;
 
     // Names the profile that an image of this output type carries; -1 when it carries none.
     virtual std::int16_t GetProfileToEmbed(std::int32_t outputMode, CFileSpec& profile,
                                            std::int32_t& profileKind) = 0;
-
     // Writes the profile's bytes and answers their number.
     virtual std::int32_t FlattenResolvedProfileEx(CStream& stream, const CFileSpec& profile,
                                                   std::int32_t profileKind) = 0;
+    // The size of the profile that an image of this output type carries, 0 for none; and the same, writing
+    // the profile.
+    virtual std::int32_t FlattenProfileToEmbed(std::int32_t outputMode) = 0;
+    virtual std::int32_t FlattenProfileToEmbedEx(CStream& stream, std::int32_t outputMode) = 0;
 };

@@ -3,9 +3,9 @@
 #include <cmath>
 #include <random>
 
-#include "engine/imagemodel/color_services.h"
 #include "engine/imagemodel/image_correction.h"
 #include "tests/support/engine/application_stand_in.h"
+#include "tests/support/engine/plain_colors.h"
 
 namespace {
 
@@ -100,15 +100,13 @@ TEST(CorrectionTablesTest, LimitsASuddenRise) {
     EXPECT_EQ(table[8300], 16383);
 }
 
-class CastingColors : public CColorServices {
+class CastingColors : public PlainColors {
 public:
     void RGBToRGB(std::int32_t, std::uint16_t* pixels, std::int32_t count, std::int32_t) override {
         ASSERT_EQ(count, 1);
         pixels[0] += 640;
         pixels[2] -= 640;
     }
-    std::int16_t GetProfileToEmbed(std::int32_t, CFileSpec&, std::int32_t&) override { return -1; }
-    std::int32_t FlattenResolvedProfileEx(CStream&, const CFileSpec&, std::int32_t) override { return 0; }
 };
 
 TEST(GrayBalanceTest, MovesGreyPointsToTheirMean) {

@@ -1,0 +1,271 @@
+// The one image that the application works on: its correction and description, the sources it comes from, the
+// picture of the preview, and every pass that turns source lines into something visible or stored. The
+// application makes one at its start; background jobs have one of their own.
+//
+// A pass runs on the thread that calls it, prepares the corrections first, and answers a status: 0 or
+// kScanFinished for a normal end, kScanCancelled, or what the source or the file said.
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "engine/foundation/file_spec.h"
+#include "engine/foundation/progress.h"
+#include "engine/imagemodel/image_correction.h"
+#include "engine/imagemodel/image_description.h"
+#include "engine/pipeline/histogram.h"
+#include "engine/pipeline/scanner.h"
+
+class CColorServices;
+class CFilmRepairManager;
+class CImageBuffer;
+class CImageDirectory;
+class CImageSetting;
+class CLineHandler;
+class CPixelCorrection;
+class CResize;
+class CSharpenAndBlur;
+class CStream;
+class CStreamMemory;
+
+constexpr std::int16_t kScanFinished = -1;
+constexpr std::int16_t kScanCancelled = 1;
+
+// A picture on the screen: four bytes for each pixel, blue, green, red and 0. Width and height are those of
+// the image before mirroring and rotation.
+struct ViewBits {
+    std::uint8_t* bits = nullptr;
+    std::int32_t rowBytes = 0;
+    std::int32_t width = 0;
+    std::int32_t height = 0;
+};
+
+// Tells that the rows of a view from one to the other were drawn.
+using RowsDrawn = std::function<void(std::int32_t from, std::int32_t to)>;
+
+class CImageData {
+public:
+    CImageData();
+    virtual ~CImageData();
+    CImageData(const CImageData&) = delete;
+    CImageData& operator=(const CImageData&) = delete;
+
+    // --- What it works with. Colour manager, correction, description and pre-converter stay their owners'.
+    // ---
+
+    CColorServices* GetColorManager() const { return m_colorManager; }
+    void SetColorManager(CColorServices* manager) { m_colorManager = manager; }
+    CImageCorrection* GetCorrection() const { return m_correction; }
+    void SetCorrection(CImageCorrection* correction) { m_correction = correction; }
+    CImageDescription* GetDescription() const { return m_description; }
+    // Binds the active source to it too.
+    void SetDescription(CImageDescription* description);
+    CProgress* GetProgress() const { return m_progress.get(); }
+    void SetProgress(std::unique_ptr<CProgress> progress);
+    // Converts source pixels before the corrections.
+    CPixelCorrection* GetPreConverter() const { return m_preConverter; }
+    void SetPreConverter(CPixelCorrection* converter) { m_preConverter = converter; }
+    // The source delivers a camera's raw data.
+    bool IsRawMode() const { return m_rawMode; }
+    void SetRawMode(bool raw) { m_rawMode = raw; }
+    bool IsDustRepairEnabled() const { return m_dustRepairEnabled; }
+    void EnableDustRepair(bool enable) { m_dustRepairEnabled = enable; }
+    // The name of the loaded setup.
+    std::string GetName() const { return m_name; }
+    void SetName(const std::string& name) { m_name = name; }
+    // 1 sharpens by the output resolution, whatever the correction says.
+    void SetSharpeningMode(std::int32_t mode) { m_sharpeningMode = mode; }
+    std::int32_t GetCurrentSetupId() const { return m_currentSetupId; }
+
+    // --- Sources ---
+
+    // 1 the film scanner, 2 the one that reads files, any other the active one; null when there is none.
+    CScanner* GetScanner(std::int32_t kind);
+    void SelectImageSource(std::int32_t kind);
+
+    // --- The preview ---
+
+    // Makes the correction's tables current.
+    void PrepareCorrections();
+    void CreatePreviewBuffer();
+    CImageBuffer* GetPreviewBuffer() const { return m_previewBuffer.get(); }
+    // The pixels that the last preview scan filled.
+    std::int32_t GetPreviewPixelCount() const { return m_previewPixelCount; }
+
+    // Scans the whole area into the preview and the view.
+    std::int16_t ScanPreview(const ViewBits& view, const RowsDrawn& rowsDrawn);
+    // Scans through a chain of handlers. Without a title no progress is shown.
+    std::int16_t ScanToHandler(std::unique_ptr<CLineHandler> handler, const char* title,
+                               CImageBuffer* buffer = nullptr, const CScanSpec* spec = nullptr);
+    // The same with all corrections made for the screen. The source may write a small copy of the picture.
+    std::int16_t ApplyCorrectionsToPreview(std::uint8_t* view, std::int32_t rowBytes,
+                                           const RowsDrawn& rowsDrawn, std::uint16_t* reducedImage = nullptr,
+                                           std::int32_t reducedWidth = 0);
+    // Draws the preview again with the current settings. False when it was stopped.
+    bool RenderPreview(std::uint8_t* view, std::int32_t rowBytes, bool showClipping);
+    // From any thread: ends RenderPreview early.
+    void RequestStop() { m_stopRequested = true; }
+
+    // Draws a line of processed pixels that begins at a column of the image.
+    void PutViewLine(const std::uint16_t* line, const ViewBits& view, std::int32_t firstColumn,
+                     std::int32_t row, std::int32_t pixelCount);
+
+    // --- Output ---
+
+    // The final pass. Without a title no progress is shown.
+    std::int16_t WriteProcessedImage(CStream& output, const char* title);
+    std::int16_t SaveProcessedImage(const CFileSpec& file, const char* title = nullptr);
+    // Writes the file's directory; the stream then stands where the pixels begin. 0 for success.
+    std::int16_t CreateTiffDirectory(CStream& output);
+    // Copies an image that was written without its rotation. The memory is what the copy may use.
+    std::int16_t WriteRotatedLines(CStream& unrotated, CStream& output, std::int32_t memory);
+    // Scans the crop into a stream: as it comes from the source (unscaled, with a border), or processed.
+    std::int16_t ScanToStream(CStream& output, const char* title, bool correct, bool nativeWidth);
+
+    // --- Blocks of pixels for other windows. Streams hold 16-bit samples in memory order. ---
+
+    void ConvertLines(CStream& source, CStream& output, std::int64_t pixelCount);
+    struct ResizeJob {
+        CStream* source;
+        CStream* output;
+        // What the source holds, with its border.
+        ScannedSizes read;
+        // The part of it without the border, and what becomes of it.
+        std::int32_t sourceWidth;
+        std::int32_t sourceHeight;
+        std::int32_t outputWidth;
+        std::int32_t outputHeight;
+        double resolution;
+    };
+    void ResizeLines(const ResizeJob& job);
+    // From 16-bit to 14-bit samples.
+    void CorrectBlock(std::int32_t width, std::int32_t lineCount, const std::uint16_t* source,
+                      std::uint16_t* output);
+
+    // --- Measurements ---
+
+    using HistogramBins = std::array<std::uint8_t, 256>;
+    // Bins in per cent of the largest one. Counts source levels (raw) or corrected ones.
+    void ComputeHistograms(bool raw, HistogramBins& red, HistogramBins& green, HistogramBins& blue,
+                           HistogramBins& combined);
+    const CHistogram& GetHistogram(std::int32_t set, std::int32_t channel) const {
+        return m_histograms[set][channel];
+    }
+    float GetAverageLevel() const { return m_averageLevel; }
+    std::uint16_t GetMaximumLevel() const { return m_maximumLevel; }
+    // The highest level that clips at most 0.8 % of the samples.
+    std::int32_t GetHistogramClipLevel() const;
+
+    // Pixels other than the preview's, with 16-bit samples.
+    struct PixelSource {
+        const std::uint16_t* pixels;
+        std::int32_t width;
+        std::int32_t height;
+    };
+    // The mean of the square around a place of the view, which is given as a fraction of its size.
+    CImageCorrection::RGBLevels GetPixelValues(bool corrected, std::int32_t radius, double x, double y,
+                                               const PixelSource* source = nullptr);
+    // The darkest and the brightest level of each channel in a region of the preview, after smoothing.
+    void FindRegionExtremes(std::int32_t left, std::int32_t top, std::int32_t right, std::int32_t bottom,
+                            CImageCorrection::RGBLevels& darkest,
+                            CImageCorrection::RGBLevels& brightest) const;
+    // Sets the correction's shadows and highlights from the crop: mode 0 from the extremes, others from the
+    // histograms.
+    void MeasureLevels(std::int32_t mode);
+
+    // --- Settings ---
+
+    // Copies a correction and a description, its own for none, into a setting, a new one for none. Answers
+    // the new one.
+    std::unique_ptr<CImageSetting> MakeImageSetting(const CImageCorrection* correction = nullptr,
+                                                    CImageSetting* setting = nullptr,
+                                                    const CImageDescription* description = nullptr);
+    // Remembers a setup and its settings as loaded; reads them when none are given.
+    std::int16_t LoadSetup(std::int32_t id, CImageCorrection* correction, CImageDescription* description);
+    std::int16_t ApplySetupById(std::int32_t id);
+    void CopySettingsFrom(const CImageSetting& setting);
+    // True when the settings differ from the setup as loaded, or none was loaded.
+    bool CompareWithSnapshot();
+    void WriteSnapshot(CStream& stream, CImageCorrection& correction, CImageDescription& description);
+    // Hands a correction's profiles to the colour manager.
+    void UpdateColorWorld(const CImageCorrection* correction = nullptr);
+
+    // --- Geometry ---
+
+    std::int64_t GetOutputByteSize();
+    std::int32_t GetBitsPerPixel() const;
+    void ResetCropToFullImage();
+    float GetCropWidthOrFull();
+    float GetCropHeightOrFull();
+    // The zoom that makes the output this large; the description keeps its own.
+    float FindZoomForSize(double megabytes);
+
+    // --- Dust repair and sharpening ---
+
+    void SetupDustRepair(std::int32_t lineWidth, double resolution, double gamma, bool show);
+    // Answers how many lines more than the crop the repair wants around it.
+    std::int32_t PrepareDustRepair(double resolution);
+    CFilmRepairManager* GetRepairManager() const { return m_repair.get(); }
+
+    struct AutoSharpening {
+        float sigma;
+        std::int32_t amount;
+    };
+    // False while the correction decides on the sharpening.
+    bool GetAutoSharpening(float strength, AutoSharpening& sharpening) const;
+    // With the image's own correction and colour manager for none. Null when there is no memory.
+    virtual std::unique_ptr<CSharpenAndBlur> CreateSharpenFilter(std::int32_t width, float level,
+                                                                 float strength,
+                                                                 CImageCorrection* correction = nullptr,
+                                                                 CColorServices* colorManager = nullptr);
+
+protected:
+    // Bytes for the ring of scan lines.
+    virtual std::int32_t GetLineBufferBudget() const { return 100000; }
+    virtual bool IsStopRequested() const { return m_stopRequested; }
+    // Called every 20 lines of a render.
+    virtual void Yield() {}
+    // What the application brings: the source that reads files, and the directory of an output file.
+    virtual std::unique_ptr<CScanner> CreateFileScanner() { return nullptr; }
+    virtual std::unique_ptr<CImageDirectory> CreateDirectory(CStream& output) { return nullptr; }
+
+    std::unique_ptr<CScanner> m_deviceScanner;
+    std::unique_ptr<CScanner> m_fileScanner;
+    CScanner* m_activeSource = nullptr;
+
+private:
+    CColorServices* m_colorManager = nullptr;
+    CImageCorrection* m_correction = nullptr;
+    CImageDescription* m_description = nullptr;
+    CPixelCorrection* m_preConverter = nullptr;
+    std::unique_ptr<CProgress> m_progress;
+
+    std::unique_ptr<CImageBuffer> m_previewBuffer;
+    std::int32_t m_previewPixelCount = 0;
+    std::atomic<bool> m_stopRequested = false;
+
+    float m_averageLevel = 0.0f;
+    std::uint16_t m_maximumLevel = 0;
+    // Source levels, then corrected ones; red, green and blue.
+    std::array<std::array<CHistogram, 3>, 2> m_histograms;
+
+    bool m_rawMode = false;
+    bool m_dustRepairEnabled = true;
+    std::unique_ptr<CFilmRepairManager> m_repair;
+    std::unique_ptr<CResize> m_resizer;
+    std::int32_t m_sharpeningMode = 0;
+
+    std::int32_t m_currentSetupId = -1;
+    std::string m_name;
+    std::unique_ptr<CStreamMemory> m_snapshot;
+};
+
+// A correction and a description together, in keyed form. Nothing happens when one is missing.
+void WriteSettingsToKeyCoder(const CImageCorrection* correction, CStream* stream,
+                             const CImageDescription* description);
+void ReadSettingsFromKeyCoder(CStream* stream, CImageCorrection* correction, CImageDescription* description);

@@ -1,0 +1,42 @@
+// One stage of the chain that every picture passes line by line. A handler takes a line, does its work and
+// may pass it, or a line of its own, to the next handler, which it owns: deleting the first handler deletes
+// the chain.
+//
+// A line holds three 16-bit samples for each pixel, red, green and blue, with 14-bit values. Handlers may
+// overwrite it; whoever still needs a line passes a copy.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+
+class CStream;
+
+class CLineHandler {
+public:
+    // Writes the samples as they are, little-endian, and passes the line on.
+    CLineHandler() = default;
+    CLineHandler(std::int32_t width, CStream* output) : m_width(width), m_output(output) {}
+    virtual ~CLineHandler() = default;
+    CLineHandler(const CLineHandler&) = delete;
+    CLineHandler& operator=(const CLineHandler&) = delete;
+
+    // Answers a status, 0 for success. Whoever runs a scan stops at the first other one.
+    virtual std::int16_t ProcessLine(std::uint16_t* line);
+    // Ends the image, once, after its last line.
+    virtual std::int16_t Flush();
+
+    // Whether lines may be mirrored before they come here.
+    bool GetFlag() const { return m_acceptsMirroredLines; }
+
+    // Answers the handler that was next before.
+    std::unique_ptr<CLineHandler> SetNext(std::unique_ptr<CLineHandler> next);
+    CLineHandler* GetNext() const { return m_next.get(); }
+
+protected:
+    // Pixels for each line.
+    std::int32_t m_width = 0;
+    // Stays its owner's; null where nothing is written.
+    CStream* m_output = nullptr;
+    bool m_acceptsMirroredLines = true;
+    std::unique_ptr<CLineHandler> m_next;
+};

@@ -1,0 +1,99 @@
+// Everything that delivers an image line by line: a film scanner, or a stored image that is read like one.
+// A pass calls StartScan, then ReadLine until it answers something other than 0, and EndScan when it stops
+// before the end. Lengths are in centimetres, resolutions in pixels per inch.
+#pragma once
+
+#include <cstdint>
+
+#include "engine/pipeline/scan_spec.h"
+
+class CFilmRepairManager;
+class CImageDescription;
+class CProgress;
+
+// What an unscaled scan delivers: the pixels of a line and the lines, and how many of them are the border
+// left of the crop and above it.
+struct ScannedSizes {
+    std::int32_t linePixels = 0;
+    std::int32_t lines = 0;
+    std::int32_t marginPixels = 0;
+    std::int32_t marginLines = 0;
+};
+
+class CScanner {
+public:
+    CScanner() = default;
+    virtual ~CScanner() = default;
+    CScanner(const CScanner&) = delete;
+    CScanner& operator=(const CScanner&) = delete;
+
+    // --- A scan ---
+
+    // What StartScan answers for a scan that runs all the same, without an autofocus position.
+    static constexpr std::int16_t kNoAutoFocus = 8;
+    // What ReadLine answers behind the last line. The source has ended the scan by then.
+    static constexpr std::int16_t kEndOfImage = -1;
+
+    // Answers a status, 0 for a scan that runs. A preview passes its specification and asks for the whole
+    // area (frameMode). With `reducedImage` a small copy of the whole picture, `reducedWidth` pixels wide, is
+    // written there on the way. Unscaled lines come as the source reads them, with a border around the crop.
+    virtual std::int16_t StartScan(CImageDescription* description, bool frameMode, CProgress* progress,
+                                   std::uint16_t* reducedImage, std::int32_t reducedWidth,
+                                   const CScanSpec* spec, bool unscaled, std::int32_t border) = 0;
+    // Writes 14-bit samples, red, green and blue, and adds their number to the count. Answers 0 for a line,
+    // kEndOfImage, or the status of an error.
+    virtual std::int16_t ReadLine(std::uint16_t* line, std::int32_t& sampleCount) = 0;
+    virtual void EndScan() = 0;
+
+    // The lines that the running scan delivers.
+    virtual std::uint32_t GetOutputLineCount() const = 0;
+    virtual ScannedSizes GetImageSizes() const = 0;
+    // How much room the source's own buffer has. A scanner whose buffer runs full must stop and start again,
+    // so lines are read before others are worked on while there is little.
+    virtual std::int32_t GetBufferFreePercent() { return 100; }
+    virtual bool IsLineReady() { return true; }
+    // The source's own treatment of each line that was read.
+    virtual void ApplyOutputTable(std::uint16_t* line, std::int32_t pixelCount) {}
+
+    // --- The area and its resolution for the current description ---
+
+    virtual float GetMaxHeight() = 0;
+    virtual float GetMaxWidth(bool anyHolder = false, const CImageDescription* description = nullptr) = 0;
+    // The size of the preview that was last made.
+    virtual std::int32_t GetSpecLines() const { return static_cast<std::int32_t>(m_scanSpec.GetHeight()); }
+    virtual std::int32_t GetSpecPixels() const { return static_cast<std::int32_t>(m_scanSpec.GetWidth()); }
+    // The resolution of a preview, and the one that the lines of a final scan are read with.
+    virtual float GetScanResolution() = 0;
+    virtual float ChooseScanResolution() = 0;
+    // Output pixels for each pixel that is read.
+    virtual float GetScanScale() = 0;
+    // For the shadow-noise step and the sharpening.
+    virtual float GetNoiseLevel() { return 0.0f; }
+    // A preview of at most this many pixels.
+    CScanSpec MakePreviewScanSpec(std::uint32_t pixelLimit);
+
+    // --- What only film scanners have ---
+
+    // 1 to 13, 0 while the model is unknown.
+    std::int32_t GetModel() const { return m_model; }
+    virtual std::int32_t GetProtocolClass() const { return 0; }
+    // The sensor's exposure in the scanner's own unit, 0 when it tells none.
+    virtual std::int32_t ReadIntegrationTime(bool readAgain) { return 0; }
+    virtual void MoveHome() {}
+
+    // --- What the image data sets. All stay their owners'. ---
+
+    CImageDescription* GetDescription() const { return m_description; }
+    void SetDescription(CImageDescription* description) { m_description = description; }
+    // While it is active, the source passes its lines through it.
+    CFilmRepairManager* GetRepairManager() const { return m_repair; }
+    void SetRepairManager(CFilmRepairManager* repair) { m_repair = repair; }
+
+protected:
+    CImageDescription* m_description = nullptr;
+    CFilmRepairManager* m_repair = nullptr;
+    std::int32_t m_model = 0;
+    CScanSpec m_scanSpec;
+    // The width of a preview before it is fitted to the limits.
+    std::uint16_t m_previewBase = 900;
+};
