@@ -135,6 +135,7 @@ CBitmap* CDC::SelectObject(CBitmap* bitmap) {
     m_state->bitmap = bitmap ? bitmap->m_picture : nullptr;
     m_state->isMask = bitmap && bitmap->m_bitsPerPixel == 1;
     m_state->surface = m_state->bitmap ? std::make_shared<DrawingSurface>(m_state->bitmap.get()) : nullptr;
+    if (m_state->bitmap) m_state->pixelRatio = m_state->bitmap->devicePixelRatio();
     return std::exchange(m_state->bitmapObject, bitmap);
 }
 
@@ -274,10 +275,6 @@ bool CDC::PtVisible(CPoint point) const {
 
 bool CDC::RectVisible(const CRect& rect) const {
     return m_state->Reachable().intersects(ToQRect(rect + GetViewportOrg()));
-}
-
-bool CDC::IsPrinting() const {
-    return false;
 }
 
 int CDC::GetDeviceCaps(int capability) const {

@@ -189,7 +189,6 @@ public:
     bool RectVisible(const CRect& rect) const;
 
     int GetDeviceCaps(int capability) const;
-    bool IsPrinting() const;
 
     // Lines are drawn up to their last point, without it.
     CPoint MoveTo(CPoint point);

@@ -277,6 +277,28 @@ TEST(DeviceContext, PlacesTextByItsFlags) {
     EXPECT_GT(inkBounds("&T", DT_NOPREFIX).Width(), inkBounds("&T", DT_LEFT).Width());
 }
 
+TEST(DeviceContext, UsesAllPixelsOfAFineScreen) {
+    QImage screen(8, 4, QImage::Format_RGB32);
+    screen.setDevicePixelRatio(2);
+    CBitmap window;
+    window.SetPicture(screen);
+    CDC windowDc, memoryDc;
+    windowDc.CreateCompatibleDC(nullptr);
+    windowDc.SelectObject(&window);
+    memoryDc.CreateCompatibleDC(&windowDc);
+    CBitmap copy;
+    copy.CreateCompatibleBitmap(&windowDc, 4, 2);
+    EXPECT_EQ(copy.GetSize(), CSize(4, 2));
+    EXPECT_EQ(copy.GetPicture()->width(), 8);
+    memoryDc.SelectObject(&copy);
+    memoryDc.FillSolidRect(CRect(0, 0, 4, 2), red);
+    copy.GetPicture()->setPixelColor(3, 1, Qt::blue);  // half a unit
+    windowDc.BitBlt(0, 0, 4, 2, &memoryDc, 0, 0, SRCCOPY);
+    EXPECT_EQ(window.GetPicture()->copy(), copy.GetPicture()->copy());
+    windowDc.BitBlt(0, 0, 2, 1, &windowDc, 1, 0, SRCCOPY);
+    EXPECT_EQ(window.GetPicture()->pixelColor(1, 1), QColor(Qt::blue)) << "a context copies inside itself";
+}
+
 TEST(DeviceContext, WorksWithoutAnythingToDrawOn) {
     CDC none;
     EXPECT_FALSE(none);
