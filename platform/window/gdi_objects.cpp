@@ -7,6 +7,7 @@
 #include <QImage>
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 
 #include "platform/window/dc_state.h"
 #include "platform/window/picture_file.h"
@@ -98,6 +99,20 @@ bool CBitmap::CreateDIBSection(int width, int height, void** bits) {
     if (!CreateBitmap(width, height, 32)) return false;
     *bits = m_picture->bits();
     return true;
+}
+
+int CBitmap::GetDIBits(const BITMAPINFOHEADER& header, void* bits) const {
+    const int height = std::abs(header.biHeight);
+    if (!m_picture || !bits || header.biBitCount != 32) return 0;
+    if (m_picture->width() != header.biWidth || m_picture->height() != height) return 0;
+    const QImage pixels = m_picture->convertToFormat(QImage::Format_RGB32);
+    const std::size_t rowBytes = static_cast<std::size_t>(header.biWidth) * 4;
+    for (int y = 0; y < height; ++y) {
+        const int row = header.biHeight > 0 ? height - 1 - y : y;
+        std::memcpy(static_cast<std::uint8_t*>(bits) + rowBytes * static_cast<std::size_t>(row),
+                    pixels.scanLine(y), rowBytes);
+    }
+    return height;
 }
 
 bool CBitmap::LoadBitmap(int resourceId) {

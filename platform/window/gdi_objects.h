@@ -124,6 +124,9 @@ public:
     bool CreateCompatibleBitmap(const CDC* device, int width, int height);
     // Rows top-down, 4 bytes for a pixel (blue, green, red, unused); `bits` is valid as long as the bitmap.
     bool CreateDIBSection(int width, int height, void** bits);
+    // Copies the pixels out, as the header describes them: 32 bits, either order of rows. Answers the number
+    // of rows, or 0.
+    int GetDIBits(const BITMAPINFOHEADER& header, void* bits) const;
     // From the resources, at the size that the picture was drawn for.
     bool LoadBitmap(int resourceId);
     void DeleteObject();

@@ -192,6 +192,19 @@ TEST(DeviceContext, DrawsPartsOfPixelBlocksInAllDepthsAndRowOrders) {
             EXPECT_EQ(dc.Read(), "rrgg\nrrgg\nrrgg\nrrgg\n") << bits << " bits, bottom-up " << bottomUp;
         }
     }
+    // What was drawn comes out again in both orders.
+    for (const int height : {2, -2}) {
+        Canvas picture(2, 2);
+        BITMAPINFO info = makeBlock(32).info;
+        info.bmiHeader.biHeight = height;
+        std::vector<std::uint32_t> pixels(4);
+        picture.FillSolidRect(CRect(0, 0, 1, 1), red);
+        EXPECT_EQ(picture.m_bitmap.GetDIBits(info.bmiHeader, pixels.data()), 2);
+        EXPECT_EQ(pixels[height > 0 ? 2 : 0] & 0xFFFFFF, 0xFF0000u);
+        picture.FillSolidRect(CRect(0, 0, 2, 2), green);
+        picture.StretchDIBits(0, 0, 2, 2, 0, 0, 2, 2, pixels.data(), &info);
+        EXPECT_EQ(picture.Read(), "r.\n..\n");
+    }
     Canvas dc(2, 2);
     Block odd = makeBlock(32);
     odd.info.bmiHeader.biBitCount = 7;
