@@ -33,6 +33,9 @@ CFileSpec GetSettingsFolderSpec();
 // long as the program runs; the default text as long as the caller keeps it.
 const char* GetLocalizedString(const char* defaultText, std::int32_t id);
 
+// A line in the window that is shown while the program starts; nothing at any other time.
+void ShowStartupStatus(const char* text);
+
 // Shows a text with an OK button and returns when the user has closed it. An empty text shows nothing.
 void ShowInfoMessage(const char* text, const char* caption = nullptr);
 void ShowErrorMessage(const char* text);

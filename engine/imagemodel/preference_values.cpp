@@ -35,10 +35,9 @@ std::array<std::int16_t, 25> PreferenceValues::DefaultFlashDelays() {
 }
 
 std::array<CFileSpec, 3> PreferenceValues::DefaultOutProfiles() {
-    // By these names colour management knows that the default profile of the kind is meant.
     std::array<CFileSpec, 3> profiles;
-    profiles[0].SetName(".dfR:");
-    profiles[1].SetName(".dfC:");
-    profiles[2].SetName(".dfG:");
+    for (std::size_t kind = 0; kind < profiles.size(); ++kind) {
+        profiles[kind].SetName(kDefaultProfileKeys[kind]);
+    }
     return profiles;
 }

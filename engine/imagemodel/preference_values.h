@@ -13,6 +13,8 @@
 
 inline constexpr std::int32_t kWindowStateCount = 22;
 inline constexpr std::int32_t kMotorPositionCount = 20;
+// Names that stand for the default output profile: of RGB, CMYK and grey.
+inline constexpr const char* kDefaultProfileKeys[] = {".dfR:", ".dfC:", ".dfG:"};
 
 // The user's settings as they are stored, each with the value that it has before anybody chose another one.
 struct PreferenceValues {

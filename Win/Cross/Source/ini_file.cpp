@@ -6,6 +6,7 @@
 #include <map>
 
 #include "Win/Cross/Source/ini_sections.h"
+#include "Win/Cross/Source/whole_file.h"
 #include "platform/base/file.h"
 #include "platform/base/file_system.h"
 
@@ -24,13 +25,6 @@ struct LTCIniFile::LTCIniFileParam {
 namespace {
 
 constexpr std::size_t kLongestValue = 259;
-
-std::string ReadWholeFile(const std::string& path) {
-    CFile file(path, CFile::modeRead);
-    std::string text(file.GetLength(), '\0');
-    text.resize(file.Read(text.data(), text.size()));
-    return text;
-}
 
 bool IsNumber(std::string_view text) {
     if (text.starts_with("-")) text.remove_prefix(1);
@@ -103,9 +97,7 @@ bool LTCIniFile::Save() {
     std::string text = FormatIniText(m_shared->sections);
     if (text == m_shared->storedText) return true;
     try {
-        CSafeFile file(m_path);
-        file.Write(text.data(), text.size());
-        file.Commit();
+        WriteWholeFile(m_path, text);
     } catch (const CFileException&) {
         std::puts("write_file failed...");
         return false;

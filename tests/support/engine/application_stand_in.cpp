@@ -60,6 +60,10 @@ const char* GetLocalizedString(const char* defaultText, std::int32_t id) {
     return defaultText ? defaultText : "";
 }
 
+void ShowStartupStatus(const char* text) {
+    Keep(standIn.messages, text);
+}
+
 void ShowInfoMessage(const char* text, const char* caption) {
     Keep(standIn.messages, text);
 }

@@ -1,0 +1,16 @@
+#include "Win/Cross/Source/whole_file.h"
+
+#include "platform/base/file.h"
+
+std::string ReadWholeFile(const CString& path) {
+    CFile file(path, CFile::modeRead | CFile::shareDenyNone);
+    std::string contents(file.GetLength(), '\0');
+    contents.resize(file.Read(contents.data(), contents.size()));
+    return contents;
+}
+
+void WriteWholeFile(const CString& path, std::string_view contents) {
+    CSafeFile file(path);
+    file.Write(contents.data(), contents.size());
+    file.Commit();
+}

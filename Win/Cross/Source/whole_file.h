@@ -1,0 +1,11 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "platform/base/string.h"
+
+// Both throw CFileException.
+std::string ReadWholeFile(const CString& path);
+// Until the new contents are on the disk the old file stays as it is.
+void WriteWholeFile(const CString& path, std::string_view contents);

@@ -1,0 +1,9 @@
+// Colour profiles as files: where the installed ones lie, and whether a file is one.
+#pragma once
+
+#include "platform/base/string.h"
+
+// The folder of this user's profiles, without a backslash at its end. It is made when the first one is
+// installed.
+CString GetColorDirectory();
+bool IsColorProfileFile(const CString& path);
