@@ -1,0 +1,114 @@
+#pragma once
+
+#include <algorithm>
+#include <functional>
+#include <vector>
+
+#include "engine/pipeline/scanner.h"
+
+// A scanner that delivers a picture which the test knows, in the size that the test says, and does on the way
+// what real ones do: it pauses, fills its own buffer, refuses to start, fails in the middle. It records what
+// was asked of it.
+class ScriptedScanner : public CScanner {
+public:
+    ScriptedScanner(std::int32_t pictureWidth, std::int32_t pictureHeight)
+        : width(pictureWidth), height(pictureHeight) {}
+
+    // The picture, by column, row and channel.
+    std::function<std::uint16_t(std::int32_t, std::int32_t, std::int32_t)> picture =
+        [](std::int32_t x, std::int32_t y, std::int32_t channel) {
+            return static_cast<std::uint16_t>((x * 7 + y * 13 + channel * 4001) % 16384);
+        };
+    std::int32_t width;
+    std::int32_t height;
+    float scanResolution = 300;
+    float scale = 1.0f;
+    float noiseLevel = 0;
+
+    std::int32_t bufferFreePercent = 100;
+    // After each line IsLineReady answers false this many times.
+    std::int32_t pausesAfterLine = 0;
+    std::int16_t startStatus = 0;
+    // The line that fails, and how.
+    std::int32_t failingLine = -1;
+    std::int16_t failure = 5;
+    // Called before each line.
+    std::function<void(std::int32_t)> onLine;
+
+    bool running = false;
+    std::int32_t starts = 0;
+    std::int32_t ends = 0;
+    std::int32_t linesRead = 0;
+    std::int32_t homeMoves = 0;
+    bool unscaled = false;
+
+    std::int16_t StartScan(CImageDescription* description, bool, CProgress*, std::uint16_t* reducedImage,
+                           std::int32_t reducedWidth, const CScanSpec* spec, bool nativeLines,
+                           std::int32_t) override {
+        ++starts;
+        if (startStatus != 0 && startStatus != kNoAutoFocus) return startStatus;
+        m_description = description;
+        m_columns = spec ? static_cast<std::int32_t>(spec->GetWidth()) : width;
+        m_lines = spec ? static_cast<std::int32_t>(spec->GetHeight()) : height;
+        unscaled = nativeLines;
+        linesRead = 0;
+        m_pausesLeft = 0;
+        running = true;
+        if (reducedImage) WriteReducedImage(reducedImage, reducedWidth);
+        return startStatus;
+    }
+
+    std::int16_t ReadLine(std::uint16_t* line, std::int32_t& sampleCount) override {
+        if (onLine) onLine(linesRead);
+        if (linesRead == failingLine) return failure;
+        if (linesRead >= m_lines) {
+            EndScan();
+            return kEndOfImage;
+        }
+        const std::int32_t y = linesRead * height / m_lines;
+        for (std::int32_t x = 0; x < m_columns; ++x) {
+            for (std::int32_t channel = 0; channel < 3; ++channel) {
+                line[3 * x + channel] = picture(x * width / m_columns, y, channel);
+            }
+        }
+        ++linesRead;
+        m_pausesLeft = pausesAfterLine;
+        sampleCount += 3 * m_columns;
+        return 0;
+    }
+
+    void EndScan() override {
+        ++ends;
+        running = false;
+        m_repair = nullptr;
+    }
+
+    std::uint32_t GetOutputLineCount() const override { return static_cast<std::uint32_t>(m_lines); }
+    ScannedSizes GetImageSizes() const override { return {m_columns, m_lines, 0, 0}; }
+    std::int32_t GetBufferFreePercent() override { return bufferFreePercent; }
+    bool IsLineReady() override { return m_pausesLeft == 0 || m_pausesLeft-- == 0; }
+
+    float GetMaxHeight() override { return height * 2.54f / scanResolution; }
+    float GetMaxWidth(bool, const CImageDescription*) override { return width * 2.54f / scanResolution; }
+    float GetScanResolution() override { return scanResolution; }
+    float ChooseScanResolution() override { return scanResolution; }
+    float GetScanScale() override { return scale; }
+    float GetNoiseLevel() override { return noiseLevel; }
+    void MoveHome() override { ++homeMoves; }
+
+private:
+    void WriteReducedImage(std::uint16_t* image, std::int32_t reducedWidth) const {
+        const std::int32_t reducedHeight = reducedWidth * height / width;
+        for (std::int32_t i = 0; i < reducedWidth * reducedHeight; ++i) {
+            const std::int32_t x = i % reducedWidth * width / reducedWidth;
+            const std::int32_t y = i / reducedWidth * height / reducedHeight;
+            for (std::int32_t channel = 0; channel < 3; ++channel) {
+                image[3 * i + channel] = static_cast<std::uint16_t>(picture(x, y, channel) << 2);
+            }
+        }
+    }
+
+    std::int32_t m_columns = 0;
+    std::int32_t m_lines = 0;
+    std::int32_t m_pausesLeft = 0;
+};
