@@ -1,4 +1,4 @@
-# module(FOLDER [USES folder...] [LIBRARIES library...])
+# module(FOLDER [USES folder...] [LIBRARIES library...] [TEST_LIBRARIES library...])
 #
 # Makes the static library of one folder, and the test program of tests/FOLDER where there is one.
 # Includes are written from the root ("engine/foundation/stream.h"). The include path is a folder of
@@ -33,7 +33,7 @@ function(refuse_relative_includes)
 endfunction()
 
 function(module folder)
-    cmake_parse_arguments(MODULE "" "" "USES;LIBRARIES" ${ARGN})
+    cmake_parse_arguments(MODULE "" "" "USES;LIBRARIES;TEST_LIBRARIES" ${ARGN})
     string(REPLACE "/" "_" target ${folder})
 
     file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${folder}/*.cpp)
@@ -68,7 +68,8 @@ function(module folder)
 
     file(GLOB_RECURSE tests CONFIGURE_DEPENDS tests/${folder}/*.cpp)
     if(tests)
-        test_program(${target}_tests tests/${folder} "${tests}" ${target} "${visible}" "${MODULE_LIBRARIES}")
+        test_program(${target}_tests tests/${folder} "${tests}" ${target} "${visible}"
+                     "${MODULE_LIBRARIES};${MODULE_TEST_LIBRARIES}")
     endif()
 endfunction()
 

@@ -2,7 +2,6 @@
 // desktop is touched before InitInstance.
 #pragma once
 
-#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <vector>
@@ -36,6 +35,9 @@ public:
     bool PostThreadMessage(UINT message, WPARAM wParam = 0, LPARAM lParam = 0);
 
     CWnd* m_pMainWnd = nullptr;
+
+protected:
+    int m_exitCode = 0;  // what PostQuitMessage said
 };
 
 class CWinApp : public CWinThread {
@@ -50,6 +52,7 @@ public:
 
     void AddDocTemplate(CDocTemplate* documentTemplate);  // takes it over
     CDocument* OpenDocumentFile(const char* path);
+    void CloseAllDocuments();
     void OnFileNew();  // a new document from the first template
     void OnAppExit();  // closes the main window, as the user would
 
@@ -59,7 +62,6 @@ public:
     bool WriteProfileInt(const char* section, const char* entry, int value);
     CString GetProfileString(const char* section, const char* entry, const char* standard = "");
     bool WriteProfileString(const char* section, const char* entry, const char* value);
-    CString GetProfileSection(const char* section) const;
 
     // Wait cursor with a nesting count; CWaitCursor does it for a scope.
     void BeginWaitCursor();
@@ -70,7 +72,10 @@ public:
     CString m_strRegistryKey;
 
 private:
+    CString GetProfileKey(const char* section) const;
+
     std::vector<std::unique_ptr<CDocTemplate>> m_templates;
+    int m_waitCursors = 0;
 };
 
 CWinApp* AfxGetApp();

@@ -22,7 +22,7 @@ public:
                            CWnd* parent = nullptr, CCreateContext* context = nullptr);
     // Makes what fills the frame: by default the view that the context names.
     virtual bool OnCreateClient(CREATESTRUCT* create, CCreateContext* context);
-    CWnd* CreateView(CCreateContext* context, UINT id = 0xE900);
+    CWnd* CreateView(CCreateContext* context, UINT id = AFX_IDW_PANE_FIRST);
 
     virtual CFrameWnd* GetActiveFrame() { return this; }
     CView* GetActiveView() const;
@@ -43,7 +43,6 @@ public:
     void PostNcDestroy() override;
 
     bool m_bAutoMenuEnable = true;  // menu items without a handler are disabled
-    bool m_bStayActive = false;     // looks active while one of its tool windows is
 
 protected:
     int OnCreate(CREATESTRUCT* create) override;
@@ -54,12 +53,14 @@ protected:
     void OnSetFocus(CWnd* loser) override;
     // Runs the update handler of each item.
     void OnInitMenuPopup(CMenu* popup, UINT index, bool systemMenu) override;
-    LRESULT WindowProc(UINT message, WPARAM wParam, LPARAM lParam) override;
+
+    // Gives the bars their place in `rect` and takes it off.
+    void PlaceBars(CRect& rect);
 
     UINT m_resourceId = 0;
     CString m_title;  // the frame's own part of the caption
     HACCEL m_accelerators = nullptr;
-    std::unique_ptr<CMenu> m_ownMenu;
+    std::unique_ptr<CMenu> m_ownMenu;  // from the resources
 
 private:
     HWND m_activeView = nullptr;

@@ -188,7 +188,6 @@ constexpr UINT WM_PASTE = 0x0302;
 constexpr UINT WM_CLEAR = 0x0303;
 constexpr UINT WM_UNDO = 0x0304;
 constexpr UINT WM_IDLEUPDATECMDUI = 0x0363;  // brings a frame's bars and controls up to date
-constexpr UINT WM_INITIALUPDATE = 0x0364;
 constexpr UINT WM_KICKIDLE =
     0x036A;  // sent to a modal dialog when its loop has nothing to do; answer 1 for more
 constexpr UINT WM_FLOATSTATUS = 0x036D;

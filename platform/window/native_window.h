@@ -16,6 +16,7 @@ class DrawingSurface;
 class QCursor;
 class QMenuBar;
 class QScrollBar;
+class QTimer;
 
 class NativeWindow {
 public:
@@ -69,10 +70,16 @@ public:
     void SetWindowRect(const CRect& rect);  // in the parent's client area, or on the screen
     CRect GetWindowRect() const;            // on the screen
     NativeWindow* Parent() const;           // null for a top-level window
+    std::vector<HWND> Children() const;     // in the order of their making
     bool IsTopLevel() const { return !(m_style & WS_CHILD); }
+    bool Show(int command);  // an SW_ code; answers whether it was visible
+    void SetEnabled(bool enabled);
     // Sends WM_MOVE and WM_SIZE for what changed since the last time.
     void ReportPlace();
     void LayOutFrame();  // menu bar and scroll bars
+    void ShowScrollBar(int bar, bool show);
+    void SetScrollInfo(int bar, const SCROLLINFO& info);
+    void ApplyFrameStyle();  // title, buttons and owner of a top-level window
 
     // ---- The picture: what the program drew, in the pixels of the screen, as large as the client area. That
     // of a drawn window is opaque; that of another one is transparent where nothing was drawn and lies over
@@ -85,6 +92,8 @@ public:
     QRegion BeginPaint(bool& erase);
     // Paints at once what is invalid, into the picture.
     void PaintNow();
+    // Moves what is in the picture, and the children with it; invalidates what comes into view.
+    void Scroll(CSize by);
 
     QWidget* const m_widget;  // lives as long as this
     const HWND m_handle;
@@ -95,6 +104,7 @@ public:
     std::uint32_t m_exStyle = 0;
     UINT m_id = 0;
     HWND m_owner = nullptr;
+    LPARAM m_icon = 0;
     bool m_enabled = true;
     bool m_redraw = true;
     int m_border = 0;
@@ -102,12 +112,29 @@ public:
     CMenu* m_menu = nullptr;
     CFont* m_font = nullptr;
     QScrollBar* m_scrollBars[2] = {};  // SB_HORZ, SB_VERT
+    SCROLLINFO m_scrollInfo[2];
+    int m_background;  // system colour of a window that the program draws
+    bool m_madeByObject = false;
+
+    // ---- Called for events of the widget
+    // True when the window painted itself.
+    bool PaintEvent(QEvent* event);
+    // Moved, sized, minimized or maximized, by the program or by the user.
+    void PlaceChanged();
+    void ActivationChanged(bool active);
 
 private:
-    friend class EventTranslator;
-    friend class CWnd;
+    friend NativeWindow* MakeWindow(CREATESTRUCT& create, CWnd* object);
+    friend void DestroyNativeWindow(HWND window);
 
-    void PaintEvent(const QRegion& exposed);
+    void SendPaint(QEvent* event);
+    void PlaceTopLevel(const QRect& outer);
+    void ScrollBarMoved(int bar, int action);
+    void SendDestroy();
+    void SendLastMessage();
+    void FitPicture();
+    void FitToLimits();
+    void FitFrame();
 
     CWnd* m_object = nullptr;
     std::unique_ptr<CWnd> m_ownObject;
@@ -115,9 +142,18 @@ private:
     std::shared_ptr<DrawingSurface> m_surface;
     QRegion m_invalid;
     bool m_erase = false;
+    bool m_painting = false;
+    QRegion m_shown;         // drawn over a control by the program: to be shown, not painted anew
+    bool m_passedOn = true;  // the control painted itself the last time
     CPoint m_reportedPosition;
     CSize m_reportedSize;
-    UINT m_reportedState = ~0U;
+    UINT m_reportedState = SIZE_RESTORED;
+    QRect m_wantedPlace;  // of a top-level window with its frame, until the user changes it
+    bool m_placing = false;
+    bool m_created = false;
+    bool m_destroying = false;
+    QTimer* m_endOfSizing = nullptr;
+    QPoint m_clientOrigin;
 };
 
 // Makes a window as `create` says and sends it WM_CREATE; `object` may be null, as for the controls of a
@@ -125,6 +161,9 @@ private:
 // containers, any other one goes to MakeControl. Null when WM_CREATE was answered with -1 or the class is
 // unknown.
 NativeWindow* MakeWindow(CREATESTRUCT& create, CWnd* object);
+
+// Destroys a window with all inside it and all that it owns.
+void DestroyNativeWindow(HWND window);
 
 // Defined with the controls: makes the window for a control class ("BUTTON", "EDIT", ... in any case) as a
 // child of `parent`; null for a class that is none. The caller sets text, place, style and number.
@@ -135,8 +174,13 @@ std::unique_ptr<NativeWindow> MakeControl(const CREATESTRUCT& create, QWidget* p
 QMenuBar* MakeMenuBar(CMenu* menu, CWnd* window);
 void UpdateMenuBar(QMenuBar* bar, CMenu* menu, CWnd* window);
 
-// Sets the cursor under the mouse until the next WM_SETCURSOR.
-void ShowCursorShape(const QCursor& cursor);
+// Brings a top-level window to the front and makes it the active one.
+void ActivateNativeWindow(HWND window);
+// Front to back, hidden ones too.
+const std::vector<HWND>& TopLevelWindows();
+
+// The cursor that the program set is no longer wanted: the widget under the mouse shows its own.
+void ForgetCursorShape();
 
 // Calls program code from inside Qt: an exception is kept and comes out of the innermost message loop.
 void CallGuarded(const std::function<void()>& call);

@@ -66,8 +66,8 @@ public:
 
 protected:
     void OnSize(UINT type, int width, int height) override;
-    void OnHScroll(UINT code, UINT position, CScrollBar* scrollBar) override;
-    void OnVScroll(UINT code, UINT position, CScrollBar* scrollBar) override;
+    void OnHScroll(UINT code, UINT position, CWnd* scrollBar) override;
+    void OnVScroll(UINT code, UINT position, CWnd* scrollBar) override;
     bool OnMouseWheel(UINT flags, int delta, CPoint screen) override;
 
     // Decides which bars are needed and how far they reach.
@@ -91,6 +91,9 @@ public:
     void OnInitialUpdate() override;  // also fills the controls from the data members
     void OnDraw(CDC* dc) override {}
     bool PreTranslateMessage(MSG* message) override;
+
+protected:
+    int OnCreate(CREATESTRUCT* create) override;
 
 private:
     UINT m_templateId;

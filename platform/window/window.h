@@ -235,7 +235,7 @@ public:
     // ---- Modal use: runs messages until EndModalLoop, with idle processing. The caller disables the owner.
     int RunModalLoop();
     virtual void EndModalLoop(int result);
-    bool IsInModalLoop() const { return m_modalDepth > 0; }
+    bool IsInModalLoop() const { return m_modalLoop != nullptr; }
 
     // ---- For derived classes to override
     virtual bool PreCreateWindow(CREATESTRUCT& create);
@@ -282,8 +282,9 @@ protected:
     virtual CBrush* OnCtlColor(CDC* dc, CWnd* control, UINT kind);  // kind is the WM_CTLCOLOR... message
     virtual void OnDrawItem(int id, DRAWITEMSTRUCT* item);
     virtual void OnMeasureItem(int id, MEASUREITEMSTRUCT* item);
-    virtual void OnHScroll(UINT code, UINT position, CScrollBar* scrollBar);
-    virtual void OnVScroll(UINT code, UINT position, CScrollBar* scrollBar);
+    // `scrollBar` is the scroll bar or slider, null for the bars of the window itself.
+    virtual void OnHScroll(UINT code, UINT position, CWnd* scrollBar);
+    virtual void OnVScroll(UINT code, UINT position, CWnd* scrollBar);
     virtual void OnTimer(std::uintptr_t id);
     virtual void OnKeyDown(UINT key, UINT repeatCount, UINT flags);
     virtual void OnKeyUp(UINT key, UINT repeatCount, UINT flags);
@@ -311,11 +312,8 @@ protected:
     virtual void OnDropFiles(const DroppedFiles& files);
 
 private:
-    friend class NativeWindow;
-
     LRESULT DispatchMessageFunction(UINT message, WPARAM wParam, LPARAM lParam, bool& handled);
 
-    int m_modalDepth = 0;
-    int m_modalResult = 0;
-    bool m_modalEnded = false;
+    struct ModalLoop;
+    ModalLoop* m_modalLoop = nullptr;
 };

@@ -1,0 +1,229 @@
+#include "platform/window/application.h"
+
+#include <QApplication>
+#include <QPointer>
+#include <QScreen>
+#include <clocale>
+
+#include "platform/base/main_thread.h"
+#include "platform/base/registry.h"
+#include "platform/base/thread_messages.h"
+#include "platform/window/dc.h"
+#include "platform/window/desktop.h"
+#include "platform/window/document.h"
+#include "platform/window/event_translator.h"
+#include "platform/window/message_queue.h"
+#include "platform/window/native_window.h"
+
+static CWinApp* s_application = nullptr;
+
+CWinApp* AfxGetApp() {
+    return s_application;
+}
+
+CWnd* AfxGetMainWnd() {
+    return s_application ? s_application->GetMainWnd() : nullptr;
+}
+
+// ---- The desktop side
+
+namespace {
+
+void FocusChanged(QWidget* from, QWidget* to) {
+    NativeWindow* loser = NativeWindow::FromWidget(from);
+    NativeWindow* winner = NativeWindow::FromWidget(to);
+    if (loser == winner) return;
+    const HWND loserHandle = loser ? loser->m_handle : nullptr;
+    const HWND winnerHandle = winner ? winner->m_handle : nullptr;
+    CallGuarded([&] { SendMessage(loserHandle, WM_KILLFOCUS, reinterpret_cast<WPARAM>(winnerHandle)); });
+    // A handler may have moved the focus on.
+    if (NativeWindow::FromWidget(QApplication::focusWidget()) != winner) return;
+    CallGuarded([&] { SendMessage(winnerHandle, WM_SETFOCUS, reinterpret_cast<WPARAM>(loserHandle)); });
+}
+
+void ApplicationStateChanged(Qt::ApplicationState state) {
+    const bool active = state == Qt::ApplicationActive;
+    if (!active) ReleaseCapture();
+    for (const HWND window : std::vector<HWND>(TopLevelWindows()))
+        CallGuarded([&] { SendMessage(window, WM_ACTIVATEAPP, active); });
+}
+
+void FollowScreens() {
+    const auto refresh = [] { GetMonitors(); };
+    refresh();
+    QObject::connect(qApp, &QGuiApplication::screenAdded, qApp, refresh);
+    QObject::connect(qApp, &QGuiApplication::screenRemoved, qApp, refresh);
+    QObject::connect(qApp, &QGuiApplication::primaryScreenChanged, qApp, refresh);
+    for (const QScreen* screen : QGuiApplication::screens())
+        QObject::connect(screen, &QScreen::geometryChanged, qApp, refresh);
+}
+
+}  // namespace
+
+void StartWindowSystem(int argumentCount, char** arguments) {
+    static bool started = false;
+    if (std::exchange(started, true)) return;
+    if (!qApp) {
+        // Tool windows place and raise themselves, which the newer display protocol refuses.
+        qputenv("QT_QPA_PLATFORM", qEnvironmentVariable("QT_QPA_PLATFORM", "xcb").toUtf8());
+        static char name[] = "LumiVista";
+        static char* standardArguments[] = {name, nullptr};
+        static int count = argumentCount > 0 ? argumentCount : 1;
+        // Global objects of the program may use it until the very end.
+        new QApplication(count, argumentCount > 0 ? arguments : standardArguments);
+    }
+    // Qt takes over the user's language, but numbers in files and protocols have a point.
+    std::setlocale(LC_NUMERIC, "C");
+    QApplication::setQuitOnLastWindowClosed(false);
+    QApplication::setFont(GetStockFont(DEFAULT_GUI_FONT)->ToQFont());
+    EventTranslator::Install();
+    MessageQueue::Get().Start();
+    SetMainThreadPoster([](std::function<void()> work) {
+        QMetaObject::invokeMethod(
+            qApp, [work = std::move(work)] { CallGuarded(work); }, Qt::QueuedConnection);
+    });
+    QObject::connect(qApp, &QApplication::focusChanged, qApp, FocusChanged);
+    QObject::connect(qApp, &QGuiApplication::applicationStateChanged, qApp, ApplicationStateChanged);
+    FollowScreens();
+}
+
+// ---- The thread
+
+int CWinThread::Run() {
+    StartWindowSystem();
+    MessageQueue& queue = MessageQueue::Get();
+    bool idle = true;
+    long idleCount = 0;
+    while (!queue.IsQuitRequested()) {
+        const bool happened = queue.ProcessEvents(false);
+        if (queue.TakeActivity()) {
+            idle = true;
+            idleCount = 0;
+        }
+        if (happened) continue;
+        if (idle)
+            idle = OnIdle(idleCount++);
+        else
+            queue.ProcessEvents(true);
+    }
+    m_exitCode = queue.TakeQuitCode();
+    return ExitInstance();
+}
+
+bool CWinThread::OnIdle(long count) {
+    if (count == 0 && m_pMainWnd && m_pMainWnd->IsWindowVisible()) {
+        m_pMainWnd->SendMessage(WM_IDLEUPDATECMDUI, 1);
+        m_pMainWnd->SendMessageToDescendants(WM_IDLEUPDATECMDUI, 1);
+    }
+    return count < 1;
+}
+
+bool CWinThread::IsIdleMessage(const MSG& message) const {
+    return message.message != WM_PAINT && message.message != WM_NULL;
+}
+
+bool CWinThread::PreTranslateMessage(MSG* message) {
+    const CWnd* mainWindow = GetMainWnd();
+    HWND handle = message->hwnd;
+    while (NativeWindow* window = NativeWindow::Find(handle)) {
+        if (CWnd* object = window->AttachedObject(); object && object->PreTranslateMessage(message))
+            return true;
+        if (mainWindow && handle == mainWindow->m_hWnd) return false;
+        // The handler may have closed the window.
+        if (!NativeWindow::Find(handle)) return true;
+        handle = window->Parent() ? window->Parent()->m_handle : window->m_owner;
+    }
+    // Accelerators of the main window also work in windows without an owner.
+    return message->hwnd && mainWindow && mainWindow->m_hWnd && GetMainWnd()->PreTranslateMessage(message);
+}
+
+int CWinThread::ExitInstance() {
+    return m_exitCode;
+}
+
+bool CWinThread::PostThreadMessage(UINT message, WPARAM wParam, LPARAM lParam) {
+    return MessageQueue::Get().Post({nullptr, message, wParam, lParam, 0, {}});
+}
+
+// ---- The application
+
+CWinApp::CWinApp(const char* applicationName) : m_strAppName(applicationName) {
+    s_application = this;
+}
+
+CWinApp::~CWinApp() {
+    if (s_application == this) s_application = nullptr;
+}
+
+int CWinApp::ExitInstance() {
+    return CWinThread::ExitInstance();
+}
+
+bool CWinApp::SaveAllModified() {
+    for (const auto& documentTemplate : m_templates)
+        if (!documentTemplate->SaveAllModified()) return false;
+    return true;
+}
+
+void CWinApp::AddDocTemplate(CDocTemplate* documentTemplate) {
+    m_templates.emplace_back(documentTemplate);
+}
+
+CDocument* CWinApp::OpenDocumentFile(const char* path) {
+    return m_templates.empty() ? nullptr : m_templates.front()->OpenDocumentFile(path);
+}
+
+void CWinApp::CloseAllDocuments() {
+    for (const auto& documentTemplate : m_templates)
+        documentTemplate->CloseAllDocuments(false);
+}
+
+void CWinApp::OnFileNew() {
+    OpenDocumentFile(nullptr);
+}
+
+void CWinApp::OnAppExit() {
+    if (m_pMainWnd) m_pMainWnd->SendMessage(WM_CLOSE);
+}
+
+CString CWinApp::GetProfileKey(const char* section) const {
+    return "Software\\" + m_strRegistryKey + "\\" + m_strAppName + "\\" + section;
+}
+
+UINT CWinApp::GetProfileInt(const char* section, const char* entry, int standard) {
+    RegistryValue value;
+    if (!ReadRegistryValue(HKEY_CURRENT_USER, GetProfileKey(section), entry, value) || value.data.size() != 4)
+        return static_cast<UINT>(standard);
+    UINT number = 0;
+    value.data.copy(reinterpret_cast<char*>(&number), sizeof number);
+    return number;
+}
+
+bool CWinApp::WriteProfileInt(const char* section, const char* entry, int value) {
+    const std::string bytes(reinterpret_cast<const char*>(&value), sizeof value);
+    return WriteRegistryValue(HKEY_CURRENT_USER, GetProfileKey(section), {entry, REG_DWORD, bytes});
+}
+
+CString CWinApp::GetProfileString(const char* section, const char* entry, const char* standard) {
+    RegistryValue value;
+    if (!ReadRegistryValue(HKEY_CURRENT_USER, GetProfileKey(section), entry, value)) return standard;
+    return value.GetText();
+}
+
+bool CWinApp::WriteProfileString(const char* section, const char* entry, const char* value) {
+    if (!value) return RemoveRegistryValue(HKEY_CURRENT_USER, GetProfileKey(section), entry);
+    return WriteRegistryValue(HKEY_CURRENT_USER, GetProfileKey(section), RegistryValue::Text(entry, value));
+}
+
+void CWinApp::BeginWaitCursor() {
+    if (m_waitCursors++ == 0 && qApp) QApplication::setOverrideCursor(Qt::WaitCursor);
+}
+
+void CWinApp::EndWaitCursor() {
+    if (m_waitCursors == 0) return;
+    if (--m_waitCursors == 0 && qApp) QApplication::restoreOverrideCursor();
+}
+
+void CWinApp::RestoreWaitCursor() {
+    if (m_waitCursors > 0 && qApp) QApplication::changeOverrideCursor(Qt::WaitCursor);
+}

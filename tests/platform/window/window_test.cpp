@@ -1,0 +1,434 @@
+#include <gmock/gmock.h>
+
+#include <QLineEdit>
+#include <QTest>
+#include <QTimer>
+#include <thread>
+
+#include "platform/window/application.h"
+#include "platform/window/desktop.h"
+#include "platform/window/message_queue.h"
+#include "platform/window/native_window.h"
+#include "platform/window/window.h"
+#include "platform/window/window_dc.h"
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+namespace {
+
+constexpr UINT kPrivate = WM_APP + 1;
+
+// Lets everything happen that is due; gives up after some seconds.
+void RunUntil(const std::function<bool()>& done) {
+    MessageQueue& queue = MessageQueue::Get();
+    for (int turn = 0; turn < 5000 && !done(); ++turn) {
+        if (!queue.ProcessEvents(false)) QTest::qSleep(1);
+    }
+    EXPECT_TRUE(done());
+}
+void RunPending() {
+    while (MessageQueue::Get().ProcessEvents(false)) {
+    }
+}
+
+// Writes down the messages that a test asks for.
+class Recorder : public CWnd {
+public:
+    ~Recorder() override { DestroyWindow(); }
+
+    LRESULT WindowProc(UINT message, WPARAM wParam, LPARAM lParam) override {
+        if (std::ranges::find(m_wanted, message) != m_wanted.end()) m_seen.push_back(message);
+        if (m_before) m_before(message, wParam, lParam);
+        return CWnd::WindowProc(message, wParam, lParam);
+    }
+
+    std::vector<UINT> m_wanted;
+    std::vector<UINT> m_seen;
+    std::function<void(UINT, WPARAM, LPARAM)> m_before;
+};
+
+class WindowTest : public testing::Test {
+protected:
+    void SetUp() override {
+        StartWindowSystem();
+        ASSERT_TRUE(
+            m_top.CreateEx(0, "Dialog", "Top", WS_OVERLAPPEDWINDOW, CRect(10, 20, 410, 320), nullptr));
+        ASSERT_TRUE(m_child.Create("", "", WS_CHILD | WS_VISIBLE, CRect(50, 60, 250, 160), &m_top, 7));
+        m_top.ShowWindow(SW_SHOW);
+        RunPending();
+    }
+    void TearDown() override {
+        m_top.DestroyWindow();
+        RunPending();
+    }
+    QWidget* ChildWidget() { return NativeWindow::WidgetOf(&m_child); }
+
+    // A line edit as the controls make it.
+    HWND MakeEdit(UINT id) {
+        auto* edit =
+            new NativeWindow(new QLineEdit(NativeWindow::WidgetOf(&m_top)), NativeWindow::Kind::Control);
+        edit->m_style = WS_CHILD | WS_TABSTOP;
+        edit->m_id = id;
+        edit->SetWindowRect(CRect(0, 0, 100, 20));
+        edit->m_widget->show();
+        return edit->m_handle;
+    }
+    static QString TextOf(HWND edit) {
+        return qobject_cast<QLineEdit*>(NativeWindow::Find(edit)->m_widget)->text();
+    }
+
+    Recorder m_top;
+    Recorder m_child;
+};
+
+TEST_F(WindowTest, FindsRelativesAndPlaces) {
+    EXPECT_EQ(m_top.GetDlgItem(7), &m_child);
+    EXPECT_EQ(m_child.GetParent(), &m_top);
+    EXPECT_EQ(m_child.GetTopLevelParent(), &m_top);
+    EXPECT_TRUE(m_top.IsChild(&m_child));
+    EXPECT_EQ(m_child.GetClientRect(), CRect(0, 0, 200, 100));
+    CRect place = m_child.GetWindowRect();
+    m_top.ScreenToClient(&place);
+    EXPECT_EQ(place, CRect(50, 60, 250, 160));
+    EXPECT_EQ(m_top.GetWindowRect(), CRect(10, 20, 410, 320));
+}
+
+TEST_F(WindowTest, SizesHiddenWindowsAtOnce) {
+    m_child.ShowWindow(SW_HIDE);
+    m_child.m_wanted = {WM_SIZE, WM_MOVE};
+    m_child.MoveWindow(0, 0, 30, 40);
+    EXPECT_THAT(m_child.m_seen, ElementsAre(WM_MOVE, WM_SIZE));
+    m_child.m_seen.clear();
+    m_child.MoveWindow(0, 0, 30, 40);
+    m_child.ShowWindow(SW_SHOW);
+    RunPending();
+    EXPECT_THAT(m_child.m_seen, IsEmpty());
+}
+
+TEST_F(WindowTest, TurnsAClickIntoMessages) {
+    CPoint clicked;
+    m_child.m_wanted = {WM_LBUTTONDOWN, WM_LBUTTONUP, WM_LBUTTONDBLCLK, WM_RBUTTONDOWN};
+    m_child.m_before = [&](UINT message, WPARAM wParam, LPARAM lParam) {
+        if (message != WM_LBUTTONDOWN) return;
+        clicked = PointFromParameter(lParam);
+        EXPECT_EQ(wParam, MK_LBUTTON | MK_CONTROL);
+        EXPECT_TRUE(IsKeyDown(VK_CONTROL));
+        EXPECT_TRUE(IsPrimaryButtonDown());
+    };
+    QTest::mouseClick(ChildWidget(), Qt::LeftButton, Qt::ControlModifier, {12, 34});
+    EXPECT_EQ(clicked, CPoint(12, 34));
+    EXPECT_THAT(m_child.m_seen, ElementsAre(WM_LBUTTONDOWN, WM_LBUTTONUP));
+    EXPECT_FALSE(IsPrimaryButtonDown());
+}
+
+TEST_F(WindowTest, LeavesInputOfADisabledWindowToItsParent) {
+    m_top.m_wanted = m_child.m_wanted = {WM_LBUTTONDOWN};
+    m_child.EnableWindow(false);
+    QTest::mousePress(ChildWidget(), Qt::LeftButton, {}, {1, 2});
+    EXPECT_THAT(m_child.m_seen, IsEmpty());
+    EXPECT_THAT(m_top.m_seen, ElementsAre(WM_LBUTTONDOWN));
+    m_top.EnableWindow(false);
+    QTest::mousePress(ChildWidget(), Qt::LeftButton, {}, {1, 2});
+    EXPECT_THAT(m_top.m_seen, ElementsAre(WM_LBUTTONDOWN));
+}
+
+TEST_F(WindowTest, GivesKeysToTheEditUnlessTheProgramKeepsThem) {
+    const HWND edit = MakeEdit(9);
+    Recorder keys;
+    ASSERT_TRUE(keys.SubclassWindow(edit));
+    keys.m_wanted = {WM_KEYDOWN, WM_CHAR, WM_KEYUP};
+    keys.SetFocus();
+    QTest::keyClicks(QApplication::focusWidget(), "ab");
+    EXPECT_EQ(TextOf(edit), "ab");
+    EXPECT_THAT(keys.m_seen, ElementsAre(WM_KEYDOWN, WM_CHAR, WM_KEYUP, WM_KEYDOWN, WM_CHAR, WM_KEYUP));
+    keys.SendMessage(WM_CHAR, 0xE9);
+    EXPECT_EQ(TextOf(edit), QString::fromUtf8("ab\u00e9"));
+
+    class Digits : public CWnd {
+        bool PreTranslateMessage(MSG* message) override {
+            return message->message == WM_CHAR && message->wParam == 'x';
+        }
+    } digits;
+    keys.UnsubclassWindow();
+    ASSERT_TRUE(digits.SubclassWindow(edit));
+    QTest::keyClicks(QApplication::focusWidget(), "x1");
+    EXPECT_EQ(TextOf(edit), QString::fromUtf8("ab\u00e91"));
+}
+
+TEST_F(WindowTest, MakesTabOfReturn) {
+    class Top : public CWnd {
+        bool PreTranslateMessage(MSG* message) override {
+            if (message->message == WM_KEYDOWN && message->wParam == VK_RETURN) message->wParam = VK_TAB;
+            return false;
+        }
+    } top;
+    const HWND first = MakeEdit(9);
+    const HWND second = MakeEdit(10);
+    const HWND handle = m_top.UnsubclassWindow();
+    ASSERT_TRUE(top.SubclassWindow(handle));
+    CWnd::FromHandle(first)->SetFocus();
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return);
+    EXPECT_EQ(CWnd::GetFocus()->m_hWnd, second);
+    top.DestroyWindow();
+}
+
+TEST_F(WindowTest, DragsInALoopOfItsOwn) {
+    std::vector<CPoint> track;
+    bool finished = false;
+    m_child.m_before = [&](UINT message, WPARAM, LPARAM) {
+        if (message != WM_LBUTTONDOWN) return;
+        m_child.SetCapture();
+        // What the user does next arrives while the handler runs.
+        QWidget* widget = ChildWidget();
+        QTimer::singleShot(0, [widget] {
+            QTest::mouseMove(widget, {20, 20});
+            QTest::mouseMove(widget->window(), {300, 200});
+            QTest::mouseRelease(widget, Qt::LeftButton, {}, {30, 30});
+        });
+        MSG message2;
+        while (CWnd::GetCapture() == &m_child && GetMessage(message2)) {
+            if (message2.message == WM_MOUSEMOVE) track.push_back(PointFromParameter(message2.lParam));
+            if (message2.message == WM_LBUTTONUP) {
+                finished = true;
+                break;
+            }
+            DispatchMessage(message2);
+        }
+        ReleaseCapture();
+    };
+    m_child.m_wanted = {WM_LBUTTONUP, WM_CAPTURECHANGED};
+    QTest::mousePress(ChildWidget(), Qt::LeftButton, {}, {10, 10});
+    EXPECT_TRUE(finished);
+    EXPECT_FALSE(track.empty());
+    EXPECT_EQ(track.back(), CPoint(250, 140));
+    EXPECT_EQ(CWnd::GetCapture(), nullptr);
+    EXPECT_THAT(m_child.m_seen, ElementsAre(WM_CAPTURECHANGED));
+}
+
+TEST_F(WindowTest, DeliversWhatALoopLeft) {
+    std::vector<WPARAM> order;
+    m_child.m_before = [&](UINT message, WPARAM wParam, LPARAM) {
+        if (message == kPrivate) order.push_back(wParam);
+    };
+    for (WPARAM i = 0; i < 4; ++i)
+        m_child.PostMessage(i == 2 ? kPrivate + 1 : kPrivate, i);
+    MSG message;
+    ASSERT_TRUE(PeekMessage(message, &m_child, kPrivate + 1, kPrivate + 1));
+    EXPECT_EQ(message.wParam, 2U);
+    EXPECT_THAT(order, IsEmpty());
+    RunPending();
+    EXPECT_THAT(order, ElementsAre(0, 1, 3));
+}
+
+TEST_F(WindowTest, KeepsTheOrderOfEachThread) {
+    constexpr int kThreads = 8;
+    constexpr int kMessages = 500;
+    std::vector<int> next(kThreads);
+    int count = 0;
+    m_child.m_before = [&](UINT message, WPARAM wParam, LPARAM lParam) {
+        if (message != kPrivate) return;
+        EXPECT_EQ(next[wParam]++, lParam);
+        ++count;
+    };
+    std::vector<std::jthread> threads;
+    for (WPARAM thread = 0; thread < kThreads; ++thread)
+        threads.emplace_back([&, thread] {
+            for (int i = 0; i < kMessages; ++i)
+                EXPECT_TRUE(m_child.PostMessage(kPrivate, thread, i));
+        });
+    RunUntil([&] { return count == kThreads * kMessages; });
+}
+
+TEST_F(WindowTest, AnswersAMessageFromAnotherThread) {
+    class Answering : public CWnd {
+        LRESULT WindowProc(UINT message, WPARAM wParam, LPARAM lParam) override {
+            if (message != kPrivate) return CWnd::WindowProc(message, wParam, lParam);
+            EXPECT_TRUE(MessageQueue::Get().IsMainThread());
+            return static_cast<LRESULT>(wParam) * 2;
+        }
+    } window;
+    ASSERT_TRUE(window.Create("", "", WS_CHILD, CRect(), &m_top, 3));
+    std::atomic<LRESULT> answer = 0;
+    std::jthread thread([&] { answer = window.SendMessage(kPrivate, 21); });
+    RunUntil([&] { return answer != 0; });
+    EXPECT_EQ(answer, 42);
+}
+
+TEST_F(WindowTest, ForgetsTheMessagesOfAClosedWindow) {
+    const HWND handle = m_child.m_hWnd;
+    m_child.m_wanted = {kPrivate};
+    m_child.PostMessage(kPrivate);
+    std::atomic<bool> returned = false;
+    std::jthread thread([&] {
+        EXPECT_EQ(SendMessage(handle, kPrivate), 0);
+        returned = true;
+    });
+    QTest::qSleep(20);
+    m_child.DestroyWindow();
+    RunUntil([&] { return returned.load(); });
+    EXPECT_FALSE(PostMessage(handle, kPrivate));
+    EXPECT_THAT(m_child.m_seen, IsEmpty());
+}
+
+TEST_F(WindowTest, TicksInModalLoopsOfItsOwnHandler) {
+    int ticks = 0;
+    m_child.m_before = [&](UINT message, WPARAM, LPARAM) {
+        if (message != WM_TIMER) return;
+        if (++ticks == 1) {
+            EXPECT_EQ(m_top.RunModalLoop(), 5);
+        }
+        if (ticks == 3) m_top.EndModalLoop(5);
+    };
+    m_child.SetTimer(6666, 5);
+    RunUntil([&] { return ticks >= 4; });
+    m_child.KillTimer(6666);
+    const int last = ticks;
+    QTest::qSleep(20);
+    RunPending();
+    EXPECT_EQ(ticks, last);
+}
+
+TEST_F(WindowTest, ClosesInTwoSteps) {
+    class TwoSteps : public Recorder {
+        void OnClose() override {
+            if (std::exchange(m_asked, true)) CWnd::OnClose();
+        }
+        bool m_asked = false;
+    } window;
+    ASSERT_TRUE(
+        window.CreateEx(0, "Dialog", "", WS_OVERLAPPEDWINDOW | WS_VISIBLE, CRect(0, 0, 100, 100), nullptr));
+    window.m_wanted = {WM_SYSCOMMAND, WM_CLOSE, WM_DESTROY, WM_NCDESTROY};
+    NativeWindow::WidgetOf(&window)->close();
+    RunPending();
+    ASSERT_NE(window.m_hWnd, nullptr);
+    NativeWindow::WidgetOf(&window)->close();
+    RunPending();
+    EXPECT_EQ(window.m_hWnd, nullptr);
+    EXPECT_THAT(window.m_seen,
+                ElementsAre(WM_SYSCOMMAND, WM_CLOSE, WM_SYSCOMMAND, WM_CLOSE, WM_DESTROY, WM_NCDESTROY));
+}
+
+TEST_F(WindowTest, EndsWithItsOwner) {
+    class SelfDeleting : public CWnd {
+    public:
+        explicit SelfDeleting(bool& gone) : m_gone(gone) {}
+        ~SelfDeleting() override { m_gone = true; }
+        void PostNcDestroy() override { delete this; }
+        bool& m_gone;
+    };
+    bool gone = false;
+    auto* tool = new SelfDeleting(gone);
+    ASSERT_TRUE(tool->CreateEx(WS_EX_TOOLWINDOW, "Dialog", "", WS_POPUP | WS_CAPTION | WS_VISIBLE,
+                               CRect(0, 0, 50, 50), &m_child));
+    EXPECT_EQ(tool->GetOwner(), &m_top);
+    m_top.DestroyWindow();
+    EXPECT_TRUE(gone);
+}
+
+TEST_F(WindowTest, TellsWhenTheUserStopsSizing) {
+    m_top.m_wanted = {WM_EXITSIZEMOVE};
+    m_top.MoveWindow(0, 0, 300, 300);
+    QTest::qWait(400);
+    EXPECT_THAT(m_top.m_seen, IsEmpty());
+    for (int size = 310; size < 350; size += 10) {
+        NativeWindow::WidgetOf(&m_top)->resize(size, size);
+        QTest::qWait(20);
+    }
+    RunUntil([&] { return !m_top.m_seen.empty(); });
+    QTest::qWait(300);
+    EXPECT_THAT(m_top.m_seen, ElementsAre(WM_EXITSIZEMOVE));
+}
+
+TEST_F(WindowTest, KeepsItsSizeLimits) {
+    class Limited : public CWnd {
+        void OnGetMinMaxInfo(MINMAXINFO* info) override {
+            info->ptMinTrackSize = CPoint(200, 150);
+            info->ptMaxTrackSize.y = 400;
+        }
+    } window;
+    ASSERT_TRUE(
+        window.CreateEx(0, "Dialog", "", WS_OVERLAPPEDWINDOW | WS_VISIBLE, CRect(0, 0, 300, 300), nullptr));
+    window.MoveWindow(0, 0, 10, 1000);
+    EXPECT_EQ(window.GetWindowRect().Size(), CSize(200, 400));
+}
+
+TEST_F(WindowTest, LetsExceptionsOutOfTheLoopOnly) {
+    m_child.m_before = [&](UINT message, WPARAM, LPARAM) {
+        if (message == kPrivate) throw std::runtime_error("from a handler");
+    };
+    m_child.PostMessage(kPrivate);
+    EXPECT_THROW(RunPending(), std::runtime_error);
+    m_child.m_before = nullptr;
+}
+
+TEST_F(WindowTest, TellsWhoTakesTheFocus) {
+    const HWND edit = MakeEdit(9);
+    Recorder first;
+    ASSERT_TRUE(first.SubclassWindow(edit));
+    first.m_wanted = {WM_SETFOCUS, WM_KILLFOCUS};
+    m_child.m_wanted = {WM_SETFOCUS, WM_KILLFOCUS};
+    HWND winner = nullptr;
+    first.m_before = [&](UINT message, WPARAM wParam, LPARAM) {
+        if (message == WM_KILLFOCUS) winner = reinterpret_cast<HWND>(wParam);
+    };
+    first.SetFocus();
+    EXPECT_EQ(m_child.SetFocus(), &first);
+    EXPECT_EQ(CWnd::GetFocus(), &m_child);
+    EXPECT_EQ(winner, m_child.m_hWnd);
+    EXPECT_THAT(first.m_seen, ElementsAre(WM_SETFOCUS, WM_KILLFOCUS));
+    EXPECT_THAT(m_child.m_seen, ElementsAre(WM_SETFOCUS));
+}
+
+// ---- Painting
+
+class Painted : public CWnd {
+public:
+    ~Painted() override { DestroyWindow(); }
+    void OnPaint() override {
+        CPaintDC dc(this);
+        m_painted.push_back(dc.m_ps.rcPaint);
+        dc.FillSolidRect(GetClientRect(), RGB(255, 0, 0));
+    }
+    QColor ShownAt(int x, int y) { return NativeWindow::WidgetOf(this)->grab().toImage().pixelColor(x, y); }
+
+    std::vector<CRect> m_painted;
+};
+
+TEST_F(WindowTest, PaintsOnlyWhatIsInvalidAndKeepsTheRest) {
+    Painted window;
+    ASSERT_TRUE(window.Create("", "", WS_CHILD | WS_VISIBLE, CRect(0, 0, 40, 30), &m_top, 5));
+    window.UpdateWindow();
+    EXPECT_THAT(window.m_painted, ElementsAre(CRect(0, 0, 40, 30)));
+    const CRect part(5, 5, 10, 10);
+    {
+        CClientDC dc(&window);
+        dc.InvertRect(part);
+    }
+    EXPECT_EQ(window.ShownAt(7, 7), QColor(0, 255, 255));
+    EXPECT_EQ(window.ShownAt(20, 20), QColor(255, 0, 0));
+    EXPECT_EQ(window.m_painted.size(), 1U);
+    window.InvalidateRect(&part);
+    EXPECT_TRUE(window.GetUpdateRect(nullptr));
+    window.UpdateWindow();
+    EXPECT_EQ(window.m_painted.back(), part);
+    EXPECT_EQ(window.ShownAt(7, 7), QColor(255, 0, 0));
+    window.ValidateRect(nullptr);
+    EXPECT_FALSE(window.GetUpdateRect(nullptr));
+}
+
+TEST_F(WindowTest, WaitsWithPaintingWhileRedrawIsOff) {
+    Painted window;
+    ASSERT_TRUE(window.Create("", "", WS_CHILD | WS_VISIBLE, CRect(0, 0, 40, 30), &m_top, 5));
+    window.UpdateWindow();
+    window.SetRedraw(false);
+    window.Invalidate();
+    window.UpdateWindow();
+    RunPending();
+    EXPECT_EQ(window.m_painted.size(), 1U);
+    window.SetRedraw(true);
+    window.RedrawWindow();
+    EXPECT_EQ(window.m_painted.size(), 2U);
+}
+
+}  // namespace
