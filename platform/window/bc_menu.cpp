@@ -27,7 +27,7 @@ void BCMenu::DrawItem(const DRAWITEMSTRUCT& item) const {
     option.palette = QGuiApplication::palette();
     option.font = item.pDC->GetCurrentFont()->ToQFont();
     option.text = ToQString(source.text.String());
-    option.icon = ToQIcon(source.icon);
+    option.icon = ToQIcon(source.icon.get());
     option.state = item.itemState & (ODS_GRAYED | ODS_DISABLED) ? QStyle::State_None : QStyle::State_Enabled;
     if (item.itemState & ODS_SELECTED) option.state |= QStyle::State_Selected;
     option.menuItemType = source.state & MF_SEPARATOR ? QStyleOptionMenuItem::Separator

@@ -85,6 +85,11 @@ private:
     std::shared_ptr<const IconHandle> m_icon;
 };
 
+std::unique_ptr<const IconHandle> CopyIcon(HICON icon) {
+    return icon->m_file.IsEmpty() ? std::make_unique<IconHandle>(icon->m_picture)
+                                  : std::make_unique<IconHandle>(icon->m_file);
+}
+
 QImage ToPicture(const CBitmap& bitmap, COLORREF mask) {
     CBitmap copy;
     copy.SetPicture(QImage(bitmap.GetPicture()->size(), QImage::Format_ARGB32_Premultiplied));
@@ -147,12 +152,14 @@ QImage RenderIcon(HICON icon, CSize size, double pixelRatio) {
     return icon ? icon->Render(size, pixelRatio) : QImage();
 }
 
+std::shared_ptr<const IconHandle> ShareIcon(HICON icon) {
+    if (!icon) return nullptr;
+    if (icon->m_isKept) return {icon, [](const IconHandle*) {}};
+    return CopyIcon(icon);
+}
+
 QIcon ToQIcon(HICON icon) {
-    if (!icon) return {};
-    // The Qt icon may outlive one that the program made, so it keeps a copy.
-    const auto nothing = [](const IconHandle*) {};
-    return QIcon(new ResourceIconEngine(icon->m_isKept ? std::shared_ptr<const IconHandle>(icon, nothing)
-                                                       : std::make_shared<IconHandle>(icon->m_picture)));
+    return icon ? QIcon(new ResourceIconEngine(ShareIcon(icon))) : QIcon();
 }
 
 QCursor ToQCursor(HCURSOR cursor) {
@@ -197,11 +204,6 @@ int CImageList::Add(const CBitmap* bitmap, COLORREF mask) {
         m_icons.push_back(std::make_unique<IconHandle>(picture));
     }
     return first;
-}
-
-static std::unique_ptr<const IconHandle> CopyIcon(HICON icon) {
-    return icon->m_file.IsEmpty() ? std::make_unique<IconHandle>(icon->m_picture)
-                                  : std::make_unique<IconHandle>(icon->m_file);
 }
 
 int CImageList::Add(HICON icon) {

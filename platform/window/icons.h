@@ -52,6 +52,8 @@ enum StandardIcon : int {
 // The caller frees these with DestroyIcon, which leaves icons of the resources alone.
 HICON CreateIcon(const CBitmap& picture);
 void DestroyIcon(HICON icon);
+// For whoever goes on using an icon that its owner may free meanwhile.
+std::shared_ptr<const IconHandle> ShareIcon(HICON icon);
 
 CSize GetIconSize(HICON icon);
 // With `pixelRatio` physical pixels for each one of the size.

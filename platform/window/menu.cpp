@@ -163,7 +163,7 @@ bool CMenu::SetDefaultItem(std::uint32_t item, bool byPosition) {
 
 bool CMenu::SetMenuItemIcon(std::uint32_t item, std::uint32_t flags, HICON icon) {
     const Place place = Find(item, flags);
-    if (place) place->icon = icon;
+    if (place) place->icon = ShareIcon(icon);
     return static_cast<bool>(place);
 }
 

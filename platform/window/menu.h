@@ -83,7 +83,7 @@ public:
     bool CheckMenuRadioItem(std::uint32_t first, std::uint32_t last, std::uint32_t item, std::uint32_t flags);
     // The default item is bold.
     bool SetDefaultItem(std::uint32_t item, bool byPosition = false);
-    // The icon stays the caller's.
+    // The caller may free the icon afterwards.
     bool SetMenuItemIcon(std::uint32_t item, std::uint32_t flags, HICON icon);
 
     // Shows the menu at a point of the screen. With TPM_RETURNCMD the answer is the chosen command, 0 for
@@ -95,7 +95,7 @@ public:
         CString text;
         std::uint32_t state = 0;
         bool radio = false;
-        HICON icon = nullptr;
+        std::shared_ptr<const IconHandle> icon;
         // The program's own.
         std::intptr_t data = 0;
         std::unique_ptr<CMenu> popup;

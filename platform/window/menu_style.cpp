@@ -128,6 +128,8 @@ void MenuStyle::drawControl(ControlElement element, const QStyleOption* option, 
 QSize MenuStyle::sizeFromContents(ContentsType type, const QStyleOption* option, const QSize& contents,
                                   const QWidget* widget) const {
     const auto* item = qstyleoption_cast<const QStyleOptionMenuItem*>(option);
+    if (type == CT_MenuBarItem)
+        return QProxyStyle::sizeFromContents(type, option, contents, widget) + QSize(2, 5);
     if (type != CT_MenuItem || !item) return QProxyStyle::sizeFromContents(type, option, contents, widget);
     if (item->menuItemType == QStyleOptionMenuItem::Separator) return {10, separatorHeight};
     const int gap = item->text.contains('\t') ? gapBeforeShortcut : 0;

@@ -64,7 +64,7 @@ private:
         action->setSeparator(item.state & MF_SEPARATOR);
         action->setEnabled(!(item.state & (MF_GRAYED | MF_DISABLED)));
         action->setData(item.id);
-        if (item.icon) action->setIcon(ToQIcon(item.icon));
+        if (item.icon) action->setIcon(ToQIcon(item.icon.get()));
         if (item.state & MF_CHECKED) {
             action->setCheckable(true);
             action->setChecked(true);
@@ -106,6 +106,7 @@ std::int32_t CMenu::TrackPopupMenu(std::uint32_t flags, int x, int y, CWnd* owne
 QMenuBar* MakeMenuBar(CMenu* menu, CWnd* window) {
     auto* bar = new QMenuBar(NativeWindow::WidgetOf(window));
     bar->setNativeMenuBar(false);
+    bar->setStyle(MenuStyle::Get());
     bar->setFont(GetStockFont(DEFAULT_GUI_FONT)->ToQFont());
     const HWND owner = window->m_hWnd;
     QObject::connect(bar, &QMenuBar::triggered, [owner](const QAction* action) {
