@@ -195,7 +195,7 @@ TEST(PreferencesTest, OldDescriptionsNameTheOutputTypeOfOldCorrections) {
         std::vector<Item> items = MakeItems();
         std::vector<std::uint8_t> correction = WriteRecord(CImageCorrection());
         correction[0] = 1;
-        correction.resize(correction.size() - 58);  // what later versions added
+        correction.erase(correction.end() - 58, correction.end());  // what later versions added
         items[3].sample = "00 02 " + ToHex(correction) + " ";
         items[4].sample =
             "00 01 03 01 " + legacyMode + " 00 01 2C 00 01 00 00 42 C8 00 00 " + Repeated("00 ", 16) + "01 ";
