@@ -15,3 +15,17 @@ add_custom_command(OUTPUT ${compiled_resources}
     COMMENT "Compiling the resources")
 add_library(resources STATIC ${compiled_resources})
 target_include_directories(resources PRIVATE ${CMAKE_SOURCE_DIR})
+
+# What the program finds in its own folder while it runs: texts of the languages, settings, profiles.
+file(GLOB_RECURSE program_files RELATIVE ${CMAKE_SOURCE_DIR}/resources/program CONFIGURE_DEPENDS
+     resources/program/*)
+set(copied_files "")
+foreach(file ${program_files})
+    add_custom_command(OUTPUT ${CMAKE_BINARY_DIR}/${file}
+        COMMAND ${CMAKE_COMMAND} -E copy ${CMAKE_SOURCE_DIR}/resources/program/${file} ${CMAKE_BINARY_DIR}/${file}
+        DEPENDS ${CMAKE_SOURCE_DIR}/resources/program/${file}
+        COMMENT "Copying ${file}")
+    list(APPEND copied_files ${CMAKE_BINARY_DIR}/${file})
+endforeach()
+add_custom_target(program_folder DEPENDS ${copied_files})
+add_dependencies(resources program_folder)
