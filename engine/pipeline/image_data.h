@@ -19,12 +19,12 @@
 #include "engine/imagemodel/image_correction.h"
 #include "engine/imagemodel/image_description.h"
 #include "engine/pipeline/histogram.h"
+#include "engine/pipeline/image_directory.h"
 #include "engine/pipeline/scanner.h"
 
 class CColorServices;
 class CFilmRepairManager;
 class CImageBuffer;
-class CImageDirectory;
 class CImageSetting;
 class CLineHandler;
 class CPixelCorrection;

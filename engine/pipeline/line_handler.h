@@ -1,6 +1,6 @@
 // One stage of the chain that every picture passes line by line. A handler takes a line, does its work and
 // may pass it, or a line of its own, to the next handler, which it owns: deleting the first handler deletes
-// the chain.
+// the chain. A chain serves one image.
 //
 // A line holds three 16-bit samples for each pixel, red, green and blue, with 14-bit values. Handlers may
 // overwrite it; whoever still needs a line passes a copy.
@@ -13,7 +13,7 @@ class CStream;
 
 class CLineHandler {
 public:
-    // Writes the samples as they are, little-endian, and passes the line on.
+    // Writes the samples as they are in memory, little-endian, and passes the line on.
     CLineHandler() = default;
     CLineHandler(std::int32_t width, CStream* output) : m_width(width), m_output(output) {}
     virtual ~CLineHandler() = default;
@@ -33,10 +33,14 @@ public:
     CLineHandler* GetNext() const { return m_next.get(); }
 
 protected:
+    std::int16_t PassOn(std::uint16_t* line) { return m_next ? m_next->ProcessLine(line) : 0; }
+
     // Pixels for each line.
     std::int32_t m_width = 0;
     // Stays its owner's; null where nothing is written.
     CStream* m_output = nullptr;
     bool m_acceptsMirroredLines = true;
+
+private:
     std::unique_ptr<CLineHandler> m_next;
 };

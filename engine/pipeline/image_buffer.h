@@ -1,0 +1,48 @@
+// An image of 16-bit RGB pixels in memory that is filled and read line by line. It is made once for its
+// largest size.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "engine/foundation/rgb_pixel.h"
+
+class CImageBuffer {
+public:
+    CImageBuffer() = default;
+    explicit CImageBuffer(std::uint32_t pixelLimit);
+
+    // Begins a new image, which must have fewer pixels than the limit; false otherwise.
+    bool SetSize(std::int32_t width, std::int32_t height);
+    // Lines behind the last one are ignored. Always 0.
+    std::int16_t PutLine(const std::uint16_t* line);
+    // Behind the last line the destination stays as it is.
+    std::int16_t GetLine(std::uint16_t* line);
+    void RewindRead() { m_readPosition = 0; }
+    void RewindWrite() { m_writePosition = 0; }
+    // Makes the image black.
+    void Clear();
+
+    // Black outside of the image.
+    CRGBPixel GetPixel(std::int32_t x, std::int32_t y) const;
+    // From 0 to 1 across the image.
+    CRGBPixel GetPixelAt(double x, double y) const;
+
+    std::int32_t GetLineBytes() const { return m_width * 6; }
+    std::int32_t GetWidth() const { return m_width; }
+    std::int32_t GetHeight() const { return m_height; }
+    std::uint16_t* GetData() { return m_data.data(); }
+    const std::uint16_t* GetData() const { return m_data.data(); }
+    std::uint32_t GetPixelsInUse() const { return m_pixelsInUse; }
+    std::uint32_t GetPixelLimit() const { return m_pixelLimit; }
+
+private:
+    std::vector<std::uint16_t> m_data;
+    std::uint32_t m_pixelLimit = 0;
+    std::uint32_t m_pixelsInUse = 0;
+    std::int32_t m_width = 0;
+    std::int32_t m_height = 0;
+    // In pixels from the start.
+    std::uint32_t m_readPosition = 0;
+    std::uint32_t m_writePosition = 0;
+};

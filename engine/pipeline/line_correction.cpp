@@ -1,0 +1,194 @@
+#include "engine/pipeline/line_correction.h"
+
+#include <algorithm>
+
+#include "engine/foundation/application_services.h"
+#include "engine/imagemodel/curve.h"
+#include "engine/imagemodel/pixel_correction.h"
+#include "engine/pipeline/image_data.h"
+#include "engine/pipeline/output_line_handlers.h"
+#include "engine/pipeline/sharpen_and_blur.h"
+
+namespace {
+
+constexpr std::uint16_t kMaxLevel = kLevels14 - 1;
+
+std::unique_ptr<CSharpenAndBlur> MakeRawFilter(CColorServices* colorManager, std::int32_t width) {
+    constexpr std::int32_t plainDebugValue = 48;
+    const std::int32_t amount = GetDebugValue(plainDebugValue) == 150 ? 0 : 120;
+    constexpr std::uint16_t darkLimit = 640;
+    return std::make_unique<CSharpenAndBlur>(darkLimit, amount, colorManager, width, 0, 1.0f);
+}
+
+float GetSourceLevel(CImageData& imageData) {
+    CScanner* const source = imageData.GetScanner(0);
+    return source ? source->GetNoiseLevel() : 0.0f;
+}
+
+}  // namespace
+
+CLineCorrection::CLineCorrection(std::int32_t width, CImageData& imageData,
+                                 std::unique_ptr<CLineHandler> endHandler, CPixelCorrection* preTransform,
+                                 float level, float strength, bool rawMode)
+    : m_imageData(imageData),
+      m_endHandler(std::move(endHandler)),
+      m_level(level),
+      m_preTransform(preTransform) {
+    AllocateLines(width);
+    if (rawMode) {
+        m_rawCurve = std::make_unique<CGammaNegCurve>(nullptr, 0);
+        m_rawCurve->UpdateTable14();
+        SetFilter(MakeRawFilter(imageData.GetColorManager(), width));
+        return;
+    }
+    m_colorManager = imageData.GetColorManager();
+    m_correction = imageData.GetCorrection();
+    TakeTables();
+    SetFilter(imageData.CreateSharpenFilter(width, GetSourceLevel(imageData), strength, m_correction));
+}
+
+CLineCorrection::CLineCorrection(CColorServices* colorManager, CImageCorrection& correction,
+                                 std::int32_t width, CImageData& imageData,
+                                 std::unique_ptr<CLineHandler> endHandler, float level, float strength)
+    : m_colorManager(colorManager),
+      m_correction(&correction),
+      m_imageData(imageData),
+      m_endHandler(std::move(endHandler)),
+      m_level(level) {
+    AllocateLines(width);
+    TakeTables();
+    SetFilter(imageData.CreateSharpenFilter(width, level, strength, m_correction, colorManager));
+}
+
+CLineCorrection::CLineCorrection(std::int32_t width, CImageData& imageData, CStream* output, float level,
+                                 CPixelCorrection* preTransform)
+    : m_colorManager(imageData.GetColorManager()),
+      m_correction(imageData.GetCorrection()),
+      m_imageData(imageData),
+      m_level(level),
+      m_preTransform(preTransform) {
+    AllocateLines(width);
+    TakeTables();
+    if (output) m_endHandler = MakeOutputHandler(*m_correction, width, m_colorManager, output);
+    SetFilter(imageData.CreateSharpenFilter(width, GetSourceLevel(imageData), 1.0f));
+}
+
+CLineCorrection::~CLineCorrection() = default;
+
+void CLineCorrection::AllocateLines(std::int32_t width) {
+    m_width = width;
+    m_workingLine.resize(3 * std::size_t(width));
+    m_outputLine.resize(3 * std::size_t(width));
+}
+
+void CLineCorrection::SetFilter(std::unique_ptr<CSharpenAndBlur> filter) {
+    m_filter = std::move(filter);
+    m_heldLines = m_filter ? m_filter->GetDelayLines() : 0;
+}
+
+void CLineCorrection::TakeTables() {
+    for (std::int32_t c = 0; c < 3; ++c) {
+        m_tables[c] = m_correction->GetChannelTable(c + 1);
+    }
+}
+
+void CLineCorrection::Reconfigure(std::int32_t width, float level, float strength) {
+    m_width = width;
+    m_level = level;
+    if (!m_correction) return;
+    TakeTables();
+    if (m_filter) m_filter->Setup(m_colorManager, width, m_correction, &m_imageData, level, strength);
+    m_heldLines = m_filter ? m_filter->GetDelayLines() : 0;
+}
+
+std::int16_t CLineCorrection::ProcessLine(const std::uint16_t* source) {
+    std::uint16_t* const line = m_workingLine.data();
+    if (m_preTransform) {
+        m_preTransform->Convert(source, line, m_width);
+    } else {
+        std::copy_n(source, 3 * m_width, line);
+    }
+
+    if (m_rawCurve) {
+        const std::uint16_t* const table = m_rawCurve->GetTable14();
+        for (std::int32_t i = 0; i < 3 * m_width; ++i) {
+            line[i] = table[std::min(line[i], kMaxLevel)];
+        }
+        return Sharpen() ? PassOn() : 0;
+    }
+    Correct();
+    return Sharpen() ? PassOn() : kLineHeldBack;
+}
+
+void CLineCorrection::Correct() {
+    std::uint16_t* const line = m_workingLine.data();
+    m_correction->SuppressShadowNoise(line, 3 * m_width, m_level);
+    ApplyTables();
+    m_correction->ApplyColorCorrection(line, 3 * m_width, line);
+    m_correction->ApplyLightness(line, m_width);
+    const CImageDescription* const description = m_imageData.GetDescription();
+    const bool mirrored = m_mirrorAllowed && description && description->GetMirror();
+    if (mirrored && (!m_endHandler || m_endHandler->GetFlag())) MirrorLine();
+}
+
+void CLineCorrection::ApplyTables() {
+    const std::uint16_t* const red = m_tables[0];
+    const std::uint16_t* const green = m_tables[1];
+    const std::uint16_t* const blue = m_tables[2];
+    if (!red) return;
+    std::uint16_t* const end = m_workingLine.data() + 3 * m_width;
+    for (std::uint16_t* pixel = m_workingLine.data(); pixel < end; pixel += 3) {
+        pixel[0] = red[std::min(pixel[0], kMaxLevel)];
+        pixel[1] = green[std::min(pixel[1], kMaxLevel)];
+        pixel[2] = blue[std::min(pixel[2], kMaxLevel)];
+    }
+}
+
+void CLineCorrection::MirrorLine() {
+    std::uint16_t* left = m_workingLine.data();
+    std::uint16_t* right = left + 3 * (m_width - 1);
+    for (; left < right; left += 3, right -= 3) {
+        std::swap_ranges(left, left + 3, right);
+    }
+}
+
+// True when the output line holds a finished line.
+bool CLineCorrection::Sharpen() {
+    if (m_filter && m_filter->GetDelayLines() > 0) {
+        return m_filter->ProcessLine(m_workingLine.data(), m_outputLine.data());
+    }
+    m_workingLine.swap(m_outputLine);
+    return true;
+}
+
+std::int16_t CLineCorrection::PassOn() {
+    const std::int16_t status = m_endHandler ? m_endHandler->ProcessLine(m_outputLine.data()) : 0;
+    if (m_copyOut) std::copy_n(m_outputLine.data(), 3 * m_width, m_copyOut);
+    return status;
+}
+
+// The last line stands for the lines below the image.
+bool CLineCorrection::DrainOne() {
+    while (m_heldLines > 0) {
+        --m_heldLines;
+        if (m_filter->ProcessLine(m_workingLine.data(), m_outputLine.data())) {
+            PassOn();
+            return true;
+        }
+    }
+    return false;
+}
+
+std::int16_t CLineCorrection::Flush() {
+    std::int16_t status = 0;
+    const auto remember = [&status](std::int16_t newStatus) {
+        if (newStatus != 0) status = newStatus;
+    };
+    const std::int32_t delay = m_filter ? m_filter->GetDelayLines() : 0;
+    for (std::int32_t i = 0; i < delay; ++i) {
+        if (!m_filter->ProcessLine(m_workingLine.data(), m_outputLine.data())) continue;
+        if (m_endHandler) remember(m_endHandler->ProcessLine(m_outputLine.data()));
+    }
+    if (m_endHandler) remember(m_endHandler->Flush());
+    return status;
+}

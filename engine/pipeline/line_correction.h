@@ -1,0 +1,80 @@
+// Applies an image's correction to its lines, one at a time, and hands each finished line to an end handler.
+// Sharpening needs the lines below, so finished lines come some lines late, and the stage must be flushed at
+// the end of the image. One thread uses it, for lines of one width.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+class CColorServices;
+class CGammaNegCurve;
+class CImageCorrection;
+class CImageData;
+class CLineHandler;
+class CPixelCorrection;
+class CSharpenAndBlur;
+class CStream;
+
+class CLineCorrection {
+public:
+    // What ProcessLine answers for a line that was taken while none came out yet. It is no error.
+    static constexpr std::int16_t kLineHeldBack = -1;
+
+    // With the image's own correction. Raw mode gives a camera's raw data a curve and a fixed sharpening
+    // instead. The pre-transform converts source lines first; it stays its owner's.
+    CLineCorrection(std::int32_t width, CImageData& imageData, std::unique_ptr<CLineHandler> endHandler,
+                    CPixelCorrection* preTransform, float level, float strength, bool rawMode);
+    // With other settings.
+    CLineCorrection(CColorServices* colorManager, CImageCorrection& correction, std::int32_t width,
+                    CImageData& imageData, std::unique_ptr<CLineHandler> endHandler, float level,
+                    float strength);
+    // Into a stream, in the correction's output type; without a stream there is no end handler.
+    CLineCorrection(std::int32_t width, CImageData& imageData, CStream* output, float level,
+                    CPixelCorrection* preTransform);
+    ~CLineCorrection();
+    CLineCorrection(const CLineCorrection&) = delete;
+    CLineCorrection& operator=(const CLineCorrection&) = delete;
+
+    // Answers the end handler's status when a finished line came out, and kLineHeldBack otherwise.
+    std::int16_t ProcessLine(const std::uint16_t* source);
+    // Passes the held lines on and flushes the end handler. Answers its last status that was not 0.
+    std::int16_t Flush();
+    // Takes the settings again and begins a new image, whose lines are no wider than the first one's.
+    void Reconfigure(std::int32_t width, float level, float strength);
+
+    // A line of the caller's that receives a copy of each finished line.
+    void SetCopyOut(std::uint16_t* line) { m_copyOut = line; }
+    void SetMirrorAllowed(bool allowed) { m_mirrorAllowed = allowed; }
+    // Brings out one of the held lines; false when there is none.
+    bool DrainOne();
+
+private:
+    void AllocateLines(std::int32_t width);
+    void SetFilter(std::unique_ptr<CSharpenAndBlur> filter);
+    void TakeTables();
+    void Correct();
+    void ApplyTables();
+    void MirrorLine();
+    bool Sharpen();
+    std::int16_t PassOn();
+
+    CColorServices* m_colorManager = nullptr;
+    CImageCorrection* m_correction = nullptr;
+    CImageData& m_imageData;
+    std::unique_ptr<CLineHandler> m_endHandler;
+    std::unique_ptr<CSharpenAndBlur> m_filter;
+    // Of the source's noise.
+    float m_level;
+    // Red, green and blue, 16384 entries each. They stay the correction's.
+    const std::uint16_t* m_tables[3] = {};
+    std::int32_t m_width = 0;
+    std::vector<std::uint16_t> m_workingLine;
+    std::vector<std::uint16_t> m_outputLine;
+    std::uint16_t* m_copyOut = nullptr;
+    CPixelCorrection* m_preTransform = nullptr;
+    // Raw mode only.
+    std::unique_ptr<CGammaNegCurve> m_rawCurve;
+    std::int32_t m_heldLines = 0;
+    bool m_mirrorAllowed = true;
+};

@@ -1,0 +1,122 @@
+#include "engine/pipeline/output_line_handlers.h"
+
+#include <bit>
+
+#include "engine/foundation/stream.h"
+#include "engine/imagemodel/color_services.h"
+#include "engine/imagemodel/image_correction.h"
+
+namespace {
+
+void ToBytes(const std::uint16_t* levels, std::int32_t count, std::uint8_t* bytes) {
+    for (std::int32_t i = 0; i < count; ++i) {
+        bytes[i] = static_cast<std::uint8_t>(levels[i] >> 6);
+    }
+}
+
+void To16Bits(const std::uint16_t* levels, std::int32_t count, bool bigEndian, std::uint16_t* samples) {
+    if (bigEndian == (std::endian::native == std::endian::big)) {
+        for (std::int32_t i = 0; i < count; ++i) {
+            samples[i] = static_cast<std::uint16_t>(levels[i] << 2);
+        }
+    } else {
+        for (std::int32_t i = 0; i < count; ++i) {
+            const auto sample = static_cast<std::uint16_t>(levels[i] << 2);
+            samples[i] = static_cast<std::uint16_t>(sample << 8 | sample >> 8);
+        }
+    }
+}
+
+std::int16_t Write(CStream& output, const std::vector<std::uint8_t>& bytes) {
+    return output.Write(bytes.data(), static_cast<std::int32_t>(bytes.size()));
+}
+
+std::int16_t Write(CStream& output, const std::vector<std::uint16_t>& samples) {
+    return output.Write(samples.data(), static_cast<std::int32_t>(samples.size() * sizeof samples[0]));
+}
+
+}  // namespace
+
+CRGBLineHandler::CRGBLineHandler(std::int32_t width, CColorServices* colorManager, CStream* output)
+    : CLineHandler(width, output), m_colorManager(colorManager), m_bytes(3 * std::size_t(width)) {}
+
+std::int16_t CRGBLineHandler::ProcessLine(std::uint16_t* line) {
+    m_colorManager->RGBToRGB(kSourceDestination, line, m_width, kOutRGB);
+    ToBytes(line, 3 * m_width, m_bytes.data());
+    return Write(*m_output, m_bytes);
+}
+
+CRGB16LineHandler::CRGB16LineHandler(std::int32_t width, CColorServices* colorManager, CStream* output,
+                                     bool convert)
+    : CLineHandler(width, output),
+      m_colorManager(colorManager),
+      m_convert(convert),
+      m_samples(3 * std::size_t(width)) {}
+
+std::int16_t CRGB16LineHandler::ProcessLine(std::uint16_t* line) {
+    if (m_convert) m_colorManager->RGBToRGB(kSourceDestination, line, m_width, kOutRGB);
+    To16Bits(line, 3 * m_width, m_output->IsBigEndian(), m_samples.data());
+    const std::int16_t status = Write(*m_output, m_samples);
+    return status != 0 ? status : PassOn(line);
+}
+
+CGrayLineHandler::CGrayLineHandler(std::int32_t width, CColorServices* colorManager, CStream* output)
+    : CLineHandler(width, output), m_colorManager(colorManager), m_bytes(width) {}
+
+std::int16_t CGrayLineHandler::ProcessLine(std::uint16_t* line) {
+    m_colorManager->RGBToGray(line, line, m_width);
+    m_colorManager->GrayToGray(line, m_width);
+    ToBytes(line, m_width, m_bytes.data());
+    return Write(*m_output, m_bytes);
+}
+
+CGray16LineHandler::CGray16LineHandler(std::int32_t width, CColorServices* colorManager, CStream* output)
+    : CLineHandler(width, output), m_colorManager(colorManager), m_samples(width) {}
+
+std::int16_t CGray16LineHandler::ProcessLine(std::uint16_t* line) {
+    m_colorManager->RGBToGray(line, line, m_width);
+    m_colorManager->GrayToGray(line, m_width);
+    To16Bits(line, m_width, true, m_samples.data());
+    return Write(*m_output, m_samples);
+}
+
+CLineArtLineHandler::CLineArtLineHandler(std::int32_t width, CColorServices* colorManager, CStream* output,
+                                         std::uint16_t threshold)
+    : CLineHandler(width, output),
+      m_colorManager(colorManager),
+      m_threshold(threshold),
+      m_bits((std::size_t(width) + 7) / 8) {}
+
+std::int16_t CLineArtLineHandler::ProcessLine(std::uint16_t* line) {
+    m_colorManager->RGBToLineArt(line, m_bits.data(), m_width, m_threshold);
+    return Write(*m_output, m_bits);
+}
+
+CCMYKLineHandler::CCMYKLineHandler(std::int32_t width, CColorServices* colorManager, CStream* output)
+    : CLineHandler(width, output), m_colorManager(colorManager), m_inks(4 * std::size_t(width)) {}
+
+std::int16_t CCMYKLineHandler::ProcessLine(std::uint16_t* line) {
+    m_colorManager->RGBToCMYK(kSourceDestination, line, m_inks.data(), m_width);
+    return Write(*m_output, m_inks);
+}
+
+std::unique_ptr<CLineHandler> MakeOutputHandler(const CImageCorrection& correction, std::int32_t width,
+                                                CColorServices* colorManager, CStream* output) {
+    switch (correction.GetMode()) {
+        case kModeRGB:
+            return std::make_unique<CRGBLineHandler>(width, colorManager, output);
+        case kModeRGB16:
+            return std::make_unique<CRGB16LineHandler>(width, colorManager, output);
+        case kModeGray:
+            return std::make_unique<CGrayLineHandler>(width, colorManager, output);
+        case kModeLineArt:
+            return std::make_unique<CLineArtLineHandler>(width, colorManager, output,
+                                                         correction.GetThreshold());
+        case kModeCMYK:
+            return std::make_unique<CCMYKLineHandler>(width, colorManager, output);
+        case kModeGray16:
+            return std::make_unique<CGray16LineHandler>(width, colorManager, output);
+        default:
+            return std::make_unique<CLineHandler>(width, output);
+    }
+}

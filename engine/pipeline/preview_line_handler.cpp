@@ -1,0 +1,103 @@
+#include "engine/pipeline/preview_line_handler.h"
+
+#include <algorithm>
+
+#include "engine/foundation/bitmap32_buffer.h"
+#include "engine/imagemodel/color_services.h"
+
+namespace {
+
+constexpr std::int32_t kBlockLines = 10;
+constexpr std::int32_t kReportedLines = 20;
+constexpr std::uint16_t kSignalColor[3] = {16383, 0, 16383};
+
+}  // namespace
+
+CPreviewLineHandler::CPreviewLineHandler(std::int32_t width, CImageData& imageData)
+    : CLineHandler(width, nullptr),
+      m_imageData(imageData),
+      m_block(kBlockLines * 3 * std::size_t(width)),
+      m_gray(kBlockLines * std::size_t(width)) {
+    m_acceptsMirroredLines = false;
+}
+
+CPreviewLineHandler::CPreviewLineHandler(std::int32_t width, CImageData& imageData, const ViewBits& view)
+    : CPreviewLineHandler(width, imageData) {
+    m_view = view;
+}
+
+void CPreviewLineHandler::Setup(std::int32_t width, const ViewBits& view, std::int32_t firstColumn,
+                                std::int32_t firstRow, const CBitMap32Buffer* mask, std::int32_t maskScale) {
+    m_width = width;
+    m_view = view;
+    m_firstColumn = firstColumn;
+    m_firstRow = firstRow;
+    m_mask = mask;
+    m_maskScale = maskScale;
+    m_linesInBlock = 0;
+    m_linesDrawn = 0;
+    m_linesReported = 0;
+}
+
+std::int16_t CPreviewLineHandler::ProcessLine(std::uint16_t* line) {
+    std::copy_n(line, 3 * m_width, &m_block[3 * std::size_t(m_width) * m_linesInBlock]);
+    return ++m_linesInBlock == kBlockLines ? ConvertBlock() : 0;
+}
+
+std::int16_t CPreviewLineHandler::Flush() {
+    const std::int16_t status = ConvertBlock();
+    if (m_linesDrawn != m_linesReported) ReportRows();
+    const std::int16_t nextStatus = CLineHandler::Flush();
+    return status != 0 ? status : nextStatus;
+}
+
+std::int16_t CPreviewLineHandler::ConvertBlock() {
+    ConvertColors();
+    std::int16_t status = 0;
+    for (std::int32_t i = 0; i < m_linesInBlock; ++i) {
+        std::uint16_t* const line = &m_block[3 * std::size_t(m_width) * i];
+        const std::int32_t row = m_firstRow + m_linesDrawn;
+        if (m_mask) PaintMaskedPixels(line, row);
+        m_imageData.PutViewLine(line, m_view, m_firstColumn, row, m_width);
+        ++m_linesDrawn;
+        if (status == 0) status = PassOn(line);
+    }
+    m_linesInBlock = 0;
+    if (m_linesDrawn >= m_linesReported + kReportedLines) ReportRows();
+    return status;
+}
+
+void CPreviewLineHandler::ConvertColors() {
+    const CImageCorrection& correction = *m_imageData.GetCorrection();
+    CColorServices& colors = *m_imageData.GetColorManager();
+    const std::int32_t mode = correction.GetMode();
+    const std::int32_t target = correction.GetSoftProof() ? kSoftProof : kSourceSystem;
+    const std::int32_t pixelCount = m_linesInBlock * m_width;
+    if (mode == kModeGray || mode == kModeGray16) {
+        colors.RGBToGray(m_block.data(), m_gray.data(), pixelCount);
+        colors.GrayToRGB(target, m_gray.data(), m_block.data(), pixelCount);
+    } else {
+        const bool proofsInks = correction.GetSoftProof() && mode == kModeCMYK;
+        colors.RGBToRGB(target, m_block.data(), pixelCount, proofsInks ? kOutCMYK : kOutRGB);
+    }
+}
+
+void CPreviewLineHandler::PaintMaskedPixels(std::uint16_t* line, std::int32_t row) const {
+    const std::int32_t scale = m_maskScale;
+    const std::int32_t top = row * scale;
+    if (top + scale <= m_mask->GetMinY() || top > m_mask->GetMaxY()) return;
+    const std::int32_t first = std::max(m_mask->GetMinX() / scale - m_firstColumn, 0);
+    const std::int32_t last = std::min(m_mask->GetMaxX() / scale - m_firstColumn, m_width - 1);
+    for (std::int32_t i = first; i <= last; ++i) {
+        const std::int32_t left = (m_firstColumn + i) * scale;
+        const bool masked = scale == 1 ? m_mask->GetBit(left, top)
+                                       : m_mask->AnyBitInRect(left, top, left + scale, top + scale);
+        if (masked) std::copy_n(kSignalColor, 3, line + 3 * i);
+    }
+}
+
+// Begins with the last row of the previous report, so that a view that is drawn smaller shows no gap.
+void CPreviewLineHandler::ReportRows() {
+    if (m_rowsDrawn) m_rowsDrawn(std::max(m_linesReported - 1, 0), m_linesDrawn - 1);
+    m_linesReported = m_linesDrawn;
+}
