@@ -1,0 +1,268 @@
+#include <gmock/gmock.h>
+
+#include <QMenu>
+#include <QMenuBar>
+#include <QTest>
+#include <QTimer>
+
+#include "platform/window/application.h"
+#include "platform/window/frame.h"
+#include "platform/window/message_queue.h"
+#include "platform/window/native_window.h"
+#include "platform/window/resources.h"
+#include "platform/window/status_bar.h"
+#include "platform/window/view.h"
+#include "platform/window/window_dc.h"
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+namespace {
+
+constexpr UINT kFrameId = 60001;
+constexpr UINT kUndo = 40001;
+constexpr UINT kUnhandled = 40002;
+constexpr UINT kQuit = 40003;
+constexpr UINT kListed = 40010;
+
+constexpr ResourceFile kResources[] = {{"frame_test.rc", R"(
+STRINGTABLE
+{
+ 60001, "Test frame"
+}
+60001 MENU
+{
+ POPUP "&Edit"
+ {
+  MENUITEM "&Undo\tCtrl+Z", 40001
+  MENUITEM SEPARATOR
+  MENUITEM "Unhandled", 40002
+ }
+}
+60001 ACCELERATORS
+{
+ "Z", 40001, VIRTKEY, CONTROL
+}
+)"}};
+
+std::vector<std::string> s_log;
+
+void RunPending() {
+    while (MessageQueue::Get().ProcessEvents(false)) {
+    }
+}
+
+class TestDocument : public CDocument {
+public:
+    ~TestDocument() override { s_log.push_back("document gone"); }
+    bool SaveModified() override { return !IsModified(); }
+
+private:
+    const MessageMap& GetMessageMap() const override {
+        static const MessageMap map(CDocument::GetMessageMap(),
+                                    {
+                                        On::Command(kUndo, &TestDocument::OnUndo),
+                                        On::CommandRange(kListed, kListed + 5, &TestDocument::OnListed),
+                                    });
+        return map;
+    }
+    void OnUndo() { s_log.push_back("document undoes"); }
+    void OnListed(UINT id) { s_log.push_back("listed " + std::to_string(id - kListed)); }
+};
+
+class TestView : public CScrollView {
+public:
+    ~TestView() override { s_log.push_back("view gone"); }
+    void OnDraw(CDC* dc) override {
+        CRect box;
+        dc->GetClipBox(&box);
+        m_drawn.push_back(box);
+    }
+
+    std::vector<CRect> m_drawn;
+    bool m_undoes = true;
+    bool m_mayUndo = true;
+
+private:
+    const MessageMap& GetMessageMap() const override {
+        static const MessageMap map(CScrollView::GetMessageMap(),
+                                    {
+                                        On::Command(kUndo, &TestView::OnUndo),
+                                        On::Update(kUndo, &TestView::OnUpdateUndo),
+                                    });
+        return map;
+    }
+    bool OnUndo() {
+        if (m_undoes) s_log.push_back("view undoes");
+        return m_undoes;
+    }
+    void OnUpdateUndo(CCmdUI* item) {
+        item->Enable(m_mayUndo);
+        item->SetCheck(1);
+    }
+};
+
+class TestFrame : public CMDIFrameWnd {};
+class TestChild : public CMDIChildWnd {};
+
+class TestApplication : public CWinApp {
+public:
+    TestApplication() : CWinApp("Test") {}
+    int ExitInstance() override {
+        s_log.push_back("exit");
+        return CWinApp::ExitInstance();
+    }
+    bool OnIdle(long count) override {
+        m_idleCounts.push_back(count);
+        return CWinApp::OnIdle(count) || (m_onIdle && m_onIdle(count));
+    }
+    std::vector<long> m_idleCounts;
+    std::function<bool(long)> m_onIdle;
+
+private:
+    const MessageMap& GetMessageMap() const override {
+        static const MessageMap map(CWinApp::GetMessageMap(),
+                                    {
+                                        On::Command(kQuit, &TestApplication::OnAppExit),
+                                        On::ThreadMessage(30334, &TestApplication::OnDamagedFiles),
+                                    });
+        return map;
+    }
+    void OnDamagedFiles(WPARAM count) { s_log.push_back("files " + std::to_string(count)); }
+};
+
+class FrameTest : public testing::Test {
+protected:
+    void SetUp() override {
+        s_log.clear();
+        AddResourceFiles(kResources);
+        m_application.AddDocTemplate(new CMultiDocTemplate(
+            kFrameId, RuntimeClass<TestDocument>(), RuntimeClass<TestChild>(), RuntimeClass<TestView>()));
+        m_frame = new TestFrame;
+        ASSERT_TRUE(m_frame->LoadFrame(kFrameId, WS_OVERLAPPEDWINDOW));
+        m_application.m_pMainWnd = m_frame;
+        m_frame->MoveWindow(0, 0, 500, 400);
+        m_application.OnFileNew();
+        m_frame->ShowWindow(SW_SHOW);
+        RunPending();
+        m_view = dynamic_cast<TestView*>(m_frame->GetActiveFrame()->GetActiveView());
+        ASSERT_NE(m_view, nullptr);
+    }
+    void TearDown() override {
+        if (m_application.m_pMainWnd) m_application.m_pMainWnd->DestroyWindow();
+        RunPending();
+        MessageQueue::Get().TakeQuitCode();
+    }
+    QMenu* OpenEditMenu() {
+        auto* bar = NativeWindow::WidgetOf(m_frame)->findChild<QMenuBar*>();
+        QMenu* menu = bar->actions().front()->menu();
+        menu->popup({0, 0});
+        return menu;
+    }
+
+    TestApplication m_application;
+    TestFrame* m_frame = nullptr;
+    TestView* m_view = nullptr;
+};
+
+TEST_F(FrameTest, FillsTheMainFrameWithTheView) {
+    const CRect client = m_frame->GetClientRect();
+    EXPECT_EQ(m_view->GetClientRect(), client);
+    EXPECT_GT(client.Width(), 490);
+    EXPECT_GT(m_frame->GetWindowRect().Height(), client.Height() + 10);
+    EXPECT_EQ(m_frame->GetWindowText(), "Test frame");
+    EXPECT_EQ(m_view->GetParentFrame(), m_frame->MDIGetActive());
+    EXPECT_EQ(m_view->GetTopLevelFrame(), m_frame);
+
+    CStatusBar bar;
+    ASSERT_TRUE(bar.Create(m_frame));
+    ASSERT_TRUE(bar.SetIndicators({ID_SEPARATOR, ID_SEPARATOR}));
+    bar.SetPaneInfo(1, ID_SEPARATOR, SBPS_OWNERDRAW, 40);
+    m_frame->RecalcLayout();
+    EXPECT_EQ(m_view->GetClientRect().Height(), client.Height() - bar.GetIdealHeight());
+    EXPECT_EQ(bar.GetItemRect(1).right, client.right);
+    EXPECT_GT(bar.GetItemRect(0).Width(), 400);
+}
+
+TEST_F(FrameTest, AsksViewThenDocumentThenApplication) {
+    m_frame->SendMessage(WM_COMMAND, kUndo);
+    m_view->m_undoes = false;
+    m_frame->SendMessage(WM_COMMAND, kUndo);
+    m_frame->SendMessage(WM_COMMAND, kListed + 2);
+    m_frame->SendMessage(WM_COMMAND, kUnhandled);
+    m_view->m_mayUndo = false;
+    m_frame->SendMessage(WM_COMMAND, kUndo);
+    EXPECT_THAT(s_log, ElementsAre("view undoes", "document undoes", "listed 2"));
+}
+
+TEST_F(FrameTest, TakesShortcutsBeforeTheFocusedWindow) {
+    m_view->SetFocus();
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_Z, Qt::ControlModifier);
+    EXPECT_THAT(s_log, ElementsAre("view undoes"));
+}
+
+TEST_F(FrameTest, UpdatesAMenuWhenItOpens) {
+    m_view->m_mayUndo = false;
+    QMenu* menu = OpenEditMenu();
+    EXPECT_FALSE(menu->actions().at(0)->isEnabled());
+    EXPECT_TRUE(menu->actions().at(0)->isChecked());
+    EXPECT_FALSE(menu->actions().at(2)->isEnabled());
+    menu->close();
+    m_view->m_mayUndo = true;
+    menu = OpenEditMenu();
+    ASSERT_TRUE(menu->actions().at(0)->isEnabled());
+    menu->actions().at(0)->trigger();
+    menu->close();
+    RunPending();
+    EXPECT_THAT(s_log, ElementsAre("view undoes"));
+}
+
+TEST_F(FrameTest, EndsWithItsMainWindow) {
+    m_application.PostThreadMessage(30334, 3);
+    QTimer::singleShot(30, [&] { m_frame->PostMessage(WM_COMMAND, kQuit); });
+    EXPECT_EQ(m_application.Run(), 0);
+    EXPECT_THAT(s_log, ElementsAre("files 3", "view gone", "document gone", "exit"));
+    EXPECT_EQ(m_application.m_pMainWnd, nullptr);
+}
+
+TEST_F(FrameTest, StaysOpenWithAnUnsavedDocument) {
+    m_view->GetDocument()->SetModifiedFlag();
+    m_frame->SendMessage(WM_CLOSE);
+    EXPECT_THAT(s_log, IsEmpty());
+    EXPECT_NE(m_application.m_pMainWnd, nullptr);
+}
+
+TEST_F(FrameTest, GoesOnWithIdleWorkWhileItAsksForMore) {
+    int rounds = 0;
+    m_application.m_onIdle = [&](long) {
+        if (++rounds == 20) PostQuitMessage(4);
+        return true;
+    };
+    EXPECT_EQ(m_application.Run(), 4);
+    EXPECT_EQ(m_application.m_idleCounts.front(), 0);
+    EXPECT_EQ(rounds, 19 + 1);
+}
+
+TEST_F(FrameTest, ScrollsAndDrawsWhatComesIntoView) {
+    const CSize room = m_view->GetClientRect().Size();
+    m_view->SetScrollSizes(MM_TEXT, CSize(room.cx - 50, 5000), CSize(), CSize(0, 10));
+    const CSize left = m_view->GetClientRect().Size();
+    EXPECT_LT(left.cx, room.cx);
+    EXPECT_EQ(left.cy, room.cy);
+    m_view->UpdateWindow();
+    m_view->m_drawn.clear();
+
+    m_view->SendMessage(WM_VSCROLL, SB_LINEDOWN);
+    m_view->UpdateWindow();
+    EXPECT_EQ(m_view->GetScrollPosition(), CPoint(0, 10));
+    EXPECT_THAT(m_view->m_drawn, ElementsAre(CRect(0, left.cy, left.cx, left.cy + 10)));
+    m_view->ScrollToPosition({0, 100000});
+    EXPECT_EQ(m_view->GetScrollPosition().y, 5000 - left.cy);
+
+    // Everything fits again: the bars go, and the picture starts at its corner.
+    m_view->SetScrollSizes(MM_TEXT, CSize(10, 10));
+    EXPECT_EQ(m_view->GetClientRect().Size(), room);
+    EXPECT_EQ(m_view->GetScrollPosition(), CPoint());
+}
+
+}  // namespace
