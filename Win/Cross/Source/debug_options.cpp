@@ -33,6 +33,7 @@ DebugOptions* GetDebugOptions() {
 void ResetDebugOptions() {
     DebugOptions& options = *GetDebugOptions();
     options = DebugOptions();
+    DebugOptions::LogEvent = false;
     options.useCppAllocation = !IsWindows9x();
     CString systemName;
     std::int32_t systemKind = 0;

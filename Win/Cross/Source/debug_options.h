@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <string>
 
@@ -31,7 +32,8 @@ struct DebugOptions {
     bool ShowLogMessageDialog = false;
     bool allowStretching = true;
     bool loadedFromFile = false;
-    bool LogEvent = false;
+    // One for the process: every log line asks for it, on any thread and also when the program ends.
+    static inline std::atomic<bool> LogEvent = false;
     bool TraceEvent = false;
     bool ReportEvent = false;
     bool dynamicBufferAllocation = false;

@@ -1,0 +1,40 @@
+#pragma once
+
+#include <functional>
+
+class CWnd;
+
+// Keeps the user out of the program's main windows while a modal dialog or a long operation runs. Floating
+// tool windows stay as they are. For the main thread.
+
+// The application tells which of them exist now.
+struct MainWindows {
+    CWnd* previewForm = nullptr;
+    CWnd* mainFrame = nullptr;
+    CWnd* thumbnails = nullptr;
+    CWnd* importThumbnails = nullptr;
+};
+void SetMainWindowsSource(MainWindows (*source)());
+
+// For long operations that show their progress. All but the preview form, which follows the main frame. They
+// stay disabled as long as a modal dialog runs, and nothing changes any more while the application quits.
+void EnableApplicationWindows(bool enable);
+
+// Disables the main windows for a scope. The outermost one gives them back, unless a long operation has
+// disabled them too.
+class CEnableWindows {
+public:
+    CEnableWindows();
+    ~CEnableWindows();
+    CEnableWindows(const CEnableWindows&) = delete;
+    CEnableWindows& operator=(const CEnableWindows&) = delete;
+};
+
+// -1 when an exception ended the dialog.
+int RunWithAppDisabled(const std::function<int()>& run);
+
+// Runs a modal dialog with the main windows disabled. -1 without a dialog, and when an exception ended it.
+template <class Dialog>
+int DoModalWithAppDisabled(Dialog* dialog) {
+    return dialog ? RunWithAppDisabled([dialog] { return static_cast<int>(dialog->DoModal()); }) : -1;
+}

@@ -1,0 +1,32 @@
+#pragma once
+
+#include "platform/window/dialogs/message_box.h"
+
+// The program's message boxes. Each answers the pressed button, carries the program's icon in its caption,
+// and brings the window that was in front back to the top afterwards. An icon number replaces the icon of the
+// box's type; -1 keeps it.
+
+// With the program's name as caption, owned by the active window.
+int ShowMessageBox(const char* text, UINT type = MB_OK, UINT helpContext = 0, int iconId = -1);
+// The text comes from the string table.
+int ShowMessageBoxID(UINT textId, UINT type = MB_OK, UINT helpContext = 0, int iconId = -1);
+// Null as caption means the program's name.
+int ShowMessageBoxEx(const char* text, int iconId, const char* caption, UINT type, CWnd* owner = nullptr);
+
+// The system's sentence for the thread's last error, below the prefix. The context and the error's number go
+// into the caption.
+void ShowSystemErrorMessage(const char* prefix = nullptr, const char* context = nullptr);
+// "LastErr:5", empty when there was none.
+CString GetLastErrorText();
+
+// Remembers the window in front, and brings it back to the top when the scope ends.
+class CKeepForegroundWindow {
+public:
+    CKeepForegroundWindow();
+    ~CKeepForegroundWindow();
+    CKeepForegroundWindow(const CKeepForegroundWindow&) = delete;
+    CKeepForegroundWindow& operator=(const CKeepForegroundWindow&) = delete;
+
+private:
+    HWND m_window;
+};
