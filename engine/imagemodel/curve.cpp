@@ -4,12 +4,63 @@
 #include <numeric>
 
 #include "engine/imagemodel/curve_text.h"
+#include "engine/imagemodel/hot_loop.h"
 #include "engine/imagemodel/image_correction.h"
 
 namespace {
 
+// Small enough to stay in the first-level cache while every member of a composed curve passes over it.
+constexpr std::int32_t kBlockSize = 1024;
+
 constexpr std::int32_t kMax8 = kLevels8 - 1;
 constexpr std::int32_t kMax14 = kLevels14 - 1;
+
+HOT_LOOP void LookUp(std::int32_t* levels, std::int32_t count, const std::uint16_t* table) {
+    for (std::int32_t i = 0; i < count; ++i) {
+        levels[i] = table[levels[i]];
+    }
+}
+
+HOT_LOOP void Add(std::int32_t* levels, const std::int32_t* values, std::int32_t count) {
+    for (std::int32_t i = 0; i < count; ++i) {
+        levels[i] += values[i];
+    }
+}
+
+HOT_LOOP void LimitToRange(std::int32_t* levels, std::int32_t count) {
+    for (std::int32_t i = 0; i < count; ++i) {
+        levels[i] = std::clamp(levels[i], 0, kMax14);
+    }
+}
+
+HOT_LOOP void Subtract(std::int32_t* levels, const std::int32_t* values, std::int32_t count) {
+    for (std::int32_t i = 0; i < count; ++i) {
+        levels[i] = std::clamp(levels[i] - values[i], 0, kMax14);
+    }
+}
+
+// Levels outside the range come out as its ends.
+HOT_LOOP void StretchRange(const std::int32_t* levels, std::int32_t* stretched, std::int32_t count,
+                           std::int32_t shadow, std::int32_t highlight, double scale) {
+    for (std::int32_t i = 0; i < count; ++i) {
+        const std::int32_t inside = std::max(std::min(levels[i], highlight) - shadow, 0);
+        stretched[i] = static_cast<std::int32_t>(inside * scale);
+    }
+}
+
+HOT_LOOP void ScaleAndShift(std::int32_t* levels, std::int32_t count, double scale, double shift) {
+    for (std::int32_t i = 0; i < count; ++i) {
+        levels[i] = static_cast<std::int32_t>(levels[i] * scale + shift);
+    }
+}
+
+bool IsIdentity(const std::vector<std::uint16_t>& table) {
+    std::int32_t i = 0;
+    while (i < kLevels14 && table[i] == i) {
+        ++i;
+    }
+    return i == kLevels14;
+}
 
 void DumpLevels(std::FILE* file, std::int32_t step, const auto& evaluate) {
     if (step <= 0) return;
@@ -30,15 +81,11 @@ void CCurve::FillTable8(std::uint8_t* table) const {
 }
 
 void CCurve::FillTable14(std::uint16_t* table) const {
-    // Small enough to stay in the first-level cache while every member of a composed curve passes over it.
-    constexpr std::int32_t blockSize = 1024;
-    std::int32_t levels[blockSize];
-    for (std::int32_t start = 0; start < kLevels14; start += blockSize) {
-        std::iota(levels, levels + blockSize, start);
-        if (m_enabled) EvaluateAll14(levels, blockSize);
-        for (std::int32_t i = 0; i < blockSize; ++i) {
-            table[start + i] = static_cast<std::uint16_t>(levels[i]);
-        }
+    std::int32_t levels[kBlockSize];
+    for (std::int32_t start = 0; start < kLevels14; start += kBlockSize) {
+        std::iota(levels, levels + kBlockSize, start);
+        if (m_enabled) EvaluateAll14(levels, kBlockSize);
+        std::copy_n(levels, kBlockSize, table + start);
     }
 }
 
@@ -70,11 +117,8 @@ std::int32_t CBufferedCurve::Evaluate14(std::int32_t level) const {
 }
 
 void CBufferedCurve::EvaluateAll14(std::int32_t* levels, std::int32_t count) const {
-    if (m_table14.empty()) return;
-    const std::uint16_t* table = m_table14.data();
-    for (std::int32_t i = 0; i < count; ++i) {
-        levels[i] = table[std::clamp(levels[i], 0, kMax14)];
-    }
+    // Most corrections leave most of their curves alone.
+    if (!m_table14.empty() && !m_isIdentity14) LookUp(levels, count, m_table14.data());
 }
 
 void CBufferedCurve::UpdateTable14() {
@@ -82,6 +126,7 @@ void CBufferedCurve::UpdateTable14() {
     if (m_table14Valid && parameters == m_parameters14) return;
     m_table14.resize(kLevels14);
     FillTable14(m_table14.data());
+    m_isIdentity14 = IsIdentity(m_table14);
     m_parameters14 = parameters;
     m_table14Valid = true;
 }
@@ -173,40 +218,35 @@ std::int32_t CAggregateCurve::Evaluate8(std::int32_t level) const {
 }
 
 std::int32_t CAggregateCurve::Evaluate14(std::int32_t level) const {
+    level = std::clamp(level, 0, kMax14);
     EvaluateAll14(&level, 1);
     return level;
 }
 
 void CAggregateCurve::EvaluateAll14(std::int32_t* levels, std::int32_t count) const {
-    constexpr std::int32_t blockSize = 1024;
-    std::int32_t inputs[blockSize];
-    std::int32_t values[blockSize];
-    for (std::int32_t start = 0; start < count; start += blockSize, levels += blockSize) {
-        const std::int32_t blockCount = std::min(blockSize, count - start);
-        std::copy_n(levels, blockCount, inputs);
-        for (const Member& member : m_members) {
-            switch (member.operation) {
-                case kCompose:
-                    member.curve->EvaluateAll14(levels, blockCount);
-                    std::copy_n(levels, blockCount, inputs);
-                    break;
-                case kAdd:
-                    std::copy_n(inputs, blockCount, values);
-                    member.curve->EvaluateAll14(values, blockCount);
-                    for (std::int32_t i = 0; i < blockCount; ++i) {
-                        levels[i] += values[i];
-                    }
-                    break;
-                case kSubtract:
-                    std::copy_n(inputs, blockCount, values);
-                    member.curve->EvaluateAll14(values, blockCount);
-                    for (std::int32_t i = 0; i < blockCount; ++i) {
-                        levels[i] = std::clamp(levels[i] - values[i], 0, kMax14);
-                    }
-                    break;
-                default:
-                    break;
-            }
+    for (std::int32_t start = 0; start < count; start += kBlockSize) {
+        EvaluateBlock(levels + start, std::min(kBlockSize, count - start));
+    }
+}
+
+void CAggregateCurve::EvaluateBlock(std::int32_t* levels, std::int32_t count) const {
+    // What the last composed curve gave: added and subtracted curves start from it.
+    std::int32_t inputs[kBlockSize];
+    std::int32_t values[kBlockSize];
+    // A sum may leave the range, and stays as it is until it goes through another curve.
+    bool isSum = false;
+    std::copy_n(levels, count, inputs);
+    for (const Member& member : m_members) {
+        if (member.operation == kCompose) {
+            if (isSum) LimitToRange(levels, count);
+            isSum = false;
+            member.curve->EvaluateAll14(levels, count);
+            std::copy_n(levels, count, inputs);
+        } else if (member.operation == kAdd || member.operation == kSubtract) {
+            std::copy_n(inputs, count, values);
+            member.curve->EvaluateAll14(values, count);
+            isSum = member.operation == kAdd;
+            isSum ? Add(levels, values, count) : Subtract(levels, values, count);
         }
     }
 }
@@ -306,30 +346,25 @@ std::int32_t CHighShadowCurve::Evaluate8(std::int32_t level) const {
 }
 
 std::int32_t CHighShadowCurve::Evaluate14(std::int32_t level) const {
+    level = std::clamp(level, 0, kMax14);
     EvaluateAll14(&level, 1);
     return level;
 }
 
 void CHighShadowCurve::EvaluateAll14(std::int32_t* levels, std::int32_t count) const {
-    constexpr std::int32_t blockSize = 1024;
-    std::int32_t inner[blockSize];
-    for (std::int32_t start = 0; start < count; start += blockSize, levels += blockSize) {
-        const std::int32_t blockCount = std::min(blockSize, count - start);
-        // All levels go through the inner curve; those outside the range are answered without it below.
-        for (std::int32_t i = 0; i < blockCount; ++i) {
-            const std::int32_t inside =
-                std::max<std::int32_t>(std::min<std::int32_t>(levels[i], m_highlight) - m_shadow, 0);
-            inner[i] = static_cast<std::int32_t>(inside * static_cast<double>(m_xScale));
-        }
+    std::int32_t inner[kBlockSize];
+    for (std::int32_t start = 0; start < count; start += kBlockSize, levels += kBlockSize) {
+        const std::int32_t blockCount = std::min(kBlockSize, count - start);
+        StretchRange(levels, inner, blockCount, m_shadow, m_highlight, m_xScale);
         m_inner->EvaluateAll14(inner, blockCount);
+        ScaleAndShift(inner, blockCount, m_yScale, m_dotMaximum);
         for (std::int32_t i = 0; i < blockCount; ++i) {
             if (levels[i] < m_shadow) {
                 levels[i] = EvaluateBelowShadow(levels[i], m_shadow, m_dotMaximum);
             } else if (levels[i] >= m_highlight) {
                 levels[i] = EvaluateAboveHighlight(levels[i], m_highlight, m_dotMinimum, kLevels14);
             } else {
-                levels[i] =
-                    static_cast<std::int32_t>(inner[i] * static_cast<double>(m_yScale) + m_dotMaximum);
+                levels[i] = inner[i];
             }
         }
     }

@@ -25,7 +25,7 @@ public:
     virtual std::int32_t Evaluate8(std::int32_t level) const = 0;
     virtual std::int32_t Evaluate14(std::int32_t level) const = 0;
     std::int32_t Evaluate14To8(std::int32_t level) const { return Evaluate14(level) >> 6; }
-    // Evaluate14 for many levels at once, in place: what full tables are made with.
+    // Evaluate14 for many levels of 0 to 16383 at once, in place: what full tables are made with.
     virtual void EvaluateAll14(std::int32_t* levels, std::int32_t count) const;
 
     virtual void UpdateTable14() {}
@@ -80,6 +80,7 @@ private:
     Parameters m_parameters14{};
     bool m_table8Valid = false;
     bool m_table14Valid = false;
+    bool m_isIdentity14 = false;
 };
 
 // Follows the owner's gamma.
@@ -303,6 +304,8 @@ private:
         std::int32_t operation;
     };
 
+    void EvaluateBlock(std::int32_t* levels, std::int32_t count) const;
+
     std::vector<Member> m_members;
 };
 
@@ -336,7 +339,7 @@ private:
     std::uint16_t m_shadow = 0;
     std::uint16_t m_highlight = 0;
     std::uint16_t m_dotMaximum = 0;
-    std::uint16_t m_dotMinimum = 16384;
+    std::uint16_t m_dotMinimum = 16383;
     float m_xScale = 1.0f;
     float m_yScale = 1.0f;
     std::int32_t m_shadowMode = 0;

@@ -6,6 +6,7 @@
 #include "engine/foundation/application_services.h"
 #include "engine/imagemodel/color_services.h"
 #include "engine/imagemodel/curve_network.h"
+#include "engine/imagemodel/hot_loop.h"
 #include "engine/imagemodel/image_correction.h"
 
 namespace {
@@ -17,6 +18,16 @@ constexpr float kMaxNoiseLevel = 10.0f;
 
 double GetNoiseWidth(float noiseLevel) {
     return 3 * std::sqrt(std::clamp(noiseLevel, 0.0f, kMaxNoiseLevel)) + 10;
+}
+
+// A steeper rise would tear smooth tones apart.
+void LimitRise(std::uint16_t* table) {
+    constexpr std::int32_t maxRise = 64;
+    std::int32_t previous = table[0];
+    for (std::int32_t i = 1; i < kLevels14; ++i) {
+        previous = std::min<std::int32_t>(table[i], previous + maxRise);
+        table[i] = static_cast<std::uint16_t>(previous);
+    }
 }
 
 std::uint16_t ClampLevel(std::int32_t level) {
@@ -54,11 +65,7 @@ void CImageCorrection::BuildLookupTables() {
         channel.inversion.SetEnabled(true);
         channel.result.UpdateTable14();
         channel.result.FillTable14(table);
-        // A steeper rise would tear smooth tones apart.
-        constexpr std::int32_t maxRise = 64;
-        for (std::int32_t i = 1; i < kLevels14; ++i) {
-            table[i] = static_cast<std::uint16_t>(std::min<std::int32_t>(table[i], table[i - 1] + maxRise));
-        }
+        LimitRise(table);
         table += kLevels14;
     }
     EnableGradations();
@@ -214,6 +221,34 @@ struct Excesses {
           yellow(std::max(0, std::min(r, g) - b)) {}
 };
 
+using SectorWeights = std::array<std::int16_t, 6>;
+
+std::uint16_t CorrectSample(std::int32_t sample, const SectorWeights& weights, const Excesses& excesses) {
+    // A weight of 1 takes a hundredth of the excess: the single-precision 0.01, as a whole number of 2^-30.
+    constexpr std::int64_t hundredth = 10737418;
+    constexpr std::int32_t fractionBits = 30;
+    const std::int32_t sum = weights[0] * excesses.red + weights[1] * excesses.green +
+                             weights[2] * excesses.blue + weights[3] * excesses.cyan +
+                             weights[4] * excesses.magenta + weights[5] * excesses.yellow;
+    const std::int64_t value = (static_cast<std::int64_t>(sample) << fractionBits) - sum * hundredth;
+    return static_cast<std::uint16_t>(std::clamp<std::int64_t>(value >> fractionBits, 0, kMaxLevel));
+}
+
+HOT_LOOP void CorrectColors(const std::uint16_t* line, std::int32_t sampleCount, std::uint16_t* output,
+                            const std::array<SectorWeights, 3>& channelWeights) {
+    // A copy, because the compiler cannot know that the output is not among the weights.
+    const std::array<SectorWeights, 3> weights = channelWeights;
+    for (std::int32_t i = 0; i + 2 < sampleCount; i += 3) {
+        const std::int32_t red = line[i];
+        const std::int32_t green = line[i + 1];
+        const std::int32_t blue = line[i + 2];
+        const Excesses excesses(red, green, blue);
+        output[i] = CorrectSample(red, weights[0], excesses);
+        output[i + 1] = CorrectSample(green, weights[1], excesses);
+        output[i + 2] = CorrectSample(blue, weights[2], excesses);
+    }
+}
+
 }  // namespace
 
 void CImageCorrection::PrepareColorCorrection() {
@@ -235,28 +270,7 @@ bool CImageCorrection::HasColorCorrection() const {
 
 void CImageCorrection::ApplyColorCorrection(const std::uint16_t* line, std::int32_t sampleCount,
                                             std::uint16_t* output) const {
-    if (!m_applyCC || !HasColorCorrection()) return;
-    // An amount of 1 takes a hundredth of the excess: the single-precision 0.01, as a whole number of 2^-30.
-    constexpr std::int64_t hundredth = 10737418;
-    constexpr std::int32_t fractionBits = 30;
-    const auto sums = m_colorCorrSums;
-    const auto correct = [](std::int32_t sample, const std::array<std::int16_t, 6>& weights,
-                            const Excesses& excesses) {
-        const std::int32_t sum = weights[0] * excesses.red + weights[1] * excesses.green +
-                                 weights[2] * excesses.blue + weights[3] * excesses.cyan +
-                                 weights[4] * excesses.magenta + weights[5] * excesses.yellow;
-        const std::int64_t value = (static_cast<std::int64_t>(sample) << fractionBits) - sum * hundredth;
-        return static_cast<std::uint16_t>(std::clamp<std::int64_t>(value >> fractionBits, 0, kMaxLevel));
-    };
-    for (std::int32_t i = 0; i + 2 < sampleCount; i += 3) {
-        const std::int32_t red = line[i];
-        const std::int32_t green = line[i + 1];
-        const std::int32_t blue = line[i + 2];
-        const Excesses excesses(red, green, blue);
-        output[i] = correct(red, sums[0], excesses);
-        output[i + 1] = correct(green, sums[1], excesses);
-        output[i + 2] = correct(blue, sums[2], excesses);
-    }
+    if (m_applyCC && HasColorCorrection()) CorrectColors(line, sampleCount, output, m_colorCorrSums);
 }
 
 std::int32_t CImageCorrection::GetHueSector(std::int32_t red, std::int32_t green, std::int32_t blue) {
@@ -268,16 +282,36 @@ std::int32_t CImageCorrection::GetHueSector(std::int32_t red, std::int32_t green
 
 // --- Shadow depth ---
 
+namespace {
+
+constexpr std::int32_t kLightnessBlock = 256;
+
+// How far the curve moves a pixel's level, for each of its samples.
+void FindLevelChanges(const std::uint16_t* line, std::int32_t pixelCount, const std::uint16_t* table,
+                      std::int16_t* changes) {
+    for (std::int32_t i = 0; i < 3 * pixelCount; i += 3) {
+        const std::int32_t level = std::min(333 * (line[i] + line[i + 1] + line[i + 2]) / 1000, kMaxLevel);
+        changes[i] = changes[i + 1] = changes[i + 2] = static_cast<std::int16_t>(table[level] - level);
+    }
+}
+
+HOT_LOOP void AddChanges(std::uint16_t* line, std::int32_t sampleCount, const std::int16_t* changes) {
+    for (std::int32_t i = 0; i < sampleCount; ++i) {
+        line[i] = static_cast<std::uint16_t>(std::clamp(line[i] + changes[i], 0, kMaxLevel));
+    }
+}
+
+}  // namespace
+
 // Moves a pixel's level along the lightness curve and keeps its colour.
 void CImageCorrection::ApplyLightness(std::uint16_t* line, std::int32_t pixelCount) const {
     if (!m_network || m_lightness <= 0 || !m_applySliders) return;
     const std::uint16_t* table = m_network->lightness.GetTable14();
     if (!table) return;
-    for (std::uint16_t* pixel = line; pixel < line + 3 * pixelCount; pixel += 3) {
-        const std::int32_t level = 333 * (pixel[0] + pixel[1] + pixel[2]) / 1000;
-        const std::int32_t change = table[std::min(level, kMaxLevel)] - level;
-        pixel[0] = ClampLevel(pixel[0] + change);
-        pixel[1] = ClampLevel(pixel[1] + change);
-        pixel[2] = ClampLevel(pixel[2] + change);
+    std::int16_t changes[3 * kLightnessBlock];
+    for (std::int32_t done = 0; done < pixelCount; done += kLightnessBlock, line += 3 * kLightnessBlock) {
+        const std::int32_t blockCount = std::min(kLightnessBlock, pixelCount - done);
+        FindLevelChanges(line, blockCount, table, changes);
+        AddChanges(line, 3 * blockCount, changes);
     }
 }

@@ -15,14 +15,25 @@ void FillIdentity(Entry* table, std::int32_t levels) {
     std::iota(table, table + levels, Entry{0});
 }
 
+// Of each level's share of the maximum. With them a gamma costs an exponential for each level, not a power.
+std::vector<double> MakeLogarithms(std::int32_t levels) {
+    std::vector<double> logarithms(levels);
+    const double step = 1.0 / (levels - 1);
+    for (std::int32_t i = 1; i < levels; ++i) {
+        logarithms[i] = std::log(i * step);
+    }
+    return logarithms;
+}
+
 template <class Entry>
 void FillGamma(Entry* table, std::int32_t levels, double exponent) {
     // The division and multiplication below lose some levels by one.
     if (exponent == 1.0) return FillIdentity(table, levels);
+    static const std::vector<double> logarithms = MakeLogarithms(levels);
     const double maximum = levels - 1;
-    const double step = 1.0 / maximum;
-    for (std::int32_t i = 0; i < levels; ++i) {
-        table[i] = static_cast<Entry>(maximum * std::pow(i * step, exponent));
+    table[0] = 0;
+    for (std::int32_t i = 1; i < levels; ++i) {
+        table[i] = static_cast<Entry>(maximum * std::exp(logarithms[i] * exponent));
     }
 }
 

@@ -6,6 +6,7 @@
 #include "engine/foundation/key_coder.h"
 #include "engine/foundation/stream.h"
 #include "engine/imagemodel/curve.h"
+#include "engine/imagemodel/hot_loop.h"
 
 namespace {
 
@@ -22,7 +23,8 @@ void FillSegment(Entry* table, Level start, Level end) {
     const std::int32_t length = end.x - start.x;
     if (length <= 0) return;
     const std::int32_t rise = end.y - start.y;
-    for (std::int32_t j = 0; j < length; ++j) {
+    table[start.x] = static_cast<Entry>(start.y);
+    for (std::int32_t j = 1; j < length; ++j) {
         table[start.x + j] = static_cast<Entry>(start.y + j * rise / length);
     }
     table[end.x] = static_cast<Entry>(end.y);
@@ -45,79 +47,83 @@ void FillStraight(Entry* table, const CCurvePoint* points, std::int32_t count, s
 }
 
 // The levels of a Bézier curve for a few parameters at once, so that the compiler can use vectors.
-class BezierBlock {
-public:
-    static constexpr std::int32_t kSize = 64;
-
-    BezierBlock(const CCurvePoint* points, std::int32_t count, std::int32_t scale)
-        : m_points(points), m_count(count), m_scale(scale) {}
-
-    void Evaluate(const double* t) {
-        BuildBasis(t);
-        std::fill_n(x, kSize, 0);
-        std::fill_n(y, kSize, 0);
-        for (std::int32_t i = 0; i < m_count; ++i) {
-            AddPoint(m_basis[i], m_points[i].GetX() * m_scale, x);
-            AddPoint(m_basis[i], m_points[i].GetY() * m_scale, y);
-        }
-    }
+struct BezierBlock {
+    static constexpr std::int32_t kSize = 128;
 
     std::int32_t x[kSize];
     std::int32_t y[kSize];
-
-private:
-    // Each degree is made from the one below it.
-    void BuildBasis(const double* t) {
-        std::fill_n(m_basis[0], kSize, 1.0);
-        for (std::int32_t degree = 1; degree < m_count; ++degree) {
-            for (std::int32_t lane = 0; lane < kSize; ++lane) {
-                m_basis[degree][lane] = t[lane] * m_basis[degree - 1][lane];
-            }
-            for (std::int32_t i = degree - 1; i > 0; --i) {
-                for (std::int32_t lane = 0; lane < kSize; ++lane) {
-                    m_basis[i][lane] = t[lane] * m_basis[i - 1][lane] + (1 - t[lane]) * m_basis[i][lane];
-                }
-            }
-            for (std::int32_t lane = 0; lane < kSize; ++lane) {
-                m_basis[0][lane] = (1 - t[lane]) * m_basis[0][lane];
-            }
-        }
-    }
-
-    // Stored pictures were made with sums that are cut to a whole level after each point.
-    static void AddPoint(const double* basis, std::int32_t level, std::int32_t* sum) {
-        if (level == 0) return;
-        const double weight = level;
-        for (std::int32_t lane = 0; lane < kSize; ++lane) {
-            sum[lane] = static_cast<std::int32_t>(basis[lane] * weight + sum[lane]);
-        }
-    }
-
-    const CCurvePoint* m_points;
-    std::int32_t m_count;
-    std::int32_t m_scale;
-    double m_basis[CPointCurve::kMaxPoints][kSize];
 };
+
+using BezierBasis = double[CPointCurve::kMaxPoints][BezierBlock::kSize];
+
+// How much each point counts; each degree is made from the one below it.
+HOT_LOOP void BuildBasis(BezierBasis& basis, const double* t, std::int32_t count) {
+    constexpr std::int32_t size = BezierBlock::kSize;
+    std::fill_n(basis[0], size, 1.0);
+    for (std::int32_t degree = 1; degree < count; ++degree) {
+        for (std::int32_t lane = 0; lane < size; ++lane) {
+            basis[degree][lane] = t[lane] * basis[degree - 1][lane];
+        }
+        for (std::int32_t i = degree - 1; i > 0; --i) {
+            for (std::int32_t lane = 0; lane < size; ++lane) {
+                basis[i][lane] = t[lane] * basis[i - 1][lane] + (1 - t[lane]) * basis[i][lane];
+            }
+        }
+        for (std::int32_t lane = 0; lane < size; ++lane) {
+            basis[0][lane] = (1 - t[lane]) * basis[0][lane];
+        }
+    }
+}
+
+// Stored pictures were made with sums that are cut to a whole level after each point.
+HOT_LOOP void AddControlLevel(const double* weights, double level, std::int32_t* sums) {
+    for (std::int32_t lane = 0; lane < BezierBlock::kSize; ++lane) {
+        sums[lane] = static_cast<std::int32_t>(weights[lane] * level + sums[lane]);
+    }
+}
+
+void EvaluateBezier(BezierBlock& block, const double* t, const CCurvePoint* points, std::int32_t count,
+                    std::int32_t scale) {
+    BezierBasis basis;
+    BuildBasis(basis, t, count);
+    std::fill(std::begin(block.x), std::end(block.x), 0);
+    std::fill(std::begin(block.y), std::end(block.y), 0);
+    for (std::int32_t i = 0; i < count; ++i) {
+        if (points[i].GetX() > 0) AddControlLevel(basis[i], points[i].GetX() * scale, block.x);
+        if (points[i].GetY() > 0) AddControlLevel(basis[i], points[i].GetY() * scale, block.y);
+    }
+}
+
+// The parameters of the levels behind the first, up to a whole number of blocks. Each is the sum of the steps
+// before it, with the rounding of such sums, so they are made once.
+std::vector<double> MakeParameters(std::int32_t maximum) {
+    std::vector<double> parameters((maximum / BezierBlock::kSize + 1) * BezierBlock::kSize);
+    const double step = 1.0 / maximum;
+    double sum = 0;
+    for (double& parameter : parameters) {
+        parameter = sum += step;
+    }
+    return parameters;
+}
 
 template <class Entry>
 void FillBezier(Entry* table, const CCurvePoint* points, std::int32_t count, std::int32_t scale) {
     const std::int32_t maximum = 256 * scale - 1;
-    const double step = 1.0 / maximum;
-    BezierBlock block(points, count, scale);
+    static const std::vector<double> parameters = MakeParameters(maximum);
+    BezierBlock block;
+    // The curve starts in the corner whatever its first point.
     Level previous{0, 0};
-    // The curve starts in the corner whatever its first point: t = 0 itself is left out.
-    double parameter = step;
-    for (std::int32_t done = 1; done < maximum; done += BezierBlock::kSize) {
-        double t[BezierBlock::kSize];
-        for (double& value : t) {
-            value = parameter;
-            parameter += step;
-        }
-        block.Evaluate(t);
-        const std::int32_t blockCount = std::min(BezierBlock::kSize, maximum - done);
+    for (std::int32_t done = 0; done < maximum - 1; done += BezierBlock::kSize) {
+        EvaluateBezier(block, &parameters[done], points, count, scale);
+        const std::int32_t blockCount = std::min(BezierBlock::kSize, maximum - 1 - done);
         for (std::int32_t i = 0; i < blockCount; ++i) {
             const Level level{std::min(block.x[i], maximum), std::min(block.y[i], maximum)};
-            FillSegment(table, previous, level);
+            if (level.x == previous.x + 1) {
+                table[previous.x] = static_cast<Entry>(previous.y);
+                table[level.x] = static_cast<Entry>(level.y);
+            } else if (level.x > previous.x) {
+                FillSegment(table, previous, level);
+            }
             previous = level;
         }
     }

@@ -244,6 +244,15 @@ TEST(LightnessTest, LiftsShadowsAndKeepsColours) {
     EXPECT_NE(other, lifted);
     ResetApplicationStandIn();
 
+    // A line of any length is treated as its pixels are.
+    Line longLine = MakeLine(1000, 3000);
+    Line pixels = longLine;
+    correction.ApplyLightness(longLine.data(), 1000);
+    for (std::size_t i = 0; i < pixels.size(); i += 3) {
+        correction.ApplyLightness(&pixels[i], 1);
+    }
+    EXPECT_EQ(longLine, pixels);
+
     Line untouched = line;
     correction.SetApplySliders(false);
     correction.ApplyLightness(untouched.data(), 2);
