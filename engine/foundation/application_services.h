@@ -33,6 +33,9 @@ CFileSpec GetSettingsFolderSpec();
 // long as the program runs; the default text as long as the caller keeps it.
 const char* GetLocalizedString(const char* defaultText, std::int32_t id);
 
+// Tells the window of a batch scan, if there is one, how far the scan is.
+void ForwardBatchScanPosition(std::uint32_t position, std::uint32_t rangeStart, std::uint32_t rangeEnd);
+
 // A line in the window that is shown while the program starts; nothing at any other time.
 void ShowStartupStatus(const char* text);
 

@@ -9,6 +9,7 @@
 #include "engine/imagemodel/preferences.h"
 #include "platform/base/string.h"
 
+class CWnd;
 class LTCIniFile;
 
 // The preferences with their files in the user's settings folder. The application makes the one object at its
@@ -39,6 +40,15 @@ public:
 
     // In place of the names that stand for the default profiles it gives the profiles' own.
     CFileSpec GetDefaultOutProfile(std::int32_t kind) const override;
+
+    // --- Places of windows ---
+
+    void StoreWindowState(const CWnd& window, std::int32_t index, bool collapsed);
+    // False when there is no such place.
+    bool ClearWindowState(std::int32_t index);
+    // Puts the window back, or into the middle when its place is lost, and shows or hides it as it was. True
+    // for a window that was collapsed.
+    bool RestoreWindowState(std::int32_t index, CWnd& window, bool useStoredSize);
 
     // --- Folder links; all end in a backslash ---
 
@@ -91,6 +101,8 @@ private:
     bool SaveKeyed();
     bool SaveBinary();
     void ReadLegacyPositions();
+
+    void PlaceWindow(const CWindowState& state, CWnd& window, bool useStoredSize) const;
 
     bool InitUserLinks();
     void ReadUserLinks();

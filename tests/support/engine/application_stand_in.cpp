@@ -60,6 +60,10 @@ const char* GetLocalizedString(const char* defaultText, std::int32_t id) {
     return defaultText ? defaultText : "";
 }
 
+void ForwardBatchScanPosition(std::uint32_t position, std::uint32_t rangeStart, std::uint32_t rangeEnd) {
+    standIn.batchScanPosition = position;
+}
+
 void ShowStartupStatus(const char* text) {
     Keep(standIn.messages, text);
 }

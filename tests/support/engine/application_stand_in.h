@@ -19,6 +19,7 @@ struct ApplicationStandIn {
     CFileSpec applicationFolder;
     CFileSpec settingsFolder;
 
+    std::uint32_t batchScanPosition = 0;
     std::vector<std::string> logLines;
     std::vector<std::string> messages;
 };
