@@ -192,6 +192,13 @@ TEST(DeviceContext, DrawsPartsOfPixelBlocksInAllDepthsAndRowOrders) {
             EXPECT_EQ(dc.Read(), "rrgg\nrrgg\nrrgg\nrrgg\n") << bits << " bits, bottom-up " << bottomUp;
         }
     }
+    Block mask = makeBlock(1);
+    mask.info.bmiHeader.biHeight = -1;
+    const std::uint8_t maskRow[] = {0x40, 0, 0, 0};
+    Canvas twoColours(2, 1);
+    twoColours.StretchDIBits(0, 0, 2, 1, 0, 0, 2, 1, maskRow, &mask.info);
+    EXPECT_EQ(twoColours.Read(), "rg\n");
+
     // What was drawn comes out again in both orders.
     for (const int height : {2, -2}) {
         Canvas picture(2, 2);

@@ -84,4 +84,23 @@ TEST(Menu, TellsAKitMenuAndItsPopupsFromOthers) {
     EXPECT_FALSE(BCMenu::From(nullptr));
 }
 
+// The program renames the first and third item of the File menu, finds popups by a command that they hold,
+// and adds windows after the last item of the Window menu.
+TEST(MainMenu, HoldsItsItemsWhereTheProgramLooksForThem) {
+    BCMenu menu;
+    ASSERT_TRUE(menu.LoadMenu(111));
+    EXPECT_EQ(menu.GetSubMenu(0)->GetMenuItemID(0), 32958);
+    EXPECT_EQ(menu.GetSubMenu(0)->GetMenuItemID(2), 32959);
+    const auto& windows = menu.GetSubMenu(menu.GetMenuItemCount() - 2)->GetItems();
+    EXPECT_EQ(windows.back().id, 33417);
+
+    ASSERT_TRUE(menu.LoadToolbar(110));
+    for (const std::int32_t command : FindToolbarTemplate(110)->commands) {
+        if (!command) continue;
+        EXPECT_TRUE(LoadCommandIcon(command)) << "no picture for " << command;
+        EXPECT_NE(menu.GetMenuState(static_cast<std::uint32_t>(command), MF_BYCOMMAND), CMenu::noItem)
+            << command;
+    }
+}
+
 }  // namespace

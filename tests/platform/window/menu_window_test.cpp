@@ -42,7 +42,8 @@ public:
     void DeliverMessages() {
         MSG message;
         QApplication::processEvents();
-        while (PeekMessage(message)) DispatchMessage(message);
+        while (PeekMessage(message))
+            DispatchMessage(message);
     }
 
     CMenu m_menu;
@@ -69,7 +70,8 @@ TEST(MenuOnScreen, UpdatesBeforeItOpensAndSendsTheCommand) {
         if (menu.GetMenuState(103, MF_BYCOMMAND) == CMenu::noItem) menu.AppendMenu(0, 103, "Added");
     };
     ASSERT_TRUE(owner.Bar());
-    QTest::mouseClick(owner.Bar(), Qt::LeftButton, {}, owner.Bar()->actionGeometry(owner.Bar()->actions()[0]).center());
+    QTest::mouseClick(owner.Bar(), Qt::LeftButton, {},
+                      owner.Bar()->actionGeometry(owner.Bar()->actions()[0]).center());
     auto* popup = qobject_cast<QMenu*>(QApplication::activePopupWidget());
     ASSERT_TRUE(popup);
     EXPECT_FALSE(popup->actions()[0]->isEnabled());
@@ -78,6 +80,19 @@ TEST(MenuOnScreen, UpdatesBeforeItOpensAndSendsTheCommand) {
     owner.DeliverMessages();
     EXPECT_EQ(owner.m_log, "open 0; select 103; command 103; ");
     EXPECT_FALSE(QApplication::activePopupWidget());
+}
+
+TEST(MenuOnScreen, OpensByKeyboard) {
+    MenuOwner owner;
+    owner.SetActiveWindow();
+    owner.DeliverMessages();
+    QTest::keyClick(NativeWindow::WidgetOf(&owner), Qt::Key_F, Qt::AltModifier);
+    owner.DeliverMessages();
+    auto* popup = qobject_cast<QMenu*>(QApplication::activePopupWidget());
+    ASSERT_TRUE(popup);
+    QTest::keyClick(popup, Qt::Key_O);
+    owner.DeliverMessages();
+    EXPECT_TRUE(owner.m_log.ends_with("command 101; ")) << owner.m_log;
 }
 
 TEST(MenuOnScreen, AnswersTheChosenCommandOrNone) {
@@ -106,7 +121,8 @@ TEST(MenuOnScreen, SurvivesAMenuThatIsDestroyedMeanwhile) {
         owner.m_file->RemoveMenu(1, MF_BYPOSITION);
         QTest::keyClick(&popup, Qt::Key_Up);
         QTest::keyClick(&popup, Qt::Key_Right);
-        while (QWidget* open = QApplication::activePopupWidget()) open->close();
+        while (QWidget* open = QApplication::activePopupWidget())
+            open->close();
     });
     EXPECT_EQ(owner.m_file->TrackPopupMenu(TPM_RETURNCMD, 10, 10, &owner), 0);
 }
