@@ -18,10 +18,6 @@ namespace {
 
 constexpr char kDefaultSetupName[] = "KMORVUP_DEFAULT_NONAME_SETUP";
 
-// What the first object of the process found.
-bool keyedFileMissing = false;
-bool firstLoadDone = false;
-
 CString FramesPath() {
     return JoinFolder(GetSettingsFolderSpec().GetFullPath()) + "FramesPref.prf";
 }
@@ -46,8 +42,8 @@ std::unique_ptr<CStream> OpenRecord(const CString& path) try {
 }  // namespace
 
 CPreferencesPC::CPreferencesPC() {
-    const bool keyedFileRead = LoadKeyed();
-    if (!keyedFileRead) {
+    m_keyedFileMissing = !LoadKeyed();
+    if (m_keyedFileMissing) {
         LoadBinary();
         if (GetCCDPos(0) == 0) ReadLegacyPositions();
     }
@@ -56,8 +52,6 @@ CPreferencesPC::CPreferencesPC() {
         ReadLocations(0);
         ReadLocations(1);
     }
-    if (!firstLoadDone) keyedFileMissing = !keyedFileRead;
-    firstLoadDone = true;
     FindAdobeRGBProfile();
 }
 
@@ -70,10 +64,6 @@ CPreferencesPC::~CPreferencesPC() {
 
 CString CPreferencesPC::GetPrefPath(bool keyed) {
     return JoinFolder(GetSettingsFolderSpec().GetFullPath()) + GetPrefFileName(keyed);
-}
-
-bool CPreferencesPC::WasKeyedFileMissing() {
-    return keyedFileMissing;
 }
 
 // False when there is no such file or it holds no preferences.

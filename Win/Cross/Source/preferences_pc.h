@@ -36,7 +36,7 @@ public:
     std::unique_ptr<CStream> OpenPrefStream();
     std::unique_ptr<CStream> OpenFramesPrefStream();
     // Whether the program began without "Pref.xml".
-    static bool WasKeyedFileMissing();
+    bool WasKeyedFileMissing() const { return m_keyedFileMissing; }
 
     // In place of the names that stand for the default profiles it gives the profiles' own.
     CFileSpec GetDefaultOutProfile(std::int32_t kind) const override;
@@ -112,6 +112,7 @@ private:
     void ReadLocations(std::int32_t kind);
     void WriteLocations(std::int32_t kind);
 
+    bool m_keyedFileMissing = false;
     bool m_cropMaskTransparency = true;
     CString m_prefsRootFolder;
     CString m_batchPresetsRootFolder;

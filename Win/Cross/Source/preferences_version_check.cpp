@@ -2,10 +2,12 @@
 
 #include "engine/foundation/application_services.h"
 #include "platform/base/clock.h"
+#include "platform/window/desktop.h"
 
 bool CPreferencesVersionCheck::Check() const {
     const auto known = static_cast<std::int8_t>(m_record.GetVersion());
     if (static_cast<std::int8_t>(m_record.GetReadVersion()) <= known) return true;
+    MessageBeep();
     if (!m_message.IsEmpty()) {
         ShowStartupStatus(m_message);
         Sleep(2000);

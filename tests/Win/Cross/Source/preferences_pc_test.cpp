@@ -52,6 +52,7 @@ protected:
 TEST_F(PreferencesPCTest, SettingsComeBackAtTheNextStart) {
     {
         CPreferencesPC preferences;
+        EXPECT_TRUE(preferences.WasKeyedFileMissing());
         EXPECT_TRUE(m_folder.Has("settings/Pref.prf"));
         EXPECT_EQ(preferences.GetCurrentSetup(), "KMORVUP_DEFAULT_NONAME_SETUP");
         preferences.SetQvxMaxSize(77);
@@ -60,6 +61,7 @@ TEST_F(PreferencesPCTest, SettingsComeBackAtTheNextStart) {
     }
     {
         CPreferencesPC preferences;
+        EXPECT_FALSE(preferences.WasKeyedFileMissing());
         EXPECT_EQ(preferences.GetQvxMaxSize(), 77);
         EXPECT_EQ(preferences.GetByline(), "Korvelunde Ltd");
     }

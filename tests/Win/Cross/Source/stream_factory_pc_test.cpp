@@ -8,7 +8,7 @@
 #include "Win/Cross/Source/file_spec_pc.h"
 #include "Win/Cross/Source/stream_pc.h"
 #include "engine/foundation/debug_logger.h"
-#include "platform/base/thread_messages.h"
+#include "platform/window/message.h"
 #include "tests/platform/base/temporary_folder.h"
 #include "tests/support/engine/application_stand_in.h"
 
@@ -170,7 +170,6 @@ TEST_F(StreamFactoryPC, KnowsPathsAndVolumes) {
 }
 
 TEST_F(StreamFactoryPC, RenamesDamagedFilesOnTheApplicationsThread) {
-    const std::shared_ptr<CThreadMessages> messages = CThreadMessages::GetCurrent();
     auto& factory = static_cast<CStreamFactoryPC&>(*gStreamFactory);
     m_folder.Write("a.qvx", "1");
     m_folder.Write("b.qvx", "2");
@@ -178,9 +177,8 @@ TEST_F(StreamFactoryPC, RenamesDamagedFilesOnTheApplicationsThread) {
     factory.AddDamagedFile(SpecOf("a.qvx"));
     factory.AddDamagedFile(SpecOf("b.qvx"));
     factory.AddDamagedFile(SpecOf("missing.qvx"));
-    PostedMessage message;
-    ASSERT_TRUE(messages->Take(message));
-    EXPECT_EQ(message.message, 30334U);
+    MSG message;
+    ASSERT_TRUE(PeekMessage(message, nullptr, 30334, 30334));
     factory.RenameDamagedFiles();
     EXPECT_EQ(m_folder.Read("a.qvx_DAMAGED"), "1");
     EXPECT_EQ(m_folder.Read("b.qvx"), "2");
