@@ -30,7 +30,7 @@ void NoteKey(UINT virtualKey, bool down) {
 
 bool IsKeyDown(int virtualKey) {
     // Before the first event and after work without events only the display server knows.
-    if (MessageQueue::Get().IsMainThread()) {
+    if (MessageQueue::Get().IsMainThread() && !EventTranslator::IsHandlingInput()) {
         StartWindowSystem();
         if (QGuiApplication::platformName() == "xcb") {
             const Qt::KeyboardModifiers held = QGuiApplication::queryKeyboardModifiers();

@@ -34,6 +34,8 @@ struct Passing {
 };
 Passing* s_passing = nullptr;
 
+int s_inputDepth = 0;
+
 template <class Record>
 class Nested {
 public:
@@ -411,8 +413,17 @@ bool EventTranslator::DropEvent(NativeWindow& window, QDropEvent* event) {
     return true;
 }
 
+bool EventTranslator::IsHandlingInput() {
+    return s_inputDepth > 0;
+}
+
 bool EventTranslator::eventFilter(QObject* receiver, QEvent* event) {
     if (!receiver->isWidgetType()) return false;
+    struct Depth {
+        explicit Depth(bool isInput) : m_isInput(isInput) { s_inputDepth += m_isInput; }
+        ~Depth() { s_inputDepth -= m_isInput; }
+        bool m_isInput;
+    } const depth(event->isInputEvent());
     auto* widget = static_cast<QWidget*>(receiver);
     if (s_passing && IsSameEvent(*s_passing->event, *event)) {
         // The widget has it now. When it does not want it, Qt offers it to what is around it: the window

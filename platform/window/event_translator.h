@@ -32,6 +32,9 @@ public:
     // Sends the widget an event without translating it back into a message.
     static bool SendToWidget(NativeWindow& window, QObject* receiver, QEvent* event);
 
+    // Meanwhile keys and buttons are what the events say, not what the user holds by now.
+    static bool IsHandlingInput();
+
     bool eventFilter(QObject* receiver, QEvent* event) override;
 
 private:

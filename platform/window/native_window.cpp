@@ -278,6 +278,19 @@ std::vector<HWND> NativeWindow::Children() const {
     return children;
 }
 
+// The desktop may need some time to give back the frame of a window that was maximized.
+QMargins NativeWindow::NormalMargins() const {
+    if (m_widget->windowFlags() & Qt::FramelessWindowHint) return {};
+    return m_margins.isNull() ? FrameMargins() : m_margins;
+}
+
+CRect NativeWindow::GetNormalRect() const {
+    const QRect inner = m_widget->normalGeometry();
+    if (!IsTopLevel() || !(m_widget->isMaximized() || m_widget->isMinimized()) || !inner.isValid())
+        return GetWindowRect();
+    return FromQRect(inner.marginsAdded(NormalMargins()));
+}
+
 QRect NativeWindow::ClientArea() const {
     QRect area = m_widget->rect().adjusted(m_border, m_border, -m_border, -m_border);
     if (m_menuBar && !m_menuBar->isHidden()) area.setTop(m_menuBar->geometry().bottom() + 1);
@@ -295,8 +308,7 @@ CPoint NativeWindow::ToClient(QPoint inWidget) const {
 
 CRect NativeWindow::GetWindowRect() const {
     if (IsTopLevel()) {
-        const bool known = m_widget->isVisible() || !m_wantedPlace.isValid();
-        return FromQRect(known ? m_widget->frameGeometry() : m_wantedPlace);
+        return FromQRect(m_wantedPlace.isValid() ? m_wantedPlace : m_widget->frameGeometry());
     }
     return FromQRect(QRect(m_widget->mapToGlobal(QPoint()), m_widget->size()));
 }
@@ -319,10 +331,7 @@ void NativeWindow::SetWindowRect(const CRect& rect) {
 
 // The rectangle includes the desktop's frame, whose width may not be known before the window was shown.
 void NativeWindow::PlaceTopLevel(const QRect& outer) {
-    const bool hasFrame = !(m_widget->windowFlags() & Qt::FramelessWindowHint);
-    const QMargins margins = m_widget->isVisible() ? MarginsOf(*m_widget)
-                             : hasFrame            ? FrameMargins()
-                                                   : QMargins();
+    const QMargins margins = NormalMargins();
     m_wantedPlace = QRect();
     m_widget->setMinimumSize(0, 0);
     m_widget->setMaximumSize(QWIDGETSIZE_MAX, QWIDGETSIZE_MAX);
@@ -355,8 +364,8 @@ void NativeWindow::FitToLimits() {
 void NativeWindow::FitFrame() {
     if (!IsTopLevel() || !m_widget->isVisible() || m_widget->isMaximized() || m_widget->isMinimized()) return;
     const QMargins margins = MarginsOf(*m_widget);
-    if (margins.isNull()) return;
-    FrameMargins() = margins;
+    if (margins.isNull() || m_reportedState != SIZE_RESTORED) return;
+    FrameMargins() = m_margins = margins;
     const QRect wanted = std::exchange(m_wantedPlace, QRect());
     if (wanted.isValid() && wanted != m_widget->frameGeometry()) SetWindowRect(FromQRect(wanted));
 }
@@ -366,9 +375,13 @@ void NativeWindow::PlaceChanged() {
     FitFrame();
     if (!Find(handle)) return;
     LayOutFrame();
-    const bool changed = m_reportedSize != FromQSize(ClientArea().size());
+    const bool changed = m_reportedSize != FromQSize(ClientArea().size()) ||
+                         m_reportedPosition != FromQPoint(m_widget->mapToGlobal(ClientArea().topLeft()));
+    const UINT formerState = m_reportedState;
     ReportPlace();
     if (!Find(handle) || m_placing || !IsTopLevel() || !m_widget->isVisible() || !changed) return;
+    // Buttons of the title size the window in one go.
+    if (formerState != SIZE_RESTORED || m_reportedState != SIZE_RESTORED) return;
 
     // Only the user can have done this.
     if (!m_endOfSizing) {
@@ -579,7 +592,14 @@ QRegion NativeWindow::BeginPaint(bool& erase) {
 
 void NativeWindow::PaintNow() {
     if (m_painting || m_invalid.isEmpty() || !m_redraw || !m_widget->isVisible()) return;
-    m_widget->repaint(m_invalid.translated(ClientArea().topLeft()));
+    const HWND handle = m_handle;
+    const QRegion area = m_invalid.translated(ClientArea().topLeft());
+    // The picture can be drawn also while the desktop does not show the window yet.
+    if (m_kind == Kind::Drawn) {
+        FitPicture();
+        SendPaint(nullptr);
+    }
+    if (Find(handle)) m_widget->repaint(area);
 }
 
 void NativeWindow::Scroll(CSize by) {

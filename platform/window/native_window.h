@@ -69,6 +69,7 @@ public:
     CPoint ToClient(QPoint inWidget) const;
     void SetWindowRect(const CRect& rect);  // in the parent's client area, or on the screen
     CRect GetWindowRect() const;            // on the screen
+    CRect GetNormalRect() const;            // when neither maximized nor minimized
     NativeWindow* Parent() const;           // null for a top-level window
     std::vector<HWND> Children() const;     // in the order of their making
     bool IsTopLevel() const { return !(m_style & WS_CHILD); }
@@ -135,6 +136,7 @@ private:
     void FitPicture();
     void FitToLimits();
     void FitFrame();
+    QMargins NormalMargins() const;
 
     CWnd* m_object = nullptr;
     std::unique_ptr<CWnd> m_ownObject;
@@ -149,6 +151,7 @@ private:
     CSize m_reportedSize;
     UINT m_reportedState = SIZE_RESTORED;
     QRect m_wantedPlace;  // of a top-level window with its frame, until the user changes it
+    QMargins m_margins;   // the desktop's frame around it, once known
     bool m_placing = false;
     bool m_created = false;
     bool m_destroying = false;

@@ -420,11 +420,7 @@ bool CWnd::GetWindowPlacement(WINDOWPLACEMENT* placement) const {
     if (!window) return false;
     *placement = WINDOWPLACEMENT();
     placement->showCmd = IsIconic() ? SW_SHOWMINIMIZED : IsZoomed() ? SW_SHOWMAXIMIZED : SW_SHOWNORMAL;
-    placement->rcNormalPosition = window->GetWindowRect();
-    if (placement->showCmd != SW_SHOWNORMAL) {
-        const QRect normal = window->m_widget->normalGeometry();
-        if (normal.isValid()) placement->rcNormalPosition = FromQRect(normal);
-    }
+    placement->rcNormalPosition = window->GetNormalRect();
     return true;
 }
 
