@@ -1,9 +1,13 @@
 #include "Win/Cross/Source/path_functions.h"
 
+#include "Win/Cross/Source/file_spec_pc.h"
+#include "Win/Cross/Source/system_version.h"
+#include "engine/foundation/application_services.h"
 #include "engine/foundation/file_spec.h"
 #include "platform/base/error.h"
 #include "platform/base/file_system.h"
 #include "platform/base/path.h"
+#include "platform/base/volume.h"
 
 CString GetPathDrive(const CString& path) {
     return SplitPath(path).drive;
@@ -61,6 +65,38 @@ bool EndsWithNoCase(const CString& text, const CString& suffix) {
 
 bool IsQvxFileName(const CString& path) {
     return EndsWithNoCase(path, ".qvx");
+}
+
+CString GetLongPath(const CString& path) {
+    const CString longPath = path.Find('~') >= 0 ? LongPath(path) : CString();
+    return longPath.IsEmpty() ? path : longPath;
+}
+
+bool ValidateFileName(const CString& name, CString& errorText) {
+    errorText.Empty();
+    if (IsLegalName(name)) return true;
+    if (name.IsEmpty()) {
+        errorText = GetLocalizedString("Empty", 45046);
+    } else {
+        const char* reason = GetLocalizedString(
+            "contains illegal character(s) e.g. one or more of the following characters:", 45041);
+        errorText = name + " " + reason + " " + GetIllegalNameCharacters();
+    }
+    return false;
+}
+
+std::uint32_t GetPathDriveType(const CString& path) {
+    if (path.IsEmpty() || !IsWindows2000OrLater()) return DRIVE_UNKNOWN;
+    if (!GetPathDrive(path).IsEmpty()) return GetDriveType(path);
+    return path[0] == '\\' && PathExists(path) ? DRIVE_REMOTE : DRIVE_UNKNOWN;
+}
+
+CString GetDriveTypeName(const CString& path) {
+    static constexpr const char* kNames[] = {
+        "DRIVE_UNKNOWN", "DRIVE_NO_ROOT_DIR", "DRIVE_REMOVABLE", "DRIVE_FIXED",
+        "DRIVE_REMOTE",  "DRIVE_CDROM",       "DRIVE_RAMDISK",
+    };
+    return kNames[GetPathDriveType(path)];
 }
 
 bool PathExists(const CString& path, bool normalise) {

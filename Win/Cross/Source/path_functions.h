@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cstdint>
+
 #include "platform/base/string.h"
 
 class CFileSpec;
@@ -24,6 +26,15 @@ bool LooksLikeFolderPath(const CString& path);
 bool LooksLikeFilePath(const CString& path);
 bool EndsWithNoCase(const CString& text, const CString& suffix);
 bool IsQvxFileName(const CString& path);
+// A path with a short name, which holds a tilde, as its folders write it.
+CString GetLongPath(const CString& path);
+
+// Otherwise the text tells the user what is wrong with the name.
+bool ValidateFileName(const CString& name, CString& errorText);
+
+// A DRIVE_ number of platform/base/volume.h and its name; 0 when it cannot be known.
+std::uint32_t GetPathDriveType(const CString& path);
+CString GetDriveTypeName(const CString& path);
 
 // With `normalise` only a folder exists.
 bool PathExists(const CString& path, bool normalise = false);

@@ -82,3 +82,8 @@ void CStreamPC::SetLength(std::int64_t length) {
 CFileSpec CStreamPC::GetFileSpec() const {
     return m_file ? MakeFileSpec(m_file->GetFilePath()) : CFileSpec();
 }
+
+void SetMemoryStreamLength(CStream* stream, std::int64_t length) {
+    const auto file = dynamic_cast<CStreamPC*>(stream);
+    if (file && file->IsOK() && file->GetFileSpec().GetFullPath().empty()) file->SetLength(length);
+}

@@ -34,3 +34,6 @@ private:
 
     std::unique_ptr<CFile> m_file;
 };
+
+// Cuts or extends a stream on a file in memory; leaves all others alone.
+void SetMemoryStreamLength(CStream* stream, std::int64_t length);

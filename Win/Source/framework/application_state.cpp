@@ -1,0 +1,95 @@
+#include "Win/Source/framework/application_state.h"
+
+#include "Win/Cross/Source/path_functions.h"
+#include "Win/Cross/Source/special_folders.h"
+#include "engine/foundation/file_spec.h"
+#include "platform/base/file_system.h"
+#include "platform/base/path.h"
+
+namespace {
+
+std::atomic<bool> appQuitting;
+std::atomic<bool> serviceMode;
+
+void (*showStartupStatus)(const char*) = nullptr;
+void (*showBatchScanPosition)(std::uint32_t, std::uint32_t, std::uint32_t) = nullptr;
+
+CString FindApplicationFolder() {
+    const CString folder = GetPathFolder(GetProgramModulePath());
+    const CString libraries = "DLLS\\";
+    return EndsWithNoCase(folder, "\\" + libraries) ? folder.Left(folder.GetLength() - libraries.GetLength())
+                                                    : folder;
+}
+
+CString FindSettingsFolder() {
+    const CString folder = JoinFolder(GetApplicationDataFolder(), GetProductName());
+    return !folder.IsEmpty() && CreateFolderTree(folder) ? folder : GetApplicationFolder();
+}
+
+CFileSpec MakeFolderSpec(const CString& folder) {
+    CFileSpec spec;
+    SetFileSpecFromPath(spec, folder);
+    return spec;
+}
+
+}  // namespace
+
+std::array<std::atomic<std::uint16_t>, kDebugValueCount> DebugValues;
+
+void SetAppQuitting(bool quitting) {
+    appQuitting = quitting;
+}
+
+bool IsAppQuitting() {
+    return appQuitting;
+}
+
+void SetServiceMode(bool on) {
+    serviceMode = on;
+}
+
+bool IsServiceMode() {
+    return serviceMode;
+}
+
+std::uint16_t GetDebugValue(std::int32_t index) {
+    return DebugValues.at(static_cast<std::size_t>(index));
+}
+
+void SetStartupStatusWindow(void (*show)(const char*)) {
+    showStartupStatus = show;
+}
+
+void ShowStartupStatus(const char* text) {
+    if (showStartupStatus) showStartupStatus(text);
+}
+
+void SetBatchScanWindow(void (*show)(std::uint32_t, std::uint32_t, std::uint32_t)) {
+    showBatchScanPosition = show;
+}
+
+void ForwardBatchScanPosition(std::uint32_t position, std::uint32_t rangeStart, std::uint32_t rangeEnd) {
+    if (showBatchScanPosition) showBatchScanPosition(position, rangeStart, rangeEnd);
+}
+
+CString GetProgramModulePath() {
+    return GetModuleFileName(reinterpret_cast<const void*>(&GetProgramModulePath));
+}
+
+const CString& GetApplicationFolder() {
+    static const CString folder = FindApplicationFolder();
+    return folder;
+}
+
+const CString& GetSettingsFolder() {
+    static const CString folder = FindSettingsFolder();
+    return folder;
+}
+
+CFileSpec GetApplicationFolderSpec() {
+    return MakeFolderSpec(GetApplicationFolder());
+}
+
+CFileSpec GetSettingsFolderSpec() {
+    return MakeFolderSpec(GetSettingsFolder());
+}
