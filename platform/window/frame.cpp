@@ -148,6 +148,18 @@ void CFrameWnd::OnSetFocus(CWnd* loser) {
         CWnd::OnSetFocus(loser);
 }
 
+static void SendToViews(CWnd* window, UINT message) {
+    for (CWnd* child : window->GetChildren()) {
+        SendToViews(child, message);
+        if (dynamic_cast<CView*>(child)) child->SendMessage(message);
+    }
+}
+
+void CFrameWnd::OnExitSizeMove() {
+    CWnd::OnExitSizeMove();
+    SendToViews(this, WM_EXITSIZEMOVE);
+}
+
 // ---- Layout
 
 void CFrameWnd::PlaceBars(CRect& rect) {

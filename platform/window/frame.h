@@ -51,6 +51,7 @@ protected:
     void OnSize(UINT type, int width, int height) override;
     void OnActivate(UINT state, CWnd* other, bool minimized) override;
     void OnSetFocus(CWnd* loser) override;
+    void OnExitSizeMove() override;  // tells the views too
     // Runs the update handler of each item.
     void OnInitMenuPopup(CMenu* popup, UINT index, bool systemMenu) override;
 

@@ -1,7 +1,7 @@
 #include "platform/window/message_queue.h"
 
 #include <QAbstractEventDispatcher>
-#include <QCoreApplication>
+#include <QApplication>
 #include <QTimerEvent>
 
 #include "platform/base/clock.h"
@@ -320,6 +320,11 @@ bool GetMessage(MSG& message, const CWnd* window, UINT first, UINT last) {
 
 bool PeekMessage(MSG& message, const CWnd* window, UINT first, UINT last, Peek peek) {
     return MessageQueue::Get().PeekMessage(message, window, first, last, peek == Peek::Remove);
+}
+
+void DispatchPaintMessages() {
+    for (QWidget* widget : QApplication::topLevelWidgets())
+        QCoreApplication::sendPostedEvents(widget, QEvent::UpdateRequest);
 }
 
 LRESULT DispatchMessage(const MSG& message) {

@@ -69,6 +69,7 @@ public:
     CPoint ToClient(QPoint inWidget) const;
     void SetWindowRect(const CRect& rect);  // in the parent's client area, or on the screen
     CRect GetWindowRect() const;            // on the screen
+    QMargins NormalMargins() const;         // what the desktop puts around it
     CRect GetNormalRect() const;            // when neither maximized nor minimized
     NativeWindow* Parent() const;           // null for a top-level window
     std::vector<HWND> Children() const;     // in the order of their making
@@ -136,7 +137,6 @@ private:
     void FitPicture();
     void FitToLimits();
     void FitFrame();
-    QMargins NormalMargins() const;
 
     CWnd* m_object = nullptr;
     std::unique_ptr<CWnd> m_ownObject;

@@ -394,6 +394,16 @@ void CWnd::ScreenToClient(CRect* rect) const {
     *rect -= ClientOrigin(this);
 }
 
+void CWnd::CalcWindowRect(CRect* rect) const {
+    const NativeWindow* window = NativeWindow::Find(this);
+    if (!window) return;
+    const QRect client = window->ClientArea();
+    const QRect whole =
+        window->m_widget->rect().marginsAdded(window->IsTopLevel() ? window->NormalMargins() : QMargins());
+    rect->InflateRect(client.left() - whole.left(), client.top() - whole.top(),
+                      whole.right() - client.right(), whole.bottom() - client.bottom());
+}
+
 void CWnd::CenterWindow(CWnd* other) {
     NativeWindow* window = NativeWindow::Find(this);
     if (!window) return;

@@ -155,6 +155,8 @@ public:
     void ClientToScreen(CRect* rect) const;
     void ScreenToClient(CPoint* point) const;
     void ScreenToClient(CRect* rect) const;
+    // Makes a client rectangle into that of the whole window, with border and visible scroll bars.
+    virtual void CalcWindowRect(CRect* clientToWindow) const;
     void CenterWindow(CWnd* other = nullptr);  // over its owner without one
     bool GetWindowPlacement(WINDOWPLACEMENT* placement) const;
     bool SetWindowPlacement(const WINDOWPLACEMENT* placement);

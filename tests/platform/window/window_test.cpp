@@ -431,4 +431,16 @@ TEST_F(WindowTest, WaitsWithPaintingWhileRedrawIsOff) {
     EXPECT_EQ(window.m_painted.size(), 2U);
 }
 
+TEST_F(WindowTest, PaintsWithoutLettingAnythingElseHappen) {
+    Painted window;
+    ASSERT_TRUE(window.Create("", "", WS_CHILD | WS_VISIBLE, CRect(0, 0, 40, 30), &m_top, 5));
+    window.UpdateWindow();
+    m_child.m_wanted = {kPrivate};
+    m_child.PostMessage(kPrivate);
+    window.Invalidate();
+    DispatchPaintMessages();
+    EXPECT_EQ(window.m_painted.size(), 2U);
+    EXPECT_THAT(m_child.m_seen, IsEmpty());
+}
+
 }  // namespace
