@@ -16,8 +16,10 @@
 
 #include "engine/foundation/file_spec.h"
 #include "engine/foundation/progress.h"
+#include "engine/foundation/xrect.h"
 #include "engine/imagemodel/image_correction.h"
 #include "engine/imagemodel/image_description.h"
+#include "engine/pipeline/channel_tables.h"
 #include "engine/pipeline/histogram.h"
 #include "engine/pipeline/image_directory.h"
 #include "engine/pipeline/scanner.h"
@@ -29,6 +31,7 @@ class CImageSetting;
 class CLineHandler;
 class CPixelCorrection;
 class CResize;
+class CSetupSource;
 class CSharpenAndBlur;
 class CStream;
 class CStreamMemory;
@@ -65,6 +68,7 @@ public:
     CImageDescription* GetDescription() const { return m_description; }
     // Binds the active source to it too.
     void SetDescription(CImageDescription* description);
+    // Never null.
     CProgress* GetProgress() const { return m_progress.get(); }
     void SetProgress(std::unique_ptr<CProgress> progress);
     // Converts source pixels before the corrections.
@@ -78,6 +82,7 @@ public:
     // The name of the loaded setup.
     std::string GetName() const { return m_name; }
     void SetName(const std::string& name) { m_name = name; }
+    void SetSetups(CSetupSource* setups) { m_setups = setups; }
     // 1 sharpens by the output resolution, whatever the correction says.
     void SetSharpeningMode(std::int32_t mode) { m_sharpeningMode = mode; }
     std::int32_t GetCurrentSetupId() const { return m_currentSetupId; }
@@ -143,7 +148,6 @@ public:
         double resolution;
     };
     void ResizeLines(const ResizeJob& job);
-    // From 16-bit to 14-bit samples.
     void CorrectBlock(std::int32_t width, std::int32_t lineCount, const std::uint16_t* source,
                       std::uint16_t* output);
 
@@ -158,6 +162,8 @@ public:
     }
     float GetAverageLevel() const { return m_averageLevel; }
     std::uint16_t GetMaximumLevel() const { return m_maximumLevel; }
+    // The share of the samples of a set that have the highest level.
+    float GetClippedShare(std::int32_t set) const;
     // The highest level that clips at most 0.8 % of the samples.
     std::int32_t GetHistogramClipLevel() const;
 
@@ -171,8 +177,7 @@ public:
     CImageCorrection::RGBLevels GetPixelValues(bool corrected, std::int32_t radius, double x, double y,
                                                const PixelSource* source = nullptr);
     // The darkest and the brightest level of each channel in a region of the preview, after smoothing.
-    void FindRegionExtremes(std::int32_t left, std::int32_t top, std::int32_t right, std::int32_t bottom,
-                            CImageCorrection::RGBLevels& darkest,
+    void FindRegionExtremes(const CXRect& region, CImageCorrection::RGBLevels& darkest,
                             CImageCorrection::RGBLevels& brightest) const;
     // Sets the correction's shadows and highlights from the crop: mode 0 from the extremes, others from the
     // histograms.
@@ -191,7 +196,8 @@ public:
     void CopySettingsFrom(const CImageSetting& setting);
     // True when the settings differ from the setup as loaded, or none was loaded.
     bool CompareWithSnapshot();
-    void WriteSnapshot(CStream& stream, CImageCorrection& correction, CImageDescription& description);
+    void WriteSnapshot(CStream& stream, const CImageCorrection& correction,
+                       const CImageDescription& description);
     // Hands a correction's profiles to the colour manager.
     void UpdateColorWorld(const CImageCorrection* correction = nullptr);
 
@@ -239,10 +245,16 @@ protected:
     CScanner* m_activeSource = nullptr;
 
 private:
+    bool ReadsFile() const { return m_activeSource && m_activeSource == m_fileScanner.get(); }
+    void SetupRepairForPass(std::int32_t outputWidth, bool show);
+    CXRect GetPreviewCrop() const;
+    ChannelTables GetLevelTables(bool raw);
+
     CColorServices* m_colorManager = nullptr;
     CImageCorrection* m_correction = nullptr;
     CImageDescription* m_description = nullptr;
     CPixelCorrection* m_preConverter = nullptr;
+    CSetupSource* m_setups = nullptr;
     std::unique_ptr<CProgress> m_progress;
 
     std::unique_ptr<CImageBuffer> m_previewBuffer;

@@ -4,7 +4,11 @@
 #include <cstring>
 
 #include "engine/imagemodel/color_services.h"
+#include "engine/pipeline/display_correction.h"
+#include "engine/pipeline/image_buffer.h"
 #include "engine/pipeline/image_data.h"
+#include "engine/pipeline/scan_guards.h"
+#include "engine/pipeline/sharpen_and_blur.h"
 
 namespace {
 
@@ -66,4 +70,115 @@ void CImageData::PutViewLine(const std::uint16_t* line, const ViewBits& view, st
         line += 3 * count;
         pixelCount -= count;
     }
+}
+
+// --- Passes that draw the preview ---
+
+namespace {
+
+// Sharpens corrected lines and draws each one that comes out.
+class SharpenedView {
+public:
+    SharpenedView(CImageData& imageData, const ViewBits& view)
+        : m_imageData(imageData), m_view(view), m_line(3 * std::size_t(view.width)) {
+        CScanner& source = *imageData.GetScanner(0);
+        const float strength =
+            source.GetScanResolution() / imageData.GetDescription()->GetEffectiveResolution();
+        m_filter = imageData.CreateSharpenFilter(view.width, source.GetNoiseLevel(), strength);
+    }
+
+    void PutLine(const std::uint16_t* line) {
+        m_lastLine = line;
+        if (!m_filter) return Draw(line);
+        if (m_filter->ProcessLine(line, m_line.data())) Draw(m_line.data());
+    }
+
+    // The last line stands for the lines below the image.
+    void Drain() {
+        const std::int32_t delay = m_filter && m_lastLine ? m_filter->GetDelayLines() : 0;
+        for (std::int32_t i = 0; i < delay; ++i) {
+            if (m_filter->ProcessLine(m_lastLine, m_line.data())) Draw(m_line.data());
+        }
+    }
+
+    std::int32_t GetRowCount() const { return m_row; }
+
+private:
+    void Draw(const std::uint16_t* line) { m_imageData.PutViewLine(line, m_view, 0, m_row++, m_view.width); }
+
+    CImageData& m_imageData;
+    const ViewBits m_view;
+    std::unique_ptr<CSharpenAndBlur> m_filter;
+    std::vector<std::uint16_t> m_line;
+    const std::uint16_t* m_lastLine = nullptr;
+    std::int32_t m_row = 0;
+};
+
+}  // namespace
+
+bool CImageData::RenderPreview(std::uint8_t* bits, std::int32_t rowBytes, bool showClipping) {
+    m_stopRequested = false;
+    if (!m_activeSource || !m_previewBuffer || m_previewBuffer->GetWidth() == 0) return false;
+    PrepareCorrections();
+    const ViewBits view{bits, rowBytes, m_previewBuffer->GetWidth(), m_previewBuffer->GetHeight()};
+    CDisplayCorrection correction(*this, view.width);
+    SharpenedView sharpened(*this, view);
+    for (std::int32_t row = 0; row < view.height; ++row) {
+        if (IsStopRequested()) return false;
+        const std::uint16_t* const source = m_previewBuffer->GetData() + 3 * std::size_t(row) * view.width;
+        const std::uint16_t* const line = correction.Correct(source, view.width);
+        if (showClipping) correction.ShowClipping(source, view.width);
+        sharpened.PutLine(line);
+        if (row % 20 == 19) Yield();
+    }
+    sharpened.Drain();
+    return true;
+}
+
+std::int16_t CImageData::ApplyCorrectionsToPreview(std::uint8_t* bits, std::int32_t rowBytes,
+                                                   const RowsDrawn& rowsDrawn, std::uint16_t* reducedImage,
+                                                   std::int32_t reducedWidth) {
+    if (!m_activeSource || !m_previewBuffer) return kScanCancelled;
+    CScanner& source = *m_activeSource;
+    source.MakePreviewScanSpec(m_previewBuffer->GetPixelLimit() - 1);
+    const ViewBits view{bits, rowBytes, source.GetSpecPixels(), source.GetSpecLines()};
+    if (!m_previewBuffer->SetSize(view.width, view.height)) return kScanCancelled;
+    m_previewBuffer->Clear();
+    m_previewPixelCount = 0;
+    PrepareCorrections();
+    CDisplayCorrection correction(*this, view.width);
+    SharpenedView sharpened(*this, view);
+
+    const ProgressRun progressRun(*m_progress, true);
+    m_progress->Start(view.height, "P");
+    ScanRun scan(source);
+    std::int16_t status = scan.Start(source.StartScan(m_description, true, m_progress.get(), reducedImage,
+                                                      reducedWidth, nullptr, false, 0));
+    if (status == 0 && m_progress->CheckCancel()) status = kScanCancelled;
+
+    std::vector<std::uint16_t> line(3 * std::size_t(view.width));
+    std::int32_t rowsReported = 0;
+    const auto reportRows = [&] {
+        if (rowsDrawn) rowsDrawn(std::max(rowsReported - 1, 0), sharpened.GetRowCount() - 1);
+        rowsReported = sharpened.GetRowCount();
+    };
+    while (status == 0) {
+        std::int32_t sampleCount = 0;
+        status = source.ReadLine(line.data(), sampleCount);
+        if (status != 0) break;
+        source.ApplyOutputTable(line.data(), view.width);
+        m_previewBuffer->PutLine(line.data());
+        m_previewPixelCount += sampleCount / 3;
+        sharpened.PutLine(correction.Correct(line.data(), view.width));
+
+        const std::int32_t rows = sharpened.GetRowCount();
+        if (rows > 0 && rows % 4 == 0) m_progress->SetPosition(rows);
+        if (rows >= rowsReported + 20) {
+            reportRows();
+            if (m_progress->CheckCancel()) status = kScanCancelled;
+        }
+    }
+    sharpened.Drain();
+    if (sharpened.GetRowCount() > rowsReported) reportRows();
+    return scan.Finish(status);
 }

@@ -43,7 +43,7 @@ CLineCorrection::CLineCorrection(std::int32_t width, CImageData& imageData,
     }
     m_colorManager = imageData.GetColorManager();
     m_correction = imageData.GetCorrection();
-    TakeTables();
+    m_tables = ChannelTables(*m_correction);
     SetFilter(imageData.CreateSharpenFilter(width, GetSourceLevel(imageData), strength, m_correction));
 }
 
@@ -56,7 +56,7 @@ CLineCorrection::CLineCorrection(CColorServices* colorManager, CImageCorrection&
       m_endHandler(std::move(endHandler)),
       m_level(level) {
     AllocateLines(width);
-    TakeTables();
+    m_tables = ChannelTables(*m_correction);
     SetFilter(imageData.CreateSharpenFilter(width, level, strength, m_correction, colorManager));
 }
 
@@ -68,7 +68,7 @@ CLineCorrection::CLineCorrection(std::int32_t width, CImageData& imageData, CStr
       m_level(level),
       m_preTransform(preTransform) {
     AllocateLines(width);
-    TakeTables();
+    m_tables = ChannelTables(*m_correction);
     if (output) m_endHandler = MakeOutputHandler(*m_correction, width, m_colorManager, output);
     SetFilter(imageData.CreateSharpenFilter(width, GetSourceLevel(imageData), 1.0f));
 }
@@ -86,17 +86,11 @@ void CLineCorrection::SetFilter(std::unique_ptr<CSharpenAndBlur> filter) {
     m_heldLines = m_filter ? m_filter->GetDelayLines() : 0;
 }
 
-void CLineCorrection::TakeTables() {
-    for (std::int32_t c = 0; c < 3; ++c) {
-        m_tables[c] = m_correction->GetChannelTable(c + 1);
-    }
-}
-
 void CLineCorrection::Reconfigure(std::int32_t width, float level, float strength) {
     m_width = width;
     m_level = level;
     if (!m_correction) return;
-    TakeTables();
+    m_tables = ChannelTables(*m_correction);
     if (m_filter) m_filter->Setup(m_colorManager, width, m_correction, &m_imageData, level, strength);
     m_heldLines = m_filter ? m_filter->GetDelayLines() : 0;
 }
@@ -123,25 +117,12 @@ std::int16_t CLineCorrection::ProcessLine(const std::uint16_t* source) {
 void CLineCorrection::Correct() {
     std::uint16_t* const line = m_workingLine.data();
     m_correction->SuppressShadowNoise(line, 3 * m_width, m_level);
-    ApplyTables();
+    m_tables.Apply(line, m_width, line);
     m_correction->ApplyColorCorrection(line, 3 * m_width, line);
     m_correction->ApplyLightness(line, m_width);
     const CImageDescription* const description = m_imageData.GetDescription();
     const bool mirrored = m_mirrorAllowed && description && description->GetMirror();
     if (mirrored && (!m_endHandler || m_endHandler->GetFlag())) MirrorLine();
-}
-
-void CLineCorrection::ApplyTables() {
-    const std::uint16_t* const red = m_tables[0];
-    const std::uint16_t* const green = m_tables[1];
-    const std::uint16_t* const blue = m_tables[2];
-    if (!red) return;
-    std::uint16_t* const end = m_workingLine.data() + 3 * m_width;
-    for (std::uint16_t* pixel = m_workingLine.data(); pixel < end; pixel += 3) {
-        pixel[0] = red[std::min(pixel[0], kMaxLevel)];
-        pixel[1] = green[std::min(pixel[1], kMaxLevel)];
-        pixel[2] = blue[std::min(pixel[2], kMaxLevel)];
-    }
 }
 
 void CLineCorrection::MirrorLine() {

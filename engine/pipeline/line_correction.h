@@ -7,6 +7,8 @@
 #include <memory>
 #include <vector>
 
+#include "engine/pipeline/channel_tables.h"
+
 class CColorServices;
 class CGammaNegCurve;
 class CImageCorrection;
@@ -52,9 +54,7 @@ public:
 private:
     void AllocateLines(std::int32_t width);
     void SetFilter(std::unique_ptr<CSharpenAndBlur> filter);
-    void TakeTables();
     void Correct();
-    void ApplyTables();
     void MirrorLine();
     bool Sharpen();
     std::int16_t PassOn();
@@ -66,8 +66,7 @@ private:
     std::unique_ptr<CSharpenAndBlur> m_filter;
     // Of the source's noise.
     float m_level;
-    // Red, green and blue, 16384 entries each. They stay the correction's.
-    const std::uint16_t* m_tables[3] = {};
+    ChannelTables m_tables;
     std::int32_t m_width = 0;
     std::vector<std::uint16_t> m_workingLine;
     std::vector<std::uint16_t> m_outputLine;

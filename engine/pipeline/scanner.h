@@ -29,7 +29,7 @@ public:
 
     // --- A scan ---
 
-    // What StartScan answers for a scan that runs all the same, without an autofocus position.
+    // What StartScan answers when the autofocus found no position. A pass of camera raw data goes on with it.
     static constexpr std::int16_t kNoAutoFocus = 8;
     // What ReadLine answers behind the last line. The source has ended the scan by then.
     static constexpr std::int16_t kEndOfImage = -1;

@@ -1,0 +1,54 @@
+#include "engine/pipeline/display_correction.h"
+
+#include <algorithm>
+
+#include "engine/imagemodel/color_services.h"
+#include "engine/imagemodel/pixel_correction.h"
+#include "engine/pipeline/channel_tables.h"
+#include "engine/pipeline/image_data.h"
+
+CDisplayCorrection::CDisplayCorrection(CImageData& imageData, std::int32_t width)
+    : m_imageData(imageData), m_line(3 * std::size_t(width)), m_gray(width) {
+    const CScanner* const source = imageData.GetScanner(0);
+    m_level = source ? imageData.GetScanner(0)->GetNoiseLevel() : 0.0f;
+}
+
+std::uint16_t* CDisplayCorrection::Correct(const std::uint16_t* source, std::int32_t pixelCount,
+                                           bool applyLightness) {
+    const CImageCorrection& correction = *m_imageData.GetCorrection();
+    std::uint16_t* const line = m_line.data();
+    if (CPixelCorrection* const converter = m_imageData.GetPreConverter()) {
+        converter->Convert(source, line, pixelCount);
+    } else {
+        std::copy_n(source, 3 * pixelCount, line);
+    }
+    correction.SuppressShadowNoise(line, 3 * pixelCount, m_level);
+    ChannelTables(correction).Apply(line, pixelCount, line);
+    correction.ApplyColorCorrection(line, 3 * pixelCount, line);
+    if (applyLightness) correction.ApplyLightness(line, pixelCount);
+    ConvertColors(pixelCount);
+    return line;
+}
+
+void CDisplayCorrection::ConvertColors(std::int32_t pixelCount) {
+    const CImageCorrection& correction = *m_imageData.GetCorrection();
+    CColorServices& colors = *m_imageData.GetColorManager();
+    const std::int32_t mode = correction.GetMode();
+    const std::int32_t target = correction.GetConvert() ? kSoftProof : kSourceSystem;
+    if (mode == kModeGray || mode == kModeGray16) {
+        colors.RGBToGray(m_line.data(), m_gray.data(), pixelCount);
+        colors.GrayToRGB(target, m_gray.data(), m_line.data(), pixelCount);
+    } else {
+        const bool proofsInks = correction.GetConvert() && mode == kModeCMYK;
+        colors.RGBToRGB(target, m_line.data(), pixelCount, proofsInks ? kOutCMYK : kOutRGB);
+    }
+}
+
+void CDisplayCorrection::ShowClipping(const std::uint16_t* source, std::int32_t pixelCount) {
+    constexpr std::uint16_t clippedLevel = 16300;
+    constexpr std::uint16_t signalColor[3] = {16383, 0, 16383};
+    for (std::int32_t i = 0; i < 3 * pixelCount; i += 3) {
+        const std::uint16_t brightest = std::max({source[i], source[i + 1], source[i + 2]});
+        if (brightest > clippedLevel) std::copy_n(signalColor, 3, &m_line[i]);
+    }
+}

@@ -1,0 +1,28 @@
+// Corrects lines for the screen, up to the colour transform: what the preview's own passes and the detail
+// window share. Sharpening comes after it.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+class CImageData;
+
+class CDisplayCorrection {
+public:
+    // For lines of up to this width. The image's corrections have been prepared.
+    CDisplayCorrection(CImageData& imageData, std::int32_t width);
+
+    // Answers the corrected line, which stays valid until the next call. The detail window applies the shadow
+    // depth itself.
+    std::uint16_t* Correct(const std::uint16_t* source, std::int32_t pixelCount, bool applyLightness = true);
+    // Paints the pixels of the last line whose source clips in a signal colour.
+    void ShowClipping(const std::uint16_t* source, std::int32_t pixelCount);
+
+private:
+    void ConvertColors(std::int32_t pixelCount);
+
+    CImageData& m_imageData;
+    float m_level;
+    std::vector<std::uint16_t> m_line;
+    std::vector<std::uint16_t> m_gray;
+};

@@ -1,0 +1,169 @@
+// Sources, geometry, dust repair and sharpening of the image.
+
+#include "engine/pipeline/image_data.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "engine/foundation/application_services.h"
+#include "engine/foundation/stream_memory.h"
+#include "engine/imagemodel/frame_manager.h"
+#include "engine/pipeline/film_repair_manager.h"
+#include "engine/pipeline/image_buffer.h"
+#include "engine/pipeline/resize.h"
+#include "engine/pipeline/sharpen_and_blur.h"
+
+CImageData::CImageData() : m_progress(std::make_unique<CProgress>()) {}
+
+CImageData::~CImageData() = default;
+
+void CImageData::SetDescription(CImageDescription* description) {
+    m_description = description;
+    if (m_activeSource) m_activeSource->SetDescription(description);
+}
+
+void CImageData::SetProgress(std::unique_ptr<CProgress> progress) {
+    m_progress = progress ? std::move(progress) : std::make_unique<CProgress>();
+}
+
+// --- Sources ---
+
+CScanner* CImageData::GetScanner(std::int32_t kind) {
+    if (kind == kSourceScanner) return m_deviceScanner.get();
+    if (kind != kSourceFile) return m_activeSource;
+    if (!m_fileScanner) m_fileScanner = CreateFileScanner();
+    if (m_fileScanner) m_fileScanner->SetDescription(m_description);
+    return m_fileScanner.get();
+}
+
+void CImageData::SelectImageSource(std::int32_t kind) {
+    if (kind != kSourceScanner && kind != kSourceFile) return;
+    m_activeSource = GetScanner(kind);
+    if (m_activeSource) m_activeSource->SetDescription(m_description);
+    if (m_correction) m_correction->SetSourceKind(static_cast<std::int16_t>(kind));
+}
+
+void CImageData::PrepareCorrections() {
+    m_correction->UpdateGrayBalance(m_colorManager);
+    m_correction->BuildLookupTables();
+    m_correction->PrepareColorCorrection();
+}
+
+// --- Geometry ---
+
+void CImageData::CreatePreviewBuffer() {
+    constexpr float shortSide = 748;
+    constexpr std::int64_t width = 900;
+    constexpr std::int64_t mostPixels = 1800000;
+    const std::int64_t height = std::lround(GetFrameManager().GetMaxAspectRatio() * shortSide);
+    m_previewBuffer =
+        std::make_unique<CImageBuffer>(static_cast<std::uint32_t>(std::min(height * width, mostPixels)));
+    m_previewPixelCount = 0;
+}
+
+std::int64_t CImageData::GetOutputByteSize() {
+    CImageDescription description = *m_description;
+    if (!description.HasCrop() && m_activeSource) {
+        description.SetCrop(0, 0, m_activeSource->GetMaxWidth(), m_activeSource->GetMaxHeight());
+    }
+    return description.GetByteSize(m_correction->GetMode());
+}
+
+std::int32_t CImageData::GetBitsPerPixel() const {
+    constexpr std::int32_t bits[] = {24, 48, 8, 1, 32, 16};
+    const std::int32_t mode = m_correction->GetMode();
+    return mode >= 0 && mode < static_cast<std::int32_t>(std::size(bits)) ? bits[mode] : 0;
+}
+
+void CImageData::ResetCropToFullImage() {
+    if (!m_activeSource) return;
+    m_description->SetCrop(0, 0, m_activeSource->GetMaxWidth(), m_activeSource->GetMaxHeight());
+}
+
+float CImageData::GetCropWidthOrFull() {
+    const float width = m_description->GetCropWidth();
+    return width == 0 && m_activeSource ? m_activeSource->GetMaxWidth() : width;
+}
+
+float CImageData::GetCropHeightOrFull() {
+    const float height = m_description->GetCropHeight();
+    return height == 0 && m_activeSource ? m_activeSource->GetMaxHeight() : height;
+}
+
+float CImageData::FindZoomForSize(double megabytes) {
+    constexpr double bytesPerMegabyte = 1024.0 * 1024.0;
+    constexpr float smallestZoom = 0.01f;
+    constexpr float largestZoom = 100000.0f;
+    const float ownZoom = m_description->GetZoom();
+    const auto isSmaller = [&](float zoom) {
+        m_description->SetZoom(zoom);
+        return GetOutputByteSize() < megabytes * bytesPerMegabyte;
+    };
+    // The size grows with the zoom, so halving the range finds what single steps would.
+    const auto findStep = [&](float start, float step, std::int32_t steps) {
+        std::int32_t tooSmall = 0;
+        std::int32_t enough = steps;
+        while (enough - tooSmall > 1) {
+            const std::int32_t middle = tooSmall + (enough - tooSmall) / 2;
+            (isSmaller(start + middle * step) ? tooSmall : enough) = middle;
+        }
+        return enough;
+    };
+    float zoom = findStep(0, 1, static_cast<std::int32_t>(largestZoom));
+    zoom = zoom - 1 + 0.01f * findStep(zoom - 1, 0.01f, 100);
+    m_description->SetZoom(ownZoom);
+    return std::max(zoom, smallestZoom);
+}
+
+// --- Dust repair and sharpening ---
+
+namespace {
+
+constexpr std::int16_t kInputBits = 14;
+constexpr double kRepairGamma = 2.0;
+
+}  // namespace
+
+void CImageData::SetupDustRepair(std::int32_t lineWidth, double resolution, double gamma, bool show) {
+    if (!m_dustRepairEnabled) return;
+    if (!m_repair) m_repair = std::make_unique<CFilmRepairManager>(kInputBits, kRepairGamma);
+    m_repair->SetFilmType(m_correction->GetFilmType());
+    m_repair->SetGamma(gamma);
+    m_repair->SetResolution(resolution);
+    m_repair->SetWidth(lineWidth);
+    m_repair->ResetSettings();
+
+    CFilmRepairSettings& settings = m_repair->GetSettings();
+    settings.SetDustLevel(m_correction->GetDustLevel() / 100.0f);
+    settings.SetSecondLevel(m_correction->GetSecondRepairLevel() / 100.0f);
+    settings.SetShowMode(show && m_correction->GetShowDefects());
+    settings.SetSmoothing(m_correction->GetSmoothing());
+    // A manager that could not be set up is not active, and its lines pass unrepaired.
+    m_repair->Setup();
+}
+
+std::int32_t CImageData::PrepareDustRepair(double resolution) {
+    if (!m_repair) m_repair = std::make_unique<CFilmRepairManager>(kInputBits, kRepairGamma);
+    if (resolution < 1.0 && m_activeSource) resolution = m_activeSource->ChooseScanResolution();
+    m_repair->SetResolution(resolution);
+    return m_repair->GetScratchExtraLines();
+}
+
+bool CImageData::GetAutoSharpening(float strength, AutoSharpening& sharpening) const {
+    if (m_sharpeningMode != 1) return false;
+    constexpr std::int32_t amountDebugValue = 42;
+    constexpr std::int32_t negativeAmountDebugValue = 43;
+    const bool negative = m_correction->GetFilmType() == kFilmColorNegative;
+    const std::uint16_t chosenAmount = GetDebugValue(negative ? negativeAmountDebugValue : amountDebugValue);
+    const double radius = 1 + (m_description->GetEffectiveResolution() - 1000) * 0.0005;
+    sharpening.sigma = static_cast<float>(std::max(radius, 0.4) * strength);
+    sharpening.amount = chosenAmount != 0 ? chosenAmount : negative ? 120 : 200;
+    return true;
+}
+
+std::unique_ptr<CSharpenAndBlur> CImageData::CreateSharpenFilter(std::int32_t width, float level,
+                                                                 float strength, CImageCorrection* correction,
+                                                                 CColorServices* colorManager) {
+    return std::make_unique<CSharpenAndBlur>(colorManager ? colorManager : m_colorManager, width,
+                                             correction ? correction : m_correction, this, level, strength);
+}

@@ -1,0 +1,238 @@
+// What the histogram, the levels and the colour pickers measure in the preview.
+
+#include <algorithm>
+#include <cmath>
+
+#include "engine/pipeline/channel_tables.h"
+#include "engine/pipeline/image_buffer.h"
+#include "engine/pipeline/image_data.h"
+
+using RGBLevels = CImageCorrection::RGBLevels;
+
+namespace {
+
+constexpr std::int32_t kMaxLevel = 16383;
+
+ChannelTables GetInversionTables(const CImageCorrection& correction) {
+    return {correction.GetInversionCurve(1)->GetTable14(), correction.GetInversionCurve(2)->GetTable14(),
+            correction.GetInversionCurve(3)->GetTable14()};
+}
+
+std::uint16_t ClampLevel(std::int32_t level) {
+    return static_cast<std::uint16_t>(std::clamp(level, 0, kMaxLevel));
+}
+
+}  // namespace
+
+// Source levels of negative film are turned into those of a positive; all others stay.
+ChannelTables CImageData::GetLevelTables(bool raw) {
+    if (!m_correction->GetChannelTable(1)) PrepareCorrections();
+    return raw ? GetInversionTables(*m_correction) : ChannelTables(*m_correction);
+}
+
+// The crop, or the whole preview without one.
+CXRect CImageData::GetPreviewCrop() const {
+    if (!m_previewBuffer) return {};
+    const std::int32_t width = m_previewBuffer->GetWidth();
+    const std::int32_t height = m_previewBuffer->GetHeight();
+    if (!m_description->HasCrop() || !m_activeSource) return {0, 0, width, height};
+    const float columns = width / m_activeSource->GetMaxWidth();
+    const float rows = height / m_activeSource->GetMaxHeight();
+    CXRect crop(static_cast<std::int32_t>(std::lround(m_description->GetCropLeft() * columns)),
+                static_cast<std::int32_t>(std::lround(m_description->GetCropTop() * rows)),
+                static_cast<std::int32_t>(std::lround(m_description->GetCropRight() * columns)),
+                static_cast<std::int32_t>(std::lround(m_description->GetCropBottom() * rows)));
+    crop.Intersect({0, 0, width, height});
+    return crop;
+}
+
+// --- Histograms ---
+
+namespace {
+
+using Counts = CHistogram::Counts;
+
+std::uint32_t FindLargestCount(const Counts& counts) {
+    // Clipped samples would dwarf all others.
+    return *std::max_element(counts.begin() + 1, counts.end() - 1);
+}
+
+// A level that has samples shows at least a trace.
+void FillBins(const Counts& counts, std::uint32_t largest, CImageData::HistogramBins& bins) {
+    largest = std::max(largest, 1u);
+    for (std::size_t i = 0; i < bins.size(); ++i) {
+        const std::uint64_t percent = std::min<std::uint64_t>(std::uint64_t{counts[i]} * 100 / largest, 255);
+        bins[i] = static_cast<std::uint8_t>(counts[i] > 1 ? std::max<std::uint64_t>(percent, 1) : percent);
+    }
+}
+
+}  // namespace
+
+void CImageData::ComputeHistograms(bool raw, HistogramBins& red, HistogramBins& green, HistogramBins& blue,
+                                   HistogramBins& combined) {
+    const ChannelTables tables = GetLevelTables(raw);
+    const CXRect crop = GetPreviewCrop();
+    std::array<Counts, 3> counts{};
+    if (crop.Width() > 2 && crop.Height() > 2) {
+        std::vector<std::uint16_t> line(3 * std::size_t(crop.Width()));
+        for (std::int32_t y = crop.m_top; y < crop.m_bottom; ++y) {
+            const std::size_t first = std::size_t(y) * m_previewBuffer->GetWidth() + crop.m_left;
+            tables.Apply(m_previewBuffer->GetData() + 3 * first, crop.Width(), line.data());
+            for (std::size_t i = 0; i < line.size(); i += 3) {
+                ++counts[0][line[i] >> 6];
+                ++counts[1][line[i + 1] >> 6];
+                ++counts[2][line[i + 2] >> 6];
+            }
+        }
+    }
+
+    Counts sums;
+    std::uint64_t sampleCount = 0;
+    std::uint64_t levelSum = 0;
+    m_maximumLevel = 0;
+    for (std::size_t level = 0; level < sums.size(); ++level) {
+        sums[level] = counts[0][level] + counts[1][level] + counts[2][level];
+        sampleCount += sums[level];
+        levelSum += sums[level] * level;
+        if (sums[level] > 0) m_maximumLevel = static_cast<std::uint16_t>(level);
+    }
+    m_averageLevel = sampleCount > 0 ? static_cast<float>(double(levelSum) / sampleCount) : 0.0f;
+    for (std::size_t c = 0; c < counts.size(); ++c) {
+        m_histograms[raw ? 0 : 1][c].SetCounts(counts[c]);
+    }
+
+    const std::uint32_t largest =
+        std::max({FindLargestCount(counts[0]), FindLargestCount(counts[1]), FindLargestCount(counts[2])});
+    FillBins(counts[0], largest, red);
+    FillBins(counts[1], largest, green);
+    FillBins(counts[2], largest, blue);
+    FillBins(sums, FindLargestCount(sums), combined);
+}
+
+float CImageData::GetClippedShare(std::int32_t set) const {
+    std::uint64_t clipped = 0;
+    std::uint64_t total = 0;
+    for (const CHistogram& histogram : m_histograms[set]) {
+        clipped += histogram.GetCounts().back();
+        total += histogram.GetTotal();
+    }
+    return total > 0 ? static_cast<float>(double(clipped) / total) : 0.0f;
+}
+
+std::int32_t CImageData::GetHistogramClipLevel() const {
+    std::int32_t highest = 0;
+    for (const CHistogram& histogram : m_histograms[0]) {
+        // The 0.8 per cent are the histogram's own default.
+        if (histogram.GetTotal() > 0) highest = std::max(highest, histogram.GetHighlightLevel(0));
+    }
+    return highest;
+}
+
+// --- Colour pickers ---
+
+RGBLevels CImageData::GetPixelValues(bool corrected, std::int32_t radius, double x, double y,
+                                     const PixelSource* source) {
+    PixelSource pixels{};
+    if (source) {
+        pixels = *source;
+    } else if (m_previewBuffer) {
+        pixels = {m_previewBuffer->GetData(), m_previewBuffer->GetWidth(), m_previewBuffer->GetHeight()};
+    }
+    if (pixels.width <= 0 || pixels.height <= 0) return {};
+
+    auto column = static_cast<float>(x);
+    auto row = static_cast<float>(y);
+    m_description->MapPoint(column, row, 1.0f, 1.0f, true);
+    const auto toPixel = [](float fraction, std::int32_t size) {
+        return std::clamp(static_cast<std::int32_t>(fraction * size), 0, size - 1);
+    };
+    const std::int32_t centerX = toPixel(column, pixels.width);
+    const std::int32_t centerY = toPixel(row, pixels.height);
+    const std::int32_t left = std::max(centerX - radius, 0);
+    const std::int32_t right = std::min(centerX + radius, pixels.width - 1);
+    const std::int32_t top = std::max(centerY - radius, 0);
+    const std::int32_t bottom = std::min(centerY + radius, pixels.height - 1);
+
+    const ChannelTables tables = GetLevelTables(!corrected);
+    std::array<std::uint32_t, 3> sums{};
+    for (std::int32_t pixelY = top; pixelY <= bottom; ++pixelY) {
+        for (std::int32_t pixelX = left; pixelX <= right; ++pixelX) {
+            const std::uint16_t* const pixel =
+                pixels.pixels + 3 * (std::size_t(pixelY) * pixels.width + pixelX);
+            RGBLevels levels{pixel[0], pixel[1], pixel[2]};
+            if (source) {
+                for (std::uint16_t& level : levels) {
+                    level >>= 2;
+                }
+            }
+            tables.Apply(levels.data(), 1, levels.data());
+            for (std::size_t c = 0; c < sums.size(); ++c) {
+                sums[c] += levels[c];
+            }
+        }
+    }
+    const std::uint32_t count = (right - left + 1) * (bottom - top + 1);
+    return {static_cast<std::uint16_t>(sums[0] / count), static_cast<std::uint16_t>(sums[1] / count),
+            static_cast<std::uint16_t>(sums[2] / count)};
+}
+
+// --- Levels ---
+
+void CImageData::FindRegionExtremes(const CXRect& region, RGBLevels& darkest, RGBLevels& brightest) const {
+    darkest.fill(kMaxLevel);
+    brightest.fill(0);
+    const std::size_t rowSamples = 3 * std::size_t(m_previewBuffer->GetWidth());
+    std::vector<std::uint32_t> columns(3 * std::size_t(region.Width()));
+    for (std::int32_t y = region.m_top + 1; y < region.m_bottom - 1; ++y) {
+        const std::uint16_t* const middle = m_previewBuffer->GetData() + y * rowSamples + 3 * region.m_left;
+        const std::uint16_t* const above = middle - rowSamples;
+        const std::uint16_t* const below = middle + rowSamples;
+        for (std::size_t i = 0; i < columns.size(); ++i) {
+            columns[i] = above[i] + middle[i] + below[i];
+        }
+        for (std::size_t i = 3; i + 3 < columns.size(); ++i) {
+            const auto mean = static_cast<std::uint16_t>((columns[i - 3] + columns[i] + columns[i + 3]) / 9);
+            darkest[i % 3] = std::min(darkest[i % 3], mean);
+            brightest[i % 3] = std::max(brightest[i % 3], mean);
+        }
+    }
+}
+
+void CImageData::MeasureLevels(std::int32_t mode) {
+    const CXRect crop = GetPreviewCrop();
+    if (crop.Width() < 3 || crop.Height() < 3) return;
+    const std::int8_t shadowPercent = m_correction->GetAutoShadow();
+    const std::int8_t highlightPercent = m_correction->GetAutoHighlight();
+    RGBLevels shadow;
+    RGBLevels highlight;
+    if (mode == 0) {
+        FindRegionExtremes(crop, shadow, highlight);
+        const ChannelTables tables = GetLevelTables(true);
+        tables.Apply(shadow.data(), 1, shadow.data());
+        tables.Apply(highlight.data(), 1, highlight.data());
+        // The darkest places of a negative are its highlights.
+        if (m_correction->GetFilmType() != kFilmPositive) std::swap(shadow, highlight);
+    } else {
+        HistogramBins unused;
+        ComputeHistograms(true, unused, unused, unused, unused);
+        for (std::size_t c = 0; c < shadow.size(); ++c) {
+            const CHistogram& histogram = m_histograms[0][c];
+            shadow[c] = static_cast<std::uint16_t>(histogram.GetShadowLevel(shadowPercent) << 6);
+            highlight[c] = static_cast<std::uint16_t>(histogram.GetHighlightLevel(highlightPercent) << 6);
+        }
+    }
+
+    if (!m_correction->GetRemoveCastShadow()) shadow.fill(*std::min_element(shadow.begin(), shadow.end()));
+    if (!m_correction->GetRemoveCastHighlight()) {
+        highlight.fill(*std::max_element(highlight.begin(), highlight.end()));
+    }
+    for (std::int32_t c = 0; c < 3; ++c) {
+        const std::int32_t distance = highlight[c] - shadow[c];
+        const bool movesShadow = mode == 0 || shadowPercent < -1;
+        const bool movesHighlight = mode == 0 || highlightPercent < -1;
+        const std::int32_t shadowStep = movesShadow ? distance * shadowPercent / 100 : 0;
+        const std::int32_t highlightStep = movesHighlight ? distance * highlightPercent / 100 : 0;
+        m_correction->SetShadow(c + 1, ClampLevel(shadow[c] + shadowStep));
+        m_correction->SetHighlight(c + 1, ClampLevel(highlight[c] - highlightStep));
+    }
+}

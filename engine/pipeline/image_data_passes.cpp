@@ -1,0 +1,192 @@
+// The passes that scan an image through its corrections into a preview, a stream or a file.
+
+#include <cmath>
+#include <cstdio>
+
+#include "engine/foundation/application_services.h"
+#include "engine/foundation/stream.h"
+#include "engine/pipeline/film_repair_manager.h"
+#include "engine/pipeline/image_buffer.h"
+#include "engine/pipeline/image_data.h"
+#include "engine/pipeline/line_correction.h"
+#include "engine/pipeline/line_pass.h"
+#include "engine/pipeline/output_line_handlers.h"
+#include "engine/pipeline/preview_line_handler.h"
+#include "engine/pipeline/scan_guards.h"
+#include "engine/pipeline/stage_line_handlers.h"
+
+namespace {
+
+// While a title is shown, the user cannot start anything else; so its end must not be missed.
+constexpr const char* kPreparingTitle = "P";
+constexpr std::uint32_t kPreparingSteps = 1000;
+
+// For service staff.
+void ShowIntegrationTime(CProgress& progress, std::int32_t time) {
+    if (time <= 0) return;
+    char text[20];
+    std::snprintf(text, sizeof text, "%i", time);
+    progress.SetTitle(text);
+}
+
+}  // namespace
+
+std::int16_t CImageData::ScanPreview(const ViewBits& view, const RowsDrawn& rowsDrawn) {
+    if (!m_activeSource || !m_previewBuffer) return kScanCancelled;
+    // An image that fills the buffer does not fit it.
+    const CScanSpec spec = m_activeSource->MakePreviewScanSpec(m_previewBuffer->GetPixelLimit() - 1);
+    const auto width = static_cast<std::int32_t>(spec.GetWidth());
+    const auto height = static_cast<std::int32_t>(spec.GetHeight());
+    if (!m_previewBuffer->SetSize(width, height)) return kScanCancelled;
+    m_previewBuffer->Clear();
+
+    auto handler = std::make_unique<CPreviewLineHandler>(width, *this, view);
+    handler->SetProgressCallback(rowsDrawn);
+    const std::int16_t status = ScanToHandler(std::move(handler), "R", m_previewBuffer.get(), &spec);
+    m_previewPixelCount = static_cast<std::int32_t>(m_previewBuffer->GetPixelsInUse());
+    return status;
+}
+
+std::int16_t CImageData::ScanToHandler(std::unique_ptr<CLineHandler> handler, const char* title,
+                                       CImageBuffer* buffer, const CScanSpec* spec) {
+    if (!m_activeSource) return kScanCancelled;
+    if (!m_rawMode) PrepareCorrections();
+    LinePassPlan plan;
+    plan.width = spec ? static_cast<std::int32_t>(spec->GetWidth()) : m_description->GetOutputWidth();
+    plan.lineCount = spec ? static_cast<std::int32_t>(spec->GetHeight()) : m_description->GetOutputHeight();
+    plan.ringBytes = std::int64_t{6} * plan.width * plan.lineCount;
+    if (!spec) plan.ringBytes = std::min<std::int64_t>(plan.ringBytes, GetLineBufferBudget());
+    plan.worksFirst = spec != nullptr;
+    plan.copy = buffer;
+
+    CScanner& source = *m_activeSource;
+    const ProgressRun progressRun(*m_progress, title != nullptr);
+    if (title) m_progress->Start(kPreparingSteps, kPreparingTitle);
+    ScanRun scan(source);
+    std::int16_t status = scan.Start(
+        source.StartScan(m_description, spec != nullptr, m_progress.get(), nullptr, 0, spec, false, 0));
+    const bool withoutAutoFocus = m_rawMode && status == CScanner::kNoAutoFocus;
+    if (withoutAutoFocus) status = scan.Start(0);
+    if (status != 0) return status;
+    CLinePass pass(source, *m_progress, plan);
+    if (m_progress->CheckCancel() || !pass.IsValid()) return kScanCancelled;
+
+    const float strength = spec ? source.GetScanResolution() / m_description->GetEffectiveResolution() : 1.0f;
+    CLineCorrection correction(plan.width, *this, std::move(handler), m_preConverter, source.GetNoiseLevel(),
+                               strength, m_rawMode);
+    if (title) {
+        m_progress->Start(source.GetOutputLineCount(), title);
+        if (IsServiceMode() && source.GetProtocolClass() == 2) {
+            ShowIntegrationTime(*m_progress, source.ReadIntegrationTime(false));
+        }
+    }
+    status = scan.Finish(pass.Run(correction));
+    return withoutAutoFocus && status == kScanFinished ? CScanner::kNoAutoFocus : status;
+}
+
+// The repair works on pixels as they are scanned.
+void CImageData::SetupRepairForPass(std::int32_t outputWidth, bool show) {
+    const float scale = m_activeSource->GetScanScale();
+    const auto width = static_cast<std::int32_t>(std::lround(outputWidth / (scale > 0 ? scale : 1)));
+    SetupDustRepair(width, m_activeSource->ChooseScanResolution(), ReadsFile() ? 2.0 : 1.0, show);
+}
+
+std::int16_t CImageData::WriteProcessedImage(CStream& output, const char* title) {
+    if (!m_activeSource) return kScanCancelled;
+    CScanner& source = *m_activeSource;
+    const bool readsFile = ReadsFile();
+    PrepareCorrections();
+
+    LinePassPlan plan;
+    plan.width = m_description->GetOutputWidth();
+    plan.lineCount = m_description->GetOutputHeight();
+    plan.ringBytes = readsFile ? 1000000 : GetLineBufferBudget();
+    plan.worksFirst = readsFile;
+    plan.busyPercent = 25;
+
+    const ProgressRun progressRun(*m_progress, title != nullptr);
+    if (title) m_progress->Start(kPreparingSteps, kPreparingTitle);
+    RepairRun repair;
+    if (m_correction->GetApplyDust()) {
+        constexpr std::int32_t showDebugValue = 17;
+        SetupRepairForPass(plan.width, GetDebugValue(showDebugValue) == 1);
+        repair.Begin(source, m_repair.get());
+    }
+
+    ScanRun scan(source, !readsFile);
+    const std::int16_t status =
+        scan.Start(source.StartScan(m_description, false, m_progress.get(), nullptr, 0, nullptr, false, 0));
+    if (status != 0) return status;
+    CLinePass pass(source, *m_progress, plan);
+    if (m_progress->CheckCancel() || !pass.IsValid()) return kScanCancelled;
+
+    CLineCorrection correction(plan.width, *this, &output, source.GetNoiseLevel(), m_preConverter);
+    if (title) m_progress->Start(source.GetOutputLineCount(), title);
+    if (!readsFile) {
+        const std::int32_t time = source.ReadIntegrationTime(false);
+        if (IsServiceMode()) ShowIntegrationTime(*m_progress, time);
+    }
+    return scan.Finish(pass.Run(correction));
+}
+
+std::int16_t CImageData::ScanToStream(CStream& output, const char* title, bool correct, bool nativeWidth) {
+    if (!m_activeSource) return kScanCancelled;
+    if (nativeWidth) correct = false;
+    if (correct) PrepareCorrections();
+    CScanner& source = *m_activeSource;
+    const ProgressRun progressRun(*m_progress, true);
+    m_progress->Start(kPreparingSteps, kPreparingTitle);
+    RepairRun repair;
+    if (!nativeWidth && m_correction->GetApplyDust()) {
+        SetupRepairForPass(m_description->GetOutputWidth(), false);
+        repair.Begin(source, m_repair.get());
+    }
+
+    ScanRun scan(source);
+    std::int16_t status =
+        scan.Start(source.StartScan(m_description, false, m_progress.get(), nullptr, 0, nullptr, nativeWidth,
+                                    PrepareDustRepair(source.ChooseScanResolution())));
+    if (m_progress->CheckCancel()) status = kScanCancelled;
+    if (status != 0) return status;
+    m_progress->Start(source.GetOutputLineCount(), title);
+    constexpr std::int32_t showTimeDebugValue = 2;
+    if (GetDebugValue(showTimeDebugValue) != 0) {
+        ShowIntegrationTime(*m_progress, source.ReadIntegrationTime(false));
+    }
+
+    const std::int32_t width =
+        nativeWidth ? source.GetImageSizes().linePixels : m_description->GetOutputWidth();
+    constexpr std::int32_t calibrateDebugValue = 0;
+    std::unique_ptr<CLineHandler> handler;
+    std::unique_ptr<CLineCorrection> correction;
+    if (correct && GetDebugValue(calibrateDebugValue) == 1) {
+        handler = std::make_unique<CCalibrateLineHandler>(width, &output, m_description->GetOutputHeight());
+    } else if (correct) {
+        correction =
+            std::make_unique<CLineCorrection>(width, *this, &output, source.GetNoiseLevel(), m_preConverter);
+        correction->SetMirrorAllowed(false);
+    } else {
+        handler = std::make_unique<CLineHandler>(width, &output);
+    }
+
+    std::vector<std::uint16_t> line(3 * std::size_t(width));
+    for (std::uint32_t lineCount = 1; status == 0; ++lineCount) {
+        std::int32_t sampleCount = 0;
+        status = source.ReadLine(line.data(), sampleCount);
+        if (status != 0) break;
+        source.ApplyOutputTable(line.data(), width);
+        if (correction) {
+            status = correction->ProcessLine(line.data());
+            if (status == CLineCorrection::kLineHeldBack) status = 0;
+        } else {
+            status = handler->ProcessLine(line.data());
+        }
+        m_progress->SetPosition(lineCount);
+        if (status == 0 && lineCount % 4 == 0 && m_progress->CheckCancel()) status = kScanCancelled;
+    }
+    if (status == kScanFinished && correction) {
+        const std::int16_t flushStatus = correction->Flush();
+        if (flushStatus != 0) status = flushStatus;
+    }
+    return scan.Finish(status);
+}

@@ -1,0 +1,170 @@
+// Setups and the settings of the image: loading, copying and comparing them.
+
+#include "engine/foundation/key_coder.h"
+#include "engine/foundation/stream_factory.h"
+#include "engine/foundation/stream_memory.h"
+#include "engine/imagemodel/color_services.h"
+#include "engine/imagemodel/frame_manager.h"
+#include "engine/imagemodel/image_setting.h"
+#include "engine/imagemodel/setup_source.h"
+#include "engine/pipeline/image_data.h"
+
+// --- The keyed pair ---
+
+void WriteSettingsToKeyCoder(const CImageCorrection* correction, CStream* stream,
+                             const CImageDescription* description) {
+    if (!correction || !stream || !description) return;
+    const std::unique_ptr<CKeyCoder> coder = gStreamFactory->CreateKeyCoder(nullptr, 0);
+    coder->WriteObject("ImageCorrection", correction);
+    coder->WriteObject("ImageDescription", description);
+    stream->Seek(0);
+    coder->SaveToStream(*stream, false);
+}
+
+void ReadSettingsFromKeyCoder(CStream* stream, CImageCorrection* correction, CImageDescription* description) {
+    if (!correction || !stream || !description) return;
+    try {
+        stream->Seek(0);
+        const std::unique_ptr<CKeyCoder> coder =
+            gStreamFactory->CreateKeyCoder(stream, static_cast<std::int32_t>(stream->GetSize()));
+        if (!coder) return;
+        coder->ReadObject("ImageCorrection", correction);
+        coder->ReadObject("ImageDescription", description);
+    } catch (const std::exception&) {
+        // What could not be read keeps its settings.
+    }
+}
+
+namespace {
+
+void CopySettings(const CImageCorrection& correction, const CImageDescription& description,
+                  CImageCorrection& correctionCopy, CImageDescription& descriptionCopy) {
+    CStreamMemory stream;
+    WriteSettingsToKeyCoder(&correction, &stream, &description);
+    ReadSettingsFromKeyCoder(&stream, &correctionCopy, &descriptionCopy);
+}
+
+bool IsFrameValid(std::int32_t id) {
+    const CFrameManager& frames = GetFrameManager();
+    const FrameFormat* const frame = frames.FindFrame(frames.ResolveFrameId(id, 1));
+    return frame && frames.IsFrameValidForHolder(*frame);
+}
+
+// Placeholders of default profiles mean something else on another day.
+void ResolveProfiles(CColorServices* colorManager, CImageCorrection& correction) {
+    if (!colorManager) return;
+    const auto resolve = [colorManager](const CFileSpec& profile, std::int32_t kind) {
+        return colorManager->ResolveProfileKey(profile, kind);
+    };
+    correction.SetInputProfile(resolve(correction.GetInputProfile(), kProfileInput));
+    correction.SetRGBProfile(resolve(correction.GetRGBProfile(), kProfileRGB));
+    correction.SetCMYKProfile(resolve(correction.GetCMYKProfile(), kProfileCMYK));
+    correction.SetGrayProfile(resolve(correction.GetGrayProfile(), kProfileGray));
+}
+
+}  // namespace
+
+std::unique_ptr<CImageSetting> CImageData::MakeImageSetting(const CImageCorrection* correction,
+                                                            CImageSetting* setting,
+                                                            const CImageDescription* description) {
+    if (!correction) correction = m_correction;
+    if (!description) description = m_description;
+    if (!correction || !description) return nullptr;
+    auto correctionCopy = std::make_unique<CImageCorrection>();
+    auto descriptionCopy = std::make_unique<CImageDescription>();
+    CopySettings(*correction, *description, *correctionCopy, *descriptionCopy);
+    ResolveProfiles(m_colorManager, *correctionCopy);
+    if (!setting)
+        return std::make_unique<CImageSetting>(std::move(correctionCopy), std::move(descriptionCopy));
+    setting->SetCorrection(std::move(correctionCopy));
+    setting->SetDescription(std::move(descriptionCopy));
+    return nullptr;
+}
+
+// --- Setups ---
+
+std::int16_t CImageData::LoadSetup(std::int32_t id, CImageCorrection* correction,
+                                   CImageDescription* description) {
+    CImageCorrection storedCorrection;
+    CImageDescription storedDescription;
+    if (!correction || !description) {
+        const std::int16_t status =
+            m_setups ? m_setups->LoadSettingById(id, storedCorrection, storedDescription) : -1;
+        if (status != 0) return status;
+        correction = &storedCorrection;
+        description = &storedDescription;
+    }
+    m_currentSetupId = id;
+    m_name = m_setups ? m_setups->GetSetupName(id) : "";
+    m_snapshot = std::make_unique<CStreamMemory>();
+    WriteSnapshot(*m_snapshot, *correction, *description);
+    return 0;
+}
+
+std::int16_t CImageData::ApplySetupById(std::int32_t id) {
+    const std::int32_t frame = m_description->GetFrame();
+    const std::int16_t status =
+        m_setups ? m_setups->LoadSettingById(id, *m_correction, *m_description) : std::int16_t{-1};
+    if (status != 0) return status;
+    // Above this the ids are those of the settings that came with an image.
+    constexpr std::int32_t lastListedSetup = 500;
+    if (id > lastListedSetup && !IsFrameValid(m_description->GetFrame())) m_description->SetFrame(frame, -1);
+    return LoadSetup(id, m_correction, m_description);
+}
+
+void CImageData::CopySettingsFrom(const CImageSetting& setting) {
+    if (!setting.GetCorrection() || !setting.GetDescription()) return;
+    const std::int32_t frame = m_description->GetFrame();
+    CopySettings(*setting.GetCorrection(), *setting.GetDescription(), *m_correction, *m_description);
+    if (!IsFrameValid(m_description->GetFrame())) m_description->SetFrame(frame, -1);
+    UpdateColorWorld();
+}
+
+// --- Snapshots ---
+
+// What a setup does not carry is written alike for all, so that a change of it is no change of the setup.
+void CImageData::WriteSnapshot(CStream& stream, const CImageCorrection& correction,
+                               const CImageDescription& description) {
+    CImageCorrection correctionCopy;
+    CImageDescription neutral;
+    CopySettings(correction, description, correctionCopy, neutral);
+    neutral.SetCrop(0, 0, 0, 0);
+    neutral.SetFrame(0, -1);
+    neutral.SetRotation(0);
+    neutral.SetMirror(false);
+    neutral.SetFeederPosition(1);
+    neutral.SetExposure(12);
+    neutral.SetAperture(9);
+    neutral.SetISO(50);
+    for (std::int32_t channel = 0; channel < 4; ++channel) {
+        correctionCopy.SetShadow(channel, 0);
+        correctionCopy.SetHighlight(channel, 0);
+    }
+    for (std::int32_t n = 0; n < CImageCorrection::kGradationCount; ++n) {
+        correctionCopy.GetGradation(n).SetSelectedPoint(1);
+    }
+    ResolveProfiles(m_colorManager, correctionCopy);
+    WriteSettingsToKeyCoder(&correctionCopy, &stream, &neutral);
+}
+
+bool CImageData::CompareWithSnapshot() {
+    if (!m_snapshot) return true;
+    CStreamMemory current;
+    WriteSnapshot(current, *m_correction, *m_description);
+    return current.GetBytes() != m_snapshot->GetBytes();
+}
+
+void CImageData::UpdateColorWorld(const CImageCorrection* correction) {
+    if (!correction) correction = m_correction;
+    if (!correction || !m_colorManager) return;
+    CColorServices& colors = *m_colorManager;
+    colors.SetConvert(correction->GetConvert());
+    colors.SetProfileByName(kProfileInput, correction->GetInputProfile().GetName());
+    const auto validate = [&colors](CFileSpec profile, std::int32_t kind) {
+        colors.ValidateProfile(kind, profile);
+        return profile;
+    };
+    colors.SetRGBProfile(validate(correction->GetRGBProfile(), kProfileRGB));
+    colors.SetCMYKProfile(validate(correction->GetCMYKProfile(), kProfileCMYK));
+    colors.SetGrayProfile(validate(correction->GetGrayProfile(), kProfileGray));
+}

@@ -1,0 +1,17 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+
+class CStream;
+
+struct ImageToRotate {
+    std::int32_t width;
+    std::int32_t height;
+    std::int32_t pixelBytes;
+};
+
+// Copies an image from the start of one stream to the present place of another, turned clockwise by 90, 180
+// or 270 degrees. It holds bands of rows in memory, never the whole image. False when it was cancelled.
+bool RotateImage(CStream& source, CStream& output, const ImageToRotate& image, std::int32_t degrees,
+                 std::int32_t memory, const std::function<bool()>& isCancelled);

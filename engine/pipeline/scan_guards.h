@@ -1,0 +1,65 @@
+// What a pass has begun is ended with its scope, also when a write error throws in the middle: a running scan
+// is stopped, the repair's memory given back, and the progress ended, which lets the user work on.
+#pragma once
+
+#include <cstdint>
+
+#include "engine/foundation/progress.h"
+#include "engine/pipeline/film_repair_manager.h"
+#include "engine/pipeline/scanner.h"
+
+class ProgressRun {
+public:
+    ProgressRun(CProgress& progress, bool shown) : m_progress(progress), m_shown(shown) {}
+    ~ProgressRun() {
+        if (m_shown) m_progress.End();
+    }
+    ProgressRun(const ProgressRun&) = delete;
+    ProgressRun& operator=(const ProgressRun&) = delete;
+
+private:
+    CProgress& m_progress;
+    bool m_shown;
+};
+
+class RepairRun {
+public:
+    RepairRun() = default;
+    ~RepairRun() {
+        if (!m_repair) return;
+        m_source->SetRepairManager(nullptr);
+        m_repair->Release();
+    }
+    RepairRun(const RepairRun&) = delete;
+    RepairRun& operator=(const RepairRun&) = delete;
+
+    // Hands the repair to the source, which passes its lines through it. It may be none.
+    void Begin(CScanner& source, CFilmRepairManager* repair) {
+        m_source = &source;
+        m_repair = repair;
+        source.SetRepairManager(repair);
+    }
+
+private:
+    CScanner* m_source = nullptr;
+    CFilmRepairManager* m_repair = nullptr;
+};
+
+class ScanRun {
+public:
+    // A film scanner moves home when a final scan was stopped.
+    explicit ScanRun(CScanner& source, bool movesHome = false) : m_source(source), m_movesHome(movesHome) {}
+    ~ScanRun();
+    ScanRun(const ScanRun&) = delete;
+    ScanRun& operator=(const ScanRun&) = delete;
+
+    // Take the status of the start and of the last line, and answer it. A source ends its scan by itself
+    // behind the last line.
+    std::int16_t Start(std::int16_t status);
+    std::int16_t Finish(std::int16_t status);
+
+private:
+    CScanner& m_source;
+    bool m_movesHome;
+    bool m_running = false;
+};
