@@ -63,12 +63,12 @@ std::int16_t CImageData::ScanToHandler(std::unique_ptr<CLineHandler> handler, co
     const ProgressRun progressRun(*m_progress, title != nullptr);
     if (title) m_progress->Start(kPreparingSteps, kPreparingTitle);
     ScanRun scan(source);
-    std::int16_t status = scan.Start(
+    std::int16_t status = scan.Begin(
         source.StartScan(m_description, spec != nullptr, m_progress.get(), nullptr, 0, spec, false, 0));
     const bool withoutAutoFocus = m_rawMode && status == CScanner::kNoAutoFocus;
-    if (withoutAutoFocus) status = scan.Start(0);
+    if (withoutAutoFocus) status = scan.Begin(0);
     if (status != 0) return status;
-    CLinePass pass(source, *m_progress, plan);
+    CLinePass pass(scan, *m_progress, plan);
     if (m_progress->CheckCancel() || !pass.IsValid()) return kScanCancelled;
 
     const float strength = spec ? source.GetScanResolution() / m_description->GetEffectiveResolution() : 1.0f;
@@ -80,7 +80,7 @@ std::int16_t CImageData::ScanToHandler(std::unique_ptr<CLineHandler> handler, co
             ShowIntegrationTime(*m_progress, source.ReadIntegrationTime(false));
         }
     }
-    status = scan.Finish(pass.Run(correction));
+    status = pass.Run(correction);
     return withoutAutoFocus && status == kScanFinished ? CScanner::kNoAutoFocus : status;
 }
 
@@ -115,9 +115,9 @@ std::int16_t CImageData::WriteProcessedImage(CStream& output, const char* title)
 
     ScanRun scan(source, !readsFile);
     const std::int16_t status =
-        scan.Start(source.StartScan(m_description, false, m_progress.get(), nullptr, 0, nullptr, false, 0));
+        scan.Begin(source.StartScan(m_description, false, m_progress.get(), nullptr, 0, nullptr, false, 0));
     if (status != 0) return status;
-    CLinePass pass(source, *m_progress, plan);
+    CLinePass pass(scan, *m_progress, plan);
     if (m_progress->CheckCancel() || !pass.IsValid()) return kScanCancelled;
 
     CLineCorrection correction(plan.width, *this, &output, source.GetNoiseLevel(), m_preConverter);
@@ -126,7 +126,7 @@ std::int16_t CImageData::WriteProcessedImage(CStream& output, const char* title)
         const std::int32_t time = source.ReadIntegrationTime(false);
         if (IsServiceMode()) ShowIntegrationTime(*m_progress, time);
     }
-    return scan.Finish(pass.Run(correction));
+    return pass.Run(correction);
 }
 
 std::int16_t CImageData::ScanToStream(CStream& output, const char* title, bool correct, bool nativeWidth) {
@@ -144,7 +144,7 @@ std::int16_t CImageData::ScanToStream(CStream& output, const char* title, bool c
 
     ScanRun scan(source);
     std::int16_t status =
-        scan.Start(source.StartScan(m_description, false, m_progress.get(), nullptr, 0, nullptr, nativeWidth,
+        scan.Begin(source.StartScan(m_description, false, m_progress.get(), nullptr, 0, nullptr, nativeWidth,
                                     PrepareDustRepair(source.ChooseScanResolution())));
     if (m_progress->CheckCancel()) status = kScanCancelled;
     if (status != 0) return status;
@@ -172,7 +172,7 @@ std::int16_t CImageData::ScanToStream(CStream& output, const char* title, bool c
     std::vector<std::uint16_t> line(3 * std::size_t(width));
     for (std::uint32_t lineCount = 1; status == 0; ++lineCount) {
         std::int32_t sampleCount = 0;
-        status = source.ReadLine(line.data(), sampleCount);
+        status = scan.ReadLine(line.data(), sampleCount);
         if (status != 0) break;
         source.ApplyOutputTable(line.data(), width);
         if (correction) {
@@ -188,5 +188,5 @@ std::int16_t CImageData::ScanToStream(CStream& output, const char* title, bool c
         const std::int16_t flushStatus = correction->Flush();
         if (flushStatus != 0) status = flushStatus;
     }
-    return scan.Finish(status);
+    return status;
 }

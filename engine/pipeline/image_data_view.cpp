@@ -152,7 +152,7 @@ std::int16_t CImageData::ApplyCorrectionsToPreview(std::uint8_t* bits, std::int3
     const ProgressRun progressRun(*m_progress, true);
     m_progress->Start(view.height, "P");
     ScanRun scan(source);
-    std::int16_t status = scan.Start(source.StartScan(m_description, true, m_progress.get(), reducedImage,
+    std::int16_t status = scan.Begin(source.StartScan(m_description, true, m_progress.get(), reducedImage,
                                                       reducedWidth, nullptr, false, 0));
     if (status == 0 && m_progress->CheckCancel()) status = kScanCancelled;
 
@@ -164,7 +164,7 @@ std::int16_t CImageData::ApplyCorrectionsToPreview(std::uint8_t* bits, std::int3
     };
     while (status == 0) {
         std::int32_t sampleCount = 0;
-        status = source.ReadLine(line.data(), sampleCount);
+        status = scan.ReadLine(line.data(), sampleCount);
         if (status != 0) break;
         source.ApplyOutputTable(line.data(), view.width);
         m_previewBuffer->PutLine(line.data());
@@ -180,5 +180,5 @@ std::int16_t CImageData::ApplyCorrectionsToPreview(std::uint8_t* bits, std::int3
     }
     sharpened.Drain();
     if (sharpened.GetRowCount() > rowsReported) reportRows();
-    return scan.Finish(status);
+    return status;
 }

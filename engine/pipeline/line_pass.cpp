@@ -10,9 +10,11 @@
 #include "engine/pipeline/image_buffer.h"
 #include "engine/pipeline/image_data.h"
 #include "engine/pipeline/line_correction.h"
+#include "engine/pipeline/scan_guards.h"
 
-CLinePass::CLinePass(CScanner& source, CProgress& progress, const LinePassPlan& plan)
-    : m_source(source),
+CLinePass::CLinePass(ScanRun& scan, CProgress& progress, const LinePassPlan& plan)
+    : m_scan(scan),
+      m_source(scan.GetSource()),
       m_progress(progress),
       m_plan(plan),
       m_ring(plan.width, plan.ringBytes),
@@ -46,7 +48,7 @@ bool CLinePass::CanWork() {
 
 void CLinePass::ReadLine() {
     std::int32_t sampleCount = 0;
-    m_sourceStatus = m_source.ReadLine(m_line.data(), sampleCount);
+    m_sourceStatus = m_scan.ReadLine(m_line.data(), sampleCount);
     if (m_sourceStatus != 0) {
         m_sourceFinished = true;
         return;

@@ -11,6 +11,7 @@ class CImageBuffer;
 class CLineCorrection;
 class CProgress;
 class CScanner;
+class ScanRun;
 
 struct LinePassPlan {
     std::int32_t width = 0;
@@ -27,7 +28,7 @@ struct LinePassPlan {
 
 class CLinePass {
 public:
-    CLinePass(CScanner& source, CProgress& progress, const LinePassPlan& plan);
+    CLinePass(ScanRun& scan, CProgress& progress, const LinePassPlan& plan);
 
     bool IsValid() const { return m_ring.IsValid(); }
     // Answers kScanFinished, kScanCancelled, or the status of the source or of the correction's end handler.
@@ -42,6 +43,7 @@ private:
     void CheckCancel();
     void ShowRing(const char* format);
 
+    ScanRun& m_scan;
     CScanner& m_source;
     CProgress& m_progress;
     const LinePassPlan m_plan;

@@ -15,12 +15,13 @@ ScanRun::~ScanRun() {
     }
 }
 
-std::int16_t ScanRun::Start(std::int16_t status) {
+std::int16_t ScanRun::Begin(std::int16_t status) {
     m_running = status == 0;
     return status;
 }
 
-std::int16_t ScanRun::Finish(std::int16_t status) {
+std::int16_t ScanRun::ReadLine(std::uint16_t* line, std::int32_t& sampleCount) {
+    const std::int16_t status = m_source.ReadLine(line, sampleCount);
     if (status == CScanner::kEndOfImage) m_running = false;
     return status;
 }

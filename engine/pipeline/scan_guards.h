@@ -53,10 +53,11 @@ public:
     ScanRun(const ScanRun&) = delete;
     ScanRun& operator=(const ScanRun&) = delete;
 
-    // Take the status of the start and of the last line, and answer it. A source ends its scan by itself
-    // behind the last line.
-    std::int16_t Start(std::int16_t status);
-    std::int16_t Finish(std::int16_t status);
+    // Takes what the source's start answered, and answers it.
+    std::int16_t Begin(std::int16_t status);
+    // The source's next line. Behind the last one the source has ended its scan by itself.
+    std::int16_t ReadLine(std::uint16_t* line, std::int32_t& sampleCount);
+    CScanner& GetSource() const { return m_source; }
 
 private:
     CScanner& m_source;

@@ -42,14 +42,14 @@ public:
     std::int32_t homeMoves = 0;
     bool unscaled = false;
 
-    std::int16_t StartScan(CImageDescription* description, bool, CProgress*, std::uint16_t* reducedImage,
-                           std::int32_t reducedWidth, const CScanSpec* spec, bool nativeLines,
-                           std::int32_t) override {
+    std::int16_t StartScan(CImageDescription* description, bool frameMode, CProgress*,
+                           std::uint16_t* reducedImage, std::int32_t reducedWidth, const CScanSpec*,
+                           bool nativeLines, std::int32_t) override {
         ++starts;
         if (startStatus != 0 && startStatus != kNoAutoFocus) return startStatus;
         m_description = description;
-        m_columns = spec ? static_cast<std::int32_t>(spec->GetWidth()) : width;
-        m_lines = spec ? static_cast<std::int32_t>(spec->GetHeight()) : height;
+        m_columns = frameMode ? GetSpecPixels() : width;
+        m_lines = frameMode ? GetSpecLines() : height;
         unscaled = nativeLines;
         linesRead = 0;
         m_pausesLeft = 0;
