@@ -160,7 +160,8 @@ std::uint16_t GetUserLanguage() {
         const auto found =
             std::find_if(std::begin(kLanguages), std::end(kLanguages), [&](const Language& entry) {
                 return locale.starts_with(entry.locale) &&
-                       (locale.size() == entry.locale.size() || !std::isalpha(locale[entry.locale.size()]));
+                       (locale.size() == entry.locale.size() ||
+                        std::string_view("_.@").find(locale[entry.locale.size()]) != std::string_view::npos);
             });
         return found == std::end(kLanguages) ? kEnglish : found->id;
     }
