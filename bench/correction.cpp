@@ -6,11 +6,7 @@
 #include <random>
 #include <vector>
 
-#include "engine/foundation/application_services.h"
 #include "engine/imagemodel/image_correction.h"
-
-// The engine asks the application for these.
-std::uint16_t GetDebugValue(std::int32_t) { return 0; }
 
 namespace {
 

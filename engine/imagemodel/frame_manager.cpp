@@ -6,6 +6,7 @@
 #include <cctype>
 #include <tuple>
 
+#include "engine/foundation/application_services.h"
 #include "engine/foundation/message_factory.h"
 #include "engine/foundation/stream.h"
 #include "engine/foundation/text_helpers.h"
@@ -15,7 +16,9 @@
 
 namespace {
 
+// The names' group in the message catalogue, and the first of them in the string table.
 constexpr std::int32_t kFrameNames = 2013;
+constexpr std::int32_t kFirstFrameNameString = 31000;
 constexpr std::size_t kMaxNameLength = 31;
 
 // Holder frames whose custom frames keep their own width on models with the alternate optics.
@@ -29,10 +32,11 @@ constexpr std::int32_t kModelsWithTransmissionHolder = 0xA1C;
 constexpr std::int32_t kModelsWithDrum = 0x180;
 constexpr std::int32_t kFlatbedModels = 0x1C0;
 
-std::string GetCatalogueName(const BuiltInFrame& frame) {
+std::string GetShownName(const BuiltInFrame& frame) {
     const std::string name =
         gMessageFactory ? gMessageFactory->GetMessage(kFrameNames, frame.nameNumber) : "";
-    return name.empty() ? frame.englishName : name;
+    if (!name.empty()) return name;
+    return GetLocalizedString(frame.englishName, kFirstFrameNameString + frame.nameNumber - 1);
 }
 
 FrameFormat MakeFrame(const BuiltInFrame& builtIn) {
@@ -49,7 +53,7 @@ FrameFormat MakeFrame(const BuiltInFrame& builtIn) {
     frame.enabledMask = builtIn.enabledMask;
     frame.reflective = builtIn.reflective;
     frame.category = builtIn.category;
-    frame.name = GetCatalogueName(builtIn);
+    frame.name = GetShownName(builtIn);
     frame.linkId = builtIn.linkId;
     frame.sortOrder = builtIn.sortOrder;
     return frame;

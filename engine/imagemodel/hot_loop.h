@@ -1,5 +1,6 @@
 // Marks a function whose loops run over whole lines or tables. The compiler makes them with vectors of the
-// baseline processor and once more with AVX2, and the program takes what the machine has. Results are the same.
+// baseline processor and once more with AVX2, and the program takes what the machine has. Results are the
+// same.
 #pragma once
 
 // The choice happens before the sanitizers are ready for it.

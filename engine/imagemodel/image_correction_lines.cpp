@@ -150,7 +150,7 @@ CSinglePointCurve* CImageCorrection::GetGrayBalanceCurve(std::int32_t channel) c
 // effect fades out up to the end of the source's noise.
 void CImageCorrection::SuppressShadowNoise(std::uint16_t* line, std::int32_t sampleCount,
                                            float noiseLevel) const {
-    if (!m_enhancedShadow || m_filmType != kFilmPositive || sampleCount <= 0) return;
+    if (!m_enhancedShadow || m_filmType != kFilmPositive) return;
 
     const auto getShadow = [this](std::int32_t channel) {
         const std::uint32_t level = m_shadow[channel];
@@ -164,7 +164,7 @@ void CImageCorrection::SuppressShadowNoise(std::uint16_t* line, std::int32_t sam
     const std::int32_t lower = shadowSum / 3 + static_cast<std::int32_t>(width);
     const std::int32_t fade = static_cast<std::int32_t>(4 * width) - static_cast<std::int32_t>(width);
 
-    std::uint16_t* const end = line + ((sampleCount - 1) / 3 + 1) * 3;
+    std::uint16_t* const end = line + sampleCount / 3 * 3;
     for (std::uint16_t* pixel = line; pixel < end; pixel += 3) {
         const std::int32_t sum = pixel[0] + pixel[1] + pixel[2];
         // The pixel's own share, in parts of `fade`.

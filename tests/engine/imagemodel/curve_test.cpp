@@ -281,6 +281,29 @@ TEST(CurveTest, DeltaTableShowsAnEdit) {
     EXPECT_EQ(delta[128], 92);
 }
 
+TEST(CurveTest, DumpsItselfAsText) {
+    CImageCorrection correction;
+    correction.SetContrast(50);
+    CContrastCurve contrast(&correction);
+    CPointCurve points;
+    CAggregateCurve aggregate;
+    aggregate.AddCurve(&contrast, CAggregateCurve::kCompose);
+    aggregate.AddCurve(&points, CAggregateCurve::kCompose);
+    aggregate.UpdateTable14();
+
+    char* text = nullptr;
+    std::size_t size = 0;
+    std::FILE* file = open_memstream(&text, &size);
+    aggregate.Dump(file, 4096, 1, 5, 1);
+    std::fclose(file);
+    EXPECT_STREQ(text,
+                 "\n\nEj cross\tLevel 1, No 5\nContain 2 curves\n0\t2048\t8192\t14336\t\n"
+                 "\n\nEj cross\tLevel 2, No 1\nParameters:\tc 50\tb 0\n0\t2048\t8192\t14336\t\n"
+                 "\n\nEj cross\tLevel 2, No 2\nParameters:\tNumOfPoints (X,Y): 2\t(0 , 0)\t(255 , 255)\t\n"
+                 "0\t4096\t8192\t12288\t\n");
+    std::free(text);
+}
+
 TEST(CurveTest, PointCurveKeepsItsStoredForms) {
     CPointCurve curve;
     EXPECT_EQ(ToHex(WriteRecord(curve)), "01 00 02 00 00 3F 80 00 00 FF FF 3F 80 00 00 FF FF");

@@ -6,6 +6,7 @@
 #include <functional>
 
 #include "engine/foundation/xml_key_coder.h"
+#include "engine/imagemodel/image_description.h"
 #include "tests/engine/imagemodel/record_bytes.h"
 
 namespace {
@@ -214,6 +215,23 @@ TEST(ImageCorrectionTest, KeepsGroupsApart) {
         CImageCorrection target;
         target.ReadTaggedGroup(group, coder);
         EXPECT_EQ(write(target, -1), write(expected, -1));
+    }
+}
+
+TEST(RecordFactoryTest, MakesTheRecordsOfTheImageModel) {
+    const CImageDescription description;
+    const CImageCorrection correction;
+    const CPointCurve curve;
+    for (const CStreamable* record :
+         {static_cast<const CStreamable*>(&description), static_cast<const CStreamable*>(&correction),
+          static_cast<const CStreamable*>(&curve)}) {
+        CStreamMemory stream;
+        record->WriteWithType(stream);
+        stream.Seek(0);
+        const std::unique_ptr<CStreamable> made = CStreamable::CreateFromStream(stream);
+        ASSERT_TRUE(made);
+        EXPECT_EQ(made->GetTypeID(), record->GetTypeID());
+        EXPECT_EQ(WriteRecord(*made), WriteRecord(*record));
     }
 }
 
