@@ -4,7 +4,10 @@
 #include <sys/resource.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <condition_variable>
+#include <cstdio>
+#include <cstdlib>
 #include <mutex>
 #include <system_error>
 #include <thread>
@@ -36,6 +39,8 @@ struct CThread::State {
 
 namespace {
 
+std::atomic<int> runningThreads = 0;
+
 struct ThreadExit {
     std::uint32_t exitCode;
 };
@@ -54,6 +59,7 @@ struct ThreadRecord {
             const std::lock_guard lock(state->guard);
             state->exitCode = exitCode;
         }
+        --runningThreads;
         state->ended.SetEvent();
     }
 };
@@ -79,9 +85,11 @@ CThread CThread::Begin(const CString& name, Procedure procedure, int priority, S
     state->priority = priority;
     state->suspensions = start == Start::Suspended ? 1 : 0;
     state->messages = std::make_shared<CThreadMessages>();
+    ++runningThreads;
     try {
         std::thread(Run, state, std::move(procedure)).detach();
     } catch (const std::system_error&) {
+        --runningThreads;
         return {};
     }
     state->started.Lock();
@@ -207,4 +215,12 @@ std::stop_token GetThreadStopToken() {
 
 void EndThread(std::uint32_t exitCode) {
     throw ThreadExit{exitCode};
+}
+
+void ExitProcess(int exitCode) {
+    if (runningThreads > 0) {
+        std::fflush(nullptr);
+        _exit(exitCode);
+    }
+    std::exit(exitCode);
 }

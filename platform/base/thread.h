@@ -82,3 +82,6 @@ std::stop_token GetThreadStopToken();
 
 // Ends the calling worker with this exit code; the objects on its stack are destroyed.
 [[noreturn]] void EndThread(std::uint32_t exitCode);
+
+// Ends the program. While a worker still runs, global objects are left as they are: it may be using them.
+[[noreturn]] void ExitProcess(int exitCode);

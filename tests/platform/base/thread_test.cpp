@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <cstdio>
 #include <memory>
 #include <stdexcept>
 #include <vector>
@@ -132,6 +133,24 @@ TEST(Thread, EmptyHandleRefusesAll) {
     EXPECT_FALSE(none.Suspend() || none.Resume() || none.RequestStop() || none.Wait(0) ||
                  none.SetPriority(0));
     EXPECT_FALSE(CThread::GetCurrent());
+}
+
+struct SaysGoodbye {
+    ~SaysGoodbye() { std::fputs("destroyed", stderr); }
+};
+
+TEST(ThreadDeathTest, ProgramEndsWithoutDestroyingWhatAWorkerUses) {
+    testing::FLAGS_gtest_death_test_style = "threadsafe";
+    const auto endProgram = [](bool worker) {
+        static const SaysGoodbye global;
+        CEvent never;
+        if (worker) {
+            CThread::Begin("stubborn", [&] { return never.Lock() ? 1u : 0u; });
+        }
+        ExitProcess(5);
+    };
+    EXPECT_EXIT(endProgram(true), testing::ExitedWithCode(5), "^$");
+    EXPECT_EXIT(endProgram(false), testing::ExitedWithCode(5), "destroyed");
 }
 
 TEST(ThreadMessages, EightProducersKeepTheirOrder) {
