@@ -4,6 +4,7 @@
 #include <QPointer>
 #include <QScreen>
 #include <clocale>
+#include <cstdlib>
 
 #include "platform/base/main_thread.h"
 #include "platform/base/registry.h"
@@ -72,6 +73,7 @@ void StartWindowSystem(int argumentCount, char** arguments) {
         // Global objects of the program may use it until the very end.
         new QApplication(count, argumentCount > 0 ? arguments : standardArguments);
     }
+    std::atexit(ForgetAllWindows);
     // Qt takes over the user's language, but numbers in files and protocols have a point.
     std::setlocale(LC_NUMERIC, "C");
     QApplication::setQuitOnLastWindowClosed(false);

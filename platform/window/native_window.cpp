@@ -28,6 +28,7 @@ struct WindowTable {
     std::unordered_map<const QWidget*, NativeWindow*> byWidget;
     std::vector<HWND> topLevel;  // front to back
     std::uintptr_t lastHandle = 0x10000;
+    bool ended = false;
 };
 
 // Global objects may ask for their windows before main() and after it.
@@ -91,7 +92,14 @@ NativeWindow::~NativeWindow() {
     Windows().byWidget.erase(m_widget);
 }
 
+// Global objects of the program go after Qt has taken itself apart: they find no window any more.
+void ForgetAllWindows() {
+    Windows().ended = true;
+    Windows().topLevel.clear();
+}
+
 NativeWindow* NativeWindow::Find(HWND window) {
+    if (Windows().ended) return nullptr;
     const auto found = Windows().byHandle.find(window);
     return found == Windows().byHandle.end() ? nullptr : found->second;
 }
@@ -664,7 +672,33 @@ bool NativeWindow::PaintEvent(QEvent* event) {
     return true;
 }
 
+// The user clicked a window behind a modal one: that one belongs in front. False when there is none.
+bool NativeWindow::ActivateInstead() {
+    for (const HWND handle : TopLevelWindows()) {
+        const NativeWindow* other = Find(handle);
+        if (!other->m_enabled || !other->m_widget->isVisible()) continue;
+        const NativeWindow* owner = other;
+        while (owner && owner != this)
+            owner = Find(owner->m_owner);
+        if (!owner) continue;
+        QMetaObject::invokeMethod(
+            qApp, [handle] { ActivateNativeWindow(handle); }, Qt::QueuedConnection);
+        return true;
+    }
+    return false;
+}
+
 void NativeWindow::ActivationChanged(bool active) {
+    if (active && !m_enabled && ActivateInstead()) return;
+    if (active) {
+        // Without a control to give it to, the window has the focus itself. Qt decides after this.
+        QMetaObject::invokeMethod(
+            m_widget,
+            [widget = m_widget] {
+                if (widget->isActiveWindow() && !QApplication::focusWidget()) widget->setFocus();
+            },
+            Qt::QueuedConnection);
+    }
     static HWND former = nullptr;
     const HWND other = std::exchange(former, active ? nullptr : m_handle);
     if (active) BringToFront(m_handle);

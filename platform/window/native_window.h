@@ -132,6 +132,7 @@ private:
     void SendPaint(QEvent* event);
     void PlaceTopLevel(const QRect& outer);
     void ScrollBarMoved(int bar, int action);
+    bool ActivateInstead();
     void SendDestroy();
     void SendLastMessage();
     void FitPicture();
@@ -176,6 +177,9 @@ std::unique_ptr<NativeWindow> MakeControl(const CREATESTRUCT& create, QWidget* p
 // renewal after changes.
 QMenuBar* MakeMenuBar(CMenu* menu, CWnd* window);
 void UpdateMenuBar(QMenuBar* bar, CMenu* menu, CWnd* window);
+
+// For the end of the process.
+void ForgetAllWindows();
 
 // Brings a top-level window to the front and makes it the active one.
 void ActivateNativeWindow(HWND window);

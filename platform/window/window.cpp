@@ -248,7 +248,7 @@ std::uintptr_t CWnd::SetTimer(std::uintptr_t id, UINT milliseconds) {
 }
 
 bool CWnd::KillTimer(std::uintptr_t id) {
-    return MessageQueue::Get().KillTimer(m_hWnd, id);
+    return NativeWindow::Find(this) && MessageQueue::Get().KillTimer(m_hWnd, id);
 }
 
 // ---- Text, style, number
