@@ -13,6 +13,7 @@
 #include <thread>
 
 #include "platform/base/crash_handler.h"
+#include "platform/base/error.h"
 #include "platform/base/thread_messages.h"
 
 struct CThread::State {
@@ -90,6 +91,7 @@ CThread CThread::Begin(const CString& name, Procedure procedure, int priority, S
         std::thread(Run, state, std::move(procedure)).detach();
     } catch (const std::system_error&) {
         --runningThreads;
+        SetLastError(ERROR_NOT_ENOUGH_MEMORY);
         return {};
     }
     state->started.Lock();
