@@ -2,6 +2,7 @@
 
 #include <map>
 #include <memory>
+#include <stdexcept>
 #include <string>
 #include <utility>
 
@@ -40,7 +41,11 @@ public:
     }
     std::unique_ptr<CKeyCoder> CreateKeyCoder(CStream* stream, std::int32_t byteCount) override {
         if (!stream) return std::make_unique<CXmlKeyCoder>();
-        return std::make_unique<CXmlKeyCoder>(*stream, byteCount);
+        try {
+            return std::make_unique<CXmlKeyCoder>(*stream, byteCount);
+        } catch (const std::runtime_error&) {
+            return nullptr;
+        }
     }
     bool CreateFolder(const CFileSpec&) override { return true; }
     CFileSpec CreateNumberedFolder(const CFileSpec& parent, const std::string&) override { return parent; }
