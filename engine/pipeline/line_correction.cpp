@@ -54,7 +54,8 @@ CLineCorrection::CLineCorrection(CColorServices* colorManager, CImageCorrection&
       m_correction(&correction),
       m_imageData(imageData),
       m_endHandler(std::move(endHandler)),
-      m_level(level) {
+      m_level(level),
+      m_hasOwnSettings(true) {
     AllocateLines(width);
     m_tables = ChannelTables(*m_correction);
     SetFilter(imageData.CreateSharpenFilter(width, level, strength, m_correction, colorManager));
@@ -89,7 +90,11 @@ void CLineCorrection::SetFilter(std::unique_ptr<CSharpenAndBlur> filter) {
 void CLineCorrection::Reconfigure(std::int32_t width, float level, float strength) {
     m_width = width;
     m_level = level;
-    if (!m_correction) return;
+    if (m_rawCurve) return;
+    if (!m_hasOwnSettings) {
+        m_colorManager = m_imageData.GetColorManager();
+        m_correction = m_imageData.GetCorrection();
+    }
     m_tables = ChannelTables(*m_correction);
     if (m_filter) m_filter->Setup(m_colorManager, width, m_correction, &m_imageData, level, strength);
     m_heldLines = m_filter ? m_filter->GetDelayLines() : 0;

@@ -42,7 +42,8 @@ public:
     std::int16_t ProcessLine(const std::uint16_t* source);
     // Passes the held lines on and flushes the end handler. Answers its last status that was not 0.
     std::int16_t Flush();
-    // Takes the settings again and begins a new image, whose lines are no wider than the first one's.
+    // Takes the settings again, also when the image has others now, and begins a new image, whose lines are
+    // no wider than the first one's.
     void Reconfigure(std::int32_t width, float level, float strength);
 
     // A line of the caller's that receives a copy of each finished line.
@@ -75,5 +76,6 @@ private:
     // Raw mode only.
     std::unique_ptr<CGammaNegCurve> m_rawCurve;
     std::int32_t m_heldLines = 0;
+    bool m_hasOwnSettings = false;
     bool m_mirrorAllowed = true;
 };

@@ -1,0 +1,45 @@
+#include "engine/pipeline/image_converter.h"
+
+#include <utility>
+
+void CImageConverter::RunLoop() {
+    m_quit = false;
+    while (!m_quit) {
+        CThreadMessage message;
+        if (!m_commands->GetMessage(message, true)) continue;
+        switch (message.GetCommand()) {
+            case kThreadCommandCancel:
+                if (m_replies) m_replies->PutMessage(message);
+                break;
+            case kThreadCommandQuit:
+                m_quit = true;
+                break;
+            case kThreadCommandUpdateRect:
+                Render(message.GetRect());
+                break;
+            default:
+                break;
+        }
+    }
+}
+
+// While the user scrolls, each rendering is interrupted by the next one.
+void CImageConverter::Render(const CXRect& rect) {
+    m_nextRect = rect;
+    while (m_nextRect && !m_quit) {
+        UpdateRect(*std::exchange(m_nextRect, std::nullopt));
+    }
+}
+
+bool CImageConverter::PollCommand(const CXRect& finished) {
+    CThreadMessage message;
+    if (!m_commands || !m_commands->GetMessage(message, false)) return false;
+    Reply(message.GetCommand(), finished);
+    if (message.GetCommand() == kThreadCommandQuit) m_quit = true;
+    if (message.GetCommand() == kThreadCommandUpdateRect) m_nextRect = message.GetRect();
+    return true;
+}
+
+void CImageConverter::Reply(ThreadCommand command, const CXRect& rect) {
+    if (m_replies) m_replies->PutMessage(CThreadMessage(command, rect));
+}
