@@ -19,18 +19,14 @@ CBrush* GetStockBrush(int stockObject) {
     return stockObject >= WHITE_BRUSH && stockObject <= BLACK_BRUSH ? &solid[stockObject] : &hollow;
 }
 
-CFont* GetStockFont(int stockObject) {
-    static CFont gui = [] {
-        CFont font;
-        font.CreatePointFont(80, "MS Shell Dlg");
-        return font;
+// One font for dialogs, menus and whatever is drawn without choosing one.
+CFont* GetStockFont(int) {
+    static CFont font = [] {
+        CFont gui;
+        gui.CreatePointFont(80, "MS Shell Dlg");
+        return gui;
     }();
-    static CFont system = [] {
-        CFont font;
-        font.CreateFontIndirect({-13, FW_BOLD, false, false, false, "System"});
-        return font;
-    }();
-    return stockObject == DEFAULT_GUI_FONT ? &gui : &system;
+    return &font;
 }
 
 QPainter::CompositionMode ToCompositionMode(int drawMode) {

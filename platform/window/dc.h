@@ -202,12 +202,10 @@ public:
     }
 
     // Outlined with the pen and filled with the brush.
-    bool Polygon(std::span<const CPoint> points);
     bool Rectangle(const CRect& rect);
     bool Rectangle(int left, int top, int right, int bottom) {
         return Rectangle(CRect(left, top, right, bottom));
     }
-    bool RoundRect(const CRect& rect, CPoint corner);
     bool Ellipse(const CRect& rect);
     bool Ellipse(int left, int top, int right, int bottom) {
         return Ellipse(CRect(left, top, right, bottom));
@@ -223,7 +221,6 @@ public:
     void DrawFocusRect(const CRect& rect);
     bool FillRgn(const CRgn* region, const CBrush* brush);
     bool FrameRgn(const CRgn* region, const CBrush* brush, int width, int height);
-    bool InvertRgn(const CRgn* region);
 
     COLORREF GetPixel(CPoint point) const;
     COLORREF SetPixel(CPoint point, COLORREF colour);
@@ -247,7 +244,6 @@ public:
     // The icon's own size when none is given.
     bool DrawIcon(CPoint at, HICON icon, CSize size = CSize());
     bool DrawIcon(int x, int y, HICON icon) { return DrawIcon(CPoint(x, y), icon); }
-    bool DrawDisabledIcon(CPoint at, HICON icon, CSize size = CSize());
 
     // "&" underlines the next letter unless DT_NOPREFIX is set. Answers the text's height; with
     // DT_CALCRECT it only sets the rectangle to what the text needs.

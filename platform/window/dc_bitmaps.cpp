@@ -227,19 +227,3 @@ bool CDC::DrawIcon(CPoint at, HICON icon, CSize size) {
     return m_state->Paint(ToQRect(CRect(at, size)),
                           [&](QPainter& painter) { painter.drawImage(ToQPoint(at), picture); });
 }
-
-bool CDC::DrawDisabledIcon(CPoint at, HICON icon, CSize size) {
-    if (!icon) return false;
-    if (size == CSize()) size = GetIconSize(icon);
-    const QImage picture = RenderIcon(icon, size, m_state->pixelRatio);
-    QImage grey = picture.convertToFormat(QImage::Format_ARGB32);
-    for (int y = 0; y < grey.height(); ++y) {
-        auto* row = reinterpret_cast<QRgb*>(grey.scanLine(y));
-        for (int x = 0; x < grey.width(); ++x) {
-            const int lightness = 96 + qGray(row[x]) / 2;
-            row[x] = qRgba(lightness, lightness, lightness, qAlpha(row[x]) * 2 / 3);
-        }
-    }
-    return m_state->Paint(ToQRect(CRect(at, size)),
-                          [&](QPainter& painter) { painter.drawImage(ToQPoint(at), grey); });
-}

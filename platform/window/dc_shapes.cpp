@@ -135,17 +135,6 @@ bool CDC::Polyline(std::span<const CPoint> points) {
     });
 }
 
-bool CDC::Polygon(std::span<const CPoint> points) {
-    if (points.size() < 2) return false;
-    const State::Settings& settings = m_state->settings;
-    return m_state->Paint(GetBounds(points, settings.pen.GetWidth()), [&](QPainter& painter) {
-        PrepareCurves(painter, settings.drawMode);
-        painter.setPen(ToQPen(settings.pen));
-        painter.setBrush(ToQBrush(settings.brush));
-        painter.drawPolygon(ToQPolygon(points));
-    });
-}
-
 bool CDC::Rectangle(const CRect& rect) {
     const State::Settings& settings = m_state->settings;
     CRect normalized = rect;
@@ -167,16 +156,6 @@ bool CDC::Rectangle(const CRect& rect) {
             painter.setPen(ToQPen(pen));
             painter.drawRect(area.adjusted(0, 0, -1, -1));
         }
-    });
-}
-
-bool CDC::RoundRect(const CRect& rect, CPoint corner) {
-    const State::Settings& settings = m_state->settings;
-    return m_state->Paint(ToQRect(rect), [&](QPainter& painter) {
-        PrepareCurves(painter, settings.drawMode);
-        painter.setPen(ToQPen(settings.pen));
-        painter.setBrush(ToQBrush(settings.brush));
-        painter.drawRoundedRect(ToQRect(rect).adjusted(0, 0, -1, -1), corner.x / 2.0, corner.y / 2.0);
     });
 }
 
@@ -280,13 +259,6 @@ bool CDC::FrameRgn(const CRgn* region, const CBrush* brush, int width, int heigh
     CRgn frame;
     frame.SetQRegion(whole - inside);
     return FillRgn(&frame, brush);
-}
-
-bool CDC::InvertRgn(const CRgn* region) {
-    if (!region || !*region) return false;
-    for (const QRect& rect : region->ToQRegion())
-        InvertRect(FromQRect(rect));
-    return true;
 }
 
 COLORREF CDC::GetPixel(CPoint point) const {

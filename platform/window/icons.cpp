@@ -236,9 +236,6 @@ HICON CImageList::GetIcon(int index) const {
     return index >= 0 && index < GetImageCount() ? m_icons[static_cast<std::size_t>(index)].get() : nullptr;
 }
 
-bool CImageList::Draw(CDC* dc, int index, CPoint at, int style) const {
-    const HICON icon = GetIcon(index);
-    if (!dc || !icon) return false;
-    return style & (ILD_BLEND25 | ILD_BLEND50) ? dc->DrawDisabledIcon(at, icon, m_size)
-                                               : dc->DrawIcon(at, icon, m_size);
+bool CImageList::Draw(CDC* dc, int index, CPoint at) const {
+    return dc && dc->DrawIcon(at, GetIcon(index), m_size);
 }

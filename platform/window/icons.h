@@ -61,8 +61,6 @@ QImage RenderIcon(HICON icon, CSize size, double pixelRatio);
 QIcon ToQIcon(HICON icon);
 QCursor ToQCursor(HCURSOR cursor);
 
-enum ImageListStyle : int { ILD_NORMAL = 0, ILD_TRANSPARENT = 1, ILD_BLEND25 = 2, ILD_BLEND50 = 4 };
-
 // Pictures of one size.
 class CImageList {
 public:
@@ -85,7 +83,7 @@ public:
 
     int GetImageCount() const;
     CSize GetImageSize() const { return m_size; }
-    bool Draw(CDC* dc, int index, CPoint at, int style = ILD_NORMAL) const;
+    bool Draw(CDC* dc, int index, CPoint at) const;
     // Belongs to the list and lives until the picture is removed.
     HICON GetIcon(int index) const;
 

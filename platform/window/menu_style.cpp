@@ -136,3 +136,8 @@ QSize MenuStyle::sizeFromContents(ContentsType type, const QStyleOption* option,
     return {iconColumn + textMargin + contents.width() + gap + arrowColumn,
             std::max(item->fontMetrics.height() + 10, 22)};
 }
+
+int MenuStyle::pixelMetric(PixelMetric metric, const QStyleOption* option, const QWidget* widget) const {
+    if (metric == PM_MenuVMargin || metric == PM_MenuHMargin) return 2;
+    return QProxyStyle::pixelMetric(metric, option, widget);
+}
