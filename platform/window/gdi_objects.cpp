@@ -116,8 +116,12 @@ int CBitmap::GetDIBits(const BITMAPINFOHEADER& header, void* bits) const {
 }
 
 bool CBitmap::LoadBitmap(int resourceId) {
+    return LoadBitmap(std::to_string(resourceId).c_str());
+}
+
+bool CBitmap::LoadBitmap(const char* resourceName) {
     DeleteObject();
-    const PictureFile file = PictureFile::Find("bitmaps", resourceId);
+    const PictureFile file = PictureFile::Find("bitmaps", resourceName);
     if (file.IsEmpty()) return false;
     SetPicture(file.Render(file.GetSize(), qGuiApp ? qGuiApp->devicePixelRatio() : 1));
     return true;

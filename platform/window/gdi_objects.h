@@ -129,6 +129,7 @@ public:
     int GetDIBits(const BITMAPINFOHEADER& header, void* bits) const;
     // From the resources, at the size that the picture was drawn for.
     bool LoadBitmap(int resourceId);
+    bool LoadBitmap(const char* resourceName);
     void DeleteObject();
 
     explicit operator bool() const { return m_picture != nullptr; }

@@ -9,8 +9,12 @@
 #include "platform/window/resources.h"
 
 PictureFile PictureFile::Find(std::string_view folder, int id) {
+    return Find(folder, std::string_view(std::to_string(id)));
+}
+
+PictureFile PictureFile::Find(std::string_view folder, std::string_view name) {
     PictureFile file;
-    file.m_content = FindPicture(folder, id);
+    file.m_content = FindPicture(folder, name);
     return file;
 }
 

@@ -11,6 +11,8 @@ public:
     PictureFile() = default;
     // The file with this number in one of the folders "icons", "bitmaps" and "cursors"; empty without one.
     static PictureFile Find(std::string_view folder, int id);
+    // The same for a file that has a name instead.
+    static PictureFile Find(std::string_view folder, std::string_view name);
 
     bool IsEmpty() const { return m_content.empty(); }
     // The size that the picture was drawn for.

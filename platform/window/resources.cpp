@@ -84,8 +84,12 @@ void AddResourceFiles(std::span<const ResourceFile> files) {
     GetLibrary().Add(files);
 }
 
-std::string_view FindPicture(std::string_view folder, std::int32_t id) {
+std::string_view FindPicture(std::string_view folder, std::string_view name) {
     const auto& pictures = GetLibrary().pictures;
-    const auto found = pictures.find(std::string(folder) + "/" + std::to_string(id));
+    const auto found = pictures.find(std::string(folder) + "/" + std::string(name));
     return found == pictures.end() ? std::string_view() : found->second;
+}
+
+std::string_view FindPicture(std::string_view folder, std::int32_t id) {
+    return FindPicture(folder, std::to_string(id));
 }

@@ -47,3 +47,5 @@ void AddResourceFiles(std::span<const ResourceFile> files);
 // An SVG or PNG file named by its number, as "icons/110.svg", "bitmaps/136.png" or "cursors/232.svg". Empty
 // when there is none.
 std::string_view FindPicture(std::string_view folder, std::int32_t id);
+// Some have a name in place of the number.
+std::string_view FindPicture(std::string_view folder, std::string_view name);

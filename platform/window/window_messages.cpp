@@ -2,6 +2,7 @@
 // virtual function of CWnd for each usual message.
 #include "platform/window/application.h"
 #include "platform/window/desktop.h"
+#include "platform/window/dialogs/data_exchange.h"
 #include "platform/window/menu.h"
 #include "platform/window/native_window.h"
 
@@ -288,7 +289,7 @@ LRESULT CWnd::DispatchMessageFunction(UINT message, WPARAM wParam, LPARAM lParam
 
 bool CWnd::OnCommand(WPARAM wParam, LPARAM lParam) {
     const UINT id = LOWORD(wParam);
-    if (lParam) return OnCmdMsg(id, HIWORD(wParam), CommandStep::Execute);
+    if (lParam) return IsExchangingData(this) || OnCmdMsg(id, HIWORD(wParam), CommandStep::Execute);
     if (id == 0) return false;
     // Accelerators reach commands whose menu item nobody has seen greyed.
     CommandTest test;

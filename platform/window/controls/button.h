@@ -32,10 +32,13 @@ public:
     void SetBitmap(const CBitmap& bitmap);
 
     // Draws a button with BS_OWNERDRAW, unless its parent does it in OnDrawItem.
-    virtual void DrawItem(DRAWITEMSTRUCT* item) {}
+    virtual void DrawItem(DRAWITEMSTRUCT* item) { m_drawsItself = false; }
 
 protected:
     bool OnChildNotify(UINT message, WPARAM wParam, LPARAM lParam, LRESULT* result) override;
+
+private:
+    bool m_drawsItself = true;  // no longer when the functions above are not overridden
 };
 
 // An owner-drawn button that shows a picture for each of its states. Pictures are resources, by name or

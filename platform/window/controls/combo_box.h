@@ -59,9 +59,12 @@ public:
     void Paste();
 
     // For combo boxes with an owner-drawn style, unless the parent does it. `item` -1 is the empty field.
-    virtual void DrawItem(DRAWITEMSTRUCT* item) {}
-    virtual void MeasureItem(MEASUREITEMSTRUCT* item) {}
+    virtual void DrawItem(DRAWITEMSTRUCT* item) { m_drawsItself = false; }
+    virtual void MeasureItem(MEASUREITEMSTRUCT* item) { m_drawsItself = false; }
 
 protected:
     bool OnChildNotify(UINT message, WPARAM wParam, LPARAM lParam, LRESULT* result) override;
+
+private:
+    bool m_drawsItself = true;  // no longer when the functions above are not overridden
 };

@@ -16,7 +16,7 @@ public:
     // Shows the caret's place.
     void ScrollCaret();
 
-    // In bytes; 0 removes the limit. Only the user is limited.
+    // In characters; 0 removes the limit. Only the user is limited.
     void SetLimitText(UINT maximum);
     void LimitText(UINT maximum = 0) { SetLimitText(maximum); }
     UINT GetLimitText() const;

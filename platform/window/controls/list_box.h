@@ -51,9 +51,12 @@ public:
     // The nearest row; `outside` tells whether the point lies beside all of them.
     int ItemFromPoint(CPoint point, bool& outside) const;
 
-    virtual void DrawItem(DRAWITEMSTRUCT* item) {}
-    virtual void MeasureItem(MEASUREITEMSTRUCT* item) {}
+    virtual void DrawItem(DRAWITEMSTRUCT* item) { m_drawsItself = false; }
+    virtual void MeasureItem(MEASUREITEMSTRUCT* item) { m_drawsItself = false; }
 
 protected:
     bool OnChildNotify(UINT message, WPARAM wParam, LPARAM lParam, LRESULT* result) override;
+
+private:
+    bool m_drawsItself = true;  // no longer when the functions above are not overridden
 };

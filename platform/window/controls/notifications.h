@@ -81,3 +81,16 @@ struct NMTREEVIEW {
     HTREEITEM itemOld = nullptr;
     HTREEITEM itemNew = nullptr;
 };
+
+// What a control answers to WM_GETDLGCODE: the keys that it wants for itself instead of the dialog. lParam is
+// the MSG in question, or 0.
+constexpr LRESULT DLGC_WANTARROWS = 0x0001;
+constexpr LRESULT DLGC_WANTTAB = 0x0002;
+constexpr LRESULT DLGC_WANTALLKEYS = 0x0004;
+constexpr LRESULT DLGC_HASSETSEL = 0x0008;  // an edit: its text is selected when the keyboard comes to it
+constexpr LRESULT DLGC_DEFPUSHBUTTON = 0x0010;
+constexpr LRESULT DLGC_UNDEFPUSHBUTTON = 0x0020;  // a push button that is not the default one
+constexpr LRESULT DLGC_RADIOBUTTON = 0x0040;
+constexpr LRESULT DLGC_WANTCHARS = 0x0080;  // letters, which press no button then
+constexpr LRESULT DLGC_STATIC = 0x0100;
+constexpr LRESULT DLGC_BUTTON = 0x2000;

@@ -1,5 +1,6 @@
 // Controls that hold a position in a range: scroll bars and sliders. Both report the user's moves to their
-// parent's OnHScroll and OnVScroll (SB_ codes) with themselves as `scrollBar`.
+// parent's OnHScroll and OnVScroll (SB_ codes) with themselves as `scrollBar`. A slider has moved by then; a
+// scroll bar stays where it is until the program moves it. SB_ENDSCROLL says that the user let go.
 #pragma once
 
 #include "platform/window/window.h"

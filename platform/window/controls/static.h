@@ -16,8 +16,11 @@ public:
     void SetBitmap(const CBitmap& bitmap);
 
     // Draws a control with SS_OWNERDRAW, unless its parent does it in OnDrawItem.
-    virtual void DrawItem(DRAWITEMSTRUCT* item) {}
+    virtual void DrawItem(DRAWITEMSTRUCT* item) { m_drawsItself = false; }
 
 protected:
     bool OnChildNotify(UINT message, WPARAM wParam, LPARAM lParam, LRESULT* result) override;
+
+private:
+    bool m_drawsItself = true;  // no longer when the functions above are not overridden
 };

@@ -25,6 +25,7 @@ public:
     // The control of that number. Fail() then goes back to it; an edit gets its text selected.
     CWnd* PrepareCtrl(UINT id);
     CWnd* PrepareEditCtrl(UINT id) { return PrepareCtrl(id); }
+    CWnd* GetLastControl() const { return m_pDlgWnd->GetDlgItem(m_lastControl); }
     // Ends the exchange. Say why first.
     [[noreturn]] void Fail();
 
@@ -84,3 +85,6 @@ inline void DDV_MinMaxShort(CDataExchange* exchange, std::int16_t value, std::in
 
 // The message for a number outside its range, for windows that check by themselves.
 void ShowRangeMessage(std::int64_t lowest, std::int64_t highest);
+
+// Whether a window is moving its data at this moment: what its controls report meanwhile is no news for it.
+bool IsExchangingData(const CWnd* window);

@@ -7,13 +7,13 @@
 #include "platform/window/dialogs/data_exchange.h"
 #include "platform/window/window.h"
 
+class CMenu;
 struct DialogTemplate;
 
 class CDialog : public CWnd {
 public:
-    CDialog() = default;
-    explicit CDialog(UINT templateId, CWnd* parent = nullptr)
-        : m_templateId(templateId), m_pParentWnd(parent) {}
+    CDialog();
+    explicit CDialog(UINT templateId, CWnd* parent = nullptr);
     ~CDialog() override;
 
     using CWnd::Create;
@@ -41,6 +41,8 @@ public:
     void MapDialogRect(CRect* dialogUnits) const;
 
     bool PreTranslateMessage(MSG* message) override;
+    // Its own map; commands go on to its owner and to the application.
+    bool OnCmdMsg(UINT id, UINT code, CommandStep step, CCmdUI* item = nullptr) override;
 
 protected:
     LRESULT WindowProc(UINT message, WPARAM wParam, LPARAM lParam) override;
@@ -51,7 +53,12 @@ protected:
     CWnd* m_pParentWnd = nullptr;
 
 private:
-    bool MakeWindow(const DialogTemplate& dialog, CWnd* parent);
+    bool Make(const DialogTemplate& dialog, CWnd* parent);
+    void GiveFirstFocus();
 
     const DialogTemplate* m_template = nullptr;
+    std::unique_ptr<CMenu> m_menu;
+    bool m_isModal = false;
+    bool m_hasEnded = false;
+    int m_result = -1;
 };

@@ -32,7 +32,6 @@ public:
 
     CPropertySheet* GetSheet() const { return m_sheet; }
     CString GetCaption() const;
-    bool PreTranslateMessage(MSG* message) override;
 
 private:
     friend class CPropertySheet;

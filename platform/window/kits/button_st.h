@@ -15,9 +15,6 @@ public:
 
 class CButtonST : public CButton {
 public:
-    CButtonST();
-    ~CButtonST() override;
-
     // `in` shows while the mouse is over the button, or while a check box is checked; `out` otherwise, `in`
     // always without it. 0 removes the picture. The size is the icon's own, at most the button's, when none
     // is given.
@@ -38,7 +35,6 @@ public:
 
 protected:
     void PreSubclassWindow() override;
-    bool OnChildNotify(UINT message, WPARAM wParam, LPARAM lParam, LRESULT* result) override;
 
 private:
     void ApplyToWindow();

@@ -45,8 +45,8 @@ public:
     void SetColorBk(COLORREF start, COLORREF middle, COLORREF end);
     void SetColorBk(COLORREF colour) { SetColorBk(colour, colour, colour); }
     void SetFont(const CFont& font);
-    // Milliseconds that the mouse rests before the tip shows, and that it stays; 0 keeps it.
-    void SetDelayTime(int initial, int autoPop);
+    // Milliseconds that the tip stays; 0, as at first, keeps it while the mouse rests.
+    void SetAutoPopTime(int milliseconds);
 
     // Hand over every message that the owner sees in PreTranslateMessage: keys and buttons hide the tip.
     void RelayEvent(MSG* message);

@@ -1,0 +1,462 @@
+#include "platform/window/controls/combo_box.h"
+
+#include <QAbstractItemView>
+#include <QComboBox>
+#include <QLineEdit>
+#include <QProxyStyle>
+#include <QStyledItemDelegate>
+#include <QWheelEvent>
+
+#include "platform/window/controls/native_control.h"
+#include "platform/window/controls/notifications.h"
+#include "platform/window/qt_convert.h"
+
+namespace {
+
+// The list opens below the field, not over it.
+class ListBelowField : public QProxyStyle {
+public:
+    int styleHint(StyleHint hint, const QStyleOption* option, const QWidget* widget,
+                  QStyleHintReturn* data) const override {
+        return hint == SH_ComboBox_Popup ? 0 : QProxyStyle::styleHint(hint, option, widget, data);
+    }
+};
+
+class NativeComboBox;
+
+class ComboWidget : public QComboBox {
+public:
+    explicit ComboWidget(QWidget* parent) : QComboBox(parent) {}
+    NativeComboBox* m_native = nullptr;
+
+    void showPopup() override;
+    void hidePopup() override;
+
+protected:
+    void paintEvent(QPaintEvent* event) override;
+    // Scrolling over a dialog changes nothing by accident.
+    void wheelEvent(QWheelEvent* event) override {
+        if (hasFocus()) {
+            QComboBox::wheelEvent(event);
+        } else {
+            event->ignore();
+        }
+    }
+};
+
+class ItemPainter : public QStyledItemDelegate {
+public:
+    explicit ItemPainter(NativeComboBox& native, QObject* parent)
+        : QStyledItemDelegate(parent), m_native(native) {}
+    void paint(QPainter* painter, const QStyleOptionViewItem& option,
+               const QModelIndex& index) const override;
+    QSize sizeHint(const QStyleOptionViewItem& option, const QModelIndex& index) const override;
+
+private:
+    NativeComboBox& m_native;
+};
+
+class NativeComboBox : public NativeWindow {
+public:
+    NativeComboBox(const CREATESTRUCT& create, QWidget* parent)
+        : NativeWindow(new ComboWidget(parent), Kind::Control) {
+        static ListBelowField* style = new ListBelowField;
+        m_style = create.style;
+        ComboWidget& widget = Widget();
+        widget.m_native = this;
+        widget.setStyle(style);
+        widget.setFocusPolicy(Qt::StrongFocus);
+        widget.setMaxVisibleItems(20);
+        // Without it the first item would become the selected one.
+        widget.setPlaceholderText(QStringLiteral(" "));
+        widget.setItemDelegate(new ItemPainter(*this, &widget));
+        if ((create.style & CBS_DROPDOWNLIST) != CBS_DROPDOWNLIST) MakeEditable();
+        SetFieldHeight(widget.fontMetrics().height() + 2);
+        QObject::connect(&widget, &QComboBox::activated, &widget,
+                         [this](int index) { ReportSelection(index); });
+    }
+
+    // Qt closes the list once more when the widget goes.
+    ~NativeComboBox() override { Widget().m_native = nullptr; }
+
+    std::unique_ptr<CWnd> MakeObject() const override { return std::make_unique<CComboBox>(); }
+
+    CString GetText() const override {
+        return FromQString(Widget().isEditable() ? Widget().currentText()
+                                                 : Widget().itemText(Widget().currentIndex()));
+    }
+    void SetText(const CString& text) override {
+        if (Widget().isEditable()) Widget().lineEdit()->setText(ToQString(text.String()));
+    }
+
+    LRESULT Procedure(UINT message, WPARAM wParam, LPARAM lParam) override {
+        if (message == WM_GETDLGCODE)
+            return DLGC_WANTCHARS | DLGC_WANTARROWS | (Widget().isEditable() ? DLGC_HASSETSEL : 0);
+        if (QLineEdit* edit = Widget().lineEdit()) {
+            if (message == WM_CUT) return edit->cut(), 0;
+            if (message == WM_COPY) return edit->copy(), 0;
+            if (message == WM_PASTE) return edit->paste(), 0;
+            if (message == WM_CLEAR) return edit->del(), 0;
+            if (message == WM_UNDO) return edit->undo(), 1;
+        }
+        const LRESULT result = NativeWindow::Procedure(message, wParam, lParam);
+        if (message == WM_SETFOCUS) NotifyParent(CBN_SETFOCUS);
+        if (message == WM_KILLFOCUS) NotifyParent(CBN_KILLFOCUS);
+        if (message == WM_SETFONT) SetFieldHeight(Widget().fontMetrics().height() + 2);
+        return result;
+    }
+
+    ComboWidget& Widget() const { return static_cast<ComboWidget&>(*m_widget); }
+    bool IsOwnerDrawn() const { return m_style & (CBS_OWNERDRAWFIXED | CBS_OWNERDRAWVARIABLE); }
+    std::uintptr_t GetData(int index) const { return Widget().itemData(index).toULongLong(); }
+    CString GetItemText(int index) const { return FromQString(Widget().itemText(index)); }
+
+    void SetFieldHeight(int height) {
+        constexpr int frame = 6;
+        m_fieldHeight = height;
+        Widget().setFixedHeight(height + frame);
+    }
+
+    void Select(int index) {
+        m_selection = index;
+        Widget().setCurrentIndex(index);
+    }
+    // Follows what the widget did to the selection when items came or went.
+    void SelectionMoved() { m_selection = Widget().currentIndex(); }
+
+    void PaintField(QPainter& painter) {
+        QStyleOptionComboBox option;
+        option.initFrom(&Widget());
+        // Looks like the fields that can be typed into.
+        option.editable = true;
+        option.frame = true;
+        option.subControls = QStyle::SC_All;
+        if (Widget().view()->isVisible()) option.state |= QStyle::State_On;
+        QStyle& style = *Widget().style();
+        style.drawComplexControl(QStyle::CC_ComboBox, &option, &painter, &Widget());
+        const QRect place =
+            style.subControlRect(QStyle::CC_ComboBox, &option, QStyle::SC_ComboBoxEditField, &Widget());
+        const int index = Widget().currentIndex();
+        const QPalette& palette = Widget().palette();
+        if (IsOwnerDrawn()) {
+            const UINT state = ODS_COMBOBOXEDIT | (Widget().hasFocus() ? ODS_SELECTED | ODS_FOCUS : 0) |
+                               (Widget().isEnabled() ? 0 : ODS_DISABLED);
+            PaintItem(painter, place, index, state);
+        } else if (index >= 0) {
+            const QString text =
+                painter.fontMetrics().elidedText(Widget().itemText(index), Qt::ElideRight, place.width() - 4);
+            painter.setPen(palette.color(QPalette::Text));
+            painter.drawText(place.adjusted(2, 0, -2, 0),
+                             Qt::AlignVCenter | Qt::AlignLeft | Qt::TextSingleLine, text);
+        }
+    }
+
+    void PaintItem(QPainter& painter, const QRect& place, int index, UINT state) {
+        PaintByProgram(painter, place, Widget().palette().color(QPalette::Base), *Object(), [&](CDC& dc) {
+            DrawItemByProgram(*this, dc, ODT_COMBOBOX, index, index < 0 ? 0 : GetData(index), state,
+                              CRect(CPoint(), FromQSize(place.size())));
+        });
+    }
+
+    int m_fieldHeight = 0;
+    int m_itemHeight = 0;  // given by the program
+    int m_droppedWidth = 0;
+    bool m_isOpen = false;
+
+private:
+    void MakeEditable() {
+        ComboWidget& widget = Widget();
+        widget.setEditable(true);
+        widget.setInsertPolicy(QComboBox::NoInsert);
+        widget.setCompleter(nullptr);
+        QLineEdit* edit = widget.lineEdit();
+        // Typing an item's text selects nothing.
+        QObject::disconnect(edit, SIGNAL(editingFinished()), &widget, nullptr);
+        QObject::disconnect(edit, SIGNAL(returnPressed()), &widget, nullptr);
+        QObject::connect(edit, &QLineEdit::textEdited, &widget, [this] { NotifyParent(CBN_EDITCHANGE); });
+    }
+
+    void ReportSelection(int index) {
+        const bool changed = index != m_selection;
+        m_selection = index;
+        const QPointer<QWidget> guard = m_widget;
+        NotifyParent(CBN_SELENDOK);
+        if (guard && changed) NotifyParent(CBN_SELCHANGE);
+    }
+
+    int m_selection = -1;
+};
+
+void ComboWidget::showPopup() {
+    const QPointer<QWidget> guard = this;
+    m_native->m_isOpen = true;
+    m_native->NotifyParent(CBN_DROPDOWN);
+    if (!guard) return;
+    view()->setMinimumWidth(std::max(m_native->m_droppedWidth, width()));
+    QComboBox::showPopup();
+}
+
+void ComboWidget::hidePopup() {
+    QComboBox::hidePopup();
+    if (m_native && std::exchange(m_native->m_isOpen, false)) m_native->NotifyParent(CBN_CLOSEUP);
+}
+
+void ComboWidget::paintEvent(QPaintEvent* event) {
+    if (isEditable()) {
+        QComboBox::paintEvent(event);
+    } else {
+        QPainter painter(this);
+        m_native->PaintField(painter);
+    }
+}
+
+void ItemPainter::paint(QPainter* painter, const QStyleOptionViewItem& option,
+                        const QModelIndex& index) const {
+    if (m_native.IsOwnerDrawn()) {
+        m_native.PaintItem(*painter, option.rect, index.row(),
+                           option.state & QStyle::State_Selected ? ODS_SELECTED : 0);
+    } else {
+        QStyledItemDelegate::paint(painter, option, index);
+    }
+}
+
+QSize ItemPainter::sizeHint(const QStyleOptionViewItem& option, const QModelIndex& index) const {
+    QSize size = QStyledItemDelegate::sizeHint(option, index);
+    if (m_native.m_itemHeight > 0) size.setHeight(m_native.m_itemHeight);
+    if (m_native.IsOwnerDrawn()) {
+        const int height =
+            MeasureItemByProgram(m_native, ODT_COMBOBOX, index.row(), m_native.GetData(index.row()));
+        if (height > 0) size.setHeight(height);
+    }
+    return size;
+}
+
+NativeComboBox* Find(const CComboBox* comboBox) {
+    return FindControl<NativeComboBox>(comboBox);
+}
+
+}  // namespace
+
+std::unique_ptr<NativeWindow> MakeComboBox(const CREATESTRUCT& create, QWidget* parent) {
+    return std::make_unique<NativeComboBox>(create, parent);
+}
+
+bool CComboBox::Create(std::uint32_t style, const CRect& rect, CWnd* parent, UINT id) {
+    return Create("ComboBox", "", style, rect, parent, id);
+}
+
+int CComboBox::AddString(const char* text) {
+    const bool isSorted = GetStyle() & CBS_SORT;
+    const auto getText = [this](int index) { return GetLBText(index); };
+    return InsertString(isSorted ? FindSortedPlace(GetCount(), getText, text) : -1, text);
+}
+
+int CComboBox::InsertString(int index, const char* text) {
+    NativeComboBox* native = Find(this);
+    const int count = GetCount();
+    if (!native || index > count) return CB_ERR;
+    const int place = index < 0 ? count : index;
+    native->Widget().insertItem(place, ToQString(text), QVariant::fromValue<qulonglong>(0));
+    native->SelectionMoved();
+    return place;
+}
+
+int CComboBox::DeleteString(int index) {
+    NativeComboBox* native = Find(this);
+    if (!native || index < 0 || index >= GetCount()) return CB_ERR;
+    const bool wasSelected = index == native->Widget().currentIndex();
+    native->Widget().removeItem(index);
+    if (wasSelected) native->Widget().setCurrentIndex(-1);
+    native->SelectionMoved();
+    return GetCount();
+}
+
+void CComboBox::ResetContent() {
+    NativeComboBox* native = Find(this);
+    if (!native) return;
+    native->Widget().clear();
+    native->SelectionMoved();
+}
+
+int CComboBox::GetCount() const {
+    const NativeComboBox* native = Find(this);
+    return native ? native->Widget().count() : 0;
+}
+
+int CComboBox::GetCurSel() const {
+    const NativeComboBox* native = Find(this);
+    if (!native) return CB_ERR;
+    const ComboWidget& widget = native->Widget();
+    const bool wasTypedOver =
+        widget.isEditable() && widget.currentText() != widget.itemText(widget.currentIndex());
+    return wasTypedOver ? CB_ERR : widget.currentIndex();
+}
+
+int CComboBox::SetCurSel(int index) {
+    NativeComboBox* native = Find(this);
+    if (!native) return CB_ERR;
+    const bool exists = index >= 0 && index < GetCount();
+    native->Select(exists ? index : -1);
+    // Qt leaves a typed text when the index stays the same.
+    if (native->Widget().isEditable())
+        native->Widget().setEditText(exists ? native->Widget().itemText(index) : QString());
+    return exists ? index : CB_ERR;
+}
+
+CString CComboBox::GetLBText(int index) const {
+    const NativeComboBox* native = Find(this);
+    return native ? native->GetItemText(index) : CString();
+}
+
+int CComboBox::GetLBTextLen(int index) const {
+    return index >= 0 && index < GetCount() ? GetLBText(index).GetLength() : CB_ERR;
+}
+
+int CComboBox::FindString(int startAfter, const char* prefix) const {
+    return FindRow(
+        GetCount(), [this](int index) { return GetLBText(index); }, startAfter, prefix, false);
+}
+
+int CComboBox::FindStringExact(int startAfter, const char* text) const {
+    return FindRow(
+        GetCount(), [this](int index) { return GetLBText(index); }, startAfter, text, true);
+}
+
+int CComboBox::SelectString(int startAfter, const char* prefix) {
+    const int index = FindString(startAfter, prefix);
+    return index < 0 ? CB_ERR : SetCurSel(index);
+}
+
+std::uintptr_t CComboBox::GetItemData(int index) const {
+    const NativeComboBox* native = Find(this);
+    return native && index >= 0 && index < GetCount() ? native->GetData(index)
+                                                      : static_cast<std::uintptr_t>(CB_ERR);
+}
+
+int CComboBox::SetItemData(int index, std::uintptr_t data) {
+    NativeComboBox* native = Find(this);
+    if (!native || index < 0 || index >= GetCount()) return CB_ERR;
+    native->Widget().setItemData(index, QVariant::fromValue<qulonglong>(data));
+    return 0;
+}
+
+void CComboBox::ShowDropDown(bool show) {
+    NativeComboBox* native = Find(this);
+    if (!native || show == native->m_isOpen) return;
+    if (show) {
+        native->Widget().showPopup();
+    } else {
+        native->Widget().hidePopup();
+    }
+}
+
+bool CComboBox::GetDroppedState() const {
+    const NativeComboBox* native = Find(this);
+    return native && native->m_isOpen;
+}
+
+CRect CComboBox::GetDroppedControlRect() const {
+    const NativeComboBox* native = Find(this);
+    if (!native) return {};
+    const QWidget& list = *native->Widget().view();
+    return GetWindowRect() | FromQRect(QRect(list.mapToGlobal(QPoint()), list.size()));
+}
+
+int CComboBox::GetDroppedWidth() const {
+    const NativeComboBox* native = Find(this);
+    return native ? std::max(native->m_droppedWidth, native->Widget().width()) : CB_ERR;
+}
+
+void CComboBox::SetDroppedWidth(int width) {
+    if (NativeComboBox* native = Find(this)) native->m_droppedWidth = width;
+}
+
+int CComboBox::GetItemHeight(int index) const {
+    const NativeComboBox* native = Find(this);
+    if (!native) return CB_ERR;
+    if (index < 0) return native->m_fieldHeight;
+    return native->m_itemHeight > 0 ? native->m_itemHeight : native->Widget().fontMetrics().height() + 2;
+}
+
+void CComboBox::SetItemHeight(int index, int height) {
+    NativeComboBox* native = Find(this);
+    if (!native) return;
+    if (index < 0) {
+        native->SetFieldHeight(height);
+    } else {
+        native->m_itemHeight = height;
+    }
+}
+
+int CComboBox::GetTopIndex() const {
+    const NativeComboBox* native = Find(this);
+    return native ? std::max(native->Widget().view()->indexAt(QPoint(1, 1)).row(), 0) : CB_ERR;
+}
+
+void CComboBox::SetTopIndex(int index) {
+    NativeComboBox* native = Find(this);
+    if (!native) return;
+    QAbstractItemView& view = *native->Widget().view();
+    view.scrollTo(view.model()->index(index, 0), QAbstractItemView::PositionAtTop);
+}
+
+bool CComboBox::LimitText(int maximum) {
+    NativeComboBox* native = Find(this);
+    QLineEdit* edit = native ? native->Widget().lineEdit() : nullptr;
+    if (edit) edit->setMaxLength(maximum > 0 ? maximum : 32767);
+    return edit != nullptr;
+}
+
+bool CComboBox::SetEditSel(int start, int end) {
+    NativeComboBox* native = Find(this);
+    QLineEdit* edit = native ? native->Widget().lineEdit() : nullptr;
+    if (!edit) return false;
+    const CString text = GetWindowText();
+    const auto count = [&text](int bytes) {
+        return static_cast<int>(ToQString(bytes < 0 ? text.String() : text.Left(bytes).String()).size());
+    };
+    edit->deselect();
+    if (start >= 0) edit->setSelection(count(start), count(end) - count(start));
+    return true;
+}
+
+void CComboBox::GetEditSel(int& start, int& end) const {
+    start = end = 0;
+    const NativeComboBox* native = Find(this);
+    const QLineEdit* edit = native ? native->Widget().lineEdit() : nullptr;
+    if (!edit) return;
+    const auto bytes = [edit](int position) {
+        return CString(FromQString(edit->text().left(position))).GetLength();
+    };
+    start = bytes(edit->hasSelectedText() ? edit->selectionStart() : edit->cursorPosition());
+    end = bytes(edit->hasSelectedText() ? edit->selectionEnd() : edit->cursorPosition());
+}
+
+void CComboBox::Clear() {
+    SendMessage(WM_CLEAR);
+}
+
+void CComboBox::Copy() {
+    SendMessage(WM_COPY);
+}
+
+void CComboBox::Cut() {
+    SendMessage(WM_CUT);
+}
+
+void CComboBox::Paste() {
+    SendMessage(WM_PASTE);
+}
+
+bool CComboBox::OnChildNotify(UINT message, WPARAM wParam, LPARAM lParam, LRESULT* result) {
+    if (message == WM_DRAWITEM || message == WM_MEASUREITEM) {
+        m_drawsItself = true;
+        if (message == WM_DRAWITEM) {
+            DrawItem(FromParameter<DRAWITEMSTRUCT>(lParam));
+        } else {
+            MeasureItem(FromParameter<MEASUREITEMSTRUCT>(lParam));
+        }
+        if (m_drawsItself) return true;
+    }
+    return CWnd::OnChildNotify(message, wParam, lParam, result);
+}

@@ -1,0 +1,228 @@
+#include "platform/window/dialogs/dialog_keys.h"
+
+#include <QPushButton>
+#include <algorithm>
+
+#include "platform/window/controls/native_button.h"
+#include "platform/window/controls/notifications.h"
+#include "platform/window/desktop.h"
+#include "platform/window/qt_convert.h"
+
+namespace {
+
+bool IsDialog(const CWnd& window) {
+    return window.GetWindowClass() == "Dialog";
+}
+
+// The outermost dialog or form that a control belongs to.
+CWnd& GetWholeDialog(const CWnd& window) {
+    CWnd* dialog = const_cast<CWnd*>(&window);
+    while (dialog->GetStyle() & WS_CHILD) {
+        CWnd* parent = dialog->GetParent();
+        if (!parent || !IsDialog(*parent)) break;
+        dialog = parent;
+    }
+    return *dialog;
+}
+
+void CollectControls(const CWnd& dialog, std::vector<CWnd*>& controls) {
+    for (CWnd* child : dialog.GetChildren()) {
+        if ((child->GetStyle() & (WS_VISIBLE | WS_DISABLED)) != WS_VISIBLE) continue;
+        if (IsDialog(*child)) {
+            CollectControls(*child, controls);
+        } else {
+            controls.push_back(child);
+        }
+    }
+}
+
+std::vector<CWnd*> GetUsableControls(const CWnd& dialog) {
+    std::vector<CWnd*> controls;
+    CollectControls(dialog, controls);
+    return controls;
+}
+
+NativeButton* ToButton(const CWnd* control) {
+    return FindControl<NativeButton>(control);
+}
+
+bool IsPushButton(const CWnd* control) {
+    const NativeButton* button = ToButton(control);
+    return button && (button->Type() == BS_PUSHBUTTON || button->Type() == BS_DEFPUSHBUTTON);
+}
+
+// Tab goes to the chosen radio button of a group and leaves out the others.
+bool IsLeftToArrows(CWnd& control) {
+    const NativeButton* button = ToButton(&control);
+    if (!button || !button->IsRadio() || button->m_check) return false;
+    return std::ranges::any_of(GetControlGroup(control), [](const CWnd* sibling) {
+        const NativeButton* other = ToButton(sibling);
+        return other && other->IsRadio() && other->m_check && sibling->IsWindowEnabled() &&
+               sibling->IsWindowVisible();
+    });
+}
+
+void SendCommand(CWnd& dialog, UINT id) {
+    const CWnd* button = dialog.GetDescendantWindow(id);
+    if (button && !button->IsWindowEnabled()) return;
+    dialog.SendMessage(WM_COMMAND, MAKEWPARAM(id, BN_CLICKED),
+                       reinterpret_cast<LPARAM>(button ? button->m_hWnd : nullptr));
+}
+
+void PressReturn(CWnd& dialog, CWnd* focus) {
+    CWnd* button = IsPushButton(focus) ? focus : FindDefaultButton(dialog);
+    if (!button) {
+        SendCommand(dialog, IDOK);
+    } else if (button->IsWindowEnabled()) {
+        ToButton(button)->Widget().click();
+    }
+}
+
+// Moves among the buttons of a group, as in a ring. A radio button is chosen by that.
+bool MoveInGroup(CWnd& focus, bool backwards) {
+    if (!ToButton(&focus)) return false;
+    std::vector<CWnd*> group = GetControlGroup(focus);
+    std::erase_if(group, [](const CWnd* control) {
+        return !ToButton(control) || !control->IsWindowVisible() || !control->IsWindowEnabled();
+    });
+    const auto self = std::ranges::find(group, &focus);
+    if (group.size() < 2 || self == group.end()) return true;
+    const std::size_t place = static_cast<std::size_t>(self - group.begin());
+    CWnd* next = group[(place + (backwards ? group.size() - 1 : 1)) % group.size()];
+    next->SetFocus();
+    if (ToButton(next)->Type() == BS_AUTORADIOBUTTON) ToButton(next)->Widget().click();
+    return true;
+}
+
+char32_t GetMnemonic(const CWnd& control) {
+    const QString label = ToQString(control.GetWindowText().String());
+    for (qsizetype i = 0; i + 1 < label.size(); ++i)
+        if (label[i] == u'&' && label[++i] != u'&') return label[i].toLower().unicode();
+    return 0;
+}
+
+bool HasMnemonic(const CWnd& control, char32_t letter) {
+    const bool isLabel = control.GetWindowClass().CompareNoCase("Static") == 0;
+    const bool isButton = control.GetWindowClass().CompareNoCase("Button") == 0;
+    const bool isPlain = isLabel && control.GetStyle() & SS_NOPREFIX;
+    return (isLabel || isButton) && !isPlain && GetMnemonic(control) == letter;
+}
+
+bool PressMnemonic(CWnd& dialog, CWnd* focus, char32_t letter) {
+    letter = QChar::toLower(letter);
+    std::vector<CWnd*> controls = GetUsableControls(dialog);
+    // The search goes on after the control with the focus, so that controls can share a letter.
+    const auto self = std::ranges::find(controls, focus);
+    if (self != controls.end()) std::rotate(controls.begin(), self + 1, controls.end());
+    const auto found =
+        std::ranges::find_if(controls, [&](const CWnd* control) { return HasMnemonic(*control, letter); });
+    if (found == controls.end()) return false;
+
+    CWnd* control = *found;
+    if (NativeButton* button = ToButton(control)) {
+        control->SetFocus();
+        button->Widget().click();
+        return true;
+    }
+    // A label or a frame stands for the next control.
+    const std::vector<CWnd*> order = GetUsableControls(dialog);
+    const std::vector<CWnd*> stops = GetTabStops(dialog);
+    for (auto next = std::ranges::find(order, control); next != order.end(); ++next) {
+        if (std::ranges::find(stops, *next) == stops.end()) continue;
+        FocusByKey(**next);
+        break;
+    }
+    return true;
+}
+
+}  // namespace
+
+std::vector<CWnd*> GetTabStops(const CWnd& dialog) {
+    std::vector<CWnd*> stops = GetUsableControls(dialog);
+    std::erase_if(
+        stops, [](CWnd* control) { return !(control->GetStyle() & WS_TABSTOP) || IsLeftToArrows(*control); });
+    return stops;
+}
+
+void FocusByKey(CWnd& control) {
+    control.SetFocus();
+    SelectWholeText(control);
+}
+
+void MoveFocus(const CWnd& dialog, bool backwards) {
+    const CWnd& whole = GetWholeDialog(dialog);
+    const std::vector<CWnd*> stops = GetTabStops(whole);
+    if (stops.empty()) return;
+    CWnd* focus = CWnd::GetFocus();
+    const auto self = std::ranges::find(stops, focus);
+    if (self != stops.end()) {
+        const std::size_t place = static_cast<std::size_t>(self - stops.begin());
+        FocusByKey(*stops[(place + (backwards ? stops.size() - 1 : 1)) % stops.size()]);
+        return;
+    }
+    // From a control that is no stop to the next one that is.
+    const std::vector<CWnd*> order = GetUsableControls(whole);
+    const auto from = std::ranges::find(order, focus);
+    const auto isStop = [&](CWnd* control) { return std::ranges::find(stops, control) != stops.end(); };
+    if (backwards) {
+        const auto former = std::find_if(std::make_reverse_iterator(from), order.rend(), isStop);
+        FocusByKey(former == order.rend() ? *stops.back() : **former);
+    } else {
+        const auto next = std::find_if(from, order.end(), isStop);
+        FocusByKey(next == order.end() ? *stops.front() : **next);
+    }
+}
+
+CWnd* FindDefaultButton(const CWnd& dialog) {
+    const std::vector<CWnd*> controls = GetUsableControls(dialog);
+    const auto found = std::ranges::find_if(controls, [](const CWnd* control) {
+        return ToButton(control) && ToButton(control)->Type() == BS_DEFPUSHBUTTON;
+    });
+    return found == controls.end() ? nullptr : *found;
+}
+
+void ShowDefaultButton(CWnd& control) {
+    CWnd* parent = control.GetParent();
+    if (!parent || !IsDialog(*parent)) return;
+    const CWnd& dialog = GetWholeDialog(*parent);
+    const CWnd* focus = CWnd::GetFocus();
+    const CWnd* standard = IsPushButton(focus) && dialog.IsChild(focus) ? focus : FindDefaultButton(dialog);
+    for (const CWnd* button : GetUsableControls(dialog))
+        if (IsPushButton(button)) ToButton(button)->Widget().setDefault(button == standard);
+}
+
+bool CWnd::IsDialogMessage(MSG* message) {
+    if (message->message < WM_KEYFIRST || message->message > WM_KEYLAST) return false;
+    CWnd* focus = FromHandle(message->hwnd);
+    if (!focus || (focus != this && !IsChild(focus))) return false;
+    CWnd& dialog = GetWholeDialog(*this);
+    const LRESULT wanted = focus->SendMessage(WM_GETDLGCODE, message->wParam, ToParameter(message));
+    const auto key = static_cast<UINT>(message->wParam);
+    if (message->message == WM_SYSCHAR) return PressMnemonic(dialog, focus, key);
+    if (wanted & DLGC_WANTALLKEYS) return false;
+    if (message->message == WM_CHAR) {
+        // Space presses the button that has the focus.
+        return !(wanted & DLGC_WANTCHARS) && key > VK_SPACE && PressMnemonic(dialog, focus, key);
+    }
+    if (message->message != WM_KEYDOWN) return false;
+    switch (key) {
+        case VK_TAB:
+            if (wanted & DLGC_WANTTAB || IsKeyDown(VK_CONTROL)) return false;
+            MoveFocus(dialog, IsKeyDown(VK_SHIFT));
+            return true;
+        case VK_RETURN:
+            if (IsKeyDown(VK_CONTROL)) return false;
+            PressReturn(dialog, focus);
+            return true;
+        case VK_ESCAPE:
+            SendCommand(dialog, IDCANCEL);
+            return true;
+        case VK_LEFT:
+        case VK_UP:
+        case VK_RIGHT:
+        case VK_DOWN:
+            return !(wanted & DLGC_WANTARROWS) && MoveInGroup(*focus, key == VK_LEFT || key == VK_UP);
+        default:
+            return false;
+    }
+}

@@ -1,0 +1,126 @@
+#include "platform/window/dialogs/dialog_window.h"
+
+#include <map>
+
+#include "platform/window/application.h"
+#include "platform/window/controls/static.h"
+#include "platform/window/dc.h"
+#include "platform/window/native_window.h"
+#include "platform/window/qt_convert.h"
+#include "platform/window/resources.h"
+
+namespace {
+
+// Windows keep only a pointer to their font.
+CFont* FindFont(const std::string& name, int size) {
+    if (size == 8 && (name == "MS Sans Serif" || name == "MS Shell Dlg"))
+        return GetStockFont(DEFAULT_GUI_FONT);
+    static std::map<std::pair<std::string, int>, CFont> fonts;
+    CFont& font = fonts[{name, size}];
+    if (!font) font.CreatePointFont(size * 10, name.c_str());
+    return &font;
+}
+
+void MakeTemplateControl(const ControlTemplate& control, CWnd& dialog, CFont* font) {
+    CREATESTRUCT create{control.windowClass,
+                        control.text,
+                        control.style | WS_CHILD,
+                        control.exStyle,
+                        DialogUnitsToPixels(control.place),
+                        &dialog,
+                        static_cast<UINT>(control.id),
+                        nullptr};
+    NativeWindow* window = MakeControlWindow(create, font);
+    auto* picture = window && control.picture ? dynamic_cast<CStatic*>(window->Object()) : nullptr;
+    if (!picture) return;
+    CBitmap bitmap;
+    if ((control.style & SS_TYPEMASK) == SS_BITMAP && bitmap.LoadBitmap(control.picture)) {
+        picture->SetBitmap(bitmap);
+    } else {
+        picture->SetIcon(LoadIcon(control.picture));
+    }
+}
+
+// The template counts the client area. How wide the desktop's frame and a menu bar are shows in what is
+// missing.
+void GiveClientSize(NativeWindow& window, CSize size) {
+    const CPoint corner = window.GetWindowRect().TopLeft();
+    window.SetWindowRect(CRect(corner, size));
+    const CSize missing = size - FromQSize(window.ClientArea().size());
+    if (missing != CSize()) window.SetWindowRect(CRect(corner, size + missing));
+}
+
+}  // namespace
+
+NativeWindow* MakeControlWindow(CREATESTRUCT& create, CFont* font) {
+    NativeWindow* window = MakeWindow(create, nullptr);
+    if (!window) {
+        // A class of the program: its object comes later and draws.
+        create.className.Empty();
+        window = MakeWindow(create, nullptr);
+    }
+    if (window) window->Send(WM_SETFONT, reinterpret_cast<WPARAM>(font));
+    return window;
+}
+
+bool MakeDialogWindow(const DialogTemplate& dialog, CWnd& object, CWnd* parent) {
+    const CRect place = DialogUnitsToPixels(dialog.place);
+    const bool isChild = dialog.style & WS_CHILD;
+    CREATESTRUCT create{"Dialog", dialog.caption, dialog.style & ~WS_VISIBLE, dialog.exStyle, {}, parent,
+                        0,        nullptr};
+    if (isChild) create.rect = place;
+    if (!object.PreCreateWindow(create)) return false;
+    NativeWindow* window = MakeWindow(create, &object);
+    if (!window) return false;
+    CFont* font = FindFont(dialog.fontName, dialog.fontSize);
+    window->Send(WM_SETFONT, reinterpret_cast<WPARAM>(font));
+    if (!isChild) GiveClientSize(*window, place.Size());
+    for (const ControlTemplate& control : dialog.controls)
+        MakeTemplateControl(control, object, font);
+    return object.m_hWnd != nullptr;
+}
+
+bool CWnd::CreateFromTemplate(UINT templateId, CWnd* parent) {
+    const DialogTemplate* dialog = FindDialogTemplate(static_cast<std::int32_t>(templateId));
+    return dialog && MakeDialogWindow(*dialog, *this, parent);
+}
+
+namespace {
+
+// Disables the window behind a modal dialog, unless it already is.
+class OwnerLock {
+public:
+    explicit OwnerLock(CWnd* owner) : m_owner(owner && owner->IsWindowEnabled() ? owner->m_hWnd : nullptr) {
+        if (m_owner) owner->EnableWindow(false);
+    }
+    ~OwnerLock() {
+        if (CWnd* owner = CWnd::FromHandle(m_owner)) owner->EnableWindow(true);
+    }
+    OwnerLock(const OwnerLock&) = delete;
+    OwnerLock& operator=(const OwnerLock&) = delete;
+
+private:
+    HWND m_owner;
+};
+
+// The window behind a modal dialog: the given one's, or what the user is working in.
+CWnd* FindModalOwner(CWnd* given) {
+    CWnd* window = given && given->m_hWnd ? given : CWnd::GetActiveWindow();
+    if (!window) window = AfxGetMainWnd();
+    return window && window->m_hWnd ? window->GetTopLevelParent() : nullptr;
+}
+
+}  // namespace
+
+int RunModalDialog(CWnd* owner, CWnd& dialog, const std::function<bool(CWnd*)>& make) {
+    owner = FindModalOwner(owner);
+    struct Closing {
+        ~Closing() { dialog.DestroyWindow(); }
+        CWnd& dialog;
+    } closing{dialog};
+    // Enabled again before the dialog goes: the desktop then brings it back to the front.
+    const OwnerLock lock(owner);
+    if (!make(owner)) return -1;
+    dialog.ShowWindow(SW_SHOW);
+    return dialog.RunModalLoop();
+}
