@@ -11,8 +11,6 @@
 
 namespace {
 
-constexpr std::uint16_t kMaxLevel = kLevels14 - 1;
-
 std::unique_ptr<CSharpenAndBlur> MakeRawFilter(CColorServices* colorManager, std::int32_t width) {
     constexpr std::int32_t plainDebugValue = 48;
     const std::int32_t amount = GetDebugValue(plainDebugValue) == 150 ? 0 : 120;
@@ -101,28 +99,35 @@ void CLineCorrection::Reconfigure(std::int32_t width, float level, float strengt
 }
 
 std::int16_t CLineCorrection::ProcessLine(const std::uint16_t* source) {
-    std::uint16_t* const line = m_workingLine.data();
-    if (m_preTransform) {
-        m_preTransform->Convert(source, line, m_width);
-    } else {
-        std::copy_n(source, 3 * m_width, line);
-    }
-
     if (m_rawCurve) {
-        const std::uint16_t* const table = m_rawCurve->GetTable14();
-        for (std::int32_t i = 0; i < 3 * m_width; ++i) {
-            line[i] = table[std::min(line[i], kMaxLevel)];
-        }
+        ApplyRawCurve(Transform(source));
         return Sharpen() ? PassOn() : 0;
     }
-    Correct();
+    Correct(source);
     return Sharpen() ? PassOn() : kLineHeldBack;
 }
 
-void CLineCorrection::Correct() {
+// The source line, converted where that is wanted.
+const std::uint16_t* CLineCorrection::Transform(const std::uint16_t* source) {
+    if (!m_preTransform) return source;
+    m_preTransform->Convert(source, m_workingLine.data(), m_width);
+    return m_workingLine.data();
+}
+
+void CLineCorrection::ApplyRawCurve(const std::uint16_t* source) {
+    const std::uint16_t* const table = m_rawCurve->GetTable14();
+    ChannelTables(table, table, table).Apply(source, m_width, m_workingLine.data());
+}
+
+void CLineCorrection::Correct(const std::uint16_t* source) {
     std::uint16_t* const line = m_workingLine.data();
-    m_correction->SuppressShadowNoise(line, 3 * m_width, m_level);
-    m_tables.Apply(line, m_width, line);
+    source = Transform(source);
+    if (m_correction->GetEnhancedShadow()) {
+        if (source != line) std::copy_n(source, 3 * m_width, line);
+        m_correction->SuppressShadowNoise(line, 3 * m_width, m_level);
+        source = line;
+    }
+    m_tables.Apply(source, m_width, line);
     m_correction->ApplyColorCorrection(line, 3 * m_width, line);
     m_correction->ApplyLightness(line, m_width);
     const CImageDescription* const description = m_imageData.GetDescription();

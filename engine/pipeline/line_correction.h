@@ -55,7 +55,9 @@ public:
 private:
     void AllocateLines(std::int32_t width);
     void SetFilter(std::unique_ptr<CSharpenAndBlur> filter);
-    void Correct();
+    const std::uint16_t* Transform(const std::uint16_t* source);
+    void ApplyRawCurve(const std::uint16_t* source);
+    void Correct(const std::uint16_t* source);
     void MirrorLine();
     bool Sharpen();
     std::int16_t PassOn();

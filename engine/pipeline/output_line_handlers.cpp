@@ -4,17 +4,19 @@
 
 #include "engine/foundation/stream.h"
 #include "engine/imagemodel/color_services.h"
+#include "engine/imagemodel/hot_loop.h"
 #include "engine/imagemodel/image_correction.h"
 
 namespace {
 
-void ToBytes(const std::uint16_t* levels, std::int32_t count, std::uint8_t* bytes) {
+HOT_LOOP void ToBytes(const std::uint16_t* levels, std::int32_t count, std::uint8_t* bytes) {
     for (std::int32_t i = 0; i < count; ++i) {
         bytes[i] = static_cast<std::uint8_t>(levels[i] >> 6);
     }
 }
 
-void To16Bits(const std::uint16_t* levels, std::int32_t count, bool bigEndian, std::uint16_t* samples) {
+HOT_LOOP void To16Bits(const std::uint16_t* levels, std::int32_t count, bool bigEndian,
+                       std::uint16_t* samples) {
     if (bigEndian == (std::endian::native == std::endian::big)) {
         for (std::int32_t i = 0; i < count; ++i) {
             samples[i] = static_cast<std::uint16_t>(levels[i] << 2);
