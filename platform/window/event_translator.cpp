@@ -425,6 +425,12 @@ bool EventTranslator::eventFilter(QObject* receiver, QEvent* event) {
         bool m_isInput;
     } const depth(event->isInputEvent());
     auto* widget = static_cast<QWidget*>(receiver);
+    if (s_passing && s_passing->event->type() == QEvent::KeyPress &&
+        event->type() == QEvent::ShortcutOverride) {
+        // Shortcuts had their turn when the key came from the desktop.
+        event->accept();
+        return true;
+    }
     if (s_passing && IsSameEvent(*s_passing->event, *event)) {
         // The widget has it now. When it does not want it, Qt offers it to what is around it: the window
         // itself may have it, but no other window.

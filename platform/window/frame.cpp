@@ -205,7 +205,9 @@ bool CFrameWnd::OnCmdMsg(UINT id, UINT code, CommandStep step, CCmdUI* item) {
 
 bool CFrameWnd::PreTranslateMessage(MSG* message) {
     const bool keyDown = message->message == WM_KEYDOWN || message->message == WM_SYSKEYDOWN;
-    if (keyDown && m_accelerators && TranslateAccelerator(this, m_accelerators, message)) return true;
+    // A child frame's keys are for the menu, and that is in the main frame.
+    if (keyDown && m_accelerators && TranslateAccelerator(GetTopLevelFrame(), m_accelerators, message))
+        return true;
     return CWnd::PreTranslateMessage(message);
 }
 

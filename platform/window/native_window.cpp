@@ -663,10 +663,13 @@ bool NativeWindow::PaintEvent(QEvent* event) {
     if (!Find(handle)) return true;
     QPainter painter(m_widget);
     painter.setClipRegion(exposed);
-    if (drawn && m_border > 0) {
+    if (drawn) {
+        // Around the client area: the border, and the corner between the scroll bars.
+        const QRect whole = m_widget->rect();
+        for (const QRect& part : QRegion(whole) - ClientArea())
+            painter.fillRect(part, m_widget->palette().color(QPalette::Window));
         painter.setPen(m_widget->palette().color(QPalette::Mid));
-        painter.fillRect(m_widget->rect(), m_widget->palette().color(QPalette::Base));
-        painter.drawRect(m_widget->rect().adjusted(0, 0, -1, -1));
+        if (m_border > 0) painter.drawRect(whole.adjusted(0, 0, -1, -1));
     }
     if (!m_picture.isNull()) painter.drawImage(origin, m_picture);
     return true;

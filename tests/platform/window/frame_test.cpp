@@ -23,6 +23,7 @@ constexpr UINT kFrameId = 60001;
 constexpr UINT kUndo = 40001;
 constexpr UINT kUnhandled = 40002;
 constexpr UINT kQuit = 40003;
+constexpr UINT kAbout = 40004;
 constexpr UINT kListed = 40010;
 
 constexpr ResourceFile kResources[] = {{"frame_test.rc", R"(
@@ -42,6 +43,7 @@ STRINGTABLE
 60001 ACCELERATORS
 {
  "Z", 40001, VIRTKEY, CONTROL
+ "B", 40004, VIRTKEY, CONTROL
 }
 )"}};
 
@@ -124,10 +126,12 @@ private:
         static const MessageMap map(CWinApp::GetMessageMap(),
                                     {
                                         On::Command(kQuit, &TestApplication::OnAppExit),
+                                        On::Command(kAbout, &TestApplication::OnAbout),
                                         On::ThreadMessage(30334, &TestApplication::OnDamagedFiles),
                                     });
         return map;
     }
+    void OnAbout() { s_log.push_back("about"); }
     void OnDamagedFiles(WPARAM count) { s_log.push_back("files " + std::to_string(count)); }
 };
 
@@ -198,7 +202,8 @@ TEST_F(FrameTest, AsksViewThenDocumentThenApplication) {
 TEST_F(FrameTest, TakesShortcutsBeforeTheFocusedWindow) {
     m_view->SetFocus();
     QTest::keyClick(QApplication::focusWidget(), Qt::Key_Z, Qt::ControlModifier);
-    EXPECT_THAT(s_log, ElementsAre("view undoes"));
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_B, Qt::ControlModifier);
+    EXPECT_THAT(s_log, ElementsAre("view undoes", "about"));
 }
 
 TEST_F(FrameTest, UpdatesAMenuWhenItOpens) {
