@@ -47,14 +47,15 @@ public:
         return true;
     }
 
-    // Rows become columns: the first one the rightmost (clockwise), or the leftmost.
+    // Rows become columns: the first one the rightmost when it turns clockwise, else the leftmost and upside
+    // down.
     bool TurnSideways(bool clockwise) {
         for (std::int32_t first = 0; first < m_image.height; first += m_bandRows) {
             const std::int32_t rows = std::min(m_bandRows, m_image.height - first);
             ReadRows(first, rows);
             TransposeBand(rows, clockwise);
             const std::int32_t column = clockwise ? m_image.height - first - rows : first;
-            if (!WriteColumns(column, rows)) return false;
+            if (!WriteColumns(column, rows, clockwise)) return false;
         }
         return true;
     }
@@ -86,12 +87,13 @@ private:
         }
     }
 
-    bool WriteColumns(std::int32_t column, std::int32_t count) {
+    bool WriteColumns(std::int32_t column, std::int32_t count, bool clockwise) {
         const std::int32_t columnBytes = count * m_image.pixelBytes;
         const std::int64_t outputRowBytes = std::int64_t{m_image.height} * m_image.pixelBytes;
         for (std::int32_t row = 0; row < m_image.width; ++row) {
+            const std::int32_t sourceColumn = clockwise ? row : m_image.width - 1 - row;
             m_output.Seek(m_outputStart + row * outputRowBytes + std::int64_t{column} * m_image.pixelBytes);
-            m_output.Write(m_turned.data() + std::int64_t{row} * columnBytes, columnBytes);
+            m_output.Write(m_turned.data() + std::int64_t{sourceColumn} * columnBytes, columnBytes);
             if (CheckRows(1)) return false;
         }
         return true;
