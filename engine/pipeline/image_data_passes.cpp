@@ -129,6 +129,30 @@ std::int16_t CImageData::WriteProcessedImage(CStream& output, const char* title)
     return pass.Run(correction);
 }
 
+namespace {
+
+// Line by line, without a ring between the source and the output. One of correction and handler takes them.
+std::int16_t PassLines(ScanRun& scan, CProgress& progress, std::int32_t width, CLineCorrection* correction,
+                       CLineHandler* handler) {
+    std::vector<std::uint16_t> line(3 * std::size_t(width));
+    for (std::uint32_t lineCount = 1;; ++lineCount) {
+        std::int32_t sampleCount = 0;
+        const std::int16_t sourceStatus = scan.ReadLine(line.data(), sampleCount);
+        if (sourceStatus != 0) {
+            const std::int16_t flushStatus = correction ? correction->Flush() : std::int16_t{0};
+            return flushStatus != 0 ? flushStatus : sourceStatus;
+        }
+        scan.GetSource().ApplyOutputTable(line.data(), width);
+        const std::int16_t status =
+            correction ? correction->ProcessLine(line.data()) : handler->ProcessLine(line.data());
+        if (status != 0 && status != CLineCorrection::kLineHeldBack) return status;
+        progress.SetPosition(lineCount);
+        if (lineCount % 4 == 0 && progress.CheckCancel()) return kScanCancelled;
+    }
+}
+
+}  // namespace
+
 std::int16_t CImageData::ScanToStream(CStream& output, const char* title, bool correct, bool nativeWidth) {
     if (!m_activeSource) return kScanCancelled;
     if (nativeWidth) correct = false;
@@ -169,24 +193,5 @@ std::int16_t CImageData::ScanToStream(CStream& output, const char* title, bool c
         handler = std::make_unique<CLineHandler>(width, &output);
     }
 
-    std::vector<std::uint16_t> line(3 * std::size_t(width));
-    for (std::uint32_t lineCount = 1; status == 0; ++lineCount) {
-        std::int32_t sampleCount = 0;
-        status = scan.ReadLine(line.data(), sampleCount);
-        if (status != 0) break;
-        source.ApplyOutputTable(line.data(), width);
-        if (correction) {
-            status = correction->ProcessLine(line.data());
-            if (status == CLineCorrection::kLineHeldBack) status = 0;
-        } else {
-            status = handler->ProcessLine(line.data());
-        }
-        m_progress->SetPosition(lineCount);
-        if (status == 0 && lineCount % 4 == 0 && m_progress->CheckCancel()) status = kScanCancelled;
-    }
-    if (status == kScanFinished && correction) {
-        const std::int16_t flushStatus = correction->Flush();
-        if (flushStatus != 0) status = flushStatus;
-    }
-    return status;
+    return PassLines(scan, *m_progress, width, correction.get(), handler.get());
 }
