@@ -155,7 +155,8 @@ CString FileOfRoot(RegistryRoot root) {
 std::vector<RegistryValue> ShellFolders() {
     return {RegistryValue::Text("AppData", GetKnownFolder(KnownFolder::ApplicationData)),
             RegistryValue::Text("Local AppData", GetKnownFolder(KnownFolder::LocalApplicationData)),
-            RegistryValue::Text("My Pictures", GetKnownFolder(KnownFolder::Pictures))};
+            RegistryValue::Text("My Pictures", GetKnownFolder(KnownFolder::Pictures)),
+            RegistryValue::Text("Desktop", GetKnownFolder(KnownFolder::Desktop))};
 }
 constexpr const char* shellFoldersKey =
     "Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\Shell Folders";

@@ -1,7 +1,6 @@
 #include "Win/Cross/Source/special_folders.h"
 
 #include <cstdlib>
-#include <optional>
 #include <string>
 
 #include "Win/Cross/Source/path_functions.h"
@@ -41,20 +40,6 @@ CString ExpandEnvironment(const CString& text) {
     }
 }
 
-std::optional<KnownFolder> FindKnownFolder(const CString& name) {
-    static constexpr struct {
-        const char* name;
-        KnownFolder folder;
-    } kFolders[] = {
-        {"AppData", KnownFolder::ApplicationData}, {"Local AppData", KnownFolder::LocalApplicationData},
-        {"Personal", KnownFolder::Documents},      {"My Pictures", KnownFolder::Pictures},
-        {"Desktop", KnownFolder::Desktop},
-    };
-    for (const auto& entry : kFolders)
-        if (name.CompareNoCase(entry.name) == 0) return entry.folder;
-    return {};
-}
-
 }  // namespace
 
 CString GetShellFolderPath(const CString& name) {
@@ -62,9 +47,7 @@ CString GetShellFolderPath(const CString& name) {
     if (!chosen.IsEmpty() && FolderExists(chosen)) return chosen;
     const CString chosenByUser = ExpandEnvironment(ReadFolderValue("User Shell Folders", name));
     if (!chosenByUser.IsEmpty() && FolderExists(chosenByUser)) return chosenByUser;
-    const std::optional<KnownFolder> known = FindKnownFolder(name);
-    const CString folder = known ? GetKnownFolder(*known) : CString();
-    return FolderExists(folder) ? folder : CString();
+    return {};
 }
 
 CString GetApplicationDataFolder() {

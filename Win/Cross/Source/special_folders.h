@@ -4,8 +4,7 @@
 
 // Where the system keeps things for its users and programs. A folder that cannot be found is an empty text.
 
-// By the system's own name for it: "AppData", "Local AppData", "Personal", "My Pictures", "Desktop". The
-// registry may name another place than the usual one.
+// By the name that the registry has for it: "AppData", "Local AppData", "My Pictures" or "Desktop".
 CString GetShellFolderPath(const CString& name);
 // Without a backslash at its end.
 CString GetApplicationDataFolder();

@@ -50,7 +50,7 @@ void AppendUtf8(std::string& text, std::uint32_t character) {
         return;
     }
     const int following = character < 0x800 ? 1 : character < 0x10000 ? 2 : 3;
-    text += static_cast<char>((0xF00 >> following & 0xFF) | character >> (6 * following));
+    text += static_cast<char>((0xFF00 >> (following + 1) & 0xFF) | character >> (6 * following));
     for (int n = following - 1; n >= 0; --n)
         text += static_cast<char>(0x80 | (character >> (6 * n) & 0x3F));
 }
