@@ -12,8 +12,9 @@ add_compile_options(-Wall -Wextra -Werror -Wnon-virtual-dtor -Wno-unused-paramet
 
 set(SANITIZE "" CACHE STRING "Sanitizers to build with, for example address,undefined")
 if(SANITIZE)
-    # The compiler warns of impossible sizes in code that the sanitizers have rewritten.
-    add_compile_options(-Wno-stringop-overflow -Wno-array-bounds)
+    # The compiler warns of impossible things in code that the sanitizers have rewritten. Real warnings stop
+    # the other builds.
+    add_compile_options(-Wno-error -Wno-stringop-overflow -Wno-array-bounds)
     add_compile_options(-fsanitize=${SANITIZE} -fno-sanitize-recover=all -fno-omit-frame-pointer -g1)
     add_link_options(-fsanitize=${SANITIZE})
 endif()
