@@ -86,7 +86,8 @@ public:
           m_resizer(resizer),
           m_line(3 * std::size_t(job.outputWidth)),
           m_linesToSkip(job.read.marginLines),
-          m_linesLeft(job.sourceHeight) {
+          m_linesLeft(job.sourceHeight),
+          m_outputLinesLeft(job.outputHeight) {
         if (Resizes()) {
             resizer.Init(job.sourceWidth, job.sourceHeight, job.outputWidth, job.outputHeight);
         }
@@ -105,10 +106,12 @@ public:
             return;
         }
         bool taken = false;
-        bool ready = true;
-        while (!taken && ready) {
+        while (!taken && m_outputLinesLeft > 0) {
+            bool ready = false;
             m_resizer.ProcessLine(line, m_line.data(), taken, ready);
-            if (ready) m_job.output->Write(m_line.data(), m_job.outputWidth * 6);
+            if (!ready) continue;
+            m_job.output->Write(m_line.data(), m_job.outputWidth * 6);
+            --m_outputLinesLeft;
         }
     }
 
@@ -120,6 +123,7 @@ private:
     std::vector<std::uint16_t> m_line;
     std::int32_t m_linesToSkip;
     std::int32_t m_linesLeft;
+    std::int32_t m_outputLinesLeft;
 };
 
 }  // namespace
