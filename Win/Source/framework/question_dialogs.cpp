@@ -107,7 +107,9 @@ int COKCancel::LayoutMessage() {
     const CSize text = MeasureText(*message, m_message);
     // One line more than the text needs, for the words that don't fit at the ends of its lines.
     const int estimated = static_cast<int>(text.cy * (static_cast<double>(text.cx) / width + 1));
-    const int height = std::max(estimated, MeasureWrappedHeight(*message, m_message, width));
+    const int wrapped = MeasureWrappedHeight(*message, m_message, width);
+    // Several lines stand clear of the buttons.
+    const int height = std::max(estimated, wrapped > text.cy ? wrapped + 8 : wrapped);
     message->MoveWindow((GetClientRect().Width() - width) / 2, kTopMargin, width, height);
     return height;
 }
