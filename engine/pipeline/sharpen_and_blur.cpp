@@ -1,0 +1,264 @@
+#include "engine/pipeline/sharpen_and_blur.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "engine/imagemodel/color_services.h"
+#include "engine/imagemodel/hot_loop.h"
+#include "engine/imagemodel/image_correction.h"
+#include "engine/pipeline/image_data.h"
+
+namespace {
+
+constexpr std::int32_t kMaxLevel = 16383;
+constexpr std::int32_t kLargestRadius = 4;
+constexpr std::int32_t kMostTaps = 2 * kLargestRadius + 1;
+
+// The weighted mean of some lines, sample by sample. For the horizontal pass these are the same line, shifted
+// by a pixel each. The sums are whole numbers; half a step more makes the quotients exact.
+template <std::int32_t tapCount>
+[[gnu::always_inline]] inline void AverageLinesOf(const std::uint16_t* const* lines,
+                                                  const std::int32_t* weights, double reciprocal,
+                                                  std::int32_t count, std::uint16_t* output) {
+    const std::uint16_t* line[tapCount];
+    std::copy_n(lines, tapCount, line);
+    const double half = 0.5 * reciprocal;
+    for (std::int32_t i = 0; i < count; ++i) {
+        std::int32_t sum = 0;
+        for (std::int32_t tap = 0; tap < tapCount; ++tap) {
+            sum += line[tap][i] * weights[tap];
+        }
+        output[i] = static_cast<std::uint16_t>(static_cast<std::int32_t>(sum * reciprocal + half));
+    }
+}
+
+HOT_LOOP void AverageLines(const std::uint16_t* const* lines, const SharpeningKernels::Taps& taps,
+                           std::int32_t count, std::uint16_t* output) {
+    std::int32_t weights[kMostTaps];
+    std::copy(taps.weights.begin(), taps.weights.end(), weights);
+    const double reciprocal = 1.0 / taps.total;
+    switch (taps.weights.size()) {
+        case 3:
+            return AverageLinesOf<3>(lines, weights, reciprocal, count, output);
+        case 5:
+            return AverageLinesOf<5>(lines, weights, reciprocal, count, output);
+        case 7:
+            return AverageLinesOf<7>(lines, weights, reciprocal, count, output);
+        default:
+            return AverageLinesOf<9>(lines, weights, reciprocal, count, output);
+    }
+}
+
+// By how much sharpening changes each pixel.
+HOT_LOOP void FindChanges(const std::uint16_t* pixels, const std::uint16_t* blurred, std::int32_t count,
+                          const std::int32_t* amounts, std::int32_t* changes) {
+    for (std::int32_t i = 0; i < count; ++i) {
+        const std::int32_t amount = amounts[std::min<std::int32_t>(pixels[i], kMaxLevel)];
+        changes[i] = (pixels[i] - blurred[i]) * amount / 100;
+    }
+}
+
+void FindChangesAboveNoise(const std::uint16_t* pixels, const std::uint16_t* blurred, std::int32_t count,
+                           const std::int32_t* amounts, const std::uint8_t* noiseRamp,
+                           std::int32_t* changes) {
+    for (std::int32_t i = 0; i < count; ++i) {
+        const std::int32_t level = std::min<std::int32_t>(pixels[i], kMaxLevel);
+        const std::int32_t noiseWeight = noiseRamp[std::min(std::abs(level - blurred[i]), kMaxLevel)];
+        const std::int64_t change = std::int64_t{pixels[i] - blurred[i]} * amounts[level] * noiseWeight;
+        changes[i] = static_cast<std::int32_t>(change / 25500);
+    }
+}
+
+HOT_LOOP void AddChanges(const std::uint16_t* line, const std::int32_t* changes, std::int32_t pixelCount,
+                         std::uint16_t* output) {
+    for (std::int32_t i = 0; i < pixelCount; ++i) {
+        const std::int32_t change = changes[i];
+        output[3 * i] = static_cast<std::uint16_t>(std::clamp(line[3 * i] + change, 0, kMaxLevel));
+        output[3 * i + 1] = static_cast<std::uint16_t>(std::clamp(line[3 * i + 1] + change, 0, kMaxLevel));
+        output[3 * i + 2] = static_cast<std::uint16_t>(std::clamp(line[3 * i + 2] + change, 0, kMaxLevel));
+    }
+}
+
+HOT_LOOP void SplitTriples(const std::uint16_t* triples, std::int32_t count, std::uint16_t* first,
+                           std::uint16_t* second, std::uint16_t* third) {
+    for (std::int32_t i = 0; i < count; ++i) {
+        first[i] = triples[3 * i];
+        second[i] = triples[3 * i + 1];
+        third[i] = triples[3 * i + 2];
+    }
+}
+
+HOT_LOOP void JoinTriples(const std::uint16_t* first, const std::uint16_t* second, const std::uint16_t* third,
+                          std::int32_t count, std::uint16_t* triples) {
+    for (std::int32_t i = 0; i < count; ++i) {
+        triples[3 * i] = first[i];
+        triples[3 * i + 1] = second[i];
+        triples[3 * i + 2] = third[i];
+    }
+}
+
+}  // namespace
+
+CSharpenAndBlur::CSharpenAndBlur(CColorServices* colorManager, std::int32_t width,
+                                 const CImageCorrection* correction, const CImageData* imageData, float level,
+                                 float strength) {
+    Setup(colorManager, width, correction, imageData, level, strength);
+}
+
+CSharpenAndBlur::CSharpenAndBlur(std::uint16_t darkLimit, std::int32_t amount, CColorServices* colorManager,
+                                 std::int32_t width, std::uint16_t noiseLimit, float sharpSigma)
+    : m_colorManager(colorManager), m_amount(amount), m_sharpSigma(sharpSigma) {
+    BuildTables(darkLimit, noiseLimit, false);
+    BeginImage(width);
+}
+
+CSharpenAndBlur::~CSharpenAndBlur() = default;
+
+void CSharpenAndBlur::Setup(CColorServices* colorManager, std::int32_t width,
+                            const CImageCorrection* correction, const CImageData* imageData, float level,
+                            float strength) {
+    m_colorManager = colorManager;
+    const bool blursColors = strength > 0.8f && correction->GetApplyCNFilter();
+    m_blurSigma = blursColors ? correction->GetColorNoiseRadius() * 0.1f : 0.0f;
+
+    strength = std::min(strength, 1.0f);
+    if (strength < 0.5f) strength = 0.5f - (0.5f - strength) * 0.5f;
+    m_sharpSigma = correction->GetUSMRadius() * strength * 0.1f;
+    if (strength < 1) m_sharpSigma = std::max(m_sharpSigma, 0.5f);
+
+    std::int32_t darkLimit = 640;
+    std::int32_t noiseLimit = 0;
+    m_amount = 0;
+    if (correction->GetApplyUSM()) {
+        const CImageCorrection::RGBLevels shadow = correction->GetShadowLevels(level);
+        darkLimit = std::max(correction->GetUSMDarkLimit() * 64, (shadow[0] + shadow[1] + shadow[2]) / 3);
+        noiseLimit = correction->GetUSMNoiseLimit() * 64;
+        m_amount = correction->GetUSMAmount();
+    }
+    CImageData::AutoSharpening automatic;
+    if (imageData && imageData->GetAutoSharpening(strength, automatic)) {
+        m_sharpSigma = automatic.sigma;
+        m_amount = automatic.amount;
+    } else if (correction->GetSourceKind() == kSourceScanner) {
+        // The optics of film scanners are a little soft.
+        m_amount += 120;
+    }
+    BuildTables(static_cast<std::uint16_t>(std::clamp(darkLimit, 0, kMaxLevel)),
+                static_cast<std::uint16_t>(noiseLimit), correction->GetFilmType() == kFilmColorNegative);
+    BeginImage(width);
+}
+
+void CSharpenAndBlur::BuildTables(std::uint16_t darkLimit, std::uint16_t noiseLimit, bool negative) {
+    m_amounts = MakeSharpeningAmounts(m_amount, darkLimit, negative);
+    m_noiseRamp = MakeNoiseRamp(noiseLimit);
+    m_kernels = MakeSharpeningKernels(m_sharpSigma, m_blurSigma);
+}
+
+void CSharpenAndBlur::BeginImage(std::int32_t width) {
+    m_width = width;
+    m_position = 0;
+    m_linesTaken = 0;
+    if (!IsActive()) return;
+    m_ring.resize(m_kernels.sharp.weights.size());
+    const std::size_t paddedWidth = width + 2 * std::size_t(m_kernels.radius);
+    for (RingLine& line : m_ring) {
+        for (std::int32_t plane = 0; plane < GetPlaneCount(); ++plane) {
+            line.planes[plane].resize(paddedWidth);
+            line.filteredPlanes[plane].resize(width);
+        }
+        line.base.resize(BlursColors() ? width : 3 * std::size_t(width));
+    }
+    for (std::vector<std::uint16_t>& plane : m_blurred) {
+        plane.resize(width);
+    }
+    m_changes.resize(width);
+    if (BlursColors()) m_triples.resize(3 * std::size_t(width));
+}
+
+bool CSharpenAndBlur::ProcessLine(const std::uint16_t* source, std::uint16_t* destination) {
+    if (!IsActive()) {
+        std::copy_n(source, 3 * m_width, destination);
+        return true;
+    }
+    const auto ringSize = static_cast<std::int32_t>(m_ring.size());
+    TakeLine(source, m_ring[m_position]);
+    // The first line stands for the lines above the image.
+    for (std::int32_t i = 0; m_linesTaken == 0 && i < m_kernels.radius; ++i) {
+        m_position = (m_position + 1) % ringSize;
+        TakeLine(source, m_ring[m_position]);
+    }
+    const bool isReady = m_linesTaken >= m_kernels.radius;
+    if (isReady) {
+        VerticalPass();
+        FinishLine(m_ring[(m_position - m_kernels.radius + ringSize) % ringSize], destination);
+    }
+    ++m_linesTaken;
+    m_position = (m_position + 1) % ringSize;
+    return isReady;
+}
+
+void CSharpenAndBlur::TakeLine(const std::uint16_t* source, RingLine& line) {
+    const std::int32_t radius = m_kernels.radius;
+    if (BlursColors()) {
+        SplitColors(source, line);
+    } else {
+        std::copy_n(source, 3 * m_width, line.base.data());
+        m_colorManager->RGBToGrayWeighted(nullptr, source, line.planes[0].data() + radius, m_width);
+    }
+    for (std::int32_t plane = 0; plane < GetPlaneCount(); ++plane) {
+        std::uint16_t* const first = line.planes[plane].data() + radius;
+        std::fill_n(first - radius, radius, first[0]);
+        std::fill_n(first + m_width, radius, first[m_width - 1]);
+    }
+    HorizontalPass(line);
+}
+
+void CSharpenAndBlur::SplitColors(const std::uint16_t* source, RingLine& line) {
+    const std::int32_t radius = m_kernels.radius;
+    m_colorManager->RGBToIntensityChromaLine(m_width, m_triples.data(), line.base.data(), source);
+    SplitTriples(m_triples.data(), m_width, line.planes[0].data() + radius, line.planes[1].data() + radius,
+                 line.planes[2].data() + radius);
+}
+
+void CSharpenAndBlur::HorizontalPass(RingLine& line) {
+    const std::uint16_t* shifted[kMostTaps];
+    for (std::int32_t plane = 0; plane < GetPlaneCount(); ++plane) {
+        for (std::size_t tap = 0; tap < m_ring.size(); ++tap) {
+            shifted[tap] = line.planes[plane].data() + tap;
+        }
+        AverageLines(shifted, GetTaps(plane), m_width, line.filteredPlanes[plane].data());
+    }
+}
+
+void CSharpenAndBlur::VerticalPass() {
+    const std::uint16_t* lines[kMostTaps];
+    for (std::int32_t plane = 0; plane < GetPlaneCount(); ++plane) {
+        for (std::size_t tap = 0; tap < m_ring.size(); ++tap) {
+            // Behind the newest line comes the oldest.
+            lines[tap] = m_ring[(m_position + 1 + tap) % m_ring.size()].filteredPlanes[plane].data();
+        }
+        AverageLines(lines, GetTaps(plane), m_width, m_blurred[plane].data());
+    }
+}
+
+void CSharpenAndBlur::FinishLine(const RingLine& line, std::uint16_t* destination) {
+    const std::uint16_t* base = line.base.data();
+    if (BlursColors()) {
+        JoinColors(line, destination);
+        if (m_amount <= 0) return;
+        base = destination;
+    }
+    const std::uint16_t* const pixels = line.planes[0].data() + m_kernels.radius;
+    if (m_noiseRamp.empty()) {
+        FindChanges(pixels, m_blurred[0].data(), m_width, m_amounts.data(), m_changes.data());
+    } else {
+        FindChangesAboveNoise(pixels, m_blurred[0].data(), m_width, m_amounts.data(), m_noiseRamp.data(),
+                              m_changes.data());
+    }
+    AddChanges(base, m_changes.data(), m_width, destination);
+}
+
+void CSharpenAndBlur::JoinColors(const RingLine& line, std::uint16_t* destination) {
+    JoinTriples(m_blurred[0].data(), m_blurred[1].data(), m_blurred[2].data(), m_width, m_triples.data());
+    m_colorManager->IntensityChromaToRGBLine(m_width, line.base.data(), m_triples.data(), destination);
+}
