@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <cstring>
 
 #include "engine/imagemodel/color_services.h"
 #include "engine/imagemodel/hot_loop.h"
@@ -49,12 +50,13 @@ HOT_LOOP void AverageLines(const std::uint16_t* const* lines, const SharpeningKe
     }
 }
 
-// By how much sharpening changes each pixel.
+// By how much sharpening changes each pixel. A product with a hundredth, cut off, is the whole quotient.
 HOT_LOOP void FindChanges(const std::uint16_t* pixels, const std::uint16_t* blurred, std::int32_t count,
                           const std::int32_t* amounts, std::int32_t* changes) {
     for (std::int32_t i = 0; i < count; ++i) {
         const std::int32_t amount = amounts[std::min<std::int32_t>(pixels[i], kMaxLevel)];
-        changes[i] = (pixels[i] - blurred[i]) * amount / 100;
+        const std::int32_t product = (pixels[i] - blurred[i]) * amount;
+        changes[i] = static_cast<std::int32_t>(product * 0.01);
     }
 }
 
@@ -69,13 +71,24 @@ void FindChangesAboveNoise(const std::uint16_t* pixels, const std::uint16_t* blu
     }
 }
 
-HOT_LOOP void AddChanges(const std::uint16_t* line, const std::int32_t* changes, std::int32_t pixelCount,
-                         std::uint16_t* output) {
+// The three samples of a pixel change alike. They are written at once, with a fourth that the next pixel
+// overwrites.
+void SpreadChanges(const std::int32_t* changes, std::int32_t pixelCount, std::int16_t* sampleChanges) {
     for (std::int32_t i = 0; i < pixelCount; ++i) {
-        const std::int32_t change = changes[i];
-        output[3 * i] = static_cast<std::uint16_t>(std::clamp(line[3 * i] + change, 0, kMaxLevel));
-        output[3 * i + 1] = static_cast<std::uint16_t>(std::clamp(line[3 * i + 1] + change, 0, kMaxLevel));
-        output[3 * i + 2] = static_cast<std::uint16_t>(std::clamp(line[3 * i + 2] + change, 0, kMaxLevel));
+        const std::uint64_t change =
+            static_cast<std::uint16_t>(std::clamp(changes[i], -kMaxLevel, kMaxLevel));
+        const std::uint64_t samples = change * 0x0001000100010001;
+        std::memcpy(sampleChanges + 3 * i, &samples, sizeof samples);
+    }
+}
+
+HOT_LOOP void AddChanges(const std::uint16_t* line, const std::int16_t* changes, std::int32_t sampleCount,
+                         std::uint16_t* output) {
+    constexpr std::int16_t maximum = kMaxLevel;
+    for (std::int32_t i = 0; i < sampleCount; ++i) {
+        const auto level = static_cast<std::int16_t>(std::min<std::uint16_t>(line[i], maximum));
+        const auto sum = static_cast<std::int16_t>(level + changes[i]);
+        output[i] = static_cast<std::uint16_t>(std::clamp<std::int16_t>(sum, 0, maximum));
     }
 }
 
@@ -172,6 +185,7 @@ void CSharpenAndBlur::BeginImage(std::int32_t width) {
         plane.resize(width);
     }
     m_changes.resize(width);
+    m_sampleChanges.resize(3 * std::size_t(width) + 1);
     if (BlursColors()) m_triples.resize(3 * std::size_t(width));
 }
 
@@ -255,7 +269,8 @@ void CSharpenAndBlur::FinishLine(const RingLine& line, std::uint16_t* destinatio
         FindChangesAboveNoise(pixels, m_blurred[0].data(), m_width, m_amounts.data(), m_noiseRamp.data(),
                               m_changes.data());
     }
-    AddChanges(base, m_changes.data(), m_width, destination);
+    SpreadChanges(m_changes.data(), m_width, m_sampleChanges.data());
+    AddChanges(base, m_sampleChanges.data(), 3 * m_width, destination);
 }
 
 void CSharpenAndBlur::JoinColors(const RingLine& line, std::uint16_t* destination) {

@@ -73,6 +73,8 @@ private:
     std::int64_t m_linesTaken = 0;
     std::array<std::vector<std::uint16_t>, 3> m_blurred;
     std::vector<std::int32_t> m_changes;
+    // The same for each sample, and room for one more.
+    std::vector<std::int16_t> m_sampleChanges;
     // Luminance and two colour shares for each pixel, as the colour manager gives and takes them.
     std::vector<std::uint16_t> m_triples;
 };

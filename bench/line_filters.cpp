@@ -1,0 +1,117 @@
+// Sharpening and resizing, in source pixels a second on one thread, beside OpenCV's filters of the same kind.
+
+#include <benchmark/benchmark.h>
+
+#include <cmath>
+#include <opencv2/imgproc.hpp>
+#include <random>
+
+#include "engine/pipeline/image_data.h"
+#include "engine/pipeline/integral_downsizer.h"
+#include "engine/pipeline/resize.h"
+#include "engine/pipeline/sharpen_and_blur.h"
+#include "tests/support/engine/plain_colors.h"
+
+namespace {
+
+constexpr std::int32_t kWidth = 4000;
+constexpr std::int32_t kHeight = 1000;
+
+const std::vector<std::uint16_t>& GetPicture() {
+    static const std::vector<std::uint16_t> picture = [] {
+        std::mt19937 random(7);
+        std::uniform_int_distribution<int> grain(-300, 300);
+        std::vector<std::uint16_t> pixels;
+        for (std::int32_t y = 0; y < kHeight; ++y) {
+            for (std::int32_t x = 0; x < 3 * kWidth; ++x) {
+                pixels.push_back(
+                    static_cast<std::uint16_t>(8000 + 5000 * std::sin(x * 0.003 + y * 0.01) + grain(random)));
+            }
+        }
+        return pixels;
+    }();
+    return picture;
+}
+
+const std::uint16_t* GetLine(std::int32_t y) {
+    return GetPicture().data() + std::size_t(y) * 3 * kWidth;
+}
+
+void CountPixels(benchmark::State& state) {
+    state.SetItemsProcessed(state.iterations() * kWidth * kHeight);
+}
+
+void PrepareOpenCV() {
+    cv::setNumThreads(1);
+}
+
+// --- Sharpening: the grey value of each pixel is filtered with 3, 5, 7 or 9 taps both ways. ---
+
+void Sharpen(benchmark::State& state) {
+    PlainColors colors;
+    CSharpenAndBlur filter(640, 120, &colors, kWidth, 0, static_cast<float>(state.range(0)) / 10);
+    std::vector<std::uint16_t> output(3 * kWidth);
+    for (auto _ : state) {
+        for (std::int32_t y = 0; y < kHeight; ++y) {
+            filter.ProcessLine(GetLine(y), output.data());
+        }
+        benchmark::ClobberMemory();
+    }
+    state.counters["taps"] = 2 * filter.GetDelayLines() + 1;
+    CountPixels(state);
+}
+BENCHMARK(Sharpen)->Arg(10)->Arg(17)->Arg(23)->Arg(30)->Unit(benchmark::kMillisecond);
+
+// The two passes alone, on grey pixels.
+void OpenCVSeparableFilter(benchmark::State& state) {
+    PrepareOpenCV();
+    const auto taps = static_cast<int>(state.range(0));
+    const cv::Mat picture(kHeight, kWidth, CV_16U, const_cast<std::uint16_t*>(GetPicture().data()));
+    const cv::Mat kernel(taps, 1, CV_32F, cv::Scalar(1.0 / taps));
+    cv::Mat output;
+    for (auto _ : state) {
+        cv::sepFilter2D(picture, output, CV_16U, kernel, kernel, {-1, -1}, 0, cv::BORDER_REPLICATE);
+        benchmark::ClobberMemory();
+    }
+    CountPixels(state);
+}
+BENCHMARK(OpenCVSeparableFilter)->Arg(3)->Arg(5)->Arg(7)->Arg(9)->Unit(benchmark::kMillisecond);
+
+// --- Resizing ---
+
+void Resize(benchmark::State& state) {
+    const auto width = static_cast<std::int32_t>(state.range(0));
+    const std::int32_t height = width * kHeight / kWidth;
+    CResize resizer;
+    std::vector<std::uint16_t> output(3 * std::size_t(width));
+    for (auto _ : state) {
+        resizer.Init(kWidth, kHeight, width, height);
+        std::int32_t y = 0;
+        for (std::int32_t rows = 0; rows < height;) {
+            bool taken = false;
+            bool ready = false;
+            resizer.ProcessLine(GetLine(y), output.data(), taken, ready);
+            y = std::min(y + taken, kHeight - 1);
+            rows += ready;
+        }
+        benchmark::ClobberMemory();
+    }
+    CountPixels(state);
+}
+BENCHMARK(Resize)->Arg(1000)->Arg(2000)->Arg(3000)->Arg(6000)->Unit(benchmark::kMillisecond);
+
+void OpenCVResize(benchmark::State& state) {
+    PrepareOpenCV();
+    const auto width = static_cast<int>(state.range(0));
+    const cv::Mat picture(kHeight, kWidth, CV_16UC3, const_cast<std::uint16_t*>(GetPicture().data()));
+    cv::Mat output;
+    for (auto _ : state) {
+        cv::resize(picture, output, {width, width * kHeight / kWidth}, 0, 0,
+                   kWidth % width == 0 ? cv::INTER_AREA : cv::INTER_CUBIC);
+        benchmark::ClobberMemory();
+    }
+    CountPixels(state);
+}
+BENCHMARK(OpenCVResize)->Arg(1000)->Arg(2000)->Arg(3000)->Arg(6000)->Unit(benchmark::kMillisecond);
+
+}  // namespace
