@@ -70,7 +70,7 @@ TEST_F(KeyCoderPC, ADiskThatFillsUpLeavesTheOldFile) {
         setrlimit(RLIMIT_FSIZE, &oneBlock);
     }
     setrlimit(RLIMIT_FSIZE, &unlimited);
-    EXPECT_THAT(Messages(), ElementsAre("A file read/write operation failed!."));
+    EXPECT_THAT(Messages(), ElementsAre(HasSubstr("There is not enough space on the disk")));
     EXPECT_EQ(ReadWidth(), 7);
     EXPECT_EQ(m_folder.Read("setup.xml-TEMP.xml"), kOldText);
 }
