@@ -83,11 +83,13 @@ void WriteDebugLine(const CString& text) {
 }
 
 void WriteDebugLineAlways(const CString& text) {
+    if (!IsDebugLogEnabled()) return;
     WriteLogRecord(GetLogFilePath(), text);
     PostToConsole(text.Left(kMaximumTextLength));
 }
 
 void WriteDebugMessage(const CString& text) {
+    if (!GetDebugOptions()->ReportEvent) return;
     ShowInfoMessage(text.Left(kMaximumTextLength), "LumiVista Message");
 }
 

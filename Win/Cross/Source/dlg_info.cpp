@@ -1,5 +1,7 @@
 #include "Win/Cross/Source/dlg_info.h"
 
+#include <utility>
+
 #include "Win/Cross/Source/debug_options.h"
 #include "Win/Cross/Source/main_windows.h"
 #include "engine/foundation/application_services.h"
@@ -32,6 +34,7 @@ bool CDlgInfo::Create() {
 
 void CDlgInfo::Show(bool showStopButton, bool showProgress) {
     EnableApplicationWindows(false);
+    m_holdsMainWindows = true;
     m_stopRequested = false;
     EnableWindow(true);
     SetProgressVisible(showProgress);
@@ -102,6 +105,7 @@ void CDlgInfo::OnDestroy() {
 
 void CDlgInfo::Release() {
     if (IsAppQuitting()) return;
-    EnableApplicationWindows(true);
+    // Another operation may have disabled them too.
+    if (std::exchange(m_holdsMainWindows, false)) EnableApplicationWindows(true);
     EnableWindow(false);
 }

@@ -50,4 +50,7 @@ protected:
     CThemeHelperST m_themeHelper;
     CXPStyleButtonST m_stopButton;
     bool m_stopRequested = false;
+
+private:
+    bool m_holdsMainWindows = false;
 };

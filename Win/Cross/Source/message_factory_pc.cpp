@@ -7,9 +7,9 @@
 #include "Win/Cross/Source/message_boxes.h"
 #include "Win/Cross/Source/path_functions.h"
 #include "Win/Cross/Source/progress_pc.h"
+#include "Win/Cross/Source/ui_language.h"
 #include "engine/foundation/application_services.h"
 #include "platform/base/path.h"
-#include "platform/base/system_info.h"
 #include "platform/base/version_resource.h"
 
 namespace {
@@ -57,7 +57,7 @@ CFileSpec languageFolder;
 std::uint16_t GetProgramLanguage() {
     CVersionResource resource;
     const bool known = resource.Read(GetModuleFileName(reinterpret_cast<const void*>(&GetProgramLanguage)));
-    return known ? resource.GetLanguage() : GetUserLanguage();
+    return known ? resource.GetLanguage() : GetUILanguageID();
 }
 
 const char* FolderOfLanguage(std::uint16_t language) {
