@@ -149,8 +149,13 @@ public:
     friend CString operator+(const CString& left, const CString& right) { return left.m_text + right.m_text; }
     friend CString operator+(const CString& left, const char* right) { return CString(left) += right; }
     friend CString operator+(const char* left, const CString& right) { return CString(left) += right; }
-    friend CString operator+(const CString& left, char right) { return left.m_text + right; }
-    friend CString operator+(char left, const CString& right) { return left + right.m_text; }
+    // Only for real characters: a number moves the pointer, as in text + text.GetLength().
+    friend CString operator+(const CString& left, std::same_as<char> auto right) {
+        return left.m_text + right;
+    }
+    friend CString operator+(std::same_as<char> auto left, const CString& right) {
+        return left + right.m_text;
+    }
 
     friend bool operator==(const CString& left, const CString& right) { return left.m_text == right.m_text; }
     friend bool operator==(const CString& left, const char* right) { return left.Compare(right) == 0; }

@@ -838,6 +838,31 @@ NativeWindow* MakeWindow(CREATESTRUCT& create, CWnd* object) {
     return NativeWindow::Find(handle);
 }
 
+NativeWindow* ReplaceByDrawnWindow(NativeWindow& control) {
+    NativeWindow* parent = control.Parent();
+    if (!parent) return &control;
+    CRect place = control.GetWindowRect();
+    parent->Object()->ScreenToClient(&place);
+    const std::uint32_t shared = WS_BORDER | WS_TABSTOP | WS_GROUP | WS_HSCROLL | WS_VSCROLL;
+    CREATESTRUCT create{"View",
+                        control.GetText(),
+                        (control.m_style & shared) | WS_CHILD,
+                        control.m_exStyle,
+                        place,
+                        parent->Object(),
+                        control.m_id,
+                        nullptr};
+    NativeWindow* drawn = MakeWindow(create, nullptr);
+    if (!drawn) return &control;
+    drawn->m_background = COLOR_BTNFACE;
+    drawn->SetEnabled(control.m_enabled);
+    drawn->m_widget->setVisible(!control.m_widget->isHidden());
+    // The order of the controls is that of the keys.
+    drawn->m_widget->stackUnder(control.m_widget);
+    DestroyNativeWindow(control.m_handle);
+    return drawn;
+}
+
 void DestroyNativeWindow(HWND handle) {
     NativeWindow* window = NativeWindow::Find(handle);
     if (!window || std::exchange(window->m_destroying, true)) return;

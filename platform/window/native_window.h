@@ -166,6 +166,9 @@ private:
 // unknown.
 NativeWindow* MakeWindow(CREATESTRUCT& create, CWnd* object);
 
+// Puts a window that the program draws into the place of a control, with its number, text and style.
+NativeWindow* ReplaceByDrawnWindow(NativeWindow& control);
+
 // Destroys a window with all inside it and all that it owns.
 void DestroyNativeWindow(HWND window);
 

@@ -75,6 +75,12 @@ bool CFormView::Create(const char*, const char*, std::uint32_t style, const CRec
     return true;
 }
 
+bool CFormView::PreCreateWindow(CREATESTRUCT& create) {
+    // Whatever the template says, the form is part of its parent.
+    create.style = (create.style & ~(WS_POPUP | WS_OVERLAPPEDWINDOW)) | WS_CHILD;
+    return CScrollView::PreCreateWindow(create);
+}
+
 int CFormView::OnCreate(CREATESTRUCT* create) {
     create->context = m_createContext;
     return CScrollView::OnCreate(create);

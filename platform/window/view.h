@@ -90,6 +90,7 @@ public:
                 UINT id, CCreateContext* context = nullptr) override;
     void OnInitialUpdate() override;  // also fills the controls from the data members
     void OnDraw(CDC* dc) override {}
+    bool PreCreateWindow(CREATESTRUCT& create) override;
     bool PreTranslateMessage(MSG* message) override;
 
 protected:

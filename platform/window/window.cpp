@@ -4,6 +4,7 @@
 #include <QMenuBar>
 #include <algorithm>
 
+#include "platform/window/controls/static.h"
 #include "platform/window/desktop.h"
 #include "platform/window/event_translator.h"
 #include "platform/window/frame.h"
@@ -61,6 +62,9 @@ bool CWnd::DestroyWindow() {
 bool CWnd::SubclassWindow(HWND handle) {
     NativeWindow* window = NativeWindow::Find(handle);
     if (!window || m_hWnd) return false;
+    // Dialog templates hold the place of views and other drawn windows with a label.
+    const bool isLabel = window->m_className.CompareNoCase("Static") == 0;
+    if (isLabel && !dynamic_cast<CStatic*>(this)) window = ReplaceByDrawnWindow(*window);
     window->Attach(this);
     window->m_madeByObject = false;
     PreSubclassWindow();

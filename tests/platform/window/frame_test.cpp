@@ -6,6 +6,7 @@
 #include <QTimer>
 
 #include "platform/window/application.h"
+#include "platform/window/dialogs/data_exchange.h"
 #include "platform/window/frame.h"
 #include "platform/window/message_queue.h"
 #include "platform/window/native_window.h"
@@ -20,6 +21,7 @@ using testing::IsEmpty;
 namespace {
 
 constexpr UINT kFrameId = 60001;
+constexpr UINT kFormId = 60002;
 constexpr UINT kUndo = 40001;
 constexpr UINT kUnhandled = 40002;
 constexpr UINT kQuit = 40003;
@@ -39,6 +41,13 @@ STRINGTABLE
   MENUITEM SEPARATOR
   MENUITEM "Unhandled", 40002
  }
+}
+60002 DIALOG 0, 0, 200, 100
+STYLE WS_POPUP | WS_CAPTION
+{
+ EDITTEXT 1008, 10, 10, 40, 12
+ LTEXT "Preview", 1032, 60, 10, 100, 80
+ PUSHBUTTON "Fit", 1025, 10, 30, 40, 14
 }
 60001 ACCELERATORS
 {
@@ -102,6 +111,26 @@ private:
         item->Enable(m_mayUndo);
         item->SetCheck(1);
     }
+};
+
+class TestForm : public CFormView {
+public:
+    TestForm() : CFormView(kFormId) {}
+    void OnInitialUpdate() override {
+        CFormView::OnInitialUpdate();
+        ASSERT_TRUE(m_picture.SubclassDlgItem(1032, this));
+    }
+    void DoDataExchange(CDataExchange* exchange) override {
+        CFormView::DoDataExchange(exchange);
+        DDX_Text(exchange, 1008, m_zoom);
+    }
+
+    class Picture : public TestView {
+    public:
+        Picture() { m_bAutoDelete = false; }
+        void OnLButtonDown(UINT, CPoint point) override { s_log.push_back("at " + std::to_string(point.x)); }
+    } m_picture;
+    int m_zoom = 100;
 };
 
 class TestFrame : public CMDIFrameWnd {};
@@ -268,6 +297,30 @@ TEST_F(FrameTest, ScrollsAndDrawsWhatComesIntoView) {
     m_view->SetScrollSizes(MM_TEXT, CSize(10, 10));
     EXPECT_EQ(m_view->GetClientRect().Size(), room);
     EXPECT_EQ(m_view->GetScrollPosition(), CPoint());
+}
+
+TEST_F(FrameTest, ShowsAFormWithAViewInAPlaceOfItsTemplate) {
+    CMultiDocTemplate forms(kFrameId, RuntimeClass<TestDocument>(), RuntimeClass<TestChild>(),
+                            RuntimeClass<TestForm>());
+    ASSERT_NE(forms.OpenDocumentFile(nullptr), nullptr);
+    auto* form = dynamic_cast<TestForm*>(m_frame->GetActiveFrame()->GetActiveView());
+    ASSERT_NE(form, nullptr);
+    EXPECT_EQ(form->GetClientRect(), m_frame->GetClientRect());
+    EXPECT_EQ(form->GetDlgItemText(1008), "100");
+    form->SetDlgItemText(1008, "25");
+    ASSERT_EQ(form->GetDlgItemText(1008), "25");
+    EXPECT_TRUE(form->UpdateData());
+    EXPECT_EQ(form->m_zoom, 25);
+
+    CRect place = form->m_picture.GetWindowRect();
+    form->ScreenToClient(&place);
+    EXPECT_EQ(place, DialogUnitsToPixels(CRect(60, 10, 160, 90)));
+    EXPECT_EQ(form->GetDlgItem(1032), &form->m_picture);
+    EXPECT_EQ(form->GetNextDlgTabItem(form->GetDlgItem(1008)), form->GetDlgItem(1025));
+    QTest::mousePress(NativeWindow::WidgetOf(&form->m_picture), Qt::LeftButton, {}, {7, 8});
+    EXPECT_THAT(s_log, ElementsAre("at 7"));
+    form->m_picture.UpdateWindow();
+    EXPECT_EQ(form->m_picture.m_drawn.size(), 1U);
 }
 
 }  // namespace
