@@ -4,11 +4,12 @@
 #include <functional>
 #include <vector>
 
+#include "engine/pipeline/film_repair_manager.h"
 #include "engine/pipeline/scanner.h"
 
 // A scanner that delivers a picture which the test knows, in the size that the test says, and does on the way
-// what real ones do: it pauses, fills its own buffer, refuses to start, fails in the middle. It records what
-// was asked of it.
+// what real ones do: it pauses, fills its own buffer, refuses to start, fails in the middle, and passes its
+// lines through the repair manager that it is given. It records what was asked of it.
 class ScriptedScanner : public CScanner {
 public:
     ScriptedScanner(std::int32_t pictureWidth, std::int32_t pictureHeight)
@@ -52,6 +53,7 @@ public:
         m_lines = frameMode ? GetSpecLines() : height;
         unscaled = nativeLines;
         linesRead = 0;
+        m_linesMade = 0;
         m_pausesLeft = 0;
         running = true;
         if (reducedImage) WriteReducedImage(reducedImage, reducedWidth);
@@ -65,12 +67,12 @@ public:
             EndScan();
             return kEndOfImage;
         }
-        const std::int32_t y = linesRead * height / m_lines;
-        for (std::int32_t x = 0; x < m_columns; ++x) {
-            for (std::int32_t channel = 0; channel < 3; ++channel) {
-                line[3 * x + channel] = picture(x * width / m_columns, y, channel);
-            }
-        }
+        const bool repairs = m_repair && m_repair->IsActive();
+        do {
+            if (m_linesMade < m_lines) MakeLine(m_linesMade++, line);
+            if (repairs) m_repair->PutLine(line);
+            if (repairs && m_linesMade == m_lines) m_repair->SetInputFinished();
+        } while (repairs && m_repair->GetLine(line) == CFilmRepairManager::kNeedsMoreLines);
         ++linesRead;
         m_pausesLeft = pausesAfterLine;
         sampleCount += 3 * m_columns;
@@ -97,6 +99,15 @@ public:
     void MoveHome() override { ++homeMoves; }
 
 private:
+    void MakeLine(std::int32_t lineNumber, std::uint16_t* line) const {
+        const std::int32_t y = lineNumber * height / m_lines;
+        for (std::int32_t x = 0; x < m_columns; ++x) {
+            for (std::int32_t channel = 0; channel < 3; ++channel) {
+                line[3 * x + channel] = picture(x * width / m_columns, y, channel);
+            }
+        }
+    }
+
     void WriteReducedImage(std::uint16_t* image, std::int32_t reducedWidth) const {
         const std::int32_t reducedHeight = reducedWidth * height / width;
         for (std::int32_t i = 0; i < reducedWidth * reducedHeight; ++i) {
@@ -110,5 +121,6 @@ private:
 
     std::int32_t m_columns = 0;
     std::int32_t m_lines = 0;
+    std::int32_t m_linesMade = 0;
     std::int32_t m_pausesLeft = 0;
 };

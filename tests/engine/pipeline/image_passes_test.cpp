@@ -1,0 +1,210 @@
+// Every pass ends, whatever happens in it, and brings the picture out whole.
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "engine/foundation/stream_memory.h"
+#include "engine/pipeline/image_buffer.h"
+#include "engine/pipeline/output_line_handlers.h"
+#include "tests/engine/pipeline/damaged_picture.h"
+#include "tests/engine/pipeline/image_fixture.h"
+
+namespace {
+
+using testing::ElementsAre;
+using Bytes = std::vector<std::uint8_t>;
+
+Bytes MakeRGB(const ScriptedScanner& scanner) {
+    Bytes bytes;
+    for (std::int32_t y = 0; y < scanner.height; ++y) {
+        for (std::int32_t x = 0; x < scanner.width; ++x) {
+            for (std::int32_t channel = 0; channel < 3; ++channel) {
+                bytes.push_back(static_cast<std::uint8_t>(scanner.picture(x, y, channel) >> 6));
+            }
+        }
+    }
+    return bytes;
+}
+
+// The correction adds sharpening for film scanners, which these tests don't look at.
+void SwitchSharpeningOff(TestImage& image) {
+    image.correction.SetUSMAmount(-120);
+    image.correction.SetApplyUSM(true);
+}
+
+TEST(FinalPassTest, WritesEveryLine) {
+    TestImage image(40, 300);
+    SwitchSharpeningOff(image);
+    image.scanner->pausesAfterLine = 1;
+    CStreamMemory stream;
+    EXPECT_EQ(image.WriteProcessedImage(stream, "Saving"), kScanFinished);
+    EXPECT_EQ(stream.GetBytes(), MakeRGB(*image.scanner));
+    EXPECT_THAT(image.progress->titles, ElementsAre("P", "Saving"));
+    EXPECT_EQ(image.progress->positions.back(), 300u);
+    EXPECT_EQ(image.progress->ends, 1);
+    EXPECT_EQ(image.scanner->ends, 1);
+    EXPECT_EQ(image.scanner->homeMoves, 0);
+}
+
+TEST(FinalPassTest, ReadsBeforeItWorksWhileTheScannerIsBusy) {
+    TestImage image(40, 300);
+    SwitchSharpeningOff(image);
+    image.scanner->bufferFreePercent = 10;
+    CStreamMemory stream;
+    EXPECT_EQ(image.WriteProcessedImage(stream, nullptr), kScanFinished);
+    EXPECT_EQ(stream.GetBytes(), MakeRGB(*image.scanner));
+    EXPECT_EQ(image.progress->ends, 0);
+}
+
+// A stream that has room for some lines only.
+class SmallDisk : public CStreamMemory {
+public:
+    bool throws = false;
+    std::int16_t Write(const void* source, std::int32_t count) override {
+        if (GetSize() < 4000) return CStreamMemory::Write(source, count);
+        if (throws) throw std::runtime_error("The disk is full.");
+        return 55;
+    }
+};
+
+struct Interruption {
+    const char* name;
+    std::int16_t status;
+    std::function<void(TestImage&, SmallDisk&)> prepare;
+    // Whether the source had to be told to stop.
+    std::int32_t stops;
+};
+
+class InterruptedPassTest : public testing::TestWithParam<Interruption> {};
+
+TEST_P(InterruptedPassTest, LeavesNothingRunning) {
+    const Interruption& interruption = GetParam();
+    for (std::int32_t pass = 0; pass < 3; ++pass) {
+        TestImage image(40, 300);
+        image.correction.SetApplyDust(true);
+        SmallDisk stream;
+        interruption.prepare(image, stream);
+        const auto run = [&]() -> std::int16_t {
+            if (pass == 0) return image.WriteProcessedImage(stream, "Saving");
+            if (pass == 1) return image.ScanToStream(stream, "Detail view", true, false);
+            return image.ScanToHandler(std::make_unique<CRGBLineHandler>(40, &image.colors, &stream), "R");
+        };
+        if (stream.throws) {
+            EXPECT_THROW(run(), std::runtime_error);
+        } else {
+            EXPECT_EQ(run(), interruption.status) << pass;
+        }
+        EXPECT_FALSE(image.scanner->running);
+        EXPECT_EQ(image.scanner->ends, interruption.stops);
+        EXPECT_EQ(image.progress->ends, 1);
+        EXPECT_FALSE(image.progress->IsActive());
+        EXPECT_EQ(image.scanner->GetRepairManager(), nullptr);
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    All, InterruptedPassTest,
+    testing::Values(
+        Interruption{"NoStart", 10, [](TestImage& image, SmallDisk&) { image.scanner->startStatus = 10; }, 0},
+        Interruption{"CancelledAtStart", kScanCancelled,
+                     [](TestImage& image, SmallDisk&) { image.progress->cancelAtCheck = 1; }, 1},
+        Interruption{"Cancelled", kScanCancelled,
+                     [](TestImage& image, SmallDisk&) { image.progress->cancelAtCheck = 5; }, 1},
+        Interruption{"SourceError", 5, [](TestImage& image, SmallDisk&) { image.scanner->failingLine = 20; },
+                     1},
+        Interruption{"FullDisk", 55, [](TestImage&, SmallDisk&) {}, 1},
+        Interruption{"ThrowingDisk", 0, [](TestImage&, SmallDisk& stream) { stream.throws = true; }, 1},
+        Interruption{"ProgramEnds", kScanCancelled,
+                     [](TestImage& image, SmallDisk&) {
+                         // The progress window tells it as a cancel.
+                         GetApplicationStandIn().quitting = true;
+                         image.progress->cancelAtCheck = 2;
+                     },
+                     1}),
+    [](const auto& info) { return info.param.name; });
+
+TEST(FinalPassTest, MovesTheFilmScannerHomeWhenItWasStopped) {
+    TestImage image(40, 300);
+    image.scanner->failingLine = 20;
+    CStreamMemory stream;
+    image.WriteProcessedImage(stream, nullptr);
+    EXPECT_EQ(image.scanner->homeMoves, 1);
+}
+
+// The pass gives up on a source that never has data as soon as the user does.
+TEST(FinalPassTest, CanBeCancelledWhileItWaits) {
+    TestImage image(40, 300);
+    image.scanner->pausesAfterLine = 1 << 30;
+    image.progress->cancelAtCheck = 10;
+    CStreamMemory stream;
+    EXPECT_EQ(image.WriteProcessedImage(stream, nullptr), kScanCancelled);
+}
+
+// The lines come out of the repair late, but none is lost.
+TEST(FinalPassTest, RepairsDustOnTheWay) {
+    Picture picture = MakeGrainyPicture(300, 400, 60);
+    picture.Darken(150, 200, 3, 0.3);
+    picture.Darken(40, 380, 2, 0.4);
+    TestImage image(300, 400);
+    SwitchSharpeningOff(image);
+    image.scanner->scanResolution = 4000;
+    image.scanner->picture = [&](std::int32_t x, std::int32_t y, std::int32_t channel) {
+        return picture.Line(y)[3 * x + channel];
+    };
+    image.correction.SetApplyDust(true);
+    CStreamMemory stream;
+    EXPECT_EQ(image.WriteProcessedImage(stream, nullptr), kScanFinished);
+    ASSERT_EQ(stream.GetSize(), 300 * 400 * 3);
+    for (const auto& [x, y] : {std::pair{150, 200}, {40, 380}, {299, 399}}) {
+        const std::size_t sample = 3 * (std::size_t(y) * 300 + x);
+        EXPECT_NEAR(stream.GetBytes()[sample], picture.clean[sample] >> 6, 8) << x;
+    }
+    EXPECT_FALSE(image.GetRepairManager()->IsActive());
+}
+
+TEST(PreviewScanTest, FillsThePreviewAndTheView) {
+    TestImage image(450, 600);
+    SwitchSharpeningOff(image);
+    image.CreatePreviewBuffer();
+    // 900 pixels wide.
+    std::vector<std::uint32_t> view(900 * 1200, 0xFFFFFFFF);
+    std::vector<std::pair<std::int32_t, std::int32_t>> drawn;
+    const ViewBits bits{reinterpret_cast<std::uint8_t*>(view.data()), 900 * 4, 900, 1200};
+    const auto rowsDrawn = [&](std::int32_t from, std::int32_t to) { drawn.emplace_back(from, to); };
+    EXPECT_EQ(image.ScanPreview(bits, rowsDrawn), kScanFinished);
+    EXPECT_EQ(image.GetPreviewPixelCount(), 900 * 1200);
+    for (const std::int32_t y : {0, 599, 1199}) {
+        for (const std::int32_t x : {0, 450, 899}) {
+            const std::uint32_t level = image.scanner->picture(x / 2, y / 2, 0);
+            EXPECT_EQ(image.GetPreviewBuffer()->GetPixel(x, y).m_red, level);
+            EXPECT_EQ(view[y * 900 + x] >> 16, level >> 6);
+        }
+    }
+    EXPECT_EQ(drawn.front(), std::make_pair(0, 19));
+    EXPECT_EQ(drawn.back().second, 1199);
+
+    // Drawing it again gives the same picture.
+    const std::vector<std::uint32_t> scanned = view;
+    std::fill(view.begin(), view.end(), 0);
+    EXPECT_TRUE(image.RenderPreview(bits.bits, bits.rowBytes, false));
+    EXPECT_EQ(view, scanned);
+}
+
+TEST(PreviewScanTest, DrawsAStoredImageCorrected) {
+    TestImage image(450, 600);
+    SwitchSharpeningOff(image);
+    image.CreatePreviewBuffer();
+    std::vector<std::uint32_t> view(900 * 1200);
+    std::int32_t lastRow = 0;
+    std::vector<std::uint16_t> reduced(45 * 60 * 3);
+    EXPECT_EQ(image.ApplyCorrectionsToPreview(
+                  reinterpret_cast<std::uint8_t*>(view.data()), 900 * 4,
+                  [&](std::int32_t, std::int32_t to) { lastRow = to; }, reduced.data(), 45),
+              kScanFinished);
+    EXPECT_EQ(lastRow, 1199);
+    EXPECT_EQ(view[1199 * 900 + 899] >> 16, std::uint32_t(image.scanner->picture(449, 599, 0)) >> 6);
+    EXPECT_EQ(reduced.back(), image.scanner->picture(440, 590, 2) << 2);
+    EXPECT_EQ(image.progress->ends, 1);
+}
+
+}  // namespace

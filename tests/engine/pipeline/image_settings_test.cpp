@@ -1,0 +1,125 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "engine/imagemodel/image_setting.h"
+#include "engine/imagemodel/setup_source.h"
+#include "engine/pipeline/image_buffer.h"
+#include "tests/engine/pipeline/image_fixture.h"
+
+namespace {
+
+class Setups : public CSetupSource {
+public:
+    std::string GetSetupName(std::int32_t id) const override { return id == 3 ? "Warm" : ""; }
+    std::int16_t LoadSettingById(std::int32_t id, CImageCorrection& correction,
+                                 CImageDescription& description) override {
+        if (id != 3) return -1;
+        correction.SetContrast(12);
+        description.SetResolution(1200);
+        return 0;
+    }
+};
+
+struct SettingsTest : testing::Test {
+    MemoryStreamFactory factory;
+    Setups setups;
+    TestImage image{40, 30};
+
+    SettingsTest() { image.SetSetups(&setups); }
+};
+
+TEST_F(SettingsTest, KnowsWhetherASetupWasChanged) {
+    EXPECT_TRUE(image.CompareWithSnapshot());
+    ASSERT_EQ(image.ApplySetupById(3), 0);
+    EXPECT_EQ(image.GetName(), "Warm");
+    EXPECT_EQ(image.GetCurrentSetupId(), 3);
+    EXPECT_EQ(image.correction.GetContrast(), 12);
+    EXPECT_FALSE(image.CompareWithSnapshot());
+
+    // What belongs to an image and not to a setup.
+    image.description.SetCrop(1, 2, 3, 4);
+    image.description.SetRotation(90);
+    image.description.SetFrame(5, 2);
+    image.correction.SetHighlight(1, 9000);
+    image.correction.GetGradation(0).SetSelectedPoint(0);
+    EXPECT_FALSE(image.CompareWithSnapshot());
+    EXPECT_EQ(image.description.GetRotation(), 90);
+    EXPECT_EQ(image.correction.GetHighlight(1), 9000);
+
+    image.correction.SetContrast(13);
+    EXPECT_TRUE(image.CompareWithSnapshot());
+    // A setup that cannot be read leaves everything as it is.
+    EXPECT_EQ(image.ApplySetupById(4), -1);
+    EXPECT_EQ(image.LoadSetup(4, nullptr, nullptr), -1);
+    EXPECT_EQ(image.GetName(), "Warm");
+    EXPECT_EQ(image.correction.GetContrast(), 13);
+    ASSERT_EQ(image.LoadSetup(3, nullptr, nullptr), 0);
+    EXPECT_TRUE(image.CompareWithSnapshot());
+}
+
+TEST_F(SettingsTest, CopiesSettings) {
+    image.correction.SetContrast(-7);
+    image.description.SetResolution(777);
+    const std::unique_ptr<CImageSetting> setting = image.MakeImageSetting();
+    ASSERT_TRUE(setting);
+    EXPECT_EQ(setting->GetCorrection()->GetContrast(), -7);
+    EXPECT_EQ(setting->GetDescription()->GetResolution(), 777);
+
+    TestImage other(40, 30);
+    other.CopySettingsFrom(*setting);
+    EXPECT_EQ(other.correction.GetContrast(), -7);
+    EXPECT_EQ(other.description.GetResolution(), 777);
+    EXPECT_EQ(image.MakeImageSetting(nullptr, setting.get()), nullptr);
+}
+
+TEST_F(SettingsTest, ReadingWhatIsNoArchiveChangesNothing) {
+    CStreamMemory stream(std::vector<std::uint8_t>(100, 'x'));
+    image.correction.SetContrast(5);
+    ReadSettingsFromKeyCoder(&stream, &image.correction, &image.description);
+    EXPECT_EQ(image.correction.GetContrast(), 5);
+    ReadSettingsFromKeyCoder(nullptr, &image.correction, &image.description);
+}
+
+TEST_F(SettingsTest, TellsSizes) {
+    const std::int32_t bits[] = {24, 48, 8, 1, 32, 16, 0};
+    for (std::int32_t mode = 0; mode < 7; ++mode) {
+        image.correction.SetMode(mode);
+        EXPECT_EQ(image.GetBitsPerPixel(), bits[mode]);
+    }
+    image.correction.SetMode(kModeRGB);
+    const std::int64_t whole = image.GetOutputByteSize();
+    EXPECT_NEAR(whole, 40 * 30 * 3, 3);
+    image.description.SetCrop(0, 0, 0, 0);
+    EXPECT_EQ(image.GetOutputByteSize(), whole);
+    EXPECT_FLOAT_EQ(image.GetCropWidthOrFull(), 40 * 2.54f / 300);
+    EXPECT_FALSE(image.description.HasCrop());
+    image.ResetCropToFullImage();
+    EXPECT_TRUE(image.description.HasCrop());
+
+    const float zoom = image.FindZoomForSize(1.0);
+    EXPECT_EQ(image.description.GetZoom(), 100);
+    image.description.SetZoom(zoom);
+    EXPECT_NEAR(image.GetOutputByteSize(), 1 << 20, 100);
+}
+
+TEST_F(SettingsTest, PreviewHasRoomForTheLongestFrame) {
+    image.CreatePreviewBuffer();
+    EXPECT_LE(image.GetPreviewBuffer()->GetPixelLimit(), 1800000u);
+    EXPECT_GE(image.GetPreviewBuffer()->GetPixelLimit(), 900u * 748);
+}
+
+TEST_F(SettingsTest, SharpensByTheOutputResolution) {
+    CImageData::AutoSharpening sharpening;
+    EXPECT_FALSE(image.GetAutoSharpening(1, sharpening));
+    image.SetSharpeningMode(1);
+    image.description.SetResolution(2000);
+    ASSERT_TRUE(image.GetAutoSharpening(0.5f, sharpening));
+    EXPECT_FLOAT_EQ(sharpening.sigma, 0.75f);
+    EXPECT_EQ(sharpening.amount, 200);
+    image.correction.SetFilmType(kFilmColorNegative);
+    GetApplicationStandIn().debugValues[43] = 90;
+    image.GetAutoSharpening(1, sharpening);
+    EXPECT_EQ(sharpening.amount, 90);
+}
+
+}  // namespace
