@@ -1,0 +1,381 @@
+#include "engine/colour/color_manager.h"
+
+#include <mutex>
+
+#include "engine/foundation/application_services.h"
+#include "engine/foundation/message_factory.h"
+#include "engine/foundation/stream.h"
+
+namespace {
+
+// Output types of an image and what they need. Line art carries no profile.
+struct OutputMode {
+    std::int32_t profileKind;
+    std::int32_t colorKind;
+};
+
+bool GetOutputMode(std::int32_t outputMode, OutputMode& mode) {
+    switch (outputMode) {
+        case 0:
+        case 1:
+            mode = {kProfileRGB, kOutRGB};
+            return true;
+        case 2:
+        case 5:
+            mode = {kProfileGray, kOutGray};
+            return true;
+        case 4:
+            mode = {kProfileCMYK, kOutCMYK};
+            return true;
+        default:
+            return false;
+    }
+}
+
+bool IsOutputKind(std::int32_t profileKind) {
+    return profileKind >= kProfileRGB && profileKind <= kProfileGray;
+}
+
+CFileSpec MakeProfileSpec(const std::string& name) {
+    CFileSpec profile;
+    profile.SetName(name);
+    return profile;
+}
+
+struct DefaultProfiles {
+    std::mutex guard;
+    std::array<CFileSpec, 4> profiles;
+};
+
+DefaultProfiles& GetDefaultProfiles() {
+    static DefaultProfiles& profiles = *new DefaultProfiles;
+    return profiles;
+}
+
+constexpr std::uint32_t kScannerClass = 0x73636E72;  // 'scnr'
+constexpr std::uint32_t kCameraClass = 0x636D7261;   // 'cmra'
+
+// Service staff looks at plain colours.
+constexpr std::int32_t kServiceDebugValue = 49;
+
+}  // namespace
+
+bool CColorManager::IsActive(bool requireDevice) const {
+    return IsAvailable() && GetDebugValue(kServiceDebugValue) == 0 &&
+           (!requireDevice || GetDeviceClass() != 0);
+}
+
+// --- Profiles
+
+void CColorManager::SetConvert(bool convert) {
+    const CTransformLock lock(*this);
+    m_bConvert = convert;
+}
+
+bool CColorManager::GetConvert() const {
+    const CTransformLock lock(*this);
+    return m_bConvert;
+}
+
+CFileSpec CColorManager::ResolveProfile(const CFileSpec& profile, std::int32_t profileKind) {
+    CFileSpec resolved = profile;
+    if (profileKind != -1) {
+        ValidateProfile(profileKind, resolved);
+        return resolved;
+    }
+    for (std::int32_t kind = kProfileInput; kind <= 4; ++kind) {
+        if (ValidateProfile(kind, resolved) != -1) break;
+        resolved = profile;
+    }
+    return resolved;
+}
+
+bool CColorManager::IsProfileKey(std::int32_t profileKind, const std::string& name) {
+    switch (profileKind) {
+        case kProfileInput:
+            return name == kDeviceProfileKey;
+        case kProfileRGB:
+            return name == kDefaultRGBKey;
+        case kProfileCMYK:
+            return name == kDefaultCMYKKey;
+        default:
+            return name == kDefaultGrayKey;
+    }
+}
+
+CFileSpec CColorManager::ResolveProfileKey(const CFileSpec& profile, std::int32_t profileKind) {
+    if (!IsProfileKey(profileKind, profile.GetName())) return profile;
+    CFileSpec real = profileKind == kProfileInput ? GetDeviceProfile() : GetDefaultProfile(profileKind);
+    std::string name;
+    ValidateProfile(profileKind, real, &name);
+    return MakeProfileSpec(name);
+}
+
+bool CColorManager::ExpandProfileKey(const CFileSpec& profile) {
+    const std::string& name = profile.GetName();
+    if (name == kDeviceProfileKey) return DeviceProfileAvailable();
+    for (std::int32_t kind = kProfileRGB; kind <= kProfileGray; ++kind) {
+        if (IsProfileKey(kind, name)) return !GetDefaultProfile(kind).GetName().empty();
+    }
+    return !name.empty();
+}
+
+bool CColorManager::ChangeSetting(CFileSpec& setting, const CFileSpec& profile) {
+    const CTransformLock lock(*this);
+    if (setting.IsEqual(profile)) return false;
+    setting = profile;
+    return true;
+}
+
+bool CColorManager::SetInputProfile(const CFileSpec& profile) {
+    const CTransformLock lock(*this);
+    if (!ChangeSetting(m_settings[kProfileInput], profile)) return false;
+    m_resolvedDeviceProfile.SetName("");
+    return true;
+}
+
+bool CColorManager::SetRGBProfile(const CFileSpec& profile) {
+    return ChangeSetting(m_settings[kProfileRGB], profile);
+}
+
+bool CColorManager::SetCMYKProfile(const CFileSpec& profile) {
+    return ChangeSetting(m_settings[kProfileCMYK], profile);
+}
+
+bool CColorManager::SetGrayProfile(const CFileSpec& profile) {
+    return ChangeSetting(m_settings[kProfileGray], profile);
+}
+
+bool CColorManager::SetMonitorProfile(const CFileSpec& profile) {
+    return ChangeSetting(m_monitorProfile, profile);
+}
+
+bool CColorManager::CallSetter(std::int32_t profileKind, const CFileSpec& profile) {
+    switch (profileKind) {
+        case kProfileInput:
+            return SetInputProfile(profile);
+        case kProfileRGB:
+            return SetRGBProfile(profile);
+        case kProfileCMYK:
+            return SetCMYKProfile(profile);
+        case kProfileGray:
+            return SetGrayProfile(profile);
+        default:
+            return false;
+    }
+}
+
+bool CColorManager::SetProfileByName(std::int32_t profileKind, const std::string& name) {
+    CFileSpec profile = MakeProfileSpec(name);
+    ValidateProfile(profileKind, profile);
+    return CallSetter(profileKind, profile);
+}
+
+CFileSpec CColorManager::GetProfileSetting(std::int32_t profileKind) const {
+    const CTransformLock lock(*this);
+    return profileKind == kProfileInput || IsOutputKind(profileKind) ? m_settings[profileKind] : CFileSpec();
+}
+
+CFileSpec CColorManager::GetResolvedProfileSetting(std::int32_t profileKind) {
+    return ResolveProfileKey(GetProfileSetting(profileKind), profileKind);
+}
+
+CFileSpec CColorManager::GetMonitorProfile() const {
+    const CTransformLock lock(*this);
+    return m_monitorProfile;
+}
+
+CFileSpec CColorManager::GetDefaultProfile(std::int32_t profileKind) {
+    if (!IsOutputKind(profileKind)) return CFileSpec();
+    DefaultProfiles& defaults = GetDefaultProfiles();
+    const std::lock_guard lock(defaults.guard);
+    return defaults.profiles[profileKind];
+}
+
+bool CColorManager::SetDefaultProfile(std::int32_t profileKind, const std::string& name) {
+    CFileSpec profile = MakeProfileSpec(name);
+    ValidateProfile(profileKind, profile);
+    if (!IsOutputKind(profileKind) || profile.IsEqual(GetDefaultProfile(profileKind))) return false;
+    {
+        DefaultProfiles& defaults = GetDefaultProfiles();
+        const std::lock_guard lock(defaults.guard);
+        defaults.profiles[profileKind] = profile;
+    }
+    const CTransformLock lock(*this);
+    const CFileSpec setting = m_settings[profileKind];
+    if (IsProfileKey(profileKind, setting.GetName())) {
+        // The placeholder means another profile now: the setter has to see a change, so that it drops what
+        // was made for the former one.
+        CallSetter(profileKind, MakeProfileSpec("DefaultProfileChanged"));
+        m_settings[profileKind] = setting;
+    }
+    return true;
+}
+
+// --- Profiles in files
+
+std::int16_t CColorManager::GetProfileToEmbed(std::int32_t outputMode, CFileSpec& profile,
+                                              std::int32_t& profileKind) {
+    OutputMode mode;
+    if (!GetOutputMode(outputMode, mode)) return -1;
+    profileKind = kProfileInput;
+    profile = GetProfile(kProfileInput);
+    if (profile.GetName().empty()) return -1;
+    if (GetConvert() && PrepareTransform(kSourceDestination, mode.colorKind)) {
+        const CFileSpec output = GetProfile(mode.profileKind);
+        if (!output.GetName().empty()) {
+            profile = output;
+            profileKind = mode.profileKind;
+        }
+    }
+    if (profileKind == kProfileInput && mode.profileKind == kProfileGray) profile.SetName(kGrayInputKey);
+    return 0;
+}
+
+std::int32_t CColorManager::FlattenResolvedProfile(const CFileSpec& profile, std::int32_t profileKind) {
+    const CFileSpec resolved = ResolveProfile(profile, profileKind);
+    return resolved.GetName().empty() ? 0 : FlattenProfile(nullptr, resolved);
+}
+
+std::int32_t CColorManager::FlattenResolvedProfileEx(CStream& stream, const CFileSpec& profile,
+                                                     std::int32_t profileKind) {
+    const CFileSpec resolved = ResolveProfile(profile, profileKind);
+    return resolved.GetName().empty() ? 0 : FlattenProfile(&stream, resolved);
+}
+
+std::int32_t CColorManager::FlattenProfileToEmbed(std::int32_t outputMode) {
+    CFileSpec profile;
+    std::int32_t profileKind = kProfileInput;
+    if (GetProfileToEmbed(outputMode, profile, profileKind) != 0) return 0;
+    return FlattenResolvedProfile(profile, profileKind);
+}
+
+std::int32_t CColorManager::FlattenProfileToEmbedEx(CStream& stream, std::int32_t outputMode) {
+    CFileSpec profile;
+    std::int32_t profileKind = kProfileInput;
+    if (GetProfileToEmbed(outputMode, profile, profileKind) != 0) return 0;
+    return FlattenResolvedProfileEx(stream, profile, profileKind);
+}
+
+bool CColorManager::CanEmbedProfile(std::int32_t outputMode) {
+    OutputMode mode;
+    return GetOutputMode(outputMode, mode) && IsAvailable() && GetConvert() &&
+           !GetResolvedProfileSetting(kProfileInput).GetName().empty() &&
+           !GetResolvedProfileSetting(mode.profileKind).GetName().empty();
+}
+
+bool CColorManager::CanOutputCMYK() {
+    return CanEmbedProfile(4);
+}
+
+// --- The current device
+
+std::int32_t CColorManager::SelectDevice(const std::string& profileName, const std::string& deviceName,
+                                         bool force) {
+    std::string formerDevice;
+    {
+        const CTransformLock lock(*this);
+        const bool hold = m_bDeviceForced && !force;
+        if (!hold || m_deviceProfile.GetName().empty()) SetDeviceProfileByName(profileName);
+        if (!hold) m_bDeviceForced = false;
+        force = !hold;
+        formerDevice = m_deviceName;
+    }
+    if (deviceName.empty() || deviceName == formerDevice || !IsSupportedDevice(deviceName)) return 0;
+    SetDeviceName(deviceName);
+    const std::int32_t result = IsActive(false) ? SelectDeviceProfile(profileName) : 0;
+    if (!force) SetDeviceName(formerDevice);
+    return result;
+}
+
+void CColorManager::ForceDevice(const std::string& deviceName, const std::string& profileName) {
+    const CTransformLock lock(*this);
+    m_bDeviceForced = true;
+    SetDeviceProfileByName(profileName);
+    SetDeviceName(deviceName);
+    if (!IsActive(true) || !DeviceProfileAvailable()) SetDeviceName("");
+}
+
+void CColorManager::SetDeviceName(const std::string& name) {
+    const CTransformLock lock(*this);
+    m_deviceName = name;
+}
+
+std::string CColorManager::GetDeviceName() const {
+    const CTransformLock lock(*this);
+    return m_deviceName;
+}
+
+std::uint32_t CColorManager::GetDeviceClass() const {
+    const std::string name = GetDeviceName();
+    if (name.starts_with('S')) return kScannerClass;
+    return name.starts_with('C') ? kCameraClass : 0;
+}
+
+std::string CColorManager::GetDeviceSystemName() const {
+    const std::string name = GetDeviceName();
+    return GetDeviceClass() != 0 && name.size() > 2 ? name.substr(2) : std::string();
+}
+
+std::int32_t CColorManager::SelectDeviceProfile(const std::string& profileName) {
+    if (!IsActive(true) || DeviceProfileAvailable()) return 0;
+    CFileSpec profile = GetProfileFileLocation(profileName);
+    ValidateProfile(kProfileInput, profile);
+    if (!profile.GetName().empty()) return RegisterDeviceProfile(profileName);
+    if (gMessageFactory)
+        gMessageFactory->ShowText((profileName + gMessageFactory->GetMessage(2021, 1)).c_str());
+    return -1;
+}
+
+CFileSpec CColorManager::GetDeviceProfile() {
+    const CTransformLock lock(*this);
+    return m_deviceProfile;
+}
+
+void CColorManager::SetDeviceProfileByName(const std::string& profileName) {
+    CFileSpec profile = GetProfileFileLocation(profileName);
+    ValidateProfile(kProfileInput, profile);
+    const CTransformLock lock(*this);
+    m_deviceProfile = profile;
+}
+
+CFileSpec CColorManager::SetDeviceProfile(const std::string& profileName, const std::string& deviceName) {
+    const CTransformLock lock(*this);
+    const CFileSpec formerProfile = m_deviceProfile;
+    const std::string formerDevice = m_deviceName;
+    if (profileName != formerProfile.GetName()) SetDeviceProfileByName(profileName);
+    m_deviceName = deviceName;
+    CFileSpec profile = GetDeviceProfile();
+    if (profile.GetName().empty()) profile = m_deviceProfile;
+    m_deviceName = formerDevice;
+    m_deviceProfile = formerProfile;
+    return profile;
+}
+
+// --- Profiles that change while the program runs
+
+bool CColorManager::TakeOptionA() {
+    if (!IsAvailable() || !GetOptionA()) return false;
+    SetOptionA(false);
+    return true;
+}
+
+bool CColorManager::DeviceProfileChanged() {
+    const CFileSpec profile = GetDeviceProfile();
+    const CTransformLock lock(*this);
+    return !profile.IsEqual(m_resolvedDeviceProfile);
+}
+
+bool CColorManager::CheckDeviceProfileChanged() {
+    if (!GetOptionB()) return false;
+    SetOptionB(false);
+    const CTransformLock lock(*this);
+    const CFileSpec input = m_settings[kProfileInput];
+    if (m_resolvedDeviceProfile.GetName().empty() || input.GetName() != kDeviceProfileKey ||
+        !DeviceProfileChanged()) {
+        return false;
+    }
+    // The setter has to see a change.
+    m_settings[kProfileInput].SetName("DeviceChanged");
+    return SetInputProfile(input);
+}
