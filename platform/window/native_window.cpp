@@ -340,6 +340,7 @@ void NativeWindow::SetWindowRect(const CRect& rect) {
 // The rectangle includes the desktop's frame, whose width may not be known before the window was shown.
 void NativeWindow::PlaceTopLevel(const QRect& outer) {
     const QMargins margins = NormalMargins();
+    m_keepsClient &= m_widget->size() == outer.size().shrunkBy(margins);
     m_wantedPlace = QRect();
     m_widget->setMinimumSize(0, 0);
     m_widget->setMaximumSize(QWIDGETSIZE_MAX, QWIDGETSIZE_MAX);
@@ -375,7 +376,19 @@ void NativeWindow::FitFrame() {
     if (margins.isNull() || m_reportedState != SIZE_RESTORED) return;
     FrameMargins() = m_margins = margins;
     const QRect wanted = std::exchange(m_wantedPlace, QRect());
-    if (wanted.isValid() && wanted != m_widget->frameGeometry()) SetWindowRect(FromQRect(wanted));
+    if (!wanted.isValid() || wanted == m_widget->frameGeometry()) return;
+    if (m_keepsClient) {
+        m_widget->move(wanted.topLeft());
+    } else {
+        SetWindowRect(FromQRect(wanted));
+    }
+}
+
+void NativeWindow::SetClientSize(CSize size) {
+    const QSize bars = m_widget->size() - ClientArea().size();
+    const QSize outer = (ToQSize(size) + bars).grownBy(NormalMargins());
+    SetWindowRect(CRect(GetWindowRect().TopLeft(), FromQSize(outer)));
+    m_keepsClient = true;
 }
 
 void NativeWindow::PlaceChanged() {

@@ -69,10 +69,12 @@ public:
     CPoint ToClient(QPoint inWidget) const;
     void SetWindowRect(const CRect& rect);  // in the parent's client area, or on the screen
     CRect GetWindowRect() const;            // on the screen
-    QMargins NormalMargins() const;         // what the desktop puts around it
-    CRect GetNormalRect() const;            // when neither maximized nor minimized
-    NativeWindow* Parent() const;           // null for a top-level window
-    std::vector<HWND> Children() const;     // in the order of their making
+    // For dialogs: their content counts, whatever frame the desktop puts around it.
+    void SetClientSize(CSize size);
+    QMargins NormalMargins() const;      // what the desktop puts around it
+    CRect GetNormalRect() const;         // when neither maximized nor minimized
+    NativeWindow* Parent() const;        // null for a top-level window
+    std::vector<HWND> Children() const;  // in the order of their making
     bool IsTopLevel() const { return !(m_style & WS_CHILD); }
     bool Show(int command);  // an SW_ code; answers whether it was visible
     void SetEnabled(bool enabled);
@@ -153,6 +155,7 @@ private:
     UINT m_reportedState = SIZE_RESTORED;
     QRect m_wantedPlace;  // of a top-level window with its frame, until the user changes it
     QMargins m_margins;   // the desktop's frame around it, once known
+    bool m_keepsClient = false;
     bool m_placing = false;
     bool m_created = false;
     bool m_destroying = false;

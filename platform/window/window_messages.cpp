@@ -1,16 +1,13 @@
 // How a message finds its function: the message map for private messages, commands and notifications, and one
 // virtual function of CWnd for each usual message.
 #include "platform/window/application.h"
+#include "platform/window/controls/notifications.h"
 #include "platform/window/desktop.h"
 #include "platform/window/dialogs/data_exchange.h"
 #include "platform/window/menu.h"
 #include "platform/window/native_window.h"
 
 namespace {
-
-// What buttons answer to; see the controls.
-constexpr UINT kGetCheck = 0x00F0;
-constexpr UINT kSetCheck = 0x00F1;
 
 struct HandledMessage {
     MSG message;
@@ -477,11 +474,11 @@ void CWnd::OnDropFiles(const DroppedFiles&) {
 // ---- Buttons by number
 
 void CWnd::CheckDlgButton(UINT id, UINT check) {
-    SendDlgItemMessage(id, kSetCheck, check);
+    SendDlgItemMessage(id, BM_SETCHECK, check);
 }
 
 UINT CWnd::IsDlgButtonChecked(UINT id) const {
-    return static_cast<UINT>(SendDlgItemMessage(id, kGetCheck));
+    return static_cast<UINT>(SendDlgItemMessage(id, BM_GETCHECK));
 }
 
 void CWnd::CheckRadioButton(UINT first, UINT last, UINT checked) {
@@ -503,7 +500,7 @@ void CCmdUI::SetCheck(int check) {
     if (m_pMenu)
         m_pMenu->CheckMenuItem(m_nIndex, MF_BYPOSITION | (check ? MF_CHECKED : MF_UNCHECKED));
     else if (m_pOther)
-        m_pOther->SendMessage(kSetCheck, static_cast<WPARAM>(check));
+        m_pOther->SendMessage(BM_SETCHECK, static_cast<WPARAM>(check));
 }
 
 void CCmdUI::SetRadio(bool on) {

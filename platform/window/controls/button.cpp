@@ -107,14 +107,10 @@ private:
             picture.icon.paint(&painter, picturePlace, Qt::AlignCenter,
                                isEnabled() ? QIcon::Normal : QIcon::Disabled);
         }
-        // A text that is wider than the button keeps its beginning.
-        const QRect labelPlace(content.left() + indent, place.top(),
-                               place.right() - content.left() - indent + 1, place.height());
-        const int vertically = alignment & (Qt::AlignVertical_Mask | Qt::TextWordWrap);
-        const int horizontally =
-            label.contains(u'\n') || m_native->m_style & BS_MULTILINE ? horizontal : Qt::AlignLeft;
-        const QRect linesPlace = horizontally == Qt::AlignLeft ? labelPlace : place.adjusted(indent, 0, 0, 0);
-        PaintLabel(painter, *this, linesPlace, vertically | horizontally, label, colour);
+        const int labelLeft = std::max(content.left(), place.left()) + indent;
+        const QRect labelPlace(labelLeft, place.top(),
+                               std::min(textPlace.width(), place.right() + 1 - labelLeft), place.height());
+        PaintLabel(painter, *this, labelPlace, alignment, label, colour);
         return content;
     }
 };
@@ -249,10 +245,10 @@ const NativeButton::Picture& NativeButton::CurrentPicture() const {
 }
 
 LRESULT NativeButton::Procedure(UINT message, WPARAM wParam, LPARAM lParam) {
-    if (message == WM_PAINT && IsOwnerDrawn()) {
-        DrawByProgram();
-        return 0;
-    }
+    if (message == BM_GETCHECK) return m_check;
+    if (message == BM_SETCHECK) return SetCheck(static_cast<int>(wParam)), 0;
+    if (message == BM_CLICK) return Widget().click(), 0;
+    if (message == WM_PAINT && IsOwnerDrawn()) return DrawByProgram(), 0;
     const LRESULT result = NativeWindow::Procedure(message, wParam, lParam);
     if (message == WM_SETFOCUS || message == WM_KILLFOCUS) {
         ShowDefaultButton(*Object());

@@ -297,9 +297,11 @@ int CComboBox::SetCurSel(int index) {
     if (!native) return CB_ERR;
     const bool exists = index >= 0 && index < GetCount();
     native->Select(exists ? index : -1);
-    // Qt leaves a typed text when the index stays the same.
-    if (native->Widget().isEditable())
-        native->Widget().setEditText(exists ? native->Widget().itemText(index) : QString());
+    if (QLineEdit* edit = native->Widget().lineEdit()) {
+        // Qt leaves a typed text when the index stays the same.
+        edit->setText(exists ? native->Widget().itemText(index) : QString());
+        edit->setCursorPosition(0);
+    }
     return exists ? index : CB_ERR;
 }
 

@@ -6,6 +6,11 @@
 
 #include "platform/window/message.h"
 
+// Messages that buttons answer to, for those who do not know the class: what CButton's functions do.
+constexpr UINT BM_GETCHECK = 0x00F0;
+constexpr UINT BM_SETCHECK = 0x00F1;
+constexpr UINT BM_CLICK = 0x00F5;
+
 // Buttons (WM_COMMAND)
 constexpr UINT BN_CLICKED = 0;
 constexpr UINT BN_DOUBLECLICKED = 5;  // only with BS_NOTIFY, and from radio and owner-drawn buttons

@@ -51,8 +51,9 @@ template <typename Number>
 bool ReadNumber(CString text, Number& number) {
     text.Trim();
     if (text.GetLength() > 1 && text[0] == '+') text = text.Mid(1);
-    const char* end = text + text.GetLength();
-    const auto result = std::from_chars(static_cast<const char*>(text), end, number);
+    const std::string& digits = text.String();
+    const char* end = digits.data() + digits.size();
+    const auto result = std::from_chars(digits.data(), end, number);
     return result.ec == std::errc() && result.ptr == end;
 }
 

@@ -5,6 +5,7 @@
 #include "platform/window/dialogs/dialog_keys.h"
 #include "platform/window/dialogs/dialog_window.h"
 #include "platform/window/menu.h"
+#include "platform/window/native_window.h"
 #include "platform/window/resources.h"
 
 CDialog::CDialog() = default;
@@ -36,7 +37,9 @@ bool CDialog::Make(const DialogTemplate& dialog, CWnd* parent) {
     if (!MakeDialogWindow(dialog, *this, parent)) return false;
     if (dialog.menu) {
         m_menu = std::make_unique<CMenu>();
+        const CSize client = GetClientRect().Size();
         if (m_menu->LoadMenu(dialog.menu)) SetMenu(m_menu.get());
+        NativeWindow::Find(this)->SetClientSize(client);
     }
     const HWND handle = m_hWnd;
     const CPoint corner = GetWindowRect().TopLeft();

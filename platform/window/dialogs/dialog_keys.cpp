@@ -51,15 +51,21 @@ bool IsPushButton(const CWnd* control) {
     return button && (button->Type() == BS_PUSHBUTTON || button->Type() == BS_DEFPUSHBUTTON);
 }
 
-// Tab goes to the chosen radio button of a group and leaves out the others.
-bool IsLeftToArrows(CWnd& control) {
-    const NativeButton* button = ToButton(&control);
-    if (!button || !button->IsRadio() || button->m_check) return false;
-    return std::ranges::any_of(GetControlGroup(control), [](const CWnd* sibling) {
-        const NativeButton* other = ToButton(sibling);
-        return other && other->IsRadio() && other->m_check && sibling->IsWindowEnabled() &&
-               sibling->IsWindowVisible();
+// Tab goes to the chosen radio button of a group, or to the first one; arrows reach the others.
+bool IsRadioStop(CWnd& control) {
+    if (ToButton(&control)->m_check) return true;
+    std::vector<CWnd*> group = GetControlGroup(control);
+    std::erase_if(group, [](const CWnd* sibling) {
+        return !ToButton(sibling) || !ToButton(sibling)->IsRadio() || !sibling->IsWindowEnabled() ||
+               !sibling->IsWindowVisible();
     });
+    return group.front() == &control &&
+           std::ranges::none_of(group, [](const CWnd* sibling) { return ToButton(sibling)->m_check != 0; });
+}
+
+bool IsTabStop(CWnd& control) {
+    const NativeButton* button = ToButton(&control);
+    return button && button->IsRadio() ? IsRadioStop(control) : (control.GetStyle() & WS_TABSTOP) != 0;
 }
 
 void SendCommand(CWnd& dialog, UINT id) {
@@ -139,8 +145,7 @@ bool PressMnemonic(CWnd& dialog, CWnd* focus, char32_t letter) {
 
 std::vector<CWnd*> GetTabStops(const CWnd& dialog) {
     std::vector<CWnd*> stops = GetUsableControls(dialog);
-    std::erase_if(
-        stops, [](CWnd* control) { return !(control->GetStyle() & WS_TABSTOP) || IsLeftToArrows(*control); });
+    std::erase_if(stops, [](CWnd* control) { return !IsTabStop(*control); });
     return stops;
 }
 

@@ -41,15 +41,6 @@ void MakeTemplateControl(const ControlTemplate& control, CWnd& dialog, CFont* fo
     }
 }
 
-// The template counts the client area. How wide the desktop's frame and a menu bar are shows in what is
-// missing.
-void GiveClientSize(NativeWindow& window, CSize size) {
-    const CPoint corner = window.GetWindowRect().TopLeft();
-    window.SetWindowRect(CRect(corner, size));
-    const CSize missing = size - FromQSize(window.ClientArea().size());
-    if (missing != CSize()) window.SetWindowRect(CRect(corner, size + missing));
-}
-
 }  // namespace
 
 NativeWindow* MakeControlWindow(CREATESTRUCT& create, CFont* font) {
@@ -74,7 +65,7 @@ bool MakeDialogWindow(const DialogTemplate& dialog, CWnd& object, CWnd* parent) 
     if (!window) return false;
     CFont* font = FindFont(dialog.fontName, dialog.fontSize);
     window->Send(WM_SETFONT, reinterpret_cast<WPARAM>(font));
-    if (!isChild) GiveClientSize(*window, place.Size());
+    if (!isChild) window->SetClientSize(place.Size());
     for (const ControlTemplate& control : dialog.controls)
         MakeTemplateControl(control, object, font);
     return object.m_hWnd != nullptr;

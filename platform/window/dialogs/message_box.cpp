@@ -12,6 +12,7 @@
 #include "platform/window/desktop.h"
 #include "platform/window/dialogs/dialog.h"
 #include "platform/window/message_queue.h"
+#include "platform/window/native_window.h"
 #include "platform/window/qt_convert.h"
 #include "platform/window/resources.h"
 
@@ -32,6 +33,12 @@ const std::vector<ButtonText>& GetButtons(UINT type) {
     };
     const UINT kind = type & MB_TYPEMASK;
     return buttons[kind < std::size(buttons) ? kind : 0];
+}
+
+// Every answer but OK and Cancel has its letter.
+CString GetLabel(const ButtonText& button) {
+    const CString label = GetResourceString(button.textId, button.text);
+    return button.textId && label.Find('&') < 0 ? '&' + label : label;
 }
 
 HICON GetStandardIcon(UINT type) {
@@ -72,8 +79,7 @@ public:
             std::min<std::size_t>((request.type & MB_DEFMASK) >> 8, buttons.size() - 1);
         for (const ButtonText& button : buttons) {
             const bool isDefault = &button == &buttons[standard];
-            AddControl(static_cast<int>(button.id), "Button",
-                       GetResourceString(button.textId, button.text).String(),
+            AddControl(static_cast<int>(button.id), "Button", GetLabel(button).String(),
                        WS_TABSTOP | (isDefault ? BS_DEFPUSHBUTTON : BS_PUSHBUTTON));
         }
         InitModalIndirect(m_layout, request.owner);

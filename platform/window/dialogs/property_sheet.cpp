@@ -3,6 +3,7 @@
 #include "platform/window/application.h"
 #include "platform/window/controls/notifications.h"
 #include "platform/window/dialogs/dialog_window.h"
+#include "platform/window/native_window.h"
 #include "platform/window/resources.h"
 
 namespace {
@@ -177,8 +178,7 @@ bool CPropertySheet::MakeWindow(CWnd* parent, std::uint32_t style, std::uint32_t
         MakeButtons(client);
         client.cy += buttonSize.cy + margin;
     }
-    const CSize frame = GetWindowRect().Size() - GetClientRect().Size();
-    SetWindowPos(nullptr, 0, 0, client.cx + frame.cx, client.cy + frame.cy, SWP_NOMOVE | SWP_NOZORDER);
+    NativeWindow::Find(this)->SetClientSize(client);
     m_active = -1;
     SetActivePage(std::clamp(m_firstPage, 0, std::max(GetPageCount() - 1, 0)));
     OnInitDialog();
