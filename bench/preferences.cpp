@@ -2,21 +2,21 @@
 
 #include <benchmark/benchmark.h>
 
-#include <filesystem>
+#include <cstdlib>
 
 #include "Win/Cross/Source/preferences_pc.h"
 #include "platform/base/file_system.h"
 #include "tests/platform/base/temporary_folder.h"
-#include "tests/support/engine/application_stand_in.h"
 
 namespace {
 
+// A user of our own, whose settings lie in a temporary folder.
 class Settings {
 public:
     Settings() {
+        setenv("HOME", m_folder.Host("").c_str(), 1);
+        setenv("XDG_CONFIG_HOME", m_folder.Host("config").c_str(), 1);
         CFileSpec::SetPathSeparator('\\');
-        GetApplicationStandIn().settingsFolder.SetPath(m_folder.Program("").String());
-        GetApplicationStandIn().applicationFolder.SetPath(m_folder.Program("").String());
         CPreferencesPC().SavePreferences();
     }
 
@@ -24,8 +24,12 @@ private:
     TemporaryFolder m_folder;
 };
 
+void UseSettings() {
+    static const Settings settings;
+}
+
 void Load(benchmark::State& state) {
-    const Settings settings;
+    UseSettings();
     const bool keyed = state.range(0) != 0;
     if (!keyed) DeleteFile(CPreferencesPC::GetPrefPath(true));
     for (auto step : state) {
@@ -36,7 +40,7 @@ void Load(benchmark::State& state) {
 BENCHMARK(Load)->ArgName("keyed")->Arg(1)->Arg(0)->Unit(benchmark::kMicrosecond);
 
 void Save(benchmark::State& state) {
-    const Settings settings;
+    UseSettings();
     CPreferencesPC preferences;
     for (auto step : state)
         benchmark::DoNotOptimize(preferences.SavePreferences());
