@@ -34,7 +34,7 @@ public:
     // What ReadLine answers behind the last line. The source has ended the scan by then.
     static constexpr std::int16_t kEndOfImage = -1;
 
-    // Answers a status, 0 for a scan that runs. A preview passes its specification and asks for the whole
+    // Answers a status, 0 for a scan that runs. A preview passes its size and asks for the whole
     // area (frameMode). With `reducedImage` a small copy of the whole picture, `reducedWidth` pixels wide, is
     // written there on the way. Unscaled lines come as the source reads them, with a border around the crop.
     virtual std::int16_t StartScan(CImageDescription* description, bool frameMode, CProgress* progress,
