@@ -1,6 +1,7 @@
-# module(FOLDER [USES folder...] [LIBRARIES library...] [TEST_LIBRARIES library...])
+# module(FOLDER [USES folder...] [BESIDE folder...] [LIBRARIES library...] [TEST_LIBRARIES library...])
 #
-# Makes the static library of one folder, and the test program of tests/FOLDER where there is one.
+# Makes the static library of one folder, and the test program of tests/FOLDER where there is one. Folders
+# that stand BESIDE each other may include each other's headers; all must be modules.
 # Includes are written from the root ("engine/foundation/stream.h"). The include path is a folder of
 # links to just those folders that the module may see, so an include of anything else does not compile.
 
@@ -33,15 +34,21 @@ function(refuse_relative_includes)
 endfunction()
 
 function(module folder)
-    cmake_parse_arguments(MODULE "" "" "USES;LIBRARIES;TEST_LIBRARIES" ${ARGN})
+    cmake_parse_arguments(MODULE "" "" "USES;BESIDE;LIBRARIES;TEST_LIBRARIES" ${ARGN})
     string(REPLACE "/" "_" target ${folder})
 
     file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${folder}/*.cpp)
     file(GLOB_RECURSE headers CONFIGURE_DEPENDS ${folder}/*.h)
     refuse_relative_includes(${sources} ${headers})
 
-    set(visible ${folder})
+    set(visible ${folder} ${MODULE_BESIDE})
     set(used_targets "")
+    foreach(neighbour ${MODULE_BESIDE})
+        if(NOT neighbour STREQUAL folder)
+            string(REPLACE "/" "_" neighbour_target ${neighbour})
+            list(APPEND used_targets ${neighbour_target})
+        endif()
+    endforeach()
     foreach(used ${MODULE_USES})
         string(REPLACE "/" "_" used_target ${used})
         get_property(seen GLOBAL PROPERTY VISIBLE_${used_target})

@@ -1,5 +1,32 @@
 # What leaves the build as a program or a shared library, and the measurements in bench/.
 
+# The whole application in one library, in the folder DLLS of the program's folder. Nothing but its five entry
+# points can be seen from outside.
+add_library(liblumivista SHARED $<TARGET_OBJECTS:Win_Source_shell>)
+target_link_libraries(liblumivista PRIVATE Win_Source_shell)
+target_link_options(liblumivista PRIVATE -Wl,--version-script=${CMAKE_SOURCE_DIR}/launcher/exports.map)
+set_target_properties(liblumivista PROPERTIES
+    PREFIX "" OUTPUT_NAME LumiVista LINKER_LANGUAGE CXX LINK_DEPENDS ${CMAKE_SOURCE_DIR}/launcher/exports.map
+    LIBRARY_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/DLLS)
+
+# The program looks for these beside itself; some are empty until there is something to ship in them.
+foreach(folder Colormaps ShellHandlers Misc Firmware Plugins Settings Profiles Language)
+    file(MAKE_DIRECTORY ${CMAKE_BINARY_DIR}/${folder})
+endforeach()
+
+add_library(launcher STATIC launcher/run_lumivista.cpp)
+target_include_directories(launcher PUBLIC ${CMAKE_SOURCE_DIR})
+target_link_libraries(launcher PRIVATE ${CMAKE_DL_LIBS})
+add_executable(lumivista launcher/main.cpp)
+target_link_libraries(lumivista PRIVATE launcher)
+add_dependencies(lumivista liblumivista program_folder)
+
+# These run the whole program.
+file(GLOB tests CONFIGURE_DEPENDS tests/launcher/*.cpp)
+test_program(launcher_tests tests/launcher "${tests}" launcher launcher "Qt6::Widgets;Qt6::Test")
+add_dependencies(launcher_tests lumivista)
+target_compile_definitions(launcher_tests PRIVATE PROGRAM_FOLDER="${CMAKE_BINARY_DIR}")
+
 find_package(benchmark QUIET)
 # The peer that filters are measured beside.
 find_path(OPENCV_INCLUDE_DIR opencv2/imgproc.hpp PATH_SUFFIXES opencv4)

@@ -287,7 +287,8 @@ int CDC::GetDeviceCaps(int capability) const {
         case VERTSIZE:
             return static_cast<int>(size.height() * millimetresPerPixel);
         case BITSPIXEL:
-            return 32;
+            // Screens of 24 bits use 32 for each pixel.
+            return screen && screen->depth() < 24 ? screen->depth() : 32;
         case PLANES:
             return 1;
         case LOGPIXELSX:

@@ -1,0 +1,65 @@
+#include "Win/Source/preview/preview_window.h"
+
+#include "Win/Cross/Source/special_folders.h"
+#include "Win/Source/shell/app.h"
+#include "Win/Source/shell/main_frame.h"
+#include "engine/foundation/application_services.h"
+
+namespace {
+
+constexpr UINT kFormTemplate = 113;
+constexpr std::uintptr_t kIdleTimer = 6666;
+constexpr UINT kIdleMilliseconds = 250;
+
+}  // namespace
+
+CPreviewWindow::CPreviewWindow() : CFormView(kFormTemplate) {
+    if (CApp* app = GetApp(); app && app->m_pMainFrame) app->m_pMainFrame->m_PreviewWindow = this;
+}
+
+CPreviewWindow::~CPreviewWindow() {
+    if (CApp* app = GetApp(); app && app->GetPreviewWindow() == this) {
+        StopTimer();
+        app->m_pMainFrame->m_PreviewWindow = nullptr;
+    }
+}
+
+void CPreviewWindow::SetupDevices() {
+    SetMainWindowTitle("");
+    GetApp()->m_pMainFrame->LayoutStatusPanes();
+    StartTimer();
+}
+
+void CPreviewWindow::StartTimer() {
+    GetApp()->m_nPreviewTimer = static_cast<int>(SetTimer(kIdleTimer, kIdleMilliseconds));
+}
+
+void CPreviewWindow::StopTimer() {
+    CApp* app = GetApp();
+    if (app->m_nPreviewTimer == -1) return;
+    KillTimer(kIdleTimer);
+    app->m_nPreviewTimer = -1;
+}
+
+void CPreviewWindow::OnTimer(std::uintptr_t id) {
+    CApp* app = GetApp();
+    if (id == kIdleTimer && !IsAppQuitting()) {
+        app->OnIdle(0);
+        if (app->m_bExitPending && app->m_nIdleDepth == 0) {
+            app->m_bExitPending = false;
+            app->m_pMainFrame->PostMessage(WM_COMMAND, ID_APP_EXIT);
+            return;
+        }
+    }
+    CFormView::OnTimer(id);
+}
+
+void CPreviewWindow::SetMainWindowTitle(const CString& text) {
+    CString title = GetProductName();
+    if (text == "*temp*" || text.Find("\\*temp*") >= 0)
+        title += CString(" - ") + GetLocalizedString("Preview", 41753);
+    else if (!text.IsEmpty())
+        title += " - " + text;
+    CWnd* mainWindow = AfxGetMainWnd();
+    if (mainWindow && mainWindow->GetWindowText() != title) mainWindow->SetWindowText(title);
+}

@@ -1,0 +1,71 @@
+#include "Win/Source/shell/app.h"
+
+#include "Win/Cross/Source/main_windows.h"
+#include "Win/Cross/Source/stream_factory_pc.h"
+#include "Win/Source/framework/processor.h"
+#include "Win/Source/preview/preview_window.h"
+#include "Win/Source/shell/main_frame.h"
+#include "engine/foundation/application_services.h"
+
+CApp* GetApp() {
+    return dynamic_cast<CApp*>(AfxGetApp());
+}
+
+static MainWindows GetMainWindows() {
+    const CApp* app = GetApp();
+    return app ? MainWindows{.previewForm = app->GetPreviewWindow(), .mainFrame = app->GetMainFrame()}
+               : MainWindows();
+}
+
+CApp::CApp() {
+    SetMainWindowsSource(GetMainWindows);
+}
+
+CApp::~CApp() {
+    // Whoever left without ExitInstance has nothing to save, and what the preferences use may be gone.
+    static_cast<void>(m_pPreferences.release());
+}
+
+bool CApp::InitInstance() {
+    if (!CWinApp::InitInstance()) return false;
+    m_bInitialised = true;
+    GetCPUVectorBytes();
+    return true;
+}
+
+int CApp::Run() {
+    return StartUp() ? CWinApp::Run() : 1;
+}
+
+bool CApp::OnIdle(long count) {
+    ++m_nIdleDepth;
+    const bool more = CWinApp::OnIdle(count);
+    if (m_nIdleDepth > 0) --m_nIdleDepth;
+    return more;
+}
+
+CPreviewWindow* CApp::GetPreviewWindow() const {
+    return m_pMainFrame ? m_pMainFrame->m_PreviewWindow : nullptr;
+}
+
+bool CApp::IsCameraMode() const {
+    const CPreviewWindow* previewWindow = GetPreviewWindow();
+    return previewWindow && previewWindow->IsCameraMode();
+}
+
+CString CApp::GetVersionText() const {
+    return m_pVersionInfo ? m_pVersionInfo->m_productVersion : CString();
+}
+
+const MessageMap& CApp::GetMessageMap() const {
+    static const MessageMap map(CWinApp::GetMessageMap(), {
+                                                              On::Command(ID_APP_EXIT, &CApp::OnExit),
+                                                              On::ThreadMessage(kMessageRenameDamagedFiles,
+                                                                                &CApp::OnRenameDamagedFiles),
+                                                          });
+    return map;
+}
+
+void CApp::OnRenameDamagedFiles() {
+    if (auto* factory = dynamic_cast<CStreamFactoryPC*>(gStreamFactory)) factory->RenameDamagedFiles();
+}

@@ -1,0 +1,85 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+
+#include "Win/Cross/Source/file_version_info.h"
+#include "Win/Cross/Source/preferences_pc.h"
+#include "platform/window/application.h"
+#include "platform/window/window.h"
+
+class CMainFrame;
+class CPreviewWindow;
+
+// The application object. There is one, a global object of the library, and all windows reach each other
+// through it. The desktop side begins and ends inside Run, so nothing of it may be a member by value.
+//
+// The program's folders and its quitting flag are in Win/Source/framework/application_state.h.
+class CApp : public CWinApp {
+public:
+    CApp();
+    ~CApp() override;
+
+    bool InitInstance() override;
+    // The whole program: start-up, message loop, end. 1 when start-up fails.
+    int Run() override;
+    bool OnIdle(long count) override;
+    int ExitInstance() override;
+    bool SaveAllModified() override;
+
+    // Ends what still works and sets the quitting flag. Acts once.
+    void DoAppExitStuff();
+    // The version of the running program, as "1.0.0".
+    CString GetVersionText() const;
+
+    // Both null while there is no main window.
+    CMainFrame* GetMainFrame() const { return m_pMainFrame; }
+    CPreviewWindow* GetPreviewWindow() const;
+    bool IsCameraMode() const;
+    CPreferencesPC* GetPreferences() const { return m_pPreferences.get(); }
+
+    CMainFrame* m_pMainFrame = nullptr;
+    // The preview window's timer, -1 while it doesn't run.
+    int m_nPreviewTimer = -1;
+    // An idle handler runs now: an exit has to wait for its end, and the preview window's timer asks again.
+    int m_nIdleDepth = 0;
+    bool m_bExitPending = false;
+
+    // The clipboard's name for images of this program; 0 without drag and drop.
+    UINT m_cfClipboardFormat = 0;
+
+protected:
+    const MessageMap& GetMessageMap() const override;
+
+private:
+    bool StartUp();
+    void PrepareFoldersAndTexts();
+    void PrepareLog();
+    void ReadVersionInfo();
+    bool MakeProgram();
+    void InitPreferences();
+    bool MakeMainWindow();
+    void CheckRequiredFolders();
+
+    // The main window's place, in the registry from one run to the next.
+    void LoadMainWindowPlacement();
+    void ApplyMainWindowPlacement();
+
+    void WriteApplicationVersion();
+    void FreeObjects();
+
+    void OnExit();
+    void OnRenameDamagedFiles();
+
+    bool m_bInitialised = false;
+    // Ctrl was held when the program began.
+    bool m_startDiagnostics = false;
+    bool m_exitDone = false;
+    std::unique_ptr<CFileVersionInfo> m_pVersionInfo;
+    std::unique_ptr<CPreferencesPC> m_pPreferences;
+    WINDOWPLACEMENT m_MainWinPos;
+    bool m_hasMainWinPos = false;
+};
+
+// Null in programs without it, such as some tests.
+CApp* GetApp();

@@ -1,0 +1,84 @@
+// How the program ends: the Exit command or the closed main window ends what still works and sets the
+// quitting flag, then the message loop ends, and ExitInstance frees what start-up made.
+#include "Win/Cross/Source/debug_log.h"
+#include "Win/Cross/Source/ini_file.h"
+#include "Win/Cross/Source/message_factory_pc.h"
+#include "Win/Cross/Source/stream_factory_pc.h"
+#include "Win/Cross/Source/thread_manager.h"
+#include "Win/Source/framework/application_state.h"
+#include "Win/Source/framework/text_functions.h"
+#include "Win/Source/preview/preview_window.h"
+#include "Win/Source/shell/app.h"
+#include "Win/Source/shell/main_frame.h"
+#include "Win/Source/shell/single_instance.h"
+#include "platform/window/desktop.h"
+
+static constexpr std::uint32_t kExitLogLevel = 4;
+
+void CApp::OnExit() {
+    // An idle handler that runs further down would find its windows gone.
+    if (m_nIdleDepth != 0) {
+        m_bExitPending = true;
+        return;
+    }
+    const CWaitCursor wait;
+    if (CPreviewWindow* previewWindow = GetPreviewWindow()) previewWindow->StopTimer();
+    DoAppExitStuff();
+    if (m_pMainFrame) {
+        m_pMainFrame->m_bCloseRequested = true;
+        m_pMainFrame->SendMessage(WM_CLOSE);
+    }
+    PostQuitMessage(0);
+}
+
+void CApp::DoAppExitStuff() {
+    if (IsAppQuitting()) return;
+    if (CPreviewWindow* previewWindow = GetPreviewWindow()) previewWindow->StopTimer();
+    DebugLog(kExitLogLevel, "1.CApp::DoAppExitStuff");
+    SetAppQuitting();
+    CThreadManager::Get().StopAllThreads();
+    DebugLog(kExitLogLevel, "6.CApp::DoAppExitStuff");
+}
+
+void CApp::WriteApplicationVersion() {
+    if (GetVersionText().IsEmpty() || !m_pPreferences) return;
+    LTCIniFile file(CPreferencesPC::GetUserLinksIniPath().String());
+    if (file.Load()) file.SetString("kApplicationVersionSection", "kApplicationVersionKey", GetVersionText());
+}
+
+int CApp::ExitInstance() {
+    const bool wasPrepared = IsAppQuitting();
+    if (CPreviewWindow* previewWindow = GetPreviewWindow()) previewWindow->StopTimer();
+    WriteApplicationVersion();
+    if (std::exchange(m_exitDone, true)) return 0;
+    DebugLog(kExitLogLevel, "ENTER ExitInstance");
+    DebugLog(kExitLogLevel, "1.ExitInstance");
+    DebugLog(kExitLogLevel, "2.ExitInstance");
+    SetAppQuitting();
+    const bool allStopped = CThreadManager::Get().StopAllThreads();
+    if (wasPrepared && m_pPreferences) {
+        DebugLog(kExitLogLevel, "4.ExitInstance");
+        m_pPreferences->SavePreferences();
+    }
+    const int exitCode = CWinApp::ExitInstance();
+    // A worker that doesn't end may still use any of the objects.
+    if (!allStopped) ExitProcess(exitCode);
+    if (wasPrepared) FreeObjects();
+    return exitCode;
+}
+
+void CApp::FreeObjects() {
+    DebugLog(kExitLogLevel, "5.ExitInstance");
+    m_pVersionInfo.reset();
+    m_pPreferences.reset();
+    DebugLog(kExitLogLevel, "25.ExitInstance");
+    DestroyMessageFactory();
+    DebugLog(kExitLogLevel, "27.ExitInstance");
+    ReleaseStreamFactory();
+    DebugLog(kExitLogLevel, "28.ExitInstance");
+    ReleaseSingleInstance();
+    DebugLog(kExitLogLevel, "*Date:%s********", static_cast<const char*>(GetDateTimeText()));
+    DebugLog(kExitLogLevel, "*LUMIVISTA SHUTDOWN EXIT ExitInstance*");
+    DebugLog(kExitLogLevel, "**************************************\n");
+    FreeDebugOptions();
+}

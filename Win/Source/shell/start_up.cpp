@@ -1,0 +1,167 @@
+// How the program starts. Each step needs what the steps before it made.
+#include "Win/Cross/Source/debug_log.h"
+#include "Win/Cross/Source/message_boxes.h"
+#include "Win/Cross/Source/message_factory_pc.h"
+#include "Win/Cross/Source/path_functions.h"
+#include "Win/Cross/Source/special_folders.h"
+#include "Win/Cross/Source/stream_factory_pc.h"
+#include "Win/Cross/Source/window_helpers.h"
+#include "Win/Source/framework/application_state.h"
+#include "Win/Source/framework/text_functions.h"
+#include "Win/Source/preview/preview_window.h"
+#include "Win/Source/shell/app.h"
+#include "Win/Source/shell/child_frame.h"
+#include "Win/Source/shell/device_notices.h"
+#include "Win/Source/shell/doc.h"
+#include "Win/Source/shell/main_frame.h"
+#include "Win/Source/shell/single_instance.h"
+#include "Win/Source/shell/start_up_checks.h"
+#include "engine/foundation/constants.h"
+#include "engine/imagemodel/frame_manager.h"
+#include "platform/base/path.h"
+
+namespace {
+
+constexpr std::uint32_t kStartLogLevel = 4;
+constexpr UINT kMainFrameId = 111;
+constexpr std::int32_t kSmallIcon = 110;
+
+// What start-up leaves out as long as it isn't written: one line in the place where it belongs.
+void NotBuiltYet(const char* step) {
+    DebugLog(kStartLogLevel, "Start-up goes on without: %s", step);
+}
+
+void ShowStep(std::int32_t textId, const char* defaultText) {
+    ShowStartupStatus(GetLocalizedString(defaultText, textId));
+}
+
+}  // namespace
+
+bool CApp::StartUp() {
+    if (!m_bInitialised) return true;
+    StartWindowSystem();
+    m_startDiagnostics = IsControlKeyDown();
+    PrepareFoldersAndTexts();
+    PrepareLog();
+    if (!CheckColorDepth()) {
+        DebugLog(kStartLogLevel, "Wrong monitor depth");
+        return false;
+    }
+    {
+        const CDeviceNoticeLock noDeviceNotices;
+        if (!MakeProgram()) return false;
+    }
+    NotBuiltYet("the browser's locations and the folder of the order system");
+    CheckRequiredFolders();
+    m_pMainFrame->BringWindowToTop();
+    m_pMainFrame->SetForegroundWindow();
+    return true;
+}
+
+void CApp::PrepareFoldersAndTexts() {
+    m_strAppName = GetProductName();
+    SetRegistryKey("Korvelunde");
+    CFileSpec::SetPathSeparator('\\');
+    // Some of what follows asks for the debug options.
+    SetDebugIniPath((GetSettingsFolder() + kDebugIniFileName).String());
+    CreateStreamFactory();
+    SetLanguageFolder();
+    CreateMessageFactory();
+    NotBuiltYet("the crash handler");
+    NotBuiltYet("the camera preferences");
+}
+
+void CApp::PrepareLog() {
+    const DebugOptions& options = *GetDebugOptions();
+    DebugLog(kStartLogLevel, "*Date:%s**********", static_cast<const char*>(GetDateTimeText()));
+    DebugLog(kStartLogLevel, "*LUMIVISTA STARTUP - ENTRY InitInstance*");
+    DebugLog(kStartLogLevel, "****************************************\n");
+    if (!options.LogEvent) return;
+    NotBuiltYet("the reports on hardware and memory");
+    SetDebugLevelMask(options.DebugMessageLevels);
+    NotBuiltYet("the debug console");
+}
+
+// Until the device search has ended.
+bool CApp::MakeProgram() {
+    if (!CheckSingleInstance()) {
+        DebugLog(kStartLogLevel, "More that one instant of QZ running!");
+        return false;
+    }
+    ReadVersionInfo();
+    CheckMemory(GetVersionText());
+    NotBuiltYet("the splash window");
+    NotBuiltYet("the marker files of the service mode");
+
+    ShowStep(41575, "Initialize preferences...");
+    SetCurrentFolder(GetApplicationFolder());
+    InitPreferences();
+    LoadMainWindowPlacement();
+    NotBuiltYet("the language presets and the kind of device access");
+    ShowStep(41876, "Registering LumiVista components...");
+    NotBuiltYet("the registration of file types");
+
+    ShowStep(44172, "Setting up LumiVista userinterface...");
+    if (!InitApplication() || !MakeMainWindow()) return false;
+    ShowStep(41576, "Initialize tools...");
+    NotBuiltYet("the tool manager and the tool windows");
+    NotBuiltYet("the preloaded libraries");
+
+    ShowStep(41578, "Initialize LumiVista window...");
+    GetPreviewWindow()->SetupDevices();
+    ShowStartupStatus("");
+    NotBuiltYet("the debug windows, the browser window and the service menu");
+    NotBuiltYet("the thread that watches the device's colour profile");
+    return true;
+}
+
+void CApp::ReadVersionInfo() {
+    m_pVersionInfo = std::make_unique<CFileVersionInfo>();
+    const CString program = GetApplicationFolder() + GetProductName() + ".exe";
+    m_pVersionInfo->Read(PathExists(program) ? program : GetProgramModulePath(), 1033, 1200);
+}
+
+void CApp::InitPreferences() {
+    // The preferences save the frames too.
+    GetFrameManager();
+    m_pPreferences = std::make_unique<CPreferencesPC>();
+    NotBuiltYet("the stored frames and the installer's scratch folder");
+    NotBuiltYet("the colour manager and the image data");
+    NotBuiltYet("the plug-in's installation and the report of a crash");
+}
+
+bool CApp::MakeMainWindow() {
+    auto* documentTemplate = new CMultiDocTemplate(
+        kMainFrameId, RuntimeClass<CDoc>(), RuntimeClass<CChildFrame>(), RuntimeClass<CPreviewWindow>());
+    AddDocTemplate(documentTemplate);
+    // Deletes itself with its window.
+    auto* mainFrame = new CMainFrame;
+    if (!mainFrame->LoadFrame(kMainFrameId)) return false;
+    m_pMainFrame = mainFrame;
+    m_pMainWnd = mainFrame;
+    mainFrame->SetIcon(LoadIcon(kSmallIcon), false);
+    documentTemplate->m_pMenuShared = mainFrame->BuildMainMenu();
+    mainFrame->m_hMenuDefault = documentTemplate->m_pMenuShared;
+    mainFrame->MDISetMenu(mainFrame->m_hMenuDefault);
+    NotBuiltYet("files dropped on the main window");
+    OnFileNew();
+    if (!GetPreviewWindow()) return false;
+    ApplyMainWindowPlacement();
+    return true;
+}
+
+void CApp::CheckRequiredFolders() {
+    CString missing;
+    for (const char* name : {"Colormaps", "DLLS", "ShellHandlers", "Misc", "Firmware", "Plugins", "Settings",
+                             "Profiles", "Language"}) {
+        const CString folder = GetApplicationFolder() + name;
+        if (!PathExists(folder, true)) missing += folder + "\n";
+    }
+    if (missing.IsEmpty()) return;
+    const CString warning = GetLocalizedString(
+        "WARNING!\n\nFollowing subfolder(s) is/are missing (or renamed) in the application folder.\nThis "
+        "could "
+        "prevent the application to work properly:",
+        46063);
+    ShowMessageBox(warning + "\n\n" + missing, MB_ICONWARNING);
+}

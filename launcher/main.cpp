@@ -1,0 +1,9 @@
+// Starts LumiVista. The program itself is a library in the folder DLLS beside this one.
+#include <filesystem>
+
+#include "launcher/run_lumivista.h"
+
+int main(int argc, char** argv) {
+    const std::filesystem::path folder = std::filesystem::read_symlink("/proc/self/exe").parent_path();
+    return RunLumiVista(folder / "DLLS" / "LumiVista.so", argc > 1 ? argv[1] : nullptr);
+}

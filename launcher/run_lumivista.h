@@ -1,0 +1,7 @@
+#pragma once
+
+#include <string>
+
+// Loads the program's library and runs it on this thread, with a file to open or null. Answers the program's
+// exit code.
+int RunLumiVista(const std::string& libraryPath, const char* fileToOpen);

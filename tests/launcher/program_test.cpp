@@ -1,0 +1,158 @@
+// Runs the whole program, each time in a process of its own, and uses it as a person would.
+#include <gmock/gmock.h>
+
+#include <unistd.h>
+
+#include <QApplication>
+#include <QMenuBar>
+#include <QProcess>
+#include <QTemporaryDir>
+#include <QTest>
+#include <QTimer>
+#include <fstream>
+#include <functional>
+
+#include "launcher/run_lumivista.h"
+
+namespace {
+
+const std::string kProgramFolder = PROGRAM_FOLDER;
+constexpr int kTestFailed = 99;
+
+using UserAction = std::function<void(QWidget& mainWindow)>;
+UserAction s_userAction;
+
+QWidget* FindMainWindow() {
+    for (QWidget* window : QApplication::topLevelWidgets())
+        if (window->isVisible() && window->findChild<QMenuBar*>()) return window;
+    return nullptr;
+}
+
+// The program makes the Qt application: this is called when it has.
+void WaitForMainWindow() {
+    auto* timer = new QTimer(qApp);
+    QObject::connect(timer, &QTimer::timeout, [timer] {
+        QWidget* mainWindow = FindMainWindow();
+        if (!mainWindow) return;
+        timer->stop();
+        s_userAction(*mainWindow);
+    });
+    timer->start(10);
+}
+Q_COREAPP_STARTUP_FUNCTION(WaitForMainWindow)
+
+void PressCtrlQ(QWidget& mainWindow) {
+    QTest::keyClick(&mainWindow, Qt::Key_Q, Qt::ControlModifier);
+}
+
+void ChooseFileExit(QWidget& mainWindow) {
+    QMenu* file = mainWindow.findChild<QMenuBar*>()->actions().front()->menu();
+    file->popup({0, 0});
+    file->actions().back()->trigger();
+    file->close();
+}
+
+void CloseMainWindow(QWidget& mainWindow) {
+    mainWindow.close();
+}
+
+class ProgramTest : public testing::Test {
+protected:
+    void SetUp() override {
+        testing::FLAGS_gtest_death_test_style = "threadsafe";
+        // The processes that run the program find it in the environment.
+        if (qEnvironmentVariableIsSet("LUMIVISTA_TEST_HOME")) return;
+        const QByteArray home = m_home.path().toUtf8();
+        for (const char* variable : {"LUMIVISTA_TEST_HOME", "HOME", "XDG_RUNTIME_DIR"})
+            qputenv(variable, home);
+        for (const char* variable : {"XDG_CONFIG_HOME", "XDG_DATA_HOME", "XDG_CACHE_HOME"})
+            qunsetenv(variable);
+        qputenv("QT_QPA_PLATFORM", "offscreen");
+    }
+    void TearDown() override { qunsetenv("LUMIVISTA_TEST_HOME"); }
+
+    std::string InHome(const std::string& name) const { return m_home.path().toStdString() + "/" + name; }
+
+    QTemporaryDir m_home;
+};
+
+// Ends this process with the program's exit code.
+[[noreturn]] void RunProgram(UserAction action) {
+    s_userAction = std::move(action);
+    alarm(30);
+    const int exitCode = RunLumiVista(kProgramFolder + "/DLLS/LumiVista.so", nullptr);
+    std::exit(testing::Test::HasFailure() ? kTestFailed : exitCode);
+}
+
+TEST_F(ProgramTest, EndsInOrderHoweverTheUserLeaves) {
+    for (const auto& leave : {ChooseFileExit, PressCtrlQ, CloseMainWindow})
+        EXPECT_EXIT(RunProgram(leave), testing::ExitedWithCode(0), "");
+    EXPECT_TRUE(std::ifstream(InHome(".config/LumiVista/Pref.xml")));
+}
+
+TEST_F(ProgramTest, DisablesWhatItCannotDo) {
+    const auto lookAtMenus = [](QWidget& mainWindow) {
+        std::vector<std::string> enabled;
+        for (QAction* popup : mainWindow.findChild<QMenuBar*>()->actions()) {
+            popup->menu()->popup({0, 0});
+            for (const QAction* item : popup->menu()->actions())
+                if (item->isEnabled() && !item->isSeparator() && !item->menu())
+                    enabled.push_back(item->text().section('\t', 0, 0).remove('&').toStdString());
+            popup->menu()->close();
+        }
+        EXPECT_THAT(enabled, testing::ElementsAre("Exit"));
+        PressCtrlQ(mainWindow);
+    };
+    EXPECT_EXIT(RunProgram(lookAtMenus), testing::ExitedWithCode(0), "");
+}
+
+TEST_F(ProgramTest, ComesBackToItsPlace) {
+    const auto move = [](QWidget& mainWindow) {
+        mainWindow.setGeometry(70, 60, 500, 400);
+        PressCtrlQ(mainWindow);
+    };
+    const auto look = [](QWidget& mainWindow) {
+        EXPECT_EQ(mainWindow.geometry(), QRect(70, 60, 500, 400));
+        PressCtrlQ(mainWindow);
+    };
+    EXPECT_EXIT(RunProgram(move), testing::ExitedWithCode(0), "");
+    EXPECT_EXIT(RunProgram(look), testing::ExitedWithCode(0), "");
+}
+
+TEST_F(ProgramTest, ComesBackFromAMonitorThatIsGone) {
+    EXPECT_EXIT(RunProgram(PressCtrlQ), testing::ExitedWithCode(0), "");
+    // Minimized at 5000, 4000, with a size of 300 by 200.
+    std::ofstream(InHome(".config/lumivista-registry/current_user"))
+        << "[Software\\Korvelunde]\n\"MainWinPos\"=hex(3):2c,00,00,00,00,00,00,00,02,00,00,00,00,00,00,00,00,"
+           "00,00,00,"
+           "00,00,00,00,00,00,00,00,88,13,00,00,a0,0f,00,00,b4,14,00,00,68,10,00,00\n";
+    const auto look = [](QWidget& mainWindow) {
+        EXPECT_FALSE(mainWindow.isMinimized());
+        EXPECT_EQ(mainWindow.frameGeometry(), QRect(10, 10, 300, 200));
+        PressCtrlQ(mainWindow);
+    };
+    EXPECT_EXIT(RunProgram(look), testing::ExitedWithCode(0), "");
+}
+
+TEST_F(ProgramTest, RunsOnceAndTakesTheFileOfASecondInstance) {
+    const auto startAgain = [](QWidget& mainWindow) {
+        mainWindow.showMinimized();
+        auto* second = new QProcess(&mainWindow);
+        second->setWorkingDirectory("/tmp");
+        second->start(QString::fromStdString(kProgramFolder + "/lumivista"), {"some file.qvx"});
+        QObject::connect(second, &QProcess::finished, &mainWindow, [&mainWindow](int exitCode) {
+            EXPECT_EQ(exitCode, 1);
+            // Its messages are delivered by now or with the next events.
+            QTimer::singleShot(100, &mainWindow, [&mainWindow] {
+                EXPECT_FALSE(mainWindow.isMinimized());
+                PressCtrlQ(mainWindow);
+            });
+        });
+    };
+    EXPECT_EXIT(RunProgram(startAgain), testing::ExitedWithCode(0), "");
+    std::ifstream links(InHome(".config/LumiVista/UserLinks.ini"));
+    const std::string text{std::istreambuf_iterator<char>(links), {}};
+    EXPECT_THAT(text, testing::HasSubstr("kShellOpenSectionKey=C:\\tmp\\some file.qvx"));
+}
+
+}  // namespace
