@@ -185,16 +185,23 @@ public:
     RepairPixel& At(std::int32_t x, std::int32_t line) {
         return m_pixels[std::size_t(line - m_top) * m_width + (x - m_left)];
     }
-    std::array<std::int32_t, 3> GetMean(std::int32_t x, std::int32_t line) {
-        std::array<std::int32_t, 3> sums{4, 4, 4};
+    // Of the pixel and its neighbours, as far as these are in order.
+    std::array<std::int32_t, 3> GetMean(std::int32_t x, std::int32_t line, const DefectMask& mask) {
+        std::array<std::int32_t, 3> sums{};
+        std::int32_t count = 0;
         for (std::int32_t dy = -1; dy <= 1; ++dy) {
             for (std::int32_t dx = -1; dx <= 1; ++dx) {
+                if (!mask.Contains(x + dx, line + dy) || mask.At(x + dx, line + dy) != kClean) continue;
                 for (std::size_t channel = 0; channel < 3; ++channel) {
                     sums[channel] += At(x + dx, line + dy)[channel];
                 }
+                ++count;
             }
         }
-        return {sums[0] / 9, sums[1] / 9, sums[2] / 9};
+        for (std::int32_t& sum : sums) {
+            sum = (sum + count / 2) / count;
+        }
+        return sums;
     }
 
 private:
@@ -275,7 +282,7 @@ bool CFilmRepairDamage::FillByInterpolation(DefectMask& mask, const Region& regi
         }
     }
     for (const auto& [x, line] : filled) {
-        const auto [red, green, blue] = copy.GetMean(x, line);
+        const auto [red, green, blue] = copy.GetMean(x, line, mask);
         m_manager.SetPixel(x, line, red, green, blue);
     }
     return complete;

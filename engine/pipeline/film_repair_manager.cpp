@@ -16,6 +16,8 @@ namespace {
 constexpr std::int32_t kTableSize = 65536;
 // The ring keeps this many lines more than the damage objects look ahead.
 constexpr std::int32_t kReserveLines = 10;
+// Damage objects need a band that is higher than what they leave open at its end.
+constexpr std::int32_t kLeastBandLines = 20;
 // With smoothing a line waits until its lower neighbour is repaired too.
 constexpr std::int32_t kSmoothingLines = 2;
 
@@ -72,7 +74,7 @@ std::int16_t CFilmRepairManager::Setup(DamageList damages) {
 
 void CFilmRepairManager::Activate(DamageList damages) {
     m_damages = std::move(damages);
-    m_ringLength = 1;
+    m_ringLength = m_damages.empty() ? 1 : kLeastBandLines;
     bool shows = false;
     for (const auto& damage : m_damages) {
         m_ringLength = std::max(m_ringLength, damage->GetRingLines());

@@ -1,0 +1,211 @@
+#include "engine/pipeline/film_repair_damage.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "engine/pipeline/film_repair_dust.h"
+#include "engine/pipeline/film_repair_dust2.h"
+#include "engine/pipeline/film_repair_hole.h"
+#include "engine/pipeline/film_repair_manager.h"
+#include "engine/pipeline/film_repair_scratch.h"
+#include "tests/engine/pipeline/damaged_picture.h"
+
+namespace {
+
+// Sends a picture through a manager that has these objects.
+template <class... Damages>
+Picture Repair(CFilmRepairManager& manager, const Picture& picture) {
+    CFilmRepairManager::DamageList damages;
+    (damages.push_back(std::make_unique<Damages>(manager, manager.GetSettings().GetShowMode())), ...);
+    EXPECT_EQ(manager.Setup(std::move(damages)), CFilmRepairManager::kOK);
+    Picture repaired = picture;
+    std::int32_t got = 0;
+    const auto takeLines = [&] {
+        while (got < picture.height && manager.GetLine(repaired.Line(got)) == CFilmRepairManager::kOK) {
+            ++got;
+        }
+    };
+    for (std::int32_t y = 0; y < picture.height; ++y) {
+        EXPECT_EQ(manager.PutLine(picture.Line(y)), CFilmRepairManager::kOK);
+        takeLines();
+    }
+    manager.SetInputFinished();
+    takeLines();
+    EXPECT_EQ(got, picture.height);
+    return repaired;
+}
+
+double GetError(const Picture& picture, const Picture& clean, std::int32_t x, std::int32_t y) {
+    double error = 0;
+    for (std::int32_t channel = 0; channel < 3; ++channel) {
+        error = std::max(error,
+                         std::abs(double(picture.Line(y)[3 * x + channel]) - clean.Line(y)[3 * x + channel]));
+    }
+    return error;
+}
+
+class FilmRepairDamageTest : public testing::Test {
+protected:
+    FilmRepairDamageTest() {
+        m_manager.SetWidth(m_clean.width);
+        m_manager.SetResolution(4000);
+        m_manager.ResetSettings();
+        m_manager.GetSettings().SetSmoothing(false);
+    }
+
+    const Picture m_clean = MakeGrainyPicture(300, 400, 100);
+    CFilmRepairManager m_manager{14, 1.0};
+};
+
+TEST_F(FilmRepairDamageTest, ScratchesInEveryDirectionAreFilledAcrossTheBands) {
+    Picture picture = m_clean;
+    const auto scratch = [&](double x, double y, double dx, double dy) {
+        for (double t = 0; t <= 1; t += 0.001) {
+            picture.Darken(x + t * dx, y + t * dy, 0.9, 0.5);
+        }
+    };
+    scratch(40, 30, 8, 330);
+    scratch(60, 60, 200, 8);
+    scratch(60, 100, 200, 230);
+    scratch(280, 100, -180, 230);
+    const Picture repaired = Repair<CFilmRepairScratch>(m_manager, picture);
+    double before = 0;
+    double after = 0;
+    for (std::int32_t y = 40; y < 350; ++y) {
+        for (std::int32_t x = 0; x < picture.width; ++x) {
+            if (picture.Opacity(y, x) == 1.0f) continue;
+            before += GetError(picture, m_clean, x, y);
+            after += GetError(repaired, m_clean, x, y);
+        }
+    }
+    EXPECT_LT(after, before / 5);
+}
+
+TEST_F(FilmRepairDamageTest, ScratchesAreNotLookedForAtLowResolutions) {
+    Picture picture = m_clean;
+    for (std::int32_t y = 0; y < picture.height; ++y) {
+        picture.Darken(100, y, 0.9, 0.5);
+    }
+    m_manager.SetResolution(600);
+    EXPECT_EQ(Repair<CFilmRepairScratch>(m_manager, picture).samples, picture.samples);
+}
+
+TEST_F(FilmRepairDamageTest, HolesAreFilledFromTheirSurroundings) {
+    Picture picture = m_clean;
+    const auto punch = [&](std::int32_t x, std::int32_t y, std::int32_t width, std::int32_t height) {
+        for (std::int32_t i = 0; i < width * height; ++i) {
+            std::fill_n(picture.Line(y + i / width) + 3 * (x + i % width), 3, std::uint16_t{16383});
+        }
+    };
+    punch(30, 30, 2, 3);
+    punch(100, 60, 20, 4);
+    punch(200, 90, 4, 20);
+    m_manager.GetSettings().SetHoleThresholds({60000, 60000, 60000});
+    const Picture repaired = Repair<CFilmRepairHole>(m_manager, picture);
+    for (std::int32_t y = 0; y < 300; ++y) {
+        for (std::int32_t x = 0; x < picture.width; ++x) {
+            EXPECT_LT(GetError(repaired, m_clean, x, y), 700) << x << ", " << y;
+        }
+    }
+}
+
+TEST_F(FilmRepairDamageTest, AHoleIsAboveTheThresholdInEveryChannel) {
+    Picture picture = m_clean;
+    const std::uint16_t above[] = {12001, 12001, 12001};
+    const std::uint16_t equal[] = {12001, 12000, 12001};
+    std::copy_n(above, 3, picture.Line(50) + 3 * 50);
+    std::copy_n(equal, 3, picture.Line(50) + 3 * 60);
+    const std::int32_t threshold = 12000 * 65535 / 16383 + 1;
+    m_manager.GetSettings().SetHoleThresholds({threshold, threshold, threshold});
+    const Picture repaired = Repair<CFilmRepairHole>(m_manager, picture);
+    EXPECT_NE(repaired.Line(50)[3 * 50], 12001);
+    EXPECT_EQ(repaired.Line(50)[3 * 60], 12001);
+}
+
+TEST_F(FilmRepairDamageTest, TheOlderSearchRemovesSpecksToo) {
+    Picture picture = m_clean;
+    for (std::int32_t i = 0; i < 10; ++i) {
+        picture.Darken(30 + 25 * i, 30 + 30 * i, 1 + 0.2 * i, 0.3);
+    }
+    const Picture repaired = Repair<CFilmRepairDust>(m_manager, picture);
+    for (std::int32_t i = 0; i < 10; ++i) {
+        EXPECT_LT(GetError(repaired, m_clean, 30 + 25 * i, 30 + 30 * i), 1000) << i;
+    }
+}
+
+TEST_F(FilmRepairDamageTest, ObjectsWorkOneAfterTheOther) {
+    Picture picture = m_clean;
+    picture.Darken(50, 100, 2, 0.3);
+    std::fill_n(picture.Line(200) + 3 * 100, 6, std::uint16_t{16383});
+    m_manager.GetSettings().SetHoleThresholds({60000, 60000, 60000});
+    const Picture repaired = Repair<CFilmRepairHole, CFilmRepairDust2>(m_manager, picture);
+    EXPECT_LT(GetError(repaired, m_clean, 50, 100), 1000);
+    EXPECT_LT(GetError(repaired, m_clean, 100, 200), 1000);
+}
+
+// A colour negative is inverted after the repair, so that the signal colours are painted inverted.
+TEST_F(FilmRepairDamageTest, ShowsDustInGreen) {
+    Picture picture = m_clean;
+    picture.Darken(50, 100, 2, 0.3);
+    for (const std::int32_t filmType : {0, 1, 2}) {
+        m_manager.SetFilmType(filmType);
+        m_manager.ResetSettings();
+        m_manager.GetSettings().SetShowMode(true);
+        const Picture shown = Repair<CFilmRepairDust2>(m_manager, picture);
+        const std::vector<std::uint16_t> pixel(shown.Line(100) + 150, shown.Line(100) + 153);
+        const std::uint16_t full = 16383;
+        const std::vector<std::uint16_t> green = filmType == 1 ? std::vector<std::uint16_t>{full, 0, full}
+                                                               : std::vector<std::uint16_t>{0, full, 0};
+        EXPECT_EQ(pixel, green) << filmType;
+    }
+}
+
+// A hair that lies where one band of lines meets the next must not leave a streak.
+TEST_F(FilmRepairDamageTest, LevelHairsLeaveNoStreaks) {
+    for (std::int32_t line = 100; line < 160; line += 7) {
+        Picture picture = m_clean;
+        for (std::int32_t x = 20; x < 280; ++x) {
+            picture.Darken(x, line, 1.2, 0.3);
+        }
+        const Picture repaired = Repair<CFilmRepairDust2>(m_manager, picture);
+        for (std::int32_t y = line - 3; y <= line + 3; ++y) {
+            double sum = 0;
+            for (std::int32_t x = 40; x < 260; ++x) {
+                sum += double(repaired.Line(y)[3 * x]) - m_clean.Line(y)[3 * x];
+            }
+            EXPECT_LT(std::abs(sum / 220), 120) << "hair " << line << ", line " << y;
+        }
+    }
+}
+
+TEST_F(FilmRepairDamageTest, TextureKeepsOnlyTheFineStructure) {
+    m_manager.Setup();
+    std::vector<std::uint16_t> line(3 * m_clean.width);
+    for (std::int32_t y = 0; y < 8; ++y) {
+        for (std::size_t i = 0; i < line.size(); ++i) {
+            // A slope in the first channel, a pattern of single pixels in the second, nothing in the third.
+            line[i] = static_cast<std::uint16_t>(i % 3 == 0   ? 4000 + 10 * i
+                                                 : i % 3 == 1 ? 8000 + (i + y) % 2 * 400
+                                                              : 5000);
+        }
+        m_manager.PutLine(line.data());
+    }
+    std::array<std::uint16_t, 3 * 64> block;
+    m_manager.TextureBlock(block.data(), 10, 0);
+    const auto getContrast = [&](std::size_t channel) {
+        std::uint16_t lowest = 65535;
+        std::uint16_t highest = 0;
+        for (std::size_t i = channel; i < block.size(); i += 3) {
+            lowest = std::min(lowest, block[i]);
+            highest = std::max(highest, block[i]);
+        }
+        EXPECT_NEAR((lowest + highest) / 2, 32768, 200);
+        return highest - lowest;
+    };
+    EXPECT_LT(getContrast(0), 300);
+    EXPECT_NEAR(getContrast(1), 1600, 100);
+    EXPECT_EQ(getContrast(2), 0);
+}
+
+}  // namespace
