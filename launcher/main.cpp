@@ -3,7 +3,10 @@
 
 #include "launcher/run_lumivista.h"
 
-int main(int argc, char** argv) {
+int main(int argc, char** argv) try {
     const std::filesystem::path folder = std::filesystem::read_symlink("/proc/self/exe").parent_path();
     return RunLumiVista(folder / "DLLS" / "LumiVista.so", argc > 1 ? argv[1] : nullptr);
+} catch (...) {
+    // The program has told the user.
+    return 1;
 }

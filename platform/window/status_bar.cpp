@@ -140,7 +140,9 @@ void CStatusBar::OnPaint() {
         rect.DeflateRect(kPaneBorder, 1);
         if (pane.style & SBPS_OWNERDRAW) {
             const int saved = dc.SaveDC();
-            dc.IntersectClipRect(rect);
+            CRect inside = GetItemRect(index);
+            inside.DeflateRect(1, 1);
+            dc.IntersectClipRect(inside);
             DRAWITEMSTRUCT item;
             item.CtlID = GetDlgCtrlID();
             item.itemID = static_cast<UINT>(index);

@@ -106,6 +106,22 @@ TEST_F(ProgramTest, DisablesWhatItCannotDo) {
     EXPECT_EXIT(RunProgram(lookAtMenus), testing::ExitedWithCode(0), "");
 }
 
+TEST_F(ProgramTest, KeepsTheStoredFrames) {
+    EXPECT_EXIT(RunProgram(PressCtrlQ), testing::ExitedWithCode(0), "");
+    const auto framesFile = [&] {
+        return std::fstream(InHome(".config/LumiVista/FramesPref.prf"),
+                            std::ios::in | std::ios::out | std::ios::binary);
+    };
+    // Which models show the first frame, behind the version, the number of frames and two fields of the
+    // frame.
+    constexpr int place = 1 + 2 + 2 + 2;
+    framesFile().seekp(place).write("\0\1", 2);
+    EXPECT_EXIT(RunProgram(PressCtrlQ), testing::ExitedWithCode(0), "");
+    char mask[2] = {};
+    framesFile().seekg(place).read(mask, 2);
+    EXPECT_EQ(std::string(mask, 2), std::string("\0\1", 2));
+}
+
 TEST_F(ProgramTest, ComesBackToItsPlace) {
     const auto move = [](QWidget& mainWindow) {
         mainWindow.setGeometry(70, 60, 500, 400);

@@ -58,6 +58,7 @@ private:
     void ReadVersionInfo();
     bool MakeProgram();
     void InitPreferences();
+    void LoadFrames();
     bool MakeMainWindow();
     void CheckRequiredFolders();
 

@@ -128,10 +128,11 @@ CRect CSbEx::GetToggleRect() const {
 
 void CSbEx::DrawApprovalButton(CDC& dc) const {
     const CRect toggle = GetToggleRect();
-    dc.FillSolidRect(toggle, GetSysColor(m_bTogglePressed ? COLOR_BTNSHADOW : COLOR_BTNFACE));
-    const COLORREF frame =
-        GetSysColor(m_bToggleHot && !m_bToggleDisabled ? COLOR_HIGHLIGHT : COLOR_BTNSHADOW);
-    dc.Draw3dRect(toggle, frame, frame);
+    if (!m_bToggleDisabled && (m_bToggleHot || m_bTogglePressed)) {
+        const COLORREF topLeft = GetSysColor(m_bTogglePressed ? COLOR_BTNSHADOW : COLOR_BTNHIGHLIGHT);
+        const COLORREF bottomRight = GetSysColor(m_bTogglePressed ? COLOR_BTNHIGHLIGHT : COLOR_BTNSHADOW);
+        dc.Draw3dRect(toggle, topLeft, bottomRight);
+    }
     CRect picture = toggle;
     picture.DeflateRect((kToggleSize - kTogglePictureSize) / 2, (kToggleSize - kTogglePictureSize) / 2);
     dc.DrawIcon(picture.TopLeft(),
@@ -274,5 +275,10 @@ void CSbEx::StopPreviewAnimation() {
     m_bPreviewAnimating = false;
     SetPaneInfo(kPreviewPane, ID_SEPARATOR, SBPS_NORMAL, kPreviewPaneWidth);
     RedrawPane(kPreviewPane);
-    DebugLog(kPreviewLogLevel, "Updating Preview took %u millisecs", GetTickCount() - m_animationStart);
+    CPreferencesPC* preferences = GetApp() ? GetApp()->GetPreferences() : nullptr;
+    const CImageCorrection* correction = preferences ? preferences->GetImageCorrection() : nullptr;
+    if (!correction) return;
+    const std::int32_t radius = correction->GetColorNoiseRadius();
+    DebugLog(kPreviewLogLevel, "Updating Preview (ApplyCN:%s CNRadius:%d) took %u millisecs",
+             radius > 0 ? "Yes" : "No", radius, GetTickCount() - m_animationStart);
 }

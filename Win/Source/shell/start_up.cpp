@@ -3,6 +3,7 @@
 #include "Win/Cross/Source/message_boxes.h"
 #include "Win/Cross/Source/message_factory_pc.h"
 #include "Win/Cross/Source/path_functions.h"
+#include "Win/Cross/Source/preferences_version_check.h"
 #include "Win/Cross/Source/special_folders.h"
 #include "Win/Cross/Source/stream_factory_pc.h"
 #include "Win/Cross/Source/window_helpers.h"
@@ -121,11 +122,27 @@ void CApp::ReadVersionInfo() {
     m_pVersionInfo->Read(PathExists(program) ? program : GetProgramModulePath(), 1033, 1200);
 }
 
+// The preferences save them when the program ends.
+void CApp::LoadFrames() {
+    CFrameManager& frames = GetFrameManager();
+    const std::unique_ptr<CStream> stream = m_pPreferences->OpenFramesPrefStream();
+    if (!stream) return;
+    try {
+        frames.Read(*stream);
+    } catch (const std::exception&) {
+        ShowMessageBox(GetLocalizedString(
+                           "The preference file seems to be damaged - preferences have been reset!.", 41733),
+                       MB_ICONERROR);
+    }
+    const CString message = GetLocalizedString(
+        "Custom frame Preference file (FramesPref.prf) version mismatch!. New file created.", 41847);
+    CPreferencesVersionCheck(frames, message, [this] { m_pPreferences->SaveFrames(); }).Check();
+}
+
 void CApp::InitPreferences() {
-    // The preferences save the frames too.
-    GetFrameManager();
     m_pPreferences = std::make_unique<CPreferencesPC>();
-    NotBuiltYet("the stored frames and the installer's scratch folder");
+    LoadFrames();
+    NotBuiltYet("the installer's scratch folder");
     NotBuiltYet("the colour manager and the image data");
     NotBuiltYet("the plug-in's installation and the report of a crash");
 }

@@ -10,6 +10,10 @@ COLORREF Blend(COLORREF start, COLORREF end, int part, int whole) {
                mix(GetBValue(start), GetBValue(end)));
 }
 
+bool IsDark(COLORREF colour) {
+    return 3 * GetRValue(colour) + 6 * GetGValue(colour) + GetBValue(colour) < 10 * 120;
+}
+
 }  // namespace
 
 CProgressCtrlX::CProgressCtrlX()
@@ -40,14 +44,16 @@ void CProgressCtrlX::Draw(CDC* dc, const CRect& rect) {
             ? static_cast<int>(static_cast<std::int64_t>(rect.Width()) * (GetPos() - lower) / (upper - lower))
             : 0;
     const CRect bar(rect.left, rect.top, rect.left + filled, rect.bottom);
-    for (int x = bar.left; x < bar.right; ++x)
-        dc->FillSolidRect(CRect(x, rect.top, x + 1, rect.bottom),
-                          Blend(m_start, m_end, x - rect.left, rect.Width()));
-    const CRect rest(bar.right, rect.top, rect.right, rect.bottom);
-    dc->FillSolidRect(rest, m_background);
+    // The part of the bar that is too dark for black letters.
+    CRect dark(bar.TopLeft(), CSize(0, bar.Height()));
+    for (int x = bar.left; x < bar.right; ++x) {
+        const COLORREF colour = Blend(m_start, m_end, x - rect.left, rect.Width());
+        dc->FillSolidRect(CRect(x, rect.top, x + 1, rect.bottom), colour);
+        if (IsDark(colour)) dark.right = x + 1;
+    }
+    dc->FillSolidRect(CRect(bar.right, rect.top, rect.right, rect.bottom), m_background);
     if (!m_showText) return;
 
-    // The text has the other colour where the bar lies under it.
     const CString text = GetWindowText();
     const int formerMode = dc->SetBkMode(TRANSPARENT);
     CFont* formerFont = GetFont() ? dc->SelectObject(GetFont()) : nullptr;
@@ -59,8 +65,9 @@ void CProgressCtrlX::Draw(CDC* dc, const CRect& rect) {
         dc->DrawText(text, &place, DT_CENTER | DT_VCENTER | DT_SINGLELINE | DT_NOPREFIX | DT_END_ELLIPSIS);
         dc->RestoreDC(saved);
     };
-    if (!bar.IsRectEmpty()) drawIn(bar, RGB(255, 255, 255));
-    if (!rest.IsRectEmpty()) drawIn(rest, RGB(0, 0, 0));
+    const CRect light(dark.right, rect.top, rect.right, rect.bottom);
+    if (!dark.IsRectEmpty()) drawIn(dark, RGB(255, 255, 255));
+    if (!light.IsRectEmpty()) drawIn(light, RGB(0, 0, 0));
     if (formerFont) dc->SelectObject(formerFont);
     dc->SetBkMode(formerMode);
 }
