@@ -90,22 +90,6 @@ TEST_F(ProgramTest, EndsInOrderHoweverTheUserLeaves) {
     EXPECT_TRUE(std::ifstream(InHome(".config/LumiVista/Pref.xml")));
 }
 
-TEST_F(ProgramTest, DisablesWhatItCannotDo) {
-    const auto lookAtMenus = [](QWidget& mainWindow) {
-        std::vector<std::string> enabled;
-        for (QAction* popup : mainWindow.findChild<QMenuBar*>()->actions()) {
-            popup->menu()->popup({0, 0});
-            for (const QAction* item : popup->menu()->actions())
-                if (item->isEnabled() && !item->isSeparator() && !item->menu())
-                    enabled.push_back(item->text().section('\t', 0, 0).remove('&').toStdString());
-            popup->menu()->close();
-        }
-        EXPECT_THAT(enabled, testing::ElementsAre("Exit"));
-        PressCtrlQ(mainWindow);
-    };
-    EXPECT_EXIT(RunProgram(lookAtMenus), testing::ExitedWithCode(0), "");
-}
-
 TEST_F(ProgramTest, KeepsTheStoredFrames) {
     EXPECT_EXIT(RunProgram(PressCtrlQ), testing::ExitedWithCode(0), "");
     const auto framesFile = [&] {

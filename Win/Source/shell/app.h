@@ -73,8 +73,6 @@ private:
     void OnRenameDamagedFiles();
 
     bool m_bInitialised = false;
-    // Ctrl was held when the program began.
-    bool m_startDiagnostics = false;
     bool m_exitDone = false;
     std::unique_ptr<CFileVersionInfo> m_pVersionInfo;
     std::unique_ptr<CPreferencesPC> m_pPreferences;

@@ -63,6 +63,7 @@ void CSbEx::SetPaneLayout(int firstPaneWidth, bool createChildren) {
     SetPaneInfo(kProgressPane, kProgressIndicator, SBPS_OWNERDRAW, 300);
     SetPaneInfo(kDevicePane, kDeviceIndicator, SBPS_OWNERDRAW | SBPS_STRETCH, 100);
     if (createChildren) CreateChildren();
+    PlaceToolTip();
 }
 
 void CSbEx::CreateChildren() {
@@ -71,7 +72,7 @@ void CSbEx::CreateChildren() {
     CreateProgressBar(m_progressBar, kProgressBar, kProgressPane, RGB(192, 192, 192));
     m_toolTip.Create(this);
     m_toolTip.SetDelayTime(1000);
-    const CRect pane = GetItemRect(kApprovalPane);
+    const CRect pane;
     m_toolTip.AddTool(this, GetLocalizedString("Approval State", 44182), &pane, kApprovalTip);
 }
 
@@ -88,6 +89,10 @@ void CSbEx::OnDestroy() {
 
 void CSbEx::OnSize(UINT type, int width, int height) {
     CStatusBar::OnSize(type, width, height);
+    PlaceToolTip();
+}
+
+void CSbEx::PlaceToolTip() {
     if (m_toolTip.GetToolCount() > 0) m_toolTip.SetToolRect(this, kApprovalTip, GetItemRect(kApprovalPane));
 }
 

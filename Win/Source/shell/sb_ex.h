@@ -54,6 +54,7 @@ protected:
 private:
     void CreateChildren();
     void CreateProgressBar(CProgressCtrlX& bar, UINT id, Pane pane, COLORREF end);
+    void PlaceToolTip();
     void RedrawPane(Pane pane);
     CRect GetToggleRect() const;
     void SetToggle(bool hot, bool pressed);

@@ -6,7 +6,6 @@
 #include "Win/Cross/Source/preferences_version_check.h"
 #include "Win/Cross/Source/special_folders.h"
 #include "Win/Cross/Source/stream_factory_pc.h"
-#include "Win/Cross/Source/window_helpers.h"
 #include "Win/Source/framework/application_state.h"
 #include "Win/Source/framework/text_functions.h"
 #include "Win/Source/preview/preview_window.h"
@@ -41,7 +40,7 @@ void ShowStep(std::int32_t textId, const char* defaultText) {
 bool CApp::StartUp() {
     if (!m_bInitialised) return true;
     StartWindowSystem();
-    m_startDiagnostics = IsControlKeyDown();
+    NotBuiltYet("the trace of a start with Ctrl held down");
     PrepareFoldersAndTexts();
     PrepareLog();
     if (!CheckColorDepth()) {
@@ -52,7 +51,8 @@ bool CApp::StartUp() {
         const CDeviceNoticeLock noDeviceNotices;
         if (!MakeProgram()) return false;
     }
-    NotBuiltYet("the browser's locations and the folder of the order system");
+    NotBuiltYet("the browser's locations");
+    NotBuiltYet("the folder of the order system");
     CheckRequiredFolders();
     m_pMainFrame->BringWindowToTop();
     m_pMainFrame->SetForegroundWindow();
@@ -98,20 +98,24 @@ bool CApp::MakeProgram() {
     SetCurrentFolder(GetApplicationFolder());
     InitPreferences();
     LoadMainWindowPlacement();
-    NotBuiltYet("the language presets and the kind of device access");
+    NotBuiltYet("the presets of other languages");
+    NotBuiltYet("the kind of device access");
     ShowStep(41876, "Registering LumiVista components...");
     NotBuiltYet("the registration of file types");
 
     ShowStep(44172, "Setting up LumiVista userinterface...");
     if (!InitApplication() || !MakeMainWindow()) return false;
     ShowStep(41576, "Initialize tools...");
-    NotBuiltYet("the tool manager and the tool windows");
+    NotBuiltYet("the tool manager");
+    NotBuiltYet("the tool windows");
     NotBuiltYet("the preloaded libraries");
 
     ShowStep(41578, "Initialize LumiVista window...");
     GetPreviewWindow()->SetupDevices();
     ShowStartupStatus("");
-    NotBuiltYet("the debug windows, the browser window and the service menu");
+    NotBuiltYet("the debug windows");
+    NotBuiltYet("the browser window");
+    NotBuiltYet("the service menu");
     NotBuiltYet("the thread that watches the device's colour profile");
     return true;
 }
@@ -143,8 +147,10 @@ void CApp::InitPreferences() {
     m_pPreferences = std::make_unique<CPreferencesPC>();
     LoadFrames();
     NotBuiltYet("the installer's scratch folder");
-    NotBuiltYet("the colour manager and the image data");
-    NotBuiltYet("the plug-in's installation and the report of a crash");
+    NotBuiltYet("the colour manager");
+    NotBuiltYet("the image data");
+    NotBuiltYet("the installation of the plug-in");
+    NotBuiltYet("the report of a crash");
 }
 
 bool CApp::MakeMainWindow() {
@@ -176,9 +182,8 @@ void CApp::CheckRequiredFolders() {
     }
     if (missing.IsEmpty()) return;
     const CString warning = GetLocalizedString(
-        "WARNING!\n\nFollowing subfolder(s) is/are missing (or renamed) in the application folder.\nThis "
-        "could "
-        "prevent the application to work properly:",
+        "WARNING!\n\nFollowing subfolder(s) is/are missing (or renamed) in the application folder.\n"
+        "This could prevent the application to work properly:",
         46063);
     ShowMessageBox(warning + "\n\n" + missing, MB_ICONWARNING);
 }
