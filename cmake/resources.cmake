@@ -27,5 +27,14 @@ foreach(file ${program_files})
         COMMENT "Copying ${file}")
     list(APPEND copied_files ${CMAKE_BINARY_DIR}/${file})
 endforeach()
-add_custom_target(program_folder DEPENDS ${copied_files})
+
+# The colour profiles that the program installs for its user.
+add_executable(make_profiles tools/make_profiles.cpp)
+target_link_libraries(make_profiles PRIVATE PkgConfig::LCMS2)
+add_custom_command(OUTPUT ${CMAKE_BINARY_DIR}/profiles.stamp
+    COMMAND make_profiles ${CMAKE_BINARY_DIR}/Profiles
+    COMMAND ${CMAKE_COMMAND} -E touch ${CMAKE_BINARY_DIR}/profiles.stamp
+    DEPENDS make_profiles ${copied_files}
+    COMMENT "Making the colour profiles")
+add_custom_target(program_folder DEPENDS ${copied_files} ${CMAKE_BINARY_DIR}/profiles.stamp)
 add_dependencies(resources program_folder)

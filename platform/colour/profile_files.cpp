@@ -1,9 +1,11 @@
 #include "platform/colour/profile_files.h"
 
-#include <lcms2.h>
-
+#include "platform/base/error.h"
+#include "platform/base/file.h"
+#include "platform/base/file_system.h"
 #include "platform/base/known_folders.h"
 #include "platform/base/path.h"
+#include "platform/colour/color_profile.h"
 
 CString GetColorDirectory() {
     // Where the desktop's own colour settings look for them, too.
@@ -12,8 +14,26 @@ CString GetColorDirectory() {
 }
 
 bool IsColorProfileFile(const CString& path) {
-    const cmsHPROFILE profile = cmsOpenProfileFromFile(HostPath(path).c_str(), "r");
+    return CColorProfile::Open(path) != nullptr;
+}
+
+bool InstallColorProfile(const CString& path) {
+    const std::shared_ptr<CColorProfile> profile = CColorProfile::Open(path);
     if (!profile) return false;
-    cmsCloseProfile(profile);
-    return true;
+    const CString directory = GetColorDirectory();
+    if (directory.IsEmpty()) {
+        SetLastError(ERROR_PATH_NOT_FOUND);
+        return false;
+    }
+    if (!FolderExists(directory) && !CreateDirectory(directory)) return false;
+    const PathParts parts = SplitPath(path);
+    try {
+        CSafeFile copy(directory + "\\" + parts.name + parts.extension);
+        copy.Write(profile->GetBytes().data(), profile->GetBytes().size());
+        copy.Commit();
+        return true;
+    } catch (const CFileException& failure) {
+        SetLastError(failure.m_lOsError);
+        return false;
+    }
 }

@@ -7,3 +7,7 @@
 // installed.
 CString GetColorDirectory();
 bool IsColorProfileFile(const CString& path);
+
+// Copies a profile into that folder, where it replaces an older one of the same name. False, with the last
+// error set, also for a file that is no profile.
+bool InstallColorProfile(const CString& path);

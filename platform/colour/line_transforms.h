@@ -1,0 +1,26 @@
+// How CColorTransform converts its records. Little CMS works out what the profiles mean; whole lines then go
+// through tables that are made from its answers.
+#pragma once
+
+#include <lcms2.h>
+
+#include <memory>
+#include <span>
+
+#include "platform/colour/color_transform.h"
+
+class CRecordTransform {
+public:
+    virtual ~CRecordTransform() = default;
+    virtual void Translate(std::span<const ColorRecord> input, ColorRecord* output) const = 0;
+};
+
+struct PipelineCloser {
+    void operator()(cmsPipeline* pipeline) const { cmsPipelineFree(pipeline); }
+};
+using PipelinePointer = std::unique_ptr<cmsPipeline, PipelineCloser>;
+
+// Asks the library for every single colour.
+std::unique_ptr<const CRecordTransform> MakeExactTransform(PipelinePointer pipeline);
+// Null for colours of four inks, which never come in lines.
+std::unique_ptr<const CRecordTransform> MakeLineTransform(const cmsPipeline& pipeline);

@@ -1,0 +1,152 @@
+#include "platform/colour/color_transform.h"
+
+#include <gmock/gmock.h>
+#include <lcms2.h>
+
+#include <cmath>
+
+#include "platform/base/path.h"
+#include "platform/colour/color_profile.h"
+#include "tests/support/shipped_profiles.h"
+
+namespace {
+
+using testing::ElementsAre;
+
+std::vector<ColorRecord> MakeColors(std::size_t count) {
+    std::vector<ColorRecord> colors = {
+        {{0, 0, 0, 0}},       {{65532, 65532, 65532, 0}}, {{65535, 0, 0, 0}},
+        {{0, 65535, 0, 0}},   {{0, 0, 65535, 0}},         {{4, 4, 4, 0}},
+        {{40, 400, 4000, 0}}, {{65535, 65535, 0, 0}},     {{65535, 65535, 65535, 0}}};
+    std::uint32_t random = 1;
+    const auto next = [&] {
+        return static_cast<std::uint16_t>((random = random * 1664525 + 1013904223) >> 16);
+    };
+    while (colors.size() < count) {
+        colors.push_back({{next(), next(), next(), 0}});
+    }
+    return colors;
+}
+
+struct Case {
+    std::vector<const char*> profiles;
+    std::vector<std::uint32_t> intents;
+    ColorType input;
+    ColorType output;
+    // How far lines may be off the library's own answer, in 14-bit levels. Printers' profiles have edges
+    // between the points of a grid; their output has 8 bits, of 64 such levels each.
+    double largest;
+    double mean;
+};
+
+void PrintTo(const Case& example, std::ostream* stream) {
+    for (const char* profile : example.profiles) {
+        *stream << profile << "; ";
+    }
+}
+
+class TransformsAgree : public testing::TestWithParam<Case> {};
+
+cmsUInt32Number Format(ColorType type) {
+    const cmsUInt32Number channels = type == ColorType::Gray ? 1 : type == ColorType::RGB ? 3 : 4;
+    return CHANNELS_SH(channels) | EXTRA_SH(4 - channels) | BYTES_SH(2);
+}
+
+TEST_P(TransformsAgree, WithTheLibraryCalledDirectly) {
+    const Case& example = GetParam();
+    std::vector<std::shared_ptr<CColorProfile>> profiles;
+    std::vector<const CColorProfile*> pointers;
+    std::vector<cmsHPROFILE> opened;
+    for (std::size_t i = 0; i < example.profiles.size(); ++i) {
+        const CString path = ShippedProfile(example.profiles[i]);
+        pointers.push_back(profiles.emplace_back(CColorProfile::Open(path)).get());
+        ASSERT_TRUE(profiles.back());
+        opened.push_back(cmsOpenProfileFromFile(HostPath(path).c_str(), "r"));
+    }
+    // The library wants to see a printer twice: on the way in and on the way out.
+    std::vector<cmsHPROFILE> steps = opened;
+    if (steps.size() == 3) steps.insert(steps.begin() + 1, steps[1]);
+    std::vector<cmsUInt32Number> intents(example.intents.begin(), example.intents.end());
+    intents.insert(intents.begin(), intents.front());
+    intents.resize(steps.size(), intents.back());
+    std::vector<cmsBool> noCompensation(steps.size());
+    std::vector<cmsFloat64Number> adaptation(steps.size(), 1);
+    const cmsHTRANSFORM direct = cmsCreateExtendedTransform(
+        nullptr, steps.size(), steps.data(), noCompensation.data(), intents.data(), adaptation.data(),
+        nullptr, 0, Format(example.input), Format(example.output), cmsFLAGS_NOOPTIMIZE);
+    ASSERT_TRUE(direct);
+
+    const std::vector<ColorRecord> colors = MakeColors(20000);
+    std::vector<ColorRecord> expected(colors.size());
+    cmsDoTransform(direct, colors.data(), expected.data(), colors.size());
+    cmsDeleteTransform(direct);
+    for (cmsHPROFILE profile : opened) {
+        cmsCloseProfile(profile);
+    }
+
+    for (const TransformUse use : {TransformUse::Lines, TransformUse::SingleColors}) {
+        const auto transform = CColorTransform::Create(pointers, example.intents, use);
+        ASSERT_TRUE(transform);
+        std::vector<ColorRecord> result = colors;
+        ASSERT_TRUE(transform->Translate(result, example.input, result.data(), example.output));
+        double largest = 0;
+        double sum = 0;
+        const int channels = example.output == ColorType::Gray ? 1 : example.output == ColorType::RGB ? 3 : 4;
+        for (std::size_t i = 0; i < colors.size(); ++i) {
+            for (int channel = 0; channel < channels; ++channel) {
+                const double difference =
+                    std::abs(result[i].words[channel] - expected[i].words[channel]) / 4.0;
+                largest = std::max(largest, difference);
+                sum += difference;
+            }
+        }
+        // The library's way back through a table of light is coarse near black, where the last bit of a sum
+        // shows.
+        const bool exact = use == TransformUse::SingleColors;
+        EXPECT_LE(largest, exact ? 4 : example.largest);
+        EXPECT_LE(sum / static_cast<double>(colors.size() * channels), exact ? 0.01 : example.mean);
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    ShippedProfiles, TransformsAgree,
+    testing::Values(
+        Case{{"AdobeRGB1998.icc", "sRGB Profile.icc"}, {kPerceptual}, ColorType::RGB, ColorType::RGB, 4, 0.2},
+        Case{{"sRGB Profile.icc", "AdobeRGB1998.icc"}, {kPerceptual}, ColorType::RGB, ColorType::RGB, 1, 0.1},
+        Case{{"AdobeRGB1998.icc", "Generic CMYK Profile.icm"},
+             {kPerceptual},
+             ColorType::RGB,
+             ColorType::CMYK,
+             640,
+             6},
+        Case{{"AdobeRGB1998.icc", "Generic CMYK Profile.icm", "sRGB Profile.icc"},
+             {kPerceptual, kRelativeColorimetric},
+             ColorType::RGB,
+             ColorType::RGB,
+             640,
+             6},
+        Case{{"Generic Gray Profile.icm", "sRGB Profile.icc"},
+             {kPerceptual},
+             ColorType::Gray,
+             ColorType::RGB,
+             0,
+             0},
+        Case{{"sRGB Profile.icc", "Generic Gray Profile.icm"},
+             {kPerceptual},
+             ColorType::RGB,
+             ColorType::Gray,
+             64,
+             1}));
+
+TEST(ColorTransform, RefusesColoursOfAnotherType) {
+    const auto profile = CColorProfile::Open(ShippedProfile("sRGB Profile.icc"));
+    const CColorProfile* const way[] = {profile.get(), profile.get()};
+    const std::uint32_t intents[] = {kPerceptual};
+    const auto transform = CColorTransform::Create(way, intents);
+    ColorRecord color = {{1, 2, 3, 4}};
+    EXPECT_FALSE(transform->Translate({&color, 1}, ColorType::RGB, &color, ColorType::CMYK));
+    EXPECT_THAT(color.words, ElementsAre(1, 2, 3, 4));
+    EXPECT_FALSE(CColorTransform::Create({way, 1}, intents));
+}
+
+}  // namespace
