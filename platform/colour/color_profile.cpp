@@ -63,8 +63,7 @@ CColorProfile::CColorProfile(const CString& path, std::string bytes, bool writab
 std::shared_ptr<CColorProfile> CColorProfile::Open(const CString& path, Access access) {
     try {
         if (access == Access::Create) {
-            const std::shared_ptr<CColorProfile> profile(new CColorProfile(path, MakeEmptyProfile(), true));
-            return profile->Save() ? profile : nullptr;
+            return std::shared_ptr<CColorProfile>(new CColorProfile(path, MakeEmptyProfile(), true));
         }
         CFile file(path, access == Access::Write ? CFile::modeReadWrite : CFile::modeRead);
         const std::uint64_t length = file.GetLength();

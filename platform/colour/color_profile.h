@@ -36,7 +36,7 @@ struct ColorProfileHeader {
 
 class CColorProfile {
 public:
-    // Create empties a file that exists.
+    // Create begins with an empty profile, which Save() puts in place of a file that exists.
     enum class Access { Read, Write, Create };
 
     // Null, with the last error set, when the file is missing or holds no profile.

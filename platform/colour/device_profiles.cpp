@@ -74,5 +74,6 @@ bool DisassociateColorProfileFromDevice(const CString& profile, const CString& d
 
 CString GetDisplayProfile(const CString& displayName) {
     const std::vector<CString> profiles = GetDeviceProfiles(displayName);
-    return GetColorDirectory() + "\\" + (profiles.empty() ? CString(kStandardDisplayProfile) : profiles.front());
+    return GetColorDirectory() + "\\" +
+           (profiles.empty() ? CString(kStandardDisplayProfile) : profiles.front());
 }

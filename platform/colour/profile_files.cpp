@@ -13,6 +13,12 @@ CString GetColorDirectory() {
     return folder.IsEmpty() ? folder : folder + "\\icc";
 }
 
+bool MakeColorDirectory() {
+    const CString directory = GetColorDirectory();
+    if (directory.IsEmpty()) SetLastError(ERROR_PATH_NOT_FOUND);
+    return !directory.IsEmpty() && (FolderExists(directory) || CreateDirectory(directory));
+}
+
 bool IsColorProfileFile(const CString& path) {
     return CColorProfile::Open(path) != nullptr;
 }
@@ -20,15 +26,10 @@ bool IsColorProfileFile(const CString& path) {
 bool InstallColorProfile(const CString& path) {
     const std::shared_ptr<CColorProfile> profile = CColorProfile::Open(path);
     if (!profile) return false;
-    const CString directory = GetColorDirectory();
-    if (directory.IsEmpty()) {
-        SetLastError(ERROR_PATH_NOT_FOUND);
-        return false;
-    }
-    if (!FolderExists(directory) && !CreateDirectory(directory)) return false;
+    if (!MakeColorDirectory()) return false;
     const PathParts parts = SplitPath(path);
     try {
-        CSafeFile copy(directory + "\\" + parts.name + parts.extension);
+        CSafeFile copy(GetColorDirectory() + "\\" + parts.name + parts.extension);
         copy.Write(profile->GetBytes().data(), profile->GetBytes().size());
         copy.Commit();
         return true;

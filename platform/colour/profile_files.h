@@ -3,9 +3,9 @@
 
 #include "platform/base/string.h"
 
-// The folder of this user's profiles, without a backslash at its end. It is made when the first one is
-// installed.
+// The folder of this user's profiles, without a backslash at its end. It may not exist yet.
 CString GetColorDirectory();
+bool MakeColorDirectory();
 bool IsColorProfileFile(const CString& path);
 
 // Copies a profile into that folder, where it replaces an older one of the same name. False, with the last

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <vector>
+
 #include "platform/base/string.h"
 #include "platform/window/geometry.h"
 
@@ -18,3 +20,6 @@ private:
     CRect m_rectangle;
     CString m_profile;
 };
+
+// All monitors; the preview window keeps the list. For the main thread.
+inline std::vector<CMonitorInfo> gMonitorList;

@@ -1,6 +1,7 @@
 #include "Win/Cross/Source/preferences_pc.h"
 
 #include <cstdlib>
+#include <mutex>
 #include <sstream>
 
 #include "Win/Cross/Source/key_coder_pc.h"
@@ -198,18 +199,19 @@ CFileSpec CPreferencesPC::GetDefaultOutProfile(std::int32_t kind) const {
 }
 
 CFileSpec GetAdobeRGBProfileSpec() {
-    static const CFileSpec profile = [] {
-        CFileSpec found;
-        for (const char* name :
-             {"Adobe RGB (1998).icc", "Adobe RGB (1998).icm", "AdobeRGB1998.icc", "AdobeRGB1998.icm"}) {
-            const CString path = JoinFolder(GetColorDirectory()) + name;
-            if (!IsColorProfileFile(path)) continue;
-            SetFileSpecFromPath(found, path);
-            break;
-        }
-        return found;
-    }();
-    return profile;
+    // The program's first start installs it only after the preferences have asked.
+    static std::mutex& guard = *new std::mutex;
+    static CFileSpec& found = *new CFileSpec;
+    const std::lock_guard lock(guard);
+    if (!found.GetName().empty()) return found;
+    for (const char* name :
+         {"Adobe RGB (1998).icc", "Adobe RGB (1998).icm", "AdobeRGB1998.icc", "AdobeRGB1998.icm"}) {
+        const CString path = JoinFolder(GetColorDirectory()) + name;
+        if (!IsColorProfileFile(path)) continue;
+        SetFileSpecFromPath(found, path);
+        break;
+    }
+    return found;
 }
 
 bool FindAdobeRGBProfile() {

@@ -123,7 +123,7 @@ private:
     std::array<FolderList, 2> m_favouriteLocations;
 };
 
-// Looks for the RGB profile among the installed ones; the first call decides.
+// Looks for the RGB profile among the installed ones, until there is one.
 bool FindAdobeRGBProfile();
 // Empty when there is none.
 CFileSpec GetAdobeRGBProfileSpec();

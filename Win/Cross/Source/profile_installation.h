@@ -1,0 +1,8 @@
+#pragma once
+
+#include "platform/base/string.h"
+
+// Installs the profiles in the folder Profiles of the program for this user. The first word of its file
+// Install.txt, "Install", asks for it; afterwards the file says that it was done. A user whose own folder of
+// profiles lacks some gets them later, too: others may have started the program first.
+void InstallShippedProfiles(const CString& applicationFolder);
