@@ -1,7 +1,6 @@
 #include "Win/Cross/Source/preferences_pc.h"
 
 #include <cstdlib>
-#include <mutex>
 #include <sstream>
 
 #include "Win/Cross/Source/key_coder_pc.h"
@@ -199,11 +198,7 @@ CFileSpec CPreferencesPC::GetDefaultOutProfile(std::int32_t kind) const {
 }
 
 CFileSpec GetAdobeRGBProfileSpec() {
-    // The program's first start installs it only after the preferences have asked.
-    static std::mutex& guard = *new std::mutex;
-    static CFileSpec& found = *new CFileSpec;
-    const std::lock_guard lock(guard);
-    if (!found.GetName().empty()) return found;
+    CFileSpec found;
     for (const char* name :
          {"Adobe RGB (1998).icc", "Adobe RGB (1998).icm", "AdobeRGB1998.icc", "AdobeRGB1998.icm"}) {
         const CString path = JoinFolder(GetColorDirectory()) + name;

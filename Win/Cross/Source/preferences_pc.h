@@ -123,7 +123,8 @@ private:
     std::array<FolderList, 2> m_favouriteLocations;
 };
 
-// Looks for the RGB profile among the installed ones, until there is one.
+// Whether the RGB profile is among the installed ones now: the program's first start installs it after the
+// preferences have asked.
 bool FindAdobeRGBProfile();
 // Empty when there is none.
 CFileSpec GetAdobeRGBProfileSpec();
