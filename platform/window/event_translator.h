@@ -54,8 +54,6 @@ private:
     } m_earlyKey;
 };
 
-UINT VirtualKeyOf(const QKeyEvent& event);
-int QtKeyOf(UINT virtualKey);
 // The capture window and the state of keys and buttons; see desktop.h.
 HWND GetCaptureHandle();
 void SetCaptureHandle(HWND window);

@@ -1,12 +1,6 @@
 #include "platform/window/native_window.h"
 
 #include <QApplication>
-#include <QMenuBar>
-#include <QPaintEvent>
-#include <QPainter>
-#include <QScreen>
-#include <QScrollBar>
-#include <QTimer>
 #include <algorithm>
 #include <unordered_map>
 
@@ -19,9 +13,6 @@
 #include "platform/window/window_dc.h"
 
 namespace {
-
-// How long the user must hold still before moving or sizing counts as finished: the desktop does not tell.
-constexpr int kEndOfSizingMilliseconds = 250;
 
 struct WindowTable {
     std::unordered_map<HWND, NativeWindow*> byHandle;
@@ -44,19 +35,6 @@ HWND NewHandle() {
 void BringToFront(HWND window) {
     std::erase(Windows().topLevel, window);
     Windows().topLevel.insert(Windows().topLevel.begin(), window);
-}
-
-// What the desktop adds around a window with a caption, as far as it is known.
-QMargins& FrameMargins() {
-    static QMargins margins;
-    return margins;
-}
-
-QMargins MarginsOf(const QWidget& widget) {
-    const QRect inner = widget.geometry();
-    const QRect outer = widget.frameGeometry();
-    return {inner.left() - outer.left(), inner.top() - outer.top(), outer.right() - inner.right(),
-            outer.bottom() - inner.bottom()};
 }
 
 int BorderWidth(std::uint32_t style, std::uint32_t exStyle) {
@@ -269,8 +247,7 @@ void NativeWindow::Attach(CWnd* object) {
 void NativeWindow::Detach() {
     if (m_object) std::exchange(m_object, nullptr)->m_hWnd = nullptr;
 }
-
-// ---- Places
+// ---- Relatives, looks, activation
 
 NativeWindow* NativeWindow::Parent() const {
     return IsTopLevel() ? nullptr : FromWidget(m_widget->parentWidget());
@@ -284,408 +261,6 @@ std::vector<HWND> NativeWindow::Children() const {
             children.push_back(found->second->m_handle);
     }
     return children;
-}
-
-// The desktop may need some time to give back the frame of a window that was maximized.
-QMargins NativeWindow::NormalMargins() const {
-    if (m_widget->windowFlags() & Qt::FramelessWindowHint) return {};
-    return m_margins.isNull() ? FrameMargins() : m_margins;
-}
-
-CRect NativeWindow::GetNormalRect() const {
-    const QRect inner = m_widget->normalGeometry();
-    if (!IsTopLevel() || !(m_widget->isMaximized() || m_widget->isMinimized()) || !inner.isValid())
-        return GetWindowRect();
-    return FromQRect(inner.marginsAdded(NormalMargins()));
-}
-
-QRect NativeWindow::ClientArea() const {
-    QRect area = m_widget->rect().adjusted(m_border, m_border, -m_border, -m_border);
-    if (m_menuBar && !m_menuBar->isHidden()) area.setTop(m_menuBar->geometry().bottom() + 1);
-    const QScrollBar* horizontal = m_scrollBars[SB_HORZ];
-    const QScrollBar* vertical = m_scrollBars[SB_VERT];
-    if (horizontal && !horizontal->isHidden())
-        area.setBottom(area.bottom() - horizontal->sizeHint().height());
-    if (vertical && !vertical->isHidden()) area.setRight(area.right() - vertical->sizeHint().width());
-    return {area.topLeft(), area.size().expandedTo({0, 0})};
-}
-
-CPoint NativeWindow::ToClient(QPoint inWidget) const {
-    return FromQPoint(inWidget - ClientArea().topLeft());
-}
-
-CRect NativeWindow::GetWindowRect() const {
-    if (IsTopLevel()) {
-        return FromQRect(m_wantedPlace.isValid() ? m_wantedPlace : m_widget->frameGeometry());
-    }
-    return FromQRect(QRect(m_widget->mapToGlobal(QPoint()), m_widget->size()));
-}
-
-void NativeWindow::SetWindowRect(const CRect& rect) {
-    const HWND handle = m_handle;
-    m_placing = true;
-    if (IsTopLevel()) {
-        PlaceTopLevel(ToQRect(rect));
-    } else {
-        const QPoint origin = Parent() ? Parent()->ClientArea().topLeft() : QPoint();
-        m_widget->setGeometry(ToQRect(rect).translated(origin));
-    }
-    if (!Find(handle)) return;
-    m_placing = false;
-    // Qt tells hidden widgets of their new size only when they are shown.
-    LayOutFrame();
-    ReportPlace();
-}
-
-// The rectangle includes the desktop's frame, whose width may not be known before the window was shown.
-void NativeWindow::PlaceTopLevel(const QRect& outer) {
-    const QMargins margins = NormalMargins();
-    m_keepsClient &= m_widget->size() == outer.size().shrunkBy(margins);
-    m_wantedPlace = QRect();
-    m_widget->setMinimumSize(0, 0);
-    m_widget->setMaximumSize(QWIDGETSIZE_MAX, QWIDGETSIZE_MAX);
-    m_widget->resize(outer.size().shrunkBy(margins));
-    m_widget->move(outer.topLeft());
-    FitToLimits();
-    m_wantedPlace =
-        m_widget->isVisible() ? QRect() : QRect(outer.topLeft(), m_widget->size().grownBy(margins));
-}
-
-void NativeWindow::FitToLimits() {
-    if (!IsTopLevel()) return;
-    if (!(m_style & WS_THICKFRAME)) {
-        m_widget->setFixedSize(m_widget->size());
-        return;
-    }
-    MINMAXINFO limits;
-    Send(WM_GETMINMAXINFO, 0, ToParameter(&limits));
-    const QMargins margins = MarginsOf(*m_widget);
-    const auto inner = [&](CPoint size, int unlimited) {
-        return QSize(size.x > 0 ? size.x - margins.left() - margins.right() : unlimited,
-                     size.y > 0 ? size.y - margins.top() - margins.bottom() : unlimited);
-    };
-    const QSize smallest = inner(limits.ptMinTrackSize, 0);
-    m_widget->setMinimumSize(smallest.expandedTo({0, 0}));
-    m_widget->setMaximumSize(inner(limits.ptMaxTrackSize, QWIDGETSIZE_MAX).expandedTo(smallest));
-}
-
-// The width of the desktop's frame shows only some time after the window was shown.
-void NativeWindow::FitFrame() {
-    if (!IsTopLevel() || !m_widget->isVisible() || m_widget->isMaximized() || m_widget->isMinimized()) return;
-    const QMargins margins = MarginsOf(*m_widget);
-    if (margins.isNull() || m_reportedState != SIZE_RESTORED) return;
-    FrameMargins() = m_margins = margins;
-    const QRect wanted = std::exchange(m_wantedPlace, QRect());
-    if (!wanted.isValid() || wanted == m_widget->frameGeometry()) return;
-    if (m_keepsClient) {
-        m_widget->move(wanted.topLeft());
-    } else {
-        SetWindowRect(FromQRect(wanted));
-    }
-}
-
-void NativeWindow::SetClientSize(CSize size) {
-    const QSize bars = m_widget->size() - ClientArea().size();
-    const QSize outer = (ToQSize(size) + bars).grownBy(NormalMargins());
-    SetWindowRect(CRect(GetWindowRect().TopLeft(), FromQSize(outer)));
-    m_keepsClient = true;
-}
-
-void NativeWindow::PlaceChanged() {
-    const HWND handle = m_handle;
-    FitFrame();
-    if (!Find(handle)) return;
-    LayOutFrame();
-    const bool changed = m_reportedSize != FromQSize(ClientArea().size()) ||
-                         m_reportedPosition != FromQPoint(m_widget->mapToGlobal(ClientArea().topLeft()));
-    const UINT formerState = m_reportedState;
-    ReportPlace();
-    if (!Find(handle) || m_placing || !IsTopLevel() || !m_widget->isVisible() || !changed) return;
-    // Buttons of the title size the window in one go.
-    if (formerState != SIZE_RESTORED || m_reportedState != SIZE_RESTORED) return;
-
-    // Only the user can have done this.
-    if (!m_endOfSizing) {
-        m_endOfSizing = new QTimer(m_widget);
-        m_endOfSizing->setSingleShot(true);
-        QObject::connect(m_endOfSizing, &QTimer::timeout, m_widget, [handle] {
-            if (NativeWindow* window = Find(handle))
-                CallGuarded([&] {
-                    window->FitToLimits();
-                    PostMessage(handle, WM_EXITSIZEMOVE);
-                });
-        });
-    }
-    m_endOfSizing->start(kEndOfSizingMilliseconds);
-}
-
-void NativeWindow::ReportPlace() {
-    if (!m_created) return;
-    const HWND handle = m_handle;
-    const QRect client = ClientArea();
-    CPoint position = FromQPoint(m_widget->mapToGlobal(client.topLeft()));
-    if (const NativeWindow* parent = Parent())
-        position = parent->ToClient(m_widget->mapToParent(client.topLeft()));
-    const UINT state = !IsTopLevel()             ? SIZE_RESTORED
-                       : m_widget->isMinimized() ? SIZE_MINIMIZED
-                       : m_widget->isMaximized() ? SIZE_MAXIMIZED
-                                                 : SIZE_RESTORED;
-    const CSize size = state == SIZE_MINIMIZED ? CSize() : FromQSize(client.size());
-    if (std::exchange(m_reportedPosition, position) != position)
-        Send(WM_MOVE, 0, MAKELPARAM(position.x, position.y));
-    if (!Find(handle)) return;
-    const bool newSize = std::exchange(m_reportedSize, size) != size;
-    const bool newState = std::exchange(m_reportedState, state) != state;
-    if (newSize && m_kind == Kind::Drawn) Invalidate(QRect(QPoint(), client.size()), true);
-    if (newSize || newState) Send(WM_SIZE, state, MAKELPARAM(size.cx, size.cy));
-}
-
-void NativeWindow::LayOutFrame() {
-    const QRect inner = m_widget->rect().adjusted(m_border, m_border, -m_border, -m_border);
-    if (m_menuBar) {
-        const int height = m_menuBar->heightForWidth(inner.width());
-        m_menuBar->setGeometry(inner.left(), inner.top(), inner.width(),
-                               height > 0 ? height : m_menuBar->sizeHint().height());
-    }
-    const QRect client = ClientArea();
-    if (QScrollBar* bar = m_scrollBars[SB_HORZ])
-        bar->setGeometry(client.left(), client.bottom() + 1, client.width(), bar->sizeHint().height());
-    if (QScrollBar* bar = m_scrollBars[SB_VERT])
-        bar->setGeometry(client.right() + 1, client.top(), bar->sizeHint().width(), client.height());
-    // Children keep their place in the client area when that begins elsewhere.
-    const QPoint moved = client.topLeft() - std::exchange(m_clientOrigin, client.topLeft());
-    if (moved.isNull()) return;
-    for (const HWND handle : Children()) {
-        QWidget* child = Find(handle)->m_widget;
-        child->move(child->pos() + moved);
-    }
-}
-
-void NativeWindow::ApplyFrameStyle() {
-    if (!IsTopLevel()) return;
-    NativeWindow* owner = Find(m_owner);
-    Qt::WindowFlags flags = m_exStyle & WS_EX_TOOLWINDOW ? Qt::Tool : owner ? Qt::Dialog : Qt::Window;
-    if ((m_style & WS_CAPTION) == WS_CAPTION) {
-        flags |= Qt::CustomizeWindowHint | Qt::WindowTitleHint;
-        if (m_style & WS_SYSMENU) flags |= Qt::WindowSystemMenuHint | Qt::WindowCloseButtonHint;
-        if (m_style & WS_MINIMIZEBOX) flags |= Qt::WindowMinimizeButtonHint;
-        if (m_style & WS_MAXIMIZEBOX) flags |= Qt::WindowMaximizeButtonHint;
-    } else if (!(m_style & WS_THICKFRAME)) {
-        flags |= Qt::FramelessWindowHint;
-    }
-    if (m_exStyle & WS_EX_TOPMOST) flags |= Qt::WindowStaysOnTopHint;
-    QWidget* ownerWidget = owner ? owner->m_widget->window() : nullptr;
-    if (m_widget->windowFlags() == flags && m_widget->parentWidget() == ownerWidget) return;
-    const bool visible = m_widget->isVisible();
-    const QPoint place = m_widget->pos();
-    m_widget->setParent(ownerWidget, flags);
-    m_widget->move(place);
-    if (visible) m_widget->show();
-}
-
-// ---- Scroll bars
-
-void NativeWindow::ShowScrollBar(int bar, bool show) {
-    const std::uint32_t style = bar == SB_HORZ ? WS_HSCROLL : WS_VSCROLL;
-    m_style = show ? m_style | style : m_style & ~style;
-    QScrollBar*& scrollBar = m_scrollBars[bar];
-    if (!scrollBar) {
-        if (!show) return;
-        scrollBar = new QScrollBar(bar == SB_HORZ ? Qt::Horizontal : Qt::Vertical, m_widget);
-        scrollBar->setTracking(false);
-        scrollBar->setCursor(Qt::ArrowCursor);
-        QObject::connect(scrollBar, &QScrollBar::actionTriggered, m_widget,
-                         [this, bar](int action) { ScrollBarMoved(bar, action); });
-        QObject::connect(scrollBar, &QScrollBar::sliderReleased, m_widget,
-                         [this, bar] { ScrollBarMoved(bar, QAbstractSlider::SliderNoAction); });
-    }
-    if (scrollBar->isHidden() != show) return;
-    scrollBar->setVisible(show);
-    LayOutFrame();
-    ReportPlace();
-}
-
-void NativeWindow::SetScrollInfo(int bar, const SCROLLINFO& info) {
-    SCROLLINFO& stored = m_scrollInfo[bar];
-    stored = info;
-    const int last = std::max(info.nMin, info.nMax - std::max(info.nPage - 1, 0));
-    stored.nPos = std::clamp(info.nPos, info.nMin, last);
-    const HWND handle = m_handle;
-    ShowScrollBar(bar, last > info.nMin);
-    if (!Find(handle) || !m_scrollBars[bar]) return;
-    const QSignalBlocker quiet(m_scrollBars[bar]);
-    m_scrollBars[bar]->setRange(info.nMin, last);
-    m_scrollBars[bar]->setPageStep(std::max(info.nPage, 1));
-    if (!m_scrollBars[bar]->isSliderDown()) m_scrollBars[bar]->setValue(stored.nPos);
-}
-
-// The program decides where the thumb goes, so every step is a message and the bar itself stays.
-void NativeWindow::ScrollBarMoved(int bar, int action) {
-    QScrollBar* scrollBar = m_scrollBars[bar];
-    const int position = scrollBar->sliderPosition();
-    UINT code = SB_ENDSCROLL;
-    switch (action) {
-        case QAbstractSlider::SliderSingleStepAdd:
-            code = SB_LINEDOWN;
-            break;
-        case QAbstractSlider::SliderSingleStepSub:
-            code = SB_LINEUP;
-            break;
-        case QAbstractSlider::SliderPageStepAdd:
-            code = SB_PAGEDOWN;
-            break;
-        case QAbstractSlider::SliderPageStepSub:
-            code = SB_PAGEUP;
-            break;
-        case QAbstractSlider::SliderToMinimum:
-            code = SB_TOP;
-            break;
-        case QAbstractSlider::SliderToMaximum:
-            code = SB_BOTTOM;
-            break;
-        case QAbstractSlider::SliderMove:
-            code = SB_THUMBTRACK;
-            break;
-        default:
-            code = SB_THUMBPOSITION;
-            break;
-    }
-    m_scrollInfo[bar].nTrackPos = position;
-    if (code != SB_THUMBTRACK) scrollBar->setSliderPosition(m_scrollInfo[bar].nPos);
-    const UINT message = bar == SB_HORZ ? WM_HSCROLL : WM_VSCROLL;
-    const HWND handle = m_handle;
-    CallGuarded([&] {
-        Send(message, MAKEWPARAM(code, static_cast<unsigned>(position)));
-        if (code != SB_THUMBTRACK) SendMessage(handle, message, SB_ENDSCROLL);
-    });
-}
-
-// ---- Painting
-
-void NativeWindow::FitPicture() {
-    const QSize client = ClientArea().size().expandedTo({1, 1});
-    const qreal scale = m_widget->devicePixelRatioF();
-    const QSize pixels = (QSizeF(client) * scale).toSize();
-    if (m_picture.size() == pixels && m_picture.devicePixelRatio() == scale) return;
-    const bool opaque = m_kind == Kind::Drawn;
-    m_picture = QImage(pixels, opaque ? QImage::Format_RGB32 : QImage::Format_ARGB32_Premultiplied);
-    m_picture.fill(opaque ? ToQColor(GetSysColor(m_background)) : QColor(Qt::transparent));
-    m_picture.setDevicePixelRatio(scale);
-    m_invalid = QRect(QPoint(), client);
-    m_erase = true;
-}
-
-const std::shared_ptr<DrawingSurface>& NativeWindow::Surface() {
-    if (!m_surface) {
-        m_surface = std::make_shared<DrawingSurface>(&m_picture);
-        m_surface->m_onDrawn = [this](const QRect& area) {
-            if (m_painting) return;
-            if (m_kind != Kind::Drawn) m_shown += area;
-            m_widget->update(area.translated(ClientArea().topLeft()));
-        };
-    }
-    FitPicture();
-    return m_surface;
-}
-
-void NativeWindow::Invalidate(const QRegion& area, bool erase) {
-    const QRect client = ClientArea();
-    const QRegion inside = area & QRect(QPoint(), client.size());
-    if (inside.isEmpty()) return;
-    m_invalid += inside;
-    m_erase |= erase;
-    if (!m_redraw) return;
-    m_widget->update(inside.translated(client.topLeft()));
-    if (m_kind != Kind::Control) return;
-    for (QObject* child : m_widget->children())
-        if (auto* part = qobject_cast<QWidget*>(child); part && !part->isWindow()) part->update();
-}
-
-void NativeWindow::Validate(const QRegion& area) {
-    m_invalid -= area;
-    if (m_invalid.isEmpty()) m_erase = false;
-}
-
-QRegion NativeWindow::BeginPaint(bool& erase) {
-    erase = std::exchange(m_erase, false);
-    return std::exchange(m_invalid, QRegion());
-}
-
-void NativeWindow::PaintNow() {
-    if (m_painting || m_invalid.isEmpty() || !m_redraw || !m_widget->isVisible()) return;
-    const HWND handle = m_handle;
-    const QRegion area = m_invalid.translated(ClientArea().topLeft());
-    // The picture can be drawn also while the desktop does not show the window yet.
-    if (m_kind == Kind::Drawn) {
-        FitPicture();
-        SendPaint(nullptr);
-    }
-    if (Find(handle)) m_widget->repaint(area);
-}
-
-void NativeWindow::Scroll(CSize by) {
-    const QPoint offset(by.cx, by.cy);
-    const QRect client(QPoint(), ClientArea().size());
-    if (!m_picture.isNull()) {
-        FitPicture();
-        const QImage former = m_picture.copy();
-        QPainter(&m_picture).drawImage(offset, former);
-    }
-    for (const HWND child : Children())
-        if (NativeWindow* window = Find(child)) window->m_widget->move(window->m_widget->pos() + offset);
-    m_invalid.translate(offset);
-    Invalidate(QRegion(client) - client.translated(offset), true);
-    m_widget->update();
-}
-
-void NativeWindow::SendPaint(QEvent* event) {
-    const HWND handle = m_handle;
-    m_painting = true;
-    const InputEvent input{
-        {handle, WM_PAINT, 0, 0, 0, {}}, std::shared_ptr<QEvent>(event, [](QEvent*) {}), m_widget};
-    CallGuarded([&] { EventTranslator::Dispatch(input); });
-    if (Find(handle)) m_painting = false;
-}
-
-bool NativeWindow::PaintEvent(QEvent* event) {
-    const bool drawn = m_kind == Kind::Drawn;
-    if (!drawn && !m_object && m_picture.isNull()) return false;
-    const HWND handle = m_handle;
-    const QRegion exposed = static_cast<QPaintEvent*>(event)->region();
-    const QPoint origin = ClientArea().topLeft();
-    if (drawn) {
-        FitPicture();
-        if (!m_invalid.isEmpty() && m_redraw) SendPaint(event);
-    } else {
-        const QRegion stale = exposed.translated(-origin) - std::exchange(m_shown, QRegion());
-        if (m_object && !stale.isEmpty()) {
-            if (!m_picture.isNull()) {
-                QPainter eraser(&m_picture);
-                eraser.setClipRegion(stale);
-                eraser.setCompositionMode(QPainter::CompositionMode_Clear);
-                eraser.fillRect(stale.boundingRect(), Qt::transparent);
-            }
-            m_invalid += stale;
-            m_passedOn = false;
-            SendPaint(event);
-            if (Find(handle)) m_invalid = QRegion();
-        } else if (m_passedOn) {
-            EventTranslator::SendToWidget(*this, m_widget, event);
-        }
-    }
-    if (!Find(handle)) return true;
-    QPainter painter(m_widget);
-    painter.setClipRegion(exposed);
-    if (drawn) {
-        // Around the client area: the border, and the corner between the scroll bars.
-        const QRect whole = m_widget->rect();
-        for (const QRect& part : QRegion(whole) - ClientArea())
-            painter.fillRect(part, m_widget->palette().color(QPalette::Window));
-        painter.setPen(m_widget->palette().color(QPalette::Mid));
-        if (m_border > 0) painter.drawRect(whole.adjusted(0, 0, -1, -1));
-    }
-    if (!m_picture.isNull()) painter.drawImage(origin, m_picture);
-    return true;
 }
 
 // The user clicked a window behind a modal one: that one belongs in front. False when there is none.
@@ -706,6 +281,8 @@ bool NativeWindow::ActivateInstead() {
 
 void NativeWindow::ActivationChanged(bool active) {
     if (active && !m_enabled && ActivateInstead()) return;
+    // Whoever drags something loses it when another window comes up.
+    if (!active) ReleaseCapture();
     if (active) {
         // Without a control to give it to, the window has the focus itself. Qt decides after this.
         QMetaObject::invokeMethod(
@@ -790,43 +367,46 @@ bool NativeWindow::Show(int command) {
 
 // ---- Making and destroying
 
+// The window for a class name, in its parent's widget or on its own.
+static NativeWindow* MakeOfClass(const CREATESTRUCT& create, QWidget* parent) {
+    using Kind = NativeWindow::Kind;
+    if (create.className.IsEmpty()) return new NativeWindow(new QWidget(parent), Kind::Drawn);
+    if (create.className == "Dialog" || create.className == "Frame")
+        return new NativeWindow(new QWidget(parent), Kind::Container);
+    if (create.className != "View") return MakeControl(create, parent).release();
+    auto* view = new NativeWindow(new QWidget(parent), Kind::Drawn);
+    view->m_background = COLOR_WINDOW;
+    return view;
+}
+
+void NativeWindow::TakeOver(const CREATESTRUCT& create) {
+    m_className = create.className;
+    m_style = create.style & ~WS_VISIBLE;
+    m_exStyle = create.dwExStyle;
+    m_id = create.id;
+    m_widget->hide();
+    m_widget->setAcceptDrops(create.dwExStyle & WS_EX_ACCEPTFILES);
+    if (m_kind != Kind::Control) {
+        m_border = BorderWidth(create.style, create.dwExStyle);
+        if (create.style & WS_HSCROLL) ShowScrollBar(SB_HORZ, true);
+        if (create.style & WS_VSCROLL) ShowScrollBar(SB_VERT, true);
+    }
+    if (!IsTopLevel()) return;
+    // Owners are top-level windows themselves.
+    for (const NativeWindow* owner = Find(create.parent); owner; owner = owner->Parent())
+        m_owner = owner->m_handle;
+    ApplyFrameStyle();
+    BringToFront(m_handle);
+}
+
 NativeWindow* MakeWindow(CREATESTRUCT& create, CWnd* object) {
     StartWindowSystem();
-    const bool child = create.style & WS_CHILD;
-    NativeWindow* parent = NativeWindow::Find(create.parent);
-    if (child && !parent) return nullptr;
-    QWidget* parentWidget = child ? parent->m_widget : nullptr;
-
-    const bool isView = create.className == "View";
-    NativeWindow* window;
-    if (create.className.IsEmpty() || isView) {
-        window = new NativeWindow(new QWidget(parentWidget), NativeWindow::Kind::Drawn);
-        if (isView) window->m_background = COLOR_WINDOW;
-    } else if (create.className == "Dialog" || create.className == "Frame") {
-        window = new NativeWindow(new QWidget(parentWidget), NativeWindow::Kind::Container);
-    } else {
-        window = MakeControl(create, parentWidget).release();
-        if (!window) return nullptr;
-    }
-    const HWND handle = window->m_handle;
-    window->m_className = create.className;
-    window->m_style = create.style & ~WS_VISIBLE;
-    window->m_exStyle = create.dwExStyle;
-    window->m_id = create.id;
-    window->m_widget->hide();
-    if (window->m_kind != NativeWindow::Kind::Control) {
-        window->m_border = BorderWidth(create.style, create.dwExStyle);
-        if (create.style & WS_HSCROLL) window->ShowScrollBar(SB_HORZ, true);
-        if (create.style & WS_VSCROLL) window->ShowScrollBar(SB_VERT, true);
-    }
-    if (!child) {
-        // Owners are top-level windows themselves.
-        for (NativeWindow* owner = parent; owner; owner = owner->Parent())
-            window->m_owner = owner->m_handle;
-        window->ApplyFrameStyle();
-        BringToFront(handle);
-    }
-    if (create.dwExStyle & WS_EX_ACCEPTFILES) window->m_widget->setAcceptDrops(true);
+    const bool isChild = create.style & WS_CHILD;
+    const NativeWindow* parent = NativeWindow::Find(create.parent);
+    if (isChild && !parent) return nullptr;
+    NativeWindow* window = MakeOfClass(create, isChild ? parent->m_widget : nullptr);
+    if (!window) return nullptr;
+    window->TakeOver(create);
     if (object) {
         window->m_madeByObject = true;
         window->Attach(object);
@@ -836,18 +416,14 @@ NativeWindow* MakeWindow(CREATESTRUCT& create, CWnd* object) {
     if (!create.rect.IsRectNull()) window->SetWindowRect(create.rect);
     if (create.style & WS_DISABLED) window->SetEnabled(false);
 
-    const LRESULT answer = window->Send(WM_CREATE, 0, ToParameter(&create));
-    window = NativeWindow::Find(handle);
-    if (!window) return nullptr;
-    if (answer == -1) {
-        DestroyNativeWindow(handle);
-        return nullptr;
-    }
+    // From here on the program may destroy the window at any step.
+    const HWND handle = window->m_handle;
+    if (window->Send(WM_CREATE, 0, ToParameter(&create)) == -1) DestroyNativeWindow(handle);
+    if (!(window = NativeWindow::Find(handle))) return nullptr;
     window->m_created = true;
     window->m_reportedSize = CSize(-1, -1);
     window->ReportPlace();
-    window = NativeWindow::Find(handle);
-    if (window && create.style & WS_VISIBLE) window->Show(SW_SHOW);
+    if (create.style & WS_VISIBLE && (window = NativeWindow::Find(handle))) window->Show(SW_SHOW);
     return NativeWindow::Find(handle);
 }
 

@@ -131,6 +131,7 @@ private:
     friend NativeWindow* MakeWindow(CREATESTRUCT& create, CWnd* object);
     friend void DestroyNativeWindow(HWND window);
 
+    void TakeOver(const CREATESTRUCT& create);
     void SendPaint(QEvent* event);
     void PlaceTopLevel(const QRect& outer);
     void ScrollBarMoved(int bar, int action);

@@ -1,0 +1,303 @@
+// Where windows are: the client area inside border and bars, the desktop's frame around, limits, and what the
+// user changes.
+#include <QMenuBar>
+#include <QScrollBar>
+#include <QTimer>
+#include <algorithm>
+
+#include "platform/window/native_window.h"
+#include "platform/window/qt_convert.h"
+
+namespace {
+
+// How long the user must hold still before moving or sizing counts as finished: the desktop does not tell.
+constexpr int kEndOfSizingMilliseconds = 250;
+
+// What the desktop adds around a window with a caption, as far as it is known.
+QMargins& FrameMargins() {
+    static QMargins margins;
+    return margins;
+}
+
+QMargins MarginsOf(const QWidget& widget) {
+    const QRect inner = widget.geometry();
+    const QRect outer = widget.frameGeometry();
+    return {inner.left() - outer.left(), inner.top() - outer.top(), outer.right() - inner.right(),
+            outer.bottom() - inner.bottom()};
+}
+
+}  // namespace
+
+// The desktop may need some time to give back the frame of a window that was maximized.
+QMargins NativeWindow::NormalMargins() const {
+    if (m_widget->windowFlags() & Qt::FramelessWindowHint) return {};
+    return m_margins.isNull() ? FrameMargins() : m_margins;
+}
+
+CRect NativeWindow::GetNormalRect() const {
+    const QRect inner = m_widget->normalGeometry();
+    if (!IsTopLevel() || !(m_widget->isMaximized() || m_widget->isMinimized()) || !inner.isValid())
+        return GetWindowRect();
+    return FromQRect(inner.marginsAdded(NormalMargins()));
+}
+
+QRect NativeWindow::ClientArea() const {
+    QRect area = m_widget->rect().adjusted(m_border, m_border, -m_border, -m_border);
+    if (m_menuBar && !m_menuBar->isHidden()) area.setTop(m_menuBar->geometry().bottom() + 1);
+    const QScrollBar* horizontal = m_scrollBars[SB_HORZ];
+    const QScrollBar* vertical = m_scrollBars[SB_VERT];
+    if (horizontal && !horizontal->isHidden())
+        area.setBottom(area.bottom() - horizontal->sizeHint().height());
+    if (vertical && !vertical->isHidden()) area.setRight(area.right() - vertical->sizeHint().width());
+    return {area.topLeft(), area.size().expandedTo({0, 0})};
+}
+
+CPoint NativeWindow::ToClient(QPoint inWidget) const {
+    return FromQPoint(inWidget - ClientArea().topLeft());
+}
+
+CRect NativeWindow::GetWindowRect() const {
+    if (IsTopLevel()) {
+        return FromQRect(m_wantedPlace.isValid() ? m_wantedPlace : m_widget->frameGeometry());
+    }
+    return FromQRect(QRect(m_widget->mapToGlobal(QPoint()), m_widget->size()));
+}
+
+void NativeWindow::SetWindowRect(const CRect& rect) {
+    const HWND handle = m_handle;
+    m_placing = true;
+    if (IsTopLevel()) {
+        PlaceTopLevel(ToQRect(rect));
+    } else {
+        const QPoint origin = Parent() ? Parent()->ClientArea().topLeft() : QPoint();
+        m_widget->setGeometry(ToQRect(rect).translated(origin));
+    }
+    if (!Find(handle)) return;
+    m_placing = false;
+    // Qt tells hidden widgets of their new size only when they are shown.
+    LayOutFrame();
+    ReportPlace();
+}
+
+// The rectangle includes the desktop's frame, whose width may not be known before the window was shown.
+void NativeWindow::PlaceTopLevel(const QRect& outer) {
+    const QMargins margins = NormalMargins();
+    m_keepsClient &= m_widget->size() == outer.size().shrunkBy(margins);
+    m_wantedPlace = QRect();
+    m_widget->setMinimumSize(0, 0);
+    m_widget->setMaximumSize(QWIDGETSIZE_MAX, QWIDGETSIZE_MAX);
+    m_widget->resize(outer.size().shrunkBy(margins));
+    m_widget->move(outer.topLeft());
+    FitToLimits();
+    m_wantedPlace =
+        m_widget->isVisible() ? QRect() : QRect(outer.topLeft(), m_widget->size().grownBy(margins));
+}
+
+void NativeWindow::FitToLimits() {
+    if (!IsTopLevel()) return;
+    if (!(m_style & WS_THICKFRAME)) {
+        m_widget->setFixedSize(m_widget->size());
+        return;
+    }
+    MINMAXINFO limits;
+    Send(WM_GETMINMAXINFO, 0, ToParameter(&limits));
+    const QMargins margins = MarginsOf(*m_widget);
+    const auto inner = [&](CPoint size, int unlimited) {
+        return QSize(size.x > 0 ? size.x - margins.left() - margins.right() : unlimited,
+                     size.y > 0 ? size.y - margins.top() - margins.bottom() : unlimited);
+    };
+    const QSize smallest = inner(limits.ptMinTrackSize, 0);
+    m_widget->setMinimumSize(smallest.expandedTo({0, 0}));
+    m_widget->setMaximumSize(inner(limits.ptMaxTrackSize, QWIDGETSIZE_MAX).expandedTo(smallest));
+}
+
+// The width of the desktop's frame shows only some time after the window was shown.
+void NativeWindow::FitFrame() {
+    if (!IsTopLevel() || !m_widget->isVisible() || m_widget->isMaximized() || m_widget->isMinimized()) return;
+    const QMargins margins = MarginsOf(*m_widget);
+    if (margins.isNull() || m_reportedState != SIZE_RESTORED) return;
+    FrameMargins() = m_margins = margins;
+    const QRect wanted = std::exchange(m_wantedPlace, QRect());
+    if (!wanted.isValid() || wanted == m_widget->frameGeometry()) return;
+    if (m_keepsClient) {
+        m_widget->move(wanted.topLeft());
+    } else {
+        SetWindowRect(FromQRect(wanted));
+    }
+}
+
+void NativeWindow::SetClientSize(CSize size) {
+    const QSize bars = m_widget->size() - ClientArea().size();
+    const QSize outer = (ToQSize(size) + bars).grownBy(NormalMargins());
+    SetWindowRect(CRect(GetWindowRect().TopLeft(), FromQSize(outer)));
+    m_keepsClient = true;
+}
+
+void NativeWindow::PlaceChanged() {
+    const HWND handle = m_handle;
+    FitFrame();
+    if (!Find(handle)) return;
+    LayOutFrame();
+    const bool changed = m_reportedSize != FromQSize(ClientArea().size()) ||
+                         m_reportedPosition != FromQPoint(m_widget->mapToGlobal(ClientArea().topLeft()));
+    const UINT formerState = m_reportedState;
+    ReportPlace();
+    if (!Find(handle) || m_placing || !IsTopLevel() || !m_widget->isVisible() || !changed) return;
+    // Buttons of the title size the window in one go.
+    if (formerState != SIZE_RESTORED || m_reportedState != SIZE_RESTORED) return;
+
+    // Only the user can have done this.
+    if (!m_endOfSizing) {
+        m_endOfSizing = new QTimer(m_widget);
+        m_endOfSizing->setSingleShot(true);
+        QObject::connect(m_endOfSizing, &QTimer::timeout, m_widget, [handle] {
+            if (NativeWindow* window = Find(handle))
+                CallGuarded([&] {
+                    window->FitToLimits();
+                    PostMessage(handle, WM_EXITSIZEMOVE);
+                });
+        });
+    }
+    m_endOfSizing->start(kEndOfSizingMilliseconds);
+}
+
+void NativeWindow::ReportPlace() {
+    if (!m_created) return;
+    const HWND handle = m_handle;
+    const QRect client = ClientArea();
+    CPoint position = FromQPoint(m_widget->mapToGlobal(client.topLeft()));
+    if (const NativeWindow* parent = Parent())
+        position = parent->ToClient(m_widget->mapToParent(client.topLeft()));
+    const UINT state = !IsTopLevel()             ? SIZE_RESTORED
+                       : m_widget->isMinimized() ? SIZE_MINIMIZED
+                       : m_widget->isMaximized() ? SIZE_MAXIMIZED
+                                                 : SIZE_RESTORED;
+    const CSize size = state == SIZE_MINIMIZED ? CSize() : FromQSize(client.size());
+    if (std::exchange(m_reportedPosition, position) != position)
+        Send(WM_MOVE, 0, MAKELPARAM(position.x, position.y));
+    if (!Find(handle)) return;
+    const bool newSize = std::exchange(m_reportedSize, size) != size;
+    const bool newState = std::exchange(m_reportedState, state) != state;
+    if (newSize && m_kind == Kind::Drawn) Invalidate(QRect(QPoint(), client.size()), true);
+    if (newSize || newState) Send(WM_SIZE, state, MAKELPARAM(size.cx, size.cy));
+}
+
+void NativeWindow::LayOutFrame() {
+    const QRect inner = m_widget->rect().adjusted(m_border, m_border, -m_border, -m_border);
+    if (m_menuBar) {
+        const int height = m_menuBar->heightForWidth(inner.width());
+        m_menuBar->setGeometry(inner.left(), inner.top(), inner.width(),
+                               height > 0 ? height : m_menuBar->sizeHint().height());
+    }
+    const QRect client = ClientArea();
+    if (QScrollBar* bar = m_scrollBars[SB_HORZ])
+        bar->setGeometry(client.left(), client.bottom() + 1, client.width(), bar->sizeHint().height());
+    if (QScrollBar* bar = m_scrollBars[SB_VERT])
+        bar->setGeometry(client.right() + 1, client.top(), bar->sizeHint().width(), client.height());
+    // Children keep their place in the client area when that begins elsewhere.
+    const QPoint moved = client.topLeft() - std::exchange(m_clientOrigin, client.topLeft());
+    if (moved.isNull()) return;
+    for (const HWND handle : Children()) {
+        QWidget* child = Find(handle)->m_widget;
+        child->move(child->pos() + moved);
+    }
+}
+
+void NativeWindow::ApplyFrameStyle() {
+    if (!IsTopLevel()) return;
+    NativeWindow* owner = Find(m_owner);
+    Qt::WindowFlags flags = m_exStyle & WS_EX_TOOLWINDOW ? Qt::Tool : owner ? Qt::Dialog : Qt::Window;
+    if ((m_style & WS_CAPTION) == WS_CAPTION) {
+        flags |= Qt::CustomizeWindowHint | Qt::WindowTitleHint;
+        if (m_style & WS_SYSMENU) flags |= Qt::WindowSystemMenuHint | Qt::WindowCloseButtonHint;
+        if (m_style & WS_MINIMIZEBOX) flags |= Qt::WindowMinimizeButtonHint;
+        if (m_style & WS_MAXIMIZEBOX) flags |= Qt::WindowMaximizeButtonHint;
+    } else if (!(m_style & WS_THICKFRAME)) {
+        flags |= Qt::FramelessWindowHint;
+    }
+    if (m_exStyle & WS_EX_TOPMOST) flags |= Qt::WindowStaysOnTopHint;
+    QWidget* ownerWidget = owner ? owner->m_widget->window() : nullptr;
+    if (m_widget->windowFlags() == flags && m_widget->parentWidget() == ownerWidget) return;
+    const bool visible = m_widget->isVisible();
+    const QPoint place = m_widget->pos();
+    m_widget->setParent(ownerWidget, flags);
+    m_widget->move(place);
+    if (visible) m_widget->show();
+}
+
+// ---- Scroll bars
+
+void NativeWindow::ShowScrollBar(int bar, bool show) {
+    const std::uint32_t style = bar == SB_HORZ ? WS_HSCROLL : WS_VSCROLL;
+    m_style = show ? m_style | style : m_style & ~style;
+    QScrollBar*& scrollBar = m_scrollBars[bar];
+    if (!scrollBar) {
+        if (!show) return;
+        scrollBar = new QScrollBar(bar == SB_HORZ ? Qt::Horizontal : Qt::Vertical, m_widget);
+        scrollBar->setTracking(false);
+        scrollBar->setCursor(Qt::ArrowCursor);
+        QObject::connect(scrollBar, &QScrollBar::actionTriggered, m_widget,
+                         [this, bar](int action) { ScrollBarMoved(bar, action); });
+        QObject::connect(scrollBar, &QScrollBar::sliderReleased, m_widget,
+                         [this, bar] { ScrollBarMoved(bar, QAbstractSlider::SliderNoAction); });
+    }
+    if (scrollBar->isHidden() != show) return;
+    scrollBar->setVisible(show);
+    LayOutFrame();
+    ReportPlace();
+}
+
+void NativeWindow::SetScrollInfo(int bar, const SCROLLINFO& info) {
+    SCROLLINFO& stored = m_scrollInfo[bar];
+    stored = info;
+    const int last = std::max(info.nMin, info.nMax - std::max(info.nPage - 1, 0));
+    stored.nPos = std::clamp(info.nPos, info.nMin, last);
+    const HWND handle = m_handle;
+    ShowScrollBar(bar, last > info.nMin);
+    if (!Find(handle) || !m_scrollBars[bar]) return;
+    const QSignalBlocker quiet(m_scrollBars[bar]);
+    m_scrollBars[bar]->setRange(info.nMin, last);
+    m_scrollBars[bar]->setPageStep(std::max(info.nPage, 1));
+    if (!m_scrollBars[bar]->isSliderDown()) m_scrollBars[bar]->setValue(stored.nPos);
+}
+
+// The program decides where the thumb goes, so every step is a message and the bar itself stays.
+void NativeWindow::ScrollBarMoved(int bar, int action) {
+    QScrollBar* scrollBar = m_scrollBars[bar];
+    const int position = scrollBar->sliderPosition();
+    UINT code = SB_ENDSCROLL;
+    switch (action) {
+        case QAbstractSlider::SliderSingleStepAdd:
+            code = SB_LINEDOWN;
+            break;
+        case QAbstractSlider::SliderSingleStepSub:
+            code = SB_LINEUP;
+            break;
+        case QAbstractSlider::SliderPageStepAdd:
+            code = SB_PAGEDOWN;
+            break;
+        case QAbstractSlider::SliderPageStepSub:
+            code = SB_PAGEUP;
+            break;
+        case QAbstractSlider::SliderToMinimum:
+            code = SB_TOP;
+            break;
+        case QAbstractSlider::SliderToMaximum:
+            code = SB_BOTTOM;
+            break;
+        case QAbstractSlider::SliderMove:
+            code = SB_THUMBTRACK;
+            break;
+        default:
+            code = SB_THUMBPOSITION;
+            break;
+    }
+    m_scrollInfo[bar].nTrackPos = position;
+    if (code != SB_THUMBTRACK) scrollBar->setSliderPosition(m_scrollInfo[bar].nPos);
+    const UINT message = bar == SB_HORZ ? WM_HSCROLL : WM_VSCROLL;
+    const HWND handle = m_handle;
+    CallGuarded([&] {
+        Send(message, MAKEWPARAM(code, static_cast<unsigned>(position)));
+        if (code != SB_THUMBTRACK) SendMessage(handle, message, SB_ENDSCROLL);
+    });
+}
