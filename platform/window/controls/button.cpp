@@ -289,7 +289,10 @@ UINT CButton::GetState() const {
 }
 
 void CButton::SetState(bool pushed) {
-    if (NativeButton* native = Find(this)) native->Widget().setDown(pushed);
+    NativeButton* native = Find(this);
+    if (!native) return;
+    native->Widget().setDown(pushed);
+    Invalidate(false);
 }
 
 UINT CButton::GetButtonStyle() const {

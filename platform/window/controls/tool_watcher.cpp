@@ -34,7 +34,8 @@ CRect ToolWatcher::GetPlace(const Tool& tool) {
 }
 
 bool ToolWatcher::eventFilter(QObject*, QEvent* event) {
-    if (event->type() == QEvent::Leave && m_onLeave) m_onLeave();
+    const bool leaves = event->type() == QEvent::Leave || event->type() == QEvent::Hide;
+    if (leaves && m_onLeave) m_onLeave();
     if (event->type() != QEvent::ToolTip) return false;
     const QPoint screen = static_cast<QHelpEvent*>(event)->globalPos();
     for (const Tool& tool : m_tools) {

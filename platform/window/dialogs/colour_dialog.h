@@ -7,6 +7,7 @@
 
 #include "platform/window/colours.h"
 #include "platform/window/message.h"
+#include "platform/window/window_constants.h"
 
 constexpr UINT CC_RGBINIT = 0x1;  // starts with the given colour
 constexpr UINT CC_FULLOPEN = 0x2;

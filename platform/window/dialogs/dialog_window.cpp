@@ -3,6 +3,7 @@
 #include <map>
 
 #include "platform/window/application.h"
+#include "platform/window/controls/native_control.h"
 #include "platform/window/controls/static.h"
 #include "platform/window/dc.h"
 #include "platform/window/native_window.h"
@@ -21,7 +22,8 @@ CFont* FindFont(const std::string& name, int size) {
     return &font;
 }
 
-void MakeTemplateControl(const ControlTemplate& control, CWnd& dialog, CFont* font) {
+void MakeTemplateControl(const ControlTemplate& control, const ControlTemplate* former, CWnd& dialog,
+                         CFont* font) {
     CREATESTRUCT create{control.windowClass,
                         control.text,
                         control.style | WS_CHILD,
@@ -31,7 +33,12 @@ void MakeTemplateControl(const ControlTemplate& control, CWnd& dialog, CFont* fo
                         static_cast<UINT>(control.id),
                         nullptr};
     NativeWindow* window = MakeControlWindow(create, font);
-    auto* picture = window && control.picture ? dynamic_cast<CStatic*>(window->Object()) : nullptr;
+    if (!window) return;
+    // The label before a field is its name for those who listen to the screen.
+    if (former && former->windowClass == "Static" && control.text.empty() &&
+        window->m_kind == NativeWindow::Kind::Control)
+        window->m_widget->setAccessibleName(PlainText(ToQString(former->text)));
+    auto* picture = control.picture ? dynamic_cast<CStatic*>(window->Object()) : nullptr;
     if (!picture) return;
     CBitmap bitmap;
     if ((control.style & SS_TYPEMASK) == SS_BITMAP && bitmap.LoadBitmap(control.picture)) {
@@ -66,8 +73,9 @@ bool MakeDialogWindow(const DialogTemplate& dialog, CWnd& object, CWnd* parent) 
     CFont* font = FindFont(dialog.fontName, dialog.fontSize);
     window->Send(WM_SETFONT, reinterpret_cast<WPARAM>(font));
     if (!isChild) window->SetClientSize(place.Size());
+    const ControlTemplate* former = nullptr;
     for (const ControlTemplate& control : dialog.controls)
-        MakeTemplateControl(control, object, font);
+        MakeTemplateControl(control, std::exchange(former, &control), object, font);
     return object.m_hWnd != nullptr;
 }
 

@@ -7,6 +7,7 @@
 
 #include "platform/base/string.h"
 #include "platform/window/message.h"
+#include "platform/window/window_constants.h"
 
 constexpr UINT OFN_READONLY = 0x1;
 constexpr UINT OFN_OVERWRITEPROMPT = 0x2;

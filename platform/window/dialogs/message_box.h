@@ -7,6 +7,7 @@
 #include "platform/base/string.h"
 #include "platform/window/icons.h"
 #include "platform/window/message.h"
+#include "platform/window/window_constants.h"
 
 constexpr UINT MB_OK = 0x0;
 constexpr UINT MB_OKCANCEL = 0x1;
@@ -30,7 +31,6 @@ constexpr UINT MB_DEFBUTTON3 = 0x200;
 constexpr UINT MB_DEFMASK = 0xF00;
 constexpr UINT MB_APPLMODAL = 0x0000;
 constexpr UINT MB_SYSTEMMODAL = 0x1000;  // stays above all windows
-constexpr UINT MB_TASKMODAL = 0x2000;    // disables all windows of the program
 constexpr UINT MB_SETFOREGROUND = 0x10000;
 constexpr UINT MB_TOPMOST = 0x40000;
 

@@ -289,10 +289,14 @@ TEST(ContactSheet, CutsNoTextOfAnyDialog) {
         rowHeight = 0;
     };
     finish();
+    // Forms and pages are children.
+    CWnd host;
+    ASSERT_TRUE(host.CreateEx(0, "Dialog", "", WS_POPUP, CRect(0, 0, 1200, 1000), nullptr));
+    host.ShowWindow(SW_SHOW);
     for (int id = 1; id < 60000; ++id) {
         if (!FindDialogTemplate(id)) continue;
         CDialog dialog;
-        ASSERT_TRUE(dialog.Create(static_cast<UINT>(id))) << id;
+        ASSERT_TRUE(dialog.Create(static_cast<UINT>(id), &host)) << id;
         dialog.ShowWindow(SW_SHOW);
         EXPECT_THAT(FindCutTexts(dialog), testing::IsEmpty()) << "dialog " << id;
         const QImage picture = TakePicture(dialog);

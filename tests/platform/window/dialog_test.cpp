@@ -208,10 +208,53 @@ TEST_F(DialogTest, AttachedObjectsLeaveTheControlAsItIs) {
     EXPECT_EQ(m_dialog.GetDlgItemText(30), "&Holder");
 }
 
+TEST_F(DialogTest, FieldsHaveTheNameOfTheirLabel) {
+    EXPECT_EQ(NativeWindow::WidgetOf(m_dialog.GetDlgItem(11))->accessibleName(), "Parts:");
+}
+
+// The colour of a label is its parent's wish.
+class RedLabels : public CDialog {
+public:
+    CBrush* OnCtlColor(CDC* dc, CWnd* control, UINT kind) override {
+        CBrush* brush = CDialog::OnCtlColor(dc, control, kind);
+        if (kind == WM_CTLCOLORSTATIC) dc->SetTextColor(RGB(255, 0, 0));
+        return brush;
+    }
+};
+
+TEST(Static, AsksItsParentForItsColour) {
+    AddScript();
+    RedLabels dialog;
+    ASSERT_TRUE(dialog.Create(61000));
+    const QImage label = NativeWindow::WidgetOf(dialog.GetDlgItem(static_cast<UINT>(-1)))->grab().toImage();
+    int redPixels = 0;
+    for (int y = 0; y < label.height(); ++y)
+        for (int x = 0; x < label.width(); ++x)
+            redPixels += label.pixelColor(x, y).red() > 200 && label.pixelColor(x, y).green() < 100;
+    EXPECT_GT(redPixels, 10);
+}
+
 class Swatch : public CButton {
 public:
     void DrawItem(DRAWITEMSTRUCT* item) override { item->pDC->FillSolidRect(item->rcItem, RGB(1, 2, 3)); }
 };
+
+TEST_F(DialogTest, BitmapButtonsShowThePictureOfTheirState) {
+    static constexpr char up[] =
+        R"(<svg xmlns="http://www.w3.org/2000/svg" width="20" height="12"><rect width="20" height="12" fill="#0000ff"/></svg>)";
+    static constexpr char down[] =
+        R"(<svg xmlns="http://www.w3.org/2000/svg" width="20" height="12"><rect width="20" height="12" fill="#00ff00"/></svg>)";
+    static const ResourceFile pictures[] = {{"bitmaps/CROPU.svg", up}, {"bitmaps/CROPD.svg", down}};
+    AddResourceFiles(pictures);
+    m_dialog.SetDlgItemText(31, "CROP");
+    CBitmapButton button;
+    ASSERT_TRUE(button.AutoLoad(31, &m_dialog));
+    EXPECT_EQ(button.GetClientRect(), CRect(0, 0, 20, 12));
+    const auto colour = [&] { return NativeWindow::WidgetOf(&button)->grab().toImage().pixelColor(10, 6); };
+    EXPECT_EQ(colour(), QColor(0, 0, 255));
+    button.SetState(true);
+    EXPECT_EQ(colour(), QColor(0, 255, 0));
+}
 
 TEST_F(DialogTest, ObjectsDrawTheirButtons) {
     Swatch swatch;

@@ -1,0 +1,95 @@
+// The desktop's own dialogs, with what a user does in them.
+#include <gmock/gmock.h>
+
+#include <QApplication>
+#include <QColorDialog>
+#include <QFileDialog>
+#include <QLineEdit>
+#include <QTemporaryDir>
+#include <QTimer>
+
+#include "platform/base/path.h"
+#include "platform/window/application.h"
+#include "platform/window/dialogs/colour_dialog.h"
+#include "platform/window/dialogs/file_dialog.h"
+
+namespace {
+
+class FileDialogTest : public testing::Test {
+protected:
+    void SetUp() override {
+        StartWindowSystem();
+        QFile(m_folder.filePath("one.TIF")).open(QIODevice::WriteOnly);
+        QDir(m_folder.path()).mkdir("inside");
+    }
+
+    // Types a name once the dialog is there, and accepts it.
+    int Run(CFileDialog& dialog, const QString& name) {
+        dialog.m_initialFolder = Path("");
+        QTimer::singleShot(50, [name] {
+            auto* shown = qobject_cast<QFileDialog*>(QApplication::activeModalWidget());
+            ASSERT_TRUE(shown);
+            shown->findChild<QLineEdit*>("fileNameEdit")->setText(name);
+            if (name.isEmpty()) {
+                shown->reject();
+            } else {
+                QMetaObject::invokeMethod(shown, "accept");
+            }
+        });
+        return dialog.DoModal();
+    }
+    CString Path(const char* name) const {
+        return ProgramPath(m_folder.path().toStdString()) + (*name ? CString("\\") + name : CString());
+    }
+
+    QTemporaryDir m_folder;
+};
+
+constexpr char kFilter[] = "TIFF files (*.tif)|*.tif|All files (*.*)|*.*||";
+
+TEST_F(FileDialogTest, AddsTheExtensionToANewName) {
+    CFileDialog dialog(false, ".tif", "old", OFN_OVERWRITEPROMPT, kFilter);
+    ASSERT_EQ(Run(dialog, "new"), static_cast<int>(IDOK));
+    EXPECT_EQ(dialog.GetPathName(), Path("new.tif"));
+    EXPECT_EQ(dialog.GetFileName(), "new.tif");
+    EXPECT_EQ(dialog.GetFileTitle(), "new");
+    EXPECT_EQ(dialog.GetFileExt(), "tif");
+    EXPECT_EQ(dialog.GetFolderPath(), Path(""));
+    EXPECT_EQ(dialog.GetTypedName(), "new");
+    EXPECT_EQ(dialog.GetFilterIndex(), 1);
+}
+
+TEST_F(FileDialogTest, OpensFilesAndChoosesFolders) {
+    CFileDialog open(true, nullptr, nullptr, 0, kFilter);
+    EXPECT_EQ(Run(open, "one.TIF"), static_cast<int>(IDOK));
+    EXPECT_EQ(open.GetPathName(), Path("one.TIF"));
+
+    CFileDialog folder(true);
+    folder.m_chooseFolder = true;
+    EXPECT_EQ(Run(folder, "inside"), static_cast<int>(IDOK));
+    EXPECT_EQ(folder.GetFolderPath(), Path("inside"));
+
+    CFileDialog cancelled(true);
+    EXPECT_EQ(Run(cancelled, ""), static_cast<int>(IDCANCEL));
+    EXPECT_TRUE(cancelled.GetPathName().IsEmpty());
+}
+
+TEST(ColourDialog, StartsWithItsColourAndKeepsMixedOnes) {
+    StartWindowSystem();
+    CColorDialog::GetSavedCustomColors().fill(0);
+    QTimer::singleShot(50, [] {
+        auto* shown = qobject_cast<QColorDialog*>(QApplication::activeModalWidget());
+        ASSERT_TRUE(shown);
+        EXPECT_EQ(shown->currentColor(), QColor(10, 20, 30));
+        EXPECT_EQ(QColorDialog::customColor(3), QColor(0, 0, 0));
+        QColorDialog::setCustomColor(3, QColor(1, 2, 3));
+        shown->setCurrentColor(QColor(40, 50, 60));
+        shown->accept();
+    });
+    CColorDialog dialog(RGB(10, 20, 30), CC_RGBINIT);
+    EXPECT_EQ(dialog.DoModal(), static_cast<int>(IDOK));
+    EXPECT_EQ(dialog.GetColor(), RGB(40, 50, 60));
+    EXPECT_EQ(CColorDialog::GetSavedCustomColors()[3], RGB(1, 2, 3));
+}
+
+}  // namespace
