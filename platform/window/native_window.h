@@ -69,7 +69,6 @@ public:
     CPoint ToClient(QPoint inWidget) const;
     void SetWindowRect(const CRect& rect);  // in the parent's client area, or on the screen
     CRect GetWindowRect() const;            // on the screen
-    // For dialogs: their content counts, whatever frame the desktop puts around it.
     void SetClientSize(CSize size);
     QMargins NormalMargins() const;      // what the desktop puts around it
     CRect GetNormalRect() const;         // when neither maximized nor minimized

@@ -1,10 +1,13 @@
 // Where windows are: the client area inside border and bars, the desktop's frame around, limits, and what the
 // user changes.
+#include <QGuiApplication>
 #include <QMenuBar>
 #include <QScrollBar>
 #include <QTimer>
 #include <algorithm>
+#include <cstdio>
 
+#include "platform/base/registry.h"
 #include "platform/window/native_window.h"
 #include "platform/window/qt_convert.h"
 
@@ -13,10 +16,28 @@ namespace {
 // How long the user must hold still before moving or sizing counts as finished: the desktop does not tell.
 constexpr int kEndOfSizingMilliseconds = 250;
 
-// What the desktop adds around a window with a caption, as far as it is known.
+constexpr const char* kMetricsKey = "Control Panel\\Desktop\\WindowMetrics";
+constexpr const char* kMarginsValue = "FrameMargins";
+
+// What the desktop adds around a window with a caption. It shows only some time after a first window has, so
+// it is remembered from one start to the next: places of windows could not be restored exactly without it.
 QMargins& FrameMargins() {
-    static QMargins margins;
+    static QMargins margins = [] {
+        RegistryValue stored;
+        int left = 0, top = 0, right = 0, bottom = 0;
+        if (QGuiApplication::platformName() == "xcb" &&
+            ReadRegistryValue(HKEY_CURRENT_USER, kMetricsKey, kMarginsValue, stored))
+            std::sscanf(stored.GetText(), "%d %d %d %d", &left, &top, &right, &bottom);
+        return QMargins(left, top, right, bottom);
+    }();
     return margins;
+}
+
+void LearnFrameMargins(const QMargins& margins) {
+    if (std::exchange(FrameMargins(), margins) == margins || QGuiApplication::platformName() != "xcb") return;
+    CString text;
+    text.Format("%d %d %d %d", margins.left(), margins.top(), margins.right(), margins.bottom());
+    WriteRegistryValue(HKEY_CURRENT_USER, kMetricsKey, RegistryValue::Text(kMarginsValue, text));
 }
 
 QMargins MarginsOf(const QWidget& widget) {
@@ -116,10 +137,11 @@ void NativeWindow::FitFrame() {
     if (!IsTopLevel() || !m_widget->isVisible() || m_widget->isMaximized() || m_widget->isMinimized()) return;
     const QMargins margins = MarginsOf(*m_widget);
     if (margins.isNull() || m_reportedState != SIZE_RESTORED) return;
-    FrameMargins() = m_margins = margins;
+    LearnFrameMargins(m_margins = margins);
     const QRect wanted = std::exchange(m_wantedPlace, QRect());
     if (!wanted.isValid() || wanted == m_widget->frameGeometry()) return;
-    if (m_keepsClient) {
+    // What stands in a dialog needs its room, whatever frame is around it.
+    if (m_keepsClient || (m_className == "Dialog" && !(m_style & WS_THICKFRAME))) {
         m_widget->move(wanted.topLeft());
     } else {
         SetWindowRect(FromQRect(wanted));

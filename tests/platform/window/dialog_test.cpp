@@ -351,7 +351,7 @@ TEST_F(ModalDialogTest, WorkersWaitForTheAnswerToTheirQuestion) {
     // The main thread has to run for the question to show.
     QTimer answering;
     QObject::connect(&answering, &QTimer::timeout, [&] {
-        if (CWnd::GetActiveWindow() != &m_owner) PressKey(Qt::Key_Escape);
+        if (CWnd::GetActiveWindow() != &m_owner && QApplication::focusWidget()) PressKey(Qt::Key_Escape);
     });
     answering.start(5);
     while (answer == 0)
