@@ -4,6 +4,8 @@
 
 // Posted to the preview window: open the file that waits in GetPendingFilePath().
 constexpr UINT kMessageOpenPendingFile = 30332;
+// Posted to the preview window: the system has another colour profile for the current device.
+constexpr UINT kMessageDeviceProfileChanged = 30317;
 
 struct CameraBackState {
     bool controllerIdentified = false;

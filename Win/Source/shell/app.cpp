@@ -1,5 +1,6 @@
 #include "Win/Source/shell/app.h"
 
+#include "Win/Cross/Source/icm_color_manager.h"
 #include "Win/Cross/Source/main_windows.h"
 #include "Win/Cross/Source/stream_factory_pc.h"
 #include "Win/Source/framework/processor.h"
@@ -46,6 +47,10 @@ bool CApp::OnIdle(long count) {
 
 CPreviewWindow* CApp::GetPreviewWindow() const {
     return m_pMainFrame ? m_pMainFrame->m_PreviewWindow : nullptr;
+}
+
+bool CApp::IsIdleForBackgroundWork() const {
+    return !IsAppQuitting() && GetPreviewWindow();
 }
 
 bool CApp::IsCameraMode() const {

@@ -5,9 +5,11 @@
 
 #include "Win/Cross/Source/file_version_info.h"
 #include "Win/Cross/Source/preferences_pc.h"
+#include "platform/base/thread.h"
 #include "platform/window/application.h"
 #include "platform/window/window.h"
 
+class CICMColorManager;
 class CMainFrame;
 class CPreviewWindow;
 
@@ -37,6 +39,9 @@ public:
     CPreviewWindow* GetPreviewWindow() const;
     bool IsCameraMode() const;
     CPreferencesPC* GetPreferences() const { return m_pPreferences.get(); }
+    CICMColorManager* GetColorManager() const { return m_pColorManager.get(); }
+    // Whether a worker may ask the devices and the system for something now.
+    bool IsIdleForBackgroundWork() const;
 
     CMainFrame* m_pMainFrame = nullptr;
     // The preview window's timer, -1 while it doesn't run.
@@ -61,6 +66,7 @@ private:
     void LoadFrames();
     bool MakeMainWindow();
     void CheckRequiredFolders();
+    void CreateICMPollThread();
 
     // The main window's place, in the registry from one run to the next.
     void LoadMainWindowPlacement();
@@ -76,6 +82,8 @@ private:
     bool m_exitDone = false;
     std::unique_ptr<CFileVersionInfo> m_pVersionInfo;
     std::unique_ptr<CPreferencesPC> m_pPreferences;
+    std::unique_ptr<CICMColorManager> m_pColorManager;
+    CThread m_hICMPollThread;
     WINDOWPLACEMENT m_MainWinPos;
     bool m_hasMainWinPos = false;
 };

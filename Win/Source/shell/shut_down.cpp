@@ -1,6 +1,7 @@
 // How the program ends: the Exit command or the closed main window ends what still works and sets the
 // quitting flag, then the message loop ends, and ExitInstance frees what start-up made.
 #include "Win/Cross/Source/debug_log.h"
+#include "Win/Cross/Source/icm_color_manager.h"
 #include "Win/Cross/Source/ini_file.h"
 #include "Win/Cross/Source/message_factory_pc.h"
 #include "Win/Cross/Source/stream_factory_pc.h"
@@ -69,6 +70,8 @@ int CApp::ExitInstance() {
 
 void CApp::FreeObjects() {
     DebugLog(kExitLogLevel, "5.ExitInstance");
+    DebugLog(kExitLogLevel, "6.ExitInstance");
+    m_pColorManager.reset();
     m_pVersionInfo.reset();
     m_pPreferences.reset();
     DebugLog(kExitLogLevel, "25.ExitInstance");

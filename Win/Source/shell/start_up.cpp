@@ -1,5 +1,6 @@
 // How the program starts. Each step needs what the steps before it made.
 #include "Win/Cross/Source/debug_log.h"
+#include "Win/Cross/Source/icm_color_manager.h"
 #include "Win/Cross/Source/message_boxes.h"
 #include "Win/Cross/Source/message_factory_pc.h"
 #include "Win/Cross/Source/path_functions.h"
@@ -116,7 +117,7 @@ bool CApp::MakeProgram() {
     NotBuiltYet("the debug windows");
     NotBuiltYet("the browser window");
     NotBuiltYet("the service menu");
-    NotBuiltYet("the thread that watches the device's colour profile");
+    CreateICMPollThread();
     return true;
 }
 
@@ -147,7 +148,7 @@ void CApp::InitPreferences() {
     m_pPreferences = std::make_unique<CPreferencesPC>();
     LoadFrames();
     NotBuiltYet("the installer's scratch folder");
-    NotBuiltYet("the colour manager");
+    m_pColorManager = std::make_unique<CICMColorManager>(GetApplicationFolder());
     NotBuiltYet("the image data");
     NotBuiltYet("the installation of the plug-in");
     NotBuiltYet("the report of a crash");
