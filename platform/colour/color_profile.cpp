@@ -121,7 +121,7 @@ std::vector<CColorProfile::Element> CColorProfile::ReadElements() const {
         const std::uint64_t offset = ReadWord(m_bytes, entry + 4);
         const std::uint64_t size = ReadWord(m_bytes, entry + 8);
         if (offset + size > m_bytes.size()) continue;
-        elements.push_back({ReadWord(m_bytes, entry), m_bytes.substr(offset, size)});
+        elements.push_back({ReadWord(m_bytes, entry), std::string_view(m_bytes).substr(offset, size)});
     }
     return elements;
 }
@@ -133,7 +133,7 @@ bool CColorProfile::HasElement(std::uint32_t signature) const {
 std::string CColorProfile::GetElement(std::uint32_t signature) const {
     const std::vector<Element> elements = ReadElements();
     const auto found = std::ranges::find(elements, signature, &Element::signature);
-    return found == elements.end() ? std::string() : found->data;
+    return found == elements.end() ? std::string() : std::string(found->data);
 }
 
 bool CColorProfile::SetElement(std::uint32_t signature, std::string_view data) {
@@ -144,7 +144,7 @@ bool CColorProfile::SetElement(std::uint32_t signature, std::string_view data) {
     std::vector<Element> elements = ReadElements();
     const auto found = std::ranges::find(elements, signature, &Element::signature);
     if (found == elements.end())
-        elements.push_back({signature, std::string(data)});
+        elements.push_back({signature, data});
     else
         found->data = data;
 
@@ -159,8 +159,7 @@ bool CColorProfile::SetElement(std::uint32_t signature, std::string_view data) {
         contents += element.data;
         contents.resize((contents.size() + 3) / 4 * 4);
     }
-    m_bytes.resize(kHeaderSize);
-    m_bytes += table + contents;
+    m_bytes = m_bytes.substr(0, kHeaderSize) + table + contents;
     WriteWord(m_bytes, 0, static_cast<std::uint32_t>(m_bytes.size()));
     return true;
 }

@@ -58,9 +58,10 @@ public:
     std::string GetElement(std::uint32_t signature) const;
 
 private:
+    // The data lie in m_bytes.
     struct Element {
         std::uint32_t signature;
-        std::string data;
+        std::string_view data;
     };
 
     CColorProfile(const CString& path, std::string bytes, bool writable);
