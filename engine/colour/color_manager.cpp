@@ -299,6 +299,7 @@ void CColorManager::ForceDevice(const std::string& deviceName, const std::string
 void CColorManager::SetDeviceName(const std::string& name) {
     const CTransformLock lock(*this);
     m_deviceName = name;
+    ForgetFailedTransforms();
 }
 
 std::string CColorManager::GetDeviceName() const {
@@ -337,6 +338,7 @@ void CColorManager::SetDeviceProfileByName(const std::string& profileName) {
     ValidateProfile(kProfileInput, profile);
     const CTransformLock lock(*this);
     m_deviceProfile = profile;
+    ForgetFailedTransforms();
 }
 
 CFileSpec CColorManager::SetDeviceProfile(const std::string& profileName, const std::string& deviceName) {

@@ -185,6 +185,8 @@ protected:
     };
 
     bool DeviceProfileChanged();
+    // Another device may have the profile that a conversion lacked.
+    virtual void ForgetFailedTransforms() {}
 
     bool m_bConvert = false;
     // The profile that ".dp:" stood for when a conversion last opened it.

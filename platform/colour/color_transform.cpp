@@ -41,7 +41,9 @@ PipelinePointer LinkProfiles(const std::vector<OpenProfile>& profiles,
     std::vector<cmsUInt32Number> stepIntents;
     std::vector<cmsBool> blackPointCompensation;
     const auto addStep = [&](cmsHPROFILE profile, std::size_t way) {
-        const std::uint32_t intent = intents[std::min(way, intents.size() - 1)];
+        // A header may hold more than the intent in its field.
+        const std::uint32_t wanted = intents[std::min(way, intents.size() - 1)] & 0xFFFF;
+        const std::uint32_t intent = wanted <= kAbsoluteColorimetric ? wanted : kPerceptual;
         // Their black point is fixed for these intents.
         const bool byIntent = intent == kPerceptual || intent == kSaturation;
         steps.push_back(profile);

@@ -255,6 +255,14 @@ void CICMColorManager::DropTransform(std::int32_t colorKind, std::int32_t target
     if (Slot* slot = GetTransformSlot(target, colorKind)) *slot = {};
 }
 
+void CICMColorManager::ForgetFailedTransforms() {
+    for (std::array<Slot, 3>& slots : m_transforms) {
+        for (Slot& slot : slots) {
+            slot.prepared = slot.transform != nullptr;
+        }
+    }
+}
+
 // --- Lines
 
 // Passes a line through the transform in pieces; false when there is none for such colours.

@@ -99,6 +99,7 @@ private:
     bool BuildTransform(std::int32_t target, std::int32_t colorKind);
     std::vector<ProfilePointer> OpenProfilesOfTransform(std::int32_t target, std::int32_t colorKind);
     void DropTransform(std::int32_t colorKind, std::int32_t target);
+    void ForgetFailedTransforms() override;
 
     template <class Read, class Write>
     bool ConvertLine(std::int32_t target, std::int32_t colorKind, std::int32_t count, ColorType input,

@@ -235,6 +235,20 @@ TEST_F(ICMColorManagerTest, ADevicesProfilesLastAndTheNewestCounts) {
     EXPECT_EQ(colors->GetDeviceProfile().GetName(), "");
 }
 
+TEST_F(ICMColorManagerTest, ALineIsConvertedOnceTheDeviceHasAProfile) {
+    const auto colors = Start();
+    colors->SetConvert(true);
+    colors->SetInputProfile(Named(kDeviceProfileKey));
+    colors->SetProfileByName(kProfileRGB, "sRGB Profile");
+    std::uint16_t pixel[] = {4000, 12000, 4000};
+    colors->RGBToRGB(kSourceDestination, pixel, 1, kOutRGB);
+    EXPECT_THAT(pixel, ElementsAre(4000, 12000, 4000));
+    currentDevice = "scanner";
+    colors->SelectDevice("Rolvenfax Birch", "Scscanner", true);
+    colors->RGBToRGB(kSourceDestination, pixel, 1, kOutRGB);
+    EXPECT_LT(pixel[0], 1000);
+}
+
 TEST_F(ICMColorManagerTest, TakesTheProfileOfTheMonitorBelowTheWindow) {
     const auto colors = Start();
     const CString path = GetColorDirectory() + "\\AdobeRGB1998.icc";
