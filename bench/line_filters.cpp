@@ -6,11 +6,11 @@
 #include <opencv2/imgproc.hpp>
 #include <random>
 
+#include "engine/colour/color_manager.h"
 #include "engine/pipeline/image_data.h"
 #include "engine/pipeline/integral_downsizer.h"
 #include "engine/pipeline/resize.h"
 #include "engine/pipeline/sharpen_and_blur.h"
-#include "tests/support/engine/plain_colors.h"
 
 namespace {
 
@@ -48,7 +48,7 @@ void PrepareOpenCV() {
 // --- Sharpening: the grey value of each pixel is filtered with 3, 5, 7 or 9 taps both ways. ---
 
 void Sharpen(benchmark::State& state) {
-    PlainColors colors;
+    CColorManager colors;
     CSharpenAndBlur filter(640, 120, &colors, kWidth, 0, static_cast<float>(state.range(0)) / 10);
     std::vector<std::uint16_t> output(3 * kWidth);
     for (auto _ : state) {

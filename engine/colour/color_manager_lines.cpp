@@ -65,13 +65,14 @@ struct GrayShares {
 
 HOT_LOOP void WeighPixels(const std::uint16_t* __restrict pixels, std::uint16_t* __restrict gray,
                           std::int32_t count, GrayShares shares) {
-    // Multiplied by the reciprocal: a 32-bit division has no vector form. One is added where that truncated
-    // too far.
-    const double perWhole = 1.0 / shares.whole;
+    // Multiplied by the reciprocal, a trace too small: a 32-bit division has no vector form. One is added
+    // where that truncated too far.
+    const float perWhole = (1 - 1e-6F) / static_cast<float>(shares.whole);
     for (std::int32_t i = 0; i < count; ++i) {
         const std::uint32_t sum =
             shares.red * pixels[3 * i] + shares.green * pixels[3 * i + 1] + shares.blue * pixels[3 * i + 2];
-        const std::int32_t quotient = static_cast<std::int32_t>(static_cast<std::int32_t>(sum) * perWhole);
+        const std::int32_t quotient =
+            static_cast<std::int32_t>(static_cast<float>(static_cast<std::int32_t>(sum)) * perWhole);
         const std::int32_t rest = static_cast<std::int32_t>(sum - quotient * shares.whole);
         gray[i] = static_cast<std::uint16_t>(quotient + (rest >= static_cast<std::int32_t>(shares.whole)));
     }

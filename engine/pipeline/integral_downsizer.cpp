@@ -15,17 +15,18 @@ void CIntegralDownsizer::Init(std::int32_t outputWidth, std::int32_t inputWidth,
         m_lastCellWidth = inputWidth - widerCells;
     }
     m_outputWidth = outputWidth;
-    m_linesTaken = 0;
     m_sums.SetSize(3 * inputWidth);
 }
 
 std::int32_t CIntegralDownsizer::ProcessLine(const std::uint16_t* line, std::uint16_t* output) {
     if (m_cellSize == 0) return kNothingToDo;
-    m_sums.Add(line);
-    if (++m_linesTaken % m_cellSize != 0) return kTaken;
+    if (m_sums.GetRowCount() < m_cellSize - 1) {
+        m_sums.Add(line);
+        return kTaken;
+    }
     const std::int32_t wholeCells = m_outputWidth - 1;
-    m_sums.AverageCells(m_cellSize, 0, wholeCells, m_cellSize, output);
-    m_sums.AverageCells(m_lastCellWidth, wholeCells * m_cellSize, 1, m_cellSize, output + 3 * wholeCells);
+    m_sums.AverageCells(line, m_cellSize, 0, wholeCells, output);
+    m_sums.AverageCells(line, m_lastCellWidth, wholeCells * m_cellSize, 1, output + 3 * wholeCells);
     m_sums.Clear();
     return kLineReady;
 }

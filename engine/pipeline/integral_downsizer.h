@@ -25,5 +25,4 @@ private:
     std::int32_t m_cellSize = 0;
     std::int32_t m_lastCellWidth = 0;
     std::int32_t m_outputWidth = 0;
-    std::int32_t m_linesTaken = 0;
 };

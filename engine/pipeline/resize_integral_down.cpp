@@ -31,17 +31,16 @@ void CResizeIntegralDown::ProcessLine(const std::uint16_t* source, std::uint16_t
     taken = true;
     ready = false;
     if (m_linesGiven >= m_height) return;
-    m_sums.Add(source);
     ++m_linesTaken;
-    const std::int32_t partialLines = m_linesTaken % m_verticalFactor;
-    if (partialLines != 0 && m_linesTaken != m_sourceHeight) return;
-
-    const std::int32_t lines = partialLines != 0 ? partialLines : m_verticalFactor;
+    if (m_linesTaken % m_verticalFactor != 0 && m_linesTaken != m_sourceHeight) {
+        m_sums.Add(source);
+        return;
+    }
     const std::int32_t wholeCells = std::min(m_sourceWidth / m_horizontalFactor, m_width);
-    m_sums.AverageCells(m_horizontalFactor, 0, wholeCells, lines, output);
+    m_sums.AverageCells(source, m_horizontalFactor, 0, wholeCells, output);
     const std::int32_t pixelsLeft = m_sourceWidth - wholeCells * m_horizontalFactor;
     if (wholeCells < m_width && pixelsLeft > 0) {
-        m_sums.AverageCells(pixelsLeft, wholeCells * m_horizontalFactor, 1, lines, output + 3 * wholeCells);
+        m_sums.AverageCells(source, pixelsLeft, wholeCells * m_horizontalFactor, 1, output + 3 * wholeCells);
     }
     m_sums.Clear();
     ++m_linesGiven;

@@ -1,6 +1,7 @@
 #include "engine/pipeline/sharpen_and_blur.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstdlib>
 #include <cstring>
 
@@ -16,20 +17,24 @@ constexpr std::int32_t kLargestRadius = 4;
 constexpr std::int32_t kMostTaps = 2 * kLargestRadius + 1;
 
 // The weighted mean of some lines, sample by sample. For the horizontal pass these are the same line, shifted
-// by a pixel each. The sums are whole numbers; half a step more makes the quotients exact.
+// by a pixel each.
 template <std::int32_t tapCount>
 [[gnu::always_inline]] inline void AverageLinesOf(const std::uint16_t* const* lines,
-                                                  const std::int32_t* weights, double reciprocal,
+                                                  const std::int32_t* weights, std::int32_t total,
                                                   std::int32_t count, std::uint16_t* output) {
+    constexpr std::int32_t radius = tapCount / 2;
     const std::uint16_t* line[tapCount];
     std::copy_n(lines, tapCount, line);
-    const double half = 0.5 * reciprocal;
+    // A trace too small, so that a quotient is right or one too low.
+    const float reciprocal = (1 - 1e-6f) / static_cast<float>(total);
     for (std::int32_t i = 0; i < count; ++i) {
-        std::int32_t sum = 0;
-        for (std::int32_t tap = 0; tap < tapCount; ++tap) {
-            sum += line[tap][i] * weights[tap];
+        std::int32_t sum = line[radius][i] * weights[radius];
+        for (std::int32_t tap = 0; tap < radius; ++tap) {
+            sum += (line[tap][i] + line[tapCount - 1 - tap][i]) * weights[tap];
         }
-        output[i] = static_cast<std::uint16_t>(static_cast<std::int32_t>(sum * reciprocal + half));
+        const auto quotient = static_cast<std::int32_t>(static_cast<float>(sum) * reciprocal);
+        const bool isTooLow = sum - quotient * total >= total;
+        output[i] = static_cast<std::uint16_t>(quotient + isTooLow);
     }
 }
 
@@ -37,58 +42,90 @@ HOT_LOOP void AverageLines(const std::uint16_t* const* lines, const SharpeningKe
                            std::int32_t count, std::uint16_t* output) {
     std::int32_t weights[kMostTaps];
     std::copy(taps.weights.begin(), taps.weights.end(), weights);
-    const double reciprocal = 1.0 / taps.total;
     switch (taps.weights.size()) {
         case 3:
-            return AverageLinesOf<3>(lines, weights, reciprocal, count, output);
+            return AverageLinesOf<3>(lines, weights, taps.total, count, output);
         case 5:
-            return AverageLinesOf<5>(lines, weights, reciprocal, count, output);
+            return AverageLinesOf<5>(lines, weights, taps.total, count, output);
         case 7:
-            return AverageLinesOf<7>(lines, weights, reciprocal, count, output);
+            return AverageLinesOf<7>(lines, weights, taps.total, count, output);
         default:
-            return AverageLinesOf<9>(lines, weights, reciprocal, count, output);
+            return AverageLinesOf<9>(lines, weights, taps.total, count, output);
     }
 }
 
-// By how much sharpening changes each pixel. A product with a hundredth, cut off, is the whole quotient.
-HOT_LOOP void FindChanges(const std::uint16_t* pixels, const std::uint16_t* blurred, std::int32_t count,
-                          const std::int32_t* amounts, std::int32_t* changes) {
+// The amount for each pixel, in per cent of its difference from the surroundings.
+void FindAmounts(const std::uint16_t* pixels, std::int32_t count, const std::int16_t* amountTable,
+                 std::int16_t* amounts) {
     for (std::int32_t i = 0; i < count; ++i) {
-        const std::int32_t amount = amounts[std::min<std::int32_t>(pixels[i], kMaxLevel)];
-        const std::int32_t product = (pixels[i] - blurred[i]) * amount;
-        changes[i] = static_cast<std::int32_t>(product * 0.01);
+        amounts[i] = amountTable[std::min<std::int32_t>(pixels[i], kMaxLevel)];
     }
 }
 
-void FindChangesAboveNoise(const std::uint16_t* pixels, const std::uint16_t* blurred, std::int32_t count,
-                           const std::int32_t* amounts, const std::uint8_t* noiseRamp,
-                           std::int32_t* changes) {
+[[gnu::always_inline]] inline std::int16_t LimitChange(float change) {
+    const float limited = std::min(std::max(change, -float{kMaxLevel}), float{kMaxLevel});
+    return static_cast<std::int16_t>(static_cast<std::int32_t>(limited));
+}
+
+// By how much sharpening changes each pixel, cut off to whole levels. Half a step away from 0 is added where
+// single precision might fall short of a whole quotient.
+HOT_LOOP void FindChanges(const std::uint16_t* pixels, const std::uint16_t* blurred,
+                          const std::int16_t* amounts, std::int32_t count, std::int16_t* changes) {
+    for (std::int32_t i = 0; i < count; ++i) {
+        const auto difference = static_cast<std::int16_t>(pixels[i] - blurred[i]);
+        const auto product = static_cast<float>(difference * amounts[i]);
+        changes[i] = LimitChange((product + std::copysign(0.5f, product)) * 0.01f);
+    }
+}
+
+// Small differences are grain and count less.
+void FindChangesAboveNoise(const std::uint16_t* pixels, const std::uint16_t* blurred,
+                           const std::int16_t* amounts, std::int32_t count, const std::uint8_t* noiseRamp,
+                           std::int16_t* changes) {
     for (std::int32_t i = 0; i < count; ++i) {
         const std::int32_t level = std::min<std::int32_t>(pixels[i], kMaxLevel);
         const std::int32_t noiseWeight = noiseRamp[std::min(std::abs(level - blurred[i]), kMaxLevel)];
-        const std::int64_t change = std::int64_t{pixels[i] - blurred[i]} * amounts[level] * noiseWeight;
-        changes[i] = static_cast<std::int32_t>(change / 25500);
+        const std::int64_t change = std::int64_t{pixels[i] - blurred[i]} * amounts[i] * noiseWeight / 25500;
+        changes[i] = static_cast<std::int16_t>(std::clamp<std::int64_t>(change, -kMaxLevel, kMaxLevel));
     }
 }
 
-// The three samples of a pixel change alike. They are written at once, with a fourth that the next pixel
-// overwrites.
-void SpreadChanges(const std::int32_t* changes, std::int32_t pixelCount, std::int16_t* sampleChanges) {
-    for (std::int32_t i = 0; i < pixelCount; ++i) {
-        const std::uint64_t change =
-            static_cast<std::uint16_t>(std::clamp(changes[i], -kMaxLevel, kMaxLevel));
-        const std::uint64_t samples = change * 0x0001000100010001;
-        std::memcpy(sampleChanges + 3 * i, &samples, sizeof samples);
-    }
-}
+// Eight samples, or the changes of eight pixels.
+typedef std::int16_t Samples __attribute__((vector_size(16)));
+typedef std::uint16_t InputSamples __attribute__((vector_size(16)));
+constexpr std::int32_t kGroup = 8;
 
-HOT_LOOP void AddChanges(const std::uint16_t* line, const std::int16_t* changes, std::int32_t sampleCount,
-                         std::uint16_t* output) {
+[[gnu::always_inline]] inline void ChangeSamples(const std::uint16_t* line, Samples changes,
+                                                 std::uint16_t* output) {
     constexpr std::int16_t maximum = kMaxLevel;
-    for (std::int32_t i = 0; i < sampleCount; ++i) {
-        const auto level = static_cast<std::int16_t>(std::min<std::uint16_t>(line[i], maximum));
-        const auto sum = static_cast<std::int16_t>(level + changes[i]);
-        output[i] = static_cast<std::uint16_t>(std::clamp<std::int16_t>(sum, 0, maximum));
+    InputSamples input;
+    std::memcpy(&input, line, sizeof input);
+    input = input > maximum ? InputSamples{} + maximum : input;
+    Samples samples = reinterpret_cast<Samples>(input) + changes;
+    samples = samples < 0 ? Samples{} : samples;
+    samples = samples > maximum ? Samples{} + maximum : samples;
+    std::memcpy(output, &samples, sizeof samples);
+}
+
+// The three samples of a pixel change alike.
+HOT_LOOP void AddChanges(const std::uint16_t* line, const std::int16_t* changes, std::int32_t pixelCount,
+                         std::uint16_t* output) {
+    const std::int32_t wholeGroups = pixelCount / kGroup * kGroup;
+    for (std::int32_t i = 0; i < wholeGroups; i += kGroup) {
+        Samples change;
+        std::memcpy(&change, changes + i, sizeof change);
+        const std::int32_t first = 3 * i;
+        ChangeSamples(line + first, __builtin_shufflevector(change, change, 0, 0, 0, 1, 1, 1, 2, 2),
+                      output + first);
+        ChangeSamples(line + first + kGroup, __builtin_shufflevector(change, change, 2, 3, 3, 3, 4, 4, 4, 5),
+                      output + first + kGroup);
+        ChangeSamples(line + first + 2 * kGroup,
+                      __builtin_shufflevector(change, change, 5, 5, 6, 6, 6, 7, 7, 7),
+                      output + first + 2 * kGroup);
+    }
+    for (std::int32_t i = 3 * wholeGroups; i < 3 * pixelCount; ++i) {
+        const std::int32_t level = std::min<std::int32_t>(line[i], kMaxLevel) + changes[i / 3];
+        output[i] = static_cast<std::uint16_t>(std::clamp(level, 0, kMaxLevel));
     }
 }
 
@@ -162,7 +199,7 @@ void CSharpenAndBlur::Setup(CColorServices* colorManager, std::int32_t width,
 }
 
 void CSharpenAndBlur::BuildTables(std::uint16_t darkLimit, std::uint16_t noiseLimit, bool negative) {
-    m_amounts = MakeSharpeningAmounts(m_amount, darkLimit, negative);
+    m_amountTable = MakeSharpeningAmounts(m_amount, darkLimit, negative);
     m_noiseRamp = MakeNoiseRamp(noiseLimit);
     m_kernels = MakeSharpeningKernels(m_sharpSigma, m_blurSigma);
 }
@@ -184,8 +221,8 @@ void CSharpenAndBlur::BeginImage(std::int32_t width) {
     for (std::vector<std::uint16_t>& plane : m_blurred) {
         plane.resize(width);
     }
+    m_amounts.resize(width);
     m_changes.resize(width);
-    m_sampleChanges.resize(3 * std::size_t(width) + 1);
     if (BlursColors()) m_triples.resize(3 * std::size_t(width));
 }
 
@@ -263,14 +300,15 @@ void CSharpenAndBlur::FinishLine(const RingLine& line, std::uint16_t* destinatio
         base = destination;
     }
     const std::uint16_t* const pixels = line.planes[0].data() + m_kernels.radius;
+    const std::uint16_t* const blurred = m_blurred[0].data();
+    FindAmounts(pixels, m_width, m_amountTable.data(), m_amounts.data());
     if (m_noiseRamp.empty()) {
-        FindChanges(pixels, m_blurred[0].data(), m_width, m_amounts.data(), m_changes.data());
+        FindChanges(pixels, blurred, m_amounts.data(), m_width, m_changes.data());
     } else {
-        FindChangesAboveNoise(pixels, m_blurred[0].data(), m_width, m_amounts.data(), m_noiseRamp.data(),
+        FindChangesAboveNoise(pixels, blurred, m_amounts.data(), m_width, m_noiseRamp.data(),
                               m_changes.data());
     }
-    SpreadChanges(m_changes.data(), m_width, m_sampleChanges.data());
-    AddChanges(base, m_sampleChanges.data(), 3 * m_width, destination);
+    AddChanges(base, m_changes.data(), m_width, destination);
 }
 
 void CSharpenAndBlur::JoinColors(const RingLine& line, std::uint16_t* destination) {

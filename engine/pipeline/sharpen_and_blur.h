@@ -63,7 +63,7 @@ private:
     float m_sharpSigma = 0;
     float m_blurSigma = 0;
     SharpeningKernels m_kernels;
-    std::vector<std::int32_t> m_amounts;
+    std::vector<std::int16_t> m_amountTable;
     // Empty when all differences count in full.
     std::vector<std::uint8_t> m_noiseRamp;
 
@@ -72,9 +72,9 @@ private:
     std::int32_t m_position = 0;
     std::int64_t m_linesTaken = 0;
     std::array<std::vector<std::uint16_t>, 3> m_blurred;
-    std::vector<std::int32_t> m_changes;
-    // The same for each sample, and room for one more.
-    std::vector<std::int16_t> m_sampleChanges;
+    // How strongly each pixel is sharpened, and by how much that changes it.
+    std::vector<std::int16_t> m_amounts;
+    std::vector<std::int16_t> m_changes;
     // Luminance and two colour shares for each pixel, as the colour manager gives and takes them.
     std::vector<std::uint16_t> m_triples;
 };

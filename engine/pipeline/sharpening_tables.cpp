@@ -78,8 +78,9 @@ SharpeningKernels MakeSharpeningKernels(float sharpSigma, float blurSigma) {
 }
 
 // Two curves meet at the dark limit, where both have a slope of 3.
-std::vector<std::int32_t> MakeSharpeningAmounts(std::int32_t amount, std::uint16_t darkLimit, bool negative) {
-    std::vector<std::int32_t> amounts(kLevels, amount);
+std::vector<std::int16_t> MakeSharpeningAmounts(std::int32_t amount, std::uint16_t darkLimit, bool negative) {
+    amount = std::clamp<std::int32_t>(amount, INT16_MIN, INT16_MAX);
+    std::vector<std::int16_t> amounts(kLevels, static_cast<std::int16_t>(amount));
     if (amount <= 0) return amounts;
     const double limit = std::min<std::int32_t>(darkLimit, kMaxLevel);
     const double levelAtLimit = std::clamp(1638400.0 / (amount + 100), 1000.0, 10000.0);
@@ -94,9 +95,9 @@ std::vector<std::int32_t> MakeSharpeningAmounts(std::int32_t amount, std::uint16
         const auto value = static_cast<float>(isDark ? level * (level * static_cast<double>(p) + q)
                                                      : levelAtLimit + x * (x * static_cast<double>(r) + 3));
         if (value > 0 && value < kLevels) {
-            amounts[level] = static_cast<std::int32_t>(static_cast<double>(value) * scale - 100);
+            amounts[level] = static_cast<std::int16_t>(static_cast<double>(value) * scale - 100);
         } else {
-            amounts[level] = isDark ? -100 : amount;
+            amounts[level] = static_cast<std::int16_t>(isDark ? -100 : amount);
         }
     }
     if (negative) std::reverse(amounts.begin(), amounts.end());

@@ -22,7 +22,7 @@ SharpeningKernels MakeSharpeningKernels(float sharpSigma, float blurSigma);
 
 // The amount in per cent for each of the 16384 levels: a full blur at black, nothing at the dark limit and
 // nearly the amount at white. Negative film is the other way round.
-std::vector<std::int32_t> MakeSharpeningAmounts(std::int32_t amount, std::uint16_t darkLimit, bool negative);
+std::vector<std::int16_t> MakeSharpeningAmounts(std::int32_t amount, std::uint16_t darkLimit, bool negative);
 
 // The weight, up to 255, of each difference between a pixel and its surroundings: small ones are grain. Empty
 // when all have the full weight.

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <random>
 
 #include "engine/pipeline/integral_downsizer.h"
 #include "tests/support/engine/application_stand_in.h"
@@ -66,6 +67,40 @@ TEST(ResizeTest, ChoosesFactorsThatLeaveLittleOver) {
     EXPECT_EQ(CResize::GetIntermediateSize(1000, 300), 500);
     EXPECT_EQ(CResize::GetIntermediateSize(1000, 501), 1000);
     EXPECT_EQ(CResize::GetIntermediateSize(6000, 160), 200);
+}
+
+Picture MakeNoise(std::int32_t width, std::int32_t height, std::uint16_t maximum) {
+    std::mt19937 random(5);
+    std::uniform_int_distribution<std::uint16_t> level(0, maximum);
+    Picture picture(height, Line(3 * width));
+    for (Line& line : picture) {
+        std::generate(line.begin(), line.end(), [&] { return level(random); });
+    }
+    return picture;
+}
+
+// Each way of averaging, beside the plain sum.
+TEST(ResizeTest, AveragesWholeCells) {
+    struct {
+        std::int32_t across;
+        std::int32_t down;
+        std::uint16_t maximum;
+    } const cases[] = {{2, 2, 16383}, {2, 2, 65535}, {2, 3, 65535}, {3, 2, 65535},
+                       {1, 2, 65535}, {2, 1, 65535}, {5, 7, 65535}};
+    constexpr std::int32_t width = 301;
+    for (const auto& [across, down, maximum] : cases) {
+        const Picture source = MakeNoise(width * across, 2 * down, maximum);
+        const Picture output = Resize(source, width, 2, true);
+        for (std::int32_t i = 0; i < 2 * 3 * width; ++i) {
+            const std::int32_t y = i / (3 * width);
+            const std::int32_t x = i % (3 * width) / 3;
+            std::uint32_t sum = 0;
+            for (std::int32_t n = 0; n < across * down; ++n) {
+                sum += source[y * down + n / across][3 * (x * across + n % across) + i % 3];
+            }
+            ASSERT_EQ(output[y][i % (3 * width)], sum / (across * down)) << across << " " << down << " " << x;
+        }
+    }
 }
 
 TEST(ResizeTest, KeepsLinesOfTheSameSize) {

@@ -69,11 +69,11 @@ TEST(SharpeningTablesTest, KernelsGrowWithTheRadius) {
 }
 
 TEST(SharpeningTablesTest, AmountsSpareTheShadows) {
-    const std::vector<std::int32_t> amounts = MakeSharpeningAmounts(200, 640, false);
+    const std::vector<std::int16_t> amounts = MakeSharpeningAmounts(200, 640, false);
     EXPECT_EQ(amounts[0], -100);
     EXPECT_EQ(amounts[640], 0);
     EXPECT_NEAR(amounts[16383], 200, 1);
-    std::vector<std::int32_t> mirrored = MakeSharpeningAmounts(200, 640, true);
+    std::vector<std::int16_t> mirrored = MakeSharpeningAmounts(200, 640, true);
     std::reverse(mirrored.begin(), mirrored.end());
     EXPECT_EQ(mirrored, amounts);
     EXPECT_THAT(MakeSharpeningAmounts(-30, 640, true), Each(-30));
@@ -127,7 +127,7 @@ TEST_F(SharpenTest, AddsTheDifferenceToTheBlur) {
     }
     const Picture output = Filter(filter, picture);
 
-    const std::vector<std::int32_t> amounts = MakeSharpeningAmounts(150, 640, false);
+    const std::vector<std::int16_t> amounts = MakeSharpeningAmounts(150, 640, false);
     const auto average = [](std::int32_t a, std::int32_t b, std::int32_t c) {
         return (3678 * a + 10000 * b + 3678 * c) / 17356;
     };
