@@ -275,24 +275,95 @@ void CColorManager::IntensityChromaToRGB(const std::uint16_t* triples, std::uint
     }
 }
 
+// The two conversions below run for every pixel whose colour is blurred. Tables are looked up pixel by pixel;
+// what is calculated stands in planes, so that the compiler makes it with vectors.
+namespace {
+
+struct Planes {
+    std::uint16_t red[kBlock];
+    std::uint16_t green[kBlock];
+    std::uint16_t blue[kBlock];
+};
+
+// The first quotient is right or one too low; black has no colour.
+[[gnu::always_inline]] inline std::uint16_t GetShare(std::int32_t part, std::int32_t sum) {
+    const std::int32_t divisor = sum + (sum == 0);
+    const std::int32_t dividend = part * kMaximum;
+    const float share = static_cast<float>(dividend) / static_cast<float>(divisor);
+    const auto quotient = static_cast<std::int32_t>(share * (1 - 1e-6F));
+    return static_cast<std::uint16_t>(quotient + (dividend - quotient * divisor >= divisor));
+}
+
+// Red and blue become shares of the sum.
+HOT_LOOP void SplitPlanes(Planes& planes, std::int32_t count, std::uint16_t* __restrict intensities) {
+    for (std::int32_t i = 0; i < count; ++i) {
+        const std::int32_t sum = planes.red[i] + planes.green[i] + planes.blue[i];
+        intensities[i] = static_cast<std::uint16_t>(sum / 3);
+        planes.red[i] = GetShare(planes.red[i], sum);
+        planes.blue[i] = GetShare(planes.blue[i], sum);
+    }
+}
+
+[[gnu::always_inline]] inline std::int32_t GetPart(std::int32_t sum, std::int32_t share) {
+    return std::min(sum * std::min(share, kMaximum) / kMaximum, kMaximum);
+}
+
+HOT_LOOP void JoinPlanes(const std::uint16_t* __restrict intensities, std::int32_t count, Planes& planes) {
+    for (std::int32_t i = 0; i < count; ++i) {
+        const std::int32_t sum = 3 * std::min<std::int32_t>(intensities[i], kMaximum);
+        const std::int32_t red = GetPart(sum, planes.red[i]);
+        const std::int32_t blue = GetPart(sum, planes.blue[i]);
+        planes.red[i] = static_cast<std::uint16_t>(red);
+        planes.green[i] = static_cast<std::uint16_t>(std::min(std::max(sum - red - blue, 0), kMaximum));
+        planes.blue[i] = static_cast<std::uint16_t>(blue);
+    }
+}
+
+}  // namespace
+
 void CColorManager::RGBToIntensityChromaLine(std::int32_t count, std::uint16_t* triples,
                                              std::uint16_t* intensities, const std::uint16_t* pixels) {
     const Tables& tables = GetTables();
-    for (std::int32_t i = 0; i < count; ++i) {
-        const std::uint16_t* pixel = pixels + 3 * i;
-        const IntensityChroma parts = SplitPixel(tables, pixel);
-        const std::int32_t luminance = (299 * pixel[0] + 587 * pixel[1] + 114 * pixel[2]) / 1000;
-        intensities[i] = parts.intensity;
-        triples[3 * i] = static_cast<std::uint16_t>(luminance);
-        triples[3 * i + 1] = parts.red;
-        triples[3 * i + 2] = parts.blue;
+    Planes planes;
+    std::uint16_t luminances[kBlock];
+    for (; count > 0; count -= kBlock) {
+        const std::int32_t length = std::min(kBlock, count);
+        for (std::int32_t i = 0; i < length; ++i) {
+            planes.red[i] = static_cast<std::uint16_t>(Linear14(tables, pixels[3 * i]));
+            planes.green[i] = static_cast<std::uint16_t>(Linear14(tables, pixels[3 * i + 1]));
+            planes.blue[i] = static_cast<std::uint16_t>(Linear14(tables, pixels[3 * i + 2]));
+        }
+        WeighPixels(pixels, luminances, length, {299, 587, 114, 1000});
+        SplitPlanes(planes, length, intensities);
+        for (std::int32_t i = 0; i < length; ++i) {
+            triples[3 * i] = luminances[i];
+            triples[3 * i + 1] = planes.red[i];
+            triples[3 * i + 2] = planes.blue[i];
+        }
+        pixels += 3 * kBlock;
+        triples += 3 * kBlock;
+        intensities += kBlock;
     }
 }
 
 void CColorManager::IntensityChromaToRGBLine(std::int32_t count, const std::uint16_t* intensities,
                                              const std::uint16_t* triples, std::uint16_t* pixels) {
     const Tables& tables = GetTables();
-    for (std::int32_t i = 0; i < count; ++i) {
-        JoinPixel(tables, {intensities[i], triples[3 * i + 1], triples[3 * i + 2]}, pixels + 3 * i);
+    Planes planes;
+    for (; count > 0; count -= kBlock) {
+        const std::int32_t length = std::min(kBlock, count);
+        for (std::int32_t i = 0; i < length; ++i) {
+            planes.red[i] = triples[3 * i + 1];
+            planes.blue[i] = triples[3 * i + 2];
+        }
+        JoinPlanes(intensities, length, planes);
+        for (std::int32_t i = 0; i < length; ++i) {
+            pixels[3 * i] = tables.gamma[planes.red[i]];
+            pixels[3 * i + 1] = tables.gamma[planes.green[i]];
+            pixels[3 * i + 2] = tables.gamma[planes.blue[i]];
+        }
+        pixels += 3 * kBlock;
+        triples += 3 * kBlock;
+        intensities += kBlock;
     }
 }
