@@ -6,11 +6,12 @@
 #include <opencv2/imgproc.hpp>
 #include <random>
 
+#include "Win/Cross/Source/sharpen_and_blur_pc.h"
 #include "engine/colour/color_manager.h"
 #include "engine/pipeline/image_data.h"
 #include "engine/pipeline/integral_downsizer.h"
 #include "engine/pipeline/resize.h"
-#include "engine/pipeline/sharpen_and_blur.h"
+#include "platform/base/system_info.h"
 
 namespace {
 
@@ -47,9 +48,7 @@ void PrepareOpenCV() {
 
 // --- Sharpening: the grey value of each pixel is filtered with 3, 5, 7 or 9 taps both ways. ---
 
-void Sharpen(benchmark::State& state) {
-    CColorManager colors;
-    CSharpenAndBlur filter(640, 120, &colors, kWidth, 0, static_cast<float>(state.range(0)) / 10);
+void FilterPicture(benchmark::State& state, CSharpenAndBlur& filter) {
     std::vector<std::uint16_t> output(3 * kWidth);
     for (auto _ : state) {
         for (std::int32_t y = 0; y < kHeight; ++y) {
@@ -60,7 +59,33 @@ void Sharpen(benchmark::State& state) {
     state.counters["taps"] = 2 * filter.GetDelayLines() + 1;
     CountPixels(state);
 }
+
+void Sharpen(benchmark::State& state) {
+    CColorManager colors;
+    CSharpenAndBlur filter(640, 120, &colors, kWidth, 0, static_cast<float>(state.range(0)) / 10);
+    FilterPicture(state, filter);
+}
 BENCHMARK(Sharpen)->Arg(10)->Arg(17)->Arg(23)->Arg(30)->Unit(benchmark::kMillisecond);
+
+// The same with as many taps, but for the amount that depends on the level: grey values, the two passes, and
+// the difference added to the three samples of each pixel.
+void OpenCVUnsharpMask(benchmark::State& state) {
+    PrepareOpenCV();
+    const auto taps = static_cast<int>(state.range(0));
+    const cv::Mat kernel(taps, 1, CV_32F, cv::Scalar(1.0 / taps));
+    const cv::Mat picture(kHeight, kWidth, CV_16UC3, const_cast<std::uint16_t*>(GetPicture().data()));
+    cv::Mat gray, blurred, change, output;
+    for (auto _ : state) {
+        cv::cvtColor(picture, gray, cv::COLOR_RGB2GRAY);
+        cv::sepFilter2D(gray, blurred, CV_16U, kernel, kernel, {-1, -1}, 0, cv::BORDER_REPLICATE);
+        cv::addWeighted(gray, 1.2, blurred, -1.2, 0, change, CV_16S);
+        cv::merge(std::vector<cv::Mat>(3, change), change);
+        cv::add(picture, change, output, cv::noArray(), CV_16U);
+        benchmark::ClobberMemory();
+    }
+    CountPixels(state);
+}
+BENCHMARK(OpenCVUnsharpMask)->Arg(3)->Arg(5)->Arg(7)->Arg(9)->Unit(benchmark::kMillisecond);
 
 // The two passes alone, on grey pixels.
 void OpenCVSeparableFilter(benchmark::State& state) {
@@ -76,6 +101,24 @@ void OpenCVSeparableFilter(benchmark::State& state) {
     CountPixels(state);
 }
 BENCHMARK(OpenCVSeparableFilter)->Arg(3)->Arg(5)->Arg(7)->Arg(9)->Unit(benchmark::kMillisecond);
+
+// Three planes are filtered, and colours converted to them and back; with or without the vector instructions
+// that Intel's processors get.
+void SharpenAndBlurColors(benchmark::State& state) {
+    CColorManager colors;
+    CImageCorrection correction;
+    correction.SetApplyUSM(true);
+    correction.SetApplyCNFilter(true);
+    correction.SetColorNoiseRadius(static_cast<std::int32_t>(state.range(0)));
+    correction.SetUSMNoiseLimit(0);
+    CSharpenAndBlurPC filter(&colors, kWidth, &correction, nullptr, 0, 1);
+    filter.SelectPaths(kProcessorSSE2, state.range(1) != 0);
+    FilterPicture(state, filter);
+}
+BENCHMARK(SharpenAndBlurColors)
+    ->ArgsProduct({{10, 30}, {0, 1}})
+    ->ArgNames({"radius", "vectors"})
+    ->Unit(benchmark::kMillisecond);
 
 // --- Resizing ---
 

@@ -16,8 +16,6 @@ constexpr std::int32_t kMaxLevel = 16383;
 constexpr std::int32_t kLargestRadius = 4;
 constexpr std::int32_t kMostTaps = 2 * kLargestRadius + 1;
 
-// The weighted mean of some lines, sample by sample. For the horizontal pass these are the same line, shifted
-// by a pixel each.
 template <std::int32_t tapCount>
 [[gnu::always_inline]] inline void AverageLinesOf(const std::uint16_t* const* lines,
                                                   const std::int32_t* weights, std::int32_t total,
@@ -34,11 +32,11 @@ template <std::int32_t tapCount>
         }
         const auto quotient = static_cast<std::int32_t>(static_cast<float>(sum) * reciprocal);
         const bool isTooLow = sum - quotient * total >= total;
-        output[i] = static_cast<std::uint16_t>(quotient + isTooLow);
+        output[i] = static_cast<std::uint16_t>(std::min(quotient + isTooLow, kMaxLevel));
     }
 }
 
-HOT_LOOP void AverageLines(const std::uint16_t* const* lines, const SharpeningKernels::Taps& taps,
+HOT_LOOP void AverageLinesPlainly(const std::uint16_t* const* lines, const SharpeningKernels::Taps& taps,
                            std::int32_t count, std::uint16_t* output) {
     std::int32_t weights[kMostTaps];
     std::copy(taps.weights.begin(), taps.weights.end(), weights);
@@ -272,23 +270,32 @@ void CSharpenAndBlur::SplitColors(const std::uint16_t* source, RingLine& line) {
 }
 
 void CSharpenAndBlur::HorizontalPass(RingLine& line) {
+    FilterHorizontally(line, AverageLinesPlainly);
+}
+
+void CSharpenAndBlur::VerticalPass() {
+    FilterVertically(AverageLinesPlainly);
+}
+
+// The line is averaged with itself, shifted by a pixel each.
+void CSharpenAndBlur::FilterHorizontally(RingLine& line, AverageLines averageLines) const {
     const std::uint16_t* shifted[kMostTaps];
     for (std::int32_t plane = 0; plane < GetPlaneCount(); ++plane) {
         for (std::size_t tap = 0; tap < m_ring.size(); ++tap) {
             shifted[tap] = line.planes[plane].data() + tap;
         }
-        AverageLines(shifted, GetTaps(plane), m_width, line.filteredPlanes[plane].data());
+        averageLines(shifted, GetTaps(plane), m_width, line.filteredPlanes[plane].data());
     }
 }
 
-void CSharpenAndBlur::VerticalPass() {
+void CSharpenAndBlur::FilterVertically(AverageLines averageLines) {
     const std::uint16_t* lines[kMostTaps];
     for (std::int32_t plane = 0; plane < GetPlaneCount(); ++plane) {
         for (std::size_t tap = 0; tap < m_ring.size(); ++tap) {
             // Behind the newest line comes the oldest.
             lines[tap] = m_ring[(m_position + 1 + tap) % m_ring.size()].filteredPlanes[plane].data();
         }
-        AverageLines(lines, GetTaps(plane), m_width, m_blurred[plane].data());
+        averageLines(lines, GetTaps(plane), m_width, m_blurred[plane].data());
     }
 }
 

@@ -32,7 +32,7 @@ public:
     bool ProcessLine(const std::uint16_t* source, std::uint16_t* destination);
     std::int32_t GetDelayLines() const { return IsActive() ? m_kernels.radius : 0; }
 
-private:
+protected:
     // A line on its way: what is filtered, in a plane for each channel with the edge pixels repeated on both
     // sides, the same after the horizontal pass, and what the finished line is made from.
     struct RingLine {
@@ -42,6 +42,17 @@ private:
         std::vector<std::uint16_t> base;
     };
 
+    // Both passes form the weighted mean of some lines, sample by sample. A derived class may have a quicker
+    // way to do that.
+    using AverageLines = void (*)(const std::uint16_t* const* lines, const SharpeningKernels::Taps& taps,
+                                  std::int32_t count, std::uint16_t* output);
+    virtual void HorizontalPass(RingLine& line);
+    virtual void VerticalPass();
+    void FilterHorizontally(RingLine& line, AverageLines averageLines) const;
+    void FilterVertically(AverageLines averageLines);
+    float GetBlurSigma() const { return m_blurSigma; }
+
+private:
     bool IsActive() const { return m_amount != 0 || BlursColors(); }
     bool BlursColors() const { return m_blurSigma > 0; }
     std::int32_t GetPlaneCount() const { return BlursColors() ? 3 : 1; }
@@ -52,8 +63,6 @@ private:
     void BeginImage(std::int32_t width);
     void TakeLine(const std::uint16_t* source, RingLine& line);
     void SplitColors(const std::uint16_t* source, RingLine& line);
-    void HorizontalPass(RingLine& line);
-    void VerticalPass();
     void FinishLine(const RingLine& line, std::uint16_t* destination);
     void JoinColors(const RingLine& line, std::uint16_t* destination);
 

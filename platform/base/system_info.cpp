@@ -110,7 +110,7 @@ HardwareInfo GetHardwareInfo() {
     return info;
 }
 
-ProcessorInfo GetProcessorInfo() {
+std::uint32_t DetectProcessor(ProcessorInfo* processor) {
     ProcessorInfo info;
 #if defined(__x86_64__)
     unsigned a = 0;
@@ -124,7 +124,7 @@ ProcessorInfo GetProcessorInfo() {
     }
     const auto note = [&](unsigned reported, unsigned bit, ProcessorFeature feature) {
         if (reported & bit) {
-            info.features |= feature;
+            info.processorFeatures |= feature;
         }
     };
     if (__get_cpuid(1, &a, &b, &c, &d)) {
@@ -135,8 +135,11 @@ ProcessorInfo GetProcessorInfo() {
     if (__get_cpuid(0x80000001, &a, &b, &c, &d)) {
         note(d, bit_3DNOW, kProcessor3DNow);
     }
+    // They all use registers that the system saves for every 64-bit program.
+    info.systemFeatures = info.processorFeatures;
 #endif
-    return info;
+    if (processor) *processor = info;
+    return info.processorFeatures;
 }
 
 std::uint16_t GetUserLanguage() {

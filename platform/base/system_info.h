@@ -55,9 +55,12 @@ enum ProcessorFeature : std::uint32_t {
 };
 struct ProcessorInfo {
     char vendor[13] = "";  // "GenuineIntel", for example
-    std::uint32_t features = 0;
+    // What the processor reports, and what of it the system lets programs use.
+    std::uint32_t processorFeatures = 0;
+    std::uint32_t systemFeatures = 0;
 };
-ProcessorInfo GetProcessorInfo();
+// Answers the processor's features, and tells the rest to whom it concerns.
+std::uint32_t DetectProcessor(ProcessorInfo* processor = nullptr);
 
 // The language id of the user's texts, 1033 for English.
 std::uint16_t GetUserLanguage();

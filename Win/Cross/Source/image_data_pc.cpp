@@ -1,8 +1,9 @@
 #include "Win/Cross/Source/image_data_pc.h"
 
 #include "Win/Cross/Source/exception_report.h"
+#include "Win/Cross/Source/processor.h"
+#include "Win/Cross/Source/sharpen_and_blur_pc.h"
 #include "engine/imagemodel/color_services.h"
-#include "engine/pipeline/sharpen_and_blur.h"
 
 CImageDataPC::CImageDataPC(CProgressPC::PositionCallback callback) {
     SetProgress(std::make_unique<CProgressPC>(-1, std::move(callback)));
@@ -44,7 +45,12 @@ std::unique_ptr<CSharpenAndBlur> CImageDataPC::CreateSharpenFilter(std::int32_t 
                                                                    CImageCorrection* correction,
                                                                    CColorServices* colorManager) {
     try {
-        return CImageData::CreateSharpenFilter(width, level, strength, correction, colorManager);
+        if (GetCPUFeatureFlags() == 0) {
+            return CImageData::CreateSharpenFilter(width, level, strength, correction, colorManager);
+        }
+        return std::make_unique<CSharpenAndBlurPC>(colorManager ? colorManager : GetColorManager(), width,
+                                                   correction ? correction : GetCorrection(), this, level,
+                                                   strength);
     } catch (...) {
         ReportCurrentException(__FILE__, __LINE__);
         return nullptr;

@@ -3,7 +3,7 @@
 #include "Win/Cross/Source/icm_color_manager.h"
 #include "Win/Cross/Source/main_windows.h"
 #include "Win/Cross/Source/stream_factory_pc.h"
-#include "Win/Source/framework/processor.h"
+#include "Win/Cross/Source/processor.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/shell/main_frame.h"
 #include "engine/foundation/application_services.h"

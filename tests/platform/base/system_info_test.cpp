@@ -78,8 +78,10 @@ TEST(SystemInfo, FiguresFitTogether) {
     EXPECT_EQ(hardware.pageSize, static_cast<std::uint32_t>(sysconf(_SC_PAGESIZE)));
     EXPECT_NE(hardware.activeProcessorMask, 0u);
 #if defined(__x86_64__)
-    EXPECT_EQ(std::string(GetProcessorInfo().vendor).size(), 12u);
-    EXPECT_EQ(GetProcessorInfo().features & 7, 7u);
+    ProcessorInfo processor;
+    EXPECT_EQ(DetectProcessor(&processor) & 7, 7u);
+    EXPECT_EQ(std::string(processor.vendor).size(), 12u);
+    EXPECT_EQ(processor.systemFeatures & 7, 7u);
 #endif
 }
 

@@ -1,16 +1,20 @@
-#include "Win/Source/framework/processor.h"
+#include "Win/Cross/Source/processor.h"
 
 #include <string_view>
 
 #include "platform/base/system_info.h"
 
 static const ProcessorInfo& GetProcessor() {
-    static const ProcessorInfo processor = GetProcessorInfo();
+    static const ProcessorInfo processor = [] {
+        ProcessorInfo info;
+        DetectProcessor(&info);
+        return info;
+    }();
     return processor;
 }
 
 std::uint32_t GetCPUFeatureFlags() {
-    return GetProcessor().features;
+    return GetProcessor().processorFeatures & GetProcessor().systemFeatures;
 }
 
 bool HasCPUFeature(std::uint32_t features) {
