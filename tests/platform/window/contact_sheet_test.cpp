@@ -295,6 +295,9 @@ TEST(ContactSheet, CutsNoTextOfAnyDialog) {
     host.ShowWindow(SW_SHOW);
     for (int id = 1; id < 60000; ++id) {
         if (!FindDialogTemplate(id)) continue;
+        // Forms and pages are made inside something.
+        CDialog host;
+        ASSERT_TRUE(host.CreateIndirect(DialogTemplate{}));
         CDialog dialog;
         ASSERT_TRUE(dialog.Create(static_cast<UINT>(id), &host)) << id;
         dialog.ShowWindow(SW_SHOW);
