@@ -16,7 +16,9 @@ constexpr std::int32_t kGrid = 3;
 constexpr std::uint16_t kNever = 1 << 14;
 
 // Windows are read so many pixels at a time.
-constexpr std::int32_t kReadAhead = 8;
+constexpr std::int32_t kReadAhead = 16;
+// Samples have 13 bits there, so that the squares of a block of pixels can be added up in 32.
+constexpr std::int32_t kWindowShift = 3;
 
 std::int32_t GetRadiusFor(double resolution) {
     return std::max(static_cast<std::int32_t>(resolution / kPixelsPerInchOfRadius + 0.5), 0);
@@ -71,11 +73,11 @@ DefectMask CFilmRepairDust2::BeginWorkMask(const DefectMask& band) {
     m_labels.resize(pixels + kReadAhead);
     m_firstChannel.resize(pixels + kReadAhead);
     std::fill(m_labels.begin() + std::ptrdiff_t(contextPixels), m_labels.end(), std::uint8_t{kClean});
-    std::uint16_t* samples = m_firstChannel.data() + contextPixels;
+    std::int16_t* samples = m_firstChannel.data() + contextPixels;
     for (std::int32_t line = band.firstLine; line <= band.lastLine; ++line, samples += m_width) {
         const std::uint16_t* const source = m_manager.GetRingLine(line);
         for (std::int32_t x = 0; x < m_width; ++x) {
-            samples[x] = source[3 * x];
+            samples[x] = static_cast<std::int16_t>(source[3 * x] >> kWindowShift);
         }
     }
     return MakeMask(m_labels.data(), firstLine, band.lastLine);
@@ -320,7 +322,7 @@ void CFilmRepairDust2::TraceLine(const DefectMask& mask, std::int32_t stepX, std
                 return;
             }
             const std::int32_t contrast = m_manager.DirectionalContrast(place.x, place.line, 0, label);
-            if (!ContinuesLine(mask, contrast, place)) continue;
+            if (!ContinuesLine(mask, static_cast<std::int16_t>(contrast >> kWindowShift), place)) continue;
             mask.At(place.x, place.line) = label;
             start = {place.x + stepX, place.line + stepY};
             found = true;
@@ -333,31 +335,39 @@ void CFilmRepairDust2::TraceLine(const DefectMask& mask, std::int32_t stepX, std
 namespace {
 
 struct CleanPixels {
-    std::int32_t count;
+    std::int32_t count = 0;
     // Of what they are brighter than the value in question.
-    std::int64_t sum;
-    std::int64_t squares;
+    std::int64_t sum = 0;
+    std::int64_t squares = 0;
 };
 
-HOT_LOOP CleanPixels SumCleanPixels(const std::uint16_t* __restrict samples,
+HOT_LOOP CleanPixels SumCleanPixels(const std::int16_t* __restrict samples,
                                     const std::uint8_t* __restrict labels, std::int32_t pixels,
-                                    std::int32_t value) {
-    std::int32_t count = 0;
-    std::int32_t sum = 0;
-    std::int64_t squares = 0;
-    for (std::int32_t i = 0; i < pixels; ++i) {
-        const std::int32_t isClean = labels[i] == kClean;
-        const std::int32_t brighter = (samples[i] - value) & -isClean;
-        count += isClean;
-        sum += brighter;
-        squares += std::int64_t{brighter} * brighter;
+                                    std::int16_t value) {
+    constexpr std::int32_t blockPixels = 128;
+    CleanPixels total;
+    for (std::int32_t first = 0; first < pixels; first += blockPixels) {
+        const std::int32_t end = std::min(first + blockPixels, pixels);
+        std::int32_t count = 0;
+        std::int32_t sum = 0;
+        std::int32_t squares = 0;
+        for (std::int32_t i = first; i < end; ++i) {
+            const std::int16_t isClean = labels[i] == kClean ? -1 : 0;
+            const std::int16_t brighter = static_cast<std::int16_t>((samples[i] - value) & isClean);
+            count -= isClean;
+            sum += brighter;
+            squares += brighter * brighter;
+        }
+        total.count += count;
+        total.sum += sum;
+        total.squares += squares;
     }
-    return {count, sum, squares};
+    return total;
 }
 
 }  // namespace
 
-bool CFilmRepairDust2::ContinuesLine(const DefectMask& mask, std::int32_t value, Position place) {
+bool CFilmRepairDust2::ContinuesLine(const DefectMask& mask, std::int16_t value, Position place) {
     const std::int32_t left = std::max(place.x - m_radius, 0);
     const std::int32_t columns = std::min(place.x + m_radius + 1, m_width) - left;
     const std::int32_t top = std::max(place.line - m_radius, mask.firstLine);
@@ -366,9 +376,9 @@ bool CFilmRepairDust2::ContinuesLine(const DefectMask& mask, std::int32_t value,
     // The window's rows are put together, so that one loop runs over all of it. What a row has too much is
     // overwritten by the next.
     const std::uint8_t* labels = &mask.At(left, top);
-    const std::uint16_t* samples = m_firstChannel.data() + (labels - mask.labels);
+    const std::int16_t* samples = m_firstChannel.data() + (labels - mask.labels);
     std::uint8_t* packedLabels = m_packed.labels.data();
-    std::uint16_t* packedSamples = m_packed.samples.data();
+    std::int16_t* packedSamples = m_packed.samples.data();
     for (std::int32_t row = 0; row < rows; ++row) {
         for (std::int32_t x = 0; x < columns; x += kReadAhead) {
             std::memcpy(packedLabels + x, labels + x, kReadAhead);

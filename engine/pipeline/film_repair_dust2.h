@@ -44,7 +44,7 @@ private:
     void TraceLine(const DefectMask& mask, std::int32_t stepX, std::int32_t stepY, std::uint8_t label,
                    Position start);
     // Whether a value is as much darker than the clean pixels around a place as dust is.
-    bool ContinuesLine(const DefectMask& mask, std::int32_t value, Position place);
+    bool ContinuesLine(const DefectMask& mask, std::int16_t value, Position place);
 
     // --- Repair ---
 
@@ -69,11 +69,11 @@ private:
     DustWindow m_window;
     // The band with some lines before it: its labels and its first channel.
     std::vector<std::uint8_t> m_labels;
-    std::vector<std::uint16_t> m_firstChannel;
+    std::vector<std::int16_t> m_firstChannel;
     std::int32_t m_labelsFirstLine = 0;
     struct PackedWindow {
         std::vector<std::uint8_t> labels;
-        std::vector<std::uint16_t> samples;
+        std::vector<std::int16_t> samples;
     };
     PackedWindow m_packed;
     std::vector<std::uint8_t> m_done;

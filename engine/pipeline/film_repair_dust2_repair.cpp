@@ -71,14 +71,16 @@ CFilmRepairDust2::Positions CFilmRepairDust2::RepairFromNeighbors(const DefectMa
     Positions open;
     for (std::int32_t line = mask.firstLine; line <= mask.lastLine; ++line) {
         const std::uint8_t* const row = mask.Row(line);
+        const std::uint16_t* const pixels = m_manager.GetRingLine(line);
+        const std::uint16_t* const above = line > 0 ? m_manager.GetRingLine(line - 1) : nullptr;
+        const std::uint16_t* const below = m_manager.GetRingLine(line + 1);
         for (std::int32_t x = FindLabel(row, 0, m_width); x < m_width; x = FindLabel(row, x + 1, m_width)) {
             BrightestPair pair;
             if (!IsLineLabel(row[x])) {
-                for (const auto& [dx, dy] : kNeighbors) {
-                    if (IsClean(mask, x + dx, line + dy)) {
-                        pair.Offer(m_manager.GetPixel(x + dx, line + dy));
-                    }
-                }
+                if (IsClean(mask, x, line - 1)) pair.Offer(above + 3 * x);
+                if (IsClean(mask, x, line + 1)) pair.Offer(below + 3 * x);
+                if (x > 0 && row[x - 1] == kClean) pair.Offer(pixels + 3 * (x - 1));
+                if (x < m_width - 1 && row[x + 1] == kClean) pair.Offer(pixels + 3 * (x + 1));
             }
             if (!pair.IsComplete()) {
                 open.push_back({x, line});

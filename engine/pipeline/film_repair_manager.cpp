@@ -315,7 +315,7 @@ void CFilmRepairManager::PaintLabels(std::int32_t lastLine) {
 
 void CFilmRepairManager::SetPixel(std::int32_t x, std::int32_t line, std::int32_t red, std::int32_t green,
                                   std::int32_t blue) {
-    std::uint16_t* const pixel = const_cast<std::uint16_t*>(GetPixel(x, line));
+    std::uint16_t* const pixel = m_ring.data() + (GetPixel(x, line) - m_ring.data());
     if (red >= 0) pixel[0] = static_cast<std::uint16_t>(red);
     if (green >= 0) pixel[1] = static_cast<std::uint16_t>(green);
     if (blue >= 0) pixel[2] = static_cast<std::uint16_t>(blue);
