@@ -29,10 +29,14 @@ private:
 
     // --- Labelling ---
 
+    // The band's first channel has 13 bits, so that the squares of many pixels can be added up in 32.
+    static constexpr std::int32_t kWindowShift = 3;
+
     DefectMask BeginWorkMask(const DefectMask& band);
     std::int32_t GetContextLines() const { return m_radius + kKnownLines; }
     // What stands above the open line is final.
     void LabelBand(const DefectMask& mask, std::int32_t openLine);
+    void PrepareLineSearch();
     void FindResponses(const DefectMask& mask, std::int32_t line);
     void FindLinePoints(const DefectMask& mask, std::int32_t line);
     void LinkLinePoints(const DefectMask& mask, std::int32_t openLine);
