@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -14,10 +15,14 @@ class CStreamFactory {
 public:
     virtual ~CStreamFactory() = default;
 
-    // A missing file is made. A stream is there even when the file cannot be opened: then its IsOK() is false,
-    // and reading or writing it throws.
+    // A missing file is made. A stream is there even when the file cannot be opened: then its IsOK() is
+    // false, and reading or writing it throws.
     virtual std::unique_ptr<CStream> OpenFileStream(const CFileSpec& spec) = 0;
     virtual std::unique_ptr<CStream> OpenMemoryStream(std::int32_t growBytes = 0) = 0;
+    virtual bool FileExists(const CFileSpec& spec) = 0;
+    // Makes or replaces a file. An old one stays as it is until all contents are on the disk. False when the
+    // file cannot be opened for writing; throws when something goes wrong later.
+    virtual bool WriteFile(const CFileSpec& spec, std::span<const std::uint8_t> contents) = 0;
     // The full path, valid until the calling thread's next call; empty for a path of more than 1022
     // characters.
     virtual const char* GetPathText(const CFileSpec& spec);

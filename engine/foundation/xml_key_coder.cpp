@@ -96,7 +96,9 @@ CXmlKeyCoder::CXmlKeyCoder(CStream& stream, std::int32_t byteCount) {
 
     std::string bytes(byteCount, '\0');
     bytes.resize(std::max(stream.Read(bytes.data(), byteCount), 0));
-    if (!m_document.SetDoc(CXMarkup::DecodeText(bytes))) RefuseStream(stream, __LINE__);
+    // Other XML than a property list would read as an archive in which every key is missing.
+    const bool isWhole = m_document.SetDoc(CXMarkup::DecodeText(bytes));
+    if (!isWhole || !m_document.GetPosition()) RefuseStream(stream, __LINE__);
 }
 
 void CXmlKeyCoder::SetLogWriter(LogWriter writer) {

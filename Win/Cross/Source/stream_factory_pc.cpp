@@ -8,6 +8,7 @@
 #include "engine/foundation/application_services.h"
 #include "engine/foundation/text_helpers.h"
 #include "engine/foundation/xml_key_coder.h"
+#include "platform/base/file.h"
 #include "platform/base/file_system.h"
 #include "platform/base/folder_search.h"
 #include "platform/base/known_folders.h"
@@ -63,6 +64,31 @@ std::unique_ptr<CStream> CStreamFactoryPC::OpenFileStream(const CFileSpec& spec)
 
 std::unique_ptr<CStream> CStreamFactoryPC::OpenMemoryStream(std::int32_t growBytes) {
     return std::make_unique<CStreamPC>(std::make_unique<CMemFile>(growBytes > 0 ? growBytes : 1024));
+}
+
+bool CStreamFactoryPC::FileExists(const CFileSpec& spec) {
+    FileInformation information;
+    return GetFileInformation(spec.GetFullPath(), information) && !information.isFolder;
+}
+
+// A folder that takes no new files may still hold one that can be written: then there is no other way than to
+// write over it.
+bool CStreamFactoryPC::WriteFile(const CFileSpec& spec, std::span<const std::uint8_t> contents) {
+    const CString path = spec.GetFullPath();
+    if (FileExists(spec)) SetFileReadOnly(path, false);
+    CSafeFile newFile;
+    if (newFile.Open(path)) {
+        newFile.Write(contents.data(), contents.size());
+        newFile.Commit();
+        return true;
+    }
+    if (GetLastError() != ERROR_ACCESS_DENIED) return false;
+    CFile oldFile;
+    if (!oldFile.Open(path, CFile::modeReadWrite | CFile::shareDenyNone)) return false;
+    oldFile.SetLength(0);
+    oldFile.Write(contents.data(), contents.size());
+    oldFile.Flush();
+    return true;
 }
 
 const char* CStreamFactoryPC::GetPathText(const CFileSpec& spec) {

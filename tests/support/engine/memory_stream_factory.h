@@ -31,6 +31,13 @@ public:
     std::unique_ptr<CStream> OpenMemoryStream(std::int32_t) override {
         return std::make_unique<CStreamMemory>();
     }
+    bool FileExists(const CFileSpec& spec) override { return files.contains(spec.GetFullPath()); }
+    bool WriteFile(const CFileSpec& spec, std::span<const std::uint8_t> contents) override {
+        if (spec.GetFullPath() == lockedFile) return false;
+        files[spec.GetFullPath()] =
+            std::make_shared<CStreamMemory>(std::vector<std::uint8_t>(contents.begin(), contents.end()));
+        return true;
+    }
     std::int16_t RemoveFile(const CFileSpec& spec) override {
         return files.erase(spec.GetFullPath()) ? 0 : 217;
     }

@@ -1,0 +1,382 @@
+#include "engine/imagemodel/setup_list.h"
+
+#include <algorithm>
+#include <tuple>
+#include <utility>
+
+#include "engine/foundation/application_services.h"
+#include "engine/foundation/key_coder.h"
+#include "engine/foundation/stream_factory.h"
+#include "engine/foundation/stream_memory.h"
+#include "engine/foundation/text_helpers.h"
+
+namespace {
+
+constexpr std::uint32_t kSetupLogLevel = 512;
+constexpr std::uint32_t kCreator = 'c' << 24 | 'L' << 16 | 'M' << 8 | 'V';
+const std::vector<std::string> kListedExtensions = {"xml", "set", "bpr"};
+
+// No setup comes near this size. What is larger is something else, which nobody wants to wait for.
+constexpr std::int64_t kMaxFileSize = 16 << 20;
+
+// Leaves room in a file's name for a number and the extension.
+constexpr std::size_t kMaxNameLength = 200;
+constexpr std::int32_t kMaxNameNumber = 50;
+
+std::string UpperCase(std::string text) {
+    std::transform(text.begin(), text.end(), text.begin(),
+                   [](char c) { return c >= 'a' && c <= 'z' ? static_cast<char>(c - 'a' + 'A') : c; });
+    return text;
+}
+
+std::string WithoutExtension(const std::string& fileName) {
+    return fileName.substr(0, fileName.size() - GetSetupExtension(fileName).size());
+}
+
+bool IsBefore(const CSetupListEntry& a, const CSetupListEntry& b) {
+    const auto rank = [](const CSetupListEntry& entry) {
+        return std::make_tuple(entry.group, !entry.isGroupHeader, std::string_view(entry.sortKey),
+                               UpperCase(entry.name), entry.id);
+    };
+    return rank(a) < rank(b);
+}
+
+// The name, or the name with the first number that makes it free; empty when there is none.
+template <class IsTaken>
+std::string FindFreeName(const std::string& name, IsTaken isTaken) {
+    std::string candidate = name;
+    for (std::int32_t number = 1; isTaken(candidate); ++number) {
+        if (number > kMaxNameNumber) return "";
+        candidate = name + "#" + std::to_string(number);
+    }
+    return candidate;
+}
+
+SetupItem ItemOf(const CSetupListEntry& entry) {
+    return {entry.id, entry.name, entry.isGroupHeader, entry.isUserSetup};
+}
+
+}  // namespace
+
+std::string GetSetupExtension(const std::string& fileName) {
+    const std::size_t dot = fileName.rfind('.');
+    return dot == std::string::npos ? "" : fileName.substr(dot);
+}
+
+CSetupListHandler::CSetupListHandler(std::string extension, std::uint32_t fileType)
+    : m_extension(std::move(extension)), m_fileType(fileType) {}
+
+CSetupListHandler::~CSetupListHandler() = default;
+
+// --- Reading the folders ---
+
+void CSetupListHandler::ReadSetupList(bool rescan) {
+    if (m_list && !rescan) return;
+    m_list = std::make_unique<SetupList>();
+    for (std::int32_t index = 0;; ++index) {
+        const std::optional<SetupFolder> folder = GetFolder(index, "", true);
+        if (!folder) break;
+        ScanFolder(*folder);
+    }
+    Sort();
+}
+
+void CSetupListHandler::ScanFolder(const SetupFolder& folder) {
+    CSetupListEntry entry;
+    entry.file = folder.file;
+    entry.name = folder.displayName;
+    entry.isGroupHeader = true;
+    entry.isUserSetup = folder.displayName == GetUserFolderName();
+    entry.group = folder.group;
+    if (!Append(entry)) return;
+
+    entry.isGroupHeader = false;
+    for (const CFileSpec& file : gStreamFactory->ListFiles(folder.file, kListedExtensions, true)) {
+        ScanFile(file, entry);
+    }
+}
+
+// Each file is read and parsed once: the user waits for it when the program starts.
+void CSetupListHandler::ScanFile(const CFileSpec& file, CSetupListEntry entry) {
+    entry.file = file;
+    entry.name = WithoutExtension(file.GetName());
+    const std::unique_ptr<CKeyCoder> archive = OpenArchive(file);
+    if (!AcceptFile(entry, archive.get())) return;
+    if (archive) {
+        entry.sortKey = archive->ReadString("SortKey");
+        entry.defaultValue = archive->ReadLong("Default");
+    }
+    if (!Append(std::move(entry))) {
+        DebugLog(kSetupLogLevel, "Setup list is full, left out: %s", file.GetFullPath().c_str());
+    }
+}
+
+bool CSetupListHandler::Append(CSetupListEntry entry) {
+    const auto id = static_cast<std::int32_t>(m_list->size());
+    if (id >= kFirstCaptureId) return false;
+    entry.id = id;
+    m_list->push_back(std::move(entry));
+    return true;
+}
+
+void CSetupListHandler::Sort() {
+    std::stable_sort(m_list->begin(), m_list->end(), IsBefore);
+}
+
+// --- Items ---
+
+void CSetupListHandler::VisitItems(std::int32_t filmType, const std::function<bool(SetupItem)>& visit) const {
+    if (!m_list) return;
+    // Two folders of the same name show as one group.
+    const CSetupListEntry* group = nullptr;
+    bool isHeaderPending = false;
+    for (const CSetupListEntry& entry : *m_list) {
+        if (entry.isGroupHeader) {
+            if (group && group->name == entry.name) continue;
+            group = &entry;
+            isHeaderPending = true;
+            continue;
+        }
+        if (filmType != kAnyFilmType && entry.filmType != filmType) continue;
+        if (m_showGroupHeaders && isHeaderPending) {
+            isHeaderPending = false;
+            if (!visit({group->id, "=== " + group->name + " ===", true, false})) return;
+        }
+        if (!visit(ItemOf(entry))) return;
+    }
+}
+
+std::int32_t CSetupListHandler::GetItemCount(std::int32_t filmType) const {
+    std::int32_t count = 0;
+    VisitItems(filmType, [&count](const SetupItem&) { return ++count > 0; });
+    return count;
+}
+
+std::optional<SetupItem> CSetupListHandler::GetItem(std::int32_t index, std::int32_t filmType) const {
+    std::optional<SetupItem> found;
+    VisitItems(filmType, [&](SetupItem item) {
+        if (--index == 0) found = std::move(item);
+        return index > 0;
+    });
+    return found;
+}
+
+// --- Entries ---
+
+const CSetupListEntry* CSetupListHandler::FindEntry(std::int32_t id) const {
+    if (!m_list) return nullptr;
+    const auto found =
+        std::find_if(m_list->begin(), m_list->end(), [id](const auto& entry) { return entry.id == id; });
+    return found == m_list->end() ? nullptr : &*found;
+}
+
+CSetupListEntry* CSetupListHandler::FindEntry(std::int32_t id) {
+    return const_cast<CSetupListEntry*>(std::as_const(*this).FindEntry(id));
+}
+
+CSetupListEntry* CSetupListHandler::FindUserSetup(std::int32_t id) {
+    CSetupListEntry* const entry = FindEntry(id);
+    return entry && entry->isUserSetup && !entry->isGroupHeader ? entry : nullptr;
+}
+
+std::optional<SetupItem> CSetupListHandler::GetEntryInfo(std::int32_t id) const {
+    const CSetupListEntry* const entry = FindEntry(id);
+    return entry ? std::optional(ItemOf(*entry)) : std::nullopt;
+}
+
+bool CSetupListHandler::IsGroupHeader(std::int32_t id) const {
+    const CSetupListEntry* const entry = FindEntry(id);
+    return entry && entry->isGroupHeader;
+}
+
+bool CSetupListHandler::IsUserSetup(std::int32_t id) const {
+    const CSetupListEntry* const entry = FindEntry(id);
+    return entry && entry->isUserSetup;
+}
+
+std::string CSetupListHandler::GetSetupName(std::int32_t id) const {
+    const CSetupListEntry* const entry = FindEntry(id);
+    return entry ? entry->name : "";
+}
+
+CFileSpec CSetupListHandler::GetFileSpec(std::int32_t id) const {
+    const CSetupListEntry* const entry = FindEntry(id);
+    return entry ? entry->file : CFileSpec();
+}
+
+std::string CSetupListHandler::GetExtension(std::int32_t id) const {
+    return GetSetupExtension(GetFileSpec(id).GetName());
+}
+
+std::int32_t CSetupListHandler::GetDefaultSetupId() const {
+    if (!m_list) return -1;
+    const auto found = std::find_if(m_list->begin(), m_list->end(),
+                                    [](const CSetupListEntry& entry) { return entry.defaultValue == 1; });
+    return found == m_list->end() ? -1 : found->id;
+}
+
+std::int32_t CSetupListHandler::FindSetupByName(const std::string& name, bool isUserSetup) const {
+    if (!m_list) return -1;
+    const auto found = std::find_if(m_list->begin(), m_list->end(), [&](const CSetupListEntry& entry) {
+        return !entry.isGroupHeader && entry.isUserSetup == isUserSetup && entry.name == name;
+    });
+    return found == m_list->end() ? -1 : found->id;
+}
+
+// --- Changes ---
+
+std::int16_t CSetupListHandler::DeleteSetup(std::int32_t id) {
+    const CSetupListEntry* const entry = FindUserSetup(id);
+    if (!entry) return -1;
+    const std::int16_t status = gStreamFactory->RemoveFile(entry->file);
+    if (status == 0) m_list->erase(m_list->begin() + (entry - m_list->data()));
+    return status;
+}
+
+void CSetupListHandler::RenameEntry(std::int32_t id, const std::string& fileName, const std::string& name) {
+    CSetupListEntry* const entry = FindEntry(id);
+    if (!entry) return;
+    entry->file.SetName(fileName);
+    entry->name = name;
+    Sort();
+}
+
+// The largest id and one more, so that an id of a deleted setup comes back as late as possible.
+std::int32_t CSetupListHandler::FindFreeId() const {
+    if (!m_list) return 0;
+    std::int32_t next = 0;
+    for (const CSetupListEntry& entry : *m_list) {
+        next = std::max(next, entry.id + 1);
+    }
+    if (next < kFirstCaptureId) return next;
+    for (std::int32_t id = 0; id < kFirstCaptureId; ++id) {
+        if (!FindEntry(id)) return id;
+    }
+    return -1;
+}
+
+std::int32_t CSetupListHandler::AddEntry(CSetupListEntry entry) {
+    entry.id = FindFreeId();
+    entry.sortKey.clear();
+    entry.defaultValue = 0;
+    const std::int32_t id = entry.id;
+    if (id < 0) return -1;
+    if (!m_list) m_list = std::make_unique<SetupList>();
+    m_list->push_back(std::move(entry));
+    Sort();
+    return id;
+}
+
+// --- Names ---
+
+bool CSetupListHandler::HasUserFile(const std::string& fileName) const {
+    const std::optional<SetupFolder> place = GetUserFolder(fileName);
+    return place && gStreamFactory->FileExists(place->file);
+}
+
+// A file that isn't in the list, because it is damaged for example, keeps its name too.
+bool CSetupListHandler::IsNameTaken(const std::string& name) const {
+    return FindSetupByName(name, true) >= 0 ||
+           std::any_of(kListedExtensions.begin(), kListedExtensions.end(),
+                       [&](const std::string& extension) { return HasUserFile(name + "." + extension); });
+}
+
+std::string CSetupListHandler::MakeUniqueName(std::string name) const {
+    // Other systems know more characters that no file name may hold.
+    for (std::size_t i = 0; (i = name.find_first_of(":/\\*?\"<>|", i)) != std::string::npos;) {
+        name[i] = '-';
+    }
+    while (name.ends_with(".set") || name.ends_with(".xml")) {
+        name.resize(name.size() - 4);
+    }
+    if (name.empty()) return "";
+    return FindFreeName(CutText(name, kMaxNameLength),
+                        [this](const std::string& candidate) { return IsNameTaken(candidate); });
+}
+
+// --- Files ---
+
+bool CSetupListHandler::HasOwnCodes(const CFileSpec& file) const {
+    return file.GetType() == m_fileType && file.GetCreator() == kCreator;
+}
+
+CFileSpec CSetupListHandler::MakeFileSpec(const CFileSpec& folder, const std::string& fileName) const {
+    CFileSpec file = folder;
+    if (!fileName.empty()) {
+        file.SetPath(folder.GetFullPath());
+        file.SetName(fileName);
+    }
+    file.SetType(m_fileType);
+    file.SetCreator(kCreator);
+    return file;
+}
+
+std::unique_ptr<CStreamMemory> CSetupListHandler::OpenSetupFile(const CFileSpec& file) const {
+    // Opening a file that is missing would make an empty one.
+    if (!IsOwnFile(file) || !gStreamFactory->FileExists(file)) return nullptr;
+    try {
+        CFileSpec source = file;
+        source.SetReadOnly(true);
+        const std::unique_ptr<CStream> stream = gStreamFactory->OpenFileStream(source);
+        if (!stream || !stream->IsOK()) return nullptr;
+        const std::int64_t size = stream->GetSize();
+        if (size <= 0 || size > kMaxFileSize) return nullptr;
+        std::vector<std::uint8_t> bytes(static_cast<std::size_t>(size));
+        if (stream->Read(bytes.data(), static_cast<std::int32_t>(size)) != size) return nullptr;
+        return std::make_unique<CStreamMemory>(std::move(bytes));
+    } catch (const std::exception& error) {
+        DebugLog(kSetupLogLevel, "Cannot read %s: %s", file.GetFullPath().c_str(), error.what());
+        return nullptr;
+    }
+}
+
+std::unique_ptr<CKeyCoder> CSetupListHandler::OpenArchive(const CFileSpec& file) const {
+    if (GetSetupExtension(file.GetName()) != m_extension) return nullptr;
+    const std::unique_ptr<CStreamMemory> contents = OpenSetupFile(file);
+    if (!contents) return nullptr;
+    return gStreamFactory->CreateKeyCoder(contents.get(), static_cast<std::int32_t>(contents->GetSize()));
+}
+
+bool CSetupListHandler::WriteArchive(const CFileSpec& file, const ArchiveWriter& write) const {
+    const std::unique_ptr<CKeyCoder> archive = gStreamFactory->CreateKeyCoder(nullptr, 0);
+    if (!archive) return false;
+    write(*archive);
+    CStreamMemory text;
+    if (archive->SaveToStream(text, false) != 0) return false;
+    return gStreamFactory->WriteFile(file, text.GetBytes());
+}
+
+std::int16_t CSetupListHandler::AddFile(const std::string& name, std::int32_t filmType,
+                                        const ArchiveWriter& write, std::int32_t& id) {
+    id = -1;
+    CSetupListEntry entry;
+    entry.name = MakeUniqueName(name);
+    const std::optional<SetupFolder> place = GetUserFolder(entry.name + m_extension);
+    if (entry.name.empty() || !place || FindFreeId() < 0 || !WriteArchive(place->file, write)) return -1;
+    entry.file = place->file;
+    entry.isUserSetup = true;
+    entry.group = place->group;
+    entry.filmType = filmType;
+    id = AddEntry(std::move(entry));
+    return 0;
+}
+
+std::int16_t CSetupListHandler::ReplaceFile(std::int32_t id, const ArchiveWriter& write) {
+    CSetupListEntry* const entry = FindUserSetup(id);
+    if (!entry || !IsOwnFile(entry->file)) return -1;
+    const bool hasNewForm = GetSetupExtension(entry->file.GetName()) == m_extension;
+    return (hasNewForm ? WriteArchive(entry->file, write) : ReplaceOldForm(*entry, write)) ? 0 : -1;
+}
+
+// Another setup may have the name's new file already.
+bool CSetupListHandler::ReplaceOldForm(CSetupListEntry& entry, const ArchiveWriter& write) {
+    const std::string name =
+        FindFreeName(WithoutExtension(entry.file.GetName()),
+                     [this](const auto& candidate) { return HasUserFile(candidate + m_extension); });
+    const std::optional<SetupFolder> place = GetUserFolder(name + m_extension);
+    if (name.empty() || !place || !WriteArchive(place->file, write)) return false;
+    gStreamFactory->RemoveFile(entry.file);
+    entry.file = place->file;
+    entry.name = name;
+    return true;
+}
