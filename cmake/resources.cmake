@@ -36,5 +36,15 @@ add_custom_command(OUTPUT ${CMAKE_BINARY_DIR}/profiles.stamp
     COMMAND ${CMAKE_COMMAND} -E touch ${CMAKE_BINARY_DIR}/profiles.stamp
     DEPENDS make_profiles ${copied_files}
     COMMENT "Making the colour profiles")
-add_custom_target(program_folder DEPENDS ${copied_files} ${CMAKE_BINARY_DIR}/profiles.stamp)
+# The setups that come with the program, made from the engine's own defaults.
+add_executable(make_setups tools/make_setups.cpp)
+target_include_directories(make_setups PRIVATE ${CMAKE_SOURCE_DIR})
+target_link_libraries(make_setups PRIVATE engine_imagemodel)
+add_custom_command(OUTPUT ${CMAKE_BINARY_DIR}/setups.stamp
+    COMMAND make_setups ${CMAKE_BINARY_DIR}/Settings
+    COMMAND ${CMAKE_COMMAND} -E touch ${CMAKE_BINARY_DIR}/setups.stamp
+    DEPENDS make_setups
+    COMMENT "Making the setups")
+add_custom_target(program_folder DEPENDS ${copied_files} ${CMAKE_BINARY_DIR}/profiles.stamp
+                                         ${CMAKE_BINARY_DIR}/setups.stamp)
 add_dependencies(resources program_folder)
