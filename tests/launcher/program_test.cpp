@@ -9,6 +9,7 @@
 #include <QTemporaryDir>
 #include <QTest>
 #include <QTimer>
+#include <filesystem>
 #include <fstream>
 #include <functional>
 
@@ -104,6 +105,11 @@ TEST_F(ProgramTest, KeepsTheStoredFrames) {
     char mask[2] = {};
     framesFile().seekg(place).read(mask, 2);
     EXPECT_EQ(std::string(mask, 2), std::string("\0\1", 2));
+}
+
+TEST_F(ProgramTest, MakesTheFoldersOfTheUsersSetups) {
+    EXPECT_EXIT(RunProgram(PressCtrlQ), testing::ExitedWithCode(0), "");
+    EXPECT_TRUE(std::filesystem::is_directory(InHome(".config/LumiVista/Settings/Rolvenfax/User defined")));
 }
 
 TEST_F(ProgramTest, ComesBackToItsPlace) {

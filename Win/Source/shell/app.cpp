@@ -7,6 +7,7 @@
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/shell/main_frame.h"
 #include "engine/foundation/application_services.h"
+#include "engine/imagemodel/setup_handler.h"
 
 CApp* GetApp() {
     return dynamic_cast<CApp*>(AfxGetApp());

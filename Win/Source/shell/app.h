@@ -12,6 +12,7 @@
 class CICMColorManager;
 class CMainFrame;
 class CPreviewWindow;
+class CSetupHandler;
 
 // The application object. There is one, a global object of the library, and all windows reach each other
 // through it. The desktop side begins and ends inside Run, so nothing of it may be a member by value.
@@ -42,6 +43,8 @@ public:
     CICMColorManager* GetColorManager() const { return m_pColorManager.get(); }
     // Whether a worker may ask the devices and the system for something now.
     bool IsIdleForBackgroundWork() const;
+    // Null until the preview window exists.
+    CSetupHandler* GetSetups() const { return m_pSetups.get(); }
 
     CMainFrame* m_pMainFrame = nullptr;
     // The preview window's timer, -1 while it doesn't run.
@@ -65,6 +68,7 @@ private:
     void InitPreferences();
     void LoadFrames();
     bool MakeMainWindow();
+    void CreateSetupList();
     void CheckRequiredFolders();
     void CreateICMPollThread();
 
@@ -84,6 +88,7 @@ private:
     std::unique_ptr<CPreferencesPC> m_pPreferences;
     std::unique_ptr<CICMColorManager> m_pColorManager;
     CThread m_hICMPollThread;
+    std::unique_ptr<CSetupHandler> m_pSetups;
     WINDOWPLACEMENT m_MainWinPos;
     bool m_hasMainWinPos = false;
 };

@@ -12,6 +12,7 @@
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/main_frame.h"
 #include "Win/Source/shell/single_instance.h"
+#include "engine/imagemodel/setup_handler.h"
 #include "platform/window/desktop.h"
 
 static constexpr std::uint32_t kExitLogLevel = 4;
@@ -73,6 +74,7 @@ void CApp::FreeObjects() {
     DebugLog(kExitLogLevel, "6.ExitInstance");
     m_pColorManager.reset();
     m_pVersionInfo.reset();
+    m_pSetups.reset();
     m_pPreferences.reset();
     DebugLog(kExitLogLevel, "25.ExitInstance");
     DestroyMessageFactory();

@@ -19,6 +19,7 @@
 #include "Win/Source/shell/start_up_checks.h"
 #include "engine/foundation/constants.h"
 #include "engine/imagemodel/frame_manager.h"
+#include "engine/imagemodel/setup_handler.h"
 #include "platform/base/path.h"
 
 namespace {
@@ -106,6 +107,7 @@ bool CApp::MakeProgram() {
 
     ShowStep(44172, "Setting up LumiVista userinterface...");
     if (!InitApplication() || !MakeMainWindow()) return false;
+    CreateSetupList();
     ShowStep(41576, "Initialize tools...");
     NotBuiltYet("the tool manager");
     NotBuiltYet("the tool windows");
@@ -172,6 +174,12 @@ bool CApp::MakeMainWindow() {
     if (!GetPreviewWindow()) return false;
     ApplyMainWindowPlacement();
     return true;
+}
+
+void CApp::CreateSetupList() {
+    m_pSetups = std::make_unique<CSetupHandler>();
+    m_pSetups->ReadSetupList();
+    NotBuiltYet("the setups in the image data and the preview window");
 }
 
 void CApp::CheckRequiredFolders() {
