@@ -4,6 +4,7 @@
 #include "Win/Cross/Source/processor.h"
 #include "Win/Cross/Source/sharpen_and_blur_pc.h"
 #include "engine/imagemodel/color_services.h"
+#include "engine/rawfiles/image_file_directory.h"
 
 CImageDataPC::CImageDataPC(CProgressPC::PositionCallback callback) {
     SetProgress(std::make_unique<CProgressPC>(-1, std::move(callback)));
@@ -55,4 +56,8 @@ std::unique_ptr<CSharpenAndBlur> CImageDataPC::CreateSharpenFilter(std::int32_t 
         ReportCurrentException(__FILE__, __LINE__);
         return nullptr;
     }
+}
+
+std::unique_ptr<CImageDirectory> CImageDataPC::CreateDirectory(CStream& output) {
+    return std::make_unique<CImageFileDirectory>(&output, false);
 }

@@ -1,0 +1,178 @@
+// A picture of 100 million pixels on its whole way into a file, and how long each stage of it takes. The rest
+// of the time is that of corrections and sharpening.
+
+#include <benchmark/benchmark.h>
+#include <sys/resource.h>
+
+#include <chrono>
+#include <filesystem>
+#include <random>
+
+#include "Win/Cross/Source/icm_color_manager.h"
+#include "Win/Cross/Source/image_data_pc.h"
+#include "Win/Cross/Source/stream_factory_pc.h"
+#include "tests/platform/base/temporary_folder.h"
+#include "tests/support/engine/scripted_scanner.h"
+#include "tests/support/shipped_profiles.h"
+
+namespace {
+
+constexpr std::int32_t kWidth = 12000;
+constexpr std::int32_t kHeight = 8400;
+
+// Adds up the time that it lives.
+class StageTimer {
+public:
+    explicit StageTimer(double& seconds) : m_seconds(seconds) {}
+    ~StageTimer() {
+        m_seconds += std::chrono::duration<double>(std::chrono::steady_clock::now() - m_start).count();
+    }
+
+private:
+    double& m_seconds;
+    std::chrono::steady_clock::time_point m_start = std::chrono::steady_clock::now();
+};
+
+double sourceSeconds;
+double colorSeconds;
+double readSeconds;
+double writeSeconds;
+
+// Delivers lines that were made before, with grain that differs from line to line.
+class QuickScanner : public ScriptedScanner {
+public:
+    QuickScanner() : ScriptedScanner(kWidth, kHeight), m_picture(3 * (kWidth + kHeight)) {
+        std::mt19937 random(7);
+        std::normal_distribution<double> grain(0, 60);
+        for (std::size_t i = 0; i < m_picture.size(); ++i) {
+            const double level = 8000 + 6000 * std::sin(i / 3 * 0.002 + i % 3 * 0.4) + grain(random);
+            m_picture[i] = static_cast<std::uint16_t>(std::clamp(level, 0.0, 16383.0));
+        }
+    }
+    std::int16_t ReadLine(std::uint16_t* line, std::int32_t& sampleCount) override {
+        const StageTimer timer(sourceSeconds);
+        if (linesRead == kHeight) {
+            EndScan();
+            return kEndOfImage;
+        }
+        std::copy_n(m_picture.begin() + 3 * linesRead++, 3 * kWidth, line);
+        sampleCount += 3 * kWidth;
+        return 0;
+    }
+
+private:
+    std::vector<std::uint16_t> m_picture;
+};
+
+class TimedColors : public CICMColorManager {
+public:
+    void RGBToRGB(std::int32_t target, std::uint16_t* pixels, std::int32_t count,
+                  std::int32_t kind) override {
+        const StageTimer timer(colorSeconds);
+        CICMColorManager::RGBToRGB(target, pixels, count, kind);
+    }
+    void RGBToCMYK(std::int32_t target, const std::uint16_t* pixels, std::uint8_t* cmyk,
+                   std::int32_t count) override {
+        const StageTimer timer(colorSeconds);
+        CICMColorManager::RGBToCMYK(target, pixels, cmyk, count);
+    }
+};
+
+class TimedStream : public CStream {
+public:
+    explicit TimedStream(std::unique_ptr<CStream> file) : m_file(std::move(file)) {}
+    ~TimedStream() override {
+        const StageTimer timer(writeSeconds);
+        m_file.reset();
+    }
+    std::int32_t Read(void* destination, std::int32_t count) override {
+        const StageTimer timer(readSeconds);
+        return m_file->Read(destination, count);
+    }
+    std::int16_t Write(const void* source, std::int32_t count) override {
+        const StageTimer timer(writeSeconds);
+        return m_file->Write(source, count);
+    }
+    void Seek(std::int64_t position) override {
+        const StageTimer timer(writeSeconds);
+        m_file->Seek(position);
+    }
+    std::int64_t Tell() override { return m_file->Tell(); }
+    void Flush() override { m_file->Flush(); }
+    std::int64_t GetSize() override { return m_file->GetSize(); }
+    void SetLength(std::int64_t length) override { m_file->SetLength(length); }
+
+private:
+    std::unique_ptr<CStream> m_file;
+};
+
+class TimedFactory : public CStreamFactoryPC {
+public:
+    TimedFactory() : m_previous(std::exchange(gStreamFactory, this)) {}
+    ~TimedFactory() override { gStreamFactory = m_previous; }
+    std::unique_ptr<CStream> OpenFileStream(const CFileSpec& spec) override {
+        return std::make_unique<TimedStream>(CStreamFactoryPC::OpenFileStream(spec));
+    }
+
+private:
+    CStreamFactory* m_previous;
+};
+
+void SaveImage(benchmark::State& state, std::int32_t mode, std::int16_t rotation) {
+    const TemporaryFolder folder;
+    CFileSpec::SetPathSeparator('\\');
+    std::filesystem::create_directory(folder.Host("data"));
+    std::filesystem::copy(HostPath(ShippedProfile("")), folder.Host("data/icc"));
+    setenv("XDG_DATA_HOME", folder.Host("data").c_str(), 1);
+    const TimedFactory factory;
+    TimedColors colors;
+    CImageCorrection correction;
+    CImageDescription description;
+    CImageDataPC image(std::make_unique<CProgress>());
+    image.SetDeviceScanner(std::make_unique<QuickScanner>());
+    image.SelectImageSource(1);
+    image.SetColorManager(&colors);
+    image.SetCorrection(&correction);
+    image.SetDescription(&description);
+    description.SetResolution(3000);
+    description.SetCrop(0, 0, kWidth * 2.54f / 3000, kHeight * 2.54f / 3000);
+    description.SetRotation(rotation);
+    correction.SetMode(mode);
+    correction.SetConvert(true);
+    correction.SetEmbedProfile(true);
+    const auto named = [](const char* name) {
+        CFileSpec profile;
+        profile.SetName(name);
+        return profile;
+    };
+    correction.SetInputProfile(named("Solvane Default.icm"));
+    correction.SetRGBProfile(named("AdobeRGB1998.icc"));
+    correction.SetCMYKProfile(named("Generic CMYK Profile.icm"));
+    image.UpdateColorWorld();
+    CFileSpec file = named("image.tif");
+    file.SetPath(folder.Program("").String());
+
+    sourceSeconds = colorSeconds = readSeconds = writeSeconds = 0;
+    for (auto _ : state) {
+        if (image.SaveProcessedImage(file) != kScanFinished) state.SkipWithError("The image was not saved.");
+    }
+    state.SetItemsProcessed(state.iterations() * std::int64_t{kWidth} * kHeight);
+    const auto report = [&](const char* name, double seconds) {
+        state.counters[name] = benchmark::Counter(seconds, benchmark::Counter::kAvgIterations);
+    };
+    report("source", sourceSeconds);
+    report("colours", colorSeconds);
+    report("read", readSeconds);
+    report("write", writeSeconds);
+    rusage usage;
+    getrusage(RUSAGE_SELF, &usage);
+    state.counters["peak_MB"] = static_cast<double>(usage.ru_maxrss) / 1024;
+}
+
+BENCHMARK_CAPTURE(SaveImage, rgb, kModeRGB, 0)->Unit(benchmark::kSecond)->Iterations(1);
+BENCHMARK_CAPTURE(SaveImage, rgb_turned, kModeRGB, 90)->Unit(benchmark::kSecond)->Iterations(1);
+BENCHMARK_CAPTURE(SaveImage, rgb16, kModeRGB16, 0)->Unit(benchmark::kSecond)->Iterations(1);
+BENCHMARK_CAPTURE(SaveImage, rgb16_turned, kModeRGB16, 270)->Unit(benchmark::kSecond)->Iterations(1);
+BENCHMARK_CAPTURE(SaveImage, cmyk_turned, kModeCMYK, 90)->Unit(benchmark::kSecond)->Iterations(1);
+
+}  // namespace
