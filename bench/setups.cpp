@@ -5,6 +5,7 @@
 
 #include <fstream>
 
+#include "Win/Cross/Source/message_factory_pc.h"
 #include "Win/Cross/Source/stream_factory_pc.h"
 #include "engine/imagemodel/image_correction.h"
 #include "engine/imagemodel/image_description.h"
@@ -16,7 +17,7 @@ namespace {
 
 constexpr std::int32_t kSetupCount = 400;
 
-// Setups in a folder of the list, by the names that it has without a catalogue.
+// Setups of a user of our own.
 class StoredSetups {
 public:
     StoredSetups() {
@@ -24,6 +25,7 @@ public:
         setenv("XDG_CONFIG_HOME", m_folder.Host("config").c_str(), 1);
         CFileSpec::SetPathSeparator('\\');
         CreateStreamFactory();
+        CreateMessageFactory();
         CSetupHandler setups;
         setups.ReadSetupList();
         std::int32_t id = 0;

@@ -88,10 +88,14 @@ void CSetupListHandler::ScanFolder(const SetupFolder& folder) {
     entry.isGroupHeader = true;
     entry.isUserSetup = folder.displayName == GetUserFolderName();
     entry.group = folder.group;
-    if (!Append(entry)) return;
+    Append(entry);
 
     entry.isGroupHeader = false;
     for (const CFileSpec& file : gStreamFactory->ListFiles(folder.file, kListedExtensions, true)) {
+        if (IsFull()) {
+            DebugLog(kSetupLogLevel, "The setup list is full at %s", file.GetFullPath().c_str());
+            return;
+        }
         ScanFile(file, entry);
     }
 }
@@ -106,17 +110,17 @@ void CSetupListHandler::ScanFile(const CFileSpec& file, CSetupListEntry entry) {
         entry.sortKey = archive->ReadString("SortKey");
         entry.defaultValue = archive->ReadLong("Default");
     }
-    if (!Append(std::move(entry))) {
-        DebugLog(kSetupLogLevel, "Setup list is full, left out: %s", file.GetFullPath().c_str());
-    }
+    Append(std::move(entry));
 }
 
-bool CSetupListHandler::Append(CSetupListEntry entry) {
-    const auto id = static_cast<std::int32_t>(m_list->size());
-    if (id >= kFirstCaptureId) return false;
-    entry.id = id;
+bool CSetupListHandler::IsFull() const {
+    return m_list->size() >= kFirstCaptureId;
+}
+
+void CSetupListHandler::Append(CSetupListEntry entry) {
+    if (IsFull()) return;
+    entry.id = static_cast<std::int32_t>(m_list->size());
     m_list->push_back(std::move(entry));
-    return true;
 }
 
 void CSetupListHandler::Sort() {

@@ -138,7 +138,8 @@ protected:
 private:
     void ScanFolder(const SetupFolder& folder);
     void ScanFile(const CFileSpec& file, CSetupListEntry entry);
-    bool Append(CSetupListEntry entry);
+    bool IsFull() const;
+    void Append(CSetupListEntry entry);
     void Sort();
     std::int32_t FindFreeId() const;
     bool IsNameTaken(const std::string& name) const;

@@ -1,6 +1,7 @@
 #include "engine/imagemodel/setup_handler.h"
 
 #include <gmock/gmock.h>
+#include <unistd.h>
 
 #include "Win/Cross/Source/message_factory_pc.h"
 #include "Win/Cross/Source/path_functions.h"
@@ -283,6 +284,43 @@ TEST_F(SetupHandlerTest, FullDiskLosesNoSetup) {
     }
     EXPECT_EQ(ContrastOf(setups, mine), 5);
     EXPECT_EQ(ContrastOf(setups, old), 6);
+    EXPECT_THAT(FilesIn(kUser), UnorderedElementsAre("Mine.xml", "Old.set"));
+}
+
+// Nobody, when the tests run as a user to whom no folder is closed.
+class PlainUser {
+public:
+    PlainUser() : m_before(geteuid()) {
+        EXPECT_EQ(seteuid(m_before == 0 ? 65534 : m_before), 0);
+    }
+    ~PlainUser() { EXPECT_EQ(seteuid(m_before), 0); }
+
+private:
+    uid_t m_before;
+};
+
+TEST_F(SetupHandlerTest, FolderThatTakesNoNewFileLosesNoSetup) {
+    namespace fs = std::filesystem;
+    Write(kUser, "Mine.xml", SetupText(0, 5));
+    Write(kUser, "Old.set", OldSetupBytes(0, 6));
+    for (const char* file : {"Mine.xml", "Old.set"}) {
+        fs::permissions(m_folder.Host(kUser) + file, fs::perms(0666));
+    }
+    fs::permissions(m_folder.Host(""), fs::perms(0755));
+    fs::permissions(m_folder.Host(kUser), fs::perms(0555));
+    CSetupHandler setups;
+    setups.ReadSetupList();
+    m_correction.SetContrast(42);
+    {
+        const PlainUser user;
+        for (const char* name : {"Mine", "Old"}) {
+            const std::int32_t id = setups.FindSetupByName(name, true);
+            EXPECT_EQ(setups.ReplaceSetup(id, m_correction, m_description), 0);
+            EXPECT_EQ(ContrastOf(setups, id), 42);
+        }
+        EXPECT_EQ(setups.AddSetup("New", m_correction, m_description, m_id), -1);
+    }
+    fs::permissions(m_folder.Host(kUser), fs::perms(0755));
     EXPECT_THAT(FilesIn(kUser), UnorderedElementsAre("Mine.xml", "Old.set"));
 }
 
