@@ -5,8 +5,9 @@
 void CImageConverter::RunLoop() {
     m_quit = false;
     while (!m_quit) {
+        // The command counts and not the answer: once the program quits, the queue tells it without a message.
         CThreadMessage message;
-        if (!m_commands->GetMessage(message, true)) continue;
+        m_commands->GetMessage(message, true);
         switch (message.GetCommand()) {
             case kThreadCommandCancel:
                 if (m_replies) m_replies->PutMessage(message);
@@ -32,8 +33,10 @@ void CImageConverter::Render(const CXRect& rect) {
 }
 
 bool CImageConverter::PollCommand(const CXRect& finished) {
+    if (!m_commands) return false;
     CThreadMessage message;
-    if (!m_commands || !m_commands->GetMessage(message, false)) return false;
+    m_commands->GetMessage(message, false);
+    if (message.GetCommand() == kThreadCommandNone) return false;
     Reply(message.GetCommand(), finished);
     if (message.GetCommand() == kThreadCommandQuit) m_quit = true;
     if (message.GetCommand() == kThreadCommandUpdateRect) m_nextRect = message.GetRect();

@@ -16,8 +16,14 @@ public:
     std::deque<CThreadMessage> messages;
     std::int32_t looksBeforeLater = 0;
     std::deque<CThreadMessage> later;
+    // After so many answers the program quits, which the queue tells without a message.
+    std::int32_t answersBeforeQuit = 1000000;
 
     bool GetMessage(CThreadMessage& message, bool wait) override {
+        if (answersBeforeQuit-- <= 0) {
+            message.SetCommand(kThreadCommandQuit);
+            return false;
+        }
         if (!wait && !later.empty() && looksBeforeLater-- <= 0) {
             message = later.front();
             later.pop_front();
@@ -183,6 +189,15 @@ TEST_F(ConverterTest, StopsForNewCommands) {
 TEST_F(ConverterTest, DoesNothingWithoutAView) {
     Render({0, 0, 10, 10});
     EXPECT_TRUE(replies.messages.empty());
+}
+
+TEST_F(ConverterTest, EndsWithTheProgram) {
+    SetView(kWidth, kHeight);
+    commands.answersBeforeQuit = 1;
+    Render({0, 0, kWidth, kHeight});
+    EXPECT_EQ(view.back(), 0x12345678u);
+    commands.answersBeforeQuit = 0;
+    converter.RunLoop();
 }
 
 }  // namespace
