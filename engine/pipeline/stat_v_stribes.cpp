@@ -17,18 +17,17 @@ HOT_LOOP void AddSamples(const std::uint16_t* line, std::int32_t count, std::uin
 }
 
 // Compares each sample with the same channel of the neighbouring pixels.
-HOT_LOOP std::int32_t FollowTrends(const std::uint16_t* line, std::int32_t count, std::int8_t threshold,
-                                   std::int8_t* trends) {
+HOT_LOOP std::int32_t FollowTrends(const std::uint16_t* line, std::int32_t count, std::int16_t threshold,
+                                   std::int16_t* trends) {
     std::int32_t saturated = 0;
     for (std::int32_t i = 3; i < count - 3; ++i) {
-        const std::int8_t trend = trends[i];
-        const bool isSaturated = trend >= threshold || trend <= -threshold;
-        const bool isPeak = line[i] > line[i - 3] && line[i] > line[i + 3];
-        const bool isTrough = line[i] < line[i - 3] && line[i] < line[i + 3];
-        const std::int8_t peakTrend = trend < 0 ? 1 : trend + 1;
-        const std::int8_t troughTrend = trend > 0 ? -1 : trend - 1;
-        const std::int8_t next = isPeak ? peakTrend : isTrough ? troughTrend : 0;
-        trends[i] = isSaturated ? trend : next;
+        const std::int16_t trend = trends[i];
+        const std::uint16_t higherNeighbor = std::max(line[i - 3], line[i + 3]);
+        const std::uint16_t lowerNeighbor = std::min(line[i - 3], line[i + 3]);
+        const std::int16_t peakTrend = line[i] > higherNeighbor ? std::max<std::int16_t>(trend, 0) + 1 : 0;
+        const std::int16_t troughTrend = line[i] < lowerNeighbor ? std::min<std::int16_t>(trend, 0) - 1 : 0;
+        const bool isSaturated = std::abs(trend) >= threshold;
+        trends[i] = isSaturated ? trend : static_cast<std::int16_t>(peakTrend + troughTrend);
         saturated += isSaturated;
     }
     return saturated;
@@ -51,8 +50,7 @@ std::int32_t CStatVStribes::GetThreshold() {
     constexpr std::int32_t thresholdDebugValue = 19;
     constexpr std::int32_t usualThreshold = 19;
     const std::int32_t chosen = GetDebugValue(thresholdDebugValue);
-    // The trends are counted in 8 bits.
-    return chosen != 0 ? std::min<std::int32_t>(chosen, std::numeric_limits<std::int8_t>::max())
+    return chosen != 0 ? std::min<std::int32_t>(chosen, std::numeric_limits<std::int16_t>::max())
                        : usualThreshold;
 }
 
@@ -70,7 +68,7 @@ std::int32_t CStatVStribes::AddLine(const std::uint16_t* line) {
     const auto count = static_cast<std::int32_t>(m_columns.size());
     AddSamples(line, count, m_columns.data());
     ++m_linesAdded;
-    return FollowTrends(line, count, static_cast<std::int8_t>(GetThreshold()), m_trends.data());
+    return FollowTrends(line, count, static_cast<std::int16_t>(GetThreshold()), m_trends.data());
 }
 
 void CStatVStribes::End() {

@@ -17,7 +17,7 @@ public:
 
     static std::int32_t GetThreshold();
     // For each sample the number of lines running in which it was a peak; negative for a trough.
-    const std::vector<std::int8_t>& GetTrends() const { return m_trends; }
+    const std::vector<std::int16_t>& GetTrends() const { return m_trends; }
 
     // After End: the mean of each column, its difference from the next pixel's, and how far it stands out.
     bool HasResult() const { return m_hasResult; }
@@ -41,7 +41,7 @@ private:
     std::vector<std::uint32_t> m_columns;
     std::vector<std::int16_t> m_differences;
     std::vector<std::int16_t> m_highPass;
-    std::vector<std::int8_t> m_trends;
+    std::vector<std::int16_t> m_trends;
     Levels m_maxima{};
     Levels m_minima{};
     Levels m_deviations{};

@@ -6,6 +6,7 @@ namespace {
 
 // What differs less from the level is noise.
 std::int32_t GetTolerance(std::int32_t level, std::int32_t gain) {
+    if (level < gain) return gain / 100;
     const auto noise = static_cast<std::int32_t>(std::sqrt(level / gain));
     return static_cast<std::uint16_t>(noise * level / 25 + gain / 100);
 }

@@ -212,8 +212,9 @@ TEST(StatVStribesTest, FindsColumnsThatStandOut) {
     EXPECT_GT(stripes.GetDeviations()[0], stripes.GetDeviations()[1]);
     EXPECT_EQ(stripes.GetDeviations()[2], 0);
 
-    GetApplicationStandIn().debugValues[19] = 500;
-    EXPECT_EQ(countSaturated(300), 2);
+    GetApplicationStandIn().debugValues[19] = 200;
+    EXPECT_EQ(countSaturated(200), 0);
+    EXPECT_EQ(countSaturated(201), 2);
     ResetApplicationStandIn();
 }
 
