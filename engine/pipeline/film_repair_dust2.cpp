@@ -98,19 +98,20 @@ struct CleanPixels {
 HOT_LOOP CleanPixels SumCleanPixels(const std::int16_t* __restrict samples,
                                     const std::uint8_t* __restrict labels, std::int32_t pixels,
                                     std::int16_t value) {
-    constexpr std::int32_t blockPixels = 128;
+    // So many of the largest squares fit into 32 bits.
+    constexpr std::int32_t blockPixels = 64;
     CleanPixels total;
     for (std::int32_t first = 0; first < pixels; first += blockPixels) {
         const std::int32_t end = std::min(first + blockPixels, pixels);
         std::int32_t count = 0;
         std::int32_t sum = 0;
-        std::int32_t squares = 0;
+        std::uint32_t squares = 0;
         for (std::int32_t i = first; i < end; ++i) {
             const std::int16_t isClean = labels[i] == kClean ? -1 : 0;
             const std::int16_t brighter = static_cast<std::int16_t>((samples[i] - value) & isClean);
             count -= isClean;
             sum += brighter;
-            squares += brighter * brighter;
+            squares += static_cast<std::uint32_t>(brighter * brighter);
         }
         total.count += count;
         total.sum += sum;
