@@ -1,5 +1,5 @@
-// The dust repair of a grainy picture with dirt, in pixels a second on one thread. Its search for dust has to cost
-// the same at every resolution, though its window grows from 3 x 3 to 27 x 27 pixels.
+// The dust repair of a grainy picture with dirt, in pixels a second on one thread. Its search for dust has to
+// cost the same at every resolution, though its window grows from 3 x 3 to 27 x 27 pixels.
 
 #include <benchmark/benchmark.h>
 
@@ -80,7 +80,8 @@ void PassWithoutLineSearch(benchmark::State& state) {
 BENCHMARK(PassWithoutLineSearch)->Arg(4000)->Unit(benchmark::kMillisecond);
 
 void PassWithoutDust(benchmark::State& state) {
-    MeasurePass(state, [](CFilmRepairSettings& settings) { settings.SetDustMode(CFilmRepairSettings::kOff); });
+    MeasurePass(state,
+                [](CFilmRepairSettings& settings) { settings.SetDustMode(CFilmRepairSettings::kOff); });
 }
 BENCHMARK(PassWithoutDust)->Arg(4000)->Unit(benchmark::kMillisecond);
 
