@@ -19,7 +19,7 @@ void CFullImageReaderPC::Start() {
     }
     m_running = CreateManagedThread(
         m_thread, "CFullImageReaderPC::Start", [this] { return ReadImage(); }, {}, {}, kThreadPriorityLowest);
-    m_failed = !m_running;
+    if (!m_running) m_failed = true;
 }
 
 std::uint32_t CFullImageReaderPC::ReadImage() {
