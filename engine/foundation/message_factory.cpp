@@ -47,7 +47,7 @@ void CMessageFactory::ReadMessages(const CFileSpec& folder) {
     CFileSpec file = CatalogueFile(folder);
     file.SetReadOnly(true);
     const std::unique_ptr<CStream> stream = gStreamFactory->OpenFileStream(file);
-    const auto size = static_cast<std::int32_t>(stream->GetSize());
+    const auto size = stream->IsOK() ? static_cast<std::int32_t>(stream->GetSize()) : 0;
     if (size <= 0) return;
 
     const std::unique_ptr<CKeyCoder> catalogue = gStreamFactory->CreateKeyCoder(stream.get(), size);

@@ -105,10 +105,11 @@ void CXmlKeyCoder::SetLogWriter(LogWriter writer) {
     logWriter = writer;
 }
 
-void CXmlKeyCoder::WriteEntry(std::string_view key, std::string_view typeName, std::string_view text) {
-    m_document.AddElement("key", key);
-    m_document.AddElement(typeName, text);
+CXMarkup::Position CXmlKeyCoder::WriteEntry(std::string_view key, std::string_view typeName,
+                                            std::string_view text) {
     if (logWriter) Log("WriteKeyEntry (" + Quote("key", key) + "\n" + Quote(typeName, text) + ")\n");
+    m_document.AddElement("key", key);
+    return m_document.AddElement(typeName, text);
 }
 
 void CXmlKeyCoder::WriteLong(std::string_view key, std::int32_t value) {
@@ -136,8 +137,7 @@ void CXmlKeyCoder::WriteData(std::string_view key, const void* data, std::int32_
 
 void CXmlKeyCoder::WriteObject(std::string_view key, const CStreamable* record) {
     if (!record) return;
-    m_document.AddElement("key", key);
-    const PositionKeeper keeper(m_document, m_document.AddElement("dict"));
+    const PositionKeeper keeper(m_document, WriteEntry(key, "dict", {}));
     record->WriteTagged(*this);
 }
 
@@ -188,9 +188,9 @@ void CXmlKeyCoder::WriteObjectArray(std::string_view key, const CStreamable* con
     });
 }
 
-CXMarkup::Position CXmlKeyCoder::FindLogged(std::string_view key) {
+CXMarkup::Position CXmlKeyCoder::FindLogged(std::string_view key, bool deep) {
     if (logWriter) Log(std::string("ReadKeyEntry: Now searching for XML key:").append(key).append("...\n"));
-    return m_document.FindValue(key);
+    return deep ? m_document.FindValueDeep(key) : m_document.FindValue(key);
 }
 
 bool CXmlKeyCoder::HasKey(std::string_view key) {
@@ -204,7 +204,7 @@ bool CXmlKeyCoder::GetRawValue(std::string_view key, std::string& text) {
 }
 
 std::string CXmlKeyCoder::FindString(std::string_view key, bool deep) {
-    return std::string(m_document.GetValueText(deep ? m_document.FindValueDeep(key) : FindLogged(key)));
+    return std::string(m_document.GetValueText(FindLogged(key, deep)));
 }
 
 std::int32_t CXmlKeyCoder::ReadLong(std::string_view key) {

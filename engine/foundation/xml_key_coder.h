@@ -61,9 +61,10 @@ protected:
     CXMarkup m_document;
 
 private:
-    CXMarkup::Position FindLogged(std::string_view key);
+    CXMarkup::Position FindLogged(std::string_view key, bool deep = false);
     void ReadRecord(CXMarkup::Position value, CStreamable* record);
-    void WriteEntry(std::string_view key, std::string_view typeName, std::string_view text);
+    // Answers the value's element.
+    CXMarkup::Position WriteEntry(std::string_view key, std::string_view typeName, std::string_view text);
     void WriteElement(std::string_view typeName, std::string_view text);
 
     template <class Value, class Writer>

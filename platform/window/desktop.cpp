@@ -111,16 +111,21 @@ void MessageBeep(UINT) {
     QApplication::beep();
 }
 
+// Null for a worker, whose waiting doesn't keep the user.
+static CWinApp* GetWaitingApp() {
+    return MessageQueue::Get().IsMainThread() ? AfxGetApp() : nullptr;
+}
+
 CWaitCursor::CWaitCursor() {
-    if (CWinApp* application = AfxGetApp()) application->BeginWaitCursor();
+    if (CWinApp* application = GetWaitingApp()) application->BeginWaitCursor();
 }
 
 CWaitCursor::~CWaitCursor() {
-    if (CWinApp* application = AfxGetApp()) application->EndWaitCursor();
+    if (CWinApp* application = GetWaitingApp()) application->EndWaitCursor();
 }
 
 void CWaitCursor::Restore() {
-    if (CWinApp* application = AfxGetApp()) application->RestoreWaitCursor();
+    if (CWinApp* application = GetWaitingApp()) application->RestoreWaitCursor();
 }
 
 // ---- Monitors

@@ -63,8 +63,10 @@ bool ExistsPath(const CString& path) {
 
 CFileSpec MakeFileSpec(const CString& path) {
     const PathParts parts = SplitPath(path);
+    const CString folder = parts.drive + parts.directory;
     CFileSpec spec;
-    spec.SetPath((parts.drive + parts.directory).String());
+    if (folder.GetLength() >= CFileSpec::GetMaxPathLength()) return spec;
+    spec.SetPath(folder.String());
     spec.SetName((parts.name + parts.extension).String());
     return spec;
 }

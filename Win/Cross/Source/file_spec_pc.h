@@ -17,5 +17,6 @@ bool MakeLegalName(CFileSpec& spec, bool renameAllowed);
 bool Exists(const CFileSpec& spec);
 bool ExistsPath(const CString& path);
 
-// The folder of the path with its backslash, and the name behind it.
+// The folder of the path with its backslash, and the name behind it. Empty for a folder that a specification
+// has no room for: cut, it would name another place.
 CFileSpec MakeFileSpec(const CString& path);

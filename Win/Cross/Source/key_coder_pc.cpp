@@ -5,6 +5,7 @@
 #include "Win/Cross/Source/exception_report.h"
 #include "engine/foundation/application_services.h"
 #include "platform/base/file_system.h"
+#include "platform/window/desktop.h"
 
 namespace {
 
@@ -57,6 +58,7 @@ bool CKeyCoderPC::Load() try {
         ShowInfoMessage("unable to open xml file", "XML parser error");
         return false;
     }
+    const CWaitCursor waitCursor;
     const std::string bytes = ReadWholeFile(file);
     std::string text = CXMarkup::DecodeText(bytes);
     if (text.size() + 20 < bytes.size() / 2) {

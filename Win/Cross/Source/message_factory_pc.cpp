@@ -112,11 +112,14 @@ const char* CMessageFactoryPC::GetMessage(std::int32_t groupId, std::int32_t num
 void CMessageFactoryPC::ShowText(const char* text) {
     static std::atomic<bool> isShowing = false;
     if (!text || *text == 0 || isShowing.exchange(true)) return;
+    // Also when a message that the box handles throws.
+    const struct End {
+        ~End() { isShowing = false; }
+    } end;
     const bool hadProgress = CProgressPC::ShowCurrent(false);
     ShowMessageBoxEx(text, -1, GetLocalizedString("LumiVista message", 41524),
                      MB_SYSTEMMODAL | MB_SETFOREGROUND | MB_ICONERROR, nullptr);
     if (hadProgress) CProgressPC::ShowCurrent(true);
-    isShowing = false;
 }
 
 bool CMessageFactoryPC::AskYesNo(const char* text) {

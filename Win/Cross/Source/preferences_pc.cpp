@@ -52,7 +52,6 @@ CPreferencesPC::CPreferencesPC() {
         ReadLocations(0);
         ReadLocations(1);
     }
-    FindAdobeRGBProfile();
 }
 
 CPreferencesPC::~CPreferencesPC() {

@@ -123,8 +123,8 @@ private:
     std::array<FolderList, 2> m_favouriteLocations;
 };
 
-// Whether the RGB profile is among the installed ones now: the program's first start installs it after the
-// preferences have asked.
+// Whether the RGB profile is among the installed ones now; the program's first start installs it only after
+// the preferences are made.
 bool FindAdobeRGBProfile();
 // Empty when there is none.
 CFileSpec GetAdobeRGBProfileSpec();

@@ -134,6 +134,8 @@ std::vector<CFileSpec> CStreamFactoryPC::ListFiles(const CFileSpec& folder,
                                                    bool filesOnly) {
     const CString path = WithBackslash(folder.GetFullPath());
     if (IsAppQuitting() || !FolderExists(path)) return {};
+    // Specifications would cut the path, and name files in another folder.
+    if (path.GetLength() >= CFileSpec::GetMaxPathLength()) return {};
 
     std::vector<CFileSpec> files;
     std::vector<CFileSpec> folders;
@@ -172,8 +174,8 @@ bool CStreamFactoryPC::CreateFolder(const CFileSpec& spec) {
 
 CFileSpec CStreamFactoryPC::CreateNumberedFolder(const CFileSpec& parent, const std::string& baseName) {
     std::int32_t highest = 0;
-    for (const CFileSpec& entry : ListFiles(parent, {}, false)) {
-        UpdateHighestNumber(entry.GetName(), baseName, highest);
+    for (const FoundFile& entry : SearchFolder(WithBackslash(parent.GetFullPath()) + "*.*")) {
+        UpdateHighestNumber(entry.name.String(), baseName, highest);
     }
     CString name;
     name.Format("%s %03d", baseName, highest + 1);

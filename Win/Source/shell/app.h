@@ -83,6 +83,8 @@ private:
     void OnRenameDamagedFiles();
 
     bool m_bInitialised = false;
+    // Ctrl was held when the program started: it writes down what it reads.
+    bool m_hasStartTrace = false;
     bool m_exitDone = false;
     std::unique_ptr<CFileVersionInfo> m_pVersionInfo;
     std::unique_ptr<CPreferencesPC> m_pPreferences;

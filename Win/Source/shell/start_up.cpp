@@ -1,6 +1,7 @@
 // How the program starts. Each step needs what the steps before it made.
 #include "Win/Cross/Source/debug_log.h"
 #include "Win/Cross/Source/icm_color_manager.h"
+#include "Win/Cross/Source/key_coder_pc.h"
 #include "Win/Cross/Source/message_boxes.h"
 #include "Win/Cross/Source/message_factory_pc.h"
 #include "Win/Cross/Source/path_functions.h"
@@ -21,6 +22,7 @@
 #include "engine/imagemodel/frame_manager.h"
 #include "engine/imagemodel/setup_handler.h"
 #include "platform/base/path.h"
+#include "platform/window/desktop.h"
 
 namespace {
 
@@ -42,7 +44,8 @@ void ShowStep(std::int32_t textId, const char* defaultText) {
 bool CApp::StartUp() {
     if (!m_bInitialised) return true;
     StartWindowSystem();
-    NotBuiltYet("the trace of a start with Ctrl held down");
+    m_hasStartTrace = IsKeyDown(VK_CONTROL);
+    NotBuiltYet("what a start with Ctrl held down shows on the splash window");
     PrepareFoldersAndTexts();
     PrepareLog();
     if (!CheckColorDepth()) {
@@ -147,6 +150,7 @@ void CApp::LoadFrames() {
 }
 
 void CApp::InitPreferences() {
+    CKeyCoderPC::SetXmlLog(m_hasStartTrace);
     m_pPreferences = std::make_unique<CPreferencesPC>();
     LoadFrames();
     NotBuiltYet("the installer's scratch folder");

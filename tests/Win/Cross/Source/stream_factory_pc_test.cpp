@@ -119,6 +119,20 @@ TEST_F(StreamFactoryPC, ListsTheFilesOfAFolder) {
     EXPECT_THAT(NamesIn("", {}, false), ElementsAre());
 }
 
+TEST_F(StreamFactoryPC, NamesNoFilesOfAnotherFolderWhenThePathIsLong) {
+    // A specification keeps 259 characters of a path: here those of the parent folder.
+    const int parentLength = CFileSpec::GetMaxPathLength() - 1 - m_folder.Program("").GetLength();
+    const std::string parent = std::string(100, 'x') + "\\" + std::string(parentLength - 101, 'y');
+    CFileSpec folder = SpecOf("");
+    folder.AppendToName(parent);
+    folder.AppendToName("Scan 004");
+    ASSERT_TRUE(gStreamFactory->CreateFolder(folder));
+    ASSERT_TRUE(gStreamFactory->CreateNumberedFolder(folder, "Scan").GetFullPath().ends_with("Scan 001"));
+    EXPECT_TRUE(gStreamFactory->CreateNumberedFolder(folder, "Scan").GetFullPath().ends_with("Scan 002"));
+    EXPECT_TRUE(gStreamFactory->ListFiles(folder, {}, false).empty());
+    EXPECT_EQ(MakeFileSpec(folder.GetFullPath() + "\\a.tif").GetFullPath(), "");
+}
+
 TEST_F(StreamFactoryPC, MakesNamesLegalWithoutReplacingAFile) {
     m_folder.Write("a?b.tif", "1");
     m_folder.Write("c:.tif", "2");
