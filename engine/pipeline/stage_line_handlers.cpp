@@ -55,16 +55,22 @@ std::int16_t CLineHandlerThumbnail::ProcessLine(std::uint16_t* line) {
 CLineHandlerResize::CLineHandlerResize(CStream* output, std::int32_t sourceWidth, std::int32_t sourceHeight,
                                        std::int32_t width, std::int32_t height)
     : CLineHandler(width, output),
+      m_linesLeft(height),
       m_resize(sourceWidth, sourceHeight, width, height),
       m_resizedLine(3 * std::size_t(width)) {}
 
+// The resizer may give several lines before it takes one, and takes the last one only when all are given.
 std::int16_t CLineHandlerResize::ProcessLine(std::uint16_t* line) {
-    bool taken = false;
-    bool ready = false;
-    m_resize.ProcessLine(line, m_resizedLine.data(), taken, ready);
-    if (!ready) return 0;
-    if (m_output) WriteSamples(*m_output, m_resizedLine);
-    return PassOn(m_resizedLine.data());
+    std::int16_t status = 0;
+    for (bool taken = false; !taken && m_linesLeft > 0 && status == 0;) {
+        bool ready = false;
+        m_resize.ProcessLine(line, m_resizedLine.data(), taken, ready);
+        if (!ready) continue;
+        --m_linesLeft;
+        if (m_output) WriteSamples(*m_output, m_resizedLine);
+        status = PassOn(m_resizedLine.data());
+    }
+    return status;
 }
 
 // --- Correction ---

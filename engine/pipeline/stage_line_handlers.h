@@ -41,8 +41,7 @@ private:
     std::vector<std::uint16_t> m_row;
 };
 
-// Writes resized lines where a stream is set, and passes them on. A line in gives at most one line out, so it
-// can only make images lower.
+// Writes resized lines where a stream is set, and passes them on.
 class CLineHandlerResize : public CLineHandler {
 public:
     CLineHandlerResize(CStream* output, std::int32_t sourceWidth, std::int32_t sourceHeight,
@@ -50,6 +49,7 @@ public:
     std::int16_t ProcessLine(std::uint16_t* line) override;
 
 private:
+    std::int32_t m_linesLeft;
     CResize m_resize;
     std::vector<std::uint16_t> m_resizedLine;
 };

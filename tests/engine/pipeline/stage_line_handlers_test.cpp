@@ -40,19 +40,22 @@ TEST(ThumbnailHandlerTest, MakesASmallCopyOnTheWay) {
     EXPECT_EQ(stream.GetSize(), 40 * 20 * 6);
 }
 
-TEST(ResizeHandlerTest, WritesSmallerLines) {
-    CStreamMemory stream;
-    CStreamMemory next;
-    CLineHandlerResize handler(&stream, 40, 20, 10, 5);
-    handler.SetNext(std::make_unique<CLineHandler>(10, &next));
-    Line line(120, 4000);
-    for (std::int32_t y = 0; y < 20; ++y) {
-        handler.ProcessLine(line.data());
+// Also the last ones, which need the lines below the image.
+TEST(ResizeHandlerTest, WritesEveryLine) {
+    for (const std::int32_t height : {1, 5, 7, 13, 19, 20, 33}) {
+        CStreamMemory stream;
+        CStreamMemory next;
+        CLineHandlerResize handler(&stream, 40, 20, 10, height);
+        handler.SetNext(std::make_unique<CLineHandler>(10, &next));
+        Line line(120, 4000);
+        for (std::int32_t y = 0; y < 20; ++y) {
+            handler.ProcessLine(line.data());
+        }
+        ASSERT_EQ(stream.GetSize(), 10 * height * 6);
+        // Big-endian.
+        EXPECT_EQ(stream.GetBytes()[0], 4000 >> 8);
+        EXPECT_EQ(next.GetSize(), 10 * height * 6);
     }
-    ASSERT_EQ(stream.GetSize(), 10 * 5 * 6);
-    // Big-endian.
-    EXPECT_EQ(stream.GetBytes()[0], 4000 >> 8);
-    EXPECT_EQ(next.GetSize(), 10 * 5 * 6);
 }
 
 TEST(CorrectionHandlerTest, WritesAndPassesEveryLine) {
