@@ -72,7 +72,7 @@ void CLiveVideoCorrection::BuildToneTable(std::int32_t low, std::int32_t high) {
         m_tones[i] = static_cast<std::uint8_t>(std::clamp(std::pow(share, 1 / exponent) * 255, 0.0, 255.0));
         exponent = std::min(exponent + 0.2, largestExponent);
     }
-    std::fill(m_tones.begin() + std::max(high, low + 1), m_tones.end(), std::uint8_t{255});
+    std::fill(m_tones.begin() + high, m_tones.end(), std::uint8_t{255});
 }
 
 bool CLiveVideoCorrection::SetExposure(double exposure) {

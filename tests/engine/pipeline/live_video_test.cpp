@@ -78,7 +78,7 @@ TEST_F(LiveVideoTest, ToneTableKeepsARangeOfFifteenLevels) {
         std::int32_t low, high, lastBlack, firstWhite;
     };
     for (const Case& each : {Case{100, 105, 102, 117}, Case{0, 255, 0, 255}, Case{250, 252, 251, 255},
-                             Case{40, 200, 40, 200}, Case{0, 0, 0, 15}}) {
+                             Case{255, 255, 254, 255}, Case{40, 200, 40, 200}, Case{0, 0, 0, 15}}) {
         m_correction.BuildToneTable(each.low, each.high);
         const auto& tones = m_correction.GetToneTable();
         EXPECT_EQ(tones[each.lastBlack], 0);
