@@ -7,6 +7,19 @@
 #include "engine/pipeline/channel_tables.h"
 #include "engine/pipeline/image_data.h"
 
+void ConvertForScreen(const CImageData& imageData, bool proofs, std::uint16_t* pixels, std::uint16_t* gray,
+                      std::int32_t pixelCount) {
+    CColorServices& colors = *imageData.GetColorManager();
+    const std::int32_t mode = imageData.GetCorrection()->GetMode();
+    const std::int32_t target = proofs ? kSoftProof : kSourceSystem;
+    if (mode == kModeGray || mode == kModeGray16) {
+        colors.RGBToGray(pixels, gray, pixelCount);
+        colors.GrayToRGB(target, gray, pixels, pixelCount);
+    } else {
+        colors.RGBToRGB(target, pixels, pixelCount, proofs && mode == kModeCMYK ? kOutCMYK : kOutRGB);
+    }
+}
+
 CDisplayCorrection::CDisplayCorrection(CImageData& imageData, std::int32_t width)
     : m_imageData(imageData), m_line(3 * std::size_t(width)), m_gray(width) {
     const CScanner* const source = imageData.GetScanner(0);
@@ -26,22 +39,8 @@ std::uint16_t* CDisplayCorrection::Correct(const std::uint16_t* source, std::int
     ChannelTables(correction).Apply(line, pixelCount, line);
     correction.ApplyColorCorrection(line, 3 * pixelCount, line);
     if (applyLightness) correction.ApplyLightness(line, pixelCount);
-    ConvertColors(pixelCount);
+    ConvertForScreen(m_imageData, correction.GetConvert(), line, m_gray.data(), pixelCount);
     return line;
-}
-
-void CDisplayCorrection::ConvertColors(std::int32_t pixelCount) {
-    const CImageCorrection& correction = *m_imageData.GetCorrection();
-    CColorServices& colors = *m_imageData.GetColorManager();
-    const std::int32_t mode = correction.GetMode();
-    const std::int32_t target = correction.GetConvert() ? kSoftProof : kSourceSystem;
-    if (mode == kModeGray || mode == kModeGray16) {
-        colors.RGBToGray(m_line.data(), m_gray.data(), pixelCount);
-        colors.GrayToRGB(target, m_gray.data(), m_line.data(), pixelCount);
-    } else {
-        const bool proofsInks = correction.GetConvert() && mode == kModeCMYK;
-        colors.RGBToRGB(target, m_line.data(), pixelCount, proofsInks ? kOutCMYK : kOutRGB);
-    }
 }
 
 void CDisplayCorrection::ShowClipping(const std::uint16_t* source, std::int32_t pixelCount) {

@@ -7,6 +7,11 @@
 
 class CImageData;
 
+// Takes corrected pixels to the monitor's colours, or to what the output would look like on it. Grey output
+// types show grey; the grey buffer has room for all pixels.
+void ConvertForScreen(const CImageData& imageData, bool proofs, std::uint16_t* pixels, std::uint16_t* gray,
+                      std::int32_t pixelCount);
+
 class CDisplayCorrection {
 public:
     // For lines of up to this width. The image's corrections have been prepared.
@@ -19,8 +24,6 @@ public:
     void ShowClipping(const std::uint16_t* source, std::int32_t pixelCount);
 
 private:
-    void ConvertColors(std::int32_t pixelCount);
-
     CImageData& m_imageData;
     float m_level;
     std::vector<std::uint16_t> m_line;

@@ -10,7 +10,6 @@
 #include "engine/imagemodel/frame_manager.h"
 #include "engine/pipeline/film_repair_manager.h"
 #include "engine/pipeline/image_buffer.h"
-#include "engine/pipeline/resize.h"
 #include "engine/pipeline/sharpen_and_blur.h"
 
 CImageData::CImageData() : m_progress(std::make_unique<CProgress>()) {}

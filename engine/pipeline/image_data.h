@@ -30,7 +30,6 @@ class CImageBuffer;
 class CImageSetting;
 class CLineHandler;
 class CPixelCorrection;
-class CResize;
 class CSetupSource;
 class CSharpenAndBlur;
 class CStream;
@@ -107,11 +106,13 @@ public:
     // Scans through a chain of handlers. Without a title no progress is shown.
     std::int16_t ScanToHandler(std::unique_ptr<CLineHandler> handler, const char* title,
                                CImageBuffer* buffer = nullptr, const CScanSpec* spec = nullptr);
-    // The same with all corrections made for the screen. The source may write a small copy of the picture.
+    // The same with all corrections made for the screen, in the size of the active source's preview, which
+    // the view has too. The source may write a small copy of the picture.
     std::int16_t ApplyCorrectionsToPreview(std::uint8_t* view, std::int32_t rowBytes,
                                            const RowsDrawn& rowsDrawn, std::uint16_t* reducedImage = nullptr,
                                            std::int32_t reducedWidth = 0);
-    // Draws the preview again with the current settings. False when it was stopped.
+    // Draws the preview again with the current settings, into a view of that size. False when it was stopped,
+    // or when the picture is that of another source.
     bool RenderPreview(std::uint8_t* view, std::int32_t rowBytes, bool showClipping);
     // From any thread: ends RenderPreview early.
     void RequestStop() { m_stopRequested = true; }
@@ -269,7 +270,6 @@ private:
     bool m_rawMode = false;
     bool m_dustRepairEnabled = true;
     std::unique_ptr<CFilmRepairManager> m_repair;
-    std::unique_ptr<CResize> m_resizer;
     std::int32_t m_sharpeningMode = 0;
 
     std::int32_t m_currentSetupId = -1;

@@ -11,7 +11,8 @@
 #include "engine/pipeline/image_rotation.h"
 #include "engine/pipeline/line_correction.h"
 #include "engine/pipeline/line_handler.h"
-#include "engine/pipeline/resize.h"
+#include "engine/pipeline/scan_guards.h"
+#include "engine/pipeline/stage_line_handlers.h"
 
 // --- Files ---
 
@@ -23,13 +24,15 @@ std::int16_t CImageData::SaveProcessedImage(const CFileSpec& file, const char* t
     if (directoryStatus != 0) return directoryStatus;
 
     const bool rotates = m_description->GetRotation() != 0 && m_correction->GetMode() != kModeLineArt;
-    if (!rotates) return WriteProcessedImage(*output, title);
-    const std::unique_ptr<CStream> unrotated =
-        gStreamFactory->OpenFileStream(CFileSpec("*tempinc*", 0, 0, false, 0, 0));
-    const std::int16_t status = WriteProcessedImage(*unrotated, title);
+    std::unique_ptr<CStream> unrotated;
+    if (rotates) unrotated = gStreamFactory->OpenFileStream(CFileSpec("*tempinc*", 0, 0, false, 0, 0));
+    const std::int16_t status = WriteProcessedImage(rotates ? *unrotated : *output, title);
     if (status != kScanFinished) return status;
     constexpr std::int32_t memory = 5000000;
-    return WriteRotatedLines(*unrotated, *output, memory) == kScanCancelled ? kScanCancelled : status;
+    if (rotates && WriteRotatedLines(*unrotated, *output, memory) == kScanCancelled) return kScanCancelled;
+    // Network volumes tell only now when the file has no room.
+    output->Flush();
+    return status;
 }
 
 std::int16_t CImageData::CreateTiffDirectory(CStream& output) {
@@ -78,85 +81,51 @@ void CImageData::ConvertLines(CStream& source, CStream& output, std::int64_t pix
 
 namespace {
 
-// Takes the lines that a job reads, cuts their border off and writes them in the size of the output.
-class ResizedOutput {
-public:
-    ResizedOutput(const CImageData::ResizeJob& job, CResize& resizer)
-        : m_job(job),
-          m_resizer(resizer),
-          m_line(3 * std::size_t(job.outputWidth)),
-          m_linesToSkip(job.read.marginLines),
-          m_linesLeft(job.sourceHeight),
-          m_outputLinesLeft(job.outputHeight) {
-        if (Resizes()) {
-            resizer.Init(job.sourceWidth, job.sourceHeight, job.outputWidth, job.outputHeight);
-        }
-    }
-
-    void PutLine(const std::uint16_t* line) {
-        if (m_linesToSkip > 0) {
-            --m_linesToSkip;
-            return;
-        }
-        if (m_linesLeft == 0) return;
-        --m_linesLeft;
-        line += 3 * m_job.read.marginPixels;
-        if (!Resizes()) {
-            m_job.output->Write(line, m_job.outputWidth * 6);
-            return;
-        }
-        bool taken = false;
-        while (!taken && m_outputLinesLeft > 0) {
-            bool ready = false;
-            m_resizer.ProcessLine(line, m_line.data(), taken, ready);
-            if (!ready) continue;
-            m_job.output->Write(m_line.data(), m_job.outputWidth * 6);
-            --m_outputLinesLeft;
-        }
-    }
-
-private:
-    bool Resizes() const { return m_job.sourceWidth != m_job.outputWidth; }
-
-    const CImageData::ResizeJob& m_job;
-    CResize& m_resizer;
-    std::vector<std::uint16_t> m_line;
-    std::int32_t m_linesToSkip;
-    std::int32_t m_linesLeft;
-    std::int32_t m_outputLinesLeft;
-};
+std::unique_ptr<CLineHandler> MakeResizingChain(const CImageData::ResizeJob& job) {
+    auto writer = std::make_unique<CLineHandler>(job.outputWidth, job.output);
+    if (job.sourceWidth == job.outputWidth) return writer;
+    auto resizer = std::make_unique<CLineHandlerResize>(nullptr, job.sourceWidth, job.sourceHeight,
+                                                        job.outputWidth, job.outputHeight);
+    resizer->SetNext(std::move(writer));
+    return resizer;
+}
 
 }  // namespace
 
 void CImageData::ResizeLines(const ResizeJob& job) {
-    if (!m_resizer) m_resizer = std::make_unique<CResize>();
-    ResizedOutput output(job, *m_resizer);
+    RepairRun repairRun;
     CFilmRepairManager* repair = nullptr;
     if (m_correction->GetApplyDust()) {
         SetupDustRepair(job.read.linePixels, job.resolution, ReadsFile() ? 2.0 : 1.0, true);
+        repairRun.Begin(m_repair.get());
         if (m_repair && m_repair->IsActive()) repair = m_repair.get();
     }
 
     std::vector<std::uint16_t> line(3 * std::size_t(job.read.linePixels));
     const std::int32_t lineBytes = job.read.linePixels * 6;
-    const auto takeRepairedLines = [&] {
+    const std::unique_ptr<CLineHandler> chain = MakeResizingChain(job);
+    std::int32_t row = -job.read.marginLines;
+    const auto passOn = [&] {
+        if (row >= 0 && row < job.sourceHeight) chain->ProcessLine(line.data() + 3 * job.read.marginPixels);
+        ++row;
+    };
+    const auto passRepairedLinesOn = [&] {
         while (repair->GetLine(line.data()) == CFilmRepairManager::kOK) {
-            output.PutLine(line.data());
+            passOn();
         }
     };
     for (std::int32_t i = 0; i < job.read.lines; ++i) {
         if (job.source->Read(line.data(), lineBytes) < lineBytes) break;
         if (!repair) {
-            output.PutLine(line.data());
+            passOn();
         } else {
             repair->PutLine(line.data());
-            takeRepairedLines();
+            passRepairedLinesOn();
         }
     }
     if (!repair) return;
     repair->SetInputFinished();
-    takeRepairedLines();
-    repair->Release();
+    passRepairedLinesOn();
 }
 
 namespace {

@@ -37,7 +37,8 @@ std::int16_t CImageData::ScanPreview(const ViewBits& view, const RowsDrawn& rows
     const CScanSpec spec = m_activeSource->MakePreviewScanSpec(m_previewBuffer->GetPixelLimit() - 1);
     const auto width = static_cast<std::int32_t>(spec.GetWidth());
     const auto height = static_cast<std::int32_t>(spec.GetHeight());
-    if (!m_previewBuffer->SetSize(width, height)) return kScanCancelled;
+    // A very long and narrow area leaves nothing to scan.
+    if (spec.GetPixelCount() == 0 || !m_previewBuffer->SetSize(width, height)) return kScanCancelled;
     m_previewBuffer->Clear();
 
     auto handler = std::make_unique<CPreviewLineHandler>(width, *this, view);
@@ -63,11 +64,10 @@ std::int16_t CImageData::ScanToHandler(std::unique_ptr<CLineHandler> handler, co
     const ProgressRun progressRun(*m_progress, title != nullptr);
     if (title) m_progress->Start(kPreparingSteps, kPreparingTitle);
     ScanRun scan(source);
-    std::int16_t status = scan.Begin(
-        source.StartScan(m_description, spec != nullptr, m_progress.get(), nullptr, 0, spec, false, 0));
+    std::int16_t status =
+        source.StartScan(m_description, spec != nullptr, m_progress.get(), nullptr, 0, spec, false, 0);
     const bool withoutAutoFocus = m_rawMode && status == CScanner::kNoAutoFocus;
-    if (withoutAutoFocus) status = scan.Begin(0);
-    if (status != 0) return status;
+    if (status != 0 && !withoutAutoFocus) return status;
     CLinePass pass(scan, *m_progress, plan);
     if (m_progress->CheckCancel() || !pass.IsValid()) return kScanCancelled;
 
@@ -110,12 +110,12 @@ std::int16_t CImageData::WriteProcessedImage(CStream& output, const char* title)
     if (m_correction->GetApplyDust()) {
         constexpr std::int32_t showDebugValue = 17;
         SetupRepairForPass(plan.width, GetDebugValue(showDebugValue) == 1);
-        repair.Begin(source, m_repair.get());
+        repair.Begin(m_repair.get(), &source);
     }
 
     ScanRun scan(source, !readsFile);
     const std::int16_t status =
-        scan.Begin(source.StartScan(m_description, false, m_progress.get(), nullptr, 0, nullptr, false, 0));
+        source.StartScan(m_description, false, m_progress.get(), nullptr, 0, nullptr, false, 0);
     if (status != 0) return status;
     CLinePass pass(scan, *m_progress, plan);
     if (m_progress->CheckCancel() || !pass.IsValid()) return kScanCancelled;
@@ -163,13 +163,12 @@ std::int16_t CImageData::ScanToStream(CStream& output, const char* title, bool c
     RepairRun repair;
     if (!nativeWidth && m_correction->GetApplyDust()) {
         SetupRepairForPass(m_description->GetOutputWidth(), false);
-        repair.Begin(source, m_repair.get());
+        repair.Begin(m_repair.get(), &source);
     }
 
     ScanRun scan(source);
-    std::int16_t status =
-        scan.Begin(source.StartScan(m_description, false, m_progress.get(), nullptr, 0, nullptr, nativeWidth,
-                                    PrepareDustRepair(source.ChooseScanResolution())));
+    std::int16_t status = source.StartScan(m_description, false, m_progress.get(), nullptr, 0, nullptr,
+                                           nativeWidth, PrepareDustRepair(source.ChooseScanResolution()));
     if (m_progress->CheckCancel()) status = kScanCancelled;
     if (status != 0) return status;
     m_progress->Start(source.GetOutputLineCount(), title);

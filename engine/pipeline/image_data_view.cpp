@@ -118,9 +118,14 @@ private:
 
 bool CImageData::RenderPreview(std::uint8_t* bits, std::int32_t rowBytes, bool showClipping) {
     m_stopRequested = false;
-    if (!m_activeSource || !m_previewBuffer || m_previewBuffer->GetWidth() == 0) return false;
+    if (!m_activeSource || !m_previewBuffer) return false;
+    const ViewBits view{bits, rowBytes, m_activeSource->GetSpecPixels(), m_activeSource->GetSpecLines()};
+    // A picture of another size was scanned before the source or its frame changed.
+    if (view.width <= 0 || view.width != m_previewBuffer->GetWidth() ||
+        view.height != m_previewBuffer->GetHeight()) {
+        return false;
+    }
     PrepareCorrections();
-    const ViewBits view{bits, rowBytes, m_previewBuffer->GetWidth(), m_previewBuffer->GetHeight()};
     CDisplayCorrection correction(*this, view.width);
     SharpenedView sharpened(*this, view);
     for (std::int32_t row = 0; row < view.height; ++row) {
@@ -140,8 +145,8 @@ std::int16_t CImageData::ApplyCorrectionsToPreview(std::uint8_t* bits, std::int3
                                                    std::int32_t reducedWidth) {
     if (!m_activeSource || !m_previewBuffer) return kScanCancelled;
     CScanner& source = *m_activeSource;
-    source.MakePreviewScanSpec(m_previewBuffer->GetPixelLimit() - 1);
     const ViewBits view{bits, rowBytes, source.GetSpecPixels(), source.GetSpecLines()};
+    if (view.width <= 0 || view.height <= 0) return kScanCancelled;
     if (!m_previewBuffer->SetSize(view.width, view.height)) return kScanCancelled;
     m_previewBuffer->Clear();
     m_previewPixelCount = 0;
@@ -152,8 +157,8 @@ std::int16_t CImageData::ApplyCorrectionsToPreview(std::uint8_t* bits, std::int3
     const ProgressRun progressRun(*m_progress, true);
     m_progress->Start(view.height, "P");
     ScanRun scan(source);
-    std::int16_t status = scan.Begin(source.StartScan(m_description, true, m_progress.get(), reducedImage,
-                                                      reducedWidth, nullptr, false, 0));
+    std::int16_t status = source.StartScan(m_description, true, m_progress.get(), reducedImage, reducedWidth,
+                                           nullptr, false, 0);
     if (status == 0 && m_progress->CheckCancel()) status = kScanCancelled;
 
     std::vector<std::uint16_t> line(3 * std::size_t(view.width));

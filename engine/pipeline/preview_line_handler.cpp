@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "engine/foundation/bitmap32_buffer.h"
-#include "engine/imagemodel/color_services.h"
+#include "engine/pipeline/display_correction.h"
 
 namespace {
 
@@ -52,7 +52,8 @@ std::int16_t CPreviewLineHandler::Flush() {
 }
 
 std::int16_t CPreviewLineHandler::ConvertBlock() {
-    ConvertColors();
+    ConvertForScreen(m_imageData, m_imageData.GetCorrection()->GetSoftProof(), m_block.data(), m_gray.data(),
+                     m_linesInBlock * m_width);
     std::int16_t status = 0;
     for (std::int32_t i = 0; i < m_linesInBlock; ++i) {
         std::uint16_t* const line = &m_block[3 * std::size_t(m_width) * i];
@@ -65,21 +66,6 @@ std::int16_t CPreviewLineHandler::ConvertBlock() {
     m_linesInBlock = 0;
     if (m_linesDrawn >= m_linesReported + kReportedLines) ReportRows();
     return status;
-}
-
-void CPreviewLineHandler::ConvertColors() {
-    const CImageCorrection& correction = *m_imageData.GetCorrection();
-    CColorServices& colors = *m_imageData.GetColorManager();
-    const std::int32_t mode = correction.GetMode();
-    const std::int32_t target = correction.GetSoftProof() ? kSoftProof : kSourceSystem;
-    const std::int32_t pixelCount = m_linesInBlock * m_width;
-    if (mode == kModeGray || mode == kModeGray16) {
-        colors.RGBToGray(m_block.data(), m_gray.data(), pixelCount);
-        colors.GrayToRGB(target, m_gray.data(), m_block.data(), pixelCount);
-    } else {
-        const bool proofsInks = correction.GetSoftProof() && mode == kModeCMYK;
-        colors.RGBToRGB(target, m_block.data(), pixelCount, proofsInks ? kOutCMYK : kOutRGB);
-    }
 }
 
 void CPreviewLineHandler::PaintMaskedPixels(std::uint16_t* line, std::int32_t row) const {

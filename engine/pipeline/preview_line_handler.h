@@ -29,7 +29,6 @@ public:
 
 private:
     std::int16_t ConvertBlock();
-    void ConvertColors();
     void PaintMaskedPixels(std::uint16_t* line, std::int32_t row) const;
     void ReportRows();
 

@@ -15,11 +15,6 @@ ScanRun::~ScanRun() {
     }
 }
 
-std::int16_t ScanRun::Begin(std::int16_t status) {
-    m_running = status == 0;
-    return status;
-}
-
 std::int16_t ScanRun::ReadLine(std::uint16_t* line, std::int32_t& sampleCount) {
     const std::int16_t status = m_source.ReadLine(line, sampleCount);
     if (status == CScanner::kEndOfImage) m_running = false;

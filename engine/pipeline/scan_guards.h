@@ -26,18 +26,17 @@ class RepairRun {
 public:
     RepairRun() = default;
     ~RepairRun() {
-        if (!m_repair) return;
-        m_source->SetRepairManager(nullptr);
-        m_repair->Release();
+        if (m_source) m_source->SetRepairManager(nullptr);
+        if (m_repair) m_repair->Release();
     }
     RepairRun(const RepairRun&) = delete;
     RepairRun& operator=(const RepairRun&) = delete;
 
-    // Hands the repair to the source, which passes its lines through it. It may be none.
-    void Begin(CScanner& source, CFilmRepairManager* repair) {
-        m_source = &source;
+    // The repair may be none. A source that it is handed to passes its lines through it.
+    void Begin(CFilmRepairManager* repair, CScanner* source = nullptr) {
         m_repair = repair;
-        source.SetRepairManager(repair);
+        m_source = source;
+        if (source) source->SetRepairManager(repair);
     }
 
 private:
@@ -45,6 +44,7 @@ private:
     CFilmRepairManager* m_repair = nullptr;
 };
 
+// Made before the scan is started: a start that fails leaves what it has begun to whoever asked for it.
 class ScanRun {
 public:
     // A film scanner moves home when a final scan was stopped.
@@ -53,8 +53,6 @@ public:
     ScanRun(const ScanRun&) = delete;
     ScanRun& operator=(const ScanRun&) = delete;
 
-    // Takes what the source's start answered, and answers it.
-    std::int16_t Begin(std::int16_t status);
     // The source's next line. Behind the last one the source has ended its scan by itself.
     std::int16_t ReadLine(std::uint16_t* line, std::int32_t& sampleCount);
     CScanner& GetSource() const { return m_source; }
@@ -62,5 +60,5 @@ public:
 private:
     CScanner& m_source;
     bool m_movesHome;
-    bool m_running = false;
+    bool m_running = true;
 };

@@ -105,7 +105,7 @@ TEST_P(InterruptedPassTest, LeavesNothingRunning) {
 INSTANTIATE_TEST_SUITE_P(
     All, InterruptedPassTest,
     testing::Values(
-        Interruption{"NoStart", 10, [](TestImage& image, SmallDisk&) { image.scanner->startStatus = 10; }, 0},
+        Interruption{"NoStart", 10, [](TestImage& image, SmallDisk&) { image.scanner->startStatus = 10; }, 1},
         Interruption{"CancelledAtStart", kScanCancelled,
                      [](TestImage& image, SmallDisk&) { image.progress->cancelAtCheck = 1; }, 1},
         Interruption{"Cancelled", kScanCancelled,
@@ -188,12 +188,18 @@ TEST(PreviewScanTest, FillsThePreviewAndTheView) {
     std::fill(view.begin(), view.end(), 0);
     EXPECT_TRUE(image.RenderPreview(bits.bits, bits.rowBytes, false));
     EXPECT_EQ(view, scanned);
+
+    // The view of another frame has no room for it.
+    image.scanner->MakePreviewScanSpec(200000);
+    EXPECT_FALSE(image.RenderPreview(bits.bits, bits.rowBytes, false));
 }
 
 TEST(PreviewScanTest, DrawsAStoredImageCorrected) {
     TestImage image(450, 600);
     SwitchSharpeningOff(image);
     image.CreatePreviewBuffer();
+    // Whoever makes the view asks for its size.
+    image.scanner->MakePreviewScanSpec(2000000);
     std::vector<std::uint32_t> view(900 * 1200);
     std::int32_t lastRow = 0;
     std::vector<std::uint16_t> reduced(45 * 60 * 3);
