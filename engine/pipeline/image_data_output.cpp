@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "engine/foundation/stream.h"
+#include "engine/foundation/stream_direct_memory.h"
 #include "engine/foundation/stream_factory.h"
 #include "engine/imagemodel/color_services.h"
 #include "engine/pipeline/display_correction.h"
@@ -128,34 +128,16 @@ void CImageData::ResizeLines(const ResizeJob& job) {
     passRepairedLinesOn();
 }
 
-namespace {
-
-// Ends a chain in memory, in the colours of the output.
-class BlockHandler : public CLineHandler {
-public:
-    BlockHandler(std::int32_t width, CColorServices& colorManager, std::uint16_t* block)
-        : CLineHandler(width, nullptr), m_colorManager(colorManager), m_position(block) {}
-
-    std::int16_t ProcessLine(std::uint16_t* line) override {
-        m_colorManager.RGBToRGB(kSourceDestination, line, m_width, kOutRGB);
-        m_position = std::copy_n(line, 3 * m_width, m_position);
-        return 0;
-    }
-
-private:
-    CColorServices& m_colorManager;
-    std::uint16_t* m_position;
-};
-
-}  // namespace
-
+// The block becomes the preview of a file, which keeps the colours of its source.
 void CImageData::CorrectBlock(std::int32_t width, std::int32_t lineCount, const std::uint16_t* source,
                               std::uint16_t* output) {
     PrepareCorrections();
-    CLineCorrection correction(width, *this, std::make_unique<BlockHandler>(width, *m_colorManager, output),
-                               nullptr, 0.0f, 1.0f, false);
+    const std::size_t lineSamples = 3 * std::size_t(width);
+    CStreamDirectMemory block(output, static_cast<std::uint32_t>(lineSamples * lineCount * sizeof *output));
+    CLineCorrection correction(width, *this, std::make_unique<CLineHandler>(width, &block), nullptr, 0.0f,
+                               1.0f, false);
     for (std::int32_t i = 0; i < lineCount; ++i) {
-        correction.ProcessLine(source + 3 * std::size_t(width) * i);
+        correction.ProcessLine(source + lineSamples * i);
     }
     correction.Flush();
 }
