@@ -83,6 +83,7 @@ void CStatYccHistogram::End() {
 
 void CStatYccHistogram::Add(const std::uint16_t* pixels, std::int32_t sampleCount,
                             const std::uint16_t* reference) {
+    if (m_bins[kLuma].GetBinCount() == 0) return;
     const bool isAlone = !m_accumulating;
     if (isAlone) Begin();
     PixelBlock block;
