@@ -37,7 +37,7 @@ template <std::int32_t tapCount>
 }
 
 HOT_LOOP void AverageLinesPlainly(const std::uint16_t* const* lines, const SharpeningKernels::Taps& taps,
-                           std::int32_t count, std::uint16_t* output) {
+                                  std::int32_t count, std::uint16_t* output) {
     std::int32_t weights[kMostTaps];
     std::copy(taps.weights.begin(), taps.weights.end(), weights);
     switch (taps.weights.size()) {
@@ -77,14 +77,26 @@ HOT_LOOP void FindChanges(const std::uint16_t* pixels, const std::uint16_t* blur
 }
 
 // Small differences are grain and count less.
-void FindChangesAboveNoise(const std::uint16_t* pixels, const std::uint16_t* blurred,
-                           const std::int16_t* amounts, std::int32_t count, const std::uint8_t* noiseRamp,
-                           std::int16_t* changes) {
+void FindNoiseWeights(const std::uint16_t* pixels, const std::uint16_t* blurred, std::int32_t count,
+                      const std::uint8_t* noiseRamp, std::uint8_t* weights) {
     for (std::int32_t i = 0; i < count; ++i) {
         const std::int32_t level = std::min<std::int32_t>(pixels[i], kMaxLevel);
-        const std::int32_t noiseWeight = noiseRamp[std::min(std::abs(level - blurred[i]), kMaxLevel)];
-        const std::int64_t change = std::int64_t{pixels[i] - blurred[i]} * amounts[i] * noiseWeight / 25500;
-        changes[i] = static_cast<std::int16_t>(std::clamp<std::int64_t>(change, -kMaxLevel, kMaxLevel));
+        weights[i] = noiseRamp[std::min(std::abs(level - blurred[i]), kMaxLevel)];
+    }
+}
+
+// As above, with weights of up to 255. The reciprocal is a trace too large, so that whole quotients stay
+// whole.
+HOT_LOOP void FindWeightedChanges(const std::uint16_t* pixels, const std::uint16_t* blurred,
+                                  const std::int16_t* amounts, const std::uint8_t* weights,
+                                  std::int32_t count, std::int16_t* changes) {
+    constexpr double reciprocal = (1 + 1e-12) / 25500;
+    for (std::int32_t i = 0; i < count; ++i) {
+        const auto difference = static_cast<std::int16_t>(pixels[i] - blurred[i]);
+        const double product = static_cast<double>(difference * amounts[i]) * weights[i];
+        const double limited =
+            std::min(std::max(product * reciprocal, -double{kMaxLevel}), double{kMaxLevel});
+        changes[i] = static_cast<std::int16_t>(static_cast<std::int32_t>(limited));
     }
 }
 
@@ -220,6 +232,7 @@ void CSharpenAndBlur::BeginImage(std::int32_t width) {
         plane.resize(width);
     }
     m_amounts.resize(width);
+    m_noiseWeights.resize(width);
     m_changes.resize(width);
     if (BlursColors()) m_triples.resize(3 * std::size_t(width));
 }
@@ -312,8 +325,9 @@ void CSharpenAndBlur::FinishLine(const RingLine& line, std::uint16_t* destinatio
     if (m_noiseRamp.empty()) {
         FindChanges(pixels, blurred, m_amounts.data(), m_width, m_changes.data());
     } else {
-        FindChangesAboveNoise(pixels, blurred, m_amounts.data(), m_width, m_noiseRamp.data(),
-                              m_changes.data());
+        FindNoiseWeights(pixels, blurred, m_width, m_noiseRamp.data(), m_noiseWeights.data());
+        FindWeightedChanges(pixels, blurred, m_amounts.data(), m_noiseWeights.data(), m_width,
+                            m_changes.data());
     }
     AddChanges(base, m_changes.data(), m_width, destination);
 }

@@ -83,6 +83,7 @@ private:
     std::array<std::vector<std::uint16_t>, 3> m_blurred;
     // How strongly each pixel is sharpened, and by how much that changes it.
     std::vector<std::int16_t> m_amounts;
+    std::vector<std::uint8_t> m_noiseWeights;
     std::vector<std::int16_t> m_changes;
     // Luminance and two colour shares for each pixel, as the colour manager gives and takes them.
     std::vector<std::uint16_t> m_triples;

@@ -4,6 +4,8 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <functional>
+#include <random>
 
 #include "tests/engine/pipeline/image_fixture.h"
 
@@ -151,6 +153,63 @@ TEST_F(SharpenTest, LeavesGrainAlone) {
     CSharpenAndBlur filter = MakeFilter(6);
     const Picture picture(5, MakeGray({8000, 8200, 8000, 8200, 8000, 8200}));
     EXPECT_EQ(Filter(filter, picture), picture);
+}
+
+// The weighted mean of pixels around a place, cut off to whole levels; the edges are repeated.
+std::int32_t GetMean(const SharpeningKernels::Taps& taps, std::int32_t place, std::int32_t size,
+                     const std::function<std::int32_t(std::int32_t)>& getLevel) {
+    const auto radius = static_cast<std::int32_t>(taps.weights.size()) / 2;
+    std::int64_t sum = 0;
+    for (std::int32_t offset = -radius; offset <= radius; ++offset) {
+        sum +=
+            std::int64_t{getLevel(std::clamp(place + offset, 0, size - 1))} * taps.weights[offset + radius];
+    }
+    return static_cast<std::int32_t>(sum / taps.total);
+}
+
+// The filter calculates with single precision and vectors. Here is the same in whole numbers.
+TEST_F(SharpenTest, IsExactToTheLevel) {
+    constexpr std::int32_t width = 67;
+    constexpr std::int32_t height = 30;
+    std::mt19937 random(11);
+    Picture picture(height, Line(3 * width));
+    for (Line& line : picture) {
+        std::generate(line.begin(), line.end(), [&] { return random() % 16384; });
+    }
+    image.correction.SetUSMDarkLimit(10);
+    for (const std::int32_t noiseLimit : {0, 40}) {
+        for (const std::int16_t radius : {10, 17, 23, 30}) {
+            image.correction.SetUSMRadius(radius);
+            image.correction.SetUSMNoiseLimit(static_cast<std::uint8_t>(noiseLimit));
+            image.correction.SetUSMAmount(static_cast<std::int16_t>(10 * radius));
+            CSharpenAndBlur filter = MakeFilter(width);
+            const Picture output = Filter(filter, picture);
+
+            const SharpeningKernels kernels = MakeSharpeningKernels(radius * 0.1f, 0);
+            const std::vector<std::int16_t> amounts = MakeSharpeningAmounts(10 * radius, 640, false);
+            std::vector<std::uint8_t> ramp = MakeNoiseRamp(static_cast<std::uint16_t>(64 * noiseLimit));
+            if (ramp.empty()) ramp.assign(16384, 255);
+            const auto getGray = [&](std::int32_t x, std::int32_t y) {
+                const std::uint16_t* const pixel = &picture[y][3 * x];
+                return (299 * pixel[0] + 587 * pixel[1] + 114 * pixel[2]) / 1000;
+            };
+            for (std::int32_t y = 0; y < height; ++y) {
+                for (std::int32_t x = 0; x < width; ++x) {
+                    const std::int32_t blurred = GetMean(kernels.sharp, y, height, [&](std::int32_t line) {
+                        return GetMean(kernels.sharp, x, width,
+                                       [&](std::int32_t column) { return getGray(column, line); });
+                    });
+                    const std::int32_t gray = getGray(x, y);
+                    const std::int64_t change =
+                        std::int64_t{gray - blurred} * amounts[gray] * ramp[std::abs(gray - blurred)] / 25500;
+                    const std::int64_t expected =
+                        std::clamp<std::int64_t>(picture[y][3 * x] + change, 0, 16383);
+                    ASSERT_EQ(output[y][3 * x], expected)
+                        << radius << " " << noiseLimit << " " << x << " " << y;
+                }
+            }
+        }
+    }
 }
 
 TEST_F(SharpenTest, BlursColorNoiseAndKeepsLightness) {
