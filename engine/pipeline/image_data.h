@@ -101,6 +101,9 @@ public:
     // The pixels that the last preview scan filled.
     std::int32_t GetPreviewPixelCount() const { return m_previewPixelCount; }
 
+    // The size of the active source's preview, as large as the buffer allows. The source keeps it, and views
+    // are made for it.
+    CScanSpec MakePreviewScanSpec();
     // Scans the whole area into the preview and the view.
     std::int16_t ScanPreview(const ViewBits& view, const RowsDrawn& rowsDrawn);
     // Scans through a chain of handlers. Without a title no progress is shown.

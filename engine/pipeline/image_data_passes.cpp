@@ -31,13 +31,17 @@ void ShowIntegrationTime(CProgress& progress, std::int32_t time) {
 
 }  // namespace
 
-std::int16_t CImageData::ScanPreview(const ViewBits& view, const RowsDrawn& rowsDrawn) {
-    if (!m_activeSource || !m_previewBuffer) return kScanCancelled;
+CScanSpec CImageData::MakePreviewScanSpec() {
+    if (!m_activeSource || !m_previewBuffer) return {};
     // An image that fills the buffer does not fit it.
-    const CScanSpec spec = m_activeSource->MakePreviewScanSpec(m_previewBuffer->GetPixelLimit() - 1);
+    return m_activeSource->MakePreviewScanSpec(m_previewBuffer->GetPixelLimit() - 1);
+}
+
+std::int16_t CImageData::ScanPreview(const ViewBits& view, const RowsDrawn& rowsDrawn) {
+    const CScanSpec spec = MakePreviewScanSpec();
     const auto width = static_cast<std::int32_t>(spec.GetWidth());
     const auto height = static_cast<std::int32_t>(spec.GetHeight());
-    // A very long and narrow area leaves nothing to scan.
+    // Nothing is left of an area that is very long and narrow.
     if (spec.GetPixelCount() == 0 || !m_previewBuffer->SetSize(width, height)) return kScanCancelled;
     m_previewBuffer->Clear();
 

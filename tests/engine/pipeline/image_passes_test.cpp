@@ -198,8 +198,7 @@ TEST(PreviewScanTest, DrawsAStoredImageCorrected) {
     TestImage image(450, 600);
     SwitchSharpeningOff(image);
     image.CreatePreviewBuffer();
-    // Whoever makes the view asks for its size.
-    image.scanner->MakePreviewScanSpec(2000000);
+    image.MakePreviewScanSpec();
     std::vector<std::uint32_t> view(900 * 1200);
     std::int32_t lastRow = 0;
     std::vector<std::uint16_t> reduced(45 * 60 * 3);
