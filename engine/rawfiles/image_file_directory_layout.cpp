@@ -141,16 +141,17 @@ void CImageFileDirectory::ReserveInFile(std::uint32_t offset, std::uint64_t size
     m_pStream->WriteUInt8(0);
 }
 
+// Copies what is there; false when that is less.
 bool CImageFileDirectory::CopyBytes(CStream& source, std::uint64_t from, CStream& target, std::uint64_t to,
                                     std::uint64_t size) {
     constexpr std::uint64_t chunkBytes = 1048576;
     std::vector<std::uint8_t> chunk(std::min(size, chunkBytes));
     for (std::uint64_t done = 0; done < size;) {
-        const auto count = static_cast<std::int32_t>(std::min(size - done, chunkBytes));
+        const auto wanted = static_cast<std::int32_t>(std::min(size - done, chunkBytes));
         source.Seek(static_cast<std::int64_t>(from + done));
-        if (source.Read(chunk.data(), count) != count) return false;
+        const std::int32_t count = source.Read(chunk.data(), wanted);
         target.Seek(static_cast<std::int64_t>(to + done));
-        if (target.Write(chunk.data(), count) != 0) return false;
+        if (target.Write(chunk.data(), count) != 0 || count != wanted) return false;
         done += count;
     }
     return true;
@@ -176,7 +177,7 @@ std::uint32_t CImageFileDirectory::Compact() {
         const auto target =
             moves ? static_cast<std::uint32_t>(std::min<std::uint64_t>(position, start)) : start;
         if (target != start) {
-            // A block may have been reserved beyond the file's end and never filled.
+            // The last block may have been reserved beyond the file's end and never filled.
             CopyBytes(*m_pStream, start, *m_pStream, target, end - start);
             for (; first != last; ++first) {
                 first->MoveTo(first->offset - (start - target));

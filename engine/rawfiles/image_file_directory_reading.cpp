@@ -88,6 +88,8 @@ bool CImageFileDirectory::ReadEntries(TreeReading& reading) {
     for (std::uint32_t i = 0; i < m_nEntryCount; ++i) {
         m_Tags.emplace_back(entries);
     }
+    // An entry whose data are nowhere in the file says nothing, and new blocks need not go behind them.
+    std::erase_if(m_Tags, [this](const CTag& tag) { return tag.IsOutOfLine() && !Holds(tag.m_nValue, 1); });
     std::ranges::stable_sort(m_Tags, {}, &CTag::m_nTag);
     return true;
 }

@@ -13,7 +13,7 @@ class CImageFileDirectory::TreeReading {
 public:
     // The size is -1 when the stream doesn't know it.
     explicit TreeReading(std::int64_t fileSize)
-        : m_bytesLeft(2 * static_cast<std::uint64_t>(fileSize >= 0 ? fileSize : kUnknownFileSize)) {}
+        : m_bytesLeft(fileSize < 0 ? kMaximumBytes : std::min<std::uint64_t>(2 * fileSize, kMaximumBytes)) {}
 
     // False for a directory that was read before, and for too many of them.
     bool EnterDirectory(std::uint32_t offset) {
@@ -45,7 +45,8 @@ public:
     };
 
 private:
-    static constexpr std::int64_t kUnknownFileSize = 10000000;
+    // Of all that isn't pixels.
+    static constexpr std::uint64_t kMaximumBytes = 100000000;
     static constexpr std::size_t kMaximumDirectories = 4000;
     static constexpr std::int32_t kMaximumLevels = 10;
 

@@ -313,6 +313,28 @@ TEST(ImageFileDirectoryTest, KeepsTheTreeThroughWritingAndCompaction) {
     }
 }
 
+// Room that was reserved for later may go beyond the end of an older file.
+TEST(ImageFileDirectoryTest, CompactionKeepsABlockThatEndsBehindTheFile) {
+    CStreamMemory file;
+    CImageFileDirectory directory(&file, false);
+    directory.AddTagBlock(50000, kTiffByte, 1000);
+    ASSERT_TRUE(directory.SetImage(1, 8, 2, 72, 1));
+    Write(file, MakePixels(8));
+    CStream* const stream = directory.AddTagBlock(50001, kTiffByte, 5000);
+    const std::int64_t end = stream->Tell() + 7;
+    stream->Write("setting", 7);
+    directory.RemoveTag(50000);
+    ASSERT_TRUE(directory.WriteAll());
+    file.SetLength(end);
+
+    EXPECT_GT(directory.Compact(), 0u);
+    std::uint32_t size = 0;
+    const CImageFileDirectory read(&file, true);
+    ASSERT_TRUE(read.SeekTagData(50001, size));
+    EXPECT_EQ(size, 5000u);
+    EXPECT_EQ(GetBytesAt(file, file.Tell(), 7), (Bytes{'s', 'e', 't', 't', 'i', 'n', 'g'}));
+}
+
 TEST(ImageFileDirectoryTest, CopiesImages) {
     CStreamMemory source;
     CImageFileDirectory original(&source, false);
@@ -473,6 +495,16 @@ TEST(DamagedTiffTest, IsRefused) {
     const CImageFileDirectory directory(&file, true);
     EXPECT_TRUE(directory.IsValid());
     EXPECT_EQ(directory.GetString(270), "");
+}
+
+TEST(DamagedTiffTest, DoesNotGrowByWhatItSaysToHold) {
+    CStreamMemory file = FileBuilder().Set({700, 1, 100, 0x3F000000}).Build();
+    CImageFileDirectory directory(&file, true);
+    EXPECT_TRUE(directory.IsValid());
+    EXPECT_FALSE(directory.FindTag(700));
+    EXPECT_TRUE(directory.AddStringTag(305, "A program"));
+    EXPECT_TRUE(directory.WriteAll());
+    EXPECT_LT(file.GetSize(), 1000);
 }
 
 TEST(DamagedTiffTest, CanBeCutAnywhere) {
