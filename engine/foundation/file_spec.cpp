@@ -1,5 +1,6 @@
 #include "engine/foundation/file_spec.h"
 
+#include "engine/foundation/constants.h"
 #include "engine/foundation/key_coder.h"
 #include "engine/foundation/text_helpers.h"
 
@@ -86,7 +87,7 @@ bool CFileSpec::IsLess(const CFileSpec& other) const {
 }
 
 bool CFileSpec::IsTempFile() const {
-    return m_name == "*temp*" || m_name == "*tempinc*";
+    return m_name == kTemporaryFilePattern || m_name == "*tempinc*";
 }
 
 void CFileSpec::SetPathSeparator(char separator) {

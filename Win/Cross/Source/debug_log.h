@@ -12,7 +12,8 @@
 //
 // What most of the program calls is the levelled DebugLog() of engine/foundation/application_services.h.
 
-// The debug option LogEvent. Without it no line is written anywhere.
+// The debug option LogEvent. Without it DebugLog() and DebugLogAlways() write nothing; logs that are written
+// to by path are kept all the same.
 inline bool IsDebugLogEnabled() {
     return DebugOptions::LogEvent.load(std::memory_order_relaxed);
 }

@@ -38,8 +38,10 @@ CFileFetcher::CFileFetcher(std::vector<std::string> roots, Extensions extensions
 const std::vector<std::string>& CFileFetcher::FetchFiles() {
     m_files.clear();
     m_folders.clear();
-    for (const std::string& root : m_roots)
-        Walk(AsFolder(root), 0);
+    for (const std::string& root : m_roots) {
+        // Without a folder's name the search would go through the current one.
+        if (!root.empty()) Walk(AsFolder(root), 0);
+    }
     return m_files;
 }
 
@@ -141,14 +143,15 @@ bool IsFolderInside(const std::string& path, const std::string& folder) {
     return ComparableFolder(path).starts_with(ComparableFolder(folder));
 }
 
-void CopyFolderContents(const std::string& source, const std::string& target,
+bool CopyFolderContents(const std::string& source, const std::string& target,
                         const std::function<void(double percent)>& progress) {
-    if (source.empty() || target.empty() || IsFolderInside(target, source)) return;
+    if (!PathExists(source, true) || target.empty() || IsFolderInside(target, source)) return false;
     CFileFetcher fetcher(source, kAllFiles, CFileFetcher::kAnyDepth);
     fetcher.FetchFiles();
 
     const std::int32_t total = fetcher.GetFileCount() + fetcher.GetFolderCount();
     std::int32_t done = 0;
+    bool complete = true;
     const auto report = [&](double percent) {
         if (progress) progress(percent);
     };
@@ -156,14 +159,17 @@ void CopyFolderContents(const std::string& source, const std::string& target,
     const auto destination = [&](const std::string& path) {
         return AsFolder(target) + path.substr(sourceLength);
     };
+    CreateFolderTree(AsFolder(target));
     for (std::int32_t index = 0; index < fetcher.GetFolderCount(); ++index) {
         CreateFolderTree(destination(fetcher.GetFolder(index)));
         report(100.0 * done++ / total);
     }
     for (std::int32_t index = 0; index < fetcher.GetFileCount(); ++index) {
         const std::string file = fetcher.GetFile(index);
-        CopyFileWritable(file, destination(file), true);
+        if (!CopyFileWritable(file, destination(file), true) && !PathExists(destination(file)))
+            complete = false;
         report(100.0 * done++ / total);
     }
     report(100);
+    return complete;
 }

@@ -98,7 +98,8 @@ std::int32_t CountFoldersInTree(const std::string& path);
 // Also true for the folder itself.
 bool IsFolderInside(const std::string& path, const std::string& folder);
 
-// Copies a folder's contents with all that is below; files that the target has already stay as they are, and
-// a folder is never copied into itself. The progress goes from 0 to 100.
-void CopyFolderContents(const std::string& source, const std::string& target,
+// Copies a folder's contents with all that is below, and makes the target where it is missing; files that the
+// target has already stay as they are, and a folder is never copied into itself. The progress goes from 0 to
+// 100. False when the target lacks a file afterwards: who wanted to move the folder must not remove it then.
+bool CopyFolderContents(const std::string& source, const std::string& target,
                         const std::function<void(double percent)>& progress = {});

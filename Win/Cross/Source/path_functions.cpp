@@ -122,7 +122,10 @@ bool CopyFileWritable(const CString& source, const CString& target, bool failIfE
     // A source on a write-protected card stays as it is and can be read all the same.
     MakeFileWritable(source);
     MakeFileWritable(target);
-    return CopyFile(source, target, failIfExists);
+    if (!CopyFile(source, target, failIfExists)) return false;
+    // The copy got that file's rights.
+    MakeFileWritable(target);
+    return true;
 }
 
 bool MoveFileWritable(const CString& from, const CString& to) {
@@ -133,11 +136,8 @@ bool MoveFileWritable(const CString& from, const CString& to) {
 }
 
 void SetFileSpecFromPath(CFileSpec& fileSpec, const CString& path) {
-    const bool isFolder = LooksLikeFolderPath(path);
-    const CString folder = isFolder ? path : GetPathFolder(path);
-    fileSpec.SetName("");
-    fileSpec.SetPath("");
-    if (folder.GetLength() >= CFileSpec::GetMaxPathLength()) return;
-    fileSpec.SetPath(folder.String());
-    if (!isFolder) fileSpec.SetName(GetFileNameFromPath(path, true).String());
+    if (path.IsEmpty()) return;
+    const CFileSpec found = MakeFileSpec(LooksLikeFolderPath(path) ? JoinFolder(path) : path);
+    fileSpec.SetPath(found.GetPath());
+    fileSpec.SetName(found.GetName());
 }

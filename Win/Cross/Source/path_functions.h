@@ -44,10 +44,10 @@ bool CreateFolderTree(const CString& path);
 
 // 0 when the file can be written now, -1 for an empty path, otherwise the system's error number.
 int MakeFileWritable(const CString& path);
-// Both make a read-only target writable first.
+// Both make a read-only target writable first. The target can be written afterwards.
 bool CopyFileWritable(const CString& source, const CString& target, bool failIfExists);
 bool MoveFileWritable(const CString& from, const CString& to);
 
-// A path that looks like a folder goes whole into the specification's folder. A folder that the specification
-// has no room for leaves it empty: cut, it would name another place.
+// Changes the folder and the name only, and nothing for an empty path. A path that looks like a folder goes
+// whole into the specification's folder; otherwise like MakeFileSpec().
 void SetFileSpecFromPath(CFileSpec& fileSpec, const CString& path);

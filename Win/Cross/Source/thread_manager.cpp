@@ -73,24 +73,24 @@ bool CThreadManager::BeginThread(CThread& thread, const char* name, CThread::Pro
 }
 
 bool CThreadManager::CloseThread(const CThread& thread) {
-    CThreadStuff closing;
-    {
-        const CSingleLock lock(&m_lock, true);
-        const auto found = std::ranges::find(m_threads, thread, &CThreadStuff::thread);
-        if (found == m_threads.end()) return false;
-        closing = std::move(*found);
-        m_threads.erase(found);
-    }
+    const CThreadStuff stuff = FindThread(thread);
+    Close(stuff);
+    return static_cast<bool>(stuff.thread);
+}
+
+void CThreadManager::Close(const CThreadStuff& stuff) {
+    RemoveThread(stuff.thread);
     // Outside the lock: they may wait for another thread that needs it.
-    if (closing.beforeClose) closing.beforeClose();
-    if (closing.afterClose) closing.afterClose();
-    return true;
+    if (stuff.beforeClose) stuff.beforeClose();
+    if (stuff.afterClose) stuff.afterClose();
 }
 
 bool CThreadManager::WaitForThread(const CThread& thread, std::uint32_t milliseconds) {
     CThread waited = thread;
     if (!waited) return true;
     if (waited == CThread::GetCurrent()) return false;
+    // At its end the thread takes its record out of the registry.
+    const CThreadStuff stuff = FindThread(waited);
     if (!waited.Wait(milliseconds)) {
         waited.RequestStop();
         if (!waited.Wait(kStopTimeLimit)) {
@@ -99,8 +99,14 @@ bool CThreadManager::WaitForThread(const CThread& thread, std::uint32_t millisec
             return false;
         }
     }
-    CloseThread(waited);
+    Close(stuff);
     return true;
+}
+
+CThreadManager::CThreadStuff CThreadManager::FindThread(const CThread& thread) const {
+    const CSingleLock lock(&m_lock, true);
+    const auto found = std::ranges::find(m_threads, thread, &CThreadStuff::thread);
+    return found != m_threads.end() ? *found : CThreadStuff();
 }
 
 void CThreadManager::RemoveThread(const CThread& thread) {
@@ -109,16 +115,20 @@ void CThreadManager::RemoveThread(const CThread& thread) {
 }
 
 bool CThreadManager::StopAllThreads(std::uint32_t milliseconds) {
-    std::vector<CThread> threads = GetThreads();
-    for (CThread& thread : threads)
-        thread.RequestStop();
+    std::vector<CThreadStuff> threads;
+    {
+        const CSingleLock lock(&m_lock, true);
+        threads = m_threads;
+    }
+    for (CThreadStuff& stuff : threads)
+        stuff.thread.RequestStop();
     const std::uint64_t start = GetTickCount64();
     bool allEnded = true;
-    for (const CThread& thread : threads) {
+    for (const CThreadStuff& stuff : threads) {
         const std::uint64_t passed = GetTickCount64() - start;
         const std::uint64_t left = passed < milliseconds ? milliseconds - passed : 0;
-        if (thread.Wait(static_cast<std::uint32_t>(left)))
-            CloseThread(thread);
+        if (stuff.thread.Wait(static_cast<std::uint32_t>(left)))
+            Close(stuff);
         else
             allEnded = false;
     }
@@ -128,12 +138,4 @@ bool CThreadManager::StopAllThreads(std::uint32_t milliseconds) {
 std::size_t CThreadManager::GetThreadCount() const {
     const CSingleLock lock(&m_lock, true);
     return m_threads.size();
-}
-
-std::vector<CThread> CThreadManager::GetThreads() const {
-    const CSingleLock lock(&m_lock, true);
-    std::vector<CThread> threads;
-    for (const CThreadStuff& stuff : m_threads)
-        threads.push_back(stuff.thread);
-    return threads;
 }

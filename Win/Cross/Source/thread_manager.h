@@ -16,8 +16,8 @@
 //     m_stopReading = true;
 //     if (WaitForManagedThread(m_reader)) m_reader = {};
 
-// Told when the creator or the end of the program closes the thread's record, not when a thread ends by
-// itself.
+// Called once the creator gave the thread up or has waited for its end, or the end of the program has stopped
+// it. Nobody is told of a thread that had ended by itself before.
 using ThreadCallback = std::function<void()>;
 
 // Sets `thread` before the procedure runs. False, after a message to the user, when there can be no more
@@ -67,7 +67,9 @@ private:
         ThreadCallback beforeClose;
     };
 
-    std::vector<CThread> GetThreads() const;
+    // An empty record for a thread that has ended.
+    CThreadStuff FindThread(const CThread& thread) const;
+    void Close(const CThreadStuff& stuff);
 
     mutable CCriticalSection m_lock;
     std::vector<CThreadStuff> m_threads;

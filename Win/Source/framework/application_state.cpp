@@ -1,8 +1,8 @@
 #include "Win/Source/framework/application_state.h"
 
+#include "Win/Cross/Source/file_spec_pc.h"
 #include "Win/Cross/Source/path_functions.h"
 #include "Win/Cross/Source/special_folders.h"
-#include "engine/foundation/file_spec.h"
 #include "platform/base/file_system.h"
 #include "platform/base/path.h"
 
@@ -24,12 +24,6 @@ CString FindApplicationFolder() {
 CString FindSettingsFolder() {
     const CString folder = JoinFolder(GetApplicationDataFolder(), GetProductName());
     return !folder.IsEmpty() && CreateFolderTree(folder) ? folder : GetApplicationFolder();
-}
-
-CFileSpec MakeFolderSpec(const CString& folder) {
-    CFileSpec spec;
-    SetFileSpecFromPath(spec, folder);
-    return spec;
 }
 
 }  // namespace
@@ -87,9 +81,9 @@ const CString& GetSettingsFolder() {
 }
 
 CFileSpec GetApplicationFolderSpec() {
-    return MakeFolderSpec(GetApplicationFolder());
+    return MakeFileSpec(GetApplicationFolder());
 }
 
 CFileSpec GetSettingsFolderSpec() {
-    return MakeFolderSpec(GetSettingsFolder());
+    return MakeFileSpec(GetSettingsFolder());
 }

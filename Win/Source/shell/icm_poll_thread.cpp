@@ -13,7 +13,7 @@ static constexpr std::uint32_t kPollMilliseconds = 10000;
 std::uint32_t PollDeviceProfile(CICMColorManager& colorManager, const std::function<bool()>& isIdle,
                                 const std::function<void()>& profileChanged) {
     CString current = colorManager.RefreshAssociatedProfile();
-    while (SleepUnlessStopped(kPollMilliseconds) && PassThreadGate() && !IsAppQuitting()) {
+    while (!IsAppQuitting() && SleepUnlessStopped(kPollMilliseconds) && PassThreadGate()) {
         if (!isIdle()) continue;
         DebugLog(kColorLogLevel, "ICMPollThread: Calling GetAssociateColorProfileFromCurrentDevice");
         const CString profile = colorManager.RefreshAssociatedProfile();

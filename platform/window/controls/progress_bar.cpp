@@ -39,8 +39,19 @@ private:
             Widget().setRange(0, 1);
             Widget().setValue(0);
         }
-        m_widget->update();
+        // Long work tells many positions for each pixel that the bar grows by.
+        const int filledPixels = CountFilledPixels();
+        if (std::exchange(m_filledPixels, filledPixels) != filledPixels) m_widget->update();
     }
+
+    int CountFilledPixels() const {
+        if (m_upper <= m_lower) return 0;
+        const std::int64_t length = std::max(m_widget->width(), m_widget->height());
+        const std::int64_t range = std::int64_t{m_upper} - m_lower;
+        return static_cast<int>(length * (std::int64_t{m_position} - m_lower) / range);
+    }
+
+    int m_filledPixels = 0;
 };
 
 NativeProgressBar* Find(const CProgressCtrl* progressBar) {

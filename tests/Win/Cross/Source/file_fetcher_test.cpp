@@ -47,6 +47,7 @@ TEST_F(FileFetcherTest, ListsByExtensionAndDepth) {
     EXPECT_EQ(CountFilesInTree(Path("root")), 6);
     EXPECT_EQ(CountFoldersInTree(Path("root")), 2);
     EXPECT_EQ(CountFilesInTree(Path("missing")), 0);
+    EXPECT_EQ(CountFilesInTree(""), 0);
 
     CFileFetcher fetcher(Path("root"));
     fetcher.FetchFiles();
@@ -103,8 +104,17 @@ TEST_F(FileFetcherTest, CopiesWhatIsNotThere) {
     EXPECT_EQ(m_folder.Read("target/one/two/b.txt"), "root/one/two/b.txt");
     EXPECT_THAT(percents, ElementsAre(0, 25, 50, 75, 100));
 
-    CopyFolderContents(Path("root"), Path("root\\one\\copy"));
+    EXPECT_FALSE(CopyFolderContents(Path("root"), Path("root\\one\\copy")));
     EXPECT_FALSE(m_folder.Has("root/one/copy"));
+}
+
+TEST_F(FileFetcherTest, TellsWhetherAFolderMayBeRemovedAfterItsCopy) {
+    Make({"old/a.txt", "file"});
+    EXPECT_TRUE(CopyFolderContents(Path("old"), Path("not\\yet\\there")));
+    EXPECT_TRUE(m_folder.Has("not/yet/there/a.txt"));
+    EXPECT_FALSE(CopyFolderContents(Path("old"), Path("file\\there")));
+    EXPECT_FALSE(CopyFolderContents(Path("missing"), Path("new")));
+    EXPECT_FALSE(m_folder.Has("new"));
 }
 
 }  // namespace

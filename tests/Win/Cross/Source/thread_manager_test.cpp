@@ -59,9 +59,20 @@ TEST(ThreadManager, TellsTheOwnerWhenItClosesARunningThread) {
 
 TEST(ThreadManager, StopsAThreadThatWasNotReadyInTime) {
     CThread thread;
-    CreateManagedThread(thread, "worker", SleepUntilStopped);
+    CEvent begun;
+    int calls = 0;
+    CreateManagedThread(
+        thread, "worker",
+        [&begun] {
+            begun.SetEvent();
+            return SleepUntilStopped();
+        },
+        [&calls] { ++calls; });
+    begun.Lock();
     EXPECT_TRUE(WaitForManagedThread(thread, 1));
     EXPECT_EQ(thread.GetExitCode(), 7u);
+    EXPECT_TRUE(WaitForManagedThread(thread));
+    EXPECT_EQ(calls, 1);
 }
 
 TEST(ThreadManager, LeavesAThreadThatDoesNotEndRunning) {
@@ -85,7 +96,7 @@ TEST(ThreadManager, LeavesAThreadThatDoesNotEndRunning) {
 
 TEST(ThreadManager, StopsEveryThreadAtTheEndOfTheProgram) {
     std::atomic<int> ran = 0;
-    std::atomic<int> closed = 0;
+    int closed = 0;
     CThread threads[8];
     for (int i = 0; i < 8; ++i) {
         const auto start = i % 2 ? CThread::Start::Suspended : CThread::Start::Running;
@@ -100,6 +111,7 @@ TEST(ThreadManager, StopsEveryThreadAtTheEndOfTheProgram) {
     EXPECT_TRUE(CThreadManager::Get().StopAllThreads());
     EXPECT_EQ(CThreadManager::Get().GetThreadCount(), 0u);
     EXPECT_LE(ran, 4);
+    EXPECT_EQ(closed, 8);
     for (const CThread& thread : threads)
         EXPECT_FALSE(thread.IsRunning());
 }
