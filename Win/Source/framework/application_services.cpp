@@ -16,7 +16,8 @@ namespace {
 // Numbers in the log have a decimal point whatever the user's language.
 CString FormatInCLocale(const char* format, std::va_list arguments) {
     static const locale_t cLocale = newlocale(LC_ALL_MASK, "C", nullptr);
-    char text[1000];
+    // Longer than a line of the log, which is then cut between two characters.
+    char text[1024];
     const locale_t former = uselocale(cLocale);
     std::vsnprintf(text, sizeof text, format, arguments);
     uselocale(former);
@@ -26,7 +27,7 @@ CString FormatInCLocale(const char* format, std::va_list arguments) {
 }  // namespace
 
 void DebugLog(std::uint32_t levelMask, const char* format, ...) {
-    if (!IsDebugLogEnabled() || !IsDebugLevelShown(levelMask)) return;
+    if (!IsDebugLevelShown(levelMask)) return;
     std::va_list arguments;
     va_start(arguments, format);
     const CString text = FormatInCLocale(format, arguments);
