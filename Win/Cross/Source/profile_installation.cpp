@@ -16,14 +16,17 @@ bool IsInstalled(const CString& fileName) {
 }
 
 void InstallProfiles(const CString& folder, bool onlyMissing) {
+    // One message for all: where the user may not write, none can be installed.
+    CString failures;
     for (const char* pattern : {"*.ICM", "*.ICC"}) {
         for (const FoundFile& file : SearchFolder(folder + pattern)) {
             if ((onlyMissing && IsInstalled(file.name)) || InstallColorProfile(file.path)) continue;
             CString text;
             text.Format("Unable to install profile %s - error:%i", file.path, GetLastError());
-            ShowMessageBox(text);
+            failures += (failures.IsEmpty() ? "" : "\n") + text;
         }
     }
+    if (!failures.IsEmpty()) ShowMessageBox(failures);
 }
 
 }  // namespace

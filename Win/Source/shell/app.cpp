@@ -1,10 +1,12 @@
 #include "Win/Source/shell/app.h"
 
 #include "Win/Cross/Source/icm_color_manager.h"
+#include "Win/Cross/Source/image_data_pc.h"
 #include "Win/Cross/Source/main_windows.h"
-#include "Win/Cross/Source/stream_factory_pc.h"
 #include "Win/Cross/Source/processor.h"
+#include "Win/Cross/Source/stream_factory_pc.h"
 #include "Win/Source/preview/preview_window.h"
+#include "Win/Source/shell/busy.h"
 #include "Win/Source/shell/main_frame.h"
 #include "engine/foundation/application_services.h"
 #include "engine/imagemodel/setup_handler.h"
@@ -26,6 +28,7 @@ CApp::CApp() {
 CApp::~CApp() {
     // Whoever left without ExitInstance has nothing to save, and what the preferences use may be gone.
     static_cast<void>(m_pPreferences.release());
+    static_cast<void>(m_pImageData.release());
 }
 
 bool CApp::InitInstance() {
@@ -51,12 +54,16 @@ CPreviewWindow* CApp::GetPreviewWindow() const {
 }
 
 bool CApp::IsIdleForBackgroundWork() const {
-    return !IsAppQuitting() && GetPreviewWindow();
+    return !IsAppQuitting() && !CBusyLock::IsBusy();
 }
 
 bool CApp::IsCameraMode() const {
     const CPreviewWindow* previewWindow = GetPreviewWindow();
     return previewWindow && previewWindow->IsCameraMode();
+}
+
+CProgressPC* CApp::GetProgressWindow() const {
+    return m_pImageData ? dynamic_cast<CProgressPC*>(m_pImageData->GetProgress()) : nullptr;
 }
 
 CString CApp::GetVersionText() const {

@@ -10,8 +10,10 @@
 #include "platform/window/window.h"
 
 class CICMColorManager;
+class CImageDataPC;
 class CMainFrame;
 class CPreviewWindow;
+class CProgressPC;
 class CSetupHandler;
 
 // The application object. There is one, a global object of the library, and all windows reach each other
@@ -32,6 +34,8 @@ public:
 
     // Ends what still works and sets the quitting flag. Acts once.
     void DoAppExitStuff();
+    // For the next start; the main window's end calls it.
+    void SaveToolWindowStates();
     // The version of the running program, as "1.0.0".
     CString GetVersionText() const;
 
@@ -41,6 +45,8 @@ public:
     bool IsCameraMode() const;
     CPreferencesPC* GetPreferences() const { return m_pPreferences.get(); }
     CICMColorManager* GetColorManager() const { return m_pColorManager.get(); }
+    // The image that the user works on.
+    CImageDataPC* GetImageData() const { return m_pImageData.get(); }
     // Whether a worker may ask the devices and the system for something now.
     bool IsIdleForBackgroundWork() const;
     // Null until the preview window exists.
@@ -67,6 +73,7 @@ private:
     bool MakeProgram();
     void InitPreferences();
     void LoadFrames();
+    void CreateImageData();
     bool MakeMainWindow();
     void CreateSetupList();
     void CheckRequiredFolders();
@@ -75,6 +82,11 @@ private:
     // The main window's place, in the registry from one run to the next.
     void LoadMainWindowPlacement();
     void ApplyMainWindowPlacement();
+
+    // Null while the image data reports its progress elsewhere.
+    CProgressPC* GetProgressWindow() const;
+    // Under which number the preferences keep its place.
+    static constexpr std::int32_t kProgressWindowState = 17;
 
     void WriteApplicationVersion();
     void FreeObjects();
@@ -89,6 +101,7 @@ private:
     std::unique_ptr<CFileVersionInfo> m_pVersionInfo;
     std::unique_ptr<CPreferencesPC> m_pPreferences;
     std::unique_ptr<CICMColorManager> m_pColorManager;
+    std::unique_ptr<CImageDataPC> m_pImageData;
     CThread m_hICMPollThread;
     std::unique_ptr<CSetupHandler> m_pSetups;
     WINDOWPLACEMENT m_MainWinPos;

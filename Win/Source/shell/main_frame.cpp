@@ -65,11 +65,13 @@ bool CMainFrame::PreTranslateMessage(MSG* message) {
 
 void CMainFrame::OnClose() {
     if (!m_bCloseRequested) {
-        m_bCloseRequested = true;
         PostMessage(WM_COMMAND, ID_APP_EXIT);
         return;
     }
-    if (CApp* app = GetApp()) app->DoAppExitStuff();
+    if (CApp* app = GetApp()) {
+        app->SaveToolWindowStates();
+        app->DoAppExitStuff();
+    }
     CMDIFrameWnd::OnClose();
 }
 

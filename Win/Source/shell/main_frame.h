@@ -7,7 +7,7 @@
 class CPreviewWindow;
 
 // The program's main window: the menu, the status bar, and between them the child frame with the preview
-// window. It closes in two steps: the first request only starts the Exit command, which may refuse.
+// window. It closes in two steps: the user's wish only starts the Exit command, which may refuse.
 class CMainFrame : public CMDIFrameWnd {
 public:
     ~CMainFrame() override;
@@ -31,7 +31,7 @@ public:
     int GetDeviceState() const;
 
     CPreviewWindow* m_PreviewWindow = nullptr;
-    // The next request to close closes the window.
+    // The Exit command closes the window now.
     bool m_bCloseRequested = false;
 
 protected:

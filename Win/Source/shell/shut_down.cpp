@@ -2,6 +2,7 @@
 // quitting flag, then the message loop ends, and ExitInstance frees what start-up made.
 #include "Win/Cross/Source/debug_log.h"
 #include "Win/Cross/Source/icm_color_manager.h"
+#include "Win/Cross/Source/image_data_pc.h"
 #include "Win/Cross/Source/ini_file.h"
 #include "Win/Cross/Source/message_factory_pc.h"
 #include "Win/Cross/Source/stream_factory_pc.h"
@@ -42,6 +43,13 @@ void CApp::DoAppExitStuff() {
     DebugLog(kExitLogLevel, "6.CApp::DoAppExitStuff");
 }
 
+void CApp::SaveToolWindowStates() {
+    CProgressPC* window = GetProgressWindow();
+    if (!window) return;
+    window->Hide();
+    m_pPreferences->StoreWindowState(*window, kProgressWindowState, false);
+}
+
 void CApp::WriteApplicationVersion() {
     if (GetVersionText().IsEmpty() || !m_pPreferences) return;
     LTCIniFile file(CPreferencesPC::GetUserLinksIniPath().String());
@@ -49,7 +57,8 @@ void CApp::WriteApplicationVersion() {
 }
 
 int CApp::ExitInstance() {
-    const bool wasPrepared = IsAppQuitting();
+    // Who comes here unprepared leaves the objects alone.
+    const bool wasPrepared = IsAppQuitting() && m_pPreferences;
     if (CPreviewWindow* previewWindow = GetPreviewWindow()) previewWindow->StopTimer();
     WriteApplicationVersion();
     if (std::exchange(m_exitDone, true)) return 0;
@@ -58,7 +67,7 @@ int CApp::ExitInstance() {
     DebugLog(kExitLogLevel, "2.ExitInstance");
     SetAppQuitting();
     const bool allStopped = CThreadManager::Get().StopAllThreads();
-    if (wasPrepared && m_pPreferences) {
+    if (wasPrepared) {
         DebugLog(kExitLogLevel, "4.ExitInstance");
         m_pPreferences->SavePreferences();
     }
@@ -71,11 +80,17 @@ int CApp::ExitInstance() {
 
 void CApp::FreeObjects() {
     DebugLog(kExitLogLevel, "5.ExitInstance");
+    m_pVersionInfo.reset();
+    std::unique_ptr<CImageCorrection> correction = m_pPreferences->TakeImageCorrection();
+    // The sources of the image data work with it until they are gone.
+    const std::unique_ptr<CImageDescription> description = m_pPreferences->TakeImageDescription();
+    m_pPreferences.reset();
     DebugLog(kExitLogLevel, "6.ExitInstance");
     m_pColorManager.reset();
-    m_pVersionInfo.reset();
-    m_pSetups.reset();
-    m_pPreferences.reset();
+    DebugLog(kExitLogLevel, "7.ExitInstance");
+    correction.reset();
+    DebugLog(kExitLogLevel, "8.ExitInstance");
+    m_pImageData.reset();
     DebugLog(kExitLogLevel, "25.ExitInstance");
     DestroyMessageFactory();
     DebugLog(kExitLogLevel, "27.ExitInstance");
@@ -86,4 +101,5 @@ void CApp::FreeObjects() {
     DebugLog(kExitLogLevel, "*LUMIVISTA SHUTDOWN EXIT ExitInstance*");
     DebugLog(kExitLogLevel, "**************************************\n");
     FreeDebugOptions();
+    m_pSetups.reset();
 }

@@ -1,6 +1,7 @@
 // How the program starts. Each step needs what the steps before it made.
 #include "Win/Cross/Source/debug_log.h"
 #include "Win/Cross/Source/icm_color_manager.h"
+#include "Win/Cross/Source/image_data_pc.h"
 #include "Win/Cross/Source/key_coder_pc.h"
 #include "Win/Cross/Source/message_boxes.h"
 #include "Win/Cross/Source/message_factory_pc.h"
@@ -15,6 +16,7 @@
 #include "Win/Source/shell/child_frame.h"
 #include "Win/Source/shell/device_notices.h"
 #include "Win/Source/shell/doc.h"
+#include "Win/Source/shell/installed_settings.h"
 #include "Win/Source/shell/main_frame.h"
 #include "Win/Source/shell/single_instance.h"
 #include "Win/Source/shell/start_up_checks.h"
@@ -29,6 +31,7 @@ namespace {
 constexpr std::uint32_t kStartLogLevel = 4;
 constexpr UINT kMainFrameId = 111;
 constexpr std::int32_t kSmallIcon = 110;
+constexpr std::uint16_t kUsualResolution = 300;
 
 // What start-up leaves out as long as it isn't written: one line in the place where it belongs.
 void NotBuiltYet(const char* step) {
@@ -57,7 +60,7 @@ bool CApp::StartUp() {
         if (!MakeProgram()) return false;
     }
     NotBuiltYet("the browser's locations");
-    NotBuiltYet("the folder of the order system");
+    SetOrderSystemFolder(*m_pPreferences);
     CheckRequiredFolders();
     m_pMainFrame->BringWindowToTop();
     m_pMainFrame->SetForegroundWindow();
@@ -103,7 +106,7 @@ bool CApp::MakeProgram() {
     SetCurrentFolder(GetApplicationFolder());
     InitPreferences();
     LoadMainWindowPlacement();
-    NotBuiltYet("the presets of other languages");
+    CollectLanguagePresets(GetInstallerIniPath());
     NotBuiltYet("the kind of device access");
     ShowStep(41876, "Registering LumiVista components...");
     NotBuiltYet("the registration of file types");
@@ -153,11 +156,28 @@ void CApp::InitPreferences() {
     CKeyCoderPC::SetXmlLog(m_hasStartTrace);
     m_pPreferences = std::make_unique<CPreferencesPC>();
     LoadFrames();
-    NotBuiltYet("the installer's scratch folder");
+    InitScratchFolder(*m_pPreferences, GetInstallerIniPath());
     m_pColorManager = std::make_unique<CICMColorManager>(GetApplicationFolder());
-    NotBuiltYet("the image data");
+    CreateImageData();
+    NotBuiltYet("the scanner's stored settings");
+    ShowStep(43011, "Checking Qvx Plugin installations...");
     NotBuiltYet("the installation of the plug-in");
+    m_pImageData->UpdateColorWorld();
     NotBuiltYet("the report of a crash");
+}
+
+void CApp::CreateImageData() {
+    CImageDescription* description = m_pPreferences->GetImageDescription();
+    if (description->GetResolution() == 0) description->SetResolution(kUsualResolution);
+    m_pImageData = std::make_unique<CImageDataPC>(ForwardBatchScanPosition);
+    if (CProgressPC* window = GetProgressWindow()) {
+        m_pPreferences->RestoreWindowState(kProgressWindowState, *window, false);
+        window->Hide();
+    }
+    m_pImageData->SetCorrection(m_pPreferences->GetImageCorrection());
+    m_pImageData->SetDescription(description);
+    m_pImageData->CreatePreviewBuffer();
+    m_pImageData->SetColorManager(m_pColorManager.get());
 }
 
 bool CApp::MakeMainWindow() {
@@ -183,7 +203,8 @@ bool CApp::MakeMainWindow() {
 void CApp::CreateSetupList() {
     m_pSetups = std::make_unique<CSetupHandler>();
     m_pSetups->ReadSetupList();
-    NotBuiltYet("the setups in the image data and the preview window");
+    m_pImageData->SetSetups(m_pSetups.get());
+    NotBuiltYet("the settings of the current capture in the list of setups");
 }
 
 void CApp::CheckRequiredFolders() {

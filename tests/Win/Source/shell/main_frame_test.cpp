@@ -37,9 +37,9 @@ TEST_F(MainFrameTest, PreviewWindowFillsTheFrameAboveTheStatusBar) {
               CSize(client.Width(), client.Height() - m_frame->GetStatusBar().GetIdealHeight()));
 }
 
-TEST_F(MainFrameTest, FirstRequestToCloseOnlyAsksForTheExit) {
+TEST_F(MainFrameTest, UserWhoClosesItOnlyAsksForTheExit) {
     m_frame->SendMessage(WM_CLOSE);
-    EXPECT_TRUE(m_frame->m_bCloseRequested);
+    m_frame->SendMessage(WM_CLOSE);
     EXPECT_EQ(m_app.m_pMainFrame, m_frame);
 }
 
