@@ -121,6 +121,8 @@ bool CApp::MakeProgram() {
 
     ShowStep(41578, "Initialize LumiVista window...");
     GetPreviewWindow()->SetupDevices();
+    NotBuiltYet("the search for devices");
+    NotBuiltYet("the live-video windows and the tone generator");
     ShowStartupStatus("");
     NotBuiltYet("the debug windows");
     NotBuiltYet("the browser window");

@@ -51,8 +51,7 @@ TEST_F(InstalledSettingsTest, CapturesGoOnceToTheFolderChosenAtInstallation) {
 
 TEST_F(InstalledSettingsTest, PresetsInFoldersWithForeignNamesAreFoundAgain) {
     const std::filesystem::path settings = HostPath(GetSettingsFolder());
-    const std::filesystem::path setups =
-        settings / GetSetupText(kTextSettings) / GetSetupText(kTextScanner);
+    const std::filesystem::path setups = settings / GetSetupText(kTextSettings) / GetSetupText(kTextScanner);
     const std::filesystem::path own = setups / GetSetupText(kTextUserDefined);
     const auto write = [](const std::filesystem::path& file, const char* text) {
         std::filesystem::create_directories(file.parent_path());
