@@ -1,5 +1,5 @@
 // How CColorTransform converts its records. Little CMS works out what the profiles mean; whole lines then go
-// through tables that are made from its answers.
+// the same way as its single colours, but side by side.
 #pragma once
 
 #include <lcms2.h>
@@ -22,5 +22,5 @@ using PipelinePointer = std::unique_ptr<cmsPipeline, PipelineCloser>;
 
 // Asks the library for every single colour.
 std::unique_ptr<const CRecordTransform> MakeExactTransform(PipelinePointer pipeline);
-// Null for colours of four inks, which never come in lines.
+// Null for profiles of rare kinds.
 std::unique_ptr<const CRecordTransform> MakeLineTransform(const cmsPipeline& pipeline);

@@ -23,7 +23,7 @@ std::vector<ColorRecord> MakeColors(std::size_t count) {
         return static_cast<std::uint16_t>((random = random * 1664525 + 1013904223) >> 16);
     };
     while (colors.size() < count) {
-        colors.push_back({{next(), next(), next(), 0}});
+        colors.push_back({{next(), next(), next(), next()}});
     }
     return colors;
 }
@@ -33,10 +33,9 @@ struct Case {
     std::vector<std::uint32_t> intents;
     ColorType input;
     ColorType output;
-    // How far lines may be off the library's own answer, in 14-bit levels. Printers' profiles have edges
-    // between the points of a grid; their output has 8 bits, of 64 such levels each.
+    // How far the answer may be off the library's own, in 14-bit levels. What leads through inks comes from
+    // steep tables, in which the library's last bit shows; inks have 8 bits, of 64 such levels each.
     double largest;
-    double mean;
 };
 
 void PrintTo(const Case& example, std::ostream* stream) {
@@ -90,52 +89,47 @@ TEST_P(TransformsAgree, WithTheLibraryCalledDirectly) {
         std::vector<ColorRecord> result = colors;
         ASSERT_TRUE(transform->Translate(result, example.input, result.data(), example.output));
         double largest = 0;
-        double sum = 0;
         const int channels = example.output == ColorType::Gray ? 1 : example.output == ColorType::RGB ? 3 : 4;
         for (std::size_t i = 0; i < colors.size(); ++i) {
             for (int channel = 0; channel < channels; ++channel) {
                 const double difference =
                     std::abs(result[i].words[channel] - expected[i].words[channel]) / 4.0;
                 largest = std::max(largest, difference);
-                sum += difference;
             }
         }
-        // The library's way back through a table of light is coarse near black, where the last bit of a sum
-        // shows.
-        const bool exact = use == TransformUse::SingleColors;
-        EXPECT_LE(largest, exact ? 4 : example.largest);
-        EXPECT_LE(sum / static_cast<double>(colors.size() * channels), exact ? 0.01 : example.mean);
+        EXPECT_LE(largest, use == TransformUse::Lines ? example.largest : 4);
     }
 }
 
 INSTANTIATE_TEST_SUITE_P(
     ShippedProfiles, TransformsAgree,
     testing::Values(
-        Case{{"AdobeRGB1998.icc", "sRGB Profile.icc"}, {kPerceptual}, ColorType::RGB, ColorType::RGB, 4, 0.2},
-        Case{{"sRGB Profile.icc", "AdobeRGB1998.icc"}, {kPerceptual}, ColorType::RGB, ColorType::RGB, 1, 0.1},
+        Case{{"AdobeRGB1998.icc", "sRGB Profile.icc"}, {kPerceptual}, ColorType::RGB, ColorType::RGB, 1.5},
+        Case{{"sRGB Profile.icc", "AdobeRGB1998.icc"}, {kPerceptual}, ColorType::RGB, ColorType::RGB, 1},
         Case{{"AdobeRGB1998.icc", "Generic CMYK Profile.icm"},
              {kPerceptual},
              ColorType::RGB,
              ColorType::CMYK,
-             640,
-             6},
+             8},
+        Case{{"Generic CMYK Profile.icm", "sRGB Profile.icc"},
+             {kPerceptual},
+             ColorType::CMYK,
+             ColorType::RGB,
+             16},
         Case{{"AdobeRGB1998.icc", "Generic CMYK Profile.icm", "sRGB Profile.icc"},
              {kPerceptual, kRelativeColorimetric},
              ColorType::RGB,
              ColorType::RGB,
-             640,
-             6},
+             16},
         Case{{"Generic Gray Profile.icm", "sRGB Profile.icc"},
              {kPerceptual},
              ColorType::Gray,
              ColorType::RGB,
-             0,
              0},
         Case{{"sRGB Profile.icc", "Generic Gray Profile.icm"},
              {kPerceptual},
              ColorType::RGB,
              ColorType::Gray,
-             64,
              1}));
 
 TEST(ColorTransform, RefusesColoursOfAnotherType) {

@@ -123,8 +123,7 @@ TEST_F(ICMColorManagerTest, ConvertsLinesAsTheLibraryDoes) {
     for (std::size_t i = 0; i < line.size(); ++i) {
         largest = std::max(largest, std::abs(line[i] - (expected[i] >> 2)));
     }
-    // Only near black, where the library's own steps are coarse.
-    EXPECT_LE(largest, 4);
+    EXPECT_LE(largest, 1);
 }
 
 TEST_F(ICMColorManagerTest, FallsBackToPlainFormulasWithoutProfiles) {

@@ -1,0 +1,18 @@
+// Arithmetic on eight numbers at once. The compiler makes a function that is marked so for the baseline
+// processor and once more for AVX2, and the program takes what the machine has. Results are the same.
+#pragma once
+
+#include <cstdint>
+
+// The choice happens before the sanitizers are ready for it.
+#if defined(__x86_64__) && !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+#define VECTOR_LOOP __attribute__((target_clones("avx2", "default"), optimize("O3")))
+#else
+#define VECTOR_LOOP
+#endif
+
+// They lie over arrays of floats and integers.
+using Lanes = float __attribute__((vector_size(32), may_alias));
+using IntegerLanes = std::int32_t __attribute__((vector_size(32), may_alias));
+using DoubleLanes = double __attribute__((vector_size(64)));
+constexpr std::int32_t kLanes = 8;
