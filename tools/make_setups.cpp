@@ -104,15 +104,13 @@ void FitCameras(CImageCorrection& correction) {
 struct ShippedSetup {
     const char* file;
     void (*fit)(CImageCorrection&);
-    // 1 for the one that is chosen when nothing else is, 2 for those of other films.
-    std::int32_t defaultValue;
 };
 
 constexpr ShippedSetup kSetups[] = {
-    {"Rolvenfax/Standard/Standard Positive.xml", FitSlides, 1},
-    {"Rolvenfax/Standard Negative/Standard Color Negative.xml", FitColorNegatives, 2},
-    {"Rolvenfax/Standard Negative/Standard B&W Negative.xml", FitBlackWhiteNegatives, 2},
-    {"Skarnvold/Standard/Standard Camera.xml", FitCameras, 1},
+    {"Rolvenfax/Standard/Standard Positive.xml", FitSlides},
+    {"Rolvenfax/Standard Negative/Standard Color Negative.xml", FitColorNegatives},
+    {"Rolvenfax/Standard Negative/Standard B&W Negative.xml", FitBlackWhiteNegatives},
+    {"Skarnvold/Standard/Standard Camera.xml", FitCameras},
 };
 
 bool Make(const ShippedSetup& setup, const std::filesystem::path& folder) {
@@ -122,7 +120,6 @@ bool Make(const ShippedSetup& setup, const std::filesystem::path& folder) {
     const CImageSetting setting(std::move(correction), std::make_unique<CImageDescription>());
     CXmlKeyCoder archive;
     archive.WriteObject("ImageSetting", &setting);
-    archive.WriteLong("Default", setup.defaultValue);
     CStreamMemory text;
     archive.SaveToStream(text, false);
 

@@ -10,6 +10,10 @@ char Lower(char character) {
     return character >= 'A' && character <= 'Z' ? static_cast<char>(character + ('a' - 'A')) : character;
 }
 
+char Upper(char character) {
+    return character >= 'a' && character <= 'z' ? static_cast<char>(character - ('a' - 'A')) : character;
+}
+
 bool IsDigit(char character) {
     return character >= '0' && character <= '9';
 }
@@ -37,6 +41,12 @@ std::string LowerCase(std::string_view text) {
     std::string lowered(text);
     std::transform(lowered.begin(), lowered.end(), lowered.begin(), Lower);
     return lowered;
+}
+
+std::string UpperCase(std::string_view text) {
+    std::string raised(text);
+    std::transform(raised.begin(), raised.end(), raised.begin(), Upper);
+    return raised;
 }
 
 bool ContainsNoCase(std::string_view text, std::string_view part) {

@@ -8,6 +8,7 @@
 // Small helpers for 8-bit texts. Letter case is that of the letters A to Z.
 
 std::string LowerCase(std::string_view text);
+std::string UpperCase(std::string_view text);
 bool ContainsNoCase(std::string_view text, std::string_view part);
 
 // The first bytes of a text, at most `maximum`, without the beginning of a character that doesn't fit whole.

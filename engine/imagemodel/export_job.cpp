@@ -43,24 +43,13 @@ std::string CExportJob::MakeJobText() const {
     return text;
 }
 
-bool CExportJob::WriteJobFile() const {
+bool CExportJob::WriteJobFile() const try {
     CFileSpec spec = m_folder;
     spec.AppendToName("job.inf");
-    try {
-        const std::unique_ptr<CStream> stream = gStreamFactory->OpenFileStream(spec);
-        if (!stream) return false;
-        // A longer file of an earlier job must not show behind this one.
-        stream->SetLength(0);
-        const std::string text = MakeJobText();
-        if (stream->Write(text.data(), static_cast<std::int32_t>(text.size())) == 0) {
-            stream->Flush();
-            return true;
-        }
-    } catch (...) {
-        // Whatever the file system's reason was, there is no job file.
-    }
-    // The order system must not take part of a job for the whole.
-    gStreamFactory->RemoveFile(spec);
+    const std::string text = MakeJobText();
+    return gStreamFactory->WriteFile(spec, {reinterpret_cast<const std::uint8_t*>(text.data()), text.size()});
+} catch (...) {
+    // Whatever the file system's reason was, there is no job file.
     return false;
 }
 

@@ -80,13 +80,6 @@ float GetWidth(const FrameFormat& frame, std::int32_t opticsClass, bool alternat
     return alternateOptics ? frame.widthD : frame.widthC;
 }
 
-std::string UpperCase(std::string text) {
-    for (char& character : text) {
-        if (character >= 'a' && character <= 'z') character -= 'a' - 'A';
-    }
-    return text;
-}
-
 const std::string& GetDisplayName(const FrameFormat& frame) {
     return frame.linkId == -1 ? frame.name : frame.linkName;
 }

@@ -248,7 +248,6 @@ std::int16_t CLayeredDocumentWriter::WriteOpacity() {
 
 std::int16_t CLayeredDocumentWriter::WriteChannel(CStream& tiff, const CTiffStripReader& reader,
                                                   std::uint32_t channel) {
-    constexpr std::int16_t cutShort = 1;
     const Image& image = reader.GetImage();
     const std::uint32_t bytesPerPixel = image.GetBytesPerPixel();
     const std::uint32_t bytesPerSample = image.GetBytesPerSample();
@@ -261,7 +260,7 @@ std::int16_t CLayeredDocumentWriter::WriteChannel(CStream& tiff, const CTiffStri
     for (std::uint32_t left = image.width * image.height; left > 0;) {
         const std::uint32_t count = std::min(left, kBufferSize / bytesPerPixel);
         const std::int32_t byteCount = static_cast<std::int32_t>(count * bytesPerPixel);
-        if (tiff.Read(m_pixels.data(), byteCount) != byteCount) return cutShort;
+        if (tiff.Read(m_pixels.data(), byteCount) != byteCount) return CTiffStripReader::kNotReadable;
 
         const std::uint8_t* pixel = m_pixels.data() + channel * bytesPerSample;
         std::uint8_t* sample = m_samples.data();

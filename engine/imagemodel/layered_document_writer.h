@@ -37,8 +37,8 @@ public:
                            const CImageCorrection& correction, const CImageDescription& description,
                            CColorServices* colors);
 
-    // Adds the next image from a TIFF file; the last one finishes the document. Answers a Result, or a
-    // positive value when the file cannot be read. After anything but kAdded the document is of no use.
+    // Adds the next image from a TIFF file; the last one finishes the document. Answers a Result, or
+    // CTiffStripReader::kNotReadable. After anything but kAdded the document is of no use.
     std::int16_t AddLayer(CStream& tiff);
 
 private:

@@ -50,16 +50,15 @@ void ReadOldRecord(CStream& stream, CStreamable& record) {
     }
 }
 
-// A correction and a description, one behind the other.
-std::unique_ptr<CImageSetting> ReadOldSetup(const CStreamMemory& contents) try {
+// A correction and a description, one behind the other. False for anything else, and for damaged ones.
+bool ReadOldSetup(const CStreamMemory& contents, CImageCorrection& correction,
+                  CImageDescription& description) try {
     CWholeRecords stream(contents.GetBytes());
-    auto correction = std::make_unique<CImageCorrection>();
-    auto description = std::make_unique<CImageDescription>();
-    ReadOldRecord(stream, *correction);
-    ReadOldRecord(stream, *description);
-    return std::make_unique<CImageSetting>(std::move(correction), std::move(description));
+    ReadOldRecord(stream, correction);
+    ReadOldRecord(stream, description);
+    return true;
 } catch (const std::exception&) {
-    return nullptr;
+    return false;
 }
 
 // Null for an archive without a setting.
@@ -82,27 +81,41 @@ bool CSetupHandler::IsOwnFile(const CFileSpec& file) const {
            (extension == GetOwnExtension() || extension == kOldExtension);
 }
 
-std::unique_ptr<CImageSetting> CSetupHandler::ReadOldFile(const CFileSpec& file) const {
-    if (GetSetupExtension(file.GetName()) == GetOwnExtension()) return nullptr;
-    const std::unique_ptr<CStreamMemory> contents = OpenSetupFile(file);
-    return contents ? ReadOldSetup(*contents) : nullptr;
+std::unique_ptr<CStreamMemory> CSetupHandler::OpenOldFile(const CFileSpec& file) const {
+    return GetSetupExtension(file.GetName()) == GetOwnExtension() ? nullptr : OpenSetupFile(file);
 }
 
 // An archive without a setting is listed too. Nothing is known of its film.
 bool CSetupHandler::AcceptFile(CSetupListEntry& entry, CKeyCoder* archive) const {
-    const std::unique_ptr<CImageSetting> setting = archive ? ReadSetting(*archive) : ReadOldFile(entry.file);
-    if (setting) entry.filmType = setting->GetCorrection()->GetFilmType();
-    return archive || setting;
+    if (archive) {
+        const std::unique_ptr<CImageSetting> setting = ReadSetting(*archive);
+        if (setting) entry.filmType = setting->GetCorrection()->GetFilmType();
+        return true;
+    }
+    const std::unique_ptr<CStreamMemory> contents = OpenOldFile(entry.file);
+    CImageCorrection correction;
+    CImageDescription description;
+    if (!contents || !ReadOldSetup(*contents, correction, description)) return false;
+    entry.filmType = correction.GetFilmType();
+    return true;
 }
 
 std::int16_t CSetupHandler::ReadSetupFile(const CFileSpec& file, CImageCorrection& correction,
                                           CImageDescription& description) const {
-    const std::unique_ptr<CKeyCoder> archive = OpenArchive(file);
-    const std::unique_ptr<CImageSetting> setting = archive ? ReadSetting(*archive) : ReadOldFile(file);
-    if (!setting) return archive ? 0 : -1;
-    CopyRecord(*setting->GetCorrection(), correction);
-    CopyRecord(*setting->GetDescription(), description);
-    return 0;
+    if (const std::unique_ptr<CKeyCoder> archive = OpenArchive(file)) {
+        const std::unique_ptr<CImageSetting> setting = ReadSetting(*archive);
+        if (!setting) return 0;
+        CopyRecord(*setting->GetCorrection(), correction);
+        CopyRecord(*setting->GetDescription(), description);
+        return 0;
+    }
+    const std::unique_ptr<CStreamMemory> contents = OpenOldFile(file);
+    if (!contents) return -1;
+    // A damaged file is found out before it has changed anything.
+    CImageCorrection firstCorrection;
+    CImageDescription firstDescription;
+    if (!ReadOldSetup(*contents, firstCorrection, firstDescription)) return -1;
+    return ReadOldSetup(*contents, correction, description) ? 0 : -1;
 }
 
 std::int16_t CSetupHandler::LoadSettingById(std::int32_t id, CImageCorrection& correction,

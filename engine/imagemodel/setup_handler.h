@@ -15,7 +15,6 @@ class CSetupHandler : public CSetupHandlerPart, public CSetupSource {
 public:
     // The capture controller stays the caller's; null when there is none.
     explicit CSetupHandler(const CCaptureSettings* capture = nullptr);
-    void SetCapture(const CCaptureSettings* capture) { m_capture = capture; }
 
     // All answer 0 for success and -1 for failure, which changes nothing.
     std::int16_t LoadSettingById(std::int32_t id, CImageCorrection& correction,
@@ -51,8 +50,7 @@ protected:
     bool IsOwnFile(const CFileSpec& file) const override;
 
 private:
-    // Null for what is no binary record, or a damaged one.
-    std::unique_ptr<CImageSetting> ReadOldFile(const CFileSpec& file) const;
+    std::unique_ptr<CStreamMemory> OpenOldFile(const CFileSpec& file) const;
     bool RewriteOldFile(std::int32_t id, const CImageCorrection& correction,
                         const CImageDescription& description);
 

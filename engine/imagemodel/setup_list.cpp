@@ -23,12 +23,6 @@ constexpr std::int64_t kMaxFileSize = 16 << 20;
 constexpr std::size_t kMaxNameLength = 200;
 constexpr std::int32_t kMaxNameNumber = 50;
 
-std::string UpperCase(std::string text) {
-    std::transform(text.begin(), text.end(), text.begin(),
-                   [](char c) { return c >= 'a' && c <= 'z' ? static_cast<char>(c - 'a' + 'A') : c; });
-    return text;
-}
-
 std::string WithoutExtension(const std::string& fileName) {
     return fileName.substr(0, fileName.size() - GetSetupExtension(fileName).size());
 }
@@ -44,6 +38,7 @@ bool IsBefore(const CSetupListEntry& a, const CSetupListEntry& b) {
 // The name, or the name with the first number that makes it free; empty when there is none.
 template <class IsTaken>
 std::string FindFreeName(const std::string& name, IsTaken isTaken) {
+    if (name.empty()) return "";
     std::string candidate = name;
     for (std::int32_t number = 1; isTaken(candidate); ++number) {
         if (number > kMaxNameNumber) return "";
@@ -247,7 +242,6 @@ void CSetupListHandler::RenameEntry(std::int32_t id, const std::string& fileName
 
 // The largest id and one more, so that an id of a deleted setup comes back as late as possible.
 std::int32_t CSetupListHandler::FindFreeId() const {
-    if (!m_list) return 0;
     std::int32_t next = 0;
     for (const CSetupListEntry& entry : *m_list) {
         next = std::max(next, entry.id + 1);
@@ -260,12 +254,9 @@ std::int32_t CSetupListHandler::FindFreeId() const {
 }
 
 std::int32_t CSetupListHandler::AddEntry(CSetupListEntry entry) {
-    entry.id = FindFreeId();
-    entry.sortKey.clear();
-    entry.defaultValue = 0;
-    const std::int32_t id = entry.id;
+    const std::int32_t id = FindFreeId();
     if (id < 0) return -1;
-    if (!m_list) m_list = std::make_unique<SetupList>();
+    entry.id = id;
     m_list->push_back(std::move(entry));
     Sort();
     return id;
@@ -273,29 +264,26 @@ std::int32_t CSetupListHandler::AddEntry(CSetupListEntry entry) {
 
 // --- Names ---
 
-bool CSetupListHandler::HasUserFile(const std::string& fileName) const {
-    const std::optional<SetupFolder> place = GetUserFolder(fileName);
-    return place && gStreamFactory->FileExists(place->file);
-}
-
-// A file that isn't in the list, because it is damaged for example, keeps its name too.
-bool CSetupListHandler::IsNameTaken(const std::string& name) const {
-    return FindSetupByName(name, true) >= 0 ||
-           std::any_of(kListedExtensions.begin(), kListedExtensions.end(),
-                       [&](const std::string& extension) { return HasUserFile(name + "." + extension); });
-}
-
 std::string CSetupListHandler::MakeUniqueName(std::string name) const {
-    // Other systems know more characters that no file name may hold.
+    // A file whose name holds one of them gets another name when its folder is listed.
     for (std::size_t i = 0; (i = name.find_first_of(":/\\*?\"<>|", i)) != std::string::npos;) {
         name[i] = '-';
     }
     while (name.ends_with(".set") || name.ends_with(".xml")) {
         name.resize(name.size() - 4);
     }
-    if (name.empty()) return "";
-    return FindFreeName(CutText(name, kMaxNameLength),
-                        [this](const std::string& candidate) { return IsNameTaken(candidate); });
+    return FindFreeName(CutText(name, kMaxNameLength), [this](const std::string& candidate) {
+        return FindSetupByName(candidate, true) >= 0;
+    });
+}
+
+// The list doesn't tell it: damaged files aren't in it, and a file is also found by its name in other letter
+// case.
+std::string CSetupListHandler::FindNameOfNewFile(const std::string& name) const {
+    return FindFreeName(name, [this](const std::string& candidate) {
+        const std::optional<SetupFolder> place = GetUserFolder(candidate + m_extension);
+        return place && gStreamFactory->FileExists(place->file);
+    });
 }
 
 // --- Files ---
@@ -353,8 +341,9 @@ bool CSetupListHandler::WriteArchive(const CFileSpec& file, const ArchiveWriter&
 std::int16_t CSetupListHandler::AddFile(const std::string& name, std::int32_t filmType,
                                         const ArchiveWriter& write, std::int32_t& id) {
     id = -1;
+    ReadSetupList();
     CSetupListEntry entry;
-    entry.name = MakeUniqueName(name);
+    entry.name = FindNameOfNewFile(MakeUniqueName(name));
     const std::optional<SetupFolder> place = GetUserFolder(entry.name + m_extension);
     if (entry.name.empty() || !place || FindFreeId() < 0 || !WriteArchive(place->file, write)) return -1;
     entry.file = place->file;
@@ -372,11 +361,8 @@ std::int16_t CSetupListHandler::ReplaceFile(std::int32_t id, const ArchiveWriter
     return (hasNewForm ? WriteArchive(entry->file, write) : ReplaceOldForm(*entry, write)) ? 0 : -1;
 }
 
-// Another setup may have the name's new file already.
 bool CSetupListHandler::ReplaceOldForm(CSetupListEntry& entry, const ArchiveWriter& write) {
-    const std::string name =
-        FindFreeName(WithoutExtension(entry.file.GetName()),
-                     [this](const auto& candidate) { return HasUserFile(candidate + m_extension); });
+    const std::string name = FindNameOfNewFile(WithoutExtension(entry.file.GetName()));
     const std::optional<SetupFolder> place = GetUserFolder(name + m_extension);
     if (name.empty() || !place || !WriteArchive(place->file, write)) return false;
     gStreamFactory->RemoveFile(entry.file);

@@ -61,10 +61,10 @@ public:
     // Scans the folders when that has not been done yet, or always.
     void ReadSetupList(bool rescan = false);
 
-    // --- The items of a combo box, counted from 1: setups of a film type below the headers of their groups
-    // ---
+    // --- The items of a combo box: setups of a film type below the headers of their groups ---
 
     virtual std::int32_t GetItemCount(std::int32_t filmType = kAnyFilmType) const;
+    // Counts from 1.
     virtual std::optional<SetupItem> GetItem(std::int32_t index, std::int32_t filmType = kAnyFilmType) const;
 
     // --- Entries by their ids, which stay valid until the next scan ---
@@ -85,12 +85,10 @@ public:
 
     // 0 when the file is gone, and the entry with it.
     std::int16_t DeleteSetup(std::int32_t id);
-    // A name that a file can have and that no other setup of the user has; empty when there is none.
+    // A name that a file can have and that no setup of the user has; empty when there is none.
     std::string MakeUniqueName(std::string name) const;
     // To be called when the file has its new name. The file name has its extension.
     void RenameEntry(std::int32_t id, const std::string& fileName, const std::string& name);
-    // Answers the new entry's id, -1 when the list is full.
-    std::int32_t AddEntry(CSetupListEntry entry);
 
     virtual std::string GetUserFolderName() const = 0;
     // The folders count from 0. With `create` a missing one is made, when it belongs to the user.
@@ -142,8 +140,9 @@ private:
     void Append(CSetupListEntry entry);
     void Sort();
     std::int32_t FindFreeId() const;
-    bool IsNameTaken(const std::string& name) const;
-    bool HasUserFile(const std::string& fileName) const;
+    // Answers the new entry's id, -1 when the list is full.
+    std::int32_t AddEntry(CSetupListEntry entry);
+    std::string FindNameOfNewFile(const std::string& name) const;
     bool ReplaceOldForm(CSetupListEntry& entry, const ArchiveWriter& write);
     bool WriteArchive(const CFileSpec& file, const ArchiveWriter& write) const;
 

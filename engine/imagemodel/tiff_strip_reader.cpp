@@ -61,8 +61,7 @@ std::uint32_t CTiffStripReader::GetNumber(const std::uint8_t* bytes, std::int32_
 }
 
 std::int16_t CTiffStripReader::Open(CStream& stream) {
-    constexpr std::int16_t notReadable = 1;
-    return ReadDirectory(stream) && ReadImage(stream) ? 0 : notReadable;
+    return ReadDirectory(stream) && ReadImage(stream) ? 0 : kNotReadable;
 }
 
 bool CTiffStripReader::ReadDirectory(CStream& stream) {

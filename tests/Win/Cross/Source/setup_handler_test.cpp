@@ -173,12 +173,17 @@ TEST_F(SetupHandlerTest, SaysNothingOfWhatItCannotRead) {
     EXPECT_EQ(ContrastOf(setups, setups.FindSetupByName("Old", true)), 8);
     EXPECT_THAT(GetApplicationStandIn().messages, IsEmpty());
 
+    // Records have no place for some settings, which stay as they are.
+    m_correction.SetColorNoiseRadius(6);
+    const std::int32_t oldId = setups.FindSetupByName("Old", true);
+    EXPECT_EQ(setups.LoadSettingById(oldId, m_correction, m_description), 0);
+    EXPECT_EQ(m_correction.GetColorNoiseRadius(), 6);
+
     // A file that went away is not made anew, and leaves the settings alone.
-    const std::int32_t id = setups.FindSetupByName("Old", true);
     std::filesystem::remove(m_folder.Host(kUser) + "Old.set");
     m_correction.SetContrast(3);
-    EXPECT_EQ(setups.LoadSettingById(id, m_correction, m_description), -1);
-    EXPECT_EQ(setups.LoadPart(id, 0, m_correction), -1);
+    EXPECT_EQ(setups.LoadSettingById(oldId, m_correction, m_description), -1);
+    EXPECT_EQ(setups.LoadPart(oldId, 0, m_correction), -1);
     EXPECT_EQ(m_correction.GetContrast(), 3);
     EXPECT_EQ(FilesIn(kUser).size(), files.size() - 1);
 }
@@ -186,7 +191,6 @@ TEST_F(SetupHandlerTest, SaysNothingOfWhatItCannotRead) {
 TEST_F(SetupHandlerTest, KeepsTheSetupsOfTheUser) {
     Write(kStandard, "Built-in.xml", SetupText(0));
     CSetupHandler setups;
-    setups.ReadSetupList();
     m_correction.SetContrast(11);
     m_correction.SetFilmType(2);
     m_description.SetResolution(1234);
@@ -228,11 +232,11 @@ TEST_F(SetupHandlerTest, NewNamesAreFree) {
     setups.ReadSetupList();
     const std::pair<const char*, const char*> cases[] = {
         {"My:Setup.xml", "My-Setup#2"},
-        {"my-setup", "my-setup#2"},
+        // So that the user can change the case of a name.
+        {"my-setup", "my-setup"},
         {"Lake", "Lake"},
         {".xml.set", ""},
         {"a/b\\c", "a-b-c"},
-        {"Damaged", "Damaged#1"},
         {"Is it?", "Is it-"},
     };
     for (const auto& [wanted, unique] : cases) {
@@ -242,10 +246,14 @@ TEST_F(SetupHandlerTest, NewNamesAreFree) {
     EXPECT_EQ(setups.GetExtension(m_id), ".xml");
     EXPECT_EQ(ContrastOf(setups, m_id), 0);
 
-    // Whoever didn't ask for a free name still harms no other file.
+    // Names that are free in the list may still be those of files.
     ASSERT_EQ(setups.AddSetup("Damaged", m_correction, m_description, m_id), 0);
     EXPECT_EQ(setups.GetSetupName(m_id), "Damaged#1");
     EXPECT_EQ(m_folder.Read(std::string(kUser) + "Damaged.xml"), "<plist");
+    m_correction.SetContrast(9);
+    ASSERT_EQ(setups.AddSetup("my-setup", m_correction, m_description, m_id), 0);
+    EXPECT_EQ(setups.GetSetupName(m_id), "my-setup#2");
+    EXPECT_EQ(ContrastOf(setups, setups.FindSetupByName("My-Setup", true)), 0);
 }
 
 TEST_F(SetupHandlerTest, ReplacedOldFilesBecomeNewOnes) {
@@ -290,9 +298,7 @@ TEST_F(SetupHandlerTest, FullDiskLosesNoSetup) {
 // Nobody, when the tests run as a user to whom no folder is closed.
 class PlainUser {
 public:
-    PlainUser() : m_before(geteuid()) {
-        EXPECT_EQ(seteuid(m_before == 0 ? 65534 : m_before), 0);
-    }
+    PlainUser() : m_before(geteuid()) { EXPECT_EQ(seteuid(m_before == 0 ? 65534 : m_before), 0); }
     ~PlainUser() { EXPECT_EQ(seteuid(m_before), 0); }
 
 private:
