@@ -15,9 +15,10 @@ foreach(folder Colormaps ShellHandlers Misc Firmware Plugins Settings Profiles L
 endforeach()
 
 add_library(launcher STATIC launcher/run_lumivista.cpp)
-target_include_directories(launcher PUBLIC ${CMAKE_SOURCE_DIR})
+link_visible_folders(launcher launcher)
 target_link_libraries(launcher PRIVATE ${CMAKE_DL_LIBS})
 add_executable(lumivista launcher/main.cpp)
+link_visible_folders(lumivista launcher)
 target_link_libraries(lumivista PRIVATE launcher)
 add_dependencies(lumivista liblumivista program_folder)
 

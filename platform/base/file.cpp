@@ -16,6 +16,11 @@
 
 namespace {
 
+// A file that reaches the size limit of the user's session is no reason to end the program.
+void TreatSizeLimitAsFullDisk() {
+    [[maybe_unused]] static const auto previousHandler = std::signal(SIGXFSZ, SIG_IGN);
+}
+
 int HostFlags(std::uint32_t flags) {
     int hostFlags = O_CLOEXEC;
     // To empty a file takes the right to write it.
@@ -59,8 +64,7 @@ CFile::~CFile() {
 }
 
 bool CFile::Open(const CString& path, std::uint32_t flags, CFileException* error) {
-    // A file that reaches the size limit of the user's session is a full disk, not a reason to end.
-    [[maybe_unused]] static const auto previousHandler = std::signal(SIGXFSZ, SIG_IGN);
+    TreatSizeLimitAsFullDisk();
     if (m_file >= 0) CFile::Close();
     m_path = FullPath(path);
     const std::string host = HostPath(path);
@@ -134,7 +138,8 @@ CString CFile::GetFileName() const {
 }
 
 void CFile::ThrowHostError() const {
-    const std::uint32_t systemError = ErrorFromHost(errno);
+    // Of an open file only the folder can be missing.
+    const std::uint32_t systemError = errno == ENOENT ? ERROR_PATH_NOT_FOUND : ErrorFromHost(errno);
     SetLastError(systemError);
     throw CFileException(systemError, m_path);
 }
@@ -271,7 +276,7 @@ CSafeFile::~CSafeFile() {
 }
 
 bool CSafeFile::Open(const CString& path, std::uint32_t, CFileException* error) {
-    static std::atomic<std::uint32_t> counter = 0;
+    TreatSizeLimitAsFullDisk();
     Discard();
     m_target = HostPath(path);
     // A link stays one: the file that it names is replaced.
@@ -284,27 +289,52 @@ bool CSafeFile::Open(const CString& path, std::uint32_t, CFileException* error) 
     int hostError = exists && S_ISDIR(existing.st_mode) ? EISDIR : 0;
     if (exists && (existing.st_mode & 0222) == 0) hostError = EACCES;
     if (m_target.empty()) hostError = ENOENT;
-    while (hostError == 0 && m_file < 0) {
-        m_temporary = FolderOfHostPath(m_target) + ".saving-" + std::to_string(getpid()) + "-" +
-                      std::to_string(++counter) + ".tmp";
-        m_file = open(m_temporary.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
-        if (m_file < 0 && errno != EEXIST && errno != EINTR) hostError = errno;
-    }
+    if (hostError == 0 && !OpenWithoutName() && !OpenWithTemporaryName()) hostError = errno;
     m_path = FullPath(path);
     if (hostError == 0) {
         if (exists) fchmod(m_file, existing.st_mode & 0777);
         return true;
     }
-    m_temporary.clear();
     const std::uint32_t systemError = ErrorOfHostPath(hostError, m_target);
     SetLastError(systemError);
     if (error) *error = CFileException(systemError, m_path);
     return false;
 }
 
+// Nothing of such a file stays behind when the program is killed.
+bool CSafeFile::OpenWithoutName() {
+    const std::string folder = FolderOfHostPath(m_target);
+    m_file = open(folder.empty() ? "." : folder.c_str(), O_TMPFILE | O_RDWR | O_CLOEXEC, 0666);
+    return m_file >= 0;
+}
+
+// For volumes that know no files without a name.
+bool CSafeFile::OpenWithTemporaryName() {
+    return TakeTemporaryName([this](const char* name) {
+        return m_file = open(name, O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
+    });
+}
+
+bool CSafeFile::TakeTemporaryName(const std::function<int(const char* name)>& take) {
+    static std::atomic<std::uint32_t> counter = 0;
+    int result = -1;
+    do {
+        m_temporary = FolderOfHostPath(m_target) + ".saving-" + std::to_string(getpid()) + "-" +
+                      std::to_string(++counter) + ".tmp";
+        result = take(m_temporary.c_str());
+    } while (result < 0 && (errno == EEXIST || errno == EINTR));
+    if (result < 0) m_temporary.clear();
+    return result >= 0;
+}
+
 void CSafeFile::Commit(Existing existing) {
     // Without the flush, a power failure could leave the name with nothing behind it.
-    if (IsOpen() && existing == Existing::Replace) Flush();
+    if (existing == Existing::Replace) Flush();
+    const std::string openFile = "/proc/self/fd/" + std::to_string(m_file);
+    const bool named = !m_temporary.empty() || TakeTemporaryName([&](const char* name) {
+        return linkat(AT_FDCWD, openFile.c_str(), AT_FDCWD, name, AT_SYMLINK_FOLLOW);
+    });
+    if (!named) ThrowHostError();
     Close();
     const bool renamed = existing == Existing::Replace ? rename(m_temporary.c_str(), m_target.c_str()) == 0
                                                        : RenameToFreeName(m_temporary, m_target);

@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <cstdio>
+#include <functional>
 #include <span>
 #include <vector>
 
@@ -136,8 +137,12 @@ public:
     void Commit(Existing existing = Existing::Replace);
 
 private:
+    bool OpenWithoutName();
+    bool OpenWithTemporaryName();
+    // Tries names beside the target until one is free; `take` creates a file as the host's calls do.
+    bool TakeTemporaryName(const std::function<int(const char* name)>& take);
     void Discard();
 
-    std::string m_temporary;
+    std::string m_temporary;  // empty while the file has no name
     std::string m_target;
 };

@@ -79,7 +79,11 @@ bool MoveToOtherVolume(const CString& source, const CString& target) {
         return Fail(error.m_lOsError);
     }
     const std::string host = HostPath(source);
-    return unlink(host.c_str()) == 0 || FailFromHost(host);
+    if (unlink(host.c_str()) == 0 || errno == ENOENT) return true;
+    const int error = errno;
+    // Else there would be two of it, and the next attempt would find the name taken.
+    unlink(HostPath(target).c_str());
+    return Fail(ErrorOfHostPath(error, host));
 }
 
 // Without a lease, what was not written for a second counts as complete.

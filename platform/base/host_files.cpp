@@ -44,6 +44,13 @@ bool RenameToFreeName(const std::string& source, const std::string& target) {
     return false;
 }
 
+bool MakePrivateHostFolder(const std::string& path) {
+    mkdir(path.c_str(), 0700);
+    struct stat status;
+    return lstat(path.c_str(), &status) == 0 && S_ISDIR(status.st_mode) && status.st_uid == geteuid() &&
+           (status.st_mode & 0077) == 0;
+}
+
 HostFileLock::HostFileLock(const std::string& path)
     : m_file(open((path + ".lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600)) {
     if (m_file >= 0) Uninterrupted([this] { return flock(m_file, LOCK_EX); });

@@ -16,6 +16,10 @@ std::uint32_t ErrorOfHostPath(int hostError, const std::string& path);
 // Renames without replacing anything; errno is EEXIST when the name is taken.
 bool RenameToFreeName(const std::string& source, const std::string& target);
 
+// Makes the folder when it is missing. False unless it is this user's alone: where everybody may write,
+// another user could have been quicker with the name.
+bool MakePrivateHostFolder(const std::string& path);
+
 // Repeats a call of the host that a signal interrupted.
 template <typename Call>
 auto Uninterrupted(Call call) {

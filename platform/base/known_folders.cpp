@@ -1,6 +1,5 @@
 #include "platform/base/known_folders.h"
 
-#include <sys/stat.h>
 #include <unistd.h>
 
 #include <QDir>
@@ -9,6 +8,7 @@
 #include <cstdlib>
 #include <string>
 
+#include "platform/base/host_files.h"
 #include "platform/base/path.h"
 
 namespace {
@@ -28,14 +28,6 @@ QStandardPaths::StandardLocation Location(KnownFolder folder) {
     }
 }
 
-// In a folder that everybody may write, another user could have been quicker with this name.
-bool IsOwnFolder(const std::string& folder) {
-    mkdir(folder.c_str(), 0700);
-    struct stat status;
-    return lstat(folder.c_str(), &status) == 0 && S_ISDIR(status.st_mode) && status.st_uid == geteuid() &&
-           (status.st_mode & 0077) == 0;
-}
-
 }  // namespace
 
 CString GetKnownFolder(KnownFolder folder) {
@@ -51,8 +43,9 @@ CString GetTemporaryFolder() {
     const char* chosen = std::getenv("TMPDIR");
     const std::string name = "/lumivista-" + std::to_string(geteuid());
     for (const std::string& parent : {std::string(chosen ? chosen : ""), std::string("/var/tmp")})
-        if (parent.starts_with('/') && IsOwnFolder(parent + name)) return ProgramPath(parent + name + "/");
+        if (parent.starts_with('/') && MakePrivateHostFolder(parent + name))
+            return ProgramPath(parent + name + "/");
     const CString own = GetKnownFolder(KnownFolder::LocalApplicationData) + "\\lumivista-temporary";
-    IsOwnFolder(HostPath(own));
+    MakePrivateHostFolder(HostPath(own));
     return own + "\\";
 }

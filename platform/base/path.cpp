@@ -214,7 +214,8 @@ std::string Resolve(const CString& text, bool keepLastName) {
         if (exists && !keep && !ExistsOnHost(resolved + name)) {
             const std::optional<std::string> found = FindName(resolved, name);
             exists = found.has_value();
-            if (found) name = *found;
+            // A text from before the code page was UTF-8 shall not give its old bytes to a new file.
+            name = found ? *found : ValidUtf8(name).String();
         }
         resolved += name + "/";
     }

@@ -29,6 +29,9 @@ bool Exists(const std::string& path) {
     return lstat(path.c_str(), &status) == 0;
 }
 
+// Leaves room for the number and the ending that the names in the trash have.
+constexpr std::size_t longestName = 235;
+
 dev_t DeviceOf(const std::string& path) {
     struct stat status;
     return lstat(path.c_str(), &status) == 0 ? status.st_dev : 0;
@@ -85,7 +88,8 @@ std::string InformationText(const std::string& file, const Trash& trash) {
 
 // Reserves a name in the trash by its information file. Empty, with errno set, when that fails.
 std::string ReserveName(const std::string& file, const Trash& trash) {
-    const std::string original = file.substr(file.rfind('/') + 1);
+    std::string original = file.substr(file.rfind('/') + 1);
+    original.resize(CutLength(original, longestName));
     const std::string text = InformationText(file, trash);
     for (int number = 1;; ++number) {
         const std::string name = number == 1 ? original : original + "." + std::to_string(number);

@@ -1,20 +1,13 @@
 #include "platform/base/runtime_folder.h"
 
-#include <sys/stat.h>
 #include <unistd.h>
 
 #include <cstdint>
 #include <cstdlib>
 
-namespace {
+#include "platform/base/host_files.h"
 
-// Another user could have put a folder or a link of this name into the shared temporary folder first.
-bool MakePrivateFolder(const std::string& path) {
-    mkdir(path.c_str(), 0700);
-    struct stat status {};
-    return lstat(path.c_str(), &status) == 0 && S_ISDIR(status.st_mode) && status.st_uid == geteuid() &&
-           (status.st_mode & 077) == 0;
-}
+namespace {
 
 std::string ToHex(std::uint64_t value) {
     std::string digits;
@@ -30,12 +23,12 @@ std::string GetRuntimeFolder() {
     const char* session = std::getenv("XDG_RUNTIME_DIR");
     if (session && session[0] == '/') {
         const std::string folder = std::string(session) + "/lumivista";
-        if (MakePrivateFolder(folder)) {
+        if (MakePrivateHostFolder(folder)) {
             return folder + "/";
         }
     }
     const std::string folder = "/tmp/lumivista-" + std::to_string(geteuid());
-    return MakePrivateFolder(folder) ? folder + "/" : std::string();
+    return MakePrivateHostFolder(folder) ? folder + "/" : std::string();
 }
 
 std::string ToRuntimeFileName(const std::string& text) {

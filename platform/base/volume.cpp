@@ -36,7 +36,9 @@ bool IsInside(const std::string& path, const std::string& folder) {
 
 HostMount FindMount(const CString& path) {
     const std::string host = ExistingHostPath(path);
-    HostMount best;
+    if (host.empty()) return {};
+    // A program that is kept within a folder sees no mount of its root.
+    HostMount best = {"/", "", ""};
     for (const HostMount& mount : ReadHostMounts())
         if (mount.folder.size() >= best.folder.size() && IsInside(host, mount.folder)) best = mount;
     return best;

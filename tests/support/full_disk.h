@@ -3,24 +3,17 @@
 
 #include <sys/resource.h>
 
-#include <csignal>
-
 class FullDisk {
 public:
     explicit FullDisk(rlim_t sizeLimit) {
-        m_handler = std::signal(SIGXFSZ, SIG_IGN);
         getrlimit(RLIMIT_FSIZE, &m_before);
         const rlimit limit = {sizeLimit, m_before.rlim_max};
         setrlimit(RLIMIT_FSIZE, &limit);
     }
-    ~FullDisk() {
-        setrlimit(RLIMIT_FSIZE, &m_before);
-        std::signal(SIGXFSZ, m_handler);
-    }
+    ~FullDisk() { setrlimit(RLIMIT_FSIZE, &m_before); }
     FullDisk(const FullDisk&) = delete;
     FullDisk& operator=(const FullDisk&) = delete;
 
 private:
     rlimit m_before{};
-    void (*m_handler)(int);
 };

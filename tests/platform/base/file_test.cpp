@@ -1,27 +1,13 @@
 #include "platform/base/file.h"
 
 #include <gtest/gtest.h>
-#include <sys/resource.h>
 #include <unistd.h>
 
 #include "platform/base/file_system.h"
 #include "tests/platform/base/temporary_folder.h"
+#include "tests/support/full_disk.h"
 
 namespace {
-
-// A full disk for everything that this process writes.
-class LimitedFileSize {
-public:
-    explicit LimitedFileSize(rlim_t limit) {
-        getrlimit(RLIMIT_FSIZE, &m_previous);
-        const rlimit limited = {limit, m_previous.rlim_max};
-        setrlimit(RLIMIT_FSIZE, &limited);
-    }
-    ~LimitedFileSize() { setrlimit(RLIMIT_FSIZE, &m_previous); }
-
-private:
-    rlimit m_previous;
-};
 
 CFileException OpenError(const CString& path, std::uint32_t flags) {
     CFileException error;
@@ -92,7 +78,7 @@ TEST(File, FullDiskIsReportedAndTheOldFileStays) {
     const TemporaryFolder folder;
     folder.Write("setup", "old and good");
     const std::string large(100'000, 'x');
-    const LimitedFileSize fullDisk(50'000);
+    const FullDisk fullDisk(50'000);
     CFile direct(folder.Program("image"), CFile::modeCreate | CFile::modeWrite);
     try {
         direct.Write(large.data(), large.size());

@@ -47,6 +47,7 @@ TEST(Path, FindsNamesInOtherCaseAndCodePage) {
     EXPECT_EQ(HostPath(folder.Program("größer")), folder.Host("Gr\xF6\xDF"
                                                               "er"));
     EXPECT_EQ(HostPath(folder.Program("GRÖßE\\New.tif")), folder.Host("Größe/New.tif"));
+    EXPECT_EQ(HostPath(folder.Program("Men\xFC")), folder.Host("Menü"));
     EXPECT_EQ(HostPathOfNewName(folder.Program("größe\\scan 1.tif")), folder.Host("Größe/scan 1.tif"));
     EXPECT_EQ(LongPath(folder.Program("größe")), folder.Program("Größe"));
     EXPECT_EQ(LongPath(folder.Program("none")), "");
