@@ -78,6 +78,12 @@ bool MakeRGBProfile(const RGBProfile& description, const std::string& folder) {
     const cmsHPROFILE profile = cmsCreateRGBProfile(&kD65, &description.primaries, curves);
     cmsFreeToneCurve(curve);
     cmsSetDeviceClass(profile, description.deviceClass);
+    if (description.deviceClass == cmsSigDisplayClass) {
+        // Displays of this version name their own white.
+        cmsCIEXYZ white;
+        cmsxyY2XYZ(&white, &kD65);
+        cmsWriteTag(profile, cmsSigMediaWhitePointTag, &white);
+    }
     return Save(profile, folder, description.fileName);
 }
 
@@ -160,12 +166,13 @@ private:
 // Finds the inks for a colour, or for the nearest one that can be printed.
 class Separation {
 public:
-    // The perceptual way makes the lightness of all colours fit between paper and darkest print.
+    // The perceptual way makes the light of all colours fit between darkest print and paper, which hardly
+    // shows in the middle tones. The colorimetric one keeps what can be printed and loses the darkest tones.
     Separation(const Press& press, bool perceptual)
         : m_press(press), m_darkest(press.Print(kDarkest).L), m_perceptual(perceptual) {}
 
     Inks Separate(cmsCIELab target) {
-        if (m_perceptual) target.L = m_darkest + target.L * (100 - m_darkest) / 100;
+        target.L = m_perceptual ? FitLightness(target.L) : std::max(target.L, m_darkest);
         const double chroma = std::hypot(target.a, target.b);
         // Black ink takes over the dark neutral tones.
         const double depth = std::clamp((62 - target.L) / (62 - m_darkest), 0.0, 1.0);
@@ -179,6 +186,19 @@ public:
     }
 
 private:
+    double FitLightness(double lightness) const {
+        const cmsCIELab colors[2] = {{lightness, 0, 0}, {m_darkest, 0, 0}};
+        cmsCIEXYZ light;
+        cmsCIEXYZ darkest;
+        cmsLab2XYZ(nullptr, &light, &colors[0]);
+        cmsLab2XYZ(nullptr, &darkest, &colors[1]);
+        const double share = darkest.Y + light.Y * (1 - darkest.Y);
+        light = {share * cmsD50_XYZ()->X, share, share * cmsD50_XYZ()->Z};
+        cmsCIELab fitted;
+        cmsXYZ2Lab(nullptr, &fitted, &light);
+        return fitted.L;
+    }
+
     static constexpr Inks kDarkest = {0.75, 0.68, 0.67, 0.90};
     using Differences = std::array<double, 8>;
 
