@@ -1,5 +1,6 @@
 #include "engine/colour/color_manager.h"
 
+#include <atomic>
 #include <mutex>
 
 #include "engine/foundation/application_services.h"
@@ -45,6 +46,7 @@ CFileSpec MakeProfileSpec(const std::string& name) {
 struct DefaultProfiles {
     std::mutex guard;
     std::array<CFileSpec, 4> profiles;
+    std::atomic<std::uint32_t> changes = 0;
 };
 
 DefaultProfiles& GetDefaultProfiles() {
@@ -196,20 +198,15 @@ bool CColorManager::SetDefaultProfile(std::int32_t profileKind, const std::strin
     CFileSpec profile = MakeProfileSpec(name);
     ValidateProfile(profileKind, profile);
     if (!IsOutputKind(profileKind) || profile.IsEqual(GetDefaultProfile(profileKind))) return false;
-    {
-        DefaultProfiles& defaults = GetDefaultProfiles();
-        const std::lock_guard lock(defaults.guard);
-        defaults.profiles[profileKind] = profile;
-    }
-    const CTransformLock lock(*this);
-    const CFileSpec setting = m_settings[profileKind];
-    if (IsProfileKey(profileKind, setting.GetName())) {
-        // The placeholder means another profile now: the setter has to see a change, so that it drops what
-        // was made for the former one.
-        CallSetter(profileKind, MakeProfileSpec("DefaultProfileChanged"));
-        m_settings[profileKind] = setting;
-    }
+    DefaultProfiles& defaults = GetDefaultProfiles();
+    const std::lock_guard lock(defaults.guard);
+    defaults.profiles[profileKind] = profile;
+    ++defaults.changes;
     return true;
+}
+
+std::uint32_t CColorManager::CountDefaultProfileChanges() {
+    return GetDefaultProfiles().changes;
 }
 
 // --- Profiles in files

@@ -184,6 +184,8 @@ protected:
         const CColorManager& m_manager;
     };
 
+    // What was made for a placeholder belongs to another profile when this has grown.
+    static std::uint32_t CountDefaultProfileChanges();
     bool DeviceProfileChanged();
     // Another device may have the profile that a conversion lacked.
     virtual void ForgetFailedTransforms() {}

@@ -65,31 +65,27 @@ CICMColorManager::~CICMColorManager() = default;
 
 // --- Profiles
 
+CFileSpec CICMColorManager::ReplacePlaceholder(const CFileSpec& profile) {
+    const CTransformLock lock(*this);
+    for (std::int32_t kind = kProfileRGB; kind <= kProfileGray; ++kind) {
+        if (IsProfileKey(kind, profile.GetName())) return GetDefaultProfile(kind);
+    }
+    if (profile.GetName() == kMonitorProfileKey) return GetMonitorProfile();
+    if (profile.GetName() != kDeviceProfileKey) return profile;
+    return m_resolvedDeviceProfile.GetName().empty() ? GetDeviceProfile() : m_resolvedDeviceProfile;
+}
+
 CICMColorManager::ProfilePointer CICMColorManager::OpenProfile(const CFileSpec& profile) {
     const CTransformLock lock(*this);
-    CFileSpec spec = profile;
-    for (std::int32_t kind = kProfileRGB; kind <= kProfileGray; ++kind) {
-        if (IsProfileKey(kind, profile.GetName())) spec = GetDefaultProfile(kind);
-    }
-    if (profile.GetName() == kMonitorProfileKey) spec = GetMonitorProfile();
     if (profile.GetName() == kGrayInputKey) return BuildGrayInputProfile();
-
-    bool remember = false;
-    CString name = spec.GetName();
-    if (spec.GetName() == kDeviceProfileKey) {
-        remember = m_resolvedDeviceProfile.GetName().empty();
-        spec = remember ? GetDeviceProfile() : m_resolvedDeviceProfile;
-        name = spec.GetName();
-    } else if (IsDeviceProfileName(name)) {
-        remember = true;
-        name = RemoveDeviceLabel(name);
-    }
+    const CFileSpec real = ReplacePlaceholder(profile);
+    CString name = RemoveDeviceLabel(real.GetName());
     if (name.IsEmpty()) return nullptr;
     name.Replace('/', '-');
     for (const CString& fileName : GetProfileFileNames(name)) {
         ProfilePointer opened = CColorProfile::Open(GetColorDirectory() + "\\" + fileName);
         if (!opened) continue;
-        if (remember && m_resolvedDeviceProfile.GetName().empty()) m_resolvedDeviceProfile = spec;
+        if (profile.GetName() == kDeviceProfileKey) m_resolvedDeviceProfile = real;
         return opened;
     }
     return nullptr;
@@ -136,11 +132,7 @@ CICMColorManager::ProfilePointer CICMColorManager::BuildGrayInputProfile() {
 bool CICMColorManager::SetInputProfile(const CFileSpec& profile) {
     const CTransformLock lock(*this);
     if (!CColorManager::SetInputProfile(profile)) return false;
-    for (const std::int32_t target : {kSourceDestination, kSoftProof, kSourceSystem}) {
-        for (const std::int32_t kind : {kOutRGB, kOutCMYK, kOutGray}) {
-            DropTransform(kind, target);
-        }
-    }
+    m_transforms = {};
     m_grayProfiles = {};
     try {
         BuildGrayInputProfile();
@@ -211,6 +203,10 @@ bool CICMColorManager::PrepareTransform(std::int32_t target, std::int32_t colorK
     const CTransformLock lock(*this);
     Slot* slot = GetTransformSlot(target, colorKind);
     if (!slot || (!m_bConvert && target != kSourceSystem)) return false;
+    if (const std::uint32_t changes = CountDefaultProfileChanges(); changes != m_defaultProfileChanges) {
+        m_transforms = {};
+        m_defaultProfileChanges = changes;
+    }
     if (!slot->transform && !slot->prepared) BuildTransform(target, colorKind);
     return slot->transform != nullptr;
 }
@@ -361,13 +357,18 @@ std::unique_ptr<const CColorTransform> CICMColorManager::BuildColorWorld(const C
 
 const CColorTransform* CICMColorManager::GetCachedTransform(const CColorWorld& world) {
     const CTransformLock lock(*this);
+    // A placeholder may stand for another profile the next time.
+    CColorWorld real;
+    for (std::int32_t i = 0; i < world.GetProfileCount(); ++i) {
+        real.AddProfile(ReplacePlaceholder(world.GetProfileAt(i)), world.GetIntentAt(i));
+    }
     const auto found =
-        std::ranges::find_if(m_colorWorlds, [&](const auto& cached) { return cached->world.IsEqual(world); });
+        std::ranges::find_if(m_colorWorlds, [&](const auto& cached) { return cached->world.IsEqual(real); });
     if (found != m_colorWorlds.end()) return (*found)->transform.get();
-    std::unique_ptr<const CColorTransform> transform = BuildColorWorld(world);
+    std::unique_ptr<const CColorTransform> transform = BuildColorWorld(real);
     if (!transform) return nullptr;
     m_colorWorlds.push_back(
-        std::make_unique<const CCachedColorWorld>(CCachedColorWorld{world, std::move(transform)}));
+        std::make_unique<const CCachedColorWorld>(CCachedColorWorld{real, std::move(transform)}));
     return m_colorWorlds.back()->transform.get();
 }
 

@@ -110,6 +110,8 @@ private:
     template <class Sample>
     void ApplyWorldTo(const CColorWorld& world, Sample* pixels, std::int32_t count);
 
+    // The profile that a placeholder stands for now; any other profile as it is.
+    CFileSpec ReplacePlaceholder(const CFileSpec& profile);
     ProfilePointer OpenProfile(const CFileSpec& profile);
     ProfilePointer OpenMonitorProfile();
     ProfilePointer BuildGrayInputProfile();
@@ -117,6 +119,7 @@ private:
     mutable CCriticalSection m_mutex;
     // By target and colour kind: destination, soft proof and display.
     std::array<std::array<Slot, 3>, 3> m_transforms;
+    std::uint32_t m_defaultProfileChanges = 0;
     std::vector<std::unique_ptr<const CCachedColorWorld>> m_colorWorlds;
     GrayProfiles m_grayProfiles;
     // What lines are converted through.

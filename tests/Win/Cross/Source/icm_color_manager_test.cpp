@@ -209,6 +209,44 @@ TEST_F(ICMColorManagerTest, ConvertsPicturesBetweenNamedProfiles) {
     EXPECT_GT(green[1], 200);
 }
 
+TEST_F(ICMColorManagerTest, ColoursFollowTheProfilesBehindPlaceholders) {
+    const auto colors = Start();
+    CICMColorManager ofJobs;
+    for (CICMColorManager* manager : {colors.get(), &ofJobs}) {
+        manager->SetConvert(true);
+        manager->SetProfileByName(kProfileInput, "AdobeRGB1998");
+        manager->SetRGBProfile(Named(kDefaultRGBKey));
+    }
+    const auto convert = [](CICMColorManager& manager) {
+        std::uint16_t pixel[] = {8000, 12000, 8000};
+        manager.RGBToRGB(kSourceDestination, pixel, 1, kOutRGB);
+        return pixel[0];
+    };
+    colors->SetDefaultProfile(kProfileRGB, "AdobeRGB1998");
+    EXPECT_NEAR(convert(*colors), 8000, 1);
+    EXPECT_NEAR(convert(ofJobs), 8000, 1);
+    colors->SetDefaultProfile(kProfileRGB, "sRGB Profile");
+    EXPECT_LT(convert(*colors), 7000);
+    EXPECT_LT(convert(ofJobs), 7000);
+
+    const auto show = [&] {
+        std::uint8_t pixel[] = {120, 190, 120};
+        colors->ApplyColorWorld8(CColorWorld(Named("AdobeRGB1998"), Named(kMonitorProfileKey)), pixel, 1);
+        return pixel[0];
+    };
+    colors->SetMonitorProfile(Named("AdobeRGB1998.icc"));
+    EXPECT_NEAR(show(), 120, 1);
+    colors->SetMonitorProfile(Named("sRGB Profile.icc"));
+    EXPECT_LT(show(), 110);
+
+    // Who only looks at a device's profile doesn't choose it.
+    currentDevice = "scanner";
+    colors->SetInputProfile(Named(kDeviceProfileKey));
+    EXPECT_EQ(colors->GetProfileFileLocation("Device: sRGB Profile").GetName(), "Device: sRGB Profile");
+    colors->SelectDevice("Rolvenfax Birch", "Scscanner", true);
+    EXPECT_LT(convert(*colors), 7000);
+}
+
 TEST_F(ICMColorManagerTest, ADevicesProfilesLastAndTheNewestCounts) {
     const auto colors = Start();
     currentDevice = "{6BDD1FC6}\\0001";
