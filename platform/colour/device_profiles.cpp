@@ -11,7 +11,6 @@ namespace {
 
 // One value for each device: its profiles' names, each with a zero behind it.
 constexpr const char* kDevicesKey = "Software\\LumiVista\\Color Devices";
-constexpr const char* kStandardDisplayProfile = "sRGB Profile.icc";
 
 std::vector<CString>::iterator FindProfile(std::vector<CString>& profiles, const CString& name) {
     return std::ranges::find_if(profiles,
@@ -70,10 +69,4 @@ bool DisassociateColorProfileFromDevice(const CString& profile, const CString& d
     }
     profiles.erase(found);
     return StoreDeviceProfiles(deviceName, profiles);
-}
-
-CString GetDisplayProfile(const CString& displayName) {
-    const std::vector<CString> profiles = GetDeviceProfiles(displayName);
-    return GetColorDirectory() + "\\" +
-           (profiles.empty() ? CString(kStandardDisplayProfile) : profiles.front());
 }

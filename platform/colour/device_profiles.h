@@ -14,6 +14,3 @@ std::vector<CString> GetDeviceProfiles(const CString& deviceName);
 bool AssociateColorProfileWithDevice(const CString& profile, const CString& deviceName);
 // False when the device doesn't have it.
 bool DisassociateColorProfileFromDevice(const CString& profile, const CString& deviceName);
-
-// The path of the profile of the display with this name; that of sRGB while it has none.
-CString GetDisplayProfile(const CString& displayName);

@@ -9,6 +9,7 @@
 #include "platform/base/string.h"
 #include "platform/base/sync.h"
 #include "platform/colour/color_transform.h"
+#include "platform/window/desktop.h"
 
 // Converts colours with the profiles that are installed for this user. The application owns one; background
 // jobs have their own.
@@ -130,8 +131,8 @@ private:
     std::int32_t m_nRequestDeviceProfile = 0;
     CString m_cachedDeviceProfile;
     CString m_associatedProfile;
-    // The name of the monitor that display transforms are made for.
-    CString m_monitorName;
+    // The one that display transforms are made for.
+    Monitor m_monitor;
     std::atomic<bool> m_optionA = false;
     std::atomic<bool> m_optionB = false;
 };

@@ -11,9 +11,8 @@
 #include "engine/foundation/text_helpers.h"
 #include "engine/foundation/xrect.h"
 #include "platform/base/thread.h"
-#include "platform/colour/device_profiles.h"
+#include "platform/colour/display_profile.h"
 #include "platform/window/application.h"
-#include "platform/window/desktop.h"
 
 static constexpr std::uint32_t kColorLogLevel = 2048;
 
@@ -88,19 +87,22 @@ CString CICMColorManager::RefreshAssociatedProfile() {
 
 // --- Monitors
 
-// Worker threads cannot ask where the main window is: they take the monitor that was found last.
+// Worker threads cannot ask where the main window is: they take the monitor that was found last, or the
+// primary one.
 CICMColorManager::ProfilePointer CICMColorManager::OpenMonitorProfile() {
     const bool isMainThread = !CThread::GetCurrent();
     if (isMainThread && !IsAppQuitting()) {
-        m_monitorName = MonitorFromWindow(AfxGetMainWnd()).name;
+        m_monitor = MonitorFromWindow(AfxGetMainWnd());
+    } else if (m_monitor.name.IsEmpty()) {
+        m_monitor = MonitorFromWindow(nullptr);
     }
-    return CColorProfile::Open(GetDisplayProfile(m_monitorName));
+    return CColorProfile::Open(GetDisplayProfile(m_monitor.name, m_monitor.primary));
 }
 
 bool CICMColorManager::MonitorChanged() const {
     const CWnd* mainWindow = AfxGetMainWnd();
     const CTransformLock lock(*this);
-    return !mainWindow || MonitorFromWindow(mainWindow).name != m_monitorName;
+    return !mainWindow || MonitorFromWindow(mainWindow).name != m_monitor.name;
 }
 
 bool CICMColorManager::RebuildDisplayTransforms() {

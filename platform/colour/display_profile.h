@@ -1,0 +1,7 @@
+#pragma once
+
+#include "platform/base/string.h"
+
+// The path of the profile of a display: the one that is associated with its name; else, for the primary
+// display, the one that the desktop uses; else that of sRGB.
+CString GetDisplayProfile(const CString& displayName, bool isPrimary);
