@@ -219,6 +219,9 @@ public:
     bool DrawEdge(const CRect& rect, std::uint32_t edge, std::uint32_t sides);
     // Drawn twice, it is gone again.
     void DrawFocusRect(const CRect& rect);
+    // The frame of something that is being dragged; takes the former one away. An empty rectangle draws none.
+    void DrawDragRect(const CRect& rect, CSize border, const CRect* former = nullptr,
+                      CSize formerBorder = {});
     bool FillRgn(const CRgn* region, const CBrush* brush);
     bool FrameRgn(const CRgn* region, const CBrush* brush, int width, int height);
 
@@ -262,6 +265,8 @@ protected:
     void SetLimit(const QRegion& region);
 
 private:
+    void InvertDottedFrame(const CRect& rect, CSize border);
+
     friend class CBitmap;
     struct State;
     std::unique_ptr<State> m_state;

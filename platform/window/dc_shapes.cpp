@@ -230,9 +230,18 @@ bool CDC::DrawEdge(const CRect& rect, std::uint32_t edge, std::uint32_t sides) {
 }
 
 void CDC::DrawFocusRect(const CRect& rect) {
+    InvertDottedFrame(rect, CSize(1, 1));
+}
+
+void CDC::DrawDragRect(const CRect& rect, CSize border, const CRect* former, CSize formerBorder) {
+    if (former) InvertDottedFrame(*former, formerBorder);
+    InvertDottedFrame(rect, border);
+}
+
+void CDC::InvertDottedFrame(const CRect& rect, CSize border) {
     if (rect.IsRectEmpty()) return;
     QList<QRect> dots;
-    for (const QRect& side : GetFrame(ToQRect(rect), 1, 1))
+    for (const QRect& side : GetFrame(ToQRect(rect), border.cx, border.cy))
         for (int y = side.top(); y <= side.bottom(); ++y)
             for (int x = side.left(); x <= side.right(); ++x)
                 if ((x + y) % 2 == 0) dots.append(QRect(x, y, 1, 1));

@@ -211,35 +211,9 @@ bool CFrameWnd::PreTranslateMessage(MSG* message) {
     return CWnd::PreTranslateMessage(message);
 }
 
-// The command that stands for an item: a popup is updated through its first one.
-static std::int32_t CommandOf(const CMenu& menu, int position, CMenu*& popup) {
-    popup = menu.GetSubMenu(position);
-    return popup ? popup->GetMenuItemID(0) : menu.GetMenuItemID(position);
-}
-
 void CFrameWnd::OnInitMenuPopup(CMenu* popup, UINT index, bool systemMenu) {
     CWnd::OnInitMenuPopup(popup, index, systemMenu);
-    if (systemMenu || !popup) return;
-    CCmdUI item;
-    item.m_pMenu = popup;
-    item.m_nIndexMax = static_cast<UINT>(popup->GetMenuItemCount());
-    for (item.m_nIndex = 0; item.m_nIndex < item.m_nIndexMax; ++item.m_nIndex) {
-        const std::int32_t id = CommandOf(*popup, static_cast<int>(item.m_nIndex), item.m_pSubMenu);
-        if (id == 0 || id == -1) continue;
-        item.m_nID = static_cast<UINT>(id);
-        // Commands of the system and popups stay enabled without a handler.
-        item.DoUpdate(this, m_bAutoMenuEnable && !item.m_pSubMenu && item.m_nID < 0xF000);
-
-        // A handler may have put several items in the place of one, or taken some away.
-        const auto count = static_cast<UINT>(popup->GetMenuItemCount());
-        if (count < item.m_nIndexMax) {
-            item.m_nIndex -= std::min(item.m_nIndexMax - count, item.m_nIndex + 1);
-            while (item.m_nIndex + 1 < count && popup->GetMenuItemID(static_cast<int>(item.m_nIndex + 1)) ==
-                                                    static_cast<std::int32_t>(item.m_nID))
-                ++item.m_nIndex;
-        }
-        item.m_nIndexMax = count;
-    }
+    if (!systemMenu && popup) UpdateMenuItems(*popup, m_bAutoMenuEnable);
 }
 
 // ---- The main frame

@@ -128,6 +128,7 @@ HCURSOR LoadCursor(int resourceId) {
                  {IDC_NO, Qt::ForbiddenCursor},
                  {IDC_HAND, Qt::PointingHandCursor},
                  {IDC_APPSTARTING, Qt::BusyCursor},
+                 {IDC_HELP, Qt::WhatsThisCursor},
              })
             cursors.emplace(id, shape);
         return cursors;

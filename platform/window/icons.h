@@ -39,6 +39,7 @@ enum StandardCursor : int {
     IDC_NO = 32648,
     IDC_HAND = 32649,
     IDC_APPSTARTING = 32650,
+    IDC_HELP = 32651,
 };
 
 // The icons of message boxes, for LoadIcon.

@@ -322,7 +322,19 @@ bool PeekMessage(MSG& message, const CWnd* window, UINT first, UINT last, Peek p
     return MessageQueue::Get().PeekMessage(message, window, first, last, peek == Peek::Remove);
 }
 
+// Also windows that the desktop does not show yet paint their picture.
+static void PaintInvalid(HWND handle) {
+    if (NativeWindow* window = NativeWindow::Find(handle);
+        window && window->m_kind == NativeWindow::Kind::Drawn)
+        window->PaintNow();
+    if (const NativeWindow* window = NativeWindow::Find(handle))
+        for (const HWND child : window->Children())
+            PaintInvalid(child);
+}
+
 void DispatchPaintMessages() {
+    for (const HWND window : std::vector<HWND>(TopLevelWindows()))
+        PaintInvalid(window);
     for (QWidget* widget : QApplication::topLevelWidgets())
         QCoreApplication::sendPostedEvents(widget, QEvent::UpdateRequest);
 }

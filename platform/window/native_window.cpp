@@ -37,12 +37,6 @@ void BringToFront(HWND window) {
     Windows().topLevel.insert(Windows().topLevel.begin(), window);
 }
 
-int BorderWidth(std::uint32_t style, std::uint32_t exStyle) {
-    if (!(style & WS_CHILD)) return 0;
-    if (exStyle & WS_EX_CLIENTEDGE) return 2;
-    return style & WS_BORDER || exStyle & WS_EX_STATICEDGE ? 1 : 0;
-}
-
 }  // namespace
 
 NativeWindow::NativeWindow(QWidget* widget, Kind kind)
@@ -329,6 +323,7 @@ bool NativeWindow::Show(int command) {
     const bool show = command != SW_HIDE;
     if (show != wasVisible) Send(WM_SHOWWINDOW, show);
     if (!Find(handle)) return wasVisible;
+    if (show != wasVisible) RememberPlace();
     if (!IsTopLevel() || !show) {
         m_widget->setVisible(show);
         return wasVisible;
@@ -361,6 +356,7 @@ bool NativeWindow::Show(int command) {
             break;
     }
     if (Find(handle)) FitFrame();
+    if (Find(handle) && m_wantedPlace.isValid()) AwaitFrame();
     if (activate && Find(handle)) ActivateNativeWindow(handle);
     return wasVisible;
 }
@@ -386,8 +382,8 @@ void NativeWindow::TakeOver(const CREATESTRUCT& create) {
     m_id = create.id;
     m_widget->hide();
     m_widget->setAcceptDrops(create.dwExStyle & WS_EX_ACCEPTFILES);
+    ApplyBorder();
     if (m_kind != Kind::Control) {
-        m_border = BorderWidth(create.style, create.dwExStyle);
         if (create.style & WS_HSCROLL) ShowScrollBar(SB_HORZ, true);
         if (create.style & WS_VSCROLL) ShowScrollBar(SB_VERT, true);
     }

@@ -82,6 +82,7 @@ public:
     void LayOutFrame();  // menu bar and scroll bars
     void ShowScrollBar(int bar, bool show);
     void SetScrollInfo(int bar, const SCROLLINFO& info);
+    void ApplyBorder();      // of a child window
     void ApplyFrameStyle();  // title, buttons and owner of a top-level window
 
     // ---- The picture: what the program drew, in the pixels of the screen, as large as the client area. That
@@ -139,7 +140,12 @@ private:
     void SendLastMessage();
     void FitPicture();
     void FitToLimits();
+    void GrowToLimits();
+    bool HasFrame() const;
+    bool IsNormal() const;  // neither maximized nor minimized
+    void RememberPlace();
     void FitFrame();
+    void AwaitFrame(int milliseconds = 50);
 
     CWnd* m_object = nullptr;
     std::unique_ptr<CWnd> m_ownObject;
@@ -153,8 +159,12 @@ private:
     CPoint m_reportedPosition;
     CSize m_reportedSize;
     UINT m_reportedState = SIZE_RESTORED;
-    QRect m_wantedPlace;  // of a top-level window with its frame, until the user changes it
-    QMargins m_margins;   // the desktop's frame around it, once known
+    QRect m_wantedPlace;      // of a top-level window with its frame, until the user changes it
+    QRect m_largestPlace;     // where it goes when it is maximized; the whole screen when null
+    QRect m_placeBefore;      // it went there
+    QRect m_programPlace;     // where the program put it last
+    QMargins m_margins;       // the desktop's frame around it, once known
+    bool m_hadFrame = false;  // when the place changed the last time
     bool m_keepsClient = false;
     bool m_placing = false;
     bool m_created = false;

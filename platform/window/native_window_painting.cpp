@@ -94,7 +94,10 @@ void NativeWindow::SendPaint(QEvent* event) {
 
 bool NativeWindow::PaintEvent(QEvent* event) {
     const bool drawn = m_kind == Kind::Drawn;
-    if (!drawn && !m_object && m_picture.isNull()) return false;
+    if (!drawn && !m_object && m_picture.isNull()) {
+        m_invalid = QRegion();
+        return false;
+    }
     const HWND handle = m_handle;
     const QRegion exposed = static_cast<QPaintEvent*>(event)->region();
     const QPoint origin = ClientArea().topLeft();

@@ -4,6 +4,7 @@
 #include <QMenuBar>
 #include <QScrollBar>
 #include <QTimer>
+#include <QWindow>
 #include <algorithm>
 #include <cstdio>
 
@@ -17,34 +18,47 @@ namespace {
 constexpr int kEndOfSizingMilliseconds = 250;
 
 constexpr const char* kMetricsKey = "Control Panel\\Desktop\\WindowMetrics";
-constexpr const char* kMarginsValue = "FrameMargins";
 
-// What the desktop adds around a window with a caption. It shows only some time after a first window has, so
-// it is remembered from one start to the next: places of windows could not be restored exactly without it.
-QMargins& FrameMargins() {
-    static QMargins margins = [] {
-        RegistryValue stored;
-        int left = 0, top = 0, right = 0, bottom = 0;
-        if (QGuiApplication::platformName() == "xcb" &&
-            ReadRegistryValue(HKEY_CURRENT_USER, kMetricsKey, kMarginsValue, stored))
-            std::sscanf(stored.GetText(), "%d %d %d %d", &left, &top, &right, &bottom);
-        return QMargins(left, top, right, bottom);
-    }();
-    return margins;
+const char* MarginsValue(bool sizable) {
+    return sizable ? "FrameMargins" : "FixedFrameMargins";
 }
 
-void LearnFrameMargins(const QMargins& margins) {
-    if (std::exchange(FrameMargins(), margins) == margins || QGuiApplication::platformName() != "xcb") return;
+QMargins ReadFrameMargins(bool sizable) {
+    RegistryValue stored;
+    int left = 0, top = 0, right = 0, bottom = 0;
+    if (QGuiApplication::platformName() == "xcb" &&
+        ReadRegistryValue(HKEY_CURRENT_USER, kMetricsKey, MarginsValue(sizable), stored))
+        std::sscanf(stored.GetText(), "%d %d %d %d", &left, &top, &right, &bottom);
+    return {left, top, right, bottom};
+}
+
+// What the desktop adds around a window with a caption; many desktops give those that can be sized a wider
+// edge. It shows only some time after a first window has, so it is remembered from one start to the next:
+// places of windows could not be restored exactly without it.
+QMargins& FrameMargins(bool sizable) {
+    static QMargins margins[] = {ReadFrameMargins(false), ReadFrameMargins(true)};
+    return margins[sizable];
+}
+
+void LearnFrameMargins(const QMargins& margins, bool sizable) {
+    if (std::exchange(FrameMargins(sizable), margins) == margins) return;
+    if (QGuiApplication::platformName() != "xcb") return;
     CString text;
     text.Format("%d %d %d %d", margins.left(), margins.top(), margins.right(), margins.bottom());
-    WriteRegistryValue(HKEY_CURRENT_USER, kMetricsKey, RegistryValue::Text(kMarginsValue, text));
+    WriteRegistryValue(HKEY_CURRENT_USER, kMetricsKey, RegistryValue::Text(MarginsValue(sizable), text));
 }
 
+// Null as long as there is no frame, and while the desktop is about to size it: the window may have its new
+// size before the frame has.
 QMargins MarginsOf(const QWidget& widget) {
+    constexpr int widest = 100;
     const QRect inner = widget.geometry();
     const QRect outer = widget.frameGeometry();
-    return {inner.left() - outer.left(), inner.top() - outer.top(), outer.right() - inner.right(),
-            outer.bottom() - inner.bottom()};
+    const QMargins margins(inner.left() - outer.left(), inner.top() - outer.top(),
+                           outer.right() - inner.right(), outer.bottom() - inner.bottom());
+    const auto [least, most] =
+        std::minmax({margins.left(), margins.top(), margins.right(), margins.bottom()});
+    return least < 0 || most > widest ? QMargins() : margins;
 }
 
 }  // namespace
@@ -52,13 +66,13 @@ QMargins MarginsOf(const QWidget& widget) {
 // The desktop may need some time to give back the frame of a window that was maximized.
 QMargins NativeWindow::NormalMargins() const {
     if (m_widget->windowFlags() & Qt::FramelessWindowHint) return {};
-    return m_margins.isNull() ? FrameMargins() : m_margins;
+    return m_margins.isNull() ? FrameMargins(m_style & WS_THICKFRAME) : m_margins;
 }
 
 CRect NativeWindow::GetNormalRect() const {
     const QRect inner = m_widget->normalGeometry();
-    if (!IsTopLevel() || !(m_widget->isMaximized() || m_widget->isMinimized()) || !inner.isValid())
-        return GetWindowRect();
+    if (!IsTopLevel() || IsNormal() || !inner.isValid()) return GetWindowRect();
+    if (m_wantedPlace.isValid()) return FromQRect(m_wantedPlace);
     return FromQRect(inner.marginsAdded(NormalMargins()));
 }
 
@@ -78,9 +92,8 @@ CPoint NativeWindow::ToClient(QPoint inWidget) const {
 }
 
 CRect NativeWindow::GetWindowRect() const {
-    if (IsTopLevel()) {
-        return FromQRect(m_wantedPlace.isValid() ? m_wantedPlace : m_widget->frameGeometry());
-    }
+    if (IsTopLevel())
+        return FromQRect(m_wantedPlace.isValid() && IsNormal() ? m_wantedPlace : m_widget->frameGeometry());
     return FromQRect(QRect(m_widget->mapToGlobal(QPoint()), m_widget->size()));
 }
 
@@ -100,6 +113,23 @@ void NativeWindow::SetWindowRect(const CRect& rect) {
     ReportPlace();
 }
 
+// Whether the desktop has put its frame around the window, which takes some time after showing it.
+bool NativeWindow::HasFrame() const {
+    if (!m_widget->isVisible()) return false;
+    return m_widget->windowFlags() & Qt::FramelessWindowHint || !MarginsOf(*m_widget).isNull();
+}
+
+bool NativeWindow::IsNormal() const {
+    return !m_widget->isMaximized() && !m_widget->isMinimized();
+}
+
+// The frame goes with the window when it is hidden, and comes again some time after it is shown.
+void NativeWindow::RememberPlace() {
+    if (!IsTopLevel() || !IsNormal()) return;
+    m_hadFrame = false;
+    m_wantedPlace = m_programPlace = ToQRect(GetWindowRect());
+}
+
 // The rectangle includes the desktop's frame, whose width may not be known before the window was shown.
 void NativeWindow::PlaceTopLevel(const QRect& outer) {
     const QMargins margins = NormalMargins();
@@ -110,8 +140,9 @@ void NativeWindow::PlaceTopLevel(const QRect& outer) {
     m_widget->resize(outer.size().shrunkBy(margins));
     m_widget->move(outer.topLeft());
     FitToLimits();
-    m_wantedPlace =
-        m_widget->isVisible() ? QRect() : QRect(outer.topLeft(), m_widget->size().grownBy(margins));
+    m_programPlace = QRect(outer.topLeft(), m_widget->size().grownBy(margins));
+    m_wantedPlace = HasFrame() ? QRect() : m_programPlace;
+    if (m_widget->isVisible() && m_wantedPlace.isValid()) AwaitFrame();
 }
 
 void NativeWindow::FitToLimits() {
@@ -122,7 +153,10 @@ void NativeWindow::FitToLimits() {
     }
     MINMAXINFO limits;
     Send(WM_GETMINMAXINFO, 0, ToParameter(&limits));
-    const QMargins margins = MarginsOf(*m_widget);
+    m_largestPlace = QRect();
+    if (limits.ptMaxSize.x > 0 && limits.ptMaxSize.y > 0)
+        m_largestPlace = QRect(ToQPoint(limits.ptMaxPosition), QSize(limits.ptMaxSize.x, limits.ptMaxSize.y));
+    const QMargins margins = NormalMargins();
     const auto inner = [&](CPoint size, int unlimited) {
         return QSize(size.x > 0 ? size.x - margins.left() - margins.right() : unlimited,
                      size.y > 0 ? size.y - margins.top() - margins.bottom() : unlimited);
@@ -134,10 +168,10 @@ void NativeWindow::FitToLimits() {
 
 // The width of the desktop's frame shows only some time after the window was shown.
 void NativeWindow::FitFrame() {
-    if (!IsTopLevel() || !m_widget->isVisible() || m_widget->isMaximized() || m_widget->isMinimized()) return;
+    if (!IsTopLevel() || !m_widget->isVisible() || !IsNormal()) return;
     const QMargins margins = MarginsOf(*m_widget);
     if (margins.isNull() || m_reportedState != SIZE_RESTORED) return;
-    LearnFrameMargins(m_margins = margins);
+    LearnFrameMargins(m_margins = margins, m_style & WS_THICKFRAME);
     const QRect wanted = std::exchange(m_wantedPlace, QRect());
     if (!wanted.isValid() || wanted == m_widget->frameGeometry()) return;
     // What stands in a dialog needs its room, whatever frame is around it.
@@ -148,6 +182,26 @@ void NativeWindow::FitFrame() {
     }
 }
 
+// Qt does not tell when the frame comes without moving the window. It may never come: there are desktops
+// without.
+void NativeWindow::AwaitFrame(int milliseconds) {
+    constexpr int longest = 1000;
+    if (milliseconds > longest) return;
+    QTimer::singleShot(milliseconds, m_widget, [handle = m_handle, milliseconds] {
+        NativeWindow* window = Find(handle);
+        if (!window || !window->m_wantedPlace.isValid() || !window->m_widget->isVisible()) return;
+        QWindow* onDesktop = window->m_widget->windowHandle();
+        if (onDesktop->frameMargins().isNull()) {
+            window->AwaitFrame(2 * milliseconds);
+        } else if (window->HasFrame()) {
+            CallGuarded([&] { window->FitFrame(); });
+        } else {
+            // Moving it makes Qt look.
+            onDesktop->setFramePosition(window->m_wantedPlace.topLeft());
+        }
+    });
+}
+
 void NativeWindow::SetClientSize(CSize size) {
     const QSize bars = m_widget->size() - ClientArea().size();
     const QSize outer = (ToQSize(size) + bars).grownBy(NormalMargins());
@@ -155,8 +209,25 @@ void NativeWindow::SetClientSize(CSize size) {
     m_keepsClient = true;
 }
 
+// A window that cannot fill the screen grows to its largest place, and goes back when it is maximized again.
+void NativeWindow::GrowToLimits() {
+    if (!m_largestPlace.isValid() || !m_widget->isMaximized()) return;
+    const HWND handle = m_handle;
+    const QRect former = ToQRect(GetNormalRect());
+    const QRect place = former == m_largestPlace && m_placeBefore.isValid() ? m_placeBefore : m_largestPlace;
+    m_placeBefore = former;
+    m_widget->setWindowState(m_widget->windowState() & ~Qt::WindowMaximized);
+    SetWindowRect(FromQRect(place));
+    // Qt may not know yet that the desktop had moved it.
+    if (QWindow* onDesktop = Find(handle) ? m_widget->windowHandle() : nullptr)
+        onDesktop->setFramePosition(place.topLeft());
+}
+
 void NativeWindow::PlaceChanged() {
     const HWND handle = m_handle;
+    GrowToLimits();
+    if (!Find(handle)) return;
+    const bool hadFrame = std::exchange(m_hadFrame, HasFrame());
     FitFrame();
     if (!Find(handle)) return;
     LayOutFrame();
@@ -168,7 +239,8 @@ void NativeWindow::PlaceChanged() {
     // Buttons of the title size the window in one go.
     if (formerState != SIZE_RESTORED || m_reportedState != SIZE_RESTORED) return;
 
-    // Only the user can have done this.
+    // The desktop moves the window while it puts the frame around; later only the user does.
+    if (!hadFrame || m_widget->frameGeometry() == m_programPlace) return;
     if (!m_endOfSizing) {
         m_endOfSizing = new QTimer(m_widget);
         m_endOfSizing->setSingleShot(true);
@@ -223,6 +295,17 @@ void NativeWindow::LayOutFrame() {
         QWidget* child = Find(handle)->m_widget;
         child->move(child->pos() + moved);
     }
+}
+
+void NativeWindow::ApplyBorder() {
+    if (m_kind == Kind::Control || IsTopLevel()) return;
+    const int width = m_exStyle & WS_EX_CLIENTEDGE                          ? 2
+                      : m_style & WS_BORDER || m_exStyle & WS_EX_STATICEDGE ? 1
+                                                                            : 0;
+    if (std::exchange(m_border, width) == width) return;
+    LayOutFrame();
+    ReportPlace();
+    m_widget->update();
 }
 
 void NativeWindow::ApplyFrameStyle() {

@@ -11,6 +11,7 @@
 #include "platform/window/gdi_objects.h"
 #include "platform/window/native_window.h"
 #include "platform/window/qt_convert.h"
+#include "platform/window/view.h"
 
 const CWnd CWnd::wndTop{};
 const CWnd CWnd::wndBottom{};
@@ -62,9 +63,11 @@ bool CWnd::DestroyWindow() {
 bool CWnd::SubclassWindow(HWND handle) {
     NativeWindow* window = NativeWindow::Find(handle);
     if (!window || m_hWnd) return false;
-    // Dialog templates hold the place of views and other drawn windows with a label.
+    // Dialog templates hold the place of views and other drawn windows with a label or an owner-drawn button.
     const bool isLabel = window->m_className.CompareNoCase("Static") == 0;
-    if (isLabel && !dynamic_cast<CStatic*>(this)) window = ReplaceByDrawnWindow(*window);
+    const bool isButton = window->m_className.CompareNoCase("Button") == 0;
+    if ((isLabel && !dynamic_cast<CStatic*>(this)) || (isButton && dynamic_cast<CView*>(this)))
+        window = ReplaceByDrawnWindow(*window);
     window->Attach(this);
     window->m_madeByObject = false;
     PreSubclassWindow();
@@ -294,6 +297,7 @@ bool CWnd::ModifyStyle(std::uint32_t remove, std::uint32_t add, UINT) {
     if (changed & WS_DISABLED) EnableWindow(!(style & WS_DISABLED));
     if (changed & WS_VISIBLE) ShowWindow(style & WS_VISIBLE ? SW_SHOWNA : SW_HIDE);
     window->ApplyFrameStyle();
+    window->ApplyBorder();
     window->StyleChanged();
     return true;
 }
@@ -306,6 +310,7 @@ bool CWnd::ModifyStyleEx(std::uint32_t remove, std::uint32_t add, UINT) {
     if (changed & WS_EX_ACCEPTFILES) window->m_widget->setAcceptDrops(style & WS_EX_ACCEPTFILES);
     if (changed & WS_EX_LAYERED && !(style & WS_EX_LAYERED)) window->m_widget->setWindowOpacity(1);
     if (changed & (WS_EX_TOPMOST | WS_EX_TOOLWINDOW)) window->ApplyFrameStyle();
+    window->ApplyBorder();
     window->StyleChanged();
     return true;
 }

@@ -225,6 +225,9 @@ public:
     void DragAcceptFiles(bool accept = true) { SetDropFiles(accept); }
     // Runs the update handlers of the child buttons, as idle time does for a frame's bars.
     void UpdateDialogControls(CCmdTarget* target, bool disableIfNoHandler);
+    // The same for a menu that is about to open. Frames do it by themselves; other windows with a menu call
+    // it in OnInitMenuPopup.
+    void UpdateMenuItems(CMenu& popup, bool disableIfNoHandler = true);
 
     // ---- Data exchange and dialog templates (defined with the dialogs)
     bool UpdateData(bool saveAndValidate = true);

@@ -486,6 +486,37 @@ void CWnd::CheckRadioButton(UINT first, UINT last, UINT checked) {
         CheckDlgButton(id, id == checked);
 }
 
+// ---- The items of a menu
+
+// The command that stands for an item: a popup is updated through its first one.
+static std::int32_t CommandOf(const CMenu& menu, int position, CMenu*& popup) {
+    popup = menu.GetSubMenu(position);
+    return popup ? popup->GetMenuItemID(0) : menu.GetMenuItemID(position);
+}
+
+void CWnd::UpdateMenuItems(CMenu& popup, bool disableIfNoHandler) {
+    CCmdUI item;
+    item.m_pMenu = &popup;
+    item.m_nIndexMax = static_cast<UINT>(popup.GetMenuItemCount());
+    for (item.m_nIndex = 0; item.m_nIndex < item.m_nIndexMax; ++item.m_nIndex) {
+        const std::int32_t id = CommandOf(popup, static_cast<int>(item.m_nIndex), item.m_pSubMenu);
+        if (id == 0 || id == -1) continue;
+        item.m_nID = static_cast<UINT>(id);
+        // Commands of the system and popups stay enabled without a handler.
+        item.DoUpdate(this, disableIfNoHandler && !item.m_pSubMenu && item.m_nID < 0xF000);
+
+        // A handler may have put several items in the place of one, or taken some away.
+        const auto count = static_cast<UINT>(popup.GetMenuItemCount());
+        if (count < item.m_nIndexMax) {
+            item.m_nIndex -= std::min(item.m_nIndexMax - count, item.m_nIndex + 1);
+            while (item.m_nIndex + 1 < count && popup.GetMenuItemID(static_cast<int>(item.m_nIndex + 1)) ==
+                                                    static_cast<std::int32_t>(item.m_nID))
+                ++item.m_nIndex;
+        }
+        item.m_nIndexMax = count;
+    }
+}
+
 // ---- The item of a command
 
 void CCmdUI::Enable(bool on) {

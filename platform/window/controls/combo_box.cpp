@@ -158,10 +158,21 @@ public:
         });
     }
 
+    // Qt closes the list before it selects what the user chose; the program shall find the choice made.
+    void ListClosed() {
+        m_isClosing = std::exchange(m_isOpen, false);
+        QMetaObject::invokeMethod(
+            m_widget, [this] { ReportClosing(); }, Qt::QueuedConnection);
+    }
+    void ReportClosing() {
+        if (std::exchange(m_isClosing, false)) NotifyParent(CBN_CLOSEUP);
+    }
+
     int m_fieldHeight = 0;
     int m_itemHeight = 0;  // given by the program
     int m_droppedWidth = 0;
     bool m_isOpen = false;
+    bool m_isClosing = false;
 
 private:
     void MakeEditable() {
@@ -181,6 +192,7 @@ private:
         m_selection = index;
         const QPointer<QWidget> guard = m_widget;
         NotifyParent(CBN_SELENDOK);
+        if (guard) ReportClosing();
         if (guard && changed) NotifyParent(CBN_SELCHANGE);
     }
 
@@ -198,7 +210,7 @@ void ComboWidget::showPopup() {
 
 void ComboWidget::hidePopup() {
     QComboBox::hidePopup();
-    if (m_native && std::exchange(m_native->m_isOpen, false)) m_native->NotifyParent(CBN_CLOSEUP);
+    if (m_native && m_native->m_isOpen) m_native->ListClosed();
 }
 
 void ComboWidget::paintEvent(QPaintEvent* event) {
@@ -349,6 +361,7 @@ void CComboBox::ShowDropDown(bool show) {
         native->Widget().showPopup();
     } else {
         native->Widget().hidePopup();
+        native->ReportClosing();
     }
 }
 

@@ -1,6 +1,7 @@
 // What each kind of control tells its parent: about what the user does, and about what the program does.
 #include <gmock/gmock.h>
 
+#include <QAbstractItemView>
 #include <QComboBox>
 #include <QListWidget>
 #include <QScrollBar>
@@ -164,6 +165,19 @@ const std::vector<Case>& GetCases() {
          With<CComboBox>(
              [](CComboBox& list) { list.SetCurSel(2), list.DeleteString(0), list.ResetContent(); }),
          {}},
+        {"DropDownListOpened",
+         "ComboBox",
+         CBS_DROPDOWNLIST,
+         With<CComboBox>([](CComboBox& list) { addRows(list), list.SetCurSel(0); }),
+         [](QWidget& widget) {
+             auto& list = static_cast<QComboBox&>(widget);
+             list.showPopup();
+             QTest::keyClick(list.view(), Qt::Key_Down);
+             QTest::keyClick(list.view(), Qt::Key_Return);
+         },
+         {Code(CBN_DROPDOWN), Code(CBN_SELENDOK), Code(CBN_CLOSEUP), Code(CBN_SELCHANGE)},
+         With<CComboBox>([](CComboBox& list) { list.ShowDropDown(), list.ShowDropDown(false); }),
+         {Code(CBN_DROPDOWN), Code(CBN_CLOSEUP)}},
         {"ComboBoxTypedInto",
          "ComboBox",
          CBS_DROPDOWN,

@@ -64,6 +64,15 @@ TEST(DeviceContext, SetsExactPixels) {
              dc.LineTo(8, 0);
          },
          "###...##\n"},
+        {"the frame of what is dragged takes the former one away",
+         [&](Canvas& dc) {
+             const CRect former(0, 0, 5, 3);
+             dc.DrawDragRect(former, CSize(1, 1));
+             dc.DrawDragRect(CRect(2, 0, 6, 3), CSize(1, 1), &former, CSize(1, 1));
+         },
+         "..#.#.\n"
+         ".....#\n"
+         "..#.#.\n"},
         {"an inverting pen drawn twice leaves nothing",
          [&](Canvas& dc) {
              dc.FillSolidRect(CRect(0, 0, 4, 4), RGB(255, 0, 0));

@@ -20,6 +20,7 @@
 #include "platform/window/message_queue.h"
 #include "platform/window/native_window.h"
 #include "platform/window/resources.h"
+#include "platform/window/view.h"
 
 using testing::ElementsAre;
 using testing::IsEmpty;
@@ -206,6 +207,24 @@ TEST_F(DialogTest, AttachedObjectsLeaveTheControlAsItIs) {
         EXPECT_TRUE(holder.GetDlgCtrlID() == 30 && holder.GetWindowRect() == place && holder.GetCheck());
     }
     EXPECT_EQ(m_dialog.GetDlgItemText(30), "&Holder");
+}
+
+TEST_F(DialogTest, ViewsStandInThePlaceOfAnOwnerDrawnButton) {
+    class Thumbnails : public CScrollView {
+    public:
+        Thumbnails() { m_bAutoDelete = false; }
+        void OnKeyDown(UINT key, UINT, UINT) override { m_keys.push_back(key); }
+        std::vector<UINT> m_keys;
+    } view;
+    const CSize place = m_dialog.GetDlgItem(31)->GetWindowRect().Size();
+    ASSERT_TRUE(view.SubclassDlgItem(31, &m_dialog));
+    view.ModifyStyle(0, WS_BORDER);
+    EXPECT_EQ(view.GetWindowRect().Size(), place);
+    EXPECT_EQ(view.GetClientRect().Size(), place - CSize(2, 2));
+    view.SetFocus();
+    PressKey(Qt::Key_Right);
+    PressKey(Qt::Key_Space);
+    EXPECT_THAT(view.m_keys, ElementsAre(VK_RIGHT, VK_SPACE));
 }
 
 TEST_F(DialogTest, FieldsHaveTheNameOfTheirLabel) {

@@ -353,6 +353,21 @@ TEST_F(WindowTest, KeepsItsSizeLimits) {
     EXPECT_EQ(window.GetWindowRect().Size(), CSize(200, 400));
 }
 
+TEST_F(WindowTest, GrowsToItsLargestPlaceAndBackWhenMaximized) {
+    class Growing : public CWnd {
+        void OnGetMinMaxInfo(MINMAXINFO* info) override {
+            info->ptMaxPosition = GetWindowRect().TopLeft();
+            info->ptMaxSize = info->ptMaxTrackSize = CPoint(400, 300);
+        }
+    } window;
+    const CRect place(50, 60, 250, 160);
+    ASSERT_TRUE(window.CreateEx(0, "Dialog", "", WS_OVERLAPPEDWINDOW | WS_VISIBLE, place, nullptr));
+    window.ShowWindow(SW_SHOWMAXIMIZED);
+    EXPECT_EQ(window.GetWindowRect(), CRect(place.TopLeft(), CSize(400, 300)));
+    window.ShowWindow(SW_SHOWMAXIMIZED);
+    EXPECT_EQ(window.GetWindowRect(), place);
+}
+
 TEST_F(WindowTest, LetsExceptionsOutOfTheLoopOnly) {
     m_child.m_before = [&](UINT message, WPARAM, LPARAM) {
         if (message == kPrivate) throw std::runtime_error("from a handler");
