@@ -12,6 +12,7 @@
 #include <filesystem>
 #include <fstream>
 #include <functional>
+#include <optional>
 
 #include "launcher/run_lumivista.h"
 
@@ -63,7 +64,7 @@ protected:
         testing::FLAGS_gtest_death_test_style = "threadsafe";
         // The processes that run the program find it in the environment.
         if (qEnvironmentVariableIsSet("LUMIVISTA_TEST_HOME")) return;
-        const QByteArray home = m_home.path().toUtf8();
+        const QByteArray home = m_home.emplace().path().toUtf8();
         for (const char* variable : {"LUMIVISTA_TEST_HOME", "HOME", "XDG_RUNTIME_DIR"})
             qputenv(variable, home);
         for (const char* variable : {"XDG_CONFIG_HOME", "XDG_DATA_HOME", "XDG_CACHE_HOME"})
@@ -72,9 +73,12 @@ protected:
     }
     void TearDown() override { qunsetenv("LUMIVISTA_TEST_HOME"); }
 
-    std::string InHome(const std::string& name) const { return m_home.path().toStdString() + "/" + name; }
+    static std::string InHome(const std::string& name) {
+        return qgetenv("LUMIVISTA_TEST_HOME").toStdString() + "/" + name;
+    }
 
-    QTemporaryDir m_home;
+private:
+    std::optional<QTemporaryDir> m_home;
 };
 
 // Ends this process with the program's exit code.
