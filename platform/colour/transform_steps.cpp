@@ -7,6 +7,7 @@
 #include <bit>
 #include <cmath>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "platform/colour/vector_loop.h"
@@ -46,13 +47,22 @@ public:
     virtual void Apply(float* values, std::int32_t count) const = 0;
 };
 
-// A curve that a profile holds as a table: the library looks it up by a level of 16 bits.
+// A value for each level of 16 bits.
 class CLevelCurve : public CCurve {
 public:
-    explicit CLevelCurve(const cmsToneCurve& curve) : m_values(kLevels) {
+    // What the former curve gives goes on through this one.
+    explicit CLevelCurve(const cmsToneCurve& curve, const CLevelCurve* former = nullptr) : m_values(kLevels) {
         for (std::int32_t level = 0; level < kLevels; ++level) {
-            m_values[level] = cmsEvalToneCurveFloat(&curve, static_cast<float>(level) / kHighest);
+            const float value = former ? former->m_values[level] : static_cast<float>(level) / kHighest;
+            m_values[level] = cmsEvalToneCurveFloat(&curve, value);
         }
+    }
+
+    bool IsStraight() const {
+        for (std::int32_t level = 0; level < kLevels; ++level) {
+            if (std::abs(m_values[level] * kHighest - static_cast<float>(level)) >= 0.5F) return false;
+        }
+        return true;
     }
 
     void Apply(float* values, std::int32_t count) const override {
@@ -115,41 +125,58 @@ std::span<const std::uint16_t> GetTable(const cmsToneCurve& curve) {
     return {cmsGetToneCurveEstimatedTable(&curve), cmsGetToneCurveEstimatedTableEntries(&curve)};
 }
 
-bool IsStraight(const cmsToneCurve& curve) {
-    const std::span<const std::uint16_t> table = GetTable(curve);
-    const double distance = 65535.0 / static_cast<double>(table.size() - 1);
-    for (std::size_t i = 0; i < table.size(); ++i) {
-        if (table[i] != std::lround(static_cast<double>(i) * distance)) return false;
-    }
-    return true;
+bool IsSameCurve(const cmsToneCurve& left, const cmsToneCurve& right) {
+    return std::ranges::equal(GetTable(left), GetTable(right));
 }
 
+// One curve for each channel, null for a straight one.
+template <class Curve>
 class CCurvesStep : public CTransformStep {
 public:
-    CCurvesStep(std::span<cmsToneCurve* const> curves, bool isFirst) {
-        for (std::size_t channel = 0; channel < curves.size(); ++channel) {
-            const cmsToneCurve& curve = *curves[channel];
-            if (IsStraight(curve)) {
-                m_curves.push_back(nullptr);
-            } else if (channel > 0 && std::ranges::equal(GetTable(curve), GetTable(*curves[channel - 1]))) {
-                m_curves.push_back(m_curves.back());
-            } else if (isFirst || cmsGetToneCurveParametricType(&curve) == 0) {
-                m_curves.push_back(std::make_shared<const CLevelCurve>(curve));
-            } else {
-                m_curves.push_back(std::make_shared<const CFormulaCurve>(curve));
-            }
-        }
-    }
-
     void Apply(ColorBlock& colors, std::int32_t count) const override {
         for (std::size_t channel = 0; channel < m_curves.size(); ++channel) {
             if (m_curves[channel]) m_curves[channel]->Apply(colors.channels[channel], count);
         }
     }
 
-private:
-    // By channel; null for a straight one.
-    std::vector<std::shared_ptr<const CCurve>> m_curves;
+protected:
+    std::vector<std::shared_ptr<const Curve>> m_curves;
+};
+
+// All values that come in are levels of 16 bits. Curves that follow each other become one.
+class CFirstCurvesStep : public CCurvesStep<CLevelCurve> {
+public:
+    void Append(std::span<cmsToneCurve* const> curves) {
+        const auto former = std::exchange(m_curves, {});
+        for (std::size_t channel = 0; channel < curves.size(); ++channel) {
+            const CLevelCurve* start = former.empty() ? nullptr : former[channel].get();
+            if (channel > 0 && (former.empty() || former[channel] == former[channel - 1]) &&
+                IsSameCurve(*curves[channel], *curves[channel - 1])) {
+                m_curves.push_back(m_curves.back());
+                continue;
+            }
+            m_curves.push_back(std::make_shared<const CLevelCurve>(*curves[channel], start));
+            if (m_curves.back()->IsStraight()) m_curves.back() = nullptr;
+        }
+    }
+};
+
+class CLaterCurvesStep : public CCurvesStep<CCurve> {
+public:
+    explicit CLaterCurvesStep(std::span<cmsToneCurve* const> curves) {
+        for (std::size_t channel = 0; channel < curves.size(); ++channel) {
+            const cmsToneCurve& curve = *curves[channel];
+            if (channel > 0 && IsSameCurve(curve, *curves[channel - 1])) {
+                m_curves.push_back(m_curves.back());
+            } else if (cmsGetToneCurveParametricType(&curve) != 0) {
+                m_curves.push_back(std::make_shared<const CFormulaCurve>(curve));
+            } else {
+                // The library looks tables up by a level of 16 bits.
+                const auto made = std::make_shared<const CLevelCurve>(curve);
+                m_curves.push_back(made->IsStraight() ? nullptr : made);
+            }
+        }
+    }
 };
 
 // --- Matrices
@@ -171,6 +198,16 @@ public:
                 }
             }
         }
+    }
+
+    bool IsIdentity() const {
+        for (std::size_t row = 0; row < 3; ++row) {
+            for (std::size_t column = 0; column < 3; ++column) {
+                if (std::abs(m_factors[row][column] - (row == column)) > 1e-6) return false;
+            }
+            if (std::abs(m_offsets[row]) > 1e-6) return false;
+        }
+        return true;
     }
 
     void Apply(ColorBlock& colors, std::int32_t count) const override { Multiply(colors, count); }
@@ -372,24 +409,69 @@ VECTOR_LOOP void JoinChannels(const Levels& __restrict levels, std::int32_t coun
     }
 }
 
-// Null for what only rare profiles have.
-std::unique_ptr<const CTransformStep> MakeStep(const cmsStage& stage, bool isFirst) {
-    const void* data = cmsStageData(&stage);
-    switch (cmsStageType(&stage)) {
-        case cmsSigCurveSetElemType: {
-            const auto& curves = *static_cast<const _cmsStageToneCurvesData*>(data);
-            return std::make_unique<CCurvesStep>(std::span(curves.TheCurves, curves.nCurves), isFirst);
-        }
-        case cmsSigXYZ2LabElemType:
-        case cmsSigLab2XYZElemType:
-            return std::make_unique<CLabStep>(cmsStageType(&stage) == cmsSigXYZ2LabElemType);
-        case cmsSigCLutElemType:
-            if (cmsStageInputChannels(&stage) < 3) return nullptr;
-            return std::make_unique<CGridStep>(*static_cast<const _cmsStageCLutData*>(data));
-        default:
-            return nullptr;
-    }
+std::span<cmsToneCurve* const> GetCurves(const cmsStage& stage) {
+    const auto& curves = *static_cast<const _cmsStageToneCurvesData*>(cmsStageData(&stage));
+    return {curves.TheCurves, curves.nCurves};
 }
+
+// Collects the steps of a way. Those that do nothing, or do what the former one can do with its own work, are
+// left out.
+class StepCollector {
+public:
+    // False for what only rare profiles have.
+    bool Add(const cmsStage& stage) {
+        const std::size_t inputs = cmsStageInputChannels(&stage);
+        const std::size_t outputs = cmsStageOutputChannels(&stage);
+        const auto type = cmsStageType(&stage);
+        if (inputs > 4 || outputs > 4) return false;
+        if (type == cmsSigIdentityElemType) return true;
+        if (type == cmsSigMatrixElemType) {
+            if (inputs != 3 || outputs > 3) return false;
+            if (!m_matrix) m_matrix = std::make_unique<CMatrixStep>();
+            m_matrix->Append(*static_cast<const _cmsStageMatrixData*>(cmsStageData(&stage)), outputs);
+            return true;
+        }
+        EndMatrix();
+        if (type == cmsSigCurveSetElemType) {
+            AddCurves(GetCurves(stage));
+        } else if (type == cmsSigXYZ2LabElemType || type == cmsSigLab2XYZElemType) {
+            m_steps.push_back(std::make_unique<CLabStep>(type == cmsSigXYZ2LabElemType));
+        } else if (type == cmsSigCLutElemType && inputs >= 3) {
+            m_steps.push_back(
+                std::make_unique<CGridStep>(*static_cast<const _cmsStageCLutData*>(cmsStageData(&stage))));
+        } else {
+            return false;
+        }
+        return true;
+    }
+
+    TransformSteps Finish() {
+        EndMatrix();
+        return std::move(m_steps);
+    }
+
+private:
+    void EndMatrix() {
+        if (m_matrix && !m_matrix->IsIdentity()) m_steps.push_back(std::move(m_matrix));
+        m_matrix = nullptr;
+    }
+
+    void AddCurves(std::span<cmsToneCurve* const> curves) {
+        if (m_steps.empty()) {
+            auto step = std::make_unique<CFirstCurvesStep>();
+            m_firstCurves = step.get();
+            m_steps.push_back(std::move(step));
+        }
+        if (m_firstCurves && m_steps.size() == 1)
+            m_firstCurves->Append(curves);
+        else
+            m_steps.push_back(std::make_unique<CLaterCurvesStep>(curves));
+    }
+
+    TransformSteps m_steps;
+    CFirstCurvesStep* m_firstCurves = nullptr;
+    std::unique_ptr<CMatrixStep> m_matrix;
+};
 
 }  // namespace
 
@@ -407,28 +489,10 @@ void ColorBlock::Write(std::span<ColorRecord> colors) const {
 }
 
 TransformSteps MakeTransformSteps(const cmsPipeline& pipeline) {
-    TransformSteps steps;
-    // The last step, when it is one.
-    CMatrixStep* matrix = nullptr;
+    StepCollector steps;
     for (const cmsStage* stage = cmsPipelineGetPtrToFirstStage(&pipeline); stage;
          stage = cmsStageNext(stage)) {
-        const std::size_t inputs = cmsStageInputChannels(stage);
-        const std::size_t outputs = cmsStageOutputChannels(stage);
-        if (inputs > 4 || outputs > 4) return {};
-        if (cmsStageType(stage) == cmsSigIdentityElemType) continue;
-        if (cmsStageType(stage) == cmsSigMatrixElemType) {
-            if (inputs != 3 || outputs > 3) return {};
-            if (!matrix) {
-                auto step = std::make_unique<CMatrixStep>();
-                matrix = step.get();
-                steps.push_back(std::move(step));
-            }
-            matrix->Append(*static_cast<const _cmsStageMatrixData*>(cmsStageData(stage)), outputs);
-            continue;
-        }
-        matrix = nullptr;
-        steps.push_back(MakeStep(*stage, steps.empty()));
-        if (!steps.back()) return {};
+        if (!steps.Add(*stage)) return {};
     }
-    return steps;
+    return steps.Finish();
 }

@@ -7,6 +7,7 @@
 #include "Win/Cross/Source/profile_installation.h"
 #include "engine/foundation/application_services.h"
 #include "engine/foundation/stream.h"
+#include "engine/imagemodel/hot_loop.h"
 #include "platform/colour/profile_files.h"
 
 namespace {
@@ -261,81 +262,100 @@ void CICMColorManager::ForgetFailedTransforms() {
 
 // --- Lines
 
+namespace {
+
+// Samples have 14 bits, records 16.
+HOT_LOOP void ReadPixels(const std::uint16_t* __restrict pixels, std::int32_t count,
+                         ColorRecord* __restrict colors) {
+    for (std::int32_t i = 0; i < count; ++i) {
+        for (std::int32_t channel = 0; channel < 3; ++channel) {
+            colors[i].words[channel] = static_cast<std::uint16_t>(pixels[3 * i + channel] << 2);
+        }
+        colors[i].words[3] = 0;
+    }
+}
+
+HOT_LOOP void WritePixels(const ColorRecord* __restrict colors, std::int32_t count,
+                          std::uint16_t* __restrict pixels) {
+    for (std::int32_t i = 0; i < count; ++i) {
+        for (std::int32_t channel = 0; channel < 3; ++channel) {
+            pixels[3 * i + channel] = colors[i].words[channel] >> 2;
+        }
+    }
+}
+
+std::int32_t CountChannels(ColorType type) {
+    return type == ColorType::Gray ? 1 : type == ColorType::RGB ? 3 : 4;
+}
+
+void ReadSamples(const std::uint16_t* samples, std::int32_t count, ColorType type, ColorRecord* colors) {
+    if (type == ColorType::RGB) return ReadPixels(samples, count, colors);
+    for (std::int32_t i = 0; i < count; ++i) {
+        colors[i].words[0] = static_cast<std::uint16_t>(samples[i] << 2);
+    }
+}
+
+void WriteSamples(const ColorRecord* colors, std::int32_t count, ColorType type, std::uint16_t* samples) {
+    if (type == ColorType::RGB) return WritePixels(colors, count, samples);
+    for (std::int32_t i = 0; i < count; ++i) {
+        samples[i] = colors[i].words[0] >> 2;
+    }
+}
+
+// Inks have 8 bits.
+HOT_LOOP void WriteSamples(const ColorRecord* __restrict colors, std::int32_t count, ColorType,
+                           std::uint8_t* __restrict inks) {
+    for (std::int32_t i = 0; i < count; ++i) {
+        for (std::int32_t ink = 0; ink < 4; ++ink) {
+            inks[4 * i + ink] = static_cast<std::uint8_t>(colors[i].words[ink] >> 8);
+        }
+    }
+}
+
+}  // namespace
+
 // Passes a line through the transform in pieces; false when there is none for such colours.
-template <class Read, class Write>
+template <class Sample>
 bool CICMColorManager::ConvertLine(std::int32_t target, std::int32_t colorKind, std::int32_t count,
-                                   ColorType input, const Read& read, ColorType output, const Write& write) {
+                                   ColorType inputType, const std::uint16_t* input, ColorType outputType,
+                                   Sample* output) {
     const CTransformLock lock(*this);
     if (!PrepareTransform(target, colorKind)) return false;
     const CColorTransform& transform = *GetTransformSlot(target, colorKind)->transform;
-    for (std::int32_t start = 0; start < count; start += kMaximumPiece) {
-        const std::int32_t length = std::min(kMaximumPiece, count - start);
-        for (std::int32_t i = 0; i < length; ++i) {
-            read(start + i, m_input[i].words);
-        }
+    while (count > 0) {
+        const std::int32_t length = std::min(kMaximumPiece, count);
+        ReadSamples(input, length, inputType, m_input.data());
         const std::span<const ColorRecord> colors(m_input.data(), static_cast<std::size_t>(length));
-        if (!transform.Translate(colors, input, m_output.data(), output)) return false;
-        for (std::int32_t i = 0; i < length; ++i) {
-            write(start + i, m_output[i].words);
-        }
+        if (!transform.Translate(colors, inputType, m_output.data(), outputType)) return false;
+        WriteSamples(m_output.data(), length, outputType, output);
+        input += CountChannels(inputType) * length;
+        output += CountChannels(outputType) * length;
+        count -= length;
     }
     return true;
 }
 
 void CICMColorManager::RGBToRGB(std::int32_t target, std::uint16_t* pixels, std::int32_t count,
                                 std::int32_t colorKind) {
-    ConvertLine(
-        target, colorKind, count, ColorType::RGB,
-        [pixels](std::int32_t i, std::uint16_t* words) {
-            words[0] = static_cast<std::uint16_t>(pixels[3 * i] << 2);
-            words[1] = static_cast<std::uint16_t>(pixels[3 * i + 1] << 2);
-            words[2] = static_cast<std::uint16_t>(pixels[3 * i + 2] << 2);
-        },
-        ColorType::RGB,
-        [pixels](std::int32_t i, const std::uint16_t* words) {
-            pixels[3 * i] = words[0] >> 2;
-            pixels[3 * i + 1] = words[1] >> 2;
-            pixels[3 * i + 2] = words[2] >> 2;
-        });
+    ConvertLine(target, colorKind, count, ColorType::RGB, pixels, ColorType::RGB, pixels);
 }
 
 void CICMColorManager::RGBToCMYK(std::int32_t target, const std::uint16_t* pixels, std::uint8_t* cmyk,
                                  std::int32_t count) {
-    const bool converted = ConvertLine(
-        target, kOutCMYK, count, ColorType::RGB,
-        [pixels](std::int32_t i, std::uint16_t* words) {
-            words[0] = static_cast<std::uint16_t>(pixels[3 * i] << 2);
-            words[1] = static_cast<std::uint16_t>(pixels[3 * i + 1] << 2);
-            words[2] = static_cast<std::uint16_t>(pixels[3 * i + 2] << 2);
-        },
-        ColorType::CMYK,
-        [cmyk](std::int32_t i, const std::uint16_t* words) {
-            for (std::int32_t ink = 0; ink < 4; ++ink) {
-                cmyk[4 * i + ink] = static_cast<std::uint8_t>(words[ink] >> 8);
-            }
-        });
-    if (!converted) CColorManager::RGBToCMYK(target, pixels, cmyk, count);
+    if (!ConvertLine(target, kOutCMYK, count, ColorType::RGB, pixels, ColorType::CMYK, cmyk)) {
+        CColorManager::RGBToCMYK(target, pixels, cmyk, count);
+    }
 }
 
 void CICMColorManager::GrayToGray(std::uint16_t* gray, std::int32_t count) {
-    ConvertLine(
-        kSourceDestination, kOutGray, count, ColorType::Gray,
-        [gray](std::int32_t i, std::uint16_t* words) { words[0] = static_cast<std::uint16_t>(gray[i] << 2); },
-        ColorType::Gray, [gray](std::int32_t i, const std::uint16_t* words) { gray[i] = words[0] >> 2; });
+    ConvertLine(kSourceDestination, kOutGray, count, ColorType::Gray, gray, ColorType::Gray, gray);
 }
 
 void CICMColorManager::GrayToRGB(std::int32_t target, const std::uint16_t* gray, std::uint16_t* pixels,
                                  std::int32_t count) {
-    const bool converted = ConvertLine(
-        target, kOutGray, count, ColorType::Gray,
-        [gray](std::int32_t i, std::uint16_t* words) { words[0] = static_cast<std::uint16_t>(gray[i] << 2); },
-        ColorType::RGB,
-        [pixels](std::int32_t i, const std::uint16_t* words) {
-            pixels[3 * i] = words[0] >> 2;
-            pixels[3 * i + 1] = words[1] >> 2;
-            pixels[3 * i + 2] = words[2] >> 2;
-        });
-    if (!converted) CColorManager::GrayToRGB(target, gray, pixels, count);
+    if (!ConvertLine(target, kOutGray, count, ColorType::Gray, gray, ColorType::RGB, pixels)) {
+        CColorManager::GrayToRGB(target, gray, pixels, count);
+    }
 }
 
 // --- Conversions between named profiles

@@ -102,9 +102,9 @@ private:
     void DropTransform(std::int32_t colorKind, std::int32_t target);
     void ForgetFailedTransforms() override;
 
-    template <class Read, class Write>
-    bool ConvertLine(std::int32_t target, std::int32_t colorKind, std::int32_t count, ColorType input,
-                     const Read& read, ColorType output, const Write& write);
+    template <class Sample>
+    bool ConvertLine(std::int32_t target, std::int32_t colorKind, std::int32_t count, ColorType inputType,
+                     const std::uint16_t* input, ColorType outputType, Sample* output);
 
     std::unique_ptr<const CColorTransform> BuildColorWorld(const CColorWorld& world);
     const CColorTransform* GetCachedTransform(const CColorWorld& world);
