@@ -4,130 +4,19 @@
 
 #include <algorithm>
 #include <array>
-#include <bit>
 #include <cmath>
 #include <span>
 #include <utility>
 #include <vector>
 
+#include "platform/colour/line_curves.h"
 #include "platform/colour/vector_loop.h"
 
 namespace {
 
 constexpr std::int32_t kBlock = ColorBlock::kSize;
-constexpr std::int32_t kLevels = 65536;
-constexpr float kHighest = 65535.0F;
-
-// Values from 0 to 1 become steps from 0 to the highest one, with a part behind the point.
-[[gnu::always_inline]] inline void Scale(const Lanes& values, float highest, Lanes& steps) {
-    const Lanes least = values > 0 ? values : Lanes{};
-    steps = (least < 1 ? least : Lanes{} + 1) * highest;
-}
-
-VECTOR_LOOP void FindLevels(const float* values, std::int32_t count, std::int32_t* levels) {
-    for (std::int32_t i = 0; i < count; i += kLanes) {
-        Lanes position;
-        Scale(reinterpret_cast<const Lanes&>(values[i]), kHighest, position);
-        reinterpret_cast<IntegerLanes&>(levels[i]) = __builtin_convertvector(position + 0.5F, IntegerLanes);
-    }
-}
-
-// Where values lie in a table or along an axis of a grid: behind which entry, and which part of the way to
-// the next.
-struct Places {
-    alignas(32) std::int32_t starts[kBlock];
-    alignas(32) float parts[kBlock];
-};
 
 // --- Curves
-
-class CCurve {
-public:
-    virtual ~CCurve() = default;
-    virtual void Apply(float* values, std::int32_t count) const = 0;
-};
-
-// A value for each level of 16 bits.
-class CLevelCurve : public CCurve {
-public:
-    // What the former curve gives goes on through this one.
-    explicit CLevelCurve(const cmsToneCurve& curve, const CLevelCurve* former = nullptr) : m_values(kLevels) {
-        for (std::int32_t level = 0; level < kLevels; ++level) {
-            const float value = former ? former->m_values[level] : static_cast<float>(level) / kHighest;
-            m_values[level] = cmsEvalToneCurveFloat(&curve, value);
-        }
-    }
-
-    bool IsStraight() const {
-        for (std::int32_t level = 0; level < kLevels; ++level) {
-            if (std::abs(m_values[level] * kHighest - static_cast<float>(level)) >= 0.5F) return false;
-        }
-        return true;
-    }
-
-    void Apply(float* values, std::int32_t count) const override {
-        alignas(32) std::int32_t levels[kBlock];
-        FindLevels(values, count, levels);
-        for (std::int32_t i = 0; i < count; ++i) {
-            values[i] = m_values[levels[i]];
-        }
-    }
-
-private:
-    std::vector<float> m_values;
-};
-
-// A curve that a profile holds as a formula. It may be steep near black, so its places lie closer together
-// there: as many between 1/2 and 1 as between 1/4 and 1/2, and so on. Between them the curve is taken as
-// straight.
-class CFormulaCurve : public CCurve {
-public:
-    explicit CFormulaCurve(const cmsToneCurve& curve) : m_values(kPlaces + 2) {
-        for (std::int32_t place = 0; place < kPlaces; ++place) {
-            m_values[place] = cmsEvalToneCurveFloat(&curve, std::bit_cast<float>(kFirst + (place << kShift)));
-        }
-        m_values[0] = cmsEvalToneCurveFloat(&curve, 0);
-        m_values[kPlaces] = m_values[kPlaces + 1] = cmsEvalToneCurveFloat(&curve, 1);
-    }
-
-    void Apply(float* values, std::int32_t count) const override {
-        Places places;
-        FindPlaces(values, count, places);
-        for (std::int32_t i = 0; i < count; ++i) {
-            const float* value = m_values.data() + places.starts[i];
-            values[i] = value[0] + places.parts[i] * (value[1] - value[0]);
-        }
-    }
-
-private:
-    static constexpr std::int32_t kOctaves = 33;
-    static constexpr std::int32_t kShift = 23 - 8;
-    static constexpr std::int32_t kPlaces = kOctaves << 8;
-    static constexpr std::int32_t kFirst = (127 - kOctaves) << 23;
-    static constexpr std::int32_t kLast = 127 << 23;
-
-    // The bits of a positive number grow with it: its exponent, and then its digits.
-    VECTOR_LOOP static void FindPlaces(const float* values, std::int32_t count, Places& places) {
-        for (std::int32_t i = 0; i < count; i += kLanes) {
-            IntegerLanes bits = reinterpret_cast<const IntegerLanes&>(values[i]);
-            bits = bits > kFirst ? bits : IntegerLanes{} + kFirst;
-            bits = (bits < kLast ? bits : IntegerLanes{} + kLast) - kFirst;
-            reinterpret_cast<IntegerLanes&>(places.starts[i]) = bits >> kShift;
-            reinterpret_cast<Lanes&>(places.parts[i]) =
-                __builtin_convertvector(bits & ((1 << kShift) - 1), Lanes) * (1.0F / (1 << kShift));
-        }
-    }
-
-    std::vector<float> m_values;
-};
-
-std::span<const std::uint16_t> GetTable(const cmsToneCurve& curve) {
-    return {cmsGetToneCurveEstimatedTable(&curve), cmsGetToneCurveEstimatedTableEntries(&curve)};
-}
-
-bool IsSameCurve(const cmsToneCurve& left, const cmsToneCurve& right) {
-    return std::ranges::equal(GetTable(left), GetTable(right));
-}
 
 // One curve for each channel, null for a straight one.
 template <class Curve>
@@ -161,19 +50,15 @@ public:
     }
 };
 
-class CLaterCurvesStep : public CCurvesStep<CCurve> {
+class CLaterCurvesStep : public CCurvesStep<CLineCurve> {
 public:
     explicit CLaterCurvesStep(std::span<cmsToneCurve* const> curves) {
         for (std::size_t channel = 0; channel < curves.size(); ++channel) {
             const cmsToneCurve& curve = *curves[channel];
             if (channel > 0 && IsSameCurve(curve, *curves[channel - 1])) {
                 m_curves.push_back(m_curves.back());
-            } else if (cmsGetToneCurveParametricType(&curve) != 0) {
-                m_curves.push_back(std::make_shared<const CFormulaCurve>(curve));
             } else {
-                // The library looks tables up by a level of 16 bits.
-                const auto made = std::make_shared<const CLevelCurve>(curve);
-                m_curves.push_back(made->IsStraight() ? nullptr : made);
+                m_curves.push_back(MakeLineCurve(curve));
             }
         }
     }
@@ -301,15 +186,24 @@ private:
 
 using Point = float __attribute__((vector_size(16)));
 
-VECTOR_LOOP void FindPlaces(const float* values, std::int32_t count, std::int32_t side, Places& places) {
+// Where a block's colours lie in a grid: the corner before each one, and which parts of the ways to the next
+// points along the axes.
+struct GridPlaces {
+    alignas(32) std::int32_t corners[kBlock] = {};
+    alignas(32) float parts[4][kBlock];
+};
+
+VECTOR_LOOP void FindPlaces(const ColorBlock& colors, std::int32_t count, std::int32_t axis,
+                            std::int32_t side, std::int32_t distance, GridPlaces& places) {
     for (std::int32_t i = 0; i < count; i += kLanes) {
         Lanes position;
-        Scale(reinterpret_cast<const Lanes&>(values[i]), static_cast<float>(side - 1), position);
+        Scale(reinterpret_cast<const Lanes&>(colors.channels[axis][i]), static_cast<float>(side - 1),
+              position);
         const IntegerLanes point = __builtin_convertvector(position, IntegerLanes);
         // The last point ends the way from the one before it.
         const IntegerLanes start = point < side - 1 ? point : IntegerLanes{} + (side - 2);
-        reinterpret_cast<IntegerLanes&>(places.starts[i]) = start;
-        reinterpret_cast<Lanes&>(places.parts[i]) = position - __builtin_convertvector(start, Lanes);
+        reinterpret_cast<IntegerLanes&>(places.corners[i]) += start * distance;
+        reinterpret_cast<Lanes&>(places.parts[axis][i]) = position - __builtin_convertvector(start, Lanes);
     }
 }
 
@@ -322,7 +216,7 @@ public:
         m_points.resize(grid.nEntries / outputs);
         for (std::size_t i = 0; i < grid.nEntries; ++i) {
             m_points[i / outputs][i % outputs] =
-                grid.HasFloatValues ? grid.Tab.TFloat[i] : static_cast<float>(grid.Tab.T[i]) / kHighest;
+                grid.HasFloatValues ? grid.Tab.TFloat[i] : static_cast<float>(grid.Tab.T[i]) / kHighestLevel;
         }
         std::int32_t distance = 1;
         for (std::int32_t axis = m_inputs - 1; axis >= 0; --axis) {
@@ -333,19 +227,16 @@ public:
     }
 
     void Apply(ColorBlock& colors, std::int32_t count) const override {
-        Places places[4];
+        GridPlaces places;
         for (std::int32_t axis = 0; axis < m_inputs; ++axis) {
-            FindPlaces(colors.channels[axis], count, m_sides[axis], places[axis]);
+            FindPlaces(colors, count, axis, m_sides[axis], m_distances[axis], places);
         }
+        if (m_inputs == 3 && m_trilinear) return MixCubes(places, count, colors);
         for (std::int32_t i = 0; i < count; ++i) {
-            const Point* corner = m_points.data();
-            float parts[4];
-            for (std::int32_t axis = 0; axis < m_inputs; ++axis) {
-                corner += places[axis].starts[i] * m_distances[axis];
-                parts[axis] = places[axis].parts[i];
-            }
+            const Point* corner = m_points.data() + places.corners[i];
+            const float parts[4] = {places.parts[0][i], places.parts[1][i], places.parts[2][i],
+                                    m_inputs == 4 ? places.parts[3][i] : 0};
             const Point color = m_inputs == 4 ? MixHypercube(corner, parts)
-                                : m_trilinear ? MixCube(corner, parts)
                                               : MixTetrahedron(corner, parts, m_distances.data());
             for (int channel = 0; channel < 4; ++channel) {
                 colors.channels[channel][i] = color[channel];
@@ -354,13 +245,29 @@ public:
     }
 
 private:
-    static Point Mix(Point from, Point to, float part) { return from + (to - from) * part; }
+    // Two points beside each other on the last axis.
+    using Edge = float __attribute__((vector_size(32), aligned(16), may_alias));
 
-    Point MixCube(const Point* corner, const float* parts) const {
-        const auto [red, green, blue, none] = m_distances;
-        const auto mixEdge = [&](const Point* start) { return Mix(start[0], start[blue], parts[2]); };
-        return Mix(Mix(mixEdge(corner), mixEdge(corner + green), parts[1]),
-                   Mix(mixEdge(corner + red), mixEdge(corner + red + green), parts[1]), parts[0]);
+    VECTOR_LOOP void MixCubes(const GridPlaces& places, std::int32_t count, ColorBlock& colors) const {
+        for (std::int32_t i = 0; i < count; ++i) {
+            const Point* corner = m_points.data() + places.corners[i];
+            const auto edge = [corner](std::int32_t distance) -> const Edge& {
+                return reinterpret_cast<const Edge&>(corner[distance]);
+            };
+            const float red = places.parts[0][i];
+            const float green = places.parts[1][i];
+            const float blue = places.parts[2][i];
+            const Edge near = edge(0) + (edge(m_distances[1]) - edge(0)) * green;
+            const Edge& start = edge(m_distances[0]);
+            const Edge far = start + (edge(m_distances[0] + m_distances[1]) - start) * green;
+            const Edge mixed = near + (far - near) * red;
+            const Point from = {mixed[0], mixed[1], mixed[2], mixed[3]};
+            const Point to = {mixed[4], mixed[5], mixed[6], mixed[7]};
+            const Point color = from + (to - from) * blue;
+            for (int channel = 0; channel < 4; ++channel) {
+                colors.channels[channel][i] = color[channel];
+            }
+        }
     }
 
     // From the corner nearest to black along the longest part first, along the shortest one last.
@@ -378,8 +285,9 @@ private:
 
     Point MixHypercube(const Point* corner, const float* parts) const {
         const std::int32_t* distances = m_distances.data() + 1;
-        return Mix(MixTetrahedron(corner, parts + 1, distances),
-                   MixTetrahedron(corner + m_distances[0], parts + 1, distances), parts[0]);
+        const Point from = MixTetrahedron(corner, parts + 1, distances);
+        const Point to = MixTetrahedron(corner + m_distances[0], parts + 1, distances);
+        return from + (to - from) * parts[0];
     }
 
     std::int32_t m_inputs;
@@ -393,7 +301,7 @@ private:
 VECTOR_LOOP void SplitChannels(const ColorRecord* colors, std::int32_t count, ColorBlock& block) {
     for (std::int32_t i = 0; i < count; ++i) {
         for (int channel = 0; channel < 4; ++channel) {
-            block.channels[channel][i] = static_cast<float>(colors[i].words[channel]) * (1 / kHighest);
+            block.channels[channel][i] = static_cast<float>(colors[i].words[channel]) * (1 / kHighestLevel);
         }
     }
 }

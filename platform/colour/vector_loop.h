@@ -16,3 +16,9 @@ using Lanes = float __attribute__((vector_size(32), may_alias));
 using IntegerLanes = std::int32_t __attribute__((vector_size(32), may_alias));
 using DoubleLanes = double __attribute__((vector_size(64)));
 constexpr std::int32_t kLanes = 8;
+
+// Values from 0 to 1 become steps from 0 to the highest one, with a part behind the point.
+[[gnu::always_inline]] inline void Scale(const Lanes& values, float highest, Lanes& steps) {
+    const Lanes least = values > 0 ? values : Lanes{};
+    steps = (least < 1 ? least : Lanes{} + 1) * highest;
+}

@@ -104,6 +104,7 @@ TEST_P(TransformsAgree, WithTheLibraryCalledDirectly) {
 INSTANTIATE_TEST_SUITE_P(
     ShippedProfiles, TransformsAgree,
     testing::Values(
+        Case{{"Solvane Default.icm", "AdobeRGB1998.icc"}, {kPerceptual}, ColorType::RGB, ColorType::RGB, 0},
         Case{{"AdobeRGB1998.icc", "sRGB Profile.icc"}, {kPerceptual}, ColorType::RGB, ColorType::RGB, 1.5},
         Case{{"sRGB Profile.icc", "AdobeRGB1998.icc"}, {kPerceptual}, ColorType::RGB, ColorType::RGB, 1},
         Case{{"AdobeRGB1998.icc", "Generic CMYK Profile.icm"},
