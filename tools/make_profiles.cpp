@@ -173,6 +173,7 @@ public:
 
     Inks Separate(cmsCIELab target) {
         target.L = m_perceptual ? FitLightness(target.L) : std::max(target.L, m_darkest);
+        if (m_perceptual) KeepBlue(target);
         const double chroma = std::hypot(target.a, target.b);
         // Black ink takes over the dark neutral tones.
         const double depth = std::clamp((62 - target.L) / (62 - m_darkest), 0.0, 1.0);
@@ -197,6 +198,17 @@ private:
         cmsCIELab fitted;
         cmsXYZ2Lab(nullptr, &fitted, &light);
         return fitted.L;
+    }
+
+    // Blue that loses chroma along a line of equal hue looks violet: these lines should bend there.
+    static void KeepBlue(cmsCIELab& color) {
+        constexpr double kBlue = -1.02;
+        const double hue = std::atan2(color.b, color.a);
+        const double chroma = std::hypot(color.a, color.b);
+        const double nearness = std::exp(-std::pow((hue - kBlue) / 0.45, 2));
+        const double turned = hue - 0.3 * nearness * std::min(chroma / 100, 1.0);
+        color.a = chroma * std::cos(turned);
+        color.b = chroma * std::sin(turned);
     }
 
     static constexpr Inks kDarkest = {0.75, 0.68, 0.67, 0.90};
