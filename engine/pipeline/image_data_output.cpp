@@ -30,6 +30,8 @@ std::int16_t CImageData::SaveProcessedImage(const CFileSpec& file, const char* t
     if (status != kScanFinished) return status;
     constexpr std::int32_t memory = 5000000;
     if (rotates && WriteRotatedLines(*unrotated, *output, memory) == kScanCancelled) return kScanCancelled;
+    // The disk need not take what is deleted now.
+    unrotated.reset();
     // Network volumes tell only now when the file has no room.
     output->Flush();
     return status;

@@ -131,7 +131,8 @@ public:
     CStream* PrepareStrip(std::uint32_t index, std::uint32_t byteCount);
     // The stream where the strip's pixels are read; null when the file doesn't hold them.
     CStream* SeekStrip(std::uint32_t index, std::uint32_t& byteCount) const;
-    // Reads a row from a pixel on as 14-bit samples. False when the file doesn't hold it.
+    // Reads a row from a pixel on as 14-bit samples; CMYK has four for each pixel. False when the file
+    // doesn't hold it.
     bool ReadRow(std::uint32_t row, std::uint16_t* values, std::uint32_t firstPixel = 0);
 
     // --- Writing. Afterwards the stream stands at the first strip. ---

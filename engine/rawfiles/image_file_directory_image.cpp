@@ -273,7 +273,7 @@ void CImageFileDirectory::WriteImageArrays() {
     for (const auto& [number, resolution] :
          {std::pair(kTagXResolution, m_XResolution), std::pair(kTagYResolution, m_YResolution)}) {
         const CTag* const tag = FindTag(number);
-        if (!tag) continue;
+        if (!tag || !tag->IsOutOfLine()) continue;
         m_pStream->Seek(tag->m_nValue);
         m_pStream->WriteUInt32(resolution.numerator);
         m_pStream->WriteUInt32(resolution.denominator);

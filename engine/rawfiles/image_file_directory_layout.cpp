@@ -82,6 +82,8 @@ std::vector<CImageFileDirectory::Block> CImageFileDirectory::GetFileBlocks() {
 // False when the file has directories of which only the place is known, but not what belongs to them.
 bool CImageFileDirectory::IsTreeKnown() const {
     for (const CImageFileDirectory* directory = this; directory; directory = directory->m_pNext.get()) {
+        // These lead to directories that are never read.
+        if (directory->FindTag(kTagGPSDirectory) || directory->FindTag(kTagInteroperability)) return false;
         const bool isInFile = directory->m_nOffset != 0 && !directory->m_bWriting;
         if (isInFile &&
             (!directory->m_bValid || (directory->m_Tags.empty() && directory->m_nEntryCount > 0))) {

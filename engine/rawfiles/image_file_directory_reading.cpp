@@ -245,8 +245,10 @@ bool CImageFileDirectory::ParseStrips(TreeReading& reading) {
     }
     constexpr std::uint32_t widestJpeg = 65535;
     if (m_nCompression != kUncompressed) return m_nImageWidth <= widestJpeg;
-    // The pixels themselves may still be missing: a file can be described before they are written.
-    if (!Holds(0, GetRowBytes())) return false;
+    // The pixels may still be missing, since a file is often described before they are written. But rows of
+    // any length that a damaged file states would take the memory of those who make room for them.
+    constexpr std::uint64_t longestMissingRow = 1000000;
+    if (GetRowBytes() > longestMissingRow && !Holds(0, GetRowBytes())) return false;
     if (m_Strips.size() > 1) return true;
     m_Strips.front().byteCount = static_cast<std::uint32_t>(GetImageBytes());
     return GetImageBytes() <= UINT32_MAX;

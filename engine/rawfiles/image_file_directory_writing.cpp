@@ -86,7 +86,6 @@ bool CImageFileDirectory::PrepareMakerNote(CTag& pointer) {
 
 // --- Links ---
 
-// A parent that has changed is written later, and then with its links.
 void CImageFileDirectory::WriteLinkToThis() {
     if (!m_pParent) {
         m_pStream->Seek(0);
@@ -97,11 +96,13 @@ void CImageFileDirectory::WriteLinkToThis() {
     }
     CImageFileDirectory& parent = *m_pParent;
     parent.UpdateLinks();
-    if (parent.m_bDirty || parent.m_nOffset == 0) return;
+    if (parent.m_nOffset == 0) return;
     if (m_bTopLevel) {
+        // Nobody needs to write a directory again only because pixels were put into its strip.
         m_pStream->Seek(std::int64_t{parent.m_nOffset} + 2 + parent.m_nEntryCount * CTag::kEntryBytes);
         m_pStream->WriteUInt32(m_nOffset);
-    } else {
+    } else if (!parent.m_bDirty) {
+        // A parent that has changed is written later, and then with its links.
         parent.WriteEntries();
         parent.WriteOffsetArrays();
     }

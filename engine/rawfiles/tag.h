@@ -45,7 +45,9 @@ enum TiffTag : std::uint16_t {
     kTagPhotoshopResources = 34377,
     kTagExifDirectory = 34665,
     kTagProfile = 34675,
+    kTagGPSDirectory = 34853,
     kTagMakerNote = 37500,
+    kTagInteroperability = 40965,
     // The first and the last of the private tags of raw capture files.
     kTagFirstPrivate = 46272,
     kTagLastPrivate = 46281,

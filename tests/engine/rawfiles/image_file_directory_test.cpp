@@ -335,6 +335,26 @@ TEST(ImageFileDirectoryTest, CompactionKeepsABlockThatEndsBehindTheFile) {
     EXPECT_EQ(GetBytesAt(file, file.Tell(), 7), (Bytes{'s', 'e', 't', 't', 'i', 'n', 'g'}));
 }
 
+// Captures add their previews in this way, and close the file without writing the directories once more.
+TEST(ImageFileDirectoryTest, FindsImagesThatWereAddedOneAfterTheOther) {
+    CStreamMemory file;
+    // Its pixels come later.
+    CImageFileDirectory(&file, 3000, 4000, 1, 72, 1);
+    {
+        CImageFileDirectory root(&file, true);
+        ASSERT_TRUE(root.IsValid());
+        for (const std::uint32_t width : {5, 6}) {
+            CImageFileDirectory* const preview = root.AppendDirectory();
+            ASSERT_TRUE(preview->SetImage(1, width, 2, 72, 1));
+            Write(*preview->PrepareStrip(0, width), MakePixels(width));
+        }
+    }
+    const CImageFileDirectory root(&file, true);
+    ASSERT_TRUE(root.GetNext());
+    ASSERT_TRUE(root.GetNext()->GetNext());
+    EXPECT_EQ(root.GetNext()->GetNext()->GetImageWidth(), 6u);
+}
+
 TEST(ImageFileDirectoryTest, CopiesImages) {
     CStreamMemory source;
     CImageFileDirectory original(&source, false);
@@ -468,6 +488,25 @@ TEST(ForeignTiffTest, KeepsPagesThatItCannotRead) {
     EXPECT_EQ(directory.Compact(), 0u);
     EXPECT_TRUE(directory.WriteAll());
     EXPECT_EQ(CImageFileDirectory(&file, true).GetNext()->GetTagCount(), 1u);
+}
+
+// A GPS directory is not read, and nothing may be written over it.
+TEST(ForeignTiffTest, LeavesUnreadDirectoriesAlone) {
+    CStreamMemory file = FileBuilder().Set({34853, 4, 1, 200}).Build();
+    CImageFileDirectory directory(&file, true);
+    EXPECT_EQ(directory.AddTagBlock(700, kTiffByte, 5)->Tell(), 400);
+    EXPECT_EQ(directory.Compact(), 0u);
+}
+
+// A resolution of another type stands in the entry; it is no place in the file.
+TEST(ForeignTiffTest, WritesNothingWhereAResolutionPoints) {
+    CStreamMemory file = FileBuilder().Set({282, 4, 1, 302}).Build();
+    file.Seek(300);
+    Write(file, MakePixels(8));
+    CImageFileDirectory directory(&file, true);
+    EXPECT_TRUE(directory.AddStringTag(305, "A program"));
+    EXPECT_TRUE(directory.Write());
+    EXPECT_EQ(GetBytesAt(file, 300, 8), MakePixels(8));
 }
 
 TEST(DamagedTiffTest, IsRefused) {
