@@ -110,8 +110,8 @@ void OpenCVSeparableFilter(benchmark::State& state) {
 }
 BENCHMARK(OpenCVSeparableFilter)->Arg(3)->Arg(5)->Arg(7)->Arg(9)->Unit(benchmark::kMillisecond);
 
-// Three planes are filtered, and colours converted to them and back; with or without the vector instructions
-// that Intel's processors get.
+// Three planes are filtered, and colours converted to them and back; with or without hand-written vector
+// instructions.
 void SharpenAndBlurColors(benchmark::State& state) {
     CColorManager colors;
     CImageCorrection correction;
@@ -120,12 +120,12 @@ void SharpenAndBlurColors(benchmark::State& state) {
     correction.SetColorNoiseRadius(static_cast<std::int32_t>(state.range(0)));
     correction.SetUSMNoiseLimit(0);
     CSharpenAndBlurPC filter(&colors, kWidth, &correction, nullptr, 0, 1);
-    filter.SelectPaths(kProcessorSSE2, state.range(1) != 0);
+    filter.SelectPaths(static_cast<std::uint32_t>(state.range(1)));
     FilterPicture(state, filter);
 }
 BENCHMARK(SharpenAndBlurColors)
-    ->ArgsProduct({{10, 30}, {0, 1}})
-    ->ArgNames({"radius", "vectors"})
+    ->ArgsProduct({{10, 30}, {0, kProcessorSSE2}})
+    ->ArgNames({"radius", "features"})
     ->Unit(benchmark::kMillisecond);
 
 // --- Resizing ---

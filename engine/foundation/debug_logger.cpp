@@ -18,12 +18,7 @@ void CDebugLogger::WriteEntries() const {
     for (const auto& [label, value] : m_entries) {
         text += label + ": " + std::to_string(std::int64_t{value} - m_entries.front().second) + "\r\n";
     }
-    const std::string path = gStreamFactory->GetFirmwarePath(m_fileName);
-    const std::size_t nameStart = path.find_last_of('\\') + 1;
-    CFileSpec spec;
-    spec.SetPath(path.substr(0, nameStart));
-    spec.SetName(path.substr(nameStart));
-    const std::unique_ptr<CStream> stream = gStreamFactory->OpenFileStream(spec);
+    const std::unique_ptr<CStream> stream = gStreamFactory->OpenFirmwareFile(m_fileName);
     stream->SetLength(0);
     stream->Write(text.data(), static_cast<std::int32_t>(text.size()));
 }

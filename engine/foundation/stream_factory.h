@@ -28,6 +28,8 @@ public:
     virtual const char* GetPathText(const CFileSpec& spec);
     // The path of a file in the "Firmware" folder beside the program.
     virtual std::string GetFirmwarePath(const std::string& name) { return name; }
+    // Opens that file, for diagnosis.
+    std::unique_ptr<CStream> OpenFirmwareFile(const std::string& name);
     // 0 when the file is gone, also when it was read-only before; 217 when there was none or it stays.
     virtual std::int16_t RemoveFile(const CFileSpec& spec) = 0;
     virtual double GetFreeSpace(const CFileSpec& spec) = 0;

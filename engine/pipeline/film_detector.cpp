@@ -10,9 +10,6 @@ namespace {
 
 constexpr std::int32_t kMaxLevel = 16383;
 
-// What is lighter is the lamp without film in front of it.
-constexpr std::int32_t kBrightLevel = 15000;
-
 // --- Correcting and smoothing a line ---
 
 std::uint16_t Limit(double level, double maximum) {

@@ -113,6 +113,8 @@ private:
     enum class Correction { kNone, kPixels, kChannels };
     enum FrameState { kBeforeFilm, kInFrame, kInGap, kGapClosed };
     struct LineStatistics;
+    // What is lighter is the lamp without film in front of it.
+    static constexpr std::int32_t kBrightLevel = 15000;
 
     void CorrectLine(const std::uint16_t* line);
     void SmoothLine(const std::uint16_t* line);

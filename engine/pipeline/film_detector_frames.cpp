@@ -13,7 +13,6 @@ namespace {
 constexpr std::int32_t kLinesToChange = 5;
 
 constexpr double kCentimetresPerInch = 2.54;
-constexpr std::int32_t kBrightLevel = 15000;
 
 bool WritesDiagnosis() {
     constexpr std::int32_t diagnosisDebugValue = 40;
@@ -24,13 +23,8 @@ template <typename... Values>
 void AppendDiagnosis(const char* fileName, const char* format, Values... values) {
     char text[400];
     const std::int32_t length = std::snprintf(text, sizeof text, format, values...);
-    const std::string path = gStreamFactory->GetFirmwarePath(fileName);
-    const std::size_t nameStart = path.find_last_of('\\') + 1;
-    CFileSpec spec;
-    spec.SetPath(path.substr(0, nameStart));
-    spec.SetName(path.substr(nameStart));
     try {
-        const std::unique_ptr<CStream> stream = gStreamFactory->OpenFileStream(spec);
+        const std::unique_ptr<CStream> stream = gStreamFactory->OpenFirmwareFile(fileName);
         if (!stream->IsOK()) return;
         stream->Seek(stream->GetSize());
         stream->Write(text, std::min<std::int32_t>(length, sizeof text - 1));

@@ -50,11 +50,10 @@ protected:
     virtual void VerticalPass();
     void FilterHorizontally(RingLine& line, AverageLines averageLines) const;
     void FilterVertically(AverageLines averageLines);
-    float GetBlurSigma() const { return m_blurSigma; }
+    bool BlursColors() const { return m_blurSigma > 0; }
 
 private:
     bool IsActive() const { return m_amount != 0 || BlursColors(); }
-    bool BlursColors() const { return m_blurSigma > 0; }
     std::int32_t GetPlaneCount() const { return BlursColors() ? 3 : 1; }
     const SharpeningKernels::Taps& GetTaps(std::int32_t plane) const {
         return plane == 0 ? m_kernels.sharp : m_kernels.blur;

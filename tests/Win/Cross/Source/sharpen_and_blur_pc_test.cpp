@@ -62,10 +62,10 @@ struct SharpenAndBlurPCTest : testing::Test {
         correction.SetUSMAmount(100);
     }
     // The largest difference between the pictures of the plain filter and of this one.
-    std::int32_t Compare(std::uint32_t features, bool isIntel) {
+    std::int32_t Compare(std::uint32_t features) {
         CSharpenAndBlur plain(&colors, kWidth, &correction, nullptr, 0, 1);
         CSharpenAndBlurPC filter(&colors, kWidth, &correction, nullptr, 0, 1);
-        filter.SelectPaths(features, isIntel);
+        filter.SelectPaths(features);
         std::int32_t largest = 0;
         for (std::uint32_t y = 0; y < 40; ++y) {
             // Grain on a middle level.
@@ -89,12 +89,11 @@ TEST_F(SharpenAndBlurPCTest, GivesThePlainFiltersPicture) {
     for (const std::int32_t radius : {10, 17, 23, 30}) {
         correction.SetColorNoiseRadius(radius);
         // One level of a mean is two or three after sharpening.
-        EXPECT_LE(Compare(kProcessorSSE2, true), 4) << radius;
-        EXPECT_EQ(Compare(kProcessorSSE2, false), 0) << radius;
-        EXPECT_EQ(Compare(kProcessorMMX, true), 0) << radius;
+        EXPECT_LE(Compare(kProcessorSSE2), 4) << radius;
+        EXPECT_EQ(Compare(kProcessorMMX), 0) << radius;
     }
     correction.SetApplyCNFilter(false);
-    EXPECT_EQ(Compare(kProcessorSSE2, true), 0);
+    EXPECT_EQ(Compare(kProcessorSSE2), 0);
 }
 
 }  // namespace
