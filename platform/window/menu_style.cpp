@@ -66,6 +66,31 @@ void DrawArrow(QPainter& painter, const QRect& rect, const QColor& colour) {
     painter.drawPolyline(QPolygonF({tip + QPointF(-3.5, -3.5), tip, tip + QPointF(-3.5, 3.5)}));
 }
 
+void DrawHighlight(QPainter& painter, const QStyleOptionMenuItem& item, double lightness) {
+    const QColor highlight = item.palette.color(QPalette::Highlight);
+    painter.setPen(highlight);
+    painter.setBrush(Lighten(highlight, lightness));
+    painter.drawRect(QRectF(item.rect).adjusted(0.5, 0.5, -0.5, -0.5));
+}
+
+// The bar ends with a line, which its items continue.
+void DrawBarBackground(QPainter& painter, const QStyleOption& part) {
+    painter.fillRect(part.rect, part.palette.color(QPalette::Window));
+    painter.fillRect(QRect(part.rect.left(), part.rect.bottom(), part.rect.width(), 1),
+                     part.palette.color(QPalette::Window).darker(112));
+}
+
+void DrawBarItem(QPainter& painter, const QStyleOptionMenuItem& item) {
+    const bool isEnabled = item.state & QStyle::State_Enabled;
+    painter.save();
+    DrawBarBackground(painter, item);
+    if (isEnabled && item.state & (QStyle::State_Selected | QStyle::State_Sunken))
+        DrawHighlight(painter, item, 0.7);
+    painter.setPen(item.palette.color(isEnabled ? QPalette::Active : QPalette::Disabled, QPalette::Text));
+    painter.drawText(item.rect, Qt::AlignCenter | Qt::TextSingleLine | Qt::TextShowMnemonic, item.text);
+    painter.restore();
+}
+
 }  // namespace
 
 void DrawMenuItem(QPainter& painter, const QStyleOptionMenuItem& item, MenuColumns columns) {
@@ -82,12 +107,7 @@ void DrawMenuItem(QPainter& painter, const QStyleOptionMenuItem& item, MenuColum
         painter.restore();
         return;
     }
-    if (item.state & QStyle::State_Selected) {
-        const QColor highlight = item.palette.color(QPalette::Highlight);
-        painter.setPen(highlight);
-        painter.setBrush(Lighten(highlight, isEnabled ? 0.7 : 0.85));
-        painter.drawRect(QRectF(item.rect).adjusted(0.5, 0.5, -0.5, -0.5));
-    }
+    if (item.state & QStyle::State_Selected) DrawHighlight(painter, item, isEnabled ? 0.7 : 0.85);
     if (columns.icons) DrawIconColumn(painter, item, text);
 
     QFont font = item.font;
@@ -120,6 +140,10 @@ void MenuStyle::drawControl(ControlElement element, const QStyleOption* option, 
     const auto* item = qstyleoption_cast<const QStyleOptionMenuItem*>(option);
     if (element == CE_MenuItem && item) {
         DrawMenuItem(*painter, *item, MenuColumns());
+    } else if (element == CE_MenuBarItem && item) {
+        DrawBarItem(*painter, *item);
+    } else if (element == CE_MenuBarEmptyArea) {
+        DrawBarBackground(*painter, *option);
     } else {
         QProxyStyle::drawControl(element, option, painter, widget);
     }
