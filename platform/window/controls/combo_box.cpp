@@ -161,8 +161,13 @@ public:
     // Qt closes the list before it selects what the user chose; the program shall find the choice made.
     void ListClosed() {
         m_isClosing = std::exchange(m_isOpen, false);
+        // The widget outlives this by a turn.
         QMetaObject::invokeMethod(
-            m_widget, [this] { ReportClosing(); }, Qt::QueuedConnection);
+            m_widget,
+            [widget = &Widget()] {
+                if (widget->m_native) widget->m_native->ReportClosing();
+            },
+            Qt::QueuedConnection);
     }
     void ReportClosing() {
         if (std::exchange(m_isClosing, false)) NotifyParent(CBN_CLOSEUP);

@@ -271,6 +271,25 @@ TEST_F(WindowTest, ForgetsTheMessagesOfAClosedWindow) {
     EXPECT_THAT(m_child.m_seen, IsEmpty());
 }
 
+TEST_F(WindowTest, ClosesWhileManyThreadsWriteToIt) {
+    int count = 0;
+    const HWND handle = m_child.m_hWnd;
+    m_child.m_before = [&](UINT message, WPARAM, LPARAM) {
+        if (message == kPrivate && ++count == 200) m_child.DestroyWindow();
+    };
+    std::atomic<int> running = 8;
+    std::vector<std::jthread> threads;
+    for (int thread = 0; thread < 8; ++thread)
+        threads.emplace_back([&, thread] {
+            while (PostMessage(handle, kPrivate))
+                if (thread % 2) SendMessage(handle, kPrivate);
+            --running;
+        });
+    RunUntil([&] { return running == 0; });
+    EXPECT_EQ(count, 200);
+    EXPECT_EQ(m_child.m_hWnd, nullptr);
+}
+
 TEST_F(WindowTest, TicksInModalLoopsOfItsOwnHandler) {
     int ticks = 0;
     m_child.m_before = [&](UINT message, WPARAM, LPARAM) {
