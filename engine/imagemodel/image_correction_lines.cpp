@@ -21,11 +21,21 @@ double GetNoiseWidth(float noiseLevel) {
 }
 
 // A steeper rise would tear smooth tones apart.
+constexpr std::int32_t kMaxRise = 64;
+
+HOT_LOOP std::int32_t GetSteepestRise(const std::uint16_t* table) {
+    std::int32_t steepest = 0;
+    for (std::int32_t i = 1; i < kLevels14; ++i) {
+        steepest = std::max(steepest, table[i] - table[i - 1]);
+    }
+    return steepest;
+}
+
 void LimitRise(std::uint16_t* table) {
-    constexpr std::int32_t maxRise = 64;
+    if (GetSteepestRise(table) <= kMaxRise) return;
     std::int32_t previous = table[0];
     for (std::int32_t i = 1; i < kLevels14; ++i) {
-        previous = std::min<std::int32_t>(table[i], previous + maxRise);
+        previous = std::min<std::int32_t>(table[i], previous + kMaxRise);
         table[i] = static_cast<std::uint16_t>(previous);
     }
 }

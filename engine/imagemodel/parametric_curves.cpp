@@ -6,6 +6,7 @@
 
 #include "engine/imagemodel/curve.h"
 #include "engine/imagemodel/curve_text.h"
+#include "engine/imagemodel/hot_loop.h"
 #include "engine/imagemodel/image_correction.h"
 
 namespace {
@@ -66,7 +67,7 @@ struct TwoPieces {
           upperBend((x - y) / ((maximum - x) * (maximum - x))) {}
 
     template <class Entry>
-    void Fill(Entry* table, std::int32_t levels) const {
+    HOT_LOOP void Fill(Entry* table, std::int32_t levels) const {
         // A point at the edge makes a bend infinite; what comes of it counts as out of range.
         const std::int32_t split = static_cast<std::int32_t>(std::clamp<double>(std::ceil(x), 0, levels));
         const float limit = static_cast<float>(levels);
@@ -84,7 +85,7 @@ struct TwoPieces {
 };
 
 template <class Entry>
-void FillContrast(Entry* table, std::int32_t levels, double contrast, double brightness) {
+HOT_LOOP void FillContrast(Entry* table, std::int32_t levels, double contrast, double brightness) {
     const std::int32_t half = levels / 2;
     const double middle = half;
     const double maximum = levels - 1;

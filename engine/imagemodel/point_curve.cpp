@@ -1,7 +1,9 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <mutex>
 #include <numeric>
+#include <span>
 
 #include "engine/foundation/key_coder.h"
 #include "engine/foundation/stream.h"
@@ -11,6 +13,16 @@
 namespace {
 
 const RegisteredRecord<CPointCurve> pointCurveRecord(3);
+
+using Points = std::span<const CCurvePoint>;
+
+// Tables of bytes have 8-bit levels, the others 14-bit levels. Points lie on 8-bit levels.
+template <class Entry>
+constexpr std::int32_t kLevelCount = sizeof(Entry) == 1 ? kLevels8 : kLevels14;
+template <class Entry>
+constexpr std::int32_t kMaximum = kLevelCount<Entry> - 1;
+template <class Entry>
+constexpr std::int32_t kScale = kLevelCount<Entry> / kLevels8;
 
 struct Level {
     std::int32_t x;
@@ -32,99 +44,106 @@ void FillSegment(Entry* table, Level start, Level end) {
 
 // Straight from point to point. What lies outside the points runs to the corners, as in a Bézier curve.
 template <class Entry>
-void FillStraight(Entry* table, const CCurvePoint* points, std::int32_t count, std::int32_t scale) {
-    const std::int32_t maximum = 256 * scale - 1;
-    const auto atEnd = [&](std::int32_t level) { return level == 255 ? maximum : level * scale; };
+void FillStraight(Entry* table, Points points) {
+    constexpr std::int32_t maximum = kMaximum<Entry>;
+    const auto startAt = [](const CCurvePoint& point) {
+        return Level{point.GetX() * kScale<Entry>, point.GetY() * kScale<Entry>};
+    };
+    const auto scaleEnd = [](std::int32_t level) { return level == 255 ? maximum : level * kScale<Entry>; };
+    const auto endAt = [&](const CCurvePoint& point) {
+        return Level{scaleEnd(point.GetX()), scaleEnd(point.GetY())};
+    };
     std::iota(table, table + maximum + 1, Entry{0});
-    const Level first{points[0].GetX() * scale, points[0].GetY() * scale};
-    const Level last{atEnd(points[count - 1].GetX()), atEnd(points[count - 1].GetY())};
-    FillSegment(table, {0, 0}, first);
-    FillSegment(table, last, {maximum, maximum});
-    for (std::int32_t i = 1; i < count; ++i) {
-        FillSegment(table, {points[i - 1].GetX() * scale, points[i - 1].GetY() * scale},
-                    {atEnd(points[i].GetX()), atEnd(points[i].GetY())});
+    FillSegment(table, {0, 0}, startAt(points.front()));
+    FillSegment(table, endAt(points.back()), {maximum, maximum});
+    for (std::size_t i = 1; i < points.size(); ++i) {
+        FillSegment(table, startAt(points[i - 1]), endAt(points[i]));
     }
 }
 
-// The levels of a Bézier curve for a few parameters at once, so that the compiler can use vectors.
-struct BezierBlock {
-    static constexpr std::int32_t kSize = 128;
+// A curve is sampled in blocks that stay in the first-level cache.
+constexpr std::int32_t kBlockSize = 256;
 
-    std::int32_t x[kSize];
-    std::int32_t y[kSize];
-};
-
-using BezierBasis = double[CPointCurve::kMaxPoints][BezierBlock::kSize];
-
-// How much each point counts; each degree is made from the one below it.
-HOT_LOOP void BuildBasis(BezierBasis& basis, const double* t, std::int32_t count) {
-    constexpr std::int32_t size = BezierBlock::kSize;
-    std::fill_n(basis[0], size, 1.0);
-    for (std::int32_t degree = 1; degree < count; ++degree) {
-        for (std::int32_t lane = 0; lane < size; ++lane) {
-            basis[degree][lane] = t[lane] * basis[degree - 1][lane];
-        }
-        for (std::int32_t i = degree - 1; i > 0; --i) {
-            for (std::int32_t lane = 0; lane < size; ++lane) {
-                basis[i][lane] = t[lane] * basis[i - 1][lane] + (1 - t[lane]) * basis[i][lane];
+// How much each control point of a Bézier curve counts at each sample, a whole number of blocks for the first
+// point, then as many for the next one.
+std::vector<double> MakeBezierWeights(std::int32_t sampleCount, std::int32_t pointCount, double step) {
+    std::vector<double> weights(sampleCount * pointCount);
+    // Stored pictures were made with the rounding of this sum.
+    double t = 0;
+    for (std::int32_t sample = 0; sample < sampleCount; ++sample) {
+        t += step;
+        // Each degree is made from the one below it.
+        std::array<double, CPointCurve::kMaxPoints> basis{1.0};
+        for (std::int32_t degree = 1; degree < pointCount; ++degree) {
+            basis[degree] = t * basis[degree - 1];
+            for (std::int32_t i = degree - 1; i > 0; --i) {
+                basis[i] = t * basis[i - 1] + (1 - t) * basis[i];
             }
+            basis[0] = (1 - t) * basis[0];
         }
-        for (std::int32_t lane = 0; lane < size; ++lane) {
-            basis[0][lane] = (1 - t[lane]) * basis[0][lane];
+        for (std::int32_t point = 0; point < pointCount; ++point) {
+            weights[point * sampleCount + sample] = basis[point];
         }
     }
+    return weights;
+}
+
+// Curves with as many points share their weights, which are made once: tables follow the mouse.
+template <std::int32_t sampleCount, std::int32_t maximum>
+const double* GetBezierWeights(std::size_t pointCount) {
+    static std::array<std::once_flag, CPointCurve::kMaxPoints + 1> isMade;
+    static std::array<std::vector<double>, CPointCurve::kMaxPoints + 1> weights;
+    std::call_once(isMade[pointCount], [pointCount] {
+        weights[pointCount] =
+            MakeBezierWeights(sampleCount, static_cast<std::int32_t>(pointCount), 1.0 / maximum);
+    });
+    return weights[pointCount].data();
 }
 
 // Stored pictures were made with sums that are cut to a whole level after each point.
-HOT_LOOP void AddControlLevel(const double* weights, double level, std::int32_t* sums) {
-    for (std::int32_t lane = 0; lane < BezierBlock::kSize; ++lane) {
-        sums[lane] = static_cast<std::int32_t>(weights[lane] * level + sums[lane]);
+HOT_LOOP void AddControlPoint(const double* weights, double x, double y, std::int32_t* sumsX,
+                              std::int32_t* sumsY) {
+    for (std::int32_t i = 0; i < kBlockSize; ++i) {
+        sumsX[i] = static_cast<std::int32_t>(weights[i] * x + sumsX[i]);
+        sumsY[i] = static_cast<std::int32_t>(weights[i] * y + sumsY[i]);
     }
 }
 
-void EvaluateBezier(BezierBlock& block, const double* t, const CCurvePoint* points, std::int32_t count,
-                    std::int32_t scale) {
-    BezierBasis basis;
-    BuildBasis(basis, t, count);
-    std::fill(std::begin(block.x), std::end(block.x), 0);
-    std::fill(std::begin(block.y), std::end(block.y), 0);
-    for (std::int32_t i = 0; i < count; ++i) {
-        if (points[i].GetX() > 0) AddControlLevel(basis[i], points[i].GetX() * scale, block.x);
-        if (points[i].GetY() > 0) AddControlLevel(basis[i], points[i].GetY() * scale, block.y);
+// Most samples lie up to two levels behind the one before, and no processor can guess how many. So the level
+// between them is written in any case: where there is none, the curve comes by again and sets it right.
+template <class Entry>
+void FillToNextSample(Entry* table, Level previous, Level next) {
+    if (next.x > previous.x + 2 || std::max(previous.x, next.x) == kMaximum<Entry>) {
+        FillSegment(table, previous, next);
+    } else {
+        table[previous.x + 1] = static_cast<Entry>(previous.y + (next.y - previous.y) / 2);
     }
-}
-
-// The parameters of the levels behind the first, up to a whole number of blocks. Each is the sum of the steps
-// before it, with the rounding of such sums, so they are made once.
-std::vector<double> MakeParameters(std::int32_t maximum) {
-    std::vector<double> parameters((maximum / BezierBlock::kSize + 1) * BezierBlock::kSize);
-    const double step = 1.0 / maximum;
-    double sum = 0;
-    for (double& parameter : parameters) {
-        parameter = sum += step;
-    }
-    return parameters;
+    if (next.x < kMaximum<Entry>) table[next.x] = static_cast<Entry>(next.y);
 }
 
 template <class Entry>
-void FillBezier(Entry* table, const CCurvePoint* points, std::int32_t count, std::int32_t scale) {
-    const std::int32_t maximum = 256 * scale - 1;
-    static const std::vector<double> parameters = MakeParameters(maximum);
-    BezierBlock block;
+void FillBezier(Entry* table, Points points) {
+    constexpr std::int32_t maximum = kMaximum<Entry>;
+    // The corners at both ends are no samples.
+    constexpr std::int32_t sampleCount = maximum - 1;
+    constexpr std::int32_t storedCount = (sampleCount + kBlockSize - 1) / kBlockSize * kBlockSize;
+    const double* const weights = GetBezierWeights<storedCount, maximum>(points.size());
     // The curve starts in the corner whatever its first point.
     Level previous{0, 0};
-    for (std::int32_t done = 0; done < maximum - 1; done += BezierBlock::kSize) {
-        EvaluateBezier(block, &parameters[done], points, count, scale);
-        const std::int32_t blockCount = std::min(BezierBlock::kSize, maximum - 1 - done);
+    table[0] = 0;
+    for (std::int32_t start = 0; start < sampleCount; start += kBlockSize) {
+        std::int32_t x[kBlockSize] = {};
+        std::int32_t y[kBlockSize] = {};
+        for (std::size_t i = 0; i < points.size(); ++i) {
+            if (points[i].GetX() == 0 && points[i].GetY() == 0) continue;
+            AddControlPoint(&weights[i * storedCount + start], points[i].GetX() * kScale<Entry>,
+                            points[i].GetY() * kScale<Entry>, x, y);
+        }
+        const std::int32_t blockCount = std::min(kBlockSize, sampleCount - start);
         for (std::int32_t i = 0; i < blockCount; ++i) {
-            const Level level{std::min(block.x[i], maximum), std::min(block.y[i], maximum)};
-            if (level.x == previous.x + 1) {
-                table[previous.x] = static_cast<Entry>(previous.y);
-                table[level.x] = static_cast<Entry>(level.y);
-            } else if (level.x > previous.x) {
-                FillSegment(table, previous, level);
-            }
-            previous = level;
+            const Level next{x[i], y[i]};
+            FillToNextSample(table, previous, next);
+            previous = next;
         }
     }
     FillSegment(table, previous, {maximum, maximum});
@@ -209,18 +228,27 @@ std::int32_t CPointCurve::FindPoint(std::uint8_t x) const {
 }
 
 void CPointCurve::FillTable8(std::uint8_t* table) const {
-    if (!m_enabled || m_pointCount < 2) return std::iota(table, table + kLevels8, std::uint8_t{0});
-    m_pointCount == 2 ? FillStraight(table, m_points.data(), m_pointCount, 1)
-                      : FillBezier(table, m_points.data(), m_pointCount, 1);
+    const Points points(m_points.data(), m_pointCount);
+    if (!m_enabled || points.size() < 2) {
+        std::iota(table, table + kLevels8, std::uint8_t{0});
+    } else if (points.size() == 2) {
+        FillStraight(table, points);
+    } else {
+        FillBezier(table, points);
+    }
 }
 
 void CPointCurve::FillTable14(std::uint16_t* table) const {
-    if (!m_enabled || m_pointCount < 2) return std::iota(table, table + kLevels14, std::uint16_t{0});
+    const Points points(m_points.data(), m_pointCount);
     const bool isDiagonal =
-        std::all_of(m_points.begin(), m_points.begin() + m_pointCount,
-                    [](const CCurvePoint& point) { return point.GetX() == point.GetY(); });
-    m_pointCount == 2 || isDiagonal ? FillStraight(table, m_points.data(), m_pointCount, 64)
-                                    : FillBezier(table, m_points.data(), m_pointCount, 64);
+        std::ranges::all_of(points, [](const CCurvePoint& point) { return point.GetX() == point.GetY(); });
+    if (!m_enabled || points.size() < 2) {
+        std::iota(table, table + kLevels14, std::uint16_t{0});
+    } else if (points.size() == 2 || isDiagonal) {
+        FillStraight(table, points);
+    } else {
+        FillBezier(table, points);
+    }
 }
 
 void CPointCurve::Write(CStream& stream) const {
