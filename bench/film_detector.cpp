@@ -6,8 +6,8 @@
 
 #include <opencv2/imgproc.hpp>
 
-#include "engine/pipeline/stat_line_variance.h"
-#include "engine/pipeline/stat_v_stribes.h"
+#include "engine/pipeline/statistics/stat_line_variance.h"
+#include "engine/pipeline/statistics/stat_v_stribes.h"
 #include "tests/support/engine/film_strip.h"
 
 namespace {

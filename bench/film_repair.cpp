@@ -6,8 +6,8 @@
 #include <cstring>
 #include <vector>
 
-#include "engine/pipeline/dust_window.h"
-#include "engine/pipeline/film_repair_manager.h"
+#include "engine/pipeline/film_repair/dust_window.h"
+#include "engine/pipeline/film_repair/film_repair_manager.h"
 #include "tests/engine/pipeline/damaged_picture.h"
 
 namespace {

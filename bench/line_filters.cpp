@@ -8,9 +8,9 @@
 
 #include "Win/Cross/Source/sharpen_and_blur_pc.h"
 #include "engine/colour/color_manager.h"
+#include "engine/pipeline/filters/integral_downsizer.h"
+#include "engine/pipeline/filters/resize.h"
 #include "engine/pipeline/image_data.h"
-#include "engine/pipeline/integral_downsizer.h"
-#include "engine/pipeline/resize.h"
 #include "platform/base/system_info.h"
 
 namespace {

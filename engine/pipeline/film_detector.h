@@ -11,10 +11,10 @@
 #include <vector>
 
 #include "engine/pipeline/film_classifier.h"
-#include "engine/pipeline/stat_histogram.h"
-#include "engine/pipeline/stat_variance.h"
-#include "engine/pipeline/stat_ycc_histogram.h"
-#include "engine/pipeline/stat_ycc_variance.h"
+#include "engine/pipeline/statistics/stat_histogram.h"
+#include "engine/pipeline/statistics/stat_variance.h"
+#include "engine/pipeline/statistics/stat_ycc_histogram.h"
+#include "engine/pipeline/statistics/stat_ycc_variance.h"
 
 class CFilmDetector {
 public:

@@ -9,7 +9,7 @@
 #include <vector>
 
 #include "engine/foundation/file_spec.h"
-#include "engine/pipeline/resize.h"
+#include "engine/pipeline/filters/resize.h"
 #include "engine/pipeline/task_queues.h"
 
 class CStream;

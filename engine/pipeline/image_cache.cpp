@@ -5,7 +5,7 @@
 
 #include "engine/foundation/mutex.h"
 #include "engine/foundation/stream_factory.h"
-#include "engine/pipeline/integral_downsizer.h"
+#include "engine/pipeline/filters/integral_downsizer.h"
 
 namespace {
 

@@ -4,11 +4,11 @@
 #include <cmath>
 
 #include "engine/foundation/application_services.h"
+#include "engine/pipeline/filters/integral_downsizer.h"
+#include "engine/pipeline/filters/resize.h"
 #include "engine/pipeline/image_data.h"
-#include "engine/pipeline/integral_downsizer.h"
 #include "engine/pipeline/line_correction.h"
 #include "engine/pipeline/preview_line_handler.h"
-#include "engine/pipeline/resize.h"
 
 namespace {
 

@@ -20,9 +20,9 @@
 #include "engine/imagemodel/image_correction.h"
 #include "engine/imagemodel/image_description.h"
 #include "engine/pipeline/channel_tables.h"
-#include "engine/pipeline/histogram.h"
 #include "engine/pipeline/image_directory.h"
 #include "engine/pipeline/scanner.h"
+#include "engine/pipeline/statistics/histogram.h"
 
 class CColorServices;
 class CFilmRepairManager;

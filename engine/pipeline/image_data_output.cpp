@@ -6,7 +6,7 @@
 #include "engine/foundation/stream_factory.h"
 #include "engine/imagemodel/color_services.h"
 #include "engine/pipeline/display_correction.h"
-#include "engine/pipeline/film_repair_manager.h"
+#include "engine/pipeline/film_repair/film_repair_manager.h"
 #include "engine/pipeline/image_data.h"
 #include "engine/pipeline/image_rotation.h"
 #include "engine/pipeline/line_correction.h"

@@ -5,7 +5,7 @@
 
 #include "engine/foundation/application_services.h"
 #include "engine/foundation/stream.h"
-#include "engine/pipeline/film_repair_manager.h"
+#include "engine/pipeline/film_repair/film_repair_manager.h"
 #include "engine/pipeline/image_buffer.h"
 #include "engine/pipeline/image_data.h"
 #include "engine/pipeline/line_correction.h"

@@ -5,10 +5,10 @@
 
 #include "engine/imagemodel/color_services.h"
 #include "engine/pipeline/display_correction.h"
+#include "engine/pipeline/filters/sharpen_and_blur.h"
 #include "engine/pipeline/image_buffer.h"
 #include "engine/pipeline/image_data.h"
 #include "engine/pipeline/scan_guards.h"
-#include "engine/pipeline/sharpen_and_blur.h"
 
 namespace {
 

@@ -5,9 +5,9 @@
 #include "engine/foundation/application_services.h"
 #include "engine/imagemodel/curve.h"
 #include "engine/imagemodel/pixel_correction.h"
+#include "engine/pipeline/filters/sharpen_and_blur.h"
 #include "engine/pipeline/image_data.h"
 #include "engine/pipeline/output_line_handlers.h"
-#include "engine/pipeline/sharpen_and_blur.h"
 
 namespace {
 

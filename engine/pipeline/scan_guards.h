@@ -5,7 +5,7 @@
 #include <cstdint>
 
 #include "engine/foundation/progress.h"
-#include "engine/pipeline/film_repair_manager.h"
+#include "engine/pipeline/film_repair/film_repair_manager.h"
 #include "engine/pipeline/scanner.h"
 
 class ProgressRun {

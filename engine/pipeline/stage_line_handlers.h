@@ -5,10 +5,10 @@
 #include <memory>
 #include <vector>
 
-#include "engine/pipeline/integral_downsizer.h"
+#include "engine/pipeline/filters/integral_downsizer.h"
+#include "engine/pipeline/filters/resize.h"
 #include "engine/pipeline/line_correction.h"
 #include "engine/pipeline/line_handler.h"
-#include "engine/pipeline/resize.h"
 
 // Passes every line on as it is, and makes a small copy of the image with 8-bit samples.
 class CLineHandlerThumbnail : public CLineHandler {

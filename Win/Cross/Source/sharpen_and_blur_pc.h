@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Win/Cross/Source/processor.h"
-#include "engine/pipeline/sharpen_and_blur.h"
+#include "engine/pipeline/filters/sharpen_and_blur.h"
 
 // Sharpening whose two passes use hand-written vector instructions while colours are blurred, which filters
 // three planes. A blurred level may differ by one from the plain way's.

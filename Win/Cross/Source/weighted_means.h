@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-#include "engine/pipeline/sharpening_tables.h"
+#include "engine/pipeline/filters/sharpening_tables.h"
 
 // Writes the weighted mean of some lines of 14-bit samples, sample by sample, with the vector instructions of
 // SSE2 or, twice as wide, of AVX2. The taps are symmetrical, as those of sharpening are. A mean that is

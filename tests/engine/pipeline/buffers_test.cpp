@@ -1,12 +1,12 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "engine/pipeline/histogram.h"
 #include "engine/pipeline/image_buffer.h"
 #include "engine/pipeline/line_buffer.h"
 #include "engine/pipeline/long_aligned_buffer.h"
 #include "engine/pipeline/read_buffer.h"
 #include "engine/pipeline/scan_line_analyzer.h"
+#include "engine/pipeline/statistics/histogram.h"
 #include "tests/support/engine/application_stand_in.h"
 
 namespace {

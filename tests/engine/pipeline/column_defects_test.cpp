@@ -1,4 +1,4 @@
-#include "engine/pipeline/column_defects.h"
+#include "engine/pipeline/statistics/column_defects.h"
 
 #include <gtest/gtest.h>
 

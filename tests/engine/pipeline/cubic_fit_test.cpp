@@ -1,4 +1,4 @@
-#include "engine/pipeline/cubic_fit.h"
+#include "engine/pipeline/film_repair/cubic_fit.h"
 
 #include <gtest/gtest.h>
 

@@ -1,11 +1,11 @@
-#include "engine/pipeline/dust_window.h"
+#include "engine/pipeline/film_repair/dust_window.h"
 
 #include <gtest/gtest.h>
 
 #include <random>
 
-#include "engine/pipeline/defect_mask.h"
-#include "engine/pipeline/film_repair_manager.h"
+#include "engine/pipeline/film_repair/defect_mask.h"
+#include "engine/pipeline/film_repair/film_repair_manager.h"
 
 namespace {
 

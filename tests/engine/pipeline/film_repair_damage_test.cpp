@@ -1,14 +1,14 @@
-#include "engine/pipeline/film_repair_damage.h"
+#include "engine/pipeline/film_repair/film_repair_damage.h"
 
 #include <gtest/gtest.h>
 
 #include <algorithm>
 
-#include "engine/pipeline/film_repair_dust.h"
-#include "engine/pipeline/film_repair_dust2.h"
-#include "engine/pipeline/film_repair_hole.h"
-#include "engine/pipeline/film_repair_manager.h"
-#include "engine/pipeline/film_repair_scratch.h"
+#include "engine/pipeline/film_repair/film_repair_dust.h"
+#include "engine/pipeline/film_repair/film_repair_dust2.h"
+#include "engine/pipeline/film_repair/film_repair_hole.h"
+#include "engine/pipeline/film_repair/film_repair_manager.h"
+#include "engine/pipeline/film_repair/film_repair_scratch.h"
 #include "tests/engine/pipeline/damaged_picture.h"
 
 namespace {

@@ -1,10 +1,10 @@
-#include "engine/pipeline/film_repair_manager.h"
+#include "engine/pipeline/film_repair/film_repair_manager.h"
 
 #include <gtest/gtest.h>
 
 #include <algorithm>
 
-#include "engine/pipeline/film_repair_damage.h"
+#include "engine/pipeline/film_repair/film_repair_damage.h"
 #include "tests/engine/pipeline/damaged_picture.h"
 
 namespace {

@@ -1,14 +1,14 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "engine/pipeline/stat_histogram.h"
-#include "engine/pipeline/stat_line_cut.h"
-#include "engine/pipeline/stat_line_variance.h"
-#include "engine/pipeline/stat_rolling_average.h"
-#include "engine/pipeline/stat_v_stribes.h"
-#include "engine/pipeline/stat_variance.h"
-#include "engine/pipeline/stat_ycc_histogram.h"
-#include "engine/pipeline/stat_ycc_variance.h"
+#include "engine/pipeline/statistics/stat_histogram.h"
+#include "engine/pipeline/statistics/stat_line_cut.h"
+#include "engine/pipeline/statistics/stat_line_variance.h"
+#include "engine/pipeline/statistics/stat_rolling_average.h"
+#include "engine/pipeline/statistics/stat_v_stribes.h"
+#include "engine/pipeline/statistics/stat_variance.h"
+#include "engine/pipeline/statistics/stat_ycc_histogram.h"
+#include "engine/pipeline/statistics/stat_ycc_variance.h"
 #include "tests/support/engine/application_stand_in.h"
 
 namespace {

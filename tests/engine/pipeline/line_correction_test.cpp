@@ -4,8 +4,8 @@
 #include <gtest/gtest.h>
 
 #include "engine/foundation/stream_memory.h"
+#include "engine/pipeline/filters/sharpen_and_blur.h"
 #include "engine/pipeline/line_handler.h"
-#include "engine/pipeline/sharpen_and_blur.h"
 #include "tests/engine/pipeline/image_fixture.h"
 
 namespace {

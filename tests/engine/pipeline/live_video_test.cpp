@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
-#include "engine/pipeline/live_video_correction.h"
-#include "engine/pipeline/live_video_drawing.h"
+#include "engine/pipeline/live_video/live_video_correction.h"
+#include "engine/pipeline/live_video/live_video_drawing.h"
 
 namespace {
 

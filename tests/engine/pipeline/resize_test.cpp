@@ -1,4 +1,4 @@
-#include "engine/pipeline/resize.h"
+#include "engine/pipeline/filters/resize.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -6,7 +6,7 @@
 #include <cmath>
 #include <random>
 
-#include "engine/pipeline/integral_downsizer.h"
+#include "engine/pipeline/filters/integral_downsizer.h"
 #include "tests/support/engine/application_stand_in.h"
 
 namespace {

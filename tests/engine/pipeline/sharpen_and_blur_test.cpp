@@ -1,4 +1,4 @@
-#include "engine/pipeline/sharpen_and_blur.h"
+#include "engine/pipeline/filters/sharpen_and_blur.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>

@@ -4,7 +4,7 @@
 #include <functional>
 #include <vector>
 
-#include "engine/pipeline/film_repair_manager.h"
+#include "engine/pipeline/film_repair/film_repair_manager.h"
 #include "engine/pipeline/scanner.h"
 
 // A scanner that delivers a picture which the test knows, in the size that the test says, and does on the way

@@ -1,0 +1,289 @@
+#include "engine/pipeline/film_repair/film_repair_damage.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+
+#include "engine/pipeline/film_repair/cubic_fit.h"
+#include "engine/pipeline/film_repair/film_repair_manager.h"
+
+CFilmRepairDamage::CFilmRepairDamage(CFilmRepairManager& manager, bool shows)
+    : m_manager(manager), m_shows(shows), m_width(manager.GetWidth()) {}
+
+std::int32_t CFilmRepairDamage::GetFinishedLine() {
+    m_lastFinalLine = std::min(m_lastFinalLine, m_lastRepairedLine);
+    return m_lastFinalLine;
+}
+
+DefectMask CFilmRepairDamage::BeginBand(std::uint8_t* mask, std::int32_t lastLine) {
+    m_bandFirstLine = GetFirstOpenLine();
+    m_bandLastLine = lastLine;
+    const DefectMask band = MakeMask(mask, m_bandFirstLine, m_bandLastLine);
+    std::fill_n(mask, band.GetPixelCount(), std::uint8_t{kClean});
+    return band;
+}
+
+std::int32_t CFilmRepairDamage::DistanceToClean(const DefectMask& mask, std::int32_t x,
+                                                std::int32_t line) const {
+    constexpr std::int32_t farthest = 20;
+    const auto isClean = [&](std::int32_t column, std::int32_t row) {
+        return mask.Contains(column, row) && mask.At(column, row) == kClean;
+    };
+    for (std::int32_t distance = 0; distance < farthest; ++distance) {
+        for (std::int32_t i = -distance; i <= distance; ++i) {
+            if (isClean(x + i, line - distance) || isClean(x + i, line + distance) ||
+                isClean(x - distance, line + i) || isClean(x + distance, line + i)) {
+                return distance;
+            }
+        }
+    }
+    return farthest;
+}
+
+// --- Region repair ---
+
+struct CFilmRepairDamage::Region {
+    struct Pixel {
+        std::int32_t x;
+        std::int32_t line;
+    };
+    std::vector<Pixel> pixels;
+    std::int32_t left;
+    std::int32_t right;
+    std::int32_t top;
+    std::int32_t bottom;
+    std::int32_t spreadX = 0;
+    std::int32_t spreadY = 0;
+};
+
+void CFilmRepairDamage::Repair(std::uint8_t* labels, std::int32_t lastLine) {
+    DefectMask mask = MakeMask(labels, GetFirstUnrepairedLine(), lastLine);
+    constexpr std::int32_t passes = 3;
+    for (std::int32_t pass = 0; pass < passes && !RepairRegions(mask); ++pass) {
+    }
+    m_lastRepairedLine = lastLine - 1;
+}
+
+bool CFilmRepairDamage::RepairRegions(DefectMask& mask) {
+    constexpr std::size_t smallRegion = 8;
+    bool complete = true;
+    m_visited.assign(mask.GetPixelCount(), 0);
+    for (std::int32_t line = mask.firstLine; line <= mask.lastLine; ++line) {
+        const std::uint8_t* const row = mask.Row(line);
+        for (std::int32_t x = FindLabel(row, 0, m_width); x < m_width; x = FindLabel(row, x + 1, m_width)) {
+            if (m_visited[row + x - mask.labels] != 0) continue;
+            const Region region = FloodRegion(mask, x, line);
+            if (region.pixels.size() < smallRegion) {
+                FillByDistance(mask, region);
+            } else if (!FillByInterpolation(mask, region)) {
+                complete = false;
+            }
+        }
+    }
+    return complete;
+}
+
+namespace {
+
+std::int32_t GetSpread(double sum, double sumOfSquares, double count) {
+    const double mean = sum / count;
+    return static_cast<std::int32_t>(std::sqrt(std::max(sumOfSquares / count - mean * mean, 0.0)) + 0.5);
+}
+
+}  // namespace
+
+// The region's own list of pixels is the list of those whose neighbours are still to be looked at, so that
+// its size has no limit.
+CFilmRepairDamage::Region CFilmRepairDamage::FloodRegion(const DefectMask& mask, std::int32_t x,
+                                                         std::int32_t line) {
+    Region region{{}, x, x, line, line};
+    const auto visit = [&](std::int32_t column, std::int32_t row) {
+        if (!mask.Contains(column, row)) return;
+        const std::uint8_t& label = mask.At(column, row);
+        std::uint8_t& visited = m_visited[&label - mask.labels];
+        if (label == kClean || visited != 0) return;
+        visited = 1;
+        region.pixels.push_back({column, row});
+    };
+    visit(x, line);
+    double sumX = 0, squaresX = 0, sumY = 0, squaresY = 0;
+    for (std::size_t i = 0; i < region.pixels.size(); ++i) {
+        const auto [column, row] = region.pixels[i];
+        region.left = std::min(region.left, column);
+        region.right = std::max(region.right, column);
+        region.top = std::min(region.top, row);
+        region.bottom = std::max(region.bottom, row);
+        const double dx = column - x;
+        const double dy = row - line;
+        sumX += dx;
+        squaresX += dx * dx;
+        sumY += dy;
+        squaresY += dy * dy;
+        visit(column, row - 1);
+        visit(column - 1, row);
+        visit(column + 1, row);
+        visit(column, row + 1);
+    }
+    const double count = static_cast<double>(region.pixels.size());
+    region.spreadX = GetSpread(sumX, squaresX, count);
+    region.spreadY = GetSpread(sumY, squaresY, count);
+    return region;
+}
+
+void CFilmRepairDamage::FillByDistance(const DefectMask& mask, const Region& region) {
+    constexpr std::int32_t farthest = 4;
+    constexpr std::int32_t directions[4][2] = {{0, -1}, {0, 1}, {-1, 0}, {1, 0}};
+    for (const auto& [x, line] : region.pixels) {
+        const std::uint16_t* found[4];
+        std::int32_t distances[4];
+        std::int32_t foundCount = 0;
+        std::int32_t largest = 0;
+        for (const auto& [dx, dy] : directions) {
+            for (std::int32_t distance = 1; distance <= farthest; ++distance) {
+                const std::int32_t column = x + dx * distance;
+                const std::int32_t row = line + dy * distance;
+                if (!mask.Contains(column, row)) break;
+                if (mask.At(column, row) != kClean) continue;
+                found[foundCount] = m_manager.GetPixel(column, row);
+                distances[foundCount++] = distance;
+                largest = std::max(largest, distance);
+                break;
+            }
+        }
+        if (foundCount == 0) continue;
+        std::array<double, 3> color{};
+        double weights = 0;
+        for (std::int32_t i = 0; i < foundCount; ++i) {
+            const double weight = static_cast<double>(largest) / distances[i];
+            weights += weight;
+            for (std::size_t channel = 0; channel < 3; ++channel) {
+                color[channel] += weight * found[i][channel];
+            }
+        }
+        m_manager.SetPixelClamped(x, line, color[0] / weights, color[1] / weights, color[2] / weights);
+    }
+}
+
+namespace {
+
+// The region's box and a pixel more on every side, copied from the ring, so that what is filled can be
+// smoothed with its surroundings.
+class WorkCopy {
+public:
+    WorkCopy(const CFilmRepairManager& manager, std::int32_t left, std::int32_t top, std::int32_t right,
+             std::int32_t bottom, std::int32_t lastLine)
+        : m_left(left - 1), m_top(top - 1), m_width(right - left + 3) {
+        for (std::int32_t line = top - 1; line <= bottom + 1; ++line) {
+            for (std::int32_t x = left - 1; x <= right + 1; ++x) {
+                const std::uint16_t* const pixel =
+                    manager.GetPixel(std::clamp(x, 0, manager.GetWidth() - 1), std::clamp(line, 0, lastLine));
+                m_pixels.push_back({pixel[0], pixel[1], pixel[2]});
+            }
+        }
+    }
+
+    RepairPixel& At(std::int32_t x, std::int32_t line) {
+        return m_pixels[std::size_t(line - m_top) * m_width + (x - m_left)];
+    }
+    // Of the pixel and its neighbours, as far as these are in order.
+    std::array<std::int32_t, 3> GetMean(std::int32_t x, std::int32_t line, const DefectMask& mask) {
+        std::array<std::int32_t, 3> sums{};
+        std::int32_t count = 0;
+        for (std::int32_t dy = -1; dy <= 1; ++dy) {
+            for (std::int32_t dx = -1; dx <= 1; ++dx) {
+                if (!mask.Contains(x + dx, line + dy) || mask.At(x + dx, line + dy) != kClean) continue;
+                for (std::size_t channel = 0; channel < 3; ++channel) {
+                    sums[channel] += At(x + dx, line + dy)[channel];
+                }
+                ++count;
+            }
+        }
+        for (std::int32_t& sum : sums) {
+            sum = (sum + count / 2) / count;
+        }
+        return sums;
+    }
+
+private:
+    std::int32_t m_left;
+    std::int32_t m_top;
+    std::int32_t m_width;
+    std::vector<RepairPixel> m_pixels;
+};
+
+}  // namespace
+
+// Each column of the region (or each line, whichever crosses it on the shorter way) is bridged by a straight
+// line. Columns that cannot be bridged keep their labels for the next pass, where they are a smaller region.
+bool CFilmRepairDamage::FillByInterpolation(DefectMask& mask, const Region& region) {
+    constexpr std::int32_t margin = 4;
+    const bool byColumns = region.spreadY < region.spreadX && region.bottom < mask.lastLine - margin;
+    if (!byColumns && (region.left < margin || region.right > m_width - margin)) return false;
+
+    // Along the bridge and across it, whichever way these run.
+    const std::int32_t first = byColumns ? region.top : region.left;
+    const std::int32_t last = byColumns ? region.bottom : region.right;
+    const std::int32_t acrossFirst = byColumns ? region.left : region.top;
+    const std::int32_t acrossLast = byColumns ? region.right : region.bottom;
+    const std::int32_t end = byColumns ? mask.lastLine : m_width;
+    const auto labelAt = [&](std::int32_t along, std::int32_t across) -> std::uint8_t* {
+        const std::int32_t x = byColumns ? across : along;
+        const std::int32_t line = byColumns ? along : across;
+        return mask.Contains(x, line) ? &mask.At(x, line) : nullptr;
+    };
+    const auto isLabelled = [&](std::int32_t along, std::int32_t across) {
+        const std::uint8_t* const label = labelAt(along, across);
+        return label && *label != kClean;
+    };
+    const auto pixelAt = [&](std::int32_t along, std::int32_t across) -> RepairPixel {
+        const std::uint16_t* const pixel =
+            byColumns ? m_manager.GetPixel(across, along) : m_manager.GetPixel(along, across);
+        return {pixel[0], pixel[1], pixel[2]};
+    };
+
+    // The spans are taken from the labels as they were, since filling clears them.
+    struct Span {
+        std::int32_t across, first, last;
+    };
+    std::vector<Span> spans;
+    for (std::int32_t across = acrossFirst; across <= acrossLast; ++across) {
+        Span span{across, last + 1, first - 1};
+        for (std::int32_t along = first; along <= last; ++along) {
+            if (isLabelled(along, across) || isLabelled(along, across - 1) || isLabelled(along, across + 1)) {
+                span.first = std::min(span.first, along);
+                span.last = along;
+            }
+        }
+        if (span.first <= span.last) spans.push_back(span);
+    }
+
+    WorkCopy copy(m_manager, region.left, region.top, region.right, region.bottom, mask.lastLine);
+    std::vector<Region::Pixel> filled;
+    bool complete = true;
+    for (const Span& span : spans) {
+        const std::int32_t before = span.first - 1;
+        const std::int32_t after = span.last + 1;
+        if (before - 1 < 0 || after + 1 >= end) {
+            complete = false;
+            continue;
+        }
+        const RepairPixel left = pixelAt(before, span.across);
+        const RepairPixel right = pixelAt(after, span.across);
+        CubicSet curves;
+        FitCubic(0, {left, left, right, right}, {before - 1, before, after, after + 1}, curves);
+        for (std::int32_t along = span.first; along <= span.last; ++along) {
+            std::uint8_t* const label = labelAt(along, span.across);
+            if (!label || *label == kClean) continue;
+            *label = kClean;
+            const Region::Pixel pixel =
+                byColumns ? Region::Pixel{span.across, along} : Region::Pixel{along, span.across};
+            copy.At(pixel.x, pixel.line) = EvaluateCubic(along, curves);
+            filled.push_back(pixel);
+        }
+    }
+    for (const auto& [x, line] : filled) {
+        const auto [red, green, blue] = copy.GetMean(x, line, mask);
+        m_manager.SetPixel(x, line, red, green, blue);
+    }
+    return complete;
+}

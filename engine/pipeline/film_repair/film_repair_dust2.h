@@ -1,0 +1,103 @@
+// Finds dust specks, hairs and faint lines and replaces them from the pixels around them. Dust blocks light:
+// it is darker than its surroundings in every channel, whatever the film.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "engine/pipeline/film_repair/dust_window.h"
+#include "engine/pipeline/film_repair/film_repair_damage.h"
+
+class CFilmRepairDust2 : public CFilmRepairDamage {
+public:
+    CFilmRepairDust2(CFilmRepairManager& manager, bool shows);
+
+    std::int32_t GetLookAhead() const override { return m_radius + kKnownLines; }
+    std::int32_t GetRingLines() const override { return 2 * m_radius + 50; }
+    std::int32_t Detect(std::uint8_t* mask, std::int32_t lastLine) override;
+    void Repair(std::uint8_t* mask, std::int32_t lastLine) override;
+    std::int32_t GetFinishedLine() override { return m_lastFinalLine; }
+
+private:
+    // Labels are computed so many lines beyond those that are final.
+    static constexpr std::int32_t kKnownLines = 3;
+
+    struct Position {
+        std::int32_t x;
+        std::int32_t line;
+    };
+
+    // --- Labelling ---
+
+    // The band's first channel has 13 bits, so that the squares of many pixels can be added up in 32.
+    static constexpr std::int32_t kWindowShift = 3;
+
+    DefectMask BeginWorkMask(const DefectMask& band);
+    std::int32_t GetContextLines() const { return m_radius + kKnownLines; }
+    // What stands above the open line is final.
+    void LabelBand(const DefectMask& mask, std::int32_t openLine);
+    void PrepareLineSearch();
+    void FindResponses(const DefectMask& mask, std::int32_t line);
+    void FindLinePoints(const DefectMask& mask, std::int32_t line);
+    void LinkLinePoints(const DefectMask& mask, std::int32_t openLine);
+    void LabelHalos(const DefectMask& mask, std::int32_t openLine);
+    void CloseGaps(const DefectMask& mask, std::int32_t openLine);
+    void ExtendLines(const DefectMask& mask, std::int32_t openLine);
+    void LabelSoftEdges(const DefectMask& mask, std::int32_t openLine);
+    void DrawSegment(const DefectMask& mask, Position from, Position to, std::uint8_t label);
+    void TraceLine(const DefectMask& mask, std::int32_t stepX, std::int32_t stepY, std::uint8_t label,
+                   Position start);
+    // Whether a value is as much darker than the clean pixels around a place as dust is.
+    bool ContinuesLine(const DefectMask& mask, std::int16_t value, Position place);
+
+    // --- Repair ---
+
+    using Positions = std::vector<Position>;
+    Positions RepairFromNeighbors(const DefectMask& mask);
+    Positions BridgeSpans(const DefectMask& mask, const Positions& open, std::int32_t longest);
+    Positions FillFromNeighbors(const DefectMask& mask, const Positions& open);
+    // To the right or downwards; both ends are clean.
+    void Bridge(const DefectMask& mask, Position from, Position to, Position endColor);
+    bool IsClean(const DefectMask& mask, std::int32_t x, std::int32_t line) const;
+    bool IsDone(const DefectMask& mask, std::int32_t x, std::int32_t line) const {
+        return mask.Contains(x, line) && m_done[&mask.At(x, line) - mask.labels] != 0;
+    }
+    void SetDone(const DefectMask& mask, std::int32_t x, std::int32_t line) {
+        m_done[&mask.At(x, line) - mask.labels] = 1;
+    }
+
+    const std::int32_t m_radius;
+    const bool m_searchesLines;
+    // Squared, how many standard deviations darker than its surroundings dust is.
+    double m_threshold = 0;
+    DustWindow m_window;
+    // The band with some lines before it: its labels and its first channel.
+    std::vector<std::uint8_t> m_labels;
+    std::vector<std::int16_t> m_firstChannel;
+    std::int32_t m_labelsFirstLine = 0;
+    struct PackedWindow {
+        std::vector<std::uint8_t> labels;
+        std::vector<std::int16_t> samples;
+    };
+    PackedWindow m_packed;
+    std::vector<std::uint8_t> m_done;
+
+    // The search for lines looks along every third line and down every third column, and keeps the strongest
+    // response that it met last.
+    struct Peak {
+        std::int32_t strength = 0;
+        std::uint8_t direction = 0;
+    };
+    struct LineSearch {
+        // The first channel of the line above, the line itself and the one below.
+        std::vector<std::uint16_t> samples[3];
+        std::int32_t line = -1;
+        std::vector<std::uint16_t> contrasts;
+        std::vector<std::uint16_t> directions;
+        std::vector<std::int32_t> strengths;
+        // For each column whether the horizontal direction counts: 0, or more than any brightness.
+        std::vector<std::uint16_t> horizontalPenalty;
+        std::vector<Peak> columnPeaks;
+    };
+    LineSearch m_search;
+};

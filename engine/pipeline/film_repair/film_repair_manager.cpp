@@ -1,0 +1,438 @@
+#include "engine/pipeline/film_repair/film_repair_manager.h"
+
+#include <algorithm>
+#include <cmath>
+#include <new>
+#include <utility>
+
+#include "engine/foundation/application_services.h"
+#include "engine/pipeline/film_repair/film_repair_damage.h"
+#include "engine/pipeline/film_repair/film_repair_dust2.h"
+#include "engine/pipeline/film_repair/film_repair_scratch.h"
+#include "engine/pipeline/film_repair/median_rule.h"
+
+namespace {
+
+constexpr std::int32_t kTableSize = 65536;
+// The ring keeps this many lines more than the damage objects look ahead.
+constexpr std::int32_t kReserveLines = 10;
+// Damage objects need a band that is higher than what they leave open at its end.
+constexpr std::int32_t kLeastBandLines = 20;
+// With smoothing a line waits until its lower neighbour is repaired too.
+constexpr std::int32_t kSmoothingLines = 2;
+
+constexpr std::uint16_t ClampToSample(double value) {
+    return static_cast<std::uint16_t>(std::clamp(value, 0.0, 65535.0));
+}
+
+}  // namespace
+
+CFilmRepairManager::CFilmRepairManager(std::int16_t inputBits, double gamma)
+    : m_gamma(gamma), m_inputBits(inputBits) {}
+
+CFilmRepairManager::~CFilmRepairManager() = default;
+
+std::int32_t CFilmRepairManager::GetScratchExtraLines() {
+    const std::int32_t mode = m_settings.GetScratchMode();
+    if (mode == CFilmRepairSettings::kOff) return 0;
+    return CFilmRepairScratch(*this, mode == CFilmRepairSettings::kShow).GetExtraLines();
+}
+
+// --- Setup ---
+
+bool CFilmRepairManager::IsValid() const {
+    return m_inputBits >= 1 && m_inputBits <= 16 && m_gamma > 0 && m_filmType >= 0 && m_filmType <= 2 &&
+           m_width > 0;
+}
+
+std::int16_t CFilmRepairManager::Setup() {
+    Release();
+    if (!IsValid()) return kInvalidParameters;
+    DamageList damages;
+    const std::int32_t mode = m_settings.GetDustMode();
+    if (mode != CFilmRepairSettings::kOff && m_settings.GetDustLevel() > 0) {
+        try {
+            damages.push_back(std::make_unique<CFilmRepairDust2>(*this, mode == CFilmRepairSettings::kShow));
+        } catch (const std::bad_alloc&) {
+            return kOutOfMemory;
+        }
+    }
+    return Setup(std::move(damages));
+}
+
+std::int16_t CFilmRepairManager::Setup(DamageList damages) {
+    Release();
+    if (!IsValid()) return kInvalidParameters;
+    try {
+        Activate(std::move(damages));
+    } catch (const std::bad_alloc&) {
+        Release();
+        return kOutOfMemory;
+    }
+    return kOK;
+}
+
+void CFilmRepairManager::Activate(DamageList damages) {
+    m_damages = std::move(damages);
+    m_ringLength = m_damages.empty() ? 1 : kLeastBandLines;
+    bool shows = false;
+    for (const auto& damage : m_damages) {
+        m_ringLength = std::max(m_ringLength, damage->GetRingLines());
+        m_lookAhead = std::max(m_lookAhead, damage->GetLookAhead());
+        m_extraLines = std::max(m_extraLines, damage->GetExtraLines());
+        shows = shows || damage->Shows();
+    }
+    if (m_settings.GetSmoothing()) {
+        m_ringLength += 2;
+        ++m_lookAhead;
+    }
+    m_lookAhead += kReserveLines;
+    m_ringLength += m_extraLines + m_lookAhead;
+
+    BuildLut(m_forwardTable, m_inputBits, 16, m_gamma);
+    BuildLut(m_inverseTable, 16, m_inputBits, 1 / m_gamma);
+    m_samplesPerLine = 3 * m_width;
+    m_ring.resize(std::size_t(m_ringLength) * m_samplesPerLine + 1);
+    m_mask.resize(std::size_t(m_ringLength) * m_width);
+    if (shows) {
+        m_labelLength = m_ringLength - m_lookAhead - m_extraLines;
+        m_labels.resize(std::size_t(m_labelLength) * m_width);
+    }
+    m_active = true;
+}
+
+void CFilmRepairManager::BuildLut(std::vector<std::uint16_t>& table, std::int32_t inputBits,
+                                  std::int32_t outputBits, double exponent) {
+    table.resize(kTableSize);
+    const double inputMaximum = (1 << inputBits) - 1;
+    const double outputMaximum = (1 << outputBits) - 1;
+    for (std::int32_t i = 0; i < kTableSize; ++i) {
+        const double t = i / inputMaximum;
+        table[i] = static_cast<std::uint16_t>(
+            t >= 1 ? outputMaximum : std::min(std::pow(t, exponent) * outputMaximum + 0.5, outputMaximum));
+    }
+}
+
+void CFilmRepairManager::Release() {
+    m_damages.clear();
+    for (auto* table : {&m_forwardTable, &m_inverseTable, &m_ring}) {
+        *table = {};
+    }
+    for (auto* labels : {&m_mask, &m_bandMask, &m_labels}) {
+        *labels = {};
+    }
+    m_median = {};
+    m_ringLength = m_extraLines = m_samplesPerLine = m_lookAhead = 0;
+    m_labelLength = m_nextLineToPaint = 0;
+    m_linesPut = m_linesGot = m_linesRepaired = 0;
+    m_active = m_inputFinished = false;
+}
+
+// --- Lines in and out ---
+
+namespace {
+
+void MapSamples(const std::uint16_t* samples, std::uint16_t* mapped, std::int32_t count,
+                const std::uint16_t* table) {
+    for (std::int32_t i = 0; i < count; ++i) {
+        mapped[i] = table[samples[i]];
+    }
+}
+
+}  // namespace
+
+std::int16_t CFilmRepairManager::PutLine(const std::uint16_t* line) {
+    if (!m_active) return kNotActive;
+    // Smoothing still needs the line before the next one to deliver.
+    const std::int32_t oldestNeeded = Smooths() ? std::max(m_linesGot - 1, 0) : m_linesGot;
+    if (m_linesPut - oldestNeeded >= m_ringLength ||
+        m_linesPut - m_linesRepaired >= m_ringLength - m_lookAhead) {
+        return kRingFull;
+    }
+    std::uint16_t* const ringLine = m_ring.data() + std::size_t(m_linesPut % m_ringLength) * m_samplesPerLine;
+    MapSamples(line, ringLine, m_samplesPerLine, m_forwardTable.data());
+    std::fill_n(GetMaskLine(m_linesPut), m_width, std::uint8_t{kClean});
+    ++m_linesPut;
+
+    if (m_damages.empty() || !m_damages.front()->WantsEarlyExamination()) return kOK;
+    const std::int32_t lag = m_damages.front()->GetEarlyLag();
+    if (m_linesPut > 2 * lag) m_damages.front()->ExamineLine(m_linesPut - lag - 1);
+    return kOK;
+}
+
+std::int16_t CFilmRepairManager::GetLine(std::uint16_t* line) {
+    if (!m_active) return kNotActive;
+    if (m_linesGot >= m_linesPut) return m_inputFinished ? kAllDelivered : kNothingPut;
+    const bool smooths = Smooths();
+    if (m_linesGot >= m_linesRepaired - (smooths ? kSmoothingLines : 0)) {
+        RepairMore();
+        if (m_linesGot >= m_linesRepaired - (smooths && !m_inputFinished ? kSmoothingLines : 0)) {
+            return kNeedsMoreLines;
+        }
+    }
+    if (smooths && m_linesGot > 0 && m_linesGot < m_linesPut - 2) {
+        MedianOutputLine(m_linesGot, line);
+    } else {
+        MapSamples(GetRingLine(m_linesGot), line, m_samplesPerLine, m_inverseTable.data());
+    }
+    ++m_linesGot;
+    return kOK;
+}
+
+void CFilmRepairManager::MedianOutputLine(std::int32_t line, std::uint16_t* output) {
+    m_median.vertical.resize(m_samplesPerLine);
+    m_median.horizontal.resize(m_samplesPerLine);
+    std::uint16_t* const vertical = m_median.vertical.data();
+    std::uint16_t* const horizontal = m_median.horizontal.data();
+    ApplyMedianRule(GetRingLine(line - 1), GetRingLine(line), GetRingLine(line + 1), vertical, m_width);
+    std::copy_n(vertical, 3, horizontal);
+    std::copy_n(vertical + m_samplesPerLine - 3, 3, horizontal + m_samplesPerLine - 3);
+    ApplyMedianRule(vertical, vertical + 3, vertical + 6, horizontal + 3, m_width - 2);
+    MapSamples(horizontal, output, m_samplesPerLine, m_inverseTable.data());
+}
+
+std::int16_t CFilmRepairManager::RepairImage(std::int32_t width, std::uint16_t* image,
+                                             std::int32_t lineCount) {
+    SetWidth(width);
+    std::int16_t status = Setup();
+    const std::uint16_t* input = image;
+    std::uint16_t* output = image;
+    std::int32_t linesLeft = lineCount;
+    if (linesLeft <= 0) SetInputFinished();
+    while (status == kOK || status == kNeedsMoreLines) {
+        if (linesLeft > 0) {
+            status = PutLine(input);
+            if (status == kOK) {
+                input += m_samplesPerLine;
+                if (--linesLeft == 0) SetInputFinished();
+            } else if (status != kRingFull) {
+                break;
+            }
+        }
+        status = GetLine(output);
+        if (status == kOK) output += m_samplesPerLine;
+    }
+    Release();
+    return status == kAllDelivered ? std::int16_t{kOK} : status;
+}
+
+// --- Repair ---
+
+void CFilmRepairManager::RepairMore() {
+    if (m_linesPut - m_linesGot >= m_ringLength - m_lookAhead) {
+        RepairBand(m_linesPut - m_extraLines - 1);
+    } else if (m_inputFinished && m_linesRepaired < m_linesPut) {
+        const std::int32_t repairedBefore = m_linesRepaired;
+        RepairBand(std::min(m_ringLength - m_extraLines + m_linesRepaired, m_linesPut - 1));
+        // What is left is too close to the end to be examined.
+        if (m_linesRepaired == repairedBefore) m_linesRepaired = m_linesPut;
+    }
+}
+
+void CFilmRepairManager::RepairBand(std::int32_t lastLine) {
+    for (std::size_t i = 0; i < m_damages.size(); ++i) {
+        CFilmRepairDamage& damage = *m_damages[i];
+        const std::int32_t firstLine = damage.GetFirstOpenLine();
+        if (lastLine < firstLine) break;
+        const std::size_t labelCount = std::size_t(lastLine - firstLine + 1) * m_width;
+        if (m_bandMask.size() < labelCount) m_bandMask.resize(labelCount);
+        lastLine = damage.Detect(m_bandMask.data(), lastLine);
+        if (!m_labels.empty()) CopyLabels(m_bandMask.data(), firstLine, lastLine, i == 0);
+        if (!m_labels.empty() && i + 1 == m_damages.size()) break;
+        const std::int32_t firstUnrepaired = damage.GetFirstUnrepairedLine();
+        damage.Repair(m_bandMask.data() + std::size_t(firstUnrepaired - firstLine) * m_width, lastLine);
+        lastLine = damage.GetFinishedLine();
+    }
+    if (!m_labels.empty()) PaintLabels(lastLine);
+    m_linesRepaired = std::max(m_linesRepaired, lastLine + 1);
+}
+
+// --- Showing defects ---
+
+void CFilmRepairManager::CopyLabels(const std::uint8_t* mask, std::int32_t firstLine, std::int32_t lastLine,
+                                    bool isFirst) {
+    for (std::int32_t line = firstLine; line <= lastLine; ++line, mask += m_width) {
+        std::uint8_t* const labels = GetLabelLine(line);
+        if (isFirst) {
+            std::copy_n(mask, m_width, labels);
+            continue;
+        }
+        for (std::int32_t x = 0; x < m_width; ++x) {
+            if (labels[x] == kClean) labels[x] = mask[x];
+        }
+    }
+}
+
+namespace {
+
+struct SignalColor {
+    bool painted = false;
+    std::array<std::uint16_t, 3> color{};
+};
+
+// The colours that the finished image shows for each label.
+std::array<SignalColor, 13> GetSignalColors(bool isColorNegative) {
+    constexpr std::uint16_t full = 65535;
+    constexpr std::array<std::uint16_t, 3> red{full, 0, 0}, green{0, full, 0}, blue{0, 0, full},
+        yellow{full, full, 0}, cyan{0, full, full};
+    constexpr std::int32_t labelDebugValue = 17;
+    const std::uint16_t debugValue = GetDebugValue(labelDebugValue);
+
+    std::array<SignalColor, 13> colors;
+    colors[1] = {(debugValue & 4) != 0, red};
+    std::fill(&colors[2], &colors[8], SignalColor{true, yellow});
+    colors[8] = {true, green};
+    colors[9] = {true, (debugValue & 2) != 0 ? red : green};
+    colors[10] = colors[11] = {true, cyan};
+    colors[12] = {true, blue};
+    // A colour negative is inverted later.
+    if (isColorNegative) {
+        for (SignalColor& signal : colors) {
+            for (std::uint16_t& sample : signal.color) {
+                sample = full - sample;
+            }
+        }
+    }
+    return colors;
+}
+
+}  // namespace
+
+void CFilmRepairManager::PaintLabels(std::int32_t lastLine) {
+    const std::array<SignalColor, 13> colors = GetSignalColors(m_filmType == 1);
+    for (; m_nextLineToPaint <= lastLine; ++m_nextLineToPaint) {
+        const std::uint8_t* const labels = GetLabelLine(m_nextLineToPaint);
+        for (std::int32_t x = FindLabel(labels, 0, m_width); x < m_width;
+             x = FindLabel(labels, x + 1, m_width)) {
+            if (labels[x] >= colors.size() || !colors[labels[x]].painted) continue;
+            const auto& [red, green, blue] = colors[labels[x]].color;
+            SetPixel(x, m_nextLineToPaint, red, green, blue);
+        }
+    }
+}
+
+// --- Services ---
+
+void CFilmRepairManager::SetPixel(std::int32_t x, std::int32_t line, std::int32_t red, std::int32_t green,
+                                  std::int32_t blue) {
+    std::uint16_t* const pixel = m_ring.data() + (GetPixel(x, line) - m_ring.data());
+    if (red >= 0) pixel[0] = static_cast<std::uint16_t>(red);
+    if (green >= 0) pixel[1] = static_cast<std::uint16_t>(green);
+    if (blue >= 0) pixel[2] = static_cast<std::uint16_t>(blue);
+}
+
+void CFilmRepairManager::SetPixelClamped(std::int32_t x, std::int32_t line, double red, double green,
+                                         double blue) {
+    SetPixel(x, line, ClampToSample(red), ClampToSample(green), ClampToSample(blue));
+}
+
+namespace {
+
+constexpr double kRedWeight = 0.299;
+constexpr double kGreenWeight = 0.587;
+constexpr double kBlueWeight = 0.114;
+
+constexpr double GetLuma(double red, double green, double blue) {
+    return kRedWeight * red + kGreenWeight * green + kBlueWeight * blue;
+}
+
+}  // namespace
+
+CFilmRepairManager::Color CFilmRepairManager::ToLumaChroma(const Color& color) const {
+    const double luma = GetLuma(color[0], color[1], color[2]);
+    return {luma, color[0] - luma, color[2] - luma};
+}
+
+std::array<std::uint16_t, 3> CFilmRepairManager::FromLumaChroma(const Color& lumaChroma) const {
+    const auto& [luma, redDifference, blueDifference] = lumaChroma;
+    const double greenDifference =
+        -(kRedWeight * redDifference + kBlueWeight * blueDifference) / kGreenWeight;
+    return {ClampToSample(luma + redDifference), ClampToSample(luma + greenDifference),
+            ClampToSample(luma + blueDifference)};
+}
+
+std::uint16_t CFilmRepairManager::CrossMean(std::int32_t x, std::int32_t line, std::int32_t channel) const {
+    const std::int32_t sum = GetSample(x, line, channel) + GetSample(x - 1, line, channel) +
+                             GetSample(x + 1, line, channel) + GetSample(x, line - 1, channel) +
+                             GetSample(x, line + 1, channel);
+    return static_cast<std::uint16_t>(sum / 5);
+}
+
+std::uint16_t CFilmRepairManager::DirectionalContrast(std::int32_t x, std::int32_t line, std::int32_t channel,
+                                                      std::int32_t direction) const {
+    const std::uint16_t* const above = GetPixel(x, line - 1) + channel;
+    const std::uint16_t* const middle = GetPixel(x, line) + channel;
+    const std::uint16_t* const below = GetPixel(x, line + 1) + channel;
+    const std::int32_t all = above[-3] + above[0] + above[3] + middle[-3] + middle[0] + middle[3] +
+                             below[-3] + below[0] + below[3];
+    std::int32_t along = middle[0];
+    switch (direction) {
+        case kVerticalLine:
+            along += above[0] + below[0];
+            break;
+        case kHorizontalLine:
+            along += middle[-3] + middle[3];
+            break;
+        case kFallingLine:
+            along += above[-3] + below[3];
+            break;
+        default:
+            along += above[3] + below[-3];
+            break;
+    }
+    return static_cast<std::uint16_t>(std::clamp(along - (all - along) / 3, 0, 65535));
+}
+
+void CFilmRepairManager::LumaColumn(std::int32_t x, std::int32_t line, double* values,
+                                    std::int32_t count) const {
+    double sum = 0;
+    for (std::int32_t i = 0; i < count; ++i) {
+        const std::uint16_t* const pixel = GetPixel(x, line - i);
+        values[i] = GetLuma(pixel[0], pixel[1], pixel[2]);
+        sum += values[i];
+    }
+    for (std::int32_t i = 0; i < count; ++i) {
+        values[i] -= sum / count;
+    }
+}
+
+void CFilmRepairManager::ColumnDetail(std::int32_t x, std::int32_t line, std::array<std::int32_t, 3>* details,
+                                      std::int32_t count) const {
+    const std::uint16_t* below = GetPixel(x, line);
+    const std::uint16_t* middle = GetPixel(x, line - 1);
+    for (std::int32_t i = 0; i < count; ++i) {
+        const std::uint16_t* const above = GetPixel(x, line - 2 - i);
+        for (std::size_t channel = 0; channel < 3; ++channel) {
+            details[i][channel] = middle[channel] - (below[channel] + middle[channel] + above[channel]) / 3;
+        }
+        below = middle;
+        middle = above;
+    }
+}
+
+void CFilmRepairManager::TextureBlock(std::uint16_t* block, std::int32_t x, std::int32_t line) const {
+    constexpr std::int32_t size = 8;
+    constexpr double middle = 262144;
+    for (std::int32_t channel = 0; channel < 3; ++channel) {
+        std::array<std::uint16_t, size * size> samples;
+        for (std::int32_t row = 0; row < size; ++row) {
+            for (std::int32_t column = 0; column < size; ++column) {
+                samples[row * size + column] = GetSample(x + column, line + row, channel);
+            }
+        }
+        std::array<double, size * size> coefficients;
+        m_transform.Forward(1, samples.data(), coefficients.data(), size);
+        // Coarse structure belongs to the picture, fine structure to the grain.
+        for (std::int32_t v = 0; v <= 3; ++v) {
+            for (std::int32_t u = 0; u <= 3; ++u) {
+                coefficients[u + v * size] *= std::min(1.0, 0.25 * std::hypot(u, v));
+            }
+        }
+        coefficients[0] = middle;
+        std::array<std::int16_t, size * size> grain;
+        m_transform.Inverse(size, grain.data(), 1, coefficients.data());
+        for (std::int32_t i = 0; i < size * size; ++i) {
+            block[3 * i + channel] = static_cast<std::uint16_t>(grain[i]);
+        }
+    }
+}

@@ -1,0 +1,471 @@
+// How the seeds of scratches are joined to paths, which of these are scratches, and how they go on in the
+// next band.
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <cstdlib>
+#include <span>
+
+#include "engine/pipeline/film_repair/film_repair_manager.h"
+#include "engine/pipeline/film_repair/film_repair_scratch.h"
+
+namespace {
+
+// A path is extended in the direction of its last points.
+constexpr std::int32_t kExtensionPoints = 16;
+
+std::int32_t GetSign(std::int32_t value) {
+    return (value > 0) - (value < 0);
+}
+
+// Half a pixel is rounded away from zero.
+std::int32_t Divide(std::int32_t dividend, std::int32_t divisor) {
+    return static_cast<std::int32_t>(std::lround(static_cast<double>(dividend) / divisor));
+}
+
+}  // namespace
+
+bool CFilmRepairScratch::IsSeed(Point point) const {
+    return m_manager.GetMask(point.x, point.y) != kClean;
+}
+
+bool CFilmRepairScratch::IsInside(Point point) const {
+    return point.x > 0 && point.x < m_width - 1 && point.y > m_bandFirstLine && point.y < m_seedLimit;
+}
+
+bool CFilmRepairScratch::IsUsableSeed(Point point) const {
+    return point.x >= 0 && point.x < m_width && point.y >= m_bandFirstLine && point.y <= m_seedLimit &&
+           IsSeed(point);
+}
+
+void CFilmRepairScratch::TraceSeeds(const DefectMask& mask) {
+    for (std::int32_t y = mask.firstLine; y <= mask.lastLine; ++y) {
+        const std::uint8_t* const seeds = m_manager.GetMaskLine(y);
+        const std::uint8_t* const row = mask.Row(y);
+        for (std::int32_t x = FindLabel(seeds, 0, m_width); x < m_width;
+             x = FindLabel(seeds, x + 1, m_width)) {
+            if (row[x] != kClean) continue;
+            const Path path = StartPath(5 * m_minimumPathLength, {x, y}, mask);
+            if (static_cast<std::int32_t>(path.size()) >= m_minimumPathLength) {
+                LabelPath(path, mask, m_minimumPathLength);
+                continue;
+            }
+            for (const Point& point : path) {
+                if (!mask.Contains(point.x, point.y)) continue;
+                std::uint8_t& label = mask.At(point.x, point.y);
+                if (label == kClean) label = kIsolatedPoint;
+            }
+        }
+    }
+}
+
+// A path runs forwards through its seed.
+CFilmRepairScratch::Path CFilmRepairScratch::StartPath(std::int32_t maximum, Point seed,
+                                                       const DefectMask& mask) const {
+    // Where the line goes on from a seed, backwards; forwards is the opposite.
+    constexpr Point steps[4][3] = {{{0, -1}, {-1, -1}, {1, -1}},
+                                   {{-1, 0}, {-1, -1}, {-1, 1}},
+                                   {{-1, -1}, {-1, 0}, {0, -1}},
+                                   {{1, -1}, {1, 0}, {0, -1}}};
+    constexpr Point forwardSteps[4][3] = {{{0, 1}, {-1, 1}, {1, 1}},
+                                          {{1, 0}, {1, -1}, {1, 1}},
+                                          {{1, 1}, {1, 0}, {0, 1}},
+                                          {{-1, 1}, {-1, 0}, {0, 1}}};
+    const std::uint8_t label = m_manager.GetMask(seed.x, seed.y);
+    if (!IsLineLabel(label)) return {seed};
+
+    const auto findNeighbor = [&](std::span<const Point, 3> candidates, Point& step) {
+        for (const Point& candidate : candidates) {
+            const Point place{seed.x + candidate.x, seed.y + candidate.y};
+            if (!mask.Contains(place.x, place.y) || !IsSeed(place)) continue;
+            step = candidate;
+            return true;
+        }
+        return false;
+    };
+    Path path;
+    Point step;
+    if (findNeighbor(steps[label - kVerticalLine], step)) {
+        FollowPath({seed.x + step.x, seed.y + step.y}, step, false, path, maximum - 1, mask);
+        std::reverse(path.begin(), path.end());
+    }
+    path.push_back(seed);
+    if (findNeighbor(forwardSteps[label - kVerticalLine], step)) {
+        const std::int32_t left = maximum - static_cast<std::int32_t>(path.size());
+        FollowPath({seed.x + step.x, seed.y + step.y}, step, true, path, left, mask);
+    }
+    return path;
+}
+
+// --- Following ---
+
+struct CFilmRepairScratch::Follow {
+    Point step;
+    // The larger of its two parts.
+    std::int32_t length;
+
+    explicit Follow(Point chosen) { SetStep(chosen); }
+    void SetStep(Point chosen) {
+        step = chosen;
+        length = std::max(std::abs(chosen.x), std::abs(chosen.y));
+    }
+    Point Predict(Point current) const {
+        return {current.x + Divide(step.x, length), current.y + Divide(step.y, length)};
+    }
+};
+
+std::int32_t CFilmRepairScratch::FollowPath(Point start, Point step, bool continues, Path& path,
+                                            std::int32_t maximum, const DefectMask& mask) const {
+    constexpr std::size_t stepPoints = 4;
+    constexpr std::int32_t longestLabelledRun = 8;
+    const std::size_t oldSize = path.size();
+    const auto getAdded = [&] { return static_cast<std::int32_t>(path.size() - oldSize); };
+    const auto getStepTo = [&](Point place) {
+        const Point& before = path[path.size() - std::min(stepPoints, path.size())];
+        return Point{place.x - before.x, place.y - before.y};
+    };
+
+    Point current = start;
+    if (continues && !path.empty()) {
+        step = getStepTo(start);
+        if (IsInside(start) && !IsSeed(start)) {
+            const bool isSteep = std::abs(step.y) > std::abs(step.x);
+            const Point before{start.x - isSteep, start.y - !isSteep};
+            const Point after{start.x + isSteep, start.y + !isSteep};
+            if (IsSeed(before)) {
+                current = before;
+            } else if (IsSeed(after)) {
+                current = after;
+            } else if (path.size() + 1 >= kExtensionPoints && maximum > 2 * kExtensionPoints) {
+                path.push_back(start);
+                if (ExtendPath(path, kExtensionPoints) == 0) {
+                    path.pop_back();
+                    return 0;
+                }
+                current = path.back();
+                path.pop_back();
+            }
+        }
+    }
+
+    Follow follow(step);
+    std::int32_t labelledRun = 0;
+    while (getAdded() < maximum && follow.length > 0 && IsUsableSeed(current) &&
+           std::find(path.begin() + std::ptrdiff_t(oldSize), path.end(), current) == path.end()) {
+        if (!path.empty() && path.size() >= static_cast<std::size_t>(follow.length)) {
+            follow.SetStep(getStepTo(current));
+            if (follow.length == 0) break;
+        }
+        const bool isLabelled =
+            mask.Contains(current.x, current.y) && mask.At(current.x, current.y) != kClean;
+        labelledRun = isLabelled ? labelledRun + 1 : 0;
+        if (labelledRun > longestLabelledRun) {
+            // It has run into another path and ends where it met it.
+            path.resize(path.size() - longestLabelledRun + 1);
+            break;
+        }
+        path.push_back(current);
+
+        Point next = follow.Predict(current);
+        if (!IsUsableSeed(next) && !FindNextSeed(follow, current, next)) {
+            const std::int32_t added = getAdded();
+            if (path.size() < kExtensionPoints || maximum - added <= kExtensionPoints) break;
+            std::int32_t bridged = 0;
+            for (std::int32_t distance = kExtensionPoints; distance <= 4 * kExtensionPoints && bridged == 0;
+                 distance += kExtensionPoints) {
+                if (distance + added >= maximum) break;
+                bridged = ExtendPath(path, distance);
+            }
+            if (bridged == 0) break;
+            const Point last = path.back();
+            const Point beforeLast = path[path.size() - 2];
+            follow.SetStep({last.x - beforeLast.x, last.y - beforeLast.y});
+            next = {last.x + follow.step.x, last.y + follow.step.y};
+        }
+        current = next;
+    }
+    if (getAdded() > maximum) path.resize(oldSize + std::size_t(maximum));
+    return getAdded();
+}
+
+// The path goes on near where it was expected: a whole step further, or beside the next pixel.
+bool CFilmRepairScratch::FindNextSeed(const Follow& follow, Point current, Point& next) const {
+    const Point beyond{current.x + follow.step.x, current.y + follow.step.y};
+    if (follow.length > 1 && IsInside(beyond)) {
+        for (const Point& offset : {Point{0, 0}, Point{1, 0}, Point{-1, 0}, Point{0, 1}, Point{0, -1}}) {
+            const Point seed{beyond.x + offset.x, beyond.y + offset.y};
+            if (!IsSeed(seed)) continue;
+            if (WalkBack(seed, current, next)) return true;
+            break;
+        }
+    }
+    const Point predicted = follow.Predict(current);
+    const bool isStraightDown = predicted.x == current.x;
+    const bool isLevel = predicted.y == current.y;
+    const Point candidates[2] = {
+        isStraightDown ? Point{predicted.x - 1, predicted.y}
+        : isLevel      ? Point{predicted.x, predicted.y - 1}
+                       : Point{current.x, predicted.y},
+        isStraightDown ? Point{predicted.x + 1, predicted.y}
+        : isLevel      ? Point{predicted.x, predicted.y + 1}
+                       : Point{predicted.x, current.y},
+    };
+    for (const Point& candidate : candidates) {
+        if (!IsUsableSeed(candidate)) continue;
+        next = candidate;
+        return true;
+    }
+    return false;
+}
+
+// Goes from seed to seed back towards the path's end. Where that arrives, the path goes on.
+bool CFilmRepairScratch::WalkBack(Point seed, Point current, Point& next) const {
+    constexpr std::int32_t mostMoves = 10;
+    const auto getDistance = [&](Point point) {
+        const std::int32_t dx = point.x - current.x;
+        const std::int32_t dy = point.y - current.y;
+        return dx * dx + dy * dy;
+    };
+    constexpr std::int32_t besideDistance = 2;
+    for (std::int32_t move = 0; getDistance(seed) > besideDistance; ++move) {
+        if (move == mostMoves) return false;
+        Point nearest = seed;
+        for (std::int32_t dy = -1; dy <= 1; ++dy) {
+            for (std::int32_t dx = -1; dx <= 1; ++dx) {
+                const Point neighbor{seed.x + dx, seed.y + dy};
+                if (getDistance(neighbor) < getDistance(nearest) && IsUsableSeed(neighbor))
+                    nearest = neighbor;
+            }
+        }
+        if (nearest == seed) return false;
+        seed = nearest;
+    }
+    if (seed == current) return false;
+    next = seed;
+    return true;
+}
+
+// Looks for the path's continuation behind a gap, along parallel lines in its direction, and appends the
+// points up to there.
+std::int32_t CFilmRepairScratch::ExtendPath(Path& path, std::int32_t distance) const {
+    constexpr std::size_t directionPoint = 12;
+    constexpr std::int32_t leastHits = 4;
+    const Point* const last = path.data() + path.size() - kExtensionPoints;
+    const Point origin = last[directionPoint];
+    const Point direction{origin.x - last[0].x, origin.y - last[0].y};
+    const std::int32_t longer = std::max(std::abs(direction.x), std::abs(direction.y));
+    if (longer == 0) return 0;
+    const bool isDiagonal = std::abs(direction.x) == std::abs(direction.y);
+    const Point sideways =
+        isDiagonal ? Point{GetSign(direction.y), 0} : Point{direction.y / longer, -direction.x / longer};
+
+    const auto isSeedBeside = [&](Point place, std::int32_t side) {
+        return IsUsableSeed({place.x + side * sideways.x, place.y + side * sideways.y});
+    };
+    std::int32_t mostHits = 0;
+    Point end{};
+    const std::int32_t widestOffset = distance <= 20 ? 2 : 3;
+    for (const std::int32_t offset : {0, -1, 1, -2, 2, -3, 3}) {
+        if (std::abs(offset) > widestOffset) break;
+        const auto locate = [&](std::int32_t t) {
+            return Point{origin.x + direction.x * t / std::int32_t{directionPoint} + offset * sideways.x,
+                         origin.y + direction.y * t / std::int32_t{directionPoint} + offset * sideways.y};
+        };
+        if (!IsInside(locate(distance))) continue;
+        std::int32_t hits = 0;
+        std::int32_t hitsInARow = 0;
+        std::int32_t usedSide = 0;
+        Point lineEnd{};
+        bool hasEnd = false;
+        for (std::int32_t t = 1; t < distance; ++t) {
+            const Point place = locate(t);
+            bool isHit = IsUsableSeed(place);
+            for (const std::int32_t side : {-1, 1}) {
+                if (isHit || (usedSide != 0 && usedSide != side) || !isSeedBeside(place, side)) continue;
+                usedSide = side;
+                isHit = true;
+            }
+            hits += isHit;
+            hitsInARow = isHit ? hitsInARow + 1 : 0;
+            if (hitsInARow >= 3) {
+                lineEnd = locate(t - 2);
+                hasEnd = true;
+            }
+        }
+        if (hasEnd && hits > mostHits) {
+            mostHits = hits;
+            end = lineEnd;
+        }
+    }
+    if (mostHits < leastHits) return 0;
+
+    const Point from = path.back();
+    const Point way{end.x - from.x, end.y - from.y};
+    // An end that the path has passed already leads nowhere.
+    if (way.x * direction.x + way.y * direction.y <= 0) return 0;
+    const std::int32_t count = std::max(std::abs(way.x), std::abs(way.y));
+    for (std::int32_t i = 1; i <= count; ++i) {
+        Point point{from.x + Divide(way.x * i, count), from.y + Divide(way.y * i, count)};
+        if (i > count - 2 && !IsUsableSeed(point) && isSeedBeside(point, -1) != isSeedBeside(point, 1)) {
+            const std::int32_t side = isSeedBeside(point, 1) ? 1 : -1;
+            point = {point.x + side * sideways.x, point.y + side * sideways.y};
+        }
+        path.push_back(point);
+    }
+    return count;
+}
+
+// --- Labelling ---
+
+double CFilmRepairScratch::CircleRadius(Point first, Point middle, Point last) {
+    constexpr double straight = 2147483647;
+    const double ax = first.x - middle.x;
+    const double ay = first.y - middle.y;
+    const double bx = last.x - middle.x;
+    const double by = last.y - middle.y;
+    const double cross = 2 * (ax * by - ay * bx);
+    if (cross == 0) return straight;
+    const double a = ax * ax + ay * ay;
+    const double b = bx * bx + by * by;
+    return std::min(std::hypot((by * a - ay * b) / cross, (ax * b - bx * a) / cross), straight);
+}
+
+namespace {
+
+// The points from first to last are the scratch.
+struct StraightPart {
+    std::int32_t first = 0;
+    std::int32_t last = -1;
+};
+
+}  // namespace
+
+void CFilmRepairScratch::LabelPath(const Path& path, const DefectMask& mask, std::int32_t straightLength) {
+    const std::int32_t count = static_cast<std::int32_t>(path.size());
+    const std::int32_t spacing = m_minimumPathLength / 4;
+    StraightPart straight{0, count - 1};
+    if (straightLength > 0 && spacing > 0) {
+        StraightPart run;
+        for (std::int32_t i = 0; i + 2 * spacing < count; i += spacing) {
+            if (CircleRadius(path[i], path[i + spacing], path[i + 2 * spacing]) > m_minimumPathLength / 2) {
+                if (run.last < 0) run.first = i;
+                run.last = i + 2 * spacing;
+            } else if (run.last - run.first >= straightLength) {
+                break;
+            } else {
+                run = {};
+            }
+        }
+        if (run.last >= 0 && count - 1 - run.last <= spacing) run.last = count - 1;
+        straight = run.last - run.first >= straightLength ? run : StraightPart{};
+    }
+
+    // A line's direction at a point is that between its neighbours, taken downwards.
+    const auto getDirection = [&](std::int32_t i) -> std::uint8_t {
+        std::int32_t from = i - 2;
+        std::int32_t to = i + 2;
+        if (i < 2) {
+            from = 0;
+            to = 4;
+        } else if (i >= count - 2) {
+            from = count - 4;
+            to = count - 1;
+        }
+        const Point& first = path[std::clamp(from, 0, count - 1)];
+        const Point& last = path[std::clamp(to, 0, count - 1)];
+        const std::int32_t dy = last.y - first.y;
+        const std::int32_t along = std::abs(dy);
+        const std::int32_t across = dy < 0 ? first.x - last.x : last.x - first.x;
+        if (along == 0 && across == 0) return kVerticalLine;
+        if (std::abs(across) >= 2 * along) return kHorizontalLine;
+        if (2 * across > along) return kFallingLine;
+        return -2 * across > along ? kRisingLine : kVerticalLine;
+    };
+    for (std::int32_t i = 0; i < count; ++i) {
+        const Point& point = path[i];
+        if (point.x < 0 || point.x >= m_width) continue;
+        const bool isInBand = mask.Contains(point.x, point.y);
+        const bool isStraight = i >= straight.first && i <= straight.last;
+        if (!isStraight && isInBand && mask.At(point.x, point.y) != kClean) continue;
+        const std::uint8_t label = isStraight ? getDirection(i) : std::uint8_t{kIsolatedPoint};
+        if (isInBand) mask.At(point.x, point.y) = label;
+        const std::int32_t row = point.y - m_current.firstLine;
+        if (row >= 0 && row < m_bufferHeight) m_current.labels[std::size_t(row) * m_width + point.x] = label;
+    }
+}
+
+// --- From one band to the next ---
+
+std::uint8_t CFilmRepairScratch::GetCarriedLabel(Point point) const {
+    const std::int32_t row = point.y - m_carried.firstLine;
+    if (point.x < 0 || point.x >= m_width || row < 0 || row >= m_bufferHeight) return kClean;
+    return m_carried.labels[std::size_t(row) * m_width + point.x];
+}
+
+void CFilmRepairScratch::CarryOver(const DefectMask& mask) {
+    const std::int32_t lastCarried = m_carried.firstLine + m_bufferHeight - 1;
+    const auto copyLabels = [&](std::int32_t first, std::int32_t end, std::int32_t line) {
+        for (std::int32_t x = first; x < end; ++x) {
+            const std::uint8_t label = GetCarriedLabel({x, line});
+            if (IsLineLabel(label)) mask.At(x, line) = label;
+        }
+    };
+    for (std::int32_t line = m_carried.firstLine; line < lastCarried; ++line) {
+        if (mask.Contains(0, line)) copyLabels(0, m_width, line);
+    }
+    if (!mask.Contains(0, lastCarried)) return;
+    for (std::int32_t x = 0; x < m_width; ++x) {
+        if (!IsLineLabel(GetCarriedLabel({x, lastCarried}))) continue;
+        const std::int32_t first = x;
+        while (IsLineLabel(GetCarriedLabel({x + 1, lastCarried}))) {
+            ++x;
+        }
+        ContinueCarriedPath({first, lastCarried}, mask);
+        if (x == first) continue;
+        ContinueCarriedPath({x, lastCarried}, mask);
+        copyLabels(first + 1, x, lastCarried);
+    }
+}
+
+void CFilmRepairScratch::ContinueCarriedPath(Point end, const DefectMask& mask) {
+    Path path = TraceUp(end, m_bufferHeight - 1);
+    std::reverse(path.begin(), path.end());
+    const std::size_t traced = path.size();
+    const std::int32_t maximum = 5 * m_minimumPathLength - static_cast<std::int32_t>(traced);
+    FollowPath(end, {0, 1}, true, path, maximum, mask);
+    path.erase(path.begin(), path.begin() + std::ptrdiff_t(traced));
+    LabelPath(path, mask, 0);
+}
+
+// The points above a carried one, from the bottom upwards.
+CFilmRepairScratch::Path CFilmRepairScratch::TraceUp(Point start, std::int32_t maximum) const {
+    Path path{start};
+    while (static_cast<std::int32_t>(path.size()) <= maximum) {
+        const Point current = path.back();
+        const auto isLine = [&](std::int32_t dx, std::int32_t dy) {
+            return IsLineLabel(GetCarriedLabel({current.x + dx, current.y + dy}));
+        };
+        Point step{0, 0};
+        if (isLine(0, -1)) {
+            step = {0, -1};
+        } else if (isLine(-1, -1)) {
+            step = {-1, -1};
+        } else if (isLine(1, -1)) {
+            step = {1, -1};
+        } else if (path.size() >= 2) {
+            // Sideways it only goes on in the direction of travel.
+            const std::int32_t before = path[path.size() - std::min<std::size_t>(path.size(), 3)].x;
+            const bool isThird = path.size() == 2;
+            if ((current.x < before || (isThird && current.x == before)) && isLine(-1, 0)) {
+                step = {-1, 0};
+            } else if ((current.x > before || (isThird && current.x == before)) && isLine(1, 0)) {
+                step = {1, 0};
+            }
+        }
+        if (step == Point{0, 0}) break;
+        path.push_back({current.x + step.x, current.y + step.y});
+    }
+    path.erase(path.begin());
+    return path;
+}
