@@ -8,11 +8,10 @@
 
 #include "engine/foundation/application_services.h"
 #include "engine/foundation/message_factory.h"
-#include "engine/foundation/stream.h"
+#include "engine/foundation/stream_strict.h"
 #include "engine/foundation/text_helpers.h"
 #include "engine/imagemodel/frame_scanner.h"
 #include "engine/imagemodel/frame_tables.h"
-#include "engine/imagemodel/stream_end.h"
 
 namespace {
 
@@ -560,34 +559,33 @@ void CFrameManager::Write(CStream& stream) const {
 
 void CFrameManager::Read(CStream& stream) {
     m_readVersion = stream.ReadUInt8();
-    // A file that was cut short gives what it holds whole.
-    const bool complete = ReadEnabledMasks(stream) && ReadCustomFrames(stream) && ReadPositions(stream);
-    if (complete && m_readVersion > 1) ReadPositionGeometry(stream);
-    ApplyFrameLinks(-1);
+    CStreamStrict record(stream);
+    CFrameManager read = *this;
+    read.ReadEnabledMasks(record);
+    read.ReadCustomFrames(record);
+    read.ReadPositions(record);
+    if (m_readVersion > 1) read.ReadPositionGeometry(record);
+    read.ApplyFrameLinks(-1);
+    *this = std::move(read);
 }
 
-bool CFrameManager::ReadEnabledMasks(CStream& stream) {
+void CFrameManager::ReadEnabledMasks(CStream& stream) {
     const std::int16_t count = stream.ReadInt16();
     for (std::int16_t i = 0; i < count; ++i) {
-        if (!HasBytes(stream, 6)) return false;
         const std::int16_t id = stream.ReadInt16();
         const std::uint16_t modelMask = stream.ReadUInt16();
         SetEnabledMask(id, modelMask, stream.ReadUInt16());
     }
-    return true;
 }
 
-bool CFrameManager::ReadCustomFrames(CStream& stream) {
+void CFrameManager::ReadCustomFrames(CStream& stream) {
     const std::int16_t count = stream.ReadInt16();
     for (std::int16_t i = 0; i < count; ++i) {
-        if (!ReadCustomFrame(stream)) return false;
+        ReadCustomFrame(stream);
     }
-    return true;
 }
 
-bool CFrameManager::ReadCustomFrame(CStream& stream) {
-    constexpr std::int32_t sizeWithoutName = 24;
-    if (!HasBytes(stream, sizeWithoutName)) return false;
+void CFrameManager::ReadCustomFrame(CStream& stream) {
     FrameFormat frame;
     frame.id = stream.ReadInt16();
     frame.holderKind = stream.ReadInt16();
@@ -598,9 +596,7 @@ bool CFrameManager::ReadCustomFrame(CStream& stream) {
     frame.modelMask = stream.ReadUInt16();
     frame.enabledMask = stream.ReadUInt16();
     frame.name = CutText(stream.ReadString(), kMaxNameLength);
-    // The positions follow: a name that ends with the data has lost its end.
-    if (!HasBytes(stream, 1)) return false;
-    if (!frame.IsCustom() || FindFrame(frame.id, false)) return true;
+    if (!frame.IsCustom() || FindFrame(frame.id, false)) return;
 
     const FrameFormat* widths = FindFrame(frame.holderKind);
     frame.widthA = widths ? widths->widthA : 0.0f;
@@ -615,5 +611,4 @@ bool CFrameManager::ReadCustomFrame(CStream& stream) {
     }
     m_frames.push_back(frame);
     SetChanged();
-    return true;
 }

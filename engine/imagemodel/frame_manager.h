@@ -21,6 +21,7 @@ class CFrameManager : public CStreamable {
 public:
     CFrameManager();
 
+    // Throws std::runtime_error for data that end too early, and takes nothing of them.
     void Read(CStream& stream) override;
     void Write(CStream& stream) const override;
     std::uint8_t GetVersion() const override { return 2; }
@@ -175,13 +176,12 @@ private:
     HolderPosition* FindCodeToChange(std::int32_t code, std::int32_t index);
     void SortPositions();
 
-    // The readers answer false when the data end too early.
-    bool ReadEnabledMasks(CStream& stream);
-    bool ReadCustomFrames(CStream& stream);
-    bool ReadCustomFrame(CStream& stream);
+    void ReadEnabledMasks(CStream& stream);
+    void ReadCustomFrames(CStream& stream);
+    void ReadCustomFrame(CStream& stream);
     void WritePositions(CStream& stream) const;
-    bool ReadPositions(CStream& stream);
-    bool ReadPositionGeometry(CStream& stream);
+    void ReadPositions(CStream& stream);
+    void ReadPositionGeometry(CStream& stream);
 
     const CFrameScanner* m_scanner = nullptr;
     std::vector<FrameFormat> m_frames;

@@ -5,7 +5,6 @@
 
 #include "engine/foundation/stream.h"
 #include "engine/imagemodel/frame_manager.h"
-#include "engine/imagemodel/stream_end.h"
 
 namespace {
 
@@ -371,10 +370,9 @@ void CFrameManager::WritePositions(CStream& stream) const {
     }
 }
 
-bool CFrameManager::ReadPositions(CStream& stream) {
+void CFrameManager::ReadPositions(CStream& stream) {
     const std::int16_t count = stream.ReadInt16();
     for (std::int16_t i = 0; i < count; ++i) {
-        if (!HasBytes(stream, 14)) return false;
         const std::uint16_t code = stream.ReadUInt16();
         const std::uint8_t index = stream.ReadUInt8();
         const bool hasGeometry = stream.ReadBool();
@@ -383,20 +381,17 @@ bool CFrameManager::ReadPositions(CStream& stream) {
         const std::int16_t variantId = stream.ReadInt16();
         AddOrUpdatePosition(code, index, hasGeometry, frameId, variantId, offset, stream.ReadUInt16());
     }
-    return true;
 }
 
-bool CFrameManager::ReadPositionGeometry(CStream& stream) {
+void CFrameManager::ReadPositionGeometry(CStream& stream) {
     const std::int16_t count = stream.ReadInt16();
     for (std::int16_t i = 0; i < count; ++i) {
-        if (!HasBytes(stream, 15)) return false;
         const std::uint16_t code = stream.ReadUInt16();
         const std::uint8_t index = stream.ReadUInt8();
         const float scanStart = stream.ReadFloat();
         const float width = stream.ReadFloat();
         SetPositionGeometry(code, index, scanStart, width, stream.ReadFloat());
     }
-    return true;
 }
 
 // --- Film strips ---

@@ -6,6 +6,7 @@
 #include "engine/foundation/key_coder.h"
 #include "engine/foundation/stream_factory.h"
 #include "engine/foundation/stream_memory.h"
+#include "engine/foundation/stream_strict.h"
 #include "engine/imagemodel/capture_settings.h"
 #include "engine/imagemodel/image_correction.h"
 #include "engine/imagemodel/image_description.h"
@@ -32,17 +33,6 @@ void CopyRecord(const CStreamable& from, CStreamable& to) {
     to.ReadTagged(*archive);
 }
 
-// Binary records don't tell their length: one that runs into the end of the data is damaged.
-class CWholeRecords : public CStreamMemory {
-public:
-    using CStreamMemory::CStreamMemory;
-
-    std::int32_t Read(void* destination, std::int32_t count) override {
-        if (CStreamMemory::Read(destination, count) < count) throw std::runtime_error("A record is cut off.");
-        return count;
-    }
-};
-
 void ReadOldRecord(CStream& stream, CStreamable& record) {
     record.Read(stream);
     if (record.GetReadVersion() < 1 || record.GetReadVersion() > record.GetVersion()) {
@@ -53,7 +43,9 @@ void ReadOldRecord(CStream& stream, CStreamable& record) {
 // A correction and a description, one behind the other. False for anything else, and for damaged ones.
 bool ReadOldSetup(const CStreamMemory& contents, CImageCorrection& correction,
                   CImageDescription& description) try {
-    CWholeRecords stream(contents.GetBytes());
+    // Binary records don't tell their length: one that runs into the end of the data is damaged.
+    CStreamMemory records(contents.GetBytes());
+    CStreamStrict stream(records);
     ReadOldRecord(stream, correction);
     ReadOldRecord(stream, description);
     return true;

@@ -23,6 +23,8 @@ constexpr int kTestFailed = 99;
 
 using UserAction = std::function<void(QWidget& mainWindow)>;
 UserAction s_userAction;
+// The texts of the boxes that came before the main window.
+QStringList s_earlyMessages;
 
 QWidget* FindMainWindow() {
     for (QWidget* window : QApplication::topLevelWidgets())
@@ -30,11 +32,20 @@ QWidget* FindMainWindow() {
     return nullptr;
 }
 
+void ConfirmMessageBox() {
+    QWidget* button = QApplication::focusWidget();
+    if (!button) return;
+    for (const QWidget* control : button->window()->findChildren<QWidget*>())
+        s_earlyMessages += control->accessibleName();
+    QTest::keyClick(button, Qt::Key_Return);
+}
+
 // The program makes the Qt application: this is called when it has.
 void WaitForMainWindow() {
     auto* timer = new QTimer(qApp);
     QObject::connect(timer, &QTimer::timeout, [timer] {
         QWidget* mainWindow = FindMainWindow();
+        if (!mainWindow) ConfirmMessageBox();
         if (!mainWindow) return;
         timer->stop();
         s_userAction(*mainWindow);
@@ -109,6 +120,19 @@ TEST_F(ProgramTest, KeepsTheStoredFrames) {
     char mask[2] = {};
     framesFile().seekg(place).read(mask, 2);
     EXPECT_EQ(std::string(mask, 2), std::string("\0\1", 2));
+}
+
+TEST_F(ProgramTest, TellsOfDamagedFramesAndBeginsWithNewOnes) {
+    EXPECT_EXIT(RunProgram(PressCtrlQ), testing::ExitedWithCode(0), "");
+    const std::string framesPath = InHome(".config/LumiVista/FramesPref.prf");
+    const auto wholeSize = std::filesystem::file_size(framesPath);
+    std::filesystem::resize_file(framesPath, wholeSize / 2);
+    const auto look = [](QWidget& mainWindow) {
+        EXPECT_TRUE(s_earlyMessages.join('\n').contains("preferences have been reset"));
+        PressCtrlQ(mainWindow);
+    };
+    EXPECT_EXIT(RunProgram(look), testing::ExitedWithCode(0), "");
+    EXPECT_EQ(std::filesystem::file_size(framesPath), wholeSize);
 }
 
 TEST_F(ProgramTest, MakesTheFoldersOfTheUsersSetups) {

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <stdexcept>
+
 #include "engine/imagemodel/frame_scanner.h"
 #include "engine/imagemodel/holder_code.h"
 #include "engine/imagemodel/image_description.h"
@@ -261,15 +263,11 @@ TEST(FrameManagerTest, KeepsItsStoredForm) {
     EXPECT_EQ(copy.FindFrame(41)->enabledMask, 0x1);
     EXPECT_EQ(copy.GetPositions().back().length, 2.0f);
 
-    // A file that was cut short invents neither frames nor positions.
     for (std::size_t length = 0; length < stored.size(); ++length) {
         CFrameManager cut;
-        ReadRecord(cut, {stored.begin(), stored.begin() + static_cast<std::ptrdiff_t>(length)});
-        ASSERT_LE(cut.GetFrames().size(), 62u);
-        for (const FrameFormat& frame : cut.GetFrames()) {
-            ASSERT_TRUE(!frame.IsCustom() || frame.name == copy.FindFrame(frame.id)->name) << length;
-        }
-        ASSERT_TRUE(cut.GetPositions().size() == 94 || cut.GetPositions().back().modelMask == 0x43) << length;
+        EXPECT_THROW(ReadRecord(cut, {stored.begin(), stored.begin() + length}), std::runtime_error)
+            << length;
+        ASSERT_EQ(WriteRecord(cut), fresh) << length;
     }
 }
 
