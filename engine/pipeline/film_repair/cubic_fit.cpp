@@ -45,14 +45,21 @@ bool Invert(double* result, const double* matrix, std::int32_t n) {
     return true;
 }
 
+CubicSet FitLine(std::int32_t position1, const RepairPixel& pixel1, std::int32_t position2,
+                 const RepairPixel& pixel2) {
+    CubicSet line;
+    for (std::size_t channel = 0; channel < 3; ++channel) {
+        const double start = pixel1[channel];
+        const double slope = (pixel2[channel] - start) / (position2 - position1);
+        line[channel] = {0, 0, slope, start - slope * position1};
+    }
+    return line;
+}
+
 bool FitCubic(double blendFactor, const std::array<RepairPixel, 4>& pixels,
               const std::array<std::int32_t, 4>& positions, CubicSet& curves) {
     if (blendFactor <= 0) {
-        for (std::size_t channel = 0; channel < 3; ++channel) {
-            const double left = pixels[1][channel];
-            const double slope = (pixels[2][channel] - left) / (positions[2] - positions[1]);
-            curves[channel] = {0, 0, slope, left - slope * positions[1]};
-        }
+        curves = FitLine(positions[1], pixels[1], positions[2], pixels[2]);
         return true;
     }
 

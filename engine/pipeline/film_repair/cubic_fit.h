@@ -18,6 +18,9 @@ using RepairPixel = std::array<std::uint16_t, 3>;
 // For each channel the coefficients a, b, c, d of a t^3 + b t^2 + c t + d.
 using CubicSet = std::array<std::array<double, 4>, 3>;
 
+// The straight line through two pixels.
+CubicSet FitLine(std::int32_t position1, const RepairPixel& pixel1, std::int32_t position2,
+                 const RepairPixel& pixel2);
 // Four pixels at growing positions. A blend factor of 1 runs the curve through all of them; less bends it
 // towards the inner two, and 0 is the straight line through these.
 bool FitCubic(double blendFactor, const std::array<RepairPixel, 4>& pixels,

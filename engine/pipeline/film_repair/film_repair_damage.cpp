@@ -57,14 +57,14 @@ struct CFilmRepairDamage::Region {
 };
 
 void CFilmRepairDamage::Repair(std::uint8_t* labels, std::int32_t lastLine) {
-    DefectMask mask = MakeMask(labels, GetFirstUnrepairedLine(), lastLine);
+    const DefectMask mask = MakeMask(labels, GetFirstUnrepairedLine(), lastLine);
     constexpr std::int32_t passes = 3;
     for (std::int32_t pass = 0; pass < passes && !RepairRegions(mask); ++pass) {
     }
     m_lastRepairedLine = lastLine - 1;
 }
 
-bool CFilmRepairDamage::RepairRegions(DefectMask& mask) {
+bool CFilmRepairDamage::RepairRegions(const DefectMask& mask) {
     constexpr std::size_t smallRegion = 8;
     bool complete = true;
     m_visited.assign(mask.GetPixelCount(), 0);
@@ -213,72 +213,95 @@ private:
 
 }  // namespace
 
-// Each column of the region (or each line, whichever crosses it on the shorter way) is bridged by a straight
-// line. Columns that cannot be bridged keep their labels for the next pass, where they are a smaller region.
-bool CFilmRepairDamage::FillByInterpolation(DefectMask& mask, const Region& region) {
+// The columns of a region, or its lines, whichever cross it on the shorter way. Places are told by where they
+// lie along such a way, and by which way it is.
+class CFilmRepairDamage::Crossing {
+public:
+    Crossing(const DefectMask& mask, const Region& region, bool byColumns)
+        : m_mask(mask),
+          m_byColumns(byColumns),
+          m_first(byColumns ? region.top : region.left),
+          m_last(byColumns ? region.bottom : region.right),
+          m_firstWay(byColumns ? region.left : region.top),
+          m_lastWay(byColumns ? region.right : region.bottom) {}
+
+    Region::Pixel Locate(std::int32_t along, std::int32_t way) const {
+        return m_byColumns ? Region::Pixel{way, along} : Region::Pixel{along, way};
+    }
+    bool IsLabelled(std::int32_t along, std::int32_t way) const {
+        const auto [x, line] = Locate(along, way);
+        return m_mask.Contains(x, line) && m_mask.At(x, line) != kClean;
+    }
+
+    // What has to be bridged on a way. The pixels beside the region count too.
+    struct Span {
+        std::int32_t way;
+        std::int32_t first;
+        std::int32_t last;
+    };
+    std::vector<Span> FindSpans() const {
+        std::vector<Span> spans;
+        for (std::int32_t way = m_firstWay; way <= m_lastWay; ++way) {
+            Span span{way, m_last + 1, m_first - 1};
+            for (std::int32_t along = m_first; along <= m_last; ++along) {
+                if (!IsLabelled(along, way) && !IsLabelled(along, way - 1) && !IsLabelled(along, way + 1)) {
+                    continue;
+                }
+                span.first = std::min(span.first, along);
+                span.last = along;
+            }
+            if (span.first <= span.last) spans.push_back(span);
+        }
+        return spans;
+    }
+    // A straight line of colour between the pixels around a span. False when there are none.
+    bool FitBridge(const CFilmRepairManager& manager, const Span& span, CubicSet& bridge) const {
+        const std::int32_t before = span.first - 1;
+        const std::int32_t after = span.last + 1;
+        const std::int32_t end = m_byColumns ? m_mask.lastLine : m_mask.width;
+        if (before - 1 < 0 || after + 1 >= end) return false;
+        const auto getColor = [&](std::int32_t along) -> RepairPixel {
+            const auto [x, line] = Locate(along, span.way);
+            const std::uint16_t* const pixel = manager.GetPixel(x, line);
+            return {pixel[0], pixel[1], pixel[2]};
+        };
+        bridge = FitLine(before, getColor(before), after, getColor(after));
+        return true;
+    }
+
+private:
+    const DefectMask& m_mask;
+    const bool m_byColumns;
+    const std::int32_t m_first;
+    const std::int32_t m_last;
+    const std::int32_t m_firstWay;
+    const std::int32_t m_lastWay;
+};
+
+// Columns or lines that cannot be bridged keep their labels for the next pass, where they are a smaller
+// region.
+bool CFilmRepairDamage::FillByInterpolation(const DefectMask& mask, const Region& region) {
     constexpr std::int32_t margin = 4;
     const bool byColumns = region.spreadY < region.spreadX && region.bottom < mask.lastLine - margin;
     if (!byColumns && (region.left < margin || region.right > m_width - margin)) return false;
 
-    // Along the bridge and across it, whichever way these run.
-    const std::int32_t first = byColumns ? region.top : region.left;
-    const std::int32_t last = byColumns ? region.bottom : region.right;
-    const std::int32_t acrossFirst = byColumns ? region.left : region.top;
-    const std::int32_t acrossLast = byColumns ? region.right : region.bottom;
-    const std::int32_t end = byColumns ? mask.lastLine : m_width;
-    const auto labelAt = [&](std::int32_t along, std::int32_t across) -> std::uint8_t* {
-        const std::int32_t x = byColumns ? across : along;
-        const std::int32_t line = byColumns ? along : across;
-        return mask.Contains(x, line) ? &mask.At(x, line) : nullptr;
-    };
-    const auto isLabelled = [&](std::int32_t along, std::int32_t across) {
-        const std::uint8_t* const label = labelAt(along, across);
-        return label && *label != kClean;
-    };
-    const auto pixelAt = [&](std::int32_t along, std::int32_t across) -> RepairPixel {
-        const std::uint16_t* const pixel =
-            byColumns ? m_manager.GetPixel(across, along) : m_manager.GetPixel(along, across);
-        return {pixel[0], pixel[1], pixel[2]};
-    };
-
-    // The spans are taken from the labels as they were, since filling clears them.
-    struct Span {
-        std::int32_t across, first, last;
-    };
-    std::vector<Span> spans;
-    for (std::int32_t across = acrossFirst; across <= acrossLast; ++across) {
-        Span span{across, last + 1, first - 1};
-        for (std::int32_t along = first; along <= last; ++along) {
-            if (isLabelled(along, across) || isLabelled(along, across - 1) || isLabelled(along, across + 1)) {
-                span.first = std::min(span.first, along);
-                span.last = along;
-            }
-        }
-        if (span.first <= span.last) spans.push_back(span);
-    }
-
+    const Crossing crossing(mask, region, byColumns);
     WorkCopy copy(m_manager, region.left, region.top, region.right, region.bottom, mask.lastLine);
     std::vector<Region::Pixel> filled;
     bool complete = true;
-    for (const Span& span : spans) {
-        const std::int32_t before = span.first - 1;
-        const std::int32_t after = span.last + 1;
-        if (before - 1 < 0 || after + 1 >= end) {
+    // All spans are found before the first is filled, which clears its labels.
+    for (const Crossing::Span& span : crossing.FindSpans()) {
+        CubicSet bridge;
+        if (!crossing.FitBridge(m_manager, span, bridge)) {
             complete = false;
             continue;
         }
-        const RepairPixel left = pixelAt(before, span.across);
-        const RepairPixel right = pixelAt(after, span.across);
-        CubicSet curves;
-        FitCubic(0, {left, left, right, right}, {before - 1, before, after, after + 1}, curves);
         for (std::int32_t along = span.first; along <= span.last; ++along) {
-            std::uint8_t* const label = labelAt(along, span.across);
-            if (!label || *label == kClean) continue;
-            *label = kClean;
-            const Region::Pixel pixel =
-                byColumns ? Region::Pixel{span.across, along} : Region::Pixel{along, span.across};
-            copy.At(pixel.x, pixel.line) = EvaluateCubic(along, curves);
-            filled.push_back(pixel);
+            if (!crossing.IsLabelled(along, span.way)) continue;
+            const auto [x, line] = crossing.Locate(along, span.way);
+            mask.At(x, line) = kClean;
+            copy.At(x, line) = EvaluateCubic(along, bridge);
+            filled.push_back({x, line});
         }
     }
     for (const auto& [x, line] : filled) {

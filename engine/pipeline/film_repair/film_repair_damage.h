@@ -62,11 +62,12 @@ protected:
 
 private:
     struct Region;
+    class Crossing;
 
-    bool RepairRegions(DefectMask& mask);
+    bool RepairRegions(const DefectMask& mask);
     Region FloodRegion(const DefectMask& mask, std::int32_t x, std::int32_t line);
     void FillByDistance(const DefectMask& mask, const Region& region);
-    bool FillByInterpolation(DefectMask& mask, const Region& region);
+    bool FillByInterpolation(const DefectMask& mask, const Region& region);
 
     std::vector<std::uint8_t> m_visited;
 };

@@ -49,74 +49,86 @@ void CFilmRepairScratch::FillLineTable(std::int32_t firstLine, std::int32_t last
     }
 }
 
-// Each direction compares the line through the pixel with seven pixels on both sides. The dark has to be thin
-// as well: two pixels beside the line the picture must be as bright as three pixels beside it.
+namespace {
+
+// The samples around a pixel, by line and column.
+struct Surroundings {
+    const std::uint16_t* const* lines;
+    std::ptrdiff_t sample;
+
+    std::int32_t operator()(std::int32_t line, std::int32_t column) const {
+        return lines[line][sample + 3 * column];
+    }
+};
+
+// The line through a pixel in one direction, and seven pixels on each side of it.
+struct LineSums {
+    std::int32_t centre;
+    std::int32_t side1;
+    std::int32_t side2;
+
+    std::int32_t GetResponse() const { return centre - side1 - side2; }
+    bool IsDarkerThanBothSides() const { return centre < 2 * side1 && centre < 2 * side2; }
+};
+
+// By direction, in the order of the labels.
+std::array<LineSums, 4> SumLines(const Surroundings& at) {
+    const std::int32_t middle = 6 * at(0, 0);
+    return {{{middle + 5 * at(-1, 0) + 5 * at(1, 0),
+              at(-1, -1) + at(0, -1) + at(1, -1) + at(-2, -2) + at(-1, -2) + at(1, -2) + at(2, -2),
+              at(-1, 1) + at(0, 1) + at(1, 1) + at(-2, 2) + at(-1, 2) + at(1, 2) + at(2, 2)},
+             {middle + 5 * at(0, -1) + 5 * at(0, 1),
+              at(-1, -1) + at(-1, 0) + at(-1, 1) + at(-2, -2) + at(-2, -1) + at(-2, 1) + at(-2, 2),
+              at(1, -1) + at(1, 0) + at(1, 1) + at(2, -2) + at(2, -1) + at(2, 1) + at(2, 2)},
+             {middle + 5 * at(-1, -1) + 5 * at(1, 1),
+              at(-1, 0) + at(0, 1) + at(-1, 1) + at(-2, 0) + at(0, 2) + at(-2, 1) + at(-1, 2),
+              at(1, 0) + at(0, -1) + at(1, -1) + at(2, 0) + at(0, -2) + at(2, -1) + at(1, -2)},
+             {middle + 5 * at(-1, 1) + 5 * at(1, -1),
+              at(-1, 0) + at(0, -1) + at(-1, -1) + at(-2, 0) + at(0, -2) + at(-2, -1) + at(-1, -2),
+              at(1, 0) + at(0, 1) + at(1, 1) + at(2, 0) + at(0, 2) + at(2, 1) + at(1, 2)}}};
+}
+
+// How much brighter the picture is two pixels beside the line than three pixels beside it.
+std::int32_t GetThinness(const Surroundings& at, std::uint8_t label) {
+    switch (label) {
+        case kVerticalLine:
+            return 2 * at(0, -2) + 2 * at(0, 2) + at(-1, -2) + at(1, -2) + at(-1, 2) + at(1, 2) - at(-1, -3) -
+                   at(0, -3) - at(1, -3) - at(-1, 3) - at(0, 3) - at(1, 3);
+        case kHorizontalLine:
+            return 2 * at(-2, 0) + 2 * at(2, 0) + at(-2, -1) + at(-2, 1) + at(2, -1) + at(2, 1) - at(-3, -1) -
+                   at(-3, 0) - at(-3, 1) - at(3, -1) - at(3, 0) - at(3, 1);
+        case kFallingLine:
+            return 2 * at(-1, 1) + 2 * at(1, -1) + at(-2, 1) + at(-1, 2) + at(1, -2) + at(2, -1) - at(-3, 1) -
+                   at(-1, 3) - at(1, -3) - at(3, -1) - at(-2, 2) - at(2, -2);
+        default:
+            return 2 * at(-1, -1) + 2 * at(1, 1) + at(-2, -1) + at(-1, -2) + at(2, 1) + at(1, 2) -
+                   at(-3, -1) - at(-1, -3) - at(3, 1) - at(1, 3) - at(-2, -2) - at(2, 2);
+    }
+}
+
+}  // namespace
+
+// One direction has to be darker than the others.
 CFilmRepairScratch::Response CFilmRepairScratch::LineResponse(std::int32_t x, std::int32_t line,
                                                               std::int32_t channel) const {
-    const std::uint16_t* const* const lines = m_lineTable.data() + (line - m_tableFirstLine);
-    const std::ptrdiff_t first = 3 * std::ptrdiff_t{x} + channel;
-    const auto P = [&](std::int32_t i, std::int32_t j) -> std::int32_t { return lines[i][first + 3 * j]; };
-
-    struct Direction {
-        std::int32_t centre;
-        std::int32_t side1;
-        std::int32_t side2;
-        std::int32_t GetResponse() const { return centre - side1 - side2; }
-    };
-    const std::int32_t middle = 6 * P(0, 0);
-    const Direction directions[4] = {
-        {middle + 5 * P(-1, 0) + 5 * P(1, 0),
-         P(-1, -1) + P(0, -1) + P(1, -1) + P(-2, -2) + P(-1, -2) + P(1, -2) + P(2, -2),
-         P(-1, 1) + P(0, 1) + P(1, 1) + P(-2, 2) + P(-1, 2) + P(1, 2) + P(2, 2)},
-        {middle + 5 * P(0, -1) + 5 * P(0, 1),
-         P(-1, -1) + P(-1, 0) + P(-1, 1) + P(-2, -2) + P(-2, -1) + P(-2, 1) + P(-2, 2),
-         P(1, -1) + P(1, 0) + P(1, 1) + P(2, -2) + P(2, -1) + P(2, 1) + P(2, 2)},
-        {middle + 5 * P(-1, -1) + 5 * P(1, 1),
-         P(-1, 0) + P(0, 1) + P(-1, 1) + P(-2, 0) + P(0, 2) + P(-2, 1) + P(-1, 2),
-         P(1, 0) + P(0, -1) + P(1, -1) + P(2, 0) + P(0, -2) + P(2, -1) + P(1, -2)},
-        {middle + 5 * P(-1, 1) + 5 * P(1, -1),
-         P(-1, 0) + P(0, -1) + P(-1, -1) + P(-2, 0) + P(0, -2) + P(-2, -1) + P(-1, -2),
-         P(1, 0) + P(0, 1) + P(1, 1) + P(2, 0) + P(0, 2) + P(2, 1) + P(1, 2)}};
-
-    std::int32_t best = 0;
+    const Surroundings surroundings{m_lineTable.data() + (line - m_tableFirstLine),
+                                    3 * std::ptrdiff_t{x} + channel};
+    const std::array<LineSums, 4> directions = SumLines(surroundings);
+    std::size_t darkest = 0;
     bool isAlone = true;
-    for (std::int32_t i = 1; i < 4; ++i) {
-        const std::int32_t difference = directions[i].GetResponse() - directions[best].GetResponse();
+    for (std::size_t i = 1; i < directions.size(); ++i) {
+        const std::int32_t difference = directions[i].GetResponse() - directions[darkest].GetResponse();
         if (difference == 0) isAlone = false;
         if (difference < 0) {
-            best = i;
+            darkest = i;
             isAlone = true;
         }
     }
-    const Direction& darkest = directions[best];
-    const std::int32_t response = darkest.GetResponse();
-    if (!isAlone || response >= 0 || darkest.centre >= 2 * darkest.side1 ||
-        darkest.centre >= 2 * darkest.side2) {
-        return {};
-    }
-
-    std::int32_t thinness = 0;
-    switch (best + kVerticalLine) {
-        case kVerticalLine:
-            thinness = 2 * P(0, -2) + 2 * P(0, 2) + P(-1, -2) + P(1, -2) + P(-1, 2) + P(1, 2) - P(-1, -3) -
-                       P(0, -3) - P(1, -3) - P(-1, 3) - P(0, 3) - P(1, 3);
-            break;
-        case kHorizontalLine:
-            thinness = 2 * P(-2, 0) + 2 * P(2, 0) + P(-2, -1) + P(-2, 1) + P(2, -1) + P(2, 1) - P(-3, -1) -
-                       P(-3, 0) - P(-3, 1) - P(3, -1) - P(3, 0) - P(3, 1);
-            break;
-        case kFallingLine:
-            thinness = 2 * P(-1, 1) + 2 * P(1, -1) + P(-2, 1) + P(-1, 2) + P(1, -2) + P(2, -1) - P(-3, 1) -
-                       P(-1, 3) - P(1, -3) - P(3, -1) - P(-2, 2) - P(2, -2);
-            break;
-        default:
-            thinness = 2 * P(-1, -1) + 2 * P(1, 1) + P(-2, -1) + P(-1, -2) + P(2, 1) + P(1, 2) - P(-3, -1) -
-                       P(-1, -3) - P(3, 1) - P(1, 3) - P(-2, -2) - P(2, 2);
-            break;
-    }
-    if (thinness <= 0) return {};
-    const bool isDiagonal = best + kVerticalLine >= kFallingLine;
-    return {static_cast<std::uint8_t>(best + kVerticalLine), isDiagonal ? response * 5 / 4 : response};
+    const std::int32_t strength = directions[darkest].GetResponse();
+    if (!isAlone || strength >= 0 || !directions[darkest].IsDarkerThanBothSides()) return {};
+    const auto label = static_cast<std::uint8_t>(kVerticalLine + darkest);
+    if (GetThinness(surroundings, label) <= 0) return {};
+    return {label, label >= kFallingLine ? strength * 5 / 4 : strength};
 }
 
 // Along a row or a column of pixels, each run of responses leaves one seed where it is strongest.
@@ -132,7 +144,7 @@ void CFilmRepairScratch::ScanForSeeds(std::int32_t first, std::int32_t last, std
     };
     for (std::int32_t i = first; i <= last; ++i) {
         const Point point = getPoint(i);
-        const Response response = PixelResponse(point.x, point.y);
+        const Response response = PixelResponse(point);
         if (response.label == kClean || response.strength >= threshold || response.label == otherLabel) {
             endRun();
         } else if (response.strength < lowest) {
@@ -164,7 +176,7 @@ void CFilmRepairScratch::ExamineLine(std::int32_t line) {
 // From each seed on the border of a grid square the line is followed inwards. The border is walked clockwise.
 bool CFilmRepairScratch::TraceSquare(Point corner) {
     const std::int32_t side = m_gridSpacing;
-    const Point opposite{corner.x + side, corner.y + side};
+    const Point opposite = corner + Point{side, side};
     bool labelled = false;
     const auto tryTrace = [&](Point border, Point inward) {
         const std::uint8_t label = m_manager.GetMask(border.x, border.y);
@@ -189,13 +201,10 @@ bool CFilmRepairScratch::TraceSquare(Point corner) {
 // Goes one step inwards and to the side where the line is. Without a label the line has ended.
 CFilmRepairScratch::Response CFilmRepairScratch::FindNextInward(Point& place, Point inward) const {
     const Point across{inward.x == 0, inward.y == 0};
-    const Point ahead{place.x + inward.x, place.y + inward.y};
-    const auto respond = [&](std::int32_t side) {
-        return PixelResponse(ahead.x + side * across.x, ahead.y + side * across.y);
-    };
-    const Response before = respond(-1);
-    const Response middle = respond(0);
-    const Response after = respond(1);
+    const Point ahead = place + inward;
+    const Response before = PixelResponse(ahead - across);
+    const Response middle = PixelResponse(ahead);
+    const Response after = PixelResponse(ahead + across);
     // A place without a label has the highest response, so that comparing is enough.
     std::int32_t side = 0;
     if (middle.label == kClean && (before.label != kClean || after.label != kClean)) {
@@ -205,52 +214,74 @@ CFilmRepairScratch::Response CFilmRepairScratch::FindNextInward(Point& place, Po
     } else if (after.strength < middle.strength && after.strength < before.strength) {
         side = 1;
     }
-    place = {ahead.x + side * across.x, ahead.y + side * across.y};
+    place = ahead + side * across;
     return side < 0 ? before : side > 0 ? after : middle;
 }
 
+namespace {
+
+// The course of a line that is followed inwards from a seed. Its first steps decide how it drifts sideways,
+// and with that which labels may follow.
+class Course {
+public:
+    // The direction is positive downwards and to the right.
+    Course(std::uint8_t straightLabel, std::int32_t direction)
+        : m_straightLabel(straightLabel), m_direction(direction) {}
+
+    // The offset is how far the step lies to the side of the seed.
+    bool Accepts(std::int32_t step, std::int32_t offset, std::uint8_t label) {
+        if (step < kDecisiveStep) return true;
+        if (step == kDecisiveStep) Decide(offset);
+        const bool isAccepted = label == m_diagonalLabel || (m_acceptsStraight && label == m_straightLabel);
+        return isAccepted && std::abs(offset - step * m_drift / kDecisiveStep) <= 2;
+    }
+
+private:
+    static constexpr std::int32_t kDecisiveStep = 4;
+
+    void Decide(std::int32_t offset) {
+        m_drift = offset;
+        m_acceptsStraight = std::abs(offset) != kDecisiveStep;
+        // Upwards and to the left a drift means the other diagonal.
+        if (offset != 0) m_diagonalLabel = offset * m_direction > 0 ? kFallingLine : kRisingLine;
+    }
+
+    const std::uint8_t m_straightLabel;
+    const std::int32_t m_direction;
+    std::uint8_t m_diagonalLabel = kClean;
+    bool m_acceptsStraight = true;
+    std::int32_t m_drift = 0;
+};
+
+}  // namespace
+
 bool CFilmRepairScratch::TraceInward(Point border, Point inward, Point corner) {
-    constexpr std::int32_t decisiveStep = 4;
     const std::int32_t side = m_gridSpacing;
     const bool isVertical = inward.x == 0;
     const std::uint8_t straight = isVertical ? kVerticalLine : kHorizontalLine;
     const std::uint8_t sideways = isVertical ? kHorizontalLine : kVerticalLine;
     const std::int32_t direction = inward.x + inward.y;
-    std::int32_t drift = 0;
-    std::uint8_t diagonal = kClean;
-    bool acceptsStraight = true;
+    Course course(straight, direction);
     bool labelled = false;
-
     Point place = border;
     Point reached = border;
     for (std::int32_t step = 1; step <= side; ++step) {
         const Response response = FindNextInward(place, inward);
         if (response.label == kClean) return labelled;
-        if (place.x < corner.x || place.x > corner.x + side || place.y < corner.y ||
-            place.y > corner.y + side)
+        const Point inSquare = place - corner;
+        if (std::min(inSquare.x, inSquare.y) < 0 || std::max(inSquare.x, inSquare.y) > side) break;
+        const Point way = place - border;
+        if (response.label == sideways || !course.Accepts(step, isVertical ? way.x : way.y, response.label)) {
             break;
-        if (response.label == sideways) break;
-        const std::int32_t offset = isVertical ? place.x - border.x : place.y - border.y;
-        if (step == decisiveStep) {
-            drift = offset;
-            acceptsStraight = std::abs(drift) != decisiveStep;
-            // Upwards and to the left a drift means the other diagonal.
-            if (drift != 0) diagonal = drift * direction > 0 ? kFallingLine : kRisingLine;
-        }
-        if (step >= decisiveStep) {
-            const bool isAccepted =
-                response.label == diagonal || (acceptsStraight && response.label == straight);
-            if (!isAccepted || std::abs(offset - step * drift / decisiveStep) > 2) break;
         }
         reached = place;
-        if (m_manager.GetMask(place.x, place.y) == kClean) {
-            const bool isOpposite = step == side && direction > 0;
-            m_manager.SetMask(place.x, place.y, isOpposite ? straight : response.label);
-            labelled = true;
-        }
+        if (m_manager.GetMask(place.x, place.y) != kClean) continue;
+        const bool isOpposite = step == side && direction > 0;
+        m_manager.SetMask(place.x, place.y, isOpposite ? straight : response.label);
+        labelled = true;
     }
-    const std::int32_t dx = reached.x - border.x;
-    const std::int32_t dy = reached.y - border.y;
+    // The seed itself was found as straight.
+    const auto [dx, dy] = reached - border;
     if (dx != 0 && dy != 0 && 2 * std::abs(dx) >= std::abs(dy) && 2 * std::abs(dy) >= std::abs(dx)) {
         m_manager.SetMask(border.x, border.y, (dx > 0) == (dy > 0) ? kFallingLine : kRisingLine);
     }
@@ -315,8 +346,7 @@ void CFilmRepairScratch::WidenPixel(const DefectMask& mask, Point centre) const 
                          : label == kFallingLine    ? Point{-diagonal, diagonal}
                                                     : Point{-diagonal, -diagonal};
     const auto getLimit = [&](std::int32_t side) {
-        const std::int32_t x = centre.x + side * toSide.x;
-        const std::int32_t y = centre.y + side * toSide.y;
+        const auto [x, y] = centre + side * toSide;
         if (!mask.Contains(x, y) || IsScratchLabel(mask.At(x, y))) return 0;
         return (m_manager.GetSample(x, y, 0) + value) / 2;
     };
@@ -368,7 +398,7 @@ bool CFilmRepairScratch::BridgePixel(const DefectMask& mask, Point pixel) {
     constexpr std::int32_t widest = 15;
     constexpr Point across[4] = {{1, 0}, {0, 1}, {-1, 1}, {1, 1}};
     const Point step = across[mask.At(pixel.x, pixel.y) - kVerticalLine];
-    const auto at = [&](std::int32_t k) { return Point{pixel.x + k * step.x, pixel.y + k * step.y}; };
+    const auto at = [&](std::int32_t k) { return pixel + k * step; };
     // The lines above the band are repaired already.
     const std::int32_t firstLine = std::max(mask.firstLine - 2, 0);
     const auto contains = [&](std::int32_t k) {
@@ -389,38 +419,35 @@ bool CFilmRepairScratch::BridgePixel(const DefectMask& mask, Point pixel) {
     if (!contains(before - 1) || !contains(after + 1) || after - before >= widest) return true;
     if (isScratch(before - 1) || isScratch(after + 1)) return false;
 
-    const auto getColor = [&](Point place) {
-        std::int32_t sums[3] = {};
-        std::int32_t count = 0;
-        const auto add = [&](std::int32_t x, std::int32_t y) {
-            const std::uint16_t* const sample = m_manager.GetPixel(x, y);
-            for (std::int32_t channel = 0; channel < 3; ++channel) {
-                sums[channel] += sample[channel];
-            }
-            ++count;
-        };
-        add(place.x, place.y);
-        for (const auto& [dx, dy] : {Point{0, -1}, Point{-1, 0}, Point{1, 0}, Point{0, 1}}) {
-            const std::int32_t x = place.x + dx;
-            const std::int32_t y = place.y + dy;
-            if (mask.Contains(x, y) && mask.At(x, y) == kClean) add(x, y);
-        }
-        RepairPixel color;
-        for (std::size_t channel = 0; channel < 3; ++channel) {
-            color[channel] = static_cast<std::uint16_t>(sums[channel] / count);
-        }
-        return color;
-    };
-    const RepairPixel left = getColor(at(before));
-    const RepairPixel right = getColor(at(after));
-    CubicSet curves;
-    FitCubic(0, {left, left, right, right}, {before - 1, before, after, after + 1}, curves);
+    const CubicSet bridge =
+        FitLine(before, GetColorAround(mask, at(before)), after, GetColorAround(mask, at(after)));
     for (std::int32_t k = before + 1; k < after; ++k) {
-        const auto [red, green, blue] = EvaluateCubic(k, curves);
+        const auto [red, green, blue] = EvaluateCubic(k, bridge);
         m_manager.SetPixel(at(k).x, at(k).y, red, green, blue);
         IsDone(mask, at(k)) = 1;
     }
     return true;
+}
+
+// The mean of a pixel and its clean neighbours.
+std::array<std::uint16_t, 3> CFilmRepairScratch::GetColorAround(const DefectMask& mask, Point place) const {
+    std::int32_t sums[3] = {};
+    std::int32_t count = 0;
+    for (const Point& offset : {Point{0, 0}, Point{0, -1}, Point{-1, 0}, Point{1, 0}, Point{0, 1}}) {
+        const auto [x, y] = place + offset;
+        const bool isNeighbor = offset != Point{0, 0};
+        if (isNeighbor && (!mask.Contains(x, y) || mask.At(x, y) != kClean)) continue;
+        const std::uint16_t* const sample = m_manager.GetPixel(x, y);
+        for (std::int32_t channel = 0; channel < 3; ++channel) {
+            sums[channel] += sample[channel];
+        }
+        ++count;
+    }
+    RepairPixel color;
+    for (std::size_t channel = 0; channel < 3; ++channel) {
+        color[channel] = static_cast<std::uint16_t>(sums[channel] / count);
+    }
+    return color;
 }
 
 void CFilmRepairScratch::FillFromNeighbors(const DefectMask& mask, std::int32_t lastLine) {

@@ -3,6 +3,7 @@
 // straight enough is repaired across its direction.
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <vector>
 
@@ -33,9 +34,14 @@ private:
         std::int32_t strength = kNoResponse;
     };
     struct Point {
-        std::int32_t x;
-        std::int32_t y;
+        std::int32_t x = 0;
+        std::int32_t y = 0;
         bool operator==(const Point&) const = default;
+        Point operator+(Point other) const { return {x + other.x, y + other.y}; }
+        Point operator-(Point other) const { return {x - other.x, y - other.y}; }
+        friend Point operator*(std::int32_t factor, Point point) {
+            return {factor * point.x, factor * point.y};
+        }
     };
     using Path = std::vector<Point>;
 
@@ -44,7 +50,7 @@ private:
     // The lines that an examination looks at are looked up once.
     void FillLineTable(std::int32_t firstLine, std::int32_t lastLine);
     Response LineResponse(std::int32_t x, std::int32_t line, std::int32_t channel) const;
-    Response PixelResponse(std::int32_t x, std::int32_t line) const { return LineResponse(x, line, 0); }
+    Response PixelResponse(Point place) const { return LineResponse(place.x, place.y, 0); }
     template <class GetPoint>
     void ScanForSeeds(std::int32_t first, std::int32_t last, std::uint8_t label, std::uint8_t otherLabel,
                       GetPoint getPoint);
@@ -56,6 +62,18 @@ private:
     // --- Paths ---
 
     struct Follow;
+    struct Heading;
+    // How many seeds were met on a way, and where the last ones that follow each other begin.
+    struct Trace {
+        std::int32_t hits = 0;
+        bool hasEnd = false;
+        Point end;
+    };
+    // The first and the last of some points; none while the last is negative.
+    struct Part {
+        std::int32_t first = 0;
+        std::int32_t last = -1;
+    };
 
     bool IsSeed(Point point) const;
     // Strictly inside the line and the lines whose seeds are complete.
@@ -63,13 +81,19 @@ private:
     bool IsUsableSeed(Point point) const;
     void TraceSeeds(const DefectMask& mask);
     Path StartPath(std::int32_t maximum, Point seed, const DefectMask& mask) const;
-    // Appends to a path and returns how many points it added. Continuing, it takes its step from the points
-    // that are there already.
-    std::int32_t FollowPath(Point start, Point step, bool continues, Path& path, std::int32_t maximum,
-                            const DefectMask& mask) const;
+    // Appends up to so many points to a path. Continuing, it takes its step from the points that are there
+    // already.
+    void FollowPath(Point start, Point step, bool continues, Path& path, std::int32_t maximum,
+                    const DefectMask& mask) const;
+    static Point GetStepTo(Point place, const Path& path);
+    bool FindContinuation(Path& path, Point step, std::int32_t maximum, Point& place) const;
+    bool BridgeGap(Path& path, std::int32_t room, Follow& follow, Point& next) const;
     bool FindNextSeed(const Follow& follow, Point current, Point& next) const;
     bool WalkBack(Point seed, Point current, Point& next) const;
-    std::int32_t ExtendPath(Path& path, std::int32_t distance) const;
+    bool ExtendPath(Path& path, std::int32_t distance) const;
+    Trace TraceParallel(const Heading& heading, std::int32_t line, std::int32_t distance) const;
+    Part FindStraightPart(const Path& path, std::int32_t wantedLength) const;
+    static std::uint8_t GetDirection(const Path& path, std::int32_t index);
     void LabelPath(const Path& path, const DefectMask& mask, std::int32_t straightLength);
     void CarryOver(const DefectMask& mask);
     void ContinueCarriedPath(Point end, const DefectMask& mask);
@@ -83,6 +107,7 @@ private:
 
     bool BridgeScratches(const DefectMask& mask);
     bool BridgePixel(const DefectMask& mask, Point pixel);
+    std::array<std::uint16_t, 3> GetColorAround(const DefectMask& mask, Point place) const;
     void FillFromNeighbors(const DefectMask& mask, std::int32_t lastLine);
     std::uint8_t& IsDone(const DefectMask& mask, Point pixel) {
         return m_done[&mask.At(pixel.x, pixel.y) - mask.labels];

@@ -77,7 +77,7 @@ CFilmRepairScratch::Path CFilmRepairScratch::StartPath(std::int32_t maximum, Poi
 
     const auto findNeighbor = [&](std::span<const Point, 3> candidates, Point& step) {
         for (const Point& candidate : candidates) {
-            const Point place{seed.x + candidate.x, seed.y + candidate.y};
+            const Point place = seed + candidate;
             if (!mask.Contains(place.x, place.y) || !IsSeed(place)) continue;
             step = candidate;
             return true;
@@ -87,13 +87,13 @@ CFilmRepairScratch::Path CFilmRepairScratch::StartPath(std::int32_t maximum, Poi
     Path path;
     Point step;
     if (findNeighbor(steps[label - kVerticalLine], step)) {
-        FollowPath({seed.x + step.x, seed.y + step.y}, step, false, path, maximum - 1, mask);
+        FollowPath(seed + step, step, false, path, maximum - 1, mask);
         std::reverse(path.begin(), path.end());
     }
     path.push_back(seed);
     if (findNeighbor(forwardSteps[label - kVerticalLine], step)) {
         const std::int32_t left = maximum - static_cast<std::int32_t>(path.size());
-        FollowPath({seed.x + step.x, seed.y + step.y}, step, true, path, left, mask);
+        FollowPath(seed + step, step, true, path, left, mask);
     }
     return path;
 }
@@ -111,50 +111,35 @@ struct CFilmRepairScratch::Follow {
         length = std::max(std::abs(chosen.x), std::abs(chosen.y));
     }
     Point Predict(Point current) const {
-        return {current.x + Divide(step.x, length), current.y + Divide(step.y, length)};
+        return current + Point{Divide(step.x, length), Divide(step.y, length)};
     }
 };
 
-std::int32_t CFilmRepairScratch::FollowPath(Point start, Point step, bool continues, Path& path,
-                                            std::int32_t maximum, const DefectMask& mask) const {
+// From the last points of the path to a place behind it.
+CFilmRepairScratch::Point CFilmRepairScratch::GetStepTo(Point place, const Path& path) {
     constexpr std::size_t stepPoints = 4;
+    return place - path[path.size() - std::min(stepPoints, path.size())];
+}
+
+void CFilmRepairScratch::FollowPath(Point start, Point step, bool continues, Path& path, std::int32_t maximum,
+                                    const DefectMask& mask) const {
     constexpr std::int32_t longestLabelledRun = 8;
     const std::size_t oldSize = path.size();
-    const auto getAdded = [&] { return static_cast<std::int32_t>(path.size() - oldSize); };
-    const auto getStepTo = [&](Point place) {
-        const Point& before = path[path.size() - std::min(stepPoints, path.size())];
-        return Point{place.x - before.x, place.y - before.y};
+    const auto getRoom = [&] { return maximum - static_cast<std::int32_t>(path.size() - oldSize); };
+    const auto isAdded = [&](Point place) {
+        return std::find(path.begin() + std::ptrdiff_t(oldSize), path.end(), place) != path.end();
     };
-
     Point current = start;
     if (continues && !path.empty()) {
-        step = getStepTo(start);
-        if (IsInside(start) && !IsSeed(start)) {
-            const bool isSteep = std::abs(step.y) > std::abs(step.x);
-            const Point before{start.x - isSteep, start.y - !isSteep};
-            const Point after{start.x + isSteep, start.y + !isSteep};
-            if (IsSeed(before)) {
-                current = before;
-            } else if (IsSeed(after)) {
-                current = after;
-            } else if (path.size() + 1 >= kExtensionPoints && maximum > 2 * kExtensionPoints) {
-                path.push_back(start);
-                if (ExtendPath(path, kExtensionPoints) == 0) {
-                    path.pop_back();
-                    return 0;
-                }
-                current = path.back();
-                path.pop_back();
-            }
-        }
+        step = GetStepTo(start, path);
+        if (!FindContinuation(path, step, maximum, current)) return;
     }
 
     Follow follow(step);
     std::int32_t labelledRun = 0;
-    while (getAdded() < maximum && follow.length > 0 && IsUsableSeed(current) &&
-           std::find(path.begin() + std::ptrdiff_t(oldSize), path.end(), current) == path.end()) {
+    while (getRoom() > 0 && follow.length > 0 && IsUsableSeed(current) && !isAdded(current)) {
         if (!path.empty() && path.size() >= static_cast<std::size_t>(follow.length)) {
-            follow.SetStep(getStepTo(current));
+            follow.SetStep(GetStepTo(current, path));
             if (follow.length == 0) break;
         }
         const bool isLabelled =
@@ -168,33 +153,53 @@ std::int32_t CFilmRepairScratch::FollowPath(Point start, Point step, bool contin
         path.push_back(current);
 
         Point next = follow.Predict(current);
-        if (!IsUsableSeed(next) && !FindNextSeed(follow, current, next)) {
-            const std::int32_t added = getAdded();
-            if (path.size() < kExtensionPoints || maximum - added <= kExtensionPoints) break;
-            std::int32_t bridged = 0;
-            for (std::int32_t distance = kExtensionPoints; distance <= 4 * kExtensionPoints && bridged == 0;
-                 distance += kExtensionPoints) {
-                if (distance + added >= maximum) break;
-                bridged = ExtendPath(path, distance);
-            }
-            if (bridged == 0) break;
-            const Point last = path.back();
-            const Point beforeLast = path[path.size() - 2];
-            follow.SetStep({last.x - beforeLast.x, last.y - beforeLast.y});
-            next = {last.x + follow.step.x, last.y + follow.step.y};
+        if (!IsUsableSeed(next) && !FindNextSeed(follow, current, next) &&
+            !BridgeGap(path, getRoom(), follow, next)) {
+            break;
         }
         current = next;
     }
-    if (getAdded() > maximum) path.resize(oldSize + std::size_t(maximum));
-    return getAdded();
+    if (getRoom() < 0) path.resize(oldSize + std::size_t(maximum));
+}
+
+// Where a path goes on that has come up to this place, but finds no seed there: beside it, or behind a gap.
+// False when it ends.
+bool CFilmRepairScratch::FindContinuation(Path& path, Point step, std::int32_t maximum, Point& place) const {
+    if (!IsInside(place) || IsSeed(place)) return true;
+    const bool isSteep = std::abs(step.y) > std::abs(step.x);
+    const Point sideways{isSteep, !isSteep};
+    for (const Point& beside : {place - sideways, place + sideways}) {
+        if (!IsSeed(beside)) continue;
+        place = beside;
+        return true;
+    }
+    if (path.size() + 1 < kExtensionPoints || maximum <= 2 * kExtensionPoints) return true;
+    path.push_back(place);
+    const bool isExtended = ExtendPath(path, kExtensionPoints);
+    if (isExtended) place = path.back();
+    path.pop_back();
+    return isExtended;
+}
+
+// Appends the points up to where the path goes on behind a gap of up to four times the usual width.
+bool CFilmRepairScratch::BridgeGap(Path& path, std::int32_t room, Follow& follow, Point& next) const {
+    if (path.size() < kExtensionPoints) return false;
+    constexpr std::int32_t widest = 4 * kExtensionPoints;
+    for (std::int32_t width = kExtensionPoints; width <= widest && width < room; width += kExtensionPoints) {
+        if (!ExtendPath(path, width)) continue;
+        follow.SetStep(path.back() - path[path.size() - 2]);
+        next = path.back() + follow.step;
+        return true;
+    }
+    return false;
 }
 
 // The path goes on near where it was expected: a whole step further, or beside the next pixel.
 bool CFilmRepairScratch::FindNextSeed(const Follow& follow, Point current, Point& next) const {
-    const Point beyond{current.x + follow.step.x, current.y + follow.step.y};
+    const Point beyond = current + follow.step;
     if (follow.length > 1 && IsInside(beyond)) {
         for (const Point& offset : {Point{0, 0}, Point{1, 0}, Point{-1, 0}, Point{0, 1}, Point{0, -1}}) {
-            const Point seed{beyond.x + offset.x, beyond.y + offset.y};
+            const Point seed = beyond + offset;
             if (!IsSeed(seed)) continue;
             if (WalkBack(seed, current, next)) return true;
             break;
@@ -223,9 +228,8 @@ bool CFilmRepairScratch::FindNextSeed(const Follow& follow, Point current, Point
 bool CFilmRepairScratch::WalkBack(Point seed, Point current, Point& next) const {
     constexpr std::int32_t mostMoves = 10;
     const auto getDistance = [&](Point point) {
-        const std::int32_t dx = point.x - current.x;
-        const std::int32_t dy = point.y - current.y;
-        return dx * dx + dy * dy;
+        const Point way = point - current;
+        return way.x * way.x + way.y * way.y;
     };
     constexpr std::int32_t besideDistance = 2;
     for (std::int32_t move = 0; getDistance(seed) > besideDistance; ++move) {
@@ -233,7 +237,7 @@ bool CFilmRepairScratch::WalkBack(Point seed, Point current, Point& next) const 
         Point nearest = seed;
         for (std::int32_t dy = -1; dy <= 1; ++dy) {
             for (std::int32_t dx = -1; dx <= 1; ++dx) {
-                const Point neighbor{seed.x + dx, seed.y + dy};
+                const Point neighbor = seed + Point{dx, dy};
                 if (getDistance(neighbor) < getDistance(nearest) && IsUsableSeed(neighbor))
                     nearest = neighbor;
             }
@@ -246,74 +250,91 @@ bool CFilmRepairScratch::WalkBack(Point seed, Point current, Point& next) const 
     return true;
 }
 
-// Looks for the path's continuation behind a gap, along parallel lines in its direction, and appends the
-// points up to there.
-std::int32_t CFilmRepairScratch::ExtendPath(Path& path, std::int32_t distance) const {
-    constexpr std::size_t directionPoint = 12;
-    constexpr std::int32_t leastHits = 4;
-    const Point* const last = path.data() + path.size() - kExtensionPoints;
-    const Point origin = last[directionPoint];
-    const Point direction{origin.x - last[0].x, origin.y - last[0].y};
-    const std::int32_t longer = std::max(std::abs(direction.x), std::abs(direction.y));
-    if (longer == 0) return 0;
-    const bool isDiagonal = std::abs(direction.x) == std::abs(direction.y);
-    const Point sideways =
-        isDiagonal ? Point{GetSign(direction.y), 0} : Point{direction.y / longer, -direction.x / longer};
+// --- Bridging gaps ---
 
-    const auto isSeedBeside = [&](Point place, std::int32_t side) {
-        return IsUsableSeed({place.x + side * sideways.x, place.y + side * sideways.y});
-    };
-    std::int32_t mostHits = 0;
-    Point end{};
-    const std::int32_t widestOffset = distance <= 20 ? 2 : 3;
-    for (const std::int32_t offset : {0, -1, 1, -2, 2, -3, 3}) {
-        if (std::abs(offset) > widestOffset) break;
-        const auto locate = [&](std::int32_t t) {
-            return Point{origin.x + direction.x * t / std::int32_t{directionPoint} + offset * sideways.x,
-                         origin.y + direction.y * t / std::int32_t{directionPoint} + offset * sideways.y};
-        };
-        if (!IsInside(locate(distance))) continue;
-        std::int32_t hits = 0;
-        std::int32_t hitsInARow = 0;
-        std::int32_t usedSide = 0;
-        Point lineEnd{};
-        bool hasEnd = false;
-        for (std::int32_t t = 1; t < distance; ++t) {
-            const Point place = locate(t);
-            bool isHit = IsUsableSeed(place);
-            for (const std::int32_t side : {-1, 1}) {
-                if (isHit || (usedSide != 0 && usedSide != side) || !isSeedBeside(place, side)) continue;
-                usedSide = side;
-                isHit = true;
-            }
-            hits += isHit;
-            hitsInARow = isHit ? hitsInARow + 1 : 0;
-            if (hitsInARow >= 3) {
-                lineEnd = locate(t - 2);
-                hasEnd = true;
-            }
-        }
-        if (hasEnd && hits > mostHits) {
-            mostHits = hits;
-            end = lineEnd;
-        }
+// The direction of a path's last points, along which it is looked for behind a gap.
+struct CFilmRepairScratch::Heading {
+    // So many points lie between the origin and the start of the direction.
+    static constexpr std::int32_t kPoints = 12;
+
+    Point origin;
+    Point direction;
+    // To the next line that runs beside it.
+    Point sideways;
+
+    explicit Heading(const Path& path) {
+        const Point* const last = path.data() + path.size() - kExtensionPoints;
+        origin = last[kPoints];
+        direction = origin - last[0];
+        const std::int32_t longer = std::max(std::abs(direction.x), std::abs(direction.y));
+        const bool isDiagonal = std::abs(direction.x) == std::abs(direction.y);
+        if (longer == 0) return;
+        sideways =
+            isDiagonal ? Point{GetSign(direction.y), 0} : Point{direction.y / longer, -direction.x / longer};
     }
-    if (mostHits < leastHits) return 0;
+    // A place so many points further on a parallel line.
+    Point Locate(std::int32_t distance, std::int32_t line) const {
+        return origin + Point{direction.x * distance / kPoints, direction.y * distance / kPoints} +
+               line * sideways;
+    }
+};
+
+// Looks for the path's continuation behind a gap and appends the points up to there. False when there is
+// none.
+bool CFilmRepairScratch::ExtendPath(Path& path, std::int32_t distance) const {
+    constexpr std::int32_t leastHits = 4;
+    const Heading heading(path);
+    if (heading.direction == Point{0, 0}) return false;
+    Trace best;
+    const std::int32_t widestOffset = distance <= 20 ? 2 : 3;
+    for (const std::int32_t line : {0, -1, 1, -2, 2, -3, 3}) {
+        if (std::abs(line) > widestOffset) break;
+        if (!IsInside(heading.Locate(distance, line))) continue;
+        const Trace trace = TraceParallel(heading, line, distance);
+        if (trace.hasEnd && trace.hits > best.hits) best = trace;
+    }
+    if (best.hits < leastHits) return false;
 
     const Point from = path.back();
-    const Point way{end.x - from.x, end.y - from.y};
+    const Point way = best.end - from;
     // An end that the path has passed already leads nowhere.
-    if (way.x * direction.x + way.y * direction.y <= 0) return 0;
+    if (way.x * heading.direction.x + way.y * heading.direction.y <= 0) return false;
     const std::int32_t count = std::max(std::abs(way.x), std::abs(way.y));
     for (std::int32_t i = 1; i <= count; ++i) {
-        Point point{from.x + Divide(way.x * i, count), from.y + Divide(way.y * i, count)};
-        if (i > count - 2 && !IsUsableSeed(point) && isSeedBeside(point, -1) != isSeedBeside(point, 1)) {
-            const std::int32_t side = isSeedBeside(point, 1) ? 1 : -1;
-            point = {point.x + side * sideways.x, point.y + side * sideways.y};
+        Point point = from + Point{Divide(way.x * i, count), Divide(way.y * i, count)};
+        // The last ones meet the seeds, which may lie beside them.
+        if (i > count - 2 && !IsUsableSeed(point)) {
+            const bool isBefore = IsUsableSeed(point - heading.sideways);
+            const bool isBehind = IsUsableSeed(point + heading.sideways);
+            if (isBefore != isBehind) point = isBehind ? point + heading.sideways : point - heading.sideways;
         }
         path.push_back(point);
     }
-    return count;
+    return true;
+}
+
+// Counts the seeds on a line beside the path, or next to that line on one side of it.
+CFilmRepairScratch::Trace CFilmRepairScratch::TraceParallel(const Heading& heading, std::int32_t line,
+                                                            std::int32_t distance) const {
+    constexpr std::int32_t hitsForAnEnd = 3;
+    Trace trace;
+    std::int32_t hitsInARow = 0;
+    std::int32_t usedSide = 0;
+    for (std::int32_t i = 1; i < distance; ++i) {
+        const Point place = heading.Locate(i, line);
+        bool isHit = IsUsableSeed(place);
+        for (const std::int32_t side : {-1, 1}) {
+            if (isHit || usedSide == -side || !IsUsableSeed(place + side * heading.sideways)) continue;
+            usedSide = side;
+            isHit = true;
+        }
+        trace.hits += isHit;
+        hitsInARow = isHit ? hitsInARow + 1 : 0;
+        if (hitsInARow < hitsForAnEnd) continue;
+        trace.end = heading.Locate(i - 2, line);
+        trace.hasEnd = true;
+    }
+    return trace;
 }
 
 // --- Labelling ---
@@ -331,64 +352,57 @@ double CFilmRepairScratch::CircleRadius(Point first, Point middle, Point last) {
     return std::min(std::hypot((by * a - ay * b) / cross, (ax * b - bx * a) / cross), straight);
 }
 
-namespace {
-
-// The points from first to last are the scratch.
-struct StraightPart {
-    std::int32_t first = 0;
-    std::int32_t last = -1;
-};
-
-}  // namespace
-
-void CFilmRepairScratch::LabelPath(const Path& path, const DefectMask& mask, std::int32_t straightLength) {
+// The longest run of points that bends no more than a scratch does, when it has the wanted length.
+CFilmRepairScratch::Part CFilmRepairScratch::FindStraightPart(const Path& path,
+                                                              std::int32_t wantedLength) const {
     const std::int32_t count = static_cast<std::int32_t>(path.size());
     const std::int32_t spacing = m_minimumPathLength / 4;
-    StraightPart straight{0, count - 1};
-    if (straightLength > 0 && spacing > 0) {
-        StraightPart run;
-        for (std::int32_t i = 0; i + 2 * spacing < count; i += spacing) {
-            if (CircleRadius(path[i], path[i + spacing], path[i + 2 * spacing]) > m_minimumPathLength / 2) {
-                if (run.last < 0) run.first = i;
-                run.last = i + 2 * spacing;
-            } else if (run.last - run.first >= straightLength) {
-                break;
-            } else {
-                run = {};
-            }
+    if (wantedLength == 0 || spacing == 0) return {0, count - 1};
+    Part run;
+    for (std::int32_t i = 0; i + 2 * spacing < count; i += spacing) {
+        if (CircleRadius(path[i], path[i + spacing], path[i + 2 * spacing]) > m_minimumPathLength / 2) {
+            if (run.last < 0) run.first = i;
+            run.last = i + 2 * spacing;
+        } else if (run.last - run.first >= wantedLength) {
+            break;
+        } else {
+            run = {};
         }
-        if (run.last >= 0 && count - 1 - run.last <= spacing) run.last = count - 1;
-        straight = run.last - run.first >= straightLength ? run : StraightPart{};
     }
+    if (run.last >= 0 && count - 1 - run.last <= spacing) run.last = count - 1;
+    return run.last - run.first >= wantedLength ? run : Part{};
+}
 
-    // A line's direction at a point is that between its neighbours, taken downwards.
-    const auto getDirection = [&](std::int32_t i) -> std::uint8_t {
-        std::int32_t from = i - 2;
-        std::int32_t to = i + 2;
-        if (i < 2) {
-            from = 0;
-            to = 4;
-        } else if (i >= count - 2) {
-            from = count - 4;
-            to = count - 1;
-        }
-        const Point& first = path[std::clamp(from, 0, count - 1)];
-        const Point& last = path[std::clamp(to, 0, count - 1)];
-        const std::int32_t dy = last.y - first.y;
-        const std::int32_t along = std::abs(dy);
-        const std::int32_t across = dy < 0 ? first.x - last.x : last.x - first.x;
-        if (along == 0 && across == 0) return kVerticalLine;
-        if (std::abs(across) >= 2 * along) return kHorizontalLine;
-        if (2 * across > along) return kFallingLine;
-        return -2 * across > along ? kRisingLine : kVerticalLine;
-    };
-    for (std::int32_t i = 0; i < count; ++i) {
+// A line's direction at a point is that between its neighbours, taken downwards.
+std::uint8_t CFilmRepairScratch::GetDirection(const Path& path, std::int32_t index) {
+    const std::int32_t count = static_cast<std::int32_t>(path.size());
+    std::int32_t from = index - 2;
+    std::int32_t to = index + 2;
+    if (index < 2) {
+        from = 0;
+        to = 4;
+    } else if (index >= count - 2) {
+        from = count - 4;
+        to = count - 1;
+    }
+    const Point way = path[std::clamp(to, 0, count - 1)] - path[std::clamp(from, 0, count - 1)];
+    const std::int32_t along = std::abs(way.y);
+    const std::int32_t across = way.y < 0 ? -way.x : way.x;
+    if (along == 0 && across == 0) return kVerticalLine;
+    if (std::abs(across) >= 2 * along) return kHorizontalLine;
+    if (2 * across > along) return kFallingLine;
+    return -2 * across > along ? kRisingLine : kVerticalLine;
+}
+
+void CFilmRepairScratch::LabelPath(const Path& path, const DefectMask& mask, std::int32_t straightLength) {
+    const Part straight = FindStraightPart(path, straightLength);
+    for (std::int32_t i = 0; i < static_cast<std::int32_t>(path.size()); ++i) {
         const Point& point = path[i];
         if (point.x < 0 || point.x >= m_width) continue;
         const bool isInBand = mask.Contains(point.x, point.y);
         const bool isStraight = i >= straight.first && i <= straight.last;
         if (!isStraight && isInBand && mask.At(point.x, point.y) != kClean) continue;
-        const std::uint8_t label = isStraight ? getDirection(i) : std::uint8_t{kIsolatedPoint};
+        const std::uint8_t label = isStraight ? GetDirection(path, i) : std::uint8_t{kIsolatedPoint};
         if (isInBand) mask.At(point.x, point.y) = label;
         const std::int32_t row = point.y - m_current.firstLine;
         if (row >= 0 && row < m_bufferHeight) m_current.labels[std::size_t(row) * m_width + point.x] = label;
@@ -444,7 +458,7 @@ CFilmRepairScratch::Path CFilmRepairScratch::TraceUp(Point start, std::int32_t m
     while (static_cast<std::int32_t>(path.size()) <= maximum) {
         const Point current = path.back();
         const auto isLine = [&](std::int32_t dx, std::int32_t dy) {
-            return IsLineLabel(GetCarriedLabel({current.x + dx, current.y + dy}));
+            return IsLineLabel(GetCarriedLabel(current + Point{dx, dy}));
         };
         Point step{0, 0};
         if (isLine(0, -1)) {
@@ -464,7 +478,7 @@ CFilmRepairScratch::Path CFilmRepairScratch::TraceUp(Point start, std::int32_t m
             }
         }
         if (step == Point{0, 0}) break;
-        path.push_back({current.x + step.x, current.y + step.y});
+        path.push_back(current + step);
     }
     path.erase(path.begin());
     return path;
