@@ -2,6 +2,7 @@
 
 #include <QAbstractEventDispatcher>
 #include <QApplication>
+#include <QLibrary>
 #include <QTimerEvent>
 
 #include "platform/base/clock.h"
@@ -202,7 +203,18 @@ void MessageQueue::Deliver(const InputEvent& input) {
     CallGuarded([&] { EventTranslator::Deliver(input); });
 }
 
+// Qt sends what it asks of the desktop, such as another order of the windows, only when it draws the next
+// time.
+static void FlushRequestsToDesktop() {
+    const auto* desktop = qApp->nativeInterface<QNativeInterface::QX11Application>();
+    if (!desktop || !desktop->connection()) return;
+    using Flush = int (*)(xcb_connection_t*);
+    static const auto flush = reinterpret_cast<Flush>(QLibrary::resolve("xcb", 1, "xcb_flush"));
+    if (flush) flush(desktop->connection());
+}
+
 bool MessageQueue::ProcessEvents(bool wait) {
+    if (wait) FlushRequestsToDesktop();
     const QEventLoop::ProcessEventsFlags flags =
         wait ? QEventLoop::AllEvents | QEventLoop::WaitForMoreEvents : QEventLoop::AllEvents;
     const bool happened = QAbstractEventDispatcher::instance()->processEvents(flags);

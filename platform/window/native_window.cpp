@@ -1,6 +1,7 @@
 #include "platform/window/native_window.h"
 
 #include <QApplication>
+#include <QMenuBar>
 #include <algorithm>
 #include <unordered_map>
 
@@ -151,6 +152,10 @@ LRESULT NativeWindow::Procedure(UINT message, WPARAM wParam, LPARAM lParam) {
                 case SC_RESTORE:
                     m_widget->showNormal();
                     break;
+                case SC_KEYMENU:
+                    if (m_menuBar && !m_menuBar->actions().isEmpty())
+                        m_menuBar->setActiveAction(m_menuBar->actions().first());
+                    break;
                 default:
                     break;
             }
@@ -247,6 +252,21 @@ NativeWindow* NativeWindow::Parent() const {
     return IsTopLevel() ? nullptr : FromWidget(m_widget->parentWidget());
 }
 
+void NativeWindow::SetParent(NativeWindow* parent) {
+    std::erase(Windows().topLevel, m_handle);
+    if (parent) {
+        m_style = (m_style & ~WS_POPUP) | WS_CHILD;
+        m_widget->setParent(parent->m_widget, Qt::Widget);
+        m_widget->setMinimumSize(0, 0);
+        m_widget->setMaximumSize(QWIDGETSIZE_MAX, QWIDGETSIZE_MAX);
+    } else {
+        m_style = (m_style & ~WS_CHILD) | WS_POPUP;
+        BringToFront(m_handle);
+        ApplyFrameStyle();
+    }
+    ApplyBorder();
+}
+
 std::vector<HWND> NativeWindow::Children() const {
     std::vector<HWND> children;
     for (QObject* child : m_widget->children()) {
@@ -298,6 +318,27 @@ void NativeWindow::ActivationChanged(bool active) {
 
 const std::vector<HWND>& TopLevelWindows() {
     return Windows().topLevel;
+}
+
+void NativeWindow::PlaceInOrder(HWND front, bool atBack) {
+    if (!IsTopLevel()) {
+        if (atBack)
+            m_widget->lower();
+        else if (const NativeWindow* window = Find(front))
+            m_widget->stackUnder(window->m_widget);
+        else
+            m_widget->raise();
+        return;
+    }
+    std::vector<HWND>& order = Windows().topLevel;
+    std::erase(order, m_handle);
+    const auto above = std::ranges::find(order, front);
+    const auto place = atBack ? order.end() : above == order.end() ? order.begin() : above + 1;
+    const auto own = order.insert(place, m_handle);
+    if (atBack) return m_widget->lower();
+    // The desktop only knows how to bring windows to the front.
+    for (auto window = std::make_reverse_iterator(own + 1); window != order.rend(); ++window)
+        Find(*window)->m_widget->raise();
 }
 
 void ActivateNativeWindow(HWND handle) {

@@ -70,13 +70,16 @@ public:
     void SetWindowRect(const CRect& rect);  // in the parent's client area, or on the screen
     CRect GetWindowRect() const;            // on the screen
     void SetClientSize(CSize size);
-    QMargins NormalMargins() const;      // what the desktop puts around it
-    CRect GetNormalRect() const;         // when neither maximized nor minimized
-    NativeWindow* Parent() const;        // null for a top-level window
+    QMargins NormalMargins() const;  // what the desktop puts around it
+    CRect GetNormalRect() const;     // when neither maximized nor minimized
+    NativeWindow* Parent() const;    // null for a top-level window
+    void SetParent(NativeWindow* parent);
     std::vector<HWND> Children() const;  // in the order of their making
     bool IsTopLevel() const { return !(m_style & WS_CHILD); }
     bool Show(int command);  // an SW_ code; answers whether it was visible
     void SetEnabled(bool enabled);
+    // Behind a window, behind all, or, without either, before all. Activates nothing.
+    void PlaceInOrder(HWND front, bool atBack);
     // Sends WM_MOVE and WM_SIZE for what changed since the last time.
     void ReportPlace();
     void LayOutFrame();  // menu bar and scroll bars

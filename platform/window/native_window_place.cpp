@@ -298,8 +298,9 @@ void NativeWindow::LayOutFrame() {
 }
 
 void NativeWindow::ApplyBorder() {
-    if (m_kind == Kind::Control || IsTopLevel()) return;
-    const int width = m_exStyle & WS_EX_CLIENTEDGE                          ? 2
+    if (m_kind == Kind::Control) return;
+    const int width = IsTopLevel()                                          ? 0
+                      : m_exStyle & WS_EX_CLIENTEDGE                        ? 2
                       : m_style & WS_BORDER || m_exStyle & WS_EX_STATICEDGE ? 1
                                                                             : 0;
     if (std::exchange(m_border, width) == width) return;

@@ -141,15 +141,13 @@ CWnd* CWnd::SetParent(CWnd* parent) {
     CWnd* former = GetParent();
     const bool visible = !window->m_widget->isHidden();
     const CRect place = window->GetWindowRect();
-    if (NativeWindow* newParent = NativeWindow::Find(parent)) {
-        window->m_style = (window->m_style & ~WS_POPUP) | WS_CHILD;
-        window->m_widget->setParent(newParent->m_widget, Qt::Widget);
+    NativeWindow* newParent = NativeWindow::Find(parent);
+    window->SetParent(newParent);
+    if (newParent) {
         CRect inParent = place;
         if (former && former->m_hWnd && !(former == parent)) parent->ScreenToClient(&inParent);
         window->SetWindowRect(inParent);
     } else {
-        window->m_style = (window->m_style & ~WS_CHILD) | WS_POPUP;
-        window->ApplyFrameStyle();
         window->SetWindowRect(place);
     }
     if (visible && m_hWnd) window->m_widget->show();
@@ -370,12 +368,7 @@ bool CWnd::SetWindowPos(const CWnd* insertAfter, int x, int y, int width, int he
     if (!(flags & SWP_NOZORDER) && insertAfter) {
         if (insertAfter == &wndTopMost || insertAfter == &wndNoTopMost)
             ModifyStyleEx(WS_EX_TOPMOST, insertAfter == &wndTopMost ? WS_EX_TOPMOST : 0);
-        if (insertAfter == &wndBottom)
-            window->m_widget->lower();
-        else if (const NativeWindow* above = NativeWindow::Find(insertAfter))
-            window->m_widget->stackUnder(above->m_widget);
-        else
-            window->m_widget->raise();
+        window->PlaceInOrder(insertAfter->m_hWnd, insertAfter == &wndBottom);
     }
     if (flags & SWP_HIDEWINDOW) ShowWindow(SW_HIDE);
     if (flags & SWP_SHOWWINDOW) ShowWindow(flags & SWP_NOACTIVATE ? SW_SHOWNA : SW_SHOW);

@@ -372,6 +372,33 @@ TEST_F(WindowTest, KeepsItsSizeLimits) {
     EXPECT_EQ(window.GetWindowRect().Size(), CSize(200, 400));
 }
 
+TEST_F(WindowTest, OrdersWindowsWithoutActivatingThem) {
+    Recorder second, third;
+    for (Recorder* window : {&second, &third})
+        ASSERT_TRUE(window->CreateEx(0, "Dialog", "", WS_OVERLAPPEDWINDOW | WS_VISIBLE, CRect(), nullptr));
+    const auto place = [](CWnd& window, const CWnd* behind) {
+        window.SetWindowPos(behind, 0, 0, 0, 0, SWP_NOMOVE | SWP_NOSIZE | SWP_NOACTIVATE);
+        return CWnd::GetTopLevelWindows();
+    };
+    EXPECT_THAT(place(m_top, &CWnd::wndTop), ElementsAre(&m_top, &third, &second));
+    EXPECT_THAT(place(m_top, &third), ElementsAre(&third, &m_top, &second));
+    EXPECT_THAT(place(third, &CWnd::wndBottom), ElementsAre(&m_top, &second, &third));
+    EXPECT_EQ(CWnd::GetActiveWindow(), &third);
+}
+
+TEST_F(WindowTest, LeavesItsParentForTheWholeScreenAndComesBack) {
+    const CRect screen(0, 0, 800, 600);
+    m_child.SetParent(nullptr);
+    m_child.SetWindowPos(&CWnd::wndTopMost, 0, 0, screen.right, screen.bottom, SWP_SHOWWINDOW);
+    EXPECT_EQ(m_child.GetClientRect(), screen);
+    EXPECT_THAT(CWnd::GetTopLevelWindows(), ElementsAre(&m_child, &m_top));
+    m_child.SetParent(&m_top);
+    m_child.MoveWindow(5, 6, 70, 80);
+    EXPECT_EQ(m_child.GetClientRect(), CRect(0, 0, 70, 80));
+    EXPECT_EQ(m_top.GetDlgItem(7), &m_child);
+    EXPECT_THAT(CWnd::GetTopLevelWindows(), ElementsAre(&m_top));
+}
+
 TEST_F(WindowTest, GrowsToItsLargestPlaceAndBackWhenMaximized) {
     class Growing : public CWnd {
         void OnGetMinMaxInfo(MINMAXINFO* info) override {
