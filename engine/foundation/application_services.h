@@ -7,9 +7,25 @@ class CFileSpec;
 // What the engine asks of the application: a log line, a service value, a message to the user, the quitting
 // flag, a text in the user's language. The application defines these functions; tests link a stand-in.
 
-// Writes a line when the log is on and the mask shares a bit with the levels that it shows. The level
-// kDebugLogAlways needs the log to be on only.
-constexpr std::uint32_t kDebugLogAlways = 0xFFFFFFFF;
+// What a line of the debug log is about. Developers choose in the debug console what it shows.
+enum DebugLogLevel : std::uint32_t {
+    kDebugLogDeviceCommands = 1 << 0,
+    kDebugLogThreads = 1 << 1,
+    kDebugLogApplication = 1 << 2,
+    kDebugLogMainFrame = 1 << 3,
+    kDebugLogPreview = 1 << 4,
+    kDebugLogPreviewWindow = 1 << 5,
+    kDebugLogIconViewer = 1 << 6,
+    kDebugLogIconWindow = 1 << 7,
+    kDebugLogMonitorWindow = 1 << 8,
+    kDebugLogMessageFactory = 1 << 9,
+    kDebugLogDeviceStatus = 1 << 10,
+    kDebugLogColorManager = 1 << 11,
+    kDebugLogMessageQueues = 1 << 12,
+    kDebugLogAlways = 0xFFFFFFFF,
+};
+
+// Writes a line when the log is on and shows one of the levels.
 void DebugLog(std::uint32_t levelMask, const char* format, ...) __attribute__((format(printf, 2, 3)));
 
 // Values that service staff sets in a dialog to try something out; all 0 when the program starts.

@@ -12,7 +12,6 @@
 
 namespace {
 
-constexpr std::uint32_t kSetupLogLevel = 512;
 constexpr std::uint32_t kCreator = 'c' << 24 | 'L' << 16 | 'M' << 8 | 'V';
 const std::vector<std::string> kListedExtensions = {"xml", "set", "bpr"};
 
@@ -88,7 +87,7 @@ void CSetupListHandler::ScanFolder(const SetupFolder& folder) {
     entry.isGroupHeader = false;
     for (const CFileSpec& file : gStreamFactory->ListFiles(folder.file, kListedExtensions, true)) {
         if (IsFull()) {
-            DebugLog(kSetupLogLevel, "The setup list is full at %s", file.GetFullPath().c_str());
+            DebugLog(kDebugLogApplication, "The setup list is full at %s", file.GetFullPath().c_str());
             return;
         }
         ScanFile(file, entry);
@@ -317,7 +316,7 @@ std::unique_ptr<CStreamMemory> CSetupListHandler::OpenSetupFile(const CFileSpec&
         if (stream->Read(bytes.data(), static_cast<std::int32_t>(size)) != size) return nullptr;
         return std::make_unique<CStreamMemory>(std::move(bytes));
     } catch (const std::exception& error) {
-        DebugLog(kSetupLogLevel, "Cannot read %s: %s", file.GetFullPath().c_str(), error.what());
+        DebugLog(kDebugLogApplication, "Cannot read %s: %s", file.GetFullPath().c_str(), error.what());
         return nullptr;
     }
 }

@@ -15,8 +15,6 @@
 
 namespace {
 
-constexpr std::uint32_t kColorLogLevel = 2048;
-
 std::atomic<CString (*)()> currentDeviceNameSource = nullptr;
 
 CString AskForProfile() {
@@ -39,8 +37,8 @@ CString GetCurrentDeviceSystemName() {
 
 std::size_t DeviceToColorProfiles(const CString& deviceName, std::vector<CString>& profileNames) {
     profileNames = GetDeviceProfiles(deviceName);
-    DebugLog(kColorLogLevel, "DeviceToColorProfiles(ThreadId:%u) : %s has %zu profiles", GetCurrentThreadId(),
-             static_cast<const char*>(deviceName), profileNames.size());
+    DebugLog(kDebugLogColorManager, "DeviceToColorProfiles(ThreadId:%u) : %s has %zu profiles",
+             GetCurrentThreadId(), static_cast<const char*>(deviceName), profileNames.size());
     return profileNames.size();
 }
 

@@ -13,7 +13,6 @@
 
 namespace {
 
-constexpr std::uint32_t kColorLogLevel = 2048;
 constexpr std::size_t kMaximumDescription = 92;
 constexpr std::size_t kDescriptionSize = 105;
 constexpr const char* kCopyright = "Made by LumiVista";
@@ -146,7 +145,7 @@ GrayProfiles MakeGrayProfiles(const CColorProfile& rgbProfile, const CString& rg
         SaveGrayProfile(*profiles.input, true) && SaveGrayProfile(*profiles.output, false)) {
         return profiles;
     }
-    DebugLog(kColorLogLevel, "FAILURE! GrayProfile building for %s err:%u",
+    DebugLog(kDebugLogColorManager, "FAILURE! GrayProfile building for %s err:%u",
              static_cast<const char*>(rgbProfileName), GetLastError());
     return {};
 }

@@ -14,8 +14,6 @@
 #include "platform/colour/display_profile.h"
 #include "platform/window/application.h"
 
-static constexpr std::uint32_t kColorLogLevel = 2048;
-
 // --- The current device
 
 bool CICMColorManager::IsSupportedDevice(const std::string& deviceName) const {
@@ -34,7 +32,7 @@ CFileSpec CICMColorManager::GetDeviceProfile() {
         return CColorManager::GetDeviceProfile();
     }
     const bool cached = m_bCacheDeviceProfile && m_nRequestDeviceProfile != 0;
-    DebugLog(kColorLogLevel,
+    DebugLog(kDebugLogColorManager,
              cached ? "CACHED call to GetDeviceProfile(ThreadId:%u) m_nRequestDeviceProfile:%i"
                     : "NOT CACHED! call to GetDeviceProfile(ThreadId:%u) m_nRequestDeviceProfile:%i",
              GetCurrentThreadId(), m_nRequestDeviceProfile);
@@ -60,7 +58,8 @@ std::int32_t CICMColorManager::RegisterDeviceProfile(const std::string& profileN
         return 0;
     }
     if (gMessageFactory) {
-        gMessageFactory->ShowText((profileName + gMessageFactory->GetMessage(2021, 1)).c_str());
+        gMessageFactory->ShowText(
+            (profileName + gMessageFactory->GetMessage(kMessColorDeviceErrors, 1)).c_str());
     }
     return 1;
 }

@@ -14,8 +14,6 @@
 
 namespace {
 
-constexpr std::uint32_t kCatalogueLogLevel = 512;
-
 struct LanguageFolder {
     const char* folder;
     std::vector<std::uint16_t> languages;
@@ -105,7 +103,7 @@ const char* CMessageFactoryPC::GetMessage(std::int32_t groupId, std::int32_t num
     thread_local CString missing;
     missing.Format("%s (Id:%i(%s) Idx:%d)", GetLocalizedString("Unknown message", 44126), groupId,
                    GetMessageGroupConstant(groupId), number);
-    DebugLog(kCatalogueLogLevel, "CMessageFactoryPC::GetMessage :%s", static_cast<const char*>(missing));
+    DebugLog(kDebugLogMessageFactory, "CMessageFactoryPC::GetMessage :%s", static_cast<const char*>(missing));
     return missing;
 }
 

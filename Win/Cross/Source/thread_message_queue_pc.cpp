@@ -3,12 +3,6 @@
 #include "engine/foundation/application_services.h"
 #include "platform/base/thread.h"
 
-namespace {
-
-constexpr std::uint32_t kQueueLogLevel = 0x1000;
-
-}  // namespace
-
 bool CThreadMessageQueuePC::GetMessage(CThreadMessage& message, bool wait) {
     if (m_queue.Pop(message)) {
         if (IsAppQuitting()) message.SetCommand(kThreadCommandQuit);
@@ -33,7 +27,7 @@ void CThreadMessageQueuePC::Trace(const char* info, const CThreadMessage& messag
     const ThreadCommand command = message.GetCommand();
     if (command != kThreadCommandCancel && command != kThreadCommandRunTask) return;
     const auto value = static_cast<unsigned long>(message.GetValue());
-    DebugLog(kQueueLogLevel, "Id(%s):%u Inf:%s Q:0x%lx QSz:%i res:%s Cmd:%s Err:%i Task:0x%lx\n",
+    DebugLog(kDebugLogMessageQueues, "Id(%s):%u Inf:%s Q:0x%lx QSz:%i res:%s Cmd:%s Err:%i Task:0x%lx\n",
              CThread::GetCurrent() ? "S" : "M", GetCurrentThreadId(), info,
              reinterpret_cast<unsigned long>(this), m_queue.Count() + adding, "TRUE",
              GetThreadCommandName(command), static_cast<int>(message.GetValue()), value);

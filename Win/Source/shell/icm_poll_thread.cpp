@@ -7,7 +7,6 @@
 #include "engine/foundation/application_services.h"
 #include "platform/base/clock.h"
 
-static constexpr std::uint32_t kColorLogLevel = 2048;
 static constexpr std::uint32_t kPollMilliseconds = 10000;
 
 std::uint32_t PollDeviceProfile(CICMColorManager& colorManager, const std::function<bool()>& isIdle,
@@ -15,7 +14,7 @@ std::uint32_t PollDeviceProfile(CICMColorManager& colorManager, const std::funct
     CString current = colorManager.RefreshAssociatedProfile();
     while (!IsAppQuitting() && SleepUnlessStopped(kPollMilliseconds) && PassThreadGate()) {
         if (!isIdle()) continue;
-        DebugLog(kColorLogLevel, "ICMPollThread: Calling GetAssociateColorProfileFromCurrentDevice");
+        DebugLog(kDebugLogColorManager, "ICMPollThread: Calling GetAssociateColorProfileFromCurrentDevice");
         const CString profile = colorManager.RefreshAssociatedProfile();
         if (IsAppQuitting() || profile.CompareNoCase(current) == 0) continue;
         profileChanged();

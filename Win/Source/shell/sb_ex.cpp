@@ -29,7 +29,6 @@ constexpr int kToggleSize = 16;
 constexpr int kTogglePictureSize = 10;
 constexpr UINT kApprovalTip = 1;
 
-constexpr std::uint32_t kPreviewLogLevel = 0x10;
 constexpr int kNoCameraModel = 99;
 
 CPreviewWindow* GetPreviewWindow() {
@@ -284,6 +283,6 @@ void CSbEx::StopPreviewAnimation() {
     const CImageCorrection* correction = preferences ? preferences->GetImageCorrection() : nullptr;
     if (!correction) return;
     const std::int32_t radius = correction->GetColorNoiseRadius();
-    DebugLog(kPreviewLogLevel, "Updating Preview (ApplyCN:%s CNRadius:%d) took %u millisecs",
+    DebugLog(kDebugLogPreview, "Updating Preview (ApplyCN:%s CNRadius:%d) took %u millisecs",
              radius > 0 ? "Yes" : "No", radius, GetTickCount() - m_animationStart);
 }

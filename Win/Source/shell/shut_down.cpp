@@ -16,8 +16,6 @@
 #include "engine/imagemodel/setup_handler.h"
 #include "platform/window/desktop.h"
 
-static constexpr std::uint32_t kExitLogLevel = 4;
-
 void CApp::OnExit() {
     // An idle handler that runs further down would find its windows gone.
     if (m_nIdleDepth != 0) {
@@ -37,10 +35,10 @@ void CApp::OnExit() {
 void CApp::DoAppExitStuff() {
     if (IsAppQuitting()) return;
     if (CPreviewWindow* previewWindow = GetPreviewWindow()) previewWindow->StopTimer();
-    DebugLog(kExitLogLevel, "1.CApp::DoAppExitStuff");
+    DebugLog(kDebugLogApplication, "1.CApp::DoAppExitStuff");
     SetAppQuitting();
     CThreadManager::Get().StopAllThreads();
-    DebugLog(kExitLogLevel, "6.CApp::DoAppExitStuff");
+    DebugLog(kDebugLogApplication, "6.CApp::DoAppExitStuff");
 }
 
 void CApp::SaveToolWindowStates() {
@@ -62,13 +60,13 @@ int CApp::ExitInstance() {
     if (CPreviewWindow* previewWindow = GetPreviewWindow()) previewWindow->StopTimer();
     WriteApplicationVersion();
     if (std::exchange(m_exitDone, true)) return 0;
-    DebugLog(kExitLogLevel, "ENTER ExitInstance");
-    DebugLog(kExitLogLevel, "1.ExitInstance");
-    DebugLog(kExitLogLevel, "2.ExitInstance");
+    DebugLog(kDebugLogApplication, "ENTER ExitInstance");
+    DebugLog(kDebugLogApplication, "1.ExitInstance");
+    DebugLog(kDebugLogApplication, "2.ExitInstance");
     SetAppQuitting();
     const bool allStopped = CThreadManager::Get().StopAllThreads();
     if (wasPrepared) {
-        DebugLog(kExitLogLevel, "4.ExitInstance");
+        DebugLog(kDebugLogApplication, "4.ExitInstance");
         m_pPreferences->SavePreferences();
     }
     const int exitCode = CWinApp::ExitInstance();
@@ -79,27 +77,27 @@ int CApp::ExitInstance() {
 }
 
 void CApp::FreeObjects() {
-    DebugLog(kExitLogLevel, "5.ExitInstance");
+    DebugLog(kDebugLogApplication, "5.ExitInstance");
     m_pVersionInfo.reset();
     std::unique_ptr<CImageCorrection> correction = m_pPreferences->TakeImageCorrection();
     // The sources of the image data work with it until they are gone.
     const std::unique_ptr<CImageDescription> description = m_pPreferences->TakeImageDescription();
     m_pPreferences.reset();
-    DebugLog(kExitLogLevel, "6.ExitInstance");
+    DebugLog(kDebugLogApplication, "6.ExitInstance");
     m_pColorManager.reset();
-    DebugLog(kExitLogLevel, "7.ExitInstance");
+    DebugLog(kDebugLogApplication, "7.ExitInstance");
     correction.reset();
-    DebugLog(kExitLogLevel, "8.ExitInstance");
+    DebugLog(kDebugLogApplication, "8.ExitInstance");
     m_pImageData.reset();
-    DebugLog(kExitLogLevel, "25.ExitInstance");
+    DebugLog(kDebugLogApplication, "25.ExitInstance");
     DestroyMessageFactory();
-    DebugLog(kExitLogLevel, "27.ExitInstance");
+    DebugLog(kDebugLogApplication, "27.ExitInstance");
     ReleaseStreamFactory();
-    DebugLog(kExitLogLevel, "28.ExitInstance");
+    DebugLog(kDebugLogApplication, "28.ExitInstance");
     ReleaseSingleInstance();
-    DebugLog(kExitLogLevel, "*Date:%s********", static_cast<const char*>(GetDateTimeText()));
-    DebugLog(kExitLogLevel, "*LUMIVISTA SHUTDOWN EXIT ExitInstance*");
-    DebugLog(kExitLogLevel, "**************************************\n");
+    DebugLog(kDebugLogApplication, "*Date:%s********", static_cast<const char*>(GetDateTimeText()));
+    DebugLog(kDebugLogApplication, "*LUMIVISTA SHUTDOWN EXIT ExitInstance*");
+    DebugLog(kDebugLogApplication, "**************************************\n");
     FreeDebugOptions();
     m_pSetups.reset();
 }

@@ -28,14 +28,13 @@
 
 namespace {
 
-constexpr std::uint32_t kStartLogLevel = 4;
 constexpr UINT kMainFrameId = 111;
 constexpr std::int32_t kSmallIcon = 110;
 constexpr std::uint16_t kUsualResolution = 300;
 
 // What start-up leaves out as long as it isn't written: one line in the place where it belongs.
 void NotBuiltYet(const char* step) {
-    DebugLog(kStartLogLevel, "Start-up goes on without: %s", step);
+    DebugLog(kDebugLogApplication, "Start-up goes on without: %s", step);
 }
 
 void ShowStep(std::int32_t textId, const char* defaultText) {
@@ -52,7 +51,7 @@ bool CApp::StartUp() {
     PrepareFoldersAndTexts();
     PrepareLog();
     if (!CheckColorDepth()) {
-        DebugLog(kStartLogLevel, "Wrong monitor depth");
+        DebugLog(kDebugLogApplication, "Wrong monitor depth");
         return false;
     }
     {
@@ -82,9 +81,9 @@ void CApp::PrepareFoldersAndTexts() {
 
 void CApp::PrepareLog() {
     const DebugOptions& options = *GetDebugOptions();
-    DebugLog(kStartLogLevel, "*Date:%s**********", static_cast<const char*>(GetDateTimeText()));
-    DebugLog(kStartLogLevel, "*LUMIVISTA STARTUP - ENTRY InitInstance*");
-    DebugLog(kStartLogLevel, "****************************************\n");
+    DebugLog(kDebugLogApplication, "*Date:%s**********", static_cast<const char*>(GetDateTimeText()));
+    DebugLog(kDebugLogApplication, "*LUMIVISTA STARTUP - ENTRY InitInstance*");
+    DebugLog(kDebugLogApplication, "****************************************\n");
     if (!options.LogEvent) return;
     NotBuiltYet("the reports on hardware and memory");
     SetDebugLevelMask(options.DebugMessageLevels);
@@ -94,7 +93,7 @@ void CApp::PrepareLog() {
 // Until the device search has ended.
 bool CApp::MakeProgram() {
     if (!CheckSingleInstance()) {
-        DebugLog(kStartLogLevel, "More that one instant of QZ running!");
+        DebugLog(kDebugLogApplication, "More that one instant of QZ running!");
         return false;
     }
     ReadVersionInfo();
