@@ -15,10 +15,10 @@
 #include "engine/foundation/application_services.h"
 #include "engine/foundation/stream_memory.h"
 #include "engine/foundation/xml_key_coder.h"
+#include "engine/imagemodel/color_services.h"
 #include "engine/imagemodel/image_correction.h"
 #include "engine/imagemodel/image_description.h"
 #include "engine/imagemodel/image_setting.h"
-#include "engine/imagemodel/preference_values.h"
 
 // What the engine asks of the application: there is none here.
 std::uint16_t GetDebugValue(std::int32_t) {
@@ -33,10 +33,10 @@ namespace {
 // Images are converted to the user's working space and carry its profile.
 void SetProfiles(CImageCorrection& correction) {
     const auto place = [](const char* key) { return CFileSpec(key, 0, 0, false, 0, 0); };
-    correction.SetInputProfile(place(".dp:"));
-    correction.SetRGBProfile(place(kDefaultProfileKeys[0]));
-    correction.SetCMYKProfile(place(kDefaultProfileKeys[1]));
-    correction.SetGrayProfile(place(kDefaultProfileKeys[2]));
+    correction.SetInputProfile(place(kDeviceProfileKey));
+    correction.SetRGBProfile(place(kDefaultRGBKey));
+    correction.SetCMYKProfile(place(kDefaultCMYKKey));
+    correction.SetGrayProfile(place(kDefaultGrayKey));
     correction.SetConvert(true);
     correction.SetEmbedProfile(true);
 }

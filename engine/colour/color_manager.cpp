@@ -321,7 +321,8 @@ std::int32_t CColorManager::SelectDeviceProfile(const std::string& profileName) 
     ValidateProfile(kProfileInput, profile);
     if (!profile.GetName().empty()) return RegisterDeviceProfile(profileName);
     if (gMessageFactory)
-        gMessageFactory->ShowText((profileName + gMessageFactory->GetMessage(2021, 1)).c_str());
+        gMessageFactory->ShowText(
+            (profileName + gMessageFactory->GetMessage(kMessColorDeviceErrors, 1)).c_str());
     return -1;
 }
 

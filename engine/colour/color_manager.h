@@ -10,15 +10,6 @@
 
 class CXRect;
 
-// Names that settings hold in place of a profile's file name. Stored files hold them, too.
-inline constexpr const char* kDeviceProfileKey = ".dp:";
-inline constexpr const char* kDefaultRGBKey = ".dfR:";
-inline constexpr const char* kDefaultCMYKKey = ".dfC:";
-inline constexpr const char* kDefaultGrayKey = ".dfG:";
-inline constexpr const char* kMonitorProfileKey = ".dMonitor";
-// The grey profile that is made from the input profile.
-inline constexpr const char* kGrayInputKey = ".dGrayInput:";
-
 // How the whole system converts colours. The class itself works without any colour management: fixed
 // formulas, and no profiles. The system's colour manager derives from it.
 //

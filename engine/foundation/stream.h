@@ -73,6 +73,4 @@ public:
 
 protected:
     bool m_bigEndian = true;
-    bool m_temporaryFile = false;
-    bool m_removeWhenDestroyed = false;
 };

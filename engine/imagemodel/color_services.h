@@ -33,6 +33,15 @@ enum ProfileKind : std::int32_t {
     kProfileGray = 3,
 };
 
+// Names that settings hold in place of a profile's file name. Stored files hold them, too.
+inline constexpr const char* kDeviceProfileKey = ".dp:";
+inline constexpr const char* kDefaultRGBKey = ".dfR:";
+inline constexpr const char* kDefaultCMYKKey = ".dfC:";
+inline constexpr const char* kDefaultGrayKey = ".dfG:";
+inline constexpr const char* kMonitorProfileKey = ".dMonitor";
+// The grey profile that is made from the input profile.
+inline constexpr const char* kGrayInputKey = ".dGrayInput:";
+
 class CColorServices {
 public:
     virtual ~CColorServices() = default;

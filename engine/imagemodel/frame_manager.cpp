@@ -15,8 +15,7 @@
 
 namespace {
 
-// The names' group in the message catalogue, and the first of them in the string table.
-constexpr std::int32_t kFrameNames = 2013;
+// The first name in the string table.
 constexpr std::int32_t kFirstFrameNameString = 31000;
 constexpr std::size_t kMaxNameLength = 31;
 
@@ -33,7 +32,7 @@ constexpr std::int32_t kFlatbedModels = 0x1C0;
 
 std::string GetShownName(const BuiltInFrame& frame) {
     const std::string name =
-        gMessageFactory ? gMessageFactory->GetMessage(kFrameNames, frame.nameNumber) : "";
+        gMessageFactory ? gMessageFactory->GetMessage(kMessFrameName, frame.nameNumber) : "";
     if (!name.empty()) return name;
     return GetLocalizedString(frame.englishName, kFirstFrameNameString + frame.nameNumber - 1);
 }

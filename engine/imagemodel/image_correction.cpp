@@ -445,7 +445,7 @@ constexpr std::int32_t kGroupCount = 7;
 }  // namespace
 
 std::int16_t CImageCorrection::WriteTagged(CKeyCoder& coder) const {
-    coder.WriteLong("streamableVersion", GetVersion());
+    CStreamable::WriteTagged(coder);
     for (std::int32_t group = 0; group < kGroupCount; ++group) {
         WriteTaggedGroup(group, coder);
     }
@@ -476,7 +476,7 @@ std::int16_t CImageCorrection::WriteTagged(CKeyCoder& coder) const {
 }
 
 std::int16_t CImageCorrection::ReadTagged(CKeyCoder& coder) {
-    m_readVersion = static_cast<std::uint8_t>(coder.ReadLong("streamableVersion"));
+    CStreamable::ReadTagged(coder);
     for (std::int32_t group = 0; group < kGroupCount; ++group) {
         ReadTaggedGroup(group, coder);
     }

@@ -108,11 +108,9 @@ void CImageCorrection::UpdateGrayBalance(CColorServices* colors) {
 
     const bool isNeutral = m_gray[1] == 128 && m_gray[2] == 128 && m_gray[3] == 128;
     if (colors && (m_embedProfile || m_convert) && !isNeutral && m_filmType == kFilmPositive) {
-        constexpr std::int32_t inputToMonitor = 0;
-        constexpr std::int32_t colorKindRGB = 2;
         const std::uint16_t level = ClampLevel(static_cast<std::int32_t>(mean * 64));
         RGBLevels converted{level, level, level};
-        colors->RGBToRGB(inputToMonitor, converted.data(), 1, colorKindRGB);
+        colors->RGBToRGB(kSourceSystem, converted.data(), 1, kOutRGB);
         const std::int32_t shift = (converted[0] + converted[1] + converted[2] - 3 * level) / 3;
         for (std::size_t c = 0; c < targets.size(); ++c) {
             const std::int32_t cast = (converted[c] - level - shift) / 64;

@@ -263,7 +263,7 @@ void CImageDescription::Read(CStream& stream) {
 }
 
 std::int16_t CImageDescription::WriteTagged(CKeyCoder& coder) const {
-    coder.WriteLong("streamableVersion", GetVersion());
+    CStreamable::WriteTagged(coder);
     coder.WriteLong("Frame", m_frame);
     coder.WriteBool("Mirror", m_mirror);
     coder.WriteLong("Resolution", m_resolution);

@@ -9,12 +9,13 @@
 #include "engine/foundation/file_spec.h"
 #include "engine/foundation/rgb_pixel.h"
 #include "engine/foundation/window_state.h"
+#include "engine/imagemodel/color_services.h"
 #include "engine/imagemodel/neutralization.h"
 
 inline constexpr std::int32_t kWindowStateCount = 22;
 inline constexpr std::int32_t kMotorPositionCount = 20;
-// Names that stand for the default output profile: of RGB, CMYK and grey.
-inline constexpr const char* kDefaultProfileKeys[] = {".dfR:", ".dfC:", ".dfG:"};
+// Of RGB, CMYK and grey.
+inline constexpr const char* kDefaultProfileKeys[] = {kDefaultRGBKey, kDefaultCMYKKey, kDefaultGrayKey};
 
 // The user's settings as they are stored, each with the value that it has before anybody chose another one.
 struct PreferenceValues {

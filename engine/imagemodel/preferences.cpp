@@ -102,7 +102,7 @@ void CPreferences::Read(CStream& stream) {
 
 std::int16_t CPreferences::WriteTagged(CKeyCoder& coder) const {
     const PreferenceValues& values = m_values;
-    coder.WriteLong("streamableVersion", GetVersion());
+    CStreamable::WriteTagged(coder);
     coder.WriteObject("LinkToApp", &values.linkToApp);
     coder.WriteBool("UseLink", values.useLink);
     WriteRecords<CWindowState>(coder, "WindowStates", values.windowStates);

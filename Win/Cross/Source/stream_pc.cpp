@@ -17,7 +17,6 @@ std::atomic<std::uint32_t> temporaryFileCount = 0;
 CStreamPC::CStreamPC(const CFileSpec& spec) : m_file(std::make_unique<CFile>()) {
     CString path = spec.GetFullPath();
     if (spec.IsTempFile()) {
-        m_temporaryFile = true;
         m_removeWhenDestroyed = path == "*tempinc*";
         const std::uint32_t number = temporaryFileCount++;
         path = GetTemporaryFolder() + kTemporaryName;

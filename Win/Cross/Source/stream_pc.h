@@ -33,6 +33,7 @@ private:
     bool OpenFile(const CString& path, bool readOnly);
 
     std::unique_ptr<CFile> m_file;
+    bool m_removeWhenDestroyed = false;
 };
 
 // Cuts or extends a stream on a file in memory; leaves all others alone.
