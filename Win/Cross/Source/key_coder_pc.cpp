@@ -3,6 +3,7 @@
 #include <exception>
 
 #include "Win/Cross/Source/exception_report.h"
+#include "Win/Cross/Source/whole_file.h"
 #include "engine/foundation/application_services.h"
 #include "platform/base/file_system.h"
 #include "platform/window/desktop.h"
@@ -13,12 +14,6 @@ constexpr char kSourceFile[] = "Win\\Cross\\Source\\UKeyCoderPC";
 
 CString BackupPath(const CString& path) {
     return path + "-TEMP.xml";
-}
-
-std::string ReadWholeFile(CFile& file) {
-    std::string bytes(file.GetLength(), '\0');
-    bytes.resize(file.Read(bytes.data(), bytes.size()));
-    return bytes;
 }
 
 void ShowFailure(const char* format, const CString& path) {

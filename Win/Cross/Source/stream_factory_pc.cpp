@@ -4,6 +4,7 @@
 
 #include "Win/Cross/Source/exception_report.h"
 #include "Win/Cross/Source/file_spec_pc.h"
+#include "Win/Cross/Source/path_functions.h"
 #include "Win/Cross/Source/stream_pc.h"
 #include "engine/foundation/application_services.h"
 #include "engine/foundation/text_helpers.h"
@@ -23,18 +24,8 @@ constexpr char kSourceFile[] = "Win\\Cross\\Source\\UStreamFactoryPC";
 constexpr std::int16_t kFileNotRemoved = 217;
 constexpr std::size_t kMaxPathText = 1022;
 
-CString WithBackslash(const CString& folder) {
-    return folder.IsEmpty() || folder.GetAt(folder.GetLength() - 1) == '\\' ? folder : folder + "\\";
-}
-
-// "tif" of a.TIF; empty for a name without a dot.
-std::string ExtensionOf(const CString& name) {
-    const int dot = name.ReverseFind('.');
-    return dot < 0 ? std::string() : LowerCase(name.Mid(dot + 1).String());
-}
-
 bool HasListedExtension(const CString& name, const std::vector<std::string>& extensions) {
-    const std::string extension = ExtensionOf(name);
+    const std::string extension = LowerCase(GetExtensionAfterDot(name).String());
     if (extension == "tmp") return false;
     return extensions.empty() ||
            std::find(extensions.begin(), extensions.end(), extension) != extensions.end();
@@ -45,13 +36,6 @@ CFileSpec SpecIn(const CString& folder, const CString& name) {
     spec.SetPath(folder.String());
     spec.SetName(name.String());
     return spec;
-}
-
-// Every level that is missing.
-void CreateFolderLevels(const CString& folder) {
-    for (int end = folder.Find('\\'); end >= 0; end = folder.Find('\\', end + 1)) {
-        CreateDirectory(folder.Left(end + 1));
-    }
 }
 
 }  // namespace
@@ -132,7 +116,7 @@ bool CStreamFactoryPC::IsTemporaryLocation(const CFileSpec& spec) {
 std::vector<CFileSpec> CStreamFactoryPC::ListFiles(const CFileSpec& folder,
                                                    const std::vector<std::string>& extensions,
                                                    bool filesOnly) {
-    const CString path = WithBackslash(folder.GetFullPath());
+    const CString path = JoinFolder(folder.GetFullPath());
     if (IsAppQuitting() || !FolderExists(path)) return {};
     // Specifications would cut the path, and name files in another folder.
     if (path.GetLength() >= CFileSpec::GetMaxPathLength()) return {};
@@ -165,16 +149,12 @@ std::unique_ptr<CKeyCoder> CStreamFactoryPC::CreateKeyCoder(CStream* stream, std
 }
 
 bool CStreamFactoryPC::CreateFolder(const CFileSpec& spec) {
-    const CString path = WithBackslash(spec.GetFullPath());
-    if (path.IsEmpty()) return false;
-    if (FolderExists(path) || CreateDirectory(path)) return true;
-    CreateFolderLevels(path);
-    return FolderExists(path);
+    return CreateFolderTree(JoinFolder(spec.GetFullPath()));
 }
 
 CFileSpec CStreamFactoryPC::CreateNumberedFolder(const CFileSpec& parent, const std::string& baseName) {
     std::int32_t highest = 0;
-    for (const FoundFile& entry : SearchFolder(WithBackslash(parent.GetFullPath()) + "*.*")) {
+    for (const FoundFile& entry : SearchFolder(JoinFolder(parent.GetFullPath()) + "*.*")) {
         UpdateHighestNumber(entry.name.String(), baseName, highest);
     }
     CString name;

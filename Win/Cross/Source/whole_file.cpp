@@ -4,6 +4,10 @@
 
 std::string ReadWholeFile(const CString& path) {
     CFile file(path, CFile::modeRead | CFile::shareDenyNone);
+    return ReadWholeFile(file);
+}
+
+std::string ReadWholeFile(CFile& file) {
     std::string contents(file.GetLength(), '\0');
     contents.resize(file.Read(contents.data(), contents.size()));
     return contents;

@@ -5,7 +5,10 @@
 
 #include "platform/base/string.h"
 
-// Both throw CFileException.
+class CFile;
+
+// All throw CFileException.
 std::string ReadWholeFile(const CString& path);
+std::string ReadWholeFile(CFile& file);
 // Until the new contents are on the disk the old file stays as it is.
 void WriteWholeFile(const CString& path, std::string_view contents);
