@@ -67,11 +67,11 @@ void CFilmRepairDamage::Repair(std::uint8_t* labels, std::int32_t lastLine) {
 bool CFilmRepairDamage::RepairRegions(const DefectMask& mask) {
     constexpr std::size_t smallRegion = 8;
     bool complete = true;
-    m_visited.assign(mask.GetPixelCount(), 0);
+    ClearDone(mask);
     for (std::int32_t line = mask.firstLine; line <= mask.lastLine; ++line) {
         const std::uint8_t* const row = mask.Row(line);
         for (std::int32_t x = FindLabel(row, 0, m_width); x < m_width; x = FindLabel(row, x + 1, m_width)) {
-            if (m_visited[row + x - mask.labels] != 0) continue;
+            if (IsDone(mask, x, line)) continue;
             const Region region = FloodRegion(mask, x, line);
             if (region.pixels.size() < smallRegion) {
                 FillByDistance(mask, region);
@@ -98,11 +98,10 @@ CFilmRepairDamage::Region CFilmRepairDamage::FloodRegion(const DefectMask& mask,
                                                          std::int32_t line) {
     Region region{{}, x, x, line, line};
     const auto visit = [&](std::int32_t column, std::int32_t row) {
-        if (!mask.Contains(column, row)) return;
-        const std::uint8_t& label = mask.At(column, row);
-        std::uint8_t& visited = m_visited[&label - mask.labels];
-        if (label == kClean || visited != 0) return;
-        visited = 1;
+        if (!mask.Contains(column, row) || mask.At(column, row) == kClean || IsDone(mask, column, row)) {
+            return;
+        }
+        SetDone(mask, column, row);
         region.pixels.push_back({column, row});
     };
     visit(x, line);

@@ -52,6 +52,15 @@ protected:
     // How far the nearest pixel without a label is, looked for in growing squares.
     std::int32_t DistanceToClean(const DefectMask& mask, std::int32_t x, std::int32_t line) const;
 
+    // Which pixels of the band a repair has dealt with.
+    void ClearDone(const DefectMask& mask) { m_done.assign(mask.GetPixelCount(), 0); }
+    bool IsDone(const DefectMask& mask, std::int32_t x, std::int32_t line) const {
+        return mask.Contains(x, line) && m_done[&mask.At(x, line) - mask.labels] != 0;
+    }
+    void SetDone(const DefectMask& mask, std::int32_t x, std::int32_t line) {
+        m_done[&mask.At(x, line) - mask.labels] = 1;
+    }
+
     CFilmRepairManager& m_manager;
     const bool m_shows;
     const std::int32_t m_width;
@@ -69,5 +78,5 @@ private:
     void FillByDistance(const DefectMask& mask, const Region& region);
     bool FillByInterpolation(const DefectMask& mask, const Region& region);
 
-    std::vector<std::uint8_t> m_visited;
+    std::vector<std::uint8_t> m_done;
 };

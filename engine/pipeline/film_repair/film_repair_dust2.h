@@ -53,18 +53,21 @@ private:
     // --- Repair ---
 
     using Positions = std::vector<Position>;
+    // The clean pixels above and below a place, and how far they are apart. A span that the end of the band
+    // cuts has no lower one.
+    struct ColumnSpan {
+        std::int32_t top;
+        std::int32_t bottom;
+        std::int32_t length;
+        bool isCut;
+    };
+    ColumnSpan FindColumnSpan(const DefectMask& mask, Position place, bool mayBeCut) const;
     Positions RepairFromNeighbors(const DefectMask& mask);
     Positions BridgeSpans(const DefectMask& mask, const Positions& open, std::int32_t longest);
     Positions FillFromNeighbors(const DefectMask& mask, const Positions& open);
     // To the right or downwards; both ends are clean.
     void Bridge(const DefectMask& mask, Position from, Position to, Position endColor);
     bool IsClean(const DefectMask& mask, std::int32_t x, std::int32_t line) const;
-    bool IsDone(const DefectMask& mask, std::int32_t x, std::int32_t line) const {
-        return mask.Contains(x, line) && m_done[&mask.At(x, line) - mask.labels] != 0;
-    }
-    void SetDone(const DefectMask& mask, std::int32_t x, std::int32_t line) {
-        m_done[&mask.At(x, line) - mask.labels] = 1;
-    }
 
     const std::int32_t m_radius;
     const bool m_searchesLines;
@@ -80,7 +83,6 @@ private:
         std::vector<std::int16_t> samples;
     };
     PackedWindow m_packed;
-    std::vector<std::uint8_t> m_done;
 
     // The search for lines looks along every third line and down every third column, and keeps the strongest
     // response that it met last.

@@ -47,7 +47,7 @@ private:
 void CFilmRepairDust2::Repair(std::uint8_t* labels, std::int32_t lastLine) {
     const DefectMask mask = MakeMask(labels, GetFirstUnrepairedLine(), lastLine);
     m_lastRepairedLine = lastLine;
-    m_done.assign(mask.GetPixelCount(), 0);
+    ClearDone(mask);
     Positions open = RepairFromNeighbors(mask);
     // Along a hair the way across it is short nearly everywhere. Where it is not, the long way must not take
     // the whole hair with it.
@@ -93,6 +93,23 @@ CFilmRepairDust2::Positions CFilmRepairDust2::RepairFromNeighbors(const DefectMa
     return open;
 }
 
+CFilmRepairDust2::ColumnSpan CFilmRepairDust2::FindColumnSpan(const DefectMask& mask, Position place,
+                                                              bool mayBeCut) const {
+    const auto [x, line] = place;
+    const std::int32_t lastKnown = mask.lastLine + kKnownLines;
+    std::int32_t top = line - 1;
+    std::int32_t bottom = line + 1;
+    while (top >= mask.firstLine && !IsClean(mask, x, top)) {
+        --top;
+    }
+    while (bottom <= lastKnown && !IsClean(mask, x, bottom)) {
+        ++bottom;
+    }
+    const bool isCut = mayBeCut && bottom > lastKnown;
+    const bool hasEnds = IsClean(mask, x, top) && (isCut || IsClean(mask, x, bottom));
+    return {top, bottom, hasEnds ? bottom - top : kEndless, isCut};
+}
+
 // Spans of more than the longest length are left over.
 CFilmRepairDust2::Positions CFilmRepairDust2::BridgeSpans(const DefectMask& mask, const Positions& open,
                                                           std::int32_t longest) {
@@ -112,26 +129,16 @@ CFilmRepairDust2::Positions CFilmRepairDust2::BridgeSpans(const DefectMask& mask
             }
         }
         const std::int32_t across = left < 0 || right >= m_width ? kEndless : right - left;
-        std::int32_t top = line - 1;
-        std::int32_t bottom = line + 1;
-        while (top >= mask.firstLine && !IsClean(mask, x, top)) {
-            --top;
-        }
-        while (bottom <= mask.lastLine + kKnownLines && !IsClean(mask, x, bottom)) {
-            ++bottom;
-        }
         // A hair that lies across the end of the band goes on from its clean side; the next band does the
         // rest.
-        const bool isCut =
-            longest == kLongest && across > m_window.GetSide() && bottom > mask.lastLine + kKnownLines;
-        const bool hasEnds = IsClean(mask, x, top) && (isCut || IsClean(mask, x, bottom));
-        const std::int32_t down = hasEnds ? bottom - top : kEndless;
-        if (std::min(across, down) > longest) {
+        const bool mayBeCut = longest == kLongest && across > m_window.GetSide();
+        const ColumnSpan down = FindColumnSpan(mask, {x, line}, mayBeCut);
+        if (std::min(across, down.length) > longest) {
             leftOver.push_back({x, line});
-        } else if (across <= down) {
+        } else if (across <= down.length) {
             Bridge(mask, {left, line}, {right, line}, {right, line});
         } else {
-            Bridge(mask, {x, top}, {x, bottom}, {x, isCut ? top : bottom});
+            Bridge(mask, {x, down.top}, {x, down.bottom}, {x, down.isCut ? down.top : down.bottom});
         }
     }
     return leftOver;

@@ -373,7 +373,7 @@ void CFilmRepairScratch::WidenPixel(const DefectMask& mask, Point centre) const 
 
 void CFilmRepairScratch::Repair(std::uint8_t* labels, std::int32_t lastLine) {
     const DefectMask mask = MakeMask(labels, GetFirstUnrepairedLine(), lastLine);
-    m_done.assign(mask.GetPixelCount(), 0);
+    ClearDone(mask);
     if (!BridgeScratches(mask)) BridgeScratches(mask);
     // What lies across the end of the band can be bridged in the next one, which begins a little above it.
     m_lastRepairedLine = lastLine - kRepairLag;
@@ -385,8 +385,7 @@ bool CFilmRepairScratch::BridgeScratches(const DefectMask& mask) {
     for (std::int32_t y = mask.firstLine; y <= mask.lastLine; ++y) {
         const std::uint8_t* const row = mask.Row(y);
         for (std::int32_t x = FindLabel(row, 0, m_width); x < m_width; x = FindLabel(row, x + 1, m_width)) {
-            if (IsLineLabel(row[x]) && IsDone(mask, {x, y}) == 0 && !BridgePixel(mask, {x, y}))
-                complete = false;
+            if (IsLineLabel(row[x]) && !IsDone(mask, x, y) && !BridgePixel(mask, {x, y})) complete = false;
         }
     }
     return complete;
@@ -406,7 +405,7 @@ bool CFilmRepairScratch::BridgePixel(const DefectMask& mask, Point pixel) {
     };
     const auto isScratch = [&](std::int32_t k) {
         return mask.Contains(at(k).x, at(k).y) && IsScratchLabel(mask.At(at(k).x, at(k).y)) &&
-               IsDone(mask, at(k)) == 0;
+               !IsDone(mask, at(k).x, at(k).y);
     };
     std::int32_t before = 0;
     std::int32_t after = 1;
@@ -424,7 +423,7 @@ bool CFilmRepairScratch::BridgePixel(const DefectMask& mask, Point pixel) {
     for (std::int32_t k = before + 1; k < after; ++k) {
         const auto [red, green, blue] = EvaluateCubic(k, bridge);
         m_manager.SetPixel(at(k).x, at(k).y, red, green, blue);
-        IsDone(mask, at(k)) = 1;
+        SetDone(mask, at(k).x, at(k).y);
     }
     return true;
 }
@@ -454,7 +453,7 @@ void CFilmRepairScratch::FillFromNeighbors(const DefectMask& mask, std::int32_t 
     for (std::int32_t y = mask.firstLine; y <= lastLine; ++y) {
         const std::uint8_t* const row = mask.Row(y);
         for (std::int32_t x = FindLabel(row, 0, m_width); x < m_width; x = FindLabel(row, x + 1, m_width)) {
-            if (!IsScratchLabel(row[x]) || IsDone(mask, {x, y}) != 0) continue;
+            if (!IsScratchLabel(row[x]) || IsDone(mask, x, y)) continue;
             std::int32_t sums[3] = {};
             std::int32_t count = 0;
             for (const auto& [dx, dy] : {Point{0, -1}, Point{-1, 0}, Point{1, 0}, Point{0, 1}}) {

@@ -109,9 +109,6 @@ private:
     bool BridgePixel(const DefectMask& mask, Point pixel);
     std::array<std::uint16_t, 3> GetColorAround(const DefectMask& mask, Point place) const;
     void FillFromNeighbors(const DefectMask& mask, std::int32_t lastLine);
-    std::uint8_t& IsDone(const DefectMask& mask, Point pixel) {
-        return m_done[&mask.At(pixel.x, pixel.y) - mask.labels];
-    }
 
     const std::int32_t m_minimumPathLength;
     const std::int32_t m_gridSpacing;
@@ -130,6 +127,4 @@ private:
     const std::int32_t m_bufferHeight;
     LabelBuffer m_current;
     LabelBuffer m_carried;
-
-    std::vector<std::uint8_t> m_done;
 };
