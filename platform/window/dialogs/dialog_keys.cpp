@@ -150,6 +150,9 @@ std::vector<CWnd*> GetTabStops(const CWnd& dialog) {
 }
 
 void FocusByKey(CWnd& control) {
+    // Sliders and lists show the focus only to those who use the keyboard.
+    if (QWidget* widget = NativeWindow::WidgetOf(&control))
+        widget->window()->setAttribute(Qt::WA_KeyboardFocusChange);
     control.SetFocus();
     SelectWholeText(control);
 }
