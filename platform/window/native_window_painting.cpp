@@ -129,8 +129,9 @@ bool NativeWindow::PaintEvent(QEvent* event) {
         const QRect whole = m_widget->rect();
         for (const QRect& part : QRegion(whole) - ClientArea())
             painter.fillRect(part, m_widget->palette().color(QPalette::Window));
-        painter.setPen(m_widget->palette().color(QPalette::Mid));
-        if (m_border > 0) painter.drawRect(whole.adjusted(0, 0, -1, -1));
+        if (m_border > 0)
+            for (const QRect& side : QRegion(whole) - whole.adjusted(1, 1, -1, -1))
+                painter.fillRect(side, m_widget->palette().color(QPalette::Mid));
     }
     if (!m_picture.isNull()) painter.drawImage(origin, m_picture);
     return true;

@@ -78,13 +78,15 @@ void PaintLabel(QPainter& painter, const QWidget& widget, const QRect& place, in
     // narrower.
     constexpr int narrowest = 80;
     const int needed = painter.fontMetrics().size(Qt::TextShowMnemonic, text).width();
+    QString shown = text;
     if (!(alignment & Qt::TextWordWrap) && needed > place.width() && place.width() > 0) {
         QFont font = painter.font();
         font.setStretch(std::max(place.width() * 100 / needed, narrowest));
         painter.setFont(font);
+        shown = painter.fontMetrics().elidedText(text, Qt::ElideRight, place.width(), Qt::TextShowMnemonic);
     }
     widget.style()->drawItemText(&painter, place, alignment | Qt::TextShowMnemonic, widget.palette(),
-                                 widget.isEnabled(), text, colour);
+                                 widget.isEnabled(), shown, colour);
 }
 
 void SelectWholeText(CWnd& control) {

@@ -108,8 +108,9 @@ private:
     QColor LineColour() const { return m_widget->palette().color(QPalette::Window).darker(130); }
 
     static void PaintFrame(QPainter& painter, const QRect& area, const QColor& colour) {
-        painter.setPen(colour);
-        painter.drawRect(area.adjusted(0, 0, -1, -1));
+        // A pen would leave sides out on screens with one and a half pixels for each unit.
+        for (const QRect& side : QRegion(area) - area.adjusted(1, 1, -1, -1))
+            painter.fillRect(side, colour);
     }
 
     void PaintPicture(QPainter& painter, const QRect& area) {

@@ -451,7 +451,10 @@ public:
         m_painted.push_back(dc.m_ps.rcPaint);
         dc.FillSolidRect(GetClientRect(), RGB(255, 0, 0));
     }
-    QColor ShownAt(int x, int y) { return NativeWindow::WidgetOf(this)->grab().toImage().pixelColor(x, y); }
+    QColor ShownAt(int x, int y) {
+        const QImage shown = NativeWindow::WidgetOf(this)->grab().toImage();
+        return shown.pixelColor((QPointF(x, y) * shown.devicePixelRatio()).toPoint());
+    }
 
     std::vector<CRect> m_painted;
 };
