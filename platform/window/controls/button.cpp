@@ -264,7 +264,7 @@ void NativeButton::DrawByProgram() {
     CPaintDC dc(Object());
     dc.SelectObject(m_font ? m_font : GetStockFont(DEFAULT_GUI_FONT));
     const UINT state = (Widget().isDown() ? ODS_SELECTED : 0) | (Widget().hasFocus() ? ODS_FOCUS : 0) |
-                       (Widget().isEnabled() ? 0 : ODS_DISABLED) | (m_check ? ODS_CHECKED : 0);
+                       (m_enabled ? 0 : ODS_DISABLED) | (m_check ? ODS_CHECKED : 0);
     DrawItemByProgram(*this, dc, ODT_BUTTON, 0, 0, state, Object()->GetClientRect());
 }
 

@@ -157,7 +157,7 @@ private:
     void DrawByProgram() {
         CPaintDC dc(Object());
         dc.SelectObject(m_font ? m_font : GetStockFont(DEFAULT_GUI_FONT));
-        const UINT state = m_widget->isEnabled() ? 0 : ODS_DISABLED;
+        const UINT state = m_enabled ? 0 : ODS_DISABLED;
         DrawItemByProgram(*this, dc, ODT_STATIC, 0, 0, state, Object()->GetClientRect());
     }
 };

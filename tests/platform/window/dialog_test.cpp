@@ -255,7 +255,9 @@ TEST(Static, AsksItsParentForItsColour) {
 
 class Swatch : public CButton {
 public:
-    void DrawItem(DRAWITEMSTRUCT* item) override { item->pDC->FillSolidRect(item->rcItem, RGB(1, 2, 3)); }
+    void DrawItem(DRAWITEMSTRUCT* item) override {
+        item->pDC->FillSolidRect(item->rcItem, RGB(item->itemState & ODS_DISABLED ? 9 : 1, 2, 3));
+    }
 };
 
 TEST_F(DialogTest, BitmapButtonsShowThePictureOfTheirState) {
@@ -278,8 +280,10 @@ TEST_F(DialogTest, BitmapButtonsShowThePictureOfTheirState) {
 TEST_F(DialogTest, ObjectsDrawTheirButtons) {
     Swatch swatch;
     ASSERT_TRUE(swatch.SubclassDlgItem(31, &m_dialog));
-    const QImage picture = NativeWindow::WidgetOf(&swatch)->grab().toImage();
-    EXPECT_EQ(picture.pixelColor(5, 5), QColor(1, 2, 3));
+    const auto colour = [&] { return NativeWindow::WidgetOf(&swatch)->grab().toImage().pixelColor(5, 5); };
+    EXPECT_EQ(colour(), QColor(1, 2, 3));
+    swatch.EnableWindow(false);
+    EXPECT_EQ(colour(), QColor(9, 2, 3));
 }
 
 // Runs what the user does once the dialog waits for him.
