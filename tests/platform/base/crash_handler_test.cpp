@@ -1,3 +1,6 @@
+// The sanitizers' own handlers and their larger stacks would be in the way.
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+
 #include "platform/base/crash_handler.h"
 
 #include <gtest/gtest.h>
@@ -10,13 +13,6 @@
 #include "platform/base/thread.h"
 
 namespace {
-
-// The sanitizers' own handlers and their larger stacks are in the way.
-#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
-constexpr bool kSanitized = true;
-#else
-constexpr bool kSanitized = false;
-#endif
 
 void WriteLine(const char* text) {
     EXPECT_GE(write(STDERR_FILENO, text, std::strlen(text)), 0);
@@ -45,12 +41,7 @@ struct CPreview {
 
 class CrashHandlerDeathTest : public testing::Test {
 protected:
-    void SetUp() override {
-        if (kSanitized) {
-            GTEST_SKIP();
-        }
-        testing::FLAGS_gtest_death_test_style = "threadsafe";
-    }
+    void SetUp() override { testing::FLAGS_gtest_death_test_style = "threadsafe"; }
 };
 
 TEST_F(CrashHandlerDeathTest, ReportsReasonRegistersAndReadableStack) {
@@ -118,3 +109,5 @@ TEST_F(CrashHandlerDeathTest, WithoutAFilterNothingIsWritten) {
 }
 
 }  // namespace
+
+#endif

@@ -5,11 +5,13 @@
 #include <unistd.h>
 
 #include <csignal>
+#include <cstdlib>
 #include <string>
 #include <thread>
 #include <vector>
 
 #include "platform/base/thread.h"
+#include "tests/platform/base/temporary_folder.h"
 
 namespace {
 
@@ -90,10 +92,6 @@ TEST(Semaphore, SurplusSignalFailsAndChangesNothing) {
     EXPECT_TRUE(three.Release(2));
 }
 
-std::string UniqueName() {
-    return "test:" + std::to_string(getpid()) + testing::UnitTest::GetInstance()->current_test_info()->name();
-}
-
 // Another process that runs the function and then waits until it is killed.
 class OtherProcess {
 public:
@@ -127,8 +125,18 @@ private:
     pid_t m_process = 0;
 };
 
-TEST(NamedMutex, IsFreeAgainWhenItsOwnerIsKilled) {
-    const std::string name = UniqueName();
+class NamedMutex : public testing::Test {
+protected:
+    void SetUp() override { setenv("XDG_RUNTIME_DIR", m_folder.Host("").c_str(), 1); }
+    void TearDown() override { unsetenv("XDG_RUNTIME_DIR"); }
+
+    const CString name = "test";
+
+private:
+    const TemporaryFolder m_folder;
+};
+
+TEST_F(NamedMutex, IsFreeAgainWhenItsOwnerIsKilled) {
     OtherProcess owner([&] { (new CNamedMutex(name))->Lock(); });
 
     CNamedMutex mutex(name);
@@ -143,8 +151,7 @@ TEST(NamedMutex, IsFreeAgainWhenItsOwnerIsKilled) {
     EXPECT_TRUE(mutex.Unlock());
 }
 
-TEST(NamedMutex, ExistsOnlyWhileSomebodyHoldsAnObjectOfTheName) {
-    const std::string name = UniqueName();
+TEST_F(NamedMutex, ExistsOnlyWhileSomebodyHoldsAnObjectOfTheName) {
     EXPECT_FALSE(CNamedMutex(name).AlreadyExisted());
     {
         OtherProcess other([&] { new CNamedMutex(name); });
@@ -155,8 +162,7 @@ TEST(NamedMutex, ExistsOnlyWhileSomebodyHoldsAnObjectOfTheName) {
     EXPECT_TRUE(CNamedMutex(name).AlreadyExisted());
 }
 
-TEST(NamedMutex, TwoObjectsOfAProcessAreOneMutex) {
-    const std::string name = UniqueName();
+TEST_F(NamedMutex, TwoObjectsOfAProcessAreOneMutex) {
     CNamedMutex first(name);
     CNamedMutex second(name);
     EXPECT_TRUE(first.Lock());
