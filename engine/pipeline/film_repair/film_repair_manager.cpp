@@ -271,19 +271,22 @@ struct SignalColor {
 };
 
 // The colours that the finished image shows for each label.
-std::array<SignalColor, 13> GetSignalColors(bool isColorNegative) {
+using SignalColors = std::array<SignalColor, 13>;
+SignalColors GetSignalColors(bool isColorNegative) {
     constexpr std::uint16_t full = 65535;
     constexpr std::array<std::uint16_t, 3> red{full, 0, 0}, green{0, full, 0}, blue{0, 0, full},
         yellow{full, full, 0}, cyan{0, full, full};
     constexpr std::int32_t labelDebugValue = 17;
     const std::uint16_t debugValue = GetDebugValue(labelDebugValue);
 
-    std::array<SignalColor, 13> colors;
-    colors[1] = {(debugValue & 4) != 0, red};
-    std::fill(&colors[2], &colors[8], SignalColor{true, yellow});
-    colors[8] = {true, green};
-    colors[9] = {true, (debugValue & 2) != 0 ? red : green};
-    colors[10] = colors[11] = {true, cyan};
+    SignalColors colors;
+    colors[kIsolatedPoint] = {(debugValue & 4) != 0, red};
+    std::fill(&colors[kVerticalLine], &colors[kDust], SignalColor{true, yellow});
+    colors[kDust] = {true, green};
+    colors[kDustHalo] = {true, (debugValue & 2) != 0 ? red : green};
+    colors[kHole] = {true, cyan};
+    // No search gives these labels at present.
+    colors[10] = {true, cyan};
     colors[12] = {true, blue};
     // A colour negative is inverted later.
     if (isColorNegative) {
@@ -299,7 +302,7 @@ std::array<SignalColor, 13> GetSignalColors(bool isColorNegative) {
 }  // namespace
 
 void CFilmRepairManager::PaintLabels(std::int32_t lastLine) {
-    const std::array<SignalColor, 13> colors = GetSignalColors(m_filmType == 1);
+    const SignalColors colors = GetSignalColors(m_filmType == 1);
     for (; m_nextLineToPaint <= lastLine; ++m_nextLineToPaint) {
         const std::uint8_t* const labels = GetLabelLine(m_nextLineToPaint);
         for (std::int32_t x = FindLabel(labels, 0, m_width); x < m_width;

@@ -48,7 +48,7 @@ void CLiveVideoCorrection::SetGeometry(bool color, std::int32_t width, std::int3
                                        std::int32_t smearDivisor, std::int32_t phase) {
     m_color = color;
     m_smearDivisor = std::max(smearDivisor, 1);
-    m_phase = 4 * phase;
+    m_phase = phase;
     m_width = m_stride = width;
     m_height = height;
     m_kind = kind;
@@ -173,36 +173,45 @@ std::uint8_t MedianOf3(std::uint8_t a, std::uint8_t b, std::uint8_t c) {
 
 }  // namespace
 
+// What the columns read without light, from the frame's last row where that got none.
+void CLiveVideoCorrection::FindDarkLevels(const std::uint8_t* frame) {
+    const std::int32_t columns = GetActiveColumns();
+    m_darkLevels.assign(columns, 0);
+    if (m_kind != CLiveVideoParams::kReferenceRow) return;
+    const std::uint8_t* const reference = frame + std::ptrdiff_t{m_height - 1} * m_width + m_margins.left;
+    for (std::int32_t j = 0; j < columns; ++j) {
+        const bool isInside = j > 0 && j < columns - 1;
+        m_darkLevels[j] =
+            isInside ? MedianOf3(reference[j - 1], reference[j], reference[j + 1]) : reference[j];
+    }
+}
+
 // Takes away what bright places have smeared down their columns, or what the sensor reads without light.
+void CLiveVideoCorrection::PrepareRow(const std::uint8_t* input, std::uint8_t* output) {
+    const std::int32_t columns = GetActiveColumns();
+    if (m_kind != CLiveVideoParams::kSmearCorrected) {
+        for (std::int32_t j = 0; j < columns; ++j) {
+            output[j] = static_cast<std::uint8_t>(std::max(input[j] - m_darkLevels[j], 0));
+        }
+        return;
+    }
+    for (std::int32_t j = 0; j < columns; ++j) {
+        const std::int32_t smear = m_smearSums[j] / m_smearDivisor;
+        output[j] = static_cast<std::uint8_t>(std::max(input[j] - smear, 0));
+        m_smearSums[j] += output[j];
+    }
+}
+
 CLiveVideoCorrection::Levels CLiveVideoCorrection::PrepareFrame(const std::uint8_t* frame) {
     const std::int32_t columns = GetActiveColumns();
     m_prepared.resize(std::size_t(GetActiveRows()) * m_width);
     m_smearSums.assign(columns, 0);
-    const std::uint8_t* const reference = frame + std::ptrdiff_t{m_height - 1} * m_width + m_margins.left;
-    m_darkLevels.assign(columns, 0);
-    if (m_kind == CLiveVideoParams::kReferenceRow) {
-        for (std::int32_t j = 0; j < columns; ++j) {
-            const bool isInside = j > 0 && j < columns - 1;
-            m_darkLevels[j] =
-                isInside ? MedianOf3(reference[j - 1], reference[j], reference[j + 1]) : reference[j];
-        }
-    }
+    FindDarkLevels(frame);
 
     Levels levels;
     std::uint8_t* output = m_prepared.data();
     for (std::int32_t row = m_margins.top; row < m_height - m_margins.bottom; ++row, output += m_width) {
-        const std::uint8_t* const input = frame + std::ptrdiff_t{row} * m_width + m_margins.left;
-        if (m_kind == CLiveVideoParams::kSmearCorrected) {
-            for (std::int32_t j = 0; j < columns; ++j) {
-                const std::int32_t smear = m_smearSums[j] / m_smearDivisor;
-                output[j] = static_cast<std::uint8_t>(std::max(input[j] - smear, 0));
-                m_smearSums[j] += output[j];
-            }
-        } else {
-            for (std::int32_t j = 0; j < columns; ++j) {
-                output[j] = static_cast<std::uint8_t>(std::max(input[j] - m_darkLevels[j], 0));
-            }
-        }
+        PrepareRow(frame + std::ptrdiff_t{row} * m_width + m_margins.left, output);
         levels.smallest =
             std::min<std::int32_t>(levels.smallest, *std::min_element(output, output + columns));
         if (row <= m_metering.top || row > m_metering.bottom - 2) continue;
@@ -217,7 +226,7 @@ CLiveVideoCorrection::Levels CLiveVideoCorrection::PrepareFrame(const std::uint8
 
 CLiveVideoCorrection::Site CLiveVideoCorrection::GetSite(std::int32_t row, std::int32_t column) const {
     // The phase shifts the row in its upper bit and the column in its lower one.
-    const std::int32_t place = (m_phase >> 2) ^ (2 * (row & 1) + (column & 1));
+    const std::int32_t place = m_phase ^ (2 * (row & 1) + (column & 1));
     constexpr Site sites[4] = {Site::kFirst, Site::kGreenInFirstRow, Site::kGreenInThirdRow, Site::kThird};
     return sites[place];
 }

@@ -101,6 +101,8 @@ private:
         std::int32_t smallest = 255;
         std::int32_t windowMaximum = 0;
     };
+    void FindDarkLevels(const std::uint8_t* frame);
+    void PrepareRow(const std::uint8_t* input, std::uint8_t* output);
     Levels PrepareFrame(const std::uint8_t* frame);
     bool AdjustExposure(std::int32_t windowMaximum);
     void RenderBayer8(std::uint8_t* destination, std::int32_t stride) const;
@@ -110,6 +112,9 @@ private:
     // --- 16-bit frames ---
 
     struct Frame16;
+    Frame16 PrepareFrame16(std::uint16_t* frame, std::int32_t factor);
+    void MeasureFrame16(const Frame16& frame);
+    void DrawFrame16(const Frame16& frame, std::uint8_t* destination, std::int32_t stride);
     template <class Visit>
     void VisitPixels(const Frame16& frame, bool applyColumnGains, Visit visit);
     Pixel MergeCell(const Frame16& frame, std::int32_t row, std::int32_t column, std::int32_t outputColumn,
@@ -121,6 +126,12 @@ private:
     Pixel ApplyGains(const Pixel& pixel, std::int32_t factor) const;
 
     void UseCentreWithout(std::int32_t& column, std::int32_t& row) const;
+    // The sums and the numbers of the samples of each channel around a point.
+    struct ChannelSums {
+        std::array<std::int32_t, 3> sums{};
+        std::array<std::int32_t, 3> counts{};
+    };
+    ChannelSums SumChannelsAround(std::int32_t column, std::int32_t row, const std::uint8_t* frame) const;
     template <class Sample>
     double MeasureContrast(const Sample* frame, std::int32_t stride, std::int32_t rows, std::int32_t column,
                            std::int32_t row) const;
@@ -141,7 +152,6 @@ private:
     bool m_color = true;
     bool m_binned = false;
     bool m_nativeOrder = false;
-    // Times four.
     std::int32_t m_phase = 0;
 
     // The exposure is m_exposure times two to the power of m_halvings.

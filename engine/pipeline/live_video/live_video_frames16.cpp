@@ -36,15 +36,19 @@ struct CLiveVideoCorrection::Frame16 {
 void CLiveVideoCorrection::RenderFrame16(std::uint8_t* destination, std::int32_t stride, std::uint16_t* frame,
                                          std::int32_t factor) {
     // The parameters come from the back's settings, the frame from the back: a short one shows what it has.
-    factor = std::max(factor, 1);
     constexpr std::int32_t leastColumns = 8;
-    if (m_stride < leastColumns) return;
-    const std::int32_t rows = std::min(m_height, m_sampleCount / m_stride);
-    if (rows < 3) return;
-    if (!m_nativeOrder) std::transform(frame, frame + m_sampleCount, frame, SwapBytes);
+    constexpr std::int32_t leastRows = 3;
+    if (m_stride < leastColumns || std::min(m_height, m_sampleCount / m_stride) < leastRows) return;
+    const Frame16 source = PrepareFrame16(frame, std::max(factor, 1));
+    MeasureFrame16(source);
+    DrawFrame16(source, destination, stride);
+}
 
-    m_histogram.assign(kLevels / kLevelsPerBin, 0);
-    const bool hasDark = m_referenceRow >= 0 && m_referenceRow < m_sampleCount / m_stride;
+CLiveVideoCorrection::Frame16 CLiveVideoCorrection::PrepareFrame16(std::uint16_t* frame,
+                                                                   std::int32_t factor) {
+    if (!m_nativeOrder) std::transform(frame, frame + m_sampleCount, frame, SwapBytes);
+    const std::int32_t rowsSent = m_sampleCount / m_stride;
+    const bool hasDark = m_referenceRow >= 0 && m_referenceRow < rowsSent;
     m_darkColumns.assign(m_stride, 0);
     if (hasDark)
         std::copy_n(frame + std::ptrdiff_t{m_referenceRow} * m_stride, m_stride, m_darkColumns.begin());
@@ -52,11 +56,17 @@ void CLiveVideoCorrection::RenderFrame16(std::uint8_t* destination, std::int32_t
     for (std::int32_t column = 0; column < m_stride; ++column) {
         m_columnIsBad[column] = IsBadColumn(column);
     }
-    m_columnBalance.assign(m_binned ? m_width : 0, ColumnBalance{});
-    const Frame16 source{frame, m_stride, rows, m_darkColumns.data(), hasDark, m_columnIsBad.data(), factor};
+    return {
+        frame, m_stride, std::min(m_height, rowsSent), m_darkColumns.data(), hasDark, m_columnIsBad.data(),
+        factor};
+}
 
+// Finds the tones, the gains of the columns, and the white balance where one is wanted.
+void CLiveVideoCorrection::MeasureFrame16(const Frame16& frame) {
+    m_histogram.assign(kLevels / kLevelsPerBin, 0);
+    m_columnBalance.assign(m_binned ? m_width : 0, ColumnBalance{});
     std::array<std::int64_t, 3> whiteSums{};
-    VisitPixels(source, false, [&](std::int32_t row, std::int32_t column, const Pixel& pixel) {
+    VisitPixels(frame, false, [&](std::int32_t row, std::int32_t column, const Pixel& pixel) {
         for (const std::int32_t value : {pixel.first, pixel.green, pixel.third}) {
             ++m_histogram[value / kLevelsPerBin];
         }
@@ -68,18 +78,20 @@ void CLiveVideoCorrection::RenderFrame16(std::uint8_t* destination, std::int32_t
         }
     });
     BuildToneTable16();
-    if (m_binned && hasDark) ComputeColumnGains();
+    if (m_binned && frame.hasDark) ComputeColumnGains();
     if (m_whiteBalanceTarget) FinishWhiteBalance(whiteSums);
+}
 
+void CLiveVideoCorrection::DrawFrame16(const Frame16& frame, std::uint8_t* destination, std::int32_t stride) {
     std::int32_t outputRow = -1;
     std::ptrdiff_t step = 0;
     std::uint8_t* rowStart = nullptr;
-    VisitPixels(source, true, [&](std::int32_t row, std::int32_t column, const Pixel& pixel) {
+    VisitPixels(frame, true, [&](std::int32_t row, std::int32_t column, const Pixel& pixel) {
         if (row != outputRow) {
             outputRow = row;
             rowStart = GetRowAddress(step, destination, row - m_margins.top, stride);
         }
-        const Pixel shown = ApplyGains(pixel, factor);
+        const Pixel shown = ApplyGains(pixel, frame.factor);
         m_pixelWriter.PutPixel(rowStart + step * (column - m_margins.left), m_tones[shown.first],
                                m_tones[shown.green], m_tones[shown.third]);
     });

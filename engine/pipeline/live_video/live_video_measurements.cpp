@@ -14,9 +14,31 @@ void CLiveVideoCorrection::MeasureWhiteBalance(std::int32_t column, std::int32_t
         m_whiteBalanceTarget = nullptr;
         return;
     }
+    const ChannelSums around = SumChannelsAround(column, row, frame);
+    if (*std::min_element(around.counts.begin(), around.counts.end()) == 0) return;
+    std::array<std::int32_t, 3> means;
+    for (std::size_t i = 0; i < 3; ++i) {
+        means[i] = around.sums[i] / around.counts[i];
+    }
+    // A channel that is nearly dark would get an endless gain.
+    const std::int32_t least = (means[0] + means[1] + means[2]) / 3 / 6;
+    for (std::int32_t& mean : means) {
+        mean = std::max(mean, least);
+    }
+    const std::int32_t white = (means[0] + means[1] + means[2]) / 3;
+    constexpr std::int32_t tooDark = 10;
+    constexpr std::int32_t tooBright = 240;
+    if (white <= tooDark || white >= tooBright) return;
+    for (std::size_t i = 0; i < 3; ++i) {
+        m_gains[i] = white * 256 / means[i];
+    }
+}
+
+CLiveVideoCorrection::ChannelSums CLiveVideoCorrection::SumChannelsAround(std::int32_t column,
+                                                                          std::int32_t row,
+                                                                          const std::uint8_t* frame) const {
     constexpr std::int32_t reach = 2;
-    std::array<std::int32_t, 3> sums{};
-    std::array<std::int32_t, 3> counts{};
+    ChannelSums around;
     for (std::int32_t dy = -reach; dy <= reach; ++dy) {
         for (std::int32_t dx = -reach; dx <= reach; ++dx) {
             const std::int32_t y = row + dy;
@@ -25,32 +47,11 @@ void CLiveVideoCorrection::MeasureWhiteBalance(std::int32_t column, std::int32_t
                 continue;
             const Site site = GetSite(y, x);
             const std::size_t channel = site == Site::kFirst ? 0 : site == Site::kThird ? 2 : 1;
-            sums[channel] += frame[std::ptrdiff_t{y} * m_width + x];
-            ++counts[channel];
+            around.sums[channel] += frame[std::ptrdiff_t{y} * m_width + x];
+            ++around.counts[channel];
         }
     }
-    if (*std::min_element(counts.begin(), counts.end()) == 0) return;
-
-    std::array<std::int32_t, 3> means;
-    std::int32_t total = 0;
-    for (std::size_t i = 0; i < 3; ++i) {
-        means[i] = sums[i] / counts[i];
-        total += means[i];
-    }
-    // A channel that is nearly dark would get an endless gain.
-    const std::int32_t least = total / 3 / 6;
-    total = 0;
-    for (std::int32_t& mean : means) {
-        mean = std::max(mean, least);
-        total += mean;
-    }
-    const std::int32_t white = total / 3;
-    constexpr std::int32_t tooDark = 10;
-    constexpr std::int32_t tooBright = 240;
-    if (white <= tooDark || white >= tooBright) return;
-    for (std::size_t i = 0; i < 3; ++i) {
-        m_gains[i] = white * 256 / means[i];
-    }
+    return around;
 }
 
 // Edges are where neighbouring samples of one colour lie on both sides of the middle brightness. The steeper
@@ -116,9 +117,8 @@ double CLiveVideoCorrection::MeasureFocus(std::int32_t column, std::int32_t row,
                                           const std::uint8_t* frame) const {
     UseCentreWithout(column, row);
     // Green tells most about sharpness.
-    const std::int32_t phase = m_phase >> 2;
-    row = (row & ~1) | (phase >> 1);
-    column = (column & ~1) | (~phase & 1);
+    row = (row & ~1) | (m_phase >> 1);
+    column = (column & ~1) | (~m_phase & 1);
     return MeasureContrast(frame, m_width, m_height, column, row);
 }
 
