@@ -4,10 +4,9 @@
 
 #include "engine/imagemodel/hot_loop.h"
 #include "engine/imagemodel/image_correction.h"
+#include "engine/pipeline/sample_levels.h"
 
 namespace {
-
-constexpr std::uint16_t kMaxLevel = 16383;
 
 HOT_LOOP std::uint16_t CombineBits(const std::uint16_t* samples, std::int32_t count) {
     std::uint16_t bits = 0;
@@ -33,7 +32,8 @@ void ChannelTables::Apply(const std::uint16_t* line, std::int32_t pixelCount, st
     if (CombineBits(line, 3 * pixelCount) <= kMaxLevel) {
         LookUp(line, pixelCount, output, [](std::uint16_t level) { return level; });
     } else {
-        LookUp(line, pixelCount, output, [](std::uint16_t level) { return std::min(level, kMaxLevel); });
+        LookUp(line, pixelCount, output,
+               [](std::uint16_t level) { return std::min<std::int32_t>(level, kMaxLevel); });
     }
 }
 

@@ -45,9 +45,8 @@ std::uint16_t* CDisplayCorrection::Correct(const std::uint16_t* source, std::int
 
 void CDisplayCorrection::ShowClipping(const std::uint16_t* source, std::int32_t pixelCount) {
     constexpr std::uint16_t clippedLevel = 16300;
-    constexpr std::uint16_t signalColor[3] = {16383, 0, 16383};
     for (std::int32_t i = 0; i < 3 * pixelCount; i += 3) {
         const std::uint16_t brightest = std::max({source[i], source[i + 1], source[i + 2]});
-        if (brightest > clippedLevel) std::copy_n(signalColor, 3, &m_line[i]);
+        if (brightest > clippedLevel) std::copy_n(kSignalColor, 3, &m_line[i]);
     }
 }

@@ -5,12 +5,17 @@
 #include <cstdint>
 #include <vector>
 
+#include "engine/pipeline/sample_levels.h"
+
 class CImageData;
 
 // Takes corrected pixels to the monitor's colours, or to what the output would look like on it. Grey output
 // types show grey; the grey buffer has room for all pixels.
 void ConvertForScreen(const CImageData& imageData, bool proofs, std::uint16_t* pixels, std::uint16_t* gray,
                       std::int32_t pixelCount);
+
+// What clipped and masked pixels are painted with.
+constexpr std::uint16_t kSignalColor[3] = {kMaxLevel, 0, kMaxLevel};
 
 class CDisplayCorrection {
 public:
@@ -20,7 +25,7 @@ public:
     // Answers the corrected line, which stays valid until the next call. The detail window applies the shadow
     // depth itself.
     std::uint16_t* Correct(const std::uint16_t* source, std::int32_t pixelCount, bool applyLightness = true);
-    // Paints the pixels of the last line whose source clips in a signal colour.
+    // Paints the pixels of the last line whose source clips.
     void ShowClipping(const std::uint16_t* source, std::int32_t pixelCount);
 
 private:

@@ -5,10 +5,10 @@
 #include <cmath>
 
 #include "engine/imagemodel/hot_loop.h"
+#include "engine/pipeline/sample_levels.h"
+#include "engine/pipeline/statistics/median.h"
 
 namespace {
-
-constexpr std::int32_t kMaxLevel = 16383;
 
 // --- Correcting and smoothing a line ---
 
@@ -48,7 +48,7 @@ HOT_LOOP void FindMedians(const std::uint16_t* samples, std::int32_t count, std:
         // Neither the smallest nor the largest of four can be the middle one of five.
         const std::uint16_t e = std::max(std::min(a, b), std::min(c, d));
         const std::uint16_t f = std::min(std::max(a, b), std::max(c, d));
-        medians[i] = std::max(std::min(e, f), std::min(std::max(e, f), samples[i]));
+        medians[i] = MedianOf3(e, f, samples[i]);
     }
 }
 
@@ -119,7 +119,7 @@ void CFilmDetector::Begin() {
     m_rightEdges.clear();
     m_jumpScores.clear();
 
-    constexpr std::uint16_t fullScale = 16384;
+    constexpr std::uint16_t fullScale = kMaxLevel + 1;
     constexpr std::uint16_t colorBinWidth = 4;
     const std::uint16_t maximum = m_setup.reducedRange ? kBrightLevel : fullScale;
     const std::int16_t minimum = m_setup.reducedRange ? 120 : 0;
@@ -184,7 +184,7 @@ void CFilmDetector::CollectStatistics() {
     if (m_setup.tracksGaps) TrackFrameGaps();
     if (m_setup.findsEdges) CollectEdges();
     if (m_setup.profilesJumps && m_jumpScores.size() < m_mostRecords) {
-        constexpr std::int32_t gain = 16384;
+        constexpr std::int32_t gain = kMaxLevel + 1;
         m_jumpScores.push_back(m_jumps.Measure(window, m_setup.analysisLength, {gain, gain, gain}));
     }
 }

@@ -6,12 +6,11 @@
 #include "engine/pipeline/channel_tables.h"
 #include "engine/pipeline/image_buffer.h"
 #include "engine/pipeline/image_data.h"
+#include "engine/pipeline/sample_levels.h"
 
 using RGBLevels = CImageCorrection::RGBLevels;
 
 namespace {
-
-constexpr std::int32_t kMaxLevel = 16383;
 
 ChannelTables GetInversionTables(const CImageCorrection& correction) {
     return {correction.GetInversionCurve(1)->GetTable14(), correction.GetInversionCurve(2)->GetTable14(),

@@ -9,7 +9,6 @@ namespace {
 
 constexpr std::int32_t kBlockLines = 10;
 constexpr std::int32_t kReportedLines = 20;
-constexpr std::uint16_t kSignalColor[3] = {16383, 0, 16383};
 
 }  // namespace
 

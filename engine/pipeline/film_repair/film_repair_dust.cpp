@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/pipeline/film_repair/film_repair_manager.h"
+#include "engine/pipeline/statistics/median.h"
 
 CFilmRepairDust::CFilmRepairDust(CFilmRepairManager& manager, bool shows)
     : CFilmRepairDamage(manager, shows),
@@ -37,8 +38,7 @@ std::int32_t MedianOfColumn(const CFilmRepairManager& manager, std::int32_t x, s
     for (std::int32_t i = 0; i < 5; ++i) {
         samples[i] = manager.GetSample(x, line - 2 + i, 0);
     }
-    std::nth_element(samples.begin(), samples.begin() + 2, samples.end());
-    return samples[2];
+    return MedianOf5(samples);
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/imagemodel/hot_loop.h"
+#include "engine/pipeline/statistics/median.h"
 
 namespace {
 
@@ -17,7 +18,7 @@ HOT_LOOP void TakeMedians(const std::uint16_t* __restrict before, const std::uin
         const std::uint16_t a = before[i];
         const std::uint16_t c = centre[i];
         const std::uint16_t b = after[i];
-        medians[i] = std::max(std::min(a, c), std::min(std::max(a, c), b));
+        medians[i] = MedianOf3(a, b, c);
         const std::uint16_t brightest = (c > a) & (c >= b) ? kBrightest : 0;
         const std::uint16_t darkest = (c <= a) & (c <= b) ? kDarkest : 0;
         extremes[i] = brightest + darkest;

@@ -6,6 +6,7 @@
 
 #include "engine/foundation/application_services.h"
 #include "engine/imagemodel/hot_loop.h"
+#include "engine/pipeline/sample_levels.h"
 
 namespace {
 
@@ -100,7 +101,7 @@ void CResizeSpline::Init(std::int32_t sourceWidth, std::int32_t sourceHeight, st
     m_sourceHeight = sourceHeight;
     m_width = width;
     m_height = height;
-    m_maximum = fullRange ? 65535.0f : 16383.0f;
+    m_maximum = fullRange ? 65535.0f : float{kMaxLevel};
     m_paddedLine.resize(3 * std::size_t(sourceWidth + kPaddedPixels));
     m_rowSamples = 3 * std::size_t(width) + 1;
     m_rows.resize(4 * m_rowSamples);

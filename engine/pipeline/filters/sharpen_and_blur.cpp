@@ -9,10 +9,10 @@
 #include "engine/imagemodel/hot_loop.h"
 #include "engine/imagemodel/image_correction.h"
 #include "engine/pipeline/image_data.h"
+#include "engine/pipeline/sample_levels.h"
 
 namespace {
 
-constexpr std::int32_t kMaxLevel = 16383;
 constexpr std::int32_t kLargestRadius = 4;
 constexpr std::int32_t kMostTaps = 2 * kLargestRadius + 1;
 

@@ -4,11 +4,11 @@
 #include <cmath>
 
 #include "engine/foundation/application_services.h"
+#include "engine/pipeline/sample_levels.h"
 
 namespace {
 
-constexpr std::int32_t kLevels = 16384;
-constexpr std::int32_t kMaxLevel = kLevels - 1;
+constexpr std::int32_t kLevels = kMaxLevel + 1;
 
 std::int32_t GetGaussWeight(std::int32_t x, float sigma) {
     if (sigma == 0) sigma = 0.1f;

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "engine/pipeline/statistics/median.h"
+
 bool GetLiveVideoLevels(const CLiveVideoParams& params, double& position, double& level) {
     if (params.kind == CLiveVideoParams::kSixteenBit) {
         position = 0;
@@ -164,14 +166,6 @@ bool CLiveVideoCorrection::AdjustExposure(std::int32_t windowMaximum) {
         return SetExposure(GetExposure() * wantedMaximum / std::max(windowMaximum, 1));
     return false;
 }
-
-namespace {
-
-std::uint8_t MedianOf3(std::uint8_t a, std::uint8_t b, std::uint8_t c) {
-    return std::max(std::min(a, b), std::min(std::max(a, b), c));
-}
-
-}  // namespace
 
 // What the columns read without light, from the frame's last row where that got none.
 void CLiveVideoCorrection::FindDarkLevels(const std::uint8_t* frame) {

@@ -4,16 +4,9 @@
 #include <cstdlib>
 #include <vector>
 
-std::uint16_t MedianOf5(std::array<std::uint16_t, 5> values) {
-    std::sort(values.begin(), values.end());
-    return values[2];
-}
+#include "engine/pipeline/statistics/median.h"
 
 namespace {
-
-std::uint16_t MedianOf3(std::uint16_t a, std::uint16_t b, std::uint16_t c) {
-    return std::max(std::min(a, b), std::min(std::max(a, b), c));
-}
 
 constexpr std::int32_t kGroupRows = 15;
 

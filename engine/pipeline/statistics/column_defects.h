@@ -1,11 +1,8 @@
 #pragma once
 
-#include <array>
 #include <cstdint>
 
 #include "engine/foundation/xrect.h"
-
-std::uint16_t MedianOf5(std::array<std::uint16_t, 5> values);
 
 // Finds the columns of a sensor that read brighter than their neighbours along the whole of a rectangle.
 // Picture content and single hot pixels don't count.
