@@ -149,6 +149,7 @@ private:
     void RememberPlace();
     void FitFrame();
     void AwaitFrame(int milliseconds = 50);
+    void DoWithoutFrame();
 
     CWnd* m_object = nullptr;
     std::unique_ptr<CWnd> m_ownObject;
@@ -162,12 +163,13 @@ private:
     CPoint m_reportedPosition;
     CSize m_reportedSize;
     UINT m_reportedState = SIZE_RESTORED;
-    QRect m_wantedPlace;      // of a top-level window with its frame, until the user changes it
-    QRect m_largestPlace;     // where it goes when it is maximized; the whole screen when null
-    QRect m_placeBefore;      // it went there
-    QRect m_programPlace;     // where the program put it last
-    QMargins m_margins;       // the desktop's frame around it, once known
-    bool m_hadFrame = false;  // when the place changed the last time
+    QRect m_wantedPlace;        // of a top-level window with its frame, until the user changes it
+    QRect m_largestPlace;       // where it goes when it is maximized; the whole screen when null
+    QRect m_placeBefore;        // it went there
+    QRect m_programPlace;       // where the program put it last
+    QMargins m_margins;         // the desktop's frame around it, once known
+    bool m_hadFrame = false;    // when the place changed the last time
+    bool m_hasNoFrame = false;  // the desktop gave it none
     bool m_keepsClient = false;
     bool m_placing = false;
     bool m_created = false;

@@ -116,7 +116,8 @@ void NativeWindow::SetWindowRect(const CRect& rect) {
 // Whether the desktop has put its frame around the window, which takes some time after showing it.
 bool NativeWindow::HasFrame() const {
     if (!m_widget->isVisible()) return false;
-    return m_widget->windowFlags() & Qt::FramelessWindowHint || !MarginsOf(*m_widget).isNull();
+    return m_hasNoFrame || m_widget->windowFlags() & Qt::FramelessWindowHint ||
+           !MarginsOf(*m_widget).isNull();
 }
 
 bool NativeWindow::IsNormal() const {
@@ -126,7 +127,7 @@ bool NativeWindow::IsNormal() const {
 // The frame goes with the window when it is hidden, and comes again some time after it is shown.
 void NativeWindow::RememberPlace() {
     if (!IsTopLevel() || !IsNormal()) return;
-    m_hadFrame = false;
+    m_hadFrame = m_hasNoFrame = false;
     m_wantedPlace = m_programPlace = ToQRect(GetWindowRect());
 }
 
@@ -185,8 +186,8 @@ void NativeWindow::FitFrame() {
 // Qt does not tell when the frame comes without moving the window. It may never come: there are desktops
 // without.
 void NativeWindow::AwaitFrame(int milliseconds) {
-    constexpr int longest = 1000;
-    if (milliseconds > longest) return;
+    constexpr int longest = 400;
+    if (milliseconds > longest) return DoWithoutFrame();
     QTimer::singleShot(milliseconds, m_widget, [handle = m_handle, milliseconds] {
         NativeWindow* window = Find(handle);
         if (!window || !window->m_wantedPlace.isValid() || !window->m_widget->isVisible()) return;
@@ -200,6 +201,15 @@ void NativeWindow::AwaitFrame(int milliseconds) {
             onDesktop->setFramePosition(window->m_wantedPlace.topLeft());
         }
     });
+}
+
+void NativeWindow::DoWithoutFrame() {
+    m_hasNoFrame = true;
+    m_wantedPlace = QRect();
+    if (m_widget->windowFlags() & Qt::FramelessWindowHint) return;
+    LearnFrameMargins({}, m_style & WS_THICKFRAME);
+    // Such desktops like to size windows by themselves.
+    if (IsNormal() && m_widget->frameGeometry() != m_programPlace) PostMessage(m_handle, WM_EXITSIZEMOVE);
 }
 
 void NativeWindow::SetClientSize(CSize size) {
