@@ -21,10 +21,10 @@ void ConvertForScreen(const CImageData& imageData, bool proofs, std::uint16_t* p
 }
 
 CDisplayCorrection::CDisplayCorrection(CImageData& imageData, std::int32_t width)
-    : m_imageData(imageData), m_line(3 * std::size_t(width)), m_gray(width) {
-    const CScanner* const source = imageData.GetScanner(0);
-    m_level = source ? imageData.GetScanner(0)->GetNoiseLevel() : 0.0f;
-}
+    : m_imageData(imageData),
+      m_noiseLevel(imageData.GetNoiseLevel()),
+      m_line(3 * std::size_t(width)),
+      m_gray(width) {}
 
 std::uint16_t* CDisplayCorrection::Correct(const std::uint16_t* source, std::int32_t pixelCount,
                                            bool applyLightness) {
@@ -35,7 +35,7 @@ std::uint16_t* CDisplayCorrection::Correct(const std::uint16_t* source, std::int
     } else {
         std::copy_n(source, 3 * pixelCount, line);
     }
-    correction.SuppressShadowNoise(line, 3 * pixelCount, m_level);
+    correction.SuppressShadowNoise(line, 3 * pixelCount, m_noiseLevel);
     ChannelTables(correction).Apply(line, pixelCount, line);
     correction.ApplyColorCorrection(line, 3 * pixelCount, line);
     if (applyLightness) correction.ApplyLightness(line, pixelCount);

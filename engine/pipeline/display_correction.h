@@ -30,7 +30,7 @@ public:
 
 private:
     CImageData& m_imageData;
-    float m_level;
+    float m_noiseLevel;
     std::vector<std::uint16_t> m_line;
     std::vector<std::uint16_t> m_gray;
 };

@@ -160,9 +160,10 @@ bool CImageData::GetAutoSharpening(float strength, AutoSharpening& sharpening) c
     return true;
 }
 
-std::unique_ptr<CSharpenAndBlur> CImageData::CreateSharpenFilter(std::int32_t width, float level,
+std::unique_ptr<CSharpenAndBlur> CImageData::CreateSharpenFilter(std::int32_t width, float noiseLevel,
                                                                  float strength, CImageCorrection* correction,
                                                                  CColorServices* colorManager) {
     return std::make_unique<CSharpenAndBlur>(colorManager ? colorManager : m_colorManager, width,
-                                             correction ? correction : m_correction, this, level, strength);
+                                             correction ? correction : m_correction, this, noiseLevel,
+                                             strength);
 }

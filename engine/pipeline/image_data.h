@@ -90,6 +90,9 @@ public:
 
     // 1 the film scanner, 2 the one that reads files, any other the active one; null when there is none.
     CScanner* GetScanner(std::int32_t kind);
+    CScanner* GetActiveSource() const { return m_activeSource; }
+    // 0 without a source.
+    float GetNoiseLevel() const { return m_activeSource ? m_activeSource->GetNoiseLevel() : 0.0f; }
     void SelectImageSource(std::int32_t kind);
 
     // --- The preview ---
@@ -229,7 +232,7 @@ public:
     // False while the correction decides on the sharpening.
     bool GetAutoSharpening(float strength, AutoSharpening& sharpening) const;
     // With the image's own correction and colour manager for none. Null when there is no memory.
-    virtual std::unique_ptr<CSharpenAndBlur> CreateSharpenFilter(std::int32_t width, float level,
+    virtual std::unique_ptr<CSharpenAndBlur> CreateSharpenFilter(std::int32_t width, float noiseLevel,
                                                                  float strength,
                                                                  CImageCorrection* correction = nullptr,
                                                                  CColorServices* colorManager = nullptr);
@@ -253,6 +256,9 @@ private:
     void SetupRepairForPass(std::int32_t outputWidth, bool show);
     CXRect GetPreviewCrop() const;
     ChannelTables GetLevelTables(bool raw);
+    void FindLevelsByExtremes(const CXRect& crop, CImageCorrection::RGBLevels& shadow,
+                              CImageCorrection::RGBLevels& highlight);
+    void FindLevelsByHistograms(CImageCorrection::RGBLevels& shadow, CImageCorrection::RGBLevels& highlight);
 
     CColorServices* m_colorManager = nullptr;
     CImageCorrection* m_correction = nullptr;

@@ -51,6 +51,23 @@ namespace {
 
 using Counts = CHistogram::Counts;
 
+// Of the levels that a part of the preview has behind the tables.
+std::array<Counts, 3> CountLevels(const CImageBuffer& preview, const CXRect& part,
+                                  const ChannelTables& tables) {
+    std::array<Counts, 3> counts{};
+    std::vector<std::uint16_t> line(3 * std::size_t(part.Width()));
+    for (std::int32_t y = part.m_top; y < part.m_bottom; ++y) {
+        const std::size_t first = std::size_t(y) * preview.GetWidth() + part.m_left;
+        tables.Apply(preview.GetData() + 3 * first, part.Width(), line.data());
+        for (std::size_t i = 0; i < line.size(); i += 3) {
+            ++counts[0][line[i] >> 6];
+            ++counts[1][line[i + 1] >> 6];
+            ++counts[2][line[i + 2] >> 6];
+        }
+    }
+    return counts;
+}
+
 std::uint32_t FindLargestCount(const Counts& counts) {
     // Clipped samples would dwarf all others.
     return *std::max_element(counts.begin() + 1, counts.end() - 1);
@@ -72,18 +89,7 @@ void CImageData::ComputeHistograms(bool raw, HistogramBins& red, HistogramBins& 
     const ChannelTables tables = GetLevelTables(raw);
     const CXRect crop = GetPreviewCrop();
     std::array<Counts, 3> counts{};
-    if (crop.Width() > 2 && crop.Height() > 2) {
-        std::vector<std::uint16_t> line(3 * std::size_t(crop.Width()));
-        for (std::int32_t y = crop.m_top; y < crop.m_bottom; ++y) {
-            const std::size_t first = std::size_t(y) * m_previewBuffer->GetWidth() + crop.m_left;
-            tables.Apply(m_previewBuffer->GetData() + 3 * first, crop.Width(), line.data());
-            for (std::size_t i = 0; i < line.size(); i += 3) {
-                ++counts[0][line[i] >> 6];
-                ++counts[1][line[i + 1] >> 6];
-                ++counts[2][line[i + 2] >> 6];
-            }
-        }
-    }
+    if (crop.Width() > 2 && crop.Height() > 2) counts = CountLevels(*m_previewBuffer, crop, tables);
 
     Counts sums;
     std::uint64_t sampleCount = 0;
@@ -129,6 +135,22 @@ std::int32_t CImageData::GetHistogramClipLevel() const {
 
 // --- Colour pickers ---
 
+namespace {
+
+// The part of a square around a place that lies in a picture. The place is a fraction of the picture's size.
+CXRect FindSquare(float column, float row, std::int32_t radius, const CImageData::PixelSource& picture) {
+    const auto toPixel = [](float fraction, std::int32_t size) {
+        return std::clamp(static_cast<std::int32_t>(fraction * size), 0, size - 1);
+    };
+    const std::int32_t x = toPixel(column, picture.width);
+    const std::int32_t y = toPixel(row, picture.height);
+    CXRect square(x - radius, y - radius, x + radius + 1, y + radius + 1);
+    square.Intersect({0, 0, picture.width, picture.height});
+    return square;
+}
+
+}  // namespace
+
 RGBLevels CImageData::GetPixelValues(bool corrected, std::int32_t radius, double x, double y,
                                      const PixelSource* source) {
     PixelSource pixels{};
@@ -142,20 +164,11 @@ RGBLevels CImageData::GetPixelValues(bool corrected, std::int32_t radius, double
     auto column = static_cast<float>(x);
     auto row = static_cast<float>(y);
     m_description->MapPoint(column, row, 1.0f, 1.0f, true);
-    const auto toPixel = [](float fraction, std::int32_t size) {
-        return std::clamp(static_cast<std::int32_t>(fraction * size), 0, size - 1);
-    };
-    const std::int32_t centerX = toPixel(column, pixels.width);
-    const std::int32_t centerY = toPixel(row, pixels.height);
-    const std::int32_t left = std::max(centerX - radius, 0);
-    const std::int32_t right = std::min(centerX + radius, pixels.width - 1);
-    const std::int32_t top = std::max(centerY - radius, 0);
-    const std::int32_t bottom = std::min(centerY + radius, pixels.height - 1);
-
+    const CXRect square = FindSquare(column, row, radius, pixels);
     const ChannelTables tables = GetLevelTables(!corrected);
     std::array<std::uint32_t, 3> sums{};
-    for (std::int32_t pixelY = top; pixelY <= bottom; ++pixelY) {
-        for (std::int32_t pixelX = left; pixelX <= right; ++pixelX) {
+    for (std::int32_t pixelY = square.m_top; pixelY < square.m_bottom; ++pixelY) {
+        for (std::int32_t pixelX = square.m_left; pixelX < square.m_right; ++pixelX) {
             const std::uint16_t* const pixel =
                 pixels.pixels + 3 * (std::size_t(pixelY) * pixels.width + pixelX);
             RGBLevels levels{pixel[0], pixel[1], pixel[2]};
@@ -170,7 +183,7 @@ RGBLevels CImageData::GetPixelValues(bool corrected, std::int32_t radius, double
             }
         }
     }
-    const std::uint32_t count = (right - left + 1) * (bottom - top + 1);
+    const std::uint32_t count = square.Width() * square.Height();
     return {static_cast<std::uint16_t>(sums[0] / count), static_cast<std::uint16_t>(sums[1] / count),
             static_cast<std::uint16_t>(sums[2] / count)};
 }
@@ -197,38 +210,49 @@ void CImageData::FindRegionExtremes(const CXRect& region, RGBLevels& darkest, RG
     }
 }
 
+void CImageData::FindLevelsByExtremes(const CXRect& crop, RGBLevels& shadow, RGBLevels& highlight) {
+    FindRegionExtremes(crop, shadow, highlight);
+    const ChannelTables tables = GetLevelTables(true);
+    tables.Apply(shadow.data(), 1, shadow.data());
+    tables.Apply(highlight.data(), 1, highlight.data());
+    // The darkest places of a negative are its highlights.
+    if (m_correction->GetFilmType() != kFilmPositive) std::swap(shadow, highlight);
+}
+
+void CImageData::FindLevelsByHistograms(RGBLevels& shadow, RGBLevels& highlight) {
+    HistogramBins unused;
+    ComputeHistograms(true, unused, unused, unused, unused);
+    for (std::size_t c = 0; c < shadow.size(); ++c) {
+        const CHistogram& histogram = m_histograms[0][c];
+        const std::int32_t dark = histogram.GetShadowLevel(m_correction->GetAutoShadow());
+        const std::int32_t bright = histogram.GetHighlightLevel(m_correction->GetAutoHighlight());
+        shadow[c] = static_cast<std::uint16_t>(dark << 6);
+        highlight[c] = static_cast<std::uint16_t>(bright << 6);
+    }
+}
+
 void CImageData::MeasureLevels(std::int32_t mode) {
     const CXRect crop = GetPreviewCrop();
     if (crop.Width() < 3 || crop.Height() < 3) return;
-    const std::int8_t shadowPercent = m_correction->GetAutoShadow();
-    const std::int8_t highlightPercent = m_correction->GetAutoHighlight();
     RGBLevels shadow;
     RGBLevels highlight;
     if (mode == 0) {
-        FindRegionExtremes(crop, shadow, highlight);
-        const ChannelTables tables = GetLevelTables(true);
-        tables.Apply(shadow.data(), 1, shadow.data());
-        tables.Apply(highlight.data(), 1, highlight.data());
-        // The darkest places of a negative are its highlights.
-        if (m_correction->GetFilmType() != kFilmPositive) std::swap(shadow, highlight);
+        FindLevelsByExtremes(crop, shadow, highlight);
     } else {
-        HistogramBins unused;
-        ComputeHistograms(true, unused, unused, unused, unused);
-        for (std::size_t c = 0; c < shadow.size(); ++c) {
-            const CHistogram& histogram = m_histograms[0][c];
-            shadow[c] = static_cast<std::uint16_t>(histogram.GetShadowLevel(shadowPercent) << 6);
-            highlight[c] = static_cast<std::uint16_t>(histogram.GetHighlightLevel(highlightPercent) << 6);
-        }
+        FindLevelsByHistograms(shadow, highlight);
     }
-
     if (!m_correction->GetRemoveCastShadow()) shadow.fill(*std::min_element(shadow.begin(), shadow.end()));
     if (!m_correction->GetRemoveCastHighlight()) {
         highlight.fill(*std::max_element(highlight.begin(), highlight.end()));
     }
+
+    // The histograms have answered for all percentages but those below -1. What is left moves the levels.
+    const std::int8_t shadowPercent = m_correction->GetAutoShadow();
+    const std::int8_t highlightPercent = m_correction->GetAutoHighlight();
+    const bool movesShadow = mode == 0 || shadowPercent < -1;
+    const bool movesHighlight = mode == 0 || highlightPercent < -1;
     for (std::int32_t c = 0; c < 3; ++c) {
         const std::int32_t distance = highlight[c] - shadow[c];
-        const bool movesShadow = mode == 0 || shadowPercent < -1;
-        const bool movesHighlight = mode == 0 || highlightPercent < -1;
         const std::int32_t shadowStep = movesShadow ? distance * shadowPercent / 100 : 0;
         const std::int32_t highlightStep = movesHighlight ? distance * highlightPercent / 100 : 0;
         m_correction->SetShadow(c + 1, ClampLevel(shadow[c] + shadowStep));

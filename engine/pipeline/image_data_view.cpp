@@ -81,7 +81,7 @@ class SharpenedView {
 public:
     SharpenedView(CImageData& imageData, const ViewBits& view)
         : m_imageData(imageData), m_view(view), m_line(3 * std::size_t(view.width)) {
-        CScanner& source = *imageData.GetScanner(0);
+        CScanner& source = *imageData.GetActiveSource();
         const float strength =
             source.GetScanResolution() / imageData.GetDescription()->GetEffectiveResolution();
         m_filter = imageData.CreateSharpenFilter(view.width, source.GetNoiseLevel(), strength);

@@ -18,19 +18,14 @@ std::unique_ptr<CSharpenAndBlur> MakeRawFilter(CColorServices* colorManager, std
     return std::make_unique<CSharpenAndBlur>(darkLimit, amount, colorManager, width, 0, 1.0f);
 }
 
-float GetSourceLevel(CImageData& imageData) {
-    CScanner* const source = imageData.GetScanner(0);
-    return source ? source->GetNoiseLevel() : 0.0f;
-}
-
 }  // namespace
 
 CLineCorrection::CLineCorrection(std::int32_t width, CImageData& imageData,
                                  std::unique_ptr<CLineHandler> endHandler, CPixelCorrection* preTransform,
-                                 float level, float strength, bool rawMode)
+                                 float noiseLevel, float strength, bool rawMode)
     : m_imageData(imageData),
       m_endHandler(std::move(endHandler)),
-      m_level(level),
+      m_noiseLevel(noiseLevel),
       m_preTransform(preTransform) {
     AllocateLines(width);
     if (rawMode) {
@@ -42,34 +37,34 @@ CLineCorrection::CLineCorrection(std::int32_t width, CImageData& imageData,
     m_colorManager = imageData.GetColorManager();
     m_correction = imageData.GetCorrection();
     m_tables = ChannelTables(*m_correction);
-    SetFilter(imageData.CreateSharpenFilter(width, GetSourceLevel(imageData), strength, m_correction));
+    SetFilter(imageData.CreateSharpenFilter(width, imageData.GetNoiseLevel(), strength, m_correction));
 }
 
 CLineCorrection::CLineCorrection(CColorServices* colorManager, CImageCorrection& correction,
                                  std::int32_t width, CImageData& imageData,
-                                 std::unique_ptr<CLineHandler> endHandler, float level, float strength)
+                                 std::unique_ptr<CLineHandler> endHandler, float noiseLevel, float strength)
     : m_colorManager(colorManager),
       m_correction(&correction),
       m_imageData(imageData),
       m_endHandler(std::move(endHandler)),
-      m_level(level),
+      m_noiseLevel(noiseLevel),
       m_hasOwnSettings(true) {
     AllocateLines(width);
     m_tables = ChannelTables(*m_correction);
-    SetFilter(imageData.CreateSharpenFilter(width, level, strength, m_correction, colorManager));
+    SetFilter(imageData.CreateSharpenFilter(width, noiseLevel, strength, m_correction, colorManager));
 }
 
-CLineCorrection::CLineCorrection(std::int32_t width, CImageData& imageData, CStream* output, float level,
+CLineCorrection::CLineCorrection(std::int32_t width, CImageData& imageData, CStream* output, float noiseLevel,
                                  CPixelCorrection* preTransform)
     : m_colorManager(imageData.GetColorManager()),
       m_correction(imageData.GetCorrection()),
       m_imageData(imageData),
-      m_level(level),
+      m_noiseLevel(noiseLevel),
       m_preTransform(preTransform) {
     AllocateLines(width);
     m_tables = ChannelTables(*m_correction);
     if (output) m_endHandler = MakeOutputHandler(*m_correction, width, m_colorManager, output);
-    SetFilter(imageData.CreateSharpenFilter(width, GetSourceLevel(imageData), 1.0f));
+    SetFilter(imageData.CreateSharpenFilter(width, imageData.GetNoiseLevel(), 1.0f));
 }
 
 CLineCorrection::~CLineCorrection() = default;
@@ -85,16 +80,16 @@ void CLineCorrection::SetFilter(std::unique_ptr<CSharpenAndBlur> filter) {
     m_heldLines = m_filter ? m_filter->GetDelayLines() : 0;
 }
 
-void CLineCorrection::Reconfigure(std::int32_t width, float level, float strength) {
+void CLineCorrection::Reconfigure(std::int32_t width, float noiseLevel, float strength) {
     m_width = width;
-    m_level = level;
+    m_noiseLevel = noiseLevel;
     if (m_rawCurve) return;
     if (!m_hasOwnSettings) {
         m_colorManager = m_imageData.GetColorManager();
         m_correction = m_imageData.GetCorrection();
     }
     m_tables = ChannelTables(*m_correction);
-    if (m_filter) m_filter->Setup(m_colorManager, width, m_correction, &m_imageData, level, strength);
+    if (m_filter) m_filter->Setup(m_colorManager, width, m_correction, &m_imageData, noiseLevel, strength);
     m_heldLines = m_filter ? m_filter->GetDelayLines() : 0;
 }
 
@@ -124,7 +119,7 @@ void CLineCorrection::Correct(const std::uint16_t* source) {
     source = Transform(source);
     if (m_correction->GetEnhancedShadow()) {
         if (source != line) std::copy_n(source, 3 * m_width, line);
-        m_correction->SuppressShadowNoise(line, 3 * m_width, m_level);
+        m_correction->SuppressShadowNoise(line, 3 * m_width, m_noiseLevel);
         source = line;
     }
     m_tables.Apply(source, m_width, line);

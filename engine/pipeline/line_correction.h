@@ -26,13 +26,13 @@ public:
     // With the image's own correction. Raw mode gives a camera's raw data a curve and a fixed sharpening
     // instead. The pre-transform converts source lines first; it stays its owner's.
     CLineCorrection(std::int32_t width, CImageData& imageData, std::unique_ptr<CLineHandler> endHandler,
-                    CPixelCorrection* preTransform, float level, float strength, bool rawMode);
+                    CPixelCorrection* preTransform, float noiseLevel, float strength, bool rawMode);
     // With other settings.
     CLineCorrection(CColorServices* colorManager, CImageCorrection& correction, std::int32_t width,
-                    CImageData& imageData, std::unique_ptr<CLineHandler> endHandler, float level,
+                    CImageData& imageData, std::unique_ptr<CLineHandler> endHandler, float noiseLevel,
                     float strength);
     // Into a stream, in the correction's output type; without a stream there is no end handler.
-    CLineCorrection(std::int32_t width, CImageData& imageData, CStream* output, float level,
+    CLineCorrection(std::int32_t width, CImageData& imageData, CStream* output, float noiseLevel,
                     CPixelCorrection* preTransform);
     ~CLineCorrection();
     CLineCorrection(const CLineCorrection&) = delete;
@@ -44,7 +44,7 @@ public:
     std::int16_t Flush();
     // Takes the settings again, also when the image has others now, and begins a new image, whose lines are
     // no wider than the first one's.
-    void Reconfigure(std::int32_t width, float level, float strength);
+    void Reconfigure(std::int32_t width, float noiseLevel, float strength);
 
     // A line of the caller's that receives a copy of each finished line.
     void SetCopyOut(std::uint16_t* line) { m_copyOut = line; }
@@ -67,8 +67,7 @@ private:
     CImageData& m_imageData;
     std::unique_ptr<CLineHandler> m_endHandler;
     std::unique_ptr<CSharpenAndBlur> m_filter;
-    // Of the source's noise.
-    float m_level;
+    float m_noiseLevel;
     ChannelTables m_tables;
     std::int32_t m_width = 0;
     std::vector<std::uint16_t> m_workingLine;

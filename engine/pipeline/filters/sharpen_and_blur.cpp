@@ -160,9 +160,9 @@ HOT_LOOP void JoinTriples(const std::uint16_t* first, const std::uint16_t* secon
 }  // namespace
 
 CSharpenAndBlur::CSharpenAndBlur(CColorServices* colorManager, std::int32_t width,
-                                 const CImageCorrection* correction, const CImageData* imageData, float level,
-                                 float strength) {
-    Setup(colorManager, width, correction, imageData, level, strength);
+                                 const CImageCorrection* correction, const CImageData* imageData,
+                                 float noiseLevel, float strength) {
+    Setup(colorManager, width, correction, imageData, noiseLevel, strength);
 }
 
 CSharpenAndBlur::CSharpenAndBlur(std::uint16_t darkLimit, std::int32_t amount, CColorServices* colorManager,
@@ -175,7 +175,7 @@ CSharpenAndBlur::CSharpenAndBlur(std::uint16_t darkLimit, std::int32_t amount, C
 CSharpenAndBlur::~CSharpenAndBlur() = default;
 
 void CSharpenAndBlur::Setup(CColorServices* colorManager, std::int32_t width,
-                            const CImageCorrection* correction, const CImageData* imageData, float level,
+                            const CImageCorrection* correction, const CImageData* imageData, float noiseLevel,
                             float strength) {
     m_colorManager = colorManager;
     const bool blursColors = strength > 0.8f && correction->GetApplyCNFilter();
@@ -190,7 +190,7 @@ void CSharpenAndBlur::Setup(CColorServices* colorManager, std::int32_t width,
     std::int32_t noiseLimit = 0;
     m_amount = 0;
     if (correction->GetApplyUSM()) {
-        const CImageCorrection::RGBLevels shadow = correction->GetShadowLevels(level);
+        const CImageCorrection::RGBLevels shadow = correction->GetShadowLevels(noiseLevel);
         darkLimit = std::max(correction->GetUSMDarkLimit() * 64, (shadow[0] + shadow[1] + shadow[2]) / 3);
         noiseLimit = correction->GetUSMNoiseLimit() * 64;
         m_amount = correction->GetUSMAmount();
