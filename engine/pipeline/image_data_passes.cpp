@@ -68,8 +68,10 @@ std::int16_t CImageData::ScanToHandler(std::unique_ptr<CLineHandler> handler, co
     const ProgressRun progressRun(*m_progress, title != nullptr);
     if (title) m_progress->Start(kPreparingSteps, kPreparingTitle);
     ScanRun scan(source);
-    std::int16_t status =
-        source.StartScan(m_description, spec != nullptr, m_progress.get(), nullptr, 0, spec, false, 0);
+    std::int16_t status = source.StartScan({.description = m_description,
+                                            .progress = m_progress.get(),
+                                            .wholeArea = spec != nullptr,
+                                            .previewSpec = spec});
     const bool withoutAutoFocus = m_rawMode && status == CScanner::kNoAutoFocus;
     if (status != 0 && !withoutAutoFocus) return status;
     CLinePass pass(scan, *m_progress, plan);
@@ -119,7 +121,7 @@ std::int16_t CImageData::WriteProcessedImage(CStream& output, const char* title)
 
     ScanRun scan(source, !readsFile);
     const std::int16_t status =
-        source.StartScan(m_description, false, m_progress.get(), nullptr, 0, nullptr, false, 0);
+        source.StartScan({.description = m_description, .progress = m_progress.get()});
     if (status != 0) return status;
     CLinePass pass(scan, *m_progress, plan);
     if (m_progress->CheckCancel() || !pass.IsValid()) return kScanCancelled;
@@ -171,8 +173,10 @@ std::int16_t CImageData::ScanToStream(CStream& output, const char* title, bool c
     }
 
     ScanRun scan(source);
-    std::int16_t status = source.StartScan(m_description, false, m_progress.get(), nullptr, 0, nullptr,
-                                           nativeWidth, PrepareDustRepair(source.ChooseScanResolution()));
+    std::int16_t status = source.StartScan({.description = m_description,
+                                            .progress = m_progress.get(),
+                                            .unscaled = nativeWidth,
+                                            .border = PrepareDustRepair(source.ChooseScanResolution())});
     if (m_progress->CheckCancel()) status = kScanCancelled;
     if (status != 0) return status;
     m_progress->Start(source.GetOutputLineCount(), title);

@@ -157,8 +157,11 @@ std::int16_t CImageData::ApplyCorrectionsToPreview(std::uint8_t* bits, std::int3
     const ProgressRun progressRun(*m_progress, true);
     m_progress->Start(view.height, "P");
     ScanRun scan(source);
-    std::int16_t status = source.StartScan(m_description, true, m_progress.get(), reducedImage, reducedWidth,
-                                           nullptr, false, 0);
+    std::int16_t status = source.StartScan({.description = m_description,
+                                            .progress = m_progress.get(),
+                                            .wholeArea = true,
+                                            .reducedImage = reducedImage,
+                                            .reducedWidth = reducedWidth});
     if (status == 0 && m_progress->CheckCancel()) status = kScanCancelled;
 
     std::vector<std::uint16_t> line(3 * std::size_t(view.width));

@@ -20,6 +20,22 @@ struct ScannedSizes {
     std::int32_t marginLines = 0;
 };
 
+// What a pass asks of a source. All stay their owners'.
+struct ScanRequest {
+    CImageDescription* description = nullptr;
+    CProgress* progress = nullptr;
+    // The whole area, as previews want it, and not the crop.
+    bool wholeArea = false;
+    // The preview's size; none for that of the source's last preview.
+    const CScanSpec* previewSpec = nullptr;
+    // Where a small copy of the whole picture is written on the way, and how wide that is.
+    std::uint16_t* reducedImage = nullptr;
+    std::int32_t reducedWidth = 0;
+    // Lines come as the source reads them, with a border of so many pixels around the crop.
+    bool unscaled = false;
+    std::int32_t border = 0;
+};
+
 class CScanner {
 public:
     CScanner() = default;
@@ -34,12 +50,8 @@ public:
     // What ReadLine answers behind the last line. The source has ended the scan by then.
     static constexpr std::int16_t kEndOfImage = -1;
 
-    // Answers a status, 0 for a scan that runs. A preview passes its size and asks for the whole
-    // area (frameMode). With `reducedImage` a small copy of the whole picture, `reducedWidth` pixels wide, is
-    // written there on the way. Unscaled lines come as the source reads them, with a border around the crop.
-    virtual std::int16_t StartScan(CImageDescription* description, bool frameMode, CProgress* progress,
-                                   std::uint16_t* reducedImage, std::int32_t reducedWidth,
-                                   const CScanSpec* spec, bool unscaled, std::int32_t border) = 0;
+    // Answers a status, 0 for a scan that runs.
+    virtual std::int16_t StartScan(const ScanRequest& request) = 0;
     // Writes 14-bit samples, red, green and blue, and adds their number to the count. Answers 0 for a line,
     // kEndOfImage, or the status of an error.
     virtual std::int16_t ReadLine(std::uint16_t* line, std::int32_t& sampleCount) = 0;

@@ -41,22 +41,18 @@ public:
     std::int32_t ends = 0;
     std::int32_t linesRead = 0;
     std::int32_t homeMoves = 0;
-    bool unscaled = false;
 
-    std::int16_t StartScan(CImageDescription* description, bool frameMode, CProgress*,
-                           std::uint16_t* reducedImage, std::int32_t reducedWidth, const CScanSpec*,
-                           bool nativeLines, std::int32_t) override {
+    std::int16_t StartScan(const ScanRequest& request) override {
         ++starts;
         if (startStatus != 0 && startStatus != kNoAutoFocus) return startStatus;
-        m_description = description;
-        m_columns = frameMode ? GetSpecPixels() : width;
-        m_lines = frameMode ? GetSpecLines() : height;
-        unscaled = nativeLines;
+        m_description = request.description;
+        m_columns = request.wholeArea ? GetSpecPixels() : width;
+        m_lines = request.wholeArea ? GetSpecLines() : height;
         linesRead = 0;
         m_linesMade = 0;
         m_pausesLeft = 0;
         running = true;
-        if (reducedImage) WriteReducedImage(reducedImage, reducedWidth);
+        if (request.reducedImage) WriteReducedImage(request.reducedImage, request.reducedWidth);
         return startStatus;
     }
 
