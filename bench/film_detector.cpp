@@ -1,6 +1,6 @@
 // Pixels a second through the film detector and the statistics of scan lines, beside OpenCV's histograms.
 
-#include "engine/pipeline/film_detector.h"
+#include "engine/pipeline/film_detection/film_detector.h"
 
 #include <benchmark/benchmark.h>
 

@@ -1,4 +1,4 @@
-#include "engine/pipeline/film_detector.h"
+#include "engine/pipeline/film_detection/film_detector.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>

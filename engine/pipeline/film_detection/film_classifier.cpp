@@ -1,4 +1,4 @@
-#include "engine/pipeline/film_classifier.h"
+#include "engine/pipeline/film_detection/film_classifier.h"
 
 #include <algorithm>
 #include <cmath>

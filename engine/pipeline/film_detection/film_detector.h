@@ -10,7 +10,8 @@
 #include <memory>
 #include <vector>
 
-#include "engine/pipeline/film_classifier.h"
+#include "engine/pipeline/film_detection/film_classifier.h"
+#include "engine/pipeline/film_detection/film_frame_tracker.h"
 #include "engine/pipeline/statistics/stat_histogram.h"
 #include "engine/pipeline/statistics/stat_variance.h"
 #include "engine/pipeline/statistics/stat_ycc_histogram.h"
@@ -51,7 +52,7 @@ public:
     void SetPixelCorrection(const float* gains, const std::int32_t* offsets, float factor);
     void SetChannelCorrection(const std::array<float, 3>* gains, std::int32_t offset, float factor);
     // What the frames of a strip and the gaps between them measure, in centimetres.
-    void SetFrameLengths(float frameLength, float gapLength);
+    void SetFrameLengths(float frameLength, float gapLength) { m_frames.SetLengths(frameLength, gapLength); }
 
     void Begin();
     // Takes a line, and then what it tells.
@@ -94,24 +95,19 @@ public:
     // --- The frames of a strip ---
 
     // From the start of the scan to the end of the present frame, in centimetres.
-    float GetFrameLength() const;
+    float GetFrameLength() const { return m_frames.GetFrameLength(m_lineCount); }
     // A frame has been seen; the film has ended.
-    bool HasFrameContent() const { return m_hasFrameContent; }
-    bool IsStripEnd() const { return m_isStripEnd; }
-    struct Gap {
-        std::int32_t start;
-        std::int32_t end;
-    };
-    const std::vector<Gap>& GetGaps() const { return m_gaps; }
+    bool HasFrameContent() const { return m_frames.HasFrameContent(); }
+    bool IsStripEnd() const { return m_frames.IsStripEnd(); }
+    const std::vector<FilmFrameTracker::Gap>& GetGaps() const { return m_frames.GetGaps(); }
 
     // Follows one frame by counting lines, in place of the gap tracking. Called once for each line.
-    void TrackFramesByCount();
+    void TrackFramesByCount() { m_frames.TrackByCount(ClassifyLine()); }
     // In centimetres.
-    float GetFramePosition() const;
+    float GetFramePosition() const { return m_frames.GetFramePosition(m_lineCount); }
 
 private:
     enum class Correction { kNone, kPixels, kChannels };
-    enum FrameState { kBeforeFilm, kInFrame, kInGap, kGapClosed };
     struct LineStatistics;
     // What is lighter is the lamp without film in front of it.
     static constexpr std::int32_t kBrightLevel = 15000;
@@ -128,12 +124,7 @@ private:
     bool IsOutsideOfFilm(const Edges& edges) const;
     LineStatistics MeasureLine(const Edges& edges);
     bool IsFlat(const LineStatistics& line);
-    void TrackFrameGaps();
-    void FollowFrame(bool isEdgeLine, std::int32_t shortestGap);
-    void FollowGap(bool isEdgeLine, std::int32_t shortestGap);
-    void LeaveCountedState();
-    void EnterState(FrameState state, std::int32_t lineCount, std::int32_t anchorLine);
-    std::int32_t ToLines(double centimetres) const;
+    FilmFrameTracker::Line ClassifyLine();
 
     Setup m_setup;
     std::int32_t m_binWidth = 2;
@@ -170,17 +161,6 @@ private:
     std::vector<double> m_jumpScores;
     std::int32_t m_edgeLine = -1;
 
-    float m_frameLength = 0;
-    float m_gapLength = 0;
-    FrameState m_frameState = kBeforeFilm;
-    std::int32_t m_stateLines = 0;
-    // The last line that spoke for the present state; 0 for none.
-    std::int32_t m_anchorLine = 0;
     std::int32_t m_lastFlatLine = 0;
-    std::vector<Gap> m_gaps;
-    bool m_isGapRecorded = false;
-    bool m_hasFrameContent = false;
-    bool m_isStripEnd = false;
-    std::int32_t m_gapStart = 0;
-    std::int32_t m_gapEnd = 0;
+    FilmFrameTracker m_frames;
 };

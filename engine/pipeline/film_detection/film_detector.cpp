@@ -1,5 +1,5 @@
 // A pass over the lines of a scan, and what comes out of it.
-#include "engine/pipeline/film_detector.h"
+#include "engine/pipeline/film_detection/film_detector.h"
 
 #include <algorithm>
 #include <cmath>
@@ -78,11 +78,8 @@ void CFilmDetector::Init(const Setup& setup) {
     m_rightEdges.clear();
     m_jumpScores.clear();
 
-    m_frameState = kBeforeFilm;
-    m_stateLines = m_anchorLine = m_lastFlatLine = 0;
-    m_gapStart = m_gapEnd = 0;
-    m_gaps.clear();
-    m_isGapRecorded = m_hasFrameContent = m_isStripEnd = false;
+    m_lastFlatLine = 0;
+    m_frames.Init(m_setup.lineResolution);
 }
 
 void CFilmDetector::SetBinWidth(std::int32_t width) {
@@ -102,11 +99,6 @@ void CFilmDetector::SetChannelCorrection(const std::array<float, 3>* gains, std:
     if (gains) m_channelGains = *gains;
     m_channelOffset = std::max(offset, 0);
     m_correctionFactor = factor;
-}
-
-void CFilmDetector::SetFrameLengths(float frameLength, float gapLength) {
-    m_frameLength = frameLength;
-    m_gapLength = gapLength;
 }
 
 void CFilmDetector::Begin() {
@@ -181,7 +173,7 @@ void CFilmDetector::CollectStatistics() {
         m_histograms[channel].Add(window + channel, sampleCount, 3);
     }
     if (m_setup.countsColors) m_colors.Add(window, sampleCount);
-    if (m_setup.tracksGaps) TrackFrameGaps();
+    if (m_setup.tracksGaps) m_frames.TrackGaps(ClassifyLine());
     if (m_setup.findsEdges) CollectEdges();
     if (m_setup.profilesJumps && m_jumpScores.size() < m_mostRecords) {
         constexpr std::int32_t gain = kMaxLevel + 1;

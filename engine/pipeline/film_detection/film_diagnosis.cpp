@@ -1,0 +1,31 @@
+#include "engine/pipeline/film_detection/film_diagnosis.h"
+
+#include <algorithm>
+#include <cstdarg>
+#include <cstdint>
+#include <cstdio>
+#include <exception>
+
+#include "engine/foundation/application_services.h"
+#include "engine/foundation/stream_factory.h"
+
+bool WritesFilmDiagnosis() {
+    constexpr std::int32_t diagnosisDebugValue = 40;
+    return GetDebugValue(diagnosisDebugValue) == 40;
+}
+
+void AppendFilmDiagnosis(const char* fileName, const char* format, ...) {
+    char text[400];
+    va_list values;
+    va_start(values, format);
+    const std::int32_t length = std::vsnprintf(text, sizeof text, format, values);
+    va_end(values);
+    try {
+        const std::unique_ptr<CStream> stream = gStreamFactory->OpenFirmwareFile(fileName);
+        if (!stream->IsOK()) return;
+        stream->Seek(stream->GetSize());
+        stream->Write(text, std::min<std::int32_t>(length, sizeof text - 1));
+    } catch (const std::exception&) {
+        // A scan goes on without its diagnosis.
+    }
+}
