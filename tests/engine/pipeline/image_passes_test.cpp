@@ -194,6 +194,40 @@ TEST(PreviewScanTest, FillsThePreviewAndTheView) {
     EXPECT_FALSE(image.RenderPreview(bits.bits, bits.rowBytes, false));
 }
 
+// A monitor shows colours brighter than they are.
+class BrightMonitor : public PlainColors {
+public:
+    void RGBToRGB(std::int32_t target, std::uint16_t* pixels, std::int32_t count, std::int32_t) override {
+        if (target == kSourceDestination) return;
+        std::transform(pixels, pixels + 3 * count, pixels,
+                       [](std::uint16_t level) { return level / 2 + 8192; });
+    }
+};
+
+TEST(PreviewScanTest, ShowsLineArtAsItIsInTheFile) {
+    TestImage image(900, 10);
+    SwitchSharpeningOff(image);
+    BrightMonitor colors;
+    image.SetColorManager(&colors);
+    image.correction.SetMode(kModeLineArt);
+    image.CreatePreviewBuffer();
+    CStreamMemory file;
+    ASSERT_EQ(image.WriteProcessedImage(file, nullptr), kScanFinished);
+    std::vector<std::uint32_t> view(900 * 10);
+    const ViewBits bits{reinterpret_cast<std::uint8_t*>(view.data()), 900 * 4, 900, 10};
+    const auto expectPictureOfFile = [&] {
+        const std::int32_t rowBytes = (900 + 7) / 8;
+        for (std::int32_t x = 0; x < 900; ++x) {
+            const bool isWhite = file.GetBytes()[5 * rowBytes + x / 8] >> (7 - x % 8) & 1;
+            ASSERT_EQ(view[5 * 900 + x], isWhite ? 0xFFFFFFu : 0u) << x;
+        }
+    };
+    ASSERT_EQ(image.ScanPreview(bits, {}), kScanFinished);
+    expectPictureOfFile();
+    ASSERT_TRUE(image.RenderPreview(bits.bits, bits.rowBytes, false));
+    expectPictureOfFile();
+}
+
 TEST(PreviewScanTest, DrawsAStoredImageCorrected) {
     TestImage image(450, 600);
     SwitchSharpeningOff(image);
