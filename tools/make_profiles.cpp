@@ -46,19 +46,19 @@ constexpr cmsCIExyYTRIPLE kStandardPrimaries = {{0.64, 0.33, 1}, {0.30, 0.60, 1}
 constexpr cmsCIExyYTRIPLE kWidePrimaries = {{0.64, 0.33, 1}, {0.21, 0.71, 1}, {0.15, 0.06, 1}};
 constexpr double kWideGamma = 563 / 256.0;
 
-// Scanners and camera backs deliver colours of the wide space until they have a measured profile. Theirs are
-// found by the names in the message catalogue.
+// What scanners and camera backs deliver until they have a measured profile; theirs are found by the names in
+// the message catalogue. Film has made its colours strong already: the wide space would make them gaudy.
 constexpr RGBProfile kRGBProfiles[] = {
     {"sRGB Profile.icc", cmsSigDisplayClass, kStandardPrimaries, 0},
     {"AdobeRGB1998.icc", cmsSigDisplayClass, kWidePrimaries, kWideGamma},
     {"Solvane Default.icm", cmsSigInputClass, kWidePrimaries, kWideGamma},
-    {"Rolvenfax Birch.icm", cmsSigInputClass, kWidePrimaries, kWideGamma},
-    {"Rolvenfax Alder.icm", cmsSigInputClass, kWidePrimaries, kWideGamma},
-    {"Rolvenfax Cedar.icm", cmsSigInputClass, kWidePrimaries, kWideGamma},
-    {"Rolvenfax T55.icm", cmsSigInputClass, kWidePrimaries, kWideGamma},
-    {"Rolvenfax T50.icm", cmsSigInputClass, kWidePrimaries, kWideGamma},
-    {"Rolvenfax T20.icm", cmsSigInputClass, kWidePrimaries, kWideGamma},
-    {"Rolvenfax T70.icm", cmsSigInputClass, kWidePrimaries, kWideGamma},
+    {"Rolvenfax Birch.icm", cmsSigInputClass, kStandardPrimaries, kWideGamma},
+    {"Rolvenfax Alder.icm", cmsSigInputClass, kStandardPrimaries, kWideGamma},
+    {"Rolvenfax Cedar.icm", cmsSigInputClass, kStandardPrimaries, kWideGamma},
+    {"Rolvenfax T55.icm", cmsSigInputClass, kStandardPrimaries, kWideGamma},
+    {"Rolvenfax T50.icm", cmsSigInputClass, kStandardPrimaries, kWideGamma},
+    {"Rolvenfax T20.icm", cmsSigInputClass, kStandardPrimaries, kWideGamma},
+    {"Rolvenfax T70.icm", cmsSigInputClass, kStandardPrimaries, kWideGamma},
 };
 
 cmsToneCurve* MakeStandardCurve() {

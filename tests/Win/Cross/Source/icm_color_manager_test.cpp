@@ -243,7 +243,7 @@ TEST_F(ICMColorManagerTest, ColoursFollowTheProfilesBehindPlaceholders) {
     currentDevice = "scanner";
     colors->SetInputProfile(Named(kDeviceProfileKey));
     EXPECT_EQ(colors->GetProfileFileLocation("Device: sRGB Profile").GetName(), "Device: sRGB Profile");
-    colors->SelectDevice("Rolvenfax Birch", "Scscanner", true);
+    colors->SelectDevice("Solvane Default", "Scscanner", true);
     EXPECT_LT(convert(*colors), 7000);
 }
 
@@ -281,7 +281,7 @@ TEST_F(ICMColorManagerTest, ALineIsConvertedOnceTheDeviceHasAProfile) {
     colors->RGBToRGB(kSourceDestination, pixel, 1, kOutRGB);
     EXPECT_THAT(pixel, ElementsAre(4000, 12000, 4000));
     currentDevice = "scanner";
-    colors->SelectDevice("Rolvenfax Birch", "Scscanner", true);
+    colors->SelectDevice("Solvane Default", "Scscanner", true);
     colors->RGBToRGB(kSourceDestination, pixel, 1, kOutRGB);
     EXPECT_LT(pixel[0], 1000);
 }

@@ -8,9 +8,12 @@
 #include "engine/foundation/stream_memory.h"
 #include "engine/imagemodel/setup_handler.h"
 #include "platform/base/path.h"
+#include "platform/colour/color_profile.h"
+#include "platform/colour/color_transform.h"
 #include "tests/engine/pipeline/image_fixture.h"
 #include "tests/platform/base/temporary_folder.h"
 #include "tests/support/engine/film_picture.h"
+#include "tests/support/shipped_profiles.h"
 
 namespace {
 
@@ -48,7 +51,8 @@ protected:
         ResetApplicationStandIn();
     }
 
-    // The patches as the whole pass makes them; grey ones have three equal channels.
+    // The patches as the whole pass makes them, seen through the scanner's profile; grey ones have three
+    // equal channels.
     std::vector<std::array<std::uint8_t, 3>> Develop(std::int32_t setupId, Film film) {
         EXPECT_EQ(m_setups.LoadSettingById(setupId, m_image.correction, m_unusedDescription), 0);
         m_image.scanner->picture = [film](std::int32_t x, std::int32_t, std::int32_t channel) {
@@ -65,7 +69,23 @@ protected:
                 &output.GetBytes().at((i * kPatchPixels + kPatchPixels / 2) * channels);
             colors.push_back({pixel[0], pixel[channels / 2], pixel[channels - 1]});
         }
+        if (channels == 3) ShowOnScreen(colors);
         return colors;
+    }
+
+    static void ShowOnScreen(std::vector<std::array<std::uint8_t, 3>>& colors) {
+        const auto scanner = CColorProfile::Open(ShippedProfile("Rolvenfax T50.icm"));
+        const auto screen = CColorProfile::Open(ShippedProfile("sRGB Profile.icc"));
+        const CColorProfile* const way[] = {scanner.get(), screen.get()};
+        const std::uint32_t intents[] = {kPerceptual};
+        const auto transform = CColorTransform::Create(way, intents, TransformUse::SingleColors);
+        for (auto& color : colors) {
+            ColorRecord record{};
+            std::ranges::transform(color, record.words, [](std::uint8_t level) { return level * 257; });
+            ASSERT_TRUE(transform->Translate({&record, 1}, ColorType::RGB, &record, ColorType::RGB));
+            std::ranges::transform(std::span(record.words, 3), color.begin(),
+                                   [](std::uint16_t level) { return level >> 8; });
+        }
     }
 
     TemporaryFolder m_folder;
