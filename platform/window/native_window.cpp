@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <unordered_map>
 
+#include "platform/base/clock.h"
 #include "platform/window/application.h"
 #include "platform/window/desktop.h"
 #include "platform/window/drawing_surface.h"
@@ -341,9 +342,26 @@ void NativeWindow::PlaceInOrder(HWND front, bool atBack) {
         Find(*window)->m_widget->raise();
 }
 
+// What the program activated last.
+static struct {
+    HWND window = nullptr;
+    std::uint32_t time = 0;
+} s_activation;
+
+HWND GetActiveWindowHandle() {
+    if (const NativeWindow* active = NativeWindow::FromWidget(QApplication::activeWindow()))
+        return active->m_handle;
+    // While one window goes and the desktop has not brought up the next, Qt knows of none.
+    constexpr std::uint32_t longestChange = 300;
+    const NativeWindow* next = NativeWindow::Find(s_activation.window);
+    const bool isChanging = next && GetTickCount() - s_activation.time < longestChange;
+    return isChanging && next->m_widget->isVisible() ? next->m_handle : nullptr;
+}
+
 void ActivateNativeWindow(HWND handle) {
     NativeWindow* window = NativeWindow::Find(handle);
     if (!window || !window->m_widget->isVisible()) return;
+    s_activation = {handle, GetTickCount()};
     QWidget* widget = window->m_widget;
     BringToFront(handle);
     widget->raise();
@@ -493,7 +511,7 @@ void DestroyNativeWindow(HWND handle) {
     NativeWindow* window = NativeWindow::Find(handle);
     if (!window || std::exchange(window->m_destroying, true)) return;
     if (GetCaptureHandle() == handle) ReleaseCapture();
-    const bool wasActive = window->m_widget->isActiveWindow() && window->IsTopLevel();
+    const bool wasActive = GetActiveWindowHandle() == handle;
     const HWND owner = window->m_owner;
     if (window->IsTopLevel()) {
         // The desktop would choose any window next.

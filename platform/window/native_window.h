@@ -204,6 +204,8 @@ void ForgetAllWindows();
 
 // Brings a top-level window to the front and makes it the active one.
 void ActivateNativeWindow(HWND window);
+// Null while the user works in another program.
+HWND GetActiveWindowHandle();
 // Front to back, hidden ones too.
 const std::vector<HWND>& TopLevelWindows();
 

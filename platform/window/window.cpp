@@ -506,7 +506,7 @@ CWnd* CWnd::SetActiveWindow() {
 }
 
 CWnd* CWnd::GetActiveWindow() {
-    return ObjectOf(NativeWindow::FromWidget(QApplication::activeWindow()));
+    return FromHandle(GetActiveWindowHandle());
 }
 
 bool CWnd::SetForegroundWindow() {

@@ -78,7 +78,8 @@ public:
                   const CRect& rect, CWnd* parentOrOwner, UINT id = 0);
     virtual bool DestroyWindow();
 
-    // Puts this object in front of a control that exists: its messages pass here first.
+    // Puts this object in front of a control that exists: its messages pass here first. A view takes the
+    // place of the label or owner-drawn button that a template holds for it.
     bool SubclassDlgItem(UINT id, CWnd* parent);
     bool SubclassWindow(HWND window);
     // Leaves the control as it was before.

@@ -1,5 +1,6 @@
 #include "platform/window/dialogs/dialog_window.h"
 
+#include <algorithm>
 #include <map>
 
 #include "platform/window/application.h"
@@ -102,11 +103,14 @@ private:
     HWND m_owner;
 };
 
-// The window behind a modal dialog: the given one's, or what the user is working in.
+// The window behind a modal dialog: the given one's, or what the user is working in, or worked in last.
 CWnd* FindModalOwner(CWnd* given) {
     CWnd* window = given && given->m_hWnd ? given : CWnd::GetActiveWindow();
-    if (!window) window = AfxGetMainWnd();
-    return window && window->m_hWnd ? window->GetTopLevelParent() : nullptr;
+    if (window) return window->GetTopLevelParent();
+    const std::vector<CWnd*> windows = CWnd::GetTopLevelWindows();
+    const auto front = std::ranges::find_if(
+        windows, [](const CWnd* other) { return other->IsWindowVisible() && other->IsWindowEnabled(); });
+    return front == windows.end() ? nullptr : *front;
 }
 
 }  // namespace
