@@ -6,27 +6,28 @@
 #include "engine/foundation/application_services.h"
 #include "engine/foundation/message_factory.h"
 #include "engine/foundation/stream.h"
+#include "engine/imagemodel/image_correction.h"
 
 namespace {
 
-// Output types of an image and what they need. Line art carries no profile.
-struct OutputMode {
+// What an output type of images needs. Line art carries no profile.
+struct OutputColors {
     std::int32_t profileKind;
     std::int32_t colorKind;
 };
 
-bool GetOutputMode(std::int32_t outputMode, OutputMode& mode) {
+bool GetOutputColors(std::int32_t outputMode, OutputColors& colors) {
     switch (outputMode) {
-        case 0:
-        case 1:
-            mode = {kProfileRGB, kOutRGB};
+        case kModeRGB:
+        case kModeRGB16:
+            colors = {kProfileRGB, kOutRGB};
             return true;
-        case 2:
-        case 5:
-            mode = {kProfileGray, kOutGray};
+        case kModeGray:
+        case kModeGray16:
+            colors = {kProfileGray, kOutGray};
             return true;
-        case 4:
-            mode = {kProfileCMYK, kOutCMYK};
+        case kModeCMYK:
+            colors = {kProfileCMYK, kOutCMYK};
             return true;
         default:
             return false;
@@ -213,19 +214,19 @@ std::uint32_t CColorManager::CountDefaultProfileChanges() {
 
 std::int16_t CColorManager::GetProfileToEmbed(std::int32_t outputMode, CFileSpec& profile,
                                               std::int32_t& profileKind) {
-    OutputMode mode;
-    if (!GetOutputMode(outputMode, mode)) return -1;
+    OutputColors colors;
+    if (!GetOutputColors(outputMode, colors)) return -1;
     profileKind = kProfileInput;
     profile = GetProfile(kProfileInput);
     if (profile.GetName().empty()) return -1;
-    if (GetConvert() && PrepareTransform(kSourceDestination, mode.colorKind)) {
-        const CFileSpec output = GetProfile(mode.profileKind);
+    if (GetConvert() && PrepareTransform(kSourceDestination, colors.colorKind)) {
+        const CFileSpec output = GetProfile(colors.profileKind);
         if (!output.GetName().empty()) {
             profile = output;
-            profileKind = mode.profileKind;
+            profileKind = colors.profileKind;
         }
     }
-    if (profileKind == kProfileInput && mode.profileKind == kProfileGray) profile.SetName(kGrayInputKey);
+    if (profileKind == kProfileInput && colors.profileKind == kProfileGray) profile.SetName(kGrayInputKey);
     return 0;
 }
 
@@ -255,14 +256,14 @@ std::int32_t CColorManager::FlattenProfileToEmbedEx(CStream& stream, std::int32_
 }
 
 bool CColorManager::CanEmbedProfile(std::int32_t outputMode) {
-    OutputMode mode;
-    return GetOutputMode(outputMode, mode) && IsAvailable() && GetConvert() &&
+    OutputColors colors;
+    return GetOutputColors(outputMode, colors) && IsAvailable() && GetConvert() &&
            !GetResolvedProfileSetting(kProfileInput).GetName().empty() &&
-           !GetResolvedProfileSetting(mode.profileKind).GetName().empty();
+           !GetResolvedProfileSetting(colors.profileKind).GetName().empty();
 }
 
 bool CColorManager::CanOutputCMYK() {
-    return CanEmbedProfile(4);
+    return CanEmbedProfile(kModeCMYK);
 }
 
 // --- The current device

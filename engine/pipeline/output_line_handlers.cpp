@@ -29,77 +29,48 @@ HOT_LOOP void To16Bits(const std::uint16_t* levels, std::int32_t count, bool big
     }
 }
 
-std::int16_t Write(CStream& output, const std::vector<std::uint8_t>& bytes) {
-    return output.Write(bytes.data(), static_cast<std::int32_t>(bytes.size()));
-}
-
-std::int16_t Write(CStream& output, const std::vector<std::uint16_t>& samples) {
-    return output.Write(samples.data(), static_cast<std::int32_t>(samples.size() * sizeof samples[0]));
-}
-
 }  // namespace
 
-CRGBLineHandler::CRGBLineHandler(std::int32_t width, CColorServices* colorManager, CStream* output)
-    : CLineHandler(width, output), m_colorManager(colorManager), m_bytes(3 * std::size_t(width)) {}
+template <class Sample>
+std::int16_t COutputLineHandler<Sample>::WriteSamples() {
+    return m_output->Write(m_samples.data(), static_cast<std::int32_t>(m_samples.size() * sizeof(Sample)));
+}
 
 std::int16_t CRGBLineHandler::ProcessLine(std::uint16_t* line) {
     m_colorManager->RGBToRGB(kSourceDestination, line, m_width, kOutRGB);
-    ToBytes(line, 3 * m_width, m_bytes.data());
-    return Write(*m_output, m_bytes);
+    ToBytes(line, 3 * m_width, m_samples.data());
+    return WriteSamples();
 }
-
-CRGB16LineHandler::CRGB16LineHandler(std::int32_t width, CColorServices* colorManager, CStream* output,
-                                     bool convert)
-    : CLineHandler(width, output),
-      m_colorManager(colorManager),
-      m_convert(convert),
-      m_samples(3 * std::size_t(width)) {}
 
 std::int16_t CRGB16LineHandler::ProcessLine(std::uint16_t* line) {
     if (m_convert) m_colorManager->RGBToRGB(kSourceDestination, line, m_width, kOutRGB);
     To16Bits(line, 3 * m_width, m_output->IsBigEndian(), m_samples.data());
-    const std::int16_t status = Write(*m_output, m_samples);
+    const std::int16_t status = WriteSamples();
     return status != 0 ? status : PassOn(line);
 }
-
-CGrayLineHandler::CGrayLineHandler(std::int32_t width, CColorServices* colorManager, CStream* output)
-    : CLineHandler(width, output), m_colorManager(colorManager), m_bytes(width) {}
 
 std::int16_t CGrayLineHandler::ProcessLine(std::uint16_t* line) {
     m_colorManager->RGBToGray(line, line, m_width);
     m_colorManager->GrayToGray(line, m_width);
-    ToBytes(line, m_width, m_bytes.data());
-    return Write(*m_output, m_bytes);
+    ToBytes(line, m_width, m_samples.data());
+    return WriteSamples();
 }
-
-CGray16LineHandler::CGray16LineHandler(std::int32_t width, CColorServices* colorManager, CStream* output)
-    : CLineHandler(width, output), m_colorManager(colorManager), m_samples(width) {}
 
 std::int16_t CGray16LineHandler::ProcessLine(std::uint16_t* line) {
     m_colorManager->RGBToGray(line, line, m_width);
     m_colorManager->GrayToGray(line, m_width);
     To16Bits(line, m_width, true, m_samples.data());
-    return Write(*m_output, m_samples);
+    return WriteSamples();
 }
-
-CLineArtLineHandler::CLineArtLineHandler(std::int32_t width, CColorServices* colorManager, CStream* output,
-                                         std::uint16_t threshold)
-    : CLineHandler(width, output),
-      m_colorManager(colorManager),
-      m_threshold(threshold),
-      m_bits((std::size_t(width) + 7) / 8) {}
 
 std::int16_t CLineArtLineHandler::ProcessLine(std::uint16_t* line) {
-    m_colorManager->RGBToLineArt(line, m_bits.data(), m_width, m_threshold);
-    return Write(*m_output, m_bits);
+    m_colorManager->RGBToLineArt(line, m_samples.data(), m_width, m_threshold);
+    return WriteSamples();
 }
 
-CCMYKLineHandler::CCMYKLineHandler(std::int32_t width, CColorServices* colorManager, CStream* output)
-    : CLineHandler(width, output), m_colorManager(colorManager), m_inks(4 * std::size_t(width)) {}
-
 std::int16_t CCMYKLineHandler::ProcessLine(std::uint16_t* line) {
-    m_colorManager->RGBToCMYK(kSourceDestination, line, m_inks.data(), m_width);
-    return Write(*m_output, m_inks);
+    m_colorManager->RGBToCMYK(kSourceDestination, line, m_samples.data(), m_width);
+    return WriteSamples();
 }
 
 std::unique_ptr<CLineHandler> MakeOutputHandler(const CImageCorrection& correction, std::int32_t width,

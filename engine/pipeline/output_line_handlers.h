@@ -9,71 +9,71 @@
 class CColorServices;
 class CImageCorrection;
 
-class CRGBLineHandler : public CLineHandler {
-public:
-    CRGBLineHandler(std::int32_t width, CColorServices* colorManager, CStream* output);
-    std::int16_t ProcessLine(std::uint16_t* line) override;
+// What they share: the colour manager that converts a line, and the samples that are written of it.
+template <class Sample>
+class COutputLineHandler : public CLineHandler {
+protected:
+    COutputLineHandler(std::int32_t width, CColorServices* colorManager, CStream* output,
+                       std::size_t samplesPerLine)
+        : CLineHandler(width, output), m_colorManager(colorManager), m_samples(samplesPerLine) {}
+    std::int16_t WriteSamples();
 
-private:
-    CColorServices* m_colorManager;
-    std::vector<std::uint8_t> m_bytes;
+    CColorServices* const m_colorManager;
+    std::vector<Sample> m_samples;
+};
+
+class CRGBLineHandler : public COutputLineHandler<std::uint8_t> {
+public:
+    CRGBLineHandler(std::int32_t width, CColorServices* colorManager, CStream* output)
+        : COutputLineHandler(width, colorManager, output, 3 * std::size_t(width)) {}
+    std::int16_t ProcessLine(std::uint16_t* line) override;
 };
 
 // In the stream's byte order. Passes the line on too.
-class CRGB16LineHandler : public CLineHandler {
+class CRGB16LineHandler : public COutputLineHandler<std::uint16_t> {
 public:
     // Previews and thumbnails keep the colours of their lines (convert false).
-    CRGB16LineHandler(std::int32_t width, CColorServices* colorManager, CStream* output, bool convert = true);
+    CRGB16LineHandler(std::int32_t width, CColorServices* colorManager, CStream* output, bool convert = true)
+        : COutputLineHandler(width, colorManager, output, 3 * std::size_t(width)), m_convert(convert) {}
     std::int16_t ProcessLine(std::uint16_t* line) override;
 
 private:
-    CColorServices* m_colorManager;
-    bool m_convert;
-    std::vector<std::uint16_t> m_samples;
+    const bool m_convert;
 };
 
-class CGrayLineHandler : public CLineHandler {
+class CGrayLineHandler : public COutputLineHandler<std::uint8_t> {
 public:
-    CGrayLineHandler(std::int32_t width, CColorServices* colorManager, CStream* output);
+    CGrayLineHandler(std::int32_t width, CColorServices* colorManager, CStream* output)
+        : COutputLineHandler(width, colorManager, output, width) {}
     std::int16_t ProcessLine(std::uint16_t* line) override;
-
-private:
-    CColorServices* m_colorManager;
-    std::vector<std::uint8_t> m_bytes;
 };
 
 // Big-endian whatever the stream's byte order is.
-class CGray16LineHandler : public CLineHandler {
+class CGray16LineHandler : public COutputLineHandler<std::uint16_t> {
 public:
-    CGray16LineHandler(std::int32_t width, CColorServices* colorManager, CStream* output);
+    CGray16LineHandler(std::int32_t width, CColorServices* colorManager, CStream* output)
+        : COutputLineHandler(width, colorManager, output, width) {}
     std::int16_t ProcessLine(std::uint16_t* line) override;
-
-private:
-    CColorServices* m_colorManager;
-    std::vector<std::uint16_t> m_samples;
 };
 
 // One bit for each pixel, set where it is lighter than the threshold, which is an 8-bit level.
-class CLineArtLineHandler : public CLineHandler {
+class CLineArtLineHandler : public COutputLineHandler<std::uint8_t> {
 public:
     CLineArtLineHandler(std::int32_t width, CColorServices* colorManager, CStream* output,
-                        std::uint16_t threshold);
+                        std::uint16_t threshold)
+        : COutputLineHandler(width, colorManager, output, (std::size_t(width) + 7) / 8),
+          m_threshold(threshold) {}
     std::int16_t ProcessLine(std::uint16_t* line) override;
 
 private:
-    CColorServices* m_colorManager;
-    std::uint16_t m_threshold;
-    std::vector<std::uint8_t> m_bits;
+    const std::uint16_t m_threshold;
 };
 
-class CCMYKLineHandler : public CLineHandler {
+class CCMYKLineHandler : public COutputLineHandler<std::uint8_t> {
 public:
-    CCMYKLineHandler(std::int32_t width, CColorServices* colorManager, CStream* output);
+    CCMYKLineHandler(std::int32_t width, CColorServices* colorManager, CStream* output)
+        : COutputLineHandler(width, colorManager, output, 4 * std::size_t(width)) {}
     std::int16_t ProcessLine(std::uint16_t* line) override;
-
-private:
-    CColorServices* m_colorManager;
-    std::vector<std::uint8_t> m_inks;
 };
 
 // The handler for the correction's output type; the one that writes lines as they are for an unknown type.
