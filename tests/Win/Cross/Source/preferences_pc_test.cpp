@@ -149,25 +149,29 @@ TEST_F(PreferencesPCTest, AFullDiskLeavesTheOldFiles) {
 // Whenever the program is killed, each file is the former or the new one.
 TEST_F(PreferencesPCTest, AKilledProgramLeavesWholeFiles) {
     CPreferencesPC preferences;
-    preferences.SetQvxMaxSize(0);
-    ASSERT_EQ(preferences.SavePreferences(), 0);
-    bool childSaved = false;
     for (int round = 0; round < 30; ++round) {
+        int saved[2];
+        ASSERT_EQ(pipe(saved), 0);
         const pid_t child = fork();
         if (child == 0) {
             for (int size = 1;; ++size) {
                 preferences.SetQvxMaxSize(size);
                 preferences.SetByline(std::string(size % 255, 'x'));
                 preferences.SavePreferences();
+                if (size == 1) write(saved[1], "1", 1);
             }
         }
-        std::this_thread::sleep_for(std::chrono::microseconds(2000 + 1500 * round));
+        char answer = 0;
+        EXPECT_EQ(read(saved[0], &answer, 1), 1);
+        std::this_thread::sleep_for(std::chrono::microseconds(300 * round));
         kill(child, SIGKILL);
         waitpid(child, nullptr, 0);
+        close(saved[0]);
+        close(saved[1]);
 
         const CPreferencesPC keyed;
+        EXPECT_GT(keyed.GetQvxMaxSize(), 0);
         EXPECT_EQ(keyed.GetByline().size(), static_cast<std::size_t>(keyed.GetQvxMaxSize() % 255));
-        childSaved |= keyed.GetQvxMaxSize() != 0;
         CPreferences binary;
         const std::string bytes = m_folder.Read("settings/Pref.prf");
         CStreamMemory stream({bytes.begin(), bytes.end()});
@@ -175,7 +179,6 @@ TEST_F(PreferencesPCTest, AKilledProgramLeavesWholeFiles) {
         EXPECT_EQ(stream.Tell(), stream.GetSize());
         EXPECT_EQ(binary.GetByline().size(), static_cast<std::size_t>(binary.GetQvxMaxSize() % 255));
     }
-    EXPECT_TRUE(childSaved);
     EXPECT_TRUE(GetApplicationStandIn().messages.empty());
 }
 

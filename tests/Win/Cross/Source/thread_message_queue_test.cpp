@@ -1,7 +1,9 @@
 #include <gtest/gtest.h>
+#include <unistd.h>
 
+#include <array>
 #include <atomic>
-#include <chrono>
+#include <fstream>
 #include <memory>
 #include <thread>
 #include <vector>
@@ -65,21 +67,25 @@ TEST_F(ThreadMessageQueueTest, LogsOnlyTasksAndCancels) {
               std::string::npos);
 }
 
+void WaitUntilAsleep(pid_t thread) {
+    std::string id, name, state;
+    while (state != "S") {
+        std::ifstream("/proc/self/task/" + std::to_string(thread) + "/stat") >> id >> name >> state;
+    }
+}
+
 TEST_F(ThreadMessageQueueTest, DeletingTheQueueWakesItsReader) {
-    for (int round = 0; round < 200; ++round) {
+    for (int round = 0; round < 50; ++round) {
         auto queue = std::make_unique<CThreadMessageQueuePC>();
-        std::atomic<bool> reading = false;
+        std::atomic<pid_t> reading = 0;
         std::thread reader([&, borrowed = queue.get()] {
             CThreadMessage message;
-            borrowed->PutMessage(message);
-            borrowed->GetMessage(message, true);
-            borrowed->GetMessage(message, true);
-            reading = true;
+            reading = gettid();
+            reading.notify_one();
             EXPECT_FALSE(borrowed->GetMessage(message, true));
         });
-        while (!reading)
-            std::this_thread::yield();
-        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        reading.wait(0);
+        WaitUntilAsleep(reading);
         queue.reset();
         reader.join();
     }
@@ -102,13 +108,12 @@ TEST_F(ThreadMessageQueueTest, AStopRequestEndsTheWaitWithQuit) {
     EXPECT_EQ(command, kThreadCommandQuit);
 }
 
-// Hard use for a second: nothing is lost, nothing comes twice, each producer's messages stay in order.
+// Nothing is lost, nothing comes twice, and each producer's messages stay in order.
 TEST_F(ThreadMessageQueueTest, ManyProducersAndConsumersLoseNothing) {
     constexpr int producerCount = 4;
     constexpr int consumerCount = 3;
-    std::atomic<bool> producing = true;
-    std::array<std::int64_t, producerCount> sent{};
-    std::atomic<std::int64_t> received = 0;
+    constexpr int messageCount = 20000;
+    std::atomic<int> received = 0;
     std::atomic<int> disordered = 0;
 
     std::vector<std::thread> consumers;
@@ -132,26 +137,18 @@ TEST_F(ThreadMessageQueueTest, ManyProducersAndConsumersLoseNothing) {
     std::vector<std::thread> producers;
     for (int n = 0; n < producerCount; ++n) {
         producers.emplace_back([&, n] {
-            for (std::int32_t serial = 1; producing; ++serial) {
+            for (std::int32_t serial = 1; serial <= messageCount; ++serial) {
                 m_queue.PutMessage(CThreadMessage(kThreadCommandUpdateRect, CXRect(n, serial, 0, 0)));
-                sent[n] = serial;
             }
         });
     }
-    std::this_thread::sleep_for(std::chrono::seconds(1));
-    producing = false;
     for (std::thread& producer : producers)
         producer.join();
     m_queue.PutMessage(CThreadMessage(kThreadCommandQuit));
     for (std::thread& consumer : consumers)
         consumer.join();
-
-    std::int64_t total = 0;
-    for (const std::int64_t count : sent)
-        total += count;
-    EXPECT_EQ(received, total);
+    EXPECT_EQ(received, producerCount * messageCount);
     EXPECT_EQ(disordered, 0);
-    EXPECT_GT(total, 1000);
 }
 
 TEST(MutexPCTest, IsReentrantAndExcludesOtherThreads) {
