@@ -65,6 +65,8 @@ void Sharpen(benchmark::State& state) {
     CSharpenAndBlur filter(640, 120, &colors, kWidth, 0, static_cast<float>(state.range(0)) / 10);
     FilterPicture(state, filter);
 }
+BENCHMARK(Sharpen)->Arg(10)->Arg(17)->Arg(23)->Arg(30)->Unit(benchmark::kMillisecond);
+
 // Small differences are looked up, since they count as grain.
 void SharpenAboveNoise(benchmark::State& state) {
     constexpr std::uint16_t noiseLimit = 512;
@@ -73,7 +75,6 @@ void SharpenAboveNoise(benchmark::State& state) {
     FilterPicture(state, filter);
 }
 BENCHMARK(SharpenAboveNoise)->Unit(benchmark::kMillisecond);
-BENCHMARK(Sharpen)->Arg(10)->Arg(17)->Arg(23)->Arg(30)->Unit(benchmark::kMillisecond);
 
 // The same with as many taps, but for the amount that depends on the level: grey values, the two passes, and
 // the difference added to the three samples of each pixel.

@@ -118,6 +118,39 @@ private:
     CStreamFactory* m_previous;
 };
 
+CFileSpec Named(const char* name) {
+    CFileSpec file;
+    file.SetName(name);
+    return file;
+}
+
+// The whole scan, converted to the output's profile, which it carries.
+class BenchImage : public CImageDataPC {
+public:
+    BenchImage(std::int32_t mode, std::int16_t rotation) : CImageDataPC(std::make_unique<CProgress>()) {
+        SetDeviceScanner(std::make_unique<QuickScanner>());
+        SelectImageSource(kSourceScanner);
+        SetColorManager(&m_colors);
+        SetCorrection(&m_correction);
+        SetDescription(&m_description);
+        m_description.SetResolution(3000);
+        m_description.SetCrop(0, 0, kWidth * 2.54f / 3000, kHeight * 2.54f / 3000);
+        m_description.SetRotation(rotation);
+        m_correction.SetMode(mode);
+        m_correction.SetConvert(true);
+        m_correction.SetEmbedProfile(true);
+        m_correction.SetInputProfile(Named("Solvane Default.icm"));
+        m_correction.SetRGBProfile(Named("AdobeRGB1998.icc"));
+        m_correction.SetCMYKProfile(Named("Generic CMYK Profile.icm"));
+        UpdateColorWorld();
+    }
+
+private:
+    TimedColors m_colors;
+    CImageCorrection m_correction;
+    CImageDescription m_description;
+};
+
 void SaveImage(benchmark::State& state, std::int32_t mode, std::int16_t rotation) {
     const TemporaryFolder folder;
     CFileSpec::SetPathSeparator('\\');
@@ -125,31 +158,8 @@ void SaveImage(benchmark::State& state, std::int32_t mode, std::int16_t rotation
     std::filesystem::copy(HostPath(ShippedProfile("")), folder.Host("data/icc"));
     setenv("XDG_DATA_HOME", folder.Host("data").c_str(), 1);
     const TimedFactory factory;
-    TimedColors colors;
-    CImageCorrection correction;
-    CImageDescription description;
-    CImageDataPC image(std::make_unique<CProgress>());
-    image.SetDeviceScanner(std::make_unique<QuickScanner>());
-    image.SelectImageSource(1);
-    image.SetColorManager(&colors);
-    image.SetCorrection(&correction);
-    image.SetDescription(&description);
-    description.SetResolution(3000);
-    description.SetCrop(0, 0, kWidth * 2.54f / 3000, kHeight * 2.54f / 3000);
-    description.SetRotation(rotation);
-    correction.SetMode(mode);
-    correction.SetConvert(true);
-    correction.SetEmbedProfile(true);
-    const auto named = [](const char* name) {
-        CFileSpec profile;
-        profile.SetName(name);
-        return profile;
-    };
-    correction.SetInputProfile(named("Solvane Default.icm"));
-    correction.SetRGBProfile(named("AdobeRGB1998.icc"));
-    correction.SetCMYKProfile(named("Generic CMYK Profile.icm"));
-    image.UpdateColorWorld();
-    CFileSpec file = named("image.tif");
+    BenchImage image(mode, rotation);
+    CFileSpec file = Named("image.tif");
     file.SetPath(folder.Program("").String());
 
     sourceSeconds = colorSeconds = readSeconds = writeSeconds = 0;

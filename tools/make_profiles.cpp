@@ -98,6 +98,18 @@ bool MakeGrayProfile(const std::string& folder) {
 
 using Inks = std::array<double, 4>;
 
+cmsCIEXYZ ToXYZ(const cmsCIELab& lab) {
+    cmsCIEXYZ color;
+    cmsLab2XYZ(nullptr, &color, &lab);
+    return color;
+}
+
+cmsCIELab ToLab(const cmsCIEXYZ& color) {
+    cmsCIELab lab;
+    cmsXYZ2Lab(nullptr, &lab, &color);
+    return lab;
+}
+
 // Predicts printed colours: each mixture of inks covers its share of the paper, and light spreads between
 // them.
 class Press {
@@ -106,19 +118,11 @@ public:
         // CIE L*a*b* of the solid inks and their overprints on coated paper, as the offset standard has them.
         const cmsCIELab solids[8] = {{93, 0, -3},  {54, -36, -49}, {46, 72, -5}, {24, 16, -45},
                                      {87, -6, 90}, {49, -66, 24},  {46, 67, 47}, {23, 0, 0}};
-        const cmsCIELab black = {16, 0, 0};
-        cmsCIEXYZ paper;
-        cmsLab2XYZ(nullptr, &paper, &solids[0]);
-        m_paper = paper;
-        cmsCIEXYZ ink;
-        cmsLab2XYZ(nullptr, &ink, &black);
-        const cmsCIEXYZ& white = *cmsD50_XYZ();
+        m_paper = ToXYZ(solids[0]);
+        const std::array<double, 3> whites = {cmsD50_XYZ()->X, cmsD50_XYZ()->Y, cmsD50_XYZ()->Z};
+        const std::array<double, 3> blackShares = GetSharesOfPaper({16, 0, 0});
         for (std::size_t i = 0; i < 8; ++i) {
-            cmsCIEXYZ color;
-            cmsLab2XYZ(nullptr, &color, &solids[i]);
-            const std::array<double, 3> shares = {color.X / paper.X, color.Y / paper.Y, color.Z / paper.Z};
-            const std::array<double, 3> blackShares = {ink.X / paper.X, ink.Y / paper.Y, ink.Z / paper.Z};
-            const std::array<double, 3> whites = {white.X, white.Y, white.Z};
+            const std::array<double, 3> shares = GetSharesOfPaper(solids[i]);
             for (std::size_t k = 0; k < 3; ++k) {
                 m_solids[i][k] = std::pow(shares[k] * whites[k], 1 / kSpread);
                 // Black hides most of what lies below it.
@@ -145,11 +149,7 @@ public:
                 sums[k] += share * m_solids[mixture][k];
             }
         }
-        const cmsCIEXYZ color = {std::pow(sums[0], kSpread), std::pow(sums[1], kSpread),
-                                 std::pow(sums[2], kSpread)};
-        cmsCIELab lab;
-        cmsXYZ2Lab(nullptr, &lab, &color);
-        return lab;
+        return ToLab({std::pow(sums[0], kSpread), std::pow(sums[1], kSpread), std::pow(sums[2], kSpread)});
     }
 
     const cmsCIEXYZ& GetPaper() const { return m_paper; }
@@ -157,6 +157,11 @@ public:
 private:
     static constexpr double kSpread = 1.7;
     static constexpr double kDotGain = 0.08;
+
+    std::array<double, 3> GetSharesOfPaper(const cmsCIELab& lab) const {
+        const cmsCIEXYZ color = ToXYZ(lab);
+        return {color.X / m_paper.X, color.Y / m_paper.Y, color.Z / m_paper.Z};
+    }
 
     cmsCIEXYZ m_paper;
     // By the inks' bits; black is the highest.
@@ -188,16 +193,9 @@ public:
 
 private:
     double FitLightness(double lightness) const {
-        const cmsCIELab colors[2] = {{lightness, 0, 0}, {m_darkest, 0, 0}};
-        cmsCIEXYZ light;
-        cmsCIEXYZ darkest;
-        cmsLab2XYZ(nullptr, &light, &colors[0]);
-        cmsLab2XYZ(nullptr, &darkest, &colors[1]);
-        const double share = darkest.Y + light.Y * (1 - darkest.Y);
-        light = {share * cmsD50_XYZ()->X, share, share * cmsD50_XYZ()->Z};
-        cmsCIELab fitted;
-        cmsXYZ2Lab(nullptr, &fitted, &light);
-        return fitted.L;
+        const double darkest = ToXYZ({m_darkest, 0, 0}).Y;
+        const double light = darkest + ToXYZ({lightness, 0, 0}).Y * (1 - darkest);
+        return ToLab({light * cmsD50_XYZ()->X, light, light * cmsD50_XYZ()->Z}).L;
     }
 
     // Blue that loses chroma along a line of equal hue looks violet: these lines should bend there.
@@ -212,7 +210,7 @@ private:
     }
 
     static constexpr Inks kDarkest = {0.75, 0.68, 0.67, 0.90};
-    using Differences = std::array<double, 8>;
+    using Differences = std::array<double, 7>;
 
     // Hue matters more than chroma when a colour is out of reach. The last ones keep the amounts of ink
     // steady.
@@ -231,8 +229,7 @@ private:
                 (inks[3] - black) * 6,
                 inks[0] * 0.3,
                 inks[1] * 0.3,
-                inks[2] * 0.3,
-                0};
+                inks[2] * 0.3};
     }
 
     double Distance(const Inks& inks, const cmsCIELab& target, double black) const {

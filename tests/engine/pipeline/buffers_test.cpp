@@ -6,7 +6,6 @@
 #include "engine/pipeline/long_aligned_buffer.h"
 #include "engine/pipeline/read_buffer.h"
 #include "engine/pipeline/scan_line_analyzer.h"
-#include "engine/pipeline/statistics/histogram.h"
 #include "tests/support/engine/application_stand_in.h"
 
 namespace {
@@ -160,25 +159,6 @@ TEST(ScanLineAnalyzerTest, MeasuresASegmentInTheRangeOfTheLine) {
     EXPECT_EQ(meter.range.maximum[0], 49);
     analyzer.Analyze(4, 2, 0);
     EXPECT_EQ(meter.range.minimum[0], 50);
-}
-
-TEST(HistogramTest, FindsClippedLevels) {
-    CHistogram histogram;
-    EXPECT_EQ(histogram.GetShadowLevel(0), 255);
-    EXPECT_EQ(histogram.GetHighlightLevel(0), 0);
-    CHistogram::Counts counts{};
-    counts[10] = 1000;
-    histogram.SetCounts(counts);
-    EXPECT_EQ(histogram.GetShadowLevel(0), 10);
-    EXPECT_EQ(histogram.GetHighlightLevel(0), 10);
-    // 5 per cent of 1100 are 55.
-    counts[3] = 55;
-    counts[200] = 45;
-    histogram.SetCounts(counts);
-    EXPECT_EQ(histogram.GetShadowLevel(5), 10);
-    EXPECT_EQ(histogram.GetShadowLevel(0), 3);
-    EXPECT_EQ(histogram.GetHighlightLevel(5), 10);
-    EXPECT_EQ(histogram.GetHighlightLevel(-1), 200);
 }
 
 }  // namespace

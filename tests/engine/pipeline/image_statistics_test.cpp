@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "engine/pipeline/statistics/histogram.h"
 #include "engine/pipeline/statistics/stat_histogram.h"
 #include "engine/pipeline/statistics/stat_line_cut.h"
 #include "engine/pipeline/statistics/stat_line_variance.h"
@@ -17,6 +18,25 @@ using testing::DoubleEq;
 using testing::Each;
 using testing::ElementsAre;
 using Line = std::vector<std::uint16_t>;
+
+TEST(HistogramTest, FindsClippedLevels) {
+    CHistogram histogram;
+    EXPECT_EQ(histogram.GetShadowLevel(0), 255);
+    EXPECT_EQ(histogram.GetHighlightLevel(0), 0);
+    CHistogram::Counts counts{};
+    counts[10] = 1000;
+    histogram.SetCounts(counts);
+    EXPECT_EQ(histogram.GetShadowLevel(0), 10);
+    EXPECT_EQ(histogram.GetHighlightLevel(0), 10);
+    // 5 per cent of 1100 are 55.
+    counts[3] = 55;
+    counts[200] = 45;
+    histogram.SetCounts(counts);
+    EXPECT_EQ(histogram.GetShadowLevel(5), 10);
+    EXPECT_EQ(histogram.GetShadowLevel(0), 3);
+    EXPECT_EQ(histogram.GetHighlightLevel(5), 10);
+    EXPECT_EQ(histogram.GetHighlightLevel(-1), 200);
+}
 
 TEST(StatHistogramTest, CountsEveryValueInItsBin) {
     // Differences from -10 to 10.
