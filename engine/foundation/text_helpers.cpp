@@ -1,14 +1,11 @@
 #include "engine/foundation/text_helpers.h"
 
+#include <algorithm>
 #include <cstring>
 
 namespace {
 
 constexpr std::size_t kTextFieldSize = 255;
-
-char Lower(char character) {
-    return character >= 'A' && character <= 'Z' ? static_cast<char>(character + ('a' - 'A')) : character;
-}
 
 char Upper(char character) {
     return character >= 'a' && character <= 'z' ? static_cast<char>(character - ('a' - 'A')) : character;
@@ -39,7 +36,7 @@ bool IsContinuation(char byte) {
 
 std::string LowerCase(std::string_view text) {
     std::string lowered(text);
-    std::transform(lowered.begin(), lowered.end(), lowered.begin(), Lower);
+    std::transform(lowered.begin(), lowered.end(), lowered.begin(), ToLower);
     return lowered;
 }
 

@@ -7,6 +7,9 @@
 
 // Small helpers for 8-bit texts. Letter case is that of the letters A to Z.
 
+constexpr char ToLower(char character) {
+    return character >= 'A' && character <= 'Z' ? static_cast<char>(character + ('a' - 'A')) : character;
+}
 std::string LowerCase(std::string_view text);
 std::string UpperCase(std::string_view text);
 bool ContainsNoCase(std::string_view text, std::string_view part);

@@ -34,10 +34,6 @@ pugi::xml_node NextBelow(pugi::xml_node node, const pugi::xml_node& top) {
     return {};
 }
 
-char LowerCharacter(char character) {
-    return character >= 'A' && character <= 'Z' ? static_cast<char>(character | 0x20) : character;
-}
-
 void AppendUtf8(std::string& text, std::uint32_t codePoint) {
     if (codePoint < 0x80) {
         text += static_cast<char>(codePoint);
@@ -180,14 +176,14 @@ std::string CXMarkup::GetPrologue() const {
 std::size_t CXMarkup::KeyHash::operator()(std::string_view key) const {
     std::size_t hash = 14695981039346656037ULL;
     for (const char character : key) {
-        hash = (hash ^ static_cast<unsigned char>(LowerCharacter(character))) * 1099511628211ULL;
+        hash = (hash ^ static_cast<unsigned char>(ToLower(character))) * 1099511628211ULL;
     }
     return hash;
 }
 
 bool CXMarkup::KeyEqual::operator()(std::string_view left, std::string_view right) const {
     return std::equal(left.begin(), left.end(), right.begin(), right.end(),
-                      [](char one, char other) { return LowerCharacter(one) == LowerCharacter(other); });
+                      [](char one, char other) { return ToLower(one) == ToLower(other); });
 }
 
 const CXMarkup::KeyIndex& CXMarkup::GetIndex(Position dictionary) {

@@ -246,7 +246,11 @@ void CAggregateCurve::EvaluateBlock(std::int32_t* levels, std::int32_t count) co
             std::copy_n(inputs, count, values);
             member.curve->EvaluateAll14(values, count);
             isSum = member.operation == kAdd;
-            isSum ? Add(levels, values, count) : Subtract(levels, values, count);
+            if (isSum) {
+                Add(levels, values, count);
+            } else {
+                Subtract(levels, values, count);
+            }
         }
     }
 }

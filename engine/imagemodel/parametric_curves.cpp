@@ -154,11 +154,13 @@ CBufferedCurve::Parameters CGammaNegCurve::GetParameters() const {
 }
 
 void CGammaNegCurve::FillTable8(std::uint8_t* table) const {
-    m_enabled&& IsNegative() ? FillInversion(table, kLevels8) : FillIdentity(table, kLevels8);
+    if (!m_enabled || !IsNegative()) return FillIdentity(table, kLevels8);
+    FillInversion(table, kLevels8);
 }
 
 void CGammaNegCurve::FillTable14(std::uint16_t* table) const {
-    m_enabled&& IsNegative() ? FillInversion(table, kLevels14) : FillIdentity(table, kLevels14);
+    if (!m_enabled || !IsNegative()) return FillIdentity(table, kLevels14);
+    FillInversion(table, kLevels14);
 }
 
 void CGammaNegCurve::DumpParameters(std::FILE* file) const {
