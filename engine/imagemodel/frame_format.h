@@ -13,7 +13,6 @@ struct FrameFormat {
     std::int32_t id = -1;
     // The id of the frame that stands for the holder itself.
     std::int32_t holderKind = -1;
-    float reserved = 0.0f;
     // Where the frame starts along the holder.
     float offset = 0.0f;
     // The frame's width for each optical configuration of a scanner.

@@ -24,6 +24,7 @@ constexpr std::int32_t kHoldersOfAnyWidth[] = {13, 14, 15, 28, 31, 44, 45, 50};
 
 // Model bits that share a rule for the holder kind to scan with.
 constexpr std::int32_t kModelsWithOwnHolders = 0x43;
+constexpr std::int32_t kModel7 = 0x40;
 constexpr std::int32_t kModel13 = 0x1000;
 constexpr std::int32_t kModelsWithStandardHolder = 0x420;
 constexpr std::int32_t kModelsWithTransmissionHolder = 0xA1C;
@@ -76,6 +77,17 @@ HolderPosition MakePosition(const BuiltInPosition& builtIn) {
 float GetWidth(const FrameFormat& frame, std::int32_t opticsClass, bool alternateOptics) {
     if (opticsClass != 1) return frame.widthA;
     return alternateOptics ? frame.widthD : frame.widthC;
+}
+
+// The frame moves back, and then shrinks, until it lies on the holder.
+void MoveOntoHolder(FrameFormat& frame, float holderLength) {
+    const float excess = frame.offset + frame.length - holderLength;
+    if (excess > 0) frame.offset -= excess;
+    if (frame.offset < 0) {
+        frame.length += frame.offset;
+        frame.offset = 0.0f;
+    }
+    frame.length = std::max(frame.length, 0.0f);
 }
 
 const std::string& GetDisplayName(const FrameFormat& frame) {
@@ -322,8 +334,10 @@ bool CFrameManager::SnapWidth(float& width) {
 
 // The scanners that take a holder kind when nothing else is known of a frame.
 std::uint16_t CFrameManager::GetDefaultModelMask(std::int32_t holderKind) const {
-    if (holderKind == 0 || holderKind == 1 || holderKind == 2 || holderKind == 12) return 0x43;
-    if (holderKind >= 17 && holderKind <= 20) return 0x40;
+    if (holderKind == 0 || holderKind == 1 || holderKind == 2 || holderKind == 12) {
+        return kModelsWithOwnHolders;
+    }
+    if (holderKind >= 17 && holderKind <= 20) return kModel7;
     const FrameFormat* holder = FindHolderFrame(holderKind);
     return holder ? holder->modelMask : 0;
 }
@@ -332,48 +346,54 @@ std::int32_t CFrameManager::SetCustomFrame(std::int32_t holderKind, std::int32_t
                                            float width, float length, const std::string& name) {
     if (id == -1) id = NextFreeCustomFrameId();
     if (id < kFirstCustomFrame) return -1;
-    FrameFormat* existing = FindCustomFrame(id);
+    const FrameFormat* existing = FindCustomFrame(id);
     FrameFormat frame = existing ? *existing : FrameFormat();
     frame.id = id;
     frame.holderKind = holderKind;
     frame.modelMask = GetDefaultModelMask(holderKind);
+    if (!existing) frame.enabledMask = frame.modelMask;
     frame.name = name;
-
-    const std::int32_t opticsClass = m_scanner ? m_scanner->GetModelOpticsClass() : 0;
-    const bool alternateOptics = m_scanner && m_scanner->HasAlternateOptics();
-    const FrameFormat* holder = FindHolderFrame(holderKind);
-    frame.reserved = holder ? holder->reserved : 0.0f;
-    frame.reflective = holder && holder->reflective;
-    frame.category = holder ? holder->category : 0;
-
-    const bool keepsWidth = alternateOptics && std::count(std::begin(kHoldersOfAnyWidth),
-                                                          std::end(kHoldersOfAnyWidth), holderKind);
-    const float holderWidth = holder ? GetWidth(*holder, opticsClass, alternateOptics) : 0.0f;
-    float& storedWidth = opticsClass == 1 ? (alternateOptics ? frame.widthD : frame.widthC)
-                                          : (alternateOptics ? frame.widthB : frame.widthA);
-    storedWidth = keepsWidth ? width : holderWidth;
-
-    // The frame moves back, and then shrinks, until it lies on the holder.
-    if (holder) {
-        const float excess = offset + length - GetMaxHolderLength(holder->category);
-        if (excess > 0) offset -= excess;
-        if (offset < 0) {
-            length += offset;
-            offset = 0.0f;
-        }
-        length = std::max(length, 0.0f);
-    }
     frame.offset = offset;
     frame.length = length;
+    TakeKindOfHolder(frame);
+    SetCustomWidth(frame, width);
+    if (const FrameFormat* holder = FindHolderFrame(holderKind)) {
+        MoveOntoHolder(frame, GetMaxHolderLength(holder->category));
+    }
+    StoreCustomFrame(frame);
+    return id;
+}
 
-    if (existing) {
+void CFrameManager::TakeKindOfHolder(FrameFormat& frame) const {
+    const FrameFormat* holder = FindHolderFrame(frame.holderKind);
+    frame.reflective = holder && holder->reflective;
+    frame.category = holder ? holder->category : 0;
+}
+
+// Most holders are as wide as their frames.
+void CFrameManager::SetCustomWidth(FrameFormat& frame, float width) const {
+    const std::int32_t opticsClass = m_scanner ? m_scanner->GetModelOpticsClass() : 0;
+    const bool alternateOptics = m_scanner && m_scanner->HasAlternateOptics();
+    const bool keepsWidth = alternateOptics && std::count(std::begin(kHoldersOfAnyWidth),
+                                                          std::end(kHoldersOfAnyWidth), frame.holderKind);
+    if (!keepsWidth) {
+        const FrameFormat* holder = FindHolderFrame(frame.holderKind);
+        width = holder ? GetWidth(*holder, opticsClass, alternateOptics) : 0.0f;
+    }
+    if (opticsClass == 1) {
+        (alternateOptics ? frame.widthD : frame.widthC) = width;
+    } else {
+        (alternateOptics ? frame.widthB : frame.widthA) = width;
+    }
+}
+
+void CFrameManager::StoreCustomFrame(const FrameFormat& frame) {
+    if (FrameFormat* existing = FindCustomFrame(frame.id)) {
         *existing = frame;
     } else {
-        frame.enabledMask = frame.modelMask;
         m_frames.push_back(frame);
     }
     SetChanged();
-    return id;
 }
 
 void CFrameManager::CopyAsCustomFrame(std::int32_t id, std::int32_t sourceId, const std::string& name) {
@@ -388,12 +408,7 @@ void CFrameManager::CopyAsCustomFrame(std::int32_t id, std::int32_t sourceId, co
     frame.linkPosition = 0;
     frame.linkName.clear();
     frame.sortOrder = 0;
-    if (FrameFormat* existing = FindCustomFrame(id)) {
-        *existing = frame;
-    } else {
-        m_frames.push_back(frame);
-    }
-    SetChanged();
+    StoreCustomFrame(frame);
 }
 
 void CFrameManager::DeleteCustomFrame(std::int32_t id) {
@@ -603,11 +618,6 @@ void CFrameManager::ReadCustomFrame(CStream& stream) {
     if (frame.modelMask == 0) {
         frame.modelMask = frame.enabledMask = GetDefaultModelMask(frame.holderKind);
     }
-    if (const FrameFormat* holder = FindHolderFrame(frame.holderKind)) {
-        frame.reserved = holder->reserved;
-        frame.reflective = holder->reflective;
-        frame.category = holder->category;
-    }
-    m_frames.push_back(frame);
-    SetChanged();
+    TakeKindOfHolder(frame);
+    StoreCustomFrame(frame);
 }

@@ -118,8 +118,9 @@ public:
     float GetVariantMaxResolution(std::int32_t frameId, std::int32_t index) const;
     bool HasVariantPosition(std::int32_t frameId, std::int32_t variantId) const;
 
-    // The pairs of frame and index to scan. Kind 0 takes the positions with an aperture, 1 those that the
-    // variant describes, 2 all.
+    // The pairs of frame and index to scan: the positions with an aperture, those of them that the variant
+    // describes, or all. The first position always counts as one with an aperture.
+    enum PositionKind { kPositionsWithGeometry = 0, kPositionsOfVariant = 1, kAllPositions = 2 };
     using FramePosition = std::pair<std::int32_t, std::int32_t>;
     std::int32_t ListFramePositions(std::int32_t frameId, std::int32_t variantId, std::int32_t kind,
                                     std::vector<FramePosition>& positions) const;
@@ -169,6 +170,9 @@ private:
     const FrameFormat* FindHolderFrame(std::int32_t holderKind) const;
     float GetCurrentWidth(const FrameFormat& frame) const;
     std::uint16_t GetDefaultModelMask(std::int32_t holderKind) const;
+    void TakeKindOfHolder(FrameFormat& frame) const;
+    void SetCustomWidth(FrameFormat& frame, float width) const;
+    void StoreCustomFrame(const FrameFormat& frame);
 
     bool IsPositionOf(const HolderPosition& position, std::int32_t frameId) const;
     const HolderPosition* FindPosition(std::int32_t frameId, std::int32_t index) const;

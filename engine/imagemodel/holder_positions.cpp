@@ -120,35 +120,26 @@ bool CFrameManager::HasVariantPosition(std::int32_t frameId, std::int32_t varian
 std::int32_t CFrameManager::ListFramePositions(std::int32_t frameId, std::int32_t variantId,
                                                std::int32_t kind,
                                                std::vector<FramePosition>& positions) const {
-    enum { kWithGeometry = 0, kOfVariant = 1, kAll = 2 };
     constexpr std::int32_t slideFeederFrame = 44;
 
     positions.clear();
-    const std::int32_t lowest = GetDefaultVariant(frameId);
-    if (lowest == -1) {
+    std::int32_t first = GetDefaultVariant(frameId);
+    if (first == -1) {
         positions.emplace_back(frameId, -1);
         return 1;
     }
 
-    std::int32_t last = CountFrameVariants(frameId, kind == kOfVariant);
-    std::int32_t index = lowest;
-    if (last >= 2 && kind == kAll) {
-        index = frameId == slideFeederFrame ? 0 : 1;
+    std::int32_t last = CountFrameVariants(frameId, kind == kPositionsOfVariant);
+    if (last >= 2 && kind == kAllPositions) {
+        first = frameId == slideFeederFrame ? 0 : 1;
         if (frameId == slideFeederFrame) last = 1;
-    } else if (last >= 2 && kind == kWithGeometry) {
-        index = GetDefaultVariant(frameId, true);
+    } else if (last >= 2 && kind == kPositionsWithGeometry) {
+        first = GetDefaultVariant(frameId, true);
     }
-
-    while (true) {
-        if (kind != kOfVariant || ResolveFrameId(frameId, index) == variantId) {
-            positions.emplace_back(frameId, index);
-        }
-        if (index >= last) break;
-        ++index;
-        while (kind != kAll && index <= last && !HasPositionGeometry(frameId, index)) {
-            ++index;
-        }
-        if (index > last) break;
+    for (std::int32_t index = first; index <= std::max(first, last); ++index) {
+        const bool counts = index == first || kind == kAllPositions || HasPositionGeometry(frameId, index);
+        if (!counts || (kind == kPositionsOfVariant && ResolveFrameId(frameId, index) != variantId)) continue;
+        positions.emplace_back(frameId, index);
     }
     return static_cast<std::int32_t>(positions.size());
 }

@@ -192,14 +192,14 @@ TEST(FrameManagerTest, FindsHolderPositions) {
     EXPECT_EQ(frames.GetFrameOfCustomCode(0x4810), 6);
 
     std::vector<CFrameManager::FramePosition> positions;
-    EXPECT_EQ(frames.ListFramePositions(33, 33, 0, positions), 5);
+    EXPECT_EQ(frames.ListFramePositions(33, 33, CFrameManager::kPositionsWithGeometry, positions), 5);
     EXPECT_EQ(positions.front(), std::pair(33, 1));
     EXPECT_EQ(positions.back(), std::pair(33, 5));
-    EXPECT_EQ(frames.ListFramePositions(41, 0, 1, positions), 1);
+    EXPECT_EQ(frames.ListFramePositions(41, 0, CFrameManager::kPositionsOfVariant, positions), 1);
     EXPECT_EQ(positions.front(), std::pair(41, 2));
-    EXPECT_EQ(frames.ListFramePositions(10, 10, 0, positions), 1);
-    EXPECT_EQ(frames.ListFramePositions(10, 10, 2, positions), 4);
-    EXPECT_EQ(frames.ListFramePositions(999, 999, 0, positions), 1);
+    EXPECT_EQ(frames.ListFramePositions(10, 10, CFrameManager::kPositionsWithGeometry, positions), 1);
+    EXPECT_EQ(frames.ListFramePositions(10, 10, CFrameManager::kAllPositions, positions), 4);
+    EXPECT_EQ(frames.ListFramePositions(999, 999, CFrameManager::kPositionsWithGeometry, positions), 1);
     EXPECT_EQ(positions.front(), std::pair(999, -1));
 }
 
