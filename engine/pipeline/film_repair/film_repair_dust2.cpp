@@ -22,12 +22,14 @@ std::int32_t GetRadiusFor(double resolution) {
 CFilmRepairDust2::CFilmRepairDust2(CFilmRepairManager& manager, bool shows)
     : CFilmRepairDamage(manager, shows),
       m_radius(GetRadiusFor(manager.GetResolution())),
-      m_searchesLines(manager.GetSettings().GetSecondLevel() > 0 && m_radius >= 4),
       m_window(manager, m_width, m_radius) {
     const std::size_t windowPixels = std::size_t(m_window.GetSide()) * m_window.GetSide();
     m_packed.labels.resize(windowPixels + kReadAhead);
     m_packed.samples.resize(windowPixels + kReadAhead);
-    if (m_searchesLines) PrepareLineSearch();
+    constexpr std::int32_t leastRadiusForLines = 4;
+    if (manager.GetSettings().GetSecondLevel() > 0 && m_radius >= leastRadiusForLines) {
+        m_lineSearch.emplace(m_window, m_width);
+    }
 }
 
 std::int32_t CFilmRepairDust2::Detect(std::uint8_t* labels, std::int32_t lastLine) {
@@ -72,15 +74,15 @@ void CFilmRepairDust2::LabelBand(const DefectMask& mask, std::int32_t openLine) 
     if (m_radius == 0 || m_width < m_window.GetSide() || lastLine < firstLine) return;
 
     m_window.MoveTo(firstLine - 1);
-    m_search.columnPeaks.assign(m_search.columnPeaks.size(), Peak{});
+    if (m_lineSearch) m_lineSearch->Begin();
     for (std::int32_t line = firstLine; line <= lastLine; ++line) {
         m_window.LabelNextLine(mask.Row(line));
-        if (m_searchesLines) FindLinePoints(mask, line);
+        if (m_lineSearch) m_lineSearch->LabelPoints(mask, line);
     }
-    if (m_searchesLines) LinkLinePoints(mask, openLine);
+    if (m_lineSearch) LinkLinePoints(mask, openLine);
     LabelHalos(mask, openLine);
     CloseGaps(mask, openLine);
-    if (m_searchesLines) ExtendLines(mask, openLine);
+    if (m_lineSearch) ExtendLines(mask, openLine);
     LabelSoftEdges(mask, openLine);
 }
 

@@ -3,10 +3,12 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <vector>
 
 #include "engine/pipeline/film_repair/dust_window.h"
 #include "engine/pipeline/film_repair/film_repair_damage.h"
+#include "engine/pipeline/film_repair/line_point_search.h"
 
 class CFilmRepairDust2 : public CFilmRepairDamage {
 public:
@@ -36,9 +38,6 @@ private:
     std::int32_t GetContextLines() const { return m_radius + kKnownLines; }
     // What stands above the open line is final.
     void LabelBand(const DefectMask& mask, std::int32_t openLine);
-    void PrepareLineSearch();
-    void FindResponses(const DefectMask& mask, std::int32_t line);
-    void FindLinePoints(const DefectMask& mask, std::int32_t line);
     void LinkLinePoints(const DefectMask& mask, std::int32_t openLine);
     void LabelHalos(const DefectMask& mask, std::int32_t openLine);
     void CloseGaps(const DefectMask& mask, std::int32_t openLine);
@@ -70,10 +69,11 @@ private:
     bool IsClean(const DefectMask& mask, std::int32_t x, std::int32_t line) const;
 
     const std::int32_t m_radius;
-    const bool m_searchesLines;
     // Squared, how many standard deviations darker than its surroundings dust is.
     double m_threshold = 0;
     DustWindow m_window;
+    // None where lines are not looked for.
+    std::optional<LinePointSearch> m_lineSearch;
     // The band with some lines before it: its labels and its first channel.
     std::vector<std::uint8_t> m_labels;
     std::vector<std::int16_t> m_firstChannel;
@@ -83,23 +83,4 @@ private:
         std::vector<std::int16_t> samples;
     };
     PackedWindow m_packed;
-
-    // The search for lines looks along every third line and down every third column, and keeps the strongest
-    // response that it met last.
-    struct Peak {
-        std::int32_t strength = 0;
-        std::uint8_t direction = 0;
-    };
-    struct LineSearch {
-        // The first channel of the line above, the line itself and the one below.
-        std::vector<std::uint16_t> samples[3];
-        std::int32_t line = -1;
-        std::vector<std::uint16_t> contrasts;
-        std::vector<std::uint16_t> directions;
-        std::vector<std::int32_t> strengths;
-        // For each column whether the horizontal direction counts: 0, or more than any brightness.
-        std::vector<std::uint16_t> horizontalPenalty;
-        std::vector<Peak> columnPeaks;
-    };
-    LineSearch m_search;
 };
