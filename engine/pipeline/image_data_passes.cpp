@@ -137,20 +137,19 @@ std::int16_t CImageData::WriteProcessedImage(CStream& output, const char* title)
 
 namespace {
 
-// Line by line, without a ring between the source and the output. One of correction and handler takes them.
-std::int16_t PassLines(ScanRun& scan, CProgress& progress, std::int32_t width, CLineCorrection* correction,
-                       CLineHandler* handler) {
+// Line by line, without a ring between the source and the line correction or handler that takes them.
+template <class Stage>
+std::int16_t PassLines(ScanRun& scan, CProgress& progress, std::int32_t width, Stage&& stage) {
     std::vector<std::uint16_t> line(3 * std::size_t(width));
     for (std::uint32_t lineCount = 1;; ++lineCount) {
         std::int32_t sampleCount = 0;
         const std::int16_t sourceStatus = scan.ReadLine(line.data(), sampleCount);
         if (sourceStatus != 0) {
-            const std::int16_t flushStatus = correction ? correction->Flush() : std::int16_t{0};
+            const std::int16_t flushStatus = stage.Flush();
             return flushStatus != 0 ? flushStatus : sourceStatus;
         }
         scan.GetSource().ApplyOutputTable(line.data(), width);
-        const std::int16_t status =
-            correction ? correction->ProcessLine(line.data()) : handler->ProcessLine(line.data());
+        const std::int16_t status = stage.ProcessLine(line.data());
         if (status != 0 && status != CLineCorrection::kLineHeldBack) return status;
         progress.SetPosition(lineCount);
         if (lineCount % 4 == 0 && progress.CheckCancel()) return kScanCancelled;
@@ -187,18 +186,13 @@ std::int16_t CImageData::ScanToStream(CStream& output, const char* title, bool c
 
     const std::int32_t width =
         nativeWidth ? source.GetImageSizes().linePixels : m_description->GetOutputWidth();
+    if (!correct) return PassLines(scan, *m_progress, width, CLineHandler(width, &output));
     constexpr std::int32_t calibrateDebugValue = 0;
-    std::unique_ptr<CLineHandler> handler;
-    std::unique_ptr<CLineCorrection> correction;
-    if (correct && GetDebugValue(calibrateDebugValue) == 1) {
-        handler = std::make_unique<CCalibrateLineHandler>(width, &output, m_description->GetOutputHeight());
-    } else if (correct) {
-        correction =
-            std::make_unique<CLineCorrection>(width, *this, &output, source.GetNoiseLevel(), m_preConverter);
-        correction->SetMirrorAllowed(false);
-    } else {
-        handler = std::make_unique<CLineHandler>(width, &output);
+    if (GetDebugValue(calibrateDebugValue) == 1) {
+        const std::int32_t height = m_description->GetOutputHeight();
+        return PassLines(scan, *m_progress, width, CCalibrateLineHandler(width, &output, height));
     }
-
-    return PassLines(scan, *m_progress, width, correction.get(), handler.get());
+    CLineCorrection correction(width, *this, &output, source.GetNoiseLevel(), m_preConverter);
+    correction.SetMirrorAllowed(false);
+    return PassLines(scan, *m_progress, width, correction);
 }
