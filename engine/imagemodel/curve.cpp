@@ -313,11 +313,11 @@ void CHighShadowCurve::UpdateParameters() {
 std::int32_t CHighShadowCurve::EvaluateBelowShadow(std::int32_t level, std::int32_t shadow,
                                                    std::int32_t dotMaximum) const {
     switch (m_shadowMode) {
-        case 0:
+        case kEndStaysAtDot:
             return dotMaximum;
-        case 1:
+        case kEndRunsOn:
             return level * dotMaximum / shadow;
-        case 2:
+        case kEndIsBlackOrWhite:
             return 0;
         default:
             return level;
@@ -327,11 +327,11 @@ std::int32_t CHighShadowCurve::EvaluateBelowShadow(std::int32_t level, std::int3
 std::int32_t CHighShadowCurve::EvaluateAboveHighlight(std::int32_t level, std::int32_t highlight,
                                                       std::int32_t dotMinimum, std::int32_t levels) const {
     switch (m_highlightMode) {
-        case 0:
+        case kEndStaysAtDot:
             return dotMinimum;
-        case 1:
+        case kEndRunsOn:
             return (level - highlight) * (levels - 1 - dotMinimum) / (levels - highlight) + dotMinimum;
-        case 2:
+        case kEndIsBlackOrWhite:
             return levels - 1;
         default:
             return level;

@@ -103,21 +103,24 @@ void CImageCorrection::ResetLevels() {
     std::fill_n(m_dotColor.begin() + 7, 7, std::uint8_t{255});
 }
 
-void CImageCorrection::SetDefaults() {
-    ResetColorCorrection();
-    ResetTone();
-    ResetLevels();
+void CImageCorrection::ResetSharpening() {
     m_usmRadius = 10;
     m_usmDarkLimit = 10;
     m_usmAmount = 0;
     m_usmNoiseLimit = 0;
     m_colorNoiseRadius = 0;
+}
+
+void CImageCorrection::SetDefaults() {
+    ResetColorCorrection();
+    ResetTone();
+    ResetLevels();
+    ResetSharpening();
     m_showDefects = false;
     m_smoothing = false;
     m_dustLevel = 50;
     m_secondRepairLevel = 50;
     m_applyDust = false;
-    m_lightness = 0;
 }
 
 void CImageCorrection::ResetToneSettings() {
@@ -127,7 +130,7 @@ void CImageCorrection::ResetToneSettings() {
     m_removeCastHighlight = false;
     std::fill_n(m_dotColor.begin(), 7, std::uint8_t{10});
     std::fill_n(m_dotColor.begin() + 7, 7, std::uint8_t{255});
-    m_endPoints.fill(1);
+    m_endPoints.fill(kEndRunsOn);
     m_applyCC = true;
     m_applyUSM = true;
     m_usmColFactor.fill(100);
@@ -138,15 +141,11 @@ void CImageCorrection::ResetToneSettings() {
     m_mode = kModeRGB;
     m_enhancedShadow = false;
     ResetColorCorrection();
+    ResetSharpening();
     m_filmMidpoint = 50;
     m_filmShadowCompensation = 50;
     m_filmHighlightCompensation = 50;
-    m_usmAmount = 0;
-    m_usmNoiseLimit = 0;
-    m_colorNoiseRadius = 0;
     m_optimizeBlackWhite = true;
-    m_usmRadius = 10;
-    m_usmDarkLimit = 10;
     m_applySliders = true;
     m_applyCurves = true;
     m_applyHistogram = true;
@@ -343,13 +342,13 @@ void CImageCorrection::ReadFirstVersion(CStream& stream) {
 
 std::int16_t CImageCorrection::WriteTaggedGroup(std::int32_t group, CKeyCoder& coder) const {
     switch (group) {
-        case 0:
+        case kGroupTone:
             coder.WriteLong("Contrast", m_contrast);
             coder.WriteLong("Brightness", m_brightness);
             coder.WriteDouble("Gamma", m_gamma);
             coder.WriteLong("Lightness", m_lightness);
             break;
-        case 1: {
+        case kGroupGradations: {
             std::array<const CStreamable*, kGradationCount> gradations;
             std::transform(m_gradations.begin(), m_gradations.end(), gradations.begin(),
                            [](const CPointCurve& gradation) { return &gradation; });
@@ -357,27 +356,27 @@ std::int16_t CImageCorrection::WriteTaggedGroup(std::int32_t group, CKeyCoder& c
             coder.WriteLong("Threshold", m_threshold);
             break;
         }
-        case 2:
+        case kGroupLevels:
             WriteLongs(coder, "Shadow", m_shadow);
             WriteLongs(coder, "Gray", m_gray);
             WriteLongs(coder, "Highlight", m_highlight);
             WriteLongs(coder, "DotColor", m_dotColor);
             break;
-        case 3:
+        case kGroupColors:
             WriteLongs(coder, "ColorCorr", m_colorCorr);
             coder.WriteLong("Saturation", m_saturation);
             WriteLongs(coder, "GradationSliders", m_gradationSliders, 3);
             break;
-        case 4:
+        case kGroupSharpening:
             coder.WriteLong("USMAmount", m_usmAmount);
             coder.WriteLong("USMDarkLimit", m_usmDarkLimit);
             coder.WriteLong("USMRadius", m_usmRadius);
             coder.WriteLong("USMNoiseLimit", m_usmNoiseLimit);
             break;
-        case 5:
+        case kGroupDust:
             coder.WriteLong("DustLevel", m_dustLevel);
             break;
-        case 6:
+        case kGroupColorNoise:
             coder.WriteLong("ColorNoiseRadius", m_colorNoiseRadius);
             break;
         default:
@@ -388,13 +387,13 @@ std::int16_t CImageCorrection::WriteTaggedGroup(std::int32_t group, CKeyCoder& c
 
 std::int16_t CImageCorrection::ReadTaggedGroup(std::int32_t group, CKeyCoder& coder) {
     switch (group) {
-        case 0:
+        case kGroupTone:
             m_contrast = static_cast<std::int8_t>(coder.ReadLong("Contrast"));
             m_brightness = static_cast<std::int8_t>(coder.ReadLong("Brightness"));
             m_gamma = static_cast<float>(coder.ReadDouble("Gamma"));
             m_lightness = static_cast<std::int16_t>(coder.ReadLong("Lightness"));
             break;
-        case 1: {
+        case kGroupGradations: {
             std::array<CStreamable*, kGradationCount> gradations;
             std::transform(m_gradations.begin(), m_gradations.end(), gradations.begin(),
                            [](CPointCurve& gradation) { return &gradation; });
@@ -403,7 +402,7 @@ std::int16_t CImageCorrection::ReadTaggedGroup(std::int32_t group, CKeyCoder& co
             m_threshold = static_cast<std::uint16_t>(coder.ReadLong("Threshold"));
             break;
         }
-        case 2: {
+        case kGroupLevels: {
             // The later arrays take as many values as the first one had.
             std::int32_t count = 4;
             ReadLongs(coder, "Shadow", m_shadow, count);
@@ -412,7 +411,7 @@ std::int16_t CImageCorrection::ReadTaggedGroup(std::int32_t group, CKeyCoder& co
             ReadAllLongs(coder, "DotColor", m_dotColor);
             break;
         }
-        case 3: {
+        case kGroupColors: {
             ReadAllLongs(coder, "ColorCorr", m_colorCorr);
             m_saturation = static_cast<std::int16_t>(coder.ReadLong("Saturation"));
             std::fill_n(m_gradationSliders.begin(), 3, std::int8_t{0});
@@ -420,16 +419,16 @@ std::int16_t CImageCorrection::ReadTaggedGroup(std::int32_t group, CKeyCoder& co
             ReadLongs(coder, "GradationSliders", m_gradationSliders, sliderCount);
             break;
         }
-        case 4:
+        case kGroupSharpening:
             m_usmAmount = static_cast<std::int16_t>(coder.ReadLong("USMAmount"));
             m_usmDarkLimit = static_cast<std::int16_t>(coder.ReadLong("USMDarkLimit"));
             m_usmRadius = static_cast<std::int16_t>(coder.ReadLong("USMRadius"));
             m_usmNoiseLimit = static_cast<std::uint8_t>(coder.ReadLong("USMNoiseLimit"));
             break;
-        case 5:
+        case kGroupDust:
             m_dustLevel = static_cast<std::uint8_t>(coder.ReadLong("DustLevel"));
             break;
-        case 6:
+        case kGroupColorNoise:
             m_colorNoiseRadius = coder.ReadLong("ColorNoiseRadius");
             break;
         default:
@@ -437,12 +436,6 @@ std::int16_t CImageCorrection::ReadTaggedGroup(std::int32_t group, CKeyCoder& co
     }
     return 0;
 }
-
-namespace {
-
-constexpr std::int32_t kGroupCount = 7;
-
-}  // namespace
 
 std::int16_t CImageCorrection::WriteTagged(CKeyCoder& coder) const {
     CStreamable::WriteTagged(coder);

@@ -32,6 +32,26 @@ enum OutputMode : std::int32_t {
     kModeGray16 = 5,
 };
 
+// What becomes of levels beyond the shadow or the highlight.
+enum EndPointMode : std::int32_t {
+    kEndStaysAtDot = 0,
+    // From the dot on to black or white.
+    kEndRunsOn = 1,
+    kEndIsBlackOrWhite = 2,
+};
+
+// The groups of settings that can be stored alone, as presets.
+enum CorrectionGroup : std::int32_t {
+    kGroupTone = 0,
+    kGroupGradations = 1,
+    kGroupLevels = 2,
+    kGroupColors = 3,
+    kGroupSharpening = 4,
+    kGroupDust = 5,
+    kGroupColorNoise = 6,
+    kGroupCount = 7,
+};
+
 class CImageCorrection : public CStreamable {
 public:
     CImageCorrection();
@@ -46,8 +66,7 @@ public:
     std::int16_t WriteTagged(CKeyCoder& coder) const override;
     std::int16_t ReadTagged(CKeyCoder& coder) override;
 
-    // The keyed form of one group of settings: 0 tone sliders, 1 gradations, 2 levels, 3 colour correction,
-    // 4 sharpening, 5 dust, 6 colour noise.
+    // The keyed form of one CorrectionGroup.
     std::int16_t WriteTaggedGroup(std::int32_t group, CKeyCoder& coder) const;
     std::int16_t ReadTaggedGroup(std::int32_t group, CKeyCoder& coder);
 
@@ -102,8 +121,7 @@ public:
     static constexpr std::int32_t kDotColorCount = 14;
     std::uint8_t GetDotColor(std::int32_t n) const { return m_dotColor[n]; }
     void SetDotColor(std::int32_t n, std::uint8_t level) { m_dotColor[n] = level; }
-    // What happens beyond the shadow (0) and the highlight (1): 0 stays at the dot, 1 runs on to the end,
-    // 2 becomes black or white.
+    // The EndPointMode of the shadow (0) and of the highlight (1).
     std::int32_t GetEndPoint(std::int32_t n) const { return m_endPoints[n]; }
     void SetEndPoint(std::int32_t n, std::int32_t mode) { m_endPoints[n] = mode; }
 
@@ -250,6 +268,7 @@ public:
     static std::int32_t GetHueSector(std::int32_t red, std::int32_t green, std::int32_t blue);
 
 private:
+    void ResetSharpening();
     void ReadFirstVersion(CStream& stream);
     void EnableGradations();
 

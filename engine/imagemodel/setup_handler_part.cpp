@@ -30,8 +30,8 @@ constexpr FolderRow kCameraFolders[] = {
 };
 
 // A key that every preset of a part holds. Without it a file would read as settings of 0.
-constexpr const char* kPartKeys[] = {"Contrast",  "Gradations", "Shadow",          "ColorCorr",
-                                     "USMAmount", "DustLevel",  "ColorNoiseRadius"};
+constexpr const char* kPartKeys[kGroupCount] = {"Contrast",  "Gradations", "Shadow",          "ColorCorr",
+                                                "USMAmount", "DustLevel",  "ColorNoiseRadius"};
 
 }  // namespace
 
@@ -84,7 +84,7 @@ bool CSetupHandlerPart::IsOwnFile(const CFileSpec& file) const {
 
 std::int16_t CSetupHandlerPart::LoadPart(std::int32_t id, std::int32_t part, CImageCorrection& correction) {
     const CSetupListEntry* const entry = FindEntry(id);
-    if (!entry || entry->isGroupHeader || part < 0 || part >= std::ssize(kPartKeys)) return -1;
+    if (!entry || entry->isGroupHeader || part < 0 || part >= kGroupCount) return -1;
     const std::unique_ptr<CKeyCoder> archive = OpenArchive(entry->file);
     if (!archive || !archive->HasKey(kPartKeys[part])) return -1;
     return correction.ReadTaggedGroup(part, *archive);

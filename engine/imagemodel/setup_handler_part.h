@@ -6,8 +6,8 @@
 
 class CImageCorrection;
 
-// Presets of one part of the correction: the tone sliders, the gradations, the levels and so on, by the group
-// numbers of CImageCorrection::WriteTaggedGroup. A file holds the settings of its part only.
+// Presets of one part of the correction, which is a CorrectionGroup: the tone sliders, the gradations, the
+// levels and so on. A file holds the settings of its part only.
 //
 // There are two lists, one for scanners and one for camera backs; each is read when it is first wanted.
 class CSetupHandlerPart : public CSetupListHandler {

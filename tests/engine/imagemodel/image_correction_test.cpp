@@ -185,13 +185,13 @@ TEST(ImageCorrectionTest, KeepsGroupsApart) {
         std::int32_t group;
         std::function<void(CImageCorrection&)> change;
     } groups[] = {
-        {0, [](CImageCorrection& correction) { correction.SetContrast(9); }},
-        {1, [](CImageCorrection& correction) { correction.GetGradation(2).AddPoint(7, 8); }},
-        {2, [](CImageCorrection& correction) { correction.SetGray(2, 100); }},
-        {3, [](CImageCorrection& correction) { correction.SetSaturation(9); }},
-        {4, [](CImageCorrection& correction) { correction.SetUSMNoiseLimit(9); }},
-        {5, [](CImageCorrection& correction) { correction.SetDustLevel(9); }},
-        {6, [](CImageCorrection& correction) { correction.SetColorNoiseRadius(9); }},
+        {kGroupTone, [](CImageCorrection& correction) { correction.SetContrast(9); }},
+        {kGroupGradations, [](CImageCorrection& correction) { correction.GetGradation(2).AddPoint(7, 8); }},
+        {kGroupLevels, [](CImageCorrection& correction) { correction.SetGray(2, 100); }},
+        {kGroupColors, [](CImageCorrection& correction) { correction.SetSaturation(9); }},
+        {kGroupSharpening, [](CImageCorrection& correction) { correction.SetUSMNoiseLimit(9); }},
+        {kGroupDust, [](CImageCorrection& correction) { correction.SetDustLevel(9); }},
+        {kGroupColorNoise, [](CImageCorrection& correction) { correction.SetColorNoiseRadius(9); }},
     };
     const auto write = [](const CImageCorrection& correction, std::int32_t group) {
         CXmlKeyCoder coder;

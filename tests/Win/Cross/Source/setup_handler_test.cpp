@@ -183,7 +183,7 @@ TEST_F(SetupHandlerTest, SaysNothingOfWhatItCannotRead) {
     std::filesystem::remove(m_folder.Host(kUser) + "Old.set");
     m_correction.SetContrast(3);
     EXPECT_EQ(setups.LoadSettingById(oldId, m_correction, m_description), -1);
-    EXPECT_EQ(setups.LoadPart(oldId, 0, m_correction), -1);
+    EXPECT_EQ(setups.LoadPart(oldId, kGroupTone, m_correction), -1);
     EXPECT_EQ(m_correction.GetContrast(), 3);
     EXPECT_EQ(FilesIn(kUser).size(), files.size() - 1);
 }
@@ -431,13 +431,12 @@ TEST_F(SetupHandlerTest, ListEndsBeforeTheCaptureBegins) {
 }
 
 TEST_F(SetupHandlerTest, PresetsHoldOnePartOfTheCorrection) {
-    constexpr std::int32_t kSharpening = 4;
     const std::string folder = std::string(kUser) + "Sharpening/";
     CSetupHandlerPart presets("Sharpening");
     presets.ReadSetupList();
     m_correction.SetUSMAmount(77);
     m_correction.SetContrast(9);
-    ASSERT_EQ(presets.AddPart("Crisp", kSharpening, m_correction, m_id), 0);
+    ASSERT_EQ(presets.AddPart("Crisp", kGroupSharpening, m_correction, m_id), 0);
     Write(folder, "Setup.xml", "<plist version=\"1.0\"><dict><key>A</key><true/></dict></plist>");
     Write(folder, "Old.set", OldSetupBytes(0));
     presets.ReadSetupList(true);
@@ -445,25 +444,25 @@ TEST_F(SetupHandlerTest, PresetsHoldOnePartOfTheCorrection) {
 
     CImageCorrection other;
     m_id = presets.FindSetupByName("Crisp", true);
-    EXPECT_EQ(presets.LoadPart(m_id, kSharpening, other), 0);
+    EXPECT_EQ(presets.LoadPart(m_id, kGroupSharpening, other), 0);
     EXPECT_EQ(other.GetUSMAmount(), 77);
     EXPECT_EQ(other.GetContrast(), 0);
     // A file without the part's settings would read as zeros.
-    EXPECT_EQ(presets.LoadPart(m_id, 0, other), -1);
-    EXPECT_EQ(presets.LoadPart(presets.FindSetupByName("Setup", true), kSharpening, other), -1);
+    EXPECT_EQ(presets.LoadPart(m_id, kGroupTone, other), -1);
+    EXPECT_EQ(presets.LoadPart(presets.FindSetupByName("Setup", true), kGroupSharpening, other), -1);
     EXPECT_GT(other.GetGamma(), 1);
     EXPECT_EQ(other.GetUSMAmount(), 77);
 
     other.SetUSMAmount(5);
-    EXPECT_EQ(presets.ReplacePart(m_id, kSharpening, other), 0);
-    EXPECT_EQ(presets.LoadPart(m_id, kSharpening, m_correction), 0);
+    EXPECT_EQ(presets.ReplacePart(m_id, kGroupSharpening, other), 0);
+    EXPECT_EQ(presets.LoadPart(m_id, kGroupSharpening, m_correction), 0);
     EXPECT_EQ(m_correction.GetUSMAmount(), 5);
 
     // A part of a whole setup.
     CSetupHandler setups;
     setups.ReadSetupList();
     ASSERT_EQ(setups.AddSetup("Whole", m_correction, m_description, m_id), 0);
-    EXPECT_EQ(setups.LoadPart(m_id, 0, other), 0);
+    EXPECT_EQ(setups.LoadPart(m_id, kGroupTone, other), 0);
     EXPECT_EQ(other.GetContrast(), 9);
 }
 
