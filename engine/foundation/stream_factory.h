@@ -10,6 +10,15 @@
 #include "engine/foundation/key_coder.h"
 #include "engine/foundation/stream.h"
 
+// A file that is being made. Only Commit() gives it its name and the place of an older file, when all of it
+// is on the disk; what was not committed is gone with the object.
+class CNewFile {
+public:
+    virtual ~CNewFile() = default;
+    virtual CStream& GetStream() = 0;
+    virtual void Commit() = 0;
+};
+
 // The engine's only way to files, folders and keyed archives. What it creates belongs to the caller.
 class CStreamFactory {
 public:
@@ -19,6 +28,8 @@ public:
     // false, and reading or writing it throws.
     virtual std::unique_ptr<CStream> OpenFileStream(const CFileSpec& spec) = 0;
     virtual std::unique_ptr<CStream> OpenMemoryStream(std::int32_t growBytes = 0) = 0;
+    // Throws when the file cannot be made.
+    virtual std::unique_ptr<CNewFile> MakeNewFile(const CFileSpec& spec) = 0;
     virtual bool FileExists(const CFileSpec& spec) = 0;
     // Makes or replaces a file. An old one stays as it is until all contents are on the disk. False when the
     // file cannot be opened for writing; throws when something goes wrong later.

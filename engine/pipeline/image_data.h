@@ -131,6 +131,7 @@ public:
 
     // The final pass. Without a title no progress is shown.
     std::int16_t WriteProcessedImage(CStream& output, const char* title);
+    // An older file stays as it is until the whole image is there. Without a crop the whole area is saved.
     std::int16_t SaveProcessedImage(const CFileSpec& file, const char* title = nullptr);
     // Writes the file's directory; the stream then stands where the pixels begin. 0 for success.
     std::int16_t CreateTiffDirectory(CStream& output);

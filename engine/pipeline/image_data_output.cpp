@@ -17,23 +17,22 @@
 // --- Files ---
 
 std::int16_t CImageData::SaveProcessedImage(const CFileSpec& file, const char* title) {
-    const std::unique_ptr<CStream> output = gStreamFactory->OpenFileStream(file);
-    // What an older file leaves behind the image would stay in it.
-    output->SetLength(0);
-    const std::int16_t directoryStatus = CreateTiffDirectory(*output);
+    if (!m_description->HasCrop()) ResetCropToFullImage();
+    const std::unique_ptr<CNewFile> newFile = gStreamFactory->MakeNewFile(file);
+    CStream& output = newFile->GetStream();
+    const std::int16_t directoryStatus = CreateTiffDirectory(output);
     if (directoryStatus != 0) return directoryStatus;
 
     const bool rotates = m_description->GetRotation() != 0 && m_correction->GetMode() != kModeLineArt;
     std::unique_ptr<CStream> unrotated;
     if (rotates) unrotated = gStreamFactory->OpenFileStream(CFileSpec("*tempinc*", 0, 0, false, 0, 0));
-    const std::int16_t status = WriteProcessedImage(rotates ? *unrotated : *output, title);
+    const std::int16_t status = WriteProcessedImage(rotates ? *unrotated : output, title);
     if (status != kScanFinished) return status;
     constexpr std::int32_t memory = 5000000;
-    if (rotates && WriteRotatedLines(*unrotated, *output, memory) == kScanCancelled) return kScanCancelled;
+    if (rotates && WriteRotatedLines(*unrotated, output, memory) == kScanCancelled) return kScanCancelled;
     // The disk need not take what is deleted now.
     unrotated.reset();
-    // Network volumes tell only now when the file has no room.
-    output->Flush();
+    newFile->Commit();
     return status;
 }
 

@@ -38,6 +38,45 @@ CFileSpec SpecIn(const CString& folder, const CString& name) {
     return spec;
 }
 
+class CNewFilePC : public CNewFile {
+public:
+    explicit CNewFilePC(std::unique_ptr<CSafeFile> file) : m_file(file.get()), m_stream(std::move(file)) {}
+
+    CStream& GetStream() override { return m_stream; }
+    void Commit() override { m_file->Commit(); }
+
+private:
+    // The stream's.
+    CSafeFile* m_file;
+    CStreamPC m_stream;
+};
+
+class COverwrittenFile : public CNewFile {
+public:
+    explicit COverwrittenFile(std::unique_ptr<CFile> file) : m_stream(std::move(file)) {
+        m_stream.SetLength(0);
+    }
+
+    CStream& GetStream() override { return m_stream; }
+    void Commit() override { m_stream.Flush(); }
+
+private:
+    CStreamPC m_stream;
+};
+
+// Null when there is no way to write the file. A folder that takes no new files may still hold one that can
+// be written: then there is no other way than to write over it.
+std::unique_ptr<CNewFile> TryToMakeFile(const CFileSpec& spec) {
+    const CString path = spec.GetFullPath();
+    if (FileOrFolderExists(path)) SetFileReadOnly(path, false);
+    auto newFile = std::make_unique<CSafeFile>();
+    if (newFile->Open(path)) return std::make_unique<CNewFilePC>(std::move(newFile));
+    if (GetLastError() != ERROR_ACCESS_DENIED) return nullptr;
+    auto oldFile = std::make_unique<CFile>();
+    if (!oldFile->Open(path, CFile::modeReadWrite | CFile::shareDenyNone)) return nullptr;
+    return std::make_unique<COverwrittenFile>(std::move(oldFile));
+}
+
 }  // namespace
 
 CStreamFactoryPC::CStreamFactoryPC() : m_applicationThread(GetCurrentThreadId()) {}
@@ -55,24 +94,18 @@ bool CStreamFactoryPC::FileExists(const CFileSpec& spec) {
     return GetFileInformation(spec.GetFullPath(), information) && !information.isFolder;
 }
 
-// A folder that takes no new files may still hold one that can be written: then there is no other way than to
-// write over it.
 bool CStreamFactoryPC::WriteFile(const CFileSpec& spec, std::span<const std::uint8_t> contents) {
-    const CString path = spec.GetFullPath();
-    if (FileExists(spec)) SetFileReadOnly(path, false);
-    CSafeFile newFile;
-    if (newFile.Open(path)) {
-        newFile.Write(contents.data(), contents.size());
-        newFile.Commit();
-        return true;
-    }
-    if (GetLastError() != ERROR_ACCESS_DENIED) return false;
-    CFile oldFile;
-    if (!oldFile.Open(path, CFile::modeReadWrite | CFile::shareDenyNone)) return false;
-    oldFile.SetLength(0);
-    oldFile.Write(contents.data(), contents.size());
-    oldFile.Flush();
+    const std::unique_ptr<CNewFile> file = TryToMakeFile(spec);
+    if (!file) return false;
+    file->GetStream().Write(contents.data(), static_cast<std::int32_t>(contents.size()));
+    file->Commit();
     return true;
+}
+
+std::unique_ptr<CNewFile> CStreamFactoryPC::MakeNewFile(const CFileSpec& spec) {
+    std::unique_ptr<CNewFile> file = TryToMakeFile(spec);
+    if (!file) throw CFileException(GetLastError(), spec.GetFullPath());
+    return file;
 }
 
 const char* CStreamFactoryPC::GetPathText(const CFileSpec& spec) {

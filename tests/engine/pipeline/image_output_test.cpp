@@ -131,7 +131,7 @@ TEST(SavedImageTest, IsTurnedAndCarriesItsProfile) {
     factory.OpenFileStream(file)->Write(Bytes(10000, 1).data(), 10000);
     EXPECT_EQ(image.SaveProcessedImage(file), kScanFinished);
 
-    const Bytes& bytes = factory.files.at(file.GetFullPath())->GetBytes();
+    Bytes bytes = factory.files.at(file.GetFullPath())->GetBytes();
     const Bytes start(bytes.begin(), bytes.begin() + 14);
     // Tag 34675, the profile, 40 lines of 30 pixels, RGB, 300 pixels per inch.
     EXPECT_EQ(start, (Bytes{0x87, 0x73, 'P', 'P', 0, 40, 0, 30, 0, 0, 1, 44, 0, 2}));
@@ -144,8 +144,27 @@ TEST(SavedImageTest, IsTurnedAndCarriesItsProfile) {
     image.correction.SetMode(kModeLineArt);
     image.correction.SetEmbedProfile(false);
     EXPECT_EQ(image.SaveProcessedImage(file), kScanFinished);
+    bytes = factory.files.at(file.GetFullPath())->GetBytes();
     EXPECT_EQ(bytes.size(), 10u + 30 * 5);
     EXPECT_EQ(bytes[1], 30);
+}
+
+TEST(SavedImageTest, ReplacesAnOlderOneOnlyWhenItIsWhole) {
+    MemoryStreamFactory factory;
+    FileImage image(40, 30);
+    image.description.SetCrop(0, 0, 0, 0);
+    const CFileSpec file("saved.tif", 0, 0, false, 0, 0);
+    for (const std::int16_t rotation : {0, 90}) {
+        image.description.SetRotation(rotation);
+        image.scanner->failingLine = -1;
+        EXPECT_EQ(image.SaveProcessedImage(file), kScanFinished);
+        const Bytes older = factory.files.at(file.GetFullPath())->GetBytes();
+        // A crop of nothing means the whole area.
+        EXPECT_EQ(older.size(), 10u + 40 * 30 * 3);
+        image.scanner->failingLine = 20;
+        EXPECT_EQ(image.SaveProcessedImage(file), image.scanner->failure);
+        EXPECT_EQ(factory.files.at(file.GetFullPath())->GetBytes(), older);
+    }
 }
 
 TEST(PixelBlockTest, ResizesWithoutTheBorder) {

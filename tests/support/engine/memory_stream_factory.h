@@ -31,6 +31,10 @@ public:
     std::unique_ptr<CStream> OpenMemoryStream(std::int32_t) override {
         return std::make_unique<CStreamMemory>();
     }
+    std::unique_ptr<CNewFile> MakeNewFile(const CFileSpec& spec) override {
+        if (spec.GetFullPath() == lockedFile) throw std::runtime_error("The file cannot be made.");
+        return std::make_unique<NewFile>(*this, spec.GetFullPath());
+    }
     bool FileExists(const CFileSpec& spec) override { return files.contains(spec.GetFullPath()); }
     bool WriteFile(const CFileSpec& spec, std::span<const std::uint8_t> contents) override {
         if (spec.GetFullPath() == lockedFile) return false;
@@ -58,6 +62,20 @@ public:
     CFileSpec CreateNumberedFolder(const CFileSpec& parent, const std::string&) override { return parent; }
 
 private:
+    class NewFile : public CNewFile {
+    public:
+        NewFile(MemoryStreamFactory& factory, std::string path)
+            : m_factory(factory), m_path(std::move(path)) {}
+
+        CStream& GetStream() override { return *m_file; }
+        void Commit() override { m_factory.files[m_path] = m_file; }
+
+    private:
+        MemoryStreamFactory& m_factory;
+        std::string m_path;
+        std::shared_ptr<CStreamMemory> m_file = std::make_shared<CStreamMemory>();
+    };
+
     // Like a stream on a file that could not be opened, it throws when it has no file.
     class FileStream : public CStream {
     public:
