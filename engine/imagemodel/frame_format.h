@@ -52,10 +52,10 @@ struct HolderPosition {
     std::int32_t variantId = -1;
     // Replaces the frame's own offset.
     float offset = 0.0f;
-    std::uint16_t modelMask = 0;
     float scanStart = 0.0f;
     float width = 0.0f;
     float length = 0.0f;
+    std::uint16_t modelMask = 0;
 
     // Made by the user, and therefore stored.
     bool IsCustom() const { return !alias && holderCode >= 2048 && holderCode <= 20479; }

@@ -58,22 +58,6 @@ FrameFormat MakeFrame(const BuiltInFrame& builtIn) {
     return frame;
 }
 
-HolderPosition MakePosition(const BuiltInPosition& builtIn) {
-    HolderPosition position;
-    position.holderCode = builtIn.holderCode;
-    position.alias = builtIn.alias;
-    position.index = builtIn.index;
-    position.hasGeometry = builtIn.hasGeometry;
-    position.frameId = builtIn.frameId;
-    position.variantId = builtIn.variantId;
-    position.offset = builtIn.offset;
-    position.modelMask = builtIn.modelMask;
-    position.scanStart = builtIn.scanStart;
-    position.width = builtIn.width;
-    position.length = builtIn.length;
-    return position;
-}
-
 float GetWidth(const FrameFormat& frame, std::int32_t opticsClass, bool alternateOptics) {
     if (opticsClass != 1) return frame.widthA;
     return alternateOptics ? frame.widthD : frame.widthC;
@@ -128,13 +112,10 @@ CFrameManager& GetFrameManager() {
     return manager;
 }
 
-CFrameManager::CFrameManager() {
+CFrameManager::CFrameManager() : m_positions(std::begin(kBuiltInPositions), std::end(kBuiltInPositions)) {
     m_frames.reserve(kBuiltInFrameCount);
     std::transform(std::begin(kBuiltInFrames), std::end(kBuiltInFrames), std::back_inserter(m_frames),
                    MakeFrame);
-    m_positions.reserve(kBuiltInPositionCount);
-    std::transform(std::begin(kBuiltInPositions), std::end(kBuiltInPositions),
-                   std::back_inserter(m_positions), MakePosition);
 }
 
 std::int32_t CFrameManager::GetModelBit() const {

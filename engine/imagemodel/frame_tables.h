@@ -5,6 +5,8 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "engine/imagemodel/frame_format.h"
+
 struct BuiltInFrame {
     std::int16_t id;
     std::int16_t nameNumber;
@@ -27,22 +29,8 @@ struct BuiltInFrame {
 constexpr std::size_t kBuiltInFrameCount = 60;
 extern const BuiltInFrame kBuiltInFrames[kBuiltInFrameCount];
 
-struct BuiltInPosition {
-    std::uint16_t holderCode;
-    bool alias;
-    std::uint8_t index;
-    bool hasGeometry;
-    std::int16_t frameId;
-    std::int16_t variantId;
-    float offset;
-    float scanStart;
-    float width;
-    float length;
-    std::uint16_t modelMask;
-};
-
 constexpr std::size_t kBuiltInPositionCount = 94;
-extern const BuiltInPosition kBuiltInPositions[kBuiltInPositionCount];
+extern const HolderPosition kBuiltInPositions[kBuiltInPositionCount];
 
 struct HolderKinds {
     std::uint16_t modelMask;
