@@ -5,34 +5,14 @@
 #include <thread>
 
 #include "Win/Cross/Source/message_boxes.h"
-#include "Win/Cross/Source/path_functions.h"
-#include "Win/Cross/Source/stream_factory_pc.h"
-#include "platform/base/path.h"
 #include "platform/window/window_constants.h"
-#include "tests/support/engine/application_stand_in.h"
+#include "tests/Win/Cross/Source/catalogue_fixture.h"
 
 namespace {
 
 using testing::HasSubstr;
 
-// The build copies the shipped files beside this program.
-class MessageFactoryPCTest : public testing::Test {
-protected:
-    MessageFactoryPCTest() {
-        ResetApplicationStandIn();
-        CFileSpec::SetPathSeparator('\\');
-        SetFileSpecFromPath(GetApplicationStandIn().applicationFolder, GetPathFolder(GetModuleFileName()));
-        CreateStreamFactory();
-        SetLanguageFolder();
-        CreateMessageFactory();
-    }
-    ~MessageFactoryPCTest() override {
-        DestroyMessageFactory();
-        ReleaseStreamFactory();
-        CFileSpec::SetPathSeparator(':');
-        ResetApplicationStandIn();
-    }
-};
+using MessageFactoryPCTest = CatalogueFixture;
 
 TEST_F(MessageFactoryPCTest, ShipsTheTextsThatTheProgramAsksFor) {
     EXPECT_THAT(GetLanguageFolderSpec().GetPath(), testing::EndsWith("Language\\English\\Cross\\"));

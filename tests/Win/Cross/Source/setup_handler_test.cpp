@@ -3,10 +3,7 @@
 #include <gmock/gmock.h>
 #include <unistd.h>
 
-#include "Win/Cross/Source/message_factory_pc.h"
-#include "Win/Cross/Source/path_functions.h"
 #include "Win/Cross/Source/setup_handler_batch_pc.h"
-#include "Win/Cross/Source/stream_factory_pc.h"
 #include "engine/foundation/key_coder.h"
 #include "engine/foundation/stream_memory.h"
 #include "engine/imagemodel/capture_settings.h"
@@ -15,8 +12,8 @@
 #include "engine/imagemodel/image_setting.h"
 #include "platform/base/error.h"
 #include "platform/base/file_system.h"
+#include "tests/Win/Cross/Source/catalogue_fixture.h"
 #include "tests/platform/base/temporary_folder.h"
-#include "tests/support/engine/application_stand_in.h"
 #include "tests/support/full_disk.h"
 
 namespace {
@@ -31,27 +28,14 @@ constexpr char kOwnNegative[] = "settings/Settings/Rolvenfax/Standard Negative/"
 constexpr char kUser[] = "settings/Settings/Rolvenfax/User defined/";
 constexpr char kCameraUser[] = "settings/Settings/Skarnvold/User defined/";
 
-// The texts are those of the build's own program folder.
-class SetupHandlerTest : public testing::Test {
+class SetupHandlerTest : public CatalogueFixture {
 protected:
     SetupHandlerTest() {
-        ResetApplicationStandIn();
-        CFileSpec::SetPathSeparator('\\');
-        SetFileSpecFromPath(GetApplicationStandIn().applicationFolder, GetPathFolder(GetModuleFileName()));
-        CreateStreamFactory();
-        SetLanguageFolder();
-        CreateMessageFactory();
         GetApplicationStandIn().settingsFolder.SetPath(m_folder.Program("settings\\").String());
         GetApplicationStandIn().applicationFolder.SetPath(m_folder.Program("program\\").String());
         for (const char* folder : {kStandard, kNegative, kOwnNegative, kUser, kCameraUser}) {
             std::filesystem::create_directories(m_folder.Host(folder));
         }
-    }
-    ~SetupHandlerTest() override {
-        DestroyMessageFactory();
-        ReleaseStreamFactory();
-        CFileSpec::SetPathSeparator(':');
-        ResetApplicationStandIn();
     }
 
     // What the program writes for a setup, with the keys that somebody may add by hand.

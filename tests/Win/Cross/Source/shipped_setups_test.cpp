@@ -2,14 +2,11 @@
 
 #include <gmock/gmock.h>
 
-#include "Win/Cross/Source/message_factory_pc.h"
-#include "Win/Cross/Source/path_functions.h"
-#include "Win/Cross/Source/stream_factory_pc.h"
 #include "engine/foundation/stream_memory.h"
 #include "engine/imagemodel/setup_handler.h"
-#include "platform/base/path.h"
 #include "platform/colour/color_profile.h"
 #include "platform/colour/color_transform.h"
+#include "tests/Win/Cross/Source/catalogue_fixture.h"
 #include "tests/engine/pipeline/image_fixture.h"
 #include "tests/platform/base/temporary_folder.h"
 #include "tests/support/engine/film_picture.h"
@@ -33,22 +30,13 @@ constexpr std::array<std::array<double, 3>, 12> kPatches = {{{243, 243, 243},
 constexpr std::size_t kGrayCount = 6;
 constexpr std::int32_t kPatchPixels = 8;
 
-class ShippedSetupsTest : public testing::Test {
+class ShippedSetupsTest : public CatalogueFixture {
 protected:
     ShippedSetupsTest() {
-        CFileSpec::SetPathSeparator('\\');
-        SetFileSpecFromPath(GetApplicationStandIn().applicationFolder, GetPathFolder(GetModuleFileName()));
+        // The image has begun with a new application.
+        UseFolderOfTestProgram();
         GetApplicationStandIn().settingsFolder.SetPath(m_folder.Program("").String());
-        CreateStreamFactory();
-        SetLanguageFolder();
-        CreateMessageFactory();
         m_setups.ReadSetupList();
-    }
-    ~ShippedSetupsTest() override {
-        DestroyMessageFactory();
-        ReleaseStreamFactory();
-        CFileSpec::SetPathSeparator(':');
-        ResetApplicationStandIn();
     }
 
     // The patches as the whole pass makes them, seen through the scanner's profile; grey ones have three
