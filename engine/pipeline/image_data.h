@@ -9,7 +9,6 @@
 #include <array>
 #include <atomic>
 #include <cstdint>
-#include <functional>
 #include <memory>
 #include <string>
 #include <vector>
@@ -19,7 +18,7 @@
 #include "engine/foundation/xrect.h"
 #include "engine/imagemodel/image_correction.h"
 #include "engine/imagemodel/image_description.h"
-#include "engine/pipeline/channel_tables.h"
+#include "engine/pipeline/drawn_rows.h"
 #include "engine/pipeline/image_directory.h"
 #include "engine/pipeline/scanner.h"
 #include "engine/pipeline/statistics/histogram.h"
@@ -34,6 +33,7 @@ class CSetupSource;
 class CSharpenAndBlur;
 class CStream;
 class CStreamMemory;
+class ChannelTables;
 
 constexpr std::int16_t kScanFinished = -1;
 constexpr std::int16_t kScanCancelled = 1;
@@ -46,9 +46,6 @@ struct ViewBits {
     std::int32_t width = 0;
     std::int32_t height = 0;
 };
-
-// Tells that the rows of a view from one to the other were drawn.
-using RowsDrawn = std::function<void(std::int32_t from, std::int32_t to)>;
 
 class CImageData {
 public:

@@ -79,8 +79,8 @@ namespace {
 // Sharpens corrected lines and draws each one that comes out.
 class SharpenedView {
 public:
-    SharpenedView(CImageData& imageData, const ViewBits& view)
-        : m_imageData(imageData), m_view(view), m_line(3 * std::size_t(view.width)) {
+    SharpenedView(CImageData& imageData, const ViewBits& view, const RowsDrawn& rowsDrawn = nullptr)
+        : m_imageData(imageData), m_view(view), m_line(3 * std::size_t(view.width)), m_rows(rowsDrawn) {
         CScanner& source = *imageData.GetActiveSource();
         const float strength =
             source.GetScanResolution() / imageData.GetDescription()->GetEffectiveResolution();
@@ -99,19 +99,23 @@ public:
         for (std::int32_t i = 0; i < delay; ++i) {
             if (m_filter->ProcessLine(m_lastLine, m_line.data())) Draw(m_line.data());
         }
+        m_rows.Finish();
     }
 
-    std::int32_t GetRowCount() const { return m_row; }
+    std::int32_t GetRowCount() const { return m_rows.GetCount(); }
 
 private:
-    void Draw(const std::uint16_t* line) { m_imageData.PutViewLine(line, m_view, 0, m_row++, m_view.width); }
+    void Draw(const std::uint16_t* line) {
+        m_imageData.PutViewLine(line, m_view, 0, m_rows.GetCount(), m_view.width);
+        m_rows.AddRow();
+    }
 
     CImageData& m_imageData;
     const ViewBits m_view;
     std::unique_ptr<CSharpenAndBlur> m_filter;
     std::vector<std::uint16_t> m_line;
     const std::uint16_t* m_lastLine = nullptr;
-    std::int32_t m_row = 0;
+    DrawnRows m_rows;
 };
 
 }  // namespace
@@ -152,7 +156,7 @@ std::int16_t CImageData::ApplyCorrectionsToPreview(std::uint8_t* bits, std::int3
     m_previewPixelCount = 0;
     PrepareCorrections();
     CDisplayCorrection correction(*this, view.width);
-    SharpenedView sharpened(*this, view);
+    SharpenedView sharpened(*this, view, rowsDrawn);
 
     const ProgressRun progressRun(*m_progress, true);
     m_progress->Start(view.height, "P");
@@ -165,11 +169,6 @@ std::int16_t CImageData::ApplyCorrectionsToPreview(std::uint8_t* bits, std::int3
     if (status == 0 && m_progress->CheckCancel()) status = kScanCancelled;
 
     std::vector<std::uint16_t> line(3 * std::size_t(view.width));
-    std::int32_t rowsReported = 0;
-    const auto reportRows = [&] {
-        if (rowsDrawn) rowsDrawn(std::max(rowsReported - 1, 0), sharpened.GetRowCount() - 1);
-        rowsReported = sharpened.GetRowCount();
-    };
     while (status == 0) {
         std::int32_t sampleCount = 0;
         status = scan.ReadLine(line.data(), sampleCount);
@@ -181,12 +180,8 @@ std::int16_t CImageData::ApplyCorrectionsToPreview(std::uint8_t* bits, std::int3
 
         const std::int32_t rows = sharpened.GetRowCount();
         if (rows > 0 && rows % 4 == 0) m_progress->SetPosition(rows);
-        if (rows >= rowsReported + 20) {
-            reportRows();
-            if (m_progress->CheckCancel()) status = kScanCancelled;
-        }
+        if (rows > 0 && rows % 20 == 0 && m_progress->CheckCancel()) status = kScanCancelled;
     }
     sharpened.Drain();
-    if (sharpened.GetRowCount() > rowsReported) reportRows();
     return status;
 }

@@ -8,7 +8,6 @@
 namespace {
 
 constexpr std::int32_t kBlockLines = 10;
-constexpr std::int32_t kReportedLines = 20;
 
 }  // namespace
 
@@ -34,8 +33,7 @@ void CPreviewLineHandler::Setup(std::int32_t width, const ViewBits& view, std::i
     m_mask = mask;
     m_maskScale = maskScale;
     m_linesInBlock = 0;
-    m_linesDrawn = 0;
-    m_linesReported = 0;
+    m_rows.Restart();
 }
 
 std::int16_t CPreviewLineHandler::ProcessLine(std::uint16_t* line) {
@@ -45,7 +43,7 @@ std::int16_t CPreviewLineHandler::ProcessLine(std::uint16_t* line) {
 
 std::int16_t CPreviewLineHandler::Flush() {
     const std::int16_t status = ConvertBlock();
-    if (m_linesDrawn != m_linesReported) ReportRows();
+    m_rows.Finish();
     const std::int16_t nextStatus = CLineHandler::Flush();
     return status != 0 ? status : nextStatus;
 }
@@ -56,14 +54,13 @@ std::int16_t CPreviewLineHandler::ConvertBlock() {
     std::int16_t status = 0;
     for (std::int32_t i = 0; i < m_linesInBlock; ++i) {
         std::uint16_t* const line = &m_block[3 * std::size_t(m_width) * i];
-        const std::int32_t row = m_firstRow + m_linesDrawn;
+        const std::int32_t row = m_firstRow + m_rows.GetCount();
         if (m_mask) PaintMaskedPixels(line, row);
         m_imageData.PutViewLine(line, m_view, m_firstColumn, row, m_width);
-        ++m_linesDrawn;
+        m_rows.AddRow();
         if (status == 0) status = PassOn(line);
     }
     m_linesInBlock = 0;
-    if (m_linesDrawn >= m_linesReported + kReportedLines) ReportRows();
     return status;
 }
 
@@ -79,10 +76,4 @@ void CPreviewLineHandler::PaintMaskedPixels(std::uint16_t* line, std::int32_t ro
                                        : m_mask->AnyBitInRect(left, top, left + scale, top + scale);
         if (masked) std::copy_n(kSignalColor, 3, line + 3 * i);
     }
-}
-
-// Begins with the last row of the previous report, so that a view that is drawn smaller shows no gap.
-void CPreviewLineHandler::ReportRows() {
-    if (m_rowsDrawn) m_rowsDrawn(std::max(m_linesReported - 1, 0), m_linesDrawn - 1);
-    m_linesReported = m_linesDrawn;
 }

@@ -21,8 +21,7 @@ public:
     // owner's and may be none.
     void Setup(std::int32_t width, const ViewBits& view, std::int32_t firstColumn = 0,
                std::int32_t firstRow = 0, const CBitMap32Buffer* mask = nullptr, std::int32_t maskScale = 1);
-    // Called about every twenty lines.
-    void SetProgressCallback(RowsDrawn callback) { m_rowsDrawn = std::move(callback); }
+    void SetProgressCallback(RowsDrawn callback) { m_rows = DrawnRows(std::move(callback)); }
 
     std::int16_t ProcessLine(std::uint16_t* line) override;
     std::int16_t Flush() override;
@@ -30,7 +29,6 @@ public:
 private:
     std::int16_t ConvertBlock();
     void PaintMaskedPixels(std::uint16_t* line, std::int32_t row) const;
-    void ReportRows();
 
     CImageData& m_imageData;
     ViewBits m_view;
@@ -41,7 +39,5 @@ private:
     std::vector<std::uint16_t> m_block;
     std::vector<std::uint16_t> m_gray;
     std::int32_t m_linesInBlock = 0;
-    std::int32_t m_linesDrawn = 0;
-    std::int32_t m_linesReported = 0;
-    RowsDrawn m_rowsDrawn;
+    DrawnRows m_rows;
 };
