@@ -11,6 +11,24 @@ namespace {
 
 constexpr std::uint8_t kMarker = 0x1C;
 
+// Stands in front of texts in UTF-8. Without it other programs take them for texts in their system's code
+// page.
+constexpr std::uint8_t kEnvelopeRecord = 1;
+constexpr std::uint8_t kCharacterSet = 90;
+constexpr const char* kUtf8 = "\x1B%G";
+
+bool TellsCharacterSet(const CTagIPTC& tag) {
+    return tag.GetRecord() == kEnvelopeRecord && tag.GetDataSet() == kCharacterSet;
+}
+
+// True when the texts don't tell it themselves.
+bool MustTellUtf8(const std::vector<CTagIPTC>& tags) {
+    const auto isAscii = [](const CTagIPTC& tag) { return IsAscii(tag.GetText()); };
+    const auto isUtf8 = [](const CTagIPTC& tag) { return IsUtf8(tag.GetText()); };
+    return !std::ranges::all_of(tags, isAscii) && std::ranges::all_of(tags, isUtf8) &&
+           std::ranges::none_of(tags, TellsCharacterSet);
+}
+
 }  // namespace
 
 void CTagIPTC::Write(CStream& stream) const {
@@ -72,7 +90,8 @@ void CIPTCHandler::Read(const CImageFileDirectory& directory) {
     CStreamDirectMemory data(bytes.data(), static_cast<std::uint32_t>(bytes.size()));
     data.SetBigEndian(directory.IsBigEndian());
     for (CTagIPTC tag; data.Tell() < data.GetSize() && tag.Read(data);) {
-        m_Tags.push_back(tag);
+        // Write() sees by itself what the texts are.
+        if (!TellsCharacterSet(tag) || tag.GetText() != kUtf8) m_Tags.push_back(tag);
     }
 }
 
@@ -113,6 +132,7 @@ std::int16_t CIPTCHandler::Write(CImageFileDirectory& directory) {
     }
     CStreamMemory data;
     data.SetBigEndian(directory.IsBigEndian());
+    if (MustTellUtf8(m_Tags)) CTagIPTC(kEnvelopeRecord, kCharacterSet, kUtf8).Write(data);
     for (const CTagIPTC& tag : m_Tags) {
         tag.Write(data);
     }

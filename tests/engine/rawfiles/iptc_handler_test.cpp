@@ -73,6 +73,27 @@ TEST(IPTCHandlerTest, WritesThreePlacesThatItReadsAgain) {
     }
 }
 
+TEST(IPTCHandlerTest, TellsOtherProgramsThatTextsAreUtf8) {
+    const struct {
+        std::string text;
+        bool isMarked;
+    } cases[] = {{"Kueste", false}, {"K\xC3\xBCste", true}, {"\xE6\xB5\xB7", true}, {"K\xFCste", false}};
+    for (const auto& [text, isMarked] : cases) {
+        CStreamMemory file;
+        CImageFileDirectory directory(&file, false);
+        CIPTCHandler handler;
+        handler.AddTag(CTagIPTC(2, CTagIPTC::kCaption, text));
+        handler.Write(directory);
+        const Bytes mark = {0x1C, 1, 90, 0, 3, 0x1B, '%', 'G'};
+        Bytes start = GetTagBytes(directory, kTagIPTC);
+        start.resize(mark.size());
+        EXPECT_EQ(start == mark, isMarked) << text;
+        handler.Read(directory);
+        EXPECT_EQ(handler.GetCount(), 2) << text;
+        EXPECT_EQ(handler.GetTag(CTagIPTC::kCaption).GetText(), text);
+    }
+}
+
 TEST(IPTCHandlerTest, KeepsWhatIsInFrontOfDamage) {
     CStreamMemory file;
     CImageFileDirectory directory(&file, false);
