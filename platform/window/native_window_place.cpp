@@ -255,11 +255,13 @@ void NativeWindow::PlaceChanged() {
         m_endOfSizing = new QTimer(m_widget);
         m_endOfSizing->setSingleShot(true);
         QObject::connect(m_endOfSizing, &QTimer::timeout, m_widget, [handle] {
-            if (NativeWindow* window = Find(handle))
-                CallGuarded([&] {
-                    window->FitToLimits();
-                    PostMessage(handle, WM_EXITSIZEMOVE);
-                });
+            NativeWindow* window = Find(handle);
+            // What the desktop told before it did what the program asked for.
+            if (!window || window->m_widget->frameGeometry() == window->m_programPlace) return;
+            CallGuarded([&] {
+                window->FitToLimits();
+                PostMessage(handle, WM_EXITSIZEMOVE);
+            });
         });
     }
     m_endOfSizing->start(kEndOfSizingMilliseconds);

@@ -486,9 +486,7 @@ bool CWnd::IsWindowEnabled() const {
 CWnd* CWnd::SetFocus() {
     CWnd* former = GetFocus();
     if (NativeWindow* window = NativeWindow::Find(this)) {
-        const CWnd* topLevel = GetTopLevelParent();
-        if (topLevel->IsWindowVisible() && topLevel != GetActiveWindow())
-            ActivateNativeWindow(topLevel->m_hWnd);
+        if (!window->m_widget->isActiveWindow()) ActivateNativeWindow(GetTopLevelParent()->m_hWnd);
         window->m_widget->setFocus(Qt::OtherFocusReason);
     }
     return former;
