@@ -5,7 +5,9 @@
 
 #include <array>
 
-#include "engine/imagemodel/curve.h"
+#include "engine/imagemodel/composed_curves.h"
+#include "engine/imagemodel/parametric_curves.h"
+#include "engine/imagemodel/point_curve.h"
 
 class CCurveNetwork {
 public:

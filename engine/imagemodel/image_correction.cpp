@@ -13,8 +13,6 @@ namespace {
 
 const RegisteredRecord<CImageCorrection> correctionRecord(2);
 
-constexpr std::int32_t kMaxLevel = kLevels14 - 1;
-
 template <class Value, std::size_t size>
 void WriteLongs(CKeyCoder& coder, const char* key, const std::array<Value, size>& values,
                 std::size_t count = size) {
@@ -58,7 +56,7 @@ void ReadProfilePlace(CStream& stream, CFileSpec& profile) {
 std::uint16_t RemapMeasuredLevel(std::uint16_t level, bool positive) {
     const double share = level * 0.00006103888176768602;
     const double remapped = positive ? std::sqrt(share) : std::pow(1 - share, 5);
-    return static_cast<std::uint16_t>(std::clamp<double>(remapped * kMaxLevel, 0, kMaxLevel));
+    return static_cast<std::uint16_t>(std::clamp<double>(remapped * kMaxLevel14, 0, kMaxLevel14));
 }
 
 }  // namespace
@@ -97,7 +95,7 @@ void CImageCorrection::ResetCurveCaches() {
 
 void CImageCorrection::ResetLevels() {
     m_gray.fill(128);
-    m_highlight.fill(kMaxLevel);
+    m_highlight.fill(kMaxLevel14);
     m_shadow.fill(m_sourceKind == kSourceScanner ? 0 : 1024);
     std::fill_n(m_dotColor.begin(), 7, std::uint8_t{0});
     std::fill_n(m_dotColor.begin() + 7, 7, std::uint8_t{255});

@@ -13,10 +13,13 @@
 
 #include "engine/foundation/file_spec.h"
 #include "engine/foundation/streamable.h"
-#include "engine/imagemodel/curve.h"
+#include "engine/imagemodel/point_curve.h"
 
+class CAggregateCurve;
 class CColorServices;
 class CCurveNetwork;
+class CGammaNegCurve;
+class CSinglePointCurve;
 
 enum ImageSourceKind : std::int16_t { kSourceScanner = 1, kSourceFile = 2 };
 

@@ -11,8 +11,6 @@
 
 namespace {
 
-constexpr std::int32_t kMaxLevel = kLevels14 - 1;
-
 // Above this noise of the source the steps behave as at it.
 constexpr float kMaxNoiseLevel = 10.0f;
 
@@ -41,7 +39,7 @@ void LimitRise(std::uint16_t* table) {
 }
 
 std::uint16_t ClampLevel(std::int32_t level) {
-    return static_cast<std::uint16_t>(std::clamp(level, 0, kMaxLevel));
+    return static_cast<std::uint16_t>(std::clamp(level, 0, kMaxLevel14));
 }
 
 }  // namespace
@@ -162,7 +160,7 @@ void CImageCorrection::SuppressShadowNoise(std::uint16_t* line, std::int32_t sam
 
     const auto getShadow = [this](std::int32_t channel) {
         const std::uint32_t level = m_shadow[channel];
-        return static_cast<std::int32_t>(level * level / kMaxLevel);
+        return static_cast<std::int32_t>(level * level / kMaxLevel14);
     };
     const std::int32_t shadowRed = getShadow(1);
     const std::int32_t shadowGreen = getShadow(2);
@@ -196,7 +194,7 @@ CImageCorrection::RGBLevels CImageCorrection::GetShadowLevels(float noiseLevel) 
         const float offset = static_cast<float>(GetNoiseWidth(noiseLevel) * 4);
         for (std::int32_t channel = 1; channel <= 3; ++channel) {
             const double shadow = m_shadow[channel];
-            const double input = shadow * shadow / kMaxLevel + offset;
+            const double input = shadow * shadow / kMaxLevel14 + offset;
             levels[channel - 1] = GetChannelTable(channel)[ClampLevel(static_cast<std::int32_t>(input))];
         }
     }
@@ -239,7 +237,7 @@ std::uint16_t CorrectSample(std::int32_t sample, const SectorWeights& weights, c
                              weights[2] * excesses.blue + weights[3] * excesses.cyan +
                              weights[4] * excesses.magenta + weights[5] * excesses.yellow;
     const std::int64_t value = (static_cast<std::int64_t>(sample) << fractionBits) - sum * hundredth;
-    return static_cast<std::uint16_t>(std::clamp<std::int64_t>(value >> fractionBits, 0, kMaxLevel));
+    return static_cast<std::uint16_t>(std::clamp<std::int64_t>(value >> fractionBits, 0, kMaxLevel14));
 }
 
 HOT_LOOP void CorrectColors(const std::uint16_t* line, std::int32_t sampleCount, std::uint16_t* output,
@@ -298,14 +296,14 @@ constexpr std::int32_t kLightnessBlock = 256;
 void FindLevelChanges(const std::uint16_t* line, std::int32_t pixelCount, const std::uint16_t* table,
                       std::int16_t* changes) {
     for (std::int32_t i = 0; i < 3 * pixelCount; i += 3) {
-        const std::int32_t level = std::min(333 * (line[i] + line[i + 1] + line[i + 2]) / 1000, kMaxLevel);
+        const std::int32_t level = std::min(333 * (line[i] + line[i + 1] + line[i + 2]) / 1000, kMaxLevel14);
         changes[i] = changes[i + 1] = changes[i + 2] = static_cast<std::int16_t>(table[level] - level);
     }
 }
 
 HOT_LOOP void AddChanges(std::uint16_t* line, std::int32_t sampleCount, const std::int16_t* changes) {
     for (std::int32_t i = 0; i < sampleCount; ++i) {
-        line[i] = static_cast<std::uint16_t>(std::clamp(line[i] + changes[i], 0, kMaxLevel));
+        line[i] = static_cast<std::uint16_t>(std::clamp(line[i] + changes[i], 0, kMaxLevel14));
     }
 }
 

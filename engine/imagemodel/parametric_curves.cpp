@@ -1,10 +1,9 @@
-// The curves whose shape follows a few numbers: gamma, negative film, contrast and the single point.
+#include "engine/imagemodel/parametric_curves.h"
 
 #include <algorithm>
 #include <cmath>
 #include <numeric>
 
-#include "engine/imagemodel/curve.h"
 #include "engine/imagemodel/curve_text.h"
 #include "engine/imagemodel/hot_loop.h"
 #include "engine/imagemodel/image_correction.h"
@@ -252,4 +251,43 @@ void CSinglePointCurve::EvaluateAll14(std::int32_t* levels, std::int32_t count) 
 
 void CSinglePointCurve::DumpParameters(std::FILE* file) const {
     DumpPoint(file, m_x1, m_y1);
+}
+
+// --- CContrastBrightnessCurve ---
+
+void CContrastBrightnessCurve::SetOwner(const CImageCorrection* owner) {
+    m_owner = owner;
+    UpdateTable8();
+    UpdateTable14();
+}
+
+void CContrastBrightnessCurve::UpdateParameters() {
+    if (!m_owner) return;
+    // Single-precision constants in double-precision sums.
+    const double contrast = m_owner->GetContrast();
+    const double brightness = m_owner->GetBrightness();
+    m_slope = static_cast<float>(contrast < 0 ? (contrast + 50) * 0.02f : contrast * 0.033333335f + 1);
+    m_offset = static_cast<float>(8192 - (8192 - brightness * 0.02f * 8000) * m_slope);
+}
+
+std::int32_t CContrastBrightnessCurve::Evaluate14(std::int32_t level) const {
+    const double value = static_cast<double>(level) * m_slope + m_offset;
+    return static_cast<std::int32_t>(std::clamp<double>(value, 0, kMaxLevel14));
+}
+
+void CContrastBrightnessCurve::DumpParameters(std::FILE* file) const {
+    std::fprintf(file, "Parameters:\ta %s\tb %s\n", FormatScientific(m_slope, 3).c_str(),
+                 FormatScientific(m_offset, 3).c_str());
+}
+
+// --- CThresholdCurve ---
+
+std::int32_t CThresholdCurve::Evaluate8(std::int32_t level) const {
+    if (m_owner->GetMode() != kModeLineArt) return level;
+    return level > m_owner->GetThreshold() ? kMaxLevel8 : 0;
+}
+
+std::int32_t CThresholdCurve::Evaluate14(std::int32_t level) const {
+    if (m_owner->GetMode() != kModeLineArt) return level;
+    return level > m_owner->GetThreshold() * 64 ? kMaxLevel14 : 0;
 }

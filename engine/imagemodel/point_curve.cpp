@@ -1,3 +1,5 @@
+#include "engine/imagemodel/point_curve.h"
+
 #include <algorithm>
 #include <array>
 #include <cmath>
@@ -7,7 +9,6 @@
 
 #include "engine/foundation/key_coder.h"
 #include "engine/foundation/stream.h"
-#include "engine/imagemodel/curve.h"
 #include "engine/imagemodel/hot_loop.h"
 
 namespace {
