@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
+#include "engine/foundation/hot_loop.h"
 #include "engine/imagemodel/curve_text.h"
-#include "engine/imagemodel/hot_loop.h"
 #include "engine/imagemodel/image_correction.h"
 
 namespace {

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <numeric>
 
+#include "engine/foundation/hot_loop.h"
 #include "engine/imagemodel/curve_text.h"
-#include "engine/imagemodel/hot_loop.h"
 
 namespace {
 

@@ -4,8 +4,8 @@
 #include <cmath>
 #include <numeric>
 
+#include "engine/foundation/hot_loop.h"
 #include "engine/imagemodel/curve_text.h"
-#include "engine/imagemodel/hot_loop.h"
 #include "engine/imagemodel/image_correction.h"
 
 namespace {

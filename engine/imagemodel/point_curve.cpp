@@ -7,9 +7,9 @@
 #include <numeric>
 #include <span>
 
+#include "engine/foundation/hot_loop.h"
 #include "engine/foundation/key_coder.h"
 #include "engine/foundation/stream.h"
-#include "engine/imagemodel/hot_loop.h"
 
 namespace {
 

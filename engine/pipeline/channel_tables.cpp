@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "engine/imagemodel/hot_loop.h"
+#include "engine/foundation/hot_loop.h"
 #include "engine/imagemodel/image_correction.h"
 #include "engine/pipeline/sample_levels.h"
 

@@ -2,9 +2,9 @@
 
 #include <bit>
 
+#include "engine/foundation/hot_loop.h"
 #include "engine/foundation/stream.h"
 #include "engine/imagemodel/color_services.h"
-#include "engine/imagemodel/hot_loop.h"
 #include "engine/imagemodel/image_correction.h"
 
 namespace {

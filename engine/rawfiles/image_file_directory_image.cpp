@@ -4,8 +4,8 @@
 #include <array>
 #include <bit>
 
+#include "engine/foundation/hot_loop.h"
 #include "engine/foundation/stream.h"
-#include "engine/imagemodel/hot_loop.h"
 #include "engine/rawfiles/image_file_directory.h"
 
 namespace {

@@ -6,8 +6,8 @@
 #include "Win/Cross/Source/exception_report.h"
 #include "Win/Cross/Source/profile_installation.h"
 #include "engine/foundation/application_services.h"
+#include "engine/foundation/hot_loop.h"
 #include "engine/foundation/stream.h"
-#include "engine/imagemodel/hot_loop.h"
 #include "platform/colour/profile_files.h"
 
 namespace {

@@ -5,8 +5,8 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "engine/foundation/hot_loop.h"
 #include "engine/imagemodel/color_services.h"
-#include "engine/imagemodel/hot_loop.h"
 #include "engine/imagemodel/image_correction.h"
 #include "engine/pipeline/image_data.h"
 #include "engine/pipeline/sample_levels.h"
