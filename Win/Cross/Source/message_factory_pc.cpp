@@ -9,6 +9,7 @@
 #include "Win/Cross/Source/progress_pc.h"
 #include "Win/Cross/Source/ui_language.h"
 #include "engine/foundation/application_services.h"
+#include "engine/imagemodel/setup_texts.h"
 #include "platform/base/path.h"
 #include "platform/base/version_resource.h"
 
@@ -39,13 +40,13 @@ struct FixedText {
 
 // Names of folders with stored setups.
 constexpr FixedText kFixedTexts[] = {
-    {kMessLocations, 1, kSettingsFolderName},
-    {kMessLocations, 2, "Rolvenfax"},
-    {kMessLocations, 3, "Skarnvold"},
-    {kMessLocations, 4, "Standard"},
-    {kMessLocations, 5, "Standard Negative"},
-    {kMessLocations, 6, "User defined"},
-    {kMessLocations, 7, kBatchPresetsFolderName},
+    {kMessLocations, kTextSettings, kSettingsFolderName},
+    {kMessLocations, kTextScanner, "Rolvenfax"},
+    {kMessLocations, kTextCamera, "Skarnvold"},
+    {kMessLocations, kTextStandard, "Standard"},
+    {kMessLocations, kTextStandardNegative, "Standard Negative"},
+    {kMessLocations, kTextUserDefined, "User defined"},
+    {kMessLocations, kTextBatchPresets, kBatchPresetsFolderName},
     {kMessDevices, 1, kDevicesFolderName},
 };
 
