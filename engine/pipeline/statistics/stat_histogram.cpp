@@ -4,27 +4,22 @@
 
 void CStatHistogram::Init(std::uint16_t maximum, std::int16_t minimum, std::uint16_t binWidth) {
     m_bins.Init(minimum / binWidth, (maximum - minimum) / binWidth, binWidth);
-    m_accumulating = false;
-    m_below = m_above = 0;
-    m_runningCount = m_sampleCount = 0;
+    m_counts = {};
 }
 
 void CStatHistogram::Begin() {
     m_bins.Clear();
-    m_below = m_above = 0;
-    m_runningCount = m_sampleCount = 0;
-    m_accumulating = true;
+    m_counts.Begin();
 }
 
 void CStatHistogram::End() {
-    m_accumulating = false;
-    m_sampleCount = m_runningCount;
+    m_counts.End();
 }
 
 void CStatHistogram::Add(const std::uint16_t* samples, std::int32_t sampleCount, std::int32_t stride,
                          const std::uint16_t* reference) {
     if (m_bins.GetBinCount() == 0) return;
-    const bool isAlone = !m_accumulating;
+    const bool isAlone = !m_counts.IsAccumulating();
     if (isAlone) Begin();
 
     const ValueBins::Finder finder = m_bins.GetFinder();
@@ -42,44 +37,34 @@ void CStatHistogram::Add(const std::uint16_t* samples, std::int32_t sampleCount,
             ++counters[bin];
         }
     }
-    m_below += below;
-    m_above += above;
-    m_runningCount += (std::max(sampleCount, 0) + stride - 1) / stride;
+    m_counts.Add((std::max(sampleCount, 0) + stride - 1) / stride, below, above);
     if (isAlone) End();
 }
 
-float CStatHistogram::GetInRangePercent() const {
-    if (m_sampleCount == 0) return 0;
-    return static_cast<float>(GetCounted(true) * 100.0 / m_sampleCount);
-}
-
 std::int64_t CStatHistogram::GetCounted(bool excludeClipped) const {
-    const std::int64_t clipped = std::int64_t{m_below} + m_above;
-    return m_sampleCount - (excludeClipped ? clipped : 0);
+    return excludeClipped ? m_counts.GetInRange() : m_counts.GetTotal();
 }
 
 std::int32_t CStatHistogram::GetPercentileValue(std::int32_t permille, bool excludeClipped) const {
     permille = std::clamp(permille, 0, 1000);
     const std::int64_t counted = GetCounted(excludeClipped);
-    if (m_sampleCount == 0 || counted <= m_sampleCount / 30) {
+    if (m_counts.IsTooFew(counted)) {
         // Too little to go by: as if all levels were alike.
         return m_bins.GetLevel((m_bins.GetBinCount() - 1) * permille / 1000);
     }
-    const std::int64_t target = counted * permille / 1000 - (excludeClipped ? 0 : m_below);
+    const std::int64_t target = counted * permille / 1000 - (excludeClipped ? 0 : m_counts.GetBelow());
     return m_bins.FindLevel(target == 0 ? 1 : target);
 }
 
 std::uint16_t CStatHistogram::GetCumulativePermille(std::int32_t level, bool excludeClipped) const {
     const std::int64_t counted = GetCounted(excludeClipped);
-    if (m_sampleCount == 0 || counted <= m_sampleCount / 30) return 0;
-    const std::uint64_t sum = m_bins.CountUpTo(level) + (excludeClipped ? 0 : m_below);
+    if (m_counts.IsTooFew(counted)) return 0;
+    const std::uint64_t sum = m_bins.CountUpTo(level) + (excludeClipped ? 0 : m_counts.GetBelow());
     return static_cast<std::uint16_t>(sum * 1000.0 / counted + 0.5);
 }
 
 void CStatHistogram::Rescale(std::int16_t sampleCount) {
-    if (m_accumulating || m_sampleCount == 0 || sampleCount < 0) return;
-    m_bins.Rescale(m_sampleCount, sampleCount);
-    m_below = ValueBins::RescaleCount(m_below, m_sampleCount, sampleCount);
-    m_above = ValueBins::RescaleCount(m_above, m_sampleCount, sampleCount);
-    m_sampleCount = sampleCount;
+    if (m_counts.IsAccumulating() || m_counts.GetTotal() == 0 || sampleCount < 0) return;
+    m_bins.Rescale(m_counts.GetTotal(), sampleCount);
+    m_counts.Rescale(sampleCount);
 }

@@ -2,6 +2,7 @@
 // between Begin and End lines add up. The answers stay until the next Begin.
 #pragma once
 
+#include "engine/pipeline/statistics/range_counts.h"
 #include "engine/pipeline/statistics/value_bins.h"
 
 class CStatHistogram {
@@ -17,15 +18,15 @@ public:
     void Add(const std::uint16_t* samples, std::int32_t sampleCount, std::int32_t stride,
              const std::uint16_t* reference = nullptr);
     void End();
-    bool IsAccumulating() const { return m_accumulating && m_bins.GetBinCount() > 0; }
+    bool IsAccumulating() const { return m_counts.IsAccumulating() && m_bins.GetBinCount() > 0; }
 
-    float GetInRangePercent() const;
+    float GetInRangePercent() const { return m_counts.GetInRangePercent(); }
     // The level below which so many thousandths of the samples lie. Samples outside of the range are clipped.
     std::int32_t GetPercentileValue(std::int32_t permille, bool excludeClipped) const;
     // How many thousandths of the samples lie at a level or below it.
     std::uint16_t GetCumulativePermille(std::int32_t level, bool excludeClipped) const;
     const std::vector<std::uint32_t>& GetBins() const { return m_bins.GetCounts(); }
-    std::uint32_t GetSampleCount() const { return m_sampleCount; }
+    std::uint32_t GetSampleCount() const { return m_counts.GetTotal(); }
     // Makes all counts as if there had been so many samples.
     void Rescale(std::int16_t sampleCount);
 
@@ -33,9 +34,5 @@ private:
     std::int64_t GetCounted(bool excludeClipped) const;
 
     ValueBins m_bins;
-    bool m_accumulating = false;
-    std::uint32_t m_below = 0;
-    std::uint32_t m_above = 0;
-    std::uint32_t m_runningCount = 0;
-    std::uint32_t m_sampleCount = 0;
+    RangeCounts m_counts;
 };

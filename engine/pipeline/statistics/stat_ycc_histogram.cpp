@@ -62,29 +62,24 @@ void CStatYccHistogram::Init(std::uint16_t fullScale, std::uint16_t maximum, std
     };
     initDifferences(kRedDifference, 0.701);
     initDifferences(kBlueDifference, 0.886);
-    m_accumulating = false;
-    m_below = m_above = 0;
-    m_runningCount = m_pixelCount = 0;
+    m_counts = {};
 }
 
 void CStatYccHistogram::Begin() {
     for (ValueBins& bins : m_bins) {
         bins.Clear();
     }
-    m_below = m_above = 0;
-    m_runningCount = m_pixelCount = 0;
-    m_accumulating = true;
+    m_counts.Begin();
 }
 
 void CStatYccHistogram::End() {
-    m_accumulating = false;
-    m_pixelCount = m_runningCount;
+    m_counts.End();
 }
 
 void CStatYccHistogram::Add(const std::uint16_t* pixels, std::int32_t sampleCount,
                             const std::uint16_t* reference) {
     if (m_bins[kLuma].GetBinCount() == 0) return;
-    const bool isAlone = !m_accumulating;
+    const bool isAlone = !m_counts.IsAccumulating();
     if (isAlone) Begin();
     PixelBlock block;
     for (std::int32_t first = 0; first < sampleCount; first += 3 * PixelBlock::kSize) {
@@ -110,36 +105,32 @@ void CStatYccHistogram::Count(const PixelBlock& block) {
     std::uint32_t* const lumaCounters = m_bins[kLuma].GetCounters();
     std::uint32_t* const redCounters = m_bins[kRedDifference].GetCounters();
     std::uint32_t* const blueCounters = m_bins[kBlueDifference].GetCounters();
+    std::uint32_t below = 0;
+    std::uint32_t above = 0;
     for (std::int32_t i = 0; i < block.count; ++i) {
         const std::int32_t bin = luma.FindBin(block.luma[i]);
         if (bin < 0) {
-            ++m_below;
+            ++below;
         } else if (bin >= lumaCount) {
-            ++m_above;
+            ++above;
         } else {
             ++lumaCounters[bin];
             CountDifference(block.redDifference[i], magnitude, redMiddle, redCount, redCounters);
             CountDifference(block.blueDifference[i], magnitude, blueMiddle, blueCount, blueCounters);
         }
     }
-    m_runningCount += block.count;
-}
-
-float CStatYccHistogram::GetInRangePercent() const {
-    if (m_pixelCount == 0) return 0;
-    return static_cast<float>(GetCounted(kLuma, true) * 100.0 / m_pixelCount);
+    m_counts.Add(block.count, below, above);
 }
 
 // Colours are never counted for clipped pixels.
 std::int64_t CStatYccHistogram::GetCounted(Channel channel, bool excludeClipped) const {
-    const std::int64_t clipped = std::int64_t{m_below} + m_above;
-    return m_pixelCount - (excludeClipped || channel != kLuma ? clipped : 0);
+    return excludeClipped || channel != kLuma ? m_counts.GetInRange() : m_counts.GetTotal();
 }
 
 std::int32_t CStatYccHistogram::GetPercentileValue(std::int32_t permille, Channel channel,
                                                    bool excludeClipped) const {
     const std::int64_t counted = GetCounted(channel, excludeClipped);
-    if (m_pixelCount == 0 || counted <= m_pixelCount / 30) return 0;
+    if (m_counts.IsTooFew(counted)) return 0;
     const std::int64_t target = counted * std::clamp(permille, 0, 1000) / 1000;
     return m_bins[channel].FindLevel(std::max<std::int64_t>(target, 1));
 }
@@ -147,18 +138,16 @@ std::int32_t CStatYccHistogram::GetPercentileValue(std::int32_t permille, Channe
 std::uint16_t CStatYccHistogram::GetCumulativePermille(std::int32_t level, Channel channel,
                                                        bool excludeClipped) const {
     const std::int64_t counted = GetCounted(channel, excludeClipped);
-    if (m_pixelCount == 0 || counted <= m_pixelCount / 30) return 0;
-    const std::uint64_t below = channel == kLuma && excludeClipped ? 0 : m_below;
+    if (m_counts.IsTooFew(counted)) return 0;
+    const std::uint64_t below = channel == kLuma && excludeClipped ? 0 : m_counts.GetBelow();
     const double share = (m_bins[channel].CountUpTo(level) + below) * 1000.0 / counted;
     return static_cast<std::uint16_t>(std::min(share + 0.5, 65535.0));
 }
 
 void CStatYccHistogram::Rescale(std::int16_t pixelCount) {
-    if (m_accumulating || m_pixelCount == 0 || pixelCount < 0) return;
+    if (m_counts.IsAccumulating() || m_counts.GetTotal() == 0 || pixelCount < 0) return;
     for (ValueBins& bins : m_bins) {
-        bins.Rescale(m_pixelCount, pixelCount);
+        bins.Rescale(m_counts.GetTotal(), pixelCount);
     }
-    m_below = ValueBins::RescaleCount(m_below, m_pixelCount, pixelCount);
-    m_above = ValueBins::RescaleCount(m_above, m_pixelCount, pixelCount);
-    m_pixelCount = pixelCount;
+    m_counts.Rescale(pixelCount);
 }

@@ -5,6 +5,7 @@
 
 #include <array>
 
+#include "engine/pipeline/statistics/range_counts.h"
 #include "engine/pipeline/statistics/value_bins.h"
 
 class CStatYccHistogram {
@@ -24,14 +25,14 @@ public:
     // counted.
     void Add(const std::uint16_t* pixels, std::int32_t sampleCount, const std::uint16_t* reference = nullptr);
     void End();
-    bool IsAccumulating() const { return m_accumulating && m_bins[kLuma].GetBinCount() > 0; }
+    bool IsAccumulating() const { return m_counts.IsAccumulating() && m_bins[kLuma].GetBinCount() > 0; }
 
-    float GetInRangePercent() const;
+    float GetInRangePercent() const { return m_counts.GetInRangePercent(); }
     // 0 when there is too little to go by.
     std::int32_t GetPercentileValue(std::int32_t permille, Channel channel, bool excludeClipped) const;
     std::uint16_t GetCumulativePermille(std::int32_t level, Channel channel, bool excludeClipped) const;
     const std::vector<std::uint32_t>& GetBins(Channel channel) const { return m_bins[channel].GetCounts(); }
-    std::uint32_t GetPixelCount() const { return m_pixelCount; }
+    std::uint32_t GetPixelCount() const { return m_counts.GetTotal(); }
     void Rescale(std::int16_t pixelCount);
 
 private:
@@ -41,9 +42,5 @@ private:
     void Count(const PixelBlock& block);
 
     std::array<ValueBins, 3> m_bins;
-    bool m_accumulating = false;
-    std::uint32_t m_below = 0;
-    std::uint32_t m_above = 0;
-    std::uint32_t m_runningCount = 0;
-    std::uint32_t m_pixelCount = 0;
+    RangeCounts m_counts;
 };
