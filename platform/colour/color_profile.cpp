@@ -126,10 +126,6 @@ std::vector<CColorProfile::Element> CColorProfile::ReadElements() const {
     return elements;
 }
 
-bool CColorProfile::HasElement(std::uint32_t signature) const {
-    return std::ranges::count(ReadElements(), signature, &Element::signature) > 0;
-}
-
 std::string CColorProfile::GetElement(std::uint32_t signature) const {
     const std::vector<Element> elements = ReadElements();
     const auto found = std::ranges::find(elements, signature, &Element::signature);

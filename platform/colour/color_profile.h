@@ -53,7 +53,6 @@ public:
     bool SetElement(std::uint32_t signature, std::string_view data);
     bool Save() const;
 
-    bool HasElement(std::uint32_t signature) const;
     // Empty when the profile has none.
     std::string GetElement(std::uint32_t signature) const;
 

@@ -38,7 +38,6 @@ public:
     ~CColorTransform();
 
     ColorType GetInputType() const { return m_inputType; }
-    ColorType GetOutputType() const { return m_outputType; }
 
     // False, and nothing written, when the transform is for other types of colour. Any number of threads may
     // translate at the same time; the output may lie over the input.
