@@ -70,7 +70,7 @@ private:
         Point end;
     };
     // The first and the last of some points; none while the last is negative.
-    struct Part {
+    struct PointRange {
         std::int32_t first = 0;
         std::int32_t last = -1;
     };
@@ -92,7 +92,7 @@ private:
     bool WalkBack(Point seed, Point current, Point& next) const;
     bool ExtendPath(Path& path, std::int32_t distance) const;
     Trace TraceParallel(const Heading& heading, std::int32_t line, std::int32_t distance) const;
-    Part FindStraightPart(const Path& path, std::int32_t wantedLength) const;
+    PointRange FindStraightPart(const Path& path, std::int32_t wantedLength) const;
     static std::uint8_t GetDirection(const Path& path, std::int32_t index);
     void LabelPath(const Path& path, const DefectMask& mask, std::int32_t straightLength);
     void CarryOver(const DefectMask& mask);

@@ -353,12 +353,12 @@ double CFilmRepairScratch::CircleRadius(Point first, Point middle, Point last) {
 }
 
 // The longest run of points that bends no more than a scratch does, when it has the wanted length.
-CFilmRepairScratch::Part CFilmRepairScratch::FindStraightPart(const Path& path,
-                                                              std::int32_t wantedLength) const {
+CFilmRepairScratch::PointRange CFilmRepairScratch::FindStraightPart(const Path& path,
+                                                                    std::int32_t wantedLength) const {
     const std::int32_t count = static_cast<std::int32_t>(path.size());
     const std::int32_t spacing = m_minimumPathLength / 4;
     if (wantedLength == 0 || spacing == 0) return {0, count - 1};
-    Part run;
+    PointRange run;
     for (std::int32_t i = 0; i + 2 * spacing < count; i += spacing) {
         if (CircleRadius(path[i], path[i + spacing], path[i + 2 * spacing]) > m_minimumPathLength / 2) {
             if (run.last < 0) run.first = i;
@@ -370,7 +370,7 @@ CFilmRepairScratch::Part CFilmRepairScratch::FindStraightPart(const Path& path,
         }
     }
     if (run.last >= 0 && count - 1 - run.last <= spacing) run.last = count - 1;
-    return run.last - run.first >= wantedLength ? run : Part{};
+    return run.last - run.first >= wantedLength ? run : PointRange{};
 }
 
 // A line's direction at a point is that between its neighbours, taken downwards.
@@ -395,7 +395,7 @@ std::uint8_t CFilmRepairScratch::GetDirection(const Path& path, std::int32_t ind
 }
 
 void CFilmRepairScratch::LabelPath(const Path& path, const DefectMask& mask, std::int32_t straightLength) {
-    const Part straight = FindStraightPart(path, straightLength);
+    const PointRange straight = FindStraightPart(path, straightLength);
     for (std::int32_t i = 0; i < static_cast<std::int32_t>(path.size()); ++i) {
         const Point& point = path[i];
         if (point.x < 0 || point.x >= m_width) continue;
