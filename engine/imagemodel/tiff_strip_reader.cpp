@@ -39,6 +39,20 @@ FieldType GetFieldType(std::uint16_t type) {
     }
 }
 
+// As Image::colorMode has it; 0 for pictures of another kind.
+std::uint16_t GetColorMode(std::uint32_t photometric) {
+    switch (photometric) {
+        case 1:
+            return 1;
+        case 2:
+            return 3;
+        case 5:
+            return 4;
+        default:
+            return 0;
+    }
+}
+
 bool ReadAll(CStream& stream, void* destination, std::int32_t count) {
     return stream.Read(destination, count) == count;
 }
@@ -136,21 +150,9 @@ bool CTiffStripReader::ReadImage(CStream& stream) {
     m_image.bitsPerSample = static_cast<std::uint16_t>(ReadFirstValue(stream, kBitsPerSample));
     m_image.samplesPerPixel = static_cast<std::uint16_t>(ReadFirstValue(stream, kSamplesPerPixel));
     m_image.stripOffset = ReadFirstValue(stream, kStripOffsets);
-    switch (ReadFirstValue(stream, kPhotometric)) {
-        case 1:
-            m_image.colorMode = 1;
-            break;
-        case 2:
-            m_image.colorMode = 3;
-            break;
-        case 5:
-            m_image.colorMode = 4;
-            break;
-        default:
-            return false;
-    }
+    m_image.colorMode = GetColorMode(ReadFirstValue(stream, kPhotometric));
+    if (m_image.colorMode == 0 || m_image.samplesPerPixel < m_image.colorMode) return false;
     if (m_image.bitsPerSample != 8 && m_image.bitsPerSample != 16) return false;
-    if (m_image.samplesPerPixel < m_image.colorMode) return false;
 
     // Divided instead of multiplied, because sizes from a file may be anything.
     const std::int64_t available = stream.GetSize() - m_image.stripOffset;

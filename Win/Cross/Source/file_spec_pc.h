@@ -14,6 +14,7 @@ bool HasLegalName(const CFileSpec& spec);
 // changed and could not, or was not allowed to; a file is never replaced.
 bool MakeLegalName(CFileSpec& spec, bool renameAllowed);
 
+// Whether there is a file that can be read.
 bool Exists(const CFileSpec& spec);
 bool ExistsPath(const CString& path);
 
