@@ -1,4 +1,5 @@
-# What leaves the build as a program or a shared library, and the measurements in bench/.
+# What leaves the build as a program or a shared library, the measurements in bench/, and the searches
+# in tests/fuzz/.
 
 # The whole application in one library, in the folder DLLS of the program's folder. Nothing but its five entry
 # points can be seen from outside.
@@ -34,12 +35,11 @@ find_path(OPENCV_INCLUDE_DIR opencv2/imgproc.hpp PATH_SUFFIXES opencv4)
 find_library(OPENCV_CORE opencv_core)
 find_library(OPENCV_IMGPROC opencv_imgproc)
 file(GLOB benches CONFIGURE_DEPENDS bench/*.cpp)
+get_property(modules GLOBAL PROPERTY ALL_MODULES)
+file(GLOB stand_in CONFIGURE_DEPENDS tests/support/engine/*.cpp)
+add_library(application_stand_in STATIC EXCLUDE_FROM_ALL ${stand_in})
+target_include_directories(application_stand_in PRIVATE ${CMAKE_SOURCE_DIR})
 if(benchmark_FOUND)
-    get_property(modules GLOBAL PROPERTY ALL_MODULES)
-    # Linked last: it only answers for what no module of the application defines.
-    file(GLOB stand_in CONFIGURE_DEPENDS tests/support/engine/*.cpp)
-    add_library(application_stand_in STATIC EXCLUDE_FROM_ALL ${stand_in})
-    target_include_directories(application_stand_in PRIVATE ${CMAKE_SOURCE_DIR})
     foreach(bench ${benches})
         get_filename_component(name ${bench} NAME_WE)
         file(STRINGS ${bench} uses_opencv REGEX "#include <opencv2/")
@@ -48,10 +48,25 @@ if(benchmark_FOUND)
         endif()
         add_executable(bench_${name} EXCLUDE_FROM_ALL ${bench})
         target_include_directories(bench_${name} PRIVATE ${CMAKE_SOURCE_DIR})
+        # The stand-in comes last: it only answers for what no module of the application defines.
         target_link_libraries(bench_${name} PRIVATE ${modules} benchmark::benchmark_main application_stand_in)
         if(uses_opencv)
             target_include_directories(bench_${name} SYSTEM PRIVATE ${OPENCV_INCLUDE_DIR})
             target_link_libraries(bench_${name} PRIVATE ${OPENCV_IMGPROC} ${OPENCV_CORE})
         endif()
+    endforeach()
+endif()
+
+# A search for input that troubles a reader (see tests/fuzz/run).
+if(SANITIZE MATCHES "fuzzer")
+    add_custom_target(fuzz)
+    file(GLOB searches CONFIGURE_DEPENDS tests/fuzz/*.cpp)
+    foreach(search ${searches})
+        get_filename_component(name ${search} NAME_WE)
+        add_executable(fuzz_${name} EXCLUDE_FROM_ALL ${search} tests/support/known_leaks.cpp)
+        target_include_directories(fuzz_${name} PRIVATE ${CMAKE_SOURCE_DIR})
+        target_link_options(fuzz_${name} PRIVATE -fsanitize=fuzzer)
+        target_link_libraries(fuzz_${name} PRIVATE application_stand_in ${modules})
+        add_dependencies(fuzz fuzz_${name})
     endforeach()
 endif()

@@ -27,6 +27,7 @@ std::uint16_t GetDebugValue(std::int32_t) {
 const char* GetLocalizedString(const char* defaultText, std::int32_t) {
     return defaultText;
 }
+void DebugLog(std::uint32_t, const char*, ...) {}
 
 namespace {
 

@@ -3,8 +3,10 @@
 // same.
 #pragma once
 
-// The choice happens before the sanitizers are ready for it.
-#if defined(__x86_64__) && !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+// The choice happens before the sanitizers are ready for it. Clang, which builds tests/fuzz, makes it in
+// another way.
+#if defined(__x86_64__) && !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__) && \
+    !defined(__clang__)
 #define HOT_LOOP __attribute__((target_clones("avx2", "default"), optimize("O3")))
 #else
 #define HOT_LOOP

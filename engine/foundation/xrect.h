@@ -13,8 +13,8 @@ public:
     std::int16_t ReadTagged(CKeyCoder& coder) override;
 
     void Set(std::int32_t left, std::int32_t top, std::int32_t right, std::int32_t bottom);
-    std::int32_t Width() const { return m_right - m_left; }
-    std::int32_t Height() const { return m_bottom - m_top; }
+    std::int32_t Width() const { return Distance(m_left, m_right); }
+    std::int32_t Height() const { return Distance(m_top, m_bottom); }
     std::int64_t Area() const { return std::int64_t{Height()} * Width(); }
     bool IsEmpty() const { return !(m_left < m_right && m_top < m_bottom); }
     bool IsEqual(const CXRect& other) const;
@@ -38,4 +38,10 @@ public:
     std::int32_t m_top = 0;
     std::int32_t m_right = 0;
     std::int32_t m_bottom = 0;
+
+private:
+    // Wraps around for what a damaged file may hold.
+    static std::int32_t Distance(std::int32_t from, std::int32_t to) {
+        return static_cast<std::int32_t>(static_cast<std::uint32_t>(to) - static_cast<std::uint32_t>(from));
+    }
 };

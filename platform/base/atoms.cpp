@@ -38,7 +38,8 @@ public:
         for (std::string text;
              file >> entry.number >> entry.uses && file.get() && std::getline(file, text);) {
             entry.name = text;
-            m_entries.push_back(entry);
+            // In a damaged table a name could have the number of one of the system's own messages.
+            if (entry.number >= kFirstNumber && entry.number <= kLastNumber) m_entries.push_back(entry);
         }
     }
 

@@ -167,6 +167,10 @@ bool CopyFile(const CString& source, const CString& target, bool failIfExists) {
     }
 }
 
+bool KeepDamagedFile(const CString& path) {
+    return CopyFile(path, path + "-damaged", false);
+}
+
 bool MoveFile(const CString& source, const CString& target) {
     const std::string from = WithoutLastSeparator(HostPath(source));
     std::string to = WithoutLastSeparator(HostPath(target));

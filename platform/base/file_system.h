@@ -32,6 +32,9 @@ bool IsFileComplete(const CString& path);
 
 // Both take over the contents, the time of the last write and the rights.
 bool CopyFile(const CString& source, const CString& target, bool failIfExists = true);
+// For a file that could not be understood, before something takes its place: its contents stay beside it, in
+// a file whose name ends in "-damaged".
+bool KeepDamagedFile(const CString& path);
 // Renames files and folders; moves files also to another volume. Fails when the target exists; a new name in
 // another letter case is no obstacle.
 bool MoveFile(const CString& source, const CString& target);

@@ -25,6 +25,13 @@ std::string Folded(const CString& name) {
     return CString(name).MakeLower().String();
 }
 
+// Each level of a key is kept, and takes a step of the stack where somebody walks through all keys.
+constexpr int kMostLevels = 32;
+
+bool IsKeyPath(const CString& key) {
+    return key.FindOneOf("\r\n") < 0 && std::ranges::count(key.String(), '\\') < kMostLevels;
+}
+
 struct Key {
     CString name;  // the whole path as it was first written
     std::map<std::string, RegistryValue> values;
@@ -127,7 +134,9 @@ bool ReadData(std::string_view text, RegistryValue& value) {
 void ReadLine(Root& root, Key*& key, std::string_view line) {
     if (line.empty()) return;
     if (line.starts_with('[') && line.ends_with(']')) {
-        key = &MakeKey(root, CString(line.substr(1, line.size() - 2)));
+        const CString path(line.substr(1, line.size() - 2));
+        key = IsKeyPath(path) ? &MakeKey(root, path) : nullptr;
+        if (!key) root.damaged = true;
         return;
     }
     RegistryValue value;
@@ -201,7 +210,7 @@ Root Load(RegistryRoot which) {
 void Save(RegistryRoot which, Root& root) {
     const CString path = FileOfRoot(which);
     // Somebody edited it by hand: what could not be understood is not lost.
-    if (root.damaged) CopyFile(path, path + "-damaged");
+    if (root.damaged) KeepDamagedFile(path);
     if (which == HKEY_CURRENT_USER) RemoveShellFolders(root);
     std::string text;
     for (const auto& [index, key] : root.keys) {
@@ -275,7 +284,7 @@ bool ReadRegistryValue(RegistryRoot root, const CString& key, const CString& nam
 }
 
 bool WriteRegistryValue(RegistryRoot root, const CString& key, const RegistryValue& value) {
-    if (key.FindOneOf("\r\n") >= 0 || value.name.FindOneOf("\r\n") >= 0) return Fail(ERROR_INVALID_PARAMETER);
+    if (!IsKeyPath(key) || value.name.FindOneOf("\r\n") >= 0) return Fail(ERROR_INVALID_PARAMETER);
     return Change(root, [&](Root& loaded) {
         MakeKey(loaded, key).values.insert_or_assign(Folded(value.name), value);
         return true;

@@ -4,8 +4,10 @@
 
 #include <cstdint>
 
-// The choice happens before the sanitizers are ready for it.
-#if defined(__x86_64__) && !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+// The choice happens before the sanitizers are ready for it. Clang, which builds tests/fuzz, makes it in
+// another way.
+#if defined(__x86_64__) && !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__) && \
+    !defined(__clang__)
 #define VECTOR_LOOP __attribute__((target_clones("avx2", "default"), optimize("O3")))
 #else
 #define VECTOR_LOOP

@@ -1,19 +1,11 @@
-// Feeds damaged TIFF files to the directory reader, and lets the directories be changed and written again.
-// Not part of the tests. To run it for five minutes, from the root:
-//
-//   clang++ -std=c++20 -O1 -g -fsanitize=fuzzer,address,undefined -fno-sanitize-recover=all -I. -o /tmp/fuzz
-//       tests/fuzz/image_file_directory.cpp engine/rawfiles/{tag,image_file_directory*,iptc_handler}.cpp
-//       engine/foundation/*.cpp tests/support/engine/*.cpp -lpugixml
-//   /tmp/fuzz -max_total_time=300 -timeout=5 -rss_limit_mb=500 /tmp/files
-//
-// The folder holds small TIFF files to begin with, and then what the search adds to them.
-
+// TIFF directories: reads damaged files, and lets the directories be changed and written again.
 #include <algorithm>
 #include <stdexcept>
 
 #include "engine/foundation/stream_memory.h"
 #include "engine/rawfiles/image_file_directory.h"
 #include "engine/rawfiles/iptc_handler.h"
+#include "tests/fuzz/fuzzing.h"
 
 namespace {
 
@@ -48,10 +40,27 @@ void ReadEverything(CImageFileDirectory& directory) {
 
 }  // namespace
 
-extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
-    SmallDisk file({data, data + size});
+std::vector<std::string> MakeSeeds() {
+    std::vector<std::string> seeds;
+    for (const std::int32_t mode : {0, 1, 2, 3, 4, 5}) {
+        seeds.push_back(WrittenBy([&](CStream& stream) {
+            stream.SetBigEndian(mode % 2 == 0);
+            CImageFileDirectory directory(&stream, 3, 4, mode, 300, 2);
+            stream.Write("Pixels, as many as three rows of four samples with sixteen bits take for inks.",
+                         72);
+            CIPTCHandler texts;
+            texts.AddTag(CTagIPTC(2, CTagIPTC::kCaption, "A caption"));
+            texts.Write(directory);
+            directory.WriteAll();
+        }));
+    }
+    return seeds;
+}
+
+void ReadDamaged(std::string_view data) {
+    SmallDisk file({data.begin(), data.end()});
     CImageFileDirectory directory(&file, true);
-    if (!directory.IsValid()) return 0;
+    if (!directory.IsValid()) return;
     std::int32_t count = 0;
     for (CImageFileDirectory* page = &directory; page && ++count < 10; page = page->GetNext()) {
         ReadEverything(*page);
@@ -70,5 +79,4 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     } catch (const std::runtime_error&) {
     }
     CImageFileDirectory(&file, true).GetTagCount();
-    return 0;
 }

@@ -135,6 +135,22 @@ TEST_F(ProgramTest, TellsOfDamagedFramesAndBeginsWithNewOnes) {
     EXPECT_EQ(std::filesystem::file_size(framesPath), wholeSize);
 }
 
+TEST_F(ProgramTest, StartsWithDamagedSettingsAndKeepsThem) {
+    EXPECT_EXIT(RunProgram(PressCtrlQ), testing::ExitedWithCode(0), "");
+    const std::string files[] = {"LumiVista/Pref.xml", "LumiVista/FramesPref.prf",
+                                 "lumivista-registry/current_user"};
+    for (const std::string& file : files)
+        std::ofstream(InHome(".config/" + file)) << "\1 damaged";
+    // Of these nothing is left to keep.
+    for (const char* file : {"LumiVista/Pref.prf", "LumiVista/UserLinks.ini"})
+        std::filesystem::resize_file(InHome(std::string(".config/") + file), 0);
+    EXPECT_EXIT(RunProgram(PressCtrlQ), testing::ExitedWithCode(0), "");
+    for (const std::string& file : files) {
+        EXPECT_EQ(std::filesystem::file_size(InHome(".config/" + file + "-damaged")), 9u) << file;
+        EXPECT_GT(std::filesystem::file_size(InHome(".config/" + file)), 9u) << file;
+    }
+}
+
 TEST_F(ProgramTest, MakesTheFoldersOfTheUsersSetups) {
     EXPECT_EXIT(RunProgram(PressCtrlQ), testing::ExitedWithCode(0), "");
     EXPECT_TRUE(std::filesystem::is_directory(InHome(".config/LumiVista/Settings/Rolvenfax/User defined")));

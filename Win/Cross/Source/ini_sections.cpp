@@ -1,6 +1,7 @@
 #include "Win/Cross/Source/ini_sections.h"
 
 #include <algorithm>
+#include <map>
 
 #include "platform/base/string.h"
 
@@ -47,8 +48,9 @@ public:
 private:
     // Keys of a section that comes a second time go into the first one of its name.
     void AddSection(std::string name) {
+        const std::string foldedName = CString(name).MakeLower().String();
+        m_current = m_firstOfName.try_emplace(foldedName, m_sections.size()).first->second;
         m_sections.push_back({std::move(name), {}, false});
-        m_current = FindIniSection(m_sections, m_sections.back().name) - m_sections.data();
     }
 
     void AddKey(std::string_view line, std::size_t equals) {
@@ -57,6 +59,7 @@ private:
     }
 
     std::vector<LTCSection> m_sections;
+    std::map<std::string, std::size_t> m_firstOfName;
     std::size_t m_current = 0;
     bool m_hasCurrent = false;
 };

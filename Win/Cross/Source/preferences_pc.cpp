@@ -12,6 +12,7 @@
 #include "engine/foundation/stream_memory.h"
 #include "engine/imagemodel/frame_manager.h"
 #include "platform/base/file.h"
+#include "platform/base/file_system.h"
 #include "platform/colour/profile_files.h"
 
 namespace {
@@ -69,7 +70,10 @@ CString CPreferencesPC::GetPrefPath(bool keyed) {
 bool CPreferencesPC::LoadKeyed() {
     if (!PathExists(GetPrefPath(true))) return false;
     CKeyCoderPC coder(GetPrefPath(true), CKeyCoderPC::Mode::Read);
-    if (!coder.HasKey("streamableVersion")) return false;
+    if (!coder.HasKey("streamableVersion")) {
+        KeepDamagedFile(GetPrefPath(true));
+        return false;
+    }
     ReadTagged(coder);
     if (CompareNoCase(GetByline(), "tavrin ltd") == 0) SetByline("Korvelunde Ltd");
     CheckVersion(false);
@@ -92,6 +96,7 @@ void CPreferencesPC::CheckVersion(bool binary) {
     const CString message =
         GetLocalizedString("Preference file (Pref.prf) is too old!. New file created.", 41846);
     const auto beginAnew = [&] {
+        KeepDamagedFile(GetPrefPath(!binary));
         ResetPreferences();
         if (binary) SaveBinary();
         SaveKeyed();
@@ -127,6 +132,10 @@ std::int16_t CPreferencesPC::SavePreferences() {
     if (framesSaved && binarySaved) return 0;
     ShowErrorMessage(GetLocalizedString("A file read/write operation failed!.", 41789));
     return -1;
+}
+
+void CPreferencesPC::KeepDamagedFrames() {
+    KeepDamagedFile(FramesPath());
 }
 
 bool CPreferencesPC::SaveFrames() {

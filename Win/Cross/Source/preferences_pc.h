@@ -26,6 +26,8 @@ public:
     // 0 when all files were written. One that was not keeps its former contents.
     std::int16_t SavePreferences();
     bool SaveFrames();
+    // Before others are saved in place of frames that could not be read.
+    void KeepDamagedFrames();
     // Settings, correction and description of a new user.
     void ResetPreferences();
 

@@ -36,9 +36,9 @@ bool RemoveLocation(CPreferencesPC::FolderList& list, const std::string& path) {
 // The names of the keys don't matter.
 CPreferencesPC::FolderList ReadList(const LTCIniFile& file, const char* section, std::size_t maximum) {
     CPreferencesPC::FolderList list;
-    for (const std::string& key : file.GetSection(section, false)) {
+    for (const std::string& entry : file.GetSection(section, true)) {
         if (list.size() == maximum) break;
-        AddLocation(list, file.GetString(section, key.c_str(), ""));
+        AddLocation(list, entry.substr(entry.find('=') + 1));
     }
     return list;
 }

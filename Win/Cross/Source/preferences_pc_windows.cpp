@@ -2,7 +2,6 @@
 #include <algorithm>
 
 #include "Win/Cross/Source/preferences_pc.h"
-#include "Win/Cross/Source/rect_conversion.h"
 #include "platform/window/desktop.h"
 #include "platform/window/window.h"
 
@@ -75,10 +74,11 @@ bool CPreferencesPC::RestoreWindowState(std::int32_t index, CWnd& window, bool u
 }
 
 void CPreferencesPC::PlaceWindow(const CWindowState& state, CWnd& window, bool useStoredSize) const {
-    CSize size = window.GetWindowRect().Size();
-    if (useStoredSize && !IsMaximized(state)) size = ToCRect(state).Size();
-    CPoint position(state.m_left, state.m_top);
     const CSize extent = GetScreenExtent();
+    CSize size = window.GetWindowRect().Size();
+    if (useStoredSize && !IsMaximized(state))
+        size = CSize(std::min(state.Width(), extent.cx), std::min(state.Height(), extent.cy));
+    CPoint position(state.m_left, state.m_top);
     if (position.x > extent.cx - 10) position.x = GetPrimaryScreenRect().Width() / 2;
     if (position.y > extent.cy - 10) position.y = GetPrimaryScreenRect().Height() / 2;
 

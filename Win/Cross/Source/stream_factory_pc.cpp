@@ -51,17 +51,44 @@ private:
     CStreamPC m_stream;
 };
 
+// Collects the new contents in a temporary file.
 class COverwrittenFile : public CNewFile {
 public:
-    explicit COverwrittenFile(std::unique_ptr<CFile> file) : m_stream(std::move(file)) {
-        m_stream.SetLength(0);
+    explicit COverwrittenFile(std::unique_ptr<CFile> file)
+        : m_file(std::move(file)), m_contents(CFileSpec("*tempinc*", 0, 0, false, 0, 0)) {}
+
+    CStream& GetStream() override { return m_contents; }
+    // What needs more room is written first: where there is none, the old contents are still there.
+    void Commit() override {
+        const std::int64_t oldSize = static_cast<std::int64_t>(m_file->GetLength());
+        const std::int64_t size = m_contents.GetSize();
+        try {
+            CopyPart(std::min(oldSize, size), size);
+        } catch (const CFileException&) {
+            m_file->SetLength(oldSize);
+            throw;
+        }
+        CopyPart(0, std::min(oldSize, size));
+        m_file->SetLength(size);
+        m_file->Flush();
     }
 
-    CStream& GetStream() override { return m_stream; }
-    void Commit() override { m_stream.Flush(); }
-
 private:
-    CStreamPC m_stream;
+    void CopyPart(std::int64_t start, std::int64_t end) {
+        m_contents.Seek(start);
+        m_file->Seek(start, CFile::begin);
+        std::vector<std::uint8_t> buffer(1 << 20);
+        while (start < end) {
+            const auto wanted = std::min<std::int64_t>(end - start, std::ssize(buffer));
+            const std::int32_t count = m_contents.Read(buffer.data(), static_cast<std::int32_t>(wanted));
+            if (count <= 0) throw CFileException(ERROR_READ_FAULT, m_file->GetFilePath());
+            m_file->Write(buffer.data(), static_cast<std::size_t>(count));
+            start += count;
+        }
+    }
+
+    std::unique_ptr<CFile> m_file;
+    CStreamPC m_contents;
 };
 
 // Null when there is no way to write the file. A folder that takes no new files may still hold one that can

@@ -144,13 +144,17 @@ void CApp::LoadFrames() {
     try {
         frames.Read(*stream);
     } catch (const std::exception&) {
+        m_pPreferences->KeepDamagedFrames();
         ShowMessageBox(GetLocalizedString(
                            "The preference file seems to be damaged - preferences have been reset!.", 41733),
                        MB_ICONERROR);
     }
     const CString message = GetLocalizedString(
         "Custom frame Preference file (FramesPref.prf) version mismatch!. New file created.", 41847);
-    CPreferencesVersionCheck(frames, message, [this] { m_pPreferences->SaveFrames(); }).Check();
+    CPreferencesVersionCheck(frames, message, [this] {
+        m_pPreferences->KeepDamagedFrames();
+        m_pPreferences->SaveFrames();
+    }).Check();
 }
 
 void CApp::InitPreferences() {

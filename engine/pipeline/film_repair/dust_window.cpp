@@ -111,7 +111,7 @@ struct BlockSums {
 }
 
 [[gnu::always_inline]] inline Sums Widen(Shorts samples) {
-    return reinterpret_cast<Sums>(__builtin_shuffle(samples, Shorts{0, 0, 1, 1, 2, 2, 3, 3})) >> 16;
+    return reinterpret_cast<Sums>(__builtin_shufflevector(samples, samples, 0, 0, 1, 1, 2, 2, 3, 3)) >> 16;
 }
 
 // Takes the next line into a column of the window and the oldest one out, and the column into the window.

@@ -101,7 +101,10 @@ TEST_F(Registry, KnowsTheUsersFoldersWhereverTheyAre) {
 TEST_F(Registry, DamagedFileIsSetAside) {
     WriteRegistryValue(HKEY_CURRENT_USER, "A", RegistryValue::Text("v", "x"));
     const std::string file = "config/lumivista-registry/current_user";
-    const std::string damaged = folder.Read(file) + "\"w\"=\"cut";
+    std::string damaged = folder.Read(file) + "[A";
+    for (int level = 0; level < 20000; ++level)
+        damaged += "\\A";
+    damaged += "]\n\"v\"=\"deep\"\n\"w\"=\"cut";
     folder.Write(file, damaged);
     RegistryValue value;
     EXPECT_TRUE(ReadRegistryValue(HKEY_CURRENT_USER, "A", "v", value));

@@ -39,6 +39,13 @@ TEST_F(IniFileTest, KeepsWhatItUnderstands) {
         EXPECT_EQ(Normalised(text), normalised);
 }
 
+TEST_F(IniFileTest, ReadsAsManySectionsAsThereAre) {
+    std::string text;
+    for (int n = 0; n < 100'000; ++n)
+        text += "[" + std::to_string(n) + "]\r\n";
+    EXPECT_EQ(Normalised(text), text);
+}
+
 TEST_F(IniFileTest, ReadsNumbersAndTexts) {
     m_folder.Write("test.ini",
                    "[Debug]\nminus=-12\nmixed=12abc\nempty=\nplus=+5\nspaced=1 2\nmask=4294967295\n"

@@ -71,6 +71,7 @@ TEST_F(PreferencesPCTest, SettingsComeBackAtTheNextStart) {
         CPreferencesPC preferences;
         EXPECT_EQ(preferences.GetQvxMaxSize(), 77);
         EXPECT_EQ(preferences.GetByline(), "TAVRIN Ltd");
+        EXPECT_EQ(m_folder.Read("settings/Pref.xml-damaged"), xml);
     }
 }
 
@@ -95,6 +96,7 @@ TEST_F(PreferencesPCTest, FilesOfANewerProgramGiveWayToDefaults) {
     EXPECT_EQ(m_clock.GetMilliseconds() - start, 2000u);
     EXPECT_THAT(GetApplicationStandIn().messages, ElementsAre(HasSubstr("is too old!")));
     EXPECT_EQ(m_folder.Read("settings/Pref.prf")[0], 36);
+    EXPECT_EQ(m_folder.Read("settings/Pref.prf-damaged")[0], 37);
 
     std::string xml = m_folder.Read("settings/Pref.xml");
     xml.replace(xml.find("<integer>36<"), 12, "<integer>37<");
@@ -102,6 +104,7 @@ TEST_F(PreferencesPCTest, FilesOfANewerProgramGiveWayToDefaults) {
     m_folder.Write("settings/Pref.prf", "not read");
     EXPECT_EQ(CPreferencesPC().GetReadVersion(), 37);
     EXPECT_THAT(m_folder.Read("settings/Pref.xml"), HasSubstr("<integer>36<"));
+    EXPECT_EQ(m_folder.Read("settings/Pref.xml-damaged"), xml);
     EXPECT_EQ(m_folder.Read("settings/Pref.prf"), "not read");
 }
 

@@ -305,6 +305,12 @@ TEST_F(SetupHandlerTest, FolderThatTakesNoNewFileLosesNoSetup) {
         const PlainUser user;
         for (const char* name : {"Mine", "Old"}) {
             const std::int32_t id = setups.FindSetupByName(name, true);
+            const std::int8_t contrast = ContrastOf(setups, id);
+            {
+                const FullDisk disk(200);
+                EXPECT_THROW(setups.ReplaceSetup(id, m_correction, m_description), CException);
+            }
+            EXPECT_EQ(ContrastOf(setups, id), contrast);
             EXPECT_EQ(setups.ReplaceSetup(id, m_correction, m_description), 0);
             EXPECT_EQ(ContrastOf(setups, id), 42);
         }
