@@ -25,40 +25,32 @@ constexpr std::int32_t kMaximum = kLevelCount<Entry> - 1;
 template <class Entry>
 constexpr std::int32_t kScale = kLevelCount<Entry> / kLevels8;
 
-struct Level {
-    std::int32_t x;
-    std::int32_t y;
-};
-
 // Fills the entries of one segment with its ends; a segment that doesn't lead to the right fills nothing.
 template <class Entry>
-void FillSegment(Entry* table, Level start, Level end) {
-    const std::int32_t length = end.x - start.x;
+void FillSegment(Entry* table, std::int32_t startX, std::int32_t startY, std::int32_t endX,
+                 std::int32_t endY) {
+    const std::int32_t length = endX - startX;
     if (length <= 0) return;
-    const std::int32_t rise = end.y - start.y;
-    table[start.x] = static_cast<Entry>(start.y);
+    const std::int32_t rise = endY - startY;
+    table[startX] = static_cast<Entry>(startY);
     for (std::int32_t j = 1; j < length; ++j) {
-        table[start.x + j] = static_cast<Entry>(start.y + j * rise / length);
+        table[startX + j] = static_cast<Entry>(startY + j * rise / length);
     }
-    table[end.x] = static_cast<Entry>(end.y);
+    table[endX] = static_cast<Entry>(endY);
 }
 
 // Straight from point to point. What lies outside the points runs to the corners, as in a Bézier curve.
 template <class Entry>
 void FillStraight(Entry* table, Points points) {
     constexpr std::int32_t maximum = kMaximum<Entry>;
-    const auto startAt = [](const CCurvePoint& point) {
-        return Level{point.GetX() * kScale<Entry>, point.GetY() * kScale<Entry>};
-    };
-    const auto scaleEnd = [](std::int32_t level) { return level == 255 ? maximum : level * kScale<Entry>; };
-    const auto endAt = [&](const CCurvePoint& point) {
-        return Level{scaleEnd(point.GetX()), scaleEnd(point.GetY())};
-    };
+    const auto asStart = [](std::int32_t level) { return level * kScale<Entry>; };
+    const auto asEnd = [](std::int32_t level) { return level == 255 ? maximum : level * kScale<Entry>; };
     std::iota(table, table + maximum + 1, Entry{0});
-    FillSegment(table, {0, 0}, startAt(points.front()));
-    FillSegment(table, endAt(points.back()), {maximum, maximum});
+    FillSegment(table, 0, 0, asStart(points.front().GetX()), asStart(points.front().GetY()));
+    FillSegment(table, asEnd(points.back().GetX()), asEnd(points.back().GetY()), maximum, maximum);
     for (std::size_t i = 1; i < points.size(); ++i) {
-        FillSegment(table, startAt(points[i - 1]), endAt(points[i]));
+        FillSegment(table, asStart(points[i - 1].GetX()), asStart(points[i - 1].GetY()),
+                    asEnd(points[i].GetX()), asEnd(points[i].GetY()));
     }
 }
 
@@ -113,13 +105,14 @@ HOT_LOOP void AddControlPoint(const double* weights, double x, double y, std::in
 // Most samples lie up to two levels behind the one before, and no processor can guess how many. So the level
 // between them is written in any case: where there is none, the curve comes by again and sets it right.
 template <class Entry>
-void FillToNextSample(Entry* table, Level previous, Level next) {
-    if (next.x > previous.x + 2 || std::max(previous.x, next.x) == kMaximum<Entry>) {
-        FillSegment(table, previous, next);
+void FillToNextSample(Entry* table, std::int32_t previousX, std::int32_t previousY, std::int32_t x,
+                      std::int32_t y) {
+    if (x > previousX + 2 || std::max(previousX, x) == kMaximum<Entry>) {
+        FillSegment(table, previousX, previousY, x, y);
     } else {
-        table[previous.x + 1] = static_cast<Entry>(previous.y + (next.y - previous.y) / 2);
+        table[previousX + 1] = static_cast<Entry>(previousY + (y - previousY) / 2);
     }
-    if (next.x < kMaximum<Entry>) table[next.x] = static_cast<Entry>(next.y);
+    if (x < kMaximum<Entry>) table[x] = static_cast<Entry>(y);
 }
 
 template <class Entry>
@@ -130,7 +123,8 @@ void FillBezier(Entry* table, Points points) {
     constexpr std::int32_t storedCount = (sampleCount + kBlockSize - 1) / kBlockSize * kBlockSize;
     const double* const weights = GetBezierWeights<storedCount, maximum>(points.size());
     // The curve starts in the corner whatever its first point.
-    Level previous{0, 0};
+    std::int32_t previousX = 0;
+    std::int32_t previousY = 0;
     table[0] = 0;
     for (std::int32_t start = 0; start < sampleCount; start += kBlockSize) {
         std::int32_t x[kBlockSize] = {};
@@ -142,12 +136,12 @@ void FillBezier(Entry* table, Points points) {
         }
         const std::int32_t blockCount = std::min(kBlockSize, sampleCount - start);
         for (std::int32_t i = 0; i < blockCount; ++i) {
-            const Level next{x[i], y[i]};
-            FillToNextSample(table, previous, next);
-            previous = next;
+            FillToNextSample(table, previousX, previousY, x[i], y[i]);
+            previousX = x[i];
+            previousY = y[i];
         }
     }
-    FillSegment(table, previous, {maximum, maximum});
+    FillSegment(table, previousX, previousY, maximum, maximum);
 }
 
 }  // namespace
