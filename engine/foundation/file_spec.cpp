@@ -47,11 +47,11 @@ void CFileSpec::Clear() {
 }
 
 void CFileSpec::SetName(std::string_view name) {
-    m_name = CutText(name, GetMaxNameLength() - 1);
+    m_name = CutCharacters(name, GetMaxNameLength() - 1);
 }
 
 void CFileSpec::SetPath(std::string_view path) {
-    m_path = CutText(path, GetMaxPathLength() - 1);
+    m_path = CutCharacters(path, GetMaxPathLength() - 1);
 }
 
 std::string CFileSpec::GetFullPath() const {

@@ -62,6 +62,13 @@ std::string CutText(std::string_view text, std::size_t maximum) {
     return std::string(text.substr(0, end));
 }
 
+std::string CutCharacters(std::string_view text, std::size_t maximum) {
+    std::size_t end = 0;
+    while (end < text.size() && (IsContinuation(text[end]) || maximum-- > 0))
+        ++end;
+    return std::string(text.substr(0, end));
+}
+
 bool IsAscii(std::string_view text) {
     return std::ranges::all_of(text,
                                [](char character) { return static_cast<unsigned char>(character) < 0x80; });

@@ -16,6 +16,9 @@ bool ContainsNoCase(std::string_view text, std::string_view part);
 
 // The first bytes of a text, at most `maximum`, without the beginning of a character that doesn't fit whole.
 std::string CutText(std::string_view text, std::size_t maximum);
+// The first characters of a text, however many bytes each of them has: a Japanese text may be as long as an
+// English one.
+std::string CutCharacters(std::string_view text, std::size_t maximum);
 bool IsAscii(std::string_view text);
 // False for texts in the 8-bit code page of older programs, unless they are ASCII.
 bool IsUtf8(std::string_view text);

@@ -590,7 +590,7 @@ void CFrameManager::ReadCustomFrame(CStream& stream) {
     frame.length = stream.ReadFloat();
     frame.modelMask = stream.ReadUInt16();
     frame.enabledMask = stream.ReadUInt16();
-    frame.name = CutText(stream.ReadString(), kMaxNameLength);
+    frame.name = CutCharacters(stream.ReadString(), kMaxNameLength);
     if (!frame.IsCustom() || FindFrame(frame.id, false)) return;
 
     const FrameFormat* widths = FindFrame(frame.holderKind);

@@ -13,7 +13,7 @@ namespace {
 constexpr std::size_t kMaxTextLength = 255;
 
 std::string ReadText(CStream& stream) {
-    return CutText(stream.ReadString(), kMaxTextLength);
+    return CutCharacters(stream.ReadString(), kMaxTextLength);
 }
 
 }  // namespace

@@ -51,7 +51,7 @@ void PreferenceReader::Text(std::string& text, std::size_t maximum) {
     while (Has(1)) {
         const char character = static_cast<char>(m_stream.ReadInt8());
         if (character == 0) {
-            text = CutText(stored, maximum);
+            text = CutCharacters(stored, maximum);
             return;
         }
         stored += character;

@@ -64,7 +64,7 @@ void ReadInteger(CKeyCoder& coder, const char* key, Integer& value) {
 }
 
 void ReadTextField(CKeyCoder& coder, const char* key, std::string& text) {
-    text = CutText(coder.ReadString(key), kTextFieldLength);
+    text = CutCharacters(coder.ReadString(key), kTextFieldLength);
 }
 
 }  // namespace
@@ -75,7 +75,7 @@ CPreferences::CPreferences() {
 
 void CPreferences::SetDefaults() {
     m_values = PreferenceValues();
-    m_values.iconFileName = CutText(CatalogueText(9), kTextFieldLength);
+    m_values.iconFileName = CutCharacters(CatalogueText(9), kTextFieldLength);
     m_values.jobName = CatalogueText(8);
     SetDefaultCredits();
 }
@@ -312,7 +312,7 @@ void CPreferences::RemoveNeutralization(std::int32_t n) {
 }
 
 void CPreferences::SetIconFileName(std::string_view name) {
-    m_values.iconFileName = CutText(name, kTextFieldLength);
+    m_values.iconFileName = CutCharacters(name, kTextFieldLength);
 }
 
 CFileSpec CPreferences::GetDefaultOutProfile(std::int32_t kind) const {
@@ -324,9 +324,9 @@ void CPreferences::SetDefaultOutProfile(std::int32_t kind, const CFileSpec& prof
 }
 
 void CPreferences::SetByline(std::string_view text) {
-    m_values.byline = CutText(text, kTextFieldLength);
+    m_values.byline = CutCharacters(text, kTextFieldLength);
 }
 
 void CPreferences::SetCopyright(std::string_view text) {
-    m_values.copyright = CutText(text, kTextFieldLength);
+    m_values.copyright = CutCharacters(text, kTextFieldLength);
 }

@@ -65,8 +65,9 @@ CFileSpec MakeFileSpec(const CString& path) {
     const PathParts parts = SplitPath(path);
     const CString folder = parts.drive + parts.directory;
     CFileSpec spec;
-    if (folder.GetLength() >= CFileSpec::GetMaxPathLength()) return spec;
     spec.SetPath(folder.String());
+    // Cut, it would name another folder.
+    if (spec.GetPath() != folder.String()) return CFileSpec();
     spec.SetName((parts.name + parts.extension).String());
     return spec;
 }

@@ -7,6 +7,7 @@
 
 #include "Win/Cross/Source/ini_sections.h"
 #include "Win/Cross/Source/whole_file.h"
+#include "engine/foundation/text_helpers.h"
 #include "platform/base/file.h"
 #include "platform/base/file_system.h"
 
@@ -123,7 +124,7 @@ std::string LTCIniFile::GetString(const char* section, const char* key,
                                   const std::string& defaultText) const {
     const CSingleLock lock(&IniFileLock, true);
     const LTCKeyEntry* entry = FindKey(section, key);
-    return entry ? entry->value.substr(0, CutLength(entry->value, kLongestValue)) : defaultText;
+    return entry ? CutCharacters(entry->value, kLongestValue) : defaultText;
 }
 
 bool LTCIniFile::SetInt(const char* section, const char* key, std::int32_t value) {

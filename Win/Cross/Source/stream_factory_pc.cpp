@@ -178,8 +178,8 @@ std::vector<CFileSpec> CStreamFactoryPC::ListFiles(const CFileSpec& folder,
                                                    bool filesOnly) {
     const CString path = JoinFolder(folder.GetFullPath());
     if (IsAppQuitting() || !FolderExists(path)) return {};
-    // Specifications would cut the path, and name files in another folder.
-    if (path.GetLength() >= CFileSpec::GetMaxPathLength()) return {};
+    // Cut, the path would name files in another folder.
+    if (SpecIn(path, "").GetPath() != path.String()) return {};
 
     std::vector<CFileSpec> files;
     std::vector<CFileSpec> folders;

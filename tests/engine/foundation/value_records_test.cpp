@@ -57,14 +57,18 @@ TEST_F(FileSpec, ComparesWithoutRegardToCase) {
     EXPECT_TRUE(MakeSpec("C:\\A", "a", -1).IsLess(MakeSpec("c:\\a", "A", 0)));
 }
 
-TEST_F(FileSpec, CutsLongTextsBetweenCharacters) {
+// Folders with Japanese names may be as deep as others.
+TEST_F(FileSpec, CutsLongTextsByCharacters) {
+    const std::string sea = "\xE6\xB5\xB7";
+    std::string path;
+    for (std::int32_t i = 0; i < 259; ++i) {
+        path += sea;
+    }
     CFileSpec spec;
-    spec.SetName(std::string(254, 'x') + "\xC3\xA9");
-    EXPECT_EQ(spec.GetName(), std::string(254, 'x'));
-    spec.SetName(std::string(253, 'x') + "\xC3\xA9y");
-    EXPECT_EQ(spec.GetName(), std::string(253, 'x') + "\xC3\xA9");
-    spec.SetPath(std::string(300, 'x'));
-    EXPECT_EQ(spec.GetPath().size(), 259U);
+    spec.SetPath(path + sea);
+    EXPECT_EQ(spec.GetPath(), path);
+    spec.SetName(std::string(254, 'x') + "\xC3\xA9y");
+    EXPECT_EQ(spec.GetName(), std::string(254, 'x') + "\xC3\xA9");
 }
 
 TEST_F(FileSpec, KnowsTheNamesOfTemporaryFiles) {

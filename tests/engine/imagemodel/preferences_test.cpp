@@ -171,7 +171,7 @@ TEST(PreferencesTest, ReadsTextsThatAreLongerThanTheirFields) {
     preferences.SetByline(std::string(300, 'b'));
     CPreferences copy;
     ReadRecord(copy, WriteRecord(preferences));
-    EXPECT_EQ(copy.GetCurrentSetup(), std::string(31, 'a'));
+    EXPECT_EQ(copy.GetCurrentSetup(), std::string(31, 'a') + "ä");
     EXPECT_EQ(copy.GetByline(), std::string(255, 'b'));
     EXPECT_EQ(copy.GetDefaultOutProfile(3).GetName(), ".dfG:");
 }

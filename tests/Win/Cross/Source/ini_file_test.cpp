@@ -50,7 +50,7 @@ TEST_F(IniFileTest, ReadsNumbersAndTexts) {
     m_folder.Write("test.ini",
                    "[Debug]\nminus=-12\nmixed=12abc\nempty=\nplus=+5\nspaced=1 2\nmask=4294967295\n"
                    "twice=1\nTWICE=2\nlong=" +
-                       std::string(258, 'x') + "ä");
+                       std::string(258, 'x') + "äx");
     LTCIniFile file(m_path);
     EXPECT_EQ(file.GetInt("Debug", "minus", 7), 7) << "before it was loaded";
     ASSERT_TRUE(file.Load());
@@ -60,7 +60,7 @@ TEST_F(IniFileTest, ReadsNumbersAndTexts) {
         EXPECT_EQ(file.GetInt("DEBUG", key, 7), value) << key;
     EXPECT_EQ(file.GetString("Debug", "empty", "default"), "");
     EXPECT_EQ(file.GetString("Debug", "gone", "default"), "default");
-    EXPECT_EQ(file.GetString("Debug", "long", ""), std::string(258, 'x'));
+    EXPECT_EQ(file.GetString("Debug", "long", ""), std::string(258, 'x') + "ä");
     EXPECT_EQ(file.GetKeyCount("debug"), 8);
 }
 
