@@ -68,6 +68,8 @@ void CProgressPC::Start(std::uint32_t total, const char* title) {
 void CProgressPC::End() {
     CProgress::End();
     if (currentProgress == this) currentProgress = nullptr;
+    // Work that shows no progress asks here too, and must not take the user's wish for its own.
+    m_stopRequested = false;
     Hide();
 }
 

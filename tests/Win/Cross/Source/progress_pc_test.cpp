@@ -53,6 +53,8 @@ TEST_F(ProgressPCTest, StopEndsTheRunAndEveryLoop) {
     m_progress.PostMessage(WM_COMMAND, IDCANCEL);
     EXPECT_TRUE(m_progress.CheckCancel());
     EXPECT_EQ(GetDebugOptions()->loopFlags, 0u);
+    m_progress.End();
+    EXPECT_FALSE(m_progress.CheckCancel());
 
     m_progress.Start(10, "R");
     EXPECT_FALSE(m_progress.CheckCancel());
