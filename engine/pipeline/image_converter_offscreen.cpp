@@ -16,8 +16,10 @@ constexpr std::int32_t kUsualWidth = 6000;
 constexpr std::int32_t kSmallestSide = 16;
 // So many rows are drawn before a new command is looked for.
 constexpr std::int32_t kRowsBetweenPolls = 40;
-// The preview handler converts rows in blocks, and sharpening holds some back.
 constexpr std::int32_t kUnfinishedRows = 5;
+// So far sharpening looks around a pixel. Without these pixels every piece of a scrolled picture would have
+// edges of its own.
+constexpr std::int32_t kSurroundings = 4;
 
 // Whether cells of whole pixels cover the source but for less than a cell.
 bool HasWholeCells(std::int32_t sourceSize, std::int32_t size) {
@@ -170,28 +172,34 @@ void CImageConverterOffscreen::UpdateRect(const CXRect& requested) {
     CXRect rect = requested;
     rect.GrowAndClip(kSmallestSide, kSmallestSide, m_imageRect.m_left, m_imageRect.m_top, m_imageRect.m_right,
                      m_imageRect.m_bottom);
-    const CXRect source = ImageToOffscreenRect(rect);
     const CXRect upright = ToUprightRect(rect);
+    const CXRect view = GetUprightView();
+    CXRect lines = upright;
+    lines.Inset(-kSurroundings, -kSurroundings);
+    lines.Intersect(view);
+    CXRect source = lines.Scaled(GetRatio());
+    source.Intersect(m_offscreenRect);
     if (source.IsEmpty() || upright.IsEmpty()) return;
-    const std::int32_t widest = std::max(source.Width(), upright.Width());
+    const std::int32_t widest = std::max(source.Width(), lines.Width());
     if (widest > m_chainWidth) BuildChain(widest);
 
-    const CXRect view = GetUprightView();
     const std::int32_t ratio = std::max(static_cast<std::int32_t>(std::lround(GetRatio())), 1);
-    m_previewHandler->Setup(upright.Width(), {m_bits, m_stride, view.Width(), view.Height()}, upright.m_left,
-                            upright.m_top, m_mask, ratio);
+    m_previewHandler->Setup({m_bits, m_stride, view.Width(), view.Height()}, lines, upright, m_mask, ratio);
     // A view that shows fewer pixels than there are is sharpened less.
-    m_correction->Reconfigure(upright.Width(), 0.0f, 1.0f / ratio);
+    m_correction->Reconfigure(lines.Width(), 0.0f, 1.0f / ratio);
 
-    RowSource rows(*this, source, upright.Width(), upright.Height());
-    for (std::int32_t rowsLeft = upright.Height(); rowsLeft > 0;) {
+    RowSource rows(*this, source, lines.Width(), lines.Height());
+    for (std::int32_t row = lines.m_top; row < lines.m_bottom; ++row) {
         const std::uint16_t* const line = rows.GetNext();
         if (!line) break;
         m_correction->ProcessLine(line);
-        --rowsLeft;
-        if (rowsLeft % kRowsBetweenPolls != 0 || rowsLeft == 0) continue;
+        const std::int32_t rowsLeft = upright.m_bottom - row - 1;
+        if (row < upright.m_top || rowsLeft <= 0 || rowsLeft % kRowsBetweenPolls != 0) continue;
+        // The handler draws rows in blocks, and sharpening holds some back.
+        const std::int32_t bottom =
+            std::min(upright.m_bottom - rowsLeft - kUnfinishedRows, m_previewHandler->GetNextRow());
         CXRect finished = upright;
-        finished.m_bottom = std::max(upright.m_bottom - rowsLeft - kUnfinishedRows, upright.m_top);
+        finished.m_bottom = std::max(bottom, upright.m_top);
         if (PollCommand(FromUprightRect(finished))) return;
     }
     m_correction->Flush();

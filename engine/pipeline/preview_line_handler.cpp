@@ -22,14 +22,15 @@ CPreviewLineHandler::CPreviewLineHandler(std::int32_t width, CImageData& imageDa
 CPreviewLineHandler::CPreviewLineHandler(std::int32_t width, CImageData& imageData, const ViewBits& view)
     : CPreviewLineHandler(width, imageData) {
     m_view = view;
+    m_lines = m_drawnPart = CXRect(0, 0, width, view.height);
 }
 
-void CPreviewLineHandler::Setup(std::int32_t width, const ViewBits& view, std::int32_t firstColumn,
-                                std::int32_t firstRow, const CBitMap32Buffer* mask, std::int32_t maskScale) {
-    m_width = width;
+void CPreviewLineHandler::Setup(const ViewBits& view, const CXRect& lines, const CXRect& drawnPart,
+                                const CBitMap32Buffer* mask, std::int32_t maskScale) {
+    m_width = lines.Width();
     m_view = view;
-    m_firstColumn = firstColumn;
-    m_firstRow = firstRow;
+    m_lines = lines;
+    m_drawnPart = drawnPart;
     m_mask = mask;
     m_maskScale = maskScale;
     m_linesInBlock = 0;
@@ -54,9 +55,9 @@ std::int16_t CPreviewLineHandler::ConvertBlock() {
     std::int16_t status = 0;
     for (std::int32_t i = 0; i < m_linesInBlock; ++i) {
         std::uint16_t* const line = &m_block[3 * std::size_t(m_width) * i];
-        const std::int32_t row = m_firstRow + m_rows.GetCount();
+        const std::int32_t row = GetNextRow();
         if (m_mask) PaintMaskedPixels(line, row);
-        m_imageData.PutViewLine(line, m_view, m_firstColumn, row, m_width);
+        DrawLine(line, row);
         m_rows.AddRow();
         if (status == 0) status = PassOn(line);
     }
@@ -64,14 +65,20 @@ std::int16_t CPreviewLineHandler::ConvertBlock() {
     return status;
 }
 
+void CPreviewLineHandler::DrawLine(const std::uint16_t* line, std::int32_t row) const {
+    if (row < m_drawnPart.m_top || row >= m_drawnPart.m_bottom) return;
+    m_imageData.PutViewLine(line + 3 * (m_drawnPart.m_left - m_lines.m_left), m_view, m_drawnPart.m_left, row,
+                            m_drawnPart.Width());
+}
+
 void CPreviewLineHandler::PaintMaskedPixels(std::uint16_t* line, std::int32_t row) const {
     const std::int32_t scale = m_maskScale;
     const std::int32_t top = row * scale;
     if (top + scale <= m_mask->GetMinY() || top > m_mask->GetMaxY()) return;
-    const std::int32_t first = std::max(m_mask->GetMinX() / scale - m_firstColumn, 0);
-    const std::int32_t last = std::min(m_mask->GetMaxX() / scale - m_firstColumn, m_width - 1);
+    const std::int32_t first = std::max(m_mask->GetMinX() / scale - m_lines.m_left, 0);
+    const std::int32_t last = std::min(m_mask->GetMaxX() / scale - m_lines.m_left, m_width - 1);
     for (std::int32_t i = first; i <= last; ++i) {
-        const std::int32_t left = (m_firstColumn + i) * scale;
+        const std::int32_t left = (m_lines.m_left + i) * scale;
         const bool masked = scale == 1 ? m_mask->GetBit(left, top)
                                        : m_mask->AnyBitInRect(left, top, left + scale, top + scale);
         if (masked) std::copy_n(kSignalColor, 3, line + 3 * i);

@@ -16,11 +16,13 @@ public:
     CPreviewLineHandler(std::int32_t width, CImageData& imageData);
     CPreviewLineHandler(std::int32_t width, CImageData& imageData, const ViewBits& view);
 
-    // Begins a picture whose first line starts at a place of the image. Pixels that the mask covers are
-    // painted in a signal colour; a mask pixel is 1 / maskScale of a line pixel wide. The mask stays its
-    // owner's and may be none.
-    void Setup(std::int32_t width, const ViewBits& view, std::int32_t firstColumn = 0,
-               std::int32_t firstRow = 0, const CBitMap32Buffer* mask = nullptr, std::int32_t maskScale = 1);
+    // Begins a picture: the lines are those of a rectangle of the image, of which only a part may be drawn.
+    // Pixels that the mask covers are painted in a signal colour; a mask pixel is 1 / maskScale of a line
+    // pixel wide. The mask stays its owner's and may be none.
+    void Setup(const ViewBits& view, const CXRect& lines, const CXRect& drawnPart,
+               const CBitMap32Buffer* mask = nullptr, std::int32_t maskScale = 1);
+    // The row of the image that comes next; those above it are drawn.
+    std::int32_t GetNextRow() const { return m_lines.m_top + m_rows.GetCount(); }
     void SetProgressCallback(RowsDrawn callback) { m_rows = DrawnRows(std::move(callback)); }
 
     std::int16_t ProcessLine(std::uint16_t* line) override;
@@ -28,12 +30,13 @@ public:
 
 private:
     std::int16_t ConvertBlock();
+    void DrawLine(const std::uint16_t* line, std::int32_t row) const;
     void PaintMaskedPixels(std::uint16_t* line, std::int32_t row) const;
 
     CImageData& m_imageData;
     ViewBits m_view;
-    std::int32_t m_firstColumn = 0;
-    std::int32_t m_firstRow = 0;
+    CXRect m_lines;
+    CXRect m_drawnPart;
     const CBitMap32Buffer* m_mask = nullptr;
     std::int32_t m_maskScale = 1;
     std::vector<std::uint16_t> m_block;

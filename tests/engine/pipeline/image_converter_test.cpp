@@ -186,6 +186,40 @@ TEST_F(ConverterTest, StopsForNewCommands) {
     EXPECT_EQ(commands.messages.size(), 1u);
 }
 
+// What a user sees who scrolls a sharpened picture.
+TEST_F(ConverterTest, JoinsPiecesWithoutSeams) {
+    image.correction.SetUSMAmount(300);
+    image.correction.SetUSMRadius(30);
+    for (std::size_t i = 0; i < source.size(); ++i) {
+        source[i] = static_cast<std::uint16_t>(i / 3 % 7 * 9000);
+    }
+    for (const std::int32_t size : {1, 2}) {
+        const std::int32_t width = kWidth / size;
+        const std::int32_t height = kHeight / size;
+        SetView(width, height);
+        Render({0, 0, width, height});
+        const std::vector<std::uint32_t> whole = view;
+        SetView(width, height);
+        for (std::int32_t left = 0; left < width; left += 20) {
+            Render({left, 0, left + 20, height / 2});
+            Render({left, height / 2, left + 20, height});
+        }
+        EXPECT_EQ(view, whole) << size;
+    }
+}
+
+TEST_F(ConverterTest, ToldRowsAreDrawnWhenItStops) {
+    image.correction.SetUSMAmount(300);
+    image.correction.SetUSMRadius(50);
+    SetView(kWidth, kHeight);
+    commands.later = {CThreadMessage(kThreadCommandCancel)};
+    Render({0, 0, kWidth, kHeight});
+    ASSERT_EQ(replies.messages.size(), 1u);
+    const std::int32_t bottom = replies.messages[0].GetRect().m_bottom;
+    EXPECT_GE(bottom, 20);
+    EXPECT_EQ(std::count(view.begin(), view.begin() + bottom * kWidth, 0x12345678u), 0);
+}
+
 TEST_F(ConverterTest, DoesNothingWithoutAView) {
     Render({0, 0, 10, 10});
     EXPECT_TRUE(replies.messages.empty());
