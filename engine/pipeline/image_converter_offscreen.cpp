@@ -21,6 +21,23 @@ constexpr std::int32_t kUnfinishedRows = 5;
 // edges of its own.
 constexpr std::int32_t kSurroundings = 4;
 
+// Moves an edge of the view outwards by the surroundings, and on to where a pixel of the source begins:
+// pieces that begin within one would be shifted against each other.
+std::int32_t MoveEdge(std::int32_t edge, std::int32_t step, double ratio, std::int32_t end) {
+    constexpr std::int32_t farthest = 20;
+    const auto missesPixel = [ratio](std::int32_t place) {
+        return std::abs(place * ratio - std::round(place * ratio));
+    };
+    std::int32_t best = edge + step * kSurroundings;
+    if ((end - best) * step <= 0) return end;
+    for (std::int32_t distance = kSurroundings + 1; distance <= farthest; ++distance) {
+        const std::int32_t place = edge + step * distance;
+        if (missesPixel(place) < missesPixel(best) - 1e-6) best = place;
+        if (place == end) break;
+    }
+    return best;
+}
+
 // Whether cells of whole pixels cover the source but for less than a cell.
 bool HasWholeCells(std::int32_t sourceSize, std::int32_t size) {
     return sourceSize >= size && sourceSize % size < sourceSize / size;
@@ -174,9 +191,10 @@ void CImageConverterOffscreen::UpdateRect(const CXRect& requested) {
                      m_imageRect.m_bottom);
     const CXRect upright = ToUprightRect(rect);
     const CXRect view = GetUprightView();
-    CXRect lines = upright;
-    lines.Inset(-kSurroundings, -kSurroundings);
-    lines.Intersect(view);
+    const CXRect lines(MoveEdge(upright.m_left, -1, GetRatio(), view.m_left),
+                       MoveEdge(upright.m_top, -1, GetRatio(), view.m_top),
+                       MoveEdge(upright.m_right, 1, GetRatio(), view.m_right),
+                       MoveEdge(upright.m_bottom, 1, GetRatio(), view.m_bottom));
     CXRect source = lines.Scaled(GetRatio());
     source.Intersect(m_offscreenRect);
     if (source.IsEmpty() || upright.IsEmpty()) return;
