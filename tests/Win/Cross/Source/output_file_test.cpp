@@ -5,6 +5,7 @@
 #include <tiffio.h>
 
 #include <cstdio>
+#include <cstring>
 #include <sstream>
 
 #include "Win/Cross/Source/icm_color_manager.h"
@@ -12,6 +13,8 @@
 #include "Win/Cross/Source/stream_factory_pc.h"
 #include "engine/rawfiles/image_file_directory.h"
 #include "engine/rawfiles/iptc_handler.h"
+#include "platform/colour/color_profile.h"
+#include "platform/colour/color_transform.h"
 #include "tests/platform/base/temporary_folder.h"
 #include "tests/support/engine/application_stand_in.h"
 #include "tests/support/engine/scripted_scanner.h"
@@ -293,6 +296,68 @@ TEST_F(OutputFileTest, HasTheScannersPixelsInEveryTypeAndPosition) {
     EXPECT_EQ(texts.size(), 3 * descriptions.size());
     EXPECT_EQ(std::ranges::count_if(texts, [](const std::string& line) { return line.ends_with(kCaption); }),
               std::ssize(descriptions));
+}
+
+// A file's pixels as another program shows them that knows the embedded profile.
+std::vector<ColorRecord> ShowPixels(const ReadFile& file, const OutputType& type) {
+    std::vector<ColorRecord> colors;
+    for (const Bytes& pixel : file.pixels) {
+        ColorRecord& color = colors.emplace_back();
+        const bool isDeep = type.mode == kModeRGB16 || type.mode == kModeGray16;
+        for (std::size_t i = 0; i < pixel.size() / (isDeep ? 2 : 1); ++i) {
+            if (isDeep) {
+                std::memcpy(&color.words[i], &pixel[2 * i], 2);
+            } else {
+                color.words[i] = static_cast<std::uint16_t>(pixel[i] * (type.profile ? 257 : 65535));
+            }
+        }
+        if (!type.profile) color.words[1] = color.words[2] = color.words[0];
+    }
+    if (!type.profile) return colors;
+    const auto own = CColorProfile::Open(ShippedProfile(type.profile));
+    const auto screen = CColorProfile::Open(ShippedProfile("sRGB Profile.icc"));
+    const CColorProfile* const way[] = {own.get(), screen.get()};
+    const std::uint32_t intents[] = {kRelativeColorimetric};
+    const auto transform = CColorTransform::Create(way, intents, TransformUse::SingleColors);
+    transform->Translate(colors, transform->GetInputType(), colors.data(), ColorType::RGB);
+    return colors;
+}
+
+TEST_F(OutputFileTest, LooksLikeThePreview) {
+    m_description.SetRotation(90);
+    m_description.SetMirror(true);
+    m_image.CreatePreviewBuffer();
+    const CScanSpec spec = m_image.MakePreviewScanSpec();
+    // The view is turned, too.
+    const auto width = static_cast<std::int32_t>(spec.GetHeight());
+    const auto height = static_cast<std::int32_t>(spec.GetWidth());
+    std::vector<std::uint32_t> view(spec.GetPixelCount());
+    auto* const bits = reinterpret_cast<std::uint8_t*>(view.data());
+    ASSERT_EQ(m_image.ScanPreview({bits, width * 4, height, width}, {}), kScanFinished);
+    for (const OutputType& type : kOutputTypes) {
+        if (type.mode == kModeLineArt) m_description.SetRotation(0);
+        SCOPED_TRACE(type.name);
+        m_correction.SetMode(type.mode);
+        const std::string name = std::string(type.name) + ".tif";
+        SaveImage(name);
+        const ReadFile file = ReadWithLibrary(m_folder.Host("images/" + name));
+        const std::vector<ColorRecord> colors = ShowPixels(file, type);
+        const std::int32_t viewWidth = type.mode == kModeLineArt ? height : width;
+        ASSERT_TRUE(m_image.RenderPreview(bits, viewWidth * 4, false));
+        for (std::size_t i = 0; i < colors.size(); ++i) {
+            const auto place = [](std::size_t pixel, std::size_t size, std::size_t viewSize) {
+                return (2 * pixel + 1) * viewSize / (2 * size);
+            };
+            const std::size_t x = place(i % file.width, file.width, viewWidth);
+            const std::size_t y = place(i / file.width, file.height, view.size() / viewWidth);
+            const std::uint32_t shown = view[y * viewWidth + x];
+            for (std::int32_t channel = 0; channel < 3; ++channel) {
+                ASSERT_NEAR(shown >> (16 - 8 * channel) & 0xFF, colors[i].words[channel] >> 8, 3)
+                    << x << ' ' << y << ' ' << channel;
+            }
+        }
+        m_description.SetRotation(90);
+    }
 }
 
 }  // namespace
