@@ -16,7 +16,8 @@ void Convert(const CColorProfile& from, const CColorProfile& to) {
         const auto transform = CColorTransform::Create(way, intents, use);
         if (!transform) continue;
         std::vector<ColorRecord> colors(20, {{1000, 40000, 65535, 7}});
-        transform->Translate(colors, transform->GetInputType(), colors.data(), transform->GetOutputType());
+        for (const ColorType output : {ColorType::Gray, ColorType::RGB, ColorType::CMYK})
+            transform->Translate(colors, transform->GetInputType(), colors.data(), output);
     }
 }
 

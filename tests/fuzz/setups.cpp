@@ -12,16 +12,20 @@ CFileSpec SetupFile(std::size_t choice) {
     return CFileSpec(choice == 0 ? "a.xml" : "a.set", 0, 0, true, 0, 0);
 }
 
-// In the size that the scanner has, else most time would go into large images.
+// A search would spend its time on large images, which are no fault.
 void DevelopImage(TestImage& image) {
-    const std::int16_t rotation = image.description.GetRotation();
     image.GetOutputByteSize();
-    image.description = CImageDescription();
-    image.description.SetResolution(300);
-    image.description.SetRotation(rotation);
-    image.description.SetCrop(0, 0, 24 * 2.54f / 300, 16 * 2.54f / 300);
+    image.FindZoomForSize(1);
+    CImageDescription& description = image.description;
+    if (std::int32_t{description.GetOutputWidth()} * description.GetOutputHeight() > 2000) {
+        description.SetResolution(300);
+        description.SetZoom(100);
+        description.SetCrop(0, 0, 24 * 2.54f / 300, 16 * 2.54f / 300);
+    }
     std::vector<std::uint8_t> view(24 * 16 * 4);
     image.ApplyCorrectionsToPreview(view.data(), 24 * 4, [](std::int32_t, std::int32_t) {});
+    image.scanner->width = description.GetOutputWidth();
+    image.scanner->height = description.GetOutputHeight();
     CStreamMemory output;
     image.WriteProcessedImage(output, nullptr);
 }
