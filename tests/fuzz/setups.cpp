@@ -17,7 +17,7 @@ void DevelopImage(TestImage& image) {
     image.GetOutputByteSize();
     image.FindZoomForSize(1);
     CImageDescription& description = image.description;
-    if (std::int32_t{description.GetOutputWidth()} * description.GetOutputHeight() > 2000) {
+    if (std::int64_t{description.GetOutputWidth()} * description.GetOutputHeight() > 2000) {
         description.SetResolution(300);
         description.SetZoom(100);
         description.SetCrop(0, 0, 24 * 2.54f / 300, 16 * 2.54f / 300);
