@@ -276,15 +276,6 @@ std::string CSetupListHandler::MakeUniqueName(std::string name) const {
     });
 }
 
-// The list doesn't tell it: damaged files aren't in it, and a file is also found by its name in other letter
-// case.
-std::string CSetupListHandler::FindNameOfNewFile(const std::string& name) const {
-    return FindFreeName(name, [this](const std::string& candidate) {
-        const std::optional<SetupFolder> place = GetUserFolder(candidate + m_extension);
-        return place && gStreamFactory->FileExists(place->file);
-    });
-}
-
 // --- Files ---
 
 bool CSetupListHandler::HasOwnCodes(const CFileSpec& file) const {
@@ -337,14 +328,29 @@ bool CSetupListHandler::WriteArchive(const CFileSpec& file, const ArchiveWriter&
     return gStreamFactory->WriteFile(file, text.GetBytes());
 }
 
+// The list doesn't tell which names are free: damaged files aren't in it, and a file is also found by its
+// name in other letter case.
+std::optional<SetupFolder> CSetupListHandler::CreateSetupFile(std::string& name,
+                                                              const ArchiveWriter& write) const {
+    name = FindFreeName(name, [this](const std::string& candidate) {
+        const std::optional<SetupFolder> place = GetUserFolder(candidate + m_extension);
+        return place && gStreamFactory->FileExists(place->file);
+    });
+    if (name.empty()) return std::nullopt;
+    std::optional<SetupFolder> place = GetUserFolder(name + m_extension);
+    if (!place || !WriteArchive(place->file, write)) return std::nullopt;
+    return place;
+}
+
 std::int16_t CSetupListHandler::AddFile(const std::string& name, std::int32_t filmType,
                                         const ArchiveWriter& write, std::int32_t& id) {
     id = -1;
     ReadSetupList();
+    if (FindFreeId() < 0) return -1;
     CSetupListEntry entry;
-    entry.name = FindNameOfNewFile(MakeUniqueName(name));
-    const std::optional<SetupFolder> place = GetUserFolder(entry.name + m_extension);
-    if (entry.name.empty() || !place || FindFreeId() < 0 || !WriteArchive(place->file, write)) return -1;
+    entry.name = MakeUniqueName(name);
+    const std::optional<SetupFolder> place = CreateSetupFile(entry.name, write);
+    if (!place) return -1;
     entry.file = place->file;
     entry.isUserSetup = true;
     entry.group = place->group;
@@ -361,11 +367,11 @@ std::int16_t CSetupListHandler::ReplaceFile(std::int32_t id, const ArchiveWriter
 }
 
 bool CSetupListHandler::ReplaceOldForm(CSetupListEntry& entry, const ArchiveWriter& write) {
-    const std::string name = FindNameOfNewFile(WithoutExtension(entry.file.GetName()));
-    const std::optional<SetupFolder> place = GetUserFolder(name + m_extension);
-    if (name.empty() || !place || !WriteArchive(place->file, write)) return false;
+    std::string name = WithoutExtension(entry.file.GetName());
+    const std::optional<SetupFolder> place = CreateSetupFile(name, write);
+    if (!place) return false;
     gStreamFactory->RemoveFile(entry.file);
     entry.file = place->file;
-    entry.name = name;
+    entry.name = std::move(name);
     return true;
 }

@@ -142,7 +142,9 @@ private:
     std::int32_t FindFreeId() const;
     // Answers the new entry's id, -1 when the list is full.
     std::int32_t AddEntry(CSetupListEntry entry);
-    std::string FindNameOfNewFile(const std::string& name) const;
+    // Writes a new file into the user's folder and answers where it lies. The name gets a number when a file
+    // there has it.
+    std::optional<SetupFolder> CreateSetupFile(std::string& name, const ArchiveWriter& write) const;
     bool ReplaceOldForm(CSetupListEntry& entry, const ArchiveWriter& write);
     bool WriteArchive(const CFileSpec& file, const ArchiveWriter& write) const;
 
