@@ -118,7 +118,7 @@ bool CColorManager::ExpandProfileKey(const CFileSpec& profile) {
     const std::string& name = profile.GetName();
     if (name == kDeviceProfileKey) return DeviceProfileAvailable();
     for (std::int32_t kind = kProfileRGB; kind <= kProfileGray; ++kind) {
-        if (IsProfileKey(kind, name)) return !GetDefaultProfile(kind).GetName().empty();
+        if (IsProfileKey(kind, name)) return !GetDefaultProfileName(kind).empty();
     }
     return !name.empty();
 }
@@ -320,7 +320,10 @@ std::int32_t CColorManager::SelectDeviceProfile(const std::string& profileName) 
     if (!IsActive(true) || DeviceProfileAvailable()) return 0;
     CFileSpec profile = GetProfileFileLocation(profileName);
     ValidateProfile(kProfileInput, profile);
-    if (!profile.GetName().empty()) return RegisterDeviceProfile(profileName);
+    if (!profile.GetName().empty()) {
+        const std::int32_t result = PrepareDeviceProfile();
+        return result != 0 ? result : RegisterDeviceProfile(profileName);
+    }
     if (gMessageFactory)
         gMessageFactory->ShowText(
             (profileName + gMessageFactory->GetMessage(kMessColorDeviceErrors, 1)).c_str());

@@ -49,6 +49,8 @@ public:
     static constexpr std::array<float, 3> GetGrayWeights() { return {0.299F, 0.587F, 0.114F}; }
     // Four words for each pixel; black is ignored.
     void CMYKToRGB(const std::uint16_t* cmyk, std::uint16_t* pixels, std::int32_t count) const;
+    // The count is in words here.
+    void CopyLine(const std::uint16_t* source, std::uint16_t* destination, std::int32_t count) const;
     void SplitChannels(const std::uint16_t* pixels, std::uint16_t* red, std::uint16_t* green,
                        std::uint16_t* blue, std::int32_t count) const;
     // One brightness and two opponent colours.
@@ -103,6 +105,9 @@ public:
     // The profiles that the placeholders of the kinds 1 to 3 stand for. All colour managers share them.
     bool SetDefaultProfile(std::int32_t profileKind, const std::string& name);
     static CFileSpec GetDefaultProfile(std::int32_t profileKind);
+    static std::string GetDefaultProfileName(std::int32_t profileKind) {
+        return GetDefaultProfile(profileKind).GetName();
+    }
 
     // Makes the profile of the monitor below the middle of the rectangle the monitor setting; true when that
     // is another one.
@@ -139,10 +144,13 @@ public:
     std::string GetDeviceSystemName() const;
 
     virtual CFileSpec GetDeviceProfile();
-    bool DeviceProfileAvailable() { return !GetDeviceProfile().GetName().empty(); }
+    std::string GetDeviceProfileName() { return GetDeviceProfile().GetName(); }
+    bool DeviceProfileAvailable() { return !GetDeviceProfileName().empty(); }
     void SetDeviceProfileByName(const std::string& profileName);
     // Which profile would apply to that device with that profile chosen. Nothing changes.
     CFileSpec SetDeviceProfile(const std::string& profileName, const std::string& deviceName);
+    // Comes before the profile is registered; any answer but 0 prevents that.
+    virtual std::int32_t PrepareDeviceProfile() { return 0; }
     // Makes the profile known as that of the current device; 0 for success.
     virtual std::int32_t RegisterDeviceProfile(const std::string& profileName) { return 0; }
 
@@ -158,10 +166,15 @@ public:
     // True when conversions now begin with another device profile.
     bool CheckDeviceProfileChanged();
 
-protected:
-    // Keep the settings, and all that is made from them, for the calling thread, which may lock again.
+    // --- Locks ---
+
+    // Keeps the settings, and all that is made from them, for the calling thread, which may lock again.
     virtual void LockTransforms() const {}
+    // Gives back one lock of the calling thread. Nothing happens when it has none, so that whoever cleans up
+    // after a thread may call it at any time.
     virtual void UnlockTransforms() const {}
+
+protected:
     class CTransformLock {
     public:
         explicit CTransformLock(const CColorManager& manager) : m_manager(manager) {

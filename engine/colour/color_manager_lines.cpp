@@ -186,6 +186,11 @@ void CColorManager::CMYKToRGB(const std::uint16_t* cmyk, std::uint16_t* pixels, 
     }
 }
 
+void CColorManager::CopyLine(const std::uint16_t* source, std::uint16_t* destination,
+                             std::int32_t count) const {
+    std::copy_n(source, count, destination);
+}
+
 void CColorManager::SplitChannels(const std::uint16_t* pixels, std::uint16_t* red, std::uint16_t* green,
                                   std::uint16_t* blue, std::int32_t count) const {
     for (std::int32_t i = 0; i < count; ++i) {

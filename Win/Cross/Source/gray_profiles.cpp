@@ -107,11 +107,15 @@ bool TranslateTones(const CColorProfile& from, const CColorProfile& to, ColorTyp
     return transform->Translate(tones, type, tones.data(), ColorType::Gray);
 }
 
-float GetDistance(const Tones& left, const Tones& right) {
+std::int32_t GetGrayError(const ColorRecord& wanted, const ColorRecord& fitted) {
+    return wanted.words[0] - fitted.words[0];
+}
+
+float GetDistance(const Tones& wanted, const Tones& fitted) {
     float sum = 0;
-    for (std::size_t i = 0; i < left.size(); ++i) {
-        const float difference = static_cast<float>(left[i].words[0] - right[i].words[0]);
-        sum += difference * difference;
+    for (std::size_t i = 0; i < wanted.size(); ++i) {
+        const auto error = static_cast<float>(GetGrayError(wanted[i], fitted[i]));
+        sum += error * error;
     }
     return sum;
 }

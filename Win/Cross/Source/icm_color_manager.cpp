@@ -100,6 +100,28 @@ std::int16_t CICMColorManager::ValidateProfile(std::int32_t profileKind, CFileSp
     return 1;
 }
 
+CFileSpec CICMColorManager::ResolveProfile(const CFileSpec& profile, std::int32_t profileKind) {
+    try {
+        const CTransformLock lock(*this);
+        return CColorManager::ResolveProfile(profile, profileKind);
+    } catch (...) {
+        ReportCurrentException(__FILE__, __LINE__);
+        return CFileSpec();
+    }
+}
+
+// The settings must not change between the profile that is embedded and the transform that it belongs to.
+std::int16_t CICMColorManager::GetProfileToEmbed(std::int32_t outputMode, CFileSpec& profile,
+                                                 std::int32_t& profileKind) {
+    try {
+        const CTransformLock lock(*this);
+        return CColorManager::GetProfileToEmbed(outputMode, profile, profileKind);
+    } catch (...) {
+        ReportCurrentException(__FILE__, __LINE__);
+        return -1;
+    }
+}
+
 CFileSpec CICMColorManager::GetProfile(std::int32_t profileKind) {
     CFileSpec profile = GetProfileSetting(profileKind);
     ValidateProfile(profileKind, profile);
@@ -195,6 +217,11 @@ CICMColorManager::Slot* CICMColorManager::GetTransformSlot(std::int32_t target, 
     }
 }
 
+bool CICMColorManager::GetPreparedFlag(std::int32_t target, std::int32_t colorKind) {
+    const Slot* slot = GetTransformSlot(target, colorKind);
+    return slot && slot->prepared;
+}
+
 bool CICMColorManager::HasProfiles(std::int32_t target, std::int32_t colorKind) {
     return ExpandProfileKey(GetProfileSetting(kProfileInput)) &&
            (target == kSourceSystem || ExpandProfileKey(GetProfileSetting(GetOutputProfileKind(colorKind))));
@@ -208,7 +235,7 @@ bool CICMColorManager::PrepareTransform(std::int32_t target, std::int32_t colorK
         m_transforms = {};
         m_defaultProfileChanges = changes;
     }
-    if (!slot->transform && !slot->prepared) BuildTransform(target, colorKind);
+    if (!slot->transform && !GetPreparedFlag(target, colorKind)) BuildTransform(target, colorKind);
     return slot->transform != nullptr;
 }
 

@@ -24,6 +24,8 @@ public:
     ~CICMColorManager() override;
 
     bool IsAvailable() const override { return true; }
+    // Profiles can be looked up as soon as it exists.
+    bool IsReady() const { return true; }
 
     // --- Lines ---
 
@@ -42,6 +44,9 @@ public:
 
     std::int16_t ValidateProfile(std::int32_t profileKind, CFileSpec& profile,
                                  std::string* name = nullptr) override;
+    CFileSpec ResolveProfile(const CFileSpec& profile, std::int32_t profileKind) override;
+    std::int16_t GetProfileToEmbed(std::int32_t outputMode, CFileSpec& profile,
+                                   std::int32_t& profileKind) override;
     CFileSpec GetProfile(std::int32_t profileKind) override;
     CFileSpec GetProfileFileLocation(const std::string& name) override;
     std::int32_t FlattenProfile(CStream* stream, const CFileSpec& profile) override;
@@ -64,6 +69,9 @@ public:
     CString RefreshAssociatedProfile();
     // For code that asks for the device's profile many times in a row: on, it is looked up once.
     void SetDeviceProfileCaching(bool enable);
+    // Where users of some desktops give devices their profiles. This one has no such panel: the answer is the
+    // error code for that.
+    static std::uint32_t OpenScannersAndCamerasPanel();
 
     bool GetOptionA() const override { return m_optionA; }
     bool GetOptionB() const override { return m_optionB; }
@@ -78,7 +86,6 @@ public:
     // False when one could not be made.
     bool RebuildDisplayTransforms();
 
-protected:
     void LockTransforms() const override { m_mutex.Lock(); }
     void UnlockTransforms() const override { m_mutex.Unlock(); }
 
@@ -96,6 +103,7 @@ private:
     };
 
     Slot* GetTransformSlot(std::int32_t target, std::int32_t colorKind);
+    bool GetPreparedFlag(std::int32_t target, std::int32_t colorKind);
     bool HasProfiles(std::int32_t target, std::int32_t colorKind);
     bool BuildTransform(std::int32_t target, std::int32_t colorKind);
     std::vector<ProfilePointer> OpenProfilesOfTransform(std::int32_t target, std::int32_t colorKind);
@@ -117,7 +125,7 @@ private:
     ProfilePointer OpenMonitorProfile();
     ProfilePointer BuildGrayInputProfile();
 
-    mutable CCriticalSection m_mutex;
+    mutable CMutex m_mutex;
     // By target and colour kind: destination, soft proof and display.
     std::array<std::array<Slot, 3>, 3> m_transforms;
     std::uint32_t m_defaultProfileChanges = 0;

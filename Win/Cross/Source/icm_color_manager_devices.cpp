@@ -10,6 +10,7 @@
 #include "engine/foundation/message_factory.h"
 #include "engine/foundation/text_helpers.h"
 #include "engine/foundation/xrect.h"
+#include "platform/base/error.h"
 #include "platform/base/thread.h"
 #include "platform/colour/display_profile.h"
 #include "platform/window/application.h"
@@ -48,6 +49,10 @@ void CICMColorManager::SetDeviceProfileCaching(bool enable) {
     m_cachedDeviceProfile.Empty();
 }
 
+std::uint32_t CICMColorManager::OpenScannersAndCamerasPanel() {
+    return ERROR_FILE_NOT_FOUND;
+}
+
 std::int32_t CICMColorManager::RegisterDeviceProfile(const std::string& profileName) {
     const CString deviceName = GetCurrentDeviceSystemName();
     if (profileName.empty() || deviceName.IsEmpty()) return 1;
@@ -68,7 +73,7 @@ std::int32_t CICMColorManager::GetCurrentDeviceProfileName(CString& name, bool r
     {
         const CTransformLock lock(*this);
         const bool hasDevice = !GetDeviceName().empty();
-        if (!hasDevice) m_associatedProfile = GetDeviceProfile().GetName();
+        if (!hasDevice) m_associatedProfile = GetDeviceProfileName();
         name = m_associatedProfile;
         if (!hasDevice) return 0;
     }

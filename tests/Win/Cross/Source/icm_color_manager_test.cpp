@@ -5,6 +5,8 @@
 
 #include <cmath>
 #include <cstdlib>
+#include <future>
+#include <thread>
 
 #include "Win/Cross/Source/device_color_profiles.h"
 #include "Win/Cross/Source/monitor_info.h"
@@ -284,6 +286,17 @@ TEST_F(ICMColorManagerTest, ALineIsConvertedOnceTheDeviceHasAProfile) {
     colors->SelectDevice("Solvane Default", "Scscanner", true);
     colors->RGBToRGB(kSourceDestination, pixel, 1, kOutRGB);
     EXPECT_LT(pixel[0], 1000);
+}
+
+TEST_F(ICMColorManagerTest, OnlyTheThreadThatLockedTransformsCanUnlockThem) {
+    const auto colors = Start();
+    colors->UnlockTransforms();
+    colors->LockTransforms();
+    std::thread([&] { colors->UnlockTransforms(); }).join();
+    std::future<bool> setting = std::async(std::launch::async, [&] { return colors->GetConvert(); });
+    EXPECT_EQ(setting.wait_for(std::chrono::milliseconds(50)), std::future_status::timeout);
+    colors->UnlockTransforms();
+    EXPECT_FALSE(setting.get());
 }
 
 TEST_F(ICMColorManagerTest, TakesTheProfileOfTheMonitorBelowTheWindow) {
