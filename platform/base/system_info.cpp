@@ -9,9 +9,12 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <charconv>
 #include <cstdlib>
 #include <cstring>
+#include <filesystem>
 #include <fstream>
+#include <iterator>
 #include <mutex>
 #include <sstream>
 #include <string>
@@ -185,6 +188,38 @@ CString GetComputerName() {
     char name[256] = "";
     gethostname(name, sizeof name - 1);
     return name;
+}
+
+std::uint32_t GetCurrentProcessId() {
+    return static_cast<std::uint32_t>(getpid());
+}
+
+std::vector<ProcessInfo> ListProcesses() {
+    std::vector<ProcessInfo> processes;
+    std::error_code error;
+    std::filesystem::directory_iterator entry("/proc", error);
+    for (; !error && entry != std::filesystem::directory_iterator(); entry.increment(error)) {
+        const std::string number = entry->path().filename();
+        ProcessInfo process;
+        const auto [end, fault] = std::from_chars(number.data(), number.data() + number.size(), process.id);
+        if (fault != std::errc() || *end != 0) continue;
+        // 1234 (name) S parent ...; the name may hold anything. It is gone when the process has just ended.
+        std::ifstream file(entry->path() / "stat");
+        const std::string text(std::istreambuf_iterator<char>(file), {});
+        const std::size_t nameBegin = text.find('(') + 1;
+        const std::size_t nameEnd = text.rfind(')');
+        if (nameBegin == 0 || nameEnd == std::string::npos) continue;
+        process.name = text.substr(nameBegin, nameEnd - nameBegin);
+        std::istringstream fields(text.substr(nameEnd + 1));
+        std::string skipped;
+        fields >> skipped >> process.parentId;
+        constexpr int kFieldsBeforeThreadCount = 15;
+        for (int i = 0; i < kFieldsBeforeThreadCount; ++i)
+            fields >> skipped;
+        fields >> process.threadCount;
+        processes.push_back(std::move(process));
+    }
+    return processes;
 }
 
 std::vector<ModuleInfo> ListModules(std::uint32_t processId) {

@@ -68,6 +68,17 @@ std::uint16_t GetUserLanguage();
 CString GetUserName();
 CString GetComputerName();
 
+std::uint32_t GetCurrentProcessId();
+
+struct ProcessInfo {
+    std::uint32_t id = 0;
+    std::uint32_t parentId = 0;
+    std::uint32_t threadCount = 0;
+    CString name;  // the program's, of which the system keeps 15 bytes
+};
+// Everybody's, as far as this user may see them.
+std::vector<ProcessInfo> ListProcesses();
+
 struct ModuleInfo {
     CString path;
     std::uint64_t baseAddress = 0;

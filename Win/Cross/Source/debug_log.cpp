@@ -31,10 +31,6 @@ CString GetTimeText() {
     return text;
 }
 
-void PostToConsole(const CString& line) {
-    if (const DebugConsole console = debugConsole) console(line);
-}
-
 bool OpenForAppending(CFile& file, const CString& path) {
     if (!file.Open(path, CFile::modeCreate | CFile::modeNoTruncate | CFile::modeWrite)) return false;
     if (file.SeekToEnd() > kMaximumLogSize) {
@@ -75,17 +71,21 @@ void SetDebugConsole(DebugConsole console) {
     debugConsole = console;
 }
 
+void PostToDebugConsole(const CString& line) {
+    if (const DebugConsole console = debugConsole) console(line);
+}
+
 void WriteDebugLine(const CString& text) {
     CString line;
     line.Format("%u. %s %s", consoleLineNumber++, GetTimeText(), text.Left(kMaximumTextLength));
-    PostToConsole(line);
+    PostToDebugConsole(line);
     if (fileLogging) WriteLogRecord(GetLogFilePath(), text);
 }
 
 void WriteDebugLineAlways(const CString& text) {
     if (!IsDebugLogEnabled()) return;
     WriteLogRecord(GetLogFilePath(), text);
-    PostToConsole(text.Left(kMaximumTextLength));
+    PostToDebugConsole(text.Left(kMaximumTextLength));
 }
 
 void WriteDebugMessage(const CString& text) {

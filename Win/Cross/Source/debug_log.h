@@ -29,6 +29,8 @@ bool IsFileLoggingOn();
 // The window that shows the lines while the program runs; it is called from any thread. Null for none.
 using DebugConsole = void (*)(const CString& line);
 void SetDebugConsole(DebugConsole console);
+// As it is, whatever the levels; dropped while there is no console.
+void PostToDebugConsole(const CString& line);
 
 // These take a finished text.
 void WriteDebugLine(const CString& text);

@@ -1,29 +1,42 @@
 #include "Win/Source/framework/menu_functions.h"
 
 #include "platform/window/application.h"
+#include "platform/window/bc_menu.h"
 #include "platform/window/window.h"
 
-namespace {
-
-// The menu itself, or the first of its popups that holds the command.
-CMenu* FindHolder(CMenu* menu, std::int32_t commandId) {
-    for (int position = 0; position < MenuGetItemCount(menu); ++position) {
-        CMenu* popup = menu->GetSubMenu(position);
-        if (!popup && menu->GetMenuItemID(position) == commandId) return menu;
-        if (CMenu* holder = popup ? FindHolder(popup, commandId) : nullptr) return holder;
-    }
-    return nullptr;
+// Only the kit's menus are drawn by their owner.
+static std::uint32_t GetItemFlags(CMenu* menu, std::uint32_t flags) {
+    return BCMenu::From(menu) ? flags : flags & ~MF_OWNERDRAW;
 }
-
-}  // namespace
 
 int MenuGetItemCount(const CMenu* menu) {
     return menu && *menu ? menu->GetMenuItemCount() : 0;
 }
 
+bool MenuAppendItem(std::uint32_t flags, CMenu* menu, std::int32_t id, const char* text) {
+    return menu && *menu && menu->AppendMenu(GetItemFlags(menu, flags), id, text);
+}
+
+bool MenuRemoveItem(std::uint32_t flags, CMenu* menu, std::uint32_t item) {
+    return menu && *menu && menu->RemoveMenu(item, GetItemFlags(menu, flags));
+}
+
+int MenuFindCommandRecursive(CMenu* menu, CMenu*& holder, std::int32_t id) {
+    for (int position = 0; position < MenuGetItemCount(menu); ++position) {
+        if (CMenu* popup = menu->GetSubMenu(position)) {
+            const int found = MenuFindCommandRecursive(popup, holder, id);
+            if (found >= 0) return found;
+        } else if (menu->GetMenuItemID(position) == id) {
+            holder = menu;
+            return position;
+        }
+    }
+    return -1;
+}
+
 int MenuRemoveItemAt(CMenu* menu, int position) {
     if (position >= 0 && position < MenuGetItemCount(menu))
-        menu->RemoveMenu(static_cast<std::uint32_t>(position), MF_BYPOSITION);
+        MenuRemoveItem(MF_BYPOSITION, menu, static_cast<std::uint32_t>(position));
     return MenuGetItemCount(menu);
 }
 
@@ -40,7 +53,7 @@ int MenuRemoveItemRange(CMenu* menu, int last, int first) {
 }
 
 bool MenuAppendItemAndRedraw(CMenu* menu, std::uint32_t flags, std::int32_t id, const char* text) {
-    return menu && *menu && menu->AppendMenu(flags, id, text);
+    return MenuAppendItem(flags, menu, id, text);
 }
 
 CMenu* FindTopPopupOfCommand(CWnd* window, std::int32_t commandId) {
@@ -49,8 +62,8 @@ CMenu* FindTopPopupOfCommand(CWnd* window, std::int32_t commandId) {
     window->DrawMenuBar();
     CMenu* bar = window->GetMenu();
     for (int position = 0; position < MenuGetItemCount(bar); ++position) {
-        CMenu* popup = bar->GetSubMenu(position);
-        if (CMenu* holder = popup ? FindHolder(popup, commandId) : nullptr) return holder;
+        CMenu* holder = nullptr;
+        if (MenuFindCommandRecursive(bar->GetSubMenu(position), holder, commandId) >= 0) return holder;
     }
     return nullptr;
 }

@@ -8,6 +8,12 @@
 // one.
 
 int MenuGetItemCount(const CMenu* menu);
+// An item is named as in the menu's own functions.
+bool MenuAppendItem(std::uint32_t flags, CMenu* menu, std::int32_t id, const char* text);
+bool MenuRemoveItem(std::uint32_t flags, CMenu* menu, std::uint32_t item);
+// The command's position in the menu that holds it: this one or, depth first, a popup below. -1 when there is
+// none; `holder` stays as it was then.
+int MenuFindCommandRecursive(CMenu* menu, CMenu*& holder, std::int32_t id);
 // Answers the new count.
 int MenuRemoveItemAt(CMenu* menu, int position);
 // From `last` down to `first`, or all items when both are -1. Answers how many are left.

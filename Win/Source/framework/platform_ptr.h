@@ -4,6 +4,16 @@
 #include <memory>
 #include <new>
 
+// Decides once, at the program's start, whether the blocks come from the system (on older systems, and when
+// the debug options ask for it) or from the run time. Before that they come from the run time.
+void InitPlatformMemoryMode();
+
+// Knows where a block is from.
+struct PlatformBlockDeleter {
+    std::size_t systemBytes = 0;
+    void operator()(std::uint8_t* data) const;
+};
+
 // One block of raw memory with a label of its owner's.
 class CPlatformPtr {
 public:
@@ -13,7 +23,7 @@ public:
         if (bytes == 0) return nullptr;
         Free();
         if (tag != -1) m_tag = tag;
-        m_data.reset(new (std::nothrow) std::uint8_t[bytes]);
+        m_data = MakeBlock(bytes);
         m_size = m_data ? bytes : 0;
         return m_data.get();
     }
@@ -27,7 +37,10 @@ public:
     std::int32_t GetTag() const { return m_tag; }
 
 private:
-    std::unique_ptr<std::uint8_t[]> m_data;
+    using Block = std::unique_ptr<std::uint8_t[], PlatformBlockDeleter>;
+    static Block MakeBlock(std::size_t bytes);
+
+    Block m_data;
     std::uint32_t m_size = 0;
     std::int32_t m_tag = -1;
 };

@@ -5,6 +5,7 @@
 #include "Win/Cross/Source/main_windows.h"
 #include "Win/Cross/Source/message_boxes.h"
 #include "Win/Cross/Source/system_version.h"
+#include "Win/Source/framework/window_functions.h"
 #include "engine/foundation/application_services.h"
 #include "platform/window/desktop.h"
 #include "platform/window/window_dc.h"
@@ -16,14 +17,6 @@ constexpr UINT kMessage = 1141;
 constexpr int kProgramIcon = 110;
 constexpr int kTopMargin = 10;
 constexpr int kButtonDistance = 10;
-
-CSize MeasureText(const CWnd& window, const CString& text) {
-    CClientDC dc(&window);
-    CFont* former = dc.SelectObject(window.GetFont());
-    const CSize size = dc.GetTextExtent(text.IsEmpty() ? "Hello World" : text);
-    dc.SelectObject(former);
-    return size;
-}
 
 // With its line breaks.
 int MeasureWrappedHeight(const CWnd& window, const CString& text, int width) {
@@ -104,7 +97,7 @@ int COKCancel::LayoutMessage() {
     CWnd* message = GetDlgItem(kMessage);
     if (!message) return 0;
     const int width = message->GetClientRect().Width();
-    const CSize text = MeasureText(*message, m_message);
+    const CSize text = GetWindowTextExtent(m_message, message);
     // One line more than the text needs, for the words that don't fit at the ends of its lines.
     const int estimated = static_cast<int>(text.cy * (static_cast<double>(text.cx) / width + 1));
     const int wrapped = MeasureWrappedHeight(*message, m_message, width);

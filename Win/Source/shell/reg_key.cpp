@@ -2,36 +2,35 @@
 
 #include <algorithm>
 #include <cstring>
-#include <initializer_list>
 #include <string_view>
 
 #include "platform/base/system_info.h"
 
-namespace {
+bool CRegKey::QueryValue(const CString& subKey, const CString& name, RegistryValue& value) const {
+    value = {};
+    return ReadRegistryValue(m_root, subKey, name, value);
+}
 
-bool ReadValueOfType(RegistryRoot root, const CString& subKey, const CString& name,
-                     std::initializer_list<RegistryType> types, RegistryValue& value) {
-    return ReadRegistryValue(root, subKey, name, value) &&
+bool CRegKey::WriteValue(const CString& subKey, const RegistryValue& value) {
+    return WriteRegistryValue(m_root, subKey, value);
+}
+
+bool CRegKey::QueryValueOfType(const CString& subKey, const CString& name,
+                               std::initializer_list<RegistryType> types, RegistryValue& value) const {
+    return QueryValue(subKey, name, value) &&
            std::find(types.begin(), types.end(), value.type) != types.end();
 }
 
-bool WriteValue(RegistryRoot root, const CString& subKey, const CString& name, RegistryType type,
-                std::string data) {
-    return WriteRegistryValue(root, subKey, {name, type, std::move(data)});
-}
-
-}  // namespace
-
 bool CRegKey::GetString(const CString& subKey, const CString& name, CString& text) const {
     RegistryValue value;
-    if (!ReadValueOfType(m_root, subKey, name, {REG_SZ, REG_EXPAND_SZ, REG_LINK}, value)) return false;
+    if (!QueryValueOfType(subKey, name, {REG_SZ, REG_EXPAND_SZ, REG_LINK}, value)) return false;
     text = value.GetText();
     return true;
 }
 
 bool CRegKey::GetDWORD(const CString& subKey, const CString& name, std::uint32_t& number) const {
     RegistryValue value;
-    if (!ReadValueOfType(m_root, subKey, name, {REG_DWORD, REG_DWORD_BIG_ENDIAN}, value)) return false;
+    if (!QueryValueOfType(subKey, name, {REG_DWORD, REG_DWORD_BIG_ENDIAN}, value)) return false;
     if (value.data.size() != sizeof number) return false;
     std::memcpy(&number, value.data.data(), sizeof number);
     return true;
@@ -39,8 +38,8 @@ bool CRegKey::GetDWORD(const CString& subKey, const CString& name, std::uint32_t
 
 bool CRegKey::GetBinary(const CString& subKey, const CString& name, void* data, std::size_t size) const {
     RegistryValue value;
-    if (!ReadValueOfType(m_root, subKey, name, {REG_BINARY, REG_RESOURCE_LIST, REG_FULL_RESOURCE_DESCRIPTOR},
-                         value) ||
+    if (!QueryValueOfType(subKey, name, {REG_BINARY, REG_RESOURCE_LIST, REG_FULL_RESOURCE_DESCRIPTOR},
+                          value) ||
         value.data.size() != size)
         return false;
     std::memcpy(data, value.data.data(), size);
@@ -49,7 +48,7 @@ bool CRegKey::GetBinary(const CString& subKey, const CString& name, void* data, 
 
 bool CRegKey::GetMultiString(const CString& subKey, const CString& name, std::vector<CString>& texts) const {
     RegistryValue value;
-    if (!ReadValueOfType(m_root, subKey, name, {REG_MULTI_SZ}, value)) return false;
+    if (!QueryValueOfType(subKey, name, {REG_MULTI_SZ}, value)) return false;
     texts.clear();
     // An empty text ends the list.
     std::string_view rest = value.data;
@@ -62,15 +61,15 @@ bool CRegKey::GetMultiString(const CString& subKey, const CString& name, std::ve
 }
 
 bool CRegKey::SetString(const CString& subKey, const CString& name, const CString& text) {
-    return WriteRegistryValue(m_root, subKey, RegistryValue::Text(name, text));
+    return WriteValue(subKey, RegistryValue::Text(name, text));
 }
 
 bool CRegKey::SetDWORD(const CString& subKey, const CString& name, std::uint32_t value) {
-    return WriteValue(m_root, subKey, name, REG_DWORD, {reinterpret_cast<const char*>(&value), sizeof value});
+    return WriteValue(subKey, {name, REG_DWORD, {reinterpret_cast<const char*>(&value), sizeof value}});
 }
 
 bool CRegKey::SetBinary(const CString& subKey, const CString& name, const void* data, std::size_t size) {
-    return WriteValue(m_root, subKey, name, REG_BINARY, {static_cast<const char*>(data), size});
+    return WriteValue(subKey, {name, REG_BINARY, {static_cast<const char*>(data), size}});
 }
 
 bool CRegKey::SetMultiString(const CString& subKey, const CString& name, const std::vector<CString>& texts) {
@@ -79,7 +78,7 @@ bool CRegKey::SetMultiString(const CString& subKey, const CString& name, const s
         data += text.String() + '\0';
     data += '\0';
     if (texts.empty()) data += '\0';
-    return WriteValue(m_root, subKey, name, REG_MULTI_SZ, data);
+    return WriteValue(subKey, {name, REG_MULTI_SZ, data});
 }
 
 bool CRegKey::GetKeyInfo(const CString& subKey, std::uint32_t& valueCount, std::uint32_t& keyCount) const {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <initializer_list>
 #include <vector>
 
 #include "platform/base/registry.h"
@@ -12,6 +13,10 @@ class CRegKey {
 public:
     explicit CRegKey(RegistryRoot root = HKEY_CURRENT_USER) : m_root(root) {}
     virtual ~CRegKey() = default;
+
+    // Any type, as it was written. Reading leaves the value empty when there is none.
+    bool QueryValue(const CString& subKey, const CString& name, RegistryValue& value) const;
+    bool WriteValue(const CString& subKey, const RegistryValue& value);
 
     // References to environment variables in a text are not expanded.
     bool GetString(const CString& subKey, const CString& name, CString& text) const;
@@ -45,6 +50,8 @@ protected:
     virtual bool OnKey(const CString& name, std::int32_t depth) { return false; }
 
 private:
+    bool QueryValueOfType(const CString& subKey, const CString& name,
+                          std::initializer_list<RegistryType> types, RegistryValue& value) const;
     bool EnumerateKey(const CString& path, std::uint32_t flags, std::int32_t depth);
 
     RegistryRoot m_root;

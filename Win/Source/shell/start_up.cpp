@@ -10,6 +10,7 @@
 #include "Win/Cross/Source/special_folders.h"
 #include "Win/Cross/Source/stream_factory_pc.h"
 #include "Win/Source/framework/application_state.h"
+#include "Win/Source/framework/platform_ptr.h"
 #include "Win/Source/framework/text_functions.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/shell/app.h"
@@ -96,6 +97,7 @@ bool CApp::MakeProgram() {
         DebugLog(kDebugLogApplication, "More that one instant of QZ running!");
         return false;
     }
+    InitPlatformMemoryMode();
     ReadVersionInfo();
     CheckMemory(GetVersionText());
     NotBuiltYet("the splash window");

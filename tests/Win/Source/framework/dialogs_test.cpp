@@ -213,6 +213,10 @@ TEST_F(MainWindowsTest, HoldTheirCommandsInPopups) {
     const std::int32_t command = bar.GetSubMenu(1)->GetMenuItemID(0);
     EXPECT_EQ(FindTopPopupOfCommand(&mainFrame, command), bar.GetSubMenu(1));
     EXPECT_EQ(FindTopPopupOfCommand(&mainFrame, 1), nullptr);
+    CMenu* holder = nullptr;
+    EXPECT_EQ(MenuFindCommandRecursive(&bar, holder, command), 0);
+    EXPECT_EQ(holder, bar.GetSubMenu(1));
+    EXPECT_EQ(MenuFindCommandRecursive(&bar, holder, 1), -1);
     mainFrame.SetMenu(nullptr);
 }
 

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "Win/Cross/Source/debug_options.h"
 #include "Win/Source/framework/code_pages.h"
 #include "Win/Source/framework/frame_positions.h"
 #include "Win/Source/framework/platform_ptr.h"
@@ -86,6 +87,23 @@ TEST(PlatformPtr, KeepsItsBlockWhenNothingIsAskedFor) {
     ASSERT_NE(data, nullptr);
     EXPECT_EQ(block.Allocate(0, 7), nullptr);
     EXPECT_TRUE(block.GetData() == data && block.GetSize() == 8 && block.GetTag() == 3);
+}
+
+TEST(PlatformPtr, TakesItsBlocksFromWhereTheOptionsSay) {
+    CPlatformPtr former;
+    former.Allocate(100);
+    GetDebugOptions()->useCppAllocation = false;
+    InitPlatformMemoryMode();
+    CPlatformPtr block;
+    std::uint8_t* data = block.Allocate(5000);
+    ASSERT_NE(data, nullptr);
+    EXPECT_EQ(reinterpret_cast<std::uintptr_t>(data) % 4096, 0u);
+    data[4999] = 1;
+    // Blocks of both kinds can be given back.
+    EXPECT_NE(former.Allocate(10), nullptr);
+    block.Free();
+    EXPECT_EQ(block.GetData(), nullptr);
+    ResetDebugOptions();
 }
 
 class FirstScanner : public CFrameScanner {

@@ -43,6 +43,19 @@ TEST_F(RegKey, ReadsWhatItWroteAndOnlyAsThatType) {
     EXPECT_EQ(text, "t\u00E9xt");
 }
 
+TEST_F(RegKey, AnswersValuesOfEveryType) {
+    RegistryValue value;
+    for (std::uint32_t type = REG_NONE; type <= REG_FULL_RESOURCE_DESCRIPTOR; ++type) {
+        const std::string data("a\0\xFF%", 4);
+        ASSERT_TRUE(m_key.WriteValue("Types", {"value", static_cast<RegistryType>(type), data}));
+        ASSERT_TRUE(m_key.QueryValue("Types", "value", value));
+        EXPECT_EQ(value.type, type);
+        EXPECT_EQ(value.data, data);
+    }
+    EXPECT_FALSE(m_key.QueryValue("Types", "other", value));
+    EXPECT_TRUE(value.data.empty());
+}
+
 TEST_F(RegKey, KeepsListsOfTexts) {
     std::vector<CString> texts = {"left over"};
     ASSERT_TRUE(m_key.SetMultiString("List", "full", {"one", "two"}) &&
