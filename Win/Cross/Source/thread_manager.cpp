@@ -14,7 +14,7 @@ constexpr std::uint32_t kStopTimeLimit = 5000;
 
 // Takes the thread out of the registry on every way out of its procedure.
 struct EndOfThread {
-    ~EndOfThread() { CThreadManager::Get().RemoveThread(CThread::GetCurrent()); }
+    ~EndOfThread() { CThreadManager::Get().EndThreadByID(GetCurrentThreadId()); }
 };
 
 }  // namespace
@@ -64,11 +64,15 @@ bool CThreadManager::BeginThread(CThread& thread, const char* name, CThread::Pro
         return false;
     }
     CThread begun = thread;
-    {
-        const CSingleLock lock(&m_lock, true);
-        m_threads.push_back({begun, std::move(afterClose), std::move(beforeClose)});
-    }
+    AddThread(begun, std::move(afterClose), std::move(beforeClose));
     if (start == CThread::Start::Running) begun.Resume();
+    return true;
+}
+
+bool CThreadManager::AddThread(const CThread& thread, ThreadCallback afterClose, ThreadCallback beforeClose) {
+    if (!thread) return false;
+    const CSingleLock lock(&m_lock, true);
+    m_threads.push_back({thread, std::move(afterClose), std::move(beforeClose)});
     return true;
 }
 
@@ -86,18 +90,23 @@ void CThreadManager::Close(const CThreadStuff& stuff) {
 }
 
 bool CThreadManager::WaitForThread(const CThread& thread, std::uint32_t milliseconds) {
-    CThread waited = thread;
-    if (!waited) return true;
-    if (waited == CThread::GetCurrent()) return false;
+    if (!thread) return true;
+    if (thread == CThread::GetCurrent()) return false;
     // At its end the thread takes its record out of the registry.
-    const CThreadStuff stuff = FindThread(waited);
-    if (!waited.Wait(milliseconds)) {
-        waited.RequestStop();
-        if (!waited.Wait(kStopTimeLimit)) {
-            DebugLog(kDebugLogAlways, "Thread %s doesn't end and is left running",
-                     static_cast<const char*>(waited.GetName()));
-            return false;
-        }
+    CThreadStuff stuff = FindThread(thread);
+    stuff.thread = thread;
+    if (!thread.Wait(milliseconds)) return StopThread(stuff, kStopTimeLimit);
+    Close(stuff);
+    return true;
+}
+
+bool CThreadManager::StopThread(const CThreadStuff& stuff, std::uint32_t milliseconds) {
+    CThread thread = stuff.thread;
+    thread.RequestStop();
+    if (!thread.Wait(milliseconds)) {
+        DebugLog(kDebugLogAlways, "Thread %s doesn't end and is left running",
+                 static_cast<const char*>(thread.GetName()));
+        return false;
     }
     Close(stuff);
     return true;
@@ -109,9 +118,18 @@ CThreadManager::CThreadStuff CThreadManager::FindThread(const CThread& thread) c
     return found != m_threads.end() ? *found : CThreadStuff();
 }
 
-void CThreadManager::RemoveThread(const CThread& thread) {
+bool CThreadManager::RemoveThread(const CThread& thread) {
     const CSingleLock lock(&m_lock, true);
-    std::erase_if(m_threads, [&thread](const CThreadStuff& stuff) { return stuff.thread == thread; });
+    return std::erase_if(m_threads, [&thread](const CThreadStuff& stuff) { return stuff.thread == thread; }) >
+           0;
+}
+
+bool CThreadManager::EndThreadByID(std::uint32_t threadId) {
+    const CSingleLock lock(&m_lock, true);
+    // The system gives the id of a thread that has ended to a new one.
+    return std::erase_if(m_threads, [threadId](const CThreadStuff& stuff) {
+               return stuff.thread.GetId() == threadId && stuff.thread.IsRunning();
+           }) > 0;
 }
 
 bool CThreadManager::StopAllThreads(std::uint32_t milliseconds) {
@@ -127,10 +145,7 @@ bool CThreadManager::StopAllThreads(std::uint32_t milliseconds) {
     for (const CThreadStuff& stuff : threads) {
         const std::uint64_t passed = GetTickCount64() - start;
         const std::uint64_t left = passed < milliseconds ? milliseconds - passed : 0;
-        if (stuff.thread.Wait(static_cast<std::uint32_t>(left)))
-            Close(stuff);
-        else
-            allEnded = false;
+        if (!StopThread(stuff, static_cast<std::uint32_t>(left))) allEnded = false;
     }
     return allEnded;
 }

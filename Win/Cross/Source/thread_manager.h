@@ -51,10 +51,14 @@ public:
     bool BeginThread(CThread& thread, const char* name, CThread::Procedure procedure,
                      ThreadCallback afterClose, ThreadCallback beforeClose, int priority,
                      CThread::Start start);
+    // Registers a thread that was begun elsewhere. False without a thread.
+    bool AddThread(const CThread& thread, ThreadCallback afterClose = {}, ThreadCallback beforeClose = {});
     bool CloseThread(const CThread& thread);
     bool WaitForThread(const CThread& thread, std::uint32_t milliseconds);
-    // Forgets a thread without calling anybody; each thread does it at its end.
-    void RemoveThread(const CThread& thread);
+    // Both forget a thread without calling anybody. False when it wasn't known.
+    bool RemoveThread(const CThread& thread);
+    // For threads at their end, which the threads begun here do by themselves.
+    bool EndThreadByID(std::uint32_t threadId);
     // Asks all at once and waits for them this long together. False when some still run: leave the process at
     // once then, without freeing anything.
     bool StopAllThreads(std::uint32_t milliseconds = 5000);
@@ -70,6 +74,8 @@ private:
     // An empty record for a thread that has ended.
     CThreadStuff FindThread(const CThread& thread) const;
     void Close(const CThreadStuff& stuff);
+    // Asks the thread to stop and waits for it this long. Its record is closed unless it still runs.
+    bool StopThread(const CThreadStuff& stuff, std::uint32_t milliseconds);
 
     mutable CCriticalSection m_lock;
     std::vector<CThreadStuff> m_threads;

@@ -100,7 +100,7 @@ LRESULT CMainFrame::OnHandOverMessage(WPARAM sender) {
     if (sender == reinterpret_cast<WPARAM>(m_hWnd)) return 0;
     const CString path = ReadShellOpenLink().second;
     if (path.IsEmpty() || IsAppQuitting() || !m_PreviewWindow) return 0;
-    SetPendingFilePath(path);
+    ReceiveHandedOverPath(path);
     m_PreviewWindow->PostMessage(kMessageOpenPendingFile, reinterpret_cast<WPARAM>(m_hWnd));
     return 1;
 }

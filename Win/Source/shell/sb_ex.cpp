@@ -132,16 +132,26 @@ CRect CSbEx::GetToggleRect() const {
 
 void CSbEx::DrawApprovalButton(CDC& dc) const {
     const CRect toggle = GetToggleRect();
-    if (!m_bToggleDisabled && (m_bToggleHot || m_bTogglePressed)) {
-        const COLORREF topLeft = GetSysColor(m_bTogglePressed ? COLOR_BTNSHADOW : COLOR_BTNHIGHLIGHT);
-        const COLORREF bottomRight = GetSysColor(m_bTogglePressed ? COLOR_BTNHIGHLIGHT : COLOR_BTNSHADOW);
-        dc.Draw3dRect(toggle, topLeft, bottomRight);
-    }
+    dc.FillSolidRect(toggle, GetSysColor(COLOR_BTNFACE));
+    DrawButtonFrame(dc, toggle);
     CRect picture = toggle;
     picture.DeflateRect((kToggleSize - kTogglePictureSize) / 2, (kToggleSize - kTogglePictureSize) / 2);
     dc.DrawIcon(picture.TopLeft(),
                 LoadIcon(m_bApproved && !m_bToggleDisabled ? kApprovedIcon : kNotApprovedIcon),
                 picture.Size());
+}
+
+// Flat while the user can't press it.
+void CSbEx::DrawButtonFrame(CDC& dc, const CRect& button) const {
+    COLORREF topLeft = GetSysColor(COLOR_BTNHIGHLIGHT);
+    COLORREF bottomRight = GetSysColor(COLOR_BTNSHADOW);
+    if (m_bToggleDisabled)
+        topLeft = bottomRight;
+    else if (m_bTogglePressed)
+        std::swap(topLeft, bottomRight);
+    else if (m_bToggleHot)
+        topLeft = bottomRight = GetSysColor(COLOR_HIGHLIGHT);
+    dc.Draw3dRect(button, topLeft, bottomRight);
 }
 
 void CSbEx::SetApprovalState(bool approved) {

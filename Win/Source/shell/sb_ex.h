@@ -61,6 +61,7 @@ private:
     void EnableToggle();
     void ToggleApproval();
     void DrawApprovalButton(CDC& dc) const;
+    void DrawButtonFrame(CDC& dc, const CRect& button) const;
     void DrawDeviceState(CDC& dc, const CRect& pane) const;
 
     CString m_strProgressText;

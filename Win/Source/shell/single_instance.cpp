@@ -9,6 +9,7 @@
 #include "Win/Cross/Source/special_folders.h"
 #include "engine/foundation/application_services.h"
 #include "engine/foundation/constants.h"
+#include "platform/base/path.h"
 #include "platform/window/broadcast.h"
 
 namespace {
@@ -42,6 +43,10 @@ const CString& GetPendingFilePath() {
 
 void SetPendingFilePath(const CString& path) {
     pendingFilePath = GetLongPath(path);
+}
+
+void ReceiveHandedOverPath(const CString& path) {
+    if (const CString longPath = LongPath(path); !longPath.IsEmpty()) SetPendingFilePath(longPath);
 }
 
 bool CheckSingleInstance() {

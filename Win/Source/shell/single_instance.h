@@ -11,6 +11,8 @@
 // The file to open, from the command line or from a second instance; empty when there is none.
 const CString& GetPendingFilePath();
 void SetPendingFilePath(const CString& path);
+// From a second instance. A file that is gone by now changes nothing.
+void ReceiveHandedOverPath(const CString& path);
 
 // False when the program runs already; the user has been told or sees its window then.
 bool CheckSingleInstance();

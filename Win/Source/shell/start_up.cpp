@@ -51,6 +51,7 @@ bool CApp::StartUp() {
     NotBuiltYet("what a start with Ctrl held down shows on the splash window");
     PrepareFoldersAndTexts();
     PrepareLog();
+    if (!CheckScannerDriver(GetDriversFolder())) return false;
     if (!CheckColorDepth()) {
         DebugLog(kDebugLogApplication, "Wrong monitor depth");
         return false;
@@ -98,8 +99,10 @@ bool CApp::MakeProgram() {
         return false;
     }
     InitPlatformMemoryMode();
+    NotBuiltYet("the lock that lets one request to a device run at a time");
     ReadVersionInfo();
     CheckMemory(GetVersionText());
+    NotBuiltYet("the program's version in the report of a crash");
     NotBuiltYet("the splash window");
     NotBuiltYet("the marker files of the service mode");
 
@@ -117,12 +120,14 @@ bool CApp::MakeProgram() {
     CreateSetupList();
     ShowStep(41576, "Initialize tools...");
     NotBuiltYet("the tool manager");
+    NotBuiltYet("the preview's picture");
     NotBuiltYet("the tool windows");
     NotBuiltYet("the preloaded libraries");
 
     ShowStep(41578, "Initialize LumiVista window...");
     GetPreviewWindow()->SetupDevices();
     NotBuiltYet("the search for devices");
+    NotBuiltYet("the first tool, and the picture fitted to its page");
     NotBuiltYet("the live-video windows and the tone generator");
     ShowStartupStatus("");
     NotBuiltYet("the debug windows");

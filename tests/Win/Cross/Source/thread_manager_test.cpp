@@ -57,6 +57,28 @@ TEST(ThreadManager, TellsTheOwnerWhenItClosesARunningThread) {
     worker.Wait();
 }
 
+TEST(ThreadManager, StopsAThreadThatWasBegunElsewhere) {
+    CThreadManager& manager = CThreadManager::Get();
+    CThread threads[2];
+    int calls = 0;
+    for (CThread& thread : threads) {
+        thread = CThread::Begin("elsewhere", SleepUntilStopped);
+        EXPECT_TRUE(manager.AddThread(thread, [&calls] { ++calls; }));
+    }
+    EXPECT_FALSE(manager.AddThread({}));
+
+    EXPECT_TRUE(manager.EndThreadByID(threads[0].GetId()));
+    EXPECT_FALSE(manager.EndThreadByID(threads[0].GetId()));
+    EXPECT_FALSE(manager.EndThreadByID(static_cast<std::uint32_t>(-1)));
+    EXPECT_TRUE(manager.StopAllThreads());
+    EXPECT_EQ(manager.GetThreadCount(), 0u);
+    EXPECT_EQ(calls, 1);
+    EXPECT_TRUE(threads[0].IsRunning());
+    EXPECT_FALSE(threads[1].IsRunning());
+    threads[0].RequestStop();
+    threads[0].Wait();
+}
+
 TEST(ThreadManager, StopsAThreadThatWasNotReadyInTime) {
     CThread thread;
     CEvent begun;
