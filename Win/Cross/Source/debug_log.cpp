@@ -93,6 +93,13 @@ void WriteDebugMessage(const CString& text) {
     ShowInfoMessage(text.Left(kMaximumTextLength), "LumiVista Message");
 }
 
+std::string TraceXRect(const CXRect& rect, const char* label) {
+    CString line;
+    line.Format("%s r{l,t,r,b} = { %d, %d, %d, %d}\n", label, rect.m_left, rect.m_top, rect.m_right,
+                rect.m_bottom);
+    return line.String();
+}
+
 void TraceSourceLine(const char* text, const char* sourceFile, int line) {
     DebugLogAlways("%s File:%s LineNo:%d", text, sourceFile, line);
 }

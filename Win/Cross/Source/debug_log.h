@@ -2,8 +2,10 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <string>
 
 #include "Win/Cross/Source/debug_options.h"
+#include "engine/foundation/xrect.h"
 #include "platform/base/string.h"
 
 // The program's diagnostic log, "QZLog.txt", and its other text logs. Any thread may write; nothing here
@@ -49,6 +51,9 @@ template <typename... Arguments>
 void ShowDebugMessage(const char* format, const Arguments&... arguments) {
     if (GetDebugOptions()->ReportEvent) WriteDebugMessage(FormatText(format, {FormatArgument(arguments)...}));
 }
+
+// The edges of a rectangle as a line of text; nothing is written.
+std::string TraceXRect(const CXRect& rect, const char* label);
 
 void TraceSourceLine(const char* text, const char* sourceFile, int line);
 

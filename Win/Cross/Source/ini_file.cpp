@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <charconv>
 #include <cstdio>
+#include <cstring>
 #include <map>
 
 #include "Win/Cross/Source/ini_sections.h"
@@ -40,6 +41,36 @@ std::int32_t ToInt(const std::string& value) {
     std::int64_t number = 0;
     std::from_chars(value.data(), value.data() + value.size(), number);
     return static_cast<std::int32_t>(number);
+}
+
+// What was written, with all zeros.
+std::int32_t WriteList(const std::vector<std::string>& texts, char* buffer, std::int32_t size) {
+    if (!buffer || size <= 1) return 0;
+    std::size_t length = 0;
+    for (const std::string& text : texts) {
+        // Room for the zeros of the text and of the list.
+        if (length + text.size() + 2 > static_cast<std::size_t>(size)) break;
+        std::memcpy(buffer + length, text.c_str(), text.size() + 1);
+        length += text.size() + 1;
+    }
+    buffer[length] = '\0';
+    return static_cast<std::int32_t>(length + 1);
+}
+
+std::int32_t MakeList(const std::vector<std::string>& texts, std::string& list) {
+    list.clear();
+    for (const std::string& text : texts)
+        list.append(text.c_str(), text.size() + 1);
+    if (!texts.empty()) list += '\0';
+    return static_cast<std::int32_t>(list.size());
+}
+
+// The length without the zero.
+std::int32_t WriteText(const std::string& text, char* buffer, std::int32_t size) {
+    if (!buffer || size <= 0) return 0;
+    const std::string cut = CutText(text, size - 1);
+    std::memcpy(buffer, cut.c_str(), cut.size() + 1);
+    return static_cast<std::int32_t>(cut.size());
 }
 
 }  // namespace
@@ -184,6 +215,42 @@ std::vector<std::string> LTCIniFile::GetSectionNames() const {
         names.push_back(section.name);
     }
     return names;
+}
+
+std::int32_t LTCIniFile::GetSection(const char* section, std::string& list, bool withValues) const {
+    return MakeList(GetSection(section, withValues), list);
+}
+
+std::int32_t LTCIniFile::GetSectionNames(std::string& list) const {
+    return MakeList(GetSectionNames(), list);
+}
+
+std::int32_t LTCIniFile::ListSection(const char* section, char* buffer, std::int32_t size,
+                                     bool withValues) const {
+    return WriteList(GetSection(section, withValues), buffer, size);
+}
+
+std::int32_t LTCIniFile::ListSectionNames(char* buffer, std::int32_t size) const {
+    return WriteList(GetSectionNames(), buffer, size);
+}
+
+std::int32_t LTCIniFile::GetProfileString(const char* section, const char* key, const char* defaultText,
+                                          char* buffer, std::int32_t size) const {
+    const CSingleLock lock(&IniFileLock, true);
+    if (!m_shared || !buffer || size <= 0) return 0;
+    const std::int32_t defaultLength = WriteText(defaultText ? defaultText : "", buffer, size);
+    if (m_shared->sections.empty()) return defaultLength;
+    if (!section || !*section) return ListSectionNames(buffer, size);
+    if (!FindIniSection(m_shared->sections, section)) return defaultLength;
+    if (!key || !*key) return ListSection(section, buffer, size, false);
+    const LTCKeyEntry* entry = FindKey(section, key);
+    return entry ? WriteText(entry->value, buffer, size) + 1 : defaultLength;
+}
+
+void LTCIniFile::Dump(bool loadFirst) {
+    const CSingleLock lock(&IniFileLock, true);
+    if (loadFirst) Load();
+    if (m_shared) std::fputs(FormatIniText(m_shared->sections).c_str(), stdout);
 }
 
 std::string LTCIniFile::GetSectionName(std::int32_t position) const {

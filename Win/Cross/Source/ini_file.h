@@ -25,6 +25,8 @@ public:
 
     // False when there is no such file. Nothing is ever written to a file that was not loaded.
     bool Load();
+    // The same, for callers that know nothing of IniFileLock.
+    bool SetFileName() { return Load(); }
     bool Save();
     // Whether this object made the file.
     bool WasCreated() const { return m_created; }
@@ -45,11 +47,25 @@ public:
     // values are wanted too.
     std::vector<std::string> GetSection(const char* section, bool withValues) const;
     std::vector<std::string> GetSectionNames() const;
+    // The same as one list: each text ends in a zero, and so does the list. They answer its length with all
+    // zeros, and 0 when there is nothing to list.
+    std::int32_t GetSection(const char* section, std::string& list, bool withValues) const;
+    std::int32_t GetSectionNames(std::string& list) const;
+    // In the caller's buffer; what does not fit as a whole is left out. Nothing goes into less than 2 bytes.
+    std::int32_t ListSection(const char* section, char* buffer, std::int32_t size, bool withValues) const;
+    std::int32_t ListSectionNames(char* buffer, std::int32_t size) const;
+    // The value, cut to the buffer, and its length with the closing zero. For a missing key the default and
+    // its length without it; without a key the section's keys, without a section the names of all.
+    std::int32_t GetProfileString(const char* section, const char* key, const char* defaultText, char* buffer,
+                                  std::int32_t size) const;
     // Counts from 0; empty outside of the file.
     std::string GetSectionName(std::int32_t position) const;
     std::int32_t GetSectionCount() const;
     // Without remarks and repeated keys; of the whole file without a section.
     std::int32_t GetKeyCount(const char* section = nullptr) const;
+
+    // Shows on the standard output what the file will hold.
+    void Dump(bool loadFirst);
 
 private:
     struct LTCIniFileParam;

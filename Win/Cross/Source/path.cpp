@@ -128,7 +128,9 @@ CString CPath::GetExtension() const {
 
 CString CPath::GetPath(bool withArguments, bool asGiven) const {
     const CString path = asGiven ? m_given : GetLocation() + GetFileName();
-    return withArguments && !m_arguments.empty() ? path + " " + GetArgumentText() : path;
+    if (!withArguments) return path;
+    const CString arguments = GetArgumentText();
+    return arguments.IsEmpty() ? path : path + " " + arguments;
 }
 
 CString CPath::GetLongPath() const {
@@ -184,6 +186,7 @@ const CPath::CArgument* CPath::GetArgument(std::int32_t index) const {
 }
 
 CString CPath::GetArgumentText() const {
+    if (!m_argumentText.IsEmpty()) return m_argumentText;
     CString text;
     for (const CArgument& argument : m_arguments)
         text += argument.GetText();
@@ -206,13 +209,17 @@ void CPath::SetArgument(const CString& name, const CString& value) {
     } else {
         m_arguments.emplace_back(name, value);
     }
+    m_argumentText.Empty();
 }
 
 void CPath::RemoveArgument(std::int32_t index) {
-    if (GetArgument(index)) m_arguments.erase(m_arguments.begin() + index);
+    if (!GetArgument(index)) return;
+    m_arguments.erase(m_arguments.begin() + index);
+    m_argumentText.Empty();
 }
 
 void CPath::SetArgumentText(const CString& text) {
+    m_argumentText = text;
     m_arguments = ArgumentParser(text).Parse();
 }
 

@@ -85,6 +85,7 @@ public:
     std::int32_t GetArgumentCount() const { return static_cast<std::int32_t>(m_arguments.size()); }
     // Null for an index out of range.
     const CArgument* GetArgument(std::int32_t index) const;
+    // As it was given, until an argument changes.
     CString GetArgumentText() const;
     // -1 when there is none; letter case and the switch character don't count.
     std::int32_t FindArgument(const CString& name) const;
@@ -101,6 +102,7 @@ private:
     CString m_fileTitle;
     CString m_extension;
     bool m_relative = false;
+    CString m_argumentText;
     std::vector<CArgument> m_arguments;
 };
 

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <deque>
+#include <string>
 #include <utility>
 
 #include "platform/base/sync.h"
@@ -19,6 +20,9 @@ public:
         const CSingleLock lock(&m_mutex, true);
         m_items.push_back(item);
     }
+
+    // An item as a line of text, for whoever looks at the queue in a debugger.
+    virtual std::string Print(const Item& item) const { return {}; }
 
     // False, and the item stays as it is, when the queue is empty.
     bool Pop(Item& item) {

@@ -1,5 +1,8 @@
 #pragma once
 
+#include <cstddef>
+#include <cstring>
+
 #include "engine/foundation/rgb_pixel.h"
 #include "platform/window/dc.h"
 #include "platform/window/desktop.h"
@@ -39,6 +42,13 @@ inline void RedrawView(CWnd* view, bool erase) {
 inline CWnd* GetParentWindow(const CWnd* window) {
     return window ? window->GetParent() : nullptr;
 }
+inline CWnd* GetOwnerWindow(const CWnd* window) {
+    return window ? window->GetOwner() : nullptr;
+}
+// Returns when the window has painted itself.
+inline void SendPaint(const CWnd* window) {
+    if (window) window->SendMessage(WM_PAINT);
+}
 inline CSize GetWindowSize(const CWnd* window) {
     return window ? window->GetWindowRect().Size() : CSize();
 }
@@ -46,6 +56,12 @@ inline CRect GetClipBox(CDC* dc) {
     CRect box;
     if (dc) dc->GetClipBox(&box);
     return box;
+}
+
+// Copies nothing from or to a missing block, nor a block onto itself. Answers the destination.
+inline void* CopyGuarded(void* destination, const void* source, std::size_t count) {
+    if (!destination || !source || destination == source || count == 0) return destination;
+    return std::memcpy(destination, source, count);
 }
 
 using CRGBPixelPC = CRGBPixel;

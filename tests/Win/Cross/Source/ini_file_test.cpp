@@ -87,6 +87,47 @@ TEST_F(IniFileTest, ChangesAreWrittenAtOnce) {
     EXPECT_EQ(file.GetSectionName(2), "");
 }
 
+TEST_F(IniFileTest, FillsBuffersOfCallersWithoutOverrun) {
+    using namespace std::string_literals;
+    m_folder.Write("test.ini", "[A]\nx=grün\nlong=1\n[Bc]\n");
+    LTCIniFile file(m_path);
+    ASSERT_TRUE(file.SetFileName());
+    std::string list;
+    EXPECT_EQ(file.GetSection("a", list, true), 16);
+    EXPECT_EQ(list, "x=grün\0long=1\0\0"s);
+    EXPECT_EQ(file.GetSection("Bc", list, true), 0);
+    EXPECT_EQ(file.GetSectionNames(list), 6);
+    EXPECT_EQ(list, "A\0Bc\0\0"s);
+
+    struct Case {
+        const char *section, *key;
+        int size, count;
+        std::string written;
+    };
+    const Case cases[] = {
+        {"A", "x", 20, 6, "grün\0"s},
+        {"A", "x", 4, 3, "gr\0"s},
+        {"A", "gone", 20, 7, "default\0"s},
+        {"gone", "x", 4, 3, "def\0"s},
+        {"A", "", 20, 8, "x\0long\0\0"s},
+        {"A", nullptr, 7, 3, "x\0\0"s},
+        {nullptr, "x", 20, 6, "A\0Bc\0\0"s},
+        {"A", "x", 1, 1, "\0"s},
+        {"A", "x", 0, 0, ""},
+    };
+    for (const Case& item : cases) {
+        std::string buffer(24, '#');
+        EXPECT_EQ(file.GetProfileString(item.section, item.key, "default", buffer.data(), item.size),
+                  item.count);
+        EXPECT_EQ(buffer.substr(0, item.written.size()), item.written);
+        EXPECT_EQ(buffer.find_first_not_of('#', item.size), std::string::npos);
+    }
+
+    testing::internal::CaptureStdout();
+    file.Dump(false);
+    EXPECT_EQ(testing::internal::GetCapturedStdout(), "[A]\r\nx=grün\r\nlong=1\r\n[Bc]\r\n");
+}
+
 TEST_F(IniFileTest, ObjectsWithOnePathShareTheFile) {
     m_folder.Write("test.ini", "[A]\nx=1\n");
     {

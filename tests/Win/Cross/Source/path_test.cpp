@@ -55,15 +55,17 @@ TEST(PathTest, ReadsAndRebuildsArguments) {
     EXPECT_EQ(path.GetArgument(0)->GetValue(), "1");
     EXPECT_EQ(path.GetArgument(1)->GetSwitch(), '-');
     EXPECT_EQ(path.GetArgument(1)->GetValue(), "two words");
-    EXPECT_EQ(path.GetArgumentText(), "/a 1 -b \"two words\" /c alone");
+    EXPECT_EQ(path.GetArgumentText(), " /a 1   -b \"two words\" /c alone");
 
     path.SetArgument("-A", "2");
+    EXPECT_EQ(path.GetArgumentText(), "/a 2 -b \"two words\" /c alone");
     path.SetArgument("/new", "");
     path.RemoveArgument(path.FindArgument("b"));
     path.RemoveArgument(17);
     EXPECT_EQ(path.GetPath(true), "C:\\My Files\\a.exe /a 2 /c alone /new");
     path.SetArgumentText("/x /y \"never closed");
-    EXPECT_EQ(path.GetArgumentText(), "/x /y");
+    EXPECT_EQ(path.GetArgumentText(), "/x /y \"never closed");
+    EXPECT_EQ(path.GetArgumentCount(), 2);
     EXPECT_EQ(path.FindArgument("/"), -1);
 }
 

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <array>
 #include <atomic>
 #include <fstream>
@@ -8,6 +9,8 @@
 #include <thread>
 #include <vector>
 
+#include "Win/Cross/Source/image_converter_offscreen_pc.h"
+#include "Win/Cross/Source/image_data_pc.h"
 #include "Win/Cross/Source/mutex_pc.h"
 #include "Win/Cross/Source/thread_message_queue_pc.h"
 #include "platform/base/thread.h"
@@ -17,7 +20,10 @@ namespace {
 
 class ThreadMessageQueueTest : public testing::Test {
 protected:
-    ThreadMessageQueueTest() { ResetApplicationStandIn(); }
+    ThreadMessageQueueTest() {
+        ResetApplicationStandIn();
+        m_queue.CreateNotifyQueue();
+    }
     ~ThreadMessageQueueTest() override { ResetApplicationStandIn(); }
 
     CThreadMessageQueuePC m_queue;
@@ -77,6 +83,7 @@ void WaitUntilAsleep(pid_t thread) {
 TEST_F(ThreadMessageQueueTest, DeletingTheQueueWakesItsReader) {
     for (int round = 0; round < 50; ++round) {
         auto queue = std::make_unique<CThreadMessageQueuePC>();
+        queue->CreateNotifyQueue();
         std::atomic<pid_t> reading = 0;
         std::thread reader([&, borrowed = queue.get()] {
             CThreadMessage message;
@@ -89,6 +96,63 @@ TEST_F(ThreadMessageQueueTest, DeletingTheQueueWakesItsReader) {
         queue.reset();
         reader.join();
     }
+}
+
+struct Received {
+    CThreadMessageQueuePC* queue;
+    std::vector<std::intptr_t> values;
+    std::atomic<std::size_t> count = 0;
+};
+
+TEST_F(ThreadMessageQueueTest, ACallbackGetsEveryMessage) {
+    constexpr std::size_t messageCount = 1000;
+    auto queue = std::make_unique<CThreadMessageQueuePC>();
+    CThreadMessage message(kThreadCommandProgress, -1);
+    EXPECT_FALSE(queue->GetMessage(message, true));
+    EXPECT_EQ(message.GetValue(), -1);
+
+    Received received{queue.get(), {}};
+    queue->CreateNotifyQueue(
+        [](const CThreadMessage& message, std::intptr_t userValue) {
+            auto& received = *reinterpret_cast<Received*>(userValue);
+            received.values.push_back(message.GetValue());
+            // The callback may answer through the queue itself.
+            if (message.GetValue() == 0)
+                received.queue->PutMessage(CThreadMessage(kThreadCommandProgress, 1));
+            received.count = received.values.size();
+            received.count.notify_one();
+        },
+        reinterpret_cast<std::intptr_t>(&received));
+    for (std::size_t n = 0; n < messageCount - 1; ++n)
+        queue->PutMessage(CThreadMessage(kThreadCommandProgress, n == 0 ? 0 : 2));
+    for (std::size_t count = received.count; count < messageCount; count = received.count)
+        received.count.wait(count);
+    EXPECT_EQ(received.values.front(), 0);
+    EXPECT_EQ(std::ranges::count(received.values, 1), 1);
+
+    queue.reset();
+    EXPECT_EQ(received.count, messageCount);
+}
+
+TEST_F(ThreadMessageQueueTest, AConverterStopsTheCallbackOfItsQueues) {
+    std::atomic<int> count = 0;
+    auto queue = std::make_unique<CThreadMessageQueuePC>();
+    queue->CreateNotifyQueue(
+        [](const CThreadMessage&, std::intptr_t userValue) {
+            ++*reinterpret_cast<std::atomic<int>*>(userValue);
+        },
+        reinterpret_cast<std::intptr_t>(&count));
+    CImageCorrection correction;
+    CImageDescription description;
+    CImageDataPC image(std::make_unique<CProgress>());
+    image.SetCorrection(&correction);
+    image.SetDescription(&description);
+    CImageConverterOffscreenPC converter(image);
+    converter.SetReplyQueue(queue.get());
+    converter.SetQueuesStop(true);
+    converter.PostReply(CThreadMessage(kThreadCommandCancel));
+    queue.reset();
+    EXPECT_EQ(count, 0);
 }
 
 TEST_F(ThreadMessageQueueTest, AStopRequestEndsTheWaitWithQuit) {

@@ -97,7 +97,9 @@ TEST(WindowHelpersTest, AcceptNoWindow) {
     EXPECT_EQ(GetWindowSize(nullptr), CSize());
     EXPECT_EQ(GetParentWindow(nullptr), nullptr);
     EXPECT_EQ(GetClipBox(nullptr), CRect());
+    EXPECT_EQ(GetOwnerWindow(nullptr), nullptr);
     RedrawView(nullptr, true);
+    SendPaint(nullptr);
     EXPECT_FALSE(IsAltKeyDown() || IsReturnKeyDown());
 }
 
