@@ -4,7 +4,7 @@
 #include <cstdlib>
 #include <vector>
 
-#include "Win/Cross/Source/icm_color_manager.h"
+#include "Win/Cross/Source/colour/icm_color_manager.h"
 #include "platform/colour/profile_files.h"
 #include "tests/platform/base/temporary_folder.h"
 #include "tests/support/shipped_profiles.h"

@@ -6,7 +6,7 @@
 #include <opencv2/imgproc.hpp>
 #include <random>
 
-#include "Win/Cross/Source/sharpen_and_blur_pc.h"
+#include "Win/Cross/Source/imaging/sharpen_and_blur_pc.h"
 #include "engine/colour/color_manager.h"
 #include "engine/pipeline/filters/integral_downsizer.h"
 #include "engine/pipeline/filters/resize.h"

@@ -8,9 +8,9 @@
 #include <filesystem>
 #include <random>
 
-#include "Win/Cross/Source/icm_color_manager.h"
-#include "Win/Cross/Source/image_data_pc.h"
-#include "Win/Cross/Source/stream_factory_pc.h"
+#include "Win/Cross/Source/colour/icm_color_manager.h"
+#include "Win/Cross/Source/imaging/image_data_pc.h"
+#include "Win/Cross/Source/files/stream_factory_pc.h"
 #include "tests/platform/base/temporary_folder.h"
 #include "tests/support/engine/scripted_scanner.h"
 #include "tests/support/shipped_profiles.h"

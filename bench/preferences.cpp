@@ -4,7 +4,7 @@
 
 #include <cstdlib>
 
-#include "Win/Cross/Source/preferences_pc.h"
+#include "Win/Cross/Source/settings/preferences_pc.h"
 #include "platform/base/file_system.h"
 #include "tests/platform/base/temporary_folder.h"
 

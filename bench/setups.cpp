@@ -5,11 +5,11 @@
 
 #include <fstream>
 
-#include "Win/Cross/Source/message_factory_pc.h"
-#include "Win/Cross/Source/stream_factory_pc.h"
+#include "Win/Cross/Source/texts/message_factory_pc.h"
+#include "Win/Cross/Source/files/stream_factory_pc.h"
 #include "engine/imagemodel/image_correction.h"
 #include "engine/imagemodel/image_description.h"
-#include "engine/imagemodel/setup_handler.h"
+#include "engine/imagemodel/setups/setup_handler.h"
 #include "engine/pipeline/image_data.h"
 #include "tests/platform/base/temporary_folder.h"
 

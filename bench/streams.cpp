@@ -7,7 +7,7 @@
 #include <memory>
 #include <vector>
 
-#include "Win/Cross/Source/stream_pc.h"
+#include "Win/Cross/Source/files/stream_pc.h"
 #include "engine/foundation/stream_buffer.h"
 
 namespace {

@@ -17,6 +17,7 @@ if(SANITIZE)
     add_compile_options(-Wno-error -Wno-stringop-overflow -Wno-array-bounds)
     add_compile_options(-fsanitize=${SANITIZE} -fno-sanitize-recover=all -fno-omit-frame-pointer -g1)
     add_link_options(-fsanitize=${SANITIZE})
+    add_compile_definitions(_GLIBCXX_ASSERTIONS)
 endif()
 
 # ccache finds the same file again in another clone when paths count from the source folder.

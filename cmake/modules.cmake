@@ -12,6 +12,11 @@ set(GTEST_DISCOVER_OPTIONS DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 300)
 
 set_property(GLOBAL PROPERTY ALL_MODULES "")
 
+add_library(known_leaks OBJECT tests/support/known_leaks.cpp)
+file(GLOB stand_in CONFIGURE_DEPENDS tests/support/engine/*.cpp)
+add_library(application_stand_in OBJECT ${stand_in})
+target_include_directories(application_stand_in PRIVATE ${CMAKE_SOURCE_DIR})
+
 function(link_visible_folders target)
     set(view ${CMAKE_BINARY_DIR}/include/${target})
     # What the list no longer allows must not stay visible.
@@ -69,21 +74,43 @@ function(module folder)
         target_link_libraries(${target} INTERFACE ${used_targets})
     endif()
 
-    file(GLOB_RECURSE tests CONFIGURE_DEPENDS tests/${folder}/*.cpp)
-    if(tests)
-        test_program(${target}_tests tests/${folder} "${tests}" ${target} "${visible}"
-                     "${MODULE_LIBRARIES};${MODULE_TEST_LIBRARIES}")
+    test_programs(tests/${folder} ${target} ${target} "${visible}" "${MODULE_LIBRARIES};${MODULE_TEST_LIBRARIES}")
+endfunction()
+
+# One test program for the files at the top of a folder, and one for each of its subfolders, so that work on one
+# subject builds only that subject's tests. A main.cpp at the top serves them all.
+function(test_programs folder name module visible libraries)
+    file(GLOB_RECURSE sources RELATIVE ${CMAKE_SOURCE_DIR}/${folder} CONFIGURE_DEPENDS ${folder}/*.cpp)
+    list(REMOVE_ITEM sources main.cpp)
+    set(programs "")
+    foreach(source ${sources})
+        set(program ${name}_tests)
+        if(source MATCHES "^([^/]+)/")
+            set(program ${name}_${CMAKE_MATCH_1}_tests)
+        endif()
+        list(APPEND programs ${program})
+        list(APPEND ${program}_sources ${folder}/${source})
+    endforeach()
+    list(REMOVE_DUPLICATES programs)
+    file(GLOB main CONFIGURE_DEPENDS ${folder}/main.cpp)
+    if(main AND programs)
+        add_library(${name}_test_main OBJECT ${main})
+        link_visible_folders(${name}_test_main ${visible} tests)
+        target_link_libraries(${name}_test_main PRIVATE ${libraries} GTest::gmock)
+        set(main $<TARGET_OBJECTS:${name}_test_main>)
     endif()
+    foreach(program ${programs})
+        test_program(${program} ${folder} "${${program}_sources};${main}" ${module} "${visible}" "${libraries}")
+    endforeach()
 endfunction()
 
 # A test program brings its own main() in main.cpp where it needs one. Tests of what stands below the
 # application get the small stand-in for what the engine asks of it.
 function(test_program target folder sources module visible libraries)
     if(folder MATCHES "^tests/(engine|Win/Cross)/")
-        file(GLOB stand_in CONFIGURE_DEPENDS tests/support/engine/*.cpp)
-        list(APPEND sources ${stand_in})
+        list(APPEND sources $<TARGET_OBJECTS:application_stand_in>)
     endif()
-    add_executable(${target} ${sources} tests/support/known_leaks.cpp)
+    add_executable(${target} ${sources} $<TARGET_OBJECTS:known_leaks>)
     link_visible_folders(${target} ${visible} tests)
     target_link_libraries(${target} PRIVATE ${module} ${libraries} GTest::gmock)
     if(NOT EXISTS ${CMAKE_SOURCE_DIR}/${folder}/main.cpp)

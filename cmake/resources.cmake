@@ -1,8 +1,8 @@
 # Compiles the folder `resources` (scripts, icons, bitmaps, cursors) into the library `resources`, which
 # platform/window looks things up in. A fault in a script stops the build with its file and line.
 
-add_executable(resource_compiler tools/resource_compiler.cpp platform/window/resource_script.cpp
-                                 platform/window/dialog_layout.cpp)
+add_executable(resource_compiler tools/resource_compiler.cpp platform/window/resources/resource_script.cpp
+                                 platform/window/resources/dialog_layout.cpp)
 target_include_directories(resource_compiler PRIVATE ${CMAKE_SOURCE_DIR})
 
 file(GLOB_RECURSE resource_files RELATIVE ${CMAKE_SOURCE_DIR}/resources CONFIGURE_DEPENDS

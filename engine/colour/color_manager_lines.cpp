@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "engine/colour/color_manager.h"
-#include "engine/foundation/hot_loop.h"
+#include "common/hot_loop.h"
 
 namespace {
 

@@ -7,7 +7,7 @@
 
 #include "engine/foundation/key_coder.h"
 #include "engine/foundation/stream.h"
-#include "engine/imagemodel/curve_network.h"
+#include "engine/imagemodel/curves/curve_network.h"
 
 namespace {
 

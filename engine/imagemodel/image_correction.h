@@ -13,7 +13,7 @@
 
 #include "engine/foundation/file_spec.h"
 #include "engine/foundation/streamable.h"
-#include "engine/imagemodel/point_curve.h"
+#include "engine/imagemodel/curves/point_curve.h"
 
 class CAggregateCurve;
 class CColorServices;

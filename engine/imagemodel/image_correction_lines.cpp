@@ -4,9 +4,9 @@
 #include <cmath>
 
 #include "engine/foundation/application_services.h"
-#include "engine/foundation/hot_loop.h"
+#include "common/hot_loop.h"
 #include "engine/imagemodel/color_services.h"
-#include "engine/imagemodel/curve_network.h"
+#include "engine/imagemodel/curves/curve_network.h"
 #include "engine/imagemodel/image_correction.h"
 
 namespace {

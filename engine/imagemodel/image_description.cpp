@@ -5,7 +5,7 @@
 
 #include "engine/foundation/key_coder.h"
 #include "engine/foundation/stream.h"
-#include "engine/imagemodel/frame_manager.h"
+#include "engine/imagemodel/frames/frame_manager.h"
 
 namespace {
 

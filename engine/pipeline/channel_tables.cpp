@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "engine/foundation/hot_loop.h"
+#include "common/hot_loop.h"
 #include "engine/imagemodel/image_correction.h"
 #include "engine/pipeline/sample_levels.h"
 

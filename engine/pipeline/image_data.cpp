@@ -7,7 +7,7 @@
 
 #include "engine/foundation/application_services.h"
 #include "engine/foundation/stream_memory.h"
-#include "engine/imagemodel/frame_manager.h"
+#include "engine/imagemodel/frames/frame_manager.h"
 #include "engine/pipeline/film_repair/film_repair_manager.h"
 #include "engine/pipeline/filters/sharpen_and_blur.h"
 #include "engine/pipeline/image_buffer.h"

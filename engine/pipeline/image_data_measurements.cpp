@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "engine/imagemodel/parametric_curves.h"
+#include "engine/imagemodel/curves/parametric_curves.h"
 #include "engine/pipeline/channel_tables.h"
 #include "engine/pipeline/image_buffer.h"
 #include "engine/pipeline/image_data.h"

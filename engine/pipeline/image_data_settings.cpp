@@ -4,9 +4,9 @@
 #include "engine/foundation/stream_factory.h"
 #include "engine/foundation/stream_memory.h"
 #include "engine/imagemodel/color_services.h"
-#include "engine/imagemodel/frame_manager.h"
+#include "engine/imagemodel/frames/frame_manager.h"
 #include "engine/imagemodel/image_setting.h"
-#include "engine/imagemodel/setup_source.h"
+#include "engine/imagemodel/setups/setup_source.h"
 #include "engine/pipeline/image_data.h"
 
 // --- The keyed pair ---

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "engine/foundation/application_services.h"
-#include "engine/imagemodel/parametric_curves.h"
+#include "engine/imagemodel/curves/parametric_curves.h"
 #include "engine/imagemodel/pixel_correction.h"
 #include "engine/pipeline/filters/sharpen_and_blur.h"
 #include "engine/pipeline/image_data.h"

@@ -1,10 +1,9 @@
 #include "engine/pipeline/line_pass.h"
 
 #include <algorithm>
-#include <chrono>
 #include <cstdio>
-#include <thread>
 
+#include "common/clock.h"
 #include "engine/foundation/application_services.h"
 #include "engine/foundation/progress.h"
 #include "engine/pipeline/image_buffer.h"
@@ -76,7 +75,7 @@ void CLinePass::WorkOnLine(CLineCorrection& correction) {
 // The source has nothing to give at the moment; the user can still stop it.
 void CLinePass::Wait() {
     ++m_waits;
-    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    Sleep(1);
     CheckCancel();
 }
 

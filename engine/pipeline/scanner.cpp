@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "engine/imagemodel/frame_manager.h"
+#include "engine/imagemodel/frames/frame_manager.h"
 
 CScanSpec CScanner::MakePreviewScanSpec(std::uint32_t pixelLimit) {
     const std::uint32_t width = m_previewBase;

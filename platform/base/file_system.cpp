@@ -8,7 +8,7 @@
 #include <cstdlib>
 #include <vector>
 
-#include "platform/base/clock.h"
+#include "common/clock.h"
 #include "platform/base/error.h"
 #include "platform/base/file.h"
 #include "platform/base/host_files.h"

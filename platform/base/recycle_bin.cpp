@@ -8,7 +8,7 @@
 #include <memory>
 #include <string>
 
-#include "platform/base/clock.h"
+#include "common/clock.h"
 #include "platform/base/error.h"
 #include "platform/base/host_files.h"
 #include "platform/base/known_folders.h"

@@ -8,7 +8,7 @@
 #include <chrono>
 #include <map>
 
-#include "platform/base/clock.h"
+#include "common/clock.h"
 #include "platform/base/runtime_folder.h"
 #include "platform/base/thread.h"
 

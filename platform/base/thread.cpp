@@ -1,5 +1,7 @@
 #include "platform/base/thread.h"
 
+#include "common/clock.h"
+
 #include <pthread.h>
 #include <sys/resource.h>
 #include <unistd.h>
@@ -225,4 +227,8 @@ void ExitProcess(int exitCode) {
         _exit(exitCode);
     }
     std::exit(exitCode);
+}
+
+bool SleepUnlessStopped(std::uint32_t milliseconds) {
+    return CClock::Get().Sleep(milliseconds, GetThreadStopToken());
 }

@@ -79,6 +79,8 @@ bool PassThreadGate();
 bool IsThreadStopRequested();
 // For std::condition_variable_any and the like; never requested on threads that were not begun here.
 std::stop_token GetThreadStopToken();
+// For workers: returns false at once when this thread is asked to stop.
+bool SleepUnlessStopped(std::uint32_t milliseconds);
 
 // Ends the calling worker with this exit code; the objects on its stack are destroyed.
 [[noreturn]] void EndThread(std::uint32_t exitCode);

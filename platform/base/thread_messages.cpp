@@ -4,7 +4,7 @@
 #include <map>
 #include <utility>
 
-#include "platform/base/clock.h"
+#include "common/clock.h"
 #include "platform/base/thread.h"
 
 namespace {

@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "platform/base/clock.h"
+#include "common/clock.h"
 #include "platform/base/error.h"
 #include "platform/base/file.h"
 

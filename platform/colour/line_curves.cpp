@@ -5,13 +5,13 @@
 #include <cmath>
 #include <span>
 
+#include "platform/colour/lanes.h"
 #include "platform/colour/transform_steps.h"
-#include "platform/colour/vector_loop.h"
 
 constexpr std::int32_t kLevels = 65536;
 constexpr std::int32_t kBlock = ColorBlock::kSize;
 
-VECTOR_LOOP void FindLevels(const float* values, std::int32_t count, std::int32_t* levels) {
+HOT_LOOP void FindLevels(const float* values, std::int32_t count, std::int32_t* levels) {
     for (std::int32_t i = 0; i < count; i += kLanes) {
         Lanes position;
         Scale(reinterpret_cast<const Lanes&>(values[i]), kHighestLevel, position);
@@ -79,7 +79,7 @@ private:
     static constexpr std::int32_t kLast = 127 << 23;
 
     // The bits of a positive number grow with it: its exponent, and then its digits.
-    VECTOR_LOOP static void FindPlaces(const float* values, std::int32_t count, Places& places) {
+    HOT_LOOP static void FindPlaces(const float* values, std::int32_t count, Places& places) {
         for (std::int32_t i = 0; i < count; i += kLanes) {
             IntegerLanes bits = reinterpret_cast<const IntegerLanes&>(values[i]);
             bits = bits > kFirst ? bits : IntegerLanes{} + kFirst;

@@ -9,8 +9,8 @@
 #include <utility>
 #include <vector>
 
+#include "platform/colour/lanes.h"
 #include "platform/colour/line_curves.h"
-#include "platform/colour/vector_loop.h"
 
 namespace {
 
@@ -98,7 +98,7 @@ public:
     void Apply(ColorBlock& colors, std::int32_t count) const override { Multiply(colors, count); }
 
 private:
-    VECTOR_LOOP void Multiply(ColorBlock& colors, std::int32_t count) const {
+    HOT_LOOP void Multiply(ColorBlock& colors, std::int32_t count) const {
         for (std::int32_t i = 0; i < count; i += kLanes) {
             DoubleLanes channels[3];
             for (int k = 0; k < 3; ++k) {
@@ -142,7 +142,7 @@ constexpr float kStraightRoot = 24.0F / 116.0F;
     cubes = roots > kStraightRoot ? roots * roots * roots : (108 / 841.0F) * (roots - 16 / 116.0F);
 }
 
-VECTOR_LOOP void ConvertXYZToLab(ColorBlock& colors, std::int32_t count) {
+HOT_LOOP void ConvertXYZToLab(ColorBlock& colors, std::int32_t count) {
     for (std::int32_t i = 0; i < count; i += kLanes) {
         Lanes roots[3];
         for (int k = 0; k < 3; ++k) {
@@ -154,7 +154,7 @@ VECTOR_LOOP void ConvertXYZToLab(ColorBlock& colors, std::int32_t count) {
     }
 }
 
-VECTOR_LOOP void ConvertLabToXYZ(ColorBlock& colors, std::int32_t count) {
+HOT_LOOP void ConvertLabToXYZ(ColorBlock& colors, std::int32_t count) {
     for (std::int32_t i = 0; i < count; i += kLanes) {
         Lanes& lightness = reinterpret_cast<Lanes&>(colors.channels[0][i]);
         Lanes& a = reinterpret_cast<Lanes&>(colors.channels[1][i]);
@@ -193,8 +193,8 @@ struct GridPlaces {
     alignas(32) float parts[4][kBlock];
 };
 
-VECTOR_LOOP void FindPlaces(const ColorBlock& colors, std::int32_t count, std::int32_t axis,
-                            std::int32_t side, std::int32_t distance, GridPlaces& places) {
+HOT_LOOP void FindPlaces(const ColorBlock& colors, std::int32_t count, std::int32_t axis, std::int32_t side,
+                         std::int32_t distance, GridPlaces& places) {
     for (std::int32_t i = 0; i < count; i += kLanes) {
         Lanes position;
         Scale(reinterpret_cast<const Lanes&>(colors.channels[axis][i]), static_cast<float>(side - 1),
@@ -248,7 +248,7 @@ private:
     // Two points beside each other on the last axis.
     using Edge = float __attribute__((vector_size(32), aligned(16), may_alias));
 
-    VECTOR_LOOP void MixCubes(const GridPlaces& places, std::int32_t count, ColorBlock& colors) const {
+    HOT_LOOP void MixCubes(const GridPlaces& places, std::int32_t count, ColorBlock& colors) const {
         for (std::int32_t i = 0; i < count; ++i) {
             const Point* corner = m_points.data() + places.corners[i];
             const auto edge = [corner](std::int32_t distance) -> const Edge& {
@@ -298,7 +298,7 @@ private:
     std::vector<Point> m_points;
 };
 
-VECTOR_LOOP void SplitChannels(const ColorRecord* colors, std::int32_t count, ColorBlock& block) {
+HOT_LOOP void SplitChannels(const ColorRecord* colors, std::int32_t count, ColorBlock& block) {
     for (std::int32_t i = 0; i < count; ++i) {
         for (int channel = 0; channel < 4; ++channel) {
             block.channels[channel][i] = static_cast<float>(colors[i].words[channel]) * (1 / kHighestLevel);
@@ -308,8 +308,8 @@ VECTOR_LOOP void SplitChannels(const ColorRecord* colors, std::int32_t count, Co
 
 using Levels = std::int32_t[4][kBlock];
 
-VECTOR_LOOP void JoinChannels(const Levels& __restrict levels, std::int32_t count,
-                              ColorRecord* __restrict colors) {
+HOT_LOOP void JoinChannels(const Levels& __restrict levels, std::int32_t count,
+                           ColorRecord* __restrict colors) {
     for (std::int32_t i = 0; i < count; ++i) {
         for (int channel = 0; channel < 4; ++channel) {
             colors[i].words[channel] = static_cast<std::uint16_t>(levels[channel][i]);

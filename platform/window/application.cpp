@@ -9,12 +9,12 @@
 #include "platform/base/main_thread.h"
 #include "platform/base/registry.h"
 #include "platform/base/thread_messages.h"
-#include "platform/window/dc.h"
+#include "platform/window/drawing/dc.h"
 #include "platform/window/desktop.h"
-#include "platform/window/document.h"
-#include "platform/window/event_translator.h"
-#include "platform/window/message_queue.h"
-#include "platform/window/native_window.h"
+#include "platform/window/frames/document.h"
+#include "platform/window/messages/event_translator.h"
+#include "platform/window/messages/message_queue.h"
+#include "platform/window/native/native_window.h"
 
 static CWinApp* s_application = nullptr;
 

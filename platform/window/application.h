@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "platform/base/string.h"
-#include "platform/window/command_target.h"
+#include "platform/window/messages/command_target.h"
 
 class CDocTemplate;
 class CDocument;

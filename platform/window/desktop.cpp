@@ -15,9 +15,9 @@
 #include <mutex>
 
 #include "platform/window/application.h"
-#include "platform/window/event_translator.h"
-#include "platform/window/native_window.h"
-#include "platform/window/qt_convert.h"
+#include "platform/window/messages/event_translator.h"
+#include "platform/window/native/native_window.h"
+#include "platform/window/native/qt_convert.h"
 
 // ---- Keys and buttons
 

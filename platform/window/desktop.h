@@ -6,8 +6,8 @@
 
 #include "platform/base/string.h"
 #include "platform/window/geometry.h"
-#include "platform/window/icons.h"
-#include "platform/window/message.h"
+#include "platform/window/drawing/icons.h"
+#include "platform/window/messages/message.h"
 #include "platform/window/window_constants.h"
 
 // Whether a key or mouse button is held now, VK_CAPITAL also: whether it is switched on (GetKeyState). From

@@ -4,8 +4,8 @@
 #include "platform/window/controls/notifications.h"
 #include "platform/window/desktop.h"
 #include "platform/window/dialogs/data_exchange.h"
-#include "platform/window/menu.h"
-#include "platform/window/native_window.h"
+#include "platform/window/menus/menu.h"
+#include "platform/window/native/native_window.h"
 
 namespace {
 

@@ -3,8 +3,8 @@
 #include <stdexcept>
 
 #include "engine/foundation/stream_memory.h"
-#include "engine/rawfiles/image_file_directory.h"
-#include "engine/rawfiles/iptc_handler.h"
+#include "engine/rawfiles/tiff/image_file_directory.h"
+#include "engine/rawfiles/tiff/iptc_handler.h"
 #include "tests/fuzz/fuzzing.h"
 
 namespace {

@@ -1,8 +1,8 @@
 // TIFF files that become the layers of one document.
 #include "engine/imagemodel/image_correction.h"
 #include "engine/imagemodel/image_description.h"
-#include "engine/imagemodel/layered_document_writer.h"
-#include "engine/imagemodel/tiff_strip_reader.h"
+#include "engine/rawfiles/export/layered_document_writer.h"
+#include "engine/rawfiles/export/tiff_strip_reader.h"
 #include "tests/fuzz/fuzzing.h"
 
 std::vector<std::string> MakeSeeds() {

@@ -1,7 +1,7 @@
 // Texts and paths in any encoding: from the command line, drops, file names, and other programs.
-#include "Win/Cross/Source/path.h"
-#include "Win/Cross/Source/path_functions.h"
-#include "Win/Source/framework/code_pages.h"
+#include "Win/Cross/Source/files/path.h"
+#include "Win/Cross/Source/files/path_functions.h"
+#include "Win/Source/framework/texts/code_pages.h"
 #include "engine/foundation/text_helpers.h"
 #include "engine/foundation/xmarkup.h"
 #include "platform/base/host_mounts.h"

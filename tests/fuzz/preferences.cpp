@@ -1,8 +1,8 @@
 // The files that the program starts with: preferences in both forms, frames, folder links.
 #include <cstdlib>
 
-#include "Win/Cross/Source/preferences_pc.h"
-#include "engine/imagemodel/frame_manager.h"
+#include "Win/Cross/Source/settings/preferences_pc.h"
+#include "engine/imagemodel/frames/frame_manager.h"
 #include "platform/window/application.h"
 #include "platform/window/dialogs/message_box.h"
 #include "platform/window/window_constants.h"

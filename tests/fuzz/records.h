@@ -8,13 +8,13 @@
 #include "engine/foundation/date_time.h"
 #include "engine/foundation/file_spec.h"
 #include "engine/foundation/window_state.h"
-#include "engine/imagemodel/curve.h"
-#include "engine/imagemodel/frame_manager.h"
+#include "engine/imagemodel/curves/curve.h"
+#include "engine/imagemodel/frames/frame_manager.h"
 #include "engine/imagemodel/image_correction.h"
 #include "engine/imagemodel/image_description.h"
 #include "engine/imagemodel/image_setting.h"
 #include "engine/imagemodel/neutralization.h"
-#include "engine/imagemodel/preferences.h"
+#include "engine/imagemodel/preferences/preferences.h"
 
 using Records = std::vector<std::unique_ptr<CStreamable>>;
 

@@ -1,6 +1,6 @@
 // Setups from other hands, in both forms: what they set must not harm the image that is made with them.
 #include "engine/imagemodel/image_setting.h"
-#include "engine/imagemodel/setup_handler.h"
+#include "engine/imagemodel/setups/setup_handler.h"
 #include "tests/engine/pipeline/image_fixture.h"
 #include "tests/fuzz/fuzzing.h"
 

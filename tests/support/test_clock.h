@@ -4,7 +4,7 @@
 
 #include <atomic>
 
-#include "platform/base/clock.h"
+#include "common/clock.h"
 
 class TestClock : public CClock {
 public:

@@ -5,10 +5,10 @@
 #include <cstdarg>
 #include <cstdio>
 
-#include "Win/Cross/Source/debug_log.h"
-#include "Win/Cross/Source/message_boxes.h"
+#include "Win/Cross/Source/diagnostics/debug_log.h"
+#include "Win/Cross/Source/windows/message_boxes.h"
 #include "platform/base/thread.h"
-#include "platform/window/resources.h"
+#include "platform/window/resources/resources.h"
 #include "platform/window/window.h"
 
 namespace {

@@ -1,8 +1,8 @@
 #include "Win/Source/framework/application_state.h"
 
-#include "Win/Cross/Source/file_spec_pc.h"
-#include "Win/Cross/Source/path_functions.h"
-#include "Win/Cross/Source/special_folders.h"
+#include "Win/Cross/Source/files/file_spec_pc.h"
+#include "Win/Cross/Source/files/path_functions.h"
+#include "Win/Cross/Source/files/special_folders.h"
 #include "platform/base/file_system.h"
 #include "platform/base/path.h"
 

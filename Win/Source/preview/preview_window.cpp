@@ -1,8 +1,8 @@
 #include "Win/Source/preview/preview_window.h"
 
-#include "Win/Cross/Source/special_folders.h"
+#include "Win/Cross/Source/files/special_folders.h"
 #include "Win/Source/shell/app.h"
-#include "Win/Source/shell/main_frame.h"
+#include "Win/Source/shell/frame/main_frame.h"
 #include "engine/foundation/application_services.h"
 
 namespace {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/window/view.h"
+#include "platform/window/frames/view.h"
 
 // Posted to the preview window: open the file that waits in GetPendingFilePath().
 constexpr UINT kMessageOpenPendingFile = 30332;

@@ -1,15 +1,15 @@
 #include "Win/Source/shell/app.h"
 
-#include "Win/Cross/Source/icm_color_manager.h"
-#include "Win/Cross/Source/image_data_pc.h"
-#include "Win/Cross/Source/main_windows.h"
-#include "Win/Cross/Source/processor.h"
-#include "Win/Cross/Source/stream_factory_pc.h"
+#include "Win/Cross/Source/colour/icm_color_manager.h"
+#include "Win/Cross/Source/imaging/image_data_pc.h"
+#include "Win/Cross/Source/windows/main_windows.h"
+#include "Win/Cross/Source/system/processor.h"
+#include "Win/Cross/Source/files/stream_factory_pc.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/shell/busy.h"
-#include "Win/Source/shell/main_frame.h"
+#include "Win/Source/shell/frame/main_frame.h"
 #include "engine/foundation/application_services.h"
-#include "engine/imagemodel/setup_handler.h"
+#include "engine/imagemodel/setups/setup_handler.h"
 
 CApp* GetApp() {
     return dynamic_cast<CApp*>(AfxGetApp());

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/window/document.h"
+#include "platform/window/frames/document.h"
 
 // The one document of the program. It holds nothing from disk: the image that the user works on lives in the
 // image data.

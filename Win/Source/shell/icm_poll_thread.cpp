@@ -1,11 +1,12 @@
 #include "Win/Source/shell/icm_poll_thread.h"
 
-#include "Win/Cross/Source/icm_color_manager.h"
-#include "Win/Cross/Source/thread_manager.h"
+#include "Win/Cross/Source/colour/icm_color_manager.h"
+#include "Win/Cross/Source/threads/thread_manager.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/shell/app.h"
 #include "engine/foundation/application_services.h"
-#include "platform/base/clock.h"
+#include "common/clock.h"
+#include "platform/base/thread.h"
 
 static constexpr std::uint32_t kPollMilliseconds = 10000;
 

@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "engine/foundation/hot_loop.h"
+#include "common/hot_loop.h"
 #include "engine/pipeline/sample_levels.h"
 #include "engine/pipeline/statistics/median.h"
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "engine/foundation/hot_loop.h"
+#include "common/hot_loop.h"
 #include "engine/pipeline/film_repair/defect_mask.h"
 #include "engine/pipeline/film_repair/film_repair_manager.h"
 

@@ -5,7 +5,7 @@
 #include <cstring>
 
 #include "engine/foundation/application_services.h"
-#include "engine/foundation/hot_loop.h"
+#include "common/hot_loop.h"
 #include "engine/pipeline/sample_levels.h"
 
 namespace {

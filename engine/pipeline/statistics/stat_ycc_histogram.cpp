@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "engine/foundation/hot_loop.h"
+#include "common/hot_loop.h"
 
 // Some pixels of a line, split into what is counted.
 struct CStatYccHistogram::PixelBlock {

@@ -1,5 +1,5 @@
 #include "platform/window/controls/button.h"
-#include "platform/window/dc.h"
+#include "platform/window/drawing/dc.h"
 
 bool CBitmapButton::LoadBitmaps(const char* normal, const char* selected, const char* focus,
                                 const char* disabled) {

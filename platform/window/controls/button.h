@@ -1,7 +1,7 @@
 // Push buttons, check boxes and radio buttons, also push-like ones, and buttons that the program draws.
 #pragma once
 
-#include "platform/window/gdi_objects.h"
+#include "platform/window/drawing/gdi_objects.h"
 #include "platform/window/window.h"
 
 constexpr int BST_UNCHECKED = 0;

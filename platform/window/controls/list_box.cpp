@@ -5,7 +5,7 @@
 
 #include "platform/window/controls/native_control.h"
 #include "platform/window/controls/notifications.h"
-#include "platform/window/qt_convert.h"
+#include "platform/window/native/qt_convert.h"
 
 namespace {
 

@@ -4,9 +4,9 @@
 #include <QLineEdit>
 #include <QStyle>
 
-#include "platform/window/dc.h"
-#include "platform/window/drawing_surface.h"
-#include "platform/window/qt_convert.h"
+#include "platform/window/drawing/dc.h"
+#include "platform/window/drawing/drawing_surface.h"
+#include "platform/window/native/qt_convert.h"
 
 std::unique_ptr<NativeWindow> MakeControl(const CREATESTRUCT& create, QWidget* parent) {
     using Maker = std::unique_ptr<NativeWindow> (*)(const CREATESTRUCT&, QWidget*);

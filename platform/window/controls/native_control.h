@@ -6,7 +6,7 @@
 #include <memory>
 #include <vector>
 
-#include "platform/window/native_window.h"
+#include "platform/window/native/native_window.h"
 
 // One function for each control class; the caller sets text, place, style and number.
 std::unique_ptr<NativeWindow> MakeButton(const CREATESTRUCT& create, QWidget* parent);

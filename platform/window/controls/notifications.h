@@ -4,7 +4,7 @@
 // A check box has its new state when its click arrives.
 #pragma once
 
-#include "platform/window/message.h"
+#include "platform/window/messages/message.h"
 
 // Messages that buttons answer to, for those who do not know the class: what CButton's functions do.
 constexpr UINT BM_GETCHECK = 0x00F0;

@@ -1,7 +1,7 @@
 // Labels, pictures, frames and rectangles that the user cannot change.
 #pragma once
 
-#include "platform/window/gdi_objects.h"
+#include "platform/window/drawing/gdi_objects.h"
 #include "platform/window/window.h"
 
 class CStatic : public CWnd {

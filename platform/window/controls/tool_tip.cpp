@@ -6,8 +6,8 @@
 #include <QToolTip>
 
 #include "platform/window/controls/tool_watcher.h"
-#include "platform/window/native_window.h"
-#include "platform/window/qt_convert.h"
+#include "platform/window/native/native_window.h"
+#include "platform/window/native/qt_convert.h"
 
 class CToolTipCtrl::Watcher : public ToolWatcher {
 public:

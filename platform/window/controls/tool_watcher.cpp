@@ -3,8 +3,8 @@
 #include <QHelpEvent>
 #include <algorithm>
 
-#include "platform/window/native_window.h"
-#include "platform/window/qt_convert.h"
+#include "platform/window/native/native_window.h"
+#include "platform/window/native/qt_convert.h"
 
 void ToolWatcher::Add(const Tool& tool) {
     const NativeWindow* window = NativeWindow::Find(tool.window);

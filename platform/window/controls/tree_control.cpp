@@ -4,7 +4,7 @@
 #include <QTreeWidgetItemIterator>
 
 #include "platform/window/controls/native_control.h"
-#include "platform/window/qt_convert.h"
+#include "platform/window/native/qt_convert.h"
 
 namespace {
 

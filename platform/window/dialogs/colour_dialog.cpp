@@ -2,8 +2,8 @@
 
 #include <QColorDialog>
 
-#include "platform/window/native_window.h"
-#include "platform/window/qt_convert.h"
+#include "platform/window/native/native_window.h"
+#include "platform/window/native/qt_convert.h"
 
 static ColourDialogAnswers::Answer& TestAnswer() {
     static ColourDialogAnswers::Answer answer;

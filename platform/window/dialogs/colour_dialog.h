@@ -5,8 +5,8 @@
 #include <functional>
 #include <optional>
 
-#include "platform/window/colours.h"
-#include "platform/window/message.h"
+#include "platform/window/drawing/colours.h"
+#include "platform/window/messages/message.h"
 #include "platform/window/window_constants.h"
 
 constexpr UINT CC_RGBINIT = 0x1;  // starts with the given colour

@@ -10,8 +10,8 @@
 #include "platform/window/controls/native_control.h"
 #include "platform/window/controls/scroll_bar.h"
 #include "platform/window/dialogs/message_box.h"
-#include "platform/window/qt_convert.h"
-#include "platform/window/resources.h"
+#include "platform/window/native/qt_convert.h"
+#include "platform/window/resources/resources.h"
 
 namespace {
 

@@ -4,9 +4,9 @@
 #include "platform/window/controls/button.h"
 #include "platform/window/dialogs/dialog_keys.h"
 #include "platform/window/dialogs/dialog_window.h"
-#include "platform/window/menu.h"
-#include "platform/window/native_window.h"
-#include "platform/window/resources.h"
+#include "platform/window/menus/menu.h"
+#include "platform/window/native/native_window.h"
+#include "platform/window/resources/resources.h"
 
 CDialog::CDialog() = default;
 

@@ -6,7 +6,7 @@
 #include "platform/window/controls/native_button.h"
 #include "platform/window/controls/notifications.h"
 #include "platform/window/desktop.h"
-#include "platform/window/qt_convert.h"
+#include "platform/window/native/qt_convert.h"
 
 namespace {
 

@@ -6,10 +6,10 @@
 #include "platform/window/application.h"
 #include "platform/window/controls/native_control.h"
 #include "platform/window/controls/static.h"
-#include "platform/window/dc.h"
-#include "platform/window/native_window.h"
-#include "platform/window/qt_convert.h"
-#include "platform/window/resources.h"
+#include "platform/window/drawing/dc.h"
+#include "platform/window/native/native_window.h"
+#include "platform/window/native/qt_convert.h"
+#include "platform/window/resources/resources.h"
 
 namespace {
 

@@ -5,8 +5,8 @@
 
 #include "platform/base/path.h"
 #include "platform/window/application.h"
-#include "platform/window/native_window.h"
-#include "platform/window/qt_convert.h"
+#include "platform/window/native/native_window.h"
+#include "platform/window/native/qt_convert.h"
 
 namespace {
 

@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "platform/base/string.h"
-#include "platform/window/message.h"
+#include "platform/window/messages/message.h"
 #include "platform/window/window_constants.h"
 
 constexpr UINT OFN_READONLY = 0x1;

@@ -5,8 +5,8 @@
 #include <functional>
 
 #include "platform/base/string.h"
-#include "platform/window/icons.h"
-#include "platform/window/message.h"
+#include "platform/window/drawing/icons.h"
+#include "platform/window/messages/message.h"
 #include "platform/window/window_constants.h"
 
 constexpr UINT MB_OK = 0x0;

@@ -3,8 +3,8 @@
 #include "platform/window/application.h"
 #include "platform/window/controls/notifications.h"
 #include "platform/window/dialogs/dialog_window.h"
-#include "platform/window/native_window.h"
-#include "platform/window/resources.h"
+#include "platform/window/native/native_window.h"
+#include "platform/window/resources/resources.h"
 
 namespace {
 

@@ -1,8 +1,8 @@
 #include "platform/window/kits/button_st.h"
 
 #include "platform/window/controls/native_button.h"
-#include "platform/window/qt_convert.h"
-#include "platform/window/resources.h"
+#include "platform/window/native/qt_convert.h"
+#include "platform/window/resources/resources.h"
 
 bool CButtonST::SetIcon(int in, int out) {
     return SetIcon(in, CSize(), out, CSize());

@@ -6,9 +6,9 @@
 #include <QTimer>
 
 #include "platform/window/controls/tool_watcher.h"
-#include "platform/window/dc.h"
-#include "platform/window/native_window.h"
-#include "platform/window/qt_convert.h"
+#include "platform/window/drawing/dc.h"
+#include "platform/window/native/native_window.h"
+#include "platform/window/native/qt_convert.h"
 
 namespace {
 

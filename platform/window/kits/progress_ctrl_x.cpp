@@ -1,6 +1,6 @@
 #include "platform/window/kits/progress_ctrl_x.h"
 
-#include "platform/window/window_dc.h"
+#include "platform/window/drawing/window_dc.h"
 
 namespace {
 

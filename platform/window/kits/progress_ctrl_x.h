@@ -2,7 +2,7 @@
 // into a place of another window, such as the pane of a status bar.
 #pragma once
 
-#include "platform/window/colours.h"
+#include "platform/window/drawing/colours.h"
 #include "platform/window/controls/progress_bar.h"
 
 class CProgressCtrlX : public CProgressCtrl {

@@ -5,9 +5,9 @@
 #include <numeric>
 
 #include "engine/foundation/xml_key_coder.h"
-#include "engine/imagemodel/composed_curves.h"
+#include "engine/imagemodel/curves/composed_curves.h"
 #include "engine/imagemodel/image_correction.h"
-#include "engine/imagemodel/parametric_curves.h"
+#include "engine/imagemodel/curves/parametric_curves.h"
 #include "tests/engine/imagemodel/record_bytes.h"
 
 namespace {

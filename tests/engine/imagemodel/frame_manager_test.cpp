@@ -1,11 +1,11 @@
-#include "engine/imagemodel/frame_manager.h"
+#include "engine/imagemodel/frames/frame_manager.h"
 
 #include <gtest/gtest.h>
 
 #include <stdexcept>
 
-#include "engine/imagemodel/frame_scanner.h"
-#include "engine/imagemodel/holder_code.h"
+#include "engine/imagemodel/frames/frame_scanner.h"
+#include "engine/imagemodel/frames/holder_code.h"
 #include "engine/imagemodel/image_description.h"
 #include "tests/engine/imagemodel/record_bytes.h"
 

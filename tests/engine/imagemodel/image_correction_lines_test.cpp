@@ -3,9 +3,9 @@
 #include <cmath>
 #include <random>
 
-#include "engine/imagemodel/composed_curves.h"
+#include "engine/imagemodel/curves/composed_curves.h"
 #include "engine/imagemodel/image_correction.h"
-#include "engine/imagemodel/parametric_curves.h"
+#include "engine/imagemodel/curves/parametric_curves.h"
 #include "tests/support/engine/application_stand_in.h"
 #include "tests/support/engine/plain_colors.h"
 

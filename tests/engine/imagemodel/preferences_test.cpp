@@ -1,4 +1,4 @@
-#include "engine/imagemodel/preferences.h"
+#include "engine/imagemodel/preferences/preferences.h"
 
 #include <gtest/gtest.h>
 

@@ -2,7 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "engine/imagemodel/image_setting.h"
-#include "engine/imagemodel/setup_source.h"
+#include "engine/imagemodel/setups/setup_source.h"
 #include "engine/pipeline/image_buffer.h"
 #include "tests/engine/pipeline/image_fixture.h"
 

@@ -1,4 +1,4 @@
-#include "platform/base/clock.h"
+#include "common/clock.h"
 
 #include <gtest/gtest.h>
 

@@ -5,7 +5,7 @@
 #include <chrono>
 #include <cstdlib>
 
-#include "platform/base/clock.h"
+#include "common/clock.h"
 #include "platform/base/error.h"
 #include "platform/base/file.h"
 #include "tests/platform/base/temporary_folder.h"

@@ -8,7 +8,7 @@
 #include <stdexcept>
 #include <vector>
 
-#include "platform/base/clock.h"
+#include "common/clock.h"
 #include "platform/base/thread_messages.h"
 
 namespace {

@@ -5,7 +5,7 @@
 #include <map>
 #include <string>
 
-#include "platform/window/dc.h"
+#include "platform/window/drawing/dc.h"
 
 class Canvas : public CDC {
 public:

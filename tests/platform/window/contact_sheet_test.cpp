@@ -20,15 +20,15 @@
 #include "platform/window/controls/static.h"
 #include "platform/window/controls/tab_control.h"
 #include "platform/window/controls/tree_control.h"
-#include "platform/window/dc.h"
+#include "platform/window/drawing/dc.h"
 #include "platform/window/dialogs/dialog.h"
 #include "platform/window/dialogs/message_box.h"
 #include "platform/window/kits/button_st.h"
 #include "platform/window/kits/pp_tool_tip.h"
 #include "platform/window/kits/progress_ctrl_x.h"
-#include "platform/window/native_window.h"
-#include "platform/window/qt_convert.h"
-#include "platform/window/resources.h"
+#include "platform/window/native/native_window.h"
+#include "platform/window/native/qt_convert.h"
+#include "platform/window/resources/resources.h"
 
 namespace {
 

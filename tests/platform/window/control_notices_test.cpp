@@ -21,7 +21,7 @@
 #include "platform/window/controls/spin_button.h"
 #include "platform/window/controls/tab_control.h"
 #include "platform/window/controls/tree_control.h"
-#include "platform/window/native_window.h"
+#include "platform/window/native/native_window.h"
 
 namespace {
 

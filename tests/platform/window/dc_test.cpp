@@ -1,4 +1,4 @@
-#include "platform/window/dc.h"
+#include "platform/window/drawing/dc.h"
 
 #include <gtest/gtest.h>
 

@@ -1,9 +1,9 @@
-#include "platform/window/menu.h"
+#include "platform/window/menus/menu.h"
 
 #include <gtest/gtest.h>
 
-#include "platform/window/bc_menu.h"
-#include "platform/window/resources.h"
+#include "platform/window/menus/bc_menu.h"
+#include "platform/window/resources/resources.h"
 
 namespace {
 

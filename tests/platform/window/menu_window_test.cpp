@@ -8,9 +8,9 @@
 #include <QTest>
 #include <QTimer>
 
-#include "platform/window/accelerators.h"
-#include "platform/window/menu.h"
-#include "platform/window/native_window.h"
+#include "platform/window/menus/accelerators.h"
+#include "platform/window/menus/menu.h"
+#include "platform/window/native/native_window.h"
 
 namespace {
 

@@ -1,8 +1,8 @@
-#include "platform/window/resource_script.h"
+#include "platform/window/resources/resource_script.h"
 
 #include <gmock/gmock.h>
 
-#include "platform/window/resources.h"
+#include "platform/window/resources/resources.h"
 
 namespace {
 

@@ -2,12 +2,12 @@
 
 #include <gmock/gmock.h>
 
-#include "Win/Cross/Source/debug_log.h"
-#include "Win/Cross/Source/message_boxes.h"
-#include "Win/Cross/Source/path_functions.h"
+#include "Win/Cross/Source/diagnostics/debug_log.h"
+#include "Win/Cross/Source/windows/message_boxes.h"
+#include "Win/Cross/Source/files/path_functions.h"
 #include "Win/Source/framework/application_state.h"
-#include "Win/Source/framework/code_pages.h"
-#include "Win/Source/framework/fatal_error.h"
+#include "Win/Source/framework/texts/code_pages.h"
+#include "Win/Source/framework/system/fatal_error.h"
 #include "engine/foundation/file_spec.h"
 #include "platform/base/error.h"
 #include "platform/base/file.h"

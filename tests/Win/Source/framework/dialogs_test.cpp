@@ -3,13 +3,13 @@
 #include <functional>
 #include <stdexcept>
 
-#include "Win/Cross/Source/debug_options.h"
-#include "Win/Cross/Source/dlg_info.h"
-#include "Win/Cross/Source/main_windows.h"
+#include "Win/Cross/Source/diagnostics/debug_options.h"
+#include "Win/Cross/Source/windows/dlg_info.h"
+#include "Win/Cross/Source/windows/main_windows.h"
 #include "Win/Source/framework/application_state.h"
-#include "Win/Source/framework/menu_functions.h"
+#include "Win/Source/framework/windows/menu_functions.h"
 #include "Win/Source/framework/preserve.h"
-#include "Win/Source/framework/question_dialogs.h"
+#include "Win/Source/framework/dialogs/question_dialogs.h"
 
 namespace {
 

@@ -1,15 +1,15 @@
-#include "Win/Source/framework/text_functions.h"
+#include "Win/Source/framework/texts/text_functions.h"
 
 #include <gmock/gmock.h>
 
-#include "Win/Cross/Source/debug_options.h"
-#include "Win/Source/framework/code_pages.h"
-#include "Win/Source/framework/frame_positions.h"
-#include "Win/Source/framework/platform_ptr.h"
+#include "Win/Cross/Source/diagnostics/debug_options.h"
+#include "Win/Source/framework/texts/code_pages.h"
+#include "Win/Source/framework/windows/frame_positions.h"
+#include "Win/Source/framework/system/platform_ptr.h"
 #include "Win/Source/framework/state_vector.h"
 #include "engine/foundation/date_time.h"
-#include "engine/imagemodel/frame_manager.h"
-#include "engine/imagemodel/frame_scanner.h"
+#include "engine/imagemodel/frames/frame_manager.h"
+#include "engine/imagemodel/frames/frame_scanner.h"
 #include "tests/support/test_clock.h"
 
 namespace {

@@ -1,8 +1,8 @@
-#include "Win/Source/framework/window_functions.h"
+#include "Win/Source/framework/windows/window_functions.h"
 
 #include <gtest/gtest.h>
 
-#include "Win/Source/framework/toolhelp_snapshot.h"
+#include "Win/Source/framework/system/toolhelp_snapshot.h"
 
 namespace {
 

@@ -6,9 +6,9 @@
 #include <chrono>
 #include <semaphore>
 
-#include "Win/Cross/Source/device_color_profiles.h"
-#include "Win/Cross/Source/icm_color_manager.h"
-#include "platform/base/clock.h"
+#include "Win/Cross/Source/colour/device_color_profiles.h"
+#include "Win/Cross/Source/colour/icm_color_manager.h"
+#include "common/clock.h"
 #include "platform/base/thread.h"
 #include "platform/colour/device_profiles.h"
 #include "platform/colour/profile_files.h"

@@ -1,14 +1,14 @@
-#include "Win/Source/shell/installed_settings.h"
+#include "Win/Source/shell/start/installed_settings.h"
 
 #include <gmock/gmock.h>
 
 #include <filesystem>
 
-#include "Win/Cross/Source/message_factory_pc.h"
-#include "Win/Cross/Source/preferences_pc.h"
-#include "Win/Cross/Source/stream_factory_pc.h"
+#include "Win/Cross/Source/texts/message_factory_pc.h"
+#include "Win/Cross/Source/settings/preferences_pc.h"
+#include "Win/Cross/Source/files/stream_factory_pc.h"
 #include "Win/Source/framework/application_state.h"
-#include "engine/imagemodel/setup_texts.h"
+#include "engine/imagemodel/setups/setup_texts.h"
 #include "platform/base/path.h"
 #include "tests/platform/base/temporary_folder.h"
 

@@ -1,10 +1,10 @@
-#include "Win/Source/shell/main_frame.h"
+#include "Win/Source/shell/frame/main_frame.h"
 
 #include <gmock/gmock.h>
 
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/shell/app.h"
-#include "Win/Source/shell/child_frame.h"
+#include "Win/Source/shell/frame/child_frame.h"
 #include "Win/Source/shell/doc.h"
 
 namespace {

@@ -1,10 +1,10 @@
-#include "Win/Source/shell/start_up_checks.h"
+#include "Win/Source/shell/start/start_up_checks.h"
 
 #include <gmock/gmock.h>
 
 #include <filesystem>
 
-#include "Win/Cross/Source/debug_options.h"
+#include "Win/Cross/Source/diagnostics/debug_options.h"
 #include "platform/base/version_resource.h"
 #include "platform/window/dialogs/message_box.h"
 #include "tests/platform/base/temporary_folder.h"

@@ -1,0 +1,454 @@
+#include "Win/Cross/Source/colour/icm_color_manager.h"
+
+#include <algorithm>
+
+#include "Win/Cross/Source/colour/device_color_profiles.h"
+#include "Win/Cross/Source/diagnostics/exception_report.h"
+#include "Win/Cross/Source/colour/profile_installation.h"
+#include "engine/foundation/application_services.h"
+#include "common/hot_loop.h"
+#include "engine/foundation/stream.h"
+#include "platform/colour/profile_files.h"
+
+namespace {
+
+// What stays in the processor's cache; a line has fewer pixels.
+constexpr std::int32_t kMaximumPiece = 16384;
+
+bool IsPlaceholder(const std::string& name) {
+    return std::ranges::count(
+               std::initializer_list<std::string_view>{kDeviceProfileKey, kDefaultRGBKey, kDefaultCMYKKey,
+                                                       kDefaultGrayKey, kMonitorProfileKey, kGrayInputKey},
+               name) > 0;
+}
+
+std::int32_t GetOutputProfileKind(std::int32_t colorKind) {
+    switch (colorKind) {
+        case kOutCMYK:
+            return kProfileCMYK;
+        case kOutGray:
+            return kProfileGray;
+        default:
+            return kProfileRGB;
+    }
+}
+
+CString GetDeviceLabel() {
+    return GetLocalizedString("Device: ", 41815);
+}
+
+// A profile's name as setups show it, without the label that marks a device's profile.
+CString RemoveDeviceLabel(const CString& name) {
+    CString upperLabel = GetDeviceLabel();
+    CString upperName = name;
+    upperLabel.MakeUpper();
+    upperName.MakeUpper();
+    if (upperLabel.IsEmpty() || upperName.Find(upperLabel) < 0) return name;
+    upperName.Replace(upperLabel, "");
+    return upperName;
+}
+
+CFileSpec MakeProfileSpec(const std::string& name) {
+    CFileSpec profile;
+    profile.SetName(name);
+    return profile;
+}
+
+}  // namespace
+
+CICMColorManager::CICMColorManager() : m_input(kMaximumPiece), m_output(kMaximumPiece) {}
+
+CICMColorManager::CICMColorManager(const CString& applicationFolder) : CICMColorManager() {
+    InstallShippedProfiles(applicationFolder);
+}
+
+CICMColorManager::~CICMColorManager() = default;
+
+// --- Profiles
+
+CFileSpec CICMColorManager::ReplacePlaceholder(const CFileSpec& profile) {
+    const CTransformLock lock(*this);
+    for (std::int32_t kind = kProfileRGB; kind <= kProfileGray; ++kind) {
+        if (IsProfileKey(kind, profile.GetName())) return GetDefaultProfile(kind);
+    }
+    if (profile.GetName() == kMonitorProfileKey) return GetMonitorProfile();
+    if (profile.GetName() != kDeviceProfileKey) return profile;
+    return m_resolvedDeviceProfile.GetName().empty() ? GetDeviceProfile() : m_resolvedDeviceProfile;
+}
+
+CICMColorManager::ProfilePointer CICMColorManager::OpenProfile(const CFileSpec& profile) {
+    const CTransformLock lock(*this);
+    if (profile.GetName() == kGrayInputKey) return BuildGrayInputProfile();
+    const CFileSpec real = ReplacePlaceholder(profile);
+    CString name = RemoveDeviceLabel(real.GetName());
+    if (name.IsEmpty()) return nullptr;
+    name.Replace('/', '-');
+    for (const CString& fileName : GetProfileFileNames(name)) {
+        ProfilePointer opened = CColorProfile::Open(GetColorDirectory() + "\\" + fileName);
+        if (!opened) continue;
+        if (profile.GetName() == kDeviceProfileKey) m_resolvedDeviceProfile = real;
+        return opened;
+    }
+    return nullptr;
+}
+
+std::int16_t CICMColorManager::ValidateProfile(std::int32_t profileKind, CFileSpec& profile,
+                                               std::string* name) {
+    if (IsPlaceholder(profile.GetName())) return -1;
+    if (profile.GetName().empty() || !OpenProfile(profile)) profile.Clear();
+    if (name) *name = profile.GetName();
+    return 1;
+}
+
+CFileSpec CICMColorManager::ResolveProfile(const CFileSpec& profile, std::int32_t profileKind) {
+    try {
+        const CTransformLock lock(*this);
+        return CColorManager::ResolveProfile(profile, profileKind);
+    } catch (...) {
+        ReportCurrentException(__FILE__, __LINE__);
+        return CFileSpec();
+    }
+}
+
+// The settings must not change between the profile that is embedded and the transform that it belongs to.
+std::int16_t CICMColorManager::GetProfileToEmbed(std::int32_t outputMode, CFileSpec& profile,
+                                                 std::int32_t& profileKind) {
+    try {
+        const CTransformLock lock(*this);
+        return CColorManager::GetProfileToEmbed(outputMode, profile, profileKind);
+    } catch (...) {
+        ReportCurrentException(__FILE__, __LINE__);
+        return -1;
+    }
+}
+
+CFileSpec CICMColorManager::GetProfile(std::int32_t profileKind) {
+    CFileSpec profile = GetProfileSetting(profileKind);
+    ValidateProfile(profileKind, profile);
+    return MakeProfileSpec(profile.GetName());
+}
+
+CFileSpec CICMColorManager::GetProfileFileLocation(const std::string& name) {
+    CFileSpec profile = MakeProfileSpec(name);
+    ValidateProfile(kProfileInput, profile);
+    return profile;
+}
+
+std::int32_t CICMColorManager::FlattenProfile(CStream* stream, const CFileSpec& profile) {
+    const ProfilePointer opened = OpenProfile(profile);
+    if (!opened) return 0;
+    const std::string& bytes = opened->GetBytes();
+    const auto size = static_cast<std::int32_t>(bytes.size());
+    return stream && stream->Write(bytes.data(), size) != 0 ? 0 : size;
+}
+
+CICMColorManager::ProfilePointer CICMColorManager::BuildGrayInputProfile() {
+    const CTransformLock lock(*this);
+    if (m_grayProfiles.input) return m_grayProfiles.input;
+    const CFileSpec setting = GetProfileSetting(kProfileInput);
+    const ProfilePointer rgbProfile = ExpandProfileKey(setting) ? OpenProfile(setting) : nullptr;
+    if (!rgbProfile) return nullptr;
+    m_grayProfiles = MakeGrayProfiles(*rgbProfile, GetResolvedProfileSetting(kProfileInput).GetName());
+    return m_grayProfiles.input;
+}
+
+bool CICMColorManager::SetInputProfile(const CFileSpec& profile) {
+    const CTransformLock lock(*this);
+    if (!CColorManager::SetInputProfile(profile)) return false;
+    m_transforms = {};
+    m_grayProfiles = {};
+    try {
+        BuildGrayInputProfile();
+    } catch (...) {
+        ReportCurrentException(__FILE__, __LINE__);
+    }
+    return true;
+}
+
+bool CICMColorManager::SetRGBProfile(const CFileSpec& profile) {
+    const CTransformLock lock(*this);
+    if (!CColorManager::SetRGBProfile(profile)) return false;
+    DropTransform(kOutRGB, kSourceDestination);
+    DropTransform(kOutRGB, kSoftProof);
+    return true;
+}
+
+bool CICMColorManager::SetCMYKProfile(const CFileSpec& profile) {
+    const CTransformLock lock(*this);
+    if (!CColorManager::SetCMYKProfile(profile)) return false;
+    DropTransform(kOutCMYK, kSourceDestination);
+    DropTransform(kOutCMYK, kSoftProof);
+    return true;
+}
+
+bool CICMColorManager::SetGrayProfile(const CFileSpec& profile) {
+    const CTransformLock lock(*this);
+    if (!CColorManager::SetGrayProfile(profile)) return false;
+    DropTransform(kOutGray, kSourceDestination);
+    DropTransform(kOutGray, kSoftProof);
+    return true;
+}
+
+bool CICMColorManager::SetMonitorProfile(const CFileSpec& profile) {
+    const CTransformLock lock(*this);
+    if (!CColorManager::SetMonitorProfile(profile)) return false;
+    for (const std::int32_t kind : {kOutRGB, kOutCMYK, kOutGray}) {
+        DropTransform(kind, kSoftProof);
+        DropTransform(kind, kSourceSystem);
+    }
+    return true;
+}
+
+// --- Transforms
+
+CICMColorManager::Slot* CICMColorManager::GetTransformSlot(std::int32_t target, std::int32_t colorKind) {
+    const std::size_t kind = colorKind == kOutGray                              ? 2
+                             : colorKind == kOutCMYK && target != kSourceSystem ? 1
+                                                                                : 0;
+    switch (target) {
+        case kSourceDestination:
+            return &m_transforms[0][kind];
+        case kSoftProof:
+            return &m_transforms[1][kind];
+        case kSourceSystem:
+            return &m_transforms[2][kind];
+        default:
+            return nullptr;
+    }
+}
+
+bool CICMColorManager::GetPreparedFlag(std::int32_t target, std::int32_t colorKind) {
+    const Slot* slot = GetTransformSlot(target, colorKind);
+    return slot && slot->prepared;
+}
+
+bool CICMColorManager::HasProfiles(std::int32_t target, std::int32_t colorKind) {
+    return ExpandProfileKey(GetProfileSetting(kProfileInput)) &&
+           (target == kSourceSystem || ExpandProfileKey(GetProfileSetting(GetOutputProfileKind(colorKind))));
+}
+
+bool CICMColorManager::PrepareTransform(std::int32_t target, std::int32_t colorKind) {
+    const CTransformLock lock(*this);
+    Slot* slot = GetTransformSlot(target, colorKind);
+    if (!slot || (!m_bConvert && target != kSourceSystem)) return false;
+    if (const std::uint32_t changes = CountDefaultProfileChanges(); changes != m_defaultProfileChanges) {
+        m_transforms = {};
+        m_defaultProfileChanges = changes;
+    }
+    if (!slot->transform && !GetPreparedFlag(target, colorKind)) BuildTransform(target, colorKind);
+    return slot->transform != nullptr;
+}
+
+bool CICMColorManager::BuildTransform(std::int32_t target, std::int32_t colorKind) {
+    const CTransformLock lock(*this);
+    Slot* slot = GetTransformSlot(target, colorKind);
+    if (!slot) return false;
+    DropTransform(colorKind, target);
+    slot->prepared = true;
+    try {
+        if (!HasProfiles(target, colorKind)) return false;
+        const std::vector<ProfilePointer> profiles = OpenProfilesOfTransform(target, colorKind);
+        if (std::ranges::count(profiles, nullptr) > 0) return false;
+        std::vector<const CColorProfile*> way;
+        for (const ProfilePointer& profile : profiles) {
+            way.push_back(profile.get());
+        }
+        // A soft proof shows what was made for the printer as it is.
+        const std::uint32_t intents[] = {kPerceptual, kRelativeColorimetric};
+        slot->transform = CColorTransform::Create(way, intents);
+    } catch (...) {
+        ReportCurrentException(__FILE__, __LINE__);
+    }
+    return slot->transform != nullptr;
+}
+
+std::vector<CICMColorManager::ProfilePointer> CICMColorManager::OpenProfilesOfTransform(
+    std::int32_t target, std::int32_t colorKind) {
+    std::vector<ProfilePointer> profiles;
+    profiles.push_back(colorKind == kOutGray ? BuildGrayInputProfile()
+                                             : OpenProfile(GetProfileSetting(kProfileInput)));
+    if (target != kSourceSystem) {
+        profiles.push_back(OpenProfile(GetProfileSetting(GetOutputProfileKind(colorKind))));
+    }
+    if (target != kSourceDestination) profiles.push_back(OpenMonitorProfile());
+    return profiles;
+}
+
+void CICMColorManager::DropTransform(std::int32_t colorKind, std::int32_t target) {
+    const CTransformLock lock(*this);
+    if (Slot* slot = GetTransformSlot(target, colorKind)) *slot = {};
+}
+
+void CICMColorManager::ForgetFailedTransforms() {
+    for (std::array<Slot, 3>& slots : m_transforms) {
+        for (Slot& slot : slots) {
+            slot.prepared = slot.transform != nullptr;
+        }
+    }
+}
+
+// --- Lines
+
+namespace {
+
+// Samples have 14 bits, records 16.
+HOT_LOOP void ReadPixels(const std::uint16_t* __restrict pixels, std::int32_t count,
+                         ColorRecord* __restrict colors) {
+    for (std::int32_t i = 0; i < count; ++i) {
+        for (std::int32_t channel = 0; channel < 3; ++channel) {
+            colors[i].words[channel] = static_cast<std::uint16_t>(pixels[3 * i + channel] << 2);
+        }
+        colors[i].words[3] = 0;
+    }
+}
+
+HOT_LOOP void WritePixels(const ColorRecord* __restrict colors, std::int32_t count,
+                          std::uint16_t* __restrict pixels) {
+    for (std::int32_t i = 0; i < count; ++i) {
+        for (std::int32_t channel = 0; channel < 3; ++channel) {
+            pixels[3 * i + channel] = colors[i].words[channel] >> 2;
+        }
+    }
+}
+
+std::int32_t CountChannels(ColorType type) {
+    return type == ColorType::Gray ? 1 : type == ColorType::RGB ? 3 : 4;
+}
+
+void ReadSamples(const std::uint16_t* samples, std::int32_t count, ColorType type, ColorRecord* colors) {
+    if (type == ColorType::RGB) return ReadPixels(samples, count, colors);
+    for (std::int32_t i = 0; i < count; ++i) {
+        colors[i].words[0] = static_cast<std::uint16_t>(samples[i] << 2);
+    }
+}
+
+void WriteSamples(const ColorRecord* colors, std::int32_t count, ColorType type, std::uint16_t* samples) {
+    if (type == ColorType::RGB) return WritePixels(colors, count, samples);
+    for (std::int32_t i = 0; i < count; ++i) {
+        samples[i] = colors[i].words[0] >> 2;
+    }
+}
+
+// Inks have 8 bits.
+HOT_LOOP void WriteSamples(const ColorRecord* __restrict colors, std::int32_t count, ColorType,
+                           std::uint8_t* __restrict inks) {
+    for (std::int32_t i = 0; i < count; ++i) {
+        for (std::int32_t ink = 0; ink < 4; ++ink) {
+            inks[4 * i + ink] = static_cast<std::uint8_t>(colors[i].words[ink] >> 8);
+        }
+    }
+}
+
+}  // namespace
+
+// Passes a line through the transform in pieces; false when there is none for such colours.
+template <class Sample>
+bool CICMColorManager::ConvertLine(std::int32_t target, std::int32_t colorKind, std::int32_t count,
+                                   ColorType inputType, const std::uint16_t* input, ColorType outputType,
+                                   Sample* output) {
+    const CTransformLock lock(*this);
+    if (!PrepareTransform(target, colorKind)) return false;
+    const CColorTransform& transform = *GetTransformSlot(target, colorKind)->transform;
+    while (count > 0) {
+        const std::int32_t length = std::min(kMaximumPiece, count);
+        ReadSamples(input, length, inputType, m_input.data());
+        const std::span<const ColorRecord> colors(m_input.data(), static_cast<std::size_t>(length));
+        if (!transform.Translate(colors, inputType, m_output.data(), outputType)) return false;
+        WriteSamples(m_output.data(), length, outputType, output);
+        input += CountChannels(inputType) * length;
+        output += CountChannels(outputType) * length;
+        count -= length;
+    }
+    return true;
+}
+
+void CICMColorManager::RGBToRGB(std::int32_t target, std::uint16_t* pixels, std::int32_t count,
+                                std::int32_t colorKind) {
+    ConvertLine(target, colorKind, count, ColorType::RGB, pixels, ColorType::RGB, pixels);
+}
+
+void CICMColorManager::RGBToCMYK(std::int32_t target, const std::uint16_t* pixels, std::uint8_t* cmyk,
+                                 std::int32_t count) {
+    if (!ConvertLine(target, kOutCMYK, count, ColorType::RGB, pixels, ColorType::CMYK, cmyk)) {
+        CColorManager::RGBToCMYK(target, pixels, cmyk, count);
+    }
+}
+
+void CICMColorManager::GrayToGray(std::uint16_t* gray, std::int32_t count) {
+    ConvertLine(kSourceDestination, kOutGray, count, ColorType::Gray, gray, ColorType::Gray, gray);
+}
+
+void CICMColorManager::GrayToRGB(std::int32_t target, const std::uint16_t* gray, std::uint16_t* pixels,
+                                 std::int32_t count) {
+    if (!ConvertLine(target, kOutGray, count, ColorType::Gray, gray, ColorType::RGB, pixels)) {
+        CColorManager::GrayToRGB(target, gray, pixels, count);
+    }
+}
+
+// --- Conversions between named profiles
+
+std::unique_ptr<const CColorTransform> CICMColorManager::BuildColorWorld(const CColorWorld& world) {
+    std::vector<ProfilePointer> profiles;
+    std::vector<const CColorProfile*> way;
+    std::vector<std::uint32_t> intents;
+    for (std::int32_t i = 0; i < world.GetProfileCount(); ++i) {
+        profiles.push_back(OpenProfile(world.GetProfileAt(i)));
+        if (!profiles.back()) return nullptr;
+        way.push_back(profiles.back().get());
+        const std::int32_t intent = world.GetIntentAt(i);
+        intents.push_back(intent == kProfileOwnIntent ? profiles.back()->GetHeader().renderingIntent
+                                                      : static_cast<std::uint32_t>(intent));
+    }
+    return CColorTransform::Create(way, intents);
+}
+
+const CColorTransform* CICMColorManager::GetCachedTransform(const CColorWorld& world) {
+    const CTransformLock lock(*this);
+    // A placeholder may stand for another profile the next time.
+    CColorWorld real;
+    for (std::int32_t i = 0; i < world.GetProfileCount(); ++i) {
+        real.AddProfile(ReplacePlaceholder(world.GetProfileAt(i)), world.GetIntentAt(i));
+    }
+    const auto found =
+        std::ranges::find_if(m_colorWorlds, [&](const auto& cached) { return cached->world.IsEqual(real); });
+    if (found != m_colorWorlds.end()) return (*found)->transform.get();
+    std::unique_ptr<const CColorTransform> transform = BuildColorWorld(real);
+    if (!transform) return nullptr;
+    m_colorWorlds.push_back(
+        std::make_unique<const CCachedColorWorld>(CCachedColorWorld{real, std::move(transform)}));
+    return m_colorWorlds.back()->transform.get();
+}
+
+// A cached transform stays as long as the colour manager, so that pictures are converted without the lock.
+template <class Sample>
+void CICMColorManager::ApplyWorldTo(const CColorWorld& world, Sample* pixels, std::int32_t count) {
+    constexpr int kShift = 16 - 8 * static_cast<int>(sizeof(Sample));
+    if (!pixels || count <= 0) return;
+    const CColorTransform* transform = GetCachedTransform(world);
+    if (!transform) return;
+    std::vector<ColorRecord> colors(static_cast<std::size_t>(std::min(count, kMaximumPiece)));
+    for (std::int32_t start = 0; start < count; start += kMaximumPiece) {
+        const std::int32_t length = std::min(kMaximumPiece, count - start);
+        Sample* piece = pixels + std::ptrdiff_t{3} * start;
+        for (std::int32_t i = 0; i < length; ++i) {
+            for (std::int32_t channel = 0; channel < 3; ++channel) {
+                colors[i].words[channel] = static_cast<std::uint16_t>(piece[3 * i + channel] << kShift);
+            }
+        }
+        const std::span<const ColorRecord> input(colors.data(), static_cast<std::size_t>(length));
+        if (!transform->Translate(input, ColorType::RGB, colors.data(), ColorType::RGB)) return;
+        for (std::int32_t i = 0; i < length; ++i) {
+            for (std::int32_t channel = 0; channel < 3; ++channel) {
+                piece[3 * i + channel] = static_cast<Sample>(colors[i].words[channel] >> kShift);
+            }
+        }
+    }
+}
+
+void CICMColorManager::ApplyColorWorld(const CColorWorld& world, std::uint16_t* pixels, std::int32_t count) {
+    ApplyWorldTo(world, pixels, count);
+}
+
+void CICMColorManager::ApplyColorWorld8(const CColorWorld& world, std::uint8_t* pixels, std::int32_t count) {
+    ApplyWorldTo(world, pixels, count);
+}

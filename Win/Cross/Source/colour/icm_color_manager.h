@@ -1,0 +1,146 @@
+#pragma once
+
+#include <array>
+#include <memory>
+#include <vector>
+
+#include "Win/Cross/Source/colour/gray_profiles.h"
+#include "engine/colour/color_manager.h"
+#include "platform/base/string.h"
+#include "platform/base/sync.h"
+#include "platform/colour/color_transform.h"
+#include "platform/window/desktop.h"
+
+// Converts colours with the profiles that are installed for this user. The application owns one; background
+// jobs have their own.
+//
+// Transforms are made when the first line needs them, and are kept until a setting changes. One lock guards
+// the settings and all that is made from them. Nobody asks the user anything while holding it.
+class CICMColorManager : public CColorManager {
+public:
+    CICMColorManager();
+    // Installs the program's own profiles first.
+    explicit CICMColorManager(const CString& applicationFolder);
+    ~CICMColorManager() override;
+
+    bool IsAvailable() const override { return true; }
+    // Profiles can be looked up as soon as it exists.
+    bool IsReady() const { return true; }
+
+    // --- Lines ---
+
+    bool PrepareTransform(std::int32_t target, std::int32_t colorKind) override;
+    void RGBToRGB(std::int32_t target, std::uint16_t* pixels, std::int32_t count,
+                  std::int32_t colorKind) override;
+    void RGBToCMYK(std::int32_t target, const std::uint16_t* pixels, std::uint8_t* cmyk,
+                   std::int32_t count) override;
+    void GrayToGray(std::uint16_t* gray, std::int32_t count) override;
+    void GrayToRGB(std::int32_t target, const std::uint16_t* gray, std::uint16_t* pixels,
+                   std::int32_t count) override;
+    void ApplyColorWorld(const CColorWorld& world, std::uint16_t* pixels, std::int32_t count) override;
+    void ApplyColorWorld8(const CColorWorld& world, std::uint8_t* pixels, std::int32_t count) override;
+
+    // --- Profiles ---
+
+    std::int16_t ValidateProfile(std::int32_t profileKind, CFileSpec& profile,
+                                 std::string* name = nullptr) override;
+    CFileSpec ResolveProfile(const CFileSpec& profile, std::int32_t profileKind) override;
+    std::int16_t GetProfileToEmbed(std::int32_t outputMode, CFileSpec& profile,
+                                   std::int32_t& profileKind) override;
+    CFileSpec GetProfile(std::int32_t profileKind) override;
+    CFileSpec GetProfileFileLocation(const std::string& name) override;
+    std::int32_t FlattenProfile(CStream* stream, const CFileSpec& profile) override;
+    bool SetInputProfile(const CFileSpec& profile) override;
+    bool SetRGBProfile(const CFileSpec& profile) override;
+    bool SetCMYKProfile(const CFileSpec& profile) override;
+    bool SetGrayProfile(const CFileSpec& profile) override;
+    bool SetMonitorProfile(const CFileSpec& profile) override;
+
+    // --- The current device ---
+
+    bool IsSupportedDevice(const std::string& deviceName) const override;
+    CFileSpec GetDeviceProfile() override;
+    std::int32_t RegisterDeviceProfile(const std::string& profileName) override;
+    // Whether a setup's text names a profile as that of a device.
+    static bool IsDeviceProfileName(const CString& text);
+    // The name that was last found for the device, unless a refresh is asked for. 0 when the name is fresh.
+    std::int32_t GetCurrentDeviceProfileName(CString& name, bool refresh);
+    // The first of the device's profiles, read anew.
+    CString RefreshAssociatedProfile();
+    // For code that asks for the device's profile many times in a row: on, it is looked up once.
+    void SetDeviceProfileCaching(bool enable);
+    // Where users of some desktops give devices their profiles. This one has no such panel: the answer is the
+    // error code for that.
+    static std::uint32_t OpenScannersAndCamerasPanel();
+
+    bool GetOptionA() const override { return m_optionA; }
+    bool GetOptionB() const override { return m_optionB; }
+    void SetOptionA(bool on) override { m_optionA = on; }
+    void SetOptionB(bool on) override { m_optionB = on; }
+
+    // --- Monitors; for the main thread ---
+
+    bool GetMonitorProfileAt(const CXRect& rectangle) override;
+    // Whether the main window has left the monitor that colours are shown for.
+    bool MonitorChanged() const;
+    // False when one could not be made.
+    bool RebuildDisplayTransforms();
+
+    void LockTransforms() const override { m_mutex.Lock(); }
+    void UnlockTransforms() const override { m_mutex.Unlock(); }
+
+private:
+    using ProfilePointer = std::shared_ptr<const CColorProfile>;
+
+    struct Slot {
+        std::unique_ptr<const CColorTransform> transform;
+        // A transform that could not be made isn't tried again until a setting changes.
+        bool prepared = false;
+    };
+    struct CCachedColorWorld {
+        CColorWorld world;
+        std::unique_ptr<const CColorTransform> transform;
+    };
+
+    Slot* GetTransformSlot(std::int32_t target, std::int32_t colorKind);
+    bool GetPreparedFlag(std::int32_t target, std::int32_t colorKind);
+    bool HasProfiles(std::int32_t target, std::int32_t colorKind);
+    bool BuildTransform(std::int32_t target, std::int32_t colorKind);
+    std::vector<ProfilePointer> OpenProfilesOfTransform(std::int32_t target, std::int32_t colorKind);
+    void DropTransform(std::int32_t colorKind, std::int32_t target);
+    void ForgetFailedTransforms() override;
+
+    template <class Sample>
+    bool ConvertLine(std::int32_t target, std::int32_t colorKind, std::int32_t count, ColorType inputType,
+                     const std::uint16_t* input, ColorType outputType, Sample* output);
+
+    std::unique_ptr<const CColorTransform> BuildColorWorld(const CColorWorld& world);
+    const CColorTransform* GetCachedTransform(const CColorWorld& world);
+    template <class Sample>
+    void ApplyWorldTo(const CColorWorld& world, Sample* pixels, std::int32_t count);
+
+    // The profile that a placeholder stands for now; any other profile as it is.
+    CFileSpec ReplacePlaceholder(const CFileSpec& profile);
+    ProfilePointer OpenProfile(const CFileSpec& profile);
+    ProfilePointer OpenMonitorProfile();
+    ProfilePointer BuildGrayInputProfile();
+
+    mutable CMutex m_mutex;
+    // By target and colour kind: destination, soft proof and display.
+    std::array<std::array<Slot, 3>, 3> m_transforms;
+    std::uint32_t m_defaultProfileChanges = 0;
+    std::vector<std::unique_ptr<const CCachedColorWorld>> m_colorWorlds;
+    GrayProfiles m_grayProfiles;
+    // What lines are converted through.
+    std::vector<ColorRecord> m_input;
+    std::vector<ColorRecord> m_output;
+
+    bool m_bCacheDeviceProfile = false;
+    std::int32_t m_nRequestDeviceProfile = 0;
+    CString m_cachedDeviceProfile;
+    CString m_associatedProfile;
+    // The one that display transforms are made for.
+    Monitor m_monitor;
+    std::atomic<bool> m_optionA = false;
+    std::atomic<bool> m_optionB = false;
+};

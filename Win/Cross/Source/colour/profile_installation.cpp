@@ -1,0 +1,56 @@
+#include "Win/Cross/Source/colour/profile_installation.h"
+
+#include "Win/Cross/Source/windows/message_boxes.h"
+#include "Win/Cross/Source/files/path_functions.h"
+#include "platform/base/error.h"
+#include "platform/base/file.h"
+#include "platform/base/folder_search.h"
+#include "platform/colour/profile_files.h"
+
+namespace {
+
+constexpr std::string_view kInstalledText = "Profiles installed";
+
+bool IsInstalled(const CString& fileName) {
+    return FileOrFolderExists(GetColorDirectory() + "\\" + fileName);
+}
+
+void InstallProfiles(const CString& folder, bool onlyMissing) {
+    // One message for all: where the user may not write, none can be installed.
+    CString failures;
+    for (const char* pattern : {"*.ICM", "*.ICC"}) {
+        for (const FoundFile& file : SearchFolder(folder + pattern)) {
+            if ((onlyMissing && IsInstalled(file.name)) || InstallColorProfile(file.path)) continue;
+            CString text;
+            text.Format("Unable to install profile %s - error:%i", file.path, GetLastError());
+            failures += (failures.IsEmpty() ? "" : "\n") + text;
+        }
+    }
+    if (!failures.IsEmpty()) ShowMessageBox(failures);
+}
+
+}  // namespace
+
+void InstallShippedProfiles(const CString& applicationFolder) {
+    const CString folder = JoinFolder(applicationFolder, "Profiles");
+    const CString controlPath = folder + "Install.txt";
+    // Only administrators may write to some program folders: nobody can note there what was done.
+    CFile control;
+    const bool writable = control.Open(controlPath, CFile::modeReadWrite);
+    if (!writable && !control.Open(controlPath, CFile::modeRead)) return;
+    char text[64] = {};
+    control.Read(text, sizeof text - 1);
+    int start = 0;
+    const bool asked = CString(text).Tokenize(" \t\r\n", start) == "Install";
+    const bool done = std::string_view(text).starts_with(kInstalledText);
+    if (!asked && !done) return;
+    const bool installAll = asked && writable;
+    InstallProfiles(folder, !installAll);
+    if (!installAll) return;
+    try {
+        control.SeekToBegin();
+        control.Write(kInstalledText.data(), kInstalledText.size());
+    } catch (const CFileException&) {
+        // The next start installs them once more.
+    }
+}

@@ -1,0 +1,22 @@
+#pragma once
+
+#include "Win/Cross/Source/threads/thread_message_queue_pc.h"
+#include "engine/pipeline/image_converter_offscreen.h"
+
+// The preview's converter. The preview may put replies of its own beside those of the rendering.
+class CImageConverterOffscreenPC : public CImageConverterOffscreen {
+public:
+    using CImageConverterOffscreen::CImageConverterOffscreen;
+
+    // Answers a status, 0 for success or without a reply queue.
+    std::int16_t PostReply(const CThreadMessage& message) {
+        return m_replies ? m_replies->PutMessage(message) : std::int16_t{0};
+    }
+
+    // For queues that hand their messages to a callback: ends its thread.
+    void SetQueuesStop(bool stop) {
+        for (CThreadMessageQueue* queue : {m_commands, m_replies}) {
+            if (auto* notifying = dynamic_cast<CThreadMessageQueuePC*>(queue)) notifying->SetStop(stop);
+        }
+    }
+};

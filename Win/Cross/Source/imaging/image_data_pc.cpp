@@ -1,0 +1,63 @@
+#include "Win/Cross/Source/imaging/image_data_pc.h"
+
+#include "Win/Cross/Source/diagnostics/exception_report.h"
+#include "Win/Cross/Source/system/processor.h"
+#include "Win/Cross/Source/imaging/sharpen_and_blur_pc.h"
+#include "engine/imagemodel/color_services.h"
+#include "engine/rawfiles/tiff/image_file_directory.h"
+
+CImageDataPC::CImageDataPC(CProgressPC::PositionCallback callback) {
+    SetProgress(std::make_unique<CProgressPC>(-1, std::move(callback)));
+}
+
+CImageDataPC::CImageDataPC(std::unique_ptr<CProgress> progress) {
+    SetProgress(std::move(progress));
+}
+
+CImageDataPC::~CImageDataPC() = default;
+
+void CImageDataPC::SetDeviceScanner(std::unique_ptr<CScanner> scanner) {
+    if (m_activeSource == m_deviceScanner.get()) m_activeSource = scanner.get();
+    m_deviceScanner = std::move(scanner);
+    if (m_activeSource) m_activeSource->SetDescription(GetDescription());
+}
+
+void CImageDataPC::TakeColorManager(std::unique_ptr<CColorServices> colorManager) {
+    SetColorManager(colorManager.get());
+    m_ownColorManager = std::move(colorManager);
+}
+
+void CImageDataPC::CheckProfiles() {
+    CImageCorrection& correction = *GetCorrection();
+    const auto forgetFolder = [](CFileSpec profile) {
+        profile.SetVRefNum(0);
+        profile.SetParID(0);
+        return profile;
+    };
+    correction.SetInputProfile(forgetFolder(correction.GetInputProfile()));
+    correction.SetRGBProfile(forgetFolder(correction.GetRGBProfile()));
+    correction.SetCMYKProfile(forgetFolder(correction.GetCMYKProfile()));
+    correction.SetGrayProfile(forgetFolder(correction.GetGrayProfile()));
+}
+
+// Without memory for a filter the lines go on unsharpened.
+std::unique_ptr<CSharpenAndBlur> CImageDataPC::CreateSharpenFilter(std::int32_t width, float level,
+                                                                   float strength,
+                                                                   CImageCorrection* correction,
+                                                                   CColorServices* colorManager) {
+    try {
+        if (GetCPUFeatureFlags() == 0) {
+            return CImageData::CreateSharpenFilter(width, level, strength, correction, colorManager);
+        }
+        return std::make_unique<CSharpenAndBlurPC>(colorManager ? colorManager : GetColorManager(), width,
+                                                   correction ? correction : GetCorrection(), this, level,
+                                                   strength);
+    } catch (...) {
+        ReportCurrentException(__FILE__, __LINE__);
+        return nullptr;
+    }
+}
+
+std::unique_ptr<CImageDirectory> CImageDataPC::CreateDirectory(CStream& output) {
+    return std::make_unique<CImageFileDirectory>(&output, false);
+}

@@ -1,0 +1,195 @@
+// The folder links and the lists of folders that CPreferencesPC keeps in "UserLinks.ini".
+#include <utility>
+
+#include "Win/Cross/Source/files/folder_names.h"
+#include "Win/Cross/Source/settings/ini_file.h"
+#include "Win/Cross/Source/files/path.h"
+#include "Win/Cross/Source/files/path_functions.h"
+#include "Win/Cross/Source/settings/preferences_pc.h"
+#include "engine/foundation/application_services.h"
+
+namespace {
+
+constexpr std::size_t kMostRecentLocations = 5;
+constexpr const char* kRecentSections[] = {"RecentImageLocation", "RecentHWImageLocation"};
+constexpr const char* kFavouriteSections[] = {"FavoriteImageLocation", "FavoriteHWImageLocation"};
+constexpr const char* kDefaultHWSection = "DefaultHWImageLocation";
+constexpr const char* kDefaultHWKey = "DefaultHWImageLocationKey";
+
+CString SettingsFolder() {
+    return JoinFolder(GetSettingsFolderSpec().GetFullPath());
+}
+
+bool AddLocation(CPreferencesPC::FolderList& list, const std::string& path) {
+    if (!PathExists(path) || CPreferencesPC::FindLocation(list, path) >= 0) return false;
+    list.push_back(path);
+    return true;
+}
+
+bool RemoveLocation(CPreferencesPC::FolderList& list, const std::string& path) {
+    const std::int32_t position = CPreferencesPC::FindLocation(list, path);
+    if (position < 0) return false;
+    list.erase(list.begin() + position);
+    return true;
+}
+
+// The names of the keys don't matter.
+CPreferencesPC::FolderList ReadList(const LTCIniFile& file, const char* section, std::size_t maximum) {
+    CPreferencesPC::FolderList list;
+    for (const std::string& entry : file.GetSection(section, true)) {
+        if (list.size() == maximum) break;
+        AddLocation(list, entry.substr(entry.find('=') + 1));
+    }
+    return list;
+}
+
+// Takes the place of a longer list of an earlier run.
+void WriteList(LTCIniFile& file, const char* section, const CPreferencesPC::FolderList& list,
+               std::size_t maximum) {
+    std::vector<std::string> keys;
+    for (std::size_t position = 0; position < std::min(list.size(), maximum); ++position)
+        keys.push_back("Loc" + std::to_string(position) + "=" + list[position]);
+    file.WriteSection(section, keys);
+}
+
+}  // namespace
+
+CString CPreferencesPC::GetUserLinksIniPath() {
+    const CString folder = SettingsFolder();
+    return folder.IsEmpty() ? CString() : folder + "UserLinks.ini";
+}
+
+// False when there can be no such file.
+bool CPreferencesPC::InitUserLinks() {
+    LTCIniFile file(GetUserLinksIniPath().String(), true);
+    if (!file.Load()) return false;
+    if (file.WasCreated()) {
+        SetDefaultFolders();
+        WriteLinks(file);
+    }
+    return true;
+}
+
+void CPreferencesPC::SetDefaultFolders() {
+    m_prefsRootFolder = SettingsFolder();
+    m_batchPresetsRootFolder = JoinFolder(m_prefsRootFolder, kBatchPresetsFolderName);
+    if (!PathExists(m_deviceRootFolder, true)) {
+        m_deviceRootFolder = JoinFolder(m_prefsRootFolder, kDevicesFolderName);
+    }
+    m_deviceRootFolder = JoinFolder(m_deviceRootFolder);
+    m_settingsRootFolder = JoinFolder(GetApplicationFolderSpec().GetFullPath(), kSettingsFolderName);
+}
+
+void CPreferencesPC::ReadUserLinks() {
+    LTCIniFile file(GetUserLinksIniPath().String());
+    if (!file.Load()) return;
+
+    const auto read = [&file](const char* key) { return CString(file.GetString("Links", key, "")); };
+    const CString batchPresets = read("BatchPresetsRootFolder");
+    const CString device = read("DeviceRootFolder");
+    const CString settings = read("SettingsRootFolder");
+    m_deviceRootFolder.Empty();
+    SetDefaultFolders();
+    if (PathExists(batchPresets)) m_batchPresetsRootFolder = JoinFolder(batchPresets);
+    if (PathExists(settings)) m_settingsRootFolder = JoinFolder(settings);
+    // The folder of the devices may still have to be made.
+    CString deviceItself = device;
+    RemoveSeparator(deviceItself);
+    if (PathExists(device) || PathExists(GetPathFolder(deviceItself)))
+        m_deviceRootFolder = JoinFolder(device);
+    m_cropMaskTransparency = file.GetInt("Misc", "CropMaskTransperency", 1) != 0;
+}
+
+void CPreferencesPC::WriteUserLinks() {
+    LTCIniFile file(GetUserLinksIniPath().String());
+    if (!file.Load()) return;
+    WriteLinks(file);
+    file.SetInt("Misc", "CropMaskTransperency", m_cropMaskTransparency);
+}
+
+void CPreferencesPC::WriteLinks(const LTCIniFile& file) const {
+    // While a second object holds the file, it is written once for all changes.
+    LTCIniFile change(file);
+    change.SetString("Links", "BatchPresetsRootFolder", m_batchPresetsRootFolder);
+    change.SetString("Links", "DeviceRootFolder", m_deviceRootFolder);
+    change.SetString("Links", "SettingsRootFolder", m_settingsRootFolder);
+    change.SetString("Links", "PrefsRootFolder", m_prefsRootFolder);
+}
+
+CString CPreferencesPC::SetDeviceRootFolder(const CString& folder) {
+    return std::exchange(m_deviceRootFolder, folder);
+}
+
+void CPreferencesPC::ReadLocations(std::int32_t kind) {
+    m_recentLocations.at(kind).clear();
+    m_favouriteLocations.at(kind).clear();
+    LTCIniFile file(GetUserLinksIniPath().String(), true);
+    if (!file.Load()) return;
+    if (kind == 1) {
+        const CString folder = file.GetString(kDefaultHWSection, kDefaultHWKey, "");
+        if (PathExists(folder)) m_defaultHWImageFolder = folder;
+    }
+    m_recentLocations[kind] = ReadList(file, kRecentSections[kind], kMostRecentLocations);
+    m_favouriteLocations[kind] = ReadList(file, kFavouriteSections[kind], SIZE_MAX);
+}
+
+void CPreferencesPC::WriteLocations(std::int32_t kind) {
+    LTCIniFile file(GetUserLinksIniPath().String(), true);
+    if (!file.Load()) return;
+    LTCIniFile change(file);
+    if (kind == 1) change.SetString(kDefaultHWSection, kDefaultHWKey, m_defaultHWImageFolder);
+    WriteList(change, kRecentSections[kind], m_recentLocations.at(kind), kMostRecentLocations);
+    WriteList(change, kFavouriteSections[kind], m_favouriteLocations.at(kind), SIZE_MAX);
+}
+
+std::int32_t CPreferencesPC::FindLocation(const FolderList& list, const std::string& path) {
+    for (std::size_t position = 0; position < list.size(); ++position) {
+        if (CompareNoCase(list[position], path) == 0) return static_cast<std::int32_t>(position);
+    }
+    return -1;
+}
+
+bool CPreferencesPC::AddToRecentList(const std::string& path, std::int32_t kind) {
+    FolderList& list = m_recentLocations.at(kind);
+    if (!AddLocation(list, path)) return false;
+    if (list.size() > kMostRecentLocations) list.erase(list.begin());
+    return true;
+}
+
+bool CPreferencesPC::RemoveFromRecentList(const std::string& path, std::int32_t kind) {
+    return RemoveLocation(m_recentLocations.at(kind), path);
+}
+
+bool CPreferencesPC::IsRecent(std::int32_t kind, const std::string& path) const {
+    return PathExists(path) && FindLocation(GetRecentList(kind), path) >= 0;
+}
+
+std::int32_t CPreferencesPC::GetRecentCount(std::int32_t kind) const {
+    return static_cast<std::int32_t>(GetRecentList(kind).size());
+}
+
+bool CPreferencesPC::AddToFavourites(std::int32_t kind, const std::string& path) {
+    return AddLocation(m_favouriteLocations.at(kind), path);
+}
+
+bool CPreferencesPC::RemoveFromFavourites(const std::string& path, std::int32_t kind) {
+    return RemoveLocation(m_favouriteLocations.at(kind), path);
+}
+
+bool CPreferencesPC::IsFavourite(std::int32_t kind, const std::string& path) const {
+    return PathExists(path) && FindLocation(GetFavouriteList(kind), path) >= 0;
+}
+
+std::int32_t CPreferencesPC::GetFavouriteCount(std::int32_t kind) const {
+    return static_cast<std::int32_t>(GetFavouriteList(kind).size());
+}
+
+CFileSpec CPreferencesPC::GetDefaultHWImageFolder() const {
+    CFileSpec folder;
+    SetFileSpecFromPath(folder, m_defaultHWImageFolder);
+    return folder;
+}
+
+void CPreferencesPC::SetDefaultHWImageFolder(const CFileSpec& folder) {
+    m_defaultHWImageFolder = folder.GetFullPath();
+}

@@ -1,0 +1,111 @@
+#include "Win/Cross/Source/windows/dlg_info.h"
+
+#include <utility>
+
+#include "Win/Cross/Source/diagnostics/debug_options.h"
+#include "Win/Cross/Source/windows/main_windows.h"
+#include "engine/foundation/application_services.h"
+#include "platform/window/drawing/icons.h"
+
+namespace {
+
+constexpr UINT kHeading = 1068;
+constexpr UINT kDetail = 1069;
+constexpr UINT kPercentage = 1070;
+constexpr UINT kProgressBar = 1127;
+constexpr int kProgramIcon = 110;
+
+void SetTextIfChanged(CWnd& control, const char* text) {
+    if (control.GetWindowText() != text) control.SetWindowText(text);
+}
+
+}  // namespace
+
+CDlgInfo::CDlgInfo(CWnd* parent, int templateId)
+    : CDialog(templateId == -1 ? kTemplate : static_cast<UINT>(templateId), parent) {}
+
+CDlgInfo::~CDlgInfo() {
+    if (m_hWnd) DestroyWindow();
+}
+
+bool CDlgInfo::Create() {
+    return Create(m_templateId, m_pParentWnd);
+}
+
+void CDlgInfo::Show(bool showStopButton, bool showProgress) {
+    EnableApplicationWindows(false);
+    m_holdsMainWindows = true;
+    m_stopRequested = false;
+    EnableWindow(true);
+    SetProgressVisible(showProgress);
+    ShowStopButton(showStopButton);
+    ShowWindow(SW_SHOWNORMAL);
+    Invalidate();
+    UpdateWindow();
+}
+
+void CDlgInfo::Hide() {
+    Release();
+    ShowWindow(SW_HIDE);
+}
+
+void CDlgInfo::SetProgressVisible(bool visible) {
+    m_progressBar.ShowWindow(visible ? SW_SHOW : SW_HIDE);
+    if (!visible) Release();
+}
+
+void CDlgInfo::ShowStopButton(bool show) {
+    m_stopButton.ShowWindow(show ? SW_SHOW : SW_HIDE);
+}
+
+void CDlgInfo::SetHeadingText(const char* text) {
+    SetTextIfChanged(m_heading, text);
+}
+
+void CDlgInfo::SetDetailText(const char* text) {
+    SetTextIfChanged(m_detail, text);
+}
+
+bool CDlgInfo::IsStopRequested() {
+    if (IsAppQuitting()) m_stopRequested = true;
+    return m_stopRequested;
+}
+
+void CDlgInfo::DoDataExchange(CDataExchange* exchange) {
+    CDialog::DoDataExchange(exchange);
+    DDX_Control(exchange, kDetail, m_detail);
+    DDX_Control(exchange, kHeading, m_heading);
+    DDX_Control(exchange, kPercentage, m_percentage);
+    DDX_Control(exchange, kProgressBar, m_progressBar);
+}
+
+bool CDlgInfo::OnInitDialog() {
+    m_stopButton.SubclassDlgItem(IDCANCEL, this);
+    m_stopButton.SetThemeHelper(&m_themeHelper);
+    CDialog::OnInitDialog();
+    m_progressBar.ShowWindow(SW_SHOW);
+    m_percentage.SetWindowText("");
+    SetIcon(LoadIcon(kProgramIcon), false);
+    return true;
+}
+
+void CDlgInfo::OnCancel() {
+    // A test run that repeats itself ends with the pass at hand.
+    GetDebugOptions()->loopFlags &= ~(kLoopPreview | kLoopFinalScan);
+    m_stopRequested = true;
+    Release();
+    CDialog::OnCancel();
+}
+
+void CDlgInfo::OnDestroy() {
+    Release();
+    ShowWindow(SW_HIDE);
+    CDialog::OnDestroy();
+}
+
+void CDlgInfo::Release() {
+    if (IsAppQuitting()) return;
+    // Another operation may have disabled them too.
+    if (std::exchange(m_holdsMainWindows, false)) EnableApplicationWindows(true);
+    EnableWindow(false);
+}

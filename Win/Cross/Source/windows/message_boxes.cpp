@@ -1,0 +1,73 @@
+#include "Win/Cross/Source/windows/message_boxes.h"
+
+#include "platform/base/error.h"
+#include "platform/base/thread.h"
+#include "platform/window/resources/resources.h"
+#include "platform/window/window.h"
+
+namespace {
+
+constexpr int kProgramIcon = 110;
+
+// Workers may show boxes, but windows are the main thread's.
+bool IsWorkerThread() {
+    return static_cast<bool>(CThread::GetCurrent());
+}
+
+CWnd* GetVisibleActiveWindow() {
+    CWnd* active = IsWorkerThread() ? nullptr : CWnd::GetActiveWindow();
+    return active && active->IsWindowVisible() ? active : nullptr;
+}
+
+int RunBox(MessageBoxRequest request, int iconId) {
+    const CKeepForegroundWindow foreground;
+    if (!IsWorkerThread()) {
+        if (iconId != -1) request.icon = LoadIcon(iconId);
+        request.captionIcon = LoadIcon(kProgramIcon);
+    }
+    return RunMessageBox(request);
+}
+
+}  // namespace
+
+CKeepForegroundWindow::CKeepForegroundWindow() : m_window(nullptr) {
+    if (IsWorkerThread()) return;
+    if (const CWnd* window = CWnd::GetForegroundWindow()) m_window = window->m_hWnd;
+}
+
+CKeepForegroundWindow::~CKeepForegroundWindow() {
+    if (CWnd* window = m_window ? CWnd::FromHandle(m_window) : nullptr) window->BringWindowToTop();
+}
+
+int ShowMessageBox(const char* text, UINT type, UINT, int iconId) {
+    return RunBox({.text = text, .caption = {}, .type = type, .owner = GetVisibleActiveWindow()}, iconId);
+}
+
+int ShowMessageBoxID(UINT textId, UINT type, UINT helpContext, int iconId) {
+    return ShowMessageBox(GetResourceString(static_cast<std::int32_t>(textId)), type, helpContext, iconId);
+}
+
+int ShowMessageBoxEx(const char* text, int iconId, const char* caption, UINT type, CWnd* owner) {
+    return RunBox({.text = text, .caption = caption, .type = type, .owner = owner}, iconId);
+}
+
+void ShowSystemErrorMessage(const char* prefix, const char* context) {
+    const CString errorText = GetLastErrorText();
+    CString text = SystemErrorText(GetLastError());
+    if (prefix && *prefix) text = CString(prefix) + "\n" + text;
+    CWnd* owner = GetVisibleActiveWindow();
+    if (!owner) {
+        ShowMessageBox(text, MB_ICONINFORMATION);
+        return;
+    }
+    CString caption = "Tavrin System Error Message";
+    if (context && *context) caption += CString(" ") + context + " " + errorText;
+    ShowMessageBoxEx(text, -1, caption, MB_ICONINFORMATION, owner);
+}
+
+CString GetLastErrorText() {
+    const std::uint32_t error = GetLastError();
+    CString text;
+    if (error != ERROR_SUCCESS) text.Format("LastErr:%u", error);
+    return text;
+}

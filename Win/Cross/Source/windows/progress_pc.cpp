@@ -1,0 +1,114 @@
+#include "Win/Cross/Source/windows/progress_pc.h"
+
+#include <algorithm>
+#include <string_view>
+
+#include "Win/Cross/Source/diagnostics/debug_options.h"
+#include "Win/Cross/Source/windows/message_boxes.h"
+#include "engine/foundation/application_services.h"
+
+namespace {
+
+CProgressPC* currentProgress = nullptr;
+
+CString MessageOfRun(const char* title) {
+    const std::string_view kind = title ? title : "R";
+    if (kind == "R") return GetLocalizedString("Creating preview", 41561);
+    if (kind == "P") return GetLocalizedString("Preparing scanner...", 41562);
+    if (kind == "W") return GetLocalizedString("White sheet calibration", 41563);
+    if (kind == "C") return GetLocalizedString("CCD calibration", 41564);
+    return title;
+}
+
+}  // namespace
+
+CProgressPC::CProgressPC(int templateId, PositionCallback callback, CWnd* parent, bool createNow)
+    : CDlgInfo(parent, templateId), m_callback(std::move(callback)) {
+    if (createNow) Create();
+}
+
+CProgressPC::~CProgressPC() {
+    if (currentProgress == this) currentProgress = nullptr;
+}
+
+void CProgressPC::SetPosition(std::uint32_t position) {
+    m_progressBar.SetPos(static_cast<int>(position));
+    if (m_callback) m_callback(position, m_rangeStart, m_rangeEnd);
+    if (position == m_shownPosition) return;
+    m_shownPosition = position;
+    const CString percentage = GetPercentageText(position);
+    if (m_percentage.GetWindowText() != percentage) m_percentage.SetWindowText(percentage);
+}
+
+// The next whole per cent above half of one, so that the last steps show 100.
+CString CProgressPC::GetPercentageText(std::uint32_t position) const {
+    if (position == 0 || m_rangeEnd == 0) return {};
+    const std::uint64_t doubleRange = 2 * std::uint64_t{m_rangeEnd};
+    const std::uint64_t percentage =
+        (200 * std::uint64_t{position} + m_rangeEnd + doubleRange - 1) / doubleRange;
+    CString text;
+    text.Format("%u%%", std::min<std::uint64_t>(percentage, 100));
+    return text;
+}
+
+void CProgressPC::Start(std::uint32_t total, const char* title) {
+    CProgress::Start(total, title);
+    CString message = MessageOfRun(title);
+    if (GetDebugOptions()->loopFlags & (kLoopPreview | kLoopFinalScan)) {
+        message += GetLocalizedString(" (Looping mode)", 41602);
+    }
+    SetText(message);
+    SetTitle("");
+    m_progressBar.SetRange32(0, static_cast<int>(total));
+    SetPosition(0);
+    currentProgress = this;
+    Show(true, true);
+}
+
+void CProgressPC::End() {
+    CProgress::End();
+    if (currentProgress == this) currentProgress = nullptr;
+    // Work that shows no progress asks here too, and must not take the user's wish for its own.
+    m_stopRequested = false;
+    Hide();
+}
+
+bool CProgressPC::CheckCancel() {
+    // A few messages at a time: the Stop button works, and the operation goes on.
+    MSG message;
+    for (int attempt = 0; attempt < 5; ++attempt) {
+        if (PeekMessage(message)) DispatchMessage(message);
+    }
+    return IsStopRequested();
+}
+
+void CProgressPC::ReportStatus(bool transmission, std::int32_t resolution, std::int32_t sweep) {
+    const char* source =
+        transmission ? GetLocalizedString("transmission", 41448) : GetLocalizedString("reflective", 41449);
+    CString text;
+    text.Format(GetLocalizedString("Calibrating %s - resolution %i dpi - sweep %i", 41447), source,
+                resolution, static_cast<std::uint16_t>(sweep));
+    SetText(text);
+}
+
+void CProgressPC::ShowNotice(std::int32_t index) {
+    constexpr UINT notices[] = {41451, 41472};
+    if (index >= 0 && index < std::ssize(notices)) ShowMessageBoxID(notices[index], MB_OK);
+}
+
+bool CProgressPC::AskContinue(std::int32_t index) {
+    constexpr UINT questions[] = {41450, 41469, 41470, 41471};
+    if (index < 0 || index >= std::ssize(questions)) return false;
+    return ShowMessageBoxID(questions[index], MB_OKCANCEL) == static_cast<int>(IDOK);
+}
+
+void CProgressPC::SetCancelable(bool cancelable) {
+    CProgress::SetCancelable(cancelable);
+    ShowStopButton(cancelable);
+    m_progressBar.ShowWindow(cancelable ? SW_SHOW : SW_HIDE);
+    if (!cancelable) SetWindowText(GetLocalizedString("LumiVista message", 41785));
+}
+
+bool CProgressPC::ShowCurrent(bool show) {
+    return currentProgress && currentProgress->ShowWindow(show ? SW_SHOW : SW_HIDE);
+}

@@ -1,0 +1,41 @@
+#pragma once
+
+#include <functional>
+
+#include "Win/Cross/Source/windows/dlg_info.h"
+#include "engine/foundation/progress.h"
+
+// Shows the engine's progress in a window. Only the main thread uses it: it handles waiting window messages
+// whenever the operation asks whether it shall stop.
+class CProgressPC : public CDlgInfo, public CProgress {
+public:
+    // Learns of every position, with the range that it lies in.
+    using PositionCallback =
+        std::function<void(std::uint32_t position, std::uint32_t rangeStart, std::uint32_t rangeEnd)>;
+
+    // A template of -1 is the standard one.
+    explicit CProgressPC(int templateId = -1, PositionCallback callback = {}, CWnd* parent = nullptr,
+                         bool createNow = true);
+    ~CProgressPC() override;
+
+    void SetPosition(std::uint32_t position) override;
+    void Start(std::uint32_t total, const char* title) override;
+    void End() override;
+    bool CheckCancel() override;
+    void SetTitle(const char* text) override { SetDetailText(text); }
+    void SetText(const char* text) override { SetHeadingText(text); }
+    void ReportStatus(bool transmission, std::int32_t resolution, std::int32_t sweep) override;
+    void ShowNotice(std::int32_t index) override;
+    bool AskContinue(std::int32_t index) override;
+    // A run that cannot be stopped is a message without a progress bar.
+    void SetCancelable(bool cancelable) override;
+
+    // Hides the window of the run at hand, or shows it again. True when there is one and it was visible.
+    static bool ShowCurrent(bool show);
+
+private:
+    CString GetPercentageText(std::uint32_t position) const;
+
+    PositionCallback m_callback;
+    std::int64_t m_shownPosition = -1;
+};

@@ -1,0 +1,140 @@
+#include "Win/Source/shell/frame/main_frame.h"
+
+#include "Win/Source/preview/preview_window.h"
+#include "Win/Source/shell/app.h"
+#include "Win/Source/shell/start/single_instance.h"
+#include "engine/foundation/application_services.h"
+#include "platform/window/messages/broadcast.h"
+#include "platform/window/desktop.h"
+
+namespace {
+
+constexpr std::int32_t kMainMenu = 111;
+constexpr std::int32_t kToolbar = 110;
+constexpr CSize kLeastSize(200, 200);
+constexpr std::uintptr_t kStatusTimer = 396;
+constexpr UINT kStatusTimerMilliseconds = 55;
+// Between the message pane's end and the preview's picture.
+constexpr int kGapBeforePreview = 9;
+
+}  // namespace
+
+CMainFrame::~CMainFrame() {
+    DestroyWindow();
+    if (CApp* app = GetApp(); app && app->m_pMainFrame == this) app->m_pMainFrame = nullptr;
+}
+
+const MessageMap& CMainFrame::GetMessageMap() const {
+    static const MessageMap map(CMDIFrameWnd::GetMessageMap(),
+                                {
+                                    On::RegisteredMessage(kComeToFrontMessage, &CMainFrame::OnComeToFront),
+                                    On::RegisteredMessage(kHandOverMessage, &CMainFrame::OnHandOverMessage),
+                                });
+    return map;
+}
+
+bool CMainFrame::PreCreateWindow(CREATESTRUCT& create) {
+    // The preview window writes the title.
+    create.style = WS_OVERLAPPEDWINDOW;
+    // For the first start; later the window comes back to where it was.
+    create.rect = MonitorFromPoint(CPoint()).workArea;
+    create.rect.DeflateRect(create.rect.Width() / 10, create.rect.Height() / 10);
+    return CMDIFrameWnd::PreCreateWindow(create);
+}
+
+int CMainFrame::OnCreate(CREATESTRUCT* create) {
+    if (CMDIFrameWnd::OnCreate(create) == -1) return -1;
+    if (!m_wndStatusBar.Create(this)) return -1;
+    RecalcLayout();
+    const bool reachable = ReceiveBroadcasts();
+    WriteShellOpenLink(reachable ? static_cast<std::int32_t>(kHandOverMessage) : -1,
+                       reachable ? ReadShellOpenLink().second : CString());
+    return 0;
+}
+
+CMenu* CMainFrame::BuildMainMenu() {
+    if (!m_MainMenu && m_MainMenu.LoadMenu(kMainMenu)) m_MainMenu.LoadToolbar(kToolbar);
+    return &m_MainMenu;
+}
+
+bool CMainFrame::PreTranslateMessage(MSG* message) {
+    // Return goes on to the next field instead of pressing a button.
+    if (message->message == WM_KEYDOWN && message->wParam == VK_RETURN) message->wParam = VK_TAB;
+    return CMDIFrameWnd::PreTranslateMessage(message);
+}
+
+void CMainFrame::OnClose() {
+    if (!m_bCloseRequested) {
+        PostMessage(WM_COMMAND, ID_APP_EXIT);
+        return;
+    }
+    if (CApp* app = GetApp()) {
+        app->SaveToolWindowStates();
+        app->DoAppExitStuff();
+    }
+    CMDIFrameWnd::OnClose();
+}
+
+void CMainFrame::OnTimer(std::uintptr_t id) {
+    if (id == kStatusTimer && m_statusTimerRuns)
+        m_wndStatusBar.StepPreviewAnimation();
+    else
+        CMDIFrameWnd::OnTimer(id);
+}
+
+void CMainFrame::OnGetMinMaxInfo(MINMAXINFO* info) {
+    info->ptMinTrackSize = CPoint(kLeastSize.cx, kLeastSize.cy);
+    CMDIFrameWnd::OnGetMinMaxInfo(info);
+}
+
+// ---- A second instance of the program
+
+LRESULT CMainFrame::OnComeToFront() {
+    if (IsIconic()) ShowWindow(SW_RESTORE);
+    BringWindowToTop();
+    SetForegroundWindow();
+    return 0;
+}
+
+LRESULT CMainFrame::OnHandOverMessage(WPARAM sender) {
+    if (sender == reinterpret_cast<WPARAM>(m_hWnd)) return 0;
+    const CString path = ReadShellOpenLink().second;
+    if (path.IsEmpty() || IsAppQuitting() || !m_PreviewWindow) return 0;
+    ReceiveHandedOverPath(path);
+    m_PreviewWindow->PostMessage(kMessageOpenPendingFile, reinterpret_cast<WPARAM>(m_hWnd));
+    return 1;
+}
+
+// ---- The status bar
+
+void CMainFrame::LayoutStatusPanes() {
+    if (!m_PreviewWindow) return;
+    CRect picture = m_PreviewWindow->GetPictureRect();
+    m_wndStatusBar.ScreenToClient(&picture);
+    m_wndStatusBar.SetPaneLayout(picture.left - kGapBeforePreview, true);
+}
+
+void CMainFrame::SetStatusText(int pane, const char* text, bool update) {
+    if (!IsAppQuitting()) m_wndStatusBar.SetPaneText(pane, text, update);
+}
+
+void CMainFrame::StartStatusTimer(const char* text) {
+    if (IsAppQuitting()) return;
+    if (!m_statusTimerRuns) m_statusTimerRuns = SetTimer(kStatusTimer, kStatusTimerMilliseconds) != 0;
+    if (m_statusTimerRuns) m_wndStatusBar.StartPreviewAnimation(text);
+}
+
+void CMainFrame::StopStatusTimer() {
+    if (IsAppQuitting() || !m_statusTimerRuns) return;
+    KillTimer(kStatusTimer);
+    m_statusTimerRuns = false;
+    m_wndStatusBar.StopPreviewAnimation();
+}
+
+void CMainFrame::SetDeviceState(int state, bool force, const char* text) {
+    if (!IsAppQuitting()) m_wndStatusBar.SetDeviceText(text, state, force);
+}
+
+int CMainFrame::GetDeviceState() const {
+    return IsAppQuitting() ? 0 : m_wndStatusBar.GetDeviceState();
+}

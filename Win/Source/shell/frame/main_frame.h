@@ -1,0 +1,51 @@
+#pragma once
+
+#include "Win/Source/shell/frame/sb_ex.h"
+#include "platform/window/menus/bc_menu.h"
+#include "platform/window/frames/frame.h"
+
+class CPreviewWindow;
+
+// The program's main window: the menu, the status bar, and between them the child frame with the preview
+// window. It closes in two steps: the user's wish only starts the Exit command, which may refuse.
+class CMainFrame : public CMDIFrameWnd {
+public:
+    ~CMainFrame() override;
+
+    bool PreCreateWindow(CREATESTRUCT& create) override;
+    bool PreTranslateMessage(MSG* message) override;
+
+    // The main menu with the pictures of its commands. It stays the frame's.
+    CMenu* BuildMainMenu();
+
+    // --- The status bar. Nothing here acts while the program quits. ---
+
+    CSbEx& GetStatusBar() { return m_wndStatusBar; }
+    // The first pane ends at the left edge of the preview's picture.
+    void LayoutStatusPanes();
+    void SetStatusText(int pane, const char* text, bool update = true);
+    // A bar that moves as long as the preview is brought up to date.
+    void StartStatusTimer(const char* text);
+    void StopStatusTimer();
+    void SetDeviceState(int state, bool force, const char* text);
+    int GetDeviceState() const;
+
+    CPreviewWindow* m_PreviewWindow = nullptr;
+    // The Exit command closes the window now.
+    bool m_bCloseRequested = false;
+
+protected:
+    const MessageMap& GetMessageMap() const override;
+    int OnCreate(CREATESTRUCT* create) override;
+    void OnClose() override;
+    void OnTimer(std::uintptr_t id) override;
+    void OnGetMinMaxInfo(MINMAXINFO* info) override;
+
+private:
+    LRESULT OnComeToFront();
+    LRESULT OnHandOverMessage(WPARAM sender);
+
+    BCMenu m_MainMenu;
+    CSbEx m_wndStatusBar;
+    bool m_statusTimerRuns = false;
+};

@@ -1,0 +1,80 @@
+#include "Win/Source/shell/start/single_instance.h"
+
+#include <memory>
+
+#include "Win/Cross/Source/settings/ini_file.h"
+#include "Win/Cross/Source/windows/message_boxes.h"
+#include "Win/Cross/Source/files/path_functions.h"
+#include "Win/Cross/Source/settings/preferences_pc.h"
+#include "Win/Cross/Source/files/special_folders.h"
+#include "engine/foundation/application_services.h"
+#include "engine/foundation/constants.h"
+#include "platform/base/path.h"
+#include "platform/window/messages/broadcast.h"
+
+namespace {
+
+constexpr const char* kPathSection = "kShellOpenSection";
+constexpr const char* kPathKey = "kShellOpenSectionKey";
+constexpr const char* kMessageSection = "kShellOpenBroadcastMsgIDSection";
+constexpr const char* kMessageKey = "kShellOpenBroadcastMsgIDSectionKey";
+
+// Global objects: the launcher names the file before the program starts.
+CString pendingFilePath;
+std::unique_ptr<CNamedMutex> instanceMutex;
+
+// False when the running instance has got the file.
+bool HandOverFilePath() {
+    if (pendingFilePath.IsEmpty()) return true;
+    const std::int32_t messageId = ReadShellOpenLink().first;
+    if (messageId == -1) return true;
+    WriteShellOpenLink(messageId, pendingFilePath);
+    return !BroadcastSystemMessage(static_cast<UINT>(messageId));
+}
+
+}  // namespace
+
+const UINT kComeToFrontMessage = RegisterWindowMessage("LumiVista comes to the front");
+const UINT kHandOverMessage = RegisterWindowMessage(kInstanceMessageName);
+
+const CString& GetPendingFilePath() {
+    return pendingFilePath;
+}
+
+void SetPendingFilePath(const CString& path) {
+    pendingFilePath = GetLongPath(path);
+}
+
+void ReceiveHandedOverPath(const CString& path) {
+    if (const CString longPath = LongPath(path); !longPath.IsEmpty()) SetPendingFilePath(longPath);
+}
+
+bool CheckSingleInstance() {
+    instanceMutex = std::make_unique<CNamedMutex>(GetProductName() + ":CMainFrame");
+    if (!instanceMutex->AlreadyExisted()) return true;
+    const bool hasWindow = BroadcastSystemMessage(kComeToFrontMessage);
+    const bool nothingHandedOver = HandOverFilePath();
+    if (!hasWindow && nothingHandedOver)
+        ShowMessageBox(GetLocalizedString("LumiVista is already running!", 41661));
+    return false;
+}
+
+void ReleaseSingleInstance() {
+    instanceMutex.reset();
+}
+
+void WriteShellOpenLink(std::int32_t messageId, const CString& path) {
+    const CSingleLock lock(&IniFileLock, true);
+    LTCIniFile file(CPreferencesPC::GetUserLinksIniPath().String(), true);
+    if (!file.Load()) return;
+    file.SetString(kPathSection, kPathKey, GetLongPath(path));
+    file.SetInt(kMessageSection, kMessageKey, messageId);
+}
+
+ShellOpenLink ReadShellOpenLink() {
+    const CSingleLock lock(&IniFileLock, true);
+    LTCIniFile file(CPreferencesPC::GetUserLinksIniPath().String(), true);
+    if (!file.Load()) return {-1, CString()};
+    return {file.GetInt(kMessageSection, kMessageKey, -1),
+            GetLongPath(file.GetString(kPathSection, kPathKey, ""))};
+}

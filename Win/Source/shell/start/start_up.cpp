@@ -1,0 +1,235 @@
+// How the program starts. Each step needs what the steps before it made.
+#include "Win/Cross/Source/diagnostics/debug_log.h"
+#include "Win/Cross/Source/colour/icm_color_manager.h"
+#include "Win/Cross/Source/imaging/image_data_pc.h"
+#include "Win/Cross/Source/settings/key_coder_pc.h"
+#include "Win/Cross/Source/windows/message_boxes.h"
+#include "Win/Cross/Source/texts/message_factory_pc.h"
+#include "Win/Cross/Source/files/path_functions.h"
+#include "Win/Cross/Source/settings/preferences_version_check.h"
+#include "Win/Cross/Source/files/special_folders.h"
+#include "Win/Cross/Source/files/stream_factory_pc.h"
+#include "Win/Source/framework/application_state.h"
+#include "Win/Source/framework/system/platform_ptr.h"
+#include "Win/Source/framework/texts/text_functions.h"
+#include "Win/Source/preview/preview_window.h"
+#include "Win/Source/shell/app.h"
+#include "Win/Source/shell/frame/child_frame.h"
+#include "Win/Source/shell/frame/device_notices.h"
+#include "Win/Source/shell/doc.h"
+#include "Win/Source/shell/start/installed_settings.h"
+#include "Win/Source/shell/frame/main_frame.h"
+#include "Win/Source/shell/start/single_instance.h"
+#include "Win/Source/shell/start/start_up_checks.h"
+#include "engine/foundation/constants.h"
+#include "engine/imagemodel/frames/frame_manager.h"
+#include "engine/imagemodel/setups/setup_handler.h"
+#include "platform/base/path.h"
+#include "platform/window/desktop.h"
+
+namespace {
+
+constexpr UINT kMainFrameId = 111;
+constexpr std::int32_t kSmallIcon = 110;
+constexpr std::uint16_t kUsualResolution = 300;
+
+// What start-up leaves out as long as it isn't written: one line in the place where it belongs.
+void NotBuiltYet(const char* step) {
+    DebugLog(kDebugLogApplication, "Start-up goes on without: %s", step);
+}
+
+void ShowStep(std::int32_t textId, const char* defaultText) {
+    ShowStartupStatus(GetLocalizedString(defaultText, textId));
+}
+
+}  // namespace
+
+bool CApp::StartUp() {
+    if (!m_bInitialised) return true;
+    StartWindowSystem();
+    m_hasStartTrace = IsKeyDown(VK_CONTROL);
+    NotBuiltYet("what a start with Ctrl held down shows on the splash window");
+    PrepareFoldersAndTexts();
+    PrepareLog();
+    if (!CheckScannerDriver(GetDriversFolder())) return false;
+    if (!CheckColorDepth()) {
+        DebugLog(kDebugLogApplication, "Wrong monitor depth");
+        return false;
+    }
+    {
+        const CDeviceNoticeLock noDeviceNotices;
+        if (!MakeProgram()) return false;
+    }
+    NotBuiltYet("the browser's locations");
+    SetOrderSystemFolder(*m_pPreferences);
+    CheckRequiredFolders();
+    m_pMainFrame->BringWindowToTop();
+    m_pMainFrame->SetForegroundWindow();
+    return true;
+}
+
+void CApp::PrepareFoldersAndTexts() {
+    m_strAppName = GetProductName();
+    SetRegistryKey("Korvelunde");
+    CFileSpec::SetPathSeparator('\\');
+    // Some of what follows asks for the debug options.
+    SetDebugIniPath((GetSettingsFolder() + kDebugIniFileName).String());
+    CreateStreamFactory();
+    SetLanguageFolder();
+    CreateMessageFactory();
+    NotBuiltYet("the crash handler");
+    NotBuiltYet("the camera preferences");
+}
+
+void CApp::PrepareLog() {
+    const DebugOptions& options = *GetDebugOptions();
+    DebugLog(kDebugLogApplication, "*Date:%s**********", static_cast<const char*>(GetDateTimeText()));
+    DebugLog(kDebugLogApplication, "*LUMIVISTA STARTUP - ENTRY InitInstance*");
+    DebugLog(kDebugLogApplication, "****************************************\n");
+    if (!options.LogEvent) return;
+    NotBuiltYet("the reports on hardware and memory");
+    SetDebugLevelMask(options.DebugMessageLevels);
+    NotBuiltYet("the debug console");
+}
+
+// Until the device search has ended.
+bool CApp::MakeProgram() {
+    if (!CheckSingleInstance()) {
+        DebugLog(kDebugLogApplication, "More that one instant of QZ running!");
+        return false;
+    }
+    InitPlatformMemoryMode();
+    NotBuiltYet("the lock that lets one request to a device run at a time");
+    ReadVersionInfo();
+    CheckMemory(GetVersionText());
+    NotBuiltYet("the program's version in the report of a crash");
+    NotBuiltYet("the splash window");
+    NotBuiltYet("the marker files of the service mode");
+
+    ShowStep(41575, "Initialize preferences...");
+    SetCurrentFolder(GetApplicationFolder());
+    InitPreferences();
+    LoadMainWindowPlacement();
+    CollectLanguagePresets(GetInstallerIniPath());
+    NotBuiltYet("the kind of device access");
+    ShowStep(41876, "Registering LumiVista components...");
+    NotBuiltYet("the registration of file types");
+
+    ShowStep(44172, "Setting up LumiVista userinterface...");
+    if (!InitApplication() || !MakeMainWindow()) return false;
+    CreateSetupList();
+    ShowStep(41576, "Initialize tools...");
+    NotBuiltYet("the tool manager");
+    NotBuiltYet("the preview's picture");
+    NotBuiltYet("the tool windows");
+    NotBuiltYet("the preloaded libraries");
+
+    ShowStep(41578, "Initialize LumiVista window...");
+    GetPreviewWindow()->SetupDevices();
+    NotBuiltYet("the search for devices");
+    NotBuiltYet("the first tool, and the picture fitted to its page");
+    NotBuiltYet("the live-video windows and the tone generator");
+    ShowStartupStatus("");
+    NotBuiltYet("the debug windows");
+    NotBuiltYet("the browser window");
+    NotBuiltYet("the service menu");
+    CreateICMPollThread();
+    return true;
+}
+
+void CApp::ReadVersionInfo() {
+    m_pVersionInfo = std::make_unique<CFileVersionInfo>();
+    const CString program = GetApplicationFolder() + GetProductName() + ".exe";
+    m_pVersionInfo->Read(PathExists(program) ? program : GetProgramModulePath(), 1033, 1200);
+}
+
+// The preferences save them when the program ends.
+void CApp::LoadFrames() {
+    CFrameManager& frames = GetFrameManager();
+    const std::unique_ptr<CStream> stream = m_pPreferences->OpenFramesPrefStream();
+    if (!stream) return;
+    try {
+        frames.Read(*stream);
+    } catch (const std::exception&) {
+        m_pPreferences->KeepDamagedFrames();
+        ShowMessageBox(GetLocalizedString(
+                           "The preference file seems to be damaged - preferences have been reset!.", 41733),
+                       MB_ICONERROR);
+    }
+    const CString message = GetLocalizedString(
+        "Custom frame Preference file (FramesPref.prf) version mismatch!. New file created.", 41847);
+    CPreferencesVersionCheck(frames, message, [this] {
+        m_pPreferences->KeepDamagedFrames();
+        m_pPreferences->SaveFrames();
+    }).Check();
+}
+
+void CApp::InitPreferences() {
+    CKeyCoderPC::SetXmlLog(m_hasStartTrace);
+    m_pPreferences = std::make_unique<CPreferencesPC>();
+    LoadFrames();
+    InitScratchFolder(*m_pPreferences, GetInstallerIniPath());
+    m_pColorManager = std::make_unique<CICMColorManager>(GetApplicationFolder());
+    CreateImageData();
+    NotBuiltYet("the scanner's stored settings");
+    ShowStep(43011, "Checking Qvx Plugin installations...");
+    NotBuiltYet("the installation of the plug-in");
+    m_pImageData->UpdateColorWorld();
+    NotBuiltYet("the report of a crash");
+}
+
+void CApp::CreateImageData() {
+    CImageDescription* description = m_pPreferences->GetImageDescription();
+    if (description->GetResolution() == 0) description->SetResolution(kUsualResolution);
+    m_pImageData = std::make_unique<CImageDataPC>(ForwardBatchScanPosition);
+    if (CProgressPC* window = GetProgressWindow()) {
+        m_pPreferences->RestoreWindowState(kProgressWindowState, *window, false);
+        window->Hide();
+    }
+    m_pImageData->SetCorrection(m_pPreferences->GetImageCorrection());
+    m_pImageData->SetDescription(description);
+    m_pImageData->CreatePreviewBuffer();
+    m_pImageData->SetColorManager(m_pColorManager.get());
+}
+
+bool CApp::MakeMainWindow() {
+    auto* documentTemplate = new CMultiDocTemplate(
+        kMainFrameId, RuntimeClass<CDoc>(), RuntimeClass<CChildFrame>(), RuntimeClass<CPreviewWindow>());
+    AddDocTemplate(documentTemplate);
+    // Deletes itself with its window.
+    auto* mainFrame = new CMainFrame;
+    if (!mainFrame->LoadFrame(kMainFrameId)) return false;
+    m_pMainFrame = mainFrame;
+    m_pMainWnd = mainFrame;
+    mainFrame->SetIcon(LoadIcon(kSmallIcon), false);
+    documentTemplate->m_pMenuShared = mainFrame->BuildMainMenu();
+    mainFrame->m_hMenuDefault = documentTemplate->m_pMenuShared;
+    mainFrame->MDISetMenu(mainFrame->m_hMenuDefault);
+    NotBuiltYet("files dropped on the main window");
+    OnFileNew();
+    if (!GetPreviewWindow()) return false;
+    ApplyMainWindowPlacement();
+    return true;
+}
+
+void CApp::CreateSetupList() {
+    m_pSetups = std::make_unique<CSetupHandler>();
+    m_pSetups->ReadSetupList();
+    m_pImageData->SetSetups(m_pSetups.get());
+    NotBuiltYet("the settings of the current capture in the list of setups");
+}
+
+void CApp::CheckRequiredFolders() {
+    CString missing;
+    for (const char* name : {"Colormaps", "DLLS", "ShellHandlers", "Misc", "Firmware", "Plugins", "Settings",
+                             "Profiles", "Language"}) {
+        const CString folder = GetApplicationFolder() + name;
+        if (!PathExists(folder, true)) missing += folder + "\n";
+    }
+    if (missing.IsEmpty()) return;
+    const CString warning = GetLocalizedString(
+        "WARNING!\n\nFollowing subfolder(s) is/are missing (or renamed) in the application folder.\n"
+        "This could prevent the application to work properly:",
+        46063);
+    ShowMessageBox(warning + "\n\n" + missing, MB_ICONWARNING);
+}

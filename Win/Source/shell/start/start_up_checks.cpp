@@ -1,0 +1,140 @@
+#include "Win/Source/shell/start/start_up_checks.h"
+
+#include <compare>
+#include <cstdio>
+#include <optional>
+
+#include "Win/Cross/Source/diagnostics/debug_log.h"
+#include "Win/Cross/Source/windows/message_boxes.h"
+#include "Win/Cross/Source/files/path_functions.h"
+#include "Win/Cross/Source/system/system_version.h"
+#include "engine/foundation/application_services.h"
+#include "platform/base/system_info.h"
+#include "platform/base/version_resource.h"
+#include "platform/window/window_constants.h"
+#include "platform/window/drawing/window_dc.h"
+
+namespace {
+
+struct DriverVersion {
+    int major = 0;
+    int minor = 0;
+    int build = 0;
+    auto operator<=>(const DriverVersion&) const = default;
+};
+constexpr DriverVersion kRequiredDriver{5, 0, 2134};
+
+constexpr int kTrueColorBits = 32;
+constexpr std::uint64_t kLeastKilobytes = 230 * 1024;
+
+std::optional<DriverVersion> ReadDriverVersion(const CString& path) {
+    CVersionResource resource;
+    if (!resource.Read(path)) return std::nullopt;
+    const CString text =
+        resource.GetText(resource.GetLanguage(), resource.GetCodePage(), "FileVersion").value_or(CString());
+    DriverVersion version;
+    for (const char* format : {"%d.%d.%d", "%d,%d,%d"}) {
+        if (std::sscanf(text, format, &version.major, &version.minor, &version.build) == 3) return version;
+    }
+    return std::nullopt;
+}
+
+CString FindScannerDriver(const CString& driversFolder) {
+    CString path = driversFolder + "scsiscan.sys";
+    path.MakeUpper();
+    if (PathExists(path)) return path;
+    path.Replace("\\SYSTEM\\", "\\SYSTEM32\\");
+    return PathExists(path) ? path : CString();
+}
+
+CString DescribeVersion(const DriverVersion& version) {
+    CString text;
+    text.Format("v.%d.%d.%d", version.major, version.minor, version.build);
+    return text;
+}
+
+CString DescribeOldDriver(const DriverVersion& found) {
+    const CString advice = GetLocalizedString(
+        "LumiVista requires a newer version of the scsiscan.sys driver to run properly. Please install the "
+        "scsiscan.sys driver that comes with the LumiVista installer. The driver is found in the INF "
+        "subdirectory under your LumiVista installation",
+        41813);
+    return advice + "\n\n" + GetLocalizedString("Found version: ", 44030) + DescribeVersion(found) + "\n\n" +
+           GetLocalizedString("Required version: ", 44031) + DescribeVersion(kRequiredDriver);
+}
+
+CString DescribeMemory(const MemoryStatus& status) {
+    const struct {
+        std::uint64_t bytes;
+        const char* kind;
+    } lines[] = {
+        {status.totalPhysical, "total %sbytes of physical memory"},
+        {status.availablePhysical, "free %sbytes of physical memory"},
+        {status.totalPageFile, "total %sbytes of paging file"},
+        {status.availablePageFile, "free %sbytes of paging file"},
+        {status.totalVirtual, "total %sbytes of virtual memory"},
+        {status.availableVirtual, "free %sbytes of virtual memory"},
+        {status.availableExtendedVirtual, "free %sbytes of extended memory"},
+    };
+    CString text;
+    text.Format("%u percent of memory is in use.\n", status.percentInUse);
+    for (const auto& line : lines) {
+        CString number;
+        number.Format("There are %7llu ", static_cast<unsigned long long>(line.bytes / 1024));
+        CString kind;
+        kind.Format(line.kind, "K");
+        text += number + kind + ".\n";
+    }
+    return text;
+}
+
+}  // namespace
+
+bool CheckScannerDriver(const CString& driversFolder) {
+    if (!IsWindows9x() || driversFolder.IsEmpty()) return true;
+    const CString driver = FindScannerDriver(driversFolder);
+    CString problem;
+    if (driver.IsEmpty()) {
+        problem = GetLocalizedString(
+            "LumiVista requires the scsiscan.sys driver to run properly. Please install the scsiscan.sys "
+            "driver that comes with the LumiVista installer. The driver is found in the INF subdirectory "
+            "under your LumiVista installation",
+            44033);
+    } else {
+        const std::optional<DriverVersion> version = ReadDriverVersion(driver);
+        if (!version || *version >= kRequiredDriver) return true;
+        problem = DescribeOldDriver(*version);
+    }
+    const CString place = GetLocalizedString(
+        "The scsiscan.sys driver should be placed into following system directory :", 44032);
+    const CString text = problem + "\n\n" + place + driversFolder;
+    ShowMessageBox(text);
+    DebugLog(kDebugLogApplication, "%s", static_cast<const char*>(text));
+    return false;
+}
+
+bool CheckColorDepth() {
+    const CWindowDC screen(nullptr);
+    if (!screen || screen.GetDeviceCaps(BITSPIXEL) >= kTrueColorBits) return true;
+    const char* question = GetLocalizedString(
+        "LumiVista requires true colors (32 bits) to work properly. Proceed anyway?.", 41750);
+    return ShowMessageBox(question, MB_OKCANCEL, 16) == IDOK;
+}
+
+void CheckMemory(const CString& version) {
+    MemoryStatus status;
+    if (!GetMemoryStatus(status)) return;
+    if (status.availablePhysical / 1024 + status.availableVirtual / 1024 >= kLeastKilobytes) return;
+    CString advice;
+    advice.Format(GetLocalizedString(
+                      "For further information - please see the Read me - LumiVista %s.txt file.\n\n", 41776),
+                  version);
+    const CString warning = GetLocalizedString(
+        "WARNING!\n\nThe current memory configuration does'nt meet the the minimum requirement for "
+        "LumiVista.",
+        41775);
+    const CString text =
+        warning + "\n" + advice + GetLocalizedString("System info:\n\n", 41777) + DescribeMemory(status);
+    ShowMessageBox(text, MB_ICONINFORMATION);
+    WriteLogFile("Memory problem! footPrint:\n %s", text);
+}

@@ -1,0 +1,332 @@
+#include "engine/imagemodel/preferences/preferences.h"
+
+#include <span>
+
+#include "engine/foundation/key_coder.h"
+#include "engine/foundation/message_factory.h"
+#include "engine/foundation/text_helpers.h"
+#include "engine/imagemodel/preferences/preference_archive.h"
+
+namespace {
+
+constexpr std::size_t kTextFieldLength = 255;
+constexpr std::int32_t kFirstCameraType = 99;
+constexpr std::int16_t kOtherFlashDelay = 150;
+
+std::string CatalogueText(std::int32_t number) {
+    return gMessageFactory ? gMessageFactory->GetMessage(kMessPrefixes, number) : "";
+}
+
+// Where the flash delay of a camera type stands, -1 for nowhere.
+std::int32_t FlashDelayEntry(std::int32_t cameraType, std::size_t count) {
+    if (cameraType == 255) return 0;
+    const std::int32_t entry = cameraType - kFirstCameraType;
+    return entry >= 0 && entry < static_cast<std::int32_t>(count) ? entry : -1;
+}
+
+// The form has a place for the record also when it was taken away.
+template <class Record>
+void WriteImageRecord(CStream& stream, const Record* record) {
+    if (record) {
+        record->WriteWithType(stream);
+    } else {
+        Record().WriteWithType(stream);
+    }
+}
+
+template <class Record>
+void WriteRecords(CKeyCoder& coder, const char* key, std::span<const Record> records) {
+    std::vector<const CStreamable*> pointers;
+    for (const Record& record : records) {
+        pointers.push_back(&record);
+    }
+    coder.WriteObjectArray(key, pointers.data(), static_cast<std::int32_t>(pointers.size()));
+}
+
+template <class Record>
+void ReadRecords(CKeyCoder& coder, const char* key, std::span<Record> records) {
+    std::vector<CStreamable*> pointers;
+    for (Record& record : records) {
+        pointers.push_back(&record);
+    }
+    auto count = static_cast<std::int32_t>(pointers.size());
+    if (count > 0) coder.ReadObjectArray(key, pointers.data(), count);
+}
+
+void ReadPositions(CKeyCoder& coder, const char* key, std::array<std::int32_t, kMotorPositionCount>& values) {
+    std::int32_t count = kMotorPositionCount;
+    coder.ReadLongArray(key, values.data(), count);
+}
+
+template <class Integer>
+void ReadInteger(CKeyCoder& coder, const char* key, Integer& value) {
+    value = static_cast<Integer>(coder.ReadLong(key));
+}
+
+void ReadTextField(CKeyCoder& coder, const char* key, std::string& text) {
+    text = CutCharacters(coder.ReadString(key), kTextFieldLength);
+}
+
+}  // namespace
+
+CPreferences::CPreferences() {
+    SetDefaults();
+}
+
+void CPreferences::SetDefaults() {
+    m_values = PreferenceValues();
+    m_values.iconFileName = CutCharacters(CatalogueText(9), kTextFieldLength);
+    m_values.jobName = CatalogueText(8);
+    SetDefaultCredits();
+}
+
+void CPreferences::Write(CStream& stream) const {
+    stream.WriteUInt8(GetVersion());
+    PreferenceWriter writer(stream);
+    ExchangeFirstValues(writer, m_values);
+    WriteImageRecord(stream, m_imageCorrection.get());
+    WriteImageRecord(stream, m_imageDescription.get());
+    ExchangeOtherValues(writer, m_values);
+}
+
+void CPreferences::Read(CStream& stream) {
+    SetDefaults();
+    m_readVersion = stream.ReadUInt8();
+    PreferenceReader reader(stream, m_readVersion);
+    ExchangeFirstValues(reader, m_values);
+    if (!reader.ReadImageRecords(m_imageCorrection, m_imageDescription)) return;
+    // The first versions that know a delay had another default for it.
+    if (m_readVersion <= 10) m_values.flashDelay = 10;
+    ExchangeOtherValues(reader, m_values);
+}
+
+std::int16_t CPreferences::WriteTagged(CKeyCoder& coder) const {
+    const PreferenceValues& values = m_values;
+    CStreamable::WriteTagged(coder);
+    coder.WriteObject("LinkToApp", &values.linkToApp);
+    coder.WriteBool("UseLink", values.useLink);
+    WriteRecords<CWindowState>(coder, "WindowStates", values.windowStates);
+    coder.WriteString("CurrentSetup", values.setupNames[0]);
+    coder.WriteLongArray("OpticPos", values.opticPos.data(), kMotorPositionCount);
+    coder.WriteLongArray("CCDPos", values.ccdPos.data(), kMotorPositionCount);
+    coder.WriteLongArray("DrumPos", values.drumPos.data(), kMotorPositionCount);
+    coder.WriteObject("ImageCorrection", m_imageCorrection.get());
+    coder.WriteObject("ImageDescription", m_imageDescription.get());
+    coder.WriteLong("PowerOff", values.powerOff);
+    coder.WriteLong("LightOff", values.lightOff);
+    coder.WriteBool("PreviewBatch", values.previewBatch);
+    coder.WriteLong("PickerSize", values.pickerSize);
+    coder.WriteBool("AutoAuto", values.autoAuto);
+    coder.WriteLong("CameraType", values.cameraType);
+    coder.WriteLong("FlashDelay", values.flashDelay);
+    coder.WriteDouble("CameraGainRed", values.cameraGains[0]);
+    coder.WriteDouble("CameraGainGreen", values.cameraGains[1]);
+    coder.WriteDouble("CameraGainBlue", values.cameraGains[2]);
+    coder.WriteLong("IconSize", values.iconSize);
+    coder.WriteLong("IconOrdering", values.iconOrdering);
+    coder.WriteString("IconFileName", values.iconFileName);
+    coder.WriteObject("IconFolder", &values.iconFolder);
+    coder.WriteLong("GridLines", values.gridLines);
+    coder.WriteObject("GridColor", &values.gridColor);
+    coder.WriteLong("SelectedBus", values.selectedDevice.GetBus());
+    coder.WriteLong("SelectedUnit", values.selectedDevice.GetUnit());
+    coder.WriteLong("ProcessWorkflow", values.processWorkflow);
+    coder.WriteBool("SortByApproval", values.sortByApproval);
+    coder.WriteBool("AutoFrame", values.autoFrame);
+    coder.WriteLong("ColorTemperature", values.colorTemperature);
+    coder.WriteLong("QvxDPIResize", values.qvxDPIResize);
+    coder.WriteLong("QvxMaxSize", values.qvxMaxSize);
+    coder.WriteString("Byline", values.byline);
+    coder.WriteString("Copyright", values.copyright);
+    coder.WriteLong("LiveVideoAperture", values.liveVideoAperture);
+    coder.WriteObject("CropMaskColor", &values.cropMaskColor);
+    coder.WriteBool("UseMonitorFeedback", values.useMonitorFeedback);
+    coder.WriteLong("MeasureUnit", values.measureUnit);
+    coder.WriteLong("HWIconSize", values.hwIconSize);
+    coder.WriteLong("HWIconOrdering", values.hwIconOrdering);
+    coder.WriteBool("HWSortByApproval", values.hwSortByApproval);
+    coder.WriteBool("ControlCamera", values.controlCamera);
+    WriteRecords<CFileSpec>(coder, "DefaultOutProfiles", values.defaultOutProfiles);
+    coder.WriteBool("SaveProcessedData", values.saveProcessedData);
+    if (!values.neutralizations.empty()) {
+        WriteRecords<CNeutralization>(coder, "Neutralizations", values.neutralizations);
+    }
+    coder.WriteLong("LastRecent", values.lastRecent);
+    coder.WriteLong("LastRecentImport", values.lastRecentImport);
+    coder.WriteStringArray("CustomSetups", values.setupNames.data(), 4);
+    coder.WriteBoolArray("CustomSetupIsUserDefined", values.setupIsUserDefined.data(), 4);
+    coder.WriteLong("CropOption", values.cropOption);
+    coder.WriteLong("FilmTypeOption", values.filmTypeOption);
+    coder.WriteLong("FeederFromPosition", values.feederFromPosition);
+    coder.WriteLong("FeederToPosition", values.feederToPosition);
+    coder.WriteBool("FeederStickToCurrPos", values.feederStickToCurrPos);
+    coder.WriteBool("AutoLevels", values.autoLevels);
+    coder.WriteLong("UseCurrentSetupForQvx", values.useCurrentSetupForQvx);
+    coder.WriteLong("GradationLines", values.gradationLines);
+    coder.WriteBool("AutoFocus", values.autoFocus);
+    coder.WriteBool("ShowAllOutputProfiles", values.showAllOutputProfiles);
+    coder.WriteLong("JPEGQuality", values.jpegQuality);
+    coder.WriteString("BriselCustomerID", values.briselCustomerID);
+    coder.WriteLong("BriselJobID", values.briselJobID);
+    coder.WriteObject("JobFolder", &values.jobFolder);
+    coder.WriteString("JobName", values.jobName);
+    return 0;
+}
+
+// A key that is missing reads as 0 or as an empty text, except where the default is kept by name.
+std::int16_t CPreferences::ReadTagged(CKeyCoder& coder) {
+    SetDefaults();
+    CStreamable::ReadTagged(coder);
+    PreferenceValues& values = m_values;
+    coder.ReadObject("LinkToApp", &values.linkToApp);
+    values.useLink = coder.ReadBool("UseLink");
+    ReadRecords<CWindowState>(coder, "WindowStates", values.windowStates);
+    ReadPositions(coder, "OpticPos", values.opticPos);
+    ReadPositions(coder, "CCDPos", values.ccdPos);
+    ReadPositions(coder, "DrumPos", values.drumPos);
+    coder.ReadObject("ImageCorrection", m_imageCorrection.get());
+    coder.ReadObject("ImageDescription", m_imageDescription.get());
+    ReadInteger(coder, "PowerOff", values.powerOff);
+    ReadInteger(coder, "LightOff", values.lightOff);
+    values.previewBatch = coder.ReadBool("PreviewBatch");
+    ReadInteger(coder, "PickerSize", values.pickerSize);
+    values.autoAuto = coder.ReadBool("AutoAuto");
+    ReadInteger(coder, "CameraType", values.cameraType);
+    ReadInteger(coder, "FlashDelay", values.flashDelay);
+    values.cameraGains = {static_cast<float>(coder.ReadDouble("CameraGainRed")),
+                          static_cast<float>(coder.ReadDouble("CameraGainGreen")),
+                          static_cast<float>(coder.ReadDouble("CameraGainBlue"))};
+    ReadInteger(coder, "IconSize", values.iconSize);
+    ReadInteger(coder, "IconOrdering", values.iconOrdering);
+    ReadTextField(coder, "IconFileName", values.iconFileName);
+    coder.ReadObject("IconFolder", &values.iconFolder);
+    ReadInteger(coder, "GridLines", values.gridLines);
+    coder.ReadObject("GridColor", &values.gridColor);
+    values.selectedDevice = CDeviceID(coder.ReadLong("SelectedBus"), coder.ReadLong("SelectedUnit"));
+    ReadInteger(coder, "ProcessWorkflow", values.processWorkflow);
+    values.sortByApproval = coder.ReadBool("SortByApproval");
+    values.autoFrame = coder.ReadBool("AutoFrame");
+    ReadInteger(coder, "ColorTemperature", values.colorTemperature);
+    ReadInteger(coder, "QvxDPIResize", values.qvxDPIResize);
+    ReadInteger(coder, "QvxMaxSize", values.qvxMaxSize);
+    ReadTextField(coder, "Byline", values.byline);
+    ReadTextField(coder, "Copyright", values.copyright);
+    ReadInteger(coder, "LiveVideoAperture", values.liveVideoAperture);
+    coder.ReadObject("CropMaskColor", &values.cropMaskColor);
+    values.useMonitorFeedback = coder.ReadBool("UseMonitorFeedback");
+    ReadInteger(coder, "MeasureUnit", values.measureUnit);
+    ReadInteger(coder, "HWIconSize", values.hwIconSize);
+    ReadInteger(coder, "HWIconOrdering", values.hwIconOrdering);
+    values.hwSortByApproval = coder.ReadBool("HWSortByApproval");
+    values.controlCamera = coder.ReadBool("ControlCamera");
+    ReadRecords<CFileSpec>(coder, "DefaultOutProfiles", values.defaultOutProfiles);
+    if (coder.HasKey("SaveProcessedData")) values.saveProcessedData = coder.ReadBool("SaveProcessedData");
+    ReadNeutralizations(coder);
+    ReadInteger(coder, "LastRecent", values.lastRecent);
+    ReadInteger(coder, "LastRecentImport", values.lastRecentImport);
+    ReadSetups(coder);
+    ReadInteger(coder, "CropOption", values.cropOption);
+    ReadInteger(coder, "FilmTypeOption", values.filmTypeOption);
+    ReadInteger(coder, "FeederFromPosition", values.feederFromPosition);
+    ReadInteger(coder, "FeederToPosition", values.feederToPosition);
+    values.feederStickToCurrPos = coder.ReadBool("FeederStickToCurrPos");
+    values.autoLevels = coder.ReadBool("AutoLevels");
+    ReadInteger(coder, "UseCurrentSetupForQvx", values.useCurrentSetupForQvx);
+    ReadInteger(coder, "GradationLines", values.gradationLines);
+    if (values.gradationLines != 10) values.gradationLines = 4;
+    if (coder.HasKey("AutoFocus")) values.autoFocus = coder.ReadBool("AutoFocus");
+    if (coder.HasKey("ShowAllOutputProfiles")) {
+        values.showAllOutputProfiles = coder.ReadBool("ShowAllOutputProfiles");
+    }
+    if (coder.HasKey("JPEGQuality")) ReadInteger(coder, "JPEGQuality", values.jpegQuality);
+    values.briselCustomerID = coder.ReadString("BriselCustomerID");
+    ReadInteger(coder, "BriselJobID", values.briselJobID);
+    coder.ReadObject("JobFolder", &values.jobFolder);
+    values.jobName = coder.ReadString("JobName");
+    return 0;
+}
+
+void CPreferences::ReadNeutralizations(CKeyCoder& coder) {
+    std::int32_t count = 0;
+    coder.ReadObjectArray("Neutralizations", nullptr, count);
+    m_values.neutralizations.resize(static_cast<std::size_t>(std::max(count, 0)));
+    ReadRecords<CNeutralization>(coder, "Neutralizations", m_values.neutralizations);
+}
+
+// The first custom setup is the current one; its own key is written for older programs.
+void CPreferences::ReadSetups(CKeyCoder& coder) {
+    std::int32_t count = 4;
+    coder.ReadStringArray("CustomSetups", m_values.setupNames.data(), count);
+    count = 4;
+    coder.ReadBoolArray("CustomSetupIsUserDefined", m_values.setupIsUserDefined.data(), count);
+}
+
+void CPreferences::SetSetup(std::int32_t n, const std::string& name, bool userDefined) {
+    m_values.setupNames.at(n) = name;
+    m_values.setupIsUserDefined.at(n) = userDefined;
+}
+
+void CPreferences::SetWindowState(std::int32_t n, std::int32_t left, std::int32_t top, std::int32_t width,
+                                  std::int32_t height, bool open) {
+    CWindowState& state = m_values.windowStates.at(n);
+    state.Set(left, top, left + width, top + height);
+    state.m_open = open;
+}
+
+std::int16_t CPreferences::GetFlashDelay(std::int32_t cameraType) const {
+    const std::int32_t entry = FlashDelayEntry(cameraType, m_values.flashDelays.size());
+    return entry < 0 ? kOtherFlashDelay : m_values.flashDelays[entry];
+}
+
+void CPreferences::SetFlashDelay(std::int32_t cameraType, std::int16_t delay) {
+    const std::int32_t entry = FlashDelayEntry(cameraType, m_values.flashDelays.size());
+    if (entry >= 0) m_values.flashDelays[entry] = delay;
+}
+
+void CPreferences::GetNeutralGains(float& red, float& green, float& blue) const {
+    red = m_values.cameraGains[0];
+    green = m_values.cameraGains[1];
+    blue = m_values.cameraGains[2];
+}
+
+std::int32_t CPreferences::GetNeutralizationCount() const {
+    return static_cast<std::int32_t>(m_values.neutralizations.size());
+}
+
+const CNeutralization* CPreferences::GetNeutralization(std::int32_t n) const {
+    return n >= 0 && n < GetNeutralizationCount() ? &m_values.neutralizations[n] : nullptr;
+}
+
+void CPreferences::SetNeutralization(std::int32_t n, const CNeutralization& neutralization) {
+    if (n < 0) return;
+    if (n >= GetNeutralizationCount()) m_values.neutralizations.resize(n + 1);
+    m_values.neutralizations[n] = neutralization;
+}
+
+void CPreferences::AddNeutralization(const CNeutralization& neutralization) {
+    m_values.neutralizations.push_back(neutralization);
+}
+
+void CPreferences::RemoveNeutralization(std::int32_t n) {
+    if (GetNeutralization(n)) m_values.neutralizations.erase(m_values.neutralizations.begin() + n);
+}
+
+void CPreferences::SetIconFileName(std::string_view name) {
+    m_values.iconFileName = CutCharacters(name, kTextFieldLength);
+}
+
+CFileSpec CPreferences::GetDefaultOutProfile(std::int32_t kind) const {
+    return kind >= 1 && kind <= 3 ? m_values.defaultOutProfiles[kind - 1] : CFileSpec();
+}
+
+void CPreferences::SetDefaultOutProfile(std::int32_t kind, const CFileSpec& profile) {
+    if (kind >= 1 && kind <= 3) m_values.defaultOutProfiles[kind - 1] = profile;
+}
+
+void CPreferences::SetByline(std::string_view text) {
+    m_values.byline = CutCharacters(text, kTextFieldLength);
+}
+
+void CPreferences::SetCopyright(std::string_view text) {
+    m_values.copyright = CutCharacters(text, kTextFieldLength);
+}

@@ -1,0 +1,234 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "engine/foundation/streamable.h"
+#include "engine/imagemodel/image_correction.h"
+#include "engine/imagemodel/image_description.h"
+#include "engine/imagemodel/preferences/preference_values.h"
+
+// The user's settings, from the program's start to its end, with the correction and the description of the
+// current image. The application keeps the one object; only the main thread uses it.
+class CPreferences : public CStreamable {
+public:
+    CPreferences();
+
+    // The binary form. Data that end early, or records from a newer program, leave the settings behind them
+    // at their defaults.
+    void Read(CStream& stream) override;
+    void Write(CStream& stream) const override;
+    std::uint8_t GetVersion() const override { return 36; }
+    std::int16_t GetTypeID() const override { return 4; }
+    std::int16_t WriteTagged(CKeyCoder& coder) const override;
+    std::int16_t ReadTagged(CKeyCoder& coder) override;
+
+    // Leaves the correction and the description alone.
+    void SetDefaults();
+
+    // --- The current image ---
+
+    CImageCorrection* GetImageCorrection() { return m_imageCorrection.get(); }
+    CImageDescription* GetImageDescription() { return m_imageDescription.get(); }
+    // For who still refers to them when the preferences go; nothing is left here.
+    std::unique_ptr<CImageCorrection> TakeImageCorrection() { return std::move(m_imageCorrection); }
+    std::unique_ptr<CImageDescription> TakeImageDescription() { return std::move(m_imageDescription); }
+
+    // --- Setups: the current one, and three custom ones from 0 ---
+
+    const std::string& GetCurrentSetup() const { return m_values.setupNames[0]; }
+    bool IsCurrentSetupUserDefined() const { return m_values.setupIsUserDefined[0]; }
+    void SetCurrentSetup(const std::string& name, bool userDefined) { SetSetup(0, name, userDefined); }
+    const std::string& GetCustomSetup(std::int32_t n) const { return m_values.setupNames.at(n + 1); }
+    bool IsCustomSetupUserDefined(std::int32_t n) const { return m_values.setupIsUserDefined.at(n + 1); }
+    void SetCustomSetup(std::int32_t n, const std::string& name, bool userDefined) {
+        SetSetup(n + 1, name, userDefined);
+    }
+
+    // --- Windows ---
+
+    const CWindowState& GetWindowState(std::int32_t n) const { return m_values.windowStates.at(n); }
+    void SetWindowState(std::int32_t n, std::int32_t left, std::int32_t top, std::int32_t width,
+                        std::int32_t height, bool open);
+
+    // --- Scanner ---
+
+    std::int32_t GetOpticPos(std::int32_t n) const { return m_values.opticPos.at(n); }
+    void SetOpticPos(std::int32_t n, std::int32_t position) { m_values.opticPos.at(n) = position; }
+    std::int32_t GetCCDPos(std::int32_t n) const { return m_values.ccdPos.at(n); }
+    void SetCCDPos(std::int32_t n, std::int32_t position) { m_values.ccdPos.at(n) = position; }
+    std::int32_t GetDrumPos(std::int32_t n) const { return m_values.drumPos.at(n); }
+    void SetDrumPos(std::int32_t n, std::int32_t position) { m_values.drumPos.at(n) = position; }
+    std::uint16_t GetPowerOff() const { return m_values.powerOff; }
+    void SetPowerOff(std::uint16_t minutes) { m_values.powerOff = minutes; }
+    std::uint16_t GetLightOff() const { return m_values.lightOff; }
+    void SetLightOff(std::uint16_t minutes) { m_values.lightOff = minutes; }
+    bool GetUseExternalWhiteCalibration() const { return m_values.useExternalWhiteCalibration; }
+    void SetUseExternalWhiteCalibration(bool use) { m_values.useExternalWhiteCalibration = use; }
+    bool GetUseCCDCalibration() const { return m_values.useCCDCalibration; }
+    void SetUseCCDCalibration(bool use) { m_values.useCCDCalibration = use; }
+    std::int32_t GetLastScannerValue() const { return m_values.lastScannerValue; }
+    void SetLastScannerValue(std::int32_t value) { m_values.lastScannerValue = value; }
+    const CDeviceID& GetSelectedDevice() const { return m_values.selectedDevice; }
+    void SetSelectedDevice(const CDeviceID& device) { m_values.selectedDevice = device; }
+
+    // --- Camera ---
+
+    std::int32_t GetCameraType() const { return m_values.cameraType; }
+    void SetCameraType(std::int32_t type) { m_values.cameraType = type; }
+    std::uint16_t GetFlashDelay() const { return m_values.flashDelay; }
+    void SetFlashDelay(std::uint16_t delay) { m_values.flashDelay = delay; }
+    // Each camera type from 99 to 123 has a delay of its own, and 255 shares the first one. Other types read
+    // 150 and keep nothing.
+    std::int16_t GetFlashDelay(std::int32_t cameraType) const;
+    void SetFlashDelay(std::int32_t cameraType, std::int16_t delay);
+    std::int16_t GetCurrentFlashDelay() const { return GetFlashDelay(m_values.cameraType); }
+    void GetNeutralGains(float& red, float& green, float& blue) const;
+    void SetNeutralGains(float red, float green, float blue) { m_values.cameraGains = {red, green, blue}; }
+    std::int16_t GetColorTemperature() const { return m_values.colorTemperature; }
+    void SetColorTemperature(std::int16_t kelvin) { m_values.colorTemperature = kelvin; }
+    std::int32_t GetLiveVideoAperture() const { return m_values.liveVideoAperture; }
+    void SetLiveVideoAperture(std::int32_t aperture) { m_values.liveVideoAperture = aperture; }
+    bool GetControlCamera() const { return m_values.controlCamera; }
+    void SetControlCamera(bool control) { m_values.controlCamera = control; }
+    bool GetSaveProcessedData() const { return m_values.saveProcessedData; }
+    void SetSaveProcessedData(bool save) { m_values.saveProcessedData = save; }
+
+    std::int32_t GetNeutralizationCount() const;
+    // Null outside of the list.
+    const CNeutralization* GetNeutralization(std::int32_t n) const;
+    // The list grows to hold the position.
+    void SetNeutralization(std::int32_t n, const CNeutralization& neutralization);
+    void AddNeutralization(const CNeutralization& neutralization);
+    void RemoveNeutralization(std::int32_t n);
+
+    // --- Thumbnails; "HW" stands for the window onto the images inside a camera back ---
+
+    std::int32_t GetIconSize() const { return m_values.iconSize; }
+    void SetIconSize(std::int32_t size) { m_values.iconSize = size; }
+    std::int32_t GetHWIconSize() const { return m_values.hwIconSize; }
+    void SetHWIconSize(std::int32_t size) { m_values.hwIconSize = size; }
+    std::int32_t GetIconOrdering() const { return m_values.iconOrdering; }
+    void SetIconOrdering(std::int32_t ordering) { m_values.iconOrdering = ordering; }
+    std::int32_t GetHWIconOrdering() const { return m_values.hwIconOrdering; }
+    void SetHWIconOrdering(std::int32_t ordering) { m_values.hwIconOrdering = ordering; }
+    std::int32_t GetHWIconFlag() const { return m_values.hwIconFlag; }
+    void SetHWIconFlag(std::int32_t flag) { m_values.hwIconFlag = flag; }
+    bool GetSortByApproval() const { return m_values.sortByApproval; }
+    void SetSortByApproval(bool sort) { m_values.sortByApproval = sort; }
+    bool GetHWSortByApproval() const { return m_values.hwSortByApproval; }
+    void SetHWSortByApproval(bool sort) { m_values.hwSortByApproval = sort; }
+    const std::string& GetIconFileName() const { return m_values.iconFileName; }
+    void SetIconFileName(std::string_view name);
+    const CFileSpec& GetIconFolder() const { return m_values.iconFolder; }
+    void SetIconFolder(const CFileSpec& folder) { m_values.iconFolder = folder; }
+    std::int16_t GetLastRecent() const { return m_values.lastRecent; }
+    void SetLastRecent(std::int16_t position) { m_values.lastRecent = position; }
+    std::int16_t GetLastRecentImport() const { return m_values.lastRecentImport; }
+    void SetLastRecentImport(std::int16_t position) { m_values.lastRecentImport = position; }
+
+    // --- Preview and display ---
+
+    const CRGBPixel& GetGridColor() const { return m_values.gridColor; }
+    void SetGridColor(const CRGBPixel& color) { m_values.gridColor = color; }
+    std::int16_t GetGridLines() const { return m_values.gridLines; }
+    void SetGridLines(std::int16_t lines) { m_values.gridLines = lines; }
+    const CRGBPixel& GetCropMaskColor() const { return m_values.cropMaskColor; }
+    void SetCropMaskColor(const CRGBPixel& color) { m_values.cropMaskColor = color; }
+    // 4 or 10.
+    std::int16_t GetGradationLines() const { return m_values.gradationLines; }
+    void SetGradationLines(std::int16_t lines) { m_values.gradationLines = lines; }
+    std::int8_t GetPickerSize() const { return m_values.pickerSize; }
+    void SetPickerSize(std::int8_t size) { m_values.pickerSize = size; }
+    bool GetAutoAuto() const { return m_values.autoAuto; }
+    void SetAutoAuto(bool automatic) { m_values.autoAuto = automatic; }
+    bool GetUseMonitorFeedback() const { return m_values.useMonitorFeedback; }
+    void SetUseMonitorFeedback(bool use) { m_values.useMonitorFeedback = use; }
+    std::int32_t GetMeasureUnit() const { return m_values.measureUnit; }
+    void SetMeasureUnit(std::int32_t unit) { m_values.measureUnit = unit; }
+    // How many of the user's units an inch is long.
+    double GetMeasureFactor() const { return m_values.measureUnit != 0 ? 2.54 : 1.0; }
+
+    // --- Output ---
+
+    // Kind 1 RGB, 2 CMYK, 3 grey. Other kinds give an empty specification and keep nothing.
+    virtual CFileSpec GetDefaultOutProfile(std::int32_t kind) const;
+    void SetDefaultOutProfile(std::int32_t kind, const CFileSpec& profile);
+    bool GetShowAllOutputProfiles() const { return m_values.showAllOutputProfiles; }
+    void SetShowAllOutputProfiles(bool show) { m_values.showAllOutputProfiles = show; }
+    std::int16_t GetJPEGQuality() const { return m_values.jpegQuality; }
+    void SetJPEGQuality(std::int16_t quality) { m_values.jpegQuality = quality; }
+    const std::string& GetByline() const { return m_values.byline; }
+    void SetByline(std::string_view text);
+    const std::string& GetCopyright() const { return m_values.copyright; }
+    void SetCopyright(std::string_view text);
+    const CFileSpec& GetLinkToApp() const { return m_values.linkToApp; }
+    void SetLinkToApp(const CFileSpec& application) { m_values.linkToApp = application; }
+    bool GetUseLink() const { return m_values.useLink; }
+    void SetUseLink(bool use) { m_values.useLink = use; }
+
+    // --- Scans into raw files, and batches ---
+
+    bool GetPreviewBatch() const { return m_values.previewBatch; }
+    void SetPreviewBatch(bool preview) { m_values.previewBatch = preview; }
+    std::int32_t GetProcessWorkflow() const { return m_values.processWorkflow; }
+    void SetProcessWorkflow(std::int32_t workflow) { m_values.processWorkflow = workflow; }
+    bool GetAutoFrame() const { return m_values.autoFrame; }
+    void SetAutoFrame(bool automatic) { m_values.autoFrame = automatic; }
+    bool GetAutoLevels() const { return m_values.autoLevels; }
+    void SetAutoLevels(bool automatic) { m_values.autoLevels = automatic; }
+    bool GetAutoFocus() const { return m_values.autoFocus; }
+    void SetAutoFocus(bool automatic) { m_values.autoFocus = automatic; }
+    // Per cent of the scanner's highest resolution.
+    std::int16_t GetQvxDPIResize() const { return m_values.qvxDPIResize; }
+    void SetQvxDPIResize(std::int16_t percent) { m_values.qvxDPIResize = percent; }
+    // In megabytes.
+    std::int32_t GetQvxMaxSize() const { return m_values.qvxMaxSize; }
+    void SetQvxMaxSize(std::int32_t size) { m_values.qvxMaxSize = size; }
+    // 0 automatic, 1 the current crop, 2 the full size.
+    std::int32_t GetCropOption() const { return m_values.cropOption; }
+    void SetCropOption(std::int32_t option) { m_values.cropOption = option; }
+    // 0 automatic, 1 positive, 2 colour negative, 3 black-and-white negative.
+    std::int32_t GetFilmTypeOption() const { return m_values.filmTypeOption; }
+    void SetFilmTypeOption(std::int32_t option) { m_values.filmTypeOption = option; }
+    std::uint8_t GetFeederFromPosition() const { return m_values.feederFromPosition; }
+    void SetFeederFromPosition(std::uint8_t position) { m_values.feederFromPosition = position; }
+    std::uint8_t GetFeederToPosition() const { return m_values.feederToPosition; }
+    void SetFeederToPosition(std::uint8_t position) { m_values.feederToPosition = position; }
+    bool GetFeederStickToCurrPos() const { return m_values.feederStickToCurrPos; }
+    void SetFeederStickToCurrPos(bool stick) { m_values.feederStickToCurrPos = stick; }
+    // The kind of custom setup, 255 for none.
+    std::uint8_t GetUseCurrentSetupForQvx() const { return m_values.useCurrentSetupForQvx; }
+    void SetUseCurrentSetupForQvx(std::uint8_t kind) { m_values.useCurrentSetupForQvx = kind; }
+    const CFileSpec& GetJobFolder() const { return m_values.jobFolder; }
+    void SetJobFolder(const CFileSpec& folder) { m_values.jobFolder = folder; }
+    const std::string& GetJobName() const { return m_values.jobName; }
+    void SetJobName(const std::string& name) { m_values.jobName = name; }
+
+    // --- Order system ---
+
+    // Null where the order system is not installed.
+    const CFileSpec* GetOrderFolder() const { return m_orderFolder.get(); }
+    void SetOrderFolder(const CFileSpec& folder) { m_orderFolder = std::make_unique<CFileSpec>(folder); }
+    const std::string& GetCustomerID() const { return m_values.briselCustomerID; }
+    void SetCustomerID(const std::string& id) { m_values.briselCustomerID = id; }
+    std::int32_t GetJobID() const { return m_values.briselJobID; }
+    void SetJobID(std::int32_t id) { m_values.briselJobID = id; }
+
+protected:
+    // Fills in who made the images.
+    virtual void SetDefaultCredits() {}
+
+    PreferenceValues m_values;
+
+private:
+    void SetSetup(std::int32_t n, const std::string& name, bool userDefined);
+    void ReadNeutralizations(CKeyCoder& coder);
+    void ReadSetups(CKeyCoder& coder);
+
+    std::unique_ptr<CImageCorrection> m_imageCorrection = std::make_unique<CImageCorrection>();
+    std::unique_ptr<CImageDescription> m_imageDescription = std::make_unique<CImageDescription>();
+    std::unique_ptr<CFileSpec> m_orderFolder;
+};

@@ -1,0 +1,61 @@
+#pragma once
+
+#include "engine/imagemodel/setups/setup_handler_part.h"
+#include "engine/imagemodel/setups/setup_source.h"
+
+class CCaptureSettings;
+class CImageSetting;
+
+// The program's setups: each a whole correction and description under a name. Behind the stored ones the list
+// shows the settings that came with the current capture, whose ids begin after kFirstCaptureId, the id of the
+// line above them.
+//
+// Files are keyed archives (".xml") or, from older versions, binary records (".set").
+class CSetupHandler : public CSetupHandlerPart, public CSetupSource {
+public:
+    // The capture controller stays the caller's; null when there is none.
+    explicit CSetupHandler(const CCaptureSettings* capture = nullptr);
+
+    // All answer 0 for success and -1 for failure, which changes nothing.
+    std::int16_t LoadSettingById(std::int32_t id, CImageCorrection& correction,
+                                 CImageDescription& description) override;
+    std::int16_t ReadSetupFile(const CFileSpec& file, CImageCorrection& correction,
+                               CImageDescription& description) const;
+    std::int16_t AddSetup(const std::string& name, const CImageCorrection& correction,
+                          const CImageDescription& description, std::int32_t& id);
+    std::int16_t ReplaceSetup(std::int32_t id, const CImageCorrection& correction,
+                              const CImageDescription& description);
+    // Takes one part of a setup.
+    std::int16_t LoadPart(std::int32_t id, std::int32_t part, CImageCorrection& correction) override;
+
+    // Null when either is missing.
+    static std::unique_ptr<CImageSetting> MakeImageSetting(const CImageCorrection* correction,
+                                                           const CImageDescription* description);
+
+    std::int32_t GetItemCount(std::int32_t filmType = kAnyFilmType) const override;
+    std::optional<SetupItem> GetItem(std::int32_t index, std::int32_t filmType = kAnyFilmType) const override;
+    std::optional<SetupItem> GetEntryInfo(std::int32_t id) const override;
+    bool IsGroupHeader(std::int32_t id) const override;
+    bool IsUserSetup(std::int32_t id) const override;
+    std::string GetSetupName(std::int32_t id) const override;
+    std::int32_t GetDefaultSetupId() const override;
+    std::int32_t GetDefaultSetupIdForFilmType(std::int32_t filmType) const;
+
+    // The same in the scanner's or the camera's list, whichever is in use.
+    std::string GetSetupNameInList(std::int32_t id, bool camera);
+    bool IsUserSetupInList(std::int32_t id, bool camera);
+
+protected:
+    bool AcceptFile(CSetupListEntry& entry, CKeyCoder* archive) const override;
+    bool IsOwnFile(const CFileSpec& file) const override;
+
+private:
+    std::unique_ptr<CStreamMemory> OpenOldFile(const CFileSpec& file) const;
+    bool RewriteOldFile(std::int32_t id, const CImageCorrection& correction,
+                        const CImageDescription& description);
+
+    const CImageSetting* GetCaptureSetting(std::int32_t id) const;
+    std::vector<std::int32_t> GetCaptureIds(std::int32_t filmType) const;
+
+    const CCaptureSettings* m_capture;
+};

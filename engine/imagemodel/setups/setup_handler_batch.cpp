@@ -1,0 +1,71 @@
+#include "engine/imagemodel/setups/setup_handler_batch.h"
+
+#include "engine/foundation/application_services.h"
+#include "engine/foundation/key_coder.h"
+#include "engine/foundation/stream_factory.h"
+#include "engine/foundation/stream_memory.h"
+#include "engine/imagemodel/setups/setup_texts.h"
+
+namespace {
+
+constexpr std::uint32_t kBatchFileType = 'f' << 24 | 'B' << 16 | 'a' << 8 | 't';
+
+}  // namespace
+
+CSetupHandlerBatch::CSetupHandlerBatch() : CSetupListHandler(".xml", kBatchFileType) {
+    m_showGroupHeaders = false;
+}
+
+std::string CSetupHandlerBatch::GetUserFolderName() const {
+    return GetSetupText(kTextUserDefined);
+}
+
+std::optional<SetupFolder> CSetupHandlerBatch::GetFolder(std::int32_t index, const std::string& fileName,
+                                                         bool create) const {
+    if (index != 0) return std::nullopt;
+    CFileSpec folder = GetSettingsFolderSpec();
+    folder.AppendToName(GetSetupText(kTextBatchPresets));
+    folder.AppendToName(GetUserFolderName());
+    if (create) gStreamFactory->CreateFolder(folder);
+    return SetupFolder{GetUserFolderName(), 0, MakeFileSpec(folder, fileName)};
+}
+
+std::optional<SetupFolder> CSetupHandlerBatch::GetUserFolder(const std::string& fileName) const {
+    return GetFolder(0, fileName, false);
+}
+
+bool CSetupHandlerBatch::AcceptFile(CSetupListEntry& entry, CKeyCoder*) const {
+    return IsOwnFile(entry.file);
+}
+
+bool CSetupHandlerBatch::IsOwnFile(const CFileSpec& file) const {
+    const std::string extension = GetSetupExtension(file.GetName());
+    if (extension.empty()) return HasOwnCodes(file);
+    return extension == GetOwnExtension() && extension.size() < file.GetName().size();
+}
+
+std::int16_t CSetupHandlerBatch::LoadPreset(std::int32_t id, const BatchPresetReader& read) const try {
+    const CSetupListEntry* const entry = FindEntry(id);
+    if (!entry || entry->isGroupHeader) return -1;
+    if (GetSetupExtension(entry->file.GetName()) == GetOwnExtension()) {
+        const std::unique_ptr<CKeyCoder> archive = OpenArchive(entry->file);
+        if (!archive) return -1;
+        read(archive.get(), nullptr);
+        return 0;
+    }
+    const std::unique_ptr<CStreamMemory> contents = OpenSetupFile(entry->file);
+    if (!contents) return -1;
+    read(nullptr, contents.get());
+    return 0;
+} catch (const std::exception&) {
+    return -1;
+}
+
+std::int16_t CSetupHandlerBatch::AddPreset(const std::string& name, const BatchPresetWriter& write,
+                                           std::int32_t& id) {
+    return AddFile(name, -1, write, id);
+}
+
+std::int16_t CSetupHandlerBatch::ReplacePreset(std::int32_t id, const BatchPresetWriter& write) {
+    return ReplaceFile(id, write);
+}

@@ -1,0 +1,27 @@
+#pragma once
+
+#include "engine/imagemodel/setups/setup_list.h"
+
+// Presets of batch scans. The batch dialog decides what they hold, and owns the handler.
+class CSetupHandlerBatch : public CSetupListHandler {
+public:
+    CSetupHandlerBatch();
+
+    // Gets the archive of a preset, or the contents of a file in an older form; the other one is null.
+    using BatchPresetReader = std::function<void(CKeyCoder* archive, CStream* contents)>;
+    using BatchPresetWriter = ArchiveWriter;
+
+    // All answer 0 for success and -1 for failure.
+    std::int16_t LoadPreset(std::int32_t id, const BatchPresetReader& read) const;
+    std::int16_t AddPreset(const std::string& name, const BatchPresetWriter& write, std::int32_t& id);
+    std::int16_t ReplacePreset(std::int32_t id, const BatchPresetWriter& write);
+
+    std::string GetUserFolderName() const override;
+    std::optional<SetupFolder> GetFolder(std::int32_t index, const std::string& fileName,
+                                         bool create) const override;
+    std::optional<SetupFolder> GetUserFolder(const std::string& fileName) const override;
+
+protected:
+    bool AcceptFile(CSetupListEntry& entry, CKeyCoder* archive) const override;
+    bool IsOwnFile(const CFileSpec& file) const override;
+};

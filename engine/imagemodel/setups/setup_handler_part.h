@@ -1,0 +1,42 @@
+#pragma once
+
+#include <array>
+
+#include "engine/imagemodel/setups/setup_list.h"
+
+class CImageCorrection;
+
+// Presets of one part of the correction, which is a CorrectionGroup: the tone sliders, the gradations, the
+// levels and so on. A file holds the settings of its part only.
+//
+// There are two lists, one for scanners and one for camera backs; each is read when it is first wanted.
+class CSetupHandlerPart : public CSetupListHandler {
+public:
+    // Each part has a folder of its own below every folder of setups.
+    explicit CSetupHandlerPart(std::string subfolder);
+
+    // Answers whether the camera's list was in use before.
+    bool SwitchList(bool camera);
+    bool IsCameraList() const { return m_isCameraList; }
+
+    // All answer 0 for success and -1 for failure, which changes nothing.
+    virtual std::int16_t LoadPart(std::int32_t id, std::int32_t part, CImageCorrection& correction);
+    std::int16_t AddPart(const std::string& name, std::int32_t part, const CImageCorrection& correction,
+                         std::int32_t& id);
+    std::int16_t ReplacePart(std::int32_t id, std::int32_t part, const CImageCorrection& correction);
+
+    std::string GetUserFolderName() const override;
+    std::optional<SetupFolder> GetFolder(std::int32_t index, const std::string& fileName,
+                                         bool create) const override;
+    std::optional<SetupFolder> GetUserFolder(const std::string& fileName) const override;
+
+protected:
+    bool AcceptFile(CSetupListEntry& entry, CKeyCoder* archive) const override;
+    bool IsOwnFile(const CFileSpec& file) const override;
+
+private:
+    // Of the list that is not in use.
+    std::array<std::unique_ptr<SetupList>, 2> m_keptLists;
+    bool m_isCameraList = false;
+    std::string m_subfolder;
+};

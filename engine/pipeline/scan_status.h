@@ -1,0 +1,26 @@
+// The result of starting a scan, reading a line, handling a line, or running a whole pass. A positive value is
+// also the number of its text in group 809 of the message catalogue.
+#pragma once
+
+#include <cstdint>
+
+enum class [[nodiscard]] ScanStatus : std::int16_t {
+    // The image has no more lines. A whole pass that ends this way has succeeded.
+    kFinished = -1,
+    // The step succeeded and the scan goes on.
+    kOK = 0,
+    // The user stopped the scan, or it could not be set up.
+    kCancelled = 1,
+    kNotConnected = 3,
+    kNoWhiteCalibration = 5,
+    kBadWhite = 6,
+    kCalibrationReplaced = 7,
+    // A pass of raw data goes on in spite of this one.
+    kNoAutoFocus = 8,
+    kSensorCentreOutOfRange = 9,
+    kInvalidFrame = 10,
+    kUnusableHolder = 12,
+    kDiskFull = 14,
+    kImageNotOpened = 16,
+    kBadWhiteLevels = 17,
+};

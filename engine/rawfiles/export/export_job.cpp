@@ -1,0 +1,61 @@
+#include "engine/rawfiles/export/export_job.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <utility>
+
+#include "engine/foundation/stream_factory.h"
+
+CExportJob::CExportJob(std::int32_t jobNumber, const CFileSpec& folder, bool deleteSources,
+                       std::string customerId, std::string code)
+    : m_jobNumber(jobNumber),
+      m_deleteSources(deleteSources),
+      m_customerId(std::move(customerId)),
+      m_code(std::move(code)),
+      m_folder(folder) {}
+
+void CExportJob::AddFile(const CFileSpec& source, const CFileSpec& output) {
+    m_files[output] = {source, false};
+}
+
+void CExportJob::SetDone(const CFileSpec& output) {
+    const auto file = m_files.find(output);
+    if (file != m_files.end()) file->second.done = true;
+}
+
+bool CExportJob::AllDone() const {
+    return std::all_of(m_files.begin(), m_files.end(), [](const auto& file) { return file.second.done; });
+}
+
+const CFileSpec* CExportJob::GetSourceFile(std::size_t n) const {
+    return n < m_files.size() ? &std::next(m_files.begin(), static_cast<std::ptrdiff_t>(n))->second.source
+                              : nullptr;
+}
+
+std::string CExportJob::MakeJobText() const {
+    char number[16];
+    std::snprintf(number, sizeof number, "%06d", m_jobNumber);
+    std::string text =
+        "CustomerID = " + m_customerId + "\r\nCode = " + m_code + "\r\nSort = " + number + "\r\n";
+    for (const auto& [output, entry] : m_files) {
+        text += output.GetDisplayName(true) + ":1:X\r\n";
+    }
+    return text;
+}
+
+bool CExportJob::WriteJobFile() const try {
+    CFileSpec spec = m_folder;
+    spec.AppendToName("job.inf");
+    const std::string text = MakeJobText();
+    return gStreamFactory->WriteFile(spec, {reinterpret_cast<const std::uint8_t*>(text.data()), text.size()});
+} catch (...) {
+    // Whatever the file system's reason was, there is no job file.
+    return false;
+}
+
+void CExportJob::DeleteSources() const {
+    if (!m_deleteSources) return;
+    for (const auto& [output, entry] : m_files) {
+        gStreamFactory->RemoveFile(entry.source);
+    }
+}

@@ -1,0 +1,71 @@
+// The inside of a device context. Only the .cpp files that draw include it.
+#pragma once
+
+#include <QPainter>
+#include <QRegion>
+#include <memory>
+#include <vector>
+
+#include "platform/window/drawing/dc.h"
+#include "platform/window/drawing/drawing_surface.h"
+#include "platform/window/native/qt_convert.h"
+
+struct CDC::State {
+    struct Settings {
+        // What is drawn with, and the object to answer when something else is selected.
+        CPen pen = *GetStockPen(BLACK_PEN);
+        CPen* penObject = GetStockPen(BLACK_PEN);
+        CBrush brush = *GetStockBrush(WHITE_BRUSH);
+        CBrush* brushObject = GetStockBrush(WHITE_BRUSH);
+        CFont font = *GetStockFont(SYSTEM_FONT);
+        CFont* fontObject = GetStockFont(SYSTEM_FONT);
+
+        COLORREF textColour = RGB(0, 0, 0);
+        COLORREF backgroundColour = RGB(255, 255, 255);
+        int backgroundMode = OPAQUE;
+        int drawMode = R2_COPYPEN;
+        CPoint origin;
+        CPoint position;
+        bool hasClip = false;
+        QRegion clip;
+    };
+
+    QImage* Picture() const { return surface ? surface->GetPicture() : nullptr; }
+    // The device's area that drawing can reach, in device units.
+    QRegion Reachable() const;
+
+    // Runs `draw` with a painter that counts in logical units and is clipped. `bounds` is all that may
+    // change, in logical units. False when there is nothing to draw on.
+    template <typename Draw>
+    bool Paint(const QRect& bounds, Draw draw) {
+        QImage* picture = Picture();
+        if (!picture || picture->isNull()) return false;
+        const QPoint origin = ToQPoint(settings.origin);
+        QPainter painter(picture);
+        if (settings.hasClip || hasLimit) painter.setClipRegion(Reachable());
+        painter.translate(origin);
+        draw(painter);
+        painter.end();
+        if (surface->m_onDrawn) surface->m_onDrawn(bounds.translated(origin));
+        return true;
+    }
+
+    Settings settings;
+    std::vector<Settings> saved;
+
+    bool exists = false;
+    // Physical pixels for each one that the program counts.
+    double pixelRatio = 1;
+    std::shared_ptr<DrawingSurface> surface;
+    // What the window system lets this context change; everything without a limit.
+    bool hasLimit = false;
+    QRegion limit;
+
+    CBitmap* bitmapObject = nullptr;
+    std::shared_ptr<QImage> bitmap;
+    // One bit for a pixel.
+    bool isMask = false;
+};
+
+// Draw modes 1 to 16 as Qt knows them.
+QPainter::CompositionMode ToCompositionMode(int drawMode);

@@ -1,0 +1,29 @@
+#include "platform/window/drawing/window_dc.h"
+
+#include <QImage>
+
+#include "platform/window/drawing/drawing_surface.h"
+#include "platform/window/native/native_window.h"
+#include "platform/window/native/qt_convert.h"
+
+CClientDC::CClientDC(const CWnd* window) {
+    if (NativeWindow* native = NativeWindow::Find(window)) {
+        SetSurface(native->Surface());
+        return;
+    }
+    if (window) return;
+    static QImage& nowhere = *new QImage(1, 1, QImage::Format_RGB32);
+    static auto& surface = *new std::shared_ptr<DrawingSurface>(new DrawingSurface(&nowhere));
+    SetSurface(surface);
+}
+
+CPaintDC::CPaintDC(CWnd* window) {
+    NativeWindow* native = NativeWindow::Find(window);
+    if (!native) return;
+    SetSurface(native->Surface());
+    bool erase = false;
+    const QRegion invalid = native->BeginPaint(erase);
+    SetLimit(invalid);
+    m_ps.rcPaint = invalid.isEmpty() ? CRect() : FromQRect(invalid.boundingRect());
+    if (erase) m_ps.fErase = !native->Send(WM_ERASEBKGND, reinterpret_cast<WPARAM>(static_cast<CDC*>(this)));
+}

@@ -1,0 +1,149 @@
+#include <algorithm>
+
+#include "platform/window/desktop.h"
+#include "platform/window/frames/frame.h"
+#include "platform/window/frames/view.h"
+#include "platform/window/drawing/window_dc.h"
+
+constexpr UINT kNoScroll = 0xFF;
+constexpr int kLinesOfWheelStep = 3;
+
+void CScrollView::SetScrollSizes(int, CSize total, CSize page, CSize line) {
+    const auto orPart = [](int given, int whole) { return given > 0 ? given : std::max(whole / 10, 1); };
+    m_total = total;
+    m_page = CSize(orPart(page.cx, total.cx), orPart(page.cy, total.cy));
+    m_line = CSize(orPart(line.cx, m_page.cx), orPart(line.cy, m_page.cy));
+    if (m_hWnd) UpdateBars();
+}
+
+void CScrollView::UpdateBars() {
+    if (m_updatingBars || !m_hWnd) return;
+    m_updatingBars = true;
+    const std::uint32_t style = GetStyle();
+    const int bar = GetScrollBarWidth();
+    CSize room = GetClientRect().Size();
+    if (style & WS_VSCROLL) room.cx += bar;
+    if (style & WS_HSCROLL) room.cy += bar;
+
+    // Each bar takes room from the other direction and may so make the other one necessary.
+    const bool vertical = m_total.cy > room.cy || (m_total.cx > room.cx && m_total.cy > room.cy - bar);
+    const bool horizontal = m_total.cx > room.cx - (vertical ? bar : 0);
+    if (vertical) room.cx -= bar;
+    if (horizontal) room.cy -= bar;
+
+    const CPoint former = GetScrollPosition();
+    SetScrollInfo(SB_HORZ, {0, std::max(m_total.cx - 1, 0), std::max(room.cx, 1), former.x});
+    SetScrollInfo(SB_VERT, {0, std::max(m_total.cy - 1, 0), std::max(room.cy, 1), former.y});
+    m_updatingBars = false;
+    if (m_hWnd && GetScrollPosition() != former) {
+        const CSize moved = former - GetScrollPosition();
+        ScrollWindow(moved.cx, moved.cy);
+    }
+}
+
+CPoint CScrollView::GetScrollPosition() const {
+    return {GetScrollPos(SB_HORZ), GetScrollPos(SB_VERT)};
+}
+
+void CScrollView::ScrollToPosition(CPoint position) {
+    OnScrollBy(position - GetScrollPosition());
+}
+
+void CScrollView::ResizeParentToFit(bool shrinkOnly) {
+    CFrameWnd* frame = GetParentFrame();
+    if (!frame) return;
+    const CSize client = GetClientRect().Size();
+    CSize wanted = m_total;
+    if (shrinkOnly) wanted = CSize(std::min(wanted.cx, client.cx), std::min(wanted.cy, client.cy));
+    const CRect place = frame->GetWindowRect();
+    frame->SetWindowPos(nullptr, 0, 0, place.Width() + wanted.cx - client.cx,
+                        place.Height() + wanted.cy - client.cy, SWP_NOMOVE | SWP_NOZORDER | SWP_NOACTIVATE);
+}
+
+void CScrollView::FillOutsideRect(CDC* dc, CBrush* brush) {
+    const CRect client = GetClientRect();
+    if (m_total.cx < client.right) dc->FillRect(CRect(m_total.cx, 0, client.right, client.bottom), brush);
+    if (m_total.cy < client.bottom)
+        dc->FillRect(CRect(0, m_total.cy, std::min(m_total.cx, client.right), client.bottom), brush);
+}
+
+void CScrollView::OnPrepareDC(CDC* dc, CPrintInfo* print) {
+    if (!print) dc->SetViewportOrg(-GetScrollPosition());
+}
+
+bool CScrollView::OnScrollBy(CSize by, bool scroll) {
+    const CPoint former = GetScrollPosition();
+    const CSize room = GetClientRect().Size();
+    const auto limit = [](int position, int total, int visible) {
+        return std::clamp(position, 0, std::max(total - visible, 0));
+    };
+    const CPoint position(limit(former.x + by.cx, m_total.cx, room.cx),
+                          limit(former.y + by.cy, m_total.cy, room.cy));
+    if (position == former) return false;
+    if (!scroll) return true;
+    SetScrollPos(SB_HORZ, position.x);
+    SetScrollPos(SB_VERT, position.y);
+    ScrollWindow(former.x - position.x, former.y - position.y);
+    return true;
+}
+
+bool CScrollView::OnScroll(UINT codes, UINT, bool scroll) {
+    const auto step = [&](UINT code, int bar, int total, int page, int line) {
+        const SCROLLINFO info = GetScrollInfo(bar);
+        switch (code) {
+            case SB_TOP:
+                return -total;
+            case SB_BOTTOM:
+                return total;
+            case SB_LINEUP:
+                return -line;
+            case SB_LINEDOWN:
+                return line;
+            case SB_PAGEUP:
+                return -page;
+            case SB_PAGEDOWN:
+                return page;
+            case SB_THUMBTRACK:
+            case SB_THUMBPOSITION:
+                return info.nTrackPos - info.nPos;
+            default:
+                return 0;
+        }
+    };
+    return OnScrollBy({step(codes & 0xFF, SB_HORZ, m_total.cx, m_page.cx, m_line.cx),
+                       step(codes >> 8 & 0xFF, SB_VERT, m_total.cy, m_page.cy, m_line.cy)},
+                      scroll);
+}
+
+void CScrollView::OnSize(UINT type, int width, int height) {
+    CView::OnSize(type, width, height);
+    UpdateBars();
+}
+
+void CScrollView::OnHScroll(UINT code, UINT position, CWnd* scrollBar) {
+    if (scrollBar)
+        CView::OnHScroll(code, position, scrollBar);
+    else
+        OnScroll(code | kNoScroll << 8, position);
+}
+
+void CScrollView::OnVScroll(UINT code, UINT position, CWnd* scrollBar) {
+    if (scrollBar)
+        CView::OnVScroll(code, position, scrollBar);
+    else
+        OnScroll(kNoScroll | code << 8, position);
+}
+
+bool CScrollView::OnMouseWheel(UINT flags, int delta, CPoint screen) {
+    if (flags & (MK_SHIFT | MK_CONTROL)) return false;
+    return DoMouseWheel(flags, delta, screen) || CView::OnMouseWheel(flags, delta, screen);
+}
+
+// Sideways when there is nothing to scroll up and down.
+bool CScrollView::DoMouseWheel(UINT, int delta, CPoint) {
+    const std::uint32_t style = GetStyle();
+    const auto distance = [&](int line) { return -delta * kLinesOfWheelStep * line / WHEEL_DELTA; };
+    if (style & WS_VSCROLL) return OnScrollBy({0, distance(m_line.cy)});
+    if (style & WS_HSCROLL) return OnScrollBy({distance(m_line.cx), 0});
+    return false;
+}

@@ -1,0 +1,492 @@
+#include "platform/window/messages/event_translator.h"
+
+#include <QApplication>
+#include <QContextMenuEvent>
+#include <QDropEvent>
+#include <QMenuBar>
+#include <QMimeData>
+#include <QMouseEvent>
+#include <QScrollBar>
+#include <QUrl>
+#include <QWheelEvent>
+
+#include "common/clock.h"
+#include "platform/base/path.h"
+#include "platform/window/application.h"
+#include "platform/window/native/native_window.h"
+#include "platform/window/native/qt_convert.h"
+#include "platform/window/messages/virtual_keys.h"
+
+namespace {
+
+// The message that the program is handling now, with the event behind it.
+struct Current {
+    const InputEvent& input;
+    bool passedOn = false;
+    Current* outer;
+};
+Current* s_current = nullptr;
+
+// The event that a widget is handling by itself.
+struct Passing {
+    QEvent* event;
+    HWND window;
+    Passing* outer;
+};
+Passing* s_passing = nullptr;
+
+int s_inputDepth = 0;
+
+template <class Record>
+class Nested {
+public:
+    Nested(Record*& top, Record& record) : m_top(top) { m_top = &record; }
+    ~Nested() { m_top = m_top->outer; }
+    Nested(const Nested&) = delete;
+    Nested& operator=(const Nested&) = delete;
+
+private:
+    Record*& m_top;
+};
+
+// Qt copies an event while it offers it to one parent after the other.
+bool IsSameEvent(const QEvent& a, const QEvent& b) {
+    if (&a == &b) return true;
+    if (a.type() != b.type()) return false;
+    if (a.isSinglePointEvent() && b.isSinglePointEvent()) {
+        const auto& first = static_cast<const QSinglePointEvent&>(a);
+        const auto& second = static_cast<const QSinglePointEvent&>(b);
+        return first.timestamp() == second.timestamp() && first.globalPosition() == second.globalPosition();
+    }
+    return false;
+}
+
+// Scroll bars and menu bars of a window are not its client area.
+bool IsOutsideClient(const QWidget* receiver, const NativeWindow& window) {
+    for (; receiver && receiver != window.m_widget; receiver = receiver->parentWidget())
+        if (qobject_cast<const QScrollBar*>(receiver) || qobject_cast<const QMenuBar*>(receiver)) return true;
+    return false;
+}
+
+// A disabled window leaves its input to its parent; null when there is none around it that is enabled.
+NativeWindow* EnabledWindow(NativeWindow* window) {
+    NativeWindow* enabled = window;
+    for (; window; window = window->Parent())
+        if (!window->m_enabled) enabled = window->Parent();
+    return enabled;
+}
+
+WPARAM HeldKeys(Qt::MouseButtons buttons, Qt::KeyboardModifiers modifiers) {
+    WPARAM held = 0;
+    if (buttons & Qt::LeftButton) held |= MK_LBUTTON;
+    if (buttons & Qt::RightButton) held |= MK_RBUTTON;
+    if (buttons & Qt::MiddleButton) held |= MK_MBUTTON;
+    if (modifiers & Qt::ShiftModifier) held |= MK_SHIFT;
+    if (modifiers & Qt::ControlModifier) held |= MK_CONTROL;
+    return held;
+}
+
+void NoteHeldKeys(const QInputEvent& event) {
+    const Qt::KeyboardModifiers modifiers = event.modifiers();
+    NoteKey(VK_SHIFT, modifiers & Qt::ShiftModifier);
+    NoteKey(VK_CONTROL, modifiers & Qt::ControlModifier);
+    NoteKey(VK_MENU, modifiers & Qt::AltModifier);
+    if (event.isSinglePointEvent()) {
+        const Qt::MouseButtons buttons = static_cast<const QSinglePointEvent&>(event).buttons();
+        NoteKey(VK_LBUTTON, buttons & Qt::LeftButton);
+        NoteKey(VK_RBUTTON, buttons & Qt::RightButton);
+        NoteKey(VK_MBUTTON, buttons & Qt::MiddleButton);
+    }
+}
+
+UINT MouseMessage(const QMouseEvent& event) {
+    const UINT button = event.button() == Qt::LeftButton    ? WM_LBUTTONDOWN
+                        : event.button() == Qt::RightButton ? WM_RBUTTONDOWN
+                                                            : WM_MBUTTONDOWN;
+    switch (event.type()) {
+        case QEvent::MouseButtonPress:
+            return button;
+        case QEvent::MouseButtonRelease:
+            return button + 1;
+        case QEvent::MouseButtonDblClick:
+            return button + 2;
+        default:
+            return WM_MOUSEMOVE;
+    }
+}
+
+bool IsSystemKey(const QKeyEvent& event) {
+    const bool alt = event.modifiers() & Qt::AltModifier || event.key() == Qt::Key_Alt;
+    return (alt && !(event.modifiers() & Qt::ControlModifier)) || event.key() == Qt::Key_F10;
+}
+
+MSG KeyMessage(HWND window, const QKeyEvent& event) {
+    const bool down = event.type() != QEvent::KeyRelease;
+    LPARAM details = std::max(event.count(), 1) | static_cast<LPARAM>(event.nativeScanCode() & 0xFF) << 16;
+    if (event.modifiers() & Qt::AltModifier) details |= 1L << 29;
+    if (event.isAutoRepeat() || !down) details |= 1L << 30;
+    if (!down) details |= 1L << 31;
+    const UINT message =
+        IsSystemKey(event) ? (down ? WM_SYSKEYDOWN : WM_SYSKEYUP) : (down ? WM_KEYDOWN : WM_KEYUP);
+    return {window, message, VirtualKeyOf(event), details, GetTickCount(), FromQPoint(QCursor::pos())};
+}
+
+bool IsKeyMessage(UINT message) {
+    return message >= WM_KEYFIRST && message <= WM_KEYLAST;
+}
+
+// Delete has a character for Qt, but not for the program.
+QString Characters(const QKeyEvent& event) {
+    return event.key() == Qt::Key_Delete ? QString() : event.text();
+}
+
+// Tells the window and those around it that a click is coming; false when one of them swallows it.
+bool MayClick(HWND window, UINT message) {
+    LRESULT answer = MA_ACTIVATE;
+    CallGuarded([&] {
+        const CWnd* topLevel = CWnd::FromHandle(window)->GetTopLevelParent();
+        answer = SendMessage(window, WM_MOUSEACTIVATE, reinterpret_cast<WPARAM>(topLevel->m_hWnd),
+                             MAKELPARAM(HTCLIENT, static_cast<int>(message)));
+    });
+    return answer != MA_ACTIVATEANDEAT && answer != MA_NOACTIVATEANDEAT;
+}
+
+void AskForCursor(HWND window, UINT message, CPoint screen) {
+    CallGuarded([&] {
+        const LRESULT hit = SendMessage(window, WM_NCHITTEST, 0, MAKELPARAM(screen.x, screen.y));
+        SendMessage(window, WM_SETCURSOR, reinterpret_cast<WPARAM>(window),
+                    MAKELPARAM(static_cast<int>(hit), static_cast<int>(message)));
+    });
+}
+
+bool PreTranslate(MSG& message) {
+    if (CWinApp* application = AfxGetApp()) return application->PreTranslateMessage(&message);
+    CWinThread withoutApplication;
+    return withoutApplication.PreTranslateMessage(&message);
+}
+
+}  // namespace
+
+void EventTranslator::Install() {
+    static EventTranslator* translator = new EventTranslator;
+    qApp->installEventFilter(translator);
+}
+
+void EventTranslator::Deliver(const InputEvent& input) {
+    InputEvent translated = input;
+    if (!PreTranslate(translated.message)) Dispatch(translated);
+}
+
+LRESULT EventTranslator::Dispatch(const InputEvent& input) {
+    const MSG& message = input.message;
+    if (!message.hwnd) {
+        MessageMapEntry::Event event;
+        event.code = message.message;
+        event.wParam = message.wParam;
+        event.lParam = message.lParam;
+        if (CWinApp* application = AfxGetApp())
+            application->GetMessageMap().Dispatch(*application, MessageMapEntry::Kind::Thread, event);
+        return event.result;
+    }
+    LRESULT result;
+    {
+        Current current{input, false, s_current};
+        const Nested nested(s_current, current);
+        result = SendMessage(message.hwnd, message.message, message.wParam, message.lParam);
+    }
+    const bool isKeyDown = message.message == WM_KEYDOWN || message.message == WM_SYSKEYDOWN;
+    if (isKeyDown && input.event) {
+        const auto& key = static_cast<const QKeyEvent&>(*input.event);
+        const QList<uint> characters = Characters(key).toUcs4();
+        if (!characters.isEmpty() && message.wParam == VirtualKeyOf(key)) {
+            InputEvent character = input;
+            character.message.message = message.message == WM_KEYDOWN ? WM_CHAR : WM_SYSCHAR;
+            character.message.wParam = characters.first();
+            Deliver(character);
+        }
+    }
+    return result;
+}
+
+bool EventTranslator::PassOn(NativeWindow& window, UINT message, WPARAM wParam) {
+    Current* current = s_current;
+    while (current &&
+           (current->input.message.hwnd != window.m_handle || current->input.message.message != message))
+        current = current->outer;
+    if (!current || !current->input.event) return false;
+    if (std::exchange(current->passedOn, true)) return true;
+    if (!current->input.receiver) return true;
+
+    QEvent* event = current->input.event.get();
+    if (IsKeyMessage(message) && message != WM_CHAR && message != WM_SYSCHAR) {
+        auto* key = static_cast<QKeyEvent*>(event);
+        if (wParam != VirtualKeyOf(*key)) {
+            // PreTranslateMessage made another key of it, as Return becomes Tab.
+            const QString text = wParam == VK_TAB ? "\t" : wParam == VK_RETURN ? "\r" : "";
+            QKeyEvent other(key->type(), QtKeyOf(static_cast<UINT>(wParam)), key->modifiers(), text);
+            SendToWidget(window, current->input.receiver, &other);
+            return true;
+        }
+        // The widget gets the key together with its character, which is the next message.
+        if (key->type() == QEvent::KeyPress && !Characters(*key).isEmpty()) return true;
+    }
+    SendToWidget(window, current->input.receiver, event);
+    if (message == WM_MOUSEWHEEL) return event->isAccepted();
+    return true;
+}
+
+void EventTranslator::PassOnMadeUp(NativeWindow& window, UINT message, WPARAM wParam, LPARAM lParam) {
+    QWidget* widget = window.m_widget;
+    if (message >= WM_MOUSEFIRST && message <= WM_MBUTTONDBLCLK) {
+        const QPoint point = ToQPoint(PointFromParameter(lParam)) + window.ClientArea().topLeft();
+        if (QWidget* inner = widget->childAt(point); inner && NativeWindow::FromWidget(inner) == &window)
+            widget = inner;
+        const QPointF local = widget->mapFrom(window.m_widget, point);
+        Qt::MouseButtons held;
+        if (wParam & MK_LBUTTON) held |= Qt::LeftButton;
+        if (wParam & MK_RBUTTON) held |= Qt::RightButton;
+        Qt::KeyboardModifiers modifiers;
+        if (wParam & MK_SHIFT) modifiers |= Qt::ShiftModifier;
+        if (wParam & MK_CONTROL) modifiers |= Qt::ControlModifier;
+        const Qt::MouseButton buttons[] = {Qt::LeftButton, Qt::RightButton, Qt::MiddleButton};
+        const QEvent::Type types[] = {QEvent::MouseButtonPress, QEvent::MouseButtonRelease,
+                                      QEvent::MouseButtonDblClick};
+        const bool move = message == WM_MOUSEMOVE;
+        const Qt::MouseButton button = move ? Qt::NoButton : buttons[(message - WM_LBUTTONDOWN) / 3];
+        const QEvent::Type type = move ? QEvent::MouseMove : types[(message - WM_LBUTTONDOWN) % 3];
+        if (type == QEvent::MouseButtonPress) held |= button;
+        QMouseEvent event(type, local, widget->mapToGlobal(local), button, held, modifiers);
+        SendToWidget(window, widget, &event);
+        return;
+    }
+    if (QWidget* inner = widget->focusProxy()) widget = inner;
+    const bool character = message == WM_CHAR || message == WM_SYSCHAR;
+    const bool up = message == WM_KEYUP || message == WM_SYSKEYUP;
+    const char32_t code = static_cast<char32_t>(wParam);
+    QKeyEvent event(up ? QEvent::KeyRelease : QEvent::KeyPress,
+                    character ? static_cast<int>(QChar::toUpper(code)) : QtKeyOf(static_cast<UINT>(wParam)),
+                    Qt::NoModifier, character ? QString::fromUcs4(&code, 1) : QString());
+    SendToWidget(window, widget, &event);
+}
+
+bool EventTranslator::SendToWidget(NativeWindow& window, QObject* receiver, QEvent* event) {
+    Passing passing{event, window.m_handle, s_passing};
+    const Nested nested(s_passing, passing);
+    return QCoreApplication::sendEvent(receiver, event);
+}
+
+void EventTranslator::HandOver(const MSG& message, QObject* receiver, QEvent* event) {
+    MessageQueue& queue = MessageQueue::Get();
+    if (queue.IsCollecting())
+        queue.Collect({message, std::shared_ptr<QEvent>(event->clone()), receiver});
+    else
+        queue.Deliver({message, std::shared_ptr<QEvent>(event, [](QEvent*) {}), receiver});
+    event->accept();
+}
+
+bool EventTranslator::MouseEvent(QWidget* receiver, QMouseEvent* event) {
+    NoteHeldKeys(*event);
+    NativeWindow* window = NativeWindow::FromWidget(receiver);
+    NativeWindow* capture = NativeWindow::Find(GetCaptureHandle());
+    if (!window && !capture) return false;
+    NativeWindow* target = capture ? capture : EnabledWindow(window);
+    if (!target) {
+        event->accept();
+        return true;
+    }
+    if (!capture && target == window && IsOutsideClient(receiver, *window)) return false;
+
+    const HWND handle = target->m_handle;
+    const UINT number = MouseMessage(*event);
+    const CPoint screen = FromQPoint(event->globalPosition().toPoint());
+    const CPoint client = target->ToClient(target->m_widget->mapFromGlobal(ToQPoint(screen)));
+    if (!capture) {
+        const bool isPress =
+            event->type() != QEvent::MouseMove && event->type() != QEvent::MouseButtonRelease;
+        if (isPress && !MayClick(handle, number)) return true;
+        AskForCursor(handle, number, screen);
+        if (!NativeWindow::Find(handle)) return true;
+    }
+
+    const MSG message{handle,
+                      number,
+                      HeldKeys(event->buttons(), event->modifiers()),
+                      MAKELPARAM(client.x, client.y),
+                      GetTickCount(),
+                      screen};
+    if (target == window) {
+        HandOver(message, receiver, event);
+    } else {
+        const QPointF local = target->m_widget->mapFromGlobal(event->globalPosition());
+        QMouseEvent redirected(event->type(), local, event->globalPosition(), event->button(),
+                               event->buttons(), event->modifiers());
+        redirected.setTimestamp(event->timestamp());
+        HandOver(message, target->m_widget, &redirected);
+        event->accept();
+    }
+    return true;
+}
+
+bool EventTranslator::WheelEvent(QWidget* receiver, QWheelEvent* event) {
+    NoteHeldKeys(*event);
+    NativeWindow* window = NativeWindow::FromWidget(receiver);
+    if (!window) return false;
+    NativeWindow* target = EnabledWindow(window);
+    if (!target) return true;
+    // With Alt held Qt turns the wheel sideways; the program decides that itself.
+    const int delta = event->angleDelta().y() ? event->angleDelta().y() : event->angleDelta().x();
+    const QPoint screen = event->globalPosition().toPoint();
+    const WPARAM held = HeldKeys(event->buttons(), event->modifiers());
+    const MSG message{target->m_handle,
+                      WM_MOUSEWHEEL,
+                      (held & 0xFFFF) | static_cast<WPARAM>(static_cast<std::uint16_t>(delta)) << 16,
+                      MAKELPARAM(screen.x(), screen.y()),
+                      GetTickCount(),
+                      FromQPoint(screen)};
+    HandOver(message, target == window ? receiver : target->m_widget, event);
+    return true;
+}
+
+bool EventTranslator::KeyEvent(QWidget* receiver, QKeyEvent* event) {
+    const bool down = event->type() != QEvent::KeyRelease;
+    if (event->type() != QEvent::ShortcutOverride) {
+        NoteHeldKeys(*event);
+        NoteKey(VirtualKeyOf(*event), down);
+    }
+    NativeWindow* window = NativeWindow::FromWidget(receiver);
+    if (!window) return false;
+    if (EnabledWindow(window) != window) {
+        event->accept();
+        return true;
+    }
+    MSG message = KeyMessage(window->m_handle, *event);
+
+    // Qt asks here whether the widget wants the key before any shortcut: the program's accelerators come
+    // first.
+    if (event->type() == QEvent::ShortcutOverride) {
+        // Qt goes on asking those around the focused widget.
+        if (QApplication::focusWidget() && QApplication::focusWidget() != receiver) return false;
+        if (MessageQueue::Get().IsCollecting()) {
+            event->accept();
+            return true;
+        }
+        MessageQueue::Get().NoteActivity(message);
+        m_earlyKey = {true, false, event->key(), message};
+        EarlyKey early = m_earlyKey;
+        CallGuarded([&] { early.consumed = PreTranslate(early.message); });
+        m_earlyKey = early;
+        if (early.consumed) event->accept();
+        return early.consumed;
+    }
+
+    const bool wasEarly = std::exchange(m_earlyKey.pending, false) && m_earlyKey.key == event->key() && down;
+    if (!wasEarly) {
+        HandOver(message, receiver, event);
+        return true;
+    }
+    if (!m_earlyKey.consumed) {
+        const InputEvent input{m_earlyKey.message, std::shared_ptr<QEvent>(event, [](QEvent*) {}), receiver};
+        CallGuarded([&] { Dispatch(input); });
+    }
+    event->accept();
+    return true;
+}
+
+bool EventTranslator::ContextMenuEvent(QWidget* receiver, QContextMenuEvent* event) {
+    NativeWindow* window = NativeWindow::FromWidget(receiver);
+    if (!window || EnabledWindow(window) != window) return window != nullptr;
+    const bool byKey = event->reason() == QContextMenuEvent::Keyboard;
+    const LPARAM place = byKey ? -1 : MAKELPARAM(event->globalX(), event->globalY());
+    HandOver({window->m_handle, WM_CONTEXTMENU, reinterpret_cast<WPARAM>(window->m_handle), place,
+              GetTickCount(), FromQPoint(event->globalPos())},
+             receiver, event);
+    return true;
+}
+
+// Files from the desktop, for windows that asked for them.
+bool EventTranslator::DropEvent(NativeWindow& window, QDropEvent* event) {
+    if (!(window.m_exStyle & WS_EX_ACCEPTFILES) || !event->mimeData()->hasUrls()) return false;
+    if (EnabledWindow(&window) != &window) return false;
+    event->setDropAction(Qt::CopyAction);
+    event->accept();
+    if (event->type() != QEvent::Drop) return true;
+    DroppedFiles files;
+    for (const QUrl& url : event->mimeData()->urls())
+        if (url.isLocalFile()) files.paths.push_back(ProgramPath(url.toLocalFile().toStdString()));
+    files.point = window.ToClient(event->position().toPoint());
+    CallGuarded([&] { window.Send(WM_DROPFILES, reinterpret_cast<WPARAM>(&files)); });
+    return true;
+}
+
+bool EventTranslator::IsHandlingInput() {
+    return s_inputDepth > 0;
+}
+
+bool EventTranslator::eventFilter(QObject* receiver, QEvent* event) {
+    if (!receiver->isWidgetType()) return false;
+    struct Depth {
+        explicit Depth(bool isInput) : m_isInput(isInput) { s_inputDepth += m_isInput; }
+        ~Depth() { s_inputDepth -= m_isInput; }
+        bool m_isInput;
+    } const depth(event->isInputEvent());
+    auto* widget = static_cast<QWidget*>(receiver);
+    if (s_passing && s_passing->event->type() == QEvent::KeyPress &&
+        event->type() == QEvent::ShortcutOverride) {
+        // Shortcuts had their turn when the key came from the desktop.
+        event->accept();
+        return true;
+    }
+    if (s_passing && IsSameEvent(*s_passing->event, *event)) {
+        // The widget has it now. When it does not want it, Qt offers it to what is around it: the window
+        // itself may have it, but no other window.
+        const NativeWindow* window = NativeWindow::FromWidget(widget);
+        return window && window->m_handle != s_passing->window;
+    }
+    switch (event->type()) {
+        case QEvent::MouseButtonPress:
+        case QEvent::MouseButtonRelease:
+        case QEvent::MouseButtonDblClick:
+        case QEvent::MouseMove:
+            return MouseEvent(widget, static_cast<QMouseEvent*>(event));
+        case QEvent::Wheel:
+            return WheelEvent(widget, static_cast<QWheelEvent*>(event));
+        case QEvent::ShortcutOverride:
+        case QEvent::KeyPress:
+        case QEvent::KeyRelease:
+            return KeyEvent(widget, static_cast<QKeyEvent*>(event));
+        case QEvent::ContextMenu:
+            return ContextMenuEvent(widget, static_cast<QContextMenuEvent*>(event));
+        default:
+            break;
+    }
+    // The rest concerns only the widgets that are windows themselves.
+    NativeWindow* window = NativeWindow::FromWidget(widget);
+    if (!window || window->m_widget != widget) return false;
+    switch (event->type()) {
+        case QEvent::Paint:
+            return window->PaintEvent(event);
+        case QEvent::Resize:
+        case QEvent::Move:
+        case QEvent::WindowStateChange:
+            CallGuarded([&] { window->PlaceChanged(); });
+            return false;
+        case QEvent::Leave:
+            CallGuarded([&] { window->Send(WM_MOUSELEAVE); });
+            return false;
+        case QEvent::Close:
+            event->ignore();
+            if (EnabledWindow(window) == window) PostMessage(window->m_handle, WM_SYSCOMMAND, SC_CLOSE);
+            return true;
+        case QEvent::WindowActivate:
+        case QEvent::WindowDeactivate:
+            if (widget->isWindow())
+                CallGuarded([&] { window->ActivationChanged(event->type() == QEvent::WindowActivate); });
+            return false;
+        case QEvent::DragEnter:
+        case QEvent::DragMove:
+        case QEvent::Drop:
+            return DropEvent(*window, static_cast<QDropEvent*>(event));
+        default:
+            return false;
+    }
+}

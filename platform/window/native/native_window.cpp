@@ -1,0 +1,557 @@
+#include "platform/window/native/native_window.h"
+
+#include <QApplication>
+#include <QMenuBar>
+#include <algorithm>
+#include <unordered_map>
+
+#include "common/clock.h"
+#include "platform/window/application.h"
+#include "platform/window/desktop.h"
+#include "platform/window/drawing/drawing_surface.h"
+#include "platform/window/messages/event_translator.h"
+#include "platform/window/messages/message_queue.h"
+#include "platform/window/native/qt_convert.h"
+#include "platform/window/drawing/window_dc.h"
+
+namespace {
+
+struct WindowTable {
+    std::unordered_map<HWND, NativeWindow*> byHandle;
+    std::unordered_map<const QWidget*, NativeWindow*> byWidget;
+    std::vector<HWND> topLevel;  // front to back
+    std::uintptr_t lastHandle = 0x10000;
+    bool ended = false;
+};
+
+// Global objects may ask for their windows before main() and after it.
+WindowTable& Windows() {
+    static WindowTable& table = *new WindowTable;
+    return table;
+}
+
+HWND NewHandle() {
+    return reinterpret_cast<HWND>(Windows().lastHandle += 4);
+}
+
+void BringToFront(HWND window) {
+    std::erase(Windows().topLevel, window);
+    Windows().topLevel.insert(Windows().topLevel.begin(), window);
+}
+
+}  // namespace
+
+NativeWindow::NativeWindow(QWidget* widget, Kind kind)
+    : m_widget(widget), m_handle(NewHandle()), m_kind(kind), m_background(COLOR_BTNFACE) {
+    Windows().byHandle[m_handle] = this;
+    Windows().byWidget[widget] = this;
+    MessageQueue::Get().AddWindow(m_handle);
+    // What one window does not want is not for the window around it.
+    widget->setAttribute(Qt::WA_NoMousePropagation);
+    widget->setMouseTracking(true);
+    if (kind == Kind::Drawn) {
+        widget->setAttribute(Qt::WA_OpaquePaintEvent);
+        widget->setAttribute(Qt::WA_NoSystemBackground);
+    }
+}
+
+NativeWindow::~NativeWindow() {
+    if (m_object) Detach();
+    if (m_ownObject) m_ownObject->m_hWnd = nullptr;
+    if (m_surface) m_surface->SetPicture(nullptr);
+    if (GetCaptureHandle() == m_handle) SetCaptureHandle(nullptr);
+    MessageQueue::Get().RemoveWindow(m_handle);
+    std::erase(Windows().topLevel, m_handle);
+    Windows().byHandle.erase(m_handle);
+    Windows().byWidget.erase(m_widget);
+}
+
+// Global objects of the program go after Qt has taken itself apart: they find no window any more.
+void ForgetAllWindows() {
+    Windows().ended = true;
+    Windows().topLevel.clear();
+}
+
+NativeWindow* NativeWindow::Find(HWND window) {
+    if (Windows().ended) return nullptr;
+    const auto found = Windows().byHandle.find(window);
+    return found == Windows().byHandle.end() ? nullptr : found->second;
+}
+
+NativeWindow* NativeWindow::FromWidget(const QWidget* widget) {
+    for (; widget; widget = widget->parentWidget()) {
+        const auto found = Windows().byWidget.find(widget);
+        if (found != Windows().byWidget.end()) return found->second;
+        if (widget->isWindow()) return nullptr;
+    }
+    return nullptr;
+}
+
+QWidget* NativeWindow::WidgetOf(const CWnd* window) {
+    const NativeWindow* native = Find(window);
+    return native ? native->m_widget : nullptr;
+}
+
+// ---- Messages
+
+LRESULT NativeWindow::Send(UINT message, WPARAM wParam, LPARAM lParam) {
+    return m_object ? m_object->WindowProc(message, wParam, lParam) : Procedure(message, wParam, lParam);
+}
+
+void NativeWindow::NotifyParent(UINT code) {
+    if (NativeWindow* parent = Parent())
+        CallGuarded(
+            [&] { parent->Send(WM_COMMAND, MAKEWPARAM(m_id, code), reinterpret_cast<LPARAM>(m_handle)); });
+}
+
+LRESULT NativeWindow::NotifyParent(NMHDR& notification, UINT code) {
+    notification.hwndFrom = m_handle;
+    notification.idFrom = m_id;
+    notification.code = code;
+    LRESULT result = 0;
+    if (NativeWindow* parent = Parent())
+        CallGuarded([&] { result = parent->Send(WM_NOTIFY, m_id, ToParameter(&notification)); });
+    return result;
+}
+
+LRESULT NativeWindow::Procedure(UINT message, WPARAM wParam, LPARAM lParam) {
+    const auto askParent = [&] { return Parent() ? Parent()->Send(message, wParam, lParam) : 0; };
+    switch (message) {
+        case WM_SETTEXT:
+            SetText(FromParameter<const char>(lParam));
+            return 1;
+        case WM_GETTEXTLENGTH:
+            return GetText().GetLength();
+        case WM_GETTEXT:
+            if (!wParam) return 0;
+            CopyText(FromParameter<char>(lParam), wParam, GetText().String());
+            return static_cast<LRESULT>(std::char_traits<char>::length(FromParameter<char>(lParam)));
+        case WM_SETFONT:
+            m_font = FromParameter<CFont>(wParam);
+            m_widget->setFont(m_font ? m_font->ToQFont() : QApplication::font());
+            return 0;
+        case WM_GETFONT:
+            return ToParameter(m_font);
+        case WM_SETICON:
+            m_widget->setWindowIcon(lParam ? ToQIcon(FromParameter<const IconHandle>(lParam)) : QIcon());
+            return std::exchange(m_icon, lParam);
+        case WM_GETICON:
+            return m_icon;
+        case WM_CLOSE:
+            DestroyNativeWindow(m_handle);
+            return 0;
+        case WM_SYSCOMMAND:
+            switch (wParam & 0xFFF0) {
+                case SC_CLOSE:
+                    return Send(WM_CLOSE);
+                case SC_MINIMIZE:
+                    m_widget->showMinimized();
+                    break;
+                case SC_MAXIMIZE:
+                    m_widget->showMaximized();
+                    break;
+                case SC_RESTORE:
+                    m_widget->showNormal();
+                    break;
+                case SC_KEYMENU:
+                    if (m_menuBar && !m_menuBar->actions().isEmpty())
+                        m_menuBar->setActiveAction(m_menuBar->actions().first());
+                    break;
+                default:
+                    break;
+            }
+            return 0;
+        case WM_SETREDRAW:
+            m_redraw = wParam != 0;
+            // A window that the program draws goes on showing its last picture.
+            if (m_kind != Kind::Drawn) m_widget->setUpdatesEnabled(m_redraw);
+            return 0;
+        case WM_ERASEBKGND: {
+            CDC* dc = FromParameter<CDC>(wParam);
+            CRect area;
+            if (m_kind == Kind::Drawn && dc && dc->GetClipBox(&area) != NULLREGION)
+                dc->FillSolidRect(area, GetSysColor(m_background));
+            return 1;
+        }
+        case WM_PAINT:
+            if (m_kind == Kind::Drawn)
+                CPaintDC background(Object());
+            else if (m_passedOn = true; !EventTranslator::PassOn(*this, message, wParam))
+                m_widget->update();
+            return 0;
+        case WM_NCHITTEST: {
+            const QPoint inside = m_widget->mapFromGlobal(ToQPoint(PointFromParameter(lParam)));
+            if (ClientArea().contains(inside)) return HTCLIENT;
+            return m_widget->rect().contains(inside) ? HTBORDER : HTNOWHERE;
+        }
+        case WM_SETCURSOR:
+            // Those around may show their own cursor; otherwise it is that of the widget.
+            if (!IsTopLevel() && askParent()) return 1;
+            ForgetCursorShape();
+            return 0;
+        case WM_MOUSEACTIVATE:
+            return !IsTopLevel() && Parent() ? askParent() : MA_ACTIVATE;
+        case WM_MOUSEWHEEL:
+        case WM_CONTEXTMENU:
+            if (EventTranslator::PassOn(*this, message, wParam) || IsTopLevel()) return 0;
+            return askParent();
+        case WM_SYSKEYDOWN:
+            if (wParam == VK_F10) {
+                NativeWindow* top = this;
+                while (top->Parent())
+                    top = top->Parent();
+                top->Send(WM_SYSCOMMAND, SC_KEYMENU);
+            }
+            break;
+        case WM_CUT:
+        case WM_COPY:
+        case WM_PASTE:
+        case WM_CLEAR:
+        case WM_UNDO:
+        default:
+            break;
+    }
+    const bool isInput = (message >= WM_KEYFIRST && message <= WM_KEYLAST) ||
+                         (message >= WM_MOUSEFIRST && message <= WM_MBUTTONDBLCLK);
+    if (isInput && !EventTranslator::PassOn(*this, message, wParam) && m_kind == Kind::Control)
+        EventTranslator::PassOnMadeUp(*this, message, wParam, lParam);
+    return 0;
+}
+
+std::unique_ptr<CWnd> NativeWindow::MakeObject() const {
+    return std::make_unique<CWnd>();
+}
+
+void NativeWindow::SetText(const CString& text) {
+    m_text = text;
+    if (IsTopLevel()) m_widget->setWindowTitle(ToQString(text.String()));
+}
+
+// ---- Objects
+
+CWnd* NativeWindow::Object() {
+    if (m_object) return m_object;
+    if (!m_ownObject) {
+        m_ownObject = MakeObject();
+        m_ownObject->m_hWnd = m_handle;
+    }
+    return m_ownObject.get();
+}
+
+void NativeWindow::Attach(CWnd* object) {
+    if (m_object) Detach();
+    m_object = object;
+    object->m_hWnd = m_handle;
+}
+
+void NativeWindow::Detach() {
+    if (m_object) std::exchange(m_object, nullptr)->m_hWnd = nullptr;
+}
+// ---- Relatives, looks, activation
+
+NativeWindow* NativeWindow::Parent() const {
+    return IsTopLevel() ? nullptr : FromWidget(m_widget->parentWidget());
+}
+
+void NativeWindow::SetParent(NativeWindow* parent) {
+    std::erase(Windows().topLevel, m_handle);
+    if (parent) {
+        m_style = (m_style & ~WS_POPUP) | WS_CHILD;
+        m_widget->setParent(parent->m_widget, Qt::Widget);
+        m_widget->setMinimumSize(0, 0);
+        m_widget->setMaximumSize(QWIDGETSIZE_MAX, QWIDGETSIZE_MAX);
+    } else {
+        m_style = (m_style & ~WS_CHILD) | WS_POPUP;
+        BringToFront(m_handle);
+        ApplyFrameStyle();
+    }
+    ApplyBorder();
+}
+
+std::vector<HWND> NativeWindow::Children() const {
+    std::vector<HWND> children;
+    for (QObject* child : m_widget->children()) {
+        const auto found = Windows().byWidget.find(qobject_cast<QWidget*>(child));
+        if (found != Windows().byWidget.end() && !found->second->IsTopLevel())
+            children.push_back(found->second->m_handle);
+    }
+    return children;
+}
+
+// The user clicked a window behind a modal one: that one belongs in front. False when there is none.
+bool NativeWindow::ActivateInstead() {
+    for (const HWND handle : TopLevelWindows()) {
+        const NativeWindow* other = Find(handle);
+        if (!other->m_enabled || !other->m_widget->isVisible()) continue;
+        const NativeWindow* owner = other;
+        while (owner && owner != this)
+            owner = Find(owner->m_owner);
+        if (!owner) continue;
+        QMetaObject::invokeMethod(
+            qApp, [handle] { ActivateNativeWindow(handle); }, Qt::QueuedConnection);
+        return true;
+    }
+    return false;
+}
+
+void NativeWindow::ActivationChanged(bool active) {
+    if (active && !m_enabled && ActivateInstead()) return;
+    // Whoever drags something loses it when another window comes up.
+    if (!active) ReleaseCapture();
+    if (active) {
+        // Without a control to give it to, the window has the focus itself. Qt decides after this.
+        QMetaObject::invokeMethod(
+            m_widget,
+            [widget = m_widget] {
+                if (widget->isActiveWindow() && !QApplication::focusWidget()) widget->setFocus();
+            },
+            Qt::QueuedConnection);
+    }
+    static HWND former = nullptr;
+    const HWND other = std::exchange(former, active ? nullptr : m_handle);
+    if (active) BringToFront(m_handle);
+    const UINT state = !active                                           ? WA_INACTIVE
+                       : QGuiApplication::mouseButtons() != Qt::NoButton ? WA_CLICKACTIVE
+                                                                         : WA_ACTIVE;
+    Send(WM_ACTIVATE, MAKEWPARAM(state, m_widget->isMinimized()),
+         reinterpret_cast<LPARAM>(active ? other : nullptr));
+}
+
+const std::vector<HWND>& TopLevelWindows() {
+    return Windows().topLevel;
+}
+
+void NativeWindow::PlaceInOrder(HWND front, bool atBack) {
+    if (!IsTopLevel()) {
+        if (atBack)
+            m_widget->lower();
+        else if (const NativeWindow* window = Find(front))
+            m_widget->stackUnder(window->m_widget);
+        else
+            m_widget->raise();
+        return;
+    }
+    std::vector<HWND>& order = Windows().topLevel;
+    std::erase(order, m_handle);
+    const auto above = std::ranges::find(order, front);
+    const auto place = atBack ? order.end() : above == order.end() ? order.begin() : above + 1;
+    const auto own = order.insert(place, m_handle);
+    if (atBack) return m_widget->lower();
+    // The desktop only knows how to bring windows to the front.
+    for (auto window = std::make_reverse_iterator(own + 1); window != order.rend(); ++window)
+        Find(*window)->m_widget->raise();
+}
+
+// What the program activated last.
+static struct {
+    HWND window = nullptr;
+    std::uint32_t time = 0;
+} s_activation;
+
+HWND GetActiveWindowHandle() {
+    if (const NativeWindow* active = NativeWindow::FromWidget(QApplication::activeWindow()))
+        return active->m_handle;
+    // While one window goes and the desktop has not brought up the next, Qt knows of none.
+    constexpr std::uint32_t longestChange = 300;
+    const NativeWindow* next = NativeWindow::Find(s_activation.window);
+    const bool isChanging = next && GetTickCount() - s_activation.time < longestChange;
+    return isChanging && next->m_widget->isVisible() ? next->m_handle : nullptr;
+}
+
+void ActivateNativeWindow(HWND handle) {
+    NativeWindow* window = NativeWindow::Find(handle);
+    if (!window || !window->m_widget->isVisible()) return;
+    s_activation = {handle, GetTickCount()};
+    QWidget* widget = window->m_widget;
+    BringToFront(handle);
+    widget->raise();
+    widget->activateWindow();
+    // The desktop may take its time; the program goes on with the new active window at once.
+    QApplication::setActiveWindow(widget);
+}
+
+void NativeWindow::SetEnabled(bool enabled) {
+    m_enabled = enabled;
+    // What is inside a container keeps its looks, as the controls of a window behind a modal dialog do.
+    if (m_kind == Kind::Control) m_widget->setEnabled(enabled);
+}
+
+bool NativeWindow::Show(int command) {
+    const HWND handle = m_handle;
+    const bool wasVisible = !m_widget->isHidden();
+    const bool show = command != SW_HIDE;
+    if (show != wasVisible) Send(WM_SHOWWINDOW, show);
+    if (!Find(handle)) return wasVisible;
+    if (show != wasVisible) RememberPlace();
+    if (!IsTopLevel() || !show) {
+        m_widget->setVisible(show);
+        return wasVisible;
+    }
+    FitToLimits();
+    const bool activate = command != SW_SHOWNOACTIVATE && command != SW_SHOWNA &&
+                          command != SW_SHOWMINNOACTIVE && command != SW_MINIMIZE &&
+                          command != SW_SHOWMINIMIZED;
+    m_widget->setAttribute(Qt::WA_ShowWithoutActivating, !activate);
+    switch (command) {
+        case SW_SHOWMAXIMIZED:
+            m_widget->showMaximized();
+            break;
+        case SW_MINIMIZE:
+        case SW_SHOWMINIMIZED:
+        case SW_SHOWMINNOACTIVE:
+            m_widget->showMinimized();
+            break;
+        case SW_SHOWNORMAL:
+        case SW_SHOWNOACTIVATE:
+        case SW_RESTORE:
+            // Restoring a window that was minimized while maximized makes it maximized again.
+            if (command == SW_RESTORE && m_widget->isMinimized() && m_widget->isMaximized())
+                m_widget->showMaximized();
+            else
+                m_widget->showNormal();
+            break;
+        default:
+            m_widget->show();
+            break;
+    }
+    if (Find(handle)) FitFrame();
+    if (Find(handle) && m_wantedPlace.isValid()) AwaitFrame();
+    if (activate && Find(handle)) ActivateNativeWindow(handle);
+    return wasVisible;
+}
+
+// ---- Making and destroying
+
+// The window for a class name, in its parent's widget or on its own.
+static NativeWindow* MakeOfClass(const CREATESTRUCT& create, QWidget* parent) {
+    using Kind = NativeWindow::Kind;
+    if (create.className.IsEmpty()) return new NativeWindow(new QWidget(parent), Kind::Drawn);
+    if (create.className == "Dialog" || create.className == "Frame")
+        return new NativeWindow(new QWidget(parent), Kind::Container);
+    if (create.className != "View") return MakeControl(create, parent).release();
+    auto* view = new NativeWindow(new QWidget(parent), Kind::Drawn);
+    view->m_background = COLOR_WINDOW;
+    return view;
+}
+
+void NativeWindow::TakeOver(const CREATESTRUCT& create) {
+    m_className = create.className;
+    m_style = create.style & ~WS_VISIBLE;
+    m_exStyle = create.dwExStyle;
+    m_id = create.id;
+    m_widget->hide();
+    m_widget->setAcceptDrops(create.dwExStyle & WS_EX_ACCEPTFILES);
+    ApplyBorder();
+    if (m_kind != Kind::Control) {
+        if (create.style & WS_HSCROLL) ShowScrollBar(SB_HORZ, true);
+        if (create.style & WS_VSCROLL) ShowScrollBar(SB_VERT, true);
+    }
+    if (!IsTopLevel()) return;
+    // Owners are top-level windows themselves.
+    for (const NativeWindow* owner = Find(create.parent); owner; owner = owner->Parent())
+        m_owner = owner->m_handle;
+    ApplyFrameStyle();
+    BringToFront(m_handle);
+}
+
+NativeWindow* MakeWindow(CREATESTRUCT& create, CWnd* object) {
+    StartWindowSystem();
+    const bool isChild = create.style & WS_CHILD;
+    const NativeWindow* parent = NativeWindow::Find(create.parent);
+    if (isChild && !parent) return nullptr;
+    NativeWindow* window = MakeOfClass(create, isChild ? parent->m_widget : nullptr);
+    if (!window) return nullptr;
+    window->TakeOver(create);
+    if (object) {
+        window->m_madeByObject = true;
+        window->Attach(object);
+        object->PreSubclassWindow();
+    }
+    window->SetText(create.text);
+    if (!create.rect.IsRectNull()) window->SetWindowRect(create.rect);
+    if (create.style & WS_DISABLED) window->SetEnabled(false);
+
+    // From here on the program may destroy the window at any step.
+    const HWND handle = window->m_handle;
+    if (window->Send(WM_CREATE, 0, ToParameter(&create)) == -1) DestroyNativeWindow(handle);
+    if (!(window = NativeWindow::Find(handle))) return nullptr;
+    window->m_created = true;
+    window->m_reportedSize = CSize(-1, -1);
+    window->ReportPlace();
+    if (create.style & WS_VISIBLE && (window = NativeWindow::Find(handle))) window->Show(SW_SHOW);
+    return NativeWindow::Find(handle);
+}
+
+NativeWindow* ReplaceByDrawnWindow(NativeWindow& control) {
+    NativeWindow* parent = control.Parent();
+    if (!parent) return &control;
+    CRect place = control.GetWindowRect();
+    parent->Object()->ScreenToClient(&place);
+    const std::uint32_t shared = WS_BORDER | WS_TABSTOP | WS_GROUP | WS_HSCROLL | WS_VSCROLL;
+    CREATESTRUCT create{"View",
+                        control.GetText(),
+                        (control.m_style & shared) | WS_CHILD,
+                        control.m_exStyle,
+                        place,
+                        parent->Object(),
+                        control.m_id,
+                        nullptr};
+    NativeWindow* drawn = MakeWindow(create, nullptr);
+    if (!drawn) return &control;
+    drawn->m_background = COLOR_BTNFACE;
+    drawn->SetEnabled(control.m_enabled);
+    drawn->m_widget->setVisible(!control.m_widget->isHidden());
+    // The order of the controls is that of the keys.
+    drawn->m_widget->stackUnder(control.m_widget);
+    DestroyNativeWindow(control.m_handle);
+    return drawn;
+}
+
+void DestroyNativeWindow(HWND handle) {
+    NativeWindow* window = NativeWindow::Find(handle);
+    if (!window || std::exchange(window->m_destroying, true)) return;
+    if (GetCaptureHandle() == handle) ReleaseCapture();
+    const bool wasActive = GetActiveWindowHandle() == handle;
+    const HWND owner = window->m_owner;
+    if (window->IsTopLevel()) {
+        // The desktop would choose any window next.
+        if (wasActive && owner) ActivateNativeWindow(owner);
+        window->m_widget->hide();
+        for (const HWND owned : std::vector<HWND>(TopLevelWindows())) {
+            const NativeWindow* other = NativeWindow::Find(owned);
+            if (other && other->m_owner == handle) DestroyNativeWindow(owned);
+        }
+    }
+    window->SendDestroy();
+    if (!(window = NativeWindow::Find(handle))) return;
+    QWidget* widget = window->m_widget;
+    window->SendLastMessage();
+    // The event at hand may still be using it.
+    widget->hide();
+    widget->deleteLater();
+}
+
+// WM_DESTROY reaches the outer window first, WM_NCDESTROY the inner ones.
+void NativeWindow::SendDestroy() {
+    const HWND handle = m_handle;
+    Send(WM_DESTROY);
+    if (!Find(handle)) return;
+    for (const HWND child : Children())
+        if (NativeWindow* window = Find(child)) window->SendDestroy();
+}
+
+void NativeWindow::SendLastMessage() {
+    for (const HWND child : Children())
+        if (NativeWindow* window = Find(child)) window->SendLastMessage();
+    m_widget->blockSignals(true);
+    for (QObject* part : m_widget->findChildren<QObject*>())
+        part->blockSignals(true);
+    const HWND handle = m_handle;
+    CWnd* object = m_object;
+    Send(WM_NCDESTROY);
+    // The object, if it still lives, may make itself a new window in PostNcDestroy.
+    const bool attached = Find(handle) == this && m_object == object;
+    if (attached) Detach();
+    delete this;
+    if (attached && object) object->PostNcDestroy();
+}

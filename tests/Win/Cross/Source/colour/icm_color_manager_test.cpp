@@ -1,0 +1,316 @@
+#include "Win/Cross/Source/colour/icm_color_manager.h"
+
+#include <gmock/gmock.h>
+#include <lcms2.h>
+
+#include <cmath>
+#include <cstdlib>
+#include <future>
+#include <thread>
+
+#include "Win/Cross/Source/colour/device_color_profiles.h"
+#include "Win/Cross/Source/colour/monitor_info.h"
+#include "engine/foundation/stream_memory.h"
+#include "engine/foundation/xrect.h"
+#include "platform/colour/device_profiles.h"
+#include "platform/colour/profile_files.h"
+#include "tests/platform/base/temporary_folder.h"
+#include "tests/support/engine/application_stand_in.h"
+#include "tests/support/shipped_profiles.h"
+
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+const char* currentDevice = "";
+
+// A user who has never started the program.
+class ICMColorManagerTest : public testing::Test {
+protected:
+    ICMColorManagerTest() {
+        ResetApplicationStandIn();
+        CFileSpec::SetPathSeparator('\\');
+        for (const char* folder : {"data", "config", "program", "program/Profiles"}) {
+            std::filesystem::create_directory(m_folder.Host(folder));
+        }
+        setenv("XDG_DATA_HOME", m_folder.Host("data").c_str(), 1);
+        setenv("XDG_CONFIG_HOME", m_folder.Host("config").c_str(), 1);
+        const std::string shipped = HostPath(ShippedProfile(""));
+        for (const auto& file : std::filesystem::directory_iterator(shipped)) {
+            if (file.path().extension() == ".txt") continue;
+            std::filesystem::copy(file.path(), m_folder.Host("program/Profiles"));
+        }
+        m_folder.Write("program/Profiles/Install.txt", "Install           \r\n");
+        SetCurrentDeviceNameSource([] { return CString(currentDevice); });
+    }
+    ~ICMColorManagerTest() override {
+        SetCurrentDeviceNameSource(nullptr);
+        currentDevice = "";
+        gMonitorList.clear();
+        for (int kind = 1; kind < 4; ++kind) {
+            CColorManager().SetDefaultProfile(kind, "");
+        }
+        unsetenv("XDG_DATA_HOME");
+        unsetenv("XDG_CONFIG_HOME");
+        CFileSpec::SetPathSeparator(':');
+        ResetApplicationStandIn();
+    }
+
+    std::unique_ptr<CICMColorManager> Start() {
+        return std::make_unique<CICMColorManager>(m_folder.Program("program\\"));
+    }
+    std::string Control() const { return m_folder.Read("program/Profiles/Install.txt"); }
+
+    TemporaryFolder m_folder;
+};
+
+CFileSpec Named(const std::string& name) {
+    CFileSpec profile;
+    profile.SetName(name);
+    return profile;
+}
+
+TEST_F(ICMColorManagerTest, InstallsTheShippedProfilesOnceForEachUser) {
+    m_folder.Write("program/Profiles/Install.txt", "install");
+    Start();
+    EXPECT_FALSE(m_folder.Has("data/icc/sRGB Profile.icc"));
+
+    m_folder.Write("program/Profiles/Install.txt", "Install           \r\n");
+    m_folder.Write("program/Profiles/broken.icm", "no profile");
+    Start();
+    EXPECT_TRUE(m_folder.Has("data/icc/sRGB Profile.icc"));
+    EXPECT_TRUE(m_folder.Has("data/icc/Solvane Default.icm"));
+    EXPECT_THAT(Control(), testing::StartsWith("Profiles installed"));
+    EXPECT_THAT(GetApplicationStandIn().messages,
+                ElementsAre(testing::AllOf(HasSubstr("Unable to install profile"), HasSubstr("broken.icm"))));
+
+    std::filesystem::remove(m_folder.Host("program/Profiles/broken.icm"));
+    m_folder.Write("data/icc/sRGB Profile.icc", "the user's own");
+    std::filesystem::remove(m_folder.Host("data/icc/AdobeRGB1998.icc"));
+    Start();
+    EXPECT_EQ(m_folder.Read("data/icc/sRGB Profile.icc"), "the user's own");
+    EXPECT_TRUE(m_folder.Has("data/icc/AdobeRGB1998.icc"));
+}
+
+TEST_F(ICMColorManagerTest, ConvertsLinesAsTheLibraryDoes) {
+    const auto colors = Start();
+    colors->SetProfileByName(kProfileInput, "AdobeRGB1998.icc");
+    colors->SetProfileByName(kProfileRGB, "srgb profile");
+    std::vector<std::uint16_t> line;
+    for (std::uint32_t i = 0; i < 3 * 20000; ++i) {
+        line.push_back(static_cast<std::uint16_t>(i * 2654435761U >> 18));
+    }
+    const std::vector<std::uint16_t> original = line;
+    const auto width = static_cast<std::int32_t>(line.size() / 3);
+    colors->RGBToRGB(kSourceDestination, line.data(), width, kOutRGB);
+    EXPECT_EQ(line, original);
+
+    colors->SetConvert(true);
+    colors->RGBToRGB(kSourceDestination, line.data(), width, kOutRGB);
+    const cmsHPROFILE from = cmsOpenProfileFromFile(m_folder.Host("data/icc/AdobeRGB1998.icc").c_str(), "r");
+    const cmsHPROFILE to = cmsOpenProfileFromFile(m_folder.Host("data/icc/sRGB Profile.icc").c_str(), "r");
+    const cmsHTRANSFORM direct =
+        cmsCreateTransform(from, TYPE_RGB_16, to, TYPE_RGB_16, INTENT_PERCEPTUAL, cmsFLAGS_NOOPTIMIZE);
+    std::vector<std::uint16_t> expected = original;
+    for (std::uint16_t& sample : expected) {
+        sample = static_cast<std::uint16_t>(sample << 2);
+    }
+    cmsDoTransform(direct, expected.data(), expected.data(), static_cast<cmsUInt32Number>(width));
+    cmsDeleteTransform(direct);
+    cmsCloseProfile(from);
+    cmsCloseProfile(to);
+    int largest = 0;
+    for (std::size_t i = 0; i < line.size(); ++i) {
+        largest = std::max(largest, std::abs(line[i] - (expected[i] >> 2)));
+    }
+    EXPECT_LE(largest, 1);
+}
+
+TEST_F(ICMColorManagerTest, FallsBackToPlainFormulasWithoutProfiles) {
+    const auto colors = Start();
+    colors->SetProfileByName(kProfileInput, "sRGB Profile");
+    colors->SetCMYKProfile(Named("missing"));
+    colors->SetConvert(true);
+    const std::uint16_t black[3] = {};
+    std::uint8_t inks[4] = {};
+    colors->RGBToCMYK(kSourceDestination, black, inks, 1);
+    EXPECT_THAT(inks, ElementsAre(243, 243, 243, 255));
+    // A profile for other colours doesn't help either.
+    colors->SetCMYKProfile(Named("AdobeRGB1998.icc"));
+    colors->RGBToCMYK(kSourceDestination, black, inks, 1);
+    EXPECT_THAT(inks, ElementsAre(243, 243, 243, 255));
+    colors->SetCMYKProfile(Named("Generic CMYK Profile"));
+    colors->RGBToCMYK(kSourceDestination, black, inks, 1);
+    EXPECT_GT(inks[3], 200);
+    EXPECT_LT(inks[0], 220);
+}
+
+TEST_F(ICMColorManagerTest, GrayKeepsItsTonesThroughTheFittedProfile) {
+    const auto colors = Start();
+    colors->SetProfileByName(kProfileInput, "AdobeRGB1998");
+    colors->SetProfileByName(kProfileGray, "Generic Gray Profile");
+    colors->SetConvert(true);
+    std::uint16_t gray[] = {0, 4000, 8000, 12000, 16383};
+    colors->GrayToGray(gray, 5);
+    // Both have a gamma of about 2.2.
+    const int expected[] = {0, 4000, 8000, 12000, 16383};
+    for (int i = 0; i < 5; ++i) {
+        EXPECT_NEAR(gray[i], expected[i], 30);
+    }
+    const std::string profile = m_folder.Read("data/icc/Korvelunde GrayProfile Input.icm");
+    EXPECT_THAT(profile, HasSubstr("AdobeRGB1998 Gray"));
+    const CString path = m_folder.Program("data\\icc\\Korvelunde GrayProfile Input.icm");
+    // Steps of 0.05 from 1.2, cut to 8 bits behind the point.
+    EXPECT_EQ(CColorProfile::Open(path)->GetElement(ProfileSignature("kTRC")).substr(12, 2), "\x02\x33");
+
+    CStreamMemory stream;
+    colors->SetConvert(false);
+    EXPECT_EQ(colors->FlattenProfileToEmbedEx(stream, 2), static_cast<std::int32_t>(profile.size()));
+    EXPECT_EQ(std::string(stream.GetBytes().begin(), stream.GetBytes().end()), profile);
+}
+
+TEST_F(ICMColorManagerTest, AGrayProfileThatCannotBeWrittenIsReportedAndTriedAgain) {
+    const auto colors = Start();
+    std::filesystem::create_directory(m_folder.Host("data/icc/Korvelunde GrayProfile Output.icm"));
+    colors->SetProfileByName(kProfileInput, "AdobeRGB1998");
+    EXPECT_EQ(colors->FlattenProfile(nullptr, Named(kGrayInputKey)), 0);
+    std::filesystem::remove(m_folder.Host("data/icc/Korvelunde GrayProfile Output.icm"));
+    EXPECT_GT(colors->FlattenProfile(nullptr, Named(kGrayInputKey)), 0);
+}
+
+TEST_F(ICMColorManagerTest, FindsProfilesByTheNamesThatSettingsHold) {
+    const auto colors = Start();
+    std::filesystem::copy(m_folder.Host("data/icc/sRGB Profile.icc"), m_folder.Host("data/icc/Film 6-7.icc"));
+    colors->SetDefaultProfile(kProfileCMYK, "Generic CMYK Profile");
+    for (const char* name : {"film 6/7", "FILM 6-7.ICC", "Device: film 6-7", "adobe rgb (1998)"}) {
+        EXPECT_EQ(colors->GetProfileFileLocation(name).GetName(), name);
+    }
+    EXPECT_EQ(colors->GetProfileFileLocation("film 6/7.icm").GetName(), "");
+    EXPECT_EQ(colors->GetProfileFileLocation(kDefaultCMYKKey).GetName(), kDefaultCMYKKey);
+    EXPECT_GT(colors->FlattenProfile(nullptr, Named(kDefaultCMYKKey)), 100000);
+    EXPECT_EQ(colors->FlattenProfile(nullptr, Named(kDefaultGrayKey)), 0);
+}
+
+TEST_F(ICMColorManagerTest, ConvertsPicturesBetweenNamedProfiles) {
+    const auto colors = Start();
+    std::uint8_t pixels[] = {10, 10, 10, 128, 128, 128, 250, 250, 250};
+    colors->ApplyColorWorld8(CColorWorld(Named("sRGB Profile"), Named("SRGB profile")), pixels, 3);
+    for (int i = 0; i < 9; ++i) {
+        EXPECT_NEAR(pixels[i], i < 3 ? 10 : i < 6 ? 128 : 250, 1);
+    }
+    std::uint8_t green[] = {0, 255, 0};
+    const CColorWorld missing(Named("AdobeRGB1998"), Named("not there yet"));
+    colors->ApplyColorWorld8(missing, green, 1);
+    EXPECT_THAT(green, ElementsAre(0, 255, 0));
+    std::filesystem::copy(m_folder.Host("data/icc/sRGB Profile.icc"),
+                          m_folder.Host("data/icc/not there yet.icc"));
+    green[1] = 200;
+    colors->ApplyColorWorld8(missing, green, 1);
+    EXPECT_GT(green[1], 200);
+}
+
+TEST_F(ICMColorManagerTest, ColoursFollowTheProfilesBehindPlaceholders) {
+    const auto colors = Start();
+    CICMColorManager ofJobs;
+    for (CICMColorManager* manager : {colors.get(), &ofJobs}) {
+        manager->SetConvert(true);
+        manager->SetProfileByName(kProfileInput, "AdobeRGB1998");
+        manager->SetRGBProfile(Named(kDefaultRGBKey));
+    }
+    const auto convert = [](CICMColorManager& manager) {
+        std::uint16_t pixel[] = {8000, 12000, 8000};
+        manager.RGBToRGB(kSourceDestination, pixel, 1, kOutRGB);
+        return pixel[0];
+    };
+    colors->SetDefaultProfile(kProfileRGB, "AdobeRGB1998");
+    EXPECT_NEAR(convert(*colors), 8000, 1);
+    EXPECT_NEAR(convert(ofJobs), 8000, 1);
+    colors->SetDefaultProfile(kProfileRGB, "sRGB Profile");
+    EXPECT_LT(convert(*colors), 7000);
+    EXPECT_LT(convert(ofJobs), 7000);
+
+    const auto show = [&] {
+        std::uint8_t pixel[] = {120, 190, 120};
+        colors->ApplyColorWorld8(CColorWorld(Named("AdobeRGB1998"), Named(kMonitorProfileKey)), pixel, 1);
+        return pixel[0];
+    };
+    colors->SetMonitorProfile(Named("AdobeRGB1998.icc"));
+    EXPECT_NEAR(show(), 120, 1);
+    colors->SetMonitorProfile(Named("sRGB Profile.icc"));
+    EXPECT_LT(show(), 110);
+
+    // Who only looks at a device's profile doesn't choose it.
+    currentDevice = "scanner";
+    colors->SetInputProfile(Named(kDeviceProfileKey));
+    EXPECT_EQ(colors->GetProfileFileLocation("Device: sRGB Profile").GetName(), "Device: sRGB Profile");
+    colors->SelectDevice("Solvane Default", "Scscanner", true);
+    EXPECT_LT(convert(*colors), 7000);
+}
+
+TEST_F(ICMColorManagerTest, ADevicesProfilesLastAndTheNewestCounts) {
+    const auto colors = Start();
+    currentDevice = "{6BDD1FC6}\\0001";
+    EXPECT_EQ(colors->SelectDevice("Rolvenfax Birch", "Sc{6BDD1FC6}\\0001", true), 0);
+    EXPECT_EQ(colors->GetDeviceProfile().GetName(), "Rolvenfax Birch.icm");
+    EXPECT_TRUE(IsProfileAssociated("ROLVENFAX birch.icm", currentDevice));
+    EXPECT_FALSE(AssociateProfileWithDevice("no such profile", currentDevice));
+    EXPECT_TRUE(AssociateProfileWithDevice("sRGB Profile", currentDevice));
+    EXPECT_THAT(GetDeviceProfiles(currentDevice), ElementsAre("sRGB Profile.icc", "Rolvenfax Birch.icm"));
+
+    CString name;
+    EXPECT_EQ(colors->GetCurrentDeviceProfileName(name, false), 1);
+    EXPECT_EQ(name, "Rolvenfax Birch");
+    EXPECT_EQ(colors->GetCurrentDeviceProfileName(name, true), 0);
+    EXPECT_EQ(name, "sRGB Profile.icc");
+
+    colors->SetDeviceProfileCaching(true);
+    colors->GetDeviceProfile();
+    EXPECT_TRUE(DisassociateProfileFromDevice(currentDevice, ""));
+    EXPECT_THAT(GetDeviceProfiles(currentDevice), IsEmpty());
+    EXPECT_EQ(colors->GetDeviceProfile().GetName(), "sRGB Profile.icc");
+    colors->SetDeviceProfileCaching(false);
+    EXPECT_EQ(colors->GetDeviceProfile().GetName(), "");
+}
+
+TEST_F(ICMColorManagerTest, ALineIsConvertedOnceTheDeviceHasAProfile) {
+    const auto colors = Start();
+    colors->SetConvert(true);
+    colors->SetInputProfile(Named(kDeviceProfileKey));
+    colors->SetProfileByName(kProfileRGB, "sRGB Profile");
+    std::uint16_t pixel[] = {4000, 12000, 4000};
+    colors->RGBToRGB(kSourceDestination, pixel, 1, kOutRGB);
+    EXPECT_THAT(pixel, ElementsAre(4000, 12000, 4000));
+    currentDevice = "scanner";
+    colors->SelectDevice("Solvane Default", "Scscanner", true);
+    colors->RGBToRGB(kSourceDestination, pixel, 1, kOutRGB);
+    EXPECT_LT(pixel[0], 1000);
+}
+
+TEST_F(ICMColorManagerTest, OnlyTheThreadThatLockedTransformsCanUnlockThem) {
+    const auto colors = Start();
+    colors->UnlockTransforms();
+    colors->LockTransforms();
+    std::thread([&] { colors->UnlockTransforms(); }).join();
+    std::future<bool> setting = std::async(std::launch::async, [&] { return colors->GetConvert(); });
+    EXPECT_EQ(setting.wait_for(std::chrono::milliseconds(50)), std::future_status::timeout);
+    colors->UnlockTransforms();
+    EXPECT_FALSE(setting.get());
+}
+
+TEST_F(ICMColorManagerTest, TakesTheProfileOfTheMonitorBelowTheWindow) {
+    const auto colors = Start();
+    const CString path = GetColorDirectory() + "\\AdobeRGB1998.icc";
+    gMonitorList = {CMonitorInfo(CRect(0, 0, 100, 100), ""), CMonitorInfo(CRect(100, 0, 200, 100), path)};
+    EXPECT_FALSE(colors->GetMonitorProfileAt(CXRect(40, 40, 60, 60)));
+    EXPECT_FALSE(colors->GetMonitorProfileAt(CXRect(240, 40, 260, 60)));
+    EXPECT_TRUE(colors->GetMonitorProfileAt(CXRect(80, 40, 180, 60)));
+    EXPECT_FALSE(colors->GetMonitorProfileAt(CXRect(90, 40, 180, 60)));
+    EXPECT_EQ(colors->GetMonitorProfile().GetName(), "AdobeRGB1998.icc");
+    EXPECT_GT(colors->FlattenProfile(nullptr, Named(kMonitorProfileKey)), 0);
+    colors->SetProfileByName(kProfileInput, "sRGB Profile");
+    EXPECT_TRUE(colors->RebuildDisplayTransforms());
+}
+
+}  // namespace

@@ -1,0 +1,120 @@
+#include "engine/rawfiles/tiff/iptc_handler.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "engine/foundation/stream_memory.h"
+#include "engine/rawfiles/tiff/image_file_directory.h"
+
+namespace {
+
+using Bytes = std::vector<std::uint8_t>;
+
+Bytes GetTagBytes(const CImageFileDirectory& directory, std::uint16_t tag) {
+    std::uint32_t size = 0;
+    CStream* const stream = directory.SeekTagData(tag, size);
+    if (!stream) return {};
+    Bytes bytes(size);
+    stream->Read(bytes.data(), static_cast<std::int32_t>(size));
+    return bytes;
+}
+
+TEST(IPTCHandlerTest, KeepsEachKeywordAndTheLastOfTheRest) {
+    CIPTCHandler handler;
+    for (const char* keyword : {"sea", "sky", "sea"}) {
+        handler.AddTag(CTagIPTC(2, CTagIPTC::kKeywords, keyword));
+    }
+    handler.AddTag(CTagIPTC(2, CTagIPTC::kCaption, "A"));
+    handler.AddTag(CTagIPTC(2, CTagIPTC::kByline, "Somebody"));
+    handler.AddTag(CTagIPTC(2, CTagIPTC::kCaption, "B"));
+    EXPECT_EQ(handler.GetCount(), 4);
+    EXPECT_EQ(handler.GetTag(CTagIPTC::kKeywords, 1).GetText(), "sky");
+    EXPECT_EQ(handler.GetTag(CTagIPTC::kCaption).GetText(), "B");
+    EXPECT_EQ(handler.GetTag(CTagIPTC::kCaption, 1), CTagIPTC(2, CTagIPTC::kCaption, ""));
+    EXPECT_TRUE(handler.RemoveDataSet(CTagIPTC::kKeywords));
+    EXPECT_EQ(handler.GetTag(CTagIPTC::kKeywords).GetText(), "sky");
+    EXPECT_FALSE(handler.RemoveDataSet(CTagIPTC::kRightsNotice));
+}
+
+TEST(IPTCHandlerTest, WritesThreePlacesThatItReadsAgain) {
+    for (const bool bigEndian : {true, false}) {
+        CStreamMemory file;
+        file.SetBigEndian(bigEndian);
+        CImageFileDirectory directory(&file, false);
+        CIPTCHandler handler;
+        EXPECT_EQ(handler.Write(directory), 0);
+        const Bytes words = bigEndian ? Bytes{0x1C, 2, 0, 0, 2, 0, 4, 0} : Bytes{0x1C, 2, 0, 2, 0, 0, 4, 0};
+        EXPECT_EQ(GetTagBytes(directory, kTagIPTC), words);
+        EXPECT_EQ(GetTagBytes(directory, kTagIPTCCopy), words);
+        EXPECT_EQ(directory.GetTagType(kTagIPTC), kTiffLong);
+        Bytes resource = bigEndian ? Bytes{'8', 'B', 'I', 'M', 4, 4, 0, 0, 0, 0, 0, 8}
+                                   : Bytes{'M', 'I', 'B', '8', 4, 4, 0, 0, 8, 0, 0, 0};
+        std::ranges::copy(words, std::back_inserter(resource));
+        EXPECT_EQ(GetTagBytes(directory, kTagPhotoshopResources), resource);
+
+        handler.AddTag(CTagIPTC(2, CTagIPTC::kCaption, "K\xC3\xBCste"));
+        // Longer than a data set can be; no character is cut in two.
+        std::string notice(32766, 'x');
+        notice += "\xC3\xBC";
+        handler.AddTag(CTagIPTC(2, CTagIPTC::kRightsNotice, notice));
+        handler.AddTag(CTagIPTC(2, CTagIPTC::kKeywords, std::string("\0\1", 2)));
+        EXPECT_EQ(handler.Write(directory), 0);
+        CIPTCHandler read;
+        read.AddTag(CTagIPTC(2, CTagIPTC::kByline, "forgotten"));
+        read.Read(directory);
+        EXPECT_EQ(read.GetCount(), 4);
+        EXPECT_EQ(read.GetTag(CTagIPTC::kCaption).GetText(), "K\xC3\xBCste");
+        EXPECT_EQ(read.GetTag(CTagIPTC::kRightsNotice).GetText(), std::string(32766, 'x'));
+        EXPECT_EQ(read.GetTag(CTagIPTC::kKeywords).GetText(), std::string("\0\1", 2));
+        // Other programs may have written only the second place.
+        directory.RemoveTag(kTagIPTC);
+        read.Read(directory);
+        EXPECT_EQ(read.GetCount(), 4);
+    }
+}
+
+TEST(IPTCHandlerTest, TellsOtherProgramsThatTextsAreUtf8) {
+    const struct {
+        std::string text;
+        bool isMarked;
+    } cases[] = {{"Kueste", false}, {"K\xC3\xBCste", true}, {"\xE6\xB5\xB7", true}, {"K\xFCste", false}};
+    for (const auto& [text, isMarked] : cases) {
+        CStreamMemory file;
+        CImageFileDirectory directory(&file, false);
+        CIPTCHandler handler;
+        handler.AddTag(CTagIPTC(2, CTagIPTC::kCaption, text));
+        handler.Write(directory);
+        const Bytes mark = {0x1C, 1, 90, 0, 3, 0x1B, '%', 'G'};
+        Bytes start = GetTagBytes(directory, kTagIPTC);
+        start.resize(mark.size());
+        EXPECT_EQ(start == mark, isMarked) << text;
+        handler.Read(directory);
+        EXPECT_EQ(handler.GetCount(), 2) << text;
+        EXPECT_EQ(handler.GetTag(CTagIPTC::kCaption).GetText(), text);
+    }
+}
+
+TEST(IPTCHandlerTest, KeepsWhatIsInFrontOfDamage) {
+    CStreamMemory file;
+    CImageFileDirectory directory(&file, false);
+    // The second data set is longer than the tag.
+    const Bytes bytes = {0x1C, 2, 120, 0, 1, 'A', 0x1C, 2, 80, 0, 9, 'B'};
+    directory.AddTagData(kTagIPTC, kTiffUndefined, static_cast<std::uint32_t>(bytes.size()), bytes.data());
+    file.Seek(file.GetSize());
+    file.Write("more than nine bytes", 20);
+    CIPTCHandler handler;
+    handler.Read(directory);
+    EXPECT_EQ(handler.GetCount(), 1);
+    EXPECT_EQ(handler.GetTag(CTagIPTC::kCaption).GetText(), "A");
+
+    directory.AddTagData(kTagIPTC, kTiffUndefined, 8, "no sets.");
+    handler.Read(directory);
+    EXPECT_EQ(handler.GetCount(), 0);
+    // Without such a tag nothing changes.
+    handler.AddTag(CTagIPTC(2, CTagIPTC::kCaption, "B"));
+    directory.RemoveTag(kTagIPTC);
+    handler.Read(directory);
+    EXPECT_EQ(handler.GetCount(), 1);
+}
+
+}  // namespace
