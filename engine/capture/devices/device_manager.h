@@ -1,0 +1,98 @@
+// The list of devices that the user can choose from: those found on the buses, those remembered by their
+// settings folder, and virtual ones when nothing answers. Selecting one hands its transport to the scanner or
+// the camera. The preview window owns it; main thread only.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "engine/capture/devices/device.h"
+#include "engine/foundation/device_id.h"
+#include "engine/foundation/streamable.h"
+
+class CDeviceManager : public CStreamable {
+public:
+    static constexpr std::int32_t kNoDevice = -1;
+
+    // Neither is owned, and both must outlive the manager. Null: devices of that kind are not listed.
+    CDeviceManager(CScannerSCSI* scanner, CCamera* camera);
+    ~CDeviceManager() override;
+
+    // Replaces the whole list; pointers to its devices become invalid. The selected device stays selected if
+    // it is found again. When the preferred address answers, no other is tried.
+    virtual void Rescan(bool addVirtual, const CDeviceID* preferred = nullptr);
+
+    std::int32_t GetCount() const { return static_cast<std::int32_t>(m_devices.size()); }
+    // Null outside the list.
+    CDevice* GetDevice(std::int32_t index) const;
+    std::int32_t FindDeviceIndex(const CDeviceID& id) const;
+    // The first device of the same kind and name.
+    std::int32_t FindDeviceByName(const CDevice& device) const;
+
+    std::int32_t GetSelectedIndex() const { return m_selected; }
+    CDevice* GetSelectedDevice() const { return GetDevice(m_selected); }
+    void Select(std::int32_t index);
+    // False when there is no such device.
+    bool Reselect(const CDeviceID& id);
+    bool SelectFirstWithTransport();
+    // Applies the device's colour profile.
+    virtual void OnSelectionChanged(std::int32_t index, bool force);
+
+    bool IsKindAllowed(DeviceKind kind) const;
+    void SetCameraAllowed(bool allowed) { m_cameraAllowed = allowed && m_cameraEngine; }
+    void SetScannerAllowed(bool allowed) { m_scannerAllowed = allowed && m_scannerEngine; }
+
+    // --- Devices that come and go ---
+
+    // True when a new search ran.
+    virtual bool DeviceArrived(const CDeviceID& id);
+    virtual void DeviceRemoved(const CDeviceID& id);
+    virtual void DeviceReconnected(const CDeviceID& id);
+    void DeviceRemovedOnAllTransports(const CDeviceID& id);
+    bool TestAndClearListChanged();
+    void SetAutoRescan(bool on) { m_autoRescan = on; }
+    void SetRescanning(bool rescanning);
+
+    // --- Settings folders ---
+
+    virtual CFileSpec GetDevicesFolder();
+    // The devices folder itself for null.
+    CFileSpec GetDeviceFolder(const CDevice* device);
+    // For when a back has been identified and its name is known at last.
+    void RefreshDeviceFolder(CDevice& device);
+
+protected:
+    virtual std::vector<std::string> ListDeviceFolders() = 0;
+    // Null when there is no way to reach devices.
+    virtual std::unique_ptr<CHWInterface> CreateInterface(const CDeviceID& id) = 0;
+    virtual void PrepareDeviceFolder(const CFileSpec& folder) = 0;
+    virtual bool CanSearchFireWire() const { return true; }
+    virtual bool CanSearchBus5() const { return false; }
+
+    // The steps of Rescan.
+    std::optional<CDeviceID> BeginSearch(const CDeviceID* preferred);
+    bool Probe(const CDeviceID& start, bool iterate, bool stopAtFirst);
+    void AddRememberedDevices();
+    void AddVirtualDevice(DeviceKind kind, std::unique_ptr<CHWInterface> transport, std::string_view name);
+    static CDeviceID GetVirtualID(DeviceKind kind);
+
+    void ApplyDeviceProfile(const CDevice& device, bool force);
+
+private:
+    bool SearchBuses(const CDeviceID* preferred);
+    std::unique_ptr<CDevice> MakeDevice(CHWInterface& probe);
+    void RemoveAllDevices();
+
+    std::vector<std::unique_ptr<CDevice>> m_devices;
+    std::int32_t m_selected = kNoDevice;
+    CScannerSCSI* m_scannerEngine;
+    CCamera* m_cameraEngine;
+    bool m_cameraAllowed;
+    bool m_scannerAllowed;
+    bool m_listChanged = false;
+    bool m_autoRescan = true;
+    bool m_rescanning = false;
+};

@@ -1,0 +1,15 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+// Names and serial numbers that a device reports become parts of paths, so they must not hold separators or
+// control characters. Each of those becomes "-".
+inline std::string MakeSafeDeviceName(std::string_view reported) {
+    std::string name(reported);
+    for (char& character : name) {
+        const auto code = static_cast<unsigned char>(character);
+        if (character == '/' || character == '\\' || code < 0x20 || code == 0x7F) character = '-';
+    }
+    return name;
+}
