@@ -47,3 +47,9 @@ void CThreadMessageQueuePC::Trace(const char* info, const CThreadMessage& messag
              reinterpret_cast<unsigned long>(this), m_queue->Count() + adding, "TRUE",
              GetThreadCommandName(command), static_cast<int>(message.GetValue()), value);
 }
+
+std::unique_ptr<CThreadMessageQueue> MakeThreadMessageQueue() {
+    auto queue = std::make_unique<CThreadMessageQueuePC>();
+    queue->CreateNotifyQueue();
+    return queue;
+}

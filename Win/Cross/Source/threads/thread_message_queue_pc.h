@@ -29,3 +29,6 @@ private:
 
     std::unique_ptr<CNotifyQ> m_queue;
 };
+
+// A queue that is ready for readers who call GetMessage.
+std::unique_ptr<CThreadMessageQueue> MakeThreadMessageQueue();

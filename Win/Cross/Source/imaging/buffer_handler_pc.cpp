@@ -1,0 +1,30 @@
+#include "Win/Cross/Source/imaging/buffer_handler_pc.h"
+
+#include "Win/Cross/Source/diagnostics/exception_report.h"
+#include "Win/Cross/Source/threads/thread_manager.h"
+#include "Win/Cross/Source/threads/thread_message_queue_pc.h"
+#include "Win/Cross/Source/windows/region_pc.h"
+
+CBufferHandlerPC::CBufferHandlerPC(CImageConverter& converter, CBufferHandler* parent)
+    : CBufferHandler(converter, parent, std::make_unique<CRegionPC>(), MakeThreadMessageQueue(),
+                     MakeThreadMessageQueue()) {}
+
+void CBufferHandlerPC::StartWorker() {
+    if (m_hThread) return;
+    const auto run = [this] {
+        try {
+            RunWorker();
+        } catch (...) {
+            ReportCurrentException(__FILE__, __LINE__);
+        }
+        return 0u;
+    };
+    CreateManagedThread(m_hThread, "CBufferHandlerPC::CBufferHandlerPC", run, {}, {},
+                        kThreadPriorityBelowNormal);
+}
+
+void CBufferHandlerPC::StopWorker() {
+    if (IsWorkerRunning()) RequestQuit();
+    WaitForManagedThread(m_hThread);
+    m_hThread = {};
+}

@@ -1,0 +1,21 @@
+#pragma once
+
+// The buffer handler with the thread that runs its converter. The converter must outlive it.
+
+#include "engine/pipeline/buffer_handler.h"
+#include "platform/base/thread.h"
+
+class CBufferHandlerPC : public CBufferHandler {
+public:
+    explicit CBufferHandlerPC(CImageConverter& converter, CBufferHandler* parent = nullptr);
+    ~CBufferHandlerPC() override { StopWorker(); }
+
+    // Rectangles that were queued before are rendered now.
+    void StartWorker();
+    // Returns when the worker has ended.
+    void StopWorker();
+    bool IsWorkerRunning() const override { return m_hThread && m_hThread.IsRunning(); }
+
+private:
+    CThread m_hThread;
+};
