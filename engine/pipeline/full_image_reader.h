@@ -20,7 +20,7 @@ class CRawImageInput {
 public:
     virtual ~CRawImageInput() = default;
 
-    virtual bool IsKnownRawFile() const = 0;
+    virtual bool IsKnownRawFile() = 0;
     // Opens the file again and reads its directory.
     virtual bool Open(bool readOnly) = 0;
     virtual std::int32_t GetImageWidth() const = 0;

@@ -18,7 +18,7 @@ public:
 
     bool isRawFile = true;
 
-    bool IsKnownRawFile() const override { return isRawFile; }
+    bool IsKnownRawFile() override { return isRawFile; }
     bool Open(bool) override { return true; }
     std::int32_t GetImageWidth() const override { return m_width; }
     std::int32_t GetImageHeight() const override { return m_height; }

@@ -1,0 +1,50 @@
+// Reads the capture parameters of a DNG-style raw file as the edition back writes it, and finds its raw image
+// and its preview. The stream is not owned.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "engine/colour/raw_records/raw_capture_params.h"
+
+class CImageFileDirectory;
+class CStream;
+
+class CRawTagReader {
+public:
+    explicit CRawTagReader(CStream* stream) : m_pStream(stream) {}
+
+    // False when the file has not the layout of such a file. What it doesn't tell keeps its default.
+    bool ReadCaptureTags();
+    bool AreTagsRead() const { return m_bTagsRead; }
+    const CRawCaptureParams& GetParams() const { return m_Params; }
+    const std::string& GetDescription() const { return m_sDescription; }
+    const std::string& GetMake() const { return m_sMake; }
+    const std::string& GetModel() const { return m_sModel; }
+    const std::string& GetSoftware() const { return m_sSoftware; }
+    std::uint32_t GetRawDataOffset() const { return m_nRawDataOffset; }
+
+    // Put the stream at the 16-bit samples of a plain raw image, or of one of the whole sensor. False when
+    // the file has no such image.
+    bool SeekRawImage();
+    bool SeekFullRawImage();
+    // 8-bit RGB; empty when there is none, or a side has 1000 pixels or more.
+    std::vector<std::uint8_t> ReadPreviewImage();
+
+private:
+    bool SeekSamples(std::uint8_t rawKind, std::int32_t leastWidth, std::int32_t leastLength);
+    void ReadTexts(const CImageFileDirectory& first);
+
+    CStream* m_pStream;
+    CRawCaptureParams m_Params;
+    std::uint16_t m_nBitsPerSample = 0;
+    std::uint32_t m_nRawDataOffset = 0;
+    std::uint32_t m_nPreviewDataOffset = 0;
+    std::string m_sDescription;
+    std::string m_sMake;
+    std::string m_sModel;
+    std::string m_sSoftware;
+    bool m_bTagsRead = false;
+    bool m_bRawIsCFA = false;
+};
