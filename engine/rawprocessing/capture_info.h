@@ -3,7 +3,7 @@
 #include <atomic>
 #include <cstdint>
 
-class CActiveCapture;
+class CRawImageFile;
 class CRawProcessor;
 
 enum class CaptureState : std::int32_t {
@@ -33,11 +33,11 @@ enum class CaptureType : std::int32_t {
 class CCaptureInfo {
 public:
     CCaptureInfo() = default;
-    CCaptureInfo(CActiveCapture* destination, CaptureType shotKind, std::int32_t parameter) {
+    CCaptureInfo(CRawImageFile* destination, CaptureType shotKind, std::int32_t parameter) {
         Init(destination, shotKind, parameter, nullptr);
     }
 
-    void Init(CActiveCapture* destination, CaptureType shotKind, std::int32_t parameter,
+    void Init(CRawImageFile* destination, CaptureType shotKind, std::int32_t parameter,
               CRawProcessor* processor) {
         SetDestination(destination);
         m_shotKind = shotKind;
@@ -45,7 +45,7 @@ public:
         m_processor = processor;
     }
     // Begins a new capture: the result and the state start over.
-    void SetDestination(CActiveCapture* destination) {
+    void SetDestination(CRawImageFile* destination) {
         m_destination = destination;
         m_result = CaptureState::kProcessing;
         m_state = CaptureState::kPrepared;
@@ -56,7 +56,7 @@ public:
     void SetParameter(std::int32_t parameter) { m_parameter = parameter; }
     void SetRawProcessor(CRawProcessor* processor) { m_processor = processor; }
 
-    CActiveCapture* GetDestination() const { return m_destination; }
+    CRawImageFile* GetDestination() const { return m_destination; }
     CaptureState GetResult() const { return m_result; }
     CaptureState GetState() const { return m_state; }
     CaptureType GetShotKind() const { return m_shotKind; }
@@ -65,7 +65,7 @@ public:
     CRawProcessor* GetRawProcessor() const { return m_processor; }
 
 private:
-    CActiveCapture* m_destination = nullptr;
+    CRawImageFile* m_destination = nullptr;
     std::atomic<CaptureState> m_result = CaptureState::kProcessing;
     std::atomic<CaptureState> m_state = CaptureState::kPrepared;
     CaptureType m_shotKind = CaptureType::kSingleShot;

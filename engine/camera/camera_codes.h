@@ -1,0 +1,93 @@
+// The codes that the camera exchanges with its callers.
+#pragma once
+
+#include <cstdint>
+
+#include "engine/rawprocessing/capture_info.h"
+
+constexpr bool IsSeries(CaptureType type) {
+    return type == CaptureType::kFourShot || type == CaptureType::kSixteenShot;
+}
+constexpr std::int32_t GetShotCount(CaptureType type) {
+    return type == CaptureType::kFourShot ? 4 : type == CaptureType::kSixteenShot ? 16 : 1;
+}
+
+enum class [[nodiscard]] CaptureResult : std::int16_t{
+    kOK = 0,
+    // The back refused a command because it was busy.
+    kBackBusy = 2,
+    kFailed = -1,
+    kCancelled = -2,
+    kNoMemory = -3,
+    kNotPossible = -4,
+    // Capture returns these two as kOK; the capture's state tells of them.
+    kLightChanged = -5,
+    kMovement = -6,
+    kSimulationFailed = -7,
+    kBlackReferenceNeeded = -8,
+    kNoDiskSpace = -9,
+    kImpossible = -10,
+    // The four error bits that a back reports for a shot. The last also means missing calibration files.
+    kShotError0 = -11,
+    kShotError1 = -12,
+    kShotError2 = -13,
+    kShotError3 = -14,
+    kBodyRefused = -15,
+    // These two come from the capture controller.
+    kCameraNotReady = -16,
+    kNoCameraBody = -17,
+};
+
+// What PollBackStatus returns.
+enum class BackStatus : std::int32_t {
+    kReady = 0,
+    kImageWaiting = 1,
+    kNeedsBlackReference = 2,
+    kNeedsInitialization = 3,
+    kNotReady = 5,
+    kWorking = 6,
+    kNotIdle = 7,
+    kNoBack = 8,
+    kReadyWithFeature = 11,
+    // The sensor needs more memory than the camera was made for.
+    kSensorTooLarge = 12,
+    kSettingsTakenOver = 13,
+    kBodyChanged = 14,
+};
+
+enum class BackReadiness : std::int16_t { kReady = 0, kNoCheck = 1, kNotReady = 2 };
+
+// What TakeShots does.
+enum class ShotKind : std::int32_t {
+    kSingle = 0,
+    kFour = 1,
+    kSixteen = 2,
+    kRegionPreview = 3,
+    kBlack = 4,
+    // A dark shot that is not processed.
+    kUnprocessed = 5,
+    // Tells whether the scene holds still, before a sixteen-shot of a bank back.
+    kPosition = 6,
+};
+
+enum class CalibrationFile : std::int32_t {
+    kOldDefectList = 0,
+    kOldGainMap = 1,
+    kBlackReference = 2,
+    kGainMap = 3,
+    kDarkReference = 4,
+    kColumns = 5,
+};
+
+enum class [[nodiscard]] LiveFrame : std::int32_t{
+    kConverted = 0,
+    kNothingNew = 1,
+    kNoBack = -1,
+    kSensorTooLarge = -10,
+};
+
+enum class [[nodiscard]] SimulationResult : std::int32_t{kOK = 0, kNotAvailable = 26, kFailed = 76};
+
+// Bits of a capture's flag word, besides those of ProcessingFlag.
+constexpr std::uint16_t kProcessingDefault = 0x0100;
+constexpr std::uint16_t kProcessingDone = 0x0400;
