@@ -1,0 +1,60 @@
+// A picture of 8-bit samples in memory that is read from TIFF, JPEG, PNG and BMP files and saved as JPEG.
+// Failures are returned, with a text in GetLastError(). Objects may be used on any thread.
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "platform/base/string.h"
+
+enum class ImageFormat { Detect, Bmp, Jpeg, Png, Tiff };
+
+// Rows from the top without gaps. A pixel is grey (1 channel), RGB (3), or RGB with straight alpha (4).
+struct ImagePixels {
+    std::int32_t width = 0;
+    std::int32_t height = 0;
+    std::int32_t channels = 3;
+    std::vector<std::uint8_t> samples;
+    // Pixels per inch.
+    double resolution = 72;
+    // Empty without an ICC profile.
+    std::vector<std::uint8_t> profile;
+};
+
+class CxImage {
+public:
+    static constexpr std::int32_t kDefaultJpegQuality = 90;
+
+    CxImage() = default;
+    explicit CxImage(ImagePixels pixels) : m_pixels(std::move(pixels)) {}
+    virtual ~CxImage() = default;
+
+    // A failure leaves no picture.
+    bool Load(const CString& path, ImageFormat format = ImageFormat::Detect);
+    bool Decode(std::span<const std::uint8_t> file, ImageFormat format = ImageFormat::Detect);
+    // An older file stays as it is until the new one is whole. Alpha is dropped.
+    bool SaveJpeg(const CString& path);
+
+    bool IsValid() const { return !m_pixels.samples.empty(); }
+    std::int32_t GetWidth() const { return m_pixels.width; }
+    std::int32_t GetHeight() const { return m_pixels.height; }
+    const ImagePixels& GetPixels() const { return m_pixels; }
+
+    // From 1 to 100.
+    void SetJpegQuality(std::int32_t quality) { m_jpegQuality = quality; }
+    // The ICC profile that is saved with the picture. False when the file cannot be read.
+    bool AttachProfile(const CString& path);
+
+    const std::string& GetLastError() const { return m_lastError; }
+    void SetLastError(std::string text) { m_lastError = std::move(text); }
+
+private:
+    template <class Step>
+    bool Try(const Step& step);
+
+    ImagePixels m_pixels;
+    std::int32_t m_jpegQuality = kDefaultJpegQuality;
+    std::string m_lastError;
+};
