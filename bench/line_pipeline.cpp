@@ -46,9 +46,8 @@ std::vector<std::uint16_t> MakeLine() {
 
 class NullStream : public CStreamMemory {
 public:
-    std::int16_t Write(const void* source, std::int32_t) override {
+    void Write(const void* source, std::int32_t) override {
         benchmark::DoNotOptimize(source);
-        return 0;
     }
 };
 

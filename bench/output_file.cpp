@@ -9,8 +9,8 @@
 #include <random>
 
 #include "Win/Cross/Source/colour/icm_color_manager.h"
-#include "Win/Cross/Source/imaging/image_data_pc.h"
 #include "Win/Cross/Source/files/stream_factory_pc.h"
+#include "Win/Cross/Source/imaging/image_data_pc.h"
 #include "tests/platform/base/temporary_folder.h"
 #include "tests/support/engine/scripted_scanner.h"
 #include "tests/support/shipped_profiles.h"
@@ -49,11 +49,11 @@ public:
             m_picture[i] = static_cast<std::uint16_t>(std::clamp(level, 0.0, 16383.0));
         }
     }
-    std::int16_t ReadLine(std::uint16_t* line, std::int32_t& sampleCount) override {
+    ScanStatus ReadLine(std::uint16_t* line, std::int32_t& sampleCount) override {
         const StageTimer timer(sourceSeconds);
         if (linesRead == kHeight) {
             EndScan();
-            return kEndOfImage;
+            return ScanStatus::kFinished;
         }
         std::copy_n(m_picture.begin() + 3 * linesRead++, 3 * kWidth, line);
         sampleCount += 3 * kWidth;
@@ -71,7 +71,7 @@ public:
         const StageTimer timer(colorSeconds);
         CICMColorManager::RGBToRGB(target, pixels, count, kind);
     }
-    void RGBToCMYK(std::int32_t target, const std::uint16_t* pixels, std::uint8_t* cmyk,
+    void RGBToCMYK(ColorTarget target, const std::uint16_t* pixels, std::uint8_t* cmyk,
                    std::int32_t count) override {
         const StageTimer timer(colorSeconds);
         CICMColorManager::RGBToCMYK(target, pixels, cmyk, count);
@@ -89,7 +89,7 @@ public:
         const StageTimer timer(readSeconds);
         return m_file->Read(destination, count);
     }
-    std::int16_t Write(const void* source, std::int32_t count) override {
+    void Write(const void* source, std::int32_t count) override {
         const StageTimer timer(writeSeconds);
         return m_file->Write(source, count);
     }
@@ -127,7 +127,7 @@ CFileSpec Named(const char* name) {
 // The whole scan, converted to the output's profile, which it carries.
 class BenchImage : public CImageDataPC {
 public:
-    BenchImage(std::int32_t mode, std::int16_t rotation) : CImageDataPC(std::make_unique<CProgress>()) {
+    BenchImage(OutputMode mode, std::int16_t rotation) : CImageDataPC(std::make_unique<CProgress>()) {
         SetDeviceScanner(std::make_unique<QuickScanner>());
         SelectImageSource(kSourceScanner);
         SetColorManager(&m_colors);
@@ -151,7 +151,7 @@ private:
     CImageDescription m_description;
 };
 
-void SaveImage(benchmark::State& state, std::int32_t mode, std::int16_t rotation) {
+void SaveImage(benchmark::State& state, OutputMode mode, std::int16_t rotation) {
     const TemporaryFolder folder;
     CFileSpec::SetPathSeparator('\\');
     std::filesystem::create_directory(folder.Host("data"));
@@ -164,7 +164,7 @@ void SaveImage(benchmark::State& state, std::int32_t mode, std::int16_t rotation
 
     sourceSeconds = colorSeconds = readSeconds = writeSeconds = 0;
     for (auto _ : state) {
-        if (image.SaveProcessedImage(file) != kScanFinished) state.SkipWithError("The image was not saved.");
+        if (image.SaveProcessedImage(file) != ScanStatus::kFinished) state.SkipWithError("The image was not saved.");
     }
     state.SetItemsProcessed(state.iterations() * std::int64_t{kWidth} * kHeight);
     const auto report = [&](const char* name, double seconds) {

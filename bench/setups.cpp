@@ -5,8 +5,8 @@
 
 #include <fstream>
 
-#include "Win/Cross/Source/texts/message_factory_pc.h"
 #include "Win/Cross/Source/files/stream_factory_pc.h"
+#include "Win/Cross/Source/texts/message_factory_pc.h"
 #include "engine/imagemodel/image_correction.h"
 #include "engine/imagemodel/image_description.h"
 #include "engine/imagemodel/setups/setup_handler.h"

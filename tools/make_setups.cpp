@@ -21,7 +21,7 @@
 #include "engine/imagemodel/image_setting.h"
 
 // What the engine asks of the application: there is none here.
-std::uint16_t GetDebugValue(std::int32_t) {
+std::uint16_t GetDebugValue(DebugValue) {
     return 0;
 }
 const char* GetLocalizedString(const char* defaultText, std::int32_t) {

@@ -33,7 +33,8 @@ int main(int argc, char** argv) try {
     if (argc < 3) throw std::runtime_error("usage: resource_compiler OUTPUT FOLDER FILE...");
     const std::string folder = std::string(argv[2]) + "/";
     std::ostringstream output;
-    output << "#include \"platform/window/resources/resources.h\"\n\nstatic constexpr ResourceFile files[] = {\n";
+    output << "#include \"platform/window/resources/resources.h\"\n\nstatic constexpr ResourceFile files[] = "
+              "{\n";
     ResourceSet resources;
     for (int i = 3; i < argc; ++i) {
         const std::string content = ReadFile(folder + argv[i]);

@@ -12,11 +12,11 @@ namespace {
 
 // What an output type of images needs. Line art carries no profile.
 struct OutputColors {
-    std::int32_t profileKind;
-    std::int32_t colorKind;
+    ProfileKind profileKind;
+    ColorKind colorKind;
 };
 
-bool GetOutputColors(std::int32_t outputMode, OutputColors& colors) {
+bool GetOutputColors(OutputMode outputMode, OutputColors& colors) {
     switch (outputMode) {
         case kModeRGB:
         case kModeRGB16:
@@ -34,7 +34,7 @@ bool GetOutputColors(std::int32_t outputMode, OutputColors& colors) {
     }
 }
 
-bool IsOutputKind(std::int32_t profileKind) {
+bool IsOutputKind(ProfileKind profileKind) {
     return profileKind >= kProfileRGB && profileKind <= kProfileGray;
 }
 
@@ -59,12 +59,11 @@ constexpr std::uint32_t kScannerClass = 0x73636E72;  // 'scnr'
 constexpr std::uint32_t kCameraClass = 0x636D7261;   // 'cmra'
 
 // Service staff looks at plain colours.
-constexpr std::int32_t kServiceDebugValue = 49;
 
 }  // namespace
 
 bool CColorManager::IsActive(bool requireDevice) const {
-    return IsAvailable() && GetDebugValue(kServiceDebugValue) == 0 &&
+    return IsAvailable() && GetDebugValue(DebugValue::kServiceMode) == 0 &&
            (!requireDevice || GetDeviceClass() != 0);
 }
 
@@ -80,20 +79,20 @@ bool CColorManager::GetConvert() const {
     return m_bConvert;
 }
 
-CFileSpec CColorManager::ResolveProfile(const CFileSpec& profile, std::int32_t profileKind) {
+CFileSpec CColorManager::ResolveProfile(const CFileSpec& profile, ProfileKind profileKind) {
     CFileSpec resolved = profile;
     if (profileKind != -1) {
         ValidateProfile(profileKind, resolved);
         return resolved;
     }
     for (std::int32_t kind = kProfileInput; kind <= 4; ++kind) {
-        if (ValidateProfile(kind, resolved) != -1) break;
+        if (ValidateProfile(ProfileKind{kind}, resolved) != ProfileCheck::kPlaceholder) break;
         resolved = profile;
     }
     return resolved;
 }
 
-bool CColorManager::IsProfileKey(std::int32_t profileKind, const std::string& name) {
+bool CColorManager::IsProfileKey(ProfileKind profileKind, const std::string& name) {
     switch (profileKind) {
         case kProfileInput:
             return name == kDeviceProfileKey;
@@ -106,7 +105,7 @@ bool CColorManager::IsProfileKey(std::int32_t profileKind, const std::string& na
     }
 }
 
-CFileSpec CColorManager::ResolveProfileKey(const CFileSpec& profile, std::int32_t profileKind) {
+CFileSpec CColorManager::ResolveProfileKey(const CFileSpec& profile, ProfileKind profileKind) {
     if (!IsProfileKey(profileKind, profile.GetName())) return profile;
     CFileSpec real = profileKind == kProfileInput ? GetDeviceProfile() : GetDefaultProfile(profileKind);
     std::string name;
@@ -118,7 +117,7 @@ bool CColorManager::ExpandProfileKey(const CFileSpec& profile) {
     const std::string& name = profile.GetName();
     if (name == kDeviceProfileKey) return DeviceProfileAvailable();
     for (std::int32_t kind = kProfileRGB; kind <= kProfileGray; ++kind) {
-        if (IsProfileKey(kind, name)) return !GetDefaultProfileName(kind).empty();
+        if (IsProfileKey(ProfileKind{kind}, name)) return !GetDefaultProfileName(ProfileKind{kind}).empty();
     }
     return !name.empty();
 }
@@ -153,7 +152,7 @@ bool CColorManager::SetMonitorProfile(const CFileSpec& profile) {
     return ChangeSetting(m_monitorProfile, profile);
 }
 
-bool CColorManager::CallSetter(std::int32_t profileKind, const CFileSpec& profile) {
+bool CColorManager::CallSetter(ProfileKind profileKind, const CFileSpec& profile) {
     switch (profileKind) {
         case kProfileInput:
             return SetInputProfile(profile);
@@ -168,18 +167,18 @@ bool CColorManager::CallSetter(std::int32_t profileKind, const CFileSpec& profil
     }
 }
 
-bool CColorManager::SetProfileByName(std::int32_t profileKind, const std::string& name) {
+bool CColorManager::SetProfileByName(ProfileKind profileKind, const std::string& name) {
     CFileSpec profile = MakeProfileSpec(name);
     ValidateProfile(profileKind, profile);
     return CallSetter(profileKind, profile);
 }
 
-CFileSpec CColorManager::GetProfileSetting(std::int32_t profileKind) const {
+CFileSpec CColorManager::GetProfileSetting(ProfileKind profileKind) const {
     const CTransformLock lock(*this);
     return profileKind == kProfileInput || IsOutputKind(profileKind) ? m_settings[profileKind] : CFileSpec();
 }
 
-CFileSpec CColorManager::GetResolvedProfileSetting(std::int32_t profileKind) {
+CFileSpec CColorManager::GetResolvedProfileSetting(ProfileKind profileKind) {
     return ResolveProfileKey(GetProfileSetting(profileKind), profileKind);
 }
 
@@ -188,14 +187,14 @@ CFileSpec CColorManager::GetMonitorProfile() const {
     return m_monitorProfile;
 }
 
-CFileSpec CColorManager::GetDefaultProfile(std::int32_t profileKind) {
+CFileSpec CColorManager::GetDefaultProfile(ProfileKind profileKind) {
     if (!IsOutputKind(profileKind)) return CFileSpec();
     DefaultProfiles& defaults = GetDefaultProfiles();
     const std::lock_guard lock(defaults.guard);
     return defaults.profiles[profileKind];
 }
 
-bool CColorManager::SetDefaultProfile(std::int32_t profileKind, const std::string& name) {
+bool CColorManager::SetDefaultProfile(ProfileKind profileKind, const std::string& name) {
     CFileSpec profile = MakeProfileSpec(name);
     ValidateProfile(profileKind, profile);
     if (!IsOutputKind(profileKind) || profile.IsEqual(GetDefaultProfile(profileKind))) return false;
@@ -212,13 +211,13 @@ std::uint32_t CColorManager::CountDefaultProfileChanges() {
 
 // --- Profiles in files
 
-std::int16_t CColorManager::GetProfileToEmbed(std::int32_t outputMode, CFileSpec& profile,
-                                              std::int32_t& profileKind) {
+bool CColorManager::GetProfileToEmbed(OutputMode outputMode, CFileSpec& profile,
+                                              ProfileKind& profileKind) {
     OutputColors colors;
-    if (!GetOutputColors(outputMode, colors)) return -1;
+    if (!GetOutputColors(outputMode, colors)) return false;
     profileKind = kProfileInput;
     profile = GetProfile(kProfileInput);
-    if (profile.GetName().empty()) return -1;
+    if (profile.GetName().empty()) return false;
     if (GetConvert() && PrepareTransform(kSourceDestination, colors.colorKind)) {
         const CFileSpec output = GetProfile(colors.profileKind);
         if (!output.GetName().empty()) {
@@ -227,35 +226,35 @@ std::int16_t CColorManager::GetProfileToEmbed(std::int32_t outputMode, CFileSpec
         }
     }
     if (profileKind == kProfileInput && colors.profileKind == kProfileGray) profile.SetName(kGrayInputKey);
-    return 0;
+    return true;
 }
 
-std::int32_t CColorManager::FlattenResolvedProfile(const CFileSpec& profile, std::int32_t profileKind) {
+std::int32_t CColorManager::FlattenResolvedProfile(const CFileSpec& profile, ProfileKind profileKind) {
     const CFileSpec resolved = ResolveProfile(profile, profileKind);
     return resolved.GetName().empty() ? 0 : FlattenProfile(nullptr, resolved);
 }
 
 std::int32_t CColorManager::FlattenResolvedProfileEx(CStream& stream, const CFileSpec& profile,
-                                                     std::int32_t profileKind) {
+                                                     ProfileKind profileKind) {
     const CFileSpec resolved = ResolveProfile(profile, profileKind);
     return resolved.GetName().empty() ? 0 : FlattenProfile(&stream, resolved);
 }
 
-std::int32_t CColorManager::FlattenProfileToEmbed(std::int32_t outputMode) {
+std::int32_t CColorManager::FlattenProfileToEmbed(OutputMode outputMode) {
     CFileSpec profile;
-    std::int32_t profileKind = kProfileInput;
-    if (GetProfileToEmbed(outputMode, profile, profileKind) != 0) return 0;
+    ProfileKind profileKind = kProfileInput;
+    if (!GetProfileToEmbed(outputMode, profile, profileKind)) return 0;
     return FlattenResolvedProfile(profile, profileKind);
 }
 
-std::int32_t CColorManager::FlattenProfileToEmbedEx(CStream& stream, std::int32_t outputMode) {
+std::int32_t CColorManager::FlattenProfileToEmbedEx(CStream& stream, OutputMode outputMode) {
     CFileSpec profile;
-    std::int32_t profileKind = kProfileInput;
-    if (GetProfileToEmbed(outputMode, profile, profileKind) != 0) return 0;
+    ProfileKind profileKind = kProfileInput;
+    if (!GetProfileToEmbed(outputMode, profile, profileKind)) return 0;
     return FlattenResolvedProfileEx(stream, profile, profileKind);
 }
 
-bool CColorManager::CanEmbedProfile(std::int32_t outputMode) {
+bool CColorManager::CanEmbedProfile(OutputMode outputMode) {
     OutputColors colors;
     return GetOutputColors(outputMode, colors) && IsAvailable() && GetConvert() &&
            !GetResolvedProfileSetting(kProfileInput).GetName().empty() &&

@@ -28,12 +28,12 @@ public:
 
     // --- Lines ---
 
-    void RGBToRGB(std::int32_t target, std::uint16_t* pixels, std::int32_t count,
-                  std::int32_t colorKind) override {}
+    void RGBToRGB(ColorTarget target, std::uint16_t* pixels, std::int32_t count,
+                  ColorKind colorKind) override {}
     void GrayToGray(std::uint16_t* gray, std::int32_t count) override {}
-    void GrayToRGB(std::int32_t target, const std::uint16_t* gray, std::uint16_t* pixels,
+    void GrayToRGB(ColorTarget target, const std::uint16_t* gray, std::uint16_t* pixels,
                    std::int32_t count) override;
-    void RGBToCMYK(std::int32_t target, const std::uint16_t* pixels, std::uint8_t* cmyk,
+    void RGBToCMYK(ColorTarget target, const std::uint16_t* pixels, std::uint8_t* cmyk,
                    std::int32_t count) override;
     void RGBToGray(const std::uint16_t* pixels, std::uint16_t* gray, std::int32_t count) override;
     void RGBToGrayWeighted(const float* weights, const std::uint16_t* pixels, std::uint16_t* gray,
@@ -74,16 +74,16 @@ public:
     void SetConvert(bool convert) override;
     bool GetConvert() const;
     // True when a line can be converted that way now.
-    virtual bool PrepareTransform(std::int32_t target, std::int32_t colorKind) { return false; }
+    virtual bool PrepareTransform(ColorTarget target, ColorKind colorKind) { return false; }
 
-    std::int16_t ValidateProfile(std::int32_t profileKind, CFileSpec& profile,
+    ProfileCheck ValidateProfile(ProfileKind profileKind, CFileSpec& profile,
                                  std::string* name = nullptr) override {
-        return -1;
+        return ProfileCheck::kPlaceholder;
     }
     // -1 finds the kind that the profile is valid for.
-    virtual CFileSpec ResolveProfile(const CFileSpec& profile, std::int32_t profileKind);
-    CFileSpec ResolveProfileKey(const CFileSpec& profile, std::int32_t profileKind) override;
-    static bool IsProfileKey(std::int32_t profileKind, const std::string& name);
+    virtual CFileSpec ResolveProfile(const CFileSpec& profile, ProfileKind profileKind);
+    CFileSpec ResolveProfileKey(const CFileSpec& profile, ProfileKind profileKind) override;
+    static bool IsProfileKey(ProfileKind profileKind, const std::string& name);
     // True when the specification names a profile once its placeholder is replaced.
     bool ExpandProfileKey(const CFileSpec& profile);
     // The profile with that name, if it is there.
@@ -95,17 +95,17 @@ public:
     bool SetCMYKProfile(const CFileSpec& profile) override;
     bool SetGrayProfile(const CFileSpec& profile) override;
     virtual bool SetMonitorProfile(const CFileSpec& profile);
-    bool SetProfileByName(std::int32_t profileKind, const std::string& name) override;
-    CFileSpec GetProfileSetting(std::int32_t profileKind) const;
-    CFileSpec GetResolvedProfileSetting(std::int32_t profileKind);
+    bool SetProfileByName(ProfileKind profileKind, const std::string& name) override;
+    CFileSpec GetProfileSetting(ProfileKind profileKind) const;
+    CFileSpec GetResolvedProfileSetting(ProfileKind profileKind);
     CFileSpec GetMonitorProfile() const;
     // The setting's profile when it can be used now: an empty name otherwise.
-    virtual CFileSpec GetProfile(std::int32_t profileKind) { return CFileSpec(); }
+    virtual CFileSpec GetProfile(ProfileKind profileKind) { return CFileSpec(); }
 
     // The profiles that the placeholders of the kinds 1 to 3 stand for. All colour managers share them.
-    bool SetDefaultProfile(std::int32_t profileKind, const std::string& name);
-    static CFileSpec GetDefaultProfile(std::int32_t profileKind);
-    static std::string GetDefaultProfileName(std::int32_t profileKind) {
+    bool SetDefaultProfile(ProfileKind profileKind, const std::string& name);
+    static CFileSpec GetDefaultProfile(ProfileKind profileKind);
+    static std::string GetDefaultProfileName(ProfileKind profileKind) {
         return GetDefaultProfile(profileKind).GetName();
     }
 
@@ -115,17 +115,17 @@ public:
 
     // --- Profiles in files ---
 
-    std::int16_t GetProfileToEmbed(std::int32_t outputMode, CFileSpec& profile,
-                                   std::int32_t& profileKind) override;
+    bool GetProfileToEmbed(OutputMode outputMode, CFileSpec& profile,
+                                   ProfileKind& profileKind) override;
     // Answers the profile's size, 0 when there is none, and writes its bytes when there is a stream.
     virtual std::int32_t FlattenProfile(CStream* stream, const CFileSpec& profile) { return 0; }
-    std::int32_t FlattenResolvedProfile(const CFileSpec& profile, std::int32_t profileKind);
+    std::int32_t FlattenResolvedProfile(const CFileSpec& profile, ProfileKind profileKind);
     std::int32_t FlattenResolvedProfileEx(CStream& stream, const CFileSpec& profile,
-                                          std::int32_t profileKind) override;
-    std::int32_t FlattenProfileToEmbed(std::int32_t outputMode) override;
-    std::int32_t FlattenProfileToEmbedEx(CStream& stream, std::int32_t outputMode) override;
+                                          ProfileKind profileKind) override;
+    std::int32_t FlattenProfileToEmbed(OutputMode outputMode) override;
+    std::int32_t FlattenProfileToEmbedEx(CStream& stream, OutputMode outputMode) override;
     // What windows offer: to embed a profile, and CMYK output.
-    bool CanEmbedProfile(std::int32_t outputMode);
+    bool CanEmbedProfile(OutputMode outputMode);
     bool CanOutputCMYK();
 
     // --- The current device ---
@@ -201,7 +201,7 @@ protected:
 private:
     std::int32_t SelectDeviceProfile(const std::string& profileName);
     bool ChangeSetting(CFileSpec& setting, const CFileSpec& profile);
-    bool CallSetter(std::int32_t profileKind, const CFileSpec& profile);
+    bool CallSetter(ProfileKind profileKind, const CFileSpec& profile);
 
     // By profile kind.
     std::array<CFileSpec, 4> m_settings;

@@ -3,8 +3,8 @@
 #include <cmath>
 #include <vector>
 
-#include "engine/colour/color_manager.h"
 #include "common/hot_loop.h"
+#include "engine/colour/color_manager.h"
 
 namespace {
 
@@ -138,14 +138,14 @@ float LabCube(float root) {
 
 }  // namespace
 
-void CColorManager::GrayToRGB(std::int32_t target, const std::uint16_t* gray, std::uint16_t* pixels,
+void CColorManager::GrayToRGB(ColorTarget target, const std::uint16_t* gray, std::uint16_t* pixels,
                               std::int32_t count) {
     for (std::int32_t i = 0; i < count; ++i) {
         std::fill_n(pixels + 3 * i, 3, gray[i]);
     }
 }
 
-void CColorManager::RGBToCMYK(std::int32_t target, const std::uint16_t* pixels, std::uint8_t* cmyk,
+void CColorManager::RGBToCMYK(ColorTarget target, const std::uint16_t* pixels, std::uint8_t* cmyk,
                               std::int32_t count) {
     MakeInks(pixels, cmyk, count);
 }

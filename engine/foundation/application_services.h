@@ -2,6 +2,8 @@
 
 #include <cstdint>
 
+#include "engine/foundation/debug_values.h"
+
 class CFileSpec;
 
 // What the engine asks of the application: a log line, a service value, a message to the user, the quitting
@@ -27,10 +29,6 @@ enum DebugLogLevel : std::uint32_t {
 
 // Writes a line when the log is on and shows one of the levels.
 void DebugLog(std::uint32_t levelMask, const char* format, ...) __attribute__((format(printf, 2, 3)));
-
-// Values that service staff sets in a dialog to try something out; all 0 when the program starts.
-constexpr std::int32_t kDebugValueCount = 50;
-std::uint16_t GetDebugValue(std::int32_t index);
 
 // Appends a line to a file of its own, such as "xmllog.txt", in the folder of the log files.
 void AppendToNamedLog(const char* fileName, const char* text);

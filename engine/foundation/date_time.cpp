@@ -30,24 +30,22 @@ void CDateTime::Write(CStream& stream) const {
     stream.WriteUInt8(0);
 }
 
-std::int16_t CDateTime::WriteTagged(CKeyCoder& coder) const {
+void CDateTime::WriteTagged(CKeyCoder& coder) const {
     coder.WriteLong("Year", m_year);
     coder.WriteLong("Month", m_month);
     coder.WriteLong("Day", m_day);
     coder.WriteLong("Hour", m_hour);
     coder.WriteLong("Minute", m_minute);
     coder.WriteLong("Second", m_second);
-    return 0;
 }
 
-std::int16_t CDateTime::ReadTagged(CKeyCoder& coder) {
+void CDateTime::ReadTagged(CKeyCoder& coder) {
     m_year = static_cast<std::uint16_t>(coder.ReadLong("Year"));
     m_month = static_cast<std::uint8_t>(coder.ReadLong("Month"));
     m_day = static_cast<std::uint8_t>(coder.ReadLong("Day"));
     m_hour = static_cast<std::uint8_t>(coder.ReadLong("Hour"));
     m_minute = static_cast<std::uint8_t>(coder.ReadLong("Minute"));
     m_second = static_cast<std::uint8_t>(coder.ReadLong("Second"));
-    return 0;
 }
 
 bool CDateTime::IsEqual(const CDateTime& other) const {

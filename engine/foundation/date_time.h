@@ -12,8 +12,8 @@ public:
     // The reader of a single record leaves its last byte unread: keep dates in sized records (WriteSized).
     void Read(CStream& stream) override;
     void Write(CStream& stream) const override;
-    std::int16_t WriteTagged(CKeyCoder& coder) const override;
-    std::int16_t ReadTagged(CKeyCoder& coder) override;
+    void WriteTagged(CKeyCoder& coder) const override;
+    void ReadTagged(CKeyCoder& coder) override;
 
     std::uint16_t GetYear() const { return m_year; }
     std::uint8_t GetMonth() const { return m_month; }

@@ -16,7 +16,7 @@ CFileSpec::CFileSpec(std::string_view name, std::int16_t vRefNum, std::int32_t p
     SetName(name);
 }
 
-std::int16_t CFileSpec::WriteTagged(CKeyCoder& coder) const {
+void CFileSpec::WriteTagged(CKeyCoder& coder) const {
     CStreamable::WriteTagged(coder);
     coder.WriteLong("VRefNum", m_vRefNum);
     coder.WriteLong("ParID", m_parID);
@@ -25,10 +25,9 @@ std::int16_t CFileSpec::WriteTagged(CKeyCoder& coder) const {
     coder.WriteBool("ReadOnly", m_readOnly);
     coder.WriteLong("Type", static_cast<std::int32_t>(m_type));
     coder.WriteLong("Creator", static_cast<std::int32_t>(m_creator));
-    return 0;
 }
 
-std::int16_t CFileSpec::ReadTagged(CKeyCoder& coder) {
+void CFileSpec::ReadTagged(CKeyCoder& coder) {
     CStreamable::ReadTagged(coder);
     m_vRefNum = static_cast<std::int16_t>(coder.ReadLong("VRefNum"));
     m_parID = coder.ReadLong("ParID");
@@ -37,7 +36,6 @@ std::int16_t CFileSpec::ReadTagged(CKeyCoder& coder) {
     m_readOnly = coder.ReadBool("ReadOnly");
     m_type = static_cast<std::uint32_t>(coder.ReadLong("Type"));
     m_creator = static_cast<std::uint32_t>(coder.ReadLong("Creator"));
-    return 0;
 }
 
 void CFileSpec::Clear() {

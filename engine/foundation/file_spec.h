@@ -13,8 +13,8 @@ public:
     CFileSpec(std::string_view name, std::int16_t vRefNum, std::int32_t parID, bool readOnly,
               std::uint32_t creator, std::uint32_t type);
 
-    std::int16_t WriteTagged(CKeyCoder& coder) const override;
-    std::int16_t ReadTagged(CKeyCoder& coder) override;
+    void WriteTagged(CKeyCoder& coder) const override;
+    void ReadTagged(CKeyCoder& coder) override;
 
     void Clear();
 

@@ -52,7 +52,7 @@ public:
     virtual bool ReadStringArray(std::string_view key, std::string* values, std::int32_t& count) = 0;
     virtual void ReadObjectArray(std::string_view key, CStreamable* const* records, std::int32_t& count) = 0;
 
-    virtual std::int16_t SaveToStream(CStream& stream, bool withSize) { return 0; }
+    virtual bool SaveToStream(CStream& stream, bool withSize) { return true; }
     // How many bytes SaveToStream writes with the size in front.
     virtual std::int32_t GetStreamSize() { return 0; }
 

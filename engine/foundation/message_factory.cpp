@@ -17,18 +17,16 @@ CFileSpec CatalogueFile(const CFileSpec& folder) {
 
 }  // namespace
 
-std::int16_t CMessageFactory::WriteTagged(CKeyCoder& coder) const {
+void CMessageFactory::WriteTagged(CKeyCoder& coder) const {
     for (const CMessageGroup& group : m_groups) {
         group.Write(coder);
     }
-    return 0;
 }
 
-std::int16_t CMessageFactory::ReadTagged(CKeyCoder& coder) {
+void CMessageFactory::ReadTagged(CKeyCoder& coder) {
     for (CMessageGroup& group : m_groups) {
         group.Read(coder);
     }
-    return 0;
 }
 
 const char* CMessageFactory::GetMessage(std::int32_t groupId, std::int32_t number) {

@@ -19,8 +19,8 @@ class CMessageFactory : public CStreamable {
 public:
     CMessageFactory() : m_groups(MakeMessageGroups()) {}
 
-    std::int16_t WriteTagged(CKeyCoder& coder) const override;
-    std::int16_t ReadTagged(CKeyCoder& coder) override;
+    void WriteTagged(CKeyCoder& coder) const override;
+    void ReadTagged(CKeyCoder& coder) override;
 
     // Texts are numbered from 1 and hold at most 255 characters; an unknown group or number gives an empty
     // text. A text stays valid until the calling thread asks for the next one.

@@ -2,18 +2,16 @@
 
 #include "engine/foundation/key_coder.h"
 
-std::int16_t CRGBPixel::WriteTagged(CKeyCoder& coder) const {
+void CRGBPixel::WriteTagged(CKeyCoder& coder) const {
     coder.WriteLong("R", m_red);
     coder.WriteLong("G", m_green);
     coder.WriteLong("B", m_blue);
-    return 0;
 }
 
-std::int16_t CRGBPixel::ReadTagged(CKeyCoder& coder) {
+void CRGBPixel::ReadTagged(CKeyCoder& coder) {
     m_red = static_cast<std::uint16_t>(coder.ReadLong("R"));
     m_green = static_cast<std::uint16_t>(coder.ReadLong("G"));
     m_blue = static_cast<std::uint16_t>(coder.ReadLong("B"));
-    return 0;
 }
 
 void CRGBPixel::AddValue(std::uint16_t value) {

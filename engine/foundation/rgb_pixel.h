@@ -13,8 +13,8 @@ public:
     // From three samples of a line.
     explicit CRGBPixel(const std::uint16_t* samples) : CRGBPixel(samples[0], samples[1], samples[2]) {}
 
-    std::int16_t WriteTagged(CKeyCoder& coder) const override;
-    std::int16_t ReadTagged(CKeyCoder& coder) override;
+    void WriteTagged(CKeyCoder& coder) const override;
+    void ReadTagged(CKeyCoder& coder) override;
 
     // 16-bit arithmetic: results wrap around.
     void AddValue(std::uint16_t value);

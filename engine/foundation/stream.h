@@ -17,8 +17,8 @@ public:
 
     // Answers how many bytes were there. What a short read doesn't reach of the destination stays as it was.
     virtual std::int32_t Read(void* destination, std::int32_t count) = 0;
-    // Answers a status, 0 for success.
-    virtual std::int16_t Write(const void* source, std::int32_t count) = 0;
+    // Throws when the bytes cannot be written.
+    virtual void Write(const void* source, std::int32_t count) = 0;
     virtual void Seek(std::int64_t position) = 0;
     virtual std::int64_t Tell() = 0;
     virtual void Flush() = 0;

@@ -53,7 +53,7 @@ std::int32_t CStreamBuffer::ReadInner(void* destination, std::int32_t count) {
     return m_inner->Read(destination, static_cast<std::int32_t>(std::min<std::int64_t>(count, left)));
 }
 
-std::int16_t CStreamBuffer::Write(const void* source, std::int32_t count) {
+void CStreamBuffer::Write(const void* source, std::int32_t count) {
     if (BufferSize() == 0) return m_inner->Write(source, count);
     if (!m_writing) {
         m_position = 0;
@@ -69,7 +69,6 @@ std::int16_t CStreamBuffer::Write(const void* source, std::int32_t count) {
         count -= room;
     }
     Append(bytes, count);
-    return 0;
 }
 
 void CStreamBuffer::Append(const std::uint8_t* source, std::int32_t count) {

@@ -17,7 +17,7 @@ public:
     ~CStreamBuffer() override;
 
     std::int32_t Read(void* destination, std::int32_t count) override;
-    std::int16_t Write(const void* source, std::int32_t count) override;
+    void Write(const void* source, std::int32_t count) override;
     void Seek(std::int64_t position) override;
     std::int64_t Tell() override;
     void Flush() override;

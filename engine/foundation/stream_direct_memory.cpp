@@ -20,11 +20,10 @@ std::int32_t CStreamDirectMemory::Read(void* destination, std::int32_t count) {
     return count;
 }
 
-std::int16_t CStreamDirectMemory::Write(const void* source, std::int32_t count) {
+void CStreamDirectMemory::Write(const void* source, std::int32_t count) {
     if (!Fits(count)) throw std::runtime_error("Writing past eof direct memory");
     if (count > 0) std::memcpy(m_block + m_position, source, count);
     m_position += count;
-    return 0;
 }
 
 void CStreamDirectMemory::Seek(std::int64_t position) {

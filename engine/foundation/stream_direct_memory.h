@@ -11,7 +11,7 @@ public:
     // All or nothing: a read that goes past the end of the block moves nothing.
     std::int32_t Read(void* destination, std::int32_t count) override;
     // Throws std::runtime_error when the bytes don't fit into the block.
-    std::int16_t Write(const void* source, std::int32_t count) override;
+    void Write(const void* source, std::int32_t count) override;
     void Seek(std::int64_t position) override;
     std::int64_t Tell() override { return m_position; }
     void Flush() override {}

@@ -42,7 +42,7 @@ public:
     // Opens that file, for diagnosis.
     std::unique_ptr<CStream> OpenFirmwareFile(const std::string& name);
     // 0 when the file is gone, also when it was read-only before; 217 when there was none or it stays.
-    virtual std::int16_t RemoveFile(const CFileSpec& spec) = 0;
+    virtual bool RemoveFile(const CFileSpec& spec) = 0;
     virtual double GetFreeSpace(const CFileSpec& spec) = 0;
     virtual bool IsTemporaryLocation(const CFileSpec& spec) = 0;
     // The files right in a folder whose extension is one of these ("tif", without a dot), or all files for an

@@ -12,12 +12,11 @@ std::int32_t CStreamMemory::Read(void* destination, std::int32_t count) {
     return count;
 }
 
-std::int16_t CStreamMemory::Write(const void* source, std::int32_t count) {
-    if (count <= 0) return 0;
+void CStreamMemory::Write(const void* source, std::int32_t count) {
+    if (count <= 0) return;
     if (m_position + count > GetSize()) m_bytes.resize(m_position + count);
     std::memcpy(m_bytes.data() + m_position, source, count);
     m_position += count;
-    return 0;
 }
 
 void CStreamMemory::Seek(std::int64_t position) {

@@ -11,7 +11,7 @@ public:
     explicit CStreamMemory(std::vector<std::uint8_t> bytes) : m_bytes(std::move(bytes)) {}
 
     std::int32_t Read(void* destination, std::int32_t count) override;
-    std::int16_t Write(const void* source, std::int32_t count) override;
+    void Write(const void* source, std::int32_t count) override;
     void Seek(std::int64_t position) override;
     std::int64_t Tell() override { return m_position; }
     void Flush() override {}

@@ -6,7 +6,7 @@
 class CStreamNull : public CStream {
 public:
     std::int32_t Read(void* destination, std::int32_t count) override { return 0; }
-    std::int16_t Write(const void* source, std::int32_t count) override;
+    void Write(const void* source, std::int32_t count) override;
     void Seek(std::int64_t position) override { m_byteCount = position; }
     std::int64_t Tell() override { return m_byteCount; }
     void Flush() override {}

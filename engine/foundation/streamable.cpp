@@ -27,14 +27,12 @@ void CStreamable::Write(CStream& stream) const {
     stream.WriteUInt8(GetVersion());
 }
 
-std::int16_t CStreamable::WriteTagged(CKeyCoder& coder) const {
+void CStreamable::WriteTagged(CKeyCoder& coder) const {
     coder.WriteLong(kVersionKey, static_cast<std::int8_t>(GetVersion()));
-    return 0;
 }
 
-std::int16_t CStreamable::ReadTagged(CKeyCoder& coder) {
+void CStreamable::ReadTagged(CKeyCoder& coder) {
     m_readVersion = static_cast<std::uint8_t>(coder.ReadLong(kVersionKey));
-    return 0;
 }
 
 std::int32_t CStreamable::GetSize(bool withPrefix) const {

@@ -20,8 +20,8 @@ public:
     virtual std::uint8_t GetVersion() const { return 1; }
     // Records that CreateFromStream can make have a number of their own.
     virtual std::int16_t GetTypeID() const { return 0; }
-    virtual std::int16_t WriteTagged(CKeyCoder& coder) const;
-    virtual std::int16_t ReadTagged(CKeyCoder& coder);
+    virtual void WriteTagged(CKeyCoder& coder) const;
+    virtual void ReadTagged(CKeyCoder& coder);
 
     std::uint8_t GetReadVersion() const { return m_readVersion; }
 

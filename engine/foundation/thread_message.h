@@ -56,5 +56,5 @@ public:
     // caller then asks again. Once the application quits, every answer is the command to quit.
     virtual bool GetMessage(CThreadMessage& message, bool wait) = 0;
     // Answers a status, 0 for success.
-    virtual std::int16_t PutMessage(const CThreadMessage& message) = 0;
+    virtual void PutMessage(const CThreadMessage& message) = 0;
 };

@@ -286,13 +286,13 @@ void CXmlKeyCoder::ReadObjectArray(std::string_view key, CStreamable* const* rec
         ReadRecord(elements[i], records[i]);
 }
 
-std::int16_t CXmlKeyCoder::SaveToStream(CStream& stream, bool withSize) {
+bool CXmlKeyCoder::SaveToStream(CStream& stream, bool withSize) {
     const std::string& text = m_document.GetDoc();
-    if (text.empty()) return -1;
+    if (text.empty()) return false;
     const auto length = static_cast<std::int32_t>(text.size());
     if (withSize) stream.WriteInt32(length);
     stream.Write(text.data(), length);
-    return 0;
+    return true;
 }
 
 std::int32_t CXmlKeyCoder::GetStreamSize() {

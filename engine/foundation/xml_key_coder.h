@@ -42,7 +42,7 @@ public:
     bool ReadStringArray(std::string_view key, std::string* values, std::int32_t& count) override;
     void ReadObjectArray(std::string_view key, CStreamable* const* records, std::int32_t& count) override;
 
-    std::int16_t SaveToStream(CStream& stream, bool withSize) override;
+    bool SaveToStream(CStream& stream, bool withSize) override;
     std::int32_t GetStreamSize() override;
     std::unique_ptr<CKeyCoder> OpenChild(std::string_view key) override;
 

@@ -8,8 +8,8 @@ public:
     CXPoint() = default;
     CXPoint(std::int32_t x, std::int32_t y) : m_x(x), m_y(y) {}
 
-    std::int16_t WriteTagged(CKeyCoder& coder) const override;
-    std::int16_t ReadTagged(CKeyCoder& coder) override;
+    void WriteTagged(CKeyCoder& coder) const override;
+    void ReadTagged(CKeyCoder& coder) override;
 
     void Set(std::int32_t x, std::int32_t y);
 

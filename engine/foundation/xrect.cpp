@@ -19,22 +19,20 @@ std::int32_t ScaleEdge(std::int32_t edge, double factor) {
 
 }  // namespace
 
-std::int16_t CXRect::WriteTagged(CKeyCoder& coder) const {
+void CXRect::WriteTagged(CKeyCoder& coder) const {
     CStreamable::WriteTagged(coder);
     coder.WriteLong("Left", m_left);
     coder.WriteLong("Right", m_right);
     coder.WriteLong("Top", m_top);
     coder.WriteLong("Bottom", m_bottom);
-    return 0;
 }
 
-std::int16_t CXRect::ReadTagged(CKeyCoder& coder) {
+void CXRect::ReadTagged(CKeyCoder& coder) {
     CStreamable::ReadTagged(coder);
     m_left = coder.ReadLong("Left");
     m_right = coder.ReadLong("Right");
     m_top = coder.ReadLong("Top");
     m_bottom = coder.ReadLong("Bottom");
-    return 0;
 }
 
 void CXRect::Set(std::int32_t left, std::int32_t top, std::int32_t right, std::int32_t bottom) {

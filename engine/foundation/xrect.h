@@ -9,8 +9,8 @@ public:
     CXRect(std::int32_t left, std::int32_t top, std::int32_t right, std::int32_t bottom)
         : m_left(left), m_top(top), m_right(right), m_bottom(bottom) {}
 
-    std::int16_t WriteTagged(CKeyCoder& coder) const override;
-    std::int16_t ReadTagged(CKeyCoder& coder) override;
+    void WriteTagged(CKeyCoder& coder) const override;
+    void ReadTagged(CKeyCoder& coder) override;
 
     void Set(std::int32_t left, std::int32_t top, std::int32_t right, std::int32_t bottom);
     std::int32_t Width() const { return Distance(m_left, m_right); }

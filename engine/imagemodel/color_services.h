@@ -8,6 +8,8 @@
 #include <cstdint>
 #include <string>
 
+#include "engine/imagemodel/image_kinds.h"
+
 class CFileSpec;
 class CStream;
 
@@ -33,6 +35,15 @@ enum ProfileKind : std::int32_t {
     kProfileGray = 3,
 };
 
+enum class ProfileCheck : std::int16_t {
+    // The name stands for a default profile and was left alone.
+    kPlaceholder = -1,
+    // There is no colour management to check with.
+    kUnchecked = 0,
+    // The name was checked, and cleared if the profile cannot be opened.
+    kChecked = 1,
+};
+
 // Names that settings hold in place of a profile's file name. Stored files hold them, too.
 inline constexpr const char* kDeviceProfileKey = ".dp:";
 inline constexpr const char* kDefaultRGBKey = ".dfR:";
@@ -49,16 +60,16 @@ public:
     // --- Lines ---
 
     // In place.
-    virtual void RGBToRGB(std::int32_t target, std::uint16_t* pixels, std::int32_t count,
-                          std::int32_t colorKind) = 0;
+    virtual void RGBToRGB(ColorTarget target, std::uint16_t* pixels, std::int32_t count,
+                          ColorKind colorKind) = 0;
     // The grey values may lie over the pixels.
     virtual void RGBToGray(const std::uint16_t* pixels, std::uint16_t* gray, std::int32_t count) = 0;
     // In place, through the transform of grey output.
     virtual void GrayToGray(std::uint16_t* gray, std::int32_t count) = 0;
-    virtual void GrayToRGB(std::int32_t target, const std::uint16_t* gray, std::uint16_t* pixels,
+    virtual void GrayToRGB(ColorTarget target, const std::uint16_t* gray, std::uint16_t* pixels,
                            std::int32_t count) = 0;
     // Four bytes for each pixel.
-    virtual void RGBToCMYK(std::int32_t target, const std::uint16_t* pixels, std::uint8_t* cmyk,
+    virtual void RGBToCMYK(ColorTarget target, const std::uint16_t* pixels, std::uint8_t* cmyk,
                            std::int32_t count) = 0;
     // One bit for each pixel, the first in the most significant bit; set above the threshold, which is an
     // 8-bit level. Bits behind the last pixel stay as they are.
@@ -79,26 +90,25 @@ public:
 
     // Whether output goes through the output profiles.
     virtual void SetConvert(bool convert) = 0;
-    // Clears the name of a profile that cannot be opened; -1 for the placeholders of default profiles, which
-    // stay as they are. Tells the profile's own name when it is asked for.
-    virtual std::int16_t ValidateProfile(std::int32_t profileKind, CFileSpec& profile,
+    // Clears the name of a profile that cannot be opened. Passes back the profile's own name on request.
+    virtual ProfileCheck ValidateProfile(ProfileKind profileKind, CFileSpec& profile,
                                          std::string* name = nullptr) = 0;
     // The setters answer whether the profile changed.
-    virtual bool SetProfileByName(std::int32_t profileKind, const std::string& name) = 0;
+    virtual bool SetProfileByName(ProfileKind profileKind, const std::string& name) = 0;
     virtual bool SetRGBProfile(const CFileSpec& profile) = 0;
     virtual bool SetCMYKProfile(const CFileSpec& profile) = 0;
     virtual bool SetGrayProfile(const CFileSpec& profile) = 0;
     // The profile that a placeholder stands for now; any other profile as it is.
-    virtual CFileSpec ResolveProfileKey(const CFileSpec& profile, std::int32_t profileKind) = 0;
+    virtual CFileSpec ResolveProfileKey(const CFileSpec& profile, ProfileKind profileKind) = 0;
 
-    // Names the profile that an image of this output type carries; -1 when it carries none.
-    virtual std::int16_t GetProfileToEmbed(std::int32_t outputMode, CFileSpec& profile,
-                                           std::int32_t& profileKind) = 0;
+    // Names the profile that an image of this output type carries; false when it carries none.
+    virtual bool GetProfileToEmbed(OutputMode outputMode, CFileSpec& profile,
+                                           ProfileKind& profileKind) = 0;
     // Writes the profile's bytes and answers their number.
     virtual std::int32_t FlattenResolvedProfileEx(CStream& stream, const CFileSpec& profile,
-                                                  std::int32_t profileKind) = 0;
+                                                  ProfileKind profileKind) = 0;
     // The size of the profile that an image of this output type carries, 0 for none; and the same, writing
     // the profile.
-    virtual std::int32_t FlattenProfileToEmbed(std::int32_t outputMode) = 0;
-    virtual std::int32_t FlattenProfileToEmbedEx(CStream& stream, std::int32_t outputMode) = 0;
+    virtual std::int32_t FlattenProfileToEmbed(OutputMode outputMode) = 0;
+    virtual std::int32_t FlattenProfileToEmbedEx(CStream& stream, OutputMode outputMode) = 0;
 };

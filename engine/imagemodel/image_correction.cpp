@@ -240,7 +240,7 @@ void CImageCorrection::Read(CStream& stream) {
     ReadFirstVersion(stream);
 
     if (m_readVersion >= 2) {
-        m_mode = stream.ReadUInt8();
+        m_mode = OutputMode{stream.ReadUInt8()};
         m_saturation = stream.ReadInt16();
         m_threshold = stream.ReadUInt16();
     }
@@ -332,13 +332,13 @@ void CImageCorrection::ReadFirstVersion(CStream& stream) {
     m_rgbProfile.SetName(stream.ReadString());
     m_cmykProfile = m_rgbProfile;
     m_softProof = stream.ReadBool();
-    m_filmType = stream.ReadUInt8();
+    m_filmType = FilmType{stream.ReadUInt8()};
     m_applyUSM = stream.ReadBool();
 }
 
 // --- The keyed form ---
 
-std::int16_t CImageCorrection::WriteTaggedGroup(std::int32_t group, CKeyCoder& coder) const {
+void CImageCorrection::WriteTaggedGroup(CorrectionGroup group, CKeyCoder& coder) const {
     switch (group) {
         case kGroupTone:
             coder.WriteLong("Contrast", m_contrast);
@@ -380,10 +380,9 @@ std::int16_t CImageCorrection::WriteTaggedGroup(std::int32_t group, CKeyCoder& c
         default:
             break;
     }
-    return 0;
 }
 
-std::int16_t CImageCorrection::ReadTaggedGroup(std::int32_t group, CKeyCoder& coder) {
+void CImageCorrection::ReadTaggedGroup(CorrectionGroup group, CKeyCoder& coder) {
     switch (group) {
         case kGroupTone:
             m_contrast = static_cast<std::int8_t>(coder.ReadLong("Contrast"));
@@ -432,13 +431,12 @@ std::int16_t CImageCorrection::ReadTaggedGroup(std::int32_t group, CKeyCoder& co
         default:
             break;
     }
-    return 0;
 }
 
-std::int16_t CImageCorrection::WriteTagged(CKeyCoder& coder) const {
+void CImageCorrection::WriteTagged(CKeyCoder& coder) const {
     CStreamable::WriteTagged(coder);
     for (std::int32_t group = 0; group < kGroupCount; ++group) {
-        WriteTaggedGroup(group, coder);
+        WriteTaggedGroup(CorrectionGroup{group}, coder);
     }
     coder.WriteBool("ApplyCC", m_applyCC);
     coder.WriteLong("AutoShadow", m_autoShadow);
@@ -463,13 +461,12 @@ std::int16_t CImageCorrection::WriteTagged(CKeyCoder& coder) const {
     coder.WriteBool("ApplyCurves", m_applyCurves);
     coder.WriteBool("ApplyHistogram", m_applyHistogram);
     coder.WriteBool("ApplyCNFilter", m_applyCNFilter);
-    return 0;
 }
 
-std::int16_t CImageCorrection::ReadTagged(CKeyCoder& coder) {
+void CImageCorrection::ReadTagged(CKeyCoder& coder) {
     CStreamable::ReadTagged(coder);
     for (std::int32_t group = 0; group < kGroupCount; ++group) {
-        ReadTaggedGroup(group, coder);
+        ReadTaggedGroup(CorrectionGroup{group}, coder);
     }
     m_applyCC = coder.ReadBool("ApplyCC");
     m_autoShadow = static_cast<std::int8_t>(coder.ReadLong("AutoShadow"));
@@ -483,9 +480,9 @@ std::int16_t CImageCorrection::ReadTagged(CKeyCoder& coder) {
     coder.ReadObject("RGBProfile", &m_rgbProfile);
     coder.ReadObject("CMYKProfile", &m_cmykProfile);
     coder.ReadObject("GrayProfile", &m_grayProfile);
-    m_filmType = coder.ReadLong("FilmType");
+    m_filmType = FilmType{coder.ReadLong("FilmType")};
     m_applyUSM = coder.ReadBool("ApplyUSM");
-    m_mode = coder.ReadLong("Mode");
+    m_mode = OutputMode{coder.ReadLong("Mode")};
     ReadAllLongs(coder, "USMColFactor", m_usmColFactor);
     m_enhancedShadow = coder.ReadBool("EnhancedShadow");
     m_embedProfile = coder.ReadBool("EmbedProfile");
@@ -494,5 +491,4 @@ std::int16_t CImageCorrection::ReadTagged(CKeyCoder& coder) {
     m_applyCurves = ReadSwitch(coder, "ApplyCurves");
     m_applyHistogram = ReadSwitch(coder, "ApplyHistogram");
     m_applyCNFilter = ReadSwitch(coder, "ApplyCNFilter");
-    return 0;
 }

@@ -14,46 +14,13 @@
 #include "engine/foundation/file_spec.h"
 #include "engine/foundation/streamable.h"
 #include "engine/imagemodel/curves/point_curve.h"
+#include "engine/imagemodel/image_kinds.h"
 
 class CAggregateCurve;
 class CColorServices;
 class CCurveNetwork;
 class CGammaNegCurve;
 class CSinglePointCurve;
-
-enum ImageSourceKind : std::int16_t { kSourceScanner = 1, kSourceFile = 2 };
-
-enum FilmType : std::int32_t { kFilmPositive = 0, kFilmColorNegative = 1, kFilmBlackWhiteNegative = 2 };
-
-// The output types (the correction's mode).
-enum OutputMode : std::int32_t {
-    kModeRGB = 0,
-    kModeRGB16 = 1,
-    kModeGray = 2,
-    kModeLineArt = 3,
-    kModeCMYK = 4,
-    kModeGray16 = 5,
-};
-
-// What becomes of levels beyond the shadow or the highlight.
-enum EndPointMode : std::int32_t {
-    kEndStaysAtDot = 0,
-    // From the dot on to black or white.
-    kEndRunsOn = 1,
-    kEndIsBlackOrWhite = 2,
-};
-
-// The groups of settings that can be stored alone, as presets.
-enum CorrectionGroup : std::int32_t {
-    kGroupTone = 0,
-    kGroupGradations = 1,
-    kGroupLevels = 2,
-    kGroupColors = 3,
-    kGroupSharpening = 4,
-    kGroupDust = 5,
-    kGroupColorNoise = 6,
-    kGroupCount = 7,
-};
 
 class CImageCorrection : public CStreamable {
 public:
@@ -66,12 +33,12 @@ public:
     void Write(CStream& stream) const override;
     std::uint8_t GetVersion() const override { return 11; }
     std::int16_t GetTypeID() const override { return 2; }
-    std::int16_t WriteTagged(CKeyCoder& coder) const override;
-    std::int16_t ReadTagged(CKeyCoder& coder) override;
+    void WriteTagged(CKeyCoder& coder) const override;
+    void ReadTagged(CKeyCoder& coder) override;
 
     // The keyed form of one CorrectionGroup.
-    std::int16_t WriteTaggedGroup(std::int32_t group, CKeyCoder& coder) const;
-    std::int16_t ReadTaggedGroup(std::int32_t group, CKeyCoder& coder);
+    void WriteTaggedGroup(CorrectionGroup group, CKeyCoder& coder) const;
+    void ReadTaggedGroup(CorrectionGroup group, CKeyCoder& coder);
 
     // --- Resets. The defaults of gamma and shadows depend on the image-source kind. ---
 
@@ -155,13 +122,13 @@ public:
 
     // --- Film and output ---
 
-    std::int32_t GetFilmType() const { return m_filmType; }
-    void SetFilmType(std::int32_t type) { m_filmType = type; }
-    std::int32_t GetMode() const { return m_mode; }
-    void SetMode(std::int32_t mode) { m_mode = mode; }
+    FilmType GetFilmType() const { return m_filmType; }
+    void SetFilmType(FilmType type) { m_filmType = type; }
+    OutputMode GetMode() const { return m_mode; }
+    void SetMode(OutputMode mode) { m_mode = mode; }
     // 1 film scanner, 2 file or camera. Kept by neither stored form.
-    std::int16_t GetSourceKind() const { return m_sourceKind; }
-    void SetSourceKind(std::int16_t kind) { m_sourceKind = kind; }
+    ImageSourceKind GetSourceKind() const { return m_sourceKind; }
+    void SetSourceKind(ImageSourceKind kind) { m_sourceKind = kind; }
     bool GetEnhancedShadow() const { return m_enhancedShadow; }
     void SetEnhancedShadow(bool enhanced) { m_enhancedShadow = enhanced; }
 
@@ -302,9 +269,9 @@ private:
     // For each output channel the weight of each hue sector.
     std::array<std::array<std::int16_t, 6>, 3> m_colorCorrSums{};
 
-    std::int32_t m_filmType = kFilmPositive;
-    std::int32_t m_mode = kModeRGB;
-    std::int16_t m_sourceKind = kSourceScanner;
+    FilmType m_filmType = kFilmPositive;
+    OutputMode m_mode = kModeRGB;
+    ImageSourceKind m_sourceKind = kSourceScanner;
     bool m_enhancedShadow = false;
 
     CFileSpec m_inputProfile;

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
-#include "engine/foundation/application_services.h"
 #include "common/hot_loop.h"
+#include "engine/foundation/application_services.h"
 #include "engine/imagemodel/color_services.h"
 #include "engine/imagemodel/curves/curve_network.h"
 #include "engine/imagemodel/image_correction.h"
@@ -127,8 +127,7 @@ void CImageCorrection::SetLightness(std::int16_t lightness) {
     CPointCurve& curve = m_network->lightness;
     curve.MovePoint(1, 2, static_cast<std::uint8_t>(lightness * 250 / 100 + 2));
     // The level from which on a picture keeps its tones.
-    constexpr std::int32_t pivotDebugValue = 12;
-    const std::uint16_t chosenPivot = GetDebugValue(pivotDebugValue);
+    const std::uint16_t chosenPivot = GetDebugValue(DebugValue::kColorPivot);
     const std::uint8_t pivot = chosenPivot >= 1 && chosenPivot <= 255 ? chosenPivot : 50;
     curve.MovePoint(2, pivot, pivot);
     curve.UpdateTable14();

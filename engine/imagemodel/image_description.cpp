@@ -262,7 +262,7 @@ void CImageDescription::Read(CStream& stream) {
     if (m_readVersion >= 11) m_feederPosition = stream.ReadInt16();
 }
 
-std::int16_t CImageDescription::WriteTagged(CKeyCoder& coder) const {
+void CImageDescription::WriteTagged(CKeyCoder& coder) const {
     CStreamable::WriteTagged(coder);
     coder.WriteLong("Frame", m_frame);
     coder.WriteBool("Mirror", m_mirror);
@@ -282,10 +282,9 @@ std::int16_t CImageDescription::WriteTagged(CKeyCoder& coder) const {
     coder.WriteDouble("ISO", m_iso);
     coder.WriteBool("AutoFocus", m_autoFocus);
     coder.WriteLong("FeederPosition", m_feederPosition);
-    return 0;
 }
 
-std::int16_t CImageDescription::ReadTagged(CKeyCoder& coder) {
+void CImageDescription::ReadTagged(CKeyCoder& coder) {
     m_frame = coder.ReadLong("Frame");
     m_mirror = coder.ReadBool("Mirror");
     m_resolution = static_cast<std::uint16_t>(coder.ReadLong("Resolution"));
@@ -306,5 +305,4 @@ std::int16_t CImageDescription::ReadTagged(CKeyCoder& coder) {
     m_iso = static_cast<float>(coder.ReadDouble("ISO"));
     m_autoFocus = coder.ReadBool("AutoFocus");
     m_feederPosition = static_cast<std::int16_t>(coder.ReadLong("FeederPosition"));
-    return 0;
 }

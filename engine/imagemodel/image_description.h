@@ -12,8 +12,8 @@ public:
     void Write(CStream& stream) const override;
     std::uint8_t GetVersion() const override { return 11; }
     std::int16_t GetTypeID() const override { return 1; }
-    std::int16_t WriteTagged(CKeyCoder& coder) const override;
-    std::int16_t ReadTagged(CKeyCoder& coder) override;
+    void WriteTagged(CKeyCoder& coder) const override;
+    void ReadTagged(CKeyCoder& coder) override;
 
     void SetDefaults();
     void Reset();

@@ -69,7 +69,7 @@ void CImageSetting::Read(CStream& stream) {
     m_description->ReadSized(stream);
 }
 
-std::int16_t CImageSetting::WriteTagged(CKeyCoder& coder) const {
+void CImageSetting::WriteTagged(CKeyCoder& coder) const {
     coder.WriteString("Name", m_name);
     coder.WriteString("Info", m_info);
     coder.WriteLong("Flags", static_cast<std::int32_t>(m_flags));
@@ -77,10 +77,9 @@ std::int16_t CImageSetting::WriteTagged(CKeyCoder& coder) const {
     coder.WriteObject("Modified", &m_modified);
     coder.WriteObject("ImageCorrection", m_correction.get());
     coder.WriteObject("ImageDescription", m_description.get());
-    return 0;
 }
 
-std::int16_t CImageSetting::ReadTagged(CKeyCoder& coder) {
+void CImageSetting::ReadTagged(CKeyCoder& coder) {
     m_name = coder.ReadString("Name");
     m_info = coder.ReadString("Info");
     m_flags = static_cast<std::uint32_t>(coder.ReadLong("Flags"));
@@ -89,5 +88,4 @@ std::int16_t CImageSetting::ReadTagged(CKeyCoder& coder) {
     MakeMissingParts();
     coder.ReadObject("ImageCorrection", m_correction.get());
     coder.ReadObject("ImageDescription", m_description.get());
-    return 0;
 }

@@ -25,8 +25,8 @@ public:
     // Only a setting with a correction and a description can be written.
     void Read(CStream& stream) override;
     void Write(CStream& stream) const override;
-    std::int16_t WriteTagged(CKeyCoder& coder) const override;
-    std::int16_t ReadTagged(CKeyCoder& coder) override;
+    void WriteTagged(CKeyCoder& coder) const override;
+    void ReadTagged(CKeyCoder& coder) override;
 
     std::string GetName() const { return m_name; }
     void SetName(const std::string& name) { m_name = name; }

@@ -8,19 +8,17 @@ CNeutralization::CNeutralization(const char* name, bool normalized, double redGa
                                  double blueGain)
     : m_gain{redGain, greenGain, blueGain}, m_name(name ? name : ""), m_normalized(normalized) {}
 
-std::int16_t CNeutralization::WriteTagged(CKeyCoder& coder) const {
+void CNeutralization::WriteTagged(CKeyCoder& coder) const {
     coder.WriteString("Name", m_name);
     coder.WriteDoubleArray("Gain", m_gain.data(), 3);
     coder.WriteBool("Normalized", m_normalized);
-    return 0;
 }
 
-std::int16_t CNeutralization::ReadTagged(CKeyCoder& coder) {
+void CNeutralization::ReadTagged(CKeyCoder& coder) {
     m_name = coder.ReadString("Name");
     std::int32_t count = 3;
     coder.ReadDoubleArray("Gain", m_gain.data(), count);
     m_normalized = coder.ReadBool("Normalized");
-    return 0;
 }
 
 namespace {

@@ -13,8 +13,8 @@ public:
     CNeutralization() = default;
     CNeutralization(const char* name, bool normalized, double redGain, double greenGain, double blueGain);
 
-    std::int16_t WriteTagged(CKeyCoder& coder) const override;
-    std::int16_t ReadTagged(CKeyCoder& coder) override;
+    void WriteTagged(CKeyCoder& coder) const override;
+    void ReadTagged(CKeyCoder& coder) override;
 
     std::string GetName() const { return m_name; }
     void SetName(const std::string& name) { m_name = name; }

@@ -10,11 +10,11 @@
 void ConvertForScreen(const CImageData& imageData, bool proofs, std::uint16_t* pixels, std::uint16_t* gray,
                       std::int32_t pixelCount) {
     CColorServices& colors = *imageData.GetColorManager();
-    const std::int32_t mode = imageData.GetCorrection()->GetMode();
+    const OutputMode mode = imageData.GetCorrection()->GetMode();
     // Black and white look alike everywhere, and the threshold has to meet the levels that it meets in the
     // file.
     if (mode == kModeLineArt) return;
-    const std::int32_t target = proofs ? kSoftProof : kSourceSystem;
+    const ColorTarget target = proofs ? kSoftProof : kSourceSystem;
     if (mode == kModeGray || mode == kModeGray16) {
         colors.RGBToGray(pixels, gray, pixelCount);
         colors.GrayToRGB(target, gray, pixels, pixelCount);

@@ -17,20 +17,18 @@ bool CImageBuffer::SetSize(std::int32_t width, std::int32_t height) {
     return true;
 }
 
-std::int16_t CImageBuffer::PutLine(const std::uint16_t* line) {
+void CImageBuffer::PutLine(const std::uint16_t* line) {
     if (m_writePosition < m_pixelsInUse) {
         std::copy_n(line, 3 * m_width, &m_data[3 * std::size_t(m_writePosition)]);
         m_writePosition += m_width;
     }
-    return 0;
 }
 
-std::int16_t CImageBuffer::GetLine(std::uint16_t* line) {
+void CImageBuffer::GetLine(std::uint16_t* line) {
     if (m_readPosition < m_pixelsInUse) {
         std::copy_n(&m_data[3 * std::size_t(m_readPosition)], 3 * m_width, line);
         m_readPosition += m_width;
     }
-    return 0;
 }
 
 void CImageBuffer::Clear() {

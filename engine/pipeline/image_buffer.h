@@ -15,9 +15,9 @@ public:
     // Begins a new image, which must have fewer pixels than the limit; false otherwise.
     bool SetSize(std::int32_t width, std::int32_t height);
     // Lines behind the last one are ignored. Always 0.
-    std::int16_t PutLine(const std::uint16_t* line);
+    void PutLine(const std::uint16_t* line);
     // Behind the last line the destination stays as it is.
-    std::int16_t GetLine(std::uint16_t* line);
+    void GetLine(std::uint16_t* line);
     void RewindRead() { m_readPosition = 0; }
     void RewindWrite() { m_writePosition = 0; }
     // Makes the image black.

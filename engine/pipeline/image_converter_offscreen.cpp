@@ -127,11 +127,10 @@ public:
     RowSource(CImageConverterOffscreen& converter, const CXRect& source, std::int32_t width,
               std::int32_t height)
         : m_converter(converter), m_source(source) {
-        constexpr std::int32_t splineDebugValue = 39;
         const bool hasCells = HasWholeCells(source.Width(), width) && HasWholeCells(source.Height(), height);
         if (source.Width() == width) {
             m_method = kCopy;
-        } else if (hasCells && GetDebugValue(splineDebugValue) != 15) {
+        } else if (hasCells && GetDebugValue(DebugValue::kPreviewSpline) != 15) {
             m_method = kDownsize;
             converter.m_downsizer->Init(width, source.Width(), source.Height(), height);
         } else {
@@ -220,6 +219,6 @@ void CImageConverterOffscreen::UpdateRect(const CXRect& requested) {
         finished.m_bottom = std::max(bottom, upright.m_top);
         if (PollCommand(FromUprightRect(finished))) return;
     }
-    m_correction->Flush();
+    (void)m_correction->Flush();
     Reply(kThreadCommandUpdateRect, requested);
 }

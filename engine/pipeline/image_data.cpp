@@ -27,7 +27,7 @@ void CImageData::SetProgress(std::unique_ptr<CProgress> progress) {
 
 // --- Sources ---
 
-CScanner* CImageData::GetScanner(std::int32_t kind) {
+CScanner* CImageData::GetScanner(ImageSourceKind kind) {
     if (kind == kSourceScanner) return m_deviceScanner.get();
     if (kind != kSourceFile) return m_activeSource;
     if (!m_fileScanner) m_fileScanner = CreateFileScanner();
@@ -35,11 +35,11 @@ CScanner* CImageData::GetScanner(std::int32_t kind) {
     return m_fileScanner.get();
 }
 
-void CImageData::SelectImageSource(std::int32_t kind) {
+void CImageData::SelectImageSource(ImageSourceKind kind) {
     if (kind != kSourceScanner && kind != kSourceFile) return;
     m_activeSource = GetScanner(kind);
     if (m_activeSource) m_activeSource->SetDescription(m_description);
-    if (m_correction) m_correction->SetSourceKind(static_cast<std::int16_t>(kind));
+    if (m_correction) m_correction->SetSourceKind(kind);
 }
 
 void CImageData::PrepareCorrections() {
@@ -70,7 +70,7 @@ std::int64_t CImageData::GetOutputByteSize() {
 
 std::int32_t CImageData::GetBitsPerPixel() const {
     constexpr std::int32_t bits[] = {24, 48, 8, 1, 32, 16};
-    const std::int32_t mode = m_correction->GetMode();
+    const OutputMode mode = m_correction->GetMode();
     return mode >= 0 && mode < static_cast<std::int32_t>(std::size(bits)) ? bits[mode] : 0;
 }
 
@@ -150,10 +150,8 @@ std::int32_t CImageData::PrepareDustRepair(double resolution) {
 
 bool CImageData::GetAutoSharpening(float strength, AutoSharpening& sharpening) const {
     if (m_sharpeningMode != 1) return false;
-    constexpr std::int32_t amountDebugValue = 42;
-    constexpr std::int32_t negativeAmountDebugValue = 43;
     const bool negative = m_correction->GetFilmType() == kFilmColorNegative;
-    const std::uint16_t chosenAmount = GetDebugValue(negative ? negativeAmountDebugValue : amountDebugValue);
+    const std::uint16_t chosenAmount = GetDebugValue(negative ? DebugValue::kNegativeDustAmount : DebugValue::kDustAmount);
     const double radius = 1 + (m_description->GetEffectiveResolution() - 1000) * 0.0005;
     sharpening.sigma = static_cast<float>(std::max(radius, 0.4) * strength);
     sharpening.amount = chosenAmount != 0 ? chosenAmount : negative ? 120 : 200;

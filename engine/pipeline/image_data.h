@@ -3,7 +3,7 @@
 // application makes one at its start; background jobs have one of their own.
 //
 // A pass runs on the thread that calls it, prepares the corrections first, and answers a status: 0 or
-// kScanFinished for a normal end, kScanCancelled, or what the source or the file said.
+// ScanStatus::kFinished for a normal end, ScanStatus::kCancelled, or what the source or the file said.
 #pragma once
 
 #include <array>
@@ -34,9 +34,6 @@ class CSharpenAndBlur;
 class CStream;
 class CStreamMemory;
 class ChannelTables;
-
-constexpr std::int16_t kScanFinished = -1;
-constexpr std::int16_t kScanCancelled = 1;
 
 // A picture on the screen: four bytes for each pixel, blue, green, red and 0. Width and height are those of
 // the image before mirroring and rotation.
@@ -86,11 +83,11 @@ public:
     // --- Sources ---
 
     // 1 the film scanner, 2 the one that reads files, any other the active one; null when there is none.
-    CScanner* GetScanner(std::int32_t kind);
+    CScanner* GetScanner(ImageSourceKind kind);
     CScanner* GetActiveSource() const { return m_activeSource; }
     // 0 without a source.
     float GetNoiseLevel() const { return m_activeSource ? m_activeSource->GetNoiseLevel() : 0.0f; }
-    void SelectImageSource(std::int32_t kind);
+    void SelectImageSource(ImageSourceKind kind);
 
     // --- The preview ---
 
@@ -105,13 +102,13 @@ public:
     // are made for it.
     CScanSpec MakePreviewScanSpec();
     // Scans the whole area into the preview and the view.
-    std::int16_t ScanPreview(const ViewBits& view, const RowsDrawn& rowsDrawn);
+    ScanStatus ScanPreview(const ViewBits& view, const RowsDrawn& rowsDrawn);
     // Scans through a chain of handlers. Without a title no progress is shown.
-    std::int16_t ScanToHandler(std::unique_ptr<CLineHandler> handler, const char* title,
+    ScanStatus ScanToHandler(std::unique_ptr<CLineHandler> handler, const char* title,
                                CImageBuffer* buffer = nullptr, const CScanSpec* spec = nullptr);
     // The same with all corrections made for the screen, in the size of the active source's preview, which
     // the view has too. The source may write a small copy of the picture.
-    std::int16_t ApplyCorrectionsToPreview(std::uint8_t* view, std::int32_t rowBytes,
+    ScanStatus ApplyCorrectionsToPreview(std::uint8_t* view, std::int32_t rowBytes,
                                            const RowsDrawn& rowsDrawn, std::uint16_t* reducedImage = nullptr,
                                            std::int32_t reducedWidth = 0);
     // Draws the preview again with the current settings, into a view of that size. False when it was stopped,
@@ -127,15 +124,15 @@ public:
     // --- Output ---
 
     // The final pass. Without a title no progress is shown.
-    std::int16_t WriteProcessedImage(CStream& output, const char* title);
+    ScanStatus WriteProcessedImage(CStream& output, const char* title);
     // An older file stays as it is until the whole image is there. Without a crop the whole area is saved.
-    std::int16_t SaveProcessedImage(const CFileSpec& file, const char* title = nullptr);
-    // Writes the file's directory; the stream then stands where the pixels begin. 0 for success.
-    std::int16_t CreateTiffDirectory(CStream& output);
+    ScanStatus SaveProcessedImage(const CFileSpec& file, const char* title = nullptr);
+    // Writes the file's directory; the stream then stands where the pixels begin.
+    bool CreateTiffDirectory(CStream& output);
     // Copies an image that was written without its rotation. The memory is what the copy may use.
-    std::int16_t WriteRotatedLines(CStream& unrotated, CStream& output, std::int32_t memory);
+    bool WriteRotatedLines(CStream& unrotated, CStream& output, std::int32_t memory);
     // Scans the crop into a stream: as it comes from the source (unscaled, with a border), or processed.
-    std::int16_t ScanToStream(CStream& output, const char* title, bool correct, bool nativeWidth);
+    ScanStatus ScanToStream(CStream& output, const char* title, bool correct, bool nativeWidth);
 
     // --- Blocks of pixels for other windows. Streams hold 16-bit samples in memory order. ---
 
@@ -196,8 +193,8 @@ public:
                                                     CImageSetting* setting = nullptr,
                                                     const CImageDescription* description = nullptr);
     // Remembers a setup and its settings as loaded; reads them when none are given.
-    std::int16_t LoadSetup(std::int32_t id, CImageCorrection* correction, CImageDescription* description);
-    std::int16_t ApplySetupById(std::int32_t id);
+    bool LoadSetup(std::int32_t id, CImageCorrection* correction, CImageDescription* description);
+    bool ApplySetupById(std::int32_t id);
     void CopySettingsFrom(const CImageSetting& setting);
     // True when the settings differ from the setup as loaded, or none was loaded.
     bool CompareWithSnapshot();

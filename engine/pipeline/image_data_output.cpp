@@ -16,30 +16,29 @@
 
 // --- Files ---
 
-std::int16_t CImageData::SaveProcessedImage(const CFileSpec& file, const char* title) {
+ScanStatus CImageData::SaveProcessedImage(const CFileSpec& file, const char* title) {
     if (!m_description->HasCrop()) ResetCropToFullImage();
     const std::unique_ptr<CNewFile> newFile = gStreamFactory->MakeNewFile(file);
     CStream& output = newFile->GetStream();
-    const std::int16_t directoryStatus = CreateTiffDirectory(output);
-    if (directoryStatus != 0) return directoryStatus;
+    if (!CreateTiffDirectory(output)) return ScanStatus::kCancelled;
 
     const bool rotates = m_description->GetRotation() != 0 && m_correction->GetMode() != kModeLineArt;
     std::unique_ptr<CStream> unrotated;
     if (rotates) unrotated = gStreamFactory->OpenFileStream(CFileSpec("*tempinc*", 0, 0, false, 0, 0));
-    const std::int16_t status = WriteProcessedImage(rotates ? *unrotated : output, title);
-    if (status != kScanFinished) return status;
+    const ScanStatus status = WriteProcessedImage(rotates ? *unrotated : output, title);
+    if (status != ScanStatus::kFinished) return status;
     constexpr std::int32_t memory = 5000000;
-    if (rotates && WriteRotatedLines(*unrotated, output, memory) == kScanCancelled) return kScanCancelled;
+    if (rotates && !WriteRotatedLines(*unrotated, output, memory)) return ScanStatus::kCancelled;
     // The disk need not take what is deleted now.
     unrotated.reset();
     newFile->Commit();
     return status;
 }
 
-std::int16_t CImageData::CreateTiffDirectory(CStream& output) {
+bool CImageData::CreateTiffDirectory(CStream& output) {
     const std::unique_ptr<CImageDirectory> directory = CreateDirectory(output);
-    if (!directory) return 1;
-    const std::int32_t mode = m_correction->GetMode();
+    if (!directory) return false;
+    const OutputMode mode = m_correction->GetMode();
     if (m_correction->GetEmbedProfile()) {
         constexpr std::uint16_t profileTag = 34675;
         constexpr std::uint16_t undefinedType = 7;
@@ -51,16 +50,14 @@ std::int16_t CImageData::CreateTiffDirectory(CStream& output) {
     std::int32_t height = m_description->GetOutputHeight();
     if (mode != kModeLineArt) m_description->SwapForRotation(width, height);
     constexpr std::uint16_t inch = 2;
-    return directory->SetImage(height, width, mode, m_description->GetResolution(), inch) ? 0 : 1;
+    return directory->SetImage(height, width, mode, m_description->GetResolution(), inch);
 }
 
-std::int16_t CImageData::WriteRotatedLines(CStream& unrotated, CStream& output, std::int32_t memory) {
+bool CImageData::WriteRotatedLines(CStream& unrotated, CStream& output, std::int32_t memory) {
     const ImageToRotate image{m_description->GetOutputWidth(), m_description->GetOutputHeight(),
                               GetBitsPerPixel() / 8};
     const auto isCancelled = [this] { return m_progress->CheckCancel(); };
-    return RotateImage(unrotated, output, image, m_description->GetRotation(), memory, isCancelled)
-               ? 0
-               : kScanCancelled;
+    return RotateImage(unrotated, output, image, m_description->GetRotation(), memory, isCancelled);
 }
 
 // --- Blocks of pixels ---
@@ -107,7 +104,7 @@ void CImageData::ResizeLines(const ResizeJob& job) {
     const std::unique_ptr<CLineHandler> chain = MakeResizingChain(job);
     std::int32_t row = -job.read.marginLines;
     const auto passOn = [&] {
-        if (row >= 0 && row < job.sourceHeight) chain->ProcessLine(line.data() + 3 * job.read.marginPixels);
+        if (row >= 0 && row < job.sourceHeight) (void)chain->ProcessLine(line.data() + 3 * job.read.marginPixels);
         ++row;
     };
     const auto passRepairedLinesOn = [&] {
@@ -140,5 +137,5 @@ void CImageData::CorrectBlock(std::int32_t width, std::int32_t lineCount, const 
     for (std::int32_t i = 0; i < lineCount; ++i) {
         correction.ProcessLine(source + lineSamples * i);
     }
-    correction.Flush();
+    (void)correction.Flush();
 }

@@ -37,24 +37,24 @@ CScanSpec CImageData::MakePreviewScanSpec() {
     return m_activeSource->MakePreviewScanSpec(m_previewBuffer->GetPixelLimit() - 1);
 }
 
-std::int16_t CImageData::ScanPreview(const ViewBits& view, const RowsDrawn& rowsDrawn) {
+ScanStatus CImageData::ScanPreview(const ViewBits& view, const RowsDrawn& rowsDrawn) {
     const CScanSpec spec = MakePreviewScanSpec();
     const auto width = static_cast<std::int32_t>(spec.GetWidth());
     const auto height = static_cast<std::int32_t>(spec.GetHeight());
     // Nothing is left of an area that is very long and narrow.
-    if (spec.GetPixelCount() == 0 || !m_previewBuffer->SetSize(width, height)) return kScanCancelled;
+    if (spec.GetPixelCount() == 0 || !m_previewBuffer->SetSize(width, height)) return ScanStatus::kCancelled;
     m_previewBuffer->Clear();
 
     auto handler = std::make_unique<CPreviewLineHandler>(width, *this, view);
     handler->SetProgressCallback(rowsDrawn);
-    const std::int16_t status = ScanToHandler(std::move(handler), "R", m_previewBuffer.get(), &spec);
+    const ScanStatus status = ScanToHandler(std::move(handler), "R", m_previewBuffer.get(), &spec);
     m_previewPixelCount = static_cast<std::int32_t>(m_previewBuffer->GetPixelsInUse());
     return status;
 }
 
-std::int16_t CImageData::ScanToHandler(std::unique_ptr<CLineHandler> handler, const char* title,
+ScanStatus CImageData::ScanToHandler(std::unique_ptr<CLineHandler> handler, const char* title,
                                        CImageBuffer* buffer, const CScanSpec* spec) {
-    if (!m_activeSource) return kScanCancelled;
+    if (!m_activeSource) return ScanStatus::kCancelled;
     if (!m_rawMode) PrepareCorrections();
     LinePassPlan plan;
     plan.width = spec ? static_cast<std::int32_t>(spec->GetWidth()) : m_description->GetOutputWidth();
@@ -68,14 +68,14 @@ std::int16_t CImageData::ScanToHandler(std::unique_ptr<CLineHandler> handler, co
     const ProgressRun progressRun(*m_progress, title != nullptr);
     if (title) m_progress->Start(kPreparingSteps, kPreparingTitle);
     ScanRun scan(source);
-    std::int16_t status = source.StartScan({.description = m_description,
+    ScanStatus status = source.StartScan({.description = m_description,
                                             .progress = m_progress.get(),
                                             .wholeArea = spec != nullptr,
                                             .previewSpec = spec});
-    const bool withoutAutoFocus = m_rawMode && status == CScanner::kNoAutoFocus;
-    if (status != 0 && !withoutAutoFocus) return status;
+    const bool withoutAutoFocus = m_rawMode && status == ScanStatus::kNoAutoFocus;
+    if (status != ScanStatus::kOK && !withoutAutoFocus) return status;
     CLinePass pass(scan, *m_progress, plan);
-    if (m_progress->CheckCancel() || !pass.IsValid()) return kScanCancelled;
+    if (m_progress->CheckCancel() || !pass.IsValid()) return ScanStatus::kCancelled;
 
     const float strength = spec ? source.GetScanResolution() / m_description->GetEffectiveResolution() : 1.0f;
     CLineCorrection correction(plan.width, *this, std::move(handler), m_preConverter, source.GetNoiseLevel(),
@@ -87,7 +87,7 @@ std::int16_t CImageData::ScanToHandler(std::unique_ptr<CLineHandler> handler, co
         }
     }
     status = pass.Run(correction);
-    return withoutAutoFocus && status == kScanFinished ? CScanner::kNoAutoFocus : status;
+    return withoutAutoFocus && status == ScanStatus::kFinished ? ScanStatus::kNoAutoFocus : status;
 }
 
 // The repair works on pixels as they are scanned.
@@ -97,8 +97,8 @@ void CImageData::SetupRepairForPass(std::int32_t outputWidth, bool show) {
     SetupDustRepair(width, m_activeSource->ChooseScanResolution(), ReadsFile() ? 2.0 : 1.0, show);
 }
 
-std::int16_t CImageData::WriteProcessedImage(CStream& output, const char* title) {
-    if (!m_activeSource) return kScanCancelled;
+ScanStatus CImageData::WriteProcessedImage(CStream& output, const char* title) {
+    if (!m_activeSource) return ScanStatus::kCancelled;
     CScanner& source = *m_activeSource;
     const bool readsFile = ReadsFile();
     PrepareCorrections();
@@ -114,17 +114,16 @@ std::int16_t CImageData::WriteProcessedImage(CStream& output, const char* title)
     if (title) m_progress->Start(kPreparingSteps, kPreparingTitle);
     RepairRun repair;
     if (m_correction->GetApplyDust()) {
-        constexpr std::int32_t showDebugValue = 17;
-        SetupRepairForPass(plan.width, GetDebugValue(showDebugValue) == 1);
+        SetupRepairForPass(plan.width, GetDebugValue(DebugValue::kShowRepairs) == 1);
         repair.Begin(m_repair.get(), &source);
     }
 
     ScanRun scan(source, !readsFile);
-    const std::int16_t status =
+    const ScanStatus status =
         source.StartScan({.description = m_description, .progress = m_progress.get()});
-    if (status != 0) return status;
+    if (status != ScanStatus::kOK) return status;
     CLinePass pass(scan, *m_progress, plan);
-    if (m_progress->CheckCancel() || !pass.IsValid()) return kScanCancelled;
+    if (m_progress->CheckCancel() || !pass.IsValid()) return ScanStatus::kCancelled;
 
     CLineCorrection correction(plan.width, *this, &output, source.GetNoiseLevel(), m_preConverter);
     if (title) m_progress->Start(source.GetOutputLineCount(), title);
@@ -139,27 +138,27 @@ namespace {
 
 // Line by line, without a ring between the source and the line correction or handler that takes them.
 template <class Stage>
-std::int16_t PassLines(ScanRun& scan, CProgress& progress, std::int32_t width, Stage&& stage) {
+ScanStatus PassLines(ScanRun& scan, CProgress& progress, std::int32_t width, Stage&& stage) {
     std::vector<std::uint16_t> line(3 * std::size_t(width));
     for (std::uint32_t lineCount = 1;; ++lineCount) {
         std::int32_t sampleCount = 0;
-        const std::int16_t sourceStatus = scan.ReadLine(line.data(), sampleCount);
-        if (sourceStatus != 0) {
-            const std::int16_t flushStatus = stage.Flush();
-            return flushStatus != 0 ? flushStatus : sourceStatus;
+        const ScanStatus sourceStatus = scan.ReadLine(line.data(), sampleCount);
+        if (sourceStatus != ScanStatus::kOK) {
+            const ScanStatus flushStatus = stage.Flush();
+            return flushStatus != ScanStatus::kOK ? flushStatus : sourceStatus;
         }
         scan.GetSource().ApplyOutputTable(line.data(), width);
-        const std::int16_t status = stage.ProcessLine(line.data());
-        if (status != 0 && status != CLineCorrection::kLineHeldBack) return status;
+        const ScanStatus status = std::optional<ScanStatus>(stage.ProcessLine(line.data())).value_or(ScanStatus::kOK);
+        if (status != ScanStatus::kOK) return status;
         progress.SetPosition(lineCount);
-        if (lineCount % 4 == 0 && progress.CheckCancel()) return kScanCancelled;
+        if (lineCount % 4 == 0 && progress.CheckCancel()) return ScanStatus::kCancelled;
     }
 }
 
 }  // namespace
 
-std::int16_t CImageData::ScanToStream(CStream& output, const char* title, bool correct, bool nativeWidth) {
-    if (!m_activeSource) return kScanCancelled;
+ScanStatus CImageData::ScanToStream(CStream& output, const char* title, bool correct, bool nativeWidth) {
+    if (!m_activeSource) return ScanStatus::kCancelled;
     if (nativeWidth) correct = false;
     if (correct) PrepareCorrections();
     CScanner& source = *m_activeSource;
@@ -172,23 +171,21 @@ std::int16_t CImageData::ScanToStream(CStream& output, const char* title, bool c
     }
 
     ScanRun scan(source);
-    std::int16_t status = source.StartScan({.description = m_description,
+    ScanStatus status = source.StartScan({.description = m_description,
                                             .progress = m_progress.get(),
                                             .unscaled = nativeWidth,
                                             .border = PrepareDustRepair(source.ChooseScanResolution())});
-    if (m_progress->CheckCancel()) status = kScanCancelled;
-    if (status != 0) return status;
+    if (m_progress->CheckCancel()) status = ScanStatus::kCancelled;
+    if (status != ScanStatus::kOK) return status;
     m_progress->Start(source.GetOutputLineCount(), title);
-    constexpr std::int32_t showTimeDebugValue = 2;
-    if (GetDebugValue(showTimeDebugValue) != 0) {
+    if (GetDebugValue(DebugValue::kShowIntegrationTime) != 0) {
         ShowIntegrationTime(*m_progress, source.ReadIntegrationTime(false));
     }
 
     const std::int32_t width =
         nativeWidth ? source.GetImageSizes().linePixels : m_description->GetOutputWidth();
     if (!correct) return PassLines(scan, *m_progress, width, CLineHandler(width, &output));
-    constexpr std::int32_t calibrateDebugValue = 0;
-    if (GetDebugValue(calibrateDebugValue) == 1) {
+    if (GetDebugValue(DebugValue::kColumnMeansOutput) == 1) {
         const std::int32_t height = m_description->GetOutputHeight();
         return PassLines(scan, *m_progress, width, CCalibrateLineHandler(width, &output, height));
     }

@@ -53,7 +53,7 @@ bool IsFrameValid(std::int32_t id) {
 // Placeholders of default profiles mean something else on another day.
 void ResolveProfiles(CColorServices* colorManager, CImageCorrection& correction) {
     if (!colorManager) return;
-    const auto resolve = [colorManager](const CFileSpec& profile, std::int32_t kind) {
+    const auto resolve = [colorManager](const CFileSpec& profile, ProfileKind kind) {
         return colorManager->ResolveProfileKey(profile, kind);
     };
     correction.SetInputProfile(resolve(correction.GetInputProfile(), kProfileInput));
@@ -83,14 +83,12 @@ std::unique_ptr<CImageSetting> CImageData::MakeImageSetting(const CImageCorrecti
 
 // --- Setups ---
 
-std::int16_t CImageData::LoadSetup(std::int32_t id, CImageCorrection* correction,
+bool CImageData::LoadSetup(std::int32_t id, CImageCorrection* correction,
                                    CImageDescription* description) {
     CImageCorrection storedCorrection;
     CImageDescription storedDescription;
     if (!correction || !description) {
-        const std::int16_t status =
-            m_setups ? m_setups->LoadSettingById(id, storedCorrection, storedDescription) : -1;
-        if (status != 0) return status;
+        if (!m_setups || !m_setups->LoadSettingById(id, storedCorrection, storedDescription)) return false;
         correction = &storedCorrection;
         description = &storedDescription;
     }
@@ -98,14 +96,12 @@ std::int16_t CImageData::LoadSetup(std::int32_t id, CImageCorrection* correction
     m_name = m_setups ? m_setups->GetSetupName(id) : "";
     m_snapshot = std::make_unique<CStreamMemory>();
     WriteSnapshot(*m_snapshot, *correction, *description);
-    return 0;
+    return true;
 }
 
-std::int16_t CImageData::ApplySetupById(std::int32_t id) {
+bool CImageData::ApplySetupById(std::int32_t id) {
     const std::int32_t frame = m_description->GetFrame();
-    const std::int16_t status =
-        m_setups ? m_setups->LoadSettingById(id, *m_correction, *m_description) : std::int16_t{-1};
-    if (status != 0) return status;
+    if (!m_setups || !m_setups->LoadSettingById(id, *m_correction, *m_description)) return false;
     // Above this the ids are those of the settings that came with an image.
     constexpr std::int32_t lastListedSetup = 500;
     if (id > lastListedSetup && !IsFrameValid(m_description->GetFrame())) m_description->SetFrame(frame, -1);
@@ -160,7 +156,7 @@ void CImageData::UpdateColorWorld(const CImageCorrection* correction) {
     CColorServices& colors = *m_colorManager;
     colors.SetConvert(correction->GetConvert());
     colors.SetProfileByName(kProfileInput, correction->GetInputProfile().GetName());
-    const auto validate = [&colors](CFileSpec profile, std::int32_t kind) {
+    const auto validate = [&colors](CFileSpec profile, ProfileKind kind) {
         colors.ValidateProfile(kind, profile);
         return profile;
     };

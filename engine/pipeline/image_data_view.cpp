@@ -48,7 +48,7 @@ void CImageData::PutViewLine(const std::uint16_t* line, const ViewBits& view, st
     pixelCount = std::min(pixelCount, view.width - firstColumn);
     PixelRun run = FindRun(*m_description, view, firstColumn, row);
 
-    const std::int32_t mode = m_correction->GetMode();
+    const OutputMode mode = m_correction->GetMode();
     if (mode != kModeGray && mode != kModeGray16 && mode != kModeLineArt) {
         for (const std::uint16_t* pixel = line; pixelCount > 0; --pixelCount, pixel += 3) {
             run.Put(To8Bits(pixel[0]), To8Bits(pixel[1]), To8Bits(pixel[2]));
@@ -144,14 +144,14 @@ bool CImageData::RenderPreview(std::uint8_t* bits, std::int32_t rowBytes, bool s
     return true;
 }
 
-std::int16_t CImageData::ApplyCorrectionsToPreview(std::uint8_t* bits, std::int32_t rowBytes,
+ScanStatus CImageData::ApplyCorrectionsToPreview(std::uint8_t* bits, std::int32_t rowBytes,
                                                    const RowsDrawn& rowsDrawn, std::uint16_t* reducedImage,
                                                    std::int32_t reducedWidth) {
-    if (!m_activeSource || !m_previewBuffer) return kScanCancelled;
+    if (!m_activeSource || !m_previewBuffer) return ScanStatus::kCancelled;
     CScanner& source = *m_activeSource;
     const ViewBits view{bits, rowBytes, source.GetSpecPixels(), source.GetSpecLines()};
-    if (view.width <= 0 || view.height <= 0) return kScanCancelled;
-    if (!m_previewBuffer->SetSize(view.width, view.height)) return kScanCancelled;
+    if (view.width <= 0 || view.height <= 0) return ScanStatus::kCancelled;
+    if (!m_previewBuffer->SetSize(view.width, view.height)) return ScanStatus::kCancelled;
     m_previewBuffer->Clear();
     m_previewPixelCount = 0;
     PrepareCorrections();
@@ -161,18 +161,18 @@ std::int16_t CImageData::ApplyCorrectionsToPreview(std::uint8_t* bits, std::int3
     const ProgressRun progressRun(*m_progress, true);
     m_progress->Start(view.height, "P");
     ScanRun scan(source);
-    std::int16_t status = source.StartScan({.description = m_description,
+    ScanStatus status = source.StartScan({.description = m_description,
                                             .progress = m_progress.get(),
                                             .wholeArea = true,
                                             .reducedImage = reducedImage,
                                             .reducedWidth = reducedWidth});
-    if (status == 0 && m_progress->CheckCancel()) status = kScanCancelled;
+    if (status == ScanStatus::kOK && m_progress->CheckCancel()) status = ScanStatus::kCancelled;
 
     std::vector<std::uint16_t> line(3 * std::size_t(view.width));
-    while (status == 0) {
+    while (status == ScanStatus::kOK) {
         std::int32_t sampleCount = 0;
         status = scan.ReadLine(line.data(), sampleCount);
-        if (status != 0) break;
+        if (status != ScanStatus::kOK) break;
         source.ApplyOutputTable(line.data(), view.width);
         m_previewBuffer->PutLine(line.data());
         m_previewPixelCount += sampleCount / 3;
@@ -180,7 +180,7 @@ std::int16_t CImageData::ApplyCorrectionsToPreview(std::uint8_t* bits, std::int3
 
         const std::int32_t rows = sharpened.GetRowCount();
         if (rows > 0 && rows % 4 == 0) m_progress->SetPosition(rows);
-        if (rows > 0 && rows % 20 == 0 && m_progress->CheckCancel()) status = kScanCancelled;
+        if (rows > 0 && rows % 20 == 0 && m_progress->CheckCancel()) status = ScanStatus::kCancelled;
     }
     sharpened.Drain();
     return status;

@@ -12,8 +12,7 @@
 namespace {
 
 std::unique_ptr<CSharpenAndBlur> MakeRawFilter(CColorServices* colorManager, std::int32_t width) {
-    constexpr std::int32_t plainDebugValue = 48;
-    const std::int32_t amount = GetDebugValue(plainDebugValue) == 150 ? 0 : 120;
+    const std::int32_t amount = GetDebugValue(DebugValue::kRawSharpening) == 150 ? 0 : 120;
     constexpr std::uint16_t darkLimit = 640;
     return std::make_unique<CSharpenAndBlur>(darkLimit, amount, colorManager, width, 0, 1.0f);
 }
@@ -93,13 +92,14 @@ void CLineCorrection::Reconfigure(std::int32_t width, float noiseLevel, float st
     m_heldLines = m_filter ? m_filter->GetDelayLines() : 0;
 }
 
-std::int16_t CLineCorrection::ProcessLine(const std::uint16_t* source) {
+std::optional<ScanStatus> CLineCorrection::ProcessLine(const std::uint16_t* source) {
     if (m_rawCurve) {
         ApplyRawCurve(Transform(source));
-        return Sharpen() ? PassOn() : 0;
+    } else {
+        Correct(source);
     }
-    Correct(source);
-    return Sharpen() ? PassOn() : kLineHeldBack;
+    if (!Sharpen()) return std::nullopt;
+    return PassOn();
 }
 
 // The source line, converted where that is wanted.
@@ -147,8 +147,8 @@ bool CLineCorrection::Sharpen() {
     return true;
 }
 
-std::int16_t CLineCorrection::PassOn() {
-    const std::int16_t status = m_endHandler ? m_endHandler->ProcessLine(m_outputLine.data()) : 0;
+ScanStatus CLineCorrection::PassOn() {
+    const ScanStatus status = m_endHandler ? m_endHandler->ProcessLine(m_outputLine.data()) : ScanStatus::kOK;
     if (m_copyOut) std::copy_n(m_outputLine.data(), 3 * m_width, m_copyOut);
     return status;
 }
@@ -158,17 +158,18 @@ bool CLineCorrection::DrainOne() {
     while (m_heldLines > 0) {
         --m_heldLines;
         if (m_filter->ProcessLine(m_workingLine.data(), m_outputLine.data())) {
-            PassOn();
+            // Callers that drain line by line take the lines from the copy and have no end handler.
+            (void)PassOn();
             return true;
         }
     }
     return false;
 }
 
-std::int16_t CLineCorrection::Flush() {
-    std::int16_t status = 0;
-    const auto remember = [&status](std::int16_t newStatus) {
-        if (newStatus != 0) status = newStatus;
+ScanStatus CLineCorrection::Flush() {
+    ScanStatus status = ScanStatus::kOK;
+    const auto remember = [&status](ScanStatus newStatus) {
+        if (newStatus != ScanStatus::kOK) status = newStatus;
     };
     const std::int32_t delay = m_filter ? m_filter->GetDelayLines() : 0;
     for (std::int32_t i = 0; i < delay; ++i) {

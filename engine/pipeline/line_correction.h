@@ -5,9 +5,11 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "engine/pipeline/channel_tables.h"
+#include "engine/pipeline/scan_status.h"
 
 class CColorServices;
 class CGammaNegCurve;
@@ -20,9 +22,6 @@ class CStream;
 
 class CLineCorrection {
 public:
-    // What ProcessLine answers for a line that was taken while none came out yet. It is no error.
-    static constexpr std::int16_t kLineHeldBack = -1;
-
     // With the image's own correction. Raw mode gives a camera's raw data a curve and a fixed sharpening
     // instead. The pre-transform converts source lines first; it stays its owner's.
     CLineCorrection(std::int32_t width, CImageData& imageData, std::unique_ptr<CLineHandler> endHandler,
@@ -38,10 +37,11 @@ public:
     CLineCorrection(const CLineCorrection&) = delete;
     CLineCorrection& operator=(const CLineCorrection&) = delete;
 
-    // Answers the end handler's status when a finished line came out, and kLineHeldBack otherwise.
-    std::int16_t ProcessLine(const std::uint16_t* source);
-    // Passes the held lines on and flushes the end handler. Answers its last status that was not 0.
-    std::int16_t Flush();
+    // Returns the end handler's status when a finished line came out, and nothing while the filter holds
+    // lines back.
+    std::optional<ScanStatus> ProcessLine(const std::uint16_t* source);
+    // Passes the held lines on and flushes the end handler. Returns its last failure.
+    ScanStatus Flush();
     // Takes the settings again, also when the image has others now, and begins a new image, whose lines are
     // no wider than the first one's.
     void Reconfigure(std::int32_t width, float noiseLevel, float strength);
@@ -60,7 +60,7 @@ private:
     void Correct(const std::uint16_t* source);
     void MirrorLine();
     bool Sharpen();
-    std::int16_t PassOn();
+    ScanStatus PassOn();
 
     CColorServices* m_colorManager = nullptr;
     CImageCorrection* m_correction = nullptr;

@@ -4,16 +4,13 @@
 
 #include "engine/foundation/stream.h"
 
-std::int16_t CLineHandler::ProcessLine(std::uint16_t* line) {
-    if (m_output) {
-        const std::int16_t status = m_output->Write(line, m_width * 6);
-        if (status != 0) return status;
-    }
+ScanStatus CLineHandler::ProcessLine(std::uint16_t* line) {
+    if (m_output) m_output->Write(line, m_width * 6);
     return PassOn(line);
 }
 
-std::int16_t CLineHandler::Flush() {
-    return m_next ? m_next->Flush() : 0;
+ScanStatus CLineHandler::Flush() {
+    return m_next ? m_next->Flush() : ScanStatus::kOK;
 }
 
 std::unique_ptr<CLineHandler> CLineHandler::SetNext(std::unique_ptr<CLineHandler> next) {

@@ -9,6 +9,8 @@
 #include <cstdint>
 #include <memory>
 
+#include "engine/pipeline/scan_status.h"
+
 class CStream;
 
 class CLineHandler {
@@ -20,10 +22,10 @@ public:
     CLineHandler(const CLineHandler&) = delete;
     CLineHandler& operator=(const CLineHandler&) = delete;
 
-    // Answers a status, 0 for success. Whoever runs a scan stops at the first other one.
-    virtual std::int16_t ProcessLine(std::uint16_t* line);
+    // A scan stops at the first status other than kOK.
+    virtual ScanStatus ProcessLine(std::uint16_t* line);
     // Ends the image, once, after its last line.
-    virtual std::int16_t Flush();
+    virtual ScanStatus Flush();
 
     // Whether lines may be mirrored before they come here.
     bool GetFlag() const { return m_acceptsMirroredLines; }
@@ -33,7 +35,7 @@ public:
     CLineHandler* GetNext() const { return m_next.get(); }
 
 protected:
-    std::int16_t PassOn(std::uint16_t* line) { return m_next ? m_next->ProcessLine(line) : 0; }
+    ScanStatus PassOn(std::uint16_t* line) { return m_next ? m_next->ProcessLine(line) : ScanStatus::kOK; }
 
     // Pixels for each line.
     std::int32_t m_width = 0;

@@ -19,16 +19,16 @@ CLinePass::CLinePass(ScanRun& scan, CProgress& progress, const LinePassPlan& pla
       m_ring(plan.width, plan.ringBytes),
       m_line(3 * std::size_t(plan.width)) {}
 
-std::int16_t CLinePass::Run(CLineCorrection& correction) {
-    while (m_failure == 0) {
+ScanStatus CLinePass::Run(CLineCorrection& correction) {
+    while (m_failure == ScanStatus::kOK) {
         const bool canRead = CanRead();
         if (CanWork() && (m_plan.worksFirst || !canRead)) {
             WorkOnLine(correction);
         } else if (canRead) {
             ReadLine();
         } else if (m_sourceFinished) {
-            const std::int16_t status = correction.Flush();
-            return status != 0 ? status : m_sourceStatus;
+            const ScanStatus status = correction.Flush();
+            return status != ScanStatus::kOK ? status : m_sourceStatus;
         } else {
             Wait();
         }
@@ -48,7 +48,7 @@ bool CLinePass::CanWork() {
 void CLinePass::ReadLine() {
     std::int32_t sampleCount = 0;
     m_sourceStatus = m_scan.ReadLine(m_line.data(), sampleCount);
-    if (m_sourceStatus != 0) {
+    if (m_sourceStatus != ScanStatus::kOK) {
         m_sourceFinished = true;
         return;
     }
@@ -61,8 +61,8 @@ void CLinePass::ReadLine() {
 }
 
 void CLinePass::WorkOnLine(CLineCorrection& correction) {
-    const std::int16_t status = correction.ProcessLine(m_ring.Pop());
-    if (status != 0 && status != CLineCorrection::kLineHeldBack) m_failure = status;
+    const ScanStatus status = correction.ProcessLine(m_ring.Pop()).value_or(ScanStatus::kOK);
+    if (status != ScanStatus::kOK) m_failure = status;
     ++m_linesDone;
     if (m_linesDone % 4 == 0) CheckCancel();
     if (m_linesDone % 10 != 0) return;
@@ -80,13 +80,12 @@ void CLinePass::Wait() {
 }
 
 void CLinePass::CheckCancel() {
-    if (m_failure == 0 && (m_progress.CheckCancel() || IsAppQuitting())) m_failure = kScanCancelled;
+    if (m_failure == ScanStatus::kOK && (m_progress.CheckCancel() || IsAppQuitting())) m_failure = ScanStatus::kCancelled;
 }
 
 // For service staff: how full the source's buffer and the ring are.
 void CLinePass::ShowRing(const char* format) {
-    constexpr std::int32_t showRingDebugValue = 45;
-    if (GetDebugValue(showRingDebugValue) != 2) return;
+    if (GetDebugValue(DebugValue::kShowRing) != 2) return;
     char text[100];
     std::snprintf(text, sizeof text, format, m_source.GetBufferFreePercent(), m_ring.GetFreePercent(),
                   m_waits);

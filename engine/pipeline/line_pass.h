@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "engine/pipeline/line_buffer.h"
+#include "engine/pipeline/scan_status.h"
 
 class CImageBuffer;
 class CLineCorrection;
@@ -31,8 +32,8 @@ public:
     CLinePass(ScanRun& scan, CProgress& progress, const LinePassPlan& plan);
 
     bool IsValid() const { return m_ring.IsValid(); }
-    // Answers kScanFinished, kScanCancelled, or the status of the source or of the correction's end handler.
-    std::int16_t Run(CLineCorrection& correction);
+    // Answers ScanStatus::kFinished, ScanStatus::kCancelled, or the status of the source or of the correction's end handler.
+    ScanStatus Run(CLineCorrection& correction);
 
 private:
     bool CanRead();
@@ -50,9 +51,9 @@ private:
     CLineBuffer m_ring;
     std::vector<std::uint16_t> m_line;
     bool m_sourceFinished = false;
-    std::int16_t m_sourceStatus = 0;
+    ScanStatus m_sourceStatus = ScanStatus::kOK;
     // Ends the pass at once.
-    std::int16_t m_failure = 0;
+    ScanStatus m_failure = ScanStatus::kOK;
     std::int32_t m_linesRead = 0;
     std::int32_t m_linesDone = 0;
     std::int32_t m_waits = 0;

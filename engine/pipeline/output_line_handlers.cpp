@@ -32,43 +32,44 @@ HOT_LOOP void To16Bits(const std::uint16_t* levels, std::int32_t count, bool big
 }  // namespace
 
 template <class Sample>
-std::int16_t COutputLineHandler<Sample>::WriteSamples() {
-    return m_output->Write(m_samples.data(), static_cast<std::int32_t>(m_samples.size() * sizeof(Sample)));
+ScanStatus COutputLineHandler<Sample>::WriteSamples() {
+    m_output->Write(m_samples.data(), static_cast<std::int32_t>(m_samples.size() * sizeof(Sample)));
+    return ScanStatus::kOK;
 }
 
-std::int16_t CRGBLineHandler::ProcessLine(std::uint16_t* line) {
+ScanStatus CRGBLineHandler::ProcessLine(std::uint16_t* line) {
     m_colorManager->RGBToRGB(kSourceDestination, line, m_width, kOutRGB);
     ToBytes(line, 3 * m_width, m_samples.data());
     return WriteSamples();
 }
 
-std::int16_t CRGB16LineHandler::ProcessLine(std::uint16_t* line) {
+ScanStatus CRGB16LineHandler::ProcessLine(std::uint16_t* line) {
     if (m_convert) m_colorManager->RGBToRGB(kSourceDestination, line, m_width, kOutRGB);
     To16Bits(line, 3 * m_width, m_output->IsBigEndian(), m_samples.data());
-    const std::int16_t status = WriteSamples();
-    return status != 0 ? status : PassOn(line);
+    const ScanStatus status = WriteSamples();
+    return status != ScanStatus::kOK ? status : PassOn(line);
 }
 
-std::int16_t CGrayLineHandler::ProcessLine(std::uint16_t* line) {
+ScanStatus CGrayLineHandler::ProcessLine(std::uint16_t* line) {
     m_colorManager->RGBToGray(line, line, m_width);
     m_colorManager->GrayToGray(line, m_width);
     ToBytes(line, m_width, m_samples.data());
     return WriteSamples();
 }
 
-std::int16_t CGray16LineHandler::ProcessLine(std::uint16_t* line) {
+ScanStatus CGray16LineHandler::ProcessLine(std::uint16_t* line) {
     m_colorManager->RGBToGray(line, line, m_width);
     m_colorManager->GrayToGray(line, m_width);
     To16Bits(line, m_width, true, m_samples.data());
     return WriteSamples();
 }
 
-std::int16_t CLineArtLineHandler::ProcessLine(std::uint16_t* line) {
+ScanStatus CLineArtLineHandler::ProcessLine(std::uint16_t* line) {
     m_colorManager->RGBToLineArt(line, m_samples.data(), m_width, m_threshold);
     return WriteSamples();
 }
 
-std::int16_t CCMYKLineHandler::ProcessLine(std::uint16_t* line) {
+ScanStatus CCMYKLineHandler::ProcessLine(std::uint16_t* line) {
     m_colorManager->RGBToCMYK(kSourceDestination, line, m_samples.data(), m_width);
     return WriteSamples();
 }

@@ -16,7 +16,7 @@ protected:
     COutputLineHandler(std::int32_t width, CColorServices* colorManager, CStream* output,
                        std::size_t samplesPerLine)
         : CLineHandler(width, output), m_colorManager(colorManager), m_samples(samplesPerLine) {}
-    std::int16_t WriteSamples();
+    ScanStatus WriteSamples();
 
     CColorServices* const m_colorManager;
     std::vector<Sample> m_samples;
@@ -26,7 +26,7 @@ class CRGBLineHandler : public COutputLineHandler<std::uint8_t> {
 public:
     CRGBLineHandler(std::int32_t width, CColorServices* colorManager, CStream* output)
         : COutputLineHandler(width, colorManager, output, 3 * std::size_t(width)) {}
-    std::int16_t ProcessLine(std::uint16_t* line) override;
+    ScanStatus ProcessLine(std::uint16_t* line) override;
 };
 
 // In the stream's byte order. Passes the line on too.
@@ -35,7 +35,7 @@ public:
     // Previews and thumbnails keep the colours of their lines (convert false).
     CRGB16LineHandler(std::int32_t width, CColorServices* colorManager, CStream* output, bool convert = true)
         : COutputLineHandler(width, colorManager, output, 3 * std::size_t(width)), m_convert(convert) {}
-    std::int16_t ProcessLine(std::uint16_t* line) override;
+    ScanStatus ProcessLine(std::uint16_t* line) override;
 
 private:
     const bool m_convert;
@@ -45,7 +45,7 @@ class CGrayLineHandler : public COutputLineHandler<std::uint8_t> {
 public:
     CGrayLineHandler(std::int32_t width, CColorServices* colorManager, CStream* output)
         : COutputLineHandler(width, colorManager, output, width) {}
-    std::int16_t ProcessLine(std::uint16_t* line) override;
+    ScanStatus ProcessLine(std::uint16_t* line) override;
 };
 
 // Big-endian whatever the stream's byte order is.
@@ -53,7 +53,7 @@ class CGray16LineHandler : public COutputLineHandler<std::uint16_t> {
 public:
     CGray16LineHandler(std::int32_t width, CColorServices* colorManager, CStream* output)
         : COutputLineHandler(width, colorManager, output, width) {}
-    std::int16_t ProcessLine(std::uint16_t* line) override;
+    ScanStatus ProcessLine(std::uint16_t* line) override;
 };
 
 // One bit for each pixel, set where it is lighter than the threshold, which is an 8-bit level.
@@ -63,7 +63,7 @@ public:
                         std::uint16_t threshold)
         : COutputLineHandler(width, colorManager, output, (std::size_t(width) + 7) / 8),
           m_threshold(threshold) {}
-    std::int16_t ProcessLine(std::uint16_t* line) override;
+    ScanStatus ProcessLine(std::uint16_t* line) override;
 
 private:
     const std::uint16_t m_threshold;
@@ -73,7 +73,7 @@ class CCMYKLineHandler : public COutputLineHandler<std::uint8_t> {
 public:
     CCMYKLineHandler(std::int32_t width, CColorServices* colorManager, CStream* output)
         : COutputLineHandler(width, colorManager, output, 4 * std::size_t(width)) {}
-    std::int16_t ProcessLine(std::uint16_t* line) override;
+    ScanStatus ProcessLine(std::uint16_t* line) override;
 };
 
 // The handler for the correction's output type; the one that writes lines as they are for an unknown type.

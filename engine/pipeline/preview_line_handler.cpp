@@ -37,29 +37,29 @@ void CPreviewLineHandler::Setup(const ViewBits& view, const CXRect& lines, const
     m_rows.Restart();
 }
 
-std::int16_t CPreviewLineHandler::ProcessLine(std::uint16_t* line) {
+ScanStatus CPreviewLineHandler::ProcessLine(std::uint16_t* line) {
     std::copy_n(line, 3 * m_width, &m_block[3 * std::size_t(m_width) * m_linesInBlock]);
-    return ++m_linesInBlock == kBlockLines ? ConvertBlock() : 0;
+    return ++m_linesInBlock == kBlockLines ? ConvertBlock() : ScanStatus::kOK;
 }
 
-std::int16_t CPreviewLineHandler::Flush() {
-    const std::int16_t status = ConvertBlock();
+ScanStatus CPreviewLineHandler::Flush() {
+    const ScanStatus status = ConvertBlock();
     m_rows.Finish();
-    const std::int16_t nextStatus = CLineHandler::Flush();
-    return status != 0 ? status : nextStatus;
+    const ScanStatus nextStatus = CLineHandler::Flush();
+    return status != ScanStatus::kOK ? status : nextStatus;
 }
 
-std::int16_t CPreviewLineHandler::ConvertBlock() {
+ScanStatus CPreviewLineHandler::ConvertBlock() {
     ConvertForScreen(m_imageData, m_imageData.GetCorrection()->GetSoftProof(), m_block.data(), m_gray.data(),
                      m_linesInBlock * m_width);
-    std::int16_t status = 0;
+    ScanStatus status = ScanStatus::kOK;
     for (std::int32_t i = 0; i < m_linesInBlock; ++i) {
         std::uint16_t* const line = &m_block[3 * std::size_t(m_width) * i];
         const std::int32_t row = GetNextRow();
         if (m_mask) PaintMaskedPixels(line, row);
         DrawLine(line, row);
         m_rows.AddRow();
-        if (status == 0) status = PassOn(line);
+        if (status == ScanStatus::kOK) status = PassOn(line);
     }
     m_linesInBlock = 0;
     return status;

@@ -25,11 +25,11 @@ public:
     std::int32_t GetNextRow() const { return m_lines.m_top + m_rows.GetCount(); }
     void SetProgressCallback(RowsDrawn callback) { m_rows = DrawnRows(std::move(callback)); }
 
-    std::int16_t ProcessLine(std::uint16_t* line) override;
-    std::int16_t Flush() override;
+    ScanStatus ProcessLine(std::uint16_t* line) override;
+    ScanStatus Flush() override;
 
 private:
-    std::int16_t ConvertBlock();
+    ScanStatus ConvertBlock();
     void DrawLine(const std::uint16_t* line, std::int32_t row) const;
     void PaintMaskedPixels(std::uint16_t* line, std::int32_t row) const;
 

@@ -15,8 +15,8 @@ ScanRun::~ScanRun() {
     }
 }
 
-std::int16_t ScanRun::ReadLine(std::uint16_t* line, std::int32_t& sampleCount) {
-    const std::int16_t status = m_source.ReadLine(line, sampleCount);
-    if (status == CScanner::kEndOfImage) m_running = false;
+ScanStatus ScanRun::ReadLine(std::uint16_t* line, std::int32_t& sampleCount) {
+    const ScanStatus status = m_source.ReadLine(line, sampleCount);
+    if (status == ScanStatus::kFinished) m_running = false;
     return status;
 }

@@ -54,7 +54,7 @@ public:
     ScanRun& operator=(const ScanRun&) = delete;
 
     // The source's next line. Behind the last one the source has ended its scan by itself.
-    std::int16_t ReadLine(std::uint16_t* line, std::int32_t& sampleCount);
+    ScanStatus ReadLine(std::uint16_t* line, std::int32_t& sampleCount);
     CScanner& GetSource() const { return m_source; }
 
 private:

@@ -26,8 +26,7 @@ std::int32_t CScanLineAnalyzer::Analyze(std::int32_t segmentCount, std::int32_t 
     std::int32_t first = 0;
     std::int32_t end = m_width;
     // Measures the levels in the segment's half of the line only.
-    constexpr std::int32_t halfLineDebugValue = 47;
-    if (GetDebugValue(halfLineDebugValue) == 74) {
+    if (GetDebugValue(DebugValue::kHalfLine) == 74) {
         if (2 * segment < segmentCount) {
             end = segmentStart + segmentLength;
         } else {

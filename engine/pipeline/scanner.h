@@ -1,11 +1,12 @@
 // Everything that delivers an image line by line: a film scanner, or a stored image that is read like one.
-// A pass calls StartScan, then ReadLine until it answers something other than 0, and EndScan when it stops
+// A pass calls StartScan, then ReadLine until it returns something other than kOK, and EndScan when it stops
 // before the end. Lengths are in centimetres, resolutions in pixels per inch.
 #pragma once
 
 #include <cstdint>
 
 #include "engine/pipeline/scan_spec.h"
+#include "engine/pipeline/scan_status.h"
 
 class CFilmRepairManager;
 class CImageDescription;
@@ -45,16 +46,11 @@ public:
 
     // --- A scan ---
 
-    // What StartScan answers when the autofocus found no position. A pass of camera raw data goes on with it.
-    static constexpr std::int16_t kNoAutoFocus = 8;
-    // What ReadLine answers behind the last line. The source has ended the scan by then.
-    static constexpr std::int16_t kEndOfImage = -1;
-
-    // Answers a status, 0 for a scan that runs.
-    virtual std::int16_t StartScan(const ScanRequest& request) = 0;
-    // Writes 14-bit samples, red, green and blue, and adds their number to the count. Answers 0 for a line,
-    // kEndOfImage, or the status of an error.
-    virtual std::int16_t ReadLine(std::uint16_t* line, std::int32_t& sampleCount) = 0;
+    // Returns kOK when the scan runs.
+    virtual ScanStatus StartScan(const ScanRequest& request) = 0;
+    // Writes 14-bit samples, red, green and blue, and adds their number to the count. Returns kOK for a line,
+    // kFinished after the last one (the source has ended the scan by then), or an error.
+    virtual ScanStatus ReadLine(std::uint16_t* line, std::int32_t& sampleCount) = 0;
     virtual void EndScan() = 0;
 
     // The lines that the running scan delivers.

@@ -39,7 +39,7 @@ CLineHandlerThumbnail::CLineHandlerThumbnail(Size size, std::int32_t sourceWidth
       m_downsizer(size.width, sourceWidth, sourceHeight, size.height),
       m_row(3 * std::size_t(sourceWidth)) {}
 
-std::int16_t CLineHandlerThumbnail::ProcessLine(std::uint16_t* line) {
+ScanStatus CLineHandlerThumbnail::ProcessLine(std::uint16_t* line) {
     // The next handler may overwrite the line, so the thumbnail takes it first.
     const std::int32_t result = m_downsizer.ProcessLine(line, m_row.data());
     if (result == CIntegralDownsizer::kLineReady && m_rowsLeft > 0) {
@@ -60,9 +60,9 @@ CLineHandlerResize::CLineHandlerResize(CStream* output, std::int32_t sourceWidth
       m_resizedLine(3 * std::size_t(width)) {}
 
 // The resizer may give several lines before it takes one, and takes the last one only when all are given.
-std::int16_t CLineHandlerResize::ProcessLine(std::uint16_t* line) {
-    std::int16_t status = 0;
-    for (bool taken = false; !taken && m_linesLeft > 0 && status == 0;) {
+ScanStatus CLineHandlerResize::ProcessLine(std::uint16_t* line) {
+    ScanStatus status = ScanStatus::kOK;
+    for (bool taken = false; !taken && m_linesLeft > 0 && status == ScanStatus::kOK;) {
         bool ready = false;
         m_resize.ProcessLine(line, m_resizedLine.data(), taken, ready);
         if (!ready) continue;
@@ -87,20 +87,20 @@ CLineHandlerCorrection::CLineHandlerCorrection(CImageData& imageData, std::uniqu
 
 CLineHandlerCorrection::~CLineHandlerCorrection() = default;
 
-std::int16_t CLineHandlerCorrection::ProcessLine(std::uint16_t* line) {
-    return m_correction.ProcessLine(line) == 0 ? HandOut() : 0;
+ScanStatus CLineHandlerCorrection::ProcessLine(std::uint16_t* line) {
+    return m_correction.ProcessLine(line) ? HandOut() : ScanStatus::kOK;
 }
 
-std::int16_t CLineHandlerCorrection::Flush() {
-    std::int16_t status = 0;
-    while (status == 0 && m_correction.DrainOne()) {
+ScanStatus CLineHandlerCorrection::Flush() {
+    ScanStatus status = ScanStatus::kOK;
+    while (status == ScanStatus::kOK && m_correction.DrainOne()) {
         status = HandOut();
     }
-    const std::int16_t nextStatus = CLineHandler::Flush();
-    return status != 0 ? status : nextStatus;
+    const ScanStatus nextStatus = CLineHandler::Flush();
+    return status != ScanStatus::kOK ? status : nextStatus;
 }
 
-std::int16_t CLineHandlerCorrection::HandOut() {
+ScanStatus CLineHandlerCorrection::HandOut() {
     if (m_output) WriteSamples(*m_output, m_correctedLine);
     return PassOn(m_correctedLine.data());
 }
@@ -110,14 +110,14 @@ std::int16_t CLineHandlerCorrection::HandOut() {
 CCalibrateLineHandler::CCalibrateLineHandler(std::int32_t width, CStream* output, std::int32_t lineCount)
     : CLineHandler(width, output), m_lineCount(lineCount), m_sums(3 * std::size_t(width)) {}
 
-std::int16_t CCalibrateLineHandler::ProcessLine(std::uint16_t* line) {
+ScanStatus CCalibrateLineHandler::ProcessLine(std::uint16_t* line) {
     for (std::size_t i = 0; i < m_sums.size(); ++i) {
         m_sums[i] += line[i];
     }
-    return ++m_linesTaken == m_lineCount ? WriteMeans() : 0;
+    return ++m_linesTaken == m_lineCount ? WriteMeans() : ScanStatus::kOK;
 }
 
-std::int16_t CCalibrateLineHandler::WriteMeans() {
+ScanStatus CCalibrateLineHandler::WriteMeans() {
     std::string text;
     for (std::size_t i = 0; i < m_sums.size(); ++i) {
         text += std::to_string(static_cast<std::int32_t>(m_sums[i] / m_lineCount)) + '\t';
@@ -125,5 +125,6 @@ std::int16_t CCalibrateLineHandler::WriteMeans() {
         text += '\0';
         if (i % 3 == 2) text += '\r';
     }
-    return m_output->Write(text.data(), static_cast<std::int32_t>(text.size()));
+    m_output->Write(text.data(), static_cast<std::int32_t>(text.size()));
+    return ScanStatus::kOK;
 }

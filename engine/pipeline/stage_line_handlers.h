@@ -16,7 +16,7 @@ public:
     // The longer side is at most the maximum edge. The thumbnail must have room for 3 bytes for each pixel.
     CLineHandlerThumbnail(std::int32_t maximumEdge, std::int32_t sourceWidth, std::int32_t sourceHeight,
                           std::uint8_t* thumbnail);
-    std::int16_t ProcessLine(std::uint16_t* line) override;
+    ScanStatus ProcessLine(std::uint16_t* line) override;
 
     std::int32_t GetThumbnailWidth() const { return m_thumbnailWidth; }
     std::int32_t GetThumbnailHeight() const { return m_thumbnailHeight; }
@@ -46,7 +46,7 @@ class CLineHandlerResize : public CLineHandler {
 public:
     CLineHandlerResize(CStream* output, std::int32_t sourceWidth, std::int32_t sourceHeight,
                        std::int32_t width, std::int32_t height);
-    std::int16_t ProcessLine(std::uint16_t* line) override;
+    ScanStatus ProcessLine(std::uint16_t* line) override;
 
 private:
     std::int32_t m_linesLeft;
@@ -59,11 +59,11 @@ class CLineHandlerCorrection : public CLineHandler {
 public:
     CLineHandlerCorrection(CImageData& imageData, std::unique_ptr<CStream> output, std::int32_t width);
     ~CLineHandlerCorrection() override;
-    std::int16_t ProcessLine(std::uint16_t* line) override;
-    std::int16_t Flush() override;
+    ScanStatus ProcessLine(std::uint16_t* line) override;
+    ScanStatus Flush() override;
 
 private:
-    std::int16_t HandOut();
+    ScanStatus HandOut();
 
     std::unique_ptr<CStream> m_ownedOutput;
     CLineCorrection m_correction;
@@ -74,10 +74,10 @@ private:
 class CCalibrateLineHandler : public CLineHandler {
 public:
     CCalibrateLineHandler(std::int32_t width, CStream* output, std::int32_t lineCount);
-    std::int16_t ProcessLine(std::uint16_t* line) override;
+    ScanStatus ProcessLine(std::uint16_t* line) override;
 
 private:
-    std::int16_t WriteMeans();
+    ScanStatus WriteMeans();
 
     std::int32_t m_lineCount;
     std::int32_t m_linesTaken = 0;

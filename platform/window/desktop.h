@@ -5,8 +5,8 @@
 #include <vector>
 
 #include "platform/base/string.h"
-#include "platform/window/geometry.h"
 #include "platform/window/drawing/icons.h"
+#include "platform/window/geometry.h"
 #include "platform/window/messages/message.h"
 #include "platform/window/window_constants.h"
 

@@ -6,12 +6,12 @@
 
 #include "platform/window/controls/static.h"
 #include "platform/window/desktop.h"
-#include "platform/window/messages/event_translator.h"
-#include "platform/window/frames/frame.h"
 #include "platform/window/drawing/gdi_objects.h"
+#include "platform/window/frames/frame.h"
+#include "platform/window/frames/view.h"
+#include "platform/window/messages/event_translator.h"
 #include "platform/window/native/native_window.h"
 #include "platform/window/native/qt_convert.h"
-#include "platform/window/frames/view.h"
 
 const CWnd CWnd::wndTop{};
 const CWnd CWnd::wndBottom{};

@@ -7,8 +7,8 @@
 #include <vector>
 
 #include "platform/base/string.h"
-#include "platform/window/messages/command_target.h"
 #include "platform/window/drawing/icons.h"
+#include "platform/window/messages/command_target.h"
 #include "platform/window/messages/message.h"
 #include "platform/window/window_constants.h"
 

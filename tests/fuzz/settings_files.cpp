@@ -1,9 +1,9 @@
 // The text files that keep settings: the registry, ini files, and the folders' links among them.
 #include <cstdlib>
 
-#include "Win/Cross/Source/settings/ini_file.h"
 #include "Win/Cross/Source/files/path_functions.h"
 #include "Win/Cross/Source/files/special_folders.h"
+#include "Win/Cross/Source/settings/ini_file.h"
 #include "platform/base/profile.h"
 #include "platform/base/registry.h"
 #include "platform/colour/device_profiles.h"

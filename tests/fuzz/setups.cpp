@@ -48,5 +48,5 @@ void ReadDamaged(std::string_view data) {
     const CFileSpec file = SetupFile(TakeChoice(data, 2));
     factory.WriteFile(file, {reinterpret_cast<const std::uint8_t*>(data.data()), data.size()});
     TestImage image(24, 16);
-    if (CSetupHandler().ReadSetupFile(file, image.correction, image.description) == 0) DevelopImage(image);
+    if (CSetupHandler().ReadSetupFile(file, image.correction, image.description)) DevelopImage(image);
 }

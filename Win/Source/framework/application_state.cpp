@@ -46,8 +46,8 @@ bool IsServiceMode() {
     return serviceMode;
 }
 
-std::uint16_t GetDebugValue(std::int32_t index) {
-    return DebugValues.at(static_cast<std::size_t>(index));
+std::uint16_t GetDebugValue(DebugValue which) {
+    return DebugValues.at(static_cast<std::size_t>(which));
 }
 
 void SetStartupStatusWindow(void (*show)(const char*)) {

@@ -1,10 +1,10 @@
 #include "Win/Source/shell/app.h"
 
 #include "Win/Cross/Source/colour/icm_color_manager.h"
-#include "Win/Cross/Source/imaging/image_data_pc.h"
-#include "Win/Cross/Source/windows/main_windows.h"
-#include "Win/Cross/Source/system/processor.h"
 #include "Win/Cross/Source/files/stream_factory_pc.h"
+#include "Win/Cross/Source/imaging/image_data_pc.h"
+#include "Win/Cross/Source/system/processor.h"
+#include "Win/Cross/Source/windows/main_windows.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/shell/busy.h"
 #include "Win/Source/shell/frame/main_frame.h"

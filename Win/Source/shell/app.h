@@ -3,8 +3,8 @@
 #include <cstdint>
 #include <memory>
 
-#include "Win/Cross/Source/system/file_version_info.h"
 #include "Win/Cross/Source/settings/preferences_pc.h"
+#include "Win/Cross/Source/system/file_version_info.h"
 #include "platform/base/thread.h"
 #include "platform/window/application.h"
 #include "platform/window/window.h"

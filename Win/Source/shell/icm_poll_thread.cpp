@@ -4,8 +4,8 @@
 #include "Win/Cross/Source/threads/thread_manager.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/shell/app.h"
-#include "engine/foundation/application_services.h"
 #include "common/clock.h"
+#include "engine/foundation/application_services.h"
 #include "platform/base/thread.h"
 
 static constexpr std::uint32_t kPollMilliseconds = 10000;

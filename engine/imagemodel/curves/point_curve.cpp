@@ -148,20 +148,18 @@ void FillBezier(Entry* table, Points points) {
 
 // --- CCurvePoint ---
 
-std::int16_t CCurvePoint::WriteTagged(CKeyCoder& coder) const {
+void CCurvePoint::WriteTagged(CKeyCoder& coder) const {
     coder.WriteLong("X", m_x);
     coder.WriteLong("Y", m_y);
     // Not every bit pattern of an old record is a number that fits.
     const bool fits = std::abs(m_dy) < 2147483648.0;
     coder.WriteLong("DY", fits ? static_cast<std::int32_t>(m_dy) : 0);
-    return 0;
 }
 
-std::int16_t CCurvePoint::ReadTagged(CKeyCoder& coder) {
+void CCurvePoint::ReadTagged(CKeyCoder& coder) {
     m_x = static_cast<std::uint8_t>(coder.ReadLong("X"));
     m_y = static_cast<std::uint8_t>(coder.ReadLong("Y"));
     m_dy = coder.ReadLong("DY");
-    return 0;
 }
 
 // --- CPointCurve ---
@@ -275,16 +273,15 @@ void CPointCurve::Read(CStream& stream) {
     UpdateTable8();
 }
 
-std::int16_t CPointCurve::WriteTagged(CKeyCoder& coder) const {
+void CPointCurve::WriteTagged(CKeyCoder& coder) const {
     std::array<const CStreamable*, kMaxPoints> points;
     for (std::int32_t i = 0; i < m_pointCount; ++i) {
         points[i] = &m_points[i];
     }
     coder.WriteObjectArray("Points", points.data(), m_pointCount);
-    return 0;
 }
 
-std::int16_t CPointCurve::ReadTagged(CKeyCoder& coder) {
+void CPointCurve::ReadTagged(CKeyCoder& coder) {
     std::array<CStreamable*, kMaxPoints> points;
     for (std::int32_t i = 0; i < kMaxPoints; ++i) {
         points[i] = &m_points[i];
@@ -294,7 +291,6 @@ std::int16_t CPointCurve::ReadTagged(CKeyCoder& coder) {
     m_pointCount = static_cast<std::int16_t>(std::clamp(count, 0, kMaxPoints));
     if (m_pointCount < 2) Reset();
     InvalidateTables();
-    return 0;
 }
 
 void CPointCurve::DumpParameters(std::FILE* file) const {

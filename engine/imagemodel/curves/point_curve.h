@@ -10,8 +10,8 @@ public:
     CCurvePoint() = default;
     CCurvePoint(std::uint8_t x, std::uint8_t y, double dy = 1.0) : m_x(x), m_y(y), m_dy(dy) {}
 
-    std::int16_t WriteTagged(CKeyCoder& coder) const override;
-    std::int16_t ReadTagged(CKeyCoder& coder) override;
+    void WriteTagged(CKeyCoder& coder) const override;
+    void ReadTagged(CKeyCoder& coder) override;
 
     std::uint8_t GetX() const { return m_x; }
     std::uint8_t GetY() const { return m_y; }
@@ -35,8 +35,8 @@ public:
     void Read(CStream& stream) override;
     void Write(CStream& stream) const override;
     std::int16_t GetTypeID() const override { return 3; }
-    std::int16_t WriteTagged(CKeyCoder& coder) const override;
-    std::int16_t ReadTagged(CKeyCoder& coder) override;
+    void WriteTagged(CKeyCoder& coder) const override;
+    void ReadTagged(CKeyCoder& coder) override;
 
     // Back to (0, 0) and (255, 255).
     void Reset() override;

@@ -139,7 +139,7 @@ bool PreferenceReader::ReadImageRecords(std::unique_ptr<CImageCorrection>& corre
     if (description->GetReadVersion() > description->GetVersion()) return false;
 
     if (correction->GetReadVersion() < 2 && description->GetReadVersion() <= 3) {
-        correction->SetMode(ReadLegacyMode(descriptionStart));
+        correction->SetMode(OutputMode{ReadLegacyMode(descriptionStart)});
     }
     description->SetCrop(0, 0, 0, 0);
     return true;

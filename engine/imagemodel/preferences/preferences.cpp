@@ -100,7 +100,7 @@ void CPreferences::Read(CStream& stream) {
     ExchangeOtherValues(reader, m_values);
 }
 
-std::int16_t CPreferences::WriteTagged(CKeyCoder& coder) const {
+void CPreferences::WriteTagged(CKeyCoder& coder) const {
     const PreferenceValues& values = m_values;
     CStreamable::WriteTagged(coder);
     coder.WriteObject("LinkToApp", &values.linkToApp);
@@ -170,11 +170,10 @@ std::int16_t CPreferences::WriteTagged(CKeyCoder& coder) const {
     coder.WriteLong("BriselJobID", values.briselJobID);
     coder.WriteObject("JobFolder", &values.jobFolder);
     coder.WriteString("JobName", values.jobName);
-    return 0;
 }
 
 // A key that is missing reads as 0 or as an empty text, except where the default is kept by name.
-std::int16_t CPreferences::ReadTagged(CKeyCoder& coder) {
+void CPreferences::ReadTagged(CKeyCoder& coder) {
     SetDefaults();
     CStreamable::ReadTagged(coder);
     PreferenceValues& values = m_values;
@@ -243,7 +242,6 @@ std::int16_t CPreferences::ReadTagged(CKeyCoder& coder) {
     ReadInteger(coder, "BriselJobID", values.briselJobID);
     coder.ReadObject("JobFolder", &values.jobFolder);
     values.jobName = coder.ReadString("JobName");
-    return 0;
 }
 
 void CPreferences::ReadNeutralizations(CKeyCoder& coder) {

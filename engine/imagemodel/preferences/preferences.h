@@ -22,8 +22,8 @@ public:
     void Write(CStream& stream) const override;
     std::uint8_t GetVersion() const override { return 36; }
     std::int16_t GetTypeID() const override { return 4; }
-    std::int16_t WriteTagged(CKeyCoder& coder) const override;
-    std::int16_t ReadTagged(CKeyCoder& coder) override;
+    void WriteTagged(CKeyCoder& coder) const override;
+    void ReadTagged(CKeyCoder& coder) override;
 
     // Leaves the correction and the description alone.
     void SetDefaults();

@@ -92,45 +92,45 @@ bool CSetupHandler::AcceptFile(CSetupListEntry& entry, CKeyCoder* archive) const
     return true;
 }
 
-std::int16_t CSetupHandler::ReadSetupFile(const CFileSpec& file, CImageCorrection& correction,
+bool CSetupHandler::ReadSetupFile(const CFileSpec& file, CImageCorrection& correction,
                                           CImageDescription& description) const {
     if (const std::unique_ptr<CKeyCoder> archive = OpenArchive(file)) {
         const std::unique_ptr<CImageSetting> setting = ReadSetting(*archive);
-        if (!setting) return 0;
+        if (!setting) return true;
         CopyRecord(*setting->GetCorrection(), correction);
         CopyRecord(*setting->GetDescription(), description);
-        return 0;
+        return true;
     }
     const std::unique_ptr<CStreamMemory> contents = OpenOldFile(file);
-    if (!contents) return -1;
+    if (!contents) return false;
     // A damaged file is found out before it has changed anything.
     CImageCorrection firstCorrection;
     CImageDescription firstDescription;
-    if (!ReadOldSetup(*contents, firstCorrection, firstDescription)) return -1;
-    return ReadOldSetup(*contents, correction, description) ? 0 : -1;
+    if (!ReadOldSetup(*contents, firstCorrection, firstDescription)) return false;
+    return ReadOldSetup(*contents, correction, description);
 }
 
-std::int16_t CSetupHandler::LoadSettingById(std::int32_t id, CImageCorrection& correction,
+bool CSetupHandler::LoadSettingById(std::int32_t id, CImageCorrection& correction,
                                             CImageDescription& description) {
     if (id < kFirstCaptureId) {
         const CSetupListEntry* const entry = FindEntry(id);
-        return entry && !entry->isGroupHeader ? ReadSetupFile(entry->file, correction, description) : -1;
+        return entry && !entry->isGroupHeader && ReadSetupFile(entry->file, correction, description);
     }
     const CImageSetting* const setting = GetCaptureSetting(id);
-    if (!setting || !setting->GetCorrection() || !setting->GetDescription()) return -1;
+    if (!setting || !setting->GetCorrection() || !setting->GetDescription()) return false;
     CopyRecord(*setting->GetCorrection(), correction);
     CopyRecord(*setting->GetDescription(), description);
-    return 0;
+    return true;
 }
 
-std::int16_t CSetupHandler::LoadPart(std::int32_t id, std::int32_t part, CImageCorrection& correction) {
+bool CSetupHandler::LoadPart(std::int32_t id, CorrectionGroup part, CImageCorrection& correction) {
     CImageCorrection stored;
     CImageDescription description;
-    const std::int16_t status = LoadSettingById(id, stored, description);
-    if (status != 0) return status;
+    if (!LoadSettingById(id, stored, description)) return false;
     const std::unique_ptr<CKeyCoder> archive = gStreamFactory->CreateKeyCoder(nullptr, 0);
     stored.WriteTaggedGroup(part, *archive);
-    return correction.ReadTaggedGroup(part, *archive);
+    correction.ReadTaggedGroup(part, *archive);
+    return true;
 }
 
 std::unique_ptr<CImageSetting> CSetupHandler::MakeImageSetting(const CImageCorrection* correction,
@@ -143,20 +143,20 @@ std::unique_ptr<CImageSetting> CSetupHandler::MakeImageSetting(const CImageCorre
     return setting;
 }
 
-std::int16_t CSetupHandler::AddSetup(const std::string& name, const CImageCorrection& correction,
+bool CSetupHandler::AddSetup(const std::string& name, const CImageCorrection& correction,
                                      const CImageDescription& description, std::int32_t& id) {
     const std::unique_ptr<CImageSetting> setting = MakeImageSetting(&correction, &description);
     const auto write = [&](CKeyCoder& archive) { archive.WriteObject(kSettingKey, setting.get()); };
     return AddFile(name, correction.GetFilmType(), write, id);
 }
 
-std::int16_t CSetupHandler::ReplaceSetup(std::int32_t id, const CImageCorrection& correction,
+bool CSetupHandler::ReplaceSetup(std::int32_t id, const CImageCorrection& correction,
                                          const CImageDescription& description) {
     const std::unique_ptr<CImageSetting> setting = MakeImageSetting(&correction, &description);
     const auto write = [&](CKeyCoder& archive) { archive.WriteObject(kSettingKey, setting.get()); };
-    if (ReplaceFile(id, write) != 0 && !RewriteOldFile(id, correction, description)) return -1;
+    if (ReplaceFile(id, write) != 0 && !RewriteOldFile(id, correction, description)) return false;
     FindEntry(id)->filmType = correction.GetFilmType();
-    return 0;
+    return true;
 }
 
 // For a folder that takes no new file.

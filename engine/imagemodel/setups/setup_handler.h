@@ -17,16 +17,16 @@ public:
     explicit CSetupHandler(const CCaptureSettings* capture = nullptr);
 
     // All answer 0 for success and -1 for failure, which changes nothing.
-    std::int16_t LoadSettingById(std::int32_t id, CImageCorrection& correction,
+    bool LoadSettingById(std::int32_t id, CImageCorrection& correction,
                                  CImageDescription& description) override;
-    std::int16_t ReadSetupFile(const CFileSpec& file, CImageCorrection& correction,
+    bool ReadSetupFile(const CFileSpec& file, CImageCorrection& correction,
                                CImageDescription& description) const;
-    std::int16_t AddSetup(const std::string& name, const CImageCorrection& correction,
+    bool AddSetup(const std::string& name, const CImageCorrection& correction,
                           const CImageDescription& description, std::int32_t& id);
-    std::int16_t ReplaceSetup(std::int32_t id, const CImageCorrection& correction,
+    bool ReplaceSetup(std::int32_t id, const CImageCorrection& correction,
                               const CImageDescription& description);
     // Takes one part of a setup.
-    std::int16_t LoadPart(std::int32_t id, std::int32_t part, CImageCorrection& correction) override;
+    bool LoadPart(std::int32_t id, CorrectionGroup part, CImageCorrection& correction) override;
 
     // Null when either is missing.
     static std::unique_ptr<CImageSetting> MakeImageSetting(const CImageCorrection* correction,

@@ -44,28 +44,28 @@ bool CSetupHandlerBatch::IsOwnFile(const CFileSpec& file) const {
     return extension == GetOwnExtension() && extension.size() < file.GetName().size();
 }
 
-std::int16_t CSetupHandlerBatch::LoadPreset(std::int32_t id, const BatchPresetReader& read) const try {
+bool CSetupHandlerBatch::LoadPreset(std::int32_t id, const BatchPresetReader& read) const try {
     const CSetupListEntry* const entry = FindEntry(id);
-    if (!entry || entry->isGroupHeader) return -1;
+    if (!entry || entry->isGroupHeader) return false;
     if (GetSetupExtension(entry->file.GetName()) == GetOwnExtension()) {
         const std::unique_ptr<CKeyCoder> archive = OpenArchive(entry->file);
-        if (!archive) return -1;
+        if (!archive) return false;
         read(archive.get(), nullptr);
-        return 0;
+        return true;
     }
     const std::unique_ptr<CStreamMemory> contents = OpenSetupFile(entry->file);
-    if (!contents) return -1;
+    if (!contents) return false;
     read(nullptr, contents.get());
-    return 0;
+    return true;
 } catch (const std::exception&) {
-    return -1;
+    return false;
 }
 
-std::int16_t CSetupHandlerBatch::AddPreset(const std::string& name, const BatchPresetWriter& write,
+bool CSetupHandlerBatch::AddPreset(const std::string& name, const BatchPresetWriter& write,
                                            std::int32_t& id) {
     return AddFile(name, -1, write, id);
 }
 
-std::int16_t CSetupHandlerBatch::ReplacePreset(std::int32_t id, const BatchPresetWriter& write) {
+bool CSetupHandlerBatch::ReplacePreset(std::int32_t id, const BatchPresetWriter& write) {
     return ReplaceFile(id, write);
 }

@@ -12,9 +12,9 @@ public:
     using BatchPresetWriter = ArchiveWriter;
 
     // All answer 0 for success and -1 for failure.
-    std::int16_t LoadPreset(std::int32_t id, const BatchPresetReader& read) const;
-    std::int16_t AddPreset(const std::string& name, const BatchPresetWriter& write, std::int32_t& id);
-    std::int16_t ReplacePreset(std::int32_t id, const BatchPresetWriter& write);
+    bool LoadPreset(std::int32_t id, const BatchPresetReader& read) const;
+    bool AddPreset(const std::string& name, const BatchPresetWriter& write, std::int32_t& id);
+    bool ReplacePreset(std::int32_t id, const BatchPresetWriter& write);
 
     std::string GetUserFolderName() const override;
     std::optional<SetupFolder> GetFolder(std::int32_t index, const std::string& fileName,

@@ -82,21 +82,22 @@ bool CSetupHandlerPart::IsOwnFile(const CFileSpec& file) const {
     return file.GetName().size() > GetOwnExtension().size() && file.GetName().ends_with(GetOwnExtension());
 }
 
-std::int16_t CSetupHandlerPart::LoadPart(std::int32_t id, std::int32_t part, CImageCorrection& correction) {
+bool CSetupHandlerPart::LoadPart(std::int32_t id, CorrectionGroup part, CImageCorrection& correction) {
     const CSetupListEntry* const entry = FindEntry(id);
-    if (!entry || entry->isGroupHeader || part < 0 || part >= kGroupCount) return -1;
+    if (!entry || entry->isGroupHeader || part < 0 || part >= kGroupCount) return false;
     const std::unique_ptr<CKeyCoder> archive = OpenArchive(entry->file);
-    if (!archive || !archive->HasKey(kPartKeys[part])) return -1;
-    return correction.ReadTaggedGroup(part, *archive);
+    if (!archive || !archive->HasKey(kPartKeys[part])) return false;
+    correction.ReadTaggedGroup(part, *archive);
+    return true;
 }
 
-std::int16_t CSetupHandlerPart::AddPart(const std::string& name, std::int32_t part,
+bool CSetupHandlerPart::AddPart(const std::string& name, CorrectionGroup part,
                                         const CImageCorrection& correction, std::int32_t& id) {
     const auto write = [&](CKeyCoder& archive) { correction.WriteTaggedGroup(part, archive); };
     return AddFile(name, -1, write, id);
 }
 
-std::int16_t CSetupHandlerPart::ReplacePart(std::int32_t id, std::int32_t part,
+bool CSetupHandlerPart::ReplacePart(std::int32_t id, CorrectionGroup part,
                                             const CImageCorrection& correction) {
     return ReplaceFile(id, [&](CKeyCoder& archive) { correction.WriteTaggedGroup(part, archive); });
 }

@@ -3,6 +3,7 @@
 #include <array>
 
 #include "engine/imagemodel/setups/setup_list.h"
+#include "engine/imagemodel/image_kinds.h"
 
 class CImageCorrection;
 
@@ -20,10 +21,10 @@ public:
     bool IsCameraList() const { return m_isCameraList; }
 
     // All answer 0 for success and -1 for failure, which changes nothing.
-    virtual std::int16_t LoadPart(std::int32_t id, std::int32_t part, CImageCorrection& correction);
-    std::int16_t AddPart(const std::string& name, std::int32_t part, const CImageCorrection& correction,
+    virtual bool LoadPart(std::int32_t id, CorrectionGroup part, CImageCorrection& correction);
+    bool AddPart(const std::string& name, CorrectionGroup part, const CImageCorrection& correction,
                          std::int32_t& id);
-    std::int16_t ReplacePart(std::int32_t id, std::int32_t part, const CImageCorrection& correction);
+    bool ReplacePart(std::int32_t id, CorrectionGroup part, const CImageCorrection& correction);
 
     std::string GetUserFolderName() const override;
     std::optional<SetupFolder> GetFolder(std::int32_t index, const std::string& fileName,

@@ -223,12 +223,12 @@ std::int32_t CSetupListHandler::FindSetupByName(const std::string& name, bool is
 
 // --- Changes ---
 
-std::int16_t CSetupListHandler::DeleteSetup(std::int32_t id) {
+bool CSetupListHandler::DeleteSetup(std::int32_t id) {
     const CSetupListEntry* const entry = FindUserSetup(id);
-    if (!entry) return -1;
-    const std::int16_t status = gStreamFactory->RemoveFile(entry->file);
-    if (status == 0) m_list->erase(m_list->begin() + (entry - m_list->data()));
-    return status;
+    if (!entry) return false;
+    if (!gStreamFactory->RemoveFile(entry->file)) return false;
+    m_list->erase(m_list->begin() + (entry - m_list->data()));
+    return true;
 }
 
 void CSetupListHandler::RenameEntry(std::int32_t id, const std::string& fileName, const std::string& name) {
@@ -324,7 +324,7 @@ bool CSetupListHandler::WriteArchive(const CFileSpec& file, const ArchiveWriter&
     if (!archive) return false;
     write(*archive);
     CStreamMemory text;
-    if (archive->SaveToStream(text, false) != 0) return false;
+    if (!archive->SaveToStream(text, false)) return false;
     return gStreamFactory->WriteFile(file, text.GetBytes());
 }
 
@@ -342,28 +342,28 @@ std::optional<SetupFolder> CSetupListHandler::CreateSetupFile(std::string& name,
     return place;
 }
 
-std::int16_t CSetupListHandler::AddFile(const std::string& name, std::int32_t filmType,
+bool CSetupListHandler::AddFile(const std::string& name, std::int32_t filmType,
                                         const ArchiveWriter& write, std::int32_t& id) {
     id = -1;
     ReadSetupList();
-    if (FindFreeId() < 0) return -1;
+    if (FindFreeId() < 0) return false;
     CSetupListEntry entry;
     entry.name = MakeUniqueName(name);
     const std::optional<SetupFolder> place = CreateSetupFile(entry.name, write);
-    if (!place) return -1;
+    if (!place) return false;
     entry.file = place->file;
     entry.isUserSetup = true;
     entry.group = place->group;
     entry.filmType = filmType;
     id = AddEntry(std::move(entry));
-    return 0;
+    return true;
 }
 
-std::int16_t CSetupListHandler::ReplaceFile(std::int32_t id, const ArchiveWriter& write) {
+bool CSetupListHandler::ReplaceFile(std::int32_t id, const ArchiveWriter& write) {
     CSetupListEntry* const entry = FindUserSetup(id);
-    if (!entry || !IsOwnFile(entry->file)) return -1;
+    if (!entry || !IsOwnFile(entry->file)) return false;
     const bool hasNewForm = GetSetupExtension(entry->file.GetName()) == m_extension;
-    return (hasNewForm ? WriteArchive(entry->file, write) : ReplaceOldForm(*entry, write)) ? 0 : -1;
+    return hasNewForm ? WriteArchive(entry->file, write) : ReplaceOldForm(*entry, write);
 }
 
 bool CSetupListHandler::ReplaceOldForm(CSetupListEntry& entry, const ArchiveWriter& write) {

@@ -84,7 +84,7 @@ public:
     // --- The user's own setups ---
 
     // 0 when the file is gone, and the entry with it.
-    std::int16_t DeleteSetup(std::int32_t id);
+    bool DeleteSetup(std::int32_t id);
     // A name that a file can have and that no setup of the user has; empty when there is none.
     std::string MakeUniqueName(std::string name) const;
     // To be called when the file has its new name. The file name has its extension.
@@ -114,10 +114,10 @@ protected:
     using ArchiveWriter = std::function<void(CKeyCoder&)>;
     // Adds a new file to the user's folder, and its entry to the list. Both answer 0, or -1 when the file
     // cannot be made; what goes wrong later comes as an exception, and the former file is still there.
-    std::int16_t AddFile(const std::string& name, std::int32_t filmType, const ArchiveWriter& write,
+    bool AddFile(const std::string& name, std::int32_t filmType, const ArchiveWriter& write,
                          std::int32_t& id);
     // Gives a setup of the user new contents. A file in an older form gives way to a new one.
-    std::int16_t ReplaceFile(std::int32_t id, const ArchiveWriter& write);
+    bool ReplaceFile(std::int32_t id, const ArchiveWriter& write);
 
     CFileSpec MakeFileSpec(const CFileSpec& folder, const std::string& fileName) const;
     bool HasOwnCodes(const CFileSpec& file) const;

@@ -14,6 +14,6 @@ public:
     // Empty for an unknown id.
     virtual std::string GetSetupName(std::int32_t id) const = 0;
     // Fills both; 0 for success.
-    virtual std::int16_t LoadSettingById(std::int32_t id, CImageCorrection& correction,
+    virtual bool LoadSettingById(std::int32_t id, CImageCorrection& correction,
                                          CImageDescription& description) = 0;
 };

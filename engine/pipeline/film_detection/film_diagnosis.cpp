@@ -10,8 +10,7 @@
 #include "engine/foundation/stream_factory.h"
 
 bool WritesFilmDiagnosis() {
-    constexpr std::int32_t diagnosisDebugValue = 40;
-    return GetDebugValue(diagnosisDebugValue) == 40;
+    return GetDebugValue(DebugValue::kFilmDiagnosis) == 40;
 }
 
 void AppendFilmDiagnosis(const char* fileName, const char* format, ...) {

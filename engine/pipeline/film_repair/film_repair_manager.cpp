@@ -41,7 +41,7 @@ bool CFilmRepairManager::IsValid() const {
            m_width > 0;
 }
 
-std::int16_t CFilmRepairManager::Setup() {
+CFilmRepairManager::Status CFilmRepairManager::Setup() {
     Release();
     if (!IsValid()) return kInvalidParameters;
     DamageList damages;
@@ -56,7 +56,7 @@ std::int16_t CFilmRepairManager::Setup() {
     return Setup(std::move(damages));
 }
 
-std::int16_t CFilmRepairManager::Setup(DamageList damages) {
+CFilmRepairManager::Status CFilmRepairManager::Setup(DamageList damages) {
     Release();
     if (!IsValid()) return kInvalidParameters;
     try {
@@ -137,7 +137,7 @@ void MapSamples(const std::uint16_t* samples, std::uint16_t* mapped, std::int32_
 
 }  // namespace
 
-std::int16_t CFilmRepairManager::PutLine(const std::uint16_t* line) {
+CFilmRepairManager::Status CFilmRepairManager::PutLine(const std::uint16_t* line) {
     if (!m_active) return kNotActive;
     // Smoothing still needs the line before the next one to deliver.
     const std::int32_t oldestNeeded = Smooths() ? std::max(m_linesGot - 1, 0) : m_linesGot;
@@ -156,7 +156,7 @@ std::int16_t CFilmRepairManager::PutLine(const std::uint16_t* line) {
     return kOK;
 }
 
-std::int16_t CFilmRepairManager::GetLine(std::uint16_t* line) {
+CFilmRepairManager::Status CFilmRepairManager::GetLine(std::uint16_t* line) {
     if (!m_active) return kNotActive;
     if (m_linesGot >= m_linesPut) return m_inputFinished ? kAllDelivered : kNothingPut;
     const bool smooths = Smooths();
@@ -187,10 +187,10 @@ void CFilmRepairManager::MedianOutputLine(std::int32_t line, std::uint16_t* outp
     MapSamples(horizontal, output, m_samplesPerLine, m_inverseTable.data());
 }
 
-std::int16_t CFilmRepairManager::RepairImage(std::int32_t width, std::uint16_t* image,
+CFilmRepairManager::Status CFilmRepairManager::RepairImage(std::int32_t width, std::uint16_t* image,
                                              std::int32_t lineCount) {
     SetWidth(width);
-    std::int16_t status = Setup();
+    Status status = Setup();
     const std::uint16_t* input = image;
     std::uint16_t* output = image;
     std::int32_t linesLeft = lineCount;
@@ -209,7 +209,7 @@ std::int16_t CFilmRepairManager::RepairImage(std::int32_t width, std::uint16_t* 
         if (status == kOK) output += m_samplesPerLine;
     }
     Release();
-    return status == kAllDelivered ? std::int16_t{kOK} : status;
+    return status == kAllDelivered ? kOK : status;
 }
 
 // --- Repair ---
@@ -272,8 +272,7 @@ SignalColors GetSignalColors(bool isColorNegative) {
     constexpr std::uint16_t full = 65535;
     constexpr std::array<std::uint16_t, 3> red{full, 0, 0}, green{0, full, 0}, blue{0, 0, full},
         yellow{full, full, 0}, cyan{0, full, full};
-    constexpr std::int32_t labelDebugValue = 17;
-    const std::uint16_t debugValue = GetDebugValue(labelDebugValue);
+    const std::uint16_t debugValue = GetDebugValue(DebugValue::kShowRepairs);
 
     SignalColors colors;
     colors[kIsolatedPoint] = {(debugValue & 4) != 0, red};

@@ -54,18 +54,18 @@ public:
     // --- A pass ---
 
     // Repairs what the settings ask for.
-    std::int16_t Setup();
+    Status Setup();
     // Repairs with these objects, made for this manager after it was configured. Each works on what the one
     // before it has finished.
-    std::int16_t Setup(DamageList damages);
+    Status Setup(DamageList damages);
     bool IsActive() const { return m_active; }
-    std::int16_t PutLine(const std::uint16_t* line);
+    Status PutLine(const std::uint16_t* line);
     void SetInputFinished() { m_inputFinished = true; }
-    std::int16_t GetLine(std::uint16_t* line);
+    Status GetLine(std::uint16_t* line);
     void Release();
 
     // A whole pass over an image in memory.
-    std::int16_t RepairImage(std::int32_t width, std::uint16_t* image, std::int32_t lineCount);
+    Status RepairImage(std::int32_t width, std::uint16_t* image, std::int32_t lineCount);
 
     // --- Services for the damage objects; lines are numbered as they came in ---
 

@@ -4,8 +4,8 @@
 #include <cmath>
 #include <cstring>
 
-#include "engine/foundation/application_services.h"
 #include "common/hot_loop.h"
+#include "engine/foundation/application_services.h"
 #include "engine/pipeline/sample_levels.h"
 
 namespace {
@@ -93,8 +93,7 @@ std::vector<Position> CResizeSpline::MakePositions(std::int32_t sourceSize, std:
 
 void CResizeSpline::Init(std::int32_t sourceWidth, std::int32_t sourceHeight, std::int32_t width,
                          std::int32_t height, bool fullRange) {
-    constexpr std::int32_t smoothDebugValue = 10;
-    const bool smooth = GetDebugValue(smoothDebugValue) == 1;
+    const bool smooth = GetDebugValue(DebugValue::kSmoothSpline) == 1;
     m_columns = MakePositions(sourceWidth, width, smooth);
     m_lines = MakePositions(sourceHeight, height, smooth);
     m_sourceWidth = sourceWidth;

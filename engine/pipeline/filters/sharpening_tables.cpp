@@ -105,12 +105,11 @@ std::vector<std::int16_t> MakeSharpeningAmounts(std::int32_t amount, std::uint16
 }
 
 std::vector<std::uint8_t> MakeNoiseRamp(std::uint16_t noiseLimit) {
-    constexpr std::int32_t widthDebugValue = 41;
     constexpr std::int32_t leastWidth = 128;
     const std::int32_t limit = noiseLimit;
-    const std::int32_t chosenWidth = GetDebugValue(widthDebugValue) * (limit / 4) / 10;
+    const std::int32_t chosenWidth = GetDebugValue(DebugValue::kSharpeningRampWidth) * (limit / 4) / 10;
     const std::int32_t width =
-        GetDebugValue(widthDebugValue) != 0 ? chosenWidth : std::max(limit / 4, leastWidth);
+        GetDebugValue(DebugValue::kSharpeningRampWidth) != 0 ? chosenWidth : std::max(limit / 4, leastWidth);
     if (limit == 0) return {};
     std::vector<std::uint8_t> ramp(kLevels, 255);
     for (std::int32_t difference = 0; difference < std::min(limit, kLevels); ++difference) {

@@ -4,8 +4,8 @@
 #include <cmath>
 #include <limits>
 
-#include "engine/foundation/application_services.h"
 #include "common/hot_loop.h"
+#include "engine/foundation/application_services.h"
 #include "engine/pipeline/statistics/stat_variance.h"
 
 namespace {
@@ -47,9 +47,8 @@ CStatVStribes::CStatVStribes(std::int32_t samplesPerLine)
       m_trends(samplesPerLine) {}
 
 std::int32_t CStatVStribes::GetThreshold() {
-    constexpr std::int32_t thresholdDebugValue = 19;
     constexpr std::int32_t usualThreshold = 19;
-    const std::int32_t chosen = GetDebugValue(thresholdDebugValue);
+    const std::int32_t chosen = GetDebugValue(DebugValue::kStripeThreshold);
     return chosen != 0 ? std::min<std::int32_t>(chosen, std::numeric_limits<std::int16_t>::max())
                        : usualThreshold;
 }

@@ -39,13 +39,13 @@ CLayeredDocumentWriter::CLayeredDocumentWriter(CStream* output, std::vector<CFil
       m_description(description),
       m_colors(colors) {}
 
-std::int16_t CLayeredDocumentWriter::AddLayer(CStream& tiff) {
+CLayeredDocumentWriter::Result CLayeredDocumentWriter::AddLayer(CStream& tiff) {
     if (!m_output) return kNoOutput;
     if (m_layerCount >= m_sources.size()) return kNoImagesExpected;
     if (m_layerCount >= kMaxLayers) return kTooManyLayers;
 
     CTiffStripReader reader;
-    if (const std::int16_t status = reader.Open(tiff)) return status;
+    if (!reader.Open(tiff)) return kNotReadable;
     if (m_layerCount == 0) {
         if (!FitsIntoDocument(reader.GetImage())) return kTooLarge;
         m_image = reader.GetImage();
@@ -57,7 +57,7 @@ std::int16_t CLayeredDocumentWriter::AddLayer(CStream& tiff) {
     const bool isLast = m_layerCount + 1 == m_sources.size();
     m_channelsDone = 0;
     m_channelsToDo = 1 + m_image.colorMode * (isLast ? 2 : 1);
-    if (const std::int16_t status = WriteLayerData(tiff, reader)) return status;
+    if (const Result status = WriteLayerData(tiff, reader)) return status;
     ++m_layerCount;
     if (!isLast) return kAdded;
     FinishLayerSection();
@@ -133,8 +133,8 @@ void CLayeredDocumentWriter::WriteResolution() {
 
 void CLayeredDocumentWriter::WriteProfile() {
     CFileSpec profile;
-    std::int32_t kind = 0;
-    if (m_colors->GetProfileToEmbed(m_correction.GetMode(), profile, kind) != 0) return;
+    ProfileKind kind = kProfileInput;
+    if (!m_colors->GetProfileToEmbed(m_correction.GetMode(), profile, kind)) return;
 
     const std::int64_t start = m_output->Tell();
     WriteBeginOfResource(kIccProfile, "ICC Profile");
@@ -210,9 +210,9 @@ void CLayeredDocumentWriter::PatchLength(std::int64_t position, std::int64_t len
 
 // --- Pixels ---
 
-std::int16_t CLayeredDocumentWriter::WriteLayerData(CStream& tiff, const CTiffStripReader& reader) {
-    std::int16_t status = WriteOpacity();
-    for (std::uint32_t channel = 0; channel < m_image.colorMode && status == 0; ++channel) {
+CLayeredDocumentWriter::Result CLayeredDocumentWriter::WriteLayerData(CStream& tiff, const CTiffStripReader& reader) {
+    Result status = WriteOpacity();
+    for (std::uint32_t channel = 0; channel < m_image.colorMode && status == kAdded; ++channel) {
         if (IsCancelled()) return kCancelled;
         m_output->WriteUInt16(kUncompressed);
         status = WriteChannel(tiff, reader, channel);
@@ -221,32 +221,30 @@ std::int16_t CLayeredDocumentWriter::WriteLayerData(CStream& tiff, const CTiffSt
 }
 
 // The picture that programs without layers show: the last image.
-std::int16_t CLayeredDocumentWriter::WriteComposite(CStream& tiff, const CTiffStripReader& reader) {
+CLayeredDocumentWriter::Result CLayeredDocumentWriter::WriteComposite(CStream& tiff, const CTiffStripReader& reader) {
     m_output->WriteUInt16(kUncompressed);
-    std::int16_t status = kAdded;
-    for (std::uint32_t channel = 0; channel < m_image.colorMode && status == 0; ++channel) {
+    Result status = kAdded;
+    for (std::uint32_t channel = 0; channel < m_image.colorMode && status == kAdded; ++channel) {
         if (IsCancelled()) return kCancelled;
         status = WriteChannel(tiff, reader, channel);
     }
     return status;
 }
 
-std::int16_t CLayeredDocumentWriter::WriteOpacity() {
+CLayeredDocumentWriter::Result CLayeredDocumentWriter::WriteOpacity() {
     if (IsCancelled()) return kCancelled;
     m_output->WriteUInt16(kUncompressed);
     std::fill(m_samples.begin(), m_samples.end(), std::uint8_t{255});
     for (std::uint32_t left = GetChannelLength() - 2; left > 0;) {
         const std::uint32_t count = std::min(left, kBufferSize);
-        if (const std::int16_t status = m_output->Write(m_samples.data(), static_cast<std::int32_t>(count))) {
-            return status;
-        }
+        m_output->Write(m_samples.data(), static_cast<std::int32_t>(count));
         left -= count;
     }
     ShowChannelDone();
-    return 0;
+    return kAdded;
 }
 
-std::int16_t CLayeredDocumentWriter::WriteChannel(CStream& tiff, const CTiffStripReader& reader,
+CLayeredDocumentWriter::Result CLayeredDocumentWriter::WriteChannel(CStream& tiff, const CTiffStripReader& reader,
                                                   std::uint32_t channel) {
     const Image& image = reader.GetImage();
     const std::uint32_t bytesPerPixel = image.GetBytesPerPixel();
@@ -260,7 +258,7 @@ std::int16_t CLayeredDocumentWriter::WriteChannel(CStream& tiff, const CTiffStri
     for (std::uint32_t left = image.width * image.height; left > 0;) {
         const std::uint32_t count = std::min(left, kBufferSize / bytesPerPixel);
         const std::int32_t byteCount = static_cast<std::int32_t>(count * bytesPerPixel);
-        if (tiff.Read(m_pixels.data(), byteCount) != byteCount) return CTiffStripReader::kNotReadable;
+        if (tiff.Read(m_pixels.data(), byteCount) != byteCount) return kNotReadable;
 
         const std::uint8_t* pixel = m_pixels.data() + channel * bytesPerSample;
         std::uint8_t* sample = m_samples.data();
@@ -268,14 +266,11 @@ std::int16_t CLayeredDocumentWriter::WriteChannel(CStream& tiff, const CTiffStri
             *sample++ = pixel[highByte] ^ inversion;
             if (bytesPerSample == 2) *sample++ = pixel[lowByte] ^ inversion;
         }
-        if (const std::int16_t status =
-                m_output->Write(m_samples.data(), static_cast<std::int32_t>(count * bytesPerSample))) {
-            return status;
-        }
+        m_output->Write(m_samples.data(), static_cast<std::int32_t>(count * bytesPerSample));
         left -= count;
     }
     ShowChannelDone();
-    return 0;
+    return kAdded;
 }
 
 bool CLayeredDocumentWriter::IsCancelled() {

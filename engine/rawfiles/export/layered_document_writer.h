@@ -18,7 +18,7 @@ class CStream;
 
 class CLayeredDocumentWriter {
 public:
-    enum Result : std::int16_t {
+    enum [[nodiscard]] Result : std::int16_t {
         kAdded = 0,
         // Size, depth or colours differ from the first image's.
         kOtherKindOfImage = -2,
@@ -28,6 +28,8 @@ public:
         kCancelled = -6,
         // The document format has no room for images of this size.
         kTooLarge = -7,
+        // The TIFF file is damaged, or of a kind that the strip reader does not know.
+        kNotReadable = 16,
     };
 
     // There will be an image for each source file, whose name the layer takes. The correction and the
@@ -39,7 +41,7 @@ public:
 
     // Adds the next image from a TIFF file; the last one finishes the document. Answers a Result, or
     // CTiffStripReader::kNotReadable. After anything but kAdded the document is of no use.
-    std::int16_t AddLayer(CStream& tiff);
+    Result AddLayer(CStream& tiff);
 
 private:
     using Image = CTiffStripReader::Image;
@@ -52,12 +54,12 @@ private:
     void WriteResolution();
     void WriteProfile();
     void WriteLayerRecord(const std::string& name);
-    std::int16_t WriteLayerData(CStream& tiff, const CTiffStripReader& reader);
-    std::int16_t WriteComposite(CStream& tiff, const CTiffStripReader& reader);
+    Result WriteLayerData(CStream& tiff, const CTiffStripReader& reader);
+    Result WriteComposite(CStream& tiff, const CTiffStripReader& reader);
     void FinishLayerSection();
 
-    std::int16_t WriteOpacity();
-    std::int16_t WriteChannel(CStream& tiff, const CTiffStripReader& reader, std::uint32_t channel);
+    Result WriteOpacity();
+    Result WriteChannel(CStream& tiff, const CTiffStripReader& reader, std::uint32_t channel);
     bool IsCancelled();
     void ShowChannelDone();
 

@@ -74,8 +74,8 @@ std::uint32_t CTiffStripReader::GetNumber(const std::uint8_t* bytes, std::int32_
     return number;
 }
 
-std::int16_t CTiffStripReader::Open(CStream& stream) {
-    return ReadDirectory(stream) && ReadImage(stream) ? 0 : kNotReadable;
+bool CTiffStripReader::Open(CStream& stream) {
+    return ReadDirectory(stream) && ReadImage(stream);
 }
 
 bool CTiffStripReader::ReadDirectory(CStream& stream) {

@@ -9,11 +9,8 @@ class CStream;
 
 class CTiffStripReader {
 public:
-    // The number of its text among the scanner errors: "The image could not be opened".
-    static constexpr std::int16_t kNotReadable = 16;
-
     // 0, or kNotReadable for a file of another kind. Afterwards the stream stands at the first pixel.
-    std::int16_t Open(CStream& stream);
+    bool Open(CStream& stream);
 
     struct Entry {
         std::uint16_t tag;

@@ -301,7 +301,8 @@ bool CImageFileDirectory::AddStringTag(std::uint16_t tag, const std::string& tex
     const auto count = static_cast<std::uint32_t>(std::min<std::size_t>(text.size(), INT32_MAX - 1) + 1);
     if (count > 4) {
         CStream* const stream = AddTagBlock(tag, kTiffAscii, count);
-        return stream && stream->Write(text.c_str(), static_cast<std::int32_t>(count)) == 0;
+        if (stream) stream->Write(text.c_str(), static_cast<std::int32_t>(count));
+        return stream != nullptr;
     }
     std::uint32_t value = 0;
     for (std::uint32_t i = 0; i < text.size(); ++i) {

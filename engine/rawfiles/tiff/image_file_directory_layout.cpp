@@ -153,7 +153,8 @@ bool CImageFileDirectory::CopyBytes(CStream& source, std::uint64_t from, CStream
         source.Seek(static_cast<std::int64_t>(from + done));
         const std::int32_t count = source.Read(chunk.data(), wanted);
         target.Seek(static_cast<std::int64_t>(to + done));
-        if (target.Write(chunk.data(), count) != 0 || count != wanted) return false;
+        target.Write(chunk.data(), count);
+        if (count != wanted) return false;
         done += count;
     }
     return true;

@@ -6,8 +6,8 @@
 #include "platform/window/controls/native_button.h"
 #include "platform/window/controls/notifications.h"
 #include "platform/window/dialogs/dialog_keys.h"
-#include "platform/window/native/qt_convert.h"
 #include "platform/window/drawing/window_dc.h"
+#include "platform/window/native/qt_convert.h"
 
 namespace {
 

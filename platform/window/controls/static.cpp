@@ -5,8 +5,8 @@
 
 #include "platform/window/controls/native_control.h"
 #include "platform/window/controls/notifications.h"
-#include "platform/window/native/qt_convert.h"
 #include "platform/window/drawing/window_dc.h"
+#include "platform/window/native/qt_convert.h"
 
 namespace {
 

@@ -1,9 +1,9 @@
 #include "platform/window/frames/frame.h"
 
 #include "platform/window/application.h"
-#include "platform/window/resources/resources.h"
 #include "platform/window/frames/status_bar.h"
 #include "platform/window/frames/view.h"
+#include "platform/window/resources/resources.h"
 
 CFrameWnd::CFrameWnd() = default;
 CFrameWnd::~CFrameWnd() = default;

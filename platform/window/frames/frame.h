@@ -1,8 +1,8 @@
 // Frames: top-level windows with a menu, bars and a view. They delete themselves with their window.
 #pragma once
 
-#include "platform/window/menus/accelerators.h"
 #include "platform/window/frames/document.h"
+#include "platform/window/menus/accelerators.h"
 #include "platform/window/menus/menu.h"
 #include "platform/window/window.h"
 

@@ -1,9 +1,9 @@
 #include <algorithm>
 
 #include "platform/window/desktop.h"
+#include "platform/window/drawing/window_dc.h"
 #include "platform/window/frames/frame.h"
 #include "platform/window/frames/view.h"
-#include "platform/window/drawing/window_dc.h"
 
 constexpr UINT kNoScroll = 0xFF;
 constexpr int kLinesOfWheelStep = 3;

@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
+#include "platform/window/drawing/window_dc.h"
 #include "platform/window/frames/frame.h"
 #include "platform/window/resources/resources.h"
-#include "platform/window/drawing/window_dc.h"
 
 namespace {
 

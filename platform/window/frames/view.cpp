@@ -1,8 +1,8 @@
 #include "platform/window/frames/view.h"
 
+#include "platform/window/drawing/window_dc.h"
 #include "platform/window/frames/document.h"
 #include "platform/window/frames/frame.h"
-#include "platform/window/drawing/window_dc.h"
 
 CView::~CView() {
     if (m_document) m_document->RemoveView(this);

@@ -2,8 +2,8 @@
 // into a place of another window, such as the pane of a status bar.
 #pragma once
 
-#include "platform/window/drawing/colours.h"
 #include "platform/window/controls/progress_bar.h"
+#include "platform/window/drawing/colours.h"
 
 class CProgressCtrlX : public CProgressCtrl {
 public:

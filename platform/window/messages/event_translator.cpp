@@ -13,9 +13,9 @@
 #include "common/clock.h"
 #include "platform/base/path.h"
 #include "platform/window/application.h"
+#include "platform/window/messages/virtual_keys.h"
 #include "platform/window/native/native_window.h"
 #include "platform/window/native/qt_convert.h"
-#include "platform/window/messages/virtual_keys.h"
 
 namespace {
 

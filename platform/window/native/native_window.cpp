@@ -9,10 +9,10 @@
 #include "platform/window/application.h"
 #include "platform/window/desktop.h"
 #include "platform/window/drawing/drawing_surface.h"
+#include "platform/window/drawing/window_dc.h"
 #include "platform/window/messages/event_translator.h"
 #include "platform/window/messages/message_queue.h"
 #include "platform/window/native/qt_convert.h"
-#include "platform/window/drawing/window_dc.h"
 
 namespace {
 

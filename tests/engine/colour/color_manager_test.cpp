@@ -22,14 +22,14 @@ public:
     bool prepared = true;
 
     bool IsAvailable() const override { return true; }
-    bool PrepareTransform(std::int32_t, std::int32_t) override { return prepared; }
-    std::int16_t ValidateProfile(std::int32_t, CFileSpec& profile, std::string* name) override {
-        if (profile.GetName().starts_with('.')) return -1;
+    bool PrepareTransform(ColorTarget, ColorKind) override { return prepared; }
+    ProfileCheck ValidateProfile(ProfileKind, CFileSpec& profile, std::string* name) override {
+        if (profile.GetName().starts_with('.')) return ProfileCheck::kPlaceholder;
         if (std::ranges::find(profiles, profile.GetName()) == profiles.end()) profile.Clear();
         if (name) *name = profile.GetName();
-        return 1;
+        return ProfileCheck::kChecked;
     }
-    CFileSpec GetProfile(std::int32_t kind) override {
+    CFileSpec GetProfile(ProfileKind kind) override {
         CFileSpec profile = GetProfileSetting(kind);
         ValidateProfile(kind, profile, nullptr);
         return profile;
@@ -153,26 +153,26 @@ TEST_F(ColorManagerTest, EmbedsTheProfileThatTheOutputWasConvertedTo) {
     m_listed.SetProfileByName(kProfileCMYK, "press");
     m_listed.SetProfileByName(kProfileGray, "missing");
     struct Case {
-        std::int32_t mode;
+        OutputMode mode;
         bool convert;
-        std::int16_t result;
+        bool result;
         const char* name;
         std::int32_t kind;
     };
     for (const Case& expected :
-         {Case{0, true, 0, "wide", kProfileRGB}, Case{4, true, 0, "press", kProfileCMYK},
-          Case{1, false, 0, "scan", kProfileInput}, Case{3, true, -1, "", -1},
-          Case{2, false, 0, kGrayInputKey, kProfileInput}, Case{5, true, 0, kGrayInputKey, kProfileInput}}) {
+         {Case{kModeRGB, true, true, "wide", kProfileRGB}, Case{kModeCMYK, true, true, "press", kProfileCMYK},
+          Case{kModeRGB16, false, true, "scan", kProfileInput}, Case{kModeLineArt, true, false, "", -1},
+          Case{kModeGray, false, true, kGrayInputKey, kProfileInput}, Case{kModeGray16, true, true, kGrayInputKey, kProfileInput}}) {
         m_listed.SetConvert(expected.convert);
         CFileSpec profile;
-        std::int32_t kind = -1;
+        ProfileKind kind{-1};
         EXPECT_EQ(m_listed.GetProfileToEmbed(expected.mode, profile, kind), expected.result);
         EXPECT_EQ(profile.GetName(), expected.name) << expected.mode;
         EXPECT_EQ(kind, expected.kind) << expected.mode;
     }
     m_listed.SetConvert(true);
     EXPECT_TRUE(m_listed.CanOutputCMYK());
-    EXPECT_FALSE(m_listed.CanEmbedProfile(2));
+    EXPECT_FALSE(m_listed.CanEmbedProfile(kModeGray));
 }
 
 TEST_F(ColorManagerTest, APlaceholderFollowsItsDefaultProfile) {

@@ -88,7 +88,7 @@ TEST(Stream, TextOfAFixedLengthHasNoZeroWhenItIsFull) {
 }
 
 struct CountingStream : CStreamMemory {
-    std::int16_t Write(const void* source, std::int32_t count) override {
+    void Write(const void* source, std::int32_t count) override {
         writes.push_back(count);
         return CStreamMemory::Write(source, count);
     }
@@ -191,7 +191,7 @@ TEST(StreamBuffer, ReadsAMemoryBlockToItsLastByte) {
 }
 
 struct FullDisk : CStreamMemory {
-    std::int16_t Write(const void* source, std::int32_t count) override {
+    void Write(const void* source, std::int32_t count) override {
         throw std::runtime_error("disk full");
     }
 };

@@ -4,8 +4,8 @@
 #include <random>
 
 #include "engine/imagemodel/curves/composed_curves.h"
-#include "engine/imagemodel/image_correction.h"
 #include "engine/imagemodel/curves/parametric_curves.h"
+#include "engine/imagemodel/image_correction.h"
 #include "tests/support/engine/application_stand_in.h"
 #include "tests/support/engine/plain_colors.h"
 
@@ -47,7 +47,7 @@ TEST(CorrectionTablesTest, NeutralSettingsChangeNothing) {
 TEST(CorrectionTablesTest, TablesAgreeWithTheCurves) {
     for (const int film : {kFilmPositive, kFilmColorNegative, kFilmBlackWhiteNegative}) {
         CImageCorrection correction;
-        correction.SetFilmType(film);
+        correction.SetFilmType(FilmType{film});
         correction.SetContrast(20);
         correction.SetBrightness(-10);
         correction.SetGray(1, 100);
@@ -104,7 +104,7 @@ TEST(CorrectionTablesTest, LimitsASuddenRise) {
 
 class CastingColors : public PlainColors {
 public:
-    void RGBToRGB(std::int32_t, std::uint16_t* pixels, std::int32_t count, std::int32_t) override {
+    void RGBToRGB(ColorTarget, std::uint16_t* pixels, std::int32_t count, ColorKind) override {
         ASSERT_EQ(count, 1);
         pixels[0] += 640;
         pixels[2] -= 640;

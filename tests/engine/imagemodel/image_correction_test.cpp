@@ -195,7 +195,7 @@ TEST(ImageCorrectionTest, KeepsGroupsApart) {
     };
     const auto write = [](const CImageCorrection& correction, std::int32_t group) {
         CXmlKeyCoder coder;
-        group < 0 ? correction.WriteTagged(coder) : correction.WriteTaggedGroup(group, coder);
+        group < 0 ? correction.WriteTagged(coder) : correction.WriteTaggedGroup(CorrectionGroup{group}, coder);
         CStreamMemory stream;
         coder.SaveToStream(stream, false);
         return stream.GetBytes();
@@ -213,7 +213,7 @@ TEST(ImageCorrectionTest, KeepsGroupsApart) {
         CStreamMemory stream(part);
         CXmlKeyCoder coder(stream, static_cast<std::int32_t>(part.size()));
         CImageCorrection target;
-        target.ReadTaggedGroup(group, coder);
+        target.ReadTaggedGroup(CorrectionGroup{group}, coder);
         EXPECT_EQ(write(target, -1), write(expected, -1));
     }
 }

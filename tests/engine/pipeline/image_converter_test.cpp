@@ -35,9 +35,8 @@ public:
         messages.pop_front();
         return true;
     }
-    std::int16_t PutMessage(const CThreadMessage& message) override {
+    void PutMessage(const CThreadMessage& message) override {
         messages.push_back(message);
-        return 0;
     }
 };
 

@@ -129,7 +129,7 @@ TEST(SavedImageTest, IsTurnedAndCarriesItsProfile) {
     const CFileSpec file("saved.tif", 0, 0, false, 0, 0);
     // An older, longer file.
     factory.OpenFileStream(file)->Write(Bytes(10000, 1).data(), 10000);
-    EXPECT_EQ(image.SaveProcessedImage(file), kScanFinished);
+    EXPECT_EQ(image.SaveProcessedImage(file), ScanStatus::kFinished);
 
     Bytes bytes = factory.files.at(file.GetFullPath())->GetBytes();
     const Bytes start(bytes.begin(), bytes.begin() + 14);
@@ -143,7 +143,7 @@ TEST(SavedImageTest, IsTurnedAndCarriesItsProfile) {
     // Line art keeps its orientation.
     image.correction.SetMode(kModeLineArt);
     image.correction.SetEmbedProfile(false);
-    EXPECT_EQ(image.SaveProcessedImage(file), kScanFinished);
+    EXPECT_EQ(image.SaveProcessedImage(file), ScanStatus::kFinished);
     bytes = factory.files.at(file.GetFullPath())->GetBytes();
     EXPECT_EQ(bytes.size(), 10u + 30 * 5);
     EXPECT_EQ(bytes[1], 30);
@@ -157,7 +157,7 @@ TEST(SavedImageTest, ReplacesAnOlderOneOnlyWhenItIsWhole) {
     for (const std::int16_t rotation : {0, 90}) {
         image.description.SetRotation(rotation);
         image.scanner->failingLine = -1;
-        EXPECT_EQ(image.SaveProcessedImage(file), kScanFinished);
+        EXPECT_EQ(image.SaveProcessedImage(file), ScanStatus::kFinished);
         const Bytes older = factory.files.at(file.GetFullPath())->GetBytes();
         // A crop of nothing means the whole area.
         EXPECT_EQ(older.size(), 10u + 40 * 30 * 3);

@@ -37,7 +37,7 @@ TEST(FinalPassTest, WritesEveryLine) {
     SwitchSharpeningOff(image);
     image.scanner->pausesAfterLine = 1;
     CStreamMemory stream;
-    EXPECT_EQ(image.WriteProcessedImage(stream, "Saving"), kScanFinished);
+    EXPECT_EQ(image.WriteProcessedImage(stream, "Saving"), ScanStatus::kFinished);
     EXPECT_EQ(stream.GetBytes(), MakeRGB(*image.scanner));
     EXPECT_THAT(image.progress->titles, ElementsAre("P", "Saving"));
     EXPECT_EQ(image.progress->positions.back(), 300u);
@@ -51,7 +51,7 @@ TEST(FinalPassTest, ReadsBeforeItWorksWhileTheScannerIsBusy) {
     SwitchSharpeningOff(image);
     image.scanner->bufferFreePercent = 10;
     CStreamMemory stream;
-    EXPECT_EQ(image.WriteProcessedImage(stream, nullptr), kScanFinished);
+    EXPECT_EQ(image.WriteProcessedImage(stream, nullptr), ScanStatus::kFinished);
     EXPECT_EQ(stream.GetBytes(), MakeRGB(*image.scanner));
     EXPECT_EQ(image.progress->ends, 0);
 }
@@ -60,16 +60,15 @@ TEST(FinalPassTest, ReadsBeforeItWorksWhileTheScannerIsBusy) {
 class SmallDisk : public CStreamMemory {
 public:
     bool throws = false;
-    std::int16_t Write(const void* source, std::int32_t count) override {
-        if (GetSize() < 4000) return CStreamMemory::Write(source, count);
-        if (throws) throw std::runtime_error("The disk is full.");
-        return 55;
+    void Write(const void* source, std::int32_t count) override {
+        if (throws && GetSize() >= 4000) throw std::runtime_error("The disk is full.");
+        CStreamMemory::Write(source, count);
     }
 };
 
 struct Interruption {
     const char* name;
-    std::int16_t status;
+    ScanStatus status;
     std::function<void(TestImage&, SmallDisk&)> prepare;
     // Whether the source had to be told to stop.
     std::int32_t stops;
@@ -84,13 +83,13 @@ TEST_P(InterruptedPassTest, LeavesNothingRunning) {
         image.correction.SetApplyDust(true);
         SmallDisk stream;
         interruption.prepare(image, stream);
-        const auto run = [&]() -> std::int16_t {
+        const auto run = [&]() -> ScanStatus {
             if (pass == 0) return image.WriteProcessedImage(stream, "Saving");
             if (pass == 1) return image.ScanToStream(stream, "Detail view", true, false);
             return image.ScanToHandler(std::make_unique<CRGBLineHandler>(40, &image.colors, &stream), "R");
         };
         if (stream.throws) {
-            EXPECT_THROW(run(), std::runtime_error);
+            EXPECT_THROW((void)run(), std::runtime_error);
         } else {
             EXPECT_EQ(run(), interruption.status) << pass;
         }
@@ -105,16 +104,15 @@ TEST_P(InterruptedPassTest, LeavesNothingRunning) {
 INSTANTIATE_TEST_SUITE_P(
     All, InterruptedPassTest,
     testing::Values(
-        Interruption{"NoStart", 10, [](TestImage& image, SmallDisk&) { image.scanner->startStatus = 10; }, 1},
-        Interruption{"CancelledAtStart", kScanCancelled,
+        Interruption{"NoStart", ScanStatus::kInvalidFrame, [](TestImage& image, SmallDisk&) { image.scanner->startStatus = ScanStatus::kInvalidFrame; }, 1},
+        Interruption{"CancelledAtStart", ScanStatus::kCancelled,
                      [](TestImage& image, SmallDisk&) { image.progress->cancelAtCheck = 1; }, 1},
-        Interruption{"Cancelled", kScanCancelled,
+        Interruption{"Cancelled", ScanStatus::kCancelled,
                      [](TestImage& image, SmallDisk&) { image.progress->cancelAtCheck = 5; }, 1},
-        Interruption{"SourceError", 5, [](TestImage& image, SmallDisk&) { image.scanner->failingLine = 20; },
+        Interruption{"SourceError", ScanStatus::kNoWhiteCalibration, [](TestImage& image, SmallDisk&) { image.scanner->failingLine = 20; },
                      1},
-        Interruption{"FullDisk", 55, [](TestImage&, SmallDisk&) {}, 1},
-        Interruption{"ThrowingDisk", 0, [](TestImage&, SmallDisk& stream) { stream.throws = true; }, 1},
-        Interruption{"ProgramEnds", kScanCancelled,
+        Interruption{"FullDisk", ScanStatus::kOK, [](TestImage&, SmallDisk& stream) { stream.throws = true; }, 1},
+        Interruption{"ProgramEnds", ScanStatus::kCancelled,
                      [](TestImage& image, SmallDisk&) {
                          // The progress window tells it as a cancel.
                          GetApplicationStandIn().quitting = true;
@@ -127,7 +125,7 @@ TEST(FinalPassTest, MovesTheFilmScannerHomeWhenItWasStopped) {
     TestImage image(40, 300);
     image.scanner->failingLine = 20;
     CStreamMemory stream;
-    image.WriteProcessedImage(stream, nullptr);
+    EXPECT_EQ(image.WriteProcessedImage(stream, nullptr), image.scanner->failure);
     EXPECT_EQ(image.scanner->homeMoves, 1);
 }
 
@@ -137,7 +135,7 @@ TEST(FinalPassTest, CanBeCancelledWhileItWaits) {
     image.scanner->pausesAfterLine = 1 << 30;
     image.progress->cancelAtCheck = 10;
     CStreamMemory stream;
-    EXPECT_EQ(image.WriteProcessedImage(stream, nullptr), kScanCancelled);
+    EXPECT_EQ(image.WriteProcessedImage(stream, nullptr), ScanStatus::kCancelled);
 }
 
 // The lines come out of the repair late, but none is lost.
@@ -153,7 +151,7 @@ TEST(FinalPassTest, RepairsDustOnTheWay) {
     };
     image.correction.SetApplyDust(true);
     CStreamMemory stream;
-    EXPECT_EQ(image.WriteProcessedImage(stream, nullptr), kScanFinished);
+    EXPECT_EQ(image.WriteProcessedImage(stream, nullptr), ScanStatus::kFinished);
     ASSERT_EQ(stream.GetSize(), 300 * 400 * 3);
     for (const auto& [x, y] : {std::pair{150, 200}, {40, 380}, {299, 399}}) {
         const std::size_t sample = 3 * (std::size_t(y) * 300 + x);
@@ -171,7 +169,7 @@ TEST(PreviewScanTest, FillsThePreviewAndTheView) {
     std::vector<std::pair<std::int32_t, std::int32_t>> drawn;
     const ViewBits bits{reinterpret_cast<std::uint8_t*>(view.data()), 900 * 4, 900, 1200};
     const auto rowsDrawn = [&](std::int32_t from, std::int32_t to) { drawn.emplace_back(from, to); };
-    EXPECT_EQ(image.ScanPreview(bits, rowsDrawn), kScanFinished);
+    EXPECT_EQ(image.ScanPreview(bits, rowsDrawn), ScanStatus::kFinished);
     EXPECT_EQ(image.GetPreviewPixelCount(), 900 * 1200);
     for (const std::int32_t y : {0, 599, 1199}) {
         for (const std::int32_t x : {0, 450, 899}) {
@@ -197,7 +195,7 @@ TEST(PreviewScanTest, FillsThePreviewAndTheView) {
 // A monitor shows colours brighter than they are.
 class BrightMonitor : public PlainColors {
 public:
-    void RGBToRGB(std::int32_t target, std::uint16_t* pixels, std::int32_t count, std::int32_t) override {
+    void RGBToRGB(ColorTarget target, std::uint16_t* pixels, std::int32_t count, ColorKind) override {
         if (target == kSourceDestination) return;
         std::transform(pixels, pixels + 3 * count, pixels,
                        [](std::uint16_t level) { return level / 2 + 8192; });
@@ -212,7 +210,7 @@ TEST(PreviewScanTest, ShowsLineArtAsItIsInTheFile) {
     image.correction.SetMode(kModeLineArt);
     image.CreatePreviewBuffer();
     CStreamMemory file;
-    ASSERT_EQ(image.WriteProcessedImage(file, nullptr), kScanFinished);
+    ASSERT_EQ(image.WriteProcessedImage(file, nullptr), ScanStatus::kFinished);
     std::vector<std::uint32_t> view(900 * 10);
     const ViewBits bits{reinterpret_cast<std::uint8_t*>(view.data()), 900 * 4, 900, 10};
     const auto expectPictureOfFile = [&] {
@@ -222,7 +220,7 @@ TEST(PreviewScanTest, ShowsLineArtAsItIsInTheFile) {
             ASSERT_EQ(view[5 * 900 + x], isWhite ? 0xFFFFFFu : 0u) << x;
         }
     };
-    ASSERT_EQ(image.ScanPreview(bits, {}), kScanFinished);
+    ASSERT_EQ(image.ScanPreview(bits, {}), ScanStatus::kFinished);
     expectPictureOfFile();
     ASSERT_TRUE(image.RenderPreview(bits.bits, bits.rowBytes, false));
     expectPictureOfFile();
@@ -239,7 +237,7 @@ TEST(PreviewScanTest, DrawsAStoredImageCorrected) {
     EXPECT_EQ(image.ApplyCorrectionsToPreview(
                   reinterpret_cast<std::uint8_t*>(view.data()), 900 * 4,
                   [&](std::int32_t, std::int32_t to) { lastRow = to; }, reduced.data(), 45),
-              kScanFinished);
+              ScanStatus::kFinished);
     EXPECT_EQ(lastRow, 1199);
     EXPECT_EQ(view[1199 * 900 + 899] >> 16, std::uint32_t(image.scanner->picture(449, 599, 0)) >> 6);
     EXPECT_EQ(reduced.back(), image.scanner->picture(440, 590, 2) << 2);

@@ -11,12 +11,12 @@ namespace {
 class Setups : public CSetupSource {
 public:
     std::string GetSetupName(std::int32_t id) const override { return id == 3 ? "Warm" : ""; }
-    std::int16_t LoadSettingById(std::int32_t id, CImageCorrection& correction,
+    bool LoadSettingById(std::int32_t id, CImageCorrection& correction,
                                  CImageDescription& description) override {
-        if (id != 3) return -1;
+        if (id != 3) return false;
         correction.SetContrast(12);
         description.SetResolution(1200);
-        return 0;
+        return true;
     }
 };
 
@@ -30,7 +30,7 @@ struct SettingsTest : testing::Test {
 
 TEST_F(SettingsTest, KnowsWhetherASetupWasChanged) {
     EXPECT_TRUE(image.CompareWithSnapshot());
-    ASSERT_EQ(image.ApplySetupById(3), 0);
+    ASSERT_TRUE(image.ApplySetupById(3));
     EXPECT_EQ(image.GetName(), "Warm");
     EXPECT_EQ(image.GetCurrentSetupId(), 3);
     EXPECT_EQ(image.correction.GetContrast(), 12);
@@ -49,11 +49,11 @@ TEST_F(SettingsTest, KnowsWhetherASetupWasChanged) {
     image.correction.SetContrast(13);
     EXPECT_TRUE(image.CompareWithSnapshot());
     // A setup that cannot be read leaves everything as it is.
-    EXPECT_EQ(image.ApplySetupById(4), -1);
-    EXPECT_EQ(image.LoadSetup(4, nullptr, nullptr), -1);
+    EXPECT_FALSE(image.ApplySetupById(4));
+    EXPECT_FALSE(image.LoadSetup(4, nullptr, nullptr));
     EXPECT_EQ(image.GetName(), "Warm");
     EXPECT_EQ(image.correction.GetContrast(), 13);
-    ASSERT_EQ(image.LoadSetup(3, nullptr, nullptr), 0);
+    ASSERT_TRUE(image.LoadSetup(3, nullptr, nullptr));
     EXPECT_TRUE(image.CompareWithSnapshot());
 }
 
@@ -83,7 +83,7 @@ TEST_F(SettingsTest, ReadingWhatIsNoArchiveChangesNothing) {
 TEST_F(SettingsTest, TellsSizes) {
     const std::int32_t bits[] = {24, 48, 8, 1, 32, 16, 0};
     for (std::int32_t mode = 0; mode < 7; ++mode) {
-        image.correction.SetMode(mode);
+        image.correction.SetMode(OutputMode{mode});
         EXPECT_EQ(image.GetBitsPerPixel(), bits[mode]);
     }
     image.correction.SetMode(kModeRGB);

@@ -19,11 +19,11 @@ public:
         : CLineHandler(width, nullptr), m_lines(lines) {
         m_acceptsMirroredLines = acceptsMirroredLines;
     }
-    std::int16_t ProcessLine(std::uint16_t* line) override {
+    ScanStatus ProcessLine(std::uint16_t* line) override {
         m_lines.emplace_back(line, line + 3 * m_width);
         // Handlers may overwrite what they get.
         std::fill_n(line, 3 * m_width, std::uint16_t{0});
-        return 0;
+        return ScanStatus::kOK;
     }
 
 private:
@@ -55,10 +55,10 @@ TEST_F(LineCorrectionTest, BringsEveryLineOutInOrder) {
         std::int32_t held = 0;
         for (std::int32_t i = 0; i < count; ++i) {
             const Line line = MakeGray(static_cast<std::uint16_t>(5000 + 500 * i));
-            held += stage->ProcessLine(line.data()) == CLineCorrection::kLineHeldBack;
+            held += !stage->ProcessLine(line.data());
         }
         EXPECT_EQ(held, std::min(delay, count));
-        EXPECT_EQ(stage->Flush(), 0);
+        EXPECT_EQ(stage->Flush(), ScanStatus::kOK);
         ASSERT_EQ(lines.size(), static_cast<std::size_t>(count));
         for (std::int32_t i = 0; i < count; ++i) {
             // Sharpening moves the levels of such a ramp at its ends only.
@@ -74,7 +74,7 @@ TEST_F(LineCorrectionTest, AppliesItsStepsInOrder) {
     image.correction.SetSaturation(10);
     const auto stage = MakeStage();
     const Line source{4096, 2000, 100, 16383, 0, 8000, 300, 301, 302, 12000, 12000, 1000};
-    EXPECT_EQ(stage->ProcessLine(source.data()), 0);
+    EXPECT_EQ(stage->ProcessLine(source.data()), ScanStatus::kOK);
 
     Line expected = source;
     for (std::size_t i = 0; i < expected.size(); ++i) {
@@ -103,7 +103,7 @@ TEST_F(LineCorrectionTest, FollowsTheSettingsWhenItIsConfiguredAgain) {
     SwitchSharpeningOff();
     const auto stage = MakeStage();
     const Line line = MakeGray(4096);
-    stage->ProcessLine(line.data());
+    EXPECT_EQ(stage->ProcessLine(line.data()), ScanStatus::kOK);
     CImageCorrection other;
     other.SetGamma(3.0f);
     other.SetApplyUSM(true);
@@ -111,7 +111,7 @@ TEST_F(LineCorrectionTest, FollowsTheSettingsWhenItIsConfiguredAgain) {
     image.SetCorrection(&other);
     image.PrepareCorrections();
     stage->Reconfigure(4, 0, 1);
-    stage->ProcessLine(line.data());
+    EXPECT_EQ(stage->ProcessLine(line.data()), ScanStatus::kOK);
     EXPECT_EQ(lines[0][0], 4096);
     EXPECT_NEAR(lines[1][0], 8192, 2);
 }
@@ -122,7 +122,7 @@ TEST_F(LineCorrectionTest, LimitsWhatTheSourceDelivers) {
     const auto stage = MakeStage();
     Line line = MakeGray(65535);
     line[0] = 100;
-    stage->ProcessLine(line.data());
+    EXPECT_EQ(stage->ProcessLine(line.data()), ScanStatus::kOK);
     EXPECT_EQ(lines[0][0], 100);
     EXPECT_EQ(lines[0][1], 16383);
 }
@@ -132,9 +132,9 @@ TEST_F(LineCorrectionTest, GivesRawDataACurveOnly) {
     image.PrepareCorrections();
     CLineCorrection stage(4, image, std::make_unique<LineRecorder>(4, lines), nullptr, 0, 1, true);
     for (std::int32_t i = 0; i < 3; ++i) {
-        EXPECT_EQ(stage.ProcessLine(MakeGray(8000).data()), 0);
+        EXPECT_EQ(stage.ProcessLine(MakeGray(8000).data()), ScanStatus::kOK);
     }
-    stage.Flush();
+    EXPECT_EQ(stage.Flush(), ScanStatus::kOK);
     EXPECT_THAT(lines, testing::Each(MakeGray(8000)));
     EXPECT_EQ(lines.size(), 3u);
 }

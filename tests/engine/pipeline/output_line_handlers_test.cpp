@@ -14,7 +14,7 @@ using Line = std::vector<std::uint16_t>;
 
 struct OutputCase {
     const char* name;
-    std::int32_t mode;
+    OutputMode mode;
     bool bigEndian;
     Bytes bytes;
 };
@@ -29,7 +29,7 @@ TEST_P(OutputLineHandlerTest, WritesTheOutputTypeOfTheCorrection) {
     correction.SetMode(GetParam().mode);
     const auto handler = MakeOutputHandler(correction, 2, &colors, &stream);
     Line line{16383, 16383, 16383, 0, 8192, 64};
-    EXPECT_EQ(handler->ProcessLine(line.data()), 0);
+    EXPECT_EQ(handler->ProcessLine(line.data()), ScanStatus::kOK);
     EXPECT_EQ(stream.GetBytes(), GetParam().bytes);
 }
 
@@ -45,7 +45,7 @@ INSTANTIATE_TEST_SUITE_P(
         OutputCase{"Gray16Little", kModeGray16, false, {255, 252, 91, 164}},
         OutputCase{"LineArt", kModeLineArt, true, {0x80}},
         OutputCase{"CMYK", kModeCMYK, true, {0, 0, 0, 0, 249, 121, 248, 127}},
-        OutputCase{"Raw", 6, true, {255, 63, 255, 63, 255, 63, 0, 0, 0, 32, 64, 0}}),
+        OutputCase{"Raw", OutputMode{6}, true, {255, 63, 255, 63, 255, 63, 0, 0, 0, 32, 64, 0}}),
     [](const auto& info) { return info.param.name; });
 
 TEST(OutputLineHandlersTest, LineArtIsLighterThanItsThreshold) {
@@ -57,7 +57,7 @@ TEST(OutputLineHandlersTest, LineArtIsLighterThanItsThreshold) {
     for (std::int32_t i = 0; i < 9; ++i) {
         line.insert(line.end(), 3, static_cast<std::uint16_t>((124 + i) * 64 + 32));
     }
-    handler.ProcessLine(line.data());
+    EXPECT_EQ(handler.ProcessLine(line.data()), ScanStatus::kOK);
     EXPECT_THAT(stream.GetBytes(), testing::ElementsAre(0b00000111, 0b10000000));
 }
 
@@ -65,13 +65,13 @@ TEST(OutputLineHandlersTest, LineArtIsLighterThanItsThreshold) {
 TEST(OutputLineHandlersTest, WriteWideLinesToTheirEnd) {
     constexpr std::int32_t width = 40000;
     PlainColors colors;
-    for (const std::int32_t mode : {kModeRGB, kModeRGB16, kModeGray, kModeGray16, kModeLineArt, kModeCMYK}) {
+    for (const OutputMode mode : {kModeRGB, kModeRGB16, kModeGray, kModeGray16, kModeLineArt, kModeCMYK}) {
         CStreamMemory stream;
         CImageCorrection correction;
         correction.SetMode(mode);
         const auto handler = MakeOutputHandler(correction, width, &colors, &stream);
         Line line(3 * width, mode == kModeCMYK ? 0 : 16383);
-        handler->ProcessLine(line.data());
+        EXPECT_EQ(handler->ProcessLine(line.data()), ScanStatus::kOK);
         EXPECT_GE(stream.GetBytes().back(), 252) << mode;
         EXPECT_GE(stream.GetSize(), width / 8);
     }
@@ -81,7 +81,7 @@ class CountingHandler : public CLineHandler {
 public:
     explicit CountingHandler(std::int32_t& alive) : m_alive(++alive) {}
     ~CountingHandler() override { --m_alive; }
-    std::int16_t Flush() override { return 7; }
+    ScanStatus Flush() override { return ScanStatus::kDiskFull; }
 
 private:
     std::int32_t& m_alive;
@@ -94,7 +94,7 @@ TEST(LineHandlerTest, OwnsTheChainBehindIt) {
         first.SetNext(std::make_unique<CountingHandler>(alive));
         first.GetNext()->SetNext(std::make_unique<CountingHandler>(alive));
         EXPECT_EQ(alive, 2);
-        EXPECT_EQ(first.Flush(), 7);
+        EXPECT_EQ(first.Flush(), ScanStatus::kDiskFull);
         EXPECT_NE(first.SetNext(nullptr), nullptr);
         EXPECT_EQ(alive, 0);
         first.SetNext(std::make_unique<CountingHandler>(alive));
@@ -102,10 +102,9 @@ TEST(LineHandlerTest, OwnsTheChainBehindIt) {
     EXPECT_EQ(alive, 0);
 }
 
-// A stream that is full answers a status, which ends the scan.
 class FullStream : public CStreamMemory {
 public:
-    std::int16_t Write(const void*, std::int32_t) override { return 55; }
+    void Write(const void*, std::int32_t) override { throw std::runtime_error("The disk is full."); }
 };
 
 TEST(LineHandlerTest, TellsWriteErrors) {
@@ -114,10 +113,10 @@ TEST(LineHandlerTest, TellsWriteErrors) {
     Line line(3);
     for (std::int32_t mode = 0; mode <= 6; ++mode) {
         CImageCorrection correction;
-        correction.SetMode(mode);
+        correction.SetMode(OutputMode{mode});
         const auto handler = MakeOutputHandler(correction, 1, &colors, &stream);
         handler->SetNext(std::make_unique<CLineHandler>());
-        EXPECT_EQ(handler->ProcessLine(line.data()), 55) << mode;
+        EXPECT_THROW((void)handler->ProcessLine(line.data()), std::runtime_error) << mode;
     }
 }
 

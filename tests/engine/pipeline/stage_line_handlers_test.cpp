@@ -32,7 +32,7 @@ TEST(ThumbnailHandlerTest, MakesASmallCopyOnTheWay) {
     Line line(120);
     for (std::int32_t y = 0; y < 20; ++y) {
         std::fill(line.begin(), line.end(), static_cast<std::uint16_t>(y / 4 * 64));
-        EXPECT_EQ(handler.ProcessLine(line.data()), 0);
+        EXPECT_EQ(handler.ProcessLine(line.data()), ScanStatus::kOK);
     }
     EXPECT_EQ(thumbnail[0], 0);
     EXPECT_EQ(thumbnail[149], 4);
@@ -49,7 +49,7 @@ TEST(ResizeHandlerTest, WritesEveryLine) {
         handler.SetNext(std::make_unique<CLineHandler>(10, &next));
         Line line(120, 4000);
         for (std::int32_t y = 0; y < 20; ++y) {
-            handler.ProcessLine(line.data());
+            EXPECT_EQ(handler.ProcessLine(line.data()), ScanStatus::kOK);
         }
         ASSERT_EQ(stream.GetSize(), 10 * height * 6);
         // Big-endian.
@@ -68,9 +68,9 @@ TEST(CorrectionHandlerTest, WritesAndPassesEveryLine) {
     Line line(12, 4000);
     line[0] = 3000;
     for (std::int32_t y = 0; y < 10; ++y) {
-        handler.ProcessLine(line.data());
+        EXPECT_EQ(handler.ProcessLine(line.data()), ScanStatus::kOK);
     }
-    EXPECT_EQ(handler.Flush(), 0);
+    EXPECT_EQ(handler.Flush(), ScanStatus::kOK);
     ASSERT_EQ(next.GetSize(), 10 * 4 * 6);
     const auto* const samples = reinterpret_cast<const std::uint16_t*>(next.GetBytes().data());
     EXPECT_LT(samples[0], samples[9]);
@@ -81,11 +81,11 @@ TEST(CalibrateHandlerTest, WritesTheMeansOfWideLines) {
     CStreamMemory stream;
     CCalibrateLineHandler handler(width, &stream, 2);
     Line line(3 * width, 10);
-    handler.ProcessLine(line.data());
+    EXPECT_EQ(handler.ProcessLine(line.data()), ScanStatus::kOK);
     line[1] = 21;
     line.back() = 14;
-    handler.ProcessLine(line.data());
-    handler.ProcessLine(line.data());
+    EXPECT_EQ(handler.ProcessLine(line.data()), ScanStatus::kOK);
+    EXPECT_EQ(handler.ProcessLine(line.data()), ScanStatus::kOK);
     const std::string text(stream.GetBytes().begin(), stream.GetBytes().end());
     EXPECT_EQ(text.substr(0, 13), std::string("10\t\0"
                                               "15\t\0"

@@ -14,13 +14,13 @@
 #include "platform/window/controls/edit.h"
 #include "platform/window/controls/notifications.h"
 #include "platform/window/controls/spin_button.h"
-#include "platform/window/drawing/dc.h"
 #include "platform/window/dialogs/message_box.h"
 #include "platform/window/dialogs/property_sheet.h"
+#include "platform/window/drawing/dc.h"
+#include "platform/window/frames/view.h"
 #include "platform/window/messages/message_queue.h"
 #include "platform/window/native/native_window.h"
 #include "platform/window/resources/resources.h"
-#include "platform/window/frames/view.h"
 
 using testing::ElementsAre;
 using testing::IsEmpty;

@@ -7,13 +7,13 @@
 
 #include "platform/window/application.h"
 #include "platform/window/dialogs/data_exchange.h"
+#include "platform/window/drawing/window_dc.h"
 #include "platform/window/frames/frame.h"
+#include "platform/window/frames/status_bar.h"
+#include "platform/window/frames/view.h"
 #include "platform/window/messages/message_queue.h"
 #include "platform/window/native/native_window.h"
 #include "platform/window/resources/resources.h"
-#include "platform/window/frames/status_bar.h"
-#include "platform/window/frames/view.h"
-#include "platform/window/drawing/window_dc.h"
 
 using testing::ElementsAre;
 using testing::IsEmpty;

@@ -7,10 +7,10 @@
 
 #include "platform/window/application.h"
 #include "platform/window/desktop.h"
+#include "platform/window/drawing/window_dc.h"
 #include "platform/window/messages/message_queue.h"
 #include "platform/window/native/native_window.h"
 #include "platform/window/window.h"
-#include "platform/window/drawing/window_dc.h"
 
 using testing::ElementsAre;
 using testing::IsEmpty;

@@ -38,8 +38,8 @@ void AppendToNamedLog(const char* fileName, const char* text) {
     Keep(standIn.logLines, (std::string(fileName) + ": " + text).c_str());
 }
 
-std::uint16_t GetDebugValue(std::int32_t index) {
-    return standIn.debugValues.at(index);
+std::uint16_t GetDebugValue(DebugValue which) {
+    return standIn.debugValues.at(static_cast<std::size_t>(which));
 }
 
 bool IsAppQuitting() {

@@ -42,8 +42,8 @@ public:
             std::make_shared<CStreamMemory>(std::vector<std::uint8_t>(contents.begin(), contents.end()));
         return true;
     }
-    std::int16_t RemoveFile(const CFileSpec& spec) override {
-        return files.erase(spec.GetFullPath()) ? 0 : 217;
+    bool RemoveFile(const CFileSpec& spec) override {
+        return files.erase(spec.GetFullPath()) != 0;
     }
     double GetFreeSpace(const CFileSpec&) override { return 1e9; }
     bool IsTemporaryLocation(const CFileSpec&) override { return false; }
@@ -84,7 +84,7 @@ private:
         std::int32_t Read(void* destination, std::int32_t count) override {
             return GetFile().Read(destination, count);
         }
-        std::int16_t Write(const void* source, std::int32_t count) override {
+        void Write(const void* source, std::int32_t count) override {
             return GetFile().Write(source, count);
         }
         void Seek(std::int64_t position) override { GetFile().Seek(position); }

@@ -13,7 +13,7 @@ class PlainColors : public CColorServices {
 public:
     std::string profile;
 
-    void RGBToRGB(std::int32_t, std::uint16_t*, std::int32_t, std::int32_t) override {}
+    void RGBToRGB(ColorTarget, std::uint16_t*, std::int32_t, ColorKind) override {}
     void RGBToGray(const std::uint16_t* pixels, std::uint16_t* gray, std::int32_t count) override {
         for (std::int32_t i = 0; i < count; ++i) {
             const std::uint16_t* pixel = pixels + 3 * i;
@@ -22,13 +22,13 @@ public:
         }
     }
     void GrayToGray(std::uint16_t*, std::int32_t) override {}
-    void GrayToRGB(std::int32_t, const std::uint16_t* gray, std::uint16_t* pixels,
+    void GrayToRGB(ColorTarget, const std::uint16_t* gray, std::uint16_t* pixels,
                    std::int32_t count) override {
         for (std::int32_t i = 0; i < count; ++i) {
             std::fill_n(pixels + 3 * i, 3, gray[i]);
         }
     }
-    void RGBToCMYK(std::int32_t, const std::uint16_t* pixels, std::uint8_t* cmyk,
+    void RGBToCMYK(ColorTarget, const std::uint16_t* pixels, std::uint8_t* cmyk,
                    std::int32_t count) override {
         for (std::int32_t i = 0; i < count; ++i) {
             std::uint8_t* inks = cmyk + 4 * i;
@@ -90,26 +90,26 @@ public:
     }
 
     void SetConvert(bool) override {}
-    std::int16_t ValidateProfile(std::int32_t, CFileSpec& spec, std::string* name) override {
+    ProfileCheck ValidateProfile(ProfileKind, CFileSpec& spec, std::string* name) override {
         if (name) *name = spec.GetName();
-        return 0;
+        return ProfileCheck::kUnchecked;
     }
-    bool SetProfileByName(std::int32_t, const std::string&) override { return false; }
+    bool SetProfileByName(ProfileKind, const std::string&) override { return false; }
     bool SetRGBProfile(const CFileSpec&) override { return false; }
     bool SetCMYKProfile(const CFileSpec&) override { return false; }
     bool SetGrayProfile(const CFileSpec&) override { return false; }
-    CFileSpec ResolveProfileKey(const CFileSpec& spec, std::int32_t) override { return spec; }
+    CFileSpec ResolveProfileKey(const CFileSpec& spec, ProfileKind) override { return spec; }
 
-    std::int16_t GetProfileToEmbed(std::int32_t, CFileSpec&, std::int32_t&) override {
-        return profile.empty() ? -1 : 0;
+    bool GetProfileToEmbed(OutputMode, CFileSpec&, ProfileKind&) override {
+        return !profile.empty();
     }
-    std::int32_t FlattenResolvedProfileEx(CStream& stream, const CFileSpec&, std::int32_t) override {
-        return FlattenProfileToEmbedEx(stream, 0);
+    std::int32_t FlattenResolvedProfileEx(CStream& stream, const CFileSpec&, ProfileKind) override {
+        return FlattenProfileToEmbedEx(stream, kModeRGB);
     }
-    std::int32_t FlattenProfileToEmbed(std::int32_t) override {
+    std::int32_t FlattenProfileToEmbed(OutputMode) override {
         return static_cast<std::int32_t>(profile.size());
     }
-    std::int32_t FlattenProfileToEmbedEx(CStream& stream, std::int32_t) override {
+    std::int32_t FlattenProfileToEmbedEx(CStream& stream, OutputMode) override {
         stream.Write(profile.data(), static_cast<std::int32_t>(profile.size()));
         return static_cast<std::int32_t>(profile.size());
     }

@@ -29,10 +29,10 @@ public:
     std::int32_t bufferFreePercent = 100;
     // After each line IsLineReady answers false this many times.
     std::int32_t pausesAfterLine = 0;
-    std::int16_t startStatus = 0;
+    ScanStatus startStatus = ScanStatus::kOK;
     // The line that fails, and how.
     std::int32_t failingLine = -1;
-    std::int16_t failure = 5;
+    ScanStatus failure = ScanStatus::kNoWhiteCalibration;
     // Called before each line.
     std::function<void(std::int32_t)> onLine;
 
@@ -42,9 +42,9 @@ public:
     std::int32_t linesRead = 0;
     std::int32_t homeMoves = 0;
 
-    std::int16_t StartScan(const ScanRequest& request) override {
+    ScanStatus StartScan(const ScanRequest& request) override {
         ++starts;
-        if (startStatus != 0 && startStatus != kNoAutoFocus) return startStatus;
+        if (startStatus != ScanStatus::kOK && startStatus != ScanStatus::kNoAutoFocus) return startStatus;
         m_description = request.description;
         m_columns = request.wholeArea ? GetSpecPixels() : width;
         m_lines = request.wholeArea ? GetSpecLines() : height;
@@ -56,12 +56,12 @@ public:
         return startStatus;
     }
 
-    std::int16_t ReadLine(std::uint16_t* line, std::int32_t& sampleCount) override {
+    ScanStatus ReadLine(std::uint16_t* line, std::int32_t& sampleCount) override {
         if (onLine) onLine(linesRead);
         if (linesRead == failingLine) return failure;
         if (linesRead >= m_lines) {
             EndScan();
-            return kEndOfImage;
+            return ScanStatus::kFinished;
         }
         const bool repairs = m_repair && m_repair->IsActive();
         do {
@@ -72,7 +72,7 @@ public:
         ++linesRead;
         m_pausesLeft = pausesAfterLine;
         sampleCount += 3 * m_columns;
-        return 0;
+        return ScanStatus::kOK;
     }
 
     void EndScan() override {

@@ -3,10 +3,10 @@
 #include <algorithm>
 
 #include "Win/Cross/Source/colour/device_color_profiles.h"
-#include "Win/Cross/Source/diagnostics/exception_report.h"
 #include "Win/Cross/Source/colour/profile_installation.h"
-#include "engine/foundation/application_services.h"
+#include "Win/Cross/Source/diagnostics/exception_report.h"
 #include "common/hot_loop.h"
+#include "engine/foundation/application_services.h"
 #include "engine/foundation/stream.h"
 #include "platform/colour/profile_files.h"
 
@@ -22,7 +22,7 @@ bool IsPlaceholder(const std::string& name) {
                name) > 0;
 }
 
-std::int32_t GetOutputProfileKind(std::int32_t colorKind) {
+ProfileKind GetOutputProfileKind(ColorKind colorKind) {
     switch (colorKind) {
         case kOutCMYK:
             return kProfileCMYK;
@@ -68,7 +68,7 @@ CICMColorManager::~CICMColorManager() = default;
 
 CFileSpec CICMColorManager::ReplacePlaceholder(const CFileSpec& profile) {
     const CTransformLock lock(*this);
-    for (std::int32_t kind = kProfileRGB; kind <= kProfileGray; ++kind) {
+    for (const ProfileKind kind : {kProfileRGB, kProfileCMYK, kProfileGray}) {
         if (IsProfileKey(kind, profile.GetName())) return GetDefaultProfile(kind);
     }
     if (profile.GetName() == kMonitorProfileKey) return GetMonitorProfile();
@@ -92,15 +92,15 @@ CICMColorManager::ProfilePointer CICMColorManager::OpenProfile(const CFileSpec& 
     return nullptr;
 }
 
-std::int16_t CICMColorManager::ValidateProfile(std::int32_t profileKind, CFileSpec& profile,
+ProfileCheck CICMColorManager::ValidateProfile(ProfileKind profileKind, CFileSpec& profile,
                                                std::string* name) {
-    if (IsPlaceholder(profile.GetName())) return -1;
+    if (IsPlaceholder(profile.GetName())) return ProfileCheck::kPlaceholder;
     if (profile.GetName().empty() || !OpenProfile(profile)) profile.Clear();
     if (name) *name = profile.GetName();
-    return 1;
+    return ProfileCheck::kChecked;
 }
 
-CFileSpec CICMColorManager::ResolveProfile(const CFileSpec& profile, std::int32_t profileKind) {
+CFileSpec CICMColorManager::ResolveProfile(const CFileSpec& profile, ProfileKind profileKind) {
     try {
         const CTransformLock lock(*this);
         return CColorManager::ResolveProfile(profile, profileKind);
@@ -111,18 +111,18 @@ CFileSpec CICMColorManager::ResolveProfile(const CFileSpec& profile, std::int32_
 }
 
 // The settings must not change between the profile that is embedded and the transform that it belongs to.
-std::int16_t CICMColorManager::GetProfileToEmbed(std::int32_t outputMode, CFileSpec& profile,
-                                                 std::int32_t& profileKind) {
+bool CICMColorManager::GetProfileToEmbed(OutputMode outputMode, CFileSpec& profile,
+                                                 ProfileKind& profileKind) {
     try {
         const CTransformLock lock(*this);
         return CColorManager::GetProfileToEmbed(outputMode, profile, profileKind);
     } catch (...) {
         ReportCurrentException(__FILE__, __LINE__);
-        return -1;
+        return false;
     }
 }
 
-CFileSpec CICMColorManager::GetProfile(std::int32_t profileKind) {
+CFileSpec CICMColorManager::GetProfile(ProfileKind profileKind) {
     CFileSpec profile = GetProfileSetting(profileKind);
     ValidateProfile(profileKind, profile);
     return MakeProfileSpec(profile.GetName());
@@ -139,7 +139,8 @@ std::int32_t CICMColorManager::FlattenProfile(CStream* stream, const CFileSpec& 
     if (!opened) return 0;
     const std::string& bytes = opened->GetBytes();
     const auto size = static_cast<std::int32_t>(bytes.size());
-    return stream && stream->Write(bytes.data(), size) != 0 ? 0 : size;
+    if (stream) stream->Write(bytes.data(), size);
+    return size;
 }
 
 CICMColorManager::ProfilePointer CICMColorManager::BuildGrayInputProfile() {
@@ -192,7 +193,7 @@ bool CICMColorManager::SetGrayProfile(const CFileSpec& profile) {
 bool CICMColorManager::SetMonitorProfile(const CFileSpec& profile) {
     const CTransformLock lock(*this);
     if (!CColorManager::SetMonitorProfile(profile)) return false;
-    for (const std::int32_t kind : {kOutRGB, kOutCMYK, kOutGray}) {
+    for (const auto kind : {kOutRGB, kOutCMYK, kOutGray}) {
         DropTransform(kind, kSoftProof);
         DropTransform(kind, kSourceSystem);
     }
@@ -201,7 +202,7 @@ bool CICMColorManager::SetMonitorProfile(const CFileSpec& profile) {
 
 // --- Transforms
 
-CICMColorManager::Slot* CICMColorManager::GetTransformSlot(std::int32_t target, std::int32_t colorKind) {
+CICMColorManager::Slot* CICMColorManager::GetTransformSlot(ColorTarget target, ColorKind colorKind) {
     const std::size_t kind = colorKind == kOutGray                              ? 2
                              : colorKind == kOutCMYK && target != kSourceSystem ? 1
                                                                                 : 0;
@@ -217,17 +218,17 @@ CICMColorManager::Slot* CICMColorManager::GetTransformSlot(std::int32_t target, 
     }
 }
 
-bool CICMColorManager::GetPreparedFlag(std::int32_t target, std::int32_t colorKind) {
+bool CICMColorManager::GetPreparedFlag(ColorTarget target, ColorKind colorKind) {
     const Slot* slot = GetTransformSlot(target, colorKind);
     return slot && slot->prepared;
 }
 
-bool CICMColorManager::HasProfiles(std::int32_t target, std::int32_t colorKind) {
+bool CICMColorManager::HasProfiles(ColorTarget target, ColorKind colorKind) {
     return ExpandProfileKey(GetProfileSetting(kProfileInput)) &&
            (target == kSourceSystem || ExpandProfileKey(GetProfileSetting(GetOutputProfileKind(colorKind))));
 }
 
-bool CICMColorManager::PrepareTransform(std::int32_t target, std::int32_t colorKind) {
+bool CICMColorManager::PrepareTransform(ColorTarget target, ColorKind colorKind) {
     const CTransformLock lock(*this);
     Slot* slot = GetTransformSlot(target, colorKind);
     if (!slot || (!m_bConvert && target != kSourceSystem)) return false;
@@ -239,7 +240,7 @@ bool CICMColorManager::PrepareTransform(std::int32_t target, std::int32_t colorK
     return slot->transform != nullptr;
 }
 
-bool CICMColorManager::BuildTransform(std::int32_t target, std::int32_t colorKind) {
+bool CICMColorManager::BuildTransform(ColorTarget target, ColorKind colorKind) {
     const CTransformLock lock(*this);
     Slot* slot = GetTransformSlot(target, colorKind);
     if (!slot) return false;
@@ -263,7 +264,7 @@ bool CICMColorManager::BuildTransform(std::int32_t target, std::int32_t colorKin
 }
 
 std::vector<CICMColorManager::ProfilePointer> CICMColorManager::OpenProfilesOfTransform(
-    std::int32_t target, std::int32_t colorKind) {
+    ColorTarget target, ColorKind colorKind) {
     std::vector<ProfilePointer> profiles;
     profiles.push_back(colorKind == kOutGray ? BuildGrayInputProfile()
                                              : OpenProfile(GetProfileSetting(kProfileInput)));
@@ -274,7 +275,7 @@ std::vector<CICMColorManager::ProfilePointer> CICMColorManager::OpenProfilesOfTr
     return profiles;
 }
 
-void CICMColorManager::DropTransform(std::int32_t colorKind, std::int32_t target) {
+void CICMColorManager::DropTransform(ColorKind colorKind, ColorTarget target) {
     const CTransformLock lock(*this);
     if (Slot* slot = GetTransformSlot(target, colorKind)) *slot = {};
 }
@@ -343,7 +344,7 @@ HOT_LOOP void WriteSamples(const ColorRecord* __restrict colors, std::int32_t co
 
 // Passes a line through the transform in pieces; false when there is none for such colours.
 template <class Sample>
-bool CICMColorManager::ConvertLine(std::int32_t target, std::int32_t colorKind, std::int32_t count,
+bool CICMColorManager::ConvertLine(ColorTarget target, ColorKind colorKind, std::int32_t count,
                                    ColorType inputType, const std::uint16_t* input, ColorType outputType,
                                    Sample* output) {
     const CTransformLock lock(*this);
@@ -362,12 +363,12 @@ bool CICMColorManager::ConvertLine(std::int32_t target, std::int32_t colorKind, 
     return true;
 }
 
-void CICMColorManager::RGBToRGB(std::int32_t target, std::uint16_t* pixels, std::int32_t count,
-                                std::int32_t colorKind) {
+void CICMColorManager::RGBToRGB(ColorTarget target, std::uint16_t* pixels, std::int32_t count,
+                                ColorKind colorKind) {
     ConvertLine(target, colorKind, count, ColorType::RGB, pixels, ColorType::RGB, pixels);
 }
 
-void CICMColorManager::RGBToCMYK(std::int32_t target, const std::uint16_t* pixels, std::uint8_t* cmyk,
+void CICMColorManager::RGBToCMYK(ColorTarget target, const std::uint16_t* pixels, std::uint8_t* cmyk,
                                  std::int32_t count) {
     if (!ConvertLine(target, kOutCMYK, count, ColorType::RGB, pixels, ColorType::CMYK, cmyk)) {
         CColorManager::RGBToCMYK(target, pixels, cmyk, count);
@@ -378,7 +379,7 @@ void CICMColorManager::GrayToGray(std::uint16_t* gray, std::int32_t count) {
     ConvertLine(kSourceDestination, kOutGray, count, ColorType::Gray, gray, ColorType::Gray, gray);
 }
 
-void CICMColorManager::GrayToRGB(std::int32_t target, const std::uint16_t* gray, std::uint16_t* pixels,
+void CICMColorManager::GrayToRGB(ColorTarget target, const std::uint16_t* gray, std::uint16_t* pixels,
                                  std::int32_t count) {
     if (!ConvertLine(target, kOutGray, count, ColorType::Gray, gray, ColorType::RGB, pixels)) {
         CColorManager::GrayToRGB(target, gray, pixels, count);

@@ -29,25 +29,25 @@ public:
 
     // --- Lines ---
 
-    bool PrepareTransform(std::int32_t target, std::int32_t colorKind) override;
-    void RGBToRGB(std::int32_t target, std::uint16_t* pixels, std::int32_t count,
-                  std::int32_t colorKind) override;
-    void RGBToCMYK(std::int32_t target, const std::uint16_t* pixels, std::uint8_t* cmyk,
+    bool PrepareTransform(ColorTarget target, ColorKind colorKind) override;
+    void RGBToRGB(ColorTarget target, std::uint16_t* pixels, std::int32_t count,
+                  ColorKind colorKind) override;
+    void RGBToCMYK(ColorTarget target, const std::uint16_t* pixels, std::uint8_t* cmyk,
                    std::int32_t count) override;
     void GrayToGray(std::uint16_t* gray, std::int32_t count) override;
-    void GrayToRGB(std::int32_t target, const std::uint16_t* gray, std::uint16_t* pixels,
+    void GrayToRGB(ColorTarget target, const std::uint16_t* gray, std::uint16_t* pixels,
                    std::int32_t count) override;
     void ApplyColorWorld(const CColorWorld& world, std::uint16_t* pixels, std::int32_t count) override;
     void ApplyColorWorld8(const CColorWorld& world, std::uint8_t* pixels, std::int32_t count) override;
 
     // --- Profiles ---
 
-    std::int16_t ValidateProfile(std::int32_t profileKind, CFileSpec& profile,
+    ProfileCheck ValidateProfile(ProfileKind profileKind, CFileSpec& profile,
                                  std::string* name = nullptr) override;
-    CFileSpec ResolveProfile(const CFileSpec& profile, std::int32_t profileKind) override;
-    std::int16_t GetProfileToEmbed(std::int32_t outputMode, CFileSpec& profile,
-                                   std::int32_t& profileKind) override;
-    CFileSpec GetProfile(std::int32_t profileKind) override;
+    CFileSpec ResolveProfile(const CFileSpec& profile, ProfileKind profileKind) override;
+    bool GetProfileToEmbed(OutputMode outputMode, CFileSpec& profile,
+                                   ProfileKind& profileKind) override;
+    CFileSpec GetProfile(ProfileKind profileKind) override;
     CFileSpec GetProfileFileLocation(const std::string& name) override;
     std::int32_t FlattenProfile(CStream* stream, const CFileSpec& profile) override;
     bool SetInputProfile(const CFileSpec& profile) override;
@@ -102,16 +102,16 @@ private:
         std::unique_ptr<const CColorTransform> transform;
     };
 
-    Slot* GetTransformSlot(std::int32_t target, std::int32_t colorKind);
-    bool GetPreparedFlag(std::int32_t target, std::int32_t colorKind);
-    bool HasProfiles(std::int32_t target, std::int32_t colorKind);
-    bool BuildTransform(std::int32_t target, std::int32_t colorKind);
-    std::vector<ProfilePointer> OpenProfilesOfTransform(std::int32_t target, std::int32_t colorKind);
-    void DropTransform(std::int32_t colorKind, std::int32_t target);
+    Slot* GetTransformSlot(ColorTarget target, ColorKind colorKind);
+    bool GetPreparedFlag(ColorTarget target, ColorKind colorKind);
+    bool HasProfiles(ColorTarget target, ColorKind colorKind);
+    bool BuildTransform(ColorTarget target, ColorKind colorKind);
+    std::vector<ProfilePointer> OpenProfilesOfTransform(ColorTarget target, ColorKind colorKind);
+    void DropTransform(ColorKind colorKind, ColorTarget target);
     void ForgetFailedTransforms() override;
 
     template <class Sample>
-    bool ConvertLine(std::int32_t target, std::int32_t colorKind, std::int32_t count, ColorType inputType,
+    bool ConvertLine(ColorTarget target, ColorKind colorKind, std::int32_t count, ColorType inputType,
                      const std::uint16_t* input, ColorType outputType, Sample* output);
 
     std::unique_ptr<const CColorTransform> BuildColorWorld(const CColorWorld& world);

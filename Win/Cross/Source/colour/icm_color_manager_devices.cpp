@@ -3,9 +3,9 @@
 #include <cctype>
 
 #include "Win/Cross/Source/colour/device_color_profiles.h"
-#include "Win/Cross/Source/files/file_spec_pc.h"
 #include "Win/Cross/Source/colour/icm_color_manager.h"
 #include "Win/Cross/Source/colour/monitor_info.h"
+#include "Win/Cross/Source/files/file_spec_pc.h"
 #include "engine/foundation/application_services.h"
 #include "engine/foundation/message_factory.h"
 #include "engine/foundation/text_helpers.h"

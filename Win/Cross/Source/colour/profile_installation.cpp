@@ -1,7 +1,7 @@
 #include "Win/Cross/Source/colour/profile_installation.h"
 
-#include "Win/Cross/Source/windows/message_boxes.h"
 #include "Win/Cross/Source/files/path_functions.h"
+#include "Win/Cross/Source/windows/message_boxes.h"
 #include "platform/base/error.h"
 #include "platform/base/file.h"
 #include "platform/base/folder_search.h"

@@ -21,7 +21,6 @@
 namespace {
 
 constexpr char kSourceFile[] = "Win\\Cross\\Source\\UStreamFactoryPC";
-constexpr std::int16_t kFileNotRemoved = 217;
 constexpr std::size_t kMaxPathText = 1022;
 
 bool HasListedExtension(const CString& name, const std::vector<std::string>& extensions) {
@@ -149,11 +148,11 @@ std::string CStreamFactoryPC::GetFirmwarePath(const std::string& name) {
     return spec.GetFullPath();
 }
 
-std::int16_t CStreamFactoryPC::RemoveFile(const CFileSpec& spec) {
+bool CStreamFactoryPC::RemoveFile(const CFileSpec& spec) {
     const CString path = spec.GetFullPath();
-    if (!FileOrFolderExists(path)) return kFileNotRemoved;
+    if (!FileOrFolderExists(path)) return false;
     SetFileReadOnly(path, false);
-    return DeleteFile(path) ? 0 : kFileNotRemoved;
+    return DeleteFile(path);
 }
 
 double CStreamFactoryPC::GetFreeSpace(const CFileSpec& spec) {

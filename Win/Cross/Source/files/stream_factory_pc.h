@@ -19,7 +19,7 @@ public:
     bool WriteFile(const CFileSpec& spec, std::span<const std::uint8_t> contents) override;
     const char* GetPathText(const CFileSpec& spec) override;
     std::string GetFirmwarePath(const std::string& name) override;
-    std::int16_t RemoveFile(const CFileSpec& spec) override;
+    bool RemoveFile(const CFileSpec& spec) override;
     double GetFreeSpace(const CFileSpec& spec) override;
     bool IsTemporaryLocation(const CFileSpec& spec) override;
     std::vector<CFileSpec> ListFiles(const CFileSpec& folder, const std::vector<std::string>& extensions,

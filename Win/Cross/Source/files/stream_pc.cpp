@@ -53,9 +53,8 @@ std::int32_t CStreamPC::Read(void* destination, std::int32_t count) {
     return static_cast<std::int32_t>(m_file->Read(destination, static_cast<std::size_t>(count)));
 }
 
-std::int16_t CStreamPC::Write(const void* source, std::int32_t count) {
+void CStreamPC::Write(const void* source, std::int32_t count) {
     if (m_file && source && count > 0) m_file->Write(source, static_cast<std::size_t>(count));
-    return 0;
 }
 
 void CStreamPC::Seek(std::int64_t position) {

@@ -19,7 +19,7 @@ public:
     bool IsOK() const override { return m_file && m_file->IsOpen(); }
 
     std::int32_t Read(void* destination, std::int32_t count) override;
-    std::int16_t Write(const void* source, std::int32_t count) override;
+    void Write(const void* source, std::int32_t count) override;
     void Seek(std::int64_t position) override;
     // Both answer -1 when there is no file.
     std::int64_t Tell() override;

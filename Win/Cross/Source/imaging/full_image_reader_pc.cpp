@@ -12,8 +12,7 @@ CFullImageReaderPC::~CFullImageReaderPC() {
 void CFullImageReaderPC::Start() {
     m_taskQueues = std::make_unique<CTaskQueuesPC>();
     m_taskQueues->SetTotal(100);
-    constexpr std::int32_t sameThreadDebugValue = 30;
-    if (GetDebugValue(sameThreadDebugValue) == 1) {
+    if (GetDebugValue(DebugValue::kSingleThread) == 1) {
         ReadImage();
         return;
     }

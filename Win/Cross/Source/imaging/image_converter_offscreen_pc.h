@@ -9,8 +9,8 @@ public:
     using CImageConverterOffscreen::CImageConverterOffscreen;
 
     // Answers a status, 0 for success or without a reply queue.
-    std::int16_t PostReply(const CThreadMessage& message) {
-        return m_replies ? m_replies->PutMessage(message) : std::int16_t{0};
+    void PostReply(const CThreadMessage& message) {
+        if (m_replies) m_replies->PutMessage(message);
     }
 
     // For queues that hand their messages to a callback: ends its thread.

@@ -1,8 +1,8 @@
 #include "Win/Cross/Source/imaging/image_data_pc.h"
 
 #include "Win/Cross/Source/diagnostics/exception_report.h"
-#include "Win/Cross/Source/system/processor.h"
 #include "Win/Cross/Source/imaging/sharpen_and_blur_pc.h"
+#include "Win/Cross/Source/system/processor.h"
 #include "engine/imagemodel/color_services.h"
 #include "engine/rawfiles/tiff/image_file_directory.h"
 

@@ -6,8 +6,8 @@
 #include <cstring>
 #include <map>
 
-#include "Win/Cross/Source/settings/ini_sections.h"
 #include "Win/Cross/Source/files/whole_file.h"
+#include "Win/Cross/Source/settings/ini_sections.h"
 #include "engine/foundation/text_helpers.h"
 #include "platform/base/file.h"
 #include "platform/base/file_system.h"

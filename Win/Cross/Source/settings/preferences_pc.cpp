@@ -3,11 +3,11 @@
 #include <cstdlib>
 #include <sstream>
 
-#include "Win/Cross/Source/settings/key_coder_pc.h"
 #include "Win/Cross/Source/files/path_functions.h"
+#include "Win/Cross/Source/files/whole_file.h"
+#include "Win/Cross/Source/settings/key_coder_pc.h"
 #include "Win/Cross/Source/settings/preferences_version_check.h"
 #include "Win/Cross/Source/settings/setup_information.h"
-#include "Win/Cross/Source/files/whole_file.h"
 #include "engine/foundation/application_services.h"
 #include "engine/foundation/stream_memory.h"
 #include "engine/imagemodel/frames/frame_manager.h"
@@ -124,14 +124,14 @@ std::unique_ptr<CStream> CPreferencesPC::OpenFramesPrefStream() {
     return OpenRecord(FramesPath());
 }
 
-std::int16_t CPreferencesPC::SavePreferences() {
+bool CPreferencesPC::SavePreferences() {
     const bool framesSaved = SaveFrames();
     const bool binarySaved = SaveBinary();
     // Shows its failure itself: what goes wrong is told once.
-    if (!SaveKeyed()) return -1;
-    if (framesSaved && binarySaved) return 0;
+    if (!SaveKeyed()) return false;
+    if (framesSaved && binarySaved) return true;
     ShowErrorMessage(GetLocalizedString("A file read/write operation failed!.", 41789));
-    return -1;
+    return false;
 }
 
 void CPreferencesPC::KeepDamagedFrames() {

@@ -24,7 +24,7 @@ public:
     ~CPreferencesPC() override;
 
     // 0 when all files were written. One that was not keeps its former contents.
-    std::int16_t SavePreferences();
+    bool SavePreferences();
     bool SaveFrames();
     // Before others are saved in place of frames that could not be read.
     void KeepDamagedFrames();

@@ -2,9 +2,9 @@
 #include <utility>
 
 #include "Win/Cross/Source/files/folder_names.h"
-#include "Win/Cross/Source/settings/ini_file.h"
 #include "Win/Cross/Source/files/path.h"
 #include "Win/Cross/Source/files/path_functions.h"
+#include "Win/Cross/Source/settings/ini_file.h"
 #include "Win/Cross/Source/settings/preferences_pc.h"
 #include "engine/foundation/application_services.h"
 

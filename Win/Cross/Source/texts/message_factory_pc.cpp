@@ -4,10 +4,10 @@
 #include <vector>
 
 #include "Win/Cross/Source/files/folder_names.h"
-#include "Win/Cross/Source/windows/message_boxes.h"
 #include "Win/Cross/Source/files/path_functions.h"
-#include "Win/Cross/Source/windows/progress_pc.h"
 #include "Win/Cross/Source/texts/ui_language.h"
+#include "Win/Cross/Source/windows/message_boxes.h"
+#include "Win/Cross/Source/windows/progress_pc.h"
 #include "engine/foundation/application_services.h"
 #include "engine/imagemodel/setups/setup_texts.h"
 #include "platform/base/path.h"

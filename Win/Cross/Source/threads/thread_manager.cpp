@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <utility>
 
-#include "engine/foundation/application_services.h"
 #include "common/clock.h"
+#include "engine/foundation/application_services.h"
 #include "platform/base/error.h"
 
 namespace {

@@ -28,12 +28,11 @@ bool CThreadMessageQueuePC::GetMessage(CThreadMessage& message, bool wait) {
     return false;
 }
 
-std::int16_t CThreadMessageQueuePC::PutMessage(const CThreadMessage& message) {
-    if (!m_queue) return 0;
+void CThreadMessageQueuePC::PutMessage(const CThreadMessage& message) {
+    if (!m_queue) return;
     // A reader may end the queue as soon as it has the message: this comes first.
     Trace("PutMessage", message, 1);
     m_queue->Push(message);
-    return 0;
 }
 
 // Other commands come too often to be logged.

@@ -22,7 +22,7 @@ public:
     void SetStop(bool stop);
 
     bool GetMessage(CThreadMessage& message, bool wait) override;
-    std::int16_t PutMessage(const CThreadMessage& message) override;
+    void PutMessage(const CThreadMessage& message) override;
 
 private:
     void Trace(const char* info, const CThreadMessage& message, std::int32_t adding) const;

@@ -4,8 +4,8 @@
 #include <cstring>
 
 #include "engine/foundation/rgb_pixel.h"
-#include "platform/window/drawing/dc.h"
 #include "platform/window/desktop.h"
+#include "platform/window/drawing/dc.h"
 #include "platform/window/window.h"
 
 // Whether the key is held down now.

@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
+#include "Win/Cross/Source/system/system_version.h"
 #include "Win/Cross/Source/windows/main_windows.h"
 #include "Win/Cross/Source/windows/message_boxes.h"
-#include "Win/Cross/Source/system/system_version.h"
 #include "Win/Source/framework/windows/window_functions.h"
 #include "engine/foundation/application_services.h"
 #include "platform/window/desktop.h"

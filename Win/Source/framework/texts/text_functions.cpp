@@ -5,8 +5,8 @@
 #include <limits>
 #include <span>
 
-#include "engine/foundation/date_time.h"
 #include "common/clock.h"
+#include "engine/foundation/date_time.h"
 
 namespace {
 

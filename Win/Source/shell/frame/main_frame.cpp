@@ -4,8 +4,8 @@
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/start/single_instance.h"
 #include "engine/foundation/application_services.h"
-#include "platform/window/messages/broadcast.h"
 #include "platform/window/desktop.h"
+#include "platform/window/messages/broadcast.h"
 
 namespace {
 

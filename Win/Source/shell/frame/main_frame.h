@@ -1,8 +1,8 @@
 #pragma once
 
 #include "Win/Source/shell/frame/sb_ex.h"
-#include "platform/window/menus/bc_menu.h"
 #include "platform/window/frames/frame.h"
+#include "platform/window/menus/bc_menu.h"
 
 class CPreviewWindow;
 

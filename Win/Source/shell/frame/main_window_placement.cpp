@@ -1,7 +1,7 @@
 // Where the main window stands, from one run of the program to the next.
+#include "Win/Source/framework/system/reg_key.h"
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/frame/main_frame.h"
-#include "Win/Source/framework/system/reg_key.h"
 #include "platform/window/desktop.h"
 
 namespace {

@@ -3,10 +3,10 @@
 #include "Win/Cross/Source/diagnostics/debug_log.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/shell/app.h"
-#include "engine/foundation/application_services.h"
 #include "common/clock.h"
-#include "platform/window/drawing/dc.h"
+#include "engine/foundation/application_services.h"
 #include "platform/window/desktop.h"
+#include "platform/window/drawing/dc.h"
 #include "platform/window/frames/frame.h"
 
 namespace {

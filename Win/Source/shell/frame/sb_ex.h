@@ -2,8 +2,8 @@
 
 #include "platform/window/controls/tool_tip.h"
 #include "platform/window/drawing/icons.h"
-#include "platform/window/kits/progress_ctrl_x.h"
 #include "platform/window/frames/status_bar.h"
+#include "platform/window/kits/progress_ctrl_x.h"
 
 class CPreviewWindow;
 

@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "Win/Cross/Source/files/file_fetcher.h"
-#include "Win/Cross/Source/settings/ini_file.h"
 #include "Win/Cross/Source/files/path_functions.h"
+#include "Win/Cross/Source/settings/ini_file.h"
 #include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Source/framework/application_state.h"
 #include "engine/imagemodel/setups/setup_texts.h"

@@ -1,11 +1,11 @@
 // How the program ends: the Exit command or the closed main window ends what still works and sets the
 // quitting flag, then the message loop ends, and ExitInstance frees what start-up made.
-#include "Win/Cross/Source/diagnostics/debug_log.h"
 #include "Win/Cross/Source/colour/icm_color_manager.h"
+#include "Win/Cross/Source/diagnostics/debug_log.h"
+#include "Win/Cross/Source/files/stream_factory_pc.h"
 #include "Win/Cross/Source/imaging/image_data_pc.h"
 #include "Win/Cross/Source/settings/ini_file.h"
 #include "Win/Cross/Source/texts/message_factory_pc.h"
-#include "Win/Cross/Source/files/stream_factory_pc.h"
 #include "Win/Cross/Source/threads/thread_manager.h"
 #include "Win/Source/framework/application_state.h"
 #include "Win/Source/framework/texts/text_functions.h"

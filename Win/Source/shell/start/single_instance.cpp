@@ -2,11 +2,11 @@
 
 #include <memory>
 
-#include "Win/Cross/Source/settings/ini_file.h"
-#include "Win/Cross/Source/windows/message_boxes.h"
 #include "Win/Cross/Source/files/path_functions.h"
-#include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Cross/Source/files/special_folders.h"
+#include "Win/Cross/Source/settings/ini_file.h"
+#include "Win/Cross/Source/settings/preferences_pc.h"
+#include "Win/Cross/Source/windows/message_boxes.h"
 #include "engine/foundation/application_services.h"
 #include "engine/foundation/constants.h"
 #include "platform/base/path.h"

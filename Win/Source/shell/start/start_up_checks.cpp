@@ -5,14 +5,14 @@
 #include <optional>
 
 #include "Win/Cross/Source/diagnostics/debug_log.h"
-#include "Win/Cross/Source/windows/message_boxes.h"
 #include "Win/Cross/Source/files/path_functions.h"
 #include "Win/Cross/Source/system/system_version.h"
+#include "Win/Cross/Source/windows/message_boxes.h"
 #include "engine/foundation/application_services.h"
 #include "platform/base/system_info.h"
 #include "platform/base/version_resource.h"
-#include "platform/window/window_constants.h"
 #include "platform/window/drawing/window_dc.h"
+#include "platform/window/window_constants.h"
 
 namespace {
 

@@ -3,9 +3,9 @@
 
 #include <gtest/gtest.h>
 
-#include "Win/Cross/Source/texts/message_factory_pc.h"
 #include "Win/Cross/Source/files/path_functions.h"
 #include "Win/Cross/Source/files/stream_factory_pc.h"
+#include "Win/Cross/Source/texts/message_factory_pc.h"
 #include "platform/base/path.h"
 #include "tests/support/engine/application_stand_in.h"
 

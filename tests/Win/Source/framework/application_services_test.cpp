@@ -3,11 +3,11 @@
 #include <gmock/gmock.h>
 
 #include "Win/Cross/Source/diagnostics/debug_log.h"
-#include "Win/Cross/Source/windows/message_boxes.h"
 #include "Win/Cross/Source/files/path_functions.h"
+#include "Win/Cross/Source/windows/message_boxes.h"
 #include "Win/Source/framework/application_state.h"
-#include "Win/Source/framework/texts/code_pages.h"
 #include "Win/Source/framework/system/fatal_error.h"
+#include "Win/Source/framework/texts/code_pages.h"
 #include "engine/foundation/file_spec.h"
 #include "platform/base/error.h"
 #include "platform/base/file.h"

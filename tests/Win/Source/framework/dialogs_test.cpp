@@ -7,9 +7,9 @@
 #include "Win/Cross/Source/windows/dlg_info.h"
 #include "Win/Cross/Source/windows/main_windows.h"
 #include "Win/Source/framework/application_state.h"
-#include "Win/Source/framework/windows/menu_functions.h"
-#include "Win/Source/framework/preserve.h"
 #include "Win/Source/framework/dialogs/question_dialogs.h"
+#include "Win/Source/framework/preserve.h"
+#include "Win/Source/framework/windows/menu_functions.h"
 
 namespace {
 

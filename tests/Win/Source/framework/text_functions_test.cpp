@@ -3,10 +3,10 @@
 #include <gmock/gmock.h>
 
 #include "Win/Cross/Source/diagnostics/debug_options.h"
+#include "Win/Source/framework/state_vector.h"
+#include "Win/Source/framework/system/platform_ptr.h"
 #include "Win/Source/framework/texts/code_pages.h"
 #include "Win/Source/framework/windows/frame_positions.h"
-#include "Win/Source/framework/system/platform_ptr.h"
-#include "Win/Source/framework/state_vector.h"
 #include "engine/foundation/date_time.h"
 #include "engine/imagemodel/frames/frame_manager.h"
 #include "engine/imagemodel/frames/frame_scanner.h"

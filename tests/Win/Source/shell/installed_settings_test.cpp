@@ -4,9 +4,9 @@
 
 #include <filesystem>
 
-#include "Win/Cross/Source/texts/message_factory_pc.h"
-#include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Cross/Source/files/stream_factory_pc.h"
+#include "Win/Cross/Source/settings/preferences_pc.h"
+#include "Win/Cross/Source/texts/message_factory_pc.h"
 #include "Win/Source/framework/application_state.h"
 #include "engine/imagemodel/setups/setup_texts.h"
 #include "platform/base/path.h"

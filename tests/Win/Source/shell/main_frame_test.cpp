@@ -4,8 +4,8 @@
 
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/shell/app.h"
-#include "Win/Source/shell/frame/child_frame.h"
 #include "Win/Source/shell/doc.h"
+#include "Win/Source/shell/frame/child_frame.h"
 
 namespace {
 

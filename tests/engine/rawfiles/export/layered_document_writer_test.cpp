@@ -183,8 +183,8 @@ public:
 
 class ProfileColors : public PlainColors {
 public:
-    std::int16_t GetProfileToEmbed(std::int32_t, CFileSpec&, std::int32_t&) override { return 0; }
-    std::int32_t FlattenResolvedProfileEx(CStream& stream, const CFileSpec&, std::int32_t) override {
+    bool GetProfileToEmbed(OutputMode, CFileSpec&, ProfileKind&) override { return true; }
+    std::int32_t FlattenResolvedProfileEx(CStream& stream, const CFileSpec&, ProfileKind) override {
         stream.Write("profile", 7);
         return 7;
     }
@@ -308,7 +308,7 @@ TEST_F(LayeredDocumentTest, RefusesATiffFileThatIsCutShortOrDamaged) {
             CStreamMemory output;
             CLayeredDocumentWriter writer(&output, {CFileSpec()}, nullptr, m_correction, m_description,
                                           nullptr);
-            writer.AddLayer(tiff);
+            (void)writer.AddLayer(tiff);
         }
     }
 }

@@ -50,7 +50,7 @@ protected:
         currentDevice = "";
         gMonitorList.clear();
         for (int kind = 1; kind < 4; ++kind) {
-            CColorManager().SetDefaultProfile(kind, "");
+            CColorManager().SetDefaultProfile(ProfileKind{kind}, "");
         }
         unsetenv("XDG_DATA_HOME");
         unsetenv("XDG_CONFIG_HOME");
@@ -167,7 +167,7 @@ TEST_F(ICMColorManagerTest, GrayKeepsItsTonesThroughTheFittedProfile) {
 
     CStreamMemory stream;
     colors->SetConvert(false);
-    EXPECT_EQ(colors->FlattenProfileToEmbedEx(stream, 2), static_cast<std::int32_t>(profile.size()));
+    EXPECT_EQ(colors->FlattenProfileToEmbedEx(stream, kModeGray), static_cast<std::int32_t>(profile.size()));
     EXPECT_EQ(std::string(stream.GetBytes().begin(), stream.GetBytes().end()), profile);
 }
 

@@ -161,10 +161,10 @@ TEST_F(StreamFactoryPC, NumbersFolders) {
 }
 
 TEST_F(StreamFactoryPC, RemovesFiles) {
-    EXPECT_EQ(gStreamFactory->RemoveFile(SpecOf("a.tif")), 217);
+    EXPECT_FALSE(gStreamFactory->RemoveFile(SpecOf("a.tif")));
     m_folder.Write("a.tif", "");
     chmod(m_folder.Host("a.tif").c_str(), 0444);
-    EXPECT_EQ(gStreamFactory->RemoveFile(SpecOf("a.tif")), 0);
+    EXPECT_TRUE(gStreamFactory->RemoveFile(SpecOf("a.tif")));
     EXPECT_FALSE(m_folder.Has("a.tif"));
 }
 

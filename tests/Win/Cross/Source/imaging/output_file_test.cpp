@@ -9,8 +9,8 @@
 #include <sstream>
 
 #include "Win/Cross/Source/colour/icm_color_manager.h"
-#include "Win/Cross/Source/imaging/image_data_pc.h"
 #include "Win/Cross/Source/files/stream_factory_pc.h"
+#include "Win/Cross/Source/imaging/image_data_pc.h"
 #include "engine/rawfiles/tiff/image_file_directory.h"
 #include "engine/rawfiles/tiff/iptc_handler.h"
 #include "platform/colour/color_profile.h"
@@ -30,7 +30,7 @@ using testing::UnorderedElementsAreArray;
 
 struct OutputType {
     const char* name;
-    std::int32_t mode;
+    OutputMode mode;
     // What other programs call it.
     const char* kind;
     const char* profile;
@@ -91,7 +91,7 @@ protected:
             return static_cast<std::uint16_t>(x * 400 + y * 60 + channel * 150);
         };
         m_image.SetDeviceScanner(std::move(scanner));
-        m_image.SelectImageSource(1);
+        m_image.SelectImageSource(kSourceScanner);
         m_image.SetColorManager(m_colors.get());
         m_image.SetCorrection(&m_correction);
         m_image.SetDescription(&m_description);
@@ -127,7 +127,7 @@ protected:
     void SaveImage(const std::string& name) {
         CFileSpec file = Named(name);
         file.SetPath(std::string(m_folder.Program("images\\").String()));
-        ASSERT_EQ(m_image.SaveProcessedImage(file), kScanFinished);
+        ASSERT_EQ(m_image.SaveProcessedImage(file), ScanStatus::kFinished);
         // Texts follow when the picture is there.
         const std::unique_ptr<CStream> stream = gStreamFactory->OpenFileStream(file);
         CImageFileDirectory directory(stream.get(), true);
@@ -141,7 +141,7 @@ protected:
     }
 
     // The colours of the output, in the order of the scan.
-    std::vector<Bytes> GetExpectedPixels(std::int32_t mode) const;
+    std::vector<Bytes> GetExpectedPixels(OutputMode mode) const;
 
     TemporaryFolder m_folder;
     std::unique_ptr<CICMColorManager> m_colors;
@@ -157,7 +157,7 @@ void AppendWord(Bytes& pixel, std::uint16_t level) {
     pixel.insert(pixel.end(), bytes, bytes + 2);
 }
 
-std::vector<Bytes> OutputFileTest::GetExpectedPixels(std::int32_t mode) const {
+std::vector<Bytes> OutputFileTest::GetExpectedPixels(OutputMode mode) const {
     std::vector<Bytes> pixels;
     for (std::int32_t y = 0; y < kHeight; ++y) {
         for (std::int32_t x = 0; x < kWidth; ++x) {
@@ -333,7 +333,7 @@ TEST_F(OutputFileTest, LooksLikeThePreview) {
     const auto height = static_cast<std::int32_t>(spec.GetWidth());
     std::vector<std::uint32_t> view(spec.GetPixelCount());
     auto* const bits = reinterpret_cast<std::uint8_t*>(view.data());
-    ASSERT_EQ(m_image.ScanPreview({bits, width * 4, height, width}, {}), kScanFinished);
+    ASSERT_EQ(m_image.ScanPreview({bits, width * 4, height, width}, {}), ScanStatus::kFinished);
     for (const OutputType& type : kOutputTypes) {
         if (type.mode == kModeLineArt) m_description.SetRotation(0);
         SCOPED_TRACE(type.name);

@@ -99,7 +99,7 @@ TEST_F(KeyCoderPC, AProcessThatIsKilledWhileItSavesLeavesTheOldFile) {
 }
 
 struct ThrowingRecord : CStreamable {
-    std::int16_t WriteTagged(CKeyCoder& coder) const override { throw std::runtime_error("no more"); }
+    void WriteTagged(CKeyCoder& coder) const override { throw std::runtime_error("no more"); }
 };
 
 TEST_F(KeyCoderPC, ARecordThatThrowsLeavesTheOldFile) {

@@ -57,7 +57,7 @@ TEST_F(PreferencesPCTest, SettingsComeBackAtTheNextStart) {
         EXPECT_EQ(preferences.GetCurrentSetup(), "KMORVUP_DEFAULT_NONAME_SETUP");
         preferences.SetQvxMaxSize(77);
         preferences.SetByline("TAVRIN Ltd");
-        EXPECT_EQ(preferences.SavePreferences(), 0);
+        EXPECT_TRUE(preferences.SavePreferences());
     }
     {
         CPreferencesPC preferences;
@@ -133,7 +133,7 @@ TEST_F(PreferencesPCTest, DefaultProfilesHaveNames) {
 TEST_F(PreferencesPCTest, AFullDiskLeavesTheOldFiles) {
     CPreferencesPC preferences;
     preferences.SetQvxMaxSize(77);
-    ASSERT_EQ(preferences.SavePreferences(), 0);
+    ASSERT_TRUE(preferences.SavePreferences());
     const char* files[] = {"settings/Pref.xml", "settings/Pref.prf", "settings/FramesPref.prf"};
     std::vector<std::string> contents;
     for (const char* file : files)
@@ -142,7 +142,7 @@ TEST_F(PreferencesPCTest, AFullDiskLeavesTheOldFiles) {
     preferences.SetQvxMaxSize(78);
     {
         const FullDisk full(10);
-        EXPECT_EQ(preferences.SavePreferences(), -1);
+        EXPECT_FALSE(preferences.SavePreferences());
     }
     EXPECT_EQ(GetApplicationStandIn().messages.size(), 1u);
     for (std::size_t n = 0; n < contents.size(); ++n)

@@ -42,7 +42,7 @@ protected:
     static std::string SetupText(std::int32_t filmType, std::int8_t contrast = 0, const char* sortKey = "",
                                  std::int32_t defaultValue = 0) {
         CImageCorrection correction;
-        correction.SetFilmType(filmType);
+        correction.SetFilmType(FilmType{filmType});
         correction.SetContrast(contrast);
         const CImageDescription description;
         const auto archive = gStreamFactory->CreateKeyCoder(nullptr, 0);
@@ -56,7 +56,7 @@ protected:
     }
     static std::string OldSetupBytes(std::int32_t filmType, std::int8_t contrast = 0) {
         CImageCorrection correction;
-        correction.SetFilmType(filmType);
+        correction.SetFilmType(FilmType{filmType});
         correction.SetContrast(contrast);
         CStreamMemory bytes;
         correction.Write(bytes);
@@ -85,7 +85,7 @@ protected:
     static std::int8_t ContrastOf(CSetupHandler& setups, std::int32_t id) {
         CImageCorrection correction;
         CImageDescription description;
-        EXPECT_EQ(setups.LoadSettingById(id, correction, description), 0);
+        EXPECT_TRUE(setups.LoadSettingById(id, correction, description));
         return correction.GetContrast();
     }
 
@@ -160,14 +160,14 @@ TEST_F(SetupHandlerTest, SaysNothingOfWhatItCannotRead) {
     // Records have no place for some settings, which stay as they are.
     m_correction.SetColorNoiseRadius(6);
     const std::int32_t oldId = setups.FindSetupByName("Old", true);
-    EXPECT_EQ(setups.LoadSettingById(oldId, m_correction, m_description), 0);
+    EXPECT_TRUE(setups.LoadSettingById(oldId, m_correction, m_description));
     EXPECT_EQ(m_correction.GetColorNoiseRadius(), 6);
 
     // A file that went away is not made anew, and leaves the settings alone.
     std::filesystem::remove(m_folder.Host(kUser) + "Old.set");
     m_correction.SetContrast(3);
-    EXPECT_EQ(setups.LoadSettingById(oldId, m_correction, m_description), -1);
-    EXPECT_EQ(setups.LoadPart(oldId, kGroupTone, m_correction), -1);
+    EXPECT_FALSE(setups.LoadSettingById(oldId, m_correction, m_description));
+    EXPECT_FALSE(setups.LoadPart(oldId, kGroupTone, m_correction));
     EXPECT_EQ(m_correction.GetContrast(), 3);
     EXPECT_EQ(FilesIn(kUser).size(), files.size() - 1);
 }
@@ -176,16 +176,16 @@ TEST_F(SetupHandlerTest, KeepsTheSetupsOfTheUser) {
     Write(kStandard, "Built-in.xml", SetupText(0));
     CSetupHandler setups;
     m_correction.SetContrast(11);
-    m_correction.SetFilmType(2);
+    m_correction.SetFilmType(kFilmBlackWhiteNegative);
     m_description.SetResolution(1234);
-    ASSERT_EQ(setups.AddSetup("Mine", m_correction, m_description, m_id), 0);
+    ASSERT_TRUE(setups.AddSetup("Mine", m_correction, m_description, m_id));
     EXPECT_EQ(ContrastOf(setups, m_id), 11);
     EXPECT_THAT(Names(setups, 2), ElementsAre("=== User defined ===", "Mine"));
     EXPECT_EQ(setups.FindSetupByName("Mine", true), m_id);
 
     m_correction.SetContrast(12);
-    m_correction.SetFilmType(0);
-    EXPECT_EQ(setups.ReplaceSetup(m_id, m_correction, m_description), 0);
+    m_correction.SetFilmType(kFilmPositive);
+    EXPECT_TRUE(setups.ReplaceSetup(m_id, m_correction, m_description));
     EXPECT_EQ(ContrastOf(setups, m_id), 12);
     EXPECT_THAT(Names(setups, 2), IsEmpty());
     setups.ReadSetupList(true);
@@ -198,10 +198,10 @@ TEST_F(SetupHandlerTest, KeepsTheSetupsOfTheUser) {
     EXPECT_EQ(setups.GetSetupName(m_id), "Yours");
 
     const std::int32_t builtIn = setups.FindSetupByName("Built-in", false);
-    EXPECT_EQ(setups.ReplaceSetup(builtIn, m_correction, m_description), -1);
-    EXPECT_EQ(setups.DeleteSetup(builtIn), -1);
-    EXPECT_EQ(setups.DeleteSetup(setups.GetItem(3).value().id), -1);
-    EXPECT_EQ(setups.DeleteSetup(m_id), 0);
+    EXPECT_FALSE(setups.ReplaceSetup(builtIn, m_correction, m_description));
+    EXPECT_FALSE(setups.DeleteSetup(builtIn));
+    EXPECT_FALSE(setups.DeleteSetup(setups.GetItem(3).value().id));
+    EXPECT_TRUE(setups.DeleteSetup(m_id));
     EXPECT_THAT(FilesIn(kUser), IsEmpty());
     EXPECT_THAT(FilesIn(kStandard), ElementsAre("Built-in.xml"));
     EXPECT_EQ(setups.FindSetupByName("Yours", true), -1);
@@ -226,16 +226,16 @@ TEST_F(SetupHandlerTest, NewNamesAreFree) {
     for (const auto& [wanted, unique] : cases) {
         EXPECT_EQ(setups.MakeUniqueName(wanted), unique);
     }
-    ASSERT_EQ(setups.AddSetup(std::string(400, 'n'), m_correction, m_description, m_id), 0);
+    ASSERT_TRUE(setups.AddSetup(std::string(400, 'n'), m_correction, m_description, m_id));
     EXPECT_EQ(setups.GetExtension(m_id), ".xml");
     EXPECT_EQ(ContrastOf(setups, m_id), 0);
 
     // Names that are free in the list may still be those of files.
-    ASSERT_EQ(setups.AddSetup("Damaged", m_correction, m_description, m_id), 0);
+    ASSERT_TRUE(setups.AddSetup("Damaged", m_correction, m_description, m_id));
     EXPECT_EQ(setups.GetSetupName(m_id), "Damaged#1");
     EXPECT_EQ(m_folder.Read(std::string(kUser) + "Damaged.xml"), "<plist");
     m_correction.SetContrast(9);
-    ASSERT_EQ(setups.AddSetup("my-setup", m_correction, m_description, m_id), 0);
+    ASSERT_TRUE(setups.AddSetup("my-setup", m_correction, m_description, m_id));
     EXPECT_EQ(setups.GetSetupName(m_id), "my-setup#2");
     EXPECT_EQ(ContrastOf(setups, setups.FindSetupByName("My-Setup", true)), 0);
 }
@@ -249,12 +249,12 @@ TEST_F(SetupHandlerTest, ReplacedOldFilesBecomeNewOnes) {
     m_correction.SetContrast(21);
 
     m_id = setups.FindSetupByName("Old", true);
-    EXPECT_EQ(setups.ReplaceSetup(m_id, m_correction, m_description), 0);
+    EXPECT_TRUE(setups.ReplaceSetup(m_id, m_correction, m_description));
     EXPECT_EQ(setups.GetSetupName(m_id), "Old");
     EXPECT_EQ(ContrastOf(setups, m_id), 21);
 
     m_id = setups.GetItem(2, 1).value().id;
-    EXPECT_EQ(setups.ReplaceSetup(m_id, m_correction, m_description), 0);
+    EXPECT_TRUE(setups.ReplaceSetup(m_id, m_correction, m_description));
     EXPECT_EQ(setups.GetSetupName(m_id), "Warm#1");
     EXPECT_EQ(ContrastOf(setups, m_id), 21);
     EXPECT_EQ(ContrastOf(setups, setups.FindSetupByName("Warm", true)), 55);
@@ -311,10 +311,10 @@ TEST_F(SetupHandlerTest, FolderThatTakesNoNewFileLosesNoSetup) {
                 EXPECT_THROW(setups.ReplaceSetup(id, m_correction, m_description), CException);
             }
             EXPECT_EQ(ContrastOf(setups, id), contrast);
-            EXPECT_EQ(setups.ReplaceSetup(id, m_correction, m_description), 0);
+            EXPECT_TRUE(setups.ReplaceSetup(id, m_correction, m_description));
             EXPECT_EQ(ContrastOf(setups, id), 42);
         }
-        EXPECT_EQ(setups.AddSetup("New", m_correction, m_description, m_id), -1);
+        EXPECT_FALSE(setups.AddSetup("New", m_correction, m_description, m_id));
     }
     fs::permissions(m_folder.Host(kUser), fs::perms(0755));
     EXPECT_THAT(FilesIn(kUser), UnorderedElementsAre("Mine.xml", "Old.set"));
@@ -352,7 +352,7 @@ TEST_F(SetupHandlerTest, HasAListForCameras) {
     EXPECT_FALSE(setups.SwitchList(true));
     setups.ReadSetupList();
     EXPECT_THAT(Names(setups), ElementsAre("=== User defined ===", "Studio"));
-    ASSERT_EQ(setups.AddSetup("Portrait", m_correction, m_description, m_id), 0);
+    ASSERT_TRUE(setups.AddSetup("Portrait", m_correction, m_description, m_id));
     EXPECT_TRUE(m_folder.Has(std::string(kCameraUser) + "Portrait.xml"));
     const std::int32_t scan = 4;
     EXPECT_EQ(setups.GetSetupNameInList(scan, false), "Scan");
@@ -368,7 +368,7 @@ public:
 
     void Add(const char* name, std::int32_t filmType, std::int8_t contrast) {
         CImageCorrection correction;
-        correction.SetFilmType(filmType);
+        correction.SetFilmType(FilmType{filmType});
         correction.SetContrast(contrast);
         const CImageDescription description;
         settings.push_back(CSetupHandler::MakeImageSetting(&correction, &description));
@@ -385,7 +385,7 @@ TEST_F(SetupHandlerTest, ShowsTheSettingsOfTheCurrentCapture) {
     CSetupHandler setups(&capture);
     setups.ReadSetupList();
     EXPECT_THAT(Names(setups), ElementsAre("=== User defined ===", "Warm"));
-    EXPECT_EQ(setups.LoadSettingById(501, m_correction, m_description), -1);
+    EXPECT_FALSE(setups.LoadSettingById(501, m_correction, m_description));
 
     capture.Add("First", 1, 31);
     capture.Add("Second", 0, 32);
@@ -399,8 +399,8 @@ TEST_F(SetupHandlerTest, ShowsTheSettingsOfTheCurrentCapture) {
     EXPECT_EQ(ContrastOf(setups, third.id), 33);
     EXPECT_EQ(setups.GetSetupName(502), "Second");
     EXPECT_TRUE(setups.IsGroupHeader(500));
-    EXPECT_EQ(setups.LoadSettingById(500, m_correction, m_description), -1);
-    EXPECT_EQ(setups.LoadSettingById(504, m_correction, m_description), -1);
+    EXPECT_FALSE(setups.LoadSettingById(500, m_correction, m_description));
+    EXPECT_FALSE(setups.LoadSettingById(504, m_correction, m_description));
 }
 
 // Ids of the capture's settings follow.
@@ -412,11 +412,11 @@ TEST_F(SetupHandlerTest, ListEndsBeforeTheCaptureBegins) {
     CSetupHandler setups;
     setups.ReadSetupList();
     EXPECT_EQ(setups.GetItemCount(), 500 - 4 + 1);
-    EXPECT_EQ(setups.AddSetup("More", m_correction, m_description, m_id), -1);
+    EXPECT_FALSE(setups.AddSetup("More", m_correction, m_description, m_id));
     EXPECT_EQ(m_id, -1);
     EXPECT_FALSE(m_folder.Has(std::string(kUser) + "More.xml"));
-    EXPECT_EQ(setups.DeleteSetup(17), 0);
-    EXPECT_EQ(setups.AddSetup("More", m_correction, m_description, m_id), 0);
+    EXPECT_TRUE(setups.DeleteSetup(17));
+    EXPECT_TRUE(setups.AddSetup("More", m_correction, m_description, m_id));
     EXPECT_EQ(m_id, 17);
 }
 
@@ -426,7 +426,7 @@ TEST_F(SetupHandlerTest, PresetsHoldOnePartOfTheCorrection) {
     presets.ReadSetupList();
     m_correction.SetUSMAmount(77);
     m_correction.SetContrast(9);
-    ASSERT_EQ(presets.AddPart("Crisp", kGroupSharpening, m_correction, m_id), 0);
+    ASSERT_TRUE(presets.AddPart("Crisp", kGroupSharpening, m_correction, m_id));
     Write(folder, "Setup.xml", "<plist version=\"1.0\"><dict><key>A</key><true/></dict></plist>");
     Write(folder, "Old.set", OldSetupBytes(0));
     presets.ReadSetupList(true);
@@ -434,25 +434,25 @@ TEST_F(SetupHandlerTest, PresetsHoldOnePartOfTheCorrection) {
 
     CImageCorrection other;
     m_id = presets.FindSetupByName("Crisp", true);
-    EXPECT_EQ(presets.LoadPart(m_id, kGroupSharpening, other), 0);
+    EXPECT_TRUE(presets.LoadPart(m_id, kGroupSharpening, other));
     EXPECT_EQ(other.GetUSMAmount(), 77);
     EXPECT_EQ(other.GetContrast(), 0);
     // A file without the part's settings would read as zeros.
-    EXPECT_EQ(presets.LoadPart(m_id, kGroupTone, other), -1);
-    EXPECT_EQ(presets.LoadPart(presets.FindSetupByName("Setup", true), kGroupSharpening, other), -1);
+    EXPECT_FALSE(presets.LoadPart(m_id, kGroupTone, other));
+    EXPECT_FALSE(presets.LoadPart(presets.FindSetupByName("Setup", true), kGroupSharpening, other));
     EXPECT_GT(other.GetGamma(), 1);
     EXPECT_EQ(other.GetUSMAmount(), 77);
 
     other.SetUSMAmount(5);
-    EXPECT_EQ(presets.ReplacePart(m_id, kGroupSharpening, other), 0);
-    EXPECT_EQ(presets.LoadPart(m_id, kGroupSharpening, m_correction), 0);
+    EXPECT_TRUE(presets.ReplacePart(m_id, kGroupSharpening, other));
+    EXPECT_TRUE(presets.LoadPart(m_id, kGroupSharpening, m_correction));
     EXPECT_EQ(m_correction.GetUSMAmount(), 5);
 
     // A part of a whole setup.
     CSetupHandler setups;
     setups.ReadSetupList();
-    ASSERT_EQ(setups.AddSetup("Whole", m_correction, m_description, m_id), 0);
-    EXPECT_EQ(setups.LoadPart(m_id, kGroupTone, other), 0);
+    ASSERT_TRUE(setups.AddSetup("Whole", m_correction, m_description, m_id));
+    EXPECT_TRUE(setups.LoadPart(m_id, kGroupTone, other));
     EXPECT_EQ(other.GetContrast(), 9);
 }
 
@@ -473,15 +473,15 @@ TEST_F(SetupHandlerTest, BatchPresetsAreTheDialogsOwn) {
     const std::int32_t first = presets.GetItem(1).value().id;
     const std::int32_t second = presets.GetItem(2).value().id;
     const std::int32_t old = presets.GetExtension(first) == ".BPR" ? first : second;
-    EXPECT_EQ(presets.LoadPreset(old, read), 0);
+    EXPECT_TRUE(presets.LoadPreset(old, read));
     EXPECT_EQ(seen, "old preset");
     const auto write = [](CKeyCoder& archive) { archive.WriteLong("Count", 42); };
-    EXPECT_EQ(presets.ReplacePreset(old, write), 0);
-    EXPECT_EQ(presets.LoadPreset(old, read), 0);
+    EXPECT_TRUE(presets.ReplacePreset(old, write));
+    EXPECT_TRUE(presets.LoadPreset(old, read));
     EXPECT_EQ(seen, "42");
-    EXPECT_EQ(presets.AddPreset("Warm", write, m_id), 0);
+    EXPECT_TRUE(presets.AddPreset("Warm", write, m_id));
     EXPECT_THAT(FilesIn(folder), UnorderedElementsAre("Warm.xml", "Warm#1.xml", "Warm#2.xml"));
-    EXPECT_EQ(presets.LoadPreset(first == old ? second : first, read), 0);
+    EXPECT_TRUE(presets.LoadPreset(first == old ? second : first, read));
     EXPECT_EQ(seen, "1");
 }
 

@@ -42,14 +42,14 @@ protected:
     // The patches as the whole pass makes them, seen through the scanner's profile; grey ones have three
     // equal channels.
     std::vector<std::array<std::uint8_t, 3>> Develop(std::int32_t setupId, Film film) {
-        EXPECT_EQ(m_setups.LoadSettingById(setupId, m_image.correction, m_unusedDescription), 0);
+        EXPECT_TRUE(m_setups.LoadSettingById(setupId, m_image.correction, m_unusedDescription));
         m_image.scanner->picture = [film](std::int32_t x, std::int32_t, std::int32_t channel) {
             const auto& patch = kPatches[x / kPatchPixels];
             return ScanLevel(film, {LightOfLevel(patch[0]), LightOfLevel(patch[1]), LightOfLevel(patch[2])},
                              channel);
         };
         CStreamMemory output;
-        EXPECT_EQ(m_image.WriteProcessedImage(output, nullptr), kScanFinished);
+        EXPECT_EQ(m_image.WriteProcessedImage(output, nullptr), ScanStatus::kFinished);
         const std::int32_t channels = m_image.correction.GetMode() == kModeGray ? 1 : 3;
         std::vector<std::array<std::uint8_t, 3>> colors;
         for (std::size_t i = 0; i < kPatches.size(); ++i) {
@@ -117,7 +117,7 @@ TEST_F(ShippedSetupsTest, AreTheDefaultsUnderTheirNames) {
     m_setups.ReadSetupList();
     const std::int32_t camera = m_setups.GetDefaultSetupId();
     EXPECT_EQ(m_setups.GetSetupName(camera), "Standard Camera");
-    ASSERT_EQ(m_setups.LoadSettingById(camera, m_image.correction, m_unusedDescription), 0);
+    ASSERT_TRUE(m_setups.LoadSettingById(camera, m_image.correction, m_unusedDescription));
     EXPECT_EQ(m_image.correction.GetShadow(1), 1024);
     EXPECT_EQ(m_image.correction.GetGamma(), 2.0f);
 }
