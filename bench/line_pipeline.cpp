@@ -46,9 +46,7 @@ std::vector<std::uint16_t> MakeLine() {
 
 class NullStream : public CStreamMemory {
 public:
-    void Write(const void* source, std::int32_t) override {
-        benchmark::DoNotOptimize(source);
-    }
+    void Write(const void* source, std::int32_t) override { benchmark::DoNotOptimize(source); }
 };
 
 void CountPixels(benchmark::State& state) {

@@ -164,7 +164,8 @@ void SaveImage(benchmark::State& state, OutputMode mode, std::int16_t rotation) 
 
     sourceSeconds = colorSeconds = readSeconds = writeSeconds = 0;
     for (auto _ : state) {
-        if (image.SaveProcessedImage(file) != ScanStatus::kFinished) state.SkipWithError("The image was not saved.");
+        if (image.SaveProcessedImage(file) != ScanStatus::kFinished)
+            state.SkipWithError("The image was not saved.");
     }
     state.SetItemsProcessed(state.iterations() * std::int64_t{kWidth} * kHeight);
     const auto report = [&](const char* name, double seconds) {

@@ -211,8 +211,7 @@ std::uint32_t CColorManager::CountDefaultProfileChanges() {
 
 // --- Profiles in files
 
-bool CColorManager::GetProfileToEmbed(OutputMode outputMode, CFileSpec& profile,
-                                              ProfileKind& profileKind) {
+bool CColorManager::GetProfileToEmbed(OutputMode outputMode, CFileSpec& profile, ProfileKind& profileKind) {
     OutputColors colors;
     if (!GetOutputColors(outputMode, colors)) return false;
     profileKind = kProfileInput;

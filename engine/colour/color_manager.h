@@ -115,8 +115,7 @@ public:
 
     // --- Profiles in files ---
 
-    bool GetProfileToEmbed(OutputMode outputMode, CFileSpec& profile,
-                                   ProfileKind& profileKind) override;
+    bool GetProfileToEmbed(OutputMode outputMode, CFileSpec& profile, ProfileKind& profileKind) override;
     // Answers the profile's size, 0 when there is none, and writes its bytes when there is a stream.
     virtual std::int32_t FlattenProfile(CStream* stream, const CFileSpec& profile) { return 0; }
     std::int32_t FlattenResolvedProfile(const CFileSpec& profile, ProfileKind profileKind);

@@ -10,9 +10,7 @@ public:
     explicit CStreamStrict(CStream& inner) : m_inner(inner) { SetBigEndian(inner.IsBigEndian()); }
 
     std::int32_t Read(void* destination, std::int32_t count) override;
-    void Write(const void* source, std::int32_t count) override {
-        return m_inner.Write(source, count);
-    }
+    void Write(const void* source, std::int32_t count) override { return m_inner.Write(source, count); }
     void Seek(std::int64_t position) override { m_inner.Seek(position); }
     std::int64_t Tell() override { return m_inner.Tell(); }
     void Flush() override { m_inner.Flush(); }

@@ -102,8 +102,7 @@ public:
     virtual CFileSpec ResolveProfileKey(const CFileSpec& profile, ProfileKind profileKind) = 0;
 
     // Names the profile that an image of this output type carries; false when it carries none.
-    virtual bool GetProfileToEmbed(OutputMode outputMode, CFileSpec& profile,
-                                           ProfileKind& profileKind) = 0;
+    virtual bool GetProfileToEmbed(OutputMode outputMode, CFileSpec& profile, ProfileKind& profileKind) = 0;
     // Writes the profile's bytes and answers their number.
     virtual std::int32_t FlattenResolvedProfileEx(CStream& stream, const CFileSpec& profile,
                                                   ProfileKind profileKind) = 0;

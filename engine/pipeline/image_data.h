@@ -105,12 +105,12 @@ public:
     ScanStatus ScanPreview(const ViewBits& view, const RowsDrawn& rowsDrawn);
     // Scans through a chain of handlers. Without a title no progress is shown.
     ScanStatus ScanToHandler(std::unique_ptr<CLineHandler> handler, const char* title,
-                               CImageBuffer* buffer = nullptr, const CScanSpec* spec = nullptr);
+                             CImageBuffer* buffer = nullptr, const CScanSpec* spec = nullptr);
     // The same with all corrections made for the screen, in the size of the active source's preview, which
     // the view has too. The source may write a small copy of the picture.
     ScanStatus ApplyCorrectionsToPreview(std::uint8_t* view, std::int32_t rowBytes,
-                                           const RowsDrawn& rowsDrawn, std::uint16_t* reducedImage = nullptr,
-                                           std::int32_t reducedWidth = 0);
+                                         const RowsDrawn& rowsDrawn, std::uint16_t* reducedImage = nullptr,
+                                         std::int32_t reducedWidth = 0);
     // Draws the preview again with the current settings, into a view of that size. False when it was stopped,
     // or when the picture is that of another source.
     bool RenderPreview(std::uint8_t* view, std::int32_t rowBytes, bool showClipping);

@@ -104,7 +104,8 @@ void CImageData::ResizeLines(const ResizeJob& job) {
     const std::unique_ptr<CLineHandler> chain = MakeResizingChain(job);
     std::int32_t row = -job.read.marginLines;
     const auto passOn = [&] {
-        if (row >= 0 && row < job.sourceHeight) (void)chain->ProcessLine(line.data() + 3 * job.read.marginPixels);
+        if (row >= 0 && row < job.sourceHeight)
+            (void)chain->ProcessLine(line.data() + 3 * job.read.marginPixels);
         ++row;
     };
     const auto passRepairedLinesOn = [&] {

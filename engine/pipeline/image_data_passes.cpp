@@ -53,7 +53,7 @@ ScanStatus CImageData::ScanPreview(const ViewBits& view, const RowsDrawn& rowsDr
 }
 
 ScanStatus CImageData::ScanToHandler(std::unique_ptr<CLineHandler> handler, const char* title,
-                                       CImageBuffer* buffer, const CScanSpec* spec) {
+                                     CImageBuffer* buffer, const CScanSpec* spec) {
     if (!m_activeSource) return ScanStatus::kCancelled;
     if (!m_rawMode) PrepareCorrections();
     LinePassPlan plan;
@@ -69,9 +69,9 @@ ScanStatus CImageData::ScanToHandler(std::unique_ptr<CLineHandler> handler, cons
     if (title) m_progress->Start(kPreparingSteps, kPreparingTitle);
     ScanRun scan(source);
     ScanStatus status = source.StartScan({.description = m_description,
-                                            .progress = m_progress.get(),
-                                            .wholeArea = spec != nullptr,
-                                            .previewSpec = spec});
+                                          .progress = m_progress.get(),
+                                          .wholeArea = spec != nullptr,
+                                          .previewSpec = spec});
     const bool withoutAutoFocus = m_rawMode && status == ScanStatus::kNoAutoFocus;
     if (status != ScanStatus::kOK && !withoutAutoFocus) return status;
     CLinePass pass(scan, *m_progress, plan);
@@ -119,8 +119,7 @@ ScanStatus CImageData::WriteProcessedImage(CStream& output, const char* title) {
     }
 
     ScanRun scan(source, !readsFile);
-    const ScanStatus status =
-        source.StartScan({.description = m_description, .progress = m_progress.get()});
+    const ScanStatus status = source.StartScan({.description = m_description, .progress = m_progress.get()});
     if (status != ScanStatus::kOK) return status;
     CLinePass pass(scan, *m_progress, plan);
     if (m_progress->CheckCancel() || !pass.IsValid()) return ScanStatus::kCancelled;
@@ -148,7 +147,8 @@ ScanStatus PassLines(ScanRun& scan, CProgress& progress, std::int32_t width, Sta
             return flushStatus != ScanStatus::kOK ? flushStatus : sourceStatus;
         }
         scan.GetSource().ApplyOutputTable(line.data(), width);
-        const ScanStatus status = std::optional<ScanStatus>(stage.ProcessLine(line.data())).value_or(ScanStatus::kOK);
+        const ScanStatus status =
+            std::optional<ScanStatus>(stage.ProcessLine(line.data())).value_or(ScanStatus::kOK);
         if (status != ScanStatus::kOK) return status;
         progress.SetPosition(lineCount);
         if (lineCount % 4 == 0 && progress.CheckCancel()) return ScanStatus::kCancelled;
@@ -172,9 +172,9 @@ ScanStatus CImageData::ScanToStream(CStream& output, const char* title, bool cor
 
     ScanRun scan(source);
     ScanStatus status = source.StartScan({.description = m_description,
-                                            .progress = m_progress.get(),
-                                            .unscaled = nativeWidth,
-                                            .border = PrepareDustRepair(source.ChooseScanResolution())});
+                                          .progress = m_progress.get(),
+                                          .unscaled = nativeWidth,
+                                          .border = PrepareDustRepair(source.ChooseScanResolution())});
     if (m_progress->CheckCancel()) status = ScanStatus::kCancelled;
     if (status != ScanStatus::kOK) return status;
     m_progress->Start(source.GetOutputLineCount(), title);

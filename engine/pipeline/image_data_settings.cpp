@@ -83,8 +83,7 @@ std::unique_ptr<CImageSetting> CImageData::MakeImageSetting(const CImageCorrecti
 
 // --- Setups ---
 
-bool CImageData::LoadSetup(std::int32_t id, CImageCorrection* correction,
-                                   CImageDescription* description) {
+bool CImageData::LoadSetup(std::int32_t id, CImageCorrection* correction, CImageDescription* description) {
     CImageCorrection storedCorrection;
     CImageDescription storedDescription;
     if (!correction || !description) {

@@ -145,8 +145,8 @@ bool CImageData::RenderPreview(std::uint8_t* bits, std::int32_t rowBytes, bool s
 }
 
 ScanStatus CImageData::ApplyCorrectionsToPreview(std::uint8_t* bits, std::int32_t rowBytes,
-                                                   const RowsDrawn& rowsDrawn, std::uint16_t* reducedImage,
-                                                   std::int32_t reducedWidth) {
+                                                 const RowsDrawn& rowsDrawn, std::uint16_t* reducedImage,
+                                                 std::int32_t reducedWidth) {
     if (!m_activeSource || !m_previewBuffer) return ScanStatus::kCancelled;
     CScanner& source = *m_activeSource;
     const ViewBits view{bits, rowBytes, source.GetSpecPixels(), source.GetSpecLines()};
@@ -162,10 +162,10 @@ ScanStatus CImageData::ApplyCorrectionsToPreview(std::uint8_t* bits, std::int32_
     m_progress->Start(view.height, "P");
     ScanRun scan(source);
     ScanStatus status = source.StartScan({.description = m_description,
-                                            .progress = m_progress.get(),
-                                            .wholeArea = true,
-                                            .reducedImage = reducedImage,
-                                            .reducedWidth = reducedWidth});
+                                          .progress = m_progress.get(),
+                                          .wholeArea = true,
+                                          .reducedImage = reducedImage,
+                                          .reducedWidth = reducedWidth});
     if (status == ScanStatus::kOK && m_progress->CheckCancel()) status = ScanStatus::kCancelled;
 
     std::vector<std::uint16_t> line(3 * std::size_t(view.width));

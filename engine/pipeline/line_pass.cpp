@@ -80,7 +80,8 @@ void CLinePass::Wait() {
 }
 
 void CLinePass::CheckCancel() {
-    if (m_failure == ScanStatus::kOK && (m_progress.CheckCancel() || IsAppQuitting())) m_failure = ScanStatus::kCancelled;
+    if (m_failure == ScanStatus::kOK && (m_progress.CheckCancel() || IsAppQuitting()))
+        m_failure = ScanStatus::kCancelled;
 }
 
 // For service staff: how full the source's buffer and the ring are.

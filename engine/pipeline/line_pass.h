@@ -32,7 +32,8 @@ public:
     CLinePass(ScanRun& scan, CProgress& progress, const LinePassPlan& plan);
 
     bool IsValid() const { return m_ring.IsValid(); }
-    // Answers ScanStatus::kFinished, ScanStatus::kCancelled, or the status of the source or of the correction's end handler.
+    // Answers ScanStatus::kFinished, ScanStatus::kCancelled, or the status of the source or of the
+    // correction's end handler.
     ScanStatus Run(CLineCorrection& correction);
 
 private:

@@ -93,7 +93,7 @@ bool CSetupHandler::AcceptFile(CSetupListEntry& entry, CKeyCoder* archive) const
 }
 
 bool CSetupHandler::ReadSetupFile(const CFileSpec& file, CImageCorrection& correction,
-                                          CImageDescription& description) const {
+                                  CImageDescription& description) const {
     if (const std::unique_ptr<CKeyCoder> archive = OpenArchive(file)) {
         const std::unique_ptr<CImageSetting> setting = ReadSetting(*archive);
         if (!setting) return true;
@@ -111,7 +111,7 @@ bool CSetupHandler::ReadSetupFile(const CFileSpec& file, CImageCorrection& corre
 }
 
 bool CSetupHandler::LoadSettingById(std::int32_t id, CImageCorrection& correction,
-                                            CImageDescription& description) {
+                                    CImageDescription& description) {
     if (id < kFirstCaptureId) {
         const CSetupListEntry* const entry = FindEntry(id);
         return entry && !entry->isGroupHeader && ReadSetupFile(entry->file, correction, description);
@@ -144,17 +144,17 @@ std::unique_ptr<CImageSetting> CSetupHandler::MakeImageSetting(const CImageCorre
 }
 
 bool CSetupHandler::AddSetup(const std::string& name, const CImageCorrection& correction,
-                                     const CImageDescription& description, std::int32_t& id) {
+                             const CImageDescription& description, std::int32_t& id) {
     const std::unique_ptr<CImageSetting> setting = MakeImageSetting(&correction, &description);
     const auto write = [&](CKeyCoder& archive) { archive.WriteObject(kSettingKey, setting.get()); };
     return AddFile(name, correction.GetFilmType(), write, id);
 }
 
 bool CSetupHandler::ReplaceSetup(std::int32_t id, const CImageCorrection& correction,
-                                         const CImageDescription& description) {
+                                 const CImageDescription& description) {
     const std::unique_ptr<CImageSetting> setting = MakeImageSetting(&correction, &description);
     const auto write = [&](CKeyCoder& archive) { archive.WriteObject(kSettingKey, setting.get()); };
-    if (ReplaceFile(id, write) != 0 && !RewriteOldFile(id, correction, description)) return false;
+    if (!ReplaceFile(id, write) && !RewriteOldFile(id, correction, description)) return false;
     FindEntry(id)->filmType = correction.GetFilmType();
     return true;
 }

@@ -18,13 +18,13 @@ public:
 
     // All answer 0 for success and -1 for failure, which changes nothing.
     bool LoadSettingById(std::int32_t id, CImageCorrection& correction,
-                                 CImageDescription& description) override;
+                         CImageDescription& description) override;
     bool ReadSetupFile(const CFileSpec& file, CImageCorrection& correction,
-                               CImageDescription& description) const;
+                       CImageDescription& description) const;
     bool AddSetup(const std::string& name, const CImageCorrection& correction,
-                          const CImageDescription& description, std::int32_t& id);
+                  const CImageDescription& description, std::int32_t& id);
     bool ReplaceSetup(std::int32_t id, const CImageCorrection& correction,
-                              const CImageDescription& description);
+                      const CImageDescription& description);
     // Takes one part of a setup.
     bool LoadPart(std::int32_t id, CorrectionGroup part, CImageCorrection& correction) override;
 

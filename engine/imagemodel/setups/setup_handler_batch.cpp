@@ -62,7 +62,7 @@ bool CSetupHandlerBatch::LoadPreset(std::int32_t id, const BatchPresetReader& re
 }
 
 bool CSetupHandlerBatch::AddPreset(const std::string& name, const BatchPresetWriter& write,
-                                           std::int32_t& id) {
+                                   std::int32_t& id) {
     return AddFile(name, -1, write, id);
 }
 

@@ -92,12 +92,12 @@ bool CSetupHandlerPart::LoadPart(std::int32_t id, CorrectionGroup part, CImageCo
 }
 
 bool CSetupHandlerPart::AddPart(const std::string& name, CorrectionGroup part,
-                                        const CImageCorrection& correction, std::int32_t& id) {
+                                const CImageCorrection& correction, std::int32_t& id) {
     const auto write = [&](CKeyCoder& archive) { correction.WriteTaggedGroup(part, archive); };
     return AddFile(name, -1, write, id);
 }
 
 bool CSetupHandlerPart::ReplacePart(std::int32_t id, CorrectionGroup part,
-                                            const CImageCorrection& correction) {
+                                    const CImageCorrection& correction) {
     return ReplaceFile(id, [&](CKeyCoder& archive) { correction.WriteTaggedGroup(part, archive); });
 }

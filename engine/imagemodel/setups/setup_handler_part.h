@@ -2,8 +2,8 @@
 
 #include <array>
 
-#include "engine/imagemodel/setups/setup_list.h"
 #include "engine/imagemodel/image_kinds.h"
+#include "engine/imagemodel/setups/setup_list.h"
 
 class CImageCorrection;
 
@@ -23,7 +23,7 @@ public:
     // All answer 0 for success and -1 for failure, which changes nothing.
     virtual bool LoadPart(std::int32_t id, CorrectionGroup part, CImageCorrection& correction);
     bool AddPart(const std::string& name, CorrectionGroup part, const CImageCorrection& correction,
-                         std::int32_t& id);
+                 std::int32_t& id);
     bool ReplacePart(std::int32_t id, CorrectionGroup part, const CImageCorrection& correction);
 
     std::string GetUserFolderName() const override;

@@ -342,8 +342,8 @@ std::optional<SetupFolder> CSetupListHandler::CreateSetupFile(std::string& name,
     return place;
 }
 
-bool CSetupListHandler::AddFile(const std::string& name, std::int32_t filmType,
-                                        const ArchiveWriter& write, std::int32_t& id) {
+bool CSetupListHandler::AddFile(const std::string& name, std::int32_t filmType, const ArchiveWriter& write,
+                                std::int32_t& id) {
     id = -1;
     ReadSetupList();
     if (FindFreeId() < 0) return false;

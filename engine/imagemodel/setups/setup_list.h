@@ -115,7 +115,7 @@ protected:
     // Adds a new file to the user's folder, and its entry to the list. Both answer 0, or -1 when the file
     // cannot be made; what goes wrong later comes as an exception, and the former file is still there.
     bool AddFile(const std::string& name, std::int32_t filmType, const ArchiveWriter& write,
-                         std::int32_t& id);
+                 std::int32_t& id);
     // Gives a setup of the user new contents. A file in an older form gives way to a new one.
     bool ReplaceFile(std::int32_t id, const ArchiveWriter& write);
 

@@ -15,5 +15,5 @@ public:
     virtual std::string GetSetupName(std::int32_t id) const = 0;
     // Fills both; 0 for success.
     virtual bool LoadSettingById(std::int32_t id, CImageCorrection& correction,
-                                         CImageDescription& description) = 0;
+                                 CImageDescription& description) = 0;
 };

@@ -188,7 +188,7 @@ void CFilmRepairManager::MedianOutputLine(std::int32_t line, std::uint16_t* outp
 }
 
 CFilmRepairManager::Status CFilmRepairManager::RepairImage(std::int32_t width, std::uint16_t* image,
-                                             std::int32_t lineCount) {
+                                                           std::int32_t lineCount) {
     SetWidth(width);
     Status status = Setup();
     const std::uint16_t* input = image;

@@ -210,7 +210,8 @@ void CLayeredDocumentWriter::PatchLength(std::int64_t position, std::int64_t len
 
 // --- Pixels ---
 
-CLayeredDocumentWriter::Result CLayeredDocumentWriter::WriteLayerData(CStream& tiff, const CTiffStripReader& reader) {
+CLayeredDocumentWriter::Result CLayeredDocumentWriter::WriteLayerData(CStream& tiff,
+                                                                      const CTiffStripReader& reader) {
     Result status = WriteOpacity();
     for (std::uint32_t channel = 0; channel < m_image.colorMode && status == kAdded; ++channel) {
         if (IsCancelled()) return kCancelled;
@@ -221,7 +222,8 @@ CLayeredDocumentWriter::Result CLayeredDocumentWriter::WriteLayerData(CStream& t
 }
 
 // The picture that programs without layers show: the last image.
-CLayeredDocumentWriter::Result CLayeredDocumentWriter::WriteComposite(CStream& tiff, const CTiffStripReader& reader) {
+CLayeredDocumentWriter::Result CLayeredDocumentWriter::WriteComposite(CStream& tiff,
+                                                                      const CTiffStripReader& reader) {
     m_output->WriteUInt16(kUncompressed);
     Result status = kAdded;
     for (std::uint32_t channel = 0; channel < m_image.colorMode && status == kAdded; ++channel) {
@@ -244,8 +246,9 @@ CLayeredDocumentWriter::Result CLayeredDocumentWriter::WriteOpacity() {
     return kAdded;
 }
 
-CLayeredDocumentWriter::Result CLayeredDocumentWriter::WriteChannel(CStream& tiff, const CTiffStripReader& reader,
-                                                  std::uint32_t channel) {
+CLayeredDocumentWriter::Result CLayeredDocumentWriter::WriteChannel(CStream& tiff,
+                                                                    const CTiffStripReader& reader,
+                                                                    std::uint32_t channel) {
     const Image& image = reader.GetImage();
     const std::uint32_t bytesPerPixel = image.GetBytesPerPixel();
     const std::uint32_t bytesPerSample = image.GetBytesPerSample();

@@ -18,7 +18,7 @@ class CStream;
 
 class CLayeredDocumentWriter {
 public:
-    enum [[nodiscard]] Result : std::int16_t {
+    enum [[nodiscard]] Result : std::int16_t{
         kAdded = 0,
         // Size, depth or colours differ from the first image's.
         kOtherKindOfImage = -2,

@@ -162,7 +162,8 @@ TEST_F(ColorManagerTest, EmbedsTheProfileThatTheOutputWasConvertedTo) {
     for (const Case& expected :
          {Case{kModeRGB, true, true, "wide", kProfileRGB}, Case{kModeCMYK, true, true, "press", kProfileCMYK},
           Case{kModeRGB16, false, true, "scan", kProfileInput}, Case{kModeLineArt, true, false, "", -1},
-          Case{kModeGray, false, true, kGrayInputKey, kProfileInput}, Case{kModeGray16, true, true, kGrayInputKey, kProfileInput}}) {
+          Case{kModeGray, false, true, kGrayInputKey, kProfileInput},
+          Case{kModeGray16, true, true, kGrayInputKey, kProfileInput}}) {
         m_listed.SetConvert(expected.convert);
         CFileSpec profile;
         ProfileKind kind{-1};

@@ -191,9 +191,7 @@ TEST(StreamBuffer, ReadsAMemoryBlockToItsLastByte) {
 }
 
 struct FullDisk : CStreamMemory {
-    void Write(const void* source, std::int32_t count) override {
-        throw std::runtime_error("disk full");
-    }
+    void Write(const void* source, std::int32_t count) override { throw std::runtime_error("disk full"); }
 };
 
 TEST(StreamBuffer, LetsTheErrorsOfTheInnerStreamThroughButNotOutOfItsDestructor) {

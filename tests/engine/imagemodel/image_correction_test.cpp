@@ -195,7 +195,8 @@ TEST(ImageCorrectionTest, KeepsGroupsApart) {
     };
     const auto write = [](const CImageCorrection& correction, std::int32_t group) {
         CXmlKeyCoder coder;
-        group < 0 ? correction.WriteTagged(coder) : correction.WriteTaggedGroup(CorrectionGroup{group}, coder);
+        group < 0 ? correction.WriteTagged(coder)
+                  : correction.WriteTaggedGroup(CorrectionGroup{group}, coder);
         CStreamMemory stream;
         coder.SaveToStream(stream, false);
         return stream.GetBytes();

@@ -35,9 +35,7 @@ public:
         messages.pop_front();
         return true;
     }
-    void PutMessage(const CThreadMessage& message) override {
-        messages.push_back(message);
-    }
+    void PutMessage(const CThreadMessage& message) override { messages.push_back(message); }
 };
 
 // Two samples tell a pixel's place in the buffer.

@@ -103,22 +103,26 @@ TEST_P(InterruptedPassTest, LeavesNothingRunning) {
 
 INSTANTIATE_TEST_SUITE_P(
     All, InterruptedPassTest,
-    testing::Values(
-        Interruption{"NoStart", ScanStatus::kInvalidFrame, [](TestImage& image, SmallDisk&) { image.scanner->startStatus = ScanStatus::kInvalidFrame; }, 1},
-        Interruption{"CancelledAtStart", ScanStatus::kCancelled,
-                     [](TestImage& image, SmallDisk&) { image.progress->cancelAtCheck = 1; }, 1},
-        Interruption{"Cancelled", ScanStatus::kCancelled,
-                     [](TestImage& image, SmallDisk&) { image.progress->cancelAtCheck = 5; }, 1},
-        Interruption{"SourceError", ScanStatus::kNoWhiteCalibration, [](TestImage& image, SmallDisk&) { image.scanner->failingLine = 20; },
-                     1},
-        Interruption{"FullDisk", ScanStatus::kOK, [](TestImage&, SmallDisk& stream) { stream.throws = true; }, 1},
-        Interruption{"ProgramEnds", ScanStatus::kCancelled,
-                     [](TestImage& image, SmallDisk&) {
-                         // The progress window tells it as a cancel.
-                         GetApplicationStandIn().quitting = true;
-                         image.progress->cancelAtCheck = 2;
-                     },
-                     1}),
+    testing::Values(Interruption{"NoStart", ScanStatus::kInvalidFrame,
+                                 [](TestImage& image, SmallDisk&) {
+                                     image.scanner->startStatus = ScanStatus::kInvalidFrame;
+                                 },
+                                 1},
+                    Interruption{"CancelledAtStart", ScanStatus::kCancelled,
+                                 [](TestImage& image, SmallDisk&) { image.progress->cancelAtCheck = 1; }, 1},
+                    Interruption{"Cancelled", ScanStatus::kCancelled,
+                                 [](TestImage& image, SmallDisk&) { image.progress->cancelAtCheck = 5; }, 1},
+                    Interruption{"SourceError", ScanStatus::kNoWhiteCalibration,
+                                 [](TestImage& image, SmallDisk&) { image.scanner->failingLine = 20; }, 1},
+                    Interruption{"FullDisk", ScanStatus::kOK,
+                                 [](TestImage&, SmallDisk& stream) { stream.throws = true; }, 1},
+                    Interruption{"ProgramEnds", ScanStatus::kCancelled,
+                                 [](TestImage& image, SmallDisk&) {
+                                     // The progress window tells it as a cancel.
+                                     GetApplicationStandIn().quitting = true;
+                                     image.progress->cancelAtCheck = 2;
+                                 },
+                                 1}),
     [](const auto& info) { return info.param.name; });
 
 TEST(FinalPassTest, MovesTheFilmScannerHomeWhenItWasStopped) {

@@ -12,7 +12,7 @@ class Setups : public CSetupSource {
 public:
     std::string GetSetupName(std::int32_t id) const override { return id == 3 ? "Warm" : ""; }
     bool LoadSettingById(std::int32_t id, CImageCorrection& correction,
-                                 CImageDescription& description) override {
+                         CImageDescription& description) override {
         if (id != 3) return false;
         correction.SetContrast(12);
         description.SetResolution(1200);

@@ -132,7 +132,7 @@ TEST_F(LineCorrectionTest, GivesRawDataACurveOnly) {
     image.PrepareCorrections();
     CLineCorrection stage(4, image, std::make_unique<LineRecorder>(4, lines), nullptr, 0, 1, true);
     for (std::int32_t i = 0; i < 3; ++i) {
-        EXPECT_EQ(stage.ProcessLine(MakeGray(8000).data()), ScanStatus::kOK);
+        EXPECT_EQ(stage.ProcessLine(MakeGray(8000).data()).value_or(ScanStatus::kOK), ScanStatus::kOK);
     }
     EXPECT_EQ(stage.Flush(), ScanStatus::kOK);
     EXPECT_THAT(lines, testing::Each(MakeGray(8000)));

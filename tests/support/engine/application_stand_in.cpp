@@ -50,9 +50,13 @@ bool IsServiceMode() {
     return standIn.serviceMode;
 }
 
-CFileSpec GetApplicationFolderSpec() { return standIn.applicationFolder; }
+CFileSpec GetApplicationFolderSpec() {
+    return standIn.applicationFolder;
+}
 
-CFileSpec GetSettingsFolderSpec() { return standIn.settingsFolder; }
+CFileSpec GetSettingsFolderSpec() {
+    return standIn.settingsFolder;
+}
 
 const char* GetLocalizedString(const char* defaultText, std::int32_t id) {
     const auto text = standIn.texts.find(id);

@@ -42,9 +42,7 @@ public:
             std::make_shared<CStreamMemory>(std::vector<std::uint8_t>(contents.begin(), contents.end()));
         return true;
     }
-    bool RemoveFile(const CFileSpec& spec) override {
-        return files.erase(spec.GetFullPath()) != 0;
-    }
+    bool RemoveFile(const CFileSpec& spec) override { return files.erase(spec.GetFullPath()) != 0; }
     double GetFreeSpace(const CFileSpec&) override { return 1e9; }
     bool IsTemporaryLocation(const CFileSpec&) override { return false; }
     std::vector<CFileSpec> ListFiles(const CFileSpec&, const std::vector<std::string>&, bool) override {
@@ -84,9 +82,7 @@ private:
         std::int32_t Read(void* destination, std::int32_t count) override {
             return GetFile().Read(destination, count);
         }
-        void Write(const void* source, std::int32_t count) override {
-            return GetFile().Write(source, count);
-        }
+        void Write(const void* source, std::int32_t count) override { return GetFile().Write(source, count); }
         void Seek(std::int64_t position) override { GetFile().Seek(position); }
         std::int64_t Tell() override { return m_file ? m_file->Tell() : -1; }
         void Flush() override {}

@@ -100,9 +100,7 @@ public:
     bool SetGrayProfile(const CFileSpec&) override { return false; }
     CFileSpec ResolveProfileKey(const CFileSpec& spec, ProfileKind) override { return spec; }
 
-    bool GetProfileToEmbed(OutputMode, CFileSpec&, ProfileKind&) override {
-        return !profile.empty();
-    }
+    bool GetProfileToEmbed(OutputMode, CFileSpec&, ProfileKind&) override { return !profile.empty(); }
     std::int32_t FlattenResolvedProfileEx(CStream& stream, const CFileSpec&, ProfileKind) override {
         return FlattenProfileToEmbedEx(stream, kModeRGB);
     }

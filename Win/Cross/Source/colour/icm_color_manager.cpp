@@ -112,7 +112,7 @@ CFileSpec CICMColorManager::ResolveProfile(const CFileSpec& profile, ProfileKind
 
 // The settings must not change between the profile that is embedded and the transform that it belongs to.
 bool CICMColorManager::GetProfileToEmbed(OutputMode outputMode, CFileSpec& profile,
-                                                 ProfileKind& profileKind) {
+                                         ProfileKind& profileKind) {
     try {
         const CTransformLock lock(*this);
         return CColorManager::GetProfileToEmbed(outputMode, profile, profileKind);
@@ -263,8 +263,8 @@ bool CICMColorManager::BuildTransform(ColorTarget target, ColorKind colorKind) {
     return slot->transform != nullptr;
 }
 
-std::vector<CICMColorManager::ProfilePointer> CICMColorManager::OpenProfilesOfTransform(
-    ColorTarget target, ColorKind colorKind) {
+std::vector<CICMColorManager::ProfilePointer> CICMColorManager::OpenProfilesOfTransform(ColorTarget target,
+                                                                                        ColorKind colorKind) {
     std::vector<ProfilePointer> profiles;
     profiles.push_back(colorKind == kOutGray ? BuildGrayInputProfile()
                                              : OpenProfile(GetProfileSetting(kProfileInput)));

@@ -45,8 +45,7 @@ public:
     ProfileCheck ValidateProfile(ProfileKind profileKind, CFileSpec& profile,
                                  std::string* name = nullptr) override;
     CFileSpec ResolveProfile(const CFileSpec& profile, ProfileKind profileKind) override;
-    bool GetProfileToEmbed(OutputMode outputMode, CFileSpec& profile,
-                                   ProfileKind& profileKind) override;
+    bool GetProfileToEmbed(OutputMode outputMode, CFileSpec& profile, ProfileKind& profileKind) override;
     CFileSpec GetProfile(ProfileKind profileKind) override;
     CFileSpec GetProfileFileLocation(const std::string& name) override;
     std::int32_t FlattenProfile(CStream* stream, const CFileSpec& profile) override;

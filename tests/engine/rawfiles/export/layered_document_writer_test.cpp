@@ -298,7 +298,7 @@ TEST_F(LayeredDocumentTest, RefusesATiffFileThatIsCutShortOrDamaged) {
     for (std::size_t length = 0; length < whole.size(); ++length) {
         CStreamMemory tiff({whole.begin(), whole.begin() + static_cast<std::ptrdiff_t>(length)});
         CTiffStripReader reader;
-        EXPECT_NE(reader.Open(tiff), 0) << length;
+        EXPECT_FALSE(reader.Open(tiff)) << length;
     }
     for (std::size_t place = 0; place < 110; ++place) {
         for (const std::uint8_t value : {0, 1, 0x7F, 0xFF}) {
