@@ -2,6 +2,8 @@
 
 #if defined(__x86_64__)
 #include <cpuid.h>
+#include <elf.h>
+#include <sys/uio.h>
 #endif
 #include <fcntl.h>
 #include <pwd.h>
@@ -259,4 +261,12 @@ std::vector<ModuleInfo> ListModules(std::uint32_t processId) {
         modules.pop_back();
     }
     return modules;
+}
+
+std::uint64_t GetModulePreferredBase(std::uint64_t moduleBase, std::uint32_t processId) {
+    Elf64_Ehdr header{};
+    const iovec local{&header, sizeof header};
+    const iovec remote{reinterpret_cast<void*>(moduleBase), sizeof header};
+    if (process_vm_readv(static_cast<pid_t>(processId), &local, 1, &remote, 1, 0) != sizeof header) return 0;
+    return std::memcmp(header.e_ident, ELFMAG, SELFMAG) == 0 && header.e_type == ET_EXEC ? moduleBase : 0;
 }

@@ -86,3 +86,5 @@ struct ModuleInfo {
 };
 // The programs and libraries in a process's memory, by address. Empty when the process is gone or not ours.
 std::vector<ModuleInfo> ListModules(std::uint32_t processId);
+// The address that a loaded module was linked for; 0 for one that may lie anywhere, or can't be read.
+std::uint64_t GetModulePreferredBase(std::uint64_t moduleBase, std::uint32_t processId);

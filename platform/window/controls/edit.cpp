@@ -108,6 +108,7 @@ public:
     virtual int SelectionEnd() const = 0;
     virtual void Insert(const QString& text) = 0;  // in place of the selection
     virtual void ShowCaret() = 0;
+    virtual int Length() const { return static_cast<int>(Content().size()); }
     virtual void SetLimit(int characters) = 0;
     virtual bool CanUndo() const = 0;
     virtual void Undo() = 0;
@@ -266,6 +267,7 @@ public:
     int SelectionEnd() const override { return Widget().textCursor().selectionEnd(); }
     void Insert(const QString& text) override { Widget().insertPlainText(text); }
     void ShowCaret() override { Widget().ensureCursorVisible(); }
+    int Length() const override { return Widget().document()->characterCount() - 1; }
     void SetLimit(int characters) override { Widget().m_limit = characters; }
     bool CanUndo() const override { return Widget().document()->isUndoAvailable(); }
     void Undo() override { Widget().undo(); }
@@ -342,6 +344,12 @@ void CEdit::ReplaceSel(const char* text, bool canUndo) {
     if (!native) return;
     native->Insert(ToQString(text).remove(u'\r'));
     if (!canUndo) native->ForgetUndo();
+}
+
+void CEdit::AppendText(const char* text) {
+    if (NativeEdit* native = Find(this)) native->Select(native->Length(), native->Length());
+    ReplaceSel(text);
+    ScrollCaret();
 }
 
 void CEdit::ScrollCaret() {

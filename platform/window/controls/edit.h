@@ -13,6 +13,8 @@ public:
     void SetSel(int start, int end, bool noScroll = false);
     void GetSel(int& start, int& end) const;
     void ReplaceSel(const char* text, bool canUndo = false);
+    // At the end, where the caret then is; takes no longer when the field holds much.
+    void AppendText(const char* text);
     // Shows the caret's place.
     void ScrollCaret();
 

@@ -120,17 +120,26 @@ void WriteLogRecord(const CString& path, const CString& text) {
     }
 }
 
-void WriteDataBlockToFile(const CString& path, const void* data, std::size_t length) {
+static void WriteBlock(const CString& path, const void* data, std::size_t length, bool append) {
     if (path.IsEmpty() || !data || length == 0) return;
     const CSingleLock lock(&logLock, true);
     CFile file;
-    if (!file.Open(path, CFile::modeCreate | CFile::modeWrite)) return;
+    if (!(append ? OpenForAppending(file, path) : file.Open(path, CFile::modeCreate | CFile::modeWrite)))
+        return;
     try {
         WriteText(file, GetTimeText() + " \n");
         file.Write(data, length);
         WriteText(file, "\n");
     } catch (const CFileException&) {
     }
+}
+
+void WriteDataBlockToFile(const CString& path, const void* data, std::size_t length) {
+    WriteBlock(path, data, length, false);
+}
+
+void AppendDataBlockToFile(const CString& path, const void* data, std::size_t length) {
+    WriteBlock(path, data, length, true);
 }
 
 CString GetLogFolder(bool create) {

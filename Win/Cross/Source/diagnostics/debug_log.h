@@ -71,6 +71,8 @@ void AppendToLogFile(const CString& path, const char* format, const Arguments&..
 
 // The file holds nothing but this block afterwards, under the time.
 void WriteDataBlockToFile(const CString& path, const void* data, std::size_t length);
+// The same after what the file holds.
+void AppendDataBlockToFile(const CString& path, const void* data, std::size_t length);
 
 // Ends in a backslash; empty when the user has no folder for settings.
 CString GetLogFolder(bool create);

@@ -37,6 +37,17 @@ public:
         const CSingleLock lock(&m_mutex, true);
         return static_cast<std::int32_t>(m_items.size());
     }
+    bool IsEmpty() const { return Count() == 0; }
+
+    virtual void PopDiscard() {
+        const CSingleLock lock(&m_mutex, true);
+        if (!m_items.empty()) m_items.pop_front();
+    }
+
+    void Clear() {
+        const CSingleLock lock(&m_mutex, true);
+        m_items.clear();
+    }
 
 protected:
     mutable Mutex m_mutex;

@@ -14,7 +14,6 @@ namespace {
 
 constexpr UINT kTemplate = 297;
 constexpr UINT kMessage = 1141;
-constexpr int kProgramIcon = 110;
 constexpr int kTopMargin = 10;
 constexpr int kButtonDistance = 10;
 
@@ -56,7 +55,7 @@ bool COKCancel::OnInitDialog() {
     m_cancelButton.SetThemeHelper(&m_themeHelper);
     m_okButton.SetThemeHelper(&m_themeHelper);
     CDialog::OnInitDialog();
-    SetIcon(LoadIcon(kProgramIcon), false);
+    SetProgramIcon(*this);
     return true;
 }
 

@@ -1,12 +1,16 @@
 #include "Win/Source/framework/texts/text_functions.h"
 
 #include <algorithm>
+#include <climits>
 #include <cmath>
+#include <cstdlib>
 #include <limits>
 #include <span>
 
 #include "common/clock.h"
+#include "engine/foundation/application_services.h"
 #include "engine/foundation/date_time.h"
+#include "engine/foundation/message_factory.h"
 
 namespace {
 
@@ -95,4 +99,24 @@ const char* GetCameraStateName(std::int32_t state) {
 
 const char* GetCaptureStatusName(std::int32_t status) {
     return FindName(kCaptureStatuses, status);
+}
+
+CString IntToString(int value) {
+    return std::to_string(value);
+}
+
+int CStringToInt(const CString& text) {
+    return static_cast<int>(std::clamp<long>(std::strtol(text, nullptr, 10), INT_MIN, INT_MAX));
+}
+
+CString ReplaceHashSign(const CString& text, const CString& replacement) {
+    const int position = text.Find('#');
+    return position < 0 ? text : text.Left(position) + replacement + text.Mid(position + 1);
+}
+
+CString GetMessageGroupText(std::int32_t group, std::int32_t number) {
+    constexpr std::int32_t kFirstScannerErrorString = 33000;
+    if (group != kMessScannerErrors) return {};
+    if (gMessageFactory) return gMessageFactory->GetMessage(group, number);
+    return GetLocalizedString("", kFirstScannerErrorString + number - 1);
 }

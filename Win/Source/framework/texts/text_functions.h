@@ -48,3 +48,11 @@ CString FormatRecordDateTime(const CDateTime& dateTime);
 // Names for the log; empty for other numbers.
 const char* GetCameraStateName(std::int32_t state);
 const char* GetCaptureStatusName(std::int32_t status);
+
+CString IntToString(int value);
+// The number that the text begins with, 0 when there is none.
+int CStringToInt(const CString& text);
+// Only the first "#" is replaced.
+CString ReplaceHashSign(const CString& text, const CString& replacement);
+// The scanner's error texts (group 809), numbered from 1. Empty for other groups.
+CString GetMessageGroupText(std::int32_t group, std::int32_t number);

@@ -1,0 +1,30 @@
+#pragma once
+
+#include "Win/Source/framework/combo_boxes/theme_combo_box.h"
+#include "Win/Source/framework/dialogs/theme_dialog.h"
+
+// Asks for the quality of a JPEG conversion: 0, 256, 512, 768, 1023 or 1024 (lossless).
+class CJpegQualityDialog : public CThemeDialog {
+public:
+    static constexpr std::int32_t kNormalQuality = 512;
+
+    explicit CJpegQualityDialog(CWnd* parent = nullptr);
+
+    // Any other value than the six shows as the normal one.
+    void SetQuality(std::int32_t quality) { m_quality = quality; }
+    std::int32_t GetQuality() const { return m_quality; }
+    // The user's wish to see the dialog only while Alt is held. It lasts until the program ends.
+    static bool IsShownOnlyWithAlt();
+
+    bool OnInitDialog() override;
+    void OnOK() override;
+
+protected:
+    const MessageMap& GetMessageMap() const override;
+
+private:
+    void OnOnlyWithAlt();
+
+    std::int32_t m_quality = -1;
+    CThemeComboBox m_qualityList;
+};

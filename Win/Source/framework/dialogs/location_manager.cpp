@@ -1,0 +1,46 @@
+#include "Win/Source/framework/dialogs/location_manager.h"
+
+#include "Win/Cross/Source/files/path_functions.h"
+#include "Win/Cross/Source/settings/ini_file.h"
+#include "Win/Cross/Source/settings/preferences_pc.h"
+#include "Win/Source/framework/texts/text_functions.h"
+
+constexpr char kSection[] = "BrowserDialogLocationsSection";
+
+CLocationManager& CLocationManager::Get() {
+    static CLocationManager manager;
+    return manager;
+}
+
+void CLocationManager::Load() {
+    LTCIniFile file(CPreferencesPC::GetUserLinksIniPath().String());
+    if (!file.Load()) return;
+    for (const std::string& key : file.GetSection(kSection, false))
+        m_folders[CStringToInt(key)] = file.GetString(kSection, key.c_str(), "");
+}
+
+void CLocationManager::Save() const {
+    std::vector<std::string> entries;
+    for (const auto& [id, folder] : m_folders)
+        entries.push_back(FormatStdString("%u=%s", id, folder));
+    LTCIniFile file(CPreferencesPC::GetUserLinksIniPath().String());
+    if (file.Load()) file.WriteSection(kSection, entries);
+}
+
+static CString FindExistingFolder(const CString& path) {
+    const CString folder = LooksLikeFolderPath(path) ? path : GetPathFolder(path);
+    return !folder.IsEmpty() && PathExists(folder, true) ? folder : CString();
+}
+
+CString CLocationManager::GetLocation(LocationId id) const {
+    const auto found = m_folders.find(id);
+    return found == m_folders.end() ? CString() : FindExistingFolder(found->second);
+}
+
+bool CLocationManager::SetLocation(LocationId id, const CString& path) {
+    if (path.IsEmpty()) return false;
+    m_folders.erase(id);
+    const CString folder = FindExistingFolder(path);
+    if (!folder.IsEmpty()) m_folders[id] = folder;
+    return !folder.IsEmpty();
+}
