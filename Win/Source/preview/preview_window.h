@@ -1,6 +1,11 @@
 #pragma once
 
+#include "Win/Source/preview/undo/camera_neutral_command.h"
+#include "Win/Source/tools/tool_kind.h"
 #include "platform/window/frames/view.h"
+
+class CCamera;
+class CPreview;
 
 // Posted to the preview window: open the file that waits in GetPendingFilePath().
 constexpr UINT kMessageOpenPendingFile = 30332;
@@ -35,6 +40,19 @@ public:
 
     // The name of the image, behind that of the program.
     void SetMainWindowTitle(const CString& text);
+
+    // ---- PENDING(preview): what tool windows and undo commands call; see preview_pending.cpp.
+
+    CPreview* GetPreview() const { return nullptr; }
+    bool IsFullScreen() const { return false; }
+    // Of the current device; null unless that is a camera back.
+    virtual CCamera* GetCurrentCamera() const { return nullptr; }
+    // SetToolButtonState for the check state alone, in the form and in the tool bar.
+    virtual void CheckToolButton(ToolKind kind, bool checked);
+    // With a point (not negative) it measures the gains there, otherwise it applies them. Returns whether the
+    // colour chart was found.
+    virtual bool SetCameraGain(double x, double y, NeutralGains& gains, NeutralGains& formerGains,
+                               bool detectChart);
 
 protected:
     void OnTimer(std::uintptr_t id) override;

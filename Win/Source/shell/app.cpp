@@ -1,6 +1,7 @@
 #include "Win/Source/shell/app.h"
 
 #include "Win/Cross/Source/colour/icm_color_manager.h"
+#include "Win/Cross/Source/diagnostics/debug_options.h"
 #include "Win/Cross/Source/files/stream_factory_pc.h"
 #include "Win/Cross/Source/imaging/image_data_pc.h"
 #include "Win/Cross/Source/system/processor.h"
@@ -8,6 +9,7 @@
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/shell/busy.h"
 #include "Win/Source/shell/frame/main_frame.h"
+#include "Win/Source/tools/tool_handler.h"
 #include "engine/foundation/application_services.h"
 #include "engine/imagemodel/setups/setup_handler.h"
 
@@ -68,6 +70,12 @@ CProgressPC* CApp::GetProgressWindow() const {
 
 CString CApp::GetVersionText() const {
     return m_pVersionInfo ? m_pVersionInfo->m_productVersion : CString();
+}
+
+CString CApp::GetDeviceIdentification(bool withAccessKind) const {
+    // PENDING(preview): the name or serial numbers of the preview window's selected device go before this.
+    const std::string& accessKind = GetDebugOptions()->protocolName;
+    return withAccessKind && !accessKind.empty() ? " (" + accessKind + ")" : "";
 }
 
 const MessageMap& CApp::GetMessageMap() const {

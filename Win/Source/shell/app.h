@@ -15,6 +15,7 @@ class CMainFrame;
 class CPreviewWindow;
 class CProgressPC;
 class CSetupHandler;
+class CToolManager;
 
 // The application object. There is one, a global object of the library, and all windows reach each other
 // through it. The desktop side begins and ends inside Run, so nothing of it may be a member by value.
@@ -38,6 +39,8 @@ public:
     void SaveToolWindowStates();
     // The version of the running program, as "1.0.0".
     CString GetVersionText() const;
+    // Names the selected device, for reports.
+    CString GetDeviceIdentification(bool withAccessKind) const;
 
     // Both null while there is no main window.
     CMainFrame* GetMainFrame() const { return m_pMainFrame; }
@@ -51,6 +54,7 @@ public:
     bool IsIdleForBackgroundWork() const;
     // Null until the preview window exists.
     CSetupHandler* GetSetups() const { return m_pSetups.get(); }
+    CToolManager* GetToolManager() const { return m_pToolManager.get(); }
 
     CMainFrame* m_pMainFrame = nullptr;
     // The preview window's timer, -1 while it doesn't run.
@@ -104,6 +108,7 @@ private:
     std::unique_ptr<CImageDataPC> m_pImageData;
     CThread m_hICMPollThread;
     std::unique_ptr<CSetupHandler> m_pSetups;
+    std::unique_ptr<CToolManager> m_pToolManager;
     WINDOWPLACEMENT m_MainWinPos;
     bool m_hasMainWinPos = false;
 };

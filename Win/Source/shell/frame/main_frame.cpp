@@ -1,7 +1,9 @@
 #include "Win/Source/shell/frame/main_frame.h"
 
+#include "Win/Source/framework/diagnostics/ui_message_poster.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/shell/app.h"
+#include "Win/Source/shell/debug/debug_console.h"
 #include "Win/Source/shell/start/single_instance.h"
 #include "engine/foundation/application_services.h"
 #include "platform/window/desktop.h"
@@ -29,6 +31,7 @@ const MessageMap& CMainFrame::GetMessageMap() const {
                                 {
                                     On::RegisteredMessage(kComeToFrontMessage, &CMainFrame::OnComeToFront),
                                     On::RegisteredMessage(kHandOverMessage, &CMainFrame::OnHandOverMessage),
+                                    On::Message(kMessageUITextWaiting, &CMainFrame::OnDebugLinesWaiting),
                                 });
     return map;
 }
@@ -46,6 +49,7 @@ int CMainFrame::OnCreate(CREATESTRUCT* create) {
     if (CMDIFrameWnd::OnCreate(create) == -1) return -1;
     if (!m_wndStatusBar.Create(this)) return -1;
     RecalcLayout();
+    GetDebugLineQueue().SetTargetWindow(m_hWnd);
     const bool reachable = ReceiveBroadcasts();
     WriteShellOpenLink(reachable ? static_cast<std::int32_t>(kHandOverMessage) : -1,
                        reachable ? ReadShellOpenLink().second : CString());
@@ -85,6 +89,10 @@ void CMainFrame::OnTimer(std::uintptr_t id) {
 void CMainFrame::OnGetMinMaxInfo(MINMAXINFO* info) {
     info->ptMinTrackSize = CPoint(kLeastSize.cx, kLeastSize.cy);
     CMDIFrameWnd::OnGetMinMaxInfo(info);
+}
+
+void CMainFrame::OnDebugLinesWaiting() {
+    FlushDebugConsole();
 }
 
 // ---- A second instance of the program

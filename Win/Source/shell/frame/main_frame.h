@@ -42,6 +42,7 @@ protected:
     void OnGetMinMaxInfo(MINMAXINFO* info) override;
 
 private:
+    void OnDebugLinesWaiting();
     LRESULT OnComeToFront();
     LRESULT OnHandOverMessage(WPARAM sender);
 

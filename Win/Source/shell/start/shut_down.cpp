@@ -8,11 +8,15 @@
 #include "Win/Cross/Source/texts/message_factory_pc.h"
 #include "Win/Cross/Source/threads/thread_manager.h"
 #include "Win/Source/framework/application_state.h"
+#include "Win/Source/framework/diagnostics/module_check.h"
+#include "Win/Source/framework/dialogs/location_manager.h"
 #include "Win/Source/framework/texts/text_functions.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/shell/app.h"
+#include "Win/Source/shell/debug/debug_console.h"
 #include "Win/Source/shell/frame/main_frame.h"
 #include "Win/Source/shell/start/single_instance.h"
+#include "Win/Source/tools/tool_handler.h"
 #include "engine/imagemodel/setups/setup_handler.h"
 #include "platform/window/desktop.h"
 
@@ -36,6 +40,7 @@ void CApp::DoAppExitStuff() {
     if (IsAppQuitting()) return;
     if (CPreviewWindow* previewWindow = GetPreviewWindow()) previewWindow->StopTimer();
     DebugLog(kDebugLogApplication, "1.CApp::DoAppExitStuff");
+    CheckDllFragmentation(false);
     SetAppQuitting();
     CThreadManager::Get().StopAllThreads();
     DebugLog(kDebugLogApplication, "6.CApp::DoAppExitStuff");
@@ -68,7 +73,9 @@ int CApp::ExitInstance() {
     if (wasPrepared) {
         DebugLog(kDebugLogApplication, "4.ExitInstance");
         m_pPreferences->SavePreferences();
+        CLocationManager::Get().Save();
     }
+    DestroyDebugConsole();
     const int exitCode = CWinApp::ExitInstance();
     // A worker that doesn't end may still use any of the objects.
     if (!allStopped) ExitProcess(exitCode);
@@ -79,6 +86,7 @@ int CApp::ExitInstance() {
 void CApp::FreeObjects() {
     DebugLog(kDebugLogApplication, "5.ExitInstance");
     m_pVersionInfo.reset();
+    m_pToolManager.reset();
     std::unique_ptr<CImageCorrection> correction = m_pPreferences->TakeImageCorrection();
     // The sources of the image data work with it until they are gone.
     const std::unique_ptr<CImageDescription> description = m_pPreferences->TakeImageDescription();

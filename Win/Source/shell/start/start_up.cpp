@@ -10,10 +10,13 @@
 #include "Win/Cross/Source/texts/message_factory_pc.h"
 #include "Win/Cross/Source/windows/message_boxes.h"
 #include "Win/Source/framework/application_state.h"
+#include "Win/Source/framework/diagnostics/system_reports.h"
+#include "Win/Source/framework/dialogs/location_manager.h"
 #include "Win/Source/framework/system/platform_ptr.h"
 #include "Win/Source/framework/texts/text_functions.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/shell/app.h"
+#include "Win/Source/shell/debug/debug_console.h"
 #include "Win/Source/shell/doc.h"
 #include "Win/Source/shell/frame/child_frame.h"
 #include "Win/Source/shell/frame/device_notices.h"
@@ -21,6 +24,7 @@
 #include "Win/Source/shell/start/installed_settings.h"
 #include "Win/Source/shell/start/single_instance.h"
 #include "Win/Source/shell/start/start_up_checks.h"
+#include "Win/Source/tools/tool_handler.h"
 #include "engine/foundation/constants.h"
 #include "engine/imagemodel/frames/frame_manager.h"
 #include "engine/imagemodel/setups/setup_handler.h"
@@ -60,7 +64,7 @@ bool CApp::StartUp() {
         const CDeviceNoticeLock noDeviceNotices;
         if (!MakeProgram()) return false;
     }
-    NotBuiltYet("the browser's locations");
+    CLocationManager::Get().Load();
     SetOrderSystemFolder(*m_pPreferences);
     CheckRequiredFolders();
     m_pMainFrame->BringWindowToTop();
@@ -87,9 +91,11 @@ void CApp::PrepareLog() {
     DebugLog(kDebugLogApplication, "*LUMIVISTA STARTUP - ENTRY InitInstance*");
     DebugLog(kDebugLogApplication, "****************************************\n");
     if (!options.LogEvent) return;
-    NotBuiltYet("the reports on hardware and memory");
+    GetHardwareReport(true);
+    GetMemoryReport(true);
     SetDebugLevelMask(options.DebugMessageLevels);
-    NotBuiltYet("the debug console");
+    if (options.ShowLogMessageDialog)
+        ShowDebugConsole(true, static_cast<std::int32_t>(options.DebugMessageLevels));
 }
 
 // Until the device search has ended.
@@ -119,7 +125,7 @@ bool CApp::MakeProgram() {
     if (!InitApplication() || !MakeMainWindow()) return false;
     CreateSetupList();
     ShowStep(41576, "Initialize tools...");
-    NotBuiltYet("the tool manager");
+    m_pToolManager = std::make_unique<CToolManager>();
     NotBuiltYet("the preview's picture");
     NotBuiltYet("the tool windows");
     NotBuiltYet("the preloaded libraries");

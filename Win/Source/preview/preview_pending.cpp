@@ -1,0 +1,42 @@
+// PENDING(preview): what the tool windows and undo commands ask of the preview window and its view. Each
+// function logs that it is missing and fails. Delete this file once they are all written.
+#include "Win/Source/preview/preview.h"
+#include "Win/Source/preview/preview_window.h"
+#include "Win/Source/preview/undo/undo_command.h"
+#include "Win/Source/shell/app.h"
+#include "engine/foundation/application_services.h"
+
+static bool Refuse(const char* function) {
+    DebugLog(kDebugLogAlways, "Not built yet: %s", function);
+    return false;
+}
+
+CPreview* GetPreview() {
+    const CPreviewWindow* window = GetApp() && !IsAppQuitting() ? GetApp()->GetPreviewWindow() : nullptr;
+    return window ? window->GetPreview() : nullptr;
+}
+
+CRect CPreview::GetImageRect() const {
+    return {CPoint(), GetTotalSize()};
+}
+
+bool CPreview::UpdatePreview(int delay, bool flag) {
+    return Refuse(__func__);
+}
+
+bool CPreview::AddUndoState(std::unique_ptr<CUndoCommand> command) {
+    return Refuse(__func__);
+}
+
+void CPreview::CaptureDisplayGammaRamp() {
+    Refuse(__func__);
+}
+
+void CPreviewWindow::CheckToolButton(ToolKind kind, bool checked) {
+    Refuse(__func__);
+}
+
+bool CPreviewWindow::SetCameraGain(double x, double y, NeutralGains& gains, NeutralGains& formerGains,
+                                   bool detectChart) {
+    return Refuse(__func__);
+}

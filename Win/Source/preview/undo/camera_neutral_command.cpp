@@ -1,0 +1,90 @@
+#include "Win/Source/preview/undo/camera_neutral_command.h"
+
+#include <algorithm>
+
+#include "Win/Source/framework/texts/text_functions.h"
+#include "Win/Source/framework/windows/value_checks.h"
+#include "Win/Source/preview/preview_window.h"
+#include "Win/Source/shell/app.h"
+#include "engine/camera/camera.h"
+#include "engine/foundation/application_services.h"
+
+namespace {
+
+// Null unless it has a camera.
+CPreviewWindow* FindCameraWindow() {
+    CPreviewWindow* window = GetApp() && !IsAppQuitting() ? GetApp()->GetPreviewWindow() : nullptr;
+    return window && window->GetCurrentCamera() ? window : nullptr;
+}
+
+void StoreAsDefault(CCamera& camera, const NeutralGains& gains) {
+    GetApp()->GetPreferences()->SetNeutralGains(gains[0], gains[1], gains[2]);
+    camera.SetNeutralGains(gains[0], gains[1], gains[2]);
+}
+
+void TellChartResult(const CCamera& camera, bool found) {
+    ShowErrorBox(found ? "Color temperature calibrated: " + IntToString(camera.GetColorTemperature())
+                       : CString("Unable to detect Macbeth chart!"));
+}
+
+}  // namespace
+
+CCameraNeutralCommand::CCameraNeutralCommand(const CImageCorrection* correction,
+                                             const CImageDescription* description, std::int32_t index)
+    : CUndoCommand(correction, description, index, UndoKind::CameraNeutral) {
+    CUndoCommand::SetEnabled(false);
+}
+
+void CCameraNeutralCommand::Assign(const CCameraNeutralCommand& other) {
+    CopyHeader(other);
+    m_state = other.m_state;
+}
+
+void CCameraNeutralCommand::Reset() {
+    m_state = {};
+    SetEnabled(false);
+}
+
+bool CCameraNeutralCommand::IsValid() const {
+    return std::ranges::all_of(m_state.formerGains, [](float gain) { return gain >= 0; });
+}
+
+bool CCameraNeutralCommand::DoIt() {
+    CPreviewWindow* window = FindCameraWindow();
+    if (!window || !IsValid()) return false;
+    CCamera& camera = *window->GetCurrentCamera();
+    Trace("0.CCameraNeutralCommand::DoIt");
+    m_state.colorTemperature = camera.GetColorTemperature();
+
+    const bool hasPoint = m_state.x >= 0 && m_state.y >= 0;
+    if (!hasPoint && !IsEnabled()) {
+        Trace("2.CCameraNeutralCommand::DoIt");
+        const bool undone = UndoIt();
+        Trace("3.CCameraNeutralCommand::DoIt");
+        return undone;
+    }
+
+    NeutralGains& former = m_state.formerGains;
+    const bool found =
+        window->SetCameraGain(m_state.x, m_state.y, m_state.gains, former, m_state.detectChart);
+    if (m_state.storeAsDefault) {
+        GetApp()->GetPreferences()->GetNeutralGains(former[0], former[1], former[2]);
+        StoreAsDefault(camera, m_state.gains);
+    }
+    if (m_state.detectChart) TellChartResult(camera, found);
+    Trace("1.CCameraNeutralCommand::DoIt");
+    return true;
+}
+
+bool CCameraNeutralCommand::UndoIt() {
+    CPreviewWindow* window = FindCameraWindow();
+    if (!window || !IsValid()) return false;
+    CCamera& camera = *window->GetCurrentCamera();
+    Trace("0.CCameraNeutralCommand::UndoIt");
+    if (m_state.detectChart) camera.SetColorTemperature(m_state.colorTemperature);
+    NeutralGains gains = m_state.formerGains;
+    NeutralGains replaced{};
+    window->SetCameraGain(-1, -1, gains, replaced, false);
+    if (m_state.storeAsDefault) StoreAsDefault(camera, m_state.formerGains);
+    return true;
+}

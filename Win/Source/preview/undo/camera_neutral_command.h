@@ -1,0 +1,47 @@
+#pragma once
+
+#include <array>
+
+#include "Win/Source/preview/undo/undo_command.h"
+
+// Red, green, blue.
+using NeutralGains = std::array<float, 3>;
+
+struct NeutralizeState {
+    // Negative while they are unknown.
+    NeutralGains formerGains{-1, -1, -1};
+    NeutralGains gains{-1, -1, -1};
+    // The gains also go into the preferences and the camera, for the next captures.
+    bool storeAsDefault = false;
+    // The colour chart is looked for, and the user is told the result.
+    bool detectChart = false;
+    // The camera's, before the change.
+    std::int16_t colorTemperature = 0;
+    // Where the gains are measured, as fractions of the picture; negative when they are given.
+    double x = -1;
+    double y = -1;
+};
+
+// Neutralizes the colours of a camera capture, and brings the former gains back on undo. It is made disabled;
+// a disabled command without a point undoes when it is asked to do.
+class CCameraNeutralCommand : public CUndoCommand {
+public:
+    CCameraNeutralCommand(const CImageCorrection* correction, const CImageDescription* description,
+                          std::int32_t index);
+
+    void SetState(const NeutralizeState& state) { m_state = state; }
+    const NeutralizeState& GetState() const { return m_state; }
+    // Takes the other's state, enabled state, kind and index. It keeps its own snapshot and serial number, so
+    // that the history can still go back to it.
+    void Assign(const CCameraNeutralCommand& other);
+
+    // Both false without a camera or valid former gains, and while the program quits.
+    bool DoIt() override;
+    bool UndoIt() override;
+    bool IsValid() const override;
+    void ClearResult() override { m_state.formerGains = {-1, -1, -1}; }
+    void Reset() override;
+
+private:
+    NeutralizeState m_state;
+};

@@ -1,0 +1,78 @@
+#include "Win/Source/preview/undo/undo_command.h"
+
+#include "Win/Source/preview/undo/camera_neutral_command.h"
+#include "engine/foundation/stream_memory.h"
+#include "engine/pipeline/image_data.h"
+
+static bool IsSetupChange(UndoKind kind) {
+    return kind >= UndoKind::Crop && kind <= UndoKind::SetupUpdate;
+}
+
+std::unique_ptr<CUndoCommand> CUndoCommand::Create(UndoKind kind, const CImageCorrection* correction,
+                                                   const CImageDescription* description, std::int32_t index,
+                                                   std::unique_ptr<CObject> data) {
+    try {
+        if (!IsSetupChange(kind))
+            return std::make_unique<CCameraNeutralCommand>(correction, description, index);
+        return std::make_unique<CChangedSetupCommand>(correction, description, index, kind, std::move(data));
+    } catch (const std::bad_alloc&) {
+        return nullptr;
+    }
+}
+
+CUndoCommand* CUndoCommand::AsTyped(CUndoCommand* command, UndoKind kind) {
+    if (IsSetupChange(kind)) return dynamic_cast<CChangedSetupCommand*>(command);
+    return dynamic_cast<CCameraNeutralCommand*>(command);
+}
+
+CUndoCommand::CUndoCommand(const CImageCorrection* correction, const CImageDescription* description,
+                           std::int32_t index, UndoKind kind, std::unique_ptr<CObject> data)
+    : m_kind(kind), m_index(index), m_data(std::move(data)) {
+    if (!correction || !description) return;
+    m_snapshot = std::make_unique<CStreamMemory>();
+    try {
+        WriteSettingsToKeyCoder(correction, m_snapshot.get(), description);
+    } catch (const std::exception&) {
+        // The change itself goes on; only this step of the history is lost.
+        m_snapshot.reset();
+    }
+}
+
+CUndoCommand::CUndoCommand(const CUndoCommand& other)
+    : m_enabled(other.m_enabled), m_kind(other.m_kind), m_index(other.m_index) {}
+
+CUndoCommand::~CUndoCommand() = default;
+
+bool CUndoCommand::RestoreSnapshot(CImageCorrection* correction, CImageDescription* description,
+                                   std::int32_t& index) {
+    index = m_index;
+    if (!m_snapshot) return false;
+    try {
+        m_snapshot->Seek(0);
+        ReadSettingsFromKeyCoder(m_snapshot.get(), correction, description);
+    } catch (const std::exception&) {
+        // What was read so far is in force, and the caller must show it.
+    }
+    return true;
+}
+
+void CUndoCommand::Reset() {
+    m_enabled = true;
+    m_serialNumber = -1;
+    m_kind = UndoKind::None;
+    m_index = -1;
+    m_snapshot.reset();
+    m_data.reset();
+}
+
+void CUndoCommand::CopyFrom(const CUndoCommand& other) {
+    if (&other == this) return;
+    CUndoCommand::Reset();
+    CopyHeader(other);
+}
+
+void CUndoCommand::CopyHeader(const CUndoCommand& other) {
+    m_enabled = other.m_enabled;
+    m_kind = other.m_kind;
+    m_index = other.m_index;
+}

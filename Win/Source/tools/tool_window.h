@@ -1,0 +1,109 @@
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "Win/Source/framework/controls/my_tool_tip_ctrl.h"
+#include "Win/Source/tools/tool_kind.h"
+#include "platform/window/dialogs/dialog.h"
+#include "platform/window/kits/button_st.h"
+
+class CPreview;
+class CPreviewWindow;
+class CToolManager;
+class CUndoCommand;
+
+// To a tool window from its preset panels. The first carries an undo command in lParam, which the window
+// takes over (use SendSetupCommand); the second carries the panel in wParam and its switch in lParam.
+constexpr UINT kMessageSetupCommand = 30324;
+constexpr UINT kMessagePresetToggled = 30325;
+
+// A second base class of the preset panels inside tool windows.
+class CPresetBehavior {
+public:
+    virtual ~CPresetBehavior() = default;
+    // Another image or setting is shown: no preset is in force any more.
+    virtual void ResetPreset() = 0;
+};
+
+// The base of the floating tool windows: modeless dialogs that the application makes at its start and owns.
+// The program's shortcuts work in them, navigation and zoom keys go on to the preview window, and that
+// window's tool button follows them.
+class CToolWindow : public CDialog {
+public:
+    // Nothing is owned, and all may be null. The window is made later, with Create and its template.
+    CToolWindow(CToolManager* toolManager, CPreview* preview, ToolKind kind, CWnd* parent = nullptr);
+    explicit CToolWindow(UINT templateId, CWnd* parent = nullptr) : CDialog(templateId, parent) {}
+
+    void SetContext(CToolManager* toolManager, CPreview* preview, ToolKind kind);
+    CToolManager* GetToolManager() const { return m_toolManager; }
+    CPreview* GetPreview() const { return m_preview; }
+    ToolKind GetToolKind() const { return m_kind; }
+
+    // The current image or its setting changed. An override refreshes its controls and calls this.
+    virtual void OnImageChanged() { ResetPresetBehaviors(); }
+    virtual bool UpdatePreview(int delay);
+    // Not owned.
+    void AddPresetBehavior(CPresetBehavior* panel);
+    void ResetPresetBehaviors();
+    // Carries the command out and puts it into the preview's undo history.
+    void SendSetupCommand(std::unique_ptr<CUndoCommand> command);
+
+    // Ends the window at the bottom or the top of a control. `buttonId` is a CModeButton that shows the
+    // state, or -1.
+    virtual void SetExpanded(bool expanded, int itemId, int buttonId);
+    // For the program's own reasons; a window that the user had closed doesn't come back.
+    virtual void HideTemporarily();
+    virtual void RestoreTemporarilyHidden();
+    // Both only in a window that called AllowTranslucency. The second is the user's choice, which also
+    // outlasts a move of the window.
+    void SetTranslucent(bool on);
+    void ToggleTranslucency();
+    bool IsTranslucent() const { return m_translucent; }
+
+    // Whether a control that needs the keys has the focus; the preview window asks before it acts on one.
+    virtual bool IsTextInputFocused() const { return false; }
+    // True when the key is used up. It may turn Enter into Tab.
+    virtual bool HandleKeyDown(MSG* message);
+    void AddEnterAsTabControl(UINT id);
+    bool IsEnterAsTabControl(UINT id) const;
+
+    bool OnInitDialog() override;
+    bool PreTranslateMessage(MSG* message) override;
+
+protected:
+    void AllowTranslucency() { m_translucencyAllowed = true; }
+    // Enter moves on like Tab in every control, unless the constructor calls this. It then does so only in
+    // those for which IsTextInputControl returns true; setting `stop` ends the questions.
+    void LimitEnterAsTab() { m_enterAsTabEverywhere = false; }
+    virtual bool IsTextInputControl(UINT id, bool* stop) { return false; }
+    // Gets the two messages above. 0 ends the message.
+    virtual LRESULT OnSetupCommand(UINT message, WPARAM wParam, LPARAM lParam);
+    // Null without a preview.
+    CPreviewWindow* GetPreviewWindow() const;
+
+    const MessageMap& GetMessageMap() const override;
+    LRESULT DefWindowProc(UINT message, WPARAM wParam, LPARAM lParam) override;
+    void OnKillFocus(CWnd* winner) override;
+    void OnClose() override;
+    void OnKeyDown(UINT key, UINT repeatCount, UINT flags) override;
+    void OnMove(int x, int y) override;
+
+    CMyToolTipCtrl m_toolTip;
+    CThemeHelperST m_themeHelper;
+
+private:
+    void CollectEnterAsTabControls();
+    void CheckToolButton(bool checked);
+    void OnExit();
+
+    CToolManager* m_toolManager = nullptr;
+    CPreview* m_preview = nullptr;
+    ToolKind m_kind = ToolKind::None;
+    std::vector<CPresetBehavior*> m_presetBehaviors;
+    std::vector<UINT> m_enterAsTabControls;
+    bool m_enterAsTabEverywhere = true;
+    bool m_hiddenByProgram = false;
+    bool m_translucencyAllowed = false;
+    bool m_translucent = false;
+};
