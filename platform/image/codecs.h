@@ -1,7 +1,7 @@
-// The file formats behind CxImage. All throw std::runtime_error for data that they cannot handle.
+// The file formats behind CRasterImage. All throw std::runtime_error for data that they cannot handle.
 #pragma once
 
-#include "platform/image/ximage.h"
+#include "platform/image/raster_image.h"
 
 class CFile;
 

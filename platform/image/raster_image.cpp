@@ -1,4 +1,4 @@
-#include "platform/image/ximage.h"
+#include "platform/image/raster_image.h"
 
 #include <stdexcept>
 #include <string_view>
@@ -60,7 +60,7 @@ ImagePixels MakePixels(std::int64_t width, std::int64_t height, std::int32_t cha
 }
 
 template <class Step>
-bool CxImage::Try(const Step& step) {
+bool CRasterImage::Try(const Step& step) {
     try {
         step();
         return true;
@@ -70,7 +70,7 @@ bool CxImage::Try(const Step& step) {
     }
 }
 
-bool CxImage::Load(const CString& path, ImageFormat format) {
+bool CRasterImage::Load(const CString& path, ImageFormat format) {
     m_pixels = {};
     return Try([&] {
         CFile file(path, CFile::modeRead);
@@ -78,7 +78,7 @@ bool CxImage::Load(const CString& path, ImageFormat format) {
     });
 }
 
-bool CxImage::Decode(std::span<const std::uint8_t> bytes, ImageFormat format) {
+bool CRasterImage::Decode(std::span<const std::uint8_t> bytes, ImageFormat format) {
     m_pixels = {};
     return Try([&] {
         CMemFile file;
@@ -88,14 +88,14 @@ bool CxImage::Decode(std::span<const std::uint8_t> bytes, ImageFormat format) {
     });
 }
 
-bool CxImage::AttachProfile(const CString& path) {
+bool CRasterImage::AttachProfile(const CString& path) {
     return Try([&] {
         CFile file(path, CFile::modeRead);
         m_pixels.profile = ReadAll(file);
     });
 }
 
-bool CxImage::SaveJpeg(const CString& path) {
+bool CRasterImage::SaveJpeg(const CString& path) {
     return Try([&] {
         CSafeFile file(path);
         EncodeJpeg(m_pixels, m_jpegQuality, file);

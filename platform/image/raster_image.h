@@ -23,13 +23,13 @@ struct ImagePixels {
     std::vector<std::uint8_t> profile;
 };
 
-class CxImage {
+class CRasterImage {
 public:
     static constexpr std::int32_t kDefaultJpegQuality = 90;
 
-    CxImage() = default;
-    explicit CxImage(ImagePixels pixels) : m_pixels(std::move(pixels)) {}
-    virtual ~CxImage() = default;
+    CRasterImage() = default;
+    explicit CRasterImage(ImagePixels pixels) : m_pixels(std::move(pixels)) {}
+    virtual ~CRasterImage() = default;
 
     // A failure leaves no picture.
     bool Load(const CString& path, ImageFormat format = ImageFormat::Detect);
