@@ -3,6 +3,8 @@
 
 #include <cstdint>
 
+#include "engine/foundation/back_models.h"
+
 enum BackModel : std::int32_t {
     kModelUnknown = 0,
     kModelSkarnvold6190 = 4,
@@ -14,7 +16,3 @@ enum BackModel : std::int32_t {
     kModelEdition = 13,
     kModelQuorra = 14,
 };
-
-// Both return "Unknown" for a code outside their range.
-const char* BackModelName(std::int32_t model);
-const char* CameraBodyName(std::int32_t body);

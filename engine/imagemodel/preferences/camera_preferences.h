@@ -155,6 +155,8 @@ struct CCameraPreferences : CStreamable {
 
 // Null before the application has made its record, and after it has deleted it.
 extern CCameraPreferences* gCameraPreferences;
+void CreateCameraPreferences();
+void DeleteCameraPreferences();
 
 // The application's record, or one with the defaults while there is none.
 const CCameraPreferences& GetCameraPreferences();

@@ -264,6 +264,9 @@ public:
 
     // An older file of that name stays until the new one is whole. The progress may be null.
     RawFileStatus ExportDNG(CFileSpec destination, CProgress* progress);
+    // Gives another file the exposure values and the camera's names of a capture; nothing for a scan. That
+    // file's first directory is still to be written.
+    void WriteExifDirectory(CImageFileDirectory& first);
 
 private:
     struct RenderedThumbnail {
@@ -272,10 +275,13 @@ private:
         std::vector<std::uint8_t> rgb;
     };
 
+    static std::uint64_t MakeCaptureIdentity(std::int32_t low, std::int32_t high);
+
     bool OpenFile(bool readOnly);
     void Release();
     void TakeImageSize();
     void ReadDNGTags();
+    void ApplyImageSize();
     // Runs a change on the file, opened for writing. It takes effect at once unless the file was open before.
     RawFileStatus Change(const std::function<bool(CImageFileDirectory&)>& change);
     bool BeginChange();
@@ -283,7 +289,6 @@ private:
     bool Commit();
 
     void LoadSettings();
-    std::optional<CSourceInfo> ReadStoredSourceInfo() const;
     void CacheSourceValues(const CSourceInfo& info);
     RawFileStatus WritePreview(PreviewDepth depth, std::span<const std::uint16_t> samples, std::int32_t width,
                                std::int32_t height, std::int32_t sampleBits);
@@ -297,8 +302,9 @@ private:
     // Both are null while the file is closed.
     std::unique_ptr<CWatchedStream> m_pStream;
     std::unique_ptr<CImageFileDirectory> m_pDirectory;
-    // Of the file that is open for writing: not yet checked, being changed, or not to be written.
-    enum class Writing { kNotBegun, kBegun, kRefused };
+    // Of the file that is open for writing: not yet checked, being changed, damaged or too new, or a change
+    // has gone wrong.
+    enum class Writing { kNotBegun, kBegun, kRefused, kFailed };
     Writing m_writing = Writing::kNotBegun;
     // Such a file is not made anew when it has vanished.
     bool m_hadContents = false;

@@ -46,7 +46,7 @@ void CImageFileDirectory::Clear(CStream* stream, std::uint32_t offset) {
     m_nSubIFDIndex = -1;
     m_bTopLevel = true;
     m_bImage = true;
-    m_bDirty = m_bValid = m_bWriteOK = m_bWriting = false;
+    m_bDirty = m_bValid = m_bWriteOK = m_bWriting = m_bLostEntries = false;
     m_nImageWidth = m_nImageLength = 0;
     m_nOutputMode = -1;
     m_nSamplesPerPixel = m_nBitsPerSample = m_nPhotometric = 0;

@@ -9,6 +9,8 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
+#include <span>
 #include <string>
 #include <utility>
 #include <vector>
@@ -146,6 +148,22 @@ public:
     // nothing was moved.
     std::uint32_t Compact();
 
+    // --- Changing a file so that no crash can damage it. For the first directory. ---
+    //
+    // During an update nothing that the file's header leads to is overwritten, except by who writes into a
+    // strip whose size stays. Everything goes to unused places, and CommitUpdate turns the header to it.
+
+    // Whether all directories were understood, and the file holds all that they refer to. The data of these
+    // tags may end a little beyond it: they are reserved with room to spare.
+    bool IsWhole(std::span<const std::uint16_t> roomyTags);
+    void BeginUpdate();
+    // The next update begins at once. After a failure the tree no longer describes the file.
+    bool CommitUpdate();
+    // Gives back what the update has added to the file's end. The tree no longer describes the file.
+    void AbandonUpdate();
+    // Commits, moves blocks into the gaps before them that take them whole, and cuts the file's end.
+    bool CompactUpdate();
+
 private:
     static constexpr std::uint16_t kUncompressed = 1;
 
@@ -157,6 +175,17 @@ private:
         std::uint32_t numerator = 0;
         std::uint32_t denominator = 0;
         double GetValue() const { return denominator ? double(numerator) / denominator : 0; }
+    };
+    struct Range {
+        std::uint32_t offset;
+        std::uint64_t end;
+    };
+    struct Update {
+        // What the header on the disk leads to.
+        std::vector<Range> keptRanges;
+        // Nothing once the header may have been turned.
+        std::optional<std::int64_t> formerFileSize;
+        bool hasWrittenDirectory = false;
     };
     struct Block;
     class TreeReading;
@@ -207,8 +236,15 @@ private:
     static bool CopyBytes(CStream& source, std::uint64_t from, CStream& target, std::uint64_t to,
                           std::uint64_t size);
 
+    // --- Updates ---
+
+    bool IsKept(std::uint32_t offset);
+    bool WriteChainAnew();
+    bool MoveBlocksIntoGaps();
+
     // --- Writing ---
 
+    void WriteHeader();
     bool PrepareDirectory();
     bool PrepareMakerNote(CTag& pointer);
     bool PrepareImageTags();
@@ -249,6 +285,9 @@ private:
     bool m_bValid = false;
     bool m_bWriteOK = false;
     bool m_bWriting = false;
+    // Entries were dropped because the file doesn't hold their data.
+    bool m_bLostEntries = false;
+    std::optional<Update> m_update;
 
     std::uint32_t m_nImageWidth = 0;
     std::uint32_t m_nImageLength = 0;

@@ -120,7 +120,8 @@ CStream* CImageFileDirectory::PrepareStrip(std::uint32_t index, std::uint32_t by
     if (m_Strips.empty()) SetStripCount(0, 1);
     if (index >= m_Strips.size() || byteCount == 0) return nullptr;
     Strip& strip = m_Strips[index];
-    if (byteCount > strip.byteCount || strip.offset == 0) {
+    if (byteCount > strip.byteCount || strip.offset == 0 ||
+        (byteCount < strip.byteCount && IsKept(strip.offset))) {
         const std::uint32_t place = FindSpace(byteCount, strip.offset, strip.byteCount);
         if (place == 0) return nullptr;
         strip.offset = place;

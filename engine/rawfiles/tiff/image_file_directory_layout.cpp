@@ -3,47 +3,7 @@
 #include <algorithm>
 
 #include "engine/foundation/stream.h"
-#include "engine/rawfiles/tiff/image_file_directory.h"
-
-namespace {
-
-constexpr std::uint32_t kHeaderBytes = 8;
-
-// Every block begins at an even place.
-constexpr std::uint64_t RoundUp(std::uint64_t position) {
-    return position + position % 2;
-}
-
-}  // namespace
-
-// A part of the file that an entry, a strip or a directory stands for.
-struct CImageFileDirectory::Block {
-    enum Kind { kTagData, kDirectory, kStrip };
-
-    std::uint32_t offset;
-    std::uint64_t size;
-    Kind kind;
-    CImageFileDirectory* directory;
-    // Of the entry or of the strip.
-    std::size_t index;
-    // Of the directory in the tree.
-    std::int32_t depth;
-
-    std::uint64_t GetEnd() const { return offset + size; }
-
-    void MoveTo(std::uint32_t place) const {
-        switch (kind) {
-            case kTagData:
-                directory->m_Tags[index].m_nValue = place;
-                break;
-            case kDirectory:
-                directory->m_nOffset = place;
-                break;
-            case kStrip:
-                directory->m_Strips[index].offset = place;
-        }
-    }
-};
+#include "engine/rawfiles/tiff/file_block.h"
 
 void CImageFileDirectory::CollectBlocks(std::vector<Block>& blocks, std::int32_t depth) {
     for (CImageFileDirectory* directory = this; directory; directory = directory->m_pNext.get(), ++depth) {
@@ -106,10 +66,16 @@ std::uint32_t CImageFileDirectory::FindSpace(std::uint64_t size, std::uint32_t c
     if (!GetRoot().IsTreeKnown()) {
         position = RoundUp(std::max<std::int64_t>(m_pStream->GetSize(), kHeaderBytes));
     }
+    const std::optional<Update>& update = GetRoot().m_update;
+    std::vector<Range> taken = update ? update->keptRanges : std::vector<Range>();
     for (const Block& block : GetFileBlocks()) {
-        if (block.offset >= position + size) break;
         const bool isOwnPlace = currentOffset != 0 && block.offset == currentOffset;
-        position = std::max(position, RoundUp(isOwnPlace ? block.offset : block.GetEnd()));
+        taken.push_back({block.offset, isOwnPlace ? block.offset : block.GetEnd()});
+    }
+    std::ranges::stable_sort(taken, {}, &Range::offset);
+    for (const Range& range : taken) {
+        if (range.offset >= position + size) break;
+        position = std::max(position, RoundUp(range.end));
     }
     constexpr std::uint64_t largestFile = UINT32_MAX;
     return position + size <= largestFile ? static_cast<std::uint32_t>(position) : 0;
@@ -117,7 +83,7 @@ std::uint32_t CImageFileDirectory::FindSpace(std::uint64_t size, std::uint32_t c
 
 std::uint32_t CImageFileDirectory::AllocateSpace(std::uint16_t number, std::uint64_t size) {
     const CTag* const tag = FindTag(number);
-    const bool hasPlace = tag && tag->IsOutOfLine();
+    const bool hasPlace = tag && tag->IsOutOfLine() && !IsKept(tag->m_nValue);
     return FindSpace(size, hasPlace ? tag->m_nValue : 0, hasPlace ? tag->GetDataSize() : 0);
 }
 

@@ -90,6 +90,7 @@ bool CImageFileDirectory::ReadEntries(TreeReading& reading) {
     }
     // An entry whose data are nowhere in the file says nothing, and new blocks need not go behind them.
     std::erase_if(m_Tags, [this](const CTag& tag) { return tag.IsOutOfLine() && !Holds(tag.m_nValue, 1); });
+    m_bLostEntries = m_Tags.size() < m_nEntryCount;
     std::ranges::stable_sort(m_Tags, {}, &CTag::m_nTag);
     return true;
 }
@@ -101,7 +102,7 @@ void CImageFileDirectory::ReadChild(TreeReading& reading) {
     const TreeReading::Level level(reading);
     if (offset == 0 || level.IsTooDeep()) return;
     auto child = std::make_unique<CImageFileDirectory>(m_pStream, false);
-    if (!child->ReadDirectory(reading, offset, this, tag)) return;
+    if (!child->ReadChain(reading, offset, this, tag)) return;
     m_pChild = std::move(child);
     m_nChildTag = tag;
 }

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "engine/foundation/stream.h"
-#include "engine/rawfiles/tiff/image_file_directory.h"
+#include "engine/foundation/stream_direct_memory.h"
+#include "engine/rawfiles/tiff/file_block.h"
 
 bool CImageFileDirectory::Write() {
     if (!m_bDirty) return true;
@@ -86,14 +86,24 @@ bool CImageFileDirectory::PrepareMakerNote(CTag& pointer) {
 
 // --- Links ---
 
+// In one piece, so that the disk has either the old one or the new one.
+void CImageFileDirectory::WriteHeader() {
+    std::uint8_t bytes[kHeaderBytes];
+    CStreamDirectMemory header(bytes, sizeof bytes);
+    header.SetBigEndian(IsBigEndian());
+    header.Write(IsBigEndian() ? "MM" : "II", 2);
+    header.WriteUInt16(42);
+    header.WriteUInt32(m_nOffset);
+    m_pStream->Seek(0);
+    m_pStream->Write(bytes, sizeof bytes);
+}
+
 void CImageFileDirectory::WriteLinkToThis() {
-    if (!m_pParent) {
-        m_pStream->Seek(0);
-        m_pStream->Write(m_pStream->IsBigEndian() ? "MM" : "II", 2);
-        m_pStream->WriteUInt16(42);
-        m_pStream->WriteUInt32(m_nOffset);
+    if (std::optional<Update>& update = GetRoot().m_update) {
+        update->hasWrittenDirectory = true;
         return;
     }
+    if (!m_pParent) return WriteHeader();
     CImageFileDirectory& parent = *m_pParent;
     parent.UpdateLinks();
     if (parent.m_nOffset == 0) return;

@@ -1,6 +1,7 @@
 #include "engine/rawfiles/tiff/iptc_handler.h"
 
 #include <algorithm>
+#include <optional>
 
 #include "engine/foundation/stream_direct_memory.h"
 #include "engine/foundation/stream_memory.h"
@@ -79,20 +80,53 @@ CTagIPTC CIPTCHandler::GetTag(std::uint8_t dataSet, std::int32_t occurrence) con
     return CTagIPTC(CTagIPTC::kApplicationRecord, dataSet, "");
 }
 
-void CIPTCHandler::Read(const CImageFileDirectory& directory) {
+namespace {
+
+using Bytes = std::vector<std::uint8_t>;
+
+std::optional<Bytes> ReadTagBytes(const CImageFileDirectory& directory, std::uint16_t tag) {
     std::uint32_t size = 0;
-    CStream* stream = directory.SeekTagData(kTagIPTC, size);
-    if (!stream) stream = directory.SeekTagData(kTagIPTCCopy, size);
-    if (!stream) return;
-    m_Tags.clear();
-    std::vector<std::uint8_t> bytes(std::min<std::uint32_t>(size, INT32_MAX));
-    stream->Read(bytes.data(), static_cast<std::int32_t>(bytes.size()));
+    CStream* const stream = directory.SeekTagData(tag, size);
+    if (!stream) return std::nullopt;
+    Bytes bytes(std::min<std::uint32_t>(size, INT32_MAX));
+    bytes.resize(stream->Read(bytes.data(), static_cast<std::int32_t>(bytes.size())));
+    return bytes;
+}
+
+struct DataSets {
+    std::vector<CTagIPTC> tags;
+    // Nothing but padding follows them.
+    bool areWhole = false;
+};
+
+DataSets ParseDataSets(Bytes& bytes, bool bigEndian) {
     CStreamDirectMemory data(bytes.data(), static_cast<std::uint32_t>(bytes.size()));
-    data.SetBigEndian(directory.IsBigEndian());
-    for (CTagIPTC tag; data.Tell() < data.GetSize() && tag.Read(data);) {
+    data.SetBigEndian(bigEndian);
+    DataSets sets;
+    std::int64_t end = 0;
+    for (CTagIPTC tag; end < data.GetSize() && tag.Read(data); end = data.Tell()) {
         // Write() sees by itself what the texts are.
-        if (!TellsCharacterSet(tag) || tag.GetText() != kUtf8) m_Tags.push_back(tag);
+        if (!TellsCharacterSet(tag) || tag.GetText() != kUtf8) sets.tags.push_back(tag);
     }
+    sets.areWhole =
+        std::all_of(bytes.begin() + end, bytes.end(), [](std::uint8_t byte) { return byte == 0; });
+    return sets;
+}
+
+}  // namespace
+
+// IPTC is big-endian in any file, but our older little-endian files have the lengths in their own order.
+void CIPTCHandler::Read(const CImageFileDirectory& directory) {
+    std::optional<Bytes> bytes = ReadTagBytes(directory, kTagIPTC);
+    if (!bytes) bytes = ReadTagBytes(directory, kTagIPTCCopy);
+    if (!bytes) return;
+    DataSets sets = ParseDataSets(*bytes, true);
+    if (!directory.IsBigEndian()) {
+        DataSets swapped = ParseDataSets(*bytes, false);
+        const auto merit = [](const DataSets& read) { return std::pair(read.areWhole, read.tags.size()); };
+        if (merit(swapped) > merit(sets)) sets = std::move(swapped);
+    }
+    m_Tags = std::move(sets.tags);
 }
 
 namespace {
@@ -107,21 +141,39 @@ bool WriteWords(CImageFileDirectory& directory, std::uint16_t tag, const std::ve
     return true;
 }
 
-// A block as an image editor stores it beside its own settings.
-bool WriteResourceBlock(CImageFileDirectory& directory, const std::vector<std::uint8_t>& bytes) {
-    constexpr std::uint32_t signature = 0x3842494D;  // 8BIM
-    constexpr std::uint16_t iptcResource = 1028;
-    constexpr std::uint32_t headerBytes = 12;
-    const auto size = static_cast<std::uint32_t>(bytes.size() + bytes.size() % 2);
-    CStream* const stream = directory.AddTagBlock(kTagPhotoshopResources, kTiffByte, headerBytes + size);
-    if (!stream) return false;
-    stream->WriteUInt32(signature);
-    stream->WriteUInt16(iptcResource);
-    stream->WriteUInt16(0);
-    stream->WriteUInt32(size);
-    stream->Write(bytes.data(), static_cast<std::int32_t>(bytes.size()));
-    stream->Write("", static_cast<std::int32_t>(size - bytes.size()));
-    return true;
+// An image editor keeps its settings as a row of resources: a signature, a number, a name, a size and the
+// data. Name and data are padded to even lengths.
+constexpr std::uint32_t kResourceSignature = 0x3842494D;  // 8BIM
+constexpr std::uint16_t kIPTCResource = 1028;
+
+void CopyOtherResources(const Bytes& resources, CStream& target) {
+    CStreamMemory source(resources);
+    for (std::int64_t start = 0; source.ReadUInt32() == kResourceSignature; start = source.Tell()) {
+        const std::uint16_t number = source.ReadUInt16();
+        const std::int64_t nameLength = source.ReadUInt8();
+        source.Seek(source.Tell() + (nameLength | 1));
+        const std::int64_t dataStart = source.Tell() + 4;
+        const std::int64_t size = source.ReadUInt32();
+        if (dataStart + size > source.GetSize()) return;
+        if (number != kIPTCResource) {
+            target.Write(&resources[start], static_cast<std::int32_t>(dataStart + size - start));
+            if (size % 2) target.WriteUInt8(0);
+        }
+        source.Seek(dataStart + size + size % 2);
+    }
+}
+
+bool WriteResources(CImageFileDirectory& directory, const Bytes& bytes) {
+    CStreamMemory resources;
+    CopyOtherResources(ReadTagBytes(directory, kTagPhotoshopResources).value_or(Bytes()), resources);
+    resources.WriteUInt32(kResourceSignature);
+    resources.WriteUInt16(kIPTCResource);
+    resources.WriteUInt16(0);
+    resources.WriteUInt32(static_cast<std::uint32_t>(bytes.size() + bytes.size() % 2));
+    resources.Write(bytes.data(), static_cast<std::int32_t>(bytes.size()));
+    if (bytes.size() % 2) resources.WriteUInt8(0);
+    return directory.AddTagData(kTagPhotoshopResources, kTiffByte,
+                                static_cast<std::uint32_t>(resources.GetSize()), resources.GetBytes().data());
 }
 
 }  // namespace
@@ -131,13 +183,12 @@ std::int16_t CIPTCHandler::Write(CImageFileDirectory& directory) {
         AddTag(CTagIPTC(CTagIPTC::kApplicationRecord, CTagIPTC::kRecordVersion, std::string("\0\4", 2)));
     }
     CStreamMemory data;
-    data.SetBigEndian(directory.IsBigEndian());
     if (MustTellUtf8(m_Tags)) CTagIPTC(kEnvelopeRecord, kCharacterSet, kUtf8).Write(data);
     for (const CTagIPTC& tag : m_Tags) {
         tag.Write(data);
     }
     const std::vector<std::uint8_t>& bytes = data.GetBytes();
     const bool isWritten = WriteWords(directory, kTagIPTC, bytes) &&
-                           WriteWords(directory, kTagIPTCCopy, bytes) && WriteResourceBlock(directory, bytes);
+                           WriteWords(directory, kTagIPTCCopy, bytes) && WriteResources(directory, bytes);
     return isWritten ? 0 : -1;
 }

@@ -32,6 +32,7 @@ enum TiffTag : std::uint16_t {
     kTagMake = 271,
     kTagModel = 272,
     kTagStripOffsets = 273,
+    kTagOrientation = 274,
     kTagSamplesPerPixel = 277,
     kTagRowsPerStrip = 278,
     kTagStripByteCounts = 279,
@@ -39,6 +40,8 @@ enum TiffTag : std::uint16_t {
     kTagYResolution = 283,
     kTagPlanarConfiguration = 284,
     kTagResolutionUnit = 296,
+    kTagSoftware = 305,
+    kTagDateTime = 306,
     kTagSubIFDs = 330,
     kTagIPTC = 33723,
     kTagIPTCCopy = 34152,
@@ -51,6 +54,7 @@ enum TiffTag : std::uint16_t {
     // The first and the last of the private tags of raw capture files.
     kTagFirstPrivate = 46272,
     kTagLastPrivate = 46281,
+    kTagDNGVersion = 50706,
     kTagMakerNoteSafety = 50741,
 };
 

@@ -17,6 +17,7 @@
 #include "Win/Source/shell/frame/main_frame.h"
 #include "Win/Source/shell/start/single_instance.h"
 #include "Win/Source/tools/tool_handler.h"
+#include "engine/imagemodel/preferences/camera_preferences.h"
 #include "engine/imagemodel/setups/setup_handler.h"
 #include "platform/window/desktop.h"
 
@@ -97,6 +98,7 @@ void CApp::FreeObjects() {
     correction.reset();
     DebugLog(kDebugLogApplication, "8.ExitInstance");
     m_pImageData.reset();
+    DeleteCameraPreferences();
     DebugLog(kDebugLogApplication, "25.ExitInstance");
     DestroyMessageFactory();
     DebugLog(kDebugLogApplication, "27.ExitInstance");

@@ -27,6 +27,7 @@
 #include "Win/Source/tools/tool_handler.h"
 #include "engine/foundation/constants.h"
 #include "engine/imagemodel/frames/frame_manager.h"
+#include "engine/imagemodel/preferences/camera_preferences.h"
 #include "engine/imagemodel/setups/setup_handler.h"
 #include "platform/base/path.h"
 #include "platform/window/desktop.h"
@@ -82,7 +83,7 @@ void CApp::PrepareFoldersAndTexts() {
     SetLanguageFolder();
     CreateMessageFactory();
     NotBuiltYet("the crash handler");
-    NotBuiltYet("the camera preferences");
+    CreateCameraPreferences();
 }
 
 void CApp::PrepareLog() {

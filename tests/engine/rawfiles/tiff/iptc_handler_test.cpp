@@ -43,12 +43,11 @@ TEST(IPTCHandlerTest, WritesThreePlacesThatItReadsAgain) {
         CImageFileDirectory directory(&file, false);
         CIPTCHandler handler;
         EXPECT_EQ(handler.Write(directory), 0);
-        const Bytes words = bigEndian ? Bytes{0x1C, 2, 0, 0, 2, 0, 4, 0} : Bytes{0x1C, 2, 0, 2, 0, 0, 4, 0};
+        const Bytes words = {0x1C, 2, 0, 0, 2, 0, 4, 0};
         EXPECT_EQ(GetTagBytes(directory, kTagIPTC), words);
         EXPECT_EQ(GetTagBytes(directory, kTagIPTCCopy), words);
         EXPECT_EQ(directory.GetTagType(kTagIPTC), kTiffLong);
-        Bytes resource = bigEndian ? Bytes{'8', 'B', 'I', 'M', 4, 4, 0, 0, 0, 0, 0, 8}
-                                   : Bytes{'M', 'I', 'B', '8', 4, 4, 0, 0, 8, 0, 0, 0};
+        Bytes resource = {'8', 'B', 'I', 'M', 4, 4, 0, 0, 0, 0, 0, 8};
         std::ranges::copy(words, std::back_inserter(resource));
         EXPECT_EQ(GetTagBytes(directory, kTagPhotoshopResources), resource);
 
@@ -71,6 +70,41 @@ TEST(IPTCHandlerTest, WritesThreePlacesThatItReadsAgain) {
         read.Read(directory);
         EXPECT_EQ(read.GetCount(), 4);
     }
+}
+
+TEST(IPTCHandlerTest, ReadsLengthsInEitherOrderFromLittleEndianFiles) {
+    for (const Bytes& bytes : {Bytes{0x1C, 2, 120, 0, 2, 'A', 'B', 0x1C, 2, 80, 0, 1, 'C', 0, 0, 0},
+                               Bytes{0x1C, 2, 120, 2, 0, 'A', 'B', 0x1C, 2, 80, 1, 0, 'C', 0, 0, 0}}) {
+        CStreamMemory file;
+        file.SetLittleEndian();
+        CImageFileDirectory directory(&file, false);
+        directory.AddTagData(kTagIPTC, kTiffUndefined, 16, bytes.data());
+        CIPTCHandler handler;
+        handler.Read(directory);
+        EXPECT_EQ(handler.GetTag(CTagIPTC::kCaption).GetText(), "AB");
+        EXPECT_EQ(handler.GetTag(CTagIPTC::kByline).GetText(), "C");
+    }
+}
+
+TEST(IPTCHandlerTest, KeepsTheOtherResourcesOfAnImageEditor) {
+    const Bytes path = {'8', 'B', 'I', 'M', 7, 208, 2, 'a', 'b', 0, 0, 0, 0, 3, 1, 2, 3, 0};
+    const Bytes oldTexts = {'8', 'B', 'I', 'M', 4, 4, 0, 0, 0, 0, 0, 6, 0x1C, 2, 120, 0, 1, 'A'};
+    const Bytes angle = {'8', 'B', 'I', 'M', 4, 13, 0, 0, 0, 0, 0, 2, 0, 30};
+    const Bytes newTexts = {'8', 'B', 'I', 'M', 4, 4, 0, 0, 0, 0, 0, 8, 0x1C, 2, 0, 0, 2, 0, 4, 0};
+    const auto join = [](std::initializer_list<Bytes> resources) {
+        Bytes bytes;
+        for (const Bytes& resource : resources)
+            std::ranges::copy(resource, std::back_inserter(bytes));
+        return bytes;
+    };
+    CStreamMemory file;
+    file.SetLittleEndian();
+    CImageFileDirectory directory(&file, false);
+    const Bytes before = join({path, oldTexts, angle});
+    directory.AddTagData(kTagPhotoshopResources, kTiffByte, static_cast<std::uint32_t>(before.size()),
+                         before.data());
+    ASSERT_EQ(CIPTCHandler().Write(directory), 0);
+    EXPECT_EQ(GetTagBytes(directory, kTagPhotoshopResources), join({path, angle, newTexts}));
 }
 
 TEST(IPTCHandlerTest, TellsOtherProgramsThatTextsAreUtf8) {

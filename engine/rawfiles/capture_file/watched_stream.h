@@ -1,0 +1,46 @@
+// A stream that remembers whether a write has failed, also when somebody else caught the exception. It owns
+// the stream behind it.
+#pragma once
+
+#include <memory>
+
+#include "engine/foundation/file_spec.h"
+#include "engine/foundation/stream.h"
+
+class CWatchedStream : public CStream {
+public:
+    explicit CWatchedStream(std::unique_ptr<CStream> inner) : m_inner(std::move(inner)) {}
+
+    bool HasFailed() const { return m_hasFailed; }
+
+    std::int32_t Read(void* destination, std::int32_t count) override {
+        return m_inner->Read(destination, count);
+    }
+    void Write(const void* source, std::int32_t count) override {
+        Watch([&] { m_inner->Write(source, count); });
+    }
+    void Flush() override {
+        Watch([&] { m_inner->Flush(); });
+    }
+    void SetLength(std::int64_t length) override {
+        Watch([&] { m_inner->SetLength(length); });
+    }
+    void Seek(std::int64_t position) override { m_inner->Seek(position); }
+    std::int64_t Tell() override { return m_inner->Tell(); }
+    std::int64_t GetSize() override { return m_inner->GetSize(); }
+    CFileSpec GetFileSpec() const override { return m_inner->GetFileSpec(); }
+
+private:
+    template <class Operation>
+    void Watch(Operation operation) {
+        try {
+            operation();
+        } catch (...) {
+            m_hasFailed = true;
+            throw;
+        }
+    }
+
+    std::unique_ptr<CStream> m_inner;
+    bool m_hasFailed = false;
+};

@@ -1,0 +1,274 @@
+// A raw capture as a DNG file: the 8-bit preview with the camera's tags, below it the raw image and the Exif
+// directory.
+
+#include <algorithm>
+#include <cmath>
+#include <cstdio>
+#include <cstring>
+
+#include "engine/foundation/back_models.h"
+#include "engine/foundation/exposure_codes.h"
+#include "engine/foundation/progress.h"
+#include "engine/foundation/stream_buffer.h"
+#include "engine/foundation/stream_factory.h"
+#include "engine/imagemodel/image_kinds.h"
+#include "engine/rawfiles/capture_file/capture_file_tags.h"
+#include "engine/rawfiles/capture_file/raw_image_file.h"
+#include "engine/rawfiles/dng/dng_tags.h"
+#include "engine/rawfiles/dng/lossless_jpeg.h"
+#include "engine/rawfiles/tiff/image_file_directory.h"
+
+namespace {
+
+constexpr std::uint32_t kImageEditorCreator = 0x3842494D;  // 8BIM
+// Service staff get an uncompressed file with this by-line.
+constexpr char kUncompressedByline[] = "tznoiqhda";
+
+constexpr std::uint16_t kChunkyPlanes = 1;
+constexpr std::uint16_t kColorAreaSensor = 2;
+constexpr std::uint16_t kDaylight = 1;
+constexpr std::uint16_t kJpegCompression = 7;
+
+// From XYZ to the camera's colours, and the colours of the filter array's 2 x 2 cell (0 red, 1 green, 2
+// blue).
+struct SensorColors {
+    std::array<double, 9> matrix;
+    std::array<std::uint8_t, 4> pattern;
+};
+constexpr SensorColors kEditionColors = {{1.743, -0.922, -0.054, -0.455, 1.333, 0.129, -0.093, 0.226, 0.782},
+                                         {0, 1, 1, 2}};
+constexpr SensorColors kOtherColors = {{0.852, -0.326, -0.028, -0.508, 1.346, 0.174, -0.145, 0.296, 0.781},
+                                       {1, 0, 2, 1}};
+
+const SensorColors& GetSensorColors(const CRawCaptureInfo& capture) {
+    return capture.m_nModelCode == CRawCaptureInfo::kEditionModelCode ? kEditionColors : kOtherColors;
+}
+
+bool IsOneShot(const CRawCaptureInfo& capture) {
+    return capture.m_BufferInfo.m_nShotKind == CRawImageBufferInfo::kOneShot;
+}
+
+// --- The raw image ---
+
+struct RawImage {
+    std::vector<std::uint16_t> samples;
+    std::int32_t width = 0;
+    std::int32_t height = 0;
+    bool isCompressed = false;
+};
+
+// Without its margins. Nothing when the file has fewer samples than the record says.
+std::optional<RawImage> ReadRawImage(CRawImageFile& file, const CRawCaptureInfo& capture) {
+    const CRawImageBufferInfo& buffer = capture.m_BufferInfo;
+    const bool isOneShot = IsOneShot(capture);
+    RawImage image;
+    image.width = isOneShot ? buffer.GetActiveWidth() : capture.RawBufferOutputWidth();
+    image.height = isOneShot ? buffer.GetActiveHeight() : capture.RawBufferOutputHeight();
+    if (image.width == 0 || image.height == 0) return std::nullopt;
+    if (std::min({buffer.m_nLeft, buffer.m_nRight, buffer.m_nTop, buffer.m_nBottom}) < 0) return std::nullopt;
+    const std::size_t count = isOneShot ? std::size_t(buffer.m_nWidth) * buffer.m_nHeight
+                                        : std::size_t{3} * image.width * image.height;
+    if (count > file.GetRawSampleCount()) return std::nullopt;
+    image.samples.resize(count);
+    if (file.ReadRawData(image.samples) != count) return std::nullopt;
+    if (!isOneShot) return image;
+
+    // The encoder takes two sensor rows as one, so that a sample and the one above it have the same colour.
+    image.isCompressed = file.GetIPTCTag(CTagIPTC::kByline).GetText() != kUncompressedByline &&
+                         image.height >= 2 && 2 * image.width <= UINT16_MAX && image.height / 2 <= UINT16_MAX;
+    if (image.isCompressed) image.height -= image.height % 2;
+    for (std::size_t row = 0; row < std::size_t(image.height); ++row) {
+        std::memmove(&image.samples[row * image.width],
+                     &image.samples[(buffer.m_nTop + row) * buffer.m_nWidth + buffer.m_nLeft],
+                     image.width * sizeof(std::uint16_t));
+    }
+    image.samples.resize(std::size_t(image.width) * image.height);
+    return image;
+}
+
+// The strip's size is known only afterwards, and noise can make it larger than the samples. So it is reserved
+// for the worst case, which also makes it the file's last block.
+bool WriteCompressedStrip(CImageFileDirectory& directory, const RawImage& image) {
+    constexpr std::uint64_t mostBytesPerSample = 7;
+    constexpr std::uint64_t headerBytes = 100;
+    const std::uint64_t room =
+        std::min<std::uint64_t>(headerBytes + mostBytesPerSample * image.samples.size(), INT32_MAX);
+    CStream* const stream = directory.PrepareStrip(0, static_cast<std::uint32_t>(room));
+    if (!stream) return false;
+    constexpr std::int32_t bufferBytes = 1 << 20;
+    std::uint64_t byteCount = 0;
+    CStreamBuffer buffered(bufferBytes, stream);
+    EncodeLosslessJPEG(1, image.samples, static_cast<std::uint16_t>(2 * image.width),
+                       static_cast<std::uint16_t>(image.height / 2),
+                       [&](std::span<const std::uint8_t> bytes) {
+                           buffered.Write(bytes.data(), static_cast<std::int32_t>(bytes.size()));
+                           byteCount += bytes.size();
+                       });
+    buffered.Flush();
+    return byteCount <= room && directory.PrepareStrip(0, static_cast<std::uint32_t>(byteCount));
+}
+
+bool WritePlainStrip(CImageFileDirectory& directory, const RawImage& image) {
+    CStream* const stream = directory.PrepareStrip(0, static_cast<std::uint32_t>(2 * image.samples.size()));
+    if (stream)
+        stream->WriteInt16Array(image.samples.data(), static_cast<std::int32_t>(image.samples.size()));
+    return stream != nullptr;
+}
+
+bool WriteRawDirectory(CImageFileDirectory& directory, const RawImage& image,
+                       const CRawCaptureInfo& capture) {
+    if (image.isCompressed) directory.AddValueTag(kTagCompression, kJpegCompression, kTiffShort);
+    directory.AddValueTag(kTagPlanarConfiguration, kChunkyPlanes, kTiffShort);
+    directory.AddValueTag(kTagLightSource, kDaylight, kTiffShort);
+    directory.AddValueTag(kTagSensingMethod, kColorAreaSensor, kTiffShort);
+    constexpr std::uint16_t cellSize[] = {2, 2};
+    directory.AddTagData(kTagCFARepeatPatternDim, kTiffShort, 2, cellSize);
+    directory.AddTagData(kTagCFAPattern, kTiffByte, 4, GetSensorColors(capture).pattern.data());
+    constexpr double noAntiAliasFilter = 0;
+    directory.AddTagData(kTagAntiAliasStrength, kTiffRational, 1, &noAntiAliasFilter);
+
+    if (IsOneShot(capture)) {
+        directory.SetOutputMode(kModeGray16, kPhotometricCFA);
+    } else {
+        directory.SetOutputMode(kModeRGB16, kPhotometricLinearRaw);
+    }
+    directory.SetImageWidth(image.width);
+    directory.SetImageLength(image.height);
+    directory.SetResolution(kNominalResolution);
+    directory.SetResolutionUnit(kNoResolutionUnit);
+    return image.isCompressed ? WriteCompressedStrip(directory, image) : WritePlainStrip(directory, image);
+}
+
+// --- The first directory ---
+
+// The buffers of several shots are rotated already.
+std::uint16_t GetOrientation(const CRawCaptureInfo& capture) {
+    const float degrees = IsOneShot(capture) ? std::trunc(capture.m_fRotation) : 0;
+    return degrees == 90 ? 6 : degrees == 180 ? 3 : degrees == 270 ? 8 : 1;
+}
+
+std::string FormatDate(const CDateTime& date, bool withSeconds) {
+    char text[40];
+    const int length = std::snprintf(text, sizeof text, "%04i:%02i:%02i %02i:%02i", date.GetYear(),
+                                     date.GetMonth(), date.GetDay(), date.GetHour(), date.GetMinute());
+    if (withSeconds) std::snprintf(text + length, sizeof text - length, ":%02i", date.GetSecond());
+    return text;
+}
+
+void AddCameraNames(CImageFileDirectory& directory, const CRawCaptureInfo& capture) {
+    directory.AddStringTag(kTagMake, "Korvelunde/Tavrin");
+    if (capture.m_nModelCode == 0) return;
+    const std::string back = BackModelName(capture.m_nModelCode);
+    const std::string body = CameraBodyName(capture.m_nBodyCode);
+    directory.AddStringTag(kTagModel, body == kUnknownModelName ? back : back + " - " + body);
+}
+
+void AddColorTags(CImageFileDirectory& directory, const CRawCaptureInfo& capture) {
+    directory.AddValueTag(kTagLightSource, kDaylight, kTiffShort);
+    directory.AddValueTag(kTagCalibrationIlluminant1, kDaylight, kTiffShort);
+    directory.AddTagData(kTagColorMatrix1, kTiffSRational, 9, GetSensorColors(capture).matrix.data());
+    std::array<double, 3> neutral;
+    std::ranges::transform(capture.m_BufferInfo.m_fLevel, neutral.begin(),
+                           [](double level) { return level > 0 ? 1 / level : 1; });
+    directory.AddTagData(kTagAsShotNeutral, kTiffRational, 3, neutral.data());
+}
+
+void AddFirstDirectoryTags(CImageFileDirectory& directory, const CSourceInfo& source,
+                           const CIPTCHandler& iptc, bool isCompressed) {
+    const CRawCaptureInfo& capture = *source.GetCaptureInfo();
+    // Readers take a JPEG difference of category 16 in a file of version 1.0 to have 16 more bits.
+    const std::uint8_t version[] = {1, isCompressed ? std::uint8_t{1} : std::uint8_t{0}, 0, 0};
+    directory.AddTagData(kTagDNGVersion, kTiffByte, 4, version);
+    directory.AddTagData(kTagDNGBackwardVersion, kTiffByte, 4, version);
+    directory.SetSubfileType(kReducedResolution);
+    directory.AddValueTag(kTagPlanarConfiguration, kChunkyPlanes, kTiffShort);
+    directory.AddValueTag(kTagSensingMethod, kColorAreaSensor, kTiffShort);
+    directory.AddValueTag(kTagOrientation, GetOrientation(capture), kTiffShort);
+    directory.AddStringTag(kTagModel, BackModelName(capture.m_nModelCode));
+    directory.AddStringTag(kTagUniqueCameraModel, BackModelName(capture.m_nModelCode));
+    directory.AddStringTag(kTagImageDescription, iptc.GetTag(CTagIPTC::kCaption).GetText());
+    directory.AddStringTag(kTagCopyright, iptc.GetTag(CTagIPTC::kRightsNotice).GetText());
+    directory.AddStringTag(kTagDateTime, FormatDate(source.GetDateTime(), false));
+    directory.AddStringTag(kTagDateTimeOriginal, FormatDate(source.GetDateTime(), false));
+    directory.AddStringTag(kTagCameraSerialNumber, source.GetSerialNumber());
+    AddColorTags(directory, capture);
+}
+
+// --- The Exif directory ---
+
+void AddFraction(CImageFileDirectory& directory, std::uint16_t tag, std::uint16_t type, double value) {
+    directory.AddTagData(tag, type, 1, &value);
+}
+
+// The thirds divide the way from one customary f-number to the next.
+double GetFNumber(std::uint8_t apertureIndex) {
+    constexpr double stops[] = {2, 2.8, 4, 5.6, 8, 11, 16, 22, 32, 45, 64, 90};
+    const int stop = apertureIndex / 3;
+    const int thirds = apertureIndex % 3;
+    return thirds == 0 ? stops[stop] : stops[stop] + (stops[stop + 1] - stops[stop]) * thirds / 3;
+}
+
+void AddExifTags(CImageFileDirectory& exif, const CRawCaptureInfo& capture, const CDateTime& date) {
+    exif.AddTagData(kTagExifVersion, kTiffUndefined, 4, "0210");
+    if (capture.m_nFormatVersion >= 8 && capture.m_nExposureIndex > 0) {
+        exif.AddValueTag(kTagISOSpeedRatings, capture.m_nExposureIndex, kTiffShort);
+    }
+    if (capture.m_nShutterCode <= kLastShutterIndex + 1) {
+        const auto value = static_cast<std::int16_t>(ShutterIndexToValue(capture.m_nShutterCode));
+        const double seconds = static_cast<double>(ShutterValueToMicroseconds(value)) * 0.000001;
+        AddFraction(exif, kTagExposureTime, kTiffRational, seconds);
+        AddFraction(exif, kTagShutterSpeedValue, kTiffSRational, -std::log2(seconds));
+    }
+    if (capture.m_nApertureCode <= kLastApertureIndex) {
+        const double fNumber = GetFNumber(capture.m_nApertureCode);
+        AddFraction(exif, kTagFNumber, kTiffRational, fNumber);
+        AddFraction(exif, kTagApertureValue, kTiffRational, 2 * std::log2(fNumber));
+    }
+    if (date.GetYear() == 0) return;
+    exif.AddStringTag(kTagDateTimeOriginal, FormatDate(date, true));
+    exif.AddStringTag(kTagDateTimeDigitized, FormatDate(date, true));
+}
+
+}  // namespace
+
+void CRawImageFile::WriteExifDirectory(CImageFileDirectory& first) {
+    const std::optional<CSourceInfo> source = ReadSourceInfo();
+    if (!source || source->GetSourceKind() != RawSourceKind::kCameraCapture) return;
+    CImageFileDirectory& exif = *first.SetChildDirectory(kTagExifDirectory);
+    AddExifTags(exif, *source->GetCaptureInfo(), m_captureDate);
+    AddCameraNames(first, *source->GetCaptureInfo());
+    exif.Write();
+}
+
+RawFileStatus CRawImageFile::ExportDNG(CFileSpec destination, CProgress* progress) {
+    const auto report = [progress](double fraction) {
+        if (progress) progress->SetFraction(fraction);
+    };
+    const CTempOpen open(*this, kReadOnly);
+    CImageFileDirectory* const preview = IsOpen() ? m_pDirectory->GetNext() : nullptr;
+    const std::optional<CSourceInfo> source = ReadSourceInfo();
+    if (!preview || !preview->IsValid() || !source || !source->GetCaptureInfo())
+        return RawFileStatus::kFailed;
+    const CRawCaptureInfo& capture = *source->GetCaptureInfo();
+    LoadIPTC();
+    const std::optional<RawImage> image = ReadRawImage(*this, capture);
+    if (!image) return RawFileStatus::kFailed;
+    report(0.1);
+
+    destination.SetCreator(kImageEditorCreator);
+    const std::unique_ptr<CNewFile> file = gStreamFactory->MakeNewFile(destination);
+    CImageFileDirectory first(&file->GetStream(), *preview);
+    if (!first.IsValid()) return RawFileStatus::kFailed;
+    AddFirstDirectoryTags(first, *source, m_iptc, image->isCompressed);
+    if (m_iptc.Write(first) != 0) return RawFileStatus::kFailed;
+    report(0.4);
+
+    if (!WriteRawDirectory(*first.AddSubIFD(), *image, capture)) return RawFileStatus::kFailed;
+    report(0.9);
+
+    WriteExifDirectory(first);
+    if (!first.WriteFromRoot()) return RawFileStatus::kFailed;
+    file->Commit();
+    report(1);
+    return RawFileStatus::kOK;
+}
