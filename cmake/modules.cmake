@@ -105,10 +105,15 @@ function(test_programs folder name module visible libraries)
 endfunction()
 
 # A test program brings its own main() in main.cpp where it needs one. Tests of what stands below the
-# application get the small stand-in for what the engine asks of it.
+# application get the small stand-in for what the engine asks of it. Tests of what drives devices, and of all
+# above that, may use the simulators.
 function(test_program target folder sources module visible libraries)
     if(folder MATCHES "^tests/(engine|Win/Cross)/")
         list(APPEND sources $<TARGET_OBJECTS:application_stand_in>)
+    endif()
+    if(folder MATCHES "^tests/(Win/|engine/(devices|camera|capture|backstorage|calibration))")
+        list(APPEND visible simulators)
+        list(APPEND libraries simulators)
     endif()
     add_executable(${target} ${sources} $<TARGET_OBJECTS:known_leaks>)
     link_visible_folders(${target} ${visible} tests)

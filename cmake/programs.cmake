@@ -10,6 +10,14 @@ set_target_properties(liblumivista PROPERTIES
     PREFIX "" OUTPUT_NAME LumiVista LINKER_LANGUAGE CXX LINK_DEPENDS ${CMAKE_SOURCE_DIR}/launcher/exports.map
     LIBRARY_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/DLLS)
 
+# The simulated devices, which the port layer loads when LUMIVISTA_SIMULATE names any.
+add_library(libsimulators MODULE $<TARGET_OBJECTS:simulators>)
+target_link_libraries(libsimulators PRIVATE Qt6::Gui TIFF::TIFF)
+target_link_options(libsimulators PRIVATE -Wl,--version-script=${CMAKE_SOURCE_DIR}/simulators/exports.map)
+set_target_properties(libsimulators PROPERTIES
+    PREFIX "" OUTPUT_NAME Simulators LINKER_LANGUAGE CXX LIBRARY_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/DLLS)
+add_dependencies(liblumivista libsimulators)
+
 # The program looks for these beside itself; some are empty until there is something to ship in them.
 foreach(folder Colormaps ShellHandlers Misc Firmware Plugins Settings Profiles Language)
     file(MAKE_DIRECTORY ${CMAKE_BINARY_DIR}/${folder})

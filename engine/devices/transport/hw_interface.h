@@ -41,7 +41,7 @@ public:
     // True once the last asynchronous command has completed, failed or timed out.
     virtual bool DataReady() { return m_dataReady; }
     virtual void SetDataReady(bool ready) { m_dataReady = ready; }
-    // Starts the last command again, asynchronously and with the same buffer.
+    // Starts the last asynchronous command again, with the same buffer.
     virtual ScsiStatus Resend() { return ScsiStatus::Good; }
 
     ScsiStatus GetLastStatus() const { return m_lastStatus; }

@@ -1,0 +1,54 @@
+#include "simulators/registry.h"
+
+#include <sstream>
+#include <stdexcept>
+
+#include "simulators/scanner/simulated_scanner.h"
+
+namespace {
+
+using Scene = std::shared_ptr<const CScene>;
+using Device = std::shared_ptr<CSimulatedDevice>;
+
+struct KnownDevice {
+    const char* name;
+    Device (*make)(const Scene& scene);
+};
+
+template <ScannerProfile profile, Film film, Holder holder>
+Device MakeScanner(const Scene& scene) {
+    return std::make_shared<CSimulatedScanner>(
+        ScannerSetup{.profile = profile, .film = film, .holder = holder, .scene = scene});
+}
+
+// One line for each name; the README lists them too.
+constexpr KnownDevice kKnownDevices[] = {
+    {"scanner", MakeScanner<ScannerProfile::T50, Film::Slide, Holder::Medium60x60>},
+    {"scanner-negative", MakeScanner<ScannerProfile::T50, Film::Negative, Holder::Medium60x60>},
+    {"scanner-35mm", MakeScanner<ScannerProfile::T50, Film::Slide, Holder::Small24x36>},
+    {"scanner-strip", MakeScanner<ScannerProfile::T50, Film::Negative, Holder::Strip24x36x4>},
+    {"scanner-feeder", MakeScanner<ScannerProfile::T50, Film::Slide, Holder::BatchFeeder>},
+    {"scanner-birch", MakeScanner<ScannerProfile::BirchIII, Film::Slide, Holder::Medium60x60>},
+};
+
+Device MakeDevice(const std::string& name, const Scene& scene) {
+    std::string known;
+    for (const KnownDevice& device : kKnownDevices) {
+        if (name == device.name) return device.make(scene);
+        known += std::string(device.name) + ", ";
+    }
+    throw std::runtime_error("LUMIVISTA_SIMULATE names the unknown device \"" + name +
+                             "\". Known are: " + known + "none.");
+}
+
+}  // namespace
+
+std::vector<Device> MakeSimulatedDevices(const std::string& names, const Scene& scene) {
+    std::vector<Device> devices;
+    std::istringstream list(names);
+    for (std::string name; std::getline(list >> std::ws, name, ',');) {
+        name.erase(name.find_last_not_of(' ') + 1);
+        if (!name.empty() && name != "none") devices.push_back(MakeDevice(name, scene));
+    }
+    return devices;
+}
