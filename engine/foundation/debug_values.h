@@ -11,6 +11,7 @@ enum class DebugValue : std::int32_t {
     kColorPivot = 12,
     kShowRepairs = 17,
     kStripeThreshold = 19,
+    kCameraPixelCorrection = 27,
     kSingleThread = 30,
     kPreviewSpline = 39,
     kFilmDiagnosis = 40,

@@ -97,6 +97,8 @@ public:
     CImageBuffer* GetPreviewBuffer() const { return m_previewBuffer.get(); }
     // The pixels that the last preview scan filled.
     std::int32_t GetPreviewPixelCount() const { return m_previewPixelCount; }
+    // For whoever fills the buffer in another way.
+    void SetPreviewPixelCount(std::int32_t count) { m_previewPixelCount = count; }
 
     // The size of the active source's preview, as large as the buffer allows. The source keeps it, and views
     // are made for it.

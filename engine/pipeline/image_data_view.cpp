@@ -44,7 +44,7 @@ std::int32_t To8Bits(std::uint16_t level) {
 
 void CImageData::PutViewLine(const std::uint16_t* line, const ViewBits& view, std::int32_t firstColumn,
                              std::int32_t row, std::int32_t pixelCount) {
-    if (row < 0 || row >= view.height || firstColumn < 0) return;
+    if (!view.bits || row < 0 || row >= view.height || firstColumn < 0) return;
     pixelCount = std::min(pixelCount, view.width - firstColumn);
     PixelRun run = FindRun(*m_description, view, firstColumn, row);
 

@@ -93,6 +93,8 @@ public:
     bool Open(bool readOnly) override;
     // Doesn't throw and can only log that changes were lost: call SaveChanges before to know.
     void Close();
+    // Closes it without what SaveChanges has not yet made take effect.
+    void DiscardChanges() { Release(); }
     bool IsOpen() const { return m_pDirectory != nullptr; }
     // The first directory while the file is open, otherwise null.
     CImageFileDirectory* GetDirectory() const { return m_pDirectory.get(); }

@@ -17,6 +17,8 @@ public:
     // An output file that is added again starts anew with its new source.
     void AddFile(const CFileSpec& source, const CFileSpec& output);
     void SetDone(const CFileSpec& output);
+    // For one that was not written: it is not listed, and its source is not deleted.
+    void RemoveFile(const CFileSpec& output) { m_files.erase(output); }
     bool AllDone() const;
     // Of the n-th output file in the order of names; null behind the last.
     const CFileSpec* GetSourceFile(std::size_t n) const;

@@ -1,0 +1,486 @@
+#pragma once
+
+// The controller that camera and film scanner share. It takes pictures and scans into raw capture files,
+// knows the current image with its preview, finishes captures in the background, and queues the background
+// tasks. The preview window owns the one CCaptureFlowPC; everything here runs on the main thread. Each group
+// of functions names the file that holds it.
+
+#include <array>
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <memory>
+#include <optional>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "engine/camera/camera_codes.h"
+#include "engine/capture/flow/active_capture.h"
+#include "engine/foundation/date_time.h"
+#include "engine/imagemodel/capture_settings.h"
+#include "engine/pipeline/drawn_rows.h"
+#include "engine/pipeline/scan_status.h"
+#include "engine/rawfiles/tiff/iptc_handler.h"
+#include "engine/rawprocessing/previews/raw_preview.h"
+
+class CBitMap32Buffer;
+class CCameraPixelCorrection;
+class CColorManager;
+class CDeviceManager;
+class CExportJob;
+class CFullImageReader;
+class CImageData;
+class CLineCorrection;
+class CPreferences;
+class CPreviewLineHandler;
+class CProgress;
+class CScannerSCSI;
+class CScannerTIFF;
+class CSetupHandler;
+class CSourceInfo;
+class CStream;
+class CTaskContext;
+class CTaskManager;
+class CThumbnailHandler;
+class CXMutex;
+struct TransferImage;
+struct ViewBits;
+enum ScannerMode : std::uint8_t;
+
+// What the preview shows.
+enum class DisplayState : std::uint32_t { kScan = 0, kCapture = 1, kNothing = 2 };
+
+// How far the hand-over of a processed capture is.
+enum class PendingState : std::int32_t { kIdle = 0, kCopying = 1, kFinishing = 2, kSuspended = 3 };
+
+// What a step of the pending work reports. A capture that ended without an image gives its CaptureState.
+enum class PendingStatus : std::int32_t {
+    kNothing = 0,
+    kImageReady = 2,
+    kNoProcessor = 3,
+    kNoMemory = 6,
+    kNotWritten = 7,
+    kLightChanged = 8,
+    kMoved = 9,
+    kNotLoaded = 10,
+    kCancelled = 11,
+    kCopying = 12,
+    // The full-image reader has ended, or was aborted.
+    kReaderEnded = 14,
+};
+
+enum class [[nodiscard]] ProcessResult : std::int16_t{kFailed = -1, kOK = 0, kCancelled = 1};
+enum class [[nodiscard]] NeutralizeResult : std::int16_t{kNotACapture = -100, kFailed = -1, kOK = 0};
+
+enum class CaptureEvent : std::int32_t { kNewImage = 2, kImageReloaded = 3, kApprovalChanged = 4 };
+enum class ScanEvent : std::int32_t { kFrameChanged = 0, kScanStarts = 1, kFrameSaved = 2 };
+using ScanEventSink = std::function<void(ScanEvent event, std::int32_t frameId)>;
+
+// 0, 256, 512, 768, 1023 or 1024, from the smallest file to the best picture.
+using JpegQualityCode = std::int16_t;
+inline constexpr JpegQualityCode kDefaultJpegQuality = -1;
+
+using NeutralGains = std::array<float, 3>;
+
+// What the controller works with. Nothing is owned, and all must outlive it.
+struct CaptureFlowParts {
+    CImageData& imageData;
+    CPreferences& preferences;
+    // Each of these may be null or empty.
+    CDeviceManager* deviceManager = nullptr;
+    CCamera* camera = nullptr;
+    CThumbnailHandler* thumbnailHandler = nullptr;
+    // Gets the small picture of a shot in place of OnCaptureLines, which it is to call.
+    PreviewSink lineCallback = {};
+    std::function<void(CaptureEvent)> notify = {};
+};
+
+struct SaveOptions {
+    bool openWhenDone = false;
+    bool addSettingToFile = false;
+    JpegQualityCode jpegQuality = kDefaultJpegQuality;
+    // The order that the file belongs to, which must know it already; null for none.
+    std::shared_ptr<CExportJob> exportJob = {};
+};
+
+class CCaptureFlow : public CCaptureSettings {
+public:
+    // In place of the index of a setting: the file's current one, and the same without applying it.
+    static constexpr std::int16_t kCurrentSetting = -1;
+    static constexpr std::int16_t kKeepSettings = -2;
+
+    explicit CCaptureFlow(CaptureFlowParts parts);
+    // A derived class calls Shutdown() in its own destructor.
+    ~CCaptureFlow() override;
+    CCaptureFlow(const CCaptureFlow&) = delete;
+    CCaptureFlow& operator=(const CCaptureFlow&) = delete;
+
+    // --- Its parts; the pointers may be null ---
+
+    CImageData& GetImageData() const { return m_imageData; }
+    CPreferences& GetPreferences() const { return m_preferences; }
+    CDeviceManager* GetDeviceManager() const { return m_pDeviceManager; }
+    CCamera* GetCamera() const { return m_pCamera; }
+    CThumbnailHandler* GetThumbnailHandler() const { return m_pThumbnailHandler; }
+    CThumbnailHandler* ExchangeThumbnailHandler(CThumbnailHandler* handler);
+    // The model of the browser over a back's own storage.
+    CThumbnailHandler* GetBankHandler() const { return m_pBankHandler; }
+    void SetBankHandler(CThumbnailHandler* handler) { m_pBankHandler = handler; }
+    // Where batch scans find the setup for each type of film.
+    void SetSetupHandler(CSetupHandler* setups) { m_pSetups = setups; }
+    CTaskManager& GetTaskManager() const { return *m_pTaskManager; }
+    // To be held while a raw capture file is changed.
+    CXMutex& GetRawFileLock() const;
+
+    // --- The current image and its preview (capture_flow.cpp) ---
+
+    const CFileSpec& GetCurrentImageSpec() const { return m_CurrentImageSpec; }
+    CFileSpec ExchangeCurrentImageSpec(const CFileSpec& spec);
+    bool IsCurrentImage(const CFileSpec& file) const;
+    void ClearCurrentImage();
+    // A file, or a preview scan.
+    bool IsCurrentImageSet() const { return !m_CurrentImageSpec.GetName().empty() || m_bScanImage; }
+    // A file that is not temporary.
+    bool IsCurrentImageReal() const;
+    bool IsCurrentUnprocessed() const { return m_bCurrentUnprocessed; }
+    // The file scanner holds a full-size image.
+    bool IsLoadedProcessed() const { return m_bLoadedProcessed; }
+    const CFileSpec& GetLoadedImageSpec() const { return m_LoadedImageSpec; }
+    // The image data's preview was read from the file and needs no pass.
+    bool IsPreviewFromFile() const { return m_bPreviewFromFile; }
+    DisplayState GetDisplayState() const { return m_nDisplayState; }
+    void SetDisplayState(DisplayState state) { m_nDisplayState = state; }
+    // Which of the file's settings is applied; negative for none.
+    std::int16_t GetSettingIndex() const { return m_nSettingIndex; }
+    void SetSettingIndex(std::int16_t index) { m_nSettingIndex = index; }
+    void NotifyIfCurrent(const CFileSpec& file) const;
+
+    // Of the image data's preview.
+    std::int32_t GetPreviewWidth() const;
+    std::int32_t GetPreviewHeight() const;
+    // The large copy of the image for zooming: 16-bit RGB, empty when there is no room for one.
+    std::span<const std::uint16_t> GetPreviewBuffer() const;
+    // Its size, or without it the preview's.
+    std::int32_t GetPreviewWidthOrBuffer() const;
+    std::int32_t GetPreviewHeightOrBuffer() const;
+    std::int32_t GetFullWidth() const { return m_nFullWidth; }
+    std::int32_t GetFullHeight() const { return m_nFullHeight; }
+    // The clipped pixels.
+    const CBitMap32Buffer& GetMask() const { return *m_pMask; }
+    CCameraPixelCorrection& GetPixelCorrection() const { return *m_pPixelCorrection; }
+
+    // Takes the preview's size from the camera, and tells the camera which preview is wanted.
+    void UpdatePreviewGeometry();
+    // Makes the chain that corrects a shot's lines and draws them.
+    CLineCorrection& BuildPreviewChain();
+    CLineCorrection* GetLineCorrection() const { return m_pLineCorrection.get(); }
+    CPreviewLineHandler* GetPreviewHandler() const { return m_pPreviewHandler; }
+    // A PreviewSink. Row 0 updates the geometry and builds the chain; the rows go into the image data's
+    // preview and through the chain; null pixels end the picture.
+    void OnCaptureLines(std::int32_t firstRow, std::int32_t rowCount, std::int32_t width,
+                        const std::uint16_t* pixels);
+    // How many pictures have arrived that no capture has accounted for.
+    std::int16_t GetPreviewRefresh() const { return m_nPreviewRefresh; }
+
+    // --- The camera (capture_flow_camera.cpp) ---
+
+    // Takes a picture into a new file of the browser's folder, or into the temporary one. The callback runs
+    // when the picture's size is known and must stop whoever draws the preview. Failures are shown to the
+    // user.
+    CaptureResult Capture(const std::function<void()>& onPrepared, bool temporary);
+    // The number of a result's text in the catalogue's group of capture errors; 0 for none.
+    static std::int32_t ResultToMessageIndex(CaptureResult result);
+    // For a timer: looks after the background captures, and gives the back what it asks for.
+    BackStatus PollCameraStatus();
+    // Develops the preview of the current capture again. With x >= 0 the gains are measured at that point,
+    // given in fractions of the image; otherwise they are the caller's.
+    bool SetCameraGain(NeutralGains& gains, NeutralGains& previous, bool findTarget, double x, double y);
+    NeutralizeResult ApplyNeutralGainsToFile(CRawImageFile& file, const NeutralGains& gains,
+                                             CProgress& progress);
+
+    const CFileSpec& GetCaptureSpec() const { return m_CaptureSpec; }
+    CaptureKind GetCaptureKind() const;
+    CaptureType GetCaptureType() const { return m_nCaptureType; }
+    void SetCaptureType(CaptureType type) { m_nCaptureType = type; }
+    bool IsTemporary() const { return m_bTemporary; }
+    void SetTemporary(bool temporary) { m_bTemporary = temporary; }
+    // The current image was just taken, not opened.
+    bool HasCapture() const { return m_bHasCapture; }
+    bool IsCameraReady() const { return m_bCameraReady; }
+    // The reporter in the preview's status bar, or the image data's.
+    CProgress& GetCaptureProgress(bool inPreview) const;
+
+    // --- Processing in the background (capture_flow_pending.cpp) ---
+
+    // For a timer: one short step of handing a processed capture over into its file.
+    PendingStatus ProcessPending();
+    PendingState GetPendingState() const { return m_nPendingState; }
+    bool IsIdle() const { return m_nPendingState == PendingState::kIdle; }
+    void WaitUntilIdle();
+    // True when the file was being handed over.
+    bool WaitIfCapturing(const CFileSpec& file);
+    void SuspendPending(bool suspend);
+    // Null when none runs.
+    CActiveCapture* GetActiveCapture() const { return m_pActiveCapture.get(); }
+    // False when none ran. A temporary capture is taken up again later, unless it is deleted.
+    bool StopActiveCapture();
+    void DeleteActiveCapture();
+    void AdoptQueuedCaptures();
+    void PollBackgroundCaptures();
+    // Returns when a stored capture has its full-size image. A progress that is running gets its first half.
+    ProcessResult ProcessFileNow(CProgress& progress, const CFileSpec& file);
+
+    // Fills the preview buffer from the file.
+    void StartFullImageReader(const CFileSpec& file);
+    bool IsFullImageReaderRunning() const;
+    // False when none was running.
+    bool RestartFullImageReader();
+    void StopFullImageReader();
+    // The same, and the next pending step reports it. False when there was none.
+    bool AbortFullImageReader();
+
+    // --- The film scanner (capture_flow_scans.cpp) ---
+
+    // Errors are shown to the user. Both callbacks may be empty.
+    ScanStatus ScanPreview(const RowsDrawn& rowsDrawn, const ScanEventSink& onEvent);
+    // Scans all frames at the positions that the preferences name, each into a new file of the browser's
+    // folder. A batch of three positions or more adds a line to `errors` for each that failed.
+    ScanStatus ScanToRawFiles(std::string& errors, const ScanEventSink& onEvent);
+    // Chooses the resolution for a raw file by the preferences.
+    void SetupScanResolution(bool keepCrop);
+    // Scans the description's crop; the file becomes the current image.
+    ScanStatus ScanFrameToRawFile(bool showPreview, bool clearCrop);
+    // The last file of the batch; empty when it wrote none.
+    const CFileSpec& GetFrameSpec() const { return m_FrameSpec; }
+    void ClearFrameSpec() { m_FrameSpec.Clear(); }
+
+    // --- Stored files (capture_flow_files.cpp) ---
+
+    // Makes a raw capture file the current image. False when it is none or cannot be read.
+    bool OpenImage(const CFileSpec& file, std::int16_t settingIndex = kCurrentSetting, bool apply = true);
+    // The same for the user: the preview is notified, and a failure is shown.
+    bool PreprocessFile(const CFileSpec& file, std::int16_t settingIndex = kCurrentSetting,
+                        bool apply = true);
+    // After its file has changed. The settings stay.
+    void ReloadCurrentImage();
+    bool UnprocessFile(CRawImageFile& file);
+    // Deletes a file for good; true when it was the current image.
+    bool RemoveFile(const CFileSpec& file);
+    // The same for the browser's work list.
+    void RemoveQueuedFiles();
+
+    void StampIPTC(CRawImageFile& file);
+    void ReadIPTCFromCurrentImage();
+    void WriteIPTCTo(CImageFileDirectory& target);
+    void AddCaptureSetting(CRawImageFile& file, bool keepCrop);
+    // Appends a setting, the image data's for null, and makes it the file's current one.
+    bool AddSettingToFile(const CFileSpec& file, const std::string& name, bool setSettingIndex,
+                          bool notifyBrowser, const CImageSetting* setting = nullptr);
+    bool UpdateCurrentSetting();
+    const CImageSetting* GetCurrentImageSetting(std::int16_t index) const override;
+    // Clears a stored crop that does not fit the image; true when it fits or there is none.
+    static bool ValidateCrop(CRawImageFile& file);
+    // Of the current image for null.
+    bool StampSoftwareName(const CFileSpec* file = nullptr);
+
+    // Nothing for what is no camera capture.
+    static std::optional<NeutralGains> GetNeutralGains(CRawImageFile& file);
+    std::optional<NeutralGains> GetCurrentNeutralGains() const;
+    bool AddNeutralizationPreset(CRawImageFile& file);
+    // Saves the preview of a file of the browser into the folder, as "NAME_prv.tif" or "NAME.jpg".
+    bool ExportPreviewImage(const CFileSpec& file, const CFileSpec& folder, bool asJpeg,
+                            JpegQualityCode quality);
+
+    // --- Background tasks (capture_flow_tasks.cpp). Those that start one return its id, or 0. ---
+
+    std::uint32_t StartTask(std::unique_ptr<CTaskContext> context, const std::string& title);
+    std::uint32_t QueueReadThumbnail(const CFileSpec& file);
+    std::uint32_t QueueReadDirectory(const CFileSpec& folder, CThumbnailHandler& owner);
+    std::uint32_t QueuePreprocessTask(const CFileSpec& file, const std::string& name);
+    // The target's extension chooses TIFF, "jpg" or "dng". A null setting stands for the image data's.
+    std::uint32_t QueueSaveTask(const CFileSpec& source, const CFileSpec& target,
+                                std::unique_ptr<CImageSetting> setting, const SaveOptions& options = {});
+    // The same for an image that the given model lists.
+    std::uint32_t QueueReadThumbnail(CRawImageFile& image, CThumbnailHandler& owner);
+    // For idle time.
+    void PollTasks();
+
+    // --- What the platform supplies ---
+
+    virtual CDateTime GetCurrentDateTime();
+    // Seconds east of Greenwich, if known.
+    virtual std::optional<std::int32_t> GetTimeZoneOffset();
+    virtual std::string GetSoftwareName() = 0;
+    // May be called from any thread.
+    virtual bool ConvertTIFFToJPEG(const CFileSpec& tiff, const CFileSpec& jpeg, JpegQualityCode quality) = 0;
+    // Unless it is forced, the preferences decide.
+    virtual bool OpenInEditor(const CFileSpec& file, bool force) = 0;
+    virtual void ShowTaskWindow(bool show) = 0;
+    virtual void OnSettingListChanged() = 0;
+    virtual void OnNeutralizationPresetsChanged() = 0;
+    virtual void RefreshDetailViews() = 0;
+
+protected:
+    struct PreviewImage {
+        std::int32_t width = 0;
+        std::int32_t height = 0;
+        std::vector<std::uint8_t> rgb;
+    };
+
+    // Empty when the user cancels.
+    virtual std::string AskNeutralizationPresetName(const std::string& baseName) = 0;
+    virtual std::unique_ptr<CActiveCapture> CreateActiveCapture(std::int32_t id, const CFileSpec& target,
+                                                                CaptureKind kind, bool fileExists) = 0;
+    virtual std::unique_ptr<CFullImageReader> CreateFullImageReader(const CFileSpec& file,
+                                                                    std::int64_t pixelBudget,
+                                                                    std::uint16_t* output) = 0;
+    // Where a preview of that size is drawn, and who is told of it. Without bits nothing is drawn.
+    virtual ViewBits GetPreviewView(std::int32_t width, std::int32_t height) = 0;
+    virtual void AttachPreviewCallback(CPreviewLineHandler& handler) = 0;
+    virtual bool SavePreviewAsJpeg(CRawImageFile& file, PreviewImage image, const CFileSpec& folder,
+                                   JpegQualityCode quality) = 0;
+    virtual void OnTasksChanged() = 0;
+
+    // For the constructor of a derived class. The save jobs need image data of their own.
+    void AllocatePreviewBuffer();
+    void SetPreviewProgress(std::unique_ptr<CProgress> progress);
+    void RegisterTaskServers(std::unique_ptr<CTaskManager> manager,
+                             std::unique_ptr<CImageData> saveImageData);
+    // Ends all work on other threads.
+    void Shutdown();
+
+private:
+    // One capture can be the running one and wait in the background map at the same time.
+    using CapturePointer = std::shared_ptr<CActiveCapture>;
+    // 14-bit RGB.
+    struct RawPreview {
+        std::int32_t width = 0;
+        std::vector<std::uint16_t> pixels;
+        std::int32_t GetHeight() const { return static_cast<std::int32_t>(pixels.size() / 3 / width); }
+    };
+    class FrameScan;
+    class ScanBatch;
+
+    static std::int32_t GetSubsample(std::int32_t width, std::int32_t height);
+    std::int32_t GetPreviewSide(std::int32_t chosen, std::int32_t image, std::int32_t full) const;
+    void SetImageSize(std::int32_t height, std::int32_t width);
+    void SetCameraPreviewRequest();
+    void PutPreviewLine(const std::uint16_t* line, std::int32_t width, std::uint16_t* keptLine);
+    void FlushPreviewChain();
+    CScannerTIFF& GetFileScanner() const;
+    bool OpenInFileScanner(const CFileSpec& file, bool previewOnly);
+    void SelectCurrentImage() const;
+    void RefreshInBrowser(const CFileSpec& file, bool changed) const;
+    void ShowProcessingProgress(const CFileSpec& file, std::int16_t tenths) const;
+    bool HasRoomFor(std::int64_t bytes) const;
+    CRawImageFile* FindInBrowser(const CFileSpec& file) const;
+
+    CaptureResult RunCapture(const std::function<void()>& onPrepared, bool temporary);
+    void PrepareCamera(bool temporary);
+    CaptureResult ShootInto(const CFileSpec& target);
+    void CompleteCaptureFile(CRawImageFile& file);
+    bool WritePreviews(CRawImageFile& file);
+    bool ShowNewCapture(const CapturePointer& capture);
+    void ShowCaptureWarning() const;
+    bool Redevelop(CRawImageFile& file);
+    RawPreview DevelopPreview(CRawImageFile& file);
+    void ServeBack(BackStatus status);
+
+    PendingStatus RunPendingStep();
+    PendingStatus BeginHandOver();
+    PendingStatus AdvanceHandOver(bool first);
+    PendingStatus FinishHandOver();
+    PendingStatus DropHandOver(PendingStatus status);
+    bool ShowFinishedCapture(const CFileSpec& file);
+    // Keeps what the step reports for the next ProcessPending.
+    void RunPendingStepQuietly();
+    CapturePointer FindBackgroundCapture(const CFileSpec& file) const;
+    void ForgetCaptures(const CFileSpec& file);
+    void StartBackgroundCapture(const CapturePointer& capture);
+    bool LoadAndStart(const CapturePointer& capture);
+    bool StartActiveCapture(const CapturePointer& capture);
+    bool IsBeingProcessed(const CFileSpec& file) const;
+    ProcessResult RunProcessing(CProgress& progress, const CFileSpec& file, double weight);
+
+    // Null where the image data has no film scanner, or another kind of source in its place.
+    CScannerSCSI* GetFilmScanner() const;
+    void SelectScannerProfile(CScannerSCSI& scanner) const;
+    void SelectScannerDevice(CColorManager& colors, const CSourceInfo& source) const;
+    ScanStatus RecognizeFrame(CScannerSCSI& scanner, ScannerMode modeAfterwards);
+
+    void ApplyFileSetting(CRawImageFile& file, std::int16_t index);
+    void SelectFileDevice(const CSourceInfo& source);
+    void LoadPreviews(CRawImageFile& file);
+    std::unique_ptr<CImageSetting> MakeDatedSetting(const std::string& name,
+                                                    const CImageSetting* source = nullptr);
+    bool SavePreviewAsTiff(CRawImageFile& file, const PreviewImage& image, const CFileSpec& folder);
+
+    CImageData& m_imageData;
+    CPreferences& m_preferences;
+    CDeviceManager* const m_pDeviceManager;
+    CCamera* const m_pCamera;
+    CThumbnailHandler* m_pThumbnailHandler;
+    CThumbnailHandler* m_pBankHandler = nullptr;
+    CSetupHandler* m_pSetups = nullptr;
+    const PreviewSink m_pLineCallback;
+    const std::function<void(CaptureEvent)> m_pNotify;
+    std::unique_ptr<CProgress> m_pProgress;
+    std::unique_ptr<CTaskManager> m_pTaskManager;
+
+    CFileSpec m_CaptureSpec;
+    CFileSpec m_CurrentImageSpec;
+    CFileSpec m_LoadedImageSpec;
+    CFileSpec m_FrameSpec;
+    CIPTCHandler m_IPTC;
+    DisplayState m_nDisplayState = DisplayState::kNothing;
+    CaptureType m_nCaptureType = CaptureType::kSingleShot;
+    std::int16_t m_nSettingIndex = -1;
+    bool m_bHasCapture = false;
+    bool m_bTemporary = false;
+    bool m_bScanImage = false;
+    bool m_bCurrentUnprocessed = false;
+    bool m_bLoadedProcessed = false;
+    bool m_bPreviewFromFile = false;
+    bool m_bCameraReady = false;
+    bool m_bShooting = false;
+
+    // The image as the preview buffer holds it, and as the file does.
+    std::int32_t m_nImageWidth = 900;
+    std::int32_t m_nImageHeight = 900;
+    std::int32_t m_nFullWidth = 0;
+    std::int32_t m_nFullHeight = 0;
+    std::int32_t m_nSubsample = 4;
+    // 0 while the preview's size follows from the image's.
+    std::int32_t m_nPreviewWidthSet = 0;
+    std::int32_t m_nPreviewHeightSet = 0;
+    std::unique_ptr<std::uint16_t[]> m_pPreviewBuffer;
+    // In pixels.
+    std::int64_t m_nPreviewCapacity = 0;
+    std::unique_ptr<CBitMap32Buffer> m_pMask;
+    std::unique_ptr<CFullImageReader> m_pFullImageReader;
+
+    std::unique_ptr<CCameraPixelCorrection> m_pPixelCorrection;
+    std::unique_ptr<CLineCorrection> m_pLineCorrection;
+    // The chain's.
+    CPreviewLineHandler* m_pPreviewHandler = nullptr;
+    std::vector<std::uint16_t> m_previewLine;
+    // How many more lines the chain takes; nothing once it was flushed.
+    std::optional<std::int32_t> m_chainLinesLeft;
+    std::int16_t m_nPreviewRefresh = 0;
+    bool m_bDeveloping = false;
+
+    PendingState m_nPendingState = PendingState::kIdle;
+    PendingStatus m_deferredStatus = PendingStatus::kNothing;
+    CapturePointer m_pActiveCapture;
+    CapturePointer m_pFinishingCapture;
+    // The temporary captures whose processing has not ended, by id.
+    std::map<std::int32_t, CapturePointer> m_BackgroundCaptures;
+    std::unique_ptr<TransferImage> m_pTransfer;
+    std::int32_t m_nCurrentCaptureId = -1;
+    std::int32_t m_nCaptureCounter = 0;
+    // What one step of a hand-over may copy.
+    std::int64_t m_nMemoryMB = 1;
+    std::int32_t m_nPollCount = 0;
+    bool m_bDiskSpaceWarned = false;
+};
