@@ -118,7 +118,7 @@ BENCHMARK(CorrectionStageWithSharpening);
 void CorrectionStageToStream(benchmark::State& state) {
     BenchImage image;
     SwitchSharpeningOff(image);
-    image.correction.SetMode(static_cast<std::int32_t>(state.range(0)));
+    image.correction.SetMode(static_cast<OutputMode>(state.range(0)));
     NullStream stream;
     MeasureStage(state, image, &stream);
 }

@@ -57,7 +57,7 @@ public:
         }
         std::copy_n(m_picture.begin() + 3 * linesRead++, 3 * kWidth, line);
         sampleCount += 3 * kWidth;
-        return 0;
+        return ScanStatus::kOK;
     }
 
 private:
@@ -66,8 +66,7 @@ private:
 
 class TimedColors : public CICMColorManager {
 public:
-    void RGBToRGB(std::int32_t target, std::uint16_t* pixels, std::int32_t count,
-                  std::int32_t kind) override {
+    void RGBToRGB(ColorTarget target, std::uint16_t* pixels, std::int32_t count, ColorKind kind) override {
         const StageTimer timer(colorSeconds);
         CICMColorManager::RGBToRGB(target, pixels, count, kind);
     }
@@ -80,10 +79,11 @@ public:
 
 class TimedStream : public CStream {
 public:
-    explicit TimedStream(std::unique_ptr<CStream> file) : m_file(std::move(file)) {}
+    explicit TimedStream(CStream& file) : m_file(&file) {}
+    explicit TimedStream(std::unique_ptr<CStream> file) : m_file(file.get()), m_owned(std::move(file)) {}
     ~TimedStream() override {
         const StageTimer timer(writeSeconds);
-        m_file.reset();
+        m_owned.reset();
     }
     std::int32_t Read(void* destination, std::int32_t count) override {
         const StageTimer timer(readSeconds);
@@ -91,7 +91,7 @@ public:
     }
     void Write(const void* source, std::int32_t count) override {
         const StageTimer timer(writeSeconds);
-        return m_file->Write(source, count);
+        m_file->Write(source, count);
     }
     void Seek(std::int64_t position) override {
         const StageTimer timer(writeSeconds);
@@ -103,7 +103,23 @@ public:
     void SetLength(std::int64_t length) override { m_file->SetLength(length); }
 
 private:
-    std::unique_ptr<CStream> m_file;
+    CStream* m_file;
+    std::unique_ptr<CStream> m_owned;
+};
+
+class TimedNewFile : public CNewFile {
+public:
+    explicit TimedNewFile(std::unique_ptr<CNewFile> file)
+        : m_file(std::move(file)), m_stream(m_file->GetStream()) {}
+    CStream& GetStream() override { return m_stream; }
+    void Commit() override {
+        const StageTimer timer(writeSeconds);
+        m_file->Commit();
+    }
+
+private:
+    std::unique_ptr<CNewFile> m_file;
+    TimedStream m_stream;
 };
 
 class TimedFactory : public CStreamFactoryPC {
@@ -112,6 +128,9 @@ public:
     ~TimedFactory() override { gStreamFactory = m_previous; }
     std::unique_ptr<CStream> OpenFileStream(const CFileSpec& spec) override {
         return std::make_unique<TimedStream>(CStreamFactoryPC::OpenFileStream(spec));
+    }
+    std::unique_ptr<CNewFile> MakeNewFile(const CFileSpec& spec) override {
+        return std::make_unique<TimedNewFile>(CStreamFactoryPC::MakeNewFile(spec));
     }
 
 private:
@@ -140,7 +159,7 @@ public:
         m_correction.SetConvert(true);
         m_correction.SetEmbedProfile(true);
         m_correction.SetInputProfile(Named("Solvane Default.icm"));
-        m_correction.SetRGBProfile(Named("AdobeRGB1998.icc"));
+        m_correction.SetRGBProfile(Named("sRGB Profile.icc"));
         m_correction.SetCMYKProfile(Named("Generic CMYK Profile.icm"));
         UpdateColorWorld();
     }

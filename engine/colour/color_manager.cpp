@@ -224,8 +224,10 @@ bool CColorManager::GetProfileToEmbed(OutputMode outputMode, CFileSpec& profile,
             profileKind = colors.profileKind;
         }
     }
-    if (profileKind == kProfileInput && colors.profileKind == kProfileGray) profile.SetName(kGrayInputKey);
-    return true;
+    if (profileKind != kProfileInput) return true;
+    // The input profile is an RGB one. It has a grey counterpart, but says nothing about inks.
+    if (colors.profileKind == kProfileGray) profile.SetName(kGrayInputKey);
+    return colors.profileKind != kProfileCMYK;
 }
 
 std::int32_t CColorManager::FlattenResolvedProfile(const CFileSpec& profile, ProfileKind profileKind) {

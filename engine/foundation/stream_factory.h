@@ -41,7 +41,7 @@ public:
     virtual std::string GetFirmwarePath(const std::string& name) { return name; }
     // Opens that file, for diagnosis.
     std::unique_ptr<CStream> OpenFirmwareFile(const std::string& name);
-    // 0 when the file is gone, also when it was read-only before; 217 when there was none or it stays.
+    // Also removes a read-only file. False when there was none or it stays.
     virtual bool RemoveFile(const CFileSpec& spec) = 0;
     virtual double GetFreeSpace(const CFileSpec& spec) = 0;
     virtual bool IsTemporaryLocation(const CFileSpec& spec) = 0;

@@ -74,17 +74,6 @@ bool IsAscii(std::string_view text) {
                                [](char character) { return static_cast<unsigned char>(character) < 0x80; });
 }
 
-bool IsUtf8(std::string_view text) {
-    while (!text.empty()) {
-        const std::size_t length = CharacterLength(text.front());
-        const std::string_view rest = text.substr(1, length - 1);
-        if (length == 1 && !IsAscii(text.substr(0, 1))) return false;
-        if (rest.size() < length - 1 || !std::ranges::all_of(rest, IsContinuation)) return false;
-        text.remove_prefix(length);
-    }
-    return true;
-}
-
 std::string StripExtension(std::string_view name) {
     return std::string(HasShortExtension(name) ? name.substr(0, name.size() - 4) : name);
 }

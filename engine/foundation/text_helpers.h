@@ -20,8 +20,6 @@ std::string CutText(std::string_view text, std::size_t maximum);
 // English one.
 std::string CutCharacters(std::string_view text, std::size_t maximum);
 bool IsAscii(std::string_view text);
-// False for texts in the 8-bit code page of older programs, unless they are ASCII.
-bool IsUtf8(std::string_view text);
 
 // Both know extensions of three characters only: "name.jpeg" has none.
 std::string StripExtension(std::string_view name);

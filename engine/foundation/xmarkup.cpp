@@ -2,6 +2,7 @@
 
 #include <pugixml.hpp>
 
+#include "common/utf8.h"
 #include "engine/foundation/text_helpers.h"
 
 namespace {
@@ -32,24 +33,6 @@ pugi::xml_node NextBelow(pugi::xml_node node, const pugi::xml_node& top) {
         node = node.parent();
     }
     return {};
-}
-
-void AppendUtf8(std::string& text, std::uint32_t codePoint) {
-    if (codePoint < 0x80) {
-        text += static_cast<char>(codePoint);
-    } else if (codePoint < 0x800) {
-        text += static_cast<char>(0xC0 | codePoint >> 6);
-        text += static_cast<char>(0x80 | (codePoint & 0x3F));
-    } else if (codePoint < 0x10000) {
-        text += static_cast<char>(0xE0 | codePoint >> 12);
-        text += static_cast<char>(0x80 | (codePoint >> 6 & 0x3F));
-        text += static_cast<char>(0x80 | (codePoint & 0x3F));
-    } else {
-        text += static_cast<char>(0xF0 | codePoint >> 18);
-        text += static_cast<char>(0x80 | (codePoint >> 12 & 0x3F));
-        text += static_cast<char>(0x80 | (codePoint >> 6 & 0x3F));
-        text += static_cast<char>(0x80 | (codePoint & 0x3F));
-    }
 }
 
 std::string TextFromUtf16(std::string_view bytes) {

@@ -254,7 +254,7 @@ bool CXmlKeyCoder::ReadArray(std::string_view key, Value* values, std::int32_t& 
     return array != nullptr;
 }
 
-// An element without a text leaves a number as the caller set it.
+// An element without a text leaves its value as the caller set it.
 bool CXmlKeyCoder::ReadLongArray(std::string_view key, std::int32_t* values, std::int32_t& count) {
     return ReadArray(key, values, count, [](std::string_view text, std::int32_t& value) {
         if (!text.empty()) value = LongFromText(text);
@@ -274,7 +274,9 @@ bool CXmlKeyCoder::ReadBoolArray(std::string_view key, bool* values, std::int32_
 }
 
 bool CXmlKeyCoder::ReadStringArray(std::string_view key, std::string* values, std::int32_t& count) {
-    return ReadArray(key, values, count, [](std::string_view text, std::string& value) { value = text; });
+    return ReadArray(key, values, count, [](std::string_view text, std::string& value) {
+        if (!text.empty()) value = text;
+    });
 }
 
 void CXmlKeyCoder::ReadObjectArray(std::string_view key, CStreamable* const* records, std::int32_t& count) {

@@ -127,7 +127,7 @@ void CImageCorrection::SetLightness(std::int16_t lightness) {
     CPointCurve& curve = m_network->lightness;
     curve.MovePoint(1, 2, static_cast<std::uint8_t>(lightness * 250 / 100 + 2));
     // The level from which on a picture keeps its tones.
-    const std::uint16_t chosenPivot = GetDebugValue(DebugValue::kColorPivot);
+    const std::uint16_t chosenPivot = GetDebugValue(DebugValue::kLightnessPivot);
     const std::uint8_t pivot = chosenPivot >= 1 && chosenPivot <= 255 ? chosenPivot : 50;
     curve.MovePoint(2, pivot, pivot);
     curve.UpdateTable14();

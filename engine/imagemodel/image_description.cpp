@@ -9,6 +9,11 @@
 
 namespace {
 
+// The nearest of 0, 90, 180 and 270. Stored angles may be anything: early setups kept a flag in their place.
+std::int16_t ToQuarterTurn(std::int32_t degrees) {
+    return static_cast<std::int16_t>((degrees % 360 + 360 + 45) / 90 % 4 * 90);
+}
+
 const RegisteredRecord<CImageDescription> descriptionRecord(1);
 
 constexpr double kInchesPerCentimetre = 0.39370078740157477;
@@ -250,7 +255,7 @@ void CImageDescription::Read(CStream& stream) {
         m_cropBottom = stream.ReadFloat();
     }
     if (m_readVersion >= 3) m_storedFlag = stream.ReadBool();
-    if (m_readVersion >= 5) m_rotation = stream.ReadInt16();
+    if (m_readVersion >= 5) m_rotation = ToQuarterTurn(stream.ReadInt16());
     if (m_readVersion >= 6) m_captureType = stream.ReadUInt8();
     if (m_readVersion >= 7) {
         m_exposure = stream.ReadInt16();
@@ -295,9 +300,7 @@ void CImageDescription::ReadTagged(CKeyCoder& coder) {
     m_cropTop = static_cast<float>(coder.ReadDouble("CropTop"));
     m_cropRight = static_cast<float>(coder.ReadDouble("CropRight"));
     m_cropBottom = static_cast<float>(coder.ReadDouble("CropBottom"));
-    m_rotation = static_cast<std::int16_t>(coder.ReadLong("Rotation"));
-    // Early setups kept a flag under this key.
-    if (m_rotation == 1) m_rotation = 0;
+    m_rotation = ToQuarterTurn(coder.ReadLong("Rotation"));
     m_captureType = coder.ReadLong("CaptureType");
     m_exposure = coder.ReadLong("Exposure");
     m_aperture = coder.ReadLong("Aperture");

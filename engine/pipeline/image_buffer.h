@@ -34,6 +34,8 @@ public:
     std::uint16_t* GetData() { return m_data.data(); }
     const std::uint16_t* GetData() const { return m_data.data(); }
     std::uint32_t GetPixelsInUse() const { return m_pixelsInUse; }
+    // What PutLine has filled since the last rewind.
+    std::uint32_t GetPixelsWritten() const { return m_writePosition; }
     std::uint32_t GetPixelLimit() const { return m_pixelLimit; }
 
 private:

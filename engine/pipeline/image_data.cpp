@@ -152,7 +152,7 @@ bool CImageData::GetAutoSharpening(float strength, AutoSharpening& sharpening) c
     if (m_sharpeningMode != 1) return false;
     const bool negative = m_correction->GetFilmType() == kFilmColorNegative;
     const std::uint16_t chosenAmount =
-        GetDebugValue(negative ? DebugValue::kNegativeDustAmount : DebugValue::kDustAmount);
+        GetDebugValue(negative ? DebugValue::kNegativeSharpening : DebugValue::kPositiveSharpening);
     const double radius = 1 + (m_description->GetEffectiveResolution() - 1000) * 0.0005;
     sharpening.sigma = static_cast<float>(std::max(radius, 0.4) * strength);
     sharpening.amount = chosenAmount != 0 ? chosenAmount : negative ? 120 : 200;

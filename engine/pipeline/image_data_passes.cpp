@@ -44,11 +44,12 @@ ScanStatus CImageData::ScanPreview(const ViewBits& view, const RowsDrawn& rowsDr
     // Nothing is left of an area that is very long and narrow.
     if (spec.GetPixelCount() == 0 || !m_previewBuffer->SetSize(width, height)) return ScanStatus::kCancelled;
     m_previewBuffer->Clear();
+    m_previewPixelCount = 0;
 
     auto handler = std::make_unique<CPreviewLineHandler>(width, *this, view);
     handler->SetProgressCallback(rowsDrawn);
     const ScanStatus status = ScanToHandler(std::move(handler), "R", m_previewBuffer.get(), &spec);
-    m_previewPixelCount = static_cast<std::int32_t>(m_previewBuffer->GetPixelsInUse());
+    m_previewPixelCount = static_cast<std::int32_t>(m_previewBuffer->GetPixelsWritten());
     return status;
 }
 
@@ -130,7 +131,10 @@ ScanStatus CImageData::WriteProcessedImage(CStream& output, const char* title) {
         const std::int32_t time = source.ReadIntegrationTime(false);
         if (IsServiceMode()) ShowIntegrationTime(*m_progress, time);
     }
-    return pass.Run(correction);
+    const ScanStatus result = pass.Run(correction);
+    // The file's directory promises all lines.
+    const bool endedEarly = result == ScanStatus::kFinished && pass.GetLinesDone() < plan.lineCount;
+    return endedEarly ? ScanStatus::kImageIncomplete : result;
 }
 
 namespace {

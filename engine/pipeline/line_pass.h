@@ -35,6 +35,7 @@ public:
     // Answers ScanStatus::kFinished, ScanStatus::kCancelled, or the status of the source or of the
     // correction's end handler.
     ScanStatus Run(CLineCorrection& correction);
+    std::int32_t GetLinesDone() const { return m_linesDone; }
 
 private:
     bool CanRead();

@@ -1,10 +1,10 @@
-// The result of starting a scan, reading a line, handling a line, or running a whole pass. A positive value is
-// also the number of its text in group 809 of the message catalogue.
+// The result of starting a scan, reading a line, handling a line, or running a whole pass. A positive value
+// is also the number of its text in group 809 of the message catalogue.
 #pragma once
 
 #include <cstdint>
 
-enum class [[nodiscard]] ScanStatus : std::int16_t {
+enum class [[nodiscard]] ScanStatus : std::int16_t{
     // The image has no more lines. A whole pass that ends this way has succeeded.
     kFinished = -1,
     // The step succeeded and the scan goes on.
@@ -23,4 +23,6 @@ enum class [[nodiscard]] ScanStatus : std::int16_t {
     kDiskFull = 14,
     kImageNotOpened = 16,
     kBadWhiteLevels = 17,
+    // The source ended before the last line of the image.
+    kImageIncomplete = 19,
 };

@@ -35,6 +35,7 @@ CLineHandlerThumbnail::CLineHandlerThumbnail(Size size, std::int32_t sourceWidth
       m_thumbnailWidth(size.width),
       m_thumbnailHeight(size.height),
       m_rowsLeft(size.height),
+      m_sourceLinesLeft(sourceHeight),
       m_writePosition(thumbnail),
       m_downsizer(size.width, sourceWidth, sourceHeight, size.height),
       m_row(3 * std::size_t(sourceWidth)) {}
@@ -47,7 +48,17 @@ ScanStatus CLineHandlerThumbnail::ProcessLine(std::uint16_t* line) {
         m_writePosition = std::transform(m_row.begin(), m_row.begin() + 3 * m_thumbnailWidth, m_writePosition,
                                          [](std::uint16_t level) { return level >> 6; });
     }
+    if (--m_sourceLinesLeft == 0) RepeatLastRow();
     return PassOn(line);
+}
+
+// The downsizer's square cells are sized by the width, so a tall image can end before the last rows.
+void CLineHandlerThumbnail::RepeatLastRow() {
+    const std::int32_t rowBytes = 3 * m_thumbnailWidth;
+    if (m_rowsLeft == m_thumbnailHeight) return;
+    for (; m_rowsLeft > 0; --m_rowsLeft) {
+        m_writePosition = std::copy_n(m_writePosition - rowBytes, rowBytes, m_writePosition);
+    }
 }
 
 // --- Resizing ---

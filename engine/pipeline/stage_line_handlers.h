@@ -32,10 +32,12 @@ public:
 private:
     CLineHandlerThumbnail(Size size, std::int32_t sourceWidth, std::int32_t sourceHeight,
                           std::uint8_t* thumbnail);
+    void RepeatLastRow();
 
     std::int32_t m_thumbnailWidth;
     std::int32_t m_thumbnailHeight;
     std::int32_t m_rowsLeft;
+    std::int32_t m_sourceLinesLeft;
     std::uint8_t* m_writePosition;
     CIntegralDownsizer m_downsizer;
     std::vector<std::uint16_t> m_row;

@@ -8,65 +8,18 @@
 #include <cstdio>
 #include <cstring>
 
+#include "common/utf8.h"
+
 namespace {
-
-// What a byte that belongs to no character is decoded to; outside of what a valid character can be.
-constexpr char32_t strayByte = 0x110000;
-
-struct Character {
-    char32_t code;
-    std::size_t length;
-};
-
-// Reads the character at a position that is inside the text.
-Character CharacterAt(std::string_view text, std::size_t position) {
-    auto byte = [&](std::size_t offset) {
-        return position + offset < text.size() ? static_cast<unsigned char>(text[position + offset]) : 0u;
-    };
-    const unsigned lead = byte(0);
-    const Character stray = {strayByte + lead, 1};
-    if (lead < 0x80) return {lead, 1};
-    const std::size_t length = lead >= 0xF0 ? 4 : lead >= 0xE0 ? 3 : 2;
-    if (lead < 0xC2 || lead > 0xF4) return stray;
-    char32_t code = lead & (0x7Fu >> length);
-    for (std::size_t offset = 1; offset < length; ++offset) {
-        if ((byte(offset) & 0xC0) != 0x80) return stray;
-        code = code << 6 | (byte(offset) & 0x3F);
-    }
-    constexpr char32_t smallest[] = {0, 0, 0x80, 0x800, 0x10000};
-    const bool surrogate = code >= 0xD800 && code < 0xE000;
-    if (code < smallest[length] || code > 0x10FFFF || surrogate) return stray;
-    return {code, length};
-}
-
-void AppendCharacter(std::string& text, char32_t code) {
-    if (code >= strayByte) {
-        text += static_cast<char>(code - strayByte);
-    } else if (code < 0x80) {
-        text += static_cast<char>(code);
-    } else if (code < 0x800) {
-        text += static_cast<char>(0xC0 | code >> 6);
-        text += static_cast<char>(0x80 | (code & 0x3F));
-    } else if (code < 0x10000) {
-        text += static_cast<char>(0xE0 | code >> 12);
-        text += static_cast<char>(0x80 | (code >> 6 & 0x3F));
-        text += static_cast<char>(0x80 | (code & 0x3F));
-    } else {
-        text += static_cast<char>(0xF0 | code >> 18);
-        text += static_cast<char>(0x80 | (code >> 12 & 0x3F));
-        text += static_cast<char>(0x80 | (code >> 6 & 0x3F));
-        text += static_cast<char>(0x80 | (code & 0x3F));
-    }
-}
 
 char32_t LowerCode(char32_t code) {
     if (code < 0x80) return code >= 'A' && code <= 'Z' ? code + 32 : code;
-    return code < strayByte ? QChar::toLower(code) : code;
+    return code < kStrayByte ? QChar::toLower(code) : code;
 }
 
 char32_t UpperCode(char32_t code) {
     if (code < 0x80) return code >= 'a' && code <= 'z' ? code - 32 : code;
-    return code < strayByte ? QChar::toUpper(code) : code;
+    return code < kStrayByte ? QChar::toUpper(code) : code;
 }
 
 bool IsAscii(std::string_view text) {
@@ -85,8 +38,8 @@ std::string ChangeCharacters(const std::string& text, Change change) {
     }
     changed.reserve(text.size());
     for (std::size_t position = 0; position < text.size();) {
-        const Character character = CharacterAt(text, position);
-        AppendCharacter(changed, change(character.code));
+        const Utf8Character character = DecodeUtf8At(text, position);
+        AppendUtf8(changed, change(character.code));
         position += character.length;
     }
     return changed;
@@ -97,7 +50,7 @@ std::size_t CharacterStart(std::string_view text, std::size_t position) {
     for (std::size_t back = 1; back <= 3 && back <= position; ++back) {
         const std::size_t start = position - back;
         if ((static_cast<unsigned char>(text[start]) & 0xC0) == 0x80) continue;
-        return CharacterAt(text, start).length > back ? start : position;
+        return DecodeUtf8At(text, start).length > back ? start : position;
     }
     return position;
 }
@@ -296,7 +249,7 @@ CString CString::Mid(int first, int count) const {
 CString CString::Right(int count) const {
     std::size_t start = m_text.size() - ClampPosition(m_text, count);
     const std::size_t characterStart = CharacterStart(m_text, start);
-    if (characterStart != start) start = characterStart + CharacterAt(m_text, characterStart).length;
+    if (characterStart != start) start = characterStart + DecodeUtf8At(m_text, characterStart).length;
     return m_text.substr(start);
 }
 
@@ -454,22 +407,12 @@ void CString::SetStringTable(StringTable table) {
     stringTable = table;
 }
 
-bool IsValidUtf8(std::string_view text) {
-    if (IsAscii(text)) return true;
-    for (std::size_t position = 0; position < text.size();) {
-        const Character character = CharacterAt(text, position);
-        if (character.code >= strayByte) return false;
-        position += character.length;
-    }
-    return true;
-}
-
 CString ValidUtf8(std::string_view text) {
     if (IsValidUtf8(text)) return CString(text);
     std::string converted;
     for (const char character : text) {
         const unsigned byte = static_cast<unsigned char>(character);
-        AppendCharacter(converted, byte >= 0x80 && byte < 0xA0 ? windows1252[byte - 0x80] : byte);
+        AppendUtf8(converted, byte >= 0x80 && byte < 0xA0 ? windows1252[byte - 0x80] : byte);
     }
     return converted;
 }
@@ -489,8 +432,8 @@ int CompareNoCase(std::string_view left, std::string_view right) {
     std::size_t leftPosition = 0;
     std::size_t rightPosition = 0;
     while (leftPosition < left.size() && rightPosition < right.size()) {
-        const Character leftCharacter = CharacterAt(left, leftPosition);
-        const Character rightCharacter = CharacterAt(right, rightPosition);
+        const Utf8Character leftCharacter = DecodeUtf8At(left, leftPosition);
+        const Utf8Character rightCharacter = DecodeUtf8At(right, rightPosition);
         const char32_t leftCode = LowerCode(leftCharacter.code);
         const char32_t rightCode = LowerCode(rightCharacter.code);
         if (leftCode != rightCode) return leftCode < rightCode ? -1 : 1;

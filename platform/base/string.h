@@ -168,7 +168,6 @@ private:
 
 inline FormatArgument::FormatArgument(const CString& text) : FormatArgument(text.String()) {}
 
-bool IsValidUtf8(std::string_view text);
 // The text as valid UTF-8: unchanged when it is, otherwise taken as Windows-1252.
 CString ValidUtf8(std::string_view text);
 

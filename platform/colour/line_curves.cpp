@@ -43,15 +43,14 @@ void CLevelCurve::Apply(float* values, std::int32_t count) const {
 
 namespace {
 
-// Where values lie in a table: behind which entry, and which part of the way to the next.
+// Where values lie in a lookup table: the entry before each, and the fraction of the way to the next.
 struct Places {
     alignas(32) std::int32_t starts[kBlock];
-    alignas(32) float parts[kBlock];
+    alignas(32) float fractions[kBlock];
 };
 
-// A curve that a profile holds as a formula. It may be steep near black, so its places lie closer together
-// there: as many between 1/2 and 1 as between 1/4 and 1/2, and so on. Between them the curve is taken as
-// straight.
+// A curve that a profile holds as a formula, sampled and interpolated linearly. It may be steep near black,
+// so the samples are spaced logarithmically: as many between 1/2 and 1 as between 1/4 and 1/2, and so on.
 class CFormulaCurve : public CLineCurve {
 public:
     explicit CFormulaCurve(const cmsToneCurve& curve) : m_values(kPlaces + 2) {
@@ -67,7 +66,7 @@ public:
         FindPlaces(values, count, places);
         for (std::int32_t i = 0; i < count; ++i) {
             const float* value = m_values.data() + places.starts[i];
-            values[i] = value[0] + places.parts[i] * (value[1] - value[0]);
+            values[i] = value[0] + places.fractions[i] * (value[1] - value[0]);
         }
     }
 
@@ -85,7 +84,7 @@ private:
             bits = bits > kFirst ? bits : IntegerLanes{} + kFirst;
             bits = (bits < kLast ? bits : IntegerLanes{} + kLast) - kFirst;
             reinterpret_cast<IntegerLanes&>(places.starts[i]) = bits >> kShift;
-            reinterpret_cast<Lanes&>(places.parts[i]) =
+            reinterpret_cast<Lanes&>(places.fractions[i]) =
                 __builtin_convertvector(bits & ((1 << kShift) - 1), Lanes) * (1.0F / (1 << kShift));
         }
     }
@@ -93,17 +92,61 @@ private:
     std::vector<float> m_values;
 };
 
+// Little CMS does not clamp between stages, and a formula goes on beyond 0 and 1. Such values are rare, and
+// are left to the library.
+class CUnboundedFormulaCurve : public CFormulaCurve {
+public:
+    explicit CUnboundedFormulaCurve(const cmsToneCurve& curve)
+        : CFormulaCurve(curve), m_exact(cmsDupToneCurve(&curve), cmsFreeToneCurve) {}
+
+    void Apply(float* values, std::int32_t count) const override {
+        float inputs[kBlock];
+        std::copy_n(values, count, inputs);
+        CFormulaCurve::Apply(values, count);
+        for (std::int32_t i = 0; i < count; ++i) {
+            if (inputs[i] < 0 || inputs[i] > 1) values[i] = cmsEvalToneCurveFloat(m_exact.get(), inputs[i]);
+        }
+    }
+
+private:
+    std::unique_ptr<cmsToneCurve, decltype(&cmsFreeToneCurve)> m_exact;
+};
+
+// All that a straight table does.
+class CClampCurve : public CLineCurve {
+public:
+    void Apply(float* values, std::int32_t count) const override { Clamp(values, count); }
+
+private:
+    HOT_LOOP static void Clamp(float* values, std::int32_t count) {
+        for (std::int32_t i = 0; i < count; i += kLanes) {
+            Lanes& lanes = reinterpret_cast<Lanes&>(values[i]);
+            Scale(lanes, 1, lanes);
+        }
+    }
+};
+
+bool SpansTheWholeRange(const cmsToneCurve& curve) {
+    constexpr float halfLevel = 0.5F / kHighestLevel;
+    return cmsEvalToneCurveFloat(&curve, 0) < halfLevel && cmsEvalToneCurveFloat(&curve, 1) > 1 - halfLevel;
+}
+
 std::span<const std::uint16_t> GetTable(const cmsToneCurve& curve) {
     return {cmsGetToneCurveEstimatedTable(&curve), cmsGetToneCurveEstimatedTableEntries(&curve)};
 }
 
 }  // namespace
 
-std::shared_ptr<const CLineCurve> MakeLineCurve(const cmsToneCurve& curve) {
-    if (cmsGetToneCurveParametricType(&curve) != 0) return std::make_shared<const CFormulaCurve>(curve);
+std::shared_ptr<const CLineCurve> MakeLineCurve(const cmsToneCurve& curve, bool isLastStage) {
+    if (cmsGetToneCurveParametricType(&curve) != 0) {
+        // The output is clamped, so the last curve may as well clamp its input.
+        if (isLastStage && SpansTheWholeRange(curve)) return std::make_shared<const CFormulaCurve>(curve);
+        return std::make_shared<const CUnboundedFormulaCurve>(curve);
+    }
     // The library looks tables up by a level of 16 bits.
     auto made = std::make_shared<const CLevelCurve>(curve);
-    return made->IsStraight() ? nullptr : made;
+    if (!made->IsStraight()) return made;
+    return isLastStage ? nullptr : std::make_shared<const CClampCurve>();
 }
 
 bool IsSameCurve(const cmsToneCurve& left, const cmsToneCurve& right) {

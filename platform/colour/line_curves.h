@@ -33,6 +33,6 @@ private:
     std::vector<float> m_values;
 };
 
-// Null for a straight one.
-std::shared_ptr<const CLineCurve> MakeLineCurve(const cmsToneCurve& curve);
+// Null for one that has no effect.
+std::shared_ptr<const CLineCurve> MakeLineCurve(const cmsToneCurve& curve, bool isLastStage);
 bool IsSameCurve(const cmsToneCurve& left, const cmsToneCurve& right);

@@ -52,13 +52,13 @@ public:
 
 class CLaterCurvesStep : public CCurvesStep<CLineCurve> {
 public:
-    explicit CLaterCurvesStep(std::span<cmsToneCurve* const> curves) {
+    CLaterCurvesStep(std::span<cmsToneCurve* const> curves, bool isLastStage) {
         for (std::size_t channel = 0; channel < curves.size(); ++channel) {
             const cmsToneCurve& curve = *curves[channel];
             if (channel > 0 && IsSameCurve(curve, *curves[channel - 1])) {
                 m_curves.push_back(m_curves.back());
             } else {
-                m_curves.push_back(MakeLineCurve(curve));
+                m_curves.push_back(MakeLineCurve(curve, isLastStage));
             }
         }
     }
@@ -122,20 +122,21 @@ private:
 
 constexpr float kHighestXYZ = 1.0F + 32767.0F / 32768.0F;
 constexpr std::array<float, 3> kWhite = {0.9642F, 1.0F, 0.8249F};
-// Below this share of white the root gives way to a straight line.
+// Below this fraction of white the root gives way to a straight line.
 constexpr float kStraightRoot = 24.0F / 116.0F;
 
-[[gnu::always_inline]] inline void GetLabRoot(const Lanes& shares, Lanes& roots) {
-    // A third of the exponent makes the first guess; each round triples the number of right digits.
-    const Lanes bits = __builtin_convertvector(reinterpret_cast<const IntegerLanes&>(shares), Lanes);
+[[gnu::always_inline]] inline void GetLabRoot(const Lanes& ratios, Lanes& roots) {
+    // Cube root by Halley's iteration, which triples the number of right digits in each round. A third of the
+    // exponent makes the first guess.
+    const Lanes bits = __builtin_convertvector(reinterpret_cast<const IntegerLanes&>(ratios), Lanes);
     const IntegerLanes guess = __builtin_convertvector(bits * (1 / 3.0F), IntegerLanes) + 709921077;
     Lanes root = reinterpret_cast<const Lanes&>(guess);
     for (int round = 0; round < 2; ++round) {
         const Lanes cube = root * root * root;
-        root *= (cube + 2 * shares) / (2 * cube + shares);
+        root *= (cube + 2 * ratios) / (2 * cube + ratios);
     }
     roots =
-        shares > kStraightRoot * kStraightRoot * kStraightRoot ? root : (841 / 108.0F) * shares + 16 / 116.0F;
+        ratios > kStraightRoot * kStraightRoot * kStraightRoot ? root : (841 / 108.0F) * ratios + 16 / 116.0F;
 }
 
 [[gnu::always_inline]] inline void GetLabCube(const Lanes& roots, Lanes& cubes) {
@@ -186,11 +187,10 @@ private:
 
 using Point = float __attribute__((vector_size(16)));
 
-// Where a block's colours lie in a grid: the corner before each one, and which parts of the ways to the next
-// points along the axes.
+// Where a block's colours lie in a grid: the corner before each one, and the fractions along the axes.
 struct GridPlaces {
     alignas(32) std::int32_t corners[kBlock] = {};
-    alignas(32) float parts[4][kBlock];
+    alignas(32) float fractions[4][kBlock];
 };
 
 HOT_LOOP void FindPlaces(const ColorBlock& colors, std::int32_t count, std::int32_t axis, std::int32_t side,
@@ -203,7 +203,8 @@ HOT_LOOP void FindPlaces(const ColorBlock& colors, std::int32_t count, std::int3
         // The last point ends the way from the one before it.
         const IntegerLanes start = point < side - 1 ? point : IntegerLanes{} + (side - 2);
         reinterpret_cast<IntegerLanes&>(places.corners[i]) += start * distance;
-        reinterpret_cast<Lanes&>(places.parts[axis][i]) = position - __builtin_convertvector(start, Lanes);
+        reinterpret_cast<Lanes&>(places.fractions[axis][i]) =
+            position - __builtin_convertvector(start, Lanes);
     }
 }
 
@@ -231,13 +232,13 @@ public:
         for (std::int32_t axis = 0; axis < m_inputs; ++axis) {
             FindPlaces(colors, count, axis, m_sides[axis], m_distances[axis], places);
         }
-        if (m_inputs == 3 && m_trilinear) return MixCubes(places, count, colors);
+        if (m_inputs == 3 && m_trilinear) return InterpolateCubes(places, count, colors);
         for (std::int32_t i = 0; i < count; ++i) {
             const Point* corner = m_points.data() + places.corners[i];
-            const float parts[4] = {places.parts[0][i], places.parts[1][i], places.parts[2][i],
-                                    m_inputs == 4 ? places.parts[3][i] : 0};
-            const Point color = m_inputs == 4 ? MixHypercube(corner, parts)
-                                              : MixTetrahedron(corner, parts, m_distances.data());
+            const float fractions[4] = {places.fractions[0][i], places.fractions[1][i],
+                                        places.fractions[2][i], m_inputs == 4 ? places.fractions[3][i] : 0};
+            const Point color = m_inputs == 4 ? InterpolateHypercube(corner, fractions)
+                                              : InterpolateTetrahedron(corner, fractions, m_distances.data());
             for (int channel = 0; channel < 4; ++channel) {
                 colors.channels[channel][i] = color[channel];
             }
@@ -248,15 +249,16 @@ private:
     // Two points beside each other on the last axis.
     using Edge = float __attribute__((vector_size(32), aligned(16), may_alias));
 
-    HOT_LOOP void MixCubes(const GridPlaces& places, std::int32_t count, ColorBlock& colors) const {
+    // Trilinear interpolation.
+    HOT_LOOP void InterpolateCubes(const GridPlaces& places, std::int32_t count, ColorBlock& colors) const {
         for (std::int32_t i = 0; i < count; ++i) {
             const Point* corner = m_points.data() + places.corners[i];
             const auto edge = [corner](std::int32_t distance) -> const Edge& {
                 return reinterpret_cast<const Edge&>(corner[distance]);
             };
-            const float red = places.parts[0][i];
-            const float green = places.parts[1][i];
-            const float blue = places.parts[2][i];
+            const float red = places.fractions[0][i];
+            const float green = places.fractions[1][i];
+            const float blue = places.fractions[2][i];
             const Edge near = edge(0) + (edge(m_distances[1]) - edge(0)) * green;
             const Edge& start = edge(m_distances[0]);
             const Edge far = start + (edge(m_distances[0] + m_distances[1]) - start) * green;
@@ -270,24 +272,28 @@ private:
         }
     }
 
-    // From the corner nearest to black along the longest part first, along the shortest one last.
-    static Point MixTetrahedron(const Point* corner, const float* parts, const std::int32_t* distances) {
-        const int more = parts[0] >= parts[1] ? 0 : 1;
+    // Tetrahedral interpolation: from the corner nearest to black along the axis with the largest fraction
+    // first, along the one with the smallest last.
+    static Point InterpolateTetrahedron(const Point* corner, const float* fractions,
+                                        const std::int32_t* distances) {
+        const int more = fractions[0] >= fractions[1] ? 0 : 1;
         const int less = 1 - more;
-        const int longest = parts[more] >= parts[2] ? more : 2;
-        const int shortest = parts[less] < parts[2] ? less : 2;
-        const float middle = std::max(std::min(parts[more], parts[2]), parts[less]);
+        const int longest = fractions[more] >= fractions[2] ? more : 2;
+        const int shortest = fractions[less] < fractions[2] ? less : 2;
+        const float middle = std::max(std::min(fractions[more], fractions[2]), fractions[less]);
         const std::int32_t opposite = distances[0] + distances[1] + distances[2];
-        return corner[0] * (1.0F - parts[longest]) + corner[distances[longest]] * (parts[longest] - middle) +
-               corner[opposite - distances[shortest]] * (middle - parts[shortest]) +
-               corner[opposite] * parts[shortest];
+        return corner[0] * (1.0F - fractions[longest]) +
+               corner[distances[longest]] * (fractions[longest] - middle) +
+               corner[opposite - distances[shortest]] * (middle - fractions[shortest]) +
+               corner[opposite] * fractions[shortest];
     }
 
-    Point MixHypercube(const Point* corner, const float* parts) const {
+    // Linear interpolation along the first axis between two tetrahedral ones.
+    Point InterpolateHypercube(const Point* corner, const float* fractions) const {
         const std::int32_t* distances = m_distances.data() + 1;
-        const Point from = MixTetrahedron(corner, parts + 1, distances);
-        const Point to = MixTetrahedron(corner + m_distances[0], parts + 1, distances);
-        return from + (to - from) * parts[0];
+        const Point from = InterpolateTetrahedron(corner, fractions + 1, distances);
+        const Point to = InterpolateTetrahedron(corner + m_distances[0], fractions + 1, distances);
+        return from + (to - from) * fractions[0];
     }
 
     std::int32_t m_inputs;
@@ -322,8 +328,8 @@ std::span<cmsToneCurve* const> GetCurves(const cmsStage& stage) {
     return {curves.TheCurves, curves.nCurves};
 }
 
-// Collects the steps of a way. Those that do nothing, or do what the former one can do with its own work, are
-// left out.
+// Collects the steps of a pipeline. Stages that do nothing are dropped, and neighbours are merged where
+// possible.
 class StepCollector {
 public:
     // False for what only rare profiles have.
@@ -341,7 +347,7 @@ public:
         }
         EndMatrix();
         if (type == cmsSigCurveSetElemType) {
-            AddCurves(GetCurves(stage));
+            AddCurves(GetCurves(stage), cmsStageNext(&stage) == nullptr);
         } else if (type == cmsSigXYZ2LabElemType || type == cmsSigLab2XYZElemType) {
             m_steps.push_back(std::make_unique<CLabStep>(type == cmsSigXYZ2LabElemType));
         } else if (type == cmsSigCLutElemType && inputs >= 3) {
@@ -364,7 +370,7 @@ private:
         m_matrix = nullptr;
     }
 
-    void AddCurves(std::span<cmsToneCurve* const> curves) {
+    void AddCurves(std::span<cmsToneCurve* const> curves, bool isLastStage) {
         if (m_steps.empty()) {
             auto step = std::make_unique<CFirstCurvesStep>();
             m_firstCurves = step.get();
@@ -373,7 +379,7 @@ private:
         if (m_firstCurves && m_steps.size() == 1)
             m_firstCurves->Append(curves);
         else
-            m_steps.push_back(std::make_unique<CLaterCurvesStep>(curves));
+            m_steps.push_back(std::make_unique<CLaterCurvesStep>(curves, isLastStage));
     }
 
     TransformSteps m_steps;

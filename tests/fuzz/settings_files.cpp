@@ -4,7 +4,6 @@
 #include "Win/Cross/Source/files/path_functions.h"
 #include "Win/Cross/Source/files/special_folders.h"
 #include "Win/Cross/Source/settings/ini_file.h"
-#include "platform/base/profile.h"
 #include "platform/base/registry.h"
 #include "platform/colour/device_profiles.h"
 #include "tests/fuzz/fuzzing.h"
@@ -32,13 +31,6 @@ void ReadIniFile(const CString& path) {
     file.SetString("Links", "Folder", "C:\\");
 }
 
-void ReadProfile(const CString& path) {
-    GetPrivateProfileString("Links", "Folder", "", path);
-    GetPrivateProfileInt("Links", "Folder", 1, path);
-    WritePrivateProfileString("Links", "Folder", "C:\\", path);
-    WritePrivateProfileString("Links", "Folder", nullptr, path);
-}
-
 }  // namespace
 
 std::vector<std::string> MakeSeeds() {
@@ -51,14 +43,13 @@ std::vector<std::string> MakeSeeds() {
                        RegistryValue::Text("My Pictures", "%HOME%\\Pictures \"\\\n"));
     const std::string links =
         "[Links]\r\nFolder=C:\\\r\n# a remark\r\n[Recent]\r\nLoc0=C:\\one\r\nLoc1=C:\\two [2]\r\n";
-    return {'\0' + folder.Read("lumivista-registry/current_user"), '\1' + links, '\2' + links};
+    return {'\0' + folder.Read("lumivista-registry/current_user"), '\1' + links};
 }
 
 void ReadDamaged(std::string_view data) {
-    const std::size_t choice = TakeChoice(data, 3);
+    const std::size_t choice = TakeChoice(data, 2);
     const char* const name = choice == 0 ? "lumivista-registry/current_user" : "links.ini";
     folder.Write(name, std::string(data));
     if (choice == 0) ReadRegistry();
     if (choice == 1) ReadIniFile(folder.Program("links.ini"));
-    if (choice == 2) ReadProfile(folder.Program("links.ini"));
 }

@@ -77,11 +77,11 @@ std::unique_ptr<CStreamMemory> CSetupHandler::OpenOldFile(const CFileSpec& file)
     return GetSetupExtension(file.GetName()) == GetOwnExtension() ? nullptr : OpenSetupFile(file);
 }
 
-// An archive without a setting is listed too. Nothing is known of its film.
+// An archive without a setting is listed too, with the default film type.
 bool CSetupHandler::AcceptFile(CSetupListEntry& entry, CKeyCoder* archive) const {
     if (archive) {
         const std::unique_ptr<CImageSetting> setting = ReadSetting(*archive);
-        if (setting) entry.filmType = setting->GetCorrection()->GetFilmType();
+        entry.filmType = setting ? setting->GetCorrection()->GetFilmType() : kFilmPositive;
         return true;
     }
     const std::unique_ptr<CStreamMemory> contents = OpenOldFile(entry.file);

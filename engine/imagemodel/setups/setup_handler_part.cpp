@@ -94,7 +94,7 @@ bool CSetupHandlerPart::LoadPart(std::int32_t id, CorrectionGroup part, CImageCo
 bool CSetupHandlerPart::AddPart(const std::string& name, CorrectionGroup part,
                                 const CImageCorrection& correction, std::int32_t& id) {
     const auto write = [&](CKeyCoder& archive) { correction.WriteTaggedGroup(part, archive); };
-    return AddFile(name, -1, write, id);
+    return AddFile(name, correction.GetFilmType(), write, id);
 }
 
 bool CSetupHandlerPart::ReplacePart(std::int32_t id, CorrectionGroup part,

@@ -67,9 +67,9 @@ bool IsBlackAndWhite(const FilmLevels& levels) {
 
 }  // namespace
 
-FilmType ClassifyFilm(const FilmLevels& levels, bool hasColorDifferences) {
+FilmClassification ClassifyFilm(const FilmLevels& levels, bool hasColorDifferences) {
     const std::int32_t highlightAngle = GetColorAngle(levels.highlight, kFilmMaskColor);
-    FilmType film;
+    FilmClassification film;
     if (highlightAngle >= 90) return film;
     film.found = true;
     film.isColorNegative = IsColorNegative(levels, highlightAngle);

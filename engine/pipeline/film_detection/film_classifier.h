@@ -18,14 +18,14 @@ struct FilmLevels {
     Difference blue;
 };
 
-struct FilmType {
+struct FilmClassification {
     bool found = false;
     bool isColorNegative = false;
     bool isBlackAndWhite = false;
 };
 
 // Black and white is recognised only where the colour differences were measured.
-FilmType ClassifyFilm(const FilmLevels& levels, bool hasColorDifferences);
+FilmClassification ClassifyFilm(const FilmLevels& levels, bool hasColorDifferences);
 
 // The angle between a colour and a reference, in whole degrees; 90 for black.
 std::int32_t GetColorAngle(const std::array<std::int32_t, 3>& color,

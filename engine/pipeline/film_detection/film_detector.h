@@ -148,7 +148,7 @@ private:
     CStatVariance m_lineStatistics;
     CStatYCCVariance m_jumps;
     FilmLevels m_levels;
-    FilmType m_film;
+    FilmClassification m_film;
 
     Edges m_filmEdges;
     // The present line's edges; they are looked for when somebody asks.

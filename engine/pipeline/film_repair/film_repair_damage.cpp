@@ -184,13 +184,17 @@ public:
     RepairPixel& At(std::int32_t x, std::int32_t line) {
         return m_pixels[std::size_t(line - m_top) * m_width + (x - m_left)];
     }
-    // Of the pixel and its neighbours, as far as these are in order.
+    // The 3 x 3 box mean. It leaves out what is still damaged, such as the rest of a region in the next band,
+    // which would be drawn back into the repair.
     std::array<std::int32_t, 3> GetMean(std::int32_t x, std::int32_t line, const DefectMask& mask) {
         std::array<std::int32_t, 3> sums{};
         std::int32_t count = 0;
         for (std::int32_t dy = -1; dy <= 1; ++dy) {
             for (std::int32_t dx = -1; dx <= 1; ++dx) {
-                if (!mask.Contains(x + dx, line + dy) || mask.At(x + dx, line + dy) != kClean) continue;
+                const bool isAboveBand = line + dy < mask.firstLine;
+                if (!isAboveBand &&
+                    (!mask.Contains(x + dx, line + dy) || mask.At(x + dx, line + dy) != kClean))
+                    continue;
                 for (std::size_t channel = 0; channel < 3; ++channel) {
                     sums[channel] += At(x + dx, line + dy)[channel];
                 }
@@ -208,6 +212,26 @@ private:
     std::int32_t m_top;
     std::int32_t m_width;
     std::vector<RepairPixel> m_pixels;
+};
+
+// The fine structure of the picture left of a region, tiled over it. Only very large regions get any.
+class GrainBlock {
+public:
+    GrainBlock(const CFilmRepairManager& manager, std::size_t regionPixels, std::int32_t left,
+               std::int32_t top) {
+        constexpr std::size_t largestSmoothRegion = 50'000'000;
+        m_samples.fill(kMidScale);
+        if (regionPixels > largestSmoothRegion)
+            manager.TextureBlock(m_samples.data(), std::max(left - kSide, 0), top);
+    }
+    std::int32_t Get(std::int32_t x, std::int32_t line, std::int32_t channel) const {
+        return m_samples[3 * (line % kSide * kSide + x % kSide) + channel] - kMidScale;
+    }
+
+private:
+    static constexpr std::int32_t kSide = 8;
+    static constexpr std::uint16_t kMidScale = 32768;
+    std::array<std::uint16_t, 3 * kSide * kSide> m_samples;
 };
 
 }  // namespace
@@ -303,9 +327,11 @@ bool CFilmRepairDamage::FillByInterpolation(const DefectMask& mask, const Region
             filled.push_back({x, line});
         }
     }
+    const GrainBlock grain(m_manager, region.pixels.size(), region.left, region.top);
     for (const auto& [x, line] : filled) {
         const auto [red, green, blue] = copy.GetMean(x, line, mask);
-        m_manager.SetPixel(x, line, red, green, blue);
+        m_manager.SetPixelClamped(x, line, red + grain.Get(x, line, 0), green + grain.Get(x, line, 1),
+                                  blue + grain.Get(x, line, 2));
     }
     return complete;
 }

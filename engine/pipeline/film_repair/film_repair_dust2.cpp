@@ -58,11 +58,11 @@ DefectMask CFilmRepairDust2::BeginWorkMask(const DefectMask& band) {
     m_labels.resize(pixels + kReadAhead);
     m_firstChannel.resize(pixels + kReadAhead);
     std::fill(m_labels.begin() + std::ptrdiff_t(contextPixels), m_labels.end(), std::uint8_t{kClean});
-    std::int16_t* samples = m_firstChannel.data() + contextPixels;
+    std::uint16_t* samples = m_firstChannel.data() + contextPixels;
     for (std::int32_t line = band.firstLine; line <= band.lastLine; ++line, samples += m_width) {
         const std::uint16_t* const source = m_manager.GetRingLine(line);
         for (std::int32_t x = 0; x < m_width; ++x) {
-            samples[x] = static_cast<std::int16_t>(source[3 * x] >> kWindowShift);
+            samples[x] = source[3 * x];
         }
     }
     return MakeMask(m_labels.data(), firstLine, band.lastLine);
@@ -83,7 +83,6 @@ void CFilmRepairDust2::LabelBand(const DefectMask& mask, std::int32_t openLine) 
     LabelHalos(mask, openLine);
     CloseGaps(mask, openLine);
     if (m_lineSearch) ExtendLines(mask, openLine);
-    LabelSoftEdges(mask, openLine);
 }
 
 // --- The surroundings of a pixel ---
@@ -97,34 +96,25 @@ struct CleanPixels {
     std::int64_t squares = 0;
 };
 
-HOT_LOOP CleanPixels SumCleanPixels(const std::int16_t* __restrict samples,
+HOT_LOOP CleanPixels SumCleanPixels(const std::uint16_t* __restrict samples,
                                     const std::uint8_t* __restrict labels, std::int32_t pixels,
-                                    std::int16_t value) {
-    // So many of the largest squares fit into 32 bits.
-    constexpr std::int32_t blockPixels = 64;
-    CleanPixels total;
-    for (std::int32_t first = 0; first < pixels; first += blockPixels) {
-        const std::int32_t end = std::min(first + blockPixels, pixels);
-        std::int32_t count = 0;
-        std::int32_t sum = 0;
-        std::uint32_t squares = 0;
-        for (std::int32_t i = first; i < end; ++i) {
-            const std::int16_t isClean = labels[i] == kClean ? -1 : 0;
-            const std::int16_t brighter = static_cast<std::int16_t>((samples[i] - value) & isClean);
-            count -= isClean;
-            sum += brighter;
-            squares += static_cast<std::uint32_t>(brighter * brighter);
-        }
-        total.count += count;
-        total.sum += sum;
-        total.squares += squares;
+                                    std::uint16_t value) {
+    std::int32_t count = 0;
+    std::int64_t sum = 0;
+    std::int64_t squares = 0;
+    for (std::int32_t i = 0; i < pixels; ++i) {
+        const std::int32_t isClean = labels[i] == kClean ? -1 : 0;
+        const std::int32_t brighter = (samples[i] - value) & isClean;
+        count -= isClean;
+        sum += brighter;
+        squares += static_cast<std::uint32_t>(brighter) * static_cast<std::uint32_t>(brighter);
     }
-    return total;
+    return {count, sum, squares};
 }
 
 }  // namespace
 
-bool CFilmRepairDust2::ContinuesLine(const DefectMask& mask, std::int16_t value, Position place) {
+bool CFilmRepairDust2::ContinuesLine(const DefectMask& mask, std::uint16_t value, Position place) {
     const std::int32_t left = std::max(place.x - m_radius, 0);
     const std::int32_t columns = std::min(place.x + m_radius + 1, m_width) - left;
     const std::int32_t top = std::max(place.line - m_radius, mask.firstLine);
@@ -133,9 +123,9 @@ bool CFilmRepairDust2::ContinuesLine(const DefectMask& mask, std::int16_t value,
     // The window's rows are put together, so that one loop runs over all of it. What a row has too much is
     // overwritten by the next.
     const std::uint8_t* labels = &mask.At(left, top);
-    const std::int16_t* samples = m_firstChannel.data() + (labels - mask.labels);
+    const std::uint16_t* samples = m_firstChannel.data() + (labels - mask.labels);
     std::uint8_t* packedLabels = m_packed.labels.data();
-    std::int16_t* packedSamples = m_packed.samples.data();
+    std::uint16_t* packedSamples = m_packed.samples.data();
     for (std::int32_t row = 0; row < rows; ++row) {
         for (std::int32_t x = 0; x < columns; x += kReadAhead) {
             std::memcpy(packedLabels + x, labels + x, kReadAhead);
@@ -155,7 +145,7 @@ bool CFilmRepairDust2::ContinuesLine(const DefectMask& mask, std::int16_t value,
     return mean * mean > m_threshold * variance;
 }
 
-// --- Halos, gaps, the ends of lines and soft edges ---
+// --- Halos, gaps and the ends of lines ---
 
 namespace {
 
@@ -170,30 +160,24 @@ inline bool HasLabelNear(const std::uint8_t* row, std::uint64_t bits) {
     return ((left | right) & bits) != 0;
 }
 
-// Downwards and to the right, or the whole way back.
-enum Order { kForwards, kBackwards };
-
 // Calls visit for each pixel from a line on, but not for the outermost. Where no label with one of the bits
 // is near, eight pixels are passed at once.
 template <class Visit>
-void VisitNearLabels(const DefectMask& mask, std::int32_t openLine, Order order, std::uint64_t bits,
-                     Visit visit) {
+void VisitNearLabels(const DefectMask& mask, std::int32_t openLine, std::uint64_t bits, Visit visit) {
     const std::int32_t firstLine = std::max(mask.firstLine + 1, openLine);
     const std::int32_t lastLine = mask.lastLine - 1;
     const std::int32_t blocks = (mask.width - 2 + 7) / 8;
-    for (std::int32_t i = firstLine; i <= lastLine; ++i) {
-        const std::int32_t line = order == kForwards ? i : firstLine + lastLine - i;
+    for (std::int32_t line = firstLine; line <= lastLine; ++line) {
         std::uint8_t* const row = mask.Row(line);
         for (std::int32_t j = 0; j < blocks; ++j) {
-            const std::int32_t first = 1 + 8 * (order == kForwards ? j : blocks - 1 - j);
+            const std::int32_t first = 1 + 8 * j;
             const std::int32_t count = std::min(8, mask.width - 1 - first);
             if (count == 8 && !HasLabelNear(row + first, bits) &&
                 !HasLabelNear(row + first - mask.width, bits) &&
                 !HasLabelNear(row + first + mask.width, bits)) {
                 continue;
             }
-            for (std::int32_t k = 0; k < count; ++k) {
-                const std::int32_t x = first + (order == kForwards ? k : count - 1 - k);
+            for (std::int32_t x = first; x < first + count; ++x) {
                 if (row[x] <= kIsolatedPoint) visit(row, x, line);
             }
         }
@@ -203,65 +187,40 @@ void VisitNearLabels(const DefectMask& mask, std::int32_t openLine, Order order,
 }  // namespace
 
 void CFilmRepairDust2::LabelHalos(const DefectMask& mask, std::int32_t openLine) {
-    VisitNearLabels(mask, openLine, kForwards, kDustBits,
-                    [&](std::uint8_t* row, std::int32_t x, std::int32_t line) {
-                        const bool touchesDust = row[x - 1] == kDust || row[x + 1] == kDust ||
-                                                 row[x - m_width] == kDust || row[x + m_width] == kDust;
-                        if (!touchesDust) return;
-                        if (ContinuesLine(mask, m_firstChannel[row + x - mask.labels], {x, line}))
-                            row[x] = kDustHalo;
-                    });
+    VisitNearLabels(mask, openLine, kDustBits, [&](std::uint8_t* row, std::int32_t x, std::int32_t line) {
+        const bool touchesDust = row[x - 1] == kDust || row[x + 1] == kDust || row[x - m_width] == kDust ||
+                                 row[x + m_width] == kDust;
+        if (!touchesDust) return;
+        if (ContinuesLine(mask, m_firstChannel[row + x - mask.labels], {x, line})) row[x] = kDustHalo;
+    });
 }
 
 void CFilmRepairDust2::CloseGaps(const DefectMask& mask, std::int32_t openLine) {
     const auto isDust = [](std::uint8_t label) { return label == kDust || label == kDustHalo; };
-    VisitNearLabels(
-        mask, openLine, kForwards, kDustBits, [&](std::uint8_t* row, std::int32_t x, std::int32_t) {
-            const std::int32_t dustNeighbors =
-                isDust(row[x - 1]) + isDust(row[x + 1]) + isDust(row[x - m_width]) + isDust(row[x + m_width]);
-            if (dustNeighbors >= 3) row[x] = kDustHalo;
-        });
+    VisitNearLabels(mask, openLine, kDustBits, [&](std::uint8_t* row, std::int32_t x, std::int32_t) {
+        const std::int32_t dustNeighbors =
+            isDust(row[x - 1]) + isDust(row[x + 1]) + isDust(row[x - m_width]) + isDust(row[x + m_width]);
+        if (dustNeighbors >= 3) row[x] = kDustHalo;
+    });
 }
 
 void CFilmRepairDust2::ExtendLines(const DefectMask& mask, std::int32_t openLine) {
-    VisitNearLabels(mask, openLine, kForwards, kLineBits,
-                    [&](std::uint8_t* row, std::int32_t x, std::int32_t line) {
-                        const auto trace = [&](std::int32_t stepX, std::int32_t stepY, std::uint8_t label) {
-                            if (row[x] == kClean) TraceLine(mask, stepX, stepY, label, {x, line});
-                        };
-                        const std::uint8_t* const above = row - m_width;
-                        if (row[x - 1] == kHorizontalLine) {
-                            trace(1, 0, kHorizontalLine);
-                        } else if (IsLineLabel(row[x - 1])) {
-                            trace(0, -1, row[x - 1]);
-                        }
-                        if (above[x - 1] == kFallingLine) trace(1, 1, kFallingLine);
-                        if (above[x] == kVerticalLine) {
-                            trace(0, 1, kVerticalLine);
-                        } else if (IsLineLabel(above[x])) {
-                            trace(-1, 0, above[x]);
-                        }
-                        if (above[x + 1] == kRisingLine) trace(-1, 1, kRisingLine);
-                    });
-}
-
-// Dust lies out of focus: its edge is half dark, and a repair that starts there would draw the dark across.
-// With the dust and the lines labelled, the clean pixels around tell an edge better than in the first pass.
-void CFilmRepairDust2::LabelSoftEdges(const DefectMask& mask, std::int32_t openLine) {
-    constexpr std::int32_t leastNeighbors = 2;
-    const auto countDefects = [](const std::uint8_t* row) {
-        return (row[-1] > kIsolatedPoint) + (row[0] > kIsolatedPoint) + (row[1] > kIsolatedPoint);
-    };
-    for (const Order order : {kForwards, kBackwards}) {
-        VisitNearLabels(mask, openLine, order, kDustBits | kLineBits,
-                        [&](std::uint8_t* row, std::int32_t x, std::int32_t line) {
-                            const std::uint8_t* const pixel = row + x;
-                            const std::int32_t defects = countDefects(pixel - m_width) + countDefects(pixel) +
-                                                         countDefects(pixel + m_width);
-                            if (defects >= leastNeighbors &&
-                                ContinuesLine(mask, m_firstChannel[pixel - mask.labels], {x, line})) {
-                                row[x] = kDustHalo;
-                            }
-                        });
-    }
+    VisitNearLabels(mask, openLine, kLineBits, [&](std::uint8_t* row, std::int32_t x, std::int32_t line) {
+        const auto trace = [&](std::int32_t stepX, std::int32_t stepY, std::uint8_t label) {
+            if (row[x] == kClean) TraceLine(mask, stepX, stepY, label, {x, line});
+        };
+        const std::uint8_t* const above = row - m_width;
+        if (row[x - 1] == kHorizontalLine) {
+            trace(1, 0, kHorizontalLine);
+        } else if (IsLineLabel(row[x - 1])) {
+            trace(0, -1, row[x - 1]);
+        }
+        if (above[x - 1] == kFallingLine) trace(1, 1, kFallingLine);
+        if (above[x] == kVerticalLine) {
+            trace(0, 1, kVerticalLine);
+        } else if (IsLineLabel(above[x])) {
+            trace(-1, 0, above[x]);
+        }
+        if (above[x + 1] == kRisingLine) trace(-1, 1, kRisingLine);
+    });
 }

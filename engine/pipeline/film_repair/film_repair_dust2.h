@@ -31,9 +31,6 @@ private:
 
     // --- Labelling ---
 
-    // The band's first channel has 13 bits, so that the squares of many pixels can be added up in 32.
-    static constexpr std::int32_t kWindowShift = 3;
-
     DefectMask BeginWorkMask(const DefectMask& band);
     std::int32_t GetContextLines() const { return m_radius + kKnownLines; }
     // What stands above the open line is final.
@@ -42,12 +39,11 @@ private:
     void LabelHalos(const DefectMask& mask, std::int32_t openLine);
     void CloseGaps(const DefectMask& mask, std::int32_t openLine);
     void ExtendLines(const DefectMask& mask, std::int32_t openLine);
-    void LabelSoftEdges(const DefectMask& mask, std::int32_t openLine);
     void DrawSegment(const DefectMask& mask, Position from, Position to, std::uint8_t label);
     void TraceLine(const DefectMask& mask, std::int32_t stepX, std::int32_t stepY, std::uint8_t label,
                    Position start);
     // Whether a value is as much darker than the clean pixels around a place as dust is.
-    bool ContinuesLine(const DefectMask& mask, std::int16_t value, Position place);
+    bool ContinuesLine(const DefectMask& mask, std::uint16_t value, Position place);
 
     // --- Repair ---
 
@@ -62,7 +58,7 @@ private:
     };
     ColumnSpan FindColumnSpan(const DefectMask& mask, Position place, bool mayBeCut) const;
     Positions RepairFromNeighbors(const DefectMask& mask);
-    Positions BridgeSpans(const DefectMask& mask, const Positions& open, std::int32_t longest);
+    Positions BridgeSpans(const DefectMask& mask, const Positions& open);
     Positions FillFromNeighbors(const DefectMask& mask, const Positions& open);
     // To the right or downwards; both ends are clean.
     void Bridge(const DefectMask& mask, Position from, Position to, Position endColor);
@@ -76,11 +72,11 @@ private:
     std::optional<LinePointSearch> m_lineSearch;
     // The band with some lines before it: its labels and its first channel.
     std::vector<std::uint8_t> m_labels;
-    std::vector<std::int16_t> m_firstChannel;
+    std::vector<std::uint16_t> m_firstChannel;
     std::int32_t m_labelsFirstLine = 0;
     struct PackedWindow {
         std::vector<std::uint8_t> labels;
-        std::vector<std::int16_t> samples;
+        std::vector<std::uint16_t> samples;
     };
     PackedWindow m_packed;
 };

@@ -131,7 +131,7 @@ void CFilmRepairDust2::TraceLine(const DefectMask& mask, std::int32_t stepX, std
                 return;
             }
             const std::int32_t contrast = m_manager.DirectionalContrast(place.x, place.line, 0, label);
-            if (!ContinuesLine(mask, static_cast<std::int16_t>(contrast >> kWindowShift), place)) continue;
+            if (!ContinuesLine(mask, static_cast<std::uint16_t>(contrast), place)) continue;
             mask.At(place.x, place.line) = label;
             start = {place.x + stepX, place.line + stepY};
             found = true;

@@ -13,7 +13,6 @@ namespace {
 constexpr std::int32_t kNeighbors[4][2] = {{0, -1}, {0, 1}, {-1, 0}, {1, 0}};
 
 constexpr std::int32_t kEndless = 1 << 30;
-constexpr std::int32_t kLongest = kEndless - 1;
 
 // The mean of the two brightest pixels that were offered.
 class BrightestPair {
@@ -48,12 +47,7 @@ void CFilmRepairDust2::Repair(std::uint8_t* labels, std::int32_t lastLine) {
     const DefectMask mask = MakeMask(labels, GetFirstUnrepairedLine(), lastLine);
     m_lastRepairedLine = lastLine;
     ClearDone(mask);
-    Positions open = RepairFromNeighbors(mask);
-    // Along a hair the way across it is short nearly everywhere. Where it is not, the long way must not take
-    // the whole hair with it.
-    for (const std::int32_t longest : {m_window.GetSide(), kLongest}) {
-        open = BridgeSpans(mask, open, longest);
-    }
+    Positions open = BridgeSpans(mask, RepairFromNeighbors(mask));
     constexpr std::int32_t fillPasses = 4;
     for (std::int32_t pass = 0; pass < fillPasses && !open.empty(); ++pass) {
         open = FillFromNeighbors(mask, open);
@@ -110,10 +104,9 @@ CFilmRepairDust2::ColumnSpan CFilmRepairDust2::FindColumnSpan(const DefectMask& 
     return {top, bottom, hasEnds ? bottom - top : kEndless, isCut};
 }
 
-// Spans of more than the longest length are left over.
-CFilmRepairDust2::Positions CFilmRepairDust2::BridgeSpans(const DefectMask& mask, const Positions& open,
-                                                          std::int32_t longest) {
-    // The labelled pixels of a line share their horizontal run, which is measured once.
+// Pixels whose runs are endless in both directions are left over.
+CFilmRepairDust2::Positions CFilmRepairDust2::BridgeSpans(const DefectMask& mask, const Positions& open) {
+    // The labelled pixels of a line fraction their horizontal run, which is measured once.
     std::int32_t runLine = -1;
     std::int32_t left = 0;
     std::int32_t right = 0;
@@ -131,9 +124,9 @@ CFilmRepairDust2::Positions CFilmRepairDust2::BridgeSpans(const DefectMask& mask
         const std::int32_t across = left < 0 || right >= m_width ? kEndless : right - left;
         // A hair that lies across the end of the band goes on from its clean side; the next band does the
         // rest.
-        const bool mayBeCut = longest == kLongest && across > m_window.GetSide();
+        const bool mayBeCut = across > m_window.GetSide();
         const ColumnSpan down = FindColumnSpan(mask, {x, line}, mayBeCut);
-        if (std::min(across, down.length) > longest) {
+        if (std::min(across, down.length) == kEndless) {
             leftOver.push_back({x, line});
         } else if (across <= down.length) {
             Bridge(mask, {left, line}, {right, line}, {right, line});
@@ -161,10 +154,10 @@ void CFilmRepairDust2::Bridge(const DefectMask& mask, Position from, Position to
         const std::int32_t x = from.x + stepX * i;
         const std::int32_t line = from.line + stepY * i;
         if (line < mask.firstLine || line > mask.lastLine || IsDone(mask, x, line)) continue;
-        const double share = static_cast<double>(i) / length;
+        const double fraction = static_cast<double>(i) / length;
         const auto& grain = details[detailCount > 0 ? i % detailCount : 0];
         const auto blend = [&](std::size_t channel) {
-            return start[channel] + share * (end[channel] - start[channel]) + grain[channel];
+            return start[channel] + fraction * (end[channel] - start[channel]) + grain[channel];
         };
         m_manager.SetPixelClamped(x, line, blend(0), blend(1), blend(2));
         SetDone(mask, x, line);

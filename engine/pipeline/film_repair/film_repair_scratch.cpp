@@ -92,9 +92,8 @@ void CFilmRepairScratch::Repair(std::uint8_t* labels, std::int32_t lastLine) {
     const DefectMask mask = MakeMask(labels, GetFirstUnrepairedLine(), lastLine);
     ClearDone(mask);
     if (!BridgeScratches(mask)) BridgeScratches(mask);
-    // What lies across the end of the band can be bridged in the next one, which begins a little above it.
+    FillFromNeighbors(mask);
     m_lastRepairedLine = lastLine - kRepairLag;
-    FillFromNeighbors(mask, m_lastRepairedLine);
 }
 
 bool CFilmRepairScratch::BridgeScratches(const DefectMask& mask) {
@@ -108,21 +107,15 @@ bool CFilmRepairScratch::BridgeScratches(const DefectMask& mask) {
     return complete;
 }
 
-// Draws a straight line of colour across the scratch. False when another scratch is in the way, which may be
-// gone at the next attempt.
+// Draws a straight line of colour across the scratch. False when another scratch is in the way.
 bool CFilmRepairScratch::BridgePixel(const DefectMask& mask, Point pixel) {
     constexpr std::int32_t widest = 15;
     constexpr Point across[4] = {{1, 0}, {0, 1}, {-1, 1}, {1, 1}};
     const Point step = across[mask.At(pixel.x, pixel.y) - kVerticalLine];
     const auto at = [&](std::int32_t k) { return pixel + k * step; };
-    // The lines above the band are repaired already.
-    const std::int32_t firstLine = std::max(mask.firstLine - 2, 0);
-    const auto contains = [&](std::int32_t k) {
-        return at(k).x >= 0 && at(k).x < m_width && at(k).y >= firstLine && at(k).y <= mask.lastLine;
-    };
+    const auto contains = [&](std::int32_t k) { return mask.Contains(at(k).x, at(k).y); };
     const auto isScratch = [&](std::int32_t k) {
-        return mask.Contains(at(k).x, at(k).y) && IsScratchLabel(mask.At(at(k).x, at(k).y)) &&
-               !IsDone(mask, at(k).x, at(k).y);
+        return contains(k) && IsScratchLabel(mask.At(at(k).x, at(k).y));
     };
     std::int32_t before = 0;
     std::int32_t after = 1;
@@ -166,8 +159,8 @@ std::array<std::uint16_t, 3> CFilmRepairScratch::GetColorAround(const DefectMask
     return color;
 }
 
-void CFilmRepairScratch::FillFromNeighbors(const DefectMask& mask, std::int32_t lastLine) {
-    for (std::int32_t y = mask.firstLine; y <= lastLine; ++y) {
+void CFilmRepairScratch::FillFromNeighbors(const DefectMask& mask) {
+    for (std::int32_t y = mask.firstLine; y <= mask.lastLine; ++y) {
         const std::uint8_t* const row = mask.Row(y);
         for (std::int32_t x = FindLabel(row, 0, m_width); x < m_width; x = FindLabel(row, x + 1, m_width)) {
             if (!IsScratchLabel(row[x]) || IsDone(mask, x, y)) continue;

@@ -108,7 +108,7 @@ private:
     bool BridgeScratches(const DefectMask& mask);
     bool BridgePixel(const DefectMask& mask, Point pixel);
     std::array<std::uint16_t, 3> GetColorAround(const DefectMask& mask, Point place) const;
-    void FillFromNeighbors(const DefectMask& mask, std::int32_t lastLine);
+    void FillFromNeighbors(const DefectMask& mask);
 
     const std::int32_t m_minimumPathLength;
     const std::int32_t m_gridSpacing;

@@ -16,7 +16,7 @@ using Position = CResizeSpline::Position;
 constexpr std::int32_t kPadding = 2;
 constexpr std::int32_t kPaddedPixels = 2 * kPadding + 1;
 
-// Keeps the sharpness of edges, with a little overshoot.
+// Keys' cubic convolution with a = -2/3: keeps edges sharp, with a little overshoot.
 std::array<float, 4> GetCubicWeights(double t) {
     return {static_cast<float>(-2 / 3.0 * t * (t - 1) * (t - 1)),
             static_cast<float>((4 / 3.0 * t - 7 / 3.0) * t * t + 1),
@@ -24,7 +24,7 @@ std::array<float, 4> GetCubicWeights(double t) {
             static_cast<float>(2 / 3.0 * t * t * (t - 1))};
 }
 
-// Softer, without overshoot.
+// The cubic B-spline: softer, without overshoot.
 std::array<float, 4> GetSmoothWeights(double t) {
     return {static_cast<float>((1 - t) * (1 - t) * (1 - t) / 6),
             static_cast<float>(((3 * t - 6) * t * t + 4) / 6),

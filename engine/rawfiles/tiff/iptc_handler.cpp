@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <optional>
 
+#include "common/utf8.h"
 #include "engine/foundation/stream_direct_memory.h"
 #include "engine/foundation/stream_memory.h"
 #include "engine/foundation/text_helpers.h"
@@ -25,7 +26,7 @@ bool TellsCharacterSet(const CTagIPTC& tag) {
 // True when the texts don't tell it themselves.
 bool MustTellUtf8(const std::vector<CTagIPTC>& tags) {
     const auto isAscii = [](const CTagIPTC& tag) { return IsAscii(tag.GetText()); };
-    const auto isUtf8 = [](const CTagIPTC& tag) { return IsUtf8(tag.GetText()); };
+    const auto isUtf8 = [](const CTagIPTC& tag) { return IsValidUtf8(tag.GetText()); };
     return !std::ranges::all_of(tags, isAscii) && std::ranges::all_of(tags, isUtf8) &&
            std::ranges::none_of(tags, TellsCharacterSet);
 }

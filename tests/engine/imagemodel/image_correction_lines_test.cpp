@@ -300,4 +300,49 @@ TEST(ShadowLevelsTest, GoThroughTheTables) {
     EXPECT_EQ(correction.GetShadowLevels(0.0f), (Levels{0, 0, 0}));
 }
 
+TEST(CorrectionTablesTest, EachChannelEndsAtItsOwnDots) {
+    CImageCorrection correction;
+    for (std::int32_t channel = 0; channel < 3; ++channel) {
+        correction.SetDotColor(channel, static_cast<std::uint8_t>(5 + 4 * channel));
+        correction.SetDotColor(7 + channel, static_cast<std::uint8_t>(250 - 10 * channel));
+    }
+    correction.SetEndPoint(0, kEndStaysAtDot);
+    correction.SetEndPoint(1, kEndStaysAtDot);
+    correction.BuildLookupTables();
+    for (std::int32_t channel = 0; channel < 3; ++channel) {
+        EXPECT_NEAR(correction.GetChannelTable(1 + channel)[0] / 64.25, 5 + 4 * channel, 0.5);
+        EXPECT_NEAR(correction.GetChannelTable(1 + channel)[16383] / 64.25, 250 - 10 * channel, 0.5);
+    }
+}
+
+TEST(CorrectionTablesTest, NoCurveKeepsItsTableWhenASettingChanges) {
+    const std::function<void(CImageCorrection&)> changes[] = {
+        [](auto& c) { c.SetGamma(2.9f); },
+        [](auto& c) { c.SetContrast(20); },
+        [](auto& c) { c.SetBrightness(-15); },
+        [](auto& c) { c.SetGray(2, 140); },
+        [](auto& c) { c.SetFilmType(kFilmColorNegative); },
+        [](auto& c) { c.SetFilmType(kFilmBlackWhiteNegative); },
+    };
+    const auto build = [](CImageCorrection& correction) {
+        correction.UpdateGrayBalance(nullptr);
+        correction.BuildLookupTables();
+        std::uint8_t preview[3 * 256];
+        correction.BuildPreviewTables(preview);
+        std::vector<std::uint16_t> tables(correction.GetChannelTable(2),
+                                          correction.GetChannelTable(2) + 16384);
+        tables.insert(tables.end(), std::begin(preview), std::end(preview));
+        return tables;
+    };
+    for (const auto& change : changes) {
+        CImageCorrection used;
+        const auto before = build(used);
+        change(used);
+        CImageCorrection fresh;
+        change(fresh);
+        const auto after = build(used);
+        EXPECT_TRUE(after == build(fresh) && after != before) << &change - changes;
+    }
+}
+
 }  // namespace

@@ -229,4 +229,18 @@ TEST(ImageDescriptionTest, FitsTheCropToAnOutputLength) {
     }
 }
 
+TEST(ImageDescriptionRotationTest, StoredAnglesBecomeQuarterTurns) {
+    const std::pair<std::int16_t, std::int16_t> cases[] = {
+        {360, 0}, {1, 0}, {-90, 270}, {450, 90}, {180, 180}};
+    for (const auto& [stored, read] : cases) {
+        CImageDescription description;
+        description.SetRotation(stored);
+        CStreamMemory stream;
+        description.Write(stream);
+        stream.Seek(0);
+        description.Read(stream);
+        EXPECT_EQ(description.GetRotation(), read) << stored;
+    }
+}
+
 }  // namespace

@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <regex>
+#include <set>
+
 #include "engine/foundation/xml_key_coder.h"
 #include "tests/engine/imagemodel/record_bytes.h"
 
@@ -374,6 +377,39 @@ TEST(PreferencesTest, TheNeutralizationListGrowsAndShrinks) {
     EXPECT_EQ(preferences.GetNeutralizationCount(), 2);
     EXPECT_EQ(preferences.GetNeutralization(1)->GetName(), "third");
     EXPECT_EQ(preferences.GetNeutralization(2), nullptr);
+}
+
+// Covers the correction and the description too, which are part of the preferences.
+TEST(PreferenceKeysTest, EachNumberAndFlagIsReadFromItsOwnKey) {
+    const auto rewrite = [](const std::string& xml) {
+        CPreferences preferences;
+        if (!xml.empty()) {
+            CStreamMemory stream({xml.begin(), xml.end()});
+            CXmlKeyCoder reader(stream, static_cast<std::int32_t>(xml.size()));
+            preferences.ReadTagged(reader);
+        }
+        CXmlKeyCoder writer;
+        preferences.WriteTagged(writer);
+        CStreamMemory stream;
+        writer.SaveToStream(stream, false);
+        return std::string(stream.GetBytes().begin(), stream.GetBytes().end());
+    };
+    const std::string defaults = rewrite(rewrite(""));
+    const std::regex entry(R"(<key>(\w+)</key>\s*<(?:(true|false)|integer>(-?\d+)))");
+    std::set<std::string> notKept;
+    for (auto match = std::sregex_iterator(defaults.begin(), defaults.end(), entry);
+         match != std::sregex_iterator(); ++match) {
+        const std::size_t value = (*match)[2].matched ? 2 : 3;
+        const std::string old = match->str(value);
+        const std::string other = old == "true"    ? "false"
+                                  : old == "false" ? "true"
+                                                   : std::to_string(std::stoi(old) + 1);
+        const std::string changed = std::string(defaults).replace(match->position(value), old.size(), other);
+        if (rewrite(changed) != changed) notKept.insert(match->str(1));
+    }
+    // These take only certain values; X and Y are the fixed ends of curves.
+    EXPECT_EQ(notKept, (std::set<std::string>{"GradationLines", "Rotation", "UseCurrentSetupForQvx", "X", "Y",
+                                              "streamableVersion"}));
 }
 
 }  // namespace

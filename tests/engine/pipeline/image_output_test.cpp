@@ -162,7 +162,10 @@ TEST(SavedImageTest, ReplacesAnOlderOneOnlyWhenItIsWhole) {
         // A crop of nothing means the whole area.
         EXPECT_EQ(older.size(), 10u + 40 * 30 * 3);
         image.scanner->failingLine = 20;
-        EXPECT_EQ(image.SaveProcessedImage(file), image.scanner->failure);
+        image.scanner->failure = ScanStatus::kBadWhite;
+        EXPECT_EQ(image.SaveProcessedImage(file), ScanStatus::kBadWhite);
+        image.scanner->failure = ScanStatus::kFinished;
+        EXPECT_EQ(image.SaveProcessedImage(file), ScanStatus::kImageIncomplete);
         EXPECT_EQ(factory.files.at(file.GetFullPath())->GetBytes(), older);
     }
 }

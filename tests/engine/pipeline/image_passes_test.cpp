@@ -230,6 +230,23 @@ TEST(PreviewScanTest, ShowsLineArtAsItIsInTheFile) {
     expectPictureOfFile();
 }
 
+TEST(PreviewScanTest, LeavesNothingToMeasureWhenItFails) {
+    TestImage image(40, 30);
+    image.CreatePreviewBuffer();
+    const CScanSpec spec = image.MakePreviewScanSpec();
+    const auto width = static_cast<std::int32_t>(spec.GetWidth());
+    const auto height = static_cast<std::int32_t>(spec.GetHeight());
+    std::vector<std::uint8_t> view(4 * spec.GetPixelCount());
+    image.scanner->startStatus = ScanStatus::kNotConnected;
+    EXPECT_EQ(image.ScanPreview({view.data(), 4 * width, width, height}, {}), ScanStatus::kNotConnected);
+    EXPECT_EQ(image.GetPreviewPixelCount(), 0);
+    image.correction.SetShadow(1, 700);
+    image.correction.SetHighlight(1, 15000);
+    image.MeasureLevels(0);
+    EXPECT_EQ(image.correction.GetShadow(1), 700);
+    EXPECT_EQ(image.correction.GetHighlight(1), 15000);
+}
+
 TEST(PreviewScanTest, DrawsAStoredImageCorrected) {
     TestImage image(450, 600);
     SwitchSharpeningOff(image);

@@ -129,6 +129,21 @@ TEST(ResizeTest, EnlargesLinesAsTheyCome) {
                                      Answer(false, true), Answer(false, true), Answer(false, false)));
 }
 
+// Doubling samples a quarter of a pixel to each side. There the kernel weighs 7/8, 1/4, -3/32 and -1/32.
+TEST(ResizeTest, CentresTheSplineOnThePixels) {
+    Picture source(8, Line(3 * 8, 4000));
+    for (std::int32_t i = 0; i < 8; ++i) {
+        source[i][3 * 4] = 7200;
+        source[4][3 * i + 1] = 7200;
+    }
+    const Picture doubled = Resize(source, 16, 16);
+    const std::uint16_t expected[] = {3900, 3700, 4800, 6800, 6800, 4800, 3700, 3900};
+    for (std::int32_t i = 0; i < 8; ++i) {
+        EXPECT_EQ(doubled[2][3 * (5 + i)], expected[i]) << i;
+        EXPECT_EQ(doubled[5 + i][3 * 2 + 1], expected[i]) << i;
+    }
+}
+
 TEST(ResizeTest, LimitsOvershoot) {
     Picture edge(20);
     for (std::size_t y = 0; y < edge.size(); ++y) {

@@ -53,6 +53,21 @@ struct SharpenTest : testing::Test {
     }
 };
 
+// The dark limit spares the noisy end of the scale, which for a negative is the light one of the picture.
+TEST_F(SharpenTest, SparesTheDenseEndOfTheFilm) {
+    image.correction.SetUSMAmount(200);
+    image.correction.SetUSMDarkLimit(60);
+    const auto stepOfEdge = [&](FilmType film, std::uint16_t level) {
+        image.correction.SetFilmType(film);
+        CSharpenAndBlur filter = MakeFilter(4);
+        const auto brighter = static_cast<std::uint16_t>(level + 400);
+        const Picture output = Filter(filter, Picture(4, MakeGray({level, level, brighter, brighter})));
+        return output[1][6] - output[1][3];
+    };
+    EXPECT_GT(stepOfEdge(kFilmPositive, 14500), stepOfEdge(kFilmPositive, 1000) + 200);
+    EXPECT_GT(stepOfEdge(kFilmColorNegative, 1000), stepOfEdge(kFilmColorNegative, 14500) + 200);
+}
+
 TEST(SharpeningTablesTest, KernelsGrowWithTheRadius) {
     EXPECT_THAT(MakeSharpeningKernels(1.0f, 0).sharp.weights, ElementsAre(3678, 10000, 3678));
     EXPECT_THAT(MakeSharpeningKernels(0, 0).sharp.weights, ElementsAre(0, 10000, 0));

@@ -40,6 +40,17 @@ TEST(ThumbnailHandlerTest, MakesASmallCopyOnTheWay) {
     EXPECT_EQ(stream.GetSize(), 40 * 20 * 6);
 }
 
+TEST(ThumbnailHandlerTest, FillsEveryRowOfATallImage) {
+    const auto size = CLineHandlerThumbnail::GetThumbnailSize(30, 76, 210);
+    std::vector<std::uint8_t> thumbnail(3 * size.width * size.height);
+    CLineHandlerThumbnail handler(30, 76, 210, thumbnail.data());
+    Line line(3 * 76, 77 << 6);
+    for (std::int32_t y = 0; y < 210; ++y) {
+        EXPECT_EQ(handler.ProcessLine(line.data()), ScanStatus::kOK);
+    }
+    EXPECT_THAT(thumbnail, testing::Each(77));
+}
+
 // Also the last ones, which need the lines below the image.
 TEST(ResizeHandlerTest, WritesEveryLine) {
     for (const std::int32_t height : {1, 5, 7, 13, 19, 20, 33}) {

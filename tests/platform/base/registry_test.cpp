@@ -6,7 +6,6 @@
 #include <unistd.h>
 
 #include "platform/base/error.h"
-#include "platform/base/profile.h"
 #include "tests/platform/base/temporary_folder.h"
 
 class Settings : public testing::Test {
@@ -18,7 +17,6 @@ protected:
 };
 
 using Registry = Settings;
-using Profile = Settings;
 
 TEST_F(Registry, KeepsEveryValueAsItWasWritten) {
     const RegistryValue values[] = {
@@ -110,23 +108,4 @@ TEST_F(Registry, DamagedFileIsSetAside) {
     EXPECT_TRUE(ReadRegistryValue(HKEY_CURRENT_USER, "A", "v", value));
     WriteRegistryValue(HKEY_CURRENT_USER, "A", RegistryValue::Text("v", "y"));
     EXPECT_EQ(folder.Read(file + "-damaged"), damaged);
-}
-
-TEST_F(Profile, ChangesOneValueAndKeepsTheRest) {
-    folder.Write("a.ini", "; note\r\n[One]\r\nKey = \"old text\" \r\n\r\n[Two]\r\nn=12 mm\r\n");
-    const CString file = folder.Program("A.INI");
-    EXPECT_EQ(GetPrivateProfileString("one", "KEY", "", file), "old text");
-    EXPECT_EQ(GetPrivateProfileInt("two", "N", 5, file), 12);
-    EXPECT_EQ(GetPrivateProfileInt("one", "n", 5, file), 5);
-    EXPECT_TRUE(WritePrivateProfileString("ONE", "key", "new", file));
-    EXPECT_TRUE(WritePrivateProfileString("ONE", "More", "1", file));
-    EXPECT_TRUE(WritePrivateProfileString("Two", "n", nullptr, file));
-    EXPECT_TRUE(WritePrivateProfileString("Three", "x", "y", file));
-    EXPECT_EQ(folder.Read("a.ini"),
-              "; note\r\n[One]\r\nkey=new\r\nMore=1\r\n\r\n[Two]\r\n[Three]\r\nx=y\r\n");
-    EXPECT_TRUE(WritePrivateProfileString("One", nullptr, nullptr, file));
-    EXPECT_EQ(folder.Read("a.ini"), "; note\r\n[Two]\r\n[Three]\r\nx=y\r\n");
-    EXPECT_FALSE(WritePrivateProfileString("a", "b", "c", folder.Program("none\\a.ini")));
-    EXPECT_EQ(GetLastError(), 3u);
-    EXPECT_EQ(GetProfileInt("MAIL", "MAPI", 0), 0);
 }

@@ -1,4 +1,5 @@
 #include "platform/base/string.h"
+#include "common/utf8.h"
 
 #include <gtest/gtest.h>
 

@@ -7,6 +7,7 @@
 
 #include "platform/base/path.h"
 #include "platform/colour/color_profile.h"
+#include "tests/platform/base/temporary_folder.h"
 #include "tests/support/shipped_profiles.h"
 
 namespace {
@@ -132,6 +133,58 @@ INSTANTIATE_TEST_SUITE_P(
              ColorType::RGB,
              ColorType::Gray,
              1}));
+
+// A version-4 table profile whose matrix overshoots into the parametric curves that follow it.
+TEST(ColorTransform, DoesNotClampBetweenStages) {
+    const TemporaryFolder folder;
+    const cmsHPROFILE made = cmsCreateProfilePlaceholder(nullptr);
+    cmsSetProfileVersion(made, 4.3);
+    cmsSetDeviceClass(made, cmsSigInputClass);
+    cmsSetColorSpace(made, cmsSigRgbData);
+    cmsSetPCS(made, cmsSigXYZData);
+    cmsToneCurve* const gamma = cmsBuildGamma(nullptr, 1.0);
+    cmsToneCurve* const curves[] = {gamma, gamma, gamma};
+    const double matrix[] = {0.4, 0.2, -0.12, 0.1, 0.45, -0.05, -0.15, -0.1, 0.66};
+    const double offsets[3] = {};
+    cmsPipeline* const table = cmsPipelineAlloc(nullptr, 3, 3);
+    cmsPipelineInsertStage(table, cmsAT_END, cmsStageAllocToneCurves(nullptr, 3, curves));
+    cmsPipelineInsertStage(table, cmsAT_END, cmsStageAllocMatrix(nullptr, 3, 3, matrix, offsets));
+    cmsPipelineInsertStage(table, cmsAT_END, cmsStageAllocToneCurves(nullptr, 3, curves));
+    ASSERT_TRUE(cmsWriteTag(made, cmsSigAToB0Tag, table));
+    ASSERT_TRUE(cmsSaveProfileToFile(made, folder.Host("table.icc").c_str()));
+    cmsPipelineFree(table);
+    cmsFreeToneCurve(gamma);
+    cmsCloseProfile(made);
+
+    const auto input = CColorProfile::Open(folder.Program("table.icc"));
+    const auto output = CColorProfile::Open(ShippedProfile("sRGB Profile.icc"));
+    const CColorProfile* const profiles[] = {input.get(), output.get()};
+    const std::uint32_t intents[] = {kRelativeColorimetric};
+    std::vector<ColorRecord> results[2];
+    for (const TransformUse use : {TransformUse::Lines, TransformUse::SingleColors}) {
+        std::vector<ColorRecord>& colors = results[use == TransformUse::Lines] = MakeColors(2000);
+        ASSERT_TRUE(CColorTransform::Create(profiles, intents, use)
+                        ->Translate(colors, ColorType::RGB, colors.data(), ColorType::RGB));
+    }
+    for (std::size_t i = 0; i < 3 * results[0].size(); ++i) {
+        ASSERT_NEAR(results[0][i / 3].words[i % 3], results[1][i / 3].words[i % 3], 16) << i;
+    }
+}
+
+TEST(ColorTransform, FollowsTheRenderingIntent) {
+    const auto press = CColorProfile::Open(ShippedProfile("Generic CMYK Profile.icm"));
+    const auto screen = CColorProfile::Open(ShippedProfile("sRGB Profile.icc"));
+    const CColorProfile* const profiles[] = {press.get(), screen.get()};
+    const auto paperBlue = [&](std::uint32_t intent) {
+        ColorRecord paper = {{0, 0, 0, 0}};
+        CColorTransform::Create(profiles, {&intent, 1})
+            ->Translate({&paper, 1}, ColorType::CMYK, &paper, ColorType::RGB);
+        return paper.words[2];
+    };
+    // Only the absolute intent shows that paper is darker than the screen's white.
+    EXPECT_GT(paperBlue(kRelativeColorimetric), 65300);
+    EXPECT_LT(paperBlue(kAbsoluteColorimetric), 64500);
+}
 
 TEST(ColorTransform, RefusesColoursOfAnotherType) {
     const auto profile = CColorProfile::Open(ShippedProfile("sRGB Profile.icc"));

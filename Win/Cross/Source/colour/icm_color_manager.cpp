@@ -240,6 +240,24 @@ bool CICMColorManager::PrepareTransform(ColorTarget target, ColorKind colorKind)
     return slot->transform != nullptr;
 }
 
+namespace {
+
+// A profile of another colour space would link, and then refuse every line.
+bool HaveRightColorSpaces(const std::vector<std::shared_ptr<const CColorProfile>>& profiles,
+                          ColorTarget target, ColorKind colorKind) {
+    constexpr std::uint32_t rgb = ProfileSignature("RGB ");
+    constexpr std::uint32_t gray = ProfileSignature("GRAY");
+    const std::uint32_t output = colorKind == kOutGray   ? gray
+                                 : colorKind == kOutCMYK ? ProfileSignature("CMYK")
+                                                         : rgb;
+    const auto space = [](const auto& profile) { return profile->GetHeader().dataColorSpace; };
+    return space(profiles.front()) == (colorKind == kOutGray ? gray : rgb) &&
+           (target == kSourceSystem || space(profiles[1]) == output) &&
+           (target == kSourceDestination || space(profiles.back()) == rgb);
+}
+
+}  // namespace
+
 bool CICMColorManager::BuildTransform(ColorTarget target, ColorKind colorKind) {
     const CTransformLock lock(*this);
     Slot* slot = GetTransformSlot(target, colorKind);
@@ -250,6 +268,7 @@ bool CICMColorManager::BuildTransform(ColorTarget target, ColorKind colorKind) {
         if (!HasProfiles(target, colorKind)) return false;
         const std::vector<ProfilePointer> profiles = OpenProfilesOfTransform(target, colorKind);
         if (std::ranges::count(profiles, nullptr) > 0) return false;
+        if (!HaveRightColorSpaces(profiles, target, colorKind)) return false;
         std::vector<const CColorProfile*> way;
         for (const ProfilePointer& profile : profiles) {
             way.push_back(profile.get());

@@ -44,7 +44,7 @@ bool CStreamPC::OpenFile(const CString& path, bool readOnly) {
     if (!GetFileInformation(path, information)) {
         return m_file->Open(path, CFile::modeCreate | CFile::modeReadWrite | CFile::shareDenyNone);
     }
-    if (information.isReadOnly) SetFileReadOnly(path, false);
+    if (information.isReadOnly && !readOnly) SetFileReadOnly(path, false);
     return m_file->Open(path, (readOnly ? CFile::modeRead : CFile::modeReadWrite) | CFile::shareDenyNone);
 }
 

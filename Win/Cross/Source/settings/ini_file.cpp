@@ -20,7 +20,7 @@ struct LTCIniFile::LTCIniFileParam {
     std::int32_t holderCount = 0;
     bool missing = true;
     bool loaded = false;
-    // What the file holds now.
+    // What the file holds now, as it would be written: a file that was only read is never rewritten.
     std::string storedText;
 };
 
@@ -99,7 +99,6 @@ LTCIniFile::~LTCIniFile() {
 }
 
 void LTCIniFile::Prepare() {
-    if (FileOrFolderExists(m_path)) SetFileReadOnly(m_path, false);
     CFile file;
     m_shared->missing = !file.Open(m_path, CFile::modeRead);
     if (m_shared->missing && m_create) {
@@ -113,8 +112,8 @@ bool LTCIniFile::Load() {
     if (!m_shared || m_shared->missing) return false;
     if (m_shared->loaded) return true;
     try {
-        m_shared->storedText = ReadWholeFile(m_path);
-        m_shared->sections = ParseIniText(m_shared->storedText);
+        m_shared->sections = ParseIniText(ReadWholeFile(m_path));
+        m_shared->storedText = FormatIniText(m_shared->sections);
         m_shared->loaded = true;
     } catch (const CFileException&) {
         std::puts("read_file failed...");
@@ -128,6 +127,7 @@ bool LTCIniFile::Save() {
     if (m_shared->holderCount > 1) return true;
     std::string text = FormatIniText(m_shared->sections);
     if (text == m_shared->storedText) return true;
+    SetFileReadOnly(m_path, false);
     try {
         WriteWholeFile(m_path, text);
     } catch (const CFileException&) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <map>
 
+#include "common/utf8.h"
 #include "platform/base/string.h"
 
 namespace {
@@ -39,7 +40,8 @@ public:
             // A value may hold brackets: folder names do.
             if (m_hasCurrent) AddKey(line, equals);
         } else if (closes && line.find('[') != kNone) {
-            m_sections.push_back({std::string(line), {}, true});
+            AddSection(std::string(line), true);
+            m_hasCurrent = true;
         }
     }
 
@@ -47,10 +49,10 @@ public:
 
 private:
     // Keys of a section that comes a second time go into the first one of its name.
-    void AddSection(std::string name) {
+    void AddSection(std::string name, bool verbatim = false) {
         const std::string foldedName = CString(name).MakeLower().String();
         m_current = m_firstOfName.try_emplace(foldedName, m_sections.size()).first->second;
-        m_sections.push_back({std::move(name), {}, false});
+        m_sections.push_back({std::move(name), {}, verbatim});
     }
 
     void AddKey(std::string_view line, std::size_t equals) {
@@ -102,6 +104,7 @@ std::int32_t LTCSection::CountKeys() const {
 
 std::vector<LTCSection> ParseIniText(std::string_view text) {
     IniParser parser;
+    text = WithoutByteOrderMark(text);
     while (!text.empty()) {
         const std::size_t end = std::min(text.find('\n'), text.size());
         const std::string line = TrimString(text.substr(0, end));

@@ -28,7 +28,7 @@ struct LTCSection {
 
     std::string name;
     std::vector<LTCKeyEntry> entries;
-    // A line that names no section and holds no key either. It is kept as it is.
+    // Opened by a line with brackets inside it, such as "#[Old]". The name is the whole line.
     bool verbatim = false;
 };
 

@@ -23,7 +23,7 @@ public:
     // Writes the folder links and lists; SavePreferences must come before.
     ~CPreferencesPC() override;
 
-    // 0 when all files were written. One that was not keeps its former contents.
+    // True when all files were written. One that was not keeps its former contents.
     bool SavePreferences();
     bool SaveFrames();
     // Before others are saved in place of frames that could not be read.
@@ -123,6 +123,13 @@ private:
     CString m_defaultHWImageFolder;
     std::array<FolderList, 2> m_recentLocations;
     std::array<FolderList, 2> m_favouriteLocations;
+    // Stored folders that could not be reached at this start. They are not used in this run, but stay stored
+    // until the user chooses others.
+    struct {
+        CString deviceRoot;
+        CString defaultHWImages;
+        std::array<FolderList, 2> favourites;
+    } m_absent;
 };
 
 // Whether the RGB profile is among the installed ones now; the program's first start installs it only after

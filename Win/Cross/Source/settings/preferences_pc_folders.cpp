@@ -43,6 +43,16 @@ CPreferencesPC::FolderList ReadList(const LTCIniFile& file, const char* section,
     return list;
 }
 
+// The stored folders that cannot be reached at present, for example on a drive that is not attached.
+CPreferencesPC::FolderList ReadAbsentFolders(const LTCIniFile& file, const char* section) {
+    CPreferencesPC::FolderList list;
+    for (const std::string& entry : file.GetSection(section, true)) {
+        const std::string path = entry.substr(entry.find('=') + 1);
+        if (!path.empty() && !PathExists(path)) list.push_back(path);
+    }
+    return list;
+}
+
 // Takes the place of a longer list of an earlier run.
 void WriteList(LTCIniFile& file, const char* section, const CPreferencesPC::FolderList& list,
                std::size_t maximum) {
@@ -95,8 +105,11 @@ void CPreferencesPC::ReadUserLinks() {
     // The folder of the devices may still have to be made.
     CString deviceItself = device;
     RemoveSeparator(deviceItself);
-    if (PathExists(device) || PathExists(GetPathFolder(deviceItself)))
+    if (PathExists(device) || PathExists(GetPathFolder(deviceItself))) {
         m_deviceRootFolder = JoinFolder(device);
+    } else {
+        m_absent.deviceRoot = device;
+    }
     m_cropMaskTransparency = file.GetInt("Misc", "CropMaskTransperency", 1) != 0;
 }
 
@@ -111,12 +124,14 @@ void CPreferencesPC::WriteLinks(const LTCIniFile& file) const {
     // While a second object holds the file, it is written once for all changes.
     LTCIniFile change(file);
     change.SetString("Links", "BatchPresetsRootFolder", m_batchPresetsRootFolder);
-    change.SetString("Links", "DeviceRootFolder", m_deviceRootFolder);
+    change.SetString("Links", "DeviceRootFolder",
+                     m_absent.deviceRoot.IsEmpty() ? m_deviceRootFolder : m_absent.deviceRoot);
     change.SetString("Links", "SettingsRootFolder", m_settingsRootFolder);
     change.SetString("Links", "PrefsRootFolder", m_prefsRootFolder);
 }
 
 CString CPreferencesPC::SetDeviceRootFolder(const CString& folder) {
+    m_absent.deviceRoot.Empty();
     return std::exchange(m_deviceRootFolder, folder);
 }
 
@@ -127,19 +142,28 @@ void CPreferencesPC::ReadLocations(std::int32_t kind) {
     if (!file.Load()) return;
     if (kind == 1) {
         const CString folder = file.GetString(kDefaultHWSection, kDefaultHWKey, "");
-        if (PathExists(folder)) m_defaultHWImageFolder = folder;
+        (PathExists(folder) ? m_defaultHWImageFolder : m_absent.defaultHWImages) = folder;
     }
     m_recentLocations[kind] = ReadList(file, kRecentSections[kind], kMostRecentLocations);
     m_favouriteLocations[kind] = ReadList(file, kFavouriteSections[kind], SIZE_MAX);
+    m_absent.favourites[kind] = ReadAbsentFolders(file, kFavouriteSections[kind]);
 }
 
 void CPreferencesPC::WriteLocations(std::int32_t kind) {
     LTCIniFile file(GetUserLinksIniPath().String(), true);
     if (!file.Load()) return;
     LTCIniFile change(file);
-    if (kind == 1) change.SetString(kDefaultHWSection, kDefaultHWKey, m_defaultHWImageFolder);
+    if (kind == 1) {
+        change.SetString(
+            kDefaultHWSection, kDefaultHWKey,
+            m_defaultHWImageFolder.IsEmpty() ? m_absent.defaultHWImages : m_defaultHWImageFolder);
+    }
     WriteList(change, kRecentSections[kind], m_recentLocations.at(kind), kMostRecentLocations);
-    WriteList(change, kFavouriteSections[kind], m_favouriteLocations.at(kind), SIZE_MAX);
+    FolderList favourites = m_favouriteLocations.at(kind);
+    for (const std::string& path : m_absent.favourites.at(kind)) {
+        if (FindLocation(favourites, path) < 0) favourites.push_back(path);
+    }
+    WriteList(change, kFavouriteSections[kind], favourites, SIZE_MAX);
 }
 
 std::int32_t CPreferencesPC::FindLocation(const FolderList& list, const std::string& path) {
@@ -173,6 +197,7 @@ bool CPreferencesPC::AddToFavourites(std::int32_t kind, const std::string& path)
 }
 
 bool CPreferencesPC::RemoveFromFavourites(const std::string& path, std::int32_t kind) {
+    RemoveLocation(m_absent.favourites.at(kind), path);
     return RemoveLocation(m_favouriteLocations.at(kind), path);
 }
 

@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "Win/Cross/Source/windows/message_boxes.h"
+#include "common/utf8.h"
 #include "engine/foundation/application_services.h"
 #include "platform/window/window_constants.h"
 

@@ -147,6 +147,47 @@ TEST_F(ICMColorManagerTest, FallsBackToPlainFormulasWithoutProfiles) {
     EXPECT_LT(inks[0], 220);
 }
 
+TEST_F(ICMColorManagerTest, NeverEmbedsAProfileOfAnotherColourSpace) {
+    const auto colors = Start();
+    colors->SetConvert(true);
+    colors->SetProfileByName(kProfileInput, "Solvane Default.icm");
+    colors->SetProfileByName(kProfileRGB, "Generic CMYK Profile.icm");
+    CFileSpec embedded;
+    ProfileKind kind{};
+    // The pixels stay unconverted, so the file carries the profile that they came with.
+    ASSERT_TRUE(colors->GetProfileToEmbed(kModeRGB, embedded, kind));
+    EXPECT_EQ(embedded.GetName(), "Solvane Default.icm");
+    for (const char* unusable : {"sRGB Profile.icc", "missing.icc"}) {
+        colors->SetProfileByName(kProfileCMYK, unusable);
+        EXPECT_FALSE(colors->GetProfileToEmbed(kModeCMYK, embedded, kind)) << unusable;
+    }
+}
+
+TEST_F(ICMColorManagerTest, TheGrayProfileFollowsTheInputProfile) {
+    const auto colors = Start();
+    const auto grayProfileFor = [&](const char* input) {
+        colors->SetProfileByName(kProfileInput, input);
+        CStreamMemory stream;
+        colors->FlattenProfileToEmbedEx(stream, kModeGray);
+        const cmsHPROFILE profile = cmsOpenProfileFromMem(stream.GetBytes().data(), stream.GetBytes().size());
+        const float middle =
+            cmsEvalToneCurveFloat(static_cast<cmsToneCurve*>(cmsReadTag(profile, cmsSigGrayTRCTag)), 0.5f);
+        cmsCloseProfile(profile);
+        return middle;
+    };
+    const cmsHPROFILE linear =
+        cmsOpenProfileFromFile(HostPath(ShippedProfile("sRGB Profile.icc")).c_str(), "r");
+    cmsToneCurve* const straight = cmsBuildGamma(nullptr, 1.0);
+    for (const auto tag : {cmsSigRedTRCTag, cmsSigGreenTRCTag, cmsSigBlueTRCTag}) {
+        cmsWriteTag(linear, tag, straight);
+    }
+    cmsSaveProfileToFile(linear, m_folder.Host("data/icc/Linear.icc").c_str());
+    cmsFreeToneCurve(straight);
+    cmsCloseProfile(linear);
+    EXPECT_NEAR(grayProfileFor("Solvane Default.icm"), 0.22, 0.03);
+    EXPECT_NEAR(grayProfileFor("Linear.icc"), 0.5, 0.1);
+}
+
 TEST_F(ICMColorManagerTest, GrayKeepsItsTonesThroughTheFittedProfile) {
     const auto colors = Start();
     colors->SetProfileByName(kProfileInput, "AdobeRGB1998");

@@ -4,6 +4,8 @@
 
 #include <thread>
 
+#include "Win/Cross/Source/files/file_spec_pc.h"
+#include "Win/Cross/Source/files/stream_pc.h"
 #include "platform/base/file_system.h"
 #include "tests/platform/base/temporary_folder.h"
 #include "tests/support/full_disk.h"
@@ -14,10 +16,15 @@ using testing::ElementsAre;
 
 class IniFileTest : public testing::Test {
 protected:
-    // What stands in the file after an object loaded it and went.
+    // What the file holds after a change that was taken back. Reading alone must leave it as it is.
     std::string Normalised(const std::string& text) {
         m_folder.Write("test.ini", text);
         EXPECT_TRUE(LTCIniFile(m_path).Load());
+        EXPECT_EQ(m_folder.Read("test.ini"), text);
+        LTCIniFile file(m_path);
+        file.Load();
+        file.SetInt("Scratch", "x", 1);
+        file.SetString("Scratch", nullptr, nullptr);
         return m_folder.Read("test.ini");
     }
 
@@ -32,7 +39,9 @@ TEST_F(IniFileTest, KeepsWhatItUnderstands) {
         // Keys of a repeated section go into the first; a repeated key stays.
         {"[A]\nx=1\n[B]\n[a]\nX=2\n", "[A]\r\nx=1\r\nX=2\r\n[B]\r\n[a]\r\n"},
         {"[A]\r\nfolder=C:\\Photos [old]\\\r\nnext=1", "[A]\r\nfolder=C:\\Photos [old]\\\r\nnext=1\r\n"},
-        {"[A]\nsee [docs]\nx=1", "[A]\r\nx=1\r\nsee [docs]\r\n"},
+        {"[A]\nsee [docs]\nx=1", "[A]\r\nsee [docs]\r\nx=1\r\n"},
+        {"#[Old]\nx=1\n[A]\ny=2", "#[Old]\r\nx=1\r\n[A]\r\ny=2\r\n"},
+        {"\xEF\xBB\xBF[A]\nx=1", "[A]\r\nx=1\r\n"},
         {"", ""},
     };
     for (const auto& [text, normalised] : cases)
@@ -169,11 +178,17 @@ TEST_F(IniFileTest, AMissingFileIsMadeOnlyWhenAsked) {
     EXPECT_FALSE(LTCIniFile("").Load());
 }
 
-TEST_F(IniFileTest, AReadOnlyFileBecomesWritable) {
+TEST_F(IniFileTest, OnlyWritingClearsTheReadOnlyFlag) {
     m_folder.Write("test.ini", "[A]\n");
     SetFileReadOnly(m_path, true);
     LTCIniFile file(m_path);
     file.Load();
+    CFileSpec readOnly = MakeFileSpec(m_path);
+    readOnly.SetReadOnly(true);
+    EXPECT_TRUE(CStreamPC(readOnly).IsOK());
+    FileInformation information;
+    ASSERT_TRUE(GetFileInformation(m_path, information));
+    EXPECT_TRUE(information.isReadOnly);
     EXPECT_TRUE(file.SetInt("A", "x", 1));
     EXPECT_EQ(m_folder.Read("test.ini"), "[A]\r\nx=1\r\n");
 }

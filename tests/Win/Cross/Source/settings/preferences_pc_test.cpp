@@ -210,6 +210,32 @@ TEST_F(PreferencesPCTest, FolderLinksFollowWhatExists) {
     EXPECT_EQ(deviceFolder("other\\gone\\new\\"), Path("settings\\Devices\\"));
 }
 
+TEST_F(PreferencesPCTest, FoldersComeBackWithTheirDrive) {
+    for (const char* folder : {"drive/favourite", "drive/bank", "drive/devices", "local"})
+        MakeFolder(folder);
+    {
+        CPreferencesPC preferences;
+        preferences.AddToFavourites(0, Path("drive\\favourite"));
+        preferences.SetDeviceRootFolder(Path("drive\\devices\\"));
+        CFileSpec bank;
+        bank.SetPath(Path("drive\\bank\\"));
+        preferences.SetDefaultHWImageFolder(bank);
+    }
+    std::filesystem::rename(m_folder.Host("drive"), m_folder.Host("detached"));
+    {
+        CPreferencesPC preferences;
+        EXPECT_EQ(preferences.GetFavouriteCount(0), 0);
+        EXPECT_EQ(preferences.GetDeviceRootFolder(), Path("settings\\Devices\\"));
+        EXPECT_EQ(preferences.GetDefaultHWImageFolder().GetPath(), "");
+        preferences.AddToFavourites(0, Path("local"));
+    }
+    std::filesystem::rename(m_folder.Host("detached"), m_folder.Host("drive"));
+    const CPreferencesPC preferences;
+    EXPECT_THAT(preferences.GetFavouriteList(0), ElementsAre(Path("local"), Path("drive\\favourite")));
+    EXPECT_EQ(preferences.GetDeviceRootFolder(), Path("drive\\devices\\"));
+    EXPECT_EQ(preferences.GetDefaultHWImageFolder().GetPath(), Path("drive\\bank\\"));
+}
+
 TEST_F(PreferencesPCTest, FoldersStayInTheirListsUntilTheyAreRemoved) {
     for (const char* folder : {"one", "two", "three", "four [4]", "five", "six"})
         MakeFolder(folder);

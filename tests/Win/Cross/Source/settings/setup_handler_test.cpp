@@ -152,7 +152,7 @@ TEST_F(SetupHandlerTest, SaysNothingOfWhatItCannotRead) {
     CSetupHandler setups;
     setups.ReadSetupList();
     EXPECT_THAT(Names(setups), ElementsAre("=== User defined ===", "Old", "Other", "Read-only"));
-    EXPECT_THAT(Names(setups, 0), IsEmpty());
+    EXPECT_THAT(Names(setups, 0), ElementsAre("=== User defined ===", "Other"));
     EXPECT_EQ(ContrastOf(setups, setups.FindSetupByName("Read-only", true)), 7);
     EXPECT_EQ(ContrastOf(setups, setups.FindSetupByName("Old", true)), 8);
     EXPECT_THAT(GetApplicationStandIn().messages, IsEmpty());
@@ -483,6 +483,20 @@ TEST_F(SetupHandlerTest, BatchPresetsAreTheDialogsOwn) {
     EXPECT_THAT(FilesIn(folder), UnorderedElementsAre("Warm.xml", "Warm#1.xml", "Warm#2.xml"));
     EXPECT_TRUE(presets.LoadPreset(first == old ? second : first, read));
     EXPECT_EQ(seen, "1");
+}
+
+TEST_F(SetupHandlerTest, LoadsTheDescriptionWithTheCorrection) {
+    CSetupHandler setups;
+    m_correction.SetContrast(17);
+    m_description.SetResolution(1250);
+    m_description.SetRotation(270);
+    ASSERT_TRUE(setups.AddSetup("Large", m_correction, m_description, m_id));
+    CImageCorrection correction;
+    CImageDescription description;
+    ASSERT_TRUE(setups.LoadSettingById(m_id, correction, description));
+    EXPECT_EQ(correction.GetContrast(), 17);
+    EXPECT_EQ(description.GetResolution(), 1250);
+    EXPECT_EQ(description.GetRotation(), 270);
 }
 
 }  // namespace
