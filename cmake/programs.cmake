@@ -1,4 +1,4 @@
-# What leaves the build as a program or a shared library, the measurements in bench/, and the searches
+# What leaves the build as a program or a shared library, the benchmarks in bench/, and the fuzzers
 # in tests/fuzz/.
 
 # The whole application in one library, in the folder DLLS of the program's folder. Nothing but its five entry
@@ -54,7 +54,7 @@ if(benchmark_FOUND)
         endif()
         add_executable(bench_${name} EXCLUDE_FROM_ALL ${bench})
         target_include_directories(bench_${name} PRIVATE ${CMAKE_SOURCE_DIR})
-        # The stand-in comes last: it only answers for what no module of the application defines.
+        # The stand-in comes last: it only supplies what no module of the application defines.
         target_link_libraries(bench_${name} PRIVATE ${modules} benchmark::benchmark_main stand_in_library)
         if(uses_opencv)
             target_include_directories(bench_${name} SYSTEM PRIVATE ${OPENCV_INCLUDE_DIR})
@@ -63,13 +63,13 @@ if(benchmark_FOUND)
     endforeach()
 endif()
 
-# A search for input that troubles a reader (see tests/fuzz/run).
+# The fuzzers (see tests/fuzz/run).
 if(SANITIZE MATCHES "fuzzer")
     add_custom_target(fuzz)
-    file(GLOB searches CONFIGURE_DEPENDS tests/fuzz/*.cpp)
-    foreach(search ${searches})
-        get_filename_component(name ${search} NAME_WE)
-        add_executable(fuzz_${name} EXCLUDE_FROM_ALL ${search} tests/support/known_leaks.cpp)
+    file(GLOB fuzzers CONFIGURE_DEPENDS tests/fuzz/*.cpp)
+    foreach(fuzzer ${fuzzers})
+        get_filename_component(name ${fuzzer} NAME_WE)
+        add_executable(fuzz_${name} EXCLUDE_FROM_ALL ${fuzzer} tests/support/known_leaks.cpp)
         target_include_directories(fuzz_${name} PRIVATE ${CMAKE_SOURCE_DIR})
         target_link_options(fuzz_${name} PRIVATE -fsanitize=fuzzer)
         target_link_libraries(fuzz_${name} PRIVATE stand_in_library ${modules})
