@@ -146,6 +146,12 @@ void CToolWindow::OnKillFocus(CWnd* winner) {
     CDialog::OnKillFocus(winner);
 }
 
+// Escape hides the window without WM_CLOSE.
+void CToolWindow::OnCancel() {
+    CDialog::OnCancel();
+    CheckToolButton(false);
+}
+
 void CToolWindow::OnClose() {
     CheckToolButton(false);
     CDialog::OnClose();

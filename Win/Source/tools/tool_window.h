@@ -69,6 +69,7 @@ public:
     bool IsEnterAsTabControl(UINT id) const;
 
     bool OnInitDialog() override;
+    void OnCancel() override;
     bool PreTranslateMessage(MSG* message) override;
 
 protected:

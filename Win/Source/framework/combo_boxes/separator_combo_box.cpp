@@ -8,7 +8,7 @@
 
 namespace {
 
-constexpr int kMaximumFieldHeight = 14;
+constexpr int kFieldHeight = 14;
 constexpr int kTextMargin = 2;
 
 CString WithoutDisabledPrefix(CString text) {
@@ -165,7 +165,7 @@ void CSeparatorComboBox::OnKeyUp(UINT key, UINT repeatCount, UINT flags) {
 void CSeparatorComboBox::PreSubclassWindow() {
     CExComboBox::PreSubclassWindow();
     ModifyStyle(0, CBS_OWNERDRAWFIXED | CBS_HASSTRINGS);
-    SetItemHeight(-1, std::min(GetWindowTextExtent("", this).cy, kMaximumFieldHeight));
+    SetItemHeight(-1, kFieldHeight);
 }
 
 void CSeparatorComboBox::MeasureItem(MEASUREITEMSTRUCT* item) {

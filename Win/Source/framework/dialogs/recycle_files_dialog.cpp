@@ -59,7 +59,7 @@ void CRecycleFilesDialog::FillList() {
     m_list.SubclassDlgItem(kFileList, this);
     m_list.SetExtendedStyle(LVS_EX_FULLROWSELECT);
     const int width = m_list.GetClientRect().Width() - GetScrollBarWidth() - 4;
-    m_list.InsertColumn(kTickColumn, "", LVCFMT_CENTER, width / 6);
+    m_list.InsertColumn(kTickColumn, "", LVCFMT_LEFT, width / 6);
     m_list.InsertColumn(kPathColumn, GetLocalizedString("File", 44137), LVCFMT_LEFT, width - width / 6);
     m_headerImages.Create(kHeaderBitmap, 16, RGB(255, 0, 255));
     m_list.SetHeaderImage(kTickColumn, m_headerImages, kBinImage);
