@@ -9,6 +9,7 @@ enum class DebugValue : std::int32_t {
     kShowIntegrationTime = 2,
     kSmoothSpline = 10,
     kLightnessPivot = 12,
+    kColumnDumps = 13,
     kShowRepairs = 17,
     kStripeThreshold = 19,
     kCameraPixelCorrection = 27,

@@ -32,6 +32,7 @@ public:
     void SetSubRange(double low, double high);
     double GetSubRangeLow() const { return m_subRangeLow; }
     double GetSubRangeHigh() const { return m_subRangeHigh; }
+    std::uint32_t GetTotal() const { return m_rangeEnd; }
     bool IsActive() const { return m_active; }
 
 protected:

@@ -8,6 +8,8 @@
 // Red, green and blue, in this order.
 using ChannelGains = std::array<double, 3>;
 using ChannelLevels = std::array<std::uint32_t, 3>;
+// Of a row's even and odd columns.
+using ParityMeans = std::array<std::uint32_t, 2>;
 
 constexpr int kRedChannel = 0;
 constexpr int kGreenChannel = 1;
@@ -21,6 +23,11 @@ constexpr std::int32_t kClipLevel = 65280;
 // The Bayer pattern is fixed to frame coordinates, margins included.
 constexpr int ChannelAt(std::int32_t row, std::int32_t column) {
     return (row & 1) + (column & 1);
+}
+
+// Tells the two greens apart: red, green in a red row, green in a blue row, blue.
+constexpr int SiteAt(std::int32_t row, std::int32_t column) {
+    return (row & 1) * 2 + (column & 1);
 }
 
 // A frame of samples with masked margins around its active area.

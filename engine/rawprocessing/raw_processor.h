@@ -5,7 +5,6 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
-#include <optional>
 #include <span>
 #include <vector>
 
@@ -14,6 +13,7 @@
 #include "engine/rawprocessing/corrections/ccd_correction.h"
 #include "engine/rawprocessing/corrections/column_correction.h"
 #include "engine/rawprocessing/defect_map.h"
+#include "engine/rawprocessing/moments.h"
 #include "engine/rawprocessing/multishot/shot_offsets.h"
 #include "engine/rawprocessing/previews/raw_preview.h"
 #include "engine/rawprocessing/raw_frame.h"
@@ -207,7 +207,7 @@ public:
     void ProduceRegionPreviewLines(std::int32_t rowsAvailable);
     void ProduceSampledPreviewLines(std::int32_t rowsAvailable);
     // Makes the preview anew from the raw plane and copies it to a destination of GetRegionSize(step), if
-    // there is one.
+    // there is one. The progress moves on by up to 700.
     void MakePreviewFromRaw(std::int32_t step, bool ignoreSink, std::span<std::uint16_t> destination,
                             CProgressRange* progress);
     // Decodes a back's own preview for the sink, brighter by `shift` stops. False when there is no sink or
@@ -274,12 +274,12 @@ public:
                                  CTaskQueues* progress);
 
 private:
-    struct RowSettings;
-
-    void SetupSensor(const RawFrame& frame, std::int32_t sensorKind);
-    void SetMargins(const RawFrame& frame);
+    void SetMargins(std::int32_t left, std::int32_t right, std::int32_t top, std::int32_t bottom);
+    void UseMarginsAsReferences();
+    void ResetForSensor(std::int32_t sensorKind);
     void ApplyCapturePreferences(std::int32_t sensorKind);
     bool IsSideways() const { return m_Rotation == 90 || m_Rotation == 270; }
+    CXPoint UndoRotation(double x, double y) const;
     std::uint16_t* RawRow(std::int32_t row) const { return m_RawPlane.data() + m_frame.RowStart(row); }
     std::uint16_t* DarkRow(std::int32_t row) const { return m_DarkPlane.data() + m_frame.RowStart(row); }
     std::uint16_t* GainRow(std::int32_t row) const { return m_GainPlane.data() + m_frame.RowStart(row); }
@@ -287,39 +287,52 @@ private:
     RgbImage GetOutputImage() const;
     CCCDCorrection::ClipReport GetClipReport();
 
+    bool IsImageShot() const {
+        return m_ShotKind == RawShotKind::kImage || m_ShotKind == RawShotKind::kRegionPreview;
+    }
     void BeginSeries();
-    void MergeShot(std::int32_t shot);
+    bool MergeShot(std::int32_t shot, bool allRows);
+    void ReceiveBands(std::int32_t rowsReceived, bool flush);
+    bool EstimateDarkSignal(DarkCorrection mode, std::int32_t rowsReceived);
+    void ProcessRows(DarkCorrection mode, std::int32_t endRow);
+    void ProcessRegionRows(DarkCorrection mode, std::int32_t firstRow, std::int32_t endRow);
+    void ReturnLostCharge(std::int32_t row);
+    bool ConvertsWithBlackShot(DarkCorrection mode) const;
+    void CorrectRows(DarkCorrection mode, std::int32_t firstRow, std::int32_t endRow);
+    ParityMeans ConvertRow(DarkCorrection mode, std::int32_t row);
+    ParityMeans ConvertRowWithBlackShot(std::int32_t row);
+    void FinishRows(DarkCorrection mode, std::int32_t endRow);
+    void CopyRow(std::int32_t from, std::int32_t to);
+    void FillSideMargins(std::int32_t row);
+    bool FinishImageShot();
     bool IsShotBrightEnough() const;
-    bool PrepareDarkCorrection(DarkCorrection kind, std::int32_t firstRow, std::int32_t rowsReceived);
-    void ReceiveCalibrationRows(std::int32_t firstRow, std::int32_t endRow);
-    void AccumulateServiceRows(std::int32_t firstRow, std::int32_t endRow);
-    void ReceiveDarkPairRows(std::int32_t firstRow, std::int32_t endRow);
-    std::int32_t ReceiveImageRows(std::int32_t firstRow, std::int32_t rowsReceived);
-    void CorrectRows(const RowSettings& settings, std::int32_t firstRow, std::int32_t endRow);
-    void ConvertRow(const RowSettings& settings, std::int32_t row);
-    void ConvertRowWithBlackShot(std::int32_t row);
-    void FillMargins(std::int32_t row);
-    std::int32_t RepairDefects(std::int32_t rowsConverted);
 
     void MatchShotBrightness(std::int32_t shot);
     std::span<const ShotOffset> GetPlacementOffsets() const;
+    void StampShotIndex(std::int32_t shot);
+    void PlaceRow(const RgbImage& target, std::int32_t shot, std::int32_t row);
     void CountMovement(std::int32_t row, std::int32_t column, std::int32_t earlier, std::int32_t later);
 
-    void AllocatePreview();
+    void AllocatePreview(bool withColumnTables);
+    bool IsBlockClipped(const CXRect& block) const;
+    void SamplePreviewRow(std::int32_t y, bool corrected, std::span<std::uint16_t> line) const;
     void ProducePreviewRows(std::int32_t rowsAvailable, bool corrected);
 
     bool LoadGainRecord(CStream* stream);
     bool LoadDarkRecord(CStream* stream, CProgress* progress);
     bool LevelDarkPlane(CProgress* progress);
     void ResetGainMap(std::int16_t version);
-    // Both ends of the rows that have defects, if any has.
-    std::optional<std::array<std::int32_t, 2>> ReadDefectList(CStream* stream, std::int32_t columnShift);
+    void ReadDefectList(CStream* stream, std::int32_t columnShift);
+    void AccumulateServiceRow(std::int32_t row);
+    void ReceiveDarkPairRow(std::int32_t row);
     void AccumulateDarkPair();
     void TakeSingleDarkFrame(CProgressRange* progress);
 
     bool RenderMultiShot(CTaskQueues& progress);
+    // True when the colours are converted too.
     bool ProcessSingleShot(std::span<std::uint8_t> scratch, CTaskQueues& progress, bool fast,
                            std::uint16_t captureFlags, bool renderMultiShot);
+    void CutOutActiveArea();
     void FilterMultiShot(CTaskQueues& progress);
     void FilterMultiShot16(CTaskQueues& progress);
 
@@ -339,7 +352,7 @@ private:
     std::int32_t m_imageId = 0;
     // Of the current shot: the rows that are corrected, and those whose defects are repaired too.
     std::int32_t m_rowsDone = 0;
-    std::int32_t m_rowsRepaired = 0;
+    std::int32_t m_rowsFinished = 0;
     std::function<void()> m_Progress;
     std::function<void(std::size_t)> m_ExternalSink;
     CRawPreviewRecord m_Preview;
@@ -371,8 +384,8 @@ private:
 
     std::int16_t m_DarkMean = 0;
     std::uint16_t m_DarkNoise = 0;
-    double m_DarkSum = 0;
-    double m_DarkSumSquares = 0;
+    // Of the differences in the pair that is arriving.
+    Moments m_darkPair;
     // The weighted differences of the dark pairs so far, one for each active sample.
     std::vector<std::int32_t> m_darkPairSums;
 };

@@ -20,6 +20,7 @@ struct RgbImage {
     std::uint16_t* Row(std::int32_t y) const { return origin + y * rowStep; }
     std::uint16_t* Pixel(std::int32_t x, std::int32_t y) const { return Row(y) + x * pixelStep; }
     bool Holds(std::int32_t x, std::int32_t y) const { return x >= 0 && x < width && y >= 0 && y < height; }
+    std::size_t SampleCount() const { return std::size_t{3} * width * height; }
     bool IsEmpty() const { return width <= 0 || height <= 0; }
 
     RgbImage Part(std::int32_t x, std::int32_t y, std::int32_t partWidth, std::int32_t partHeight) const {
@@ -40,6 +41,15 @@ inline void CopyPixel(const std::uint16_t* from, std::uint16_t* to) {
     to[0] = from[0];
     to[1] = from[1];
     to[2] = from[2];
+}
+
+// Both have the same size and do not overlap.
+inline void CopyPixels(const RgbImage& from, const RgbImage& to) {
+    for (std::int32_t y = 0; y < from.height; ++y) {
+        for (std::int32_t x = 0; x < from.width; ++x) {
+            CopyPixel(from.Pixel(x, y), to.Pixel(x, y));
+        }
+    }
 }
 
 // Truncates; what is not a number becomes 0.

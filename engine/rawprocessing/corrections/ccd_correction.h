@@ -89,6 +89,9 @@ public:
     std::array<std::uint32_t, 2> CorrectRowWithBlackShot(std::int32_t row,
                                                          const std::array<std::uint32_t, 2>& gains,
                                                          const ClipReport& reportClipped);
+    // Reports the samples of a row that have overflowed, before anything is subtracted from them.
+    void ReportClipped(std::int32_t row, std::int32_t firstColumn, std::int32_t endColumn,
+                       const ClipReport& report) const;
 
     // Replaces the tables; null leaves none. What does not fit into the block's data is left out.
     void SetCalibration(const CCDCalibrationBlock* block, bool fixedSections);
@@ -112,8 +115,11 @@ private:
     std::uint16_t FilteredAt(std::int32_t row, std::int32_t column) const;
     bool IsDefect(std::int32_t row, std::int32_t column) const;
     std::int32_t FirstReferenceColumn() const;
+    bool IsSoundReference(std::int32_t row, std::int32_t column) const;
+    bool UsesColumnOffsets() const;
 
-    double MeasureRowTrend(std::int32_t firstRow, std::int32_t endRow) const;
+    double MeasureRowTrend(std::int32_t firstRow, std::int32_t endRow);
+    std::uint16_t MeasureLowestDarkColumn() const;
     void BeginSmearCorrection(std::int32_t rowsReceived);
     void UpdateSmearCorrection(std::int32_t rowsReceived);
     void SetTrendFactor(double factor);
@@ -123,8 +129,12 @@ private:
     void SubtractSmear(std::int32_t row);
     void SubtractRowTrend(std::int32_t row);
     void SubtractColumnOffsets(std::int32_t row);
-    std::uint16_t AdvanceDarkLevel();
+    void AdvanceDarkLevel();
     void ApplyRamps(std::int32_t row);
+    void ReturnChargeByModel(std::int32_t row, std::int32_t firstColumn, std::int32_t endColumn,
+                             std::uint16_t* below);
+    void ReturnChargeByTables(std::int32_t row, std::int32_t firstColumn, std::int32_t endColumn,
+                              std::uint16_t* below);
 
     RawFrame m_frame;
     // A coefficient that grows with the row contributes row * coefficient >> m_rowShift.
@@ -135,12 +145,17 @@ private:
     std::span<const std::uint16_t> m_blackShot;
     std::span<const std::uint16_t> m_flatField;
     const CDefectMap* m_defects = nullptr;
+    // Rows that stand in for the two planes until there is a black reference.
+    std::vector<std::uint16_t> m_noBlack;
+    std::vector<std::uint16_t> m_unityGains;
 
     std::vector<std::uint16_t> m_columnOffsets;
     // The black shot summed down each column, which is what has smeared into a row.
     std::vector<std::uint32_t> m_columnSums;
     ColumnPattern m_storedPattern{};
-    ColumnPattern m_workingPattern{};
+    std::array<std::int32_t, kPatternPeriod> m_workingPattern{};
+    // The mean of the masked columns in each row that has arrived.
+    std::vector<double> m_rowLevels;
     std::vector<ColumnRamp> m_ramps;
 
     std::uint16_t m_blackNoise = 0;

@@ -20,6 +20,9 @@ public:
     CColumnInfo(std::int32_t column, std::int32_t startCode, std::int32_t count)
         : m_column(column), m_startCode(startCode), m_count(count) {}
 
+    void WriteTagged(CKeyCoder& coder) const override;
+    void ReadTagged(CKeyCoder& coder) override;
+
     // Counted from the left edge of the detection band; for a whole column, from that of the frame.
     std::int32_t m_column = 0;
     // The row of the band at which the defect begins, or one of the codes above.
@@ -32,6 +35,10 @@ public:
 // processor holds one.
 class CColumnCorrection : public CStreamable {
 public:
+    void WriteTagged(CKeyCoder& coder) const override;
+    // Set the width first: a list with more entries than columns counts as empty.
+    void ReadTagged(CKeyCoder& coder) override;
+
     void SetWidth(std::int32_t width);
     void Reset();
 
@@ -64,6 +71,7 @@ public:
 private:
     std::vector<CColumnInfo>::iterator FindPlace(std::int32_t column);
     void SetStartCode(CColumnInfo& entry, std::int32_t startCode);
+    void LocateStart(CColumnInfo& entry, const std::uint16_t* top, std::int32_t stride, std::int32_t rows);
 
     std::vector<CColumnInfo> m_columns;
     std::vector<std::uint8_t> m_flags;

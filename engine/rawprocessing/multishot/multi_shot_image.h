@@ -6,6 +6,7 @@
 #include <span>
 
 #include "engine/foundation/xrect.h"
+#include "engine/rawprocessing/multishot/shot_histograms.h"
 #include "engine/rawprocessing/multishot/shot_offsets.h"
 #include "engine/rawprocessing/raw_frame.h"
 #include "engine/rawprocessing/rgb_image.h"
@@ -14,7 +15,6 @@ class CLabConverter;
 class CProgress;
 class CRawColorCorrection;
 class CRawProcessor;
-class CShotHistograms;
 class CTaskQueues;
 
 // Assembles the 4 or 16 shots of a back that moves its sensor into one RGB image in which every channel was
@@ -45,6 +45,8 @@ public:
     std::int32_t GetShotCount() const { return static_cast<std::int32_t>(m_offsets.size()); }
     // The most green sites that differed from an earlier shot's in any one shot.
     std::int32_t GetMovementCount() const { return m_MovementCount; }
+    // Their number over all shots: what CRawProcessor::SetMovedPixels wants.
+    std::uint32_t GetMovedSites() const { return m_movedSites; }
 
     // Where a position of the active area lands in the target.
     std::int32_t TargetColumn(std::int32_t shot, std::int32_t rotation, std::int32_t column,
@@ -62,16 +64,14 @@ public:
     bool Render(bool full, std::span<std::uint16_t> output, CTaskQueues* progress);
 
 private:
-    struct ShotGains;
-
-    bool HasDiagonalPartner(std::int32_t shot) const;
-    CXRect GetSourceWindow(const RawFrame& frame, std::int32_t shot) const;
-    ShotGains MatchLevels(const CRawProcessor& processor, const ChannelLevels* referenceLevels,
+    CXRect GetSourceWindow(const RawFrame& frame, const RgbImage& target, std::int32_t shot) const;
+    SiteGains MatchLevels(const CRawProcessor& processor, const ChannelLevels* referenceLevels,
                           bool matchLevels);
-    bool PlaceRows(const CRawProcessor& processor, const ShotGains& gains, CProgress* progress);
+    bool PlaceRows(const CRawProcessor& processor, const SiteGains& gains, CProgress* progress);
     void FinishSeries(const CRawProcessor& processor, bool marksInFirstRow);
-    CXRect GetFootprint(std::int32_t rotation, std::int32_t column, std::int32_t row) const;
     void RepairBadColumns(const CRawProcessor& processor, bool marksInFirstRow, bool average);
+    bool RenderFully(const CXRect& area, const RgbImage& image, CTaskQueues* progress) const;
+    bool RenderLightly(const RgbImage& image, CTaskQueues* progress) const;
 
     MultiShotKind m_Kind;
     // Target pixels for each sensor pixel.
@@ -87,6 +87,7 @@ private:
     ChannelLevels m_ReferenceLevels{};
     std::unique_ptr<CShotHistograms> m_pHistograms;
     std::int32_t m_MovementCount = 0;
+    std::uint32_t m_movedSites = 0;
 
     ChannelGains m_Gains{1.0, 1.0, 1.0};
     const CRawColorCorrection* m_pColorCorrection = nullptr;

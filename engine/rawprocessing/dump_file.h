@@ -1,0 +1,7 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+// Makes or replaces a file for diagnosis in the "Firmware" folder. One that cannot be written is skipped.
+void WriteDumpFile(const std::string& name, std::string_view contents);
