@@ -111,7 +111,7 @@ void OpenCVSeparableFilter(benchmark::State& state) {
 }
 BENCHMARK(OpenCVSeparableFilter)->Arg(3)->Arg(5)->Arg(7)->Arg(9)->Unit(benchmark::kMillisecond);
 
-// Three planes are filtered, and colours converted to them and back; with or without hand-written vector
+// Three planes are filtered, and colours converted to them and back; with or without hand-written SIMD
 // instructions.
 void SharpenAndBlurColors(benchmark::State& state) {
     CColorManager colors;

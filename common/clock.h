@@ -20,7 +20,7 @@ public:
     virtual void OnWaiting() {}
 
     static CClock& Get();
-    // The clock stays the caller's; null brings the system's back.
+    // The clock is not owned; null brings the system's back.
     static void Replace(CClock* clock);
     static bool IsReplaced();
 };

@@ -1,4 +1,4 @@
-// Marks a function whose loops run over whole lines or tables. The compiler makes them with vectors of the
+// Marks a function whose loops run over whole lines or tables. The compiler vectorises them for the
 // baseline processor and once more with AVX2, and the program takes what the machine has. Results are the
 // same.
 #pragma once

@@ -110,7 +110,7 @@ cmsCIELab ToLab(const cmsCIEXYZ& color) {
     return lab;
 }
 
-// Predicts printed colours: each mixture of inks covers its share of the paper, and light spreads between
+// Predicts printed colours: each mixture of inks covers its fraction of the paper, and light spreads between
 // them.
 class Press {
 public:

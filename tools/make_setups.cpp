@@ -65,7 +65,7 @@ void FitSlides(CImageCorrection& correction) {
 // Densities of red, green and blue.
 using Densities = std::array<double, 3>;
 
-// The levels of negative film count behind the inversion.
+// The levels of negative film count after the inversion.
 std::array<std::uint16_t, 3> LevelsOf(const Densities& densities) {
     std::array<std::uint16_t, 3> levels;
     std::transform(densities.begin(), densities.end(), levels.begin(), [](double density) {

@@ -89,7 +89,7 @@ public:
     // The profile with that name, if it is there.
     virtual CFileSpec GetProfileFileLocation(const std::string& name) { return CFileSpec(); }
 
-    // The setters answer whether the setting changed.
+    // The setters return whether the setting changed.
     virtual bool SetInputProfile(const CFileSpec& profile);
     bool SetRGBProfile(const CFileSpec& profile) override;
     bool SetCMYKProfile(const CFileSpec& profile) override;
@@ -116,7 +116,7 @@ public:
     // --- Profiles in files ---
 
     bool GetProfileToEmbed(OutputMode outputMode, CFileSpec& profile, ProfileKind& profileKind) override;
-    // Answers the profile's size, 0 when there is none, and writes its bytes when there is a stream.
+    // Returns the profile's size, 0 when there is none, and writes its bytes when there is a stream.
     virtual std::int32_t FlattenProfile(CStream* stream, const CFileSpec& profile) { return 0; }
     std::int32_t FlattenResolvedProfile(const CFileSpec& profile, ProfileKind profileKind);
     std::int32_t FlattenResolvedProfileEx(CStream& stream, const CFileSpec& profile,
@@ -129,7 +129,7 @@ public:
 
     // --- The current device ---
 
-    // A device's name is the system's behind two letters for its kind: Sc for a film scanner, Cc for a
+    // A device's name is the system's after two letters for its kind: Sc for a film scanner, Cc for a
     // camera, Cb for a camera back. Unless it is forced, a call only tries the device.
     std::int32_t SelectDevice(const std::string& profileName, const std::string& deviceName, bool force);
     // Holds this device's profile against all calls of SelectDevice() that aren't forced.
@@ -148,7 +148,7 @@ public:
     void SetDeviceProfileByName(const std::string& profileName);
     // Which profile would apply to that device with that profile chosen. Nothing changes.
     CFileSpec SetDeviceProfile(const std::string& profileName, const std::string& deviceName);
-    // Comes before the profile is registered; any answer but 0 prevents that.
+    // Comes before the profile is registered; any result but 0 prevents that.
     virtual std::int32_t PrepareDeviceProfile() { return 0; }
     // Makes the profile known as that of the current device; 0 for success.
     virtual std::int32_t RegisterDeviceProfile(const std::string& profileName) { return 0; }

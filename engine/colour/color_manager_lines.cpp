@@ -65,7 +65,7 @@ struct GrayShares {
 
 HOT_LOOP void WeighPixels(const std::uint16_t* __restrict pixels, std::uint16_t* __restrict gray,
                           std::int32_t count, GrayShares shares) {
-    // Multiplied by the reciprocal, a trace too small: a 32-bit division has no vector form. One is added
+    // Multiplied by the reciprocal, a trace too small: a 32-bit division has no SIMD form. One is added
     // where that truncated too far.
     const float perWhole = (1 - 1e-6F) / static_cast<float>(shares.whole);
     for (std::int32_t i = 0; i < count; ++i) {
@@ -281,7 +281,7 @@ void CColorManager::IntensityChromaToRGB(const std::uint16_t* triples, std::uint
 }
 
 // The two conversions below run for every pixel whose colour is blurred. Tables are looked up pixel by pixel;
-// what is calculated stands in planes, so that the compiler makes it with vectors.
+// what is calculated stands in planes, so that the compiler vectorises it.
 namespace {
 
 struct Planes {

@@ -16,7 +16,7 @@ public:
     CColorWorld() = default;
     CColorWorld(const CFileSpec& source, const CFileSpec& destination);
 
-    // Answers the profile's place.
+    // Returns the profile's place.
     std::int32_t AddProfile(const CFileSpec& profile, std::int32_t intent = kProfileOwnIntent);
     std::int32_t GetProfileCount() const { return static_cast<std::int32_t>(m_steps.size()); }
     // An empty specification, and the profile's own intent, outside the list.

@@ -11,7 +11,7 @@ public:
     virtual void Unlock() = 0;
 };
 
-// Holds a lock for a scope. The lock stays the caller's.
+// Holds a lock for a scope. The lock is not owned.
 class CMutexProtector {
 public:
     explicit CMutexProtector(CXMutex& mutex) : m_mutex(mutex) { m_mutex.Lock(true); }

@@ -15,7 +15,7 @@ public:
     CStream& operator=(const CStream&) = delete;
     virtual ~CStream() = default;
 
-    // Answers how many bytes were there. What a short read doesn't reach of the destination stays as it was.
+    // Returns how many bytes were there. What a short read doesn't reach of the destination stays as it was.
     virtual std::int32_t Read(void* destination, std::int32_t count) = 0;
     // Throws when the bytes cannot be written.
     virtual void Write(const void* source, std::int32_t count) = 0;
@@ -56,12 +56,12 @@ public:
     std::uint32_t ReadUInt32();
     float ReadFloat();
     double ReadDouble();
-    // Stops behind the zero byte, which it stores, or after `maximum` bytes, and then adds no zero.
+    // Stops after the zero byte, which it stores, or after `maximum` bytes, and then adds no zero.
     void ReadCString(char* buffer, std::int16_t maximum);
     // Reads up to the zero byte or the end of the data.
     std::string ReadString();
 
-    // Each value in the stream's byte order; the readers answer how many values were there.
+    // Each value in the stream's byte order; the readers return how many values were there.
     void WriteInt16Array(const std::int16_t* values, std::int32_t count);
     void WriteInt16Array(const std::uint16_t* values, std::int32_t count);
     void WriteInt32Array(const std::int32_t* values, std::int32_t count);

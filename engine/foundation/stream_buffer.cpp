@@ -44,7 +44,7 @@ std::int32_t CStreamBuffer::TakeFromBuffer(std::uint8_t* destination, std::int32
     return count;
 }
 
-// Empties the buffer. Asks only for what is there: some streams answer nothing when they are asked for more.
+// Empties the buffer. Asks only for what is there: some streams return nothing when they are asked for more.
 std::int32_t CStreamBuffer::ReadInner(void* destination, std::int32_t count) {
     m_position = 0;
     m_end = 0;

@@ -5,7 +5,7 @@
 #include "engine/foundation/stream.h"
 
 // Puts a memory buffer in front of another stream, so that single values cost no system call.
-// The inner stream stays the caller's. Tell and Seek are meant for reading; who changes from reading to
+// The inner stream is not owned. Tell and Seek are meant for reading; who changes from reading to
 // writing goes on at the inner stream's position.
 //
 // Flush after writing: it brings the data to the disk and lets the errors of the inner stream through. The

@@ -2,7 +2,7 @@
 
 #include "engine/foundation/stream.h"
 
-// Reads and writes inside a block of memory that stays the caller's. Unlike every other stream it is
+// Reads and writes inside a block of memory, not owned. Unlike every other stream it is
 // little-endian unless its user says otherwise.
 class CStreamDirectMemory : public CStream {
 public:

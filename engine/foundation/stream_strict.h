@@ -2,7 +2,7 @@
 
 #include "engine/foundation/stream.h"
 
-// Reads another stream, which stays the caller's, and throws std::runtime_error where that one ends too
+// Reads another stream, not owned, and throws std::runtime_error where that one ends too
 // early. For records that are damaged unless they are there whole: from other streams what is missing reads
 // as 0.
 class CStreamStrict : public CStream {

@@ -28,11 +28,11 @@ public:
     // How many bytes Write produces, and 4 more for the size that WriteSized puts in front.
     std::int32_t GetSize(bool withPrefix) const;
     void WriteSized(CStream& stream) const;
-    // Leaves the stream behind the record, whatever the record did or didn't read of it.
+    // Leaves the stream after the record, whatever the record did or didn't read of it.
     void ReadSized(CStream& stream);
 
     void WriteWithType(CStream& stream) const;
-    // Reads what WriteWithType wrote. Answers nothing for an unknown type; the stream is then behind the
+    // Reads what WriteWithType wrote. Returns nothing for an unknown type; the stream is then behind the
     // type.
     static std::unique_ptr<CStreamable> CreateFromStream(CStream& stream);
 

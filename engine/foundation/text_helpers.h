@@ -25,7 +25,7 @@ bool IsAscii(std::string_view text);
 std::string StripExtension(std::string_view name);
 std::string GetExtension(std::string_view name);
 
-// Puts zeros in place of the blanks at the end of a fixed text field of 255 characters. Answers where the
+// Puts zeros in place of the blanks at the end of a fixed text field of 255 characters. Returns where the
 // text ended before: 255 for a field without a closing zero, which stays as it is.
 std::int32_t TrimTrailingBlanks(char* field);
 

@@ -25,14 +25,14 @@ public:
     CXMarkup(CXMarkup&&) noexcept;
     CXMarkup& operator=(CXMarkup&&) noexcept;
 
-    // The text in a file's bytes: 8-bit text as it stands, or UTF-16 behind its byte-order mark. A zero ends
+    // The text in a file's bytes: 8-bit text as it stands, or UTF-16 after its byte-order mark. A zero ends
     // it.
     static std::string DecodeText(std::string_view bytes);
 
     // Parses a text and goes to its root dictionary. False, and an empty document, for a text that isn't
     // whole.
     bool SetDoc(std::string text);
-    // Begins an empty property list behind the text that is to stand before it.
+    // Begins an empty property list after the text that is to stand before it.
     void StartPropertyList(std::string prologue = {});
     // The whole text; every element line ends with CR LF.
     const std::string& GetDoc() const;
@@ -43,7 +43,7 @@ public:
     Position GetPosition() const { return m_position; }
     void SetPosition(Position position) { m_position = position; }
 
-    // The value element behind a key of the current dictionary; of several equal keys the first counts.
+    // The value element after a key of the current dictionary; of several equal keys the first counts.
     Position FindValue(std::string_view key);
     // The same in everything that the current dictionary holds, in document order. Inside arrays it also
     // finds an element whose own text is the key.

@@ -63,7 +63,7 @@ protected:
 private:
     CXMarkup::Position FindLogged(std::string_view key, bool deep = false);
     void ReadRecord(CXMarkup::Position value, CStreamable* record);
-    // Answers the value's element.
+    // Returns the value's element.
     CXMarkup::Position WriteEntry(std::string_view key, std::string_view typeName, std::string_view text);
     void WriteElement(std::string_view typeName, std::string_view text);
 

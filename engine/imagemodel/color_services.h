@@ -1,5 +1,5 @@
 // What corrections, line handlers and documents ask of colour management. The colour manager derives from it
-// and stays its owner's.
+// and is not owned.
 //
 // Samples are 14-bit values in 16-bit words, a pixel is red, green and blue, and every count is in pixels.
 // A conversion whose transform cannot be made leaves the line as it is or falls back to a plain formula.
@@ -72,14 +72,14 @@ public:
     virtual void RGBToCMYK(ColorTarget target, const std::uint16_t* pixels, std::uint8_t* cmyk,
                            std::int32_t count) = 0;
     // One bit for each pixel, the first in the most significant bit; set above the threshold, which is an
-    // 8-bit level. Bits behind the last pixel stay as they are.
+    // 8-bit level. Bits after the last pixel stay as they are.
     virtual void RGBToLineArt(const std::uint16_t* pixels, std::uint8_t* bits, std::int32_t count,
                               std::uint16_t threshold) = 0;
-    // Three weights, or none for those of luminance.
+    // Three weights, or null for those of luminance.
     virtual void RGBToGrayWeighted(const float* weights, const std::uint16_t* pixels, std::uint16_t* gray,
                                    std::int32_t count) = 0;
 
-    // Split pixels into an intensity and a triple of luminance, red share and blue share, and join
+    // Split pixels into an intensity and a triple of luminance, red fraction and blue fraction, and join
     // intensities and shares again. Sharpening works on them.
     virtual void RGBToIntensityChromaLine(std::int32_t count, std::uint16_t* triples,
                                           std::uint16_t* intensities, const std::uint16_t* pixels) = 0;
@@ -93,7 +93,7 @@ public:
     // Clears the name of a profile that cannot be opened. Passes back the profile's own name on request.
     virtual ProfileCheck ValidateProfile(ProfileKind profileKind, CFileSpec& profile,
                                          std::string* name = nullptr) = 0;
-    // The setters answer whether the profile changed.
+    // The setters return whether the profile changed.
     virtual bool SetProfileByName(ProfileKind profileKind, const std::string& name) = 0;
     virtual bool SetRGBProfile(const CFileSpec& profile) = 0;
     virtual bool SetCMYKProfile(const CFileSpec& profile) = 0;
@@ -103,7 +103,7 @@ public:
 
     // Names the profile that an image of this output type carries; false when it carries none.
     virtual bool GetProfileToEmbed(OutputMode outputMode, CFileSpec& profile, ProfileKind& profileKind) = 0;
-    // Writes the profile's bytes and answers their number.
+    // Writes the profile's bytes and returns their number.
     virtual std::int32_t FlattenResolvedProfileEx(CStream& stream, const CFileSpec& profile,
                                                   ProfileKind profileKind) = 0;
     // The size of the profile that an image of this output type carries, 0 for none; and the same, writing

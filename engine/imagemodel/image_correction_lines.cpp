@@ -172,7 +172,7 @@ void CImageCorrection::SuppressShadowNoise(std::uint16_t* line, std::int32_t sam
     std::uint16_t* const end = line + sampleCount / 3 * 3;
     for (std::uint16_t* pixel = line; pixel < end; pixel += 3) {
         const std::int32_t sum = pixel[0] + pixel[1] + pixel[2];
-        // The pixel's own share, in parts of `fade`.
+        // The pixel's own fraction, in parts of `fade`.
         const std::int32_t share = std::max(sum / 3 - lower, 0);
         if (share >= fade) continue;
         const std::int32_t commonDeviation = (sum - shadowSum) / 3;

@@ -14,7 +14,7 @@ class CImageDescription;
 class CImageSetting : public CStreamable {
 public:
     CImageSetting();
-    // Takes both; either may be none.
+    // Takes both; either may be null.
     CImageSetting(std::unique_ptr<CImageCorrection> correction,
                   std::unique_ptr<CImageDescription> description);
     // The copy has a correction and a description of its own.
@@ -39,7 +39,7 @@ public:
     std::uint32_t GetFlags() const { return m_flags; }
     void SetFlags(std::uint32_t flags) { m_flags = flags; }
 
-    // Null for a setting that has none. Stay the setting's.
+    // Null for a setting that has none. Not owned.
     CImageCorrection* GetCorrection() const { return m_correction.get(); }
     CImageDescription* GetDescription() const { return m_description.get(); }
     void SetCorrection(std::unique_ptr<CImageCorrection> correction);

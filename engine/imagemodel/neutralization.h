@@ -24,7 +24,7 @@ public:
     bool IsNormalized() const { return m_normalized; }
     void SetNormalized(bool normalized) { m_normalized = normalized; }
 
-    // The built-in presets; the one behind the last has an empty name and gains of 1.
+    // The built-in presets; the one after the last has an empty name and gains of 1.
     static const CNeutralization& GetPreset(std::int32_t index);
     static std::int32_t CountPresets();
 

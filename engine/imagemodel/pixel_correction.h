@@ -8,7 +8,7 @@ class CPixelCorrection {
 public:
     virtual ~CPixelCorrection() = default;
 
-    // Answers the number of bytes written, 6 for each pixel.
+    // Returns the number of bytes written, 6 for each pixel.
     virtual std::int32_t Convert(const std::uint16_t* source, std::uint16_t* destination,
                                  std::int32_t pixelCount);
 

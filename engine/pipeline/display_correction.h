@@ -22,7 +22,7 @@ public:
     // For lines of up to this width. The image's corrections have been prepared.
     CDisplayCorrection(CImageData& imageData, std::int32_t width);
 
-    // Answers the corrected line, which stays valid until the next call. The detail window applies the shadow
+    // Returns the corrected line, which stays valid until the next call. The detail window applies the shadow
     // depth itself.
     std::uint16_t* Correct(const std::uint16_t* source, std::int32_t pixelCount, bool applyLightness = true);
     // Paints the pixels of the last line whose source clips.

@@ -1,6 +1,6 @@
 // Reads the whole 16-bit image of a raw capture file into memory, reduced by a whole factor so that it fits a
 // pixel budget. A derived class does it on a thread of its own; the caller touches the output only after Poll
-// has answered false. One reader reads one file once.
+// has returned false. One reader reads one file once.
 #pragma once
 
 #include <atomic>
@@ -25,7 +25,7 @@ public:
     virtual bool Open(bool readOnly) = 0;
     virtual std::int32_t GetImageWidth() const = 0;
     virtual std::int32_t GetImageHeight() const = 0;
-    // The file's stream, where the pixels begin. Stays the file's.
+    // The file's stream, where the pixels begin. Not owned.
     virtual CStream* SeekImageData() = 0;
     virtual CFileSpec GetFileSpec() const = 0;
 };

@@ -2,7 +2,7 @@
 // for and replies with what is finished. This base holds the command loop and maps between the image's buffer
 // (the off-screen side) and the view; a derived class renders.
 //
-// Queues and owner stay their owners'. The preview must not change the buffer or the view while a rendering
+// Queues and owner are not owned. The preview must not change the buffer or the view while a rendering
 // runs; the replies tell which part is finished.
 #pragma once
 
@@ -36,7 +36,7 @@ protected:
     // Renders a rectangle of the view.
     virtual void UpdateRect(const CXRect& rect) {}
     // For a rendering on its way: looks for a new command, replies with it and what is finished so far, and
-    // answers whether to stop. A newly requested rectangle is rendered as soon as the present one has
+    // returns whether to stop. A newly requested rectangle is rendered as soon as the present one has
     // stopped.
     bool PollCommand(const CXRect& finished);
     void Reply(ThreadCommand command, const CXRect& rect);

@@ -2,7 +2,7 @@
 // picture of the preview, and every pass that turns source lines into something visible or stored. The
 // application makes one at its start; background jobs have one of their own.
 //
-// A pass runs on the thread that calls it, prepares the corrections first, and answers a status: 0 or
+// A pass runs on the thread that calls it, prepares the corrections first, and returns a status: 0 or
 // ScanStatus::kFinished for a normal end, ScanStatus::kCancelled, or what the source or the file said.
 #pragma once
 
@@ -51,7 +51,7 @@ public:
     CImageData(const CImageData&) = delete;
     CImageData& operator=(const CImageData&) = delete;
 
-    // --- What it works with. Colour manager, correction, description and pre-converter stay their owners'.
+    // --- What it works with. Colour manager, correction, description and pre-converter are not owned.
     // ---
 
     CColorServices* GetColorManager() const { return m_colorManager; }
@@ -166,7 +166,7 @@ public:
     }
     float GetAverageLevel() const { return m_averageLevel; }
     std::uint16_t GetMaximumLevel() const { return m_maximumLevel; }
-    // The share of the samples of a set that have the highest level.
+    // The fraction of the samples of a set that have the highest level.
     float GetClippedShare(std::int32_t set) const;
     // The highest level that clips at most 0.8 % of the samples.
     std::int32_t GetHistogramClipLevel() const;
@@ -189,7 +189,7 @@ public:
 
     // --- Settings ---
 
-    // Copies a correction and a description, its own for none, into a setting, a new one for none. Answers
+    // Copies a correction and a description, its own for null, into a setting, a new one for null. Returns
     // the new one.
     std::unique_ptr<CImageSetting> MakeImageSetting(const CImageCorrection* correction = nullptr,
                                                     CImageSetting* setting = nullptr,
@@ -218,7 +218,7 @@ public:
     // --- Dust repair and sharpening ---
 
     void SetupDustRepair(std::int32_t lineWidth, double resolution, double gamma, bool show);
-    // Answers how many lines more than the crop the repair wants around it.
+    // Returns how many lines more than the crop the repair wants around it.
     std::int32_t PrepareDustRepair(double resolution);
     CFilmRepairManager* GetRepairManager() const { return m_repair.get(); }
 
@@ -228,7 +228,7 @@ public:
     };
     // False while the correction decides on the sharpening.
     bool GetAutoSharpening(float strength, AutoSharpening& sharpening) const;
-    // With the image's own correction and colour manager for none. Null when there is no memory.
+    // With the image's own correction and colour manager for null. Null when there is no memory.
     virtual std::unique_ptr<CSharpenAndBlur> CreateSharpenFilter(std::int32_t width, float noiseLevel,
                                                                  float strength,
                                                                  CImageCorrection* correction = nullptr,

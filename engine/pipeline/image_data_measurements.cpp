@@ -52,7 +52,7 @@ namespace {
 
 using Counts = CHistogram::Counts;
 
-// Of the levels that a part of the preview has behind the tables.
+// Of the levels that a part of the preview has after the tables.
 std::array<Counts, 3> CountLevels(const CImageBuffer& preview, const CXRect& part,
                                   const ChannelTables& tables) {
     std::array<Counts, 3> counts{};

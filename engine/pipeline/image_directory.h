@@ -10,7 +10,7 @@ class CImageDirectory {
 public:
     virtual ~CImageDirectory() = default;
 
-    // Reserves room in the file for data of more than 4 bytes, and answers the stream at its place for
+    // Reserves room in the file for data of more than 4 bytes, and returns the stream at its place for
     // writing them; null when there is no room.
     virtual CStream* AddTagBlock(std::uint16_t tag, std::uint16_t type, std::uint32_t count) = 0;
     // Sets the sizes in pixels, the output type and the resolution (unit 2: inch), and writes the directory.

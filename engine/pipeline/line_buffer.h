@@ -14,7 +14,7 @@ public:
     bool IsValid() const { return m_data != nullptr; }
     // A full ring drops the line.
     void Push(const std::uint16_t* line);
-    // The line stays valid until the ring comes round to it. An empty ring answers the line behind the last.
+    // The line stays valid until the ring comes round to it. An empty ring returns the line after the last.
     std::uint16_t* Pop();
     bool IsEmpty() const { return m_writeIndex == m_readIndex; }
     bool IsFull() const { return NextIndex(m_writeIndex) == m_readIndex; }

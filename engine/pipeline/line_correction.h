@@ -23,7 +23,7 @@ class CStream;
 class CLineCorrection {
 public:
     // With the image's own correction. Raw mode gives a camera's raw data a curve and a fixed sharpening
-    // instead. The pre-transform converts source lines first; it stays its owner's.
+    // instead. The pre-transform converts source lines first; it is not owned.
     CLineCorrection(std::int32_t width, CImageData& imageData, std::unique_ptr<CLineHandler> endHandler,
                     CPixelCorrection* preTransform, float noiseLevel, float strength, bool rawMode);
     // With other settings.

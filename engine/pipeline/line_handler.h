@@ -30,7 +30,7 @@ public:
     // Whether lines may be mirrored before they come here.
     bool GetFlag() const { return m_acceptsMirroredLines; }
 
-    // Answers the handler that was next before.
+    // Returns the handler that was next before.
     std::unique_ptr<CLineHandler> SetNext(std::unique_ptr<CLineHandler> next);
     CLineHandler* GetNext() const { return m_next.get(); }
 
@@ -39,7 +39,7 @@ protected:
 
     // Pixels for each line.
     std::int32_t m_width = 0;
-    // Stays its owner's; null where nothing is written.
+    // Not owned; null where nothing is written.
     CStream* m_output = nullptr;
     bool m_acceptsMirroredLines = true;
 

@@ -23,7 +23,7 @@ struct LinePassPlan {
     std::int32_t busyPercent = 20;
     // Works on lines as soon as there are any, instead of filling the ring first.
     bool worksFirst = false;
-    // Receives the lines as they were read; may be none.
+    // Receives the lines as they were read; may be null.
     CImageBuffer* copy = nullptr;
 };
 
@@ -32,7 +32,7 @@ public:
     CLinePass(ScanRun& scan, CProgress& progress, const LinePassPlan& plan);
 
     bool IsValid() const { return m_ring.IsValid(); }
-    // Answers ScanStatus::kFinished, ScanStatus::kCancelled, or the status of the source or of the
+    // Returns ScanStatus::kFinished, ScanStatus::kCancelled, or the status of the source or of the
     // correction's end handler.
     ScanStatus Run(CLineCorrection& correction);
     std::int32_t GetLinesDone() const { return m_linesDone; }

@@ -18,7 +18,7 @@ public:
 
     // Begins a picture: the lines are those of a rectangle of the image, of which only a part may be drawn.
     // Pixels that the mask covers are painted in a signal colour; a mask pixel is 1 / maskScale of a line
-    // pixel wide. The mask stays its owner's and may be none.
+    // pixel wide. The mask is not owned and may be null.
     void Setup(const ViewBits& view, const CXRect& lines, const CXRect& drawnPart,
                const CBitMap32Buffer* mask = nullptr, std::int32_t maskScale = 1);
     // The row of the image that comes next; those above it are drawn.

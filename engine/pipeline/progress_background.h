@@ -14,7 +14,7 @@ public:
     virtual bool IsCancelled() = 0;
 };
 
-// The progress of a background job, told to whoever started it. The reporter stays its owner's and may be
+// The progress of a background job, told to whoever started it. The reporter is not owned and may be
 // none. Once a cancel was seen, the run stays cancelled.
 class CProgressBackground : public CProgress {
 public:

@@ -32,7 +32,7 @@ public:
     RepairRun(const RepairRun&) = delete;
     RepairRun& operator=(const RepairRun&) = delete;
 
-    // The repair may be none. A source that it is handed to passes its lines through it.
+    // The repair may be null. A source that it is handed to passes its lines through it.
     void Begin(CFilmRepairManager* repair, CScanner* source = nullptr) {
         m_repair = repair;
         m_source = source;

@@ -24,7 +24,7 @@ public:
 
 class CScanLineAnalyzer {
 public:
-    // Both stay their owners'.
+    // Neither is owned.
     CScanLineAnalyzer(const std::uint16_t* line, std::int32_t width, CLineFocusMeter& scanner)
         : m_line(line), m_width(width), m_scanner(scanner) {}
 

@@ -25,7 +25,7 @@ public:
         std::int32_t width;
         std::int32_t height;
     };
-    // What the constructor will answer, to make room for it.
+    // What the constructor will report, to make room for it.
     static Size GetThumbnailSize(std::int32_t maximumEdge, std::int32_t sourceWidth,
                                  std::int32_t sourceHeight);
 

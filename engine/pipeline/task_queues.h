@@ -11,7 +11,7 @@ class CProgress;
 // Progress travels packed: the total in the high 16 bits, what is done in the low ones.
 class CTaskQueues {
 public:
-    // The progress stays its owner's and may be none.
+    // The progress is not owned and may be null.
     explicit CTaskQueues(CProgress* progress = nullptr) : m_progress(progress) {}
     virtual ~CTaskQueues() = default;
     CTaskQueues(const CTaskQueues&) = delete;

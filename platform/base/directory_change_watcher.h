@@ -44,7 +44,7 @@ public:
     virtual ~CDirectoryChangeWatcher();
 
     // 0 or a system error, which is also the thread's last one. A folder that is watched already begins anew.
-    // The handler stays the caller's, is told at once how it went, and hears only of names that match the
+    // The handler is not owned, is told at once how it went, and hears only of names that match the
     // filter, such as *.tif; a change of name counts when the old or the new one does.
     std::uint32_t WatchDirectory(const CString& folder, std::uint32_t changes,
                                  CDirectoryChangeHandler* handler, const CString& includeFilter = "*");

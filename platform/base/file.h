@@ -45,7 +45,7 @@ public:
     // Fewer bytes than asked for only at the end of the file.
     virtual std::size_t Read(void* destination, std::size_t count);
     virtual void Write(const void* source, std::size_t count);
-    // Returns the new position, which may lie behind the end.
+    // Returns the new position, which may lie after the end.
     virtual std::uint64_t Seek(std::int64_t offset, SeekPosition from);
     virtual std::uint64_t GetLength();
     virtual void SetLength(std::uint64_t length);
@@ -106,7 +106,7 @@ public:
     void SetLength(std::uint64_t length) override;
     void Flush() override;
 
-    // The next line without its end; false behind the last one.
+    // The next line without its end; false after the last one.
     bool ReadString(CString& line);
     void WriteString(const CString& text);
 

@@ -16,7 +16,7 @@ public:
     CLibrary& operator=(const CLibrary&) = delete;
 
     // Our own libraries are named by their full path (for Name.dll the file may also be Name.so). A name
-    // without a folder means one of the original system's libraries: there is none here but those supplied.
+    // without a folder is looked for only among the libraries that were supplied.
     // False when it cannot be loaded; the last error tells why.
     bool Load(const CString& path);
     // What was looked up must not be called any more.

@@ -25,7 +25,7 @@ CString WithoutEnding(const CString& program) {
     return program.Right(4).CompareNoCase(".exe") == 0 ? program.Left(program.GetLength() - 4) : program;
 }
 
-// Programs of our own are named as on the original system, and built without the ending.
+// Programs of our own are called by names that end in ".exe", and built without that ending.
 std::string FindProgramByPath(const CString& program) {
     const std::string path = HostPath(program);
     return access(path.c_str(), F_OK) == 0 ? path : HostPath(WithoutEnding(program));

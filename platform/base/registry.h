@@ -1,6 +1,6 @@
 // The registry: settings that last, as named values under keys, which are paths such as Software\Name below
 // one of three roots. Names are found in any letter case. Each root is a readable text file among the user's
-// settings; several processes may read and write at the same time. Functions that answer false set the last
+// settings; several processes may read and write at the same time. Functions that return false set the last
 // error.
 #pragma once
 

@@ -10,7 +10,7 @@
 
 class CString;
 
-// One value for CString::Format(). It knows its own type, so a format that was written for another size
+// One value for CString::Format(). It knows its own type, so a format meant for another size
 // of number, or a wrong one in a translated text, prints something sensible instead of reading stray memory.
 class FormatArgument {
 public:

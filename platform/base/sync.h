@@ -126,7 +126,7 @@ private:
     bool m_alreadyExisted = false;
 };
 
-// Holds an object for a scope. The object stays the caller's.
+// Holds an object for a scope. The object is not owned.
 class CSingleLock {
 public:
     explicit CSingleLock(CSyncObject* object, bool initialLock = false);

@@ -152,7 +152,7 @@ std::uint16_t GetUserLanguage() {
         std::string_view locale;
         std::uint16_t id;
     };
-    // A language with several ids stands behind its exceptions.
+    // A language with several ids stands after its exceptions.
     static constexpr Language kLanguages[] = {
         {"de", 1031},    {"es", 1034},    {"fr", 1036}, {"it", 1040}, {"ja", 1041},
         {"zh_TW", 1028}, {"zh_HK", 3076}, {"zh", 2052}, {"da", 1030}, {"nl", 1043},

@@ -59,7 +59,7 @@ struct ProcessorInfo {
     std::uint32_t processorFeatures = 0;
     std::uint32_t systemFeatures = 0;
 };
-// Answers the processor's features, and tells the rest to whom it concerns.
+// Returns the processor's features, and tells the rest to whom it concerns.
 std::uint32_t DetectProcessor(ProcessorInfo* processor = nullptr);
 
 // The language id of the user's texts, 1033 for English.

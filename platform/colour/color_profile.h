@@ -29,7 +29,7 @@ struct ColorProfileHeader {
     std::uint32_t platform = 0;
     std::uint32_t manufacturer = 0;
     std::uint32_t renderingIntent = 0;
-    // X, Y and Z with 16 bits behind the point.
+    // X, Y and Z with 16 bits after the point.
     std::array<std::uint32_t, 3> illuminant{};
     std::uint32_t creator = 0;
 };

@@ -9,7 +9,7 @@
 
 namespace {
 
-// One value for each device: its profiles' names, each with a zero behind it.
+// One value for each device: its profiles' names, each with a zero after it.
 constexpr const char* kDevicesKey = "Software\\LumiVista\\Color Devices";
 
 std::vector<CString>::iterator FindProfile(std::vector<CString>& profiles, const CString& name) {

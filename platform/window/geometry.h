@@ -126,7 +126,7 @@ public:
     constexpr void DeflateRect(CSize by) { InflateRect(-by.cx, -by.cy); }
     constexpr void DeflateRect(const CRect& by) { DeflateRect(by.left, by.top, by.right, by.bottom); }
 
-    // Each answers whether the result has an area; without one it is all zeros.
+    // Each returns whether the result has an area; without one it is all zeros.
     constexpr bool IntersectRect(const CRect& a, const CRect& b) {
         *this = CRect(std::max(a.left, b.left), std::max(a.top, b.top), std::min(a.right, b.right),
                       std::min(a.bottom, b.bottom));

@@ -51,13 +51,13 @@ constexpr std::uint32_t WA_INACTIVE = 0;
 constexpr std::uint32_t WA_ACTIVE = 1;
 constexpr std::uint32_t WA_CLICKACTIVE = 2;
 
-// Answers to WM_MOUSEACTIVATE.
+// Results of WM_MOUSEACTIVATE.
 constexpr int MA_ACTIVATE = 1;
 constexpr int MA_ACTIVATEANDEAT = 2;
 constexpr int MA_NOACTIVATE = 3;
 constexpr int MA_NOACTIVATEANDEAT = 4;
 
-// Answers to WM_NCHITTEST.
+// Results of WM_NCHITTEST.
 constexpr int HTNOWHERE = 0;
 constexpr int HTCLIENT = 1;
 constexpr int HTCAPTION = 2;

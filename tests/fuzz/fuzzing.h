@@ -1,5 +1,5 @@
-// What the searches in this folder share. Each one feeds a family of readers with damaged data: the fuzzer
-// changes what the program itself wrote, and keeps what leads it to new places in the code. A search says
+// What the fuzzers in this folder share. Each one feeds a family of readers with damaged data: the fuzzer
+// changes what the program itself wrote, and keeps what leads it to new places in the code. A fuzzer says
 // what to begin with and how to read; a crash, a report of the sanitizers, or too much time or memory ends
 // it.
 #pragma once
@@ -46,7 +46,7 @@ inline std::size_t TakeChoice(std::string_view& data, std::size_t count) {
     return choice;
 }
 
-// The last argument is the folder in which the search keeps its data.
+// The last argument is the folder in which the fuzzer keeps its data.
 extern "C" int LLVMFuzzerInitialize(int* argumentCount, char*** arguments) {
     const std::filesystem::path folder = (*arguments)[*argumentCount - 1];
     const std::vector<std::string> seeds = MakeSeeds();

@@ -9,7 +9,7 @@
 
 namespace {
 
-// A disk with little room: a damaged file may say that large blocks are in it, and others go behind them.
+// A disk with little room: a damaged file may say that large blocks are in it, and others go after them.
 class SmallDisk : public CStreamMemory {
 public:
     using CStreamMemory::CStreamMemory;

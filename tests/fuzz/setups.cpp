@@ -12,7 +12,7 @@ CFileSpec SetupFile(std::size_t choice) {
     return CFileSpec(choice == 0 ? "a.xml" : "a.set", 0, 0, true, 0, 0);
 }
 
-// A search would spend its time on large images, which are no fault.
+// A fuzzer would spend its time on large images, which are no fault.
 void DevelopImage(TestImage& image) {
     image.GetOutputByteSize();
     image.FindZoomForSize(1);

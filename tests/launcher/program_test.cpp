@@ -112,7 +112,7 @@ TEST_F(ProgramTest, KeepsTheStoredFrames) {
         return std::fstream(InHome(".config/LumiVista/FramesPref.prf"),
                             std::ios::in | std::ios::out | std::ios::binary);
     };
-    // Which models show the first frame, behind the version, the number of frames and two fields of the
+    // Which models show the first frame, after the version, the number of frames and two fields of the
     // frame.
     constexpr int place = 1 + 2 + 2 + 2;
     framesFile().seekp(place).write("\0\1", 2);

@@ -7,7 +7,7 @@ class CStateVector {
 public:
     void Set(std::uint32_t bits) { m_word |= bits; }
     void Clear(std::uint32_t bits) { m_word &= ~bits; }
-    // Clears the bits when any of them is set, and answers the whole word; otherwise sets and answers them.
+    // Clears the bits when any of them is set, and returns the whole word; otherwise sets and returns them.
     std::uint32_t Toggle(std::uint32_t bits) {
         if (IsAnySet(bits)) return m_word &= ~bits;
         m_word |= bits;

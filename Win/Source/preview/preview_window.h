@@ -32,13 +32,13 @@ public:
 
     bool IsCameraMode() const { return false; }
     bool IsTiffSourceActive() const { return false; }
-    // Answers the state that the image has now.
+    // Returns the state that the image has now.
     bool SetApproved(bool approved) { return false; }
     CameraBackState ReadBackState() const { return {}; }
     // Where the image is shown, on the screen.
     CRect GetPictureRect() const { return GetWindowRect(); }
 
-    // The name of the image, behind that of the program.
+    // The name of the image, after that of the program.
     void SetMainWindowTitle(const CString& text);
 
     // ---- PENDING(preview): what tool windows and undo commands call; see preview_pending.cpp.

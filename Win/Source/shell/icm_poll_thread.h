@@ -7,6 +7,6 @@ class CICMColorManager;
 
 // A worker's procedure: looks every ten seconds which colour profile the system has for the current device,
 // and tells when it is another one. It runs until its thread shall stop or the program ends. While isIdle
-// answers no, it leaves the system alone.
+// returns no, it leaves the system alone.
 std::uint32_t PollDeviceProfile(CICMColorManager& colorManager, const std::function<bool()>& isIdle,
                                 const std::function<void()>& profileChanged);

@@ -1,4 +1,4 @@
-// Curves that are made of other curves, which stay their owner's.
+// Curves that are made of other curves, not owned.
 #pragma once
 
 #include <vector>

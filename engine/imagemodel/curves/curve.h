@@ -1,6 +1,6 @@
 // Tone curves: each maps an input level to an output level, at 8 bits (0..255) for previews and editors and
 // at 14 bits (0..16383) for the line pipeline. A correction owns its curves and updates them after a change
-// of its settings; only then are their answers current.
+// of its settings; only then are their results current.
 #pragma once
 
 #include <array>

@@ -15,7 +15,8 @@ void FillIdentity(Entry* table, std::int32_t levels) {
     std::iota(table, table + levels, Entry{0});
 }
 
-// Of each level's share of the maximum. With them a gamma costs an exponential for each level, not a power.
+// Of each level's fraction of the maximum. With them a gamma costs an exponential for each level, not a
+// power.
 std::vector<double> MakeLogarithms(std::int32_t levels) {
     std::vector<double> logarithms(levels);
     const double step = 1.0 / (levels - 1);

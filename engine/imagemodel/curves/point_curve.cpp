@@ -102,7 +102,7 @@ HOT_LOOP void AddControlPoint(const double* weights, double x, double y, std::in
     }
 }
 
-// Most samples lie up to two levels behind the one before, and no processor can guess how many. So the level
+// Most samples lie up to two levels after the one before, and no processor can guess how many. So the level
 // between them is written in any case: where there is none, the curve comes by again and sets it right.
 template <class Entry>
 void FillToNextSample(Entry* table, std::int32_t previousX, std::int32_t previousY, std::int32_t x,

@@ -41,7 +41,7 @@ public:
     // Back to (0, 0) and (255, 255).
     void Reset() override;
 
-    // Answer the new point's place, or -1 when ten points are held or one has the same x.
+    // Return the new point's place, or -1 when ten points are held or one has the same x.
     std::int32_t AddPoint(const CCurvePoint& point);
     std::int32_t AddPoint(std::uint8_t x, std::uint8_t y, double dy = 1.0);
     void RemovePoint(std::int32_t n);

@@ -1,9 +1,9 @@
 // The film-holder frames of the program, built-in and custom, with the positions that holders have for them.
-// Answers for the scanner that is connected. One instance, GetFrameManager(), serves the program; one thread
+// Describes the scanner that is connected. One instance, GetFrameManager(), serves the program; one thread
 // at a time uses it. Its binary form keeps the user's frames, positions and choice of shown frames.
 //
 // A frame can be asked for alone (position -1) or at a position of its holder, where another frame may
-// describe it. Lengths and widths are in centimetres. Unknown frames answer 0, false, -1 or an empty text.
+// describe it. Lengths and widths are in centimetres. Unknown frames return 0, false, -1 or an empty text.
 // Only FindFrame, GetDefaultFrame and the look-ups without a position work before a scanner is connected.
 #pragma once
 
@@ -26,7 +26,7 @@ public:
     void Write(CStream& stream) const override;
     std::uint8_t GetVersion() const override { return 2; }
 
-    // The connected scanner, which stays its owner's; null for none.
+    // The connected scanner, not owned; null for none.
     void SetScanner(const CFrameScanner* scanner) { m_scanner = scanner; }
     const CFrameScanner* GetScanner() const { return m_scanner; }
 
@@ -62,7 +62,7 @@ public:
 
     // --- Custom frames ---
 
-    // Makes a frame (id -1, or an id that is still free) or changes one; answers its id.
+    // Makes a frame (id -1, or an id that is still free) or changes one; returns its id.
     std::int32_t SetCustomFrame(std::int32_t holderKind, std::int32_t id, float offset, float width,
                                 float length, const std::string& name);
     void CopyAsCustomFrame(std::int32_t id, std::int32_t sourceId, const std::string& name);
@@ -83,7 +83,7 @@ public:
     void RestoreEnabledFrames();
 
     // Lists that show frames ask for a rebuild before they read entries. An entry is a frame id or
-    // kFrameSeparator; kEndOfFrames stands behind the last.
+    // kFrameSeparator; kEndOfFrames stands after the last.
     static constexpr std::int32_t kEndOfFrames = -1;
     static constexpr std::int32_t kFrameSeparator = -2;
     void RebuildFrameList(bool force = false);
@@ -130,7 +130,7 @@ public:
     static constexpr std::int32_t kUnknownHolderCode = -2;
     static constexpr std::int32_t kNoFrameForScanner = -3;
     std::int32_t FindFrameForCode(std::int32_t code, std::int32_t index) const;
-    // Answers the start of the position too.
+    // Returns the start of the position too.
     std::int32_t GetFrameForCode(std::int32_t code, std::int32_t index, float& offset) const;
     // For the codes 4096 to 20479, whatever the scanner; -1 for all others.
     std::int32_t GetFrameOfCustomCode(std::int32_t code) const;

@@ -55,7 +55,7 @@ private:
     // The second sample tells the light.
     std::int32_t GetLevel(std::int32_t pixel) const { return m_line[3 * pixel + 1]; }
 
-    // Answers the last pixel of the first run.
+    // Returns the last pixel of the first run.
     std::optional<std::int32_t> FindRun(std::int32_t start, std::int32_t end, std::int32_t direction,
                                         const auto& belongs) const {
         std::int32_t length = 0;

@@ -145,7 +145,7 @@ bool PreferenceReader::ReadImageRecords(std::unique_ptr<CImageCorrection>& corre
     return true;
 }
 
-// Old descriptions carry the output type in one of two bytes behind their type, version and frame; the other
+// Old descriptions carry the output type in one of two bytes after their type, version and frame; the other
 // byte is 0.
 std::int32_t PreferenceReader::ReadLegacyMode(std::int64_t descriptionStart) {
     const std::int64_t position = m_stream.Tell();

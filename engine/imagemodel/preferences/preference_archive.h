@@ -10,7 +10,7 @@
 #include "engine/imagemodel/preferences/preference_values.h"
 
 // The binary form of the preferences. ExchangeFirstValues and ExchangeOtherValues go through the values in
-// their stored order, before and behind the image's correction and description; a writer or a reader moves
+// their stored order, before and after the image's correction and description; a writer or a reader moves
 // them.
 
 // Writes the newest version of the form.
@@ -50,7 +50,7 @@ private:
     CStream& m_stream;
 };
 
-// Reads any version of the form. A value that the data don't hold whole, and every value behind it, stays as
+// Reads any version of the form. A value that the data don't hold whole, and every value after it, stays as
 // it is.
 class PreferenceReader {
 public:
@@ -126,7 +126,7 @@ void ExchangePositions(Archive& archive, Values& values, std::int32_t first, std
     }
 }
 
-// Each value came with a version of the form: the one behind the number in IsStored.
+// Each value came with a version of the form: the one after the number in IsStored.
 template <class Archive, class Values>
 void ExchangeOtherValues(Archive& archive, Values& values) {
     ExchangePositions(archive, values, 0, 5);

@@ -16,7 +16,7 @@ class CPreferences : public CStreamable {
 public:
     CPreferences();
 
-    // The binary form. Data that end early, or records from a newer program, leave the settings behind them
+    // The binary form. Data that end early, or records from a newer program, leave the remaining settings
     // at their defaults.
     void Read(CStream& stream) override;
     void Write(CStream& stream) const override;

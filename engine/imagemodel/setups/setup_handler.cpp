@@ -40,7 +40,7 @@ void ReadOldRecord(CStream& stream, CStreamable& record) {
     }
 }
 
-// A correction and a description, one behind the other. False for anything else, and for damaged ones.
+// A correction and a description, one after the other. False for anything else, and for damaged ones.
 bool ReadOldSetup(const CStreamMemory& contents, CImageCorrection& correction,
                   CImageDescription& description) try {
     // Binary records don't tell their length: one that runs into the end of the data is damaged.

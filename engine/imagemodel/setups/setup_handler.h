@@ -13,10 +13,10 @@ class CImageSetting;
 // Files are keyed archives (".xml") or, from older versions, binary records (".set").
 class CSetupHandler : public CSetupHandlerPart, public CSetupSource {
 public:
-    // The capture controller stays the caller's; null when there is none.
+    // The capture controller is not owned; null when there is none.
     explicit CSetupHandler(const CCaptureSettings* capture = nullptr);
 
-    // All answer 0 for success and -1 for failure, which changes nothing.
+    // All return false on failure, which changes nothing.
     bool LoadSettingById(std::int32_t id, CImageCorrection& correction,
                          CImageDescription& description) override;
     bool ReadSetupFile(const CFileSpec& file, CImageCorrection& correction,

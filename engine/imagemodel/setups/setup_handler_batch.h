@@ -11,7 +11,7 @@ public:
     using BatchPresetReader = std::function<void(CKeyCoder* archive, CStream* contents)>;
     using BatchPresetWriter = ArchiveWriter;
 
-    // All answer 0 for success and -1 for failure.
+    // All return false on failure.
     bool LoadPreset(std::int32_t id, const BatchPresetReader& read) const;
     bool AddPreset(const std::string& name, const BatchPresetWriter& write, std::int32_t& id);
     bool ReplacePreset(std::int32_t id, const BatchPresetWriter& write);

@@ -16,11 +16,11 @@ public:
     // Each part has a folder of its own below every folder of setups.
     explicit CSetupHandlerPart(std::string subfolder);
 
-    // Answers whether the camera's list was in use before.
+    // Returns whether the camera's list was in use before.
     bool SwitchList(bool camera);
     bool IsCameraList() const { return m_isCameraList; }
 
-    // All answer 0 for success and -1 for failure, which changes nothing.
+    // All return false on failure, which changes nothing.
     virtual bool LoadPart(std::int32_t id, CorrectionGroup part, CImageCorrection& correction);
     bool AddPart(const std::string& name, CorrectionGroup part, const CImageCorrection& correction,
                  std::int32_t& id);

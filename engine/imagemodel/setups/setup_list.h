@@ -77,7 +77,7 @@ public:
     CFileSpec GetFileSpec(std::int32_t id) const;
     // With its dot.
     std::string GetExtension(std::int32_t id) const;
-    // Both answer -1 when there is none.
+    // Both return -1 when there is none.
     virtual std::int32_t GetDefaultSetupId() const;
     std::int32_t FindSetupByName(const std::string& name, bool isUserSetup) const;
 
@@ -112,7 +112,7 @@ protected:
 
     // Fills an archive with what a file shall hold.
     using ArchiveWriter = std::function<void(CKeyCoder&)>;
-    // Adds a new file to the user's folder, and its entry to the list. Both answer 0, or -1 when the file
+    // Adds a new file to the user's folder, and its entry to the list. Both return false when the file
     // cannot be made; what goes wrong later comes as an exception, and the former file is still there.
     bool AddFile(const std::string& name, std::int32_t filmType, const ArchiveWriter& write,
                  std::int32_t& id);
@@ -140,15 +140,15 @@ private:
     void Append(CSetupListEntry entry);
     void Sort();
     std::int32_t FindFreeId() const;
-    // Answers the new entry's id, -1 when the list is full.
+    // Returns the new entry's id, -1 when the list is full.
     std::int32_t AddEntry(CSetupListEntry entry);
-    // Writes a new file into the user's folder and answers where it lies. The name gets a number when a file
+    // Writes a new file into the user's folder and returns where it lies. The name gets a number when a file
     // there has it.
     std::optional<SetupFolder> CreateSetupFile(std::string& name, const ArchiveWriter& write) const;
     bool ReplaceOldForm(CSetupListEntry& entry, const ArchiveWriter& write);
     bool WriteArchive(const CFileSpec& file, const ArchiveWriter& write) const;
 
-    // Calls the visitor with each item in turn until it answers false.
+    // Calls the visitor with each item in turn until it returns false.
     void VisitItems(std::int32_t filmType, const std::function<bool(SetupItem)>& visit) const;
 
     std::string m_extension;

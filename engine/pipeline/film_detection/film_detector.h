@@ -48,7 +48,7 @@ public:
     // 1 to 16 levels for each bin of the channel histograms, from the next Begin on.
     void SetBinWidth(std::int32_t width);
     // Corrects lines with the scanner's dark levels and gains, which are in ten-thousandths: one of both for
-    // each sample, which stay the caller's, or for all pixels alike. Null switches the correction off.
+    // each sample, not owned, or for all pixels alike. Null switches the correction off.
     void SetPixelCorrection(const float* gains, const std::int32_t* offsets, float factor);
     void SetChannelCorrection(const std::array<float, 3>* gains, std::int32_t offset, float factor);
     // What the frames of a strip and the gaps between them measure, in centimetres.

@@ -65,7 +65,7 @@ private:
     bool m_hasFrameContent = false;
     bool m_isStripEnd = false;
 
-    // The gap behind the frame that is counted.
+    // The gap after the frame that is counted.
     std::int32_t m_gapStart = 0;
     std::int32_t m_gapEnd = 0;
 };

@@ -68,7 +68,7 @@ private:
     // Squared, how many standard deviations darker than its surroundings dust is.
     double m_threshold = 0;
     DustWindow m_window;
-    // None where lines are not looked for.
+    // Null where lines are not looked for.
     std::optional<LinePointSearch> m_lineSearch;
     // The band with some lines before it: its labels and its first channel.
     std::vector<std::uint8_t> m_labels;

@@ -126,7 +126,7 @@ private:
     CCosineTransform m_transform;
     std::int32_t m_width = 0;
     std::int32_t m_ringLength = 0;
-    // Lines that detection stays behind the newest line.
+    // Lines that detection stays after the newest line.
     std::int32_t m_extraLines = 0;
     std::int32_t m_samplesPerLine = 0;
     std::int32_t m_lookAhead = 0;

@@ -115,7 +115,7 @@ struct CFilmRepairScratch::Follow {
     }
 };
 
-// From the last points of the path to a place behind it.
+// From the last points of the path to a place after it.
 CFilmRepairScratch::Point CFilmRepairScratch::GetStepTo(Point place, const Path& path) {
     constexpr std::size_t stepPoints = 4;
     return place - path[path.size() - std::min(stepPoints, path.size())];
@@ -162,7 +162,7 @@ void CFilmRepairScratch::FollowPath(Point start, Point step, bool continues, Pat
     if (getRoom() < 0) path.resize(oldSize + std::size_t(maximum));
 }
 
-// Where a path goes on that has come up to this place, but finds no seed there: beside it, or behind a gap.
+// Where a path goes on that has come up to this place, but finds no seed there: beside it, or after a gap.
 // False when it ends.
 bool CFilmRepairScratch::FindContinuation(Path& path, Point step, std::int32_t maximum, Point& place) const {
     if (!IsInside(place) || IsSeed(place)) return true;
@@ -181,7 +181,7 @@ bool CFilmRepairScratch::FindContinuation(Path& path, Point step, std::int32_t m
     return isExtended;
 }
 
-// Appends the points up to where the path goes on behind a gap of up to four times the usual width.
+// Appends the points up to where the path goes on after a gap of up to four times the usual width.
 bool CFilmRepairScratch::BridgeGap(Path& path, std::int32_t room, Follow& follow, Point& next) const {
     if (path.size() < kExtensionPoints) return false;
     constexpr std::int32_t widest = 4 * kExtensionPoints;
@@ -252,7 +252,7 @@ bool CFilmRepairScratch::WalkBack(Point seed, Point current, Point& next) const 
 
 // --- Bridging gaps ---
 
-// The direction of a path's last points, along which it is looked for behind a gap.
+// The direction of a path's last points, along which it is looked for after a gap.
 struct CFilmRepairScratch::Heading {
     // So many points lie between the origin and the start of the direction.
     static constexpr std::int32_t kPoints = 12;
@@ -279,7 +279,7 @@ struct CFilmRepairScratch::Heading {
     }
 };
 
-// Looks for the path's continuation behind a gap and appends the points up to there. False when there is
+// Looks for the path's continuation after a gap and appends the points up to there. False when there is
 // none.
 bool CFilmRepairScratch::ExtendPath(Path& path, std::int32_t distance) const {
     constexpr std::int32_t leastHits = 4;

@@ -14,7 +14,7 @@ public:
     // Lines are looked for along every third line and down every third column.
     static constexpr std::int32_t kGrid = 3;
 
-    // The window stays its owner's.
+    // The window is not owned.
     LinePointSearch(const DustWindow& window, std::int32_t width);
 
     // Begins a band.

@@ -5,7 +5,7 @@
 #include "engine/pipeline/filters/row_sums.h"
 
 // A plain box filter for small copies of images. All cells are squares of the same size but for the last one
-// of a row, and rows behind the last whole cell are never given out: sizes that don't divide evenly lose
+// of a row, and rows after the last whole cell are never given out: sizes that don't divide evenly lose
 // pixels at the right and at the bottom.
 class CIntegralDownsizer {
 public:

@@ -13,7 +13,7 @@ public:
     const Counts& GetCounts() const { return m_counts; }
     std::uint64_t GetTotal() const;
 
-    // The levels at which this share of the samples is clipped. 0 per cent stands for 0.8, less for none.
+    // The levels at which this fraction of the samples is clipped. 0 per cent stands for 0.8, less for none.
     std::int32_t GetShadowLevel(std::int8_t percent) const;
     std::int32_t GetHighlightLevel(std::int8_t percent) const;
 

@@ -1,5 +1,5 @@
 // How often each level occurs in one channel of some lines. A lone Add makes a histogram of that line;
-// between Begin and End lines add up. The answers stay until the next Begin.
+// between Begin and End lines add up. The results stay until the next Begin.
 #pragma once
 
 #include "engine/pipeline/statistics/range_counts.h"

@@ -11,7 +11,7 @@ public:
     explicit CStatVStribes(std::int32_t samplesPerLine);
 
     void Begin();
-    // Answers how many samples have been a peak, or a trough, in so many lines running as the threshold says.
+    // Returns how many samples have been a peak, or a trough, in so many lines running as the threshold says.
     std::int32_t AddLine(const std::uint16_t* line);
     void End();
 

@@ -14,7 +14,7 @@ public:
     std::int32_t GetBinCount() const { return static_cast<std::int32_t>(m_counts.size()); }
     const std::vector<std::uint32_t>& GetCounts() const { return m_counts; }
 
-    // Finds the bin of a value without a division. The answer may lie outside of the bins.
+    // Finds the bin of a value without a division. The result may lie outside of the bins.
     class Finder {
     public:
         Finder(std::int32_t firstBin, std::int32_t width);
@@ -35,7 +35,7 @@ public:
     Finder GetFinder() const { return Finder(m_firstBin, m_width); }
     std::uint32_t* GetCounters() { return m_counts.data(); }
 
-    // The level behind the bins that hold so many values, counted from the lowest.
+    // The level after the bins that hold so many values, counted from the lowest.
     std::int32_t FindLevel(std::int64_t valueCount) const;
     std::int32_t GetLevel(std::int32_t bin) const;
     // How many values lie in the bins up to that of a level.

@@ -20,7 +20,7 @@ public:
     // For one that was not written: it is not listed, and its source is not deleted.
     void RemoveFile(const CFileSpec& output) { m_files.erase(output); }
     bool AllDone() const;
-    // Of the n-th output file in the order of names; null behind the last.
+    // Of the n-th output file in the order of names; null after the last.
     const CFileSpec* GetSourceFile(std::size_t n) const;
 
     // True when the whole file is written. Otherwise the order system gets no file, and the captures are

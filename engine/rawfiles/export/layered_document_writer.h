@@ -34,12 +34,12 @@ public:
 
     // There will be an image for each source file, whose name the layer takes. The correction and the
     // description are those of the images: they tell the profile and the resolution. All pointers stay the
-    // caller's, who keeps them until the document is finished; progress and colours may be none.
+    // caller's, who keeps them until the document is finished; progress and colours may be null.
     CLayeredDocumentWriter(CStream* output, std::vector<CFileSpec> sources, CProgress* progress,
                            const CImageCorrection& correction, const CImageDescription& description,
                            CColorServices* colors);
 
-    // Adds the next image from a TIFF file; the last one finishes the document. Answers a Result, or
+    // Adds the next image from a TIFF file; the last one finishes the document. Returns a Result, or
     // CTiffStripReader::kNotReadable. After anything but kAdded the document is of no use.
     Result AddLayer(CStream& tiff);
 

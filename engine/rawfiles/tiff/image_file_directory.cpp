@@ -162,7 +162,7 @@ CStream* CImageFileDirectory::SeekTagData(std::uint16_t number, std::uint32_t& s
 
 namespace {
 
-// Reads values of a type, fractions as doubles, and answers how many there were.
+// Reads values of a type, fractions as doubles, and returns how many there were.
 std::uint32_t ReadValues(CStream& stream, std::uint16_t type, std::uint32_t count, void* buffer) {
     const auto signedCount = static_cast<std::int32_t>(count);
     switch (type) {
@@ -278,7 +278,7 @@ std::int16_t CImageFileDirectory::AddValueTag(std::uint16_t number, std::uint32_
         m_bDirty = true;
         return 0;
     }
-    // What stands behind the last value is 0.
+    // What stands after the last value is 0.
     const auto size = static_cast<std::uint32_t>(tag.GetDataSize());
     if (size < 4) tag.m_nValue &= (1u << (8 * size)) - 1;
     if (type == kTiffFloat) tag.m_nValue = 0;

@@ -2,7 +2,7 @@
 // and the Exif and maker-note directories below them. Every TIFF file of the system is read and written
 // through it.
 //
-// It works directly on a stream, which stays the caller's. Longer data of a tag are written into the file
+// It works directly on a stream, not owned. Longer data of a tag are written into the file
 // when the tag is added; writing a directory writes its entries and links alone. A directory that is deleted
 // is not written.
 #pragma once
@@ -62,7 +62,7 @@ public:
     const CTag* FindTag(std::uint16_t tag) const;
     // -1 when there is none.
     std::int32_t FindTagIndex(std::uint16_t tag) const;
-    // These answer 0 when there is none.
+    // These return 0 when there is none.
     std::uint32_t GetTagValue(std::uint16_t tag) const;
     std::uint16_t GetTagType(std::uint16_t tag) const;
     std::uint32_t GetTagDataSize(std::uint16_t tag) const;
@@ -70,7 +70,7 @@ public:
     // The stream at data that are outside the entry; null when there are none. The size is what the file
     // really holds of them.
     CStream* SeekTagData(std::uint16_t tag, std::uint32_t& size) const;
-    // Reads as many values as the buffer holds and answers their number, -1 without the tag. Fractions become
+    // Reads as many values as the buffer holds and returns their number, -1 without the tag. Fractions become
     // doubles. Data inside the entry come as one 32-bit number.
     std::int32_t GetTagValues(std::uint16_t tag, std::uint32_t& count, std::uint16_t& type,
                               std::uint32_t bufferSize = 0, void* buffer = nullptr) const;
@@ -85,7 +85,7 @@ public:
     // Values of at most 4 bytes, the first in the lowest part. 0 for success, -1 when they are longer.
     std::int16_t AddValueTag(std::uint16_t tag, std::uint32_t value, std::uint16_t type,
                              std::uint32_t count = 1);
-    // These answer false when the file has no room for the data.
+    // These return false when the file has no room for the data.
     bool AddStringTag(std::uint16_t tag, const std::string& text);
     // An array of the type's values; doubles for fractions, a text with its closing zero for ASCII.
     bool AddTagData(std::uint16_t tag, std::uint16_t type, std::uint32_t count, const void* data);
@@ -126,7 +126,7 @@ public:
 
     std::uint32_t GetStripCount() const { return static_cast<std::uint32_t>(m_Strips.size()); }
     void SetStripCount(std::uint32_t rowsPerStrip, std::uint32_t count);
-    // These answer 0 for a strip that isn't there.
+    // These return 0 for a strip that isn't there.
     std::uint32_t GetStripOffset(std::uint32_t index) const;
     std::uint32_t GetStripByteCount(std::uint32_t index) const;
     // The stream where the strip's pixels are written; null when there is no such strip or no room for it.
@@ -141,10 +141,10 @@ public:
 
     // This directory alone, and only when it has changed.
     bool Write();
-    // With everything below and behind it.
+    // With everything below and after it.
     bool WriteAll();
     bool WriteFromRoot();
-    // Closes gaps in the file and cuts what is behind the last block. Answers the file's new length, 0 when
+    // Closes gaps in the file and cuts what is after the last block. Returns the file's new length, 0 when
     // nothing was moved.
     std::uint32_t Compact();
 

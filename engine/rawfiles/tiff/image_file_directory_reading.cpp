@@ -20,7 +20,7 @@ bool CImageFileDirectory::Holds(std::uint64_t offset, std::uint64_t size) const 
     return fileSize < 0 || offset + size <= static_cast<std::uint64_t>(fileSize);
 }
 
-// Answers where the first directory is; 0 when the file cannot be read.
+// Returns where the first directory is; 0 when the file cannot be read.
 std::uint32_t CImageFileDirectory::ReadHeader() {
     constexpr std::int64_t leastSize = 21;
     const std::int64_t fileSize = m_pStream->GetSize();
@@ -88,7 +88,7 @@ bool CImageFileDirectory::ReadEntries(TreeReading& reading) {
     for (std::uint32_t i = 0; i < m_nEntryCount; ++i) {
         m_Tags.emplace_back(entries);
     }
-    // An entry whose data are nowhere in the file says nothing, and new blocks need not go behind them.
+    // An entry whose data are nowhere in the file says nothing, and new blocks need not go after them.
     std::erase_if(m_Tags, [this](const CTag& tag) { return tag.IsOutOfLine() && !Holds(tag.m_nValue, 1); });
     m_bLostEntries = m_Tags.size() < m_nEntryCount;
     std::ranges::stable_sort(m_Tags, {}, &CTag::m_nTag);

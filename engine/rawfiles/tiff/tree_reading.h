@@ -24,7 +24,7 @@ public:
     }
     bool HasCircle() const { return m_hasCircle; }
 
-    // False when the file has had its share.
+    // False when the file has had its fraction.
     bool Take(std::uint64_t bytes) {
         if (bytes > m_bytesLeft) return false;
         m_bytesLeft -= bytes;

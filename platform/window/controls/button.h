@@ -26,7 +26,7 @@ public:
     // As if the user had clicked it.
     void Click();
 
-    // A picture beside the text, or alone with BS_ICON or BS_BITMAP. Answers the former one.
+    // A picture beside the text, or alone with BS_ICON or BS_BITMAP. Returns the former one.
     HICON SetIcon(HICON icon);
     HICON GetIcon() const;
     void SetBitmap(const CBitmap& bitmap);

@@ -11,14 +11,14 @@ public:
     using CWnd::Create;
     bool Create(std::uint32_t style, const CRect& rect, CWnd* parent, UINT id);
 
-    // Each answers the item's index.
+    // Each returns the item's index.
     int AddString(const char* text);
     int InsertString(int index, const char* text);  // at the end with -1
-    int DeleteString(int index);                    // answers how many are left
+    int DeleteString(int index);                    // returns how many are left
     void ResetContent();
     int GetCount() const;
 
-    // -1 when nothing is selected; setting -1 or a wrong index removes the selection and answers CB_ERR.
+    // -1 when nothing is selected; setting -1 or a wrong index removes the selection and returns CB_ERR.
     int GetCurSel() const;
     int SetCurSel(int index);
     CString GetLBText(int index) const;

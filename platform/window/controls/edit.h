@@ -55,7 +55,7 @@ class CRichEditCtrl : public CEdit {
 public:
     bool Create(std::uint32_t style, const CRect& rect, CWnd* parent, UINT id);
 
-    // Answers the former one.
+    // Returns the former one.
     std::uint32_t SetEventMask(std::uint32_t mask);
     std::uint32_t GetEventMask() const;
     using CEdit::GetSel;

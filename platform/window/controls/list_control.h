@@ -17,7 +17,7 @@ class CListCtrl : public CWnd {
 public:
     using CWnd::Create;
     bool Create(std::uint32_t style, const CRect& rect, CWnd* parent, UINT id);
-    // Answers the former ones.
+    // Returns the former ones.
     std::uint32_t SetExtendedStyle(std::uint32_t style);
     std::uint32_t GetExtendedStyle() const;
 

@@ -87,8 +87,8 @@ struct NMTREEVIEW {
     HTREEITEM itemNew = nullptr;
 };
 
-// What a control answers to WM_GETDLGCODE: the keys that it wants for itself instead of the dialog. lParam is
-// the MSG in question, or 0.
+// What a control returns for WM_GETDLGCODE: the keys that it wants for itself instead of the dialog. lParam
+// is the MSG in question, or 0.
 constexpr LRESULT DLGC_WANTARROWS = 0x0001;
 constexpr LRESULT DLGC_WANTTAB = 0x0002;
 constexpr LRESULT DLGC_WANTALLKEYS = 0x0004;

@@ -12,9 +12,9 @@ public:
     void SetRange32(int lower, int upper);
     void GetRange(int& lower, int& upper) const;
     int GetPos() const;
-    // Each answers the former position.
+    // Each returns the former position.
     int SetPos(int position);
     int OffsetPos(int by);
     int StepIt();
-    int SetStep(int step);  // answers the former step
+    int SetStep(int step);  // returns the former step
 };

@@ -11,7 +11,7 @@ public:
     bool Create(std::uint32_t style, const CRect& rect, CWnd* parent, UINT id);
 
     int GetScrollPos() const;
-    int SetScrollPos(int position, bool redraw = true);  // answers the former one
+    int SetScrollPos(int position, bool redraw = true);  // returns the former one
     void GetScrollRange(int* minimum, int* maximum) const;
     void SetScrollRange(int minimum, int maximum, bool redraw = true);
     SCROLLINFO GetScrollInfo() const;

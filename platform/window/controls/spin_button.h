@@ -10,7 +10,7 @@ public:
 
     // Read from the buddy's text when it shows the number.
     int GetPos() const;
-    int SetPos(int position);  // answers the former one
+    int SetPos(int position);  // returns the former one
     // The arrow up counts towards `upper`, also when that is the smaller number.
     void SetRange(int lower, int upper) { SetRange32(lower, upper); }
     void SetRange32(int lower, int upper);

@@ -9,7 +9,7 @@ public:
     using CWnd::Create;
     bool Create(const char* text, std::uint32_t style, const CRect& rect, CWnd* parent, UINT id = 0xFFFF);
 
-    // Shown with SS_ICON. Answers the former one.
+    // Shown with SS_ICON. Returns the former one.
     HICON SetIcon(HICON icon);
     HICON GetIcon() const;
     // Shown with SS_BITMAP.

@@ -15,7 +15,7 @@ public:
     CString GetItemText(int index) const;
     void SetItemText(int index, const char* text);
     int GetCurSel() const;
-    int SetCurSel(int index);  // answers the former one
+    int SetCurSel(int index);  // returns the former one
     bool GetItemRect(int index, CRect* rect) const;
     // Turns the control's rectangle into that of its content, or, with `larger`, the other way round.
     void AdjustRect(bool larger, CRect* rect) const;

@@ -33,7 +33,7 @@ public:
     void SetDelayTime(UINT kind, int milliseconds);
     void SetDelayTime(int milliseconds) { SetDelayTime(TTDT_AUTOMATIC, milliseconds); }
     void SetMaxTipWidth(int width);
-    // The layer sees the mouse by itself; windows may still hand on their messages as they used to.
+    // The layer sees the mouse by itself; windows need not pass their messages on.
     void RelayEvent(MSG* message) {}
     void Pop();
 

@@ -7,7 +7,7 @@
 //         DDV_MinMaxUInt(exchange, m_parts, 2, m_largest);
 //     }
 //
-// A value that cannot be taken is told to the user, its control gets the focus, and UpdateData answers false.
+// A value that cannot be taken is told to the user, its control gets the focus, and UpdateData returns false.
 #pragma once
 
 #include <concepts>

@@ -23,11 +23,11 @@ public:
 
     // The number given to EndDialog; -1 when the window could not be made.
     virtual int DoModal();
-    // A template of the program's own instead of a number; it stays the caller's until DoModal has ended.
+    // A template of the program's own instead of a number; it must live until DoModal has ended.
     void InitModalIndirect(const DialogTemplate& dialog, CWnd* parent = nullptr);
     void EndDialog(int result);
 
-    // Before the window is shown; exchanges the data. Answers false when it set the focus itself.
+    // Before the window is shown; exchanges the data. Returns false when it set the focus itself.
     virtual bool OnInitDialog();
     virtual void OnOK();      // takes the data and ends with IDOK
     virtual void OnCancel();  // ends with IDCANCEL

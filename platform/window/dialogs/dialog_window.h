@@ -15,5 +15,5 @@ bool MakeDialogWindow(const DialogTemplate& dialog, CWnd& object, CWnd* parent);
 NativeWindow* MakeControlWindow(CREATESTRUCT& create, CFont* font);
 
 // Makes a window (with its owner as argument) and shows it until EndModalLoop, with the owner disabled.
-// Answers what that was given, -1 when the window could not be made. The window is destroyed in any case.
+// Returns what that was given, -1 when the window could not be made. The window is destroyed in any case.
 int RunModalDialog(CWnd* owner, CWnd& dialog, const std::function<bool(CWnd*)>& make);

@@ -18,7 +18,7 @@ public:
 
     // The page comes to the front; false refuses.
     virtual bool OnSetActive();
-    // The page is about to leave the front; takes its data and answers false to stay.
+    // The page is about to leave the front; takes its data and returns false to stay.
     virtual bool OnKillActive();
     virtual bool OnApply();  // false keeps the sheet open
     void OnOK() override {}

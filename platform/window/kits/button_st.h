@@ -6,7 +6,7 @@
 
 #include "platform/window/controls/button.h"
 
-// Answers what the desktop's theme offers. Windows hold one and share it with their buttons.
+// Returns what the desktop's theme offers. Windows hold one and share it with their buttons.
 class CThemeHelperST {
 public:
     bool IsAppThemed() const { return true; }
@@ -50,7 +50,7 @@ private:
 
 class CXPStyleButtonST : public CButtonST {
 public:
-    // The helper stays the caller's. Style 0 is a button, 1 and 2 are those of tool bars: flat.
+    // The helper is not owned. Style 0 is a button, 1 and 2 are those of tool bars: flat.
     void SetThemeHelper(CThemeHelperST* helper, int style = 0);
     CThemeHelperST* GetThemeHelper() const { return m_helper; }
 

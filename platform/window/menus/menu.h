@@ -44,7 +44,7 @@ enum TrackFlag : std::uint32_t {
 
 class CMenu {
 public:
-    // What the calls below answer when there is no such item.
+    // What the calls below return when there is no such item.
     static constexpr std::uint32_t noItem = 0xFFFFFFFF;
 
     CMenu();
@@ -76,7 +76,7 @@ public:
     bool RemoveMenu(std::uint32_t item, std::uint32_t flags);
     bool DeleteMenu(std::uint32_t item, std::uint32_t flags) { return RemoveMenu(item, flags); }
 
-    // Each answers the former state.
+    // Each returns the former state.
     std::uint32_t CheckMenuItem(std::uint32_t item, std::uint32_t flags);
     std::uint32_t EnableMenuItem(std::uint32_t item, std::uint32_t flags);
     // Marks one of the items with a dot and none of the others.
@@ -86,7 +86,7 @@ public:
     // The caller may free the icon afterwards.
     bool SetMenuItemIcon(std::uint32_t item, std::uint32_t flags, HICON icon);
 
-    // Shows the menu at a point of the screen. With TPM_RETURNCMD the answer is the chosen command, 0 for
+    // Shows the menu at a point of the screen. With TPM_RETURNCMD the result is the chosen command, 0 for
     // none; otherwise the owner gets it as WM_COMMAND. The owner may update the menu before it opens.
     std::int32_t TrackPopupMenu(std::uint32_t flags, int x, int y, CWnd* owner);
 

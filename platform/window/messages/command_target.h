@@ -42,7 +42,7 @@ public:
     void ContinueRouting() { m_bContinueRouting = true; }
 
     // Asks the target's update handler; without one, disables the item when nobody handles its command.
-    // Answers whether there was an update handler.
+    // Returns whether there was an update handler.
     bool DoUpdate(CCmdTarget* target, bool disableIfNoHandler);
 
     UINT m_nID = 0;
@@ -78,7 +78,7 @@ struct MessageMapEntry {
     UINT first;  // ids
     UINT last;
     const UINT* registered = nullptr;
-    // Answers false when the event shall go on to the next handler.
+    // Returns false when the event shall go on to the next handler.
     std::function<bool(CCmdTarget&, Event&)> handler;
 };
 
@@ -102,14 +102,14 @@ class CCmdTarget : public CObject {
 public:
     // Sends a command along the route: here to this object's own map; frames, views and documents ask others
     // too. Override it to see every command first. `code` is 0 for a menu command or the notification code of
-    // a control; `item` is set for CommandStep::Update only. Answers whether somebody took it.
+    // a control; `item` is set for CommandStep::Update only. Returns whether somebody took it.
     virtual bool OnCmdMsg(UINT id, UINT code, CommandStep step, CCmdUI* item = nullptr);
 
     virtual const MessageMap& GetMessageMap() const;
 };
 
 // Writes the entries of a message map. Handlers are members of the class that has the map; each may leave out
-// trailing arguments, and one that returns bool answers false to let the command go on along the route.
+// trailing arguments, and one that returns bool returns false to let the command go on along the route.
 struct On {
     using Entry = MessageMapEntry;
     using Kind = MessageMapEntry::Kind;
@@ -167,7 +167,7 @@ struct On {
     }
 
     // The control sees its own notification, before its parent does, which sees it only when the handler
-    // answers false: bool OnSelChange()
+    // returns false: bool OnSelChange()
     template <class Class, class Result>
     static Entry Reflect(UINT code, Result (Class::*handler)()) {
         return {Kind::Reflect, code, 0, ~0U, nullptr, [handler](CCmdTarget& target, Event&) {
@@ -181,7 +181,7 @@ struct On {
                 }};
     }
 
-    // Private messages: LRESULT OnMediaChanged(WPARAM wParam, LPARAM lParam); void answers 0.
+    // Private messages: LRESULT OnMediaChanged(WPARAM wParam, LPARAM lParam); void returns 0.
     template <class Class, class Result, class... Arguments>
     static Entry Message(UINT message, Result (Class::*handler)(Arguments...)) {
         return {Kind::Message, message, 0, ~0U, nullptr, MessageHandler(handler)};

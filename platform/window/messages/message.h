@@ -56,7 +56,7 @@ struct MSG {
     CPoint pt;               // the mouse on the screen
 };
 
-// From any thread. Posting to a window that is gone answers false and does nothing else; sending from another
+// From any thread. Posting to a window that is gone returns false and does nothing else; sending from another
 // thread waits until the main thread has answered.
 bool PostMessage(HWND window, UINT message, WPARAM wParam = 0, LPARAM lParam = 0);
 LRESULT SendMessage(HWND window, UINT message, WPARAM wParam = 0, LPARAM lParam = 0);
@@ -77,7 +77,7 @@ void PostQuitMessage(int exitCode);
 //     }
 //     ReleaseCapture();
 //
-// GetMessage waits and answers false for a request to quit, which it leaves for the loops outside.
+// GetMessage waits and returns false for a request to quit, which it leaves for the loops outside.
 // Both see only messages of `window` and its children when one is given, and only those from `first` to
 // `last`.
 bool GetMessage(MSG& message, const CWnd* window = nullptr, UINT first = 0, UINT last = 0);
@@ -189,7 +189,7 @@ constexpr UINT WM_CLEAR = 0x0303;
 constexpr UINT WM_UNDO = 0x0304;
 constexpr UINT WM_IDLEUPDATECMDUI = 0x0363;  // brings a frame's bars and controls up to date
 constexpr UINT WM_KICKIDLE =
-    0x036A;  // sent to a modal dialog when its loop has nothing to do; answer 1 for more
+    0x036A;  // sent to a modal dialog when its loop has nothing to do; return 1 for more
 constexpr UINT WM_FLOATSTATUS = 0x036D;
 constexpr UINT WM_USER = 0x0400;
 constexpr UINT WM_APP = 0x8000;

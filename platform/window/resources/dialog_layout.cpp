@@ -232,7 +232,7 @@ std::vector<std::size_t> SplitColumns(const std::vector<Section>& sections, int 
     return starts;
 }
 
-// Answers the lower right corner of what was placed.
+// Returns the lower right corner of what was placed.
 CPoint PlaceSections(const std::vector<Section>& sections, CPoint at) {
     // The lowest columns that need no more of them than the tallest ones.
     std::vector<std::size_t> starts = SplitColumns(sections, tallestColumn);

@@ -200,7 +200,7 @@ TEST(XmlKeyCoder, ReadsDocumentsOfOtherPrograms) {
     EXPECT_EQ(ReadArchive(wide).ReadString("A"), "x\xC3\xA9\xF0\x9F\x98\x80");
 }
 
-// No part of an archive passes for the whole. The line end behind it is no loss.
+// No part of an archive passes for the whole. The line end after it is no loss.
 TEST(XmlKeyCoder, RefusesAnArchiveThatIsCutShortAnywhere) {
     CXmlKeyCoder written;
     const CXPoint point(3, 4);

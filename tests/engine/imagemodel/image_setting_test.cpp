@@ -23,7 +23,7 @@ TEST(ImageSettingTest, KeepsItsStoredForm) {
               "01 00 00 00 00 00 00 00 00 00 09 01 00 00 00 00 00 00 00 00 "
               "00 00 00 09 01 00 00 00 00 00 00 00 00 ");
 
-    // Texts of any length leave the fields behind them whole.
+    // Texts of any length leave the fields after them whole.
     setting->SetName(std::string(300, 'n'));
     setting->SetInfo("info");
     setting->SetFlags(0x80000001);

@@ -35,7 +35,7 @@ inline std::vector<std::uint8_t> WriteRecord(const CStreamable& record) {
     return stream.GetBytes();
 }
 
-// Answers how many bytes the record took.
+// Returns how many bytes the record took.
 inline std::int64_t ReadRecord(CStreamable& record, const std::vector<std::uint8_t>& bytes) {
     CStreamMemory stream(bytes);
     record.Read(stream);

@@ -221,7 +221,7 @@ TEST_F(FilmDetectorTest, FollowsOneFrameByCounting) {
     }
     EXPECT_EQ(positions[50], 0);
     EXPECT_NEAR(positions[300], 300, 30);
-    // The gap behind the frame ends here, and later frames change nothing.
+    // The gap after the frame ends here, and later frames change nothing.
     EXPECT_NEAR(positions[600], 540, 8);
     EXPECT_EQ(positions[699], positions[600]);
 }

@@ -16,7 +16,7 @@ public:
     std::deque<CThreadMessage> messages;
     std::int32_t looksBeforeLater = 0;
     std::deque<CThreadMessage> later;
-    // After so many answers the program quits, which the queue tells without a message.
+    // After so many returns the program quits, which the queue tells without a message.
     std::int32_t answersBeforeQuit = 1000000;
 
     bool GetMessage(CThreadMessage& message, bool wait) override {

@@ -37,7 +37,7 @@ public:
     CImageCorrection correction;
     CImageDescription description;
     PlainColors colors;
-    // Stay the image data's.
+    // Not owned.
     ScriptedScanner* scanner;
     RecordedProgress* progress;
 

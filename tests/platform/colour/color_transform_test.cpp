@@ -34,7 +34,7 @@ struct Case {
     std::vector<std::uint32_t> intents;
     ColorType input;
     ColorType output;
-    // How far the answer may be off the library's own, in 14-bit levels. What leads through inks comes from
+    // How far the result may be off the library's own, in 14-bit levels. What leads through inks comes from
     // steep tables, in which the library's last bit shows; inks have 8 bits, of 64 such levels each.
     double largest;
 };

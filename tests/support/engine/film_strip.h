@@ -44,7 +44,7 @@ private:
         if (kind == kColorNegative) return {10000, 5250, 2750};
         return {11000, 11000, 11000};
     }
-    // The share of that light which passes at a place.
+    // The fraction of that light which passes at a place.
     double GetLight(std::int32_t x, std::int32_t y, std::size_t channel) const {
         if (!IsFrame(y)) return kind == kPositive ? 0.006 : 1;
         const double color = kind == kBlackAndWhite ? 0 : 1.5 * static_cast<double>(channel);

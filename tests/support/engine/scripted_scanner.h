@@ -27,7 +27,7 @@ public:
     float noiseLevel = 0;
 
     std::int32_t bufferFreePercent = 100;
-    // After each line IsLineReady answers false this many times.
+    // After each line IsLineReady returns false this many times.
     std::int32_t pausesAfterLine = 0;
     ScanStatus startStatus = ScanStatus::kOK;
     // The line that fails, and how.

@@ -10,7 +10,7 @@
 void SetCurrentDeviceNameSource(CString (*source)());
 CString GetCurrentDeviceSystemName();
 
-// Fills the list with the names of the profiles' files, the one that counts first, and answers their number.
+// Fills the list with the names of the profiles' files, the one that counts first, and returns their number.
 std::size_t DeviceToColorProfiles(const CString& deviceName, std::vector<CString>& profileNames);
 CString GetFirstDeviceProfile(const CString& deviceName);
 bool IsProfileAssociated(const CString& profileName, const CString& deviceName);

@@ -54,7 +54,7 @@ std::string MakeWhitePoint() {
 bool SetGrayProfileGamma(CColorProfile& profile, float gamma) {
     std::string element = BeginElement(ProfileSignature("curv"));
     AppendNumber(element, 1);
-    // 8 bits behind the point; two bytes fill the element up.
+    // 8 bits after the point; two bytes fill the element up.
     AppendNumber(element, static_cast<std::uint32_t>(gamma * 256) << 16);
     return profile.SetElement(ProfileSignature("kTRC"), element);
 }

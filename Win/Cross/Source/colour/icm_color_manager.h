@@ -68,7 +68,7 @@ public:
     CString RefreshAssociatedProfile();
     // For code that asks for the device's profile many times in a row: on, it is looked up once.
     void SetDeviceProfileCaching(bool enable);
-    // Where users of some desktops give devices their profiles. This one has no such panel: the answer is the
+    // Where users of some desktops give devices their profiles. This one has no such panel: the result is the
     // error code for that.
     static std::uint32_t OpenScannersAndCamerasPanel();
 

@@ -18,6 +18,6 @@ bool MakeLegalName(CFileSpec& spec, bool renameAllowed);
 bool Exists(const CFileSpec& spec);
 bool ExistsPath(const CString& path);
 
-// The folder of the path with its backslash, and the name behind it. Empty for a folder that a specification
+// The folder of the path with its backslash, and the name after it. Empty for a folder that a specification
 // has no room for: cut, it would name another place.
 CFileSpec MakeFileSpec(const CString& path);

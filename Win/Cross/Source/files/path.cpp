@@ -102,7 +102,7 @@ void CPath::SetPath(const CString& text, bool isFolder, bool parseArguments) {
 }
 
 std::vector<CString> CPath::GetFolders() const {
-    int start = 2;  // behind the backslashes of a network path
+    int start = 2;  // after the backslashes of a network path
     if (m_relative) {
         start = 0;
     } else if (!m_drive.IsEmpty()) {

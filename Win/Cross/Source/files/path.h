@@ -6,7 +6,7 @@
 #include "platform/base/file_system.h"
 #include "platform/base/string.h"
 
-// A path taken apart: drive, directory, file title and extension, and the command-line arguments behind it
+// A path taken apart: drive, directory, file title and extension, and the command-line arguments after it
 // when it comes with some.
 class CPath {
 public:

@@ -38,7 +38,7 @@ CString GetDriveTypeName(const CString& path);
 
 // With `normalise` only a folder exists.
 bool PathExists(const CString& path, bool normalise = false);
-// Makes every missing folder of the path's directory part; what stands behind the last backslash is a file.
+// Makes every missing folder of the path's directory part; what stands after the last backslash is a file.
 // True when they are all there now.
 bool CreateFolderTree(const CString& path);
 

@@ -21,7 +21,7 @@ public:
     std::int32_t Read(void* destination, std::int32_t count) override;
     void Write(const void* source, std::int32_t count) override;
     void Seek(std::int64_t position) override;
-    // Both answer -1 when there is no file.
+    // Both return -1 when there is no file.
     std::int64_t Tell() override;
     std::int64_t GetSize() override;
     void Flush() override;

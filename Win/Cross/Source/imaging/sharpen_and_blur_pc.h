@@ -3,7 +3,7 @@
 #include "Win/Cross/Source/system/processor.h"
 #include "engine/pipeline/filters/sharpen_and_blur.h"
 
-// Sharpening whose two passes use hand-written vector instructions while colours are blurred, which filters
+// Sharpening whose two passes use hand-written SIMD instructions while colours are blurred, which filters
 // three planes. A blurred level may differ by one from the plain way's.
 class CSharpenAndBlurPC : public CSharpenAndBlur {
 public:

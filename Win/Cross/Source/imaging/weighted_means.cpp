@@ -8,7 +8,7 @@
 
 namespace {
 
-// The vector instruction for products adds those of two neighbouring samples. So two lines are interleaved,
+// The SIMD instruction for products adds those of two neighbouring samples. So two lines are interleaved,
 // and each pair of them has a pair of weights. Lines at the same distance from the middle have the same
 // weight and are added first. The middle one's weight may have 16 bits, one more than the instruction takes:
 // that line stands there twice, with half the weight each.

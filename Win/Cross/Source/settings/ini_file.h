@@ -36,7 +36,7 @@ public:
     // At most 259 characters.
     std::string GetString(const char* section, const char* key, const std::string& defaultText) const;
 
-    // All answer whether the change is in the file, or will be when its last object ends.
+    // All return whether the change is in the file, or will be when its last object ends.
     bool SetInt(const char* section, const char* key, std::int32_t value);
     // Null as value deletes the key, null as key the section.
     bool SetString(const char* section, const char* key, const char* value);
@@ -47,7 +47,7 @@ public:
     // values are wanted too.
     std::vector<std::string> GetSection(const char* section, bool withValues) const;
     std::vector<std::string> GetSectionNames() const;
-    // The same as one list: each text ends in a zero, and so does the list. They answer its length with all
+    // The same as one list: each text ends in a zero, and so does the list. They return its length with all
     // zeros, and 0 when there is nothing to list.
     std::int32_t GetSection(const char* section, std::string& list, bool withValues) const;
     std::int32_t GetSectionNames(std::string& list) const;

@@ -59,7 +59,7 @@ public:
     const CString& GetBatchPresetsRootFolder() const { return m_batchPresetsRootFolder; }
     const CString& GetSettingsRootFolder() const { return m_settingsRootFolder; }
     const CString& GetDeviceRootFolder() const { return m_deviceRootFolder; }
-    // Answers the former folder.
+    // Returns the former folder.
     CString SetDeviceRootFolder(const CString& folder);
 
     // Whether the preview shows the image through the mask around the crop.

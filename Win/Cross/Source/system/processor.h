@@ -7,5 +7,5 @@ std::uint32_t GetCPUFeatureFlags();
 // True when it has all of them.
 bool HasCPUFeature(std::uint32_t features);
 bool IsGenuineIntel();
-// How many bytes its vector instructions work on: 16, 8 or 2.
+// How many bytes its SIMD instructions work on: 16, 8 or 2.
 std::int32_t GetCPUVectorBytes();

@@ -6,6 +6,6 @@
 std::uint16_t GetUILanguageID();
 
 // How the oldest systems tell it: by the language of their libraries, and by whether they have an input
-// method library, which answers a call that means nothing.
+// method library, which returns a call that means nothing.
 std::uint16_t GetSystemResourceLanguage();
 int ProbeImeContext();

@@ -2,7 +2,7 @@
 
 #include "platform/window/dialogs/message_box.h"
 
-// The program's message boxes. Each answers the pressed button, carries the program's icon in its caption,
+// The program's message boxes. Each returns the pressed button, carries the program's icon in its caption,
 // and brings the window that was in front back to the top afterwards. An icon number replaces the icon of the
 // box's type; -1 keeps it.
 

@@ -31,7 +31,7 @@ inline bool IsReturnKeyDown() {
     return IsKeyDown(VK_RETURN);
 }
 
-// All accept null and then do nothing or answer nothing.
+// All accept null and then do nothing or return nothing.
 
 // Paints the whole window at once.
 inline void RedrawView(CWnd* view, bool erase) {
@@ -58,7 +58,7 @@ inline CRect GetClipBox(CDC* dc) {
     return box;
 }
 
-// Copies nothing from or to a missing block, nor a block onto itself. Answers the destination.
+// Copies nothing from or to a missing block, nor a block onto itself. Returns the destination.
 inline void* CopyGuarded(void* destination, const void* source, std::size_t count) {
     if (!destination || !source || destination == source || count == 0) return destination;
     return std::memcpy(destination, source, count);

@@ -91,7 +91,7 @@ void COKCancel::LayoutDialog() {
                  SWP_NOMOVE | SWP_NOZORDER | SWP_NOACTIVATE);
 }
 
-// Answers the message's height.
+// Returns the message's height.
 int COKCancel::LayoutMessage() {
     CWnd* message = GetDlgItem(kMessage);
     if (!message) return 0;

@@ -7,7 +7,7 @@
 #include "platform/base/registry.h"
 
 // Typed values of the registry below one root. Sub-keys are paths; an empty name means a key's default value.
-// All operations answer false when something fails or is of another type, and change nothing of the caller's
+// All operations return false when something fails or is of another type, and change nothing of the caller's
 // then.
 class CRegKey {
 public:

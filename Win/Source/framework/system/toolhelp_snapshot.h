@@ -19,10 +19,10 @@ public:
     // there is no snapshot afterwards.
     void Open(std::uint32_t flags, std::uint32_t processId = 0);
     void Close() { m_snapshot.reset(); }
-    // Answers whether there is a snapshot now.
+    // Returns whether there is a snapshot now.
     bool Reopen(std::uint32_t flags, std::uint32_t processId = 0);
 
-    // False, and nothing changed, behind the last one.
+    // False, and nothing changed, after the last one.
     bool FirstProcess(ProcessInfo& process);
     bool NextProcess(ProcessInfo& process);
     bool FirstModule(ModuleInfo& module);

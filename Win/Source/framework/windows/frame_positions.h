@@ -6,5 +6,5 @@
 
 // 1 when the frame is not in the list.
 std::int32_t GetFramePosition(std::int32_t frameId);
-// -1 behind the end of the list.
+// -1 after the end of the list.
 std::int32_t GetFrameIdAt(std::int32_t position);

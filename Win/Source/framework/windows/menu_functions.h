@@ -16,9 +16,9 @@ bool MenuRemoveItem(std::uint32_t flags, CMenu* menu, std::uint32_t item);
 // The command's position in the menu that holds it: this one or, depth first, a popup below. -1 when there is
 // none; `holder` stays as it was then.
 int MenuFindCommandRecursive(CMenu* menu, CMenu*& holder, std::int32_t id);
-// Answers the new count.
+// Returns the new count.
 int MenuRemoveItemAt(CMenu* menu, int position);
-// From `last` down to `first`, or all items when both are -1. Answers how many are left.
+// From `last` down to `first`, or all items when both are -1. Returns how many are left.
 int MenuRemoveItemRange(CMenu* menu, int last, int first);
 bool MenuAppendItemAndRedraw(CMenu* menu, std::uint32_t flags, std::int32_t id, const char* text);
 

@@ -10,7 +10,7 @@
 // In the window's font. An empty text is as large as "Hello World"; without a window it is 18 x 18.
 CSize GetWindowTextExtent(const CString& text, const CWnd* window);
 
-// Asks for the user's attention. Answers whether the window was active.
+// Asks for the user's attention. Returns whether the window was active.
 bool FlashWindowOnce(CWnd* window, bool invert);
 
 // False, and nothing changed, without a control.

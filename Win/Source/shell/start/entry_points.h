@@ -9,7 +9,7 @@ void SetCmdLineArg(const char* hostPath);
 void SetVMBaseAddress(void* block);
 // Drag and drop and the clipboard. False when the program has to do without.
 bool OLEInitialiseLumivistaDLL();
-// Runs the program and answers its exit code. `mutexName` is that of the launcher's own mutex, if it has one.
+// Runs the program and returns its exit code. `mutexName` is that of the launcher's own mutex, if it has one.
 int RunLumivistaDLL(const char* mutexName);
 void OLEUnInitialiseLumivistaDLL();
 }

@@ -28,7 +28,7 @@ struct Picture {
     }
 };
 
-// One strip behind a directory, as the final pass writes it.
+// One strip after a directory, as the final pass writes it.
 std::vector<std::uint8_t> MakeTiff(const Picture& picture) {
     CStreamMemory stream;
     stream.SetBigEndian(picture.bigEndian);

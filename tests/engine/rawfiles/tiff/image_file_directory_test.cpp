@@ -212,10 +212,10 @@ TEST(ImageFileDirectoryTest, FillsGapsAndKeepsPlaces) {
     EXPECT_EQ(reserve(2, 10), 110);
     EXPECT_EQ(reserve(3, 10), 120);
     EXPECT_EQ(reserve(2, 10), 110);
-    // It grows: behind the last one. The next one finds its old place.
+    // It grows: after the last one. The next one finds its old place.
     EXPECT_EQ(reserve(2, 11), 130);
     EXPECT_EQ(reserve(4, 10), 110);
-    // Its own place is free with the gap behind it.
+    // Its own place is free with the gap after it.
     directory.RemoveTag(4);
     EXPECT_EQ(reserve(1, 112), 8);
     // The file holds what was reserved, though nobody wrote it.
@@ -305,7 +305,7 @@ TEST(ImageFileDirectoryTest, KeepsTheTreeThroughWritingAndCompaction) {
         EXPECT_LT(newSize, size - 2900);
         EXPECT_EQ(file.GetSize(), newSize);
         ExpectTree(file);
-        // Without gaps it only cuts what is behind the last block.
+        // Without gaps it only cuts what is after the last block.
         file.SetLength(newSize + 1000);
         EXPECT_EQ(root.Compact(), 0u);
         EXPECT_EQ(file.GetSize(), newSize);
@@ -483,7 +483,7 @@ TEST(ForeignTiffTest, KeepsPagesThatItCannotRead) {
     ASSERT_TRUE(directory.IsValid());
     ASSERT_TRUE(directory.GetNext());
     EXPECT_FALSE(directory.GetNext()->IsValid());
-    // Nobody knows where its pixels are: new blocks go behind everything.
+    // Nobody knows where its pixels are: new blocks go after everything.
     EXPECT_EQ(directory.AddTagBlock(700, kTiffByte, 5)->Tell(), 400);
     EXPECT_EQ(directory.Compact(), 0u);
     EXPECT_TRUE(directory.WriteAll());

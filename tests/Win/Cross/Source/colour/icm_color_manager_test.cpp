@@ -203,7 +203,7 @@ TEST_F(ICMColorManagerTest, GrayKeepsItsTonesThroughTheFittedProfile) {
     const std::string profile = m_folder.Read("data/icc/Korvelunde GrayProfile Input.icm");
     EXPECT_THAT(profile, HasSubstr("AdobeRGB1998 Gray"));
     const CString path = m_folder.Program("data\\icc\\Korvelunde GrayProfile Input.icm");
-    // Steps of 0.05 from 1.2, cut to 8 bits behind the point.
+    // Steps of 0.05 from 1.2, cut to 8 bits after the point.
     EXPECT_EQ(CColorProfile::Open(path)->GetElement(ProfileSignature("kTRC")).substr(12, 2), "\x02\x33");
 
     CStreamMemory stream;
