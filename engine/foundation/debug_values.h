@@ -23,6 +23,26 @@ enum class DebugValue : std::int32_t {
     kHalfLine = 47,
     kRawSharpening = 48,
     kServiceMode = 49,
+
+    // The film scanner's.
+    kScanOptionB = 0,  // 2 stores it cleared, 3 set
+    kNoShading = 1,
+    kDumpWhiteGains = 2,
+    kDarkPass = 3,          // 2 dumps the dark levels, 3 switches the light off for them
+    kCalibrationReuse = 4,  // 1 no white gains, 2 never reuse, 3 a warm-up keeps the calibration
+    kDarkLineCount = 5,
+    kWhiteLineCount = 6,
+    kLogDarkLevels = 7,  // 2 adds the drift factor
+    kLogWhiteQuality = 13,
+    kDumpWhiteTables = 14,  // 1 always, 2 with the white on the fly, 3 the white on the fly itself
+    kShowFaultyPixels = 18,
+    kFaultyLimitRed = 20,
+    kFaultyLimitGreen = 21,
+    kFaultyLimitBlue = 22,
+    kSecondPassIntegration = 23,
+    kRawDumpPixel = 30,
+    kRawDumpPixelCount = 31,
+    kScannerService = 48,  // 1 no FPGA update, 3 show the drum offset, 151 log the autofocus
 };
 
 constexpr std::int32_t kDebugValueCount = 50;

@@ -12,6 +12,7 @@ enum class [[nodiscard]] ScanStatus : std::int16_t{
     // The user stopped the scan, or it could not be set up.
     kCancelled = 1,
     kNotConnected = 3,
+    kNotSupported = 4,
     kNoWhiteCalibration = 5,
     kBadWhite = 6,
     kCalibrationReplaced = 7,

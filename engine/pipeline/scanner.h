@@ -4,9 +4,12 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
 
+#include "engine/imagemodel/image_kinds.h"
 #include "engine/pipeline/scan_spec.h"
 #include "engine/pipeline/scan_status.h"
+#include "engine/pipeline/scanner_models.h"
 
 class CFilmRepairManager;
 class CImageDescription;
@@ -66,7 +69,10 @@ public:
     // --- The area and its resolution for the current description ---
 
     virtual float GetMaxHeight() = 0;
-    virtual float GetMaxWidth(bool anyHolder = false, const CImageDescription* description = nullptr) = 0;
+    // With highResolution, the width that the sensor really covers when it scans at true resolution. A null
+    // description is the current one, here and below.
+    virtual float GetMaxWidth(bool highResolution = false,
+                              const CImageDescription* description = nullptr) = 0;
     // The size of the preview that was last made.
     virtual std::int32_t GetSpecLines() const { return static_cast<std::int32_t>(m_scanSpec.GetHeight()); }
     virtual std::int32_t GetSpecPixels() const { return static_cast<std::int32_t>(m_scanSpec.GetWidth()); }
@@ -80,10 +86,53 @@ public:
     // A preview of at most this many pixels.
     CScanSpec MakePreviewScanSpec(std::uint32_t pixelLimit);
 
+    // For a source whose previews are made elsewhere.
+    void SetPreviewSize(std::uint16_t width, std::uint16_t height);
+    // Where the crop starts, in output pixels.
+    virtual std::int32_t GetLeftOffset();
+    virtual std::int32_t GetTopOffset();
+    virtual bool IsMirrored() const { return false; }
+
+    // --- Takes: the source's native resolutions, each the optical one divided by a whole factor ---
+
+    virtual std::int32_t GetTakeCount(std::int32_t frameId, std::int32_t variant) { return m_takeCount; }
+    // Index 0 is the finest take. 0 for a take that does not exist.
+    virtual float GetTakeResolution(std::int32_t index, const CImageDescription* description = nullptr);
+    // The factor that a final scan would use, or the frame's largest.
+    virtual std::int32_t GetTakeFactor(bool largest, const CImageDescription* description = nullptr) {
+        return 1;
+    }
+    // Whether this output resolution, at the current zoom, is a take; and whether the zoom lens can make it
+    // one.
+    virtual bool IsTakeResolution(std::int32_t resolution);
+    virtual bool CanReachScale(std::int32_t resolution) { return false; }
+    bool ResizeLevelAffectsTake(const CImageDescription* description = nullptr);
+    // The highest output resolution at the description's zoom, and the highest zoom at its resolution.
+    virtual std::int32_t GetMaxResolution(const CImageDescription* description = nullptr);
+    std::int32_t GetMaxScale(const CImageDescription* description = nullptr);
+
+    // --- The device ---
+
+    virtual ImageSourceKind GetSourceType() const { return kSourceScanner; }
+    // Returns the device's unit number, or -1 when there is no device.
+    virtual std::int32_t GetDeviceName(std::string& name) { return -1; }
+    // The name under which colour management knows a device: "Sc", the base name and the variant. Empty for
+    // an empty variant and for the virtual scanner's name.
+    virtual std::string GetDeviceProfileName(const std::string& baseName,
+                                             const char* variant = nullptr) const;
+    // Empty for kOK and kCancelled.
+    static std::string GetScanErrorText(ScanStatus status);
+
     // --- What only film scanners have ---
 
     // 1 to 13, 0 while the model is unknown.
     std::int32_t GetModel() const { return m_model; }
+    static const char* GetModelName(std::int32_t model) { return GetScannerModel(model).name; }
+    std::int32_t GetModelMask() const { return GetScannerModelBit(m_model); }
+    ScannerKind GetScanMode() const { return m_scanMode; }
+    // Whether the model can zoom to any resolution ("true resolution").
+    bool GetVariantFlag() const { return GetScannerModel(m_model).hasVariantOptics; }
+    float GetMinHolderResolution(std::int32_t holderKind) const;
     virtual std::int32_t GetProtocolClass() const { return 0; }
     // The sensor's exposure in the scanner's own unit, 0 when it tells none.
     virtual std::int32_t ReadIntegrationTime(bool readAgain) { return 0; }
@@ -98,10 +147,22 @@ public:
     void SetRepairManager(CFilmRepairManager* repair) { m_repair = repair; }
 
 protected:
+    // The given description, else the current one, else a default one.
+    const CImageDescription& Describe(const CImageDescription* description = nullptr) const;
+    // The takes that the description's frame offers to the user.
+    std::int32_t CountOfferedTakes();
+
     CImageDescription* m_description = nullptr;
     CFilmRepairManager* m_repair = nullptr;
     std::int32_t m_model = 0;
     CScanSpec m_scanSpec;
     // The width of a preview before it is fitted to the limits.
     std::uint16_t m_previewBase = 900;
+    ScannerKind m_scanMode = ScannerKind::kDrum;
+    std::int32_t m_takeCount = 1;
+    // Set during a scan of the whole area, which ignores the crop.
+    bool m_noOffsets = false;
+
+private:
+    std::int32_t GetMaxEffectiveResolution(const CImageDescription& description);
 };

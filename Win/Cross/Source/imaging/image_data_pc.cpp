@@ -3,6 +3,7 @@
 #include "Win/Cross/Source/diagnostics/exception_report.h"
 #include "Win/Cross/Source/imaging/sharpen_and_blur_pc.h"
 #include "Win/Cross/Source/system/processor.h"
+#include "engine/devices/scanner/scanner_tiff.h"
 #include "engine/imagemodel/color_services.h"
 #include "engine/rawfiles/tiff/image_file_directory.h"
 
@@ -56,6 +57,10 @@ std::unique_ptr<CSharpenAndBlur> CImageDataPC::CreateSharpenFilter(std::int32_t 
         ReportCurrentException(__FILE__, __LINE__);
         return nullptr;
     }
+}
+
+std::unique_ptr<CScanner> CImageDataPC::CreateFileScanner() {
+    return std::make_unique<CScannerTIFF>();
 }
 
 std::unique_ptr<CImageDirectory> CImageDataPC::CreateDirectory(CStream& output) {

@@ -26,6 +26,7 @@ public:
 
 protected:
     std::int32_t GetLineBufferBudget() const override { return 20000000; }
+    std::unique_ptr<CScanner> CreateFileScanner() override;
     std::unique_ptr<CImageDirectory> CreateDirectory(CStream& output) override;
 
 private:

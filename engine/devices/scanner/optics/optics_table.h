@@ -1,0 +1,89 @@
+// Where a film scanner's zoom and focus motors stand for each resolution: the calibrated rows by format key,
+// the model's defaults for them, and the thin-lens model that fills the gaps. The scanner owns it.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <span>
+
+constexpr std::int32_t kFormatKeyCount = 20;
+constexpr std::int32_t kSensorCentreKey = 15;
+
+struct OpticsRow {
+    std::int32_t focus = 0;
+    std::int32_t zoom = 0;
+    // Resolution x 100; a start position for keys 0, 1, 4 and 10; a pixel for the sensor centre's key.
+    std::int32_t value = 0;
+    bool operator==(const OpticsRow&) const = default;
+};
+using OpticsRows = std::array<OpticsRow, kFormatKeyCount>;
+
+struct FormatDefault {
+    std::uint16_t modelMask;
+    std::int32_t holderKind;
+    std::int32_t key;
+    // 0 for the rows that are calibrated.
+    std::int32_t nominalResolution;
+    OpticsRow row;
+};
+std::span<const FormatDefault> GetFormatDefaults();
+
+// The four calibrated keys of a holder kind, from the highest resolution down.
+std::span<const std::int32_t, 4> GetStandardKeys(std::int32_t holderKind);
+
+struct MotorPositions {
+    std::int32_t focus = 0;
+    std::int32_t zoom = 0;
+};
+
+class COpticsTable {
+public:
+    // Holds the model's defaults.
+    COpticsTable(std::int32_t model, std::int32_t sensorKind);
+
+    const OpticsRows& GetRows() const { return m_rows; }
+    const OpticsRow& GetRow(std::int32_t key) const { return m_rows.at(key); }
+    void SetRow(std::int32_t key, const OpticsRow& row) { m_rows.at(key) = row; }
+    void CopyMotorPositions(const OpticsRows& rows) { m_rows = rows; }
+
+    // In centimetres.
+    double GetPixelPitch() const { return m_sensorKind == 1 ? 0.0009 : 0.0012; }
+    double GetMagnification(double resolution) const;
+    // The resolution that a key is meant to have.
+    float KeyResolution(std::int32_t key) const;
+    std::int32_t GetSensorCentre() const;
+    std::int32_t GetSensorCentreDefault() const;
+    void SetSensorCentre(std::int32_t pixel) { m_rows[kSensorCentreKey].value = pixel; }
+    std::int32_t GetStartPosition(std::int32_t holderKind) const;
+
+    // --- Defaults. The first two return whether a 3200 ppi row was set. ---
+
+    // Without a reset only what is implausible is replaced.
+    bool ApplyFormatDefaults(bool reset);
+    // Computes the rows of the holder kind's fixed formats from the calibrated ones.
+    bool FillDefaultTables(std::int32_t holderKind);
+    bool CheckOpticsPlausible() const;
+
+    // --- Positions for any resolution ---
+
+    MotorPositions GetPositions(std::int32_t holderKind, double resolution) const;
+    // Shifts both positions so that the picture is blurred but keeps its size.
+    MotorPositions Defocus(MotorPositions positions, double resolution, std::int32_t descreen) const;
+    MotorPositions Interpolate(std::int32_t keyA, std::int32_t keyB, double resolution) const;
+    // One of the two standard keys around a resolution; `lower` is the one earlier in their order.
+    std::int32_t GetFormatKeyForResolution(std::int32_t holderKind, bool lower, double resolution) const;
+
+private:
+    // With s the reciprocal of the magnification: zoom = (c1 - (1 + s)) / c3, focus = (c0 - (2 + s + 1 / s))
+    // / c2.
+    struct LensModel {
+        double c0, c1, c2, c3;
+    };
+    std::optional<LensModel> FitLensModel(std::int32_t holderKind) const;
+    const FormatDefault* FindDefault(std::int32_t key) const;
+
+    std::int32_t m_model;
+    std::int32_t m_sensorKind;
+    OpticsRows m_rows{};
+};

@@ -1,0 +1,149 @@
+// The film scanner's line to its device: it sends commands, waits for the device, reports sense errors and
+// knows whether the running operation must stop. The scanner owns it; the transport and the progress are not
+// owned. Every wait is bounded, and without a transport nothing is sent.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <functional>
+#include <optional>
+#include <span>
+
+#include "engine/devices/pages/mode_page.h"
+#include "engine/devices/scanner/scanner_types.h"
+#include "engine/devices/transport/scsi.h"
+
+class CHWInterface;
+class CProgress;
+
+// The protocol counts in ticks of 1/60 s, each taken as 17 ms.
+constexpr std::int32_t kTicksPerSecond = 60;
+
+// A deadline on the replaceable clock. One that was never started has expired.
+class CTickTimer {
+public:
+    CTickTimer() = default;
+    explicit CTickTimer(std::int32_t ticks) { Start(ticks); }
+    void Start(std::int32_t ticks);
+    bool IsExpired() const;
+
+private:
+    std::uint64_t m_deadline = 0;
+};
+
+// Sense errors that the driver acts on.
+enum ScannerSense : std::int32_t { kSenseLightTooWeak = 0x0900, kSenseLampFailed = 0x0902 };
+
+class CScannerLink {
+public:
+    // The scope of something that a caller asked for. The outermost one starts afresh after a failure, and
+    // tells the user at its end when the scanner was lost. A progress is used for as long as the scope lasts.
+    class Operation {
+    public:
+        explicit Operation(CScannerLink& link, CProgress* progress = nullptr);
+        ~Operation();
+        Operation(const Operation&) = delete;
+        Operation& operator=(const Operation&) = delete;
+
+    private:
+        CScannerLink& m_link;
+        CProgress* m_previous;
+    };
+
+    // The function tells what a scanner that is not ready is waiting for.
+    explicit CScannerLink(std::function<bool(ScannerCondition)> hasCondition);
+
+    CHWInterface* GetTransport() const { return m_transport; }
+    void SetTransport(CHWInterface* transport);
+    // Never null: without an operation it is one that shows nothing.
+    CProgress& GetProgress() const;
+    bool HasProgress() const { return m_progress != nullptr; }
+
+    // --- Stopping ---
+
+    bool IsAborted() const { return m_aborted; }
+    void Abort() { m_aborted = true; }
+    // Aborted, or cancelled by the user.
+    bool IsStopped() const;
+    // Aborted, or a sense error waits to be reported.
+    bool HasFailed() const { return m_aborted || HasErrors(); }
+    // Forgets an abort: the scanner was expected to be away, or its absence is told in another way.
+    void Resume() { m_aborted = m_lost = false; }
+
+    // --- Commands. A busy scanner is asked again; a lost one, or a short answer, aborts the operation. ---
+
+    bool Inquire(InquiryData& answer);
+    ScsiStatus Send(const Cdb& cdb, std::span<const std::uint8_t> data = {});
+    ScsiStatus Receive(const Cdb& cdb, std::span<std::uint8_t> answer);
+    bool ReadPage(CModePage& page, PageSet set = PageSet::Working);
+    // Up to three attempts; the errors of the last are reported.
+    bool WriteModePage(CModePage& page, PageSet set = PageSet::Working);
+    // Sends up to three times, until the scanner has no complaint about it.
+    bool SendUntilAccepted(const std::function<ScsiStatus()>& send);
+    // WRITE(10): a header with length and checksum, then pieces. False when any of them failed.
+    bool WriteTypedData(std::span<const std::uint8_t> data, std::uint8_t type);
+
+    // The vendor header of WRITE BUFFER.
+    struct BufferBlock {
+        std::uint8_t code = 0;
+        std::uint16_t address = 0;
+        std::uint16_t area = 0;
+        std::uint8_t kind = 0;
+        bool last = false;
+    };
+    bool WriteBufferBlock(const BufferBlock& block, std::span<const std::uint8_t> data = {});
+    bool ReadBufferBytes(std::uint8_t bufferId, std::uint32_t offset, std::span<std::uint8_t> data);
+
+    // --- Scan data. A read that fails aborts the operation. ---
+
+    // The oldest firmware has no busy status: it answers a read that comes too early with CHECK CONDITION.
+    void SetCheckConditionMeansBusy(bool on) { m_checkConditionMeansBusy = on; }
+    bool ReadData(std::uint32_t address, std::span<std::uint8_t> data);
+    // The buffer must stay until WaitForData has returned.
+    void StartRead(std::uint32_t address, std::span<std::uint8_t> data);
+    // True when WaitForData will return at once.
+    bool IsDataReady();
+    bool WaitForData();
+
+    // --- Waiting. These return true when the user cancelled. ---
+
+    bool WaitUntilReady(bool useTestUnitReady = false);
+    // Until the status word is 0: the motors stand.
+    bool WaitUntilIdle();
+    bool Delay(std::int32_t ticks, bool ignoreCancel = false);
+    std::uint16_t ReadStatusWord();
+
+    // --- The transport's queue of sense errors ---
+
+    bool HasErrors() const;
+    // 0 when there is none.
+    std::int32_t PopError();
+    // True when it was there.
+    bool RemoveError(std::int32_t code);
+    void ClearErrors();
+    // Shows a message for each; true when there was any.
+    bool ReportTransportErrors();
+
+private:
+    ScsiStatus Execute(const std::function<ScsiStatus()>& command);
+    bool ProbeReady(bool useTestUnitReady, bool& wantsAttention);
+    bool AsksForAnotherRead();
+    bool FinishRead();
+    void Lose();
+
+    std::function<bool(ScannerCondition)> m_hasCondition;
+    CHWInterface* m_transport = nullptr;
+    CProgress* m_progress = nullptr;
+    std::int32_t m_operationDepth = 0;
+    bool m_aborted = false;
+    // The scanner did not answer. The user is told once, until it has answered again.
+    bool m_lost = false;
+    bool m_lossReported = false;
+
+    bool m_checkConditionMeansBusy = false;
+    bool m_readPending = false;
+    std::size_t m_errorsBeforeRead = 0;
+    // From the first look at a pending read, and from its last repetition.
+    std::optional<CTickTimer> m_busyTimer;
+    CTickTimer m_silenceTimer;
+};

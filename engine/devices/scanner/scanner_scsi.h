@@ -1,0 +1,592 @@
+// A Rolvenfax film scanner, driven over SCSI or FireWire. The image data owns the one object; the device
+// manager lends it the transport of the selected device. One thread uses it at a time, and every call blocks
+// until the scanner has done it, the user has cancelled, or a time limit has run out.
+//
+// Its functions are spread over the subfolders by subject: protocol, scan, calibration, optics and holders.
+// Positions are motor steps, lengths centimetres, resolutions pixels per inch. A progress may be null.
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "engine/devices/pages/scanner_pages.h"
+#include "engine/devices/scanner/calibration/calibration_record.h"
+#include "engine/devices/scanner/calibration/shading.h"
+#include "engine/devices/scanner/calibration/white_tables.h"
+#include "engine/devices/scanner/optics/optics_table.h"
+#include "engine/devices/scanner/protocol/scan_window.h"
+#include "engine/devices/scanner/protocol/scanner_inquiry.h"
+#include "engine/devices/scanner/protocol/scanner_link.h"
+#include "engine/devices/scanner/scan/scan_line_chain.h"
+#include "engine/devices/scanner/scanner_files.h"
+#include "engine/devices/scanner/scanner_types.h"
+#include "engine/imagemodel/frames/frame_scanner.h"
+#include "engine/pipeline/read_buffer.h"
+#include "engine/pipeline/scan_line_analyzer.h"
+#include "engine/pipeline/scanner.h"
+
+class CColorManager;
+class CFilmDetector;
+class CStatVStribes;
+
+class CScannerSCSI : public CScanner,
+                     public CFrameScanner,
+                     public CLineFocusMeter,
+                     private CScanDataSource,
+                     private CLineSupply {
+public:
+    // Becomes the frame manager's scanner.
+    CScannerSCSI();
+    ~CScannerSCSI() override;
+
+    // --- The device (scanner_scsi.cpp) ---
+
+    // For the device search: whether the device is a scanner to list. Leaves this object as it is.
+    bool IdentifyDevice(CHWInterface& transport, const InquiryData& inquiry, std::string& serial,
+                        std::string& modelName) const;
+    // Model bits; 0 accepts all.
+    void SetAcceptedModels(std::int32_t mask) { m_acceptedModels = mask; }
+    // Identifies the scanner, updates its firmware and loads its calibration. Null detaches.
+    void AttachTransport(CHWInterface* transport);
+    CHWInterface* GetTransport() const { return m_link.GetTransport(); }
+    const CFileSpec& GetFolder() const { return m_folder; }
+    void SetFolder(const CFileSpec& folder) { m_folder = folder; }
+
+    bool Identify();
+    // Identifies a connected scanner again, and goes offline when it does not answer.
+    void Reidentify();
+    // Reidentify, then attach again if need be. True when the scanner is there.
+    bool EnsureConnected();
+    bool IsConnected() const { return m_connected; }
+    void SetOffline() { m_connected = false; }
+    // The model whose frames and resolutions are offered until a scanner has answered.
+    void AssumeModel(std::int32_t model);
+
+    std::int32_t GetDeviceName(std::string& name) override;
+    const std::string& GetSerialText() const { return m_serialText; }
+    std::string ReadSerialText();
+    // False once after another scanner has taken this one's place.
+    bool CheckSerialNumber();
+    std::string GetFirmwareVersionText() const { return m_identity.GetText(CScannerIdentity::kSerialText); }
+    std::int32_t GetFirmwareVersion() const { return m_firmwareVersion; }
+    bool IsFirmwareFileNewer();
+    bool UsesExtendedWindow() const;
+    bool HasOption(ScannerOption option) const;
+
+    // The colour manager is not owned. SetDeviceProfile returns the result of its SelectDevice.
+    void SetColorManager(CColorManager* colorManager) { m_colorManager = colorManager; }
+    std::int32_t SetDeviceProfile(const std::string& deviceProfileName, bool force);
+    // 0 is this scanner's model. Empty for an unknown one.
+    std::string GetProfileFamilyName(std::int32_t model = 0) const;
+
+    std::int32_t GetModel() const override { return m_model; }
+    std::int32_t GetModelBit() const override { return GetModelMask(); }
+    std::int32_t GetModelOpticsClass() const override { return GetScannerModel(m_model).opticsClass; }
+    bool HasAlternateOptics() const override { return GetVariantFlag(); }
+    std::int32_t GetProtocolClass() const override { return GetScannerModel(m_model).protocolClass; }
+    std::int32_t GetOpticsClass() const override { return m_sensorKind; }
+    // An InsertedHolder, as last read.
+    std::int32_t GetHolderType() const override;
+    std::int32_t GetHolderCategory() const override { return m_holderConfiguration; }
+    std::int32_t GetStatusHolderByte() const override { return m_pageStatus.GetHolderType(); }
+
+    // --- Resolutions and takes (scan/scanner_scsi_geometry.cpp) ---
+
+    float GetMaxHeight() override;
+    float GetMaxWidth(bool highResolution = false, const CImageDescription* description = nullptr) override;
+    std::int32_t GetTopOffset() override;
+    bool IsMirrored() const override { return m_scanMode == ScannerKind::kFixedResolution; }
+    float GetScanResolution() override;
+    float ChooseScanResolution() override;
+    float GetScanScale() override;
+    std::int32_t GetTakeCount(std::int32_t frameId, std::int32_t variant) override;
+    float GetTakeResolution(std::int32_t index, const CImageDescription* description = nullptr) override;
+    std::int32_t GetTakeFactor(bool largest, const CImageDescription* description = nullptr) override;
+    bool CanReachScale(std::int32_t resolution) override;
+
+    float GetFrameWidth(std::int32_t frameId, std::int32_t variant) const;
+    // The width that the sensor covers at a resolution, and its limits for a holder kind.
+    float GetScanWidthAt(float resolution) const;
+    float GetHolderResolution(std::int32_t holderKind) const;
+    float GetHolderResolutionLow(std::int32_t holderKind) const;
+    // The coarsest take, counted from 1, that may be used at an optical resolution.
+    std::int32_t GetTakeIndex(float resolution) const;
+    // At true resolution the lens zooms so that the lines need no resizing.
+    bool IsHighResolutionMode(const CImageDescription* description = nullptr) const;
+    float GetFrameOpticalResolution(const CImageDescription* description = nullptr);
+    // In seconds.
+    std::int32_t EstimateScanDuration(const CImageDescription* description, std::int64_t outputBytes);
+
+    // --- A scan (scan/scanner_scsi_scan.cpp, scan/scanner_scsi_lines.cpp) ---
+
+    // A device error shows its message and gives kCancelled. After kNoAutoFocus the lines can still be read.
+    // The caller calls EndScan after any result.
+    ScanStatus StartScan(const ScanRequest& request) override;
+    ScanStatus ReadLine(std::uint16_t* line, std::int32_t& sampleCount) override;
+    void EndScan() override;
+    std::uint32_t GetOutputLineCount() const override;
+    ScannedSizes GetImageSizes() const override;
+    std::int32_t GetBufferFreePercent() override;
+    bool IsLineReady() override;
+    void ApplyOutputTable(std::uint16_t* line, std::int32_t pixelCount) override;
+    float GetNoiseLevel() override;
+
+    bool GetAutoFocus() const { return m_autoFocus; }
+    void SetAutoFocus(bool on) { m_autoFocus = on; }
+    // The next scan uses this focus correction in place of its autofocus.
+    void SetPresetFocus(std::int32_t focus) { m_presetFocus = focus; }
+    // The next scan focuses at this fraction of its length.
+    void SetFocusLine(float fraction) { m_focusLine = fraction; }
+    // The last scan's focus correction, -1 when none was found.
+    std::int32_t GetFocusResult() const { return m_focusResult; }
+    std::int32_t GetAutofocusRange() const;
+    // While set, a scan leaves the feeder where it is and keeps the measured drum offset.
+    bool GetNoFeederMoves() const { return m_noFeederMoves; }
+    void SetNoFeederMoves(bool on) { m_noFeederMoves = on; }
+    bool GetFixFaultyPixels() const { return m_fixFaultyPixels; }
+    void SetFixFaultyPixels(bool on) { m_fixFaultyPixels = on; }
+    void SetUseStoredWhite(bool on) { m_useStoredWhite = on; }
+    // While on, the film detector sees the lines of each scan. The lengths are those of a strip's frames and
+    // gaps.
+    void SetDetectFilm(bool on) { m_detectFilm = on; }
+    void SetStripLengths(float frameLength, float gapLength);
+    // Null before its first use.
+    const CFilmDetector* GetFilmDetector() const { return m_filmDetector.get(); }
+
+    // --- Single commands (protocol/scanner_scsi_commands.cpp). Most do nothing on the older protocols. ---
+
+    void SetScannerMode(ScannerMode mode, std::uint8_t options = 0, bool moveDrum = true);
+    void MoveHome() override;
+    // Ends a calibration or scan, and parks.
+    void StopAndPark();
+    void SwitchLight(bool on);
+    std::int32_t ReadParameter(ScannerMotor motor, std::uint8_t flag = 0);
+    bool WriteParameter(std::int32_t value, MotorOperation operation, ScannerMotor motor,
+                        std::uint8_t flag = 0);
+    std::int32_t ReadPositionCounter();
+    std::int32_t ReadIntegrationTime(bool readAgain) override;
+    // The memory test. False when it failed; its errors were shown.
+    bool SendSelfTest();
+    // Asks first; true when it was sent.
+    bool ResetLogCounters();
+    bool SendDebugValues(std::int32_t a, std::int32_t b, std::int32_t c, std::uint8_t channelMask);
+    ScannerTiming ReadTimingSettings();
+    void WriteTimingSettings(const ScannerTiming& timing);
+    bool ReportTransportErrors() { return m_link.ReportTransportErrors(); }
+
+    // --- The stored calibration (calibration/scanner_scsi_records.cpp) ---
+
+    // Always into the scanner's working memory. False when it did not arrive.
+    bool StoreCalibration(CalibrationParts permanent = {});
+    const FaultyPixelTable& ReadFaultyPixelTable(bool stored);
+    FaultyPixelOrigin CheckFaultyPixelTable();
+    void ImportFaultyPixelLog(const CFileSpec& file);
+    CFileSpec GetWhiteCalibrationPath(WhiteSet set) const;
+    void OpenWhiteCalibrationFile(WhiteSet set);
+    const COpticsTable& GetOpticsTable() const { return m_optics; }
+
+    // --- Service calibrations (calibration/scanner_scsi_runs.cpp) ---
+
+    ScanStatus CalibrateCCD(CProgress* progress);
+    ScanStatus CalibrateWhiteAllFormats(CProgress* progress);
+    ScanStatus CalibrateWhiteOneFormat(std::int32_t format, std::int32_t take, CProgress* progress);
+    // For the TQ, before a strip: calibrates on a clear piece of it.
+    ScanStatus RunPreScanCalibration(CImageDescription& description, CProgress* progress);
+    // An exposure that brings the brightest sample near full scale; 0 when none was found.
+    std::int32_t TestIntegrationTime(std::int32_t startPosition);
+
+    // --- Optics (optics/scanner_scsi_optics.cpp, optics/scanner_scsi_focus.cpp) ---
+
+    // A series of CalibrateOptics starts with this and ends with StopAndPark.
+    void BeginOpticsCalibration();
+    ScanStatus CalibrateOptics(CProgress* progress, std::int32_t formatKind, std::int32_t key,
+                               bool transmission);
+    void FillDefaultTables(std::int32_t holderKind);
+    ScanStatus EvaluateFocus(float resolution, std::int32_t formatKind, FocusEvaluation& results,
+                             CProgress* progress);
+    // Index 0 to 3 of the standard keys.
+    ScanStatus EvaluateFocusAtKey(std::int32_t index, std::int32_t formatKind, std::int32_t& resolution,
+                                  FocusEvaluation& results, CProgress* progress);
+    Result MeasureLineFocus(const std::uint16_t* line, std::int32_t segmentStart, std::int32_t segmentLength,
+                            const LevelRange& range) override;
+
+    // --- Holders and frames (holders/scanner_scsi_frames.cpp, holders/scanner_scsi_frame_search.cpp) ---
+
+    // The code is -1 when none was read.
+    ScanStatus ReadHolderCode(std::int32_t& code, bool moveFeeder, CProgress* progress);
+    // Gives the frame of the inserted holder, or kFrameNoCodeRead, kFrameNotRecognised or kFrameEmptyPlace.
+    ScanStatus DetectFrame(std::int32_t& frameId, bool findVariant, CProgress* progress);
+    // Whether there is film at a position of the holder, and its FilmType or -1.
+    bool FindFramePosition(std::int32_t frameId, std::int32_t variant, std::int32_t& filmType);
+    // After a cancel the list holds what was found so far. The description stays as it is.
+    ScanStatus FindFramesOnHolder(std::vector<FoundFrame>& frames, const FrameSearch& search,
+                                  CProgress* progress);
+    std::vector<FoundFrame> ListFramesWithoutScan(const FrameSearch& search) const;
+    // For the TQ: advances the strip to the next frame. The list stays empty at the strip's end.
+    ScanStatus FindFramesOnStrip(std::vector<FoundFrame>& frames, std::int32_t frameId, CProgress* progress);
+    // Measures the apertures of the inserted holder, in a progress window of its own.
+    ScanStatus CalibrateHolderFocus(std::vector<HolderAperture>& apertures);
+
+    // --- Feeders (holders/scanner_scsi_feeder.cpp) ---
+
+    std::int32_t GetHolderSlotCount() const;
+    // Position 0 puts the slide back; -1 resets the feeder.
+    FeederResult MoveFeederToPosition(std::int32_t position);
+    FeederResult MoveFeederToCurrentSlot();
+    bool MoveFeederToSlot(std::int32_t slot, std::uint8_t extra = 0);
+    std::int32_t ReadFeederPosition() { return ReadParameter(ScannerMotor::kFeeder, 1); }
+    bool CheckSlidePosition();
+    void MoveStrip(float centimetres);
+    void CountStripEvent(bool isReturn);
+    // Index 0 to 4.
+    void SendFeederCommand(std::int32_t index);
+    void SendFeederMountCommand();
+
+    // --- Positions of the mechanics (holders/scanner_scsi_positions.cpp) ---
+
+    std::int32_t GetHomePosition(bool flatbed);
+    // -1 when something is in the light path, 0 when the mark was not found.
+    std::int32_t FindHomePosition(bool flatbed);
+    // Where the holder really lies; scans start from there.
+    void MeasureDrumOffset();
+    std::int32_t GetDrumOffset() const { return m_drumOffset; }
+    ScanStatus PrepareMonitor(std::int32_t frameId, bool keepFrame, bool keepPosition);
+    // Also switches the scanner off.
+    ScanStatus ParkRailForCleaning();
+
+protected:
+    // --- What the platform's class fills in ---
+
+    virtual bool IsKeyDown(ScannerKey key) const { return false; }
+    virtual void ConvertRawLine(std::span<std::uint16_t> samples) {}
+    virtual void ShowScannerError(ScanStatus error) {}
+    virtual std::uint8_t GetReadDataType() const { return 81; }
+    virtual bool IsStatusCondition(ScannerCondition condition, bool refresh) { return false; }
+
+    bool HasModePages() const { return GetProtocolClass() == kModePageProtocol; }
+    const CScannerInquiry& GetInquiry() const { return m_inquiry; }
+    CScannerLink& GetLink() { return m_link; }
+
+private:
+    // Steps with state of their own, each in the file of its subject.
+    class DescriptionOverride;
+    class WhitePass;
+    class OpticsRun;
+    class FrameSweep;
+    class ApertureSearch;
+
+    using Operation = CScannerLink::Operation;
+    using Samples = std::span<std::uint16_t>;
+
+    // The light as it was last measured, and under which conditions.
+    struct LightFigures {
+        std::array<std::int32_t, 3> centreMeans{};
+        // The lit part of the raw line; 0 when unknown.
+        std::int32_t leftEdge = 0;
+        std::int32_t rightEdge = 0;
+        std::array<float, 3> gains{kUnityGain, kUnityGain, kUnityGain};
+        std::int32_t darkMean = 0;
+        std::int32_t integrationTime = 0;
+        std::int32_t model = 0;
+        std::int32_t take = 0;
+        float opticResolution = 0;
+        std::uint8_t adaptiveLight = 0;
+    };
+    // Whether there is light enough for take 4 is tested below the first resolution, and known to be false
+    // below the second.
+    struct LightTestLimits {
+        float testedLimit = 2400;
+        float takeReductionThreshold = 0;
+    };
+    enum class DarkResult { kGood = 0, kTooLow = 1, kTooHigh = 2 };
+    enum class ScanCommand : std::uint8_t { kScan = 1, kFocusSweep = 4, kAutofocus = 6, kFlatbedScan = 8 };
+
+    // scanner_scsi.cpp
+    bool IsModel(std::initializer_list<ScannerModelCode> models) const;
+    void SetModelDefaults(std::int32_t model, std::int32_t sensorKind);
+    void ReadFirmwareRevision();
+    void TakeFirmwareVersion();
+    bool CheckFirmware();
+    bool IsUpdateForced() const { return IsKeyDown(ScannerKey::kAlt) && IsKeyDown(ScannerKey::kCtrl); }
+    CScannerLog OpenDebugFile(std::string_view name) const;
+    ScanStatus GetStopStatus() const { return m_link.IsStopped() ? ScanStatus::kCancelled : ScanStatus::kOK; }
+
+    // scan/scanner_scsi_geometry.cpp
+    std::int32_t GetTake(std::int32_t takeIndex) const {
+        return GetTakeTableFactor(m_sensorKind, takeIndex - 1);
+    }
+    float GetFullResolution(std::int32_t frameId, std::int32_t variant) const;
+    float GetHighResolution(std::int32_t frameId, std::int32_t take) const;
+    std::int32_t FindTakeIndex(std::int32_t takeCount, const CImageDescription& description);
+    std::int32_t GetEdgeMargin(std::int32_t take) const;
+    std::int32_t GetCentreAtTake(std::int32_t take) const { return m_optics.GetSensorCentre() / take; }
+    std::int32_t GetFrameCropOffset();
+    bool IsReflectiveHolder() const;
+    void SetFrame(std::int32_t frameId, std::int32_t variant, bool keep = false);
+    void SetStartPosition(bool nominal);
+    void SetOptics(float resolution);
+    void ApplyDescreen();
+
+    // scan/scanner_scsi_scan.cpp
+    ScanStatus SetUpScan(const ScanRequest& request);
+    ScanStatus PrepareScan(const ScanRequest& request);
+    bool IsHolderStateRefused() const;
+    bool CheckHolderAgainstFrame(std::int32_t frameId, bool checkSlideHolder);
+    std::int32_t ChooseTake(const CScanSpec* spec);
+    bool PassesLightTest();
+    bool WaitForFlatbed();
+    void ComputeOutputSize(const CScanSpec* spec);
+    void ComputeWindow(std::int32_t border);
+    void SetWindowPixels(std::int32_t left, std::int32_t pixels);
+    void SetFullWidthWindow(std::int32_t take, std::int32_t lines);
+    void ResetScanCounters();
+    void CountLineBuffers();
+    void ProgramScanWindow(std::int32_t integration = 0);
+    ScanStatus StartLines();
+    ScanStatus Focus();
+    void StopScan();
+
+    // scan/scanner_scsi_lines.cpp
+    std::int16_t ReadScanData(std::uint16_t* buffer, std::int32_t sampleCount, std::uint8_t dataType,
+                              std::int32_t lineCount) override;
+    std::int32_t GetMaxTransferSize() const override;
+    bool ReadsSeveralLines() const override { return HasModePages(); }
+    std::uint32_t GetReadAddress(std::uint8_t dataType, std::int32_t lineCount) const;
+    // Valid until the next call. Zeros after a failure.
+    Samples ReadRawLine(std::int32_t pixels);
+    // Gives each of so many raw lines to the function; false when stopped before the end.
+    bool ReadRawLines(std::int32_t count, const std::function<void(std::int32_t, Samples)>& take);
+    bool MonitorsDrift() const;
+    void DarkMonitor(Samples line);
+    void CorrectDark(Samples line);
+    std::size_t GetFirstShadingSample() const { return HasModePages() ? 3 * std::size_t(m_windowLeft) : 0; }
+    void DumpRawPixels(Samples line);
+    bool FillRing();
+    void StartLineChain();
+    bool SupplyLine(std::uint16_t* line) override;
+    bool IsExhausted() const override { return m_lastLineRead; }
+    void ComposeLine(Samples line);
+    bool ReadNextRawLine();
+    void BeginFilmDetection();
+    // Reads the running scan to its end. kOK when all lines came.
+    ScanStatus ReadAllLines(const std::function<void(std::int32_t, Samples)>& take);
+
+    // protocol/scanner_scsi_commands.cpp
+    // The window with the scanner's current positions and optics.
+    ScanWindow MakeWindow(ScanWindow area) const;
+    void SetWindow(const ScanWindow& window);
+    // Both wait for the scanner.
+    void SendWindow(const ScanWindow& area);
+    void SendLineWindow(std::int32_t take, std::int32_t integration = 0);
+    void SendEmptyWindow();
+    std::uint16_t GetWindowModeBits() const { return UsesExtendedWindow() ? kWindowExtended : 0; }
+    void SendScanCommand(ScanCommand command, std::uint8_t flags);
+    std::uint8_t GetScanFlags() const { return m_scanFlag ? 0 : 8; }
+    void StopScanMotion();
+    void MoveMotor(std::int32_t value, MotorOperation operation, ScannerMotor motor, std::uint8_t flag = 0);
+    void MovePositionMotor(std::int32_t position);
+    void WriteExposureRegisters(std::int32_t percent);
+    void CheckLightWarmUp(bool noWindowReset = false);
+    void ReadTestLines();
+
+    // calibration/scanner_scsi_records.cpp
+    void LoadCalibration();
+    bool ReadCalibrationHeader(bool stored, OpticsRows& rows);
+    bool ReadCalibrationPages(PageSet set, OpticsRows& rows);
+    void ApplyFormatDefaults(bool reset);
+    std::optional<FaultyPixelTable> ReadFaultyPixelBlock(std::uint8_t bufferId);
+    bool StoreCalibrationPages(CalibrationParts permanent);
+    bool StoreCcdPagePermanently(bool faultyPixels);
+    bool StoreCalibrationRecords(CalibrationParts permanent);
+    bool WriteVerified(std::uint8_t bufferId, std::span<const std::uint8_t> bytes);
+    bool IsGlassWhiteInUse();
+    WhiteSet ChooseWhiteSet(std::int32_t frameId);
+    bool LoadWhiteTables(WhiteSet set);
+    bool LoadWhiteTableFile(WhiteSet set);
+    bool ReadWhiteTableFromScanner(WhiteSet set, std::size_t table);
+    bool SaveWhiteTables(WhiteSet set);
+    Samples GetWhiteTableSection();
+    std::optional<std::size_t> FindLampTable(std::int32_t frameId) const;
+    std::int32_t GetWhiteWindowIntegration(std::int32_t frameId) const;
+
+    // calibration/scanner_scsi_calibrate.cpp
+    bool IsCalibrationValid();
+    bool TakesWhiteEveryScan() const;
+    ScanStatus Calibrate();
+    ScanStatus CalibrateWindow(std::int32_t& integration, std::int32_t scanLeft, std::int32_t scanPixels);
+    ScanStatus PrepareStoredWhite();
+    void RunWhitePass(std::int32_t integration);
+    void RunDarkPass();
+    void RestartDriftMonitor();
+    std::int32_t ApplyAdaptiveLight();
+    DarkResult MeasureDarkLines();
+    void AdjustDarkLevels();
+    void RecordLightConditions(std::int32_t take, std::int32_t integrationTime);
+    std::int32_t LimitIntegrationTime();
+    std::int32_t GetDarkLineCount() const;
+    std::int32_t GetWhiteLineCount() const;
+
+    // calibration/scanner_scsi_light.cpp
+    void MeasureWhite();
+    ScanStatus WhiteOnFly();
+    void FindLitEdges();
+    void MeasureLight();
+    bool SelectCalibrationFrame();
+    void CalibrateForFrameScan();
+    bool CheckWhiteLevels(std::int32_t position);
+    void AdjustLightLevel(std::int32_t take);
+
+    // calibration/scanner_scsi_runs.cpp
+    ScanStatus BeginCalibrationScan(std::int32_t take, std::int32_t top, std::int32_t lines);
+    ScanStatus RunCalibrationScan(std::int32_t integration, CStatVStribes& stripes);
+    ScanStatus CalibrateWhiteFormat(std::int32_t format, std::int32_t take, bool onTheFly);
+    ScanStatus SumWhiteLines(std::int32_t format, bool onTheFly);
+    void MeasureReflectiveLamp(std::int32_t format);
+    ScanStatus FinishCalibrationScan(ScanStatus status);
+
+    // optics/scanner_scsi_focus.cpp
+    // Focuses on the window; false when stopped.
+    bool Autofocus();
+    void PlaceFocusEvaluation(float resolution, std::int32_t formatKind);
+    void CalibrateForFocusEvaluation();
+
+    // holders/
+    std::int32_t DecodeHolderLine(std::int32_t take, std::int32_t lightLevel);
+    ScanStatus ChooseVariant(std::int32_t& frameId);
+    CFilmDetector& BeginDetector(std::int32_t start, std::int32_t length, float lineResolution,
+                                 bool findsEdges);
+    ScanStatus FocusFrame(FoundFrame& frame, const FrameSearch& search);
+    bool ReturnSlide();
+    std::int32_t FindDrumEdge();
+    std::int32_t SearchHomeMark(bool flatbed);
+
+    // --- The device ---
+
+    CScannerLink m_link;
+    CFileSpec m_folder;
+    CColorManager* m_colorManager = nullptr;
+    CScannerInquiry m_inquiry;
+    bool m_connected = false;
+    std::int32_t m_acceptedModels = 0;
+    std::string m_serialText = "NotOK";
+    std::int32_t m_firmwareVersion = 12;
+    std::int32_t m_sensorKind = 1;
+    std::int32_t m_sensorPixels = 7992;
+    // The dark lines that come before a window's other lines.
+    std::int32_t m_lineDelay = 60;
+    // The TQ's holder kind, 6 or 7.
+    std::int32_t m_holderConfiguration = -2;
+    CModePageMainboard m_pageMainboard;
+    CModePageCCD m_pageCCD;
+    CModePageConf m_pageConf;
+    CModePageDrum m_pageDrum;
+    CModePageScannerStatus m_pageStatus;
+    CModePageRegistry m_pageRegistry;
+    CModePageMotorTable m_pageMotorTable;
+    ScannerTiming m_timing;
+
+    // --- The stored calibration ---
+
+    COpticsTable m_optics;
+    CWhiteTables m_whiteTables;
+    CScannerIdentity m_identity;
+    std::optional<FaultyPixelTable> m_faultyPixels;
+    bool m_scanOptionB = false;
+    bool m_optionMissing = true;
+    bool m_altProfileFamily = false;
+    bool m_replacementReported = false;
+
+    // --- The light and the calibration of the last scan ---
+
+    CShading m_shading;
+    std::vector<float> m_whiteReference;
+    LightFigures m_light;
+    LightTestLimits m_lightTest;
+    float m_darkNoise = 0;
+    bool m_calibrated = false;
+    bool m_whiteBad = false;
+    CTickTimer m_warmUpTimer;
+    std::int32_t m_lampCycles = 0;
+    // The lamp's brightness on the older protocols.
+    std::uint8_t m_flashSetting = 0;
+
+    // --- Switches ---
+
+    bool m_autoFocus = false;
+    std::optional<std::int32_t> m_presetFocus;
+    float m_focusLine = 0;
+    bool m_noFeederMoves = false;
+    bool m_fixFaultyPixels = false;
+    bool m_useStoredWhite = false;
+    bool m_detectFilm = false;
+    float m_stripFrameLength = 0;
+    float m_stripGapLength = 0;
+    // StartScan only calibrates.
+    bool m_calibrationMode = false;
+    // Clear during a series of optics calibrations.
+    bool m_scanFlag = true;
+    bool m_calibrationPrepared = false;
+    // Where keys 3 and 7 saw the middle of the target.
+    std::int32_t m_centreA = 0;
+    std::int32_t m_centreB = 0;
+
+    // --- The frame and the mechanics ---
+
+    // The frame is a print, which is shaded with the white tables.
+    bool m_calibrating = false;
+    // The frame's holder kind.
+    std::int32_t m_formatKind = 0;
+    float m_opticResolution = 0;
+    MotorPositions m_positions;
+    std::int32_t m_startPosition = 0;
+    std::int32_t m_focusResult = 0;
+    std::int32_t m_drumOffset = 0;
+    std::int32_t m_feederSlot = -2;
+
+    // --- The window, in pixels and lines of the take ---
+
+    std::int32_t m_take = 1;
+    std::int32_t m_windowLeft = 0;
+    std::int32_t m_windowTop = 0;
+    std::int32_t m_linePixels = 0;
+    std::int32_t m_lastRawLine = 0;
+    std::int32_t m_marginPixels = 0;
+    std::int32_t m_marginLines = 0;
+    // A raw line has so many pixels before the window's.
+    std::int32_t m_rawLeftSkip = 0;
+    std::int32_t m_rawPixels = 0;
+    // The line factor: lines for each pixel's length.
+    double m_scale2 = 1.0;
+    double m_resolutionFactor = 1.0;
+
+    // --- The running scan ---
+
+    std::optional<Operation> m_scanOperation;
+    bool m_scanActive = false;
+    bool m_scanArmed = false;
+    LineArea m_output;
+    float m_scale = 1.0f;
+    bool m_unscaledOutput = false;
+    bool m_linesResized = false;
+    // The sensor's colour rows lie this many lines apart, so the ring keeps raw lines until all three have
+    // come.
+    std::int32_t m_colourLineOffset = 0;
+    std::int32_t m_ringDepth = 1;
+    std::vector<std::vector<std::uint16_t>> m_lineRing;
+    // The next line arrives here while the others are composed.
+    std::vector<std::uint16_t> m_rawLine;
+    std::vector<std::uint16_t> m_singleLine;
+    bool m_readStarted = false;
+    bool m_lastLineRead = false;
+    std::int32_t m_linesRead = 0;
+    std::uint32_t m_linesDelivered = 0;
+    CResizedLines m_lineResizer;
+    CScanLineChain m_chain;
+    std::unique_ptr<CFilmDetector> m_filmDetector;
+    std::vector<std::uint16_t> m_outputTable;
+    CScannerLog m_darkLevelLog;
+    CScannerLog m_rawLineLog;
+};
