@@ -29,19 +29,19 @@ constexpr std::uint16_t kColorAreaSensor = 2;
 constexpr std::uint16_t kDaylight = 1;
 constexpr std::uint16_t kJpegCompression = 7;
 
-// From XYZ to the camera's colours, and the colours of the filter array's 2 x 2 cell (0 red, 1 green, 2
-// blue).
-struct SensorColors {
-    std::array<double, 9> matrix;
-    std::array<std::uint8_t, 4> pattern;
-};
-constexpr SensorColors kEditionColors = {{1.743, -0.922, -0.054, -0.455, 1.333, 0.129, -0.093, 0.226, 0.782},
-                                         {0, 1, 1, 2}};
-constexpr SensorColors kOtherColors = {{0.852, -0.326, -0.028, -0.508, 1.346, 0.174, -0.145, 0.296, 0.781},
-                                       {1, 0, 2, 1}};
+// From XYZ to the camera's colours.
+constexpr std::array<double, 9> kEditionMatrix = {1.743, -0.922, -0.054, -0.455, 1.333,
+                                                  0.129, -0.093, 0.226,  0.782};
+constexpr std::array<double, 9> kOtherMatrix = {0.852, -0.326, -0.028, -0.508, 1.346,
+                                                0.174, -0.145, 0.296,  0.781};
 
-const SensorColors& GetSensorColors(const CRawCaptureInfo& capture) {
-    return capture.m_nModelCode == CRawCaptureInfo::kEditionModelCode ? kEditionColors : kOtherColors;
+// The colours of the image's first 2 x 2 samples: 0 red, 1 green, 2 blue. Every sensor begins with red in the
+// corner of its margins.
+std::array<std::uint8_t, 4> GetFilterPattern(const CRawImageBufferInfo& buffer) {
+    const auto colorAt = [&](int row, int column) {
+        return static_cast<std::uint8_t>((buffer.m_nTop + row) % 2 + (buffer.m_nLeft + column) % 2);
+    };
+    return {colorAt(0, 0), colorAt(0, 1), colorAt(1, 0), colorAt(1, 1)};
 }
 
 bool IsOneShot(const CRawCaptureInfo& capture) {
@@ -123,7 +123,7 @@ bool WriteRawDirectory(CImageFileDirectory& directory, const RawImage& image,
     directory.AddValueTag(kTagSensingMethod, kColorAreaSensor, kTiffShort);
     constexpr std::uint16_t cellSize[] = {2, 2};
     directory.AddTagData(kTagCFARepeatPatternDim, kTiffShort, 2, cellSize);
-    directory.AddTagData(kTagCFAPattern, kTiffByte, 4, GetSensorColors(capture).pattern.data());
+    directory.AddTagData(kTagCFAPattern, kTiffByte, 4, GetFilterPattern(capture.m_BufferInfo).data());
     constexpr double noAntiAliasFilter = 0;
     directory.AddTagData(kTagAntiAliasStrength, kTiffRational, 1, &noAntiAliasFilter);
 
@@ -166,7 +166,9 @@ void AddCameraNames(CImageFileDirectory& directory, const CRawCaptureInfo& captu
 void AddColorTags(CImageFileDirectory& directory, const CRawCaptureInfo& capture) {
     directory.AddValueTag(kTagLightSource, kDaylight, kTiffShort);
     directory.AddValueTag(kTagCalibrationIlluminant1, kDaylight, kTiffShort);
-    directory.AddTagData(kTagColorMatrix1, kTiffSRational, 9, GetSensorColors(capture).matrix.data());
+    const bool isEdition = capture.m_nModelCode == CRawCaptureInfo::kEditionModelCode;
+    directory.AddTagData(kTagColorMatrix1, kTiffSRational, 9,
+                         (isEdition ? kEditionMatrix : kOtherMatrix).data());
     std::array<double, 3> neutral;
     std::ranges::transform(capture.m_BufferInfo.m_fLevel, neutral.begin(),
                            [](double level) { return level > 0 ? 1 / level : 1; });

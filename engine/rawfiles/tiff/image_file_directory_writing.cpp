@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "engine/foundation/stream_direct_memory.h"
+#include "engine/foundation/stream_memory.h"
 #include "engine/rawfiles/tiff/file_block.h"
 
 bool CImageFileDirectory::Write() {
@@ -88,14 +88,13 @@ bool CImageFileDirectory::PrepareMakerNote(CTag& pointer) {
 
 // In one piece, so that the disk has either the old one or the new one.
 void CImageFileDirectory::WriteHeader() {
-    std::uint8_t bytes[kHeaderBytes];
-    CStreamDirectMemory header(bytes, sizeof bytes);
+    CStreamMemory header;
     header.SetBigEndian(IsBigEndian());
     header.Write(IsBigEndian() ? "MM" : "II", 2);
     header.WriteUInt16(42);
     header.WriteUInt32(m_nOffset);
     m_pStream->Seek(0);
-    m_pStream->Write(bytes, sizeof bytes);
+    m_pStream->Write(header.GetBytes().data(), kHeaderBytes);
 }
 
 void CImageFileDirectory::WriteLinkToThis() {
@@ -147,12 +146,15 @@ void CImageFileDirectory::RewriteLinks() {
 
 void CImageFileDirectory::WriteEntries() {
     m_nEntryCount = static_cast<std::uint16_t>(m_Tags.size());
-    m_pStream->Seek(m_nOffset);
-    m_pStream->WriteUInt16(m_nEntryCount);
+    CStreamMemory entries;
+    entries.SetBigEndian(IsBigEndian());
+    entries.WriteUInt16(m_nEntryCount);
     for (const CTag& tag : m_Tags) {
-        tag.Write(*m_pStream);
+        tag.Write(entries);
     }
-    m_pStream->WriteUInt32(m_pNext ? m_pNext->m_nOffset : 0);
+    entries.WriteUInt32(m_pNext ? m_pNext->m_nOffset : 0);
+    m_pStream->Seek(m_nOffset);
+    m_pStream->Write(entries.GetBytes().data(), static_cast<std::int32_t>(entries.GetSize()));
 }
 
 void CImageFileDirectory::WriteOffsetArrays() {

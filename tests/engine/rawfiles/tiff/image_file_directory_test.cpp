@@ -200,6 +200,19 @@ TEST(ImageFileDirectoryTest, StoresValuesOfEveryType) {
     }
 }
 
+TEST(ImageFileDirectoryTest, PlacesPrivateTagsBetweenTheArraysAndThePixels) {
+    CStreamMemory file;
+    CImageFileDirectory directory(&file, false);
+    directory.AddTagEntry(kTagLastPrivate, kTiffByte, 30, 0);
+    directory.AddTagEntry(kTagFirstPrivate, kTiffByte, 11, 0);
+    ASSERT_TRUE(directory.SetImage(2, 2, 0, 72, 1));
+    // The header, 15 entries, three sample sizes and two resolutions.
+    constexpr std::uint32_t afterArrays = 8 + (15 * 12 + 6) + 6 + 16;
+    EXPECT_EQ(directory.GetTagValue(kTagFirstPrivate), afterArrays);
+    EXPECT_EQ(directory.GetTagValue(kTagLastPrivate), afterArrays + 12);
+    EXPECT_EQ(directory.GetStripOffset(0), afterArrays + 42);
+}
+
 TEST(ImageFileDirectoryTest, FillsGapsAndKeepsPlaces) {
     CStreamMemory file;
     CImageFileDirectory directory(&file, false);

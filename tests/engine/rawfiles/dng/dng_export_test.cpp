@@ -1,0 +1,196 @@
+// Exported DNG files, as other programs read them.
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+#include <random>
+
+#include "engine/rawfiles/dng/lossless_jpeg.h"
+#include "tests/support/engine/capture_file_fixture.h"
+#include "tests/support/engine/memory_stream_factory.h"
+
+namespace {
+
+using Bytes = std::vector<std::uint8_t>;
+using testing::HasSubstr;
+using testing::Not;
+
+constexpr char kUncompressed[] = "tznoiqhda";
+
+struct Picture {
+    int width = 0;
+    int height = 0;
+    std::vector<std::uint16_t> samples;
+};
+
+class DngExportTest : public testing::Test {
+protected:
+    MemoryStreamFactory factory;
+    const std::filesystem::path folder = testing::TempDir() + "dng-" + std::to_string(getpid());
+
+    void SetUp() override { std::filesystem::create_directories(folder); }
+    void TearDown() override { std::filesystem::remove_all(folder); }
+
+    RawFileStatus Export(const TestCapture& capture) {
+        factory.files.clear();
+        capture.Write(NamedFile("a.qvx"));
+        const RawFileStatus status = CRawImageFile(NamedFile("a.qvx")).ExportDNG(NamedFile("a.dng"), nullptr);
+        if (status != RawFileStatus::kOK) return status;
+        const Bytes& bytes = factory.files.at(NamedFile("a.dng").GetFullPath())->GetBytes();
+        std::ofstream(folder / "a.dng", std::ios::binary)
+            .write(reinterpret_cast<const char*>(bytes.data()), std::ssize(bytes));
+        return status;
+    }
+
+    std::string Run(const std::string& program) {
+        EXPECT_EQ(std::system(("cd " + folder.string() + " && " + program + " a.dng > output 2>&1").c_str()),
+                  0)
+            << program;
+        std::ifstream output(folder / "output");
+        return {std::istreambuf_iterator<char>(output), {}};
+    }
+
+    // A 16-bit PGM or PPM file.
+    Picture ReadPicture(const std::string& name) {
+        std::ifstream file(folder / name, std::ios::binary);
+        Picture picture;
+        std::string kind, maximum;
+        file >> kind >> picture.width >> picture.height >> maximum;
+        file.get();
+        for (unsigned char bytes[2]; file.read(reinterpret_cast<char*>(bytes), 2);) {
+            picture.samples.push_back(static_cast<std::uint16_t>(bytes[0] << 8 | bytes[1]));
+        }
+        std::filesystem::remove(folder / name);
+        return picture;
+    }
+
+    // A letter for each corner of the developed picture, row by row: its strongest colour, or w for grey.
+    std::string DevelopCorners() {
+        Run("dcraw_emu -w -4 -q 0");
+        const Picture picture = ReadPicture("a.dng.ppm");
+        if (picture.samples.empty()) return "unreadable";
+        std::string corners;
+        for (const int y : {picture.height / 4, picture.height * 3 / 4}) {
+            for (const int x : {picture.width / 4, picture.width * 3 / 4}) {
+                const std::uint16_t* const pixel = &picture.samples[3 * (y * picture.width + x)];
+                const auto [least, most] = std::minmax_element(pixel, pixel + 3);
+                corners += *most - *least < *most / 50 ? 'w' : "rgb"[most - pixel];
+            }
+        }
+        return corners;
+    }
+};
+
+// Red, green, blue and grey quarters, as a sensor sees them that needs the capture's white balance.
+std::uint16_t SceneSample(int x, int y, int width, int height, int channel) {
+    constexpr double sensitivity[] = {0.5, 1, 0.8};
+    const int quarter = 2 * (y >= height / 2) + (x >= width / 2);
+    return static_cast<std::uint16_t>(sensitivity[channel] *
+                                      (quarter == channel || quarter == 3 ? 30000 : 8000));
+}
+
+TestCapture MakeScene(std::int32_t leftMargin) {
+    TestCapture capture(90, 70);
+    capture.GetCapture().m_BufferInfo.m_nLeft = leftMargin;
+    for (int i = 0; i < 90 * 70; ++i)
+        capture.samples[i] = SceneSample(i % 90, i / 90, 90, 70, i % 2 + i / 90 % 2);
+    return capture;
+}
+
+TEST_F(DngExportTest, GivesBackTheExactSamples) {
+    // Noise needs every category of the code, and more room than the plain samples.
+    TestCapture capture(74, 61);
+    std::mt19937 random(5);
+    for (std::uint16_t& sample : capture.samples)
+        sample = static_cast<std::uint16_t>(random() >> (random() % 4 ? 16 : 16 + random() % 16));
+    std::fill_n(&capture.samples[6 * 74 + 3], 2, 0);
+    for (const char* const byline : {"Somebody", kUncompressed}) {
+        capture.byline = byline;
+        ASSERT_EQ(Export(capture), RawFileStatus::kOK);
+        Run("unprocessed_raw");
+        const Picture picture = ReadPicture("a.dng.pgm");
+        ASSERT_EQ(std::pair(picture.width, picture.height), std::pair(64, byline == kUncompressed ? 51 : 50));
+        for (int i = 0; i < picture.width * picture.height; ++i) {
+            ASSERT_EQ(picture.samples[i], capture.samples[(6 + i / 64) * 74 + 3 + i % 64])
+                << byline << " " << i;
+        }
+    }
+}
+
+TEST_F(DngExportTest, DevelopsWithTheRightColorsAndOrientation) {
+    const std::pair<float, const char*> rotations[] = {
+        {0, "rgbw"}, {90, "brwg"}, {180, "wbgr"}, {270, "gwrb"}};
+    for (const auto& [rotation, corners] : rotations) {
+        for (const char* const byline : {"Somebody", kUncompressed}) {
+            // The margins of the newer and of the older sensors.
+            for (const std::int32_t leftMargin : {3, 4}) {
+                TestCapture capture = MakeScene(leftMargin);
+                capture.GetCapture().m_fRotation = rotation;
+                capture.GetCapture().m_nModelCode = rotation == 90 && leftMargin == 4 ? 13 : 4;
+                capture.byline = byline;
+                ASSERT_EQ(Export(capture), RawFileStatus::kOK);
+                EXPECT_EQ(DevelopCorners(), corners) << rotation << " " << byline << " " << leftMargin;
+            }
+        }
+    }
+}
+
+TEST_F(DngExportTest, HoldsSeveralShotsAsLinearRGB) {
+    TestCapture capture(50, 40);
+    capture.GetCapture().m_BufferInfo.m_nShotKind = CRawImageBufferInfo::kSixteenShots;
+    capture.GetCapture().m_fRotation = 90;
+    capture.samples.resize(60 * 80 * 3);
+    for (int i = 0; i < 60 * 80 * 3; ++i)
+        capture.samples[i] = SceneSample(i / 3 % 60, i / 3 / 60, 60, 80, i % 3);
+    ASSERT_EQ(Export(capture), RawFileStatus::kOK);
+    EXPECT_EQ(DevelopCorners(), "rgbw");
+    EXPECT_THAT(Run("exiftool -validate -error -a"), Not(HasSubstr("Error")));
+}
+
+TEST_F(DngExportTest, HasValidTags) {
+    TestCapture capture;
+    for (const char* const byline : {"Somebody", kUncompressed}) {
+        capture.byline = byline;
+        ASSERT_EQ(Export(capture), RawFileStatus::kOK);
+        const std::string tags = Run("exiftool -validate -all -a -S");
+        EXPECT_THAT(tags, Not(HasSubstr("Error")));
+        for (const char* const line :
+             {"Make: Korvelunde/Tavrin\n", "Model: Solvane 40 - Contax 645\n",
+              "UniqueCameraModel: Solvane 40\n", "ISO: 100\n", "ExposureTime: 1/60\n",
+              "ShutterSpeedValue: 1/60\n", "FNumber: 6.4\n", "ApertureValue: 6.4\n",
+              "CreateDate: 2005:11:30 14:05:59\n", "AsShotNeutral: 0.5 1 0.7999", "CFAPattern2: 1 0 2 1\n"}) {
+            EXPECT_THAT(tags, HasSubstr(line));
+        }
+        EXPECT_THAT(tags, HasSubstr(std::string("By-line: ") + byline));
+    }
+    capture.GetCapture().m_nShutterCode = 47;
+    capture.GetCapture().m_nApertureCode = 34;
+    capture.GetCapture().m_BufferInfo.m_fLevel = {};
+    ASSERT_EQ(Export(capture), RawFileStatus::kOK);
+    EXPECT_EQ(Run("exiftool -S -ExposureTime -FNumber -AsShotNeutral"), "AsShotNeutral: 1 1 1\n");
+}
+
+TEST_F(DngExportTest, MakesNoFileOfTooFewSamples) {
+    TestCapture capture;
+    capture.samples.pop_back();
+    EXPECT_EQ(Export(capture), RawFileStatus::kFailed);
+    EXPECT_EQ(factory.files.size(), 1u);
+}
+
+TEST(LosslessJpegTest, HasTheBytesWorkedOutByHand) {
+    Bytes bytes;
+    // The differences are 0, -1, -32768 and 1: 1111110, 111100 0, 11111111110, 111100 1.
+    const std::uint16_t samples[] = {32768, 32767, 0, 16384};
+    EncodeLosslessJPEG(1, samples, 2, 2,
+                       [&](auto chunk) { bytes.insert(bytes.end(), chunk.begin(), chunk.end()); });
+    EXPECT_THAT(Bytes(bytes.begin(), bytes.begin() + 20),
+                testing::ElementsAre(0xFF, 0xD8, 0xFF, 0xC3, 0, 11, 16, 0, 2, 0, 2, 1, 0, 0x11, 0, 0xFF, 0xC4,
+                                     0, 36, 0));
+    EXPECT_THAT(
+        Bytes(bytes.begin() + 53, bytes.end()),
+        testing::ElementsAre(0xFF, 0xDA, 0, 8, 1, 0, 0, 6, 0, 0, 0xFD, 0xE3, 0xFF, 0, 0x79, 0xFF, 0xD9));
+}
+
+}  // namespace
