@@ -164,7 +164,7 @@ RawFileStatus CRawImageFile::LoadApproved() {
 bool CRawImageFile::SetApproved(bool approved) {
     if (m_fileKind == RawFileKind::kOwn) {
         const CTempOpen open(*this, kReadWrite);
-        if (LoadInfo() != RawFileStatus::kOK) return false;
+        if (!BeginChange() || LoadInfo() != RawFileStatus::kOK) return false;
         if (std::optional<CSourceInfo> info = ReadSourceInfo()) {
             info->SetApproved(approved);
             if (WriteSourceInfo(*info) != RawFileStatus::kOK || SaveChanges() != RawFileStatus::kOK)

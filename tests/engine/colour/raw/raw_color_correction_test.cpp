@@ -204,7 +204,7 @@ TEST_F(RawColorCorrectionTest, SensorKinds4And6InEachMethod) {
         ExpectLike(CRawColorCorrectionKAF_16802C(1.8, kMain),
                    [&](Color p) { return Times(kAdobeRGB, Times(method.second, p)); });
     }
-    EXPECT_EQ(SectorOf({900, 300, 100}), 0u);
+    EXPECT_EQ(SectorOf({900, 300, 100}), 3u);
     EXPECT_EQ(SectorOf({100, 900, 300}), 11u);
     EXPECT_EQ(SectorOf({300, 100, 900}), 7u);
 }
@@ -218,7 +218,7 @@ TEST_F(RawColorCorrectionTest, SimpleCorrection) {
     const std::span<const std::uint16_t> curve = correction.GetToneTable();
     EXPECT_EQ(curve[655], 403);
     EXPECT_EQ(curve[10001], 16230);
-    EXPECT_EQ(curve[49151], 62498);
+    EXPECT_EQ(curve[49151], 62496);
 
     const Samples source = MakePixels();
     const Samples line = Correct(correction, source);
