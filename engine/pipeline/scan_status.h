@@ -20,10 +20,13 @@ enum class [[nodiscard]] ScanStatus : std::int16_t{
     kNoAutoFocus = 8,
     kSensorCentreOutOfRange = 9,
     kInvalidFrame = 10,
+    kUnknownHolder = 11,
     kUnusableHolder = 12,
+    kFrameNotRecognized = 13,
     kDiskFull = 14,
     kImageNotOpened = 16,
     kBadWhiteLevels = 17,
+    kNoFrameFound = 18,
     // The source ended before the last line of the image.
     kImageIncomplete = 19,
 };

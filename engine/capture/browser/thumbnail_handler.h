@@ -55,7 +55,7 @@ public:
     CThumbnailHandler(const CThumbnailHandler&) = delete;
     CThumbnailHandler& operator=(const CThumbnailHandler&) = delete;
 
-    // A controller that goes away sets null here. A model that goes first calls DeleteTasks() before.
+    // A controller that goes away sets null here.
     void SetCaptureFlow(CCaptureFlow* flow);
     CCaptureFlow* GetCaptureFlow() const { return m_pCaptureFlow; }
     // Before SetCaptureFlow.
@@ -194,6 +194,10 @@ public:
     virtual bool OpenInfoWindow(const CFileSpec& file) = 0;
     // Gives an open window the file's present image, or none. Called whenever an image was deleted.
     virtual void UpdateInfoWindowImage(const CFileSpec& file) = 0;
+
+protected:
+    // For the destructor of a derived class: afterwards neither the controller nor a task uses this model.
+    void LeaveCaptureFlow();
 
 private:
     using OwnedImages = std::vector<std::unique_ptr<CRawImageFile>>;

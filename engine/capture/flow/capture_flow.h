@@ -365,6 +365,7 @@ private:
     static std::int32_t GetSubsample(std::int32_t width, std::int32_t height);
     std::int32_t GetPreviewSide(std::int32_t chosen, std::int32_t image, std::int32_t full) const;
     void SetImageSize(std::int32_t height, std::int32_t width);
+    void SetPreview(std::span<const std::uint16_t> levels, std::int32_t width, std::int32_t height);
     void SetCameraPreviewRequest();
     void PutPreviewLine(const std::uint16_t* line, std::int32_t width, std::uint16_t* keptLine);
     void FlushPreviewChain();

@@ -1,0 +1,28 @@
+#pragma once
+
+// The program's JPEG files. Failures go to the debug log only, and leave an older file as it was. Any thread
+// may call these functions.
+
+#include <cstdint>
+#include <vector>
+
+#include "engine/foundation/file_spec.h"
+
+class CColorManager;
+class CImageCorrection;
+
+// The encoder's quality, from 1 to 100, for a JpegQualityCode.
+std::int32_t GetJpegQuality(std::int16_t qualityCode);
+
+// The resolution and an RGB or grey profile go with the picture. Other formats than TIFF are read too.
+bool ConvertTIFFToJPEG(const CFileSpec& tiff, const CFileSpec& jpeg, std::int16_t qualityCode);
+
+// Takes 8-bit RGB. The width is cut to a multiple of 4. The profile is named by its file in the profile
+// folder; empty for none.
+bool MakeJPEG(const CFileSpec& jpeg, std::vector<std::uint8_t> rgb, std::int32_t width, std::int32_t height,
+              const std::string& profileName, std::int16_t qualityCode);
+
+// Converts 8-bit pixels from the correction's input profile to sRGB and returns the name of that profile.
+// Empty, and nothing is converted, when one of the two is missing.
+std::string ConvertToSRGB(std::vector<std::uint8_t>& rgb, const CImageCorrection& correction,
+                          CColorManager& colors);

@@ -1,0 +1,27 @@
+#pragma once
+
+// Shows a capture's progress in the status bar instead of a window, and keeps the preview painted meanwhile.
+// It cannot be cancelled. The capture controller owns it; main thread only.
+
+#include <functional>
+#include <optional>
+
+#include "engine/foundation/progress.h"
+
+class CProgressInPreviewPC : public CProgress {
+public:
+    // Shows a label with a fraction; a negative one clears the pane. May be empty.
+    using Pane = std::function<void(const char* label, double fraction)>;
+
+    explicit CProgressInPreviewPC(Pane pane) : m_pane(std::move(pane)) {}
+
+    void Start(std::uint32_t total, const char* title) override;
+    void SetPosition(std::uint32_t position) override;
+    void End() override;
+    bool CheckCancel() override;
+
+private:
+    const Pane m_pane;
+    std::optional<std::uint32_t> m_shownPosition;
+    std::uint32_t m_lastPaintTime = 0;
+};

@@ -1,0 +1,170 @@
+#include "Win/Source/framework/capture/capture_flow_pc.h"
+
+#include "Win/Cross/Source/capture/active_capture_pc.h"
+#include "Win/Cross/Source/capture/jpeg_conversion.h"
+#include "Win/Cross/Source/capture/progress_in_preview_pc.h"
+#include "Win/Cross/Source/colour/icm_color_manager.h"
+#include "Win/Cross/Source/diagnostics/debug_log.h"
+#include "Win/Cross/Source/diagnostics/exception_report.h"
+#include "Win/Cross/Source/files/path_functions.h"
+#include "Win/Cross/Source/imaging/full_image_reader_pc.h"
+#include "Win/Cross/Source/imaging/image_data_pc.h"
+#include "Win/Cross/Source/settings/preferences_pc.h"
+#include "Win/Cross/Source/system/system_version.h"
+#include "Win/Cross/Source/threads/task_manager_pc.h"
+#include "Win/Cross/Source/windows/message_boxes.h"
+#include "Win/Source/framework/dialogs/get_text.h"
+#include "engine/foundation/application_services.h"
+#include "engine/imagemodel/image_setting.h"
+#include "engine/pipeline/preview_line_handler.h"
+#include "engine/rawfiles/capture_file/raw_image_file.h"
+#include "platform/base/error.h"
+#include "platform/base/file_system.h"
+
+namespace {
+
+constexpr std::int32_t kPresetPromptText = 44128;
+constexpr std::int32_t kCreateText = 44129;
+constexpr std::int32_t kUntitledText = 41548;
+constexpr std::int32_t kTaskWindowState = 16;
+
+template <class Callback, class... Arguments>
+void Tell(const Callback& window, Arguments... arguments) {
+    if (window && !IsAppQuitting()) window(arguments...);
+}
+
+}  // namespace
+
+CCaptureFlowPC::CCaptureFlowPC(CaptureFlowParts parts, CaptureWindows windows)
+    : CCaptureFlow(std::move(parts)), m_windows(std::move(windows)) {
+    try {
+        if (!IsWindows9x()) AllocatePreviewBuffer();
+    } catch (const std::bad_alloc&) {
+        ReportCurrentException(__FILE__, __LINE__);
+    }
+    SetPreviewProgress(std::make_unique<CProgressInPreviewPC>(m_windows.showProgress));
+    SetUpTasks();
+}
+
+CCaptureFlowPC::~CCaptureFlowPC() {
+    Shutdown();
+}
+
+void CCaptureFlowPC::SetUpTasks() {
+    auto imageData = std::make_unique<CImageDataPC>(std::make_unique<CProgress>());
+    imageData->TakeColorManager(std::make_unique<CICMColorManager>());
+    const HWND taskWindow = m_windows.taskWindow ? m_windows.taskWindow->GetSafeHwnd() : nullptr;
+    const auto notifyTaskWindow = [taskWindow] {
+        if (taskWindow) PostMessage(taskWindow, kMessageTaskDone);
+    };
+    RegisterTaskServers(std::make_unique<CTaskManagerPC>(notifyTaskWindow), std::move(imageData));
+}
+
+std::unique_ptr<CActiveCapture> CCaptureFlowPC::CreateActiveCapture(std::int32_t id, const CFileSpec& target,
+                                                                    CaptureKind kind, bool fileExists) {
+    return std::make_unique<CActiveCapturePC>(id, *GetCamera(), target, kind, fileExists);
+}
+
+std::unique_ptr<CFullImageReader> CCaptureFlowPC::CreateFullImageReader(const CFileSpec& file,
+                                                                        std::int64_t pixelBudget,
+                                                                        std::uint16_t* output) {
+    return std::make_unique<CFullImageReaderPC>(std::make_unique<CRawImageFile>(file), pixelBudget, output);
+}
+
+// --- Files ---
+
+bool CCaptureFlowPC::FileExists(const CFileSpec& file) {
+    return file.GetFullPath().empty() || FileOrFolderExists(file.GetFullPath());
+}
+
+std::uint32_t CCaptureFlowPC::RenameCurrentImage(const CString& newPath) {
+    CFileSpec file = GetCurrentImageSpec();
+    if (newPath.IsEmpty() || newPath.CompareNoCase(file.GetFullPath().c_str()) == 0) return 0;
+    WaitIfCapturing(file);
+    if (!MoveFile(file.GetFullPath(), newPath)) {
+        const std::uint32_t error = GetLastError();
+        ShowSystemErrorMessage();
+        return error != 0 ? error : ERROR_ACCESS_DENIED;
+    }
+    SetFileSpecFromPath(file, newPath);
+    ExchangeCurrentImageSpec(file);
+    return 0;
+}
+
+bool CCaptureFlowPC::ConvertTIFFToJPEG(const CFileSpec& tiff, const CFileSpec& jpeg,
+                                       JpegQualityCode quality) {
+    return ::ConvertTIFFToJPEG(tiff, jpeg, quality);
+}
+
+bool CCaptureFlowPC::SavePreviewAsJpeg(CRawImageFile& file, PreviewImage image, const CFileSpec& folder,
+                                       JpegQualityCode quality) {
+    std::string profile;
+    const CImageSetting* setting = file.GetCurrentSetting();
+    auto* colors = dynamic_cast<CColorManager*>(GetImageData().GetColorManager());
+    if (colors && setting && setting->GetCorrection()->GetEmbedProfile()) {
+        profile = ConvertToSRGB(image.rgb, *setting->GetCorrection(), *colors);
+    }
+    // Readers of the log expect to be told that the system's own encoder was passed over.
+    DebugLogAlways("QT Failure: HasQT returned false");
+    DebugLogAlways("QT Failure: MakeQTJPEG returned err:%d", -1);
+    CFileSpec target = folder;
+    target.AppendToName(file.GetBaseName() + ".jpg");
+    if (MakeJPEG(target, std::move(image.rgb), image.width, image.height, profile, quality)) return true;
+    DebugLogAlways("QT Failure: MakeJPEG returned err:%d", -1);
+    return false;
+}
+
+bool CCaptureFlowPC::OpenInEditor(const CFileSpec& file, bool force) {
+    if (!m_windows.openInExternalEditor || file.GetFullPath().empty()) return false;
+    m_windows.openInExternalEditor(file.GetFullPath(), force);
+    return true;
+}
+
+// --- Windows ---
+
+ViewBits CCaptureFlowPC::GetPreviewView(std::int32_t width, std::int32_t height) {
+    return m_windows.getPreviewView ? m_windows.getPreviewView(width, height) : ViewBits();
+}
+
+void CCaptureFlowPC::AttachPreviewCallback(CPreviewLineHandler& handler) {
+    handler.SetProgressCallback(m_windows.previewLinesRendered);
+}
+
+std::string CCaptureFlowPC::AskNeutralizationPresetName(const std::string& baseName) {
+    CGetText dialog(GetLocalizedString("Neutralization Preset based on ", kPresetPromptText) + baseName,
+                    CWnd::GetForegroundWindow());
+    dialog.SetOKText(GetLocalizedString("Create", kCreateText));
+    return dialog.AskStdText(GetLocalizedString("Untitled", kUntitledText));
+}
+
+void CCaptureFlowPC::ShowTaskWindow(bool show) {
+    CWnd* window = m_windows.taskWindow;
+    if (!window || IsAppQuitting()) return;
+    window->ShowWindow(!show ? SW_HIDE : window->IsIconic() ? SW_RESTORE : SW_SHOW);
+    if (!show) return;
+    window->SetForegroundWindow();
+    window->EnableWindow(true);
+    window->BringWindowToTop();
+}
+
+void CCaptureFlowPC::StoreTaskWindowState() {
+    auto* preferences = dynamic_cast<CPreferencesPC*>(&GetPreferences());
+    if (preferences && m_windows.taskWindow)
+        preferences->StoreWindowState(*m_windows.taskWindow, kTaskWindowState, false);
+}
+
+void CCaptureFlowPC::OnTasksChanged() {
+    Tell(m_windows.refreshTaskList, GetTaskManager().TakeChangedFlag2());
+}
+
+void CCaptureFlowPC::OnSettingListChanged() {
+    Tell(m_windows.refreshSetupList);
+}
+
+void CCaptureFlowPC::OnNeutralizationPresetsChanged() {
+    Tell(m_windows.rebuildNeutralizationMenus);
+}
+
+void CCaptureFlowPC::RefreshDetailViews() {
+    Tell(m_windows.refreshDetailViews);
+}

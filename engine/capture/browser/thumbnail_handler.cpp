@@ -1,0 +1,280 @@
+// The lists of the browser's model: looking up, selecting, filling and sorting.
+
+#include "engine/capture/browser/thumbnail_handler.h"
+
+#include <algorithm>
+#include <map>
+#include <tuple>
+#include <utility>
+
+#include "engine/capture/flow/capture_flow.h"
+#include "engine/foundation/text_helpers.h"
+#include "engine/pipeline/image_cache.h"
+#include "engine/rawfiles/capture_file/raw_image_file.h"
+
+CThumbnailHandler::CThumbnailHandler() = default;
+
+CThumbnailHandler::~CThumbnailHandler() {
+    if (m_pCache) gThumbnailCache = nullptr;
+}
+
+// --- Looking up ---
+
+std::int32_t CThumbnailHandler::GetImageCount(ImageList list) const {
+    return static_cast<std::int32_t>(list == ImageList::kFull ? m_FullList.size() : m_VisibleList.size());
+}
+
+CRawImageFile* CThumbnailHandler::GetImage(std::int32_t index, ImageList list) const {
+    if (index < 0 || index >= GetImageCount(list)) return nullptr;
+    return list == ImageList::kFull ? m_FullList[index].get() : m_VisibleList[index];
+}
+
+std::int32_t CThumbnailHandler::FindImageIndex(const CFileSpec& file, ImageList list) const {
+    std::int32_t found = kNoImage;
+    for (std::int32_t i = 0; i < GetImageCount(list); ++i) {
+        const CFileSpec listed = GetImage(i, list)->GetFileSpec();
+        if (!listed.IsEqual(file)) continue;
+        if (listed.GetName() == file.GetName()) return i;
+        if (found == kNoImage) found = i;
+    }
+    return found;
+}
+
+CRawImageFile* CThumbnailHandler::FindImage(const CFileSpec& file, ImageList list) const {
+    return GetImage(FindImageIndex(file, list), list);
+}
+
+CRawImageFile* CThumbnailHandler::FindByBankIdentity(std::uint64_t identity) const {
+    const auto found = std::ranges::find(m_FullList, identity, &CRawImageFile::GetCaptureIdentity);
+    return found == m_FullList.end() ? nullptr : found->get();
+}
+
+bool CThumbnailHandler::IsUnprocessedCapture(const CFileSpec& file) const {
+    const CRawImageFile* image = FindImage(file);
+    return image && image->IsUnprocessedCapture();
+}
+
+bool CThumbnailHandler::IsApproved(const CFileSpec& file) const {
+    CRawImageFile* image = FindImage(file);
+    return image && image->IsApproved();
+}
+
+// --- The selection ---
+
+bool CThumbnailHandler::SetSelected(std::int32_t index, bool selected) {
+    bool changed = false;
+    const auto select = [&](CRawImageFile* image) {
+        if (!image || image->IsSelected() == selected) return;
+        image->SetSelected(selected);
+        changed = true;
+    };
+    if (index == kAllImages) {
+        std::ranges::for_each(m_VisibleList, select);
+    } else {
+        select(GetImage(index));
+    }
+    return changed;
+}
+
+bool CThumbnailHandler::IsSelected(std::int32_t index) const {
+    const CRawImageFile* image = GetImage(index);
+    return image && image->IsSelected();
+}
+
+std::int32_t CThumbnailHandler::CountSelected() const {
+    return static_cast<std::int32_t>(std::ranges::count_if(m_VisibleList, &CRawImageFile::IsSelected));
+}
+
+std::int32_t CThumbnailHandler::GetFirstSelectedIndex() const {
+    const auto found = std::ranges::find_if(m_VisibleList, &CRawImageFile::IsSelected);
+    return found == m_VisibleList.end() ? kNoImage : static_cast<std::int32_t>(found - m_VisibleList.begin());
+}
+
+std::int32_t CThumbnailHandler::GetLastSelectedIndex() const {
+    std::int32_t index = GetImageCount() - 1;
+    while (index != kNoImage && !IsSelected(index))
+        --index;
+    return index;
+}
+
+std::int32_t CThumbnailHandler::BuildWorkList(JobScope scope) {
+    m_WorkList.clear();
+    std::ranges::copy_if(m_VisibleList, std::back_inserter(m_WorkList), [scope](CRawImageFile* image) {
+        return scope == JobScope::kAll || (scope == JobScope::kApproved && image->IsApproved()) ||
+               (scope == JobScope::kSelected && image->IsSelected());
+    });
+    return static_cast<std::int32_t>(m_WorkList.size());
+}
+
+CFileSpec CThumbnailHandler::PopWorkListFile() {
+    if (m_WorkList.empty()) return {};
+    const CFileSpec file = m_WorkList.front()->GetFileSpec();
+    m_WorkList.pop_front();
+    return file;
+}
+
+CThumbnailHandler::SelectionState CThumbnailHandler::GetSelectionState(JobScope scope,
+                                                                       RawSourceKind sourceKind) {
+    BuildWorkList(scope);
+    SelectionState state;
+    for (const CRawImageFile* image : m_WorkList) {
+        state.hasSourceKind |= image->GetSourceKind() == sourceKind;
+        if (image->GetSourceKind() != RawSourceKind::kCameraCapture) continue;
+        (image->IsUnprocessedCapture() ? state.hasUnprocessed : state.hasProcessed) = true;
+    }
+    return state;
+}
+
+CFileSpec CThumbnailHandler::PopPendingFile() {
+    if (m_PendingFiles.empty()) return {};
+    const CFileSpec file = m_PendingFiles.front();
+    m_PendingFiles.pop_front();
+    return file;
+}
+
+// --- Contents ---
+
+void CThumbnailHandler::AddImage(std::unique_ptr<CRawImageFile> image) {
+    if (PassesFilter(*image)) m_VisibleList.push_back(image.get());
+    m_FullList.push_back(std::move(image));
+}
+
+std::unique_ptr<CRawImageFile> CThumbnailHandler::ReadImage(const CFileSpec& file, const FileTimes& times) {
+    if (file.IsTempFile()) return nullptr;
+    auto image = std::make_unique<CRawImageFile>(file);
+    const CRawImageFile::CTempOpen open(*image, CRawImageFile::kReadOnly);
+    if (!image->IsKnownRawFile()) return nullptr;
+    image->SetCaptureDate(times.created);
+    image->SetFileDate(times.modified);
+    // A date in the source record takes the place of the file's.
+    image->ReadSourceInfo();
+    return image;
+}
+
+bool CThumbnailHandler::AddFile(const CFileSpec& file, const FileTimes& times) {
+    std::unique_ptr<CRawImageFile> image = ReadImage(file, times);
+    if (!image) return false;
+    AddImage(std::move(image));
+    return true;
+}
+
+bool CThumbnailHandler::RemoveImage(const CFileSpec& file) {
+    const std::int32_t index = FindImageIndex(file, ImageList::kFull);
+    if (index == kNoImage) return false;
+    OwnedImages removed;
+    removed.push_back(std::move(m_FullList[index]));
+    m_FullList.erase(m_FullList.begin() + index);
+    std::erase(m_VisibleList, removed.front().get());
+    std::erase(m_WorkList, removed.front().get());
+    ReleaseImages(std::move(removed));
+    return true;
+}
+
+// The images have left all lists. They live until no property window points at them.
+void CThumbnailHandler::ReleaseImages(OwnedImages images) {
+    for (const auto& image : images)
+        UpdateInfoWindowImage(image->GetFileSpec());
+}
+
+void CThumbnailHandler::ClearPresentFlags() {
+    for (const auto& image : m_FullList)
+        image->SetPresent(false);
+}
+
+CThumbnailHandler::OwnedImages CThumbnailHandler::TakeMissingImages() {
+    const auto gone = std::ranges::stable_partition(m_FullList, &CRawImageFile::IsPresent);
+    OwnedImages missing(std::make_move_iterator(gone.begin()), std::make_move_iterator(gone.end()));
+    m_FullList.erase(gone.begin(), gone.end());
+    // Another file may come to have the name.
+    for (const auto& image : missing)
+        image->InvalidateThumbnail();
+    m_WorkList.clear();
+    return missing;
+}
+
+std::int32_t CThumbnailHandler::PurgeMissingImages() {
+    OwnedImages missing = TakeMissingImages();
+    const auto count = static_cast<std::int32_t>(missing.size());
+    RebuildVisibleList();
+    ReleaseImages(std::move(missing));
+    return count;
+}
+
+void CThumbnailHandler::DeleteAllImages() {
+    m_VisibleList.clear();
+    m_WorkList.clear();
+    ReleaseImages(std::exchange(m_FullList, {}));
+}
+
+void CThumbnailHandler::OnReaderFinished(FolderContents contents) {
+    if (!contents.folder.IsEqual(m_CurrentFolder)) return;
+    std::map<std::string, CRawImageFile*> listed;
+    for (const auto& image : m_FullList)
+        listed[image->GetFileSpec().GetFullPath()] = image.get();
+    for (const CFileSpec& file : contents.unchanged) {
+        if (CRawImageFile* image = listed[file.GetFullPath()]) image->SetPresent(true);
+    }
+    for (auto& image : contents.images) {
+        // The file has changed, or was added to the model while the folder was being read.
+        CRawImageFile* other = listed[image->GetFileSpec().GetFullPath()];
+        if (other)
+            other->SetPresent(!other->GetFileDate().IsLess(image->GetFileDate()) && other->IsPresent());
+        if (!other || !other->IsPresent()) m_FullList.push_back(std::move(image));
+    }
+    PurgeMissingImages();
+    RefreshView();
+    m_bAllThumbnailsQueued = false;
+
+    // The bank's browser hides what the folder holds.
+    CThumbnailHandler* bank = m_pCaptureFlow ? m_pCaptureFlow->GetBankHandler() : nullptr;
+    if (bank && m_pCaptureFlow->GetThumbnailHandler() == this) {
+        bank->RebuildVisibleList();
+        bank->RefreshView();
+    }
+}
+
+// --- Filter and order ---
+
+bool CThumbnailHandler::PassesFilter(const CRawImageFile& image) const {
+    if (m_bIsBankHandler && !m_bShowAllBankImages && m_pCaptureFlow) {
+        const CThumbnailHandler* folder = m_pCaptureFlow->GetThumbnailHandler();
+        if (folder && folder->FindByBankIdentity(image.GetCaptureIdentity())) return false;
+    }
+    return m_FilterText.empty() || image.MatchesText(m_FilterText);
+}
+
+void CThumbnailHandler::RebuildVisibleList() {
+    m_VisibleList.clear();
+    for (const auto& image : m_FullList) {
+        if (PassesFilter(*image)) m_VisibleList.push_back(image.get());
+    }
+    SortList();
+    UpdateStatus();
+}
+
+void CThumbnailHandler::SetFilterText(const std::string& text) {
+    if (std::exchange(m_FilterText, text) != text) RebuildVisibleList();
+}
+
+bool CThumbnailHandler::SortList() {
+    // Taken beforehand: the approval may have to be read from the file.
+    struct Entry {
+        CRawImageFile* image;
+        bool first;
+        std::tuple<std::string, std::int32_t, std::int32_t> key;
+    };
+    std::vector<Entry> entries;
+    for (CRawImageFile* image : m_VisibleList) {
+        Entry& entry = entries.emplace_back(Entry{image, m_bApprovedFirst && image->IsApproved(), {}});
+        const CDateTime date = image->GetCaptureDate();
+        if (m_SortKey == SortKey::kName) entry.key = {UpperCase(image->GetBaseName()), 0, 0};
+        if (m_SortKey == SortKey::kDate) entry.key = {"", date.DateValue(), date.TimeValue()};
+    }
+    std::ranges::stable_sort(entries, [this](const Entry& a, const Entry& b) {
+        if (a.first != b.first) return a.first;
+        return m_bSortDescending ? b.key < a.key : a.key < b.key;
+    });
+    const bool changed = !std::ranges::equal(entries, m_VisibleList, {}, &Entry::image);
+    std::ranges::transform(entries, m_VisibleList.begin(), &Entry::image);
+    return changed;
+}

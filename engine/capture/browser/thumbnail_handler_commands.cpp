@@ -1,0 +1,104 @@
+// What the browser's model does together with the capture controller.
+
+#include <utility>
+
+#include "engine/capture/browser/thumbnail_handler.h"
+#include "engine/capture/flow/capture_flow.h"
+#include "engine/foundation/application_services.h"
+#include "engine/pipeline/image_cache.h"
+#include "engine/rawfiles/capture_file/raw_image_file.h"
+#include "engine/rawfiles/export/export_job.h"
+#include "engine/rawfiles/tasks/task_manager.h"
+
+namespace {
+
+constexpr std::int32_t kCacheMemoryBytes = 3000000;
+// A thumbnail and its two sizes.
+constexpr std::int32_t kCacheRecordBytes = kThumbnailBytes + 8;
+
+}  // namespace
+
+void CThumbnailHandler::SetCaptureFlow(CCaptureFlow* flow) {
+    m_pCaptureFlow = flow;
+    if (!flow || m_bIsBankHandler || gThumbnailCache) return;
+    m_pCache = std::make_unique<CImageCache>(kCacheMemoryBytes, kCacheRecordBytes,
+                                             flow->GetTaskManager().CreateLock());
+    gThumbnailCache = m_pCache.get();
+}
+
+void CThumbnailHandler::LeaveCaptureFlow() {
+    CCaptureFlow* flow = std::exchange(m_pCaptureFlow, nullptr);
+    if (!flow) return;
+    flow->GetTaskManager().DeleteTasks();
+    if (flow->GetThumbnailHandler() == this) flow->ExchangeThumbnailHandler(nullptr);
+    if (flow->GetBankHandler() == this) flow->SetBankHandler(nullptr);
+}
+
+bool CThumbnailHandler::QueueThumbnailRead(CRawImageFile& image) {
+    return m_pCaptureFlow && !image.IsThumbnailCached() &&
+           m_pCaptureFlow->QueueReadThumbnail(image, *this) != 0;
+}
+
+bool CThumbnailHandler::QueueThumbnailReads(std::int32_t count) {
+    if (m_bAllThumbnailsQueued) return false;
+    auto next = m_VisibleList.begin();
+    while (next != m_VisibleList.end() && count > 0) {
+        if (QueueThumbnailRead(**next++)) --count;
+    }
+    m_bAllThumbnailsQueued = next == m_VisibleList.end();
+    return !m_bAllThumbnailsQueued;
+}
+
+std::int32_t CThumbnailHandler::DeleteTasks() {
+    return m_pCaptureFlow ? m_pCaptureFlow->GetTaskManager().DeleteTasks() : 0;
+}
+
+void CThumbnailHandler::OpenInfoWindowsOfSelection() {
+    for (std::int32_t i = 0; i < GetImageCount(); ++i) {
+        if (IsSelected(i)) OpenInfoWindow(GetImage(i)->GetFileSpec());
+    }
+}
+
+void CThumbnailHandler::Show(const CRawImageFile* image) {
+    if (image && m_pCaptureFlow) m_pCaptureFlow->PreprocessFile(image->GetFileSpec());
+}
+
+void CThumbnailHandler::OpenFirstSelected() {
+    Show(GetFirstSelected());
+}
+
+void CThumbnailHandler::StepCurrentImage(bool forward) {
+    if (!m_pCaptureFlow) return;
+    const std::int32_t current = FindImageIndex(m_pCaptureFlow->GetCurrentImageSpec(), ImageList::kVisible);
+    Show(GetImage(current == kNoImage ? 0 : current + (forward ? 1 : -1)));
+}
+
+std::int32_t CThumbnailHandler::ToggleApproval() {
+    const std::int32_t count = BuildWorkList(JobScope::kSelected);
+    // By name: the end of a hand-over puts a new image in the place of the listed one.
+    std::vector<CFileSpec> files;
+    while (m_pCaptureFlow && !m_WorkList.empty())
+        files.push_back(PopWorkListFile());
+    for (const CFileSpec& file : files) {
+        m_pCaptureFlow->WaitIfCapturing(file);
+        if (CRawImageFile* image = FindImage(file)) {
+            const CMutexProtector lock(m_pCaptureFlow->GetRawFileLock());
+            image->SetApproved(!image->IsApproved());
+        }
+        m_pCaptureFlow->NotifyIfCurrent(file);
+    }
+    return count;
+}
+
+void CThumbnailHandler::OnExportJobFileSaved(const CExportJob& job) {
+    if (!job.AllDone() || !job.GetSourceFile(0)) return;
+    if (!job.WriteJobFile())
+        return ShowErrorMessage("The file \"job.inf\" of the export job could not be written.");
+    if (!job.GetDeleteSources()) return;
+    for (std::size_t i = 0; const CFileSpec* source = job.GetSourceFile(i); ++i) {
+        if (m_pCaptureFlow && m_pCaptureFlow->IsCurrentImage(*source)) m_pCaptureFlow->ClearCurrentImage();
+        RemoveImage(*source);
+    }
+    job.DeleteSources();
+    UpdateControls();
+}

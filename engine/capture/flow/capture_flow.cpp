@@ -1,0 +1,297 @@
+// The controller's parts, its current image, and the preview of a capture.
+
+#include "engine/capture/flow/capture_flow.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "engine/camera/camera.h"
+#include "engine/capture/browser/thumbnail_handler.h"
+#include "engine/capture/flow/camera_pixel_correction.h"
+#include "engine/capture/flow/stored_image.h"
+#include "engine/devices/scanner/scanner_tiff.h"
+#include "engine/foundation/bitmap32_buffer.h"
+#include "engine/foundation/local_date_time.h"
+#include "engine/pipeline/image_buffer.h"
+#include "engine/pipeline/line_correction.h"
+#include "engine/pipeline/preview_line_handler.h"
+#include "engine/rawfiles/capture_file/raw_image_file.h"
+#include "engine/rawfiles/tasks/task_manager.h"
+#include "engine/rawprocessing/raw_processor.h"
+
+namespace {
+
+// No side of a preview is longer.
+constexpr std::int32_t kPreviewSide = 800;
+// So many rows at once are the back's own preview, which is shown but not kept.
+constexpr std::int32_t kBackPreviewRows = 200;
+// Room for the largest sixteen-shot. The mask's memory never moves, since the preview's threads read it.
+constexpr std::int32_t kMaskWidth = 8160;
+constexpr std::int32_t kMaskHeight = 11000;
+
+}  // namespace
+
+CCaptureFlow::CCaptureFlow(CaptureFlowParts parts)
+    : m_imageData(parts.imageData),
+      m_preferences(parts.preferences),
+      m_pDeviceManager(parts.deviceManager),
+      m_pCamera(parts.camera),
+      m_pThumbnailHandler(parts.thumbnailHandler),
+      m_pLineCallback(parts.lineCallback ? std::move(parts.lineCallback)
+                                         : std::bind_front(&CCaptureFlow::OnCaptureLines, this)),
+      m_pNotify(std::move(parts.notify)),
+      m_pMask(std::make_unique<CBitMap32Buffer>(kMaskWidth, kMaskHeight)),
+      m_pPixelCorrection(std::make_unique<CCameraPixelCorrection>(m_pCamera)),
+      m_pTransfer(std::make_unique<TransferImage>()) {
+    m_imageData.SetPreConverter(m_pPixelCorrection.get());
+    if (!m_pCamera) return;
+    const ImageSize size = m_pCamera->GetImageSize(false);
+    m_nImageWidth = size.width;
+    m_nImageHeight = size.height;
+    if (std::max(size.width, size.height) > 3600) m_nSubsample = 6;
+    SetCameraPreviewRequest();
+}
+
+CCaptureFlow::~CCaptureFlow() {
+    m_imageData.SetPreConverter(nullptr);
+    if (m_pCamera) m_pCamera->SetCaptureRect({});
+}
+
+void CCaptureFlow::Shutdown() {
+    // The browsers need not hear of what ends now.
+    for (CThumbnailHandler** browser : {&m_pThumbnailHandler, &m_pBankHandler}) {
+        if (*browser) std::exchange(*browser, nullptr)->SetCaptureFlow(nullptr);
+    }
+    WaitUntilIdle();
+    StopActiveCapture();
+    m_BackgroundCaptures.clear();
+    StopFullImageReader();
+    m_pTaskManager.reset();
+    if (m_pCamera) m_pCamera->SetTaskManager(nullptr);
+}
+
+void CCaptureFlow::AllocatePreviewBuffer() {
+    std::int64_t pixels = 3072 * 2048;
+    if (m_pCamera) {
+        const CRawProcessor* processor = m_pCamera->GetRawProcessor();
+        pixels = processor ? processor->GetActiveRect().Area() : 0;
+    }
+    if (pixels <= 0) return;
+    m_pPreviewBuffer = std::make_unique_for_overwrite<std::uint16_t[]>(3 * pixels);
+    m_nPreviewCapacity = pixels;
+}
+
+void CCaptureFlow::SetPreviewProgress(std::unique_ptr<CProgress> progress) {
+    m_pProgress = std::move(progress);
+}
+
+CProgress& CCaptureFlow::GetCaptureProgress(bool inPreview) const {
+    return inPreview && m_pProgress ? *m_pProgress : *m_imageData.GetProgress();
+}
+
+CXMutex& CCaptureFlow::GetRawFileLock() const {
+    return m_pTaskManager->GetLock(TaskLock::kRawFile);
+}
+
+CDateTime CCaptureFlow::GetCurrentDateTime() {
+    return GetLocalDateTime();
+}
+
+std::optional<std::int32_t> CCaptureFlow::GetTimeZoneOffset() {
+    return GetUniversalTimeOffset();
+}
+
+// --- The browser ---
+
+CThumbnailHandler* CCaptureFlow::ExchangeThumbnailHandler(CThumbnailHandler* handler) {
+    return std::exchange(m_pThumbnailHandler, handler);
+}
+
+CRawImageFile* CCaptureFlow::FindInBrowser(const CFileSpec& file) const {
+    return m_pThumbnailHandler ? m_pThumbnailHandler->FindImage(file) : nullptr;
+}
+
+void CCaptureFlow::SelectCurrentImage() const {
+    if (m_pThumbnailHandler) m_pThumbnailHandler->SetViewCurrentFile(m_CurrentImageSpec);
+}
+
+void CCaptureFlow::RefreshInBrowser(const CFileSpec& file, bool changed) const {
+    if (m_pThumbnailHandler) m_pThumbnailHandler->RefreshFile(file, false, changed);
+}
+
+void CCaptureFlow::ShowProcessingProgress(const CFileSpec& file, std::int16_t tenths) const {
+    if (m_pThumbnailHandler) m_pThumbnailHandler->SetProcessingProgress(tenths, file);
+}
+
+bool CCaptureFlow::HasRoomFor(std::int64_t bytes) const {
+    constexpr std::int64_t reserveKB = 100;
+    return m_pThumbnailHandler && m_pThumbnailHandler->GetFreeSpaceKB() >= (bytes >> 10) + reserveKB;
+}
+
+// --- The current image ---
+
+CFileSpec CCaptureFlow::ExchangeCurrentImageSpec(const CFileSpec& spec) {
+    return std::exchange(m_CurrentImageSpec, spec);
+}
+
+bool CCaptureFlow::IsCurrentImage(const CFileSpec& file) const {
+    return !file.GetName().empty() && file.IsEqual(m_CurrentImageSpec);
+}
+
+bool CCaptureFlow::IsCurrentImageReal() const {
+    return !m_CurrentImageSpec.GetName().empty() && !m_CurrentImageSpec.IsTempFile();
+}
+
+void CCaptureFlow::ClearCurrentImage() {
+    m_CurrentImageSpec.SetName("");
+    SelectCurrentImage();
+    m_nDisplayState = DisplayState::kNothing;
+    m_nPreviewWidthSet = m_nPreviewHeightSet = 0;
+}
+
+void CCaptureFlow::NotifyIfCurrent(const CFileSpec& file) const {
+    if (m_pNotify && IsCurrentImage(file)) m_pNotify(CaptureEvent::kApprovalChanged);
+}
+
+CScannerTIFF& CCaptureFlow::GetFileScanner() const {
+    return dynamic_cast<CScannerTIFF&>(*m_imageData.GetScanner(kSourceFile));
+}
+
+// A file that holds only the preview is given the size of the full image.
+bool CCaptureFlow::OpenInFileScanner(const CFileSpec& file, bool previewOnly) {
+    CScannerTIFF& scanner = GetFileScanner();
+    if (!scanner.OpenFile(file)) return false;
+    if (previewOnly && scanner.GetImageWidth() > 0) {
+        scanner.SetFileScale(std::max(1.0f, static_cast<float>(m_nFullWidth / scanner.GetImageWidth())));
+    }
+    scanner.ReleaseImage();
+    return true;
+}
+
+// --- Sizes ---
+
+std::int32_t CCaptureFlow::GetSubsample(std::int32_t width, std::int32_t height) {
+    const std::int32_t factor = std::max(width, height) / kPreviewSide + 1;
+    return factor + factor % 2;
+}
+
+std::int32_t CCaptureFlow::GetPreviewSide(std::int32_t chosen, std::int32_t image, std::int32_t full) const {
+    if (chosen != 0) return chosen;
+    if (m_nImageWidth > 0) return std::max(image / m_nSubsample, 1);
+    return std::max(full / (std::max(m_nFullWidth, m_nFullHeight) / kPreviewSide + 1), full > 0 ? 1 : 0);
+}
+
+std::int32_t CCaptureFlow::GetPreviewWidth() const {
+    return GetPreviewSide(m_nPreviewWidthSet, m_nImageWidth, m_nFullWidth);
+}
+
+std::int32_t CCaptureFlow::GetPreviewHeight() const {
+    return GetPreviewSide(m_nPreviewHeightSet, m_nImageHeight, m_nFullHeight);
+}
+
+std::int32_t CCaptureFlow::GetPreviewWidthOrBuffer() const {
+    return m_pPreviewBuffer ? m_nImageWidth : GetPreviewWidth();
+}
+
+std::int32_t CCaptureFlow::GetPreviewHeightOrBuffer() const {
+    return m_pPreviewBuffer ? m_nImageHeight : GetPreviewHeight();
+}
+
+std::span<const std::uint16_t> CCaptureFlow::GetPreviewBuffer() const {
+    const std::int64_t pixels = std::int64_t{m_nImageWidth} * m_nImageHeight;
+    return {m_pPreviewBuffer.get(), static_cast<std::size_t>(pixels <= m_nPreviewCapacity ? 3 * pixels : 0)};
+}
+
+void CCaptureFlow::SetImageSize(std::int32_t height, std::int32_t width) {
+    m_nFullWidth = width;
+    m_nFullHeight = height;
+    while (std::int64_t{width} * height > m_nPreviewCapacity) {
+        width /= 2;
+        height /= 2;
+    }
+    const bool held = width > 0 && height > 0;
+    m_nImageWidth = held ? width : 0;
+    m_nImageHeight = held ? height : 0;
+    m_nSubsample = GetSubsample(m_nImageWidth, m_nImageHeight);
+    m_nPreviewWidthSet = m_nPreviewHeightSet = 0;
+}
+
+void CCaptureFlow::SetPreview(std::span<const std::uint16_t> levels, std::int32_t width,
+                              std::int32_t height) {
+    CImageBuffer* preview = m_imageData.GetPreviewBuffer();
+    if (!preview || !preview->SetSize(width, height)) return;
+    std::ranges::copy(levels, preview->GetData());
+    m_imageData.SetPreviewPixelCount(width * height);
+}
+
+void CCaptureFlow::UpdatePreviewGeometry() {
+    m_nPreviewWidthSet = m_nPreviewHeightSet = 0;
+    m_nImageWidth = m_nImageHeight = 0;
+    if (const CRawProcessor* processor = m_pCamera ? m_pCamera->GetRawProcessor() : nullptr) {
+        m_nImageWidth = processor->GetFrame().ActiveWidth();
+        m_nImageHeight = processor->GetFrame().ActiveHeight();
+        if (processor->GetRotation() % 180 != 0) std::swap(m_nImageWidth, m_nImageHeight);
+    }
+    m_nSubsample = GetSubsample(m_nImageWidth, m_nImageHeight);
+    if (m_pCamera) SetCameraPreviewRequest();
+}
+
+void CCaptureFlow::SetCameraPreviewRequest() {
+    const CRawProcessor* processor = m_pCamera->GetRawProcessor();
+    m_pCamera->SetCaptureRect(
+        {m_pLineCallback, m_nSubsample, processor ? processor->GetActiveRect() : CXRect()});
+}
+
+// --- The preview of a shot ---
+
+CLineCorrection& CCaptureFlow::BuildPreviewChain() {
+    m_imageData.SelectImageSource(kSourceFile);
+    m_imageData.PrepareCorrections();
+    const std::int32_t width = GetPreviewWidth();
+    const std::int32_t height = GetPreviewHeight();
+    auto handler = std::make_unique<CPreviewLineHandler>(width, m_imageData, GetPreviewView(width, height));
+    AttachPreviewCallback(*handler);
+    m_pPreviewHandler = handler.get();
+    m_pLineCorrection = std::make_unique<CLineCorrection>(
+        width, m_imageData, std::move(handler), m_pPixelCorrection.get(), 0.0f, 1.0f / m_nSubsample, false);
+    m_previewLine.assign(3 * std::size_t(width), 0);
+    m_chainLinesLeft = height;
+    return *m_pLineCorrection;
+}
+
+void CCaptureFlow::OnCaptureLines(std::int32_t firstRow, std::int32_t rowCount, std::int32_t width,
+                                  const std::uint16_t* pixels) {
+    if (!pixels) {
+        FlushPreviewChain();
+        ++m_nPreviewRefresh;
+        return;
+    }
+    if (firstRow == 0) {
+        // Only now is it known how the camera was held.
+        UpdatePreviewGeometry();
+        BuildPreviewChain();
+    }
+    CImageBuffer* preview = m_imageData.GetPreviewBuffer();
+    const bool keep = preview && (m_bDeveloping || rowCount < kBackPreviewRows) &&
+                      (firstRow > 0 || preview->SetSize(GetPreviewWidth(), GetPreviewHeight()));
+    for (std::int32_t row = firstRow; row < firstRow + rowCount; ++row, pixels += 3 * width) {
+        const bool kept =
+            keep && row < preview->GetHeight() && 3 * preview->GetWidth() == std::ssize(m_previewLine);
+        PutPreviewLine(pixels, width, kept ? preview->GetData() + row * m_previewLine.size() : nullptr);
+        if (kept) m_imageData.SetPreviewPixelCount(preview->GetWidth() * (row + 1));
+    }
+}
+
+void CCaptureFlow::PutPreviewLine(const std::uint16_t* line, std::int32_t width, std::uint16_t* keptLine) {
+    if (m_chainLinesLeft.value_or(0) == 0) return;
+    --*m_chainLinesLeft;
+    std::transform(line, line + std::min(3 * std::size_t(width), m_previewLine.size()), m_previewLine.begin(),
+                   [](std::uint16_t level) { return level >> 2; });
+    if (keptLine) std::ranges::copy(m_previewLine, keptLine);
+    // Drawing cannot fail.
+    (void)m_pLineCorrection->ProcessLine(m_previewLine.data());
+}
+
+void CCaptureFlow::FlushPreviewChain() {
+    if (std::exchange(m_chainLinesLeft, std::nullopt)) (void)m_pLineCorrection->Flush();
+}

@@ -1,0 +1,367 @@
+// Taking pictures, and developing their previews again with other gains.
+
+#include <algorithm>
+
+#include "engine/camera/camera.h"
+#include "engine/camera/protocol/camera_back_protocol.h"
+#include "engine/capture/browser/thumbnail_handler.h"
+#include "engine/capture/devices/device_manager.h"
+#include "engine/capture/flow/camera_pixel_correction.h"
+#include "engine/capture/flow/capture_flow.h"
+#include "engine/capture/flow/stored_image.h"
+#include "engine/foundation/application_services.h"
+#include "engine/foundation/bitmap32_buffer.h"
+#include "engine/foundation/constants.h"
+#include "engine/foundation/debug_values.h"
+#include "engine/foundation/message_factory.h"
+#include "engine/foundation/mutex.h"
+#include "engine/foundation/scoped_value.h"
+#include "engine/foundation/stream_factory.h"
+#include "engine/imagemodel/image_setting.h"
+#include "engine/imagemodel/preferences/preferences.h"
+#include "engine/pipeline/image_data.h"
+#include "engine/rawfiles/capture_file/raw_image_file.h"
+#include "engine/rawprocessing/raw_processor.h"
+
+namespace {
+
+constexpr std::int32_t kNoCameraBody = 99;
+// Of DebugValue::kSingleThread.
+constexpr std::uint16_t kNoFullProcessing = 2;
+
+bool ProcessesAtOnce(const CActiveCapture& capture) {
+    return capture.GetFileSpec().IsTempFile() &&
+           GetDebugValue(DebugValue::kSingleThread) != kNoFullProcessing;
+}
+
+}  // namespace
+
+std::int32_t CCaptureFlow::ResultToMessageIndex(CaptureResult result) {
+    using enum CaptureResult;
+    // In the order of their texts.
+    constexpr CaptureResult results[] = {kFailed,       kNoMemory,       kNotPossible,
+                                         kLightChanged, kMovement,       kBlackReferenceNeeded,
+                                         kNoDiskSpace,  kCameraNotReady, CaptureResult::kNoCameraBody,
+                                         kBackBusy,     kCancelled,      kShotError3};
+    const auto found = std::ranges::find(results, result);
+    return found == std::end(results) ? 0 : static_cast<std::int32_t>(found - results) + 1;
+}
+
+CaptureKind CCaptureFlow::GetCaptureKind() const {
+    if (m_bTemporary) return CaptureKind::kTemporary;
+    return m_imageData.GetCorrection()->GetApplyUSM() ? CaptureKind::kSharpened : CaptureKind::kNormal;
+}
+
+CaptureResult CCaptureFlow::Capture(const std::function<void()>& onPrepared, bool temporary) {
+    // The progress keeps the message loop alive, and with it the command that leads here.
+    if (m_bShooting) return CaptureResult::kFailed;
+    CaptureResult result = RunCapture(onPrepared, temporary);
+    if (result == CaptureResult::kOK) ShowCaptureWarning();
+    if (result == CaptureResult::kNotPossible && !m_bCameraReady) result = CaptureResult::kCameraNotReady;
+    if (const std::int32_t index = ResultToMessageIndex(result))
+        gMessageFactory->ShowMessage(kMessCaptureError, index);
+    return result;
+}
+
+CaptureResult CCaptureFlow::RunCapture(const std::function<void()>& onPrepared, bool temporary) {
+    if (m_preferences.GetCameraType() == kNoCameraBody) return CaptureResult::kNoCameraBody;
+    if (!m_pCamera) return CaptureResult::kFailed;
+    const ScopedValue shooting(m_bShooting, true);
+    PrepareCamera(temporary);
+    if (onPrepared) onPrepared();
+    if (!HasRoomFor(m_pCamera->EstimateCaptureFileSize(m_nCaptureType))) {
+        m_pCamera->GetProtocol()->DiscardStoredImages();
+        return CaptureResult::kNoDiskSpace;
+    }
+
+    CFileSpec target = m_pThumbnailHandler->GetNewImageFileSpec();
+    if (temporary) target.SetName(kTemporaryFilePattern);
+    // A name that is taken belongs to another picture.
+    if (target.GetName().empty() || (!temporary && gStreamFactory->FileExists(target)))
+        return CaptureResult::kFailed;
+    ForgetCaptures(target);
+    m_CaptureSpec = target;
+
+    const CaptureResult result = ShootInto(target);
+    GetCaptureProgress(temporary || m_nCaptureType == CaptureType::kSingleShot).End();
+    const CapturePointer capture = std::exchange(m_pActiveCapture, nullptr);
+    if (result == CaptureResult::kOK) return ShowNewCapture(capture) ? result : CaptureResult::kFailed;
+    if (capture) capture->GetRawFile().Close();
+    gStreamFactory->RemoveFile(target);
+    RefreshInBrowser(target, true);
+    return result;
+}
+
+void CCaptureFlow::PrepareCamera(bool temporary) {
+    // The capture before this one may still be using the camera's buffers.
+    WaitUntilIdle();
+    StopActiveCapture();
+    StopFullImageReader();
+
+    m_bTemporary = temporary;
+    DescribeSource(GetFileScanner(), std::nullopt);
+    m_pCamera->ShowBackName(true);
+
+    CImageDescription& description = *m_imageData.GetDescription();
+    const auto type = static_cast<CaptureType>(description.GetCaptureType());
+    // A sixteen-shot is twice as large, so the crop would show something else.
+    if ((type == CaptureType::kSixteenShot) != (m_nCaptureType == CaptureType::kSixteenShot)) {
+        description.SetCrop(0, 0, 0, 0);
+    }
+    m_nCaptureType = type;
+    m_pCamera->PrepareCapture(type);
+    UpdatePreviewGeometry();
+}
+
+CaptureResult CCaptureFlow::ShootInto(const CFileSpec& target) try {
+    const CapturePointer capture = m_pActiveCapture = CreateActiveCapture(0, target, GetCaptureKind(), false);
+    CRawImageFile& file = capture->GetRawFile();
+    AddCaptureSetting(file, true);
+    m_pPixelCorrection->SetEnabled(GetDebugValue(DebugValue::kCameraPixelCorrection) != 0);
+    BuildPreviewChain();
+
+    const CaptureType type = m_bTemporary ? CaptureType::kSingleShot : m_nCaptureType;
+    const CaptureResult result = m_pCamera->Capture(type, &file, m_imageData.GetDescription()->GetExposure(),
+                                                    &GetCaptureProgress(type == CaptureType::kSingleShot));
+    m_nPreviewRefresh = type == CaptureType::kSingleShot ? std::max(m_nPreviewRefresh - 1, 0) : 0;
+    m_bLoadedProcessed = false;
+    if (result == CaptureResult::kOK) CompleteCaptureFile(file);
+    return result;
+} catch (const std::exception& failure) {
+    DebugLog(kDebugLogAlways, "The capture failed: %s", failure.what());
+    return CaptureResult::kFailed;
+}
+
+void CCaptureFlow::CompleteCaptureFile(CRawImageFile& file) {
+    UpdatePreviewGeometry();
+    const CRawProcessor* processor = m_pCamera->GetRawProcessor();
+    if (processor && processor->GetClipMap()) *m_pMask = *processor->GetClipMap();
+    const std::int32_t scale = m_nCaptureType == CaptureType::kSixteenShot && !m_bTemporary ? 2 : 1;
+    m_nFullWidth = scale * m_nImageWidth;
+    m_nFullHeight = scale * m_nImageHeight;
+
+    // The picture itself is in the file by now, and stays there whatever becomes of its texts and previews.
+    try {
+        StampIPTC(file);
+        if (WritePreviews(file)) return;
+    } catch (const std::exception& failure) {
+        DebugLog(kDebugLogAlways, "The previews of a capture were not written: %s", failure.what());
+    }
+    gMessageFactory->ShowMessage(kMessImageStatus, 3);
+}
+
+// The small picture that the camera has stored becomes the image data's preview, and the file's two previews.
+// What came through the line callback may have been the back's own, coarser one. Saves the file.
+bool CCaptureFlow::WritePreviews(CRawImageFile& file) {
+    const CRawImageFile::CTempOpen open(file, CRawImageFile::kReadWrite);
+    const std::int32_t width = file.GetWidth();
+    const std::int32_t height = file.GetHeight();
+    std::vector<std::uint16_t> levels(3 * std::size_t(width) * height);
+    const auto count = static_cast<std::int32_t>(levels.size());
+    CStream* stored = file.SeekImageData();
+    if (!stored || stored->ReadInt16Array(levels.data(), count) < count) return false;
+    for (std::uint16_t& level : levels)
+        level >>= 2;
+    SetPreview(levels, width, height);
+
+    std::vector<std::uint16_t> corrected(levels.size());
+    m_imageData.CorrectBlock(width, height, levels.data(), corrected.data());
+    return WritePreviewPair(file, corrected, levels, width, height) &&
+           file.SaveChanges() == RawFileStatus::kOK;
+}
+
+bool CCaptureFlow::ShowNewCapture(const CapturePointer& capture) {
+    const CFileSpec& file = capture->GetFileSpec();
+    m_nCurrentCaptureId = ++m_nCaptureCounter;
+    capture->SetId(m_nCurrentCaptureId);
+    m_nDisplayState = DisplayState::kCapture;
+    m_bHasCapture = m_bCurrentUnprocessed = true;
+    m_bScanImage = false;
+    if (file.IsTempFile()) m_BackgroundCaptures[capture->GetId()] = capture;
+
+    const bool opened = OpenInFileScanner(file, true);
+    m_CurrentImageSpec = file;
+    if (opened) m_nSettingIndex = 0;
+    RefreshDetailViews();
+    if (ProcessesAtOnce(*capture)) StartActiveCapture(capture);
+    RefreshInBrowser(file, false);
+    SelectCurrentImage();
+    return opened;
+}
+
+void CCaptureFlow::ShowCaptureWarning() const {
+    // The capture results that have a text, in the order of these.
+    constexpr std::int32_t results[] = {static_cast<std::int32_t>(CaptureState::kLightChanged), 13, 14};
+    const auto found =
+        std::ranges::find(results, static_cast<std::int32_t>(m_pCamera->GetCaptureInfo().GetResult()));
+    if (found != std::end(results)) {
+        gMessageFactory->ShowMessage(kMessImageStatus, static_cast<std::int32_t>(found - results) + 1);
+    }
+}
+
+// --- The back's status ---
+
+BackStatus CCaptureFlow::PollCameraStatus() {
+    if (!m_pCamera) return BackStatus::kNoBack;
+    PollBackgroundCaptures();
+    const BackStatus status = m_pCamera->PollBackStatus();
+    ServeBack(status);
+    return status;
+}
+
+void CCaptureFlow::ServeBack(BackStatus status) {
+    CImageDescription& description = *m_imageData.GetDescription();
+    if (status == BackStatus::kNeedsBlackReference || status == BackStatus::kNeedsInitialization) {
+        // Both work on the raw processor.
+        if (m_bShooting) return;
+        WaitUntilIdle();
+        StopActiveCapture();
+    }
+    switch (status) {
+        case BackStatus::kReady:
+        case BackStatus::kReadyWithFeature:
+            m_bCameraReady = true;
+            m_nPreviewRefresh = 0;
+            break;
+        case BackStatus::kImageWaiting:
+            if (m_pActiveCapture && m_pActiveCapture->GetState() != CActiveCapture::State::kStarted) break;
+            m_bCameraReady = true;
+            description.SetCaptureType(static_cast<std::int32_t>(CaptureType::kSingleShot));
+            break;
+        case BackStatus::kNeedsBlackReference:
+            m_pCamera->SetShutterIndexCode(description.GetExposure());
+            m_pCamera->PrepareBlackCalibration(m_imageData.GetProgress());
+            break;
+        case BackStatus::kNeedsInitialization:
+            if (CDevice* device = m_pDeviceManager ? m_pDeviceManager->GetSelectedDevice() : nullptr) {
+                m_pDeviceManager->RefreshDeviceFolder(*device);
+            }
+            m_pCamera->InitializeBack(m_imageData.GetProgress());
+            // A back that refuses the body says so at the next capture.
+            (void)m_pCamera->SetCameraBody(m_preferences.GetCameraType(), false);
+            break;
+        case BackStatus::kNotReady:
+        case BackStatus::kNoBack:
+            m_bCameraReady = false;
+            break;
+        case BackStatus::kSettingsTakenOver: {
+            const CCamera::CaptureSettings settings = m_pCamera->ExportCaptureSettings(m_preferences);
+            description.SetAperture(settings.aperture);
+            description.SetExposure(settings.shutter);
+            description.SetISO(settings.exposureScale);
+            break;
+        }
+        default:
+            break;
+    }
+}
+
+// --- Other gains ---
+
+bool CCaptureFlow::SetCameraGain(NeutralGains& gains, NeutralGains& previous, bool findTarget, double x,
+                                 double y) {
+    if (!m_pCamera || m_bShooting) return false;
+    WaitUntilIdle();
+    StopFullImageReader();
+    StopActiveCapture();
+    if (m_nCurrentCaptureId < 1) m_CaptureSpec = m_CurrentImageSpec;
+    if (m_pPixelCorrection->IsEnabled()) {
+        m_pCamera->SetNeutralFromPoint(gains, false, x, y);
+        return true;
+    }
+    if (!m_CaptureSpec.IsTempFile() && !gStreamFactory->FileExists(m_CaptureSpec)) return false;
+
+    const CMutexProtector lock(GetRawFileLock());
+    const CapturePointer capture =
+        CreateActiveCapture(++m_nCaptureCounter, m_CaptureSpec, GetCaptureKind(), true);
+    if (m_pCamera->LoadCaptureFromFile(&capture->GetRawFile()) != CaptureResult::kOK) return false;
+    ForgetCaptures(m_CaptureSpec);
+    m_nCurrentCaptureId = 0;
+    previous = m_pCamera->GetPreviewGains().value_or(gains);
+    bool measured = true;
+    if (x >= 0) {
+        measured = m_pCamera->SetNeutralFromPoint(gains, findTarget, x, y) || !findTarget;
+    } else {
+        m_pCamera->SetPreviewGains(gains[0], gains[1], gains[2]);
+    }
+    if (!Redevelop(capture->GetRawFile())) return false;
+
+    if (m_CaptureSpec.IsTempFile()) m_BackgroundCaptures[capture->GetId()] = capture;
+    const bool opened = OpenInFileScanner(m_CaptureSpec, true);
+    if (ProcessesAtOnce(*capture)) StartActiveCapture(capture);
+    m_CurrentImageSpec = m_CaptureSpec;
+    RefreshInBrowser(m_CaptureSpec, true);
+    RefreshDetailViews();
+    return measured && opened;
+}
+
+// The camera holds the file's capture. Afterwards the file is unprocessed.
+bool CCaptureFlow::Redevelop(CRawImageFile& file) {
+    UpdatePreviewGeometry();
+    BuildPreviewChain();
+    const ScopedValue developing(m_bDeveloping, true);
+    const CaptureResult result = m_pCamera->WriteCaptureToFile(&file, nullptr);
+    FlushPreviewChain();
+    if (result != CaptureResult::kOK) return false;
+    m_bLoadedProcessed = false;
+    m_bCurrentUnprocessed = true;
+    file.InvalidateThumbnail();
+    return WritePreviews(file);
+}
+
+NeutralizeResult CCaptureFlow::ApplyNeutralGainsToFile(CRawImageFile& file, const NeutralGains& gains,
+                                                       CProgress& progress) {
+    progress.SetFraction(0);
+    if (file.GetSourceKind() != RawSourceKind::kCameraCapture) return NeutralizeResult::kNotACapture;
+    if (!m_pCamera || m_bShooting) return NeutralizeResult::kFailed;
+    WaitUntilIdle();
+    StopActiveCapture();
+    if (IsCurrentImage(file.GetFileSpec())) StopFullImageReader();
+    if (file.LoadInfo() != RawFileStatus::kOK ||
+        m_pCamera->LoadCaptureFromFile(&file) != CaptureResult::kOK) {
+        return NeutralizeResult::kFailed;
+    }
+    m_pCamera->SetPreviewGains(gains[0], gains[1], gains[2]);
+    progress.SetFraction(0.5);
+
+    const CMutexProtector lock(GetRawFileLock());
+    const CRawImageFile::CTempOpen open(file, CRawImageFile::kReadWrite);
+    const RawPreview preview = DevelopPreview(file);
+    if (preview.pixels.empty() ||
+        !WritePreviewPair(file, preview.pixels, preview.pixels, preview.width, preview.GetHeight())) {
+        return NeutralizeResult::kFailed;
+    }
+    if (const CImageSetting* setting = file.GetCurrentSetting()) {
+        if (file.RenderPreview(*setting->GetCorrection(), m_imageData, true) != RawFileStatus::kOK) {
+            return NeutralizeResult::kFailed;
+        }
+    }
+    progress.SetFraction(0.8);
+    if (file.SaveChanges() != RawFileStatus::kOK) return NeutralizeResult::kFailed;
+    file.InvalidateThumbnail();
+    progress.SetFraction(1);
+    return NeutralizeResult::kOK;
+}
+
+// Lets the camera store its capture, and takes the preview that it makes on the way. Empty when that failed.
+CCaptureFlow::RawPreview CCaptureFlow::DevelopPreview(CRawImageFile& file) {
+    RawPreview preview;
+    const auto collect = [&preview](std::int32_t firstRow, std::int32_t rowCount, std::int32_t width,
+                                    const std::uint16_t* pixels) {
+        if (!pixels) return;
+        preview.width = width;
+        preview.pixels.resize(3 * std::size_t(width) * firstRow);
+        std::transform(pixels, pixels + 3 * std::size_t(width) * rowCount, std::back_inserter(preview.pixels),
+                       [](std::uint16_t level) { return level >> 2; });
+    };
+    CRawProcessor& processor = *m_pCamera->GetRawProcessor();
+    const CXRect area = processor.GetActiveRect();
+    m_pCamera->SetCaptureRect({collect, GetSubsample(area.Width(), area.Height()), area});
+    // Neither the camera nor its processor may keep the sink.
+    const std::shared_ptr<void> restore(nullptr, [&](void*) {
+        SetCameraPreviewRequest();
+        processor.SetPreviewSampling(m_pCamera->GetCaptureRect());
+    });
+    return m_pCamera->WriteCaptureToFile(&file, nullptr) == CaptureResult::kOK ? std::move(preview)
+                                                                               : RawPreview();
+}

@@ -1,0 +1,399 @@
+// Stored captures: opening and deleting them, their settings and texts, and what is taken out of them.
+
+#include <cstdio>
+#include <cstdlib>
+
+#include "engine/camera/camera.h"
+#include "engine/camera/device/back_names.h"
+#include "engine/capture/browser/thumbnail_handler.h"
+#include "engine/capture/flow/camera_pixel_correction.h"
+#include "engine/capture/flow/capture_flow.h"
+#include "engine/capture/flow/stored_image.h"
+#include "engine/colour/color_manager.h"
+#include "engine/devices/scanner/scanner_tiff.h"
+#include "engine/foundation/bitmap32_buffer.h"
+#include "engine/foundation/message_factory.h"
+#include "engine/foundation/mutex.h"
+#include "engine/foundation/stream_factory.h"
+#include "engine/imagemodel/image_setting.h"
+#include "engine/imagemodel/preferences/preferences.h"
+#include "engine/pipeline/image_buffer.h"
+#include "engine/pipeline/image_data.h"
+#include "engine/rawfiles/capture_file/raw_image_file.h"
+#include "engine/rawfiles/tiff/image_file_directory.h"
+
+namespace {
+
+constexpr std::int32_t kNotOpenedText = 1;
+constexpr std::int32_t kLargestStoredPreview = 1000;
+constexpr std::uint16_t kStoredScanResolution = 300;
+constexpr std::uint8_t kDateCreated = 55;
+constexpr std::uint8_t kTimeCreated = 60;
+
+template <class... Values>
+std::string Format(const char* format, Values... values) {
+    char text[64];
+    std::snprintf(text, sizeof text, format, values...);
+    return text;
+}
+
+const char* GetColorModelName(std::int32_t backClass) {
+    if (backClass == 1 || backClass == 2) return CCamera::GetBackModelName(kModelSkarnvold6190);
+    return backClass == 3 ? CCamera::GetBackModelName(kModelSkarnvold8150) : "Solvane";
+}
+
+}  // namespace
+
+// --- Opening ---
+
+bool CCaptureFlow::OpenImage(const CFileSpec& fileToOpen, std::int16_t settingIndex, bool apply) {
+    // The caller's may be one of ours.
+    const CFileSpec spec = fileToOpen;
+    if (!spec.IsTempFile() && !gStreamFactory->FileExists(spec)) return false;
+    WaitIfCapturing(spec);
+    CRawImageFile file(spec);
+    if (!file.Open(CRawImageFile::kReadOnly) || !file.IsKnownRawFile()) return false;
+    m_nCurrentCaptureId = -1;
+    // A file whose settings cannot be read is shown with the present ones.
+    apply = file.LoadInfo() == RawFileStatus::kOK && apply && settingIndex != kKeepSettings;
+    m_IPTC = file.GetIPTCHandler();
+    if (settingIndex < 0) settingIndex = static_cast<std::int16_t>(file.GetCurrentIndex());
+    if (IsCurrentImage(spec) && settingIndex == m_nSettingIndex) return true;
+
+    m_pPixelCorrection->SetEnabled(false);
+    if (apply) ApplyFileSetting(file, settingIndex);
+    StopFullImageReader();
+    const std::optional<CSourceInfo> source = file.ReadSourceInfo();
+    if (source) SelectFileDevice(*source);
+    DescribeSource(GetFileScanner(), source);
+    LoadPreviews(file);
+    m_bCurrentUnprocessed = file.IsUnprocessedCapture();
+    file.Close();
+
+    const bool opened = OpenInFileScanner(spec, m_bCurrentUnprocessed);
+    m_bLoadedProcessed = opened && !m_bCurrentUnprocessed;
+    if (!opened) return false;
+    m_nCaptureType = static_cast<CaptureType>(m_imageData.GetDescription()->GetCaptureType());
+    m_nDisplayState =
+        file.GetSourceKind() == RawSourceKind::kFilmScan ? DisplayState::kScan : DisplayState::kCapture;
+    m_CurrentImageSpec = m_LoadedImageSpec = spec;
+    m_bTemporary = m_bHasCapture = m_bScanImage = false;
+    SelectCurrentImage();
+
+    if (!m_bCurrentUnprocessed) {
+        StartFullImageReader(spec);
+    } else if (const CapturePointer capture = FindBackgroundCapture(spec);
+               capture && capture != m_pActiveCapture) {
+        StartBackgroundCapture(capture);
+    }
+    return true;
+}
+
+// The frame belongs to the scanner that is connected, not to the file.
+void CCaptureFlow::ApplyFileSetting(CRawImageFile& file, std::int16_t index) {
+    const CImageSetting* setting = file.GetSetting(index);
+    if (!setting) return;
+    CImageDescription& description = *m_imageData.GetDescription();
+    const std::int32_t frame = description.GetFrame();
+    const std::int8_t variant = description.GetFrameVariant();
+    m_imageData.CopySettingsFrom(*setting);
+    description.SetFrame(frame);
+    description.SetFrameVariant(variant);
+    m_nSettingIndex = index;
+}
+
+// Colours are shown with the profile of the device that made the file.
+void CCaptureFlow::SelectFileDevice(const CSourceInfo& source) {
+    auto* colors = dynamic_cast<CColorManager*>(m_imageData.GetColorManager());
+    if (!colors) return;
+    if (const CRawCaptureInfo* capture = source.GetCaptureInfo(); capture && m_pCamera) {
+        const std::string serial = Format("%.8i", capture->m_nBackSerial);
+        const std::string name = m_pCamera->CCamera::ComposeBackName(
+            true, GetColorModelName(capture->m_nBackClass), serial.c_str());
+        colors->SelectDevice(m_pCamera->GetFamilyText(capture->m_nModelCode), name, true);
+    } else if (source.GetSourceKind() == RawSourceKind::kFilmScan) {
+        SelectScannerDevice(*colors, source);
+    }
+}
+
+void CCaptureFlow::LoadPreviews(CRawImageFile& file) {
+    std::int32_t width = 0;
+    std::int32_t height = 0;
+    file.GetImageSize(width, height);
+    SetImageSize(height, width);
+    if (!file.ReadBurnoutBuffer(*m_pMask)) m_pMask->SetSize(m_nImageWidth, true, m_nImageHeight);
+
+    CImageBuffer* preview = m_imageData.GetPreviewBuffer();
+    width = height = kLargestStoredPreview;
+    m_bPreviewFromFile =
+        preview && file.ReadPreviewImage({}, PreviewDepth::k16Bit, width, height) == RawFileStatus::kOK &&
+        preview->SetSize(width, height) &&
+        file.ReadPreviewImage({preview->GetData(), 3 * std::size_t(width) * height}, PreviewDepth::k16Bit,
+                              width, height) == RawFileStatus::kOK;
+    if (!m_bPreviewFromFile) return;
+    m_imageData.SetPreviewPixelCount(width * height);
+    m_nPreviewWidthSet = width;
+    m_nPreviewHeightSet = height;
+}
+
+bool CCaptureFlow::PreprocessFile(const CFileSpec& file, std::int16_t settingIndex, bool apply) {
+    const bool wasCurrent = IsCurrentImage(file);
+    if (!OpenImage(file, settingIndex, apply)) {
+        gMessageFactory->ShowMessage(kMessMiscErrors, kNotOpenedText);
+        return false;
+    }
+    if (m_pNotify) m_pNotify(wasCurrent ? CaptureEvent::kImageReloaded : CaptureEvent::kNewImage);
+    return true;
+}
+
+void CCaptureFlow::ReloadCurrentImage() {
+    const CFileSpec file = m_CurrentImageSpec;
+    m_CurrentImageSpec.SetName("");
+    OpenImage(file, kKeepSettings, false);
+}
+
+bool CCaptureFlow::UnprocessFile(CRawImageFile& file) {
+    WaitIfCapturing(file.GetFileSpec());
+    if (IsCurrentImage(file.GetFileSpec())) StopFullImageReader();
+    const CMutexProtector lock(GetRawFileLock());
+    return file.Unprocess() == RawFileStatus::kOK;
+}
+
+// --- Deleting ---
+
+bool CCaptureFlow::RemoveFile(const CFileSpec& fileToRemove) {
+    const CFileSpec file = fileToRemove;
+    ForgetCaptures(file);
+    const bool wasCurrent = IsCurrentImage(file);
+    if (wasCurrent) {
+        StopFullImageReader();
+        m_nCurrentCaptureId = -1;
+        m_CurrentImageSpec.SetName("");
+        SelectCurrentImage();
+        m_bLoadedProcessed = false;
+    }
+    // A file that cannot be deleted stays in the browser.
+    if (m_pThumbnailHandler && (m_pThumbnailHandler->DeleteFile(file) || !gStreamFactory->FileExists(file))) {
+        m_pThumbnailHandler->RemoveImage(file);
+    }
+    return wasCurrent;
+}
+
+void CCaptureFlow::RemoveQueuedFiles() {
+    if (!m_pThumbnailHandler) return;
+    while (!m_pThumbnailHandler->GetWorkList().empty())
+        RemoveFile(m_pThumbnailHandler->PopWorkListFile());
+    m_pThumbnailHandler->UpdateControls();
+}
+
+// --- Texts ---
+
+void CCaptureFlow::StampIPTC(CRawImageFile& file) {
+    const auto set = [&file](std::uint8_t dataSet, const std::string& text) {
+        file.SetIPTCTag(CTagIPTC::kApplicationRecord, dataSet, text);
+    };
+    const CDateTime now = GetCurrentDateTime();
+    set(CTagIPTC::kRecordVersion, std::string{0, 2});
+    set(CTagIPTC::kRightsNotice, m_preferences.GetCopyright());
+    set(CTagIPTC::kByline, m_preferences.GetByline());
+    set(CTagIPTC::kCaption, file.GetBaseName());
+    set(kDateCreated, Format("%04i%02i%02i", now.GetYear(), now.GetMonth(), now.GetDay()));
+    if (const std::optional<std::int32_t> offset = GetTimeZoneOffset()) {
+        const std::int32_t minutes = std::abs(*offset) / 60;
+        set(kTimeCreated, Format("%02i%02i%02i%s%02i%02i", now.GetHour(), now.GetMinute(), now.GetSecond(),
+                                 *offset < 0 ? "-" : "+", minutes / 60, minutes % 60));
+    }
+    m_IPTC = file.GetIPTCHandler();
+}
+
+void CCaptureFlow::ReadIPTCFromCurrentImage() {
+    if (gStreamFactory->FileExists(m_CurrentImageSpec))
+        m_IPTC = CRawImageFile(m_CurrentImageSpec).GetIPTCHandler();
+}
+
+void CCaptureFlow::WriteIPTCTo(CImageFileDirectory& target) {
+    if (m_IPTC.GetCount() > 0) m_IPTC.Write(target);
+}
+
+bool CCaptureFlow::StampSoftwareName(const CFileSpec* spec) {
+    CRawImageFile* file = FindInBrowser(spec ? *spec : m_CurrentImageSpec);
+    if (!file || file->LoadInfo() != RawFileStatus::kOK) return false;
+    const CMutexProtector lock(GetRawFileLock());
+    std::optional<CSourceInfo> source = file->ReadSourceInfo();
+    if (!source) return false;
+    source->SetSoftware(GetSoftwareName());
+    return file->WriteSourceInfo(*source) == RawFileStatus::kOK && file->SaveChanges() == RawFileStatus::kOK;
+}
+
+// --- Settings ---
+
+std::unique_ptr<CImageSetting> CCaptureFlow::MakeDatedSetting(const std::string& name,
+                                                              const CImageSetting* source) {
+    std::unique_ptr<CImageSetting> setting =
+        source ? std::make_unique<CImageSetting>(*source) : m_imageData.MakeImageSetting();
+    setting->SetName(name);
+    setting->SetCreated(GetCurrentDateTime());
+    setting->SetModified(setting->GetCreated());
+    return setting;
+}
+
+void CCaptureFlow::AddCaptureSetting(CRawImageFile& file, bool keepCrop) {
+    std::unique_ptr<CImageSetting> setting =
+        MakeDatedSetting(m_imageData.GetName() + (m_imageData.CompareWithSnapshot() ? "+" : ""));
+    file.SetCaptureDate(setting->GetCreated());
+    if (!keepCrop) {
+        CImageDescription& description = *setting->GetDescription();
+        description.SetCrop(0, 0, 0, 0);
+        description.SetZoom(100);
+        description.SetResolution(kStoredScanResolution);
+    }
+    file.InsertSetting(std::move(setting));
+    file.SetCurrentIndex(0);
+}
+
+bool CCaptureFlow::AddSettingToFile(const CFileSpec& spec, const std::string& name, bool setSettingIndex,
+                                    bool notifyBrowser, const CImageSetting* source) {
+    WaitIfCapturing(spec);
+    if (!gStreamFactory->FileExists(spec)) return false;
+    std::optional<CRawImageFile> unlisted;
+    CRawImageFile* file = FindInBrowser(spec);
+    if (!file) file = &unlisted.emplace(spec);
+    if (!file->IsKnownRawFile()) return false;
+    {
+        const CMutexProtector lock(GetRawFileLock());
+        const CRawImageFile::CTempOpen open(*file, CRawImageFile::kReadWrite);
+        if (file->LoadInfo() != RawFileStatus::kOK) return false;
+        std::unique_ptr<CImageSetting> setting = MakeDatedSetting(file->MakeUniqueSettingName(name), source);
+        if (!source) setting->GetDescription()->SetCaptureType(static_cast<std::int32_t>(m_nCaptureType));
+        CImageCorrection& correction = *setting->GetCorrection();
+        const std::int32_t index = file->InsertSetting(std::move(setting));
+        file->SetCurrentIndex(index);
+        // The oldest files have no preview to render from.
+        (void)file->RenderPreview(correction, m_imageData, true);
+        if (file->SaveChanges() != RawFileStatus::kOK) return false;
+        if (setSettingIndex) m_nSettingIndex = static_cast<std::int16_t>(index);
+    }
+    if (m_pThumbnailHandler) m_pThumbnailHandler->UpdateControls();
+    if (notifyBrowser) RefreshInBrowser(spec, true);
+    if (IsCurrentImage(spec)) OnSettingListChanged();
+    return true;
+}
+
+bool CCaptureFlow::UpdateCurrentSetting() {
+    WaitIfCapturing(m_CurrentImageSpec);
+    CRawImageFile* file = FindInBrowser(m_CurrentImageSpec);
+    if (!file || !file->IsKnownRawFile()) return false;
+    {
+        const CMutexProtector lock(GetRawFileLock());
+        const CImageSetting* stored = file->GetCurrentSetting();
+        if (!stored) return false;
+        std::unique_ptr<CImageSetting> setting = MakeDatedSetting(stored->GetName());
+        if (file->GetSourceKind() != RawSourceKind::kCameraCapture) {
+            setting->GetDescription()->SetFrame(stored->GetDescription()->GetFrame(), -1);
+        }
+        file->ReplaceSetting(file->GetCurrentIndex(), std::move(setting));
+        if (file->SaveChanges() != RawFileStatus::kOK) return false;
+    }
+    RefreshInBrowser(m_CurrentImageSpec, true);
+    m_pThumbnailHandler->UpdateInfoWindowImage(m_CurrentImageSpec);
+    return true;
+}
+
+const CImageSetting* CCaptureFlow::GetCurrentImageSetting(std::int16_t index) const {
+    CRawImageFile* file = FindInBrowser(m_CurrentImageSpec);
+    return !file ? nullptr : index == kCurrentSetting ? file->GetCurrentSetting() : file->GetSetting(index);
+}
+
+bool CCaptureFlow::ValidateCrop(CRawImageFile& file) {
+    const CImageSetting* setting = file.GetCurrentSetting();
+    if (!setting || !setting->GetDescription()) return false;
+    const CXRect crop = GetCropInPixels(*setting->GetDescription());
+    if (crop.IsEqual({})) return true;
+    std::int32_t width = 0;
+    std::int32_t height = 0;
+    file.GetImageSize(width, height);
+    const std::int32_t scale =
+        file.GetSourceKind() == RawSourceKind::kCameraCapture && file.GetShotCount() == 16 ? 2 : 1;
+    if (!crop.IsEmpty() && crop.Width() <= scale * width && crop.Height() <= scale * height) return true;
+    setting->GetDescription()->SetCrop(0, 0, 0, 0);
+    return false;
+}
+
+// --- Neutral gains ---
+
+std::optional<NeutralGains> CCaptureFlow::GetNeutralGains(CRawImageFile& file) {
+    const std::optional<CSourceInfo> source = file.IsKnownRawFile() ? file.ReadSourceInfo() : std::nullopt;
+    if (!source || source->GetSourceKind() != RawSourceKind::kCameraCapture || !source->GetCaptureInfo())
+        return std::nullopt;
+    return source->GetCaptureInfo()->m_BufferInfo.m_fLevel;
+}
+
+std::optional<NeutralGains> CCaptureFlow::GetCurrentNeutralGains() const {
+    const bool stored = m_CurrentImageSpec.IsTempFile() || gStreamFactory->FileExists(m_CurrentImageSpec);
+    if (m_nDisplayState != DisplayState::kCapture || !stored) return std::nullopt;
+    CRawImageFile file(m_CurrentImageSpec);
+    return GetNeutralGains(file);
+}
+
+bool CCaptureFlow::AddNeutralizationPreset(CRawImageFile& file) {
+    const std::optional<NeutralGains> gains = GetNeutralGains(file);
+    const std::string name = gains ? AskNeutralizationPresetName(file.GetBaseName()) : "";
+    if (name.empty()) return false;
+    m_preferences.AddNeutralization(
+        CNeutralization(name.c_str(), false, (*gains)[0], (*gains)[1], (*gains)[2]));
+    OnNeutralizationPresetsChanged();
+    return true;
+}
+
+// --- Exported previews ---
+
+bool CCaptureFlow::ExportPreviewImage(const CFileSpec& spec, const CFileSpec& folder, bool asJpeg,
+                                      JpegQualityCode quality) {
+    CRawImageFile* file = FindInBrowser(spec);
+    if (!file) return false;
+    ValidateCrop(*file);
+    const CRawImageFile::CTempOpen open(*file, CRawImageFile::kReadOnly);
+    const CImageFileDirectory* directory =
+        file->IsKnownRawFile() && file->IsOpen() ? file->GetDirectory()->GetNext() : nullptr;
+    if (!directory || directory->GetOutputMode() != kModeRGB) return false;
+
+    std::uint32_t storedBytes = 0;
+    CStream* stream = directory->SeekStrip(0, storedBytes);
+    const std::uint64_t pixels = std::uint64_t{directory->GetImageWidth()} * directory->GetImageLength();
+    if (!stream || pixels == 0 || pixels > std::min<std::uint32_t>(storedBytes, INT32_MAX) / 3) return false;
+    PreviewImage image{static_cast<std::int32_t>(directory->GetImageWidth()),
+                       static_cast<std::int32_t>(directory->GetImageLength()),
+                       std::vector<std::uint8_t>(3 * pixels)};
+    if (stream->Read(image.rgb.data(), static_cast<std::int32_t>(image.rgb.size())) < std::ssize(image.rgb))
+        return false;
+    return asJpeg ? SavePreviewAsJpeg(*file, std::move(image), folder, quality)
+                  : SavePreviewAsTiff(*file, image, folder);
+}
+
+bool CCaptureFlow::SavePreviewAsTiff(CRawImageFile& file, const PreviewImage& image,
+                                     const CFileSpec& folder) {
+    CFileSpec target = folder;
+    target.AppendToName(file.GetBaseName() + "_prv.tif");
+    target.SetType(kTiffFileType);
+    target.SetCreator(kTiffFileCreator);
+    const std::unique_ptr<CNewFile> output = gStreamFactory->MakeNewFile(target);
+    CImageFileDirectory directory(&output->GetStream(), false);
+
+    // The preview has the colours of its source.
+    const CImageSetting* setting = file.GetCurrentSetting();
+    auto* colors = dynamic_cast<CColorManager*>(m_imageData.GetColorManager());
+    if (colors && setting && setting->GetCorrection()->GetEmbedProfile()) {
+        constexpr std::uint16_t profileTag = 34675;
+        constexpr std::uint16_t undefinedType = 7;
+        const CFileSpec profile = setting->GetCorrection()->GetInputProfile();
+        const std::int32_t size = colors->FlattenResolvedProfile(profile, kProfileInput);
+        CStream* block = size > 0 ? directory.AddTagBlock(profileTag, undefinedType, size) : nullptr;
+        if (block) colors->FlattenResolvedProfileEx(*block, profile, kProfileInput);
+    }
+    if (file.GetIPTCHandler().GetCount() > 0) file.GetIPTCHandler().Write(directory);
+    if (!directory.SetImage(image.height, image.width, kModeRGB, kScreenResolution, kNoResolutionUnit))
+        return false;
+    output->GetStream().Write(image.rgb.data(), static_cast<std::int32_t>(image.rgb.size()));
+    output->Commit();
+    return true;
+}

@@ -1,0 +1,332 @@
+// The second half of a capture: its full-size processing on a worker, and the hand-over into its file, which
+// goes in short steps so that the program stays responsive.
+
+#include <algorithm>
+#include <utility>
+
+#include "common/clock.h"
+#include "engine/camera/camera.h"
+#include "engine/capture/browser/thumbnail_handler.h"
+#include "engine/capture/flow/capture_flow.h"
+#include "engine/foundation/application_services.h"
+#include "engine/foundation/bitmap32_buffer.h"
+#include "engine/foundation/message_factory.h"
+#include "engine/foundation/progress.h"
+#include "engine/foundation/scoped_value.h"
+#include "engine/rawfiles/capture_file/raw_image_file.h"
+#include "engine/rawfiles/tasks/task_manager.h"
+
+namespace {
+
+constexpr std::int32_t kProcessingText = 1;
+constexpr std::int32_t kNoDiskSpaceText = 2;
+constexpr std::int32_t kPollsBetweenStatusUpdates = 50;
+constexpr std::uint32_t kWaitMilliseconds = 10;
+constexpr std::int64_t kUrgentMemoryMB = 16;
+
+}  // namespace
+
+// --- The hand-over ---
+
+PendingStatus CCaptureFlow::ProcessPending() {
+    if (m_deferredStatus != PendingStatus::kNothing)
+        return std::exchange(m_deferredStatus, PendingStatus::kNothing);
+    return RunPendingStep();
+}
+
+void CCaptureFlow::RunPendingStepQuietly() {
+    const PendingStatus status = RunPendingStep();
+    if (status != PendingStatus::kNothing && status != PendingStatus::kCopying) m_deferredStatus = status;
+}
+
+PendingStatus CCaptureFlow::RunPendingStep() try {
+    switch (m_nPendingState) {
+        case PendingState::kIdle:
+            if (m_pActiveCapture)
+                return m_pActiveCapture->IsFinished() ? BeginHandOver() : PendingStatus::kNothing;
+            if (!m_pFullImageReader || m_pFullImageReader->Poll()) return PendingStatus::kNothing;
+            m_pFullImageReader.reset();
+            return PendingStatus::kReaderEnded;
+        case PendingState::kCopying:
+            return AdvanceHandOver(false);
+        case PendingState::kFinishing:
+            return FinishHandOver();
+        default:
+            return PendingStatus::kNothing;
+    }
+} catch (const std::exception& failure) {
+    DebugLog(kDebugLogAlways, "A processed capture was not written: %s", failure.what());
+    return DropHandOver(PendingStatus::kNotWritten);
+}
+
+PendingStatus CCaptureFlow::BeginHandOver() {
+    m_pFinishingCapture = std::exchange(m_pActiveCapture, nullptr);
+    m_BackgroundCaptures.erase(m_pFinishingCapture->GetId());
+    const CaptureState state = m_pCamera->GetCaptureInfo().GetState();
+    if (state != CaptureState::kDone) return DropHandOver(static_cast<PendingStatus>(state));
+
+    CRawImageFile& file = m_pFinishingCapture->GetRawFile();
+    if (!file.Open(CRawImageFile::kReadWrite) || file.LoadInfo() != RawFileStatus::kOK) {
+        return DropHandOver(PendingStatus::kNotWritten);
+    }
+    return AdvanceHandOver(true);
+}
+
+PendingStatus CCaptureFlow::AdvanceHandOver(bool first) {
+    CRawImageFile& file = m_pFinishingCapture->GetRawFile();
+    const CaptureState state = m_pCamera->HandOverCapture(first, &file, *m_pTransfer, m_nMemoryMB << 20);
+    if (state == CaptureState::kMoreToHandOver) {
+        m_nPendingState = PendingState::kCopying;
+        return PendingStatus::kCopying;
+    }
+    if (state != CaptureState::kDone) return DropHandOver(static_cast<PendingStatus>(state));
+    m_nPendingState = PendingState::kFinishing;
+    return PendingStatus::kNothing;
+}
+
+// The file stays as it was before the hand-over.
+PendingStatus CCaptureFlow::DropHandOver(PendingStatus status) {
+    m_nPendingState = PendingState::kIdle;
+    if (const CapturePointer capture = std::exchange(m_pFinishingCapture, nullptr)) {
+        capture->GetRawFile().DiscardChanges();
+        ShowProcessingProgress(capture->GetFileSpec(), CThumbnailHandler::kNoProgress);
+    }
+    return status;
+}
+
+PendingStatus CCaptureFlow::FinishHandOver() {
+    if (m_pFinishingCapture->GetRawFile().SaveChanges() != RawFileStatus::kOK) {
+        return DropHandOver(PendingStatus::kNotWritten);
+    }
+    const CFileSpec file = std::exchange(m_pFinishingCapture, nullptr)->GetFileSpec();
+    m_nPendingState = PendingState::kIdle;
+    const bool shown = !IsCurrentImage(file) || ShowFinishedCapture(file);
+    RefreshInBrowser(file, true);
+    if (IsCurrentImage(file)) SelectCurrentImage();
+    return shown ? PendingStatus::kImageReady : PendingStatus::kNotLoaded;
+}
+
+bool CCaptureFlow::ShowFinishedCapture(const CFileSpec& file) {
+    const TransferImage& image = *m_pTransfer;
+    if (image.mask) {
+        *m_pMask = *image.mask;
+        m_pMask->SetRotation(0);
+        m_pMask->UpdateBounds();
+    }
+    if (!OpenInFileScanner(file, false)) return false;
+    m_bLoadedProcessed = !file.IsTempFile();
+    m_bCurrentUnprocessed = false;
+    m_LoadedImageSpec = file;
+
+    StopFullImageReader();
+    // The image data's preview keeps its size.
+    m_nPreviewWidthSet = GetPreviewWidth();
+    m_nPreviewHeightSet = GetPreviewHeight();
+    const std::int64_t pixels = std::int64_t{image.width} * image.height;
+    const bool fits = image.pixels && pixels <= m_nPreviewCapacity;
+    m_nImageWidth = fits ? image.width : 0;
+    m_nImageHeight = fits ? image.height : 0;
+    if (fits) {
+        m_nSubsample = GetSubsample(image.width, image.height);
+        std::copy_n(image.pixels, 3 * pixels, m_pPreviewBuffer.get());
+    }
+    return true;
+}
+
+void CCaptureFlow::WaitUntilIdle() {
+    while (m_nPendingState == PendingState::kCopying || m_nPendingState == PendingState::kFinishing) {
+        RunPendingStepQuietly();
+    }
+}
+
+bool CCaptureFlow::WaitIfCapturing(const CFileSpec& file) {
+    if (!m_pFinishingCapture || !m_pFinishingCapture->GetFileSpec().IsEqual(file)) return false;
+    WaitUntilIdle();
+    return true;
+}
+
+void CCaptureFlow::SuspendPending(bool suspend) {
+    if (suspend) {
+        WaitUntilIdle();
+        m_nPendingState = PendingState::kSuspended;
+    } else if (m_nPendingState == PendingState::kSuspended) {
+        m_nPendingState = PendingState::kIdle;
+    }
+}
+
+// --- Running and waiting captures ---
+
+bool CCaptureFlow::StartActiveCapture(const CapturePointer& capture) {
+    if (capture->Start()) {
+        m_pActiveCapture = capture;
+        return true;
+    }
+    m_BackgroundCaptures.erase(capture->GetId());
+    return false;
+}
+
+// Without its own samples in the camera, the picture of another capture would be written into the file.
+bool CCaptureFlow::LoadAndStart(const CapturePointer& capture) {
+    WaitUntilIdle();
+    StopActiveCapture();
+    if (m_pCamera->LoadCaptureFromFile(&capture->GetRawFile()) == CaptureResult::kOK)
+        return StartActiveCapture(capture);
+    m_BackgroundCaptures.erase(capture->GetId());
+    return false;
+}
+
+bool CCaptureFlow::StopActiveCapture() {
+    // One that was not started is still being shot.
+    if (!m_pActiveCapture || m_pActiveCapture->GetState() == CActiveCapture::State::kCreated) return false;
+    const CapturePointer capture = std::exchange(m_pActiveCapture, nullptr);
+    capture->StopAndMark();
+    ShowProcessingProgress(capture->GetFileSpec(), CThumbnailHandler::kNoProgress);
+    return true;
+}
+
+void CCaptureFlow::DeleteActiveCapture() {
+    if (m_pActiveCapture && !m_bShooting) ForgetCaptures(CFileSpec(m_pActiveCapture->GetFileSpec()));
+}
+
+CCaptureFlow::CapturePointer CCaptureFlow::FindBackgroundCapture(const CFileSpec& file) const {
+    for (const auto& [id, capture] : m_BackgroundCaptures) {
+        if (capture->GetFileSpec().IsEqual(file)) return capture;
+    }
+    return nullptr;
+}
+
+// Before the file is deleted or written anew. All temporary captures share one file.
+void CCaptureFlow::ForgetCaptures(const CFileSpec& file) {
+    const auto usesFile = [&file](const CapturePointer& capture) {
+        return file.IsTempFile() ? capture->GetFileSpec().IsTempFile() : capture->GetFileSpec().IsEqual(file);
+    };
+    WaitIfCapturing(file);
+    if (m_pActiveCapture && usesFile(m_pActiveCapture)) StopActiveCapture();
+    std::erase_if(m_BackgroundCaptures, [&](const auto& entry) { return usesFile(entry.second); });
+}
+
+void CCaptureFlow::AdoptQueuedCaptures() {
+    if (!m_pCamera || !m_pThumbnailHandler) return;
+    for (CFileSpec file; !(file = m_pThumbnailHandler->PopPendingFile()).GetName().empty();) {
+        if (!file.IsTempFile() || FindBackgroundCapture(file)) continue;
+        const CapturePointer capture = CreateActiveCapture(++m_nCaptureCounter, file, GetCaptureKind(), true);
+        capture->StopAndMark();
+        m_BackgroundCaptures[capture->GetId()] = capture;
+    }
+}
+
+void CCaptureFlow::PollBackgroundCaptures() {
+    if (m_pActiveCapture) {
+        ShowProcessingProgress(m_pActiveCapture->GetFileSpec(),
+                               static_cast<std::int16_t>(m_pActiveCapture->GetProgress() * 10));
+    } else if (IsIdle()) {
+        const auto stopped = std::ranges::find_if(m_BackgroundCaptures, [](const auto& entry) {
+            return entry.second->GetState() == CActiveCapture::State::kStopped;
+        });
+        if (stopped != m_BackgroundCaptures.end()) StartBackgroundCapture(CapturePointer(stopped->second));
+    }
+    if (++m_nPollCount <= kPollsBetweenStatusUpdates) return;
+    m_nPollCount = 0;
+    if (m_pThumbnailHandler) m_pThumbnailHandler->UpdateStatus();
+}
+
+void CCaptureFlow::StartBackgroundCapture(const CapturePointer& capture) {
+    if (m_bShooting) return;
+    // Room for the largest capture there is.
+    if (!HasRoomFor(m_pCamera->EstimateCaptureFileSize(CaptureType::kSixteenShot))) {
+        if (!std::exchange(m_bDiskSpaceWarned, true))
+            gMessageFactory->ShowMessage(kMessProcessing, kNoDiskSpaceText);
+        return;
+    }
+    m_bDiskSpaceWarned = false;
+    LoadAndStart(capture);
+}
+
+bool CCaptureFlow::IsBeingProcessed(const CFileSpec& file) const {
+    return (m_pActiveCapture && m_pActiveCapture->GetFileSpec().IsEqual(file)) ||
+           (m_pFinishingCapture && m_pFinishingCapture->GetFileSpec().IsEqual(file));
+}
+
+ProcessResult CCaptureFlow::ProcessFileNow(CProgress& progress, const CFileSpec& file) {
+    WaitUntilIdle();
+    if (!m_pThumbnailHandler || !m_pThumbnailHandler->IsUnprocessedCapture(file)) return ProcessResult::kOK;
+    if (!m_pCamera || m_bShooting || !IsIdle()) return ProcessResult::kFailed;
+
+    const bool firstHalf = progress.IsActive();
+    if (!firstHalf) progress.Start(1000, gMessageFactory->GetMessage(kMessProcessing, kProcessingText));
+    progress.SetTitle(file.GetName().c_str());
+    const ProcessResult result = RunProcessing(progress, CFileSpec(file), firstHalf ? 0.5 : 1.0);
+    if (firstHalf && result != ProcessResult::kCancelled) {
+        progress.SetSubRange((progress.GetSubRangeLow() + progress.GetSubRangeHigh()) / 2,
+                             progress.GetSubRangeHigh());
+    } else {
+        progress.End();
+    }
+    return result;
+}
+
+ProcessResult CCaptureFlow::RunProcessing(CProgress& progress, const CFileSpec& file, double weight) {
+    // A background task may be at work on this very file.
+    CXMutex& captureLock = m_pTaskManager->GetLock(TaskLock::kCapture);
+    while (!captureLock.Lock(false)) {
+        if (progress.CheckCancel()) return ProcessResult::kCancelled;
+        Sleep(kWaitMilliseconds);
+    }
+    const CMutexProtector onlyOne(captureLock);
+    captureLock.Unlock();
+    const auto isProcessed = [&file] { return !CRawImageFile(file).IsUnprocessedCapture(); };
+    if (!IsBeingProcessed(file)) {
+        if (isProcessed()) return ProcessResult::kOK;
+        if (!LoadAndStart(CreateActiveCapture(++m_nCaptureCounter, file, GetCaptureKind(), true)))
+            return ProcessResult::kFailed;
+    }
+
+    const ScopedValue memory(m_nMemoryMB, kUrgentMemoryMB);
+    while (IsBeingProcessed(file)) {
+        if (progress.CheckCancel() || m_nPendingState == PendingState::kSuspended)
+            return ProcessResult::kCancelled;
+        if (m_pActiveCapture) {
+            progress.SetFraction(m_pActiveCapture->GetProgress() * weight);
+            Sleep(kWaitMilliseconds);
+        }
+        RunPendingStepQuietly();
+    }
+    return isProcessed() ? ProcessResult::kOK : ProcessResult::kFailed;
+}
+
+// --- The full-image reader ---
+
+void CCaptureFlow::StartFullImageReader(const CFileSpec& file) {
+    StopFullImageReader();
+    // With just this budget the reader arrives at the size that SetImageSize has chosen.
+    const auto pixels = std::ssize(GetPreviewBuffer()) / 3;
+    if (pixels == 0) return;
+    std::unique_ptr<CFullImageReader> reader = CreateFullImageReader(file, pixels, m_pPreviewBuffer.get());
+    if (!reader->IsUsable()) return;
+    m_nImageWidth = reader->GetOutputWidth();
+    m_nImageHeight = reader->GetOutputHeight();
+    m_pFullImageReader = std::move(reader);
+    m_pFullImageReader->Start();
+}
+
+bool CCaptureFlow::IsFullImageReaderRunning() const {
+    return m_pFullImageReader && m_pFullImageReader->Poll();
+}
+
+bool CCaptureFlow::RestartFullImageReader() {
+    if (!IsFullImageReaderRunning()) return false;
+    StartFullImageReader(m_pFullImageReader->GetFileSpec());
+    return true;
+}
+
+void CCaptureFlow::StopFullImageReader() {
+    if (m_pFullImageReader) m_pFullImageReader->Stop();
+    m_pFullImageReader.reset();
+}
+
+bool CCaptureFlow::AbortFullImageReader() {
+    if (!m_pFullImageReader) return false;
+    StopFullImageReader();
+    m_deferredStatus = PendingStatus::kReaderEnded;
+    return true;
+}

@@ -1,0 +1,177 @@
+// The film scanner's previews, and its scans into raw capture files.
+
+#include <algorithm>
+#include <cmath>
+
+#include "engine/capture/browser/thumbnail_handler.h"
+#include "engine/capture/devices/device_manager.h"
+#include "engine/capture/flow/frame_scan.h"
+#include "engine/capture/flow/scan_batch.h"
+#include "engine/colour/color_manager.h"
+#include "engine/devices/scanner/scanner_scsi.h"
+#include "engine/foundation/application_services.h"
+#include "engine/foundation/message_factory.h"
+#include "engine/foundation/stream_factory.h"
+#include "engine/imagemodel/frames/frame_manager.h"
+#include "engine/imagemodel/preferences/preferences.h"
+#include "engine/pipeline/image_data.h"
+
+namespace {
+
+// Of the crop as 16-bit RGB.
+double GetScanBytes(const CImageDescription& description) {
+    const double pixelsPerCentimetre = description.GetResolution() * description.GetZoom() / 254.0;
+    return 6 * description.GetCropWidth() * pixelsPerCentimetre * description.GetCropHeight() *
+           pixelsPerCentimetre;
+}
+
+bool CanRecognizeFrames(const CScannerSCSI& scanner, const CImageDescription& description) {
+    const FrameFormat* frame = GetFrameManager().FindFrame(description.GetFrame());
+    return scanner.IsConnected() && scanner.GetProtocolClass() == kModePageProtocol &&
+           scanner.GetModel() != kScannerT20 && (!frame || frame->category != kHolderKindFlatbed);
+}
+
+ScanStatus GetStatusOfFrame(std::int32_t frameId) {
+    switch (frameId) {
+        case kFrameNoCodeRead:
+            return ScanStatus::kUnknownHolder;
+        case kFrameNotRecognised:
+            return ScanStatus::kFrameNotRecognized;
+        case kFrameEmptyPlace:
+            return ScanStatus::kInvalidFrame;
+        default:
+            return ScanStatus::kOK;
+    }
+}
+
+}  // namespace
+
+CScannerSCSI* CCaptureFlow::GetFilmScanner() const {
+    return dynamic_cast<CScannerSCSI*>(m_imageData.GetScanner(kSourceScanner));
+}
+
+void CCaptureFlow::SelectScannerProfile(CScannerSCSI& scanner) const {
+    const CDevice* device = m_pDeviceManager ? m_pDeviceManager->GetSelectedDevice() : nullptr;
+    if (!device) return;
+    scanner.SetDeviceProfile(scanner.GetDeviceProfileName(device->GetModelName(), device->GetName().c_str()),
+                             true);
+}
+
+void CCaptureFlow::SelectScannerDevice(CColorManager& colors, const CSourceInfo& source) const {
+    const CScannerSCSI* scanner = GetFilmScanner();
+    if (!scanner) return;
+    // The platform's class would name the scanner that is connected now.
+    const std::string name = scanner->CScanner::GetDeviceProfileName(
+        CScanner::GetModelName(source.GetDeviceModel()), source.GetSerialNumber().c_str());
+    colors.SelectDevice(scanner->GetProfileFamilyName(source.GetDeviceModel()), name, true);
+}
+
+// Reads the holder's code, where that is possible and wanted, and gives the description its frame.
+ScanStatus CCaptureFlow::RecognizeFrame(CScannerSCSI& scanner, ScannerMode modeAfterwards) {
+    CImageDescription& description = *m_imageData.GetDescription();
+    if (!m_preferences.GetAutoFrame() || !CanRecognizeFrames(scanner, description)) return ScanStatus::kOK;
+    std::int32_t frameId = description.GetFrame();
+    ScanStatus status = scanner.DetectFrame(frameId, true, m_imageData.GetProgress());
+    if (status == ScanStatus::kOK) status = GetStatusOfFrame(frameId);
+    if (status != ScanStatus::kOK) {
+        m_imageData.GetProgress()->End();
+    } else if (frameId != description.GetFrame()) {
+        description.SetFrame(frameId, -1);
+    }
+    scanner.SetScannerMode(status == ScanStatus::kOK ? modeAfterwards : kModeHome);
+    return status;
+}
+
+ScanStatus CCaptureFlow::ScanPreview(const RowsDrawn& rowsDrawn, const ScanEventSink& onEvent) {
+    m_nDisplayState = DisplayState::kScan;
+    m_imageData.SelectImageSource(kSourceScanner);
+    ScanStatus status = m_imageData.GetActiveSource() ? ScanStatus::kOK : ScanStatus::kNotConnected;
+    if (CScannerSCSI* scanner = GetFilmScanner()) {
+        SelectScannerProfile(*scanner);
+        const CImageDescription& description = *m_imageData.GetDescription();
+        const std::int32_t holder = scanner->GetHolderType();
+        const std::int32_t frame = description.GetFrame();
+        if (!scanner->GetNoFeederMoves()) scanner->EnsureConnected();
+        status = RecognizeFrame(*scanner, kModeFrameID);
+        if (onEvent && (holder != scanner->GetHolderType() || frame != description.GetFrame())) {
+            onEvent(ScanEvent::kFrameChanged, description.GetFrame());
+        }
+    }
+    if (status == ScanStatus::kOK) {
+        const CScanSpec spec = m_imageData.MakePreviewScanSpec();
+        status = m_imageData.ScanPreview(GetPreviewView(spec.GetWidth(), spec.GetHeight()), rowsDrawn);
+        m_bScanImage = status == ScanStatus::kFinished;
+    }
+    if (status > ScanStatus::kCancelled)
+        gMessageFactory->ShowMessage(kMessScannerErrors, static_cast<std::int32_t>(status));
+    return status;
+}
+
+void CCaptureFlow::SetupScanResolution(bool keepCrop) {
+    CScanner* scanner = m_imageData.GetScanner(kSourceScanner);
+    if (!scanner) return;
+    CImageDescription& description = *m_imageData.GetDescription();
+    const auto setResolution = [&description](long resolution) {
+        description.SetResolution(static_cast<std::uint16_t>(std::clamp(resolution, 1L, 65535L)));
+    };
+    const std::uint8_t resizeLevel = description.GetResizeLevel();
+    description.SetResizeLevel(kResizeQuality);
+    description.SetZoom(100);
+    setResolution(std::lround(scanner->GetTakeResolution(0, &description)) * m_preferences.GetQvxDPIResize() /
+                  100);
+    if (!keepCrop) description.SetCrop(0, 0, scanner->GetMaxWidth(), scanner->GetMaxHeight());
+
+    const double megabytes = std::floor(GetScanBytes(description) / (1 << 20));
+    const std::int32_t limit = m_preferences.GetQvxMaxSize();
+    if (limit > 0 && megabytes > limit)
+        setResolution(std::lround(description.GetResolution() / std::sqrt(megabytes / limit)));
+    description.SetResizeLevel(resizeLevel);
+}
+
+ScanStatus CCaptureFlow::ScanToRawFiles(std::string& errors, const ScanEventSink& onEvent) {
+    m_imageData.SelectImageSource(kSourceScanner);
+    m_FrameSpec.Clear();
+    if (!m_imageData.GetActiveSource()) return ScanStatus::kNotConnected;
+    m_nDisplayState = DisplayState::kScan;
+    return ScanBatch(*this, onEvent).Run(errors);
+}
+
+ScanStatus CCaptureFlow::ScanFrameToRawFile(bool showPreview, bool clearCrop) {
+    m_imageData.SelectImageSource(kSourceScanner);
+    CScanner* scanner = m_imageData.GetActiveSource();
+    if (!scanner) return ScanStatus::kNotConnected;
+    CImageDescription& description = *m_imageData.GetDescription();
+    if (!description.HasCrop()) m_imageData.ResetCropToFullImage();
+    const auto bytes = static_cast<std::int64_t>(GetScanBytes(description));
+    if (!HasRoomFor(bytes)) return ScanStatus::kDiskFull;
+    const CFileSpec target = m_pThumbnailHandler->GetNewImageFileSpec();
+    // A name that is taken belongs to another picture.
+    if (target.GetName().empty() || gStreamFactory->FileExists(target)) return ScanStatus::kImageNotOpened;
+    StopFullImageReader();
+
+    const bool rawMode = m_imageData.IsRawMode();
+    const std::uint8_t resizeLevel = description.GetResizeLevel();
+    m_imageData.SetRawMode(true);
+    if (scanner->GetVariantFlag()) description.SetResizeLevel(kResizeTrueResolution);
+    std::optional<FrameScan> scan;
+    ScanStatus status;
+    try {
+        status = scan.emplace(*this, *scanner, target).Run(showPreview);
+    } catch (const std::exception& failure) {
+        DebugLog(kDebugLogAlways, "A scan was not written: %s", failure.what());
+        status = HasRoomFor(bytes) ? ScanStatus::kImageNotOpened : ScanStatus::kDiskFull;
+    }
+    m_imageData.SetRawMode(rawMode);
+    description.SetResizeLevel(resizeLevel);
+    if (clearCrop) description.SetCrop(0, 0, 0, 0);
+
+    if (IsWholeScan(status)) {
+        scan->MakeCurrentImage();
+    } else {
+        scan.reset();
+        gStreamFactory->RemoveFile(target);
+        // The scan has written over the large copy of the image that was shown.
+        if (!m_CurrentImageSpec.GetName().empty()) ClearCurrentImage();
+    }
+    return status;
+}

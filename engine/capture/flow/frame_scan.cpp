@@ -1,0 +1,127 @@
+#include "engine/capture/flow/frame_scan.h"
+
+#include <algorithm>
+
+#include "engine/capture/flow/stored_image.h"
+#include "engine/devices/scanner/scanner_scsi.h"
+#include "engine/foundation/bitmap32_buffer.h"
+#include "engine/foundation/message_factory.h"
+#include "engine/foundation/stream_direct_memory.h"
+#include "engine/pipeline/output_line_handlers.h"
+#include "engine/pipeline/preview_line_handler.h"
+#include "engine/pipeline/stage_line_handlers.h"
+
+namespace {
+
+constexpr std::int32_t kScanningText = 20;
+
+std::unique_ptr<CStream> MakeStream(std::span<std::uint16_t> samples) {
+    return std::make_unique<CStreamDirectMemory>(samples.data(),
+                                                 static_cast<std::uint32_t>(samples.size_bytes()));
+}
+
+}  // namespace
+
+CCaptureFlow::FrameScan::FrameScan(CCaptureFlow& flow, CScanner& scanner, const CFileSpec& target)
+    : m_flow(flow),
+      m_imageData(flow.m_imageData),
+      m_scanner(scanner),
+      m_file(target),
+      m_width(m_imageData.GetDescription()->GetOutputWidth()),
+      m_height(m_imageData.GetDescription()->GetOutputHeight()),
+      m_thumbnail(kThumbnailBytes) {}
+
+ScanStatus CCaptureFlow::FrameScan::Run(bool showPreview) {
+    const CRawImageFile::CTempOpen open(m_file, CRawImageFile::kReadWrite);
+    m_flow.AddCaptureSetting(m_file, false);
+    if (m_file.WriteSourceInfo(MakeSourceInfo()) != RawFileStatus::kOK) return ScanStatus::kImageNotOpened;
+    m_file.SetImageSize(m_width, m_height);
+    CStream* pixels = m_file.PrepareImageData();
+    if (!pixels) return ScanStatus::kImageNotOpened;
+
+    const std::string title =
+        gMessageFactory->GetMessage(kMessScannerProgress, kScanningText) + (" " + m_file.GetBaseName());
+    const ScanStatus status = m_imageData.ScanToHandler(BuildChain(*pixels, showPreview), title.c_str());
+    if (!IsWholeScan(status)) {
+        m_file.DiscardChanges();
+        return status;
+    }
+    return CompleteFile() ? status : ScanStatus::kImageNotOpened;
+}
+
+CSourceInfo CCaptureFlow::FrameScan::MakeSourceInfo() const {
+    CSourceInfo info;
+    info.SetSourceKind(RawSourceKind::kFilmScan);
+    info.SetDeviceModel(m_scanner.GetModel());
+    info.SetDateTime(m_flow.GetCurrentDateTime());
+    info.SetScanValueA(m_imageData.GetDescription()->GetFrame());
+    info.SetScanValueB(m_imageData.GetDescription()->GetResolution());
+    info.SetNoiseLevel(m_scanner.GetNoiseLevel());
+    info.SetSoftware(m_flow.GetSoftwareName());
+    if (const auto* device = dynamic_cast<const CScannerSCSI*>(&m_scanner))
+        info.SetSerialNumber(device->GetSerialText());
+    return info;
+}
+
+std::unique_ptr<CLineHandler> CCaptureFlow::FrameScan::BuildChain(CStream& pixels, bool showPreview) {
+    m_flow.SetImageSize(m_height, m_width);
+    m_previewWidth = m_flow.GetPreviewWidth();
+    m_previewHeight = m_flow.GetPreviewHeight();
+    m_preview.resize(3 * std::size_t(m_previewWidth) * m_previewHeight);
+    m_correctedPreview.resize(m_preview.size());
+
+    auto chain = std::make_unique<CRGB16LineHandler>(m_width, m_imageData.GetColorManager(), &pixels, false);
+    CLineHandler* last = chain.get();
+    const auto append = [&last](std::unique_ptr<CLineHandler> handler) {
+        last->SetNext(std::move(handler));
+        last = last->GetNext();
+    };
+    append(std::make_unique<CLineHandlerThumbnail>(kThumbnailSide, m_width, m_height, m_thumbnail.data()));
+
+    std::int32_t width = m_width;
+    std::int32_t height = m_height;
+    if (const std::size_t samples = m_flow.GetPreviewBuffer().size()) {
+        m_bufferStream = MakeStream({m_flow.m_pPreviewBuffer.get(), samples});
+        width = m_flow.m_nImageWidth;
+        height = m_flow.m_nImageHeight;
+        append(std::make_unique<CLineHandlerResize>(m_bufferStream.get(), m_width, m_height, width, height));
+    }
+    m_previewStream = MakeStream(m_preview);
+    append(std::make_unique<CLineHandlerResize>(m_previewStream.get(), width, height, m_previewWidth,
+                                                m_previewHeight));
+    m_imageData.PrepareCorrections();
+    append(std::make_unique<CLineHandlerCorrection>(m_imageData, MakeStream(m_correctedPreview),
+                                                    m_previewWidth));
+    if (showPreview) {
+        auto handler = std::make_unique<CPreviewLineHandler>(
+            m_previewWidth, m_imageData, m_flow.GetPreviewView(m_previewWidth, m_previewHeight));
+        m_flow.AttachPreviewCallback(*handler);
+        append(std::move(handler));
+    }
+    return chain;
+}
+
+bool CCaptureFlow::FrameScan::CompleteFile() {
+    const auto [width, height] = CLineHandlerThumbnail::GetThumbnailSize(kThumbnailSide, m_width, m_height);
+    m_flow.StampIPTC(m_file);
+    return WritePreviewPair(m_file, m_correctedPreview, m_preview, m_previewWidth, m_previewHeight) &&
+           m_file.WriteThumbnail(width, height, m_thumbnail) == RawFileStatus::kOK &&
+           m_file.SaveChanges() == RawFileStatus::kOK;
+}
+
+void CCaptureFlow::FrameScan::MakeCurrentImage() {
+    // The large copy has 16 bits, as it would when read from the file.
+    std::for_each_n(m_flow.m_pPreviewBuffer.get(), m_flow.GetPreviewBuffer().size(),
+                    [](std::uint16_t& level) { level <<= 2; });
+    m_flow.m_pMask->SetSize(m_flow.m_nImageWidth, true, m_flow.m_nImageHeight);
+    m_flow.SetPreview(m_preview, m_previewWidth, m_previewHeight);
+
+    const CFileSpec file = m_file.GetFileSpec();
+    m_flow.m_FrameSpec = m_flow.m_CurrentImageSpec = m_flow.m_CaptureSpec = m_flow.m_LoadedImageSpec = file;
+    m_flow.m_bHasCapture = m_flow.m_bCurrentUnprocessed = false;
+    m_flow.m_bLoadedProcessed = m_flow.OpenInFileScanner(file, false);
+    m_flow.m_nSettingIndex = 0;
+    DescribeSource(m_flow.GetFileScanner(), m_file.ReadSourceInfo());
+    m_flow.RefreshInBrowser(file, false);
+    m_flow.SelectCurrentImage();
+}

@@ -1,0 +1,209 @@
+#include "engine/capture/flow/scan_batch.h"
+
+#include <algorithm>
+
+#include "engine/capture/flow/frame_scan.h"
+#include "engine/devices/scanner/scanner_scsi.h"
+#include "engine/foundation/application_services.h"
+#include "engine/foundation/message_factory.h"
+#include "engine/imagemodel/image_setting.h"
+#include "engine/imagemodel/preferences/preferences.h"
+#include "engine/imagemodel/setups/setup_handler.h"
+#include "engine/pipeline/image_data.h"
+
+namespace {
+
+// The preferences' choices.
+enum CropOption { kAutomaticCrop = 0, kCurrentCrop = 1 };
+constexpr std::int32_t kAutomaticFilmType = 0;
+
+constexpr std::int32_t kSlideFeederPlaces = 10;
+constexpr std::int32_t kStripFeederPlaces = 50;
+
+}  // namespace
+
+CCaptureFlow::ScanBatch::ScanBatch(CCaptureFlow& flow, const ScanEventSink& onEvent)
+    : m_flow(flow),
+      m_onEvent(onEvent),
+      m_imageData(flow.m_imageData),
+      m_description(*m_imageData.GetDescription()),
+      m_preferences(flow.m_preferences),
+      m_scanner(flow.GetFilmScanner()),
+      m_feeder(FindFeeder()),
+      m_setting(m_imageData.MakeImageSetting()),
+      m_setupName(m_imageData.GetName()) {
+    if (m_preferences.GetCropOption() != kCurrentCrop || !m_description.HasCrop()) return;
+    const float width = m_imageData.GetActiveSource()->GetMaxWidth();
+    const float height = m_imageData.GetActiveSource()->GetMaxHeight();
+    m_limits = {m_description.GetCropLeft() / width, m_description.GetCropTop() / height,
+                m_description.GetCropRight() / width, m_description.GetCropBottom() / height};
+}
+
+CCaptureFlow::ScanBatch::~ScanBatch() = default;
+
+InsertedHolder CCaptureFlow::ScanBatch::FindFeeder() const {
+    const auto holder = static_cast<InsertedHolder>(m_scanner ? m_scanner->GetHolderType() : kHolderNone);
+    return holder == kHolderSlideFeeder || holder == kHolderStripFeeder ? holder : kHolderNone;
+}
+
+CCaptureFlow::ScanBatch::Positions CCaptureFlow::ScanBatch::ChoosePositions() {
+    if (m_feeder == kHolderNone) return {};
+    if (m_preferences.GetFeederStickToCurrPos())
+        return {m_description.GetFeederPosition(), m_description.GetFeederPosition()};
+    // Each place of this feeder may have another holder.
+    if (m_feeder == kHolderSlideFeeder) m_preferences.SetAutoFrame(true);
+    const std::int32_t places = m_feeder == kHolderSlideFeeder ? kSlideFeederPlaces : kStripFeederPlaces;
+    const std::int32_t last = m_preferences.GetFeederToPosition();
+    return {m_preferences.GetFeederFromPosition(), last == 0 ? places : last};
+}
+
+ScanStatus CCaptureFlow::ScanBatch::Run(std::string& errors) {
+    const auto [first, last] = ChoosePositions();
+    const bool listsErrors = last > first + 1;
+    ScanStatus result = ScanStatus::kOK;
+    std::int32_t emptyPlaces = 0;
+    for (std::int32_t position = first; position <= last; ++position) {
+        if (m_feeder != kHolderNone) {
+            m_description.SetFeederPosition(static_cast<std::int16_t>(position));
+            // The scanner has told the user what is wrong.
+            if (m_scanner->MoveFeederToPosition(position) != FeederResult::kOK) {
+                result = ScanStatus::kCancelled;
+                break;
+            }
+        }
+        const ScanStatus status = ScanPosition();
+        if (status == ScanStatus::kOK) continue;
+        if (status == ScanStatus::kNoFrameFound && listsErrors) {
+            // The second empty place is taken as the end of the slides.
+            if (++emptyPlaces == 2) break;
+            continue;
+        }
+        result = status;
+        const std::string text = CScanner::GetScanErrorText(status);
+        if (listsErrors && !text.empty()) {
+            errors += (position > 0 ? "Pos. " + std::to_string(position) + ": " : "") + text + "\n";
+        } else if (!text.empty() && status != ScanStatus::kNoFrameFound) {
+            m_imageData.GetProgress()->End();
+            gMessageFactory->ShowText(text.c_str());
+        }
+        if (status == ScanStatus::kCancelled || status == ScanStatus::kUnknownHolder) break;
+    }
+    if (m_feeder != kHolderNone) (void)m_scanner->MoveFeederToPosition(0);
+    if (m_imageData.GetProgress()->IsActive()) m_imageData.GetProgress()->End();
+    return result;
+}
+
+ScanStatus CCaptureFlow::ScanBatch::ScanPosition() {
+    m_flow.StopFullImageReader();
+    if (!m_scanner) {
+        m_flow.SetupScanResolution(m_description.HasCrop());
+        return ScanCrop();
+    }
+    if (!m_scanner->IsConnected() && !m_scanner->EnsureConnected()) return ScanStatus::kNotConnected;
+    m_flow.SelectScannerProfile(*m_scanner);
+    const std::int32_t frame = m_description.GetFrame();
+    const std::int8_t variant = m_description.GetFrameVariant();
+
+    ScanStatus status = m_flow.RecognizeFrame(*m_scanner, kModeHome);
+    if (status == ScanStatus::kOK) {
+        if (m_description.GetFrame() != frame) Notify(ScanEvent::kFrameChanged);
+        const bool onStrip =
+            m_scanner->GetModel() == kScannerTQ && m_preferences.GetCropOption() == kAutomaticCrop;
+        status = onStrip ? ScanStrip() : ScanHolder();
+    }
+    m_flow.m_bScanImage = false;
+    m_description.SetFrame(frame, variant);
+    m_scanner->SetScannerMode(kModeHome);
+    return status;
+}
+
+FrameSearch CCaptureFlow::ScanBatch::MakeSearch() const {
+    const std::int32_t crop = m_preferences.GetCropOption();
+    return {.frameId = m_description.GetFrame(),
+            .variant = m_description.GetFrameVariant(),
+            .mode = crop == kAutomaticCrop ? FrameSearchMode::kDetectEdges
+                    : crop == kCurrentCrop ? FrameSearchMode::kNominalOfVariant
+                                           : FrameSearchMode::kNominalOfAll,
+            .limits = m_limits,
+            .nominalAllowed =
+                !m_preferences.GetAutoLevels() && m_preferences.GetFilmTypeOption() != kAutomaticFilmType,
+            .zoomPercent = m_preferences.GetQvxDPIResize(),
+            .maxMegabytes = m_preferences.GetQvxMaxSize()};
+}
+
+ScanStatus CCaptureFlow::ScanBatch::ScanHolder() {
+    std::vector<FoundFrame> frames;
+    ScanStatus status = m_scanner->FindFramesOnHolder(frames, MakeSearch(), m_imageData.GetProgress());
+    if (status == ScanStatus::kOK && frames.empty() && m_feeder == kHolderStripFeeder)
+        return ScanStatus::kNoFrameFound;
+    for (auto frame = frames.begin(); frame != frames.end() && status == ScanStatus::kOK; ++frame) {
+        status = ScanFoundFrame(*frame);
+    }
+    return status;
+}
+
+ScanStatus CCaptureFlow::ScanBatch::ScanStrip() {
+    const std::int32_t frameId = m_description.GetFrame();
+    ScanStatus status = m_scanner->RunPreScanCalibration(m_description, m_imageData.GetProgress());
+    while (status == ScanStatus::kOK) {
+        std::vector<FoundFrame> frames;
+        status = m_scanner->FindFramesOnStrip(frames, frameId, m_imageData.GetProgress());
+        if (status != ScanStatus::kOK || frames.empty()) break;
+        status = ScanFoundFrame(frames.front());
+        if (status != ScanStatus::kOK) break;
+        m_scanner->CountStripEvent(false);
+        m_scanner->MoveStrip(frames.front().bottom);
+    }
+    return status;
+}
+
+ScanStatus CCaptureFlow::ScanBatch::ScanFoundFrame(const FoundFrame& frame) {
+    m_description.SetFrame(frame.frameId, frame.variant);
+    ApplySetup(frame);
+    m_description.SetCrop(frame.left, frame.top, frame.right, frame.bottom);
+    m_flow.SetupScanResolution(true);
+    m_scanner->SetFocusLine(frame.focusLine);
+    m_scanner->SetPresetFocus(frame.focus);
+    return ScanCrop();
+}
+
+ScanStatus CCaptureFlow::ScanBatch::ScanCrop() {
+    Notify(ScanEvent::kScanStarts);
+    const ScanStatus status = m_flow.ScanFrameToRawFile(true, true);
+    if (!IsWholeScan(status)) return status;
+    Notify(ScanEvent::kFrameSaved);
+    return ScanStatus::kOK;
+}
+
+// The correction comes from the setup that the user has chosen for this type of film, else it is the one that
+// the batch began with.
+void CCaptureFlow::ScanBatch::ApplySetup(const FoundFrame& frame) {
+    CImageSetting setting(*m_setting);
+    CImageCorrection& correction = *setting.GetCorrection();
+    const std::int32_t option = m_preferences.GetFilmTypeOption();
+    std::int32_t type = option == kAutomaticFilmType ? frame.filmType : option - 1;
+    if (type < kFilmPositive || type > kFilmBlackWhiteNegative) type = correction.GetFilmType();
+
+    std::string name = m_setupName;
+    if (CSetupHandler* setups = m_flow.m_pSetups;
+        setups && type != m_preferences.GetUseCurrentSetupForQvx()) {
+        std::int32_t id = setups->FindSetupByName(m_preferences.GetCustomSetup(type),
+                                                  m_preferences.IsCustomSetupUserDefined(type));
+        if (id < 0) id = setups->GetDefaultSetupIdForFilmType(type);
+        if (id >= 0 && setups->LoadSettingById(id, correction, *setting.GetDescription()))
+            name = setups->GetSetupName(id);
+    }
+    correction.SetFilmType(static_cast<FilmType>(type));
+    FoundFrame levels = frame;
+    if (m_preferences.GetAutoLevels() &&
+        (frame.lowLevels != FoundFrame().lowLevels || frame.highLevels != FoundFrame().highLevels)) {
+        correction.SetLevelsFromPoints(levels.lowLevels, levels.highLevels);
+    }
+    *setting.GetDescription() = m_description;
+    m_imageData.CopySettingsFrom(setting);
+    m_imageData.SetName(name);
+}
+
+void CCaptureFlow::ScanBatch::Notify(ScanEvent event) const {
+    if (m_onEvent) m_onEvent(event, m_description.GetFrame());
+}

@@ -1,0 +1,48 @@
+#pragma once
+
+// A run over the positions of a feeder and the frames of a holder, each frame into a raw capture file. It
+// lives as long as CCaptureFlow::ScanToRawFiles runs.
+
+#include "engine/capture/flow/capture_flow.h"
+#include "engine/devices/scanner/scanner_types.h"
+
+class CImageDescription;
+class CScannerSCSI;
+
+class CCaptureFlow::ScanBatch {
+public:
+    ScanBatch(CCaptureFlow& flow, const ScanEventSink& onEvent);
+    ~ScanBatch();
+
+    ScanStatus Run(std::string& errors);
+
+private:
+    struct Positions {
+        std::int32_t first = 0;
+        std::int32_t last = 0;
+    };
+
+    InsertedHolder FindFeeder() const;
+    Positions ChoosePositions();
+    ScanStatus ScanPosition();
+    ScanStatus ScanHolder();
+    ScanStatus ScanStrip();
+    FrameSearch MakeSearch() const;
+    ScanStatus ScanFoundFrame(const FoundFrame& frame);
+    ScanStatus ScanCrop();
+    void ApplySetup(const FoundFrame& frame);
+    void Notify(ScanEvent event) const;
+
+    CCaptureFlow& m_flow;
+    const ScanEventSink& m_onEvent;
+    CImageData& m_imageData;
+    CImageDescription& m_description;
+    CPreferences& m_preferences;
+    // Null for a source that has no holders.
+    CScannerSCSI* const m_scanner;
+    const InsertedHolder m_feeder;
+    // What the user had set when the batch began.
+    const std::unique_ptr<CImageSetting> m_setting;
+    const std::string m_setupName;
+    FrameLimits m_limits;
+};

@@ -1,0 +1,40 @@
+#include "engine/capture/task_servers/task_server_preprocess.h"
+
+#include "engine/capture/flow/capture_flow.h"
+#include "engine/foundation/stream_factory.h"
+#include "engine/rawfiles/capture_file/raw_image_file.h"
+
+namespace {
+
+const CFileSpec& GetFile(const CTask& client) {
+    return static_cast<const CTaskContextPreprocess&>(client.GetContext()).m_file;
+}
+
+}  // namespace
+
+void CTaskServerPreprocess::LoadTaskThumbnail(CTask& client) {
+    LoadThumbnail(client, GetFile(client));
+}
+
+TaskResult CTaskServerPreprocess::RunTask(CTask& client) {
+    CProgressBackground progress(this);
+    bool processed = false;
+    if (gStreamFactory->FileExists(GetFile(client))) {
+        CRawImageFile file(GetFile(client));
+        processed = ProcessCapture(file, nullptr, nullptr, progress);
+    }
+    SendStatus(progress.CheckCancel() ? kTaskCancelledText : processed ? "" : kTaskFailedText);
+    return processed ? TaskResult::kOK : TaskResult::kCancelled;
+}
+
+void CTaskServerPreprocess::OnProgress(CTask& client) {
+    ShowProcessingProgress(GetFile(client), client.GetProgress());
+}
+
+void CTaskServerPreprocess::FinishTask(CTask& client) {
+    RefreshFile(GetFile(client));
+}
+
+void CTaskServerPreprocess::OpenResult(CTask& client) {
+    m_flow.PreprocessFile(GetFile(client));
+}

@@ -1,0 +1,258 @@
+// The conversions, on the worker thread.
+
+#include "engine/capture/task_servers/task_server_save_from_qvx.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "engine/capture/flow/stored_image.h"
+#include "engine/devices/scanner/scanner_tiff.h"
+#include "engine/foundation/message_factory.h"
+#include "engine/foundation/stream_factory.h"
+#include "engine/foundation/text_helpers.h"
+#include "engine/pipeline/image_data.h"
+#include "engine/rawfiles/capture_file/raw_image_file.h"
+#include "engine/rawfiles/export/layered_document_writer.h"
+#include "engine/rawfiles/tiff/image_file_directory.h"
+
+namespace {
+
+constexpr std::int32_t kRotationMemory = 5000000;
+constexpr double kDiskReserve = 1000000;
+// A crop that leaves more than this of the image is not worth processing alone.
+constexpr double kLargestCropFraction = 0.9;
+
+const CFileSpec kTemporaryFile("*tempinc*", 0, 0, false, 0, 0);
+
+CFileSpec GetFolder(CFileSpec file) {
+    file.SetName("");
+    return file;
+}
+
+TaskResult WriteMetadata(CRawImageFile& file, CStream& output) {
+    if (!file.IsKnownRawFile()) return TaskResult::kOK;
+    CImageFileDirectory directory(&output, true);
+    if (!directory.IsValid()) return TaskResult::kFailed;
+    file.WriteExifDirectory(directory);
+    if (file.GetIPTCHandler().GetCount() > 0) file.GetIPTCHandler().Write(directory);
+    return directory.WriteFromRoot() ? TaskResult::kOK : TaskResult::kFailed;
+}
+
+}  // namespace
+
+// A job consists of stages that each count their progress from the start. A cancel lasts for all of them.
+class CTaskServerSaveFromQvx::StagedProgress : public CProgress {
+public:
+    explicit StagedProgress(CTaskReporter& reporter) : m_reporter(reporter) {}
+
+    void BeginJob() { m_cancelled = false; }
+    void BeginStage(Range stage) {
+        m_stage = stage;
+        Start(1000, nullptr);
+    }
+    void SetPosition(std::uint32_t position) override {
+        const double fraction =
+            m_rangeEnd > 0 ? std::min(1.0, static_cast<double>(position) / m_rangeEnd) : 0;
+        m_reporter.SendProgress(static_cast<float>(std::lerp(m_stage.low, m_stage.high, fraction)));
+    }
+    bool CheckCancel() override { return m_cancelled = m_cancelled || m_reporter.IsCancelled(); }
+
+private:
+    CTaskReporter& m_reporter;
+    Range m_stage{0, 1};
+    bool m_cancelled = false;
+};
+
+CTaskContextSaveFromQvx::CTaskContextSaveFromQvx(const CFileSpec& destination, SaveOptions options)
+    : CTaskContext(TaskKind::kSave), m_destination(destination), m_options(std::move(options)) {
+    m_destination.SetType(kTiffFileType);
+    m_destination.SetCreator(kTiffFileCreator);
+}
+
+void CTaskContextSaveFromQvx::AddFile(const CFileSpec& file, std::unique_ptr<CImageSetting> setting) {
+    m_files.push_back(file);
+    m_settings.push_back(std::move(setting));
+}
+
+CTaskServerSaveFromQvx::CTaskServerSaveFromQvx(std::unique_ptr<CImageData> imageData, CCaptureFlow& flow)
+    : CTaskServerRawFiles("Save from Qvx server", TaskKind::kSave, flow), m_pImageData(std::move(imageData)) {
+    auto progress = std::make_unique<StagedProgress>(*this);
+    m_progress = progress.get();
+    m_pImageData->SetProgress(std::move(progress));
+    m_pImageData->SetCorrection(&m_correction);
+    m_pImageData->SetDescription(&m_description);
+    m_pImageData->SelectImageSource(kSourceFile);
+}
+
+CTaskServerSaveFromQvx::~CTaskServerSaveFromQvx() = default;
+
+TaskResult CTaskServerSaveFromQvx::RunTask(CTask& client) {
+    m_progress->BeginJob();
+    SetProcessing(std::nullopt);
+    const TaskResult result = Convert(static_cast<const Context&>(client.GetContext()));
+    if (result == TaskResult::kOK) {
+        SendProgress(1);
+        SendStatus("");
+    } else if (result == TaskResult::kCancelled) {
+        SendStatus(kTaskCancelledText);
+    } else if (result > TaskResult::kCancelled) {
+        SendStatus(gMessageFactory->GetMessage(kMessScannerErrors, static_cast<std::int32_t>(result)));
+    } else {
+        SendStatus(kTaskFailedText);
+    }
+    return result;
+}
+
+TaskResult CTaskServerSaveFromQvx::Convert(const Context& context) {
+    // Opening a file that has vanished would make an empty one.
+    const auto exists = [](const CFileSpec& file) { return gStreamFactory->FileExists(file); };
+    if (context.m_files.empty() || !std::ranges::all_of(context.m_files, exists))
+        return TaskResult::kFileNotRead;
+    if (context.m_files.size() > 1) return SaveLayers(context);
+    const std::string extension = GetExtension(context.m_destination.GetName());
+    return extension == "dng" ? SaveDNG(context) : extension == "jpg" ? SaveJPEG(context) : SaveTIFF(context);
+}
+
+TaskResult CTaskServerSaveFromQvx::SaveTIFF(const Context& context) {
+    const std::unique_ptr<CNewFile> output = gStreamFactory->MakeNewFile(context.m_destination);
+    const TaskResult result = SaveFile(context, 0, output->GetStream(), context.m_destination, {0, 1});
+    if (result == TaskResult::kOK) output->Commit();
+    return result;
+}
+
+TaskResult CTaskServerSaveFromQvx::SaveJPEG(const Context& context) {
+    const std::unique_ptr<CStream> tiff = gStreamFactory->OpenFileStream(kTemporaryFile);
+    const TaskResult result = SaveFile(context, 0, *tiff, kTemporaryFile, {0, 1});
+    if (result != TaskResult::kOK) return result;
+    SendStatus("JPEG Conversion");
+    return m_flow.ConvertTIFFToJPEG(tiff->GetFileSpec(), context.m_destination, context.m_options.jpegQuality)
+               ? TaskResult::kOK
+               : TaskResult::kFailed;
+}
+
+TaskResult CTaskServerSaveFromQvx::SaveDNG(const Context& context) {
+    SendStatus("DNG export");
+    CRawImageFile file(context.m_files.front());
+    if (!file.IsKnownRawFile()) return TaskResult::kNotARawFile;
+    m_progress->BeginStage({0, 1});
+    if (file.ExportDNG(context.m_destination, m_progress) == RawFileStatus::kOK) return TaskResult::kOK;
+    return m_progress->CheckCancel() ? TaskResult::kCancelled : TaskResult::kFailed;
+}
+
+TaskResult CTaskServerSaveFromQvx::SaveLayers(const Context& context) {
+    const std::unique_ptr<CNewFile> output = gStreamFactory->MakeNewFile(context.m_destination);
+    CLayeredDocumentWriter writer(&output->GetStream(), context.m_files, m_progress, m_correction,
+                                  m_description, m_pImageData->GetColorManager());
+    const double count = static_cast<double>(context.m_files.size());
+    for (std::size_t i = 0; i < context.m_files.size(); ++i) {
+        const std::unique_ptr<CStream> layer = gStreamFactory->OpenFileStream(kTemporaryFile);
+        const TaskResult result =
+            SaveFile(context, i, *layer, kTemporaryFile, {i / count, (i + 0.5) / count});
+        if (result != TaskResult::kOK) return result;
+        layer->Seek(0);
+        m_progress->BeginStage({(i + 0.5) / count, (i + 1) / count});
+        const CLayeredDocumentWriter::Result added = writer.AddLayer(*layer);
+        if (added == CLayeredDocumentWriter::kCancelled) return TaskResult::kCancelled;
+        if (added != CLayeredDocumentWriter::kAdded) return static_cast<TaskResult>(added);
+    }
+    output->Commit();
+    return TaskResult::kOK;
+}
+
+TaskResult CTaskServerSaveFromQvx::SaveFile(const Context& context, std::size_t index, CStream& output,
+                                            const CFileSpec& location, Range range) {
+    CRawImageFile file(context.m_files[index]);
+    const CImageSetting* setting = context.m_settings[index].get();
+    if (!setting) return TaskResult::kFileNotRead;
+    m_pImageData->CopySettingsFrom(*setting);
+    const bool wholeImage = context.m_files.size() > 1;
+    CFileSpec source = file.GetFileSpec();
+
+    std::unique_ptr<CStream> processed;
+    if (file.IsUnprocessedCapture()) {
+        const Range processing{range.low, std::lerp(range.low, range.high, 2.0 / 3)};
+        range.low = processing.high;
+        SetProcessing(Processing{source, processing});
+        m_progress->BeginStage(processing);
+        if (context.m_processInPlace) {
+            if (!ProcessCapture(file, nullptr, nullptr, *m_progress)) return TaskResult::kCancelled;
+        } else {
+            processed = ProcessIntoTemporaryFile(file, !wholeImage);
+            if (!processed) return TaskResult::kCancelled;
+            source = processed->GetFileSpec();
+        }
+    }
+    if (m_progress->CheckCancel()) return TaskResult::kCancelled;
+
+    auto& scanner = static_cast<CScannerTIFF&>(*m_pImageData->GetActiveSource());
+    // No job leaves its file open.
+    const std::unique_ptr<CScannerTIFF, void (*)(CScannerTIFF*)> release(
+        &scanner, [](CScannerTIFF* open) { open->ReleaseImage(); });
+    if (!scanner.OpenFile(source)) return TaskResult::kImageNotOpened;
+    DescribeSource(scanner, file.ReadSourceInfo());
+
+    SendStatus("Saving...");
+    m_progress->BeginStage(range);
+    if (wholeImage || !m_description.HasCrop()) m_pImageData->ResetCropToFullImage();
+    const bool rotates = m_description.GetRotation() != 0 && m_correction.GetMode() != kModeLineArt;
+    if (!HasRoom(location, rotates)) return TaskResult::kDiskFull;
+    const TaskResult result = WriteImage(output, rotates);
+    return result == TaskResult::kOK ? WriteMetadata(file, output) : result;
+}
+
+// Null when it failed.
+std::unique_ptr<CStream> CTaskServerSaveFromQvx::ProcessIntoTemporaryFile(CRawImageFile& file, bool mayCrop) {
+    std::int32_t width = 0;
+    std::int32_t height = 0;
+    file.GetImageSize(width, height);
+    const std::optional<CXRect> crop = mayCrop ? TakeCrop(width, height) : std::nullopt;
+    if (crop) {
+        width = crop->Width();
+        height = crop->Height();
+    }
+    const std::int64_t bytes = std::int64_t{6} * width * height;
+    if (bytes <= 0 || bytes > UINT32_MAX) return nullptr;
+
+    std::unique_ptr<CStream> stream = gStreamFactory->OpenFileStream(kTemporaryFile);
+    CImageFileDirectory directory(stream.get(), height, width, kModeRGB16, kScreenResolution,
+                                  kNoResolutionUnit);
+    CStream* pixels = directory.PrepareStrip(0, static_cast<std::uint32_t>(bytes));
+    if (!pixels || !ProcessCapture(file, pixels, crop ? &*crop : nullptr, *m_progress)) return nullptr;
+    return directory.Write() ? std::move(stream) : nullptr;
+}
+
+// The pixels of a crop that is worth it. The description's crop then moves to the origin.
+std::optional<CXRect> CTaskServerSaveFromQvx::TakeCrop(std::int32_t width, std::int32_t height) {
+    if (!m_description.HasCrop()) return std::nullopt;
+    CXRect crop = GetCropInPixels(m_description);
+    ++crop.m_right;
+    ++crop.m_bottom;
+    crop.Intersect({0, 0, width, height});
+    if (crop.IsEmpty() || crop.Area() >= kLargestCropFraction * width * height) return std::nullopt;
+    m_description.SetCrop(0, 0, m_description.GetCropWidth(), m_description.GetCropHeight());
+    return crop;
+}
+
+bool CTaskServerSaveFromQvx::HasRoom(const CFileSpec& location, bool rotates) {
+    auto size = static_cast<double>(m_pImageData->GetOutputByteSize());
+    if (rotates && gStreamFactory->IsTemporaryLocation(location)) size *= 2;
+    const CFileSpec volume = rotates || location.IsTempFile() ? kTemporaryFile : GetFolder(location);
+    return size < gStreamFactory->GetFreeSpace(volume) - kDiskReserve;
+}
+
+TaskResult CTaskServerSaveFromQvx::WriteImage(CStream& output, bool rotates) {
+    if (!m_pImageData->CreateTiffDirectory(output)) return TaskResult::kFailed;
+    const std::unique_ptr<CStream> unrotated =
+        rotates ? gStreamFactory->OpenFileStream(kTemporaryFile) : nullptr;
+    const ScanStatus status = m_pImageData->WriteProcessedImage(rotates ? *unrotated : output, "");
+    if (status != ScanStatus::kFinished) return static_cast<TaskResult>(status);
+    if (!rotates) return TaskResult::kOK;
+    SendStatus("Rotation");
+    return m_pImageData->WriteRotatedLines(*unrotated, output, kRotationMemory) ? TaskResult::kOK
+                                                                                : TaskResult::kCancelled;
+}
+
+void CTaskServerSaveFromQvx::SetProcessing(std::optional<Processing> processing) {
+    const std::lock_guard lock(m_processingGuard);
+    m_processing = std::move(processing);
+}

@@ -1,0 +1,80 @@
+#pragma once
+
+// Converts raw capture files into TIFF, JPEG and DNG files, or several of them into one layered document. An
+// older file of the destination's name stays as it is until the new one is whole.
+
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <vector>
+
+#include "engine/capture/flow/capture_flow.h"
+#include "engine/capture/task_servers/task_server_raw_files.h"
+#include "engine/imagemodel/image_correction.h"
+#include "engine/imagemodel/image_description.h"
+#include "engine/imagemodel/image_setting.h"
+
+struct CTaskContextSaveFromQvx : CTaskContext {
+    CTaskContextSaveFromQvx(const CFileSpec& destination, SaveOptions options);
+
+    // The setting may be null for a DNG file.
+    void AddFile(const CFileSpec& file, std::unique_ptr<CImageSetting> setting);
+
+    std::vector<CFileSpec> m_files;
+    std::vector<std::unique_ptr<CImageSetting>> m_settings;
+    CFileSpec m_destination;
+    SaveOptions m_options;
+    // An unprocessed capture keeps its full-size image afterwards.
+    bool m_processInPlace = false;
+};
+
+class CTaskServerSaveFromQvx : public CTaskServerRawFiles {
+public:
+    // The image data comes with a colour manager, and can read files.
+    CTaskServerSaveFromQvx(std::unique_ptr<CImageData> imageData, CCaptureFlow& flow);
+    ~CTaskServerSaveFromQvx() override;
+
+protected:
+    void LoadTaskThumbnail(CTask& client) override;
+    TaskResult RunTask(CTask& client) override;
+    void OnProgress(CTask& client) override;
+    void FinishTask(CTask& client) override;
+    void ReleaseTask(CTask& client) override;
+    void OpenResult(CTask& client) override;
+
+private:
+    using Context = CTaskContextSaveFromQvx;
+    class StagedProgress;
+    // A part of the job's progress.
+    struct Range {
+        double low;
+        double high;
+    };
+    struct Processing {
+        CFileSpec file;
+        Range range;
+    };
+
+    TaskResult Convert(const Context& context);
+    TaskResult SaveLayers(const Context& context);
+    TaskResult SaveDNG(const Context& context);
+    TaskResult SaveJPEG(const Context& context);
+    TaskResult SaveTIFF(const Context& context);
+    // The location tells on which volume the output lies.
+    TaskResult SaveFile(const Context& context, std::size_t index, CStream& output, const CFileSpec& location,
+                        Range range);
+    std::unique_ptr<CStream> ProcessIntoTemporaryFile(CRawImageFile& file, bool mayCrop);
+    std::optional<CXRect> TakeCrop(std::int32_t width, std::int32_t height);
+    bool HasRoom(const CFileSpec& location, bool rotates);
+    TaskResult WriteImage(CStream& output, bool rotates);
+    void SetProcessing(std::optional<Processing> processing);
+    void EndExport(const Context& context, bool written);
+
+    CImageCorrection m_correction;
+    CImageDescription m_description;
+    std::unique_ptr<CImageData> m_pImageData;
+    // The image data's.
+    StagedProgress* m_progress;
+    std::mutex m_processingGuard;
+    std::optional<Processing> m_processing;
+};

@@ -1,0 +1,66 @@
+// What happens around a save job on the main thread.
+
+#include "engine/capture/browser/thumbnail_handler.h"
+#include "engine/capture/task_servers/task_server_save_from_qvx.h"
+#include "engine/foundation/message_factory.h"
+#include "engine/imagemodel/preferences/preferences.h"
+#include "engine/rawfiles/export/export_job.h"
+#include "engine/rawfiles/tasks/task_manager.h"
+
+namespace {
+
+const CTaskContextSaveFromQvx& GetContext(const CTask& client) {
+    return static_cast<const CTaskContextSaveFromQvx&>(client.GetContext());
+}
+
+}  // namespace
+
+void CTaskServerSaveFromQvx::LoadTaskThumbnail(CTask& client) {
+    if (!GetContext(client).m_files.empty()) LoadThumbnail(client, GetContext(client).m_files.front());
+}
+
+void CTaskServerSaveFromQvx::OnProgress(CTask& client) {
+    std::unique_lock lock(m_processingGuard);
+    const std::optional<Processing> processing = m_processing;
+    lock.unlock();
+    if (!processing || client.GetProgress() > processing->range.high) return;
+    const auto [low, high] = processing->range;
+    ShowProcessingProgress(processing->file, (client.GetProgress() - low) / (high - low));
+}
+
+void CTaskServerSaveFromQvx::FinishTask(CTask& client) {
+    const Context& context = GetContext(client);
+    const bool written = client.GetState() == kTaskSucceeded;
+    for (std::size_t i = 0; i < context.m_files.size(); ++i) {
+        if (written && context.m_options.addSettingToFile && context.m_settings[i]) {
+            m_flow.AddSettingToFile(context.m_files[i], context.m_destination.GetDisplayName(false), false,
+                                    false, context.m_settings[i].get());
+        }
+        RefreshFile(context.m_files[i]);
+    }
+    if (context.m_options.openWhenDone && m_flow.GetPreferences().GetUseLink()) OpenResult(client);
+    EndExport(context, written);
+}
+
+void CTaskServerSaveFromQvx::ReleaseTask(CTask& client) {
+    EndExport(GetContext(client), false);
+}
+
+void CTaskServerSaveFromQvx::OpenResult(CTask& client) {
+    if (client.GetState() == kTaskSucceeded) m_flow.OpenInEditor(GetContext(client).m_destination, true);
+}
+
+// A file that was not written leaves its order: it is not listed there, and its capture is not deleted.
+void CTaskServerSaveFromQvx::EndExport(const Context& context, bool written) {
+    const std::shared_ptr<CExportJob> job = context.m_options.exportJob;
+    if (!job) return;
+    written ? job->SetDone(context.m_destination) : job->RemoveFile(context.m_destination);
+    // An order that the end of the program has cut short is not handed in.
+    CThumbnailHandler* browser = m_flow.GetThumbnailHandler();
+    if (!browser || !GetManager().IsRunning() || !job->AllDone() || !job->GetSourceFile(0)) return;
+    if (job->GetDeleteSources()) {
+        job->SetDeleteSources(
+            gMessageFactory->AskYesNo("Brisel export job completed - delete associated Qvx files?"));
+    }
+    browser->OnExportJobFileSaved(*job);
+}

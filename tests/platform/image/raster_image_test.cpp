@@ -1,0 +1,81 @@
+#include "platform/image/raster_image.h"
+
+#include <gmock/gmock.h>
+
+#include "tests/platform/base/temporary_folder.h"
+#include "tests/support/full_disk.h"
+
+namespace {
+
+using testing::ElementsAre;
+
+class RasterImageTest : public testing::Test {
+protected:
+    // Red above blue, 18 x 32 pixels, written by another program.
+    void Convert(const std::string& options, const std::string& name) {
+        const std::string command =
+            "convert -size 18x16 xc:'#c81e28' xc:'#1428dc' -append " + options + folder.Host(name);
+        ASSERT_EQ(std::system(command.c_str()), 0);
+    }
+    static auto IsNear(int red, int green, int blue) {
+        const auto near = [](int level) {
+            return testing::AllOf(testing::Ge(level - 3), testing::Le(level + 3));
+        };
+        return ElementsAre(near(red), near(green), near(blue));
+    }
+    static std::vector<int> GetPixel(const CRasterImage& image, int row) {
+        const ImagePixels& pixels = image.GetPixels();
+        const auto start = pixels.samples.begin() + pixels.channels * (row * pixels.width + 17);
+        return {start, start + 3};
+    }
+
+    TemporaryFolder folder;
+};
+
+TEST_F(RasterImageTest, ReadsEachFormatAndSurvivesItsTruncation) {
+    const std::pair<const char*, const char*> files[] = {{"-type TrueColor -depth 8 ", "a.tif"},
+                                                         {"-type TrueColor -depth 16 -endian MSB ", "b.tif"},
+                                                         {"-colorspace CMYK -depth 8 ", "c.tif"},
+                                                         {"-type Palette -compress LZW ", "d.tif"},
+                                                         {"", "e.png"},
+                                                         {"-quality 100 ", "f.jpg"},
+                                                         {"-type TrueColor BMP3:", "g.bmp"}};
+    for (const auto& [options, name] : files) {
+        SCOPED_TRACE(name);
+        Convert(options, name);
+        CRasterImage image;
+        ASSERT_TRUE(image.Load(folder.Program(name))) << image.GetLastError();
+        EXPECT_EQ(std::pair(image.GetWidth(), image.GetHeight()), std::pair(18, 32));
+        EXPECT_THAT(GetPixel(image, 2), IsNear(200, 30, 40));
+        EXPECT_THAT(GetPixel(image, 29), IsNear(20, 40, 220));
+
+        const std::string bytes = folder.Read(name);
+        for (std::size_t size = 0; size < 100; size += 3) {
+            EXPECT_FALSE(image.Decode({reinterpret_cast<const std::uint8_t*>(bytes.data()), size})) << size;
+            EXPECT_FALSE(image.IsValid());
+        }
+    }
+}
+
+TEST_F(RasterImageTest, SavesQualityResolutionAndProfileOrLeavesTheOlderFile) {
+    Convert("-type TrueColor -units PixelsPerInch -density 450 ", "in.tif");
+    folder.Write("profile", "the profile's bytes");
+    folder.Write("out.jpg", "older");
+    CRasterImage image;
+    ASSERT_TRUE(image.Load(folder.Program("in.tif")) && image.AttachProfile(folder.Program("profile")));
+    image.SetJpegQuality(60);
+    {
+        const FullDisk full(100);
+        EXPECT_FALSE(image.SaveJpeg(folder.Program("out.jpg")));
+    }
+    EXPECT_EQ(folder.Read("out.jpg"), "older");
+
+    ASSERT_TRUE(image.SaveJpeg(folder.Program("out.jpg")));
+    EXPECT_THAT(folder.Read("out.jpg"), testing::HasSubstr("the profile's bytes"));
+    const std::string command =
+        "identify -quiet -format '%Q %x' " + folder.Host("out.jpg") + " > " + folder.Host("facts");
+    ASSERT_EQ(std::system(command.c_str()), 0);
+    EXPECT_EQ(folder.Read("facts"), "60 450");
+}
+
+}  // namespace
