@@ -17,6 +17,7 @@ target_link_options(libsimulators PRIVATE -Wl,--version-script=${CMAKE_SOURCE_DI
 set_target_properties(libsimulators PROPERTIES
     PREFIX "" OUTPUT_NAME Simulators LINKER_LANGUAGE CXX LIBRARY_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/DLLS)
 add_dependencies(liblumivista libsimulators)
+add_dependencies(Win_Cross_Source_transports_tests libsimulators)
 
 # The program looks for these beside itself; some are empty until there is something to ship in them.
 foreach(folder Colormaps ShellHandlers Misc Firmware Plugins Settings Profiles Language)

@@ -16,7 +16,7 @@ struct ScsiCommand {
     std::array<std::uint8_t, 16> cdb{};
     std::size_t cdbLength = 6;
     ScsiDirection direction = ScsiDirection::None;
-    std::span<std::uint8_t> data;
+    std::span<std::uint8_t> data{};
     std::uint32_t timeout = 20'000;
     // The program's clock, in milliseconds. The simulators' library has no other.
     std::uint64_t now = 0;

@@ -28,8 +28,6 @@ public:
     // Hands the folder and the transport to the scanner or camera, which identifies the device.
     void Attach();
     void Detach();
-    // Takes the transport back, without further notice, if the scanner or camera still holds it.
-    void ReclaimTransport();
 
     const std::string& GetName() const { return m_name; }
     const std::string& GetModelName() const { return m_modelName; }
@@ -50,6 +48,9 @@ public:
     void SetFolder(const CFileSpec& folder);
 
 private:
+    // Takes the transport back if the scanner or camera still holds it.
+    void ReclaimTransport();
+
     std::string m_name;
     std::string m_modelName;
     CScannerSCSI* m_scanner;

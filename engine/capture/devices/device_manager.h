@@ -4,6 +4,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -72,19 +73,19 @@ protected:
     virtual bool CanSearchFireWire() const { return true; }
     virtual bool CanSearchBus5() const { return false; }
 
-    // The steps of Rescan.
-    std::optional<CDeviceID> BeginSearch(const CDeviceID* preferred);
+    // True when a device was added.
+    virtual bool SearchBuses(const std::optional<CDeviceID>& preferred);
     bool Probe(const CDeviceID& start, bool iterate, bool stopAtFirst);
-    void AddRememberedDevices();
-    void AddVirtualDevice(DeviceKind kind, std::unique_ptr<CHWInterface> transport, std::string_view name);
-    static CDeviceID GetVirtualID(DeviceKind kind);
-
-    void ApplyDeviceProfile(const CDevice& device, bool force);
+    std::int32_t FindDevice(const std::function<bool(const CDevice&)>& matches) const;
+    // The scanner or camera composes the profile's device name from the name and the variant, which may be
+    // null.
+    void ApplyDeviceProfile(const CDevice& device, const std::string& name, const char* variant, bool force);
 
 private:
-    bool SearchBuses(const CDeviceID* preferred);
     std::unique_ptr<CDevice> MakeDevice(CHWInterface& probe);
-    void RemoveAllDevices();
+    void AddRememberedDevices();
+    void AddVirtualDevice(DeviceKind kind);
+    void GiveFolder(CDevice& device);
 
     std::vector<std::unique_ptr<CDevice>> m_devices;
     std::int32_t m_selected = kNoDevice;
