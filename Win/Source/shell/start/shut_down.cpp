@@ -1,6 +1,9 @@
 // How the program ends: the Exit command or the closed main window ends what still works and sets the
 // quitting flag, then the message loop ends, and ExitInstance frees what start-up made.
 #include "Win/Cross/Source/colour/icm_color_manager.h"
+#include "Win/Cross/Source/devices/driver_devices.h"
+#include "Win/Cross/Source/devices/scsi_access.h"
+#include "Win/Cross/Source/devices/still_image_manager.h"
 #include "Win/Cross/Source/diagnostics/debug_log.h"
 #include "Win/Cross/Source/files/stream_factory_pc.h"
 #include "Win/Cross/Source/imaging/image_data_pc.h"
@@ -98,6 +101,9 @@ void CApp::FreeObjects() {
     correction.reset();
     DebugLog(kDebugLogApplication, "8.ExitInstance");
     m_pImageData.reset();
+    CDriverDevices::Get().ReleaseAllDevices();
+    CStillImageManager::DestroyInstance();
+    FreeASPI();
     DeleteCameraPreferences();
     DebugLog(kDebugLogApplication, "25.ExitInstance");
     DestroyMessageFactory();

@@ -1,5 +1,6 @@
 // How the program starts. Each step needs what the steps before it made.
 #include "Win/Cross/Source/colour/icm_color_manager.h"
+#include "Win/Cross/Source/devices/scsi_access.h"
 #include "Win/Cross/Source/diagnostics/debug_log.h"
 #include "Win/Cross/Source/files/path_functions.h"
 #include "Win/Cross/Source/files/special_folders.h"
@@ -106,7 +107,6 @@ bool CApp::MakeProgram() {
         return false;
     }
     InitPlatformMemoryMode();
-    NotBuiltYet("the lock that lets one request to a device run at a time");
     ReadVersionInfo();
     CheckMemory(GetVersionText());
     NotBuiltYet("the program's version in the report of a crash");
@@ -118,7 +118,7 @@ bool CApp::MakeProgram() {
     InitPreferences();
     LoadMainWindowPlacement();
     CollectLanguagePresets(GetInstallerIniPath());
-    NotBuiltYet("the kind of device access");
+    SelectScsiAccessKind();
     ShowStep(41876, "Registering LumiVista components...");
     NotBuiltYet("the registration of file types");
 
