@@ -4,6 +4,7 @@
 #include <bit>
 #include <cstring>
 
+#include "common/hot_loop.h"
 #include "engine/foundation/file_spec.h"
 
 namespace {
@@ -16,6 +17,15 @@ std::uint16_t SwapBytes(std::uint16_t value) {
 }
 std::uint32_t SwapBytes(std::uint32_t value) {
     return __builtin_bswap32(value);
+}
+
+HOT_LOOP void SwapArray(std::uint16_t* values, std::int32_t count) {
+    for (std::int32_t i = 0; i < count; ++i)
+        values[i] = __builtin_bswap16(values[i]);
+}
+HOT_LOOP void SwapArray(std::uint32_t* values, std::int32_t count) {
+    for (std::int32_t i = 0; i < count; ++i)
+        values[i] = __builtin_bswap32(values[i]);
 }
 
 bool MustSwap(const CStream& stream) {
@@ -41,8 +51,8 @@ void WriteArray(CStream& stream, const Word* values, std::int32_t count) {
     const bool swap = MustSwap(stream);
     while (count > 0) {
         const std::int32_t chunkCount = std::min<std::int32_t>(count, std::size(chunk));
-        for (std::int32_t i = 0; i < chunkCount; ++i)
-            chunk[i] = swap ? SwapBytes(values[i]) : values[i];
+        std::memcpy(chunk, values, chunkCount * sizeof(Word));
+        if (swap) SwapArray(chunk, chunkCount);
         stream.Write(chunk, chunkCount * static_cast<std::int32_t>(sizeof(Word)));
         values += chunkCount;
         count -= chunkCount;
@@ -57,10 +67,7 @@ std::int32_t ReadArray(CStream& stream, Word* values, std::int32_t count) {
     while (done < count) {
         const std::int32_t chunkCount = std::min(count - done, kChunkBytes / wordSize);
         const std::int32_t readCount = stream.Read(values + done, chunkCount * wordSize) / wordSize;
-        if (swap) {
-            for (std::int32_t i = done; i < done + readCount; ++i)
-                values[i] = SwapBytes(values[i]);
-        }
+        if (swap) SwapArray(values + done, readCount);
         done += readCount;
         if (readCount < chunkCount) break;
     }

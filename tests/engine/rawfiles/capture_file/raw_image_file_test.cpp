@@ -242,7 +242,7 @@ TEST_F(RawImageFileTest, StoresAndRendersPreviews) {
     CImageCorrection correction;
     correction.SetApplyUSM(false);
     correction.SetBrightness(30);
-    correction.SetLightness(0);
+    correction.SetSourceKind(kSourceFile);
     ASSERT_EQ(file.RenderPreview(correction, image, true), kOK);
     ASSERT_EQ(file.ReadPreviewImage(read, PreviewDepth::k8Bit, width = 9, height = 9), kOK);
     EXPECT_EQ(width, 2);
