@@ -3,6 +3,7 @@
 
 #include <memory>
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 
@@ -21,11 +22,23 @@ public:
     ~CScannerLog();
 
     bool IsOpen() const { return m_stream != nullptr; }
+    void Write(std::string_view text);
     void Print(const char* format, ...) __attribute__((format(printf, 2, 3)));
 
 private:
     std::unique_ptr<CStream> m_stream;
 };
+
+// After an empty line, the three values of each pixel in a line.
+template <class Sample>
+void DumpPixels(CScannerLog log, std::span<Sample> samples) {
+    std::string text = "\n";
+    for (std::size_t i = 0; i < samples.size(); ++i) {
+        text += std::to_string(static_cast<int>(samples[i]));
+        text += i % 3 == 2 ? "\t\n" : "\t";
+    }
+    log.Write(text);
+}
 
 CFileSpec GetFileInFolder(CFileSpec folder, std::string_view name);
 CFileSpec GetFirmwareFileSpec(const std::string& name);

@@ -10,6 +10,7 @@
 #include <optional>
 #include <span>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "engine/devices/pages/scanner_pages.h"
@@ -273,13 +274,18 @@ protected:
 private:
     // Steps with state of their own, each in the file of its subject.
     class DescriptionOverride;
-    class WhitePass;
     class OpticsRun;
     class FrameSweep;
     class ApertureSearch;
 
     using Operation = CScannerLink::Operation;
     using Samples = std::span<std::uint16_t>;
+
+    static constexpr std::uint8_t kSixteenBitSamples = 1;
+    static constexpr std::int32_t kNoFocusFound = -1;
+    static constexpr std::int32_t kNarrowestDetectedLine = 16;
+    // The pre-scans need no more light than this exposure gives, and are quicker with it.
+    static constexpr std::int32_t kLongestPreScanExposure = 9000;
 
     // The light as it was last measured, and under which conditions.
     struct LightFigures {
@@ -293,6 +299,7 @@ private:
         std::int32_t model = 0;
         std::int32_t take = 0;
         float opticResolution = 0;
+        bool onFlatbed = false;
         std::uint8_t adaptiveLight = 0;
     };
     // Whether there is light enough for take 4 is tested below the first resolution, and known to be false
@@ -302,6 +309,7 @@ private:
         float takeReductionThreshold = 0;
     };
     enum class DarkResult { kGood = 0, kTooLow = 1, kTooHigh = 2 };
+    enum class RecordState { kValid, kInvalid, kUnreadable };
     enum class ScanCommand : std::uint8_t { kScan = 1, kFocusSweep = 4, kAutofocus = 6, kFlatbedScan = 8 };
 
     // scanner_scsi.cpp
@@ -311,8 +319,11 @@ private:
     void TakeFirmwareVersion();
     bool CheckFirmware();
     bool IsUpdateForced() const { return IsKeyDown(ScannerKey::kAlt) && IsKeyDown(ScannerKey::kCtrl); }
+    void ShowProgressTitle(std::int32_t text);
     CScannerLog OpenDebugFile(std::string_view name) const;
     ScanStatus GetStopStatus() const { return m_link.IsStopped() ? ScanStatus::kCancelled : ScanStatus::kOK; }
+    // Shows the queued errors; kCancelled after any, and after a stop.
+    ScanStatus ReportStop();
 
     // scan/scanner_scsi_geometry.cpp
     std::int32_t GetTake(std::int32_t takeIndex) const {
@@ -344,6 +355,7 @@ private:
     void SetFullWidthWindow(std::int32_t take, std::int32_t lines);
     void ResetScanCounters();
     void CountLineBuffers();
+    ScanWindow GetScanArea(std::int32_t integration) const;
     void ProgramScanWindow(std::int32_t integration = 0);
     ScanStatus StartLines();
     ScanStatus Focus();
@@ -357,6 +369,8 @@ private:
     std::uint32_t GetReadAddress(std::uint8_t dataType, std::int32_t lineCount) const;
     // Valid until the next call. Zeros after a failure.
     Samples ReadRawLine(std::int32_t pixels);
+    // The line of SendLineWindow, with the masked pixels where the scanner sends them.
+    Samples ReadFullLine(std::int32_t take);
     // Gives each of so many raw lines to the function; false when stopped before the end.
     bool ReadRawLines(std::int32_t count, const std::function<void(std::int32_t, Samples)>& take);
     bool MonitorsDrift() const;
@@ -370,8 +384,9 @@ private:
     bool IsExhausted() const override { return m_lastLineRead; }
     void ComposeLine(Samples line);
     bool ReadNextRawLine();
+    void RefreshBufferCounters();
     void BeginFilmDetection();
-    // Reads the running scan to its end. kOK when all lines came.
+    // Reads and composes the programmed window as it is. kOK when all lines came.
     ScanStatus ReadAllLines(const std::function<void(std::int32_t, Samples)>& take);
 
     // protocol/scanner_scsi_commands.cpp
@@ -394,8 +409,8 @@ private:
 
     // calibration/scanner_scsi_records.cpp
     void LoadCalibration();
-    bool ReadCalibrationHeader(bool stored, OpticsRows& rows);
-    bool ReadCalibrationPages(PageSet set, OpticsRows& rows);
+    RecordState ReadCalibrationHeader(bool stored, OpticsRows& rows);
+    RecordState ReadCalibrationPages(PageSet set, OpticsRows& rows);
     void ApplyFormatDefaults(bool reset);
     std::optional<FaultyPixelTable> ReadFaultyPixelBlock(std::uint8_t bufferId);
     bool StoreCalibrationPages(CalibrationParts permanent);
@@ -408,6 +423,7 @@ private:
     bool LoadWhiteTableFile(WhiteSet set);
     bool ReadWhiteTableFromScanner(WhiteSet set, std::size_t table);
     bool SaveWhiteTables(WhiteSet set);
+    bool WriteWhiteTableFile(WhiteSet set);
     Samples GetWhiteTableSection();
     std::optional<std::size_t> FindLampTable(std::int32_t frameId) const;
     std::int32_t GetWhiteWindowIntegration(std::int32_t frameId) const;
@@ -416,13 +432,18 @@ private:
     bool IsCalibrationValid();
     bool TakesWhiteEveryScan() const;
     ScanStatus Calibrate();
-    ScanStatus CalibrateWindow(std::int32_t& integration, std::int32_t scanLeft, std::int32_t scanPixels);
+    ScanStatus CalibrateWindow(std::int32_t scanLeft, std::int32_t scanPixels);
+    ScanStatus FocusDuringCalibration(std::int32_t scanLeft, std::int32_t scanPixels);
+    void SetWhiteExposure();
     ScanStatus PrepareStoredWhite();
-    void RunWhitePass(std::int32_t integration);
+    void RunWhitePass();
     void RunDarkPass();
+    void MeasureDarkAndWhite();
     void RestartDriftMonitor();
-    std::int32_t ApplyAdaptiveLight();
+    std::int32_t WithAdaptiveLight(std::int32_t time) const;
     DarkResult MeasureDarkLines();
+    DarkResult MeasureDarkWithAdaptiveLight();
+    std::pair<std::int32_t, std::int32_t> GetLitSpan();
     void AdjustDarkLevels();
     void RecordLightConditions(std::int32_t take, std::int32_t integrationTime);
     std::int32_t LimitIntegrationTime();
@@ -431,6 +452,12 @@ private:
 
     // calibration/scanner_scsi_light.cpp
     void MeasureWhite();
+    float GetWhiteTarget() const;
+    std::span<float> GetRawGains() { return m_shading.GetWhiteGains().first(3 * std::size_t(m_rawPixels)); }
+    bool SumWhiteLines(std::span<float> white, std::int32_t smoothing);
+    bool KeepBrightestLevels(std::int32_t lineCount, std::span<float> white);
+    bool CheckWhiteSmoothness();
+    void TakeGainsFromTable();
     ScanStatus WhiteOnFly();
     void FindLitEdges();
     void MeasureLight();
@@ -443,23 +470,40 @@ private:
     ScanStatus BeginCalibrationScan(std::int32_t take, std::int32_t top, std::int32_t lines);
     ScanStatus RunCalibrationScan(std::int32_t integration, CStatVStribes& stripes);
     ScanStatus CalibrateWhiteFormat(std::int32_t format, std::int32_t take, bool onTheFly);
-    ScanStatus SumWhiteLines(std::int32_t format, bool onTheFly);
+    ScanStatus MeasureWhiteSheet(std::int32_t format, bool onTheFly);
+    ScanStatus CalibrateWhiteAllTakes(std::int32_t format, std::int32_t warmUpRuns);
+    ScanStatus FinishWhiteCalibration(ScanStatus status, WhiteSet set);
     void MeasureReflectiveLamp(std::int32_t format);
     ScanStatus FinishCalibrationScan(ScanStatus status);
 
     // optics/scanner_scsi_focus.cpp
     // Focuses on the window; false when stopped.
     bool Autofocus();
+    ScanWindow MakeAutofocusWindow(std::int32_t range);
     void PlaceFocusEvaluation(float resolution, std::int32_t formatKind);
     void CalibrateForFocusEvaluation();
 
-    // holders/
-    std::int32_t DecodeHolderLine(std::int32_t take, std::int32_t lightLevel);
+    // holders/scanner_scsi_frames.cpp
+    void SendFrameIdWindow(std::int32_t take);
+    std::int32_t DecodeHolderLine(std::int32_t take);
     ScanStatus ChooseVariant(std::int32_t& frameId);
-    CFilmDetector& BeginDetector(std::int32_t start, std::int32_t length, float lineResolution,
-                                 bool findsEdges);
-    ScanStatus FocusFrame(FoundFrame& frame, const FrameSearch& search);
+
+    // holders/scanner_scsi_frame_search.cpp
+    void PlacePreScan();
+    void SweepHolder(std::vector<FoundFrame>& frames, const FrameSearch& search);
+    void FocusFrame(FoundFrame& frame, const FrameSearch& search);
+    ScanStatus FinishFrameSearch();
+
+    // holders/scanner_scsi_apertures.cpp
+    std::int32_t GetApertureSearchFrame() const;
+    ScanStatus MeasureApertures(std::vector<HolderAperture>& apertures);
+
+    // holders/scanner_scsi_feeder.cpp
+    FeederResult ChangeSlide(std::int32_t position);
     bool ReturnSlide();
+    std::int32_t JudgeSlideLine(Samples line) const;
+
+    // holders/scanner_scsi_positions.cpp
     std::int32_t FindDrumEdge();
     std::int32_t SearchHomeMark(bool flatbed);
 
@@ -507,6 +551,10 @@ private:
     LightTestLimits m_lightTest;
     float m_darkNoise = 0;
     bool m_calibrated = false;
+    // The take at which the shading was measured.
+    std::int32_t m_shadingTake = 0;
+    // The exposure that the calibration chose for this scan; 0 leaves it to the scanner.
+    std::int32_t m_scanIntegration = 0;
     bool m_whiteBad = false;
     CTickTimer m_warmUpTimer;
     std::int32_t m_lampCycles = 0;

@@ -1,5 +1,6 @@
 #include "Win/Cross/Source/imaging/image_data_pc.h"
 
+#include "Win/Cross/Source/devices/scanner_scsi_pc.h"
 #include "Win/Cross/Source/diagnostics/exception_report.h"
 #include "Win/Cross/Source/imaging/sharpen_and_blur_pc.h"
 #include "Win/Cross/Source/system/processor.h"
@@ -9,6 +10,7 @@
 
 CImageDataPC::CImageDataPC(CProgressPC::PositionCallback callback) {
     SetProgress(std::make_unique<CProgressPC>(-1, std::move(callback)));
+    SetDeviceScanner(std::make_unique<CScannerSCSIPC>());
 }
 
 CImageDataPC::CImageDataPC(std::unique_ptr<CProgress> progress) {

@@ -6,7 +6,7 @@
 // The application's image: shows its passes in the progress window, and has room for longer rings of lines.
 class CImageDataPC : public CImageData {
 public:
-    // The callback learns of every position of a pass.
+    // The callback learns of every position of a pass. Only this image has the film scanner.
     explicit CImageDataPC(CProgressPC::PositionCallback callback = {});
     // For a background job, which has a progress of its own.
     explicit CImageDataPC(std::unique_ptr<CProgress> progress);

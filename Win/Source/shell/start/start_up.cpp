@@ -26,6 +26,7 @@
 #include "Win/Source/shell/start/single_instance.h"
 #include "Win/Source/shell/start/start_up_checks.h"
 #include "Win/Source/tools/tool_handler.h"
+#include "engine/devices/scanner/scanner_scsi.h"
 #include "engine/foundation/constants.h"
 #include "engine/imagemodel/frames/frame_manager.h"
 #include "engine/imagemodel/preferences/camera_preferences.h"
@@ -197,6 +198,9 @@ void CApp::CreateImageData() {
     m_pImageData->SetDescription(description);
     m_pImageData->CreatePreviewBuffer();
     m_pImageData->SetColorManager(m_pColorManager.get());
+    if (auto* scanner = dynamic_cast<CScannerSCSI*>(m_pImageData->GetScanner(kSourceScanner))) {
+        scanner->SetColorManager(m_pColorManager.get());
+    }
 }
 
 bool CApp::MakeMainWindow() {

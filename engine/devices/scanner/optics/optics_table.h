@@ -2,10 +2,13 @@
 // the model's defaults for them, and the thin-lens model that fills the gaps. The scanner owns it.
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <cstdint>
 #include <optional>
 #include <span>
+
+#include "common/saturate.h"
 
 constexpr std::int32_t kFormatKeyCount = 20;
 constexpr std::int32_t kSensorCentreKey = 15;
@@ -32,6 +35,11 @@ std::span<const FormatDefault> GetFormatDefaults();
 // The four calibrated keys of a holder kind, from the highest resolution down.
 std::span<const std::int32_t, 4> GetStandardKeys(std::int32_t holderKind);
 
+// Far beyond any motor's travel: sums of such positions, whatever a device states, do not overflow.
+constexpr std::int32_t ClampPosition(double steps) {
+    return std::clamp(SaturateToInt(steps), -100'000'000, 100'000'000);
+}
+
 struct MotorPositions {
     std::int32_t focus = 0;
     std::int32_t zoom = 0;
@@ -45,7 +53,7 @@ public:
     const OpticsRows& GetRows() const { return m_rows; }
     const OpticsRow& GetRow(std::int32_t key) const { return m_rows.at(key); }
     void SetRow(std::int32_t key, const OpticsRow& row) { m_rows.at(key) = row; }
-    void CopyMotorPositions(const OpticsRows& rows) { m_rows = rows; }
+    void CopyMotorPositions(const OpticsRows& rows);
 
     // In centimetres.
     double GetPixelPitch() const { return m_sensorKind == 1 ? 0.0009 : 0.0012; }

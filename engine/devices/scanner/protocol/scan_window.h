@@ -56,10 +56,15 @@ struct WindowContext {
 };
 
 // Shows a message and throws std::runtime_error for a resolution that the scanner cannot step.
-std::vector<std::uint8_t> BuildWindowList(ScanWindow window, const WindowContext& context);
+std::vector<std::uint8_t> BuildWindowList(ScanWindow window, WindowContext context);
 
 // Values 1 to 1001 span the take's range of times, 1002 to 2000 stand for 2 to 1000, and larger ones are
 // times. 0 keeps the current time.
 std::int32_t IntegrationIndexToTime(std::int32_t model, std::int32_t value, std::int32_t take,
                                     std::int32_t currentTime = 0);
 std::int32_t IntegrationTimeToIndex(std::int32_t model, std::int32_t time, std::int32_t take);
+
+// The resolution with which a window makes the focus motor move so many steps for each line.
+constexpr float GetSweepResolution(std::int32_t stepsPerLine) {
+    return 325120.0f / (3 * stepsPerLine);
+}

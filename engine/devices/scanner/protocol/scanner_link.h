@@ -32,7 +32,7 @@ private:
 };
 
 // Sense errors that the driver acts on.
-enum ScannerSense : std::int32_t { kSenseLightTooWeak = 0x0900, kSenseLampFailed = 0x0902 };
+enum ScannerSense : std::int32_t { kSenseLightOutOfRange = 0x0900, kSenseExposureOutOfRange = 0x0902 };
 
 class CScannerLink {
 public:
@@ -69,6 +69,8 @@ public:
     bool HasFailed() const { return m_aborted || HasErrors(); }
     // Forgets an abort: the scanner was expected to be away, or its absence is told in another way.
     void Resume() { m_aborted = m_lost = false; }
+    // A scanner that is still there is waited for again, so that it can be tidied up.
+    void ResumeUnlessLost() { m_aborted = m_lost; }
 
     // --- Commands. A busy scanner is asked again; a lost one, or a short answer, aborts the operation. ---
 

@@ -1,0 +1,316 @@
+// The calibration before a scan: when it is needed, its steps, and the dark level.
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+
+#include "engine/devices/scanner/calibration/white_line.h"
+#include "engine/devices/scanner/scanner_codes.h"
+#include "engine/devices/scanner/scanner_scsi.h"
+#include "engine/foundation/application_services.h"
+#include "engine/foundation/catalogue.h"
+#include "engine/foundation/debug_values.h"
+#include "engine/foundation/progress.h"
+#include "engine/imagemodel/image_description.h"
+#include "engine/pipeline/statistics/stat_line_variance.h"
+
+namespace {
+
+// Below this resolution the T70's white changes with the focus.
+constexpr float kSteadyT70Resolution = 3000;
+
+}  // namespace
+
+std::int32_t CScannerSCSI::GetDarkLineCount() const {
+    const std::int32_t chosen = GetDebugValue(DebugValue::kDarkLineCount);
+    return chosen != 0 ? chosen : m_lineDelay;
+}
+
+std::int32_t CScannerSCSI::GetWhiteLineCount() const {
+    const std::int32_t chosen = GetDebugValue(DebugValue::kWhiteLineCount);
+    return chosen != 0 ? chosen : IsReflectiveHolder() && !m_calibrating ? 100 : 50;
+}
+
+// --- Reusing the last calibration ---
+
+bool CScannerSCSI::TakesWhiteEveryScan() const {
+    return HasModePages() &&
+           (IsReflectiveHolder() || (m_model == kScannerT70 && m_opticResolution < kSteadyT70Resolution));
+}
+
+// When it is, the scanner gets the exposure back that it was made with.
+bool CScannerSCSI::IsCalibrationValid() {
+    if (!HasModePages() || !m_calibrated || m_calibrationMode || m_calibrating) return false;
+    if (m_model == kScannerT70 && m_opticResolution < kSteadyT70Resolution) return false;
+    const bool isSame = m_light.model == m_model && m_light.take == m_take &&
+                        m_light.opticResolution == m_opticResolution &&
+                        m_light.onFlatbed == IsReflectiveHolder() &&
+                        (m_model == kScannerTQ || m_light.adaptiveLight == Describe().GetAdaptiveLight());
+    if (!isSame || m_light.integrationTime == 0 || GetDebugValue(DebugValue::kCalibrationReuse) == 2)
+        return false;
+
+    m_scanIntegration = WithAdaptiveLight(m_light.integrationTime);
+    if (ReadIntegrationTime(true) != m_scanIntegration) ProgramScanWindow(m_scanIntegration);
+    return true;
+}
+
+void CScannerSCSI::RecordLightConditions(std::int32_t take, std::int32_t integrationTime) {
+    m_light.model = m_model;
+    m_light.take = take;
+    m_light.opticResolution = m_opticResolution;
+    m_light.onFlatbed = IsReflectiveHolder();
+    m_light.integrationTime = integrationTime;
+    m_light.adaptiveLight = Describe().GetAdaptiveLight();
+}
+
+// --- The steps ---
+
+// The newer scanners calibrate the whole sensor, so that the result serves other crops too. The older ones
+// send the dark and white lines of the scan's own window before its picture.
+ScanStatus CScannerSCSI::Calibrate() {
+    const std::int32_t left = m_windowLeft;
+    const std::int32_t pixels = m_linePixels;
+    m_calibrated = false;
+    m_scanIntegration = 0;
+    if (!HasModePages()) return CalibrateWindow(left, pixels);
+
+    SetWindowPixels(0, m_sensorPixels / m_take);
+    ProgramScanWindow();
+    const ScanStatus status = CalibrateWindow(left, pixels);
+    SetWindowPixels(left, pixels);
+    if (status == ScanStatus::kOK) ProgramScanWindow(m_scanIntegration);
+    return status;
+}
+
+ScanStatus CScannerSCSI::CalibrateWindow(std::int32_t scanLeft, std::int32_t scanPixels) {
+    if (const ScanStatus status = PrepareStoredWhite(); status != ScanStatus::kOK) return status;
+    RestartDriftMonitor();
+    m_shading.ClearDarkSums();
+    if (!HasModePages()) MeasureDarkLines();
+    m_link.WaitUntilReady();
+    if (m_link.IsStopped()) return ScanStatus::kCancelled;
+
+    if (m_calibrating) {
+        // The lamp for prints has just been switched on.
+        m_link.Delay(150);
+    } else if (HasModePages()) {
+        SetWhiteExposure();
+        if (FocusDuringCalibration(scanLeft, scanPixels) == ScanStatus::kCancelled)
+            return ScanStatus::kCancelled;
+    }
+    RunWhitePass();
+    m_link.WaitUntilReady();
+    if (m_link.HasFailed() || m_link.IsStopped()) return ScanStatus::kCancelled;
+
+    if (HasModePages()) RunDarkPass();
+    AdjustDarkLevels();
+    if (m_link.HasFailed() || m_link.IsStopped()) return ScanStatus::kCancelled;
+    // A print's gains come from its table, and serve no film.
+    m_calibrated = !m_calibrating;
+    return ScanStatus::kOK;
+}
+
+ScanStatus CScannerSCSI::PrepareStoredWhite() {
+    if (!m_calibrating) return ScanStatus::kOK;
+    const std::int32_t frameId = Describe().GetFrame();
+    const std::int32_t exposure = GetWhiteWindowIntegration(frameId);
+    if (!LoadWhiteTables(ChooseWhiteSet(frameId))) {
+        return m_optionMissing ? ScanStatus::kOK : ScanStatus::kNoWhiteCalibration;
+    }
+    // The older flatbeds' lamp value has only now been read, with the tables.
+    if (GetWhiteWindowIntegration(frameId) != exposure) ProgramScanWindow();
+    return m_whiteTables.GetVersion() == CWhiteTables::kVersionOnTheFly && m_model == kScannerT55
+               ? WhiteOnFly()
+               : ScanStatus::kOK;
+}
+
+void CScannerSCSI::RestartDriftMonitor() {
+    if (MonitorsDrift()) m_shading.StartDriftMonitor();
+}
+
+// The scanner finds its exposure in the empty light path.
+void CScannerSCSI::SetWhiteExposure() {
+    SetScannerMode(kModeWhiteCalibration, kTrimAll);
+    m_scanIntegration = LimitIntegrationTime();
+    if (m_scanIntegration > 0) ProgramScanWindow(m_scanIntegration);
+}
+
+// 0 when the scanner's own choice is fine.
+std::int32_t CScannerSCSI::LimitIntegrationTime() {
+    const std::int32_t time = ReadIntegrationTime(true);
+    const std::int32_t longest = (m_model == kScannerT20               ? 90000
+                                  : IsModel({kScannerT70, kScannerTQ}) ? 12000
+                                                                       : 25000) /
+                                 m_take;
+    const std::int32_t shortest = (m_model == kScannerT20 ? 50000 : 0) / m_take;
+    if (time < shortest || time > longest) return std::clamp(time, shortest, longest);
+    if (m_model != kScannerT55 || !IsReflectiveHolder()) return 0;
+
+    // The flatbed's carriage resonates at some speeds, in millimetres a second, and is run faster than those.
+    const double speed = 1000000 / (m_opticResolution / m_take / 25.4 * m_scale2 * time);
+    if (speed > 10 && speed < 16) return SaturateToInt(time * speed / 16);
+    return speed > 25 && speed < 32 ? SaturateToInt(time * speed / 32) : 0;
+}
+
+// Where the white depends on the focus, the focus comes first.
+ScanStatus CScannerSCSI::FocusDuringCalibration(std::int32_t scanLeft, std::int32_t scanPixels) {
+    if (!m_autoFocus || m_noOffsets || !TakesWhiteEveryScan() || m_calibrationMode) return ScanStatus::kOK;
+    SetWindowPixels(scanLeft, scanPixels);
+    const ScanStatus status = Focus();
+    SetWindowPixels(0, m_sensorPixels / m_take);
+    ProgramScanWindow(m_scanIntegration);
+    SetScannerMode(kModeWhiteCalibration, kTrimAll);
+    return status;
+}
+
+void CScannerSCSI::RunWhitePass() {
+    if (!HasModePages()) {
+        m_link.Delay(45);
+        MeasureWhite();
+        m_link.Delay(45);
+    } else if (IsReflectiveHolder()) {
+        ScanWindow strip = GetScanArea(m_scanIntegration);
+        strip.purpose = WindowPurpose::kWhiteLines;
+        strip.top = 0;
+        strip.length = GetWhiteLineCount();
+        SendWindow(strip);
+        SendScanCommand(ScanCommand::kScan, 1);
+        MeasureWhite();
+        StopScanMotion();
+        ProgramScanWindow(m_scanIntegration);
+    } else {
+        MeasureWhite();
+    }
+}
+
+// A dark level that stays bad is worth a message, but the scan goes on.
+void CScannerSCSI::RunDarkPass() {
+    SetScannerMode(kModeBlackCalibration, kTrimExposure);
+    DarkResult result = MeasureDarkWithAdaptiveLight();
+    if (result != DarkResult::kGood) {
+        // Light gets in when the drum has lost its position.
+        if (result == DarkResult::kTooHigh)
+            WriteParameter(0, MotorOperation::kReference, ScannerMotor::kPosition);
+        SetScannerMode(kModeBlackCalibration, kTrimAll);
+        m_link.GetProgress().SetTitle("*");
+        result = MeasureDarkWithAdaptiveLight();
+    }
+    if (result == DarkResult::kTooHigh) ShowMessageText("Dark calibration values too high!");
+    if (result == DarkResult::kTooLow && IsServiceMode()) ShowMessageText("Dark calibration values too low!");
+
+    const std::int32_t time = ReadIntegrationTime(true);
+    if (Describe().GetAdaptiveLight() != 0) m_scanIntegration = WithAdaptiveLight(time);
+}
+
+// For the service scans, whose window has been sent.
+void CScannerSCSI::MeasureDarkAndWhite() {
+    m_shading.ClearDarkSums();
+    if (HasModePages()) {
+        SetScannerMode(kModeWhiteCalibration, kTrimOffsets);
+        MeasureWhite();
+        SetScannerMode(kModeBlackCalibration);
+        MeasureDarkLines();
+        ReadIntegrationTime(true);
+    } else {
+        MeasureDarkLines();
+        m_link.Delay(150);
+        MeasureWhite();
+    }
+}
+
+// --- The dark level ---
+
+// Dense film gets more light than the empty light path can take.
+std::int32_t CScannerSCSI::WithAdaptiveLight(std::int32_t time) const {
+    return time * (Describe().GetAdaptiveLight() + 100) / 100;
+}
+
+CScannerSCSI::DarkResult CScannerSCSI::MeasureDarkWithAdaptiveLight() {
+    if (Describe().GetAdaptiveLight() == 0) return MeasureDarkLines();
+    const std::int32_t time = ReadIntegrationTime(true);
+    ProgramScanWindow(WithAdaptiveLight(time));
+    const DarkResult result = MeasureDarkLines();
+    ProgramScanWindow(time);
+    return result;
+}
+
+CScannerSCSI::DarkResult CScannerSCSI::MeasureDarkLines() {
+    const std::uint16_t debugChoice = GetDebugValue(DebugValue::kDarkPass);
+    const bool switchesLight = HasModePages() && debugChoice == 3;
+    if (switchesLight) (void)m_link.Send({kHwiLightSet, 0, 0, 1});
+
+    m_shading.ClearDarkSums();
+    const std::span<std::int32_t> dark = m_shading.GetDarkLevels().first(3 * m_rawPixels);
+    CStatLineVariance variance(3 * m_rawPixels, 1, 10);
+    variance.Begin();
+    const std::int32_t lineCount = GetDarkLineCount();
+    std::int32_t linesAdded = 0;
+    // The first and the last lines may hold some light.
+    const bool isWhole = ReadRawLines(lineCount, [&](std::int32_t number, Samples line) {
+        if (number == lineCount - 4 && !HasModePages()) m_link.Delay(30);
+        if (number < 6 || number > lineCount - 5) return;
+        DarkMonitor(line);
+        std::ranges::transform(dark, line, dark.begin(), std::plus());
+        variance.AddLine(line.data());
+        ++linesAdded;
+    });
+    if (switchesLight) (void)m_link.Send({kHwiLightSet});
+    if (linesAdded == 0) return DarkResult::kGood;
+    for (std::int32_t& level : dark) {
+        level /= linesAdded;
+    }
+    if (!isWhole) return DarkResult::kGood;
+
+    variance.End();
+    const std::vector<double>& variances = variance.GetVariances();
+    const double meanVariance = std::accumulate(variances.begin(), variances.end(), 0.0) / variances.size();
+    m_darkNoise = static_cast<float>(std::sqrt(std::max(meanVariance, 0.0)));
+    if (debugChoice == 2) DumpPixels(OpenDebugFile("DarkCal"), dark);
+
+    if (!HasModePages()) return DarkResult::kGood;
+    const auto [lowest, highest] = std::ranges::minmax(dark.subspan(3 * m_rawLeftSkip));
+    return lowest < 3 ? DarkResult::kTooLow : highest > 800 ? DarkResult::kTooHigh : DarkResult::kGood;
+}
+
+// The pixels of the raw line that the lamp reaches: it is 11.5 cm long.
+std::pair<std::int32_t, std::int32_t> CScannerSCSI::GetLitSpan() {
+    constexpr double lampLength = 11.5;
+    const double width = GetMaxWidth();
+    const bool isTooWide = !m_calibrating && m_formatKind == 0 && width > lampLength;
+    const std::int32_t unlit =
+        isTooWide ? SaturateToInt(m_sensorPixels * (1 - lampLength / width) / (2 * m_take)) : 0;
+    const std::int32_t masked = GetEdgeMargin(m_take);
+    std::int32_t first = std::max(unlit + masked - m_windowLeft - m_rawLeftSkip, 0);
+    std::int32_t end = std::min(m_rawPixels, m_sensorPixels / m_take + masked - unlit - m_windowLeft);
+    if (m_light.rightEdge > 0) {
+        first = std::max(first, m_light.leftEdge);
+        end = std::min(end, m_light.rightEdge);
+    }
+    return {first, end};
+}
+
+// Leaves a little of the dark level in the picture, equally much in every column after its gain, so that the
+// noise around black is not clipped.
+void CScannerSCSI::AdjustDarkLevels() {
+    const std::span<std::int32_t> dark = m_shading.GetDarkLevels().first(3 * m_rawPixels);
+    const std::span<float> gains = GetRawGains();
+    const auto [first, end] = GetLitSpan();
+    const std::array<double, 3> darkMeans = GetColourMeans(dark, first, end);
+    const std::array<double, 3> gainMeans = GetColourMeans(gains, first, end);
+    const double darkMean = (darkMeans[0] + darkMeans[1] + darkMeans[2]) / 3;
+
+    double pedestal = 12000 * 35;
+    if (!HasModePages()) {
+        const double usualGain = (gainMeans[0] + gainMeans[1] + gainMeans[2]) / 3 - darkMean +
+                                 12000.0 / std::max(3 * (end - first), 1);
+        pedestal = usualGain * std::min(m_darkNoise, 10.0f) * (m_calibrating ? 5 : 10);
+    } else if (!m_calibrating) {
+        m_light.darkMean = SaturateToInt(darkMean);
+        std::ranges::transform(gainMeans, m_light.gains.begin(),
+                               [](double gain) { return static_cast<float>(gain); });
+        RecordLightConditions(m_take, ReadIntegrationTime(false));
+    }
+    std::ranges::transform(dark, gains, dark.begin(), [pedestal](std::int32_t level, float gain) {
+        return gain > 0 ? std::clamp(SaturateToInt(level - pedestal / gain), -0xFFFF, 0xFFFF) : level;
+    });
+}

@@ -1,0 +1,409 @@
+// Finding the film in a holder or on a strip, with quick pre-scans that the film detector looks at.
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <ranges>
+
+#include "common/scope_exit.h"
+#include "engine/devices/scanner/holders/frame_runs.h"
+#include "engine/devices/scanner/scan/description_override.h"
+#include "engine/devices/scanner/scanner_codes.h"
+#include "engine/foundation/progress.h"
+#include "engine/imagemodel/frames/frame_manager.h"
+#include "engine/pipeline/film_detection/film_detector.h"
+
+namespace {
+
+using FramePosition = CFrameManager::FramePosition;
+
+std::vector<FramePosition> ListPositions(const FrameSearch& search) {
+    const CFrameManager& frames = GetFrameManager();
+    std::vector<FramePosition> positions;
+    frames.ListFramePositions(search.frameId, frames.ResolveFrameId(search.frameId, search.variant),
+                              static_cast<CFrameManager::PositionKind>(search.mode), positions);
+    return positions;
+}
+
+FoundFrame MakeNominalFrame(const FramePosition& position, const FrameLimits& limits, FoundFrame frame = {}) {
+    const auto [frameId, variant] = position;
+    const float width = GetFrameManager().GetMaxResolution(frameId, variant);
+    const float length = GetFrameManager().GetFrameLength(frameId, variant);
+    frame.frameId = frameId;
+    frame.variant = static_cast<std::int8_t>(variant);
+    frame.left = limits.left * width;
+    frame.right = limits.right * width;
+    frame.top = limits.top * length;
+    frame.bottom = limits.bottom * length;
+    return frame;
+}
+
+void Append(std::vector<FoundFrame>& frames, FoundFrame frame) {
+    frame.index = static_cast<std::uint8_t>(frames.size());
+    frames.push_back(frame);
+}
+
+// The feeder's slide may be too dark for its edges to be found. The whole frame is scanned then.
+void ReplaceDoubtfulSlide(std::vector<FoundFrame>& frames, const FramePosition& position,
+                          const FrameLimits& limits) {
+    if (frames.size() > 1) return;
+    FoundFrame levels{.lowLevels = {15500, 15500, 15500}, .highLevels = {}};
+    if (!frames.empty()) {
+        levels = frames.front();
+        const auto [shorter, longer] = std::minmax({levels.right - levels.left, levels.bottom - levels.top});
+        if (shorter >= 2.2f && longer >= 3.3f) return;
+        levels.focusLine = 0;
+    }
+    frames = {MakeNominalFrame(position, limits, levels)};
+}
+
+}  // namespace
+
+// One pre-scan over the sensor's whole width, at the scanner's present take and optics.
+class CScannerSCSI::FrameSweep {
+public:
+    // The start and the length are in centimetres along the holder.
+    FrameSweep(CScannerSCSI& scanner, double start, double length, double linesPerInch)
+        : m_scanner(scanner),
+          m_linesPerCm(linesPerInch / kCentimetresPerInch),
+          m_pixelsPerCm(scanner.m_opticResolution / (scanner.m_take * kCentimetresPerInch)),
+          m_nextLine(ToLines(start)),
+          m_endLine(m_nextLine + std::max(ToLines(length), 1)),
+          m_exposure(std::min(scanner.m_light.integrationTime, kLongestPreScanExposure)) {
+        const ScopeExit resetFactor([&] { scanner.m_scale2 = 1.0; });
+        scanner.m_scale2 = scanner.m_take * linesPerInch / scanner.m_opticResolution;
+        scanner.SetFullWidthWindow(scanner.m_take, m_endLine - m_nextLine);
+        scanner.m_windowTop = m_nextLine;
+        scanner.SendWindow(scanner.GetScanArea(m_exposure));
+    }
+
+    // Whether any film lies in the middle of a frame of that width; its type, or -1.
+    std::int32_t FindFilmType(double width) {
+        CFilmDetector& detector = PrepareDetector(width, false, false);
+        detector.Begin();
+        for (std::int32_t count = 0; const std::uint16_t* line = ReadLine(); ++count) {
+            if (count >= m_scanner.m_ringDepth) detector.ProcessLine(line);
+        }
+        detector.Evaluate();
+        return detector.GetFilmType(true);
+    }
+
+    struct Rules {
+        // Of the frame, in centimetres, and of the part of it that is looked at.
+        double width = 0;
+        double seenWidth = 0;
+        bool findsEdges = false;
+        std::int32_t longestGap = 0;
+        std::int32_t leastFilmLines = 0;
+        std::size_t mostFrames = std::numeric_limits<std::size_t>::max();
+    };
+
+    // The frames at one position of the holder, which must not lie before those asked for earlier.
+    std::vector<FoundFrame> FindFrames(const FramePosition& position, double start, double length,
+                                       const Rules& rules) {
+        const std::int32_t firstLine = ToLines(start);
+        const std::int32_t endLine = std::min(firstLine + ToLines(length), m_endLine);
+        while (m_nextLine < firstLine && ReadLine()) {
+        }
+        const std::int32_t missedLines = m_nextLine - firstLine;
+        CFilmDetector& detector = PrepareDetector(rules.seenWidth, rules.findsEdges, true);
+        detector.Begin();
+        CFrameRuns runs(rules.longestGap);
+        std::vector<FoundFrame> frames;
+        const auto endFrame = [&] {
+            detector.Evaluate();
+            if (runs.GetFilmLines() >= rules.leastFilmLines && detector.HasFilm()) {
+                frames.push_back(Describe(position, runs, missedLines, rules));
+            }
+            detector.Begin();
+        };
+        while (m_nextLine < endLine && frames.size() < rules.mostFrames) {
+            const std::uint16_t* const line = ReadLine();
+            if (!line) return frames;
+            detector.AddLine(line);
+            std::array<std::int32_t, 3> means;
+            const bool isFilm = !detector.IsEdgeLine(means);
+            if (m_nextLine == std::max(endLine - 50, firstLine + 1)) m_endsInFilm = means[1] < kOpenLight;
+            const CFrameRuns::Event event = runs.AddLine(isFilm);
+            if (event == CFrameRuns::Event::kFrameStarts) detector.Begin();
+            if (event == CFrameRuns::Event::kFrameEnds) endFrame();
+            if (runs.IsInFrame() && isFilm) detector.CollectStatistics();
+        }
+        if (runs.IsInFrame()) endFrame();
+        return frames;
+    }
+
+    // Whether there was still film shortly before the end.
+    bool EndsInFilm() const { return m_endsInFilm; }
+
+private:
+    static constexpr std::int32_t kOpenLight = 15000;
+
+    std::int32_t ToLines(double centimetres) const { return SaturateToInt(centimetres * m_linesPerCm); }
+    double GetCentre() const { return m_scanner.m_rawLeftSkip + m_scanner.m_linePixels / 2.0; }
+
+    // Null at the end, and when stopped.
+    const std::uint16_t* ReadLine() {
+        if (m_nextLine >= m_endLine || m_scanner.m_link.IsStopped()) return nullptr;
+        ++m_nextLine;
+        const std::uint16_t* const line = m_scanner.ReadRawLine(m_scanner.m_rawPixels).data();
+        return m_scanner.m_link.IsAborted() ? nullptr : line;
+    }
+
+    CFilmDetector& PrepareDetector(double width, bool findsEdges, bool mayUseShading) {
+        const LightFigures& light = m_scanner.m_light;
+        const bool usesShading = mayUseShading && m_scanner.m_shadingTake == m_scanner.m_take;
+        const bool knowsEdges = usesShading && light.rightEdge > 0;
+        const double reach = std::max(width * m_pixelsPerCm, double{kNarrowestDetectedLine}) / 2;
+        m_seen = {std::max(SaturateToInt(GetCentre() - reach),
+                           knowsEdges ? light.leftEdge : m_scanner.m_rawLeftSkip),
+                  std::min(SaturateToInt(GetCentre() + reach),
+                           knowsEdges ? light.rightEdge : m_scanner.m_rawPixels)};
+        m_seen.right = std::max(m_seen.right, m_seen.left + kNarrowestDetectedLine);
+
+        CFilmDetector& detector = m_detector.emplace(CFilmDetector::Setup{
+            .findsEdges = findsEdges,
+            .profilesJumps = true,
+            .countsColors = true,
+            .lineWidth = m_scanner.m_rawPixels,
+            .analysisStart = m_seen.left,
+            .analysisLength = m_seen.right - m_seen.left,
+            .horizontalResolution = static_cast<float>(m_pixelsPerCm * kCentimetresPerInch),
+            .lineResolution = static_cast<float>(m_linesPerCm * kCentimetresPerInch)});
+        const float brightening =
+            m_exposure > 0 ? static_cast<float>(light.integrationTime) / m_exposure : 1.0f;
+        if (usesShading) {
+            detector.SetPixelCorrection(m_scanner.m_shading.GetWhiteGains().data(),
+                                        m_scanner.m_shading.GetDarkLevels().data(), brightening);
+        } else {
+            detector.SetChannelCorrection(&light.gains, light.darkMean, brightening);
+        }
+        return detector;
+    }
+
+    FoundFrame Describe(const FramePosition& position, const CFrameRuns& runs, std::int32_t missedLines,
+                        const Rules& rules) const {
+        const CFilmDetector::Edges edges = rules.findsEdges ? m_detector->GetFilmEdges() : m_seen;
+        const double direction = m_scanner.IsMirrored() ? -1 : 1;
+        const auto across = [&](std::int32_t column) {
+            return static_cast<float>(std::clamp(
+                rules.width / 2 + direction * (column - GetCentre()) / m_pixelsPerCm, 0.0, rules.width));
+        };
+        FoundFrame frame{
+            .variant = static_cast<std::int8_t>(position.second),
+            .frameId = position.first,
+            .top = static_cast<float>((missedLines + runs.GetTop()) / m_linesPerCm),
+            .bottom = static_cast<float>((missedLines + runs.GetBottom()) / m_linesPerCm),
+            .left = std::min(across(edges.left), across(edges.right)),
+            .right = std::max(across(edges.left), across(edges.right)),
+            .filmType = static_cast<std::int16_t>(m_detector->GetFilmType(true)),
+            .focusLine = static_cast<float>(std::max(m_detector->GetEdgeLine(), 0)) / runs.GetFilmLines()};
+        for (std::int32_t colour = 0; colour < 3; ++colour) {
+            const CStatHistogram& histogram = m_detector->GetChannelHistogram(colour);
+            frame.lowLevels[colour] = static_cast<std::uint16_t>(histogram.GetPercentileValue(0, true));
+            frame.highLevels[colour] = static_cast<std::uint16_t>(histogram.GetPercentileValue(1000, true));
+        }
+        return frame;
+    }
+
+    CScannerSCSI& m_scanner;
+    double m_linesPerCm;
+    double m_pixelsPerCm;
+    // Counted from the holder's start.
+    std::int32_t m_nextLine;
+    std::int32_t m_endLine;
+    std::int32_t m_exposure;
+    std::optional<CFilmDetector> m_detector;
+    CFilmDetector::Edges m_seen;
+    bool m_endsInFilm = false;
+};
+
+// --- One position ---
+
+bool CScannerSCSI::FindFramePosition(std::int32_t frameId, std::int32_t variant, std::int32_t& filmType) {
+    const CFrameManager& frames = GetFrameManager();
+    filmType = -1;
+    if (!HasModePages() || frames.IsReflective(frameId)) return true;
+    const Operation operation(m_link);
+    if (variant == 1 && !CheckHolderAgainstFrame(frameId, false)) return false;
+    if (MoveFeederToCurrentSlot() != FeederResult::kOK) return false;
+    MeasureLight();
+    ShowProgressTitle(kTextFrameSearch);
+    if (m_link.IsStopped() || m_light.integrationTime == 0) return false;
+
+    // The middle four fifths of the frame, in as many lines as take the same time at any exposure.
+    const double length = frames.GetFrameLength(frameId, variant);
+    const double linesPerInch = 160000.0 /
+                                std::clamp(m_light.integrationTime, 1000, kLongestPreScanExposure) / 0.8 *
+                                kCentimetresPerInch;
+    m_take = m_light.take;
+    FrameSweep sweep(*this, frames.GetFrameFactor(frameId, variant) + length / 10, 0.8 * length,
+                     linesPerInch);
+    SetScannerMode(kModeScanStart);
+    m_link.WaitUntilIdle();
+    SendScanCommand(ScanCommand::kScan, 1);
+    filmType = sweep.FindFilmType(0.8 * frames.GetMaxResolution(frameId, variant));
+    StopScanMotion();
+    return filmType != -1;
+}
+
+// --- A whole holder ---
+
+std::vector<FoundFrame> CScannerSCSI::ListFramesWithoutScan(const FrameSearch& search) const {
+    std::vector<FoundFrame> frames;
+    for (const FramePosition& position : ListPositions(search)) {
+        Append(frames, MakeNominalFrame(position, search.limits));
+    }
+    return frames;
+}
+
+// The optics of the description's frame, at the coarsest take.
+void CScannerSCSI::PlacePreScan() {
+    ResetScanCounters();
+    SetFrame(Describe().GetFrame(), Describe().GetFrameVariant());
+    SetFullWidthWindow(GetTake(GetTakeIndex(m_opticResolution)), 1);
+}
+
+ScanStatus CScannerSCSI::FindFramesOnHolder(std::vector<FoundFrame>& frames, const FrameSearch& search,
+                                            CProgress* progress) {
+    frames.clear();
+    const bool needsNoScan =
+        search.mode != FrameSearchMode::kDetectEdges && search.nominalAllowed && !m_autoFocus;
+    if (!HasModePages() || GetFrameManager().IsReflective(search.frameId) || m_model == kScannerTQ ||
+        needsNoScan) {
+        frames = ListFramesWithoutScan(search);
+        return ScanStatus::kOK;
+    }
+    const Operation operation(m_link, progress);
+    if (!CheckHolderAgainstFrame(search.frameId, false)) return ScanStatus::kCancelled;
+    if (!m_link.GetProgress().IsActive()) m_link.GetProgress().Start(1000, "P");
+    ShowProgressTitle(kTextFrameSearch);
+    if (MoveFeederToCurrentSlot() != FeederResult::kOK) return ScanStatus::kCancelled;
+
+    DescriptionOverride wholeHolder(*this, search.frameId,
+                                    GetFrameManager().GetDefaultVariant(search.frameId));
+    PlacePreScan();
+    if (!IsCalibrationValid()) {
+        m_link.ReportTransportErrors();
+        CalibrateForFrameScan();
+        if (!m_link.IsAborted()) m_link.ClearErrors();
+    }
+    m_link.WaitUntilIdle();
+    if (!m_link.IsStopped()) SweepHolder(frames, search);
+    for (FoundFrame& frame : frames | std::views::reverse) {
+        FocusFrame(frame, search);
+    }
+    return FinishFrameSearch();
+}
+
+void CScannerSCSI::SweepHolder(std::vector<FoundFrame>& frames, const FrameSearch& search) {
+    const CFrameManager& manager = GetFrameManager();
+    const std::vector<FramePosition> positions = ListPositions(search);
+    if (positions.empty()) return;
+    const auto startOf = [&](const FramePosition& at) -> double {
+        return manager.GetFrameFactor(at.first, at.second);
+    };
+    const auto lengthOf = [&](const FramePosition& at) -> double {
+        return manager.GetFrameLength(at.first, at.second);
+    };
+    const double start = std::ranges::min(positions | std::views::transform(startOf));
+    const double end = std::ranges::max(positions | std::views::transform([&](const FramePosition& at) {
+                                            return startOf(at) + lengthOf(at);
+                                        }));
+    const double linesPerInch = m_model == kScannerT70 ? 200 : 100;
+    FrameSweep sweep(*this, start, end - start, linesPerInch);
+    SendScanCommand(ScanCommand::kScan, 8);
+
+    // A nominal frame is one frame, whatever gaps its picture seems to have.
+    const bool detectsEdges = search.mode == FrameSearchMode::kDetectEdges;
+    const std::int32_t longestGap =
+        detectsEdges ? SaturateToInt(linesPerInch * 0.02598) : std::numeric_limits<std::int32_t>::max();
+    for (const FramePosition& position : positions) {
+        const double width = GetFrameWidth(position.first, position.second);
+        const double aperture =
+            m_model == kScannerT20 ? manager.GetVariantMaxResolution(position.first, position.second) : 0;
+        const FrameSweep::Rules rules{.width = width,
+                                      .seenWidth = aperture > 0 ? aperture : width,
+                                      .findsEdges = detectsEdges,
+                                      .longestGap = longestGap,
+                                      .leastFilmLines = 26};
+        for (const FoundFrame& frame :
+             sweep.FindFrames(position, startOf(position), lengthOf(position), rules)) {
+            Append(frames, detectsEdges ? frame : MakeNominalFrame(position, search.limits, frame));
+        }
+    }
+    StopScanMotion();
+    if (GetHolderType() == kHolderStripFeeder && detectsEdges && !m_link.IsStopped()) {
+        ReplaceDoubtfulSlide(frames, positions.front(), search.limits);
+    }
+}
+
+// With the optics that the frame's scan will have.
+void CScannerSCSI::FocusFrame(FoundFrame& frame, const FrameSearch& search) {
+    if (!m_autoFocus || m_model == kScannerT20 || m_link.IsStopped()) return;
+    DescriptionOverride description(*this, frame.frameId, frame.variant);
+    description->SetCrop(frame.left, frame.top, frame.right, frame.bottom);
+    description->SetZoom(100);
+    double resolution = GetFrameOpticalResolution() * search.zoomPercent / 100;
+    const double megabytes = 6 * std::pow(resolution / kCentimetresPerInch, 2) * description->GetCropWidth() *
+                             description->GetCropHeight() / (1 << 20);
+    if (search.maxMegabytes > 0 && megabytes > search.maxMegabytes)
+        resolution /= std::sqrt(megabytes / search.maxMegabytes);
+    description->SetResolution(static_cast<std::uint16_t>(std::clamp(std::round(resolution), 1.0, 65535.0)));
+    if (GetVariantFlag()) description->SetResizeLevel(kResizeTrueResolution);
+
+    ResetScanCounters();
+    const ScopeExit reset([this] {
+        m_scale2 = m_resolutionFactor = 1.0;
+        m_focusLine = 0;
+    });
+    SetFrame(frame.frameId, frame.variant);
+    m_take = GetTakeFactor(false);
+    ComputeOutputSize(nullptr);
+    ComputeWindow(0);
+    m_focusLine = frame.focusLine;
+    m_link.WaitUntilIdle();
+    if (Autofocus()) frame.focus = m_focusResult;
+}
+
+ScanStatus CScannerSCSI::FinishFrameSearch() {
+    const ScanStatus status = ReportStop();
+    m_link.ResumeUnlessLost();
+    SetScannerMode(kModeHome);
+    m_link.WaitUntilIdle();
+    return status;
+}
+
+// --- A strip ---
+
+ScanStatus CScannerSCSI::FindFramesOnStrip(std::vector<FoundFrame>& frames, std::int32_t frameId,
+                                           CProgress* progress) {
+    // More than the longest roll of film has.
+    constexpr std::int32_t mostAdvances = 100;
+    frames.clear();
+    if (!HasModePages()) return ScanStatus::kNotSupported;
+    const Operation operation(m_link, progress);
+    ShowProgressTitle(kTextFrameSearch);
+    const DescriptionOverride description(*this, frameId, 1);
+    PlacePreScan();
+    const double length = GetMaxHeight();
+    const FrameSweep::Rules rules{.width = GetMaxWidth(),
+                                  .seenWidth = GetMaxWidth(),
+                                  .longestGap = SaturateToInt(m_stripGapLength * 190.5),
+                                  .leastFilmLines = 75,
+                                  .mostFrames = 2};
+    for (std::int32_t advance = 0; advance < mostAdvances; ++advance) {
+        m_link.WaitUntilIdle();
+        if (m_link.IsStopped() || m_link.HasErrors()) break;
+        FrameSweep sweep(*this, 0, length, 300);
+        SendScanCommand(ScanCommand::kScan, 8);
+        for (const FoundFrame& frame : sweep.FindFrames({frameId, 1}, 0, length, rules)) {
+            Append(frames, frame);
+        }
+        StopScanMotion();
+        if (!frames.empty() || !sweep.EndsInFilm() || m_link.IsStopped()) break;
+        MoveStrip(frameId == kFrameStrip24x36 ? 3.5f : static_cast<float>(length - 0.1));
+    }
+    if (!frames.empty()) FocusFrame(frames.front(), {});
+    return FinishFrameSearch();
+}

@@ -1,0 +1,344 @@
+// The start and the end of a scan: checks, take, window, calibration, focus.
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "common/saturate.h"
+#include "engine/devices/scanner/scanner_codes.h"
+#include "engine/devices/scanner/scanner_scsi.h"
+#include "engine/foundation/catalogue.h"
+#include "engine/foundation/debug_values.h"
+#include "engine/foundation/progress.h"
+#include "engine/imagemodel/frames/frame_manager.h"
+#include "engine/imagemodel/image_description.h"
+#include "engine/pipeline/film_repair/film_repair_manager.h"
+
+namespace {
+
+// More than any holder has at the highest resolution.
+constexpr std::int32_t kMostLines = 1'000'000;
+
+std::int32_t ToLines(double lines, std::int32_t least) {
+    return std::clamp(SaturateToInt(lines), least, kMostLines);
+}
+
+}  // namespace
+
+ScanStatus CScannerSCSI::StartScan(const ScanRequest& request) {
+    // Drops what an unfinished scan has left, whose progress may be gone by now.
+    m_scanOperation.reset();
+    m_scanOperation.emplace(m_link, request.progress);
+    m_link.ReportTransportErrors();
+    if (!EnsureConnected()) {
+        m_link.ClearErrors();
+        m_scanOperation.reset();
+        return ScanStatus::kNotConnected;
+    }
+    m_scanActive = !m_calibrationMode;
+
+    const ScanStatus status = m_link.HasFailed() ? ScanStatus::kCancelled : SetUpScan(request);
+    const bool hasFailed = m_link.HasFailed();
+    if (hasFailed) {
+        m_link.Abort();
+        SetScannerMode(kModeHome);
+    }
+    if (hasFailed || m_calibrationMode) EndScan();
+    return hasFailed ? ScanStatus::kCancelled : status;
+}
+
+ScanStatus CScannerSCSI::SetUpScan(const ScanRequest& request) {
+    if (const ScanStatus status = PrepareScan(request); status != ScanStatus::kOK) return status;
+
+    m_scanArmed = false;
+    m_link.WaitUntilReady();
+    if (GetDebugValue(DebugValue::kLogDarkLevels) != 0) m_darkLevelLog = OpenDebugFile("darklevels");
+    if (GetDebugValue(DebugValue::kRawDumpPixel) != 0) m_rawLineLog = OpenDebugFile("Rawline");
+    ComputeOutputSize(request.previewSpec);
+    // A border around a crop that is scaled would end up in the picture.
+    ComputeWindow(request.unscaled ? request.border : 0);
+    m_unscaledOutput = request.unscaled;
+    m_linesResized =
+        !m_noOffsets && m_scale2 != 1.0 && (m_unscaledOutput || (m_repair && m_repair->IsActive()));
+    ProgramScanWindow();
+    m_scanArmed = true;
+    if (m_link.IsStopped()) return ScanStatus::kCancelled;
+
+    const bool focusesInCalibration = m_autoFocus && !m_noOffsets && TakesWhiteEveryScan();
+    if (!IsCalibrationValid() || focusesInCalibration) {
+        if (const ScanStatus status = Calibrate(); status != ScanStatus::kOK) return status;
+    }
+    return m_calibrationMode ? ScanStatus::kOK : StartLines();
+}
+
+// --- Checks and the take ---
+
+ScanStatus CScannerSCSI::PrepareScan(const ScanRequest& request) {
+    if (request.description) m_description = request.description;
+    if (!m_description) return ScanStatus::kInvalidFrame;
+    m_noOffsets = request.wholeArea;
+    if (m_noOffsets && request.previewSpec) m_scanSpec = *request.previewSpec;
+    ResetScanCounters();
+
+    if (HasModePages()) {
+        CheckLightWarmUp();
+        m_link.ReadPage(m_pageStatus);
+        if (m_link.HasFailed()) return ScanStatus::kCancelled;
+        if (IsHolderStateRefused()) return ScanStatus::kUnusableHolder;
+        if (MoveFeederToCurrentSlot() != FeederResult::kOK) return ScanStatus::kCancelled;
+    }
+    if (!m_description->ValidateFrame()) return ScanStatus::kInvalidFrame;
+    if (!CheckHolderAgainstFrame(m_description->GetFrame(), true)) return ScanStatus::kCancelled;
+    SetFrame(m_description->GetFrame(), m_description->GetFrameVariant());
+
+    m_take = ChooseTake(request.previewSpec);
+    if (!PassesLightTest()) m_take = ChooseTake(request.previewSpec);
+    return WaitForFlatbed() ? ScanStatus::kOK : ScanStatus::kCancelled;
+}
+
+void CScannerSCSI::ResetScanCounters() {
+    m_scale2 = m_resolutionFactor = 1.0;
+    m_linesResized = m_unscaledOutput = m_lastLineRead = m_readStarted = false;
+    m_linesRead = m_focusResult = m_scanIntegration = m_marginPixels = m_marginLines = 0;
+    m_linesDelivered = 0;
+    m_output = {};
+    if (!m_noFeederMoves) m_drumOffset = 0;
+    SetFullWidthWindow(1, 1);
+}
+
+// The T40's switches report the other way round.
+bool CScannerSCSI::IsHolderStateRefused() const {
+    const bool isUnusable =
+        !m_pageStatus.IsLightTableOn() && m_pageStatus.IsSlideInPosition() && !m_pageStatus.HasHolder();
+    if (m_model == kScannerT40) return !isUnusable;
+    return isUnusable && IsModel({kScannerT50, kScannerT55, kScannerT70});
+}
+
+// Parks and tells the user when they do not match.
+bool CScannerSCSI::CheckHolderAgainstFrame(std::int32_t frameId, bool checkSlideHolder) {
+    if (!IsModel({kScannerT50, kScannerT70})) return true;
+    const FrameFormat* const frame = GetFrameManager().FindFrame(frameId, false);
+    const std::int32_t holder = frame ? frame->holderKind : -1;
+    const bool hasSlideHolder = m_pageStatus.IsSlideInPosition();
+
+    ScannerMessage message;
+    if ((holder == kFrameFeeder) != (GetHolderType() == kHolderStripFeeder)) {
+        message = holder == kFrameFeeder ? kTextNeedsFeeder : kTextNeedsFeederFrame;
+    } else if (checkSlideHolder && GetHolderType() == kHolderNone &&
+               (holder == kFrameSlide) != hasSlideHolder) {
+        message = hasSlideHolder ? kTextNeedsSlideFrame : kTextNeedsSlideHolder;
+    } else {
+        return true;
+    }
+    SetScannerMode(kModeHome);
+    ShowCatalogueText(kMessScanner, message);
+    return false;
+}
+
+std::int32_t CScannerSCSI::ChooseTake(const CScanSpec* spec) {
+    if (!m_noOffsets || !spec) return GetTakeFactor(false);
+    std::int32_t takeIndex = m_calibrating ? m_takeCount : GetTakeIndex(m_opticResolution);
+    while (takeIndex > 1 && std::cmp_less(m_sensorPixels / GetTake(takeIndex), spec->GetWidth()))
+        --takeIndex;
+    return GetTake(takeIndex);
+}
+
+// At take 4 and a wide frame the sensor may get more light than its shortest exposure can take.
+bool CScannerSCSI::PassesLightTest() {
+    if (!IsModel({kScannerT50, kScannerT40}) || m_calibrating || m_take != 4) return true;
+    if (m_opticResolution >= m_lightTest.testedLimit || m_link.HasFailed()) return true;
+
+    SetFullWidthWindow(m_take, 1);
+    ProgramScanWindow();
+    SetScannerMode(kModeWhiteCalibration, kTrimAll);
+    // Any other error stays queued, and ends the scan.
+    const bool isOutOfRange =
+        m_link.RemoveError(kSenseLightOutOfRange) | m_link.RemoveError(kSenseExposureOutOfRange);
+    if (isOutOfRange) {
+        m_lightTest.takeReductionThreshold =
+            std::max(m_lightTest.takeReductionThreshold, m_opticResolution + 1);
+    } else if (!m_link.HasFailed() && !m_link.IsStopped()) {
+        m_lightTest.testedLimit = m_opticResolution - 1;
+    }
+    return !isOutOfRange;
+}
+
+bool CScannerSCSI::WaitForFlatbed() {
+    if (!IsReflectiveHolder()) return true;
+    while (!(HasModePages() ? m_pageStatus.IsFlatbedReady() : m_inquiry.IsFlatbedReady())) {
+        if (!m_link.HasProgress() || !m_link.GetProgress().AskContinue(kQuestionOpenDrawer)) return false;
+        if (!Identify() || m_link.IsStopped()) return false;
+    }
+    return true;
+}
+
+// --- The window ---
+
+void CScannerSCSI::ComputeOutputSize(const CScanSpec* spec) {
+    if (!m_noOffsets) {
+        m_output = {Describe().GetOutputWidth(), Describe().GetOutputHeight()};
+        m_scale = GetScanScale();
+        if (m_model == kScannerT40 && !m_calibrating) m_scale2 = 2.0;
+    } else {
+        m_output = {std::max(GetSpecPixels(), 1), std::max(GetSpecLines(), 1)};
+        m_scale = spec ? static_cast<float>(spec->GetResolution()) / (m_sensorPixels / m_take) : 1.0f;
+        // The newer scanners step straight to the lines of a preview.
+        if (spec && HasModePages())
+            m_scale2 = m_scale * (IsReflectiveHolder() && m_opticResolution < 960 ? 2 : 1);
+    }
+    if (m_model == kScannerTQ) m_resolutionFactor = 0.67;
+}
+
+void CScannerSCSI::ComputeWindow(std::int32_t border) {
+    const std::int32_t margin = HasModePages() || m_darkLevelLog.IsOpen() ? 0 : GetEdgeMargin(m_take);
+
+    const double cropLeft = GetFrameCropOffset() + std::trunc(GetLeftOffset() / GetScanScale());
+    std::int32_t left = std::clamp(SaturateToInt(cropLeft), 0, m_sensorPixels / m_take - 1) + margin;
+    std::int32_t pixels = std::clamp(SaturateToInt(m_output.pixels / m_scale + 0.5), 1, kMaxRawPixels);
+    const double linesPerOutputLine = m_scale2 / m_scale;
+    m_windowTop = ToLines(GetTopOffset() * linesPerOutputLine, 0);
+    m_lastRawLine = ToLines(m_output.lines * linesPerOutputLine, 1);
+
+    m_marginPixels = std::min(border, left);
+    left -= m_marginPixels;
+    pixels += border + m_marginPixels;
+    const std::int32_t borderLines = m_noOffsets ? border : SaturateToInt(border * m_scale2);
+    m_marginLines = std::min(borderLines, m_windowTop);
+    m_windowTop -= m_marginLines;
+    m_lastRawLine += borderLines + m_marginLines;
+
+    CountLineBuffers();
+    SetWindowPixels(left, pixels);
+}
+
+// The newer scanners send the masked pixels before every line. The older ones send them only when the window
+// starts there, so it does whenever the dark level's drift is followed.
+void CScannerSCSI::SetWindowPixels(std::int32_t left, std::int32_t pixels) {
+    m_windowLeft = left;
+    m_rawLeftSkip = 0;
+    if (HasModePages()) {
+        m_rawLeftSkip = GetEdgeMargin(m_take);
+    } else if (MonitorsDrift()) {
+        m_rawLeftSkip = std::min(std::exchange(m_windowLeft, 0), m_sensorPixels - 1);
+    }
+    m_linePixels = std::min(pixels, m_sensorPixels - (HasModePages() ? 0 : m_rawLeftSkip));
+    m_rawPixels = m_rawLeftSkip + m_linePixels;
+}
+
+void CScannerSCSI::SetFullWidthWindow(std::int32_t take, std::int32_t lines) {
+    m_take = take;
+    m_windowLeft = HasModePages() ? 0 : GetEdgeMargin(take);
+    m_rawLeftSkip = HasModePages() ? GetEdgeMargin(take) : 0;
+    m_linePixels = m_sensorPixels / take;
+    m_rawPixels = m_rawLeftSkip + m_linePixels;
+    m_windowTop = 0;
+    m_lastRawLine = lines;
+    CountLineBuffers();
+}
+
+void CScannerSCSI::CountLineBuffers() {
+    const std::int32_t rowDistance = (m_sensorKind == 1 ? 12 : 8) / m_take;
+    const auto longest = static_cast<std::int32_t>(m_lineRing.size() / 2);
+    m_colourLineOffset = std::clamp(SaturateToInt(rowDistance * m_scale2 + 0.5), 0, longest);
+    m_ringDepth = 2 * m_colourLineOffset + 1;
+}
+
+ScanWindow CScannerSCSI::GetScanArea(std::int32_t integration) const {
+    return {.left = m_windowLeft,
+            .top = m_windowTop,
+            .width = HasModePages() ? m_linePixels : m_rawPixels,
+            .length = m_lastRawLine,
+            .take = m_take,
+            .modeBits = GetWindowModeBits(),
+            .integration = integration};
+}
+
+void CScannerSCSI::ProgramScanWindow(std::int32_t integration) {
+    const CImageDescription& description = Describe();
+    SetFrame(description.GetFrame(), description.GetFrameVariant());
+    if (integration == 0) integration = GetWhiteWindowIntegration(description.GetFrame());
+    const bool isLargestPreview = m_noOffsets && description.GetFrame() == kFrameFlatbedA3;
+    if (integration == 0 && HasModePages() && description.GetResizeLevel() == kResizeSpeed &&
+        !isLargestPreview) {
+        constexpr std::int32_t halfExposure = 1050;
+        integration = halfExposure;
+    }
+    SendWindow(GetScanArea(integration));
+}
+
+// --- The first lines ---
+
+ScanStatus CScannerSCSI::StartLines() {
+    if (m_detectFilm) BeginFilmDetection();
+    ScanStatus status = ScanStatus::kOK;
+    if (HasModePages()) {
+        if (GetHolderType() != kHolderNone && !m_noFeederMoves) MeasureDrumOffset();
+        if (m_autoFocus && !m_noOffsets && !m_calibrating && m_model != kScannerT20 &&
+            !TakesWhiteEveryScan()) {
+            status = Focus();
+            ProgramScanWindow(m_scanIntegration);
+        }
+        if (status == ScanStatus::kCancelled || m_link.HasFailed()) return ScanStatus::kCancelled;
+        SendScanCommand(ScanCommand::kScan, GetScanFlags());
+    }
+    return FillRing() ? status : ScanStatus::kCancelled;
+}
+
+ScanStatus CScannerSCSI::Focus() {
+    if (m_presetFocus) {
+        m_focusResult = ClampPosition(*std::exchange(m_presetFocus, std::nullopt));
+        return ScanStatus::kOK;
+    }
+    if (!Autofocus()) return ScanStatus::kCancelled;
+    return m_focusResult == kNoFocusFound ? ScanStatus::kNoAutoFocus : ScanStatus::kOK;
+}
+
+// --- The end ---
+
+void CScannerSCSI::EndScan() {
+    // Outlives the scan's own, so that a lost scanner is reported once all has been tidied up.
+    const Operation operation(m_link);
+    if (std::exchange(m_scanActive, false)) StopScan();
+    m_link.ReportTransportErrors();
+    m_darkLevelLog = {};
+    m_rawLineLog = {};
+
+    if (m_linesResized) {
+        const ScannedSizes sizes = GetImageSizes();
+        m_lastRawLine = sizes.lines;
+        m_marginLines = sizes.marginLines;
+    }
+    m_noOffsets = m_linesResized = m_unscaledOutput = m_readStarted = m_scanArmed = false;
+    m_scale2 = m_resolutionFactor = 1.0;
+    m_repair = nullptr;
+    m_scanOperation.reset();
+}
+
+void CScannerSCSI::StopScan() {
+    m_link.WaitForData();
+    m_darkLevelLog.Print("End of scan\n");
+    if (HasModePages()) {
+        StopScanMotion();
+    } else {
+        SendEmptyWindow();
+        SendEmptyWindow();
+    }
+    if (std::exchange(m_whiteBad, false)) ShowScannerError(ScanStatus::kBadWhite);
+    m_link.ReportTransportErrors();
+    m_link.ResumeUnlessLost();
+    m_focusLine = 0;
+    m_presetFocus.reset();
+    if (!m_noOffsets && !m_noFeederMoves) (void)MoveFeederToPosition(0);
+}
+
+ScannedSizes CScannerSCSI::GetImageSizes() const {
+    const double lineFactor = m_linesResized ? m_scale2 : 1.0;
+    return {.linePixels = m_linePixels,
+            .lines = ToLines(m_lastRawLine / lineFactor, 1),
+            .marginPixels = m_marginPixels,
+            .marginLines = ToLines(m_marginLines / lineFactor, 0)};
+}
+
+std::uint32_t CScannerSCSI::GetOutputLineCount() const {
+    return static_cast<std::uint32_t>(m_unscaledOutput ? GetImageSizes().lines : m_output.lines);
+}
