@@ -38,6 +38,15 @@ test_program(launcher_tests tests/launcher "${tests}" launcher launcher "Qt6::Wi
 add_dependencies(launcher_tests lumivista)
 target_compile_definitions(launcher_tests PRIVATE PROGRAM_FOLDER="${CMAKE_BINARY_DIR}")
 
+# Journeys use the whole program as a person does: a test program for each subfolder of tests/journeys.
+file(GLOB fixture CONFIGURE_DEPENDS tests/support/program/*.cpp)
+get_property(visible GLOBAL PROPERTY VISIBLE_Win_Source_shell)
+add_library(program_fixture STATIC ${fixture})
+link_visible_folders(program_fixture ${visible} tests)
+target_link_libraries(program_fixture PUBLIC Win_Source_shell GTest::gmock PRIVATE Qt6::Widgets Qt6::Test)
+add_dependencies(program_fixture libsimulators program_folder)
+test_programs(tests/journeys journeys program_fixture "${visible}" TIFF::TIFF)
+
 find_package(benchmark QUIET)
 # The peer that filters are measured beside.
 find_path(OPENCV_INCLUDE_DIR opencv2/imgproc.hpp PATH_SUFFIXES opencv4)

@@ -205,3 +205,7 @@ bool RemoveDirectory(const CString& path) {
     const bool isLink = lstat(host.c_str(), &status) == 0 && S_ISLNK(status.st_mode) && FolderExists(path);
     return (isLink ? unlink(host.c_str()) : rmdir(host.c_str())) == 0 || FailFromHost(host);
 }
+
+bool MayWriteInFolder(const CString& path) {
+    return FolderExists(path) && access(HostPath(path).c_str(), W_OK | X_OK) == 0;
+}

@@ -23,6 +23,8 @@ struct FileInformation {
 bool GetFileInformation(const CString& path, FileInformation& information);
 bool FileOrFolderExists(const CString& path);
 bool FolderExists(const CString& path);
+// Whether this user may make files there. Writes nothing.
+bool MayWriteInFolder(const CString& path);
 // A read-only file can be neither written nor deleted, not even by an administrator, until this is taken
 // back.
 bool SetFileReadOnly(const CString& path, bool readOnly);

@@ -5,7 +5,9 @@
 #include <QDir>
 #include <QFile>
 #include <QStandardPaths>
+#include <QTemporaryDir>
 #include <cstdlib>
+#include <list>
 #include <string>
 
 #include "platform/base/host_files.h"
@@ -48,4 +50,11 @@ CString GetTemporaryFolder() {
     const CString own = GetKnownFolder(KnownFolder::LocalApplicationData) + "\\lumivista-temporary";
     MakePrivateHostFolder(HostPath(own));
     return own + "\\";
+}
+
+CString MakeFolderForThisRun() {
+    static std::list<QTemporaryDir> folders;
+    const QString pattern = QString::fromStdString(HostPath(GetTemporaryFolder() + "run-XXXXXX"));
+    const QTemporaryDir& folder = folders.emplace_back(pattern);
+    return folder.isValid() ? ProgramPath(folder.path().toStdString() + "/") : GetTemporaryFolder();
 }

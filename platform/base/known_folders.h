@@ -17,3 +17,7 @@ CString GetKnownFolder(KnownFolder folder);
 
 // A folder with room for large files that only this user may enter; made when it is missing.
 CString GetTemporaryFolder();
+
+// A new folder inside the temporary one, which is removed with its contents when the process ends. Ends in a
+// backslash.
+CString MakeFolderForThisRun();

@@ -8,7 +8,9 @@
 
 #include <algorithm>
 #include <array>
+#include <cctype>
 #include <cstdlib>
+#include <filesystem>
 #include <fstream>
 #include <iterator>
 #include <memory>
@@ -246,6 +248,35 @@ CString ProgramPath(std::string_view hostPath) {
             path += character == '/' ? '\\' : character;
     }
     return path;
+}
+
+CString WithHostPaths(const CString& text) {
+    const std::string_view source = text.String();
+    if (source.find(":\\") == std::string_view::npos) return text;
+    std::string shown;
+    bool inPath = false;
+    for (std::size_t place = 0; place < source.size(); ++place) {
+        const std::string_view rest = source.substr(place);
+        const bool beginsWord = place == 0 || !std::isalnum(static_cast<unsigned char>(source[place - 1]));
+        if (beginsWord && (rest.starts_with("C:\\") || rest.starts_with("c:\\"))) {
+            inPath = true;
+            ++place;
+        } else if (inPath && rest.starts_with(backslashInName)) {
+            shown += '\\';
+            place += backslashInName.size() - 1;
+        } else {
+            inPath &= rest.front() != '\n';
+            shown += inPath && rest.front() == '\\' ? '/' : rest.front();
+        }
+    }
+    return shown;
+}
+
+bool LooksLikeHostPath(std::string_view text) {
+    if (text.size() < 2 || text[0] != '/' || text[1] == '/' || text.find('\n') != std::string_view::npos)
+        return false;
+    std::error_code error;
+    return std::filesystem::is_directory(text.substr(0, text.find('/', 1)), error);
 }
 
 PathParts SplitPath(const CString& path) {

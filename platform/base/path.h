@@ -18,6 +18,11 @@ std::string HostPathOfNewName(const CString& path);
 // UTF-8 stay, so that the file can still be opened.
 CString ProgramPath(std::string_view hostPath);
 
+// A text for the user's eyes: every path in it has the host's form. A path reaches to the end of its line.
+CString WithHostPaths(const CString& text);
+// Whether what a user typed is a path in the host's form: it begins with a folder of the root, as "/home/".
+bool LooksLikeHostPath(std::string_view text);
+
 struct PathParts {
     CString drive;      // "C:", empty for relative and network paths
     CString directory;  // with its backslash at the end

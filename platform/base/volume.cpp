@@ -8,7 +8,10 @@
 #include <cstdlib>
 #include <fstream>
 #include <memory>
+#include <mutex>
+#include <optional>
 #include <string>
+#include <vector>
 
 #include "platform/base/error.h"
 #include "platform/base/host_files.h"
@@ -16,6 +19,17 @@
 #include "platform/base/path.h"
 
 namespace {
+
+std::mutex s_simulatedGuard;
+std::vector<const SimulatedVolume*> s_simulated;
+
+std::optional<std::pair<CString, DriveType>> FindSimulated(const CString& path) {
+    const std::lock_guard lock(s_simulatedGuard);
+    for (const SimulatedVolume* volume : s_simulated)
+        if ((FullPath(path) + "\\").String().starts_with(volume->m_root.String()))
+            return {{volume->m_root, volume->m_type}};
+    return {};
+}
 
 // The real path of the nearest thing that exists; empty for drives and shares that do not.
 std::string ExistingHostPath(const CString& path) {
@@ -69,7 +83,19 @@ bool IsRemovable(dev_t device) {
 
 }  // namespace
 
+SimulatedVolume::SimulatedVolume(const CString& folder, DriveType type)
+    : m_root(FullPath(folder + "\\")), m_type(type) {
+    const std::lock_guard lock(s_simulatedGuard);
+    s_simulated.push_back(this);
+}
+
+SimulatedVolume::~SimulatedVolume() {
+    const std::lock_guard lock(s_simulatedGuard);
+    std::erase(s_simulated, this);
+}
+
 DriveType GetDriveType(const CString& path) {
+    if (const auto simulated = FindSimulated(path)) return simulated->second;
     const HostMount mount = FindMount(path);
     if (mount.folder.empty()) return DRIVE_NO_ROOT_DIR;
     if (IsNetworkType(mount.type)) return DRIVE_REMOTE;
@@ -79,6 +105,7 @@ DriveType GetDriveType(const CString& path) {
 }
 
 CString GetVolumeRoot(const CString& path) {
+    if (const auto simulated = FindSimulated(path)) return simulated->first;
     const HostMount mount = FindMount(path);
     if (mount.folder.empty()) return {};
     return ProgramPath(mount.folder.ends_with('/') ? mount.folder : mount.folder + "/");

@@ -17,6 +17,18 @@ enum DriveType : std::uint32_t {
 };
 DriveType GetDriveType(const CString& path);
 
+// While it lives, a folder is a volume of its own, as if a card had been mounted there. For tests.
+class SimulatedVolume {
+public:
+    SimulatedVolume(const CString& folder, DriveType type);
+    ~SimulatedVolume();
+    SimulatedVolume(const SimulatedVolume&) = delete;
+    SimulatedVolume& operator=(const SimulatedVolume&) = delete;
+
+    const CString m_root;  // ends in a backslash
+    const DriveType m_type;
+};
+
 // The folder that the volume appears at; ends in a backslash.
 CString GetVolumeRoot(const CString& path);
 // Empty for volumes without one.

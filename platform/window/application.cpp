@@ -14,7 +14,9 @@
 #include "platform/window/frames/document.h"
 #include "platform/window/messages/event_translator.h"
 #include "platform/window/messages/message_queue.h"
+#include "platform/window/native/look_style.h"
 #include "platform/window/native/native_window.h"
+#include "platform/window/printing.h"
 
 static CWinApp* s_application = nullptr;
 
@@ -77,6 +79,7 @@ void StartWindowSystem(int argumentCount, char** arguments) {
     // Qt takes over the user's language, but numbers in files and protocols have a point.
     std::setlocale(LC_NUMERIC, "C");
     QApplication::setQuitOnLastWindowClosed(false);
+    LookStyle::Install();
     QApplication::setFont(GetStockFont(DEFAULT_GUI_FONT)->ToQFont());
     EventTranslator::Install();
     MessageQueue::Get().Start();
@@ -96,6 +99,7 @@ int CWinThread::Run() {
     MessageQueue& queue = MessageQueue::Get();
     bool idle = true;
     long idleCount = 0;
+    m_isRunning = true;
     while (!queue.IsQuitRequested()) {
         const bool happened = queue.ProcessEvents(false);
         if (queue.TakeActivity()) {
@@ -108,6 +112,7 @@ int CWinThread::Run() {
         else
             queue.ProcessEvents(true);
     }
+    m_isRunning = false;
     m_exitCode = queue.TakeQuitCode();
     return ExitInstance();
 }
@@ -126,6 +131,7 @@ bool CWinThread::IsIdleMessage(const MSG& message) const {
 
 bool CWinThread::PreTranslateMessage(MSG* message) {
     const CWnd* mainWindow = GetMainWnd();
+    const bool isKey = message->message >= WM_KEYFIRST && message->message <= WM_KEYLAST;
     HWND handle = message->hwnd;
     while (NativeWindow* window = NativeWindow::Find(handle)) {
         if (CWnd* object = window->AttachedObject(); object && object->PreTranslateMessage(message))
@@ -133,6 +139,8 @@ bool CWinThread::PreTranslateMessage(MSG* message) {
         if (mainWindow && handle == mainWindow->m_hWnd) return false;
         // The handler may have closed the window.
         if (!NativeWindow::Find(handle)) return true;
+        // A dialog's keys are its own. One that wants the main menu's shortcuts translates them itself.
+        if (isKey && window->IsTopLevel() && window->m_className == "Dialog") return false;
         handle = window->Parent() ? window->Parent()->m_handle : window->m_owner;
     }
     // Accelerators of the main window also work in windows without an owner.
@@ -186,6 +194,10 @@ void CWinApp::OnFileNew() {
 
 void CWinApp::OnAppExit() {
     if (m_pMainWnd) m_pMainWnd->SendMessage(WM_CLOSE);
+}
+
+void CWinApp::OnFilePrintSetup() {
+    ShowPrintSetup(nullptr);
 }
 
 CString CWinApp::GetProfileKey(const char* section) const {

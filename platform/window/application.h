@@ -29,6 +29,8 @@ public:
     // Sees every message first; true ends it. By default it asks the message's window and its parents.
     virtual bool PreTranslateMessage(MSG* message);
     virtual int ExitInstance();
+    // Start-up is over and the message loop runs.
+    bool IsRunning() const { return m_isRunning; }
     virtual CWnd* GetMainWnd() { return m_pMainWnd; }
 
     // From any thread; arrives at the ThreadMessage entries of the message map.
@@ -38,6 +40,9 @@ public:
 
 protected:
     int m_exitCode = 0;  // what PostQuitMessage said
+
+private:
+    bool m_isRunning = false;
 };
 
 class CWinApp : public CWinThread {
@@ -55,6 +60,8 @@ public:
     void CloseAllDocuments();
     void OnFileNew();  // a new document from the first template
     void OnAppExit();  // closes the main window, as the user would
+
+    void OnFilePrintSetup();
 
     // Profile settings live in the registry below HKEY_CURRENT_USER\Software\<key>\<application name>.
     void SetRegistryKey(const char* key) { m_strRegistryKey = key; }

@@ -16,6 +16,7 @@
 
 #include "platform/window/application.h"
 #include "platform/window/messages/event_translator.h"
+#include "platform/window/native/display_server.h"
 #include "platform/window/native/native_window.h"
 #include "platform/window/native/qt_convert.h"
 
@@ -32,7 +33,13 @@ bool IsKeyDown(int virtualKey) {
     // Before the first event and after work without events only the display server knows.
     if (MessageQueue::Get().IsMainThread() && !EventTranslator::IsHandlingInput()) {
         StartWindowSystem();
-        if (QGuiApplication::platformName() == "xcb") {
+        const bool isButton =
+            virtualKey == VK_LBUTTON || virtualKey == VK_RBUTTON || virtualKey == VK_MBUTTON;
+        if (const std::optional<Qt::MouseButtons> buttons = isButton ? QueryMouseButtons() : std::nullopt) {
+            NoteKey(VK_LBUTTON, buttons->testFlag(Qt::LeftButton));
+            NoteKey(VK_RBUTTON, buttons->testFlag(Qt::RightButton));
+            NoteKey(VK_MBUTTON, buttons->testFlag(Qt::MiddleButton));
+        } else if (QGuiApplication::platformName() == "xcb") {
             const Qt::KeyboardModifiers held = QGuiApplication::queryKeyboardModifiers();
             NoteKey(VK_SHIFT, held & Qt::ShiftModifier);
             NoteKey(VK_CONTROL, held & Qt::ControlModifier);
@@ -83,6 +90,16 @@ void ReleaseCapture() {
 
 CPoint GetCursorPos() {
     return FromQPoint(QCursor::pos());
+}
+
+static CPoint s_messagePosition;
+
+void NoteMousePosition(CPoint screen) {
+    s_messagePosition = screen;
+}
+
+CPoint GetMessagePos() {
+    return s_messagePosition;
 }
 
 void SetCursorPos(CPoint screen) {

@@ -21,6 +21,8 @@ bool IsPrimaryButtonDown();
 // former.
 HCURSOR SetCursor(HCURSOR cursor);
 CPoint GetCursorPos();
+// Where the mouse was on the screen at its last message.
+CPoint GetMessagePos();
 void SetCursorPos(CPoint screen);
 void ReleaseCapture();
 void MessageBeep(UINT type = 0xFFFFFFFF);

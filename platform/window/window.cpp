@@ -4,6 +4,8 @@
 #include <QMenuBar>
 #include <algorithm>
 
+#include "platform/base/main_thread.h"
+#include "platform/window/controls/scroll_bar.h"
 #include "platform/window/controls/static.h"
 #include "platform/window/desktop.h"
 #include "platform/window/drawing/gdi_objects.h"
@@ -283,15 +285,17 @@ std::uint32_t CWnd::GetExStyle() const {
     return window ? window->m_exStyle : 0;
 }
 
-bool CWnd::ModifyStyle(std::uint32_t remove, std::uint32_t add, UINT) {
+bool CWnd::ModifyStyle(std::uint32_t remove, std::uint32_t add, UINT setWindowPosFlags) {
     NativeWindow* window = NativeWindow::Find(this);
     const std::uint32_t former = GetStyle();
     const std::uint32_t style = (former & ~remove) | add;
     if (!window || style == former) return false;
     const std::uint32_t changed = style ^ former;
     window->m_style = style & ~WS_VISIBLE;
-    if (changed & WS_HSCROLL) window->ShowScrollBar(SB_HORZ, style & WS_HSCROLL);
-    if (changed & WS_VSCROLL) window->ShowScrollBar(SB_VERT, style & WS_VSCROLL);
+    // A bar stays until the frame is renewed: views drop its style for a moment to turn the wheel sideways.
+    const std::uint32_t bars = setWindowPosFlags & SWP_FRAMECHANGED ? changed : changed & style;
+    if (bars & WS_HSCROLL) window->ShowScrollBar(SB_HORZ, style & WS_HSCROLL);
+    if (bars & WS_VSCROLL) window->ShowScrollBar(SB_VERT, style & WS_VSCROLL);
     if (changed & WS_DISABLED) EnableWindow(!(style & WS_DISABLED));
     if (changed & WS_VISIBLE) ShowWindow(style & WS_VISIBLE ? SW_SHOWNA : SW_HIDE);
     window->ApplyFrameStyle();
@@ -348,7 +352,7 @@ CRect CWnd::GetWindowRect() const {
 
 CRect CWnd::GetClientRect() const {
     const NativeWindow* window = NativeWindow::Find(this);
-    return window ? CRect(CPoint(), FromQSize(window->ClientArea().size())) : CRect();
+    return window ? FromQRect(window->ClientRect()) : CRect();
 }
 
 void CWnd::MoveWindow(const CRect& rect, bool repaint) {
@@ -375,25 +379,40 @@ bool CWnd::SetWindowPos(const CWnd* insertAfter, int x, int y, int width, int he
     return true;
 }
 
-static CPoint ClientOrigin(const CWnd* window) {
-    const NativeWindow* native = NativeWindow::Find(window);
-    return native ? FromQPoint(native->m_widget->mapToGlobal(native->ClientArea().topLeft())) : CPoint();
+void CWnd::UseScreenPixels() {
+    m_usesScreenPixels = true;
+    if (NativeWindow* window = NativeWindow::Find(this)) window->UseScreenPixels();
+}
+
+double CWnd::GetPixelScale() const {
+    const NativeWindow* window = NativeWindow::Find(this);
+    return window ? window->PixelScale() : 1;
+}
+
+int CWnd::ScaleToClient(int length) const {
+    return qRound(length * GetPixelScale());
 }
 
 void CWnd::ClientToScreen(CPoint* point) const {
-    *point += ClientOrigin(this);
+    if (const NativeWindow* window = NativeWindow::Find(this))
+        *point = FromQPoint(window->m_widget->mapToGlobal(window->ToWidget(*point)));
 }
 
 void CWnd::ClientToScreen(CRect* rect) const {
-    *rect += ClientOrigin(this);
+    CPoint corner = rect->TopLeft();
+    ClientToScreen(&corner);
+    *rect = CRect(corner, FromQSize(ToQSize(rect->Size()) / GetPixelScale()));
 }
 
 void CWnd::ScreenToClient(CPoint* point) const {
-    *point -= ClientOrigin(this);
+    if (const NativeWindow* window = NativeWindow::Find(this))
+        *point = window->ToClient(window->m_widget->mapFromGlobal(ToQPoint(*point)));
 }
 
 void CWnd::ScreenToClient(CRect* rect) const {
-    *rect -= ClientOrigin(this);
+    CPoint corner = rect->TopLeft();
+    ScreenToClient(&corner);
+    *rect = CRect(corner, FromQSize(ToQSize(rect->Size()) * GetPixelScale()));
 }
 
 void CWnd::CalcWindowRect(CRect* rect) const {
@@ -402,8 +421,9 @@ void CWnd::CalcWindowRect(CRect* rect) const {
     const QRect client = window->ClientArea();
     const QRect whole =
         window->m_widget->rect().marginsAdded(window->IsTopLevel() ? window->NormalMargins() : QMargins());
-    rect->InflateRect(client.left() - whole.left(), client.top() - whole.top(),
-                      whole.right() - client.right(), whole.bottom() - client.bottom());
+    rect->InflateRect(ScaleToClient(client.left() - whole.left()), ScaleToClient(client.top() - whole.top()),
+                      ScaleToClient(whole.right() - client.right()),
+                      ScaleToClient(whole.bottom() - client.bottom()));
 }
 
 void CWnd::CenterWindow(CWnd* other) {
@@ -553,27 +573,39 @@ CWnd* CWnd::GetCapture() {
 
 // ---- Painting
 
-static QRegion WholeClient(const NativeWindow& window) {
-    return QRect(QPoint(), window.ClientArea().size());
+// At once on the main thread; from a worker as soon as the main thread gets to it, if the window is still
+// there.
+static void OnMainThread(HWND handle, std::function<void(NativeWindow&)> call) {
+    auto run = [handle, call = std::move(call)] {
+        if (NativeWindow* window = NativeWindow::Find(handle)) call(*window);
+    };
+    if (MessageQueue::Get().IsMainThread())
+        run();
+    else if (handle)
+        PostToMainThread(std::move(run));
+}
+
+// Larger than any client area.
+static QRegion RegionOrAll(const CRect* rect) {
+    return rect ? ToQRect(*rect) : QRect(0, 0, QWIDGETSIZE_MAX, QWIDGETSIZE_MAX);
 }
 
 void CWnd::InvalidateRect(const CRect* rect, bool erase) {
-    if (NativeWindow* window = NativeWindow::Find(this))
-        window->Invalidate(rect ? QRegion(ToQRect(*rect)) : WholeClient(*window), erase);
+    OnMainThread(m_hWnd,
+                 [area = RegionOrAll(rect), erase](NativeWindow& window) { window.Invalidate(area, erase); });
 }
 
 void CWnd::InvalidateRgn(CRgn* region, bool erase) {
-    if (NativeWindow* window = NativeWindow::Find(this))
-        window->Invalidate(region ? region->ToQRegion() : WholeClient(*window), erase);
+    const QRegion area = region ? region->ToQRegion() : RegionOrAll(nullptr);
+    OnMainThread(m_hWnd, [area, erase](NativeWindow& window) { window.Invalidate(area, erase); });
 }
 
 void CWnd::ValidateRect(const CRect* rect) {
-    if (NativeWindow* window = NativeWindow::Find(this))
-        window->Validate(rect ? QRegion(ToQRect(*rect)) : WholeClient(*window));
+    OnMainThread(m_hWnd, [area = RegionOrAll(rect)](NativeWindow& window) { window.Validate(area); });
 }
 
 void CWnd::UpdateWindow() {
-    if (NativeWindow* window = NativeWindow::Find(this)) window->PaintNow();
+    OnMainThread(m_hWnd, [](NativeWindow& window) { window.PaintNow(); });
 }
 
 bool CWnd::RedrawWindow(const CRect* rect, CRgn* region, UINT flags) {
@@ -585,9 +617,12 @@ bool CWnd::RedrawWindow(const CRect* rect, CRgn* region, UINT flags) {
             InvalidateRect(rect, flags & RDW_ERASE);
     }
     if (flags & RDW_VALIDATE) ValidateRect(rect);
-    if (flags & RDW_ALLCHILDREN)
-        for (CWnd* child : GetChildren())
-            child->RedrawWindow(nullptr, nullptr, flags);
+    if (flags & RDW_ALLCHILDREN) {
+        OnMainThread(m_hWnd, [flags](NativeWindow& window) {
+            for (CWnd* child : window.Object()->GetChildren())
+                child->RedrawWindow(nullptr, nullptr, flags);
+        });
+    }
     if (flags & RDW_UPDATENOW) UpdateWindow();
     return true;
 }
@@ -603,17 +638,22 @@ bool CWnd::GetUpdateRect(CRect* rect, bool) {
     return !invalid.isEmpty();
 }
 
-void CWnd::ScrollWindow(int dx, int dy, const CRect*, const CRect*) {
-    if (NativeWindow* window = NativeWindow::Find(this)) window->Scroll({dx, dy});
+void CWnd::ScrollWindow(int dx, int dy, const CRect* rect, const CRect* clip) {
+    if (NativeWindow* window = NativeWindow::Find(this)) window->Scroll({dx, dy}, rect, clip);
 }
 
 // ---- Scroll bars
 
 void CWnd::SetScrollInfo(int bar, const SCROLLINFO& info, bool) {
+    if (CScrollBar* control = GetScrollBarCtrl(bar)) {
+        control->SetScrollInfo(info);
+        return;
+    }
     if (NativeWindow* window = NativeWindow::Find(this)) window->SetScrollInfo(bar, info);
 }
 
 SCROLLINFO CWnd::GetScrollInfo(int bar) const {
+    if (const CScrollBar* control = GetScrollBarCtrl(bar)) return control->GetScrollInfo();
     const NativeWindow* window = NativeWindow::Find(this);
     return window ? window->m_scrollInfo[bar] : SCROLLINFO();
 }
@@ -640,7 +680,13 @@ void CWnd::ShowScrollBar(int bar, bool show) {
 }
 
 void CWnd::EnableScrollBarCtrl(int bar, bool enable) {
-    ShowScrollBar(bar, enable);
+    for (const int one : {SB_HORZ, SB_VERT}) {
+        if (bar != one && bar != SB_BOTH) continue;
+        if (CScrollBar* control = GetScrollBarCtrl(one))
+            control->EnableWindow(enable);
+        else
+            ShowScrollBar(one, enable);
+    }
 }
 
 CScrollBar* CWnd::GetScrollBarCtrl(int) const {

@@ -164,6 +164,16 @@ public:
     bool IsIconic() const;
     bool IsZoomed() const;
 
+    // For a drawn window that shows a photograph; call it before or after the window is made. Its client
+    // coordinates (size, mouse, scrolling, drawing) then count the screen's physical pixels, so that an
+    // unscaled bitmap lands pixel on pixel. Screen coordinates and the window's own place stay as they are.
+    // Texts and icons keep their size for the eye; pens and bitmaps don't.
+    void UseScreenPixels();
+    // Client pixels for each unit of the screen: 2 in such a window on a 200 % screen, otherwise 1.
+    double GetPixelScale() const;
+    // For lengths that are meant for the hand and the eye: handles, margins, tolerances.
+    int ScaleToClient(int length) const;
+
     // ---- Visible, enabled, active
     bool ShowWindow(int showCommand);  // answers whether it was visible
     bool IsWindowVisible() const;
@@ -185,7 +195,9 @@ public:
     CWnd* SetCapture();
     static CWnd* GetCapture();
 
-    // ---- Painting. Outside WM_PAINT draw through a CClientDC (window_dc.h): it shows at once.
+    // ---- Painting. Outside WM_PAINT draw through a CClientDC (window_dc.h): it shows at once. Workers may
+    // call the first six, which the main thread then carries out in order; anything else that touches a
+    // window from a worker, except sending and posting, ends the program.
     void Invalidate(bool erase = true) { InvalidateRect(nullptr, erase); }
     void InvalidateRect(const CRect* rect, bool erase = true);
     void InvalidateRgn(CRgn* region, bool erase = true);
@@ -195,7 +207,8 @@ public:
                       UINT flags = RDW_INVALIDATE | RDW_UPDATENOW | RDW_ERASE);
     void SetRedraw(bool redraw = true);  // false: nothing is shown until true, which does not invalidate
     bool GetUpdateRect(CRect* rect, bool erase = false);
-    // Moves the picture and the children, and invalidates what comes into view.
+    // Moves the picture and the children, and invalidates what comes into view. With `rect` only that part
+    // moves and the children stay; nothing outside `clip` changes.
     void ScrollWindow(int dx, int dy, const CRect* rect = nullptr, const CRect* clip = nullptr);
 
     // ---- Scroll bars of the window itself (WS_HSCROLL, WS_VSCROLL) or its replacement controls
@@ -320,6 +333,8 @@ protected:
 private:
     LRESULT DispatchMessageFunction(UINT message, WPARAM wParam, LPARAM lParam, bool& handled);
 
+    friend class NativeWindow;
+    bool m_usesScreenPixels = false;
     struct ModalLoop;
     ModalLoop* m_modalLoop = nullptr;
 };

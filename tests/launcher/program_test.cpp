@@ -106,6 +106,15 @@ TEST_F(ProgramTest, EndsInOrderHoweverTheUserLeaves) {
     EXPECT_TRUE(std::ifstream(InHome(".config/LumiVista/Pref.xml")));
 }
 
+TEST_F(ProgramTest, SaysSoWhenThereIsNoDisplay) {
+    const auto runWithoutDisplay = [] {
+        for (const char* variable : {"QT_QPA_PLATFORM", "DISPLAY"})
+            qunsetenv(variable);
+        RunProgram(PressCtrlQ);
+    };
+    EXPECT_EXIT(runWithoutDisplay(), testing::ExitedWithCode(1), "^[^\n]*no display[^\n]*\n$");
+}
+
 TEST_F(ProgramTest, KeepsTheStoredFrames) {
     EXPECT_EXIT(RunProgram(PressCtrlQ), testing::ExitedWithCode(0), "");
     const auto framesFile = [&] {

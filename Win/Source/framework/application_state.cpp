@@ -1,9 +1,11 @@
 #include "Win/Source/framework/application_state.h"
 
+#include "Win/Cross/Source/files/file_fetcher.h"
 #include "Win/Cross/Source/files/file_spec_pc.h"
 #include "Win/Cross/Source/files/path_functions.h"
 #include "Win/Cross/Source/files/special_folders.h"
 #include "platform/base/file_system.h"
+#include "platform/base/known_folders.h"
 #include "platform/base/path.h"
 
 namespace {
@@ -21,9 +23,18 @@ CString FindApplicationFolder() {
                                                     : folder;
 }
 
+CString GetUsualSettingsFolder() {
+    const CString data = GetApplicationDataFolder();
+    return data.IsEmpty() ? data : JoinFolder(data, GetProductName());
+}
+
+// Where the user may not write, the program works on a copy of the settings that goes when it ends.
 CString FindSettingsFolder() {
-    const CString folder = JoinFolder(GetApplicationDataFolder(), GetProductName());
-    return !folder.IsEmpty() && CreateFolderTree(folder) ? folder : GetApplicationFolder();
+    const CString usual = GetUsualSettingsFolder();
+    if (!usual.IsEmpty() && CreateFolderTree(usual) && MayWriteInFolder(usual)) return usual;
+    const CString copy = MakeFolderForThisRun();
+    if (FolderExists(usual)) CopyFolderContents(usual.String(), copy.String());
+    return copy;
 }
 
 }  // namespace
@@ -78,6 +89,10 @@ const CString& GetApplicationFolder() {
 const CString& GetSettingsFolder() {
     static const CString folder = FindSettingsFolder();
     return folder;
+}
+
+bool AreSettingsKept() {
+    return GetSettingsFolder() == GetUsualSettingsFolder();
 }
 
 CFileSpec GetApplicationFolderSpec() {

@@ -28,3 +28,5 @@ const CString& GetApplicationFolder();
 // Where this user's settings are kept; the application folder when there is no place for them. Folders end in
 // a backslash.
 const CString& GetSettingsFolder();
+// False with a read-only home: the settings folder is a temporary one then.
+bool AreSettingsKept();

@@ -6,6 +6,7 @@
 #include "platform/window/controls/native_button.h"
 #include "platform/window/controls/notifications.h"
 #include "platform/window/dialogs/dialog_keys.h"
+#include "platform/window/drawing/look.h"
 #include "platform/window/drawing/window_dc.h"
 #include "platform/window/native/qt_convert.h"
 
@@ -44,9 +45,7 @@ private:
     void PaintPushButton(QPainter& painter, QStyleOptionButton& option) {
         if (m_native->m_flat && !underMouse()) option.features |= QStyleOptionButton::Flat;
         style()->drawControl(QStyle::CE_PushButtonBevel, &option, &painter, this);
-        QRect place = rect().adjusted(3, 2, -3, -2);
-        if (isDown()) place.translate(1, 1);
-        PaintContent(painter, place, Qt::AlignHCenter, QPalette::ButtonText);
+        PaintContent(painter, rect().adjusted(3, 2, -3, -2), Qt::AlignHCenter, QPalette::ButtonText);
     }
 
     void PaintCheckBox(QPainter& painter, QStyleOptionButton& option) {
@@ -61,11 +60,12 @@ private:
         const int indent = size + gapBesidePicture;
         const QRect place = isTextLeft ? rect().adjusted(0, 0, -indent, 0) : rect().adjusted(indent, 0, 0, 0);
         const QRect content = PaintContent(painter, place, Qt::AlignLeft, QPalette::WindowText);
-        if (hasFocus()) PaintFocus(painter, content.adjusted(-2, -1, 2, 1) & rect());
+        if (hasFocus() && option.state & QStyle::State_KeyboardFocusChange)
+            PaintFocus(painter, content.adjusted(-2, -1, 2, 1) & rect());
     }
 
     void PaintFocus(QPainter& painter, const QRect& place) {
-        QPen pen(palette().color(QPalette::Highlight), 1, Qt::DotLine);
+        QPen pen(ToQColor(Look::kAccentLight), 1, Qt::DotLine);
         painter.setPen(pen);
         painter.setBrush(Qt::NoBrush);
         painter.drawRect(place.adjusted(0, 0, -1, -1));
@@ -134,8 +134,8 @@ protected:
         if (!m_label.isEmpty())
             painter.setClipRegion(QRegion(rect()) - QRect(titleIndent - 3, 0, textWidth + 6, textHeight));
         painter.setRenderHint(QPainter::Antialiasing);
-        painter.setPen(palette().color(QPalette::Window).darker(130));
-        painter.drawRoundedRect(frame, 2, 2);
+        painter.setPen(palette().color(QPalette::Mid));
+        painter.drawRoundedRect(frame, Look::kCornerRadius, Look::kCornerRadius);
         painter.setClipping(false);
         const QRect title(titleIndent, 0, width() - 2 * titleIndent, textHeight);
         PaintLabel(painter, *this, title, Qt::AlignLeft | Qt::AlignVCenter, m_label, QPalette::WindowText);

@@ -3,7 +3,6 @@
 #include <QAbstractItemView>
 #include <QComboBox>
 #include <QLineEdit>
-#include <QProxyStyle>
 #include <QStyledItemDelegate>
 #include <QWheelEvent>
 
@@ -12,15 +11,6 @@
 #include "platform/window/native/qt_convert.h"
 
 namespace {
-
-// The list opens below the field, not over it.
-class ListBelowField : public QProxyStyle {
-public:
-    int styleHint(StyleHint hint, const QStyleOption* option, const QWidget* widget,
-                  QStyleHintReturn* data) const override {
-        return hint == SH_ComboBox_Popup ? 0 : QProxyStyle::styleHint(hint, option, widget, data);
-    }
-};
 
 class NativeComboBox;
 
@@ -60,11 +50,9 @@ class NativeComboBox : public NativeWindow {
 public:
     NativeComboBox(const CREATESTRUCT& create, QWidget* parent)
         : NativeWindow(new ComboWidget(parent), Kind::Control) {
-        static ListBelowField* style = new ListBelowField;
         m_style = create.style;
         ComboWidget& widget = Widget();
         widget.m_native = this;
-        widget.setStyle(style);
         widget.setFocusPolicy(Qt::StrongFocus);
         widget.setMaxVisibleItems(20);
         // Without it the first item would become the selected one.
@@ -82,10 +70,13 @@ public:
     std::unique_ptr<CWnd> MakeObject() const override { return std::make_unique<CComboBox>(); }
 
     CString GetText() const override {
-        return FromQString(Widget().isEditable() ? Widget().currentText()
-                                                 : Widget().itemText(Widget().currentIndex()));
+        const int index = Widget().currentIndex();
+        if (!Widget().isEditable() || Widget().currentText() == Widget().itemText(index))
+            return GetItemText(index);
+        return FromTypedText(Widget().currentText(), m_text.String());
     }
     void SetText(const CString& text) override {
+        m_text = text;
         if (Widget().isEditable()) Widget().lineEdit()->setText(ToQString(text.String()));
     }
 
@@ -109,7 +100,9 @@ public:
     ComboWidget& Widget() const { return static_cast<ComboWidget&>(*m_widget); }
     bool IsOwnerDrawn() const { return m_style & (CBS_OWNERDRAWFIXED | CBS_OWNERDRAWVARIABLE); }
     std::uintptr_t GetData(int index) const { return Widget().itemData(index).toULongLong(); }
-    CString GetItemText(int index) const { return FromQString(Widget().itemText(index)); }
+    CString GetItemText(int index) const {
+        return FromQString(Widget().itemData(index, kGivenTextRole).toString());
+    }
 
     void SetFieldHeight(int height) {
         constexpr int frame = 6;
@@ -274,6 +267,7 @@ int CComboBox::InsertString(int index, const char* text) {
     if (!native || index > count) return CB_ERR;
     const int place = index < 0 ? count : index;
     native->Widget().insertItem(place, ToQString(text), QVariant::fromValue<qulonglong>(0));
+    native->Widget().setItemData(place, ToQStringAsItIs(text), kGivenTextRole);
     native->SelectionMoved();
     return place;
 }

@@ -49,16 +49,25 @@ public:
 
     CString GetText() const override {
         QString text = Content();
-        return FromQString(text.replace(u'\n', QStringLiteral("\r\n")));
+        text.replace(u'\n', QStringLiteral("\r\n"));
+        return IsFreeText() ? FromQString(text) : FromTypedText(text, m_text.String());
     }
 
     void SetText(const CString& text) override {
         NativeWindow::SetText(text);
         {
             const QSignalBlocker silence(m_widget);
-            SetContent(ToQString(text.String()).remove(u'\r'));
+            SetContent(ToShown(text.String()));
         }
         ReportChange();
+    }
+
+    // A caption or a password is no path, whatever it looks like.
+    bool IsFreeText() const {
+        return m_style & ES_PASSWORD || (m_style & ES_MULTILINE && !(m_style & ES_READONLY));
+    }
+    QString ToShown(std::string_view text) const {
+        return (IsFreeText() ? ToQStringAsItIs(text) : ToQString(text)).remove(u'\r');
     }
 
     void ReportChange() {
@@ -342,7 +351,7 @@ void CEdit::GetSel(int& start, int& end) const {
 void CEdit::ReplaceSel(const char* text, bool canUndo) {
     NativeEdit* native = Find(this);
     if (!native) return;
-    native->Insert(ToQString(text).remove(u'\r'));
+    native->Insert(native->ToShown(text));
     if (!canUndo) native->ForgetUndo();
 }
 

@@ -137,6 +137,7 @@ int CListBox::InsertString(int index, const char* text) {
     const int row = index < 0 ? count : index;
     native->ChangeByProgram([&](QListWidget& widget) {
         auto* item = new QListWidgetItem(ToQString(text));
+        item->setData(kGivenTextRole, ToQStringAsItIs(text));
         item->setData(Qt::UserRole, QVariant::fromValue<qulonglong>(0));
         widget.insertItem(row, item);
     });
@@ -167,7 +168,8 @@ int CListBox::GetCount() const {
 
 CString CListBox::GetText(int index) const {
     const NativeListBox* native = FindWithRow(this, index);
-    return native ? CString(FromQString(native->Widget().item(index)->text())) : CString();
+    return native ? CString(FromQString(native->Widget().item(index)->data(kGivenTextRole).toString()))
+                  : CString();
 }
 
 int CListBox::GetTextLen(int index) const {

@@ -217,7 +217,7 @@ int CListCtrl::InsertItem(int row, const char* text, HICON icon) {
     native->ChangeByProgram([&](QTreeWidget& widget) {
         if (widget.columnCount() == 0) widget.setColumnCount(1);
         auto* item = new QTreeWidgetItem;
-        item->setText(0, ToQString(text));
+        SetCellText(*item, 0, text);
         item->setIcon(0, ToQIcon(icon));
         for (int column = 0; column < widget.columnCount(); ++column)
             item->setTextAlignment(
@@ -246,12 +246,11 @@ int CListCtrl::GetItemCount() const {
 }
 
 CString CListCtrl::GetItemText(int row, int column) const {
-    const QTreeWidgetItem* item = FindItem(this, row);
-    return item ? CString(FromQString(item->text(column))) : CString();
+    return GetCellText(FindItem(this, row), column);
 }
 
 bool CListCtrl::SetItemText(int row, int column, const char* text) {
-    return ChangeRow(this, row, [&](QTreeWidgetItem& item) { item.setText(column, ToQString(text)); });
+    return ChangeRow(this, row, [&](QTreeWidgetItem& item) { SetCellText(item, column, text); });
 }
 
 bool CListCtrl::SetItemIcon(int row, HICON icon) {

@@ -3,6 +3,7 @@
 #include <QComboBox>
 #include <QLineEdit>
 #include <QStyle>
+#include <QTreeWidgetItem>
 
 #include "platform/window/drawing/dc.h"
 #include "platform/window/drawing/drawing_surface.h"
@@ -51,6 +52,8 @@ void PaintByProgram(QPainter& painter, const QRect& place, const QColor& backgro
         PictureDC dc(picture);
         CFont* font = window.GetFont();
         dc.SelectObject(font ? font : GetStockFont(DEFAULT_GUI_FONT));
+        dc.SetTextColor(GetSysColor(COLOR_WINDOWTEXT));
+        dc.SetBkColor(FromQColor(background));
         draw(dc);
     }
     painter.drawImage(place.topLeft(), picture);
@@ -94,6 +97,15 @@ void SelectWholeText(CWnd& control) {
     auto* edit = qobject_cast<QLineEdit*>(widget);
     if (auto* comboBox = qobject_cast<QComboBox*>(widget)) edit = comboBox->lineEdit();
     if (edit) edit->selectAll();
+}
+
+void SetCellText(QTreeWidgetItem& item, int column, const char* text) {
+    item.setData(column, kGivenTextRole, ToQStringAsItIs(text));
+    item.setText(column, ToQString(text));
+}
+
+CString GetCellText(const QTreeWidgetItem* item, int column) {
+    return item ? CString(FromQString(item->data(column, kGivenTextRole).toString())) : CString();
 }
 
 QString PlainText(const QString& label) {

@@ -8,6 +8,8 @@
 
 #include "platform/window/native/native_window.h"
 
+class QTreeWidgetItem;
+
 // One function for each control class; the caller sets text, place, style and number.
 std::unique_ptr<NativeWindow> MakeButton(const CREATESTRUCT& create, QWidget* parent);
 std::unique_ptr<NativeWindow> MakeStatic(const CREATESTRUCT& create, QWidget* parent);
@@ -45,6 +47,10 @@ void SelectWholeText(CWnd& control);
 // font.
 void PaintLabel(QPainter& painter, const QWidget& widget, const QRect& place, int alignment,
                 const QString& text, QPalette::ColorRole colour);
+// The text of a cell of a list or tree.
+void SetCellText(QTreeWidgetItem& item, int column, const char* text);
+CString GetCellText(const QTreeWidgetItem* item, int column);
+
 // Without the "&" before the mnemonic.
 QString PlainText(const QString& label);
 

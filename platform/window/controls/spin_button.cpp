@@ -8,6 +8,8 @@
 
 #include "platform/window/controls/native_control.h"
 #include "platform/window/controls/notifications.h"
+#include "platform/window/drawing/look.h"
+#include "platform/window/native/look_style.h"
 #include "platform/window/native/qt_convert.h"
 
 namespace {
@@ -176,22 +178,13 @@ QRect SpinWidget::ArrowPlace(int direction) const {
 void SpinWidget::PaintArrow(QPainter& painter, int direction) {
     const QRectF place = QRectF(ArrowPlace(direction)).adjusted(0.5, 0.5, -0.5, -0.5);
     const bool isUnderMouse = isEnabled() && place.contains(mapFromGlobal(QCursor::pos())) && underMouse();
-    const QColor button = palette().color(QPalette::Button);
-    painter.setPen(palette().color(QPalette::Window).darker(140));
-    painter.setBrush(m_direction == direction ? button.darker(115)
-                     : isUnderMouse           ? button.lighter(108)
-                                              : button);
+    painter.setPen(Qt::NoPen);
+    painter.setBrush(m_direction == direction ? ToQColor(Look::kField)
+                     : isUnderMouse           ? ToQColor(Look::kButtonHot)
+                                              : palette().color(QPalette::Button));
     painter.drawRoundedRect(place, 1.5, 1.5);
-
-    const double size = std::min({place.width(), place.height(), 9.0}) / 3.2;
-    QPolygonF arrow({QPointF(-size, size / 2), QPointF(0, -size / 2), QPointF(size, size / 2)});
-    QTransform turn;
-    turn.translate(place.center().x(), place.center().y());
-    turn.rotate((m_native->IsHorizontal() ? 90 : 0) + (direction > 0 ? 0 : 180));
-    painter.setBrush(Qt::NoBrush);
-    painter.setPen(
-        QPen(palette().color(QPalette::ButtonText), 1.4, Qt::SolidLine, Qt::RoundCap, Qt::RoundJoin));
-    painter.drawPolyline(turn.map(arrow));
+    DrawChevron(painter, place.center(), (m_native->IsHorizontal() ? 90 : 0) + (direction > 0 ? 180 : 0),
+                palette().color(QPalette::ButtonText), std::min({place.width(), place.height(), 9.0}) / 3.2);
 }
 
 void SpinWidget::paintEvent(QPaintEvent*) {

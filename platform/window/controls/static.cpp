@@ -105,7 +105,7 @@ public:
     QSize m_pictureSize;
 
 private:
-    QColor LineColour() const { return m_widget->palette().color(QPalette::Window).darker(130); }
+    QColor LineColour() const { return m_widget->palette().color(QPalette::Mid); }
 
     static void PaintFrame(QPainter& painter, const QRect& area, const QColor& colour) {
         // A pen would leave sides out on screens with one and a half pixels for each unit.

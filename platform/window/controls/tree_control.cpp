@@ -75,7 +75,7 @@ HTREEITEM CTreeCtrl::InsertItem(const char* text, HTREEITEM parent, HTREEITEM af
     const QSignalBlocker silence(&native->Widget());
     QTreeWidgetItem& around = parent ? *ToItem(parent) : *native->Widget().invisibleRootItem();
     auto* item = new QTreeWidgetItem;
-    item->setText(0, ToQString(text));
+    SetCellText(*item, 0, text);
     item->setIcon(0, ToQIcon(icon));
     around.insertChild(after ? around.indexOfChild(ToItem(after)) + 1 : around.childCount(), item);
     return ToHandle(item);
@@ -107,11 +107,11 @@ int CTreeCtrl::GetCount() const {
 }
 
 CString CTreeCtrl::GetItemText(HTREEITEM item) const {
-    return item ? CString(FromQString(ToItem(item)->text(0))) : CString();
+    return GetCellText(ToItem(item), 0);
 }
 
 bool CTreeCtrl::SetItemText(HTREEITEM item, const char* text) {
-    if (item) ToItem(item)->setText(0, ToQString(text));
+    if (item) SetCellText(*ToItem(item), 0, text);
     return item != nullptr;
 }
 

@@ -60,7 +60,7 @@ constexpr int iconId = 20;
 constexpr int textId = 0xFFFF;
 
 // All sizes are pixels.
-constexpr int margin = 12;
+constexpr int margin = 16;
 constexpr int iconSize = 32;
 constexpr int longestLine = 460;
 constexpr CSize buttonSize = {80, 25};
@@ -147,7 +147,7 @@ private:
         if (hasIcon) GetDlgItem(iconId)->MoveWindow(margin, margin, iconSize, iconSize);
         GetDlgItem(textId)->MoveWindow(textLeft, margin + (contentHeight - text.height() - 2) / 2,
                                        text.width() + 4, text.height() + 2);
-        int x = (client.cx - buttonsWidth) / 2;
+        int x = client.cx - margin - buttonsWidth;
         for (const ButtonText& button : GetButtons(m_request.type)) {
             GetDlgItem(button.id)->MoveWindow(x, client.cy - margin - buttonSize.cy, buttonSize.cx,
                                               buttonSize.cy);

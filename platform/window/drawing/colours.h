@@ -1,4 +1,4 @@
-// Colour values (0x00BBGGRR) and the desktop's own colours.
+// Colour values (0x00BBGGRR) and the colours of the user interface.
 #pragma once
 
 #include <cstdint>
@@ -58,5 +58,5 @@ enum SystemColour : int {
     COLOR_MENUBAR = 30,
 };
 
-// Follows the desktop's palette; an unknown number is black.
+// From look.h; an unknown number is the colour of texts.
 COLORREF GetSysColor(int systemColour);

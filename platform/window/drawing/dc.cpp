@@ -70,9 +70,17 @@ QRegion CDC::State::Reachable() const {
     const QImage* picture = Picture();
     QRegion reachable;
     if (picture) reachable = QRect(QPoint(), picture->deviceIndependentSize().toSize());
+    if (const QPainter* page = Page())
+        reachable = QRect(0, 0, page->device()->width(), page->device()->height());
     if (hasLimit) reachable &= limit;
     if (settings.hasClip) reachable &= settings.clip;
     return reachable;
+}
+
+QFont CDC::State::Font() const {
+    QFont font = settings.font.ToQFont();
+    if (pixelScale != 1) font.setPixelSize(qRound(font.pixelSize() * pixelScale));
+    return font;
 }
 
 CDC::CDC() : m_state(std::make_unique<State>()) {}
@@ -82,7 +90,10 @@ CDC::~CDC() = default;
 bool CDC::CreateCompatibleDC(const CDC* like) {
     *m_state = State();
     m_state->exists = true;
-    if (like) m_state->pixelRatio = like->m_state->pixelRatio;
+    if (like) {
+        m_state->pixelRatio = like->m_state->pixelRatio;
+        m_state->pixelScale = like->m_state->pixelScale;
+    }
     return true;
 }
 
@@ -92,11 +103,12 @@ bool CDC::DeleteDC() {
 }
 
 CDC::operator bool() const {
-    return m_state->exists && (!m_state->surface || m_state->Picture());
+    return m_state->exists && (!m_state->surface || m_state->Picture() || m_state->Page());
 }
 
 void CDC::SetSurface(std::shared_ptr<DrawingSurface> surface) {
     m_state->exists = surface != nullptr;
+    if (surface) m_state->pixelScale = surface->m_pixelScale;
     m_state->surface = std::move(surface);
     if (const QImage* picture = m_state->Picture()) m_state->pixelRatio = picture->devicePixelRatio();
 }
@@ -273,10 +285,22 @@ bool CDC::RectVisible(const CRect& rect) const {
     return m_state->Reachable().intersects(ToQRect(rect + GetViewportOrg()));
 }
 
+bool CDC::IsPrinting() const {
+    return m_state->Page() != nullptr;
+}
+
+double CDC::GetPixelScale() const {
+    return m_state->pixelScale;
+}
+
 int CDC::GetDeviceCaps(int capability) const {
+    const QPaintDevice* page = IsPrinting() ? m_state->Page()->device() : nullptr;
     const QScreen* screen = qGuiApp ? QGuiApplication::primaryScreen() : nullptr;
-    const QSize size = screen ? screen->size() : QSize(1024, 768);
-    constexpr double millimetresPerPixel = 25.4 / 96;
+    const QSize size = page     ? QSize(page->width(), page->height())
+                       : screen ? screen->size()
+                                : QSize(1024, 768);
+    const int pixelsPerInch = page ? page->logicalDpiX() : 96;
+    const double millimetresPerPixel = 25.4 / pixelsPerInch;
     switch (capability) {
         case HORZRES:
             return size.width();
@@ -293,7 +317,7 @@ int CDC::GetDeviceCaps(int capability) const {
             return 1;
         case LOGPIXELSX:
         case LOGPIXELSY:
-            return 96;
+            return pixelsPerInch;
         default:
             return 0;
     }

@@ -131,6 +131,14 @@ struct TEXTMETRIC {
     int tmWeight = 0;
 };
 
+// Sets a part of a photograph off from the rest while it is drawn.
+struct CropMask {
+    CRect kept;  // in pixels of the bitmap, from its top left corner
+    // The rest takes this colour; with CLR_NONE it is darkened to brightness / 255.
+    COLORREF colour = CLR_NONE;
+    std::uint8_t brightness = 0;
+};
+
 class CDC {
 public:
     CDC();
@@ -189,6 +197,9 @@ public:
     bool RectVisible(const CRect& rect) const;
 
     int GetDeviceCaps(int capability) const;
+    bool IsPrinting() const;
+    // See CWnd::UseScreenPixels.
+    double GetPixelScale() const;
 
     // Lines are drawn up to their last point, without it.
     CPoint MoveTo(CPoint point);
@@ -242,7 +253,7 @@ public:
     // in whichever order its rows come. Answers the number of rows drawn, or -1.
     int StretchDIBits(int x, int y, int width, int height, int sourceX, int sourceY, int sourceWidth,
                       int sourceHeight, const void* bits, const BITMAPINFO* header,
-                      std::uint32_t operation = SRCCOPY);
+                      std::uint32_t operation = SRCCOPY, const CropMask* mask = nullptr);
 
     // The icon's own size when none is given.
     bool DrawIcon(CPoint at, HICON icon, CSize size = CSize());

@@ -2,6 +2,7 @@
 #include <cstring>
 
 #include "platform/window/drawing/dc_state.h"
+#include "platform/window/drawing/pixel_stretch.h"
 
 namespace {
 
@@ -115,6 +116,18 @@ QImage WrapPixels(const void* bits, const BITMAPINFO& info) {
     }
 }
 
+SourcePixels GetRows(const QImage& pixels, bool isBottomUp) {
+    if (!isBottomUp) return {pixels.constBits(), pixels.bytesPerLine(), pixels.size()};
+    return {pixels.constScanLine(pixels.height() - 1), -pixels.bytesPerLine(), pixels.size()};
+}
+
+// Rounds each edge by itself, so that neighbours still meet.
+QRect ToWholePixels(const QRect& rect, double ratio) {
+    const auto scale = [ratio](int edge) { return qRound(edge * ratio); };
+    return ToQRect(CRect(scale(rect.x()), scale(rect.y()), scale(rect.x() + rect.width()),
+                         scale(rect.y() + rect.height())));
+}
+
 }  // namespace
 
 bool CDC::PatBlt(int x, int y, int width, int height, std::uint32_t operation) {
@@ -188,41 +201,46 @@ bool CDC::AlphaBlend(const CRect& to, const CDC* source, const CRect& from, int 
 
 bool CDC::DrawBitmap(CPoint at, const CBitmap* bitmap, COLORREF transparent) {
     if (!bitmap || !*bitmap) return false;
-    const QImage* picture = bitmap->GetPicture();
-    const CRect to(at, bitmap->GetSize());
-    return m_state->Paint(ToQRect(to), [&](QPainter& painter) {
-        if (transparent == CLR_NONE) {
-            painter.drawImage(ToQPoint(at), *picture);
-        } else {
-            painter.drawImage(ToQPoint(at), MakeTransparent(*picture, transparent));
-        }
-    });
+    const QImage picture =
+        transparent == CLR_NONE ? *bitmap->GetPicture() : MakeTransparent(*bitmap->GetPicture(), transparent);
+    if (picture.isNull()) return false;
+    return m_state->Paint(ToQRect(CRect(at, bitmap->GetSize())),
+                          [&](QPainter& painter) { painter.drawImage(ToQPoint(at), picture); });
 }
 
 int CDC::StretchDIBits(int x, int y, int width, int height, int sourceX, int sourceY, int sourceWidth,
-                       int sourceHeight, const void* bits, const BITMAPINFO* header,
-                       std::uint32_t operation) {
+                       int sourceHeight, const void* bits, const BITMAPINFO* header, std::uint32_t operation,
+                       const CropMask* mask) {
     if (!header || !JoinsSourceAndDestination(operation)) return -1;
-    QImage pixels = WrapPixels(bits, *header);
+    const QImage pixels = WrapPixels(bits, *header).convertToFormat(QImage::Format_RGB32);
     if (pixels.isNull()) return -1;
-    QRect part(sourceX, pixels.height() - sourceY - sourceHeight, sourceWidth, sourceHeight);
-    if (header->bmiHeader.biHeight > 0) {
-        // Only the part that is drawn is turned over.
-        part.moveTop(sourceY);
-        const QRect inside = part & pixels.rect();
-        pixels = pixels.copy(inside).mirrored(false, true);
-        part =
-            QRect(part.left() - inside.left(), inside.bottom() - part.bottom(), part.width(), part.height());
+    const SourcePixels source = GetRows(pixels, header->bmiHeader.biHeight > 0);
+    const QRect from(sourceX, pixels.height() - sourceY - sourceHeight, sourceWidth, sourceHeight);
+    const QRect to(x, y, width, height);
+    if (from.isEmpty() || to.isEmpty()) return 0;
+
+    QImage* picture = m_state->Picture();
+    if (picture && picture->depth() == 32 && operation == SRCCOPY) {
+        const double ratio = picture->devicePixelRatio();
+        const QRect place = ToWholePixels(to.translated(ToQPoint(GetViewportOrg())), ratio);
+        for (const QRect& clip : m_state->Reachable())
+            StretchPixels(*picture, place, ToWholePixels(clip, ratio), source, from, mask);
+        m_state->ReportDrawn(to);
+        return sourceHeight;
     }
-    const CRect to(CPoint(x, y), CSize(width, height));
+    // Printers and raster operations are left to Qt.
+    QImage part(from.size(), QImage::Format_RGB32);
+    if (part.isNull()) return -1;
+    part.fill(Qt::white);
+    StretchPixels(part, part.rect(), part.rect(), source, from, mask);
     const bool drawn = m_state->Paint(
-        ToQRect(to), [&](QPainter& painter) { CopyPixels(painter, to, pixels, part, operation); });
+        to, [&](QPainter& painter) { CopyPixels(painter, FromQRect(to), part, part.rect(), operation); });
     return drawn ? sourceHeight : -1;
 }
 
 bool CDC::DrawIcon(CPoint at, HICON icon, CSize size) {
     if (!icon) return false;
-    if (size == CSize()) size = GetIconSize(icon);
+    if (size == CSize()) size = FromQSize(ToQSize(GetIconSize(icon)) * m_state->pixelScale);
     const QImage picture = RenderIcon(icon, size, m_state->pixelRatio);
     return m_state->Paint(ToQRect(CRect(at, size)),
                           [&](QPainter& painter) { painter.drawImage(ToQPoint(at), picture); });

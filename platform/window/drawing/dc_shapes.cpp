@@ -4,6 +4,7 @@
 #include <cstdlib>
 
 #include "platform/window/drawing/dc_state.h"
+#include "platform/window/drawing/look.h"
 
 namespace {
 
@@ -203,29 +204,16 @@ void CDC::Draw3dRect(const CRect& rect, COLORREF topLeft, COLORREF bottomRight) 
     FillSolidRect(CRect(rect.left, rect.bottom - 1, rect.right, rect.bottom), bottomRight);
 }
 
-// Draws the wanted sides of a one-pixel frame and moves them inwards.
-static void DrawEdgeLine(CDC& dc, CRect& rect, std::uint32_t sides, COLORREF topLeft, COLORREF bottomRight) {
-    if (sides & BF_LEFT) dc.FillSolidRect(CRect(rect.left, rect.top, rect.left + 1, rect.bottom), topLeft);
-    if (sides & BF_TOP) dc.FillSolidRect(CRect(rect.left, rect.top, rect.right, rect.top + 1), topLeft);
-    if (sides & BF_RIGHT)
-        dc.FillSolidRect(CRect(rect.right - 1, rect.top, rect.right, rect.bottom), bottomRight);
-    if (sides & BF_BOTTOM)
-        dc.FillSolidRect(CRect(rect.left, rect.bottom - 1, rect.right, rect.bottom), bottomRight);
-    rect.DeflateRect(sides & BF_LEFT ? 1 : 0, sides & BF_TOP ? 1 : 0, sides & BF_RIGHT ? 1 : 0,
-                     sides & BF_BOTTOM ? 1 : 0);
-}
-
+// Every kind of edge is one flat line.
 bool CDC::DrawEdge(const CRect& rect, std::uint32_t edge, std::uint32_t sides) {
-    const COLORREF light = GetSysColor(COLOR_3DHIGHLIGHT);
-    const COLORREF shadow = GetSysColor(COLOR_3DSHADOW);
-    CRect rest = rect;
-    if (edge & BDR_RAISEDOUTER)
-        DrawEdgeLine(*this, rest, sides, GetSysColor(COLOR_3DLIGHT), GetSysColor(COLOR_3DDKSHADOW));
-    if (edge & BDR_SUNKENOUTER) DrawEdgeLine(*this, rest, sides, shadow, light);
-    if (edge & BDR_RAISEDINNER) DrawEdgeLine(*this, rest, sides, light, shadow);
-    if (edge & BDR_SUNKENINNER)
-        DrawEdgeLine(*this, rest, sides, GetSysColor(COLOR_3DDKSHADOW), GetSysColor(COLOR_3DLIGHT));
-    if (sides & BF_MIDDLE) FillSolidRect(rest, GetSysColor(COLOR_3DFACE));
+    if (sides & BF_MIDDLE) FillSolidRect(rect, Look::kPanel);
+    if (edge == 0) return true;
+    if (sides & BF_LEFT) FillSolidRect(CRect(rect.left, rect.top, rect.left + 1, rect.bottom), Look::kLine);
+    if (sides & BF_TOP) FillSolidRect(CRect(rect.left, rect.top, rect.right, rect.top + 1), Look::kLine);
+    if (sides & BF_RIGHT)
+        FillSolidRect(CRect(rect.right - 1, rect.top, rect.right, rect.bottom), Look::kLine);
+    if (sides & BF_BOTTOM)
+        FillSolidRect(CRect(rect.left, rect.bottom - 1, rect.right, rect.bottom), Look::kLine);
     return true;
 }
 

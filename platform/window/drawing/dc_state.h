@@ -31,6 +31,8 @@ struct CDC::State {
     };
 
     QImage* Picture() const { return surface ? surface->GetPicture() : nullptr; }
+    QPainter* Page() const { return surface ? surface->GetPage() : nullptr; }
+    QFont Font() const;
     // The device's area that drawing can reach, in device units.
     QRegion Reachable() const;
 
@@ -38,16 +40,28 @@ struct CDC::State {
     // change, in logical units. False when there is nothing to draw on.
     template <typename Draw>
     bool Paint(const QRect& bounds, Draw draw) {
+        const QPoint origin = ToQPoint(settings.origin);
+        const auto drawClipped = [&](QPainter& painter) {
+            if (settings.hasClip || hasLimit) painter.setClipRegion(Reachable());
+            painter.translate(origin);
+            draw(painter);
+        };
+        if (QPainter* page = Page()) {
+            page->save();
+            drawClipped(*page);
+            page->restore();
+            return true;
+        }
         QImage* picture = Picture();
         if (!picture || picture->isNull()) return false;
-        const QPoint origin = ToQPoint(settings.origin);
         QPainter painter(picture);
-        if (settings.hasClip || hasLimit) painter.setClipRegion(Reachable());
-        painter.translate(origin);
-        draw(painter);
+        drawClipped(painter);
         painter.end();
-        if (surface->m_onDrawn) surface->m_onDrawn(bounds.translated(origin));
+        ReportDrawn(bounds);
         return true;
+    }
+    void ReportDrawn(const QRect& bounds) const {
+        if (surface->m_onDrawn) surface->m_onDrawn(bounds.translated(ToQPoint(settings.origin)));
     }
 
     Settings settings;
@@ -56,6 +70,8 @@ struct CDC::State {
     bool exists = false;
     // Physical pixels for each one that the program counts.
     double pixelRatio = 1;
+    // See DrawingSurface::m_pixelScale.
+    double pixelScale = 1;
     std::shared_ptr<DrawingSurface> surface;
     // What the window system lets this context change; everything without a limit.
     bool hasLimit = false;

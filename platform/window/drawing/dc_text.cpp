@@ -47,7 +47,7 @@ QString WithoutPrefix(const QString& text, std::uint32_t format) {
 
 int CDC::DrawText(const char* text, CRect* rect, std::uint32_t format) {
     const State::Settings& settings = m_state->settings;
-    const QFont font = settings.font.ToQFont();
+    const QFont font = m_state->Font();
     const QFontMetrics metrics(font);
     const int flags = ToQtFlags(format);
     QString shown = ToQString(text);
@@ -94,7 +94,7 @@ bool CDC::TextOut(int x, int y, const char* text) {
 }
 
 CSize CDC::GetTextExtent(const char* text) const {
-    const QFontMetrics metrics(m_state->settings.font.ToQFont());
+    const QFontMetrics metrics(m_state->Font());
     return {metrics.horizontalAdvance(ToQString(text)), metrics.height()};
 }
 
@@ -103,7 +103,7 @@ CSize CDC::GetTextExtent(const char* text, int length) const {
 }
 
 bool CDC::GetTextMetrics(TEXTMETRIC* metrics) const {
-    const QFont font = m_state->settings.font.ToQFont();
+    const QFont font = m_state->Font();
     const QFontMetrics measured(font);
     metrics->tmHeight = measured.height();
     metrics->tmAscent = measured.ascent();

@@ -101,6 +101,30 @@ bool CBitmap::CreateDIBSection(int width, int height, void** bits) {
     return true;
 }
 
+bool CBitmap::CreateFromSamples(CSize size, int channels, std::span<const std::uint8_t> samples) {
+    DeleteObject();
+    const qsizetype rowBytes = qsizetype{size.cx} * channels;
+    if (size.cx <= 0 || size.cy <= 0 || std::ssize(samples) < rowBytes * size.cy) return false;
+    const QImage::Format format = channels == 1   ? QImage::Format_Grayscale8
+                                  : channels == 3 ? QImage::Format_RGB888
+                                                  : QImage::Format_RGBA8888;
+    const QImage picture =
+        QImage(samples.data(), size.cx, size.cy, rowBytes, format)
+            .convertToFormat(channels == 4 ? QImage::Format_ARGB32_Premultiplied : QImage::Format_RGB32);
+    if (!picture.isNull()) SetPicture(picture);
+    return !picture.isNull();
+}
+
+bool CBitmap::Rotate(int degrees) {
+    const QImage turned = m_picture ? m_picture->transformed(QTransform().rotate(degrees)) : QImage();
+    if (!turned.isNull()) SetPicture(turned);
+    return !turned.isNull();
+}
+
+const std::uint8_t* CBitmap::GetBits() const {
+    return m_picture ? m_picture->constBits() : nullptr;
+}
+
 int CBitmap::GetDIBits(const BITMAPINFOHEADER& header, void* bits) const {
     const int height = std::abs(header.biHeight);
     if (!m_picture || !bits || header.biBitCount != 32) return 0;

@@ -5,6 +5,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <span>
 #include <string>
 
 #include "platform/window/drawing/colours.h"
@@ -124,6 +125,12 @@ public:
     bool CreateCompatibleBitmap(const CDC* device, int width, int height);
     // Rows top-down, 4 bytes for a pixel (blue, green, red, unused); `bits` is valid as long as the bitmap.
     bool CreateDIBSection(int width, int height, void** bits);
+    // Packed rows top-down; a pixel is grey (1 channel), RGB (3), or RGB with straight alpha (4).
+    bool CreateFromSamples(CSize size, int channels, std::span<const std::uint8_t> samples);
+    // Clockwise, by a multiple of 90 degrees.
+    bool Rotate(int degrees);
+    // Rows top-down, 4 bytes for a pixel; null before the bitmap is made.
+    const std::uint8_t* GetBits() const;
     // Copies the pixels out, as the header describes them: 32 bits, either order of rows. Answers the number
     // of rows, or 0.
     int GetDIBits(const BITMAPINFOHEADER& header, void* bits) const;

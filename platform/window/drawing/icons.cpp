@@ -61,7 +61,7 @@ public:
 
     void paint(QPainter* painter, const QRect& rect, QIcon::Mode mode, QIcon::State) override {
         const double ratio = painter->device()->devicePixelRatioF();
-        painter->setOpacity(mode == QIcon::Disabled ? 0.4 : 1);
+        painter->setOpacity(mode == QIcon::Disabled ? 0.45 : 1);
         painter->drawImage(rect, m_icon->Render(FromQSize(rect.size()), ratio));
         painter->setOpacity(1);
     }
@@ -129,6 +129,7 @@ HCURSOR LoadCursor(int resourceId) {
                  {IDC_HAND, Qt::PointingHandCursor},
                  {IDC_APPSTARTING, Qt::BusyCursor},
                  {IDC_HELP, Qt::WhatsThisCursor},
+                 {IDC_DRAGCOPY, Qt::DragCopyCursor},
              })
             cursors.emplace(id, shape);
         return cursors;

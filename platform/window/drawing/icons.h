@@ -40,6 +40,7 @@ enum StandardCursor : int {
     IDC_HAND = 32649,
     IDC_APPSTARTING = 32650,
     IDC_HELP = 32651,
+    IDC_DRAGCOPY = 32700,
 };
 
 // The icons of message boxes, for LoadIcon.

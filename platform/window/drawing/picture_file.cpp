@@ -5,6 +5,7 @@
 #include <cmath>
 #include <cstdio>
 
+#include "platform/window/drawing/look.h"
 #include "platform/window/native/qt_convert.h"
 #include "platform/window/resources/resources.h"
 
@@ -15,6 +16,7 @@ PictureFile PictureFile::Find(std::string_view folder, int id) {
 PictureFile PictureFile::Find(std::string_view folder, std::string_view name) {
     PictureFile file;
     file.m_content = FindPicture(folder, name);
+    file.m_isCursor = folder == "cursors";
     return file;
 }
 
@@ -43,6 +45,19 @@ CPoint PictureFile::GetHotSpot() const {
     return point;
 }
 
+// Pictures are drawn in ink on white; here they get the colours of the look. Those without ink, and cursors,
+// which stand on photographs, stay as they are.
+QByteArray PictureFile::GetSvgInLook() const {
+    static constexpr std::pair<const char*, COLORREF> colours[] = {
+        {"#3c4858", Look::kText},  {"#2f7ddb", Look::kAccentLight}, {"#dbe8f8", Look::kButtonHot},
+        {"#ffffff", Look::kField}, {"#fff", Look::kField},          {"white", Look::kField}};
+    QByteArray svg = ToBytes(m_content);
+    if (m_isCursor || !svg.contains(colours[0].first)) return svg;
+    for (const auto& [drawn, shown] : colours)
+        svg.replace('"' + QByteArray(drawn) + '"', '"' + ToQColor(shown).name().toLatin1() + '"');
+    return svg;
+}
+
 QImage PictureFile::Render(CSize size, double pixelRatio) const {
     const QSize pixels(static_cast<int>(std::ceil(size.cx * pixelRatio)),
                        static_cast<int>(std::ceil(size.cy * pixelRatio)));
@@ -51,7 +66,7 @@ QImage PictureFile::Render(CSize size, double pixelRatio) const {
         picture = QImage(pixels, QImage::Format_ARGB32_Premultiplied);
         picture.fill(Qt::transparent);
         QPainter painter(&picture);
-        QSvgRenderer(ToBytes(m_content)).render(&painter);
+        QSvgRenderer(GetSvgInLook()).render(&painter);
     } else {
         const QImage original = QImage::fromData(ToBytes(m_content));
         const auto format =

@@ -24,5 +24,8 @@ public:
 
 private:
     bool IsSvg() const;
+    QByteArray GetSvgInLook() const;
+
     std::string_view m_content;
+    bool m_isCursor = false;
 };

@@ -6,9 +6,15 @@
 #include "platform/window/native/native_window.h"
 #include "platform/window/native/qt_convert.h"
 
+static void TakeColoursOfWindow(CDC& dc, const NativeWindow& window) {
+    dc.SetTextColor(GetSysColor(COLOR_WINDOWTEXT));
+    dc.SetBkColor(GetSysColor(window.m_background));
+}
+
 CClientDC::CClientDC(const CWnd* window) {
     if (NativeWindow* native = NativeWindow::Find(window)) {
         SetSurface(native->Surface());
+        TakeColoursOfWindow(*this, *native);
         return;
     }
     if (window) return;
@@ -21,6 +27,7 @@ CPaintDC::CPaintDC(CWnd* window) {
     NativeWindow* native = NativeWindow::Find(window);
     if (!native) return;
     SetSurface(native->Surface());
+    TakeColoursOfWindow(*this, *native);
     bool erase = false;
     const QRegion invalid = native->BeginPaint(erase);
     SetLimit(invalid);

@@ -1,4 +1,5 @@
-// Device contexts that draw into windows. What is drawn stays until its place is invalidated.
+// Device contexts that draw into windows. What is drawn stays until its place is invalidated. Texts
+// begin with the colours of the look.
 #pragma once
 
 #include "platform/window/drawing/dc.h"

@@ -1,9 +1,12 @@
 #include <algorithm>
 
+#include "platform/window/controls/scroll_bar.h"
 #include "platform/window/desktop.h"
 #include "platform/window/drawing/window_dc.h"
 #include "platform/window/frames/frame.h"
 #include "platform/window/frames/view.h"
+#include "platform/window/native/native_window.h"
+#include "platform/window/native/qt_convert.h"
 
 constexpr UINT kNoScroll = 0xFF;
 constexpr int kLinesOfWheelStep = 3;
@@ -16,24 +19,37 @@ void CScrollView::SetScrollSizes(int, CSize total, CSize page, CSize line) {
     if (m_hWnd) UpdateBars();
 }
 
+CSize CScrollView::GetClientSizeWithoutBars() const {
+    const NativeWindow* window = NativeWindow::Find(this);
+    if (!window) return {};
+    const int border = 2 * window->m_border;
+    return FromQSize((window->m_widget->size() - QSize(border, border)).expandedTo({0, 0}) *
+                     window->PixelScale());
+}
+
+bool CScrollView::CanScroll(int bar) const {
+    if (const CScrollBar* control = GetScrollBarCtrl(bar)) return control->IsWindowEnabled();
+    return GetStyle() & (bar == SB_HORZ ? WS_HSCROLL : WS_VSCROLL);
+}
+
 void CScrollView::UpdateBars() {
     if (m_updatingBars || !m_hWnd) return;
     m_updatingBars = true;
-    const std::uint32_t style = GetStyle();
-    const int bar = GetScrollBarWidth();
-    CSize room = GetClientRect().Size();
-    if (style & WS_VSCROLL) room.cx += bar;
-    if (style & WS_HSCROLL) room.cy += bar;
+    const auto thickness = [&](int bar) {
+        return GetScrollBarCtrl(bar) ? 0 : ScaleToClient(GetScrollBarWidth());
+    };
+    const CSize bars(thickness(SB_VERT), thickness(SB_HORZ));
+    const CSize room = GetClientSizeWithoutBars();
 
     // Each bar takes room from the other direction and may so make the other one necessary.
-    const bool vertical = m_total.cy > room.cy || (m_total.cx > room.cx && m_total.cy > room.cy - bar);
-    const bool horizontal = m_total.cx > room.cx - (vertical ? bar : 0);
-    if (vertical) room.cx -= bar;
-    if (horizontal) room.cy -= bar;
+    const bool vertical = m_total.cy > room.cy || (m_total.cx > room.cx && m_total.cy > room.cy - bars.cy);
+    const bool horizontal = m_total.cx > room.cx - (vertical ? bars.cx : 0);
+    const CSize page(std::max(room.cx - (vertical ? bars.cx : 0), 1),
+                     std::max(room.cy - (horizontal ? bars.cy : 0), 1));
 
     const CPoint former = GetScrollPosition();
-    SetScrollInfo(SB_HORZ, {0, std::max(m_total.cx - 1, 0), std::max(room.cx, 1), former.x});
-    SetScrollInfo(SB_VERT, {0, std::max(m_total.cy - 1, 0), std::max(room.cy, 1), former.y});
+    SetScrollInfo(SB_HORZ, {0, std::max(m_total.cx - 1, 0), page.cx, former.x});
+    SetScrollInfo(SB_VERT, {0, std::max(m_total.cy - 1, 0), page.cy, former.y});
     m_updatingBars = false;
     if (m_hWnd && GetScrollPosition() != former) {
         const CSize moved = former - GetScrollPosition();
@@ -121,14 +137,14 @@ void CScrollView::OnSize(UINT type, int width, int height) {
 }
 
 void CScrollView::OnHScroll(UINT code, UINT position, CWnd* scrollBar) {
-    if (scrollBar)
+    if (scrollBar && scrollBar != GetScrollBarCtrl(SB_HORZ))
         CView::OnHScroll(code, position, scrollBar);
     else
         OnScroll(code | kNoScroll << 8, position);
 }
 
 void CScrollView::OnVScroll(UINT code, UINT position, CWnd* scrollBar) {
-    if (scrollBar)
+    if (scrollBar && scrollBar != GetScrollBarCtrl(SB_VERT))
         CView::OnVScroll(code, position, scrollBar);
     else
         OnScroll(kNoScroll | code << 8, position);
@@ -141,9 +157,8 @@ bool CScrollView::OnMouseWheel(UINT flags, int delta, CPoint screen) {
 
 // Sideways when there is nothing to scroll up and down.
 bool CScrollView::DoMouseWheel(UINT, int delta, CPoint) {
-    const std::uint32_t style = GetStyle();
     const auto distance = [&](int line) { return -delta * kLinesOfWheelStep * line / WHEEL_DELTA; };
-    if (style & WS_VSCROLL) return OnScrollBy({0, distance(m_line.cy)});
-    if (style & WS_HSCROLL) return OnScrollBy({distance(m_line.cx), 0});
+    if (CanScroll(SB_VERT)) return OnScrollBy({0, distance(m_line.cy)});
+    if (CanScroll(SB_HORZ)) return OnScrollBy({distance(m_line.cx), 0});
     return false;
 }

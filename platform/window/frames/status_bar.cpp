@@ -132,11 +132,12 @@ void CStatusBar::OnPaint() {
     CPaintDC dc(this);
     dc.SelectStockObject(DEFAULT_GUI_FONT);
     dc.SetBkMode(TRANSPARENT);
+    dc.FillSolidRect(CRect(0, 0, GetClientRect().right, 1), GetSysColor(COLOR_WINDOW));
     for (int index = 0; index < GetPaneCount(); ++index) {
         const Pane& pane = m_panes[static_cast<std::size_t>(index)];
         CRect rect = GetItemRect(index);
-        if (!(pane.style & SBPS_NOBORDERS))
-            dc.Draw3dRect(rect, GetSysColor(COLOR_BTNSHADOW), GetSysColor(COLOR_BTNHIGHLIGHT));
+        if (index > 0 && !(pane.style & SBPS_NOBORDERS))
+            dc.DrawEdge(CRect(rect.left, rect.top + 2, rect.right, rect.bottom - 2), EDGE_ETCHED, BF_LEFT);
         rect.DeflateRect(kPaneBorder, 1);
         if (pane.style & SBPS_OWNERDRAW) {
             const int saved = dc.SaveDC();

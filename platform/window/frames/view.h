@@ -23,6 +23,14 @@ public:
     virtual void OnActivateView(bool activate, CView* activateView, CView* deactiveView);
     virtual void OnActivateFrame(UINT state, CFrameWnd* frame) {}
 
+    // Asks the user for printer and pages, and prints them through the four functions below (printing.h).
+    void OnFilePrint();
+    // False prints nothing. Set the range of pages and the title here; the default shows the print dialog.
+    virtual bool OnPreparePrinting(CPrintInfo* print);
+    virtual void OnBeginPrinting(CDC* dc, CPrintInfo* print) {}
+    virtual void OnPrint(CDC* dc, CPrintInfo* print) { OnDraw(dc); }
+    virtual void OnEndPrinting(CDC* dc, CPrintInfo* print) {}
+
     // The view's own map, then its document's.
     bool OnCmdMsg(UINT id, UINT code, CommandStep step, CCmdUI* item = nullptr) override;
     bool PreCreateWindow(CREATESTRUCT& create) override;
@@ -50,6 +58,8 @@ public:
     // Page and line are how far a click moves; without them a tenth of the size and a tenth of that.
     void SetScrollSizes(int mapMode, CSize total, CSize page = {}, CSize line = {});
     CSize GetTotalSize() const { return m_total; }
+    // The room that the view would have if it needed no scroll bars.
+    CSize GetClientSizeWithoutBars() const;
     CPoint GetScrollPosition() const;
     CPoint GetDeviceScrollPosition() const { return GetScrollPosition(); }
     void ScrollToPosition(CPoint position);
@@ -78,6 +88,8 @@ protected:
     CSize m_line;
 
 private:
+    bool CanScroll(int bar) const;
+
     bool m_updatingBars = false;
 };
 

@@ -7,6 +7,7 @@
 
 #include "platform/window/controls/tool_watcher.h"
 #include "platform/window/drawing/dc.h"
+#include "platform/window/drawing/look.h"
 #include "platform/window/native/native_window.h"
 #include "platform/window/native/qt_convert.h"
 
@@ -117,7 +118,7 @@ public:
         return lines.join(u'\n');
     }
 
-    QColor m_colours[3] = {Qt::white, QColor(240, 247, 255), QColor(192, 192, 208)};
+    QColor m_colours[3] = {ToQColor(Look::kTip), ToQColor(Look::kTip), ToQColor(Look::kTip)};
     QColor m_frame;
 
 protected:

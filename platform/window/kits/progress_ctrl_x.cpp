@@ -67,7 +67,8 @@ void CProgressCtrlX::Draw(CDC* dc, const CRect& rect) {
     };
     const CRect light(dark.right, rect.top, rect.right, rect.bottom);
     if (!dark.IsRectEmpty()) drawIn(dark, RGB(255, 255, 255));
-    if (!light.IsRectEmpty()) drawIn(light, RGB(0, 0, 0));
+    if (!light.IsRectEmpty())
+        drawIn(light, GetGValue(m_background) < 128 ? GetSysColor(COLOR_BTNTEXT) : RGB(0, 0, 0));
     if (formerFont) dc->SelectObject(formerFont);
     dc->SetBkMode(formerMode);
 }

@@ -21,7 +21,7 @@ protected:
     void OnPaint() override;
 
 private:
-    COLORREF m_start = RGB(50, 50, 50);
+    COLORREF m_start = GetSysColor(COLOR_HIGHLIGHT);
     COLORREF m_end;
     COLORREF m_background;
     bool m_showText = true;

@@ -2,10 +2,9 @@
 
 #include <QApplication>
 #include <QPainter>
-#include <QPainterPath>
 #include <QPointer>
 
-#include "platform/window/drawing/colours.h"
+#include "platform/window/drawing/look.h"
 #include "platform/window/native/qt_convert.h"
 
 namespace {
@@ -17,26 +16,17 @@ constexpr int arrowColumn = 18;
 constexpr int gapBeforeShortcut = 20;
 constexpr int separatorHeight = 7;
 
-QColor Lighten(QColor colour, double factor) {
-    const auto lighten = [factor](int channel) {
-        return static_cast<int>(channel + factor * (255 - channel));
-    };
-    return {lighten(colour.red()), lighten(colour.green()), lighten(colour.blue())};
-}
-
-void DrawTick(QPainter& painter, QPointF centre, const QColor& colour) {
-    QPainterPath tick(centre + QPointF(-4, 0));
-    tick.lineTo(centre + QPointF(-1, 3));
-    tick.lineTo(centre + QPointF(4, -3.5));
-    painter.setPen(QPen(colour, 1.6, Qt::SolidLine, Qt::RoundCap, Qt::RoundJoin));
-    painter.setBrush(Qt::NoBrush);
-    painter.drawPath(tick);
-}
-
 void DrawDot(QPainter& painter, QPointF centre, const QColor& colour) {
     painter.setPen(Qt::NoPen);
     painter.setBrush(colour);
     painter.drawEllipse(centre, 3, 3);
+}
+
+void DrawHighlight(QPainter& painter, const QRect& rect, COLORREF colour) {
+    painter.setRenderHint(QPainter::Antialiasing);
+    painter.setPen(Qt::NoPen);
+    painter.setBrush(ToQColor(colour));
+    painter.drawRoundedRect(rect, Look::kCornerRadius, Look::kCornerRadius);
 }
 
 void DrawIconColumn(QPainter& painter, const QStyleOptionMenuItem& item, const QColor& text) {
@@ -46,12 +36,7 @@ void DrawIconColumn(QPainter& painter, const QStyleOptionMenuItem& item, const Q
     if (!item.icon.isNull()) {
         QRect place(0, 0, iconSize, iconSize);
         place.moveCenter(column.center());
-        if (isChecked) {
-            const QColor highlight = item.palette.color(QPalette::Highlight);
-            painter.setPen(highlight);
-            painter.setBrush(Lighten(highlight, 0.8));
-            painter.drawRect(QRectF(place).adjusted(-2.5, -2.5, 2.5, 2.5));
-        }
+        if (isChecked) DrawHighlight(painter, place.adjusted(-3, -2, 3, 2), Look::kButtonHot);
         const bool isEnabled = item.state & QStyle::State_Enabled;
         item.icon.paint(&painter, place, Qt::AlignCenter, isEnabled ? QIcon::Normal : QIcon::Disabled);
     } else if (isChecked) {
@@ -59,25 +44,11 @@ void DrawIconColumn(QPainter& painter, const QStyleOptionMenuItem& item, const Q
     }
 }
 
-void DrawArrow(QPainter& painter, const QRect& rect, const QColor& colour) {
-    const QPointF tip(rect.right() - 6, QRectF(rect).center().y());
-    painter.setPen(QPen(colour, 1.4, Qt::SolidLine, Qt::RoundCap, Qt::RoundJoin));
-    painter.setBrush(Qt::NoBrush);
-    painter.drawPolyline(QPolygonF({tip + QPointF(-3.5, -3.5), tip, tip + QPointF(-3.5, 3.5)}));
-}
-
-void DrawHighlight(QPainter& painter, const QStyleOptionMenuItem& item, double lightness) {
-    const QColor highlight = item.palette.color(QPalette::Highlight);
-    painter.setPen(highlight);
-    painter.setBrush(Lighten(highlight, lightness));
-    painter.drawRect(QRectF(item.rect).adjusted(0.5, 0.5, -0.5, -0.5));
-}
-
 // The bar ends with a line, which its items continue.
 void DrawBarBackground(QPainter& painter, const QStyleOption& part) {
-    painter.fillRect(part.rect, part.palette.color(QPalette::Window));
+    painter.fillRect(part.rect, ToQColor(Look::kPanel));
     painter.fillRect(QRect(part.rect.left(), part.rect.bottom(), part.rect.width(), 1),
-                     part.palette.color(QPalette::Window).darker(112));
+                     ToQColor(Look::kField));
 }
 
 void DrawBarItem(QPainter& painter, const QStyleOptionMenuItem& item) {
@@ -85,7 +56,7 @@ void DrawBarItem(QPainter& painter, const QStyleOptionMenuItem& item) {
     painter.save();
     DrawBarBackground(painter, item);
     if (isEnabled && item.state & (QStyle::State_Selected | QStyle::State_Sunken))
-        DrawHighlight(painter, item, 0.7);
+        DrawHighlight(painter, item.rect.adjusted(0, 2, 0, -3), Look::kButton);
     painter.setPen(item.palette.color(isEnabled ? QPalette::Active : QPalette::Disabled, QPalette::Text));
     painter.drawText(item.rect, Qt::AlignCenter | Qt::TextSingleLine | Qt::TextShowMnemonic, item.text);
     painter.restore();
@@ -107,7 +78,8 @@ void DrawMenuItem(QPainter& painter, const QStyleOptionMenuItem& item, MenuColum
         painter.restore();
         return;
     }
-    if (item.state & QStyle::State_Selected) DrawHighlight(painter, item, isEnabled ? 0.7 : 0.85);
+    if (item.state & QStyle::State_Selected)
+        DrawHighlight(painter, item.rect, isEnabled ? Look::kButton : Look::kPanel);
     if (columns.icons) DrawIconColumn(painter, item, text);
 
     QFont font = item.font;
@@ -119,10 +91,12 @@ void DrawMenuItem(QPainter& painter, const QStyleOptionMenuItem& item, MenuColum
     const qsizetype tab = item.text.indexOf('\t');
     painter.drawText(place, Qt::AlignVCenter | Qt::TextSingleLine | Qt::TextShowMnemonic,
                      item.text.left(tab));
+    painter.setPen(ToQColor(Look::kTextDisabled));
     if (tab >= 0 && columns.shortcuts)
         painter.drawText(place, Qt::AlignVCenter | Qt::AlignRight | Qt::TextSingleLine,
                          item.text.mid(tab + 1));
-    if (item.menuItemType == QStyleOptionMenuItem::SubMenu) DrawArrow(painter, item.rect, text);
+    if (item.menuItemType == QStyleOptionMenuItem::SubMenu)
+        DrawChevron(painter, QPointF(item.rect.right() - 8, QRectF(item.rect).center().y()), -90, text);
     painter.restore();
 }
 
@@ -145,7 +119,7 @@ void MenuStyle::drawControl(ControlElement element, const QStyleOption* option, 
     } else if (element == CE_MenuBarEmptyArea) {
         DrawBarBackground(*painter, *option);
     } else {
-        QProxyStyle::drawControl(element, option, painter, widget);
+        LookStyle::drawControl(element, option, painter, widget);
     }
 }
 
@@ -153,8 +127,8 @@ QSize MenuStyle::sizeFromContents(ContentsType type, const QStyleOption* option,
                                   const QWidget* widget) const {
     const auto* item = qstyleoption_cast<const QStyleOptionMenuItem*>(option);
     if (type == CT_MenuBarItem)
-        return QProxyStyle::sizeFromContents(type, option, contents, widget) + QSize(2, 5);
-    if (type != CT_MenuItem || !item) return QProxyStyle::sizeFromContents(type, option, contents, widget);
+        return LookStyle::sizeFromContents(type, option, contents, widget) + QSize(2, 5);
+    if (type != CT_MenuItem || !item) return LookStyle::sizeFromContents(type, option, contents, widget);
     if (item->menuItemType == QStyleOptionMenuItem::Separator) return {10, separatorHeight};
     const int gap = item->text.contains('\t') ? gapBeforeShortcut : 0;
     return {iconColumn + textMargin + contents.width() + gap + arrowColumn,
@@ -163,5 +137,5 @@ QSize MenuStyle::sizeFromContents(ContentsType type, const QStyleOption* option,
 
 int MenuStyle::pixelMetric(PixelMetric metric, const QStyleOption* option, const QWidget* widget) const {
     if (metric == PM_MenuVMargin || metric == PM_MenuHMargin) return 2;
-    return QProxyStyle::pixelMetric(metric, option, widget);
+    return LookStyle::pixelMetric(metric, option, widget);
 }

@@ -1,9 +1,10 @@
-// The look of menus: a column with pictures and ticks, the text, its shortcut, and a light bar with a frame
+// The look of menus: a column with pictures and ticks, the text, its shortcut, and a lighter bar
 // on the chosen item. Lists that show menu items draw them with it too.
 #pragma once
 
-#include <QProxyStyle>
 #include <QStyleOptionMenuItem>
+
+#include "platform/window/native/look_style.h"
 
 struct MenuColumns {
     bool icons = true;
@@ -12,7 +13,7 @@ struct MenuColumns {
 
 void DrawMenuItem(QPainter& painter, const QStyleOptionMenuItem& item, MenuColumns columns);
 
-class MenuStyle : public QProxyStyle {
+class MenuStyle : public LookStyle {
 public:
     static MenuStyle* Get();
 

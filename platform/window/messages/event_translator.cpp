@@ -159,6 +159,17 @@ void AskForCursor(HWND window, UINT message, CPoint screen) {
     });
 }
 
+// The desktop keeps clicks on the title to itself. All that shows of a double click is that it maximizes or
+// restores the window unasked.
+bool IsMaximizeByUser(const QWidget& widget, const QWindowStateChangeEvent& event) {
+    return event.spontaneous() && (event.oldState() ^ widget.windowState()) == Qt::WindowMaximized;
+}
+
+void SendTitleDoubleClick(NativeWindow& window) {
+    const QPoint screen = QCursor::pos();
+    CallGuarded([&] { window.Send(WM_NCLBUTTONDBLCLK, HTCAPTION, MAKELPARAM(screen.x(), screen.y())); });
+}
+
 bool PreTranslate(MSG& message) {
     if (CWinApp* application = AfxGetApp()) return application->PreTranslateMessage(&message);
     CWinThread withoutApplication;
@@ -238,7 +249,7 @@ bool EventTranslator::PassOn(NativeWindow& window, UINT message, WPARAM wParam) 
 void EventTranslator::PassOnMadeUp(NativeWindow& window, UINT message, WPARAM wParam, LPARAM lParam) {
     QWidget* widget = window.m_widget;
     if (message >= WM_MOUSEFIRST && message <= WM_MBUTTONDBLCLK) {
-        const QPoint point = ToQPoint(PointFromParameter(lParam)) + window.ClientArea().topLeft();
+        const QPoint point = window.ToWidget(PointFromParameter(lParam));
         if (QWidget* inner = widget->childAt(point); inner && NativeWindow::FromWidget(inner) == &window)
             widget = inner;
         const QPointF local = widget->mapFrom(window.m_widget, point);
@@ -299,7 +310,8 @@ bool EventTranslator::MouseEvent(QWidget* receiver, QMouseEvent* event) {
     const HWND handle = target->m_handle;
     const UINT number = MouseMessage(*event);
     const CPoint screen = FromQPoint(event->globalPosition().toPoint());
-    const CPoint client = target->ToClient(target->m_widget->mapFromGlobal(ToQPoint(screen)));
+    NoteMousePosition(screen);
+    const CPoint client = target->ToClient(target->m_widget->mapFromGlobal(event->globalPosition()));
     if (!capture) {
         const bool isPress =
             event->type() != QEvent::MouseMove && event->type() != QEvent::MouseButtonRelease;
@@ -465,9 +477,19 @@ bool EventTranslator::eventFilter(QObject* receiver, QEvent* event) {
     switch (event->type()) {
         case QEvent::Paint:
             return window->PaintEvent(event);
+        case QEvent::NonClientAreaMouseButtonDblClick:
+            SendTitleDoubleClick(*window);
+            return false;
+        case QEvent::WindowStateChange: {
+            const HWND handle = window->m_handle;
+            if (IsMaximizeByUser(*widget, *static_cast<QWindowStateChangeEvent*>(event)))
+                SendTitleDoubleClick(*window);
+            if (!NativeWindow::Find(handle)) return false;
+            [[fallthrough]];
+        }
         case QEvent::Resize:
         case QEvent::Move:
-        case QEvent::WindowStateChange:
+        case QEvent::ScreenChangeInternal:
             CallGuarded([&] { window->PlaceChanged(); });
             return false;
         case QEvent::Leave:

@@ -58,3 +58,4 @@ private:
 HWND GetCaptureHandle();
 void SetCaptureHandle(HWND window);
 void NoteKey(UINT virtualKey, bool down);
+void NoteMousePosition(CPoint screen);

@@ -2,7 +2,6 @@
 
 #include <QAbstractEventDispatcher>
 #include <QApplication>
-#include <QLibrary>
 #include <QTimerEvent>
 
 #include "common/clock.h"
@@ -10,6 +9,7 @@
 #include "platform/base/thread_messages.h"
 #include "platform/window/application.h"
 #include "platform/window/messages/event_translator.h"
+#include "platform/window/native/display_server.h"
 #include "platform/window/native/native_window.h"
 
 // Receives the events that bring the main thread back to its messages, and the ticks of all timers.
@@ -203,18 +203,8 @@ void MessageQueue::Deliver(const InputEvent& input) {
     CallGuarded([&] { EventTranslator::Deliver(input); });
 }
 
-// Qt sends what it asks of the desktop, such as another order of the windows, only when it draws the next
-// time.
-static void FlushRequestsToDesktop() {
-    const auto* desktop = qApp->nativeInterface<QNativeInterface::QX11Application>();
-    if (!desktop || !desktop->connection()) return;
-    using Flush = int (*)(xcb_connection_t*);
-    static const auto flush = reinterpret_cast<Flush>(QLibrary::resolve("xcb", 1, "xcb_flush"));
-    if (flush) flush(desktop->connection());
-}
-
 bool MessageQueue::ProcessEvents(bool wait) {
-    if (wait) FlushRequestsToDesktop();
+    if (wait) FlushRequestsToDisplay();
     const QEventLoop::ProcessEventsFlags flags =
         wait ? QEventLoop::AllEvents | QEventLoop::WaitForMoreEvents : QEventLoop::AllEvents;
     const bool happened = QAbstractEventDispatcher::instance()->processEvents(flags);
@@ -293,14 +283,21 @@ void MessageQueue::KeepException(std::exception_ptr exception) {
     QAbstractEventDispatcher::instance()->wakeUp();
 }
 
-void CallGuarded(const std::function<void()>& call) {
+void MessageQueue::CallProgram(const std::function<void()>& call) {
+    const bool wasCollecting = std::exchange(m_collecting, false);
+    if (wasCollecting) ScheduleWake();
     try {
         call();
     } catch (const CException& exception) {
         exception.ReportError();
     } catch (...) {
-        MessageQueue::Get().KeepException(std::current_exception());
+        KeepException(std::current_exception());
     }
+    m_collecting = wasCollecting;
+}
+
+void CallGuarded(const std::function<void()>& call) {
+    MessageQueue::Get().CallProgram(call);
 }
 
 bool PostMessage(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {

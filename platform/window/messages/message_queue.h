@@ -65,6 +65,9 @@ public:
     bool IsQuitRequested() const { return m_quit; }
     int TakeQuitCode();
 
+    // Calls program code from inside Qt. It may open a box or run another loop, whose input must be delivered
+    // even though a loop further out collects its own.
+    void CallProgram(const std::function<void()>& call);
     void KeepException(std::exception_ptr exception);
 
 private:

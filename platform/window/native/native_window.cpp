@@ -72,8 +72,13 @@ void ForgetAllWindows() {
     Windows().topLevel.clear();
 }
 
+void AssertMainThread() {
+    if (!MessageQueue::Get().IsMainThread()) qFatal("A window was used outside the main thread.");
+}
+
 NativeWindow* NativeWindow::Find(HWND window) {
-    if (Windows().ended) return nullptr;
+    if (!window || Windows().ended) return nullptr;
+    AssertMainThread();
     const auto found = Windows().byHandle.find(window);
     return found == Windows().byHandle.end() ? nullptr : found->second;
 }
@@ -242,6 +247,7 @@ void NativeWindow::Attach(CWnd* object) {
     if (m_object) Detach();
     m_object = object;
     object->m_hWnd = m_handle;
+    if (object->m_usesScreenPixels) UseScreenPixels();
 }
 
 void NativeWindow::Detach() {
@@ -456,6 +462,7 @@ void NativeWindow::TakeOver(const CREATESTRUCT& create) {
 
 NativeWindow* MakeWindow(CREATESTRUCT& create, CWnd* object) {
     StartWindowSystem();
+    AssertMainThread();
     const bool isChild = create.style & WS_CHILD;
     const NativeWindow* parent = NativeWindow::Find(create.parent);
     if (isChild && !parent) return nullptr;

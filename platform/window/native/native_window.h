@@ -66,9 +66,15 @@ public:
 
     // ---- Places. The client area leaves out the border, the menu bar and the window's own scroll bars.
     QRect ClientArea() const;  // in the widget
-    CPoint ToClient(QPoint inWidget) const;
-    void SetWindowRect(const CRect& rect);  // in the parent's client area, or on the screen
-    CRect GetWindowRect() const;            // on the screen
+    // Client coordinates; see CWnd::UseScreenPixels.
+    void UseScreenPixels();
+    double PixelScale() const;
+    QRect ClientRect() const;  // starts at 0, 0
+    CPoint ToClient(QPointF inWidget) const;
+    QPoint ToWidget(CPoint inClient) const;
+    QRegion ToWidget(const QRegion& inClient) const;  // rounded outwards
+    void SetWindowRect(const CRect& rect);            // in the parent's client area, or on the screen
+    CRect GetWindowRect() const;                      // on the screen
     void SetClientSize(CSize size);
     QMargins NormalMargins() const;  // what the desktop puts around it
     CRect GetNormalRect() const;     // when neither maximized nor minimized
@@ -100,7 +106,7 @@ public:
     // Paints at once what is invalid, into the picture.
     void PaintNow();
     // Moves what is in the picture, and the children with it; invalidates what comes into view.
-    void Scroll(CSize by);
+    void Scroll(CSize by, const CRect* rect, const CRect* clip);
 
     QWidget* const m_widget;  // lives as long as this
     const HWND m_handle;
@@ -142,6 +148,10 @@ private:
     void SendDestroy();
     void SendLastMessage();
     void FitPicture();
+    bool MovePixels(const QRect& from, QPoint offset);
+    void ShowPicture(QPainter& painter) const;
+    void AwaitEndOfSizing();
+    void CheckEndOfSizing();
     void FitToLimits();
     void GrowToLimits();
     bool HasFrame() const;
@@ -156,6 +166,7 @@ private:
     QImage m_picture;
     std::shared_ptr<DrawingSurface> m_surface;
     QRegion m_invalid;
+    bool m_usesScreenPixels = false;
     bool m_erase = false;
     bool m_painting = false;
     QRegion m_shown;         // drawn over a control by the program: to be shown, not painted anew
@@ -211,6 +222,9 @@ const std::vector<HWND>& TopLevelWindows();
 
 // The cursor that the program set is no longer wanted: the widget under the mouse shows its own.
 void ForgetCursorShape();
+
+// Ends the program when called on another thread: Qt's widgets would be damaged without a trace.
+void AssertMainThread();
 
 // Calls program code from inside Qt: an exception is kept and comes out of the innermost message loop.
 void CallGuarded(const std::function<void()>& call);

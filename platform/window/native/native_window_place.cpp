@@ -9,13 +9,16 @@
 #include <cstdio>
 
 #include "platform/base/registry.h"
+#include "platform/window/desktop.h"
 #include "platform/window/native/native_window.h"
 #include "platform/window/native/qt_convert.h"
 
 namespace {
 
-// How long the user must hold still before moving or sizing counts as finished: the desktop does not tell.
+// The desktop does not tell when moving or sizing ends. It counts as ended when the window has been still for
+// this long and the mouse button is up; while the button is down it is polled.
 constexpr int kEndOfSizingMilliseconds = 250;
+constexpr int kButtonPollMilliseconds = 30;
 
 constexpr const char* kMetricsKey = "Control Panel\\Desktop\\WindowMetrics";
 
@@ -87,8 +90,37 @@ QRect NativeWindow::ClientArea() const {
     return {area.topLeft(), area.size().expandedTo({0, 0})};
 }
 
-CPoint NativeWindow::ToClient(QPoint inWidget) const {
-    return FromQPoint(inWidget - ClientArea().topLeft());
+void NativeWindow::UseScreenPixels() {
+    if (m_kind != Kind::Drawn || std::exchange(m_usesScreenPixels, true)) return;
+    ReportPlace();
+}
+
+double NativeWindow::PixelScale() const {
+    return m_usesScreenPixels ? m_widget->devicePixelRatioF() : 1;
+}
+
+QRect NativeWindow::ClientRect() const {
+    return {QPoint(), ClientArea().size() * PixelScale()};
+}
+
+CPoint NativeWindow::ToClient(QPointF inWidget) const {
+    return FromQPoint(((inWidget - ClientArea().topLeft()) * PixelScale()).toPoint());
+}
+
+QPoint NativeWindow::ToWidget(CPoint inClient) const {
+    return ToQPoint(inClient) / PixelScale() + ClientArea().topLeft();
+}
+
+QRegion NativeWindow::ToWidget(const QRegion& inClient) const {
+    const double scale = PixelScale();
+    if (scale == 1) return inClient.translated(ClientArea().topLeft());
+    QRegion inWidget;
+    // One unit more, since the widget's corner may lie between two pixels.
+    for (const QRect& rect : inClient)
+        inWidget += QRectF(rect.x() / scale, rect.y() / scale, rect.width() / scale, rect.height() / scale)
+                        .toAlignedRect()
+                        .adjusted(-1, -1, 1, 1);
+    return inWidget.translated(ClientArea().topLeft()) & ClientArea();
 }
 
 CRect NativeWindow::GetWindowRect() const {
@@ -103,8 +135,10 @@ void NativeWindow::SetWindowRect(const CRect& rect) {
     if (IsTopLevel()) {
         PlaceTopLevel(ToQRect(rect));
     } else {
-        const QPoint origin = Parent() ? Parent()->ClientArea().topLeft() : QPoint();
-        m_widget->setGeometry(ToQRect(rect).translated(origin));
+        const NativeWindow* parent = Parent();
+        m_widget->setGeometry(
+            parent ? QRect(parent->ToWidget(rect.TopLeft()), ToQSize(rect.Size()) / parent->PixelScale())
+                   : ToQRect(rect));
     }
     if (!Find(handle)) return;
     m_placing = false;
@@ -241,7 +275,7 @@ void NativeWindow::PlaceChanged() {
     FitFrame();
     if (!Find(handle)) return;
     LayOutFrame();
-    const bool changed = m_reportedSize != FromQSize(ClientArea().size()) ||
+    const bool changed = m_reportedSize != FromQSize(ClientRect().size()) ||
                          m_reportedPosition != FromQPoint(m_widget->mapToGlobal(ClientArea().topLeft()));
     const UINT formerState = m_reportedState;
     ReportPlace();
@@ -251,20 +285,27 @@ void NativeWindow::PlaceChanged() {
 
     // The desktop moves the window while it puts the frame around; later only the user does.
     if (!hadFrame || m_widget->frameGeometry() == m_programPlace) return;
+    AwaitEndOfSizing();
+}
+
+void NativeWindow::AwaitEndOfSizing() {
     if (!m_endOfSizing) {
         m_endOfSizing = new QTimer(m_widget);
         m_endOfSizing->setSingleShot(true);
-        QObject::connect(m_endOfSizing, &QTimer::timeout, m_widget, [handle] {
-            NativeWindow* window = Find(handle);
-            // What the desktop told before it did what the program asked for.
-            if (!window || window->m_widget->frameGeometry() == window->m_programPlace) return;
-            CallGuarded([&] {
-                window->FitToLimits();
-                PostMessage(handle, WM_EXITSIZEMOVE);
-            });
+        QObject::connect(m_endOfSizing, &QTimer::timeout, m_widget, [handle = m_handle] {
+            if (NativeWindow* window = Find(handle)) CallGuarded([&] { window->CheckEndOfSizing(); });
         });
     }
-    m_endOfSizing->start(kEndOfSizingMilliseconds);
+    m_endOfSizing->start(IsPrimaryButtonDown() ? kButtonPollMilliseconds : kEndOfSizingMilliseconds);
+}
+
+void NativeWindow::CheckEndOfSizing() {
+    // A late report of a place that the program asked for.
+    if (m_widget->frameGeometry() == m_programPlace) return;
+    if (IsPrimaryButtonDown()) return m_endOfSizing->start(kButtonPollMilliseconds);
+    const HWND handle = m_handle;
+    FitToLimits();
+    PostMessage(handle, WM_EXITSIZEMOVE);
 }
 
 void NativeWindow::ReportPlace() {
@@ -278,13 +319,13 @@ void NativeWindow::ReportPlace() {
                        : m_widget->isMinimized() ? SIZE_MINIMIZED
                        : m_widget->isMaximized() ? SIZE_MAXIMIZED
                                                  : SIZE_RESTORED;
-    const CSize size = state == SIZE_MINIMIZED ? CSize() : FromQSize(client.size());
+    const CSize size = state == SIZE_MINIMIZED ? CSize() : FromQSize(ClientRect().size());
     if (std::exchange(m_reportedPosition, position) != position)
         Send(WM_MOVE, 0, MAKELPARAM(position.x, position.y));
     if (!Find(handle)) return;
     const bool newSize = std::exchange(m_reportedSize, size) != size;
     const bool newState = std::exchange(m_reportedState, state) != state;
-    if (newSize && m_kind == Kind::Drawn) Invalidate(QRect(QPoint(), client.size()), true);
+    if (newSize && m_kind == Kind::Drawn) Invalidate(ClientRect(), true);
     if (newSize || newState) Send(WM_SIZE, state, MAKELPARAM(size.cx, size.cy));
 }
 

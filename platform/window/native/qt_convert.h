@@ -13,7 +13,14 @@
 #include "platform/window/geometry.h"
 
 // Texts are UTF-8; bytes that are not are older texts in Windows-1252.
+// Whatever is shown passes here, and its paths get the host's form on the way.
 QString ToQString(std::string_view text);
+// For free text that the user edits, and that must come back unharmed.
+QString ToQStringAsItIs(std::string_view text);
+// The text of a field that the program had filled with `given`; a typed path gets the program's form.
+std::string FromTypedText(const QString& typed, std::string_view given);
+// Items of lists keep their text as the program gave it under this role.
+constexpr int kGivenTextRole = Qt::UserRole + 100;
 inline std::string FromQString(const QString& text) {
     return text.toStdString();
 }

@@ -98,8 +98,8 @@ public:
 class ColourCombo : public CComboBox {
 public:
     void DrawItem(DRAWITEMSTRUCT* item) override {
-        item->pDC->FillSolidRect(item->rcItem,
-                                 item->itemState & ODS_SELECTED ? RGB(190, 210, 240) : RGB(255, 255, 255));
+        item->pDC->FillSolidRect(
+            item->rcItem, GetSysColor(item->itemState & ODS_SELECTED ? COLOR_HIGHLIGHT : COLOR_WINDOW));
         item->pDC->SetBkMode(TRANSPARENT);
         CRect place = item->rcItem;
         place.left += 3;
@@ -110,7 +110,7 @@ public:
 class StripedList : public CListBox {
 public:
     void DrawItem(DRAWITEMSTRUCT* item) override {
-        item->pDC->FillSolidRect(item->rcItem, item->itemID % 2 ? RGB(255, 255, 255) : RGB(237, 243, 254));
+        item->pDC->FillSolidRect(item->rcItem, GetSysColor(item->itemID % 2 ? COLOR_WINDOW : COLOR_3DFACE));
         item->pDC->SetBkMode(TRANSPARENT);
         CRect place = item->rcItem;
         item->pDC->DrawText(CString("Row"), &place, DT_CENTER | DT_VCENTER | DT_SINGLELINE);

@@ -3,14 +3,20 @@
 #include <QLineEdit>
 #include <QTest>
 #include <QTimer>
+#include <QWindow>
 #include <thread>
 
 #include "platform/window/application.h"
+#include "platform/window/controls/scroll_bar.h"
 #include "platform/window/desktop.h"
+#include "platform/window/dialogs/message_box.h"
 #include "platform/window/drawing/window_dc.h"
+#include "platform/window/frames/view.h"
+#include "platform/window/messages/event_translator.h"
 #include "platform/window/messages/message_queue.h"
 #include "platform/window/native/native_window.h"
 #include "platform/window/window.h"
+#include "tests/platform/window/event_loop.h"
 
 using testing::ElementsAre;
 using testing::IsEmpty;
@@ -18,19 +24,6 @@ using testing::IsEmpty;
 namespace {
 
 constexpr UINT kPrivate = WM_APP + 1;
-
-// Lets everything happen that is due; gives up after some seconds.
-void RunUntil(const std::function<bool()>& done) {
-    MessageQueue& queue = MessageQueue::Get();
-    for (int turn = 0; turn < 5000 && !done(); ++turn) {
-        if (!queue.ProcessEvents(false)) QTest::qSleep(1);
-    }
-    EXPECT_TRUE(done());
-}
-void RunPending() {
-    while (MessageQueue::Get().ProcessEvents(false)) {
-    }
-}
 
 // Writes down the messages that a test asks for.
 class Recorder : public CWnd {
@@ -505,6 +498,95 @@ TEST_F(WindowTest, PaintsWithoutLettingAnythingElseHappen) {
     DispatchPaintMessages();
     EXPECT_EQ(window.m_painted.size(), 2U);
     EXPECT_THAT(m_child.m_seen, IsEmpty());
+}
+
+TEST_F(WindowTest, AnswersAWorkersBoxThatOpensInsideATrackingLoop) {
+    QTimer user;
+    QObject::connect(&user, &QTimer::timeout, [] {
+        if (CWnd* box = CWnd::FindWindow("From a worker")) box->PostMessage(WM_COMMAND, IDCANCEL);
+    });
+    user.start(1);
+    int answer = 0;
+    std::jthread worker([&] {
+        answer = RunMessageBox({.text = "Go on?", .caption = "From a worker", .type = MB_OKCANCEL});
+        m_child.PostMessage(kPrivate);
+    });
+    MSG message;
+    EXPECT_TRUE(GetMessage(message, &m_child, kPrivate, kPrivate));
+    EXPECT_EQ(answer, static_cast<int>(IDCANCEL));
+}
+
+TEST_F(WindowTest, LetsAWorkerInvalidateButNothingElse) {
+    const CRect lower(0, 50, 200, 100);
+    CRect painted;
+    m_child.m_before = [&](UINT message, WPARAM, LPARAM) {
+        if (message == WM_PAINT) m_child.GetUpdateRect(&painted);
+    };
+    std::jthread([&] {
+        m_child.Invalidate();
+        m_child.ValidateRect(&lower);
+    }).join();
+    EXPECT_FALSE(m_child.GetUpdateRect(nullptr));
+    RunPending();
+    EXPECT_EQ(painted, CRect(0, 0, 200, 50));
+    testing::FLAGS_gtest_death_test_style = "threadsafe";
+    EXPECT_DEATH(std::jthread([&] { m_child.ShowWindow(SW_HIDE); }), "outside the main thread");
+}
+
+TEST_F(WindowTest, EndsSizingOnlyWhenTheUserLetsGo) {
+    constexpr UINT longerThanAPause = 400;
+    m_top.m_wanted = {WM_EXITSIZEMOVE, WM_TIMER};
+    QWidget* widget = NativeWindow::WidgetOf(&m_top);
+    NoteKey(VK_LBUTTON, true);
+    for (const int width : {420, 440})
+        widget->resize(width, 300);
+    m_top.SetTimer(1, longerThanAPause);
+    RunUntil([&] { return !m_top.m_seen.empty(); });
+    m_top.KillTimer(1);
+    NoteKey(VK_LBUTTON, false);
+    RunUntil([&] { return m_top.m_seen.size() > 1; });
+    EXPECT_THAT(m_top.m_seen, ElementsAre(WM_TIMER, WM_EXITSIZEMOVE));
+}
+
+TEST_F(WindowTest, TakesMaximizingByTheDesktopForADoubleClickOnTheTitle) {
+    m_top.m_wanted = {WM_NCLBUTTONDBLCLK};
+    m_top.ShowWindow(SW_SHOWMAXIMIZED);
+    RunPending();
+    EXPECT_THAT(m_top.m_seen, IsEmpty());
+    // Past the widget, as the desktop does it.
+    NativeWindow::WidgetOf(&m_top)->windowHandle()->setWindowStates(Qt::WindowNoState);
+    RunPending();
+    EXPECT_THAT(m_top.m_seen, ElementsAre(WM_NCLBUTTONDBLCLK));
+}
+
+class WideView : public CScrollView {
+public:
+    WideView() { m_bAutoDelete = false; }
+    CScrollBar* GetScrollBarCtrl(int bar) const override { return bar == SB_VERT ? m_verticalBar : nullptr; }
+    CScrollBar* m_verticalBar = nullptr;
+};
+
+TEST_F(WindowTest, ScrollsThroughABarOfTheProgram) {
+    CScrollBar bar;
+    ASSERT_TRUE(bar.Create(WS_CHILD | SBS_VERT, CRect(0, 0, 13, 100), &m_top, 8));
+    WideView view;
+    view.m_verticalBar = &bar;
+    ASSERT_TRUE(view.Create("", "", WS_CHILD, CRect(0, 0, 100, 100), &m_top, 9));
+    view.SetScrollSizes(MM_TEXT, {100, 1000});
+    EXPECT_EQ(view.GetClientRect().Size(), CSize(100, 100));
+    view.SendMessage(WM_VSCROLL, SB_PAGEDOWN, reinterpret_cast<LPARAM>(bar.m_hWnd));
+    view.DoMouseWheel(0, -WHEEL_DELTA, {});
+    EXPECT_EQ(bar.GetScrollPos(), 130);
+}
+
+TEST_F(WindowTest, TurnsTheWheelSidewaysWithoutTheVerticalStyle) {
+    WideView view;
+    ASSERT_TRUE(view.Create("", "", WS_CHILD, CRect(0, 0, 100, 100), &m_top, 9));
+    view.SetScrollSizes(MM_TEXT, {1000, 1000});
+    view.ModifyStyle(WS_VSCROLL, 0);
+    view.DoMouseWheel(0, -WHEEL_DELTA, {});
+    view.ModifyStyle(0, WS_VSCROLL);
+    EXPECT_EQ(view.GetScrollPosition(), CPoint(30, 0));
 }
 
 }  // namespace

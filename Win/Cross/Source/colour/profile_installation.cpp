@@ -4,6 +4,7 @@
 #include "Win/Cross/Source/windows/message_boxes.h"
 #include "platform/base/error.h"
 #include "platform/base/file.h"
+#include "platform/base/file_system.h"
 #include "platform/base/folder_search.h"
 #include "platform/colour/profile_files.h"
 
@@ -32,6 +33,8 @@ void InstallProfiles(const CString& folder, bool onlyMissing) {
 }  // namespace
 
 void InstallShippedProfiles(const CString& applicationFolder) {
+    // Start-up has told the user of a read-only home.
+    if (!MakeColorDirectory() || !MayWriteInFolder(GetColorDirectory())) return;
     const CString folder = JoinFolder(applicationFolder, "Profiles");
     const CString controlPath = folder + "Install.txt";
     // Only administrators may write to some program folders: nobody can note there what was done.

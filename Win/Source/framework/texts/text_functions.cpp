@@ -120,3 +120,11 @@ CString GetMessageGroupText(std::int32_t group, std::int32_t number) {
     if (gMessageFactory) return gMessageFactory->GetMessage(group, number);
     return GetLocalizedString("", kFirstScannerErrorString + number - 1);
 }
+
+CString FormatMegabytes(std::uint32_t bytes) {
+    return FormatCString("%3.2f", bytes / 1048576.0);
+}
+
+CString FormatHoursMinutesSeconds(std::int32_t seconds) {
+    return FormatCString("%02i:%02i:%02i", seconds / 3600, seconds / 60 % 60, seconds % 60);
+}

@@ -40,6 +40,11 @@ inline bool DoublesDiffer(double a, double b) {
     return !DoublesEqual(a, b);
 }
 
+// "1.50" for one and a half MiB.
+CString FormatMegabytes(std::uint32_t bytes);
+// "01:02:05".
+CString FormatHoursMinutesSeconds(std::int32_t seconds);
+
 // "Sat, Dec 26 09:13:19 2026".
 CString GetDateTimeText();
 // Years below 1900 count from 1900. A date without a weekday of its own shows Sunday.

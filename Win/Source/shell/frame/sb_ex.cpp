@@ -7,6 +7,7 @@
 #include "engine/foundation/application_services.h"
 #include "platform/window/desktop.h"
 #include "platform/window/drawing/dc.h"
+#include "platform/window/drawing/look.h"
 #include "platform/window/frames/frame.h"
 
 namespace {
@@ -19,7 +20,7 @@ constexpr int kPreviewPaneWidth = 200;
 
 constexpr UINT kPreviewBar = 2100;
 constexpr UINT kProgressBar = 2101;
-constexpr COLORREF kBarStart = RGB(50, 50, 50);
+constexpr COLORREF kBarStart = Look::kAccent;
 
 constexpr int kDeviceIcon = 362;
 constexpr int kApprovedIcon = 532;
@@ -68,7 +69,7 @@ void CSbEx::SetPaneLayout(int firstPaneWidth, bool createChildren) {
 void CSbEx::CreateChildren() {
     if (m_previewBar.m_hWnd) return;
     CreateProgressBar(m_previewBar, kPreviewBar, kPreviewPane, GetSysColor(COLOR_BTNFACE));
-    CreateProgressBar(m_progressBar, kProgressBar, kProgressPane, RGB(192, 192, 192));
+    CreateProgressBar(m_progressBar, kProgressBar, kProgressPane, Look::kField);
     m_toolTip.Create(this);
     m_toolTip.SetDelayTime(1000);
     const CRect pane;
@@ -141,17 +142,12 @@ void CSbEx::DrawApprovalButton(CDC& dc) const {
                 picture.Size());
 }
 
-// Flat while the user can't press it.
 void CSbEx::DrawButtonFrame(CDC& dc, const CRect& button) const {
-    COLORREF topLeft = GetSysColor(COLOR_BTNHIGHLIGHT);
-    COLORREF bottomRight = GetSysColor(COLOR_BTNSHADOW);
-    if (m_bToggleDisabled)
-        topLeft = bottomRight;
-    else if (m_bTogglePressed)
-        std::swap(topLeft, bottomRight);
-    else if (m_bToggleHot)
-        topLeft = bottomRight = GetSysColor(COLOR_HIGHLIGHT);
-    dc.Draw3dRect(button, topLeft, bottomRight);
+    const COLORREF colour = m_bToggleDisabled  ? Look::kPanel
+                            : m_bTogglePressed ? Look::kAccent
+                            : m_bToggleHot     ? Look::kAccentLight
+                                               : Look::kLine;
+    dc.Draw3dRect(button, colour, colour);
 }
 
 void CSbEx::SetApprovalState(bool approved) {

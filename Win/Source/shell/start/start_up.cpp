@@ -1,4 +1,6 @@
 // How the program starts. Each step needs what the steps before it made.
+#include <cstdio>
+
 #include "Win/Cross/Source/colour/icm_color_manager.h"
 #include "Win/Cross/Source/devices/scsi_access.h"
 #include "Win/Cross/Source/diagnostics/debug_log.h"
@@ -33,6 +35,7 @@
 #include "engine/imagemodel/setups/setup_handler.h"
 #include "platform/base/path.h"
 #include "platform/window/desktop.h"
+#include "platform/window/session.h"
 
 namespace {
 
@@ -49,11 +52,24 @@ void ShowStep(std::int32_t textId, const char* defaultText) {
     ShowStartupStatus(GetLocalizedString(defaultText, textId));
 }
 
+void CheckSettingsFolder() {
+    if (AreSettingsKept()) return;
+    ShowMessageBox(
+        "Your home folder cannot be written to. LumiVista will work, but changes to your preferences "
+        "and setups will be lost when it ends.",
+        MB_ICONWARNING);
+}
+
 }  // namespace
 
 bool CApp::StartUp() {
     if (!m_bInitialised) return true;
+    if (!HasDisplay()) {
+        std::fputs("LumiVista cannot start: there is no display to show its windows on.\n", stderr);
+        return false;
+    }
     StartWindowSystem();
+    AskForExitOnSystemRequest();
     m_hasStartTrace = IsKeyDown(VK_CONTROL);
     NotBuiltYet("what a start with Ctrl held down shows on the splash window");
     PrepareFoldersAndTexts();
@@ -107,6 +123,7 @@ bool CApp::MakeProgram() {
         DebugLog(kDebugLogApplication, "More that one instant of QZ running!");
         return false;
     }
+    CheckSettingsFolder();
     InitPlatformMemoryMode();
     ReadVersionInfo();
     CheckMemory(GetVersionText());

@@ -1,0 +1,15 @@
+// What Qt does not ask the X server for us.
+#pragma once
+
+#include <Qt>
+#include <optional>
+
+// Before the Qt application is made, which aborts without a display.
+bool CanOpenXDisplay();
+
+// Qt only knows the buttons from events, and gets none while the user holds a window's border. Empty on other
+// display systems.
+std::optional<Qt::MouseButtons> QueryMouseButtons();
+
+// Qt sends its requests, such as another order of the windows, only when it draws the next time.
+void FlushRequestsToDisplay();

@@ -1,0 +1,110 @@
+#include "platform/window/printing.h"
+
+#include <QPageSetupDialog>
+#include <QPainter>
+#include <QPrintDialog>
+#include <QPrinter>
+#include <memory>
+
+#include "platform/base/path.h"
+#include "platform/window/desktop.h"
+#include "platform/window/dialogs/message_box.h"
+#include "platform/window/drawing/dc.h"
+#include "platform/window/drawing/drawing_surface.h"
+#include "platform/window/frames/view.h"
+#include "platform/window/native/native_window.h"
+#include "platform/window/native/qt_convert.h"
+
+namespace {
+
+std::unique_ptr<QPrinter> s_filePrinter;
+
+QPrinter& GetPrinter() {
+    if (s_filePrinter) return *s_filePrinter;
+    // Never destroyed: Qt is gone by the time that static objects are.
+    static QPrinter& printer = *new QPrinter(QPrinter::HighResolution);
+    return printer;
+}
+
+QWidget* GetOwnerWidget(const CWnd* owner) {
+    QWidget* widget = NativeWindow::WidgetOf(owner ? owner : CWnd::GetActiveWindow());
+    return widget ? widget->window() : nullptr;
+}
+
+class PrinterDC : public CDC {
+public:
+    explicit PrinterDC(QPainter& page) { SetSurface(std::make_shared<DrawingSurface>(page)); }
+    using CDC::SetLimit;
+};
+
+// False when the printer refuses a page.
+bool PrintPages(CView& view, PrinterDC& dc, CPrintInfo& print) {
+    const bool isOpenEnded = print.m_nMaxPage == CPrintInfo::kUnknownPage;
+    const UINT last = isOpenEnded ? 1 : std::min(print.m_nToPage, print.m_nMaxPage);
+    for (print.m_nCurPage = 1; print.m_nCurPage <= last; ++print.m_nCurPage) {
+        const int saved = dc.SaveDC();
+        view.OnPrepareDC(&dc, &print);
+        if (!print.m_bContinuePrinting) break;
+        // A view goes on where its last page ended, so it also draws the pages before the first one wanted.
+        dc.SetLimit(print.m_nCurPage < print.m_nFromPage ? QRect() : ToQRect(print.m_rectDraw));
+        if (print.m_nCurPage > print.m_nFromPage && !GetPrinter().newPage()) return false;
+        view.OnPrint(&dc, &print);
+        dc.RestoreDC(saved);
+    }
+    return true;
+}
+
+bool RunPrintJob(CView& view, CPrintInfo& print) {
+    const CWaitCursor wait;
+    GetPrinter().setDocName(ToQString(print.m_strTitle.String()));
+    QPainter page;
+    if (!page.begin(&GetPrinter())) return false;
+    PrinterDC dc(page);
+    print.m_rectDraw = CRect(0, 0, dc.GetDeviceCaps(HORZRES), dc.GetDeviceCaps(VERTRES));
+    view.OnBeginPrinting(&dc, &print);
+    const bool printed = PrintPages(view, dc, print);
+    view.OnEndPrinting(&dc, &print);
+    return page.end() && printed && GetPrinter().printerState() != QPrinter::Error;
+}
+
+}  // namespace
+
+bool CView::OnPreparePrinting(CPrintInfo* print) {
+    QPrinter& printer = GetPrinter();
+    if (!s_filePrinter) {
+        QPrintDialog dialog(&printer, GetOwnerWidget(this));
+        dialog.setMinMax(1, static_cast<int>(print->m_nMaxPage));
+        if (dialog.exec() != QDialog::Accepted) return false;
+    }
+    if (printer.printRange() == QPrinter::PageRange && printer.fromPage() > 0) {
+        print->m_nFromPage = static_cast<UINT>(printer.fromPage());
+        print->m_nToPage = static_cast<UINT>(printer.toPage());
+    }
+    return true;
+}
+
+void CView::OnFilePrint() {
+    CPrintInfo print;
+    print.m_strTitle = GetTopLevelParent() ? GetTopLevelParent()->GetWindowText() : CString();
+    if (OnPreparePrinting(&print) && !RunPrintJob(*this, print))
+        AfxMessageBox("The pages could not be printed.", MB_ICONERROR);
+}
+
+bool ShowPrintSetup(CWnd* owner) {
+    return s_filePrinter ||
+           QPageSetupDialog(&GetPrinter(), GetOwnerWidget(owner)).exec() == QDialog::Accepted;
+}
+
+PrintToFile::PrintToFile(const CString& path, int pixelsPerInch, UINT fromPage, UINT toPage) {
+    s_filePrinter = std::make_unique<QPrinter>(QPrinter::HighResolution);
+    s_filePrinter->setOutputFormat(QPrinter::PdfFormat);
+    s_filePrinter->setOutputFileName(QString::fromStdString(HostPath(path)));
+    s_filePrinter->setPageSize(QPageSize(QPageSize::A4));
+    s_filePrinter->setResolution(pixelsPerInch);
+    s_filePrinter->setPrintRange(QPrinter::PageRange);
+    s_filePrinter->setFromTo(static_cast<int>(fromPage), static_cast<int>(toPage));
+}
+
+PrintToFile::~PrintToFile() {
+    s_filePrinter.reset();
+}

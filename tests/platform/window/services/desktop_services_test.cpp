@@ -1,0 +1,143 @@
+#include <gmock/gmock.h>
+
+#include <QProcess>
+
+#include "platform/base/mail.h"
+#include "platform/base/volume.h"
+#include "platform/window/application.h"
+#include "platform/window/desktop_entry.h"
+#include "platform/window/drawing/window_dc.h"
+#include "platform/window/frames/view.h"
+#include "platform/window/kits/mem_dc.h"
+#include "platform/window/printing.h"
+#include "platform/window/system_notices.h"
+#include "tests/platform/base/temporary_folder.h"
+#include "tests/platform/window/canvas.h"
+#include "tests/platform/window/event_loop.h"
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+namespace {
+
+// Prints one word after the other, each with a small photograph.
+class WordSheets : public CView {
+public:
+    void OnBeginPrinting(CDC* dc, CPrintInfo* print) override {
+        m_resolution = dc->GetDeviceCaps(LOGPIXELSX);
+        m_width = dc->GetDeviceCaps(HORZRES);
+        print->SetMaxPage(static_cast<UINT>(m_words.size()));
+    }
+    void OnPrint(CDC* dc, CPrintInfo* print) override {
+        CFont font;
+        font.CreatePointFont(200, "Arial", dc);
+        dc->SelectObject(&font);
+        dc->DrawText(m_words.at(m_next++), &print->m_rectDraw, DT_CENTER | DT_SINGLELINE);
+        const std::uint32_t pixels[6] = {0xFF0000, 0x00FF00, 0x0000FF};
+        BITMAPINFO info;
+        info.bmiHeader = {.biWidth = 3, .biHeight = 2, .biBitCount = 32};
+        EXPECT_EQ(dc->StretchDIBits(100, 300, 900, 600, 0, 0, 3, 2, pixels, &info), 2);
+    }
+
+    std::vector<const char*> m_words = {"first", "second", "third", "fourth"};
+    std::size_t m_next = 0;
+    int m_resolution = 0;
+    int m_width = 0;
+};
+
+TEST(Printing, WritesTheChosenPagesIntoAPdfFile) {
+    StartWindowSystem();
+    const TemporaryFolder folder;
+    const PrintToFile file(folder.Program("sheets.pdf"), 300, 2, 3);
+    WordSheets view;
+    view.OnFilePrint();
+    EXPECT_EQ(view.m_resolution, 300);
+    EXPECT_NEAR(view.m_width, 2400, 90);
+    QProcess reader;
+    reader.start("pdftotext", {QString::fromStdString(folder.Host("sheets.pdf")), "-"});
+    ASSERT_TRUE(reader.waitForFinished());
+    EXPECT_EQ(reader.readAllStandardOutput().replace('\n', "").toStdString(), "second\fthird\f");
+}
+
+TEST(MemoryDC, ShowsItsDrawingAtTheEndInTheTargetsCoordinates) {
+    Canvas canvas(5, 2);
+    canvas.SetViewportOrg(1, 0);
+    canvas.SetBkColor(RGB(0, 0, 255));
+    {
+        const CRect part(1, 0, 3, 2);
+        CMemDC memory(&canvas, &part);
+        ASSERT_TRUE(memory.IsValid());
+        memory.FillSolidRect(CRect(2, 1, 9, 9), RGB(255, 0, 0));
+        EXPECT_EQ(canvas.Read(), ".....\n.....\n");
+    }
+    EXPECT_EQ(canvas.Read(), "..bb.\n..br.\n");
+}
+
+class Listener : public CWnd {
+public:
+    static constexpr UINT kMedia = 1112;
+    LRESULT WindowProc(UINT message, WPARAM wParam, LPARAM lParam) override {
+        if (message == WM_DEVICECHANGE && wParam == DBT_DEVNODES_CHANGED) m_heard.push_back("devices");
+        if (message == kMedia && lParam == SHCNE_MEDIAINSERTED &&
+            GetDriveType(*FromParameter<CString>(wParam)) == DRIVE_REMOVABLE)
+            m_heard.push_back(FromParameter<CString>(wParam)->String());
+        return CWnd::WindowProc(message, wParam, lParam);
+    }
+    std::vector<std::string> m_heard;
+};
+
+TEST(SystemNotices, ReachTheWindowFromAnyThread) {
+    const TemporaryFolder folder;
+    const SimulatedVolume card(folder.Program("card"), DRIVE_REMOVABLE);
+    EXPECT_EQ(GetVolumeRoot(folder.Program("card\\DCIM\\one.qvx")), folder.Program("card\\"));
+    EXPECT_NE(GetDriveType(folder.Program("cardboard")), DRIVE_REMOVABLE);
+    Listener window;
+    ASSERT_TRUE(window.CreateEx(0, "Dialog", "", WS_POPUP, {}, nullptr));
+    ReceiveSystemNotices(window.m_hWnd, Listener::kMedia);
+    std::jthread([&] {
+        RaiseMediaNotice(SHCNE_MEDIAINSERTED, card.m_root);
+        RaiseDeviceNotice();
+    }).join();
+    RunPending();
+    EXPECT_THAT(window.m_heard, ElementsAre(folder.Program("card\\").String(), "devices"));
+}
+
+// Puts a folder in the place of an environment variable.
+class FolderInEnvironment : public TemporaryFolder {
+public:
+    explicit FolderInEnvironment(const char* variable) : m_variable(variable), m_former(qgetenv(variable)) {
+        qputenv(variable, QByteArray::fromStdString(Host("")));
+    }
+    ~FolderInEnvironment() { qputenv(m_variable, m_former); }
+
+private:
+    const char* m_variable;
+    QByteArray m_former;
+};
+
+TEST(Mail, GoesToTheDesktopsProgramWordByWord) {
+    StartWindowSystem();
+    const FolderInEnvironment programs("PATH");
+    EXPECT_FALSE(HasMailProgram());
+    programs.Write("xdg-email", "#!/bin/sh\nprintf '%s|' \"$@\" > " + programs.Host("arguments") + "\n");
+    std::filesystem::permissions(programs.Host("xdg-email"), std::filesystem::perms::owner_all);
+    EXPECT_TRUE(HasMailProgram());
+    EXPECT_TRUE(ComposeMail({{"help@example.org"}, {}, {}, "Crash; $(log)", "", {"C:\\no such\\log.txt"}}));
+    RunUntil([&] { return programs.Read("arguments").ends_with("org|"); });
+    EXPECT_EQ(programs.Read("arguments"),
+              "--utf8|--subject|Crash; $(log)|--attach|/no such/log.txt|help@example.org|");
+}
+
+TEST(DesktopEntry, NamesTheProgramAndItsFiles) {
+    const FolderInEnvironment noPrograms("PATH");
+    const FolderInEnvironment data("XDG_DATA_HOME");
+    EXPECT_TRUE(InstallDesktopEntry({"lumivista", "LumiVista", "C:\\my $100%\\lumivista", 110, "image/x-raw",
+                                     "Raw & more", ".qvx", 111}));
+    EXPECT_THAT(data.Read("applications/lumivista.desktop"),
+                HasSubstr("\nExec=\"/my \\\\$100%%/lumivista\" %f\n"));
+    EXPECT_THAT(data.Read("mime/packages/lumivista.xml"),
+                testing::AllOf(HasSubstr("Raw &amp; more"), HasSubstr("\"*.qvx\"")));
+    EXPECT_TRUE(data.Has("icons/hicolor/scalable/mimetypes/image-x-raw.svg"));
+}
+
+}  // namespace

@@ -1,0 +1,96 @@
+#include "tests/support/program/journey.h"
+
+#include <sys/prctl.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <csignal>
+#include <fstream>
+
+#include "Win/Source/shell/start/entry_points.h"
+#include "platform/base/path.h"
+#include "platform/window/application.h"
+
+namespace {
+
+// Writes each failure of the program's process down at once, for the test's process to report.
+class FailureWriter : public testing::EmptyTestEventListener {
+public:
+    explicit FailureWriter(const std::string& path) : m_file(path) {}
+
+    void OnTestPartResult(const testing::TestPartResult& result) override {
+        if (!result.failed()) return;
+        m_file << (result.file_name() ? result.file_name() : "") << '\0' << result.line_number() << '\0'
+               << result.message() << '\0' << std::flush;
+    }
+
+private:
+    std::ofstream m_file;
+};
+
+void ReportFailures(const std::string& path) {
+    std::ifstream file(path);
+    for (std::string source, line, text; std::getline(file, source, '\0') && std::getline(file, line, '\0') &&
+                                         std::getline(file, text, '\0');)
+        ADD_FAILURE_AT(source.c_str(), std::stoi(line)) << text;
+}
+
+}  // namespace
+
+CString Journey::InHome(const std::string& name) const {
+    return ProgramPath(HostInHome(name));
+}
+
+void Journey::PrepareEnvironment() const {
+    setenv("HOME", HostInHome("").c_str(), 1);
+    setenv("XDG_RUNTIME_DIR", m_session.Host("").c_str(), 1);
+    setenv("TMPDIR", m_session.Host("").c_str(), 1);
+    for (const char* variable : {"XDG_CONFIG_HOME", "XDG_DATA_HOME", "XDG_CACHE_HOME"})
+        unsetenv(variable);
+    setenv("LUMIVISTA_SIMULATE", m_devices.c_str(), 1);
+    const std::string screens = m_session.Host("screens.json");
+    std::ofstream(screens)
+        << R"({"screens": [{"name": "screen", "logicalDpi": 96, "logicalBaseDpi": 96, "width": )"
+        << m_screenSize.cx * m_screenScale << R"(, "height": )" << m_screenSize.cy * m_screenScale << "}]}";
+    setenv("QT_QPA_PLATFORM", ("offscreen:configfile=" + screens).c_str(), 1);
+    setenv("QT_SCALE_FACTOR", std::to_string(m_screenScale).c_str(), 1);
+    // Qt's own event loop says when it has nothing to do; that of GLib does not say so reliably.
+    setenv("QT_NO_GLIB", "1", 1);
+}
+
+void Journey::RunProgram(const std::function<void(User&)>& journey) const {
+    prctl(PR_SET_PDEATHSIG, SIGKILL);
+    testing::TestEventListeners& listeners = testing::UnitTest::GetInstance()->listeners();
+    delete listeners.Release(listeners.default_result_printer());
+    listeners.Append(new FailureWriter(m_session.Host("failures")));
+    PrepareEnvironment();
+    int exitCode = 0;
+    {
+        User user(journey);
+        if (m_beforeStart) m_beforeStart(user);
+        StartWindowSystem();
+        user.Begin();
+        SetCmdLineArg(HostPath(m_fileToOpen).c_str());
+        OLEInitialiseLumivistaDLL();
+        try {
+            exitCode = RunLumivistaDLL("");
+        } catch (...) {
+            // It must not reach the copy of the test runner in this process.
+            std::terminate();
+        }
+        user.Finish();
+    }
+    std::exit(exitCode);
+}
+
+void Journey::Run(const std::function<void(User&)>& journey) {
+    std::fflush(nullptr);
+    const pid_t program = fork();
+    ASSERT_GE(program, 0);
+    if (program == 0) RunProgram(journey);
+    int status = 0;
+    ASSERT_EQ(waitpid(program, &status, 0), program);
+    ReportFailures(m_session.Host("failures"));
+    EXPECT_FALSE(WIFSIGNALED(status)) << "The program was ended by signal " << WTERMSIG(status);
+    EXPECT_EQ(WEXITSTATUS(status), 0) << "The program's exit code";
+}
