@@ -4,6 +4,7 @@
 
 #include "engine/colour/maths/lab_converter.h"
 #include "engine/colour/raw_correction/sensor_color_corrections.h"
+#include "engine/rawprocessing/development/fast_color_path.h"
 #include "engine/rawprocessing/moments.h"
 #include "engine/rawprocessing/preference_switches.h"
 #include "engine/rawprocessing/raw_processor.h"
@@ -93,6 +94,7 @@ std::unique_ptr<CRawColorCorrection> CreateColorCorrection(std::int32_t sensorKi
 
 void CRawProcessor::SetupColorCorrection(std::int32_t sensorKind) {
     m_ColorCorrection = CreateColorCorrection(sensorKind, m_ColorTemperature);
+    m_ColorCorrection->AttachInfo(&GetFastColorPath());
     m_LumaChroma = std::make_unique<CLabConverter>();
     m_LumaChroma->SetProductMatrix(m_ColorCorrection->GetMatrix(),
                                    gCameraPreferences ? gCameraPreferences->m_afXYZMatrix : kLuminanceMatrix);

@@ -78,7 +78,8 @@ public:
 
     // --- Lines ---
 
-    // Corrects all pixels of the source. The destination may be the source.
+    // Corrects all pixels of the source. The destination may be the source. It changes nothing in the
+    // correction, so several threads may correct lines at once.
     virtual void CorrectLine(std::span<std::uint16_t> destination, std::span<const std::uint16_t> source);
     // Undoes the tone table and the matrix.
     void InverseCorrectLine(std::span<std::uint16_t> pixels) const;
