@@ -9,8 +9,10 @@
 
 namespace {
 
-// Arrays are converted and moved in pieces of this size.
+// Arrays are converted and written in pieces of this size.
 constexpr std::int32_t kChunkBytes = 20480;
+// Reading needs no buffer, so its pieces are as large as the processor's cache holds for the conversion.
+constexpr std::int32_t kReadChunkBytes = 262144;
 
 std::uint16_t SwapBytes(std::uint16_t value) {
     return __builtin_bswap16(value);
@@ -65,7 +67,7 @@ std::int32_t ReadArray(CStream& stream, Word* values, std::int32_t count) {
     const bool swap = MustSwap(stream);
     std::int32_t done = 0;
     while (done < count) {
-        const std::int32_t chunkCount = std::min(count - done, kChunkBytes / wordSize);
+        const std::int32_t chunkCount = std::min(count - done, kReadChunkBytes / wordSize);
         const std::int32_t readCount = stream.Read(values + done, chunkCount * wordSize) / wordSize;
         if (swap) SwapArray(values + done, readCount);
         done += readCount;

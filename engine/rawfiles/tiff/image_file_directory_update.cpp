@@ -1,7 +1,6 @@
 // Changing a file by copy-on-write: the header is the only thing that is overwritten, and it is written last.
 
 #include <algorithm>
-#include <ranges>
 
 #include "engine/foundation/stream.h"
 #include "engine/rawfiles/tiff/file_block.h"
@@ -84,8 +83,9 @@ void CImageFileDirectory::AbandonUpdate() {
 // The last block first, so that the file's end comes free. The directories find their places in the commit.
 bool CImageFileDirectory::MoveBlocksIntoGaps() {
     bool hasMoved = false;
-    const std::vector<Block> blocks = GetFileBlocks();
-    for (const Block& block : blocks | std::views::reverse) {
+    std::vector<Block> blocks = GetFileBlocks();
+    std::ranges::reverse(blocks);
+    for (const Block& block : blocks) {
         if (block.kind == Block::kDirectory || !block.directory->m_bTopLevel) continue;
         if (block.directory->m_Strips.size() != 1) continue;
         const std::uint32_t place = FindSpace(block.size, 0, 0);
