@@ -12,6 +12,7 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "engine/camera/camera_codes.h"
@@ -29,7 +30,6 @@ class CCameraBackProtocol;
 class CColorManager;
 class CHWInterface;
 class CImageData;
-class CLiveVideoCorrection;
 class CPreferences;
 class CProgress;
 class CProgressRange;
@@ -40,7 +40,10 @@ class CTaskManager;
 class CTaskQueues;
 class CXMutex;
 class CXRect;
+struct BlackShotRecord;
 struct CLiveVideoParams;
+struct ShotRecord;
+enum class DarkCorrection : std::int16_t;
 
 struct BackName {
     std::string serial;
@@ -151,7 +154,7 @@ public:
     void SetRescanning(bool rescanning) { m_rescanning = rescanning; }
     void RunLensCalibration();
 
-    // --- Clock, names and versions (device/back_clock.cpp, back_names.cpp) ---
+    // --- Clock, names and versions (device/back_clock.cpp, names_and_versions.cpp) ---
 
     // The host's time when the back has none.
     CDateTime GetBackClock();
@@ -342,7 +345,7 @@ public:
     // 0 without live video.
     std::uint16_t GetLiveVideoCapabilities() const;
     bool IsLiveVideoOn() const;
-    // Switching, reading frames, pointing and levels. Waits for the calibration, which it uses.
+    // Pointing at the picture, and its levels. Waits for the calibration, which it uses.
     CBackLiveVideo& GetLiveVideo();
     void InitLiveVideoGeometry();
     const CLiveVideoParams& GetLiveVideoSettings(bool detail = false);
@@ -376,7 +379,77 @@ private:
     bool HasFlag(Flag flag) const { return (m_nFlags & flag) != 0; }
     void SetFlag(Flag flag, bool on = true) { on ? m_nFlags |= flag : m_nFlags &= ~flag; }
 
-    // PRIVATE
+    // Sets the busy flag for a scope.
+    class BusyScope {
+    public:
+        explicit BusyScope(CCamera& camera) : m_busy(camera.m_bBusy), m_before(std::exchange(m_busy, true)) {}
+        ~BusyScope() { m_busy = m_before; }
+        BusyScope(const BusyScope&) = delete;
+        BusyScope& operator=(const BusyScope&) = delete;
+
+    private:
+        bool& m_busy;
+        bool m_before;
+    };
+
+    BackType GetBackType() const;
+    std::int32_t GetBackSerial() const;
+    bool IsBackReady() const { return m_nBackStatus == BackStatus::kReady || m_nBackStatus == BackStatus::kReadyWithFeature; }
+    bool IsSensorTooLarge() const;
+    bool IsBodyRefused() const;
+
+    void IdentifyBack(bool readDirectory);
+    void RunFirstPhase(CProgress* progress);
+    void RunFirstPhaseOfOldBack();
+    void ApplyBackValuesFix();
+    void StartBankBack(CProgress* progress);
+    void StartOldBack(CProgress* progress);
+    void SetUpBankIdentity(CProgress* progress);
+    void SendCameraBody();
+
+    BackStatus ReadBackStatus();
+    BackStatus PollStartingBack(BackResult result, const BackStatusReport& report);
+    BackStatus PollStartedBack(const BackStatusReport& report);
+    BackStatus GetWorkingStatus(const BackStatusReport& report) const;
+    bool WelcomeRestartedBack();
+
+    bool SetUpSensor(std::int32_t variant, ImageSize size, bool shiftedMargins);
+    void FollowBackSensor();
+    void DropRawProcessor();
+    bool Allocate(Buffer& buffer, std::size_t samples);
+
+    void PrepareBankCalibrations(CProgress* progress);
+    void PrepareOldCalibrations();
+    void LoadOldGainMap(bool withGains);
+    void RestoreGainMap();
+    void ApplyBackDarkFrame(std::int32_t serial, bool markBand);
+
+    std::unique_ptr<CStream> OpenReusableBlackFile(DarkCorrection mode, BlackShotRecord& record);
+    void WriteBlackFile(DarkCorrection mode, const BlackShotRecord& record, CProgressRange& range);
+    CaptureResult TakeDarkShot(ShotKind kind, std::uint32_t exposureTime, CProgressRange& range, std::int32_t index);
+    void ResendReleaseDelay();
+    bool TakeThreeDarkFrames(CProgressRange& range);
+    bool TakeLongBlackShot(CProgressRange& range);
+    bool TakeDarkPairs(CProgressRange& range);
+    bool TakePlainBlackShot(CProgressRange& range);
+    bool TakeStreamedBlackShot(DarkCorrection mode, CProgressRange& range);
+
+    CaptureResult RunCapture(CaptureType type, CRawImageFile* destination, std::int32_t shutterIndex, CProgressRange& range);
+    CaptureResult CheckCapture(CaptureType type, std::int32_t shutterIndex);
+    CaptureResult CheckCalibrationAndBody();
+    CaptureResult BeginCapture(CaptureType type, CRawImageFile* destination, std::int32_t shutterIndex);
+    CaptureResult CaptureWithBack(CaptureType type, std::int32_t shutterIndex, CProgressRange& range);
+    CaptureResult TakeBlackBeforeShot(std::int32_t shutterIndex, CProgressRange& range);
+    CaptureResult WaitForStillScene(CProgressRange& range);
+    CaptureResult CaptureSimulated(CaptureType type, CProgressRange& range);
+    CaptureResult StoreCapture(CProgressRange& range, std::int32_t end);
+    CaptureResult JudgeSeries();
+    void TakeOverShotRecord(const ShotRecord& record);
+    void ShowHeldImagePreview();
+    void CopyPreviewToContext();
+
+    bool LoadCaptureFromRawFile(CRawImageFile& file, bool reload);
+    bool ReadStoredSamples(CRawImageFile& file, std::size_t sampleCount);
 
     CImageData* m_pContext;
     CColorManager* m_pColorManager = nullptr;
@@ -412,7 +485,7 @@ private:
     CFileSpec m_CalibrationFolder;
     bool m_bCalibrationReady = false;
     std::atomic<std::int32_t> m_nCalibratedSerial = -1;
-    std::optional<std::int32_t> m_nPrepareTaskId;
+    std::optional<std::uint32_t> m_nPrepareTaskId;
     std::optional<std::int16_t> m_nBlackTemperature;
     std::unique_ptr<CBackDarkFrame> m_darkFrame;
 
@@ -422,6 +495,8 @@ private:
     std::int32_t m_nLastImageId = -1;
     std::uint32_t m_nExtraExposure = 0;
     std::int64_t m_bytesHandedOver = 0;
+    // The identity of the stored capture whose samples the raw plane still holds unchanged; 0 for none.
+    std::atomic<std::uint64_t> m_heldCapture = 0;
 
     std::unique_ptr<CBackLiveVideo> m_liveVideo;
 };

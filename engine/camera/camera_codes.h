@@ -70,6 +70,10 @@ enum class ShotKind : std::int32_t {
     kPosition = 6,
 };
 
+// Indices of a black shot besides 0, a plain one, and 1 to 8, the frames of dark pairs.
+constexpr std::int32_t kCorrectedDarkFrame = -1;
+constexpr std::int32_t kRawDarkFrame = -2;
+
 enum class CalibrationFile : std::int32_t {
     kOldDefectList = 0,
     kOldGainMap = 1,

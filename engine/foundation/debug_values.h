@@ -22,6 +22,7 @@ enum class DebugValue : std::int32_t {
     kShowRing = 45,
     kHalfLine = 47,
     kRawSharpening = 48,
+    kCaptureTest = 48,  // 102 and 103 capture four and sixteen shots without end
     kServiceMode = 49,
 
     // The film scanner's.
@@ -49,3 +50,4 @@ constexpr std::int32_t kDebugValueCount = 50;
 
 // Defined by the application, like the functions of application_services.h.
 std::uint16_t GetDebugValue(DebugValue which);
+void SetDebugValue(DebugValue which, std::uint16_t value);

@@ -61,6 +61,10 @@ std::uint16_t GetDebugValue(DebugValue which) {
     return DebugValues.at(static_cast<std::size_t>(which));
 }
 
+void SetDebugValue(DebugValue which, std::uint16_t value) {
+    DebugValues.at(static_cast<std::size_t>(which)) = value;
+}
+
 void SetStartupStatusWindow(void (*show)(const char*)) {
     showStartupStatus = show;
 }

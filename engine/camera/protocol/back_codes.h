@@ -165,7 +165,7 @@ enum IdentKind : std::int32_t {
     kIdentLastEditionComponent = 17,
 };
 
-// Camera bodies that the code treats specially; back_names.cpp names them all.
+// Camera bodies that the code treats specially; CameraBodyName knows them all.
 enum BodyCode : std::int32_t {
     kBodyNone = 99,
     kBodyRolleiIntegral = 108,

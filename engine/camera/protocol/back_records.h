@@ -51,7 +51,7 @@ struct BackIdentification {
     std::uint32_t sectorSize = 0;
     // Of the edition back's storage too.
     std::uint32_t diskSectors = 0;
-    FatSummary fat;
+    FatSummary fat{};
 
     // --- The edition back ---
     std::array<std::uint16_t, 6> componentVersions{};
@@ -103,6 +103,10 @@ struct BackCurves {
     std::array<std::uint16_t, 2> words{};
     std::vector<std::uint16_t> values;
 };
+
+// The ADC codes of a bank back that was never adjusted.
+constexpr std::uint16_t kDefaultAdcOffset = 17;
+constexpr std::uint16_t kDefaultAdcGain = 27;
 
 // Describes the back's sensor unit.
 struct BackInfo {

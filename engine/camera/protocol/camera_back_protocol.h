@@ -17,12 +17,14 @@
 #include "engine/camera/protocol/command_trace.h"
 #include "engine/devices/transport/scsi.h"
 
+class CBackPage;
 class CCamera;
 class CDateTime;
 class CHWInterface;
 class CModePage;
 class CModePageCameraBody;
 class CModePageCapture;
+class CModePageDisplaySetup;
 class CModePageMemory;
 class CModePageStatus;
 class CProgress;
@@ -35,7 +37,7 @@ struct FirmwareDownload {
     std::vector<std::uint8_t> block;
     std::size_t fill = 0;
     // Of the caller's data, which must stay alive.
-    std::span<const std::uint8_t> leftOver;
+    std::span<const std::uint8_t> leftOver{};
     BackResult lastResult = BackResult::kOK;
     bool segmentPending = false;
 };
@@ -160,7 +162,8 @@ public:
     bool IsBusy();
     // How the last asynchronous command ended, once IsBusy is false. A short transfer has failed.
     BackResult GetAsyncResult() const { return m_asyncResult; }
-    // Waits for a running command and returns how it ended; any other result is passed through.
+    // Waits for a running command, repeats it while the back refuses it as busy, and returns how it ended. Any
+    // other result is passed through. Afterwards the command's data is no longer used.
     BackResult Finish(BackResult started, std::uint32_t timeOut);
     // True while the back is busy. The result is only set on a failure.
     bool PollBusyStatus(bool force, BackResult& result);
@@ -174,7 +177,7 @@ public:
     // An interval of 0 forces a read.
     BackResult PollStatusPage(std::uint32_t minimumInterval);
     // Reads a longer form of the status page, and notes its events like any other poll.
-    BackResult PollStatusPage(CModePage& page);
+    BackResult PollStatusPage(CBackPage& page);
     // With `abort` it stops a running series; without, it frees the slots of finished images and returns
     // kRunning while one is still being filled.
     BackResult UpdateStatusFlags(bool abort);
@@ -237,7 +240,8 @@ public:
     BackResult FlashArea(std::uint32_t length, BackFile file);
     BackResult ReadMemoryWords(std::span<std::uint16_t> words, std::uint16_t wordAddress);
     BackResult RestartOldBack(bool start, bool keepIdentification);
-    // Returns kRunning while it wants to be called again. A failure stays in state.lastResult.
+    // Returns kRunning while it wants to be called again, with no data unless there is more. A failure stays in
+    // state.lastResult; when that is kRunning at the end, the last block has yet to Finish.
     BackResult DownloadFirmwareImage(FirmwareDownload& state, std::span<const std::uint8_t> data, bool fpga,
                                      bool firstCall, bool pad);
     BackResult WriteFirmwareBlock(std::span<std::uint8_t> data, bool start);
@@ -350,7 +354,7 @@ private:
         bool newForDisplay = false;
         std::uint16_t aperture = 0;
         std::uint16_t shutter = 0;
-        std::optional<BodyLimits> limits;
+        std::optional<BodyLimits> limits{};
         std::uint8_t battery = 0;
         // As an old back reports them.
         BodySettings oldSettings{.highestAperture = 34, .fastestShutter = 46};
@@ -362,10 +366,10 @@ private:
         // Timings were given that the next shot uses.
         bool pending = false;
     };
-    struct PendingCommand {
-        Cdb cdb;
+    struct Command {
+        Cdb cdb{};
         std::span<std::uint8_t> data;
-        bool async;
+        bool async = false;
     };
     // Tells whether an interval has passed since the last poll; the first poll is always due.
     class PollTimer {
@@ -411,7 +415,9 @@ private:
     BackResult SendVendorCommand(const Cdb& cdb, std::span<std::uint8_t> data = {});
     BackResult SendOldCdb(const Cdb& cdb, std::span<std::uint8_t> data, bool async, bool resend);
     BackResult SendOldBytes(std::int32_t command, std::initializer_list<std::uint8_t> bytes);
-    void TraceFailure(ScsiStatus status);
+    BackResult Evaluate(ScsiStatus status);
+    BackResult EvaluatePage(ScsiStatus status);
+    bool WasRejected() const;
 
     void UpdateProgress();
     // False when the time ran out first.
@@ -465,6 +471,7 @@ private:
     void TakeBodyLimits(const CModePageCameraBody& page, bool noteChange);
     void SetApertureOnPage(CModePageCameraBody& page) const;
     BackResult SendBodySettings(CModePageCameraBody& page);
+    BackResult SendApertureAlone();
     bool IsBodyControlOn() const;
     void GreetDigitalBody();
     BackResult SendOldBodyText(const BodyText& text, std::string& reply);
@@ -472,7 +479,10 @@ private:
     BackResult ReadBodyReply(std::size_t maxLength, std::string& reply);
     BackResult SendTimingsAsText(std::span<const float, 5> values, bool onlyIfChanged);
     void DrainOldBody();
+    bool HasAuxPort() const { return Is(BackType::kOld) && (HasFirmware(5018, 5026) || HasFirmware(6091)); }
 
+    BackResult WriteDisplayPage();
+    void TakeDisplaySettings(const CModePageDisplaySetup& page);
     BackResult SetupOldLiveVideo(CLiveVideoParams& params);
     BackResult SetupBankLiveVideo(CLiveVideoParams& params);
     std::optional<CModePageStatus> ReadFullStatus();
@@ -491,7 +501,9 @@ private:
     CCommandTrace m_trace;
     ScsiStatus m_lastStatus = ScsiStatus::Good;
     PollTimer m_commandPacing;
-    std::optional<PendingCommand> m_pending;
+    Command m_lastCommand;
+    // One that met a busy back, for IsBusy to send again.
+    std::optional<Command> m_pending;
     bool m_asyncRunning = false;
     BackResult m_asyncResult = BackResult::kOK;
 

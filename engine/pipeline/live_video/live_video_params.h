@@ -45,6 +45,8 @@ struct CLiveVideoParams {
     Margins margins;
 
     bool color = true;
+    // How long the back exposes each frame.
+    std::uint16_t integrationTime = 100;
     // 0, 90, 180 or 270 degrees.
     std::int16_t rotation = 0;
     // Of the first channel, green and the third channel.

@@ -42,6 +42,10 @@ std::uint16_t GetDebugValue(DebugValue which) {
     return standIn.debugValues.at(static_cast<std::size_t>(which));
 }
 
+void SetDebugValue(DebugValue which, std::uint16_t value) {
+    standIn.debugValues.at(static_cast<std::size_t>(which)) = value;
+}
+
 bool IsAppQuitting() {
     return standIn.quitting;
 }

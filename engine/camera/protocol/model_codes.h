@@ -1,9 +1,7 @@
-// The names of back models and camera bodies, as the user sees them.
+// The models that identification can yield; BackModelName has their names.
 #pragma once
 
 #include <cstdint>
-
-#include "engine/foundation/back_models.h"
 
 enum BackModel : std::int32_t {
     kModelUnknown = 0,

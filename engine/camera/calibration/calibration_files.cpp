@@ -1,0 +1,244 @@
+// The calibration files of a back, and their way into the raw processor.
+#include <cstdio>
+
+#include "engine/camera/calibration/back_dark_frame.h"
+#include "engine/camera/calibration/black_file.h"
+#include "engine/camera/camera.h"
+#include "engine/camera/device/camera_switches.h"
+#include "engine/camera/device/camera_texts.h"
+#include "engine/camera/live_video/back_live_video.h"
+#include "engine/camera/protocol/back_file_header.h"
+#include "engine/camera/protocol/byte_order.h"
+#include "engine/camera/protocol/camera_back_protocol.h"
+#include "engine/capture/task_servers/task_server_read_calibrations.h"
+#include "engine/foundation/application_services.h"
+#include "engine/foundation/progress.h"
+#include "engine/foundation/stream_factory.h"
+#include "engine/rawfiles/tasks/task_manager.h"
+#include "engine/rawprocessing/corrections/ccd_calibration_block.h"
+#include "engine/rawprocessing/raw_processor.h"
+#include "engine/rawprocessing/records/ccd_calibration.h"
+
+namespace {
+
+struct FileKind {
+    const char* nameFormat;
+    const char* type;
+};
+// By CalibrationFile. The names take the serial number, and those of old backs a version too.
+constexpr FileKind kFileKinds[] = {{"Back_%d_%d.pix", "pix"}, {"Back_%d_%d.ccd", "ccd"}, {"Back_%d_%d.blk", "blk"},
+                                   {"SV%08d.ccd", "ccd"},     {"SV%08d.cvb", "blk"},     {"SV%08d.xml", "xml"}};
+
+// The paths of a sensor that is mounted upside down.
+constexpr ShotOffset kTurnedFourShots[] = {{1, -1}, {1, 0}, {0, -1}, {0, 0}};
+constexpr ShotOffset kTurnedSixteenShots[] = {{3, -2}, {3, 0}, {1, -2}, {1, 0}, {3, -1}, {3, 1}, {1, -1}, {1, 1},
+                                              {2, -2}, {2, 0}, {0, -2}, {0, 0}, {2, -1}, {2, 1}, {0, -1}, {0, 1}};
+
+std::uint32_t ToCode(std::string_view letters) {
+    std::uint32_t code = 0;
+    for (const char letter : letters) code = code << 8 | static_cast<std::uint8_t>(letter);
+    return code;
+}
+
+bool IsWhole(CStream& stream, CalibrationFile kind, const CRawProcessor* processor) {
+    if (kind == CalibrationFile::kBlackReference) {
+        return processor && stream.GetSize() >= std::int64_t(processor->GetFrame().SampleCount() * 2 + kBlackHeaderSize);
+    }
+    if (kind != CalibrationFile::kOldDefectList && kind != CalibrationFile::kOldGainMap) return false;
+    return stream.GetSize() >= std::int64_t{ReadBackFileHeader(stream).dataSize} + kBackFileHeaderSize;
+}
+
+// The check value is null when the back lists none.
+bool IsCurrent(CStream* stream, const std::uint32_t* checkValue) {
+    constexpr std::int64_t longestIncomplete = 25'000'000;
+    if (!stream || stream->GetSize() <= longestIncomplete) return false;
+    std::array<std::uint8_t, 8> start{};
+    stream->Read(start.data(), start.size());
+    // The file has the two bytes of each 16-bit word exchanged.
+    return !checkValue || *checkValue == (ReadBigEndian(start, 6, 2) << 16 | ReadBigEndian(start, 4, 2));
+}
+
+// Replaces what the stream holds with the gain map or the dark reference on the back's disk.
+bool ReadCalibrationFromBack(CCamera& camera, std::int32_t serial, CalibrationFile kind, CStream& stream,
+                             CProgress* progress) {
+    // PENDING(backstorage): stream.SetLength(0), then CBackImageExporter(camera).ReadCalibrationRecord for data
+    // block 3 (gain map) or 4 (dark reference); leave the file empty when that fails.
+    DebugLog(kDebugLogAlways, "Reading calibration files from a back's disk is not built yet.");
+    return false;
+}
+
+}  // namespace
+
+CFileSpec CCamera::GetCalibrationFileSpec(std::int32_t serial, CalibrationFile kind) const {
+    const FileKind& file = kFileKinds[static_cast<std::size_t>(kind)];
+    // Tasks ask for the other kinds, and must not look at the protocol object.
+    const int version = kind < CalibrationFile::kGainMap ? m_pProtocol->GetFirmwareVersion() : 0;
+    char name[40];
+    std::snprintf(name, sizeof name, file.nameFormat, serial == kConnectedBack ? GetBackSerial() : serial, version);
+    CFileSpec spec = m_CalibrationFolder;
+    spec.AppendToName(name);
+    spec.SetType(ToCode(file.type));
+    spec.SetCreator(ToCode("cLMV"));
+    return spec;
+}
+
+std::unique_ptr<CStream> CCamera::OpenCalibrationFile(std::int32_t serial, CalibrationFile kind, bool fetch) {
+    const CFileSpec spec = GetCalibrationFileSpec(serial, kind);
+    if (gStreamFactory && (!fetch || gStreamFactory->FileExists(spec))) {
+        std::unique_ptr<CStream> stream = gStreamFactory->OpenFileStream(spec);
+        if (stream->IsOK() && (!fetch || IsWhole(*stream, kind, GetRawProcessor()))) return stream;
+    }
+    if (fetch && kind == CalibrationFile::kOldDefectList) return FetchPixelFile();
+    return fetch && kind == CalibrationFile::kOldGainMap ? FetchCCDFile() : nullptr;
+}
+
+void CCamera::LoadCalibrationFiles(std::int32_t serial, CProgress* progress) {
+    if (!m_pRawProcessor) return;
+    CRawProcessor& processor = *m_pRawProcessor;
+    processor.LoadCalibrations(OpenCalibrationFile(serial, CalibrationFile::kGainMap, false).get(),
+                               OpenCalibrationFile(serial, CalibrationFile::kDarkReference, false).get(), serial, progress);
+    // Half a calibration must not count as loaded.
+    if (IsCancelled(progress)) {
+        m_nLoadedCalibrationSerial = -1;
+        SetFlag(kCalibrationsPrepared, false);
+        return;
+    }
+    processor.ReadColumnCorrection(OpenCalibrationFile(serial, CalibrationFile::kColumns, false).get());
+    processor.GetColumnCorrection().ClearChanged();
+    m_liveVideo->GetLiveCorrection().BuildBadColumnMap(processor.GetWidth(), processor.GetGainPlane().data());
+    ApplyBackDarkFrame(serial, false);
+    m_nLoadedCalibrationSerial = serial;
+    if (serial != m_nCalibratedSerial) SetFlag(kCalibrationsPrepared, false);
+}
+
+void CCamera::PrepareCalibrations(CProgress* progress) {
+    if (HasFlag(kCalibrationsPrepared) || !m_pRawProcessor || !IsBackReady()) return;
+    const auto waitCursor = ShowWaitCursor();
+    if (GetBackType() == BackType::kBank) return PrepareBankCalibrations(progress);
+    if (GetBackType() == BackType::kEdition) {
+        SetFlag(kBlackReferenceValid);
+    } else {
+        PrepareOldCalibrations();
+    }
+    SetFlag(kCalibrationsPrepared);
+    if (m_pProtocol->GetOrientationAngle() == 180) {
+        m_pRawProcessor->SetShotOffsets(MultiShotKind::kSixteenShots, kTurnedSixteenShots);
+        m_pRawProcessor->SetShotOffsets(MultiShotKind::kFourShots, kTurnedFourShots);
+    }
+}
+
+void CCamera::PrepareBankCalibrations(CProgress* progress) {
+    if (!HasFlag(kIdentitySetUp)) SetUpBankIdentity(progress);
+    const std::int32_t serial = m_nCalibratedSerial;
+    if (serial == 0) return;
+    FollowBackSensor();
+    WaitForPreparation();
+    SetFlag(kCalibrationsPrepared);
+    if (GetDarkCorrection() != kThreeDarkFrames) SetFlag(kBlackReferenceValid);
+    const std::uint32_t task =
+        m_pTaskManager ? m_pTaskManager->CreateTask(std::make_unique<CTaskContextCalibrations>(*this, serial), "Prepare calibrations") : 0;
+    if (task != 0) {
+        m_nPrepareTaskId = task;
+    } else {
+        LoadCalibrationFiles(serial, progress);
+    }
+}
+
+void CCamera::PrepareOldCalibrations() {
+    m_bCalibrationReady = true;
+    LoadOldGainMap(true);
+    const BackCurves& curves = m_pProtocol->GetInfo().curves;
+    CCDCalibrationBlock block{.kind = curves.words[0], .version = curves.words[1], .data = curves.values};
+    AdjustLevels(block, m_pProtocol->DecodeOffset());
+    m_pRawProcessor->SetCCDCalibration(block.data.empty() ? nullptr : &block, m_pProtocol->GetVariantCode() == kSensor6M);
+    if (HasBlackReference() && GetDarkCorrection() == DarkCorrection::kScaledBlackShot) {
+        m_pRawProcessor->MarkDarkOutliers(DarkCorrection::kScaledBlackShot);
+    }
+    m_pProtocol->SetRebooted(false);
+}
+
+// Without `withGains` only the defect map is made anew.
+void CCamera::LoadOldGainMap(bool withGains) {
+    const auto gainMap = OpenCalibrationFile(kConnectedBack, CalibrationFile::kOldGainMap, true);
+    const BackFileRecord header = gainMap ? ReadBackFileHeader(*gainMap) : BackFileRecord{};
+    const bool marksDefects = header.version > 5 && header.marksDefects;
+    const auto defectList = marksDefects ? nullptr : OpenCalibrationFile(kConnectedBack, CalibrationFile::kOldDefectList, true);
+    if (marksDefects && !withGains) return m_pRawProcessor->DefectMapFromGainMap();
+    m_pRawProcessor->LoadCalibration(gainMap.get(), defectList.get());
+}
+
+void CCamera::WaitForPreparation() {
+    if (m_nPrepareTaskId && m_pTaskManager) m_pTaskManager->WaitForTask(*m_nPrepareTaskId, true);
+    m_nPrepareTaskId.reset();
+}
+
+bool CCamera::IsCalibrationLoadedFor(std::int32_t serial) {
+    if (m_nLoadedCalibrationSerial == -1 || m_nLoadedCalibrationSerial == serial) WaitForPreparation();
+    if (m_nLoadedCalibrationSerial == serial) return true;
+    if (m_nPrepareTaskId && m_pTaskManager) m_pTaskManager->CancelTask(*m_nPrepareTaskId, true);
+    m_nPrepareTaskId.reset();
+    SetFlag(kCalibrationsPrepared, false);
+    return false;
+}
+
+void CCamera::SaveColumnCorrection(std::int32_t serial, bool force) try {
+    if (serial < 1 || !m_pRawProcessor || !(force || m_pRawProcessor->GetColumnCorrection().IsChanged())) return;
+    const auto stream = OpenCalibrationFile(serial, CalibrationFile::kColumns, false);
+    if (!stream) return;
+    m_pRawProcessor->WriteColumnCorrection(*stream);
+    m_pRawProcessor->GetColumnCorrection().ClearChanged();
+} catch (...) {
+    // The list stays marked as changed, and the next capture tries again.
+    DebugLog(kDebugLogAlways, "The list of bad columns could not be saved.");
+}
+
+bool CCamera::CopyCalibrationFilesFromBack(std::int32_t serial, CProgress* progress, bool& textShown) {
+    if (serial == kConnectedBack) serial = GetBackSerial();
+    const auto gainMap = OpenCalibrationFile(serial, CalibrationFile::kGainMap, false);
+    const auto darkReference = OpenCalibrationFile(serial, CalibrationFile::kDarkReference, false);
+    if (!gainMap || !darkReference) return false;
+    // Reading the directory fills the table of keys.
+    m_pProtocol->GetImageDirectory();
+    const CalibrationKey* key = m_pProtocol->FindCalibrationKey(serial);
+    if (IsCurrent(gainMap.get(), key ? &key->gainMapCheck : nullptr) &&
+        IsCurrent(darkReference.get(), key ? &key->darkReferenceCheck : nullptr)) {
+        return true;
+    }
+
+    const double low = progress ? progress->GetSubRangeLow() : 0;
+    const double high = progress ? progress->GetSubRangeHigh() : 1;
+    if (progress && !std::exchange(textShown, true)) StartProgress(progress, CameraText::kCopyingCalibrationFiles);
+    SetProgressPart(progress, low, (low + high) / 2);
+    bool isCopied = ReadCalibrationFromBack(*this, serial, CalibrationFile::kGainMap, *gainMap, progress);
+    SetProgressPart(progress, (low + high) / 2, high);
+    isCopied = isCopied && !IsCancelled(progress) &&
+               ReadCalibrationFromBack(*this, serial, CalibrationFile::kDarkReference, *darkReference, progress);
+    SetProgressPart(progress, low, high);
+    return isCopied;
+}
+
+bool CCamera::ComputeFlatField(bool restoreOnly, CProgress* progress) {
+    if (!IsBackReady() || !m_pRawProcessor) return false;
+    WaitForPreparation();
+    bool isComputed = false;
+    if (!restoreOnly) {
+        StartProgress(progress, CameraText::kFlatField);
+        isComputed = m_pRawProcessor->ComputeShadingMap(progress);
+        if (!isComputed) SetProgressText(progress, CameraText::kRestoringGainMap);
+    }
+    if (!isComputed) RestoreGainMap();
+    if (!restoreOnly) EndProgress(progress);
+    return isComputed;
+}
+
+void CCamera::RestoreGainMap() {
+    if (GetBackType() != BackType::kBank) {
+        // With its defect list: loading the gain map alone would clear the defect map.
+        LoadOldGainMap(true);
+        if (HasBlackReference()) m_pRawProcessor->MarkDarkOutliers(GetDarkCorrection());
+    } else if (const auto stream = OpenCalibrationFile(m_nCalibratedSerial, CalibrationFile::kGainMap, false)) {
+        CY58_CCDCalibration record;
+        record.SetData(m_pRawProcessor->GetGainPlane());
+        record.Read(*stream);
+    }
+}

@@ -1,0 +1,105 @@
+// The start-up of a connected back, in two phases.
+#include "engine/camera/calibration/old_calibration_files.h"
+#include "engine/camera/camera.h"
+#include "engine/camera/device/camera_switches.h"
+#include "engine/camera/device/camera_texts.h"
+#include "engine/camera/protocol/camera_back_protocol.h"
+#include "engine/foundation/application_services.h"
+
+void CCamera::InitializeBack(CProgress* progress) {
+    if (HasFlag(kIdentitySetUp) || m_bBusy || !m_pProtocol->IsConnected()) return;
+    const BusyScope busy(*this);
+    if (!HasFlag(kStartValuesApplied)) return RunFirstPhase(progress);
+
+    m_nLastImageId = -1;
+    if (GetBackType() == BackType::kBank) {
+        StartBankBack(progress);
+    } else if (GetBackType() == BackType::kEdition) {
+        m_nCalibratedSerial = GetBackSerial();
+        FollowBackSensor();
+        SetFlag(kIdentitySetUp);
+        m_bCalibrationReady = true;
+    } else {
+        StartOldBack(progress);
+    }
+}
+
+void CCamera::RunFirstPhase(CProgress* progress) {
+    // PENDING(firmware): UpdateBackFirmware(progress) comes first.
+    if (IsOldBack() || GetBackType() == BackType::kOldBoot) return RunFirstPhaseOfOldBack();
+
+    SetFlag(kStartValuesApplied);
+    if (GetBackType() == BackType::kEdition) {
+        FollowBackSensor();
+    } else {
+        constexpr std::int32_t toleratedSeconds = 300;
+        ApplyBackValuesFix();
+        (void)SyncBackClock(toleratedSeconds);
+    }
+    if (!HasFlag(kPlatformNotified)) {
+        SetFlag(kPlatformNotified);
+        OnBackInitialized();
+    }
+}
+
+void CCamera::RunFirstPhaseOfOldBack() {
+    if (!m_pProtocol->HasInfo() && m_pProtocol->InitializeBack(0) != BackResult::kOK) return;
+    if (IsSensorTooLarge()) return;
+    SetFlag(kStartValuesApplied);
+    const bool isLarge = m_pProtocol->GetVariantCode() == kSensorOld16M;
+    m_adVariantFactors = isLarge ? std::array{2.0, 1.0, 1.0} : std::array{1.4, 1.1, 1.0};
+}
+
+bool CCamera::IsSensorTooLarge() const {
+    return m_pProtocol->GetVariantCode() == kSensorOld16M && GetMaxRawPixels() < 4080 * 4080;
+}
+
+void CCamera::ApplyBackValuesFix() {
+    // PENDING(firmware): when the firmware folder holds "BackValuesFix", hand its whole contents to the back-values
+    // correction and show the text that this returns with ShowInfoMessage.
+}
+
+void CCamera::SendCameraBody() {
+    (void)m_pProtocol->SetCameraBody(m_nCameraBody, true);
+}
+
+void CCamera::SetUpBankIdentity(CProgress* progress) {
+    m_nCalibratedSerial = GetBackSerial();
+    m_bCalibrationReady = false;
+    if (m_nCalibratedSerial == 0) return;
+    m_nLastImageId = -1;
+    FollowBackSensor();
+    InitLiveVideoGeometry();
+    SetFlag(kIdentitySetUp);
+    SendCameraBody();
+    bool textShown = false;
+    m_bCalibrationReady = CopyCalibrationFilesFromBack(m_nCalibratedSerial, progress, textShown);
+}
+
+void CCamera::StartBankBack(CProgress* progress) {
+    SetProgressPart(progress, 0.0, 0.5);
+    SetUpBankIdentity(progress);
+    if (!HasFlag(kIdentitySetUp)) return;
+    if (IsSwitchOn(&CCameraPreferences::m_bBlackShotAtStart) && IsSwitchOn(&CCameraPreferences::m_bUseBlackShot) &&
+        !m_pProtocol->IsNoBodySerial()) {
+        ReadBackDarkFrame(progress, true, true);
+    }
+    SetProgressFraction(progress, 1.0);
+    if (HasFlag(kCalibrationsPrepared)) return;
+
+    m_nBackStatus = BackStatus::kReady;
+    SetProgressPart(progress, 0.5, 1.0);
+    SetProgressText(progress, CameraText::kPreparingCalibrations);
+    PrepareCalibrations(progress);
+    EndProgress(progress);
+}
+
+void CCamera::StartOldBack(CProgress* progress) {
+    m_nCalibratedSerial = GetBackSerial();
+    PrepareCapture(CaptureType::kSingleShot);
+    if (const BackResult result = UpdateOldCalibrationFiles(*this, progress); result != BackResult::kOK) {
+        DebugLog(kDebugLogAlways, "The back's calibration files were not copied (%d).", static_cast<int>(result));
+    }
+    SetFlag(kIdentitySetUp);
+    SendCameraBody();
+}

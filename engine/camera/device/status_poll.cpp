@@ -1,0 +1,87 @@
+// The periodic look at the back.
+#include "engine/camera/camera.h"
+#include "engine/camera/device/camera_switches.h"
+#include "engine/camera/pages/bank_pages.h"
+#include "engine/camera/protocol/camera_back_protocol.h"
+#include "engine/imagemodel/preferences/preferences.h"
+
+BackStatus CCamera::PollBackStatus() {
+    BackStatus status = BackStatus::kReady;
+    if (!IsLiveVideoOn() && !m_bBusy) {
+        m_nBackStatus = BackStatus::kNoBack;
+        if (!IsBackSimulated()) {
+            status = ReadBackStatus();
+            const bool isReady = status == BackStatus::kReadyWithFeature || status == BackStatus::kSettingsTakenOver;
+            m_nBackStatus = isReady ? BackStatus::kReady : status;
+        }
+    }
+    const bool isIdle = status == BackStatus::kReady || status == BackStatus::kReadyWithFeature;
+    return isIdle && IsCaptureTestOn() ? BackStatus::kImageWaiting : status;
+}
+
+BackStatus CCamera::ReadBackStatus() {
+    if (!m_pProtocol->IsConnected() || GetBackType() == BackType::kOldBoot) return BackStatus::kNoBack;
+    if (IsOldBack() && m_pPreferences && m_pPreferences->GetCameraType() == kBodyNone) return BackStatus::kNoBack;
+    if (GetBackType() == BackType::kBankBoot) return BackStatus::kNeedsInitialization;
+
+    BackStatusReport report;
+    const BackResult result = m_pProtocol->GetStatus(CCameraBackProtocol::kStatusInterval, report);
+    if (!HasFlag(kStartValuesApplied) || !HasFlag(kIdentitySetUp)) return PollStartingBack(result, report);
+    if (result == BackResult::kUnavailable) return BackStatus::kNeedsInitialization;
+    if (result != BackResult::kOK) return BackStatus::kNoBack;
+    return report.Has(kBackIdle) ? PollStartedBack(report) : GetWorkingStatus(report);
+}
+
+BackStatus CCamera::PollStartingBack(BackResult result, const BackStatusReport& report) {
+    if (report.Has(kBackRebooted) && !report.Has(kBackIdle)) m_pProtocol->SetRebooted(false);
+    if (HasFlag(kStartValuesApplied) && report.Has(kBackRebooted) && report.Has(kBackIdle) &&
+        GetBackType() == BackType::kBank) {
+        (void)m_pProtocol->EnsureBackInfo();
+        if (GetBackSerial() != m_nCalibratedSerial) ShowBackName(false);
+        m_pProtocol->RefreshCameraBody();
+    }
+    const bool canStart = result == BackResult::kOK && report.Has(kBackRebooted | kBackIdle);
+    return canStart ? BackStatus::kNeedsInitialization : BackStatus::kNotReady;
+}
+
+BackStatus CCamera::GetWorkingStatus(const BackStatusReport& report) const {
+    if (report.Has(kBackWorking)) return BackStatus::kWorking;
+    if (report.Has(kBackStoring)) return report.ready > 0 ? BackStatus::kImageWaiting : BackStatus::kWorking;
+    const bool isOff = m_pProtocol->GetBankState() == CModePageShortStatus::kBankReady &&
+                       m_pProtocol->GetBackState() == CModePageShortStatus::kOff;
+    return isOff && !report.Has(kBackStarting) ? BackStatus::kNotReady : BackStatus::kNotIdle;
+}
+
+BackStatus CCamera::PollStartedBack(const BackStatusReport& report) {
+    BackStatus status = report.Has(kBackFeatureActive) ? BackStatus::kReadyWithFeature : BackStatus::kReady;
+    if (report.Has(kBackRebooted)) {
+        if (!WelcomeRestartedBack()) {
+            m_nFlags = (m_nFlags & kPlatformNotified) | kStartValuesApplied;
+            if (IsSensorTooLarge()) return BackStatus::kSensorTooLarge;
+            ShowBackName(false);
+            status = BackStatus::kNeedsInitialization;
+        }
+    } else if (report.Has(kBackSetupChanged)) {
+        const BackResult result = m_pProtocol->ReadDisplaySettings();
+        m_pProtocol->ClearRemoteSetupChanged();
+        if (result == BackResult::kOK) return BackStatus::kSettingsTakenOver;
+    }
+
+    const bool usesBlackReference = IsOldBack() || (GetBackType() == BackType::kBank && GetDarkCorrection() == kThreeDarkFrames);
+    if (usesBlackReference && !HasBlackReference()) return BackStatus::kNeedsBlackReference;
+    if (report.ready > 0) return BackStatus::kImageWaiting;
+    if (report.Has(kBackBodyChanged)) return BackStatus::kBodyChanged;
+    m_nBackStatus = status;
+    PrepareCalibrations(nullptr);
+    return status;
+}
+
+// False when it is another back than the one whose calibration was prepared.
+bool CCamera::WelcomeRestartedBack() {
+    (void)m_pProtocol->EnsureBackInfo();
+    if (m_nCalibratedSerial < 0 || m_nCalibratedSerial != GetBackSerial()) return false;
+    SendCameraBody();
+    m_pProtocol->SetRebooted(false);
+    IsOldBack() ? SetFlag(kBlackReferenceValid, false) : m_pProtocol->RefreshCameraBody();
+    return true;
+}

@@ -1,0 +1,168 @@
+// Developing a stored capture in memory of its own, for background tasks and the detail window.
+#include <cmath>
+#include <functional>
+
+#include "engine/camera/camera.h"
+#include "engine/camera/device/camera_texts.h"
+#include "engine/camera/files/capture_file_writer.h"
+#include "engine/camera/files/sample_writing.h"
+#include "engine/camera/files/stored_capture.h"
+#include "engine/colour/raw_correction/raw_color_correction.h"
+#include "engine/foundation/bitmap32_buffer.h"
+#include "engine/foundation/mutex.h"
+#include "engine/foundation/progress.h"
+#include "engine/pipeline/task_queues.h"
+#include "engine/rawfiles/capture_file/raw_image_file.h"
+#include "engine/rawprocessing/raw_image_buffer.h"
+#include "engine/rawprocessing/raw_processor.h"
+
+namespace {
+
+// How far the filters look beyond a region.
+constexpr std::int32_t kRegionBorder = 32;
+
+// A stored capture, read into memory.
+class CLoadedCapture {
+public:
+    bool Read(CRawImageFile& file) {
+        const CRawImageFile::CTempOpen open(file, CRawImageFile::kReadOnly);
+        const std::optional<StoredCapture> stored = ReadStoredCapture(file);
+        if (!stored) return false;
+        m_record = stored->record;
+        const std::int32_t shots = m_record.m_BufferInfo.m_nShotKind;
+        if (shots != 1 && shots != 4 && shots != 16) return false;
+        m_memory = std::make_unique_for_overwrite<std::uint16_t[]>(stored->sampleCount);
+        m_samples = {m_memory.get(), stored->sampleCount};
+        m_mask.SetSize(GetWholeImage().Width(), true, GetWholeImage().Height());
+        m_hasMask = file.ReadBurnoutBuffer(m_mask) && m_mask.GetWidth() == GetWholeImage().Width() &&
+                    m_mask.GetHeight() == GetWholeImage().Height();
+        return file.ReadRawData(m_samples) == m_samples.size();
+    }
+
+    CXRect GetWholeImage() const { return {0, 0, m_record.RawBufferOutputWidth(), m_record.RawBufferOutputHeight()}; }
+    std::uint16_t GetFlags() const { return static_cast<std::uint16_t>(m_record.m_nFlags); }
+
+    // Once only. The region is one of the turned picture.
+    bool Develop(const CXRect& region, std::span<std::uint16_t> output, CTaskQueues* progress) {
+        if (region.IsEmpty() || !GetWholeImage().Contains(region.m_left, region.m_top, region.m_right, region.m_bottom) ||
+            std::ssize(output) < 3 * region.Area()) {
+            return false;
+        }
+        const CRawImageBufferInfo& info = m_record.m_BufferInfo;
+        const std::int32_t kelvin = m_record.m_nColorTemperature;
+        const auto correction = CreateColorCorrection(m_record.m_nBackClass, kelvin > 0 ? kelvin : CCamera::kDefaultColorTemperature);
+        if (!info.m_ColorInfo.ApplyTo(*correction, m_record.m_nBackClass == kSensorOld16M)) return false;
+
+        RawImageBuffer buffer = GetWindow(region);
+        buffer.m_nRotation = static_cast<std::int16_t>(std::lround(m_record.m_fRotation / 90) & 3) * 90;
+        buffer.m_nShotCount = info.m_nShotKind;
+        buffer.m_nSensorKind = m_record.m_nBackClass;
+        buffer.m_nOptions = buffer.kStrongSharpening | (GetFlags() & kProcessingSmoothMicroSteps ? buffer.kSmoothMicroSteps : 0) |
+                            (GetFlags() & kProcessingNoCrosstalkEstimate ? buffer.kNoCrosstalkEstimate : 0);
+        std::ranges::transform(info.m_fLevel, buffer.m_Gains.begin(), [](float gain) { return gain > 0 ? gain : 1.0f; });
+        buffer.m_pColorCorrection = correction.get();
+        return CRawProcessor::ProcessRawBuffer(buffer, output, progress);
+    }
+
+private:
+    RawImageBuffer GetWindow(const CXRect& region) const {
+        const CRawImageBufferInfo& info = m_record.m_BufferInfo;
+        const std::int32_t samplesPerPixel = info.m_nShotKind == 1 ? 1 : 3;
+        RawImageBuffer buffer;
+        buffer.m_ImageRect = info.GetImageRect(m_record.m_fRotation);
+        buffer.m_DataRect = m_record.GetRawRect(region, 0);
+        const CXRect stored = samplesPerPixel == 1 ? CXRect(0, 0, info.m_nWidth, info.m_nHeight) : buffer.m_ImageRect;
+        CXRect& window = buffer.m_BufferRect = m_record.GetRawRect(region, kRegionBorder);
+        // On even rows and columns, like the colour pattern.
+        window.m_left &= ~1;
+        window.m_top &= ~1;
+        window.Intersect(stored);
+        buffer.m_nPitch = stored.Width() * samplesPerPixel;
+        buffer.m_Samples = m_samples.subspan(std::size_t(window.m_top - stored.m_top) * buffer.m_nPitch +
+                                             std::size_t(window.m_left - stored.m_left) * samplesPerPixel);
+        if (m_hasMask) {
+            buffer.m_nClipMaskPitch = m_mask.GetWordsPerRow();
+            buffer.m_ClipMask = m_mask.GetWords().subspan(std::size_t(region.m_top) * m_mask.GetWordsPerRow());
+        }
+        return buffer;
+    }
+
+    CRawCaptureInfo m_record;
+    std::unique_ptr<std::uint16_t[]> m_memory;
+    std::span<std::uint16_t> m_samples;
+    CBitMap32Buffer m_mask{0, 0};
+    bool m_hasMask = false;
+};
+
+// A part of the progress's current range, until the scope ends.
+class ProgressPart {
+public:
+    ProgressPart(CProgress* progress, double from, double to) : m_progress(progress) {
+        if (!progress) return;
+        m_low = progress->GetSubRangeLow();
+        m_high = progress->GetSubRangeHigh();
+        progress->SetSubRange(std::lerp(m_low, m_high, from), std::lerp(m_low, m_high, to));
+    }
+    ~ProgressPart() { SetProgressPart(m_progress, m_low, m_high); }
+
+private:
+    CProgress* m_progress;
+    double m_low = 0;
+    double m_high = 1;
+};
+
+// False on cancel.
+bool WriteInBlocks(std::span<const std::uint16_t> samples, CProgress* progress,
+                   const std::function<void(std::span<const std::uint16_t>)>& write) {
+    constexpr std::size_t unit = 16384;
+    const std::size_t blockSize = (samples.size() / 20 / unit + 1) * unit;
+    const ProgressPart part(progress, 0.9, 1.0);
+    for (std::size_t done = 0; done < samples.size(); done += blockSize) {
+        if (IsCancelled(progress)) return false;
+        write(samples.subspan(done, std::min(blockSize, samples.size() - done)));
+        SetProgressFraction(progress, std::min(1.0, double(done + blockSize) / samples.size()));
+    }
+    return true;
+}
+
+// Without a look at the cancel: the file has either its small image or the whole new one.
+void ReplaceMainImage(CRawImageFile& file, const CaptureImage& image, std::uint16_t flags) {
+    const CRawImageFile::CTempOpen open(file, CRawImageFile::kReadWrite);
+    file.SetImageSize(image.width, image.height);
+    std::int64_t copied = 0;
+    CopyImageChunkToRawFile(file, image.samples, INT64_MAX, copied);
+    StoreCaptureFlags(file, flags | kProcessingDone);
+}
+
+}  // namespace
+
+bool CCamera::RenderRawFile(CStream* output, CRawImageFile& file, CProgress* progress, CXMutex* lock,
+                            const CXRect* crop) {
+    std::optional<CMutexProtector> locked;
+    CLoadedCapture capture;
+    if (lock) locked.emplace(*lock);
+    if (!capture.Read(file)) return false;
+    locked.reset();
+
+    const CXRect region = crop && output ? *crop : capture.GetWholeImage();
+    if (region.IsEmpty() || region.Area() > capture.GetWholeImage().Area()) return false;
+    const auto memory = std::make_unique_for_overwrite<std::uint16_t[]>(3 * region.Area());
+    const std::span<std::uint16_t> pixels(memory.get(), 3 * region.Area());
+    {
+        const ProgressPart part(progress, 0.1, 0.9);
+        CTaskQueues queues(progress);
+        if (!capture.Develop(region, pixels, &queues) || IsCancelled(progress)) return false;
+    }
+    if (output) {
+        return WriteInBlocks(pixels, progress, [&](auto block) { WriteSamples(*output, block, output->IsBigEndian()); });
+    }
+    if (lock) locked.emplace(*lock);
+    ReplaceMainImage(file, {pixels, region.Width(), region.Height()}, capture.GetFlags());
+    SetProgressFraction(progress, 1.0);
+    return true;
+}
+
+bool CCamera::RenderRawRegion(std::span<std::uint16_t> output, CRawImageFile& file, const CXRect& region) {
+    CLoadedCapture capture;
+    return capture.Read(file) && capture.Develop(region, output, nullptr);
+}

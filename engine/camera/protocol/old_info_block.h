@@ -1,0 +1,21 @@
+// The places in BackInfo::block, the settings that an old back's sensor unit holds.
+#pragma once
+
+#include <cstddef>
+
+enum OldInfoPlace : std::size_t {
+    kInfoVersionWord = 2,
+    // Sixteen of three bytes.
+    kInfoTriples = 4,
+    // Four of six bytes. The first word of the first is 0 when the sensor cannot be moved.
+    kInfoChannels = 60,
+    kInfoLevelWord = 88,
+    kInfoOffsetWord = 90,
+    kInfoBigValue = 92,
+    kInfoLowBits = 98,
+    kInfoFlagWord = 106,
+    kInfoVariant = 108,
+    kInfoOrientation = 110,
+    // Three of 32 bits, which only older firmware has.
+    kInfoMemoryValues = 116,
+};

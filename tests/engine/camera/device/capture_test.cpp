@@ -1,0 +1,217 @@
+#include "engine/camera/capture/debug_files.h"
+#include "engine/camera/files/capture_file_writer.h"
+#include "engine/foundation/xrect.h"
+#include "tests/engine/camera/device/camera_fixture.h"
+#include "tests/support/engine/capture_file_fixture.h"
+
+namespace {
+
+using testing::ElementsAre;
+using testing::SizeIs;
+using enum CaptureResult;
+constexpr CaptureType kSingle = CaptureType::kSingleShot;
+constexpr std::size_t kCentre = 3120 * 1030 + 1560;
+
+std::vector<std::uint16_t> ReadMainImage(CRawImageFile& file, std::size_t first, std::size_t count) {
+    const CRawImageFile::CTempOpen open(file, CRawImageFile::kReadOnly);
+    CStream& stream = *file.SeekImageData();
+    stream.Seek(stream.Tell() + 2 * first);
+    stream.SetBigEndian(file.IsRawDataSwapped());
+    std::vector<std::uint16_t> samples(count);
+    stream.ReadInt16Array(samples.data(), static_cast<std::int32_t>(count));
+    return samples;
+}
+
+TEST_F(CameraTest, ACaptureGoesIntoItsFileAndComesBack) {
+    StartForCapture();
+    camera.SetNeutralGains(2, 1, 1.25f);
+    camera.SetApertureCode(11);
+    camera.GetRawProcessor()->SetGains({2, 2, 2});
+    CRawImageFile file(NamedFile("capture.qvx"));
+    ASSERT_EQ(camera.Capture(kSingle, &file, 30, nullptr), kOK);
+    EXPECT_THAT(back.Find(0xE602).at(0).data, ElementsAre(0xE8, 3, 0, 0, 0));
+    EXPECT_EQ(camera.GetCaptureInfo().GetState(), CaptureState::kImageReady);
+
+    CRawImageFile stored(NamedFile("capture.qvx"));
+    EXPECT_EQ(std::pair(stored.GetWidth(), stored.GetHeight()), std::pair(768, 512));
+    const CSourceInfo source = stored.ReadSourceInfo().value();
+    const CRawCaptureInfo& record = *source.GetCaptureInfo();
+    EXPECT_EQ(source.GetSoftware(), "Test 1.0");
+    EXPECT_EQ(std::tuple(record.m_nBackSerial, record.m_nShutterCode, record.m_nApertureCode, record.m_nSensorTemperature),
+              std::tuple(20123, 30, 11, 27));
+
+    TestCamera other;
+    ASSERT_EQ(other.LoadCaptureFromFile(&stored), kOK);
+    EXPECT_EQ(other.GetRawProcessor()->GetRawPlane()[kCentre], 2 * 0x1234);
+    EXPECT_THAT(*other.GetPreviewGains(), ElementsAre(2, 1, 1.25f));
+
+    other.SetPreviewGains(1.5f, 1, 3);
+    ASSERT_EQ(other.WriteCaptureToFile(&stored, nullptr), kOK);
+    EXPECT_THAT(stored.ReadSourceInfo()->GetCaptureInfo()->m_BufferInfo.m_fLevel, ElementsAre(1.5f, 1, 3));
+    EXPECT_EQ(stored.ReadSourceInfo()->GetCaptureInfo()->m_nBackSerial, 20123);
+}
+
+TEST_F(CameraTest, NoFailingCommandGivesABadCaptureForGood) {
+    preferences.m_bBypassCorrections = true;
+    StartForCapture();
+    const auto capture = [&] {
+        clock.Advance(5000);
+        back.sent.clear();
+        const CaptureResult result = camera.Capture(kSingle, nullptr, 12, nullptr);
+        const auto plane = camera.GetRawProcessor()->GetRawPlane();
+        EXPECT_TRUE(result != kOK || (plane[kCentre - 3120] == level && plane[kCentre + 3120] == level));
+        EXPECT_FALSE(camera.IsBusy());
+        ++level;
+        return result;
+    };
+    ASSERT_EQ(capture(), kOK);
+    const std::vector<ScriptedBack::Command> commands = back.sent;
+    for (const ScsiStatus failure : {ScsiStatus::Failed, ScsiStatus::Busy}) {
+        // The last command only ends the sequence.
+        for (std::size_t first = 0; first + 1 < commands.size(); ++first) {
+            onCommand = [&](const Cdb&) { return back.sent.size() > first ? failure : ScsiStatus::Good; };
+            const std::uint64_t start = clock.GetMilliseconds();
+            EXPECT_THAT(capture(), testing::AnyOf(kFailed, kBackBusy)) << first;
+            EXPECT_LT(clock.GetMilliseconds() - start, 60000u);
+        }
+    }
+    onCommand = [&](const Cdb& cdb) {
+        if (back.GetOldCode(cdb) == back.kImageData) back.missingBytes = 2;
+        return ScsiStatus::Good;
+    };
+    EXPECT_EQ(capture(), kFailed);
+    onCommand = [&](const Cdb&) {
+        back.replies[back.kStatus][4] = 0;
+        return ScsiStatus::Good;
+    };
+    EXPECT_EQ(capture(), kFailed);
+    onCommand = {};
+    EXPECT_EQ(capture(), kOK);
+}
+
+TEST_F(CameraTest, ACancelIsNoSuccessAndASecondCaptureLeavesTheFirstAlone) {
+    StartForCapture();
+    HookedProgress progress;
+    progress.onCheck = [&] {
+        const std::size_t before = back.sent.size();
+        EXPECT_EQ(camera.Capture(kSingle, nullptr, 12, nullptr), kFailed);
+        EXPECT_EQ(back.sent.size(), before);
+        EXPECT_TRUE(camera.IsBusy());
+        return !back.Find(back.kImageData).empty();
+    };
+    EXPECT_EQ(camera.Capture(kSingle, nullptr, 12, &progress), kCancelled);
+    EXPECT_THAT(back.Find(back.kEndImage), SizeIs(1));
+    EXPECT_EQ(camera.CreateFull(nullptr, 0), CaptureState::kNoData);
+}
+
+TEST_F(CameraTest, AFileThatCannotBeWrittenFailsTheCapture) {
+    StartForCapture();
+    files.lockedFile = NamedFile("locked.qvx").GetFullPath();
+    CRawImageFile file(NamedFile("locked.qvx"));
+    EXPECT_EQ(camera.Capture(kSingle, &file, 12, nullptr), kFailed);
+
+    struct FullFactory : MemoryStreamFactory {
+        double GetFreeSpace(const CFileSpec&) override { return 4096; }
+    } full;
+    full.lockedFile = files.lockedFile;
+    EXPECT_EQ(camera.Capture(kSingle, &file, 12, nullptr), kNoDiskSpace);
+}
+
+TEST_F(CameraTest, AManualBlackReferenceHoldsForOneTimeAndTemperature) {
+    StartForCapture();
+    preferences.m_bSubtractBlack = true;
+    EXPECT_FALSE(camera.NeedsBlackReference(21));
+    EXPECT_EQ(camera.Capture(kSingle, nullptr, 22, nullptr), kBlackReferenceNeeded);
+    back.replies[0xE694][3] = 29;
+    EXPECT_TRUE(camera.NeedsBlackReference(12));
+
+    camera.SetAutoBlackReference(true);
+    onCommand = [&](const Cdb& cdb) { return back.GetOldCode(cdb) == back.kImageData ? ScsiStatus::Failed : ScsiStatus::Good; };
+    EXPECT_EQ(camera.Capture(kSingle, nullptr, 12, nullptr), kFailed);
+    EXPECT_FALSE(camera.HasBlackReference());
+}
+
+TEST_F(CameraTest, AFourShotIsDevelopedAndHandedOverInChunks) {
+    StartForCapture();
+    preferences.m_bColorDebug = true;
+    preferences.m_bSharpenMultiShot = preferences.m_bUseXYZMatrix = false;
+    camera.SetNeutralGains(2, 1, 1.5f);
+    CRawImageFile file(NamedFile("four.qvx"));
+    ASSERT_EQ(camera.Capture(CaptureType::kFourShot, &file, 12, nullptr), kOK);
+    EXPECT_THAT(back.Find(back.kExpose), SizeIs(4));
+    const auto isBalanced = ElementsAre(testing::AllOf(testing::Ge(9300), testing::Le(9340)),
+                                        testing::AllOf(testing::Ge(4640), testing::Le(4680)),
+                                        testing::AllOf(testing::Ge(6970), testing::Le(7010)));
+    std::vector<std::uint16_t> region(3 * 40 * 30);
+    ASSERT_TRUE(camera.RenderRawRegion(region, file, {1001, 701, 1041, 731}));
+    EXPECT_THAT(std::span(region).last(3), isBalanced);
+    EXPECT_FALSE(camera.RenderRawRegion(region, file, {3040, 701, 3080, 731}));
+
+    ASSERT_EQ(camera.LoadCaptureFromFile(&file), kOK);
+    ASSERT_EQ(camera.CreateFull(nullptr, 1), CaptureState::kDone);
+    TransferImage image;
+    int chunks = 0;
+    for (CaptureState state = camera.HandOverCapture(true, &file, image, 16 << 20); state != CaptureState::kDone; ++chunks) {
+        ASSERT_EQ(state, CaptureState::kMoreToHandOver);
+        state = camera.HandOverCapture(false, &file, image, 16 << 20);
+    }
+    file.Close();
+    EXPECT_EQ(chunks, 3);
+    EXPECT_EQ(std::pair(image.width, image.height), std::pair(3072, 2048));
+    CRawImageFile stored(NamedFile("four.qvx"));
+    EXPECT_FALSE(stored.IsUnprocessedCapture());
+    EXPECT_TRUE(stored.ReadSourceInfo()->GetCaptureInfo()->m_nFlags & kProcessingDone);
+    EXPECT_THAT(ReadMainImage(stored, 3 * (3072 * 2000 + 100), 3), isBalanced);
+}
+
+TEST_F(CameraTest, ASeriesWhoseLightChangesIsKeptButNotDeveloped) {
+    StartForCapture();
+    preferences.m_fMotionThreshold = 1;
+    onCommand = [&](const Cdb&) {
+        level = back.Find(back.kExpose).size() == 3 ? 3000 : 4000;
+        return ScsiStatus::Good;
+    };
+    EXPECT_EQ(camera.Capture(CaptureType::kFourShot, nullptr, 12, nullptr), kOK);
+    EXPECT_EQ(camera.GetCaptureInfo().GetResult(), CaptureState::kLightChanged);
+    EXPECT_EQ(camera.CreateFull(nullptr, 1), CaptureState::kLightChanged);
+}
+
+TEST_F(CameraTest, AStoredCaptureMustFitThePlanesAndItsOwnSamples) {
+    const auto load = [&](const char* name, std::int32_t height, std::int16_t shots, std::size_t missing) {
+        TestCapture capture(50, height);
+        capture.GetCapture().m_nBackClass = 4;
+        capture.GetCapture().m_BufferInfo.m_nShotKind = shots;
+        capture.samples.resize(capture.samples.size() * (shots > 1 ? 3 : 1) - missing);
+        capture.Write(NamedFile(name));
+        CRawImageFile file(NamedFile(name));
+        return camera.LoadCaptureFromFile(&file);
+    };
+    EXPECT_EQ(load("good", 40, 1, 0), kOK);
+    EXPECT_EQ(camera.GetRawProcessor()->GetRawPlane()[1], 260);
+    EXPECT_EQ(load("large", 41, 1, 0), kFailed);
+    EXPECT_EQ(load("short", 40, 1, 1), kFailed);
+    EXPECT_EQ(load("odd", 40, 5, 0), kFailed);
+}
+
+TEST_F(CameraTest, EstimatesTheFileSize) {
+    ASSERT_TRUE(camera.SetSensorVariant(2, true));
+    EXPECT_EQ(camera.EstimateCaptureFileSize(kSingle), 180026 + 384 * 2048 + 12'854'400 + 3072 * 2048 * 6 + 1252);
+    EXPECT_EQ(camera.EstimateCaptureFileSize(CaptureType::kSixteenShot), 180026 + 768 * 4096 + 6144 * 4096 * 12 + 1252);
+}
+
+TEST(CaptureThumbnail, TakesTheCentreOfEachCell) {
+    std::vector<std::uint16_t> samples(1200 * 8 * 3);
+    std::ranges::copy(std::array{65535, 65534, 256}, &samples[(6 * 1200 + 1198) * 3]);
+    const CaptureThumbnail thumbnail = MakeThumbnail({samples, 1200, 8});
+    EXPECT_EQ(std::pair(thumbnail.width, thumbnail.height), std::pair(300, 2));
+    EXPECT_THAT(std::span(thumbnail.rgb).last(3), ElementsAre(255, 254, 0));
+    EXPECT_EQ(MakeThumbnail({samples, 301, 1}).height, 0);
+    EXPECT_EQ(MakeThumbnail({samples, 20, 10}).width, 20);
+}
+
+TEST(DebugFiles, AreNamedAfterTheCapture) {
+    EXPECT_EQ(MakeDebugFileSpec(NamedFile("Job 001.qvx"), "BLK", "raw").GetName(), "BLKJob 001.raw");
+    EXPECT_EQ(MakeDebugFileSpec(NamedFile("*temp*"), "BLK", "raw").GetName(), "");
+}
+
+}  // namespace
