@@ -394,7 +394,9 @@ private:
 
     BackType GetBackType() const;
     std::int32_t GetBackSerial() const;
-    bool IsBackReady() const { return m_nBackStatus == BackStatus::kReady || m_nBackStatus == BackStatus::kReadyWithFeature; }
+    bool IsBackReady() const {
+        return m_nBackStatus == BackStatus::kReady || m_nBackStatus == BackStatus::kReadyWithFeature;
+    }
     bool IsSensorTooLarge() const;
     bool IsBodyRefused() const;
 
@@ -426,7 +428,8 @@ private:
 
     std::unique_ptr<CStream> OpenReusableBlackFile(DarkCorrection mode, BlackShotRecord& record);
     void WriteBlackFile(DarkCorrection mode, const BlackShotRecord& record, CProgressRange& range);
-    CaptureResult TakeDarkShot(ShotKind kind, std::uint32_t exposureTime, CProgressRange& range, std::int32_t index);
+    CaptureResult TakeDarkShot(ShotKind kind, std::uint32_t exposureTime, CProgressRange& range,
+                               std::int32_t index);
     void ResendReleaseDelay();
     bool TakeThreeDarkFrames(CProgressRange& range);
     bool TakeLongBlackShot(CProgressRange& range);
@@ -434,7 +437,8 @@ private:
     bool TakePlainBlackShot(CProgressRange& range);
     bool TakeStreamedBlackShot(DarkCorrection mode, CProgressRange& range);
 
-    CaptureResult RunCapture(CaptureType type, CRawImageFile* destination, std::int32_t shutterIndex, CProgressRange& range);
+    CaptureResult RunCapture(CaptureType type, CRawImageFile* destination, std::int32_t shutterIndex,
+                             CProgressRange& range);
     CaptureResult CheckCapture(CaptureType type, std::int32_t shutterIndex);
     CaptureResult CheckCalibrationAndBody();
     CaptureResult BeginCapture(CaptureType type, CRawImageFile* destination, std::int32_t shutterIndex);

@@ -17,14 +17,16 @@ BackResult CBackDarkFrame::Shoot(CCamera& camera, std::uint32_t exposureTime, CP
     m_samples = {};
     ShotRecord record;
     BackResult result = WaitUntilShotDone(camera, progress, true);
-    if (result == BackResult::kOK) result = FollowShot(camera, back.WriteShotSettings(BackShot::kBlack), progress, {});
+    if (result == BackResult::kOK)
+        result = FollowShot(camera, back.WriteShotSettings(BackShot::kBlack), progress, {});
     if (result == BackResult::kOK) result = ReadShotRecord(back, 0, record);
     if (result != BackResult::kOK) return result;
 
     std::vector<std::uint16_t> samples(record.GetSampleCount(back.GetImageByteCount()));
     const std::span<std::uint8_t> target = AsBytes(samples);
     const auto keep = [&](std::span<std::uint8_t> bytes, std::size_t offset) {
-        if (offset < target.size()) std::copy_n(bytes.begin(), std::min(bytes.size(), target.size() - offset), &target[offset]);
+        if (offset < target.size())
+            std::copy_n(bytes.begin(), std::min(bytes.size(), target.size() - offset), &target[offset]);
     };
     result = DownloadBankImage(back, {.byteCount = target.size(), .sink = keep, .progress = progress});
     if (result != BackResult::kOK) return result;
@@ -37,18 +39,21 @@ BackResult CBackDarkFrame::Shoot(CCamera& camera, std::uint32_t exposureTime, CP
 
 void CBackDarkFrame::Apply(CRawProcessor& processor, std::int32_t serial, bool markBand) {
     if (m_samples.empty() || serial <= 0 || serial != m_layout.serial) return;
-    if (!m_bPixelMapApplied || processor.GetColumnCorrection().HasNewColumns()) processor.CorrectColumns(m_layout, m_samples);
+    if (!m_bPixelMapApplied || processor.GetColumnCorrection().HasNewColumns())
+        processor.CorrectColumns(m_layout, m_samples);
     if (m_bPixelMapApplied || !markBand) return;
-    // PENDING(backstorage): MarkDarkBandDefects with CutBand(m_samples, m_layout), processor.GetGainPlane() and
-    // kBandWidth.
+    // PENDING(backstorage): MarkDarkBandDefects with CutBand(m_samples, m_layout), processor.GetGainPlane()
+    // and kBandWidth.
     m_bPixelMapApplied = true;
 }
 
-std::vector<std::uint16_t> CBackDarkFrame::CutBand(std::span<const std::uint16_t> frame, const DarkFrameLayout& layout) {
+std::vector<std::uint16_t> CBackDarkFrame::CutBand(std::span<const std::uint16_t> frame,
+                                                   const DarkFrameLayout& layout) {
     const std::int64_t stride = layout.stride;
     if (stride <= 0) return {};
     const std::int64_t top = std::int64_t{layout.firstRow} - 6;
-    const std::int64_t end = std::min<std::int64_t>(layout.lastRow + std::int64_t{4}, std::ssize(frame) / stride);
+    const std::int64_t end =
+        std::min<std::int64_t>(layout.lastRow + std::int64_t{4}, std::ssize(frame) / stride);
     // An even column, so that the colours keep their places.
     const std::int64_t left = std::int64_t{layout.firstColumn | 1} - 3;
     if (top < -6 || top >= end) return {};
@@ -72,10 +77,12 @@ bool CCamera::ReadBackDarkFrame(CProgress* progress, bool withoutColumnFile, boo
 
     BackResult result = back.ShotDone(kSequenceDark);
     if (result == BackResult::kOK) {
-        result = m_darkFrame->Shoot(*this, zeroExposure ? 0 : back.GetExposureTime() + m_nExtraExposure, progress);
+        result =
+            m_darkFrame->Shoot(*this, zeroExposure ? 0 : back.GetExposureTime() + m_nExtraExposure, progress);
     }
     if (result == BackResult::kOK && !withoutColumnFile && m_pRawProcessor) {
-        m_pRawProcessor->ReadColumnCorrection(OpenCalibrationFile(kConnectedBack, CalibrationFile::kColumns, false).get());
+        m_pRawProcessor->ReadColumnCorrection(
+            OpenCalibrationFile(kConnectedBack, CalibrationFile::kColumns, false).get());
         ApplyBackDarkFrame(GetBackSerial(), true);
     }
     if (result == BackResult::kOK) result = WaitUntilShotDone(*this, progress, false);

@@ -1,4 +1,5 @@
-// A dark frame of a bank back's whole sensor, kept to find bad columns and hot pixels in it. The camera owns it.
+// A dark frame of a bank back's whole sensor, kept to find bad columns and hot pixels in it. The camera owns
+// it.
 #pragma once
 
 #include <cstdint>
@@ -16,11 +17,13 @@ public:
 
     // After a failure there is no frame.
     BackResult Shoot(CCamera& camera, std::uint32_t exposureTime, CProgress* progress);
-    // Does nothing for the frame of another back. With `markBand` the hot pixels go into the gain map too, once.
+    // Does nothing for the frame of another back. With `markBand` the hot pixels go into the gain map too,
+    // once.
     void Apply(CRawProcessor& processor, std::int32_t serial, bool markBand);
 
     // The part of a frame that the raw plane shows. What lies outside the frame is 0.
-    static std::vector<std::uint16_t> CutBand(std::span<const std::uint16_t> frame, const DarkFrameLayout& layout);
+    static std::vector<std::uint16_t> CutBand(std::span<const std::uint16_t> frame,
+                                              const DarkFrameLayout& layout);
 
 private:
     std::vector<std::uint16_t> m_samples;

@@ -48,10 +48,13 @@ BlackHeaderBytes MakeBlackHeader(const BlackFileKey& key, const CDateTime& time,
     BlackHeaderBytes header{'B', 'L', 'A', 'C', 'K'};
     WriteLittleEndian(header, kKind, 4, GetFileKind(key));
     WriteLittleEndian(header, kYear, 2, time.GetYear());
-    std::ranges::copy(std::array{time.GetMonth(), time.GetDay(), time.GetHour(), time.GetMinute(), time.GetSecond()},
-                      &header[kDate]);
-    const std::array geometry{frame.width, frame.height, frame.topMargin, frame.leftMargin, frame.bottomMargin, frame.rightMargin};
-    for (std::size_t i = 0; i < geometry.size(); ++i) WriteLittleEndian(header, kGeometry + 4 * i, 4, geometry[i]);
+    std::ranges::copy(
+        std::array{time.GetMonth(), time.GetDay(), time.GetHour(), time.GetMinute(), time.GetSecond()},
+        &header[kDate]);
+    const std::array geometry{frame.width,      frame.height,       frame.topMargin,
+                              frame.leftMargin, frame.bottomMargin, frame.rightMargin};
+    for (std::size_t i = 0; i < geometry.size(); ++i)
+        WriteLittleEndian(header, kGeometry + 4 * i, 4, geometry[i]);
     WriteLittleEndian(header, kSerial, 4, key.serial);
     WriteLittleEndian(header, kVersion, 4, key.version);
     WriteLittleEndian(header, kFrameCount, 4, IsLongFrame(key) ? 1 : 8);
@@ -72,11 +75,14 @@ BlackHeaderBytes MakeBlackHeader(const BlackFileKey& key, const CDateTime& time,
 }
 
 bool ParseBlackHeader(const BlackHeaderBytes& header, const BlackFileKey& key, BlackShotRecord& record) {
-    if (ReadLittleEndian(header, kKind, 4) != GetFileKind(key) || ReadLittleEndian(header, kSerial, 4) != key.serial ||
+    if (ReadLittleEndian(header, kKind, 4) != GetFileKind(key) ||
+        ReadLittleEndian(header, kSerial, 4) != key.serial ||
         ReadLittleEndian(header, kVersion, 4) != key.version) {
         return false;
     }
-    const auto readWord = [&](std::size_t place) { return static_cast<std::uint16_t>(ReadLittleEndian(header, place, 2)); };
+    const auto readWord = [&](std::size_t place) {
+        return static_cast<std::uint16_t>(ReadLittleEndian(header, place, 2));
+    };
     record.readNoise = readWord(kReadNoise);
     record.darkMean = static_cast<std::int16_t>(readWord(kDarkMean));
     record.darkNoise = readWord(kDarkNoise);

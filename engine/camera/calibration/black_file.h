@@ -1,4 +1,5 @@
-// The black reference file of a back: a header of 256 bytes, then the dark plane, all in the host's byte order.
+// The black reference file of a back: a header of 256 bytes, then the dark plane, all in the host's byte
+// order.
 #pragma once
 
 #include <array>

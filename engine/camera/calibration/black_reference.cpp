@@ -33,7 +33,8 @@ bool CCamera::IsAutoBlackReference() {
 
 void CCamera::SetAutoBlackReference(bool on) {
     if (!gCameraPreferences || on == IsAutoBlackReference()) return;
-    gCameraPreferences->m_nDarkCorrectionMode = static_cast<std::uint8_t>(on ? DarkCorrection::kScaledBlackShot : DarkCorrection::kNone);
+    gCameraPreferences->m_nDarkCorrectionMode =
+        static_cast<std::uint8_t>(on ? DarkCorrection::kScaledBlackShot : DarkCorrection::kNone);
     SetFlag(kBlackReferenceValid, false);
 }
 
@@ -54,12 +55,14 @@ void CCamera::RecordBlackReference(bool succeeded) {
 }
 
 void CCamera::PrepareBlackCalibration(CProgress* progress) {
-    if (m_bBusy || IsLiveVideoOn() || !m_pRawProcessor || m_nBackStatus == BackStatus::kSensorTooLarge) return;
+    if (m_bBusy || IsLiveVideoOn() || !m_pRawProcessor || m_nBackStatus == BackStatus::kSensorTooLarge)
+        return;
     const BusyScope busy(*this);
     WaitForPreparation();
     const DarkCorrection mode = GetDarkCorrection();
     CProgressRange range(progress, 0, 0, 1000);
-    if (mode == kThreeDarkFrames && m_nBackStatus == BackStatus::kNeedsBlackReference && GetBackType() == BackType::kBank) {
+    if (mode == kThreeDarkFrames && m_nBackStatus == BackStatus::kNeedsBlackReference &&
+        GetBackType() == BackType::kBank) {
         return SetFlag(kBlackReferenceValid, TakeThreeDarkFrames(range));
     }
 
@@ -80,7 +83,8 @@ void CCamera::PrepareBlackCalibration(CProgress* progress) {
     } else if (file || mode == DarkCorrection::kRowTrend || mode == DarkCorrection::kColumnOffsets) {
         succeeded = TakeStreamedBlackShot(mode, range);
     } else {
-        succeeded = mode == DarkCorrection::kBlackShotWithSmear ? TakeDarkPairs(range) : TakePlainBlackShot(range);
+        succeeded =
+            mode == DarkCorrection::kBlackShotWithSmear ? TakeDarkPairs(range) : TakePlainBlackShot(range);
     }
     RecordBlackReference(succeeded);
     if (showsProgress) EndProgress(progress);
@@ -88,9 +92,11 @@ void CCamera::PrepareBlackCalibration(CProgress* progress) {
 
 // The stream stands at the dark plane. A black reference that the user asks for is always taken anew.
 std::unique_ptr<CStream> CCamera::OpenReusableBlackFile(DarkCorrection mode, BlackShotRecord& record) {
-    const bool usesFile = mode == DarkCorrection::kBlackShotWithSmear || mode == DarkCorrection::kScaledBlackShot;
+    const bool usesFile =
+        mode == DarkCorrection::kBlackShotWithSmear || mode == DarkCorrection::kScaledBlackShot;
     if (!usesFile || m_nBackStatus != BackStatus::kNeedsBlackReference) return nullptr;
-    std::unique_ptr<CStream> file = OpenCalibrationFile(kConnectedBack, CalibrationFile::kBlackReference, true);
+    std::unique_ptr<CStream> file =
+        OpenCalibrationFile(kConnectedBack, CalibrationFile::kBlackReference, true);
     BlackHeaderBytes header{};
     if (file) file->Read(header.data(), kBlackHeaderSize);
     return ParseBlackHeader(header, GetKey(*m_pProtocol, mode), record) ? std::move(file) : nullptr;
@@ -99,7 +105,8 @@ std::unique_ptr<CStream> CCamera::OpenReusableBlackFile(DarkCorrection mode, Bla
 void CCamera::WriteBlackFile(DarkCorrection mode, const BlackShotRecord& record, CProgressRange& range) try {
     const auto file = OpenCalibrationFile(kConnectedBack, CalibrationFile::kBlackReference, false);
     if (!file) return;
-    const auto header = MakeBlackHeader(GetKey(*m_pProtocol, mode), GetHostDateTime(), m_pRawProcessor->GetFrame(), record);
+    const auto header =
+        MakeBlackHeader(GetKey(*m_pProtocol, mode), GetHostDateTime(), m_pRawProcessor->GetFrame(), record);
     file->SetLength(0);
     file->Write(header.data(), kBlackHeaderSize);
     constexpr std::size_t blocks = 5;
@@ -142,7 +149,8 @@ bool CCamera::TakeThreeDarkFrames(CProgressRange& range) {
 bool CCamera::TakeLongBlackShot(CProgressRange& range) {
     constexpr DarkCorrection mode = DarkCorrection::kScaledBlackShot;
     CRawProcessor& processor = *m_pRawProcessor;
-    const auto shoot = [&](std::int32_t low, std::int32_t high, ShotKind kind, std::uint32_t time, std::int32_t index) {
+    const auto shoot = [&](std::int32_t low, std::int32_t high, ShotKind kind, std::uint32_t time,
+                           std::int32_t index) {
         range.SetRange(low, high);
         return TakeDarkShot(kind, time, range, index) == CaptureResult::kOK;
     };
@@ -177,7 +185,8 @@ bool CCamera::TakeDarkPairs(CProgressRange& range) {
     for (std::int32_t i = 0; i < frames; ++i) {
         const bool isExposed = i % 2 == 0;
         range.SetRange(i * 900 / frames, (i + 1) * 900 / frames);
-        if (TakeDarkShot(ShotKind::kBlack, isExposed ? 1000 : 0, range, i + 1) != CaptureResult::kOK) return false;
+        if (TakeDarkShot(ShotKind::kBlack, isExposed ? 1000 : 0, range, i + 1) != CaptureResult::kOK)
+            return false;
         const std::int32_t level = processor.MeasureCCDDarkStatistics();
         if (!isExposed) levelSum += level;
         if (i == 0) processor.GetCCDCorrection().MeasureDarkRows(mode, kMeasuredDarkRows);

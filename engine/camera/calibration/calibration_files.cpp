@@ -26,23 +26,27 @@ struct FileKind {
     const char* type;
 };
 // By CalibrationFile. The names take the serial number, and those of old backs a version too.
-constexpr FileKind kFileKinds[] = {{"Back_%d_%d.pix", "pix"}, {"Back_%d_%d.ccd", "ccd"}, {"Back_%d_%d.blk", "blk"},
-                                   {"SV%08d.ccd", "ccd"},     {"SV%08d.cvb", "blk"},     {"SV%08d.xml", "xml"}};
+constexpr FileKind kFileKinds[] = {{"Back_%d_%d.pix", "pix"}, {"Back_%d_%d.ccd", "ccd"},
+                                   {"Back_%d_%d.blk", "blk"}, {"SV%08d.ccd", "ccd"},
+                                   {"SV%08d.cvb", "blk"},     {"SV%08d.xml", "xml"}};
 
 // The paths of a sensor that is mounted upside down.
 constexpr ShotOffset kTurnedFourShots[] = {{1, -1}, {1, 0}, {0, -1}, {0, 0}};
-constexpr ShotOffset kTurnedSixteenShots[] = {{3, -2}, {3, 0}, {1, -2}, {1, 0}, {3, -1}, {3, 1}, {1, -1}, {1, 1},
-                                              {2, -2}, {2, 0}, {0, -2}, {0, 0}, {2, -1}, {2, 1}, {0, -1}, {0, 1}};
+constexpr ShotOffset kTurnedSixteenShots[] = {{3, -2}, {3, 0}, {1, -2}, {1, 0}, {3, -1}, {3, 1},
+                                              {1, -1}, {1, 1}, {2, -2}, {2, 0}, {0, -2}, {0, 0},
+                                              {2, -1}, {2, 1}, {0, -1}, {0, 1}};
 
 std::uint32_t ToCode(std::string_view letters) {
     std::uint32_t code = 0;
-    for (const char letter : letters) code = code << 8 | static_cast<std::uint8_t>(letter);
+    for (const char letter : letters)
+        code = code << 8 | static_cast<std::uint8_t>(letter);
     return code;
 }
 
 bool IsWhole(CStream& stream, CalibrationFile kind, const CRawProcessor* processor) {
     if (kind == CalibrationFile::kBlackReference) {
-        return processor && stream.GetSize() >= std::int64_t(processor->GetFrame().SampleCount() * 2 + kBlackHeaderSize);
+        return processor &&
+               stream.GetSize() >= std::int64_t(processor->GetFrame().SampleCount() * 2 + kBlackHeaderSize);
     }
     if (kind != CalibrationFile::kOldDefectList && kind != CalibrationFile::kOldGainMap) return false;
     return stream.GetSize() >= std::int64_t{ReadBackFileHeader(stream).dataSize} + kBackFileHeaderSize;
@@ -61,8 +65,8 @@ bool IsCurrent(CStream* stream, const std::uint32_t* checkValue) {
 // Replaces what the stream holds with the gain map or the dark reference on the back's disk.
 bool ReadCalibrationFromBack(CCamera& camera, std::int32_t serial, CalibrationFile kind, CStream& stream,
                              CProgress* progress) {
-    // PENDING(backstorage): stream.SetLength(0), then CBackImageExporter(camera).ReadCalibrationRecord for data
-    // block 3 (gain map) or 4 (dark reference); leave the file empty when that fails.
+    // PENDING(backstorage): stream.SetLength(0), then CBackImageExporter(camera).ReadCalibrationRecord for
+    // data block 3 (gain map) or 4 (dark reference); leave the file empty when that fails.
     DebugLog(kDebugLogAlways, "Reading calibration files from a back's disk is not built yet.");
     return false;
 }
@@ -74,7 +78,8 @@ CFileSpec CCamera::GetCalibrationFileSpec(std::int32_t serial, CalibrationFile k
     // Tasks ask for the other kinds, and must not look at the protocol object.
     const int version = kind < CalibrationFile::kGainMap ? m_pProtocol->GetFirmwareVersion() : 0;
     char name[40];
-    std::snprintf(name, sizeof name, file.nameFormat, serial == kConnectedBack ? GetBackSerial() : serial, version);
+    std::snprintf(name, sizeof name, file.nameFormat, serial == kConnectedBack ? GetBackSerial() : serial,
+                  version);
     CFileSpec spec = m_CalibrationFolder;
     spec.AppendToName(name);
     spec.SetType(ToCode(file.type));
@@ -96,7 +101,8 @@ void CCamera::LoadCalibrationFiles(std::int32_t serial, CProgress* progress) {
     if (!m_pRawProcessor) return;
     CRawProcessor& processor = *m_pRawProcessor;
     processor.LoadCalibrations(OpenCalibrationFile(serial, CalibrationFile::kGainMap, false).get(),
-                               OpenCalibrationFile(serial, CalibrationFile::kDarkReference, false).get(), serial, progress);
+                               OpenCalibrationFile(serial, CalibrationFile::kDarkReference, false).get(),
+                               serial, progress);
     // Half a calibration must not count as loaded.
     if (IsCancelled(progress)) {
         m_nLoadedCalibrationSerial = -1;
@@ -136,7 +142,9 @@ void CCamera::PrepareBankCalibrations(CProgress* progress) {
     SetFlag(kCalibrationsPrepared);
     if (GetDarkCorrection() != kThreeDarkFrames) SetFlag(kBlackReferenceValid);
     const std::uint32_t task =
-        m_pTaskManager ? m_pTaskManager->CreateTask(std::make_unique<CTaskContextCalibrations>(*this, serial), "Prepare calibrations") : 0;
+        m_pTaskManager ? m_pTaskManager->CreateTask(std::make_unique<CTaskContextCalibrations>(*this, serial),
+                                                    "Prepare calibrations")
+                       : 0;
     if (task != 0) {
         m_nPrepareTaskId = task;
     } else {
@@ -150,7 +158,8 @@ void CCamera::PrepareOldCalibrations() {
     const BackCurves& curves = m_pProtocol->GetInfo().curves;
     CCDCalibrationBlock block{.kind = curves.words[0], .version = curves.words[1], .data = curves.values};
     AdjustLevels(block, m_pProtocol->DecodeOffset());
-    m_pRawProcessor->SetCCDCalibration(block.data.empty() ? nullptr : &block, m_pProtocol->GetVariantCode() == kSensor6M);
+    m_pRawProcessor->SetCCDCalibration(block.data.empty() ? nullptr : &block,
+                                       m_pProtocol->GetVariantCode() == kSensor6M);
     if (HasBlackReference() && GetDarkCorrection() == DarkCorrection::kScaledBlackShot) {
         m_pRawProcessor->MarkDarkOutliers(DarkCorrection::kScaledBlackShot);
     }
@@ -162,7 +171,8 @@ void CCamera::LoadOldGainMap(bool withGains) {
     const auto gainMap = OpenCalibrationFile(kConnectedBack, CalibrationFile::kOldGainMap, true);
     const BackFileRecord header = gainMap ? ReadBackFileHeader(*gainMap) : BackFileRecord{};
     const bool marksDefects = header.version > 5 && header.marksDefects;
-    const auto defectList = marksDefects ? nullptr : OpenCalibrationFile(kConnectedBack, CalibrationFile::kOldDefectList, true);
+    const auto defectList =
+        marksDefects ? nullptr : OpenCalibrationFile(kConnectedBack, CalibrationFile::kOldDefectList, true);
     if (marksDefects && !withGains) return m_pRawProcessor->DefectMapFromGainMap();
     m_pRawProcessor->LoadCalibration(gainMap.get(), defectList.get());
 }
@@ -182,7 +192,8 @@ bool CCamera::IsCalibrationLoadedFor(std::int32_t serial) {
 }
 
 void CCamera::SaveColumnCorrection(std::int32_t serial, bool force) try {
-    if (serial < 1 || !m_pRawProcessor || !(force || m_pRawProcessor->GetColumnCorrection().IsChanged())) return;
+    if (serial < 1 || !m_pRawProcessor || !(force || m_pRawProcessor->GetColumnCorrection().IsChanged()))
+        return;
     const auto stream = OpenCalibrationFile(serial, CalibrationFile::kColumns, false);
     if (!stream) return;
     m_pRawProcessor->WriteColumnCorrection(*stream);
@@ -207,12 +218,14 @@ bool CCamera::CopyCalibrationFilesFromBack(std::int32_t serial, CProgress* progr
 
     const double low = progress ? progress->GetSubRangeLow() : 0;
     const double high = progress ? progress->GetSubRangeHigh() : 1;
-    if (progress && !std::exchange(textShown, true)) StartProgress(progress, CameraText::kCopyingCalibrationFiles);
+    if (progress && !std::exchange(textShown, true))
+        StartProgress(progress, CameraText::kCopyingCalibrationFiles);
     SetProgressPart(progress, low, (low + high) / 2);
     bool isCopied = ReadCalibrationFromBack(*this, serial, CalibrationFile::kGainMap, *gainMap, progress);
     SetProgressPart(progress, (low + high) / 2, high);
-    isCopied = isCopied && !IsCancelled(progress) &&
-               ReadCalibrationFromBack(*this, serial, CalibrationFile::kDarkReference, *darkReference, progress);
+    isCopied =
+        isCopied && !IsCancelled(progress) &&
+        ReadCalibrationFromBack(*this, serial, CalibrationFile::kDarkReference, *darkReference, progress);
     SetProgressPart(progress, low, high);
     return isCopied;
 }
@@ -236,7 +249,8 @@ void CCamera::RestoreGainMap() {
         // With its defect list: loading the gain map alone would clear the defect map.
         LoadOldGainMap(true);
         if (HasBlackReference()) m_pRawProcessor->MarkDarkOutliers(GetDarkCorrection());
-    } else if (const auto stream = OpenCalibrationFile(m_nCalibratedSerial, CalibrationFile::kGainMap, false)) {
+    } else if (const auto stream =
+                   OpenCalibrationFile(m_nCalibratedSerial, CalibrationFile::kGainMap, false)) {
         CY58_CCDCalibration record;
         record.SetData(m_pRawProcessor->GetGainPlane());
         record.Read(*stream);

@@ -93,7 +93,8 @@ BackResult CopyFile(CCamera& camera, BackFile file, CProgress* progress) {
 BackResult UpdateOldCalibrationFiles(CCamera& camera, CProgress* progress) try {
     const BackFileRecord gainMap = GetRecord(camera, BackFile::kGainMap);
     const bool copiesGainMap = NeedsCopy(camera, BackFile::kGainMap);
-    const bool copiesList = !(gainMap.version == 6 && gainMap.marksDefects) && NeedsCopy(camera, BackFile::kDefectList);
+    const bool copiesList =
+        !(gainMap.version == 6 && gainMap.marksDefects) && NeedsCopy(camera, BackFile::kDefectList);
     if (!copiesGainMap && !copiesList) return BackResult::kOK;
 
     StartProgress(progress, CameraText::kUpdatingFiles);

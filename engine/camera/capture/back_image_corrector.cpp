@@ -28,9 +28,9 @@ void WriteShotRecordText(const ShotRecord& record, const CFileSpec& file) {
 }
 
 bool CBackImageCorrector::Begin(CCamera& camera, const ShotRecord* record, Use use, std::int32_t index) {
-    // PENDING(backstorage): set a CY58RawCorrector up from the raw processor's calibration, gains and clip map, and
-    // from the record or the protocol's GetEditionImageInfo. Position frames with an odd index go into the second
-    // half of the raw plane, and the black frame with index 0 into the dark plane.
+    // PENDING(backstorage): set a CY58RawCorrector up from the raw processor's calibration, gains and clip
+    // map, and from the record or the protocol's GetEditionImageInfo. Position frames with an odd index go
+    // into the second half of the raw plane, and the black frame with index 0 into the dark plane.
     DebugLog(kDebugLogAlways, "The correction of this back's images is not built yet.");
     return false;
 }

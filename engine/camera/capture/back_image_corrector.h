@@ -46,8 +46,8 @@ class CBackImageCorrector {
 public:
     enum class Use { kImage, kBlackFrame, kPositionFrame };
 
-    // Prepares for the next image, which goes into the raw plane. The record is null for the edition back. False
-    // when the image cannot be corrected.
+    // Prepares for the next image, which goes into the raw plane. The record is null for the edition back.
+    // False when the image cannot be corrected.
     bool Begin(CCamera& camera, const ShotRecord* record, Use use, std::int32_t index);
     // Offset 0 starts the image anew.
     void ProcessChunk(std::span<std::uint8_t> bytes, std::size_t offset);

@@ -17,22 +17,34 @@ constexpr std::int32_t kSteps = 1000;
 
 CaptureType ApplyCaptureTest(CaptureType type) {
     const std::uint16_t test = GetDebugValue(DebugValue::kCaptureTest);
-    return test == kTestFourShots ? CaptureType::kFourShot : test == kTestSixteenShots ? CaptureType::kSixteenShot : type;
+    return test == kTestFourShots      ? CaptureType::kFourShot
+           : test == kTestSixteenShots ? CaptureType::kSixteenShot
+                                       : type;
 }
 
 void ShowResult(CProgressRange& range, CaptureResult result) {
     const auto show = [&](CameraText text) { range.SetText(GetCameraText(text)); };
     switch (result) {
-        case CaptureResult::kOK: return show(CameraText::kDone);
-        case CaptureResult::kFailed: return range.SetText(GetCatalogueText(kMessCaptureError, 1));
-        case CaptureResult::kCancelled: return show(CameraText::kCancelled);
-        case CaptureResult::kNoMemory: return show(CameraText::kNoMemory);
-        case CaptureResult::kNotPossible: return show(CameraText::kNotPossible);
-        case CaptureResult::kLightChanged: return show(CameraText::kLightChanged);
-        case CaptureResult::kMovement: return show(CameraText::kMovement);
-        case CaptureResult::kSimulationFailed: return show(CameraText::kSimulationFailed);
-        case CaptureResult::kBlackReferenceNeeded: return show(CameraText::kBlackReferenceNeeded);
-        default: return;
+        case CaptureResult::kOK:
+            return show(CameraText::kDone);
+        case CaptureResult::kFailed:
+            return range.SetText(GetCatalogueText(kMessCaptureError, 1));
+        case CaptureResult::kCancelled:
+            return show(CameraText::kCancelled);
+        case CaptureResult::kNoMemory:
+            return show(CameraText::kNoMemory);
+        case CaptureResult::kNotPossible:
+            return show(CameraText::kNotPossible);
+        case CaptureResult::kLightChanged:
+            return show(CameraText::kLightChanged);
+        case CaptureResult::kMovement:
+            return show(CameraText::kMovement);
+        case CaptureResult::kSimulationFailed:
+            return show(CameraText::kSimulationFailed);
+        case CaptureResult::kBlackReferenceNeeded:
+            return show(CameraText::kBlackReferenceNeeded);
+        default:
+            return;
     }
 }
 
@@ -55,9 +67,11 @@ bool CCamera::CanCapture(CaptureType type) {
     if (m_nBackStatus == BackStatus::kNoBack) return IsBackSimulated();
     const CCameraBackProtocol& back = *m_pProtocol;
     const std::int32_t variant = back.GetVariantCode();
-    if (GetMaxRawPixels() < std::int64_t{back.GetSensorWidth(variant)} * back.GetSensorHeight(variant)) return false;
+    if (GetMaxRawPixels() < std::int64_t{back.GetSensorWidth(variant)} * back.GetSensorHeight(variant))
+        return false;
     if (!(IsBackReady() || isImageWaiting) || !back.CanTakePictures()) return false;
-    return IsSeries(type) ? back.CanTakeSeries() : type == CaptureType::kSingleShot || type == CaptureType::kRegionPreview;
+    return IsSeries(type) ? back.CanTakeSeries()
+                          : type == CaptureType::kSingleShot || type == CaptureType::kRegionPreview;
 }
 
 CaptureResult CCamera::Capture(CaptureType type, CRawImageFile* destination, std::int32_t shutterIndex,
@@ -79,12 +93,14 @@ CaptureResult CCamera::Capture(CaptureType type, CRawImageFile* destination, std
     if (result != CaptureResult::kOK || !isImageWaiting) ShowResult(range, result);
     m_pProtocol->FlushTrace();
 
-    if (result == CaptureResult::kOK || result == CaptureResult::kLightChanged || result == CaptureResult::kMovement) {
+    if (result == CaptureResult::kOK || result == CaptureResult::kLightChanged ||
+        result == CaptureResult::kMovement) {
         return CaptureResult::kOK;
     }
     FreeSecondCaptureBuffer();
     // Nobody must wait for a shot that will not come.
-    if (m_CaptureInfo.GetState() == CaptureState::kWaitingForShot) m_CaptureInfo.SetState(CaptureState::kNoData);
+    if (m_CaptureInfo.GetState() == CaptureState::kWaitingForShot)
+        m_CaptureInfo.SetState(CaptureState::kNoData);
     return GetDebugValue(DebugValue::kCaptureTest) == kTestSixteenShots ? CaptureResult::kOK : result;
 }
 
@@ -99,7 +115,8 @@ CaptureResult CCamera::RunCapture(CaptureType type, CRawImageFile* destination, 
     if (result == CaptureResult::kOK) result = BeginCapture(type, destination, shutterIndex);
     if (result != CaptureResult::kOK) return result;
     if (IsBackSimulated()) return CaptureSimulated(type, range);
-    return m_nBackStatus == BackStatus::kNoBack ? CaptureResult::kFailed : CaptureWithBack(type, shutterIndex, range);
+    return m_nBackStatus == BackStatus::kNoBack ? CaptureResult::kFailed
+                                                : CaptureWithBack(type, shutterIndex, range);
 }
 
 CaptureResult CCamera::CheckCapture(CaptureType type, std::int32_t shutterIndex) {
@@ -107,15 +124,17 @@ CaptureResult CCamera::CheckCapture(CaptureType type, std::int32_t shutterIndex)
     if (m_nBackStatus == BackStatus::kSensorTooLarge || !m_pRawProcessor) return CaptureResult::kImpossible;
     if (!CanCapture(type)) return CaptureResult::kNotPossible;
     const bool isManual = GetDarkCorrection() == DarkCorrection::kNone;
-    return isManual && NeedsBlackReference(shutterIndex) ? CaptureResult::kBlackReferenceNeeded : CaptureResult::kOK;
+    return isManual && NeedsBlackReference(shutterIndex) ? CaptureResult::kBlackReferenceNeeded
+                                                         : CaptureResult::kOK;
 }
 
 CaptureResult CCamera::CheckCalibrationAndBody() {
     m_nProcessingFlags = kProcessingDefault;
     m_CaptureInfo.SetRawProcessor(nullptr);
-    if (BackStatusReport status; HasFlag(kCalibrationsPrepared) &&
-                                 m_pProtocol->GetStatus(CCameraBackProtocol::kStatusInterval, status) == BackResult::kOK &&
-                                 status.Has(kBackRebooted)) {
+    if (BackStatusReport status;
+        HasFlag(kCalibrationsPrepared) &&
+        m_pProtocol->GetStatus(CCameraBackProtocol::kStatusInterval, status) == BackResult::kOK &&
+        status.Has(kBackRebooted)) {
         SetFlag(kCalibrationsPrepared, false);
     }
     FreeSecondCaptureBuffer();
@@ -130,7 +149,8 @@ CaptureResult CCamera::BeginCapture(CaptureType type, CRawImageFile* destination
     if (!m_pRawProcessor) return CaptureResult::kNoMemory;
     CRawProcessor& processor = *m_pRawProcessor;
     processor.SetPreviewGains({m_neutralGains[0], m_neutralGains[1], m_neutralGains[2]});
-    processor.BeginCapture(GetShotCount(type), IsBackSimulated() ? m_nSensorVariant : m_pProtocol->GetVariantCode(),
+    processor.BeginCapture(GetShotCount(type),
+                           IsBackSimulated() ? m_nSensorVariant : m_pProtocol->GetVariantCode(),
                            &m_CaptureRect, 0.0);
     AllocateCaptureBuffers();
     if (GetCaptureBuffer().empty()) return CaptureResult::kNoMemory;
@@ -145,19 +165,23 @@ CaptureResult CCamera::CaptureWithBack(CaptureType type, std::int32_t shutterInd
     if (m_pRawProcessor->GetCalibrationKind() >= 2) m_nProcessingFlags |= kProcessingNoCrosstalkEstimate;
     const bool isImageWaiting = m_nBackStatus == BackStatus::kImageWaiting;
     const bool needsBlack = !isImageWaiting && NeedsBlackReference(shutterIndex);
-    const bool isPreviewOnly = type == CaptureType::kRegionPreview && m_pProtocol->GetVariantCode() >= kSensor16M;
-    const std::int32_t steps = kSteps + (needsBlack ? 2 * kSteps : 0) + (isPreviewOnly ? 0 : GetShotCount(type) * kSteps);
+    const bool isPreviewOnly =
+        type == CaptureType::kRegionPreview && m_pProtocol->GetVariantCode() >= kSensor16M;
+    const std::int32_t steps =
+        kSteps + (needsBlack ? 2 * kSteps : 0) + (isPreviewOnly ? 0 : GetShotCount(type) * kSteps);
     StartProgress(range.GetProgress(), CameraText::kPreparing, steps);
 
     if (m_nCameraBody == kBodyGeneric) SetBodyTiming(m_nBodyTiming);
     m_pProtocol->SetExposureTime(CCameraBackProtocol::ShutterIndexToTime(shutterIndex));
     CaptureResult result = needsBlack ? TakeBlackBeforeShot(shutterIndex, range) : CaptureResult::kOK;
     range.SetRange(needsBlack ? kSteps : 0, isPreviewOnly ? steps : steps - kSteps);
-    if (result == CaptureResult::kOK && type == CaptureType::kSixteenShot && GetBackType() == BackType::kBank) {
+    if (result == CaptureResult::kOK && type == CaptureType::kSixteenShot &&
+        GetBackType() == BackType::kBank) {
         result = WaitForStillScene(range);
     }
     // The kinds of shots begin like the types of captures.
-    if (result == CaptureResult::kOK) result = TakeShots(static_cast<ShotKind>(type), !isImageWaiting, range, 0);
+    if (result == CaptureResult::kOK)
+        result = TakeShots(static_cast<ShotKind>(type), !isImageWaiting, range, 0);
     if (IsSeries(type)) (void)m_pProtocol->SetExtraShotTime(20);
     if (result != CaptureResult::kOK || isPreviewOnly) return result;
 
@@ -196,13 +220,15 @@ SimulationResult CCamera::LoadSimulatedMultiShot(CRawProcessor&, CProgressRange&
 CaptureResult CCamera::CaptureSimulated(CaptureType type, CProgressRange& range) {
     const bool isVariant = IsSwitchOn(&CCameraPreferences::m_bCaptureVariant);
     const std::int32_t steps = isVariant ? kSteps : 2 * kSteps;
-    StartProgress(range.GetProgress(), isVariant ? CameraText::kSimulatedVariant : CameraText::kSimulatedCapture, steps);
+    StartProgress(range.GetProgress(),
+                  isVariant ? CameraText::kSimulatedVariant : CameraText::kSimulatedCapture, steps);
     range.SetRange(0, steps - kSteps);
     range.SetText(GetCameraText(!IsSeries(type)                  ? CameraText::kSingleShot
                                 : type == CaptureType::kFourShot ? CameraText::kFourShot
                                                                  : CameraText::kSixteenShot));
-    const SimulationResult result = IsSeries(type) ? LoadSimulatedMultiShot(*m_pRawProcessor, range, GetShotCount(type))
-                                                   : LoadSimulatedShot(*m_pRawProcessor, range);
+    const SimulationResult result = IsSeries(type)
+                                        ? LoadSimulatedMultiShot(*m_pRawProcessor, range, GetShotCount(type))
+                                        : LoadSimulatedShot(*m_pRawProcessor, range);
     if (result == SimulationResult::kOK) return StoreCapture(range, steps);
     return result == SimulationResult::kFailed ? CaptureResult::kSimulationFailed : CaptureResult::kFailed;
 }
@@ -216,8 +242,10 @@ CaptureResult CCamera::StoreCapture(CProgressRange& range, std::int32_t end) {
 }
 
 CaptureResult CCamera::JudgeSeries() {
-    CaptureState state = m_pRawProcessor->CheckMotionAmount() ? CaptureState::kImageReady : CaptureState::kMoved;
-    for (std::int32_t shot = 1; shot < m_pRawProcessor->GetShotCount() && state == CaptureState::kImageReady; ++shot) {
+    CaptureState state =
+        m_pRawProcessor->CheckMotionAmount() ? CaptureState::kImageReady : CaptureState::kMoved;
+    for (std::int32_t shot = 1; shot < m_pRawProcessor->GetShotCount() && state == CaptureState::kImageReady;
+         ++shot) {
         if (!m_pRawProcessor->CheckShotBrightness(shot)) state = CaptureState::kLightChanged;
     }
     m_CaptureInfo.SetResult(state == CaptureState::kImageReady ? CaptureState::kDone : state);

@@ -5,7 +5,8 @@
 
 #include "engine/foundation/file_spec.h"
 
-// The source's name after the prefix, with the suffix for its last three characters. Empty for a temporary file.
+// The source's name after the prefix, with the suffix for its last three characters. Empty for a temporary
+// file.
 CFileSpec MakeDebugFileSpec(const CFileSpec& source, std::string_view prefix, std::string_view suffix);
 // Puts the names into the camera preferences; null empties them.
 void NameDebugFiles(const CFileSpec* capture);

@@ -14,7 +14,8 @@ constexpr std::int64_t kUnlimitedBudget = 1'000'000'000;
 
 ImageSize CCamera::GetCaptureBufferSize(CaptureType type) const {
     const std::int32_t shots = GetShotCount(type);
-    if (m_pRawProcessor) return {m_pRawProcessor->OutputWidth(false, shots), m_pRawProcessor->OutputHeight(false, shots)};
+    if (m_pRawProcessor)
+        return {m_pRawProcessor->OutputWidth(false, shots), m_pRawProcessor->OutputHeight(false, shots)};
     const std::int32_t scale = type == CaptureType::kSixteenShot ? 2 : 1;
     return {m_maxRawSize.width * scale, m_maxRawSize.height * scale};
 }
@@ -23,8 +24,10 @@ std::int64_t CCamera::EstimateCaptureFileSize(CaptureType type) const {
     const std::int64_t thumbnail = m_maxRawSize.width <= 4000 ? 180026 : 271034;
     const auto [width, height] = GetCaptureBufferSize(type);
     const std::int64_t pixels = std::int64_t{width} * height;
-    if (type < CaptureType::kSingleShot || type > CaptureType::kRegionPreview) return thumbnail + 6 * pixels + 1024;
-    const std::int64_t mosaic = m_pRawProcessor ? std::int64_t(m_pRawProcessor->GetFrame().SampleCount()) : pixels;
+    if (type < CaptureType::kSingleShot || type > CaptureType::kRegionPreview)
+        return thumbnail + 6 * pixels + 1024;
+    const std::int64_t mosaic =
+        m_pRawProcessor ? std::int64_t(m_pRawProcessor->GetFrame().SampleCount()) : pixels;
     const std::int64_t mask = std::int64_t{width / 8} * height;
     return thumbnail + mask + (IsSeries(type) ? 6 * pixels : 2 * mosaic) + 6 * pixels + 1252;
 }
@@ -33,7 +36,9 @@ CaptureState CCamera::CreateFull(CTaskQueues* queues, std::int32_t kind) {
     CTaskQueues unwatched;
     CTaskQueues& progress = queues ? *queues : unwatched;
     // First of all: until then the main thread still works with the buffers.
-    while (queues && m_CaptureInfo.GetState() == CaptureState::kWaitingForShot && !progress.IsCancelRequested()) Idle();
+    while (queues && m_CaptureInfo.GetState() == CaptureState::kWaitingForShot &&
+           !progress.IsCancelRequested())
+        Idle();
 
     CRawProcessor* const processor = m_CaptureInfo.GetRawProcessor();
     CaptureState state = m_CaptureInfo.GetState();
@@ -46,8 +51,10 @@ CaptureState CCamera::CreateFull(CTaskQueues* queues, std::int32_t kind) {
         m_heldCapture = 0;
         const bool isDone = processor->ProcessFullSize(m_workBuffer, GetCaptureBuffer(), progress, kind != 0,
                                                        m_nProcessingFlags, m_nSensorVariant >= kSensor16M);
-        if (isDone && !m_firstBufferActive) processor->MakeHalfSize(GetFirstCaptureBuffer(), GetCaptureBuffer(), &progress);
-        state = isDone && !progress.IsCancelRequested() ? CaptureState::kDone : CaptureState::kProcessingCancelled;
+        if (isDone && !m_firstBufferActive)
+            processor->MakeHalfSize(GetFirstCaptureBuffer(), GetCaptureBuffer(), &progress);
+        state = isDone && !progress.IsCancelRequested() ? CaptureState::kDone
+                                                        : CaptureState::kProcessingCancelled;
         if (state == CaptureState::kDone) m_nProcessingFlags |= kProcessingDone;
     }
     m_CaptureInfo.SetState(state);
@@ -61,7 +68,8 @@ std::optional<TransferImage> CCamera::GetTransferImage() const {
                          m_firstBuffer.block.get(), m_pRawProcessor->GetClipMap()};
 }
 
-CaptureState CCamera::HandOverCapture(bool whole, CRawImageFile* file, TransferImage& image, std::int64_t budget) {
+CaptureState CCamera::HandOverCapture(bool whole, CRawImageFile* file, TransferImage& image,
+                                      std::int64_t budget) {
     if (!m_pRawProcessor) return CaptureState::kSaveCancelled;
     if (whole && m_CaptureInfo.GetState() != CaptureState::kDone) return m_CaptureInfo.GetState();
     const std::int32_t width = m_pRawProcessor->OutputWidth(true);

@@ -47,11 +47,13 @@ public:
     }
 
     BackResult Complete(BackResult started) {
-        if (const BackResult result = m_back.Finish(started, kChunkTimeOut); result != BackResult::kOK) return result;
+        if (const BackResult result = m_back.Finish(started, kChunkTimeOut); result != BackResult::kOK)
+            return result;
         ByteSwapInt16Array(m_block);
         if (m_isVerified && m_block.back() != GetCheckWord()) {
             constexpr int maxRepeats = 5;
-            return ++m_repeats > maxRepeats ? BackResult::kFailed : m_back.SeekImageData(static_cast<std::uint32_t>(2 * m_done));
+            return ++m_repeats > maxRepeats ? BackResult::kFailed
+                                            : m_back.SeekImageData(static_cast<std::uint32_t>(2 * m_done));
         }
         m_repeats = 0;
         m_done += m_block.size() - (m_isVerified ? 1 : 0);
@@ -81,7 +83,8 @@ BackResult StreamImage(CCameraBackProtocol& back, const ImageDownload& download,
         if (IsCancelled(download.progress)) return BackResult::kCancelled;
         const std::size_t rest = download.byteCount - done;
         const std::span buffer(memory.get() + turn % 2 * chunkSize, std::min(chunkSize, rest));
-        const ImageChunk chunk{.first = turn == 0, .last = rest <= chunkSize, .async = true, .idIndex = download.idIndex};
+        const ImageChunk chunk{
+            .first = turn == 0, .last = rest <= chunkSize, .async = true, .idIndex = download.idIndex};
         std::uint32_t length = 0;
         const BackResult started = back.ReadImageData(buffer, chunk, length);
         if (!IsAccepted(started)) return started;
@@ -147,12 +150,14 @@ BackResult DownloadBankImage(CCameraBackProtocol& back, const ImageDownload& dow
 BackResult DownloadEditionImage(CCameraBackProtocol& back, const ImageDownload& download) {
     const EditionImageInfo image = back.GetEditionImageInfo();
     const std::size_t sampleBytes = std::size_t{image.pixelsPerLine} * image.lines * 2;
-    const std::size_t previewBytes = RoundUp(std::size_t{image.previewWidth} * image.previewHeight * 3, 16384);
+    const std::size_t previewBytes =
+        RoundUp(std::size_t{image.previewWidth} * image.previewHeight * 3, 16384);
     if (image.byteCount < sampleBytes || previewBytes > back.GetMaxTransferSize()) return BackResult::kFailed;
 
     std::vector<std::uint8_t> preview(previewBytes);
     const BackResult started = back.ReadMemory(0, kMemoryEditionImage, preview, true);
-    const BackResult result = back.Finish(started == BackResult::kBusy ? BackResult::kRunning : started, kEditionChunkTimeOut);
+    const BackResult result =
+        back.Finish(started == BackResult::kBusy ? BackResult::kRunning : started, kEditionChunkTimeOut);
     if (result != BackResult::kOK) return result;
 
     const std::size_t headerBytes = image.byteCount - sampleBytes;

@@ -21,14 +21,16 @@ constexpr BackResult kSceneMoves = BackResult::kShotError2;
 
 BackResult GetShotError(const ShotRecord& record) {
     for (int bit = 0; bit < 4; ++bit) {
-        if (record.errorBits >> bit & 1) return static_cast<BackResult>(static_cast<int>(BackResult::kShotError0) - bit);
+        if (record.errorBits >> bit & 1)
+            return static_cast<BackResult>(static_cast<int>(BackResult::kShotError0) - bit);
     }
     return BackResult::kOK;
 }
 
 }  // namespace
 
-CShotDriver::CShotDriver(CCamera& camera, ShotKind kind, bool expose, CProgressRange& range, std::int32_t index)
+CShotDriver::CShotDriver(CCamera& camera, ShotKind kind, bool expose, CProgressRange& range,
+                         std::int32_t index)
     : m_camera(camera),
       m_back(*camera.GetProtocol()),
       m_processor(*camera.GetRawProcessor()),
@@ -36,7 +38,9 @@ CShotDriver::CShotDriver(CCamera& camera, ShotKind kind, bool expose, CProgressR
       m_kind(kind),
       m_expose(expose),
       m_index(index),
-      m_shotCount(kind == ShotKind::kFour ? 4 : kind == ShotKind::kSixteen ? 16 : 1) {}
+      m_shotCount(kind == ShotKind::kFour      ? 4
+                  : kind == ShotKind::kSixteen ? 16
+                                               : 1) {}
 
 CShotDriver::~CShotDriver() {
     if (gCameraPreferences) gCameraPreferences->m_pRawDataStream.reset();
@@ -45,7 +49,8 @@ CShotDriver::~CShotDriver() {
 BackResult CShotDriver::Run() {
     ShowCaption();
     BackResult result = PrepareBack();
-    for (std::int32_t shot = 0; shot < m_shotCount && result == BackResult::kOK; ++shot) result = TakeShot(shot);
+    for (std::int32_t shot = 0; shot < m_shotCount && result == BackResult::kOK; ++shot)
+        result = TakeShot(shot);
     // The next shot of a series that has failed may be under way.
     if (m_startedEarly) (void)m_back.UpdateStatusFlags(true);
     if (m_back.GetBackType() != BackType::kEdition) (void)m_back.ShotDone(kSequenceEnd);
@@ -85,7 +90,9 @@ void CShotDriver::ReportProgress(std::int32_t shot, double fraction) {
 
 BackResult CShotDriver::PrepareBack() {
     const BackType type = m_back.GetBackType();
-    if (!m_expose) return type != BackType::kBank || m_back.SelectNextStoredImage(false) ? BackResult::kOK : BackResult::kFailed;
+    if (!m_expose)
+        return type != BackType::kBank || m_back.SelectNextStoredImage(false) ? BackResult::kOK
+                                                                              : BackResult::kFailed;
     if (type == BackType::kEdition) return BackResult::kOK;
     if (m_shotCount == 1 && m_back.GetCameraBody() == kBodyDigital && gCameraPreferences) {
         (void)m_back.WriteBodyTimings(std::span(gCameraPreferences->m_afShotParams).first<5>(), false);
@@ -101,7 +108,8 @@ BackResult CShotDriver::StartExposure(std::int32_t shot) {
     m_back.TraceDownloadStep(kTraceExposure, static_cast<std::uint8_t>(shot));
     if (IsDark()) return m_back.WriteShotSettings(BackShot::kBlack);
     if (m_shotCount == 1 && m_kind != ShotKind::kPosition) return m_back.WriteShotSettings(BackShot::kSingle);
-    return m_back.WriteShotSettings(BackShot::kSeries, {.index = shot, .sixteenShots = m_kind != ShotKind::kFour});
+    return m_back.WriteShotSettings(BackShot::kSeries,
+                                    {.index = shot, .sixteenShots = m_kind != ShotKind::kFour});
 }
 
 BackResult CShotDriver::FollowExposure(std::int32_t shot) {
@@ -115,7 +123,8 @@ BackResult CShotDriver::FollowExposure(std::int32_t shot) {
         if (!keepsTime) started = WaitUntilShotDone(m_camera, progress, !IsDark());
         if (started == BackResult::kOK) started = StartExposure(shot);
     }
-    return FollowShot(m_camera, started, progress, [&](double done) { ReportProgress(shot, kExposureShare * done); });
+    return FollowShot(m_camera, started, progress,
+                      [&](double done) { ReportProgress(shot, kExposureShare * done); });
 }
 
 BackResult CShotDriver::TakeShot(std::int32_t shot) {
@@ -130,9 +139,11 @@ BackResult CShotDriver::ReceiveOldImage(std::int32_t shot) {
     if (IsProcessed()) {
         m_processor.StartShot(kind == RawShotKind::kDarkPair ? m_index - 1 : shot, kind);
         // Merges the shot before, which the raw plane still holds.
-        for (bool isMerged = IsDark(); !isMerged;) isMerged = m_processor.AnalyzeImage();
+        for (bool isMerged = IsDark(); !isMerged;)
+            isMerged = m_processor.AnalyzeImage();
     }
-    const std::span<std::uint16_t> target = isDarkTest ? m_processor.GetDarkPlane() : m_processor.GetRawPlane();
+    const std::span<std::uint16_t> target =
+        isDarkTest ? m_processor.GetDarkPlane() : m_processor.GetRawPlane();
     const BackResult result = ReceiveImage(m_back, target, m_range.GetProgress(), [&](std::size_t samples) {
         if (IsProcessed()) m_processor.ProcessReceivedData(2 * samples);
         ReportProgress(shot, kExposureShare + (1 - kExposureShare) * samples / target.size());
@@ -151,16 +162,22 @@ BackResult CShotDriver::ReceiveBankImage(std::int32_t shot) {
     if (result = GetShotError(*m_record); result != BackResult::kOK) return result;
 
     using Use = CBackImageCorrector::Use;
-    const Use use = IsDark() ? Use::kBlackFrame : m_kind == ShotKind::kPosition ? Use::kPositionFrame : Use::kImage;
+    const Use use = IsDark()                        ? Use::kBlackFrame
+                    : m_kind == ShotKind::kPosition ? Use::kPositionFrame
+                                                    : Use::kImage;
     if (use == Use::kImage) BeginCorrectedImage(shot, m_record->rotation);
-    if (!m_corrector.Begin(m_camera, &*m_record, use, use == Use::kImage ? shot : m_index)) return BackResult::kFailed;
+    if (!m_corrector.Begin(m_camera, &*m_record, use, use == Use::kImage ? shot : m_index))
+        return BackResult::kFailed;
 
     const std::size_t total = 2 * m_record->GetSampleCount(m_back.GetImageByteCount());
     if (total == 0) return BackResult::kFailed;
     ImageDownload download{.byteCount = total, .progress = m_range.GetProgress(), .idIndex = shot};
-    download.sink = [&](std::span<std::uint8_t> bytes, std::size_t offset) { CorrectChunk(shot, bytes, offset, total); };
+    download.sink = [&](std::span<std::uint8_t> bytes, std::size_t offset) {
+        CorrectChunk(shot, bytes, offset, total);
+    };
     const bool isPipelined = m_shotCount > 4 && m_back.GetControllerFirmware() >= 141;
-    if (isPipelined && shot + 1 < m_shotCount) download.onStarted = [&] { m_startedEarly = StartExposure(shot + 1); };
+    if (isPipelined && shot + 1 < m_shotCount)
+        download.onStarted = [&] { m_startedEarly = StartExposure(shot + 1); };
     result = DownloadBankImage(m_back, download);
     if (result != BackResult::kOK || use == Use::kBlackFrame) return result;
     if (use == Use::kImage) return FinishCorrectedImage(shot);
@@ -169,20 +186,26 @@ BackResult CShotDriver::ReceiveBankImage(std::int32_t shot) {
 
 BackResult CShotDriver::ReceiveEditionImage() {
     BeginCorrectedImage(0, m_processor.GetRotation());
-    if (!m_corrector.Begin(m_camera, nullptr, CBackImageCorrector::Use::kImage, 0)) return BackResult::kFailed;
+    if (!m_corrector.Begin(m_camera, nullptr, CBackImageCorrector::Use::kImage, 0))
+        return BackResult::kFailed;
     const std::size_t total = m_back.GetImageByteCount();
-    const auto correct = [&](std::span<std::uint8_t> bytes, std::size_t offset) { CorrectChunk(0, bytes, offset, total); };
-    const BackResult result = DownloadEditionImage(m_back, {.sink = correct, .progress = m_range.GetProgress()});
+    const auto correct = [&](std::span<std::uint8_t> bytes, std::size_t offset) {
+        CorrectChunk(0, bytes, offset, total);
+    };
+    const BackResult result =
+        DownloadEditionImage(m_back, {.sink = correct, .progress = m_range.GetProgress()});
     return result == BackResult::kOK ? FinishCorrectedImage(0) : result;
 }
 
-void CShotDriver::CorrectChunk(std::int32_t shot, std::span<std::uint8_t> bytes, std::size_t offset, std::size_t total) {
+void CShotDriver::CorrectChunk(std::int32_t shot, std::span<std::uint8_t> bytes, std::size_t offset,
+                               std::size_t total) {
     if (CStream* copy = gCameraPreferences ? gCameraPreferences->m_pRawDataStream.get() : nullptr) {
         copy->Seek(static_cast<std::int64_t>(shot * total + offset));
         copy->Write(bytes.data(), static_cast<std::int32_t>(bytes.size()));
     }
     m_corrector.ProcessChunk(bytes, offset);
-    ReportProgress(shot, kExposureShare + (1 - kExposureShare) * std::min(1.0, double(offset + bytes.size()) / total));
+    ReportProgress(
+        shot, kExposureShare + (1 - kExposureShare) * std::min(1.0, double(offset + bytes.size()) / total));
 }
 
 void CShotDriver::BeginCorrectedImage(std::int32_t shot, double rotation) {
@@ -205,7 +228,8 @@ BackResult CShotDriver::FinishCorrectedImage(std::int32_t shot) {
     m_processor.SetShotSums(shot, means);
     if (shot == 0) {
         constexpr std::int32_t stripes = 4;
-        for (std::int32_t i = 1; i <= stripes; ++i) m_processor.ProducePreviewLines(m_processor.GetHeight() * i / stripes);
+        for (std::int32_t i = 1; i <= stripes; ++i)
+            m_processor.ProducePreviewLines(m_processor.GetHeight() * i / stripes);
         const PreviewSink& sink = m_processor.GetPreviewRequest().sink;
         if (sink) sink(m_processor.GetSampledSize().height, 0, 0, nullptr);
     }
@@ -217,7 +241,8 @@ BackResult CShotDriver::FinishCorrectedImage(std::int32_t shot) {
 }
 
 void CShotDriver::OpenDebugFiles() {
-    if (!gCameraPreferences || !gCameraPreferences->WantsRawDataSave(static_cast<std::int32_t>(m_kind))) return;
+    if (!gCameraPreferences || !gCameraPreferences->WantsRawDataSave(static_cast<std::int32_t>(m_kind)))
+        return;
     WriteShotRecordText(*m_record, MakeDebugFileSpec(gCameraPreferences->m_RawDataFile, "", "txt"));
     gCameraPreferences->OpenRawDataStream();
 }

@@ -1,5 +1,5 @@
-// Takes one shot or one series: arms the back, waits for each exposure and downloads it into the raw processor.
-// CCamera::TakeShots makes one for each call.
+// Takes one shot or one series: arms the back, waits for each exposure and downloads it into the raw
+// processor. CCamera::TakeShots makes one for each call.
 #pragma once
 
 #include <memory>
@@ -35,7 +35,8 @@ private:
     BackResult ReceiveOldImage(std::int32_t shot);
     BackResult ReceiveBankImage(std::int32_t shot);
     BackResult ReceiveEditionImage();
-    void CorrectChunk(std::int32_t shot, std::span<std::uint8_t> bytes, std::size_t offset, std::size_t total);
+    void CorrectChunk(std::int32_t shot, std::span<std::uint8_t> bytes, std::size_t offset,
+                      std::size_t total);
     void BeginCorrectedImage(std::int32_t shot, double rotation);
     BackResult FinishCorrectedImage(std::int32_t shot);
     void OpenDebugFiles();

@@ -27,11 +27,13 @@ BackResult WaitForBack(CCamera& camera, CProgress* progress, std::uint32_t timeO
 
 BackResult WaitUntilShotDone(CCamera& camera, CProgress* progress, bool respectRechargeTime) {
     CCameraBackProtocol& back = *camera.GetProtocol();
-    return WaitForBack(camera, progress, back.GetFlashRechargeTime() + back.GetRemainingShotTime() + kBackTimeOut, [&] {
-        BackResult result = BackResult::kOK;
-        if (back.IsShotDone(respectRechargeTime, result)) return BackResult::kOK;
-        return result == BackResult::kOK || result == BackResult::kBusy ? BackResult::kRunning : BackResult::kFailed;
-    });
+    return WaitForBack(
+        camera, progress, back.GetFlashRechargeTime() + back.GetRemainingShotTime() + kBackTimeOut, [&] {
+            BackResult result = BackResult::kOK;
+            if (back.IsShotDone(respectRechargeTime, result)) return BackResult::kOK;
+            return result == BackResult::kOK || result == BackResult::kBusy ? BackResult::kRunning
+                                                                            : BackResult::kFailed;
+        });
 }
 
 BackResult FollowShot(CCamera& camera, BackResult started, CProgress* progress,

@@ -1,5 +1,5 @@
-// The camera's waits for its back. Each ends with kCancelled on the progress's cancel, with the back's failure,
-// or with kTimeOut; the progress may be null.
+// The camera's waits for its back. Each ends with kCancelled on the progress's cancel, with the back's
+// failure, or with kTimeOut; the progress may be null.
 #pragma once
 
 #include <cstdint>
@@ -19,8 +19,8 @@ BackResult WaitForBack(CCamera& camera, CProgress* progress, std::uint32_t timeO
                        const std::function<BackResult()>& poll);
 // Until the back can take the next shot.
 BackResult WaitUntilShotDone(CCamera& camera, CProgress* progress, bool respectRechargeTime);
-// Until the shot that WriteShotSettings started with that result is complete. `report`, which may be empty, is told
-// how far it is, from 0 to 1. A shot that is given up is aborted.
+// Until the shot that WriteShotSettings started with that result is complete. `report`, which may be empty,
+// is told how far it is, from 0 to 1. A shot that is given up is aborted.
 BackResult FollowShot(CCamera& camera, BackResult started, CProgress* progress,
                       const std::function<void(double)>& report);
 

@@ -16,14 +16,22 @@ namespace {
 // The two families give the same numbers other meanings: a back's -5 and -6 would pass for a good capture.
 CaptureResult ToCaptureResult(BackResult result) {
     switch (result) {
-        case BackResult::kOK: return CaptureResult::kOK;
-        case BackResult::kBusy: return CaptureResult::kBackBusy;
-        case BackResult::kCancelled: return CaptureResult::kCancelled;
-        case BackResult::kShotError0: return CaptureResult::kShotError0;
-        case BackResult::kShotError1: return CaptureResult::kShotError1;
-        case BackResult::kShotError2: return CaptureResult::kShotError2;
-        case BackResult::kShotError3: return CaptureResult::kShotError3;
-        default: return CaptureResult::kFailed;
+        case BackResult::kOK:
+            return CaptureResult::kOK;
+        case BackResult::kBusy:
+            return CaptureResult::kBackBusy;
+        case BackResult::kCancelled:
+            return CaptureResult::kCancelled;
+        case BackResult::kShotError0:
+            return CaptureResult::kShotError0;
+        case BackResult::kShotError1:
+            return CaptureResult::kShotError1;
+        case BackResult::kShotError2:
+            return CaptureResult::kShotError2;
+        case BackResult::kShotError3:
+            return CaptureResult::kShotError3;
+        default:
+            return CaptureResult::kFailed;
     }
 }
 
@@ -35,7 +43,8 @@ CaptureResult CCamera::TakeShots(ShotKind kind, bool expose, CProgressRange& ran
     const bool isBankBack = GetBackType() == BackType::kBank;
     if (isBankBack && expose) {
         if (!HasFlag(kHeldImagesCleared)) m_pProtocol->DiscardStoredImages();
-        if (index == 0 && gCameraPreferences && gCameraPreferences->UsesBlackShotForKind(static_cast<std::int32_t>(kind))) {
+        if (index == 0 && gCameraPreferences &&
+            gCameraPreferences->UsesBlackShotForKind(static_cast<std::int32_t>(kind))) {
             ReadBackDarkFrame(range.GetProgress(), false, false);
         }
     }
@@ -49,7 +58,8 @@ CaptureResult CCamera::TakeShots(ShotKind kind, bool expose, CProgressRange& ran
     if (isBankBack) {
         if (result == BackResult::kCancelled) m_pProtocol->DiscardStoredImages();
         if (!expose) m_pProtocol->SelectNextStoredImage(true);
-        if (m_pRawProcessor->GetColumnCorrection().HasNewColumns()) ApplyBackDarkFrame(m_nCalibratedSerial, false);
+        if (m_pRawProcessor->GetColumnCorrection().HasNewColumns())
+            ApplyBackDarkFrame(m_nCalibratedSerial, false);
         SaveColumnCorrection(m_nCalibratedSerial, false);
         if (driver.HasChangedCalibration()) LoadCalibrationFiles(m_nCalibratedSerial, nullptr);
     }
@@ -60,8 +70,10 @@ CaptureResult CCamera::TakeShots(ShotKind kind, bool expose, CProgressRange& ran
 void CCamera::TakeOverShotRecord(const ShotRecord& record) {
     m_nExtraExposure = record.exposureTime - std::min(record.exposureTime, m_pProtocol->GetExposureTime());
     if (record.errorBits & 0x0F) return;
-    if (record.apertureValue != ShotRecord::kUnknown) m_nApertureIndex = ApertureValueToIndex(record.apertureValue);
-    if (record.shutterValue != ShotRecord::kUnknown) m_nShutterIndex = ShutterValueToIndex(record.shutterValue);
+    if (record.apertureValue != ShotRecord::kUnknown)
+        m_nApertureIndex = ApertureValueToIndex(record.apertureValue);
+    if (record.shutterValue != ShotRecord::kUnknown)
+        m_nShutterIndex = ShutterValueToIndex(record.shutterValue);
 }
 
 void CCamera::CopyPreviewToContext() {
@@ -73,7 +85,8 @@ void CCamera::CopyPreviewToContext() {
     std::ranges::transform(pixels, buffer->GetData(), [](std::uint16_t sample) { return sample >> 2; });
 }
 
-// The photographer has gone on shooting: the back's own preview of the next image is there long before that image.
+// The photographer has gone on shooting: the back's own preview of the next image is there long before that
+// image.
 void CCamera::ShowHeldImagePreview() {
     ShotRecord record;
     std::uint32_t id = 0;
@@ -83,6 +96,7 @@ void CCamera::ShowHeldImagePreview() {
     }
     m_nLastImageId = static_cast<std::int32_t>(id);
     const double stops = std::log2(std::max(GetExposureScale() / GetVariantScale(), 1.0));
-    m_pRawProcessor->ProcessHardwarePreview(std::span(record.header).subspan(record.previewOffset), record.preview,
-                                            static_cast<std::int32_t>(stops + 0.1), m_pProtocol->IsInternalModel());
+    m_pRawProcessor->ProcessHardwarePreview(std::span(record.header).subspan(record.previewOffset),
+                                            record.preview, static_cast<std::int32_t>(stops + 0.1),
+                                            m_pProtocol->IsInternalModel());
 }

@@ -21,7 +21,8 @@ bool CCamera::IsBodyRefused() const {
 bool CCamera::IsBodyAccepted(std::int32_t body, bool all) {
     if (body == 0) return false;
     if (GetBackType() == BackType::kEdition) return body == kBodyEdition || body == kBodyEdition5;
-    if (GetBackType() != BackType::kBank) return body <= 122 || body >= kBodyDigital || body == kBodyUnsupported;
+    if (GetBackType() != BackType::kBank)
+        return body <= 122 || body >= kBodyDigital || body == kBodyUnsupported;
     if (body == kBodyDigital) return true;
     return all ? IsOfferedForBankBacks(body) : IsOfferedForAdapter(body, m_pProtocol->GetAdapter());
 }
@@ -68,7 +69,8 @@ void CCamera::SetBodyTiming(std::uint16_t milliseconds) {
 }
 
 std::optional<std::uint16_t> CCamera::GetBodyTimingValue() {
-    const std::optional<BodySettings> settings = IsBodyOfFamily() ? m_pProtocol->GetBodySettings() : std::nullopt;
+    const std::optional<BodySettings> settings =
+        IsBodyOfFamily() ? m_pProtocol->GetBodySettings() : std::nullopt;
     return settings ? std::optional(settings->timing) : std::nullopt;
 }
 
@@ -96,5 +98,6 @@ CCamera::CaptureSettings CCamera::ExportCaptureSettings(CPreferences& preference
 
 std::optional<std::int16_t> CCamera::ReadTemperature() {
     std::int16_t temperature = 0;
-    return m_pProtocol->GetTemperature(temperature) == BackResult::kOK ? std::optional(temperature) : std::nullopt;
+    return m_pProtocol->GetTemperature(temperature) == BackResult::kOK ? std::optional(temperature)
+                                                                       : std::nullopt;
 }

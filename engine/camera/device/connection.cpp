@@ -61,12 +61,15 @@ void CCamera::AttachInterface(CHWInterface* transport, bool readDirectory) {
 
 void CCamera::IdentifyBack(bool readDirectory) {
     const BusyScope busy(*this);
-    if (m_pProtocol->InitializeBack(kOldestUsableFirmware) != BackResult::kOK || m_pProtocol->HasNoImageDirectory()) return;
+    if (m_pProtocol->InitializeBack(kOldestUsableFirmware) != BackResult::kOK ||
+        m_pProtocol->HasNoImageDirectory())
+        return;
     if (readDirectory) m_pProtocol->ExtractImageDirectory();
     ShowBackName(false);
 }
 
-std::optional<BackName> CCamera::IdentifyDevice(std::span<const std::uint8_t> inquiry, CHWInterface& transport) {
+std::optional<BackName> CCamera::IdentifyDevice(std::span<const std::uint8_t> inquiry,
+                                                CHWInterface& transport) {
     if (!IsCameraBackInquiry(inquiry)) return std::nullopt;
     CHWInterface* const own = GetTransport();
     if (own != &transport) AttachInterface(&transport, false);
@@ -81,7 +84,8 @@ std::optional<BackName> CCamera::IdentifyDevice(std::span<const std::uint8_t> in
 
 BackReadiness CCamera::CheckBackReady(bool reidentify) {
     if (reidentify) m_pProtocol->InquireAndIdentify(true);
-    if (m_pProtocol->HasNoImageDirectory() || !m_pProtocol->HasIdentification()) return BackReadiness::kNoCheck;
+    if (m_pProtocol->HasNoImageDirectory() || !m_pProtocol->HasIdentification())
+        return BackReadiness::kNoCheck;
     if (GetBackType() == BackType::kEdition) return BackReadiness::kReady;
     if (IsOldBack()) return m_pProtocol->HasInfo() ? BackReadiness::kReady : BackReadiness::kNoCheck;
     const bool isReady = m_pProtocol->HasInfo() && (!reidentify || m_pProtocol->IsIdle());

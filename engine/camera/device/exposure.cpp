@@ -21,11 +21,16 @@ CCamera::Gains ToFloats(const ChannelGains& gains) {
 
 std::int16_t ToKelvin(std::int16_t valueOrPreset) {
     switch (valueOrPreset) {
-        case -5: return 5600;
-        case -4: return 3200;
-        case -3: return 5000;
-        case -2: return 6500;
-        default: return valueOrPreset > 0 ? valueOrPreset : CCamera::kDefaultColorTemperature;
+        case -5:
+            return 5600;
+        case -4:
+            return 3200;
+        case -3:
+            return 5000;
+        case -2:
+            return 6500;
+        default:
+            return valueOrPreset > 0 ? valueOrPreset : CCamera::kDefaultColorTemperature;
     }
 }
 
@@ -42,7 +47,8 @@ void CCamera::SetNeutralGains(float red, float green, float blue) {
 }
 
 void CCamera::SetPreviewGains(float red, float green, float blue) {
-    if (m_pRawProcessor) m_pRawProcessor->SetPreviewGains({ValidGain(red), ValidGain(green), ValidGain(blue)});
+    if (m_pRawProcessor)
+        m_pRawProcessor->SetPreviewGains({ValidGain(red), ValidGain(green), ValidGain(blue)});
 }
 
 std::optional<CCamera::Gains> CCamera::GetPreviewGains() const {
@@ -52,15 +58,18 @@ std::optional<CCamera::Gains> CCamera::GetPreviewGains() const {
 bool CCamera::SetNeutralFromPoint(Gains& gains, bool findTarget, double x, double y) {
     if (!m_pRawProcessor) return false;
     CRawProcessor& processor = *m_pRawProcessor;
-    if (!IsSwitchOn(&CCameraPreferences::m_bAlwaysReload)) processor.SetPreviewGains(processor.MeasureNeutralGains(x, y));
+    if (!IsSwitchOn(&CCameraPreferences::m_bAlwaysReload))
+        processor.SetPreviewGains(processor.MeasureNeutralGains(x, y));
     gains = ToFloats(processor.GetPreviewGains());
 
     double kelvin = kDefaultColorTemperature;
     const CRawColorCorrection* correction = processor.GetColorCorrection();
-    const auto target = findTarget && correction ? FindGreyTargetAt(processor, processor.ToRawPosition(x, y)) : std::nullopt;
+    const auto target =
+        findTarget && correction ? FindGreyTargetAt(processor, processor.ToRawPosition(x, y)) : std::nullopt;
     if (target) {
         const ChannelGains& scale = processor.GetGains();
-        kelvin = correction->EstimateTemperature({(*target)[0] * scale[0], (*target)[1] * scale[1], (*target)[2] * scale[2]});
+        kelvin = correction->EstimateTemperature(
+            {(*target)[0] * scale[0], (*target)[1] * scale[1], (*target)[2] * scale[2]});
     }
     SetColorTemperature(static_cast<std::int16_t>(kelvin > 0 ? std::min(kelvin, 32767.0) : 0));
     return target.has_value();
@@ -81,7 +90,8 @@ void CCamera::SetExposureScaleAndDisplay(float scale) {
 
 float CCamera::GetExposureScale() const {
     const double channel = GetCameraPreferences().m_afChannelScale[kGreenChannel];
-    const double factor = m_pRawProcessor && channel > 0 ? m_pRawProcessor->GetGains()[kGreenChannel] / channel : 1.0;
+    const double factor =
+        m_pRawProcessor && channel > 0 ? m_pRawProcessor->GetGains()[kGreenChannel] / channel : 1.0;
     return static_cast<float>(factor * GetVariantScale());
 }
 
@@ -106,7 +116,8 @@ std::int16_t CCamera::SetColorTemperature(std::int16_t value) {
     if (!m_pRawProcessor || kelvin == GetColorTemperature()) return kelvin;
     m_pRawProcessor->SetColorTemperature(kelvin);
     if (m_pPreferences) m_pPreferences->SetColorTemperature(kelvin);
-    if (CRawColorCorrection* correction = m_pRawProcessor->GetColorCorrection()) correction->AdaptToTemperature(kelvin);
+    if (CRawColorCorrection* correction = m_pRawProcessor->GetColorCorrection())
+        correction->AdaptToTemperature(kelvin);
     return kelvin;
 }
 
@@ -114,7 +125,8 @@ std::int16_t CCamera::GetColorTemperature() const {
     return m_pRawProcessor ? m_pRawProcessor->GetColorTemperature() : kDefaultColorTemperature;
 }
 
-void CCamera::ApplyColorCorrection(std::uint16_t* destination, const std::uint16_t* source, std::int32_t pixels) {
+void CCamera::ApplyColorCorrection(std::uint16_t* destination, const std::uint16_t* source,
+                                   std::int32_t pixels) {
     const std::size_t count = std::size_t{3} * pixels;
     CRawColorCorrection* correction = m_pRawProcessor ? m_pRawProcessor->GetColorCorrection() : nullptr;
     if (correction) correction->CorrectLine({destination, count}, {source, count});

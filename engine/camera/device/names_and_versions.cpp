@@ -34,13 +34,17 @@ const char* CCamera::GetCameraBodyName(std::int32_t body) {
 BackName CCamera::GetSerialName() const {
     const CCameraBackProtocol& back = *m_pProtocol;
     if (back.HasNoImageDirectory()) return {"", GetCatalogueText(kMessCamera, kBootingBackText)};
-    if (GetBackType() == BackType::kEdition) return {FormatNumbers("MarloRuk%08d", GetBackSerial()), "MarloRuk"};
+    if (GetBackType() == BackType::kEdition)
+        return {FormatNumbers("MarloRuk%08d", GetBackSerial()), "MarloRuk"};
     if (GetBackType() == BackType::kBank) {
-        return {FormatNumbers("SV%08d", GetBackSerial()), back.IsInternalModel() ? BackModelName(kModelQuorra) : "Solvane"};
+        return {FormatNumbers("SV%08d", GetBackSerial()),
+                back.IsInternalModel() ? BackModelName(kModelQuorra) : "Solvane"};
     }
-    if (!back.HasInfo()) return {"", back.GetControllerSerial() != 0 ? GetCatalogueText(kMessCamera, kUnreadBackText) : ""};
-    return {FormatNumbers("%d_%d", GetBackSerial(), back.GetFirmwareVersion()),
-            BackModelName(back.GetVariantCode() == kSensorOld16M ? kModelSkarnvold8150 : kModelSkarnvold6190)};
+    if (!back.HasInfo())
+        return {"", back.GetControllerSerial() != 0 ? GetCatalogueText(kMessCamera, kUnreadBackText) : ""};
+    return {
+        FormatNumbers("%d_%d", GetBackSerial(), back.GetFirmwareVersion()),
+        BackModelName(back.GetVariantCode() == kSensorOld16M ? kModelSkarnvold8150 : kModelSkarnvold6190)};
 }
 
 std::string CCamera::GetFamilyText(std::int32_t model) const {
@@ -58,7 +62,8 @@ std::string CCamera::ComposeBackName(bool isBack, std::string_view name, const c
 
 void CCamera::SetDeviceProfile(const std::string& deviceName, bool force) {
     if (!m_pColorManager) return;
-    (void)m_pColorManager->SelectDevice(deviceName.empty() ? "" : GetFamilyText(), deviceName, force || m_rescanning);
+    (void)m_pColorManager->SelectDevice(deviceName.empty() ? "" : GetFamilyText(), deviceName,
+                                        force || m_rescanning);
 }
 
 void CCamera::ShowBackName(bool force) {
@@ -66,12 +71,14 @@ void CCamera::ShowBackName(bool force) {
 }
 
 CCamera::Versions CCamera::GetBackInfo() const {
-    return {m_pProtocol->GetControllerFirmware(), m_pProtocol->GetControllerSerial(), m_pProtocol->GetControllerType()};
+    return {m_pProtocol->GetControllerFirmware(), m_pProtocol->GetControllerSerial(),
+            m_pProtocol->GetControllerType()};
 }
 
 CCamera::VersionTexts CCamera::FormatBackInfo() const {
     const auto [version, serial, hardware] = GetBackInfo();
-    VersionTexts texts{FormatNumbers("%d", version), FormatNumbers("SV%08d", serial), FormatNumbers("%d", hardware)};
+    VersionTexts texts{FormatNumbers("%d", version), FormatNumbers("SV%08d", serial),
+                       FormatNumbers("%d", hardware)};
     if (GetBackType() == BackType::kEdition) {
         texts.version = "Rxxxx";
     } else if (GetBackType() == BackType::kBank) {

@@ -77,7 +77,8 @@ bool CCamera::SetRawSize(std::int32_t width, std::int32_t height, bool& recreate
     if (width <= 0 || height <= 0) return false;
     if (GetMaxRawPixels() == 0) m_maxRawSize = {width, height};
     if (std::int64_t{width} * height > GetMaxRawPixels()) return false;
-    if (m_pRawProcessor && m_pRawProcessor->GetWidth() == width && m_pRawProcessor->GetHeight() == height) return true;
+    if (m_pRawProcessor && m_pRawProcessor->GetWidth() == width && m_pRawProcessor->GetHeight() == height)
+        return true;
 
     const std::int16_t temperature = GetColorTemperature();
     DropRawProcessor();
@@ -86,7 +87,8 @@ bool CCamera::SetRawSize(std::int32_t width, std::int32_t height, bool& recreate
         if (!Allocate(plane, (CRawProcessor::PlaneBlockSize(width, height) + 1) / 2)) return false;
     }
     auto& [raw, dark, gain] = m_apPlanes;
-    m_pRawProcessor = std::make_unique<CRawProcessor>(width, height, raw.block.get(), dark.block.get(), gain.block.get());
+    m_pRawProcessor =
+        std::make_unique<CRawProcessor>(width, height, raw.block.get(), dark.block.get(), gain.block.get());
     m_pRawProcessor->SetColorTemperature(temperature);
     AllocateCaptureBuffers();
     return true;
@@ -123,14 +125,16 @@ void CCamera::AllocateCaptureBuffers() {
     Allocate(m_firstBuffer, processor.GetFrame().SampleCount() * 3);
     m_firstBufferActive = processor.GetShotCount() < 5;
     if (!m_firstBufferActive) {
-        Allocate(m_secondBuffer, std::size_t(processor.OutputWidth(false)) * processor.OutputHeight(false) * 3);
+        Allocate(m_secondBuffer,
+                 std::size_t(processor.OutputWidth(false)) * processor.OutputHeight(false) * 3);
     }
     processor.SetOutputBuffer(GetCaptureBuffer());
 }
 
 std::span<std::uint16_t> CCamera::GetCaptureBuffer() const {
     // A sixteen-shot needs both: its half-size picture goes into the first.
-    return m_firstBufferActive || !m_firstBuffer.block ? m_firstBuffer.GetSamples() : m_secondBuffer.GetSamples();
+    return m_firstBufferActive || !m_firstBuffer.block ? m_firstBuffer.GetSamples()
+                                                       : m_secondBuffer.GetSamples();
 }
 
 void CCamera::FreeCaptureBuffers() {

@@ -55,8 +55,8 @@ bool CCamera::IsSensorTooLarge() const {
 }
 
 void CCamera::ApplyBackValuesFix() {
-    // PENDING(firmware): when the firmware folder holds "BackValuesFix", hand its whole contents to the back-values
-    // correction and show the text that this returns with ShowInfoMessage.
+    // PENDING(firmware): when the firmware folder holds "BackValuesFix", hand its whole contents to the
+    // back-values correction and show the text that this returns with ShowInfoMessage.
 }
 
 void CCamera::SendCameraBody() {
@@ -80,8 +80,8 @@ void CCamera::StartBankBack(CProgress* progress) {
     SetProgressPart(progress, 0.0, 0.5);
     SetUpBankIdentity(progress);
     if (!HasFlag(kIdentitySetUp)) return;
-    if (IsSwitchOn(&CCameraPreferences::m_bBlackShotAtStart) && IsSwitchOn(&CCameraPreferences::m_bUseBlackShot) &&
-        !m_pProtocol->IsNoBodySerial()) {
+    if (IsSwitchOn(&CCameraPreferences::m_bBlackShotAtStart) &&
+        IsSwitchOn(&CCameraPreferences::m_bUseBlackShot) && !m_pProtocol->IsNoBodySerial()) {
         ReadBackDarkFrame(progress, true, true);
     }
     SetProgressFraction(progress, 1.0);
@@ -98,7 +98,8 @@ void CCamera::StartOldBack(CProgress* progress) {
     m_nCalibratedSerial = GetBackSerial();
     PrepareCapture(CaptureType::kSingleShot);
     if (const BackResult result = UpdateOldCalibrationFiles(*this, progress); result != BackResult::kOK) {
-        DebugLog(kDebugLogAlways, "The back's calibration files were not copied (%d).", static_cast<int>(result));
+        DebugLog(kDebugLogAlways, "The back's calibration files were not copied (%d).",
+                 static_cast<int>(result));
     }
     SetFlag(kIdentitySetUp);
     SendCameraBody();

@@ -11,7 +11,8 @@ BackStatus CCamera::PollBackStatus() {
         m_nBackStatus = BackStatus::kNoBack;
         if (!IsBackSimulated()) {
             status = ReadBackStatus();
-            const bool isReady = status == BackStatus::kReadyWithFeature || status == BackStatus::kSettingsTakenOver;
+            const bool isReady =
+                status == BackStatus::kReadyWithFeature || status == BackStatus::kSettingsTakenOver;
             m_nBackStatus = isReady ? BackStatus::kReady : status;
         }
     }
@@ -21,7 +22,8 @@ BackStatus CCamera::PollBackStatus() {
 
 BackStatus CCamera::ReadBackStatus() {
     if (!m_pProtocol->IsConnected() || GetBackType() == BackType::kOldBoot) return BackStatus::kNoBack;
-    if (IsOldBack() && m_pPreferences && m_pPreferences->GetCameraType() == kBodyNone) return BackStatus::kNoBack;
+    if (IsOldBack() && m_pPreferences && m_pPreferences->GetCameraType() == kBodyNone)
+        return BackStatus::kNoBack;
     if (GetBackType() == BackType::kBankBoot) return BackStatus::kNeedsInitialization;
 
     BackStatusReport report;
@@ -67,7 +69,8 @@ BackStatus CCamera::PollStartedBack(const BackStatusReport& report) {
         if (result == BackResult::kOK) return BackStatus::kSettingsTakenOver;
     }
 
-    const bool usesBlackReference = IsOldBack() || (GetBackType() == BackType::kBank && GetDarkCorrection() == kThreeDarkFrames);
+    const bool usesBlackReference =
+        IsOldBack() || (GetBackType() == BackType::kBank && GetDarkCorrection() == kThreeDarkFrames);
     if (usesBlackReference && !HasBlackReference()) return BackStatus::kNeedsBlackReference;
     if (report.ready > 0) return BackStatus::kImageWaiting;
     if (report.Has(kBackBodyChanged)) return BackStatus::kBodyChanged;

@@ -63,7 +63,8 @@ void WriteCaptureRecords(CRawImageFile& file, CCamera& camera) {
     std::int32_t height = 0;
     bool isRGB = false;
     Require(record.m_BufferInfo.GetDataSize(bytes, isRGB, width, height));
-    const std::span<const std::uint16_t> samples = isRGB ? camera.GetCaptureBuffer() : processor.GetRawPlane();
+    const std::span<const std::uint16_t> samples =
+        isRGB ? camera.GetCaptureBuffer() : processor.GetRawPlane();
     Require(std::ssize(samples) >= bytes / 2);
     Require(file.WriteSourceInfo(info));
     Require(file.WriteRawData(samples.first(bytes / 2)));
@@ -72,8 +73,8 @@ void WriteCaptureRecords(CRawImageFile& file, CCamera& camera) {
 
 // Streams only say that they failed.
 bool IsDiskFull(const CCamera& camera, const CFileSpec& file) try {
-    return gStreamFactory &&
-           gStreamFactory->GetFreeSpace(file) < camera.EstimateCaptureFileSize(camera.GetCaptureInfo().GetShotKind());
+    return gStreamFactory && gStreamFactory->GetFreeSpace(file) <
+                                 camera.EstimateCaptureFileSize(camera.GetCaptureInfo().GetShotKind());
 } catch (...) {
     return false;
 }
@@ -85,7 +86,8 @@ CaptureThumbnail MakeThumbnail(const CaptureImage& image) {
     const std::int64_t height = image.height;
     const std::int64_t side = std::max({width, height, std::int64_t{kThumbnailSide}});
     CaptureThumbnail thumbnail{static_cast<std::int32_t>(width * kThumbnailSide / side),
-                               static_cast<std::int32_t>(height * kThumbnailSide / side), {}};
+                               static_cast<std::int32_t>(height * kThumbnailSide / side),
+                               {}};
     thumbnail.rgb.reserve(std::size_t(thumbnail.width) * thumbnail.height * 3);
     const auto centreOfCell = [](std::int64_t cell, std::int64_t cells, std::int64_t size) {
         return size / (2 * cells) + cell * size / cells;
@@ -94,14 +96,16 @@ CaptureThumbnail MakeThumbnail(const CaptureImage& image) {
         const std::int64_t rowStart = centreOfCell(row, thumbnail.height, height) * width;
         for (std::int32_t column = 0; column < thumbnail.width; ++column) {
             const std::int64_t pixel = rowStart + centreOfCell(column, thumbnail.width, width);
-            for (const std::uint16_t sample : image.samples.subspan(3 * pixel, 3)) thumbnail.rgb.push_back(sample / 257);
+            for (const std::uint16_t sample : image.samples.subspan(3 * pixel, 3))
+                thumbnail.rgb.push_back(sample / 257);
         }
     }
     return thumbnail;
 }
 
 // Nothing takes effect before the last step, so a failure leaves the file as it was.
-void SaveImageToRawFile(CRawImageFile& file, CCamera& camera, const CaptureImage& image, const SaveImageOptions& options) {
+void SaveImageToRawFile(CRawImageFile& file, CCamera& camera, const CaptureImage& image,
+                        const SaveImageOptions& options) {
     if (!options.copyData && !file.IsOpen()) Require(file.Open(CRawImageFile::kReadWrite));
     const CRawImageFile::CTempOpen open(file, CRawImageFile::kReadWrite);
     Require(file.IsOpen());
@@ -118,7 +122,8 @@ void SaveImageToRawFile(CRawImageFile& file, CCamera& camera, const CaptureImage
     options.isPreview ? Require(file.SaveChanges()) : StoreCaptureFlags(file, camera.GetProcessingFlags());
 }
 
-CaptureResult SaveProcessedCapture(CCamera& camera, CRawImageFile* file, CProgressRange& progress, bool forceFullWrite) {
+CaptureResult SaveProcessedCapture(CCamera& camera, CRawImageFile* file, CProgressRange& progress,
+                                   bool forceFullWrite) {
     CRawProcessor& processor = *camera.GetRawProcessor();
     if (processor.GetPreviewPixels().empty()) {
         processor.MakePreviewFromRaw(processor.GetPreviewRequest().step, false, {}, &progress);
@@ -139,8 +144,8 @@ CaptureResult SaveProcessedCapture(CCamera& camera, CRawImageFile* file, CProgre
     return CaptureResult::kOK;
 }
 
-bool CopyImageChunkToRawFile(CRawImageFile& file, std::span<const std::uint16_t> samples, std::int64_t chunkBytes,
-                             std::int64_t& copied) {
+bool CopyImageChunkToRawFile(CRawImageFile& file, std::span<const std::uint16_t> samples,
+                             std::int64_t chunkBytes, std::int64_t& copied) {
     const auto rest = samples.subspan(std::min<std::size_t>(copied / 2, samples.size()));
     if (rest.empty()) return true;
     const auto chunk = rest.first(std::clamp<std::int64_t>(chunkBytes / 2, 1, std::ssize(rest)));
@@ -156,6 +161,7 @@ bool CopyImageChunkToRawFile(CRawImageFile& file, std::span<const std::uint16_t>
 
 void StoreCaptureFlags(CRawImageFile& file, std::uint16_t flags) {
     const CRawImageFile::CTempOpen open(file, CRawImageFile::kReadWrite);
-    ChangeCaptureRecord(file, [&](CRawCaptureInfo& record) { record.m_nFlags = static_cast<std::int16_t>(flags); });
+    ChangeCaptureRecord(file,
+                        [&](CRawCaptureInfo& record) { record.m_nFlags = static_cast<std::int16_t>(flags); });
     Require(file.SaveChanges());
 }

@@ -1,5 +1,5 @@
-// Puts a capture into its raw capture file: thumbnail, records, raw samples, clipping mask and main image. All but
-// SaveProcessedCapture throw when the file cannot be written.
+// Puts a capture into its raw capture file: thumbnail, records, raw samples, clipping mask and main image.
+// All but SaveProcessedCapture throw when the file cannot be written.
 #pragma once
 
 #include <cstdint>
@@ -29,22 +29,25 @@ struct CaptureThumbnail {
 CaptureThumbnail MakeThumbnail(const CaptureImage& image);
 
 struct SaveImageOptions {
-    // The image is the small one of a capture that has yet to be processed. It gives the thumbnail, and its white
-    // balance is stored.
+    // The image is the small one of a capture that has yet to be processed. It gives the thumbnail, and its
+    // white balance is stored.
     bool isPreview = false;
-    // Without this the file stays open, and the caller goes on with CopyImageChunkToRawFile and StoreCaptureFlags.
+    // Without this the file stays open, and the caller goes on with CopyImageChunkToRawFile and
+    // StoreCaptureFlags.
     bool copyData = true;
     // The records and raw samples are written even when the file has some.
     bool forceFullWrite = false;
 };
-void SaveImageToRawFile(CRawImageFile& file, CCamera& camera, const CaptureImage& image, const SaveImageOptions& options);
+void SaveImageToRawFile(CRawImageFile& file, CCamera& camera, const CaptureImage& image,
+                        const SaveImageOptions& options);
 
 // Stores the capture that the raw processor holds, with its preview as the main image. The file may be null.
-CaptureResult SaveProcessedCapture(CCamera& camera, CRawImageFile* file, CProgressRange& progress, bool forceFullWrite);
+CaptureResult SaveProcessedCapture(CCamera& camera, CRawImageFile* file, CProgressRange& progress,
+                                   bool forceFullWrite);
 
-// Writes up to `chunkBytes` more of the main image into the open file, and counts them in `copied`, which starts
-// at 0. True when the image is complete.
-bool CopyImageChunkToRawFile(CRawImageFile& file, std::span<const std::uint16_t> samples, std::int64_t chunkBytes,
-                             std::int64_t& copied);
+// Writes up to `chunkBytes` more of the main image into the open file, and counts them in `copied`, which
+// starts at 0. True when the image is complete.
+bool CopyImageChunkToRawFile(CRawImageFile& file, std::span<const std::uint16_t> samples,
+                             std::int64_t chunkBytes, std::int64_t& copied);
 // Also makes all earlier changes of the file take effect.
 void StoreCaptureFlags(CRawImageFile& file, std::uint16_t flags);

@@ -26,7 +26,8 @@ PreviewRequest ChoosePreview(PreviewRequest request, const CRawProcessor& proces
 }
 
 std::optional<CaptureType> GetCaptureType(std::int32_t shotCount) {
-    for (const CaptureType type : {CaptureType::kSingleShot, CaptureType::kFourShot, CaptureType::kSixteenShot}) {
+    for (const CaptureType type :
+         {CaptureType::kSingleShot, CaptureType::kFourShot, CaptureType::kSixteenShot}) {
         if (GetShotCount(type) == shotCount) return type;
     }
     return std::nullopt;
@@ -47,7 +48,8 @@ CaptureResult CCamera::WriteCaptureToFile(CRawImageFile* destination, CProgress*
 
 CaptureResult CCamera::LoadCaptureFromFile(CRawImageFile* file, bool reload) {
     // A capture that is under way uses the planes.
-    if (!file || IsLiveVideoOn() || m_CaptureInfo.GetState() == CaptureState::kWaitingForShot) return CaptureResult::kFailed;
+    if (!file || IsLiveVideoOn() || m_CaptureInfo.GetState() == CaptureState::kWaitingForShot)
+        return CaptureResult::kFailed;
     WaitForPreparation();
     bool isLoaded = false;
     try {
@@ -61,7 +63,8 @@ CaptureResult CCamera::LoadCaptureFromFile(CRawImageFile* file, bool reload) {
         m_CaptureInfo.SetState(CaptureState::kNoData);
         return CaptureResult::kFailed;
     }
-    m_CaptureInfo.Init(file, *GetCaptureType(m_pRawProcessor->GetShotCount()), m_nShutterIndex, GetRawProcessor());
+    m_CaptureInfo.Init(file, *GetCaptureType(m_pRawProcessor->GetShotCount()), m_nShutterIndex,
+                       GetRawProcessor());
     m_CaptureInfo.SetState(CaptureState::kImageReady);
     return CaptureResult::kOK;
 }
@@ -79,7 +82,8 @@ bool CCamera::LoadCaptureFromRawFile(CRawImageFile& file, bool reload) {
     }
 
     CRawProcessor& processor = *m_pRawProcessor;
-    if (record.m_nColorTemperature > 0) processor.SetColorTemperature(static_cast<std::int16_t>(record.m_nColorTemperature));
+    if (record.m_nColorTemperature > 0)
+        processor.SetColorTemperature(static_cast<std::int16_t>(record.m_nColorTemperature));
     processor.SetupColorCorrection(m_nSensorVariant);
     CaptureCodes codes;
     if (!ApplyToCamera(record, processor, codes)) return false;
@@ -90,7 +94,8 @@ bool CCamera::LoadCaptureFromRawFile(CRawImageFile& file, bool reload) {
     AllocateCaptureBuffers();
 
     // Only backs that number their images give a capture an identity.
-    const std::uint64_t identity = record.m_nCaptureValue != 0 && buffer.m_nShotKind == 1 ? file.GetCaptureIdentity() : 0;
+    const std::uint64_t identity =
+        record.m_nCaptureValue != 0 && buffer.m_nShotKind == 1 ? file.GetCaptureIdentity() : 0;
     const bool isHeld = identity != 0 && identity == m_heldCapture;
     if (isHeld && !reload && !IsSwitchOn(&CCameraPreferences::m_bAlwaysReload)) return true;
     if (!ReadStoredSamples(file, stored->sampleCount)) return false;
@@ -104,7 +109,8 @@ bool CCamera::ReadStoredSamples(CRawImageFile& file, std::size_t sampleCount) {
     const std::int32_t width = processor.OutputWidth(true);
     const std::int32_t height = processor.OutputHeight(true);
     const std::span<std::uint16_t> target = shots == 1 ? processor.GetRawPlane() : GetCaptureBuffer();
-    if (sampleCount > target.size() || file.ReadRawData(target.first(sampleCount)) != sampleCount) return false;
+    if (sampleCount > target.size() || file.ReadRawData(target.first(sampleCount)) != sampleCount)
+        return false;
     if (shots > 1) {
         // Previews and the neutral picker work on the raw plane.
         CMultiShotImage series(MultiShotKindOf(shots), true, false);
@@ -121,7 +127,7 @@ bool CCamera::ReadStoredSamples(CRawImageFile& file, std::size_t sampleCount) {
 
 std::int32_t CCamera::DeleteStoredImage(const StoredImageId& id, std::string_view name, bool markOnly) {
     if (!m_pProtocol->GetImageDirectory()) return 0;
-    // PENDING(backstorage): look the image up in the directory by id and name and return a negative result; else
-    // mark it, or delete it with DeleteImageId and take it out of the directory.
+    // PENDING(backstorage): look the image up in the directory by id and name and return a negative result;
+    // else mark it, or delete it with DeleteImageId and take it out of the directory.
     return -1;
 }

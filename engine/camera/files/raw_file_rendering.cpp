@@ -39,27 +39,33 @@ public:
         return file.ReadRawData(m_samples) == m_samples.size();
     }
 
-    CXRect GetWholeImage() const { return {0, 0, m_record.RawBufferOutputWidth(), m_record.RawBufferOutputHeight()}; }
+    CXRect GetWholeImage() const {
+        return {0, 0, m_record.RawBufferOutputWidth(), m_record.RawBufferOutputHeight()};
+    }
     std::uint16_t GetFlags() const { return static_cast<std::uint16_t>(m_record.m_nFlags); }
 
     // Once only. The region is one of the turned picture.
     bool Develop(const CXRect& region, std::span<std::uint16_t> output, CTaskQueues* progress) {
-        if (region.IsEmpty() || !GetWholeImage().Contains(region.m_left, region.m_top, region.m_right, region.m_bottom) ||
+        if (region.IsEmpty() ||
+            !GetWholeImage().Contains(region.m_left, region.m_top, region.m_right, region.m_bottom) ||
             std::ssize(output) < 3 * region.Area()) {
             return false;
         }
         const CRawImageBufferInfo& info = m_record.m_BufferInfo;
         const std::int32_t kelvin = m_record.m_nColorTemperature;
-        const auto correction = CreateColorCorrection(m_record.m_nBackClass, kelvin > 0 ? kelvin : CCamera::kDefaultColorTemperature);
+        const auto correction = CreateColorCorrection(
+            m_record.m_nBackClass, kelvin > 0 ? kelvin : CCamera::kDefaultColorTemperature);
         if (!info.m_ColorInfo.ApplyTo(*correction, m_record.m_nBackClass == kSensorOld16M)) return false;
 
         RawImageBuffer buffer = GetWindow(region);
         buffer.m_nRotation = static_cast<std::int16_t>(std::lround(m_record.m_fRotation / 90) & 3) * 90;
         buffer.m_nShotCount = info.m_nShotKind;
         buffer.m_nSensorKind = m_record.m_nBackClass;
-        buffer.m_nOptions = buffer.kStrongSharpening | (GetFlags() & kProcessingSmoothMicroSteps ? buffer.kSmoothMicroSteps : 0) |
+        buffer.m_nOptions = buffer.kStrongSharpening |
+                            (GetFlags() & kProcessingSmoothMicroSteps ? buffer.kSmoothMicroSteps : 0) |
                             (GetFlags() & kProcessingNoCrosstalkEstimate ? buffer.kNoCrosstalkEstimate : 0);
-        std::ranges::transform(info.m_fLevel, buffer.m_Gains.begin(), [](float gain) { return gain > 0 ? gain : 1.0f; });
+        std::ranges::transform(info.m_fLevel, buffer.m_Gains.begin(),
+                               [](float gain) { return gain > 0 ? gain : 1.0f; });
         buffer.m_pColorCorrection = correction.get();
         return CRawProcessor::ProcessRawBuffer(buffer, output, progress);
     }
@@ -71,7 +77,8 @@ private:
         RawImageBuffer buffer;
         buffer.m_ImageRect = info.GetImageRect(m_record.m_fRotation);
         buffer.m_DataRect = m_record.GetRawRect(region, 0);
-        const CXRect stored = samplesPerPixel == 1 ? CXRect(0, 0, info.m_nWidth, info.m_nHeight) : buffer.m_ImageRect;
+        const CXRect stored =
+            samplesPerPixel == 1 ? CXRect(0, 0, info.m_nWidth, info.m_nHeight) : buffer.m_ImageRect;
         CXRect& window = buffer.m_BufferRect = m_record.GetRawRect(region, kRegionBorder);
         // On even rows and columns, like the colour pattern.
         window.m_left &= ~1;
@@ -82,7 +89,8 @@ private:
                                              std::size_t(window.m_left - stored.m_left) * samplesPerPixel);
         if (m_hasMask) {
             buffer.m_nClipMaskPitch = m_mask.GetWordsPerRow();
-            buffer.m_ClipMask = m_mask.GetWords().subspan(std::size_t(region.m_top) * m_mask.GetWordsPerRow());
+            buffer.m_ClipMask =
+                m_mask.GetWords().subspan(std::size_t(region.m_top) * m_mask.GetWordsPerRow());
         }
         return buffer;
     }
@@ -154,7 +162,8 @@ bool CCamera::RenderRawFile(CStream* output, CRawImageFile& file, CProgress* pro
         if (!capture.Develop(region, pixels, &queues) || IsCancelled(progress)) return false;
     }
     if (output) {
-        return WriteInBlocks(pixels, progress, [&](auto block) { WriteSamples(*output, block, output->IsBigEndian()); });
+        return WriteInBlocks(pixels, progress,
+                             [&](auto block) { WriteSamples(*output, block, output->IsBigEndian()); });
     }
     if (lock) locked.emplace(*lock);
     ReplaceMainImage(file, {pixels, region.Width(), region.Height()}, capture.GetFlags());

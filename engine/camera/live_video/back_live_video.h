@@ -1,6 +1,6 @@
-// The live picture of a camera back: its two windows, the overview and a detail, and the transfer of its frames.
-// They are read in chunks, one for each call, into two halves of the raw plane in turn, so that the next frame
-// arrives while the last one is shown. The camera owns it; main thread only.
+// The live picture of a camera back: its two windows, the overview and a detail, and the transfer of its
+// frames. They are read in chunks, one for each call, into two halves of the raw plane in turn, so that the
+// next frame arrives while the last one is shown. The camera owns it; main thread only.
 #pragma once
 
 #include <array>

@@ -47,7 +47,8 @@ void CCamera::SwitchLiveVideoOff() {
     m_liveVideo->SwitchOff();
 }
 
-LiveFrame CCamera::ReadLiveFrame(bool detail, std::uint8_t* output, std::int32_t stride, std::string* rateText) {
+LiveFrame CCamera::ReadLiveFrame(bool detail, std::uint8_t* output, std::int32_t stride,
+                                 std::string* rateText) {
     if (!m_pProtocol->IsConnected()) return LiveFrame::kNoBack;
     if (m_nBackStatus == BackStatus::kSensorTooLarge) return LiveFrame::kSensorTooLarge;
     return m_bBusy ? LiveFrame::kNothingNew : GetLiveVideo().ReadFrame(detail, output, stride, rateText);

@@ -102,8 +102,9 @@ bool CBackLiveVideo::Configure(const LiveVideoRequest& request) {
 void CBackLiveVideo::SetUpBankPicture(CLiveVideoParams& params, bool detail) {
     params.kind = CLiveVideoParams::kSixteenBit;
     params.binned = params.subsampleFactor % 2 == 0;
-    params.rotation = m_isOn ? m_settings[!detail].rotation
-                             : ToInt16(static_cast<std::int32_t>((GetBack().GetOrientation() + 405) / 90) % 4 * 90);
+    params.rotation =
+        m_isOn ? m_settings[!detail].rotation
+               : ToInt16(static_cast<std::int32_t>((GetBack().GetOrientation() + 405) / 90) % 4 * 90);
 }
 
 void CBackLiveVideo::SetUpOldPicture(CLiveVideoParams& params, const LiveVideoRequest& request) {
@@ -113,10 +114,12 @@ void CBackLiveVideo::SetUpOldPicture(CLiveVideoParams& params, const LiveVideoRe
     if (request.firstRow > 10 && request.binning == 1) {
         params.kind = CLiveVideoParams::kPlain;
     } else if (GetBack().GetVariantCode() == kSensorOld16M) {
-        params.kind = GetBack().GetControllerFirmware() < 6033 ? CLiveVideoParams::kPlain : CLiveVideoParams::kReferenceRow;
+        params.kind = GetBack().GetControllerFirmware() < 6033 ? CLiveVideoParams::kPlain
+                                                               : CLiveVideoParams::kReferenceRow;
     }
     // The exposure of a frame, in the times that it takes to read one line.
-    const std::int32_t clocks = 3 * params.columns + (request.binning > 1 ? 6 : 3) * m_camera.GetRawProcessor()->GetWidth();
+    const std::int32_t clocks =
+        3 * params.columns + (request.binning > 1 ? 6 : 3) * m_camera.GetRawProcessor()->GetWidth();
     params.smear = params.integrationTime * 1000 / (10 * request.binning + clocks / 32);
     if (request.detail) return;
     m_correction.SetOffsetRange(-700.0, 500.0);
@@ -134,7 +137,8 @@ void CBackLiveVideo::SendSettings(bool detail) {
 }
 
 void CBackLiveVideo::SetAngle(std::int16_t angle) {
-    for (CLiveVideoParams& params : m_settings) params.rotation = angle;
+    for (CLiveVideoParams& params : m_settings)
+        params.rotation = angle;
 }
 
 void CBackLiveVideo::SetLiveEvenBinning(bool allowed, bool detail) {
@@ -148,7 +152,8 @@ CCamera::Gains CBackLiveVideo::SetLiveNeutralPoint(std::int32_t x, std::int32_t 
     const std::span<std::uint8_t> frame = GetFrameMemory(!m_fillsSecondHalf);
     if (frame.empty() || m_settingsChanged) return params.gains;
     m_correction.MeasureWhiteBalance(x, y, frame.data());
-    std::ranges::transform(m_correction.GetGains(), params.gains.begin(), [](std::int32_t gain) { return gain / 256.0f; });
+    std::ranges::transform(m_correction.GetGains(), params.gains.begin(),
+                           [](std::int32_t gain) { return gain / 256.0f; });
     m_correction.SetWhiteBalanceTarget(&params.gains);
     return params.gains;
 }

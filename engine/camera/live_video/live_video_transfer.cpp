@@ -54,20 +54,23 @@ void CBackLiveVideo::ChangeAperture(std::int32_t index) {
 std::span<std::uint8_t> CBackLiveVideo::GetFrameMemory(bool secondHalf) const {
     const CLiveVideoParams& params = m_settings[m_detailConfigured];
     // Even, so that the second frame's samples are aligned too.
-    const std::size_t size = params.kind == CLiveVideoParams::kSixteenBit ? std::size_t(params.frameBytes) / 2 * 2
-                                                                          : std::size_t(params.rows) * params.columns;
+    const std::size_t size = params.kind == CLiveVideoParams::kSixteenBit
+                                 ? std::size_t(params.frameBytes) / 2 * 2
+                                 : std::size_t(params.rows) * params.columns;
     CRawProcessor* processor = m_camera.GetRawProcessor();
     if (!processor || size > processor->GetRawPlane().size_bytes() / 2) return {};
     return AsBytes(processor->GetRawPlane()).subspan(secondHalf ? size : 0, size);
 }
 
-LiveFrame CBackLiveVideo::ReadFrame(bool detail, std::uint8_t* output, std::int32_t stride, std::string* rateText) {
+LiveFrame CBackLiveVideo::ReadFrame(bool detail, std::uint8_t* output, std::int32_t stride,
+                                    std::string* rateText) {
     if (detail != m_detailConfigured || m_settingsChanged) SendSettings(detail);
     const std::size_t frameSize = GetFrameMemory(false).size();
     if (frameSize == 0 || m_settingsChanged) return LiveFrame::kNothingNew;
 
     if (m_transfer == Transfer::kNone) {
-        if (!(m_isOn || m_camera.SwitchLiveVideoOn()) || !GetBack().IsExposureStarted()) return LiveFrame::kNothingNew;
+        if (!(m_isOn || m_camera.SwitchLiveVideoOn()) || !GetBack().IsExposureStarted())
+            return LiveFrame::kNothingNew;
         m_bytesRequested = 0;
     } else if (GetBack().IsBusy()) {
         return LiveFrame::kNothingNew;
@@ -85,7 +88,8 @@ void CBackLiveVideo::ReadNextChunk() {
     const std::span<std::uint8_t> rest = GetFrameMemory(m_fillsSecondHalf).subspan(m_bytesRequested);
     const auto chunk = rest.first(std::min<std::size_t>(rest.size(), GetBack().GetMaxTransferSize()));
     std::uint32_t length = 0;
-    const BackResult result = GetBack().ReadImageData(chunk, {.first = m_bytesRequested == 0, .async = true}, length);
+    const BackResult result =
+        GetBack().ReadImageData(chunk, {.first = m_bytesRequested == 0, .async = true}, length);
     m_bytesRequested += chunk.size();
     m_transfer = IsAccepted(result) && !chunk.empty() ? Transfer::kReading : Transfer::kNone;
 }
@@ -108,8 +112,10 @@ LiveFrame CBackLiveVideo::FinishFrame(std::uint8_t* output, std::int32_t stride,
 void CBackLiveVideo::ConvertFrame(std::span<std::uint8_t> frame, std::uint8_t* output, std::int32_t stride) {
     CLiveVideoParams& params = m_settings[m_detailConfigured];
     if (params.kind == CLiveVideoParams::kSixteenBit) {
-        m_correction.RenderFrame16(output, stride, reinterpret_cast<std::uint16_t*>(frame.data()), params.subsampleFactor);
-    } else if (m_correction.ProcessFrame8(output, stride, frame.data(), m_detailConfigured, params.automaticExposure) &&
+        m_correction.RenderFrame16(output, stride, reinterpret_cast<std::uint16_t*>(frame.data()),
+                                   params.subsampleFactor);
+    } else if (m_correction.ProcessFrame8(output, stride, frame.data(), m_detailConfigured,
+                                          params.automaticExposure) &&
                params.automaticExposure) {
         params.exposure = m_correction.GetExposure();
         (void)GetBack().SetupLiveVideo(params);

@@ -15,7 +15,8 @@ void CBackPage::Set(Date field, const CDateTime& time) {
 
 std::uint16_t CBackPage::SumBytes(std::size_t first, std::size_t last) const {
     std::uint16_t sum = 0;
-    for (std::size_t offset = first; offset <= last; ++offset) sum += Get(Byte{offset});
+    for (std::size_t offset = first; offset <= last; ++offset)
+        sum += Get(Byte{offset});
     return sum;
 }
 

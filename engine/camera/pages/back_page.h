@@ -50,11 +50,13 @@ public:
     }
     template <class Value, std::size_t count>
     void GetAll(Field<Value> field, std::array<Value, count>& values) const {
-        for (std::size_t i = 0; i < count; ++i) values[i] = Get(field, i);
+        for (std::size_t i = 0; i < count; ++i)
+            values[i] = Get(field, i);
     }
     template <class Value, std::size_t count>
     void SetAll(Field<Value> field, const std::array<Value, count>& values) {
-        for (std::size_t i = 0; i < count; ++i) Set(field, values[i], i);
+        for (std::size_t i = 0; i < count; ++i)
+            Set(field, values[i], i);
     }
     std::string Get(Text field) const { return GetText(kHeaderSize + field.offset, field.size); }
     CDateTime Get(Date field) const;

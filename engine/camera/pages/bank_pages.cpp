@@ -23,7 +23,9 @@ struct FixedPoint {
     std::uint32_t largest;
     double unit;
 
-    double Decode(std::uint32_t code) const { return (code & signBit ? -1.0 : 1.0) * (code & largest) / unit; }
+    double Decode(std::uint32_t code) const {
+        return (code & signBit ? -1.0 : 1.0) * (code & largest) / unit;
+    }
     std::uint32_t Encode(double value) const {
         if (std::isnan(value)) return 0;
         const double rounded = std::floor(value * unit + 0.5);
@@ -64,7 +66,8 @@ CModePageMemory::Slot CModePageMemory::GetSlot(std::size_t index) const {
 
 std::vector<CModePageMemory::Slot> CModePageMemory::GetSlots() const {
     std::vector<Slot> slots;
-    for (std::size_t i = 0; i < Get(kSlotCount); ++i) slots.push_back(GetSlot(i));
+    for (std::size_t i = 0; i < Get(kSlotCount); ++i)
+        slots.push_back(GetSlot(i));
     return slots;
 }
 
@@ -101,7 +104,8 @@ void CModePageBackEEPROM::SetPiezoTable(const PiezoTable& table) {
     for (std::size_t i = 0; i < table.coefficients.size(); ++i) {
         Set(kPiezoCoefficients, GetCoefficientFormat(i).Encode(table.coefficients[i]), i);
     }
-    for (std::size_t i = 0; i < 2; ++i) Set(kPiezoStuff, kStuffFormat.Encode(table.stuff[i]), i);
+    for (std::size_t i = 0; i < 2; ++i)
+        Set(kPiezoStuff, kStuffFormat.Encode(table.stuff[i]), i);
     Set(kPiezoFlags, (table.flags[0] ? 1 : 0) | (table.flags[1] ? 2 : 0));
     Set(kPiezoFlags, 0, 1);
 }
@@ -142,7 +146,8 @@ std::uint16_t CModePageCameraBody::FNumberToIndex(std::uint16_t fNumber10) {
 
 std::uint16_t CModePageCameraBody::IndexToFNumber(std::uint16_t index) const {
     double fNumber10 = 10.0;
-    for (; index >= 10; index -= 10) fNumber10 *= std::numbers::sqrt2;
+    for (; index >= 10; index -= 10)
+        fNumber10 *= std::numbers::sqrt2;
     const std::uint8_t type = Get(kApertureType);
     if (HasHalfStops(type) && index >= 5) fNumber10 *= 1.1892;
     if (HasThirdStops(type) && index >= 3) fNumber10 *= index >= 6 ? 1.2599 : 1.1225;
@@ -154,7 +159,8 @@ std::uint16_t CModePageCameraBody::MicroSecsToIndex(std::uint32_t time) const {
     if (time >= 30'000'000) return 180;
     std::uint16_t index = 0;
     std::uint32_t wholeStop = 125;
-    for (; time >= 2 * wholeStop; wholeStop *= 2) index += 10;
+    for (; time >= 2 * wholeStop; wholeStop *= 2)
+        index += 10;
     const double ratio = double(time) / wholeStop;
     const std::uint8_t type = Get(kShutterType);
     if (HasHalfStops(type)) return index + (ratio > 1.9 ? 10 : ratio > 1.414 ? 5 : 0);
@@ -163,7 +169,7 @@ std::uint16_t CModePageCameraBody::MicroSecsToIndex(std::uint32_t time) const {
 }
 
 FatSummary CModePageFAT::GetSummary() const {
-    const FatSummary summary{Get(kMaximumFileCount), Get(kFileCount), Get(kSmallSize),  Get(kLargeSize),
+    const FatSummary summary{Get(kMaximumFileCount), Get(kFileCount), Get(kSmallSize), Get(kLargeSize),
                              Get(kFirstBlock),       Get(kLastBlock), Get(kFATVersion)};
     const bool usable = summary.entryCount >= 100 && summary.entryCount < 5000 && summary.version < 3;
     return usable ? summary : FatSummary{};
@@ -171,13 +177,15 @@ FatSummary CModePageFAT::GetSummary() const {
 
 std::vector<std::uint8_t> CModePageI2Crelay::GetReceivedMessage() const {
     std::vector<std::uint8_t> message(std::min<std::size_t>(Get(kReceiveLength), kRelayData.count));
-    for (std::size_t i = 0; i < message.size(); ++i) message[i] = Get(kRelayData, i);
+    for (std::size_t i = 0; i < message.size(); ++i)
+        message[i] = Get(kRelayData, i);
     return message;
 }
 
 void CModePageI2Crelay::SetMessage(std::span<const std::uint8_t> message) {
     const std::size_t length = std::min(message.size(), kRelayData.count);
-    for (std::size_t i = 0; i < length; ++i) Set(kRelayData, message[i], i);
+    for (std::size_t i = 0; i < length; ++i)
+        Set(kRelayData, message[i], i);
     Set(kTransmitLength, static_cast<std::uint32_t>(length));
     Set(kTransmitRequest, true);
 }

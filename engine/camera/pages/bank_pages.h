@@ -29,7 +29,14 @@ public:
     static constexpr std::uint8_t kCode = 0x21;
     // The rest of the status counts only in this bank state.
     static constexpr std::uint8_t kBankReady = 1;
-    enum BackState : std::uint8_t { kOff = 0, kStarting = 1, kStandBy = 2, kReady = 3, kStoring = 5, kWorking = 6 };
+    enum BackState : std::uint8_t {
+        kOff = 0,
+        kStarting = 1,
+        kStandBy = 2,
+        kReady = 3,
+        kStoring = 5,
+        kWorking = 6
+    };
     enum StatusBit : std::uint16_t {
         kRebooted = 0x001,
         kRemoteExposure = 0x002,

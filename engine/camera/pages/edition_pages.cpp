@@ -39,7 +39,8 @@ std::uint8_t ExposureTimeToShutterValue(std::uint32_t numerator, std::uint32_t d
 
 std::uint8_t FNumberToApertureValue(std::uint16_t fNumber10) {
     // The highest f-number of each half stop.
-    static constexpr std::uint16_t lasts[] = {10,  12,  14,  17,  21,  25,  30,  36,  43,  51,  61,  72,  86, 103,
-                                              122, 146, 173, 206, 246, 292, 348, 414, 493, 586, 697, 829, 986};
+    static constexpr std::uint16_t lasts[] = {10,  12,  14,  17,  21,  25,  30,  36,  43,
+                                              51,  61,  72,  86,  103, 122, 146, 173, 206,
+                                              246, 292, 348, 414, 493, 586, 697, 829, 986};
     return static_cast<std::uint8_t>(5 * (std::ranges::lower_bound(lasts, fNumber10) - lasts));
 }

@@ -15,8 +15,13 @@ std::string FindName(std::int32_t code, std::initializer_list<std::pair<std::int
 }  // namespace
 
 std::string GetAdapterText(std::int32_t adapter) {
-    return FindName(adapter, {{0, "UnknownAdapter"}, {1, "MamiyaRZ67"}, {2, "Mamiya645Pro"}, {3, "FujiGX680"},
-                              {4, "KorveLundeVXX"}, {5, "Rollei600X"}, {6, "MamiyaRB"}});
+    return FindName(adapter, {{0, "UnknownAdapter"},
+                              {1, "MamiyaRZ67"},
+                              {2, "Mamiya645Pro"},
+                              {3, "FujiGX680"},
+                              {4, "KorveLundeVXX"},
+                              {5, "Rollei600X"},
+                              {6, "MamiyaRB"}});
 }
 
 std::string GetCCDTypeText(std::int32_t type) {
@@ -28,17 +33,34 @@ std::string GetIRFilterText(std::int32_t filter) {
 }
 
 std::string GetCameraBodyText(std::int32_t body) {
-    return FindName(body, {{100, "KorveLunde VC"}, {101, "Mamiya RZ67"}, {108, "Rollei 6008Int"},
-        {110, "Fuji GX680 1 or 2"}, {112, "Mamiya 645Pro"}, {113, "Fuji GX680 3"}, {115, "Rollei Others"},
-        {119, "KorveLunde VB"}, {120, "KorveLunde VA"}, {122, "Sarbeck II"}, {123, "Rollei 6008AF"},
-        {124, "Mamiya RB"}, {125, "Manual"}, {132, "Marlo Q4"}, {133, "Marlo Q5"}, {250, "Black Box"}});
+    return FindName(body, {{100, "KorveLunde VC"},
+                           {101, "Mamiya RZ67"},
+                           {108, "Rollei 6008Int"},
+                           {110, "Fuji GX680 1 or 2"},
+                           {112, "Mamiya 645Pro"},
+                           {113, "Fuji GX680 3"},
+                           {115, "Rollei Others"},
+                           {119, "KorveLunde VB"},
+                           {120, "KorveLunde VA"},
+                           {122, "Sarbeck II"},
+                           {123, "Rollei 6008AF"},
+                           {124, "Mamiya RB"},
+                           {125, "Manual"},
+                           {132, "Marlo Q4"},
+                           {133, "Marlo Q5"},
+                           {250, "Black Box"}});
 }
 
 std::string GetSlotStateText(std::int32_t state) {
-    return FindName(state, {{0, "Free"}, {1, "Filling"}, {2, "Holding"}, {3, "InUse"}, {4, "Reading"}, {5, "Writing"}});
+    return FindName(
+        state, {{0, "Free"}, {1, "Filling"}, {2, "Holding"}, {3, "InUse"}, {4, "Reading"}, {5, "Writing"}});
 }
 
 std::string GetSequenceTypeText(std::int32_t type) {
-    return FindName(type, {{0, "Idle"}, {1, "Single shot"}, {2, "Black shot"}, {3, "4 shot"}, {4, "16 shot"},
+    return FindName(type, {{0, "Idle"},
+                           {1, "Single shot"},
+                           {2, "Black shot"},
+                           {3, "4 shot"},
+                           {4, "16 shot"},
                            {5, "Live video"}});
 }

@@ -1,4 +1,5 @@
-// The names of the codes in mode pages, as the diagnostics print them. A code without a name gives its number.
+// The names of the codes in mode pages, as the diagnostics print them. A code without a name gives its
+// number.
 #pragma once
 
 #include <cstdint>

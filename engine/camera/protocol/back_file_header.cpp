@@ -8,7 +8,15 @@
 
 namespace {
 
-enum Place : std::size_t { kVersion = 7, kYear = 8, kDate = 10, kValue = 15, kLength = 19, kFlags = 24, kSum = 30 };
+enum Place : std::size_t {
+    kVersion = 7,
+    kYear = 8,
+    kDate = 10,
+    kValue = 15,
+    kLength = 19,
+    kFlags = 24,
+    kSum = 30
+};
 constexpr std::uint8_t kMarksDefects = 1;
 constexpr std::uint8_t kPacked = 2;
 

@@ -40,14 +40,17 @@ BackResult CCameraBackProtocol::WriteDisplayPage() {
     page.Set(page.kPostDelay, 0x7FFF);
     page.Set(page.kCameraDelay, m_releaseDelay);
     // The scale has been through floats, which may leave it a hair below its whole number.
-    if (m_camera) page.Set(page.kISO, static_cast<std::uint32_t>(std::max(m_camera->GetExposureScale() + 0.001f, 0.0f)));
+    if (m_camera)
+        page.Set(page.kISO,
+                 static_cast<std::uint32_t>(std::max(m_camera->GetExposureScale() + 0.001f, 0.0f)));
     page.Set(page.kAdapter, GetAdapter());
     return WriteModePage(page);
 }
 
 BackResult CCameraBackProtocol::ReadDisplaySettings() {
     if (Is(BackType::kEdition) && m_camera) m_camera->SetCameraBodyCode(kBodyEdition);
-    if (!Is(BackType::kBank) || !HasFirmware(kFirstFirmwareWithDisplaySetup) || !IsIdle()) return BackResult::kNotInFirmware;
+    if (!Is(BackType::kBank) || !HasFirmware(kFirstFirmwareWithDisplaySetup) || !IsIdle())
+        return BackResult::kNotInFirmware;
     CModePageDisplaySetup page;
     BackResult result = ReadModePage(page);
     if (result != BackResult::kOK || page.Get(page.kCameraBody) == kBodyDigital) return result;
@@ -84,9 +87,10 @@ void CCameraBackProtocol::TakeDisplaySettings(const CModePageDisplaySetup& page)
 }
 
 BackResult CCameraBackProtocol::RefreshCameraSettings(std::uint32_t releaseDelay) {
-    const BackResult result = Is(BackType::kOld)
-                                  ? SendOldBytes(kOldReleaseDelay, {ByteOf(releaseDelay, 1), ByteOf(releaseDelay, 0)})
-                                  : BackResult::kNotInFirmware;
+    const BackResult result =
+        Is(BackType::kOld)
+            ? SendOldBytes(kOldReleaseDelay, {ByteOf(releaseDelay, 1), ByteOf(releaseDelay, 0)})
+            : BackResult::kNotInFirmware;
     m_releaseDelay = releaseDelay;
     (void)UpdateDisplaySetup();
     return result;
@@ -95,7 +99,8 @@ BackResult CCameraBackProtocol::RefreshCameraSettings(std::uint32_t releaseDelay
 BackResult CCameraBackProtocol::SetRemoteMode(bool on) {
     m_remoteMode = on;
     const bool isEdition = Is(BackType::kEdition);
-    if (!(isEdition ? HasFirmware(114) : Is(BackType::kBank) && HasFirmware(162))) return BackResult::kUnavailable;
+    if (!(isEdition ? HasFirmware(114) : Is(BackType::kBank) && HasFirmware(162)))
+        return BackResult::kUnavailable;
     BackResult result = SendVendorCommand({kOpRemoteMode, 0, 0, on});
     if (result != BackResult::kOK || !isEdition || !on) return result;
     CModePageMarloCapture page;
@@ -118,7 +123,8 @@ BackResult CCameraBackProtocol::GetSensorTemperatures(double& first, double& sec
     if (Is(BackType::kOld)) {
         const bool hasFractions = HasFirmware(6044);
         std::array<std::uint8_t, 4> reply{};
-        const BackResult result = SendNumberedCommand(hasFractions ? kOldTemperatures : kOldWholeTemperatures, reply);
+        const BackResult result =
+            SendNumberedCommand(hasFractions ? kOldTemperatures : kOldWholeTemperatures, reply);
         const double unit = hasFractions ? 256 : 1;
         first = ReadBigEndian(reply, 2, 2) / unit;
         second = ReadBigEndian(reply, 0, 2) / unit;
@@ -140,7 +146,8 @@ BackResult CCameraBackProtocol::GetTemperature(std::int16_t& temperature) {
         result = SendNumberedCommand(kOldWholeTemperatures, reply);
         const auto other = static_cast<std::int32_t>(ReadBigEndian(reply, 0, 2));
         degrees = static_cast<std::int32_t>(ReadBigEndian(reply, 2, 2));
-        if (GetVariantCode() == kSensorOld16M && std::abs(other - degrees) <= 10) degrees = (degrees + 2 * other) / 3;
+        if (GetVariantCode() == kSensorOld16M && std::abs(other - degrees) <= 10)
+            degrees = (degrees + 2 * other) / 3;
     } else {
         double first = 0;
         double second = 0;

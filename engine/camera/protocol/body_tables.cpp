@@ -45,12 +45,15 @@ bool IsControlledByBankBacks(std::int32_t body) {
 }
 
 bool IsOfferedForBankBacks(std::int32_t body) {
-    return (body >= 122 && body <= 131) || IsOneOf(body, {100, 101, 108, 110, 112, 113, 115, 116, 119, 120, 134, 135});
+    return (body >= 122 && body <= 131) ||
+           IsOneOf(body, {100, 101, 108, 110, 112, 113, 115, 116, 119, 120, 134, 135});
 }
 
 std::int32_t ToBankBodyCode(std::int32_t body) {
     if (body == kBodyRolleiIntegral) return kBodyRolleiWithoutIO;
-    return IsOfferedForBankBacks(body) || body == kBodyRolleiWithoutIO || body == kBodyDigital ? body : kBodyUnsupported;
+    return IsOfferedForBankBacks(body) || body == kBodyRolleiWithoutIO || body == kBodyDigital
+               ? body
+               : kBodyUnsupported;
 }
 
 std::int32_t FromBankBodyCode(std::int32_t code) {
@@ -58,20 +61,33 @@ std::int32_t FromBankBodyCode(std::int32_t code) {
 }
 
 bool IsOfferedForAdapter(std::int32_t body, std::uint8_t adapter) {
-    if (body == kBodyUnsupported) return adapter >= 1 && adapter <= kAdapterFlashSync && adapter != kAdapterZ7S;
+    if (body == kBodyUnsupported)
+        return adapter >= 1 && adapter <= kAdapterFlashSync && adapter != kAdapterZ7S;
     switch (adapter) {
-        case 1: return body == 101;
-        case 2: return body == 112;
-        case 3: return IsOneOf(body, {110, 113});
-        case 4: return IsOneOf(body, {100, 116, 119, 120, 122, 134});
-        case 5: return IsOneOf(body, {108, 115, 116, 123});
-        case 6: return body == 124;
-        case 7: return body == 128;
-        case 8: return IsOneOf(body, {129, 130});
-        case 9: return body == 131;
-        case kAdapterZ7S: return IsOneOf(body, {128, 135});
-        case kAdapterFlashSync: return IsOneOf(body, {100, 119, 120, 125});
-        default: return false;
+        case 1:
+            return body == 101;
+        case 2:
+            return body == 112;
+        case 3:
+            return IsOneOf(body, {110, 113});
+        case 4:
+            return IsOneOf(body, {100, 116, 119, 120, 122, 134});
+        case 5:
+            return IsOneOf(body, {108, 115, 116, 123});
+        case 6:
+            return body == 124;
+        case 7:
+            return body == 128;
+        case 8:
+            return IsOneOf(body, {129, 130});
+        case 9:
+            return body == 131;
+        case kAdapterZ7S:
+            return IsOneOf(body, {128, 135});
+        case kAdapterFlashSync:
+            return IsOneOf(body, {100, 119, 120, 125});
+        default:
+            return false;
     }
 }
 

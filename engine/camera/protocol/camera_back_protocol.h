@@ -162,8 +162,8 @@ public:
     bool IsBusy();
     // How the last asynchronous command ended, once IsBusy is false. A short transfer has failed.
     BackResult GetAsyncResult() const { return m_asyncResult; }
-    // Waits for a running command, repeats it while the back refuses it as busy, and returns how it ended. Any
-    // other result is passed through. Afterwards the command's data is no longer used.
+    // Waits for a running command, repeats it while the back refuses it as busy, and returns how it ended.
+    // Any other result is passed through. Afterwards the command's data is no longer used.
     BackResult Finish(BackResult started, std::uint32_t timeOut);
     // True while the back is busy. The result is only set on a failure.
     bool PollBusyStatus(bool force, BackResult& result);
@@ -240,8 +240,8 @@ public:
     BackResult FlashArea(std::uint32_t length, BackFile file);
     BackResult ReadMemoryWords(std::span<std::uint16_t> words, std::uint16_t wordAddress);
     BackResult RestartOldBack(bool start, bool keepIdentification);
-    // Returns kRunning while it wants to be called again, with no data unless there is more. A failure stays in
-    // state.lastResult; when that is kRunning at the end, the last block has yet to Finish.
+    // Returns kRunning while it wants to be called again, with no data unless there is more. A failure stays
+    // in state.lastResult; when that is kRunning at the end, the last block has yet to Finish.
     BackResult DownloadFirmwareImage(FirmwareDownload& state, std::span<const std::uint8_t> data, bool fpga,
                                      bool firstCall, bool pad);
     BackResult WriteFirmwareBlock(std::span<std::uint8_t> data, bool start);

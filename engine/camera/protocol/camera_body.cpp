@@ -14,7 +14,8 @@ namespace {
 
 // Old backs number the shutter times from the longest one.
 std::uint8_t ToOldShutterIndex(std::int32_t index) {
-    return index >= 0 && index <= kLastShutterIndex ? static_cast<std::uint8_t>(kLastShutterIndex - index) : 0;
+    return index >= 0 && index <= kLastShutterIndex ? static_cast<std::uint8_t>(kLastShutterIndex - index)
+                                                    : 0;
 }
 
 }  // namespace
@@ -26,12 +27,14 @@ bool CCameraBackProtocol::BodyHasControls(std::int32_t body) const {
 
 bool CCameraBackProtocol::BodySupportsShutterControl(std::int32_t body) const {
     if (!Is(BackType::kBank)) return Is(BackType::kOld) && IsControlledByAllBacks(body);
-    return body != kBodyDigital && (BodyHasControls(body) || (m_Body.limits && m_Body.limits->shutterControl));
+    return body != kBodyDigital &&
+           (BodyHasControls(body) || (m_Body.limits && m_Body.limits->shutterControl));
 }
 
 bool CCameraBackProtocol::BodySupportsApertureControl(std::int32_t body) const {
     if (!Is(BackType::kBank)) return Is(BackType::kOld) && IsControlledByAllBacks(body);
-    return body != kBodyDigital && (BodyHasControls(body) || (m_Body.limits && m_Body.limits->apertureControl));
+    return body != kBodyDigital &&
+           (BodyHasControls(body) || (m_Body.limits && m_Body.limits->apertureControl));
 }
 
 bool CCameraBackProtocol::IsBodyControlOn() const {
@@ -57,12 +60,19 @@ BackResult CCameraBackProtocol::ReadOldBody() {
         std::array<std::uint8_t, 48> reply{};
         result = SendNumberedCommand(kOldReadBody, reply);
         if (result != BackResult::kOK) continue;
-        body = {.code = reply[1], .aperture = reply[3], .shutter = reply[5], .timing = reply[7],
-                .highestAperture = reply[16], .lowestAperture = reply[18], .fastestShutter = reply[20],
+        body = {.code = reply[1],
+                .aperture = reply[3],
+                .shutter = reply[5],
+                .timing = reply[7],
+                .highestAperture = reply[16],
+                .lowestAperture = reply[18],
+                .fastestShutter = reply[20],
                 .battery = reply[22]};
         m_Body.code = body.code;
         // A body that has just woken up doesn't know its limits yet.
-        if (!BodyHasControls(body.code) || (reply[16] != noValue && reply[18] != noValue && reply[20] != noValue)) break;
+        if (!BodyHasControls(body.code) ||
+            (reply[16] != noValue && reply[18] != noValue && reply[20] != noValue))
+            break;
     }
     if (!BodyHasControls(body.code)) return result;
     const BodySettings defaults = Body{}.oldSettings;
@@ -91,8 +101,9 @@ BackResult CCameraBackProtocol::ReadBankBody() {
 void CCameraBackProtocol::TakeBodyLimits(const CModePageCameraBody& page, bool noteChange) {
     const auto [lowerAperture, upperAperture] = std::minmax(
         {page.FNumberToIndex(page.Get(page.kMinAperture)), page.FNumberToIndex(page.Get(page.kMaxAperture))});
-    const auto [lowerShutter, upperShutter] = std::minmax({page.MicroSecsToIndex(page.Get(page.kMinShutterMicroSecs)),
-                                                           page.MicroSecsToIndex(page.Get(page.kMaxShutterMicroSecs))});
+    const auto [lowerShutter, upperShutter] =
+        std::minmax({page.MicroSecsToIndex(page.Get(page.kMinShutterMicroSecs)),
+                     page.MicroSecsToIndex(page.Get(page.kMaxShutterMicroSecs))});
     const BodyLimits limits{lowerAperture, upperAperture, page.Get(page.kApertureType),
                             lowerShutter,  upperShutter,  page.Get(page.kShutterType)};
     if (noteChange && m_Body.limits != limits) m_Body.change = BodyChange::kLimitsChanged;
@@ -104,7 +115,8 @@ BackResult CCameraBackProtocol::SyncCameraBody(bool keep) {
     if (!Is(BackType::kBank)) return BackResult::kUnavailable;
     // What the photographer has set at the back comes first.
     BackStatusReport status;
-    if (GetStatus(kStatusInterval, status) != BackResult::kOK || (status.Has(kBackIdle) && m_events.remoteSetupChanged)) {
+    if (GetStatus(kStatusInterval, status) != BackResult::kOK ||
+        (status.Has(kBackIdle) && m_events.remoteSetupChanged)) {
         return ReadCameraBody();
     }
     CModePageCameraBody page;
@@ -138,13 +150,15 @@ BackResult CCameraBackProtocol::AskBodyForLimits(CModePageCameraBody& page) {
     BackResult result = WriteModePage(page);
     if (result == BackResult::kOK) result = ReadModePage(page);
     page.Set(page.kAction, 0);
-    if (result == BackResult::kOK && m_Body.code != kBodyDigital) TakeBodyLimits(page, m_Body.change != BodyChange::kRead);
+    if (result == BackResult::kOK && m_Body.code != kBodyDigital)
+        TakeBodyLimits(page, m_Body.change != BodyChange::kRead);
     return result;
 }
 
 void CCameraBackProtocol::SetApertureOnPage(CModePageCameraBody& page) const {
     const BodyLimits& limits = *m_Body.limits;
-    page.SetAperture(page.IndexToFNumber(std::clamp(m_Body.aperture, limits.lowerAperture, limits.upperAperture)));
+    page.SetAperture(
+        page.IndexToFNumber(std::clamp(m_Body.aperture, limits.lowerAperture, limits.upperAperture)));
 }
 
 BackResult CCameraBackProtocol::SendBodySettings(CModePageCameraBody& page) {
@@ -153,8 +167,10 @@ BackResult CCameraBackProtocol::SendBodySettings(CModePageCameraBody& page) {
         page.SetShutterMicroSecs(0);
     } else if (m_Body.code != kBodyDigital && m_Body.limits) {
         SetApertureOnPage(page);
-        const std::uint16_t shutter = std::clamp(m_Body.shutter, m_Body.limits->lowerShutter, m_Body.limits->upperShutter);
-        page.SetShutterMicroSecs(static_cast<std::uint32_t>(ShutterValueToMicroseconds(static_cast<std::int16_t>(shutter))));
+        const std::uint16_t shutter =
+            std::clamp(m_Body.shutter, m_Body.limits->lowerShutter, m_Body.limits->upperShutter);
+        page.SetShutterMicroSecs(
+            static_cast<std::uint32_t>(ShutterValueToMicroseconds(static_cast<std::int16_t>(shutter))));
     }
     m_Body.sync = BodySync::kUpToDate;
     return page.Get(page.kAction) != 0 ? WriteModePage(page) : BackResult::kOK;
@@ -195,7 +211,8 @@ BackResult CCameraBackProtocol::SetBankBody(std::int32_t body, bool keep) {
     }
     if (body == kBodyDigital) GreetDigitalBody();
     const BackResult result = SyncCameraBody(keep);
-    if (!keep && result == BackResult::kOK && GetCameraBody() == kBodyUnsupported) m_Body.code = kBodyUnsupported;
+    if (!keep && result == BackResult::kOK && GetCameraBody() == kBodyUnsupported)
+        m_Body.code = kBodyUnsupported;
     if (m_Body.change == BodyChange::kLimitsChanged) m_Body.change = BodyChange::kNone;
     (void)UpdateDisplaySetup();
     return result;
@@ -217,8 +234,9 @@ BackResult CCameraBackProtocol::SetOldBody(std::int32_t body) {
     const auto [first, second] = GetBodyTimingDefaults(body);
     BackResult result = BackResult::kOK;
     if (HasFirmware(5013, 5026)) {
-        result = SendOldBytes(kOldSetBodyWithTimings, {ByteOf(body, 0), 0, ByteOf(second, 1), ByteOf(second, 0),
-                                                       ByteOf(first, 1), ByteOf(first, 0)});
+        result = SendOldBytes(
+            kOldSetBodyWithTimings,
+            {ByteOf(body, 0), 0, ByteOf(second, 1), ByteOf(second, 0), ByteOf(first, 1), ByteOf(first, 0)});
     } else {
         // The back doesn't know this body, but drives it like another one with a longer delay.
         constexpr std::int32_t sarbeck = 122;
@@ -263,7 +281,8 @@ BackResult CCameraBackProtocol::SetShutterIndex(std::int32_t index) {
     if (Is(BackType::kOld)) {
         if (hasControl) result = SendOldBytes(kOldShutter, {0, ToOldShutterIndex(index)});
         if (result != BackResult::kOK || !HasFirmware(6000)) return result;
-        return SendOldBytes(kOldExposureTime, {ByteOf(m_exposureTime, 0), ByteOf(m_exposureTime, 1), 0, 0, 0});
+        return SendOldBytes(kOldExposureTime,
+                            {ByteOf(m_exposureTime, 0), ByteOf(m_exposureTime, 1), 0, 0, 0});
     }
     if (!Is(BackType::kBank) || m_Body.code == kBodyDigital || IsNoBodySerial()) return result;
 

@@ -40,7 +40,8 @@ void CCommandTrace::Add(std::uint8_t kind, std::uint8_t first, std::uint8_t seco
     ReplaceLast(kind, first, second, third);
 }
 
-void CCommandTrace::ReplaceLast(std::uint8_t kind, std::uint8_t first, std::uint8_t second, std::uint8_t third) {
+void CCommandTrace::ReplaceLast(std::uint8_t kind, std::uint8_t first, std::uint8_t second,
+                                std::uint8_t third) {
     if (!IsOn() || m_written == 0) return;
     m_ring[(m_written - 1) % kRingSize] = std::uint32_t{kind} << 24 | first << 16 | second << 8 | third;
 }

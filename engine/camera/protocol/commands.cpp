@@ -27,13 +27,15 @@ Cdb MakeMemoryCdb(std::uint8_t opcode, std::uint32_t address, std::uint8_t kind,
 // A body's reply is as long as it is, and a verified block tells by itself what is missing.
 bool MayEndEarly(const Cdb& cdb) {
     constexpr std::uint8_t verifiedDataCode = 0x5A;
-    return (cdb[0] == kHwiReadExt && cdb[2] == kMemoryBodyText) || (cdb[0] == kHwiRead && cdb[5] == verifiedDataCode);
+    return (cdb[0] == kHwiReadExt && cdb[2] == kMemoryBodyText) ||
+           (cdb[0] == kHwiRead && cdb[5] == verifiedDataCode);
 }
 
 // The serial presence detect data of the known module.
 constexpr auto kKnownMemoryModule = [] {
-    std::array<std::uint8_t, 128> bytes{128, 8, 4, 13, 10,  1,  64, 0, 1,  117, 84, 0,  130, 8,  0, 1,  143, 4,
-                                        6,   1, 1, 0,  14, 160, 96, 0, 0,  20,  15, 20, 45,  64, 21, 8, 21,  8};
+    std::array<std::uint8_t, 128> bytes{128, 8, 4, 13, 10,  1,  64, 0,  1,  117, 84, 0,
+                                        130, 8, 0, 1,  143, 4,  6,  1,  1,  0,   14, 160,
+                                        96,  0, 0, 20, 15,  20, 45, 64, 21, 8,   21, 8};
     bytes[62] = 18;
     bytes[63] = 210;
     bytes[126] = 100;
@@ -46,7 +48,8 @@ constexpr auto kKnownMemoryModule = [] {
 BackResult CCameraBackProtocol::Send(const Cdb& cdb, std::span<std::uint8_t> data, bool async) {
     if (!m_pInterface) return BackResult::kUnavailable;
     m_lastCommand = {cdb, data, async};
-    const ScsiStatus status = m_pInterface->SendCommand(cdb, data, async ? Completion::Async : Completion::Wait);
+    const ScsiStatus status =
+        m_pInterface->SendCommand(cdb, data, async ? Completion::Async : Completion::Wait);
     m_asyncRunning = async && status == ScsiStatus::Pending;
     return m_asyncResult = m_asyncRunning ? BackResult::kRunning : Evaluate(status);
 }
@@ -94,7 +97,8 @@ BackResult CCameraBackProtocol::WriteModePage(CModePage& page) {
     m_trace.Add(kTraceModeSelect + page.GetPageCode(), 0, MillisecondsForTrace(start));
     if (EvaluatePage(status) != BackResult::kOK) return BackResult::kFailed;
     // A body's firmware takes thousands of relay messages, which cannot afford the pauses.
-    return WaitUntilReady(kReadyTimeOut, Is(BackType::kBank) && page.GetPageCode() == CModePageI2Crelay::kCode);
+    return WaitUntilReady(kReadyTimeOut,
+                          Is(BackType::kBank) && page.GetPageCode() == CModePageI2Crelay::kCode);
 }
 
 BackResult CCameraBackProtocol::ReadMemory(std::uint32_t address, std::uint8_t kind,
@@ -151,9 +155,12 @@ BackResult CCameraBackProtocol::RelayI2C(bool write, std::uint8_t device, std::u
                                          std::uint16_t& value) {
     const std::uint8_t length = write ? 0 : device == 0 || device == 5 ? 2 : 1;
     std::array<std::uint8_t, 2> reply{};
-    const Cdb cdb{kOpRelayI2C, 0, write ? ByteOf(value, 0) : std::uint8_t{0}, write, device, deviceRegister, 0, 0, length};
+    const Cdb cdb{kOpRelayI2C, 0,      write ? ByteOf(value, 0) : std::uint8_t{0},
+                  write,       device, deviceRegister,
+                  0,           0,      length};
     const BackResult result = SendVendorCommand(cdb, std::span(reply).first(length));
-    if (result == BackResult::kOK && !write) value = static_cast<std::uint16_t>(ReadLittleEndian(reply, 0, 2));
+    if (result == BackResult::kOK && !write)
+        value = static_cast<std::uint16_t>(ReadLittleEndian(reply, 0, 2));
     return result;
 }
 

@@ -1,8 +1,8 @@
 // What follows from a back's records.
-#include "engine/camera/protocol/model_codes.h"
 #include "engine/camera/pages/bank_pages.h"
 #include "engine/camera/protocol/byte_order.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
+#include "engine/camera/protocol/model_codes.h"
 #include "engine/camera/protocol/old_info_block.h"
 
 bool CCameraBackProtocol::HasFirmware(std::uint32_t lowest, std::uint32_t highest) const {
@@ -53,11 +53,15 @@ std::int32_t CCameraBackProtocol::GetBackModel() const {
     if (!Is(BackType::kOld)) return kModelUnknown;
     switch (GetFirmwareClass()) {
         case 650:
-        case 666: return kModelSkarnvold6190S;
+        case 666:
+            return kModelSkarnvold6190S;
         case 690:
-        case 691: return kModelSkarnvold8150;
-        case 695: return kModelSkarnvold8150S;
-        default: return kModelSkarnvold6190;
+        case 691:
+            return kModelSkarnvold8150;
+        case 695:
+            return kModelSkarnvold8150S;
+        default:
+            return kModelSkarnvold6190;
     }
 }
 
@@ -124,7 +128,8 @@ bool CCameraBackProtocol::IsNoBodySerial() const {
 }
 
 bool CCameraBackProtocol::IsInternalModel() const {
-    return Is(BackType::kBank) && m_Info.valid && GetVariantCode() == kSensor16M && m_Info.serial / 1000 % 10 == 3;
+    return Is(BackType::kBank) && m_Info.valid && GetVariantCode() == kSensor16M &&
+           m_Info.serial / 1000 % 10 == 3;
 }
 
 bool CCameraBackProtocol::HasNoImageDirectory() const {
@@ -146,7 +151,8 @@ bool CCameraBackProtocol::CanTakeSeries() const {
 }
 
 bool CCameraBackProtocol::HasLiveVideo() const {
-    return m_Info.valid && (Is(BackType::kOld) ? m_Info.version >= 4500 : Is(BackType::kBank) && HasFirmware(136));
+    return m_Info.valid &&
+           (Is(BackType::kOld) ? m_Info.version >= 4500 : Is(BackType::kBank) && HasFirmware(136));
 }
 
 std::uint16_t CCameraBackProtocol::GetLiveVideoCapabilities() const {

@@ -11,7 +11,8 @@ namespace {
 // 13 for a reply that contains " V1.3-".
 std::optional<std::int32_t> FindVersion(const std::string& reply) {
     const auto isDigit = [](char character) { return character >= '0' && character <= '9'; };
-    for (std::size_t at = reply.find(" V"); at != reply.npos && at + 6 <= reply.size(); at = reply.find(" V", at + 1)) {
+    for (std::size_t at = reply.find(" V"); at != reply.npos && at + 6 <= reply.size();
+         at = reply.find(" V", at + 1)) {
         const char* text = &reply[at + 2];
         if (isDigit(text[0]) && text[1] == '.' && isDigit(text[2]) && text[3] == '-') {
             return (text[0] - '0') * 10 + (text[2] - '0');
@@ -45,7 +46,9 @@ void CCameraBackProtocol::GreetDigitalBody() {
     if (m_digitalBody.version >= 13) (void)SendBodyText({"f=921\n"}, reply);
 
     CModePageDisplaySetup page;
-    if (ReadModePage(page) != BackResult::kOK || !(page.Get(page.kExposeFromBack) || page.Get(page.kFlashSync))) return;
+    if (ReadModePage(page) != BackResult::kOK ||
+        !(page.Get(page.kExposeFromBack) || page.Get(page.kFlashSync)))
+        return;
     page.Set(page.kExposeFromBack, false);
     page.Set(page.kFlashSync, false);
     (void)WriteModePage(page);
@@ -65,7 +68,8 @@ BackResult CCameraBackProtocol::SendOldBodyText(const BodyText& text, std::strin
         Wait(1);
     }
     Wait(text.waitMilliseconds);
-    for (std::uint8_t character = 0; reply.size() < text.maxReplyLength && ReadAuxByte(character) == BackResult::kOK;) {
+    for (std::uint8_t character = 0;
+         reply.size() < text.maxReplyLength && ReadAuxByte(character) == BackResult::kOK;) {
         reply += static_cast<char>(character);
     }
     return IsGoodOrTolerated(m_lastStatus) ? BackResult::kOK : BackResult::kFailed;
@@ -80,7 +84,8 @@ BackResult CCameraBackProtocol::ReadBodyReply(std::size_t maxLength, std::string
 
 BackResult CCameraBackProtocol::SendBankBodyText(const BodyText& text, std::string& reply) {
     (void)ReadBodyReply(32, reply);
-    const std::span line(reinterpret_cast<const std::uint8_t*>(text.command.c_str()), text.command.size() + 1);
+    const std::span line(reinterpret_cast<const std::uint8_t*>(text.command.c_str()),
+                         text.command.size() + 1);
     for (int attempt = 0; attempt < 8; ++attempt) {
         // Time for a body that has lost track to start over.
         if (attempt == 4) Wait(3000);
@@ -104,7 +109,8 @@ BackResult CCameraBackProtocol::WriteBodyTimings(std::span<const float, 5> value
     }
     if (!Is(BackType::kOld) || !HasFirmware(6000)) return BackResult::kNotInFirmware;
     std::array<std::uint8_t, 10> data;
-    for (std::size_t i = 0; i < values.size(); ++i) WriteLittleEndian(data, 2 * i, 2, ToTiming(values[i]));
+    for (std::size_t i = 0; i < values.size(); ++i)
+        WriteLittleEndian(data, 2 * i, 2, ToTiming(values[i]));
     DrainOldBody();
     const BackResult result = SendNumberedCommand(kOldBodyTimings, data);
     DrainOldBody();
@@ -113,12 +119,14 @@ BackResult CCameraBackProtocol::WriteBodyTimings(std::span<const float, 5> value
 
 BackResult CCameraBackProtocol::SendTimingsAsText(std::span<const float, 5> values, bool onlyIfChanged) {
     std::array<std::int32_t, 5> timings;
-    std::ranges::transform(values, timings.begin(), [&](float value) { return ToTiming(value * m_digitalBody.factor); });
+    std::ranges::transform(values, timings.begin(),
+                           [&](float value) { return ToTiming(value * m_digitalBody.factor); });
     if (onlyIfChanged && timings == m_digitalBody.timings) return BackResult::kOK;
     std::string reply;
     for (std::size_t i = 0; i < timings.size(); ++i) {
         const std::string line = "t" + std::to_string(i) + "=" + std::to_string(timings[i]) + "\n";
-        if (const BackResult result = SendBodyText({line, 12}, reply); result != BackResult::kOK) return result;
+        if (const BackResult result = SendBodyText({line, 12}, reply); result != BackResult::kOK)
+            return result;
         m_digitalBody.timings[i] = timings[i];
     }
     if (*std::max_element(timings.begin() + 1, timings.end()) == 0) return BackResult::kOK;
@@ -141,7 +149,8 @@ BackResult CCameraBackProtocol::WriteAuxByte(std::uint8_t value) {
 BackResult CCameraBackProtocol::ReadAuxByte(std::uint8_t& value) {
     if (!HasAuxPort()) return BackResult::kNotInFirmware;
     std::array<std::uint8_t, 4> reply{};
-    const BackResult result = SendNumberedCommand(kOldBodyReply, std::span(reply).first(HasFirmware(7091) ? 2 : 4));
+    const BackResult result =
+        SendNumberedCommand(kOldBodyReply, std::span(reply).first(HasFirmware(7091) ? 2 : 4));
     value = reply[1];
     return result == BackResult::kOK && reply[0] == 0 ? BackResult::kFailed : result;
 }

@@ -48,8 +48,8 @@ BackResult CCameraBackProtocol::WriteBackEeprom(std::uint8_t hardwareType, std::
     return result;
 }
 
-BackResult CCameraBackProtocol::WriteEepromCalibration(const BackStatistics& statistics, const PiezoTable& piezo,
-                                                       std::uint32_t imageId) {
+BackResult CCameraBackProtocol::WriteEepromCalibration(const BackStatistics& statistics,
+                                                       const PiezoTable& piezo, std::uint32_t imageId) {
     CModePageBackEEPROM page;
     if (!Is(BackType::kBank) || ReadModePage(page) != BackResult::kOK) return BackResult::kUnavailable;
     page.SetStatistics(statistics);

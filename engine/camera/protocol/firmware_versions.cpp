@@ -30,7 +30,8 @@ std::uint64_t ReadRevision(Bytes file, std::string_view vendor, std::string_view
         if (!HasTextAt(file, end - 40, vendor)) continue;
         if (!HasTextAt(file, end - 28, product) && !HasTextAt(file, end - 28, otherProduct)) continue;
         const Bytes revision = file.subspan(end - 8);
-        const bool hasDigit = std::ranges::any_of(revision.first(8), [](auto c) { return c >= '0' && c <= '9'; });
+        const bool hasDigit =
+            std::ranges::any_of(revision.first(8), [](auto c) { return c >= '0' && c <= '9'; });
         return hasDigit ? ReadFirstNumber(revision) : 0;
     }
     return 0;
@@ -42,12 +43,17 @@ std::uint64_t ReadLeadingWord(Bytes file) {
 
 std::uint64_t ReadFileVersion(std::int32_t kind, Bytes file) {
     switch (kind) {
-        case kIdentOldFirmware: return ReadStampVersion(file);
+        case kIdentOldFirmware:
+            return ReadStampVersion(file);
         case kIdentOldFpga:
-        case kIdentOldSecondFpga: return ReadOldFpgaVersion(file);
-        case kIdentFirmware: return ReadRevision(file, "Tavrin", "Solvane", "Quorra");
-        case kIdentEditionFirmware: return ReadRevision(file, "MARLO", "DIGITAL-RUKBACK", "DIGITAL-RUKBACK");
-        default: return ReadLeadingWord(file);
+        case kIdentOldSecondFpga:
+            return ReadOldFpgaVersion(file);
+        case kIdentFirmware:
+            return ReadRevision(file, "Tavrin", "Solvane", "Quorra");
+        case kIdentEditionFirmware:
+            return ReadRevision(file, "MARLO", "DIGITAL-RUKBACK", "DIGITAL-RUKBACK");
+        default:
+            return ReadLeadingWord(file);
     }
 }
 

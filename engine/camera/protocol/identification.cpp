@@ -73,10 +73,10 @@ BackResult CCameraBackProtocol::Disconnect(bool release) {
     }
     PollTimer attempt;
     const bool found = m_pInterface->IsConnected() || WaitFor(8000, [&] {
-        if (!m_pInterface || !attempt.IsDue(250)) return false;
-        attempt.Note();
-        return m_pInterface->Connect();
-    });
+                           if (!m_pInterface || !attempt.IsDue(250)) return false;
+                           attempt.Note();
+                           return m_pInterface->Connect();
+                       });
     RefreshIdentification();
     return found ? BackResult::kOK : BackResult::kTimeOut;
 }
@@ -185,7 +185,8 @@ BackResult CCameraBackProtocol::ReadBankIdentification() {
     m_Ident.valid = true;
     if (!Is(BackType::kBank)) return BackResult::kOK;
 
-    if (CModePageDisk disk; ReadModePage(disk) == BackResult::kOK) m_Ident.diskSectors = disk.Get(disk.kNoOfSectors);
+    if (CModePageDisk disk; ReadModePage(disk) == BackResult::kOK)
+        m_Ident.diskSectors = disk.Get(disk.kNoOfSectors);
     if (CModePageMemory memory; ReadModePage(memory) == BackResult::kOK) {
         m_Ident.slotCount = memory.Get(memory.kSlotCount);
         m_Ident.headerSize = memory.Get(memory.kHeaderBlockSize);
@@ -206,7 +207,8 @@ BackResult CCameraBackProtocol::ReadEditionIdentification() {
                .editionByte = page.Get(page.kIdentByte)};
     page.GetAll(page.kIdentWords, m_Ident.editionWords);
     page.GetAll(page.kComponentVersion, m_Ident.componentVersions);
-    for (std::size_t i = 0; i < 2; ++i) m_Ident.componentVersions[4 + i] = page.Get(page.kSmallComponentVersion, i);
+    for (std::size_t i = 0; i < 2; ++i)
+        m_Ident.componentVersions[4 + i] = page.Get(page.kSmallComponentVersion, i);
 
     if (CModePageMarloDisk disk; ReadModePage(disk) == BackResult::kOK) {
         m_Ident.editionFileCount = disk.Get(disk.kFileCount);
@@ -229,7 +231,8 @@ void CCameraBackProtocol::RefreshIdentification() {
 std::optional<CCameraBackProtocol::Identity> CCameraBackProtocol::ReadIdentity(bool ofSensorUnit) {
     if (Is(BackType::kOld)) {
         Identity identity{};
-        const bool isRead = ReadOldIdentity(ofSensorUnit ? kOldInfoIdentity : kOldIdentity, identity) == BackResult::kOK;
+        const bool isRead =
+            ReadOldIdentity(ofSensorUnit ? kOldInfoIdentity : kOldIdentity, identity) == BackResult::kOK;
         if (isRead && (identity.hardware != 0 || identity.serial != 0)) return identity;
     } else if (Is(BackType::kBank) && ofSensorUnit) {
         CModePageBackEEPROM page;
@@ -257,7 +260,8 @@ bool CCameraBackProtocol::VerifyBackInfo() {
     // The edition back is one unit.
     if (Is(BackType::kEdition)) return VerifyIdentification() && m_Info.valid;
     const std::optional<Identity> identity = ReadIdentity(true);
-    return identity && m_Info.valid && identity->serial == m_Info.serial && identity->hardware == m_Info.hardware;
+    return identity && m_Info.valid && identity->serial == m_Info.serial &&
+           identity->hardware == m_Info.hardware;
 }
 
 BackResult CCameraBackProtocol::EnsureBackInfo() {
@@ -289,7 +293,8 @@ BackResult CCameraBackProtocol::ReadBankInfo() {
         m_Info.adcGain = kDefaultAdcGain;
     }
     m_imageByteCount = GetBankImageBytes(m_Info, m_Ident.headerSize);
-    m_Info.holdsFullPicture = m_Ident.pictureSize >= std::int64_t{m_Info.ccdWidth} * (m_Info.ccdHeight - 50) * 2;
+    m_Info.holdsFullPicture =
+        m_Ident.pictureSize >= std::int64_t{m_Info.ccdWidth} * (m_Info.ccdHeight - 50) * 2;
     m_Info.valid = true;
     return BackResult::kOK;
 }

@@ -29,8 +29,10 @@ BackResult CCameraBackProtocol::ReadImageData(std::span<std::uint8_t> buffer, co
                                               std::uint32_t& length) {
     length = 0;
     buffer = AtMost(buffer, kLongestRead);
-    if (Is(BackType::kOld) && m_nTransferState != TransferState::kNone) return ReadOldImageData(buffer, chunk, length);
-    if (Is(BackType::kBank) && m_nTransferState == TransferState::kLiveVideo) return ReadLiveData(buffer, chunk, length);
+    if (Is(BackType::kOld) && m_nTransferState != TransferState::kNone)
+        return ReadOldImageData(buffer, chunk, length);
+    if (Is(BackType::kBank) && m_nTransferState == TransferState::kLiveVideo)
+        return ReadLiveData(buffer, chunk, length);
     if (m_nTransferState != TransferState::kImage) return BackResult::kFailed;
     if (chunk.first) m_bytesTransferred = 0;
     if (Is(BackType::kBank)) return ReadBankData(buffer, chunk, length);
@@ -45,7 +47,8 @@ BackResult CCameraBackProtocol::CloseTransfer() {
 BackResult CCameraBackProtocol::ReadOldImageData(std::span<std::uint8_t> buffer, const ImageChunk& chunk,
                                                  std::uint32_t& length) {
     const bool isFile = m_nTransferState == TransferState::kFile;
-    BackResult result = chunk.first ? SendNumberedCommand(isFile ? kOldBeginFile : kOldBeginImage) : BackResult::kOK;
+    BackResult result =
+        chunk.first ? SendNumberedCommand(isFile ? kOldBeginFile : kOldBeginImage) : BackResult::kOK;
     if (result != BackResult::kOK) return result;
     if (!buffer.empty()) {
         result = SendNumberedCommand(isFile ? kOldFileData : kOldImageData, buffer, !isFile, true);
@@ -102,7 +105,8 @@ BackResult CCameraBackProtocol::ReadBankData(std::span<std::uint8_t> buffer, Ima
     if (chunk.first) {
         if (SelectShotImage(chunk.idIndex) != BackResult::kOK) return BackResult::kFailed;
     } else if (!chunk.last && IsImageHeld()) {
-        if (chunk.idIndex > 0 || (m_imageHeld && wholeBuffer.size() < m_Ident.pictureSize)) return BackResult::kImageHeld;
+        if (chunk.idIndex > 0 || (m_imageHeld && wholeBuffer.size() < m_Ident.pictureSize))
+            return BackResult::kImageHeld;
         if (m_imageHeld) {
             if (ReadWholeImage(wholeBuffer) != BackResult::kOK) return BackResult::kFailed;
             length = m_Ident.pictureSize;
@@ -154,10 +158,12 @@ BackResult CCameraBackProtocol::ReadImageHeader(std::vector<std::uint8_t>& heade
 
 BackResult CCameraBackProtocol::ReadWholeImage(std::span<std::uint8_t> buffer) {
     const std::size_t size = m_Ident.pictureSize;
-    if (!IsConnected() || !Is(BackType::kBank) || size == 0 || size > buffer.size()) return BackResult::kFailed;
+    if (!IsConnected() || !Is(BackType::kBank) || size == 0 || size > buffer.size())
+        return BackResult::kFailed;
     for (std::size_t done = 0; done < size;) {
         const auto chunk = AtMost(buffer.subspan(done, size - done), GetMaxTransferSize());
-        if (ReadMemory(0, done == 0 ? kMemoryStoredImage : kMemoryStoredImageRest, chunk) != BackResult::kOK) {
+        if (ReadMemory(0, done == 0 ? kMemoryStoredImage : kMemoryStoredImageRest, chunk) !=
+            BackResult::kOK) {
             return BackResult::kFailed;
         }
         done += chunk.size();

@@ -36,15 +36,20 @@ std::optional<BackType> GetBackTypeOfInquiry(std::span<const std::uint8_t> inqui
         return BackType::kEdition;
     }
     if (vendorIs("Tavrin") && productIs("Solvane")) {
-        return ReadFirstNumber(inquiry.subspan(kRevision)) < kFirstBankFirmware ? BackType::kBankBoot : BackType::kBank;
+        return ReadFirstNumber(inquiry.subspan(kRevision)) < kFirstBankFirmware ? BackType::kBankBoot
+                                                                                : BackType::kBank;
     }
     return std::nullopt;
 }
 
 bool IsCameraBackInquiry(std::span<const std::uint8_t> inquiry) {
     static constexpr std::pair<std::string_view, std::string_view> names[] = {
-        {"Brantvek", "Vardelle 6190CPU"}, {"Brantvek", "Vardelle Family."}, {"Tavrin", "Y58"},
-        {"Tavrin", "Solvane"},            {"Tavrin", "Marlo Camera Y58"},   {"MARLO", "DIGITAL-RUKBACK"},
+        {"Brantvek", "Vardelle 6190CPU"},
+        {"Brantvek", "Vardelle Family."},
+        {"Tavrin", "Y58"},
+        {"Tavrin", "Solvane"},
+        {"Tavrin", "Marlo Camera Y58"},
+        {"MARLO", "DIGITAL-RUKBACK"},
         {"Marlo", "Marlo Camera Y58"}};
     return std::ranges::any_of(names, [&](const auto& name) {
         return HasTextAt(inquiry, kVendor, name.first) && HasTextAt(inquiry, kProduct, name.second);

@@ -29,7 +29,8 @@ BackResult CCameraBackProtocol::SetupOldLiveVideo(CLiveVideoParams& params) {
     // The amplifier gives up to 10; each shift of the digits doubles that.
     double gain = params.exposure;
     std::uint8_t shifts = 0;
-    for (; gain > 10 && shifts < 7; ++shifts) gain /= 2;
+    for (; gain > 10 && shifts < 7; ++shifts)
+        gain /= 2;
 
     std::array<std::uint8_t, 32> block{2, 0, 2};
     if (params.subsampleFactor >= 2) block[2] = (params.subsampleFactor & 0x3F) | 0x80;
@@ -39,7 +40,8 @@ BackResult CCameraBackProtocol::SetupOldLiveVideo(CLiveVideoParams& params) {
     WriteLittleEndian(block, 9, 2, params.columnOrigin + params.columns);
     block[14] = shifts;
     WriteLittleEndian(block, 15, 2, EncodeGain(gain));
-    WriteLittleEndian(block, 17, 2, EncodeOffset((DecodeOffset() / GetLevelFactor() + params.levelValue) * gain));
+    WriteLittleEndian(block, 17, 2,
+                      EncodeOffset((DecodeOffset() / GetLevelFactor() + params.levelValue) * gain));
     WriteLittleEndian(block, 20, 2, params.integrationTime);
     return SendNumberedCommand(kOldLiveVideoSetup, block);
 }
@@ -54,7 +56,9 @@ BackResult CCameraBackProtocol::SetupBankLiveVideo(CLiveVideoParams& params) {
     const std::int32_t factor = params.subsampleFactor;
     const bool hasCells = factor >= 2 && params.binned;
     const std::int32_t top = params.rowOrigin + hiddenLines;
-    page.Set(page.kImageType, hasCells ? page.kSubsampledCells : factor >= 2 ? page.kSubsampled : page.kFullResolution);
+    page.Set(page.kImageType, hasCells      ? page.kSubsampledCells
+                              : factor >= 2 ? page.kSubsampled
+                                            : page.kFullResolution);
     page.Set(page.kCrop, top, 0);
     page.Set(page.kCrop, top + factor * params.rows, 1);
     page.Set(page.kCrop, params.columnOrigin, 2);
@@ -66,7 +70,8 @@ BackResult CCameraBackProtocol::SetupBankLiveVideo(CLiveVideoParams& params) {
     if (result == BackResult::kOK) result = ReadModePage(page);
     if (result != BackResult::kOK) return result;
 
-    params.frameBytes = static_cast<std::int32_t>(std::min<std::uint32_t>(page.Get(page.kPictuteByteSize), INT32_MAX));
+    params.frameBytes =
+        static_cast<std::int32_t>(std::min<std::uint32_t>(page.Get(page.kPictuteByteSize), INT32_MAX));
     params.rowStride = page.Get(page.kPixelsPerLine);
     params.referenceRow = page.Get(page.kImageLines);
     params.hasReferenceRow = page.Get(page.kDarkLines) != 0;
@@ -82,7 +87,8 @@ BackResult CCameraBackProtocol::StartLiveVideo(bool on) {
         const BackResult written = WriteSequenceType(CModePageCapture::kIdle);
         return stopped == BackResult::kOK ? written : stopped;
     }
-    if (const BackResult result = WriteSequenceType(CModePageCapture::kLiveVideo); result != BackResult::kOK) return result;
+    if (const BackResult result = WriteSequenceType(CModePageCapture::kLiveVideo); result != BackResult::kOK)
+        return result;
     Wait(50);
     return SetLiveVideoMode(true);
 }

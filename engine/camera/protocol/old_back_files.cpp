@@ -36,7 +36,8 @@ bool FillBlock(FirmwareDownload& state, bool pad) {
 BackResult CCameraBackProtocol::SendFileCommand(std::int32_t command, std::uint32_t length, BackFile file) {
     if (!Is(BackType::kOld)) return BackResult::kUnavailable;
     const auto first = static_cast<std::uint8_t>(ByteOf(length, 3) << 4 | static_cast<std::uint8_t>(file));
-    const BackResult result = SendOldBytes(command, {first, ByteOf(length, 2), ByteOf(length, 1), ByteOf(length, 0)});
+    const BackResult result =
+        SendOldBytes(command, {first, ByteOf(length, 2), ByteOf(length, 1), ByteOf(length, 0)});
     // The status from before says that the back is idle.
     m_statusPoll.Clear();
     return result;
@@ -50,11 +51,13 @@ BackResult CCameraBackProtocol::SelectBackFile(std::uint32_t length, BackFile fi
 
 BackResult CCameraBackProtocol::FlashArea(std::uint32_t length, BackFile file) {
     const BackResult result = SendFileCommand(kOldFlashFile, length, file);
-    if (result == BackResult::kOK) m_Info.files[static_cast<std::size_t>(file)] = ParseBackFileHeader(m_writtenHeader);
+    if (result == BackResult::kOK)
+        m_Info.files[static_cast<std::size_t>(file)] = ParseBackFileHeader(m_writtenHeader);
     return result;
 }
 
-BackResult CCameraBackProtocol::ReadBackFile(BackFile file, std::span<std::uint8_t> buffer, std::uint32_t offset) {
+BackResult CCameraBackProtocol::ReadBackFile(BackFile file, std::span<std::uint8_t> buffer,
+                                             std::uint32_t offset) {
     constexpr std::uint32_t bytesPerMillisecond = 17;
     constexpr std::uint32_t pause = 200;
     const auto end = static_cast<std::uint32_t>(offset + buffer.size());
@@ -94,7 +97,8 @@ BackResult CCameraBackProtocol::RestartOldBack(bool start, bool keepIdentificati
     if (!Is(BackType::kOld)) return BackResult::kUnavailable;
     BackResult result = BackResult::kRunning;
     if (start) {
-        const BackResult sent = SendNumberedCommand(keepIdentification ? kOldRestartKeeping : kOldRestart, {}, true);
+        const BackResult sent =
+            SendNumberedCommand(keepIdentification ? kOldRestartKeeping : kOldRestart, {}, true);
         if (!IsAccepted(sent)) result = sent;
         m_statusPoll.Note();
     }
@@ -107,8 +111,9 @@ BackResult CCameraBackProtocol::RestartOldBack(bool start, bool keepIdentificati
     return result;
 }
 
-BackResult CCameraBackProtocol::DownloadFirmwareImage(FirmwareDownload& state, std::span<const std::uint8_t> data,
-                                                      bool fpga, bool firstCall, bool pad) {
+BackResult CCameraBackProtocol::DownloadFirmwareImage(FirmwareDownload& state,
+                                                      std::span<const std::uint8_t> data, bool fpga,
+                                                      bool firstCall, bool pad) {
     const std::uint32_t blockSize = fpga ? 0x6000 : 0x8000;
     if (firstCall) {
         const auto code = GetFirmwareCode(data, fpga);
@@ -146,7 +151,8 @@ BackResult CCameraBackProtocol::WriteFirmwareBlock(std::span<std::uint8_t> data,
     m_nTransferState = TransferState::kFile;
     const bool isBooting = Is(BackType::kOldBoot);
     if (start && !isBooting) {
-        if (const BackResult result = SendNumberedCommand(kOldBeginWrite); result != BackResult::kOK) return result;
+        if (const BackResult result = SendNumberedCommand(kOldBeginWrite); result != BackResult::kOK)
+            return result;
         m_writtenHeader = {};
         std::copy_n(data.begin(), std::min(data.size(), m_writtenHeader.size()), m_writtenHeader.begin());
     }

@@ -16,14 +16,17 @@ struct BlockCopy {
     std::size_t size;
 };
 // What goes unchanged from the reply into the information block.
-constexpr BlockCopy kPlainCopies[] = {{50, 52, 8},  {78, 84, 2},  {88, 110, 2}, {94, 96, 2},   {97, 100, 1},
-                                      {102, 0, 4},  {112, 90, 2}, {114, 88, 2}, {116, 102, 4}, {120, 112, 2}};
+constexpr BlockCopy kPlainCopies[] = {{50, 52, 8}, {78, 84, 2},  {88, 110, 2}, {94, 96, 2},   {97, 100, 1},
+                                      {102, 0, 4}, {112, 90, 2}, {114, 88, 2}, {116, 102, 4}, {120, 112, 2}};
 
 void FillInfoBlock(std::span<const std::uint8_t> reply, std::span<std::uint8_t> block) {
-    const auto copy = [&](const BlockCopy& part) { std::copy_n(&reply[part.from], part.size, &block[part.to]); };
+    const auto copy = [&](const BlockCopy& part) {
+        std::copy_n(&reply[part.from], part.size, &block[part.to]);
+    };
     std::ranges::for_each(kPlainCopies, copy);
     for (std::size_t i = 0; i < 16; ++i) {
-        for (std::size_t j = 0; j < 3; ++j) copy({2 + 16 * j + i, kInfoTriples + 3 * i + j, 1});
+        for (std::size_t j = 0; j < 3; ++j)
+            copy({2 + 16 * j + i, kInfoTriples + 3 * i + j, 1});
     }
     for (std::size_t i = 0; i < 4; ++i) {
         copy({58 + 2 * i, kInfoChannels + 6 * i, 2});
@@ -38,7 +41,8 @@ void FillInfoBlock(std::span<const std::uint8_t> reply, std::span<std::uint8_t> 
 // Each of the four bytes holds one decimal digit as a number.
 std::uint32_t ReadVersionDigits(std::span<const std::uint8_t> reply) {
     std::int32_t version = 0;
-    for (const std::uint8_t digit : reply.subspan(116, 4)) version = version * 10 + static_cast<std::int8_t>(digit);
+    for (const std::uint8_t digit : reply.subspan(116, 4))
+        version = version * 10 + static_cast<std::int8_t>(digit);
     return static_cast<std::uint32_t>(version);
 }
 
@@ -121,12 +125,15 @@ BackResult CCameraBackProtocol::ReadOldInfoBlock(std::array<bool, 2>& filesPrese
         return result;
     }
     for (std::uint16_t i = 0; i < 3; ++i) {
-        std::array<std::uint16_t, 2> halves{static_cast<std::uint16_t>(ReadLittleEndian(whole, 200 + 8 * i, 2)),
-                                            static_cast<std::uint16_t>(ReadLittleEndian(whole, 202 + 8 * i, 2))};
+        std::array<std::uint16_t, 2> halves{
+            static_cast<std::uint16_t>(ReadLittleEndian(whole, 200 + 8 * i, 2)),
+            static_cast<std::uint16_t>(ReadLittleEndian(whole, 202 + 8 * i, 2))};
         if (HasFirmware(5013, 5026)) {
-            if (const BackResult read = ReadMemoryWords(halves, 68 + 4 * i); read != BackResult::kOK) return read;
+            if (const BackResult read = ReadMemoryWords(halves, 68 + 4 * i); read != BackResult::kOK)
+                return read;
         }
-        WriteLittleEndian(m_Info.block, kInfoMemoryValues + 4 * i, 4, std::uint32_t{halves[0]} << 16 | halves[1]);
+        WriteLittleEndian(m_Info.block, kInfoMemoryValues + 4 * i, 4,
+                          std::uint32_t{halves[0]} << 16 | halves[1]);
     }
     return result;
 }
@@ -139,7 +146,8 @@ BackResult CCameraBackProtocol::ReadOldFileRecords(const std::array<bool, 2>& fi
         if (const BackResult result = ReadBackFile(file, header, 0); result != BackResult::kOK) return result;
         if (HasTextAt(header, 0, GetFileTag(file))) m_Info.files[index] = ParseBackFileHeader(header);
     }
-    // The curves follow the defect list, of which only the header is left when the gain map marks the defects.
+    // The curves follow the defect list, of which only the header is left when the gain map marks the
+    // defects.
     const auto& [gainMap, defectList] = m_Info.files;
     const bool hasList = defectList.version != BackFileRecord::kNoFile;
     if (!hasList && !(filesPresent[1] && gainMap.marksDefects)) return BackResult::kOK;
@@ -151,7 +159,8 @@ BackResult CCameraBackProtocol::ReadCurves(std::uint32_t position) {
     constexpr std::size_t headSize = 20;
     constexpr std::uint32_t largestSize = 16 << 20;
     std::vector<std::uint8_t> bytes(headSize + 2400);
-    if (const BackResult result = ReadBackFile(BackFile::kDefectList, bytes, position); result != BackResult::kOK) {
+    if (const BackResult result = ReadBackFile(BackFile::kDefectList, bytes, position);
+        result != BackResult::kOK) {
         return result;
     }
     BackCurves& curves = m_Info.curves;

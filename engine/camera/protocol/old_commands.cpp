@@ -103,7 +103,8 @@ BackResult CCameraBackProtocol::SendNumberedCommand(std::int32_t command, std::s
     const auto byteAt = [&](std::size_t i) { return i < data.size() ? data[i] : std::uint8_t{0}; };
     m_trace.Add(static_cast<std::uint8_t>(command), byteAt(0), byteAt(1), byteAt(2));
     m_pending.reset();
-    const bool exists = command >= 0 && command < std::ssize(kOldCommands) && kOldCommands[command].opcode != 0;
+    const bool exists =
+        command >= 0 && command < std::ssize(kOldCommands) && kOldCommands[command].opcode != 0;
     if (!IsConnected() || !exists) {
         m_lastStatus = ScsiStatus{0xFFFF};
         return IsConnected() ? BackResult::kNotInFirmware : BackResult::kUnavailable;
@@ -112,15 +113,18 @@ BackResult CCameraBackProtocol::SendNumberedCommand(std::int32_t command, std::s
     return SendOldCdb(MakeOldCdb(command, static_cast<std::uint32_t>(data.size())), data, async, resend);
 }
 
-BackResult CCameraBackProtocol::SendOldBytes(std::int32_t command, std::initializer_list<std::uint8_t> bytes) {
+BackResult CCameraBackProtocol::SendOldBytes(std::int32_t command,
+                                             std::initializer_list<std::uint8_t> bytes) {
     std::vector<std::uint8_t> data(bytes);
     return SendNumberedCommand(command, data);
 }
 
-BackResult CCameraBackProtocol::SendOldCdb(const Cdb& cdb, std::span<std::uint8_t> data, bool async, bool resend) {
+BackResult CCameraBackProtocol::SendOldCdb(const Cdb& cdb, std::span<std::uint8_t> data, bool async,
+                                           bool resend) {
     BackResult result = BackResult::kFailed;
     for (int attempt = 0; attempt < kMaxAttempts; ++attempt) {
-        while (!HasFirmware(5013, 5026) && !m_commandPacing.IsDue(kCommandGap)) Sleep(1);
+        while (!HasFirmware(5013, 5026) && !m_commandPacing.IsDue(kCommandGap))
+            Sleep(1);
         result = Send(cdb, data, async);
         m_commandPacing.Note();
         if (result != BackResult::kFailed || !IsWorthRetrying(m_lastStatus)) break;
@@ -138,7 +142,8 @@ BackResult CCameraBackProtocol::ReadMemoryWords(std::span<std::uint16_t> words, 
         std::array<std::uint8_t, 4> reply{};
         m_trace.Add(kOldMemoryWord);
         const Cdb cdb = MakeOldCdb(kOldMemoryWord, std::uint32_t{wordAddress++} << 8 | 4);
-        if (const BackResult result = SendOldCdb(cdb, reply, false, false); result != BackResult::kOK) return result;
+        if (const BackResult result = SendOldCdb(cdb, reply, false, false); result != BackResult::kOK)
+            return result;
         word = static_cast<std::uint16_t>(ReadBigEndian(reply, 2, 2));
     }
     return BackResult::kOK;

@@ -30,8 +30,8 @@ std::uint8_t GetSequenceType(BackShot kind, bool sixteenShots) {
 
 std::uint32_t CCameraBackProtocol::ShutterIndexToTime(std::int32_t index) {
     constexpr std::int32_t firstLongIndex = 22;
-    static constexpr std::uint32_t times[] = {157,  198,  250,  315,  397,   500,   650,   794,
-                                              1000, 1299, 1587, 2000, 2520,  3175,  4000,  5040,
+    static constexpr std::uint32_t times[] = {157,  198,  250,   315,   397,   500,   650,   794,
+                                              1000, 1299, 1587,  2000,  2520,  3175,  4000,  5040,
                                               6350, 8000, 10079, 12699, 16000, 20158, 25398, 32000};
     const bool isLong = index >= firstLongIndex && index - firstLongIndex < std::ssize(times);
     return isLong ? times[index - firstLongIndex] : kShortestIntegration;
@@ -67,7 +67,8 @@ BackResult CCameraBackProtocol::WriteOldShotSettings(BackShot kind) {
         result = SendNumberedCommand(kOldLongExposureTime, std::span(block).first(4));
     } else {
         const std::uint32_t time = std::min(m_exposureTime, 30000u);
-        result = SendOldBytes(isBlack ? kOldBlackExposureTime : kOldExposureTime, {ByteOf(time, 1), ByteOf(time, 0)});
+        result = SendOldBytes(isBlack ? kOldBlackExposureTime : kOldExposureTime,
+                              {ByteOf(time, 1), ByteOf(time, 0)});
     }
     // The last status may still announce the image before this one.
     m_statusPoll.Clear();
@@ -111,7 +112,9 @@ BackResult CCameraBackProtocol::WriteEditionShotSettings(BackShot kind) {
     CModePageMarloCapture page;
     if (ReadModePage(page) != BackResult::kOK) return BackResult::kUnavailable;
     const bool waitsForBody = m_Body.code == kBodyDigital && m_digitalBody.pending;
-    const std::uint16_t mode = kind == BackShot::kEditionPlain ? 0 : kind == BackShot::kEditionSpecial ? page.kModeFlag | 1 : 1;
+    const std::uint16_t mode = kind == BackShot::kEditionPlain     ? 0
+                               : kind == BackShot::kEditionSpecial ? page.kModeFlag | 1
+                                                                   : 1;
     page.RequestShot(mode, std::max(m_exposureTime, kShortestIntegration) + (waitsForBody ? 500 : 0));
     const BackResult result = WriteModePage(page);
     return result == BackResult::kOK ? ArmEditionBack() : result;
@@ -146,7 +149,8 @@ std::uint32_t CCameraBackProtocol::GetRemainingShotTime() const {
 std::int32_t CCameraBackProtocol::GetShotPercent() const {
     const std::uint32_t start = m_shotStart.value_or(m_shotEnd);
     if (m_shotEnd == start) return 99;
-    return static_cast<std::int32_t>(std::min<std::uint64_t>((GetTickCount() - start) * 100ull / (m_shotEnd - start), 99));
+    return static_cast<std::int32_t>(
+        std::min<std::uint64_t>((GetTickCount() - start) * 100ull / (m_shotEnd - start), 99));
 }
 
 bool CCameraBackProtocol::IsShotDone(bool respectRechargeTime, BackResult& result) {
@@ -157,7 +161,8 @@ bool CCameraBackProtocol::IsShotDone(bool respectRechargeTime, BackResult& resul
         if (!HasFirmware(6000)) return true;
         result = PollOldStatus(kStatusInterval);
         const auto& status = m_oldStatus;
-        return result == BackResult::kOK && (status[0] & 0x0F) == 0 && status[3] != 0 && (status[5] == 1 || status[5] == 4);
+        return result == BackResult::kOK && (status[0] & 0x0F) == 0 && status[3] != 0 &&
+               (status[5] == 1 || status[5] == 4);
     }
     result = PollStatusPage(500);
     return result == BackResult::kOK && m_bankState == CModePageShortStatus::kBankReady &&
@@ -245,7 +250,8 @@ bool CCameraBackProtocol::IsExposureStarted() {
 }
 
 BackResult CCameraBackProtocol::ShotDone(std::uint8_t kind) {
-    if (Is(BackType::kBank)) return kind == kSequenceEnd ? WriteSequenceType(CModePageCapture::kIdle) : BackResult::kOK;
+    if (Is(BackType::kBank))
+        return kind == kSequenceEnd ? WriteSequenceType(CModePageCapture::kIdle) : BackResult::kOK;
     if (!Is(BackType::kOld)) return BackResult::kUnavailable;
     const bool beginsPicture = kind == kSequenceSingle || kind == kSequenceFour || kind == kSequenceSixteen;
     const bool bodyMaySleep = !m_shotStart || GetTickCount() - *m_shotStart >= 15000;

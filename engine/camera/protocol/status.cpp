@@ -15,7 +15,14 @@ namespace {
 using StatusPage = CModePageShortStatus;
 
 // The low bits of an old back's first status byte, and its other bits.
-enum OldState { kOldIdle = 0, kOldUnknown = 1, kOldDeaf = 2, kOldWorking = 3, kOldStarting = 4, kOldStoring = 5 };
+enum OldState {
+    kOldIdle = 0,
+    kOldUnknown = 1,
+    kOldDeaf = 2,
+    kOldWorking = 3,
+    kOldStarting = 4,
+    kOldStoring = 5
+};
 constexpr std::uint8_t kOldRebootedBit = 0x10;
 constexpr std::uint8_t kOldFeatureBit = 0x20;
 constexpr std::uint8_t kOldAlarmBit = 0x40;
@@ -213,11 +220,19 @@ bool CCameraBackProtocol::IsIdle() {
 
 void CCameraBackProtocol::ReportBankStatus(BackStatusReport& report) const {
     switch (m_backState) {
-        case StatusPage::kStarting: report.flags = kBackStarting; break;
+        case StatusPage::kStarting:
+            report.flags = kBackStarting;
+            break;
         case StatusPage::kStandBy:
-        case StatusPage::kReady: report.flags = kBackIdle; break;
-        case StatusPage::kStoring: report.flags = kBackIdle | kBackStoring; break;
-        case StatusPage::kWorking: report.flags = kBackIdle | kBackWorking; break;
+        case StatusPage::kReady:
+            report.flags = kBackIdle;
+            break;
+        case StatusPage::kStoring:
+            report.flags = kBackIdle | kBackStoring;
+            break;
+        case StatusPage::kWorking:
+            report.flags = kBackIdle | kBackWorking;
+            break;
     }
     if (m_Body.change == BodyChange::kLimitsChanged) report.flags |= kBackBodyChanged;
     report.ready = m_events.remoteExposure;
@@ -258,7 +273,8 @@ BackResult CCameraBackProtocol::GetOldStatus(BackStatusReport& report) {
 }
 
 void CCameraBackProtocol::DecodeOldStatus(BackStatusReport& report) const {
-    static constexpr std::uint16_t flagsByState[] = {kBackIdle, 0, 0, kBackWorking, kBackStarting, kBackStoring};
+    static constexpr std::uint16_t flagsByState[] = {kBackIdle,     0,           0, kBackWorking,
+                                                     kBackStarting, kBackStoring};
     const auto& status = m_oldStatus;
     const int state = status[0] & 0x0F;
     report.flags = flagsByState[state];
@@ -278,14 +294,19 @@ void CCameraBackProtocol::DecodeOldStatus(BackStatusReport& report) const {
 
 BackResult CCameraBackProtocol::GetShortOldStatus(BackStatusReport& report) {
     std::array<std::uint8_t, 3> status{};
-    if (const BackResult result = SendNumberedCommand(kOldStatus, status); result != BackResult::kOK) return result;
+    if (const BackResult result = SendNumberedCommand(kOldStatus, status); result != BackResult::kOK)
+        return result;
     report = {.flags = kBackIdle, .progress = status[2]};
     switch (status[0] & 0x1F) {
         case kOldIdle:
             if (status[2] == 1) report = {.flags = kBackIdle, .ready = 1};
             break;
-        case kOldDeaf: report.flags = 0; break;
-        case kOldWorking: report.flags |= kBackWorking; break;
+        case kOldDeaf:
+            report.flags = 0;
+            break;
+        case kOldWorking:
+            report.flags |= kBackWorking;
+            break;
         case kOldRebootedBit:
             report.flags |= kBackRebooted;
             m_Info.valid = false;
@@ -296,5 +317,6 @@ BackResult CCameraBackProtocol::GetShortOldStatus(BackStatusReport& report) {
 }
 
 BackResult CCameraBackProtocol::AcknowledgeRestart() {
-    return HasFirmware(5013, 5026) || HasFirmware(6000) ? SendOldBytes(kOldAcknowledge, {1}) : BackResult::kOK;
+    return HasFirmware(5013, 5026) || HasFirmware(6000) ? SendOldBytes(kOldAcknowledge, {1})
+                                                        : BackResult::kOK;
 }

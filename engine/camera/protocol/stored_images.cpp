@@ -111,9 +111,9 @@ void CCameraBackProtocol::DiscardStoredImages() {
     }
 }
 
-BackResult CCameraBackProtocol::ReadStoredImage(std::span<std::uint8_t> image, std::vector<std::uint8_t>& header,
-                                                std::uint32_t minimumId, bool restoreSelection,
-                                                std::uint32_t& id) {
+BackResult CCameraBackProtocol::ReadStoredImage(std::span<std::uint8_t> image,
+                                                std::vector<std::uint8_t>& header, std::uint32_t minimumId,
+                                                bool restoreSelection, std::uint32_t& id) {
     const auto page = ReadMemoryPage();
     if (!page) return BackResult::kFailed;
     const std::int32_t index = FindOldestSlot(*page, [&](const Slot& slot) {
@@ -159,7 +159,8 @@ BackResult CCameraBackProtocol::SetArmImage(std::uint32_t address, bool firstFla
             static_cast<std::uint8_t>((firstFlag ? 1 : 0) | (secondFlag ? 2 : 0))};
     WriteBigEndian(cdb, 3, 3, address);
     cdb[8] = reply.size();
-    if (SendVendorCommand(cdb, reply) != BackResult::kOK && m_lastStatus != ScsiStatus::Busy) return BackResult::kFailed;
+    if (SendVendorCommand(cdb, reply) != BackResult::kOK && m_lastStatus != ScsiStatus::Busy)
+        return BackResult::kFailed;
     std::fill(m_imageIds.begin() + idIndex, m_imageIds.end(), 0);
     m_imageIds[idIndex] = ReadLittleEndian(reply, 0, 4);
     return BackResult::kOK;
@@ -214,11 +215,13 @@ void CCameraBackProtocol::ExtractImageDirectory() {
         if (m_Ident.fat.entryCount == 0) return;
     } else if (Is(BackType::kEdition)) {
         GetImageCount(true);
-        if (CModePageMarloFAT page; ReadModePage(page) == BackResult::kOK) page.GetAll(page.kSummary, m_Ident.editionFat);
+        if (CModePageMarloFAT page; ReadModePage(page) == BackResult::kOK)
+            page.GetAll(page.kSummary, m_Ident.editionFat);
     } else {
         return;
     }
-    // PENDING(backstorage): m_directory = std::make_shared<CY58_ImageDirectory>(*m_camera), when there is a camera.
+    // PENDING(backstorage): m_directory = std::make_shared<CY58_ImageDirectory>(*m_camera), when there is a
+    // camera.
 }
 
 CY58_ImageDirectory* CCameraBackProtocol::GetImageDirectory() {

@@ -4,9 +4,10 @@
 #include <utility>
 
 #include "engine/camera/camera.h"
-#include "engine/camera/device/back_names.h"
+#include "engine/camera/protocol/model_codes.h"
 #include "engine/devices/scanner/scanner_scsi.h"
 #include "engine/devices/transport/hw_interface.h"
+#include "engine/foundation/back_models.h"
 #include "engine/foundation/catalogue.h"
 
 namespace {

@@ -4,7 +4,7 @@
 #include <cstdlib>
 
 #include "engine/camera/camera.h"
-#include "engine/camera/device/back_names.h"
+#include "engine/camera/protocol/model_codes.h"
 #include "engine/capture/browser/thumbnail_handler.h"
 #include "engine/capture/flow/camera_pixel_correction.h"
 #include "engine/capture/flow/capture_flow.h"

@@ -78,7 +78,8 @@ private:
             reply.assign(m_inquiry.begin(), m_inquiry.end());
         } else if (cdb[0] == kHwiModeSense) {
             reply = pages[cdb[2]];
-            reply.insert(reply.begin(), {static_cast<std::uint8_t>(std::max<std::size_t>(reply.size(), 4)), 0, 0, 0, 0, 0, 0, 0});
+            reply.insert(reply.begin(), {static_cast<std::uint8_t>(std::max<std::size_t>(reply.size(), 4)), 0,
+                                         0, 0, 0, 0, 0, 0});
         } else if (replies.contains(GetOldCode(cdb))) {
             reply = replies[GetOldCode(cdb)];
         }
@@ -110,7 +111,8 @@ public:
     }
 };
 
-// An old back with the 6-megapixel sensor, the serial number 20123 and no files, whose shots are done at once.
+// An old back with the 6-megapixel sensor, the serial number 20123 and no files, whose shots are done at
+// once.
 class ScriptedOldBack : public ScriptedBack {
 public:
     static constexpr std::uint16_t kStatus = 0x8200;
@@ -146,13 +148,16 @@ public:
         if (code == kExpose) replies[kStatus] = {0, 0, 0, 1, 1, 4};
         if (code == kEndImage || code == 0xE613) replies[kStatus] = {0, 0, 0, 1, 0, 1};
         if (code == kInfoBlock) {
-            for (std::size_t i = 0; i < 2; ++i) replies[code][122 + 2 * i] = !files[i].empty();
+            for (std::size_t i = 0; i < 2; ++i)
+                replies[code][122 + 2 * i] = !files[i].empty();
         }
         if (code == kSelectFile) m_file = data[0] & 1;
         if (code == kBeginFile) m_position = 0;
         if (code == kFileData) {
             const Bytes& file = files[m_file];
-            const auto at = [&](std::size_t position) { return file.begin() + std::min(position, file.size()); };
+            const auto at = [&](std::size_t position) {
+                return file.begin() + std::min(position, file.size());
+            };
             replies[code].assign(at(m_position), at(m_position + data.size()));
             m_position += data.size();
         }
@@ -162,7 +167,8 @@ public:
 private:
     static Bytes MakeVersion(std::uint32_t version) {
         Bytes reply(126);
-        for (std::size_t i = 119; i >= 116; --i, version /= 10) reply[i] = version % 10;
+        for (std::size_t i = 119; i >= 116; --i, version /= 10)
+            reply[i] = version % 10;
         return reply;
     }
 

@@ -30,7 +30,9 @@ std::optional<std::int32_t> GetVariantForPixels(std::int32_t pixels) {
 std::vector<std::uint8_t> ReadFirmwareImage(const std::string& path) try {
     constexpr std::uint64_t sizeLimit = 1'000'000;
     CFile file;
-    if (path.empty() || !file.Open(path.c_str(), CFile::modeRead) || std::uint64_t(file.GetLength()) >= sizeLimit) return {};
+    if (path.empty() || !file.Open(path.c_str(), CFile::modeRead) ||
+        std::uint64_t(file.GetLength()) >= sizeLimit)
+        return {};
     std::vector<std::uint8_t> image(file.GetLength());
     if (file.Read(image.data(), image.size()) != image.size()) return {};
     return image;
@@ -40,7 +42,8 @@ std::vector<std::uint8_t> ReadFirmwareImage(const std::string& path) try {
 
 }  // namespace
 
-CCameraPC::CCameraPC(CImageData* context, CHWInterface* transport, std::int32_t sensorPixels, CCameraHost* host)
+CCameraPC::CCameraPC(CImageData* context, CHWInterface* transport, std::int32_t sensorPixels,
+                     CCameraHost* host)
     : CCamera(context),
       m_host(host),
       m_strFpgaFile(GetLocalizedString("pgacode.bin", kFpgaFileText)),
@@ -83,7 +86,8 @@ void CCameraPC::PrepareBackForShot() {
     CCameraBackProtocol& back = *GetProtocol();
     const BackType type = back.GetBackType();
     if (type == BackType::kOld || type == BackType::kOldBoot) return;
-    if (type == BackType::kBankBoot && back.ReadIdentification() == BackResult::kOK) (void)back.ReadBackInfo();
+    if (type == BackType::kBankBoot && back.ReadIdentification() == BackResult::kOK)
+        (void)back.ReadBackInfo();
     // The status poll then sends the camera body again.
     if (type != BackType::kEdition) back.SetRebooted(true);
     (void)back.SetRemoteMode(true);
@@ -118,8 +122,9 @@ std::unique_ptr<CStream> CCameraPC::FetchPixelFile() {
 
 SimulationResult CCameraPC::LoadSimulatedShot(CRawProcessor& processor, CProgressRange&) try {
     constexpr std::size_t dumpSamples = 3120 * 2060;
-    CFileDialog dialog(true, "raw", nullptr, OFN_HIDEREADONLY | OFN_FILEMUSTEXIST,
-                       GetLocalizedString("Raw dumps (*.raw)|*.raw|All files (*.*)|*.*||", kRawDumpFilterText));
+    CFileDialog dialog(
+        true, "raw", nullptr, OFN_HIDEREADONLY | OFN_FILEMUSTEXIST,
+        GetLocalizedString("Raw dumps (*.raw)|*.raw|All files (*.*)|*.*||", kRawDumpFilterText));
     dialog.m_title = GetLocalizedString("Open raw dump", kRawDumpTitleText);
     if (DoModalWithAppDisabled(&dialog) != IDOK) return SimulationResult::kNotAvailable;
     CFile file;

@@ -71,7 +71,9 @@ TEST_F(CameraTest, CopiesAndUnpacksAGainMapOnceAndNeverKeepsHalfOfOne) {
 
     ++back.files[0][14];
     ASSERT_EQ(camera.GetProtocol()->ReadBackInfo(), BackResult::kOK);
-    onCommand = [&](const Cdb& cdb) { return back.GetOldCode(cdb) == back.kFileData && cdb[4] == 7 ? ScsiStatus::Failed : ScsiStatus::Good; };
+    onCommand = [&](const Cdb& cdb) {
+        return back.GetOldCode(cdb) == back.kFileData && cdb[4] == 7 ? ScsiStatus::Failed : ScsiStatus::Good;
+    };
     startAgain();
     EXPECT_FALSE(camera.OpenCalibrationFile(CCamera::kConnectedBack, CalibrationFile::kOldGainMap, true));
 }
@@ -79,7 +81,9 @@ TEST_F(CameraTest, CopiesAndUnpacksAGainMapOnceAndNeverKeepsHalfOfOne) {
 TEST_F(CameraTest, TakesTheBlackReferenceOnceAndThenReadsItsFile) {
     Start(back);
     ASSERT_EQ(camera.PollBackStatus(), BackStatus::kNeedsBlackReference);
-    onCommand = [&](const Cdb& cdb) { return back.GetOldCode(cdb) == back.kImageData ? ScsiStatus::Failed : ScsiStatus::Good; };
+    onCommand = [&](const Cdb& cdb) {
+        return back.GetOldCode(cdb) == back.kImageData ? ScsiStatus::Failed : ScsiStatus::Good;
+    };
     camera.PrepareBlackCalibration(nullptr);
     EXPECT_FALSE(camera.HasBlackReference());
     EXPECT_EQ(camera.GetProtocol()->GetExposureTime(), 125u);
@@ -104,10 +108,22 @@ TEST_F(CameraTest, TakesTheBlackReferenceOnceAndThenReadsItsFile) {
 
 TEST(BlackFile, HeaderHoldsItsRecordForOneBackAndMode) {
     const BlackFileKey key{DarkCorrection::kScaledBlackShot, 20123, 3};
-    const BlackHeaderBytes header =
-        MakeBlackHeader(key, {2005, 11, 30, 14, 5, 59}, {3120, 2060, 26, 22, 6, 5}, {17, -2, 300, {{1047, 2, 3, 4, 5}}});
-    for (const auto& [offset, value] : {std::pair{8, 12u}, {12, 2005u}, {28, 6u}, {32, 26u}, {36, 5u}, {40, 22u}, {44, 20123u},
-                                        {56, 17u}, {60, 15000u}, {62, 0xFFFEu}, {64, 300u}, {92, 1u}, {94, 1047u}, {102, 5u}}) {
+    const BlackHeaderBytes header = MakeBlackHeader(
+        key, {2005, 11, 30, 14, 5, 59}, {3120, 2060, 26, 22, 6, 5}, {17, -2, 300, {{1047, 2, 3, 4, 5}}});
+    for (const auto& [offset, value] : {std::pair{8, 12u},
+                                        {12, 2005u},
+                                        {28, 6u},
+                                        {32, 26u},
+                                        {36, 5u},
+                                        {40, 22u},
+                                        {44, 20123u},
+                                        {56, 17u},
+                                        {60, 15000u},
+                                        {62, 0xFFFEu},
+                                        {64, 300u},
+                                        {92, 1u},
+                                        {94, 1047u},
+                                        {102, 5u}}) {
         EXPECT_EQ(ReadLittleEndian(header, offset, 2), value) << offset;
     }
     BlackShotRecord record;
@@ -119,7 +135,8 @@ TEST(BlackFile, HeaderHoldsItsRecordForOneBackAndMode) {
 
 TEST(BackDarkFrame, BandIsClippedToTheFrame) {
     const std::vector<std::uint16_t> frame{1, 2, 3, 4, 5, 6};
-    const auto band = CBackDarkFrame::CutBand(frame, {.stride = 3, .firstColumn = 0, .firstRow = 5, .lastRow = 30000});
+    const auto band =
+        CBackDarkFrame::CutBand(frame, {.stride = 3, .firstColumn = 0, .firstRow = 5, .lastRow = 30000});
     ASSERT_THAT(band, SizeIs(3 * 4090));
     EXPECT_THAT(std::span(band).subspan(2 * 4090, 6), ElementsAre(0, 0, 4, 5, 6, 0));
     EXPECT_THAT(CBackDarkFrame::CutBand(frame, {.stride = 3, .firstRow = 500, .lastRow = 600}), IsEmpty());
@@ -157,8 +174,10 @@ TEST_F(CameraTest, LiveFramesComeInChunksAndFitThePlane) {
     camera.GetLiveVideo().SetLiveEvenBinning(false, false);
     EXPECT_FALSE(camera.ConfigureLiveVideo({.binning = 2, .rows = 1, .columns = 1}));
     EXPECT_FALSE(camera.ConfigureLiveVideo({.firstRow = 2048 - 63, .rows = 1, .columns = 1}));
-    ASSERT_TRUE(camera.ConfigureLiveVideo({.detail = true, .firstRow = 103, .firstColumn = 261, .rows = 64, .columns = 80}));
-    EXPECT_THAT(std::span(back.sent.back().data).first(11), ElementsAre(2, 0, 2, 100, 0, 4, 1, 164, 0, 84, 1));
+    ASSERT_TRUE(camera.ConfigureLiveVideo(
+        {.detail = true, .firstRow = 103, .firstColumn = 261, .rows = 64, .columns = 80}));
+    EXPECT_THAT(std::span(back.sent.back().data).first(11),
+                ElementsAre(2, 0, 2, 100, 0, 4, 1, 164, 0, 84, 1));
 
     ASSERT_TRUE(camera.SwitchLiveVideoOn());
     EXPECT_EQ(camera.Capture(CaptureType::kSingleShot, nullptr, 12, nullptr), CaptureResult::kNotPossible);
@@ -169,7 +188,8 @@ TEST_F(CameraTest, LiveFramesComeInChunksAndFitThePlane) {
         EXPECT_EQ(rate, "");
         clock.Advance(100);
         back.replies[back.kStatus] = {0, 0, 0, 1, 1, 3};
-        for (int chunk = 0; chunk < 6; ++chunk) ASSERT_EQ(camera.ReadLiveFrame(true, picture.data(), 320, &rate), LiveFrame::kNothingNew);
+        for (int chunk = 0; chunk < 6; ++chunk)
+            ASSERT_EQ(camera.ReadLiveFrame(true, picture.data(), 320, &rate), LiveFrame::kNothingNew);
         ASSERT_EQ(camera.ReadLiveFrame(true, picture.data(), 320, &rate), LiveFrame::kConverted);
     }
     EXPECT_THAT(rate, testing::MatchesRegex("[0-9]\\.[0-9] fps"));

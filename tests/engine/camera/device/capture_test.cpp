@@ -37,7 +37,8 @@ TEST_F(CameraTest, ACaptureGoesIntoItsFileAndComesBack) {
     const CSourceInfo source = stored.ReadSourceInfo().value();
     const CRawCaptureInfo& record = *source.GetCaptureInfo();
     EXPECT_EQ(source.GetSoftware(), "Test 1.0");
-    EXPECT_EQ(std::tuple(record.m_nBackSerial, record.m_nShutterCode, record.m_nApertureCode, record.m_nSensorTemperature),
+    EXPECT_EQ(std::tuple(record.m_nBackSerial, record.m_nShutterCode, record.m_nApertureCode,
+                         record.m_nSensorTemperature),
               std::tuple(20123, 30, 11, 27));
 
     TestCamera other;
@@ -126,7 +127,9 @@ TEST_F(CameraTest, AManualBlackReferenceHoldsForOneTimeAndTemperature) {
     EXPECT_TRUE(camera.NeedsBlackReference(12));
 
     camera.SetAutoBlackReference(true);
-    onCommand = [&](const Cdb& cdb) { return back.GetOldCode(cdb) == back.kImageData ? ScsiStatus::Failed : ScsiStatus::Good; };
+    onCommand = [&](const Cdb& cdb) {
+        return back.GetOldCode(cdb) == back.kImageData ? ScsiStatus::Failed : ScsiStatus::Good;
+    };
     EXPECT_EQ(camera.Capture(kSingle, nullptr, 12, nullptr), kFailed);
     EXPECT_FALSE(camera.HasBlackReference());
 }
@@ -151,7 +154,8 @@ TEST_F(CameraTest, AFourShotIsDevelopedAndHandedOverInChunks) {
     ASSERT_EQ(camera.CreateFull(nullptr, 1), CaptureState::kDone);
     TransferImage image;
     int chunks = 0;
-    for (CaptureState state = camera.HandOverCapture(true, &file, image, 16 << 20); state != CaptureState::kDone; ++chunks) {
+    for (CaptureState state = camera.HandOverCapture(true, &file, image, 16 << 20);
+         state != CaptureState::kDone; ++chunks) {
         ASSERT_EQ(state, CaptureState::kMoreToHandOver);
         state = camera.HandOverCapture(false, &file, image, 16 << 20);
     }
@@ -195,8 +199,10 @@ TEST_F(CameraTest, AStoredCaptureMustFitThePlanesAndItsOwnSamples) {
 
 TEST_F(CameraTest, EstimatesTheFileSize) {
     ASSERT_TRUE(camera.SetSensorVariant(2, true));
-    EXPECT_EQ(camera.EstimateCaptureFileSize(kSingle), 180026 + 384 * 2048 + 12'854'400 + 3072 * 2048 * 6 + 1252);
-    EXPECT_EQ(camera.EstimateCaptureFileSize(CaptureType::kSixteenShot), 180026 + 768 * 4096 + 6144 * 4096 * 12 + 1252);
+    EXPECT_EQ(camera.EstimateCaptureFileSize(kSingle),
+              180026 + 384 * 2048 + 12'854'400 + 3072 * 2048 * 6 + 1252);
+    EXPECT_EQ(camera.EstimateCaptureFileSize(CaptureType::kSixteenShot),
+              180026 + 768 * 4096 + 6144 * 4096 * 12 + 1252);
 }
 
 TEST(CaptureThumbnail, TakesTheCentreOfEachCell) {

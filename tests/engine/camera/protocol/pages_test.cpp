@@ -27,7 +27,8 @@ TEST(BackPages, StatusHasItsClockOrientationAndAdapter) {
     EXPECT_THAT(Take(page, 8, 7), ElementsAre(0xD5, 0x07, 11, 30, 14, 5, 59));
     EXPECT_EQ(page.Get(page.kDate).TimeValue(), 14 * 3600 + 5 * 60 + 59);
 
-    for (const auto& [raw, degrees] : {std::pair{-23040, -360.0}, {-23041, 19455 / 64.0}, {-30000, 195.25}, {5760, 90.0}}) {
+    for (const auto& [raw, degrees] :
+         {std::pair{-23040, -360.0}, {-23041, 19455 / 64.0}, {-30000, 195.25}, {5760, 90.0}}) {
         page.Set(page.kOrientation, raw);
         EXPECT_EQ(page.GetOrientation(), degrees);
     }
@@ -98,20 +99,28 @@ TEST(BackPages, BodySettersNeedVersionTwoAndAControl) {
 }
 
 TEST(BackPages, ConvertAperturesAndShutterTimes) {
-    for (const auto& [fNumber, index] : {std::pair{10, 0}, {11, 3}, {56, 50}, {110, 69}, {899, 130}, {900, 130}}) {
+    for (const auto& [fNumber, index] :
+         {std::pair{10, 0}, {11, 3}, {56, 50}, {110, 69}, {899, 130}, {900, 130}}) {
         EXPECT_EQ(CModePageCameraBody::FNumberToIndex(fNumber), index) << fNumber;
     }
     CModePageCameraBody page;
-    for (const auto& [type, index, fNumber] : {std::tuple{1, 57, 56}, {3, 53, 63}, {3, 56, 71}, {2, 55, 67}}) {
+    for (const auto& [type, index, fNumber] :
+         {std::tuple{1, 57, 56}, {3, 53, 63}, {3, 56, 71}, {2, 55, 67}}) {
         page.Set(page.kApertureType, type);
         EXPECT_EQ(page.IndexToFNumber(index), fNumber) << index;
     }
-    for (const auto& [type, time, index] : {std::tuple{1, 126, 0}, {1, 499, 10}, {2, 360, 15}, {2, 480, 20}, {3, 320, 13},
-                                            {3, 400, 17}, {3, 30'000'000, 180}}) {
+    for (const auto& [type, time, index] : {std::tuple{1, 126, 0},
+                                            {1, 499, 10},
+                                            {2, 360, 15},
+                                            {2, 480, 20},
+                                            {3, 320, 13},
+                                            {3, 400, 17},
+                                            {3, 30'000'000, 180}}) {
         page.Set(page.kShutterType, type);
         EXPECT_EQ(page.MicroSecsToIndex(time), index) << time;
     }
-    for (const auto& [numerator, denominator, value] : {std::tuple{1, 0, 254}, {1, 250, 50}, {30, 1, 180}, {45, 1, 254}}) {
+    for (const auto& [numerator, denominator, value] :
+         {std::tuple{1, 0, 254}, {1, 250, 50}, {30, 1, 180}, {45, 1, 254}}) {
         EXPECT_EQ(ExposureTimeToShutterValue(numerator, denominator), value);
     }
     for (const auto& [fNumber, value] : {std::pair{10, 0}, {11, 5}, {61, 50}, {62, 55}, {987, 135}}) {

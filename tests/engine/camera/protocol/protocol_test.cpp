@@ -40,17 +40,24 @@ using BankBack = ProtocolTest<ScriptedBankBack>;
 
 TEST(Inquiry, TellsTheTypeOfBack) {
     const std::pair<std::string, std::optional<BackType>> cases[] = {
-        {"Brant ekVardelle 6190CPU", BackType::kOld},          {"BrantvekVardelle Family.", BackType::kOldBoot},
-        {"BrantvekVardelle 6190CP", std::nullopt},             {"Tavrin  Solvane         0099", BackType::kBankBoot},
-        {"Tavrin  Solvane         R135", BackType::kBank},     {"Tavrin  Solvane         ", BackType::kBankBoot},
-        {"Tavrin  DIGITAL-RUKBACK 0135", BackType::kEdition},  {"MARLO   DIGITAL-RUKBACK 013", std::nullopt}};
-    for (const auto& [text, type] : cases) EXPECT_EQ(GetBackTypeOfInquiry(ToBytes("--------" + text)), type) << text;
+        {"Brant ekVardelle 6190CPU", BackType::kOld},
+        {"BrantvekVardelle Family.", BackType::kOldBoot},
+        {"BrantvekVardelle 6190CP", std::nullopt},
+        {"Tavrin  Solvane         0099", BackType::kBankBoot},
+        {"Tavrin  Solvane         R135", BackType::kBank},
+        {"Tavrin  Solvane         ", BackType::kBankBoot},
+        {"Tavrin  DIGITAL-RUKBACK 0135", BackType::kEdition},
+        {"MARLO   DIGITAL-RUKBACK 013", std::nullopt}};
+    for (const auto& [text, type] : cases)
+        EXPECT_EQ(GetBackTypeOfInquiry(ToBytes("--------" + text)), type) << text;
 }
 
 TEST(AdcCodes, EncodeGainAndOffset) {
     using Protocol = CCameraBackProtocol;
-    for (const auto& [gain, code] : {std::pair{1.0, 0}, {5.5, 512}, {12.0, 1023}}) EXPECT_EQ(Protocol::EncodeGain(gain), code);
-    for (const auto& [offset, code] : {std::pair{0.0, 0}, {-300.0, 0x2AA}, {260.0, 0x119}, {-900.0, 0x3FF}, {900.0, 0x17F}}) {
+    for (const auto& [gain, code] : {std::pair{1.0, 0}, {5.5, 512}, {12.0, 1023}})
+        EXPECT_EQ(Protocol::EncodeGain(gain), code);
+    for (const auto& [offset, code] :
+         {std::pair{0.0, 0}, {-300.0, 0x2AA}, {260.0, 0x119}, {-900.0, 0x3FF}, {900.0, 0x17F}}) {
         EXPECT_EQ(Protocol::EncodeOffset(offset), code);
     }
 }
@@ -109,7 +116,8 @@ TEST_F(OldBack, TraceGoesToItsFileWhenTheRingIsFull) {
     };
     protocol.SetTraceEnabled(true);
     Bytes data{0xAB, 0xCD};
-    for (int i = 0; i < 512; ++i) (void)protocol.SendNumberedCommand(kOldAperture, data);
+    for (int i = 0; i < 512; ++i)
+        (void)protocol.SendNumberedCommand(kOldAperture, data);
     EXPECT_EQ(readTrace(), "Start\r");
     (void)protocol.SendNumberedCommand(kOldReset);
     EXPECT_EQ(readTrace().size(), 6 + 512 * 11u);
@@ -128,7 +136,8 @@ TEST_F(OldBack, DecodesItsStatus) {
         clock.Advance(100);
         back.replies[back.kStatus] = bytes;
         ASSERT_EQ(protocol.GetStatus(100, report), kOK);
-        EXPECT_EQ(std::tuple(report.flags, report.progress, report.ready), std::tuple(flags, progress, ready));
+        EXPECT_EQ(std::tuple(report.flags, report.progress, report.ready),
+                  std::tuple(flags, progress, ready));
     }
     back.sent.clear();
     back.replies[back.kStatus] = {0x10};
@@ -163,7 +172,8 @@ TEST_F(OldBack, ReadsCurvesAfterTheDefectListUnlessTheirSizeIsAbsurd) {
     const BackFileHeader header = MakeCalibrationFileHeader(BackFile::kDefectList, 5, 1, 6);
     Bytes& file = back.files[1] = {header.begin(), header.end()};
     file.resize(38);
-    const Bytes curves{'C', 'u', 'r', 'v', 'e', 's', 0, 0, 0, 0, 0, 5, 0, 3, 0, 2, 0, 0, 0, 0, 0x12, 0x34, 0x56, 0x78, 9};
+    const Bytes curves{'C', 'u', 'r', 'v', 'e', 's', 0, 0,    0,    0,    0,    5, 0,
+                       3,   0,   2,   0,   0,   0,   0, 0x12, 0x34, 0x56, 0x78, 9};
     file.insert(file.end(), curves.begin(), curves.end());
     Attach();
     EXPECT_EQ(protocol.GetInfo().files[1].year, 2000);
@@ -233,7 +243,8 @@ TEST_F(OldBack, AsksAgainForABlockWithAWrongLength) {
         if (cdb[5] == 0x59) next = ReadLittleEndian(data, 0, 4) / 2;
         if (!isVerified && cdb[5] != 0x92) return ScsiStatus::Good;
         const std::size_t end = data.size() - (isVerified ? 2 : 0);
-        for (std::size_t i = 0; i < end; i += 2) WriteBigEndian(data, i, 2, 0x100 + next++);
+        for (std::size_t i = 0; i < end; i += 2)
+            WriteBigEndian(data, i, 2, 0x100 + next++);
         if (isVerified) WriteBigEndian(data, end, 2, ++blocks == 2 ? 0 : data.size());
         return ScsiStatus::Good;
     };
@@ -274,12 +285,14 @@ TEST_F(BankBack, VendorCommandsHaveTheirBytes) {
     std::uint16_t value = 0x5A;
     const StoredImageId ids[] = {{0x01020304, 5}, {6, 7}};
     const std::pair<std::function<BackResult()>, Cdb> cases[] = {
-        {[&] { return protocol.ReadMemory(0xFFABCDEF, 9, data); }, {0x28, 0x1F, 9, 0xAB, 0xCD, 0xEF, 0x01, 0x23, 0x45}},
+        {[&] { return protocol.ReadMemory(0xFFABCDEF, 9, data); },
+         {0x28, 0x1F, 9, 0xAB, 0xCD, 0xEF, 0x01, 0x23, 0x45}},
         {[&] { return protocol.WriteMemory(1, 10, data); }, {0x2A, 0, 10, 0, 0, 1, 0x01, 0x23, 0x45}},
         {[&] { return protocol.RestartBack(2); }, {0xD0, 0, 0, 2}},
         {[&] { return protocol.SetRemoteMode(true); }, {0xD1, 0, 0, 1}},
         {[&] { return protocol.SendBlock(4, data); }, {0xD8, 0, 1, 4}},
-        {[&] { return protocol.SetArmImage(0x02082800, false, true, 0); }, {0xE1, 2, 2, 0x08, 0x28, 0, 0, 0, 4}},
+        {[&] { return protocol.SetArmImage(0x02082800, false, true, 0); },
+         {0xE1, 2, 2, 0x08, 0x28, 0, 0, 0, 4}},
         {[&] { return protocol.DeleteImageId(ids[0], true); }, {0xE2, 0, 1, 0, 0, 0, 0, 0, 8}},
         {[&] { return protocol.DeleteImageIds(ids); }, {0xE2, 0, 0, 0, 0, 0, 0, 0, 16}},
         {[&] { return protocol.UpdateStatusFlags(true); }, {0xE6}},
@@ -319,7 +332,8 @@ TEST_F(BankBack, WritesTheCapturePageOnceForASeriesAndReportsShotErrors) {
     protocol.SetExposureTime(1000);
     ASSERT_EQ(protocol.WriteShotSettings(BackShot::kSeries, {.sixteenShots = true}), kOK);
     EXPECT_THAT(std::span(back.pages[0x23]).subspan(4, 22),
-                ElementsAre(0xE8, 3, 0, 0, 4, 0, 80, 0, 200, 0, 0xB8, 0x0B, 0, 0, 37, 0, 28, 0, 0x15, 0x10, 0x0C, 0x10));
+                ElementsAre(0xE8, 3, 0, 0, 4, 0, 80, 0, 200, 0, 0xB8, 0x0B, 0, 0, 37, 0, 28, 0, 0x15, 0x10,
+                            0x0C, 0x10));
     back.sent.clear();
     back.onCommand = [](const Cdb& cdb, std::span<std::uint8_t> data) {
         if (cdb[0] == 0xE1) data[1] = 1;
@@ -354,8 +368,9 @@ TEST_F(BankBack, ClampsTheBodysSettingsToItsLimits) {
     EXPECT_EQ(back.Get(0x25, 9, 4), 4000u);
     EXPECT_EQ(back.Get(0x2C, 4, 3), 30u << 16 | 130 << 8 | 114);
     const BodySettings settings = *protocol.GetBodySettings();
-    EXPECT_EQ(std::tuple(settings.code, settings.highestAperture, settings.lowestAperture, settings.fastestShutter),
-              std::tuple(108, 18, 3, 39));
+    EXPECT_EQ(
+        std::tuple(settings.code, settings.highestAperture, settings.lowestAperture, settings.fastestShutter),
+        std::tuple(108, 18, 3, 39));
 
     (void)protocol.SetCameraBody(111, true);
     EXPECT_EQ(protocol.GetCameraBody(), 127);
@@ -382,7 +397,8 @@ TEST_F(BankBack, TalksToTheDigitalBody) {
     const std::array<float, 5> timings{2, 28.9f, 0, 0, 1};
     EXPECT_EQ(protocol.WriteBodyTimings(timings, true), kOK);
     EXPECT_EQ(protocol.WriteBodyTimings(timings, true), kOK);
-    EXPECT_THAT(lines, ElementsAre("v\n", "f=921\n", "t0=2\n", "t1=28\n", "t2=0\n", "t3=0\n", "t4=1\n", "G\n"));
+    EXPECT_THAT(lines,
+                ElementsAre("v\n", "f=921\n", "t0=2\n", "t1=28\n", "t2=0\n", "t3=0\n", "t4=1\n", "G\n"));
     isDeaf = true;
     lines.clear();
     EXPECT_EQ(protocol.WriteBodyTimings(timings, false), kNoAnswerFromBody);
@@ -419,11 +435,12 @@ TEST_F(BankBack, DownloadOverlapsRepeatsBusyReadsAndFailsOnShortOnes) {
         if (isShort) back.missingBytes = 2;
         return steps.size() == 2 ? ScsiStatus::Busy : ScsiStatus::Good;
     };
-    const ImageDownload download{.byteCount = 2 * 2048000 + 3000,
-                                 .sink = [&](auto, std::size_t offset) { steps.push_back("at " + std::to_string(offset)); }};
+    const ImageDownload download{.byteCount = 2 * 2048000 + 3000, .sink = [&](auto, std::size_t offset) {
+                                     steps.push_back("at " + std::to_string(offset));
+                                 }};
     EXPECT_EQ(DownloadBankImage(protocol, download), kOK);
-    EXPECT_THAT(steps, ElementsAre("kind 2 2048000", "kind 3 2048000", "at 0", "kind 3 2048000", "kind 4 4096",
-                                   "at 2048000", "at 4096000"));
+    EXPECT_THAT(steps, ElementsAre("kind 2 2048000", "kind 3 2048000", "at 0", "kind 3 2048000",
+                                   "kind 4 4096", "at 2048000", "at 4096000"));
     isShort = true;
     EXPECT_EQ(DownloadBankImage(protocol, download), kFailed);
 }
@@ -438,7 +455,8 @@ TEST_F(BankBack, ReadsAHeldImageWhole) {
     EXPECT_EQ(DownloadBankImage(protocol, {.byteCount = 5'000'000, .sink = note}), kOK);
     EXPECT_THAT(pieces, ElementsAre(std::pair(0, 5'000'000)));
     std::vector<int> kinds;
-    for (const auto& command : back.Find(0x28)) kinds.push_back(command.cdb[2]);
+    for (const auto& command : back.Find(0x28))
+        kinds.push_back(command.cdb[2]);
     EXPECT_THAT(kinds, ElementsAre(2, 1, 12, 12, 4));
 }
 
@@ -455,8 +473,10 @@ TEST_F(BankBack, SetsUpLiveVideo) {
     params.subsampleFactor = 6;
     params.binned = true;
     ASSERT_EQ(protocol.SetupLiveVideo(params), kOK);
-    EXPECT_THAT(std::span(back.pages[0x26]).subspan(4, 11), ElementsAre(7, 42, 0, 102, 0, 4, 0, 124, 0, 12, 100));
-    EXPECT_EQ(std::tuple(params.frameBytes, params.rowStride, params.referenceRow), std::tuple(409600, 600, 340));
+    EXPECT_THAT(std::span(back.pages[0x26]).subspan(4, 11),
+                ElementsAre(7, 42, 0, 102, 0, 4, 0, 124, 0, 12, 100));
+    EXPECT_EQ(std::tuple(params.frameBytes, params.rowStride, params.referenceRow),
+              std::tuple(409600, 600, 340));
 }
 
 TEST(EditionBack, DeliversItsSamplesAndNeverMoreThanTheBufferHolds) {
@@ -491,7 +511,9 @@ TEST(EditionBack, DeliversItsSamplesAndNeverMoreThanTheBufferHolds) {
         return ScsiStatus::Good;
     };
     Bytes samples;
-    const auto keep = [&](auto bytes, std::size_t) { samples.insert(samples.end(), bytes.begin(), bytes.end()); };
+    const auto keep = [&](auto bytes, std::size_t) {
+        samples.insert(samples.end(), bytes.begin(), bytes.end());
+    };
     EXPECT_EQ(DownloadEditionImage(protocol, {.sink = keep}), kOK);
     EXPECT_EQ(back.sent.at(0).length, 196608u);
     ASSERT_THAT(samples, SizeIs(2000));
