@@ -1,6 +1,6 @@
 // Turns the white-balanced sensor RGB of a capture into working RGB: a colour matrix, less chroma in the
 // shadows, grey for nearly neutral pixels, and a tone table. The raw processor owns one, of the class that
-// suits its sensor (sensor_color_corrections.h); one thread uses it at a time.
+// suits its sensor (sensor_color_corrections.h); while nobody changes it, several threads may correct lines.
 //
 // Lines have three 16-bit samples for each pixel.
 #pragma once
