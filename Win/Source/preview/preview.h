@@ -2,6 +2,7 @@
 
 #include <memory>
 
+#include "Win/Source/preview/form_access.h"
 #include "platform/window/frames/view.h"
 
 class CPreviewWindow;
@@ -27,6 +28,3 @@ public:
 private:
     CPreviewWindow* m_pPreviewWindow;
 };
-
-// The application's; null while there is none, and while the program quits.
-CPreview* GetPreview();

@@ -11,11 +11,6 @@ static bool Refuse(const char* function) {
     return false;
 }
 
-CPreview* GetPreview() {
-    const CPreviewWindow* window = GetApp() && !IsAppQuitting() ? GetApp()->GetPreviewWindow() : nullptr;
-    return window ? window->GetPreview() : nullptr;
-}
-
 CRect CPreview::GetImageRect() const {
     return {CPoint(), GetTotalSize()};
 }
@@ -39,4 +34,12 @@ void CPreviewWindow::CheckToolButton(ToolKind kind, bool checked) {
 bool CPreviewWindow::SetCameraGain(double x, double y, NeutralGains& gains, NeutralGains& formerGains,
                                    bool detectChart) {
     return Refuse(__func__);
+}
+
+bool CPreviewWindow::SetApproved(bool approved) {
+    return Refuse(__func__);
+}
+
+CameraBackState CPreviewWindow::ReadBackState() const {
+    return {};
 }

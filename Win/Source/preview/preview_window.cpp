@@ -1,8 +1,13 @@
 #include "Win/Source/preview/preview_window.h"
 
+#include "Win/Cross/Source/camera/camera_pc.h"
+#include "Win/Cross/Source/devices/device_manager_pc.h"
 #include "Win/Cross/Source/files/special_folders.h"
+#include "Win/Source/browser/thumbnail_handler_pc.h"
+#include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/frame/main_frame.h"
+#include "Win/Source/tools/tool_handler.h"
 #include "engine/foundation/application_services.h"
 
 namespace {
@@ -22,6 +27,22 @@ CPreviewWindow::~CPreviewWindow() {
         StopTimer();
         app->m_pMainFrame->m_PreviewWindow = nullptr;
     }
+}
+
+CRect CPreviewWindow::GetPictureRect() const {
+    return GetWindowRect();
+}
+
+CDevice* CPreviewWindow::GetCurrentDevice() const {
+    return m_pDeviceManager ? m_pDeviceManager->GetSelectedDevice() : nullptr;
+}
+
+CCamera* CPreviewWindow::GetCurrentCamera() const {
+    return GetCurrentDevice() ? GetCurrentDevice()->GetCamera() : nullptr;
+}
+
+bool CPreviewWindow::IsCameraMode() const {
+    return m_pCamera && GetCurrentDevice() && GetCurrentDevice()->IsCamera();
 }
 
 void CPreviewWindow::SetupDevices() {

@@ -1,59 +1,236 @@
 #pragma once
 
-#include "Win/Source/preview/undo/camera_neutral_command.h"
+// The main control form, which fills the main frame beside the picture and drives everything that the user
+// does with a device. The document template makes the one object. It owns the view, the camera, the device
+// manager, the browser's model and the capture controller. Main thread only, unless a function says
+// otherwise.
+//
+// Each group of functions names the file that holds it.
+
+#include <array>
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <span>
+
+#include "Win/Source/framework/state_vector.h"
+#include "Win/Source/preview/form_codes.h"
 #include "Win/Source/tools/tool_kind.h"
 #include "platform/window/frames/view.h"
 
 class CCamera;
+class CCameraPC;
+class CCaptureFlowPC;
+class CDevice;
+class CDeviceListDialog;
+class CDeviceManagerPC;
+class CFileSpec;
 class CPreview;
+class CPreviewUpdater;
+class CRawImageFile;
+class CScannerSCSI;
+class CThumbnailHandlerPC;
+class CToolManager;
+enum class BackStatus : std::int32_t;
+enum class CaptureEvent : std::int32_t;
+enum class PendingStatus : std::int32_t;
+enum class ScanEvent : std::int32_t;
+struct CaptureWindows;
 
-// Posted to the preview window: open the file that waits in GetPendingFilePath().
-constexpr UINT kMessageOpenPendingFile = 30332;
-// Posted to the preview window: the system has another colour profile for the current device.
-constexpr UINT kMessageDeviceProfileChanged = 30317;
+// Red, green, blue.
+using NeutralGains = std::array<float, 3>;
 
-struct CameraBackState {
-    bool controllerIdentified = false;
-    bool bodyConnected = false;
-};
-
-// The main control form, which fills the main frame. There is one, made by the document template when the
-// program starts. Devices and images are not connected to it yet.
 class CPreviewWindow : public CFormView {
 public:
     CPreviewWindow();
     ~CPreviewWindow() override;
 
-    // Start-up calls it once, when everything else exists.
-    void SetupDevices();
-    // Runs the application's idle handler, also while a dialog is open.
+    // --- What it owns (preview_window.cpp). The devices' objects are null before SetupDevices. ---
+
+    CPreview* GetPreview() const { return m_pPreview; }
+    CPreviewUpdater* GetPreviewUpdater() const;
+    CCameraPC* GetCamera() const { return m_pCamera.get(); }
+    CDeviceManagerPC* GetDeviceManager() const { return m_pDeviceManager.get(); }
+    CThumbnailHandlerPC* GetThumbnailHandler() const { return m_pThumbnailHandler.get(); }
+    CCaptureFlowPC* GetCaptureFlow() const { return m_pCaptureFlow.get(); }
+    CToolManager* GetToolManager() const { return m_pToolManager.get(); }
+
+    // --- Its state ---
+
+    // True when any of the FormState bits is set. CFormStateScope changes one for a while.
+    bool HasState(std::uint32_t states) const { return m_States.IsAnySet(states); }
+    void SetState(FormState state, bool on = true) { on ? m_States.Set(state) : m_States.Clear(state); }
+    // A final scan, a calibration or a service command runs.
+    bool IsOperationRunning() const { return m_bOperationRunning; }
+    bool IsServiceCommandRunning() const { return m_bServiceCommandRunning; }
+    // For remote clients: 0, or one of the kCaptureError codes.
+    std::int32_t GetLastCaptureError() const { return m_nLastCaptureError; }
+    std::int32_t GetCurrentSetupId() const { return m_nCurrentSetupId; }
+    // True during a slide show.
+    bool IsFullScreen() const { return m_bSlideShow; }
+    // Where the image is shown, on the screen.
+    CRect GetPictureRect() const;
+    // The timer that runs the application's idle handler, also while a dialog is open.
     void StartTimer();
     void StopTimer();
 
-    bool IsCameraMode() const { return false; }
-    bool IsTiffSourceActive() const { return false; }
-    // Returns the state that the image has now.
-    bool SetApproved(bool approved) { return false; }
-    CameraBackState ReadBackState() const { return {}; }
-    // Where the image is shown, on the screen.
-    CRect GetPictureRect() const { return GetWindowRect(); }
+    // --- Devices (devices/) ---
 
-    // The name of the image, after that of the program.
-    void SetMainWindowTitle(const CString& text);
+    // Start-up calls it once, when everything else exists.
+    void SetupDevices();
+    // The selected device; each is null when there is none of that kind.
+    CDevice* GetCurrentDevice() const;
+    virtual CCamera* GetCurrentCamera() const;
+    bool IsCameraMode() const;
+    bool IsCurrentDeviceHardware(bool rejectVirtual) const;
+    // Replaces the device manager, searches again and brings the form into line with the result.
+    void ReInititializeDeviceManager(bool keepCurrent);
+    void ShowDeviceList(bool ignoreDeviceEvents);
+    // Switches the whole form to the kind of the selected device.
+    void ApplyDeviceMode();
+    // Without `force` the form's own kind counts, not `cameraSetups`.
+    void SwitchSetupList(bool force, bool cameraSetups);
+    void RefreshDeviceListDialog();
+    void UpdateUpgradeMenuItem(bool cameraMode);
+    void UpdateDeviceStatus(bool repaint = false);
+    CameraBackState ReadBackState() const;
+    // The idle handler polls, and hands the result back.
+    BackStatus PollDeviceStatus();
+    void HandleDeviceStatus(BackStatus status);
+    void ReportNoDevice();
+    void SelectMonitorProfile();
+    void ApplyDefaultProfiles();
+    void SizePreviewBitmaps();
+    // After the preferences were changed.
+    void ApplyPreferencesToDevice();
+    void ApplyCameraPreferences();
+    CameraLinkState GetCameraLinkState() const;
 
-    // ---- PENDING(preview): what tool windows and undo commands call; see preview_pending.cpp.
+    // --- Capture, scan and save (capture/) ---
 
-    CPreview* GetPreview() const { return nullptr; }
-    bool IsFullScreen() const { return false; }
-    // Of the current device; null unless that is a camera back.
-    virtual CCamera* GetCurrentCamera() const { return nullptr; }
-    // SetToolButtonState for the check state alone, in the form and in the tool bar.
-    virtual void CheckToolButton(ToolKind kind, bool checked);
+    void OnCapture();
+    // One capture or one preview scan.
+    void ScanPreview();
+    void OnSave();
+    // False when nothing was scanned, or when an exception ended the scan.
+    bool ScanToQvxFiles();
+    void EnableCaptureButtonForCamera();
+    // True when the crop must be kept, and nothing has changed.
+    bool ResetCrop();
+    void UpdateSaveButtonText();
+    void UpdateCaptureMenuItems();
+    // For the idle handler: one step of the background work on the current capture.
+    PendingStatus CheckFullReady();
     // With a point (not negative) it measures the gains there, otherwise it applies them. Returns whether the
     // colour chart was found.
     virtual bool SetCameraGain(double x, double y, NeutralGains& gains, NeutralGains& formerGains,
                                bool detectChart);
+    // In the status bar; a negative fraction clears it.
+    void ShowProgress(const char* text, double fraction);
+    void ClearProgress() { ShowProgress("", -1); }
+    bool IsCameraInUse() const;
+    // The row callback of passes that draw into the preview.
+    void OnPreviewLinesReady(std::int32_t first, std::int32_t last);
+    // False when it was cancelled.
+    bool RenderRawPreview(const RawPreviewJob& job);
+
+    // --- Image files (files/) ---
+
+    // An empty file stands for the browser's first selected image. The index is that of a setting in the
+    // file, -1 its current one.
+    bool ShowImage(const CFileSpec& file, std::int16_t settingIndex = -1, bool applySetting = true);
+    // Shows the small picture that the file holds.
+    bool DisplayImageFile(const CFileSpec& file);
+    // Shows the browser's image at the index, or for -1 the neighbour in the direction of the arrow key.
+    bool StepImage(std::int32_t index, UINT key);
+    void DeleteSelectedImages();
+    // Without a file: the browser's work list.
+    void RefreshAfterDelete(const CFileSpec* file, bool movedToRecycleBin, bool force);
+    void OnNewImage(std::int32_t settingIndex);
+    void FollowControllerSetup(std::int32_t settingIndex);
+    void ReselectCurrentSetup(bool controllerFirst, bool intoCurrent);
+    void UpdateApprovalState();
+    // Both return the state that the file has afterwards.
+    bool SetApproved(bool approved);
+    bool ToggleApproved();
+    void SetImageTitle(const CString& text) { SetMainWindowTitle(text); }
+
+    // --- Editing (edit_commands.cpp) ---
+
+    // These act on the control that has the focus.
+    void EditClear();
+    void EditCopy();
+    void EditCut();
+    void EditPaste();
+    void EditSelectAll();
+    void OnUndo();
+    void OnRedo();
+    // A mouse tool waits for the button to go up; the idle handler finishes it then.
+    void SetToolPending() { m_bToolPending = true; }
+    void FinishPendingTool();
+    void UpdateZoomLabelFont();
+
+    // --- The controls of the form (controls/) ---
+
+    // The name of the image, after that of the program.
+    void SetMainWindowTitle(const CString& text);
+    // SetToolButtonState for the check state alone, in the form and in the tool bar.
+    virtual void CheckToolButton(ToolKind kind, bool checked);
 
 protected:
     void OnTimer(std::uintptr_t id) override;
+
+private:
+    // --- Private to the controls ---
+
+    // --- Private to the devices, captures and files ---
+
+    void SelectCropTool();
+    // When the detail window's picker is active.
+    void LeaveDetailPicker();
+
+    // It deletes itself with its window.
+    CPreview* m_pPreview = nullptr;
+    std::unique_ptr<CCameraPC> m_pCamera;
+    std::unique_ptr<CDeviceManagerPC> m_pDeviceManager;
+    std::unique_ptr<CThumbnailHandlerPC> m_pThumbnailHandler;
+    std::unique_ptr<CCaptureFlowPC> m_pCaptureFlow;
+    std::unique_ptr<CToolManager> m_pToolManager;
+    // Not owned; null unless it is open.
+    CDeviceListDialog* m_pDeviceListDialog = nullptr;
+
+    CStateVector m_States;
+    // -1 for none; from kFirstControllerSetupId on, a setting of the current capture.
+    std::int32_t m_nCurrentSetupId = -1;
+    // The setup that was current in the other mode, camera or scanner.
+    std::int32_t m_nOtherModeSetupId = -1;
+    // The Type combo's first entry: the camera captures into the temporary file.
+    bool m_bTemporaryCapture = false;
+    bool m_bOperationRunning = false;
+    bool m_bServiceCommandRunning = false;
+    bool m_bImageAcquired = false;
+    bool m_bSlideShow = false;
+    bool m_bSwitchingFile = false;
+    bool m_bToolPending = false;
+    ScanKind m_nLastScanKind = ScanKind::kNone;
+    std::int32_t m_nLastCaptureError = 0;
+    // The frame of the last good preview.
+    std::int32_t m_nScannedFrameId = -1;
+};
+
+// Sets or clears one state of the form for a scope, and then restores that one alone.
+class CFormStateScope {
+public:
+    CFormStateScope(CPreviewWindow& form, FormState state, bool on = true)
+        : m_form(form), m_state(state), m_wasOn(form.HasState(state)) {
+        form.SetState(state, on);
+    }
+    ~CFormStateScope() { m_form.SetState(m_state, m_wasOn); }
+    CFormStateScope(const CFormStateScope&) = delete;
+    CFormStateScope& operator=(const CFormStateScope&) = delete;
+
+private:
+    CPreviewWindow& m_form;
+    const FormState m_state;
+    const bool m_wasOn;
 };

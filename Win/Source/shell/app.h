@@ -52,6 +52,8 @@ public:
     CImageDataPC* GetImageData() const { return m_pImageData.get(); }
     // Whether a worker may ask the devices and the system for something now.
     bool IsIdleForBackgroundWork() const;
+    // Empty while it does not run.
+    CThread GetICMPollThread() const { return m_hICMPollThread; }
     // Null until the preview window exists.
     CSetupHandler* GetSetups() const { return m_pSetups.get(); }
     CToolManager* GetToolManager() const { return m_pToolManager.get(); }

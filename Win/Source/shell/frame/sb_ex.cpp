@@ -1,6 +1,7 @@
 #include "Win/Source/shell/frame/sb_ex.h"
 
 #include "Win/Cross/Source/diagnostics/debug_log.h"
+#include "Win/Source/preview/form_access.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/shell/app.h"
 #include "common/clock.h"
@@ -159,7 +160,7 @@ void CSbEx::SetApprovalState(bool approved) {
 
 void CSbEx::EnableToggle() {
     const CPreviewWindow* previewWindow = GetPreviewWindow();
-    const bool disabled = !previewWindow || !previewWindow->IsTiffSourceActive();
+    const bool disabled = !previewWindow || !IsTiffSourceActive();
     if (std::exchange(m_bToggleDisabled, disabled) != disabled) RedrawPane(kApprovalPane);
 }
 

@@ -1,0 +1,29 @@
+#include "Win/Source/preview/device_command.h"
+
+#include "Win/Source/preview/form_access.h"
+#include "Win/Source/shell/app.h"
+#include "engine/foundation/application_services.h"
+
+CProfilePollPause::CProfilePollPause() {
+    if (const CApp* app = GetApp()) m_thread = app->GetICMPollThread();
+    if (!m_thread) return;
+    m_suspended = m_thread.Suspend();
+    DebugLog(kDebugLogColorManager, "SuspendWorkThread ICMPollThread");
+}
+
+CProfilePollPause::~CProfilePollPause() {
+    if (!m_suspended) return;
+    m_thread.Resume();
+    DebugLog(kDebugLogColorManager, "ResumeWorkThread ICMPollThread");
+}
+
+CDeviceCommand::CDeviceCommand() {
+    m_busy.emplace();
+    m_pause.emplace();
+}
+
+CDeviceCommand::~CDeviceCommand() {
+    m_busy.reset();
+    m_pause.reset();
+    ResumeRemoteEvents();
+}
