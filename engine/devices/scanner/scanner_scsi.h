@@ -631,6 +631,7 @@ private:
     bool m_lastLineRead = false;
     std::int32_t m_linesRead = 0;
     std::uint32_t m_linesDelivered = 0;
+    bool m_isComplete = false;
     CResizedLines m_lineResizer;
     CScanLineChain m_chain;
     std::unique_ptr<CFilmDetector> m_filmDetector;

@@ -169,7 +169,9 @@ private:
             .analysisStart = m_seen.left,
             .analysisLength = m_seen.right - m_seen.left,
             .horizontalResolution = static_cast<float>(m_pixelsPerCm * kCentimetresPerInch),
-            .lineResolution = static_cast<float>(m_linesPerCm * kCentimetresPerInch)});
+            .lineResolution = static_cast<float>(m_linesPerCm * kCentimetresPerInch),
+            // The holder and the bare lamp are no film.
+            .reducedRange = true});
         const float brightening =
             m_exposure > 0 ? static_cast<float>(light.integrationTime) / m_exposure : 1.0f;
         if (usesShading) {

@@ -183,17 +183,16 @@ bool CScannerSCSI::SupplyLine(std::uint16_t* line) {
 
 ScanStatus CScannerSCSI::ReadLine(std::uint16_t* line, std::int32_t& sampleCount) {
     CFilmDetector* const detector = m_detectFilm ? m_filmDetector.get() : nullptr;
-    if (!m_scanActive || m_linesDelivered >= GetOutputLineCount()) {
-        const bool isWhole = m_linesDelivered >= GetOutputLineCount();
+    if (!m_scanActive || m_isComplete) {
         if (detector) detector->Evaluate();
         EndScan();
-        return isWhole ? ScanStatus::kFinished : ScanStatus::kCancelled;
+        return m_isComplete ? ScanStatus::kFinished : ScanStatus::kCancelled;
     }
     if (m_link.IsAborted() || !m_chain.ReadLine(line)) {
         m_link.Abort();
         return ScanStatus::kCancelled;
     }
-    ++m_linesDelivered;
+    m_isComplete = ++m_linesDelivered >= GetOutputLineCount();
     sampleCount += 3 * m_chain.GetDeliveredPixels();
     if (detector && detector->IsActive()) detector->ProcessLine(line);
     return ScanStatus::kOK;

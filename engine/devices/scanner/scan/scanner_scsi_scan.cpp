@@ -29,6 +29,7 @@ ScanStatus CScannerSCSI::StartScan(const ScanRequest& request) {
     // Drops what an unfinished scan has left, whose progress may be gone by now.
     m_scanOperation.reset();
     m_scanOperation.emplace(m_link, request.progress);
+    m_isComplete = false;
     m_link.ReportTransportErrors();
     if (!EnsureConnected()) {
         m_link.ClearErrors();

@@ -1,0 +1,391 @@
+// The scanner's longer procedures, against the simulated device: focus, frames, feeders and calibrations.
+
+#include <cmath>
+#include <cstring>
+#include <numeric>
+
+#include "engine/pipeline/film_repair/film_repair_manager.h"
+#include "simulators/scanner/simulated_scanner.h"
+#include "tests/engine/devices/scanner/scanner_fixture.h"
+#include "tests/support/engine/simulated_transport.h"
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+namespace {
+
+class ScannerService : public ScannerSurroundings {
+protected:
+    void Connect(const ScannerSetup& setup, std::int32_t frame = 1) {
+        scanner.AttachTransport(nullptr);
+        transport.emplace(device.emplace(setup));
+        scanner.AttachTransport(&*transport);
+        ASSERT_TRUE(scanner.IsConnected());
+        scanner.SetDescription(&description);
+        description.SetFrame(frame, -1);
+        description.SetCrop(1.5f, 1.5f, 2.5f, 1.6f);
+    }
+
+    void TearDown() override {
+        EXPECT_THAT(device->GetMalformedCommands(), IsEmpty());
+        EXPECT_THAT(catalogue.shown, IsEmpty());
+    }
+
+    // Keeps the last line, and the mean of each.
+    ScanStatus Scan(ScanRequest request = {}) {
+        request.description = &description;
+        ScanStatus status = scanner.StartScan(request);
+        line.assign(
+            3 * (request.unscaled ? scanner.GetImageSizes().linePixels : description.GetOutputWidth()), 0);
+        lineMeans.clear();
+        for (std::int32_t count = 0; status == ScanStatus::kOK;) {
+            status = scanner.ReadLine(line.data(), count);
+            if (status == ScanStatus::kOK)
+                lineMeans.push_back(std::accumulate(line.begin(), line.end(), 0.0) / line.size());
+        }
+        scanner.EndScan();
+        return status;
+    }
+
+    std::vector<Cdb> GetTraced(std::uint8_t opcode) const {
+        std::vector<Cdb> commands;
+        for (const TracedCommand& command : device->GetTrace()) {
+            if (command.cdb[0] == opcode) commands.push_back(command.cdb);
+        }
+        return commands;
+    }
+
+    std::optional<CSimulatedScanner> device;
+    std::optional<SimulatedTransport> transport;
+    CImageDescription description;
+    TestScanner scanner;
+    CProgress progress;
+    std::vector<std::uint16_t> line;
+    std::vector<double> lineMeans;
+};
+
+TEST_F(ScannerService, TheAutofocusFindsABulgingFilmAtAnyTake) {
+    Connect({.filmSag = 2500});
+    EXPECT_EQ(Scan(), ScanStatus::kFinished);
+    EXPECT_NEAR(device->GetFocusError(), -2500, 100);
+
+    scanner.SetAutoFocus(true);
+    for (const std::uint16_t resolution : {3200, 800}) {
+        description.SetResolution(resolution);
+        EXPECT_EQ(Scan(), ScanStatus::kFinished);
+        EXPECT_NEAR(device->GetFocusError(), 0, 600) << resolution;
+    }
+    scanner.SetPresetFocus(1000);
+    EXPECT_EQ(Scan(), ScanStatus::kFinished);
+    EXPECT_NEAR(device->GetFocusError(), -1500, 100);
+}
+
+TEST_F(ScannerService, LinesStillComeWhenNoFocusIsFound) {
+    Connect({});
+    scanner.SetAutoFocus(true);
+    description.SetCrop(2, 2, 2.1f, 2.1f);
+    EXPECT_EQ(scanner.StartScan({.description = &description}), ScanStatus::kNoAutoFocus);
+    line.resize(3 * description.GetOutputWidth());
+    std::int32_t count = 0;
+    EXPECT_EQ(scanner.ReadLine(line.data(), count), ScanStatus::kOK);
+    scanner.EndScan();
+    EXPECT_FALSE(device->IsScanning());
+}
+
+TEST_F(ScannerService, ACalibrationIsReusedUntilTheLampHasWarmedUp) {
+    Connect({.film = Film::Blank});
+    description.SetAdaptiveLight(20);
+    const auto calibrates = [&] {
+        device->StartTrace();
+        EXPECT_EQ(Scan(), ScanStatus::kFinished);
+        return std::ranges::count(GetTraced(kHwiSetScanMode), kModeWhiteCalibration,
+                                  [](const Cdb& cdb) { return cdb[3]; }) > 0;
+    };
+    EXPECT_TRUE(calibrates());
+    const std::int32_t exposure = scanner.ReadIntegrationTime(true);
+    EXPECT_FALSE(calibrates());
+    EXPECT_EQ(scanner.ReadIntegrationTime(true), exposure);
+    clock.Advance(62'000);
+    EXPECT_TRUE(calibrates());
+    clock.Advance(62'000);
+    EXPECT_FALSE(calibrates()) << "the second cycle lasts two minutes";
+    description.SetResolution(3200);
+    EXPECT_TRUE(calibrates());
+}
+
+TEST_F(ScannerService, ABorderOnlyGoesWithUnscaledLines) {
+    Connect({});
+    description.SetResolution(800);
+    EXPECT_EQ(Scan({.border = 20}), ScanStatus::kFinished);
+    EXPECT_EQ(scanner.GetImageSizes().linePixels, 315);
+    EXPECT_EQ(Scan({.unscaled = true, .border = 20}), ScanStatus::kFinished);
+    EXPECT_EQ(scanner.GetImageSizes().linePixels, 355);
+    EXPECT_EQ(scanner.GetImageSizes().marginLines, 20);
+}
+
+// The T40 scans twice as many lines as it delivers, the T70 has other takes, and dust repair holds lines
+// back.
+TEST_F(ScannerService, OtherModelsAndRoutesShowTheSamePicture) {
+    const auto scanAs = [&](char model, bool unscaled, bool repairs) {
+        Connect({.filmSag = 0});
+        device->SetAnswerFilter([model](std::uint8_t opcode, std::span<std::uint8_t> answer) {
+            if (opcode == kHwiInquiry) answer[16 + 11] = static_cast<std::uint8_t>(model);
+            if (opcode == kHwiModeSense && model == '4' && answer[8] == 0x27)
+                std::ranges::copy(std::array{0, 1}, &answer[11]);
+        });
+        description.SetResolution(1600);
+        // The simulated scanner sends masked pixels, which the T40 follows, only at the start of the sensor.
+        description.SetCrop(0, 4.2f, 3, 4.6f);
+        CFilmRepairManager repair(14, 1.0);
+        repair.SetWidth(description.GetOutputWidth());
+        repair.SetResolution(1600);
+        repair.ResetSettings();
+        if (repairs) {
+            EXPECT_EQ(repair.Setup(), CFilmRepairManager::kOK);
+            EXPECT_TRUE(repair.IsActive());
+            scanner.SetRepairManager(&repair);
+        }
+        EXPECT_EQ(Scan({.unscaled = unscaled}), ScanStatus::kFinished);
+        EXPECT_EQ(scanner.GetModel(), model == '4' ? kScannerT40 : model == '5' ? kScannerT50 : kScannerT70);
+        return lineMeans;
+    };
+    const std::vector<double> expected = scanAs('5', false, false);
+    ASSERT_GT(std::ranges::max(expected), std::ranges::min(expected) + 1000);
+    for (const auto& [model, unscaled, repairs] :
+         {std::tuple('7', false, true), {'4', false, false}, {'4', true, false}, {'4', false, true}}) {
+        const std::vector<double> means = scanAs(model, unscaled, repairs);
+        ASSERT_EQ(means.size(), expected.size());
+        const double error =
+            std::transform_reduce(means.begin(), means.end(), expected.begin(), 0.0, std::plus(),
+                                  [](double a, double b) { return std::abs(a - b); });
+        EXPECT_LT(error / means.size(), 60) << model << unscaled << repairs;
+    }
+}
+
+TEST_F(ScannerService, HoldersAreRecognisedAndMustMatchTheFrame) {
+    const std::pair<Holder, int> cases[] = {
+        {Holder::Medium60x60, 55}, {Holder::Small24x36, 41},         {Holder::Large4x5, 2},
+        {Holder::BatchFeeder, 44}, {Holder::None, kFrameNoCodeRead}, {Holder::SlideMount, 31}};
+    for (const auto& [holder, expected] : cases) {
+        Connect({.holder = holder});
+        std::int32_t frameId = 0;
+        EXPECT_EQ(scanner.DetectFrame(frameId, true, &progress), ScanStatus::kOK);
+        EXPECT_EQ(frameId, expected);
+    }
+    EXPECT_EQ(Scan(), ScanStatus::kCancelled);
+    EXPECT_THAT(std::exchange(catalogue.shown, {}), ElementsAre("2007/4"));
+}
+
+TEST_F(ScannerService, FramesAreFoundAndFocused) {
+    Connect({.holder = Holder::Small24x36, .filmSag = 2000}, 41);
+    scanner.SetAutoFocus(true);
+    std::vector<FoundFrame> frames;
+    ASSERT_EQ(scanner.FindFramesOnHolder(frames, {.frameId = 41, .limits = {}, .zoomPercent = 30}, &progress),
+              ScanStatus::kOK);
+    ASSERT_EQ(frames.size(), 2u);
+    // The apertures lie 3 mm into their frames, which are 4.06 and 3.222 cm wide.
+    const std::array<float, 4> expected[] = {{0.28f, 0.3f, 3.78f, 2.7f}, {0.41f, 0.3f, 2.81f, 3.8f}};
+    for (const FoundFrame& frame : frames) {
+        EXPECT_THAT((std::array{frame.left, frame.top, frame.right, frame.bottom}),
+                    testing::Pointwise(testing::FloatNear(0.06f), expected[frame.index]));
+        EXPECT_EQ(frame.variant, frame.index + 1);
+        EXPECT_EQ(frame.filmType, kFilmPositive);
+        // The driver expects only the upright frame where this holder has its film.
+        EXPECT_NEAR(frame.focus, frame.index == 0 ? 1000 : 2000, 400);
+        EXPECT_GT(frame.highLevels[1], frame.lowLevels[1] + 8000);
+    }
+
+    Connect({.film = Film::Negative, .holder = Holder::Strip24x36x4}, 10);
+    scanner.SetAutoFocus(false);
+    ASSERT_EQ(scanner.FindFramesOnHolder(frames, {.frameId = 10, .limits = {}}, &progress), ScanStatus::kOK);
+    ASSERT_EQ(frames.size(), 4u);
+    EXPECT_NEAR(frames[2].top, 7.9, 0.06);
+    EXPECT_EQ(frames[2].filmType, kFilmColorNegative);
+
+    const FrameSearch nominal{
+        .frameId = 10, .mode = FrameSearchMode::kNominalOfAll, .limits = {0.5f, 0.25f, 1, 1}};
+    ASSERT_EQ(scanner.FindFramesOnHolder(frames, nominal, &progress), ScanStatus::kOK);
+    ASSERT_EQ(frames.size(), 4u);
+    EXPECT_FLOAT_EQ(frames[3].left, 1.611f);
+    EXPECT_FLOAT_EQ(frames[3].top, 1);
+}
+
+TEST_F(ScannerService, TheSearchOnAStripEndsWithoutFilm) {
+    Connect({.holder = Holder::None});
+    ASSERT_EQ(scanner.RunPreScanCalibration(description, &progress), ScanStatus::kOK);
+    device->StartTrace();
+    std::vector<FoundFrame> frames;
+    EXPECT_EQ(scanner.FindFramesOnStrip(frames, 1, &progress), ScanStatus::kOK);
+    EXPECT_THAT(frames, IsEmpty());
+    EXPECT_EQ(GetTraced(kHwiScan).size(), 1u);
+}
+
+TEST_F(ScannerService, FeedersChangeSlidesUnlessOneIsStuck) {
+    Connect({.holder = Holder::BatchFeeder}, 44);
+    EXPECT_EQ(scanner.GetHolderSlotCount(), 50);
+    EXPECT_EQ(scanner.MoveFeederToPosition(7), FeederResult::kOK);
+    device->StartTrace();
+    EXPECT_TRUE(scanner.MoveFeederToSlot(3));
+    EXPECT_THAT(GetTraced(kHwiMotorMove),
+                ElementsAre(Cdb{0xE0, 0, 7, 8, 4, 0, 0, 0, 4}, Cdb{0xE0, 0, 7, 8, 0, 0, 0, 0, 4}));
+    EXPECT_EQ(scanner.ReadFeederPosition(), 3);
+    scanner.MeasureDrumOffset();
+    EXPECT_NEAR(scanner.GetDrumOffset(), 0, 200);
+
+    Connect({.holder = Holder::SlideFeeder, .jammedPlace = 4}, 31);
+    EXPECT_EQ(scanner.MoveFeederToPosition(2), FeederResult::kOK);
+    EXPECT_EQ(scanner.MoveFeederToPosition(4), FeederResult::kOK);
+    EXPECT_EQ(scanner.MoveFeederToPosition(5), FeederResult::kSlideNotPlaced);
+    EXPECT_THAT(std::exchange(catalogue.shown, {}), ElementsAre("2007/11"));
+}
+
+TEST_F(ScannerService, AperturesAndTheHomeMarkAreMeasured) {
+    Connect({.film = Film::Blank, .holder = Holder::Medium60x60});
+    std::vector<HolderAperture> apertures;
+    ASSERT_EQ(scanner.CalibrateHolderFocus(apertures), ScanStatus::kOK);
+    ASSERT_GE(apertures.size(), 2u);
+    EXPECT_EQ(apertures[1].holderCode, 0x760A);
+    EXPECT_NEAR(apertures[0].length, 5.7, 0.11);
+    EXPECT_NEAR(apertures[1].width, 5.7, 0.11);
+    EXPECT_NEAR(apertures[1].scanStart - apertures[0].scanStart, 6.5, 0.05);
+
+    Connect({.holder = Holder::None});
+    EXPECT_NEAR(scanner.FindHomePosition(false), -18000, 100);
+}
+
+TEST_F(ScannerService, PrintsNeedAndUseTheWhiteTables) {
+    Connect({.film = Film::Blank, .holder = Holder::Print}, 4);
+    description.SetResolution(240);
+    description.SetCrop(3, 5, 20, 5.2f);
+    EXPECT_EQ(Scan(), ScanStatus::kNoWhiteCalibration);
+    ASSERT_EQ(scanner.CalibrateWhiteOneFormat(4, 4, &progress), ScanStatus::kOK);
+    ASSERT_TRUE(files.FileExists(scanner.GetWhiteCalibrationPath(WhiteSet::kNormal)));
+
+    // They are read back from the scanner itself.
+    files.files.clear();
+    scanner.AttachTransport(nullptr);
+    scanner.AttachTransport(&*transport);
+    ASSERT_EQ(Scan(), ScanStatus::kFinished);
+    EXPECT_NEAR(std::ranges::min(line), 13000, 200);
+    EXPECT_NEAR(std::ranges::max(line), 13000, 200);
+}
+
+// On grey, marks of three 0.6 mm bars (dark, bright, dark) at some distance, for the 57 mm aperture.
+class MarkTarget : public CScene {
+public:
+    explicit MarkTarget(float centimetres) : m_distance(centimetres) {}
+    float GetWidth() const override { return 1; }
+    void Render(ScenePoint first, ScenePoint step, std::span<SceneColour> pixels) const override {
+        for (std::size_t i = 0; i < pixels.size(); ++i) {
+            const float across = (first.x + i * step.x - 0.5f) * 5.7f + 10 * m_distance;
+            const int bar = static_cast<int>(std::fmod(across, m_distance) / 0.06f);
+            const float level = bar > 2 ? 0.45f : bar == 1 ? 1 : 0;
+            pixels[i] = {level, level, level};
+        }
+    }
+
+private:
+    float m_distance;
+};
+
+TEST_F(ScannerService, TheOpticsCalibrationZoomsToTheKeysResolution) {
+    Connect({.scene = std::make_shared<MarkTarget>(1.27f), .filmSag = 0});
+    const OpticsRow right = scanner.GetOpticsTable().GetRow(7);
+    const MotorPositions wrong = scanner.GetOpticsTable().GetPositions(0, 1650);
+    auto page = device->GetPage(0x23, false);
+    const std::int32_t record[] = {wrong.focus + 3000, wrong.zoom};
+    std::memcpy(&page[4 + 2 * 12], record, sizeof record);
+    device->SetPage(false, page);
+
+    scanner.BeginOpticsCalibration();
+    ASSERT_EQ(scanner.CalibrateOptics(&progress, 0, 7, true), ScanStatus::kOK);
+    scanner.StopAndPark();
+    const OpticsRow found = scanner.GetOpticsTable().GetRow(7);
+    EXPECT_NEAR(found.value, right.value, 1000);
+    EXPECT_NEAR(found.zoom, right.zoom, 4000);
+    EXPECT_NEAR(found.focus, right.focus, 4000);
+}
+
+TEST_F(ScannerService, AFocusWithoutASizeIsKeptOnRequestAndStored) {
+    struct User : CProgress {
+        bool AskContinue(std::int32_t) override { return accepts; }
+        bool accepts = false;
+    } user;
+    for (const ScannerProfile profile : {ScannerProfile::T50, ScannerProfile::BirchIII}) {
+        Connect({.profile = profile, .scene = std::make_shared<MarkTarget>(6), .filmSag = 3000});
+        const OpticsRow before = scanner.GetOpticsTable().GetRow(7);
+        scanner.BeginOpticsCalibration();
+        user.accepts = false;
+        EXPECT_EQ(scanner.CalibrateOptics(&user, 0, 7, true), ScanStatus::kCancelled);
+        EXPECT_EQ(scanner.GetOpticsTable().GetRow(7), before);
+        user.accepts = true;
+        EXPECT_EQ(scanner.CalibrateOptics(&user, 0, 7, true), ScanStatus::kOK);
+        const OpticsRow after = scanner.GetOpticsTable().GetRow(7);
+        EXPECT_NE(after.focus, before.focus);
+        EXPECT_NEAR(after.focus, before.focus, 6000);
+
+        const auto getStored = [&] {
+            return profile == ScannerProfile::T50 ? device->GetPage(0x23, true) : device->GetBuffer(0xD8);
+        };
+        const auto factory = getStored();
+        SetDebugValue(DebugValue::kServiceMode, 0);
+        EXPECT_TRUE(scanner.StoreCalibration({.tables = true}));
+        EXPECT_TRUE(getStored() == factory);
+        SetDebugValue(DebugValue::kServiceMode, 1);
+        EXPECT_TRUE(scanner.StoreCalibration({.tables = true}));
+        EXPECT_FALSE(getStored() == factory);
+        scanner.StopAndPark();
+        scanner.Reidentify();
+        EXPECT_EQ(scanner.GetOpticsTable().GetRow(7), after);
+        EXPECT_THAT(device->GetMalformedCommands(), IsEmpty());
+    }
+}
+
+TEST_F(ScannerService, TheFocusEvaluationFallsWithABulge) {
+    for (const ScannerProfile profile : {ScannerProfile::T50, ScannerProfile::BirchIII}) {
+        FocusEvaluation results[2];
+        std::int32_t resolution = 0;
+        for (const int bulges : {0, 1}) {
+            Connect({.profile = profile, .filmSag = bulges * 20000});
+            ASSERT_EQ(scanner.EvaluateFocusAtKey(2, 0, resolution, results[bulges], &progress),
+                      ScanStatus::kOK);
+        }
+        EXPECT_EQ(resolution, 1440);
+        EXPECT_GT(results[0][0], 2 * results[1][0]);
+        EXPECT_EQ(scanner.EvaluateFocusAtKey(4, 0, resolution, results[0], &progress),
+                  ScanStatus::kCancelled);
+    }
+    EXPECT_THAT(ReadScannerFile(GetFirmwareFileSpec("Focus evaluation")).value_or(""),
+                testing::HasSubstr(scanner.GetSerialText() + "\t1440\t0\t"));
+}
+
+TEST_F(ScannerService, TheSensorCalibrationFindsAndStoresAFaultyColumn) {
+    struct Grey : CScene {
+        float GetWidth() const override { return 1; }
+        void Render(ScenePoint, ScenePoint, std::span<SceneColour> pixels) const override {
+            std::ranges::fill(pixels, SceneColour{0.3f, 0.3f, 0.3f});
+        }
+    };
+    Connect({.holder = Holder::Large4x5, .scene = std::make_shared<Grey>(), .busyMarkerInterval = 0});
+    // A faulty element is not linear, so its white gain does not help: this one loses 64 levels on the
+    // target.
+    device->SetAnswerFilter([this](std::uint8_t opcode, std::span<std::uint8_t> answer) {
+        if (opcode == kHwiReadExt && answer.size() == 6 * 8016 && device->IsScanning())
+            --answer[6 * 3000 + 3];
+    });
+    ASSERT_EQ(scanner.CalibrateCCD(&progress), ScanStatus::kOK);
+    scanner.Reidentify();
+    EXPECT_THAT(scanner.ReadFaultyPixelTable(false).colours[1].pixels,
+                testing::Contains(testing::Field(&FaultyPixel::column, 3000)));
+}
+
+TEST_F(ScannerService, AnUnreadableCalibrationIsNotOverwritten) {
+    Connect({});
+    const auto page = device->GetPage(0x23, false);
+    device->Inject({.kind = Fault::Kind::SenseError, .count = Fault::kForever, .opcode = kHwiModeSense});
+    EXPECT_EQ(Scan(), ScanStatus::kCancelled);
+    EXPECT_EQ(std::exchange(catalogue.shown, {}).size(), 1u);
+    EXPECT_EQ(device->GetPage(0x23, false), page);
+}
+
+}  // namespace
