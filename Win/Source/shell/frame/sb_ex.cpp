@@ -70,7 +70,7 @@ void CSbEx::SetPaneLayout(int firstPaneWidth, bool createChildren) {
 void CSbEx::CreateChildren() {
     if (m_previewBar.m_hWnd) return;
     CreateProgressBar(m_previewBar, kPreviewBar, kPreviewPane, GetSysColor(COLOR_BTNFACE));
-    CreateProgressBar(m_progressBar, kProgressBar, kProgressPane, Look::kField);
+    CreateProgressBar(m_progressBar, kProgressBar, kProgressPane, Look::kAccent);
     m_toolTip.Create(this);
     m_toolTip.SetDelayTime(1000);
     const CRect pane;
