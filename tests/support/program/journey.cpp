@@ -1,9 +1,11 @@
 #include "tests/support/program/journey.h"
 
+#include <gtest/gtest-spi.h>
 #include <sys/prctl.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <QString>
 #include <csignal>
 #include <fstream>
 
@@ -14,19 +16,26 @@
 namespace {
 
 // Writes each failure of the program's process down at once, for the test's process to report.
-class FailureWriter : public testing::EmptyTestEventListener {
+class FailureWriter : public testing::ScopedFakeTestPartResultReporter {
 public:
-    explicit FailureWriter(const std::string& path) : m_file(path) {}
+    FailureWriter(InterceptMode threads, std::ostream& file)
+        : ScopedFakeTestPartResultReporter(threads, nullptr), m_file(file) {}
 
-    void OnTestPartResult(const testing::TestPartResult& result) override {
+    void ReportTestPartResult(const testing::TestPartResult& result) override {
         if (!result.failed()) return;
         m_file << (result.file_name() ? result.file_name() : "") << '\0' << result.line_number() << '\0'
                << result.message() << '\0' << std::flush;
     }
 
 private:
-    std::ofstream m_file;
+    std::ostream& m_file;
 };
+
+// What Qt says of a desktop without a screen, and of a drag that leaves its window, is no news.
+void PrintQtMessage(QtMsgType, const QMessageLogContext&, const QString& text) {
+    if (!text.startsWith("This plugin does not support") && !text.startsWith("Mouse event at"))
+        std::fprintf(stderr, "%s\n", qPrintable(text));
+}
 
 void ReportFailures(const std::string& path) {
     std::ifstream file(path);
@@ -60,9 +69,10 @@ void Journey::PrepareEnvironment() const {
 
 void Journey::RunProgram(const std::function<void(User&)>& journey) const {
     prctl(PR_SET_PDEATHSIG, SIGKILL);
-    testing::TestEventListeners& listeners = testing::UnitTest::GetInstance()->listeners();
-    delete listeners.Release(listeners.default_result_printer());
-    listeners.Append(new FailureWriter(m_session.Host("failures")));
+    std::ofstream failures(m_session.Host("failures"));
+    const FailureWriter ofWorkers(FailureWriter::INTERCEPT_ALL_THREADS, failures);
+    const FailureWriter ofThisThread(FailureWriter::INTERCEPT_ONLY_CURRENT_THREAD, failures);
+    qInstallMessageHandler(PrintQtMessage);
     PrepareEnvironment();
     int exitCode = 0;
     {

@@ -150,6 +150,9 @@ struct User::State {
         return paths;
     }
 
+    // Qt announces a rest also in the turn in which it has just handled something; only the next one counts.
+    bool HasRestedSince(int formerRests) const { return rests > formerRests + 1; }
+
     std::function<void(User&)> journey;
     std::unique_ptr<Fiber> fiber;
     std::deque<Box> boxes;
@@ -225,7 +228,7 @@ void User::WaitUntilIdle(Here here) {
     WaitUntil(
         [&] {
             if (CBusyLock::IsBusy()) restsWhenBusy = m_state->rests;
-            return m_state->rests > restsWhenBusy + 1;
+            return m_state->HasRestedSince(restsWhenBusy);
         },
         here);
 }
@@ -242,7 +245,7 @@ void User::Do(std::function<void()> action) {
     int turns = 0;
     WaitUntil([&] {
         if (!*restsAtStart) return false;
-        return m_state->programHasEnded || m_state->rests > **restsAtStart || CBusyLock::IsBusy() ||
+        return m_state->programHasEnded || m_state->HasRestedSince(**restsAtStart) || CBusyLock::IsBusy() ||
                ++turns > kTurnsOfLongStep;
     });
 }

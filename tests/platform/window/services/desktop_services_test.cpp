@@ -5,10 +5,13 @@
 #include "platform/base/mail.h"
 #include "platform/base/volume.h"
 #include "platform/window/application.h"
+#include "platform/window/desktop.h"
 #include "platform/window/desktop_entry.h"
 #include "platform/window/drawing/window_dc.h"
 #include "platform/window/frames/view.h"
 #include "platform/window/kits/mem_dc.h"
+#include "platform/window/kits/splash_screen_ex.h"
+#include "platform/window/native/native_window.h"
 #include "platform/window/printing.h"
 #include "platform/window/system_notices.h"
 #include "tests/platform/base/temporary_folder.h"
@@ -71,6 +74,20 @@ TEST(MemoryDC, ShowsItsDrawingAtTheEndInTheTargetsCoordinates) {
         EXPECT_EQ(canvas.Read(), ".....\n.....\n");
     }
     EXPECT_EQ(canvas.Read(), "..bb.\n..br.\n");
+}
+
+TEST(SplashScreen, HasTheShapeOfItsPicture) {
+    constexpr int threeSymbols = 474;
+    CSplashScreenEx splash;
+    ASSERT_TRUE(splash.Create(nullptr));
+    EXPECT_FALSE(splash.SetBitmap(1));
+    ASSERT_TRUE(splash.SetBitmap(threeSymbols));
+    EXPECT_EQ(splash.GetWindowRect().Size(), CSize(48, 16));
+    EXPECT_EQ(splash.GetWindowRect().CenterPoint(), GetPrimaryScreenRect().CenterPoint());
+    const QRegion shape = NativeWindow::WidgetOf(&splash)->mask();
+    const QImage& picture = *splash.GetBitmap().GetPicture();
+    for (int x = 0; x < picture.width(); ++x)
+        EXPECT_EQ(shape.contains(QPoint(x, 8)), qAlpha(picture.pixel(x, 8)) >= 128) << x;
 }
 
 class Listener : public CWnd {
