@@ -295,10 +295,10 @@ private:
 
     SceneColour DrawMeadow(ScenePoint point, float pixelSize) const {
         const float blades = 0.5f * m_texture(point.x * 7.3f + point.y * 2, point.y * 1.1f) +
-                             0.5f * Noise(point.x * 520 + 60 * m_texture(point.x * 3, point.y * 5), 5);
+                             0.5f * Noise(point.x * 520 + 7 * m_texture(point.x * 5, point.y * 1.5f), 5);
         const SceneColour grass =
             Mix(m_grassShade, m_grassLight,
-                SmoothStep(0.25f, 0.9f, blades) * m_texture(point.x * 2, point.y * 4) * 1.6f);
+                SmoothStep(0.25f, 1.1f, blades) * m_texture(point.x * 2, point.y * 4) * 1.6f);
 
         // At most one flower in each cell of a grid.
         constexpr float kCell = 0.016f;

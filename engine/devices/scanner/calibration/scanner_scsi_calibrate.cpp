@@ -280,7 +280,8 @@ std::pair<std::int32_t, std::int32_t> CScannerSCSI::GetLitSpan() {
     const std::int32_t unlit =
         isTooWide ? SaturateToInt(m_sensorPixels * (1 - lampLength / width) / (2 * m_take)) : 0;
     const std::int32_t masked = GetEdgeMargin(m_take);
-    std::int32_t first = std::max(unlit + masked - m_windowLeft - m_rawLeftSkip, 0);
+    // Never a masked pixel: it sees no white, and its huge gain would swamp the mean.
+    std::int32_t first = std::max({unlit + masked - m_windowLeft - m_rawLeftSkip, masked - m_windowLeft, 0});
     std::int32_t end = std::min(m_rawPixels, m_sensorPixels / m_take + masked - unlit - m_windowLeft);
     if (m_light.rightEdge > 0) {
         first = std::max(first, m_light.leftEdge);
