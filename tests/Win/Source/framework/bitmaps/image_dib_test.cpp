@@ -32,7 +32,8 @@ public:
         std::vector<int> blues;
         for (int y = 0; y < m_bitmap.GetSize().cy; ++y)
             for (int x = 0; x < m_bitmap.GetSize().cx; ++x)
-                blues.push_back(GetBValue(GetPixel({x, y})));
+                blues.push_back(
+                    GetBValue(GetPixel(CPoint(x, y) - CSize(GetViewportOrg().x, GetViewportOrg().y))));
         return blues;
     }
     CBitmap m_bitmap;
