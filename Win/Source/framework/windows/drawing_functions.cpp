@@ -1,8 +1,8 @@
 #include "Win/Source/framework/windows/drawing_functions.h"
 
-namespace {
+#include "platform/window/drawing/look.h"
 
-constexpr double kSelectedRowLightness = 0.7;
+namespace {
 
 COLORREF BlendTowards(int target, double factor, COLORREF colour) {
     if (!(factor > 0 && factor <= 1)) return colour;
@@ -21,7 +21,7 @@ COLORREF DarkenColor(double factor, COLORREF colour) {
 }
 
 COLORREF GetSelectedRowColor() {
-    return LightenColor(kSelectedRowLightness, GetSysColor(COLOR_HIGHLIGHT));
+    return Look::kButton;
 }
 
 void DrawItemSelectionFrame(const DRAWITEMSTRUCT* item, CDC* dc) {

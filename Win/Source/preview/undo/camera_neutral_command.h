@@ -4,7 +4,7 @@
 
 #include "Win/Source/preview/undo/undo_command.h"
 
-// Red, green, blue.
+// Red, green, blue; the capture flow has the same.
 using NeutralGains = std::array<float, 3>;
 
 struct NeutralizeState {
