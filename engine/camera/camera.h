@@ -417,6 +417,7 @@ private:
 
     bool SetUpSensor(std::int32_t variant, ImageSize size, bool shiftedMargins);
     void FollowBackSensor();
+    bool HoldsOtherSensor() const;
     void DropRawProcessor();
     bool Allocate(Buffer& buffer, std::size_t samples);
 
@@ -430,6 +431,7 @@ private:
     void WriteBlackFile(DarkCorrection mode, const BlackShotRecord& record, CProgressRange& range);
     CaptureResult TakeDarkShot(ShotKind kind, std::uint32_t exposureTime, CProgressRange& range,
                                std::int32_t index);
+    void ReinstallBlackFile();
     void ResendReleaseDelay();
     bool TakeThreeDarkFrames(CProgressRange& range);
     bool TakeLongBlackShot(CProgressRange& range);

@@ -55,8 +55,9 @@ void CCamera::RecordBlackReference(bool succeeded) {
 }
 
 void CCamera::PrepareBlackCalibration(CProgress* progress) {
-    if (m_bBusy || IsLiveVideoOn() || !m_pRawProcessor || m_nBackStatus == BackStatus::kSensorTooLarge)
-        return;
+    if (m_bBusy || IsLiveVideoOn() || m_nBackStatus == BackStatus::kSensorTooLarge) return;
+    if (HoldsOtherSensor()) PrepareCapture(CaptureType::kSingleShot);
+    if (!m_pRawProcessor) return;
     const BusyScope busy(*this);
     WaitForPreparation();
     const DarkCorrection mode = GetDarkCorrection();
@@ -67,7 +68,9 @@ void CCamera::PrepareBlackCalibration(CProgress* progress) {
     }
 
     BlackShotRecord record;
-    const std::unique_ptr<CStream> file = OpenReusableBlackFile(mode, record);
+    // A black reference that the user asks for is always taken anew.
+    const bool mayReuse = m_nBackStatus == BackStatus::kNeedsBlackReference;
+    const std::unique_ptr<CStream> file = mayReuse ? OpenReusableBlackFile(mode, record) : nullptr;
     const bool isScaled = mode == DarkCorrection::kScaledBlackShot;
     const bool showsProgress = !(file && isScaled);
     if (showsProgress) StartProgress(progress, CameraText::kTakingBlackReference);
@@ -90,16 +93,25 @@ void CCamera::PrepareBlackCalibration(CProgress* progress) {
     if (showsProgress) EndProgress(progress);
 }
 
-// The stream stands at the dark plane. A black reference that the user asks for is always taken anew.
+// The stream stands at the dark plane.
 std::unique_ptr<CStream> CCamera::OpenReusableBlackFile(DarkCorrection mode, BlackShotRecord& record) {
     const bool usesFile =
         mode == DarkCorrection::kBlackShotWithSmear || mode == DarkCorrection::kScaledBlackShot;
-    if (!usesFile || m_nBackStatus != BackStatus::kNeedsBlackReference) return nullptr;
+    if (!usesFile) return nullptr;
     std::unique_ptr<CStream> file =
         OpenCalibrationFile(kConnectedBack, CalibrationFile::kBlackReference, true);
     BlackHeaderBytes header{};
     if (file) file->Read(header.data(), kBlackHeaderSize);
     return ParseBlackHeader(header, GetKey(*m_pProtocol, mode), record) ? std::move(file) : nullptr;
+}
+
+void CCamera::ReinstallBlackFile() {
+    BlackShotRecord record;
+    const std::unique_ptr<CStream> file = OpenReusableBlackFile(GetDarkCorrection(), record);
+    if (!file) return;
+    m_pRawProcessor->InstallBlackShot(file.get(), &record, nullptr);
+    if (HasFlag(kCalibrationsPrepared)) m_pRawProcessor->MarkDarkOutliers(GetDarkCorrection());
+    RecordBlackReference(true);
 }
 
 void CCamera::WriteBlackFile(DarkCorrection mode, const BlackShotRecord& record, CProgressRange& range) try {

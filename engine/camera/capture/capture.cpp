@@ -53,7 +53,12 @@ void ShowResult(CProgressRange& range, CaptureResult result) {
 bool CCamera::PrepareCapture(CaptureType type) {
     if (!m_pProtocol->HasInfo()) return false;
     const bool shiftedMargins = !(IsOldBack() && m_pProtocol->GetControllerFirmware() > 6021);
+    const bool takesPlanesBack = HasFlag(kIdentitySetUp) && HoldsOtherSensor();
     if (!SetSensorVariant(m_pProtocol->GetVariantCode(), shiftedMargins)) return false;
+    if (takesPlanesBack) {
+        PrepareCalibrations(nullptr);
+        if (IsOldBack() && !HasBlackReference()) ReinstallBlackFile();
+    }
     if (CanCapture(type)) (void)m_pProtocol->SendCaptureMode(IsSeries(type) ? 2 : 1);
     return true;
 }

@@ -57,6 +57,14 @@ void CCamera::FollowBackSensor() {
     SetSensorVariant(m_pProtocol->GetVariantCode(), true);
 }
 
+// As after a stored capture of another back was loaded.
+bool CCamera::HoldsOtherSensor() const {
+    const std::int32_t variant = m_pProtocol->GetVariantCode();
+    return m_pRawProcessor &&
+           (m_nSensorVariant != variant ||
+            GetSensorSize(variant) != ImageSize{m_pRawProcessor->GetWidth(), m_pRawProcessor->GetHeight()});
+}
+
 bool CCamera::SetUpSensor(std::int32_t variant, ImageSize size, bool shiftedMargins) {
     bool recreated = false;
     if (!IsKnownSensor(variant) || !SetRawSize(size.width, size.height, recreated)) return false;

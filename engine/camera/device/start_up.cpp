@@ -5,6 +5,7 @@
 #include "engine/camera/device/camera_texts.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
 #include "engine/foundation/application_services.h"
+#include "engine/foundation/stream_factory.h"
 
 void CCamera::InitializeBack(CProgress* progress) {
     if (HasFlag(kIdentitySetUp) || m_bBusy || !m_pProtocol->IsConnected()) return;
@@ -55,8 +56,12 @@ bool CCamera::IsSensorTooLarge() const {
 }
 
 void CCamera::ApplyBackValuesFix() {
-    // PENDING(firmware): when the firmware folder holds "BackValuesFix", hand its whole contents to the
-    // back-values correction and show the text that this returns with ShowInfoMessage.
+    if (!gStreamFactory) return;
+    const CFileSpec spec(gStreamFactory->GetFirmwarePath("BackValuesFix"), 0, 0, true, 0, 0);
+    if (!gStreamFactory->FileExists(spec)) return;
+    // PENDING(firmware): hand the file's whole contents to the back-values correction, and show the text that
+    // it returns with ShowInfoMessage.
+    DebugLog(kDebugLogAlways, "The correction of a back's values is not built yet.");
 }
 
 void CCamera::SendCameraBody() {

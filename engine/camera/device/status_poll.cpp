@@ -69,13 +69,15 @@ BackStatus CCamera::PollStartedBack(const BackStatusReport& report) {
         if (result == BackResult::kOK) return BackStatus::kSettingsTakenOver;
     }
 
+    // A stored capture may be in the works in those planes; the next PrepareCapture takes them back.
+    const bool ownsPlanes = !HoldsOtherSensor();
     const bool usesBlackReference =
         IsOldBack() || (GetBackType() == BackType::kBank && GetDarkCorrection() == kThreeDarkFrames);
-    if (usesBlackReference && !HasBlackReference()) return BackStatus::kNeedsBlackReference;
+    if (ownsPlanes && usesBlackReference && !HasBlackReference()) return BackStatus::kNeedsBlackReference;
     if (report.ready > 0) return BackStatus::kImageWaiting;
     if (report.Has(kBackBodyChanged)) return BackStatus::kBodyChanged;
     m_nBackStatus = status;
-    PrepareCalibrations(nullptr);
+    if (ownsPlanes) PrepareCalibrations(nullptr);
     return status;
 }
 

@@ -150,8 +150,8 @@ bool CopyImageChunkToRawFile(CRawImageFile& file, std::span<const std::uint16_t>
     if (rest.empty()) return true;
     const auto chunk = rest.first(std::clamp<std::int64_t>(chunkBytes / 2, 1, std::ssize(rest)));
     const bool swap = file.IsRawDataSwapped();
-    // Others may use the file between two chunks.
-    CStream* const stream = copied == 0 ? file.PrepareImageData() : file.SeekImageData();
+    // Each call gives the same place. Others may have used the stream since the last chunk.
+    CStream* const stream = file.PrepareImageData();
     Require(stream != nullptr);
     stream->Seek(stream->Tell() + copied);
     WriteSamples(*stream, chunk, swap);

@@ -48,8 +48,8 @@ CaptureResult CCamera::WriteCaptureToFile(CRawImageFile* destination, CProgress*
 
 CaptureResult CCamera::LoadCaptureFromFile(CRawImageFile* file, bool reload) {
     // A capture that is under way uses the planes.
-    if (!file || IsLiveVideoOn() || m_CaptureInfo.GetState() == CaptureState::kWaitingForShot)
-        return CaptureResult::kFailed;
+    const bool isCapturing = m_bBusy && m_CaptureInfo.GetState() == CaptureState::kWaitingForShot;
+    if (!file || IsLiveVideoOn() || isCapturing) return CaptureResult::kFailed;
     WaitForPreparation();
     bool isLoaded = false;
     try {

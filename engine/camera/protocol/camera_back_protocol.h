@@ -415,8 +415,13 @@ private:
     BackResult SendVendorCommand(const Cdb& cdb, std::span<std::uint8_t> data = {});
     BackResult SendOldCdb(const Cdb& cdb, std::span<std::uint8_t> data, bool async, bool resend);
     BackResult SendOldBytes(std::int32_t command, std::initializer_list<std::uint8_t> bytes);
-    BackResult Evaluate(ScsiStatus status);
-    BackResult EvaluatePage(ScsiStatus status);
+    // False without a transport.
+    bool AwaitTransport();
+    bool IsCommandRunning();
+    // Its data is never touched again.
+    void AbandonCommand(BackResult result);
+    BackResult Evaluate(const Cdb& cdb, ScsiStatus status);
+    BackResult NoteStatus(ScsiStatus status);
     bool WasRejected() const;
 
     void UpdateProgress();
@@ -501,7 +506,7 @@ private:
     CCommandTrace m_trace;
     ScsiStatus m_lastStatus = ScsiStatus::Good;
     PollTimer m_commandPacing;
-    Command m_lastCommand;
+    Command m_asyncCommand;
     // One that met a busy back, for IsBusy to send again.
     std::optional<Command> m_pending;
     bool m_asyncRunning = false;

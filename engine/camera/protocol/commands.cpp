@@ -45,24 +45,48 @@ constexpr auto kKnownMemoryModule = [] {
 
 }  // namespace
 
-BackResult CCameraBackProtocol::Send(const Cdb& cdb, std::span<std::uint8_t> data, bool async) {
-    if (!m_pInterface) return BackResult::kUnavailable;
-    m_lastCommand = {cdb, data, async};
-    const ScsiStatus status =
-        m_pInterface->SendCommand(cdb, data, async ? Completion::Async : Completion::Wait);
-    m_asyncRunning = async && status == ScsiStatus::Pending;
-    return m_asyncResult = m_asyncRunning ? BackResult::kRunning : Evaluate(status);
+// The transport takes one command at a time, but settings may change while a live frame is on its way.
+bool CCameraBackProtocol::AwaitTransport() {
+    constexpr std::uint32_t timeOut = 10000;
+    for (const std::uint32_t start = GetTickCount(); IsCommandRunning(); Sleep(1)) {
+        if (GetTickCount() - start >= timeOut) AbandonCommand(BackResult::kTimeOut);
+    }
+    return m_pInterface != nullptr;
 }
 
-BackResult CCameraBackProtocol::Evaluate(ScsiStatus status) {
+bool CCameraBackProtocol::IsCommandRunning() {
+    if (m_asyncRunning && m_pInterface->DataReady()) {
+        m_asyncRunning = false;
+        m_asyncResult = Evaluate(m_asyncCommand.cdb, m_pInterface->GetLastStatus());
+    }
+    return m_asyncRunning;
+}
+
+void CCameraBackProtocol::AbandonCommand(BackResult result) {
+    if (m_asyncRunning || m_pending || m_asyncResult == BackResult::kBusy) m_asyncResult = result;
+    m_asyncRunning = false;
+    m_pending.reset();
+}
+
+BackResult CCameraBackProtocol::Send(const Cdb& cdb, std::span<std::uint8_t> data, bool async) {
+    if (!AwaitTransport()) return BackResult::kUnavailable;
+    const ScsiStatus status =
+        m_pInterface->SendCommand(cdb, data, async ? Completion::Async : Completion::Wait);
+    if (!async) return Evaluate(cdb, status);
+    m_asyncCommand = {cdb, data, true};
+    m_asyncRunning = status == ScsiStatus::Pending;
+    return m_asyncResult = m_asyncRunning ? BackResult::kRunning : Evaluate(cdb, status);
+}
+
+BackResult CCameraBackProtocol::Evaluate(const Cdb& cdb, ScsiStatus status) {
     if (IsGoodOrTolerated(status) && m_pInterface->IsBusy()) status = ScsiStatus::Busy;
-    const bool isShort = m_pInterface->GetResidue() != 0 && !MayEndEarly(m_lastCommand.cdb);
-    if (IsGoodOrTolerated(status) && isShort) status = ScsiStatus::Failed;
-    if (EvaluatePage(status) == BackResult::kOK) return BackResult::kOK;
+    if (IsGoodOrTolerated(status) && m_pInterface->GetResidue() != 0 && !MayEndEarly(cdb))
+        status = ScsiStatus::Failed;
+    if (NoteStatus(status) == BackResult::kOK) return BackResult::kOK;
     return status == ScsiStatus::Busy ? BackResult::kBusy : BackResult::kFailed;
 }
 
-BackResult CCameraBackProtocol::EvaluatePage(ScsiStatus status) {
+BackResult CCameraBackProtocol::NoteStatus(ScsiStatus status) {
     m_lastStatus = status;
     if (IsGoodOrTolerated(status)) return BackResult::kOK;
     const auto code = static_cast<std::uint16_t>(status);
@@ -82,20 +106,20 @@ BackResult CCameraBackProtocol::SendVendorCommand(const Cdb& cdb, std::span<std:
 }
 
 BackResult CCameraBackProtocol::ReadModePage(CModePage& page) {
-    if (!m_pInterface) return BackResult::kUnavailable;
+    if (!AwaitTransport()) return BackResult::kUnavailable;
     const std::uint32_t start = GetTickCount();
     const ScsiStatus status = page.Read(m_pInterface);
     m_trace.Add(kTraceModeSense + page.GetPageCode(), IsGoodOrTolerated(status) ? 0 : 0xFE,
                 MillisecondsForTrace(start));
-    return EvaluatePage(status);
+    return NoteStatus(status);
 }
 
 BackResult CCameraBackProtocol::WriteModePage(CModePage& page) {
-    if (!m_pInterface) return BackResult::kFailed;
+    if (!AwaitTransport()) return BackResult::kFailed;
     const std::uint32_t start = GetTickCount();
     const ScsiStatus status = page.Write(m_pInterface);
     m_trace.Add(kTraceModeSelect + page.GetPageCode(), 0, MillisecondsForTrace(start));
-    if (EvaluatePage(status) != BackResult::kOK) return BackResult::kFailed;
+    if (NoteStatus(status) != BackResult::kOK) return BackResult::kFailed;
     // A body's firmware takes thousands of relay messages, which cannot afford the pauses.
     return WaitUntilReady(kReadyTimeOut,
                           Is(BackType::kBank) && page.GetPageCode() == CModePageI2Crelay::kCode);
@@ -111,12 +135,12 @@ BackResult CCameraBackProtocol::ReadMemory(std::uint32_t address, std::uint8_t k
 
 BackResult CCameraBackProtocol::WriteMemory(std::uint32_t address, std::uint8_t kind,
                                             std::span<const std::uint8_t> data) {
-    if (!CanSendVendorCommands()) return BackResult::kUnavailable;
+    if (IsOld() || !AwaitTransport()) return BackResult::kUnavailable;
     const Cdb cdb = MakeMemoryCdb(kHwiWriteExt, address, kind, data.size());
     m_trace.Add(cdb[0], kind, cdb[6] | cdb[7], cdb[8]);
     const std::uint32_t start = GetTickCount();
     const ScsiStatus status = m_pInterface->SendData(cdb, data);
-    const bool failed = EvaluatePage(status) != BackResult::kOK;
+    const bool failed = NoteStatus(status) != BackResult::kOK;
     if (failed && (WasRejected() || status == ScsiStatus::Failed)) return BackResult::kFailed;
     if (data.size() < 1000 && GetTickCount() - start > 5000) return BackResult::kFailed;
     if (failed) return BackResult::kNotInFirmware;

@@ -52,9 +52,7 @@ void CCameraBackProtocol::SetInterface(CHWInterface* transport) {
     m_connected = m_connected && transport && m_pInterface &&
                   isSameDevice(transport->GetDeviceID(), m_pInterface->GetDeviceID());
     m_pInterface = transport;
-    if (m_asyncRunning || m_pending) m_asyncResult = BackResult::kUnavailable;
-    m_asyncRunning = false;
-    m_pending.reset();
+    AbandonCommand(BackResult::kUnavailable);
     if (m_connected) transport->SetBusyMarkerCheck(IsOld());
 }
 

@@ -102,7 +102,8 @@ BackResult CCameraBackProtocol::SendNumberedCommand(std::int32_t command, std::s
                                                     bool async, bool resend) {
     const auto byteAt = [&](std::size_t i) { return i < data.size() ? data[i] : std::uint8_t{0}; };
     m_trace.Add(static_cast<std::uint8_t>(command), byteAt(0), byteAt(1), byteAt(2));
-    m_pending.reset();
+    // A command that was never taken has failed.
+    if (m_pending) AbandonCommand(BackResult::kFailed);
     const bool exists =
         command >= 0 && command < std::ssize(kOldCommands) && kOldCommands[command].opcode != 0;
     if (!IsConnected() || !exists) {
@@ -130,7 +131,7 @@ BackResult CCameraBackProtocol::SendOldCdb(const Cdb& cdb, std::span<std::uint8_
         if (result != BackResult::kFailed || !IsWorthRetrying(m_lastStatus)) break;
     }
     if (result != BackResult::kBusy || !resend) return result;
-    m_pending = m_lastCommand;
+    m_pending = Command{cdb, data, async};
     return BackResult::kRunning;
 }
 

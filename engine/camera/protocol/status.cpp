@@ -70,21 +70,13 @@ void CCameraBackProtocol::Wait(std::uint32_t milliseconds) {
 }
 
 bool CCameraBackProtocol::IsBusy() {
-    if (!IsConnected()) {
-        if (m_asyncRunning || m_pending) m_asyncResult = BackResult::kUnavailable;
-        m_asyncRunning = false;
-        m_pending.reset();
-        return false;
-    }
+    if (!IsConnected()) AbandonCommand(BackResult::kUnavailable);
     if (m_pending) {
-        if (Send(m_pending->cdb, m_pending->data, m_pending->async) == BackResult::kBusy) return true;
+        m_asyncResult = Send(m_pending->cdb, m_pending->data, m_pending->async);
+        if (m_asyncResult == BackResult::kBusy) return true;
         m_pending.reset();
     }
-    if (m_asyncRunning && m_pInterface->DataReady()) {
-        m_asyncRunning = false;
-        m_asyncResult = Evaluate(m_pInterface->GetLastStatus());
-    }
-    return m_asyncRunning;
+    return IsCommandRunning();
 }
 
 BackResult CCameraBackProtocol::Finish(BackResult started, std::uint32_t timeOut) {
@@ -92,13 +84,11 @@ BackResult CCameraBackProtocol::Finish(BackResult started, std::uint32_t timeOut
     const bool ended = WaitFor(timeOut, [this] {
         if (IsBusy()) return false;
         if (m_asyncResult != BackResult::kBusy) return true;
-        m_pending = m_lastCommand;
+        m_pending = m_asyncCommand;
         return false;
     });
-    if (ended) return m_asyncResult;
-    m_pending.reset();
-    m_asyncRunning = false;
-    return m_asyncResult = BackResult::kTimeOut;
+    if (!ended) AbandonCommand(BackResult::kTimeOut);
+    return m_asyncResult;
 }
 
 BackResult CCameraBackProtocol::ReadBusyStatus(bool& busy) {

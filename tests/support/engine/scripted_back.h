@@ -83,6 +83,8 @@ private:
         } else if (replies.contains(GetOldCode(cdb))) {
             reply = replies[GetOldCode(cdb)];
         }
+        // Image data is left to onCommand.
+        if (reply.empty() && data.size() > 4096) return;
         reply.resize(data.size());
         std::ranges::copy(reply, data.begin());
     }

@@ -36,13 +36,14 @@ protected:
         gCameraPreferences = &preferences;
         back.maxBlockSize = 3120 * 2 * 1030;
         back.onCommand = [this](const Cdb& cdb, std::span<std::uint8_t> data) {
-            if (back.GetOldCode(cdb) == back.kImageData) {
+            const ScsiStatus status = onCommand ? onCommand(cdb) : ScsiStatus::Good;
+            if (back.GetOldCode(cdb) == back.kImageData && status == ScsiStatus::Good) {
                 WriteBigEndian(data, 0, 2, level);
                 for (std::size_t size = 2; size < data.size(); size *= 2) {
                     std::copy_n(data.begin(), std::min(size, data.size() - size), data.begin() + size);
                 }
             }
-            return onCommand ? onCommand(cdb) : ScsiStatus::Good;
+            return status;
         };
     }
     ~CameraTest() override { gCameraPreferences = nullptr; }

@@ -102,6 +102,15 @@ TEST_F(CameraTest, TakesTheBlackReferenceOnceAndThenReadsItsFile) {
     EXPECT_THAT(back.Find(back.kExpose), IsEmpty());
     EXPECT_EQ(camera.PollBackStatus(), BackStatus::kReady);
 
+    // While another back's capture is developed, the poll leaves the planes alone.
+    bool recreated = false;
+    ASSERT_TRUE(camera.SetRawSize(100, 80, recreated));
+    clock.Advance(100);
+    EXPECT_EQ(camera.PollBackStatus(), BackStatus::kReady);
+    EXPECT_EQ(camera.GetRawProcessor()->GetWidth(), 100);
+    ASSERT_TRUE(camera.PrepareCapture(CaptureType::kSingleShot));
+    EXPECT_TRUE(camera.HasBlackReference());
+
     GetFile(CalibrationFile::kBlackReference).SetLength(3120 * 2060 * 2 + 255);
     EXPECT_FALSE(camera.OpenCalibrationFile(CCamera::kConnectedBack, CalibrationFile::kBlackReference, true));
 }
@@ -162,6 +171,7 @@ TEST_F(CameraTest, PollFollowsABankBack) {
     EXPECT_EQ(poll(0x0301, 2), BackStatus::kImageWaiting);
     EXPECT_EQ(poll(0x0101, 0), BackStatus::kNotIdle);
     EXPECT_EQ(poll(0x0001, 0), BackStatus::kNotReady);
+    camera.GetProtocol()->DiscardStoredImages();
     bank.Put(0x24, 88, 4, 54321);
     EXPECT_EQ(poll(0x0301, 0), BackStatus::kNeedsInitialization);
     camera.InitializeBack(nullptr);

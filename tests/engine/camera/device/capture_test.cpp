@@ -165,7 +165,16 @@ TEST_F(CameraTest, AFourShotIsDevelopedAndHandedOverInChunks) {
     CRawImageFile stored(NamedFile("four.qvx"));
     EXPECT_FALSE(stored.IsUnprocessedCapture());
     EXPECT_TRUE(stored.ReadSourceInfo()->GetCaptureInfo()->m_nFlags & kProcessingDone);
-    EXPECT_THAT(ReadMainImage(stored, 3 * (3072 * 2000 + 100), 3), isBalanced);
+    for (const int row : {10, 1000, 2000})
+        EXPECT_THAT(ReadMainImage(stored, 3 * (3072 * row + 100), 3), isBalanced);
+
+    ASSERT_EQ(camera.LoadCaptureFromFile(&stored), kOK);
+    camera.SetPreviewGains(1, 1, 1);
+    ASSERT_EQ(camera.WriteCaptureToFile(&stored, nullptr), kOK);
+    EXPECT_TRUE(stored.IsUnprocessedCapture());
+    ASSERT_TRUE(camera.RenderRawFile(nullptr, stored, nullptr, nullptr, nullptr));
+    EXPECT_EQ(stored.GetWidth(), 3072);
+    EXPECT_NEAR(ReadMainImage(stored, 3 * (3072 * 1000 + 100), 1)[0], 0x1234, 20);
 }
 
 TEST_F(CameraTest, ASeriesWhoseLightChangesIsKeptButNotDeveloped) {
