@@ -30,7 +30,11 @@ public:
 
     ScsiResult Execute(const ScsiCommand& command) override {
         if (instant && command.cdb[0] == kHwiReadExt) return {.transferred = command.data.size()};
-        return m_scanner.Execute(command);
+        // What the simulator allocates doesn't count.
+        const std::int64_t before = allocations;
+        const ScsiResult result = m_scanner.Execute(command);
+        allocations = before;
+        return result;
     }
     std::optional<ScsiAddress> GetAddress() const override { return m_scanner.GetAddress(); }
     bool ResetBus() override { return true; }

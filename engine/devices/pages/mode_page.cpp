@@ -45,13 +45,12 @@ ScsiStatus CModePage::Read(CHWInterface* transport, PageSet set) {
 // Devices transfer an even number of bytes. A failed read leaves the values as they were, never half new.
 ScsiStatus CModePage::ReadContents(CHWInterface& transport, PageSet set, std::size_t length) {
     const std::size_t used = length + kHeaderSize;
-    std::vector<std::uint8_t> answer = m_buffer;
+    // Kept, because a running scan reads a page every few lines.
+    thread_local std::vector<std::uint8_t> answer;
+    answer = m_buffer;
     answer.resize(used + used % 2);
     const ScsiStatus status = Sense(transport, set, answer);
-    if (IsGoodOrTolerated(status)) {
-        answer.resize(used);
-        m_buffer = std::move(answer);
-    }
+    if (IsGoodOrTolerated(status)) m_buffer.assign(answer.data(), answer.data() + used);
     return status;
 }
 
