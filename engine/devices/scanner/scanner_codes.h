@@ -4,6 +4,15 @@
 
 #include <cstdint>
 
+#include "engine/pipeline/scanner_models.h"
+
+inline bool HasModePages(std::int32_t model) {
+    return GetScannerModel(model).protocolClass == kModePageProtocol;
+}
+
+// The field of the configuration page that holds the serial number.
+constexpr std::size_t kConfSerialField = 1;
+
 // Frame ids. A holder is known by the id of the frame that stands for it.
 enum ScannerFrame : std::int32_t {
     kFrame24x36 = 0,

@@ -8,6 +8,7 @@
 
 #include "engine/colour/color_manager.h"
 #include "engine/devices/scanner/protocol/scanner_firmware.h"
+#include "engine/devices/scanner/scanner_codes.h"
 #include "engine/devices/transport/device_name.h"
 #include "engine/devices/transport/hw_interface.h"
 #include "engine/foundation/application_services.h"
@@ -20,8 +21,6 @@
 #include "engine/pipeline/sample_levels.h"
 
 namespace {
-
-constexpr std::size_t kConfSerialField = 1;
 
 // Gamma 2: the sensor is linear, and the pipeline works on square roots.
 std::vector<std::uint16_t> MakeOutputTable() {

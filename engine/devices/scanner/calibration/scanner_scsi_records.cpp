@@ -18,7 +18,6 @@
 namespace {
 
 // Which identification text each field of the configuration page holds.
-constexpr std::size_t kConfSerialField = 1;
 constexpr std::pair<std::size_t, std::size_t> kConfFields[] = {
     {kConfSerialField, CScannerIdentity::kSerialText}, {2, 0}, {3, 1}};
 

@@ -12,10 +12,6 @@ namespace {
 constexpr std::size_t kPackedBits = 10;
 constexpr std::size_t kDroppedBits = 4;
 
-bool HasModePages(std::int32_t model) {
-    return GetScannerModel(model).protocolClass == kModePageProtocol;
-}
-
 class NumberReader {
 public:
     explicit NumberReader(const std::string& text) : m_next(text.data()), m_end(text.data() + text.size()) {}

@@ -4,7 +4,7 @@
 #include <ranges>
 #include <vector>
 
-#include "engine/pipeline/scanner_models.h"
+#include "engine/devices/scanner/scanner_codes.h"
 
 namespace {
 
@@ -14,10 +14,6 @@ auto GetDefaultsOf(std::int32_t model) {
     return GetFormatDefaults() | std::views::filter([model](const FormatDefault& row) {
                return row.modelMask & GetScannerModelBit(model);
            });
-}
-
-bool HasModePages(std::int32_t model) {
-    return GetScannerModel(model).protocolClass == kModePageProtocol;
 }
 
 // A start position must lie on the drum, a calibrated value within a tenth of its default.

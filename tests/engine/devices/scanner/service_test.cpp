@@ -363,7 +363,7 @@ TEST_F(ScannerService, TheSensorCalibrationFindsAndStoresAFaultyColumn) {
     struct Grey : CScene {
         float GetWidth() const override { return 1; }
         void Render(ScenePoint, ScenePoint, std::span<SceneColour> pixels) const override {
-            std::ranges::fill(pixels, SceneColour{0.3f, 0.3f, 0.3f});
+            std::ranges::fill(pixels, SceneColour{0.02f, 0.02f, 0.02f});
         }
     };
     Connect({.holder = Holder::Large4x5, .scene = std::make_shared<Grey>(), .busyMarkerInterval = 0});
