@@ -269,7 +269,7 @@ bool CCaptureFlow::SetCameraGain(NeutralGains& gains, NeutralGains& previous, bo
         m_pCamera->SetNeutralFromPoint(gains, false, x, y);
         return true;
     }
-    if (!m_CaptureSpec.IsTempFile() && !gStreamFactory->FileExists(m_CaptureSpec)) return false;
+    if (!gStreamFactory->FileExists(m_CaptureSpec)) return false;
 
     const CMutexProtector lock(GetRawFileLock());
     const CapturePointer capture =
@@ -328,7 +328,8 @@ NeutralizeResult CCaptureFlow::ApplyNeutralGainsToFile(CRawImageFile& file, cons
     const CRawImageFile::CTempOpen open(file, CRawImageFile::kReadWrite);
     const RawPreview preview = DevelopPreview(file);
     if (preview.pixels.empty() ||
-        !WritePreviewPair(file, preview.pixels, preview.pixels, preview.width, preview.GetHeight())) {
+        !WritePreviewPair(file, preview.pixels, preview.pixels, preview.width, preview.GetHeight()) ||
+        file.SaveChanges() != RawFileStatus::kOK) {
         return NeutralizeResult::kFailed;
     }
     if (const CImageSetting* setting = file.GetCurrentSetting()) {

@@ -49,7 +49,7 @@ const char* GetColorModelName(std::int32_t backClass) {
 bool CCaptureFlow::OpenImage(const CFileSpec& fileToOpen, std::int16_t settingIndex, bool apply) {
     // The caller's may be one of ours.
     const CFileSpec spec = fileToOpen;
-    if (!spec.IsTempFile() && !gStreamFactory->FileExists(spec)) return false;
+    if (!gStreamFactory->FileExists(spec)) return false;
     WaitIfCapturing(spec);
     CRawImageFile file(spec);
     if (!file.Open(CRawImageFile::kReadOnly) || !file.IsKnownRawFile()) return false;
@@ -329,7 +329,7 @@ std::optional<NeutralGains> CCaptureFlow::GetNeutralGains(CRawImageFile& file) {
 }
 
 std::optional<NeutralGains> CCaptureFlow::GetCurrentNeutralGains() const {
-    const bool stored = m_CurrentImageSpec.IsTempFile() || gStreamFactory->FileExists(m_CurrentImageSpec);
+    const bool stored = gStreamFactory->FileExists(m_CurrentImageSpec);
     if (m_nDisplayState != DisplayState::kCapture || !stored) return std::nullopt;
     CRawImageFile file(m_CurrentImageSpec);
     return GetNeutralGains(file);

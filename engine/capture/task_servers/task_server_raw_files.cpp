@@ -46,7 +46,7 @@ bool CTaskServerRawFiles::ProcessCapture(CRawImageFile& file, CStream* output, c
     }
 }
 
-void CTaskServerRawFiles::LoadThumbnail(CTask& client, const CFileSpec& file) {
+void CTaskServerRawFiles::LoadThumbnail(CTask& client, const CFileSpec& file) try {
     if (!gStreamFactory->FileExists(file)) return;
     CRawImageFile image(file);
     if (!image.IsKnownRawFile()) return;
@@ -60,6 +60,9 @@ void CTaskServerRawFiles::LoadThumbnail(CTask& client, const CFileSpec& file) {
     if (!wasCached) image.InvalidateThumbnail();
     Shrink(pixels, width, height);
     client.SetThumbnail(width, height, pixels);
+} catch (const std::exception& failure) {
+    // The job does not need its picture, and reports its own errors.
+    DebugLog(kDebugLogAlways, "No thumbnail of %s: %s", file.GetName().c_str(), failure.what());
 }
 
 void CTaskServerRawFiles::ShowProcessingProgress(const CFileSpec& file, double fraction) {

@@ -7,6 +7,7 @@
 #include "Win/Cross/Source/files/path_functions.h"
 #include "Win/Cross/Source/files/stream_pc.h"
 #include "engine/foundation/application_services.h"
+#include "engine/foundation/constants.h"
 #include "engine/foundation/text_helpers.h"
 #include "engine/foundation/xml_key_coder.h"
 #include "platform/base/file.h"
@@ -117,7 +118,9 @@ std::unique_ptr<CStream> CStreamFactoryPC::OpenMemoryStream(std::int32_t growByt
 
 bool CStreamFactoryPC::FileExists(const CFileSpec& spec) {
     FileInformation information;
-    return GetFileInformation(spec.GetFullPath(), information) && !information.isFolder;
+    const CString path =
+        spec.GetName() == kTemporaryFilePattern ? GetTemporaryStreamPath() : CString(spec.GetFullPath());
+    return GetFileInformation(path, information) && !information.isFolder;
 }
 
 bool CStreamFactoryPC::WriteFile(const CFileSpec& spec, std::span<const std::uint8_t> contents) {

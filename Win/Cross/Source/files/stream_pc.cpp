@@ -14,12 +14,16 @@ std::atomic<std::uint32_t> temporaryFileCount = 0;
 
 }  // namespace
 
+CString GetTemporaryStreamPath() {
+    return GetTemporaryFolder() + kTemporaryName;
+}
+
 CStreamPC::CStreamPC(const CFileSpec& spec) : m_file(std::make_unique<CFile>()) {
     CString path = spec.GetFullPath();
     if (spec.IsTempFile()) {
         m_removeWhenDestroyed = path == "*tempinc*";
         const std::uint32_t number = temporaryFileCount++;
-        path = GetTemporaryFolder() + kTemporaryName;
+        path = GetTemporaryStreamPath();
         if (m_removeWhenDestroyed) path.AppendFormat("%u", number);
     }
     if (OpenFile(path, spec.IsReadOnly())) return;

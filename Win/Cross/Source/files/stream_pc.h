@@ -38,3 +38,6 @@ private:
 
 // Cuts or extends a stream on a file in memory; leaves all others alone.
 void SetMemoryStreamLength(CStream* stream, std::int64_t length);
+
+// The file behind the name "*temp*".
+CString GetTemporaryStreamPath();

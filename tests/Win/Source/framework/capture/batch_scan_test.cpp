@@ -1,0 +1,74 @@
+// Holders and feeders, with the real driver and a simulated scanner.
+
+#include "Win/Cross/Source/devices/scanner_scsi_pc.h"
+#include "simulators/scanner/simulated_scanner.h"
+#include "tests/Win/Source/framework/capture/flow_fixture.h"
+#include "tests/support/engine/simulated_transport.h"
+#include "tests/support/test_clock.h"
+
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+class BatchScanTest : public FlowFixture {
+protected:
+    void Connect(const ScannerSetup& setup) {
+        auto driver = std::make_unique<CScannerSCSIPC>();
+        CScannerSCSI& connected = *driver;
+        imageData.SetDeviceScanner(std::move(driver));
+        connected.SetFolder(File(""));
+        connected.AttachTransport(&transport.emplace(device.emplace(setup)));
+        connected.SetAutoFocus(false);
+        preferences.SetQvxDPIResize(4);
+    }
+    void TearDown() override {
+        flow.reset();
+        imageData.SetDeviceScanner(nullptr);
+    }
+
+    TestClock clock;
+    std::optional<CSimulatedScanner> device;
+    std::optional<SimulatedTransport> transport;
+    std::string errors;
+};
+
+TEST_F(BatchScanTest, APreviewRecognizesTheHolder) {
+    Connect({.holder = Holder::Large4x5});
+    std::vector<std::int32_t> frames;
+    EXPECT_EQ(flow->ScanPreview({}, [&](ScanEvent, std::int32_t frame) { frames.push_back(frame); }),
+              ScanStatus::kFinished);
+    EXPECT_THAT(frames, ElementsAre(description.GetFrame()));
+    EXPECT_THAT(messages, IsEmpty());
+}
+
+TEST_F(BatchScanTest, EachFrameOfAStripGetsAFileWithItsTypeOfFilm) {
+    Connect({.film = Film::Negative, .holder = Holder::Strip24x36x4});
+    const std::int32_t frame = description.GetFrame();
+    EXPECT_EQ(flow->ScanToRawFiles(errors, {}), ScanStatus::kOK);
+    EXPECT_THAT(messages, IsEmpty());
+    EXPECT_EQ(description.GetFrame(), frame);
+    ASSERT_EQ(browser.GetImageCount(), 4);
+    for (int i = 0; i < 4; ++i) {
+        CRawImageFile& file = *browser.GetImage(i);
+        EXPECT_NEAR(1.0 * file.GetHeight() / file.GetWidth(), 1.5, 0.1) << i;
+        EXPECT_EQ(file.GetCurrentSetting()->GetCorrection()->GetFilmType(), kFilmColorNegative) << i;
+        EXPECT_LT(file.GetCurrentSetting()->GetCorrection()->GetHighlight(0), 16000) << i;
+    }
+}
+
+TEST_F(BatchScanTest, AFailingPositionIsListedAndTheBatchGoesOn) {
+    Connect({.holder = Holder::BatchFeeder});
+    preferences.SetFeederFromPosition(1);
+    preferences.SetFeederToPosition(3);
+    const std::int64_t room = browser.freeKB;
+    const auto fillDiskAtSecond = [&](ScanEvent, std::int32_t) {
+        browser.freeKB = description.GetFeederPosition() == 2 ? 0 : room;
+    };
+    EXPECT_EQ(flow->ScanToRawFiles(errors, fillDiskAtSecond), ScanStatus::kDiskFull);
+    EXPECT_EQ(errors, "Pos. 2: There is not enough disk space.\n");
+    EXPECT_EQ(browser.GetImageCount(), 2);
+    EXPECT_THAT(messages, IsEmpty());
+}
+
+}  // namespace

@@ -1,0 +1,176 @@
+#include "Win/Cross/Source/camera/camera_pc.h"
+#include "engine/camera/protocol/camera_back_protocol.h"
+#include "engine/foundation/progress.h"
+#include "engine/imagemodel/preferences/camera_preferences.h"
+#include "engine/pipeline/image_buffer.h"
+#include "engine/rawprocessing/raw_processor.h"
+#include "platform/image/raster_image.h"
+#include "tests/Win/Source/framework/capture/flow_fixture.h"
+#include "tests/support/full_disk.h"
+
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+// A camera without a back that sees a plain grey surface.
+struct PlainCamera : CCameraPC {
+    explicit PlainCamera(CImageData& imageData) : CCameraPC(&imageData, nullptr, 0) {
+        SetSensorVariant(kSensor6M, true);
+        SetCameraBodyCode(kBodyGeneric);
+    }
+    bool CanCapture(CaptureType) override { return true; }
+    SimulationResult LoadSimulatedShot(CRawProcessor& processor, CProgressRange& progress) override {
+        return LoadSimulatedMultiShot(processor, progress, 1);
+    }
+    SimulationResult LoadSimulatedMultiShot(CRawProcessor& processor, CProgressRange&,
+                                            std::int32_t count) override {
+        if (onShot) onShot();
+        for (std::int32_t shot = 0; shot < count && result == SimulationResult::kOK; ++shot) {
+            processor.StartShot(shot, RawShotKind::kImage);
+            while (!processor.AnalyzeImage()) {
+            }
+            const std::span<std::uint16_t> plane = processor.GetRawPlane();
+            const RawFrame& frame = processor.GetFrame();
+            std::ranges::fill(plane, 0);
+            for (std::int32_t row = frame.topMargin; row < frame.EndRow(); ++row) {
+                std::ranges::fill(plane.subspan(frame.RowStart(row) + frame.leftMargin, frame.ActiveWidth()),
+                                  level);
+            }
+            processor.ProcessReceivedData(plane.size_bytes(), true);
+            processor.FinishShot();
+        }
+        return result;
+    }
+
+    std::uint16_t level = 8000;
+    SimulationResult result = SimulationResult::kOK;
+    std::function<void()> onShot;
+};
+
+class CameraRoadTest : public FlowFixture {
+protected:
+    void SetUp() override {
+        cameraPreferences.m_bSimulateBack = true;
+        cameraPreferences.m_bSubtractBlack = false;
+        gCameraPreferences = &cameraPreferences;
+        preferences.SetCameraType(kBodyGeneric);
+        MakeFlow(&camera.emplace(imageData));
+    }
+    void TearDown() override {
+        flow.reset();
+        camera.reset();
+        gCameraPreferences = nullptr;
+    }
+    CFileSpec TakeFourShots() {
+        description.SetCaptureType(static_cast<std::int32_t>(CaptureType::kFourShot));
+        EXPECT_EQ(flow->Capture({}, false), CaptureResult::kOK);
+        return flow->GetCurrentImageSpec();
+    }
+    CRGBPixel GetPreviewCentre() { return imageData.GetPreviewBuffer()->GetPixelAt(0.5, 0.5); }
+
+    CCameraPreferences cameraPreferences;
+    std::optional<PlainCamera> camera;
+};
+
+TEST_F(CameraRoadTest, ARefusedOrFailedShotLeavesNoFile) {
+    preferences.SetCameraType(kBodyNone);
+    EXPECT_EQ(flow->Capture({}, false), CaptureResult::kNoCameraBody);
+    preferences.SetCameraType(kBodyGeneric);
+    browser.freeKB = (camera->EstimateCaptureFileSize(CaptureType::kSingleShot) >> 10) + 99;
+    EXPECT_EQ(flow->Capture({}, false), CaptureResult::kNoDiskSpace);
+    ++browser.freeKB;
+    camera->result = SimulationResult::kNotAvailable;
+    EXPECT_EQ(flow->Capture({}, false), CaptureResult::kFailed);
+    camera->result = SimulationResult::kOK;
+    {
+        const FullDisk full(2000000);
+        EXPECT_NE(flow->Capture({}, false), CaptureResult::kOK);
+    }
+    EXPECT_THAT(messages, ElementsAre(HasSubstr("camera body"), HasSubstr("disk space"), HasSubstr("failed"),
+                                      testing::_));
+    EXPECT_FALSE(folder.Has("Image 1.qvx"));
+    EXPECT_FALSE(flow->IsCurrentImageSet());
+}
+
+TEST_F(CameraRoadTest, AShotBecomesTheCurrentImageAndTakesOtherGains) {
+    correction.SetContrast(12);
+    camera->onShot = [this] { EXPECT_EQ(flow->Capture({}, false), CaptureResult::kFailed); };
+    ASSERT_EQ(flow->Capture({}, false), CaptureResult::kOK);
+    EXPECT_THAT(messages, IsEmpty());
+    const CFileSpec file = File("Image 1.qvx");
+    EXPECT_TRUE(browser.highlighted.IsEqual(file));
+    EXPECT_TRUE(browser.IsUnprocessedCapture(file));
+    EXPECT_EQ(flow->GetCurrentImageSetting(-1)->GetCorrection()->GetContrast(), 12);
+    EXPECT_EQ(std::pair(flow->GetPreviewWidth(), flow->GetPreviewHeight()), std::pair(768, 512));
+    EXPECT_GT(view[4 * (768 * 256 + 384) + 1], 30);
+    const CRGBPixel grey = GetPreviewCentre();
+
+    NeutralGains gains{1.5f, 1, 1};
+    NeutralGains previous{};
+    ASSERT_TRUE(flow->SetCameraGain(gains, previous, false, -1, -1));
+    EXPECT_THAT(previous, ElementsAre(1, 1, 1));
+    EXPECT_EQ(flow->GetCurrentNeutralGains(), gains);
+    const CRGBPixel reddish = GetPreviewCentre();
+    EXPECT_GT(reddish.m_red, grey.m_red * 1.1);
+
+    CProgress progress;
+    ASSERT_EQ(flow->ApplyNeutralGainsToFile(*browser.FindImage(file), {1, 1, 1.5f}, progress),
+              NeutralizeResult::kOK);
+    flow->ReloadCurrentImage();
+    EXPECT_GT(GetPreviewCentre().m_blue, grey.m_blue * 1.1);
+    EXPECT_LT(GetPreviewCentre().m_red, reddish.m_red * 0.9);
+}
+
+TEST_F(CameraRoadTest, ProcessingFillsTheFileOrLeavesItAsItWas) {
+    const CFileSpec file = TakeFourShots();
+    CProgress progress;
+    {
+        const FullDisk full(std::filesystem::file_size(folder.Host(file.GetName())) + 5000000);
+        EXPECT_EQ(flow->ProcessFileNow(progress, file), ProcessResult::kFailed);
+    }
+    EXPECT_EQ(flow->ProcessPending(), PendingStatus::kNotWritten);
+    EXPECT_TRUE(CRawImageFile(file).IsUnprocessedCapture());
+
+    ASSERT_EQ(flow->ProcessFileNow(progress, file), ProcessResult::kOK);
+    EXPECT_EQ(flow->ProcessPending(), PendingStatus::kImageReady);
+    EXPECT_EQ(browser.FindImage(file)->GetWidth(), 3072);
+    EXPECT_TRUE(flow->IsLoadedProcessed());
+    EXPECT_NEAR(flow->GetPreviewBuffer()[3 * (3072 * 1000 + 1500) + 1] / 4, GetPreviewCentre().m_green, 300);
+}
+
+TEST_F(CameraRoadTest, TasksDevelopTheCropOrTheWholeCapture) {
+    const CFileSpec file = TakeFourShots();
+    description.SetCrop(2.54f, 2.54f, 5.08f, 3.81f);
+    const CTask& save = Finish(flow->QueueSaveTask(file, File("crop.tif"), nullptr));
+    ASSERT_EQ(save.GetState(), kTaskSucceeded) << save.GetStatusText();
+    CRasterImage saved;
+    ASSERT_TRUE(saved.Load(folder.Program("crop.tif")));
+    EXPECT_EQ(std::pair(saved.GetWidth(), saved.GetHeight()), std::pair(300, 150));
+    EXPECT_NEAR(saved.GetPixels().samples.back(), view[4 * (768 * 256 + 384)], 6);
+    EXPECT_TRUE(browser.IsUnprocessedCapture(file));
+
+    EXPECT_EQ(Finish(flow->QueuePreprocessTask(file, "it")).GetState(), kTaskSucceeded);
+    EXPECT_FALSE(browser.IsUnprocessedCapture(file));
+    EXPECT_TRUE(flow->IsLoadedProcessed());
+}
+
+TEST_F(CameraRoadTest, AShotStopsTheProcessingOfATemporaryOneWhichIsTakenUpLater) {
+    ASSERT_EQ(flow->Capture({}, true), CaptureResult::kOK);
+    EXPECT_TRUE(flow->GetActiveCapture()->GetFileSpec().IsTempFile());
+    EXPECT_FALSE(flow->IsCurrentImageReal());
+    ASSERT_EQ(flow->Capture({}, false), CaptureResult::kOK);
+    EXPECT_EQ(flow->GetActiveCapture(), nullptr);
+
+    browser.freeKB = 1000;
+    flow->PollBackgroundCaptures();
+    flow->PollBackgroundCaptures();
+    EXPECT_THAT(messages, ElementsAre(HasSubstr("disk space")));
+    browser.freeKB = 1 << 30;
+    flow->PollBackgroundCaptures();
+    // It is still at work when the controller goes.
+    EXPECT_NE(flow->GetActiveCapture(), nullptr);
+}
+
+}  // namespace

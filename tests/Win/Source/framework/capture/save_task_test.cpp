@@ -1,0 +1,153 @@
+#include "engine/capture/task_servers/task_server_save_from_qvx.h"
+#include "engine/rawfiles/export/export_job.h"
+#include "engine/rawfiles/tiff/image_file_directory.h"
+#include "platform/image/raster_image.h"
+#include "tests/Win/Source/framework/capture/flow_fixture.h"
+#include "tests/support/full_disk.h"
+
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+class SaveTaskTest : public FlowFixture {
+protected:
+    // The size of a picture and the strongest colour in its upper left quarter.
+    std::string Describe(const char* name) {
+        CRasterImage image;
+        if (!image.Load(folder.Program(name))) return image.GetLastError();
+        const ImagePixels& pixels = image.GetPixels();
+        const auto pixel =
+            pixels.samples.begin() + pixels.channels * (pixels.height / 4 * pixels.width + pixels.width / 4);
+        return std::to_string(pixels.width) + "x" + std::to_string(pixels.height) + " " +
+               "RGB"[std::max_element(pixel, pixel + 3) - pixel];
+    }
+    std::unique_ptr<CImageSetting> GetSetting(const CFileSpec& file) {
+        return std::make_unique<CImageSetting>(*CRawImageFile(file).GetCurrentSetting());
+    }
+};
+
+TEST_F(SaveTaskTest, WritesEachKindOfFileWithTheSettingThatItWasGiven) {
+    preferences.SetByline("A. Photographer");
+    const CFileSpec source = Scan();
+    const struct {
+        const char* name;
+        std::int16_t rotation;
+        float cropLeftPixels;
+        const char* expected;
+    } cases[] = {{"plain.tif", 0, 0, "240x160 R"},
+                 {"turned.tif", 90, 0, "160x240 B"},
+                 {"crop.jpg", 0, 120, "120x160 G"},
+                 {"upper.DNG", 270, 0, "160x240 G"}};
+    for (const auto& [name, rotation, left, expected] : cases) {
+        auto setting = std::make_unique<CImageSetting>(*CRawImageFile(source).GetSetting(0));
+        setting->GetDescription()->SetRotation(rotation);
+        if (left > 0)
+            setting->GetDescription()->SetCrop(left * 2.54f / 300, 0, 240 * 2.54f / 300, 160 * 2.54f / 300);
+        const CTask& task =
+            Finish(flow->QueueSaveTask(source, File(name), std::move(setting), {.addSettingToFile = true}));
+        EXPECT_EQ(task.GetState(), kTaskSucceeded) << name << " " << task.GetStatusText();
+        EXPECT_EQ(task.GetProgress(), 1);
+        EXPECT_EQ(std::max(task.GetThumbnail().width, task.GetThumbnail().height), 60);
+        EXPECT_EQ(Describe(name), expected);
+    }
+    const std::unique_ptr<CStream> tiff = gStreamFactory->OpenFileStream(File("turned.tif"));
+    CIPTCHandler texts;
+    texts.Read(CImageFileDirectory(tiff.get(), true));
+    EXPECT_EQ(texts.GetTag(CTagIPTC::kByline).GetText(), "A. Photographer");
+    CRawImageFile stored(source);
+    ASSERT_EQ(stored.GetSettingCount(), 5);
+    EXPECT_EQ(stored.GetSetting(2)->GetName(), "turned");
+    EXPECT_EQ(stored.GetSetting(2)->GetDescription()->GetRotation(), 90);
+}
+
+TEST_F(SaveTaskTest, CombinesSeveralFilesIntoLayers) {
+    auto context = std::make_unique<CTaskContextSaveFromQvx>(File("layers.psd"), SaveOptions());
+    for (const CFileSpec& source : {Scan(), Scan()})
+        context->AddFile(source, GetSetting(source));
+    EXPECT_EQ(Finish(flow->StartTask(std::move(context), ":layers")).GetName(), "layers");
+    EXPECT_THAT(folder.Read("layers.psd"),
+                testing::AllOf(testing::StartsWith("8BPS"), HasSubstr("Image 1"), HasSubstr("Image 2")));
+}
+
+TEST_F(SaveTaskTest, ExportsThePreview) {
+    scanner->width = 246;
+    const CFileSpec source = Scan();
+    ASSERT_TRUE(flow->ExportPreviewImage(source, File(""), false, kDefaultJpegQuality));
+    ASSERT_TRUE(flow->ExportPreviewImage(source, File(""), true, 1024));
+    EXPECT_EQ(Describe("Image 1_prv.tif"), "123x80 R");
+    EXPECT_EQ(Describe("Image 1.jpg"), "120x80 R");
+}
+
+TEST_F(SaveTaskTest, AFailedOrCancelledJobLeavesTheOlderFile) {
+    const CFileSpec source = Scan();
+    for (const char* name : {"old.tif", "old.jpg", "old.dng"}) {
+        folder.Write(name, "older");
+        const FullDisk full(300);
+        EXPECT_EQ(Finish(flow->QueueSaveTask(source, File(name), GetSetting(source))).GetState(), kTaskFailed)
+            << name;
+        EXPECT_EQ(folder.Read(name), "older");
+    }
+    EXPECT_EQ(flow->QueueSaveTask(source, source, nullptr), 0u);
+    EXPECT_EQ(flow->QueueSaveTask(source, File("no folder\\a.tif"), nullptr), 0u);
+
+    // Whenever the cancel comes, the file is the old one or the whole new one.
+    CTaskManager& tasks = flow->GetTaskManager();
+    for (const float moment : {0.0f, 0.01f, 0.3f, 0.9f}) {
+        folder.Write("old.tif", "older");
+        std::unique_ptr<CImageSetting> setting = GetSetting(source);
+        setting->GetDescription()->SetZoom(400);
+        const CTask& task = *tasks.FindTask(flow->QueueSaveTask(source, File("old.tif"), std::move(setting)));
+        do {
+            flow->PollTasks();
+        } while (!task.HasEnded() && task.GetProgress() < moment);
+        tasks.CancelTask(task.GetId(), false);
+        if (Finish(task.GetId()).GetState() == kTaskSucceeded) {
+            EXPECT_EQ(Describe("old.tif"), "960x640 R");
+        } else {
+            EXPECT_EQ(task.GetStatusText(), "Cancelled");
+            EXPECT_EQ(folder.Read("old.tif"), "older");
+        }
+    }
+}
+
+TEST_F(SaveTaskTest, QuittingWithJobsLeavesNoHalfFile) {
+    const CFileSpec source = Scan();
+    for (const char* name : {"a.tif", "b.tif"}) {
+        std::unique_ptr<CImageSetting> setting = GetSetting(source);
+        setting->GetDescription()->SetZoom(1000);
+        flow->QueueSaveTask(source, File(name), std::move(setting));
+    }
+    flow->PollTasks();
+    SetAppQuitting();
+    flow.reset();
+    if (folder.Has("a.tif")) {
+        EXPECT_EQ(Describe("a.tif"), "2400x1600 R");
+    }
+    EXPECT_FALSE(folder.Has("b.tif"));
+}
+
+TEST_F(SaveTaskTest, AnOrderListsAndDeletesOnlyWhatWasWritten) {
+    const CFileSpec sources[] = {Scan(), Scan(), Scan(), Scan()};
+    const auto job = std::make_shared<CExportJob>(7, File(""), true, "customer", "code");
+    std::vector<std::uint32_t> ids;
+    for (const CFileSpec& source : sources) {
+        const CFileSpec target = File((source.GetDisplayName(false) + ".tif").c_str());
+        job->AddFile(source, target);
+        ids.push_back(flow->QueueSaveTask(source, target, GetSetting(source), {.exportJob = job}));
+    }
+    folder.Write("Image 2.qvx", "damaged");
+    flow->GetTaskManager().CancelTask(ids[3], false);
+    EXPECT_EQ(Finish(ids[2]).GetState(), kTaskSucceeded);
+
+    EXPECT_EQ(flow->GetTaskManager().FindTask(ids[1])->GetResultCode(), TaskResult::kImageNotOpened);
+    EXPECT_THAT(messages, ElementsAre(HasSubstr("delete associated Qvx files")));
+    EXPECT_THAT(folder.Read("job.inf"),
+                testing::EndsWith("000007\r\nImage 1.tif:1:X\r\nImage 3.tif:1:X\r\n"));
+    EXPECT_THAT((std::vector{folder.Has("Image 1.qvx"), folder.Has("Image 2.qvx"), folder.Has("Image 3.qvx"),
+                             folder.Has("Image 4.qvx"), folder.Has("Image 2.tif")}),
+                ElementsAre(false, true, false, true, false));
+    EXPECT_EQ(browser.GetImageCount(), 1);
+}
+
+}  // namespace

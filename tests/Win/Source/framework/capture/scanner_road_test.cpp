@@ -1,0 +1,176 @@
+#include "engine/pipeline/image_buffer.h"
+#include "tests/Win/Source/framework/capture/flow_fixture.h"
+#include "tests/support/full_disk.h"
+#include "tests/support/test_clock.h"
+
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+using ScannerRoadTest = FlowFixture;
+
+TEST_F(ScannerRoadTest, APreviewFillsTheViewOrShowsItsError) {
+    std::int32_t lastRow = -1;
+    ASSERT_EQ(flow->ScanPreview([&](std::int32_t, std::int32_t to) { lastRow = to; }, {}),
+              ScanStatus::kFinished);
+    EXPECT_EQ(lastRow, 599);
+    // Blue, green, red.
+    EXPECT_GT(view[2], view[0] + 50);
+    EXPECT_TRUE(flow->IsCurrentImageSet());
+    EXPECT_FALSE(flow->IsCurrentImageReal());
+
+    scanner->startStatus = ScanStatus::kUnusableHolder;
+    EXPECT_EQ(flow->ScanPreview({}, {}), ScanStatus::kUnusableHolder);
+    EXPECT_THAT(messages, ElementsAre(HasSubstr("holder")));
+}
+
+TEST_F(ScannerRoadTest, ChoosesTheResolutionByThePreferences) {
+    // 12000 x 8000 pixels, 549 MiB.
+    scanner->width = 12000;
+    scanner->height = 8000;
+    const struct {
+        std::int16_t percent;
+        std::int32_t megabytes;
+        std::uint16_t resolution;
+    } cases[] = {{100, 549, 1200}, {35, 549, 420}, {100, 274, 848}, {50, 34, 299}};
+    for (const auto& [percent, megabytes, resolution] : cases) {
+        preferences.SetQvxDPIResize(percent);
+        preferences.SetQvxMaxSize(megabytes);
+        description.SetZoom(250);
+        flow->SetupScanResolution(false);
+        EXPECT_EQ(description.GetResolution(), resolution) << percent << " " << megabytes;
+        EXPECT_EQ(description.GetZoom(), 100);
+    }
+}
+
+TEST_F(ScannerRoadTest, AScanBecomesAFileWithItsRecordsAndPictures) {
+    TestClock clock;
+    clock.SetUniversalMilliseconds(
+        ToUniversalMilliseconds({.year = 2031, .month = 3, .day = 7, .hour = 9, .minute = 5}));
+    preferences.SetByline("A. Photographer");
+    imageData.SetName("Slides");
+    correction.SetContrast(17);
+    scanner->noiseLevel = 2.5f;
+    std::vector<ScanEvent> scanEvents;
+    std::string errors;
+    ASSERT_EQ(
+        flow->ScanToRawFiles(errors, [&](ScanEvent event, std::int32_t) { scanEvents.push_back(event); }),
+        ScanStatus::kOK);
+    EXPECT_THAT(scanEvents, ElementsAre(ScanEvent::kScanStarts, ScanEvent::kFrameSaved));
+    EXPECT_TRUE(flow->IsCurrentImage(File("Image 1.qvx")));
+    EXPECT_TRUE(browser.highlighted.IsEqual(File("Image 1.qvx")));
+
+    CRawImageFile& file = *browser.FindImage(File("Image 1.qvx"));
+    EXPECT_EQ(std::pair(file.GetWidth(), file.GetHeight()), std::pair(240, 160));
+    const CSourceInfo source = file.ReadSourceInfo().value();
+    EXPECT_EQ(source.GetSourceKind(), RawSourceKind::kFilmScan);
+    EXPECT_EQ(source.GetScanValueB(), 1200);
+    EXPECT_EQ(source.GetNoiseLevel(), 2.5f);
+    EXPECT_EQ(source.GetSoftware(), "Test 1.0");
+    EXPECT_EQ(file.GetIPTCTag(CTagIPTC::kByline).GetText(), "A. Photographer");
+    EXPECT_EQ(file.GetIPTCTag(CTagIPTC::kCaption).GetText(), "Image 1");
+    EXPECT_EQ(file.GetIPTCTag(55).GetText(), "20310307");
+    EXPECT_THAT(file.GetIPTCTag(60).GetText(), testing::MatchesRegex("090500[+-][0-9]{4}"));
+    const CImageSetting& setting = *file.GetCurrentSetting();
+    EXPECT_EQ(setting.GetName(), "Slides+");
+    EXPECT_EQ(setting.GetCorrection()->GetContrast(), 17);
+    EXPECT_EQ(setting.GetDescription()->GetResolution(), 300);
+    EXPECT_FALSE(setting.GetDescription()->HasCrop());
+
+    std::vector<std::uint8_t> thumbnail(kThumbnailBytes);
+    std::int32_t width = 0;
+    std::int32_t height = 0;
+    ASSERT_EQ(file.ReadThumbnail(width, height, thumbnail), RawFileStatus::kOK);
+    EXPECT_THAT(std::span(thumbnail).subspan(3 * (20 * width + 200), 3),
+                ElementsAre(2000 >> 6, 12000 >> 6, 2000 >> 6));
+    EXPECT_NEAR(flow->GetPreviewBuffer()[3 * (20 * 240 + 20)], 4 * 12000, 8);
+}
+
+TEST_F(ScannerRoadTest, AFailedScanLeavesNoFileAndTheNextOneWorks) {
+    std::string errors;
+    const auto expectFailure = [&](ScanStatus expected) {
+        messages.clear();
+        EXPECT_EQ(flow->ScanToRawFiles(errors, {}), expected);
+        EXPECT_FALSE(folder.Has("Image 1.qvx"));
+        EXPECT_FALSE(scanner->running);
+        EXPECT_FALSE(imageData.IsRawMode());
+        EXPECT_EQ(messages.size(), expected == ScanStatus::kCancelled ? 0u : 1u);
+    };
+    scanner->failingLine = 70;
+    expectFailure(ScanStatus::kNoWhiteCalibration);
+    scanner->failure = ScanStatus::kCancelled;
+    expectFailure(ScanStatus::kCancelled);
+    scanner->failingLine = -1;
+    for (const rlim_t size : {100, 100000, 300000, 600000}) {
+        const FullDisk full(size);
+        expectFailure(ScanStatus::kImageNotOpened);
+    }
+    // The pixels take 225 KiB, give or take the rounding of the crop.
+    browser.freeKB = 323;
+    expectFailure(ScanStatus::kDiskFull);
+    browser.freeKB = 325;
+    scanner->startStatus = ScanStatus::kNoAutoFocus;
+    EXPECT_EQ(Scan().GetName(), "Image 1.qvx");
+}
+
+TEST_F(ScannerRoadTest, OpeningAFileBringsBackItsSettingAndPictures) {
+    correction.SetContrast(17);
+    const CFileSpec first = Scan();
+    correction.SetContrast(-30);
+    ASSERT_TRUE(flow->AddSettingToFile(first, "Soft", false, true));
+    scanner->picture = [](std::int32_t, std::int32_t, std::int32_t) { return 500; };
+    correction.SetContrast(5);
+    Scan();
+
+    ASSERT_TRUE(flow->PreprocessFile(first, 0));
+    EXPECT_EQ(correction.GetContrast(), 17);
+    EXPECT_TRUE(flow->IsLoadedProcessed());
+    EXPECT_EQ(std::pair(flow->GetPreviewWidth(), flow->GetPreviewHeight()), std::pair(120, 80));
+    EXPECT_NEAR(imageData.GetPreviewBuffer()->GetPixel(20, 60).m_blue, 12000, 2);
+    EXPECT_EQ(WaitForPending(), PendingStatus::kReaderEnded);
+    EXPECT_NEAR(flow->GetPreviewBuffer()[3 * (20 * 240 + 200) + 1], 4 * 12000, 8);
+
+    ASSERT_TRUE(flow->PreprocessFile(first));
+    EXPECT_EQ(correction.GetContrast(), -30);
+    EXPECT_THAT(events, ElementsAre(CaptureEvent::kNewImage, CaptureEvent::kImageReloaded));
+    correction.SetContrast(44);
+    ASSERT_TRUE(flow->UpdateCurrentSetting());
+    CRawImageFile stored(first);
+    EXPECT_EQ(stored.GetSetting(1)->GetName(), "Soft");
+    EXPECT_EQ(stored.GetSetting(1)->GetCorrection()->GetContrast(), 44);
+    EXPECT_EQ(stored.GetSetting(0)->GetCorrection()->GetContrast(), 17);
+    EXPECT_THAT(messages, IsEmpty());
+
+    folder.Write("junk.qvx", "no picture");
+    EXPECT_FALSE(flow->PreprocessFile(File("junk.qvx")));
+    EXPECT_FALSE(flow->PreprocessFile(File("missing.qvx")));
+    EXPECT_FALSE(folder.Has("missing.qvx"));
+    EXPECT_EQ(messages.size(), 2u);
+    EXPECT_TRUE(flow->IsCurrentImage(first));
+}
+
+TEST_F(ScannerRoadTest, ClearsAStoredCropThatDoesNotFit) {
+    CRawImageFile file(Scan());
+    CImageDescription& stored = *file.GetCurrentSetting()->GetDescription();
+    for (const auto& [pixels, fits] : {std::pair{240, true}, {241, false}}) {
+        stored.SetCrop(0, 0, pixels * 2.54f / 300, 1);
+        EXPECT_EQ(flow->ValidateCrop(file), fits);
+        EXPECT_EQ(stored.HasCrop(), fits);
+    }
+}
+
+TEST_F(ScannerRoadTest, RenamingNeverReplacesAFile) {
+    Scan();
+    folder.Write("taken.qvx", "other");
+    EXPECT_NE(flow->RenameCurrentImage(folder.Program("taken.qvx")), 0u);
+    EXPECT_EQ(folder.Read("taken.qvx"), "other");
+    EXPECT_EQ(flow->GetCurrentImageSpec().GetName(), "Image 1.qvx");
+    EXPECT_EQ(flow->RenameCurrentImage(folder.Program("free.qvx")), 0u);
+    EXPECT_TRUE(flow->IsCurrentImage(File("free.qvx")));
+    EXPECT_TRUE(flow->RemoveFile(File("free.qvx")));
+    EXPECT_FALSE(folder.Has("free.qvx"));
+}
+
+}  // namespace
