@@ -10,6 +10,9 @@
 #include "Win/Cross/Source/settings/ini_file.h"
 #include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Cross/Source/windows/progress_pc.h"
+#include "Win/Source/browser/new_file_names.h"
+#include "Win/Source/preview/form_access.h"
+#include "Win/Source/preview/preview_window.h"
 #include "engine/capture/flow/capture_flow.h"
 #include "engine/foundation/application_services.h"
 #include "engine/foundation/local_date_time.h"
@@ -61,6 +64,13 @@ CWnd* CThumbnailHandlerPC::SetDialogParent(CWnd* parent) {
     return std::exchange(m_pDialogParent, parent);
 }
 
+void CThumbnailHandlerPC::ShowFolder(const CFileSpec& folder) {
+    DeleteTasks();
+    DeleteAllImages();
+    SetCurrentFolder(folder);
+    if (CCaptureFlow* flow = GetCaptureFlow()) flow->QueueReadDirectory(folder, *this);
+}
+
 // --- Files ---
 
 std::optional<FileTimes> CThumbnailHandlerPC::GetFileTimes(const CFileSpec& file) const {
@@ -87,19 +97,20 @@ bool CThumbnailHandlerPC::RenameFile(const CFileSpec& file, const std::string& n
     if (!MoveFile(file.GetFullPath(), newPath)) return false;
     if (CCaptureFlow* flow = GetCaptureFlow(); flow && flow->IsCurrentImage(file)) {
         flow->ExchangeCurrentImageSpec(MakeFileSpec(newPath));
-        // PENDING(preview): CPreviewWindow::SetImageTitle with the new path.
+        if (CPreviewWindow* form = GetMainPreviewWindow()) form->SetImageTitle(newPath);
     }
     return true;
 }
 
 CFileSpec CThumbnailHandlerPC::GetNewImageFileSpec() {
-    // PENDING(browser): CIconViewer::MakeNewFileSpec. Until then captures and raw scans fail for lack of
-    // room.
-    return {};
+    std::vector<std::string> names;
+    for (std::int32_t index = 0; index < GetImageCount(); ++index)
+        names.push_back(GetImage(index)->GetFileSpec().GetName());
+    return MakeNewFileSpec(GetCurrentFolder(), m_NewImageName, names);
 }
 
 std::int64_t CThumbnailHandlerPC::GetFreeSpaceKB() {
-    const CString folder = GetPathFolder(GetNewImageFileSpec().GetFullPath());
+    const CString folder = JoinFolder(GetCurrentFolder().GetFullPath());
     std::uint64_t bytes = 0;
     return !folder.IsEmpty() && GetVolumeFreeSpace(folder, bytes) ? static_cast<std::int64_t>(bytes >> 10)
                                                                   : 0;
@@ -131,8 +142,27 @@ bool CThumbnailHandlerPC::IsFileInImages(const CFileSpec& file, std::span<CRawIm
 // --- The view ---
 
 void CThumbnailHandlerPC::RefreshFile(const CFileSpec& file, bool redrawOnly, bool changed) {
-    // PENDING(browser): CIconViewer::AddOrRefreshFile.
+    if (!redrawOnly) ReadFileAgain(file);
+    InvalidateIcon(file);
     UpdateInfoWindowImage(file);
+}
+
+// Also when the file's date is unchanged, since that counts whole seconds.
+void CThumbnailHandlerPC::ReadFileAgain(const CFileSpec& changedFile) {
+    const CFileSpec file = changedFile;
+    const std::optional<FileTimes> times = GetFileTimes(file);
+    std::unique_ptr<CRawImageFile> image = times ? ReadImage(file, *times) : nullptr;
+    if (!image) return;
+    const CRawImageFile* listed = FindImage(file);
+    const bool isNew = !listed;
+    image->SetSelected(listed && listed->IsSelected());
+    image->SetPresent(true);
+    RemoveImage(file);
+    AddImage(std::move(image));
+    SortList();
+    if (!isNew) return;
+    UpdateControls();
+    UpdateStatus();
 }
 
 bool CThumbnailHandlerPC::SetViewCurrentFile(const CFileSpec& file) {

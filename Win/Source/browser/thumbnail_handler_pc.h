@@ -32,6 +32,11 @@ public:
     const CString& GetSaveFolderText() const { return m_SaveFolderText; }
     void SetSaveFolderText(const CString& folder) { m_SaveFolderText = folder; }
 
+    // Forgets its images and reads that folder in the background. New captures go there.
+    void ShowFolder(const CFileSpec& folder);
+    // What the names of new captures begin with.
+    void SetNewImageName(const std::string& name) { m_NewImageName = name; }
+
     // --- Files ---
 
     std::optional<FileTimes> GetFileTimes(const CFileSpec& file) const override;
@@ -67,7 +72,10 @@ public:
     void UpdateInfoWindowImage(const CFileSpec& file) override;
 
 private:
+    void ReadFileAgain(const CFileSpec& file);
+
     CIconViewer* const m_pView;
     CWnd* m_pDialogParent = nullptr;
     CString m_SaveFolderText;
+    std::string m_NewImageName;
 };

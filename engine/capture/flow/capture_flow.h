@@ -121,6 +121,7 @@ public:
     CImageData& GetImageData() const { return m_imageData; }
     CPreferences& GetPreferences() const { return m_preferences; }
     CDeviceManager* GetDeviceManager() const { return m_pDeviceManager; }
+    void SetDeviceManager(CDeviceManager* manager) { m_pDeviceManager = manager; }
     CCamera* GetCamera() const { return m_pCamera; }
     CThumbnailHandler* GetThumbnailHandler() const { return m_pThumbnailHandler; }
     CThumbnailHandler* ExchangeThumbnailHandler(CThumbnailHandler* handler);
@@ -419,7 +420,7 @@ private:
 
     CImageData& m_imageData;
     CPreferences& m_preferences;
-    CDeviceManager* const m_pDeviceManager;
+    CDeviceManager* m_pDeviceManager;
     CCamera* const m_pCamera;
     CThumbnailHandler* m_pThumbnailHandler;
     CThumbnailHandler* m_pBankHandler = nullptr;

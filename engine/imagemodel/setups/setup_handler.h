@@ -15,6 +15,7 @@ class CSetupHandler : public CSetupHandlerPart, public CSetupSource {
 public:
     // The capture controller is not owned; null when there is none.
     explicit CSetupHandler(const CCaptureSettings* capture = nullptr);
+    void SetCaptureSettings(const CCaptureSettings* capture) { m_capture = capture; }
 
     // All return false on failure, which changes nothing.
     bool LoadSettingById(std::int32_t id, CImageCorrection& correction,

@@ -55,6 +55,10 @@ CEnableWindows::~CEnableWindows() {
     if (!operationRuns) EnableFrames(windows, true);
 }
 
+bool IsModalDialogOpen() {
+    return modalNesting > 0;
+}
+
 int RunWithAppDisabled(const std::function<int()>& run) {
     const CEnableWindows disabled;
     try {

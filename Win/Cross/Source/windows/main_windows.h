@@ -30,6 +30,9 @@ public:
     CEnableWindows& operator=(const CEnableWindows&) = delete;
 };
 
+// True inside such a scope.
+bool IsModalDialogOpen();
+
 // -1 when an exception ended the dialog.
 int RunWithAppDisabled(const std::function<int()>& run);
 

@@ -74,11 +74,21 @@ void CRecycleFilesDialog::FillList() {
 void CRecycleFilesDialog::OnModeChanged() {
     const bool permanent = DlgItemGetCheck(this, kDeletePermanently);
     m_mode = permanent ? DeleteMode::Permanent : DeleteMode::Recycle;
-    const char* verb = permanent ? GetLocalizedString("Delete", 44135) : GetLocalizedString("Recycle", 44134);
+    if (permanent)
+        SetWording(GetLocalizedString("Delete Files", 44131), GetLocalizedString("Delete", 44135));
+    else
+        SetWording(GetLocalizedString("Recycle Files", 44132), GetLocalizedString("Recycle", 44134));
+}
+
+void CRecycleFilesDialog::SetWording(const char* title, const char* verb) {
+    SetWindowText(title);
     SetDlgItemText(IDOK, verb);
     m_list.SetColumnText(kTickColumn, verb);
-    SetWindowText(permanent ? GetLocalizedString("Delete Files", 44131)
-                            : GetLocalizedString("Recycle Files", 44132));
+}
+
+void CRecycleFilesDialog::HideDeleteChoice() {
+    DlgItemShow(this, kDeletePermanently, false);
+    m_list.SetHeaderImage(kTickColumn, m_headerImages, kFileImage);
 }
 
 void CRecycleFilesDialog::OnOK() {

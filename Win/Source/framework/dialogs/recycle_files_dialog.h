@@ -24,6 +24,10 @@ public:
 
 protected:
     const MessageMap& GetMessageMap() const override;
+    // For a question about files that deletes nothing: what it is called, and what becomes of the ticked
+    // ones.
+    void SetWording(const char* title, const char* verb);
+    void HideDeleteChoice();
 
 private:
     void FillList();

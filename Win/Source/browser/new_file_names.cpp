@@ -1,0 +1,78 @@
+#include "Win/Source/browser/new_file_names.h"
+
+#include <algorithm>
+#include <charconv>
+#include <vector>
+
+#include "Win/Cross/Source/files/file_fetcher.h"
+#include "Win/Cross/Source/files/file_spec_pc.h"
+#include "Win/Cross/Source/files/path_functions.h"
+#include "platform/base/file_system.h"
+
+namespace {
+
+constexpr std::ptrdiff_t kLeastDigits = 3;
+
+// A separator in a typed name would lead into another folder.
+void ReplaceSeparators(std::string& name) {
+    std::ranges::replace_if(
+        name, [](char letter) { return letter == '/' || letter == '\\'; }, '_');
+}
+
+// 0 for a name that does not count. Digits that make too large a number are a date rather than a count.
+std::int32_t GetNumberInName(const std::string& name, const std::string& base) {
+    if (!name.starts_with(base) || name.size() <= base.size()) return 0;
+    const char* digits = name.data() + base.size() + 1;
+    std::uint32_t number = 0;
+    const auto [end, error] = std::from_chars(digits, name.data() + name.size(), number);
+    return error == std::errc() && end - digits >= kLeastDigits && number <= INT32_MAX ? number : 0;
+}
+
+std::int64_t GetHighestNumber(std::span<const std::string> names, const std::string& base) {
+    std::int32_t highest = 0;
+    for (const std::string& name : names)
+        highest = std::max(highest, GetNumberInName(name, base));
+    return highest;
+}
+
+CString MakeNumberedName(const std::string& base, std::int64_t number) {
+    const std::string digits = std::to_string(number);
+    return base + " " + std::string(std::max<std::ptrdiff_t>(kLeastDigits - std::ssize(digits), 0), '0') +
+           digits;
+}
+
+std::vector<std::string> ListEntries(const CString& folder) {
+    CLumiVistaDirFetcher fetcher(folder.String());
+    fetcher.SetDepthLimit(0);
+    fetcher.FetchFiles();
+    std::vector<std::string> names;
+    for (std::int32_t index = 0; index < fetcher.GetFolderCount(); ++index)
+        names.push_back(fetcher.GetFolder(index, true));
+    return names;
+}
+
+}  // namespace
+
+CFileSpec MakeNewFileSpec(const CFileSpec& folder, std::string base,
+                          std::span<const std::string> listedNames) {
+    const CString folderPath = JoinFolder(folder.GetFullPath());
+    if (folderPath.IsEmpty()) return {};
+    ReplaceSeparators(base);
+    for (std::int64_t number = GetHighestNumber(listedNames, base) + 1;; ++number) {
+        const CString path = folderPath + MakeNumberedName(base, number) + ".qvx";
+        if (!FileOrFolderExists(path)) return MakeFileSpec(path);
+    }
+}
+
+CFileSpec MakeNextJobFolder(const CFileSpec& parent, std::string base) {
+    const CString parentPath = JoinFolder(parent.GetFullPath());
+    if (parentPath.IsEmpty()) return {};
+    ReplaceSeparators(base);
+    std::int64_t number = GetHighestNumber(ListEntries(parentPath), base) + 1;
+    // A file may have the name.
+    while (FileOrFolderExists(parentPath + MakeNumberedName(base, number)))
+        ++number;
+    const CString path = JoinFolder(parentPath, MakeNumberedName(base, number));
+    CreateFolderTree(path);
+    return MakeFileSpec(path);
+}

@@ -1,0 +1,19 @@
+#pragma once
+
+// How new raw capture files and job folders are named: a base name that the user typed, a blank, and a number
+// of at least three digits that is higher than those in use.
+
+#include <span>
+#include <string>
+
+#include "engine/foundation/file_spec.h"
+
+// The next free raw capture file in the folder. `listedNames` are the file names that the browser shows.
+CFileSpec MakeNewFileSpec(const CFileSpec& folder, std::string base,
+                          std::span<const std::string> listedNames);
+
+// Makes the next job folder inside `parent`, and returns it.
+CFileSpec MakeNextJobFolder(const CFileSpec& parent, std::string base);
+
+// Where scans into raw files go. The window that starts them sets it; it is empty before.
+inline CFileSpec gScanQvxDestination;

@@ -1,0 +1,102 @@
+#include "Win/Source/preview/companion_windows.h"
+
+#include "engine/foundation/application_services.h"
+
+namespace Companions {
+
+void SetHistogramPickers(bool cameraMode) {
+    // PENDING(tools): CHistogramWindow::SetPickerButtonsState.
+}
+
+void ResetDetailViews() {
+    // PENDING(tools): TDetailWindow::ResetViews.
+}
+
+void ReprocessDetailViews() {
+    // PENDING(tools): TDetailWindow::ReprocessViews when the colour correction window is open and has marked
+    // work for it; the mark is cleared.
+}
+
+void InvalidateTextureWindow() {
+    // PENDING(tools): CTextureWindow::Invalidate.
+}
+
+void OnCameraGainChanged() {
+    // PENDING(tools): CTextureWindow::OnCameraGainChanged.
+}
+
+bool CloseColorInfoWindow() {
+    // PENDING(tools): hide the window when it is visible, and end its picking.
+    return false;
+}
+
+void UpdateBatchSource() {
+    // PENDING(setups): CDlgToolBatchScan::UpdateSourceButtons and CApp::UpdateBatchWindowSource.
+}
+
+void RefreshColorManagementPage() {
+    // PENDING(setups): the main frame refreshes that page of its setup sheet.
+}
+
+void ConnectCaptureFlow(CaptureWindows& windows) {
+    // PENDING(tools): refreshDetailViews. PENDING(setups): taskWindow and refreshTaskList.
+}
+
+void ConnectBrowser(bool connect) {
+    // PENDING(browser): CIconViewer::SetThumbnailHandler and Refresh; the import viewer's model becomes the
+    // controller's bank handler. The viewer then chooses the folder and the name of new images, in place of
+    // CPreviewWindow::CreateThumbnailHandler.
+}
+
+void ScrollBrowserTo(const CFileSpec& file) {
+    // PENDING(browser): CIconViewer::MakeFileVisible.
+}
+
+std::int32_t GetBrowserColumnCount() {
+    // PENDING(browser): the viewer's.
+    return 1;
+}
+
+CThumbnailHandler* GetImportHandler() {
+    // PENDING(browser): the import viewer's.
+    return nullptr;
+}
+
+void RefreshBrowserLists(const CWnd* sender) {
+    // PENDING(browser): CIconWindow::ApplySortMode of the sender, and of a visible import window when the
+    // other window's list has changed.
+}
+
+void ClosePropertyWindows() {
+    // PENDING(browser): those of both windows' models.
+}
+
+void ProcessSelectedFiles() {
+    // PENDING(browser): the model's batch operation on its work list.
+    DebugLog(kDebugLogAlways, "Not built yet: processing the browser's selection");
+}
+
+void SaveSelectedFiles(CWnd* dialogOwner) {
+    // PENDING(browser): the model saves its work list, between two calls of SetDialogParent.
+    DebugLog(kDebugLogAlways, "Not built yet: saving the browser's selection");
+}
+
+void ShowImportWindow(bool showCurrentDevice) {
+    // PENDING(browser): CApp::ShowImportWindow.
+}
+
+void CloseImportWindow() {
+    // PENDING(browser): CApp::CloseImportWindow.
+}
+
+void RunScannerMonitor() {
+    // PENDING(service): CNewMonitorWindow, modally.
+    ShowErrorMessage("The scanner monitor is not available in this version.");
+}
+
+bool CanUpgradeCameraBody() {
+    // PENDING(service): the check of the system-upgrade command.
+    return false;
+}
+
+}  // namespace Companions

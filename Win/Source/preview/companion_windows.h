@@ -1,0 +1,57 @@
+#pragma once
+
+// What the form tells the windows beside it, and asks of them. A window that does not exist is told nothing.
+//
+// PENDING(tools), PENDING(browser), PENDING(service): none of these windows is built yet.
+// companion_windows.cpp says what each function has to call.
+
+#include <cstdint>
+#include <optional>
+
+class CFileSpec;
+class CThumbnailHandler;
+class CWnd;
+struct CaptureWindows;
+
+namespace Companions {
+
+// --- Tool windows ---
+
+void SetHistogramPickers(bool cameraMode);
+void ResetDetailViews();
+// When the colour correction has left work for them.
+void ReprocessDetailViews();
+void InvalidateTextureWindow();
+void OnCameraGainChanged();
+// True when the colour information window was open.
+bool CloseColorInfoWindow();
+void UpdateBatchSource();
+// Of a setup sheet that is open.
+void RefreshColorManagementPage();
+// Adds the task window, the detail views and the menus of neutralizations.
+void ConnectCaptureFlow(CaptureWindows& windows);
+
+// --- The browser's windows. Their models are told directly. ---
+
+// Gives the viewers the form's model and capture controller, or takes both away.
+void ConnectBrowser(bool connect);
+void ScrollBrowserTo(const CFileSpec& file);
+// How many images a step up or down passes.
+std::int32_t GetBrowserColumnCount();
+// The model of the images inside a camera back; null without its window.
+CThumbnailHandler* GetImportHandler();
+// After the form's model has changed; `sender` is the window that has asked for it, or null.
+void RefreshBrowserLists(const CWnd* sender);
+void ClosePropertyWindows();
+void ProcessSelectedFiles();
+void SaveSelectedFiles(CWnd* dialogOwner);
+void ShowImportWindow(bool showCurrentDevice);
+void CloseImportWindow();
+
+// --- Service ---
+
+void RunScannerMonitor();
+// Whether the camera body can be given another firmware.
+bool CanUpgradeCameraBody();
+
+}  // namespace Companions

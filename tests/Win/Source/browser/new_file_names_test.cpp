@@ -1,0 +1,51 @@
+#include "Win/Source/browser/new_file_names.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "Win/Cross/Source/files/file_spec_pc.h"
+#include "platform/base/path.h"
+#include "tests/platform/base/temporary_folder.h"
+
+namespace {
+
+class NewFileNames : public testing::Test {
+protected:
+    CFileSpec Folder() const { return MakeFileSpec(ProgramPath(m_folder.Host(""))); }
+    TemporaryFolder m_folder;
+};
+
+TEST_F(NewFileNames, CountOnFromTheHighestNumberAndSkipFilesThatAreNotListed) {
+    std::ofstream(m_folder.Host("Taken 003.qvx")) << "x";
+    const struct {
+        std::string base;
+        std::vector<std::string> listed;
+        std::string name;
+    } cases[] = {
+        {"Shoot", {"Shoot 017.qvx", "Shoot 001.qvx", "shoot 500.qvx", "Other 900.qvx"}, "Shoot 018.qvx"},
+        {"Shoot", {"Shoot 1234.qvx"}, "Shoot 1235.qvx"},
+        {"Shoot", {"Shoot 12.qvx", "Shoot", "Shoot -123.qvx"}, "Shoot 001.qvx"},
+        {"Shoot", {"Shoot 20261226130500.qvx", "Shoot_004.qvx"}, "Shoot 005.qvx"},
+        {"Taken", {"Taken 002.qvx"}, "Taken 004.qvx"},
+        {"", {}, " 001.qvx"},
+        {"Shoot.qvx", {}, "Shoot.qvx 001.qvx"},
+        {"../a\\b", {".._a_b 007.qvx"}, ".._a_b 008.qvx"},
+    };
+    for (const auto& [base, listed, name] : cases) {
+        const CFileSpec file = MakeNewFileSpec(Folder(), base, listed);
+        EXPECT_EQ(file.GetName(), name);
+        EXPECT_EQ(file.GetPath(), Folder().GetPath());
+    }
+    EXPECT_EQ(MakeNewFileSpec({}, "Shoot", {}).GetName(), "");
+}
+
+TEST_F(NewFileNames, MakeTheNextJobFolder) {
+    for (const char* name : {"Roll 007", "Roll 012x", "Rollover", "Roll 99"})
+        std::filesystem::create_directory(m_folder.Host(name));
+    EXPECT_EQ(MakeNextJobFolder(Folder(), "Roll").GetFullPath(), Folder().GetPath() + "Roll 013\\");
+    EXPECT_TRUE(std::filesystem::is_directory(m_folder.Host("Roll 013")));
+}
+
+}  // namespace
