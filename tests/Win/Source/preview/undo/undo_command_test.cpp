@@ -1,6 +1,7 @@
 #include "Win/Source/preview/undo/undo_command.h"
 
 #include "Win/Cross/Source/camera/camera_pc.h"
+#include "Win/Cross/Source/files/stream_factory_pc.h"
 #include "Win/Source/framework/application_state.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/preview/undo/camera_neutral_command.h"
@@ -15,6 +16,7 @@ namespace {
 using testing::ElementsAre;
 
 TEST(UndoCommand, RestoresTheSetupAsItWas) {
+    CreateStreamFactory();
     CImageCorrection correction;
     CImageDescription description;
     description.SetCrop(1, 2, 3.5F, 4.25F);
@@ -55,6 +57,7 @@ public:
 class CameraNeutralCommand : public testing::Test {
 protected:
     CameraNeutralCommand() {
+        CreateStreamFactory();
         m_app.m_pMainFrame = &m_frame;
         m_frame.m_PreviewWindow = &m_window;
         m_window.m_camera = &m_camera;
