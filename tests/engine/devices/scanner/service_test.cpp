@@ -270,6 +270,37 @@ TEST_F(ScannerService, PrintsNeedAndUseTheWhiteTables) {
     EXPECT_NEAR(std::ranges::max(line), 13000, 200);
 }
 
+TEST_F(ScannerService, TheOlderScannersKeepAllWhiteTablesInAFile) {
+    Connect({.profile = ScannerProfile::BirchIII, .film = Film::Blank, .holder = Holder::Print}, 4);
+    ASSERT_EQ(scanner.CalibrateWhiteAllFormats(&progress), ScanStatus::kOK);
+    scanner.AttachTransport(nullptr);
+    scanner.AttachTransport(&*transport);
+    scanner.SetUseStoredWhite(true);
+    description.SetCrop(3, 5, 20, 5.2f);
+    for (const std::uint16_t resolution : {960, 160}) {
+        description.SetResolution(resolution);
+        ASSERT_EQ(Scan(), ScanStatus::kFinished);
+        EXPECT_NEAR(std::ranges::min(line), 15000, 200) << resolution;
+        EXPECT_NEAR(std::ranges::max(line), 15000, 200) << resolution;
+    }
+}
+
+TEST_F(ScannerService, ServicePositionsAreReached) {
+    Connect({.holder = Holder::None});
+    EXPECT_EQ(scanner.PrepareMonitor(1, false, false), ScanStatus::kOK);
+    EXPECT_GT(scanner.TestIntegrationTime(20000), 0);
+    scanner.WriteTimingSettings({90, 15});
+    EXPECT_EQ(device->GetPage(0x28, false)[3], 5400 % 256);
+    EXPECT_EQ(scanner.ReadTimingSettings().powerDownMinutes, 90);
+
+    Connect({.profile = ScannerProfile::BirchIII, .holder = Holder::None});
+    EXPECT_EQ(scanner.PrepareMonitor(1, true, false), ScanStatus::kOK);
+    device->StartTrace();
+    EXPECT_EQ(scanner.ParkRailForCleaning(), ScanStatus::kOK);
+    EXPECT_EQ(device->GetTrace().back().cdb, (Cdb{0x3B, 1, 0, 0, 0, 0, 0, 0, 11}))
+        << "the switch-off comes last";
+}
+
 // On grey, marks of three 0.6 mm bars (dark, bright, dark) at some distance, for the 57 mm aperture.
 class MarkTarget : public CScene {
 public:
