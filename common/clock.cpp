@@ -31,6 +31,9 @@ private:
 std::atomic<CClock*> replacement = nullptr;
 
 std::tm ToCalendar(std::time_t seconds) {
+    // The C library has a lock of its own around the time zone, but the thread sanitizer cannot see it.
+    static std::mutex zoneGuard;
+    const std::lock_guard lock(zoneGuard);
     // localtime_r alone would not see that the time zone was changed since the program started.
     tzset();
     std::tm calendar{};
