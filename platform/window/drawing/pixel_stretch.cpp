@@ -1,5 +1,9 @@
 #include "platform/window/drawing/pixel_stretch.h"
 
+#if defined(__x86_64__)
+#include <immintrin.h>
+#endif
+
 #include <algorithm>
 #include <cstring>
 #include <vector>
@@ -11,9 +15,7 @@ namespace {
 
 constexpr std::uint32_t kOpaque = 0xFF000000;
 constexpr int kPixelBytes = 4;
-constexpr int kLanes = 4;
-using Pixels = std::uint32_t __attribute__((vector_size(16)));
-using BytePairs = std::uint16_t __attribute__((vector_size(16)));
+constexpr std::uint8_t kUnchanged = 255;
 
 // Which source pixel each target pixel of one axis shows, for those that are visible and have one.
 struct Axis {
@@ -37,37 +39,51 @@ struct Axis {
     std::vector<int> sources;
 };
 
-// `to` may be `from`.
-template <typename Change>
-void ChangeRun(std::uint32_t* to, const std::uint8_t* from, int count, Change change) {
-    const auto step = [&](int first, std::size_t bytes) {
-        Pixels pixels{};
-        std::memcpy(&pixels, from + std::ptrdiff_t{first} * kPixelBytes, bytes);
-        pixels = change(pixels) | kOpaque;
-        std::memcpy(to + first, &pixels, bytes);
-    };
+#if defined(__x86_64__)
+// Eight pixels at a time; returns how many are done. value * brightness / 255 is the high word of
+// value * (brightness * 257 + 1), exactly, for every brightness below 255.
+[[gnu::target("avx2")]] int DimRunWithAvx2(std::uint32_t* to, const std::uint8_t* from, int count,
+                                           std::uint8_t brightness) {
+    constexpr int lanes = 8;
+    const __m256i factor = _mm256_set1_epi16(static_cast<short>(brightness * 257 + 1));
+    const __m256i lowBytes = _mm256_set1_epi16(0xFF);
+    const __m256i opaque = _mm256_set1_epi32(static_cast<int>(kOpaque));
     int x = 0;
-    for (; x + kLanes <= count; x += kLanes)
-        step(x, sizeof(Pixels));
-    if (x < count) step(x, static_cast<std::size_t>(count - x) * kPixelBytes);
+    for (; x + lanes <= count; x += lanes) {
+        __m256i pixels =
+            _mm256_loadu_si256(reinterpret_cast<const __m256i*>(from + std::ptrdiff_t{x} * kPixelBytes));
+        if (brightness != kUnchanged) {
+            const __m256i low = _mm256_mulhi_epu16(pixels & lowBytes, factor);
+            const __m256i high = _mm256_mulhi_epu16(pixels & ~lowBytes, factor);
+            pixels = low | (high & ~lowBytes);
+        }
+        _mm256_storeu_si256(reinterpret_cast<__m256i*>(to + x), pixels | opaque);
+    }
+    return x;
+}
+#endif
+
+// Copies opaque pixels at brightness / 255. `to` may be `from`.
+void DimRun(std::uint32_t* to, const std::uint8_t* from, int count, std::uint8_t brightness) {
+    int x = 0;
+#if defined(__x86_64__)
+    if (__builtin_cpu_supports("avx2")) x = DimRunWithAvx2(to, from, count, brightness);
+#endif
+    for (; x < count; ++x) {
+        const std::uint8_t* pixel = from + std::ptrdiff_t{x} * kPixelBytes;
+        to[x] = qRgb(pixel[2] * brightness / 255, pixel[1] * brightness / 255, pixel[0] * brightness / 255);
+    }
 }
 
 void CopyRun(std::uint32_t* to, const std::uint8_t* from, int count) {
-    ChangeRun(to, from, count, [](Pixels pixels) { return pixels; });
+    DimRun(to, from, count, kUnchanged);
 }
 
 void MaskRun(std::uint32_t* to, const std::uint8_t* from, int count, const CropMask& mask) {
-    if (mask.colour != CLR_NONE) {
+    if (mask.colour == CLR_NONE)
+        DimRun(to, from, count, mask.brightness);
+    else
         std::fill_n(to, count, ToQColor(mask.colour).rgb());
-        return;
-    }
-    const std::uint16_t brightness = mask.brightness;
-    ChangeRun(to, from, count, [brightness](Pixels pixels) {
-        // (v + 1 + v / 256) / 256 is v / 255 for every product of two bytes.
-        const BytePairs low = (reinterpret_cast<BytePairs>(pixels) & 0xFF) * brightness;
-        const BytePairs high = (reinterpret_cast<BytePairs>(pixels) >> 8) * brightness;
-        return reinterpret_cast<Pixels>((low + 1 + (low >> 8)) >> 8 | ((high + 1 + (high >> 8)) & 0xFF00));
-    });
 }
 
 void GatherRow(std::uint32_t* to, const std::uint8_t* row, const std::vector<int>& columns) {
@@ -90,9 +106,12 @@ void StretchPixels(QImage& target, const QRect& to, const QRect& clip, const Sou
     const int keptStart = mask ? columns.CountBefore(mask->kept.left) : 0;
     const int keptEnd = mask ? std::max(columns.CountBefore(mask->kept.right), keptStart) : width;
 
-    int y = rows.start;
-    for (const int sourceY : rows.sources) {
-        std::uint32_t* line = reinterpret_cast<std::uint32_t*>(target.scanLine(y++)) + columns.start;
+    for (int step = 0; step < rows.Count(); ++step) {
+        // In the order in which the source lies in memory, which the processor reads ahead best.
+        const int row = source.rowStep < 0 ? rows.Count() - 1 - step : step;
+        const int sourceY = rows.sources[static_cast<std::size_t>(row)];
+        std::uint32_t* line =
+            reinterpret_cast<std::uint32_t*>(target.scanLine(rows.start + row)) + columns.start;
         const std::uint8_t* pixels = source.topRow + sourceY * source.rowStep;
         if (to.width() == from.width()) {
             pixels += std::ptrdiff_t{columns.sources.front()} * kPixelBytes;

@@ -139,7 +139,7 @@ TEST_F(ImageDIB, MasksWhatLiesOutsideTheCrop) {
 TEST_F(ImageDIB, DarkensEveryLevelExactly) {
     Number(67, 1);
     Screen screen(67, 1);
-    for (const int opacity : {0, 100, 254, 255}) {
+    for (int opacity = 0; opacity <= 255; ++opacity) {
         m_dib.DrawCropMask(static_cast<std::uint8_t>(opacity), CRect(), &screen, m_dib.GetRect(),
                            m_dib.GetRect(), m_dib.GetRect());
         Bytes wanted = Pixels();
