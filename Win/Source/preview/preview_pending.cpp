@@ -11,11 +11,7 @@ static bool Refuse(const char* function) {
     return false;
 }
 
-CRect CPreview::GetImageRect() const {
-    return {CPoint(), GetTotalSize()};
-}
-
-bool CPreview::UpdatePreview(int delay, bool flag) {
+bool CPreview::UpdatePreview(int code, bool callerFlag, bool recordUndoState) {
     return Refuse(__func__);
 }
 
