@@ -25,8 +25,9 @@ struct RawImageBuffer {
     std::span<std::uint16_t> m_Samples;
     // Samples from one row to the next.
     std::int32_t m_nPitch = 0;
-    // The whole active area, the part that the samples cover, and the part of that to be developed.
+    // What is to be developed, in the coordinates of the rotated picture, which the mask has too.
     CXRect m_ImageRect;
+    // The part of the frame that the samples cover, and the part of that to be developed.
     CXRect m_BufferRect;
     CXRect m_DataRect;
     std::int16_t m_nRotation = 0;

@@ -75,10 +75,10 @@ private:
         const CRawImageBufferInfo& info = m_record.m_BufferInfo;
         const std::int32_t samplesPerPixel = info.m_nShotKind == 1 ? 1 : 3;
         RawImageBuffer buffer;
-        buffer.m_ImageRect = info.GetImageRect(m_record.m_fRotation);
+        buffer.m_ImageRect = region;
         buffer.m_DataRect = m_record.GetRawRect(region, 0);
         const CXRect stored =
-            samplesPerPixel == 1 ? CXRect(0, 0, info.m_nWidth, info.m_nHeight) : buffer.m_ImageRect;
+            samplesPerPixel == 1 ? CXRect(0, 0, info.m_nWidth, info.m_nHeight) : info.GetImageRect(m_record.m_fRotation);
         CXRect& window = buffer.m_BufferRect = m_record.GetRawRect(region, kRegionBorder);
         // On even rows and columns, like the colour pattern.
         window.m_left &= ~1;

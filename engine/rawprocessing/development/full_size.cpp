@@ -12,6 +12,9 @@
 #include "engine/rawprocessing/preference_switches.h"
 #include "engine/rawprocessing/raw_image_buffer.h"
 #include "engine/rawprocessing/raw_processor.h"
+#include "engine/rawprocessing/interpolation/bilinear.h"
+#include "engine/rawprocessing/interpolation/full_frame.h"
+#include "engine/rawprocessing/interpolation/interpolate_cfa.h"
 
 namespace {
 
@@ -36,10 +39,6 @@ Algorithm ChooseAlgorithm(bool fast) {
     const std::int32_t options = gCameraPreferences ? gCameraPreferences->m_nDemosaicOptions : 7;
     const Algorithm algorithm = options == 7 || options >= 32 ? Algorithm::kDriver : Algorithm{options};
     return algorithm == Algorithm::kDriver && !fast ? Algorithm::kDriverWithoutOptions : algorithm;
-}
-
-[[noreturn]] void RefuseToInterpolate() {
-    throw std::logic_error("Single shots cannot be developed yet: the interpolation is not built.");
 }
 
 // As far as a ring of distances and one of repaired rows would fit into the scratch block.
@@ -79,6 +78,14 @@ RgbImage GetDestination(const RawImageBuffer& buffer, std::span<std::uint16_t> d
     if (isMosaic && buffer.m_nRotation % 180 != 0)
         return RgbImage::Packed(destination.data(), data.Height(), data.Width());
     return RgbImage::Packed(destination.data(), data.Width(), data.Height());
+}
+
+void InterpolateStoredShot(const RawImageBuffer& buffer, std::span<std::uint16_t> destination, CTaskQueues* progress) {
+    constexpr std::int32_t sensorWithoutCrosstalk = 7;
+    const bool removesSpikes = buffer.m_nOptions & RawImageBuffer::kRemoveChromaSpikes;
+    const bool hasCrosstalk = !removesSpikes && !(buffer.m_nOptions & RawImageBuffer::kNoCrosstalkEstimate) && buffer.m_nSensorKind != sensorWithoutCrosstalk;
+    InterpolateCFA(hasCrosstalk, removesSpikes ? InterpolationMode::kPreferredWithoutSpikes : InterpolationMode::kPreferred,
+                   CInterpolationImage::BuildFromBuffer(buffer, destination), progress);
 }
 
 bool RenderStoredSeries(RawImageBuffer& buffer, std::span<std::uint16_t> destination, CTaskQueues* progress) {
@@ -173,16 +180,15 @@ void CRawProcessor::FilterMultiShot16(CTaskQueues& progress) {
 bool CRawProcessor::ProcessSingleShot(std::span<std::uint8_t> scratch, CTaskQueues& progress, bool fast,
                                       std::uint16_t captureFlags, bool renderMultiShot) {
     const Algorithm algorithm = ChooseAlgorithm(fast);
-    // PENDING(interpolation): CInterpolationImage::BuildFromPlane(*this, m_RGBBuffer, scratch, pitch 0, 6553,
-    // 22000).
+    CInterpolationImage image = CInterpolationImage::BuildFromPlane(m_RawPlane, m_frame, m_Rotation, m_RGBBuffer, scratch.size());
     if (algorithm == Algorithm::kDriver || algorithm == Algorithm::kDriverWithoutOptions) {
         const bool withOptions = algorithm == Algorithm::kDriver;
         const std::uint16_t end = withOptions ? 900 : 800;
         progress.SetDoneAndLimit(end, kInterpolationStart);
-        // PENDING(interpolation): InterpolateCFA with the gains m_PreviewGains; crosstalk when
-        // renderMultiShot and not kProcessingNoCrosstalkEstimate; mode 1 when withOptions and
-        // (renderMultiShot or fast), else 0.
-        RefuseToInterpolate();
+        image.m_Gains = m_PreviewGains;
+        InterpolateCFA(renderMultiShot && !(captureFlags & kProcessingNoCrosstalkEstimate),
+                       withOptions && (renderMultiShot || fast) ? InterpolationMode::kPreferred : InterpolationMode::kBilinear, image, &progress);
+        if (progress.IsCancelRequested()) return true;
         CorrectColors(GetOutputImage(), m_ColorCorrection.get(), {&progress, end, withOptions ? 400 : 1700});
         return true;
     }
@@ -191,11 +197,9 @@ bool CRawProcessor::ProcessSingleShot(std::span<std::uint8_t> scratch, CTaskQueu
     const std::uint16_t end = algorithm == Algorithm::kBilinear ? 500 : 900;
     progress.SetDoneAndLimit(end, kInterpolationStart);
     if (algorithm == Algorithm::kBilinear) {
-        // PENDING(interpolation): InterpolateBilinear.
-        RefuseToInterpolate();
+        InterpolateBilinear(image, {&progress, 0, progress.GetRemaining()});
     } else if (algorithm == Algorithm::kAlternative || algorithm == Algorithm::kAlternativeWithNoisePass) {
-        // PENDING(interpolation): the two passes of the alternative interpolation.
-        RefuseToInterpolate();
+        InterpolateFullFrame(image, {&progress, 0, progress.GetRemaining()});
     }
     if (progress.IsCancelRequested()) return false;
     progress.SetDone(end);
@@ -250,10 +254,8 @@ bool CRawProcessor::ProcessRawBuffer(RawImageBuffer& buffer, std::span<std::uint
         progress->SetDoneAndLimit(kFilterSteps, 0);
     }
     if (buffer.m_nShotCount <= 1) {
-        // PENDING(interpolation): CInterpolationImage::BuildFromBuffer(destination, buffer, 6553, 22000) with
-        // m_ClipMask as its defect map, then InterpolateCFA: mode 2 with kRemoveChromaSpikes, else 1;
-        // crosstalk without that option and kNoCrosstalkEstimate, unless the sensor kind is 7.
-        RefuseToInterpolate();
+        InterpolateStoredShot(buffer, destination, progress);
+        if (progress && progress->IsCancelRequested()) return false;
     } else if (!RenderStoredSeries(buffer, destination, progress)) {
         return false;
     }
