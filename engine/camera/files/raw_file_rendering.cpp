@@ -77,8 +77,8 @@ private:
         RawImageBuffer buffer;
         buffer.m_ImageRect = region;
         buffer.m_DataRect = m_record.GetRawRect(region, 0);
-        const CXRect stored =
-            samplesPerPixel == 1 ? CXRect(0, 0, info.m_nWidth, info.m_nHeight) : info.GetImageRect(m_record.m_fRotation);
+        const CXRect stored = samplesPerPixel == 1 ? CXRect(0, 0, info.m_nWidth, info.m_nHeight)
+                                                   : info.GetImageRect(m_record.m_fRotation);
         CXRect& window = buffer.m_BufferRect = m_record.GetRawRect(region, kRegionBorder);
         // On even rows and columns, like the colour pattern.
         window.m_left &= ~1;

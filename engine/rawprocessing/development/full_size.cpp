@@ -7,14 +7,14 @@
 #include "engine/pipeline/task_queues.h"
 #include "engine/rawprocessing/development/highlight_repair.h"
 #include "engine/rawprocessing/development/luma_chroma.h"
+#include "engine/rawprocessing/interpolation/bilinear.h"
+#include "engine/rawprocessing/interpolation/full_frame.h"
+#include "engine/rawprocessing/interpolation/interpolate_cfa.h"
 #include "engine/rawprocessing/multishot/multi_shot_filters.h"
 #include "engine/rawprocessing/multishot/multi_shot_image.h"
 #include "engine/rawprocessing/preference_switches.h"
 #include "engine/rawprocessing/raw_image_buffer.h"
 #include "engine/rawprocessing/raw_processor.h"
-#include "engine/rawprocessing/interpolation/bilinear.h"
-#include "engine/rawprocessing/interpolation/full_frame.h"
-#include "engine/rawprocessing/interpolation/interpolate_cfa.h"
 
 namespace {
 
@@ -80,11 +80,14 @@ RgbImage GetDestination(const RawImageBuffer& buffer, std::span<std::uint16_t> d
     return RgbImage::Packed(destination.data(), data.Width(), data.Height());
 }
 
-void InterpolateStoredShot(const RawImageBuffer& buffer, std::span<std::uint16_t> destination, CTaskQueues* progress) {
+void InterpolateStoredShot(const RawImageBuffer& buffer, std::span<std::uint16_t> destination,
+                           CTaskQueues* progress) {
     constexpr std::int32_t sensorWithoutCrosstalk = 7;
     const bool removesSpikes = buffer.m_nOptions & RawImageBuffer::kRemoveChromaSpikes;
-    const bool hasCrosstalk = !removesSpikes && !(buffer.m_nOptions & RawImageBuffer::kNoCrosstalkEstimate) && buffer.m_nSensorKind != sensorWithoutCrosstalk;
-    InterpolateCFA(hasCrosstalk, removesSpikes ? InterpolationMode::kPreferredWithoutSpikes : InterpolationMode::kPreferred,
+    const bool hasCrosstalk = !removesSpikes && !(buffer.m_nOptions & RawImageBuffer::kNoCrosstalkEstimate) &&
+                              buffer.m_nSensorKind != sensorWithoutCrosstalk;
+    InterpolateCFA(hasCrosstalk,
+                   removesSpikes ? InterpolationMode::kPreferredWithoutSpikes : InterpolationMode::kPreferred,
                    CInterpolationImage::BuildFromBuffer(buffer, destination), progress);
 }
 
@@ -180,14 +183,17 @@ void CRawProcessor::FilterMultiShot16(CTaskQueues& progress) {
 bool CRawProcessor::ProcessSingleShot(std::span<std::uint8_t> scratch, CTaskQueues& progress, bool fast,
                                       std::uint16_t captureFlags, bool renderMultiShot) {
     const Algorithm algorithm = ChooseAlgorithm(fast);
-    CInterpolationImage image = CInterpolationImage::BuildFromPlane(m_RawPlane, m_frame, m_Rotation, m_RGBBuffer, scratch.size());
+    CInterpolationImage image =
+        CInterpolationImage::BuildFromPlane(m_RawPlane, m_frame, m_Rotation, m_RGBBuffer, scratch.size());
     if (algorithm == Algorithm::kDriver || algorithm == Algorithm::kDriverWithoutOptions) {
         const bool withOptions = algorithm == Algorithm::kDriver;
         const std::uint16_t end = withOptions ? 900 : 800;
         progress.SetDoneAndLimit(end, kInterpolationStart);
         image.m_Gains = m_PreviewGains;
         InterpolateCFA(renderMultiShot && !(captureFlags & kProcessingNoCrosstalkEstimate),
-                       withOptions && (renderMultiShot || fast) ? InterpolationMode::kPreferred : InterpolationMode::kBilinear, image, &progress);
+                       withOptions && (renderMultiShot || fast) ? InterpolationMode::kPreferred
+                                                                : InterpolationMode::kBilinear,
+                       image, &progress);
         if (progress.IsCancelRequested()) return true;
         CorrectColors(GetOutputImage(), m_ColorCorrection.get(), {&progress, end, withOptions ? 400 : 1700});
         return true;

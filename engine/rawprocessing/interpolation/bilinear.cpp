@@ -7,7 +7,8 @@
 namespace {
 
 // From all eight neighbours. `rounding` is 1 to round the means and 0 to truncate them.
-std::array<std::int32_t, 3> InterpolateInnerPixel(const std::uint16_t* p, std::ptrdiff_t pitch, std::int32_t x, std::int32_t y, std::int32_t rounding) {
+std::array<std::int32_t, 3> InterpolateInnerPixel(const std::uint16_t* p, std::ptrdiff_t pitch,
+                                                  std::int32_t x, std::int32_t y, std::int32_t rounding) {
     const std::int32_t across = p[-1] + p[1];
     const std::int32_t down = p[-pitch] + p[pitch];
     std::array<std::int32_t, 3> color;
@@ -18,7 +19,8 @@ std::array<std::int32_t, 3> InterpolateInnerPixel(const std::uint16_t* p, std::p
     } else {
         color[OwnChannel(y)] = *p;
         color[kGreenChannel] = (across + down + 2 * rounding) >> 2;
-        color[OtherChannel(y)] = (p[-pitch - 1] + p[-pitch + 1] + p[pitch - 1] + p[pitch + 1] + 2 * rounding) >> 2;
+        color[OtherChannel(y)] =
+            (p[-pitch - 1] + p[-pitch + 1] + p[pitch - 1] + p[pitch + 1] + 2 * rounding) >> 2;
     }
     return color;
 }
@@ -51,7 +53,8 @@ void InterpolateBilinearBalanced(const CInterpolationImage& image, const Progres
 }
 
 void InterpolateBilinear(const CInterpolationImage& image, const ProgressStage& progress) {
-    const RgbImage frame = RgbImage::Packed(image.m_OutputBuffer.data(), image.m_SourceRect.Width(), image.m_SourceRect.Height());
+    const RgbImage frame = RgbImage::Packed(image.m_OutputBuffer.data(), image.m_SourceRect.Width(),
+                                            image.m_SourceRect.Height());
     const std::ptrdiff_t pitch = image.m_nPitch;
     const auto interpolateRow = [&](std::int32_t y) {
         std::fill_n(frame.Row(y), 3 * frame.width, 0);
@@ -60,7 +63,8 @@ void InterpolateBilinear(const CInterpolationImage& image, const ProgressStage& 
             const std::uint16_t* const p = &image.Sample(x, y);
             auto color = InterpolateInnerPixel(p, pitch, x, y, 1);
             if (IsGreenSite(x, y) && x > 1) {
-                color[kGreenChannel] = (4 * *p + p[-pitch - 1] + p[-pitch + 1] + p[pitch - 1] + p[pitch + 1] + 4) >> 3;
+                color[kGreenChannel] =
+                    (4 * *p + p[-pitch - 1] + p[-pitch + 1] + p[pitch - 1] + p[pitch + 1] + 4) >> 3;
             }
             std::ranges::copy(color, frame.Pixel(x, y));
         }
@@ -69,11 +73,13 @@ void InterpolateBilinear(const CInterpolationImage& image, const ProgressStage& 
 }
 
 void FillOutput(const CInterpolationImage& image, const std::array<std::uint16_t, 3>& color) {
-    ForEachOutputPixel(image, [&](std::uint16_t* pixel, std::int32_t, std::int32_t) { CopyPixel(color.data(), pixel); });
+    ForEachOutputPixel(
+        image, [&](std::uint16_t* pixel, std::int32_t, std::int32_t) { CopyPixel(color.data(), pixel); });
 }
 
 void GreyFromGreen(const CInterpolationImage& image) {
-    ForEachOutputPixel(image, [](std::uint16_t* pixel, std::int32_t, std::int32_t) { pixel[0] = pixel[2] = pixel[1]; });
+    ForEachOutputPixel(
+        image, [](std::uint16_t* pixel, std::int32_t, std::int32_t) { pixel[0] = pixel[2] = pixel[1]; });
 }
 
 void DumpOutput(const CInterpolationImage& image, CStream& stream) {

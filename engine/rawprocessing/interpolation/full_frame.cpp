@@ -21,13 +21,17 @@ void ForInnerPixels(const RgbImage& frame, const Visit& visit) {
 }
 
 // At corners the site's own sample carries the detail, at the colour ratio of its surroundings.
-std::int32_t EstimateGreen(const RgbImage& frame, const std::uint16_t* pixel, const std::uint16_t* raw, std::ptrdiff_t pitch) {
+std::int32_t EstimateGreen(const RgbImage& frame, const std::uint16_t* pixel, const std::uint16_t* raw,
+                           std::ptrdiff_t pitch) {
     const auto green = GreensAround(frame, pixel);
     const GreenPattern pattern = GreenPattern::Around(green);
     if (!pattern.IsFallingCorner() && !pattern.IsRisingCorner()) return EstimateGreenByPattern(green);
     const std::int32_t ownMean = (raw[-2 * pitch] + raw[2 * pitch] + raw[-2] + raw[2] + *raw + 2) / 5;
-    const std::int32_t greenMean = (pattern.up + pattern.down + pattern.left + pattern.right + SumFarGreens(green) + 6) / 12;
-    return ownMean > 0 ? static_cast<std::int32_t>(std::min<double>(double(greenMean) / ownMean * *raw, kHighestEstimate)) : *raw;
+    const std::int32_t greenMean =
+        (pattern.up + pattern.down + pattern.left + pattern.right + SumFarGreens(green) + 6) / 12;
+    return ownMean > 0 ? static_cast<std::int32_t>(
+                             std::min<double>(double(greenMean) / ownMean * *raw, kHighestEstimate))
+                       : *raw;
 }
 
 void InterpolateGreenFullFrame(const CInterpolationImage& image, const RgbImage& frame) {
@@ -35,30 +39,36 @@ void InterpolateGreenFullFrame(const CInterpolationImage& image, const RgbImage&
         std::fill_n(frame.Row(y), 3 * frame.width, 0);
         if (y < 2 || y >= frame.height - 1) return;
         for (std::int32_t x = 3 - y % 2; x < frame.width - 2; x += 2) {
-            frame.Pixel(x, y)[kGreenChannel] = static_cast<std::uint16_t>(SmoothGreenDiagonal(&image.Sample(x, y), image.m_nPitch));
+            frame.Pixel(x, y)[kGreenChannel] =
+                static_cast<std::uint16_t>(SmoothGreenDiagonal(&image.Sample(x, y), image.m_nPitch));
         }
     });
     ForInnerPixels(frame, [&](std::uint16_t* pixel, std::int32_t x, std::int32_t y) {
         if (IsGreenSite(x, y)) return;
         pixel[OwnChannel(y)] = image.Sample(x, y);
-        pixel[kGreenChannel] = static_cast<std::uint16_t>(EstimateGreen(frame, pixel, &image.Sample(x, y), image.m_nPitch));
+        pixel[kGreenChannel] =
+            static_cast<std::uint16_t>(EstimateGreen(frame, pixel, &image.Sample(x, y), image.m_nPitch));
     });
     if (frame.height >= 2) std::fill_n(frame.Row(frame.height - 2), 3 * frame.width, 0);
 }
 
 void RefineGreenAlongLines(const RgbImage& view) {
     ForRows(2, view.height - 2, [&](std::int32_t row) {
-        RefineGreensOfRow(view, 0, 0, row, [](const ColorSite& before, const ColorSite& site, const ColorSite& after, const std::uint16_t*) {
-            const ColorSite* const neighbor = FindRatioNeighbor(before, site, after);
-            if (!neighbor || neighbor->own == 0) return site.green;
-            return std::min(KeepSideOfOwn(site, neighbor->green * site.own / neighbor->own), kHighestEstimate);
-        });
+        RefineGreensOfRow(
+            view, 0, 0, row,
+            [](const ColorSite& before, const ColorSite& site, const ColorSite& after, const std::uint16_t*) {
+                const ColorSite* const neighbor = FindRatioNeighbor(before, site, after);
+                if (!neighbor || neighbor->own == 0) return site.green;
+                return std::min(KeepSideOfOwn(site, neighbor->green * site.own / neighbor->own),
+                                kHighestEstimate);
+            });
     });
 }
 
 void InterpolateRedBlueFullFrame(const RgbImage& frame) {
     ForInnerPixels(frame, [&](std::uint16_t* pixel, std::int32_t x, std::int32_t y) {
-        const auto transfer = [&, green = std::uint32_t{pixel[kGreenChannel]}](std::int32_t dx, std::int32_t dy, int channel) -> std::uint64_t {
+        const auto transfer = [&, green = std::uint32_t{pixel[kGreenChannel]}](
+                                  std::int32_t dx, std::int32_t dy, int channel) -> std::uint64_t {
             const std::uint16_t* const neighbor = frame.Pixel(x + dx, y + dy);
             return neighbor[kGreenChannel] != 0 ? neighbor[channel] * green / neighbor[kGreenChannel] : green;
         };
@@ -103,14 +113,16 @@ void SmoothLumaZigzags(const RgbImage& view) {
     if (view.width > 7) ForRows(2, view.height - 2, [&](std::int32_t row) { SmoothZigzagsOfRow(view, row); });
 }
 
-// A clipped red or blue beside a clipped green takes its value from the direction in which green is not clipped.
+// A clipped red or blue beside a clipped green takes its value from the direction in which green is not
+// clipped.
 void RepairClippedSamples(const RgbImage& frame) {
     ForInnerPixels(frame, [&](std::uint16_t* pixel, std::int32_t x, std::int32_t y) {
         std::uint16_t* const own = pixel + OwnChannel(y);
         if (IsGreenSite(x, y) || *own != kSaturated) return;
         const auto green = GreensAround(frame, pixel);
         if (std::max(green(-1, 0), green(1, 0)) == kSaturated) {
-            if (green(0, -1) < kSaturated) *own = static_cast<std::uint16_t>((own[-frame.rowStep] + own[frame.rowStep]) >> 1);
+            if (green(0, -1) < kSaturated)
+                *own = static_cast<std::uint16_t>((own[-frame.rowStep] + own[frame.rowStep]) >> 1);
         } else if (std::max(green(0, -1), green(0, 1)) == kSaturated) {
             *own = static_cast<std::uint16_t>((own[-3] + own[3]) >> 1);
         }
@@ -120,7 +132,8 @@ void RepairClippedSamples(const RgbImage& frame) {
 }  // namespace
 
 void InterpolateFullFrame(const CInterpolationImage& image, const ProgressStage& progress) {
-    const RgbImage frame = RgbImage::Packed(image.m_OutputBuffer.data(), image.m_SourceRect.Width(), image.m_SourceRect.Height());
+    const RgbImage frame = RgbImage::Packed(image.m_OutputBuffer.data(), image.m_SourceRect.Width(),
+                                            image.m_SourceRect.Height());
     const auto goesOnAt = [&](std::int32_t percent) { return progress.Report(percent, 100); };
     InterpolateGreenFullFrame(image, frame);
     if (!goesOnAt(25)) return;
@@ -145,10 +158,15 @@ void InterpolateRedBlueLog(const RgbImage& frame) {
     }
     ForInnerPixels(frame, [&](std::uint16_t* pixel, std::int32_t x, std::int32_t y) {
         const auto pair = [&](std::int32_t dx, std::int32_t dy, int channel) {
-            const auto transfer = [&](const std::uint16_t* neighbor) { return logarithms[neighbor[channel]] + logarithms[pixel[kGreenChannel]] - logarithms[neighbor[kGreenChannel]]; };
+            const auto transfer = [&](const std::uint16_t* neighbor) {
+                return logarithms[neighbor[channel]] + logarithms[pixel[kGreenChannel]] -
+                       logarithms[neighbor[kGreenChannel]];
+            };
             return transfer(frame.Pixel(x - dx, y - dy)) + transfer(frame.Pixel(x + dx, y + dy));
         };
-        const auto put = [&](int channel, std::int32_t index) { pixel[channel] = index < 0 ? 0 : index > kSaturated ? kSaturated : powers[index]; };
+        const auto put = [&](int channel, std::int32_t index) {
+            pixel[channel] = index < 0 ? 0 : index > kSaturated ? kSaturated : powers[index];
+        };
         if (IsGreenSite(x, y)) {
             put(OwnChannel(y), (pair(1, 0, OwnChannel(y)) + 1) / 2);
             put(OtherChannel(y), (pair(0, 1, OtherChannel(y)) + 1) / 2);

@@ -1,5 +1,5 @@
-// An interpolation of the whole frame, unrotated and without white balance: green by patterns, red and blue by
-// colour ratios, then a smoothing of luminance zigzags. A frame of two pixels stays black.
+// An interpolation of the whole frame, unrotated and without white balance: green by patterns, red and blue
+// by colour ratios, then a smoothing of luminance zigzags. A frame of two pixels stays black.
 #pragma once
 
 #include "engine/rawprocessing/development/bands.h"

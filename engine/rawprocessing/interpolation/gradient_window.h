@@ -1,5 +1,6 @@
-// The sums of absolute differences between neighbouring samples of each colour, in a window of 10 x 10 samples
-// that slides along a mosaic. Where only green varies, the detail is too fine for red and blue to see it.
+// The sums of absolute differences between neighbouring samples of each colour, in a window of 10 x 10
+// samples that slides along a mosaic. Where only green varies, the detail is too fine for red and blue to see
+// it.
 #pragma once
 
 #include <cstdlib>
@@ -14,7 +15,8 @@ public:
 
     // The window is a stack of lines, rows or columns, and slides from line to line. `corner` is its first
     // sample; `line` and `position` are that sample's coordinates along and across the direction of travel.
-    void Begin(const std::uint16_t* corner, std::ptrdiff_t lineStep, std::ptrdiff_t sampleStep, std::int32_t line, std::int32_t position) {
+    void Begin(const std::uint16_t* corner, std::ptrdiff_t lineStep, std::ptrdiff_t sampleStep,
+               std::int32_t line, std::int32_t position) {
         *this = {};
         m_corner = corner;
         m_lineStep = lineStep;

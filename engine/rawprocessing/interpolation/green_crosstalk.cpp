@@ -56,8 +56,10 @@ void CorrectGreenCrosstalk(const CInterpolationImage& image, double coefficient)
         if (y % 2 == 0) return;
         for (std::int32_t x = (image.m_nLeft + 2) & ~1; x < image.m_nRight - 1; x += 2) {
             std::uint16_t& green = image.Sample(x, y);
-            const auto excess = static_cast<std::int32_t>(coefficient * (image.Sample(x, y - 1) + image.Sample(x, y + 1)));
-            if (green != kSaturated) green = static_cast<std::uint16_t>(std::clamp(green - excess, 0, kSaturated - 1));
+            const auto excess =
+                static_cast<std::int32_t>(coefficient * (image.Sample(x, y - 1) + image.Sample(x, y + 1)));
+            if (green != kSaturated)
+                green = static_cast<std::uint16_t>(std::clamp(green - excess, 0, kSaturated - 1));
         }
     });
 }
@@ -72,7 +74,8 @@ void RepairColumn(const CInterpolationImage& image, std::int32_t column) {
             continue;
         }
         const std::uint16_t* const neighbor = p[-2] > p[2] ? p - 2 : p + 2;
-        const std::uint32_t around = (neighbor[-pitch - 1] + neighbor[-pitch + 1] + neighbor[pitch - 1] + neighbor[pitch + 1]) / 4;
+        const std::uint32_t around =
+            (neighbor[-pitch - 1] + neighbor[-pitch + 1] + neighbor[pitch - 1] + neighbor[pitch + 1]) / 4;
         if (around > 50) *p = ClampToSample(*neighbor * median / around);
     }
 }

@@ -11,9 +11,12 @@
 namespace {
 
 // Returns false on cancel.
-bool RunClassicChain(const CInterpolationImage& image, double crosstalk, const ChromaCleaning& cleaning, const ProgressStage& progress) {
+bool RunClassicChain(const CInterpolationImage& image, double crosstalk, const ChromaCleaning& cleaning,
+                     const ProgressStage& progress) {
     const auto goesOnAt = [&](std::int32_t percent) { return progress.Report(percent, 100); };
-    const auto hasBytesPerColumn = [&](std::size_t bytes) { return image.m_nWorkSize >= bytes * image.m_SourceRect.Width(); };
+    const auto hasBytesPerColumn = [&](std::size_t bytes) {
+        return image.m_nWorkSize >= bytes * image.m_SourceRect.Width();
+    };
     if (!goesOnAt(5)) return false;
     InterpolateGreenPatterns(crosstalk, image);
     if (!goesOnAt(20)) return false;
@@ -26,14 +29,17 @@ bool RunClassicChain(const CInterpolationImage& image, double crosstalk, const C
     if (hasBytesPerColumn(135)) SuppressZipperArtefacts(image);
     if (!goesOnAt(70)) return false;
     const std::int32_t start = progress.length * 70 / 100;
-    if (hasBytesPerColumn(60)) CleanChromaAndSharpen(image, cleaning, {progress.queues, start, progress.length - start});
+    if (hasBytesPerColumn(60))
+        CleanChromaAndSharpen(image, cleaning, {progress.queues, start, progress.length - start});
     return true;
 }
 
 ChromaCleaning ChooseCleaning(InterpolationMode mode, bool cleanChroma) {
     const bool removesSpikes = mode == InterpolationMode::kPreferredWithoutSpikes;
     ChromaCleaning cleaning;
-    cleaning.type = !cleanChroma ? ChromaCleaning::kNone : removesSpikes ? ChromaCleaning::kRemoveSpikes : ChromaCleaning::kPickNeutral;
+    cleaning.type = !cleanChroma    ? ChromaCleaning::kNone
+                    : removesSpikes ? ChromaCleaning::kRemoveSpikes
+                                    : ChromaCleaning::kPickNeutral;
     cleaning.brightFactor = removesSpikes ? 1.15f : 1.3f;
     return cleaning;
 }

@@ -10,8 +10,9 @@ void SetBounds(CInterpolationImage& image, const CXRect& bounds, std::int16_t ro
     image.m_nLeft = bounds.m_left;
     image.m_nBottom = bounds.m_bottom;
     image.m_nRight = bounds.m_right;
-    const RgbImage stored = rotation % 180 == 0 ? RgbImage::Packed(output.data(), bounds.Width(), bounds.Height())
-                                                : RgbImage::Packed(output.data(), bounds.Height(), bounds.Width());
+    const RgbImage stored = rotation % 180 == 0
+                                ? RgbImage::Packed(output.data(), bounds.Width(), bounds.Height())
+                                : RgbImage::Packed(output.data(), bounds.Height(), bounds.Width());
     image.m_Output = stored.Unrotated(rotation);
     image.m_OutputBuffer = output;
 }
@@ -25,13 +26,15 @@ std::int32_t Mirror(std::int32_t position, std::int32_t first, std::int32_t end)
 }  // namespace
 
 CInterpolationImage CInterpolationImage::BuildFromPlane(std::span<std::uint16_t> plane, const RawFrame& frame,
-                                                        std::int16_t rotation, std::span<std::uint16_t> output,
+                                                        std::int16_t rotation,
+                                                        std::span<std::uint16_t> output,
                                                         std::size_t workSize) {
     CInterpolationImage image;
     image.m_pSamples = plane.data();
     image.m_nPitch = frame.width;
     image.m_SourceRect = CXRect(0, 0, frame.width, frame.height);
-    SetBounds(image, CXRect(frame.leftMargin, frame.topMargin, frame.EndColumn(), frame.EndRow()), rotation, output);
+    SetBounds(image, CXRect(frame.leftMargin, frame.topMargin, frame.EndColumn(), frame.EndRow()), rotation,
+              output);
     image.m_nWorkSize = workSize;
     return image;
 }

@@ -1,5 +1,5 @@
-// What every interpolation pass works on: a Bayer mosaic, the rectangle of it that is wanted, and the RGB output
-// that this rectangle fills, possibly rotated. Coordinates are the sensor's. It owns nothing.
+// What every interpolation pass works on: a Bayer mosaic, the rectangle of it that is wanted, and the RGB
+// output that this rectangle fills, possibly rotated. Coordinates are the sensor's. It owns nothing.
 #pragma once
 
 #include <span>

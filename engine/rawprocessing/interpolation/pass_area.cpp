@@ -10,7 +10,8 @@ namespace {
 void InterpolateBorderPixel(const CInterpolationImage& image, std::int32_t x, std::int32_t y) {
     const auto sample = [&](std::int32_t column, std::int32_t row) { return image.Sample(column, row); };
     const auto exists = [&](std::int32_t column, std::int32_t row) {
-        return column >= image.m_nLeft && column < image.m_nRight && row >= image.m_SourceRect.m_top && row < image.m_SourceRect.m_bottom;
+        return column >= image.m_nLeft && column < image.m_nRight && row >= image.m_SourceRect.m_top &&
+               row < image.m_SourceRect.m_bottom;
     };
     const auto color = InterpolateBilinearPixel(x, y, sample, exists);
     for (int channel = 0; channel < 3; ++channel) {
@@ -48,7 +49,8 @@ CXRect GetPassArea(const CInterpolationImage& image) {
 
 RgbImage GetPassOutput(const CInterpolationImage& image) {
     const CXRect area = GetPassArea(image);
-    return image.m_Output.Part(area.m_left - image.m_nLeft, area.m_top - image.m_nTop, area.Width(), area.Height());
+    return image.m_Output.Part(area.m_left - image.m_nLeft, area.m_top - image.m_nTop, area.Width(),
+                               area.Height());
 }
 
 void InterpolateBorderStrips(const CInterpolationImage& image) {
@@ -73,7 +75,8 @@ void SaturateBrightDefects(const CInterpolationImage& image) {
     for (std::int32_t i = 0; i < std::ssize(buffer.m_ClipMask); ++i) {
         for (std::uint32_t bits = buffer.m_ClipMask[i]; bits != 0; bits &= bits - 1) {
             const std::int32_t bit = i % buffer.m_nClipMaskPitch * 32 + 31 - std::countr_zero(bits);
-            const auto [x, y] = MapSensorToImage(buffer, buffer.m_ImageRect.m_top + i / buffer.m_nClipMaskPitch, buffer.m_nClipMaskLeft + bit);
+            const auto [x, y] = MapSensorToImage(
+                buffer, buffer.m_ImageRect.m_top + i / buffer.m_nClipMaskPitch, buffer.m_nClipMaskLeft + bit);
             if (x < 0 || x >= source.Width() || y < 0 || y >= source.Height()) continue;
             std::uint16_t& sample = image.Sample(source.m_left + x, source.m_top + y);
             if (sample > brightLevel) sample = kSaturated;
@@ -83,7 +86,8 @@ void SaturateBrightDefects(const CInterpolationImage& image) {
 
 CColorMatrix GetLumaChromaMatrix() {
     const CColorMatrix camera(1.5772, -0.2097, -0.3676, -0.0962, 1.1905, -0.0943, -0.2216, -0.3618, 1.5834);
-    const CColorMatrix lumaChroma(0.299, 0.587, 0.114, -0.16873589164785552, -0.3312641083521444, 0.5, 0.5, -0.41868758915834514, -0.08131241084165478);
+    const CColorMatrix lumaChroma(0.299, 0.587, 0.114, -0.16873589164785552, -0.3312641083521444, 0.5, 0.5,
+                                  -0.41868758915834514, -0.08131241084165478);
     return lumaChroma.Multiply(camera);
 }
 

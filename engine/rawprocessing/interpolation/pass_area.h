@@ -37,8 +37,10 @@ struct WindowSums {
         constexpr std::uint32_t tolerance = kCount * kCount * 40 >> kShift;
         const std::uint32_t level = sums[site] >> kShift;
         const std::uint32_t square = squares[site];
-        const std::uint32_t power = square < UINT32_MAX / kCount ? square * kCount >> kShift : (square >> kShift) * kCount;
-        return level >= 256 && power > level * level && power - level * level > (level >> 8) * (level >> 8) * tolerance;
+        const std::uint32_t power =
+            square < UINT32_MAX / kCount ? square * kCount >> kShift : (square >> kShift) * kCount;
+        return level >= 256 && power > level * level &&
+               power - level * level > (level >> 8) * (level >> 8) * tolerance;
     }
     std::uint32_t GreenSum() const { return sums[1] + sums[2]; }
 

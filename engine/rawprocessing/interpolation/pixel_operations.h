@@ -40,7 +40,8 @@ inline std::uint32_t TransferRatio(const std::uint16_t* source, const std::uint1
     return ScaleByRatio(source[channel], target[kGreenChannel], source[kGreenChannel]);
 }
 
-constexpr std::int32_t ClampToRange4(std::int32_t value, std::int32_t a, std::int32_t b, std::int32_t c, std::int32_t d) {
+constexpr std::int32_t ClampToRange4(std::int32_t value, std::int32_t a, std::int32_t b, std::int32_t c,
+                                     std::int32_t d) {
     return std::clamp(value, std::min({a, b, c, d}), std::max({a, b, c, d}));
 }
 
@@ -52,7 +53,8 @@ constexpr std::int32_t Median4(std::int32_t a, std::int32_t b, std::int32_t c, s
 }
 
 // The cubic (-1, 9, 9, -1) / 16 halfway between the inner samples.
-constexpr std::int32_t Cubic4(std::int32_t innerA, std::int32_t outerA, std::int32_t innerB, std::int32_t outerB) {
+constexpr std::int32_t Cubic4(std::int32_t innerA, std::int32_t outerA, std::int32_t innerB,
+                              std::int32_t outerB) {
     return ClampToSample((9 * (innerA + innerB) - outerA - outerB) / 16);
 }
 
@@ -62,8 +64,8 @@ inline std::int32_t CubicMidpoint2DPlane(const std::uint16_t* p, std::ptrdiff_t 
     return Cubic4(line(0), line(-a), line(a), line(2 * a));
 }
 
-// The greens of red and of blue rows differ a little. From the shadows to the midtones a green is blended more
-// and more with the sum of its `count` diagonal neighbours, which are of the other kind.
+// The greens of red and of blue rows differ a little. From the shadows to the midtones a green is blended
+// more and more with the sum of its `count` diagonal neighbours, which are of the other kind.
 inline std::int32_t SmoothGreenDiagonal(std::int32_t value, std::int32_t sum, std::int32_t count = 4) {
     constexpr std::int32_t low = 6553;
     constexpr std::int32_t high = 22000;
@@ -79,7 +81,8 @@ inline std::int32_t SmoothGreenDiagonal(const std::uint16_t* p, std::ptrdiff_t p
 
 // Bilinear interpolation from those neighbours of (x, y) for which `exists(x, y)` holds.
 template <class Sample, class Exists>
-std::array<std::int32_t, 3> InterpolateBilinearPixel(std::int32_t x, std::int32_t y, const Sample& sample, const Exists& exists) {
+std::array<std::int32_t, 3> InterpolateBilinearPixel(std::int32_t x, std::int32_t y, const Sample& sample,
+                                                     const Exists& exists) {
     std::array<std::int32_t, 3> sums{};
     std::array<std::int32_t, 3> counts{};
     for (std::int32_t row = y - 1; row <= y + 1; ++row) {
@@ -126,7 +129,8 @@ struct GreenPattern {
 // The eight greens a knight's move away.
 template <class Green>
 std::int32_t SumFarGreens(const Green& green) {
-    return green(-1, -2) + green(1, -2) + green(-2, -1) + green(2, -1) + green(-2, 1) + green(2, 1) + green(-1, 2) + green(1, 2);
+    return green(-1, -2) + green(1, -2) + green(-2, -1) + green(2, -1) + green(-2, 1) + green(2, 1) +
+           green(-1, 2) + green(1, 2);
 }
 
 // The median for flat areas and edges, a sharpened median for stripes, a diagonal cubic across corners.
@@ -137,13 +141,15 @@ std::int32_t EstimateGreenByPattern(const Green& green) {
     if (!pattern.IsFallingCorner() && !pattern.IsRisingCorner()) return pattern.Median();
     const std::int32_t side = pattern.IsFallingCorner() ? 1 : -1;
     const auto mean = [](std::int32_t a, std::int32_t b) { return (a + b + 1) >> 1; };
-    return pattern.Clamp(Cubic4(mean(pattern.up, green(-side, 0)), mean(green(-side, -2), green(-2 * side, -1)),
-                                mean(pattern.down, green(side, 0)), mean(green(side, 2), green(2 * side, 1))));
+    return pattern.Clamp(
+        Cubic4(mean(pattern.up, green(-side, 0)), mean(green(-side, -2), green(-2 * side, -1)),
+               mean(pattern.down, green(side, 0)), mean(green(side, 2), green(2 * side, 1))));
 }
 
 // Reads the greens around an output pixel.
 inline auto GreensAround(const RgbImage& image, const std::uint16_t* pixel) {
-    return [green = pixel + kGreenChannel, right = image.pixelStep, down = image.rowStep](std::int32_t dx, std::int32_t dy) -> std::int32_t { return green[dx * right + dy * down]; };
+    return [green = pixel + kGreenChannel, right = image.pixelStep, down = image.rowStep](
+               std::int32_t dx, std::int32_t dy) -> std::int32_t { return green[dx * right + dy * down]; };
 }
 
 // --- Green at red and blue sites by colour ratios ---
@@ -155,8 +161,11 @@ struct ColorSite {
 
 // When the ratio of a site's own colour to its green is further from 1 than that of both neighbours: the
 // neighbour whose ratio is nearer to the site's. Otherwise null.
-inline const ColorSite* FindRatioNeighbor(const ColorSite& before, const ColorSite& site, const ColorSite& after) {
-    const auto isBelow = [](const ColorSite& a, const ColorSite& b) { return a.own * b.green < b.own * a.green; };
+inline const ColorSite* FindRatioNeighbor(const ColorSite& before, const ColorSite& site,
+                                          const ColorSite& after) {
+    const auto isBelow = [](const ColorSite& a, const ColorSite& b) {
+        return a.own * b.green < b.own * a.green;
+    };
     if (site.own < site.green && isBelow(site, before) && isBelow(site, after)) {
         return isBelow(after, before) ? &after : &before;
     }
@@ -172,7 +181,8 @@ inline std::uint32_t KeepSideOfOwn(const ColorSite& site, std::uint32_t green) {
 }
 
 // Moves an extreme ratio to its neighbour's: fully where red and blue are equal, not at all from 2 : 1 on.
-inline std::uint32_t BlendGreenByRatio(const ColorSite& before, const ColorSite& site, const ColorSite& after, std::uint32_t otherMean) {
+inline std::uint32_t BlendGreenByRatio(const ColorSite& before, const ColorSite& site, const ColorSite& after,
+                                       std::uint32_t otherMean) {
     const ColorSite* const neighbor = FindRatioNeighbor(before, site, after);
     if (!neighbor) return site.green;
     const std::uint32_t green = KeepSideOfOwn(site, ScaleByRatio(neighbor->green, site.own, neighbor->own));
@@ -196,5 +206,6 @@ inline RgbImage Transposed(const RgbImage& image) {
 // The same pixels in the order in which they lie in memory.
 inline RgbImage InMemoryOrder(RgbImage image) {
     if (std::abs(image.pixelStep) != 3) image = Transposed(image);
-    return {image.Pixel(image.pixelStep < 0 ? image.width - 1 : 0, image.rowStep < 0 ? image.height - 1 : 0), image.width, image.height, std::abs(image.rowStep)};
+    return {image.Pixel(image.pixelStep < 0 ? image.width - 1 : 0, image.rowStep < 0 ? image.height - 1 : 0),
+            image.width, image.height, std::abs(image.rowStep)};
 }

@@ -8,8 +8,11 @@ namespace {
 
 constexpr std::int32_t kReach = 3;
 
-void InterpolateCubicPixel(const CInterpolationPass& pass, std::int32_t x, std::int32_t y, const std::uint16_t* p, std::ptrdiff_t pitch) {
-    const auto put = [&](int channel, std::int32_t value) { pass.m_Output.Pixel(x, y)[channel] = pass.Balance(value, channel); };
+void InterpolateCubicPixel(const CInterpolationPass& pass, std::int32_t x, std::int32_t y,
+                           const std::uint16_t* p, std::ptrdiff_t pitch) {
+    const auto put = [&](int channel, std::int32_t value) {
+        pass.m_Output.Pixel(x, y)[channel] = pass.Balance(value, channel);
+    };
     put(ChannelAt(y, x), *p);
     if (IsGreenSite(x, y)) {
         put(OwnChannel(y), Cubic4(p[-1], p[-3], p[1], p[3]));
@@ -26,7 +29,8 @@ void InterpolateCubicNearSide(const CInterpolationPass& pass, std::int32_t x, st
     const CXRect area = GetPassArea(pass.m_image);
     std::uint16_t patch[side * side];
     for (std::int32_t i = 0; i < side * side; ++i) {
-        patch[i] = pass.m_image.MirroredSample(area.m_left + x + i % side - kReach, area.m_top + y + i / side - kReach);
+        patch[i] = pass.m_image.MirroredSample(area.m_left + x + i % side - kReach,
+                                               area.m_top + y + i / side - kReach);
     }
     InterpolateCubicPixel(pass, x, y, patch + side * side / 2, side);
 }
@@ -57,7 +61,8 @@ void GuardGreenDetail(const CInterpolationPass& pass) {
         guard.BeginRow(y);
         for (std::int32_t x = half; guard.AdvancePixel(x); ++x) {
             window.MoveToColumn(x - half);
-            if (guard.IsGreenDetail(window.Get())) guard.WriteRatioColour(window.Get(), pass.m_Output.Pixel(x, y));
+            if (guard.IsGreenDetail(window.Get()))
+                guard.WriteRatioColour(window.Get(), pass.m_Output.Pixel(x, y));
         }
     }
 }

@@ -23,13 +23,15 @@ void CEdgeDirected::BeginRow(std::int32_t y, std::uint8_t* flags, const std::uin
     for (; m_rowsWithGreens <= std::min(y + kRowsAhead, m_pass.m_nHeight - 2); ++m_rowsWithGreens) {
         const std::int32_t row = m_rowsWithGreens;
         for (std::int32_t x = 1 + row % 2; x < m_pass.m_nWidth - 1; x += 2) {
-            m_pass.m_Output.Pixel(x, row)[kGreenChannel] = m_pass.Balance(SmoothGreenDiagonal(m_pass.Raw(x, row), m_pass.m_nSourcePitch), kGreenChannel);
+            m_pass.m_Output.Pixel(x, row)[kGreenChannel] =
+                m_pass.Balance(SmoothGreenDiagonal(m_pass.Raw(x, row), m_pass.m_nSourcePitch), kGreenChannel);
         }
     }
 }
 
 void CEdgeDirected::InterpolatePixelEdgeDirected(std::int32_t x, const WindowSums* window) {
-    if (std::min(x, m_y) < kLeadingBorder || x >= m_pass.m_nWidth - kTrailingBorder || m_y >= m_pass.m_nHeight - kTrailingBorder) {
+    if (std::min(x, m_y) < kLeadingBorder || x >= m_pass.m_nWidth - kTrailingBorder ||
+        m_y >= m_pass.m_nHeight - kTrailingBorder) {
         return m_pass.InterpolateBilinearAt(x, m_y);
     }
     PrepareColorSites(x);
@@ -37,7 +39,9 @@ void CEdgeDirected::InterpolatePixelEdgeDirected(std::int32_t x, const WindowSum
     m_results[m_y % 3][x] = Rgb{pixel[0], pixel[1], pixel[2]};
     if (!IsGreenSite(x, m_y)) CheckGreenByRatios(x);
     if (window && (m_pass.m_nOptions & kWindowCheck) && TakeColorFromWindow(x, *window)) return;
-    FillRedBlue(pixel, x, m_y, [&](std::int32_t dx, std::int32_t dy, int channel) { return TransferRatio(m_pass.m_Output.Pixel(x + dx, m_y + dy), pixel, channel); });
+    FillRedBlue(pixel, x, m_y, [&](std::int32_t dx, std::int32_t dy, int channel) {
+        return TransferRatio(m_pass.m_Output.Pixel(x + dx, m_y + dy), pixel, channel);
+    });
 }
 
 // Those of the pixel's 3 x 3 neighbourhood that are not finished yet.
@@ -47,13 +51,15 @@ void CEdgeDirected::PrepareColorSites(std::int32_t x) {
         m_flags[column] |= kColorSitePrepared;
         const std::int32_t row = m_y + IsGreenSite(column, m_y);
         if (row == m_y && (column < x || (m_previousFlags[column] & kColorSitePrepared))) continue;
-        m_pass.m_Output.Pixel(column, row)[OwnChannel(row)] = static_cast<std::uint16_t>(EstimateGreenAt(column, row).own);
+        m_pass.m_Output.Pixel(column, row)[OwnChannel(row)] =
+            static_cast<std::uint16_t>(EstimateGreenAt(column, row).own);
     }
 }
 
 ColorSite CEdgeDirected::EstimateGreenAt(std::int32_t x, std::int32_t y) const {
     std::uint16_t* const pixel = m_pass.m_Output.Pixel(x, y);
-    pixel[kGreenChannel] = static_cast<std::uint16_t>(EstimateGreenByPattern(GreensAround(m_pass.m_Output, pixel)));
+    pixel[kGreenChannel] =
+        static_cast<std::uint16_t>(EstimateGreenByPattern(GreensAround(m_pass.m_Output, pixel)));
     return {m_pass.Balance(*m_pass.Raw(x, y), OwnChannel(y)), pixel[kGreenChannel]};
 }
 
@@ -64,10 +70,15 @@ const std::uint16_t* CEdgeDirected::Unchecked(std::int32_t x, std::int32_t y) co
 
 void CEdgeDirected::CheckGreenByRatios(std::int32_t x) {
     const std::int32_t y = m_y;
-    const auto siteAt = [&](std::int32_t column, std::int32_t row) { return ColorSite{Unchecked(column, row)[OwnChannel(y)], Unchecked(column, row)[kGreenChannel]}; };
+    const auto siteAt = [&](std::int32_t column, std::int32_t row) {
+        return ColorSite{Unchecked(column, row)[OwnChannel(y)], Unchecked(column, row)[kGreenChannel]};
+    };
     const RgbImage& output = m_pass.m_Output;
     const int other = OtherChannel(y);
-    const std::uint32_t otherMean = (Unchecked(x - 1, y - 1)[other] + Unchecked(x + 1, y - 1)[other] + output.Pixel(x - 1, y + 1)[other] + output.Pixel(x + 1, y + 1)[other] + 2) >> 2;
+    const std::uint32_t otherMean =
+        (Unchecked(x - 1, y - 1)[other] + Unchecked(x + 1, y - 1)[other] + output.Pixel(x - 1, y + 1)[other] +
+         output.Pixel(x + 1, y + 1)[other] + 2) >>
+        2;
     ColorSite site = siteAt(x, y);
     site.green = BlendGreenByRatio(siteAt(x, y - 2), site, EstimateGreenAt(x, y + 2), otherMean);
     site.green = BlendGreenByRatio(siteAt(x - 2, y), site, EstimateGreenAt(x + 2, y), otherMean);

@@ -1,6 +1,6 @@
-// Interpolates the pixels that the window pass finds textured: green by pattern recognition, checked against the
-// colour ratios along both axes, then red and blue by colour ratios. Pixels must come row by row, from left to
-// right; it prepares the output ahead of them.
+// Interpolates the pixels that the window pass finds textured: green by pattern recognition, checked against
+// the colour ratios along both axes, then red and blue by colour ratios. Pixels must come row by row, from
+// left to right; it prepares the output ahead of them.
 #pragma once
 
 #include <optional>

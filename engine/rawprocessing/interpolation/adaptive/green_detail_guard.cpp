@@ -33,10 +33,15 @@ bool CGreenDetailGuard::IsGreenDetail(const WindowSums& window) const {
     const std::int64_t greenSum = window.GreenSum();
     if (greenSum == 0 || window.sums[0] == 0 || window.sums[3] == 0) return false;
     const std::int64_t level = greenSum <= knee ? greenSum : knee + (greenSum - knee) / 2;
-    const std::int64_t green = 1000 * kGreenSamples * m_gradients.Green() / (level * CGradientWindow::kGreenPairs);
+    const std::int64_t green =
+        1000 * kGreenSamples * m_gradients.Green() / (level * CGradientWindow::kGreenPairs);
     if (green <= greenLimit) return false;
-    const auto relative = [](std::int64_t gradients, std::int64_t sum) { return 1000 * kChannelSamples * gradients / (sum * CGradientWindow::kColorPairs); };
-    return green - std::max(relative(m_gradients.Red(), window.sums[0]), relative(m_gradients.Blue(), window.sums[3])) > marginLimit;
+    const auto relative = [](std::int64_t gradients, std::int64_t sum) {
+        return 1000 * kChannelSamples * gradients / (sum * CGradientWindow::kColorPairs);
+    };
+    return green - std::max(relative(m_gradients.Red(), window.sums[0]),
+                            relative(m_gradients.Blue(), window.sums[3])) >
+           marginLimit;
 }
 
 void CGreenDetailGuard::WriteRatioColour(const WindowSums& window, std::uint16_t* pixel) const {
@@ -45,11 +50,13 @@ void CGreenDetailGuard::WriteRatioColour(const WindowSums& window, std::uint16_t
     if (m_pass.m_nOptions & kBandKernels) return CopyPixel(marker, pixel);
     const std::uint16_t* const raw = m_pass.Raw(m_column, m_row);
     const std::ptrdiff_t pitch = m_pass.m_nSourcePitch;
-    const std::int64_t green = IsGreenSite(m_column, m_row) ? *raw : CubicMidpoint2DPlane(raw - 1, pitch + 1, 1 - pitch);
+    const std::int64_t green =
+        IsGreenSite(m_column, m_row) ? *raw : CubicMidpoint2DPlane(raw - 1, pitch + 1, 1 - pitch);
     const std::int64_t greenMean = std::max<std::int64_t>(window.GreenSum() / kGreenSamples, 1);
     pixel[kRedChannel] = m_pass.Balance(green * (window.sums[0] / kChannelSamples) / greenMean, kRedChannel);
     pixel[kGreenChannel] = m_pass.Balance(green, kGreenChannel);
-    pixel[kBlueChannel] = m_pass.Balance(green * (window.sums[3] / kChannelSamples) / greenMean, kBlueChannel);
+    pixel[kBlueChannel] =
+        m_pass.Balance(green * (window.sums[3] / kChannelSamples) / greenMean, kBlueChannel);
 }
 
 bool CGreenDetailGuard::Judge(std::int32_t column, const WindowSums& window, std::uint16_t* pixel) {
@@ -60,7 +67,8 @@ bool CGreenDetailGuard::Judge(std::int32_t column, const WindowSums& window, std
     }
     const std::int64_t sum = window.sums[1];
     if (sum == 0 || window.sums[0] == 0 || window.sums[3] == 0) return false;
-    const std::int64_t variance = (window.squares[1] / sum * kChannelSamples << 2 * WindowSums::kShift) - (sum << WindowSums::kShift);
+    const std::int64_t variance =
+        (window.squares[1] / sum * kChannelSamples << 2 * WindowSums::kShift) - (sum << WindowSums::kShift);
     if (variance >= sum / 20 || !IsAntiCorrelated()) return false;
     WindowSums brighter = window;
     brighter.sums[0] = SumBrighterSamples(0, window.sums[0]);

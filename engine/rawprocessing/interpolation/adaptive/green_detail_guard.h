@@ -1,5 +1,6 @@
 // Prevents false colour where only green sees the detail: such a pixel gets its green as brightness and the
-// window's colour. It judges the pixels whose window lies inside the pass area, row by row from left to right.
+// window's colour. It judges the pixels whose window lies inside the pass area, row by row from left to
+// right.
 #pragma once
 
 #include "engine/rawprocessing/interpolation/adaptive/interpolation_pass.h"
@@ -15,7 +16,8 @@ public:
     bool IsGreenDetail(const WindowSums& window) const;
     void WriteRatioColour(const WindowSums& window, std::uint16_t* pixel) const;
 
-    // All of the above, and a second test for fine patterns of low contrast. Returns whether it wrote the pixel.
+    // All of the above, and a second test for fine patterns of low contrast. Returns whether it wrote the
+    // pixel.
     bool Judge(std::int32_t column, const WindowSums& window, std::uint16_t* pixel);
 
 private:

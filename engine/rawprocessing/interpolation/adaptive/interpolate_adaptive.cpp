@@ -18,7 +18,8 @@ void FillMargins(const CInterpolationImage& image) {
         }
     }
     const auto copyRow = [&](std::int32_t from, std::int32_t to) {
-        if (from < source.m_bottom) std::copy_n(&image.Sample(source.m_left, from), source.Width(), &image.Sample(source.m_left, to));
+        if (from < source.m_bottom)
+            std::copy_n(&image.Sample(source.m_left, from), source.Width(), &image.Sample(source.m_left, to));
     };
     for (std::int32_t y = std::max(image.m_nTop - depth, source.m_top); y < image.m_nTop; ++y) {
         copyRow(2 * image.m_nTop - y, y);
@@ -30,7 +31,8 @@ void FillMargins(const CInterpolationImage& image) {
 
 }  // namespace
 
-void InterpolateAdaptive(const CInterpolationImage& image, std::uint8_t options, const ProgressStage& progress) {
+void InterpolateAdaptive(const CInterpolationImage& image, std::uint8_t options,
+                         const ProgressStage& progress) {
     if (!image.m_pBuffer) FillMargins(image);
     InterpolateBorderStrips(image);
     SaturateBrightDefects(image);
@@ -41,5 +43,7 @@ void InterpolateAdaptive(const CInterpolationImage& image, std::uint8_t options,
     const ProgressStage lastFifth = progress.Part(4, 5);
     if (!CAdaptiveWindowPass(pass).Run({progress.queues, progress.start, progress.length * 4 / 5})) return;
     const std::int32_t darkDetail = options >> 1 & 3;
-    if (darkDetail > 0) EnhanceDarkDetail(InMemoryOrder(pass.m_Output), 1.2, (darkDetail + 1) * 0.4, GetLumaChromaMatrix(), lastFifth);
+    if (darkDetail > 0)
+        EnhanceDarkDetail(InMemoryOrder(pass.m_Output), 1.2, (darkDetail + 1) * 0.4, GetLumaChromaMatrix(),
+                          lastFifth);
 }

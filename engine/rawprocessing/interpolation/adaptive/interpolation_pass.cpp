@@ -19,7 +19,8 @@ CInterpolationPass::CInterpolationPass(const CInterpolationImage& image, std::ui
 }
 
 void CInterpolationPass::InterpolateBilinearAt(std::int32_t x, std::int32_t y) const {
-    const auto color = InterpolateBilinearPixel(x, y, [this](std::int32_t column, std::int32_t row) { return *Raw(column, row); },
+    const auto color = InterpolateBilinearPixel(
+        x, y, [this](std::int32_t column, std::int32_t row) { return *Raw(column, row); },
         [this](std::int32_t column, std::int32_t row) { return m_Output.Holds(column, row); });
     for (int channel = 0; channel < 3; ++channel) {
         m_Output.Pixel(x, y)[channel] = Balance(color[channel], channel);

@@ -1,4 +1,5 @@
-// Keeps the WindowSums of a square window that moves over the pass area row by row, through running column sums.
+// Keeps the WindowSums of a square window that moves over the pass area row by row, through running column
+// sums.
 #pragma once
 
 #include <vector>
@@ -8,7 +9,8 @@
 class CSlidingWindow {
 public:
     // The pass area must be at least as large as the window.
-    CSlidingWindow(const CInterpolationPass& pass, std::int32_t size) : m_pass(pass), m_size(size), m_columns(pass.m_nWidth) {}
+    CSlidingWindow(const CInterpolationPass& pass, std::int32_t size)
+        : m_pass(pass), m_size(size), m_columns(pass.m_nWidth) {}
 
     // Rows only move down. The window then stands at column 0.
     void MoveToRow(std::int32_t top) {
@@ -36,7 +38,9 @@ public:
 
     const WindowSums& Get() const { return m_sums; }
     // Of the window's even or odd rows.
-    std::uint32_t GetColumnSum(std::int32_t column, std::int32_t rowParity) const { return m_columns[column].sums[rowParity]; }
+    std::uint32_t GetColumnSum(std::int32_t column, std::int32_t rowParity) const {
+        return m_columns[column].sums[rowParity];
+    }
 
 private:
     struct ColumnSums {

@@ -11,7 +11,11 @@ constexpr std::int32_t kSize = WindowSums::kSize;
 }  // namespace
 
 CAdaptiveWindowPass::CAdaptiveWindowPass(const CInterpolationPass& pass)
-    : m_pass(pass), m_window(pass, kSize), m_edges(pass), m_guard(pass), m_lumaChroma(std::size_t{3} * pass.m_nWidth) {
+    : m_pass(pass),
+      m_window(pass, kSize),
+      m_edges(pass),
+      m_guard(pass),
+      m_lumaChroma(std::size_t{3} * pass.m_nWidth) {
     std::ranges::fill(m_flags, std::vector<std::uint8_t>(pass.m_nWidth));
     std::ranges::fill(m_delayed, std::vector<std::uint16_t>(std::size_t{3} * pass.m_nWidth));
 }
@@ -71,23 +75,31 @@ bool CAdaptiveWindowPass::BeginPixel(std::int32_t x, std::int32_t y) {
     const bool moved = m_window.MoveToColumn(left);
     if (moved) CountDownSaturation(left + kSize - 1, y);
     const WindowSums& window = m_window.Get();
-    if (moved || x == 0) m_isFlat = !window.IsTextured(0) && !window.IsTextured(1) && !window.IsTextured(2) && !window.IsTextured(3);
+    if (moved || x == 0)
+        m_isFlat =
+            !window.IsTextured(0) && !window.IsTextured(1) && !window.IsTextured(2) && !window.IsTextured(3);
     return (m_pass.m_nOptions & kGradientTest) && m_guard.Judge(x, window, m_pass.m_Output.Pixel(x, y));
 }
 
 bool CAdaptiveWindowPass::IsFlat(std::int32_t x, std::int32_t y) {
-    m_isFlat = m_isFlat && m_window.Get().sums[SiteAt(y, x)] / WindowSums::kCount >= 256 && x >= m_saturationEnd;
+    m_isFlat =
+        m_isFlat && m_window.Get().sums[SiteAt(y, x)] / WindowSums::kCount >= 256 && x >= m_saturationEnd;
     return m_isFlat;
 }
 
 // Constant hue: the sample gives the brightness, the window, of `count` samples for each site, the colour.
-void CAdaptiveWindowPass::InterpolateFlat(std::int32_t x, std::int32_t y, const WindowSums& window, std::uint32_t count) const {
+void CAdaptiveWindowPass::InterpolateFlat(std::int32_t x, std::int32_t y, const WindowSums& window,
+                                          std::uint32_t count) const {
     const int site = SiteAt(y, x);
     const std::uint32_t value = *m_pass.Raw(x, y);
-    const auto scale = [&, own = std::max(window.sums[site] / count, 1u)](std::uint32_t mean) -> std::int64_t { return mean * value / own; };
+    const auto scale = [&, own = std::max(window.sums[site] / count, 1u)](
+                           std::uint32_t mean) -> std::int64_t { return mean * value / own; };
     std::uint16_t* const pixel = m_pass.m_Output.Pixel(x, y);
     pixel[kRedChannel] = m_pass.Balance(site == 0 ? value : scale(window.sums[0] / count), kRedChannel);
-    pixel[kGreenChannel] = m_pass.Balance(IsGreenSite(x, y) ? (scale(window.sums[3 - site] / count) + value + 1) >> 1 : scale((window.GreenSum() / count + 1) >> 1), kGreenChannel);
+    pixel[kGreenChannel] =
+        m_pass.Balance(IsGreenSite(x, y) ? (scale(window.sums[3 - site] / count) + value + 1) >> 1
+                                         : scale((window.GreenSum() / count + 1) >> 1),
+                       kGreenChannel);
     pixel[kBlueChannel] = m_pass.Balance(site == 3 ? value : scale(window.sums[3] / count), kBlueChannel);
 }
 
@@ -119,7 +131,9 @@ void CAdaptiveWindowPass::ConvertRow(std::int32_t y) {
 // What still waits when the pass ends is dropped.
 void CAdaptiveWindowPass::CorrectWithDelay(std::int32_t y) {
     const std::int32_t width = m_pass.m_nWidth;
-    const auto delayed = [&](std::int32_t row) { return RgbImage::Packed(m_delayed[row % 3].data(), width, 1); };
+    const auto delayed = [&](std::int32_t row) {
+        return RgbImage::Packed(m_delayed[row % 3].data(), width, 1);
+    };
     CopyPixels(m_pass.m_Output.Part(0, y, width, 1), delayed(y));
     CorrectRow(y, delayed(y));
     if (y > 2) CopyPixels(delayed(y - 2), m_pass.m_Output.Part(0, y - 2, width, 1));
@@ -128,8 +142,10 @@ void CAdaptiveWindowPass::CorrectWithDelay(std::int32_t y) {
 int CAdaptiveWindowPass::FindZipper(std::int32_t x, std::int32_t y) const {
     const auto green = GreensAround(m_pass.m_Output, m_pass.m_Output.Pixel(x, y));
     // The row two below is not there yet, and counts as going on with the zigzag.
-    const bool vertical = y >= 2 && IsZigzag(green(0, -2), green(0, -1), green(0, 0), green(0, 1), green(0, -1) < green(0, 0) ? INT32_MAX : -1);
-    const bool horizontal = x > 1 && x < m_pass.m_nWidth - 2 && IsZigzag(green(-2, 0), green(-1, 0), green(0, 0), green(1, 0), green(2, 0));
+    const bool vertical = y >= 2 && IsZigzag(green(0, -2), green(0, -1), green(0, 0), green(0, 1),
+                                             green(0, -1) < green(0, 0) ? INT32_MAX : -1);
+    const bool horizontal = x > 1 && x < m_pass.m_nWidth - 2 &&
+                            IsZigzag(green(-2, 0), green(-1, 0), green(0, 0), green(1, 0), green(2, 0));
     return vertical * kVerticalZipper + horizontal * kHorizontalZipper;
 }
 
@@ -137,29 +153,40 @@ std::int32_t CAdaptiveWindowPass::Around::SmoothLuma(int zipper) const {
     const std::int32_t vertical = pixel[-rowStep].luma + 2 * pixel->luma + pixel[rowStep].luma;
     const std::int32_t horizontal = pixel[-1].luma + 2 * pixel->luma + pixel[1].luma;
     switch (zipper) {
-        case kVerticalZipper: return vertical >> 2;
-        case kHorizontalZipper: return horizontal >> 2;
-        case kVerticalZipper | kHorizontalZipper: return (vertical + horizontal) >> 3;
-        default: return pixel->luma;
+        case kVerticalZipper:
+            return vertical >> 2;
+        case kHorizontalZipper:
+            return horizontal >> 2;
+        case kVerticalZipper | kHorizontalZipper:
+            return (vertical + horizontal) >> 3;
+        default:
+            return pixel->luma;
     }
 }
 
 namespace {
 
-// Looks for a line of false colour across the direction (dx, dy): one colour difference is a peak against both
-// sides in all three pixels of the line, or in all but one comparison at its ends. Odd lines can have a peak of
-// blue, even ones of red, and an edge either. Then both differences are taken from the pixels beside it.
+// Looks for a line of false colour across the direction (dx, dy): one colour difference is a peak against
+// both sides in all three pixels of the line, or in all but one comparison at its ends. Odd lines can have a
+// peak of blue, even ones of red, and an edge either. Then both differences are taken from the pixels beside
+// it.
 template <class Around>
 bool RemoveChromaPeak(const Around& at, std::int32_t dx, std::int32_t dy, bool isOdd, LumaChroma& color) {
-    const auto sumLumas = [&](std::int32_t side) { return at(side * dx - dy, side * dy - dx).luma + at(side * dx, side * dy).luma + at(side * dx + dy, side * dy + dx).luma; };
+    const auto sumLumas = [&](std::int32_t side) {
+        return at(side * dx - dy, side * dy - dx).luma + at(side * dx, side * dy).luma +
+               at(side * dx + dy, side * dy + dx).luma;
+    };
     const bool isEdge = sumLumas(1) > 2 * sumLumas(-1) || sumLumas(-1) > 2 * sumLumas(1);
     const auto countHigher = [&](int k, std::int32_t along) {
         const std::int32_t x = along * dy;
         const std::int32_t y = along * dx;
-        return (at(x, y).chroma[k] > at(x + dx, y + dy).chroma[k]) + (at(x, y).chroma[k] > at(x - dx, y - dy).chroma[k]);
+        return (at(x, y).chroma[k] > at(x + dx, y + dy).chroma[k]) +
+               (at(x, y).chroma[k] > at(x - dx, y - dy).chroma[k]);
     };
     for (int k = 0; k < 2; ++k) {
-        if (!(isEdge || isOdd == (k == 0)) || countHigher(k, 0) < 2 || countHigher(k, -1) + countHigher(k, 1) < 3) continue;
+        if (!(isEdge || isOdd == (k == 0)) || countHigher(k, 0) < 2 ||
+            countHigher(k, -1) + countHigher(k, 1) < 3)
+            continue;
         color.chroma[k] = std::max(at(-dx, -dy).chroma[k], at(dx, dy).chroma[k]);
         color.chroma[1 - k] = std::min(at(-dx, -dy).chroma[1 - k], at(dx, dy).chroma[1 - k]);
         return true;

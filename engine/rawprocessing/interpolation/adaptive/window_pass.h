@@ -1,6 +1,6 @@
-// The main pass of the adaptive interpolation. Where a 10 x 10 window is flat in every colour a pixel takes the
-// window's hue; the others are interpolated along edges. One row later, zippers and false colour are corrected.
-// Rows depend on those above them, so it runs on one thread.
+// The main pass of the adaptive interpolation. Where a 10 x 10 window is flat in every colour a pixel takes
+// the window's hue; the others are interpolated along edges. One row later, zippers and false colour are
+// corrected. Rows depend on those above them, so it runs on one thread.
 #pragma once
 
 #include "engine/rawprocessing/development/bands.h"
@@ -21,8 +21,13 @@ protected:
 
     // The luma and chroma of a pixel's 3 x 3 neighbourhood.
     struct Around {
-        const LumaChroma& operator()(std::int32_t dx, std::int32_t dy) const { return pixel[dy * rowStep + dx]; }
-        std::array<std::int32_t, 4> DirectChroma(int k) const { return {pixel[-1].chroma[k], pixel[1].chroma[k], pixel[-rowStep].chroma[k], pixel[rowStep].chroma[k]}; }
+        const LumaChroma& operator()(std::int32_t dx, std::int32_t dy) const {
+            return pixel[dy * rowStep + dx];
+        }
+        std::array<std::int32_t, 4> DirectChroma(int k) const {
+            return {pixel[-1].chroma[k], pixel[1].chroma[k], pixel[-rowStep].chroma[k],
+                    pixel[rowStep].chroma[k]};
+        }
         std::int32_t SmoothLuma(int zipper) const;
 
         const LumaChroma* pixel;
@@ -42,7 +47,9 @@ protected:
     Around GetAround(std::int32_t x) const { return {&m_lumaChroma[m_pass.m_nWidth + x], m_pass.m_nWidth}; }
     std::uint8_t* Flags(std::int32_t y) { return m_flags[y & 1].data(); }
     // Where the window of a pixel begins, on an axis of this length.
-    static std::int32_t WindowStart(std::int32_t position, std::int32_t length) { return std::clamp(position - WindowSums::kHalf, 0, length - WindowSums::kSize); }
+    static std::int32_t WindowStart(std::int32_t position, std::int32_t length) {
+        return std::clamp(position - WindowSums::kHalf, 0, length - WindowSums::kSize);
+    }
 
     const CInterpolationPass& m_pass;
     CSlidingWindow m_window;

@@ -10,8 +10,8 @@ namespace {
 // Added to the zipper bits.
 enum Pattern { kIsolatedPeak = 4, kRisingStaircase = 9, kFallingStaircase = 10 };
 
-// A diagonal edge that steps through the pixel. With side -1 it runs between the upper left and the lower right
-// neighbours; with 1 it is the mirror image.
+// A diagonal edge that steps through the pixel. With side -1 it runs between the upper left and the lower
+// right neighbours; with 1 it is the mirror image.
 template <class Green>
 bool IsStaircase(const Green& green, std::int32_t side) {
     const auto areAlike = [](std::int32_t a, std::int32_t b) { return 2 * a < 3 * b && 2 * b < 3 * a; };
@@ -22,25 +22,32 @@ bool IsStaircase(const Green& green, std::int32_t side) {
     const std::int32_t down = green(0, 1);
     const std::int32_t lowerSide = green(-side, 0);
     const std::int32_t lowerNext = green(-2 * side, -1);
-    if (!areAlike(upperSide, up) || !areAlike(up, upperNext) || !areAlike(lowerSide, down) || !areAlike(lowerSide, lowerNext)) return false;
+    if (!areAlike(upperSide, up) || !areAlike(up, upperNext) || !areAlike(lowerSide, down) ||
+        !areAlike(lowerSide, lowerNext))
+        return false;
     if (2 * upperSide > 3 * down && 2 * up > 3 * lowerSide && 3 * upperNext > 4 * lowerNext) {
         return centre < std::min(upperSide, up) && centre > std::max(lowerSide, down);
     }
-    return 2 * down > 3 * upperSide && 2 * lowerSide > 3 * up && 4 * upperNext < 3 * lowerNext && centre > std::max(upperSide, up) && centre < std::min(lowerSide, down);
+    return 2 * down > 3 * upperSide && 2 * lowerSide > 3 * up && 4 * upperNext < 3 * lowerNext &&
+           centre > std::max(upperSide, up) && centre < std::min(lowerSide, down);
 }
 
 template <class Green>
 bool IsIsolatedPeak(const Green& green) {
     const std::int32_t centre = green(0, 0);
     const auto [lowest, highest] = std::minmax({green(0, -1), green(-1, 0), green(1, 0)});
-    const auto [lowestCorner, highestCorner] = std::minmax({green(-1, -1), green(1, -1), green(-1, 1), green(1, 1)});
-    return ((269 * centre >> 8) < lowest && centre < lowestCorner) || ((237 * centre >> 8) > highest && centre > highestCorner);
+    const auto [lowestCorner, highestCorner] =
+        std::minmax({green(-1, -1), green(1, -1), green(-1, 1), green(1, 1)});
+    return ((269 * centre >> 8) < lowest && centre < lowestCorner) ||
+           ((237 * centre >> 8) > highest && centre > highestCorner);
 }
 
 }  // namespace
 
 CAdaptiveWindowPassVariant::CAdaptiveWindowPassVariant(const CInterpolationPass& pass)
-    : CAdaptiveWindowPass(pass), m_innerHalf(pass.m_nOptions & kCubicPass ? 5 : 4), m_inner(pass, 2 * m_innerHalf) {
+    : CAdaptiveWindowPass(pass),
+      m_innerHalf(pass.m_nOptions & kCubicPass ? 5 : 4),
+      m_inner(pass, 2 * m_innerHalf) {
     const ChannelGains& gains = pass.m_image.m_Gains;
     const double total = 1 / gains[0] + 2 / gains[1] + 1 / gains[2];
     m_greyFractions = {65536 / gains[0] / total, 65536 / gains[2] / total};
@@ -77,7 +84,8 @@ bool CAdaptiveWindowPassVariant::IsGreyRegion(std::int32_t left, std::int32_t to
     for (std::int32_t block = 0; block < 25; ++block) {
         std::int64_t channels[3] = {};
         for (std::int32_t i = 0; i < 16; ++i) {
-            channels[ChannelAt(i / 4, i % 4)] += *m_pass.Raw(left + block % 5 * 4 + i % 4, top + block / 5 * 4 + i / 4);
+            channels[ChannelAt(i / 4, i % 4)] +=
+                *m_pass.Raw(left + block % 5 * 4 + i % 4, top + block / 5 * 4 + i / 4);
         }
         const std::int64_t total = channels[0] + channels[1] + channels[2];
         if (total < 256) return false;
@@ -89,7 +97,8 @@ bool CAdaptiveWindowPassVariant::IsGreyRegion(std::int32_t left, std::int32_t to
     }
     const auto isGrey = [&](int k) {
         const std::int64_t mean = sums[k] / 25 * 32;
-        return std::abs(mean - m_greyFractions[k]) <= 1000 && (squares[k] - mean * sums[k]) / 24 < mean * mean >> 11;
+        return std::abs(mean - m_greyFractions[k]) <= 1000 &&
+               (squares[k] - mean * sums[k]) / 24 < mean * mean >> 11;
     };
     return isGrey(0) && isGrey(1);
 }
@@ -109,9 +118,12 @@ void CAdaptiveWindowPassVariant::CorrectRow(std::int32_t y, const RgbImage& corr
         if (pattern == 0 && !(flags & (kEdgeDirected | kGreyPatch))) continue;
         const Around at = GetAround(x);
         LumaChroma color{at.SmoothLuma(pattern), at(0, 0).chroma};
-        if (pattern & kIsolatedPeak) color.luma = (at(0, -1).luma + at(0, 1).luma + at(-1, 0).luma + at(1, 0).luma + 2 * color.luma) / 6;
+        if (pattern & kIsolatedPeak)
+            color.luma =
+                (at(0, -1).luma + at(0, 1).luma + at(-1, 0).luma + at(1, 0).luma + 2 * color.luma) / 6;
         if (pattern == kRisingStaircase) color.luma = (at(-1, 1).luma + at(1, -1).luma + 2 * color.luma) >> 2;
-        if (pattern == kFallingStaircase) color.luma = (at(-1, -1).luma + at(1, 1).luma + 2 * color.luma) >> 2;
+        if (pattern == kFallingStaircase)
+            color.luma = (at(-1, -1).luma + at(1, 1).luma + 2 * color.luma) >> 2;
         if (flags & kEdgeDirected) {
             CorrectEdgeChroma(at, x, y, pattern, color);
         } else if ((flags & kGreyPatch) && pattern == 0) {
@@ -122,15 +134,21 @@ void CAdaptiveWindowPassVariant::CorrectRow(std::int32_t y, const RgbImage& corr
 }
 
 // The stronger the contrast around a pixel, the more of its colour comes from the average of its columns.
-void CAdaptiveWindowPassVariant::CorrectEdgeChroma(const Around& at, std::int32_t x, std::int32_t y, int pattern, LumaChroma& color) {
+void CAdaptiveWindowPassVariant::CorrectEdgeChroma(const Around& at, std::int32_t x, std::int32_t y,
+                                                   int pattern, LumaChroma& color) {
     const std::int32_t dx = pattern == kHorizontalZipper;
     const std::int32_t dy = pattern == kVerticalZipper;
     for (int k = 0; k < 2; ++k) {
         color.chroma[k] = (at(-dx, -dy).chroma[k] + 2 * color.chroma[k] + at(dx, dy).chroma[k]) >> 2;
     }
-    const auto [darkest, brightest] = std::minmax({at(-1, 0).luma, at(1, 0).luma, at(0, -1).luma, at(0, 1).luma});
+    const auto [darkest, brightest] =
+        std::minmax({at(-1, 0).luma, at(1, 0).luma, at(0, -1).luma, at(0, 1).luma});
     if (3 * darkest >= 2 * brightest) return;
-    const std::int32_t shift = brightest < 4096 ? 0 : brightest < 8192 ? 3 : brightest < 16384 ? 4 : brightest <= 32768 ? 5 : 6;
+    const std::int32_t shift = brightest < 4096     ? 0
+                               : brightest < 8192   ? 3
+                               : brightest < 16384  ? 4
+                               : brightest <= 32768 ? 5
+                                                    : 6;
     const std::int64_t kept = 3 * darkest >> (shift + 1);
     const std::int64_t whole = brightest >> shift;
     const LumaChroma band = whole < 256 ? LumaChroma{} : BandAverageColour(x, Flags(y));
@@ -139,15 +157,20 @@ void CAdaptiveWindowPassVariant::CorrectEdgeChroma(const Around& at, std::int32_
         std::int64_t own = color.chroma[k];
         if (whole >= 256) {
             const auto [lowest, highest] = std::ranges::minmax(at.DirectChroma(k));
-            own = (own + std::clamp<std::int64_t>(own, std::min(lowest, at(0, 0).chroma[k]), std::max(highest, at(0, 0).chroma[k]))) / 2;
+            own = (own + std::clamp<std::int64_t>(own, std::min(lowest, at(0, 0).chroma[k]),
+                                                  std::max(highest, at(0, 0).chroma[k]))) /
+                  2;
         }
-        const std::int64_t average = band.luma < 256 ? 0 : std::int64_t{band.chroma[k]} * (color.luma / divisor) / (band.luma / divisor);
+        const std::int64_t average =
+            band.luma < 256 ? 0
+                            : std::int64_t{band.chroma[k]} * (color.luma / divisor) / (band.luma / divisor);
         color.chroma[k] = static_cast<std::int32_t>((kept * own + (whole - kept) * average) / whole);
     }
 }
 
 // Columns with a saturated sample count as white.
-LumaChroma CAdaptiveWindowPassVariant::BandAverageColour(std::int32_t column, const std::uint8_t* flags) const {
+LumaChroma CAdaptiveWindowPassVariant::BandAverageColour(std::int32_t column,
+                                                         const std::uint8_t* flags) const {
     const std::int32_t left = std::clamp(column - m_innerHalf, 0, m_pass.m_nWidth - 2 * m_innerHalf);
     std::int64_t sums[3] = {};
     std::int64_t counts[3] = {};
@@ -176,8 +199,11 @@ void CAdaptiveWindowPassVariant::CorrectGreyPatch(const Around& at, LumaChroma& 
     };
     const auto standsOut = [&](int k) {
         const std::int32_t own = color.chroma[k];
-        const bool isLow = sumAround([&](const LumaChroma& pixel, std::int32_t) { return pixel.chroma[k] - own; }) > 0;
-        return sumAround([&](const LumaChroma& pixel, std::int32_t) { return isLow ? pixel.chroma[k] > own : pixel.chroma[k] < own; }) >= 7;
+        const bool isLow =
+            sumAround([&](const LumaChroma& pixel, std::int32_t) { return pixel.chroma[k] - own; }) > 0;
+        return sumAround([&](const LumaChroma& pixel, std::int32_t) {
+                   return isLow ? pixel.chroma[k] > own : pixel.chroma[k] < own;
+               }) >= 7;
     };
     const auto varies = [&](int k) {
         const auto [lowest, highest] = std::ranges::minmax(at.DirectChroma(k));
@@ -185,18 +211,24 @@ void CAdaptiveWindowPassVariant::CorrectGreyPatch(const Around& at, LumaChroma& 
     };
     if (standsOut(0) && standsOut(1)) {
         // The 3 x 3 binomial filter.
-        color.luma = sumAround([](const LumaChroma& pixel, std::int32_t weight) { return weight * pixel.luma; }) / 16;
+        color.luma =
+            sumAround([](const LumaChroma& pixel, std::int32_t weight) { return weight * pixel.luma; }) / 16;
         for (int k = 0; k < 2; ++k) {
-            color.chroma[k] = sumAround([k](const LumaChroma& pixel, std::int32_t weight) { return weight * pixel.chroma[k]; }) / 16;
+            color.chroma[k] = sumAround([k](const LumaChroma& pixel, std::int32_t weight) {
+                                  return weight * pixel.chroma[k];
+                              }) /
+                              16;
         }
-    } else if ((varies(0) || varies(1)) && std::max(std::abs(color.chroma[0]), std::abs(color.chroma[1])) > 1000) {
+    } else if ((varies(0) || varies(1)) &&
+               std::max(std::abs(color.chroma[0]), std::abs(color.chroma[1])) > 1000) {
         for (int k = 0; k < 2; ++k) {
             color.chroma[k] = std::apply(SumOfMiddleTwo, at.DirectChroma(k)) / 2;
         }
     }
 }
 
-std::int32_t ChooseChromaByDirection(const CInterpolationPass& pass, LumaChroma& reference, std::int32_t x, std::int32_t y, std::int32_t startDirection) {
+std::int32_t ChooseChromaByDirection(const CInterpolationPass& pass, LumaChroma& reference, std::int32_t x,
+                                     std::int32_t y, std::int32_t startDirection) {
     constexpr std::int32_t directions[4][2] = {{1, 0}, {1, 1}, {0, 1}, {-1, 1}};
     std::int32_t best = 0;
     std::int64_t bestDistance = INT64_MAX;
@@ -206,7 +238,8 @@ std::int32_t ChooseChromaByDirection(const CInterpolationPass& pass, LumaChroma&
         const auto [dx, dy] = directions[i & 3];
         std::uint16_t mean[3];
         for (int c = 0; c < 3; ++c) {
-            mean[c] = static_cast<std::uint16_t>((pass.m_Output.Pixel(x - dx, y - dy)[c] + pass.m_Output.Pixel(x + dx, y + dy)[c]) / 2);
+            mean[c] = static_cast<std::uint16_t>(
+                (pass.m_Output.Pixel(x - dx, y - dy)[c] + pass.m_Output.Pixel(x + dx, y + dy)[c]) / 2);
         }
         const LumaChroma candidate = pass.ToLumaChromaPixel(mean);
         std::int64_t distance = 0;
@@ -227,8 +260,12 @@ std::int32_t ChooseChromaByDirection(const CInterpolationPass& pass, LumaChroma&
 }
 
 bool IsDetailPixel(const CInterpolationPass& pass, std::int32_t x, std::int32_t y) {
-    const auto at = [&](std::int32_t dx, std::int32_t dy) -> std::int64_t { return *pass.Raw(x + dx, y + dy); };
-    const auto relative = [](std::int64_t change, std::int64_t factor, std::int64_t level) { return level > 0 ? change * factor / level : 0; };
+    const auto at = [&](std::int32_t dx, std::int32_t dy) -> std::int64_t {
+        return *pass.Raw(x + dx, y + dy);
+    };
+    const auto relative = [](std::int64_t change, std::int64_t factor, std::int64_t level) {
+        return level > 0 ? change * factor / level : 0;
+    };
     // Of the six samples of one colour in three pairs across the direction (dx, dy).
     const auto colorGradient = [&](std::int32_t dx, std::int32_t dy) {
         std::int64_t change = 0;
@@ -237,7 +274,9 @@ bool IsDetailPixel(const CInterpolationPass& pass, std::int32_t x, std::int32_t 
             const std::int64_t first = at(i * dy - dx, i * dx - dy);
             const std::int64_t second = at(i * dy + dx, i * dx + dy);
             change += std::abs(first - second);
-            if (i < 2) change += std::abs(first - at((i + 2) * dy - dx, (i + 2) * dx - dy)) + std::abs(second - at((i + 2) * dy + dx, (i + 2) * dx + dy));
+            if (i < 2)
+                change += std::abs(first - at((i + 2) * dy - dx, (i + 2) * dx - dy)) +
+                          std::abs(second - at((i + 2) * dy + dx, (i + 2) * dx + dy));
             sum += first + second;
         }
         return relative(change, 600, 7 * sum);
@@ -246,27 +285,36 @@ bool IsDetailPixel(const CInterpolationPass& pass, std::int32_t x, std::int32_t 
     const auto starGradient = [&](std::int32_t dx, std::int32_t dy) {
         const std::int64_t arms[] = {at(dx, dy), at(-dy, dx), at(-dx, -dy), at(dy, -dx)};
         const std::int64_t centre = at(0, 0);
-        return relative(std::abs(arms[0] - centre) + std::abs(arms[1] - centre) + std::abs(arms[2] - centre), 500, 4 * (centre + arms[0] + arms[1] + arms[2] + arms[3]));
+        return relative(std::abs(arms[0] - centre) + std::abs(arms[1] - centre) + std::abs(arms[2] - centre),
+                        500, 4 * (centre + arms[0] + arms[1] + arms[2] + arms[3]));
     };
     // Of the four samples among each other.
     const auto ringGradient = [&](std::int32_t dx, std::int32_t dy) {
         const std::int64_t ring[] = {at(dx, dy), at(-dy, dx), at(-dx, -dy), at(dy, -dx)};
-        return relative(std::abs(ring[0] - ring[1]) + std::abs(ring[1] - ring[2]) + std::abs(ring[2] - ring[3]) + std::abs(ring[3] - ring[0]), 100, ring[0] + ring[1] + ring[2] + ring[3]);
+        return relative(std::abs(ring[0] - ring[1]) + std::abs(ring[1] - ring[2]) +
+                            std::abs(ring[2] - ring[3]) + std::abs(ring[3] - ring[0]),
+                        100, ring[0] + ring[1] + ring[2] + ring[3]);
     };
     const bool isGreen = IsGreenSite(x, y);
     const std::int64_t green = isGreen ? starGradient(1, 1) : ringGradient(1, 0);
-    const std::int64_t color = isGreen ? std::max(colorGradient(1, 0), colorGradient(0, 1)) : std::max(starGradient(2, 0), ringGradient(1, 1));
+    const std::int64_t color = isGreen ? std::max(colorGradient(1, 0), colorGradient(0, 1))
+                                       : std::max(starGradient(2, 0), ringGradient(1, 1));
     return green > 30 && green - color > 10;
 }
 
 void InterpolateBilinearPass(const CInterpolationPass& pass) {
     const CXRect area = GetPassArea(pass.m_image);
-    const auto sample = [&](std::int32_t x, std::int32_t y) { return pass.m_image.MirroredSample(area.m_left + x, area.m_top + y); };
+    const auto sample = [&](std::int32_t x, std::int32_t y) {
+        return pass.m_image.MirroredSample(area.m_left + x, area.m_top + y);
+    };
     for (std::int32_t y = 0; y < pass.m_nHeight; ++y) {
         for (std::int32_t x = 0; x < pass.m_nWidth; ++x) {
-            auto color = InterpolateBilinearPixel(x, y, sample, [](std::int32_t, std::int32_t) { return true; });
+            auto color =
+                InterpolateBilinearPixel(x, y, sample, [](std::int32_t, std::int32_t) { return true; });
             if (IsGreenSite(x, y)) {
-                color[kGreenChannel] = (4 * sample(x, y) + sample(x - 1, y - 1) + sample(x + 1, y - 1) + sample(x - 1, y + 1) + sample(x + 1, y + 1)) / 8;
+                color[kGreenChannel] = (4 * sample(x, y) + sample(x - 1, y - 1) + sample(x + 1, y - 1) +
+                                        sample(x - 1, y + 1) + sample(x + 1, y + 1)) /
+                                       8;
             }
             for (int c = 0; c < 3; ++c) {
                 pass.m_Output.Pixel(x, y)[c] = pass.Balance(color[c], c);

@@ -27,7 +27,8 @@ private:
 
 // Takes the mean of the two neighbours in each of four directions. Where a colour difference of the reference
 // lies beyond all four, it becomes that of the direction with the nearest colour. Returns that direction.
-std::int32_t ChooseChromaByDirection(const CInterpolationPass& pass, LumaChroma& reference, std::int32_t x, std::int32_t y, std::int32_t startDirection);
+std::int32_t ChooseChromaByDirection(const CInterpolationPass& pass, LumaChroma& reference, std::int32_t x,
+                                     std::int32_t y, std::int32_t startDirection);
 // Whether the greens around a pixel, two or more from the sides, vary clearly more than the reds and blues.
 bool IsDetailPixel(const CInterpolationPass& pass, std::int32_t x, std::int32_t y);
 // Bilinear, with the greens of both kinds of rows evened out.

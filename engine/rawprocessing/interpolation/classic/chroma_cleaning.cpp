@@ -17,7 +17,9 @@ struct Around {
     const OpponentColor& operator()(std::int32_t dx, std::int32_t dy) const { return rows[2 + dy][x + dx]; }
     float Luminance(std::int32_t dx, std::int32_t dy) const { return (*this)(dx, dy).luminance; }
     // Of the pixel at an offset and of the three that quarter turns bring there.
-    float SumTurned(std::int32_t dx, std::int32_t dy) const { return Luminance(dx, dy) + Luminance(-dy, dx) + Luminance(-dx, -dy) + Luminance(dy, -dx); }
+    float SumTurned(std::int32_t dx, std::int32_t dy) const {
+        return Luminance(dx, dy) + Luminance(-dy, dx) + Luminance(-dx, -dy) + Luminance(dy, -dx);
+    }
     std::array<float, 4> Direct(float OpponentColor::*part) const {
         const Around& at = *this;
         return {at(-1, 0).*part, at(1, 0).*part, at(0, -1).*part, at(0, 1).*part};
@@ -43,7 +45,8 @@ NeighborOrder GetNeighborOrder(const RgbImage& sensorView) {
 }
 
 float RemoveSpike(float value, const std::array<float, 4>& neighbors) {
-    const bool isSpike = value > 0 ? value > std::ranges::max(neighbors) : value < 0 && value < std::ranges::min(neighbors);
+    const bool isSpike =
+        value > 0 ? value > std::ranges::max(neighbors) : value < 0 && value < std::ranges::min(neighbors);
     return isSpike ? (neighbors[0] + neighbors[1] + neighbors[2] + neighbors[3]) / 4 : value;
 }
 
@@ -62,7 +65,8 @@ void PickMostNeutral(const Around& at, const NeighborOrder& order, OpponentColor
     }
 }
 
-float SharpenLuminance(const Around& at, const NeighborOrder& order, float blurred, float amount, bool limitOvershoot) {
+float SharpenLuminance(const Around& at, const NeighborOrder& order, float blurred, float amount,
+                       bool limitOvershoot) {
     const float luminance = at.Luminance(0, 0);
     if (limitOvershoot) {
         std::int32_t lowest = INT32_MAX;
@@ -90,20 +94,24 @@ OpponentColor CleanPixel(const Around& at, const NeighborOrder& order, const Chr
         saturation = std::max(std::abs(color.x), std::abs(color.z));
         if (saturation < 500) PickMostNeutral(at, order, color);
     }
-    const float blurred = (256 * color.luminance + 94 * at.SumTurned(1, 0) + 35 * at.SumTurned(1, 1) + 5 * at.SumTurned(2, 0) + 2 * (at.SumTurned(2, 1) + at.SumTurned(1, 2))) / 808;
+    const float blurred = (256 * color.luminance + 94 * at.SumTurned(1, 0) + 35 * at.SumTurned(1, 1) +
+                           5 * at.SumTurned(2, 0) + 2 * (at.SumTurned(2, 1) + at.SumTurned(1, 2))) /
+                          808;
     if (color.luminance > blurred * cleaning.brightFactor) {
         color.x = LimitChromaToNeighbours(color.x, at.Direct(&OpponentColor::x));
         color.z = LimitChromaToNeighbours(color.z, at.Direct(&OpponentColor::z));
     }
     // Saturated colours are not sharpened.
-    const float amount = std::max(cleaning.amount, 0.0f) * std::clamp((3000 - saturation) * 0.0005f, 0.0f, 1.0f);
+    const float amount =
+        std::max(cleaning.amount, 0.0f) * std::clamp((3000 - saturation) * 0.0005f, 0.0f, 1.0f);
     color.luminance = SharpenLuminance(at, order, blurred, amount, cleaning.limitOvershoot);
     return color;
 }
 
 }  // namespace
 
-void CleanChromaAndSharpen(const CInterpolationImage& image, const ChromaCleaning& cleaning, const ProgressStage& progress) {
+void CleanChromaAndSharpen(const CInterpolationImage& image, const ChromaCleaning& cleaning,
+                           const ProgressStage& progress) {
     const RgbImage view = InMemoryOrder(image.m_Output);
     const NeighborOrder order = GetNeighborOrder(image.m_Output);
     const COpponentSpace space;
@@ -118,7 +126,8 @@ void CleanChromaAndSharpen(const CInterpolationImage& image, const ChromaCleanin
             }
             const std::int32_t y = ahead - 2;
             if (y < first) continue;
-            const OpponentColor* const rows[] = {rowOf(y - 2), rowOf(y - 1), rowOf(y), rowOf(y + 1), rowOf(y + 2)};
+            const OpponentColor* const rows[] = {rowOf(y - 2), rowOf(y - 1), rowOf(y), rowOf(y + 1),
+                                                 rowOf(y + 2)};
             for (std::int32_t x = 2; x < view.width - 2; ++x) {
                 space.ToRgb(CleanPixel({rows, x}, order, cleaning), view.Pixel(x, y));
             }

@@ -1,4 +1,5 @@
-// The passes of the classic interpolation, in their order. Each works on what the one before left in the output.
+// The passes of the classic interpolation, in their order. Each works on what the one before left in the
+// output.
 #pragma once
 
 #include "engine/rawprocessing/development/bands.h"
@@ -23,4 +24,5 @@ struct ChromaCleaning {
     // Of the unsharp mask.
     float amount = 0.5f;
 };
-void CleanChromaAndSharpen(const CInterpolationImage& image, const ChromaCleaning& cleaning, const ProgressStage& progress);
+void CleanChromaAndSharpen(const CInterpolationImage& image, const ChromaCleaning& cleaning,
+                           const ProgressStage& progress);

@@ -8,10 +8,14 @@ void RefineGreenByRatios(const CInterpolationImage& image, bool alongRows) {
     const std::int32_t top = alongRows ? image.m_nTop : image.m_nLeft;
     ForRows(0, view.height, [&](std::int32_t row) {
         const bool isInner = row > 0 && row < view.height - 1;
-        RefineGreensOfRow(view, left, top, row, [&](const ColorSite& before, const ColorSite& site, const ColorSite& after, const std::uint16_t* pixel) {
-            if (!FindRatioNeighbor(before, site, after)) return site.green;
-            return BlendGreenByRatio(before, site, after, isInner ? MeanOfDiagonals(view, pixel, OtherChannel(top + row)) : site.own);
-        });
+        RefineGreensOfRow(view, left, top, row,
+                          [&](const ColorSite& before, const ColorSite& site, const ColorSite& after,
+                              const std::uint16_t* pixel) {
+                              if (!FindRatioNeighbor(before, site, after)) return site.green;
+                              return BlendGreenByRatio(
+                                  before, site, after,
+                                  isInner ? MeanOfDiagonals(view, pixel, OtherChannel(top + row)) : site.own);
+                          });
     });
 }
 

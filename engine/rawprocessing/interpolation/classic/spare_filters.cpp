@@ -28,7 +28,8 @@ bool IsTextured(const RgbImage& view, const std::uint16_t* pixel, bool isGreenSi
     return mean * mean < 4 * variance || (4 * std::sqrt(variance) / mean - 1) * 255 >= 1;
 }
 
-void SmoothChromaAtPixel(const RgbImage& view, std::int32_t x, std::int32_t y, const COpponentSpace& space, std::uint16_t* destination) {
+void SmoothChromaAtPixel(const RgbImage& view, std::int32_t x, std::int32_t y, const COpponentSpace& space,
+                         std::uint16_t* destination) {
     OpponentColor color = space.FromRgb(view.Pixel(x, y));
     if (color.luminance < 4000) return;
     OpponentColor sum{};
@@ -37,7 +38,8 @@ void SmoothChromaAtPixel(const RgbImage& view, std::int32_t x, std::int32_t y, c
         for (std::int32_t dx = -2; dx <= 2; ++dx) {
             if (std::abs(dx * dy) == 4 || !view.Holds(x + dx, y + dy)) continue;
             const OpponentColor neighbor = space.FromRgb(view.Pixel(x + dx, y + dy));
-            const float weight = std::clamp((2000 - std::max(neighbor.x, neighbor.z)) * 0.004f + 1, 1.0f, 5.0f);
+            const float weight =
+                std::clamp((2000 - std::max(neighbor.x, neighbor.z)) * 0.004f + 1, 1.0f, 5.0f);
             sum.x += weight * neighbor.x;
             sum.z += weight * neighbor.z;
             weights += weight;
@@ -72,9 +74,12 @@ void SmoothDarkAreas(const CInterpolationImage& image) {
         if (y < 2 || y >= view.height - 2) return;
         for (std::int32_t i = 3 * 2; i < 3 * (view.width - 2); ++i) {
             const std::int32_t cross = rows[-1][i] + rows[1][i] + rows[0][i - 3] + rows[0][i + 3];
-            const std::int32_t sum = cross + rows[0][i] + rows[-1][i - 3] + rows[-1][i + 3] + rows[1][i - 3] + rows[1][i + 3];
+            const std::int32_t sum =
+                cross + rows[0][i] + rows[-1][i - 3] + rows[-1][i + 3] + rows[1][i - 3] + rows[1][i + 3];
             const std::int32_t weight = 51 * (36000 - sum) / 36000;
-            if (weight >= 1) output[i] = static_cast<std::uint16_t>(((256 - 4 * weight) * rows[0][i] + weight * cross + 127) >> 8);
+            if (weight >= 1)
+                output[i] =
+                    static_cast<std::uint16_t>(((256 - 4 * weight) * rows[0][i] + weight * cross + 127) >> 8);
         }
     });
 }
@@ -84,7 +89,8 @@ ChannelLevels UpperHalfMeans(const CInterpolationImage& image, std::int32_t x, s
     for (std::int32_t dy = -3; dy <= 3; ++dy) {
         for (std::int32_t dx = -3; dx <= 3; ++dx) {
             const int channel = ChannelAt(y + dy, x + dx);
-            if (std::abs(dx) + std::abs(dy) <= 4) samples[channel].push_back(image.OutputPixel(x + dx, y + dy)[channel]);
+            if (std::abs(dx) + std::abs(dy) <= 4)
+                samples[channel].push_back(image.OutputPixel(x + dx, y + dy)[channel]);
         }
     }
     ChannelLevels means;

@@ -5,7 +5,8 @@
 namespace {
 
 constexpr std::int32_t kHalf = WindowSums::kHalf;
-// Rows beyond the band: interpolated ones, bilinear ones that only serve as their neighbours, and counted ones.
+// Rows beyond the band: interpolated ones, bilinear ones that only serve as their neighbours, and counted
+// ones.
 constexpr std::int32_t kBandBorder = 3;
 constexpr std::int32_t kRingBorder = kBandBorder + 2;
 constexpr std::int32_t kStatisticsBorder = kBandBorder + kHalf;
@@ -33,10 +34,12 @@ CBandDemosaic::CBandDemosaic(const CKernelParams& params, std::int32_t start, st
 template <class Visit>
 void CBandDemosaic::ForTextured(std::int32_t column, bool onlyColorSites, const Visit& visit) {
     if (column < kBorderColumns || column >= m_width - kBorderColumns) return;
-    RgbSamples* const columns[] = {RgbColumn(column - 2), RgbColumn(column - 1), RgbColumn(column), RgbColumn(column + 1), RgbColumn(column + 2)};
+    RgbSamples* const columns[] = {RgbColumn(column - 2), RgbColumn(column - 1), RgbColumn(column),
+                                   RgbColumn(column + 1), RgbColumn(column + 2)};
     PixelState* const states = StateColumn(column);
     const std::int32_t step = onlyColorSites ? 2 : 1;
-    for (std::int32_t row = onlyColorSites ? FirstColorSite(m_top, column) : m_top; row < m_bottom; row += step) {
+    for (std::int32_t row = onlyColorSites ? FirstColorSite(m_top, column) : m_top; row < m_bottom;
+         row += step) {
         PixelState& state = states[row - m_ringTop];
         if (state < PixelState::kTextured) continue;
         visit(Neighborhood{Sample(column, row), m_columnStep, columns, row - m_ringTop}, row, state);
@@ -58,16 +61,18 @@ void CBandDemosaic::ProcessBand() {
             if (state == PixelState::kUndecidedGreen) state = band_kernels::DetectZipper(pixel);
         });
         const std::int32_t finished = column - finishedLag;
-        ForTextured(finished, false, [finished](const Neighborhood& pixel, std::int32_t row, PixelState state) {
-            band_kernels::InterpolateRedBlue(pixel, finished, row, state);
-        });
+        ForTextured(finished, false,
+                    [finished](const Neighborhood& pixel, std::int32_t row, PixelState state) {
+                        band_kernels::InterpolateRedBlue(pixel, finished, row, state);
+                    });
         if (column >= kHalf && column + kHalf < m_width) {
             CountColumn(column - kHalf, false);
             CountColumn(column + kHalf, true);
         }
         if (finished < 0) continue;
         const std::int32_t first = m_top - m_ringTop;
-        m_lumaChroma.ConvertFilterSharpen(finished, RgbColumn(finished) + first, StateColumn(finished - 1) + first);
+        m_lumaChroma.ConvertFilterSharpen(finished, RgbColumn(finished) + first,
+                                          StateColumn(finished - 1) + first);
     }
     m_lumaChroma.Finish();
 }
@@ -114,7 +119,8 @@ void CBandDemosaic::InterpolateBorder(std::int32_t column, std::int32_t firstRow
     const auto sample = [this](std::int32_t x, std::int32_t y) { return *Sample(x, y); };
     const auto exists = [this](std::int32_t x, std::int32_t y) { return m_params.output.Holds(x, y); };
     for (std::int32_t row = firstRow; row < endRow; ++row) {
-        std::ranges::copy(InterpolateBilinearPixel(column, row, sample, exists), RgbColumn(column)[row - m_ringTop].begin());
+        std::ranges::copy(InterpolateBilinearPixel(column, row, sample, exists),
+                          RgbColumn(column)[row - m_ringTop].begin());
         StateColumn(column)[row - m_ringTop] = PixelState::kBorder;
     }
 }
@@ -136,10 +142,12 @@ void CBandDemosaic::InterpolateWithWindow(std::int32_t column, std::int32_t firs
         count(row, 1);
     }
     // Each row tests its own two sites and goes by the previous row's result for the others.
-    bool textured[] = {window.IsTextured(0), window.IsTextured(1), window.IsTextured(2), window.IsTextured(3)};
+    bool textured[] = {window.IsTextured(0), window.IsTextured(1), window.IsTextured(2),
+                       window.IsTextured(3)};
     CGradientWindow gradients;
     if (m_params.gradientTest) {
-        gradients.Begin(Sample(column - kHalf, firstRow - kHalf), 1, m_columnStep, firstRow - kHalf, column - kHalf);
+        gradients.Begin(Sample(column - kHalf, firstRow - kHalf), 1, m_columnStep, firstRow - kHalf,
+                        column - kHalf);
     }
 
     RgbSamples* const columns[] = {nullptr, nullptr, RgbColumn(column)};
@@ -162,7 +170,10 @@ void CBandDemosaic::InterpolateWithWindow(std::int32_t column, std::int32_t firs
             band_kernels::InterpolateFlat(pixel, site, window);
         } else {
             state = PixelState::kTextured;
-            band_kernels::WriteTextured(pixel, site, textured[site] ? band_kernels::SuppressOutlier(pixel, site, window, textured[3 - site]) : pixel.S(0, 0));
+            band_kernels::WriteTextured(
+                pixel, site,
+                textured[site] ? band_kernels::SuppressOutlier(pixel, site, window, textured[3 - site])
+                               : pixel.S(0, 0));
         }
     }
 }

@@ -1,6 +1,6 @@
 // Interpolates one band of rows. It sweeps the band from left to right, and each column passes through stages
-// that run a few columns apart, so that every stage finds its neighbours finished. Flat areas take the hue of a
-// 10 x 10 window; textured ones get their green by pattern recognition and red and blue by colour ratios.
+// that run a few columns apart, so that every stage finds its neighbours finished. Flat areas take the hue of
+// a 10 x 10 window; textured ones get their green by pattern recognition and red and blue by colour ratios.
 #pragma once
 
 #include <vector>
@@ -41,7 +41,8 @@ private:
     void InterpolateColumn(std::int32_t column);
     void InterpolateBorder(std::int32_t column, std::int32_t firstRow, std::int32_t endRow);
     void InterpolateWithWindow(std::int32_t column, std::int32_t firstRow, std::int32_t endRow);
-    // Calls visit(neighbourhood, row, state) for the textured pixels of a column, or for its red and blue ones.
+    // Calls visit(neighbourhood, row, state) for the textured pixels of a column, or for its red and blue
+    // ones.
     template <class Visit>
     void ForTextured(std::int32_t column, bool onlyColorSites, const Visit& visit);
 
@@ -50,7 +51,9 @@ private:
     }
     // Both are indexed by row - m_ringTop.
     RgbSamples* RgbColumn(std::int32_t column) { return &m_rgb[(column & (kRingColumns - 1)) * m_ringRows]; }
-    PixelState* StateColumn(std::int32_t column) { return &m_states[(column & (kRingColumns - 1)) * m_ringRows]; }
+    PixelState* StateColumn(std::int32_t column) {
+        return &m_states[(column & (kRingColumns - 1)) * m_ringRows];
+    }
 
     const CKernelParams& m_params;
     const std::int32_t m_width;

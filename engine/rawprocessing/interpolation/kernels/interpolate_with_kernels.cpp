@@ -4,7 +4,8 @@
 #include "engine/rawprocessing/interpolation/interpolate_cfa.h"
 #include "engine/rawprocessing/interpolation/kernels/band_demosaic.h"
 
-void InterpolateWithKernels(const CInterpolationImage& image, std::uint8_t options, const ProgressStage& progress) {
+void InterpolateWithKernels(const CInterpolationImage& image, std::uint8_t options,
+                            const ProgressStage& progress) {
     InterpolateBorderStrips(image);
     SaturateBrightDefects(image);
 
@@ -20,7 +21,8 @@ void InterpolateWithKernels(const CInterpolationImage& image, std::uint8_t optio
                                .gradientTest = (options & kGradientTest) != 0};
     const ProgressStage stage{progress.queues, progress.start, progress.length * 4 / 5};
     if (!stage.Report(0, 1)) return;
-    ParallelFor(0, area.Height(), CKernelParams::kBandRows,
-                [&](std::int32_t start, std::int32_t end) { CBandDemosaic(params, start, end).ProcessBand(); },
-                stage.Over(area.Height()));
+    ParallelFor(
+        0, area.Height(), CKernelParams::kBandRows,
+        [&](std::int32_t start, std::int32_t end) { CBandDemosaic(params, start, end).ProcessBand(); },
+        stage.Over(area.Height()));
 }

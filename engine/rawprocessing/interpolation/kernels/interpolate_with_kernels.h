@@ -5,4 +5,5 @@
 #include "engine/rawprocessing/interpolation/interpolation_image.h"
 
 // The options are DemosaicOption bits.
-void InterpolateWithKernels(const CInterpolationImage& image, std::uint8_t options, const ProgressStage& progress);
+void InterpolateWithKernels(const CInterpolationImage& image, std::uint8_t options,
+                            const ProgressStage& progress);

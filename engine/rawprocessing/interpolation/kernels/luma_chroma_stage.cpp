@@ -18,7 +18,8 @@ constexpr std::int32_t kMostRows = CLumaChromaStage::kMostRows;
 }
 
 // Samples are halved, so that all three components fit 16 signed bits.
-HOT_LOOP void Convert(const RgbSamples* __restrict pixels, std::int32_t count, const FixedMatrix m, ConvertedColumn& __restrict column) {
+HOT_LOOP void Convert(const RgbSamples* __restrict pixels, std::int32_t count, const FixedMatrix m,
+                      ConvertedColumn& __restrict column) {
     float ratios[2][kMostRows];
     for (std::int32_t i = 0; i < count; ++i) {
         const std::int32_t red = pixels[i][0] / 2;
@@ -28,9 +29,11 @@ HOT_LOOP void Convert(const RgbSamples* __restrict pixels, std::int32_t count, c
         const std::int32_t isLit = -(luma > 0);
         column.luma[i] = luma;
         for (std::int32_t k = 0; k < 2; ++k) {
-            const std::int32_t chroma = (m[3 * k + 3] * red + m[3 * k + 4] * green + m[3 * k + 5] * blue) / 4096;
+            const std::int32_t chroma =
+                (m[3 * k + 3] * red + m[3 * k + 4] * green + m[3 * k + 5] * blue) / 4096;
             column.chroma[k][i] = chroma;
-            ratios[k][i] = static_cast<float>(chroma & isLit) / static_cast<float>((luma & isLit) | (1 & ~isLit));
+            ratios[k][i] =
+                static_cast<float>(chroma & isLit) / static_cast<float>((luma & isLit) | (1 & ~isLit));
         }
     }
     for (std::int32_t k = 0; k < 2; ++k) {
@@ -42,12 +45,14 @@ HOT_LOOP void Convert(const RgbSamples* __restrict pixels, std::int32_t count, c
 
 // The separable median of the colour ratios removes false colour; pixels darker than their surroundings also
 // lose saturation.
-HOT_LOOP void Filter(const ConvertedColumn& __restrict left, const ConvertedColumn& __restrict middle, const ConvertedColumn& __restrict right,
-                     const PixelState* __restrict states, std::int32_t count, Column& __restrict output) {
+HOT_LOOP void Filter(const ConvertedColumn& __restrict left, const ConvertedColumn& __restrict middle,
+                     const ConvertedColumn& __restrict right, const PixelState* __restrict states,
+                     std::int32_t count, Column& __restrict output) {
     for (std::int32_t i = 1; i < count - 1; ++i) {
         const std::int32_t luma = middle.luma[i];
         const std::int32_t cross = left.luma[i] + right.luma[i] + middle.luma[i - 1] + middle.luma[i + 1];
-        const std::int32_t around = cross + left.luma[i - 1] + left.luma[i + 1] + right.luma[i - 1] + right.luma[i + 1];
+        const std::int32_t around =
+            cross + left.luma[i - 1] + left.luma[i + 1] + right.luma[i - 1] + right.luma[i + 1];
         const std::int32_t isFlat = -(states[i] <= PixelState::kGradient);
         const std::int32_t isTextured = -(states[i] >= PixelState::kTextured);
         output.luma[i] = ((4 * luma + cross) / 8 & isFlat) | (luma & ~isFlat);
@@ -55,7 +60,8 @@ HOT_LOOP void Filter(const ConvertedColumn& __restrict left, const ConvertedColu
         const float level = static_cast<float>(luma);
         const float scale = level * (8 * level / static_cast<float>(brighter | (brighter == 0)));
         for (std::int32_t k = 0; k < 2; ++k) {
-            std::int32_t chroma = static_cast<std::int32_t>(scale * Median3(left.medians[k][i], middle.medians[k][i], right.medians[k][i]));
+            std::int32_t chroma = static_cast<std::int32_t>(
+                scale * Median3(left.medians[k][i], middle.medians[k][i], right.medians[k][i]));
             chroma = chroma > 32767 ? 32767 : chroma < -32767 ? -32767 : chroma;
             output.chroma[k][i] = (chroma & isTextured) | (middle.chroma[k][i] & ~isTextured);
         }
@@ -64,31 +70,40 @@ HOT_LOOP void Filter(const ConvertedColumn& __restrict left, const ConvertedColu
 
 // An unsharp mask that fades out in saturated colours. The blur's weights sum to 908/1024, so flat areas also
 // gain about 3.5 %.
-HOT_LOOP void Sharpen(const Column& __restrict left, const Column& __restrict middle, const Column& __restrict right, std::int32_t first, std::int32_t end, std::int32_t* __restrict output) {
+HOT_LOOP void Sharpen(const Column& __restrict left, const Column& __restrict middle,
+                      const Column& __restrict right, std::int32_t first, std::int32_t end,
+                      std::int32_t* __restrict output) {
     constexpr std::int32_t fullAmount = CKernelParams::kSharpenAmount;
     for (std::int32_t i = first; i < end; ++i) {
         const std::int32_t luma = middle.luma[i];
         const std::int32_t cross = left.luma[i] + right.luma[i] + middle.luma[i - 1] + middle.luma[i + 1];
-        const std::int32_t corners = left.luma[i - 1] + left.luma[i + 1] + right.luma[i - 1] + right.luma[i + 1];
+        const std::int32_t corners =
+            left.luma[i - 1] + left.luma[i + 1] + right.luma[i - 1] + right.luma[i + 1];
         const std::int32_t blur = (57 * (4 * luma + corners) + 113 * cross) / 1024;
         std::int32_t excess = 0;
         for (std::int32_t k = 0; k < 2; ++k) {
-            const std::int32_t sum = left.chroma[k][i] + right.chroma[k][i] + middle.chroma[k][i - 1] + middle.chroma[k][i + 1] + 3 * middle.chroma[k][i];
+            const std::int32_t sum = left.chroma[k][i] + right.chroma[k][i] + middle.chroma[k][i - 1] +
+                                     middle.chroma[k][i + 1] + 3 * middle.chroma[k][i];
             const std::int32_t beyond = (sum < 0 ? -sum : sum) / 2 - blur;
             excess = beyond > excess ? beyond : excess;
         }
         excess &= -(blur > 10);
         // Both operands are below 2^24, so the float division truncates like the integer one, and vectorises.
-        const auto loss = static_cast<std::int32_t>(static_cast<float>(excess * fullAmount) / static_cast<float>(blur > 10 ? blur : 1));
+        const auto loss = static_cast<std::int32_t>(static_cast<float>(excess * fullAmount) /
+                                                    static_cast<float>(blur > 10 ? blur : 1));
         const std::int32_t amount = loss < fullAmount ? fullAmount - loss : 0;
         output[i] = luma + amount * (luma - blur) / 128;
     }
 }
 
-HOT_LOOP void ConvertBack(const std::int32_t* __restrict luma, const Column& __restrict column, const FixedMatrix m, std::int32_t first, std::int32_t end, std::uint16_t (*__restrict planes)[kMostRows]) {
+HOT_LOOP void ConvertBack(const std::int32_t* __restrict luma, const Column& __restrict column,
+                          const FixedMatrix m, std::int32_t first, std::int32_t end,
+                          std::uint16_t (*__restrict planes)[kMostRows]) {
     for (std::int32_t c = 0; c < 3; ++c) {
         for (std::int32_t i = first; i < end; ++i) {
-            const std::int32_t value = (m[3 * c] * luma[i] + m[3 * c + 1] * column.chroma[0][i] + m[3 * c + 2] * column.chroma[1][i]) >> 11;
+            const std::int32_t value = (m[3 * c] * luma[i] + m[3 * c + 1] * column.chroma[0][i] +
+                                        m[3 * c + 2] * column.chroma[1][i]) >>
+                                       11;
             planes[c][i] = static_cast<std::uint16_t>(value < 0 ? 0 : value > 65535 ? 65535 : value);
         }
     }
@@ -96,16 +111,19 @@ HOT_LOOP void ConvertBack(const std::int32_t* __restrict luma, const Column& __r
 
 }  // namespace
 
-CLumaChromaStage::CLumaChromaStage(const CKernelParams& params, std::int32_t top, std::int32_t bottom, std::int32_t start, std::int32_t end)
+CLumaChromaStage::CLumaChromaStage(const CKernelParams& params, std::int32_t top, std::int32_t bottom,
+                                   std::int32_t start, std::int32_t end)
     : m_params(params), m_top(top), m_rows(bottom - top), m_start(start), m_end(end) {}
 
-void CLumaChromaStage::ConvertFilterSharpen(std::int32_t column, const RgbSamples* pixels, const PixelState* previousStates) {
+void CLumaChromaStage::ConvertFilterSharpen(std::int32_t column, const RgbSamples* pixels,
+                                            const PixelState* previousStates) {
     Convert(pixels, m_rows, m_params.toLumaChroma, Converted(column));
     if (column < 1) return;
     Filtered(column - 1) = Converted(column - 1);
     if (column < 2) return;
     if (m_params.chromaFilter) {
-        Filter(Converted(column - 2), Converted(column - 1), Converted(column), previousStates, m_rows, Filtered(column - 1));
+        Filter(Converted(column - 2), Converted(column - 1), Converted(column), previousStates, m_rows,
+               Filtered(column - 1));
     }
     WriteOutputColumn(column - 2);
 }
@@ -122,7 +140,8 @@ void CLumaChromaStage::WriteOutputColumn(std::int32_t column) {
     std::int32_t luma[kMostRows];
     std::copy_n(Filtered(column).luma, m_rows, luma);
     if (column >= 2) {
-        Sharpen(Filtered(column - 1), Filtered(column), Filtered(column + 1), std::max(m_start, 2) - m_top, std::min(m_end, m_params.output.height - 2) - m_top, luma);
+        Sharpen(Filtered(column - 1), Filtered(column), Filtered(column + 1), std::max(m_start, 2) - m_top,
+                std::min(m_end, m_params.output.height - 2) - m_top, luma);
     }
     std::uint16_t planes[3][kMostRows];
     ConvertBack(luma, Filtered(column), m_params.toRgb, m_start - m_top, m_end - m_top, planes);

@@ -1,6 +1,6 @@
 // The last stage of CBandDemosaic. It takes interpolated columns, converts them to luma and two colour
-// differences, median-filters the colour of textured pixels, smooths the luma of flat ones, sharpens the luma,
-// and writes RGB to the output.
+// differences, median-filters the colour of textured pixels, smooths the luma of flat ones, sharpens the
+// luma, and writes RGB to the output.
 #pragma once
 
 #include <vector>
@@ -10,10 +10,12 @@
 class CLumaChromaStage {
 public:
     // Columns hold the rows [top, bottom); those of [start, end) are written.
-    CLumaChromaStage(const CKernelParams& params, std::int32_t top, std::int32_t bottom, std::int32_t start, std::int32_t end);
+    CLumaChromaStage(const CKernelParams& params, std::int32_t top, std::int32_t bottom, std::int32_t start,
+                     std::int32_t end);
 
     // For the columns in order. The states are those of the column before.
-    void ConvertFilterSharpen(std::int32_t column, const RgbSamples* pixels, const PixelState* previousStates);
+    void ConvertFilterSharpen(std::int32_t column, const RgbSamples* pixels,
+                              const PixelState* previousStates);
     // Writes the columns that are still held back.
     void Finish();
 

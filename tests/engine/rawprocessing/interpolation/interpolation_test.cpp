@@ -20,8 +20,8 @@ namespace {
 
 using testing::ElementsAre;
 
-// Classic; window pass plain, with guard, with dark detail and window check; kernels plain, with gradients and
-// without chroma filter; cubic plain and with guard.
+// Classic; window pass plain, with guard, with dark detail and window check; kernels plain, with gradients
+// and without chroma filter; cubic plain and with guard.
 constexpr std::uint8_t kSettings[] = {7, 32, 33, 54, 40, 41, 42, 64, 68};
 constexpr ChannelGains kGains{1.9, 1.1, 1.4};
 
@@ -62,7 +62,8 @@ double MeasureError(const TestMosaic& mosaic, const Scene& scene, std::int32_t b
 
 // Of red and blue from green, in a scene that is grey.
 double MeasureFalseColor(const TestMosaic& mosaic, std::int32_t border) {
-    return MeasureError(mosaic, [&](std::int32_t x, std::int32_t y, int) { return At(mosaic, x, y)[1]; }, border);
+    return MeasureError(
+        mosaic, [&](std::int32_t x, std::int32_t y, int) { return At(mosaic, x, y)[1]; }, border);
 }
 
 TEST(InterpolationTest, FlatColourStaysFlatAndARampGreyInEverySettingRotationAndSize) {
@@ -74,7 +75,8 @@ TEST(InterpolationTest, FlatColourStaysFlatAndARampGreyInEverySettingRotationAnd
                 SCOPED_TRACE(testing::Message() << +options << ", width " << frame.width << ", " << rotation);
                 TestMosaic flat(frame, Flat, kGains, rotation);
                 flat.Interpolate(options);
-                // The kernels' sharpening lifts the luma of all but the outermost pixels by 3.5 %, which is 570.
+                // The kernels' sharpening lifts the luma of all but the outermost pixels by 3.5 %, which is
+                // 570.
                 const bool lifts = options & kBandKernels;
                 EXPECT_LT(MeasureError(flat, Flat, 0), lifts ? 620 : 45);
                 const Scene lifted = [&](std::int32_t, std::int32_t, int c) { return At(flat, 20, 20)[c]; };
@@ -98,14 +100,18 @@ TEST(InterpolationTest, RotationAndThreadsChangeNoValue) {
         }
         TestMosaic turned(frame, Noise, kGains, 90);
         turned.Interpolate(options);
-        EXPECT_LT(MeasureError(turned, [&](std::int32_t x, std::int32_t y, int c) { return At(upright, x, y)[c]; }, 0), options == 7 ? 0.1 : 1e-9) << +options;
+        EXPECT_LT(MeasureError(
+                      turned, [&](std::int32_t x, std::int32_t y, int c) { return At(upright, x, y)[c]; }, 0),
+                  options == 7 ? 0.1 : 1e-9)
+            << +options;
         // Turned clockwise, the lower left corner comes first.
         EXPECT_EQ(turned.image.OutputPixel(3, 697), turned.output.data());
     }
 }
 
 TEST(InterpolationTest, SurvivesBlackSaturatedAndTinyFrames) {
-    const Scene scenes[] = {[](auto...) { return 0; }, [](auto...) { return 65535; }, [](std::int32_t x, std::int32_t y, int) { return (x * y) % 31 == 7; }, Noise};
+    const Scene scenes[] = {[](auto...) { return 0; }, [](auto...) { return 65535; },
+                            [](std::int32_t x, std::int32_t y, int) { return (x * y) % 31 == 7; }, Noise};
     for (const std::uint8_t options : kSettings) {
         for (const std::int32_t side : {1, 2, 3, 4, 5, 9, 11, 14, 17, 40}) {
             for (const Scene& scene : scenes) {
@@ -135,7 +141,9 @@ TEST(InterpolationTest, MakesLessFalseColourAtEdgesThanBilinear) {
         TestMosaic mosaic(frame, rings, kGains);
         mosaic.Interpolate(options);
         EXPECT_LT(MeasureFalseColor(mosaic, 14), limit) << +options;
-        EXPECT_LT(MeasureError(mosaic, rings, 14, options & kBandKernels ? 1.035 : 1), MeasureError(bilinear, rings, 14)) << +options;
+        EXPECT_LT(MeasureError(mosaic, rings, 14, options & kBandKernels ? 1.035 : 1),
+                  MeasureError(bilinear, rings, 14))
+            << +options;
     }
     TestMosaic whole(frame, rings);
     InterpolateFullFrame(whole.image, {});
@@ -147,9 +155,11 @@ TEST(InterpolationTest, MakesLessFalseColourAtEdgesThanBilinear) {
     EXPECT_LT(MeasureFalseColor(variant, 14), limit);
 }
 
-// Bands are interpolated apart. The picture repeats after 320 rows less 64, so it meets their borders elsewhere.
+// Bands are interpolated apart. The picture repeats after 320 rows less 64, so it meets their borders
+// elsewhere.
 TEST(InterpolationTest, BandsLeaveNoSeams) {
-    TestMosaic mosaic({64, 400}, [](std::int32_t x, std::int32_t y, int c) { return Rings(3 * x, 3 * (y % 256), c); });
+    TestMosaic mosaic({64, 400},
+                      [](std::int32_t x, std::int32_t y, int c) { return Rings(3 * x, 3 * (y % 256), c); });
     mosaic.Interpolate(40);
     for (std::int32_t y = 310; y < 330; ++y) {
         for (std::int32_t x = 0; x < 64; ++x) {
@@ -160,7 +170,9 @@ TEST(InterpolationTest, BandsLeaveNoSeams) {
 
 TEST(InterpolationTest, KernelsRemoveAHotPixelButKeepADimOne) {
     for (const double level : {4000, 30000}) {
-        TestMosaic mosaic({40, 40}, [&](std::int32_t x, std::int32_t y, int) { return x == 20 && y == 20 ? level : 1000 + Noise(x, y, 0) / 1000; });
+        TestMosaic mosaic({40, 40}, [&](std::int32_t x, std::int32_t y, int) {
+            return x == 20 && y == 20 ? level : 1000 + Noise(x, y, 0) / 1000;
+        });
         mosaic.Interpolate(42);
         EXPECT_EQ(At(mosaic, 20, 20)[0] > 3000, level == 4000) << At(mosaic, 20, 20)[0];
     }
@@ -170,7 +182,8 @@ TEST(InterpolationTest, KernelsRemoveAHotPixelButKeepADimOne) {
 TEST(InterpolationTest, GradientTestAndGuardRemoveColourFromFineDetail) {
     const Scene lines = [](std::int32_t x, std::int32_t, int) { return x % 2 == 0 ? 24000 : 8000; };
     for (const std::uint8_t options : {41, 33, 68}) {
-        TestMosaic mosaic({60, 60}, [&](std::int32_t x, std::int32_t y, int c) { return c == 1 ? lines(x, y, c) : 16000; });
+        TestMosaic mosaic(
+            {60, 60}, [&](std::int32_t x, std::int32_t y, int c) { return c == 1 ? lines(x, y, c) : 16000; });
         mosaic.Interpolate(options);
         // Red follows green from the dark line to the bright one.
         EXPECT_GT(At(mosaic, 30, 31)[0], At(mosaic, 31, 30)[0] * 1.4) << +options;
@@ -227,7 +240,9 @@ TEST(InterpolationTest, ARegionOfAStoredCaptureGetsItsClippedSamplesBack) {
 
 TEST(GreenCrosstalkTest, IsMeasuredInRedAreasAndTakenOut) {
     const auto redField = [](double excess) -> Scene {
-        return [=](std::int32_t, std::int32_t y, int c) { return c == 0 ? 10000 : c == 2 ? 1000 : 2000 + y % 2 * excess; };
+        return [=](std::int32_t, std::int32_t y, int c) {
+            return c == 0 ? 10000 : c == 2 ? 1000 : 2000 + y % 2 * excess;
+        };
     };
     const std::pair<double, double> cases[] = {{40, 0.002}, {990, 0.0495}, {1600, 0.03}, {-40, 0}};
     for (const auto& [excess, coefficient] : cases) {
@@ -264,7 +279,8 @@ TEST(ClassicChainTest, EachPassGivesTheValuesWorkedOutByHand) {
     EXPECT_THAT(At(mosaic, 8, 8), ElementsAre(150, 150, 150));
     EXPECT_THAT(At(mosaic, 7, 8), ElementsAre(200, 200, 200));
 
-    // A red spike goes; a step in brightness gets steeper by half of its distance from the blur, 177/808 of 4000.
+    // A red spike goes; a step in brightness gets steeper by half of its distance from the blur, 177/808 of
+    // 4000.
     FillOutput(image, {8000, 8000, 8000});
     image.OutputPixel(3, 3)[0] = 9000;
     for (std::int32_t i = 0; i < 6 * 16; ++i) {
@@ -286,7 +302,9 @@ TEST(AdaptiveTest, DarkDetailGetsDarkerAndBrightDetailStays) {
 }
 
 TEST(BilinearTest, WholeFrameHasABlackBorderAndSmoothedGreens) {
-    TestMosaic mosaic({8, 8}, [](std::int32_t x, std::int32_t y, int c) { return c != 1 ? 300 * x + 11 * y : y % 2 == 0 ? 2000 : 1000; });
+    TestMosaic mosaic({8, 8}, [](std::int32_t x, std::int32_t y, int c) {
+        return c != 1 ? 300 * x + 11 * y : y % 2 == 0 ? 2000 : 1000;
+    });
     InterpolateBilinear(mosaic.image, {});
     EXPECT_THAT(At(mosaic, 3, 2), ElementsAre(922, 1500, 922));
     EXPECT_THAT(At(mosaic, 1, 2), ElementsAre(322, 2000, 322));
@@ -294,7 +312,8 @@ TEST(BilinearTest, WholeFrameHasABlackBorderAndSmoothedGreens) {
 }
 
 TEST(SpareRoutinesTest, DoWhatTheyPromise) {
-    TestMosaic mosaic({24, 24}, [](std::int32_t x, std::int32_t y, int c) { return x == 9 ? 0 : 5000 + 1000 * c; });
+    TestMosaic mosaic({24, 24},
+                      [](std::int32_t x, std::int32_t y, int c) { return x == 9 ? 0 : 5000 + 1000 * c; });
     const CInterpolationImage& image = mosaic.image;
     const CInterpolationPass pass(image, 32);
     InterpolateBilinearPass(pass);
@@ -322,7 +341,8 @@ TEST(SpareRoutinesTest, DoWhatTheyPromise) {
     GreyFromGreen(image);
     CStreamMemory dump;
     DumpOutput(image, dump);
-    EXPECT_THAT(std::span(dump.GetBytes()).first(14), ElementsAre(255, 255, 0, 0, 0, 0, 0, 0, 255, 255, 0, 0, 0x20, 0x4E));
+    EXPECT_THAT(std::span(dump.GetBytes()).first(14),
+                ElementsAre(255, 255, 0, 0, 0, 0, 0, 0, 255, 255, 0, 0, 0x20, 0x4E));
 }
 
 }  // namespace

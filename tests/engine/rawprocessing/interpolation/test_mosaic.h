@@ -26,24 +26,31 @@ private:
 
 struct TestMosaic {
     // The sensor is less sensitive by the gains, so a perfect interpolation gives the scene back.
-    TestMosaic(const RawFrame& frame, const Scene& scene, const ChannelGains& gains = {1, 1, 1}, std::int16_t rotation = 0)
-        : plane(frame.SampleCount()), output(std::size_t{3} * frame.ActiveWidth() * frame.ActiveHeight(), 0xABCD) {
+    TestMosaic(const RawFrame& frame, const Scene& scene, const ChannelGains& gains = {1, 1, 1},
+               std::int16_t rotation = 0)
+        : plane(frame.SampleCount()),
+          output(std::size_t{3} * frame.ActiveWidth() * frame.ActiveHeight(), 0xABCD) {
         for (std::int32_t y = 0; y < frame.height; ++y) {
             for (std::int32_t x = 0; x < frame.width; ++x) {
-                plane[frame.RowStart(y) + x] = ClampToSample(scene(x, y, ChannelAt(y, x)) / gains[ChannelAt(y, x)] + 0.5);
+                plane[frame.RowStart(y) + x] =
+                    ClampToSample(scene(x, y, ChannelAt(y, x)) / gains[ChannelAt(y, x)] + 0.5);
             }
         }
-        image = CInterpolationImage::BuildFromPlane(plane, frame, rotation, output, std::size_t{138} * frame.width);
+        image = CInterpolationImage::BuildFromPlane(plane, frame, rotation, output,
+                                                    std::size_t{138} * frame.width);
         image.m_Gains = gains;
     }
     TestMosaic(const TestMosaic&) = delete;
 
-    void Interpolate(std::uint8_t options, InterpolationMode mode = InterpolationMode::kPreferred, CTaskQueues* progress = nullptr) {
+    void Interpolate(std::uint8_t options, InterpolationMode mode = InterpolationMode::kPreferred,
+                     CTaskQueues* progress = nullptr) {
         const DemosaicSetting setting(options);
         InterpolateCFA(true, mode, image, progress);
     }
     // For the interpolations of the whole frame, which has no margins then.
-    RgbImage Frame() { return RgbImage::Packed(output.data(), image.m_SourceRect.Width(), image.m_SourceRect.Height()); }
+    RgbImage Frame() {
+        return RgbImage::Packed(output.data(), image.m_SourceRect.Width(), image.m_SourceRect.Height());
+    }
 
     std::vector<std::uint16_t> plane;
     std::vector<std::uint16_t> output;
