@@ -71,11 +71,6 @@ void ClosePropertyWindows() {
     // PENDING(browser): those of both windows' models.
 }
 
-void ProcessSelectedFiles() {
-    // PENDING(browser): the model's batch operation on its work list.
-    DebugLog(kDebugLogAlways, "Not built yet: processing the browser's selection");
-}
-
 void SaveSelectedFiles(CWnd* dialogOwner) {
     // PENDING(browser): the model saves its work list, between two calls of SetDialogParent.
     DebugLog(kDebugLogAlways, "Not built yet: saving the browser's selection");

@@ -43,7 +43,6 @@ CThumbnailHandler* GetImportHandler();
 // After the form's model has changed; `sender` is the window that has asked for it, or null.
 void RefreshBrowserLists(const CWnd* sender);
 void ClosePropertyWindows();
-void ProcessSelectedFiles();
 void SaveSelectedFiles(CWnd* dialogOwner);
 void ShowImportWindow(bool showCurrentDevice);
 void CloseImportWindow();

@@ -2,11 +2,10 @@
 
 // The messages, states and small records that the preview window exchanges with its neighbours.
 
-#include <atomic>
 #include <cstdint>
-#include <span>
 
-#include "platform/window/geometry.h"
+constexpr unsigned kSaveButton = 2023;
+constexpr unsigned kCaptureButton = 2024;
 
 // Posted or sent to the preview window.
 enum FormMessage : unsigned {
@@ -83,20 +82,4 @@ struct CameraLinkState {
     bool HasExtraChoices() const {
         return status == 0 && linkKind == 3 && (bodyCode == 128 || bodyCode == 135);
     }
-};
-
-// A part of a 16-bit RGB image that is to be drawn into a 32-bit picture, reduced by a whole factor.
-struct RawPreviewJob {
-    std::span<const std::uint16_t> pixels;
-    // In pixels.
-    std::int32_t stride = 0;
-    CRect source;
-    std::uint8_t* bits = nullptr;
-    std::int32_t rowBytes = 0;
-    // The picture's size and the place in it, both before mirroring and rotation.
-    CSize pictureSize;
-    CRect target;
-    bool markClipped = false;
-    // May be null.
-    const std::atomic<bool>* cancel = nullptr;
 };

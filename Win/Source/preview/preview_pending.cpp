@@ -26,16 +26,3 @@ void CPreview::CaptureDisplayGammaRamp() {
 void CPreviewWindow::CheckToolButton(ToolKind kind, bool checked) {
     Refuse(__func__);
 }
-
-bool CPreviewWindow::SetCameraGain(double x, double y, NeutralGains& gains, NeutralGains& formerGains,
-                                   bool detectChart) {
-    return Refuse(__func__);
-}
-
-bool CPreviewWindow::SetApproved(bool approved) {
-    return Refuse(__func__);
-}
-
-CameraBackState CPreviewWindow::ReadBackState() const {
-    return {};
-}

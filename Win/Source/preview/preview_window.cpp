@@ -1,14 +1,20 @@
+// The form's life: what it makes and frees, and its timer.
+
 #include "Win/Source/preview/preview_window.h"
 
 #include "Win/Cross/Source/camera/camera_pc.h"
+#include "Win/Cross/Source/colour/monitor_info.h"
 #include "Win/Cross/Source/devices/device_manager_pc.h"
-#include "Win/Cross/Source/files/special_folders.h"
 #include "Win/Source/browser/thumbnail_handler_pc.h"
 #include "Win/Source/framework/capture/capture_flow_pc.h"
+#include "Win/Source/preview/companion_windows.h"
+#include "Win/Source/preview/preview.h"
+#include "Win/Source/preview/view/preview_updater.h"
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/frame/main_frame.h"
 #include "Win/Source/tools/tool_handler.h"
 #include "engine/foundation/application_services.h"
+#include "engine/imagemodel/setups/setup_handler.h"
 
 namespace {
 
@@ -18,8 +24,18 @@ constexpr UINT kIdleMilliseconds = 250;
 
 }  // namespace
 
-CPreviewWindow::CPreviewWindow() : CFormView(kFormTemplate) {
-    if (CApp* app = GetApp(); app && app->m_pMainFrame) app->m_pMainFrame->m_PreviewWindow = this;
+CPreviewWindow::CPreviewWindow()
+    : CFormView(kFormTemplate),
+      m_pPreview(new CPreview(this)),
+      m_pPreviewUpdater(std::make_unique<CPreviewUpdater>()),
+      m_nCameraStatus(BackStatus::kSensorTooLarge) {
+    SetState(kStateRefillSetups);
+    CreateControls();
+    CApp* app = GetApp();
+    if (!app) return;
+    if (app->m_pMainFrame) app->m_pMainFrame->m_PreviewWindow = this;
+    if (app->GetPreferences() && !CPreviewUpdater::HasRealTimeVideo())
+        app->GetPreferences()->SetUseMonitorFeedback(false);
 }
 
 CPreviewWindow::~CPreviewWindow() {
@@ -27,29 +43,56 @@ CPreviewWindow::~CPreviewWindow() {
         StopTimer();
         app->m_pMainFrame->m_PreviewWindow = nullptr;
     }
+    m_pPreviewUpdater.reset();
+    // Unless it had a window, and went with it.
+    delete m_pPreview;
+    m_pToolManager.reset();
+    FreeDevices();
+    gMonitorList.clear();
+}
+
+// The view, which goes with the form's window, renders from the capture controller's buffers.
+void CPreviewWindow::OnDestroy() {
+    if (m_pCaptureFlow) SaveGridSettings();
+    m_pPreviewUpdater->EndAdjustment();
+    if (m_pPreview->m_hWnd) {
+        m_pPreview->DestroyWindow();
+        m_pPreview = nullptr;
+    }
+    CFormView::OnDestroy();
+}
+
+void CPreviewWindow::FreeDevices() {
+    if (!m_pCaptureFlow) return;
+    Companions::ConnectBrowser(false);
+    if (GetApp() && GetApp()->GetSetups()) GetApp()->GetSetups()->SetCaptureSettings(nullptr);
+    m_pThumbnailHandler.reset();
+    m_pCaptureFlow.reset();
+    // Gives a back's controls to the photographer again.
+    m_pDeviceManager->Select(CDeviceManager::kNoDevice);
+    m_pDeviceManager.reset();
+    m_pCamera.reset();
 }
 
 CRect CPreviewWindow::GetPictureRect() const {
-    return GetWindowRect();
+    return m_pPreview && m_pPreview->m_hWnd ? m_pPreview->GetWindowRect() : GetWindowRect();
 }
 
-CDevice* CPreviewWindow::GetCurrentDevice() const {
-    return m_pDeviceManager ? m_pDeviceManager->GetSelectedDevice() : nullptr;
+// --- The mouse tools ---
+
+void CPreviewWindow::SelectCropTool() {
+    if (m_pToolManager) m_pToolManager->SelectTool(Tool::Crop);
 }
 
-CCamera* CPreviewWindow::GetCurrentCamera() const {
-    return GetCurrentDevice() ? GetCurrentDevice()->GetCamera() : nullptr;
+void CPreviewWindow::LeaveDetailPicker() {
+    if (m_pToolManager && m_pToolManager->GetActiveTool() == Tool::DetailPicker) SelectCropTool();
 }
 
-bool CPreviewWindow::IsCameraMode() const {
-    return m_pCamera && GetCurrentDevice() && GetCurrentDevice()->IsCamera();
+void CPreviewWindow::FinishPendingTool() {
+    if (m_pPreview) m_pPreview->FinishPendingTool();
 }
 
-void CPreviewWindow::SetupDevices() {
-    SetMainWindowTitle("");
-    GetApp()->m_pMainFrame->LayoutStatusPanes();
-    StartTimer();
-}
+// --- The timer ---
 
 void CPreviewWindow::StartTimer() {
     GetApp()->m_nPreviewTimer = static_cast<int>(SetTimer(kIdleTimer, kIdleMilliseconds));
@@ -58,29 +101,28 @@ void CPreviewWindow::StartTimer() {
 void CPreviewWindow::StopTimer() {
     CApp* app = GetApp();
     if (app->m_nPreviewTimer == -1) return;
-    KillTimer(kIdleTimer);
+    if (m_hWnd) KillTimer(kIdleTimer);
     app->m_nPreviewTimer = -1;
 }
 
 void CPreviewWindow::OnTimer(std::uintptr_t id) {
-    CApp* app = GetApp();
-    if (id == kIdleTimer && !IsAppQuitting()) {
-        app->OnIdle(0);
-        if (app->m_bExitPending && app->m_nIdleDepth == 0) {
-            app->m_bExitPending = false;
-            app->m_pMainFrame->PostMessage(WM_COMMAND, ID_APP_EXIT);
-            return;
-        }
-    }
-    CFormView::OnTimer(id);
+    if (id == kIdleTimer)
+        OnIdleTimer();
+    else if (!OnControlsTimer(id))
+        CFormView::OnTimer(id);
 }
 
-void CPreviewWindow::SetMainWindowTitle(const CString& text) {
-    CString title = GetProductName();
-    if (text == "*temp*" || text.Find("\\*temp*") >= 0)
-        title += CString(" - ") + GetLocalizedString("Preview", 41753);
-    else if (!text.IsEmpty())
-        title += " - " + text;
-    CWnd* mainWindow = AfxGetMainWnd();
-    if (mainWindow && mainWindow->GetWindowText() != title) mainWindow->SetWindowText(title);
+void CPreviewWindow::OnIdleTimer() {
+    CApp& app = *GetApp();
+    if (!IsAppQuitting()) app.OnIdle(0);
+    if (IsAppQuitting()) return;
+    ApplyPendingLayout();
+    if (app.m_bExitPending && app.m_nIdleDepth == 0) {
+        app.m_bExitPending = false;
+        app.m_pMainFrame->PostMessage(WM_COMMAND, ID_APP_EXIT);
+        return;
+    }
+    if (!m_pCaptureFlow) return;
+    m_pCaptureFlow->PollTasks();
+    OpenWaitingFile();
 }

@@ -8,13 +8,13 @@
 // Each group of functions names the file that holds it.
 
 #include <array>
-#include <atomic>
 #include <cstdint>
 #include <memory>
-#include <span>
+#include <string>
 
 #include "Win/Source/framework/state_vector.h"
 #include "Win/Source/preview/form_codes.h"
+#include "Win/Source/shell/save_result.h"
 #include "Win/Source/tools/tool_kind.h"
 #include "platform/window/frames/view.h"
 
@@ -27,15 +27,16 @@ class CDeviceManagerPC;
 class CFileSpec;
 class CPreview;
 class CPreviewUpdater;
-class CRawImageFile;
-class CScannerSCSI;
 class CThumbnailHandlerPC;
 class CToolManager;
 enum class BackStatus : std::int32_t;
 enum class CaptureEvent : std::int32_t;
+enum class CaptureType : std::int32_t;
 enum class PendingStatus : std::int32_t;
 enum class ScanEvent : std::int32_t;
+enum class ScanStatus : std::int16_t;
 struct CaptureWindows;
+struct ViewBits;
 
 // Red, green, blue.
 using NeutralGains = std::array<float, 3>;
@@ -48,7 +49,7 @@ public:
     // --- What it owns (preview_window.cpp). The devices' objects are null before SetupDevices. ---
 
     CPreview* GetPreview() const { return m_pPreview; }
-    CPreviewUpdater* GetPreviewUpdater() const;
+    CPreviewUpdater* GetPreviewUpdater() const { return m_pPreviewUpdater.get(); }
     CCameraPC* GetCamera() const { return m_pCamera.get(); }
     CDeviceManagerPC* GetDeviceManager() const { return m_pDeviceManager.get(); }
     CThumbnailHandlerPC* GetThumbnailHandler() const { return m_pThumbnailHandler.get(); }
@@ -85,7 +86,10 @@ public:
     bool IsCurrentDeviceHardware(bool rejectVirtual) const;
     // Replaces the device manager, searches again and brings the form into line with the result.
     void ReInititializeDeviceManager(bool keepCurrent);
-    void ShowDeviceList(bool ignoreDeviceEvents);
+    void ShowDeviceList();
+    bool IsDeviceListOpen() const { return m_pDeviceListDialog != nullptr; }
+    // What the last poll returned.
+    BackStatus GetCameraStatus() const { return m_nCameraStatus; }
     // Switches the whole form to the kind of the selected device.
     void ApplyDeviceMode();
     // Without `force` the form's own kind counts, not `cameraSetups`.
@@ -131,8 +135,6 @@ public:
     bool IsCameraInUse() const;
     // The row callback of passes that draw into the preview.
     void OnPreviewLinesReady(std::int32_t first, std::int32_t last);
-    // False when it was cancelled.
-    bool RenderRawPreview(const RawPreviewJob& job);
 
     // --- Image files (files/) ---
 
@@ -165,10 +167,8 @@ public:
     void EditSelectAll();
     void OnUndo();
     void OnRedo();
-    // A mouse tool waits for the button to go up; the idle handler finishes it then.
-    void SetToolPending() { m_bToolPending = true; }
+    // For the idle handler: ends a drag whose button went up unnoticed.
     void FinishPendingTool();
-    void UpdateZoomLabelFont();
 
     // --- The controls of the form (controls/) ---
 
@@ -176,21 +176,129 @@ public:
     void SetMainWindowTitle(const CString& text);
     // SetToolButtonState for the check state alone, in the form and in the tool bar.
     virtual void CheckToolButton(ToolKind kind, bool checked);
+    void SetControlEnabled(CWnd* control, bool enable);
+    void SetupControlsForDevice(bool reset);
+    void UpdateFromImageSetting(bool keepDisplayedSize);
+    void UpdateOutputSize();
+    void FillResolutionCombo();
+    void UpdateSaveAndCaptureButtons();
+    void UpdateAutoFocusCheck();
+    void UpdateFocusIndicator();
+    void ShowZoomPercent();
+    void LayoutPreviewView();
+    bool CanCapture() const;
+    void SetCaptureType(CaptureType type);
+    void SelectFrame(std::int32_t frameId);
+    void ShowImageAt(std::int32_t index);
+    void ReportScanError(SaveResult result);
+    bool UseCameraSetups() const;
+    void ReloadSetupList(bool refillOnly);
+    bool SelectSetup(std::int32_t id, bool intoCurrent);
+    bool SelectSetupByName(const std::string& name, bool userDefined, bool intoCurrent);
+    bool SetCurrentSetupId(std::int32_t id);
+    bool UpdateSetupChangedIndicator();
 
 protected:
     void OnTimer(std::uintptr_t id) override;
+    void OnDestroy() override;
+    LRESULT DefWindowProc(UINT message, WPARAM wParam, LPARAM lParam) override;
 
 private:
     // --- Private to the controls ---
 
+    // For the constructor, and for the end of SetupDevices.
+    void CreateControls();
+    void FinishControlsSetup();
+    void SaveGridSettings();
+    // False when the timer is none of theirs.
+    bool OnControlsTimer(std::uintptr_t id);
+    void ApplyPendingLayout();
+    void OnOutputPageChanged(bool alsoResolution);
+    void ApplyOverlayOpacity();
+    void OnTypeChanged();
+    void RefillTypeCombo();
+    // As if the user had chosen it. False when the combo lacks it, or it is current already.
+    bool ChooseSetupInCombo(std::int32_t id);
+    // In the title of the slide show's controller, if there is one.
+    void ShowSlidePosition(std::int32_t index, std::int32_t count);
+
     // --- Private to the devices, captures and files ---
 
+    // preview_window.cpp, private_messages.cpp
+    void FreeDevices();
     void SelectCropTool();
     // When the detail window's picker is active.
     void LeaveDetailPicker();
+    void OnIdleTimer();
+    void OnFormMessage(FormMessage message, WPARAM wParam, LPARAM lParam);
+    void OpenWaitingFile();
+
+    // devices/
+    void PrepareScanner();
+    bool CreateCamera();
+    void InitializeCamera();
+    void ChooseFirstCameraBody();
+    void SyncCameraBody();
+    void CreatePreviewView();
+    void CreateCaptureFlow();
+    CaptureWindows MakeCaptureWindows();
+    void SelectFirstSetup();
+    void ReleaseCamera();
+    void ReplaceDeviceManager();
+    // True when the user has been shown the device list.
+    bool FindDevices(bool interactive, bool previousDevicePresent);
+    bool TellDeviceListChanged(bool previousDevicePresent);
+    void RunDeviceListDialog();
+    void RememberCurrentDevice();
+    void SetCaptureMode(bool camera);
+    BackStatus PollCamera();
+
+    // capture/
+    bool CanStartCapture();
+    void RunCapturePasses();
+    void FetchReleasedShot();
+    void BeginNewImage();
+    // Both true when there is an image to show.
+    bool TakePicture();
+    bool ScanFilmPreview();
+    void TakeOverCapture();
+    void SelectPreferredSetup();
+    void ShowAcquiredImage();
+    void ClearCrop();
+    bool SaveOnce();
+    void PrepareRawFileScan();
+    void ScanFramesInto(const CFileSpec& folder);
+    void ShowLastScannedFile();
+    void ReportRawScanFailure();
+    void FitNewImage();
+    void FollowImageSize();
+    ViewBits GetPreviewBits(std::int32_t width, std::int32_t height);
+    void OnCaptureLines(std::int32_t firstRow, std::int32_t rowCount, std::int32_t width,
+                        const std::uint16_t* pixels);
+    void OnCaptureEvent(CaptureEvent event);
+    void OnScanEvent(ScanEvent event, std::int32_t frameId);
+    // The capture controller's copy for zooming in is complete.
+    bool HasLargeImage() const;
+    void ShowLargeImage();
+
+    // files/
+    void BringMainFrameToFront();
+    bool SwitchToFile(const CFileSpec& file, std::int16_t settingIndex, bool applySetting);
+    void FitControlsToFile();
+    void PresentCurrentFile();
+    ScanStatus ReadSourceIntoPreview();
+    void OpenTiffAsSource();
+    void SelectControllerSetup(bool intoCurrent);
+    void OnFileSettingsChanged();
+    // Its index among the browser's visible images.
+    std::int32_t FindCurrentImage() const;
+    void ForgetShownImage();
+    void RemoveImageFile(const CFileSpec& file, bool toRecycleBin);
+    void SelectInBrowser(const CFileSpec& file);
 
     // It deletes itself with its window.
     CPreview* m_pPreview = nullptr;
+    std::unique_ptr<CPreviewUpdater> m_pPreviewUpdater;
     std::unique_ptr<CCameraPC> m_pCamera;
     std::unique_ptr<CDeviceManagerPC> m_pDeviceManager;
     std::unique_ptr<CThumbnailHandlerPC> m_pThumbnailHandler;
@@ -211,7 +319,11 @@ private:
     bool m_bImageAcquired = false;
     bool m_bSlideShow = false;
     bool m_bSwitchingFile = false;
-    bool m_bToolPending = false;
+    BackStatus m_nCameraStatus;
+    bool m_bCameraInUse = false;
+    // The controls have yet to learn what the back can do.
+    bool m_bCameraRefreshPending = true;
+    bool m_bBatteryWarned = false;
     ScanKind m_nLastScanKind = ScanKind::kNone;
     std::int32_t m_nLastCaptureError = 0;
     // The frame of the last good preview.

@@ -5,6 +5,7 @@
 
 #include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Cross/Source/system/file_version_info.h"
+#include "Win/Source/shell/save_result.h"
 #include "platform/base/thread.h"
 #include "platform/window/application.h"
 #include "platform/window/window.h"
@@ -41,6 +42,15 @@ public:
     CString GetVersionText() const;
     // Names the selected device, for reports.
     CString GetDeviceIdentification(bool withAccessKind) const;
+
+    // For the report of a crash.
+    void SetCrashDeviceInfo(const CString& identification);
+
+    // The user is asked for an empty path; afterwards it holds the one that was used.
+    SaveResult FinalScanAndSave(CString& path);
+    void OpenInExternalEditor(const CString& path, bool force);
+    void UpdateToolWindows();
+    void UpdateHistogramAndExposure();
 
     // Both null while there is no main window.
     CMainFrame* GetMainFrame() const { return m_pMainFrame; }

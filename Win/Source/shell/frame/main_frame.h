@@ -18,6 +18,9 @@ public:
     // The main menu with the pictures of its commands. It stays the frame's.
     CMenu* BuildMainMenu();
 
+    // The system has another profile for the display or the device.
+    void OnColorProfileChanged();
+
     // --- The status bar. Nothing here acts while the program quits. ---
 
     CSbEx& GetStatusBar() { return m_wndStatusBar; }

@@ -10,6 +10,8 @@
 
 // The file to open, from the command line or from a second instance; empty when there is none.
 const CString& GetPendingFilePath();
+// Shows that file in the preview, and forgets it.
+void OpenPendingFile();
 void SetPendingFilePath(const CString& path);
 // From a second instance. A file that is gone by now changes nothing.
 void ReceiveHandedOverPath(const CString& path);

@@ -1,0 +1,238 @@
+// The Capture button: a camera's picture, or a film scanner's preview.
+
+#include "Win/Cross/Source/camera/camera_pc.h"
+#include "Win/Cross/Source/diagnostics/debug_log.h"
+#include "Win/Cross/Source/imaging/image_data_pc.h"
+#include "Win/Cross/Source/windows/window_helpers.h"
+#include "Win/Source/browser/thumbnail_handler_pc.h"
+#include "Win/Source/framework/capture/capture_flow_pc.h"
+#include "Win/Source/preview/companion_windows.h"
+#include "Win/Source/preview/device_command.h"
+#include "Win/Source/preview/preview.h"
+#include "Win/Source/preview/preview_window.h"
+#include "Win/Source/preview/tools/crop_tracker.h"
+#include "Win/Source/shell/app.h"
+#include "engine/devices/scanner/scanner_scsi.h"
+#include "engine/foundation/application_services.h"
+#include "engine/foundation/catalogue.h"
+
+namespace {
+
+// The view renders nothing meanwhile.
+class CScanRunning {
+public:
+    explicit CScanRunning(CPreview& view) : m_view(view) { view.SetScanRunning(true); }
+    ~CScanRunning() { m_view.SetScanRunning(false); }
+    CScanRunning(const CScanRunning&) = delete;
+    CScanRunning& operator=(const CScanRunning&) = delete;
+
+private:
+    CPreview& m_view;
+};
+
+void ShowReason(MessageGroupId group, std::int32_t number) {
+    if (!IsRemoteRequestRunning()) ShowCatalogueText(group, number);
+}
+
+}  // namespace
+
+void CPreviewWindow::OnCapture() {
+    // A running capture keeps the message loop alive, and with it this command.
+    if (IsAppQuitting() || m_bOperationRunning || m_pPreview->IsScanRunning()) return;
+    if (IsAltKeyDown() && IsControlKeyDown()) return OpenTiffAsSource();
+    m_nLastCaptureError = kCaptureErrorFailed;
+    if (!CanStartCapture()) return;
+
+    SetControlEnabled(GetDlgItem(kCaptureButton), false);
+    if (IsCurrentDeviceHardware(false))
+        RunCapturePasses();
+    else
+        ReportNoDevice();
+    if (IsAppQuitting()) return;
+    SetControlEnabled(GetDlgItem(kCaptureButton), CanCapture());
+    AfxGetMainWnd()->SetForegroundWindow();
+}
+
+bool CPreviewWindow::CanStartCapture() {
+    if (!m_pCaptureFlow) return false;
+    if (IsCameraMode()) {
+        if (IsCameraInUse()) return true;
+        ShowReason(kMessCaptureError, CCaptureFlow::ResultToMessageIndex(CaptureResult::kCameraNotReady));
+        return false;
+    }
+    CScannerSCSI* scanner = GetDeviceScanner();
+    if (!scanner || scanner->EnsureConnected()) return true;
+    ShowReason(kMessScannerErrors, static_cast<std::int32_t>(ScanStatus::kNotConnected));
+    return false;
+}
+
+// One, unless a debug switch repeats it.
+void CPreviewWindow::RunCapturePasses() {
+    const CWaitCursor wait;
+    const CDeviceCommand command;
+    try {
+        SelectCropTool();
+        ScanPreview();
+        SetMainStatusText(IsCameraMode() ? 41935 : 41933);
+        std::uint32_t& loopFlags = GetDebugOptions()->loopFlags;
+        while ((loopFlags & (IsCameraMode() ? kLoopCapture : kLoopPreview)) && !IsAppQuitting()) {
+            if (!IsCurrentDeviceHardware(false) || (!IsCameraMode() && !GetDeviceScanner()->IsConnected())) {
+                loopFlags = 0;
+                return ReportNoDevice();
+            }
+            if (m_nLastCaptureError != 0) return;
+            m_pPreview->YieldUntilUpdateThreadFinished();
+            ScanPreview();
+        }
+    } catch (...) {
+        ReportCommandFailure(__FILE__, __LINE__);
+    }
+}
+
+void CPreviewWindow::EnableCaptureButtonForCamera() {
+    if (IsCameraMode()) SetControlEnabled(GetDlgItem(kCaptureButton), CanCapture());
+}
+
+// The photographer has released the shutter at the camera.
+void CPreviewWindow::FetchReleasedShot() {
+    const CDeviceCommand command;
+    m_bTemporaryCapture = false;
+    GetImageDescription()->SetCaptureType(static_cast<std::int32_t>(CaptureType::kSingleShot));
+    UpdateFromImageSetting(false);
+    ScanPreview();
+    if (!IsAppQuitting() && m_pCaptureFlow->GetPreviewRefresh() == 0) UpdateFromImageSetting(false);
+}
+
+void CPreviewWindow::ScanPreview() try {
+    m_nLastCaptureError = kCaptureErrorFailed;
+    m_pPreview->StopRendering();
+    bool hasImage = false;
+    {
+        const CScanRunning running(*m_pPreview);
+        BeginNewImage();
+        hasImage = IsCameraMode() ? TakePicture() : ScanFilmPreview();
+    }
+    if (IsAppQuitting()) return;
+    if (!GetCurrentDevice()) {
+        m_nLastCaptureError = kCaptureErrorFailed;
+        return ShowFormMessage(GetLocalizedString("Current device is gone!", 41696));
+    }
+    LeaveDetailPicker();
+    m_pPreview->SetHasImage(hasImage);
+    if (hasImage) ShowAcquiredImage();
+    UpdateSaveButtonText();
+} catch (...) {
+    m_nLastCaptureError = kCaptureErrorFailed;
+    ReportCommandFailure(__FILE__, __LINE__);
+}
+
+// Lets go of the image that was shown, which may have come from the other kind of device.
+void CPreviewWindow::BeginNewImage() {
+    m_pPreview->ClearHistory();
+    if (m_nLastScanKind == ScanKind::kRawFiles || m_nLastScanKind == ScanKind::kFinalScan)
+        m_pPreview->ClearPictures(true);
+    m_nLastScanKind = ScanKind::kPreview;
+    m_pPreview->SetHiresMode(false);
+    m_pPreview->ShowStatusMessage(0);
+
+    const bool camera = IsCameraMode();
+    const bool modeChanges = UseCameraSetups() != camera;
+    if (m_pCaptureFlow->IsCurrentImageSet()) {
+        const CFileSpec shown = m_pCaptureFlow->GetCurrentImageSpec();
+        m_pCaptureFlow->StopFullImageReader();
+        m_pCaptureFlow->ClearCurrentImage();
+        m_pThumbnailHandler->InvalidateIcon(shown);
+    }
+    SetImageTitle("");
+    if (camera ? modeChanges : !HasState(kStateKeepCrop)) ClearCrop();
+    SetCaptureMode(camera);
+    if (modeChanges) SetupControlsForDevice(true);
+    SetCaptureMode(camera);
+    ClearProgress();
+    Companions::SetHistogramPickers(camera);
+}
+
+bool CPreviewWindow::TakePicture() {
+    if (GetApp()->GetPreferences()->GetCameraType() == kBodyNone) {
+        m_nLastCaptureError = kCaptureErrorNoCameraModel;
+        ShowFormMessage(GetLocalizedString("Please select a camera model in the preferences dialog", 193));
+        return false;
+    }
+    GetImageData()->SelectImageSource(kSourceFile);
+    OnTypeChanged();
+    SetCaptureType(static_cast<CaptureType>(GetImageDescription()->GetCaptureType()));
+    const CaptureResult result =
+        m_pCaptureFlow->Capture([this] { m_pPreview->StopRendering(); }, m_bTemporaryCapture);
+    GetImageData()->GetProgress()->End();
+    if (IsAppQuitting()) return false;
+    if (result == CaptureResult::kOK) {
+        m_nLastCaptureError = 0;
+        TakeOverCapture();
+        return true;
+    }
+    TraceSourceLine(FormatText("Capture ERROR: %d\n", {static_cast<int>(result)}), __FILE__, __LINE__);
+    m_pPreview->ClearPictures(true);
+    ResetCrop();
+    return false;
+}
+
+void CPreviewWindow::TakeOverCapture() {
+    const CFileSpec file = m_pCaptureFlow->GetCurrentImageSpec();
+    const bool hadFileSetup = m_nCurrentSetupId >= kFirstControllerSetupId;
+    SetImageTitle(file.GetFullPath());
+    SetState(kStateRefillSetups);
+    ReselectCurrentSetup(hadFileSetup && !m_bTemporaryCapture, false);
+    if (hadFileSetup && m_bTemporaryCapture) SelectPreferredSetup();
+    SelectInBrowser(file);
+    FollowImageSize();
+}
+
+void CPreviewWindow::SelectPreferredSetup() {
+    const CPreferences& preferences = *GetApp()->GetPreferences();
+    SelectSetupByName(preferences.GetCurrentSetup(), preferences.IsCurrentSetupUserDefined(), false);
+}
+
+bool CPreviewWindow::ScanFilmPreview() {
+    if (IsTiffSourceActive()) {
+        GetImageData()->SelectImageSource(kSourceScanner);
+        m_pPreview->ExchangeHasImage(false);
+        FitNewImage();
+        // The settings of the file that was shown are no longer in the list.
+        if (m_nCurrentSetupId >= kFirstControllerSetupId) {
+            SetState(kStateRefillSetups);
+            SelectPreferredSetup();
+        }
+        UpdateFromImageSetting(true);
+    }
+    const ScanStatus status =
+        m_pCaptureFlow->ScanPreview(std::bind_front(&CPreviewWindow::OnPreviewLinesReady, this),
+                                    std::bind_front(&CPreviewWindow::OnScanEvent, this));
+    if (status == ScanStatus::kOK || status == ScanStatus::kFinished) m_nLastCaptureError = 0;
+    if (status > ScanStatus::kCancelled)
+        m_nLastCaptureError = kCaptureErrorScanner + static_cast<int>(status);
+    // The part that had come before Stop is often enough to set the crop.
+    return status <= ScanStatus::kCancelled;
+}
+
+void CPreviewWindow::ShowAcquiredImage() {
+    m_bImageAcquired = true;
+    m_nScannedFrameId = GetImageDescription()->GetFrame();
+    m_pPreview->GetCropTracker()->UpdateFromCrop();
+    UpdateOutputSize();
+    UpdateApprovalState();
+    m_pPreview->UpdatePreview();
+    Companions::InvalidateTextureWindow();
+}
+
+void CPreviewWindow::ClearCrop() {
+    GetImageDescription()->SetCrop(0, 0, 0, 0);
+    m_pPreview->GetCropTracker()->Clear();
+}
+
+bool CPreviewWindow::ResetCrop() {
+    if (HasState(kStateKeepCrop | kStateSwitching)) return true;
+    const bool hadCrop = m_pPreview->HasCrop();
+    ClearCrop();
+    if (hadCrop) UpdateOutputSize();
+    return false;
+}

@@ -1,0 +1,186 @@
+// What the form does while a picture arrives or is processed in the background: the capture controller's
+// callbacks, the progress in the status bar, and the poll for the full-size image.
+
+#include <cmath>
+
+#include "Win/Cross/Source/imaging/image_data_pc.h"
+#include "Win/Cross/Source/windows/main_windows.h"
+#include "Win/Source/browser/thumbnail_handler_pc.h"
+#include "Win/Source/framework/capture/capture_flow_pc.h"
+#include "Win/Source/preview/companion_windows.h"
+#include "Win/Source/preview/preview.h"
+#include "Win/Source/preview/preview_window.h"
+#include "Win/Source/preview/tools/crop_tracker.h"
+#include "Win/Source/shell/app.h"
+#include "Win/Source/shell/frame/main_frame.h"
+#include "engine/foundation/application_services.h"
+#include "engine/foundation/scoped_value.h"
+
+namespace {
+
+// Empty for what needs no message.
+CString GetProcessingErrorText(PendingStatus status) {
+    switch (status) {
+        case PendingStatus::kNoProcessor:
+            return GetLocalizedString("Image error!", 41793);
+        case PendingStatus::kNoMemory:
+            return GetLocalizedString("Not enough temporary memory!.", 41794);
+        case PendingStatus::kNotWritten:
+            return GetLocalizedString("Not enough disk space.", 41795);
+        case PendingStatus::kLightChanged:
+            return GetLocalizedString("Light changed during multi shot!.", 41796);
+        case PendingStatus::kMoved:
+            return {};
+        case PendingStatus::kNotLoaded:
+            return GetLocalizedString("Image not loaded!.", 41797);
+        case PendingStatus::kCancelled:
+            return GetLocalizedString("Image cancelled!.", 41798);
+        default:
+            return FormatText("%s: %d", {GetLocalizedString("Create full image error code", 41799),
+                                         static_cast<int>(status)});
+    }
+}
+
+// One box at a time: the idle handler goes on while it is open.
+void ReportProcessingError(PendingStatus status) {
+    static bool isShown = false;
+    const CString text = GetProcessingErrorText(status);
+    if (isShown || text.IsEmpty()) return;
+    const ScopedValue shown(isShown, true);
+    ShowFormMessage(text);
+}
+
+}  // namespace
+
+// --- The picture as it arrives ---
+
+void CPreviewWindow::FitNewImage() {
+    m_pPreview->UpdateGeometry();
+    m_pPreview->FitToPage();
+    ShowZoomPercent();
+}
+
+// The user's zoom stays from one picture to the next, as long as they have the same size.
+void CPreviewWindow::FollowImageSize() {
+    const CRect before = m_pPreview->GetOffScreenRect();
+    const bool wasFitted = m_pPreview->IsFitted() || !m_pPreview->HasImage();
+    m_pPreview->UpdateGeometry();
+    if (wasFitted || m_pPreview->GetOffScreenRect() != before) m_pPreview->FitToPage();
+    ShowZoomPercent();
+}
+
+ViewBits CPreviewWindow::GetPreviewBits(std::int32_t width, std::int32_t height) {
+    if (IsAppQuitting()) return {};
+    FollowImageSize();
+    return m_pPreview->GetViewBits(width, height);
+}
+
+void CPreviewWindow::OnPreviewLinesReady(std::int32_t first, std::int32_t last) {
+    if (!IsAppQuitting()) m_pPreview->InvalidateScanLines(first, last);
+}
+
+void CPreviewWindow::OnCaptureLines(std::int32_t firstRow, std::int32_t rowCount, std::int32_t width,
+                                    const std::uint16_t* pixels) {
+    m_pCaptureFlow->OnCaptureLines(firstRow, rowCount, width, pixels);
+    if (!pixels && GetImageDescription()->GetCaptureType() != 0) GetApp()->UpdateHistogramAndExposure();
+}
+
+void CPreviewWindow::OnCaptureEvent(CaptureEvent event) {
+    if (event == CaptureEvent::kNewImage) OnNewImage(CCaptureFlow::kCurrentSetting);
+    if (event == CaptureEvent::kImageReloaded) FollowControllerSetup(CCaptureFlow::kCurrentSetting);
+    if (event == CaptureEvent::kApprovalChanged) UpdateApprovalState();
+}
+
+void CPreviewWindow::OnScanEvent(ScanEvent event, std::int32_t frameId) {
+    if (IsAppQuitting()) return;
+    switch (event) {
+        case ScanEvent::kFrameChanged:
+            m_pPreview->ClearPictures(true);
+            ResetCrop();
+            SelectFrame(frameId);
+            ShowZoomPercent();
+            break;
+        case ScanEvent::kScanStarts:
+            SetCaptureMode(false);
+            m_pPreview->GetCropTracker()->UpdateFromCrop();
+            FitNewImage();
+            m_pPreview->ClearPictures(true);
+            m_pThumbnailHandler->SetSelected(CThumbnailHandler::kAllImages, false);
+            break;
+        case ScanEvent::kFrameSaved:
+            SelectInBrowser(m_pCaptureFlow->GetCurrentImageSpec());
+            SetImageTitle(m_pCaptureFlow->GetCurrentImageSpec().GetFullPath());
+            UpdateFocusIndicator();
+            break;
+    }
+}
+
+void CPreviewWindow::ShowProgress(const char* text, double fraction) {
+    if (!m_pCaptureFlow) return;
+    if (fraction < 0) SetState(kStateProgressShown, false);
+    if (IsAppQuitting()) return;
+    CSbEx& statusBar = GetApp()->GetMainFrame()->GetStatusBar();
+    if (fraction < 0) return statusBar.SetProgress("", 100, true, -1);
+
+    const auto percent = static_cast<int>(std::lround(fraction * 100));
+    const CFileSpec& file = m_pCaptureFlow->GetCurrentImageSpec();
+    const std::string name = file.IsTempFile() ? GetLocalizedString("Preview", 41753) : file.GetName();
+    const CString label =
+        text && *text
+            ? FormatText("%s%i%%", {text, percent})
+            : FormatText("%s %i%% : %s", {GetLocalizedString(" Processing", 41545), percent, name.c_str()});
+    statusBar.SetProgress(label, 100, false, percent);
+}
+
+// --- The full-size image ---
+
+bool CPreviewWindow::HasLargeImage() const {
+    const CCaptureFlow& flow = *m_pCaptureFlow;
+    return IsTiffSourceActive() && flow.IsCurrentImage(flow.GetLoadedImageSpec()) &&
+           !flow.IsCurrentUnprocessed() && !flow.IsFullImageReaderRunning() &&
+           !flow.GetPreviewBuffer().empty();
+}
+
+PendingStatus CPreviewWindow::CheckFullReady() {
+    if (!m_pCaptureFlow || IsModalDialogOpen()) return PendingStatus::kNothing;
+    // The last step of a hand-over replaces what the renderers read.
+    if (m_pCaptureFlow->GetPendingState() == PendingState::kFinishing) m_pPreview->StopRendering();
+    const PendingStatus status = m_pCaptureFlow->ProcessPending();
+    if (status == PendingStatus::kNothing) return status;
+
+    if (status == PendingStatus::kImageReady || status == PendingStatus::kReaderEnded)
+        ShowLargeImage();
+    else if (status != PendingStatus::kCopying)
+        ReportProcessingError(status);
+    if (IsAppQuitting() || status == PendingStatus::kReaderEnded) return status;
+    ClearProgress();
+    m_pPreview->ShowStatusMessage(0);
+    if (status != PendingStatus::kCopying) UpdateSaveAndCaptureButtons();
+    return status;
+}
+
+void CPreviewWindow::ShowLargeImage() {
+    if (!m_pPreview->HasImage()) return;
+    if (HasLargeImage()) {
+        m_pPreview->StopRendering();
+        FollowImageSize();
+        m_pPreview->SetHiresMode(true);
+    }
+    m_pPreview->UpdatePreview(0, false, false);
+}
+
+bool CPreviewWindow::SetCameraGain(double x, double y, NeutralGains& gains, NeutralGains& formerGains,
+                                   bool detectChart) {
+    if (!m_pCaptureFlow) return false;
+    m_pPreview->StopRendering();
+    m_pPreview->SetHiresMode(false);
+    const bool accepted = m_pCaptureFlow->SetCameraGain(gains, formerGains, detectChart, x, y);
+    // Also after a failure, which may have drawn into the picture.
+    m_pPreview->UpdatePreview(0, false, false);
+    if (!accepted) return false;
+    UpdateSaveAndCaptureButtons();
+    GetApp()->UpdateHistogramAndExposure();
+    LeaveDetailPicker();
+    Companions::OnCameraGainChanged();
+    return true;
+}

@@ -1,0 +1,131 @@
+// A film scanner's frames, scanned straight into raw capture files.
+
+#include "Win/Cross/Source/devices/device_manager_pc.h"
+#include "Win/Cross/Source/files/file_spec_pc.h"
+#include "Win/Cross/Source/imaging/image_data_pc.h"
+#include "Win/Cross/Source/windows/main_windows.h"
+#include "Win/Source/browser/new_file_names.h"
+#include "Win/Source/browser/thumbnail_handler_pc.h"
+#include "Win/Source/framework/capture/capture_flow_pc.h"
+#include "Win/Source/preview/device_command.h"
+#include "Win/Source/preview/dialogs/small_questions.h"
+#include "Win/Source/preview/form_access.h"
+#include "Win/Source/preview/preview.h"
+#include "Win/Source/preview/preview_window.h"
+#include "Win/Source/shell/app.h"
+#include "engine/devices/scanner/scanner_scsi.h"
+#include "engine/foundation/application_services.h"
+#include "platform/base/error.h"
+
+namespace {
+
+// A scanner that takes a whole roll or magazine gets a new folder for each.
+CFileSpec ChooseDestination(const CScannerSCSI& scanner) {
+    if (scanner.GetModel() != kScannerTQ && scanner.GetHolderType() != kHolderStripFeeder)
+        return gScanQvxDestination;
+    CPreferences& preferences = *GetApp()->GetPreferences();
+    preferences.SetJobFolder(gScanQvxDestination);
+    return MakeNextJobFolder(gScanQvxDestination, preferences.GetJobName());
+}
+
+void ReportFailedScan(const CString& file, const CString& reason) {
+    CString text = CString(GetLocalizedString("Qvx scan failed!", 41746)) + " ";
+    if (!file.IsEmpty()) text += CString(GetLocalizedString("while scanning", 41772)) + " " + file;
+    if (!reason.IsEmpty()) text += CString("\n") + GetLocalizedString("Reason:", 41761) + " " + reason;
+    EndShownProgress();
+    ShowFormMessage(text);
+}
+
+}  // namespace
+
+bool CPreviewWindow::ScanToQvxFiles() {
+    m_nLastCaptureError = kCaptureErrorFailed;
+    CScannerSCSI* scanner = GetDeviceScanner();
+    if (!scanner || !IsCurrentDeviceHardware(false) || IsAppQuitting()) return false;
+    m_pPreview->StopRendering();
+    m_pPreview->ShowStatusMessage(0);
+    const CDeviceCommand command;
+    const DisplayState mode = m_pCaptureFlow->GetDisplayState();
+    bool scanned = false;
+    try {
+        PrepareRawFileScan();
+        scanned = !gScanQvxDestination.GetFullPath().empty();
+        if (scanned) ScanFramesInto(ChooseDestination(*scanner));
+    } catch (...) {
+        scanned = false;
+        ReportRawScanFailure();
+    }
+    m_pCaptureFlow->SetDisplayState(mode);
+    return scanned;
+}
+
+void CPreviewWindow::PrepareRawFileScan() {
+    m_pPreview->ClearHistory();
+    if (UseCameraSetups()) {
+        SetCaptureMode(false);
+        {
+            const CFormStateScope switching(*this, kStateSwitching);
+            SwitchSetupList(true, false);
+        }
+        SetImageTitle("");
+        m_pPreview->Deselect();
+    }
+    SelectCropTool();
+    FillResolutionCombo();
+    m_nLastScanKind = ScanKind::kRawFiles;
+    CScannerSCSI& scanner = *GetDeviceScanner();
+    const CString systemName = CDeviceManagerPC::GetDeviceSystemName(*GetCurrentDevice());
+    scanner.SetDeviceProfile(scanner.GetDeviceProfileName(systemName.String()), true);
+    ClearProgress();
+}
+
+void CPreviewWindow::ScanFramesInto(const CFileSpec& folder) {
+    if (m_pPreview->HasImage()) {
+        m_pCaptureFlow->AbortFullImageReader();
+        m_pPreview->ClearPictures(true);
+    }
+    if (!m_pThumbnailHandler->GetCurrentFolder().IsEqual(folder)) m_pThumbnailHandler->ShowFolder(folder);
+    UpdateAutoFocusCheck();
+    m_pPreview->SetHiresMode(false);
+
+    std::string errors;
+    {
+        const CFormStateScope scanning(*this, kStateScanningToRawFiles);
+        const ScanStatus status =
+            m_pCaptureFlow->ScanToRawFiles(errors, std::bind_front(&CPreviewWindow::OnScanEvent, this));
+        if (status <= ScanStatus::kOK && errors.empty()) m_nLastCaptureError = 0;
+        SetMainStatusText(41936);
+    }
+    ShowLastScannedFile();
+    if (errors.empty() || IsRemoteRequestRunning() || IsAppQuitting()) return;
+    CQvxBatchErrorDialog dialog(errors, this);
+    DoModalWithAppDisabled(&dialog);
+}
+
+void CPreviewWindow::ShowLastScannedFile() {
+    const CFileSpec file = m_pCaptureFlow->GetFrameSpec();
+    if (file.GetName().empty() || !Exists(file)) return;
+    m_pPreview->SetShowCropTracker(false);
+    m_pCaptureFlow->SetSettingIndex(CCaptureFlow::kKeepSettings);
+    m_pCaptureFlow->ClearCurrentImage();
+    ShowImage(file);
+    m_pCaptureFlow->ClearFrameSpec();
+    m_pPreview->SetShowCropTracker(true);
+}
+
+// For a catch (...) block.
+void CPreviewWindow::ReportRawScanFailure() {
+    try {
+        throw;
+    } catch (const std::bad_alloc&) {
+        return ReportCommandFailure(__FILE__, __LINE__);
+    } catch (const CFileException& failure) {
+        ReportFailedScan(failure.m_strFileName, failure.what());
+    } catch (const std::exception& failure) {
+        ReportFailedScan(m_pCaptureFlow->GetCurrentImageSpec().GetFullPath(), failure.what());
+    } catch (...) {
+        ReportCommandFailure(__FILE__, __LINE__);
+    }
+    GetDeviceScanner()->MoveHome();
+    GetImageData()->GetProgress()->End();
+}

@@ -1,0 +1,82 @@
+// The Save button: a film scanner's final scan, or the finished file of an image that is stored already.
+
+#include "Win/Cross/Source/diagnostics/debug_options.h"
+#include "Win/Cross/Source/windows/window_helpers.h"
+#include "Win/Source/framework/capture/capture_flow_pc.h"
+#include "Win/Source/framework/windows/menu_functions.h"
+#include "Win/Source/preview/companion_windows.h"
+#include "Win/Source/preview/device_command.h"
+#include "Win/Source/preview/form_access.h"
+#include "Win/Source/preview/preview.h"
+#include "Win/Source/preview/preview_window.h"
+#include "Win/Source/shell/app.h"
+#include "engine/foundation/application_services.h"
+#include "engine/foundation/scoped_value.h"
+
+namespace {
+
+constexpr std::int32_t kCaptureCommand = 32958;
+constexpr int kCaptureItemPosition = 0;
+constexpr int kSaveItemPosition = 2;
+
+CString MakeMenuText(const CWnd* button, const char* shortcut, const char* fallback) {
+    const CString caption = button ? button->GetWindowText() : CString();
+    return caption.IsEmpty() ? CString(fallback) : caption + shortcut;
+}
+
+}  // namespace
+
+void CPreviewWindow::OnSave() {
+    if (IsAppQuitting() || !m_pCaptureFlow) return;
+    if (IsControlKeyDown() && IsShiftKeyDown()) return Companions::RunScannerMonitor();
+    const bool hasImage = !m_bOperationRunning && m_pPreview->HasImage();
+    const bool isStored =
+        hasImage && (IsCameraMode() ? m_pCaptureFlow->IsCurrentImageReal() : IsTiffSourceActive());
+    if (!isStored && !IsCurrentDeviceHardware(false)) return ReportNoDevice();
+
+    m_pPreview->ShowStatusMessage(0);
+    const CDeviceCommand command;
+    m_pPreview->ClearHistory();
+    m_nLastScanKind = ScanKind::kFinalScan;
+    if (!hasImage) return;
+    SelectCropTool();
+    ClearProgress();
+    m_pPreview->StopRendering();
+
+    std::uint32_t& loopFlags = GetDebugOptions()->loopFlags;
+    bool saved = SaveOnce();
+    if (saved) SetMainStatusText(IsCameraMode() ? 41938 : 41934);
+    while (saved && (loopFlags & kLoopFinalScan) && IsCurrentDeviceHardware(false) && !IsAppQuitting())
+        saved = SaveOnce();
+    if (!saved) loopFlags &= ~kLoopFinalScan;
+}
+
+bool CPreviewWindow::SaveOnce() try {
+    const ScopedValue running(m_bOperationRunning, true);
+    CString path;
+    const SaveResult result = GetApp()->FinalScanAndSave(path);
+    ReportScanError(result);
+    return IsSaved(result);
+} catch (...) {
+    ReportCommandFailure(__FILE__, __LINE__);
+    return false;
+}
+
+void CPreviewWindow::UpdateSaveButtonText() {
+    const char* caption = IsCameraMode() || IsTiffSourceActive() ? GetLocalizedString("Save...", 41532)
+                                                                 : GetLocalizedString("Scan...", 41531);
+    CWnd* button = GetDlgItem(kSaveButton);
+    if (button && button->GetWindowText().CompareNoCase(caption) != 0) button->SetWindowText(caption);
+    UpdateCaptureMenuItems();
+}
+
+void CPreviewWindow::UpdateCaptureMenuItems() {
+    CMenu* menu = FindTopPopupOfCommand(nullptr, kCaptureCommand);
+    if (!menu) return;
+    const CString capture =
+        MakeMenuText(GetDlgItem(kCaptureButton), "\tCtrl+N", GetLocalizedString("&Preview\tCtrl+N", 41533));
+    const CString save =
+        MakeMenuText(GetDlgItem(kSaveButton), "\tCtrl+S", GetLocalizedString("&Scan...\tCtrl+S", 41534));
+    MenuSetItemText(menu, kCaptureItemPosition, capture, MF_BYPOSITION);
+    MenuSetItemText(menu, kSaveItemPosition, save, MF_BYPOSITION);
+}

@@ -1,0 +1,111 @@
+// What the scanner and the camera take over from the preferences, and the preferences from them.
+
+#include "Win/Cross/Source/camera/camera_pc.h"
+#include "Win/Cross/Source/devices/device_manager_pc.h"
+#include "Win/Cross/Source/imaging/image_data_pc.h"
+#include "Win/Source/preview/form_access.h"
+#include "Win/Source/preview/preview_window.h"
+#include "Win/Source/shell/app.h"
+#include "engine/camera/protocol/camera_back_protocol.h"
+#include "engine/devices/scanner/scanner_scsi.h"
+#include "engine/devices/transport/hw_interface.h"
+#include "engine/foundation/application_services.h"
+
+namespace {
+
+constexpr std::int32_t kFirstCameraBody = 100;
+// Virtual devices have the units from here on.
+constexpr std::int32_t kFirstVirtualUnit = 8;
+
+void GiveTimings(CCamera& camera, const CPreferences& preferences) {
+    const std::int16_t delay = preferences.GetCurrentFlashDelay();
+    camera.SetBodyTiming(delay != -1 ? delay : CCamera::GetDefaultBodyTiming(preferences.GetCameraType()));
+    camera.SetShotDurationSeconds(preferences.GetFlashDelay());
+}
+
+}  // namespace
+
+void CPreviewWindow::InitializeCamera() {
+    CPreferences& preferences = *GetApp()->GetPreferences();
+    const CImageDescription& description = *GetImageDescription();
+    CCamera& camera = *m_pCamera;
+    camera.InitializeBack(GetImageData()->GetProgress());
+    ChooseFirstCameraBody();
+    const bool hasBody = ReadBackState().bodyConnected;
+    // A back that refuses the body says so at the next capture.
+    if (hasBody)
+        (void)camera.SetCameraBody(preferences.GetCameraType(), false);
+    else
+        camera.SetCameraBodyCode(preferences.GetCameraType());
+    GiveTimings(camera, preferences);
+
+    camera.SetColorTemperature(preferences.GetColorTemperature());
+    camera.SetLiveAperture(preferences.GetLiveVideoAperture());
+    NeutralGains gains{};
+    preferences.GetNeutralGains(gains[0], gains[1], gains[2]);
+    camera.SetNeutralGains(gains[0], gains[1], gains[2]);
+    camera.SetAperture(description.GetAperture());
+    if (hasBody)
+        camera.SetShutterIndex(description.GetExposure());
+    else
+        camera.SetShutterIndexCode(description.GetExposure());
+    camera.SetExposureScale(description.GetISO());
+    (void)camera.GetProtocol()->UpdateDisplaySetup();
+}
+
+// The newer backs tell which body they sit on, but only once one has been chosen.
+void CPreviewWindow::ChooseFirstCameraBody() {
+    CPreferences& preferences = *GetApp()->GetPreferences();
+    if (preferences.GetCameraType() != kBodyNone || !IsCameraMode() || GetCurrentDevice()->IsVirtual())
+        return;
+    const BackType type = m_pCamera->GetProtocol()->GetBackType();
+    if (type == BackType::kBank || type == BackType::kEdition) preferences.SetCameraType(kFirstCameraBody);
+}
+
+void CPreviewWindow::SyncCameraBody() {
+    if (!IsCameraMode()) return;
+    CPreferences& preferences = *GetApp()->GetPreferences();
+    const std::int32_t body = m_pCamera->GetCameraBody();
+    if (preferences.GetCameraType() != kBodyNone && body != kBodyNone) preferences.SetCameraType(body);
+}
+
+void CPreviewWindow::RememberCurrentDevice() {
+    const CHWInterface* transport = GetCurrentDevice() ? GetCurrentDevice()->GetTransport() : nullptr;
+    if (transport && transport->GetDeviceID().GetUnit() < kFirstVirtualUnit)
+        GetApp()->GetPreferences()->SetSelectedDevice(transport->GetDeviceID());
+}
+
+void CPreviewWindow::ApplyPreferencesToDevice() {
+    const CPreferences& preferences = *GetApp()->GetPreferences();
+    PrepareScanner();
+    if (CScannerSCSI* scanner = GetDeviceScanner(); scanner && !IsCameraMode() && scanner->IsConnected())
+        scanner->WriteTimingSettings(
+            {.powerDownMinutes = preferences.GetPowerOff(), .lightOff = preferences.GetLightOff()});
+    if (IsCameraMode()) ApplyCameraPreferences();
+    SelectSetup(m_nCurrentSetupId, false);
+    GetImageDescription()->ValidateFrame();
+}
+
+void CPreviewWindow::ApplyCameraPreferences() {
+    CCamera* camera = GetCurrentCamera();
+    CPreferences* preferences = GetApp()->GetPreferences();
+    if (!camera || !preferences) return;
+    (void)camera->SetCameraBody(preferences->GetCameraType(), true);
+    GiveTimings(*camera, *preferences);
+    const CImageDescription& description = *GetImageDescription();
+    if (camera->BodyHasApertureControl()) {
+        if (description.GetAperture() != camera->GetAperture())
+            camera->SetAperture(description.GetAperture());
+        camera->SetLiveAperture(preferences->GetLiveVideoAperture());
+    }
+    if (camera->BodyHasShutterControl()) camera->SetShutterIndex(description.GetExposure());
+    preferences->SetColorTemperature(CCamera::kDefaultColorTemperature);
+}
+
+CameraLinkState CPreviewWindow::GetCameraLinkState() const {
+    const CCamera* camera = GetCurrentCamera();
+    if (!camera) return {};
+    return {.status = static_cast<std::int32_t>(camera->GetBackStatus()),
+            .linkKind = static_cast<std::int32_t>(camera->GetProtocol()->GetBackType()),
+            .bodyCode = camera->GetCameraBody()};
+}

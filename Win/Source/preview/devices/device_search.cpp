@@ -1,0 +1,258 @@
+// Which device the form works with: the searches, the user's choice, and the switch between scanner and
+// camera.
+
+#include <optional>
+
+#include "Win/Cross/Source/camera/camera_pc.h"
+#include "Win/Cross/Source/devices/device_manager_pc.h"
+#include "Win/Cross/Source/devices/driver_devices.h"
+#include "Win/Cross/Source/diagnostics/debug_options.h"
+#include "Win/Cross/Source/imaging/image_data_pc.h"
+#include "Win/Cross/Source/windows/main_windows.h"
+#include "Win/Cross/Source/windows/message_boxes.h"
+#include "Win/Source/browser/thumbnail_handler_pc.h"
+#include "Win/Source/framework/capture/capture_flow_pc.h"
+#include "Win/Source/framework/windows/menu_functions.h"
+#include "Win/Source/preview/companion_windows.h"
+#include "Win/Source/preview/devices/device_list_dialog.h"
+#include "Win/Source/preview/form_access.h"
+#include "Win/Source/preview/preview.h"
+#include "Win/Source/preview/preview_window.h"
+#include "Win/Source/shell/app.h"
+#include "Win/Source/shell/frame/device_notices.h"
+#include "engine/camera/protocol/camera_back_protocol.h"
+#include "engine/devices/transport/hw_interface.h"
+#include "engine/foundation/application_services.h"
+#include "engine/foundation/scoped_value.h"
+#include "engine/imagemodel/setups/setup_handler.h"
+#include "platform/window/desktop.h"
+
+namespace {
+
+constexpr std::int32_t kUpgradeCommand = 33058;
+constexpr std::int32_t kFeederCommand = 33055;
+
+// What tells one device from another, also after a search has replaced its record.
+struct DeviceFacts {
+    DeviceKind kind;
+    std::optional<CDeviceID> id;
+    std::optional<BackType> backType;
+    bool isReal;
+
+    bool operator==(const DeviceFacts&) const = default;
+};
+
+std::optional<DeviceFacts> GetFacts(const CDevice* device) {
+    if (!device) return std::nullopt;
+    DeviceFacts facts{device->GetKind(), {}, {}, !device->IsVirtual()};
+    if (device->GetTransport()) facts.id = device->GetTransport()->GetDeviceID();
+    if (device->IsCamera() && facts.isReal)
+        facts.backType = device->GetCamera()->GetProtocol()->GetBackType();
+    return facts;
+}
+
+void ReportLostDevice(DeviceKind kind) {
+    ShowFormMessage(kind == DeviceKind::Camera
+                        ? GetLocalizedString("The camera is no longer responding!", 41689)
+                        : GetLocalizedString("The scanner is no longer responding!", 41690));
+    DebugLog(kDebugLogDeviceStatus,
+             "m_pDeviceManager->CurrentDevice() is NULL terminates evt. all open file handles...");
+    CDriverDevices::Get().ReleaseAllDevices();
+}
+
+}  // namespace
+
+// --- The current device ---
+
+CDevice* CPreviewWindow::GetCurrentDevice() const {
+    return m_pDeviceManager ? m_pDeviceManager->GetSelectedDevice() : nullptr;
+}
+
+CCamera* CPreviewWindow::GetCurrentCamera() const {
+    return IsCameraMode() ? GetCurrentDevice()->GetCamera() : nullptr;
+}
+
+bool CPreviewWindow::IsCameraMode() const {
+    return m_pCamera && GetCurrentDevice() && GetCurrentDevice()->IsCamera();
+}
+
+bool CPreviewWindow::IsCurrentDeviceHardware(bool rejectVirtual) const {
+    return GetCurrentDevice() && CDeviceManagerPC::IsHardwareDevice(*GetCurrentDevice(), rejectVirtual);
+}
+
+// A capture that is still being processed uses buffers that the camera may replace when its back goes.
+void CPreviewWindow::ReleaseCamera() {
+    if (!m_pCaptureFlow) return;
+    m_pCaptureFlow->WaitUntilIdle();
+    m_pCaptureFlow->StopActiveCapture();
+}
+
+// --- Searching ---
+
+void CPreviewWindow::ReplaceDeviceManager() {
+    ReleaseCamera();
+    if (m_pDeviceManager) m_pDeviceManager->Select(CDeviceManager::kNoDevice);
+    auto manager =
+        std::make_unique<CDeviceManagerPC>(GetDeviceScanner(), m_pCamera.get(), GetApp()->GetPreferences());
+    if (m_pCaptureFlow) m_pCaptureFlow->SetDeviceManager(manager.get());
+    if (m_pDeviceListDialog) m_pDeviceListDialog->SetDeviceManager(*manager);
+    m_pDeviceManager = std::move(manager);
+}
+
+bool CPreviewWindow::FindDevices(bool interactive, bool previousDevicePresent) {
+    const CDeviceID remembered = GetApp()->GetPreferences()->GetSelectedDevice();
+    m_pDeviceManager->Rescan(false, &remembered);
+    bool selected = m_pDeviceManager->Reselect(remembered);
+    bool listShown = false;
+    if (!selected && interactive && CDeviceListDialog::NotifiesChanges())
+        listShown = TellDeviceListChanged(previousDevicePresent);
+    else if (!selected && (interactive || g_nDeviceNoticeLock != 0))
+        selected = m_pDeviceManager->SelectFirstWithTransport();
+    if (IsAppQuitting()) return listShown;
+
+    if (selected) {
+        m_pDeviceManager->MarkTransportInUse();
+        UpdateDeviceStatus();
+    }
+    if (const CString identification = GetApp()->GetDeviceIdentification(true); !identification.IsEmpty()) {
+        GetApp()->SetCrashDeviceInfo(identification);
+        DebugLog(kDebugLogDeviceStatus, "CPreviewWindow::FindDevices : Current device Info: %s",
+                 identification.String().c_str());
+    }
+    return listShown;
+}
+
+// True when the user has asked for the device list.
+bool CPreviewWindow::TellDeviceListChanged(bool previousDevicePresent) {
+    if (m_pDeviceListDialog) {
+        m_pDeviceListDialog->FillList();
+        ShowMessageBox(
+            GetLocalizedString("The device list has changed. Please inspect the Device Window.", 41704));
+        return false;
+    }
+    const char* question =
+        previousDevicePresent
+            ? GetLocalizedString(
+                  "For some reason the device is not responding any longer!. Show the Device window?.", 41693)
+            : GetLocalizedString("The device list has changed. Show the Device window?.", 41697);
+    const bool wanted = ShowMessageBox(question, MB_YESNO) == IDYES;
+    if (!m_pPreview->HasImage()) Companions::RefreshColorManagementPage();
+    if (wanted) ShowDeviceList();
+    return wanted;
+}
+
+void CPreviewWindow::ReInititializeDeviceManager(bool keepCurrent) {
+    const bool hadImage = m_pPreview->HasImage();
+    const std::optional<DeviceFacts> previous = keepCurrent ? GetFacts(GetCurrentDevice()) : std::nullopt;
+    PrepareScanner();
+    ReplaceDeviceManager();
+    {
+        std::optional<CDeviceNoticeLock> quiet;
+        if (previous && !previous->isReal) quiet.emplace();
+        if (FindDevices(keepCurrent, previous && previous->isReal) || IsAppQuitting()) return;
+    }
+
+    const CDevice* device = GetCurrentDevice();
+    m_bCameraRefreshPending = true;
+    ChooseFirstCameraBody();
+    if (device && (!previous || previous->kind != device->GetKind())) {
+        ApplyDeviceMode();
+    } else if (!device) {
+        if (previous) SetCaptureMode(previous->kind == DeviceKind::Camera);
+        SwitchSetupList(true, UseCameraSetups());
+    }
+    RefreshDeviceListDialog();
+    if (!IsCameraMode()) Companions::CloseImportWindow();
+    if (m_pPreview->HasImage() != hadImage) m_pPreview->Invalidate(false);
+    if (!hadImage) Companions::RefreshColorManagementPage();
+    UpdateUpgradeMenuItem(IsCameraMode());
+}
+
+void CPreviewWindow::UpdateUpgradeMenuItem(bool cameraMode) {
+    if (cameraMode && IsServiceMode() && Companions::CanUpgradeCameraBody())
+        InsertMenuCommandBefore(kFeederCommand, kUpgradeCommand,
+                                GetLocalizedString("&Z7 Firmware Upgrade...", 46077));
+    else
+        RemoveMenuCommand(kUpgradeCommand);
+}
+
+// --- The user's choice ---
+
+void CPreviewWindow::ShowDeviceList() {
+    if (!m_pDeviceManager || m_pDeviceListDialog || IsAppQuitting()) return;
+    const std::optional<DeviceFacts> before = GetFacts(GetCurrentDevice());
+    try {
+        RunDeviceListDialog();
+        if (IsAppQuitting()) return;
+        // Also after Cancel: the dialog's search may have lost the device, or a new search taken another one.
+        const std::optional<DeviceFacts> after = GetFacts(GetCurrentDevice());
+        m_pDeviceManager->MarkTransportInUse();
+        RememberCurrentDevice();
+        if (after && after != before) ApplyDeviceMode();
+        if (before && !after) ReportLostDevice(before->kind);
+        if (!IsCameraMode()) Companions::CloseImportWindow();
+    } catch (...) {
+        ReportCommandFailure(__FILE__, __LINE__);
+    }
+    if (IsAppQuitting()) return;
+    m_pPreview->ShowStatusMessage(0);
+    UpdateDeviceStatus();
+}
+
+void CPreviewWindow::RunDeviceListDialog() {
+    CDeviceListDialog dialog(
+        *m_pDeviceManager, [this] { ReleaseCamera(); }, this);
+    const ScopedValue open(m_pDeviceListDialog, &dialog);
+    DoModalWithAppDisabled(&dialog);
+}
+
+void CPreviewWindow::RefreshDeviceListDialog() {
+    if (m_pDeviceListDialog && m_pDeviceListDialog->m_hWnd) m_pDeviceListDialog->FillList();
+}
+
+// --- Scanner or camera ---
+
+void CPreviewWindow::SetCaptureMode(bool camera) {
+    if (m_pCaptureFlow)
+        m_pCaptureFlow->SetDisplayState(camera ? DisplayState::kCapture : DisplayState::kScan);
+}
+
+void CPreviewWindow::ApplyDeviceMode() {
+    const CWaitCursor wait;
+    const bool camera = IsCameraMode();
+    SetState(kStateRefillSetups);
+    m_pPreview->StopRendering();
+    m_pCaptureFlow->StopFullImageReader();
+    GetImageData()->SelectImageSource(camera ? kSourceFile : kSourceScanner);
+    SetCaptureMode(camera);
+    m_bCameraRefreshPending = true;
+    ChooseFirstCameraBody();
+    if (!camera || m_pCamera->IsVirtualBack()) GetDebugOptions()->ShowNetworkActivityWindow = false;
+
+    m_pPreview->ClearPictures(true);
+    ResetCrop();
+    if (Companions::CloseColorInfoWindow()) CheckToolButton(ToolKind::ColorInfo, false);
+    SwitchSetupList(true, camera);
+    SetCaptureMode(camera);
+    UpdateFromImageSetting(true);
+    LeaveDetailPicker();
+    GetApp()->UpdateToolWindows();
+    SetImageTitle("");
+    m_pThumbnailHandler->SetViewCurrentFile({});
+    Companions::UpdateBatchSource();
+    UpdateDeviceStatus(true);
+}
+
+void CPreviewWindow::SwitchSetupList(bool force, bool cameraSetups) {
+    CSetupHandler* setups = GetApp()->GetSetups();
+    const bool camera = force ? cameraSetups : UseCameraSetups();
+    if (setups && setups->IsCameraList() != camera) {
+        const CWaitCursor wait;
+        setups->SwitchList(camera);
+        setups->ReadSetupList();
+        SetState(kStateRefillSetups);
+        const std::int32_t id = setups->GetDefaultSetupId();
+        if (id != -1 && SetCurrentSetupId(id)) m_nOtherModeSetupId = id;
+    }
+    SetupControlsForDevice(true);
+}

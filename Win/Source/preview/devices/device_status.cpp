@@ -1,0 +1,143 @@
+// How the device is doing: the poll at idle time, and the device pane of the status bar.
+
+#include <utility>
+
+#include "Win/Cross/Source/camera/camera_pc.h"
+#include "Win/Cross/Source/devices/device_manager_pc.h"
+#include "Win/Source/framework/capture/capture_flow_pc.h"
+#include "Win/Source/framework/texts/text_functions.h"
+#include "Win/Source/preview/form_access.h"
+#include "Win/Source/preview/preview_window.h"
+#include "Win/Source/shell/app.h"
+#include "Win/Source/shell/frame/main_frame.h"
+#include "engine/camera/protocol/camera_back_protocol.h"
+#include "engine/devices/scanner/scanner_scsi.h"
+#include "engine/devices/transport/hw_interface.h"
+#include "engine/foundation/application_services.h"
+
+namespace {
+
+// The states of the device pane in which it stays blank.
+enum BlankDeviceState { kNoDevice = 0, kCameraOffline = 4, kVirtualCamera = 6, kUnnamedScanner = 7 };
+
+struct DevicePane {
+    int state = kNoDevice;
+    const char* text = "";
+};
+
+int GetCameraState(BackStatus status, CameraBackState back, int shownState) {
+    switch (status) {
+        case BackStatus::kReady:
+            if (!back.controllerIdentified) return kNoDevice;
+            return back.bodyConnected ? CSbEx::kCameraOnline : CSbEx::kControllerOnline;
+        case BackStatus::kNotReady:
+            return CSbEx::kControllerOnline;
+        case BackStatus::kNoBack:
+            return kCameraOffline;
+        case BackStatus::kSensorTooLarge:
+            return kNoDevice;
+        default:
+            return shownState;
+    }
+}
+
+DevicePane DescribeCamera(const CDevice& device, BackStatus status, CameraBackState back, int shownState) {
+    if (device.IsVirtual() || !CDeviceManagerPC::IsHardwareDevice(device, true)) return {kVirtualCamera};
+    const int state = GetCameraState(status, back, shownState);
+    const std::int32_t model = device.GetCamera()->GetProtocol()->GetBackModel();
+    return {state, state == CSbEx::kCameraOnline && model != 0 ? CCamera::GetBackModelName(model) : ""};
+}
+
+DevicePane DescribeScanner(const CDevice& device, BackStatus status) {
+    if (!CDeviceManagerPC::IsHardwareDevice(device, true) || CDeviceManagerPC::IsOnSCSIBus(device))
+        return {kUnnamedScanner};
+    if (status == BackStatus::kNoBack) return {kNoDevice};
+    const bool named = status == BackStatus::kReady && device.GetScanner();
+    return {CSbEx::kScannerOnline, named ? CScanner::GetModelName(device.GetScanner()->GetModel()) : ""};
+}
+
+bool IsChangeAtCamera(BackStatus status) {
+    return status == BackStatus::kSettingsTakenOver || status == BackStatus::kBodyChanged;
+}
+
+const char* GetName(BackStatus status) {
+    return GetCaptureStatusName(static_cast<std::int32_t>(status));
+}
+
+}  // namespace
+
+CameraBackState CPreviewWindow::ReadBackState() const {
+    const CCamera* camera = GetCurrentCamera();
+    if (!camera) return {};
+    return {camera->GetProtocol()->HasIdentification(), camera->GetProtocol()->HasInfo()};
+}
+
+void CPreviewWindow::UpdateDeviceStatus(bool repaint) {
+    CMainFrame* frame = GetApp() ? GetApp()->GetMainFrame() : nullptr;
+    if (!m_pDeviceManager || !frame || IsAppQuitting()) return;
+    DevicePane pane;
+    if (const CDevice* device = GetCurrentDevice()) {
+        pane = IsCameraMode()
+                   ? DescribeCamera(*device, m_nCameraStatus, ReadBackState(), frame->GetDeviceState())
+                   : DescribeScanner(*device, m_nCameraStatus);
+    }
+    frame->SetDeviceState(pane.state, repaint, pane.text);
+}
+
+void CPreviewWindow::ReportNoDevice() {
+    ShowFormMessage(GetLocalizedString("No device found!.", 41691));
+    UpdateDeviceStatus();
+}
+
+bool CPreviewWindow::IsCameraInUse() const {
+    return m_pCaptureFlow && m_pCaptureFlow->IsCameraReady();
+}
+
+BackStatus CPreviewWindow::PollDeviceStatus() {
+    if (!m_pCaptureFlow || IsAppQuitting()) return BackStatus::kReady;
+    const CActiveCapture* capture = m_pCaptureFlow->GetActiveCapture();
+    if (capture && m_pCaptureFlow->IsCurrentImage(capture->GetFileSpec()))
+        ShowProgress("", capture->GetProgress());
+    if (IsCameraMode()) return PollCamera();
+
+    m_pCaptureFlow->PollBackgroundCaptures();
+    const bool isReal = GetCurrentDevice() && !GetCurrentDevice()->IsVirtual();
+    return isReal && !GetDeviceScanner()->IsConnected() ? BackStatus::kNoBack : BackStatus::kReady;
+}
+
+BackStatus CPreviewWindow::PollCamera() {
+    const BackStatus status = m_pCaptureFlow->PollCameraStatus();
+    if (IsAppQuitting()) return BackStatus::kReady;
+    // Which types of capture there are is known only when the back has started.
+    const bool hasStarted = status == BackStatus::kReady && m_pCaptureFlow->IsCameraReady();
+    if (m_bCameraRefreshPending && (hasStarted || status == BackStatus::kNotReady)) {
+        m_bCameraRefreshPending = false;
+        ReloadSetupList(false);
+        RefillTypeCombo();
+        UpdateUpgradeMenuItem(true);
+        SyncCameraBody();
+    }
+    return status;
+}
+
+void CPreviewWindow::HandleDeviceStatus(BackStatus status) {
+    if (!m_pCaptureFlow || IsAppQuitting()) return;
+    const BackStatus previous = std::exchange(m_nCameraStatus, status);
+    if (status == BackStatus::kReady && IsChangeAtCamera(previous)) RefillTypeCombo();
+    if (status == BackStatus::kImageWaiting) FetchReleasedShot();
+    if (status == BackStatus::kReadyWithFeature && !std::exchange(m_bBatteryWarned, true)) {
+        ShowFormMessage(GetLocalizedString(
+            "Controller battery is running low - less than 10 minutes use remaining!", 41612));
+    }
+    if (IsAppQuitting()) return;
+    if (IsChangeAtCamera(status) && status != previous) GetApp()->UpdateToolWindows();
+
+    if (std::exchange(m_bCameraInUse, IsCameraInUse()) != IsCameraInUse()) {
+        UpdateSaveAndCaptureButtons();
+        EnableCaptureButtonForCamera();
+        ReloadSetupList(false);
+    }
+    if (status == previous) return;
+    DebugLog(kDebugLogDeviceStatus, "Device changed from:%s->to:%s", GetName(previous), GetName(status));
+    UpdateDeviceStatus();
+}

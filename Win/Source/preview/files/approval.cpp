@@ -1,0 +1,63 @@
+// The mark that the user gives to the captures worth keeping.
+
+#include <optional>
+
+#include "Win/Source/browser/thumbnail_handler_pc.h"
+#include "Win/Source/framework/capture/capture_flow_pc.h"
+#include "Win/Source/preview/form_access.h"
+#include "Win/Source/preview/preview.h"
+#include "Win/Source/preview/preview_window.h"
+#include "Win/Source/shell/app.h"
+#include "Win/Source/shell/frame/main_frame.h"
+#include "engine/foundation/application_services.h"
+#include "engine/foundation/mutex.h"
+#include "engine/rawfiles/capture_file/raw_image_file.h"
+
+namespace {
+
+bool IsFileApproved(const CFileSpec& spec) {
+    CRawImageFile file(spec);
+    return file.IsKnownRawFile() && file.IsApproved();
+}
+
+bool ShowApproval(bool approved) {
+    if (CMainFrame* frame = IsAppQuitting() ? nullptr : GetApp()->GetMainFrame())
+        frame->GetStatusBar().SetApprovalState(approved);
+    return approved;
+}
+
+// Nothing is stored while a background job works on a raw file.
+void StoreApproval(CCaptureFlow& flow, const CFileSpec& spec, bool approved) {
+    flow.WaitIfCapturing(spec);
+    CXMutex& lock = flow.GetRawFileLock();
+    if (!lock.Lock(false)) return;
+    const CMutexProtector held(lock);
+    lock.Unlock();
+    CRawImageFile file(spec);
+    if (file.IsKnownRawFile()) file.SetApproved(approved);
+}
+
+}  // namespace
+
+void CPreviewWindow::UpdateApprovalState() {
+    const bool showsFile = m_pCaptureFlow && m_pCaptureFlow->IsCurrentImageReal() && m_pPreview->HasImage() &&
+                           IsTiffSourceActive();
+    ShowApproval(showsFile && IsFileApproved(m_pCaptureFlow->GetCurrentImageSpec()));
+}
+
+bool CPreviewWindow::SetApproved(bool approved) {
+    if (!m_pCaptureFlow || !m_pCaptureFlow->IsCurrentImageReal()) return ShowApproval(false);
+    const CFileSpec file = m_pCaptureFlow->GetCurrentImageSpec();
+    try {
+        StoreApproval(*m_pCaptureFlow, file, approved);
+        if (m_pThumbnailHandler->FindImage(file)) m_pThumbnailHandler->RefreshFile(file, false, true);
+    } catch (const std::exception& failure) {
+        DebugLog(kDebugLogAlways, "An approval was not stored: %s", failure.what());
+    }
+    return ShowApproval(IsFileApproved(file));
+}
+
+bool CPreviewWindow::ToggleApproved() {
+    const bool hasFile = m_pCaptureFlow && m_pCaptureFlow->IsCurrentImageReal();
+    return SetApproved(hasFile && !IsFileApproved(m_pCaptureFlow->GetCurrentImageSpec()));
+}

@@ -1,0 +1,131 @@
+// Stepping through the browser's images, and deleting them.
+
+#include <optional>
+
+#include "Win/Cross/Source/files/file_spec_pc.h"
+#include "Win/Cross/Source/windows/window_helpers.h"
+#include "Win/Source/browser/thumbnail_handler_pc.h"
+#include "Win/Source/framework/capture/capture_flow_pc.h"
+#include "Win/Source/framework/dialogs/recycle_files_dialog.h"
+#include "Win/Source/preview/companion_windows.h"
+#include "Win/Source/preview/form_access.h"
+#include "Win/Source/preview/preview.h"
+#include "Win/Source/preview/preview_window.h"
+#include "engine/foundation/application_services.h"
+#include "engine/rawfiles/capture_file/raw_image_file.h"
+
+namespace {
+
+// Both last from one deletion to the next.
+DeleteMode deleteMode = DeleteMode::Recycle;
+CRect deleteDialogRect;
+
+std::optional<std::int32_t> GetStep(UINT key) {
+    switch (key) {
+        case VK_LEFT:
+            return -1;
+        case VK_RIGHT:
+            return 1;
+        case VK_UP:
+            return -Companions::GetBrowserColumnCount();
+        case VK_DOWN:
+            return Companions::GetBrowserColumnCount();
+        default:
+            return std::nullopt;
+    }
+}
+
+}  // namespace
+
+bool CPreviewWindow::StepImage(std::int32_t index, UINT key) {
+    if (IsAppQuitting() || !m_pCaptureFlow) return false;
+    if (index == -1) {
+        const std::optional<std::int32_t> step = GetStep(key);
+        if (!step) return false;
+        const std::int32_t current = FindCurrentImage();
+        const bool showsTemporary =
+            m_bTemporaryCapture && m_pPreview->HasImage() && !m_pCaptureFlow->IsCurrentImageReal();
+        index = current == CThumbnailHandler::kNoImage || showsTemporary ? 0 : current + *step;
+    }
+    const std::int32_t count = m_pThumbnailHandler->GetImageCount();
+    index = index >= count ? 0 : index < 0 ? count - 1 : index;
+    const CRawImageFile* image = m_pThumbnailHandler->GetImage(index);
+    if (!image) return false;
+
+    const CFileSpec file = image->GetFileSpec();
+    const CWaitCursor wait;
+    const bool carrySettingsOver = IsShiftKeyDown();
+    if (carrySettingsOver) m_pCaptureFlow->UpdateCurrentSetting();
+    ForgetShownImage();
+    ShowImage(file, CCaptureFlow::kCurrentSetting, !carrySettingsOver);
+    SetMainStatusText(41937);
+    ShowSlidePosition(index, count);
+    return true;
+}
+
+std::int32_t CPreviewWindow::FindCurrentImage() const {
+    return m_pThumbnailHandler->FindImageIndex(m_pCaptureFlow->GetCurrentImageSpec(), ImageList::kVisible);
+}
+
+void CPreviewWindow::ForgetShownImage() {
+    m_pPreview->StopRendering();
+    m_pCaptureFlow->StopFullImageReader();
+    m_pPreview->SetHiresMode(false);
+    m_pPreview->ShowStatusMessage(0);
+    const DisplayState mode = m_pCaptureFlow->GetDisplayState();
+    m_pCaptureFlow->ClearCurrentImage();
+    m_pCaptureFlow->SetDisplayState(mode);
+    m_pPreview->SetHasImage(false);
+}
+
+void CPreviewWindow::DeleteSelectedImages() {
+    if (!m_pCaptureFlow || FindCurrentImage() == CThumbnailHandler::kNoImage) return;
+    const std::int32_t position = FindCurrentImage();
+    const CFileSpec file = m_pCaptureFlow->GetCurrentImageSpec();
+    std::vector<CString> paths{file.GetFullPath()};
+    if (!IsShiftKeyDown() && !RunRecycleFilesDialog(deleteDialogRect, paths, this, deleteMode)) return;
+    RefreshAfterDelete(&file, deleteMode == DeleteMode::Recycle, false);
+    const std::int32_t count = m_pThumbnailHandler->GetImageCount();
+    if (count > 0) ShowImageAt(std::min(position, count - 1));
+}
+
+void CPreviewWindow::RefreshAfterDelete(const CFileSpec* file, bool movedToRecycleBin, bool force) {
+    if (IsAppQuitting() || !m_pCaptureFlow) return;
+    ClearProgress();
+    LeaveDetailPicker();
+    std::vector<CFileSpec> files;
+    if (file) files.push_back(*file);
+    while (!file && !m_pThumbnailHandler->GetWorkList().empty())
+        files.push_back(m_pThumbnailHandler->PopWorkListFile());
+
+    for (const CFileSpec& doomed : files)
+        RemoveImageFile(doomed, movedToRecycleBin);
+    if (force || !files.empty()) {
+        m_pThumbnailHandler->UpdateControls();
+        Companions::RefreshBrowserLists(nullptr);
+    }
+    UpdateSaveAndCaptureButtons();
+}
+
+void CPreviewWindow::RemoveImageFile(const CFileSpec& file, bool toRecycleBin) {
+    if (m_pCaptureFlow->IsCurrentImage(file)) {
+        m_pCaptureFlow->WaitIfCapturing(file);
+        ForgetShownImage();
+        m_pPreview->ClearPictures(true);
+    }
+    const CString paths[] = {file.GetFullPath()};
+    if (toRecycleBin)
+        m_pThumbnailHandler->DeleteFilePathsToRecycleBin(paths);
+    else
+        m_pCaptureFlow->RemoveFile(file);
+}
+
+void CPreviewWindow::SelectInBrowser(const CFileSpec& file) {
+    const std::int32_t index = m_pThumbnailHandler->FindImageIndex(file, ImageList::kVisible);
+    if (index == CThumbnailHandler::kNoImage) return;
+    m_pThumbnailHandler->SetSelected(CThumbnailHandler::kAllImages, false);
+    m_pThumbnailHandler->SetSelected(index, true);
+    m_pThumbnailHandler->UpdateControls();
+    m_pThumbnailHandler->SetViewCurrentFile(file);
+    Companions::ScrollBrowserTo(file);
+}

@@ -1,0 +1,214 @@
+// A stored image becomes the one that the preview shows.
+
+#include <vector>
+
+#include "Win/Cross/Source/colour/icm_color_manager.h"
+#include "Win/Cross/Source/files/file_spec_pc.h"
+#include "Win/Cross/Source/imaging/image_data_pc.h"
+#include "Win/Cross/Source/windows/main_windows.h"
+#include "Win/Cross/Source/windows/window_helpers.h"
+#include "Win/Source/browser/thumbnail_handler_pc.h"
+#include "Win/Source/framework/capture/capture_flow_pc.h"
+#include "Win/Source/framework/dialogs/file_dialogs.h"
+#include "Win/Source/preview/companion_windows.h"
+#include "Win/Source/preview/device_command.h"
+#include "Win/Source/preview/preview.h"
+#include "Win/Source/preview/preview_window.h"
+#include "Win/Source/preview/tools/crop_tracker.h"
+#include "Win/Source/shell/app.h"
+#include "engine/devices/scanner/scanner_tiff.h"
+#include "engine/foundation/application_services.h"
+#include "engine/foundation/catalogue.h"
+#include "engine/foundation/scoped_value.h"
+#include "engine/imagemodel/image_setting.h"
+#include "engine/rawfiles/capture_file/raw_image_file.h"
+
+namespace {
+
+// 'Slvn': the file lies inside a camera back.
+constexpr std::uint32_t kBankCreator = 0x536C766E;
+
+void ReportNotLoaded(const CFileSpec& file) {
+    CString text = GetLocalizedString("Failed loading image %1!", 41755);
+    text.Replace("%1", file.GetFullPath().c_str());
+    ShowFormMessage(text);
+}
+
+}  // namespace
+
+void CPreviewWindow::BringMainFrameToFront() {
+    CWnd* frame = AfxGetMainWnd();
+    if (!frame || m_bSlideShow) return;
+    frame->ShowWindow(frame->IsIconic() ? SW_RESTORE : SW_SHOW);
+    frame->SetForegroundWindow();
+}
+
+bool CPreviewWindow::ShowImage(const CFileSpec& wanted, std::int16_t settingIndex, bool applySetting) try {
+    if (IsAppQuitting() || !m_pCaptureFlow || m_pPreview->IsScanRunning()) return false;
+    CFileSpec file = wanted;
+    if (file.GetName().empty()) {
+        const CRawImageFile* selected = m_pThumbnailHandler->GetFirstSelected();
+        if (!selected) return false;
+        file = selected->GetFileSpec();
+        settingIndex = CCaptureFlow::kCurrentSetting;
+    }
+    const CWaitCursor wait;
+    BringMainFrameToFront();
+    if (!SwitchToFile(file, settingIndex, applySetting)) {
+        ReportNotLoaded(file);
+        return false;
+    }
+    UpdateFromImageSetting(false);
+    Companions::RefreshColorManagementPage();
+    const CFormStateScope updating(*this, kStateKeepView, false);
+    m_pPreview->UpdatePreview();
+    return true;
+} catch (...) {
+    ReportCommandFailure(__FILE__, __LINE__);
+    return false;
+}
+
+bool CPreviewWindow::SwitchToFile(const CFileSpec& file, std::int16_t settingIndex, bool applySetting) {
+    const CFormStateScope switching(*this, kStateSwitching);
+    m_pPreview->StopRendering();
+    if (IsAltKeyDown()) {
+        m_pCaptureFlow->ClearCurrentImage();
+        SetImageTitle("");
+    }
+    const bool hadLargeImage = m_pPreview->IsHiresModeOn();
+    m_pPreview->SetHiresMode(false);
+    if (!m_pCaptureFlow->OpenImage(file, settingIndex, applySetting)) {
+        m_pPreview->SetHiresMode(hadLargeImage && HasLargeImage());
+        return false;
+    }
+    m_pPreview->ClearHistory();
+    // The setup list takes the file's settings from the browser's model.
+    if (!m_pThumbnailHandler->FindImage(file)) m_pThumbnailHandler->RefreshFile(file, false, false);
+    GetImageData()->SelectImageSource(kSourceFile);
+    SelectCropTool();
+    FitControlsToFile();
+    PresentCurrentFile();
+    return true;
+}
+
+// A camera's capture can be shown with a scanner connected, and the other way round.
+void CPreviewWindow::FitControlsToFile() {
+    const ScopedValue switchingFile(m_bSwitchingFile, true);
+    const DisplayState kind = m_pCaptureFlow->GetDisplayState();
+    m_nCurrentSetupId = -1;
+    SetState(kStateRefillSetups);
+    SetupControlsForDevice(false);
+    m_pCaptureFlow->SetDisplayState(kind);
+    Companions::SetHistogramPickers(kind == DisplayState::kCapture);
+    ReselectCurrentSetup(false, false);
+}
+
+// The capture controller has opened it.
+void CPreviewWindow::PresentCurrentFile() {
+    m_nLastScanKind = ScanKind::kOpenedFile;
+    m_bImageAcquired = true;
+    if (HasState(kStateKeepView))
+        m_pPreview->UpdateGeometry();
+    else
+        FitNewImage();
+    const bool isDrawn =
+        m_pCaptureFlow->IsPreviewFromFile() || ReadSourceIntoPreview() <= ScanStatus::kCancelled;
+    if (isDrawn) Companions::ResetDetailViews();
+    SetImageTitle(m_pCaptureFlow->GetCurrentImageSpec().GetFullPath());
+    m_pPreview->SetShowCropTracker(true);
+    m_pPreview->GetCropTracker()->UpdateFromCrop();
+    m_pPreview->SetHasImage(true);
+    m_pPreview->SetHiresMode(HasLargeImage());
+    UpdateSaveButtonText();
+    UpdateApprovalState();
+    ClearProgress();
+    Companions::InvalidateTextureWindow();
+    GetApp()->UpdateHistogramAndExposure();
+}
+
+ScanStatus CPreviewWindow::ReadSourceIntoPreview() {
+    const CBusyLock busy;
+    CImageData& image = *GetImageData();
+    const CScanner& source = *image.GetActiveSource();
+    const ViewBits view = m_pPreview->GetViewBits(source.GetSpecPixels(), source.GetSpecLines());
+    if (!view.bits) throw std::bad_alloc();
+    return image.ApplyCorrectionsToPreview(view.bits, view.rowBytes,
+                                           std::bind_front(&CPreviewWindow::OnPreviewLinesReady, this));
+}
+
+void CPreviewWindow::OnNewImage(std::int32_t settingIndex) {
+    if (IsAppQuitting() || !m_pCaptureFlow) return;
+    m_pPreview->StopRendering();
+    m_pPreview->SetHiresMode(false);
+    const auto asked = static_cast<std::int16_t>(settingIndex);
+    if (const CImageSetting* setting = m_pCaptureFlow->GetCurrentImageSetting(asked)) {
+        const std::int32_t entry =
+            asked == CCaptureFlow::kCurrentSetting ? m_pCaptureFlow->GetSettingIndex() : asked;
+        if (entry < 0)
+            SelectSetupByName(setting->GetName(), false, false);
+        else
+            SelectSetup(kFirstControllerSetupId + entry, true);
+    }
+    SetState(kStateRefillSetups);
+    ReloadSetupList(false);
+    GetImageData()->SelectImageSource(kSourceFile);
+    PresentCurrentFile();
+    m_pPreview->UpdatePreview();
+    Companions::ReprocessDetailViews();
+    if (!m_bSlideShow) BringWindowToTop();
+}
+
+bool CPreviewWindow::DisplayImageFile(const CFileSpec& wanted) try {
+    if (IsAppQuitting() || !m_pCaptureFlow) return false;
+    const CFileSpec file = wanted;
+    const CThumbnailHandler* model =
+        file.GetCreator() == kBankCreator ? Companions::GetImportHandler() : m_pThumbnailHandler.get();
+    CRawImageFile* image = model ? model->FindImage(file) : nullptr;
+    if (!image) return false;
+
+    std::vector<std::uint8_t> rgb(kThumbnailBytes);
+    std::int32_t width = kThumbnailSide;
+    std::int32_t height = kThumbnailSide;
+    bool fromCache = false;
+    m_pPreview->StopRendering();
+    const RawFileStatus status =
+        image->GetThumbnailImage(width, height, rgb, fromCache, GetApp()->GetColorManager());
+    if (status < RawFileStatus::kOK || std::int64_t{3} * width * height > std::ssize(rgb)) return false;
+    ForgetShownImage();
+    SetImageTitle(file.GetFullPath());
+    return m_pPreview->ShowEmbeddedPreview(rgb, width, height);
+} catch (const std::exception& failure) {
+    ShowFormMessage(failure.what());
+    return false;
+}
+
+// Alt and Ctrl with the Capture button.
+void CPreviewWindow::OpenTiffAsSource() try {
+    const auto dialog =
+        CreateFileDialog(OFN_FILEMUSTEXIST | OFN_HIDEREADONLY, nullptr, true, "tif",
+                         "Tiff Files (*.tif)|*.tif||", this, kNoLocation, "Choose a TIFF file");
+    if (!m_pCaptureFlow || DoModalWithAppDisabled(dialog.get()) != IDOK || IsAppQuitting()) return;
+    const CFileSpec file = MakeFileSpec(dialog->GetPathName());
+    if (!CScannerTIFF().OpenFile(file)) return ReportNotLoaded(file);
+
+    ForgetShownImage();
+    m_pPreview->ClearHistory();
+    GetImageData()->SelectImageSource(kSourceFile);
+    auto& source = dynamic_cast<CScannerTIFF&>(*GetImageData()->GetActiveSource());
+    if (!source.OpenFile(file)) return ReportNotLoaded(file);
+    m_nLastScanKind = ScanKind::kOpenedFile;
+    ClearCrop();
+    FitNewImage();
+    const ScanStatus status = ReadSourceIntoPreview();
+    source.ReleaseImage();
+
+    const bool hasImage = status <= ScanStatus::kCancelled;
+    m_pPreview->SetHasImage(hasImage);
+    SetImageTitle(status == ScanStatus::kFinished ? file.GetFullPath() : "");
+    UpdateSaveButtonText();
+    if (!hasImage) return ShowCatalogueText(kMessScannerErrors, static_cast<std::int32_t>(status));
+    ShowAcquiredImage();
+    Companions::ResetDetailViews();
+} catch (...) {
+    ReportCommandFailure(__FILE__, __LINE__);
+}

@@ -1,0 +1,93 @@
+// The messages through which the browser, the workers and the main frame reach the form.
+
+#include "Win/Cross/Source/files/file_spec_pc.h"
+#include "Win/Cross/Source/files/path_functions.h"
+#include "Win/Cross/Source/windows/main_windows.h"
+#include "Win/Source/browser/thumbnail_handler_pc.h"
+#include "Win/Source/framework/capture/capture_flow_pc.h"
+#include "Win/Source/preview/companion_windows.h"
+#include "Win/Source/preview/preview.h"
+#include "Win/Source/preview/preview_window.h"
+#include "Win/Source/shell/app.h"
+#include "Win/Source/shell/busy.h"
+#include "Win/Source/shell/frame/main_frame.h"
+#include "Win/Source/shell/start/single_instance.h"
+#include "engine/foundation/application_services.h"
+
+namespace {
+
+CWnd* ToWindow(WPARAM handle) {
+    return CWnd::FromHandle(reinterpret_cast<HWND>(handle));
+}
+
+}  // namespace
+
+LRESULT CPreviewWindow::DefWindowProc(UINT message, WPARAM wParam, LPARAM lParam) {
+    if (message == WM_EXITSIZEMOVE) {
+        LayoutPreviewView();
+        return 0;
+    }
+    if (message >= kMessageOpenSelection && message <= kMessageOpenPendingFile && m_pCaptureFlow &&
+        !IsAppQuitting())
+        OnFormMessage(static_cast<FormMessage>(message), wParam, lParam);
+    return CFormView::DefWindowProc(message, wParam, lParam);
+}
+
+void CPreviewWindow::OnFormMessage(FormMessage message, WPARAM wParam, LPARAM lParam) {
+    switch (message) {
+        case kMessageOpenSelection:
+            ShowImage({});
+            return SetMainStatusText(41937);
+        case kMessageDeleteFiles:
+            return RefreshAfterDelete(nullptr, false, lParam != 0);
+        case kMessageRecycleFiles:
+            return RefreshAfterDelete(nullptr, true, false);
+        case kMessageProcessFiles:
+            return m_pCaptureFlow->AdoptQueuedCaptures();
+        case kMessageSaveFiles:
+            return Companions::SaveSelectedFiles(ToWindow(wParam));
+        case kMessageFileRenamed:
+            SetImageTitle(m_pCaptureFlow->GetCurrentImageSpec().GetFullPath());
+            [[fallthrough]];
+        case kMessageRefreshCurrentIcon:
+            m_pThumbnailHandler->SetViewCurrentFile(m_pCaptureFlow->GetCurrentImageSpec());
+            return m_pThumbnailHandler->InvalidateIcon(m_pCaptureFlow->GetCurrentImageSpec());
+        case kMessageNewImage:
+            return OnNewImage(static_cast<std::int32_t>(lParam));
+        case kMessageFollowSetup:
+            return FollowControllerSetup(static_cast<std::int32_t>(lParam));
+        case kMessageSettingsChanged:
+            return OnFileSettingsChanged();
+        case kMessageRefreshBrowser:
+            return m_pThumbnailHandler->UpdateControls();
+        case kMessagePurgeMissingImages:
+            m_pThumbnailHandler->PurgeMissingImages();
+            return Companions::RefreshBrowserLists(ToWindow(wParam));
+        case kMessagePropertiesClosed:
+            if (wParam != 0) Companions::ClosePropertyWindows();
+            return;
+        case kMessageDeviceProfileChanged:
+            return GetApp()->GetMainFrame()->OnColorProfileChanged();
+        case kMessageBringToFront:
+            return BringMainFrameToFront();
+        case kMessageOutputPageChanged:
+            return OnOutputPageChanged(wParam != 0);
+        case kMessageOverlayOpacity:
+            return ApplyOverlayOpacity();
+        case kMessageOpenPendingFile:
+            return OpenWaitingFile();
+        case kMessageImagesModified:
+            return;
+    }
+}
+
+// A file that comes during a scan or a dialog waits for the next tick of the timer.
+void CPreviewWindow::OpenWaitingFile() {
+    const CString path = GetPendingFilePath();
+    if (path.IsEmpty() || CBusyLock::IsBusy() || IsModalDialogOpen()) return;
+    // Only what the browser lists is shown as a capture, and the file may lie in any folder.
+    const CFileSpec file = MakeFileSpec(path);
+    if (IsQvxFileName(path) && !m_pThumbnailHandler->FindImage(file))
+        m_pThumbnailHandler->RefreshFile(file, false, false);
+    OpenPendingFile();
+}
