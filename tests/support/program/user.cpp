@@ -451,11 +451,11 @@ void User::Select(CWnd& comboBox, const std::string& item, Here here) {
 
 // ---- Pictures
 
-COLORREF User::GetPixel(CWnd& window, CPoint point) {
+std::function<COLORREF(CPoint)> User::TakeSnapshot(CWnd& window) {
     const NativeWindow& native = *NativeWindow::Find(&window);
     const QImage picture = native.m_widget->grab(native.ClientArea()).toImage();
-    return FromQColor(
-        picture.pixelColor(ToQPoint(point) * (picture.devicePixelRatio() / native.PixelScale())));
+    const double scale = picture.devicePixelRatio() / native.PixelScale();
+    return [picture, scale](CPoint point) { return FromQColor(picture.pixelColor(ToQPoint(point) * scale)); };
 }
 
 void User::SavePicture(const std::string& name) {

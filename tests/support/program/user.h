@@ -72,7 +72,9 @@ public:
 
     // ---- Pictures
     // The colour that the screen shows there.
-    COLORREF GetPixel(CWnd& window, CPoint point);
+    COLORREF GetPixel(CWnd& window, CPoint point) { return TakeSnapshot(window)(point); }
+    // For many points of the window as it is now.
+    std::function<COLORREF(CPoint)> TakeSnapshot(CWnd& window);
     // All visible windows as NAME.png, in the folder that JOURNEY_PICTURES names; nothing without it.
     void SavePicture(const std::string& name);
 

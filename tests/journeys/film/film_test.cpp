@@ -1,0 +1,229 @@
+// From a film in the scanner to a finished file, and what can go wrong on the way.
+#include <filesystem>
+#include <fstream>
+
+#include "Win/Cross/Source/files/file_spec_pc.h"
+#include "Win/Cross/Source/imaging/image_data_pc.h"
+#include "Win/Source/browser/new_file_names.h"
+#include "Win/Source/shell/busy.h"
+#include "engine/capture/devices/device.h"
+#include "engine/devices/scanner/scanner_scsi.h"
+#include "engine/imagemodel/frames/frame_manager.h"
+#include "engine/imagemodel/preferences/preferences.h"
+#include "platform/window/application.h"
+#include "simulators/scanner/simulated_scanner.h"
+#include "tests/support/full_disk.h"
+#include "tests/support/program/studio.h"
+
+namespace {
+
+class FilmJourney : public Studio {
+protected:
+    FilmJourney() { Insert(Film::Slide); }
+
+    void Insert(Film film) {
+        Connect([this, film](SimulatedDevices& devices) {
+            m_scanner = &devices.Attach<CSimulatedScanner>(ScannerSetup{.film = film});
+        });
+    }
+
+    // In centimetres.
+    FilmPoint ToFrame(ScenePoint point) const {
+        const CImageDescription& description = *GetImageDescription();
+        const FilmPoint film = m_scanner->GetHolder().Locate(point);
+        const float top =
+            GetFrameManager().GetFrameFactor(description.GetFrame(), description.GetFrameVariant());
+        return {film.across + GetDeviceScanner()->GetMaxWidth() / 2, film.along - top};
+    }
+    const Placement m_place = [this](ScenePoint point) {
+        return Fraction{ToFrame(point).across / GetDeviceScanner()->GetMaxWidth(),
+                        ToFrame(point).along / GetDeviceScanner()->GetMaxHeight()};
+    };
+
+    void PreviewAndCrop(User& user) const {
+        Press(user, kCaptureButton);
+        ASSERT_TRUE(View().HasImage());
+        CropToChart(user, m_place);
+    }
+
+    // The chart is wider than high; `turned` says that the file is not.
+    void ExpectSize(const ImagePixels& file, double pixelsPerInch, bool turned) const {
+        const FilmPoint first = ToFrame(kChartCorners[0]), second = ToFrame(kChartCorners[1]);
+        const double width = (second.across - first.across) / 2.54 * pixelsPerInch;
+        const double height = (second.along - first.along) / 2.54 * pixelsPerInch;
+        EXPECT_NEAR(file.width, turned ? height : width, 0.015 * width);
+        EXPECT_NEAR(file.height, turned ? width : height, 0.015 * width);
+    }
+
+    void WriteOlderFile() const { std::ofstream(HostInHome("scan.tif")) << "older"; }
+    void ExpectOnlyTheOlderFile() const {
+        EXPECT_EQ(std::filesystem::file_size(HostInHome("scan.tif")), 5U);
+        for (const auto& entry : std::filesystem::directory_iterator(HostInHome("")))
+            EXPECT_TRUE(entry.is_directory() || entry.path().filename() == "scan.tif") << entry.path();
+    }
+
+    // Returns while the scan is under way. It is too large to end before the journey goes on.
+    void StartLongScan(User& user) const {
+        Press(user, kCaptureButton);
+        user.Select(user.Control(Form(), kResolutionCombo), "1500");
+        user.ExpectFileDialog({InHome("scan.tif")});
+        user.Click(user.Control(Form(), kSaveButton));
+        WaitForLines(user);
+    }
+    void WaitForLines(User& user) const {
+        user.WaitUntil([&] { return CBusyLock::IsBusy() && m_scanner->IsScanning(); });
+    }
+    static void ClickStop(User& user) {
+        user.Click(user.Control(dynamic_cast<CProgressPC&>(*GetImageData()->GetProgress()), "Stop"));
+    }
+
+    CSimulatedScanner* m_scanner = nullptr;
+};
+
+TEST_F(FilmJourney, ASlideIsCroppedTurnedSizedAndSaved) {
+    Run([&](User& user) {
+        user.SavePicture("scanner_empty");
+        PreviewAndCrop(user);
+        Press(user, kRotateClockwise);
+        user.Select(user.Control(Form(), kResolutionCombo), "400");
+        user.Enter(user.Control(Form(), kZoomField), "150");
+        WaitForPicture(user);
+        user.SavePicture("scanner_slide");
+        const Chart shown = ReadChartInPreview(user, m_place);
+        ExpectAlike(shown, GetSceneChart(), 30, "preview against scene");
+
+        SaveAs(user, "slide.tif");
+        SaveAs(user, "slide.jpg");
+        for (const char* name : {"slide.tif", "slide.jpg"}) {
+            const ImagePixels file = Load(name);
+            ExpectSize(file, 600, true);
+            EXPECT_NEAR(file.resolution, 400, 0.01);
+            ExpectAlike(ReadChartInFile(file, m_place), shown, 8, name);
+        }
+        EXPECT_TRUE(m_scanner->GetMalformedCommands().empty());
+    });
+}
+
+TEST_F(FilmJourney, ANegativeBecomesAPositive) {
+    Insert(Film::Negative);
+    Run([&](User& user) {
+        user.Select(user.Control(Form(), kSetupCombo), "Standard Color Negative");
+        PreviewAndCrop(user);
+        Press(user, kAutoCorrections);
+        Press(user, kMirror);
+        Press(user, kRotateClockwise);
+        Press(user, kRotateClockwise);
+        user.SavePicture("scanner_negative");
+        const Chart shown = ReadChartInPreview(user, m_place);
+        ExpectAlike(shown, GetSceneChart(), 50, "preview against scene");
+
+        SaveAs(user, "negative.jpg");
+        SaveAs(user, "negative.tif");
+        for (const char* name : {"negative.tif", "negative.jpg"}) {
+            const ImagePixels file = Load(name);
+            ExpectSize(file, 300, false);
+            ExpectAlike(ReadChartInFile(file, m_place), shown, 10, name);
+        }
+    });
+}
+
+TEST_F(FilmJourney, UndoAndRedoComeBackToTheSamePixels) {
+    Run([&](User& user) {
+        PreviewAndCrop(user);
+        const Chart before = ReadChartInPreview(user, m_place);
+        user.Select(user.Control(Form(), kModeCombo), "Grayscale");
+        WaitForPicture(user);
+        const Chart grey = ReadChartInPreview(user, m_place);
+        EXPECT_NE(grey, before);
+        user.Choose("Edit > Undo");
+        WaitForPicture(user);
+        EXPECT_EQ(ReadChartInPreview(user, m_place), before);
+        user.Choose("Edit > Redo");
+        WaitForPicture(user);
+        EXPECT_EQ(ReadChartInPreview(user, m_place), grey);
+    });
+}
+
+TEST_F(FilmJourney, AScannerVanishesDuringAScanAndReturns) {
+    WriteOlderFile();
+    Run([&](User& user) {
+        StartLongScan(user);
+        user.ExpectBox("not found");
+        m_scanner->Unplug();
+        user.WaitUntilIdle();
+        ExpectOnlyTheOlderFile();
+        AnnounceDeviceChange(user);
+        EXPECT_TRUE(Form().GetCurrentDevice()->IsVirtual());
+
+        m_scanner->Plug();
+        AnnounceDeviceChange(user);
+        ASSERT_FALSE(Form().IsCameraMode() || Form().GetCurrentDevice()->IsVirtual());
+        user.Select(user.Control(Form(), kResolutionCombo), "300");
+        PreviewAndCrop(user);
+        EXPECT_EQ(Form().GetLastCaptureError(), 0);
+        SaveAs(user, "scan.tif");
+        ExpectAlike(ReadChartInFile(Load("scan.tif"), m_place), GetSceneChart(), 30, "file against scene");
+    });
+}
+
+TEST_F(FilmJourney, StopEndsAPreviewAndAScanAndTheNextOneRuns) {
+    WriteOlderFile();
+    Run([&](User& user) {
+        user.Click(user.Control(Form(), kCaptureButton));
+        WaitForLines(user);
+        user.SavePicture("scanner_busy");
+        ClickStop(user);
+        WaitForPicture(user);
+        EXPECT_EQ(Form().GetLastCaptureError(), kCaptureErrorFailed);
+
+        StartLongScan(user);
+        EXPECT_EQ(Form().GetLastCaptureError(), 0);
+        ClickStop(user);
+        user.WaitUntilIdle();
+        EXPECT_FALSE(m_scanner->IsScanning());
+        ExpectOnlyTheOlderFile();
+    });
+}
+
+TEST_F(FilmJourney, ExitDuringAScanWaitsForItsFile) {
+    Run([&](User& user) {
+        PreviewAndCrop(user);
+        user.Select(user.Control(Form(), kResolutionCombo), "1500");
+        user.ExpectFileDialog({InHome("scan.tif")});
+        user.Click(user.Control(Form(), kSaveButton));
+        WaitForLines(user);
+        user.MainWindow().PostMessage(WM_COMMAND, ID_APP_EXIT);
+        user.WaitUntil([] { return AfxGetMainWnd() == nullptr; });
+    });
+    EXPECT_GT(Load("scan.tif").width, 1000);
+}
+
+TEST_F(FilmJourney, AFullDiskIsToldAndTheOlderFileStays) {
+    WriteOlderFile();
+    Run([&](User& user) {
+        Press(user, kCaptureButton);
+        const FullDisk full(100'000);
+        user.ExpectBox("");
+        SaveAs(user, "scan.tif");
+        ExpectOnlyTheOlderFile();
+        EXPECT_FALSE(Form().IsOperationRunning());
+    });
+}
+
+TEST_F(FilmJourney, FramesAreScannedIntoRawFilesAndTheLastOneIsShown) {
+    Run([&](User& user) {
+        std::filesystem::create_directory(HostInHome("roll"));
+        Flow().GetPreferences().SetQvxDPIResize(12);
+        gScanQvxDestination = MakeFileSpec(InHome("roll") + "\\");
+        user.Do([] { EXPECT_TRUE(Form().ScanToQvxFiles()); });
+        WaitForPicture(user);
+        EXPECT_EQ(Form().GetLastCaptureError(), 0);
+        EXPECT_TRUE(View().HasImage() && IsTiffSourceActive());
+        EXPECT_THAT(user.MainWindow().GetWindowText().String(), testing::HasSubstr(".qvx"));
+        user.SavePicture("scanner_raw_file");
+        SaveAs(user, "frame.tif");
+        EXPECT_GT(Load("frame.tif").width, 500);
+    });
+}
+
+}  // namespace
