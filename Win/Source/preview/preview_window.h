@@ -16,6 +16,7 @@
 #include "Win/Source/preview/form_codes.h"
 #include "Win/Source/shell/save_result.h"
 #include "Win/Source/tools/tool_kind.h"
+#include "engine/pipeline/scan_status.h"
 #include "platform/window/frames/view.h"
 
 class CCamera;
@@ -34,7 +35,6 @@ enum class CaptureEvent : std::int32_t;
 enum class CaptureType : std::int32_t;
 enum class PendingStatus : std::int32_t;
 enum class ScanEvent : std::int32_t;
-enum class ScanStatus : std::int16_t;
 struct CaptureWindows;
 struct ViewBits;
 
