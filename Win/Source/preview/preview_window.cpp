@@ -33,7 +33,7 @@ CPreviewWindow::CPreviewWindow()
     CreateControls();
     CApp* app = GetApp();
     if (!app) return;
-    if (app->m_pMainFrame) app->m_pMainFrame->m_PreviewWindow = this;
+    if (app->GetMainFrame()) app->GetMainFrame()->SetPreviewWindow(this);
     if (app->GetPreferences() && !CPreviewUpdater::HasRealTimeVideo())
         app->GetPreferences()->SetUseMonitorFeedback(false);
 }
@@ -41,7 +41,7 @@ CPreviewWindow::CPreviewWindow()
 CPreviewWindow::~CPreviewWindow() {
     if (CApp* app = GetApp(); app && app->GetPreviewWindow() == this) {
         StopTimer();
-        app->m_pMainFrame->m_PreviewWindow = nullptr;
+        app->GetMainFrame()->SetPreviewWindow(nullptr);
     }
     m_pPreviewUpdater.reset();
     // Unless it had a window, and went with it.
@@ -95,14 +95,11 @@ void CPreviewWindow::FinishPendingTool() {
 // --- The timer ---
 
 void CPreviewWindow::StartTimer() {
-    GetApp()->m_nPreviewTimer = static_cast<int>(SetTimer(kIdleTimer, kIdleMilliseconds));
+    SetTimer(kIdleTimer, kIdleMilliseconds);
 }
 
 void CPreviewWindow::StopTimer() {
-    CApp* app = GetApp();
-    if (app->m_nPreviewTimer == -1) return;
     if (m_hWnd) KillTimer(kIdleTimer);
-    app->m_nPreviewTimer = -1;
 }
 
 void CPreviewWindow::OnTimer(std::uintptr_t id) {
@@ -117,12 +114,7 @@ void CPreviewWindow::OnIdleTimer() {
     if (!IsAppQuitting()) app.OnIdle(0);
     if (IsAppQuitting()) return;
     ApplyPendingLayout();
-    if (app.m_bExitPending && app.m_nIdleDepth == 0) {
-        app.m_bExitPending = false;
-        app.m_pMainFrame->PostMessage(WM_COMMAND, ID_APP_EXIT);
-        return;
-    }
-    if (!m_pCaptureFlow) return;
+    if (app.RetryPendingExit() || !m_pCaptureFlow) return;
     m_pCaptureFlow->PollTasks();
     OpenWaitingFile();
 }

@@ -55,6 +55,8 @@ public:
     CThumbnailHandlerPC* GetThumbnailHandler() const { return m_pThumbnailHandler.get(); }
     CCaptureFlowPC* GetCaptureFlow() const { return m_pCaptureFlow.get(); }
     CToolManager* GetToolManager() const { return m_pToolManager.get(); }
+    // Once, after SetupDevices; installs the form's own tools.
+    void SetToolManager(std::unique_ptr<CToolManager> manager);
 
     // --- Its state ---
 

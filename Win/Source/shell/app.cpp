@@ -1,15 +1,18 @@
 #include "Win/Source/shell/app.h"
 
 #include "Win/Cross/Source/colour/icm_color_manager.h"
-#include "Win/Cross/Source/diagnostics/debug_options.h"
 #include "Win/Cross/Source/files/stream_factory_pc.h"
 #include "Win/Cross/Source/imaging/image_data_pc.h"
 #include "Win/Cross/Source/system/processor.h"
 #include "Win/Cross/Source/windows/main_windows.h"
+#include "Win/Source/framework/system/tone_generator.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/shell/busy.h"
+#include "Win/Source/shell/commands/app_commands.h"
 #include "Win/Source/shell/frame/main_frame.h"
-#include "Win/Source/tools/tool_handler.h"
+#include "Win/Source/shell/save/final_save.h"
+#include "Win/Source/shell/tool_windows/tool_windows.h"
+#include "Win/Source/tools/tool_window.h"
 #include "engine/foundation/application_services.h"
 #include "engine/imagemodel/setups/setup_handler.h"
 
@@ -19,11 +22,17 @@ CApp* GetApp() {
 
 static MainWindows GetMainWindows() {
     const CApp* app = GetApp();
-    return app ? MainWindows{.previewForm = app->GetPreviewWindow(), .mainFrame = app->GetMainFrame()}
-               : MainWindows();
+    if (!app) return {};
+    return {.previewForm = app->GetPreviewWindow(),
+            .mainFrame = app->GetMainFrame(),
+            .thumbnails = app->GetToolWindows().Get(ToolWindowId::Browser),
+            .importThumbnails = app->GetToolWindows().Get(ToolWindowId::Import)};
 }
 
-CApp::CApp() {
+CApp::CApp()
+    : m_pToolWindows(std::make_unique<CToolWindows>(*this, GetToolWindowTable())),
+      m_pFinalSave(std::make_unique<CFinalSave>(*this)),
+      m_pCommands(std::make_unique<CAppCommands>(*this)) {
     SetMainWindowsSource(GetMainWindows);
 }
 
@@ -44,15 +53,17 @@ int CApp::Run() {
     return StartUp() ? CWinApp::Run() : 1;
 }
 
-bool CApp::OnIdle(long count) {
-    ++m_nIdleDepth;
-    const bool more = CWinApp::OnIdle(count);
-    if (m_nIdleDepth > 0) --m_nIdleDepth;
-    return more;
+void CApp::SetMainFrame(CMainFrame* frame) {
+    m_pMainFrame = frame;
+    m_pMainWnd = frame;
 }
 
 CPreviewWindow* CApp::GetPreviewWindow() const {
-    return m_pMainFrame ? m_pMainFrame->m_PreviewWindow : nullptr;
+    return m_pMainFrame ? m_pMainFrame->GetPreviewWindow() : nullptr;
+}
+
+CToolManager* CApp::GetToolManager() const {
+    return GetPreviewWindow() ? GetPreviewWindow()->GetToolManager() : nullptr;
 }
 
 bool CApp::IsIdleForBackgroundWork() const {
@@ -72,10 +83,22 @@ CString CApp::GetVersionText() const {
     return m_pVersionInfo ? m_pVersionInfo->m_productVersion : CString();
 }
 
-CString CApp::GetDeviceIdentification(bool withAccessKind) const {
-    // PENDING(preview): the name or serial numbers of the preview window's selected device go before this.
-    const std::string& accessKind = GetDebugOptions()->protocolName;
-    return withAccessKind && !accessKind.empty() ? " (" + accessKind + ")" : "";
+CString CApp::GetSoftwareVersionText() const {
+    return m_pVersionInfo ? GetVersionText() + " (PC)" : CString();
+}
+
+void CApp::RegisterClipboardFormat() {
+    m_cfClipboardFormat = RegisterWindowMessage(GetLocalizedString("QZ_CLIPBOARD_FORMAT", 41754));
+}
+
+SaveResult CApp::FinalScanAndSave(CString& path) {
+    return m_pFinalSave->Run(path);
+}
+
+// --- Commands ---
+
+bool CApp::OnCmdMsg(UINT id, UINT code, CommandStep step, CCmdUI* item) {
+    return m_pCommands->OnCmdMsg(id, code, step, item) || CWinApp::OnCmdMsg(id, code, step, item);
 }
 
 const MessageMap& CApp::GetMessageMap() const {

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <vector>
 
 #include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Cross/Source/system/file_version_info.h"
@@ -10,18 +11,23 @@
 #include "platform/window/application.h"
 #include "platform/window/window.h"
 
+class CAppCommands;
+class CFinalSave;
 class CICMColorManager;
 class CImageDataPC;
 class CMainFrame;
 class CPreviewWindow;
 class CProgressPC;
 class CSetupHandler;
+class CToneGenerator;
 class CToolManager;
+class CToolWindows;
 
 // The application object. There is one, a global object of the library, and all windows reach each other
 // through it. The desktop side begins and ends inside Run, so nothing of it may be a member by value.
 //
-// The program's folders and its quitting flag are in Win/Source/framework/application_state.h.
+// The program's folders and its quitting flag are in Win/Source/framework/application_state.h. Each group of
+// functions names the file that holds it.
 class CApp : public CWinApp {
 public:
     CApp();
@@ -31,57 +37,107 @@ public:
     // The whole program: start-up, message loop, end. 1 when start-up fails.
     int Run() override;
     bool OnIdle(long count) override;
+    bool PreTranslateMessage(MSG* message) override;
+    bool OnCmdMsg(UINT id, UINT code, CommandStep step, CCmdUI* item = nullptr) override;
     int ExitInstance() override;
     bool SaveAllModified() override;
 
-    // Ends what still works and sets the quitting flag. Acts once.
-    void DoAppExitStuff();
-    // For the next start; the main window's end calls it.
-    void SaveToolWindowStates();
-    // The version of the running program, as "1.0.0".
-    CString GetVersionText() const;
-    // Names the selected device, for reports.
-    CString GetDeviceIdentification(bool withAccessKind) const;
-
-    // For the report of a crash.
-    void SetCrashDeviceInfo(const CString& identification);
-
-    // The user is asked for an empty path; afterwards it holds the one that was used.
-    SaveResult FinalScanAndSave(CString& path);
-    void OpenInExternalEditor(const CString& path, bool force);
-    void UpdateToolWindows();
-    void UpdateHistogramAndExposure();
+    // --- What it owns (app.cpp) ---
 
     // Both null while there is no main window.
     CMainFrame* GetMainFrame() const { return m_pMainFrame; }
     CPreviewWindow* GetPreviewWindow() const;
-    bool IsCameraMode() const;
+    // The frame deletes itself with its window, and sets null then.
+    void SetMainFrame(CMainFrame* frame);
     CPreferencesPC* GetPreferences() const { return m_pPreferences.get(); }
     CICMColorManager* GetColorManager() const { return m_pColorManager.get(); }
     // The image that the user works on.
     CImageDataPC* GetImageData() const { return m_pImageData.get(); }
-    // Whether a worker may ask the devices and the system for something now.
-    bool IsIdleForBackgroundWork() const;
+    // Null while the image data reports its progress elsewhere.
+    CProgressPC* GetProgressWindow() const;
     // Empty while it does not run.
     CThread GetICMPollThread() const { return m_hICMPollThread; }
-    // Null until the preview window exists.
+    // Both null until the preview window exists.
     CSetupHandler* GetSetups() const { return m_pSetups.get(); }
-    CToolManager* GetToolManager() const { return m_pToolManager.get(); }
+    CToolManager* GetToolManager() const;
+    CToolWindows& GetToolWindows() const { return *m_pToolWindows; }
+    // Null until the program has been in camera mode.
+    CToneGenerator* GetToneGenerator() const { return m_pToneGenerator.get(); }
 
-    CMainFrame* m_pMainFrame = nullptr;
-    // The preview window's timer, -1 while it doesn't run.
-    int m_nPreviewTimer = -1;
-    // An idle handler runs now: an exit has to wait for its end, and the preview window's timer asks again.
-    int m_nIdleDepth = 0;
-    bool m_bExitPending = false;
-
+    bool IsCameraMode() const;
+    // Whether a worker may ask the devices and the system for something now.
+    bool IsIdleForBackgroundWork() const;
+    // The version of the running program, as "1.0.0".
+    CString GetVersionText() const;
+    // The same for the files that it writes.
+    CString GetSoftwareVersionText() const;
     // The clipboard's name for images of this program; 0 without drag and drop.
-    UINT m_cfClipboardFormat = 0;
+    UINT GetClipboardFormat() const { return m_cfClipboardFormat; }
+    void RegisterClipboardFormat();
+
+    // --- Saving (save/) ---
+
+    // The user is asked for an empty path; afterwards it holds the one that was used.
+    SaveResult FinalScanAndSave(CString& path);
+    // In bytes; 0, after a message, when it cannot be determined. From any thread.
+    static std::uint64_t GetFreeDiskSpace(const CString& path);
+    // Unless it is forced, the preferences decide.
+    void OpenInExternalEditor(const CString& path, bool force);
+
+    // --- Tool windows (tool_windows/) ---
+
+    // The image or its settings have changed.
+    void UpdateToolWindows();
+    // Another setup is current.
+    void ResetToolPresets();
+    // The preview has been computed again.
+    void UpdateHistogramAndExposure();
+    // The tone generator and the live-video windows, once, and only in camera mode.
+    void CreateCameraTools();
+    // For the next start; the main window's end calls it.
+    void SaveToolWindowStates();
+
+    // --- Services for other windows (services.cpp) ---
+
+    // In centimetres; a negative edge stands for that of the whole area. True when there was such an edge.
+    bool SetCropRect(CImageDescription* description, float left, float top, float right, float bottom);
+    void ReapplyCurrentCrop();
+    // Returns whether it was visible.
+    bool ShowProgressWindow(bool show);
+    // Empty for a virtual device. Main thread only.
+    CString GetCurrentDeviceSystemName() const;
+    bool AssociateDeviceProfile(const CString& profile);
+    static void ShowSelectCameraModelMessage();
+    // The roots of the removable volumes that were inserted while the program runs. The first two return
+    // whether the list has changed.
+    bool AddMediaVolume(const CString& root);
+    bool RemoveMediaVolume(const CString& root);
+    bool IsMediaVolume(const CString& root) const;
+
+    // --- Diagnosis (service/) ---
+
+    // Names the selected device, for reports.
+    CString GetDeviceIdentification(bool withAccessKind) const;
+    // For the report of a crash.
+    void SetCrashDeviceInfo(const CString& identification);
+    // After a device search.
+    void SetUpDebugWindows();
+
+    // --- The end (start/shut_down.cpp) ---
+
+    // Ends what still works and sets the quitting flag, unless a calibration runs. Acts once.
+    void DoAppExitStuff();
+    // For a timer: repeats an Exit command that had to wait. True when it did.
+    bool RetryPendingExit();
+    bool IsExitPending() const { return m_bExitPending; }
+    // Warns the user. The program asks again when it ends, and then deletes its settings folder.
+    void WarnPreferencesFolderZap();
 
 protected:
     const MessageMap& GetMessageMap() const override;
 
 private:
+    // start/start_up.cpp
     bool StartUp();
     void PrepareFoldersAndTexts();
     void PrepareLog();
@@ -92,6 +148,7 @@ private:
     void CreateImageData();
     bool MakeMainWindow();
     void CreateSetupList();
+    bool StartPreviewWindow();
     void CheckRequiredFolders();
     void CreateICMPollThread();
 
@@ -99,28 +156,41 @@ private:
     void LoadMainWindowPlacement();
     void ApplyMainWindowPlacement();
 
-    // Null while the image data reports its progress elsewhere.
-    CProgressPC* GetProgressWindow() const;
-    // Under which number the preferences keep its place.
-    static constexpr std::int32_t kProgressWindowState = 17;
+    // idle.cpp
+    void DoPeriodicWork(CPreviewWindow& form);
 
+    // start/shut_down.cpp
+    void OnExit();
+    bool MustDeferExit() const;
+    bool ConfirmStoppingTasks();
     void WriteApplicationVersion();
+    void SaveSettings();
     void FreeObjects();
 
-    void OnExit();
     void OnRenameDamagedFiles();
 
     bool m_bInitialised = false;
     // Ctrl was held when the program started: it writes down what it reads.
     bool m_hasStartTrace = false;
+    int m_nIdleDepth = 0;
+    std::uint32_t m_dwLastIdleTick = 0;
+    bool m_bExitPending = false;
+    bool m_zapSettings = false;
     bool m_exitDone = false;
+    UINT m_cfClipboardFormat = 0;
+
+    CMainFrame* m_pMainFrame = nullptr;
     std::unique_ptr<CFileVersionInfo> m_pVersionInfo;
     std::unique_ptr<CPreferencesPC> m_pPreferences;
     std::unique_ptr<CICMColorManager> m_pColorManager;
     std::unique_ptr<CImageDataPC> m_pImageData;
     CThread m_hICMPollThread;
     std::unique_ptr<CSetupHandler> m_pSetups;
-    std::unique_ptr<CToolManager> m_pToolManager;
+    std::unique_ptr<CToolWindows> m_pToolWindows;
+    std::unique_ptr<CToneGenerator> m_pToneGenerator;
+    std::unique_ptr<CFinalSave> m_pFinalSave;
+    std::unique_ptr<CAppCommands> m_pCommands;
+    std::vector<CString> m_MediaFolders;
     WINDOWPLACEMENT m_MainWinPos;
     bool m_hasMainWinPos = false;
 };

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <array>
 
+#include "Win/Cross/Source/windows/main_windows.h"
+#include "Win/Cross/Source/windows/window_helpers.h"
 #include "Win/Source/framework/controls/dialog_items.h"
 
 namespace {
@@ -50,4 +52,13 @@ void CJpegQualityDialog::OnOK() {
     const auto entry = static_cast<std::size_t>(m_qualityList.GetCurSel());
     m_quality = entry < kQualities.size() ? kQualities[entry] : kNormalQuality;
     CThemeDialog::OnOK();
+}
+
+std::optional<std::int16_t> AskJpegQuality(std::int16_t proposed, CWnd* parent) {
+    if (proposed < -1 || (shownOnlyWithAlt && !IsAltKeyDown()))
+        return proposed >= 0 ? proposed : CJpegQualityDialog::kNormalQuality;
+    CJpegQualityDialog dialog(parent);
+    dialog.SetQuality(proposed);
+    if (DoModalWithAppDisabled(&dialog) != IDOK) return std::nullopt;
+    return dialog.GetQuality();
 }

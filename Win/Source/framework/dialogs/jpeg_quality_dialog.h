@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include "Win/Source/framework/combo_boxes/theme_combo_box.h"
 #include "Win/Source/framework/dialogs/theme_dialog.h"
 
@@ -28,3 +30,7 @@ private:
     std::int32_t m_quality = -1;
     CThemeComboBox m_qualityList;
 };
+
+// The quality for a JPEG file; nothing when the user cancels. A user who wishes so is asked only while Alt is
+// held.
+std::optional<std::int16_t> AskJpegQuality(std::int16_t proposed, CWnd* parent);

@@ -20,6 +20,7 @@
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/frame/main_frame.h"
+#include "Win/Source/shell/services.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
 #include "engine/devices/scanner/scanner_scsi.h"
 #include "engine/foundation/application_services.h"
@@ -50,7 +51,7 @@ CString GetSelectedDeviceName() {
 
 class CCameraHostApp : public CCameraHost {
 public:
-    std::string GetSoftwareVersionText() override { return GetApp()->GetVersionText().String(); }
+    std::string GetSoftwareVersionText() override { return GetApp()->GetSoftwareVersionText().String(); }
     std::string GetCurrentDeviceSystemName() override { return GetSelectedDeviceName().String(); }
     void ShowImportWindow(bool showCurrentDevice) override {
         Companions::ShowImportWindow(showCurrentDevice);
@@ -181,10 +182,11 @@ CaptureWindows CPreviewWindow::MakeCaptureWindows() {
     windows.previewLinesRendered = std::bind_front(&CPreviewWindow::OnPreviewLinesReady, this);
     windows.showProgress = std::bind_front(&CPreviewWindow::ShowProgress, this);
     windows.refreshSetupList = [this] { OnFileSettingsChanged(); };
+    windows.rebuildNeutralizationMenus = BuildNeutralisationMenu;
     windows.openInExternalEditor = [](const CString& path, bool force) {
         GetApp()->OpenInExternalEditor(path, force);
     };
-    windows.softwareVersion = GetApp()->GetVersionText().String();
+    windows.softwareVersion = GetApp()->GetSoftwareVersionText().String();
     Companions::ConnectCaptureFlow(windows);
     return windows;
 }

@@ -1,6 +1,7 @@
 #include "Win/Source/shell/frame/main_frame.h"
 
 #include "Win/Source/framework/diagnostics/ui_message_poster.h"
+#include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/debug/debug_console.h"
@@ -15,6 +16,7 @@ constexpr std::int32_t kMainMenu = 111;
 constexpr std::int32_t kToolbar = 110;
 constexpr CSize kLeastSize(200, 200);
 constexpr std::uintptr_t kStatusTimer = 396;
+constexpr std::uintptr_t kIdleTimer = 397;
 constexpr UINT kStatusTimerMilliseconds = 55;
 // Between the message pane's end and the preview's picture.
 constexpr int kGapBeforePreview = 9;
@@ -23,7 +25,7 @@ constexpr int kGapBeforePreview = 9;
 
 CMainFrame::~CMainFrame() {
     DestroyWindow();
-    if (CApp* app = GetApp(); app && app->m_pMainFrame == this) app->m_pMainFrame = nullptr;
+    if (CApp* app = GetApp(); app && app->GetMainFrame() == this) app->SetMainFrame(nullptr);
 }
 
 const MessageMap& CMainFrame::GetMessageMap() const {
@@ -79,11 +81,28 @@ void CMainFrame::OnClose() {
     CMDIFrameWnd::OnClose();
 }
 
+void CMainFrame::CloseForExit() {
+    m_bCloseRequested = true;
+    SendMessage(WM_CLOSE);
+}
+
+void CMainFrame::RequestIdleIn(UINT milliseconds) {
+    SetTimer(kIdleTimer, milliseconds);
+}
+
 void CMainFrame::OnTimer(std::uintptr_t id) {
-    if (id == kStatusTimer && m_statusTimerRuns)
+    if (id == kStatusTimer && m_statusTimerRuns) {
         m_wndStatusBar.StepPreviewAnimation();
-    else
+    } else if (id == kIdleTimer) {
+        KillTimer(kIdleTimer);
+        GetApp()->OnIdle(1);
+    } else {
         CMDIFrameWnd::OnTimer(id);
+    }
+}
+
+void CMainFrame::OnDropFiles(const DroppedFiles& files) {
+    if (CPreview* view = GetPreview()) view->OnDropFiles(files);
 }
 
 void CMainFrame::OnGetMinMaxInfo(MINMAXINFO* info) {

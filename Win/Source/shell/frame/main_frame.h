@@ -18,6 +18,15 @@ public:
     // The main menu with the pictures of its commands. It stays the frame's.
     CMenu* BuildMainMenu();
 
+    // Null while there is none. The form enters and removes itself.
+    CPreviewWindow* GetPreviewWindow() const { return m_PreviewWindow; }
+    void SetPreviewWindow(CPreviewWindow* form) { m_PreviewWindow = form; }
+
+    // The second step of closing, for the Exit command.
+    void CloseForExit();
+    // The application's idle handler runs after this time, even when nothing else happens.
+    void RequestIdleIn(UINT milliseconds);
+
     // The system has another profile for the display or the device.
     void OnColorProfileChanged();
 
@@ -33,22 +42,23 @@ public:
     void SetDeviceState(int state, bool force, const char* text);
     int GetDeviceState() const;
 
-    CPreviewWindow* m_PreviewWindow = nullptr;
-    // The Exit command closes the window now.
-    bool m_bCloseRequested = false;
-
 protected:
     const MessageMap& GetMessageMap() const override;
     int OnCreate(CREATESTRUCT* create) override;
     void OnClose() override;
     void OnTimer(std::uintptr_t id) override;
     void OnGetMinMaxInfo(MINMAXINFO* info) override;
+    void OnMove(int x, int y) override;
+    void OnDropFiles(const DroppedFiles& files) override;
 
 private:
+    void CheckMonitorProfile();
     void OnDebugLinesWaiting();
     LRESULT OnComeToFront();
     LRESULT OnHandOverMessage(WPARAM sender);
 
+    CPreviewWindow* m_PreviewWindow = nullptr;
+    bool m_bCloseRequested = false;
     BCMenu m_MainMenu;
     CSbEx m_wndStatusBar;
     bool m_statusTimerRuns = false;

@@ -42,7 +42,7 @@ EXPORTED void SetCmdLineArg(const char* hostPath) {
 EXPORTED void SetVMBaseAddress(void*) {}
 
 EXPORTED bool OLEInitialiseLumivistaDLL() {
-    application.m_cfClipboardFormat = RegisterWindowMessage(GetLocalizedString("QZ_CLIPBOARD_FORMAT", 41754));
+    application.RegisterClipboardFormat();
     return true;
 }
 

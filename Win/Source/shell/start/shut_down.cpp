@@ -5,57 +5,145 @@
 #include "Win/Cross/Source/devices/scsi_access.h"
 #include "Win/Cross/Source/devices/still_image_manager.h"
 #include "Win/Cross/Source/diagnostics/debug_log.h"
+#include "Win/Cross/Source/files/file_fetcher.h"
 #include "Win/Cross/Source/files/stream_factory_pc.h"
 #include "Win/Cross/Source/imaging/image_data_pc.h"
 #include "Win/Cross/Source/settings/ini_file.h"
 #include "Win/Cross/Source/texts/message_factory_pc.h"
 #include "Win/Cross/Source/threads/thread_manager.h"
+#include "Win/Cross/Source/windows/main_windows.h"
+#include "Win/Cross/Source/windows/message_boxes.h"
+#include "Win/Source/browser/thumbnail_handler_pc.h"
 #include "Win/Source/framework/application_state.h"
+#include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/framework/diagnostics/module_check.h"
 #include "Win/Source/framework/dialogs/location_manager.h"
+#include "Win/Source/framework/system/tone_generator.h"
 #include "Win/Source/framework/texts/text_functions.h"
+#include "Win/Source/preview/companion_windows.h"
+#include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/shell/app.h"
+#include "Win/Source/shell/busy.h"
 #include "Win/Source/shell/debug/debug_console.h"
 #include "Win/Source/shell/frame/main_frame.h"
 #include "Win/Source/shell/start/single_instance.h"
-#include "Win/Source/tools/tool_handler.h"
+#include "Win/Source/shell/tool_windows/tool_windows.h"
+#include "engine/devices/scanner/scanner_scsi.h"
 #include "engine/imagemodel/preferences/camera_preferences.h"
 #include "engine/imagemodel/setups/setup_handler.h"
+#include "engine/rawfiles/tasks/task_manager.h"
 #include "platform/window/desktop.h"
 
+namespace {
+
+void LogPreparation(int step) {
+    DebugLog(kDebugLogApplication, "%d.CApp::DoAppExitStuff", step);
+}
+
+void LogExit(int step) {
+    DebugLog(kDebugLogApplication, "%d.ExitInstance", step);
+}
+
+bool IsCalibrating(const CPreviewWindow* form) {
+    return form && form->IsServiceCommandRunning();
+}
+
+// Before the quitting flag is set, at which workers drop what they do: a capture that is on its way into its
+// file gets there, and one that is being developed stays in its file as it was taken.
+void FinishWork(CPreviewWindow& form) {
+    form.StopTimer();
+    CCaptureFlow* flow = form.GetCaptureFlow();
+    if (!flow) return;
+    form.GetPreview()->StopRendering();
+    flow->WaitUntilIdle();
+    flow->StopActiveCapture();
+    flow->StopFullImageReader();
+    flow->GetTaskManager().CancelAllTasks();
+}
+
+}  // namespace
+
+// --- The Exit command ---
+
+// What runs further down the stack would find its windows gone.
+bool CApp::MustDeferExit() const {
+    return m_nIdleDepth != 0 || CBusyLock::IsBusy() || IsModalDialogOpen();
+}
+
+bool CApp::RetryPendingExit() {
+    if (!m_bExitPending || MustDeferExit() || !m_pMainFrame) return false;
+    m_bExitPending = false;
+    return m_pMainFrame->PostMessage(WM_COMMAND, ID_APP_EXIT);
+}
+
 void CApp::OnExit() {
-    // An idle handler that runs further down would find its windows gone.
-    if (m_nIdleDepth != 0) {
-        m_bExitPending = true;
-        return;
-    }
-    const CWaitCursor wait;
-    if (CPreviewWindow* previewWindow = GetPreviewWindow()) previewWindow->StopTimer();
+    CPreviewWindow* form = GetPreviewWindow();
+    m_bExitPending = !IsCalibrating(form) && MustDeferExit();
+    if (m_bExitPending) return;
+    if (!IsCalibrating(form) && !ConfirmStoppingTasks()) return;
     DoAppExitStuff();
-    if (m_pMainFrame) {
-        m_pMainFrame->m_bCloseRequested = true;
-        m_pMainFrame->SendMessage(WM_CLOSE);
-    }
+    if (!IsAppQuitting()) return;
+    if (m_pMainFrame) m_pMainFrame->CloseForExit();
     PostQuitMessage(0);
+}
+
+bool CApp::ConfirmStoppingTasks() {
+    CPreviewWindow* form = GetPreviewWindow();
+    if (!form || !form->GetCaptureFlow()) return true;
+    if (form->GetPreview()->IsScanRunning()) {
+        ShowMessageBox(GetLocalizedString("LumiVista is busy! Please wait...", 41922));
+        return false;
+    }
+    // No device is polled and no second Exit begins while the user is asked.
+    const CBusyLock busy;
+    CTaskManager& tasks = form->GetCaptureFlow()->GetTaskManager();
+    tasks.PollTasks();
+    // Reading folders and thumbnails is not worth a question.
+    const bool wasReading = tasks.DeleteTasks() > 0;
+    if (tasks.AskStopTasks()) return true;
+    m_bExitPending = false;
+    CThumbnailHandler& browser = *form->GetThumbnailHandler();
+    if (wasReading) form->GetCaptureFlow()->QueueReadDirectory(browser.GetCurrentFolder(), browser);
+    return false;
 }
 
 void CApp::DoAppExitStuff() {
     if (IsAppQuitting()) return;
-    if (CPreviewWindow* previewWindow = GetPreviewWindow()) previewWindow->StopTimer();
-    DebugLog(kDebugLogApplication, "1.CApp::DoAppExitStuff");
-    CheckDllFragmentation(false);
-    SetAppQuitting();
-    CThreadManager::Get().StopAllThreads();
-    DebugLog(kDebugLogApplication, "6.CApp::DoAppExitStuff");
+    LogPreparation(1);
+    CPreviewWindow* form = GetPreviewWindow();
+    if (IsCalibrating(form)) {
+        ShowMessageBox(GetLocalizedString("Please wait for the calibration to finish.", 41713));
+        return;
+    }
+    {
+        const CWaitCursor wait;
+        if (form) FinishWork(*form);
+        CheckDllFragmentation(false);
+        SetAppQuitting();
+        LogPreparation(2);
+        // PENDING(preview): DestroyOffScreenParamWindow.
+        LogPreparation(3);
+        Companions::CloseImportWindow();
+        LogPreparation(4);
+        LogPreparation(5);
+        CThreadManager::Get().StopAllThreads();
+        LogPreparation(6);
+    }
+    if (m_zapSettings) {
+        m_zapSettings = ShowMessageBox(GetLocalizedString("Zap LumiVista Preferences Folder now?", 41923),
+                                       MB_ICONERROR | MB_YESNO) == IDYES;
+    }
 }
 
-void CApp::SaveToolWindowStates() {
-    CProgressPC* window = GetProgressWindow();
-    if (!window) return;
-    window->Hide();
-    m_pPreferences->StoreWindowState(*window, kProgressWindowState, false);
+void CApp::WarnPreferencesFolderZap() {
+    m_zapSettings = true;
+    const char* warning = GetLocalizedString(
+        "The LumiVista Preferences Folder will be deleted when the application quits", 41926);
+    ShowMessageBox(CString(GetLocalizedString("WARNING!", 41930)) + " " + warning, MB_ICONEXCLAMATION);
 }
+
+// --- After the message loop ---
 
 void CApp::WriteApplicationVersion() {
     if (GetVersionText().IsEmpty() || !m_pPreferences) return;
@@ -70,47 +158,64 @@ int CApp::ExitInstance() {
     WriteApplicationVersion();
     if (std::exchange(m_exitDone, true)) return 0;
     DebugLog(kDebugLogApplication, "ENTER ExitInstance");
-    DebugLog(kDebugLogApplication, "1.ExitInstance");
-    DebugLog(kDebugLogApplication, "2.ExitInstance");
+    LogExit(1);
+    LogExit(2);
     SetAppQuitting();
     const bool allStopped = CThreadManager::Get().StopAllThreads();
-    if (wasPrepared) {
-        DebugLog(kDebugLogApplication, "4.ExitInstance");
-        m_pPreferences->SavePreferences();
-        CLocationManager::Get().Save();
-    }
+    if (wasPrepared) SaveSettings();
     DestroyDebugConsole();
     const int exitCode = CWinApp::ExitInstance();
     // A worker that doesn't end may still use any of the objects.
     if (!allStopped) ExitProcess(exitCode);
-    if (wasPrepared) FreeObjects();
+    if (!wasPrepared) return exitCode;
+    FreeObjects();
+    // The folder of a run with a read-only home goes by itself.
+    if (m_zapSettings && AreSettingsKept()) RemoveFolderTree(GetSettingsFolder().String());
     return exitCode;
 }
 
+void CApp::SaveSettings() {
+    LogExit(3);
+    const CScannerSCSI* scanner = GetDeviceScanner();
+    if (scanner && scanner->GetModel() != kScannerUnknown)
+        m_pPreferences->SetLastScannerValue(scanner->GetModel());
+    LogExit(4);
+    m_pPreferences->SavePreferences();
+    CLocationManager::Get().Save();
+}
+
 void CApp::FreeObjects() {
-    DebugLog(kDebugLogApplication, "5.ExitInstance");
+    LogExit(5);
     m_pVersionInfo.reset();
-    m_pToolManager.reset();
+    // After a fatal error the main window is still there. The windows go before all that they show.
+    if (m_pMainFrame) m_pMainFrame->DestroyWindow();
+    m_pToolWindows->DestroyAll();
     std::unique_ptr<CImageCorrection> correction = m_pPreferences->TakeImageCorrection();
     // The sources of the image data work with it until they are gone.
     const std::unique_ptr<CImageDescription> description = m_pPreferences->TakeImageDescription();
     m_pPreferences.reset();
-    DebugLog(kDebugLogApplication, "6.ExitInstance");
+    LogExit(6);
     m_pColorManager.reset();
-    DebugLog(kDebugLogApplication, "7.ExitInstance");
+    LogExit(7);
     correction.reset();
-    DebugLog(kDebugLogApplication, "8.ExitInstance");
+    LogExit(8);
     m_pImageData.reset();
-    CDriverDevices::Get().ReleaseAllDevices();
-    CStillImageManager::DestroyInstance();
-    FreeASPI();
+    LogExit(24);
     DeleteCameraPreferences();
-    DebugLog(kDebugLogApplication, "25.ExitInstance");
+    LogExit(25);
     DestroyMessageFactory();
-    DebugLog(kDebugLogApplication, "27.ExitInstance");
+    LogExit(27);
     ReleaseStreamFactory();
-    DebugLog(kDebugLogApplication, "28.ExitInstance");
+    LogExit(28);
     ReleaseSingleInstance();
+    LogExit(30);
+    m_pToneGenerator.reset();
+    LogExit(31);
+    FreeASPI();
+    LogExit(32);
+    CDriverDevices::Get().ReleaseAllDevices();
+    LogExit(33);
+    CStillImageManager::DestroyInstance();
     DebugLog(kDebugLogApplication, "*Date:%s********", static_cast<const char*>(GetDateTimeText()));
     DebugLog(kDebugLogApplication, "*LUMIVISTA SHUTDOWN EXIT ExitInstance*");
     DebugLog(kDebugLogApplication, "**************************************\n");

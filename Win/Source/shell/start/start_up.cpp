@@ -17,17 +17,24 @@
 #include "Win/Source/framework/dialogs/location_manager.h"
 #include "Win/Source/framework/system/platform_ptr.h"
 #include "Win/Source/framework/texts/text_functions.h"
+#include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/shell/app.h"
+#include "Win/Source/shell/crash/stack_handler.h"
 #include "Win/Source/shell/debug/debug_console.h"
 #include "Win/Source/shell/doc.h"
 #include "Win/Source/shell/frame/child_frame.h"
 #include "Win/Source/shell/frame/device_notices.h"
 #include "Win/Source/shell/frame/main_frame.h"
+#include "Win/Source/shell/service/service_mode.h"
+#include "Win/Source/shell/services.h"
 #include "Win/Source/shell/start/installed_settings.h"
 #include "Win/Source/shell/start/single_instance.h"
 #include "Win/Source/shell/start/start_up_checks.h"
+#include "Win/Source/shell/tool_windows/arrangement.h"
+#include "Win/Source/shell/tool_windows/tool_windows.h"
 #include "Win/Source/tools/tool_handler.h"
+#include "Win/Source/tools/tool_window.h"
 #include "engine/devices/scanner/scanner_scsi.h"
 #include "engine/foundation/constants.h"
 #include "engine/imagemodel/frames/frame_manager.h"
@@ -86,8 +93,10 @@ bool CApp::StartUp() {
     CLocationManager::Get().Load();
     SetOrderSystemFolder(*m_pPreferences);
     CheckRequiredFolders();
-    m_pMainFrame->BringWindowToTop();
-    m_pMainFrame->SetForegroundWindow();
+    CWnd* front = m_pMainFrame;
+    if (m_pToolWindows->IsVisible(ToolWindowId::Browser)) front = m_pToolWindows->Get(ToolWindowId::Browser);
+    front->BringWindowToTop();
+    front->SetForegroundWindow();
     return true;
 }
 
@@ -100,7 +109,8 @@ void CApp::PrepareFoldersAndTexts() {
     CreateStreamFactory();
     SetLanguageFolder();
     CreateMessageFactory();
-    NotBuiltYet("the crash handler");
+    CStackHandler::GetInstance().SetLogPath(GetLogFolder(true) + kCrashLogName);
+    CStackHandler::GetInstance().Install();
     CreateCameraPreferences();
 }
 
@@ -127,9 +137,9 @@ bool CApp::MakeProgram() {
     InitPlatformMemoryMode();
     ReadVersionInfo();
     CheckMemory(GetVersionText());
-    NotBuiltYet("the program's version in the report of a crash");
+    CStackHandler::GetInstance().SetApplicationVersion(GetVersionText());
     NotBuiltYet("the splash window");
-    NotBuiltYet("the marker files of the service mode");
+    ReadServiceMarkers();
 
     ShowStep(41575, "Initialize preferences...");
     SetCurrentFolder(GetApplicationFolder());
@@ -143,22 +153,31 @@ bool CApp::MakeProgram() {
     ShowStep(44172, "Setting up LumiVista userinterface...");
     if (!InitApplication() || !MakeMainWindow()) return false;
     CreateSetupList();
+    BuildNeutralisationMenu();
+    if (!StartPreviewWindow()) return false;
+    ShowStartupStatus("");
+    SetUpDebugWindows();
+    if (IsServiceMode()) AddServiceMenu();
+    CreateICMPollThread();
+    return true;
+}
+
+// False after a fatal error, which the user has been told of.
+bool CApp::StartPreviewWindow() {
     ShowStep(41576, "Initialize tools...");
-    m_pToolManager = std::make_unique<CToolManager>();
-    NotBuiltYet("the preview's picture");
-    NotBuiltYet("the tool windows");
+    auto tools = std::make_unique<CToolManager>();
+    m_pToolWindows->Create(ToolCreation::AtStart, tools.get());
     NotBuiltYet("the preloaded libraries");
 
     ShowStep(41578, "Initialize LumiVista window...");
-    GetPreviewWindow()->SetupDevices();
-    NotBuiltYet("the search for devices");
-    NotBuiltYet("the first tool, and the picture fitted to its page");
-    NotBuiltYet("the live-video windows and the tone generator");
-    ShowStartupStatus("");
-    NotBuiltYet("the debug windows");
-    NotBuiltYet("the browser window");
-    NotBuiltYet("the service menu");
-    CreateICMPollThread();
+    CPreviewWindow& form = *GetPreviewWindow();
+    form.SetupDevices();
+    if (IsAppQuitting()) return false;
+    form.SetToolManager(std::move(tools));
+    GetToolManager()->SelectTool(Tool::Crop);
+    form.GetPreview()->FitToPage();
+    form.UpdateWindow();
+    CreateCameraTools();
     return true;
 }
 
@@ -196,7 +215,6 @@ void CApp::InitPreferences() {
     InitScratchFolder(*m_pPreferences, GetInstallerIniPath());
     m_pColorManager = std::make_unique<CICMColorManager>(GetApplicationFolder());
     CreateImageData();
-    NotBuiltYet("the scanner's stored settings");
     ShowStep(43011, "Checking Qvx Plugin installations...");
     NotBuiltYet("the installation of the plug-in");
     m_pImageData->UpdateColorWorld();
@@ -227,13 +245,12 @@ bool CApp::MakeMainWindow() {
     // Deletes itself with its window.
     auto* mainFrame = new CMainFrame;
     if (!mainFrame->LoadFrame(kMainFrameId)) return false;
-    m_pMainFrame = mainFrame;
-    m_pMainWnd = mainFrame;
+    SetMainFrame(mainFrame);
     mainFrame->SetIcon(LoadIcon(kSmallIcon), false);
     documentTemplate->m_pMenuShared = mainFrame->BuildMainMenu();
     mainFrame->m_hMenuDefault = documentTemplate->m_pMenuShared;
     mainFrame->MDISetMenu(mainFrame->m_hMenuDefault);
-    NotBuiltYet("files dropped on the main window");
+    mainFrame->DragAcceptFiles();
     OnFileNew();
     if (!GetPreviewWindow()) return false;
     ApplyMainWindowPlacement();
@@ -244,7 +261,6 @@ void CApp::CreateSetupList() {
     m_pSetups = std::make_unique<CSetupHandler>();
     m_pSetups->ReadSetupList();
     m_pImageData->SetSetups(m_pSetups.get());
-    NotBuiltYet("the settings of the current capture in the list of setups");
 }
 
 void CApp::CheckRequiredFolders() {

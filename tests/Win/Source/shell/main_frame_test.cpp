@@ -4,6 +4,7 @@
 
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/shell/app.h"
+#include "Win/Source/shell/busy.h"
 #include "Win/Source/shell/doc.h"
 #include "Win/Source/shell/frame/child_frame.h"
 
@@ -17,14 +18,13 @@ protected:
                                                    RuntimeClass<CPreviewWindow>()));
         m_frame = new CMainFrame;
         ASSERT_TRUE(m_frame->LoadFrame(111));
-        m_app.m_pMainFrame = m_frame;
-        m_app.m_pMainWnd = m_frame;
+        m_app.SetMainFrame(m_frame);
         m_app.OnFileNew();
         ASSERT_NE(m_app.GetPreviewWindow(), nullptr);
         m_frame->LayoutStatusPanes();
     }
     void TearDown() override {
-        if (m_app.m_pMainFrame) m_frame->DestroyWindow();
+        if (m_app.GetMainFrame()) m_frame->DestroyWindow();
     }
 
     CApp m_app;
@@ -40,7 +40,7 @@ TEST_F(MainFrameTest, PreviewWindowFillsTheFrameAboveTheStatusBar) {
 TEST_F(MainFrameTest, UserWhoClosesItOnlyAsksForTheExit) {
     m_frame->SendMessage(WM_CLOSE);
     m_frame->SendMessage(WM_CLOSE);
-    EXPECT_EQ(m_app.m_pMainFrame, m_frame);
+    EXPECT_EQ(m_app.GetMainFrame(), m_frame);
 }
 
 TEST_F(MainFrameTest, ReturnGoesToTheNextField) {
@@ -49,11 +49,11 @@ TEST_F(MainFrameTest, ReturnGoesToTheNextField) {
     EXPECT_EQ(message.wParam, static_cast<WPARAM>(VK_TAB));
 }
 
-TEST_F(MainFrameTest, ExitWaitsForTheIdleHandler) {
-    m_app.m_nIdleDepth = 1;
+TEST_F(MainFrameTest, ExitWaitsForARunningCommand) {
+    const CBusyLock busy;
     m_frame->SendMessage(WM_COMMAND, ID_APP_EXIT);
-    EXPECT_TRUE(m_app.m_bExitPending);
-    EXPECT_EQ(m_app.m_pMainFrame, m_frame);
+    EXPECT_TRUE(m_app.IsExitPending());
+    EXPECT_EQ(m_app.GetMainFrame(), m_frame);
 }
 
 TEST_F(MainFrameTest, StatusBarNamesTheDevice) {

@@ -58,8 +58,8 @@ class CameraNeutralCommand : public testing::Test {
 protected:
     CameraNeutralCommand() {
         CreateStreamFactory();
-        m_app.m_pMainFrame = &m_frame;
-        m_frame.m_PreviewWindow = &m_window;
+        m_app.SetMainFrame(&m_frame);
+        m_frame.SetPreviewWindow(&m_window);
         m_window.m_camera = &m_camera;
     }
 

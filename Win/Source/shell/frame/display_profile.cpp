@@ -1,0 +1,41 @@
+// The preview follows the colour profiles of the monitor and the device.
+#include "Win/Cross/Source/colour/icm_color_manager.h"
+#include "Win/Source/preview/companion_windows.h"
+#include "Win/Source/preview/device_command.h"
+#include "Win/Source/preview/preview.h"
+#include "Win/Source/preview/preview_window.h"
+#include "Win/Source/shell/app.h"
+#include "Win/Source/shell/frame/main_frame.h"
+#include "engine/foundation/application_services.h"
+#include "platform/window/desktop.h"
+
+void CMainFrame::OnMove(int x, int y) {
+    CMDIFrameWnd::OnMove(x, y);
+    if (GetMonitors().size() > 1) CheckMonitorProfile();
+}
+
+void CMainFrame::CheckMonitorProfile() {
+    CICMColorManager* colors = GetApp() ? GetApp()->GetColorManager() : nullptr;
+    CPreview* view = GetPreview();
+    if (!colors || !view || !IsWindowVisible() || CBusyLock::IsBusy() || !colors->MonitorChanged()) return;
+    const CFileSpec former = colors->GetMonitorProfile();
+    m_PreviewWindow->SelectMonitorProfile();
+    if (colors->GetMonitorProfile().IsEqual(former)) return;
+    view->StopRendering();
+    colors->RebuildDisplayTransforms();
+    if (view->HasImage()) view->UpdatePreview(0, false, false);
+}
+
+void CMainFrame::OnColorProfileChanged() {
+    CICMColorManager* colors = GetApp()->GetColorManager();
+    CPreview* view = GetPreview();
+    if (!colors || !view) return;
+    colors->SetDeviceProfileCaching(true);
+    const bool changed = colors->CheckDeviceProfileChanged();
+    colors->SetDeviceProfileCaching(false);
+    if (!changed) return;
+    if (view->HasImage())
+        view->UpdatePreview(0, false, false);
+    else if (!m_PreviewWindow->IsDeviceListOpen())
+        Companions::RefreshColorManagementPage();
+}

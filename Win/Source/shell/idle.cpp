@@ -1,0 +1,60 @@
+// What the application does between messages, and with each message before its window gets it.
+#include "Win/Source/framework/capture/capture_flow_pc.h"
+#include "Win/Source/framework/system/tone_generator.h"
+#include "Win/Source/preview/preview.h"
+#include "Win/Source/preview/preview_window.h"
+#include "Win/Source/shell/app.h"
+#include "Win/Source/shell/busy.h"
+#include "Win/Source/shell/frame/main_frame.h"
+#include "Win/Source/shell/service/service_mode.h"
+#include "Win/Source/shell/tool_windows/tool_windows.h"
+#include "common/clock.h"
+#include "engine/foundation/application_services.h"
+#include "engine/foundation/scoped_value.h"
+
+namespace {
+
+constexpr std::uint32_t kIdleMilliseconds = 250;
+// While a capture is handed over into its file.
+constexpr std::uint32_t kWorkingMilliseconds = 50;
+// A timer may tick a little early, and must not miss its turn for that.
+constexpr std::uint32_t kTimerSlack = 15;
+
+}  // namespace
+
+bool CApp::OnIdle(long count) {
+    const ScopedValue depth(m_nIdleDepth, m_nIdleDepth + 1);
+    const bool more = CWinApp::OnIdle(count);
+    CPreviewWindow* form = GetPreviewWindow();
+    if (IsAppQuitting() || !form || !form->GetCaptureFlow()) return more;
+    // PENDING(tools): the active one of the two live-video windows refreshes its picture and asks for more.
+    // PENDING(browser): both thumbnail windows refresh their lists of locations.
+    m_pToolWindows->TrackFocus();
+    form->FinishPendingTool();
+    // The work may show a message, whose loop comes here again.
+    if (m_nIdleDepth == 1) DoPeriodicWork(*form);
+    return more;
+}
+
+void CApp::DoPeriodicWork(CPreviewWindow& form) {
+    const CCaptureFlow& flow = *form.GetCaptureFlow();
+    const std::uint32_t interval = flow.IsIdle() ? kIdleMilliseconds : kWorkingMilliseconds;
+    const std::uint32_t now = GetTickCount();
+    if (now - m_dwLastIdleTick + kTimerSlack <= interval || CBusyLock::IsBusy()) return;
+    m_dwLastIdleTick = now;
+
+    form.GetPreview()->CheckOffscreen();
+    // PENDING(browser): after PendingStatus::kImageReady the thumbnail window looks at its folder watch.
+    form.CheckFullReady();
+    if (IsAppQuitting()) return;
+    form.HandleDeviceStatus(form.PollDeviceStatus());
+    if (!IsAppQuitting() && !flow.IsIdle()) m_pMainFrame->RequestIdleIn(kWorkingMilliseconds);
+}
+
+bool CApp::PreTranslateMessage(MSG* message) {
+    if (message->message == WM_KEYDOWN) ServiceKeySequence(static_cast<UINT>(message->wParam));
+    if (m_pToneGenerator &&
+        m_pToneGenerator->HandleMessage(message->message, message->lParam, message->wParam))
+        return true;
+    return CWinApp::PreTranslateMessage(message);
+}

@@ -1,0 +1,215 @@
+#include "Win/Source/shell/save/final_save.h"
+
+#include "Win/Cross/Source/colour/icm_color_manager.h"
+#include "Win/Cross/Source/files/file_spec_pc.h"
+#include "Win/Cross/Source/files/path_functions.h"
+#include "Win/Cross/Source/imaging/image_data_pc.h"
+#include "Win/Cross/Source/windows/main_windows.h"
+#include "Win/Cross/Source/windows/message_boxes.h"
+#include "Win/Source/framework/capture/capture_flow_pc.h"
+#include "Win/Source/framework/dialogs/file_dialogs.h"
+#include "Win/Source/framework/dialogs/jpeg_quality_dialog.h"
+#include "Win/Source/preview/preview.h"
+#include "Win/Source/preview/preview_window.h"
+#include "Win/Source/shell/app.h"
+#include "Win/Source/shell/frame/main_frame.h"
+#include "engine/foundation/application_services.h"
+#include "engine/foundation/catalogue.h"
+#include "engine/foundation/stream_factory.h"
+#include "engine/imagemodel/image_setting.h"
+#include "platform/base/file_system.h"
+#include "platform/window/desktop.h"
+
+namespace {
+
+constexpr LocationId kSaveLocation = 8;
+constexpr UINT kNoCmykProfileText = 41462;
+constexpr std::int32_t kRotatingText = 41688;
+// Room for the directory of the file.
+constexpr std::int64_t kHeaderBytes = 10000;
+constexpr std::int64_t kLargestTiffBytes = 0xFFFFFFFF;
+constexpr std::int32_t kRotationMemory = 5000000;
+
+bool IsJpegPath(const CString& path) {
+    return GetPathExtension(path).CompareNoCase(".jpg") == 0;
+}
+
+CString WithoutRawExtension(const CString& name) {
+    const CString extension = ".qvx";
+    const bool hasIt =
+        name.GetLength() > extension.GetLength() && name.Right(extension.GetLength()) == extension;
+    return hasIt ? name.Left(name.GetLength() - extension.GetLength()) : name;
+}
+
+// "name.tif", "name0.tif", "name1.tif", ...
+CString FindFreeTiffPath(const CString& jpegPath) {
+    const CString stem = GetPathFolder(jpegPath) + GetPathBaseName(jpegPath);
+    CString path = stem + ".tif";
+    for (int number = 0; FileOrFolderExists(path); ++number)
+        path = stem + std::to_string(number).c_str() + ".tif";
+    return path;
+}
+
+CString MakeProgressTitle(const CString& path) {
+    CString title = GetLocalizedString("Saving image - \"%1\"", 41634);
+    title.Replace("%1", GetPathBaseName(path));
+    return title;
+}
+
+SaveResult ReportFailure(const CString& text) {
+    EndShownProgress();
+    ShowErrorMessage(text);
+    return SaveResult::kCancelled;
+}
+
+CString GetFileFailureText() {
+    return GetLocalizedString("A file read/write operation failed!.", 41789);
+}
+
+// The scanner's own words, or its number.
+CString DescribeScanError(ScanStatus status) {
+    const auto code = static_cast<std::int32_t>(status);
+    if (code > 0) return GetCatalogueText(kMessScannerErrors, code);
+    return GetCatalogueText(kMessScannerErrors, 1) + std::to_string(code);
+}
+
+bool Succeeded(ScanStatus status) {
+    return status == ScanStatus::kOK || status == ScanStatus::kFinished;
+}
+
+}  // namespace
+
+SaveResult CFinalSave::Run(CString& path) {
+    CImageData& image = *m_app.GetImageData();
+    const CPreviewWindow* form = m_app.GetPreviewWindow();
+    if (!form || !form->GetCaptureFlow()) return SaveResult::kCancelled;
+    const bool asked = path.IsEmpty();
+    // A batch switches dust repair on for each frame that wants it.
+    const bool dustAfterwards = asked && image.GetCorrection()->GetApplyDust();
+    if (asked) path = AskForPath();
+    if (path.IsEmpty()) return SaveResult::kCancelled;
+
+    const bool asJpeg = asked && IsJpegPath(path);
+    const bool isStored = IsTiffSourceActive();
+    const SaveResult result = isStored ? QueueSave(path, asJpeg) : ScanAndSave(path, asJpeg);
+    if (!isStored) {
+        image.GetProgress()->End();
+        if (IsSaved(result) && asked) m_app.OpenInExternalEditor(path, false);
+        if (IsSaved(result)) m_app.GetPreviewWindow()->UpdateFocusIndicator();
+    }
+    image.GetCorrection()->SetApplyDust(dustAfterwards);
+    return result;
+}
+
+// --- Questions ---
+
+CString CFinalSave::AskForPath() {
+    CICMColorManager* colors = m_app.GetColorManager();
+    if (GetImageCorrection()->GetMode() == kModeCMYK && colors && !colors->CanOutputCMYK())
+        ShowMessageBoxID(kNoCmykProfileText);
+
+    const char* filter = m_lastWasJpeg ? "JPEG Files (*.jpg)|*.jpg|Tiff Files (*.tif)|*.tif||"
+                                       : "Tiff Files (*.tif)|*.tif|JPEG Files (*.jpg)|*.jpg||";
+    const auto dialog = CreateFileDialog(
+        OFN_OVERWRITEPROMPT | OFN_HIDEREADONLY | OFN_PATHMUSTEXIST | OFN_EXPLORER | OFN_ENABLESIZING,
+        ProposeName(), false, m_lastWasJpeg ? ".jpg" : ".tif", filter, m_app.GetMainFrame(), kSaveLocation,
+        GetLocalizedString("Save", 104));
+    if (DoModalWithAppDisabled(dialog.get()) != IDOK) return {};
+    ++m_untitledCount;
+    m_lastWasJpeg = IsJpegPath(dialog->GetPathName());
+    return dialog->GetPathName();
+}
+
+CString CFinalSave::ProposeName() {
+    const CPreviewWindow& form = *m_app.GetPreviewWindow();
+    const CString current = form.GetCaptureFlow()->GetCurrentImageSpec().GetFullPath();
+    if (form.IsCameraMode()) return WithoutRawExtension(GetFileNameFromPath(current, true));
+    if (IsTiffSourceActive()) return WithoutRawExtension(current);
+    return GetLocalizedString("Untitled", 41548) + std::to_string(m_untitledCount);
+}
+
+bool CFinalSave::AskForQuality() {
+    const std::optional<std::int16_t> quality = AskJpegQuality(m_jpegQuality, m_app.GetPreviewWindow());
+    if (quality) m_jpegQuality = *quality;
+    return quality.has_value();
+}
+
+// --- A raw capture ---
+
+SaveResult CFinalSave::QueueSave(const CString& path, bool asJpeg) {
+    CImageData& image = *m_app.GetImageData();
+    if (!image.GetDescription()->HasCrop()) image.ResetCropToFullImage();
+    if (asJpeg && !AskForQuality()) return SaveResult::kCancelled;
+    CCaptureFlow& flow = *m_app.GetPreviewWindow()->GetCaptureFlow();
+    const SaveOptions options{.openWhenDone = true, .addSettingToFile = true, .jpegQuality = m_jpegQuality};
+    if (flow.QueueSaveTask(flow.GetCurrentImageSpec(), MakeFileSpec(path), nullptr, options) == 0)
+        return ReportFailure(GetFileFailureText() + "\n" + path);
+    flow.PollTasks();
+    return SaveResult::kOK;
+}
+
+// --- A film ---
+
+SaveResult CFinalSave::ScanAndSave(const CString& path, bool asJpeg) {
+    const std::int64_t needed = m_app.GetImageData()->GetOutputByteSize() + kHeaderBytes;
+    if (needed > kLargestTiffBytes)
+        return ReportFailure("The image would be larger than 4 GB, which is the limit of a TIFF file.");
+    if (static_cast<std::uint64_t>(needed) > CApp::GetFreeDiskSpace(path)) return SaveResult::kNoDiskSpace;
+    if (!asJpeg) return WriteTiff(path, MakeProgressTitle(path));
+
+    if (!AskForQuality()) return SaveResult::kCancelled;
+    const CString tiffPath = FindFreeTiffPath(path);
+    const SaveResult result = WriteTiff(tiffPath, MakeProgressTitle(path));
+    return IsSaved(result) ? ConvertToJpeg(tiffPath, path) : result;
+}
+
+SaveResult CFinalSave::WriteTiff(const CString& path, const CString& title) {
+    const std::unique_ptr<CNewFile> file = gStreamFactory->MakeNewFile(MakeFileSpec(path));
+    try {
+        const ScanStatus status = WriteImage(file->GetStream(), title);
+        if (Succeeded(status))
+            file->Commit();
+        else if (status != ScanStatus::kCancelled)
+            static_cast<void>(ReportFailure(DescribeScanError(status)));
+        return static_cast<SaveResult>(status);
+    } catch (...) {
+        ReportCommandFailure(__FILE__, __LINE__);
+        return SaveResult::kCancelled;
+    }
+}
+
+ScanStatus CFinalSave::WriteImage(CStream& output, const CString& title) {
+    CImageData& image = *m_app.GetImageData();
+    if (!image.GetDescription()->HasCrop()) image.ResetCropToFullImage();
+    if (!image.CreateTiffDirectory(output)) {
+        static_cast<void>(ReportFailure(GetFileFailureText()));
+        return ScanStatus::kCancelled;
+    }
+    const bool rotates =
+        image.GetDescription()->GetRotation() != 0 && image.GetCorrection()->GetMode() != kModeLineArt;
+    if (!rotates) return image.WriteProcessedImage(output, title);
+
+    const auto unrotated = gStreamFactory->OpenFileStream(CFileSpec("*tempinc*", 0, 0, false, 0, 0));
+    const ScanStatus status = image.WriteProcessedImage(*unrotated, title);
+    return Succeeded(status) && !Rotate(*unrotated, output) ? ScanStatus::kCancelled : status;
+}
+
+bool CFinalSave::Rotate(CStream& unrotated, CStream& output) {
+    CImageData& image = *m_app.GetImageData();
+    CPreview& view = *m_app.GetPreviewWindow()->GetPreview();
+    const CWaitCursor wait;
+    view.ShowStatusMessage(kRotatingText);
+    const bool done = image.WriteRotatedLines(unrotated, output, kRotationMemory);
+    view.ShowStatusMessage(0);
+    if (!done && !image.GetProgress()->CheckCancel()) static_cast<void>(ReportFailure(GetFileFailureText()));
+    return done;
+}
+
+SaveResult CFinalSave::ConvertToJpeg(const CString& tiffPath, const CString& jpegPath) {
+    const CWaitCursor wait;
+    CCaptureFlow& flow = *m_app.GetPreviewWindow()->GetCaptureFlow();
+    if (!flow.ConvertTIFFToJPEG(MakeFileSpec(tiffPath), MakeFileSpec(jpegPath), m_jpegQuality))
+        return ReportFailure("The JPEG file could not be written. The scan has been kept as\n" + tiffPath);
+    DeleteFile(tiffPath);
+    return SaveResult::kOK;
+}

@@ -1,0 +1,39 @@
+#pragma once
+
+#include <cstdint>
+
+#include "Win/Source/shell/save_result.h"
+#include "engine/pipeline/scan_status.h"
+#include "platform/base/string.h"
+
+class CApp;
+class CStream;
+
+// Turns the image on the screen into a finished TIFF or JPEG file: a film by a final scan in the foreground,
+// a raw capture by a background task. An older file of that name stays until the new one is complete. The
+// application owns the one object, which remembers the user's last choices.
+class CFinalSave {
+public:
+    explicit CFinalSave(CApp& app) : m_app(app) {}
+
+    // The user is asked for an empty path; a given one always gets TIFF data. Throws when the file cannot be
+    // created.
+    SaveResult Run(CString& path);
+
+private:
+    // Empty when the user cancels.
+    CString AskForPath();
+    CString ProposeName();
+    bool AskForQuality();
+    SaveResult QueueSave(const CString& path, bool asJpeg);
+    SaveResult ScanAndSave(const CString& path, bool asJpeg);
+    SaveResult WriteTiff(const CString& path, const CString& title);
+    ScanStatus WriteImage(CStream& output, const CString& title);
+    bool Rotate(CStream& unrotated, CStream& output);
+    SaveResult ConvertToJpeg(const CString& tiffPath, const CString& jpegPath);
+
+    CApp& m_app;
+    std::uint32_t m_untitledCount = 0;
+    bool m_lastWasJpeg = false;
+    std::int16_t m_jpegQuality = 512;
+};

@@ -1,0 +1,59 @@
+#include "Win/Source/shell/service/service_mode.h"
+
+#include "Win/Cross/Source/files/file_spec_pc.h"
+#include "Win/Cross/Source/settings/ini_file.h"
+#include "Win/Source/framework/application_state.h"
+#include "Win/Source/framework/windows/menu_functions.h"
+#include "Win/Source/preview/preview_window.h"
+#include "Win/Source/shell/app.h"
+#include "Win/Source/shell/commands/command_ids.h"
+#include "engine/foundation/constants.h"
+
+namespace {
+
+constexpr const char* kSection = "Service";
+constexpr Command kServiceCommands[] = {kCommandCcdCalibration, kCommandMonitorWindow, kCommandMotorPositions,
+                                        kCommandPositions,      kCommandScannerInfo,   kCommandRamTest,
+                                        kCommandHardwareTest};
+
+// In capitals, which are also the codes of their keys.
+std::string keySequence = "LVSM";
+std::string typedKeys;
+
+}  // namespace
+
+void ReadServiceMarkers() {
+    LTCIniFile settings((GetSettingsFolder() + kDebugIniFileName).String());
+    const bool hasSettings = settings.Load();
+    const auto read = [&](const char* key, const char* standard) {
+        return hasSettings ? CString(settings.GetString(kSection, key, standard)) : CString(standard);
+    };
+    CString keys = read("Keys", keySequence.c_str());
+    keys.MakeUpper();
+    if (keys.String().size() == keySequence.size()) keySequence = keys.String();
+
+    for (const CString& marker : {read("FactoryMarker", "Factory.on"), read("Marker", "Service.on")}) {
+        if (!marker.IsEmpty() && ExistsPath(GetSettingsFolder() + marker)) SetServiceMode(true);
+    }
+}
+
+void ServiceKeySequence(unsigned virtualKey) {
+    if (IsServiceMode() || virtualKey == VK_SHIFT) return;
+    const char letter = virtualKey >= 'A' && virtualKey <= 'Z' ? static_cast<char>(virtualKey) : '\0';
+    if (keySequence.find(letter) == std::string::npos) return typedKeys.clear();
+    typedKeys += letter;
+    if (typedKeys.size() < keySequence.size() || std::exchange(typedKeys, {}) != keySequence) return;
+    SetServiceMode(true);
+    AddServiceMenu();
+}
+
+void AddServiceMenu() {
+    CMenu* menu = FindTopPopupOfCommand(nullptr, kCommandFocusCalibration);
+    if (!menu || MenuFindCommandPos(menu, kCommandCcdCalibration) >= 0) return;
+    if (CPreviewWindow* form = GetApp()->GetPreviewWindow())
+        form->UpdateUpgradeMenuItem(form->IsCameraMode());
+    MenuAppendItem(MF_SEPARATOR, menu, 0, nullptr);
+    for (const Command command : kServiceCommands)
+        MenuAppendItem(MF_STRING | MF_GRAYED, menu, command, GetLocalizedString("", command));
+    AfxGetMainWnd()->DrawMenuBar();
+}

@@ -1,0 +1,60 @@
+#include "Win/Source/shell/tool_windows/arrangement.h"
+
+#include <cstdlib>
+
+#include "Win/Cross/Source/windows/message_boxes.h"
+#include "Win/Cross/Source/windows/progress_pc.h"
+#include "Win/Source/framework/windows/window_functions.h"
+#include "Win/Source/preview/preview_window.h"
+#include "Win/Source/shell/app.h"
+#include "Win/Source/shell/frame/main_frame.h"
+#include "Win/Source/shell/tool_windows/tool_windows.h"
+#include "platform/window/desktop.h"
+
+namespace {
+
+constexpr CSize kCascadeStep(10, 19);
+// A maximized window's border may lie this far outside its monitor.
+constexpr int kBorder = 4;
+// The windows that are not open now, and so find a new place when they are.
+constexpr std::int32_t kStatesToForget[] = {19, 12, 15, 14, kProgressWindowState, 13};
+
+bool IsMisplaced(const CRect& frame, const CRect& monitor) {
+    const bool isOffCorner =
+        std::abs(frame.left - monitor.left) > kBorder || std::abs(frame.top - monitor.top) > kBorder;
+    return isOffCorner && !(monitor.PtInRect(frame.TopLeft()) && monitor.PtInRect(frame.BottomRight()));
+}
+
+// A frame that the user has placed since the last time stays, as long as it is on the first monitor.
+void RearrangeMainFrame(CMainFrame& frame) {
+    static CRect lastPlace;
+    const CRect place = frame.GetWindowRect();
+    const CRect monitor = GetPrimaryScreenRect();
+    const bool misplaced = IsMisplaced(place, monitor);
+    if (misplaced) {
+        frame.ShowWindow(SW_SHOWNORMAL);
+        frame.MoveWindow(monitor);
+    }
+    if (misplaced || lastPlace.IsRectEmpty() || place == lastPlace) frame.ShowWindow(SW_SHOWMAXIMIZED);
+    lastPlace = frame.GetWindowRect();
+}
+
+}  // namespace
+
+void RearrangeAllWindows(CApp& app) {
+    if (!app.GetPreviewWindow()) return;
+    const CKeepForegroundWindow foreground;
+    RearrangeMainFrame(*app.GetMainFrame());
+
+    std::vector<CWnd*> windows = app.GetToolWindows().GetWindowsOfMode();
+    if (CProgressPC* progress = app.GetProgressWindow(); progress && progress->m_hWnd)
+        windows.push_back(progress);
+    CPoint corner = app.GetPreviewWindow()->GetPictureRect().TopLeft();
+    for (CWnd* window : windows) {
+        MoveWindowTo(window, corner);
+        if (window->IsWindowVisible()) window->BringWindowToTop();
+        corner += kCascadeStep;
+    }
+    for (const std::int32_t state : kStatesToForget)
+        app.GetPreferences()->ClearWindowState(state);
+}

@@ -1,0 +1,209 @@
+#include "Win/Source/shell/tool_windows/tool_windows.h"
+
+#include <algorithm>
+
+#include "Win/Source/framework/capture/capture_flow_pc.h"
+#include "Win/Source/framework/controls/mode_button.h"
+#include "Win/Source/framework/windows/window_functions.h"
+#include "Win/Source/preview/preview_window.h"
+#include "Win/Source/shell/app.h"
+#include "Win/Source/tools/tool_window.h"
+#include "engine/foundation/application_services.h"
+#include "platform/window/desktop.h"
+
+namespace {
+
+// In a collapsible window: where the lower part begins, and the button that folds it away.
+constexpr int kLowerPart = 1188;
+constexpr int kFoldButton = 1187;
+
+std::int32_t GetStateNumber(const ToolWindowEntry& entry) {
+    return static_cast<std::int32_t>(entry.id);
+}
+
+bool IsCollapsed(const ToolWindowEntry& entry, const CToolWindow& window) {
+    const auto* button = dynamic_cast<CModeButton*>(window.GetDlgItem(kFoldButton));
+    return entry.Has(kToolCollapsible) && button && !button->GetMode();
+}
+
+}  // namespace
+
+CToolWindows::CToolWindows(CApp& app, std::span<const ToolWindowEntry> table) : m_app(app), m_table(table) {}
+
+CToolWindows::~CToolWindows() = default;
+
+// --- From start to end ---
+
+void CToolWindows::Create(ToolCreation creation, CToolManager* tools) {
+    for (const ToolWindowEntry& entry : m_table) {
+        if (entry.creation == creation && !Get(entry.id)) Create(entry, tools);
+    }
+}
+
+CToolWindow* CToolWindows::Create(const ToolWindowEntry& entry, CToolManager* tools) {
+    const CPreviewWindow* form = m_app.GetPreviewWindow();
+    if (!entry.make || !form) return nullptr;
+    if (entry.splashText != 0) ShowStartupStatus(GetLocalizedString("", entry.splashText));
+    std::unique_ptr<CToolWindow> window = entry.make(entry, tools, form->GetPreview());
+    if (!window || !window->m_hWnd) return nullptr;
+    CToolWindow& created = *(m_windows[entry.id] = std::move(window));
+    RestoreState(entry, created);
+    return &created;
+}
+
+void CToolWindows::RestoreState(const ToolWindowEntry& entry, CToolWindow& window) {
+    CPreferencesPC& preferences = *m_app.GetPreferences();
+    const CWindowState& state = preferences.GetWindowState(GetStateNumber(entry));
+    const bool withSize = entry.Has(kToolResizable) && state.Width() != 0 && state.Height() != 0;
+    const bool collapsed = preferences.RestoreWindowState(GetStateNumber(entry), window, withSize);
+    if (entry.Has(kToolCollapsible)) window.SetExpanded(!collapsed, kLowerPart, kFoldButton);
+    Show(entry, window.IsWindowVisible() && !entry.Has(kToolStartsHidden));
+}
+
+void CToolWindows::SaveStates() {
+    for (const ToolWindowEntry& entry : m_table) {
+        CToolWindow* window = Get(entry.id);
+        if (!window) continue;
+        if (entry.Has(kToolStartsHidden) && window->IsWindowVisible()) window->SendMessage(WM_CLOSE);
+        m_app.GetPreferences()->StoreWindowState(*window, GetStateNumber(entry), IsCollapsed(entry, *window));
+    }
+}
+
+// Later windows may refer to earlier ones.
+void CToolWindows::DestroyAll() {
+    m_HiddenToolWindows.clear();
+    for (auto entry = m_table.rbegin(); entry != m_table.rend(); ++entry) {
+        const auto node = m_windows.extract(entry->id);
+        if (node) node.mapped()->DestroyWindow();
+    }
+}
+
+// --- Looking up ---
+
+CToolWindow* CToolWindows::Get(ToolWindowId id) const {
+    const auto found = m_windows.find(id);
+    return found == m_windows.end() ? nullptr : found->second.get();
+}
+
+bool CToolWindows::Exists(ToolWindowId id) const {
+    const auto entry = std::ranges::find(m_table, id, &ToolWindowEntry::id);
+    return Get(id) || (entry != m_table.end() && entry->make && entry->creation == ToolCreation::OnFirstUse);
+}
+
+bool CToolWindows::IsVisible(ToolWindowId id) const {
+    return WindowIsVisible(Get(id));
+}
+
+bool CToolWindows::IsAnyVisible() const {
+    return std::ranges::any_of(m_table, [this](const ToolWindowEntry& entry) { return IsVisible(entry.id); });
+}
+
+const ToolWindowEntry* CToolWindows::FindCommand(UINT command) const {
+    const auto entry = std::ranges::find(m_table, command, &ToolWindowEntry::command);
+    return command == 0 || entry == m_table.end() ? nullptr : &*entry;
+}
+
+const ToolWindowEntry* CToolWindows::FindEntry(const CWnd* window) const {
+    const auto entry = std::ranges::find_if(
+        m_table, [&](const ToolWindowEntry& candidate) { return Get(candidate.id) == window; });
+    return !window || entry == m_table.end() ? nullptr : &*entry;
+}
+
+bool CToolWindows::BelongsToMode(const ToolWindowEntry& entry) const {
+    const CPreviewWindow* form = m_app.GetPreviewWindow();
+    const bool showsCapture =
+        form && form->GetCaptureFlow() && form->GetCaptureFlow()->GetDisplayState() == DisplayState::kCapture;
+    if (entry.Has(kToolNeedsCapture)) return showsCapture;
+    return !entry.Has(m_app.IsCameraMode() ? kToolForScanner : kToolForCamera);
+}
+
+std::vector<CWnd*> CToolWindows::GetWindowsOfMode() const {
+    std::vector<CWnd*> windows = CWnd::GetTopLevelWindows();
+    std::erase_if(windows, [this](const CWnd* window) {
+        const ToolWindowEntry* entry = FindEntry(window);
+        return !entry || !BelongsToMode(*entry);
+    });
+    return windows;
+}
+
+// --- Showing and hiding ---
+
+void CToolWindows::Show(const ToolWindowEntry& entry, bool show) {
+    CToolWindow& window = *Get(entry.id);
+    if (show != window.IsWindowVisible() || window.IsIconic())
+        window.ShowWindow(!show ? SW_HIDE : window.IsIconic() ? SW_RESTORE : SW_SHOW);
+    window.EnableWindow(show);
+    CPreviewWindow* form = m_app.GetPreviewWindow();
+    if (form && entry.button != ToolKind::None) form->CheckToolButton(entry.button, show);
+}
+
+bool CToolWindows::CanToggle(const ToolWindowEntry& entry) const {
+    return !IsAppQuitting() && Exists(entry.id) && BelongsToMode(entry);
+}
+
+void CToolWindows::Toggle(const ToolWindowEntry& entry) {
+    if (!CanToggle(entry)) return;
+    CToolWindow* window = Get(entry.id);
+    const bool wasOpen = window && window->IsWindowVisible() && !window->IsIconic();
+    const bool wasInFront =
+        window && (window->m_hWnd == m_lastInFront || window == CWnd::GetForegroundWindow());
+    if (!window) window = Create(entry, m_app.GetToolManager());
+    if (!window) return;
+
+    m_bToolsShown = true;
+    const bool show = !wasOpen || (entry.Has(kToolRaises) && !wasInFront);
+    Show(entry, show);
+    if (show && entry.Has(kToolRaises)) {
+        window->BringWindowToTop();
+        window->SetForegroundWindow();
+    }
+    if (show && entry.Has(kToolNeedsCapture)) window->OnImageChanged();
+    m_lastInFront = show ? window->m_hWnd : nullptr;
+}
+
+void CToolWindows::TrackFocus() {
+    if (m_windows.empty() || IsPrimaryButtonDown()) return;
+    const CWnd* front = CWnd::GetForegroundWindow();
+    m_lastInFront = front ? front->m_hWnd : nullptr;
+}
+
+bool CToolWindows::CanHideTools() const {
+    return std::ranges::any_of(
+        m_table, [this](const ToolWindowEntry& entry) { return entry.Has(kToolHides) && Get(entry.id); });
+}
+
+void CToolWindows::ToggleAllTools() {
+    m_bToolsShown ? HideToolWindows() : RestoreToolWindows();
+    m_bToolsShown = !m_bToolsShown;
+}
+
+void CToolWindows::HideToolWindows() {
+    m_HiddenToolWindows.clear();
+    for (const CWnd* window : GetWindowsOfMode()) {
+        const ToolWindowEntry* entry = FindEntry(window);
+        if (entry->Has(kToolHides) && window->IsWindowVisible()) m_HiddenToolWindows.push_back(entry);
+    }
+    for (const ToolWindowEntry* entry : m_HiddenToolWindows)
+        Show(*entry, false);
+}
+
+void CToolWindows::RestoreToolWindows() {
+    for (auto entry = m_HiddenToolWindows.rbegin(); entry != m_HiddenToolWindows.rend(); ++entry) {
+        Show(**entry, true);
+        Get((*entry)->id)->BringWindowToTop();
+    }
+}
+
+// --- Notices ---
+
+void CToolWindows::OnImageChanged() {
+    for (const ToolWindowEntry& entry : m_table) {
+        if (entry.Has(kToolFollowsImage) && Get(entry.id)) Get(entry.id)->OnImageChanged();
+    }
+}
+
+void CToolWindows::ResetPresets() {
+    for (const ToolWindowEntry& entry : m_table) {
+        if (entry.Has(kToolFollowsImage) && Get(entry.id)) Get(entry.id)->ResetPresetBehaviors();
+    }
+}
