@@ -133,7 +133,7 @@ void CScannerSCSI::AttachTransport(CHWInterface* transport) {
                                                                          : smallFormatHolder;
     m_connected = true;
     ReadFirmwareRevision();
-    m_serialText = ReadSerialText();
+    if (!m_keepScanner || !CheckSerialNumber()) m_serialText = ReadSerialText();
 }
 
 bool CScannerSCSI::Identify() {

@@ -69,6 +69,8 @@ public:
     std::int32_t GetDeviceName(std::string& name) override;
     const std::string& GetSerialText() const { return m_serialText; }
     std::string ReadSerialText();
+    // While set, attaching stops early when the same scanner has come back.
+    void SetKeepScanner(bool on) { m_keepScanner = on; }
     // False once after another scanner has taken this one's place.
     bool CheckSerialNumber();
     std::string GetFirmwareVersionText() const { return m_identity.GetText(CScannerIdentity::kSerialText); }
@@ -196,6 +198,8 @@ public:
     ScanStatus CalibrateWhiteOneFormat(std::int32_t format, std::int32_t take, CProgress* progress);
     // For the TQ, before a strip: calibrates on a clear piece of it.
     ScanStatus RunPreScanCalibration(CImageDescription& description, CProgress* progress);
+    // Whether the light path is clear at a position of the drum; -1 is its white calibration position.
+    bool CheckWhiteLevels(std::int32_t position);
     // An exposure that brings the brightest sample near full scale; 0 when none was found.
     std::int32_t TestIntegrationTime(std::int32_t startPosition);
 
@@ -203,8 +207,9 @@ public:
 
     // A series of CalibrateOptics starts with this and ends with StopAndPark.
     void BeginOpticsCalibration();
+    // With fixed windows the newer scanners step from focus to focus, as the older ones always do.
     ScanStatus CalibrateOptics(CProgress* progress, std::int32_t formatKind, std::int32_t key,
-                               bool transmission);
+                               bool transmission, bool fixedWindows = false);
     void FillDefaultTables(std::int32_t holderKind);
     ScanStatus EvaluateFocus(float resolution, std::int32_t formatKind, FocusEvaluation& results,
                              CProgress* progress);
@@ -261,6 +266,7 @@ public:
 protected:
     // --- What the platform's class fills in ---
 
+    virtual bool IsReady(CalibrationAccess access) const { return true; }
     virtual bool IsKeyDown(ScannerKey key) const { return false; }
     virtual void ConvertRawLine(std::span<std::uint16_t> samples) {}
     virtual void ShowScannerError(ScanStatus error) {}
@@ -382,6 +388,7 @@ private:
     void StartLineChain();
     bool SupplyLine(std::uint16_t* line) override;
     bool IsExhausted() const override { return m_lastLineRead; }
+    std::int32_t GetFirstFaultyColumn() const;
     void ComposeLine(Samples line);
     bool ReadNextRawLine();
     void RefreshBufferCounters();
@@ -451,11 +458,13 @@ private:
     std::int32_t GetWhiteLineCount() const;
 
     // calibration/scanner_scsi_light.cpp
+    std::span<float> ClearWhite();
     void MeasureWhite();
     float GetWhiteTarget() const;
     std::span<float> GetRawGains() { return m_shading.GetWhiteGains().first(3 * std::size_t(m_rawPixels)); }
     bool SumWhiteLines(std::span<float> white, std::int32_t smoothing);
     bool KeepBrightestLevels(std::int32_t lineCount, std::span<float> white);
+    std::int32_t GetWhiteCord() const;
     bool CheckWhiteSmoothness();
     void TakeGainsFromTable();
     ScanStatus WhiteOnFly();
@@ -463,7 +472,7 @@ private:
     void MeasureLight();
     bool SelectCalibrationFrame();
     void CalibrateForFrameScan();
-    bool CheckWhiteLevels(std::int32_t position);
+
     void AdjustLightLevel(std::int32_t take);
 
     // calibration/scanner_scsi_runs.cpp
@@ -514,6 +523,7 @@ private:
     CColorManager* m_colorManager = nullptr;
     CScannerInquiry m_inquiry;
     bool m_connected = false;
+    bool m_keepScanner = false;
     std::int32_t m_acceptedModels = 0;
     std::string m_serialText = "NotOK";
     std::int32_t m_firmwareVersion = 12;

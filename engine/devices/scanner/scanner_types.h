@@ -37,6 +37,8 @@ enum class MotorOperation : std::uint8_t { kMoveTo = 3, kReference = 5, kSelectS
 enum class ScannerKey { kAlt = 0, kCtrl = 1, kShift = 2 };
 enum class ScannerCondition : std::uint16_t { kStalled = 0x6000, kNeedsAttention = 0x8000 };
 enum class ScannerOption { kServiceA = 2, kServiceB = 3, kWhiteOnFly = 4 };
+enum class CalibrationAccess { kStore = 2, kLoad = 3 };
+
 enum class FaultyPixelOrigin { kNone = 0, kService = 1, kFactory = 2 };
 
 enum class [[nodiscard]] FeederResult : std::int16_t{kOK = 0, kDeviceError = -1, kSlideNotPlaced = -2};

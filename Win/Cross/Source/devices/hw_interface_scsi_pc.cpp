@@ -146,6 +146,8 @@ ScsiStatus CHWInterfaceSCSIPC::Evaluate(const Request& request) {
         std::ranges::fill(request.data.last(m_residue), 0);
         CheckReadBusyMarker(block.cdb[0], request.data);
     }
+    m_readBusyMarker = block.cdb[0] == kHwiReadExt && request.data.size() > 2 && request.data[0] == 0xFF &&
+                       request.data[1] == 0xFF;
     if (status == ScsiStatus::Failed)
         LogDevice("ERROR! CHWInterfaceSCSIPC::SendCommand fExecSCSICmd.SRB_TargStat:%d", block.targetStatus);
     if (m_lastStatus != ScsiStatus::Good && IsDebugLogEnabled())

@@ -29,6 +29,8 @@ public:
     virtual std::shared_ptr<CScsiPort> GetSystemHandle() { return nullptr; }
     // Takes the scanners' or the cameras' block size from the debug options.
     virtual bool ReadMaxBlockSize();
+    // Whether the last command was a read whose data begin with the busy marker's first word.
+    virtual bool IsReadBusyMarker() const { return m_readBusyMarker; }
     void SetBlockSizeForScanner(bool scanner) { m_scannerBlockSize = scanner; }
 
 protected:
@@ -60,6 +62,7 @@ private:
     bool fCurrentAsync = false;
     std::int32_t m_maxBlockSize = 0;
     bool m_scannerBlockSize = false;
+    bool m_readBusyMarker = false;
 };
 
 // False for the driver transport too.

@@ -24,20 +24,25 @@ std::array<std::int32_t, 3> ToIntegers(const std::array<double, 3>& means) {
 
 // --- The white pass ---
 
-void CScannerSCSI::MeasureWhite() {
-    constexpr std::int32_t printSmoothing = 18;
+// Forgets the last white, and returns the room for the new one.
+std::span<float> CScannerSCSI::ClearWhite() {
     m_light.centreMeans = {};
     m_light.leftEdge = m_light.rightEdge = 0;
+    m_shading.SetUnityGains();
+    m_shadingTake = m_take;
+    std::ranges::fill(GetRawGains(), 0.0f);
+    return GetRawGains();
+}
+
+void CScannerSCSI::MeasureWhite() {
+    constexpr std::int32_t printSmoothing = 18;
     m_whiteBad = false;
     if (GetDebugValue(DebugValue::kCalibrationReuse) == 1) {
         ReadRawLines(GetWhiteLineCount(), [this](std::int32_t, Samples line) { DarkMonitor(line); });
         return;
     }
 
-    m_shading.SetUnityGains();
-    m_shadingTake = m_take;
-    const std::span<float> white = GetRawGains();
-    std::ranges::fill(white, 0.0f);
+    const std::span<float> white = ClearWhite();
     if (m_calibrating) {
         if (!HasModePages()) SumWhiteLines(white, printSmoothing);
     } else if (IsReflectiveHolder()) {
@@ -100,14 +105,24 @@ void CScannerSCSI::FindLitEdges() {
     m_light.rightEdge = edges.right;
 }
 
+// How many pixels at each end of the sensor see no even white, and are not judged.
+std::int32_t CScannerSCSI::GetWhiteCord() const {
+    const std::int32_t frameId = Describe().GetFrame();
+    if (frameId != kFrameStrip24x36) return frameId == kFrameFlatbedA3 ? 128 : 0;
+    if (m_light.leftEdge == 0 || m_light.rightEdge == 0) return 1500;
+    const std::int32_t unlit = std::max(m_sensorPixels - m_take * (m_light.rightEdge - GetEdgeMargin(m_take)),
+                                        m_take * (m_light.leftEdge - m_windowLeft));
+    return std::max(SaturateToInt(m_opticResolution * 0.02 + unlit), 0);
+}
+
 bool CScannerSCSI::CheckWhiteSmoothness() {
-    // The largest frame reaches beyond the white strip by this many pixels on each side.
-    const std::int32_t cord = Describe().GetFrame() == kFrameFlatbedA3 ? 128 : 0;
+    const std::int32_t cord = GetWhiteCord();
+    const double ratio = Describe().GetFrame() == kFrameStrip24x36 ? 25 : 8.3;
     const std::int32_t first = std::min(cord / m_take + m_rawLeftSkip, m_rawPixels);
     const std::int32_t stripEnd = (m_sensorPixels - cord) / m_take + GetEdgeMargin(m_take) - m_windowLeft;
     const std::int32_t end = std::clamp(stripEnd, first, m_rawPixels);
     const WhiteSmoothness result =
-        MeasureSmoothness(GetRawGains().subspan(3 * first, 3 * (end - first)), 36 / m_take, 8.3);
+        MeasureSmoothness(GetRawGains().subspan(3 * first, 3 * (end - first)), 36 / m_take, ratio);
 
     const std::int32_t pixel = (first + result.pixel) * m_take;
     const char* const verdict = result.isSmooth ? "\n" : "Error!\n";
@@ -201,7 +216,7 @@ void CScannerSCSI::MeasureLight() {
     const bool hasNewFrame = SelectCalibrationFrame();
     const std::int32_t take = GetTake(GetTakeIndex(m_opticResolution));
     const bool isKnown = m_light.model == m_model && m_light.opticResolution == m_opticResolution &&
-                         m_light.take <= take && m_light.integrationTime != 0;
+                         m_light.take <= take && m_light.integrationTime != 0 && m_light.centreMeans[1] != 0;
     if (isKnown && !hasNewFrame) return;
 
     m_calibrated = false;
@@ -240,22 +255,32 @@ void CScannerSCSI::CalibrateForFrameScan() {
     SetWhiteExposure();
     const std::int32_t time = ReadIntegrationTime(true);
     m_shading.ClearDarkSums();
-    MeasureWhite();
+    // Also on the flatbed the lamp is seen standing still, so the lines are simply averaged.
+    const std::span<float> white = ClearWhite();
+    if (SumWhiteLines(white, 1)) FindLitEdges();
+    ConvertToGains(white, m_scanMode == ScannerKind::kFlatbed ? kMaxLevel : kDrumWhite);
     SetScannerMode(kModeBlackCalibration, kTrimExposure);
     MeasureDarkWithAdaptiveLight();
-    // The means and edges are new, and belong to this exposure.
+    // The means and edges are new, and belong to this take and exposure.
+    m_light.take = m_take;
     m_light.integrationTime = time;
 }
 
-// Whether the light path at a position is clear: bright and even.
+// Clear means bright and even.
 bool CScannerSCSI::CheckWhiteLevels(std::int32_t position) {
     constexpr std::int32_t take = 4;
+    const Operation operation(m_link);
     const std::int32_t frameId = m_model == kScannerTQ ? GetFrameManager().GetDefaultFrame() : kFrame60x60;
     const DescriptionOverride plain(*this, frameId);
     CheckLightWarmUp();
     SetFrame(frameId, -1);
     SendLineWindow(take, 6000);
-    MovePositionMotor(position);
+    if (position == -1) {
+        SetScannerMode(kModeWhiteCalibration);
+        m_link.WaitUntilIdle();
+    } else {
+        MovePositionMotor(position);
+    }
     ReadIntegrationTime(true);
     const Samples line = ReadFullLine(take);
 

@@ -40,6 +40,7 @@ bool MayStorePermanently(CalibrationParts parts) {
 // --- Loading ---
 
 void CScannerSCSI::LoadCalibration() {
+    if (!IsReady(CalibrationAccess::kLoad)) return;
     m_faultyPixels.reset();
     ReadFaultyPixelTable(false);
     if (HasModePages()) m_link.ReadPage(m_pageRegistry);
@@ -193,7 +194,7 @@ bool CScannerSCSI::StoreCalibrationPages(CalibrationParts permanent) {
     if (!writeTables(PageSet::Working) || !writeIdentity(PageSet::Working) ||
         !m_link.WriteModePage(m_pageCCD))
         return false;
-    if (!MayStorePermanently(permanent)) return true;
+    if (!MayStorePermanently(permanent) || !IsReady(CalibrationAccess::kStore)) return true;
     if (permanent.tables && !writeTables(PageSet::Stored)) return false;
     if ((permanent.tables || permanent.ccd) && !StoreCcdPagePermanently(permanent.ccd)) return false;
     return writeIdentity(PageSet::Stored);
@@ -218,7 +219,7 @@ bool CScannerSCSI::StoreCalibrationRecords(CalibrationParts permanent) {
     working.BuildOpticsRows(m_optics.GetRows(), optionB);
     const std::size_t length = working.BuildFaultyPixelBlock(*m_faultyPixels);
     if (!WriteVerified(kWorkingCalibrationBuffer, working.GetBytes().first(length))) return false;
-    if (!MayStorePermanently(permanent)) return true;
+    if (!MayStorePermanently(permanent) || !IsReady(CalibrationAccess::kStore)) return true;
 
     CCalibrationRecord stored;
     if (!m_link.ReadBufferBytes(kStoredCalibrationBuffer, 0, stored.GetBytes())) return false;

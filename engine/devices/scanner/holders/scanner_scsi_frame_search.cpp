@@ -17,6 +17,11 @@ namespace {
 
 using FramePosition = CFrameManager::FramePosition;
 
+// Flat lines that span no more than this belong to the picture.
+constexpr double kLongestGapInches = 0.02598;
+// In centimetres: so much of a strip is seen again after it has been advanced.
+constexpr float kStripOverlap = 0.1f;
+
 std::vector<FramePosition> ListPositions(const FrameSearch& search) {
     const CFrameManager& frames = GetFrameManager();
     std::vector<FramePosition> positions;
@@ -41,6 +46,12 @@ FoundFrame MakeNominalFrame(const FramePosition& position, const FrameLimits& li
 void Append(std::vector<FoundFrame>& frames, FoundFrame frame) {
     frame.index = static_cast<std::uint8_t>(frames.size());
     frames.push_back(frame);
+}
+
+// A picture that runs out of the searched stretch, although more of it would fit.
+bool IsCutOff(const FoundFrame& frame, double length) {
+    constexpr double lineDistance = 0.01;
+    return frame.bottom > length - 2 * lineDistance && frame.top > 2 * kStripOverlap;
 }
 
 // The feeder's slide may be too dark for its edges to be found. The whole frame is scanned then.
@@ -69,7 +80,9 @@ public:
           m_pixelsPerCm(scanner.m_opticResolution / (scanner.m_take * kCentimetresPerInch)),
           m_nextLine(ToLines(start)),
           m_endLine(m_nextLine + std::max(ToLines(length), 1)),
-          m_exposure(std::min(scanner.m_light.integrationTime, kLongestPreScanExposure)) {
+          m_whiteExposure(scanner.m_light.integrationTime * std::max(scanner.m_light.take, 1) /
+                          scanner.m_take),
+          m_exposure(std::min(m_whiteExposure, kLongestPreScanExposure)) {
         const ScopeExit resetFactor([&] { scanner.m_scale2 = 1.0; });
         scanner.m_scale2 = scanner.m_take * linesPerInch / scanner.m_opticResolution;
         scanner.SetFullWidthWindow(scanner.m_take, m_endLine - m_nextLine);
@@ -172,8 +185,7 @@ private:
             .lineResolution = static_cast<float>(m_linesPerCm * kCentimetresPerInch),
             // The holder and the bare lamp are no film.
             .reducedRange = true});
-        const float brightening =
-            m_exposure > 0 ? static_cast<float>(light.integrationTime) / m_exposure : 1.0f;
+        const float brightening = m_exposure > 0 ? static_cast<float>(m_whiteExposure) / m_exposure : 1.0f;
         if (usesShading) {
             detector.SetPixelCorrection(m_scanner.m_shading.GetWhiteGains().data(),
                                         m_scanner.m_shading.GetDarkLevels().data(), brightening);
@@ -214,6 +226,8 @@ private:
     // Counted from the holder's start.
     std::int32_t m_nextLine;
     std::int32_t m_endLine;
+    // What the light's figures hold for. They may come from another take, and binned pixels add up.
+    std::int32_t m_whiteExposure;
     std::int32_t m_exposure;
     std::optional<CFilmDetector> m_detector;
     CFilmDetector::Edges m_seen;
@@ -318,8 +332,8 @@ void CScannerSCSI::SweepHolder(std::vector<FoundFrame>& frames, const FrameSearc
 
     // A nominal frame is one frame, whatever gaps its picture seems to have.
     const bool detectsEdges = search.mode == FrameSearchMode::kDetectEdges;
-    const std::int32_t longestGap =
-        detectsEdges ? SaturateToInt(linesPerInch * 0.02598) : std::numeric_limits<std::int32_t>::max();
+    const std::int32_t longestGap = detectsEdges ? SaturateToInt(linesPerInch * kLongestGapInches)
+                                                 : std::numeric_limits<std::int32_t>::max();
     for (const FramePosition& position : positions) {
         const double width = GetFrameWidth(position.first, position.second);
         const double aperture =
@@ -389,22 +403,31 @@ ScanStatus CScannerSCSI::FindFramesOnStrip(std::vector<FoundFrame>& frames, std:
     const DescriptionOverride description(*this, frameId, 1);
     PlacePreScan();
     const double length = GetMaxHeight();
+    constexpr double linesPerInch = 300;
+    const double longestGap =
+        m_stripGapLength > 0 ? m_stripGapLength * 190.5 : linesPerInch * kLongestGapInches;
     const FrameSweep::Rules rules{.width = GetMaxWidth(),
                                   .seenWidth = GetMaxWidth(),
-                                  .longestGap = SaturateToInt(m_stripGapLength * 190.5),
+                                  .longestGap = SaturateToInt(longestGap),
                                   .leastFilmLines = 75,
                                   .mostFrames = 2};
     for (std::int32_t advance = 0; advance < mostAdvances; ++advance) {
         m_link.WaitUntilIdle();
         if (m_link.IsStopped() || m_link.HasErrors()) break;
-        FrameSweep sweep(*this, 0, length, 300);
+        FrameSweep sweep(*this, 0, length, linesPerInch);
         SendScanCommand(ScanCommand::kScan, 8);
         for (const FoundFrame& frame : sweep.FindFrames({frameId, 1}, 0, length, rules)) {
             Append(frames, frame);
         }
         StopScanMotion();
-        if (!frames.empty() || !sweep.EndsInFilm() || m_link.IsStopped()) break;
-        MoveStrip(frameId == kFrameStrip24x36 ? 3.5f : static_cast<float>(length - 0.1));
+        if (m_link.IsStopped()) break;
+        if (!frames.empty() && IsCutOff(frames.front(), length)) {
+            MoveStrip(frames.front().top - kStripOverlap);
+            frames.clear();
+            continue;
+        }
+        if (!frames.empty() || !sweep.EndsInFilm()) break;
+        MoveStrip(frameId == kFrameStrip24x36 ? 3.5f : static_cast<float>(length - kStripOverlap));
     }
     if (!frames.empty()) FocusFrame(frames.front(), {});
     return FinishFrameSearch();

@@ -23,13 +23,15 @@ constexpr std::int32_t kLowestFocus = 1000;
 
 class CScannerSCSI::OpticsRun {
 public:
-    OpticsRun(CScannerSCSI& scanner, std::int32_t formatKind, std::int32_t key, bool transmission)
+    OpticsRun(CScannerSCSI& scanner, std::int32_t formatKind, std::int32_t key, bool transmission,
+              bool fixedWindows)
         : m_scanner(scanner),
           m_link(scanner.m_link),
           m_positions(scanner.m_positions),
           m_formatKind(formatKind),
           m_key(key),
-          m_transmission(transmission) {}
+          m_transmission(transmission),
+          m_fixedWindows(fixedWindows) {}
 
     ScanStatus Run() {
         if (!m_scanner.m_calibrationPrepared) {
@@ -229,19 +231,23 @@ private:
         return SweepResult::kPeakFound;
     }
 
-    // The newer scanners run the focus motor while they deliver lines. True when the sensor had to be dimmed.
-    bool StartMotorSweep(std::int32_t top, std::int32_t count, std::int32_t step) {
+    void SendSweepWindow(std::int32_t focus, std::int32_t lines, std::int32_t step) {
         ScanWindow window = m_scanner.MakeWindow(
-            {.purpose = WindowPurpose::kFocusLines, .width = m_scanner.m_sensorPixels, .length = count});
+            {.purpose = WindowPurpose::kFocusLines, .width = m_scanner.m_sensorPixels, .length = lines});
         window.startPosition = 46000;
-        window.focusPosition = top;
+        window.focusPosition = focus;
         window.opticResolution = GetSweepResolution(step);
         m_scanner.SetWindow(window);
+    }
+
+    // The newer scanners run the focus motor while they deliver lines. True when the sensor had to be dimmed.
+    bool StartMotorSweep(std::int32_t top, std::int32_t count, std::int32_t step) {
+        SendSweepWindow(top, m_fixedWindows ? 1 : count, step);
         m_scanner.SetScannerMode(kModeScanStart);
         m_scanner.SetScannerMode(kModeWhiteCalibration, kTrimAll, false);
         const bool isTooBright = m_link.RemoveError(kSenseLightOutOfRange);
         if (isTooBright) m_scanner.WriteExposureRegisters(50);
-        m_scanner.SendScanCommand(ScanCommand::kFocusSweep, m_scanner.GetScanFlags());
+        if (!m_fixedWindows) m_scanner.SendScanCommand(ScanCommand::kFocusSweep, m_scanner.GetScanFlags());
         return isTooBright;
     }
 
@@ -255,8 +261,11 @@ private:
         if (dimsSensor) m_scanner.WriteExposureRegisters(0);
     }
 
-    Samples ReadLineAt(std::int32_t focus) {
-        if (m_scanner.HasModePages()) return m_scanner.ReadFullLine(1);
+    Samples ReadLineAt(std::int32_t focus, std::int32_t step) {
+        if (m_scanner.HasModePages()) {
+            if (m_fixedWindows) SendSweepWindow(focus, 1, step);
+            return m_scanner.ReadFullLine(1);
+        }
         m_positions.focus = focus;
         SendOneLine(WindowPurpose::kTestLines, kWindowHoldsPosition);
         const Samples line = m_scanner.ReadFullLine(1);
@@ -283,7 +292,7 @@ private:
         m_peak = {};
         for (std::int32_t index = 0; index < count && !m_link.IsStopped(); ++index) {
             const std::int32_t position = std::max(top - index * step, kLowestFocus);
-            const Samples line = ReadLineAt(position);
+            const Samples line = ReadLineAt(position, step);
             const auto [red, green, blue, sharpness] =
                 Sharpness(GetTargetPixels(line), m_scanner.m_opticResolution);
             m_log.Print("%i\t%i\t%i\t%i\t%i\n", position, sharpness, red, green, blue);
@@ -312,6 +321,7 @@ private:
     std::int32_t m_formatKind;
     std::int32_t m_key;
     bool m_transmission;
+    bool m_fixedWindows;
     float m_resolution = 0;
     CScannerLog m_log;
     Peak m_peak;
@@ -327,10 +337,10 @@ void CScannerSCSI::BeginOpticsCalibration() {
 }
 
 ScanStatus CScannerSCSI::CalibrateOptics(CProgress* progress, std::int32_t formatKind, std::int32_t key,
-                                         bool transmission) {
+                                         bool transmission, bool fixedWindows) {
     if (key < 0 || key >= kFormatKeyCount) return ScanStatus::kCancelled;
     const Operation operation(m_link, progress);
-    return OpticsRun(*this, formatKind, key, transmission).Run();
+    return OpticsRun(*this, formatKind, key, transmission, fixedWindows).Run();
 }
 
 void CScannerSCSI::FillDefaultTables(std::int32_t holderKind) {

@@ -131,6 +131,13 @@ void CScannerSCSI::StartLineChain() {
     m_chain.Start(*source, area, m_output, route, m_repair);
 }
 
+// The column of the line's first pixel in the table of faulty pixels. That was made from whole delivered
+// lines, so on a mirrored scanner it counts from the sensor's other end.
+std::int32_t CScannerSCSI::GetFirstFaultyColumn() const {
+    const std::int32_t first = m_rawLeftSkip + m_windowLeft;
+    return IsMirrored() ? 2 * GetEdgeMargin(1) + m_sensorPixels - first - m_linePixels : first;
+}
+
 // The oldest line of the ring saw the present row of the film with the sensor's first colour, the newest with
 // its last. The flatbed moves the other way.
 void CScannerSCSI::ComposeLine(Samples line) {
@@ -144,7 +151,7 @@ void CScannerSCSI::ComposeLine(Samples line) {
     if (IsMirrored()) MirrorPixels(line);
     if (m_fixFaultyPixels && m_take == 1 && m_faultyPixels) {
         const bool showsThem = GetDebugValue(DebugValue::kShowFaultyPixels) == 2;
-        FixFaultyPixels(*m_faultyPixels, line, m_rawLeftSkip + m_windowLeft,
+        FixFaultyPixels(*m_faultyPixels, line, GetFirstFaultyColumn(),
                         showsThem ? std::optional(m_linesRead) : std::nullopt);
     }
 }

@@ -145,6 +145,12 @@ TEST(Shading, ComposesEachColourFromItsLineAndFollowsTheDrift) {
     std::vector<std::uint16_t> samples = {1000, 250, 7};
     shading.SubtractDark(samples, 3, shading.GetDarkFactor());
     EXPECT_THAT(samples, ElementsAre(700, 0, 7));
+
+    // A level below 0 lifts its sample.
+    std::ranges::copy(std::array{200, 200, -40, -40}, &shading.GetDarkLevels()[3]);
+    samples = {1000, 150, 7, 65530};
+    shading.SubtractDark(samples, 3, 1.0);
+    EXPECT_THAT(samples, ElementsAre(800, 0, 47, 65535));
 }
 
 TEST(WhiteLine, EdgesDirtAndGains) {

@@ -176,6 +176,17 @@ TEST_F(ScannerService, HoldersAreRecognisedAndMustMatchTheFrame) {
     EXPECT_THAT(std::exchange(catalogue.shown, {}), ElementsAre("2007/4"));
 }
 
+TEST_F(ScannerService, AHolderIsRecognisedAfterAWhitePassThatFailed) {
+    Connect({});
+    std::int32_t frameId = 0;
+    ASSERT_EQ(scanner.DetectFrame(frameId, false, &progress), ScanStatus::kOK);
+    device->Inject({.kind = Fault::Kind::SenseError, .count = 1, .opcode = kHwiReadExt});
+    EXPECT_EQ(Scan(), ScanStatus::kCancelled);
+    catalogue.shown.clear();
+    EXPECT_EQ(scanner.DetectFrame(frameId, false, &progress), ScanStatus::kOK);
+    EXPECT_EQ(frameId, 55);
+}
+
 TEST_F(ScannerService, FramesAreFoundAndFocused) {
     Connect({.holder = Holder::Small24x36, .filmSag = 2000}, 41);
     scanner.SetAutoFocus(true);
