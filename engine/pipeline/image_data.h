@@ -116,6 +116,8 @@ public:
     // Draws the preview again with the current settings, into a view of that size. False when it was stopped,
     // or when the picture is that of another source.
     bool RenderPreview(std::uint8_t* view, std::int32_t rowBytes, bool showClipping);
+    // The same for a worker thread: the caller has prepared the corrections, which are then only read.
+    bool RenderPreparedPreview(std::uint8_t* view, std::int32_t rowBytes, bool showClipping);
     // From any thread: ends RenderPreview early.
     void RequestStop() { m_stopRequested = true; }
 

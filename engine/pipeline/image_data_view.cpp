@@ -121,6 +121,11 @@ private:
 }  // namespace
 
 bool CImageData::RenderPreview(std::uint8_t* bits, std::int32_t rowBytes, bool showClipping) {
+    PrepareCorrections();
+    return RenderPreparedPreview(bits, rowBytes, showClipping);
+}
+
+bool CImageData::RenderPreparedPreview(std::uint8_t* bits, std::int32_t rowBytes, bool showClipping) {
     m_stopRequested = false;
     if (!m_activeSource || !m_previewBuffer) return false;
     const ViewBits view{bits, rowBytes, m_activeSource->GetSpecPixels(), m_activeSource->GetSpecLines()};
@@ -129,7 +134,6 @@ bool CImageData::RenderPreview(std::uint8_t* bits, std::int32_t rowBytes, bool s
         view.height != m_previewBuffer->GetHeight()) {
         return false;
     }
-    PrepareCorrections();
     CDisplayCorrection correction(*this, view.width);
     SharpenedView sharpened(*this, view);
     for (std::int32_t row = 0; row < view.height; ++row) {

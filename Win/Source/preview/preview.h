@@ -19,6 +19,7 @@
 #include "Win/Source/preview/view/preview_image_dib.h"
 #include "platform/window/frames/view.h"
 
+class CCaptureFlow;
 class CColorInfoPickToolHandler;
 class CCropTracker;
 class CHiresRenderer;
@@ -30,9 +31,11 @@ class CPreviewUpdateThread;
 class CPreviewWindow;
 class CSetupState;
 class CSetupStateHistory;
+class CToolHandler;
 class CToolManager;
 class CUndoCommand;
 enum class UndoKind : std::int32_t;
+struct NeutralizeState;
 struct ViewBits;
 
 // Maps 8-bit levels.
@@ -251,8 +254,9 @@ protected:
     int OnCreate(CREATESTRUCT* create) override;
     void OnDestroy() override;
     void OnTimer(std::uintptr_t id) override;
-    bool OnEraseBkgnd(CDC* dc) override;
-    void OnHScroll(UINT code, UINT position, CWnd* scrollBar) override;
+    // OnDraw paints every pixel.
+    bool OnEraseBkgnd(CDC* dc) override { return true; }
+    void OnSize(UINT type, int width, int height) override;
     void OnVScroll(UINT code, UINT position, CWnd* scrollBar) override;
     bool OnScrollBy(CSize by, bool scroll = true) override;
     bool OnMouseWheel(UINT flags, int delta, CPoint screen) override;
@@ -265,7 +269,64 @@ protected:
     void OnKeyUp(UINT key, UINT repeatCount, UINT flags) override;
 
 private:
-    // --- Private ---
+    bool IsSlideShow() const;
+    bool FormHasState(std::uint32_t states) const;
+    // Null unless the image is a capture or a stored file of the capture flow.
+    CCaptureFlow* GetFlowOfImage() const;
+
+    CSize GetZoomedSize(float zoom) const;
+    void SetImageSize(CSize size);
+    void ZoomAboutCentre(float zoom);
+    bool FitZoom();
+    void FinishZoom();
+
+    void ReadSourceSizes();
+    void DropCropOutsideImage();
+    // Scales and turns the picture that is there.
+    bool ResizeOffscreen(CSize size);
+    void ReportLowMemory(int line);
+
+    void DrawImage(CDC& dc, const CRect& display);
+    void DrawDecorations(CDC& dc);
+    void DrawOverlayHint(CDC& dc);
+    bool ShowsOverlayHint() const;
+
+    void UpdatePreviewNow(int code);
+    // Starts a run.
+    void SetUpdateThreadAlive();
+    LRESULT OnUpdateThreadFinished(WPARAM run, LPARAM completed);
+    void UpdateThreadFinished(bool completed);
+    void EndRealTimeAdjustment();
+    bool IsAdjustingInRealTime() const;
+    // Somebody else is working on the image, so the view starts nothing by itself.
+    bool IsBackgroundWorkForbidden() const;
+    bool HasBackgroundWork() const;
+    // A timer calls CheckOffscreen as long as there is such work.
+    void PollWhileWorking();
+
+    bool ShowFinishedRegion();
+    void ContinueHires();
+    void CancelHires();
+
+    void RestoreSetupState(const CSetupState* state, bool undo);
+    void Neutralize(const NeutralizeState& state, bool withGains);
+
+    // Null unless measuring points are shown and may take the mouse from the active tool.
+    CColorInfoPickToolHandler* GetCompetingPointTool() const;
+    CColorInfoPickToolHandler* GetPointTool() const;
+    CToolHandler* GetActiveHandler() const;
+    bool CanPan() const;
+    bool IsGridDragKeyDown() const;
+    void ClickWithTool(UINT flags, CPoint point);
+    void MoveTool(UINT flags, CPoint point);
+    bool HandleShortcut(UINT key);
+    void ShowPanCursor();
+    void RestoreCursor();
+    void StartPan(CPoint point);
+    void PanPreview(CPoint point);
+    void DragNDropGrid(CPoint point);
+
+    bool IsListedCapture(const CString& path) const;
 
     CPreviewWindow* const m_pPreviewWindow;
     CToolManager* m_pToolManager = nullptr;
@@ -299,7 +360,8 @@ private:
     bool m_bShowShadowImage = false;
     bool m_bHiresMode = false;
     bool m_bWaitHiresResult = false;
-    bool m_bPollingHires = false;
+    bool m_bPaintSkipped = false;
+    bool m_bPolling = false;
     bool m_bRestoringState = false;
 
     bool m_bShowCropTracker = true;

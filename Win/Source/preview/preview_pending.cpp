@@ -11,18 +11,6 @@ static bool Refuse(const char* function) {
     return false;
 }
 
-bool CPreview::UpdatePreview(int code, bool callerFlag, bool recordUndoState) {
-    return Refuse(__func__);
-}
-
-bool CPreview::AddUndoState(std::unique_ptr<CUndoCommand> command) {
-    return Refuse(__func__);
-}
-
-void CPreview::CaptureDisplayGammaRamp() {
-    Refuse(__func__);
-}
-
 void CPreviewWindow::CheckToolButton(ToolKind kind, bool checked) {
     Refuse(__func__);
 }

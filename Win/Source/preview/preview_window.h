@@ -187,6 +187,13 @@ public:
     void UpdateAutoFocusCheck();
     void UpdateFocusIndicator();
     void ShowZoomPercent();
+    void UpdateZoomLabelFont();
+    void SetWorkingTitle(bool working);
+    void UpdateOverlayControls();
+    bool IsSizeLocked() const;
+    void TrackToolColumn(bool& inStrip, CPoint screen);
+    void OnCaptureKey(UINT key);
+    void OnZoom100();
     void LayoutPreviewView();
     bool CanCapture() const;
     void SetCaptureType(CaptureType type);

@@ -27,8 +27,6 @@ enum class TrackerHandle {
 
 class CCropTracker {
 public:
-    static constexpr int kMinimumSize = 8;
-
     // The tracker of the application's crop.
     explicit CCropTracker(CPreview& view);
     // A plain rectangle in any window, which is not owned.
@@ -39,6 +37,8 @@ public:
     void SetRect(const CRect& rect) { m_rect = rect; }
     void Clear() { m_rect.SetRectEmpty(); }
     void Normalize() { m_rect.NormalizeRect(); }
+    // A drag makes neither side shorter.
+    int GetMinimumSize() const { return m_pOwner->ScaleToClient(8); }
     bool IsTracking() const { return m_tracking; }
 
     // Takes the description's crop. A crop of the whole image leaves the rectangle empty.
@@ -49,6 +49,7 @@ public:
     // Before Track. `aspect` is the height / width that a resize keeps, or 0; the output then keeps its size
     // in pixels, and the description's zoom follows from `scale`.
     void SetConstraints(TrackerHandle handle, float aspect, float scale);
+    void ClearConstraints() { m_fAspect = 0; }
     // Follows the mouse until the button goes up; Escape and the right button cancel. Without a handle it
     // takes the one under the point. Returns whether the rectangle changed.
     bool Track(CPoint point, bool allowInvert, std::optional<TrackerHandle> handle = {});
@@ -84,9 +85,7 @@ private:
     void MoveHandle(TrackerHandle handle, CSize by);
     void EnforceMinimumSize(TrackerHandle handle);
     void ClampToBounds(const CRect& bounds);
-    // False when the user cancelled.
-    bool FollowMouse(TrackerHandle handle, CPoint start);
-    bool IsWholeImage(CImageData& image) const;
+    int GetHandleSize() const;
     void KeepOutputSize(CImageData& image) const;
 
     // Null for a plain rectangle.

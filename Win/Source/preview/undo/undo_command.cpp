@@ -56,6 +56,11 @@ bool CUndoCommand::RestoreSnapshot(CImageCorrection* correction, CImageDescripti
     return true;
 }
 
+bool CUndoCommand::HasSameSnapshot(const CUndoCommand& other) const {
+    return m_index == other.m_index && m_snapshot && other.m_snapshot &&
+           m_snapshot->GetBytes() == other.m_snapshot->GetBytes();
+}
+
 void CUndoCommand::Reset() {
     m_enabled = true;
     m_serialNumber = -1;

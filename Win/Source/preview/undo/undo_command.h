@@ -49,6 +49,8 @@ public:
     // A place for a breakpoint or a log line in a derived class.
     virtual void Trace(const char* text) {}
 
+    // The same setup with the same settings.
+    bool HasSameSnapshot(const CUndoCommand& other) const;
     UndoKind GetKind() const { return m_kind; }
     std::int32_t GetIndex() const { return m_index; }
     // Of its entry in the history; -1 before.

@@ -17,7 +17,7 @@ public:
 
     // After the area has changed: the picture keeps its relative place. Without `show` it forgets its place.
     void Place(bool show);
-    // At its own size or smaller, in the middle.
+    // As large as fits, in the middle.
     void FitToArea();
     // In the area's coordinates; empty until it is placed.
     CRect GetPlaceRect() const { return m_rcPlace; }
@@ -38,8 +38,6 @@ private:
     struct Grip;
 
     std::optional<Grip> FindGrip(CPoint point) const;
-    // The picture may leave the area, all but a strip.
-    CRect GetBounds() const;
 
     CWnd& m_owner;
     CRect m_rcPlace;

@@ -47,7 +47,9 @@ private:
     void CreatePreviewUpdateThread();
     bool TakeBackup(CPreview& view);
     void RunWorker();
-    void RedrawVisibleArea();
+    PixelLookup TakeTables();
+    // False when it gave up for newer tables.
+    bool RedrawVisibleArea(bool mayAbandon);
 
     CThread m_hThread;
     CEvent m_hEvent;
@@ -63,5 +65,5 @@ private:
     std::vector<std::uint8_t> m_backup;
     CRect m_rcBackup;
     CImageDIB* m_pSourceDIB = nullptr;
-    HWND m_window = nullptr;
+    CWnd* m_pView = nullptr;
 };

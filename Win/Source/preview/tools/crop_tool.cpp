@@ -1,0 +1,68 @@
+#include "Win/Source/preview/tools/crop_tool.h"
+
+#include "Win/Cross/Source/imaging/image_data_pc.h"
+#include "Win/Cross/Source/windows/window_helpers.h"
+#include "Win/Source/framework/capture/capture_flow_pc.h"
+#include "Win/Source/preview/preview.h"
+#include "Win/Source/preview/preview_window.h"
+#include "Win/Source/preview/tools/crop_tracker.h"
+#include "Win/Source/preview/undo/undo_command.h"
+#include "Win/Source/preview/view/view_companions.h"
+#include "Win/Source/shell/app.h"
+
+bool CCropToolHandler::HandleLButtonDown(UINT flags, CPoint point) {
+    CCropTracker& tracker = *m_pPreview->GetCropTracker();
+    TrackerHandle handle = tracker.HitTest(point);
+    const bool isNew = handle == TrackerHandle::Nothing;
+    if (isNew) {
+        const CPoint corner = point + m_pPreview->GetScrollPosition();
+        tracker.SetRect({corner, corner});
+        handle = TrackerHandle::BottomRight;
+    }
+    const float aspect = isNew ? 0 : GetLockedAspect();
+    tracker.SetConstraints(handle, aspect, GetImageDescription()->GetZoom());
+    const bool changed = tracker.Track(point, isNew, handle);
+
+    tracker.Normalize();
+    const CSize size = tracker.GetRect().Size();
+    if (std::max(size.cx, size.cy) <= tracker.GetMinimumSize()) tracker.Clear();
+    tracker.UpdateToCrop(true);
+    tracker.ClearConstraints();
+
+    GetApp()->UpdateHistogramAndExposure();
+    Companions::UpdateHistograms();
+    const bool measures = isNew && changed && GetApp()->GetPreferences()->GetAutoAuto() != IsControlKeyDown();
+    if (measures) MeasureLevelsOfNewCrop();
+    if (aspect > 0) m_pPreview->GetPreviewWindow()->FillResolutionCombo();
+    m_pPreview->AddUndoStateOfKind(UndoKind::Crop);
+    m_pPreview->Invalidate(false);
+    return CToolHandler::HandleLButtonDown(flags, point);
+}
+
+float CCropToolHandler::GetLockedAspect() const {
+    const CImageDescription& description = *GetImageDescription();
+    if (!m_pPreview->GetPreviewWindow()->IsSizeLocked() || !description.HasCrop()) return 0;
+    float width = description.GetCropWidth();
+    float height = description.GetCropHeight();
+    description.SwapForRotation(width, height);
+    return height / width;
+}
+
+void CCropToolHandler::MeasureLevelsOfNewCrop() {
+    const CCaptureFlow* flow = m_pPreview->GetPreviewWindow()->GetCaptureFlow();
+    m_pPreview->StopRendering();
+    GetImageData()->MeasureLevels(flow && flow->GetDisplayState() == DisplayState::kCapture);
+    Companions::UpdateCutOffLevels();
+    m_pPreview->UpdatePreview(0, true, false);
+}
+
+bool CCropToolHandler::HandleLButtonUp(UINT flags, CPoint point) {
+    m_pPreview->UpdateBaseSize(true);
+    return false;
+}
+
+bool CCropToolHandler::OnSetCursor(CWnd* window, UINT hitTest, UINT message) {
+    if (window != m_pPreview) return false;
+    return m_pPreview->GetCropTracker()->SetCursor(hitTest) ||
+           CToolHandler::OnSetCursor(window, hitTest, message);
+}

@@ -1,0 +1,35 @@
+#include "Win/Source/preview/tools/mouse_drag.h"
+
+#include "common/scope_exit.h"
+#include "platform/window/desktop.h"
+#include "platform/window/window.h"
+
+bool FollowMouseDrag(CWnd& window, const std::function<void(CPoint)>& moved) {
+    if (CWnd::GetCapture() && CWnd::GetCapture() != &window) return false;
+    // The handle, since a message may destroy the window.
+    const HWND handle = window.m_hWnd;
+    const auto hasMouse = [handle] { return CWnd::GetCapture() && CWnd::GetCapture()->m_hWnd == handle; };
+    window.SetCapture();
+    const ScopeExit release([&] {
+        if (hasMouse()) ReleaseCapture();
+    });
+
+    MSG message;
+    while (hasMouse() && GetMessage(message)) {
+        switch (message.message) {
+            case WM_MOUSEMOVE:
+            case WM_LBUTTONUP:
+                moved(PointFromParameter(message.lParam));
+                if (message.message == WM_LBUTTONUP || !(message.wParam & MK_LBUTTON)) return true;
+                break;
+            case WM_RBUTTONDOWN:
+                return false;
+            case WM_KEYDOWN:
+                if (message.wParam == VK_ESCAPE) return false;
+                break;
+            default:
+                DispatchMessage(message);
+        }
+    }
+    return true;
+}

@@ -1,0 +1,51 @@
+#pragma once
+
+// The states of the image's setup that Undo and Redo step through. The preview owns the history, and the
+// history its states.
+
+#include <deque>
+#include <memory>
+
+#include "Win/Source/preview/undo/undo_command.h"
+
+class CSetupState {
+public:
+    // Gives the command the next serial number of the process.
+    explicit CSetupState(std::unique_ptr<CUndoCommand> command);
+
+    CUndoCommand& GetCommand() const { return *m_command; }
+
+private:
+    std::unique_ptr<CUndoCommand> m_command;
+};
+
+// The states that it returns are valid until it changes.
+class CSetupStateHistory {
+public:
+    static constexpr int kUnlimited = -1;
+
+    // How many steps back it keeps.
+    explicit CSetupStateHistory(int capacity = kUnlimited) : m_capacity(capacity) {}
+
+    // The current state alone cannot be undone.
+    bool CanUndo() const { return m_undo.size() > 1; }
+    bool CanRedo() const { return !m_redo.empty(); }
+    // The current state and the one before it; null when there is none.
+    const CSetupState* GetCurrent() const { return m_undo.empty() ? nullptr : &m_undo[0]; }
+    const CSetupState* GetOlder() const { return CanUndo() ? &m_undo[1] : nullptr; }
+
+    // A new change, which discards what could have been redone.
+    void PushNew(CSetupState state);
+    // Both return the state that has become current, or null when nothing moved.
+    const CSetupState* Undo();
+    const CSetupState* Redo();
+    void Clear();
+
+private:
+    void Push(CSetupState state);
+
+    // The newest come first.
+    std::deque<CSetupState> m_undo;
+    std::deque<CSetupState> m_redo;
+    const int m_capacity;
+};

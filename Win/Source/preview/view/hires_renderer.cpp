@@ -1,0 +1,63 @@
+#include "Win/Source/preview/view/hires_renderer.h"
+
+#include "Win/Cross/Source/windows/rect_conversion.h"
+
+namespace {
+
+// Few enough that an area which scrolls into view gets its turn soon.
+constexpr int kBandRows = 256;
+constexpr int kTile = 16;
+
+CRect AlignToTiles(const CRect& rect) {
+    const auto up = [](int edge) { return (edge + kTile - 1) / kTile * kTile; };
+    return {rect.left / kTile * kTile, rect.top / kTile * kTile, up(rect.right), up(rect.bottom)};
+}
+
+}  // namespace
+
+CHiresRenderer::CHiresRenderer(CImageData& image) : m_converter(image), m_handler(m_converter) {
+    m_handler.StartWorker();
+}
+
+void CHiresRenderer::Begin(const Job& job, CImageDIB& target) {
+    Reset();
+    m_job = job;
+    m_converter.SetSource({0, 0, job.sourceSize.cx, job.sourceSize.cy}, job.source);
+    m_converter.SetDestination(ToCXRect(target.GetRect()), static_cast<std::int32_t>(target.GetRowBytes()),
+                               target.GetBits(), job.mask);
+}
+
+void CHiresRenderer::Reset() {
+    m_handler.Reset(false);
+    m_job = {};
+    m_nextBand = 0;
+}
+
+void CHiresRenderer::Pause() {
+    m_handler.DrainQueue(false);
+}
+
+CRect CHiresRenderer::TakeFinished() {
+    return IsWorking() ? ToCRect(m_handler.PollResults()) : CRect();
+}
+
+bool CHiresRenderer::IsRendered(const CRect& rect) {
+    const bool rendered = rect.IsRectEmpty() || m_handler.AddRegion(ToCXRect(rect), false);
+    // An active handler would start on the whole image by itself.
+    m_handler.SetActive(false);
+    return rendered;
+}
+
+CRect CHiresRenderer::GetNextBand() const {
+    return {0, m_nextBand, m_job.targetSize.cx, std::min(m_nextBand + kBandRows, m_job.targetSize.cy)};
+}
+
+void CHiresRenderer::Continue(const CRect& visible) {
+    if (!m_job.source || IsWorking()) return;
+    if (!IsRendered(visible))
+        return m_handler.QueueRegion(ToCXRect(AlignToTiles(visible) & CRect(CPoint(), m_job.targetSize)),
+                                     false);
+    while (!IsComplete() && IsRendered(GetNextBand()))
+        m_nextBand += kBandRows;
+    if (!IsComplete()) m_handler.QueueRegion(ToCXRect(GetNextBand()), false);
+}

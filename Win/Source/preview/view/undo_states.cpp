@@ -1,0 +1,112 @@
+// Recording and restoring the states of the image's setup.
+
+#include "Win/Cross/Source/windows/window_helpers.h"
+#include "Win/Source/framework/capture/capture_flow_pc.h"
+#include "Win/Source/preview/preview.h"
+#include "Win/Source/preview/preview_window.h"
+#include "Win/Source/preview/tools/crop_tracker.h"
+#include "Win/Source/preview/undo/camera_neutral_command.h"
+#include "Win/Source/preview/undo/setup_state_history.h"
+#include "Win/Source/shell/app.h"
+#include "engine/camera/camera.h"
+#include "engine/foundation/application_services.h"
+#include "engine/foundation/scoped_value.h"
+
+namespace {
+
+CCameraNeutralCommand* GetNeutralCommand(const CSetupState* state) {
+    return state ? dynamic_cast<CCameraNeutralCommand*>(&state->GetCommand()) : nullptr;
+}
+
+}  // namespace
+
+bool CPreview::AddUndoState(std::unique_ptr<CUndoCommand> command) {
+    if (!command || m_bRestoringState) return false;
+    m_SetupHistory->PushNew(CSetupState(std::move(command)));
+    return true;
+}
+
+void CPreview::AddUndoStateOfKind(UndoKind kind) {
+    if (m_bRestoringState || !m_pPreviewWindow || m_pPreviewWindow->GetCurrentSetupId() == -1) return;
+    auto command = CUndoCommand::Create(kind, GetImageCorrection(), GetImageDescription(),
+                                        m_pPreviewWindow->GetCurrentSetupId());
+    // A rendering for another reason, such as a new display profile, is no step of the user's.
+    const CSetupState* current = m_SetupHistory->GetCurrent();
+    if (kind == UndoKind::SetupUpdate && command && current &&
+        command->HasSameSnapshot(current->GetCommand()))
+        return;
+    AddUndoState(std::move(command));
+}
+
+bool CPreview::CanUndo() const {
+    return m_SetupHistory->CanUndo();
+}
+
+bool CPreview::CanRedo() const {
+    return m_SetupHistory->CanRedo();
+}
+
+void CPreview::Undo() {
+    if (!m_bRestoringState) RestoreSetupState(m_SetupHistory->Undo(), true);
+}
+
+void CPreview::Redo() {
+    if (!m_bRestoringState) RestoreSetupState(m_SetupHistory->Redo(), false);
+}
+
+void CPreview::ClearHistory() {
+    // The state that is being restored must outlive that.
+    if (!m_bRestoringState) m_SetupHistory->Clear();
+}
+
+void CPreview::RestoreSetupState(const CSetupState* state, bool undo) {
+    if (!state || !m_pPreviewWindow || IsAppQuitting()) return;
+    const ScopedValue restoring(m_bRestoringState, true);
+    StopRendering();
+    CUndoCommand& command = state->GetCommand();
+    std::int32_t index = -1;
+    if (!command.RestoreSnapshot(GetImageCorrection(), GetImageDescription(), index) || index == -1) return;
+
+    if (Orientation::Current().rotation != m_nRotation) UpdateGeometry();
+    m_pCropTracker->UpdateFromCrop();
+    m_pPreviewWindow->UpdateFromImageSetting(false);
+    if (undo ? command.UndoIt() : command.DoIt()) GetApp()->UpdateToolWindows();
+    // Whatever the command said, the snapshot is in force now.
+    UpdatePreview(0, true, false);
+    Invalidate(false);
+}
+
+void CPreview::NeutralizeAtPoint(double x, double y) {
+    Neutralize({.formerGains = {0, 0, 0}, .gains = {0, 0, 0}, .x = x, .y = y}, false);
+}
+
+void CPreview::SetNeutralGains(double red, double green, double blue) {
+    const NeutralGains gains{static_cast<float>(red), static_cast<float>(green), static_cast<float>(blue)};
+    Neutralize({.formerGains = {0, 0, 0}, .gains = gains}, true);
+}
+
+// Undo runs the command of the state that it arrives at. So two states are recorded, and the older one learns
+// the former gains from the newer one once that has run.
+void CPreview::Neutralize(const NeutralizeState& request, bool withGains) {
+    if (!m_pPreviewWindow || !m_pPreviewWindow->UseCameraSetups()) return;
+    const CCamera* camera = m_pPreviewWindow->GetCurrentCamera();
+    if (!camera) return;
+    AddUndoStateOfKind(UndoKind::CameraNeutral);
+    AddUndoStateOfKind(UndoKind::CameraNeutral);
+    CCameraNeutralCommand* newer = GetNeutralCommand(m_SetupHistory->GetCurrent());
+    CCameraNeutralCommand* older = GetNeutralCommand(m_SetupHistory->GetOlder());
+    if (!newer || !older) return;
+
+    NeutralizeState state = request;
+    state.storeAsDefault =
+        m_pPreviewWindow->GetCaptureFlow() && m_pPreviewWindow->GetCaptureFlow()->HasCapture();
+    state.detectChart = IsAltKeyDown();
+    state.colorTemperature = camera->GetColorTemperature();
+    newer->SetState(state);
+    newer->SetEnabled(withGains);
+
+    const ScopedValue keepsHistory(m_bRestoringState, true);
+    newer->DoIt();
+    older->Assign(*newer);
+    older->SetEnabled(true);
+}

@@ -1,0 +1,48 @@
+#pragma once
+
+// What the view and its tools tell the windows beside them, in addition to what the form does.
+//
+// PENDING(tools), PENDING(browser): view_companions.cpp says what each function has to call.
+
+#include <array>
+
+#include "Win/Source/preview/companion_windows.h"
+#include "platform/window/geometry.h"
+
+class CDC;
+class CString;
+struct LevelTables;
+
+namespace Companions {
+
+// --- Tool windows ---
+
+// Whether the preview marks the overexposed areas.
+bool ShowsOverexposed();
+void OnPreviewRendered();
+void UpdateHistograms();
+void UpdateCutOffLevels();
+void OnLevelsPicked();
+void OnNeutralPicked();
+// The 14-bit levels under the mouse, before and after the correction; the point is in scroll coordinates.
+void ShowPixelValues(CPoint point, const std::array<std::uint16_t, 3>& before,
+                     const std::array<std::uint16_t, 3>& after);
+// Fractions of the picture as it is shown.
+void TrackMagnifier(double x, double y);
+// During an adjustment in real time.
+void ApplyPreviewTables(const LevelTables& tables);
+void ShowOverlayPath(const CString& path);
+
+// --- The browser's windows ---
+
+void OnPreviewEmptied();
+bool IsThumbnailViewer(const CWnd* window);
+// False when the drop is left to the preview.
+bool OpenDraggedThumbnail(CWnd* viewer);
+
+// --- The window that shows the view's inner state ---
+
+void RefreshOffScreenParams();
+void TraceOffScreenDrawing(CDC& dc, const CRect& source, const CRect& destination);
+
+}  // namespace Companions
