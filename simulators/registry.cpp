@@ -3,6 +3,9 @@
 #include <sstream>
 #include <stdexcept>
 
+#include "simulators/back/bank_back.h"
+#include "simulators/back/edition_back.h"
+#include "simulators/back/old_back.h"
 #include "simulators/scanner/simulated_scanner.h"
 
 namespace {
@@ -21,6 +24,11 @@ Device MakeScanner(const Scene& scene) {
         ScannerSetup{.profile = profile, .film = film, .holder = holder, .scene = scene});
 }
 
+template <class Back, bool largeSensor = false>
+Device MakeBack(const Scene& scene) {
+    return std::make_shared<Back>(BackSetup{.largeSensor = largeSensor, .scene = scene});
+}
+
 // One line for each name; the README lists them too.
 constexpr KnownDevice kKnownDevices[] = {
     {"scanner", MakeScanner<ScannerProfile::T50, Film::Slide, Holder::Medium60x60>},
@@ -29,6 +37,10 @@ constexpr KnownDevice kKnownDevices[] = {
     {"scanner-strip", MakeScanner<ScannerProfile::T50, Film::Negative, Holder::Strip24x36x4>},
     {"scanner-feeder", MakeScanner<ScannerProfile::T50, Film::Slide, Holder::BatchFeeder>},
     {"scanner-birch", MakeScanner<ScannerProfile::BirchIII, Film::Slide, Holder::Medium60x60>},
+    {"back1", MakeBack<CSimulatedOldBack>},
+    {"back3", MakeBack<CSimulatedBankBack>},
+    {"back3-22", MakeBack<CSimulatedBankBack, true>},
+    {"back5", MakeBack<CSimulatedEditionBack>},
 };
 
 Device MakeDevice(const std::string& name, const Scene& scene) {

@@ -1,0 +1,135 @@
+#include "simulators/back/optical_image.h"
+
+#include <algorithm>
+#include <thread>
+#include <utility>
+
+#include "common/hot_loop.h"
+
+namespace {
+
+// Pixels around the sensor, for it to move in.
+constexpr int kBorder = 2;
+constexpr float kWhite = 49152;
+constexpr Matrix3 kSceneToWideGamut = {0.7152f, 0.2848f, 0, 0, 1, 0, 0, 0.0412f, 0.9588f};
+
+// By Cramer's rule.
+Matrix3 Invert(const Matrix3& m) {
+    const auto at = [&](int row, int column) { return m[3 * (row % 3) + column % 3]; };
+    const auto cofactor = [&](int r, int c) {
+        return at(r + 1, c + 1) * at(r + 2, c + 2) - at(r + 1, c + 2) * at(r + 2, c + 1);
+    };
+    const float determinant = m[0] * cofactor(0, 0) + m[1] * cofactor(0, 1) + m[2] * cofactor(0, 2);
+    Matrix3 inverse;
+    for (int i = 0; i < 9; ++i)
+        inverse[i] = cofactor(i % 3, i / 3) / determinant;
+    return inverse;
+}
+
+Matrix3 MakeFilters(const SensorOptics& optics) {
+    const Matrix3 inverse = Invert(optics.hostMatrix);
+    Matrix3 filters{};
+    for (int i = 0; i < 9; ++i) {
+        for (int k = 0; k < 3; ++k)
+            filters[i] += inverse[i / 3 * 3 + k] * kSceneToWideGamut[3 * k + i % 3] / optics.hostGains[i / 3];
+    }
+    return filters;
+}
+
+HOT_LOOP void ApplyFilters(Matrix3 m, std::span<SceneColour> pixels) {
+    for (SceneColour& pixel : pixels) {
+        const auto [r, g, b] = pixel;
+        pixel = {m[0] * r + m[1] * g + m[2] * b, m[3] * r + m[4] * g + m[5] * b,
+                 m[6] * r + m[7] * g + m[8] * b};
+    }
+}
+
+HOT_LOOP void StorePlanes(std::span<const SceneColour> pixels, std::uint16_t* planes) {
+    const auto toLevel = [](float light) {
+        return static_cast<std::uint16_t>(std::clamp(static_cast<int>(light * kWhite), 0, 65535));
+    };
+    const std::size_t count = pixels.size();
+    for (std::size_t x = 0; x < count; ++x) {
+        planes[x] = toLevel(pixels[x].red);
+        planes[count + x] = toLevel(pixels[x].green);
+        planes[2 * count + x] = toLevel(pixels[x].blue);
+    }
+}
+
+// The rows of one filter, above and below a shifted pixel; `beside` is 0 or 1.
+struct RowPair {
+    const std::uint16_t* upper;
+    const std::uint16_t* lower;
+};
+
+HOT_LOOP void Interleave(RowPair even, RowPair odd, std::size_t beside, std::span<float> light) {
+    const auto mean = [=](RowPair rows, std::size_t x) {
+        return static_cast<float>(rows.upper[x] + rows.upper[x + beside] + rows.lower[x] +
+                                  rows.lower[x + beside]) *
+               (0.25f / kWhite);
+    };
+    for (std::size_t pair = 0; pair < light.size() / 2; ++pair) {
+        light[2 * pair] = mean(even, 2 * pair);
+        light[2 * pair + 1] = mean(odd, 2 * pair + 1);
+    }
+}
+
+}  // namespace
+
+COpticalImage::COpticalImage(std::shared_ptr<const CScene> scene, const SensorOptics& optics, int rotation)
+    : m_scene(std::move(scene)), m_optics(optics), m_rotation(rotation), m_filters(MakeFilters(optics)) {}
+
+// From the sensor's centre, in pixels, to the scene's centre.
+ScenePoint COpticalImage::ToScene(float x, float y) const {
+    for (int turned = 0; turned < m_rotation; turned += 90)
+        y = std::exchange(x, -y);
+    const auto unit = static_cast<float>(std::min(m_optics.width, m_optics.height));
+    return {x / unit, y / unit};
+}
+
+void COpticalImage::RenderLine(float x, float y, float step, std::span<SceneColour> pixels) const {
+    const ScenePoint first =
+        ToScene(x - static_cast<float>(m_optics.width) / 2, y - static_cast<float>(m_optics.height) / 2);
+    m_scene->Render({first.x + m_scene->GetWidth() / 2, first.y + 0.5f}, ToScene(step, 0), pixels);
+    ApplyFilters(m_filters, pixels);
+}
+
+std::uint16_t* COpticalImage::GetPlaneRow(int row, int filter) const {
+    return &m_planes[static_cast<std::size_t>(3 * (row + kBorder) + filter) * (m_optics.width + 2 * kBorder)];
+}
+
+void COpticalImage::RenderRows(int first, int step) {
+    std::vector<SceneColour> pixels(m_optics.width + 2 * kBorder);
+    for (int row = first - kBorder; row < m_optics.height + kBorder; row += step) {
+        RenderLine(0.5f - kBorder, static_cast<float>(row) + 0.5f, 1, pixels);
+        StorePlanes(pixels, GetPlaneRow(row, 0));
+    }
+}
+
+void COpticalImage::GetRow(int row, SensorShift shift, std::array<int, 2> filters, std::span<float> light) {
+    if (!m_planes) {
+        m_planes = std::make_unique_for_overwrite<std::uint16_t[]>(
+            std::size_t{3} * (m_optics.width + 2 * kBorder) * (m_optics.height + 2 * kBorder));
+        const int count = std::clamp(static_cast<int>(std::thread::hardware_concurrency()), 1, 8);
+        std::vector<std::jthread> workers;
+        for (int first = 0; first < count; ++first)
+            workers.emplace_back([=, this] { RenderRows(first, count); });
+    }
+    const auto rowsOf = [&](int filter) {
+        const int column = kBorder + (shift.x >> 1);
+        return RowPair{GetPlaneRow(row + (shift.y >> 1), filter) + column,
+                       GetPlaneRow(row + ((shift.y + 1) >> 1), filter) + column};
+    };
+    Interleave(rowsOf(filters[0]), rowsOf(filters[1]), shift.x & 1, light);
+}
+
+std::vector<SceneColour> COpticalImage::RenderSmall(int width, int height) const {
+    std::vector<SceneColour> pixels(static_cast<std::size_t>(width) * height);
+    const float stepX = static_cast<float>(m_optics.width) / static_cast<float>(width);
+    const float stepY = static_cast<float>(m_optics.height) / static_cast<float>(height);
+    for (int y = 0; y < height; ++y) {
+        RenderLine(stepX / 2, (static_cast<float>(y) + 0.5f) * stepY, stepX,
+                   std::span(pixels).subspan(static_cast<std::size_t>(y) * width, width));
+    }
+    return pixels;
+}

@@ -1,0 +1,101 @@
+// What the three families of camera backs share: a sensor on its piezo stage, and a camera body with shutter
+// and aperture that looks at the scene. At 1/60 s, f/5.6 and the lowest ISO speed the scene is well exposed.
+#pragma once
+
+#include "simulators/back/area_sensor.h"
+#include "simulators/back/data_stream.h"
+#include "simulators/simulated_device.h"
+
+// A picture that was taken without a computer.
+struct StoredPicture {
+    std::string name;
+    int rotation = 0;
+    // 1, 4 or 16. The edition back takes only single shots.
+    int shots = 1;
+};
+
+struct BackSetup {
+    // 0 takes the family's usual one.
+    std::uint32_t serial = 0;
+    std::uint32_t firmware = 0;
+    // Bank backs only: 22 million pixels in place of 16.
+    bool largeSensor = false;
+    std::vector<StoredPicture> stored = {{"Lake", 0}, {"Turned", 90}, {"Series", 0, 4}};
+    std::shared_ptr<const CScene> scene = GetDrawnScene();
+};
+
+struct BodySettings {
+    std::uint8_t code = 0;
+    std::uint32_t shutterMicroseconds = 16667;
+    // The f-number times 10.
+    std::uint32_t aperture = 56;
+};
+
+class CSimulatedBack : public CSimulatedDevice {
+public:
+    // --- What the photographer does ---
+
+    // Takes a picture, which waits in the back until the host fetches it.
+    void PressShutter();
+    // The picture will have to be turned clockwise by that many degrees. An old back cannot tell the host.
+    void SetRotation(int degrees);
+    void SetScene(std::shared_ptr<const CScene> scene);
+    // Multiplies the light of the shots to come.
+    void SetLight(float factor);
+    void SetShutterAndAperture(std::uint32_t microseconds, std::uint32_t aperture);
+
+    // --- For tests ---
+
+    std::uint32_t GetSerial() const { return m_serial; }
+    const SensorModel& GetSensorModel() const { return m_sensor.GetModel(); }
+    const std::vector<SensorDefect>& GetDefects() const { return m_sensor.GetDefects(); }
+    BodySettings GetBody() const;
+    // With the shutter open.
+    int GetExposureCount() const;
+    // Each exposure with the shutter open is announced to it beforehand, by its count from 0.
+    void SetExposureObserver(std::function<void(int)> observer);
+
+protected:
+    CSimulatedBack(const BackSetup& setup, const SensorModel& model, std::uint32_t usualSerial,
+                   std::uint32_t usualFirmware, std::uint8_t bodyCode);
+
+    virtual void OnShutterPressed() = 0;
+
+    std::uint32_t GetFirmware() const { return m_firmware; }
+    int GetRotation() const { return m_rotation; }
+    CAreaSensor& GetSensor() { return m_sensor; }
+    BodySettings& Body() { return m_body; }
+
+    // The body's shutter makes the short times; the host's integration time, the long ones.
+    Shot TakeShot(std::uint32_t milliseconds, SensorShift shift = {});
+    Shot TakeDarkShot(std::uint32_t milliseconds);
+    // With the shutter held open.
+    Shot TakeLiveShot(std::uint32_t milliseconds);
+    // A well exposed one, whatever the body is set to.
+    Shot RecallShot(int rotation, SensorShift shift, std::uint32_t noiseSeed);
+    // Where the piezo stage stands for a shot of a series of 4 or 16.
+    SensorShift GetShift(int shotCount, int index) const;
+    // Nobody wants to wait for a simulated long exposure.
+    static std::uint32_t GetDuration(std::uint32_t milliseconds) { return std::min(milliseconds, 500u); }
+
+    CDataStream ReadOut(const Shot& shot, Bytes head = {},
+                        CDataStream::Order order = CDataStream::Order::BigEndian);
+
+    static constexpr std::uint32_t kShortestIntegration = 125;
+
+private:
+    const std::shared_ptr<COpticalImage>& GetImage(int rotation);
+    float GetExposure(float microseconds) const;
+
+    std::uint32_t m_serial;
+    std::uint32_t m_firmware;
+    std::shared_ptr<const CScene> m_scene;
+    CAreaSensor m_sensor;
+    BodySettings m_body;
+    int m_rotation = 0;
+    float m_light = 1;
+    std::shared_ptr<COpticalImage> m_image;
+    std::uint32_t m_readouts = 0;
+    int m_exposures = 0;
+    std::function<void(int)> m_observer;
+};
