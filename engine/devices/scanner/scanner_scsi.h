@@ -270,6 +270,7 @@ protected:
     virtual bool IsKeyDown(ScannerKey key) const { return false; }
     virtual void ConvertRawLine(std::span<std::uint16_t> samples) {}
     virtual void ShowScannerError(ScanStatus error) {}
+    virtual void OnScanHook() {}
     virtual std::uint8_t GetReadDataType() const { return 81; }
     virtual bool IsStatusCondition(ScannerCondition condition, bool refresh) { return false; }
 

@@ -255,6 +255,25 @@ TEST_F(Models, DescreeningShiftsBothMotors) {
     EXPECT_NEAR(GetWindowField(58) - zoom, 1701, 2);
 }
 
+TEST_F(Models, BlackIsLiftedClearOfItsNoise) {
+    Connect(kT50, 1);
+    Show([](double, double, int) { return 0.0; });
+    description.SetCrop(1, 1, 2, 1.1f);
+    EXPECT_THAT(Scan().at(2), testing::Each(testing::AllOf(testing::Ge(40), testing::Le(44))));
+}
+
+TEST_F(Models, TheLargestPreviewHasTwiceTheLinesAndFillsTheBuffer) {
+    Connect(kT55, 20);
+    // The scanner is 10000 lines ahead, and has room for 19960.
+    std::ranges::copy(std::array{0x10, 0x27}, &device->pages[0x20][23]);
+    const CScanSpec preview(300, 300, 130);
+    ASSERT_EQ(scanner.StartScan({.description = &description, .wholeArea = true, .previewSpec = &preview}),
+              ScanStatus::kOK);
+    EXPECT_NEAR(GetWindowField(10), 2 * 300 / 31.229 * 25400, 100);
+    EXPECT_EQ(scanner.GetBufferFreePercent(), 50);
+    scanner.EndScan();
+}
+
 TEST_F(Models, SerialNumberAndCounters) {
     Connect(kT50, 1);
     std::ranges::copy(std::string_view("AB/12"), &device->pages[0x26][14]);

@@ -80,6 +80,12 @@ TEST_F(ScannerService, TheAutofocusFindsABulgingFilmAtAnyTake) {
     EXPECT_NEAR(device->GetFocusError(), -1500, 100);
 }
 
+TEST_F(ScannerService, AMountedSlideIsSharpWithoutAutofocus) {
+    Connect({.holder = Holder::SlideMount, .filmSag = 0}, 31);
+    EXPECT_EQ(Scan(), ScanStatus::kFinished);
+    EXPECT_NEAR(device->GetFocusError(), 0, 100);
+}
+
 TEST_F(ScannerService, LinesStillComeWhenNoFocusIsFound) {
     Connect({});
     scanner.SetAutoFocus(true);
@@ -176,15 +182,17 @@ TEST_F(ScannerService, HoldersAreRecognisedAndMustMatchTheFrame) {
     EXPECT_THAT(std::exchange(catalogue.shown, {}), ElementsAre("2007/4"));
 }
 
-TEST_F(ScannerService, AHolderIsRecognisedAfterAWhitePassThatFailed) {
+TEST_F(ScannerService, TheLightIsMeasuredAgainAfterAWhitePassThatFailed) {
     Connect({});
     std::int32_t frameId = 0;
     ASSERT_EQ(scanner.DetectFrame(frameId, false, &progress), ScanStatus::kOK);
     device->Inject({.kind = Fault::Kind::SenseError, .count = 1, .opcode = kHwiReadExt});
     EXPECT_EQ(Scan(), ScanStatus::kCancelled);
     catalogue.shown.clear();
+    device->StartTrace();
     EXPECT_EQ(scanner.DetectFrame(frameId, false, &progress), ScanStatus::kOK);
     EXPECT_EQ(frameId, 55);
+    EXPECT_EQ(GetTraced(kHwiSetScanMode).at(0)[3], kModeWhiteCalibration);
 }
 
 TEST_F(ScannerService, FramesAreFoundAndFocused) {
