@@ -7,6 +7,7 @@
 #include "Win/Source/shell/busy.h"
 #include "Win/Source/shell/frame/main_frame.h"
 #include "Win/Source/shell/service/service_mode.h"
+#include "Win/Source/shell/splash/about_dlg.h"
 #include "Win/Source/shell/tool_windows/tool_windows.h"
 #include "common/clock.h"
 #include "engine/foundation/application_services.h"
@@ -52,6 +53,7 @@ void CApp::DoPeriodicWork(CPreviewWindow& form) {
 }
 
 bool CApp::PreTranslateMessage(MSG* message) {
+    if (CAboutDlg::DismissOnInput(*message)) return true;
     if (message->message == WM_KEYDOWN) ServiceKeySequence(static_cast<UINT>(message->wParam));
     if (m_pToneGenerator &&
         m_pToneGenerator->HandleMessage(message->message, message->lParam, message->wParam))

@@ -8,6 +8,7 @@
 #include "Win/Cross/Source/files/file_fetcher.h"
 #include "Win/Cross/Source/files/path_functions.h"
 #include "Win/Cross/Source/imaging/image_data_pc.h"
+#include "Win/Cross/Source/settings/ini_file.h"
 #include "Win/Cross/Source/windows/message_boxes.h"
 #include "Win/Source/framework/application_state.h"
 #include "Win/Source/framework/windows/menu_functions.h"
@@ -18,6 +19,7 @@
 #include "Win/Source/shell/commands/command_ids.h"
 #include "Win/Source/shell/start/single_instance.h"
 #include "engine/foundation/catalogue.h"
+#include "engine/foundation/constants.h"
 #include "platform/base/file_system.h"
 
 namespace {
@@ -129,6 +131,11 @@ bool RelocatePathToApplicationDrive(const CString& storedPath, CString& path) {
 CString GetStringListEntry(std::int32_t group, std::int32_t number, const char* defaultText) {
     const std::string text = GetCatalogueText(static_cast<MessageGroupId>(group), number);
     return text.empty() ? defaultText : text.c_str();
+}
+
+CString GetDiagnosticSetting(const char* section, const char* key, const char* defaultText) {
+    LTCIniFile settings((GetSettingsFolder() + kDebugIniFileName).String());
+    return settings.Load() ? settings.GetString(section, key, defaultText) : defaultText;
 }
 
 // --- Menus ---

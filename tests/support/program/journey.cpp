@@ -9,6 +9,7 @@
 #include <csignal>
 #include <fstream>
 
+#include "Win/Source/shell/splash/about_dlg.h"
 #include "Win/Source/shell/start/entry_points.h"
 #include "platform/base/path.h"
 #include "platform/window/application.h"
@@ -76,7 +77,10 @@ void Journey::RunProgram(const std::function<void(User&)>& journey) const {
     PrepareEnvironment();
     int exitCode = 0;
     {
-        User user(journey);
+        User user([&](User& person) {
+            if (!m_keepsSplash) CAboutDlg::DestroyCurrent();
+            journey(person);
+        });
         if (m_beforeStart) m_beforeStart(user);
         StartWindowSystem();
         user.Begin();

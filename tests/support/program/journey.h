@@ -36,6 +36,8 @@ protected:
     // In units of the screen; it has m_screenScale times as many pixels.
     CSize m_screenSize{1920, 1080};
     double m_screenScale = 1;
+    // Otherwise the splash window is gone when the journey begins.
+    bool m_keepsSplash = false;
     // On the command line.
     CString m_fileToOpen;
     // Called in the program's process before it starts: for the boxes of start-up, a clock, or the devices'

@@ -30,12 +30,12 @@ void CMainFrame::OnColorProfileChanged() {
     CICMColorManager* colors = GetApp()->GetColorManager();
     CPreview* view = GetPreview();
     if (!colors || !view) return;
-    colors->SetDeviceProfileCaching(true);
-    const bool changed = colors->CheckDeviceProfileChanged();
-    colors->SetDeviceProfileCaching(false);
-    if (!changed) return;
-    if (view->HasImage())
-        view->UpdatePreview(0, false, false);
-    else if (!m_PreviewWindow->IsDeviceListOpen())
+    // Both profiles are looked up anew.
+    colors->SetOptionA(true);
+    colors->SetOptionB(true);
+    const bool displayChanged = colors->TakeOptionA();
+    const bool deviceChanged = colors->CheckDeviceProfileChanged();
+    if (view->HasImage() && (displayChanged || deviceChanged)) view->UpdatePreview(0, false, false);
+    if (deviceChanged && !view->HasImage() && !m_PreviewWindow->IsDeviceListOpen())
         Companions::RefreshColorManagementPage();
 }

@@ -1,19 +1,23 @@
 #include "Win/Source/shell/frame/main_frame.h"
 
+#include "Win/Source/framework/diagnostics/dlg_scsi_dbg.h"
 #include "Win/Source/framework/diagnostics/ui_message_poster.h"
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/shell/app.h"
+#include "Win/Source/shell/commands/command_ids.h"
 #include "Win/Source/shell/debug/debug_console.h"
 #include "Win/Source/shell/start/single_instance.h"
 #include "engine/foundation/application_services.h"
 #include "platform/window/desktop.h"
 #include "platform/window/messages/broadcast.h"
+#include "platform/window/system_notices.h"
 
 namespace {
 
 constexpr std::int32_t kMainMenu = 111;
 constexpr std::int32_t kToolbar = 110;
+constexpr UINT kMessageMediaChanged = 1112;
 constexpr CSize kLeastSize(200, 200);
 constexpr std::uintptr_t kStatusTimer = 396;
 constexpr std::uintptr_t kIdleTimer = 397;
@@ -22,6 +26,8 @@ constexpr UINT kStatusTimerMilliseconds = 55;
 constexpr int kGapBeforePreview = 9;
 
 }  // namespace
+
+CMainFrame::CMainFrame() = default;
 
 CMainFrame::~CMainFrame() {
     DestroyWindow();
@@ -34,6 +40,16 @@ const MessageMap& CMainFrame::GetMessageMap() const {
                                     On::RegisteredMessage(kComeToFrontMessage, &CMainFrame::OnComeToFront),
                                     On::RegisteredMessage(kHandOverMessage, &CMainFrame::OnHandOverMessage),
                                     On::Message(kMessageUITextWaiting, &CMainFrame::OnDebugLinesWaiting),
+                                    On::Message(WM_DEVICECHANGE, &CMainFrame::OnDeviceChange),
+                                    On::Message(kMessageMediaChanged, &CMainFrame::OnMediaChanged),
+                                    On::Command(kCommandPreferences, &CMainFrame::OnPreferences),
+                                    On::Update(kCommandPreferences, &CMainFrame::OnUpdatePreferences),
+                                    On::Command(kCommandScsiDebug, &CMainFrame::OnTestScsiDbg),
+                                    On::Command(kCommandDevices, &CMainFrame::OnDevices),
+                                    On::Command(kCommandDelete, &CMainFrame::OnDelete),
+                                    On::Update(kCommandDelete, &CMainFrame::OnUpdateDelete),
+                                    On::Command(kCommandCloseWindow, &CMainFrame::OnCloseWindow),
+                                    On::Update(kCommandCloseWindow, &CMainFrame::OnUpdateCloseWindow),
                                 });
     return map;
 }
@@ -55,7 +71,13 @@ int CMainFrame::OnCreate(CREATESTRUCT* create) {
     const bool reachable = ReceiveBroadcasts();
     WriteShellOpenLink(reachable ? static_cast<std::int32_t>(kHandOverMessage) : -1,
                        reachable ? ReadShellOpenLink().second : CString());
+    ReceiveSystemNotices(m_hWnd, kMessageMediaChanged);
     return 0;
+}
+
+void CMainFrame::OnDestroy() {
+    ReceiveSystemNotices(nullptr, 0);
+    CMDIFrameWnd::OnDestroy();
 }
 
 CMenu* CMainFrame::BuildMainMenu() {
@@ -93,6 +115,8 @@ void CMainFrame::RequestIdleIn(UINT milliseconds) {
 void CMainFrame::OnTimer(std::uintptr_t id) {
     if (id == kStatusTimer && m_statusTimerRuns) {
         m_wndStatusBar.StepPreviewAnimation();
+    } else if (id == kDeviceRescanTimer) {
+        UpdateDeviceList();
     } else if (id == kIdleTimer) {
         KillTimer(kIdleTimer);
         GetApp()->OnIdle(1);

@@ -1,15 +1,19 @@
 #pragma once
 
+#include <memory>
+
 #include "Win/Source/shell/frame/sb_ex.h"
 #include "platform/window/frames/frame.h"
 #include "platform/window/menus/bc_menu.h"
 
+class CDlgScsiDbg;
 class CPreviewWindow;
 
 // The program's main window: the menu, the status bar, and between them the child frame with the preview
 // window. It closes in two steps: the user's wish only starts the Exit command, which may refuse.
 class CMainFrame : public CMDIFrameWnd {
 public:
+    CMainFrame();
     ~CMainFrame() override;
 
     bool PreCreateWindow(CREATESTRUCT& create) override;
@@ -46,13 +50,34 @@ protected:
     const MessageMap& GetMessageMap() const override;
     int OnCreate(CREATESTRUCT* create) override;
     void OnClose() override;
+    void OnDestroy() override;
     void OnTimer(std::uintptr_t id) override;
     void OnGetMinMaxInfo(MINMAXINFO* info) override;
     void OnMove(int x, int y) override;
     void OnDropFiles(const DroppedFiles& files) override;
 
 private:
+    static constexpr std::uintptr_t kDeviceRescanTimer = 666;
+
+    // frame_commands.cpp
+    void OnUpdatePreferences(CCmdUI* item);
+    void OnPreferences();
+    void OnTestScsiDbg();
+    void OnDevices();
+    void OnUpdateDelete(CCmdUI* item);
+    void OnDelete();
+    void OnUpdateCloseWindow(CCmdUI* item);
+    void OnCloseWindow();
+
+    // device_notices.cpp
+    LRESULT OnDeviceChange(WPARAM event);
+    void StartDeviceTimer();
+    void UpdateDeviceList();
+    void OnMediaChanged(WPARAM volume, LPARAM event);
+
+    // display_profile.cpp
     void CheckMonitorProfile();
+
     void OnDebugLinesWaiting();
     LRESULT OnComeToFront();
     LRESULT OnHandOverMessage(WPARAM sender);
@@ -62,4 +87,8 @@ private:
     BCMenu m_MainMenu;
     CSbEx m_wndStatusBar;
     bool m_statusTimerRuns = false;
+    // A notice has come, and the timer waits for the bus to be quiet.
+    bool m_bDeviceListChanged = false;
+    bool m_updatingDeviceList = false;
+    std::unique_ptr<CDlgScsiDbg> m_pScsiDebugDialog;
 };

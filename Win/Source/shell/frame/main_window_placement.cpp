@@ -23,6 +23,10 @@ void FitPlacementToScreen(WINDOWPLACEMENT& placement) {
     CRect& place = placement.rcNormalPosition;
     if (place.left > right) place.OffsetRect(kEdge - place.left, 0);
     if (place.top > bottom) place.OffsetRect(0, kEdge - place.top);
+    const CRect desktop = GetVirtualScreenRect();
+    if (place.right < desktop.left + kEdge) place.OffsetRect(kEdge - place.left, 0);
+    // The title bar is what a window is moved by.
+    if (place.top < desktop.top - kEdge) place.OffsetRect(0, kEdge - place.top);
 }
 
 }  // namespace

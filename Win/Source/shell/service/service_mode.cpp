@@ -1,13 +1,14 @@
 #include "Win/Source/shell/service/service_mode.h"
 
+#include <functional>
+
 #include "Win/Cross/Source/files/file_spec_pc.h"
-#include "Win/Cross/Source/settings/ini_file.h"
 #include "Win/Source/framework/application_state.h"
 #include "Win/Source/framework/windows/menu_functions.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/commands/command_ids.h"
-#include "engine/foundation/constants.h"
+#include "Win/Source/shell/services.h"
 
 namespace {
 
@@ -23,11 +24,7 @@ std::string typedKeys;
 }  // namespace
 
 void ReadServiceMarkers() {
-    LTCIniFile settings((GetSettingsFolder() + kDebugIniFileName).String());
-    const bool hasSettings = settings.Load();
-    const auto read = [&](const char* key, const char* standard) {
-        return hasSettings ? CString(settings.GetString(kSection, key, standard)) : CString(standard);
-    };
+    const auto read = std::bind_front(GetDiagnosticSetting, kSection);
     CString keys = read("Keys", keySequence.c_str());
     keys.MakeUpper();
     if (keys.String().size() == keySequence.size()) keySequence = keys.String();

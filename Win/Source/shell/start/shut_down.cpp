@@ -27,6 +27,7 @@
 #include "Win/Source/shell/busy.h"
 #include "Win/Source/shell/debug/debug_console.h"
 #include "Win/Source/shell/frame/main_frame.h"
+#include "Win/Source/shell/splash/about_dlg.h"
 #include "Win/Source/shell/start/single_instance.h"
 #include "Win/Source/shell/tool_windows/tool_windows.h"
 #include "engine/devices/scanner/scanner_scsi.h"
@@ -118,6 +119,7 @@ void CApp::DoAppExitStuff() {
     }
     {
         const CWaitCursor wait;
+        CAboutDlg::DestroyCurrent();
         if (form) FinishWork(*form);
         CheckDllFragmentation(false);
         SetAppQuitting();

@@ -20,14 +20,19 @@
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/shell/app.h"
+#include "Win/Source/shell/crash/post_mortem_debug_dialog.h"
 #include "Win/Source/shell/crash/stack_handler.h"
 #include "Win/Source/shell/debug/debug_console.h"
 #include "Win/Source/shell/doc.h"
 #include "Win/Source/shell/frame/child_frame.h"
 #include "Win/Source/shell/frame/device_notices.h"
 #include "Win/Source/shell/frame/main_frame.h"
+#include "Win/Source/shell/install/file_types.h"
+#include "Win/Source/shell/install/plugin_installer_pc.h"
+#include "Win/Source/shell/install/preloaded_libraries.h"
 #include "Win/Source/shell/service/service_mode.h"
 #include "Win/Source/shell/services.h"
+#include "Win/Source/shell/splash/about_dlg.h"
 #include "Win/Source/shell/start/installed_settings.h"
 #include "Win/Source/shell/start/single_instance.h"
 #include "Win/Source/shell/start/start_up_checks.h"
@@ -49,11 +54,6 @@ namespace {
 constexpr UINT kMainFrameId = 111;
 constexpr std::int32_t kSmallIcon = 110;
 constexpr std::uint16_t kUsualResolution = 300;
-
-// What start-up leaves out as long as it isn't written: one line in the place where it belongs.
-void NotBuiltYet(const char* step) {
-    DebugLog(kDebugLogApplication, "Start-up goes on without: %s", step);
-}
 
 void ShowStep(std::int32_t textId, const char* defaultText) {
     ShowStartupStatus(GetLocalizedString(defaultText, textId));
@@ -78,7 +78,6 @@ bool CApp::StartUp() {
     StartWindowSystem();
     AskForExitOnSystemRequest();
     m_hasStartTrace = IsKeyDown(VK_CONTROL);
-    NotBuiltYet("what a start with Ctrl held down shows on the splash window");
     PrepareFoldersAndTexts();
     PrepareLog();
     if (!CheckScannerDriver(GetDriversFolder())) return false;
@@ -138,7 +137,8 @@ bool CApp::MakeProgram() {
     ReadVersionInfo();
     CheckMemory(GetVersionText());
     CStackHandler::GetInstance().SetApplicationVersion(GetVersionText());
-    NotBuiltYet("the splash window");
+    if (GetDebugOptions()->ShowSplashDialog && !IsKeyDown(VK_CAPITAL) && !IsKeyToggled(VK_CAPITAL))
+        CAboutDlg::Open(CAboutDlg::Mode::Splash);
     ReadServiceMarkers();
 
     ShowStep(41575, "Initialize preferences...");
@@ -148,7 +148,7 @@ bool CApp::MakeProgram() {
     CollectLanguagePresets(GetInstallerIniPath());
     SelectScsiAccessKind();
     ShowStep(41876, "Registering LumiVista components...");
-    NotBuiltYet("the registration of file types");
+    RegisterFileTypes();
 
     ShowStep(44172, "Setting up LumiVista userinterface...");
     if (!InitApplication() || !MakeMainWindow()) return false;
@@ -167,7 +167,7 @@ bool CApp::StartPreviewWindow() {
     ShowStep(41576, "Initialize tools...");
     auto tools = std::make_unique<CToolManager>();
     m_pToolWindows->Create(ToolCreation::AtStart, tools.get());
-    NotBuiltYet("the preloaded libraries");
+    PreloadSystemLibraries(GetApplicationFolder());
 
     ShowStep(41578, "Initialize LumiVista window...");
     CPreviewWindow& form = *GetPreviewWindow();
@@ -216,9 +216,12 @@ void CApp::InitPreferences() {
     m_pColorManager = std::make_unique<CICMColorManager>(GetApplicationFolder());
     CreateImageData();
     ShowStep(43011, "Checking Qvx Plugin installations...");
-    NotBuiltYet("the installation of the plug-in");
+    CPluginInstallerPC(GetApplicationFolder() + "Plugins").Install();
     m_pImageData->UpdateColorWorld();
-    NotBuiltYet("the report of a crash");
+    if (m_hasStartTrace)
+        AppendToNamedLog("UIDebug.txt", CStackHandler::GetInstance().FileExist() ? "2.passed FileExist!"
+                                                                                 : "fileExist FAILED");
+    ShowPostMortemDialog();
 }
 
 void CApp::CreateImageData() {

@@ -1,0 +1,87 @@
+// The commands of the main menu that the main frame carries out itself.
+#include <algorithm>
+
+#include "Win/Cross/Source/diagnostics/debug_log.h"
+#include "Win/Cross/Source/windows/main_windows.h"
+#include "Win/Cross/Source/windows/message_boxes.h"
+#include "Win/Cross/Source/windows/window_helpers.h"
+#include "Win/Source/framework/capture/capture_flow_pc.h"
+#include "Win/Source/framework/diagnostics/dlg_scsi_dbg.h"
+#include "Win/Source/preview/form_access.h"
+#include "Win/Source/preview/preview_window.h"
+#include "Win/Source/shell/app.h"
+#include "Win/Source/shell/busy.h"
+#include "Win/Source/shell/debug/debug_value_dialog.h"
+#include "Win/Source/shell/frame/main_frame.h"
+#include "Win/Source/shell/tool_windows/tool_windows.h"
+#include "engine/foundation/application_services.h"
+
+namespace {
+
+bool AreServiceKeysDown() {
+    return IsShiftKeyDown() && IsControlKeyDown();
+}
+
+// The one in front, or with the main window in front the topmost tool window. Null when there is none.
+CWnd* FindWindowToClose(const CWnd* mainFrame) {
+    CWnd* front = CWnd::GetForegroundWindow();
+    if (front != mainFrame) return front && front->IsWindowVisible() ? front : nullptr;
+    // PENDING(browser): the properties window of a raw file, which comes before a tool window below it.
+    const std::vector<CWnd*> tools = GetApp()->GetToolWindows().GetWindowsOfMode();
+    const auto found = std::ranges::find_if(tools, &CWnd::IsWindowVisible);
+    return found == tools.end() ? nullptr : *found;
+}
+
+}  // namespace
+
+// PENDING(setups): Setup (CSetupSheet, with CNewMotorPositionsDialog and the debug sheet as its service
+// variants) has no handler yet, and Preferences (CPrefsWindow) only its service variant.
+// PENDING(remote): Server Setup.
+void CMainFrame::OnUpdatePreferences(CCmdUI* item) {
+    item->Enable(AreServiceKeysDown());
+}
+
+void CMainFrame::OnPreferences() {
+    if (!AreServiceKeysDown()) return;
+    CDebugValueDialog dialog;
+    DoModalWithAppDisabled(&dialog);
+    if (CPreviewWindow* form = GetMainPreviewWindow()) form->SetupControlsForDevice(false);
+}
+
+void CMainFrame::OnTestScsiDbg() {
+    if (!m_pScsiDebugDialog) m_pScsiDebugDialog = std::make_unique<CDlgScsiDbg>();
+    m_pScsiDebugDialog->Toggle(this);
+}
+
+// With Ctrl held the search is written to the log.
+void CMainFrame::OnDevices() {
+    CPreviewWindow* form = GetMainPreviewWindow();
+    if (!form || CBusyLock::IsBusy()) return;
+    const bool wasLogging = IsDebugLogEnabled();
+    const bool logs = wasLogging || IsControlKeyDown();
+    DebugOptions::LogEvent = logs;
+    form->ShowDeviceList();
+    DebugOptions::LogEvent = wasLogging;
+    if (!logs || IsAppQuitting()) return;
+    CString text;
+    text.Format(GetLocalizedString("The device log file \"%s\" is created/updated.", 41774),
+                GetLogFilePath());
+    ShowMessageBox(text);
+}
+
+void CMainFrame::OnUpdateDelete(CCmdUI* item) {
+    const CCaptureFlow* flow = m_PreviewWindow ? m_PreviewWindow->GetCaptureFlow() : nullptr;
+    item->Enable(flow && flow->IsCurrentImageReal() && !CBusyLock::IsBusy());
+}
+
+void CMainFrame::OnDelete() {
+    if (m_PreviewWindow) m_PreviewWindow->DeleteSelectedImages();
+}
+
+void CMainFrame::OnUpdateCloseWindow(CCmdUI* item) {
+    item->Enable(FindWindowToClose(this) != nullptr);
+}
+
+void CMainFrame::OnCloseWindow() {
+    if (const CWnd* window = FindWindowToClose(this)) window->SendMessage(WM_CLOSE);
+}
