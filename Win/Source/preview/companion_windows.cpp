@@ -42,6 +42,53 @@ void ConnectCaptureFlow(CaptureWindows& windows) {
     // PENDING(tools): refreshDetailViews. PENDING(setups): taskWindow and refreshTaskList.
 }
 
+void OnImageSettingChanged() {
+    // PENDING(tools): the histogram window takes the levels, the detail window the ratio of the full image to
+    // the preview. PENDING(setups): the batch scan window shows the feeder position.
+}
+
+void RefreshColorReadouts() {
+    // PENDING(tools): the form's CColorInfoView and the colour information window take the output mode and the
+    // soft-proof switch, and measure again where the mouse was last.
+}
+
+void OnLevelsMeasured() {
+    // PENDING(tools): CHistogramWindow::UpdateCutOffLevels.
+}
+
+void OnNeutralizationPickerChosen() {
+    // PENDING(tools): the histogram window shows that this picker is active.
+}
+
+void OnCurrentSetupChanged() {
+    // PENDING(tools): refresh the preset panels of the four adjustment windows.
+}
+
+void FollowDeviceMode(bool cameraImage, bool cameraDevice) {
+    // PENDING(tools): the texture window and all colour read-outs switch by the image; the exposure window
+    // closes for a scan; a camera device gets its live-video windows and the tone generator.
+    // PENDING(setups): a camera image closes the batch and raw-file scan windows, a feeder updates the batch
+    // window's sources, and the custom-frames window closes and leaves the Window menu.
+}
+
+void ShowSetupComparison() {
+    // PENDING(setups): CSetupCompare.
+    ShowErrorMessage("Comparing setups is not available in this version.");
+}
+
+void ShowCustomFrames() {
+    // PENDING(setups): CFrameWindow::AttachScanner, which shows it.
+    ShowErrorMessage("Custom frames are not available in this version.");
+}
+
+void OnFrameSelected(std::int32_t frameId) {
+    // PENDING(setups): an open CFrameWindow reloads and selects the frame.
+}
+
+void OnCropMaskOptionsChanged() {
+    // PENDING(browser): repaint the viewer when it shows crop masks.
+}
+
 void ConnectBrowser(bool connect) {
     // PENDING(browser): CIconViewer::SetThumbnailHandler and Refresh; the import viewer's model becomes the
     // controller's bank handler. The viewer then chooses the folder and the name of new images, in place of

@@ -31,6 +31,22 @@ void RefreshColorManagementPage();
 // Adds the task window, the detail views and the menus of neutralizations.
 void ConnectCaptureFlow(CaptureWindows& windows);
 
+// --- For the form's controls ---
+
+// The image's settings were replaced: by a setup, an undo step or a file.
+void OnImageSettingChanged();
+// The form's read-out and the colour information window's, for the output mode and the soft proof.
+void RefreshColorReadouts();
+// The levels were measured anew.
+void OnLevelsMeasured();
+void OnNeutralizationPickerChosen();
+void OnCurrentSetupChanged();
+void FollowDeviceMode(bool cameraImage, bool cameraDevice);
+void ShowSetupComparison();
+void ShowCustomFrames();
+void OnFrameSelected(std::int32_t frameId);
+void OnCropMaskOptionsChanged();
+
 // --- The browser's windows. Their models are told directly. ---
 
 // Gives the viewers the form's model and capture controller, or takes both away.

@@ -8,6 +8,8 @@
 #include "Win/Source/browser/thumbnail_handler_pc.h"
 #include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/preview/companion_windows.h"
+#include "Win/Source/preview/controls/form_controls.h"
+#include "Win/Source/preview/dialogs/grid_options_dialog.h"
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/view/preview_updater.h"
 #include "Win/Source/shell/app.h"

@@ -26,11 +26,13 @@ class CDevice;
 class CDeviceListDialog;
 class CDeviceManagerPC;
 class CFileSpec;
+class CFormControls;
 class CPreview;
 class CPreviewUpdater;
 class CThumbnailHandlerPC;
 class CToolManager;
 enum class BackStatus : std::int32_t;
+enum class BackType : std::int32_t;
 enum class CaptureEvent : std::int32_t;
 enum class CaptureType : std::int32_t;
 enum class PendingStatus : std::int32_t;
@@ -71,6 +73,7 @@ public:
     std::int32_t GetCurrentSetupId() const { return m_nCurrentSetupId; }
     // True during a slide show.
     bool IsFullScreen() const { return m_bSlideShow; }
+    void SetFullScreen(bool on) { m_bSlideShow = on; }
     // Where the image is shown, on the screen.
     CRect GetPictureRect() const;
     // The timer that runs the application's idle handler, also while a dialog is open.
@@ -123,8 +126,8 @@ public:
     void EnableCaptureButtonForCamera();
     // True when the crop must be kept, and nothing has changed.
     bool ResetCrop();
-    void UpdateSaveButtonText();
-    void UpdateCaptureMenuItems();
+    void UpdateSaveButtonText() { UpdateSaveAndCaptureButtons(); }
+    void UpdateCaptureMenuItems(const CString& capture, const CString& save);
     // For the idle handler: one step of the background work on the current capture.
     PendingStatus CheckFullReady();
     // With a point (not negative) it measures the gains there, otherwise it applies them. Returns whether the
@@ -172,42 +175,112 @@ public:
     // For the idle handler: ends a drag whose button went up unnoticed.
     void FinishPendingTool();
 
-    // --- The controls of the form (controls/) ---
+    // --- The form and its controls (controls/) ---
 
+    void OnInitialUpdate() override;
+    bool PreTranslateMessage(MSG* message) override;
+    CFormControls& GetControls() const { return *m_pControls; }
+    // Start-up hands it over; the form adds the crop tool and the neutralization picker.
+    void SetToolManager(std::unique_ptr<CToolManager> manager);
     // The name of the image, after that of the program.
     void SetMainWindowTitle(const CString& text);
-    // SetToolButtonState for the check state alone, in the form and in the tool bar.
+    // A star after the title while the view renders in high resolution.
+    void SetWorkingTitle(bool working);
     virtual void CheckToolButton(ToolKind kind, bool checked);
-    void SetControlEnabled(CWnd* control, bool enable);
+    // With `reset` the image is dropped and the setup selected again.
     void SetupControlsForDevice(bool reset);
+    // Shows the image's settings in all controls.
     void UpdateFromImageSetting(bool keepDisplayedSize);
-    void UpdateOutputSize();
-    void FillResolutionCombo();
     void UpdateSaveAndCaptureButtons();
     void UpdateAutoFocusCheck();
     void UpdateFocusIndicator();
-    void ShowZoomPercent();
-    void UpdateZoomLabelFont();
-    void SetWorkingTitle(bool working);
     void UpdateOverlayControls();
-    bool IsSizeLocked() const;
-    void TrackToolColumn(bool& inStrip, CPoint screen);
-    void OnCaptureKey(UINT key);
-    void OnZoom100();
-    void LayoutPreviewView();
+    void RefreshColorReadout();
+    void ShowZoomPercent();
     bool CanCapture() const;
-    void SetCaptureType(CaptureType type);
-    void SelectFrame(std::int32_t frameId);
-    void ShowImageAt(std::int32_t index);
+    bool CanSave() const;
+    bool IsTiffImageShown() const;
+    bool IsCurrentBackOfType(BackType type) const;
+    void UpdateCaptureCommandUI(CCmdUI* item);
+    void UpdateSaveCommandUI(CCmdUI* item);
+    void UpdateCalibrationCommandUI(CCmdUI* item);
     void ReportScanError(SaveResult result);
+    // F5 to F9.
+    void OnCaptureKey(UINT key);
+    bool NeedsNewPreview() const;
+    // False when the last preview serves.
+    bool PreviewForBatchItem(bool force);
+
+    // --- Commands that change the view or the corrections (controls/view_commands.cpp) ---
+
+    void OnRotateClockwise() { Rotate(90); }
+    void OnRotateCounterClockwise() { Rotate(270); }
+    void OnMirror();
+    void OnFitToWindow();
+    void OnZoomIn();
+    void OnZoomOut();
+    void OnZoomActualSize();
+    // These three toggle; with Alt alone they open their options instead.
+    void OnGrid();
+    void OnCropMask();
+    void OnOverlay();
+    void OnAutoCorrections();
+    void OnReloadCorrections();
+    void OnSoftProof();
+    bool IsSoftProofOn() const;
+    bool IsSoftProofPossible() const;
+    // Ends an adjustment in real time.
+    void RestoreDisplayGammaRamp();
+    void ApplyCropFromTracker();
+
+    // --- Stepping through the browser's images (slide_show/) ---
+
+    // With Ctrl and Shift they offer a slide show.
+    void OnPreviousImage();
+    void OnNextImage();
+    void ShowImageAt(std::int32_t index);
+    void ExitSlideShow();
+
+    // --- Layout (layout/). Controls are shown and enabled through these, since they may be in the column. ---
+
+    void SetControlShown(CWnd* control, bool show);
+    void SetControlEnabled(CWnd* control, bool enable);
+    void LayoutPreviewView();
+    // For each move of the mouse over the view.
+    void TrackToolColumn(bool& inStrip, CPoint screen);
+
+    // --- Output size (output/) ---
+
+    void UpdateOutputSize();
+    void FillResolutionCombo();
+    // Width and height then change the zoom and keep the crop.
+    bool IsSizeLocked() const;
+
+    // --- Setups, frames and capture types (setups/) ---
+
+    // By the image that is shown, and without one by the device.
     bool UseCameraSetups() const;
     void ReloadSetupList(bool refillOnly);
+    // Without `intoCurrent` the image keeps its settings, which are only compared with the setup's. A setup
+    // that cannot be loaded gives way to the default one; false when that fails too.
     bool SelectSetup(std::int32_t id, bool intoCurrent);
     bool SelectSetupByName(const std::string& name, bool userDefined, bool intoCurrent);
     bool SetCurrentSetupId(std::int32_t id);
+    CString GetCurrentSetupName() const;
+    // True when the settings are the setup's.
     bool UpdateSetupChangedIndicator();
+    void SetCaptureType(CaptureType type);
+    // -1 keeps the description's frame.
+    void SelectFrame(std::int32_t frameId);
 
 protected:
+    const MessageMap& GetMessageMap() const override;
+    bool OnCommand(WPARAM wParam, LPARAM lParam) override;
+    void OnSize(UINT type, int width, int height) override;
+    bool OnScrollBy(CSize by, bool scroll = true) override;
+    void OnMouseMove(UINT flags, CPoint point) override;
+    void OnLButtonDown(UINT flags, CPoint point) override;
+    bool OnSetCursor(CWnd* window, UINT hitTest, UINT message) override;
     void OnTimer(std::uintptr_t id) override;
     void OnDestroy() override;
     LRESULT DefWindowProc(UINT message, WPARAM wParam, LPARAM lParam) override;
@@ -218,14 +291,33 @@ private:
     // For the constructor, and for the end of SetupDevices.
     void CreateControls();
     void FinishControlsSetup();
-    void SaveGridSettings();
     // False when the timer is none of theirs.
     bool OnControlsTimer(std::uintptr_t id);
     void ApplyPendingLayout();
     void OnOutputPageChanged(bool alsoResolution);
     void ApplyOverlayOpacity();
+    void OnLayoutButton(UINT id);
+    void OnToolSelected(UINT id);
+    void OnAutoFocus();
+    void OnAutoFrameRecognition();
+    void Rotate(int degrees);
+    void ChangeOrientation(int rotation, bool mirror);
+    bool HandleKeyDown(const MSG& message);
+    void ResetForDevice(bool camera);
+
+    // setups/
+    void OnSetupComboChanged();
+    void ApplyChosenSetup(std::int32_t id);
+    void ShowCurrentSetupInCombo();
+    void MakeSetupCurrent(std::int32_t id);
+    void OnModeComboChanged();
     void OnTypeChanged();
+    void OnCustomFrames();
     void RefillTypeCombo();
+    void ShowTypeInCombo();
+    void FallBackToSupportedCaptureType();
+    void ChangeCaptureType(int item);
+    void ChangeFrame(std::int32_t frameId);
     // As if the user had chosen it. False when the combo lacks it, or it is current already.
     bool ChooseSetupInCombo(std::int32_t id);
     // In the title of the slide show's controller, if there is one.
@@ -307,6 +399,7 @@ private:
 
     // It deletes itself with its window.
     CPreview* m_pPreview = nullptr;
+    std::unique_ptr<CFormControls> m_pControls;
     std::unique_ptr<CPreviewUpdater> m_pPreviewUpdater;
     std::unique_ptr<CCameraPC> m_pCamera;
     std::unique_ptr<CDeviceManagerPC> m_pDeviceManager;
@@ -319,8 +412,6 @@ private:
     CStateVector m_States;
     // -1 for none; from kFirstControllerSetupId on, a setting of the current capture.
     std::int32_t m_nCurrentSetupId = -1;
-    // The setup that was current in the other mode, camera or scanner.
-    std::int32_t m_nOtherModeSetupId = -1;
     // The Type combo's first entry: the camera captures into the temporary file.
     bool m_bTemporaryCapture = false;
     bool m_bOperationRunning = false;

@@ -5,8 +5,6 @@
 
 int FillSetupComboBox(CComboBox* combo, CSetupHandler* setups, bool clear) {
     if (!combo || !setups) return 0;
-    // PENDING(preview): first switch the list to camera or scanner setups, as CPreviewWindow::UseCameraSetups
-    // says.
     if (clear) ResetComboContent(combo);
     for (std::int32_t number = 1; number <= setups->GetItemCount(); ++number) {
         const std::optional<SetupItem> item = setups->GetItem(number);

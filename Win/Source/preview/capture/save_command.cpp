@@ -19,11 +19,6 @@ constexpr std::int32_t kCaptureCommand = 32958;
 constexpr int kCaptureItemPosition = 0;
 constexpr int kSaveItemPosition = 2;
 
-CString MakeMenuText(const CWnd* button, const char* shortcut, const char* fallback) {
-    const CString caption = button ? button->GetWindowText() : CString();
-    return caption.IsEmpty() ? CString(fallback) : caption + shortcut;
-}
-
 }  // namespace
 
 void CPreviewWindow::OnSave() {
@@ -62,21 +57,8 @@ bool CPreviewWindow::SaveOnce() try {
     return false;
 }
 
-void CPreviewWindow::UpdateSaveButtonText() {
-    const char* caption = IsCameraMode() || IsTiffSourceActive() ? GetLocalizedString("Save...", 41532)
-                                                                 : GetLocalizedString("Scan...", 41531);
-    CWnd* button = GetDlgItem(kSaveButton);
-    if (button && button->GetWindowText().CompareNoCase(caption) != 0) button->SetWindowText(caption);
-    UpdateCaptureMenuItems();
-}
-
-void CPreviewWindow::UpdateCaptureMenuItems() {
+void CPreviewWindow::UpdateCaptureMenuItems(const CString& capture, const CString& save) {
     CMenu* menu = FindTopPopupOfCommand(nullptr, kCaptureCommand);
-    if (!menu) return;
-    const CString capture =
-        MakeMenuText(GetDlgItem(kCaptureButton), "\tCtrl+N", GetLocalizedString("&Preview\tCtrl+N", 41533));
-    const CString save =
-        MakeMenuText(GetDlgItem(kSaveButton), "\tCtrl+S", GetLocalizedString("&Scan...\tCtrl+S", 41534));
-    MenuSetItemText(menu, kCaptureItemPosition, capture, MF_BYPOSITION);
-    MenuSetItemText(menu, kSaveItemPosition, save, MF_BYPOSITION);
+    MenuSetItemText(menu, kCaptureItemPosition, capture + "\tCtrl+N", MF_BYPOSITION);
+    MenuSetItemText(menu, kSaveItemPosition, "&" + save + "\tCtrl+S", MF_BYPOSITION);
 }

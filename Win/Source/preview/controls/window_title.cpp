@@ -1,4 +1,5 @@
 #include "Win/Cross/Source/files/special_folders.h"
+#include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
 #include "engine/foundation/application_services.h"
 #include "platform/window/application.h"
@@ -11,4 +12,16 @@ void CPreviewWindow::SetMainWindowTitle(const CString& text) {
         title += " - " + text;
     CWnd* mainWindow = AfxGetMainWnd();
     if (mainWindow && mainWindow->GetWindowText() != title) mainWindow->SetWindowText(title);
+}
+
+void CPreviewWindow::SetWorkingTitle(bool working) {
+    CWnd* mainWindow = AfxGetMainWnd();
+    if (IsAppQuitting() || !mainWindow || !m_pPreview || !m_pPreview->HasImage()) return;
+    const CString title = mainWindow->GetWindowText();
+    const bool isHires = m_pPreview->HiresMode();
+    DebugLog(16, "SetWorkingTitle(bWorking:%s) m_pPreview->HiresMode():%s nIndex:%i", working ? "Yes" : "No",
+             isHires ? "Yes" : "No", title.ReverseFind('*'));
+    const bool hasStar = title.String().ends_with('*');
+    if (hasStar != (working && isHires))
+        mainWindow->SetWindowText(hasStar ? title.Left(title.GetLength() - 1) : title + "*");
 }

@@ -252,7 +252,7 @@ void CPreviewWindow::SwitchSetupList(bool force, bool cameraSetups) {
         setups->ReadSetupList();
         SetState(kStateRefillSetups);
         const std::int32_t id = setups->GetDefaultSetupId();
-        if (id != -1 && SetCurrentSetupId(id)) m_nOtherModeSetupId = id;
+        if (id != -1) SetCurrentSetupId(id);
     }
     SetupControlsForDevice(true);
 }

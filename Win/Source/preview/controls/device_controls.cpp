@@ -1,0 +1,98 @@
+// One form serves film scanners and camera backs; here it is made to fit the one in use.
+
+#include "Win/Cross/Source/imaging/image_data_pc.h"
+#include "Win/Cross/Source/windows/message_boxes.h"
+#include "Win/Source/framework/capture/capture_flow_pc.h"
+#include "Win/Source/preview/companion_windows.h"
+#include "Win/Source/preview/controls/form_controls.h"
+#include "Win/Source/preview/preview.h"
+#include "Win/Source/preview/preview_window.h"
+#include "Win/Source/shell/app.h"
+#include "Win/Source/tools/tool_handler.h"
+#include "engine/capture/devices/device.h"
+#include "engine/devices/scanner/scanner_scsi.h"
+#include "engine/foundation/application_services.h"
+#include "engine/imagemodel/setups/setup_handler.h"
+
+using namespace FormItem;
+
+namespace {
+
+const CScannerSCSI* GetScanner(const CDevice* device) {
+    return device && !device->IsCamera() ? device->GetScanner() : nullptr;
+}
+
+bool HasAutoFocus(const CScannerSCSI* scanner) {
+    return scanner && scanner->HasModePages() && scanner->GetModel() != kScannerT20 &&
+           scanner->GetModel() != kScannerTQ;
+}
+
+// What belongs to the device that is connected.
+void OfferDeviceControls(CFormControls& controls, bool camera, const CScannerSCSI* scanner) {
+    controls.toolButtons.Offer(ToolButton::Import, camera);
+    controls.toolButtons.Offer(ToolButton::ScanToRawFile, !camera);
+    controls.toolButtons.Offer(ToolButton::BatchScan, !camera && !(scanner && scanner->GetModel() == kScannerTQ));
+    controls.LayoutAutoFocusRow(HasAutoFocus(scanner));
+    controls.SetTip(kCaptureButton, camera ? GetLocalizedString("Trigger capture", 41833)
+                                           : GetLocalizedString("Scan a preview", 43119));
+}
+
+// What belongs to the image, which may come from a file of the other kind of device.
+void OfferImageControls(CFormControls& controls, bool camera) {
+    controls.toolButtons.Offer(ToolButton::Exposure, camera);
+    controls.Show(kExposureMeter, camera);
+    controls.Offer(kNeutralPicker, camera);
+    controls.SetTip(kTypeCombo,
+                    camera ? GetLocalizedString("Capture type", 521) : GetLocalizedString("Frame Format", 522));
+}
+
+// The back can then say which types of capture it offers.
+bool IsSettled(BackStatus status) {
+    return status == BackStatus::kReady || status == BackStatus::kImageWaiting ||
+           status == BackStatus::kNotReady || status == BackStatus::kNoBack;
+}
+
+}  // namespace
+
+void CPreviewWindow::SetupControlsForDevice(bool reset) {
+    if (!m_pControls->IsAttached() || !m_pCaptureFlow || IsAppQuitting()) return;
+    const CKeepForegroundWindow foreground;
+    const CDevice* device = GetCurrentDevice();
+    reset = reset && device;
+    const bool camera = reset ? IsCameraMode() : UseCameraSetups();
+    if (camera || IsCameraMode()) SetState(kStateKeepCrop, false);
+
+    m_pControls->toolButtons.OfferCommon();
+    OfferDeviceControls(*m_pControls, device ? IsCameraMode() : camera, GetScanner(device));
+    OfferImageControls(*m_pControls, camera);
+    SetDlgItemText(kTypeLabel, camera ? GetLocalizedString("Type", 41528) : GetLocalizedString("Frame", 41529));
+    if (!camera && m_pToolManager && m_pToolManager->GetActiveTool() == Tool::NeutralizationPicker) SelectCropTool();
+    UpdateUpgradeMenuItem(IsCameraMode());
+    GetImageData()->EnableDustRepair(!camera);
+    Companions::SetHistogramPickers(camera);
+    Companions::FollowDeviceMode(camera, IsCameraMode());
+
+    if (reset) ResetForDevice(camera);
+    m_pControls->modeSettings.SetShownMode(camera);
+    if (!camera)
+        SelectFrame(-1);
+    else if (!m_pControls->typeComboListsCaptureTypes || !IsCurrentDeviceHardware(true) || IsSettled(m_nCameraStatus))
+        RefillTypeCombo();
+    FillResolutionCombo();
+    CheckDlgButton(kAutoFocus, GetImageDescription()->GetAutoFocus());
+    CheckDlgButton(kAutoFrame, GetApp()->GetPreferences()->GetAutoFrame());
+    UpdateSaveAndCaptureButtons();
+}
+
+void CPreviewWindow::ResetForDevice(bool camera) {
+    ForgetShownImage();
+    SetImageTitle("");
+    m_pCaptureFlow->SetDisplayState(camera ? DisplayState::kCapture : DisplayState::kNothing);
+    GetImageData()->SelectImageSource(camera ? kSourceFile : kSourceScanner);
+    SetState(kStateRefillSetups);
+    ReloadSetupList(true);
+    m_pControls->modeSettings.EnterMode(*this, camera);
+    if (!camera) GetImageDescription()->ValidateFrame();
+    UpdateFromImageSetting(true);
+    if (!HasState(kStateKeepView)) FitNewImage();
+}

@@ -1,0 +1,111 @@
+// The keys that work wherever the focus is inside the form.
+
+#include "Win/Cross/Source/windows/window_helpers.h"
+#include "Win/Source/framework/combo_boxes/combo_functions.h"
+#include "Win/Source/framework/windows/window_functions.h"
+#include "Win/Source/preview/controls/form_controls.h"
+#include "Win/Source/preview/preview.h"
+#include "Win/Source/preview/preview_window.h"
+#include "engine/foundation/application_services.h"
+#include "engine/imagemodel/image_description.h"
+#include "engine/rawprocessing/capture_info.h"
+#include "platform/window/application.h"
+#include "platform/window/controls/notifications.h"
+
+namespace {
+
+// Tool windows post these two.
+constexpr UINT kMessageRearrangeAll = 8937;
+constexpr UINT kMessageHideTools = 8938;
+constexpr UINT kRearrangeAllCommand = 33417;
+constexpr UINT kHideToolsCommand = 32966;
+constexpr UINT kPlusKey = 187;
+constexpr UINT kMinusKey = 189;
+
+bool RunCommand(UINT command) {
+    AfxGetMainWnd()->SendMessage(WM_COMMAND, command);
+    return true;
+}
+
+bool IsUnderMouse(const CWnd& window, const MSG& message) {
+    return window.GetWindowRect().PtInRect(message.pt);
+}
+
+CComboBox* GetFocusedCombo() {
+    CWnd* focus = CWnd::GetFocus();
+    auto* combo = dynamic_cast<CComboBox*>(focus);
+    return combo || !focus ? combo : dynamic_cast<CComboBox*>(focus->GetParent());
+}
+
+// Separators and disabled items are passed over. False when the key is for somebody else.
+bool StepFocusedCombo(CWnd& form, UINT key, bool isDigit) {
+    CComboBox* combo = GetFocusedCombo();
+    if (!combo || combo->GetDroppedState()) return false;
+    if (isDigit && combo->GetDlgCtrlID() == FormItem::kResolution) return false;
+    const int before = combo->GetCurSel();
+    key == VK_UP ? SelectPreviousComboItem(combo) : SelectNextComboItem(combo);
+    if (combo->GetCurSel() != before)
+        form.SendMessage(WM_COMMAND, MAKEWPARAM(combo->GetDlgCtrlID(), CBN_SELCHANGE),
+                         reinterpret_cast<LPARAM>(combo->m_hWnd));
+    return true;
+}
+
+bool IsViewKey(UINT key) {
+    if ((key >= VK_F5 && key <= VK_F9) || key == VK_F11) return true;
+    const bool zooms = key == VK_INSERT || key == '0' || key == VK_NUMPAD0 || key == VK_ADD ||
+                       key == VK_SUBTRACT || key == kPlusKey || key == kMinusKey;
+    return zooms && IsControlKeyDown();
+}
+
+}  // namespace
+
+bool CPreviewWindow::PreTranslateMessage(MSG* message) {
+    const UINT kind = message->message;
+    if (kind >= WM_USER && kind <= WM_USER + 3) return true;
+    if (IsAppQuitting() || !m_pCaptureFlow) return CFormView::PreTranslateMessage(message);
+    m_pControls->RelayToTips(message);
+    if (kind == WM_KEYDOWN && HandleKeyDown(*message)) return true;
+    if (kind == WM_KEYUP && message->wParam == VK_SHIFT && m_pPreview->HasImage()) {
+        if (IsUnderMouse(*m_pPreview, *message)) m_pPreview->HandleKeyUp(VK_SHIFT);
+        return true;
+    }
+    if (kind == kMessageRearrangeAll) return RunCommand(kRearrangeAllCommand);
+    if (kind == kMessageHideTools) return RunCommand(kHideToolsCommand);
+    return CFormView::PreTranslateMessage(message);
+}
+
+bool CPreviewWindow::HandleKeyDown(const MSG& message) {
+    const UINT key = NumpadKeyToArrowKey(static_cast<UINT>(message.wParam));
+    if (key == VK_SHIFT && m_pPreview->HasImage()) {
+        if (IsUnderMouse(*m_pPreview, message)) m_pPreview->HandleKeyDown(key);
+        return true;
+    }
+    if (key == VK_ESCAPE) ExitSlideShow();
+    if (key == VK_RETURN) return m_pControls->outputSize.CommitFocusedField();
+    if (key >= VK_LEFT && key <= VK_DOWN && IsControlKeyDown() && GetForegroundWindow() == AfxGetMainWnd())
+        return m_pControls->slideShow.Step(key);
+    if (key == VK_UP || key == VK_DOWN) return StepFocusedCombo(*this, key, key != message.wParam);
+    if ((key == 'S' || key == VK_F4) && IsControlKeyDown()) return RunCommand(ID_FILE_SAVE);
+    if (!IsViewKey(key)) return false;
+    m_pPreview->HandleKeyDown(key);
+    return true;
+}
+
+void CPreviewWindow::OnCaptureKey(UINT key) {
+    if (key < VK_F5 || key > VK_F9 || m_pPreview->IsScanRunning()) return;
+    CImageDescription& description = *GetImageDescription();
+    const bool wasTemporary = m_bTemporaryCapture;
+    if (key != VK_F9) {
+        m_bTemporaryCapture = key == VK_F5;
+        description.SetCaptureType(key == VK_F5 ? 0 : static_cast<std::int32_t>(key - VK_F6));
+    } else if (description.GetCaptureType() == static_cast<std::int32_t>(CaptureType::kRegionPreview)) {
+        description.SetCaptureType(0);
+    }
+    UpdateFromImageSetting(false);
+    SetControlEnabled(GetDlgItem(kCaptureButton), CanCapture());
+    if (key != VK_F5 && key != VK_F9) return;
+    if (CanCapture() && CanStartCapture())
+        OnCapture();
+    else
+        m_bTemporaryCapture = wasTemporary;
+}

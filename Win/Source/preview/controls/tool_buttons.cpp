@@ -1,0 +1,82 @@
+#include "Win/Source/preview/controls/tool_buttons.h"
+
+#include <algorithm>
+
+#include "Win/Source/framework/windows/window_functions.h"
+#include "Win/Source/preview/layout/panel_layout.h"
+#include "engine/foundation/application_services.h"
+#include "platform/window/application.h"
+
+namespace {
+
+struct Entry {
+    ToolButton button;
+    UINT control;
+    UINT command;
+};
+
+constexpr Entry kEntries[] = {
+    {ToolButton::Gradations, 33418, 32984},      {ToolButton::Histogram, 2016, 33416},
+    {ToolButton::ColorCorrection, 33419, 32985}, {ToolButton::Texture, 1030, 32986},
+    {ToolButton::BatchScan, 2022, 32988},        {ToolButton::Import, 2143, 33051},
+    {ToolButton::Detail, 2021, 32987},           {ToolButton::Thumbnails, 32936, 32990},
+    {ToolButton::Exposure, 32939, 32989},        {ToolButton::ColorInfo, 32940, 32991},
+    {ToolButton::ScanToRawFile, 32773, 33032},
+};
+
+const Entry* Find(ToolButton button) {
+    const Entry* entry = std::ranges::find(kEntries, button, &Entry::button);
+    return entry != std::end(kEntries) ? entry : nullptr;
+}
+
+bool IsHandled(UINT command) {
+    return AfxGetMainWnd() && AfxGetMainWnd()->OnCmdMsg(command, 0, CommandStep::Query);
+}
+
+}  // namespace
+
+CWnd* CToolButtons::GetControl(ToolButton button) const {
+    const Entry* entry = Find(button);
+    return entry && m_form.m_hWnd && !IsAppQuitting() ? m_form.GetDlgItem(entry->control) : nullptr;
+}
+
+bool CToolButtons::OnClicked(UINT controlId) const {
+    const Entry* entry = std::ranges::find(kEntries, controlId, &Entry::control);
+    if (entry == std::end(kEntries)) return false;
+    RunCommand(entry->button);
+    return true;
+}
+
+void CToolButtons::RunCommand(ToolButton button) {
+    if (Find(button) && AfxGetMainWnd() && !IsAppQuitting())
+        AfxGetMainWnd()->SendMessage(WM_COMMAND, Find(button)->command);
+}
+
+void CToolButtons::Check(ToolButton button, bool checked) {
+    if (const CWnd* control = GetControl(button)) m_form.CheckDlgButton(control->GetDlgCtrlID(), checked);
+}
+
+void CToolButtons::Offer(ToolButton button, bool offered) {
+    CWnd* control = GetControl(button);
+    if (!control) return;
+    m_layout.SetShown(control, offered);
+    m_layout.SetEnabled(control, offered && IsHandled(Find(button)->command));
+    if (!offered) Check(button, false);
+}
+
+void CToolButtons::OfferCommon() {
+    using enum ToolButton;
+    for (const ToolButton button : {Gradations, Histogram, ColorCorrection, Texture, Detail, Thumbnails, ColorInfo})
+        Offer(button, true);
+}
+
+void CToolButtons::TrackWindowFocus(ToolButton button, const CWnd* window) {
+    if (!GetControl(button)) return;
+    const bool isShown = window && window->m_hWnd && window->IsWindowVisible() && CWnd::GetForegroundWindow();
+    const bool isInFront = isShown && CWnd::GetForegroundWindow() == window;
+    Check(button, isInFront);
+    if (isShown && IsMouseButtonDown()) return;
+    bool& wasInFront = m_wasInFront.at(static_cast<std::size_t>(button));
+    if (std::exchange(wasInFront, isInFront) != isInFront && button == ToolButton::ScanToRawFile)
+        DebugLog(32, "m_nScanQVWindowWasTopMostWindow:%s", isInFront ? "BST_CHECKED" : "BST_UNCHECKED");
+}

@@ -1,0 +1,52 @@
+#pragma once
+
+// The form's buttons that open and close other windows. Each stands for a command of the main menu.
+
+#include <array>
+
+#include "platform/window/window.h"
+
+class CPanelLayout;
+
+// Where a tool window has a button, its ToolKind has the same number.
+enum class ToolButton : int {
+    Gradations = 0,
+    Histogram = 1,
+    ColorCorrection = 2,
+    Texture = 3,
+    BatchScan = 4,
+    Import = 5,
+    Detail = 6,
+    Thumbnails = 7,
+    Exposure = 8,
+    ColorInfo = 9,
+    ScanToRawFile = 11,
+};
+
+class CToolButtons {
+public:
+    CToolButtons(CWnd& form, CPanelLayout& layout) : m_form(form), m_layout(layout) {}
+
+    // Runs the command of a button; false when the control is none of them.
+    bool OnClicked(UINT controlId) const;
+    static void RunCommand(ToolButton button);
+
+    // All ignore a number that has no button.
+    void Check(ToolButton button, bool checked);
+    // A hidden button is disabled and unchecked, and one whose command nobody handles is grey.
+    void Offer(ToolButton button, bool offered);
+    // Those that every device has.
+    void OfferCommon();
+
+    // For idle time: the button is checked while its window, which may be null, is the foreground window.
+    void TrackWindowFocus(ToolButton button, const CWnd* window);
+    // Before the click that is being handled, which has brought the main window to the front.
+    bool WasInFront(ToolButton button) const { return m_wasInFront.at(static_cast<std::size_t>(button)); }
+
+private:
+    CWnd* GetControl(ToolButton button) const;
+
+    CWnd& m_form;
+    CPanelLayout& m_layout;
+    std::array<bool, 12> m_wasInFront{};
+};

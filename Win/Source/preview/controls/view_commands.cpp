@@ -1,0 +1,215 @@
+// The small buttons under "View" and "Corrections", and their menu commands.
+
+#include "Win/Cross/Source/files/path_functions.h"
+#include "Win/Cross/Source/imaging/image_data_pc.h"
+#include "Win/Cross/Source/windows/main_windows.h"
+#include "Win/Cross/Source/windows/message_boxes.h"
+#include "Win/Cross/Source/windows/window_helpers.h"
+#include "Win/Cross/Source/colour/icm_color_manager.h"
+#include "Win/Source/framework/capture/capture_flow_pc.h"
+#include "Win/Source/framework/dialogs/file_dialogs.h"
+#include "Win/Source/preview/companion_windows.h"
+#include "Win/Source/preview/controls/form_controls.h"
+#include "Win/Source/preview/dialogs/grid_options_dialog.h"
+#include "Win/Source/preview/preview.h"
+#include "Win/Source/preview/preview_window.h"
+#include "Win/Source/preview/tools/crop_mask_option_dialog.h"
+#include "Win/Source/preview/tools/crop_tracker.h"
+#include "Win/Source/preview/view/preview_updater.h"
+#include "Win/Source/shell/app.h"
+#include "engine/foundation/application_services.h"
+#include "engine/imagemodel/setups/setup_handler.h"
+#include "platform/base/file_system.h"
+
+using namespace FormItem;
+
+namespace {
+
+// The menu's shortcuts have both Ctrl and Alt.
+bool AreOptionsWanted() {
+    return IsAltKeyDown() && !IsControlKeyDown();
+}
+
+COLORREF ToColorRef(const CRGBPixel& colour) {
+    return RGB(colour.m_red >> 8, colour.m_green >> 8, colour.m_blue >> 8);
+}
+
+CRGBPixel ToPixel(COLORREF colour) {
+    return CRGBPixel(GetRValue(colour) * 257, GetGValue(colour) * 257, GetBValue(colour) * 257);
+}
+
+void EditGridOptions(CWnd& form, const CPreview& view) {
+    CPreferences& preferences = *GetApp()->GetPreferences();
+    CGridOptionsDialog dialog(preferences.GetGridLines(), ToColorRef(preferences.GetGridColor()),
+                              view.GetGridLimit(), &form);
+    if (DoModalWithAppDisabled(&dialog) != IDOK) return;
+    preferences.SetGridLines(static_cast<std::int16_t>(dialog.GetLines()));
+    preferences.SetGridColor(ToPixel(dialog.GetColor()));
+}
+
+void EditCropMaskOptions(CWnd& form) {
+    CPreferencesPC& preferences = *GetApp()->GetPreferences();
+    CCropMaskOptionDialog dialog(ToColorRef(preferences.GetCropMaskColor()), preferences.GetCropMaskTransparency(),
+                                 &form);
+    if (DoModalWithAppDisabled(&dialog) != IDOK) return;
+    preferences.SetCropMaskColor(ToPixel(dialog.GetMaskColor()));
+    preferences.SetCropMaskTransparency(dialog.IsTransparent());
+    Companions::OnCropMaskOptionsChanged();
+}
+
+void ChooseOverlayImage(CWnd& form, CPreview& view) {
+    static CString extension = "tif";
+    const CString filter = "Image files (*." + extension + ")|*." + extension + "|All Files (*.*)|*.*||";
+    const auto dialog = CreateFileDialog(OFN_FILEMUSTEXIST | OFN_HIDEREADONLY, nullptr, true, extension, filter, &form,
+                                         kNoLocation, GetLocalizedString("Choose an overlay image", 43112));
+    if (DoModalWithAppDisabled(dialog.get()) != IDOK || IsAppQuitting()) return;
+    const CString path = dialog->GetPathName();
+    CFileStatus status;
+    if (!CFile::GetStatus(path, status)) return;
+    if (status.m_size == 0) {
+        ShowMessageBox(path + " " + GetLocalizedString("is invalid!.", 43113) + " " +
+                           GetLocalizedString("(Zero bytes)", 43114),
+                       MB_OK | MB_ICONERROR | MB_TOPMOST | MB_SETFOREGROUND);
+    } else if (view.AcceptDroppedFile(path) && !dialog->GetFileExt().IsEmpty()) {
+        extension = dialog->GetFileExt();
+    }
+}
+
+}  // namespace
+
+// --- Orientation ---
+
+void CPreviewWindow::Rotate(int degrees) {
+    const CImageDescription& description = *GetImageDescription();
+    ChangeOrientation((description.GetRotation() + degrees) % 360, description.GetMirror());
+}
+
+void CPreviewWindow::OnMirror() {
+    const CImageDescription& description = *GetImageDescription();
+    ChangeOrientation(description.GetRotation(), !description.GetMirror());
+}
+
+void CPreviewWindow::ChangeOrientation(int rotation, bool mirror) {
+    // A running scan draws its lines by the orientation that it began with.
+    if (m_pPreview->IsScanRunning()) return;
+    SetState(kStateKeepView, false);
+    const bool wasFitted = m_pPreview->IsFitted();
+    m_pPreview->StopRendering();
+    GetImageDescription()->SetRotation(static_cast<std::int16_t>(rotation));
+    GetImageDescription()->SetMirror(mirror);
+    m_pControls->ShowOrientation(rotation, mirror);
+    m_pPreview->UpdateGeometry();
+    if (wasFitted) m_pPreview->FitToPage();
+    m_pPreview->GetCropTracker()->UpdateFromCrop();
+    UpdateOutputSize();
+    m_pPreview->Invalidate(false);
+    m_pPreview->UpdatePreview();
+    Companions::ReprocessDetailViews();
+}
+
+void CPreviewWindow::ApplyCropFromTracker() {
+    m_pPreview->GetCropTracker()->UpdateToCrop(true);
+}
+
+// --- Zoom ---
+
+void CPreviewWindow::OnFitToWindow() {
+    if (!m_pPreview->IsFitted()) m_pPreview->FitToPage();
+    ShowZoomPercent();
+}
+
+void CPreviewWindow::OnZoomIn() {
+    m_pPreview->ZoomIn();
+    ShowZoomPercent();
+}
+
+void CPreviewWindow::OnZoomOut() {
+    m_pPreview->ZoomOut();
+    ShowZoomPercent();
+}
+
+void CPreviewWindow::OnZoomActualSize() {
+    m_pPreview->SetZoomPercent(100);
+    ShowZoomPercent();
+}
+
+// --- What lies over the picture ---
+
+void CPreviewWindow::OnGrid() {
+    const bool options = AreOptionsWanted();
+    if (!options) m_pPreview->SetGridShown(!m_pPreview->IsGridShown());
+    CheckDlgButton(kGrid, m_pPreview->IsGridShown());
+    if (options) EditGridOptions(*this, *m_pPreview);
+    if (!IsAppQuitting()) m_pPreview->Invalidate(false);
+}
+
+void CPreviewWindow::OnCropMask() {
+    const bool options = AreOptionsWanted();
+    if (!options) m_pPreview->SetCropMaskShown(!m_pPreview->IsCropMaskShown());
+    CheckDlgButton(kCropMask, m_pPreview->IsCropMaskShown());
+    if (options) EditCropMaskOptions(*this);
+    if (!IsAppQuitting()) m_pPreview->Invalidate(false);
+}
+
+void CPreviewWindow::OnOverlay() {
+    const bool options = AreOptionsWanted();
+    if (!options) m_pPreview->SetOverlayMode(!m_pPreview->IsOverlayMode());
+    UpdateOverlayControls();
+    if (options) ChooseOverlayImage(*this, *m_pPreview);
+}
+
+void CPreviewWindow::UpdateOverlayControls() {
+    if (!m_pControls->IsAttached()) return;
+    CheckDlgButton(kOverlay, m_pPreview->IsOverlayMode());
+    m_pControls->opacitySlider.SetPos(m_pPreview->GetOverlayOpacity());
+    m_pControls->Offer(kOverlayOpacity, m_pPreview->IsOverlayMode());
+}
+
+void CPreviewWindow::ApplyOverlayOpacity() {
+    const auto opacity = static_cast<std::uint8_t>(m_pControls->opacitySlider.GetPos());
+    if (opacity != m_pPreview->GetOverlayOpacity()) m_pPreview->SetOverlayOpacity(opacity);
+}
+
+// --- Corrections ---
+
+void CPreviewWindow::RestoreDisplayGammaRamp() {
+    m_pPreviewUpdater->EndAdjustment();
+}
+
+void CPreviewWindow::OnAutoCorrections() {
+    if (!m_pPreview->HasImage()) return;
+    RestoreDisplayGammaRamp();
+    m_pPreview->StopRendering();
+    GetImageData()->MeasureLevels(m_pCaptureFlow->GetDisplayState() == DisplayState::kCapture);
+    Companions::OnLevelsMeasured();
+    m_pPreview->UpdatePreview();
+}
+
+void CPreviewWindow::OnReloadCorrections() {
+    RestoreDisplayGammaRamp();
+    CSetupHandler* setups = GetApp()->GetSetups();
+    if (!setups || m_nCurrentSetupId == -1) return;
+    m_pPreview->StopRendering();
+    for (const CorrectionGroup group :
+         {kGroupTone, kGroupGradations, kGroupLevels, kGroupColors, kGroupSharpening, kGroupDust})
+        setups->LoadPart(m_nCurrentSetupId, group, *GetImageCorrection());
+    UpdateAutoFocusCheck();
+    m_pPreview->UpdatePreview();
+}
+
+void CPreviewWindow::OnSoftProof() {
+    RestoreDisplayGammaRamp();
+    m_pPreview->StopRendering();
+    GetImageCorrection()->SetSoftProof(!IsSoftProofOn());
+    m_pPreview->UpdatePreview();
+    RefreshColorReadout();
+}
+
+bool CPreviewWindow::IsSoftProofOn() const {
+    return GetImageCorrection() && GetImageCorrection()->GetSoftProof();
+}
+
+bool CPreviewWindow::IsSoftProofPossible() const {
+    CICMColorManager* colors = GetApp()->GetColorManager();
+    return colors && colors->IsActive(false) && colors->CanEmbedProfile(GetImageCorrection()->GetMode());
+}

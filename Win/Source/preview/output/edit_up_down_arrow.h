@@ -1,0 +1,27 @@
+#pragma once
+
+#include <functional>
+
+#include "Win/Source/framework/controls/accel_aware_edit.h"
+
+// A field whose number the Up and Down keys step, with Shift ten times as far.
+class CEditUpDownArrow : public CAccelAwareEdit {
+public:
+    // `commit` gets the new number and shows it.
+    CEditUpDownArrow(float step, std::function<void(float)> commit) : m_step(step), m_commit(std::move(commit)) {}
+
+    bool IsShortcutCandidate(const MSG* message) const override;
+
+protected:
+    bool OnCtrlUp() override { return Step(m_step); }
+    bool OnCtrlDown() override { return Step(-m_step); }
+
+private:
+    bool Step(float by);
+
+    const float m_step;
+    const std::function<void(float)> m_commit;
+};
+
+// With a full stop or a comma; 0 for a text that doesn't begin with a number.
+float ReadFieldNumber(const CString& text);

@@ -1,0 +1,235 @@
+#include "Win/Source/preview/output/output_size_fields.h"
+
+#include <cmath>
+#include <set>
+
+#include "Win/Cross/Source/imaging/image_data_pc.h"
+#include "Win/Source/framework/capture/capture_flow_pc.h"
+#include "Win/Source/framework/texts/text_functions.h"
+#include "Win/Source/preview/controls/form_controls.h"
+#include "Win/Source/preview/preview.h"
+#include "Win/Source/preview/preview_window.h"
+#include "Win/Source/shell/app.h"
+#include "engine/camera/camera.h"
+#include "engine/foundation/scoped_value.h"
+#include "platform/window/controls/notifications.h"
+
+namespace {
+
+constexpr std::uintptr_t kCommitTimer = 1;
+constexpr UINT kCommitMilliseconds = 1500;
+constexpr std::uint16_t kUsualResolution = 300;
+constexpr int kLowestListedResolution = 30;
+constexpr int kStandardResolutions[] = {72, 200, 300, 400, 600, 1000, 1200, 1500, 2000, 3000};
+constexpr int kTakeCount = 6;
+constexpr double kBytesPerMegabyte = 1 << 20;
+
+constexpr OutputField kFields[] = {OutputField::Height, OutputField::Width, OutputField::Zoom,
+                                   OutputField::FileSize, OutputField::Resolution};
+
+// Null while there is nothing to show.
+CScanner* PrepareSource() {
+    CImageData* image = GetImageData();
+    if (!image || !image->GetDescription() || !image->GetActiveSource()) return nullptr;
+    if (image->GetDescription()->GetResolution() == 0) image->GetDescription()->SetResolution(kUsualResolution);
+    image->GetActiveSource()->SetDescription(image->GetDescription());
+    return image->GetActiveSource();
+}
+
+// The output resolutions at which the source needs no resampling.
+void AddTakeResolutions(std::set<int>& resolutions, CScanner& source, CImageDescription description) {
+    if (description.GetResizeLevel() == kResizeTrueResolution) description.SetResizeLevel(kResizeQuality);
+    for (int take = 0; take < kTakeCount && description.GetZoom() > 0; ++take)
+        resolutions.insert(
+            static_cast<int>(std::lround(source.GetTakeResolution(take, &description) * 100 / description.GetZoom())));
+}
+
+}  // namespace
+
+COutputSizeFields::COutputSizeFields(CPreviewWindow& form)
+    : m_form(form),
+      m_width(0.01f, [this](float length) { CommitLength(OutputField::Width, length); }),
+      m_height(0.01f, [this](float length) { CommitLength(OutputField::Height, length); }),
+      m_zoom(1, [this](float percent) { CommitZoom(percent); }) {}
+
+void COutputSizeFields::Attach() {
+    m_width.SubclassDlgItem(FormItem::kWidth, &m_form);
+    m_height.SubclassDlgItem(FormItem::kHeight, &m_form);
+    m_zoom.SubclassDlgItem(FormItem::kZoom, &m_form);
+    m_fileSize.SubclassDlgItem(FormItem::kFileSize, &m_form);
+    m_resolution.SubclassDlgItem(FormItem::kResolution, &m_form);
+}
+
+COutputSizeFields::Unit COutputSizeFields::GetUnit() {
+    return static_cast<Unit>(GetApp()->GetPreferences()->GetMeasureUnit());
+}
+
+CWnd& COutputSizeFields::GetControl(OutputField field) {
+    CWnd* const controls[] = {&m_height, &m_width, &m_zoom, &m_fileSize, &m_resolution};
+    return *controls[static_cast<std::size_t>(field)];
+}
+
+// --- Typing ---
+
+bool COutputSizeFields::OnNotification(UINT id, UINT code) {
+    for (const OutputField field : kFields) {
+        if (GetControl(field).GetDlgCtrlID() != id) continue;
+        const bool isCombo = field == OutputField::Resolution;
+        if (m_bUpdatingControls) return true;
+        if (code == (isCombo ? CBN_EDITCHANGE : EN_CHANGE)) ScheduleEditCommit(field);
+        if (code == (isCombo ? CBN_KILLFOCUS : EN_KILLFOCUS)) CommitTyped(field);
+        if (isCombo && code == CBN_SELCHANGE) CommitChosenResolution();
+        return true;
+    }
+    return false;
+}
+
+void COutputSizeFields::ScheduleEditCommit(OutputField field) {
+    m_nPendingEdit = field;
+    m_form.SetTimer(kCommitTimer, kCommitMilliseconds);
+}
+
+void COutputSizeFields::CancelEditCommit() {
+    if (std::exchange(m_nPendingEdit, std::nullopt)) m_form.KillTimer(kCommitTimer);
+}
+
+bool COutputSizeFields::OnTimer(std::uintptr_t id) {
+    if (id != kCommitTimer) return false;
+    CommitFocusedField();
+    return true;
+}
+
+bool COutputSizeFields::CommitFocusedField() {
+    if (!m_nPendingEdit) return false;
+    CommitTyped(*m_nPendingEdit);
+    return true;
+}
+
+void COutputSizeFields::CommitTyped(OutputField field) {
+    CancelEditCommit();
+    Commit(field, GetControl(field).GetWindowText());
+}
+
+// --- Showing ---
+
+void COutputSizeFields::Show(OutputField field, const CString& text) {
+    m_shown[static_cast<std::size_t>(field)] = text;
+    auto& edit = static_cast<CEdit&>(GetControl(field));
+    if (edit.GetWindowText() == text) return;
+    const ScopedValue updating(m_bUpdatingControls, true);
+    int start = 0;
+    int end = 0;
+    edit.GetSel(start, end);
+    edit.SetWindowText(text);
+    start == end ? edit.SetSel(start, end) : edit.SetSel(0, -1);
+}
+
+void COutputSizeFields::UpdateOutputSize() {
+    CancelEditCommit();
+    if (!m_zoom.m_hWnd || !PrepareSource()) return;
+    const bool zoomChanged = ShowZoom();
+    ShowLengths();
+    Show(OutputField::FileSize,
+         FormatCString("%0.2f", static_cast<double>(GetImageData()->GetOutputByteSize()) / kBytesPerMegabyte));
+    m_form.GetPreview()->UpdateBaseSize(true);
+    m_form.ShowZoomPercent();
+    zoomChanged ? FillResolutionCombo() : ShowResolution();
+}
+
+void COutputSizeFields::ShowLengths() {
+    const CImageDescription& description = *GetImageDescription();
+    const Unit unit = GetUnit();
+    float width = GetImageData()->GetCropWidthOrFull();
+    float height = GetImageData()->GetCropHeightOrFull();
+    const double pixelsPerCentimetre = description.GetResolution() / kCentimetresPerInch;
+
+    const CCaptureFlow* flow = m_form.GetCaptureFlow();
+    if ((width == 0 || height == 0) && unit != Unit::Pixels && flow && m_form.IsCameraMode() &&
+        !m_form.GetPreview()->HasImage()) {
+        const ImageSize sensor = m_form.GetCurrentCamera()->GetImageSize(false);
+        const int factor = flow->GetCaptureType() == CaptureType::kSixteenShot ? 2 : 1;
+        width = static_cast<float>(factor * sensor.width / pixelsPerCentimetre);
+        height = static_cast<float>(factor * sensor.height / pixelsPerCentimetre);
+    }
+    description.SwapForRotation(width, height);
+
+    const auto format = [&](double centimetres) {
+        const double hundredths = centimetres * description.GetZoom();
+        if (unit == Unit::Pixels) return FormatCString("%.0f", std::round(hundredths * 0.01 * pixelsPerCentimetre));
+        return FormatCString("%3.2f", std::round(hundredths / (unit == Unit::Inches ? kCentimetresPerInch : 1)) * 0.01);
+    };
+    Show(OutputField::Width, format(width));
+    Show(OutputField::Height, format(height));
+}
+
+bool COutputSizeFields::ShowZoom() {
+    CImageDescription& description = *GetImageDescription();
+    if (!(description.GetZoom() >= 1)) description.SetZoom(100);
+    // A source without an image has no limit to tell.
+    const auto highest = static_cast<float>(GetImageData()->GetActiveSource()->GetMaxScale());
+    const float zoom = highest >= 1 ? std::min(description.GetZoom(), highest) : description.GetZoom();
+    if (std::trunc(description.GetZoom()) <= highest) m_nLastValidZoom = static_cast<int>(zoom);
+    const CString text = FormatCString("%.0f", std::ceil(zoom));
+    const bool changed = text != GetShownText(OutputField::Zoom);
+    Show(OutputField::Zoom, text);
+    return changed;
+}
+
+void COutputSizeFields::ShowResolution() {
+    const ScopedValue updating(m_bUpdatingControls, true);
+    const CString text = IntToString(GetImageDescription()->GetResolution());
+    m_shown[static_cast<std::size_t>(OutputField::Resolution)] = text;
+    const int item = m_resolution.FindStringExact(-1, text);
+    if (m_resolution.GetCurSel() != item) m_resolution.SetCurSel(item);
+    if (m_resolution.GetWindowText() != text) m_resolution.SetWindowText(text);
+}
+
+void COutputSizeFields::FillResolutionCombo() {
+    CScanner* source = PrepareSource();
+    if (!source || !m_resolution.m_hWnd || m_bFillingResolutions) return;
+    if (m_form.HasState(kStateSwitching)) return ShowResolution();
+    const ScopedValue filling(m_bFillingResolutions, true);
+    const CImageDescription& description = *GetImageDescription();
+    if (description.GetResolution() > source->GetMaxResolution()) ClampZoomToSource();
+
+    std::set<int> resolutions{description.GetResolution()};
+    if (!m_form.IsCameraMode() || m_form.GetPreview()->HasImage()) AddTakeResolutions(resolutions, *source, description);
+    const int highest = source->GetMaxResolution();
+    for (const int resolution : kStandardResolutions)
+        if (resolution <= highest) resolutions.insert(resolution);
+
+    const ScopedValue updating(m_bUpdatingControls, true);
+    m_resolution.ResetContent();
+    for (const int resolution : resolutions) {
+        if (resolution < kLowestListedResolution) continue;
+        m_resolution.AddStringWithBitmap(IntToString(resolution),
+                                         IsOutputResolutionAllowed(resolution) ? CDPICombo::kAllowedBitmap : -1);
+    }
+    ShowResolution();
+}
+
+void COutputSizeFields::Refresh() {
+    const char* unit = GetUnit() == Unit::Pixels ? "pix." : GetUnit() == Unit::Inches ? "\"" : "cm";
+    m_form.SetDlgItemText(FormItem::kWidthUnit, unit);
+    m_form.SetDlgItemText(FormItem::kHeightUnit, unit);
+    UpdateOutputSize();
+    FillResolutionCombo();
+}
+
+// --- For the preview window's callers ---
+
+void CPreviewWindow::UpdateOutputSize() {
+    m_pControls->outputSize.UpdateOutputSize();
+}
+
+void CPreviewWindow::FillResolutionCombo() {
+    m_pControls->outputSize.FillResolutionCombo();
+}
+
+bool CPreviewWindow::IsSizeLocked() const {
+    return m_pControls->IsAttached() && IsDlgButtonChecked(FormItem::kSizeLock);
+}
+
+void CPreviewWindow::OnOutputPageChanged(bool alsoResolution) {
+    if (alsoResolution) m_pControls->outputSize.CommitChosenResolution();
+}

@@ -1,0 +1,83 @@
+#pragma once
+
+// The form's "Output Size" group: how large the saved image will be, in the user's unit. What is typed counts
+// when the field is left, or shortly after the last key. The form's controls own it.
+
+#include <array>
+#include <optional>
+
+#include "Win/Source/preview/dpi_combo.h"
+#include "Win/Source/preview/output/edit_up_down_arrow.h"
+
+class CPreviewWindow;
+
+// Width and height are those of the image as it is shown, after the rotation.
+enum class OutputField { Height, Width, Zoom, FileSize, Resolution };
+
+class COutputSizeFields {
+public:
+    explicit COutputSizeFields(CPreviewWindow& form);
+    void Attach();
+
+    // Both false when it is meant for somebody else.
+    bool OnNotification(UINT id, UINT code);
+    bool OnTimer(std::uintptr_t id);
+    bool CommitFocusedField();
+
+    // --- Showing (output_size_fields.cpp) ---
+
+    // Drops what was typed and is not yet committed.
+    void UpdateOutputSize();
+    void FillResolutionCombo();
+    // Both, and the units.
+    void Refresh();
+    // What the field showed before the user touched it.
+    const CString& GetShownText(OutputField field) const { return m_shown[static_cast<std::size_t>(field)]; }
+    const CDPICombo& GetResolutionCombo() const { return m_resolution; }
+
+    // --- Changing (output_size_commits.cpp). Values beyond the limits are told to the user. ---
+
+    // As if it had been typed into the field.
+    void Commit(OutputField field, const CString& text);
+    void CommitZoom(float percent);
+    // The combo's selected item.
+    void CommitChosenResolution();
+    // False when the zoom was more than the source can deliver.
+    bool ClampZoomToSource();
+
+private:
+    enum class Unit { Centimetres = 0, Inches = 1, Pixels = 2 };
+    static Unit GetUnit();
+
+    CWnd& GetControl(OutputField field);
+    void ScheduleEditCommit(OutputField field);
+    void CancelEditCommit();
+    void CommitTyped(OutputField field);
+    void Show(OutputField field, const CString& text);
+    void ShowLengths();
+    // True when it shows another zoom than before.
+    bool ShowZoom();
+    void ShowResolution();
+
+    void CommitLength(OutputField field, float length);
+    void ResizeCrop(bool isWidth, float centimetres);
+    void CommitResolution(const CString& text);
+    void SetResolution(int resolution);
+    void ShowLimitMessage(const CString& text);
+
+    CPreviewWindow& m_form;
+    CEditUpDownArrow m_width;
+    CEditUpDownArrow m_height;
+    CEditUpDownArrow m_zoom;
+    CEdit m_fileSize;
+    CDPICombo m_resolution;
+
+    std::array<CString, 5> m_shown;
+    std::optional<OutputField> m_nPendingEdit;
+    int m_nLastValidZoom = 100;
+    // The program writes the fields.
+    bool m_bUpdatingControls = false;
+    bool m_bFillingResolutions = false;
+    // A message box takes the focus, which would commit the field once more.
+    bool m_bCommitting = false;
+};

@@ -1,0 +1,210 @@
+// The form's Setup and Mode combos.
+
+#include "Win/Cross/Source/imaging/image_data_pc.h"
+#include "Win/Cross/Source/windows/window_helpers.h"
+#include "Win/Source/browser/thumbnail_handler_pc.h"
+#include "Win/Source/framework/capture/capture_flow_pc.h"
+#include "Win/Source/preview/companion_windows.h"
+#include "Win/Source/preview/controls/form_controls.h"
+#include "Win/Source/preview/device_command.h"
+#include "Win/Source/preview/output/relative_crop.h"
+#include "Win/Source/preview/preview.h"
+#include "Win/Source/preview/preview_window.h"
+#include "Win/Source/preview/tools/crop_tracker.h"
+#include "Win/Source/preview/undo/undo_command.h"
+#include "Win/Source/shell/app.h"
+#include "Win/Source/shell/setup_list.h"
+#include "engine/foundation/application_services.h"
+#include "engine/imagemodel/setups/setup_handler.h"
+
+namespace {
+
+bool LoadSetup(std::int32_t id, bool intoCurrent) {
+    CImageData& image = *GetImageData();
+    if (intoCurrent) return image.ApplySetupById(id);
+    CImageCorrection correction;
+    correction.SetSourceKind(image.GetCorrection()->GetSourceKind());
+    CImageDescription description;
+    return GetApp()->GetSetups()->LoadSettingById(id, correction, description) &&
+           image.LoadSetup(id, &correction, &description);
+}
+
+// -1 when the combo lacks it.
+int FindSetupItem(const CSetupComboBox& combo, std::int32_t id) {
+    for (int item = 0; item < combo.GetCount(); ++item)
+        if (combo.IsSelectableItem(item) && combo.GetItemValue(item) == id) return item;
+    return -1;
+}
+
+}  // namespace
+
+bool CPreviewWindow::UseCameraSetups() const {
+    const DisplayState shown = m_pCaptureFlow ? m_pCaptureFlow->GetDisplayState() : DisplayState::kNothing;
+    return shown == DisplayState::kNothing ? IsCameraMode() : shown == DisplayState::kCapture;
+}
+
+// --- The list ---
+
+void CPreviewWindow::ReloadSetupList(bool refillOnly) {
+    CSetupHandler* setups = GetApp()->GetSetups();
+    if (!setups || !m_pControls->IsAttached()) return;
+    if (setups->IsCameraList() != UseCameraSetups()) {
+        const CWaitCursor wait;
+        setups->SwitchList(UseCameraSetups());
+        setups->ReadSetupList();
+        SetState(kStateRefillSetups);
+    }
+    if (HasState(kStateRefillSetups)) FillSetupComboBox(&m_pControls->setupCombo, setups, true);
+    SetState(kStateRefillSetups, false);
+    if (!refillOnly && m_nCurrentSetupId != -1) ShowCurrentSetupInCombo();
+}
+
+void CPreviewWindow::ShowCurrentSetupInCombo() {
+    CSetupComboBox& combo = m_pControls->setupCombo;
+    const CSetupHandler& setups = *GetApp()->GetSetups();
+    const bool exists = !setups.GetSetupName(m_nCurrentSetupId).empty();
+    const std::int32_t id = exists ? m_nCurrentSetupId : setups.GetDefaultSetupId();
+    const int item = FindSetupItem(combo, id);
+    item >= 0 ? combo.SetCurSel(item) : combo.SelectFirst();
+    m_pControls->lastSetupSelection = combo.GetCurSel();
+    if (combo.GetCurSel() == CB_ERR) return;
+    SetCurrentSetupId(combo.GetItemValue(combo.GetCurSel()));
+    if (item < 0 && !IsExtendedSetupId(id) && !HasState(kStateSwitching)) OnSetupComboChanged();
+}
+
+CString CPreviewWindow::GetCurrentSetupName() const {
+    const CSetupHandler* setups = GetApp()->GetSetups();
+    if (!setups || m_nCurrentSetupId == -1) return m_pControls->setupCombo.GetWindowText();
+    return setups->GetSetupName(m_nCurrentSetupId);
+}
+
+// --- The user's choice ---
+
+bool CPreviewWindow::ChooseSetupInCombo(std::int32_t id) {
+    const int item = FindSetupItem(m_pControls->setupCombo, id);
+    if (item < 0 || id == m_nCurrentSetupId) return false;
+    m_pControls->setupCombo.SetCurSel(item);
+    OnSetupComboChanged();
+    return true;
+}
+
+void CPreviewWindow::OnSetupComboChanged() try {
+    CSetupComboBox& combo = m_pControls->setupCombo;
+    const std::int32_t id = combo.CheckCurrentSelection() ? combo.GetItemValue(combo.GetCurSel()) : -1;
+    if (id == -1) {
+        combo.SetCurSel(m_pControls->lastSetupSelection);
+        return;
+    }
+    const CFormStateScope keepList(*this, kStateRefillSetups, false);
+    const CProfilePollPause pause;
+    ApplyChosenSetup(id);
+} catch (...) {
+    ReportCommandFailure(__FILE__, __LINE__);
+}
+
+// A setup says how the image looks. Which part of the film it shows stays as the user has set it, unless
+// Alt is held or the setup came with the image.
+void CPreviewWindow::ApplyChosenSetup(std::int32_t id) {
+    CImageDescription& description = *GetImageDescription();
+    const CImageDescription before = description;
+    const CRelativeCrop crop(*GetImageData());
+    const bool wasFitted = m_pPreview->IsFitted();
+    m_pPreview->StopRendering();
+    if (!SelectSetup(id, true)) return;
+
+    if (!IsAltKeyDown() && !IsExtendedSetupId(id)) {
+        description.SetFrame(before.GetFrame(), -1);
+        description.SetRotation(before.GetRotation());
+        crop.Restore();
+    }
+    description.SetAutoFocus(before.GetAutoFocus());
+    description.SetFeederPosition(before.GetFeederPosition());
+    GetImageData()->UpdateColorWorld();
+
+    m_pPreview->UpdateGeometry();
+    UpdateFromImageSetting(true);
+    if (wasFitted) OnFitToWindow();
+    m_pPreview->GetCropTracker()->UpdateFromCrop();
+    m_pPreview->Invalidate(false);
+    UpdateSetupChangedIndicator();
+    if (m_pPreview->HasImage()) m_pPreview->UpdatePreview();
+}
+
+// --- Loading ---
+
+bool CPreviewWindow::SelectSetupByName(const std::string& name, bool userDefined, bool intoCurrent) {
+    const CSetupHandler* setups = GetApp()->GetSetups();
+    if (!setups) return false;
+    const std::int32_t id = setups->FindSetupByName(name, userDefined);
+    return SelectSetup(id != -1 ? id : setups->GetDefaultSetupId(), intoCurrent);
+}
+
+bool CPreviewWindow::SelectSetup(std::int32_t id, bool intoCurrent) {
+    const CSetupHandler* setups = GetApp()->GetSetups();
+    if (!setups || id == -1) return false;
+    if (intoCurrent) m_pPreview->StopRendering();
+    bool loaded = LoadSetup(id, intoCurrent);
+    if (!loaded) {
+        ClearProfileLocations(*GetImageCorrection());
+        id = setups->GetDefaultSetupId();
+        loaded = LoadSetup(id, intoCurrent);
+    }
+    if (intoCurrent) GetImageDescription()->ValidateFrame();
+    UpdateSetupChangedIndicator();
+    MakeSetupCurrent(id);
+
+    CSetupComboBox& combo = m_pControls->setupCombo;
+    if (const int item = FindSetupItem(combo, id); item >= 0) m_pControls->lastSetupSelection = combo.SetCurSel(item);
+    if (intoCurrent && loaded) UpdateAutoFocusCheck();
+    return loaded;
+}
+
+void CPreviewWindow::MakeSetupCurrent(std::int32_t id) {
+    SetCurrentSetupId(id);
+    if (IsExtendedSetupId(id)) {
+        m_pCaptureFlow->SetSettingIndex(static_cast<std::int16_t>(id - kFirstControllerSetupId));
+        m_pThumbnailHandler->InvalidateIcon(m_pCaptureFlow->GetCurrentImageSpec());
+    } else if (id != -1) {
+        const CSetupHandler& setups = *GetApp()->GetSetups();
+        GetApp()->GetPreferences()->SetCurrentSetup(setups.GetSetupName(id), setups.IsUserSetup(id));
+    }
+}
+
+bool CPreviewWindow::SetCurrentSetupId(std::int32_t id) {
+    if (std::exchange(m_nCurrentSetupId, id) == id) return false;
+    if (!IsAppQuitting()) Companions::OnCurrentSetupChanged();
+    return true;
+}
+
+bool CPreviewWindow::UpdateSetupChangedIndicator() {
+    CImageDataPC* image = GetImageData();
+    if (!image || !m_pControls->IsAttached()) return true;
+    bool changed = true;
+    try {
+        image->CheckProfiles();
+        changed = image->CompareWithSnapshot();
+    } catch (...) {
+        ReportCommandFailure(__FILE__, __LINE__);
+    }
+    m_pControls->Offer(FormItem::kSetupChanged, changed);
+    return !changed;
+}
+
+// --- The output mode ---
+
+void CPreviewWindow::OnModeComboChanged() {
+    CThemeComboBox& combo = m_pControls->modeCombo;
+    if (!combo.CheckCurrentSelection()) return;
+    CImageCorrection& correction = *GetImageCorrection();
+    m_pPreview->StopRendering();
+    correction.SetMode(ModeIndexToOutputType(combo.GetCurSel()));
+    if (correction.GetMode() == kModeLineArt) correction.ResetCurveCaches();
+    UpdateAutoFocusCheck();
+    UpdateOutputSize();
+    RefreshColorReadout();
+    if (m_pPreview->HasImage())
+        m_pPreview->UpdatePreview();
+    else
+        m_pPreview->AddUndoStateOfKind(UndoKind::SetupUpdate);
+    UpdateSetupChangedIndicator();
+}

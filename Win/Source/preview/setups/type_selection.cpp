@@ -1,0 +1,128 @@
+// The form's Type combo: a camera's capture types, or a film scanner's frames.
+
+#include "Win/Source/framework/capture/capture_flow_pc.h"
+#include "Win/Source/preview/companion_windows.h"
+#include "Win/Source/preview/controls/form_controls.h"
+#include "Win/Source/preview/preview.h"
+#include "Win/Source/preview/preview_window.h"
+#include "Win/Source/preview/setups/device_combos.h"
+#include "engine/camera/camera.h"
+#include "engine/imagemodel/frames/frame_manager.h"
+#include "engine/imagemodel/image_description.h"
+
+namespace {
+
+// The capture into the temporary file among capture types, "Customize..." among frames.
+constexpr int kFirstItem = 0;
+
+}  // namespace
+
+// --- Filling ---
+
+void CPreviewWindow::RefillTypeCombo() {
+    CFrameComboBox& combo = m_pControls->typeCombo;
+    const bool camera = UseCameraSetups();
+    if (camera && combo.GetCount() == 0) m_bTemporaryCapture = true;
+    m_pControls->typeComboListsCaptureTypes = camera;
+    if (camera) {
+        FillCaptureTypeComboBox(combo, IsCurrentDeviceHardware(true) ? GetCurrentCamera() : nullptr);
+        FallBackToSupportedCaptureType();
+    } else {
+        FillFrameComboBox(combo, true);
+    }
+    ShowTypeInCombo();
+    OnTypeChanged();
+}
+
+void CPreviewWindow::FallBackToSupportedCaptureType() {
+    const auto type = static_cast<CaptureType>(GetImageDescription()->GetCaptureType());
+    if (!IsSeries(type) || !IsCameraMode() || GetCurrentCamera()->CanCapture(type)) return;
+    m_bTemporaryCapture = true;
+    GetImageDescription()->SetCaptureType(0);
+}
+
+void CPreviewWindow::ShowTypeInCombo() {
+    CFrameComboBox& combo = m_pControls->typeCombo;
+    const CImageDescription& description = *GetImageDescription();
+    if (m_pControls->typeComboListsCaptureTypes) {
+        const bool isSeries = IsSeries(static_cast<CaptureType>(description.GetCaptureType()));
+        combo.SetCurSel(m_bTemporaryCapture ? kFirstItem : isSeries ? description.GetCaptureType() + 1 : 1);
+    } else if (const int item = FindFrameComboIndex(combo, description.GetFrame()); item >= 0) {
+        combo.SetCurSel(item);
+    }
+    m_pControls->lastTypeSelection = combo.GetCurSel();
+}
+
+void CPreviewWindow::SelectFrame(std::int32_t frameId) {
+    if (!m_pControls->IsAttached() || UseCameraSetups()) return;
+    CImageDescription& description = *GetImageDescription();
+    if (frameId != -1 && frameId != description.GetFrame()) ChangeFrame(frameId);
+    description.ValidateFrame();
+    // A recognized frame may be one that the user has left out of the list.
+    GetFrameManager().EnableFrame(description.GetFrame(), true);
+    RefillTypeCombo();
+    UpdateOutputSize();
+}
+
+// --- The user's choice ---
+
+void CPreviewWindow::OnTypeChanged() {
+    CFrameComboBox& combo = m_pControls->typeCombo;
+    const int item = combo.GetCurSel();
+    const bool camera = m_pControls->typeComboListsCaptureTypes;
+    if (item == CB_ERR) return;
+    if (!combo.IsSelectableItem(item) || (!camera && item == kFirstItem)) {
+        combo.SetCurSel(m_pControls->lastTypeSelection);
+        if (!camera && item == kFirstItem) OnCustomFrames();
+    } else if (camera) {
+        ChangeCaptureType(item);
+    } else {
+        const auto frameId = static_cast<std::int32_t>(combo.GetItemData(item));
+        if (frameId != GetImageDescription()->GetFrame()) ChangeFrame(frameId);
+        Companions::OnFrameSelected(frameId);
+    }
+    m_pControls->lastTypeSelection = combo.GetCurSel();
+    UpdateSetupChangedIndicator();
+    UpdateSaveAndCaptureButtons();
+}
+
+void CPreviewWindow::OnCustomFrames() {
+    Companions::ShowCustomFrames();
+}
+
+void CPreviewWindow::ChangeCaptureType(int item) {
+    m_bTemporaryCapture = item == kFirstItem;
+    GetImageDescription()->SetCaptureType(m_bTemporaryCapture ? 0 : item - 1);
+    const bool isSwitching = HasState(kStateSwitching);
+    m_pCaptureFlow->SetTemporary(m_bTemporaryCapture && !isSwitching);
+    // An image that is shown keeps its own size until the next capture.
+    if (!isSwitching && IsCameraMode() && !m_pPreview->HasImage()) m_pCaptureFlow->UpdatePreviewGeometry();
+    UpdateOutputSize();
+}
+
+// The picture of another frame is of no use.
+void CPreviewWindow::ChangeFrame(std::int32_t frameId) {
+    m_pPreview->StopRendering();
+    GetImageDescription()->SetFrame(frameId, -1);
+    if (HasState(kStateSwitching)) return m_pPreview->UpdateGeometry();
+    if (!m_pPreview->IsScanRunning()) {
+        const DisplayState mode = m_pCaptureFlow->GetDisplayState();
+        ForgetShownImage();
+        SetImageTitle("");
+        m_pCaptureFlow->SetDisplayState(mode);
+    }
+    ResetCrop();
+    FitNewImage();
+    m_pControls->outputSize.Refresh();
+}
+
+// A sixteen-shot has twice the width and height, so no crop carries over to it or from it.
+void CPreviewWindow::SetCaptureType(CaptureType type) {
+    const auto isDoubled = [](CaptureType kind) { return kind == CaptureType::kSixteenShot; };
+    const CaptureType former = std::exchange(m_pControls->lastCaptureType, type);
+    m_pCaptureFlow->SetCaptureType(type);
+    if (isDoubled(former) == isDoubled(type)) return;
+    ClearCrop();
+    m_pPreview->Invalidate();
+    UpdateOutputSize();
+}

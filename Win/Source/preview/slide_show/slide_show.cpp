@@ -1,0 +1,132 @@
+#include "Win/Source/preview/slide_show/slide_show.h"
+
+#include "Win/Cross/Source/windows/message_boxes.h"
+#include "Win/Cross/Source/windows/window_helpers.h"
+#include "Win/Source/framework/texts/text_functions.h"
+#include "Win/Source/framework/windows/window_functions.h"
+#include "Win/Source/preview/controls/form_controls.h"
+#include "Win/Source/preview/preview.h"
+#include "Win/Source/preview/preview_window.h"
+#include "Win/Source/preview/slide_show/slide_show_controller.h"
+#include "engine/foundation/application_services.h"
+#include "engine/foundation/scoped_value.h"
+#include "platform/window/application.h"
+
+namespace {
+
+constexpr std::uintptr_t kSlideTimer = 5976;
+constexpr UINT kHideToolsCommand = 32966;
+constexpr int kForwardsIcon = 559;
+constexpr int kBackwardsIcon = 2043;
+
+bool IsShowWanted() {
+    return IsControlKeyDown() && IsShiftKeyDown();
+}
+
+}  // namespace
+
+CSlideShow::CSlideShow(CPreviewWindow& form) : m_form(form) {}
+CSlideShow::~CSlideShow() = default;
+
+// Loading an image keeps the message loop alive; clicks and ticks that come meanwhile are dropped.
+bool CSlideShow::Step(UINT key, std::int32_t index) {
+    if (m_isStepping) return false;
+    const ScopedValue stepping(m_isStepping, true);
+    return m_form.StepImage(index, key);
+}
+
+bool CSlideShow::AskStartSlideShow(bool backwards) {
+    if (m_form.IsFullScreen()) return false;
+    if (ShowMessageBox(GetLocalizedString("Start slide show ?", 46082), MB_YESNO | MB_ICONINFORMATION, 0,
+                       backwards ? kBackwardsIcon : kForwardsIcon) != IDYES || IsAppQuitting())
+        return true;
+    m_backwards = backwards;
+    if (!m_pController) m_pController = std::make_unique<CSlideShowController>(*this, &m_form);
+    AfxGetMainWnd()->SendMessage(WM_COMMAND, kHideToolsCommand);
+    EnterSlideShow();
+    Play();
+    return true;
+}
+
+void CSlideShow::EnterSlideShow() {
+    CPreview& view = *m_form.GetPreview();
+    const CRect screen = MonitorFromWindow(&m_form).bounds;
+    m_form.SetFullScreen(true);
+    view.SetParent(nullptr);
+    view.MoveWindow(screen);
+    view.ShowWindow(SW_SHOW);
+    AfxGetMainWnd()->ShowWindow(SW_HIDE);
+    view.FitToPage();
+    m_pController->Show();
+}
+
+void CSlideShow::ExitSlideShow() {
+    Pause();
+    if (!m_form.IsFullScreen()) return;
+    m_form.SetFullScreen(false);
+    CPreview& view = *m_form.GetPreview();
+    AfxGetMainWnd()->ShowWindow(SW_SHOW);
+    m_pController->ShowWindow(SW_HIDE);
+    view.SetParent(&m_form);
+    view.ShowWindow(SW_SHOW);
+    if (IsAppQuitting()) return;
+    m_form.LayoutPreviewView();
+    AfxGetMainWnd()->SetForegroundWindow();
+    view.SetFocus();
+    view.FitToPage();
+    m_form.ShowZoomPercent();
+    m_form.SetupControlsForDevice(false);
+    if (view.HasImage()) view.UpdatePreview(0, false, false);
+}
+
+void CSlideShow::Play() {
+    Pause();
+    m_isPlaying = true;
+    Step(m_backwards ? VK_LEFT : VK_RIGHT);
+    // The user may have paused or ended the show during the step.
+    if (m_isPlaying) Resume();
+}
+
+void CSlideShow::Resume() {
+    if (!m_form.IsFullScreen() || IsAppQuitting()) return;
+    m_isPlaying = true;
+    m_form.SetTimer(kSlideTimer, static_cast<UINT>(m_pController->GetInterval()) * 1000);
+    m_pController->SetForegroundWindow();
+}
+
+void CSlideShow::Pause() {
+    if (std::exchange(m_isPlaying, false)) m_form.KillTimer(kSlideTimer);
+}
+
+bool CSlideShow::OnTimer(std::uintptr_t id) {
+    if (id == kSlideTimer) Play();
+    return id == kSlideTimer;
+}
+
+void CSlideShow::ShowPosition(std::int32_t index, std::int32_t count) {
+    if (m_form.IsFullScreen()) m_pController->ShowPosition(index, count);
+}
+
+// --- The preview window's commands ---
+
+void CPreviewWindow::OnPreviousImage() {
+    CSlideShow& show = m_pControls->slideShow;
+    if (!IsShowWanted() || !show.AskStartSlideShow(true)) show.Step(VK_LEFT);
+}
+
+void CPreviewWindow::OnNextImage() {
+    CSlideShow& show = m_pControls->slideShow;
+    if (!IsShowWanted() || !show.AskStartSlideShow(false)) show.Step(VK_RIGHT);
+}
+
+void CPreviewWindow::ShowImageAt(std::int32_t index) {
+    m_pControls->slideShow.Step(VK_LEFT, index);
+}
+
+void CPreviewWindow::ExitSlideShow() {
+    m_pControls->slideShow.ExitSlideShow();
+}
+
+void CPreviewWindow::ShowSlidePosition(std::int32_t index, std::int32_t count) {
+    m_pControls->slideShow.ShowPosition(index, count);
+}

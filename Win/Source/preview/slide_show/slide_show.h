@@ -1,0 +1,43 @@
+#pragma once
+
+// Steps through the browser's images, by hand or as a slide show. During a show the view covers the screen,
+// the main window is hidden, and a small controller has the keyboard. The form's controls own it.
+
+#include <memory>
+
+#include "platform/window/window.h"
+
+class CPreviewWindow;
+class CSlideShowController;
+
+class CSlideShow {
+public:
+    explicit CSlideShow(CPreviewWindow& form);
+    ~CSlideShow();
+
+    // One image in the direction of the arrow key, or the one at the index. False when none was shown.
+    bool Step(UINT key, std::int32_t index = -1);
+
+    // False, and no question, while a show runs.
+    bool AskStartSlideShow(bool backwards);
+    void ExitSlideShow();
+    // Shows the next image now, and from then on after each interval.
+    void Play();
+    // The same without the first step.
+    void Resume();
+    void Pause();
+    bool IsPlaying() const { return m_isPlaying; }
+    void ShowPosition(std::int32_t index, std::int32_t count);
+    // False when it is not the show's.
+    bool OnTimer(std::uintptr_t id);
+
+private:
+    void EnterSlideShow();
+
+    CPreviewWindow& m_form;
+    // It stays, hidden, until the next show: a show ends inside the controller's own handlers.
+    std::unique_ptr<CSlideShowController> m_pController;
+    bool m_backwards = false;
+    bool m_isPlaying = false;
+    bool m_isStepping = false;
+};
