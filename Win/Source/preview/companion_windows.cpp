@@ -48,12 +48,8 @@ void OnImageSettingChanged() {
 }
 
 void RefreshColorReadouts() {
-    // PENDING(tools): the form's CColorInfoView and the colour information window take the output mode and the
-    // soft-proof switch, and measure again where the mouse was last.
-}
-
-void OnLevelsMeasured() {
-    // PENDING(tools): CHistogramWindow::UpdateCutOffLevels.
+    // PENDING(tools): the form's CColorInfoView and the colour information window take the output mode and
+    // the soft-proof switch, and measure again where the mouse was last.
 }
 
 void OnNeutralizationPickerChosen() {

@@ -37,8 +37,6 @@ void ConnectCaptureFlow(CaptureWindows& windows);
 void OnImageSettingChanged();
 // The form's read-out and the colour information window's, for the output mode and the soft proof.
 void RefreshColorReadouts();
-// The levels were measured anew.
-void OnLevelsMeasured();
 void OnNeutralizationPickerChosen();
 void OnCurrentSetupChanged();
 void FollowDeviceMode(bool cameraImage, bool cameraDevice);

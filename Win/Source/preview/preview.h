@@ -376,5 +376,4 @@ private:
     HCURSOR m_hSavedCursor = nullptr;
     bool m_bPanCursor = false;
     bool m_bPanning = false;
-    bool m_bInToolStrip = false;
 };

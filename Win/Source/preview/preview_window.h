@@ -57,8 +57,6 @@ public:
     CThumbnailHandlerPC* GetThumbnailHandler() const { return m_pThumbnailHandler.get(); }
     CCaptureFlowPC* GetCaptureFlow() const { return m_pCaptureFlow.get(); }
     CToolManager* GetToolManager() const { return m_pToolManager.get(); }
-    // Once, after SetupDevices; installs the form's own tools.
-    void SetToolManager(std::unique_ptr<CToolManager> manager);
 
     // --- Its state ---
 
@@ -241,13 +239,14 @@ public:
     void ShowImageAt(std::int32_t index);
     void ExitSlideShow();
 
-    // --- Layout (layout/). Controls are shown and enabled through these, since they may be in the column. ---
+    // --- Layout (layout/). Controls are shown and enabled through these, since they may be in the column.
+    // ---
 
     void SetControlShown(CWnd* control, bool show);
     void SetControlEnabled(CWnd* control, bool enable);
     void LayoutPreviewView();
     // For each move of the mouse over the view.
-    void TrackToolColumn(bool& inStrip, CPoint screen);
+    void TrackToolColumn(CPoint screen);
 
     // --- Output size (output/) ---
 

@@ -23,15 +23,16 @@ const CScannerSCSI* GetScanner(const CDevice* device) {
 }
 
 bool HasAutoFocus(const CScannerSCSI* scanner) {
-    return scanner && scanner->HasModePages() && scanner->GetModel() != kScannerT20 &&
-           scanner->GetModel() != kScannerTQ;
+    return scanner && GetScannerModel(scanner->GetModel()).protocolClass == kModePageProtocol &&
+           scanner->GetModel() != kScannerT20 && scanner->GetModel() != kScannerTQ;
 }
 
 // What belongs to the device that is connected.
 void OfferDeviceControls(CFormControls& controls, bool camera, const CScannerSCSI* scanner) {
     controls.toolButtons.Offer(ToolButton::Import, camera);
     controls.toolButtons.Offer(ToolButton::ScanToRawFile, !camera);
-    controls.toolButtons.Offer(ToolButton::BatchScan, !camera && !(scanner && scanner->GetModel() == kScannerTQ));
+    controls.toolButtons.Offer(ToolButton::BatchScan,
+                               !camera && !(scanner && scanner->GetModel() == kScannerTQ));
     controls.LayoutAutoFocusRow(HasAutoFocus(scanner));
     controls.SetTip(kCaptureButton, camera ? GetLocalizedString("Trigger capture", 41833)
                                            : GetLocalizedString("Scan a preview", 43119));
@@ -42,8 +43,8 @@ void OfferImageControls(CFormControls& controls, bool camera) {
     controls.toolButtons.Offer(ToolButton::Exposure, camera);
     controls.Show(kExposureMeter, camera);
     controls.Offer(kNeutralPicker, camera);
-    controls.SetTip(kTypeCombo,
-                    camera ? GetLocalizedString("Capture type", 521) : GetLocalizedString("Frame Format", 522));
+    controls.SetTip(kTypeCombo, camera ? GetLocalizedString("Capture type", 521)
+                                       : GetLocalizedString("Frame Format", 522));
 }
 
 // The back can then say which types of capture it offers.
@@ -65,8 +66,10 @@ void CPreviewWindow::SetupControlsForDevice(bool reset) {
     m_pControls->toolButtons.OfferCommon();
     OfferDeviceControls(*m_pControls, device ? IsCameraMode() : camera, GetScanner(device));
     OfferImageControls(*m_pControls, camera);
-    SetDlgItemText(kTypeLabel, camera ? GetLocalizedString("Type", 41528) : GetLocalizedString("Frame", 41529));
-    if (!camera && m_pToolManager && m_pToolManager->GetActiveTool() == Tool::NeutralizationPicker) SelectCropTool();
+    SetDlgItemText(kTypeLabel,
+                   camera ? GetLocalizedString("Type", 41528) : GetLocalizedString("Frame", 41529));
+    if (!camera && m_pToolManager && m_pToolManager->GetActiveTool() == Tool::NeutralizationPicker)
+        SelectCropTool();
     UpdateUpgradeMenuItem(IsCameraMode());
     GetImageData()->EnableDustRepair(!camera);
     Companions::SetHistogramPickers(camera);
@@ -76,7 +79,8 @@ void CPreviewWindow::SetupControlsForDevice(bool reset) {
     m_pControls->modeSettings.SetShownMode(camera);
     if (!camera)
         SelectFrame(-1);
-    else if (!m_pControls->typeComboListsCaptureTypes || !IsCurrentDeviceHardware(true) || IsSettled(m_nCameraStatus))
+    else if (!m_pControls->typeComboListsCaptureTypes || !IsCurrentDeviceHardware(true) ||
+             IsSettled(m_nCameraStatus))
         RefillTypeCombo();
     FillResolutionCombo();
     CheckDlgButton(kAutoFocus, GetImageDescription()->GetAutoFocus());

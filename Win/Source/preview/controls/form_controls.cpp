@@ -68,7 +68,8 @@ constexpr Tip kTips[] = {
     {kHeight, 526, "Cropped height"},
     {kZoom, 524, "Zoom percentage"},
     {kFileSize, 527, "Size of saved file"},
-    {kMaximize, 41822, "Maximize/Minimize the preview area - right mouse click in tool area to toggle auto hide"},
+    {kMaximize, 41822,
+     "Maximize/Minimize the preview area - right mouse click in tool area to toggle auto hide"},
     {kLockPanel, 41900, "Lock/Unlock minimize panel."},
     {kFitToWindow, 510, "Fit to window"},
     {kZoomIn, 508, "Zoom in"},
@@ -129,7 +130,7 @@ void CFormControls::Attach() {
     LOGFONT font;
     m_form.GetFont()->GetLogFont(&font);
     font.lfWeight = FW_SEMIBOLD;
-    m_boldFont.CreateFontIndirect(&font);
+    m_boldFont.CreateFontIndirect(font);
     for (const UINT heading : {kViewHeading, kCorrectionsHeading, kOutputHeading, kSetupChanged})
         m_form.GetDlgItem(heading)->SetFont(&m_boldFont);
 
@@ -196,6 +197,6 @@ void CFormControls::LayoutAutoFocusRow(bool show) {
     Offer(kAutoFocus, show);
     Show(kFocusMeter, show);
     Show(kFocusLabel, show && IsServiceMode());
-    layout.Widen(kCaptureButton, show ? 0 : kAutoFrame);
-    layout.Widen(kSaveButton, show ? 0 : kAutoFocus);
+    layout.Widen(kCaptureButton, show ? kCaptureButton : UINT{kAutoFrame});
+    layout.Widen(kSaveButton, show ? kSaveButton : UINT{kAutoFocus});
 }

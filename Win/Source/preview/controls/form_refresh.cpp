@@ -22,13 +22,15 @@ namespace {
 
 // It scans into raw files only: there is no preview and no final scan.
 bool IsRawFileScanner(const CDevice* device) {
-    return device && !device->IsCamera() && device->GetScanner() && device->GetScanner()->GetModel() == kScannerTQ;
+    return device && !device->IsCamera() && device->GetScanner() &&
+           device->GetScanner()->GetModel() == kScannerTQ;
 }
 
 void ShowOutputMode(CThemeComboBox& combo, const CImageCorrection& correction) {
     combo.SetCurSel(OutputTypeToModeIndex(correction.GetMode()));
     CICMColorManager* colors = GetApp()->GetColorManager();
-    const bool canOutputCmyk = colors && colors->IsActive(false) && correction.GetConvert() && colors->CanOutputCMYK();
+    const bool canOutputCmyk =
+        colors && colors->IsActive(false) && correction.GetConvert() && colors->CanOutputCMYK();
     if (canOutputCmyk || correction.GetMode() != kModeCMYK)
         combo.SetItemEnabled(OutputTypeToModeIndex(kModeCMYK), canOutputCmyk);
 }
@@ -62,7 +64,7 @@ void CPreviewWindow::ShowZoomPercent() {
     if (!m_pControls->IsAttached() || !m_pPreview) return;
     // The factor is a float: 0.29 must not show as 28.
     const auto percent = static_cast<int>(m_pPreview->GetZoomFactor() * 100 + 0.001);
-    m_pControls->ShowViewZoom(percent, m_pPreview->GetImageRect().Width() != m_pPreview->GetBaseSize().cx);
+    m_pControls->ShowViewZoom(percent, m_pPreview->HiresMode());
 }
 
 void CPreviewWindow::CheckToolButton(ToolKind kind, bool checked) {
@@ -138,8 +140,9 @@ void CPreviewWindow::UpdateSaveCommandUI(CCmdUI* item) {
 
 void CPreviewWindow::UpdateCalibrationCommandUI(CCmdUI* item) {
     const CScannerSCSI* scanner = GetDeviceScanner();
-    item->Enable(scanner && GetCurrentDevice() && !IsCameraMode() &&
-                 (scanner->GetScanMode() == ScannerKind::kDrum || scanner->GetScanMode() == ScannerKind::kFlatbed));
+    item->Enable(
+        scanner && GetCurrentDevice() && !IsCameraMode() &&
+        (scanner->GetScanMode() == ScannerKind::kDrum || scanner->GetScanMode() == ScannerKind::kFlatbed));
 }
 
 void CPreviewWindow::UpdateSaveAndCaptureButtons() {
@@ -149,9 +152,11 @@ void CPreviewWindow::UpdateSaveAndCaptureButtons() {
     m_pControls->Enable(kSaveButton, CanSave());
     m_pControls->Show(kCaptureButton, !rawFilesOnly);
     // The capture command enables its button itself when it ends.
-    if (!m_pPreview->IsScanRunning() && !m_bOperationRunning) m_pControls->Enable(kCaptureButton, CanCapture());
+    if (!m_pPreview->IsScanRunning() && !m_bOperationRunning)
+        m_pControls->Enable(kCaptureButton, CanCapture());
 
-    const char* capture = IsCameraMode() ? GetLocalizedString("&Capture", 41537) : GetLocalizedString("&Preview", 41538);
+    const char* capture =
+        IsCameraMode() ? GetLocalizedString("&Capture", 41537) : GetLocalizedString("&Preview", 41538);
     const char* save = saves ? GetLocalizedString("Save...", 41532) : GetLocalizedString("Scan...", 41531);
     UpdateCaptureMenuItems(capture, save);
     if (m_pControls->layout.IsMaximized()) {
@@ -172,8 +177,8 @@ void CPreviewWindow::ReportScanError(SaveResult result) {
     if (result == kScannerNotFound) ShowFormMessage(GetLocalizedString("Scanner not found!", 6127));
     if (result == kTimeout) ShowFormMessage(GetLocalizedString("SCSI timeout", 41460));
     if (result == kNoWhiteCalibration)
-        ShowFormMessage(
-            GetLocalizedString("You must perform external white calibration before scanning reflectives", 6128));
+        ShowFormMessage(GetLocalizedString(
+            "You must perform external white calibration before scanning reflectives", 6128));
     if (result == SaveResult::kNoDiskSpace)
         ShowFormMessage(GetLocalizedString("Not enough disk space on selected drive!", 41459));
 }
@@ -182,8 +187,9 @@ void CPreviewWindow::ReportScanError(SaveResult result) {
 
 bool CPreviewWindow::NeedsNewPreview() const {
     return m_nScannedFrameId != GetImageDescription()->GetFrame() || !m_pPreview->HasImage() ||
-           !m_pCaptureFlow->GetCurrentImageSpec().GetName().empty() || m_nLastScanKind == ScanKind::kRawFiles ||
-           m_nLastScanKind == ScanKind::kOpenedFile || UseCameraSetups();
+           !m_pCaptureFlow->GetCurrentImageSpec().GetName().empty() ||
+           m_nLastScanKind == ScanKind::kRawFiles || m_nLastScanKind == ScanKind::kOpenedFile ||
+           UseCameraSetups();
 }
 
 bool CPreviewWindow::PreviewForBatchItem(bool force) {

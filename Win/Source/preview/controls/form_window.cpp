@@ -36,35 +36,37 @@ bool IsOverSetupIndicator(const CWnd& form, CPoint screen) {
 }  // namespace
 
 const MessageMap& CPreviewWindow::GetMessageMap() const {
-    static const MessageMap map(CFormView::GetMessageMap(), {
-        On::Clicked(kCaptureButton, &CPreviewWindow::OnCapture),
-        On::Clicked(kSaveButton, &CPreviewWindow::OnSave),
-        On::Command(ID_EDIT_UNDO, &CPreviewWindow::OnUndo),
-        On::Command(ID_EDIT_REDO, &CPreviewWindow::OnRedo),
-        On::Control(CBN_SELCHANGE, kSetupCombo, &CPreviewWindow::OnSetupComboChanged),
-        On::Control(CBN_SELCHANGE, kTypeCombo, &CPreviewWindow::OnTypeChanged),
-        On::Control(CBN_SELCHANGE, kModeCombo, &CPreviewWindow::OnModeComboChanged),
-        On::Clicked(kCustomFrames, &CPreviewWindow::OnCustomFrames),
-        On::Clicked(kAutoFrame, &CPreviewWindow::OnAutoFrameRecognition),
-        On::Clicked(kAutoFocus, &CPreviewWindow::OnAutoFocus),
-        On::Clicked(kCropTool, &CPreviewWindow::OnToolSelected),
-        On::Clicked(kNeutralPicker, &CPreviewWindow::OnToolSelected),
-        On::Clicked(kRotateLeft, &CPreviewWindow::OnRotateCounterClockwise),
-        On::Clicked(kRotateRight, &CPreviewWindow::OnRotateClockwise),
-        On::Clicked(kMirror, &CPreviewWindow::OnMirror),
-        On::Clicked(kPreviousImage, &CPreviewWindow::OnPreviousImage),
-        On::Clicked(kNextImage, &CPreviewWindow::OnNextImage),
-        On::Clicked(kZoomOut, &CPreviewWindow::OnZoomOut),
-        On::Clicked(kZoomIn, &CPreviewWindow::OnZoomIn),
-        On::Clicked(kFitToWindow, &CPreviewWindow::OnFitToWindow),
-        On::Clicked(kMaximize, &CPreviewWindow::OnLayoutButton),
-        On::Clicked(kLockPanel, &CPreviewWindow::OnLayoutButton),
-        On::Clicked(kGrid, &CPreviewWindow::OnGrid),
-        On::Clicked(kCropMask, &CPreviewWindow::OnCropMask),
-        On::Clicked(kOverlay, &CPreviewWindow::OnOverlay),
-        On::Clicked(kAutoCorrections, &CPreviewWindow::OnAutoCorrections),
-        On::Clicked(kReloadCorrections, &CPreviewWindow::OnReloadCorrections),
-    });
+    static const MessageMap map(
+        CFormView::GetMessageMap(),
+        {
+            On::Clicked(kCaptureButton, &CPreviewWindow::OnCapture),
+            On::Clicked(kSaveButton, &CPreviewWindow::OnSave),
+            On::Command(ID_EDIT_UNDO, &CPreviewWindow::OnUndo),
+            On::Command(ID_EDIT_REDO, &CPreviewWindow::OnRedo),
+            On::Control(CBN_SELCHANGE, kSetupCombo, &CPreviewWindow::OnSetupComboChanged),
+            On::Control(CBN_SELCHANGE, kTypeCombo, &CPreviewWindow::OnTypeChanged),
+            On::Control(CBN_SELCHANGE, kModeCombo, &CPreviewWindow::OnModeComboChanged),
+            On::Clicked(kCustomFrames, &CPreviewWindow::OnCustomFrames),
+            On::Clicked(kAutoFrame, &CPreviewWindow::OnAutoFrameRecognition),
+            On::Clicked(kAutoFocus, &CPreviewWindow::OnAutoFocus),
+            On::Clicked(kCropTool, &CPreviewWindow::OnToolSelected),
+            On::Clicked(kNeutralPicker, &CPreviewWindow::OnToolSelected),
+            On::Clicked(kRotateLeft, &CPreviewWindow::OnRotateCounterClockwise),
+            On::Clicked(kRotateRight, &CPreviewWindow::OnRotateClockwise),
+            On::Clicked(kMirror, &CPreviewWindow::OnMirror),
+            On::Clicked(kPreviousImage, &CPreviewWindow::OnPreviousImage),
+            On::Clicked(kNextImage, &CPreviewWindow::OnNextImage),
+            On::Clicked(kZoomOut, &CPreviewWindow::OnZoomOut),
+            On::Clicked(kZoomIn, &CPreviewWindow::OnZoomIn),
+            On::Clicked(kFitToWindow, &CPreviewWindow::OnFitToWindow),
+            On::Clicked(kMaximize, &CPreviewWindow::OnLayoutButton),
+            On::Clicked(kLockPanel, &CPreviewWindow::OnLayoutButton),
+            On::Clicked(kGrid, &CPreviewWindow::OnGrid),
+            On::Clicked(kCropMask, &CPreviewWindow::OnCropMask),
+            On::Clicked(kOverlay, &CPreviewWindow::OnOverlay),
+            On::Clicked(kAutoCorrections, &CPreviewWindow::OnAutoCorrections),
+            On::Clicked(kReloadCorrections, &CPreviewWindow::OnReloadCorrections),
+        });
     return map;
 }
 
@@ -96,12 +98,12 @@ void CPreviewWindow::OnInitialUpdate() {
 
 void CPreviewWindow::SetToolManager(std::unique_ptr<CToolManager> manager) {
     m_pToolManager = std::move(manager);
-    m_pToolManager->SetHandler(
-        Tool::Crop, std::make_unique<CCropToolHandler>(m_pPreview, LoadCursor(IDC_CROSS), &m_pControls->cropButton));
-    m_pToolManager->SetHandler(
-        Tool::NeutralizationPicker,
-        std::make_unique<CCorrPickToolHandler>(m_pPreview, LoadCursor(kPickerCursor), &m_pControls->pickerButton,
-                                               CCorrPickToolHandler::Mode::Neutral));
+    m_pToolManager->SetHandler(Tool::Crop, std::make_unique<CCropToolHandler>(
+                                               m_pPreview, LoadCursor(IDC_CROSS), &m_pControls->cropButton));
+    m_pToolManager->SetHandler(Tool::NeutralizationPicker,
+                               std::make_unique<CCorrPickToolHandler>(m_pPreview, LoadCursor(kPickerCursor),
+                                                                      &m_pControls->pickerButton,
+                                                                      CCorrPickToolHandler::Mode::Neutral));
     m_pPreview->SetToolManager(m_pToolManager.get());
     m_pControls->cropButton.SetMode(true);
 }

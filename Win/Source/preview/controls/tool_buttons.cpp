@@ -4,6 +4,8 @@
 
 #include "Win/Source/framework/windows/window_functions.h"
 #include "Win/Source/preview/layout/panel_layout.h"
+#include "Win/Source/shell/app.h"
+#include "Win/Source/shell/tool_windows/tool_windows.h"
 #include "engine/foundation/application_services.h"
 #include "platform/window/application.h"
 
@@ -29,8 +31,10 @@ const Entry* Find(ToolButton button) {
     return entry != std::end(kEntries) ? entry : nullptr;
 }
 
-bool IsHandled(UINT command) {
-    return AfxGetMainWnd() && AfxGetMainWnd()->OnCmdMsg(command, 0, CommandStep::Query);
+bool HasWindow(UINT command) {
+    const CToolWindows& windows = GetApp()->GetToolWindows();
+    const ToolWindowEntry* entry = windows.FindCommand(command);
+    return entry && windows.Exists(entry->id);
 }
 
 }  // namespace
@@ -60,23 +64,17 @@ void CToolButtons::Offer(ToolButton button, bool offered) {
     CWnd* control = GetControl(button);
     if (!control) return;
     m_layout.SetShown(control, offered);
-    m_layout.SetEnabled(control, offered && IsHandled(Find(button)->command));
+    m_layout.SetEnabled(control, offered && HasWindow(Find(button)->command));
     if (!offered) Check(button, false);
 }
 
 void CToolButtons::OfferCommon() {
     using enum ToolButton;
-    for (const ToolButton button : {Gradations, Histogram, ColorCorrection, Texture, Detail, Thumbnails, ColorInfo})
+    for (const ToolButton button :
+         {Gradations, Histogram, ColorCorrection, Texture, Detail, Thumbnails, ColorInfo})
         Offer(button, true);
 }
 
 void CToolButtons::TrackWindowFocus(ToolButton button, const CWnd* window) {
-    if (!GetControl(button)) return;
-    const bool isShown = window && window->m_hWnd && window->IsWindowVisible() && CWnd::GetForegroundWindow();
-    const bool isInFront = isShown && CWnd::GetForegroundWindow() == window;
-    Check(button, isInFront);
-    if (isShown && IsMouseButtonDown()) return;
-    bool& wasInFront = m_wasInFront.at(static_cast<std::size_t>(button));
-    if (std::exchange(wasInFront, isInFront) != isInFront && button == ToolButton::ScanToRawFile)
-        DebugLog(32, "m_nScanQVWindowWasTopMostWindow:%s", isInFront ? "BST_CHECKED" : "BST_UNCHECKED");
+    Check(button, WindowIsVisible(window) && CWnd::GetForegroundWindow() == window);
 }

@@ -2,8 +2,6 @@
 
 // The form's buttons that open and close other windows. Each stands for a command of the main menu.
 
-#include <array>
-
 #include "platform/window/window.h"
 
 class CPanelLayout;
@@ -33,20 +31,17 @@ public:
 
     // All ignore a number that has no button.
     void Check(ToolButton button, bool checked);
-    // A hidden button is disabled and unchecked, and one whose command nobody handles is grey.
+    // A hidden button is disabled and unchecked, and one whose window does not exist is grey.
     void Offer(ToolButton button, bool offered);
     // Those that every device has.
     void OfferCommon();
 
     // For idle time: the button is checked while its window, which may be null, is the foreground window.
     void TrackWindowFocus(ToolButton button, const CWnd* window);
-    // Before the click that is being handled, which has brought the main window to the front.
-    bool WasInFront(ToolButton button) const { return m_wasInFront.at(static_cast<std::size_t>(button)); }
 
 private:
     CWnd* GetControl(ToolButton button) const;
 
     CWnd& m_form;
     CPanelLayout& m_layout;
-    std::array<bool, 12> m_wasInFront{};
 };

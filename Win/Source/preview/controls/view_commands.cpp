@@ -1,11 +1,11 @@
 // The small buttons under "View" and "Corrections", and their menu commands.
 
+#include "Win/Cross/Source/colour/icm_color_manager.h"
 #include "Win/Cross/Source/files/path_functions.h"
 #include "Win/Cross/Source/imaging/image_data_pc.h"
 #include "Win/Cross/Source/windows/main_windows.h"
 #include "Win/Cross/Source/windows/message_boxes.h"
 #include "Win/Cross/Source/windows/window_helpers.h"
-#include "Win/Cross/Source/colour/icm_color_manager.h"
 #include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/framework/dialogs/file_dialogs.h"
 #include "Win/Source/preview/companion_windows.h"
@@ -16,6 +16,7 @@
 #include "Win/Source/preview/tools/crop_mask_option_dialog.h"
 #include "Win/Source/preview/tools/crop_tracker.h"
 #include "Win/Source/preview/view/preview_updater.h"
+#include "Win/Source/preview/view/view_companions.h"
 #include "Win/Source/shell/app.h"
 #include "engine/foundation/application_services.h"
 #include "engine/imagemodel/setups/setup_handler.h"
@@ -49,8 +50,8 @@ void EditGridOptions(CWnd& form, const CPreview& view) {
 
 void EditCropMaskOptions(CWnd& form) {
     CPreferencesPC& preferences = *GetApp()->GetPreferences();
-    CCropMaskOptionDialog dialog(ToColorRef(preferences.GetCropMaskColor()), preferences.GetCropMaskTransparency(),
-                                 &form);
+    CCropMaskOptionDialog dialog(ToColorRef(preferences.GetCropMaskColor()),
+                                 preferences.GetCropMaskTransparency(), &form);
     if (DoModalWithAppDisabled(&dialog) != IDOK) return;
     preferences.SetCropMaskColor(ToPixel(dialog.GetMaskColor()));
     preferences.SetCropMaskTransparency(dialog.IsTransparent());
@@ -60,13 +61,14 @@ void EditCropMaskOptions(CWnd& form) {
 void ChooseOverlayImage(CWnd& form, CPreview& view) {
     static CString extension = "tif";
     const CString filter = "Image files (*." + extension + ")|*." + extension + "|All Files (*.*)|*.*||";
-    const auto dialog = CreateFileDialog(OFN_FILEMUSTEXIST | OFN_HIDEREADONLY, nullptr, true, extension, filter, &form,
-                                         kNoLocation, GetLocalizedString("Choose an overlay image", 43112));
+    const auto dialog =
+        CreateFileDialog(OFN_FILEMUSTEXIST | OFN_HIDEREADONLY, nullptr, true, extension, filter, &form,
+                         kNoLocation, GetLocalizedString("Choose an overlay image", 43112));
     if (DoModalWithAppDisabled(dialog.get()) != IDOK || IsAppQuitting()) return;
     const CString path = dialog->GetPathName();
-    CFileStatus status;
-    if (!CFile::GetStatus(path, status)) return;
-    if (status.m_size == 0) {
+    FileInformation file;
+    if (!GetFileInformation(path, file)) return;
+    if (file.size == 0) {
         ShowMessageBox(path + " " + GetLocalizedString("is invalid!.", 43113) + " " +
                            GetLocalizedString("(Zero bytes)", 43114),
                        MB_OK | MB_ICONERROR | MB_TOPMOST | MB_SETFOREGROUND);
@@ -181,7 +183,7 @@ void CPreviewWindow::OnAutoCorrections() {
     RestoreDisplayGammaRamp();
     m_pPreview->StopRendering();
     GetImageData()->MeasureLevels(m_pCaptureFlow->GetDisplayState() == DisplayState::kCapture);
-    Companions::OnLevelsMeasured();
+    Companions::UpdateCutOffLevels();
     m_pPreview->UpdatePreview();
 }
 

@@ -42,21 +42,24 @@ CGridOptionsDialog::CGridOptionsDialog(int lines, COLORREF colour, CSize largest
     : CThemeDialog(kTemplate, parent),
       m_lines(std::max(lines, kFewestLines)),
       m_colour(colour),
-      m_largestStep(std::max(largestStep.cx, kSmallestStep + 1), std::max(largestStep.cy, kSmallestStep + 1)) {
+      m_largestStep(std::max(largestStep.cx, kSmallestStep + 1),
+                    std::max(largestStep.cy, kSmallestStep + 1)) {
     // The picture may have become smaller since a step was stored.
     const auto firstStep = [this](int stored, int largest) {
         return std::clamp(stored > 0 ? stored : largest / (m_lines + 1), kSmallestStep, largest);
     };
-    m_step = CSize(firstStep(GetGridPixels().x, m_largestStep.cx), firstStep(GetGridPixels().y, m_largestStep.cy));
+    m_step =
+        CSize(firstStep(GetGridPixels().x, m_largestStep.cx), firstStep(GetGridPixels().y, m_largestStep.cy));
 }
 
 const MessageMap& CGridOptionsDialog::GetMessageMap() const {
-    static const MessageMap map(CThemeDialog::GetMessageMap(), {
-        On::Control(CBN_SELCHANGE, kUnit, &CGridOptionsDialog::OnUnitChanged),
-        On::Control(EN_KILLFOCUS, kX, &CGridOptionsDialog::CheckStep),
-        On::Control(EN_KILLFOCUS, kY, &CGridOptionsDialog::CheckStep),
-        On::Clicked(kColorButton, &CGridOptionsDialog::OnChooseColor),
-    });
+    static const MessageMap map(CThemeDialog::GetMessageMap(),
+                                {
+                                    On::Control(CBN_SELCHANGE, kUnit, &CGridOptionsDialog::OnUnitChanged),
+                                    On::Control(EN_KILLFOCUS, kX, &CGridOptionsDialog::CheckStep),
+                                    On::Control(EN_KILLFOCUS, kY, &CGridOptionsDialog::CheckStep),
+                                    On::Clicked(kColorButton, &CGridOptionsDialog::OnChooseColor),
+                                });
     return map;
 }
 
@@ -95,7 +98,8 @@ bool CGridOptionsDialog::CheckStep(UINT id) {
     const ScopedValue once(m_checksSteps, false);
     int& step = id == kX ? m_step.cx : m_step.cy;
     const int typed = DlgItemGetInt(this, id);
-    const bool isValid = CheckValueRange(typed, kSmallestStep, id == kX ? m_largestStep.cx : m_largestStep.cy);
+    const bool isValid =
+        CheckValueRange(typed, kSmallestStep, id == kX ? m_largestStep.cx : m_largestStep.cy);
     if (isValid) step = typed;
     DlgItemSetIntText(this, id, step);
     return isValid;

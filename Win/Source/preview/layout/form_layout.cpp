@@ -47,17 +47,15 @@ void CPreviewWindow::OnLayoutButton(UINT id) {
     ShowZoomPercent();
 }
 
-void CPreviewWindow::TrackToolColumn(bool& inStrip, CPoint screen) {
+void CPreviewWindow::TrackToolColumn(CPoint screen) {
     CPanelLayout& layout = m_pControls->layout;
     if (IsAppQuitting() || !layout.IsMaximized()) return;
-    inStrip = layout.IsInToolStrip(screen);
-    layout.SetToolColumnShown(inStrip);
+    layout.SetToolColumnShown(layout.IsInToolStrip(screen));
 }
 
 void CPreviewWindow::OnMouseMove(UINT flags, CPoint point) {
     CPoint screen = point;
     ClientToScreen(&screen);
-    bool inStrip = false;
-    TrackToolColumn(inStrip, screen);
+    TrackToolColumn(screen);
     CFormView::OnMouseMove(flags, point);
 }

@@ -74,14 +74,15 @@ void CPanelLayout::SetShown(CWnd* control, bool show) {
 void CPanelLayout::SetEnabled(CWnd* control, bool enable) {
     if (!control || !(control->GetStyle() & WS_DISABLED) == enable) return;
     // Otherwise the focus would jump to the next control, and the next key would work that one.
-    if (CWnd* picture = m_form.GetDlgItem(kPicture); picture && CWnd::GetFocus() == control) picture->SetFocus();
+    if (CWnd* picture = m_form.GetDlgItem(kPicture); picture && CWnd::GetFocus() == control)
+        picture->SetFocus();
     control->EnableWindow(enable);
     m_layoutPending = m_maximized;
 }
 
 void CPanelLayout::Widen(UINT id, UINT overId) {
     ControlLayoutRecord* record = FindLayoutRecord(m_form.GetDlgItem(id));
-    const ControlLayoutRecord* over = overId ? FindLayoutRecord(m_form.GetDlgItem(overId)) : record;
+    const ControlLayoutRecord* over = FindLayoutRecord(m_form.GetDlgItem(overId));
     if (!record || !over) return;
     record->rect.right = over->templateRight;
     if (!m_maximized) PlaceNormally(*record);

@@ -18,7 +18,7 @@ public:
     // A control that is not in the column keeps the wish until the normal layout is back. Null is ignored.
     void SetShown(CWnd* control, bool show);
     void SetEnabled(CWnd* control, bool enable);
-    // Lets a control reach to the right edge of another one, or for 0 gives it its own width again.
+    // Lets a control reach to the right edge that a control, which may be itself, has in the template.
     void Widen(UINT id, UINT overId);
 
     bool IsMaximized() const { return m_maximized; }

@@ -8,7 +8,8 @@
 class CEditUpDownArrow : public CAccelAwareEdit {
 public:
     // `commit` gets the new number and shows it.
-    CEditUpDownArrow(float step, std::function<void(float)> commit) : m_step(step), m_commit(std::move(commit)) {}
+    CEditUpDownArrow(float step, std::function<void(float)> commit)
+        : m_step(step), m_commit(std::move(commit)) {}
 
     bool IsShortcutCandidate(const MSG* message) const override;
 

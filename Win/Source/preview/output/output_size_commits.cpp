@@ -33,10 +33,14 @@ CString GetZoomRangeText() {
 }
 
 const char* GetTooLargeText(bool isWidth) {
-    return isWidth ? GetLocalizedString("The image width is too large! This results in a zoom percentage larger "
-                                        "than the maximum allowed", 41783)
-                   : GetLocalizedString("The image height is too large! This results in a zoom percentage larger "
-                                        "than the maximum allowed", 41784);
+    return isWidth ? GetLocalizedString(
+                         "The image width is too large! This results in a zoom percentage larger "
+                         "than the maximum allowed",
+                         41783)
+                   : GetLocalizedString(
+                         "The image height is too large! This results in a zoom percentage larger "
+                         "than the maximum allowed",
+                         41784);
 }
 
 }  // namespace
@@ -78,7 +82,8 @@ void COutputSizeFields::CommitLength(OutputField field, float length) {
     CImageDescription& description = *image.GetDescription();
     const bool isTurned = description.GetRotation() == 90 || description.GetRotation() == 270;
     const bool isWidth = (field == OutputField::Width) != isTurned;
-    const double unit = GetUnit() == Unit::Pixels   ? kCentimetresPerInch / std::max<int>(description.GetResolution(), 1)
+    const double unit = GetUnit() == Unit::Pixels
+                            ? kCentimetresPerInch / std::max<int>(description.GetResolution(), 1)
                         : GetUnit() == Unit::Inches ? kCentimetresPerInch
                                                     : 1;
     const auto centimetres = static_cast<float>(length * unit);
@@ -87,7 +92,8 @@ void COutputSizeFields::CommitLength(OutputField field, float length) {
     if (length <= 0 || cropped <= 0 || std::abs(change) < kSmallestChangeInCentimetres) return;
 
     if (m_form.IsSizeLocked()) {
-        const float zoom = std::min(std::round(centimetres * 100 / cropped), static_cast<float>(GetHighestZoom()));
+        const float zoom =
+            std::min(std::round(centimetres * 100 / cropped), static_cast<float>(GetHighestZoom()));
         description.SetZoom(std::max(zoom, 1.0f));
     } else {
         ResizeCrop(isWidth, centimetres);
@@ -151,8 +157,9 @@ void COutputSizeFields::CommitResolution(const CString& text) {
     const int wanted = typed > 0 ? static_cast<int>(std::min(typed, 1e6f)) : 300;
     // A stored image keeps its pixels at any resolution.
     const bool isFile = IsTiffSourceActive();
-    const int highest = isFile ? kHighestStorableResolution
-                               : std::min(GetImageData()->GetActiveSource()->GetMaxResolution(), kHighestStorableResolution);
+    const int highest =
+        isFile ? kHighestStorableResolution
+               : std::min(GetImageData()->GetActiveSource()->GetMaxResolution(), kHighestStorableResolution);
     if ((wanted > highest || (wanted < kLowestResolution && !isFile)) && !IsRemoteRequestRunning())
         ShowValueRangeError(kLowestResolution, highest);
     if (wanted <= highest && !IsAppQuitting()) SetResolution(std::max(wanted, kLowestResolution));

@@ -31,7 +31,8 @@ constexpr OutputField kFields[] = {OutputField::Height, OutputField::Width, Outp
 CScanner* PrepareSource() {
     CImageData* image = GetImageData();
     if (!image || !image->GetDescription() || !image->GetActiveSource()) return nullptr;
-    if (image->GetDescription()->GetResolution() == 0) image->GetDescription()->SetResolution(kUsualResolution);
+    if (image->GetDescription()->GetResolution() == 0)
+        image->GetDescription()->SetResolution(kUsualResolution);
     image->GetActiveSource()->SetDescription(image->GetDescription());
     return image->GetActiveSource();
 }
@@ -40,8 +41,8 @@ CScanner* PrepareSource() {
 void AddTakeResolutions(std::set<int>& resolutions, CScanner& source, CImageDescription description) {
     if (description.GetResizeLevel() == kResizeTrueResolution) description.SetResizeLevel(kResizeQuality);
     for (int take = 0; take < kTakeCount && description.GetZoom() > 0; ++take)
-        resolutions.insert(
-            static_cast<int>(std::lround(source.GetTakeResolution(take, &description) * 100 / description.GetZoom())));
+        resolutions.insert(static_cast<int>(
+            std::lround(source.GetTakeResolution(take, &description) * 100 / description.GetZoom())));
 }
 
 }  // namespace
@@ -129,8 +130,9 @@ void COutputSizeFields::UpdateOutputSize() {
     if (!m_zoom.m_hWnd || !PrepareSource()) return;
     const bool zoomChanged = ShowZoom();
     ShowLengths();
-    Show(OutputField::FileSize,
-         FormatCString("%0.2f", static_cast<double>(GetImageData()->GetOutputByteSize()) / kBytesPerMegabyte));
+    Show(
+        OutputField::FileSize,
+        FormatCString("%0.2f", static_cast<double>(GetImageData()->GetOutputByteSize()) / kBytesPerMegabyte));
     m_form.GetPreview()->UpdateBaseSize(true);
     m_form.ShowZoomPercent();
     zoomChanged ? FillResolutionCombo() : ShowResolution();
@@ -155,8 +157,10 @@ void COutputSizeFields::ShowLengths() {
 
     const auto format = [&](double centimetres) {
         const double hundredths = centimetres * description.GetZoom();
-        if (unit == Unit::Pixels) return FormatCString("%.0f", std::round(hundredths * 0.01 * pixelsPerCentimetre));
-        return FormatCString("%3.2f", std::round(hundredths / (unit == Unit::Inches ? kCentimetresPerInch : 1)) * 0.01);
+        if (unit == Unit::Pixels)
+            return FormatCString("%.0f", std::round(hundredths * 0.01 * pixelsPerCentimetre));
+        return FormatCString(
+            "%3.2f", std::round(hundredths / (unit == Unit::Inches ? kCentimetresPerInch : 1)) * 0.01);
     };
     Show(OutputField::Width, format(width));
     Show(OutputField::Height, format(height));
@@ -193,7 +197,8 @@ void COutputSizeFields::FillResolutionCombo() {
     if (description.GetResolution() > source->GetMaxResolution()) ClampZoomToSource();
 
     std::set<int> resolutions{description.GetResolution()};
-    if (!m_form.IsCameraMode() || m_form.GetPreview()->HasImage()) AddTakeResolutions(resolutions, *source, description);
+    if (!m_form.IsCameraMode() || m_form.GetPreview()->HasImage())
+        AddTakeResolutions(resolutions, *source, description);
     const int highest = source->GetMaxResolution();
     for (const int resolution : kStandardResolutions)
         if (resolution <= highest) resolutions.insert(resolution);
@@ -202,8 +207,8 @@ void COutputSizeFields::FillResolutionCombo() {
     m_resolution.ResetContent();
     for (const int resolution : resolutions) {
         if (resolution < kLowestListedResolution) continue;
-        m_resolution.AddStringWithBitmap(IntToString(resolution),
-                                         IsOutputResolutionAllowed(resolution) ? CDPICombo::kAllowedBitmap : -1);
+        m_resolution.AddStringWithBitmap(
+            IntToString(resolution), IsOutputResolutionAllowed(resolution) ? CDPICombo::kAllowedBitmap : -1);
     }
     ShowResolution();
 }

@@ -14,9 +14,9 @@ public:
 
     void Restore() const {
         const float scale = m_width > 0 ? m_image.GetActiveSource()->GetMaxWidth() / m_width : 1;
-        m_image.GetDescription()->SetCrop(
-            std::max(m_before.GetCropLeft(), 0.0f) * scale, std::max(m_before.GetCropTop(), 0.0f) * scale,
-            m_before.GetCropRight() * scale, m_before.GetCropBottom() * scale);
+        m_image.GetDescription()->SetCrop(std::max(m_before.GetCropLeft(), 0.0f) * scale,
+                                          std::max(m_before.GetCropTop(), 0.0f) * scale,
+                                          m_before.GetCropRight() * scale, m_before.GetCropBottom() * scale);
     }
 
 private:

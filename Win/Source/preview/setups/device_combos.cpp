@@ -31,7 +31,9 @@ void FillFrameComboBox(CComboBox& combo, bool withCustomize) {
     if (frames.GetScanner()) frames.RebuildFrameList(true);
     for (std::int32_t n = 0; frames.GetCustomFrameId(n) != CFrameManager::kEndOfFrames; ++n) {
         const std::int32_t id = frames.GetCustomFrameId(n);
-        AddItem(combo, id == CFrameManager::kFrameSeparator ? kComboSeparator : frames.GetFrameName(id, -1).c_str(), id);
+        AddItem(combo,
+                id == CFrameManager::kFrameSeparator ? kComboSeparator : frames.GetFrameName(id, -1).c_str(),
+                id);
     }
     const int item = selected.IsEmpty() ? CB_ERR : combo.FindStringExact(-1, selected);
     combo.SetCurSel(item != CB_ERR ? item : firstFrame);
@@ -66,9 +68,11 @@ void FillQualityComboBox(CComboBox* combo) {
 
     const CImageDescription& description = *GetImageDescription();
     AddItem(*combo, GetLocalizedString("Speed", 41540),
-            scanner->ResizeLevelAffectsTake(&description) || scanner->HasModePages());
+            scanner->ResizeLevelAffectsTake(&description) ||
+                GetScannerModel(scanner->GetModel()).protocolClass == kModePageProtocol);
     AddItem(*combo, GetLocalizedString("True resolution", 41541),
-            !GetFrameManager().IsReflective(description.GetFrame()) && GetImageData()->GetActiveSource()->GetVariantFlag());
+            !GetFrameManager().IsReflective(description.GetFrame()) &&
+                GetImageData()->GetActiveSource()->GetVariantFlag());
     const int item = description.GetResizeLevel() - kResizeQuality;
     if (item > 0 && item < combo->GetCount() && combo->GetItemData(item)) combo->SetCurSel(item);
 }

@@ -15,19 +15,20 @@ void CModeSettings::EnterMode(CPreviewWindow& form, bool camera) {
     const std::string name = preferences.GetCurrentSetup();
     const bool isUserSetup = preferences.IsCurrentSetupUserDefined();
     if (m_shownMode.value_or(camera) == camera) {
-        form.SelectSetupByName(name, isUserSetup, GetApp()->GetSetups()->FindSetupByName(name, isUserSetup) == -1);
+        form.SelectSetupByName(name, isUserSetup,
+                               GetApp()->GetSetups()->FindSetupByName(name, isUserSetup) == -1);
         return;
     }
 
     CImageCorrection& correction = *GetImageCorrection();
     Snapshot& left = m_snapshots[!camera];
-    left = {CreateMemoryStream(), name, isUserSetup};
+    left = {std::make_unique<CStreamMemory>(), name, isUserSetup};
     WriteSettingsToKeyCoder(&correction, left.settings.get(), GetImageDescription());
 
     const Snapshot& entered = m_snapshots[camera];
     if (entered.settings) {
         form.SelectSetupByName(entered.setupName, entered.isUserSetup, true);
-        entered.settings->SetPosition(0);
+        entered.settings->Seek(0);
         ReadSettingsFromKeyCoder(entered.settings.get(), &correction, GetImageDescription());
     } else {
         form.SelectSetupByName(name, isUserSetup, true);

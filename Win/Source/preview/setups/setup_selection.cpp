@@ -1,5 +1,6 @@
 // The form's Setup and Mode combos.
 
+#include "Win/Cross/Source/colour/icm_color_manager.h"
 #include "Win/Cross/Source/imaging/image_data_pc.h"
 #include "Win/Cross/Source/windows/window_helpers.h"
 #include "Win/Source/browser/thumbnail_handler_pc.h"
@@ -18,6 +19,20 @@
 #include "engine/imagemodel/setups/setup_handler.h"
 
 namespace {
+
+// Loading a setup asks for the device's profile many times.
+class CDeviceProfileCache {
+public:
+    explicit CDeviceProfileCache(CICMColorManager& colors) : m_colors(colors) {
+        colors.SetDeviceProfileCaching(true);
+    }
+    ~CDeviceProfileCache() { m_colors.SetDeviceProfileCaching(false); }
+    CDeviceProfileCache(const CDeviceProfileCache&) = delete;
+    CDeviceProfileCache& operator=(const CDeviceProfileCache&) = delete;
+
+private:
+    CICMColorManager& m_colors;
+};
 
 bool LoadSetup(std::int32_t id, bool intoCurrent) {
     CImageData& image = *GetImageData();
@@ -97,6 +112,7 @@ void CPreviewWindow::OnSetupComboChanged() try {
     }
     const CFormStateScope keepList(*this, kStateRefillSetups, false);
     const CProfilePollPause pause;
+    const CDeviceProfileCache cache(*GetApp()->GetColorManager());
     ApplyChosenSetup(id);
 } catch (...) {
     ReportCommandFailure(__FILE__, __LINE__);
@@ -154,7 +170,8 @@ bool CPreviewWindow::SelectSetup(std::int32_t id, bool intoCurrent) {
     MakeSetupCurrent(id);
 
     CSetupComboBox& combo = m_pControls->setupCombo;
-    if (const int item = FindSetupItem(combo, id); item >= 0) m_pControls->lastSetupSelection = combo.SetCurSel(item);
+    if (const int item = FindSetupItem(combo, id); item >= 0)
+        m_pControls->lastSetupSelection = combo.SetCurSel(item);
     if (intoCurrent && loaded) UpdateAutoFocusCheck();
     return loaded;
 }

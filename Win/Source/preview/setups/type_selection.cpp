@@ -106,10 +106,8 @@ void CPreviewWindow::ChangeFrame(std::int32_t frameId) {
     GetImageDescription()->SetFrame(frameId, -1);
     if (HasState(kStateSwitching)) return m_pPreview->UpdateGeometry();
     if (!m_pPreview->IsScanRunning()) {
-        const DisplayState mode = m_pCaptureFlow->GetDisplayState();
         ForgetShownImage();
         SetImageTitle("");
-        m_pCaptureFlow->SetDisplayState(mode);
     }
     ResetCrop();
     FitNewImage();

@@ -38,7 +38,8 @@ bool CSlideShow::Step(UINT key, std::int32_t index) {
 bool CSlideShow::AskStartSlideShow(bool backwards) {
     if (m_form.IsFullScreen()) return false;
     if (ShowMessageBox(GetLocalizedString("Start slide show ?", 46082), MB_YESNO | MB_ICONINFORMATION, 0,
-                       backwards ? kBackwardsIcon : kForwardsIcon) != IDYES || IsAppQuitting())
+                       backwards ? kBackwardsIcon : kForwardsIcon) != IDYES ||
+        IsAppQuitting())
         return true;
     m_backwards = backwards;
     if (!m_pController) m_pController = std::make_unique<CSlideShowController>(*this, &m_form);

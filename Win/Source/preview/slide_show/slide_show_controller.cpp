@@ -37,19 +37,19 @@ CSlideShowController::CSlideShowController(CSlideShow& show, CWnd* parent)
 }
 
 const MessageMap& CSlideShowController::GetMessageMap() const {
-    static const MessageMap map(CThemeDialog::GetMessageMap(), {
-        On::Clicked(kStart, &CSlideShowController::OnStart),
-        On::Clicked(kPause, &CSlideShowController::OnPause),
-        On::Clicked(kPrevious, &CSlideShowController::OnStep),
-        On::Clicked(kNext, &CSlideShowController::OnStep),
-        On::Clicked(kStop, &CSlideShowController::OnStop),
-    });
+    static const MessageMap map(CThemeDialog::GetMessageMap(),
+                                {
+                                    On::Clicked(kStart, &CSlideShowController::OnStart),
+                                    On::Clicked(kPause, &CSlideShowController::OnPause),
+                                    On::Clicked(kPrevious, &CSlideShowController::OnStep),
+                                    On::Clicked(kNext, &CSlideShowController::OnStep),
+                                    On::Clicked(kStop, &CSlideShowController::OnStop),
+                                });
     return map;
 }
 
 bool CSlideShowController::OnInitDialog() {
     CThemeDialog::OnInitDialog();
-    m_title = GetWindowText();
     m_toolTip.Create(this);
     for (const auto& button : kButtons) {
         ThemeButton(button.id)->SetIcon(button.icon);
@@ -70,7 +70,7 @@ void CSlideShowController::Show() {
 }
 
 void CSlideShowController::ShowPosition(std::int32_t index, std::int32_t count) {
-    SetWindowText(FormatCString("%s %d/%d", m_title, index + 1, count));
+    SetWindowText(FormatCString("%s #%i of %i", GetLocalizedString("Slide Show", 46083), index + 1, count));
 }
 
 void CSlideShowController::ShowPlaying(bool playing) {

@@ -40,5 +40,4 @@ private:
     CSlideShow& m_show;
     CSliderCtrl m_interval;
     CMyToolTipCtrl m_toolTip;
-    CString m_title;
 };

@@ -48,7 +48,7 @@ void CPreview::SetHiresMode(bool on) {
     CancelHires();
     m_bHiresMode = on && IsHiresAllowed();
     PollWhileWorking();
-    if (m_pPreviewWindow && !IsAppQuitting()) m_pPreviewWindow->UpdateZoomLabelFont();
+    if (m_pPreviewWindow && !IsAppQuitting()) m_pPreviewWindow->ShowZoomPercent();
 }
 
 bool CPreview::SetWaitHiresResult(bool wait, bool force) {

@@ -88,7 +88,7 @@ void CPreview::OnMouseMove(UINT flags, CPoint point) {
     if (m_pPreviewWindow) {
         CPoint onScreen = point;
         ClientToScreen(&onScreen);
-        m_pPreviewWindow->TrackToolColumn(m_bInToolStrip, onScreen);
+        m_pPreviewWindow->TrackToolColumn(onScreen);
     }
     const bool isButtonDown = flags & MK_LBUTTON;
     if (HasOverlay() || (isButtonDown && IsGridDragKeyDown())) return;
@@ -267,7 +267,7 @@ bool CPreview::HandleShortcut(UINT key) {
         case '0':
         case VK_NUMPAD0:
             if (control && IsAltKeyDown())
-                m_pPreviewWindow->OnZoom100();
+                m_pPreviewWindow->OnZoomActualSize();
             else
                 press(kFitButton);
             return control;

@@ -189,7 +189,7 @@ void CPreview::FitToPage() {
 
 void CPreview::FinishZoom() {
     UnlockRedraw();
-    if (m_pPreviewWindow) m_pPreviewWindow->UpdateZoomLabelFont();
+    if (m_pPreviewWindow) m_pPreviewWindow->ShowZoomPercent();
 }
 
 bool CPreview::IsFitted() const {
