@@ -80,6 +80,7 @@ bool CApp::RetryPendingExit() {
 
 void CApp::OnExit() {
     CPreviewWindow* form = GetPreviewWindow();
+    if (form && form->IsFullScreen()) form->ExitSlideShow();
     m_bExitPending = !IsCalibrating(form) && MustDeferExit();
     if (m_bExitPending) return;
     if (!IsCalibrating(form) && !ConfirmStoppingTasks()) return;

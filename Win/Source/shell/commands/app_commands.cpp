@@ -1,0 +1,109 @@
+#include "Win/Source/shell/commands/app_commands.h"
+
+#include "Win/Cross/Source/windows/main_windows.h"
+#include "Win/Source/preview/preview.h"
+#include "Win/Source/preview/preview_window.h"
+#include "Win/Source/shell/app.h"
+#include "Win/Source/shell/busy.h"
+#include "Win/Source/shell/commands/command_ids.h"
+#include "Win/Source/shell/commands/image_commands.h"
+#include "Win/Source/shell/services.h"
+#include "Win/Source/shell/splash/about_dlg.h"
+#include "Win/Source/shell/tool_windows/arrangement.h"
+#include "Win/Source/shell/tool_windows/tool_windows.h"
+
+namespace {
+
+// Shortcuts also arrive from the tool windows, which stay enabled during a scan and beside a dialog.
+CPreviewWindow* GetFormIfFree() {
+    return CBusyLock::IsBusy() || IsModalDialogOpen() ? nullptr : GetMainPreviewWindow();
+}
+
+void HandleFormCommand(const FormCommand& command, CommandStep step, CCmdUI* item) {
+    CPreviewWindow* form = GetFormIfFree();
+    const bool enabled = form && form->GetCaptureFlow() && (!command.isEnabled || command.isEnabled(*form));
+    if (step == CommandStep::Execute && enabled) command.run(*form);
+    if (step != CommandStep::Update) return;
+    item->Enable(enabled);
+    if (command.isChecked && form) item->SetCheck(command.isChecked(*form));
+}
+
+}  // namespace
+
+// PENDING(browser): Properties, Print and Modify. PENDING(tools): Live Video. PENDING(service): the
+// calibrations, Feeder, the system upgrade, and all of the service menu but the memory test. A command
+// without a handler is grey.
+const MessageMap& CAppCommands::GetMessageMap() const {
+    static const MessageMap map(CCmdTarget::GetMessageMap(),
+                                {
+                                    On::Command(kCommandHideTools, &CAppCommands::OnHideTools),
+                                    On::Update(kCommandHideTools, &CAppCommands::OnUpdateHideTools),
+                                    On::Command(kCommandRearrangeAll, &CAppCommands::OnRearrangeAll),
+                                    On::Command(ID_FILE_PRINT_SETUP, &CAppCommands::OnPageSetup),
+                                    On::Update(ID_FILE_PRINT_SETUP, &CAppCommands::OnUpdatePageSetup),
+                                    On::CommandRange(kFirstNeutralisationCommand, kLastNeutralisationCommand,
+                                                     &CAppCommands::OnApplyPreset),
+                                    On::UpdateRange(kFirstNeutralisationCommand, kLastNeutralisationCommand,
+                                                    &CAppCommands::OnUpdateApplyPreset),
+                                    On::Command(ID_APP_ABOUT, &CAppCommands::OnAbout),
+                                });
+    return map;
+}
+
+bool CAppCommands::OnCmdMsg(UINT id, UINT code, CommandStep step, CCmdUI* item) {
+    if (code != 0 && step == CommandStep::Execute) return false;
+    if (const FormCommand* command = FindFormCommand(id)) {
+        HandleFormCommand(*command, step, item);
+        return true;
+    }
+    CToolWindows& tools = m_app.GetToolWindows();
+    if (const ToolWindowEntry* window = tools.FindCommand(id); window && tools.Exists(window->id)) {
+        if (step == CommandStep::Execute) tools.Toggle(*window);
+        if (step == CommandStep::Update) item->Enable(tools.CanToggle(*window));
+        return true;
+    }
+    return CCmdTarget::OnCmdMsg(id, code, step, item);
+}
+
+void CAppCommands::OnUpdateHideTools(CCmdUI* item) {
+    item->Enable(m_app.GetToolWindows().CanHideTools());
+    item->SetCheck(!m_app.GetToolWindows().AreToolsShown());
+}
+
+void CAppCommands::OnHideTools() {
+    m_app.GetToolWindows().ToggleAllTools();
+}
+
+void CAppCommands::OnRearrangeAll() {
+    RearrangeAllWindows(m_app);
+}
+
+// Only thumbnails are printed.
+void CAppCommands::OnUpdatePageSetup(CCmdUI* item) {
+    item->Enable(m_app.GetToolWindows().Exists(ToolWindowId::Browser));
+}
+
+void CAppCommands::OnPageSetup() {
+    RunWithAppDisabled([this] {
+        m_app.OnFilePrintSetup();
+        return 0;
+    });
+}
+
+void CAppCommands::OnUpdateApplyPreset(CCmdUI* item) {
+    CPreviewWindow* form = GetFormIfFree();
+    item->Enable(form && ShowsCameraCapture(*form));
+}
+
+void CAppCommands::OnApplyPreset(UINT id) {
+    CPreviewWindow* form = GetFormIfFree();
+    const CNeutralization* preset =
+        m_app.GetPreferences()->GetNeutralization(GetNeutralisationOfCommand(static_cast<std::int32_t>(id)));
+    if (preset && form && ShowsCameraCapture(*form))
+        form->GetPreview()->SetNeutralGains(preset->GetGain(0), preset->GetGain(1), preset->GetGain(2));
+}
+
+// It asks the scanner, which may be in the middle of a scan.
+void CAppCommands::OnAbout() {
+    if (!CBusyLock::IsBusy()) CAboutDlg::Open(CAboutDlg::Mode::About);
+}

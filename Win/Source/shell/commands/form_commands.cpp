@@ -1,0 +1,155 @@
+// The table of the commands that go to the preview window.
+#include <algorithm>
+
+#include "Win/Cross/Source/windows/message_boxes.h"
+#include "Win/Source/browser/thumbnail_handler_pc.h"
+#include "Win/Source/preview/device_command.h"
+#include "Win/Source/preview/preview.h"
+#include "Win/Source/preview/preview_window.h"
+#include "Win/Source/shell/commands/app_commands.h"
+#include "Win/Source/shell/commands/command_ids.h"
+#include "Win/Source/shell/commands/image_commands.h"
+#include "engine/devices/scanner/scanner_scsi.h"
+#include "engine/foundation/application_services.h"
+#include "engine/imagemodel/image_description.h"
+#include "platform/window/controls/combo_box.h"
+#include "platform/window/controls/edit.h"
+#include "platform/window/desktop.h"
+
+namespace {
+
+using Form = CPreviewWindow;
+
+template <auto member>
+void Call(Form& form) {
+    (form.*member)();
+}
+
+template <auto member>
+bool Ask(Form& form) {
+    return (form.*member)();
+}
+
+template <auto member>
+bool AskView(Form& form) {
+    return (form.GetPreview()->*member)();
+}
+
+// The form has the rule in an update handler.
+template <auto handler>
+bool Enables(Form& form) {
+    struct Answer : CCmdUI {
+        void Enable(bool on) override { enabled = on; }
+        bool enabled = false;
+    } answer;
+    (form.*handler)(&answer);
+    return answer.enabled;
+}
+
+// --- The control with the focus ---
+
+CComboBox* GetFocusedEditableCombo() {
+    auto* combo = dynamic_cast<CComboBox*>(CWnd::GetFocus());
+    constexpr std::uint32_t kindBits = 3;
+    return combo && (combo->GetStyle() & kindBits) == CBS_DROPDOWN ? combo : nullptr;
+}
+
+bool HasSelectedText(Form&) {
+    int start = 0;
+    int end = 0;
+    if (const auto* field = dynamic_cast<CEdit*>(CWnd::GetFocus())) field->GetSel(start, end);
+    if (const CComboBox* combo = GetFocusedEditableCombo()) combo->GetEditSel(start, end);
+    return start >= 0 && end > start;
+}
+
+bool CanPaste(Form&) {
+    return (dynamic_cast<CEdit*>(CWnd::GetFocus()) || GetFocusedEditableCombo()) && Clipboard::HasText();
+}
+
+bool CanSelectAll(Form&) {
+    const auto* field = dynamic_cast<CEdit*>(CWnd::GetFocus());
+    return field && field->GetWindowTextLength() > 0;
+}
+
+// --- The image ---
+
+void Deselect(Form& form) {
+    form.GetPreview()->Deselect();
+}
+
+bool IsMirrored(Form&) {
+    return GetImageDescription()->GetMirror();
+}
+
+bool IsSoftProofShown(Form& form) {
+    return form.IsSoftProofPossible() && form.IsSoftProofOn();
+}
+
+bool HasImagesToBrowse(Form& form) {
+    return form.GetThumbnailHandler()->GetImageCount() > 0;
+}
+
+// --- Service ---
+
+bool HasNewerScanner(Form& form) {
+    return form.GetCurrentDevice() && !form.IsCameraMode() && GetDeviceScanner() &&
+           GetDeviceScanner()->GetProtocolClass() == kModePageProtocol && !form.IsServiceCommandRunning();
+}
+
+void OnRamTest(Form&) {
+    const CDeviceCommand command;
+    std::optional<CWaitCursor> wait(std::in_place);
+    const bool passed = GetDeviceScanner()->SendSelfTest();
+    wait.reset();
+    ShowMessageBox(
+        passed ? GetLocalizedString("SDRam verified OK", 41675) : GetLocalizedString("SDRam error!", 41676),
+        MB_ICONERROR);
+}
+
+constexpr auto kHasImage = AskView<&CPreview::HasImage>;
+
+// Columns: command, what it does, when it is enabled, when it is checked.
+constexpr FormCommand kFormCommands[] = {
+    {kCommandCapture, Call<&Form::OnCapture>, Enables<&Form::UpdateCaptureCommandUI>},
+    {kCommandSave, Call<&Form::OnSave>, Enables<&Form::UpdateSaveCommandUI>},
+    {ID_FILE_SAVE, Call<&Form::OnSave>, Enables<&Form::UpdateSaveCommandUI>},
+
+    {ID_EDIT_UNDO, Call<&Form::OnUndo>, AskView<&CPreview::CanUndo>},
+    {ID_EDIT_REDO, Call<&Form::OnRedo>, AskView<&CPreview::CanRedo>},
+    {ID_EDIT_CUT, Call<&Form::EditCut>, HasSelectedText},
+    {ID_EDIT_COPY, Call<&Form::EditCopy>, HasSelectedText},
+    {ID_EDIT_PASTE, Call<&Form::EditPaste>, CanPaste},
+    {ID_EDIT_CLEAR, Call<&Form::EditClear>, HasSelectedText},
+    {ID_EDIT_SELECT_ALL, Call<&Form::EditSelectAll>, CanSelectAll},
+    {kCommandDeselect, Deselect, AskView<&CPreview::HasCrop>},
+
+    {kCommandApprove, OnApprove, ShowsRawFile},
+    {kCommandCreatePreset, OnCreatePreset, ShowsCameraCapture},
+    {kCommandProcess, OnProcess, CanProcess},
+    {kCommandUnprocess, OnUnprocess, CanUnprocess},
+    {kCommandAutoCorrections, Call<&Form::OnAutoCorrections>},
+    {kCommandReloadCorrections, Call<&Form::OnReloadCorrections>},
+
+    {kCommandGrid, Call<&Form::OnGrid>, nullptr, AskView<&CPreview::IsGridShown>},
+    {kCommandOverlay, Call<&Form::OnOverlay>, nullptr, AskView<&CPreview::HasOverlay>},
+    {kCommandCropMask, Call<&Form::OnCropMask>, nullptr, AskView<&CPreview::IsCropMaskShown>},
+    {kCommandSoftProof, Call<&Form::OnSoftProof>, Ask<&Form::IsSoftProofPossible>, IsSoftProofShown},
+    {kCommandNextImage, Call<&Form::OnNextImage>, HasImagesToBrowse},
+    {kCommandPreviousImage, Call<&Form::OnPreviousImage>, HasImagesToBrowse},
+    {kCommandRotateClockwise, Call<&Form::OnRotateClockwise>, kHasImage},
+    {kCommandRotateCounterClockwise, Call<&Form::OnRotateCounterClockwise>, kHasImage},
+    {kCommandMirror, Call<&Form::OnMirror>, kHasImage, IsMirrored},
+    {kCommandZoomOut, Call<&Form::OnZoomOut>},
+    {kCommandZoomIn, Call<&Form::OnZoomIn>},
+    {kCommandFitToWindow, Call<&Form::OnFitToWindow>},
+    {kCommandZoom100, Call<&Form::OnZoomActualSize>},
+
+    {kCommandRamTest, OnRamTest, HasNewerScanner},
+};
+
+}  // namespace
+
+const FormCommand* FindFormCommand(UINT id) {
+    const auto found = std::ranges::find(kFormCommands, id, &FormCommand::id);
+    return found == std::end(kFormCommands) ? nullptr : found;
+}

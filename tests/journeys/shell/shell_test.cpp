@@ -1,0 +1,458 @@
+// The application around the preview window: its start and end, a second instance, crashes, its menus, the
+// tool windows' bookkeeping, and the decisions of a save.
+
+#include <gmock/gmock.h>
+#include <gtest/gtest-spi.h>
+#include <sys/resource.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <fstream>
+#include <sstream>
+
+#include "Win/Cross/Source/files/file_spec_pc.h"
+#include "Win/Cross/Source/imaging/image_data_pc.h"
+#include "Win/Source/framework/application_state.h"
+#include "Win/Source/framework/system/reg_key.h"
+#include "Win/Source/shell/app.h"
+#include "Win/Source/shell/busy.h"
+#include "Win/Source/shell/crash/map_file_analyser.h"
+#include "Win/Source/shell/frame/main_frame.h"
+#include "Win/Source/shell/services.h"
+#include "Win/Source/shell/splash/about_dlg.h"
+#include "Win/Source/shell/start/entry_points.h"
+#include "Win/Source/shell/tool_windows/tool_windows.h"
+#include "Win/Source/tools/tool_window.h"
+#include "engine/devices/scanner/scanner_scsi.h"
+#include "platform/base/path.h"
+#include "platform/window/desktop.h"
+#include "platform/window/dialogs/file_dialog.h"
+#include "simulators/scanner/simulated_scanner.h"
+#include "tests/support/engine/capture_file_fixture.h"
+#include "tests/support/program/studio.h"
+
+namespace {
+
+using testing::AllOf;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+class Shell : public Studio {
+protected:
+    void ConnectScanner() {
+        Connect([this](SimulatedDevices& devices) { m_scanner = &devices.Attach<CSimulatedScanner>(); });
+    }
+    bool Has(const std::string& name) const { return std::filesystem::exists(HostInHome(name)); }
+    void Write(const std::string& name, const std::string& text) const {
+        std::filesystem::create_directories(std::filesystem::path(HostInHome(name)).parent_path());
+        std::ofstream(HostInHome(name)) << text;
+    }
+    std::string Read(const std::string& name) const {
+        return (std::stringstream() << std::ifstream(HostInHome(name)).rdbuf()).str();
+    }
+    static void WaitForTheEnd(User& user) {
+        user.WaitUntil([] { return AfxGetMainWnd() == nullptr; });
+    }
+
+    CSimulatedScanner* m_scanner = nullptr;
+};
+
+// --- Start ---
+
+TEST_F(Shell, ShowsItsSplashAndAboutWindowsAndRegistersItsFiles) {
+    ConnectScanner();
+    m_keepsSplash = true;
+    Run([&](User& user) {
+        // On a busy machine its time may be over already.
+        user.Do([] { CAboutDlg::Open(CAboutDlg::Mode::Splash); });
+        ShowStartupStatus("Initialize tools...");
+        ASSERT_NE(CAboutDlg::GetCurrent(), nullptr);
+        EXPECT_EQ(CAboutDlg::GetCurrent()->GetStatusText(), "Initialize tools...");
+        user.SavePicture("splash");
+        user.Press(VK_SHIFT);
+        EXPECT_EQ(CAboutDlg::GetCurrent(), nullptr);
+        ShowStartupStatus("Nobody shows this");
+
+        user.Choose("Help > About LumiVista");
+        CWnd& about = user.WaitForWindow("About");
+        EXPECT_THAT(CAboutDlg::GetCurrent()->GetStatusText().String(),
+                    AllOf(HasSubstr("ID "), HasSubstr("T50")));
+        user.SavePicture("about");
+        user.Click(about);
+        EXPECT_EQ(CAboutDlg::GetCurrent(), nullptr);
+    });
+    EXPECT_THAT(Read(".local/share/applications/lumivista.desktop"), HasSubstr("image/x-lumivista-raw"));
+    EXPECT_THAT(Read(".local/share/mime/packages/lumivista.xml"), HasSubstr("*.qvx"));
+}
+
+TEST_F(Shell, AWindowStoredBeyondTheUpperLeftComesIntoReach) {
+    m_beforeStart = [](User&) {
+        WINDOWPLACEMENT lost;
+        lost.rcNormalPosition = CRect(-3000, -900, -1700, -100);
+        CRegKey().SetBinary("Software\\Korvelunde", "MainWinPos", &lost, sizeof lost);
+    };
+    Run([](User& user) { EXPECT_EQ(user.MainWindow().GetWindowRect(), CRect(10, 10, 1310, 810)); });
+}
+
+TEST_F(Shell, ASecondInstanceHandsItsFileOver) {
+    int go[2];
+    ASSERT_EQ(pipe(go), 0);
+    pid_t second = 0;
+    // Forked before the first instance has any thread, and started when the journey says so.
+    m_beforeStart = [&](User&) {
+        if ((second = fork()) != 0) return;
+        close(go[1]);
+        char signal = 0;
+        if (read(go[0], &signal, 1) != 1) _exit(2);
+        SetCmdLineArg(HostInHome("My Roll/Frame 7.qvx").c_str());
+        _exit(RunLumivistaDLL(""));
+    };
+    Run([&](User& user) {
+        std::filesystem::create_directory(HostInHome("My Roll"));
+        TestCapture().Write(MakeFileSpec(InHome("My Roll/Frame 7.qvx")));
+        ASSERT_EQ(write(go[1], "!", 1), 1);
+        int status = 0;
+        user.WaitUntil([&] { return waitpid(second, &status, WNOHANG) != 0; });
+        EXPECT_EQ(WEXITSTATUS(status), 1);
+        user.WaitUntil([] { return View().HasImage(); });
+        WaitForPicture(user);
+        EXPECT_THAT(user.MainWindow().GetWindowText().String(), HasSubstr("Frame 7"));
+    });
+}
+
+// --- End ---
+
+TEST_F(Shell, ExitAsksAboutOpenTasksAndCanBeRefused) {
+    Run([&](User& user) {
+        const CFileSpec capture = MakeFileSpec(InHome("capture.qvx"));
+        TestCapture().Write(capture);
+        CTaskManager& tasks = Flow().GetTaskManager();
+        // The job cannot get past this lock.
+        tasks.AcquireLock(TaskLock::kRawFile, true);
+        ASSERT_NE(Flow().QueueSaveTask(capture, MakeFileSpec(InHome("out.tif")), nullptr), 0U);
+        user.ExpectBox("", IDNO);
+        user.Choose("File > Exit");
+        ASSERT_FALSE(IsAppQuitting());
+        tasks.ReleaseLock(TaskLock::kRawFile);
+        // Only the form's timer learns of the job's end.
+        user.WaitUntil([&] { return !tasks.HasOpenTasks(); });
+        EXPECT_TRUE(Has("out.tif"));
+
+        ASSERT_NE(Flow().QueueSaveTask(capture, MakeFileSpec(InHome("second.tif")), nullptr), 0U);
+        user.ExpectBox("", IDYES);
+        user.Choose("File > Exit");
+        WaitForTheEnd(user);
+    });
+    EXPECT_TRUE(Has(".config/LumiVista/Pref.xml"));
+}
+
+TEST_F(Shell, ZapsOnlyItsOwnSettingsAndOnlyAfterASecondYes) {
+    Write(".config/other.conf", "kept");
+    for (const int answer : {IDNO, IDYES}) {
+        Run([&](User& user) {
+            user.ExpectBox("will be deleted");
+            user.Do([] { GetApp()->WarnPreferencesFolderZap(); });
+            user.ExpectBox("Zap", answer);
+        });
+        EXPECT_EQ(Has(".config/LumiVista"), answer == IDNO);
+    }
+    EXPECT_TRUE(Has(".config/other.conf"));
+}
+
+// Acts on a dialog of start-up, which comes before the journey begins.
+class StartUpWatcher : public CWnd {
+public:
+    StartUpWatcher(const char* title, std::function<void(CWnd&)> act)
+        : m_title(title), m_act(std::move(act)) {
+        StartWindowSystem();
+        CreateEx(0, "", "", WS_POPUP, CRect(0, 0, 1, 1), nullptr);
+        SetTimer(1, 10);
+    }
+    void OnTimer(std::uintptr_t) override {
+        CWnd* dialog = FindWindow(m_title);
+        if (!dialog || !dialog->IsWindowVisible()) return;
+        KillTimer(1);
+        m_act(*dialog);
+    }
+
+private:
+    const char* m_title;
+    std::function<void(CWnd&)> m_act;
+};
+
+TEST_F(Shell, ReportsACrashAndOffersTheReportAtTheNextStart) {
+    const std::string log = ".config/LumiVista/QZLogs/qzbomblog.txt";
+    ConnectScanner();
+    const auto crash = [](User& user) {
+        const rlimit noCoreFile{0, 0};
+        setrlimit(RLIMIT_CORE, &noCoreFile);
+        user.Do(std::abort);
+    };
+    EXPECT_NONFATAL_FAILURE(Run(crash), "signal 6");
+    EXPECT_THAT(Read(log),
+                AllOf(HasSubstr("Application version: 1.0.0"), HasSubstr("T50"), HasSubstr("SIGABRT"),
+                      HasSubstr("Stack trace:"), HasSubstr("!CWinThread::Run()")));
+
+    for (const UINT button : {UINT{IDOK}, 1486U}) {
+        m_beforeStart = [&](User& user) {
+            static StartUpWatcher watcher("LumiVista bomblog notification", [&](CWnd& dialog) {
+                EXPECT_FALSE(dialog.GetDlgItem(1487)->IsWindowEnabled())
+                    << "There is no address to send it to";
+                dialog.SetDlgItemText(1485, "I pressed Scan");
+                dialog.PostMessage(WM_COMMAND, button);
+            });
+        };
+        Run([](User&) {});
+        EXPECT_EQ(Has(log), button == IDOK);
+        if (button == IDOK) {
+            EXPECT_THAT(Read(log), HasSubstr("Report Information:\n\nI pressed Scan"));
+        }
+    }
+}
+
+// --- Menus ---
+
+TEST_F(Shell, FourLettersOpenTheServiceMenu) {
+    ConnectScanner();
+    Run([&](User& user) {
+        for (const char key : std::string("LVXSM"))
+            user.Press(key);
+        EXPECT_FALSE(IsServiceMode());
+        user.Press(VK_SPACE);
+        for (const char key : std::string("LVSM"))
+            user.Press(key, key == 'V' ? User::kShift : 0);
+        EXPECT_TRUE(IsServiceMode());
+        user.ExpectBox("SDRam verified OK");
+        user.Choose("Maintenance > Ram test");
+        user.WaitUntilIdle();
+    });
+    Write(".config/LumiVista/Service.on", "");
+    Run([](User& user) { EXPECT_TRUE(user.CanChoose("Maintenance > Ram test")); });
+}
+
+TEST_F(Shell, ListsThePresetsThatHaveAName) {
+    Run([](User& user) {
+        CPreferences& preferences = *GetApp()->GetPreferences();
+        while (preferences.GetNeutralizationCount() > 0)
+            preferences.RemoveNeutralization(0);
+        BuildNeutralisationMenu();
+        for (const std::int32_t id : {-1, 100, 13525})
+            EXPECT_FALSE(IsNeutralisationCommand(id)) << id;
+
+        for (const char* name : {"Studio", "", "Window light"})
+            preferences.AddNeutralization({name, false, 1.2, 1, 0.8});
+        BuildNeutralisationMenu();
+        EXPECT_FALSE(user.CanChoose("Window light")) << "There is no capture to apply it to";
+        EXPECT_EQ(GetNeutralisationOfCommand(13526), 2);
+        EXPECT_FALSE(IsNeutralisationCommand(13527));
+    });
+}
+
+TEST_F(Shell, TheMenusFollowAndChangeThePicture) {
+    ConnectScanner();
+    Run([&](User& user) {
+        for (const char* item : {"Mirror", "Undo", "Deselect", "Approve", "Histogram", "Help Topics"})
+            EXPECT_FALSE(user.CanChoose(item)) << item;
+        user.Press('N', User::kControl);
+        WaitForPicture(user);
+        user.Choose("View > Mirror");
+        user.Choose("View > Rotate Counter Clockwise");
+        user.Choose("View > Grid");
+        WaitForPicture(user);
+        EXPECT_TRUE(GetImageDescription()->GetMirror());
+        EXPECT_EQ(GetImageDescription()->GetRotation() % 180, 90);
+        EXPECT_TRUE(View().IsGridShown());
+
+        CImageDescription description;
+        EXPECT_TRUE(GetApp()->SetCropRect(&description, -1, 0.5f, -1, 2));
+        EXPECT_EQ(description.GetCropWidth(), GetDeviceScanner()->GetMaxWidth());
+        EXPECT_EQ(description.GetCropHeight(), 1.5f);
+    });
+}
+
+// --- Devices ---
+
+TEST_F(Shell, AChangeOfOtherDevicesKeepsTheScannerAndNoSearchRunsUnderAScan) {
+    ConnectScanner();
+    Run([&](User& user) {
+        const CDeviceManagerPC* manager = Form().GetDeviceManager();
+        AnnounceDeviceChange(user);
+        EXPECT_EQ(Form().GetDeviceManager(), manager);
+
+        m_scanner->Unplug();
+        user.Do(RaiseDeviceNotice);
+        user.WaitUntilIdle();
+        const CBusyLock scan;
+        user.Do([&] { user.MainWindow().SendMessage(WM_TIMER, 666); });
+        EXPECT_EQ(Form().GetDeviceManager(), manager);
+        user.MainWindow().KillTimer(666);
+    });
+}
+
+// --- Tool windows ---
+
+constexpr UINT kAnyDialog = 505;
+constexpr auto kMake = MakeToolWindow<CToolWindow>;
+constexpr ToolWindowEntry kTools[] = {
+    {ToolWindowId::Histogram, kMake, ToolCreation::AtStart, kAnyDialog, 1, ToolKind::None, 0, kToolHides},
+    {ToolWindowId::Texture, kMake, ToolCreation::AtStart, kAnyDialog, 2, ToolKind::None, 0, kToolHides},
+    {ToolWindowId::Tasks, kMake, ToolCreation::OnFirstUse, kAnyDialog, 3, ToolKind::None, 0,
+     kToolRaises | kToolStartsHidden},
+    {ToolWindowId::Import, kMake, ToolCreation::OnFirstUse, kAnyDialog, 4, ToolKind::None, 0, kToolForCamera},
+};
+
+TEST_F(Shell, ToolWindowsAreShownHiddenAndRemembered) {
+    using enum ToolWindowId;
+    ConnectScanner();
+    const CPoint place(700, 400);
+    Run([&](User& user) {
+        CToolWindows tools(*GetApp(), kTools);
+        const auto toggle = [&](UINT command) {
+            user.Do([&] { tools.Toggle(*tools.FindCommand(command)); });
+        };
+        tools.Create(ToolCreation::AtStart, nullptr);
+        for (const UINT command : {1, 2}) {
+            if (!tools.IsVisible(tools.FindCommand(command)->id)) toggle(command);
+        }
+        EXPECT_FALSE(tools.CanToggle(*tools.FindCommand(4)));
+        toggle(3);
+        ASSERT_TRUE(tools.IsVisible(Tasks));
+
+        tools.Get(Histogram)->BringWindowToTop();
+        tools.ToggleAllTools();
+        EXPECT_FALSE(tools.IsVisible(Histogram) || tools.IsVisible(Texture));
+        EXPECT_TRUE(tools.IsVisible(Tasks));
+        tools.ToggleAllTools();
+        EXPECT_THAT(tools.GetWindowsOfMode(),
+                    ElementsAre(tools.Get(Histogram), tools.Get(Texture), tools.Get(Tasks)));
+
+        user.Do([&] { user.MainWindow().SetForegroundWindow(); });
+        tools.TrackFocus();
+        toggle(3);
+        EXPECT_TRUE(tools.IsVisible(Tasks)) << "It was not in front";
+        toggle(3);
+        EXPECT_FALSE(tools.IsVisible(Tasks));
+
+        toggle(2);
+        tools.Get(Histogram)->SetWindowPos(nullptr, place.x, place.y, 0, 0, SWP_NOSIZE | SWP_NOZORDER);
+        tools.SaveStates();
+        tools.DestroyAll();
+    });
+    Run([&](User&) {
+        CToolWindows tools(*GetApp(), kTools);
+        tools.Create(ToolCreation::AtStart, nullptr);
+        EXPECT_TRUE(tools.IsVisible(Histogram));
+        EXPECT_FALSE(tools.IsVisible(Texture));
+        EXPECT_EQ(tools.Get(Histogram)->GetWindowRect().TopLeft(), place);
+        tools.DestroyAll();
+    });
+}
+
+// --- Saving ---
+
+TEST_F(Shell, TheExtensionAloneChoosesJpegAndOtherFilesStay) {
+    ConnectScanner();
+    Write("old.jpg files/name.tif", "first");
+    Write("old.jpg files/name0.tif", "second");
+    Write("linked program",
+          "#!/bin/sh\nprintf '%s|' \"$@\" > \"$HOME/new\" && mv \"$HOME/new\" \"$HOME/arguments\"\n");
+    std::filesystem::permissions(HostInHome("linked program"), std::filesystem::perms::owner_all);
+    Run([&](User& user) {
+        Press(user, kCaptureButton);
+        std::vector<std::string> proposals;
+        const auto save = [&](const std::string& name) {
+            const FileDialogAnswers answers([&](const CFileDialog& dialog) {
+                proposals.push_back((dialog.m_fileName + " " + dialog.m_filters[0].patterns).String());
+                return name.empty() ? std::vector<CString>() : std::vector{InHome(name)};
+            });
+            user.Choose("File > Scan");
+            if (name.ends_with("JPG")) user.Click(user.Control(user.WaitForWindow("JPEG"), IDOK));
+            user.WaitUntilIdle();
+        };
+        save("");
+        save("old.jpg files/name.JPG");
+        Flow().GetPreferences().SetLinkToApp(MakeFileSpec(InHome("linked program")));
+        Flow().GetPreferences().SetUseLink(true);
+        save("old.jpg files/a;b $c.jpg.tif");
+        user.WaitUntil([&] { return Has("arguments"); });
+        EXPECT_THAT(proposals, ElementsAre("Untitled0 *.tif", "Untitled0 *.tif", "Untitled1 *.jpg"));
+
+        GetImageCorrection()->SetApplyDust(true);
+        CString given = InHome("batch.jpg");
+        user.Do([&] {
+            const CBusyLock batch;
+            EXPECT_TRUE(IsSaved(GetApp()->FinalScanAndSave(given)));
+        });
+        user.WaitUntilIdle();
+        EXPECT_FALSE(GetImageCorrection()->GetApplyDust());
+    });
+    EXPECT_TRUE(Read("old.jpg files/name.JPG").starts_with("\xFF\xD8"));
+    for (const char* tiff : {"old.jpg files/a;b $c.jpg.tif", "batch.jpg"})
+        EXPECT_THAT(Read(tiff).substr(0, 2), testing::AnyOf("II", "MM")) << tiff;
+    EXPECT_EQ(Read("old.jpg files/name.tif") + Read("old.jpg files/name0.tif"), "firstsecond");
+    EXPECT_FALSE(Has("old.jpg files/name1.tif"));
+    EXPECT_EQ(Read("arguments"), HostInHome("old.jpg files/a;b $c.jpg.tif") + "|");
+}
+
+TEST_F(Shell, AScanIsKeptWhenItsJpegFailsAndOneTooLargeIsNotBegun) {
+    ConnectScanner();
+    std::filesystem::create_directory(HostInHome("taken.jpg"));
+    Run([&](User& user) {
+        Press(user, kCaptureButton);
+        user.ExpectBox("taken.tif");
+        SaveAs(user, "taken.jpg");
+        EXPECT_GT(Load("taken.tif").width, 100);
+
+        GetImageCorrection()->SetMode(kModeRGB16);
+        GetImageDescription()->SetResolution(30000);
+        ASSERT_GT(GetImageData()->GetOutputByteSize(), std::int64_t{1} << 32);
+        user.ExpectBox("4 GB");
+        SaveAs(user, "huge.tif");
+        EXPECT_FALSE(Has("huge.tif"));
+    });
+}
+
+// --- The map file analyser ---
+
+TEST_F(Shell, FindsACrashAddressInAMapFile) {
+    Write("Program.map", R"( Preferred load address is 00400000
+
+  Address         Publics by Value              Rva+Base     Lib:Object
+ 0001:00000000       ?Open@@YAXXZ               00401000 f   open.obj
+ 0001:00000a00       ?Scan@@YAXXZ               00401a00 f   scan.obj
+ 0001:00000c00       ?Save@@YAXXZ               00401c00 f   save.obj
+
+ Static symbols
+
+Line numbers for .\open.obj(open.cpp) segment .text
+     7 0001:00000000     8 0001:00000a2b
+Line numbers for .\scan.obj(scan.cpp) segment .text
+    10 0001:00000a00    12 0001:00000a2b    15 0001:00000a40
+    19 0001:00000a80
+)");
+    Run([&](User& user) {
+        CMapFileAnaLyser analyser;
+        user.Do([&] { analyser.DoModal(); });
+        CWnd& dialog = user.WaitForWindow("Mapfile");
+        dialog.SetDlgItemText(1905, InHome("Program.map"));
+        const struct {
+            const char* address;
+            const char* line;
+            const char* box;
+        } cases[] = {{"40zz", "", "Invalid hex"},    {"401d00", "", "failed"},
+                     {"0x00401a2b", "12", nullptr},  {"401a00", "10", nullptr},
+                     {"401a30", "12 - 15", nullptr}, {"401a50", "15 - 19", nullptr}};
+        for (const auto& [address, line, box] : cases) {
+            dialog.SetDlgItemText(1897, address);
+            if (box) user.ExpectBox(box);
+            user.Click(user.Control(dialog, "Analyze Mapfile"));
+            EXPECT_EQ(dialog.GetDlgItemText(1899), line) << address;
+            EXPECT_EQ(dialog.GetDlgItemText(1898), box ? "" : "SCAN.OBJ") << address;
+        }
+        user.SavePicture("map_file");
+        user.Click(user.Control(dialog, IDOK));
+    });
+}
+
+}  // namespace
