@@ -154,6 +154,13 @@ public:
     void SetRescanning(bool rescanning) { m_rescanning = rescanning; }
     void RunLensCalibration();
 
+    // --- Firmware and service (firmware/back_firmware_update.cpp, diagnostics/) ---
+
+    // Sends what differs from the firmware folder's files. False when that was begun and not completed.
+    bool UpdateBackFirmware(CProgress* progress);
+    // Writes "CameraDiagnostics.txt" into the firmware folder; for bank backs only.
+    void RunDiagnostics();
+
     // --- Clock, names and versions (device/back_clock.cpp, names_and_versions.cpp) ---
 
     // The host's time when the back has none.

@@ -97,7 +97,7 @@ BackResult UpdateOldCalibrationFiles(CCamera& camera, CProgress* progress) try {
         !(gainMap.version == 6 && gainMap.marksDefects) && NeedsCopy(camera, BackFile::kDefectList);
     if (!copiesGainMap && !copiesList) return BackResult::kOK;
 
-    StartProgress(progress, CameraText::kUpdatingFiles);
+    StartProgress(progress, CameraText::kUpdatingBack);
     const double border = !copiesList ? 1.0 : copiesGainMap ? 0.85 : 0.0;
     BackResult result = BackResult::kOK;
     if (copiesGainMap) {

@@ -8,11 +8,18 @@ class CProgress;
 
 // The group kMessCameraProgress.
 enum class CameraText : std::int32_t {
+    kUpdatingFirmware = 1,
+    kUpdatingFpga = 2,
+    kUpdatingOSCode = 3,
+    kUpdatingBank = 4,
+    kUpdatingLink = 5,
+    kUpdatingCCD = 6,
     kPreparingCalibrations = 7,
     kCopyingCalibrationFiles = 9,
     kGainMap = 10,
     kDefectList = 11,
-    kUpdatingFiles = 12,
+    kUpdatingBack = 12,
+    kRestartingBack = 13,
     kSimulatedVariant = 14,
     kPreparing = 15,
     kSimulatedCapture = 16,
@@ -28,6 +35,7 @@ enum class CameraText : std::int32_t {
     kExposure = 26,
     kPositionFrame = 27,
     kFlatField = 29,
+    kDiagnostics = 31,
     kRestoringGainMap = 32,
     kNoMemory = 33,
     kLightChanged = 34,

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "engine/calibration/target_finder/target_finder.h"
 #include "engine/camera/camera.h"
 #include "engine/camera/device/camera_switches.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
@@ -34,10 +35,10 @@ std::int16_t ToKelvin(std::int16_t valueOrPreset) {
     }
 }
 
-// The gains that make the neutral patch of a colour chart at that place of the raw plane grey.
-std::optional<ChannelGains> FindGreyTargetAt(CRawProcessor& processor, const CXPoint& position) {
-    // PENDING(greytarget): FindGreyTarget at `position` in processor.GetRawPlane(), with mode 1 and size 20.
-    return std::nullopt;
+bool IsOnGreyTarget(CRawProcessor& processor, const CXPoint& position) {
+    CTargetFinder finder(processor.GetRawPlane(), processor.GetWidth(), processor.GetHeight());
+    const ChannelGains gains = processor.GetPreviewGains();
+    return finder.FindNeutralTarget(position.m_x, position.m_y, &gains, finder.kChartMode, finder.kChartSize);
 }
 
 }  // namespace
@@ -64,15 +65,15 @@ bool CCamera::SetNeutralFromPoint(Gains& gains, bool findTarget, double x, doubl
 
     double kelvin = kDefaultColorTemperature;
     const CRawColorCorrection* correction = processor.GetColorCorrection();
-    const auto target =
-        findTarget && correction ? FindGreyTargetAt(processor, processor.ToRawPosition(x, y)) : std::nullopt;
-    if (target) {
+    const bool found = findTarget && correction && IsOnGreyTarget(processor, processor.ToRawPosition(x, y));
+    if (found) {
+        const ChannelGains neutral = processor.GetPreviewGains();
         const ChannelGains& scale = processor.GetGains();
         kelvin = correction->EstimateTemperature(
-            {(*target)[0] * scale[0], (*target)[1] * scale[1], (*target)[2] * scale[2]});
+            {neutral[0] * scale[0], neutral[1] * scale[1], neutral[2] * scale[2]});
     }
     SetColorTemperature(static_cast<std::int16_t>(kelvin > 0 ? std::min(kelvin, 32767.0) : 0));
-    return target.has_value();
+    return found;
 }
 
 void CCamera::SetExposureScale(float scale) {

@@ -5,7 +5,8 @@
 #include "engine/camera/device/camera_texts.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
 #include "engine/foundation/application_services.h"
-#include "engine/foundation/stream_factory.h"
+#include "engine/camera/diagnostics/back_values_fix.h"
+#include "engine/camera/firmware/firmware_files.h"
 
 void CCamera::InitializeBack(CProgress* progress) {
     if (HasFlag(kIdentitySetUp) || m_bBusy || !m_pProtocol->IsConnected()) return;
@@ -26,7 +27,7 @@ void CCamera::InitializeBack(CProgress* progress) {
 }
 
 void CCamera::RunFirstPhase(CProgress* progress) {
-    // PENDING(firmware): UpdateBackFirmware(progress) comes first.
+    UpdateBackFirmware(progress);
     if (IsOldBack() || GetBackType() == BackType::kOldBoot) return RunFirstPhaseOfOldBack();
 
     SetFlag(kStartValuesApplied);
@@ -56,12 +57,10 @@ bool CCamera::IsSensorTooLarge() const {
 }
 
 void CCamera::ApplyBackValuesFix() {
-    if (!gStreamFactory) return;
-    const CFileSpec spec(gStreamFactory->GetFirmwarePath("BackValuesFix"), 0, 0, true, 0, 0);
-    if (!gStreamFactory->FileExists(spec)) return;
-    // PENDING(firmware): hand the file's whole contents to the back-values correction, and show the text that
-    // it returns with ShowInfoMessage.
-    DebugLog(kDebugLogAlways, "The correction of a back's values is not built yet.");
+    const auto file = ReadFirmwareFolderFile("BackValuesFix");
+    if (!file) return;
+    const std::string text(FixBackValues(*m_pProtocol, *file).text);
+    if (!text.empty()) ShowInfoMessage(text.c_str());
 }
 
 void CCamera::SendCameraBody() {

@@ -96,6 +96,9 @@ enum MemoryKind : std::uint8_t {
     kMemoryGainMap = 10,
     kMemoryCurves = 11,
     kMemoryStoredImageRest = 12,
+    kMemoryDebugText = 60,
+    kMemorySelfTestText = 63,
+    kMemoryLogText = 65,
     kMemoryEditionGainMap = 138,
 };
 

@@ -25,6 +25,10 @@ struct CalibrationKey {
     std::uint32_t darkReferenceCheck = 0;
 };
 
+constexpr bool IsTestSerial(std::uint32_t serial) {
+    return serial == 2009998 || serial == 2009999;
+}
+
 // Describes the back's controller.
 struct BackIdentification {
     bool valid = false;

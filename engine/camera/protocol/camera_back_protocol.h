@@ -62,6 +62,8 @@ public:
     void Detach();
     CHWInterface* GetInterface() const { return m_pInterface; }
     bool IsConnected() const { return m_pInterface && m_connected; }
+    // Until InitializeBack identifies the back again.
+    void MarkDisconnected() { m_connected = false; }
     // With `release` the transport lets go of the device; without, it gets up to 8 s to find it again.
     BackResult Disconnect(bool release);
 

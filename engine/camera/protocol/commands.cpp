@@ -24,10 +24,11 @@ Cdb MakeMemoryCdb(std::uint8_t opcode, std::uint32_t address, std::uint8_t kind,
     return cdb;
 }
 
-// A body's reply is as long as it is, and a verified block tells by itself what is missing.
+// A text is as long as it is, and a verified block tells by itself what is missing.
 bool MayEndEarly(const Cdb& cdb) {
     constexpr std::uint8_t verifiedDataCode = 0x5A;
-    return (cdb[0] == kHwiReadExt && cdb[2] == kMemoryBodyText) ||
+    constexpr std::uint8_t texts[] = {kMemoryBodyText, kMemoryDebugText, kMemorySelfTestText, kMemoryLogText};
+    return (cdb[0] == kHwiReadExt && std::ranges::count(texts, cdb[2]) > 0) ||
            (cdb[0] == kHwiRead && cdb[5] == verifiedDataCode);
 }
 

@@ -124,7 +124,7 @@ std::uint32_t CCameraBackProtocol::GetImageByteCount() const {
 }
 
 bool CCameraBackProtocol::IsNoBodySerial() const {
-    return HasBankPages() && m_Info.valid && (m_Info.serial == 2009998 || m_Info.serial == 2009999);
+    return HasBankPages() && m_Info.valid && IsTestSerial(m_Info.serial);
 }
 
 bool CCameraBackProtocol::IsInternalModel() const {

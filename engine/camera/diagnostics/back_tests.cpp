@@ -1,0 +1,205 @@
+// The tests of a bank back's calibration copies, memory, disk and hardware.
+#include <algorithm>
+#include <numeric>
+#include <utility>
+
+#include "common/clock.h"
+#include "engine/camera/diagnostics/camera_diagnostics.h"
+#include "engine/camera/pages/bank_pages.h"
+#include "engine/camera/protocol/byte_order.h"
+#include "engine/camera/protocol/camera_back_protocol.h"
+#include "engine/devices/transport/hw_interface.h"
+
+namespace {
+
+constexpr std::size_t kVerifiedCalibrationBytes = 67584;
+constexpr std::uint32_t kBlockBytes = 1 << 20;
+constexpr std::uint32_t kBlockWords = kBlockBytes / 4;
+constexpr std::uint32_t kBlockSectors = kBlockBytes / 512;
+
+std::span<std::uint8_t> BytesOf(std::span<std::uint32_t> words) {
+    return {reinterpret_cast<std::uint8_t*>(words.data()), words.size_bytes()};
+}
+
+}  // namespace
+
+// Blocks in a row, in which each word is to hold its own index.
+struct CCameraDiagnostics::TestArea {
+    const char* name;
+    std::uint8_t kind;
+    std::uint32_t blockCount;
+    std::uint32_t start = 0;
+    // A mismatch is reported with its byte address instead of its block's number.
+    bool reportsAddresses = false;
+
+    std::uint32_t GetAddress(std::uint32_t block) const {
+        return start + block * (kind == kDisk ? kBlockSectors : kBlockBytes);
+    }
+};
+
+bool CCameraDiagnostics::ExpectSame(const Bytes& earlier, const Bytes& later) {
+    const auto [one, other] = std::ranges::mismatch(earlier, later);
+    if (one == earlier.end()) return true;
+    Print("Verification failed at %td  0x%x != 0x%x\n", one - earlier.begin(), *one, *other);
+    return false;
+}
+
+bool CCameraDiagnostics::VerifyCalibrationData() {
+    std::array<Bytes, 2> copies;
+    const bool flashIsGood = VerifyFlashCopies(copies);
+    const bool passed = VerifyDiskCopies(copies, flashIsGood);
+    Print(passed ? "Calibration data verification passed\n" : "Calibration data verification failed\n");
+    return passed;
+}
+
+// Reads each of the two three times.
+bool CCameraDiagnostics::VerifyFlashCopies(std::span<Bytes, 2> copies) {
+    std::array good{true, true};
+    for (int read = 0; read < 6 && GoesOn() && good[read % 2]; ++read) {
+        const int flash = read % 2;
+        Print("Read NAND Flash %d\n", flash);
+        Bytes data(kVerifiedCalibrationBytes);
+        if (m_protocol.ReadMemory(0, kMemoryGainMap + flash, data) != BackResult::kOK) {
+            Print("Error: ReadNandFlash failed\n");
+            good[flash] = false;
+        } else if (read < 2) {
+            Print("%s", FormatHexDump(std::span(data).first(256)).c_str());
+            copies[flash] = std::move(data);
+        } else {
+            good[flash] = ExpectSame(copies[flash], data);
+        }
+    }
+    return good[0] && good[1] && GoesOn();
+}
+
+bool CCameraDiagnostics::VerifyDiskCopies(std::span<const Bytes, 2> copies, bool flashIsGood) {
+    Print("Read NAND Flash data from disk\n");
+    CModePageBackEEPROM eeprom;
+    if (m_protocol.ReadModePage(eeprom) != BackResult::kOK || !flashIsGood) {
+        Print("Failed to read serial no\n");
+        return false;
+    }
+    const std::uint32_t serial = eeprom.Get(eeprom.kSerialNumber);
+    const CalibrationKey* const key = m_protocol.FindCalibrationKey(serial);
+    if (!key) {
+        Print("NAND Flash data NOT found on disk\n");
+        return true;
+    }
+    const std::array fileIds{key->gainMapCheck, key->darkReferenceCheck};
+    int goodFiles = 0;
+    for (int file = 0; file < 2; ++file) {
+        Print("Select fileID 0x%x\n", fileIds[file]);
+        Bytes data(kVerifiedCalibrationBytes);
+        if (m_protocol.WriteDataSelection(fileIds[file], serial) != BackResult::kOK) {
+            Print("Failed to select file %d\n", file);
+        } else if (m_protocol.ReadMemory(0, kSelectedFile, data) != BackResult::kOK) {
+            Print("Failed to read file %d\n", file);
+        } else {
+            goodFiles += ExpectSame(copies[file], data);
+        }
+        GoesOn();
+    }
+    return goodFiles == 2;
+}
+
+bool CCameraDiagnostics::ReadBlock(const TestArea& area, std::uint32_t block, std::span<std::uint8_t> data) {
+    if (m_protocol.ReadMemory(area.GetAddress(block), area.kind, data) == BackResult::kOK) return true;
+    Print("Error: %s: failed to read %d\n", area.name, block);
+    return false;
+}
+
+bool CCameraDiagnostics::WriteBlock(const TestArea& area, std::uint32_t block, std::span<const std::uint8_t> data) {
+    if (m_protocol.WriteMemory(area.GetAddress(block), area.kind, data) == BackResult::kOK) return true;
+    Print("Error: %s: failed to write %d\n", area.name, block);
+    return false;
+}
+
+// A cancel is no failure.
+bool CCameraDiagnostics::WritePattern(const TestArea& area) {
+    std::vector<std::uint32_t> words(kBlockWords);
+    for (std::uint32_t block = 0; block < area.blockCount && GoesOn(); ++block) {
+        std::iota(words.begin(), words.end(), block * kBlockWords);
+        if (!WriteBlock(area, block, BytesOf(words))) return false;
+    }
+    return true;
+}
+
+bool CCameraDiagnostics::VerifyPattern(const TestArea& area) {
+    constexpr std::uint32_t listedMismatches = 4;
+    std::vector<std::uint32_t> words(kBlockWords);
+    std::uint32_t mismatches = 0;
+    std::uint32_t block = 0;
+    for (; block < area.blockCount && ReadBlock(area, block, BytesOf(words)); ++block) {
+        for (std::uint32_t i = 0, expected = block * kBlockWords; i < kBlockWords; ++i, ++expected) {
+            if (words[i] == expected || ++mismatches > listedMismatches) continue;
+            Print("Error: %s: Verify %d 0x%x != 0x%x\n", area.name, area.reportsAddresses ? 4 * expected : block,
+                  words[i], expected);
+        }
+        GoesOn();
+    }
+    if (mismatches > 0) Print("Error: %s: %d verification errors\n", area.name, mismatches);
+    return block == area.blockCount && mismatches == 0;
+}
+
+bool CCameraDiagnostics::Conclude(const TestArea& area, bool passed) {
+    Print(passed ? "%s: Passed\n" : "Error: %s: Failed\n", area.name);
+    return passed;
+}
+
+bool CCameraDiagnostics::TestSdram() {
+    const TestArea area{.name = "SDRAM", .kind = kImageMemory, .blockCount = 256, .reportsAddresses = true};
+    return Conclude(area, WritePattern(area) && (m_cancelled || VerifyPattern(area)));
+}
+
+// The back copies the area through its image path to the memory after it.
+bool CCameraDiagnostics::TestGigaDataFlow() {
+    const TestArea area{"GigaDataflow", kImageMemory, 32};
+    const TestArea copy{area.name, area.kind, area.blockCount, area.GetAddress(area.blockCount)};
+    const auto copies = [&] {
+        return m_protocol.SendDiagnostic(static_cast<std::uint8_t>(SelfTest::kGigaCopy)) == BackResult::kOK;
+    };
+    return Conclude(area, WritePattern(area) && (m_cancelled || (copies() && VerifyPattern(copy))));
+}
+
+bool CCameraDiagnostics::TestDiskDataFlow() {
+    constexpr std::uint32_t blockCount = 32;
+    constexpr std::uint64_t addressLimit = 1 << 29;
+    CModePageFAT fat;
+    if (m_protocol.ReadModePage(fat) != BackResult::kOK) return false;
+    const std::uint64_t start = fat.Get(fat.kFirstBlock) + fat.Get(fat.kSmallSize) * (fat.Get(fat.kMaximumFileCount) + std::uint64_t{1});
+    const TestArea area{"DiskDataflow", kDisk, blockCount, static_cast<std::uint32_t>(start)};
+    if (start > addressLimit - blockCount * kBlockSectors) return Conclude(area, false);
+
+    // The back keeps its images there.
+    std::vector<Bytes> saved(blockCount, Bytes(kBlockBytes));
+    for (std::uint32_t block = 0; block < blockCount; ++block) {
+        if (!ReadBlock(area, block, saved[block])) return Conclude(area, false);
+        GoesOn();
+    }
+    const bool passed = WritePattern(area) && (m_cancelled || VerifyPattern(area));
+    return Conclude(area, RestoreBlocks(area, saved) && passed);
+}
+
+bool CCameraDiagnostics::RestoreBlocks(const TestArea& area, std::span<const Bytes> blocks) {
+    bool restored = true;
+    for (std::uint32_t block = 0; block < blocks.size(); ++block) {
+        restored &= WriteBlock(area, block, blocks[block]) || WriteBlock(area, block, blocks[block]);
+        GoesOn();
+    }
+    return restored;
+}
+
+bool CCameraDiagnostics::RunSelfTest(SelfTest test, std::uint32_t timeOut) {
+    if (CHWInterface* const transport = m_protocol.GetInterface()) transport->ClearErrors();
+    if (m_protocol.SendDiagnostic(static_cast<std::uint8_t>(test)) != BackResult::kOK) return false;
+    bool hadSense = false;
+    for (const std::uint32_t start = GetTickCount(); GetTickCount() - start < timeOut; GoesOn()) {
+        const BackResult result = m_protocol.WaitUntilReady(1000);
+        if (result == BackResult::kTimeOut) continue;
+        if (result == BackResult::kOK || m_protocol.GetLastTransportStatus() != ScsiStatus::CheckCondition)
+            return result == BackResult::kOK;
+        Print("Error: HWDiagnostics sense 0x%04x\n", m_protocol.GetInterface()->PopError());
+        if (std::exchange(hadSense, true)) break;
+    }
+    return false;
+}
