@@ -18,7 +18,8 @@ void ReadDamaged(std::string_view data) {
         if (!part.empty() && (start < data.begin() || start + part.size() > data.end())) std::abort();
     };
     KvpPackage package;
-    if (ParseKvpPackage({reinterpret_cast<const std::uint8_t*>(data.data()), data.size()}, package) != KvpParseResult::kOK)
+    if (ParseKvpPackage({reinterpret_cast<const std::uint8_t*>(data.data()), data.size()}, package) !=
+        KvpParseResult::kOK)
         return;
     expectInside(package.name);
     expectInside(package.description);

@@ -18,7 +18,8 @@ std::int32_t GetLevel(const Sample& c) {
 
 bool IsNeutral(const Sample& c) {
     const std::int32_t level = GetLevel(c);
-    return std::ranges::all_of(c, [&](std::int32_t value) { return value > 2 * level / 3 && value < 4 * level / 3; });
+    return std::ranges::all_of(
+        c, [&](std::int32_t value) { return value > 2 * level / 3 && value < 4 * level / 3; });
 }
 
 bool IsRed(const Sample& c) {
@@ -37,7 +38,9 @@ bool IsYellow(const Sample& c) {
 }  // namespace
 
 CTargetFinder::CTargetFinder(std::span<const std::uint16_t> raster, std::int32_t columns, std::int32_t rows)
-    : m_pRaster(raster), m_nColumns(columns), m_nRows(std::int64_t{columns} * rows <= std::ssize(raster) ? rows : 0) {}
+    : m_pRaster(raster),
+      m_nColumns(columns),
+      m_nRows(std::int64_t{columns} * rows <= std::ssize(raster) ? rows : 0) {}
 
 bool CTargetFinder::FindNeutralTarget(std::int32_t x, std::int32_t y, const Gains* gains, std::int32_t mode,
                                       std::int32_t size) {

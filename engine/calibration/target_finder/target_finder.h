@@ -29,8 +29,8 @@ public:
 
     CTargetFinder(std::span<const std::uint16_t> raster, std::int32_t columns, std::int32_t rows);
 
-    // True when the point lies on the third patch of the grey row of a 24-patch chart: between a lighter and a
-    // darker grey, and next to the red patch. The gains are the white balance and may be null.
+    // True when the point lies on the third patch of the grey row of a 24-patch chart: between a lighter and
+    // a darker grey, and next to the red patch. The gains are the white balance and may be null.
     bool FindNeutralTarget(std::int32_t x, std::int32_t y, const Gains* gains, std::int32_t mode,
                            std::int32_t size);
 

@@ -3,10 +3,10 @@
 #include "engine/camera/camera.h"
 #include "engine/camera/device/camera_switches.h"
 #include "engine/camera/device/camera_texts.h"
-#include "engine/camera/protocol/camera_back_protocol.h"
-#include "engine/foundation/application_services.h"
 #include "engine/camera/diagnostics/back_values_fix.h"
 #include "engine/camera/firmware/firmware_files.h"
+#include "engine/camera/protocol/camera_back_protocol.h"
+#include "engine/foundation/application_services.h"
 
 void CCamera::InitializeBack(CProgress* progress) {
     if (HasFlag(kIdentitySetUp) || m_bBusy || !m_pProtocol->IsConnected()) return;

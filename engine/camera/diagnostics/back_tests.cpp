@@ -108,7 +108,8 @@ bool CCameraDiagnostics::ReadBlock(const TestArea& area, std::uint32_t block, st
     return false;
 }
 
-bool CCameraDiagnostics::WriteBlock(const TestArea& area, std::uint32_t block, std::span<const std::uint8_t> data) {
+bool CCameraDiagnostics::WriteBlock(const TestArea& area, std::uint32_t block,
+                                    std::span<const std::uint8_t> data) {
     if (m_protocol.WriteMemory(area.GetAddress(block), area.kind, data) == BackResult::kOK) return true;
     Print("Error: %s: failed to write %d\n", area.name, block);
     return false;
@@ -132,8 +133,8 @@ bool CCameraDiagnostics::VerifyPattern(const TestArea& area) {
     for (; block < area.blockCount && ReadBlock(area, block, BytesOf(words)); ++block) {
         for (std::uint32_t i = 0, expected = block * kBlockWords; i < kBlockWords; ++i, ++expected) {
             if (words[i] == expected || ++mismatches > listedMismatches) continue;
-            Print("Error: %s: Verify %d 0x%x != 0x%x\n", area.name, area.reportsAddresses ? 4 * expected : block,
-                  words[i], expected);
+            Print("Error: %s: Verify %d 0x%x != 0x%x\n", area.name,
+                  area.reportsAddresses ? 4 * expected : block, words[i], expected);
         }
         GoesOn();
     }
@@ -166,7 +167,8 @@ bool CCameraDiagnostics::TestDiskDataFlow() {
     constexpr std::uint64_t addressLimit = 1 << 29;
     CModePageFAT fat;
     if (m_protocol.ReadModePage(fat) != BackResult::kOK) return false;
-    const std::uint64_t start = fat.Get(fat.kFirstBlock) + fat.Get(fat.kSmallSize) * (fat.Get(fat.kMaximumFileCount) + std::uint64_t{1});
+    const std::uint64_t start = fat.Get(fat.kFirstBlock) +
+                                fat.Get(fat.kSmallSize) * (fat.Get(fat.kMaximumFileCount) + std::uint64_t{1});
     const TestArea area{"DiskDataflow", kDisk, blockCount, static_cast<std::uint32_t>(start)};
     if (start > addressLimit - blockCount * kBlockSectors) return Conclude(area, false);
 

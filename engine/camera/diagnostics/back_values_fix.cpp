@@ -81,7 +81,8 @@ std::optional<std::vector<DiskFile>> ListDiskFiles(CCameraBackProtocol& protocol
     if (protocol.ReadMemory(0, directoryKind, directory) != BackResult::kOK) return std::nullopt;
     for (std::size_t entry = 0; entry < size; entry += entrySize) {
         if (static_cast<std::int32_t>(ReadLittleEndian(directory, entry, 4)) > 0)
-            files.push_back({ReadLittleEndian(directory, entry + 8, 4), ReadLittleEndian(directory, entry + 12, 4)});
+            files.push_back(
+                {ReadLittleEndian(directory, entry + 8, 4), ReadLittleEndian(directory, entry + 12, 4)});
     }
     return files;
 }
@@ -119,8 +120,10 @@ bool WriteValues(CCameraBackProtocol& protocol, const BackValues& values) {
     info.adcGain = values.adcGain;
     info.adcOffset = values.adcOffset;
     protocol.SetInfo(info);
-    return protocol.WriteEepromCalibration({0, lastImage, 0, 0, 0}, values.piezo, lastImage + 1) == BackResult::kOK &&
-           protocol.WriteBackEeprom(values.hardwareType, values.ccdType, false, &values.production) == BackResult::kOK;
+    return protocol.WriteEepromCalibration({0, lastImage, 0, 0, 0}, values.piezo, lastImage + 1) ==
+               BackResult::kOK &&
+           protocol.WriteBackEeprom(values.hardwareType, values.ccdType, false, &values.production) ==
+               BackResult::kOK;
 }
 
 }  // namespace

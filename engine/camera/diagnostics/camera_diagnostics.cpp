@@ -15,7 +15,8 @@
 #include "engine/foundation/string_printf.h"
 
 void CCamera::RunDiagnostics() {
-    if (GetBackType() != BackType::kBank || !m_pProtocol->IsConnected() || IsLiveVideoOn() || !gStreamFactory) return;
+    if (GetBackType() != BackType::kBank || !m_pProtocol->IsConnected() || IsLiveVideoOn() || !gStreamFactory)
+        return;
     const std::unique_ptr<CStream> file = gStreamFactory->OpenFirmwareFile("CameraDiagnostics.txt");
     if (!file || !file->IsOK()) return;
     file->SetLength(0);
@@ -68,7 +69,8 @@ void CCameraDiagnostics::Print(const char* format, ...) {
 }
 
 bool CCameraDiagnostics::GoesOn() {
-    SetProgressFraction(m_progress, std::min(double(GetTickCount() - m_start) / std::max(m_expectedDuration, 1u), 1.0));
+    SetProgressFraction(m_progress,
+                        std::min(double(GetTickCount() - m_start) / std::max(m_expectedDuration, 1u), 1.0));
     m_cancelled |= IsCancelled(m_progress);
     return !m_cancelled;
 }
@@ -123,7 +125,8 @@ bool CCameraDiagnostics::WriteTexts() {
         Print("%s", ReadText(kind, length).c_str());
         return GoesOn();
     };
-    if (!write("Debug Info\n", kMemoryDebugText, 30720) || !write("\n\n\nLog Info\n", kMemoryLogText, 16384)) return false;
+    if (!write("Debug Info\n", kMemoryDebugText, 30720) || !write("\n\n\nLog Info\n", kMemoryLogText, 16384))
+        return false;
     Restart();
     Reconnect();
     if (!write("\n\nDebug Info\n", kMemoryDebugText, 30720)) return false;
@@ -139,7 +142,8 @@ bool CCameraDiagnostics::WriteEeproms() {
     return GoesOn();
 }
 
-void CCameraDiagnostics::DumpEeprom(const char* name, std::uint8_t device, std::size_t size, std::size_t bytesPerCommand) {
+void CCameraDiagnostics::DumpEeprom(const char* name, std::uint8_t device, std::size_t size,
+                                    std::size_t bytesPerCommand) {
     Print("\n\n%s EEPROM\n", name);
     Bytes contents(size);
     for (std::size_t offset = 0; offset < size; offset += bytesPerCommand) {

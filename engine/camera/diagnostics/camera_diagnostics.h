@@ -14,7 +14,13 @@ class CCameraBackProtocol;
 class CProgress;
 class CStream;
 
-enum class SelfTest : std::uint8_t { kGigaCopy = 2, kNeutralPosition = 3, kBackPower = 4, kFlashRam = 7, kEeprom = 8 };
+enum class SelfTest : std::uint8_t {
+    kGigaCopy = 2,
+    kNeutralPosition = 3,
+    kBackPower = 4,
+    kFlashRam = 7,
+    kEeprom = 8
+};
 
 // Lines of 32 bytes, 300 at most, in hexadecimal and as characters.
 std::string FormatHexDump(std::span<const std::uint8_t> data, bool swapPairs = false);

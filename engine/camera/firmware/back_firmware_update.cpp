@@ -70,7 +70,9 @@ bool BankBackUpdate::FindModules() {
     AddIfNeeded({FirmwareKind::kLink, kModuleLink, CameraText::kUpdatingLink});
     AddIfNeeded({FirmwareKind::kCCD, kModuleCCD, CameraText::kUpdatingCCD});
     AddIfNeeded({FirmwareKind::kOSCode, kModuleOSCode, CameraText::kUpdatingOSCode});
-    const auto has = [&](FirmwareKind kind) { return std::ranges::count(m_modules, kind, &Module::kind) > 0; };
+    const auto has = [&](FirmwareKind kind) {
+        return std::ranges::count(m_modules, kind, &Module::kind) > 0;
+    };
     m_twoStage = !m_crossOver && has(FirmwareKind::kOSCode) && has(FirmwareKind::kCCD) &&
                  m_protocol.GetIdentValue(false, kIdentFirmware) < 162;
     m_estimatedSeconds += m_crossOver ? 5 : m_twoStage ? 20 : 0;
@@ -83,7 +85,8 @@ void BankBackUpdate::AddIfNeeded(Module module) {
     constexpr std::size_t bytesPerSecond = 20000;
     module.image = LoadFirmwareFile(module.kind);
     if (module.image.size() <= headSize) return;
-    if (!IsBooting() && m_protocol.CheckFirmwareFile(static_cast<std::int32_t>(module.kind), module.image, m_crossOver))
+    if (!IsBooting() &&
+        m_protocol.CheckFirmwareFile(static_cast<std::int32_t>(module.kind), module.image, m_crossOver))
         return;
     m_estimatedSeconds += module.image.size() / bytesPerSecond + 5;
     m_modules.push_back(std::move(module));
@@ -148,7 +151,8 @@ void BankBackUpdate::RestartOnNewOSCode() {
 void BankBackUpdate::RestartAtEnd() {
     LetBackRestart();
     m_protocol.SetRebooted(false);
-    for (const std::uint32_t start = GetTickCount(); !m_protocol.GetEvents().rebooted && GetTickCount() - start < 30000;) {
+    for (const std::uint32_t start = GetTickCount();
+         !m_protocol.GetEvents().rebooted && GetTickCount() - start < 30000;) {
         Wait(1000);
         (void)m_protocol.PollStatusPage(0);
     }

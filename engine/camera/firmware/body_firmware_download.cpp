@@ -158,7 +158,8 @@ bool BodyDownload::DownloadFiles() {
 }
 
 bool BodyDownload::DownloadFile(const KvpFile& file, int number) {
-    m_report.Log("File entry: %d, File type: %d, Total size: %d", number, static_cast<int>(file.kind), file.totalSize);
+    m_report.Log("File entry: %d, File type: %d, Total size: %d", number, static_cast<int>(file.kind),
+                 file.totalSize);
     m_report.Log("Description: %s", std::string(file.description).c_str());
     switch (file.kind) {
         case KvpFile::Kind::kFlash:
@@ -195,13 +196,15 @@ bool BodyDownload::Complete(BodyMode modeAfterReset) {
 
 }  // namespace
 
-bool DownloadBodyFirmware(const KvpLogCallback& log, CCamera& camera, CProgress* progress, const CFileSpec& packageFile) {
+bool DownloadBodyFirmware(const KvpLogCallback& log, CCamera& camera, CProgress* progress,
+                          const CFileSpec& packageFile) {
     const CKVPReport report(log);
     if (!report.Ask(GetKvpText(KvpText::kRemoveLens))) {
         report.Log("Operator cancelled the downloading!");
         return false;
     }
-    if (!gStreamFactory || !*gStreamFactory->GetPathText(packageFile)) return report.Fail(KvpFailure::kDownload);
+    if (!gStreamFactory || !*gStreamFactory->GetPathText(packageFile))
+        return report.Fail(KvpFailure::kDownload);
     if (!HasZ7Body(camera)) return report.Fail(KvpFailure::kWrongBody);
     const std::optional<BodyFirmwareKeys> keys = LoadBodyFirmwareKeys();
     if (!keys) return report.Fail(KvpText::kKeysMissing);

@@ -9,4 +9,5 @@ class CProgress;
 
 // Asks the operator first, and shows every failure itself. True only when the body runs its new firmware. The
 // progress may be null.
-bool DownloadBodyFirmware(const KvpLogCallback& log, CCamera& camera, CProgress* progress, const CFileSpec& packageFile);
+bool DownloadBodyFirmware(const KvpLogCallback& log, CCamera& camera, CProgress* progress,
+                          const CFileSpec& packageFile);

@@ -28,7 +28,8 @@ std::optional<BodyFirmwareKeys> LoadBodyFirmwareKeys() {
     const std::string text(file->begin(), file->end());
     BodyFirmwareKeys keys;
     std::uint32_t request = 0;
-    if (!FindValue(text, "FlashUnlock=", keys.flashUnlock) || !FindValue(text, "GuardValue=", keys.guardValue) ||
+    if (!FindValue(text, "FlashUnlock=", keys.flashUnlock) ||
+        !FindValue(text, "GuardValue=", keys.guardValue) ||
         !FindValue(text, "GuardAddress=", keys.guardAddress) || !FindValue(text, "DownloadRequest=", request))
         return std::nullopt;
     keys.downloadRequest = {ByteOf(request, 3), {ByteOf(request, 2), ByteOf(request, 1), ByteOf(request, 0)}};

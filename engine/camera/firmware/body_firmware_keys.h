@@ -1,5 +1,5 @@
-// The values that a camera body's firmware demands before it lets itself be replaced. They don't come with the
-// program: service puts them into "BodyFirmwareKeys.txt" in the firmware folder, in hexadecimal, as
+// The values that a camera body's firmware demands before it lets itself be replaced. They don't come with
+// the program: service puts them into "BodyFirmwareKeys.txt" in the firmware folder, in hexadecimal, as
 //
 //     FlashUnlock=...  GuardValue=...  GuardAddress=...  DownloadRequest=...
 //

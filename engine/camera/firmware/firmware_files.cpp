@@ -3,11 +3,24 @@
 #include "engine/foundation/stream_factory.h"
 
 const char* GetFirmwareFileName(FirmwareKind kind) {
-    constexpr const char* names[] = {
-        "FwDebug.bin", "PgaDebug.bin", "PgaDebug.bin", "OSCodeCC.bin", "Bank.bit", "Link.bit", "CCD.bit",
-        "Chinese_1.bit", "Chinese_2.bit", "Chinese_3.bit", "CCD.bit", "MarloRuk_OSCode.bin",
-        "MarloRuk_FPGA.bit", "MarloRuk_CygnalA.bin", "MarloRuk_CygnalB.bin", "MarloRuk_DSP.bin", "CCD.bit",
-        "MarloRuk_CPLD.bit"};
+    constexpr const char* names[] = {"FwDebug.bin",
+                                     "PgaDebug.bin",
+                                     "PgaDebug.bin",
+                                     "OSCodeCC.bin",
+                                     "Bank.bit",
+                                     "Link.bit",
+                                     "CCD.bit",
+                                     "Chinese_1.bit",
+                                     "Chinese_2.bit",
+                                     "Chinese_3.bit",
+                                     "CCD.bit",
+                                     "MarloRuk_OSCode.bin",
+                                     "MarloRuk_FPGA.bit",
+                                     "MarloRuk_CygnalA.bin",
+                                     "MarloRuk_CygnalB.bin",
+                                     "MarloRuk_DSP.bin",
+                                     "CCD.bit",
+                                     "MarloRuk_CPLD.bit"};
     const auto index = static_cast<std::size_t>(kind);
     return index < std::size(names) ? names[index] : "CCD.bit";
 }

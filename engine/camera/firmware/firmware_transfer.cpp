@@ -75,7 +75,8 @@ private:
     bool Pause(std::uint32_t duration, double from, double to) {
         for (const std::uint32_t start = GetTickCount();; Sleep(10)) {
             const std::uint32_t elapsed = GetTickCount() - start;
-            SetProgressFraction(m_progress, elapsed < duration ? from + (to - from) * elapsed / duration : to);
+            SetProgressFraction(m_progress,
+                                elapsed < duration ? from + (to - from) * elapsed / duration : to);
             if (IsCancelled(m_progress)) return false;
             if (elapsed >= duration) return true;
         }
@@ -106,7 +107,8 @@ private:
             }
             (void)m_protocol.Finish(BackResult::kRunning, 0);
         };
-        if (const BackResult result = m_protocol.RestartOldBack(true, false); !IsAccepted(result)) return result;
+        if (const BackResult result = m_protocol.RestartOldBack(true, false); !IsAccepted(result))
+            return result;
         waitForBack(600);
         (void)m_protocol.RestartOldBack(false, false);
         waitForBack(0);

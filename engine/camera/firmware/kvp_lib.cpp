@@ -42,7 +42,11 @@ std::optional<bool> Compare(std::uint32_t value, KvpTest::Comparator comparator,
 }  // namespace
 
 CKVPLib::CKVPLib(CProgress* progress, CCamera& camera, const CKVPReport& report, const BodyFirmwareKeys& keys)
-    : m_progress(progress), m_camera(camera), m_report(report), m_keys(keys), m_link(progress, camera, report) {}
+    : m_progress(progress),
+      m_camera(camera),
+      m_report(report),
+      m_keys(keys),
+      m_link(progress, camera, report) {}
 
 void CKVPLib::LogMode(BodyMode mode, const std::string& when) const {
     constexpr const char* names[] = {"Normal mode", "Service mode", "Boot mode", "No camera connected"};
@@ -51,7 +55,8 @@ void CKVPLib::LogMode(BodyMode mode, const std::string& when) const {
 
 bool CKVPLib::RunModuleTest(const KvpTest& test) {
     std::uint32_t value = 0;
-    if (const KvpResult result = RequestModuleTest(test.module, test.request, &value); result != KvpResult::kOK)
+    if (const KvpResult result = RequestModuleTest(test.module, test.request, &value);
+        result != KvpResult::kOK)
         return m_report.Fail(KvpText::kModuleTestFailed, result, "doing the ModTest test.");
     m_report.Log("Value before filtering: %06x", value);
     value &= test.mask;
@@ -106,7 +111,8 @@ bool CKVPLib::DownloadImage(const KvpFile& file, const ImageKind& kind) {
     const std::string description(file.description);
     m_report.Log("%s: %s", kind.logName, description.c_str());
     if (m_progress) {
-        m_progress->Start(file.totalSize, description.empty() ? kind.defaultTitle : (description + "...").c_str());
+        m_progress->Start(file.totalSize,
+                          description.empty() ? kind.defaultTitle : (description + "...").c_str());
         m_progress->SetPosition(0);
     }
     m_camera.GetProtocol()->SetProgress(m_progress, 0);
@@ -116,7 +122,8 @@ bool CKVPLib::DownloadImage(const KvpFile& file, const ImageKind& kind) {
     if (result == KvpResult::kOK) result = WriteBlocks(file, kind);
     if (result != KvpResult::kOK) return m_report.Fail(kind.failure, result, kind.activity);
     if (isFlash && (result = FinalizeFlash(file.module)) != KvpResult::kOK)
-        return m_report.Fail(KvpText::kFinalisingFailed, result, "finalising the download to the flash memory.");
+        return m_report.Fail(KvpText::kFinalisingFailed, result,
+                             "finalising the download to the flash memory.");
     m_report.Log("Download time = %.2f s.", (GetTickCount() - start) * 0.001);
     return true;
 }
@@ -130,7 +137,8 @@ KvpResult CKVPLib::WriteBlocks(const KvpFile& file, const ImageKind& kind) {
         m_report.Log("Flash block %d: Start=%06x, Stop=%06x, Size=%06x, Next=%06x", number++, block.address,
                      block.address + size - 1, size, block.next);
         for (std::uint32_t offset = 0; offset < size; offset += kind.pieceSize) {
-            const Payload piece = block.data.subspan(offset, std::min<std::size_t>(kind.pieceSize, size - offset));
+            const Payload piece =
+                block.data.subspan(offset, std::min<std::size_t>(kind.pieceSize, size - offset));
             const KvpResult result = (this->*kind.write)(file.module, block.address + offset, piece);
             if (result != KvpResult::kOK) return result;
             bytesDone += piece.size();
@@ -147,7 +155,8 @@ bool CKVPLib::RunTestCommands(const KvpFile& file) {
             m_report.Log("Error in TestCmd. Size=%d, shall be 3.", static_cast<int>(block.data.size()));
             return m_report.Fail(KvpText::kWrongCommandSize);
         }
-        const ModuleRequest request{static_cast<std::uint8_t>(block.address), {block.data[0], block.data[1], block.data[2]}};
+        const ModuleRequest request{static_cast<std::uint8_t>(block.address),
+                                    {block.data[0], block.data[1], block.data[2]}};
         if (const KvpResult result = RequestModuleTest(file.module, request); result != KvpResult::kOK)
             return m_report.Fail(KvpText::kTestCommandFailed, result, "send ModTestRequest.");
     }

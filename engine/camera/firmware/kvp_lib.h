@@ -45,11 +45,14 @@ private:
 
     // --- Messages (kvp_messages.cpp) ---
     KvpResult WaitForReply(Message& reply, std::uint32_t timeOut, const ReplyFilter& filter);
-    KvpResult Request(Payload payload, const ReplyFilter& filter, Message& reply, std::uint32_t timeOut = 1000);
-    KvpResult RequestModuleTest(std::uint8_t module, const ModuleRequest& request, std::uint32_t* value = nullptr);
+    KvpResult Request(Payload payload, const ReplyFilter& filter, Message& reply,
+                      std::uint32_t timeOut = 1000);
+    KvpResult RequestModuleTest(std::uint8_t module, const ModuleRequest& request,
+                                std::uint32_t* value = nullptr);
     KvpResult RequestAttachedModule(std::uint8_t& information);
     KvpResult PrepareFlash(std::uint8_t module);
-    KvpResult RequestFlashWrite(std::uint8_t module, std::uint32_t address, Payload data, std::uint8_t alsoGood);
+    KvpResult RequestFlashWrite(std::uint8_t module, std::uint32_t address, Payload data,
+                                std::uint8_t alsoGood);
     KvpResult WriteFlash(std::uint8_t module, std::uint32_t address, Payload data);
     KvpResult FinalizeFlash(std::uint8_t module);
     KvpResult WriteEeprom(std::uint8_t module, std::uint32_t address, Payload data);

@@ -25,7 +25,8 @@ constexpr std::uint8_t kHost = CKVPSolvane::GetOwnAddress();
 constexpr std::size_t kPayloadOffset = 3;
 
 std::array<std::uint8_t, 5> MakeModuleTest(const ModuleRequest& request) {
-    return {kModuleTestRequest, request.command, request.parameters[0], request.parameters[1], request.parameters[2]};
+    return {kModuleTestRequest, request.command, request.parameters[0], request.parameters[1],
+            request.parameters[2]};
 }
 
 }  // namespace
@@ -43,7 +44,8 @@ KvpResult CKVPLib::WaitForReply(Message& reply, std::uint32_t timeOut, const Rep
 }
 
 // The request goes to the controller from which the reply is expected.
-KvpResult CKVPLib::Request(Payload payload, const ReplyFilter& filter, Message& reply, std::uint32_t timeOut) {
+KvpResult CKVPLib::Request(Payload payload, const ReplyFilter& filter, Message& reply,
+                           std::uint32_t timeOut) {
     KvpResult result = KvpResult::kReplyTimeOut;
     for (int attempt = 0; attempt < 2 && result != KvpResult::kOK; ++attempt) {
         result = m_link.SendMessage(filter.source, kHost, payload);
@@ -54,7 +56,8 @@ KvpResult CKVPLib::Request(Payload payload, const ReplyFilter& filter, Message& 
     return result;
 }
 
-KvpResult CKVPLib::RequestModuleTest(std::uint8_t module, const ModuleRequest& request, std::uint32_t* value) {
+KvpResult CKVPLib::RequestModuleTest(std::uint8_t module, const ModuleRequest& request,
+                                     std::uint32_t* value) {
     Message reply;
     const KvpResult result = Request(MakeModuleTest(request), {kHost, module, kModuleTestReply, 8}, reply);
     if (result != KvpResult::kOK) return result;
@@ -67,7 +70,8 @@ KvpResult CKVPLib::RequestAttachedModule(std::uint8_t& information) {
     constexpr std::size_t informationOffset = 10;
     const std::uint8_t request[] = {kAttachedModuleRequest};
     Message reply;
-    const KvpResult result = Request(request, {kHost, kMainController, kAttachedModuleReply, informationOffset + 1}, reply);
+    const KvpResult result =
+        Request(request, {kHost, kMainController, kAttachedModuleReply, informationOffset + 1}, reply);
     if (result == KvpResult::kOK) information = reply[informationOffset];
     return result;
 }
@@ -79,7 +83,8 @@ KvpResult CKVPLib::PrepareFlash(std::uint8_t module) {
     return Request(key, {kHost, module, std::nullopt, kPayloadOffset}, reply, 15000);
 }
 
-KvpResult CKVPLib::RequestFlashWrite(std::uint8_t module, std::uint32_t address, Payload data, std::uint8_t alsoGood) {
+KvpResult CKVPLib::RequestFlashWrite(std::uint8_t module, std::uint32_t address, Payload data,
+                                     std::uint8_t alsoGood) {
     Message payload(4 + data.size());
     WriteLittleEndian(payload, 0, 4, address);
     std::ranges::copy(data, payload.begin() + 4);
@@ -102,7 +107,8 @@ KvpResult CKVPLib::FinalizeFlash(std::uint8_t module) {
 KvpResult CKVPLib::WriteEeprom(std::uint8_t module, std::uint32_t address, Payload data) {
     constexpr std::uint8_t writeControl = 0x70;
     constexpr std::uint8_t writtenBits = 0x30;
-    std::array<std::uint8_t, 13> payload{kMemoryRequest, static_cast<std::uint8_t>(writeControl + data.size())};
+    std::array<std::uint8_t, 13> payload{kMemoryRequest,
+                                         static_cast<std::uint8_t>(writeControl + data.size())};
     WriteBigEndian(payload, 2, 3, address);
     std::ranges::copy(data, payload.begin() + 5);
     Message reply;
@@ -129,7 +135,8 @@ std::optional<BodyMode> CKVPLib::GetBodyMode() {
         return std::nullopt;
     }
     Message reply;
-    if (WaitForReply(reply, 1000, {std::nullopt, kMainController, kAwake}) != KvpResult::kOK) return ProbeSilentBody();
+    if (WaitForReply(reply, 1000, {std::nullopt, kMainController, kAwake}) != KvpResult::kOK)
+        return ProbeSilentBody();
     return GreetAwakeBody(reply[0]) ? std::optional(BodyMode::kNormal) : std::nullopt;
 }
 
@@ -141,7 +148,8 @@ bool CKVPLib::GreetAwakeBody(std::uint8_t ownAddress) {
     const std::uint8_t answer[] = {kWakeUpAnswer, 0};
     Message reply;
     return succeeds(m_link.SendMessage(kMainController, ownAddress, answer), "sending message") &&
-           succeeds(WaitForReply(reply, 2000, {ownAddress, kMainController, kAwake}), "waiting for wakeup reply.") &&
+           succeeds(WaitForReply(reply, 2000, {ownAddress, kMainController, kAwake}),
+                    "waiting for wakeup reply.") &&
            succeeds(m_link.SetWakeUp(false), "setting the WUP.") &&
            succeeds(RequestModuleTest(kMainController, leaveNormalMode), "sending ModTestRequest.") &&
            succeeds(RequestModuleTest(kMainController, m_keys.downloadRequest), "sending ModTestRequest.");
@@ -151,12 +159,14 @@ bool CKVPLib::GreetAwakeBody(std::uint8_t ownAddress) {
 std::optional<BodyMode> CKVPLib::ProbeSilentBody() {
     (void)m_link.SetWakeUp(false);
     Sleep(1000);
-    if (const KvpResult result = m_link.SendMessage(kMainController, kHost, MakeModuleTest({})); result != KvpResult::kOK) {
+    if (const KvpResult result = m_link.SendMessage(kMainController, kHost, MakeModuleTest({}));
+        result != KvpResult::kOK) {
         m_report.Fail(KvpText::kModeUnknown, result, "sending ModTestRequest.");
         return std::nullopt;
     }
     if (m_link.WaitSent() != KvpResult::kOK) return BodyMode::kAbsent;
     Message reply;
-    const bool replies = WaitForReply(reply, 1000, {kHost, kMainController, kModuleTestReply}) == KvpResult::kOK;
+    const bool replies =
+        WaitForReply(reply, 1000, {kHost, kMainController, kModuleTestReply}) == KvpResult::kOK;
     return replies ? BodyMode::kService : BodyMode::kBoot;
 }

@@ -35,7 +35,8 @@ const char* GetBuiltInText(KvpText text) {
         case KvpText::kVerifying:
             return "Verifying firmware file please wait...";
         case KvpText::kRemoveLens:
-            return "Before continue please make sure that the viewfinder and the lense are removed from the camera.\nContinue?";
+            return "Before continue please make sure that the viewfinder and the lense are removed from the "
+                   "camera.\nContinue?";
         case KvpText::kWrongVersion:
             return "Incorrect file version!. Please use the lastest version of LumiVista.";
         default:
@@ -88,7 +89,8 @@ bool CKVPReport::Fail(KvpText text) {
 }
 
 bool CKVPReport::Fail(KvpFailure failure) {
-    ShowMessageText(LookUp(kMessZ7FirmwareError, static_cast<std::int32_t>(failure), GetBuiltInText(failure)).c_str());
+    ShowMessageText(
+        LookUp(kMessZ7FirmwareError, static_cast<std::int32_t>(failure), GetBuiltInText(failure)).c_str());
     return false;
 }
 

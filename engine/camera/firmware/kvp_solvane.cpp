@@ -103,7 +103,8 @@ KvpResult CKVPSolvane::SendMessage(std::uint8_t destination, std::uint8_t source
     if (payload.size() > kLongestPayload) return KvpResult::kMessageTooLong;
     Message frame{destination, source, static_cast<std::uint8_t>(payload.size())};
     std::ranges::copy(payload, std::back_inserter(frame));
-    frame.push_back(std::accumulate(frame.begin(), frame.end(), std::uint8_t{0}, std::bit_xor<std::uint8_t>()));
+    frame.push_back(
+        std::accumulate(frame.begin(), frame.end(), std::uint8_t{0}, std::bit_xor<std::uint8_t>()));
     ClearRequests();
     m_relay.SetMessage(frame);
     m_relay.Set(m_relay.kRelayData, 0xFF, frame.size());
@@ -114,8 +115,10 @@ KvpResult CKVPSolvane::SendMessage(std::uint8_t destination, std::uint8_t source
 KvpResult CKVPSolvane::WaitSent() {
     if (!m_connected) return KvpResult::kNotConnected;
     CModePageStatus status;
-    for (const std::uint32_t start = GetTickCount(); !m_writeFailed && GetTickCount() - start <= 100; m_camera.Idle()) {
-        if (m_protocol.PollStatusPage(status) == BackResult::kOK && !(status.Get(status.kStatusBits) & status.kBusy))
+    for (const std::uint32_t start = GetTickCount(); !m_writeFailed && GetTickCount() - start <= 100;
+         m_camera.Idle()) {
+        if (m_protocol.PollStatusPage(status) == BackResult::kOK &&
+            !(status.Get(status.kStatusBits) & status.kBusy))
             return KvpResult::kOK;
     }
     return KvpResult::kNotAcknowledged;

@@ -30,7 +30,8 @@ public:
     BackResult RestoreBodyLink();
 
     // Whether the message got there is told by WaitSent.
-    KvpResult SendMessage(std::uint8_t destination, std::uint8_t source, std::span<const std::uint8_t> payload);
+    KvpResult SendMessage(std::uint8_t destination, std::uint8_t source,
+                          std::span<const std::uint8_t> payload);
     KvpResult WaitSent();
     KvpResult ReceiveMessage(Message& message);
     KvpResult SetWakeUp(bool on);

@@ -21,8 +21,8 @@ public:
         WriteLittleEndian(m_file, 24, 4, AddText("100%s faster"));
     }
 
-    KvpBuilder& TestValue(std::uint8_t command, std::uint32_t value, std::uint32_t mask, std::uint8_t comparator,
-                          std::uint8_t action) {
+    KvpBuilder& TestValue(std::uint8_t command, std::uint32_t value, std::uint32_t mask,
+                          std::uint8_t comparator, std::uint8_t action) {
         Bytes test{0x84, command, 1, 2, 3};
         Append(test, {value, mask});
         test.insert(test.end(), {comparator, action});

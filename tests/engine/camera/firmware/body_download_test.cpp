@@ -43,7 +43,8 @@ public:
 
 private:
     bool Has(Fault kind) const {
-        return fault == kind && (kind == Fault::kSilentOnce ? m_writes == faultyWrite : m_writes >= faultyWrite);
+        return fault == kind &&
+               (kind == Fault::kSilentOnce ? m_writes == faultyWrite : m_writes >= faultyWrite);
     }
     void ShowNextReply() {
         Bytes& page = pages[0x2D];
@@ -63,7 +64,8 @@ private:
         EXPECT_EQ(page[16 + frame.size()], 0xFF);
         Put(0x21, 6, 2, mode == BodyMode::kAbsent ? 0x100 : 0);
         Bytes reply = Answer(frame[0], {frame.begin() + 3, frame.end() - 1});
-        if (reply.empty() || mode == BodyMode::kAbsent || Has(Fault::kSilent) || Has(Fault::kSilentOnce)) return;
+        if (reply.empty() || mode == BodyMode::kAbsent || Has(Fault::kSilent) || Has(Fault::kSilentOnce))
+            return;
         if (Has(Fault::kShortReply)) reply.clear();
         reply.insert(reply.begin(), {frame[1], frame[0], static_cast<std::uint8_t>(reply.size())});
         // Other controllers talk too.
@@ -128,19 +130,24 @@ Memory ToMemory(const std::vector<KvpBuilder::Block>& blocks) {
 }
 
 KvpBuilder WithImages(KvpBuilder builder = {}) {
-    return builder.AddFile(0x86, 2, {{0x41, {7, 8, 9}}}).AddFile(0x84, 0, kProgram).AddFile(0x86, 1, kSettings);
+    return builder.AddFile(0x86, 2, {{0x41, {7, 8, 9}}})
+        .AddFile(0x84, 0, kProgram)
+        .AddFile(0x86, 1, kSettings);
 }
 
 struct BodyRig : FirmwareRig {
     BodyRig() {
-        PutFile("BodyFirmwareKeys.txt", BytesOf("FlashUnlock=11223344\r\nGuardValue=5AA5 GuardAddress=f0000000\nDownloadRequest=77010203"));
+        PutFile(
+            "BodyFirmwareKeys.txt",
+            BytesOf(
+                "FlashUnlock=11223344\r\nGuardValue=5AA5 GuardAddress=f0000000\nDownloadRequest=77010203"));
         Attach(body);
         camera.SetCameraBodyCode(kBodyZ7);
     }
     bool Download(const Bytes& package) {
         PutFile("body.kvp", package);
-        const bool result = DownloadBodyFirmware([&](const std::string& line) { log.push_back(line); }, camera,
-                                                 &progress, SpecOf("body.kvp"));
+        const bool result = DownloadBodyFirmware([&](const std::string& line) { log.push_back(line); },
+                                                 camera, &progress, SpecOf("body.kvp"));
         EXPECT_FALSE(camera.IsBusy());
         EXPECT_FALSE(progress.IsActive());
         return result;
@@ -151,24 +158,30 @@ struct BodyRig : FirmwareRig {
 
 TEST(BodyDownload, InstallsAPackage) {
     BodyRig rig;
-    EXPECT_TRUE(rig.Download(WithImages(KvpBuilder().TestValue(5, 0x3400, 0xFF00, 0, 0).TestAttached(0x0A, 0x0F, 0)).Build()));
+    EXPECT_TRUE(rig.Download(
+        WithImages(KvpBuilder().TestValue(5, 0x3400, 0xFF00, 0, 0).TestAttached(0x0A, 0x0F, 0)).Build()));
     EXPECT_EQ(rig.body.flash, ToMemory(kProgram));
     EXPECT_EQ(rig.body.eeprom, ToMemory(kSettings));
     EXPECT_TRUE(rig.body.finalized);
     EXPECT_EQ(rig.body.resets, 2);
     rig.body.moduleTests.resize(4);
-    EXPECT_THAT(rig.body.moduleTests, ElementsAre(Bytes{0x32, 0, 0, 0}, Bytes{0x77, 1, 2, 3}, Bytes{5, 1, 2, 3}, Bytes{0x41, 7, 8, 9}));
-    EXPECT_THAT(rig.catalogue.asked, ElementsAre("7913/42", "7913/34: 2004-03-09, @ 14:05\n7913/35 Spring\n7913/36 100%s faster\n\n7913/37"));
+    EXPECT_THAT(rig.body.moduleTests, ElementsAre(Bytes{0x32, 0, 0, 0}, Bytes{0x77, 1, 2, 3},
+                                                  Bytes{5, 1, 2, 3}, Bytes{0x41, 7, 8, 9}));
+    EXPECT_THAT(rig.catalogue.asked,
+                ElementsAre("7913/42",
+                            "7913/34: 2004-03-09, @ 14:05\n7913/35 Spring\n7913/36 100%s faster\n\n7913/37"));
     EXPECT_THAT(rig.catalogue.shown, ElementsAre("7913/10"));
     EXPECT_THAT(rig.log, testing::IsSupersetOf({"Description: 100%s faster", "Value after filtering: 003400",
-                                               "Service mode after download entry 2", "Camera rebooted successfully!"}));
+                                                "Service mode after download entry 2",
+                                                "Camera rebooted successfully!"}));
     EXPECT_EQ(rig.body.Get(0x25, 6, 1), 128u);
     EXPECT_EQ(rig.body.Get(0x2D, 4, 1), 0u);
     EXPECT_EQ(rig.body.sent.back().cdb, (Cdb{0xD0, 0, 0, 4}));
 }
 
 TEST(BodyDownload, TestsDecideWhetherAnythingIsWritten) {
-    const auto passes = [](const KvpBuilder& tests, std::size_t refusedQuestion = 0, BodyMode mode = BodyMode::kNormal) {
+    const auto passes = [](const KvpBuilder& tests, std::size_t refusedQuestion = 0,
+                           BodyMode mode = BodyMode::kNormal) {
         BodyRig rig;
         rig.catalogue.refusedQuestion = refusedQuestion;
         rig.body.mode = mode;
@@ -180,7 +193,8 @@ TEST(BodyDownload, TestsDecideWhetherAnythingIsWritten) {
     const char* const outcomes[] = {"nyn", "yny", "nny", "nyy", "ynn", "yyn", "nnn"};
     for (std::uint8_t comparator = 0; comparator < 7; ++comparator) {
         for (std::uint32_t i = 0; i < 3; ++i) {
-            EXPECT_EQ(passes(KvpBuilder().TestValue(5, 0x120055 + i, 0xFF00FF, comparator, 0)), outcomes[comparator][i] == 'y')
+            EXPECT_EQ(passes(KvpBuilder().TestValue(5, 0x120055 + i, 0xFF00FF, comparator, 0)),
+                      outcomes[comparator][i] == 'y')
                 << int{comparator} << " " << i;
         }
     }
@@ -204,7 +218,9 @@ TEST(BodyDownload, AFailureHalfWayIsNeverFinalizedResetOrCalledSuccess) {
             EXPECT_EQ(rig.body.resets, 0);
             EXPECT_TRUE(write >= 5 || !rig.body.finalized);
             ASSERT_FALSE(rig.catalogue.shown.empty());
-            EXPECT_EQ(rig.catalogue.shown[0].substr(0, 7), write < 5 ? "7913/19" : write == 5 ? "7913/20" : "7913/24");
+            EXPECT_EQ(rig.catalogue.shown[0].substr(0, 7), write < 5    ? "7913/19"
+                                                           : write == 5 ? "7913/20"
+                                                                        : "7913/24");
         }
     }
 }
@@ -222,7 +238,8 @@ TEST(BodyDownload, FollowsTheBodysMode) {
         BodyRig rig;
         rig.body.mode = each.before;
         rig.body.modeAfterReset = each.after;
-        EXPECT_EQ(rig.Download((each.hasProgram ? WithImages() : KvpBuilder()).Build()), each.message == std::string("7913/10"));
+        EXPECT_EQ(rig.Download((each.hasProgram ? WithImages() : KvpBuilder()).Build()),
+                  each.message == std::string("7913/10"));
         EXPECT_THAT(rig.catalogue.shown, ElementsAre(each.message));
     }
     BodyRig rig;
@@ -248,7 +265,8 @@ TEST(BodyDownload, RefusesBeforeAnythingIsSent) {
         {change(block + 12, block), "7914/21"},
         {[](BodyRig&, Bytes& file) { file.clear(); }, "7914/21"},
         {[](BodyRig& rig, Bytes&) { rig.camera.SetCameraBodyCode(100); }, "7914/24"},
-        {[](BodyRig& rig, Bytes&) { rig.PutFile("BodyFirmwareKeys.txt", BytesOf("FlashUnlock=1")); }, "7913/39"},
+        {[](BodyRig& rig, Bytes&) { rig.PutFile("BodyFirmwareKeys.txt", BytesOf("FlashUnlock=1")); },
+         "7913/39"},
         {[](BodyRig& rig, Bytes&) { rig.catalogue.refusedQuestion = 1; }, nullptr},
         {[](BodyRig& rig, Bytes&) { rig.catalogue.refusedQuestion = 2; }, nullptr}};
     for (const auto& [spoil, message] : cases) {
@@ -256,13 +274,15 @@ TEST(BodyDownload, RefusesBeforeAnythingIsSent) {
         Bytes file = builder.Build();
         spoil(rig, file);
         EXPECT_FALSE(rig.Download(file));
-        EXPECT_EQ(rig.catalogue.shown, message ? std::vector<std::string>{message} : std::vector<std::string>());
+        EXPECT_EQ(rig.catalogue.shown,
+                  message ? std::vector<std::string>{message} : std::vector<std::string>());
         EXPECT_THAT(rig.body.sent, IsEmpty());
     }
     const Bytes file = builder.Build();
     for (std::size_t size = 0; size < file.size(); ++size) {
         KvpPackage package;
-        EXPECT_NE(ParseKvpPackage(Bytes(file.begin(), file.begin() + size), package), KvpParseResult::kOK) << size;
+        EXPECT_NE(ParseKvpPackage(Bytes(file.begin(), file.begin() + size), package), KvpParseResult::kOK)
+            << size;
     }
 }
 

@@ -73,15 +73,27 @@ TEST(Diagnostics, WritesTheWholeReport) {
     const auto bytes = rig.files.files.at(rig.SpecOf("CameraDiagnostics.txt").GetFullPath())->GetBytes();
     const std::string report(bytes.begin(), bytes.end());
     std::size_t position = 0;
-    for (const char* part :
-         {"CameraDiagnostics\nHost Date: 2000/11/27 12:13:14\n", "Debug Info\nHell o%!\n\n\nLog Info\n\n\nReboot...\n\n\nDebug Info\nHell",
-          "List Mode Pages:\nStatus (0x21) 0:\n Version: 0\n Bank state: 1\n Back state: 3\n Status bits: 0x8\n",
-          " ADCVoltage: 6.750000 - Range >= 6.5\n Saved:\n", "   ButtonWasDown: 1\n", " ControllerSerialNumber: 777\n",
-          " SlotCount: 3\n  0: Free 0 0\n", " Crop: 0 0 5 0\n", " CCDType: Kodak KAF 16802C\n", "DisplaySetup (0x2c) 0:\n",
-          "\n\nSDRAM EEPROM\n00000000: 40 41 42", "\n\nBack EEPROM\n00000000: 50 00 52 00", "000001E0:",
-          "Flash sector 19\nError: ReadFlashSector failed\n", "NOT found on disk\nCalibration data verification passed\n",
-          "Read FAT 1\n00000000: 46 41 54 20", "SDRAM: Passed\n", "DiskDataflow: Passed\n", "GigaDataflow: Passed\n",
-          "EEPromDiagnostics\nfine\n\nStatusModePage\nStatus"}) {
+    for (const char* part : {"CameraDiagnostics\nHost Date: 2000/11/27 12:13:14\n",
+                             "Debug Info\nHell o%!\n\n\nLog Info\n\n\nReboot...\n\n\nDebug Info\nHell",
+                             "List Mode Pages:\nStatus (0x21) 0:\n Version: 0\n Bank state: 1\n Back state: "
+                             "3\n Status bits: 0x8\n",
+                             " ADCVoltage: 6.750000 - Range >= 6.5\n Saved:\n",
+                             "   ButtonWasDown: 1\n",
+                             " ControllerSerialNumber: 777\n",
+                             " SlotCount: 3\n  0: Free 0 0\n",
+                             " Crop: 0 0 5 0\n",
+                             " CCDType: Kodak KAF 16802C\n",
+                             "DisplaySetup (0x2c) 0:\n",
+                             "\n\nSDRAM EEPROM\n00000000: 40 41 42",
+                             "\n\nBack EEPROM\n00000000: 50 00 52 00",
+                             "000001E0:",
+                             "Flash sector 19\nError: ReadFlashSector failed\n",
+                             "NOT found on disk\nCalibration data verification passed\n",
+                             "Read FAT 1\n00000000: 46 41 54 20",
+                             "SDRAM: Passed\n",
+                             "DiskDataflow: Passed\n",
+                             "GigaDataflow: Passed\n",
+                             "EEPromDiagnostics\nfine\n\nStatusModePage\nStatus"}) {
         position = report.find(part, position);
         ASSERT_NE(position, report.npos) << part;
     }
@@ -91,7 +103,8 @@ TEST(Diagnostics, WritesTheWholeReport) {
 }
 
 TEST(Diagnostics, FormatsAHexDump) {
-    EXPECT_EQ(FormatHexDump(BytesOf("ab \x7F!"), true), "00000000: 62 61 7F 20 21" + std::string(81, ' ') + "   'ba  !'\n");
+    EXPECT_EQ(FormatHexDump(BytesOf("ab \x7F!"), true),
+              "00000000: 62 61 7F 20 21" + std::string(81, ' ') + "   'ba  !'\n");
     EXPECT_EQ(std::ranges::count(FormatHexDump(Bytes(20000)), '\n'), 300);
 }
 
@@ -102,7 +115,9 @@ TEST(Diagnostics, TheDiskKeepsItsImagesWhateverHappens) {
         {kCancel, "DiskDataflow: Passed\n"},
         {kUnreadable, "Error: DiskDataflow: failed to read 2\nError: DiskDataflow: Failed\n"},
         {kWriteFails, "Error: DiskDataflow: failed to write 2\nError: DiskDataflow: Failed\n"},
-        {kBadWords, "Verify 1 0x0 != 0x40003\nError: DiskDataflow: 6 verification errors\nError: DiskDataflow: Failed\n"}};
+        {kBadWords,
+         "Verify 1 0x0 != 0x40003\nError: DiskDataflow: 6 verification errors\nError: DiskDataflow: "
+         "Failed\n"}};
     for (const auto& each : cases) {
         DiagnosticsRig rig;
         for (std::uint8_t i = 0; i < 32; ++i)
@@ -115,7 +130,8 @@ TEST(Diagnostics, TheDiskKeepsItsImagesWhateverHappens) {
             if (data.size() != 1 << 20) return ScsiStatus::Good;
             ++transfers;
             if (trouble == kBadWords && transfers == 66) std::fill_n(data.begin(), 24, 0);
-            const bool fails = (trouble == kUnreadable && transfers == 3) || (trouble == kWriteFails && transfers == 35);
+            const bool fails =
+                (trouble == kUnreadable && transfers == 3) || (trouble == kWriteFails && transfers == 35);
             return fails ? ScsiStatus::CheckCondition : ScsiStatus::Good;
         };
         EXPECT_EQ(rig.diagnostics.TestDiskDataFlow(), trouble <= kCancel);
@@ -139,7 +155,8 @@ TEST(Diagnostics, ComparesTheCalibrationCopies) {
                 return readFails ? ScsiStatus::Failed : ScsiStatus::Good;
             };
             EXPECT_EQ(rig.diagnostics.VerifyCalibrationData(), spoiled == 9) << spoiled;
-            EXPECT_EQ(rig.GetText().find("failed at 100  0x0 != 0xab\n") != std::string::npos, spoiled < 9 && !readFails);
+            EXPECT_EQ(rig.GetText().find("failed at 100  0x0 != 0xab\n") != std::string::npos,
+                      spoiled < 9 && !readFails);
         }
     }
 }
@@ -163,7 +180,8 @@ Bytes MakeBackValues(std::uint32_t serial, std::uint32_t flags = 0) {
     Bytes file = BytesOf("EEPROMFIX");
     file.resize(205);
     std::size_t offset = 9;
-    for (const std::uint32_t value : {205u, 1u, serial, 4242u, 3u, 2003u, 11u, 28u, 0u, 0x41424344u, 6u, 29u, 19u, flags})
+    for (const std::uint32_t value :
+         {205u, 1u, serial, 4242u, 3u, 2003u, 11u, 28u, 0u, 0x41424344u, 6u, 29u, 19u, flags})
         WriteLittleEndian(file, std::exchange(offset, offset + 4), 4, value);
     WriteLittleEndian(file, 65 + 2, 2, 111);
     WriteLittleEndian(file, 65 + 32 + 2, 2, 222);
@@ -177,7 +195,8 @@ struct ValuesRig : DiagnosticsRig {
     ValuesRig() {
         Bytes& directory = back.blocks[{61, 0}];
         // In use, serial number, file number.
-        const std::uint32_t entries[][3] = {{1, 555, 0xFFFF0001}, {1, 777, 40}, {0, 888, 0xFFFF0001}, {0xFFFFFFFF, 555, 90}};
+        const std::uint32_t entries[][3] = {
+            {1, 555, 0xFFFF0001}, {1, 777, 40}, {0, 888, 0xFFFF0001}, {0xFFFFFFFF, 555, 90}};
         for (const auto& entry : entries) {
             directory.resize(directory.size() + 32);
             for (std::size_t i = 0; i < 3; ++i)
@@ -193,9 +212,10 @@ TEST(BackValuesFix, RewritesTheEepromAtStartUp) {
     rig.camera.InitializeBack(nullptr);
     EXPECT_THAT(GetApplicationStandIn().messages, ElementsAre("Back values fixed"));
     rig.diagnostics.ListModePages();
-    for (const char* part : {" PiezoStuff: 0.000000 0.250000 0 1\n", "  1: 111 222 -0.500000\n", " SerialNumber: 555\n",
-                             " ProductionSignature: ABCD 2003/11/28\n HWType: 3\n CCDSerialNumber: 4242\n",
-                             " CCDHeight: 5491\n ADCOffset: 19\n ADCGain: 29\n", " Statistics: 0 40 0 0 0\n ImageID: 41\n"})
+    for (const char* part :
+         {" PiezoStuff: 0.000000 0.250000 0 1\n", "  1: 111 222 -0.500000\n", " SerialNumber: 555\n",
+          " ProductionSignature: ABCD 2003/11/28\n HWType: 3\n CCDSerialNumber: 4242\n",
+          " CCDHeight: 5491\n ADCOffset: 19\n ADCGain: 29\n", " Statistics: 0 40 0 0 0\n ImageID: 41\n"})
         EXPECT_THAT(rig.GetText(), HasSubstr(part));
 }
 
