@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/backstorage/correction/raw_corrector.h"
 #include "engine/camera/camera.h"
 #include "engine/camera/capture/back_image_corrector.h"
 #include "engine/camera/capture/image_download.h"
@@ -42,8 +43,8 @@ void CBackDarkFrame::Apply(CRawProcessor& processor, std::int32_t serial, bool m
     if (!m_bPixelMapApplied || processor.GetColumnCorrection().HasNewColumns())
         processor.CorrectColumns(m_layout, m_samples);
     if (m_bPixelMapApplied || !markBand) return;
-    // PENDING(backstorage): MarkDarkBandDefects with CutBand(m_samples, m_layout), processor.GetGainPlane()
-    // and kBandWidth.
+    std::vector<std::uint16_t> band = CutBand(m_samples, m_layout);
+    CY58RawCorrector::DetectHotPixels(band, processor.GetGainPlane(), kBandWidth);
     m_bPixelMapApplied = true;
 }
 

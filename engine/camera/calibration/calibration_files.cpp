@@ -1,14 +1,15 @@
 // The calibration files of a back, and their way into the raw processor.
-#include <cstdio>
+#include <exception>
 
+#include "engine/backstorage/export/stored_calibration.h"
 #include "engine/camera/calibration/back_dark_frame.h"
 #include "engine/camera/calibration/black_file.h"
+#include "engine/camera/calibration/calibration_file_spec.h"
 #include "engine/camera/camera.h"
 #include "engine/camera/device/camera_switches.h"
 #include "engine/camera/device/camera_texts.h"
 #include "engine/camera/live_video/back_live_video.h"
 #include "engine/camera/protocol/back_file_header.h"
-#include "engine/camera/protocol/byte_order.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
 #include "engine/capture/task_servers/task_server_read_calibrations.h"
 #include "engine/foundation/application_services.h"
@@ -21,27 +22,11 @@
 
 namespace {
 
-struct FileKind {
-    const char* nameFormat;
-    const char* type;
-};
-// By CalibrationFile. The names take the serial number, and those of old backs a version too.
-constexpr FileKind kFileKinds[] = {{"Back_%d_%d.pix", "pix"}, {"Back_%d_%d.ccd", "ccd"},
-                                   {"Back_%d_%d.blk", "blk"}, {"SV%08d.ccd", "ccd"},
-                                   {"SV%08d.cvb", "blk"},     {"SV%08d.xml", "xml"}};
-
 // The paths of a sensor that is mounted upside down.
 constexpr ShotOffset kTurnedFourShots[] = {{1, -1}, {1, 0}, {0, -1}, {0, 0}};
 constexpr ShotOffset kTurnedSixteenShots[] = {{3, -2}, {3, 0}, {1, -2}, {1, 0}, {3, -1}, {3, 1},
                                               {1, -1}, {1, 1}, {2, -2}, {2, 0}, {0, -2}, {0, 0},
                                               {2, -1}, {2, 1}, {0, -1}, {0, 1}};
-
-std::uint32_t ToCode(std::string_view letters) {
-    std::uint32_t code = 0;
-    for (const char letter : letters)
-        code = code << 8 | static_cast<std::uint8_t>(letter);
-    return code;
-}
 
 bool IsWhole(CStream& stream, CalibrationFile kind, const CRawProcessor* processor) {
     if (kind == CalibrationFile::kBlackReference) {
@@ -52,39 +37,26 @@ bool IsWhole(CStream& stream, CalibrationFile kind, const CRawProcessor* process
     return stream.GetSize() >= std::int64_t{ReadBackFileHeader(stream).dataSize} + kBackFileHeaderSize;
 }
 
-// The check value is null when the back lists none.
-bool IsCurrent(CStream* stream, const std::uint32_t* checkValue) {
-    constexpr std::int64_t longestIncomplete = 25'000'000;
-    if (!stream || stream->GetSize() <= longestIncomplete) return false;
-    std::array<std::uint8_t, 8> start{};
-    stream->Read(start.data(), start.size());
-    // The file has the two bytes of each 16-bit word exchanged.
-    return !checkValue || *checkValue == (ReadBigEndian(start, 6, 2) << 16 | ReadBigEndian(start, 4, 2));
-}
-
 // Replaces what the stream holds with the gain map or the dark reference on the back's disk.
 bool ReadCalibrationFromBack(CCamera& camera, std::int32_t serial, CalibrationFile kind, CStream& stream,
-                             CProgress* progress) {
-    // PENDING(backstorage): stream.SetLength(0), then CBackImageExporter(camera).ReadCalibrationRecord for
-    // data block 3 (gain map) or 4 (dark reference); leave the file empty when that fails.
-    DebugLog(kDebugLogAlways, "Reading calibration files from a back's disk is not built yet.");
+                             CProgress* progress) try {
+    stream.SetLength(0);
+    stream.Seek(0);
+    return ReadCalibrationRecord(*camera.GetProtocol(), serial, stream, kind, progress) == BackResult::kOK;
+} catch (const std::exception& error) {
+    DebugLog(kDebugLogAlways, "A calibration file could not be written: %s", error.what());
+    // Most of a file would pass for all of it.
+    stream.SetLength(0);
     return false;
 }
 
 }  // namespace
 
 CFileSpec CCamera::GetCalibrationFileSpec(std::int32_t serial, CalibrationFile kind) const {
-    const FileKind& file = kFileKinds[static_cast<std::size_t>(kind)];
     // Tasks ask for the other kinds, and must not look at the protocol object.
     const int version = kind < CalibrationFile::kGainMap ? m_pProtocol->GetFirmwareVersion() : 0;
-    char name[40];
-    std::snprintf(name, sizeof name, file.nameFormat, serial == kConnectedBack ? GetBackSerial() : serial,
-                  version);
-    CFileSpec spec = m_CalibrationFolder;
-    spec.AppendToName(name);
-    spec.SetType(ToCode(file.type));
-    spec.SetCreator(ToCode("cLMV"));
-    return spec;
+    return MakeCalibrationFileSpec(m_CalibrationFolder, kind,
+                                   serial == kConnectedBack ? GetBackSerial() : serial, version);
 }
 
 std::unique_ptr<CStream> CCamera::OpenCalibrationFile(std::int32_t serial, CalibrationFile kind, bool fetch) {
@@ -208,11 +180,8 @@ bool CCamera::CopyCalibrationFilesFromBack(std::int32_t serial, CProgress* progr
     const auto gainMap = OpenCalibrationFile(serial, CalibrationFile::kGainMap, false);
     const auto darkReference = OpenCalibrationFile(serial, CalibrationFile::kDarkReference, false);
     if (!gainMap || !darkReference) return false;
-    // Reading the directory fills the table of keys.
-    m_pProtocol->GetImageDirectory();
-    const CalibrationKey* key = m_pProtocol->FindCalibrationKey(serial);
-    if (IsCurrent(gainMap.get(), key ? &key->gainMapCheck : nullptr) &&
-        IsCurrent(darkReference.get(), key ? &key->darkReferenceCheck : nullptr)) {
+    if (IsCalibrationFileCurrent(*m_pProtocol, serial, *gainMap, CalibrationFile::kGainMap) &&
+        IsCalibrationFileCurrent(*m_pProtocol, serial, *darkReference, CalibrationFile::kDarkReference)) {
         return true;
     }
 

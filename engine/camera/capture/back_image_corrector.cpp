@@ -1,11 +1,13 @@
-// PENDING(backstorage): all but GetSampleCount and ReadShotRecord stand for CY58_ImageCaptureData and
-// CY58RawCorrector. Until those are called here, captures of bank backs and of the edition back fail.
 #include "engine/camera/capture/back_image_corrector.h"
 
 #include <algorithm>
 
+#include "engine/backstorage/correction/raw_corrector.h"
+#include "engine/camera/camera.h"
+#include "engine/camera/device/camera_switches.h"
+#include "engine/camera/protocol/byte_order.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
-#include "engine/foundation/application_services.h"
+#include "engine/rawprocessing/sample_codes.h"
 
 std::size_t ShotRecord::GetSampleCount(std::size_t imageBytes) const {
     return std::min(std::size_t(std::max(layout.stride, 0)) * std::max(rawHeight, 0), imageBytes / 2);
@@ -18,42 +20,107 @@ BackResult ReadShotRecord(CCameraBackProtocol& back, std::int32_t idIndex, ShotR
 }
 
 bool UnpackShotRecord(ShotRecord& record) {
-    // PENDING(backstorage): CY58_ImageCaptureData::Unpack of record.header, and its fields into the record.
-    DebugLog(kDebugLogAlways, "Reading the header of a back's image is not built yet.");
-    return false;
+    CY58_ImageCaptureData data;
+    if (!data.Unpack(true, record.header)) return false;
+    record.rawHeight = data.height;
+    record.layout = {data.width, data.crop.m_left, data.crop.m_top, data.crop.m_bottom, data.serial};
+    record.errorBits = data.errorCode;
+    record.exposureTime = data.exposureTime;
+    record.apertureValue = data.apertureValue;
+    record.shutterValue = data.shutterValue;
+    record.rotation = data.GetQuarterTurn();
+    record.preview = {data.angle, data.previewType, static_cast<std::uint16_t>(data.previewHeight),
+                      static_cast<std::uint16_t>(data.previewWidth)};
+    record.previewOffset = FindPreviewOffset(record.header, data.version).value_or(record.header.size());
+    return true;
 }
 
 void WriteShotRecordText(const ShotRecord& record, const CFileSpec& file) {
-    // PENDING(backstorage): CY58_ImageCaptureData::WriteInfoText.
+    if (CY58_ImageCaptureData data; data.Unpack(true, record.header)) data.WriteInfoText(file);
 }
 
+CBackImageCorrector::CBackImageCorrector() = default;
+CBackImageCorrector::~CBackImageCorrector() = default;
+
 bool CBackImageCorrector::Begin(CCamera& camera, const ShotRecord* record, Use use, std::int32_t index) {
-    // PENDING(backstorage): set a CY58RawCorrector up from the raw processor's calibration, gains and clip
-    // map, and from the record or the protocol's GetEditionImageInfo. Position frames with an odd index go
-    // into the second half of the raw plane, and the black frame with index 0 into the dark plane.
-    DebugLog(kDebugLogAlways, "The correction of this back's images is not built yet.");
-    return false;
+    m_processor = camera.GetRawProcessor();
+    m_use = use;
+    m_isBandComplete = false;
+    m_hasChangedCalibration = HasChangedCalibration();
+    m_corrector.reset();
+    if (!record) {
+        const EditionImageInfo& image = camera.GetProtocol()->GetEditionImageInfo();
+        return image.pixelsPerLine == m_processor->GetWidth() && image.lines == m_processor->GetHeight();
+    }
+
+    CY58_ImageCaptureData data;
+    if (!data.Unpack(true, record->header)) return false;
+    const bool isOldMode = GetDarkCorrection() == kThreeDarkFrames;
+    m_corrector = std::make_unique<CY58RawCorrector>(camera.GetProtocol()->IsInternalModel(), isOldMode);
+    const std::span<std::uint16_t> plane = m_processor->GetRawPlane();
+    data.rawBuffer = use == Use::kPositionFrame && index % 2 != 0 ? plane.subspan(plane.size() / 2) : plane;
+    if (!m_corrector->Configure(data) || data.width != m_processor->GetWidth() ||
+        data.height > m_processor->GetHeight())
+        return false;
+    m_corrector->SetCorrectionsEnabled(use == Use::kImage);
+    if (use != Use::kImage) return true;
+
+    // The picture of the short sensor fills only the top of the plane.
+    RawFrame frame = m_processor->GetFrame();
+    frame.bottomMargin = frame.height - data.height + 4;
+    if (frame != m_processor->GetFrame()) m_processor->SetFrame(frame);
+    m_corrector->SetCalibration(*m_processor);
+    m_corrector->SetIsoSpeed(camera.GetExposureScale());
+    m_corrector->SetMultiShot(m_processor->GetShotCount() > 1);
+    m_corrector->SetSaturationSink(
+        [this](std::int32_t y, std::int32_t x) { m_processor->MarkClipped(y, x); });
+    if (isOldMode) {
+        // That mode corrects only while it makes a preview.
+        constexpr std::int32_t binSize = 16;
+        m_oldModePreview.resize(3 * data.GetSampleCount() / (binSize * binSize));
+        m_corrector->SetBinnedPreview(binSize, {1, 1, 1}, m_oldModePreview);
+    }
+    return true;
 }
 
 void CBackImageCorrector::ProcessChunk(std::span<std::uint8_t> bytes, std::size_t offset) {
-    // PENDING(backstorage): Reset at offset 0, then ProcessChunk, or PlaceMiddleBand for a position frame.
+    if (!m_corrector) return PlaceEditionSamples(bytes, offset);
+    if (offset == 0) m_corrector->Reset();
+    const std::span samples(reinterpret_cast<const std::uint16_t*>(bytes.data()), bytes.size() / 2);
+    if (m_use == Use::kPositionFrame) {
+        m_isBandComplete = m_corrector->PlaceMiddleBand(samples);
+    } else {
+        m_corrector->ProcessChunk(samples);
+    }
+}
+
+// The edition back has corrected its image itself, and sends it high byte first.
+void CBackImageCorrector::PlaceEditionSamples(std::span<const std::uint8_t> bytes, std::size_t offset) {
+    const std::span<std::uint16_t> plane = m_processor->GetRawPlane();
+    if (offset >= plane.size_bytes()) return;
+    const std::size_t end = std::min(offset + bytes.size(), plane.size_bytes());
+    std::copy_n(bytes.begin(), end - offset, &AsBytes(plane)[offset]);
+    ByteSwapInt16Array(plane.subspan(offset / 2, end / 2 - offset / 2));
+}
+
+bool CBackImageCorrector::IsComplete() const {
+    return !m_corrector || m_corrector->IsComplete();
 }
 
 ChannelLevels CBackImageCorrector::GetChannelMeans() const {
-    // PENDING(backstorage): the corrector's channel sums over their counts.
-    return {};
+    return m_corrector ? m_corrector->GetChannelMeans() : ChannelLevels{};
 }
 
 bool CBackImageCorrector::MatchesFrameBefore() const {
-    // PENDING(backstorage): CompareMiddleBand of the two halves of the raw plane.
-    return false;
+    const std::span<const std::uint16_t> plane = m_processor->GetRawPlane();
+    return m_isBandComplete && m_corrector->CompareMiddleBand(plane, plane.subspan(plane.size() / 2));
 }
 
 bool CBackImageCorrector::HasChangedCalibration() const {
-    // PENDING(backstorage): whether the corrector's column status is 3.
-    return false;
+    return m_hasChangedCalibration || (m_corrector && m_corrector->GetColumnStatus() ==
+                                                          CY58RawCorrector::ColumnStatus::kMarkedAsDefects);
 }
 
 void CBackImageCorrector::SaveBlackShot(const CFileSpec& file) const {
-    // PENDING(backstorage): SaveDarkTable.
+    if (m_corrector) m_corrector->SaveDarkTable(file);
 }

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <span>
 #include <vector>
 
@@ -12,6 +13,7 @@
 class CCamera;
 class CCameraBackProtocol;
 class CFileSpec;
+class CY58RawCorrector;
 
 // What the header of a bank back's image says.
 struct ShotRecord {
@@ -46,15 +48,31 @@ class CBackImageCorrector {
 public:
     enum class Use { kImage, kBlackFrame, kPositionFrame };
 
+    CBackImageCorrector();
+    ~CBackImageCorrector();
+
     // Prepares for the next image, which goes into the raw plane. The record is null for the edition back.
     // False when the image cannot be corrected.
     bool Begin(CCamera& camera, const ShotRecord* record, Use use, std::int32_t index);
     // Offset 0 starts the image anew.
     void ProcessChunk(std::span<std::uint8_t> bytes, std::size_t offset);
+    bool IsComplete() const;
     ChannelLevels GetChannelMeans() const;
     // For a position frame after the first.
     bool MatchesFrameBefore() const;
     // True when the correction has used up the calibration in the raw processor's planes.
     bool HasChangedCalibration() const;
     void SaveBlackShot(const CFileSpec& file) const;
+
+private:
+    void PlaceEditionSamples(std::span<const std::uint8_t> bytes, std::size_t offset);
+
+    CRawProcessor* m_processor = nullptr;
+    // Null for the edition back.
+    std::unique_ptr<CY58RawCorrector> m_corrector;
+    Use m_use = Use::kImage;
+    bool m_isBandComplete = false;
+    // In an earlier shot of the series.
+    bool m_hasChangedCalibration = false;
+    std::vector<std::uint16_t> m_oldModePreview;
 };

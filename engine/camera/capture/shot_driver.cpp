@@ -165,9 +165,9 @@ BackResult CShotDriver::ReceiveBankImage(std::int32_t shot) {
     const Use use = IsDark()                        ? Use::kBlackFrame
                     : m_kind == ShotKind::kPosition ? Use::kPositionFrame
                                                     : Use::kImage;
-    if (use == Use::kImage) BeginCorrectedImage(shot, m_record->rotation);
     if (!m_corrector.Begin(m_camera, &*m_record, use, use == Use::kImage ? shot : m_index))
         return BackResult::kFailed;
+    if (use == Use::kImage) BeginCorrectedImage(shot, m_record->rotation);
 
     const std::size_t total = 2 * m_record->GetSampleCount(m_back.GetImageByteCount());
     if (total == 0) return BackResult::kFailed;
@@ -224,6 +224,7 @@ void CShotDriver::BeginCorrectedImage(std::int32_t shot, double rotation) {
 }
 
 BackResult CShotDriver::FinishCorrectedImage(std::int32_t shot) {
+    if (!m_corrector.IsComplete()) return BackResult::kFailed;
     const ChannelLevels means = m_corrector.GetChannelMeans();
     m_processor.SetShotSums(shot, means);
     if (shot == 0) {

@@ -1,4 +1,5 @@
 // Reading a stored capture back into the raw processor, and storing it again.
+#include "engine/backstorage/directory/image_directory.h"
 #include "engine/camera/camera.h"
 #include "engine/camera/device/camera_switches.h"
 #include "engine/camera/files/capture_file_writer.h"
@@ -126,8 +127,8 @@ bool CCamera::ReadStoredSamples(CRawImageFile& file, std::size_t sampleCount) {
 }
 
 std::int32_t CCamera::DeleteStoredImage(const StoredImageId& id, std::string_view name, bool markOnly) {
-    if (!m_pProtocol->GetImageDirectory()) return 0;
-    // PENDING(backstorage): look the image up in the directory by id and name and return a negative result;
-    // else mark it, or delete it with DeleteImageId and take it out of the directory.
-    return -1;
+    CY58_ImageDirectory* const directory = m_pProtocol->GetImageDirectory();
+    if (!directory) return 0;
+    const std::int32_t index = directory->FindImage(id, name);
+    return directory->DeleteImage(index, markOnly) ? index : CY58_ImageDirectory::kNotFound;
 }

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "common/clock.h"
+#include "engine/backstorage/directory/image_directory.h"
 #include "engine/camera/pages/bank_pages.h"
 #include "engine/camera/pages/edition_pages.h"
 #include "engine/camera/protocol/byte_order.h"
@@ -220,8 +221,7 @@ void CCameraBackProtocol::ExtractImageDirectory() {
     } else {
         return;
     }
-    // PENDING(backstorage): m_directory = std::make_shared<CY58_ImageDirectory>(*m_camera), when there is a
-    // camera.
+    if (m_camera) m_directory = std::make_shared<CY58_ImageDirectory>(*m_camera);
 }
 
 CY58_ImageDirectory* CCameraBackProtocol::GetImageDirectory() {

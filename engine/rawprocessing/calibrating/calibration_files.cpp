@@ -1,10 +1,10 @@
 // Loading a back's calibration into the raw processor.
 #include <algorithm>
-#include <exception>
 
 #include "engine/foundation/progress.h"
 #include "engine/foundation/stream_factory.h"
 #include "engine/imagemodel/preferences/camera_preferences.h"
+#include "engine/rawprocessing/calibrating/calibration_tables.h"
 #include "engine/rawprocessing/corrections/ccd_calibration_block.h"
 #include "engine/rawprocessing/corrections/defect_interpolation.h"
 #include "engine/rawprocessing/progress_range.h"
@@ -13,8 +13,6 @@
 #include "engine/rawprocessing/records/color_calibration.h"
 
 namespace {
-
-constexpr std::int64_t kShortestRecordFile = 20000000;
 
 // The header of the older backs' gain maps and defect lists.
 struct OldFileHeader {
@@ -31,24 +29,6 @@ struct OldFileHeader {
 
 bool IsReadable(CStream* stream) {
     return stream && stream->IsOK();
-}
-
-// Reads the header alone first, so that the record of another sensor fills nothing.
-template <class Record>
-bool IsRecordFor(CStream* stream, const RawFrame& frame) {
-    if (!IsReadable(stream) || stream->GetSize() < kShortestRecordFile) return false;
-    Record record;
-    stream->Seek(0);
-    const bool valid = record.Read(*stream);
-    stream->Seek(0);
-    return valid && record.GetHeader().width == frame.width && record.GetHeader().height == frame.height;
-}
-
-// False on cancel.
-bool Report(CProgress* progress, double fraction) {
-    if (!progress) return true;
-    progress->SetFraction(fraction);
-    return !progress->CheckCancel();
 }
 
 // The lists end a few rows too early, so a column that is bad up to there is taken to be bad to the bottom.
@@ -91,64 +71,28 @@ bool CRawProcessor::LoadCalibrations(CStream* gainMap, CStream* darkReference, s
     m_CalibrationHeader = std::make_unique<CCalibrationSummary>(serial);
     m_CalibrationKind = -1;
     const bool hasGainMap = LoadGainRecord(gainMap);
-    bool cancelled = !Report(progress, 0.2);
-    DefectMapFromGainMap();
-    cancelled |= !Report(progress, 0.25);
+    bool cancelled = !ReportFraction(progress, 0.2);
+    cancelled |= !ReportFraction(progress, 0.25);
 
     const bool hasDarkReference = !cancelled && LoadDarkRecord(darkReference, progress);
     if (!hasDarkReference) std::ranges::fill(m_DarkPlane, 0);
-    return Report(progress, 1.0) && hasGainMap && hasDarkReference;
+    DefectMapFromGainMap();
+    return ReportFraction(progress, 1.0) && hasGainMap && hasDarkReference;
 }
 
 bool CRawProcessor::LoadGainRecord(CStream* stream) {
     ResetGainMap(-1);
     CY58_CCDCalibration record;
-    record.SetData(m_GainPlane);
-    if (!IsRecordFor<CY58_CCDCalibration>(stream, m_frame) || !record.Read(*stream)) return false;
+    if (!ReadGainMap(stream, m_frame, m_GainPlane, record)) return false;
     m_GainMapVersion = static_cast<std::int16_t>(record.GetHeader().version);
     return true;
 }
 
 bool CRawProcessor::LoadDarkRecord(CStream* stream, CProgress* progress) {
     CY58_ColorCalibration record;
-    record.SetTableBuffer(m_DarkPlane);
-    if (!IsRecordFor<CY58_ColorCalibration>(stream, m_frame) || !record.Read(*stream)) return false;
-    if (!record.ExpandTable() || !Report(progress, 0.5)) return false;
-    if (!(record.GetHeader().flags & CY58_ColorCalibration::kTableLevelled) && !LevelDarkPlane(progress))
-        return false;
+    if (!ReadDarkTable(stream, m_frame, m_DarkPlane, m_GainPlane, record, progress)) return false;
     *m_CalibrationHeader = CCalibrationSummary(m_CalibrationHeader->serial, record);
     m_CalibrationKind = static_cast<std::int16_t>(record.GetHeader().version);
-    return true;
-}
-
-// Leaves each pixel's difference from the mean of the last five rows.
-bool CRawProcessor::LevelDarkPlane(CProgress* progress) {
-    constexpr std::int32_t hotLevel = 5500;
-    std::array<Moments, 5> rows;
-    std::int32_t mean = 0;
-    for (std::int32_t row = m_frame.topMargin; row < m_frame.EndRow(); ++row) {
-        if (row % 100 == 0 && !Report(progress, 0.5 + 0.5 * row / m_frame.height)) return false;
-        std::uint16_t* dark = DarkRow(row);
-        std::uint16_t* gains = GainRow(row);
-        Moments own;
-        for (std::int32_t column = m_frame.leftMargin; column < m_frame.EndColumn(); ++column) {
-            if (gains[column] >= CY58_CCDCalibration::kLowestGain) own.Add(dark[column]);
-        }
-        rows[row % rows.size()] = own;
-        Moments window;
-        for (const Moments& part : rows) {
-            window.Add(part);
-        }
-        if (window.count > 0) mean = static_cast<std::int32_t>(window.Mean());
-
-        for (std::int32_t column = m_frame.leftMargin; column < m_frame.EndColumn(); ++column) {
-            const std::int32_t difference = dark[column] - mean;
-            dark[column] = static_cast<std::uint16_t>(std::clamp(difference, -32768, 32767));
-            if (std::abs(difference) < hotLevel) continue;
-            gains[column] = 0;
-            m_DefectMap.Mark(row, column);
-        }
-    }
     return true;
 }
 
@@ -210,25 +154,9 @@ void CRawProcessor::CorrectColumns(const DarkFrameLayout& layout, std::span<cons
 }
 
 bool CRawProcessor::ReadColumnCorrection(CStream* stream) {
-    std::unique_ptr<CKeyCoder> coder;
-    try {
-        const std::int64_t size = IsReadable(stream) ? stream->GetSize() : 0;
-        if (size > 0 && size <= INT32_MAX) {
-            stream->Seek(0);
-            coder = gStreamFactory->CreateKeyCoder(stream, static_cast<std::int32_t>(size));
-        }
-    } catch (const std::exception&) {
-        // The list is learnt anew.
-    }
-    if (coder) {
-        m_ColumnCorrection.ReadTagged(*coder);
-    } else {
-        // What is listed may be another back's.
-        m_ColumnCorrection.Reset();
-        m_ColumnCorrection.SetWidth(m_frame.width);
-    }
+    const bool isRead = ReadColumnList(stream, m_frame.width, m_ColumnCorrection);
     m_ColumnCorrection.FlagWholeColumns(m_GainPlane, m_frame.width, m_frame.height);
-    return coder != nullptr;
+    return isRead;
 }
 
 void CRawProcessor::WriteColumnCorrection(CStream& stream) const {
