@@ -127,6 +127,7 @@ std::span<const float> CAreaSensor::GetSensitivities(int row) {
 }
 
 void CAreaSensor::ReadRow(const Shot& shot, int row, std::span<std::uint16_t> samples) {
+    if (shot.replacement) return shot.replacement(row, samples);
     const std::span<float> lit = std::span(m_light).subspan(m_model.left, m_model.optics.width);
     if (shot.image && IsLit(row)) {
         const int firstFilter = row % 2 + m_model.left % 2;

@@ -3,6 +3,8 @@
 // and nothing is stored for each pixel: a row takes its values from its own place in a few short tables.
 #pragma once
 
+#include <functional>
+
 #include "simulators/back/optical_image.h"
 
 struct SensorModel {
@@ -32,6 +34,8 @@ struct Shot {
     std::uint32_t milliseconds = 0;
     SensorShift shift{};
     std::uint32_t noiseSeed = 0;
+    // When set, it gives the rows in the sensor's place.
+    std::function<void(int row, std::span<std::uint16_t> samples)> replacement{};
 };
 
 class CAreaSensor {

@@ -6,6 +6,7 @@
 
 namespace {
 
+constexpr std::uint8_t kWriteMemory = 0x2A;
 constexpr std::uint8_t kAbortSeries = 0xE6;
 constexpr std::uint8_t kLiveVideo = 0xE7;
 constexpr std::uint8_t kRelayI2C = 0xEE;
@@ -16,9 +17,12 @@ enum DataKind : std::uint8_t {
     kFirstChunk = 2,
     kMiddleChunk = 3,
     kLastChunk = 4,
+    kBodyText = 5,
     kRoundedHeader = 7,
     kFirstDiskBlock = 8,
     kNextDiskBlock = 9,
+    kGainRecord = 10,
+    kDarkRecord = 11,
     kRestOfWholeImage = 12,
     kFat = 61,
     kHeaderSlots = 62,
@@ -40,7 +44,7 @@ SensorModel GetSensorModelFor(const BackSetup& setup) {
         .top = 28,
         .optics = {4080,
                    height,
-                   {1.2011f, 1.1f, 1.4461f},
+                   {1, 1, 1},
                    {1.5772f, -0.2097f, -0.3676f, -0.0962f, 1.1905f, -0.0943f, -0.2216f, -0.3618f, 1.5834f}}};
 }
 
@@ -98,6 +102,9 @@ void CSimulatedBankBack::AnswerOther(Exchange& exchange) {
             return Arm(exchange);
         case kDelete:
             return Delete(exchange.Receive(exchange.GetField(6, 3)));
+        case kWriteMemory:
+            return WriteMemory(exchange[2], exchange.GetField(3, 3),
+                               exchange.Receive(exchange.GetField(6, 3)));
         case kAbortSeries:
             BeBusyFor(0);
             Announce(kImageInMemory);
@@ -167,6 +174,28 @@ void CSimulatedBankBack::OnShutterPressed() {
     Announce(kExposedAtCamera | kImageInMemory);
 }
 
+// --- Writing ---
+
+// A record begins with address 0.
+void CSimulatedBankBack::WriteMemory(std::uint8_t kind, std::uint32_t address,
+                                     std::span<const std::uint8_t> data) {
+    if (kind == kBodyText) return TellBody(std::string(data.begin(), std::ranges::find(data, 0)));
+    Require(kind == kGainRecord || kind == kDarkRecord);
+    Bytes& record = m_writtenRecords[kind == kDarkRecord];
+    if (address == 0) record.clear();
+    record.insert(record.end(), data.begin(), data.end());
+    if (address == 0) ListWrittenRecord(kind == kDarkRecord);
+}
+
+// A digital body answers each line with its first letter.
+void CSimulatedBankBack::TellBody(const std::string& line) {
+    unsigned index = 0, value = 0;
+    if (std::sscanf(line.c_str(), "t%1u=%5u", &index, &value) == 2 && index < Body().timings.size())
+        Body().timings[index] = static_cast<std::uint16_t>(value);
+    const std::string reply = line.substr(0, 1) + (line.starts_with('v') ? " V1.3-0\r\n" : "\r\n");
+    m_bodyReply.assign(reply.begin(), reply.end());
+}
+
 // --- Reading ---
 
 std::uint32_t CSimulatedBankBack::GetSelectedId() {
@@ -191,8 +220,13 @@ void CSimulatedBankBack::ContinueTransfer(std::span<std::uint8_t> data) {
 
 void CSimulatedBankBack::ReadMemory(Exchange& exchange, std::uint8_t kind, std::uint32_t address,
                                     std::span<std::uint8_t> data) {
+    if (kind == kBodyText) return CDataStream(std::exchange(m_bodyReply, {})).Read(data);
     Require(data.size() <= kLongestTransfer && data.size() % kBlockSize == 0);
     switch (kind) {
+        case kGainRecord:
+        case kDarkRecord:
+            if (address == 0) m_transfer = OpenRecord(kind == kDarkRecord);
+            return ContinueTransfer(data);
         case kFat:
             return MakeFat().Read(data);
         case kHeaderSlots:

@@ -33,6 +33,7 @@ protected:
     std::array<std::uint8_t, 96> GetInquiry() const override;
     void OnPowerUp() override;
     void OnShutterPressed() override;
+    AdcCodes GetAdcCodes() override;
     void AnswerOther(Exchange& exchange) override;
     void ReadMemory(Exchange& exchange, std::uint8_t kind, std::uint32_t address,
                     std::span<std::uint8_t> data) override;
@@ -78,6 +79,8 @@ private:
     void TakeLiveVideoPage(Bytes& page);
     void ShowBodyOnDisplay();
 
+    void WriteMemory(std::uint8_t kind, std::uint32_t address, std::span<const std::uint8_t> data);
+    void TellBody(const std::string& line);
     void Arm(Exchange& exchange);
     ImageFacts DescribeShot(ImageFacts::Kind kind, int index, std::uint32_t milliseconds);
     void Hold(HeldImage image);
@@ -93,12 +96,17 @@ private:
     std::size_t FindItem(std::uint32_t id) const;
     CDataStream MakeFat() const;
     void ReadHeaderSlots(Exchange& exchange, std::size_t slot, std::span<std::uint8_t> data);
+    CDataStream OpenRecord(bool isDark);
+    void ListWrittenRecord(bool isDark);
     CDataStream OpenSelectedItem();
     Shot RecallShot(const ImageFacts& facts);
     void Delete(std::span<const std::uint8_t> records);
 
     std::array<std::optional<HeldImage>, 4> m_slots;
     std::vector<DiskItem> m_disk;
+    // The gain and the dark record; empty while they are the factory's.
+    std::array<Bytes, 2> m_writtenRecords;
+    Bytes m_bodyReply;
     std::optional<CDataStream> m_transfer;
     bool m_transferFails = false;
     std::uint32_t m_lastId = 100;

@@ -117,14 +117,24 @@ void CSimulatedBankBack::ReadHeaderSlots(Exchange& exchange, std::size_t slot, s
     }
 }
 
+CDataStream CSimulatedBankBack::OpenRecord(bool isDark) {
+    m_transferFails = false;
+    if (!m_writtenRecords[isDark].empty()) return CDataStream(m_writtenRecords[isDark]);
+    return isDark ? MakeDarkRecord(GetSensor(), GetSerial()) : MakeGainRecord(GetSensor(), GetSerial());
+}
+
+// The records have the first two slots, and are listed under the bytes of their signatures.
+void CSimulatedBankBack::ListWrittenRecord(bool isDark) {
+    m_disk[isDark] = {{.id = GetLittleEndian(m_writtenRecords[isDark], 4, 4)}};
+}
+
 CDataStream CSimulatedBankBack::OpenSelectedItem() {
-    const std::uint32_t id = GetSelectedId();
-    const std::size_t slot = FindItem(id);
+    const std::size_t slot = FindItem(GetSelectedId());
     Require(slot < m_disk.size(), kSenseWrongSequence);
+    CDataStream item =
+        slot < m_writtenRecords.size() ? OpenRecord(slot == 1) : ReadOut(RecallShot(m_disk[slot].facts));
     m_transferFails = m_disk[slot].isDamaged;
-    if (id == kGainRecordId) return MakeGainRecord(GetSensor(), GetSerial());
-    if (id == kDarkRecordId) return MakeDarkRecord(GetSensor(), GetSerial());
-    return ReadOut(RecallShot(m_disk[slot].facts));
+    return item;
 }
 
 // Deleting everything spares the calibration.

@@ -82,6 +82,11 @@ void CSimulatedBankBack::AddEepromPage() {
         PutLittleEndian(page, grey, 2, 10000);
 }
 
+AdcCodes CSimulatedBankBack::GetAdcCodes() {
+    const Bytes& page = GetPage(kEepromPage);
+    return {GetLittleEndian(page, 113, 2), GetLittleEndian(page, 115, 2)};
+}
+
 void CSimulatedBankBack::RefreshPage(std::uint8_t code, Bytes& page) {
     switch (code) {
         case kStatusPage:

@@ -49,8 +49,6 @@ void PutFixedPoint(Bytes& bytes, std::size_t offset, std::span<const float> valu
 
 void PutExposure(Bytes& header, const ImageFacts& facts, const SensorModel& model) {
     constexpr int degrees = 29;
-    // The sensor is flushed for that long before it counts as exposed.
-    constexpr std::uint32_t flushMilliseconds = 1600;
     constexpr std::uint8_t highByteFirst = 4;
     header[100] = facts.body.code;
     header[101] = model.optics.height > model.optics.width ? 6 : 4;
@@ -59,7 +57,7 @@ void PutExposure(Bytes& header, const ImageFacts& facts, const SensorModel& mode
     header[106] = static_cast<std::uint8_t>(ToApertureValue(facts.body.aperture));
     header[107] = static_cast<std::uint8_t>(ToShutterValue(facts.body.shutterMicroseconds));
     PutLittleEndian(header, 108, 2, facts.milliseconds);
-    PutLittleEndian(header, 110, 2, std::min(facts.milliseconds + flushMilliseconds, 32767u));
+    PutLittleEndian(header, 110, 2, facts.milliseconds);
     PutLittleEndian(header, 112, 2, 64 * facts.rotation);
     header[114] = highByteFirst;
     PutLittleEndian(header, 116, 4, facts.errorBits);

@@ -12,7 +12,7 @@ struct ImageFacts {
     int shotIndex = 0;
     std::string name{};
     std::array<std::uint8_t, 7> date = {2005 & 0xFF, 2005 >> 8, 6, 21, 19, 45, 0};
-    BodySettings body{};
+    SimulatedBody body{};
     std::uint32_t milliseconds = 125;
     std::uint32_t iso = 50;
     int rotation = 0;

@@ -10,13 +10,19 @@ namespace {
 constexpr SensorOptics kOptics = {
     3884,
     2592,
-    {1.2011f, 1.1f, 1.4461f},
+    {1, 1, 1},
     {0.9045f, 0.3795f, -0.2839f, -0.1478f, 1.3659f, -0.2181f, 0.0062f, -0.3998f, 1.3935f}};
 constexpr SensorModel kCorrectedFrame = {kOptics.width, kOptics.height, 0, 0, kOptics, true};
 constexpr SensorModel kWholeReadout = {4012, 2684, 60, 44, kOptics};
 
 constexpr std::uint8_t kCardPage = 0x2B;
-enum DataKind : std::uint8_t { kFileStart = 7, kFirstFileBlock = 8, kNextBlock = 9, kFileTable = 80 };
+enum DataKind : std::uint8_t {
+    kFileStart = 7,
+    kFirstFileBlock = 8,
+    kNextBlock = 9,
+    kFileTable = 80,
+    kCalibration = 0x8A
+};
 constexpr std::size_t kBlockSize = 512;
 constexpr std::size_t kLongestTransfer = 1 << 20;
 constexpr std::size_t kEntrySize = 48;
@@ -78,7 +84,17 @@ std::vector<std::string> CSimulatedEditionBack::GetFileNames() const {
     return names;
 }
 
+Bytes CSimulatedEditionBack::GetWrittenCalibration() const {
+    const auto lock = Lock();
+    return m_calibration;
+}
+
 // --- Pages ---
+
+AdcCodes CSimulatedEditionBack::GetAdcCodes() {
+    const Bytes& page = GetPage(kEepromPage);
+    return {GetLittleEndian(page, 25, 2), GetLittleEndian(page, 27, 2)};
+}
 
 void CSimulatedEditionBack::AddPages() {
     Bytes& identity = AddIdentityPage(31, 1);
@@ -131,7 +147,18 @@ void CSimulatedEditionBack::OnPageWritten(std::uint8_t code, Bytes& page) {
 
 // --- Shots ---
 
+// The address is the place in the file.
+void CSimulatedEditionBack::WriteCalibration(Exchange& exchange) {
+    const std::span<const std::uint8_t> data = exchange.Receive(exchange.GetField(6, 3));
+    const std::size_t address = exchange.GetField(1, 1) << 24 | exchange.GetField(3, 3);
+    Require(exchange[2] == kCalibration && address <= m_calibration.size());
+    m_calibration.resize(address);
+    m_calibration.insert(m_calibration.end(), data.begin(), data.end());
+}
+
 void CSimulatedEditionBack::AnswerOther(Exchange& exchange) {
+    constexpr std::uint8_t writeMemory = 0x2A;
+    if (exchange.GetOpcode() == writeMemory) return WriteCalibration(exchange);
     Require(exchange.GetOpcode() == kArm || exchange.GetOpcode() == kDelete, kSenseInvalidOpcode);
     exchange.ExpectNoData();
     if (exchange.GetOpcode() == kDelete) {

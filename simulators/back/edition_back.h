@@ -13,11 +13,14 @@ public:
     // Every entry of the card's table: a folder and a JPEG file, then the pictures as DNG and TIFF files by
     // turns.
     std::vector<std::string> GetFileNames() const;
+    // What the host has written as its calibration.
+    Bytes GetWrittenCalibration() const;
 
 protected:
     std::array<std::uint8_t, 96> GetInquiry() const override;
     void OnPowerUp() override;
     void OnShutterPressed() override;
+    AdcCodes GetAdcCodes() override;
     void AnswerOther(Exchange& exchange) override;
     void ReadMemory(Exchange& exchange, std::uint8_t kind, std::uint32_t address,
                     std::span<std::uint8_t> data) override;
@@ -33,11 +36,13 @@ private:
     };
 
     void AddPages();
+    void WriteCalibration(Exchange& exchange);
     void Expose(std::uint32_t milliseconds, bool corrected);
     CDataStream MakeFileTable() const;
     CDataStream OpenFile(std::size_t index);
 
     CAreaSensor m_uncorrectedSensor;
     std::vector<CardEntry> m_card;
+    Bytes m_calibration;
     std::optional<CDataStream> m_transfer;
 };

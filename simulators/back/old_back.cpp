@@ -1,6 +1,7 @@
 #include "simulators/back/old_back.h"
 
 #include <cmath>
+#include <utility>
 
 namespace {
 
@@ -26,6 +27,8 @@ enum Command : std::uint16_t {
     kStatus = 0x8200,
     kSensorVersion = 0x8201,
     kControllerVersion = 0x8202,
+    kBeginWrite = 0x821A,
+    kWrittenData = 0x821B,
     kBeginFile = 0x821C,
     kFileData = 0x821D,
     kBoardNumber = 0x828F,
@@ -47,7 +50,9 @@ enum Command : std::uint16_t {
     kImageData = 0xE692,
     kEndImage = 0xE693,
     kTemperatures = 0xE694,
+    kFlashFile = 0xE6A1,
     kSelectFile = 0xE6A2,
+    kBodyReady = 0xE6A8,
     kAcknowledge = 0xE6AC,
     kBodyTimings = 0xE6DD,
 };
@@ -142,12 +147,14 @@ void CSimulatedOldBack::AnswerRead(Exchange& exchange, std::uint16_t command, st
         case kExpose:
             exchange.ExpectNoData();
             return Expose(now);
+        case kBodyReady:
+            return send({1, 0, 0, 0});
         case kBeginImage:
             exchange.ExpectNoData();
             return BeginImage(now);
         case kBeginFile:
             exchange.ExpectNoData();
-            m_state.transfer = m_state.sendsDefectList ? MakeDefectListFile() : MakeGainMapFile();
+            m_state.transfer = OpenFile(m_state.sendsDefectList);
             return;
         case kImageData:
         case kFileData:
@@ -204,6 +211,17 @@ void CSimulatedOldBack::AnswerWrite(Exchange& exchange, std::uint16_t command,
             expect(4);
             m_state.sendsDefectList = data[0] & 1;
             return;
+        case kBeginWrite:
+            m_state.written.clear();
+            return expect(0);
+        case kWrittenData:
+            m_state.written.insert(m_state.written.end(), data.begin(), data.end());
+            return;
+        case kFlashFile:
+            expect(4);
+            m_state.written.resize(data[0] >> 4 << 24 | GetBigEndian(data, 1, 3));
+            m_flashedFiles[data[0] & 1] = std::exchange(m_state.written, {});
+            return;
         case kSeekImage:
             expect(4);
             return GetTransfer().Seek(GetLittleEndian(data, 0, 4));
@@ -212,7 +230,10 @@ void CSimulatedOldBack::AnswerWrite(Exchange& exchange, std::uint16_t command,
         case kCaptureMode:
             return expect(5);
         case kBodyTimings:
-            return expect(10);
+            expect(10);
+            for (std::size_t i = 0; i < Body().timings.size(); ++i)
+                Body().timings[i] = static_cast<std::uint16_t>(GetLittleEndian(data, 2 * i, 2));
+            return;
         default:
             Refuse(kSenseInvalidField);
     }
@@ -292,6 +313,11 @@ void CSimulatedOldBack::SendVerifiedBlock(std::span<std::uint8_t> block) {
 }
 
 // --- Calibration files ---
+
+CDataStream CSimulatedOldBack::OpenFile(bool isDefectList) {
+    if (!m_flashedFiles[isDefectList].empty()) return CDataStream(m_flashedFiles[isDefectList]);
+    return isDefectList ? MakeDefectListFile() : MakeGainMapFile();
+}
 
 CDataStream CSimulatedOldBack::MakeGainMapFile() {
     const auto makeRow = [this](int row, std::span<std::uint16_t> gains) {

@@ -38,6 +38,7 @@ private:
         std::uint64_t readyAt = 0;
         std::optional<CDataStream> transfer{};
         bool sendsDefectList = false;
+        Bytes written{};
         LiveWindow live{};
     };
 
@@ -52,10 +53,13 @@ private:
     void BeginImage(std::uint64_t now);
     CDataStream& GetTransfer();
     void SendVerifiedBlock(std::span<std::uint8_t> block);
+    CDataStream OpenFile(bool isDefectList);
     CDataStream MakeGainMapFile();
     CDataStream MakeDefectListFile() const;
     Bytes MakeLiveFrame();
 
     State m_state;
+    // The gain map and the defect list; empty while they are the factory's.
+    std::array<Bytes, 2> m_flashedFiles;
     int m_blocksUntilDamage = -1;
 };

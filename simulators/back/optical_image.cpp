@@ -44,24 +44,36 @@ HOT_LOOP void ApplyFilters(Matrix3 m, std::span<SceneColour> pixels) {
     }
 }
 
-HOT_LOOP void StorePlanes(std::span<const SceneColour> pixels, std::uint16_t* planes) {
+// The lens spreads a point over its neighbours, in both directions.
+SceneColour Blur(SceneColour before, SceneColour own, SceneColour after) {
+    constexpr float spread = 0.2f;
+    return own * (1 - 2 * spread) + (before + after) * spread;
+}
+
+// The lines are longer than the planes by one pixel at each end.
+HOT_LOOP void StorePlanes(std::span<SceneColour> above, const SceneColour* own, const SceneColour* below,
+                          std::uint16_t* planes) {
     const auto toLevel = [](float light) {
         return static_cast<std::uint16_t>(std::clamp(static_cast<int>(light * kWhite), 0, 65535));
     };
-    const std::size_t count = pixels.size();
+    for (std::size_t x = 0; x < above.size(); ++x)
+        above[x] = Blur(above[x], own[x], below[x]);
+    const std::size_t count = above.size() - 2;
     for (std::size_t x = 0; x < count; ++x) {
-        planes[x] = toLevel(pixels[x].red);
-        planes[count + x] = toLevel(pixels[x].green);
-        planes[2 * count + x] = toLevel(pixels[x].blue);
+        const SceneColour pixel = Blur(above[x], above[x + 1], above[x + 2]);
+        planes[x] = toLevel(pixel.red);
+        planes[count + x] = toLevel(pixel.green);
+        planes[2 * count + x] = toLevel(pixel.blue);
     }
 }
 
-// The rows of one filter, above and below a shifted pixel; `beside` is 0 or 1.
+// The rows of one filter, above and below a shifted pixel.
 struct RowPair {
     const std::uint16_t* upper;
     const std::uint16_t* lower;
 };
 
+// `beside` is 1 when the pixels lie between two columns, else 0.
 HOT_LOOP void Interleave(RowPair even, RowPair odd, std::size_t beside, std::span<float> light) {
     const auto mean = [=](RowPair rows, std::size_t x) {
         return static_cast<float>(rows.upper[x] + rows.upper[x + beside] + rows.lower[x] +
@@ -98,23 +110,30 @@ std::uint16_t* COpticalImage::GetPlaneRow(int row, int filter) const {
     return &m_planes[static_cast<std::size_t>(3 * (row + kBorder) + filter) * (m_optics.width + 2 * kBorder)];
 }
 
-void COpticalImage::RenderRows(int first, int step) {
-    std::vector<SceneColour> pixels(m_optics.width + 2 * kBorder);
-    for (int row = first - kBorder; row < m_optics.height + kBorder; row += step) {
-        RenderLine(0.5f - kBorder, static_cast<float>(row) + 0.5f, 1, pixels);
-        StorePlanes(pixels, GetPlaneRow(row, 0));
+void COpticalImage::RenderRows(int first, int end) {
+    std::array<std::vector<SceneColour>, 3> lines;
+    lines.fill(std::vector<SceneColour>(m_optics.width + 2 * kBorder + 2));
+    for (int row = first - 1; row <= end; ++row) {
+        std::ranges::rotate(lines, lines.begin() + 1);
+        RenderLine(-0.5f - kBorder, static_cast<float>(row) + 0.5f, 1, lines[2]);
+        if (row > first) StorePlanes(lines[0], lines[1].data(), lines[2].data(), GetPlaneRow(row - 1, 0));
     }
 }
 
+void COpticalImage::Render() {
+    const int height = m_optics.height + 2 * kBorder;
+    m_planes = std::make_unique_for_overwrite<std::uint16_t[]>(std::size_t{3} *
+                                                               (m_optics.width + 2 * kBorder) * height);
+    constexpr int bands = 16;
+    std::vector<std::jthread> workers;
+    for (int band = 0; band < bands; ++band)
+        workers.emplace_back([=, this] {
+            RenderRows(height * band / bands - kBorder, height * (band + 1) / bands - kBorder);
+        });
+}
+
 void COpticalImage::GetRow(int row, SensorShift shift, std::array<int, 2> filters, std::span<float> light) {
-    if (!m_planes) {
-        m_planes = std::make_unique_for_overwrite<std::uint16_t[]>(
-            std::size_t{3} * (m_optics.width + 2 * kBorder) * (m_optics.height + 2 * kBorder));
-        const int count = std::clamp(static_cast<int>(std::thread::hardware_concurrency()), 1, 8);
-        std::vector<std::jthread> workers;
-        for (int first = 0; first < count; ++first)
-            workers.emplace_back([=, this] { RenderRows(first, count); });
-    }
+    if (!m_planes) Render();
     const auto rowsOf = [&](int filter) {
         const int column = kBorder + (shift.x >> 1);
         return RowPair{GetPlaneRow(row + (shift.y >> 1), filter) + column,

@@ -42,7 +42,8 @@ public:
 private:
     ScenePoint ToScene(float x, float y) const;
     void RenderLine(float x, float y, float step, std::span<SceneColour> pixels) const;
-    void RenderRows(int first, int step);
+    void RenderRows(int first, int end);
+    void Render();
     std::uint16_t* GetPlaneRow(int row, int filter) const;
 
     std::shared_ptr<const CScene> m_scene;

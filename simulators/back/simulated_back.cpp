@@ -49,7 +49,7 @@ void CSimulatedBack::SetShutterAndAperture(std::uint32_t microseconds, std::uint
     m_body.aperture = aperture;
 }
 
-BodySettings CSimulatedBack::GetBody() const {
+SimulatedBody CSimulatedBack::GetBody() const {
     const auto lock = Lock();
     return m_body;
 }
@@ -59,9 +59,14 @@ int CSimulatedBack::GetExposureCount() const {
     return m_exposures;
 }
 
-void CSimulatedBack::SetExposureObserver(std::function<void(int)> observer) {
+void CSimulatedBack::SetShotFilter(ShotFilter filter) {
     const auto lock = Lock();
-    m_observer = std::move(observer);
+    m_filter = std::move(filter);
+}
+
+Shot CSimulatedBack::Filter(Shot shot) {
+    if (m_filter) m_filter(shot, m_body, GetAdcCodes());
+    return shot;
 }
 
 const std::shared_ptr<COpticalImage>& CSimulatedBack::GetImage(int rotation) {
@@ -71,24 +76,23 @@ const std::shared_ptr<COpticalImage>& CSimulatedBack::GetImage(int rotation) {
 }
 
 float CSimulatedBack::GetExposure(float microseconds) const {
-    constexpr BodySettings usual;
+    constexpr SimulatedBody usual;
     const float opening =
         static_cast<float>(usual.aperture) / static_cast<float>(std::max(m_body.aperture, 10u));
     return m_light * opening * opening * microseconds / usual.shutterMicroseconds;
 }
 
 Shot CSimulatedBack::TakeDarkShot(std::uint32_t milliseconds) {
-    return {.milliseconds = milliseconds, .noiseSeed = ++m_readouts};
+    return Filter({.milliseconds = milliseconds, .noiseSeed = ++m_readouts});
 }
 
 Shot CSimulatedBack::TakeShot(std::uint32_t milliseconds, SensorShift shift) {
-    if (m_observer) m_observer(m_exposures);
     ++m_exposures;
     const float open =
         milliseconds > kShortestIntegration
             ? 1000.0f * static_cast<float>(milliseconds)
             : static_cast<float>(std::min(m_body.shutterMicroseconds, 1000 * kShortestIntegration));
-    return {GetImage(m_rotation), GetExposure(open), milliseconds, shift, ++m_readouts};
+    return Filter({GetImage(m_rotation), GetExposure(open), milliseconds, shift, ++m_readouts});
 }
 
 Shot CSimulatedBack::TakeLiveShot(std::uint32_t milliseconds) {

@@ -24,11 +24,18 @@ struct BackSetup {
     std::shared_ptr<const CScene> scene = GetDrawnScene();
 };
 
-struct BodySettings {
+struct SimulatedBody {
     std::uint8_t code = 0;
     std::uint32_t shutterMicroseconds = 16667;
     // The f-number times 10.
     std::uint32_t aperture = 56;
+    // Of a digital body, or of the lamps of a light box in its place.
+    std::array<std::uint16_t, 5> timings{};
+};
+
+struct AdcCodes {
+    std::uint32_t offset = 0;
+    std::uint32_t gain = 0;
 };
 
 class CSimulatedBack : public CSimulatedDevice {
@@ -49,22 +56,24 @@ public:
     std::uint32_t GetSerial() const { return m_serial; }
     const SensorModel& GetSensorModel() const { return m_sensor.GetModel(); }
     const std::vector<SensorDefect>& GetDefects() const { return m_sensor.GetDefects(); }
-    BodySettings GetBody() const;
+    SimulatedBody GetBody() const;
     // With the shutter open.
     int GetExposureCount() const;
-    // Each exposure with the shutter open is announced to it beforehand, by its count from 0.
-    void SetExposureObserver(std::function<void(int)> observer);
+    // Sees each shot when it is taken, dark ones too, and may change anything in it.
+    using ShotFilter = std::function<void(Shot& shot, const SimulatedBody& body, AdcCodes codes)>;
+    void SetShotFilter(ShotFilter filter);
 
 protected:
     CSimulatedBack(const BackSetup& setup, const SensorModel& model, std::uint32_t usualSerial,
                    std::uint32_t usualFirmware, std::uint8_t bodyCode);
 
     virtual void OnShutterPressed() = 0;
+    virtual AdcCodes GetAdcCodes() { return {}; }
 
     std::uint32_t GetFirmware() const { return m_firmware; }
     int GetRotation() const { return m_rotation; }
     CAreaSensor& GetSensor() { return m_sensor; }
-    BodySettings& Body() { return m_body; }
+    SimulatedBody& Body() { return m_body; }
 
     // The body's shutter makes the short times; the host's integration time, the long ones.
     Shot TakeShot(std::uint32_t milliseconds, SensorShift shift = {});
@@ -85,17 +94,18 @@ protected:
 
 private:
     const std::shared_ptr<COpticalImage>& GetImage(int rotation);
+    Shot Filter(Shot shot);
     float GetExposure(float microseconds) const;
 
     std::uint32_t m_serial;
     std::uint32_t m_firmware;
     std::shared_ptr<const CScene> m_scene;
     CAreaSensor m_sensor;
-    BodySettings m_body;
+    SimulatedBody m_body;
     int m_rotation = 0;
     float m_light = 1;
     std::shared_ptr<COpticalImage> m_image;
     std::uint32_t m_readouts = 0;
     int m_exposures = 0;
-    std::function<void(int)> m_observer;
+    ShotFilter m_filter;
 };
