@@ -31,12 +31,6 @@ const Entry* Find(ToolButton button) {
     return entry != std::end(kEntries) ? entry : nullptr;
 }
 
-bool HasWindow(UINT command) {
-    const CToolWindows& windows = GetApp()->GetToolWindows();
-    const ToolWindowEntry* entry = windows.FindCommand(command);
-    return entry && windows.Exists(entry->id);
-}
-
 }  // namespace
 
 CWnd* CToolButtons::GetControl(ToolButton button) const {
@@ -56,6 +50,12 @@ void CToolButtons::RunCommand(ToolButton button) {
         AfxGetMainWnd()->SendMessage(WM_COMMAND, Find(button)->command);
 }
 
+bool CToolButtons::HasWindow(ToolButton button) {
+    const CToolWindows& windows = GetApp()->GetToolWindows();
+    const ToolWindowEntry* entry = Find(button) ? windows.FindCommand(Find(button)->command) : nullptr;
+    return entry && windows.Exists(entry->id);
+}
+
 void CToolButtons::Check(ToolButton button, bool checked) {
     if (const CWnd* control = GetControl(button)) m_form.CheckDlgButton(control->GetDlgCtrlID(), checked);
 }
@@ -64,7 +64,7 @@ void CToolButtons::Offer(ToolButton button, bool offered) {
     CWnd* control = GetControl(button);
     if (!control) return;
     m_layout.SetShown(control, offered);
-    m_layout.SetEnabled(control, offered && HasWindow(Find(button)->command));
+    m_layout.SetEnabled(control, offered && HasWindow(button));
     if (!offered) Check(button, false);
 }
 

@@ -28,6 +28,7 @@ public:
     // Runs the command of a button; false when the control is none of them.
     bool OnClicked(UINT controlId) const;
     static void RunCommand(ToolButton button);
+    static bool HasWindow(ToolButton button);
 
     // All ignore a number that has no button.
     void Check(ToolButton button, bool checked);

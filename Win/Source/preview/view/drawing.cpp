@@ -7,7 +7,7 @@
 #include "Win/Source/preview/tools/crop_tracker.h"
 #include "Win/Source/preview/view/overlayer_image.h"
 #include "Win/Source/preview/view/preview_grid.h"
-#include "Win/Source/preview/view/view_companions.h"
+#include "Win/Source/preview/diagnostics/off_screen_param_window.h"
 #include "engine/foundation/application_services.h"
 #include "platform/window/drawing/dc.h"
 #include "platform/window/drawing/look.h"
@@ -62,7 +62,7 @@ void CPreview::DrawImage(CDC& dc, const CRect& display) {
     CRect crop = m_pCropTracker && m_bShowCropTracker && !IsSlideShow() ? m_pCropTracker->GetRect() : CRect();
     crop.NormalizeRect();
     picture.DrawWhole(dc, display, crop);
-    Companions::TraceOffScreenDrawing(dc, picture.GetRect(), display);
+    TraceOffScreenParamRects(&dc, picture.GetRect(), display);
     m_bLinesArriving = false;
 }
 

@@ -11,7 +11,7 @@
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/preview/tools/crop_tracker.h"
 #include "Win/Source/preview/view/hires_renderer.h"
-#include "Win/Source/preview/view/view_companions.h"
+#include "Win/Source/preview/diagnostics/off_screen_param_window.h"
 #include "engine/foundation/application_services.h"
 #include "engine/foundation/scoped_value.h"
 #include "platform/base/error.h"
@@ -63,7 +63,7 @@ void CPreview::UpdateGeometry(bool setDimensions) {
     }
     if (setDimensions) AdjustOffScreenToFrame();
     UnlockRedraw(false);
-    Companions::RefreshOffScreenParams();
+    RefreshOffScreenParamWindow();
 }
 
 // Also tells the source how large its preview is.

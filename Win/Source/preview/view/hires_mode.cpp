@@ -8,6 +8,7 @@
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/preview/view/hires_renderer.h"
+#include "Win/Source/preview/diagnostics/off_screen_param_window.h"
 #include "Win/Source/preview/view/view_companions.h"
 #include "Win/Source/preview/view/view_resources.h"
 #include "engine/foundation/application_services.h"
@@ -54,7 +55,7 @@ void CPreview::SetHiresMode(bool on) {
 bool CPreview::SetWaitHiresResult(bool wait, bool force) {
     const bool stores = !wait || force || HiresMode();
     if (stores) m_bWaitHiresResult = wait;
-    Companions::RefreshOffScreenParams();
+    RefreshOffScreenParamWindow();
     return stores;
 }
 

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "Win/Source/preview/form_access.h"
-#include "Win/Source/preview/view/view_companions.h"
+#include "Win/Source/preview/diagnostics/off_screen_param_window.h"
 #include "Win/Source/preview/view/view_resources.h"
 #include "Win/Source/shell/app.h"
 #include "engine/foundation/parallel_for.h"
@@ -100,5 +100,5 @@ void CPreviewImageDIB::DrawWhole(CDC& dc, const CRect& display, const CRect& cro
 }
 
 void CPreviewImageDIB::OnSizeChanged() {
-    Companions::RefreshOffScreenParams();
+    RefreshOffScreenParamWindow();
 }

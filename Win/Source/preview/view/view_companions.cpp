@@ -61,12 +61,4 @@ bool OpenDraggedThumbnail(CWnd* viewer) {
     return false;
 }
 
-void RefreshOffScreenParams() {
-    // PENDING(tools): RefreshOffScreenParamWindow.
-}
-
-void TraceOffScreenDrawing(CDC& dc, const CRect& source, const CRect& destination) {
-    // PENDING(tools): TraceOffScreenParamRects and COffScreenParamWindow::ShowPreviewFlags.
-}
-
 }  // namespace Companions

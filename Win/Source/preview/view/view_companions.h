@@ -40,9 +40,4 @@ bool IsThumbnailViewer(const CWnd* window);
 // False when the drop is left to the preview.
 bool OpenDraggedThumbnail(CWnd* viewer);
 
-// --- The window that shows the view's inner state ---
-
-void RefreshOffScreenParams();
-void TraceOffScreenDrawing(CDC& dc, const CRect& source, const CRect& destination);
-
 }  // namespace Companions

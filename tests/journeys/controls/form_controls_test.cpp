@@ -1,0 +1,387 @@
+// The form's fields, combos, buttons and keys, worked as a person does.
+#include "Win/Cross/Source/imaging/image_data_pc.h"
+#include "Win/Source/preview/controls/form_controls.h"
+#include "Win/Source/preview/diagnostics/off_screen_param_window.h"
+#include "Win/Source/preview/pages/control_lite_sheet.h"
+#include "Win/Source/preview/tools/crop_tracker.h"
+#include "Win/Source/preview/view/preview_grid.h"
+#include "Win/Source/shell/app.h"
+#include "engine/imagemodel/frames/frame_manager.h"
+#include "platform/window/controls/static.h"
+#include "simulators/scanner/simulated_scanner.h"
+#include "tests/support/program/studio.h"
+
+namespace {
+
+using namespace FormItem;
+using testing::ElementsAre;
+using testing::FloatNear;
+
+class FormControls : public Studio {
+protected:
+    FormControls() {
+        Connect([](SimulatedDevices& devices) { devices.Attach<CSimulatedScanner>(ScannerSetup{}); });
+    }
+
+    static CImageDescription& Image() { return *GetImageDescription(); }
+    static CImageCorrection& Correction() { return *GetImageCorrection(); }
+    static std::string Text(UINT id) { return Form().GetDlgItemText(id).String(); }
+    static std::vector<std::string> Size() {
+        return {Text(kWidth), Text(kHeight), Text(kZoom), Text(kResolution), Text(kFileSize)};
+    }
+    static void Enter(User& user, UINT id, const std::string& text) {
+        user.Enter(user.Control(Form(), id), text);
+        WaitForPicture(user);
+    }
+    static void Select(User& user, UINT id, const std::string& item) {
+        user.Select(user.Control(Form(), id), item);
+        WaitForPicture(user);
+    }
+    static void ShowUnit(User& user, int unit) {
+        user.Do([unit] {
+            GetApp()->GetPreferences()->SetMeasureUnit(unit);
+            Form().UpdateFromImageSetting(true);
+        });
+        WaitForPicture(user);
+    }
+
+    // One inch by half an inch, at 300 pixels per inch.
+    static void PreviewAndCrop(User& user) {
+        Press(user, kCaptureButton);
+        user.Do([] {
+            Image().SetCrop(0.5f, 1, 3.04f, 2.27f);
+            Image().SetResolution(300);
+            View().GetCropTracker()->UpdateFromCrop();
+        });
+        ShowUnit(user, 0);
+    }
+};
+
+TEST_F(FormControls, ShowTheOutputSizeInEachUnit) {
+    Run([&](User& user) {
+        PreviewAndCrop(user);
+        Enter(user, kZoom, "400");
+        // 1200 x 600 pixels of three bytes.
+        EXPECT_THAT(Size(), ElementsAre("10.16", "5.08", "400", "300", "2.06"));
+        ShowUnit(user, 1);
+        Select(user, FormItem::kModeCombo, "Grayscale 16 bit");
+        EXPECT_THAT(Size(), ElementsAre("4.00", "2.00", "400", "300", "1.37"));
+        EXPECT_EQ(Correction().GetMode(), kModeGray16);
+        ShowUnit(user, 2);
+        Select(user, kResolution, "600");
+        EXPECT_THAT(Size(), ElementsAre("2400", "1200", "400", "600", "5.49"));
+        EXPECT_EQ(Text(kWidthUnit), "pix.");
+        Enter(user, kWidth, "1200");
+        EXPECT_NEAR(Image().GetCropWidth(), 1.27, 0.001);
+    });
+}
+
+TEST_F(FormControls, ALengthChangesTheCropOrWithTheLockTheZoom) {
+    Run([&](User& user) {
+        PreviewAndCrop(user);
+        Enter(user, kWidth, "2,00");
+        EXPECT_NEAR(Image().GetCropLeft(), 0.77, 0.001);
+        EXPECT_NEAR(Image().GetCropRight(), 2.77, 0.001);
+
+        Press(user, kRotateRight);
+        EXPECT_EQ(Text(kWidth), "1.27");
+        Enter(user, kHeight, "1.5");
+        user.Click(user.Control(Form(), kWidth));
+        user.Press(VK_UP, User::kShift);
+        EXPECT_NEAR(Image().GetCropWidth(), 1.5, 0.001);
+        EXPECT_NEAR(Image().GetCropHeight(), 1.37, 0.001);
+
+        Press(user, kSizeLock);
+        Enter(user, kHeight, "4.5");
+        EXPECT_EQ(Image().GetZoom(), 300);
+        EXPECT_NEAR(Image().GetCropWidth(), 1.5, 0.001);
+        Enter(user, kHeight, "4000");
+        EXPECT_EQ(Image().GetZoom(), GetImageData()->GetActiveSource()->GetMaxScale());
+    });
+}
+
+TEST_F(FormControls, PassingThroughTheFieldsChangesNothing) {
+    Run([&](User& user) {
+        PreviewAndCrop(user);
+        user.Do([] {
+            Image().SetCropRight(3.051f);
+            Image().SetZoom(100.4f);
+        });
+        ShowUnit(user, 1);
+        user.Click(user.Control(Form(), kWidth));
+        for (int field = 0; field < 6; ++field)
+            user.Press(VK_TAB);
+        EXPECT_EQ(Image().GetCropRight(), 3.051f);
+        EXPECT_EQ(Image().GetZoom(), 100.4f);
+    });
+}
+
+TEST_F(FormControls, ValuesBeyondTheLimitsAreToldOnce) {
+    const struct {
+        UINT field;
+        const char* typed;
+        const char* message;
+        const char* shown;
+    } cases[] = {
+        {kZoom, "0", "between 1 and", "100"},
+        {kZoom, "99999", "between 1 and", "100"},
+        {kFileSize, "7", "not valid", "0.13"},
+        {kResolution, "65836", "between 30 and", "300"},
+        {kResolution, "3x", "only digits", "300"},
+        {kResolution, "29", "between 30 and", "30"},
+        {kWidth, "-3", nullptr, "2.54"},
+    };
+    Run([&](User& user) {
+        PreviewAndCrop(user);
+        for (const auto& test : cases) {
+            if (test.message) user.ExpectBox(test.message);
+            Enter(user, test.field, test.typed);
+            EXPECT_EQ(Text(test.field), test.shown) << test.typed;
+        }
+        user.ExpectBox("width is too large");
+        Enter(user, kWidth, "90000");
+        EXPECT_EQ(Image().GetZoom(), GetImageData()->GetActiveSource()->GetMaxScale());
+    });
+}
+
+TEST_F(FormControls, TypingCountsAfterAPauseOrWithReturn) {
+    Run([&](User& user) {
+        const auto type = [&](const char* text) {
+            user.DoubleClick(user.Control(Form(), kZoom), {10, 10});
+            user.Type(text);
+        };
+        type("250");
+        EXPECT_EQ(Image().GetZoom(), 100);
+        user.WaitUntil([] { return Image().GetZoom() != 100; });
+        EXPECT_EQ(Image().GetZoom(), 250);
+        type("130");
+        user.Press(VK_RETURN);
+        user.Press(VK_DOWN);
+        EXPECT_EQ(Image().GetZoom(), 129);
+    });
+}
+
+TEST_F(FormControls, ASetupKeepsWhatIsFramed) {
+    Run([&](User& user) {
+        const auto isChanged = [] { return Form().GetDlgItem(kSetupChanged)->IsWindowVisible(); };
+        CComboBox& combo = Form().GetControls().setupCombo;
+        std::string negative;
+        for (int item = 0; item < combo.GetCount(); ++item) {
+            const std::string name = combo.GetLBText(item).String();
+            if (negative.empty() && name.find("egative") != name.npos && name[0] != '<') negative = name;
+        }
+        PreviewAndCrop(user);
+        Press(user, kRotateLeft);
+        Press(user, kAutoFocus);
+        const CImageDescription before = Image();
+
+        Select(user, FormItem::kSetupCombo, negative);
+        EXPECT_NE(Correction().GetFilmType(), kFilmPositive);
+        EXPECT_EQ(GetApp()->GetPreferences()->GetCurrentSetup(), negative);
+        EXPECT_EQ(Image().GetRotation(), 270);
+        EXPECT_EQ(Image().GetCropRight(), before.GetCropRight());
+        EXPECT_EQ(Image().GetFrame(), before.GetFrame());
+        EXPECT_EQ(Image().GetAutoFocus(), before.GetAutoFocus());
+
+        const int highlight = Correction().GetHighlight(1);
+        Press(user, FormItem::kAutoCorrections);
+        EXPECT_NE(Correction().GetHighlight(1), highlight);
+        EXPECT_TRUE(isChanged());
+        Press(user, kReloadCorrections);
+        EXPECT_EQ(Correction().GetHighlight(1), highlight);
+    });
+    Run([&](User&) {
+        EXPECT_THAT(Text(FormItem::kSetupCombo), testing::HasSubstr("egative"));
+        EXPECT_NE(Correction().GetFilmType(), kFilmPositive);
+    });
+}
+
+TEST_F(FormControls, ScannerAndCameraEachKeepTheirSettings) {
+    m_devices = "scanner,back3";
+    m_beforeStart = [](User&) { m_clock = new HurriedClock; };
+    Run([&](User& user) {
+        ChooseDevice(user, "Film scanner");
+        const std::string setup = Text(FormItem::kSetupCombo);
+        Select(user, FormItem::kModeCombo, "Grayscale");
+        Enter(user, kZoom, "220");
+        ChooseDevice(user, "Camera back");
+        EXPECT_NE(Text(FormItem::kModeCombo), "Grayscale");
+        EXPECT_NE(Text(FormItem::kSetupCombo), setup);
+        Select(user, FormItem::kModeCombo, "Lineart");
+
+        ChooseDevice(user, "Film scanner");
+        EXPECT_THAT((std::vector{Text(FormItem::kSetupCombo), Text(FormItem::kModeCombo), Text(kZoom)}),
+                    ElementsAre(setup, "Grayscale", "220"));
+        ChooseDevice(user, "Camera back");
+        EXPECT_EQ(Correction().GetMode(), kModeLineArt);
+        user.Do([] { View().SetFocus(); });
+        user.Press(VK_F6);
+        EXPECT_EQ(Text(kTypeCombo), "Single Shot");
+    });
+}
+
+TEST_F(FormControls, AnotherFrameDropsThePicture) {
+    Run([&](User& user) {
+        PreviewAndCrop(user);
+        CFrameComboBox& combo = Form().GetControls().typeCombo;
+        const int frame = Image().GetFrame();
+        Select(user, kTypeCombo, Text(kTypeCombo));
+        EXPECT_TRUE(View().HasImage());
+
+        user.Do([&] { combo.SetFocus(); });
+        user.Press(VK_DOWN);
+        WaitForPicture(user);
+        EXPECT_NE(Image().GetFrame(), frame);
+        EXPECT_EQ(Text(kTypeCombo), GetFrameManager().GetFrameName(Image().GetFrame(), -1));
+        EXPECT_FALSE(View().HasImage() || Image().HasCrop());
+        user.Press(VK_NUMPAD8);
+        EXPECT_EQ(Image().GetFrame(), frame);
+    });
+}
+
+TEST_F(FormControls, TurnAndMirrorThePicture) {
+    const struct {
+        UINT button;
+        int rotation;
+        bool mirrored;
+        int icon;
+    } steps[] = {{kRotateRight, 90, false, 211}, {FormItem::kMirror, 90, true, 215}, {kRotateRight, 180, true, 216},
+                 {kRotateLeft, 90, true, 215},   {kRotateLeft, 0, true, 214},        {FormItem::kMirror, 0, false, 199},
+                 {kRotateLeft, 270, false, 213}};
+    Run([&](User& user) {
+        PreviewAndCrop(user);
+        for (const auto& step : steps) {
+            Press(user, step.button);
+            EXPECT_EQ(Image().GetRotation(), step.rotation);
+            EXPECT_EQ(Image().GetMirror(), step.mirrored);
+            EXPECT_EQ(Form().IsDlgButtonChecked(FormItem::kMirror), step.mirrored);
+            EXPECT_EQ(dynamic_cast<CStatic*>(Form().GetDlgItem(kOrientation))->GetIcon(), LoadIcon(step.icon));
+            const CRect crop = View().GetCropTracker()->GetRect();
+            EXPECT_NEAR(1.0 * crop.Width() / crop.Height(), step.rotation % 180 ? 0.5 : 2, 0.03);
+        }
+    });
+}
+
+TEST_F(FormControls, ZoomKeysWorkInAField) {
+    Run([&](User& user) {
+        Press(user, kCaptureButton);
+        const std::string fitted = Text(kZoomLabel);
+        const int width = View().GetImageRect().Width();
+        user.Click(user.Control(Form(), kFileSize));
+        user.Press(VK_ADD, User::kControl);
+        EXPECT_GT(View().GetImageRect().Width(), width);
+        user.Press('0', User::kControl | User::kAlt);
+        EXPECT_EQ(Text(kZoomLabel), "100%");
+        user.Press('0', User::kControl);
+        EXPECT_EQ(Text(kZoomLabel), fitted);
+    });
+}
+
+TEST_F(FormControls, TheGridsOptionsLastAndLeaveItsButtonAlone) {
+    Run([&](User& user) {
+        user.Click(user.Control(Form(), kGrid), User::kMiddle, User::kAlt);
+        CWnd& dialog = user.WaitForWindow("Grid options");
+        user.Enter(user.Control(dialog, 2032), "7");
+        user.Select(user.Control(dialog, 2108), "Pixels");
+        user.Enter(user.Control(dialog, 2110), "33");
+        user.ExpectBox("between 8 and");
+        user.Enter(user.Control(dialog, 2110), "5");
+        user.Enter(user.Control(dialog, 1006), "21");
+        user.SavePicture("grid_options");
+        user.Click(user.Control(dialog, IDOK));
+        user.WaitUntilIdle();
+        EXPECT_FALSE(Form().IsDlgButtonChecked(kGrid) || View().IsGridShown());
+        user.Click(user.Control(Form(), kGrid), User::kMiddle, User::kAlt | User::kControl);
+        EXPECT_TRUE(Form().IsDlgButtonChecked(kGrid) && View().IsGridShown());
+    });
+    Run([&](User&) {
+        EXPECT_EQ(GetApp()->GetPreferences()->GetGridLines(), 7);
+        EXPECT_THAT(GetGridPixels(), testing::FieldsAre(true, 33, 21));
+    });
+}
+
+TEST_F(FormControls, ASlideShowTakesTheScreenAndGivesItBack) {
+    Run([&](User& user) {
+        Press(user, kCaptureButton);
+        const CRect place = View().GetWindowRect();
+        const CSlideShow& show = Form().GetControls().slideShow;
+        user.ExpectBox("Start slide", IDYES);
+        user.Click(user.Control(Form(), kNextImage), User::kMiddle, User::kControl | User::kShift);
+        CWnd& controller = user.WaitForWindow("Slide Show");
+        WaitForPicture(user);
+        user.SavePicture("slide_show");
+        EXPECT_EQ(View().GetWindowRect().Size(), m_screenSize);
+        EXPECT_FALSE(user.MainWindow().IsWindowVisible());
+        EXPECT_TRUE(show.IsPlaying());
+        user.Click(user.Control(controller, kNextImage));
+        EXPECT_FALSE(show.IsPlaying());
+        user.Press(VK_RIGHT);
+        EXPECT_TRUE(show.IsPlaying());
+
+        user.Press(VK_ESCAPE);
+        WaitForPicture(user);
+        EXPECT_FALSE(show.IsPlaying() || controller.IsWindowVisible());
+        EXPECT_TRUE(View().IsWindowVisible());
+        EXPECT_EQ(View().GetWindowRect(), place);
+    });
+}
+
+TEST_F(FormControls, TheCompactSheetCorrectsAndSizesTheImage) {
+    using Sheet = CControlLiteSheet;
+    Run([&](User& user) {
+        const auto open = [&](Sheet& sheet) {
+            user.Do([&] {
+                sheet.CreateInRect(CRect(300, 20, 560, 270), &Form());
+                sheet.BringWindowToTop();
+            });
+            user.WaitUntilIdle();
+        };
+        const auto brightness = [&] { return GetGValue(user.GetPixel(View(), View().GetImageRect().CenterPoint())); };
+        PreviewAndCrop(user);
+        Sheet sheet;
+        open(sheet);
+        user.Do([&] { sheet.SetActivePage(Sheet::kOutputPage); });
+        user.Enter(*sheet.GetPageControl(kZoom, Sheet::kOutputPage), "200");
+        WaitForPicture(user);
+        EXPECT_EQ(sheet.GetPageControl(kHeight, Sheet::kOutputPage)->GetWindowText(), "2.54");
+        EXPECT_EQ(Text(kWidth), "5.08");
+        user.SavePicture("output_page");
+
+        user.Do([&] { sheet.SetActivePage(Sheet::kCorrectionsPage); });
+        user.Enter(user.Control(sheet, 1059), "-70");
+        user.ExpectBox("between -50 and 50");
+        user.Enter(user.Control(sheet, 1005), "51");
+        EXPECT_EQ(Correction().GetSaturation(), -70);
+        EXPECT_EQ(Correction().GetContrast(), 5);
+        EXPECT_EQ(sheet.GetCorrectionsPage().GetValue(CCorrectionsPage::Index::Contrast), 5);
+        WaitForPicture(user);
+
+        const int before = brightness();
+        CWnd& slider = user.Control(sheet, 1017);
+        user.Drag(slider, slider.GetClientRect().CenterPoint(), {slider.GetClientRect().right, 10});
+        WaitForPicture(user);
+        EXPECT_EQ(Correction().GetBrightness(), 50);
+        EXPECT_GT(brightness(), before + 10);
+        user.SavePicture("corrections_page");
+
+        user.Do([&] { sheet.DestroyWindow(); });
+        Sheet second("", nullptr, Sheet::kOutputPage);
+        open(second);
+        EXPECT_EQ(second.GetActiveIndex(), Sheet::kCorrectionsPage);
+    });
+}
+
+TEST_F(FormControls, TheDiagnosticWindowFollowsTheView) {
+    Run([&](User& user) {
+        user.Do([] { ShowOffScreenParamWindow(true); });
+        CWnd& window = user.WaitForWindow("Imaging Parametres");
+        EXPECT_EQ(window.GetDlgItemText(1797), "No");
+        user.Do([] { Form().OnCapture(); });
+        WaitForPicture(user);
+        user.SavePicture("diagnostics");
+        EXPECT_EQ(window.GetDlgItemText(1797), "Yes");
+        EXPECT_EQ(window.GetDlgItemInt(1765), View().GetImageDIB().GetWidth());
+    });
+}
+
+}  // namespace
