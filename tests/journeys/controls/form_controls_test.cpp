@@ -1,6 +1,6 @@
 // The form's fields, combos, buttons and keys, worked as a person does.
-#include "Win/Cross/Source/imaging/image_data_pc.h"
 #include "Win/Source/preview/controls/form_controls.h"
+#include "Win/Cross/Source/imaging/image_data_pc.h"
 #include "Win/Source/preview/diagnostics/off_screen_param_window.h"
 #include "Win/Source/preview/pages/control_lite_sheet.h"
 #include "Win/Source/preview/tools/crop_tracker.h"
@@ -123,12 +123,9 @@ TEST_F(FormControls, ValuesBeyondTheLimitsAreToldOnce) {
         const char* message;
         const char* shown;
     } cases[] = {
-        {kZoom, "0", "between 1 and", "100"},
-        {kZoom, "99999", "between 1 and", "100"},
-        {kFileSize, "7", "not valid", "0.13"},
-        {kResolution, "65836", "between 30 and", "300"},
-        {kResolution, "3x", "only digits", "300"},
-        {kResolution, "29", "between 30 and", "30"},
+        {kZoom, "0", "between 1 and", "100"},      {kZoom, "99999", "between 1 and", "100"},
+        {kFileSize, "7", "not valid", "0.13"},     {kResolution, "65836", "between 30 and", "300"},
+        {kResolution, "3x", "only digits", "300"}, {kResolution, "29", "between 30 and", "30"},
         {kWidth, "-3", nullptr, "2.54"},
     };
     Run([&](User& user) {
@@ -234,7 +231,7 @@ TEST_F(FormControls, AnotherFrameDropsThePicture) {
         EXPECT_NE(Image().GetFrame(), frame);
         EXPECT_EQ(Text(kTypeCombo), GetFrameManager().GetFrameName(Image().GetFrame(), -1));
         EXPECT_FALSE(View().HasImage() || Image().HasCrop());
-        user.Press(VK_NUMPAD8);
+        user.Press(VK_NUMPAD0 + 8);
         EXPECT_EQ(Image().GetFrame(), frame);
     });
 }
@@ -245,8 +242,9 @@ TEST_F(FormControls, TurnAndMirrorThePicture) {
         int rotation;
         bool mirrored;
         int icon;
-    } steps[] = {{kRotateRight, 90, false, 211}, {FormItem::kMirror, 90, true, 215}, {kRotateRight, 180, true, 216},
-                 {kRotateLeft, 90, true, 215},   {kRotateLeft, 0, true, 214},        {FormItem::kMirror, 0, false, 199},
+    } steps[] = {{kRotateRight, 90, false, 211}, {FormItem::kMirror, 90, true, 215},
+                 {kRotateRight, 180, true, 216}, {kRotateLeft, 90, true, 215},
+                 {kRotateLeft, 0, true, 214},    {FormItem::kMirror, 0, false, 199},
                  {kRotateLeft, 270, false, 213}};
     Run([&](User& user) {
         PreviewAndCrop(user);
@@ -255,7 +253,8 @@ TEST_F(FormControls, TurnAndMirrorThePicture) {
             EXPECT_EQ(Image().GetRotation(), step.rotation);
             EXPECT_EQ(Image().GetMirror(), step.mirrored);
             EXPECT_EQ(Form().IsDlgButtonChecked(FormItem::kMirror), step.mirrored);
-            EXPECT_EQ(dynamic_cast<CStatic*>(Form().GetDlgItem(kOrientation))->GetIcon(), LoadIcon(step.icon));
+            EXPECT_EQ(dynamic_cast<CStatic*>(Form().GetDlgItem(kOrientation))->GetIcon(),
+                      LoadIcon(step.icon));
             const CRect crop = View().GetCropTracker()->GetRect();
             EXPECT_NEAR(1.0 * crop.Width() / crop.Height(), step.rotation % 180 ? 0.5 : 2, 0.03);
         }
@@ -336,7 +335,9 @@ TEST_F(FormControls, TheCompactSheetCorrectsAndSizesTheImage) {
             });
             user.WaitUntilIdle();
         };
-        const auto brightness = [&] { return GetGValue(user.GetPixel(View(), View().GetImageRect().CenterPoint())); };
+        const auto brightness = [&] {
+            return GetGValue(user.GetPixel(View(), View().GetImageRect().CenterPoint()));
+        };
         PreviewAndCrop(user);
         Sheet sheet;
         open(sheet);

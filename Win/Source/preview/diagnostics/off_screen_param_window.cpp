@@ -2,6 +2,7 @@
 
 #include "Win/Cross/Source/imaging/image_data_pc.h"
 #include "Win/Cross/Source/windows/main_windows.h"
+#include "Win/Cross/Source/windows/rect_conversion.h"
 #include "Win/Cross/Source/windows/window_helpers.h"
 #include "Win/Source/framework/controls/dialog_items.h"
 #include "Win/Source/framework/texts/text_functions.h"
@@ -60,13 +61,10 @@ const char* YesNo(bool value) {
     return value ? "Yes" : "No";
 }
 
-CRect ToRect(const CXRect& rect) {
-    return {rect.left, rect.top, rect.right, rect.bottom};
-}
-
 class COffScreenParamWindow : public CToolWindow {
 public:
-    explicit COffScreenParamWindow(CPreview& view) : CToolWindow(view.GetToolManager(), &view, ToolKind::None) {
+    explicit COffScreenParamWindow(CPreview& view)
+        : CToolWindow(view.GetToolManager(), &view, ToolKind::None) {
         Create(kTemplate, nullptr);
         SetProgramIcon(*this);
     }
@@ -90,12 +88,14 @@ public:
 protected:
     const MessageMap& GetMessageMap() const override {
         // PENDING(remote): 1961 shows the server's window; it is grey until then.
-        static const MessageMap map(CToolWindow::GetMessageMap(), {
-            On::Clicked(kUpdateButton, &COffScreenParamWindow::Refresh),
-            On::Clicked(kRedrawButton, &COffScreenParamWindow::OnRedraw),
-            On::Clicked(kMapFileButton, &COffScreenParamWindow::OnMapFile),
-            On::CommandRange(kToggleWaitsForHires, kToggleHiresMode, &COffScreenParamWindow::OnToggle),
-        });
+        static const MessageMap map(
+            CToolWindow::GetMessageMap(),
+            {
+                On::Clicked(kUpdateButton, &COffScreenParamWindow::Refresh),
+                On::Clicked(kRedrawButton, &COffScreenParamWindow::OnRedraw),
+                On::Clicked(kMapFileButton, &COffScreenParamWindow::OnMapFile),
+                On::CommandRange(kToggleWaitsForHires, kToggleHiresMode, &COffScreenParamWindow::OnToggle),
+            });
         return map;
     }
 
@@ -104,11 +104,13 @@ private:
         for (const CString& text : texts)
             DlgItemSetText(this, firstId++, text);
     }
-    void ShowSize(UINT firstId, CSize size) { ShowTexts(firstId, {IntToString(size.cx), IntToString(size.cy)}); }
+    void ShowSize(UINT firstId, CSize size) {
+        ShowTexts(firstId, {IntToString(size.cx), IntToString(size.cy)});
+    }
     void ShowRect(UINT firstId, const CRect& rect) {
         ShowSize(firstId, rect.Size());
-        ShowTexts(firstId + 2,
-                  {IntToString(rect.left), IntToString(rect.right), IntToString(rect.top), IntToString(rect.bottom)});
+        ShowTexts(firstId + 2, {IntToString(rect.left), IntToString(rect.right), IntToString(rect.top),
+                                IntToString(rect.bottom)});
     }
 
     void ShowPictures() {
@@ -116,10 +118,11 @@ private:
         ShowRect(kBitmapRect, picture.GetRect());
         DlgItemFormatText(this, kBitmapBytes, "%u", picture.GetTotalBytes());
         SetDlgItemText(kBitmapValid, YesNo(!picture.GetRect().IsRectEmpty()));
-        DlgItemFormatText(this, kBitmapAddress, "0x%llx", reinterpret_cast<std::uintptr_t>(picture.GetBits()));
+        DlgItemFormatText(this, kBitmapAddress, "0x%llx",
+                          reinterpret_cast<std::uintptr_t>(picture.GetBits()));
         if (const CImageConverter* converter = GetPreview()->GetImageConverter()) {
-            ShowRect(kConverterSource, ToRect(converter->GetImageRect()));
-            ShowRect(kConverterDestination, ToRect(converter->GetOffscreenRect()));
+            ShowRect(kConverterSource, ToCRect(converter->GetImageRect()));
+            ShowRect(kConverterDestination, ToCRect(converter->GetOffscreenRect()));
         }
     }
 
@@ -152,18 +155,33 @@ private:
     void ShowDescription() {
         const CImageDescription& image = *GetImageDescription();
         const auto decimal = [](float value) { return FormatCString("%.2f", value); };
-        // The description has no "ExtendedWhite" any more.
-        ShowTexts(kFirstDescriptionField,
-                  {decimal(image.GetZoom()), decimal(image.GetCropLeft()), decimal(image.GetCropTop()),
-                   decimal(image.GetCropRight()), decimal(image.GetCropBottom()),
-                   GetFrameManager().GetFrameName(image.GetFrame(), -1), IntToString(image.GetFrameVariant()),
-                   YesNo(image.GetMirror()), IntToString(image.GetResolution()), IntToString(image.GetCaptureType()),
-                   IntToString(image.GetExposure()), IntToString(image.GetAperture()), IntToString(image.GetDescreen()),
-                   YesNo(image.GetMetric()), YesNo(image.GetStoredFlag()), IntToString(image.GetAdaptiveLight()), "-",
-                   IntToString(image.GetRotation()), IntToString(image.GetResizeLevel()),
-                   IntToString(static_cast<int>(image.GetISO())), YesNo(image.GetAutoFocus()),
-                   IntToString(image.GetFeederPosition()), IntToString(image.GetVersion())});
-        SetDlgItemText(kSourceKind, IsTiffSourceActive() ? "TIFF" : GetImageData()->GetActiveSource() ? "SCSI" : "Unknown");
+        // The description keeps nothing for "PreviewCrop".
+        ShowTexts(kFirstDescriptionField, {decimal(image.GetZoom()),
+                                           decimal(image.GetCropLeft()),
+                                           decimal(image.GetCropTop()),
+                                           decimal(image.GetCropRight()),
+                                           decimal(image.GetCropBottom()),
+                                           GetFrameManager().GetFrameName(image.GetFrame(), -1),
+                                           IntToString(image.GetFrameVariant()),
+                                           YesNo(image.GetMirror()),
+                                           IntToString(image.GetResolution()),
+                                           IntToString(image.GetCaptureType()),
+                                           IntToString(image.GetExposure()),
+                                           IntToString(image.GetAperture()),
+                                           IntToString(image.GetDescreen()),
+                                           YesNo(image.GetMetric()),
+                                           "-",
+                                           IntToString(image.GetAdaptiveLight()),
+                                           YesNo(image.GetStoredFlag()),
+                                           IntToString(image.GetRotation()),
+                                           IntToString(image.GetResizeLevel()),
+                                           IntToString(static_cast<int>(image.GetISO())),
+                                           YesNo(image.GetAutoFocus()),
+                                           IntToString(image.GetFeederPosition()),
+                                           IntToString(image.GetReadVersion())});
+        SetDlgItemText(kSourceKind, IsTiffSourceActive()                ? "TIFF"
+                                    : GetImageData()->GetActiveSource() ? "SCSI"
+                                                                        : "Unknown");
     }
 
     void OnToggle(UINT id) {
@@ -191,14 +209,16 @@ std::unique_ptr<COffScreenParamWindow> g_pOffScreenParamWindow;
 
 // Null while it is hidden, and once the program quits.
 COffScreenParamWindow* GetShownWindow() {
-    return GetPreview() && WindowIsVisible(g_pOffScreenParamWindow.get()) ? g_pOffScreenParamWindow.get() : nullptr;
+    return GetPreview() && WindowIsVisible(g_pOffScreenParamWindow.get()) ? g_pOffScreenParamWindow.get()
+                                                                          : nullptr;
 }
 
 }  // namespace
 
 void ShowOffScreenParamWindow(bool show) {
     if (!GetPreview() || !GetPreview()->m_hWnd) return;
-    if (!g_pOffScreenParamWindow) g_pOffScreenParamWindow = std::make_unique<COffScreenParamWindow>(*GetPreview());
+    if (!g_pOffScreenParamWindow)
+        g_pOffScreenParamWindow = std::make_unique<COffScreenParamWindow>(*GetPreview());
     g_pOffScreenParamWindow->Refresh();
     WindowShow(g_pOffScreenParamWindow.get(), show);
 }
@@ -212,7 +232,8 @@ void RefreshOffScreenParamWindow() {
 }
 
 void TraceOffScreenParamRects(CDC* dc, const CRect& source, const CRect& destination) {
-    if (COffScreenParamWindow* window = GetShownWindow()) window->NoteDrawing(source, destination, GetClipBox(dc));
+    if (COffScreenParamWindow* window = GetShownWindow())
+        window->NoteDrawing(source, destination, GetClipBox(dc));
 }
 
 void TraceOffScreenParam(const char* text, int line) {

@@ -1,7 +1,7 @@
 #pragma once
 
-// A compact sheet with the pages "Corrections" and "Output size", to be embedded in another window, which owns
-// it. It opens on the page that was in front last.
+// A compact sheet with the pages "Corrections" and "Output size", to be embedded in another window, which
+// owns it. It opens on the page that was in front last.
 
 #include "Win/Source/preview/pages/corrections_page.h"
 #include "Win/Source/preview/pages/output_page.h"

@@ -71,15 +71,16 @@ bool IsSideways(UINT key) {
 CCorrectionsPage::CCorrectionsPage() : CPropertyPage(kTemplate) {}
 
 const MessageMap& CCorrectionsPage::GetMessageMap() const {
-    static const MessageMap map(CPropertyPage::GetMessageMap(), {
-        On::Control(EN_CHANGE, kRows[0].edit, &CCorrectionsPage::OnEditChanged),
-        On::Control(EN_CHANGE, kRows[1].edit, &CCorrectionsPage::OnEditChanged),
-        On::Control(EN_CHANGE, kRows[2].edit, &CCorrectionsPage::OnEditChanged),
-        On::Clicked(kAuto, &CCorrectionsPage::OnAuto),
-        On::Clicked(kHistogram, &CCorrectionsPage::OnHistogram),
-        On::Clicked(kRepair, &CCorrectionsPage::OnRepairSwitch),
-        On::Message(kMessageSpinReleased, &CCorrectionsPage::OnSliderReleased),
-    });
+    static const MessageMap map(CPropertyPage::GetMessageMap(),
+                                {
+                                    On::Control(EN_CHANGE, kRows[0].edit, &CCorrectionsPage::OnEditChanged),
+                                    On::Control(EN_CHANGE, kRows[1].edit, &CCorrectionsPage::OnEditChanged),
+                                    On::Control(EN_CHANGE, kRows[2].edit, &CCorrectionsPage::OnEditChanged),
+                                    On::Clicked(kAuto, &CCorrectionsPage::OnAuto),
+                                    On::Clicked(kHistogram, &CCorrectionsPage::OnHistogram),
+                                    On::Clicked(kRepair, &CCorrectionsPage::OnRepairSwitch),
+                                    On::Message(kMessageSpinReleased, &CCorrectionsPage::OnSliderReleased),
+                                });
     return map;
 }
 
@@ -105,7 +106,8 @@ bool CCorrectionsPage::OnInitDialog() {
     m_histogramButton.SetIcon(kHistogramIcon);
     m_histogramButton.EnableWindow(CToolButtons::HasWindow(ToolButton::Histogram));
     m_toolTip.AddWindowTool(&m_histogramButton, GetLocalizedString("Histogram window", 501));
-    m_toolTip.AddWindowTool(FindControl(kAuto), GetLocalizedString("Auto highlight & shadow in histogram tool.", 41902));
+    m_toolTip.AddWindowTool(FindControl(kAuto),
+                            GetLocalizedString("Auto highlight & shadow in histogram tool.", 41902));
     m_toolTip.AddWindowTool(FindControl(kRepair), GetLocalizedString("Toggle Mendora on/off.", 41886));
     UpdateFromCorrection();
     return true;
@@ -179,7 +181,8 @@ void CCorrectionsPage::BeginCurveChange(Index index) {
 void CCorrectionsPage::ShowCurveChange() const {
     LevelTable table = GetContrastCurve();
     for (int level = 0; level < std::ssize(table); ++level)
-        table[level] = static_cast<std::uint8_t>(std::clamp(table[level] + level - m_startCurve[level], 0, 255));
+        table[level] =
+            static_cast<std::uint8_t>(std::clamp(table[level] + level - m_startCurve[level], 0, 255));
     ::GetPreview()->ApplyRealTimeLUT(table, table, table);
 }
 

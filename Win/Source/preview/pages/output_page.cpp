@@ -42,8 +42,8 @@ void COutputPage::RefreshFromSettings() {
     const CDPICombo& list = fields.GetResolutionCombo();
     m_resolution.ResetContent();
     for (int item = 0; item < list.GetCount(); ++item)
-        m_resolution.AddStringWithBitmap(list.GetLBText(item),
-                                         IsResolutionItemAllowed(item, &list) ? CDPICombo::kAllowedBitmap : -1);
+        m_resolution.AddStringWithBitmap(
+            list.GetLBText(item), IsResolutionItemAllowed(item, &list) ? CDPICombo::kAllowedBitmap : -1);
     const CString& resolution = fields.GetShownText(OutputField::Resolution);
     m_resolution.SetCurSel(list.GetCurSel());
     m_resolution.SetWindowText(resolution);
@@ -71,7 +71,8 @@ bool COutputPage::OnCommand(WPARAM wParam, LPARAM lParam) {
 
 void COutputPage::Commit(OutputField field, const CString& text) {
     // The form's fields may have changed since they were copied here.
-    if (text != m_shown[static_cast<std::size_t>(field)]) GetMainPreviewWindow()->GetControls().outputSize.Commit(field, text);
+    if (text != m_shown[static_cast<std::size_t>(field)])
+        GetMainPreviewWindow()->GetControls().outputSize.Commit(field, text);
     RefreshFromSettings();
 }
 

@@ -1,13 +1,13 @@
 // How the view paints itself.
 
 #include "Win/Source/framework/windows/rect_functions.h"
+#include "Win/Source/preview/diagnostics/off_screen_param_window.h"
 #include "Win/Source/preview/form_codes.h"
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/tools/color_info_pick_tool.h"
 #include "Win/Source/preview/tools/crop_tracker.h"
 #include "Win/Source/preview/view/overlayer_image.h"
 #include "Win/Source/preview/view/preview_grid.h"
-#include "Win/Source/preview/diagnostics/off_screen_param_window.h"
 #include "engine/foundation/application_services.h"
 #include "platform/window/drawing/dc.h"
 #include "platform/window/drawing/look.h"

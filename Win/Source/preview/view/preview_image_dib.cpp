@@ -4,8 +4,8 @@
 #include <cstring>
 #include <vector>
 
-#include "Win/Source/preview/form_access.h"
 #include "Win/Source/preview/diagnostics/off_screen_param_window.h"
+#include "Win/Source/preview/form_access.h"
 #include "Win/Source/preview/view/view_resources.h"
 #include "Win/Source/shell/app.h"
 #include "engine/foundation/parallel_for.h"

@@ -4,6 +4,7 @@
 #include "Win/Cross/Source/devices/device_manager_pc.h"
 #include "Win/Cross/Source/devices/scsi_access.h"
 #include "Win/Cross/Source/diagnostics/debug_options.h"
+#include "Win/Source/preview/diagnostics/off_screen_param_window.h"
 #include "Win/Source/preview/form_access.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/shell/app.h"
@@ -72,7 +73,7 @@ void CApp::SetUpDebugWindows() {
             options.deviceText = GetDeviceIdentification(false).String();
         }
     }
-    // PENDING(preview): with ShowDebugWindow, ShowOffScreenParamWindow.
+    if (options.ShowDebugWindow) ShowOffScreenParamWindow(true);
     if (options.ShowLogMessageDialog)
         ShowDebugConsole(true, static_cast<std::int32_t>(options.DebugMessageLevels));
     // PENDING(remote): the server window is created, and shown as ShowNetworkActivityWindow says.

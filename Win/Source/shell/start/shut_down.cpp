@@ -21,6 +21,7 @@
 #include "Win/Source/framework/system/tone_generator.h"
 #include "Win/Source/framework/texts/text_functions.h"
 #include "Win/Source/preview/companion_windows.h"
+#include "Win/Source/preview/diagnostics/off_screen_param_window.h"
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/shell/app.h"
@@ -125,7 +126,7 @@ void CApp::DoAppExitStuff() {
         CheckDllFragmentation(false);
         SetAppQuitting();
         LogPreparation(2);
-        // PENDING(preview): DestroyOffScreenParamWindow.
+        DestroyOffScreenParamWindow();
         LogPreparation(3);
         Companions::CloseImportWindow();
         LogPreparation(4);
