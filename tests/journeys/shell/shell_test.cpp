@@ -115,8 +115,9 @@ TEST_F(Shell, ASecondInstanceHandsItsFileOver) {
         int status = 0;
         user.WaitUntil([&] { return waitpid(second, &status, WNOHANG) != 0; });
         EXPECT_EQ(WEXITSTATUS(status), 1);
-        user.WaitUntil([] { return View().HasImage(); });
+        user.Click(user.Control(user.WaitForWindow("drop action"), IDOK));
         WaitForPicture(user);
+        EXPECT_TRUE(View().HasImage());
         EXPECT_THAT(user.MainWindow().GetWindowText().String(), HasSubstr("Frame 7"));
     });
 }
@@ -200,6 +201,7 @@ TEST_F(Shell, ReportsACrashAndOffersTheReportAtTheNextStart) {
                 EXPECT_FALSE(dialog.GetDlgItem(1487)->IsWindowEnabled())
                     << "There is no address to send it to";
                 dialog.SetDlgItemText(1485, "I pressed Scan");
+                user.SavePicture("crash_dialog");
                 dialog.PostMessage(WM_COMMAND, button);
             });
         };
@@ -295,11 +297,11 @@ TEST_F(Shell, AChangeOfOtherDevicesKeepsTheScannerAndNoSearchRunsUnderAScan) {
 constexpr UINT kAnyDialog = 505;
 constexpr auto kMake = MakeToolWindow<CToolWindow>;
 constexpr ToolWindowEntry kTools[] = {
-    {ToolWindowId::Histogram, kMake, ToolCreation::AtStart, kAnyDialog, 1, ToolKind::None, 0, kToolHides},
-    {ToolWindowId::Texture, kMake, ToolCreation::AtStart, kAnyDialog, 2, ToolKind::None, 0, kToolHides},
-    {ToolWindowId::Tasks, kMake, ToolCreation::OnFirstUse, kAnyDialog, 3, ToolKind::None, 0,
+    {ToolWindowId::Histogram, kMake, ToolCreation::AtStart, kAnyDialog, 1, kNoToolButton, 0, kToolHides},
+    {ToolWindowId::Texture, kMake, ToolCreation::AtStart, kAnyDialog, 2, kNoToolButton, 0, kToolHides},
+    {ToolWindowId::Tasks, kMake, ToolCreation::OnFirstUse, kAnyDialog, 3, kNoToolButton, 0,
      kToolRaises | kToolStartsHidden},
-    {ToolWindowId::Import, kMake, ToolCreation::OnFirstUse, kAnyDialog, 4, ToolKind::None, 0, kToolForCamera},
+    {ToolWindowId::Import, kMake, ToolCreation::OnFirstUse, kAnyDialog, 4, kNoToolButton, 0, kToolForCamera},
 };
 
 TEST_F(Shell, ToolWindowsAreShownHiddenAndRemembered) {

@@ -166,6 +166,7 @@ void CPreviewWindow::ReInititializeDeviceManager(bool keepCurrent) {
     if (m_pPreview->HasImage() != hadImage) m_pPreview->Invalidate(false);
     if (!hadImage) Companions::RefreshColorManagementPage();
     UpdateUpgradeMenuItem(IsCameraMode());
+    GetApp()->SetUpDebugWindows();
 }
 
 void CPreviewWindow::UpdateUpgradeMenuItem(bool cameraMode) {
@@ -236,6 +237,7 @@ void CPreviewWindow::ApplyDeviceMode() {
     SetCaptureMode(camera);
     UpdateFromImageSetting(true);
     LeaveDetailPicker();
+    GetApp()->CreateCameraTools();
     GetApp()->UpdateToolWindows();
     SetImageTitle("");
     m_pThumbnailHandler->SetViewCurrentFile({});

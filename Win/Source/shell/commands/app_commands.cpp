@@ -30,9 +30,10 @@ void HandleFormCommand(const FormCommand& command, CommandStep step, CCmdUI* ite
 
 }  // namespace
 
-// PENDING(browser): Properties, Print and Modify. PENDING(tools): Live Video. PENDING(service): the
-// calibrations, Feeder, the system upgrade, and all of the service menu but the memory test. A command
-// without a handler is grey.
+// A command without a handler is grey.
+// PENDING(browser): Properties, Print, Modify, and the Window menu's list of properties windows.
+// PENDING(tools): Live Video.
+// PENDING(service): the calibrations, Feeder, the system upgrade, and the service menu's dialogs.
 const MessageMap& CAppCommands::GetMessageMap() const {
     static const MessageMap map(CCmdTarget::GetMessageMap(),
                                 {

@@ -9,6 +9,8 @@
 #include "Win/Source/shell/commands/app_commands.h"
 #include "Win/Source/shell/commands/command_ids.h"
 #include "Win/Source/shell/commands/image_commands.h"
+#include "Win/Source/framework/capture/capture_flow_pc.h"
+#include "engine/camera/camera.h"
 #include "engine/devices/scanner/scanner_scsi.h"
 #include "engine/foundation/application_services.h"
 #include "engine/imagemodel/image_description.h"
@@ -106,6 +108,21 @@ void OnRamTest(Form&) {
         MB_ICONERROR);
 }
 
+bool HasBankBack(Form& form) {
+    return form.IsCurrentBackOfType(BackType::kBank);
+}
+
+void OnHardwareTest(Form& form) {
+    const CDeviceCommand command;
+    form.GetCaptureFlow()->WaitUntilIdle();
+    form.GetCaptureFlow()->StopActiveCapture();
+    try {
+        form.GetCurrentCamera()->RunDiagnostics();
+    } catch (...) {
+        ReportCommandFailure(__FILE__, __LINE__);
+    }
+}
+
 constexpr auto kHasImage = AskView<&CPreview::HasImage>;
 
 // Columns: command, what it does, when it is enabled, when it is checked.
@@ -145,6 +162,7 @@ constexpr FormCommand kFormCommands[] = {
     {kCommandZoom100, Call<&Form::OnZoomActualSize>},
 
     {kCommandRamTest, OnRamTest, HasNewerScanner},
+    {kCommandHardwareTest, OnHardwareTest, HasBankBack},
 };
 
 }  // namespace

@@ -7,6 +7,7 @@
 #include <memory>
 #include <span>
 
+#include "Win/Source/preview/controls/tool_buttons.h"
 #include "Win/Source/tools/tool_kind.h"
 
 class CPreview;
@@ -54,6 +55,8 @@ enum ToolWindowFlag : std::uint32_t {
 
 enum class ToolCreation { AtStart, InCameraMode, OnFirstUse };
 
+constexpr ToolButton kNoToolButton{-1};
+
 struct ToolWindowEntry {
     // Returns the object with its window created from the entry's template, and tied to what it shows.
     using Maker = std::unique_ptr<CToolWindow> (*)(const ToolWindowEntry&, CToolManager*, CPreview*);
@@ -65,8 +68,8 @@ struct ToolWindowEntry {
     unsigned templateId;
     // Shows and hides it; 0 for none.
     unsigned command;
-    // The form's button that follows it.
-    ToolKind button;
+    // The form's button that follows it; with kToolRaises it is checked only while the window is in front.
+    ToolButton button;
     // The splash window's text while it is created; 0 for none.
     std::int32_t splashText;
     std::uint32_t flags;
@@ -78,7 +81,7 @@ struct ToolWindowEntry {
 template <class Window>
 std::unique_ptr<CToolWindow> MakeToolWindow(const ToolWindowEntry& entry, CToolManager* tools,
                                             CPreview* view) {
-    auto window = std::make_unique<Window>(tools, view, entry.button);
+    auto window = std::make_unique<Window>(tools, view, static_cast<ToolKind>(entry.button));
     window->Create(entry.templateId, nullptr);
     return window;
 }

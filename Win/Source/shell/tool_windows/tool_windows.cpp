@@ -6,6 +6,7 @@
 #include "Win/Source/framework/controls/mode_button.h"
 #include "Win/Source/framework/windows/window_functions.h"
 #include "Win/Source/preview/preview_window.h"
+#include "Win/Source/preview/controls/form_controls.h"
 #include "Win/Source/shell/app.h"
 #include "Win/Source/tools/tool_window.h"
 #include "engine/foundation/application_services.h"
@@ -133,8 +134,7 @@ void CToolWindows::Show(const ToolWindowEntry& entry, bool show) {
     if (show != window.IsWindowVisible() || window.IsIconic())
         window.ShowWindow(!show ? SW_HIDE : window.IsIconic() ? SW_RESTORE : SW_SHOW);
     window.EnableWindow(show);
-    CPreviewWindow* form = m_app.GetPreviewWindow();
-    if (form && entry.button != ToolKind::None) form->CheckToolButton(entry.button, show);
+    if (CPreviewWindow* form = m_app.GetPreviewWindow()) form->GetControls().toolButtons.Check(entry.button, show);
 }
 
 bool CToolWindows::CanToggle(const ToolWindowEntry& entry) const {
@@ -165,6 +165,10 @@ void CToolWindows::TrackFocus() {
     if (m_windows.empty() || IsPrimaryButtonDown()) return;
     const CWnd* front = CWnd::GetForegroundWindow();
     m_lastInFront = front ? front->m_hWnd : nullptr;
+    CToolButtons& buttons = m_app.GetPreviewWindow()->GetControls().toolButtons;
+    for (const ToolWindowEntry& entry : m_table) {
+        if (entry.Has(kToolRaises) && Get(entry.id)) buttons.TrackWindowFocus(entry.button, Get(entry.id));
+    }
 }
 
 bool CToolWindows::CanHideTools() const {
