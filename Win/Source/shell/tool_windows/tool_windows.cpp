@@ -5,8 +5,8 @@
 #include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/framework/controls/mode_button.h"
 #include "Win/Source/framework/windows/window_functions.h"
-#include "Win/Source/preview/preview_window.h"
 #include "Win/Source/preview/controls/form_controls.h"
+#include "Win/Source/preview/preview_window.h"
 #include "Win/Source/shell/app.h"
 #include "Win/Source/tools/tool_window.h"
 #include "engine/foundation/application_services.h"
@@ -134,7 +134,8 @@ void CToolWindows::Show(const ToolWindowEntry& entry, bool show) {
     if (show != window.IsWindowVisible() || window.IsIconic())
         window.ShowWindow(!show ? SW_HIDE : window.IsIconic() ? SW_RESTORE : SW_SHOW);
     window.EnableWindow(show);
-    if (CPreviewWindow* form = m_app.GetPreviewWindow()) form->GetControls().toolButtons.Check(entry.button, show);
+    if (CPreviewWindow* form = m_app.GetPreviewWindow())
+        form->GetControls().toolButtons.Check(entry.button, show);
 }
 
 bool CToolWindows::CanToggle(const ToolWindowEntry& entry) const {
