@@ -62,6 +62,14 @@ JSAMPROW GetRow(const ImagePixels& pixels, std::size_t row) {
     return const_cast<JSAMPROW>(pixels.samples.data() + row * pixels.width * pixels.channels);
 }
 
+std::vector<std::uint8_t> ReadProfile(jpeg_decompress_struct& codec) {
+    JOCTET* bytes = nullptr;
+    unsigned int size = 0;
+    if (!jpeg_read_icc_profile(&codec, &bytes, &size)) return {};
+    const std::unique_ptr<JOCTET, void (*)(void*)> owner(bytes, std::free);
+    return {bytes, bytes + size};
+}
+
 }  // namespace
 
 ImagePixels DecodeJpeg(std::span<const std::uint8_t> file) {
@@ -71,11 +79,14 @@ ImagePixels DecodeJpeg(std::span<const std::uint8_t> file) {
     const CodecGuard<jpeg_decompress_struct> guard(&codec, jpeg_destroy_decompress);
     jpeg_create_decompress(&codec);
     jpeg_mem_src(&codec, file.data(), file.size());
+    constexpr int profileMarker = JPEG_APP0 + 2;
+    jpeg_save_markers(&codec, profileMarker, 0xFFFF);
     jpeg_read_header(&codec, TRUE);
     const bool grey = codec.jpeg_color_space == JCS_GRAYSCALE;
     codec.out_color_space = grey ? JCS_GRAYSCALE : JCS_RGB;
     ImagePixels pixels = MakePixels(codec.image_width, codec.image_height, grey ? 1 : 3);
     if (codec.density_unit == kDotsPerInch) pixels.resolution = codec.X_density;
+    pixels.profile = ReadProfile(codec);
     jpeg_start_decompress(&codec);
     while (codec.output_scanline < codec.output_height) {
         JSAMPROW row = GetRow(pixels, codec.output_scanline);

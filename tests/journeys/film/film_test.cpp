@@ -17,6 +17,8 @@
 
 namespace {
 
+constexpr UINT kAutoCorrections = 1003;
+
 class FilmJourney : public Studio {
 protected:
     FilmJourney() { Insert(Film::Slide); }
@@ -85,12 +87,13 @@ TEST_F(FilmJourney, ASlideIsCroppedTurnedSizedAndSaved) {
         user.SavePicture("scanner_empty");
         PreviewAndCrop(user);
         Press(user, kRotateClockwise);
+        EXPECT_NEAR(View().GetImageRect().Width(), View().GetClientRect().Width(), 3);
         user.Select(user.Control(Form(), kResolutionCombo), "400");
         user.Enter(user.Control(Form(), kZoomField), "150");
         WaitForPicture(user);
         user.SavePicture("scanner_slide");
         const Chart shown = ReadChartInPreview(user, m_place);
-        ExpectAlike(shown, GetSceneChart(), 30, "preview against scene");
+        ExpectScene(shown, 12);
 
         SaveAs(user, "slide.tif");
         SaveAs(user, "slide.jpg");
@@ -115,7 +118,7 @@ TEST_F(FilmJourney, ANegativeBecomesAPositive) {
         Press(user, kRotateClockwise);
         user.SavePicture("scanner_negative");
         const Chart shown = ReadChartInPreview(user, m_place);
-        ExpectAlike(shown, GetSceneChart(), 50, "preview against scene");
+        ExpectScene(shown, 35);
 
         SaveAs(user, "negative.jpg");
         SaveAs(user, "negative.tif");
@@ -148,7 +151,7 @@ TEST_F(FilmJourney, AScannerVanishesDuringAScanAndReturns) {
     WriteOlderFile();
     Run([&](User& user) {
         StartLongScan(user);
-        user.ExpectBox("not found");
+        user.ExpectBox("No scanner found");
         m_scanner->Unplug();
         user.WaitUntilIdle();
         ExpectOnlyTheOlderFile();
@@ -162,7 +165,7 @@ TEST_F(FilmJourney, AScannerVanishesDuringAScanAndReturns) {
         PreviewAndCrop(user);
         EXPECT_EQ(Form().GetLastCaptureError(), 0);
         SaveAs(user, "scan.tif");
-        ExpectAlike(ReadChartInFile(Load("scan.tif"), m_place), GetSceneChart(), 30, "file against scene");
+        ExpectScene(ReadChartInFile(Load("scan.tif"), m_place), 12);
     });
 }
 

@@ -3,6 +3,8 @@
 // preview and in a saved file. All but Connect belongs inside Run.
 #pragma once
 
+#include <lcms2.h>
+
 #include <cmath>
 #include <thread>
 
@@ -53,11 +55,11 @@ using Chart = std::array<Rgb, kChartPatches>;
 class Studio : public Journey {
 protected:
     enum Control : UINT {
+        kTypeCombo = 1004,
         kModeCombo = 1006,
         kZoomField = 1008,
         kResolutionCombo = 1009,
         kSetupCombo = 1014,
-        kAutoCorrections = 1003,
         kRotateClockwise = 32921,
         kMirror = 1078,
     };
@@ -180,29 +182,52 @@ protected:
             return Rgb{file.samples.at(at), file.samples.at(at + 1), file.samples.at(at + 2)};
         });
     }
-    static Chart GetSceneChart() {
-        Chart chart{};
-        for (int index = 0; index < kChartPatches; ++index) {
-            for (int channel = 0; channel < 3; ++channel)
-                chart[index][channel] =
-                    static_cast<int>(255 * std::pow(GetChartPatch(index).colour[channel], 1 / 2.2));
+
+    // Setups give a picture their own brightness and contrast. So the levels have to lie near a rising line
+    // through the scene's (least squares), and its slope and mean must be plausible.
+    static void ExpectScene(const Chart& chart, double tolerance) {
+        constexpr int count = 3 * kChartPatches;
+        const auto scene = [](int at) { return 255 * std::pow(GetChartPatch(at / 3).colour[at % 3], 1 / 2.2); };
+        double sceneMean = 0, mean = 0, variance = 0, covariance = 0;
+        for (int at = 0; at < count; ++at) {
+            sceneMean += scene(at) / count;
+            mean += 1.0 * chart[at / 3][at % 3] / count;
         }
-        return chart;
+        for (int at = 0; at < count; ++at) {
+            variance += std::pow(scene(at) - sceneMean, 2);
+            covariance += (scene(at) - sceneMean) * (chart[at / 3][at % 3] - mean);
+        }
+        const double slope = covariance / variance;
+        EXPECT_NEAR(slope, 1, 0.4);
+        EXPECT_NEAR(mean, sceneMean, 45);
+        double largestError = 0;
+        for (int at = 0; at < count; ++at)
+            largestError = std::max(largestError, std::abs(chart[at / 3][at % 3] - mean - slope * (scene(at) - sceneMean)));
+        EXPECT_LE(largestError, tolerance) << testing::PrintToString(chart);
     }
 
     static void ExpectAlike(const Chart& chart, const Chart& expected, int tolerance, const char* what) {
-        for (int index = 0; index < kChartPatches; ++index) {
-            for (int channel = 0; channel < 3; ++channel) {
-                EXPECT_NEAR(chart[index][channel], expected[index][channel], tolerance)
-                    << what << ", patch " << index << ", channel " << channel;
-            }
-        }
+        int largestError = 0;
+        for (int at = 0; at < 3 * kChartPatches; ++at)
+            largestError = std::max(largestError, std::abs(chart[at / 3][at % 3] - expected[at / 3][at % 3]));
+        EXPECT_LE(largestError, tolerance) << what << '\n' << testing::PrintToString(chart) << '\n'
+                                           << testing::PrintToString(expected);
     }
 
+    // As a viewer shows it: taken from its own profile to sRGB, which is also the simulated screen's.
     ImagePixels Load(const std::string& name) const {
         CRasterImage image;
         if (!image.Load(InHome(name))) throw std::runtime_error(name + ": " + image.GetLastError());
-        return image.GetPixels();
+        ImagePixels file = image.GetPixels();
+        using Handle = std::unique_ptr<void, std::function<void(void*)>>;
+        const Handle own(cmsOpenProfileFromMem(file.profile.data(), static_cast<cmsUInt32Number>(file.profile.size())),
+                         cmsCloseProfile);
+        if (!own || file.channels != 3) throw std::runtime_error(name + " is no RGB file with a profile");
+        const Handle screen(cmsCreate_sRGBProfile(), cmsCloseProfile);
+        const Handle transform(cmsCreateTransform(own.get(), TYPE_RGB_8, screen.get(), TYPE_RGB_8, INTENT_PERCEPTUAL, 0),
+                               cmsDeleteTransform);
+        cmsDoTransform(transform.get(), file.samples.data(), file.samples.data(), file.width * file.height);
+        return file;
     }
 
     // Both live as long as the program's process.

@@ -146,7 +146,7 @@ void CPreviewWindow::BeginNewImage() {
     SetImageTitle("");
     if (camera ? modeChanges : !HasState(kStateKeepCrop)) ClearCrop();
     SetCaptureMode(camera);
-    if (modeChanges) SetupControlsForDevice(true);
+    if (modeChanges) SwitchSetupList(true, camera);
     SetCaptureMode(camera);
     ClearProgress();
     Companions::SetHistogramPickers(camera);

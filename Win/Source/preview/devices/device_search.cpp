@@ -257,4 +257,6 @@ void CPreviewWindow::SwitchSetupList(bool force, bool cameraSetups) {
         if (id != -1) SetCurrentSetupId(id);
     }
     SetupControlsForDevice(true);
+    // The other mode's settings may have come back, with their own profiles.
+    GetImageData()->UpdateColorWorld();
 }

@@ -8,6 +8,8 @@
 #include "Win/Cross/Source/colour/icm_color_manager.h"
 #include "Win/Cross/Source/devices/device_manager_pc.h"
 #include "Win/Cross/Source/diagnostics/debug_options.h"
+#include "Win/Cross/Source/files/file_spec_pc.h"
+#include "Win/Cross/Source/files/path_functions.h"
 #include "Win/Cross/Source/files/special_folders.h"
 #include "Win/Cross/Source/imaging/image_data_pc.h"
 #include "Win/Source/browser/thumbnail_handler_pc.h"
@@ -66,6 +68,14 @@ bool IsInBootMode(const CCamera& camera) {
     return type == BackType::kOldBoot || type == BackType::kBankBoot;
 }
 
+// The user's, or the scratch folder when that is not there.
+CFileSpec FindCaptureFolder(const CPreferences& preferences) {
+    const CString chosen = JoinFolder(preferences.GetIconFolder().GetFullPath());
+    if (!chosen.IsEmpty() && PathExists(chosen, true)) return MakeFileSpec(chosen);
+    CreateFolderTree(GetScratchpadFolder());
+    return MakeFileSpec(GetScratchpadFolder());
+}
+
 void ResetDescription(CImageDescription& description) {
     if (description.GetResolution() == 0) description.SetResolution(kUsualResolution);
     description.SetRotation(0);
@@ -105,6 +115,7 @@ void CPreviewWindow::SetupDevices() {
     ApplyDefaultProfiles();
     SizePreviewBitmaps();
     SetupControlsForDevice(true);
+    GetImageData()->UpdateColorWorld();
     UpdateFromImageSetting(true);
     StartTimer();
     if (inBootMode) m_pPreview->ShowStatusMessage(41653);
@@ -172,7 +183,7 @@ void CPreviewWindow::CreateCaptureFlow() {
 
     m_pThumbnailHandler->SetCaptureFlow(m_pCaptureFlow.get());
     m_pThumbnailHandler->SetNewImageName(preferences.GetIconFileName());
-    m_pThumbnailHandler->ShowFolder(preferences.GetIconFolder());
+    m_pThumbnailHandler->ShowFolder(FindCaptureFolder(preferences));
     Companions::ConnectBrowser(true);
 }
 

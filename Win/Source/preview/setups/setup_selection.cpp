@@ -165,7 +165,10 @@ bool CPreviewWindow::SelectSetup(std::int32_t id, bool intoCurrent) {
         id = setups->GetDefaultSetupId();
         loaded = LoadSetup(id, intoCurrent);
     }
-    if (intoCurrent) GetImageDescription()->ValidateFrame();
+    if (intoCurrent) {
+        GetImageDescription()->ValidateFrame();
+        GetImageData()->UpdateColorWorld();
+    }
     UpdateSetupChangedIndicator();
     MakeSetupCurrent(id);
 

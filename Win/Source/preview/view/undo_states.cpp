@@ -1,5 +1,6 @@
 // Recording and restoring the states of the image's setup.
 
+#include "Win/Cross/Source/imaging/image_data_pc.h"
 #include "Win/Cross/Source/windows/window_helpers.h"
 #include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/preview/preview.h"
@@ -66,6 +67,7 @@ void CPreview::RestoreSetupState(const CSetupState* state, bool undo) {
     CUndoCommand& command = state->GetCommand();
     std::int32_t index = -1;
     if (!command.RestoreSnapshot(GetImageCorrection(), GetImageDescription(), index) || index == -1) return;
+    GetImageData()->UpdateColorWorld();
 
     if (Orientation::Current().rotation != m_nRotation) UpdateGeometry();
     m_pCropTracker->UpdateFromCrop();

@@ -194,7 +194,12 @@ void CPreview::FinishZoom() {
 
 bool CPreview::IsFitted() const {
     const CSize client = GetClientRect().Size();
-    return client.cy == m_rcImage.Height() || client.cx == m_rcImage.Width();
+    // Zooms are whole tenths of a percent, so the image may stay short of the edge by one such step.
+    const auto reaches = [](int room, int length, int base) {
+        return length <= room && room - length <= base / 1000 + 1;
+    };
+    return reaches(client.cy, m_rcImage.Height(), m_szBaseImage.cy) ||
+           reaches(client.cx, m_rcImage.Width(), m_szBaseImage.cx);
 }
 
 bool CPreview::FitZoom() {

@@ -1,0 +1,178 @@
+// From a camera back's shot to a raw capture file and a finished file, and between back and scanner.
+#include <filesystem>
+
+#include "Win/Cross/Source/imaging/image_data_pc.h"
+#include "Win/Source/browser/thumbnail_handler_pc.h"
+#include "engine/rawfiles/capture_file/raw_image_file.h"
+#include "platform/base/file_system.h"
+#include "platform/base/path.h"
+#include "simulators/back/bank_back.h"
+#include "simulators/scanner/simulated_scanner.h"
+#include "tests/support/program/studio.h"
+
+namespace {
+
+using testing::HasSubstr;
+
+constexpr UINT kNeutralPicker = 1735;
+constexpr UINT kPreviousImage = 32925;
+constexpr int kMiddleGreyPatch = kFirstGreyPatch + 2;
+
+// The shorter side of the picture spans the scene's height.
+Fraction PlaceOnSensor(ScenePoint point) {
+    const CCaptureFlow& flow = *GetMainPreviewWindow()->GetCaptureFlow();
+    const double width = flow.GetFullWidth(), height = flow.GetFullHeight();
+    const double unit = std::min(width, height);
+    return {0.5 + (point.x - GetDrawnScene()->GetWidth() / 2) * unit / width, 0.5 + (point.y - 0.5) * unit / height};
+}
+
+// The scene under a warm lamp.
+class WarmScene : public CScene {
+public:
+    float GetWidth() const override { return m_scene->GetWidth(); }
+    void Render(ScenePoint first, ScenePoint step, std::span<SceneColour> pixels) const override {
+        m_scene->Render(first, step, pixels);
+        for (SceneColour& pixel : pixels)
+            pixel = pixel * SceneColour{1, 0.85f, 0.6f};
+    }
+
+private:
+    const std::shared_ptr<const CScene> m_scene = GetDrawnScene();
+};
+
+class CameraJourney : public Studio {
+protected:
+    CameraJourney() {
+        Connect([this](SimulatedDevices& devices) { AttachBack(devices); });
+    }
+    void AttachBack(SimulatedDevices& devices) {
+        m_back = &devices.Attach<CSimulatedBankBack>(BackSetup{.stored = {}});
+    }
+
+    static void WaitForBack(User& user) {
+        user.WaitUntil([] { return Form().IsCameraInUse(); });
+        user.WaitUntilIdle();
+    }
+    static std::string Title(User& user) { return user.MainWindow().GetWindowText().String(); }
+    static int GetCast(const Chart& chart) {
+        const auto [lowest, highest] = std::ranges::minmax(chart[kMiddleGreyPatch]);
+        return highest - lowest;
+    }
+    // Those of the capture folder.
+    static std::int32_t CountCaptures() { return Form().GetThumbnailHandler()->GetImageCount(); }
+
+    CSimulatedBack* m_back = nullptr;
+};
+
+TEST_F(CameraJourney, ACaptureIsBalancedSavedAndOpenedAgain) {
+    Run([&](User& user) {
+        WaitForBack(user);
+        user.SavePicture("camera_empty");
+        m_back->SetScene(std::make_shared<WarmScene>());
+        Press(user, kCaptureButton);
+        ASSERT_TRUE(View().HasImage());
+        EXPECT_THAT(Title(user), HasSubstr(" 001.qvx"));
+        EXPECT_GT(GetCast(ReadChartInPreview(user, PlaceOnSensor)), 20);
+
+        CropToChart(user, PlaceOnSensor);
+        Press(user, kNeutralPicker);
+        user.Click(View(), ToView(PlaceOnSensor(GetChartPatch(kMiddleGreyPatch).centre)));
+        WaitForPicture(user);
+        Press(user, kRotateClockwise);
+        user.SavePicture("camera_capture");
+        const Chart shown = ReadChartInPreview(user, PlaceOnSensor);
+        EXPECT_LE(GetCast(shown), 4);
+        ExpectScene(shown, 35);
+
+        SaveAs(user, "shot.tif");
+        ExpectAlike(ReadChartInFile(Load("shot.tif"), PlaceOnSensor), shown, 8, "shot.tif");
+        std::filesystem::create_symlink(HostPath(Flow().GetCurrentImageSpec().GetFullPath()), HostInHome("raw"));
+    });
+
+    // Without the back, and with the settings that the save has left in the file.
+    Connect([](SimulatedDevices&) {});
+    m_fileToOpen = ProgramPath(std::filesystem::read_symlink(HostInHome("raw")).string());
+    Run([&](User& user) {
+        user.Click(user.Control(user.WaitForWindow("drag'n drop"), IDOK));
+        user.WaitUntil([] { return View().HasImage(); });
+        WaitForPicture(user);
+        user.SavePicture("camera_reopened");
+        EXPECT_THAT(Title(user), HasSubstr(" 001.qvx"));
+        EXPECT_EQ(GetImageDescription()->GetRotation(), 90);
+        const Chart first = ReadChartInFile(Load("shot.tif"), PlaceOnSensor);
+        ExpectAlike(ReadChartInPreview(user, PlaceOnSensor), first, 8, "preview");
+        SaveAs(user, "again.jpg");
+        ExpectAlike(ReadChartInFile(Load("again.jpg"), PlaceOnSensor), first, 5, "again.jpg");
+    });
+}
+
+TEST_F(CameraJourney, ShotsAreNumberedApprovedSteppedThroughAndDeleted) {
+    Run([&](User& user) {
+        WaitForBack(user);
+        Press(user, kCaptureButton);
+        user.Choose("Image > Approve");
+        const CFileSpec first = Flow().GetCurrentImageSpec();
+        EXPECT_TRUE(CRawImageFile(first).IsApproved());
+
+        m_back->PressShutter();
+        user.WaitUntil([] { return CountCaptures() == 2; });
+        WaitForPicture(user);
+        EXPECT_THAT(Title(user), HasSubstr(" 002.qvx"));
+
+        Press(user, kPreviousImage);
+        EXPECT_TRUE(Flow().IsCurrentImage(first));
+        user.Do([] { Form().DeleteSelectedImages(); });
+        user.Click(user.Control(user.WaitForWindow("Recycle Files"), IDOK));
+        WaitForPicture(user);
+        EXPECT_FALSE(FileOrFolderExists(first.GetFullPath()));
+        EXPECT_EQ(CountCaptures(), 1);
+        EXPECT_THAT(Title(user), HasSubstr(" 002.qvx"));
+        ExpectScene(ReadChartInPreview(user, PlaceOnSensor), 35);
+    });
+}
+
+TEST_F(CameraJourney, ATrialShotIsDevelopedForZoomingAndLeavesNoFile) {
+    Run([&](User& user) {
+        WaitForBack(user);
+        user.Select(user.Control(Form(), kTypeCombo), "Preview");
+        Press(user, kCaptureButton);
+        user.WaitUntil([] { return View().IsHiresModeOn(); });
+        WaitForPicture(user);
+        ExpectScene(ReadChartInPreview(user, PlaceOnSensor), 35);
+        EXPECT_EQ(CountCaptures(), 0);
+        // The program ends while this one is being developed.
+        user.Click(user.Control(Form(), kCaptureButton));
+        user.WaitUntil([] { return Flow().GetActiveCapture() && !View().IsScanRunning(); });
+    });
+}
+
+TEST_F(CameraJourney, TheUserSwitchesBetweenScannerAndBack) {
+    Connect([this](SimulatedDevices& devices) {
+        devices.Attach<CSimulatedScanner>();
+        AttachBack(devices);
+    });
+    Run([&](User& user) {
+        user.Select(user.Control(Form(), kModeCombo), "Grayscale");
+        Press(user, kCaptureButton);
+        ASSERT_TRUE(View().HasImage() && !Form().IsCameraMode());
+
+        ChooseDevice(user, "Camera back");
+        EXPECT_FALSE(View().HasImage());
+        WaitForBack(user);
+        user.Select(user.Control(Form(), kModeCombo), "RGB");
+        user.Click(user.Control(Form(), "Capture"));
+        WaitForPicture(user);
+        ExpectScene(ReadChartInPreview(user, PlaceOnSensor), 35);
+
+        ChooseDevice(user, "Film scanner");
+        EXPECT_EQ(GetImageCorrection()->GetMode(), kModeGray);
+        user.Click(user.Control(Form(), "Preview"));
+        WaitForPicture(user);
+        EXPECT_EQ(Form().GetLastCaptureError(), 0);
+        user.Control(Form(), "Scan");
+        ChooseDevice(user, "Camera back");
+    });
+    Run([&](User&) { EXPECT_TRUE(Form().IsCameraMode()); });
+}
+
+}  // namespace
