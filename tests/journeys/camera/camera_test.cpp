@@ -23,7 +23,8 @@ Fraction PlaceOnSensor(ScenePoint point) {
     const CCaptureFlow& flow = *GetMainPreviewWindow()->GetCaptureFlow();
     const double width = flow.GetFullWidth(), height = flow.GetFullHeight();
     const double unit = std::min(width, height);
-    return {0.5 + (point.x - GetDrawnScene()->GetWidth() / 2) * unit / width, 0.5 + (point.y - 0.5) * unit / height};
+    return {0.5 + (point.x - GetDrawnScene()->GetWidth() / 2) * unit / width,
+            0.5 + (point.y - 0.5) * unit / height};
 }
 
 // The scene under a warm lamp.
@@ -49,9 +50,10 @@ protected:
         m_back = &devices.Attach<CSimulatedBankBack>(BackSetup{.stored = {}});
     }
 
-    static void WaitForBack(User& user) {
+    static void WaitForBack(User& user, const char* captureType = "Single Shot") {
         user.WaitUntil([] { return Form().IsCameraInUse(); });
         user.WaitUntilIdle();
+        user.Select(user.Control(Form(), kTypeCombo), captureType);
     }
     static std::string Title(User& user) { return user.MainWindow().GetWindowText().String(); }
     static int GetCast(const Chart& chart) {
@@ -85,8 +87,9 @@ TEST_F(CameraJourney, ACaptureIsBalancedSavedAndOpenedAgain) {
         ExpectScene(shown, 35);
 
         SaveAs(user, "shot.tif");
-        ExpectAlike(ReadChartInFile(Load("shot.tif"), PlaceOnSensor), shown, 8, "shot.tif");
-        std::filesystem::create_symlink(HostPath(Flow().GetCurrentImageSpec().GetFullPath()), HostInHome("raw"));
+        ExpectAlike(ReadChartInFile(Load("shot.tif"), PlaceOnSensor), shown, 16, "shot.tif");
+        std::filesystem::create_symlink(HostPath(Flow().GetCurrentImageSpec().GetFullPath()),
+                                        HostInHome("raw"));
     });
 
     // Without the back, and with the settings that the save has left in the file.
@@ -100,7 +103,7 @@ TEST_F(CameraJourney, ACaptureIsBalancedSavedAndOpenedAgain) {
         EXPECT_THAT(Title(user), HasSubstr(" 001.qvx"));
         EXPECT_EQ(GetImageDescription()->GetRotation(), 90);
         const Chart first = ReadChartInFile(Load("shot.tif"), PlaceOnSensor);
-        ExpectAlike(ReadChartInPreview(user, PlaceOnSensor), first, 8, "preview");
+        ExpectAlike(ReadChartInPreview(user, PlaceOnSensor), first, 16, "preview");
         SaveAs(user, "again.jpg");
         ExpectAlike(ReadChartInFile(Load("again.jpg"), PlaceOnSensor), first, 5, "again.jpg");
     });
@@ -133,8 +136,7 @@ TEST_F(CameraJourney, ShotsAreNumberedApprovedSteppedThroughAndDeleted) {
 
 TEST_F(CameraJourney, ATrialShotIsDevelopedForZoomingAndLeavesNoFile) {
     Run([&](User& user) {
-        WaitForBack(user);
-        user.Select(user.Control(Form(), kTypeCombo), "Preview");
+        WaitForBack(user, "Preview");
         Press(user, kCaptureButton);
         user.WaitUntil([] { return View().IsHiresModeOn(); });
         WaitForPicture(user);

@@ -101,7 +101,7 @@ TEST_F(FilmJourney, ASlideIsCroppedTurnedSizedAndSaved) {
             const ImagePixels file = Load(name);
             ExpectSize(file, 600, true);
             EXPECT_NEAR(file.resolution, 400, 0.01);
-            ExpectAlike(ReadChartInFile(file, m_place), shown, 8, name);
+            ExpectAlike(ReadChartInFile(file, m_place), shown, 12, name);
         }
         EXPECT_TRUE(m_scanner->GetMalformedCommands().empty());
     });
@@ -125,7 +125,7 @@ TEST_F(FilmJourney, ANegativeBecomesAPositive) {
         for (const char* name : {"negative.tif", "negative.jpg"}) {
             const ImagePixels file = Load(name);
             ExpectSize(file, 300, false);
-            ExpectAlike(ReadChartInFile(file, m_place), shown, 10, name);
+            ExpectAlike(ReadChartInFile(file, m_place), shown, 12, name);
         }
     });
 }

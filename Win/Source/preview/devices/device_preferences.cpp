@@ -26,10 +26,9 @@ void GiveTimings(CCamera& camera, const CPreferences& preferences) {
 }  // namespace
 
 void CPreviewWindow::InitializeCamera() {
-    CPreferences& preferences = *GetApp()->GetPreferences();
+    const CPreferences& preferences = *GetApp()->GetPreferences();
     const CImageDescription& description = *GetImageDescription();
     CCamera& camera = *m_pCamera;
-    camera.InitializeBack(GetImageData()->GetProgress());
     ChooseFirstCameraBody();
     const bool hasBody = ReadBackState().bodyConnected;
     // A back that refuses the body says so at the next capture.

@@ -105,6 +105,7 @@ void CPreviewWindow::SetupDevices() {
     if (inBootMode) ShowStartupStatus(GetLocalizedString("The camera is in boot mode! ", 41652));
     ShowStartupStatus("Initializing " + GetProductName() + "...");
     ShowStartupStatus("InitCamera");
+    m_pCamera->InitializeBack(GetImageData()->GetProgress());
     InitializeCamera();
     RememberCurrentDevice();
     GetImageData()->SelectImageSource(IsCameraMode() ? kSourceFile : kSourceScanner);

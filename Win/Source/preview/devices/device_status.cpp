@@ -110,12 +110,15 @@ BackStatus CPreviewWindow::PollCamera() {
     if (IsAppQuitting()) return BackStatus::kReady;
     // Which types of capture there are is known only when the back has started.
     const bool hasStarted = status == BackStatus::kReady && m_pCaptureFlow->IsCameraReady();
-    if (m_bCameraRefreshPending && (hasStarted || status == BackStatus::kNotReady)) {
-        m_bCameraRefreshPending = false;
+    if (m_bCameraRefreshPending &&
+        (hasStarted || (status == BackStatus::kNotReady && status != m_nCameraStatus))) {
+        m_bCameraRefreshPending = !hasStarted;
         ReloadSetupList(false);
         RefillTypeCombo();
         UpdateUpgradeMenuItem(true);
         SyncCameraBody();
+        // A back with another sensor has got a new raw processor, which knows none of the settings.
+        if (hasStarted) InitializeCamera();
     }
     return status;
 }
