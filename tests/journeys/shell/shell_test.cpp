@@ -22,8 +22,10 @@
 #include "Win/Source/shell/services.h"
 #include "Win/Source/shell/splash/about_dlg.h"
 #include "Win/Source/shell/start/entry_points.h"
+#include "Win/Source/shell/start/single_instance.h"
 #include "Win/Source/shell/tool_windows/tool_windows.h"
 #include "Win/Source/tools/tool_window.h"
+#include "engine/capture/browser/thumbnail_handler.h"
 #include "engine/devices/scanner/scanner_scsi.h"
 #include "platform/base/path.h"
 #include "platform/window/desktop.h"
@@ -270,6 +272,31 @@ TEST_F(Shell, TheMenusFollowAndChangeThePicture) {
         EXPECT_TRUE(GetApp()->SetCropRect(&description, -1, 0.5f, -1, 2));
         EXPECT_EQ(description.GetCropWidth(), GetDeviceScanner()->GetMaxWidth());
         EXPECT_EQ(description.GetCropHeight(), 1.5f);
+    });
+}
+
+TEST_F(Shell, TheImageMenuWorksOnTheCaptureThatIsShown) {
+    Run([&](User& user) {
+        const CFileSpec capture = MakeFileSpec(InHome("capture.qvx"));
+        // A narrower image never counts as processed.
+        TestCapture(1120, 300).Write(capture);
+        SetPendingFilePath(InHome("capture.qvx"));
+        user.Click(user.Control(user.WaitForWindow("drop action"), IDOK));
+        WaitForPicture(user);
+        CThumbnailHandler& browser = *Flow().GetThumbnailHandler();
+
+        const bool wasApproved = browser.IsApproved(capture);
+        user.Choose("Image > Approve");
+        EXPECT_NE(browser.IsApproved(capture), wasApproved);
+
+        ASSERT_FALSE(user.CanChoose("Image > Unprocess"));
+        user.Choose("Image > Process");
+        user.WaitUntil([] { return !Flow().GetTaskManager().HasOpenTasks(); });
+        WaitForPicture(user);
+        ASSERT_FALSE(user.CanChoose("Image > Process"));
+        user.Choose("Image > Unprocess");
+        WaitForPicture(user);
+        EXPECT_TRUE(browser.IsUnprocessedCapture(capture));
     });
 }
 

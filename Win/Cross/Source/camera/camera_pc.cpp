@@ -9,6 +9,7 @@
 #include "engine/rawprocessing/raw_processor.h"
 #include "engine/rawprocessing/sample_codes.h"
 #include "platform/base/file.h"
+#include "platform/base/system_memory.h"
 #include "platform/window/desktop.h"
 #include "platform/window/dialogs/file_dialog.h"
 
@@ -51,6 +52,12 @@ CCameraPC::CCameraPC(CImageData* context, CHWInterface* transport, std::int32_t 
     AttachInterface(transport, false);
     if (const auto variant = GetVariantForPixels(sensorPixels)) SetSensorVariant(*variant, true);
     InitializeBack(nullptr);
+}
+
+CCamera::Block CCameraPC::AllocateBlock(std::size_t samples) {
+    Block block = CCamera::AllocateBlock(samples);
+    PreferHugePages(block.get(), samples * sizeof(std::uint16_t));
+    return block;
 }
 
 bool CCameraPC::IsVirtualBack() const {

@@ -39,6 +39,7 @@ public:
     void PrepareBackForShot() override;
     void ReleaseCaptureResources() override;
     FirmwareOverrides GetFirmwareOverrides() override;
+    Block AllocateBlock(std::size_t samples) override;
     std::string ComposeBackName(bool isBack, std::string_view name, const char* extra) override;
     std::unique_ptr<CStream> FetchCCDFile() override;
     std::unique_ptr<CStream> FetchPixelFile() override;

@@ -13,7 +13,6 @@
 #include "Win/Cross/Source/threads/thread_manager.h"
 #include "Win/Cross/Source/windows/main_windows.h"
 #include "Win/Cross/Source/windows/message_boxes.h"
-#include "Win/Source/browser/thumbnail_handler_pc.h"
 #include "Win/Source/framework/application_state.h"
 #include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/framework/diagnostics/module_check.h"
@@ -49,6 +48,16 @@ void LogExit(int step) {
 
 bool IsCalibrating(const CPreviewWindow* form) {
     return form && form->IsServiceCommandRunning();
+}
+
+// What the program reads for itself, thumbnails and calibrations, is not worth a question.
+bool HasOpenUserTasks(const CTaskManager& tasks) {
+    for (std::size_t index = 0; index < tasks.GetTaskCount(); ++index) {
+        const CTask& task = *tasks.GetTaskAt(index);
+        const bool isUsers = task.GetKind() == TaskKind::kSave || task.GetKind() == TaskKind::kPreprocess;
+        if (isUsers && !task.HasEnded()) return true;
+    }
+    return false;
 }
 
 // Before the quitting flag is set, at which workers drop what they do: a capture that is on its way into its
@@ -102,12 +111,8 @@ bool CApp::ConfirmStoppingTasks() {
     const CBusyLock busy;
     CTaskManager& tasks = form->GetCaptureFlow()->GetTaskManager();
     tasks.PollTasks();
-    // Reading folders and thumbnails is not worth a question.
-    const bool wasReading = tasks.DeleteTasks() > 0;
-    if (tasks.AskStopTasks()) return true;
+    if (!HasOpenUserTasks(tasks) || tasks.AskStopTasks()) return true;
     m_bExitPending = false;
-    CThumbnailHandler& browser = *form->GetThumbnailHandler();
-    if (wasReading) form->GetCaptureFlow()->QueueReadDirectory(browser.GetCurrentFolder(), browser);
     return false;
 }
 
