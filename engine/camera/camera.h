@@ -374,6 +374,7 @@ private:
         kIdentitySetUp = 0x02,
         kBlackReferenceValid = 0x08,
         kCalibrationsPrepared = 0x10,
+        kCalibrationCopyFailed = 0x20,
         kHeldImagesCleared = 0x40,
         kPlatformNotified = 0x80,
     };
@@ -414,6 +415,7 @@ private:
     void StartBankBack(CProgress* progress);
     void StartOldBack(CProgress* progress);
     void SetUpBankIdentity(CProgress* progress);
+    void CopyCalibrationAtNextRestart();
     void SendCameraBody();
 
     BackStatus ReadBackStatus();
@@ -483,6 +485,8 @@ private:
     std::uint16_t m_nBodyTiming = 0;
     std::uint16_t m_nShotDurationSeconds = 0;
     Gains m_neutralGains{1.0f, 1.0f, 1.0f};
+    // The user's choice. The raw processor's gains go with it, and a stored capture brings its own.
+    std::optional<float> m_exposureScale;
     std::array<double, 3> m_adVariantFactors{};
 
     ImageSize m_maxRawSize;

@@ -35,6 +35,8 @@ constexpr std::uint16_t kSenseMediumError = 0x0311;
 // The lines of the live-video page count from here.
 constexpr int kFirstLiveLine = 34;
 
+// The host blends between four matrices for this sensor; this one comes closest to that for the chart's
+// colours.
 SensorModel GetSensorModelFor(const BackSetup& setup) {
     const int height = setup.largeSensor ? 5440 : 4080;
     return {
@@ -45,7 +47,7 @@ SensorModel GetSensorModelFor(const BackSetup& setup) {
         .optics = {4080,
                    height,
                    {1, 1, 1},
-                   {1.5772f, -0.2097f, -0.3676f, -0.0962f, 1.1905f, -0.0943f, -0.2216f, -0.3618f, 1.5834f}}};
+                   {1.5428f, -0.4985f, -0.0443f, -0.1854f, 1.3648f, -0.1794f, -0.1203f, -0.5303f, 1.6506f}}};
 }
 
 }  // namespace

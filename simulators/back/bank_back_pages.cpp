@@ -118,6 +118,10 @@ void CSimulatedBankBack::OnPageWritten(std::uint8_t code, Bytes& page) {
             return TakeMemoryPage(page);
         case kCapturePage:
             m_shotIndex = page[9];
+            // Of a failed shot only the header was of any use.
+            for (std::optional<HeldImage>& slot : m_slots) {
+                if (slot && slot->facts.errorBits) slot.reset();
+            }
             return;
         case kBodyPage:
             return TakeBodyPage(page);

@@ -153,6 +153,7 @@ CaptureResult CCamera::CheckCalibrationAndBody() {
 CaptureResult CCamera::BeginCapture(CaptureType type, CRawImageFile* destination, std::int32_t shutterIndex) {
     if (!m_pRawProcessor) return CaptureResult::kNoMemory;
     CRawProcessor& processor = *m_pRawProcessor;
+    if (m_exposureScale) SetExposureScale(*m_exposureScale);
     processor.SetPreviewGains({m_neutralGains[0], m_neutralGains[1], m_neutralGains[2]});
     processor.BeginCapture(GetShotCount(type),
                            IsBackSimulated() ? m_nSensorVariant : m_pProtocol->GetVariantCode(),

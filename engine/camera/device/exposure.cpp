@@ -77,6 +77,7 @@ bool CCamera::SetNeutralFromPoint(Gains& gains, bool findTarget, double x, doubl
 }
 
 void CCamera::SetExposureScale(float scale) {
+    m_exposureScale = scale;
     if (!m_pRawProcessor || !gCameraPreferences) return;
     ChannelGains gains;
     std::ranges::transform(gCameraPreferences->m_afChannelScale, gains.begin(),

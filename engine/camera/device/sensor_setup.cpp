@@ -98,6 +98,7 @@ bool CCamera::SetRawSize(std::int32_t width, std::int32_t height, bool& recreate
     m_pRawProcessor =
         std::make_unique<CRawProcessor>(width, height, raw.block.get(), dark.block.get(), gain.block.get());
     m_pRawProcessor->SetColorTemperature(temperature);
+    if (m_exposureScale) SetExposureScale(*m_exposureScale);
     AllocateCaptureBuffers();
     return true;
 }

@@ -78,6 +78,13 @@ void CCamera::SetUpBankIdentity(CProgress* progress) {
     SendCameraBody();
     bool textShown = false;
     m_bCalibrationReady = CopyCalibrationFilesFromBack(m_nCalibratedSerial, progress, textShown);
+    if (!m_bCalibrationReady) CopyCalibrationAtNextRestart();
+}
+
+// As when the cable came off. The restart that led here must not count, or the copy would be tried for ever.
+void CCamera::CopyCalibrationAtNextRestart() {
+    SetFlag(kCalibrationCopyFailed);
+    m_pProtocol->SetRebooted(false);
 }
 
 void CCamera::StartBankBack(CProgress* progress) {
@@ -104,6 +111,7 @@ void CCamera::StartOldBack(CProgress* progress) {
     if (const BackResult result = UpdateOldCalibrationFiles(*this, progress); result != BackResult::kOK) {
         DebugLog(kDebugLogAlways, "The back's calibration files were not copied (%d).",
                  static_cast<int>(result));
+        CopyCalibrationAtNextRestart();
     }
     SetFlag(kIdentitySetUp);
     SendCameraBody();

@@ -81,10 +81,11 @@ BackStatus CCamera::PollStartedBack(const BackStatusReport& report) {
     return status;
 }
 
-// False when it is another back than the one whose calibration was prepared.
+// False when it is another back than the one whose calibration was prepared, or when that is missing.
 bool CCamera::WelcomeRestartedBack() {
     (void)m_pProtocol->EnsureBackInfo();
     if (m_nCalibratedSerial < 0 || m_nCalibratedSerial != GetBackSerial()) return false;
+    if (HasFlag(kCalibrationCopyFailed)) return false;
     SendCameraBody();
     m_pProtocol->SetRebooted(false);
     IsOldBack() ? SetFlag(kBlackReferenceValid, false) : m_pProtocol->RefreshCameraBody();

@@ -1,0 +1,237 @@
+// Whatever goes wrong, a capture ends in bounded time, is good only when its picture is, and the next one
+// works.
+#include "engine/rawprocessing/raw_processor.h"
+#include "tests/Win/Source/framework/backs/back_fixture.h"
+#include "tests/support/full_disk.h"
+
+namespace {
+
+using testing::AnyOf;
+
+class BackFailure : public BackFixture {
+protected:
+    static constexpr std::uint64_t kLongestCapture = 5 * 60 * 1000;
+
+    void ConnectAndTakeReference(Family family) {
+        Attach(family);
+        ASSERT_TRUE(Connect());
+        ASSERT_EQ(Capture(), CaptureResult::kOK);
+        reference = SampleMosaic();
+        Forget();
+    }
+
+    std::vector<int> SampleMosaic() const {
+        const std::span<const std::uint16_t> plane = camera->GetRawProcessor()->GetRawPlane();
+        std::vector<int> samples;
+        for (std::size_t i = 0; i < plane.size(); i += 997)
+            samples.push_back(plane[i]);
+        return samples;
+    }
+
+    // Only noise may differ.
+    bool ShowsTheReference() const {
+        return std::ranges::equal(SampleMosaic(), reference,
+                                  [](int a, int b) { return std::abs(a - b) < 150 + b / 25; });
+    }
+
+    void Forget() {
+        browser.RemoveImage(File("Image 1.qvx"));
+        std::filesystem::remove(folder.Host("Image 1.qvx"));
+        messages.clear();
+    }
+
+    // Returns the result, after checking that file and messages agree with it.
+    CaptureResult CaptureAndCheck(CaptureType type = CaptureType::kSingleShot) {
+        const std::uint64_t start = clock.GetMilliseconds();
+        const CaptureResult result = Capture(type);
+        EXPECT_LT(clock.GetMilliseconds() - start, kLongestCapture);
+        EXPECT_EQ(folder.Has("Image 1.qvx"), result == CaptureResult::kOK);
+        EXPECT_EQ(messages.size(), result == CaptureResult::kOK ? 0u : 1u)
+            << testing::PrintToString(messages);
+        if (result == CaptureResult::kOK) {
+            EXPECT_TRUE(ShowsTheReference());
+        }
+        EXPECT_FALSE(camera->IsBusy());
+        Forget();
+        return result;
+    }
+
+    // The commands of a capture; of a run of like ones, the first and the last.
+    std::vector<std::size_t> ChooseCommands() {
+        back->StartTrace();
+        EXPECT_EQ(CaptureAndCheck(), CaptureResult::kOK);
+        const std::vector<TracedCommand> trace = back->GetTrace();
+        std::vector<std::size_t> chosen;
+        for (std::size_t i = 0; i < trace.size(); ++i) {
+            const auto isSame = [&](const TracedCommand& other) { return other.cdb == trace[i].cdb; };
+            const bool isFirst = std::none_of(trace.begin(), trace.begin() + i, isSame);
+            if (isFirst || std::none_of(trace.begin() + i + 1, trace.end(), isSame)) chosen.push_back(i);
+        }
+        return chosen;
+    }
+
+    std::vector<int> reference;
+};
+
+struct Trouble {
+    const char* name;
+    Fault::Kind kind;
+    std::size_t count;
+};
+void PrintTo(const Trouble& trouble, std::ostream* out) {
+    *out << trouble.name;
+}
+
+class BackSweep : public BackFailure, public testing::WithParamInterface<std::tuple<Family, Trouble>> {};
+
+TEST_P(BackSweep, EachCommandOfACaptureMayFail) {
+    const auto [family, trouble] = GetParam();
+    ASSERT_NO_FATAL_FAILURE(ConnectAndTakeReference(family));
+    int failures = 0;
+    for (const std::size_t command : ChooseCommands()) {
+        SCOPED_TRACE("command " + std::to_string(command));
+        back->Inject({.kind = trouble.kind, .after = command, .count = trouble.count});
+        const CaptureResult result = CaptureAndCheck();
+        EXPECT_THAT(result, AnyOf(CaptureResult::kOK, CaptureResult::kFailed, CaptureResult::kBackBusy));
+        failures += result != CaptureResult::kOK;
+
+        back->ClearFaults();
+        // A picture that is still in the back is fetched by the next capture.
+        ASSERT_TRUE(PollUntil(BackStatus::kReady) || camera->GetBackStatus() == BackStatus::kImageWaiting);
+        if (result != CaptureResult::kOK) {
+            ASSERT_EQ(CaptureAndCheck(), CaptureResult::kOK);
+        }
+    }
+    EXPECT_GE(failures, 3);
+}
+
+const Trouble kTroubles[] = {{"Cable", Fault::Kind::Unplug, 1},
+                             {"Busy", Fault::Kind::Busy, Fault::kForever},
+                             {"Short", Fault::Kind::ShortAnswer, 1},
+                             {"Error", Fault::Kind::SenseError, 1},
+                             {"Silent", Fault::Kind::Hang, Fault::kForever}};
+INSTANTIATE_TEST_SUITE_P(Backs, BackSweep,
+                         testing::Combine(testing::Values(Family::Old, Family::Bank, Family::Edition),
+                                          testing::ValuesIn(kTroubles)),
+                         [](const auto& test) {
+                             return testing::PrintToString(std::get<0>(test.param)) +
+                                    std::get<1>(test.param).name;
+                         });
+
+class EachBack : public BackFailure, public testing::WithParamInterface<Family> {};
+
+TEST_P(EachBack, AFullDiskLeavesNoFile) {
+    ASSERT_NO_FATAL_FAILURE(ConnectAndTakeReference(GetParam()));
+    for (const rlim_t size : {100, 300'000, 9'000'000}) {
+        const FullDisk full(size);
+        EXPECT_THAT(CaptureAndCheck(), AnyOf(CaptureResult::kNoDiskSpace, CaptureResult::kFailed)) << size;
+    }
+    EXPECT_EQ(CaptureAndCheck(), CaptureResult::kOK);
+}
+
+// The controller makes its own progress window, so this one goes straight to the camera.
+TEST_P(EachBack, ACancelAtAnyStageEndsTheCapture) {
+    ASSERT_NO_FATAL_FAILURE(ConnectAndTakeReference(GetParam()));
+    struct : CProgress {
+        std::function<bool()> isCancelled;
+        bool CheckCancel() override { return isCancelled(); }
+    } progress;
+    for (const std::size_t command : ChooseCommands()) {
+        SCOPED_TRACE("command " + std::to_string(command));
+        const std::size_t limit = back->GetCommandCount() + command;
+        bool wasCancelled = false;
+        progress.isCancelled = [&] { return wasCancelled = back->GetCommandCount() >= limit; };
+        const CaptureResult result = camera->Capture(CaptureType::kSingleShot, nullptr, 12, &progress);
+        EXPECT_EQ(result, wasCancelled ? CaptureResult::kCancelled : CaptureResult::kOK);
+        if (GetParam() == Family::Bank) {
+            EXPECT_EQ(BankBack().CountHeldImages(), 0);
+        }
+        ASSERT_TRUE(PollUntil(BackStatus::kReady));
+    }
+    EXPECT_EQ(CaptureAndCheck(), CaptureResult::kOK);
+    EXPECT_EQ(back->GetMalformedCommands().size(), 0u);
+}
+
+// A start-up that fails half-way must not leave half a calibration that later counts as whole.
+TEST_P(EachBack, TheStartUpMayLoseItsCable) {
+    Attach(GetParam());
+    manager->Rescan(false);
+    ASSERT_TRUE(manager->SelectFirstCamera());
+    ApplyExposure();
+    for (std::size_t command = 1; command < 1000; command = 2 * command + 1) {
+        back->Inject({.kind = Fault::Kind::Unplug, .after = command});
+        PollUntil(BackStatus::kReady);
+        back->ClearFaults();
+    }
+    ASSERT_TRUE(Settle());
+    ApplyExposure();
+    ASSERT_EQ(Capture(), CaptureResult::kOK);
+    const ScenePicture picture = SaveCards(File("Image 1.qvx"), "cards.tif");
+    ExpectChart(picture);
+    ExpectNoDefects(picture, *back, 0);
+}
+
+INSTANTIATE_TEST_SUITE_P(Backs, EachBack, testing::Values(Family::Old, Family::Bank, Family::Edition),
+                         testing::PrintToStringParamName());
+
+TEST_F(BackFailure, ASecondCaptureAndTheEndMayComeWhileTheFirstIsDeveloped) {
+    Attach(Family::Old);
+    ASSERT_TRUE(Connect());
+    ASSERT_EQ(flow->Capture({}, true), CaptureResult::kOK);
+    const CFileSpec temporary = flow->GetActiveCapture()->GetFileSpec();
+    back->SetLight(0.25f);
+    ASSERT_EQ(Capture(), CaptureResult::kOK);
+
+    // The first is taken up again, with its own samples.
+    flow->PollBackgroundCaptures();
+    ASSERT_EQ(WaitForPending(), PendingStatus::kImageReady);
+    ExpectChart(SaveCards(temporary, "first.tif"));
+    ExpectChart(SaveCards(File("Image 1.qvx"), "second.tif"), 0.25);
+
+    ASSERT_EQ(flow->Capture({}, true), CaptureResult::kOK);
+    SetAppQuitting(true);
+    flow.reset();
+    EXPECT_TRUE(CRawImageFile(File("Image 1.qvx")).IsUnprocessedCapture());
+}
+
+TEST_F(BackFailure, ADamagedBlockOfAnOldBackIsReadAgain) {
+    ASSERT_NO_FATAL_FAILURE(ConnectAndTakeReference(Family::Old));
+    dynamic_cast<CSimulatedOldBack&>(*back).DamageVerifiedBlock(2);
+    EXPECT_EQ(CaptureAndCheck(), CaptureResult::kOK);
+}
+
+TEST_F(BackFailure, ABankBackReportsItsErrorsAndMayHoldItsImages) {
+    ASSERT_NO_FATAL_FAILURE(ConnectAndTakeReference(Family::Bank));
+    BankBack().FailNextShot(8);
+    EXPECT_EQ(CaptureAndCheck(), CaptureResult::kShotError3);
+    BankBack().SetHoldsImages(true);
+    EXPECT_EQ(CaptureAndCheck(), CaptureResult::kOK);
+    ASSERT_EQ(Capture(CaptureType::kFourShot), CaptureResult::kOK);
+    ExpectChart(SaveCards(File("Image 1.qvx"), "cards.tif"));
+    EXPECT_EQ(BankBack().CountHeldImages(), 0);
+}
+
+class EachSeriesBack : public EachBack {};
+
+TEST_P(EachSeriesBack, ASeriesMayLoseItsLightOrItsCable) {
+    ASSERT_NO_FATAL_FAILURE(ConnectAndTakeReference(GetParam()));
+    const int first = back->GetExposureCount();
+    back->SetShotFilter([&](Shot& shot, auto&&...) {
+        if (back->GetExposureCount() == first + 3) shot.exposure /= 2;
+        if (back->GetExposureCount() == first + 4 + 6) back->Unplug();
+    });
+    ASSERT_EQ(Capture(CaptureType::kFourShot), CaptureResult::kOK);
+    EXPECT_EQ(camera->GetCaptureInfo().GetState(), CaptureState::kLightChanged);
+    EXPECT_EQ(messages.size(), 1u);
+    Forget();
+
+    EXPECT_EQ(CaptureAndCheck(CaptureType::kSixteenShot), CaptureResult::kFailed);
+    back->Plug();
+    ASSERT_TRUE(PollUntil(BackStatus::kReady));
+    EXPECT_EQ(CaptureAndCheck(), CaptureResult::kOK);
+}
+
+INSTANTIATE_TEST_SUITE_P(Backs, EachSeriesBack, testing::Values(Family::Old, Family::Bank),
+                         testing::PrintToStringParamName());
+
+}  // namespace

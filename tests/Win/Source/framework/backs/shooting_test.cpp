@@ -1,0 +1,151 @@
+// What a photographer does with a back besides a plain capture.
+#include "engine/camera/live_video/back_live_video.h"
+#include "engine/pipeline/live_video/live_video_params.h"
+#include "tests/Win/Source/framework/backs/back_fixture.h"
+
+namespace {
+
+using testing::IsEmpty;
+
+class Shooting : public BackFixture, public testing::WithParamInterface<Family> {};
+class ShootingWithControls : public Shooting {};
+
+TEST_P(Shooting, APictureThatWasTakenAtTheCameraIsFetched) {
+    Attach(GetParam());
+    ASSERT_TRUE(Connect());
+    back->SetShutterAndAperture(8333, 56);
+    back->PressShutter();
+    ASSERT_TRUE(PollUntil(BackStatus::kImageWaiting));
+    ASSERT_EQ(Capture(), CaptureResult::kOK);
+    EXPECT_EQ(back->GetExposureCount(), 1);
+    ExpectChart(SaveCards(File("Image 1.qvx"), "cards.tif"), 0.5);
+    EXPECT_TRUE(PollUntil(BackStatus::kReady));
+    EXPECT_THAT(messages, IsEmpty());
+}
+
+// Long enough for the dark signal and the hot pixels to show.
+TEST_P(ShootingWithControls, ExposureFollowsShutterApertureAndSpeed) {
+    Attach(GetParam());
+    ASSERT_TRUE(Connect());
+    back->SetLight(1.0f / 240);
+    // 8 s at f/16 and ISO 200.
+    description.SetExposure(39);
+    description.SetAperture(18);
+    description.SetISO(200);
+    ApplyExposure();
+    ASSERT_EQ(Capture(), CaptureResult::kOK);
+    const ScenePicture picture = SaveCards(File("Image 1.qvx"), "cards.tif");
+    ExpectChart(picture, 480.0 / 240 / 8 * 4);
+    ExpectNoDefects(picture, *back, 0);
+}
+
+TEST_P(ShootingWithControls, LiveVideoShowsTheSceneAndACaptureFollows) {
+    Attach(GetParam());
+    ASSERT_TRUE(Connect());
+    const ImageSize sensor = camera->GetImageSize(false);
+    for (const int binning : {7, 6}) {
+        SCOPED_TRACE(binning);
+        if (GetParam() == Family::Old && binning % 2 == 0) break;
+        ASSERT_TRUE(camera->ConfigureLiveVideo({.binning = binning, .rows = 100, .columns = 100}));
+        const CLiveVideoParams& settings = camera->GetLiveVideoSettings();
+        ImagePixels frame{
+            .width = settings.columns, .height = settings.rows, .channels = 4, .samples{}, .profile{}};
+        EXPECT_NEAR(frame.width, sensor.width / binning, 2);
+        frame.samples.resize(4 * frame.width * frame.height);
+        int frames = 0;
+        for (int turn = 0; turn < 200 && frames < 4; ++turn, clock.Advance(20))
+            frames += camera->ReadLiveFrame(false, frame.samples.data(), 4 * frame.width, nullptr) ==
+                      LiveFrame::kConverted;
+        ASSERT_EQ(frames, 4);
+
+        // The frame's bytes are blue, green and red, and so are the chart's primaries.
+        const ScenePicture picture(frame);
+        for (int primary = 0; primary < 3; ++primary) {
+            const std::array<double, 3> mean = picture.GetMean(GetChartPatch(12 + primary));
+            EXPECT_EQ(std::ranges::max_element(mean) - mean.begin(), primary);
+        }
+        EXPECT_GT(picture.GetMean(GetChartPatch(18))[1], 100 + picture.GetMean(GetChartPatch(23))[1]);
+    }
+    EXPECT_EQ(camera->Capture(CaptureType::kSingleShot, nullptr, 12, nullptr), CaptureResult::kNotPossible);
+    camera->SwitchLiveVideoOff();
+    ASSERT_TRUE(PollUntil(BackStatus::kReady));
+    ASSERT_EQ(Capture(), CaptureResult::kOK);
+    ExpectChart(SaveCards(File("Image 1.qvx"), "cards.tif"));
+    EXPECT_EQ(back->GetMalformedCommands().size(), 0u);
+}
+
+TEST_P(ShootingWithControls, TheCalibrationIsFetchedOnlyOnce) {
+    Attach(GetParam(), {.firmware = GetParam() == Family::Old ? 6100u : 0});
+    const auto countBytes = [&] {
+        back->StartTrace();
+        EXPECT_TRUE(Connect());
+        std::size_t bytes = 0;
+        for (const TracedCommand& command : back->GetTrace())
+            bytes += command.length;
+        return bytes;
+    };
+    const std::size_t atFirst = countBytes();
+    TearDown();
+    SetUp();
+    // A bank back sends a dark frame at each start.
+    EXPECT_LT(countBytes(), atFirst / (GetParam() == Family::Bank ? 2 : 100));
+    ASSERT_EQ(Capture(), CaptureResult::kOK);
+    const ScenePicture picture = SaveCards(File("Image 1.qvx"), "cards.tif");
+    ExpectChart(picture);
+    ExpectNoDefects(picture, *back, 0);
+}
+
+INSTANTIATE_TEST_SUITE_P(Backs, Shooting, testing::Values(Family::Old, Family::Bank, Family::Edition),
+                         testing::PrintToStringParamName());
+INSTANTIATE_TEST_SUITE_P(Backs, ShootingWithControls, testing::Values(Family::Old, Family::Bank),
+                         testing::PrintToStringParamName());
+
+class BlackModes : public BackFixture, public testing::WithParamInterface<int> {};
+
+TEST_P(BlackModes, AnOldBackGetsItsBlackRight) {
+    cameraPreferences.m_nDarkCorrectionMode = static_cast<std::uint8_t>(GetParam());
+    Attach(Family::Old);
+    ASSERT_TRUE(Connect());
+    ASSERT_EQ(Capture(), CaptureResult::kOK);
+    ExpectChart(SaveCards(File("Image 1.qvx"), "cards.tif"));
+}
+
+INSTANTIATE_TEST_SUITE_P(Backs, BlackModes, testing::Range(0, 4));
+
+using OldBackShooting = BackFixture;
+
+TEST_F(OldBackShooting, DevelopingAnEarlierPictureLeavesTheSpeedAsItWasChosen) {
+    Attach(Family::Old);
+    ASSERT_TRUE(Connect());
+    ASSERT_EQ(Capture(), CaptureResult::kOK);
+    camera->SetExposureScale(100);
+    ASSERT_EQ(Develop(File("Image 1.qvx")), ProcessResult::kOK);
+    back->SetLight(0.5f);
+    ASSERT_EQ(Capture(), CaptureResult::kOK);
+    ExpectChart(SaveCards(File("Image 2.qvx"), "cards.tif"));
+}
+
+using BankBackShooting = BackFixture;
+
+TEST_F(BankBackShooting, ItsDisplayAndItsWaitingPicturesReachTheHost) {
+    Attach(Family::Bank);
+    ASSERT_TRUE(Connect());
+    BankBack().SetIso(100);
+    ASSERT_TRUE(PollUntil(BackStatus::kSettingsTakenOver));
+    EXPECT_NEAR(description.GetISO(), 100, 0.01);
+
+    for (const float light : {0.125f, 0.5f}) {
+        back->SetLight(light);
+        back->PressShutter();
+    }
+    for (int picture = 0; picture < 2; ++picture) {
+        ASSERT_TRUE(PollUntil(BackStatus::kImageWaiting));
+        ASSERT_EQ(Capture(), CaptureResult::kOK);
+    }
+    EXPECT_TRUE(PollUntil(BackStatus::kReady));
+    EXPECT_EQ(BankBack().CountHeldImages(), 0);
+    ExpectChart(SaveCards(File("Image 1.qvx"), "first.tif"), 0.25);
+    ExpectChart(SaveCards(File("Image 2.qvx"), "second.tif"), 1);
+}
+
+}  // namespace
