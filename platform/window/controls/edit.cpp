@@ -142,6 +142,8 @@ public:
     NativeLineEdit(const CREATESTRUCT& create, QWidget* parent) : NativeEdit(new QLineEdit(parent), create) {
         Widget().setFrame(create.style & WS_BORDER || create.dwExStyle & WS_EX_CLIENTEDGE);
         Widget().setMaxLength(noLimit);
+        // In line with the texts of combo boxes.
+        Widget().setTextMargins(2, 0, 0, 0);
         QObject::connect(&Widget(), &QLineEdit::textChanged, &Widget(), [this] { ReportChange(); });
         QObject::connect(&Widget(), &QLineEdit::inputRejected, &Widget(), [this] {
             if (Widget().text().size() >= m_limit) NotifyParent(EN_MAXTEXT);

@@ -15,7 +15,6 @@ namespace {
 
 using namespace FormItem;
 using testing::ElementsAre;
-using testing::FloatNear;
 
 class FormControls : public Studio {
 protected:
@@ -72,31 +71,36 @@ TEST_F(FormControls, ShowTheOutputSizeInEachUnit) {
         EXPECT_THAT(Size(), ElementsAre("2400", "1200", "400", "600", "5.49"));
         EXPECT_EQ(Text(kWidthUnit), "pix.");
         Enter(user, kWidth, "1200");
-        EXPECT_NEAR(Image().GetCropWidth(), 1.27, 0.001);
+        EXPECT_THAT(Size(), ElementsAre("1200", "600", "200", "600", "1.37"));
     });
 }
 
-TEST_F(FormControls, ALengthChangesTheCropOrWithTheLockTheZoom) {
+TEST_F(FormControls, ALengthCropsTheWholeAreaAndScalesACrop) {
     Run([&](User& user) {
-        PreviewAndCrop(user);
+        Press(user, kCaptureButton);
+        ShowUnit(user, 0);
+        const float middle = GetImageData()->GetActiveSource()->GetMaxWidth() / 2;
         Enter(user, kWidth, "2,00");
-        EXPECT_NEAR(Image().GetCropLeft(), 0.77, 0.001);
-        EXPECT_NEAR(Image().GetCropRight(), 2.77, 0.001);
+        EXPECT_NEAR(Image().GetCropLeft(), middle - 1, 0.001);
+        EXPECT_NEAR(Image().GetCropRight(), middle + 1, 0.001);
 
+        // Turned, the field Width stands for the crop's height.
         Press(user, kRotateRight);
-        EXPECT_EQ(Text(kWidth), "1.27");
-        Enter(user, kHeight, "1.5");
+        EXPECT_EQ(Text(kHeight), "2.00");
+        Enter(user, kWidth, "4");
+        EXPECT_NEAR(Image().GetCropHeight(), 4, 0.001);
+        EXPECT_EQ(Image().GetZoom(), 100);
         user.Click(user.Control(Form(), kWidth));
         user.Press(VK_UP, User::kShift);
-        EXPECT_NEAR(Image().GetCropWidth(), 1.5, 0.001);
-        EXPECT_NEAR(Image().GetCropHeight(), 1.37, 0.001);
+        EXPECT_NEAR(Image().GetZoom(), 102.5, 0.01);
+        EXPECT_EQ(Text(kHeight), "2.05");
 
         Press(user, kSizeLock);
-        Enter(user, kHeight, "4.5");
+        Enter(user, kHeight, "6.005");
         EXPECT_EQ(Image().GetZoom(), 300);
-        EXPECT_NEAR(Image().GetCropWidth(), 1.5, 0.001);
         Enter(user, kHeight, "4000");
         EXPECT_EQ(Image().GetZoom(), GetImageData()->GetActiveSource()->GetMaxScale());
+        EXPECT_NEAR(Image().GetCropWidth(), 2, 0.001);
     });
 }
 
@@ -155,6 +159,9 @@ TEST_F(FormControls, TypingCountsAfterAPauseOrWithReturn) {
         user.Press(VK_RETURN);
         user.Press(VK_DOWN);
         EXPECT_EQ(Image().GetZoom(), 129);
+        user.Press(VK_RETURN);
+        WaitForPicture(user);
+        EXPECT_FALSE(View().HasImage());
     });
 }
 
@@ -211,9 +218,32 @@ TEST_F(FormControls, ScannerAndCameraEachKeepTheirSettings) {
                     ElementsAre(setup, "Grayscale", "220"));
         ChooseDevice(user, "Camera back");
         EXPECT_EQ(Correction().GetMode(), kModeLineArt);
-        user.Do([] { View().SetFocus(); });
+    });
+}
+
+TEST_F(FormControls, ACaptureKeepsItsPixelsAtAnyResolution) {
+    m_devices = "back3";
+    m_beforeStart = [](User&) { m_clock = new HurriedClock; };
+    Run([&](User& user) {
+        user.WaitUntil([] { return Form().GetDlgItem(kCaptureButton)->IsWindowEnabled(); });
+        ShowUnit(user, 2);
+        const std::vector<std::string> expected = Size();
+        user.SavePicture("camera_empty");
         user.Press(VK_F6);
         EXPECT_EQ(Text(kTypeCombo), "Single Shot");
+        user.Press(VK_F9);
+        user.WaitUntil([] { return View().HasImage() && Flow().IsLoadedProcessed() && Flow().IsIdle(); });
+        WaitForPicture(user);
+        EXPECT_EQ(Size(), expected);
+
+        user.Drag(View(), {50, 60}, {250, 160});
+        WaitForPicture(user);
+        const std::vector<std::string> cropped = Size();
+        Select(user, kResolution, "72");
+        EXPECT_THAT(Size(), ElementsAre(cropped[0], cropped[1], "100", "72", cropped[4]));
+        Press(user, kRotateLeft);
+        EXPECT_TRUE(View().IsFitted());
+        user.SavePicture("camera_image");
     });
 }
 
@@ -231,7 +261,7 @@ TEST_F(FormControls, AnotherFrameDropsThePicture) {
         EXPECT_NE(Image().GetFrame(), frame);
         EXPECT_EQ(Text(kTypeCombo), GetFrameManager().GetFrameName(Image().GetFrame(), -1));
         EXPECT_FALSE(View().HasImage() || Image().HasCrop());
-        user.Press(VK_NUMPAD0 + 8);
+        user.Press(VK_UP);
         EXPECT_EQ(Image().GetFrame(), frame);
     });
 }

@@ -54,14 +54,15 @@ TEST_F(FormLooks, OffersWhatTheDeviceHas) {
         EXPECT_EQ(Form().GetDlgItemText(kTypeLabel), "Frame");
         EXPECT_TRUE(IsShown(kAutoFocus) && IsShown(kAutoFrame) && !IsShown(kNeutralPicker));
         EXPECT_FALSE(Form().GetDlgItem(kSaveButton)->IsWindowEnabled());
-        Press(user, kCaptureButton);
+        user.Click(user.Control(Form(), kCaptureButton));
+        user.SavePicture("scanner_busy");
+        WaitForPicture(user);
         Press(user, kOverlay);
         user.SavePicture("scanner_image");
         ExpectAllInSightAndApart();
         Press(user, kOverlay);
 
         ChooseDevice(user, "Camera back");
-        user.SavePicture("camera_empty");
         EXPECT_EQ(Form().GetDlgItemText(kTypeLabel), "Type");
         EXPECT_EQ(Form().GetDlgItemText(kCaptureButton), "&Capture");
         EXPECT_EQ(Form().GetDlgItemText(kSaveButton), "Save...");

@@ -10,6 +10,8 @@ using namespace FormItem;
 namespace {
 
 constexpr std::int32_t kFirstModeName = 47005;
+// Makes the combo boxes as high as the fields.
+constexpr int kComboTextHeight = 17;
 
 // A button shows the picture of its menu command where that has one.
 struct Face {
@@ -30,7 +32,7 @@ constexpr Face kFaces[] = {
     {kZoomIn, 32977},
     {kFitToWindow, 32978},
     {kMaximize, 0, 2052, 2051},
-    {kLockPanel, 0, 2057, 2058},
+    {kLockPanel, 0, 2059},
     {kGrid, 32967},
     {kCropMask, 32969},
     {kOverlay, 0, 2053},
@@ -125,6 +127,8 @@ void CFormControls::Attach() {
     opacitySlider.SubclassDlgItem(kOverlayOpacity, &m_form);
     opacitySlider.SetRange(0, 255);
     outputSize.Attach();
+    for (const UINT combo : {kSetupCombo, kTypeCombo, kModeCombo, kResolution})
+        DlgItemGetAs<CComboBox>(&m_form, combo)->SetItemHeight(-1, kComboTextHeight);
     // PENDING(tools): a CExposureView takes over kExposureMeter here, and a CColorInfoView kColorReadout.
 
     LOGFONT font;
@@ -190,6 +194,14 @@ void CFormControls::ShowViewZoom(int percent, bool bold) {
     WindowFormatText(label, "%d%%", percent);
     CFont* font = bold ? &m_boldFont : m_form.GetFont();
     if (label->GetFont() != font) label->SetFont(font);
+}
+
+void CFormControls::MarkNextStep(UINT id) {
+    for (const UINT step : {kCaptureButton, kSaveButton}) {
+        auto* button = DlgItemGetAs<CButton>(&m_form, step);
+        const UINT style = step == id ? BS_DEFPUSHBUTTON : BS_PUSHBUTTON;
+        if (button->GetButtonStyle() != style) button->SetButtonStyle(style);
+    }
 }
 
 void CFormControls::LayoutAutoFocusRow(bool show) {

@@ -37,6 +37,8 @@ public:
 
     void ShowOrientation(int rotation, bool mirrored);
     void ShowViewZoom(int percent, bool bold);
+    // Gives one of the two large buttons the accent colour.
+    void MarkNextStep(UINT id);
     // The buttons beside the two large ones, which take their room otherwise.
     void LayoutAutoFocusRow(bool show);
 

@@ -151,6 +151,7 @@ void CPreviewWindow::UpdateSaveAndCaptureButtons() {
     const bool saves = IsCameraMode() || IsTiffImageShown() || rawFilesOnly;
     m_pControls->Enable(kSaveButton, CanSave());
     m_pControls->Show(kCaptureButton, !rawFilesOnly);
+    m_pControls->MarkNextStep(CanSave() && !IsCameraMode() ? kSaveButton : kCaptureButton);
     // The capture command enables its button itself when it ends.
     if (!m_pPreview->IsScanRunning() && !m_bOperationRunning)
         m_pControls->Enable(kCaptureButton, CanCapture());

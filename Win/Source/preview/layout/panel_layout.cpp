@@ -157,7 +157,6 @@ int CPanelLayout::ArrangeColumn() {
     }
     if (column.empty()) return kHiddenColumnLeft;
 
-    const int step = m_slot.cy + kSlotGap;
     const int bottom = m_form.GetClientRect().bottom - kPictureMargin;
     CPoint slot(kPictureMargin, kPictureMargin);
     for (CWnd* control : column) {
@@ -165,7 +164,9 @@ int CPanelLayout::ArrangeColumn() {
             slot = CPoint(slot.x + m_slot.cx + kSlotGap, kPictureMargin);
         Place(*control, CRect(slot, m_slot));
         Show(*control, true);
-        slot.y += control->GetDlgCtrlID() == kLockPanel ? step * 3 / 2 : step;
+        // A combo box keeps its own height.
+        slot.y += control->GetWindowRect().Height() + kSlotGap;
+        if (control->GetDlgCtrlID() == kLockPanel) slot.y += m_slot.cy / 2;
     }
     return slot.x + m_slot.cx + kPictureMargin;
 }

@@ -4,7 +4,6 @@
 #include <set>
 
 #include "Win/Cross/Source/imaging/image_data_pc.h"
-#include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/framework/texts/text_functions.h"
 #include "Win/Source/preview/controls/form_controls.h"
 #include "Win/Source/preview/preview.h"
@@ -35,6 +34,21 @@ CScanner* PrepareSource() {
         image->GetDescription()->SetResolution(kUsualResolution);
     image->GetActiveSource()->SetDescription(image->GetDescription());
     return image->GetActiveSource();
+}
+
+// The image's description with a crop in any case. Before a camera's first picture it is the sensor's.
+CImageDescription DescribeOutput(const CPreviewWindow& form) {
+    CImageDescription output = *GetImageDescription();
+    if (output.HasCrop()) return output;
+    output.SetCrop(0, 0, GetImageData()->GetCropWidthOrFull(), GetImageData()->GetCropHeightOrFull());
+    if (!form.IsCameraMode() || form.GetPreview()->HasImage()) return output;
+
+    const ImageSize sensor = form.GetCurrentCamera()->GetImageSize(false);
+    const bool isDoubled = static_cast<CaptureType>(output.GetCaptureType()) == CaptureType::kSixteenShot;
+    const double pixel = (isDoubled ? 2 : 1) * kCentimetresPerInch / output.GetResolution();
+    if (sensor.width > 0 && sensor.height > 0)
+        output.SetCrop(0, 0, static_cast<float>(sensor.width * pixel), static_cast<float>(sensor.height * pixel));
+    return output;
 }
 
 // The output resolutions at which the source needs no resampling.
@@ -96,14 +110,12 @@ void COutputSizeFields::CancelEditCommit() {
 
 bool COutputSizeFields::OnTimer(std::uintptr_t id) {
     if (id != kCommitTimer) return false;
-    CommitFocusedField();
+    CommitPendingEdit();
     return true;
 }
 
-bool COutputSizeFields::CommitFocusedField() {
-    if (!m_nPendingEdit) return false;
-    CommitTyped(*m_nPendingEdit);
-    return true;
+void COutputSizeFields::CommitPendingEdit() {
+    if (m_nPendingEdit) CommitTyped(*m_nPendingEdit);
 }
 
 void COutputSizeFields::CommitTyped(OutputField field) {
@@ -129,30 +141,20 @@ void COutputSizeFields::UpdateOutputSize() {
     CancelEditCommit();
     if (!m_zoom.m_hWnd || !PrepareSource()) return;
     const bool zoomChanged = ShowZoom();
-    ShowLengths();
-    Show(
-        OutputField::FileSize,
-        FormatCString("%0.2f", static_cast<double>(GetImageData()->GetOutputByteSize()) / kBytesPerMegabyte));
+    const CImageDescription output = DescribeOutput(m_form);
+    ShowLengths(output);
+    const auto bytes = static_cast<double>(output.GetByteSize(GetImageCorrection()->GetMode()));
+    Show(OutputField::FileSize, FormatCString("%0.2f", bytes / kBytesPerMegabyte));
     m_form.GetPreview()->UpdateBaseSize(true);
     m_form.ShowZoomPercent();
     zoomChanged ? FillResolutionCombo() : ShowResolution();
 }
 
-void COutputSizeFields::ShowLengths() {
-    const CImageDescription& description = *GetImageDescription();
+void COutputSizeFields::ShowLengths(const CImageDescription& description) {
     const Unit unit = GetUnit();
-    float width = GetImageData()->GetCropWidthOrFull();
-    float height = GetImageData()->GetCropHeightOrFull();
     const double pixelsPerCentimetre = description.GetResolution() / kCentimetresPerInch;
-
-    const CCaptureFlow* flow = m_form.GetCaptureFlow();
-    if ((width == 0 || height == 0) && unit != Unit::Pixels && flow && m_form.IsCameraMode() &&
-        !m_form.GetPreview()->HasImage()) {
-        const ImageSize sensor = m_form.GetCurrentCamera()->GetImageSize(false);
-        const int factor = flow->GetCaptureType() == CaptureType::kSixteenShot ? 2 : 1;
-        width = static_cast<float>(factor * sensor.width / pixelsPerCentimetre);
-        height = static_cast<float>(factor * sensor.height / pixelsPerCentimetre);
-    }
+    float width = description.GetCropWidth();
+    float height = description.GetCropHeight();
     description.SwapForRotation(width, height);
 
     const auto format = [&](double centimetres) {

@@ -9,6 +9,7 @@
 #include "Win/Source/preview/dpi_combo.h"
 #include "Win/Source/preview/output/edit_up_down_arrow.h"
 
+class CImageDescription;
 class CPreviewWindow;
 
 // Width and height are those of the image as it is shown, after the rotation.
@@ -22,7 +23,7 @@ public:
     // Both false when it is meant for somebody else.
     bool OnNotification(UINT id, UINT code);
     bool OnTimer(std::uintptr_t id);
-    bool CommitFocusedField();
+    void CommitPendingEdit();
 
     // --- Showing (output_size_fields.cpp) ---
 
@@ -54,7 +55,7 @@ private:
     void CancelEditCommit();
     void CommitTyped(OutputField field);
     void Show(OutputField field, const CString& text);
-    void ShowLengths();
+    void ShowLengths(const CImageDescription& description);
     // True when it shows another zoom than before.
     bool ShowZoom();
     void ShowResolution();
