@@ -218,6 +218,7 @@ TEST_F(FormControls, ScannerAndCameraEachKeepTheirSettings) {
                     ElementsAre(setup, "Grayscale", "220"));
         ChooseDevice(user, "Camera back");
         EXPECT_EQ(Correction().GetMode(), kModeLineArt);
+        user.WaitUntil([] { return !Flow().GetTaskManager().HasOpenTasks(); });
     });
 }
 
@@ -225,14 +226,14 @@ TEST_F(FormControls, ACaptureKeepsItsPixelsAtAnyResolution) {
     m_devices = "back3";
     m_beforeStart = [](User&) { m_clock = new HurriedClock; };
     Run([&](User& user) {
-        user.WaitUntil([] { return Form().GetDlgItem(kCaptureButton)->IsWindowEnabled(); });
+        user.WaitUntil([] { return Form().IsCameraInUse(); });
         ShowUnit(user, 2);
         const std::vector<std::string> expected = Size();
         user.SavePicture("camera_empty");
         user.Press(VK_F6);
-        EXPECT_EQ(Text(kTypeCombo), "Single Shot");
+        EXPECT_EQ(Text(FormItem::kTypeCombo), "Single Shot");
         user.Press(VK_F9);
-        user.WaitUntil([] { return View().HasImage() && Flow().IsLoadedProcessed() && Flow().IsIdle(); });
+        user.WaitUntil([] { return View().HasImage(); });
         WaitForPicture(user);
         EXPECT_EQ(Size(), expected);
 
@@ -244,6 +245,7 @@ TEST_F(FormControls, ACaptureKeepsItsPixelsAtAnyResolution) {
         Press(user, kRotateLeft);
         EXPECT_TRUE(View().IsFitted());
         user.SavePicture("camera_image");
+        user.WaitUntil([] { return !Flow().GetTaskManager().HasOpenTasks(); });
     });
 }
 
@@ -252,14 +254,14 @@ TEST_F(FormControls, AnotherFrameDropsThePicture) {
         PreviewAndCrop(user);
         CFrameComboBox& combo = Form().GetControls().typeCombo;
         const int frame = Image().GetFrame();
-        Select(user, kTypeCombo, Text(kTypeCombo));
+        Select(user, FormItem::kTypeCombo, Text(FormItem::kTypeCombo));
         EXPECT_TRUE(View().HasImage());
 
         user.Do([&] { combo.SetFocus(); });
         user.Press(VK_DOWN);
         WaitForPicture(user);
         EXPECT_NE(Image().GetFrame(), frame);
-        EXPECT_EQ(Text(kTypeCombo), GetFrameManager().GetFrameName(Image().GetFrame(), -1));
+        EXPECT_EQ(Text(FormItem::kTypeCombo), GetFrameManager().GetFrameName(Image().GetFrame(), -1));
         EXPECT_FALSE(View().HasImage() || Image().HasCrop());
         user.Press(VK_UP);
         EXPECT_EQ(Image().GetFrame(), frame);
@@ -409,6 +411,7 @@ TEST_F(FormControls, TheDiagnosticWindowFollowsTheView) {
         EXPECT_EQ(window.GetDlgItemText(1797), "No");
         user.Do([] { Form().OnCapture(); });
         WaitForPicture(user);
+        user.Do([&] { window.BringWindowToTop(); });
         user.SavePicture("diagnostics");
         EXPECT_EQ(window.GetDlgItemText(1797), "Yes");
         EXPECT_EQ(window.GetDlgItemInt(1765), View().GetImageDIB().GetWidth());

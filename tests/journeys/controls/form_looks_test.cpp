@@ -68,6 +68,7 @@ TEST_F(FormLooks, OffersWhatTheDeviceHas) {
         EXPECT_EQ(Form().GetDlgItemText(kSaveButton), "Save...");
         EXPECT_TRUE(!IsShown(kAutoFocus) && !IsShown(kAutoFrame) && IsShown(kNeutralPicker));
         ExpectAllInSightAndApart();
+        user.WaitUntil([] { return !Flow().GetTaskManager().HasOpenTasks(); });
     });
 }
 

@@ -209,7 +209,8 @@ std::vector<CString> FindCutTexts(const CWnd& dialog) {
         const bool isButton = kind.CompareNoCase("Button") == 0;
         const std::uint32_t style = control->GetStyle();
         if (!isButton && (kind.CompareNoCase("Static") != 0 || (style & SS_TYPEMASK) > SS_RIGHT)) continue;
-        if (isButton && (style & BS_TYPEMASK) == BS_OWNERDRAW) continue;
+        // The text of a picture button is only read out.
+        if (isButton && ((style & BS_TYPEMASK) == BS_OWNERDRAW || style & BS_ICON)) continue;
         const QFontMetrics metrics(NativeWindow::WidgetOf(control)->font());
         const QString text = ToQString(control->GetWindowText().String()).remove(u'&');
         const CRect place = control->GetClientRect();

@@ -47,7 +47,8 @@ CImageDescription DescribeOutput(const CPreviewWindow& form) {
     const bool isDoubled = static_cast<CaptureType>(output.GetCaptureType()) == CaptureType::kSixteenShot;
     const double pixel = (isDoubled ? 2 : 1) * kCentimetresPerInch / output.GetResolution();
     if (sensor.width > 0 && sensor.height > 0)
-        output.SetCrop(0, 0, static_cast<float>(sensor.width * pixel), static_cast<float>(sensor.height * pixel));
+        output.SetCrop(0, 0, static_cast<float>(sensor.width * pixel),
+                       static_cast<float>(sensor.height * pixel));
     return output;
 }
 

@@ -2,6 +2,7 @@
 
 #include "Win/Cross/Source/windows/window_helpers.h"
 #include "Win/Source/framework/texts/text_functions.h"
+#include "Win/Source/framework/windows/window_functions.h"
 #include "Win/Source/preview/slide_show/slide_show.h"
 #include "engine/foundation/application_services.h"
 #include "platform/window/application.h"
@@ -34,6 +35,10 @@ constexpr struct {
 CSlideShowController::CSlideShowController(CSlideShow& show, CWnd* parent)
     : CThemeDialog(kTemplate, parent), m_show(show) {
     Create(kTemplate, parent);
+    // Below the middle of the picture.
+    const CRect screen = MonitorFromWindow(parent).workArea;
+    const CSize size = GetWindowRect().Size();
+    MoveWindowTo(this, {screen.CenterPoint().x - size.cx / 2, screen.bottom - 2 * size.cy});
 }
 
 const MessageMap& CSlideShowController::GetMessageMap() const {
