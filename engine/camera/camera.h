@@ -300,6 +300,8 @@ public:
 
     void PrepareBlackCalibration(CProgress* progress);
     bool ReadBackDarkFrame(CProgress* progress, bool withoutColumnFile, bool zeroExposure);
+    // Looks for bad columns in that frame. False when there is none of that back.
+    bool ApplyBackDarkFrame(std::int32_t serial, bool markBand);
     bool NeedsBlackReference(std::int32_t shutterIndex);
     void RecordBlackReference(bool succeeded);
     bool HasBlackReference() const { return HasFlag(kBlackReferenceValid); }
@@ -434,7 +436,6 @@ private:
     void PrepareOldCalibrations();
     void LoadOldGainMap(bool withGains);
     void RestoreGainMap();
-    void ApplyBackDarkFrame(std::int32_t serial, bool markBand);
 
     std::unique_ptr<CStream> OpenReusableBlackFile(DarkCorrection mode, BlackShotRecord& record);
     void WriteBlackFile(DarkCorrection mode, const BlackShotRecord& record, CProgressRange& range);

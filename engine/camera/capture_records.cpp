@@ -1,6 +1,8 @@
 #include "engine/camera/capture_records.h"
 
+#include "engine/backstorage/records/image_data.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
+#include "engine/foundation/exposure_codes.h"
 #include "engine/rawprocessing/raw_processor.h"
 
 namespace {
@@ -15,6 +17,29 @@ void TakeBackIdentification(CRawCaptureInfo& info, const CCameraBackProtocol& ba
         static_cast<std::int16_t>(back.GetIdentValue(false, isOld ? oldFpgaVersion : bankFpgaVersion));
     info.m_nInfoF = static_cast<std::int16_t>(back.GetFirmwareVersion());
     info.m_nInfoG = static_cast<std::int32_t>(back.GetMemoryMegabytes());
+}
+
+void FillFromCapture(CRawImageBufferInfo& buffer, const CY58_ImageData& image,
+                     const CRawColorCorrection* correction) {
+    buffer = {};
+    buffer.m_nFormatVersion = buffer.kFormatVersion;
+    buffer.m_nWidth = image.width;
+    buffer.m_nHeight = image.height;
+    buffer.m_nLeft = image.crop.m_left;
+    buffer.m_nRight = image.width - image.crop.m_right;
+    buffer.m_nTop = image.crop.m_top;
+    buffer.m_nBottom = image.height - image.crop.m_bottom;
+    buffer.m_nShotKind = image.kind == BackImageKind::kFourShots      ? buffer.kFourShots
+                         : image.kind == BackImageKind::kSixteenShots ? buffer.kSixteenShots
+                                                                      : buffer.kOneShot;
+    std::array<CRawImageBufferInfo::ShotPosition, 16> positions;
+    for (std::size_t i = 0; i < positions.size(); ++i)
+        positions[i] = {image.piezoPositions[i][0], image.piezoPositions[i][1]};
+    buffer.SetShotPositions(positions);
+    buffer.m_fGain = {1, 1, 1};
+    buffer.m_fLevel = image.gains;
+    buffer.m_nProcParamA = 1100;
+    buffer.m_ColorInfo.InitFromCapture(image.matrix, correction);
 }
 
 }  // namespace
@@ -43,4 +68,33 @@ void FillFromBackState(CRawCaptureInfo& info, CCameraBackProtocol& back, const C
     info.m_nExposureIndex = static_cast<std::int16_t>(
         processor ? ExposureIndexOfGain(processor->GetGains()[kGreenChannel]) : baseExposureIndex);
     if (processor) FillFromProcessor(info.m_BufferInfo, *processor);
+}
+
+void FillFromCamera(CRawCaptureInfo& info, const CY58_ImageData& image, const CCameraBackProtocol* back,
+                    const CRawColorCorrection* correction) {
+    info = {};
+    info.m_nFormatVersion = info.kFormatVersion;
+    info.m_nBodyCode = image.bodyCode;
+    info.m_nShutterCode = info.m_nShutterCode2 =
+        static_cast<std::uint8_t>(ShutterValueToIndex(image.shutterValue));
+    info.m_nApertureCode = static_cast<std::uint8_t>(ApertureValueToIndex(image.apertureValue));
+    info.m_nFlags = info.kDefaultFlags;
+    info.m_nSensorTemperature = static_cast<std::int16_t>(image.temperatures[0]);
+    info.m_nInfoC = image.controllerSerial;
+    info.m_nBackSerial = image.serial;
+    info.m_nCaptureValue = static_cast<std::int32_t>(image.imageNumber);
+    info.m_nBackClass = image.sensorKind;
+    info.m_fRotation = image.GetQuarterTurn();
+    info.m_nExposureIndex = image.iso;
+    info.m_nColorTemperature = image.whiteBalance;
+    info.m_nModelCode = image.model;
+    info.m_nBackRevision = image.revision;
+    if (back) TakeBackIdentification(info, *back);
+    // The headers of this model don't tell it from the one before.
+    constexpr std::uint16_t secondModelFlag = 0x04;
+    if (back && image.model == image.kFirstModel && back->GetModelFlags() & secondModelFlag &&
+        back->GetSerialNumber() == static_cast<std::uint32_t>(image.serial)) {
+        ++info.m_nModelCode;
+    }
+    FillFromCapture(info.m_BufferInfo, image, correction);
 }

@@ -46,15 +46,7 @@ std::vector<std::uint8_t> CItemFile::ReadHeaderBlock() {
 }
 
 BackResult CItemFile::StreamData(std::uint64_t byteCount, const BlockSink& sink) {
-    constexpr std::uint64_t blockSize = 1'024'000;
     if (byteCount > m_header.dataSize) return BackResult::kFailed;
     m_stream->Seek(std::int64_t{m_header.kSize} + m_header.headerBlockSize);
-    std::vector<std::uint8_t> block;
-    for (std::uint64_t done = 0; done < byteCount; done += block.size()) {
-        block.resize(std::min(blockSize, byteCount - done));
-        if (m_stream->Read(block.data(), static_cast<std::int32_t>(block.size())) != std::ssize(block))
-            return BackResult::kFailed;
-        if (!sink(block)) return BackResult::kCancelled;
-    }
-    return BackResult::kOK;
+    return StreamBytes(*m_stream, byteCount, sink);
 }

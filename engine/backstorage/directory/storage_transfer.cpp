@@ -4,6 +4,7 @@
 #include <memory>
 
 #include "engine/camera/protocol/camera_back_protocol.h"
+#include "engine/foundation/stream.h"
 
 namespace {
 
@@ -60,4 +61,16 @@ BackResult StreamItem(CCameraBackProtocol& back, const ItemTransfer& transfer, c
         received = block.first(wanted);
     }
     return received.empty() || sink(received) ? BackResult::kOK : BackResult::kCancelled;
+}
+
+BackResult StreamBytes(CStream& stream, std::uint64_t byteCount, const BlockSink& sink) {
+    constexpr std::uint64_t blockSize = 256 << 10;
+    std::vector<std::uint8_t> block;
+    for (std::uint64_t done = 0; done < byteCount; done += block.size()) {
+        block.resize(std::min(blockSize, byteCount - done));
+        if (stream.Read(block.data(), static_cast<std::int32_t>(block.size())) != std::ssize(block))
+            return BackResult::kFailed;
+        if (!sink(block)) return BackResult::kCancelled;
+    }
+    return BackResult::kOK;
 }

@@ -9,6 +9,7 @@
 #include "engine/camera/protocol/back_codes.h"
 
 class CCameraBackProtocol;
+class CStream;
 
 // Kinds of data of ReadMemory.
 enum StorageKind : std::uint8_t {
@@ -62,3 +63,5 @@ struct ItemTransfer {
 // Reads an item through two buffers: the sink works on one block while the next one arrives. No transfer is
 // running afterwards.
 BackResult StreamItem(CCameraBackProtocol& back, const ItemTransfer& transfer, const BlockSink& sink);
+// The same for the next bytes of a file; fails when it has fewer.
+BackResult StreamBytes(CStream& stream, std::uint64_t byteCount, const BlockSink& sink);

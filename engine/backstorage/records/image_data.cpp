@@ -151,7 +151,7 @@ bool CY58_ImageData::FromRawTags(CRawTagReader* reader, std::string_view fileNam
                                    : std::min(params.m_nExposureNum * 1000 / params.m_nExposureDen, 0xFFFF));
     iso = params.m_nISO;
 
-    SetAngle(params.m_nMaker7);
+    SetAngle(reader->GetOrientationAngle());
     width = std::max<std::int16_t>(params.m_nRawWidth, 0);
     height = std::max<std::int16_t>(params.m_nRawLength, 0);
     const std::int32_t margin = isPlain ? 4 : 0;
@@ -191,6 +191,7 @@ std::int32_t CY58_ImageData::GetHeaderBlockSize() const {
 
 CBackImageRecord::Summary CY58_ImageData::GetSummary() const {
     return {.name = name,
+            .volumeNumber = serial,
             .folderNumber = static_cast<std::int32_t>(imageNumber),
             .date = GetDateTime(),
             .width = width,

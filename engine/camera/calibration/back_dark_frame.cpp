@@ -39,7 +39,7 @@ BackResult CBackDarkFrame::Shoot(CCamera& camera, std::uint32_t exposureTime, CP
 }
 
 void CBackDarkFrame::Apply(CRawProcessor& processor, std::int32_t serial, bool markBand) {
-    if (m_samples.empty() || serial <= 0 || serial != m_layout.serial) return;
+    if (!IsOf(serial)) return;
     if (!m_bPixelMapApplied || processor.GetColumnCorrection().HasNewColumns())
         processor.CorrectColumns(m_layout, m_samples);
     if (m_bPixelMapApplied || !markBand) return;
@@ -90,7 +90,8 @@ bool CCamera::ReadBackDarkFrame(CProgress* progress, bool withoutColumnFile, boo
     return back.ShotDone(kSequenceEnd) == BackResult::kOK && result == BackResult::kOK;
 }
 
-void CCamera::ApplyBackDarkFrame(std::int32_t serial, bool markBand) {
+bool CCamera::ApplyBackDarkFrame(std::int32_t serial, bool markBand) {
     m_darkFrame->Apply(*m_pRawProcessor, serial, markBand);
     SaveColumnCorrection(serial, false);
+    return m_darkFrame->IsOf(serial);
 }

@@ -17,6 +17,9 @@ public:
 
     // After a failure there is no frame.
     BackResult Shoot(CCamera& camera, std::uint32_t exposureTime, CProgress* progress);
+    bool IsOf(std::int32_t serial) const {
+        return !m_samples.empty() && serial > 0 && serial == m_layout.serial;
+    }
     // Does nothing for the frame of another back. With `markBand` the hot pixels go into the gain map too,
     // once.
     void Apply(CRawProcessor& processor, std::int32_t serial, bool markBand);

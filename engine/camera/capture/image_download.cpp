@@ -155,7 +155,8 @@ BackResult DownloadEditionImage(CCameraBackProtocol& back, const ImageDownload& 
     if (image.byteCount < sampleBytes || previewBytes > back.GetMaxTransferSize()) return BackResult::kFailed;
 
     std::vector<std::uint8_t> preview(previewBytes);
-    const BackResult started = back.ReadMemory(0, kMemoryEditionImage, preview, true);
+    const BackResult started =
+        preview.empty() ? BackResult::kOK : back.ReadMemory(0, kMemoryEditionImage, preview, true);
     const BackResult result =
         back.Finish(started == BackResult::kBusy ? BackResult::kRunning : started, kEditionChunkTimeOut);
     if (result != BackResult::kOK) return result;

@@ -1,5 +1,6 @@
 // The camera's life, and its transport.
 #include "common/clock.h"
+#include "engine/calibration/lens/lens_series.h"
 #include "engine/camera/calibration/back_dark_frame.h"
 #include "engine/camera/camera.h"
 #include "engine/camera/live_video/back_live_video.h"
@@ -95,6 +96,6 @@ BackReadiness CCamera::CheckBackReady(bool reidentify) {
 void CCamera::RunLensCalibration() {
     if (GetBackType() != BackType::kEdition || IsLiveVideoOn()) return;
     const BusyScope busy(*this);
-    // PENDING(lenscalibration): run the lens calibration series with *m_pProtocol.
-    DebugLog(kDebugLogAlways, "The lens calibration is not built yet.");
+    if (std::string message; !CaptureLensCalibrationSeries(*this, message))
+        DebugLog(kDebugLogAlways, "The lens calibration ended early: %s", message.c_str());
 }

@@ -228,7 +228,8 @@ BackResult CCameraBackProtocol::ReadEditionShotResult() {
         image.pixelsPerLine = static_cast<std::uint16_t>(GetSensorWidth(kSensorEdition));
         image.lines = static_cast<std::uint16_t>(GetSensorHeight(kSensorEdition));
     }
-    if (image.previewWidth == 0 || image.previewHeight == 0) {
+    // A shot of mode 0 has no preview.
+    if (image.mode != 0 && (image.previewWidth == 0 || image.previewHeight == 0)) {
         image.previewWidth = 310;
         image.previewHeight = 206;
     }

@@ -13,7 +13,8 @@ class CBackImageRecord {
 public:
     struct Summary {
         std::string name;
-        std::int16_t volumeNumber = 0;
+        // The back's serial number, and the image's number.
+        std::int32_t volumeNumber = 0;
         std::int32_t folderNumber = 0;
         CDateTime date;
         std::int32_t width = 0;

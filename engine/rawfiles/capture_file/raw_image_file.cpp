@@ -43,8 +43,8 @@ CRawImageFile::CRawImageFile(std::unique_ptr<CBackImageRecord> record)
       m_pImageRecord(std::move(record)),
       m_sourceKind(RawSourceKind::kCameraCapture) {
     const CBackImageRecord::Summary image = m_pImageRecord->GetSummary();
-    m_fileSpec = CFileSpec(image.name, image.volumeNumber, image.folderNumber, true, kBackImageCreator,
-                           kBackImageType);
+    m_fileSpec = CFileSpec(image.name, static_cast<std::int16_t>(image.volumeNumber), image.folderNumber,
+                           true, kBackImageCreator, kBackImageType);
     m_fileDate = m_captureDate = image.date;
     m_outputWidth = m_width = image.width;
     m_outputHeight = m_height = image.height;
@@ -69,8 +69,8 @@ void CRawImageFile::ReadDNGTags() {
                                          params.m_nMinute, params.m_nSecond));
     m_outputWidth = m_width = params.m_nRawWidth;
     m_outputHeight = m_height = params.m_nRawLength;
-    // PENDING(backstorage): when reader.SeekRawImage() succeeds, the file gets a CY58_ImageData from
-    // FillFromTagReader. That class lies above this one, so whoever lists the file calls SetImageRecord.
+    // PENDING(browser): whoever lists the file gives it CBackImageExporter::ReadImageRecord with
+    // SetImageRecord, since that class lies above this one.
 }
 
 // --- Opening and closing ---

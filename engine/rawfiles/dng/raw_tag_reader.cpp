@@ -178,6 +178,9 @@ bool CRawTagReader::ReadCaptureTags() {
     TakeMakerValues(Entries(exif ? exif->GetChild() : nullptr), m_Params);
     TakeDateTime(Entries(&first).ReadCharacters(kTagDateTime), m_Params);
     ReadTexts(first);
+    std::uint16_t orientation = 1;
+    Entries(&first).Take(kTagOrientation, orientation);
+    m_nOrientationAngle = orientation == 6 ? 90 : orientation == 3 ? 180 : orientation == 8 ? 270 : 0;
 
     m_Params.m_nRawWidth = ClampSide(raw->GetImageWidth());
     m_Params.m_nRawLength = ClampSide(raw->GetImageLength());

@@ -23,6 +23,8 @@ public:
     const std::string& GetMake() const { return m_sMake; }
     const std::string& GetModel() const { return m_sModel; }
     const std::string& GetSoftware() const { return m_sSoftware; }
+    // Clockwise, in degrees.
+    std::int16_t GetOrientationAngle() const { return m_nOrientationAngle; }
     std::uint32_t GetRawDataOffset() const { return m_nRawDataOffset; }
 
     // Put the stream at the 16-bit samples of a plain raw image, or of one of the whole sensor. False when
@@ -39,6 +41,7 @@ private:
     CStream* m_pStream;
     CRawCaptureParams m_Params;
     std::uint16_t m_nBitsPerSample = 0;
+    std::int16_t m_nOrientationAngle = 0;
     std::uint32_t m_nRawDataOffset = 0;
     std::uint32_t m_nPreviewDataOffset = 0;
     std::string m_sDescription;

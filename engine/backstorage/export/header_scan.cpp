@@ -1,0 +1,66 @@
+#include "engine/backstorage/export/header_scan.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "engine/backstorage/directory/image_directory.h"
+#include "engine/backstorage/directory/storage_transfer.h"
+#include "engine/camera/protocol/camera_back_protocol.h"
+
+namespace {
+
+constexpr std::uint32_t kRunTimeOut = 10000;
+constexpr std::uint64_t kLongestRunBytes = 2'048'000;
+constexpr std::uint64_t kLongestRunSlots = 32;
+
+}  // namespace
+
+void CHeaderScan::Pause() {
+    m_arriving.result = m_back.Finish(m_arriving.result, kRunTimeOut);
+}
+
+std::span<const std::uint8_t> CHeaderScan::Next(CY58_ImageDirectory& directory) {
+    if (m_failedBack == m_back.GetSerialNumber()) return {};
+    const HeaderSlots geometry(m_back);
+    if (m_arrived.slots.empty()) {
+        if (m_arriving.slots.empty()) StartNextRun(directory);
+        Pause();
+        m_arrived = std::exchange(m_arriving, {});
+        if (m_arrived.result == BackResult::kTimeOut) {
+            directory.AddBadSectorRange(
+                geometry.firstSector + std::int64_t{m_arrived.firstSlot} * geometry.sectorsPerSlot,
+                std::ssize(m_arrived.bytes) / 512);
+            m_failedBack = m_back.GetSerialNumber();
+            m_arrived = {};
+        }
+        if (m_arrived.slots.empty()) return {};
+        StartNextRun(directory);
+    }
+    const std::uint64_t start = m_arrived.slots.front() * geometry.GetSize();
+    m_arrived.slots.pop_front();
+    if (m_arrived.result != BackResult::kOK || start + geometry.GetSize() > m_arrived.bytes.size()) return {};
+    return std::span(m_arrived.bytes).subspan(start, geometry.GetSize());
+}
+
+void CHeaderScan::StartNextRun(const CY58_ImageDirectory& directory) {
+    const HeaderSlots geometry(m_back);
+    if (geometry.GetSize() == 0) return;
+    const std::uint64_t mostSlots = std::min(kLongestRunBytes / geometry.GetSize(), kLongestRunSlots);
+    std::vector<std::uint32_t> locations;
+    for (const CY58_ImageEntry& entry : directory.GetImages()) {
+        if (entry.headerLocation > m_lastLocation) locations.push_back(entry.headerLocation);
+    }
+    if (locations.empty() || mostSlots == 0) return;
+    std::ranges::sort(locations);
+
+    Run& run = m_arriving;
+    run.firstSlot = geometry.GetNumber(locations.front());
+    for (const std::uint32_t location : locations) {
+        const std::uint32_t slot = geometry.GetNumber(location) - run.firstSlot;
+        if (slot >= mostSlots) break;
+        run.slots.push_back(slot);
+        m_lastLocation = location;
+    }
+    run.bytes.resize((run.slots.back() + 1) * geometry.GetSize());
+    run.result = m_back.ReadMemory(run.firstSlot, kDiskHeaderSlots, run.bytes, true);
+}
