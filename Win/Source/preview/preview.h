@@ -16,6 +16,7 @@
 #include <span>
 
 #include "Win/Source/preview/form_access.h"
+#include "Win/Source/preview/view/pixel_lookup.h"
 #include "Win/Source/preview/view/preview_image_dib.h"
 #include "platform/window/frames/view.h"
 
@@ -37,9 +38,6 @@ class CUndoCommand;
 enum class UndoKind : std::int32_t;
 struct NeutralizeState;
 struct ViewBits;
-
-// Maps 8-bit levels.
-using LevelTable = std::array<std::uint8_t, 256>;
 
 // What a change of zoom did to high-resolution mode.
 enum class ZoomResult { kNormal = 0, kEnteredHires = 1, kStayedHires = 2, kLeftHires = 3, kUnchanged = 4 };
@@ -277,7 +275,7 @@ private:
     CSize GetZoomedSize(float zoom) const;
     void SetImageSize(CSize size);
     void ZoomAboutCentre(float zoom);
-    bool FitZoom();
+    float GetFitZoom() const;
     void FinishZoom();
 
     void ReadSourceSizes();
@@ -321,7 +319,7 @@ private:
     void MoveTool(UINT flags, CPoint point);
     bool HandleShortcut(UINT key);
     void ShowPanCursor();
-    void RestoreCursor();
+    void EndPan();
     void StartPan(CPoint point);
     void PanPreview(CPoint point);
     void DragNDropGrid(CPoint point);

@@ -19,6 +19,7 @@
 namespace {
 
 constexpr int kHandleSize = 4;
+constexpr int kDashLength = 4;
 constexpr int kMaxScaleWithoutScanner = 200;
 // In centimetres.
 constexpr float kWholeImageTolerance = 0.01f;
@@ -56,6 +57,19 @@ void SetLength(int& low, int& high, int side, int length) {
         low = high - length;
     else
         high = low + length;
+}
+
+// Black on white, to be seen on any photograph. `dash` is its length along the line and 0 across it.
+void DrawDashes(CDC& dc, const CRect& line, CSize dash) {
+    const CRect visible = line & GetClipBox(&dc);
+    if (visible.IsRectEmpty()) return;
+    dc.FillSolidRect(visible, RGB(255, 255, 255));
+    // The pattern begins at the image's edge, so that partial repaints fit together.
+    CRect piece = visible;
+    if (dash.cx > 0) SetLength(piece.left -= piece.left % (2 * dash.cx), piece.right, 1, dash.cx);
+    if (dash.cy > 0) SetLength(piece.top -= piece.top % (2 * dash.cy), piece.bottom, 1, dash.cy);
+    for (; piece.left < visible.right && piece.top < visible.bottom; piece += dash + dash)
+        dc.FillSolidRect(piece & visible, RGB(0, 0, 0));
 }
 
 // An edge that was once a whole pixel must not come back as the one before it.
@@ -125,20 +139,16 @@ bool CCropTracker::SetCursor(UINT hitTest) const {
 
 // ---- Drawing
 
-// Black dots on white, to be seen on any photograph.
 void CCropTracker::Draw(CDC& dc) const {
     const CRect rect = Normalized(m_rect);
     if (rect.IsRectEmpty()) return;
     if (m_pView && (rect.Width() > GetBounds().Width() || rect.Height() > GetBounds().Height())) return;
-    const int saved = dc.SaveDC();
-    dc.SelectStockObject(NULL_BRUSH);
-    CPen line(PS_SOLID, m_pOwner->ScaleToClient(1), RGB(255, 255, 255));
-    CPen dots(PS_DOT, m_pOwner->ScaleToClient(1), RGB(0, 0, 0));
-    for (CPen* pen : {&line, &dots}) {
-        dc.SelectObject(pen);
-        dc.Rectangle(rect);
-    }
-    dc.RestoreDC(saved);
+    const int width = m_pOwner->ScaleToClient(1);
+    const int dash = m_pOwner->ScaleToClient(kDashLength);
+    for (const int y : {rect.top, rect.bottom - width})
+        DrawDashes(dc, {rect.left, y, rect.right, y + width}, {dash, 0});
+    for (const int x : {rect.left, rect.right - width})
+        DrawDashes(dc, {x, rect.top, x + width, rect.bottom}, {0, dash});
 }
 
 // The preview repaints fast enough to show the mask moving.

@@ -125,10 +125,12 @@ bool CPreview::ResizeOffscreen(CSize size) {
     if (m_ImageDIB.HasBits() && m_ImageDIB.GetSize() == size && m_ImageDIB.GetOrientation() == orientation)
         return true;
     EndRealTimeAdjustment();
+    if (m_pHiresRenderer) m_pHiresRenderer->Reset();
 
-    // The copy in between has the smaller of the two sizes.
-    CPreviewImageDIB former;
-    if (m_bHasImage && m_ImageDIB.HasBits()) {
+    // By way of the shadow picture, in the smaller of the two sizes.
+    CPreviewImageDIB& former = m_ShadowImageDIB;
+    const bool keepsPixels = m_bHasImage && m_ImageDIB.HasBits() && !m_bShowShadowImage;
+    if (keepsPixels) {
         const bool shrinks = Area(size) < Area(m_ImageDIB.GetSize());
         const CSize kept = shrinks ? size : m_ImageDIB.GetSize();
         former.SetSize(kept.cx, kept.cy);
@@ -137,7 +139,7 @@ bool CPreview::ResizeOffscreen(CSize size) {
     }
     if (!SetDimensions(size.cx, size.cy)) return false;
     m_ImageDIB.SetOrientation(orientation);
-    if (former.HasBits())
+    if (keepsPixels && former.HasBits())
         m_ImageDIB.Resample(former);
     else
         std::ranges::fill(m_ImageDIB.GetPixels(), kEmptyByte);

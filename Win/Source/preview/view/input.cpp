@@ -78,7 +78,7 @@ void CPreview::ClickWithTool(UINT flags, CPoint point) {
 
 void CPreview::OnLButtonUp(UINT flags, CPoint point) {
     if (IsSlideShow() || HasOverlay()) return;
-    FinishPendingTool();
+    EndPan();
     if (CToolHandler* handler = GetActiveHandler()) handler->HandleLButtonUp(flags, point);
     if (CColorInfoPickToolHandler* points = GetCompetingPointTool()) points->HandleLButtonUp(flags, point);
 }
@@ -93,7 +93,7 @@ void CPreview::OnMouseMove(UINT flags, CPoint point) {
     const bool isButtonDown = flags & MK_LBUTTON;
     if (HasOverlay() || (isButtonDown && IsGridDragKeyDown())) return;
     if (m_bPanning && isButtonDown && IsShiftKeyDown()) return PanPreview(point);
-    if (m_bPanning) FinishPendingTool();
+    if (m_bPanning) EndPan();
     MoveTool(flags, point);
 }
 
@@ -184,10 +184,6 @@ void CPreview::ShowPanCursor() {
     if (!std::exchange(m_bPanCursor, true)) m_hSavedCursor = former;
 }
 
-void CPreview::RestoreCursor() {
-    if (std::exchange(m_bPanCursor, false)) SetCursor(m_hSavedCursor);
-}
-
 void CPreview::StartPan(CPoint point) {
     ShowPanCursor();
     m_bPanning = true;
@@ -199,8 +195,12 @@ void CPreview::PanPreview(CPoint point) {
 }
 
 void CPreview::FinishPendingTool() {
+    if (m_bPanning && !IsPrimaryButtonDown()) EndPan();
+}
+
+void CPreview::EndPan() {
     m_bPanning = false;
-    RestoreCursor();
+    if (std::exchange(m_bPanCursor, false)) SetCursor(m_hSavedCursor);
 }
 
 // ---- The grid
@@ -298,6 +298,6 @@ bool CPreview::HandleShortcut(UINT key) {
 
 bool CPreview::HandleKeyUp(UINT key) {
     if (key != VK_SHIFT) return false;
-    FinishPendingTool();
+    EndPan();
     return true;
 }

@@ -15,6 +15,7 @@ namespace {
 // Of 255: how bright the image stays outside the crop.
 constexpr std::uint8_t kMaskBrightness = 100;
 constexpr int kRowsPerTask = 128;
+constexpr std::size_t kColumnsPerStrip = 64;
 
 void TurnClockwise(double& x, double& y, int degrees) {
     for (; degrees > 0; degrees -= 90)
@@ -41,6 +42,13 @@ std::vector<std::size_t> MapAxis(const CPreviewImageDIB& target, const CPreviewI
     return offsets;
 }
 
+void GatherPixels(const std::uint8_t* from, std::span<const std::size_t> offsets, std::uint8_t* to) {
+    for (const std::size_t offset : offsets) {
+        std::memcpy(to, from + offset, CImageDIB::kPixelBytes);
+        to += CImageDIB::kPixelBytes;
+    }
+}
+
 }  // namespace
 
 Orientation Orientation::Current() {
@@ -62,19 +70,15 @@ void CPreviewImageDIB::Resample(const CPreviewImageDIB& source) {
     if (!HasBits() || !source.HasBits()) return;
     const std::vector<std::size_t> columns = MapAxis(*this, source, true);
     const std::vector<std::size_t> rows = MapAxis(*this, source, false);
+    // A quarter turn reads down the source's columns, which only narrow strips keep in the cache.
+    const bool crossed = m_orientation.IsSideways() != source.m_orientation.IsSideways();
+    const std::size_t strip = crossed ? kColumnsPerStrip : columns.size();
     ParallelFor(0, GetHeight(), kRowsPerTask, [&](int first, int end) {
-        const std::size_t rowBytes = GetRowBytes();
-        for (int row = first; row < end; ++row) {
-            std::uint8_t* to = GetBits() + row * rowBytes;
-            if (row > first && rows[row] == rows[row - 1]) {
-                std::memcpy(to, to - rowBytes, rowBytes);
-                continue;
-            }
-            const std::uint8_t* from = source.GetBits() + rows[row];
-            for (const std::size_t column : columns) {
-                std::memcpy(to, from + column, kPixelBytes);
-                to += kPixelBytes;
-            }
+        for (std::size_t left = 0; left < columns.size(); left += strip) {
+            const auto part = std::span(columns).subspan(left, std::min(strip, columns.size() - left));
+            for (int row = first; row < end; ++row)
+                GatherPixels(source.GetBits() + rows[row], part,
+                             GetBits() + std::size_t{GetRowBytes()} * row + kPixelBytes * left);
         }
     });
 }

@@ -1,28 +1,8 @@
 #include "Win/Source/preview/view/preview_updater.h"
 
-#include <cstring>
-
 #include "Win/Cross/Source/diagnostics/exception_report.h"
 #include "Win/Cross/Source/threads/thread_manager.h"
 #include "engine/foundation/application_services.h"
-
-PixelLookup::PixelLookup(const LevelTables& tables) {
-    for (std::size_t level = 0; level < tables.red.size(); ++level) {
-        m_tables[0][level] = tables.blue[level];
-        m_tables[1][level] = std::uint32_t{tables.green[level]} << 8;
-        m_tables[2][level] = std::uint32_t{tables.red[level]} << 16;
-    }
-}
-
-void PixelLookup::Apply(std::span<const std::uint8_t> from, std::uint8_t* to) const {
-#pragma GCC unroll 4
-    for (std::size_t place = 0; place < from.size(); place += CImageDIB::kPixelBytes) {
-        std::uint32_t pixel;
-        std::memcpy(&pixel, &from[place], sizeof pixel);
-        pixel = m_tables[0][pixel & 0xFF] | m_tables[1][pixel >> 8 & 0xFF] | m_tables[2][pixel >> 16 & 0xFF];
-        std::memcpy(to + place, &pixel, sizeof pixel);
-    }
-}
 
 CPreviewUpdater::CPreviewUpdater() {
     CreatePreviewUpdateThread();
@@ -84,16 +64,16 @@ void CPreviewUpdater::RunWorker() {
     }
 }
 
-PixelLookup CPreviewUpdater::TakeTables() {
+LevelTables CPreviewUpdater::TakeTables() {
     const std::lock_guard lock(m_tablesLock);
     m_nPending = 0;
-    return PixelLookup(m_tables);
+    return m_tables;
 }
 
 bool CPreviewUpdater::RedrawVisibleArea(bool mayAbandon) {
     const std::lock_guard lock(m_backupLock);
     if (!m_bActive) return true;
-    const PixelLookup lookup = TakeTables();
+    const PixelLookup lookup(TakeTables());
     CSingleLock pictureLock(&m_pSourceDIB->GetMutex(), true);
     if ((m_rcBackup & m_pSourceDIB->GetRect()) != m_rcBackup) return true;
 

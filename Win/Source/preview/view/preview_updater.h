@@ -9,24 +9,8 @@
 #include <vector>
 
 #include "Win/Source/preview/preview.h"
+#include "Win/Source/preview/view/pixel_lookup.h"
 #include "platform/base/thread.h"
-
-struct LevelTables {
-    LevelTable red;
-    LevelTable green;
-    LevelTable blue;
-};
-
-// Pixels of four bytes (blue, green, red, unused) through lookup tables.
-class PixelLookup {
-public:
-    explicit PixelLookup(const LevelTables& tables);
-    void Apply(std::span<const std::uint8_t> from, std::uint8_t* to) const;
-
-private:
-    // Each entry is shifted to its channel's place.
-    std::array<std::array<std::uint32_t, 256>, 3> m_tables;
-};
 
 class CPreviewUpdater {
 public:
@@ -47,7 +31,7 @@ private:
     void CreatePreviewUpdateThread();
     bool TakeBackup(CPreview& view);
     void RunWorker();
-    PixelLookup TakeTables();
+    LevelTables TakeTables();
     // False when it gave up for newer tables.
     bool RedrawVisibleArea(bool mayAbandon);
 

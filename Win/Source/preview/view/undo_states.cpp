@@ -69,7 +69,12 @@ void CPreview::RestoreSetupState(const CSetupState* state, bool undo) {
     if (!command.RestoreSnapshot(GetImageCorrection(), GetImageDescription(), index) || index == -1) return;
     GetImageData()->UpdateColorWorld();
 
-    if (Orientation::Current().rotation != m_nRotation) UpdateGeometry();
+    if (Orientation::Current().rotation != m_nRotation) {
+        const bool wasFitted = IsFitted();
+        UpdateGeometry();
+        if (wasFitted) FitToPage();
+        m_pPreviewWindow->ShowZoomPercent();
+    }
     m_pCropTracker->UpdateFromCrop();
     m_pPreviewWindow->UpdateFromImageSetting(false);
     if (undo ? command.UndoIt() : command.DoIt()) GetApp()->UpdateToolWindows();

@@ -183,7 +183,7 @@ void CPreview::ZoomAboutCentre(float zoom) {
 void CPreview::FitToPage() {
     if (m_bShowShadowImage) return;
     LockRedraw();
-    FitZoom();
+    SetZoom(GetFitZoom());
     FinishZoom();
 }
 
@@ -193,16 +193,11 @@ void CPreview::FinishZoom() {
 }
 
 bool CPreview::IsFitted() const {
-    const CSize client = GetClientRect().Size();
-    // Zooms are whole tenths of a percent, so the image may stay short of the edge by one such step.
-    const auto reaches = [](int room, int length, int base) {
-        return length <= room && room - length <= base / 1000 + 1;
-    };
-    return reaches(client.cy, m_rcImage.Height(), m_szBaseImage.cy) ||
-           reaches(client.cx, m_rcImage.Width(), m_szBaseImage.cx);
+    const CSize fitted = GetZoomedSize(GetFitZoom());
+    return std::abs(fitted.cx - m_rcImage.Width()) <= 1 && std::abs(fitted.cy - m_rcImage.Height()) <= 1;
 }
 
-bool CPreview::FitZoom() {
+float CPreview::GetFitZoom() const {
     const CSize room = GetClientSizeWithoutBars();
     const auto largest = [](int length, int base) { return (length + 1) * 1000 / base; };
     auto zoom = static_cast<float>(
@@ -210,7 +205,7 @@ bool CPreview::FitZoom() {
     // One pixel too many would bring both scroll bars.
     while (zoom > 1 && (GetZoomedSize(zoom).cx > room.cx || GetZoomedSize(zoom).cy > room.cy))
         --zoom;
-    return SetZoom(zoom) != ZoomResult::kUnchanged;
+    return zoom;
 }
 
 void CPreview::LockRedraw() {

@@ -182,13 +182,14 @@ TEST_F(ToolWindow, DetailPickerGivesFractionsInsideThePicture) {
         std::pair<double, double> position;
     } detail;
     ASSERT_TRUE(m_preview.Create(nullptr, "", WS_CHILD | WS_VISIBLE, CRect(0, 0, 100, 100), &m_form, 1));
-    m_preview.SetScrollSizes(MM_TEXT, CSize(400, 200));
-    m_preview.ScrollToPosition(CPoint(60, 40));
+    m_preview.SetZoom(125);
+    ASSERT_TRUE(m_preview.GetImageRect() == CRect(0, 0, 384, 256));
+    m_preview.ScrollToPosition(CPoint(56, 54));
     CPreviewPickToolHandler picker(&m_preview, nullptr, &detail);
     picker.HandleMouseMove(0, CPoint(40, 10));
     EXPECT_EQ(detail.position, std::pair(0.25, 0.25));
     picker.HandleMouseMove(0, CPoint(900, -70));
-    EXPECT_EQ(detail.position, std::pair(399.0 / 400, 0.0));
+    EXPECT_EQ(detail.position, std::pair(383.0 / 384, 0.0));
     EXPECT_FALSE(picker.OnSetCursor(&m_preview, HTVSCROLL, WM_MOUSEMOVE));
     EXPECT_TRUE(picker.OnSetCursor(&m_preview, HTCLIENT, WM_MOUSEMOVE));
 }
