@@ -109,9 +109,9 @@ Shot CSimulatedBack::RecallShot(int rotation, SensorShift shift, std::uint32_t n
 SensorShift CSimulatedBack::GetShift(int shotCount, int index) const {
     const SensorOptics& optics = GetSensorModel().optics;
     const bool isLarge = optics.width * optics.height > kLargeSensorPixels;
-    if (shotCount == 16) return (isLarge ? kLargeSixteenShots : kSixteenShots)[index % 16];
+    if (shotCount == 16) return isLarge ? kLargeSixteenShots[index % 16] : kSixteenShots[index % 16];
     if (shotCount != 4) return {};
-    const SensorShift pixels = (isLarge ? kLargeFourShots : kFourShots)[index % 4];
+    const SensorShift pixels = isLarge ? kLargeFourShots[index % 4] : kFourShots[index % 4];
     return {2 * pixels.x, 2 * pixels.y};
 }
 

@@ -15,7 +15,6 @@ namespace {
 // Of each shot's part of the progress.
 constexpr double kExposureShare = 0.2;
 constexpr std::uint8_t kTraceExposure = 2;
-constexpr std::uint8_t kMatchLevelsFlag = 0x10;
 // A position frame that doesn't match the one before it.
 constexpr BackResult kSceneMoves = BackResult::kShotError2;
 
@@ -235,8 +234,7 @@ BackResult CShotDriver::FinishCorrectedImage(std::int32_t shot) {
         if (sink) sink(m_processor.GetSampledSize().height, 0, 0, nullptr);
     }
     if (!m_series) return BackResult::kOK;
-    const bool matchLevels = gCameraPreferences && gCameraPreferences->m_nMultiShotFlags & kMatchLevelsFlag;
-    if (!m_series->AddShot(m_processor, &means, nullptr, matchLevels)) return BackResult::kFailed;
+    if (!m_series->AddShot(m_processor, &means, nullptr, true)) return BackResult::kFailed;
     m_processor.SetMovedPixels(m_series->GetMovedSites());
     return BackResult::kOK;
 }

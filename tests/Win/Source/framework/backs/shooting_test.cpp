@@ -1,6 +1,6 @@
 // What a photographer does with a back besides a plain capture.
-#include "engine/camera/live_video/back_live_video.h"
 #include "engine/pipeline/live_video/live_video_params.h"
+#include "engine/rawprocessing/raw_processor.h"
 #include "tests/Win/Source/framework/backs/back_fixture.h"
 
 namespace {
@@ -8,7 +8,47 @@ namespace {
 using testing::IsEmpty;
 
 class Shooting : public BackFixture, public testing::WithParamInterface<Family> {};
-class ShootingWithControls : public Shooting {};
+
+class ShootingWithControls : public Shooting {
+protected:
+    // The fourth frame, when the exposure has settled.
+    ImagePixels Watch(const LiveVideoRequest& request) {
+        EXPECT_TRUE(camera->ConfigureLiveVideo(request));
+        const CLiveVideoParams& settings = camera->GetLiveVideoSettings(request.detail);
+        ImagePixels frame;
+        frame.width = settings.columns;
+        frame.height = settings.rows;
+        frame.channels = 4;
+        frame.samples.resize(4 * frame.width * frame.height);
+        int frames = 0;
+        for (int turn = 0; turn < 200 && frames < 4; ++turn, clock.Advance(20)) {
+            frames += camera->ReadLiveFrame(request.detail, frame.samples.data(), 4 * frame.width, nullptr) ==
+                      LiveFrame::kConverted;
+        }
+        EXPECT_EQ(frames, 4);
+        return frame;
+    }
+};
+
+TEST_P(Shooting, ARegionPreviewShowsTheScene) {
+    Attach(GetParam());
+    ASSERT_TRUE(Connect());
+    const ImageSize size = camera->GetImageSize(false);
+    ImagePixels preview;
+    const auto collect = [&](int firstRow, int rowCount, int width, const std::uint16_t* pixels) {
+        if (!pixels) return;
+        preview.width = width;
+        preview.height = firstRow + rowCount;
+        preview.samples.resize(3 * width * firstRow);
+        for (int i = 0; i < 3 * width * rowCount; ++i)
+            preview.samples.push_back(pixels[i] >> 8);
+    };
+    camera->SetCaptureRect({collect, 4, camera->GetRawProcessor()->GetActiveRect()});
+    ASSERT_EQ(camera->Capture(CaptureType::kRegionPreview, nullptr, 12, nullptr), CaptureResult::kOK);
+    EXPECT_EQ((ImageSize{preview.width, preview.height}), (ImageSize{size.width / 4, size.height / 4}));
+    // An old back's gets no channel gains.
+    if (GetParam() != Family::Old) ExpectChart(preview);
+}
 
 TEST_P(Shooting, APictureThatWasTakenAtTheCameraIsFetched) {
     Attach(GetParam());
@@ -43,23 +83,22 @@ TEST_P(ShootingWithControls, LiveVideoShowsTheSceneAndACaptureFollows) {
     Attach(GetParam());
     ASSERT_TRUE(Connect());
     const ImageSize sensor = camera->GetImageSize(false);
-    for (const int binning : {7, 6}) {
-        SCOPED_TRACE(binning);
-        if (GetParam() == Family::Old && binning % 2 == 0) break;
-        ASSERT_TRUE(camera->ConfigureLiveVideo({.binning = binning, .rows = 100, .columns = 100}));
-        const CLiveVideoParams& settings = camera->GetLiveVideoSettings();
-        ImagePixels frame{
-            .width = settings.columns, .height = settings.rows, .channels = 4, .samples{}, .profile{}};
-        EXPECT_NEAR(frame.width, sensor.width / binning, 2);
-        frame.samples.resize(4 * frame.width * frame.height);
-        int frames = 0;
-        for (int turn = 0; turn < 200 && frames < 4; ++turn, clock.Advance(20))
-            frames += camera->ReadLiveFrame(false, frame.samples.data(), 4 * frame.width, nullptr) ==
-                      LiveFrame::kConverted;
-        ASSERT_EQ(frames, 4);
-
+    ScenePicture whole({});
+    whole.width = sensor.width;
+    whole.height = sensor.height;
+    const auto [left, top] = whole.Locate({0.32f, 0.845f});
+    const auto [right, bottom] = whole.Locate({0.64f, 0.965f});
+    std::vector<LiveVideoRequest> requests = {{.binning = 7, .rows = 1, .columns = 1},
+                                              {true, 1, top, left, (bottom - top) & ~3, (right - left) & ~3}};
+    if (GetParam() == Family::Bank) requests.push_back({.binning = 6, .rows = 1, .columns = 1});
+    for (const LiveVideoRequest& request : requests) {
+        SCOPED_TRACE(request.binning);
+        ScenePicture picture(Watch(request));
+        if (request.detail) {
+            std::tie(picture.width, picture.height) = std::tie(whole.width, whole.height);
+            std::tie(picture.left, picture.top) = std::tie(left, top);
+        }
         // The frame's bytes are blue, green and red, and so are the chart's primaries.
-        const ScenePicture picture(frame);
         for (int primary = 0; primary < 3; ++primary) {
             const std::array<double, 3> mean = picture.GetMean(GetChartPatch(12 + primary));
             EXPECT_EQ(std::ranges::max_element(mean) - mean.begin(), primary);
@@ -146,6 +185,15 @@ TEST_F(BankBackShooting, ItsDisplayAndItsWaitingPicturesReachTheHost) {
     EXPECT_EQ(BankBack().CountHeldImages(), 0);
     ExpectChart(SaveCards(File("Image 1.qvx"), "first.tif"), 0.25);
     ExpectChart(SaveCards(File("Image 2.qvx"), "second.tif"), 1);
+}
+
+TEST_F(BankBackShooting, ADigitalBodyGetsItsTimings) {
+    Attach(Family::Bank);
+    ASSERT_TRUE(Connect());
+    cameraPreferences.m_afShotParams = {3, 29, 91, 52, 47};
+    ASSERT_EQ(camera->SetCameraBody(kBodyDigital, false), BackResult::kOK);
+    ASSERT_EQ(Capture(), CaptureResult::kOK);
+    EXPECT_THAT(back->GetBody().timings, testing::ElementsAre(3, 29, 91, 52, 47));
 }
 
 }  // namespace
