@@ -111,6 +111,9 @@ void CCaptureFlow::SelectFileDevice(const CSourceInfo& source) {
         const std::string name = m_pCamera->CCamera::ComposeBackName(
             true, GetColorModelName(capture->m_nBackClass), serial.c_str());
         colors->SelectDevice(m_pCamera->GetFamilyText(capture->m_nModelCode), name, true);
+        // The system may have no profile under the name of the back that made the file. Without a name the
+        // family's profile applies; otherwise the image would be saved unconverted and untagged.
+        if (!colors->DeviceProfileAvailable()) colors->SetDeviceName("");
     } else if (source.GetSourceKind() == RawSourceKind::kFilmScan) {
         SelectScannerDevice(*colors, source);
     }

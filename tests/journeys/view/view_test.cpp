@@ -158,6 +158,28 @@ TEST_F(ViewJourney, HighResolutionShowsTheFilePixelOnPixel) {
     });
 }
 
+TEST_F(ViewJourney, ACroppedCaptureShowsItsFileFittedAndInHighResolution) {
+    Connect([](SimulatedDevices& devices) { devices.Attach<CSimulatedBankBack>(BackSetup{.stored = {}}); });
+    Run([&](User& user) {
+        user.WaitUntil([] { return Form().IsCameraInUse(); });
+        user.WaitUntilIdle();
+        user.Select(user.Control(Form(), kTypeCombo), "Single Shot");
+        Press(user, kCaptureButton);
+        user.Choose("Image > Process");
+        user.WaitUntil([] { return View().IsHiresModeOn(); });
+        Press(user, kRotateClockwise);
+        SetContrast(user, 15);
+        user.Drag(View(), At(0.1, 0.2), At(0.7, 0.9));
+        SaveAs(user, "capture.tif");
+        const ImagePixels file = Load("capture.tif");
+        for (const float percent : {20, 50, 100, 200}) {
+            Act(user, [percent] { View().SetZoomPercent(percent); });
+            EXPECT_LT(CompareWithFile(user, file), percent < 100 ? 4 : 1.5) << percent;
+        }
+        user.SavePicture("view_capture");
+    });
+}
+
 TEST_F(ViewJourney, ZoomingAndPanningPaintWhileTheRenderingIsStillUnderWay) {
     Run([&](User& user) {
         OpenRawScan(user);
