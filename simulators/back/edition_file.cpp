@@ -44,7 +44,6 @@ enum Tag : std::uint16_t {
 };
 enum MakerTag : std::uint16_t {
     kIsCorrected = 1,
-    kTurn = 4,
     kWhiteBalanceCode = 5,
     kKelvin = 6,
     kGains = 13,
@@ -144,7 +143,6 @@ void WriteCaptureValues(Bytes& file, const EditionFileFacts& facts) {
     constexpr int daylight = 5700;
     Directory maker;
     maker.Add(kIsCorrected, kByte, {1});
-    maker.Add(kTurn, kShort, {1 + facts.rotation / 90});
     maker.Add(kWhiteBalanceCode, kShort, {daylight});
     maker.Add(kKelvin, kShort, {daylight});
     maker.AddFixedPoint(kGains, facts.optics.hostGains);
