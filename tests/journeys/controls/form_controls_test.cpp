@@ -230,8 +230,9 @@ TEST_F(FormControls, ACaptureKeepsItsPixelsAtAnyResolution) {
         ShowUnit(user, 2);
         const std::vector<std::string> expected = Size();
         user.SavePicture("camera_empty");
+        user.Click(user.Control(Form(), kZoom));
         user.Press(VK_F6);
-        EXPECT_EQ(Text(FormItem::kTypeCombo), "Single Shot");
+        ASSERT_EQ(Text(FormItem::kTypeCombo), "Single Shot");
         user.Press(VK_F9);
         user.WaitUntil([] { return View().HasImage(); });
         WaitForPicture(user);
@@ -396,6 +397,9 @@ TEST_F(FormControls, TheCompactSheetCorrectsAndSizesTheImage) {
         EXPECT_EQ(Correction().GetBrightness(), 50);
         EXPECT_GT(brightness(), before + 10);
         user.SavePicture("corrections_page");
+        user.Press(VK_LEFT);
+        WaitForPicture(user);
+        EXPECT_EQ(Correction().GetBrightness(), 49);
 
         user.Do([&] { sheet.DestroyWindow(); });
         Sheet second("", nullptr, Sheet::kOutputPage);

@@ -107,6 +107,23 @@ TEST_F(FormLooks, TheMaximizedPictureLeavesAColumnThatHidesItself) {
     });
 }
 
+TEST_F(FormLooks, TheFocusMeterTurnsRedAndKeepsItsMarkerInSight) {
+    m_devices = "scanner";
+    Run([&](User& user) {
+        CAutoFocusIndicator& meter = Form().GetControls().focusMeter;
+        const int half = meter.GetClientRect().Height() / 2;
+        const auto colourAt = [&](int value, int y) {
+            user.Do([&] { meter.SetValue(value); });
+            user.WaitUntilIdle();
+            return user.GetPixel(meter, {4, y});
+        };
+        EXPECT_EQ(colourAt(69, half + half * 69 / 100), RGB(0, 156, 0));
+        EXPECT_EQ(colourAt(-70, half - half * 70 / 100), RGB(234, 0, 0));
+        EXPECT_EQ(colourAt(180, meter.GetClientRect().Height() - 1), RGB(234, 0, 0));
+        EXPECT_EQ(colourAt(CAutoFocusIndicator::kBlank, half), GetSysColor(COLOR_BTNFACE));
+    });
+}
+
 TEST_F(FormLooks, ThePanelScrollsInALowWindow) {
     m_screenSize = {900, 420};
     Run([&](User& user) {

@@ -96,7 +96,10 @@ void CPreviewWindow::ChangeCaptureType(int item) {
     const bool isSwitching = HasState(kStateSwitching);
     m_pCaptureFlow->SetTemporary(m_bTemporaryCapture && !isSwitching);
     // An image that is shown keeps its own size until the next capture.
-    if (!isSwitching && IsCameraMode() && !m_pPreview->HasImage()) m_pCaptureFlow->UpdatePreviewGeometry();
+    if (!isSwitching && IsCameraMode() && !m_pPreview->HasImage()) {
+        m_pCaptureFlow->UpdatePreviewGeometry();
+        FitNewImage();
+    }
     UpdateOutputSize();
 }
 

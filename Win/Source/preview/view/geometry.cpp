@@ -63,7 +63,7 @@ void CPreview::UpdateGeometry(bool setDimensions) {
     }
     if (setDimensions) AdjustOffScreenToFrame();
     UnlockRedraw(false);
-    RefreshOffScreenParamWindow();
+    TraceOffScreenParam(__func__, __LINE__);
 }
 
 // Also tells the source how large its preview is.
