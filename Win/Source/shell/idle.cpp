@@ -29,8 +29,8 @@ bool CApp::OnIdle(long count) {
     CPreviewWindow* form = GetPreviewWindow();
     if (IsAppQuitting() || !form || !form->GetCaptureFlow()) return more;
     // PENDING(tools): the active one of the two live-video windows refreshes its picture and asks for more.
-    // PENDING(browser): both thumbnail windows refresh their lists of locations, and a waiting request for the
-    // Modify dialog runs.
+    // PENDING(browser): both thumbnail windows refresh their lists of locations, and a waiting request for
+    // the Modify dialog runs.
     m_pToolWindows->TrackFocus();
     form->FinishPendingTool();
     // The work may show a message, whose loop comes here again.
