@@ -163,8 +163,9 @@ TEST_F(CameraTest, PollFollowsABankBack) {
     };
     bank.Put(0x2C, 4, 1, 131);
     bank.Put(0x2C, 9, 2, 200);
-    EXPECT_EQ(poll(0x0301, 0), BackStatus::kReady);
+    // This back has no calibration to copy, so its first restart has been dealt with already.
     EXPECT_EQ(poll(0x0301, 0), BackStatus::kSettingsTakenOver);
+    EXPECT_EQ(poll(0x0301, 0), BackStatus::kReady);
     EXPECT_EQ(camera.GetCameraBody(), 131);
     EXPECT_NEAR(camera.GetExposureScale(), 200, 1e-3);
     EXPECT_EQ(camera.GetBackStatus(), BackStatus::kReady);
