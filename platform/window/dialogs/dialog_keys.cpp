@@ -59,7 +59,7 @@ bool IsRadioStop(CWnd& control) {
         return !ToButton(sibling) || !ToButton(sibling)->IsRadio() || !sibling->IsWindowEnabled() ||
                !sibling->IsWindowVisible();
     });
-    return group.front() == &control &&
+    return !group.empty() && group.front() == &control &&
            std::ranges::none_of(group, [](const CWnd* sibling) { return ToButton(sibling)->m_check != 0; });
 }
 

@@ -15,6 +15,13 @@ constexpr UINT kPageButtons[2][4] = {{1003, 1045, 1062, 2016}, {1009, 2001, 2019
 
 }  // namespace
 
+// The pages are members, and are gone before the base class could let go of them.
+CControlLiteSheet::~CControlLiteSheet() {
+    DestroyWindow();
+    while (GetPageCount() > 0)
+        RemovePage(GetPageCount() - 1);
+}
+
 bool CControlLiteSheet::CreateInRect(const CRect& rect, CWnd* parent) {
     if (GetPageCount() == 0) {
         AddPage(&m_corrections);

@@ -12,7 +12,7 @@ public:
 
     explicit CControlLiteSheet(const char* caption = "", CWnd* parent = nullptr, UINT firstPage = 0)
         : CPropertySheet(caption, parent, firstPage) {}
-    ~CControlLiteSheet() override { DestroyWindow(); }
+    ~CControlLiteSheet() override;
 
     bool CreateInRect(const CRect& rect, CWnd* parent);
     void RefreshPages(Page which);
