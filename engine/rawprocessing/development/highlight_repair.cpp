@@ -27,7 +27,7 @@ public:
         : m_image(image), m_clipMap(clipMap), m_radius(radius), m_distances(image.width) {}
 
     void operator()(const std::uint16_t* const* rows, std::int32_t y, std::uint16_t* output) {
-        if (y < m_radius || y >= m_image.height - m_radius || !MeasureDistances(y)) return;
+        if (y < m_radius || y >= m_image.height - 2 * m_radius || !MeasureDistances(y)) return;
         for (std::int32_t x = m_radius; x < m_image.width - m_radius; ++x) {
             if (m_distances[x] > m_radius || IsInsideWhite(rows[0] + 3 * x, x)) continue;
             DiscAverage(rows, x, m_distances[x] > 1, output + 3 * x);

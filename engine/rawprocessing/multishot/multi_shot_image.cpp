@@ -70,8 +70,8 @@ void CMultiShotImage::SetTarget(std::span<std::uint16_t> target, std::int32_t st
     const bool fits = width > 0 && height > 0 && stride / 3 >= width &&
                       std::int64_t{stride} * (height - 1) + 3 * width <= std::ssize(target);
     m_target = fits ? RgbImage{target.data(), width, height, stride} : RgbImage();
-    // No sensor is this wide: such a target has two pixels for each sample.
-    const std::int32_t scale = width > 6000 ? 2 : 1;
+    // No sensor is this long: such a target has two pixels for each sample, however it is turned.
+    const std::int32_t scale = std::max(width, height) > 6000 ? 2 : 1;
     m_offsets = GetDefaultShotOffsets(m_Kind, std::int64_t{width / scale} * (height / scale) > 18000000);
 }
 

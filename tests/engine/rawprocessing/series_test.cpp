@@ -183,6 +183,11 @@ TEST_F(Series, LargeSensorsTakeAnotherPath) {
     EXPECT_EQ(series.GetShotOffsets()[0], (ShotOffset{1, 0}));
     Begin(4, 0);
     EXPECT_FALSE(series.AddShot(*processor, nullptr, nullptr, false));
+
+    // Sixteen shots of the smallest sensor, held upright.
+    CMultiShotImage upright(MultiShotKind::kSixteenShots, false, false);
+    upright.SetTarget(memory, 3 * 4096, 4096, 6144);
+    EXPECT_EQ(upright.GetShotOffsets()[0], (ShotOffset{0, 1}));
 }
 
 TEST_F(Series, DefectsTakeTheColourAroundThemAndKeepTheirBrightness) {
