@@ -152,6 +152,32 @@ TEST(DarkFrames, OneThatSawLightIsRefused) {
         sensor.processor.StartShot(0, RawShotKind::kStrictDarkTest);
         EXPECT_EQ(sensor.processor.FinishShot(), one.strict);
     }
+
+    // A level that jumps about is no straight line. The noise is that down the columns.
+    sensor.Fill(RawPlane::kDark, [](auto row, auto column) { return 900 + ((row + 22) / 32 % 2 ? -30 : 30) + (column % 2 ? 200 : -200); });
+    EXPECT_FALSE(sensor.processor.FinishShot());
+    EXPECT_NEAR(sensor.processor.GetDarkMean(), 900, 2);
+    EXPECT_EQ(sensor.processor.GetDarkNoise(), 30);
+}
+
+TEST(DarkFrames, TheNoiseOfOneLeavesOutTheWarmCornerAndSetsTheColourThresholds) {
+    TestPreferences preferences;
+    preferences.m_bMultiShotOption = true;
+    TestSensor sensor(100, 400);
+    sensor.Fill(RawPlane::kRaw, [](auto row, auto column) { return row < 25 && column < 25 ? 15000 : row % 2 ? 26 : -25; });
+    sensor.processor.FinishDarkSeries(DarkCorrection::kScaledBlackShot, nullptr);
+    std::int32_t low = 0;
+    std::int32_t high = 0;
+    EXPECT_TRUE(sensor.processor.NoiseLevels(low, high));
+    EXPECT_THAT((std::array<int, 3>{sensor.processor.GetDarkNoise(), low, high}), ElementsAre(25, 35, 140));
+}
+
+TEST(DarkFrames, ServiceFramesAreAddedAndSubtractedInTurn) {
+    TestSensor sensor(20, 20);
+    std::int32_t index = 0;
+    for (const std::int32_t level : {500, 300, 70})
+        sensor.Shoot([=](auto, auto) { return level; }, 99, index++, RawShotKind::kServiceAccumulation);
+    EXPECT_EQ(sensor.At(10, 10, RawPlane::kDark), 1100 + 500 - 300 + 70);
 }
 
 TEST(DarkFrames, BrightColumnsBecomeDefects) {
@@ -161,7 +187,10 @@ TEST(DarkFrames, BrightColumnsBecomeDefects) {
     });
     sensor.At(2, 5, RawPlane::kDark) = 9000;
     sensor.At(9, 5, RawPlane::kDark) = static_cast<std::uint16_t>(-5001);
+    CCCDCorrection& correction = sensor.processor.GetCCDCorrection();
+    correction.SetColumnRamps(Samples{20, 40});
     sensor.processor.DetectBrightColumns();
+    EXPECT_THAT(correction.GetColumnRamps(), ElementsAre(ColumnRamp{20, 356, 510, 80, 80}, ColumnRamp{40, 510, 510, 0, 0}));
     EXPECT_EQ(sensor.processor.MarkDarkOutliers(DarkCorrection::kScaledBlackShot), 201);
     EXPECT_TRUE(sensor.processor.GetDefectMap().IsMarked(306, 20));
 }
@@ -196,7 +225,7 @@ protected:
     ~BadColumns() override { ResetApplicationStandIn(); }
 
     // The band begins at column 10 and row 4. A trap is brightest where it begins.
-    void Detect(std::int32_t startRow, std::int32_t rows = 1000) {
+    void Detect(std::int32_t startRow, std::int32_t rows = 1000, std::int32_t serial = 2000000, std::int32_t stripes = 0) {
         Samples frame(std::size_t{200} * rows);
         for (std::int32_t i = 0; i < 200 * rows; ++i) {
             const std::int32_t row = i / 200 - 4;
@@ -204,9 +233,10 @@ protected:
                        (i % 200 != 60 || row < startRow ? 0
                         : row == startRow               ? 900
                                                         : 300);
+            frame[i] += NoiseAt(0, i % 200, stripes) + (i % 200 == 60 ? 20 * stripes : 0);
             if (i % 200 == 60 && row == startRow - 1) frame[i] += 200;
         }
-        sensor.processor.CorrectColumns({200, 12, 10, 5000, 2000000}, frame);
+        sensor.processor.CorrectColumns({200, 12, 10, 5000, serial}, frame);
     }
     std::vector<std::tuple<std::int32_t, std::int32_t, std::int32_t>> Entries() const {
         std::vector<std::tuple<std::int32_t, std::int32_t, std::int32_t>> entries;
@@ -234,6 +264,13 @@ TEST_F(BadColumns, AreFoundWithTheirStartAndForgetItWhenItMoves) {
     EXPECT_EQ(factory.files.size(), 2U);
     EXPECT_FALSE(columns.AddColumn(52));
     EXPECT_TRUE(columns.AddColumn(47));
+}
+
+TEST_F(BadColumns, AStripedFrameTellsNothingAndTheInternalModelsBandBeginsLower) {
+    Detect(200, 1000, 2000000, 900);
+    EXPECT_TRUE(Entries().empty());
+    Detect(650, 1500, 2003000);
+    EXPECT_THAT(Entries(), ElementsAre(FieldsAre(50, 650 - 510, 0)));
 }
 
 TEST_F(BadColumns, ALowBandGivesNoStart) {

@@ -102,6 +102,54 @@ TEST_F(CCDModel, GainsFollowTheLevelAndTheCell) {
     EXPECT_EQ(sensor.At(14, 40), 3000);
 }
 
+TEST_F(CCDModel, EachKindOfDataReturnsItsCharge) {
+    const Samples noTable = {0, 1, 1, 0, 0, 0, 400, 0};
+    const Samples constantLoss = {2, 1, 1, 0, 0, 0, 400, 0, 1000, 8192, 3000, 8192};
+    const Samples modelWithoutSections = {0, 1, 1, 4, 0, 0, 0, 0, 0, 60000, 0xFFFF, 3000, 1, 0, 0, 0};
+    Samples withHighLoss = data;
+    withHighLoss[data.size() - 2] = 10240;
+    const struct {
+        CCDCalibrationBlock block;
+        bool fixedSections;
+        std::int32_t level, fromNowhere, fromBelow, fromRight;
+    } cases[] = {{{3, 1, kTable}, false, 2000, 2000 * 300 >> 15, 0, 0},
+                 {{3, 2, Joined({noTable, kTable})}, false, 3000, 0, 3000 * 500 >> 15, 0},
+                 // The first section is read at 0.9 times the level.
+                 {{3, 2, Joined({noTable, kTable})}, true, 3000, 0, 3000 * 440 >> 15, 0},
+                 // A quarter that was lost is a third of what is left.
+                 {{4, 3, Joined({kTable, constantLoss, modelWithoutSections})}, false, 15000, 0, 4999, 10 * 60 * 15000 >> 20},
+                 // Halfway from the second breakpoint to full scale.
+                 {{7, 3, withHighLoss}, false, 42768, 0, 42768 * 6144 >> 15, 0}};
+    for (const auto& one : cases) {
+        correction.SetCalibration(&one.block, one.fixedSections);
+        sensor.Fill(RawPlane::kRaw, [&](auto, auto) { return one.level; });
+        correction.CorrectChargeTransfer(32, 10, 1, {});
+        EXPECT_THAT((std::array{sensor.At(32, 10) - one.level, one.level - sensor.At(33, 10), one.level - sensor.At(32, 11)}),
+                    testing::ElementsAre(one.fromNowhere + one.fromBelow + one.fromRight, one.fromBelow, one.fromRight));
+    }
+}
+
+TEST_F(CCDModel, AShotGetsTheGainsUpToTheFirstLevelThatIsNotLinear) {
+    TestPreferences preferences;
+    preferences.m_nDarkCorrectionMode = 0;
+    const Samples noTable = {0, 1, 1, 0, 0, 0, 400, 0};
+    const CCDCalibrationBlock block{4, 3, Joined({noTable, noTable, {3, 1, 1, 4, 0, 0, 0, 0, 0, 0, 0xFFFF, 3000, 1, 0, 0, 0},
+                                                  Samples(8, 4096), Samples(4, 8192), {6000, 8192, 8192, 8192}, Samples(8, 16384)})};
+    sensor.processor.SetCCDCalibration(&block, false);
+    sensor.Shoot([](auto, auto) { return 20000; });
+    EXPECT_NEAR(sensor.At(10, 40), 20000 * 30576 / 24000, 1);
+}
+
+TEST_F(CCDModel, OnlyEarlyDataNormalizeTheGainMap) {
+    const auto drift = [](auto row, auto column) { return ChannelAt(row, column) == kRedChannel && column > 27 ? 36000 : 30000; };
+    for (const std::uint16_t kind : {3, 2}) {
+        const CCDCalibrationBlock block{kind, 1, kTable};
+        sensor.Fill(RawPlane::kGain, drift);
+        sensor.processor.SetCCDCalibration(&block, false);
+        EXPECT_EQ(sensor.WorstError(drift, RawPlane::kGain) > 500, kind == 2);
+    }
+}
+
 TEST_F(CCDModel, WhatPassesTheEndOfTheDataIsLeftOut) {
     for (std::size_t size = 0; size < data.size(); ++size) {
         const CCDCalibrationBlock block{7, 3, Samples(data.begin(), data.begin() + size)};

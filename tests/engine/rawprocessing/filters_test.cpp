@@ -26,10 +26,10 @@ struct Picture {
     std::int32_t At(std::int32_t x, std::int32_t y, std::int32_t channel = 1) const {
         return image.Pixel(x, y)[channel];
     }
-    void Render(MultiShotKind kind, bool full) {
+    void Render(MultiShotKind kind, bool full, const ChannelGains& gains = {1, 1, 1}) {
         CMultiShotImage series(kind, true, false);
         series.SetTarget(samples, 3 * image.width, image.width, image.height);
-        ASSERT_TRUE(series.PrepareRendering(nullptr, nullptr) && series.Render(full, samples, nullptr));
+        ASSERT_TRUE(series.PrepareRendering(&gains, nullptr) && series.Render(full, samples, nullptr));
     }
 
     Samples samples;
@@ -57,6 +57,9 @@ TEST(SeriesFilters, TheFullRenderingSharpensButNotBesideHighlights) {
     EXPECT_NEAR(dot.At(10, 128), 10000 + 5000 + 4 * (5000 - 3183), 20);
     EXPECT_NEAR(dot.At(10, 127), 10000 + 1250 + 4 * (1250 - 1171), 20);
     EXPECT_NEAR(dot.At(5, 5), 10000, 1);
+    Picture fineDot = MakeDot(10000, 20000);
+    fineDot.Render(MultiShotKind::kSixteenShots, true);
+    EXPECT_NEAR(fineDot.At(10, 128), 10000 + 5000 + 4 * (5000 - 1456), 100);
 
     Picture highlight = MakeDot(62000, 63000);
     highlight.Render(MultiShotKind::kFourShots, true);
@@ -79,6 +82,37 @@ TEST(SeriesFilters, EachLightKernelAnswersADot) {
     Picture dot = MakeDot(10000, 26000);
     SmoothMicroStep(dot.image, nullptr, true, {});
     EXPECT_EQ(dot.At(10, 128), 10000 + 12000 - 2 * (32000 / 15));
+}
+
+TEST(SeriesFilters, TheLightRenderingBalancesAndThenFiltersAsThePreferencesSay) {
+    TestPreferences preferences;
+    preferences.m_bUseXYZMatrix = false;
+    const auto render = [&](MultiShotKind kind, std::uint8_t smoothing, bool positionCorrection, double dot) {
+        preferences.m_nSixteenShotSmoothing = smoothing;
+        preferences.m_bSixteenShotPositionCorrection = positionCorrection;
+        Picture picture = MakeDot(5000, dot / 2);
+        picture.Render(kind, false, {2, 2, 2});
+        return picture.At(10, 128);
+    };
+    EXPECT_EQ(render(MultiShotKind::kFourShots, 1, true, 19000), 20240);
+    EXPECT_EQ(render(MultiShotKind::kSixteenShots, 0, false, 19000), 23500);
+    EXPECT_EQ(render(MultiShotKind::kSixteenShots, 2, false, 26000), 17734);
+    Picture twice = MakeDot(10000, 19000);
+    SmoothChroma(twice.image, {.sharpening = SeriesSharpening::kUnsharpMask, .twoPasses = true}, {});
+    EXPECT_EQ(render(MultiShotKind::kSixteenShots, 0, true, 19000), twice.At(10, 128));
+
+    Picture zigzag(20, 20, [](auto x, auto, auto) { return x % 2 ? 12000 : 10000; });
+    zigzag.Render(MultiShotKind::kFourShots, false);
+    EXPECT_EQ(zigzag.At(10, 10), 11000);
+    Picture saturated(9, 9, [](auto, auto, auto channel) { return channel == kRedChannel ? 65535 : 300; });
+    saturated.Render(MultiShotKind::kFourShots, false);
+    EXPECT_EQ(saturated.At(4, 4), 65535);
+
+    preferences.m_bUseXYZMatrix = true;
+    preferences.m_bSharpenMultiShot = false;
+    Picture speck(20, 20, [](auto x, auto y, auto channel) { return x == 10 && y == 10 && channel == kBlueChannel ? 19000 : 10000; });
+    speck.Render(MultiShotKind::kFourShots, false);
+    EXPECT_NEAR(speck.At(11, 10, kBlueChannel) - speck.At(11, 10), 1000, 150);
 }
 
 TEST(SeriesFilters, ColourSpecksAreSpreadOrRemoved) {
@@ -122,6 +156,18 @@ TEST(SeriesFilters, APositionThatWasOffIsMovedBack) {
     EXPECT_GT((*kernels)[1][2].left - (*kernels)[1][2].right, 0.06);
     EXPECT_NEAR((*kernels)[0][1].left - (*kernels)[0][1].right, 0, 0.03);
 
+    // Without sharpening, the rendering only smooths once more with the neutral cross.
+    TestPreferences preferences;
+    preferences.m_bSharpenMultiShot = false;
+    const auto renderDot = [&](bool positionCorrection) {
+        preferences.m_bSixteenShotPositionCorrection = positionCorrection;
+        Picture dotted(600, 600, [&](auto x, auto y, auto) { return discs(x, y) + (x == 25 && y == 24 ? 16000 : 0); });
+        dotted.Render(MultiShotKind::kSixteenShots, true);
+        return dotted.At(25, 24) - discs(25, 24);
+    };
+    EXPECT_NEAR(renderDot(false), 16000 * 0.5, 200);
+    EXPECT_NEAR(renderDot(true), 16000 * (0.25 + 4 / 64.0), 300);
+
     const CXRect corner(0, 0, 12, 12);
     EXPECT_FALSE(BuildPositionKernels(*MeasurePositions(picture.image, corner, {}), corner));
 }
@@ -135,6 +181,29 @@ TEST(ColorSetup, EachSensorGetsItsCorrection) {
     EXPECT_EQ(CreateColorCorrection(6, 5700)->GetToneHigh(), preferences.m_fGammaHigh);
     preferences.m_bSimpleColorCorrection = true;
     EXPECT_TRUE(dynamic_cast<CSimpleColorCorrection*>(CreateColorCorrection(4, 5700).get()));
+}
+
+TEST(ColorSetup, ACaptureTakesThePreferencesAndTheTemperatureAnew) {
+    TestPreferences preferences;
+    TestSensor sensor(20, 20);
+    preferences.m_aafColorMatrix[3][1] += 0.25F;
+    sensor.processor.SetColorTemperature(3200);
+    sensor.processor.BeginCapture(1, 3, nullptr, 0);
+    EXPECT_EQ(sensor.processor.GetColorCorrection()->GetMatrix(), CreateColorCorrection(3, 3200)->GetMatrix());
+}
+
+TEST(ColorSetup, TheLargeSensorsUseTheirFourMatricesAndNoOthers) {
+    const auto correct = [](std::size_t changedMatrix) {
+        TestPreferences preferences;
+        preferences.m_aafColorMatrix[changedMatrix][4] += 0.25F;
+        Samples colors;
+        for (std::uint16_t i = 0; i < 3 * 64; ++i)
+            colors.push_back(2000 + 9000 * (i / 3 >> 2 * (i % 3) & 3));
+        CreateColorCorrection(4, 5700)->CorrectLine(colors, colors);
+        return colors;
+    };
+    for (std::size_t matrix = 1; matrix < 10; ++matrix)
+        EXPECT_EQ(correct(matrix) != correct(0), matrix >= 6) << matrix;
 }
 
 TEST(ColorSetup, TheFastPathAgreesWithTheExactOne) {

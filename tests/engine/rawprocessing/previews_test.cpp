@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "engine/colour/raw_correction/raw_color_correction.h"
 #include "tests/engine/rawprocessing/test_sensor.h"
 
 using testing::ElementsAre;
@@ -99,6 +100,20 @@ TEST_F(Previews, TheBacksOwnIsDecodedTurnedAndBrightened) {
     ASSERT_TRUE(processor.ProcessHardwarePreview(codes, {0, 4, 2, 8}, 0, true));
     EXPECT_EQ(width, 6);
     EXPECT_THAT(PixelAt(0, 1), ElementsAre(512, 1024, 512));
+}
+
+TEST_F(Previews, BothKindsAreColourCorrected) {
+    preferences.m_bColorDebug = false;
+    Samples expected{2 * 2918, 3918, 4918 / 2};
+    processor.BeginCapture(1, 3, &request, 0);
+    processor.GetColorCorrection()->CorrectLine(expected, expected);
+    sensor.Shoot(Blocks);
+    EXPECT_EQ(PixelAt(9, 19), expected);
+
+    picture.clear();
+    const std::vector<std::uint8_t> words = {2918 >> 8, 2918 & 255, 3918 >> 8, 3918 & 255, 4918 >> 8, 4918 & 255};
+    ASSERT_TRUE(processor.ProcessHardwarePreview(words, {0, 3, 1, 1}, 0, false));
+    EXPECT_EQ(picture, expected);
 }
 
 }  // namespace

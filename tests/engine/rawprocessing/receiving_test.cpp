@@ -76,6 +76,7 @@ TEST_F(Receiving, DarkFrameGainMapAndDefectsAreUndone) {
     EXPECT_EQ(sensor.At(50, 1), sensor.At(50, 3));
     EXPECT_EQ(sensor.At(50, 409), sensor.At(50, 401));
     EXPECT_EQ(sensor.At(1, 40), sensor.At(7, 40));
+    EXPECT_EQ(sensor.At(609, 40), sensor.At(607, 40));
     const auto meanOf = [&](int channel) {
         return DoubleNear((Scene(channel / 2, channel > 0) + 1320) * gains[channel], 200);
     };
@@ -181,6 +182,13 @@ TEST_F(Receiving, TheKneeCompressesHighlightsAndClippedSamplesAreMarked) {
     const CBitMap32Buffer& clipped = *processor.GetClipMap();
     EXPECT_THAT((std::array{clipped.GetMinX(), clipped.GetMaxX(), clipped.GetMinY(), clipped.GetMaxY()}),
                 ElementsAre(585, 585, 0, 399));
+
+    // The gain map moves the knee to 51400 / 1.5. The last capture's marks are gone.
+    preferences.m_bApplyGainMap = true;
+    sensor.At(11, 11, RawPlane::kGain) = 1.5 * kUnityGain;
+    sensor.Shoot([](auto, auto) { return 45000; });
+    EXPECT_EQ(sensor.At(11, 11), 56252);
+    EXPECT_FALSE(clipped.GetBit(585, 9));
 }
 
 TEST_F(Receiving, ADefectWithoutSoundNeighboursBecomesBlack) {
@@ -218,6 +226,93 @@ TEST_F(Receiving, OutputPositionsLeadBackToTheFrame) {
         EXPECT_THAT((std::array<int, 3>{processor.GetRotation(), point.m_x, point.m_y}),
                     ElementsAre(one.rotation, one.column, one.row));
     }
+}
+
+TEST_F(Receiving, AClippedSampleIsMarkedWhereItsShotPutsIt) {
+    const std::array<std::int32_t, 4> cases[] = {{1, 0, 27, 14}, {4, 1, 27, 13}, {4, 2, 28, 14}, {16, 4, 54, 28}, {16, 11, 56, 28}};
+    for (const auto& [shots, index, x, y] : cases) {
+        processor.BeginCapture(shots, 3, nullptr, 0);
+        sensor.Shoot([](auto, auto) { return 1000; });
+        sensor.Shoot([](auto row, auto column) { return row == 20 && column == 30 ? 65280 : 1000; }, 0, index);
+        const CBitMap32Buffer& clipped = *processor.GetClipMap();
+        EXPECT_THAT((std::array{clipped.GetMinX(), clipped.GetMaxX(), clipped.GetMinY(), clipped.GetMaxY()}), ElementsAre(x, x, y, y));
+    }
+}
+
+// Without a gain map, so that the samples are known exactly.
+class DarkSignal : public testing::Test {
+protected:
+    DarkSignal() { preferences.m_bApplyGainMap = false; }
+
+    // The active area reads 5000.
+    static void Shoot(TestSensor& target, const TestSensor::Readout& masked) {
+        target.Shoot([&](auto row, auto column) { return target.IsActive(row, column) ? 5000 : masked(row, column); });
+    }
+
+    TestPreferences preferences;
+    TestSensor sensor{400, 600};
+    CCCDCorrection& correction = sensor.processor.GetCCDCorrection();
+};
+
+TEST_F(DarkSignal, ATrendThatBeginsLateIsFollowedWithinItsLimits) {
+    sensor.Fill(RawPlane::kDark, [](auto, auto) { return 400; });
+    const BlackShotRecord record{0, 400, 50, {}};
+    sensor.processor.InstallBlackShot(nullptr, &record, nullptr);
+    for (const std::uint8_t mode : {2, 1, 3}) {
+        preferences.m_nDarkCorrectionMode = mode;
+        Shoot(sensor, [](auto row, auto) { return 1000 + 0.5 * std::max(row - 256, 0); });
+        // The least-squares slopes are 0.25 for the 256 rows of the second band and 0.31 for the 94 after it.
+        EXPECT_EQ(sensor.At(250, 50), 4000) << int{mode};
+        EXPECT_NEAR(sensor.At(605, 50), 4000 - 94, 3) << int{mode};
+    }
+    Shoot(sensor, [](auto row, auto) { return 1000 + 2 * row; });
+    EXPECT_EQ(correction.GetRowSlope(), 0.7);
+    Shoot(sensor, [](auto row, auto) { return 1000 - row; });
+    EXPECT_EQ(correction.GetRowSlope(), 0);
+}
+
+TEST_F(DarkSignal, GlowAndFloodedColumnsAreNoReference) {
+    preferences.m_nDarkCorrectionMode = 3;
+    TestSensor wide(4080, 10);
+    Shoot(wide, [](auto row, auto column) {
+        if (column >= 2000 && column < 2200) return row == 2 ? 30000 : 9000;
+        return column < 399 ? 1500 : 1000;
+    });
+    EXPECT_EQ(wide.WorstError([](auto, auto) { return 4000; }), 0);
+}
+
+TEST_F(DarkSignal, TheReadNoiseIsNoPartOfTheBlackScale) {
+    sensor.Fill(RawPlane::kDark, [](auto row, auto) { return row == 3 ? 1300 : row == 4 ? -1300 : 0; });
+    const BlackShotRecord record{300, 0, 0, {}};
+    sensor.processor.InstallBlackShot(nullptr, &record, nullptr);
+    Shoot(sensor, [](auto row, auto) { return row == 3 ? 1500 : row == 4 ? 500 : 1000; });
+    EXPECT_EQ(correction.GetBlackShotDarkNoise(), 400);
+    EXPECT_NEAR(correction.GetBlackScale(), 4096 * 400 / 1265, 2);
+}
+
+TEST_F(DarkSignal, TheColumnPatternIsNoNoise) {
+    sensor.Fill(RawPlane::kRaw, [](auto row, auto column) { return Offset(0, column) + (row % 2 ? 7 : -7); });
+    EXPECT_NEAR(correction.MeasureDarkRows(DarkCorrection::kBlackShotWithSmear, 33), 7, 1);
+}
+
+TEST_F(DarkSignal, RowsAreConvertedAtTheEndWhenNoEstimateAcceptsThem) {
+    preferences.m_nDarkCorrectionMode = 10;
+    sensor.processor.SetGains({2, 2, 2});
+    Shoot(sensor, [](auto, auto) { return 1000; });
+    EXPECT_EQ(sensor.WorstError([](auto, auto) { return 10000; }), 0);
+}
+
+TEST(SensorSetup, EachKindHasItsMarginsAndOnlyTheFirstHaveSeams) {
+    TestSensor sensor(3110, 30);
+    CRawProcessor& processor = sensor.processor;
+    processor.SetupSensorKind12(true);
+    EXPECT_EQ(sensor.frame, (RawFrame{3120, 40, 26, 22, 6, 6}));
+    EXPECT_EQ(processor.GetCCDCorrection().GetColumnRamps().at(7), (ColumnRamp{3096, 40, 40, 0, 0}));
+    processor.SetMarginsOfSensorKind12(false);
+    EXPECT_EQ(sensor.frame, (RawFrame{3120, 40, 24, 24, 6, 6}));
+    processor.SetupSensorKind7();
+    EXPECT_EQ(sensor.frame, (RawFrame{3120, 40, 4, 4, 4, 4}));
+    EXPECT_TRUE(processor.GetCCDCorrection().GetColumnRamps().empty());
 }
 
 }  // namespace

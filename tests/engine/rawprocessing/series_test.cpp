@@ -151,6 +151,38 @@ TEST_F(Series, MovementIsNoticed) {
     Shoot([](auto x, auto, auto, auto shot) { return (x + (shot >= 2 ? 2 : 0)) % 8 < 4 ? 9000 : 20000; });
     EXPECT_NEAR(processor->GetMovedPixels(), 120 * 150 / 2, 400);
     EXPECT_FALSE(processor->CheckMotionAmount());
+
+    // The preferences can be more lenient about movement, and less about light.
+    preferences.m_fMotionThreshold = 0.99F;
+    preferences.m_fShotTolerance = 0.05F;
+    Begin(4, 0);
+    processor->SetMovedPixels(120 * 150);
+    processor->SetShotSums(0, {1000, 1000, 1000});
+    processor->SetShotSums(1, {1000, 1000, 1060});
+    EXPECT_TRUE(processor->CheckMotionAmount());
+    EXPECT_FALSE(processor->CheckShotBrightness(1));
+}
+
+TEST_F(Series, TheOwnPlacementCountsGreensThatDifferByAQuarterOrInTheDarkByHalf) {
+    preferences.m_bBypassCorrections = true;
+    preferences.m_fMotionThreshold = 0.25F;
+    const std::array<std::int32_t, 3> cases[] = {{2000, 2600, 1}, {2000, 2400, 0}, {500, 800, 1}, {500, 740, 0}, {400, 900, 0}};
+    for (const auto& [earlier, later, moved] : cases) {
+        Begin(4, 0, 20, 20);
+        for (std::int32_t shot = 0; shot < 4; ++shot) {
+            sensor->Fill(RawPlane::kRaw, [level = shot < 2 ? earlier : later](auto, auto) { return level; });
+            processor->PlaceShot(shot, true);
+        }
+        EXPECT_EQ(processor->GetMovedPixels() > 300, moved) << earlier << ' ' << later;
+    }
+}
+
+TEST_F(Series, TheTwoGreensAreAveragedAndDarkNoiseIsSmoothed) {
+    preferences.m_bBypassCorrections = true;
+    Begin(4, 0, 40, 40);
+    Shoot([](auto x, auto y, auto, auto shot) { return y >= 20 ? (shot < 2 ? 9000 : 9200) : x == 10 && y == 10 ? 340 : 100; });
+    EXPECT_EQ(image.Pixel(10, 30)[kGreenChannel], 9100);
+    EXPECT_EQ(image.Pixel(10, 10)[kGreenChannel], 220);
 }
 
 TEST_F(Series, HistogramsMatchTheBlackLevelToo) {
@@ -223,6 +255,21 @@ TEST_F(Series, ABadColumnIsMendedFromItsSides) {
     }
 }
 
+TEST_F(Series, AMarkInTheFirstRowNamesABadColumnWhichMayBeAveraged) {
+    const auto ramp = [](auto x, auto, auto channel, auto) { return (5000 + 50 * x) * (1 + channel); };
+    preferences.m_nMultiShotFlags = 0;
+    preferences.m_nDefectInterpolation = DefectInterpolation::kAverage;
+    Begin(4, 0);
+    processor->GetDefectMap().Mark(0, 50);
+    CMultiShotImage series(MultiShotKind::kFourShots, false, false);
+    series.SetTarget(buffer, 3 * image.width, image.width, image.height);
+    for (std::int32_t shot = 0; shot < 4; ++shot) {
+        sensor->Fill(RawPlane::kRaw, [&](auto row, auto column) { return column == 50 ? 60000 : ShotOf(ramp, shot)(row, column); });
+        series.AddShot(*processor, nullptr, nullptr, true);
+    }
+    EXPECT_EQ(image.Pixel(47, 9)[kRedChannel], (7350 + 60000) / 2);
+}
+
 struct Development {
     std::int32_t shots;
     bool render;
@@ -261,6 +308,59 @@ TEST_F(Series, GreyDetailDevelopsWithoutFalseColourOnAnyNumberOfThreads) {
         Develop(way.render, way.flags);
         EXPECT_TRUE(buffer == onAllThreads);
     }
+}
+
+TEST_F(Series, EveryWayBalancesAndCorrectsTheColoursOnce) {
+    preferences.m_bColorDebug = false;
+    const Development ways[] = {{1, true, 0}, {4, true, 0}, {4, false, 0}, {16, false, kProcessingSmoothMicroSteps}};
+    for (const Development& way : ways) {
+        for (const std::uint8_t radius : {0, 2}) {
+            preferences.m_nHighlightRepairRadius = radius;
+            Begin(way.shots, 0, 40, 40);
+            buffer.resize(std::max(buffer.size(), 3 * sensor->frame.SampleCount()));
+            processor->SetOutputBuffer(buffer);
+            path = path.first(way.shots);
+            processor->SetPreviewGains({2, 1, 1.5});
+            Shoot([](auto, auto, auto channel, auto) { return std::array{7000, 10000, 5000}[channel]; });
+            ASSERT_TRUE(Develop(way.render, way.flags));
+            Samples expected{14000, 10000, 7500};
+            processor->GetColorCorrection()->CorrectLine(expected, expected);
+            // The interpolation takes a little colour away.
+            const double tolerance = way.shots == 1 ? 1000 : 300;
+            for (std::size_t channel = 0; channel < 3; ++channel)
+                EXPECT_NEAR(buffer[3 * 20 * (image.width + 1) + channel], expected[channel], tolerance) << way.shots << way.render;
+        }
+    }
+}
+
+TEST_F(Series, TheFiltersOfOlderSensorsAnswerADot) {
+    preferences.m_bUseXYZMatrix = false;
+    const auto develop = [&](std::int32_t shots, std::uint16_t dot) {
+        Begin(shots, 0, 20, 20);
+        std::ranges::fill(buffer, 10000);
+        std::fill_n(image.Pixel(10, 10), 3, dot);
+        Develop(false, kProcessingSmoothMicroSteps);
+        return image.Pixel(10, 10)[kGreenChannel];
+    };
+    EXPECT_NEAR(develop(4, 19000), 17500, 100);
+    EXPECT_EQ(develop(16, 26000), 17734);
+}
+
+TEST_F(Series, ASingleShotIsOnlyInterpolatedWithOptionsWhenFastAndLosesSpecksAtSetting15) {
+    const auto develop = [&](std::uint8_t setting, bool fast) {
+        preferences.m_nDemosaicOptions = setting;
+        Begin(1, 0, 40, 40);
+        buffer.resize(3 * sensor->frame.SampleCount());
+        sensor->Shoot([](auto row, auto column) { return row == 26 && column == 24 ? 30000 : 10000; });
+        std::vector<std::uint8_t> scratch(CRawProcessor::ScratchSize(50));
+        CountingQueues queues;
+        processor->ProcessFullSize(scratch, buffer, queues, fast, 0, true);
+        return Samples(buffer.begin(), buffer.begin() + 3 * 40 * 40);
+    };
+    EXPECT_TRUE(develop(40, false) == develop(21, true));
+    EXPECT_FALSE(develop(40, false) == develop(40, true));
+    constexpr std::size_t speck = 3 * (20 * 40 + 21);
+    EXPECT_LT(develop(15, true)[speck], develop(16, true)[speck] - 1000);
 }
 
 TEST_F(Series, BlackSaturatedAndTinyFramesDevelop) {

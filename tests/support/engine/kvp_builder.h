@@ -17,8 +17,10 @@ public:
 
     KvpBuilder() {
         m_file.resize(36);
-        WriteLittleEndian(m_file, 20, 4, AddText("Spring"));
-        WriteLittleEndian(m_file, 24, 4, AddText("100%s faster"));
+        const std::uint32_t name = AddText("Spring");
+        const std::uint32_t description = AddText("100%s faster");
+        WriteLittleEndian(m_file, 20, 4, name);
+        WriteLittleEndian(m_file, 24, 4, description);
     }
 
     KvpBuilder& TestValue(std::uint8_t command, std::uint32_t value, std::uint32_t mask,
