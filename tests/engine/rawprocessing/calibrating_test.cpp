@@ -154,7 +154,9 @@ TEST(DarkFrames, OneThatSawLightIsRefused) {
     }
 
     // A level that jumps about is no straight line. The noise is that down the columns.
-    sensor.Fill(RawPlane::kDark, [](auto row, auto column) { return 900 + ((row + 22) / 32 % 2 ? -30 : 30) + (column % 2 ? 200 : -200); });
+    sensor.Fill(RawPlane::kDark, [](auto row, auto column) {
+        return 900 + ((row + 22) / 32 % 2 ? -30 : 30) + (column % 2 ? 200 : -200);
+    });
     EXPECT_FALSE(sensor.processor.FinishShot());
     EXPECT_NEAR(sensor.processor.GetDarkMean(), 900, 2);
     EXPECT_EQ(sensor.processor.GetDarkNoise(), 30);
@@ -164,7 +166,9 @@ TEST(DarkFrames, TheNoiseOfOneLeavesOutTheWarmCornerAndSetsTheColourThresholds) 
     TestPreferences preferences;
     preferences.m_bMultiShotOption = true;
     TestSensor sensor(100, 400);
-    sensor.Fill(RawPlane::kRaw, [](auto row, auto column) { return row < 25 && column < 25 ? 15000 : row % 2 ? 26 : -25; });
+    sensor.Fill(RawPlane::kRaw, [](auto row, auto column) {
+        return row < 25 && column < 25 ? 15000 : row % 2 ? 26 : -25;
+    });
     sensor.processor.FinishDarkSeries(DarkCorrection::kScaledBlackShot, nullptr);
     std::int32_t low = 0;
     std::int32_t high = 0;
@@ -190,7 +194,8 @@ TEST(DarkFrames, BrightColumnsBecomeDefects) {
     CCCDCorrection& correction = sensor.processor.GetCCDCorrection();
     correction.SetColumnRamps(Samples{20, 40});
     sensor.processor.DetectBrightColumns();
-    EXPECT_THAT(correction.GetColumnRamps(), ElementsAre(ColumnRamp{20, 356, 510, 80, 80}, ColumnRamp{40, 510, 510, 0, 0}));
+    EXPECT_THAT(correction.GetColumnRamps(),
+                ElementsAre(ColumnRamp{20, 356, 510, 80, 80}, ColumnRamp{40, 510, 510, 0, 0}));
     EXPECT_EQ(sensor.processor.MarkDarkOutliers(DarkCorrection::kScaledBlackShot), 201);
     EXPECT_TRUE(sensor.processor.GetDefectMap().IsMarked(306, 20));
 }
@@ -225,7 +230,8 @@ protected:
     ~BadColumns() override { ResetApplicationStandIn(); }
 
     // The band begins at column 10 and row 4. A trap is brightest where it begins.
-    void Detect(std::int32_t startRow, std::int32_t rows = 1000, std::int32_t serial = 2000000, std::int32_t stripes = 0) {
+    void Detect(std::int32_t startRow, std::int32_t rows = 1000, std::int32_t serial = 2000000,
+                std::int32_t stripes = 0) {
         Samples frame(std::size_t{200} * rows);
         for (std::int32_t i = 0; i < 200 * rows; ++i) {
             const std::int32_t row = i / 200 - 4;

@@ -117,15 +117,22 @@ TEST_F(CCDModel, EachKindOfDataReturnsItsCharge) {
                  // The first section is read at 0.9 times the level.
                  {{3, 2, Joined({noTable, kTable})}, true, 3000, 0, 3000 * 440 >> 15, 0},
                  // A quarter that was lost is a third of what is left.
-                 {{4, 3, Joined({kTable, constantLoss, modelWithoutSections})}, false, 15000, 0, 4999, 10 * 60 * 15000 >> 20},
+                 {{4, 3, Joined({kTable, constantLoss, modelWithoutSections})},
+                  false,
+                  15000,
+                  0,
+                  4999,
+                  10 * 60 * 15000 >> 20},
                  // Halfway from the second breakpoint to full scale.
                  {{7, 3, withHighLoss}, false, 42768, 0, 42768 * 6144 >> 15, 0}};
     for (const auto& one : cases) {
         correction.SetCalibration(&one.block, one.fixedSections);
         sensor.Fill(RawPlane::kRaw, [&](auto, auto) { return one.level; });
         correction.CorrectChargeTransfer(32, 10, 1, {});
-        EXPECT_THAT((std::array{sensor.At(32, 10) - one.level, one.level - sensor.At(33, 10), one.level - sensor.At(32, 11)}),
-                    testing::ElementsAre(one.fromNowhere + one.fromBelow + one.fromRight, one.fromBelow, one.fromRight));
+        EXPECT_THAT((std::array{sensor.At(32, 10) - one.level, one.level - sensor.At(33, 10),
+                                one.level - sensor.At(32, 11)}),
+                    testing::ElementsAre(one.fromNowhere + one.fromBelow + one.fromRight, one.fromBelow,
+                                         one.fromRight));
     }
 }
 
@@ -133,15 +140,23 @@ TEST_F(CCDModel, AShotGetsTheGainsUpToTheFirstLevelThatIsNotLinear) {
     TestPreferences preferences;
     preferences.m_nDarkCorrectionMode = 0;
     const Samples noTable = {0, 1, 1, 0, 0, 0, 400, 0};
-    const CCDCalibrationBlock block{4, 3, Joined({noTable, noTable, {3, 1, 1, 4, 0, 0, 0, 0, 0, 0, 0xFFFF, 3000, 1, 0, 0, 0},
-                                                  Samples(8, 4096), Samples(4, 8192), {6000, 8192, 8192, 8192}, Samples(8, 16384)})};
+    const CCDCalibrationBlock block{4, 3,
+                                    Joined({noTable,
+                                            noTable,
+                                            {3, 1, 1, 4, 0, 0, 0, 0, 0, 0, 0xFFFF, 3000, 1, 0, 0, 0},
+                                            Samples(8, 4096),
+                                            Samples(4, 8192),
+                                            {6000, 8192, 8192, 8192},
+                                            Samples(8, 16384)})};
     sensor.processor.SetCCDCalibration(&block, false);
     sensor.Shoot([](auto, auto) { return 20000; });
     EXPECT_NEAR(sensor.At(10, 40), 20000 * 30576 / 24000, 1);
 }
 
 TEST_F(CCDModel, OnlyEarlyDataNormalizeTheGainMap) {
-    const auto drift = [](auto row, auto column) { return ChannelAt(row, column) == kRedChannel && column > 27 ? 36000 : 30000; };
+    const auto drift = [](auto row, auto column) {
+        return ChannelAt(row, column) == kRedChannel && column > 27 ? 36000 : 30000;
+    };
     for (const std::uint16_t kind : {3, 2}) {
         const CCDCalibrationBlock block{kind, 1, kTable};
         sensor.Fill(RawPlane::kGain, drift);

@@ -110,7 +110,9 @@ TEST(SeriesFilters, TheLightRenderingBalancesAndThenFiltersAsThePreferencesSay) 
 
     preferences.m_bUseXYZMatrix = true;
     preferences.m_bSharpenMultiShot = false;
-    Picture speck(20, 20, [](auto x, auto y, auto channel) { return x == 10 && y == 10 && channel == kBlueChannel ? 19000 : 10000; });
+    Picture speck(20, 20, [](auto x, auto y, auto channel) {
+        return x == 10 && y == 10 && channel == kBlueChannel ? 19000 : 10000;
+    });
     speck.Render(MultiShotKind::kFourShots, false);
     EXPECT_NEAR(speck.At(11, 10, kBlueChannel) - speck.At(11, 10), 1000, 150);
 }
@@ -161,7 +163,8 @@ TEST(SeriesFilters, APositionThatWasOffIsMovedBack) {
     preferences.m_bSharpenMultiShot = false;
     const auto renderDot = [&](bool positionCorrection) {
         preferences.m_bSixteenShotPositionCorrection = positionCorrection;
-        Picture dotted(600, 600, [&](auto x, auto y, auto) { return discs(x, y) + (x == 25 && y == 24 ? 16000 : 0); });
+        Picture dotted(600, 600,
+                       [&](auto x, auto y, auto) { return discs(x, y) + (x == 25 && y == 24 ? 16000 : 0); });
         dotted.Render(MultiShotKind::kSixteenShots, true);
         return dotted.At(25, 24) - discs(25, 24);
     };
@@ -189,7 +192,8 @@ TEST(ColorSetup, ACaptureTakesThePreferencesAndTheTemperatureAnew) {
     preferences.m_aafColorMatrix[3][1] += 0.25F;
     sensor.processor.SetColorTemperature(3200);
     sensor.processor.BeginCapture(1, 3, nullptr, 0);
-    EXPECT_EQ(sensor.processor.GetColorCorrection()->GetMatrix(), CreateColorCorrection(3, 3200)->GetMatrix());
+    EXPECT_EQ(sensor.processor.GetColorCorrection()->GetMatrix(),
+              CreateColorCorrection(3, 3200)->GetMatrix());
 }
 
 TEST(ColorSetup, TheLargeSensorsUseTheirFourMatricesAndNoOthers) {

@@ -111,7 +111,8 @@ TEST_F(Previews, BothKindsAreColourCorrected) {
     EXPECT_EQ(PixelAt(9, 19), expected);
 
     picture.clear();
-    const std::vector<std::uint8_t> words = {2918 >> 8, 2918 & 255, 3918 >> 8, 3918 & 255, 4918 >> 8, 4918 & 255};
+    const std::vector<std::uint8_t> words = {2918 >> 8,  2918 & 255, 3918 >> 8,
+                                             3918 & 255, 4918 >> 8,  4918 & 255};
     ASSERT_TRUE(processor.ProcessHardwarePreview(words, {0, 3, 1, 1}, 0, false));
     EXPECT_EQ(picture, expected);
 }

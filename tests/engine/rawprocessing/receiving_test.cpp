@@ -229,13 +229,16 @@ TEST_F(Receiving, OutputPositionsLeadBackToTheFrame) {
 }
 
 TEST_F(Receiving, AClippedSampleIsMarkedWhereItsShotPutsIt) {
-    const std::array<std::int32_t, 4> cases[] = {{1, 0, 27, 14}, {4, 1, 27, 13}, {4, 2, 28, 14}, {16, 4, 54, 28}, {16, 11, 56, 28}};
+    const std::array<std::int32_t, 4> cases[] = {
+        {1, 0, 27, 14}, {4, 1, 27, 13}, {4, 2, 28, 14}, {16, 4, 54, 28}, {16, 11, 56, 28}};
     for (const auto& [shots, index, x, y] : cases) {
         processor.BeginCapture(shots, 3, nullptr, 0);
         sensor.Shoot([](auto, auto) { return 1000; });
-        sensor.Shoot([](auto row, auto column) { return row == 20 && column == 30 ? 65280 : 1000; }, 0, index);
+        sensor.Shoot([](auto row, auto column) { return row == 20 && column == 30 ? 65280 : 1000; }, 0,
+                     index);
         const CBitMap32Buffer& clipped = *processor.GetClipMap();
-        EXPECT_THAT((std::array{clipped.GetMinX(), clipped.GetMaxX(), clipped.GetMinY(), clipped.GetMaxY()}), ElementsAre(x, x, y, y));
+        EXPECT_THAT((std::array{clipped.GetMinX(), clipped.GetMaxX(), clipped.GetMinY(), clipped.GetMaxY()}),
+                    ElementsAre(x, x, y, y));
     }
 }
 
@@ -246,7 +249,8 @@ protected:
 
     // The active area reads 5000.
     static void Shoot(TestSensor& target, const TestSensor::Readout& masked) {
-        target.Shoot([&](auto row, auto column) { return target.IsActive(row, column) ? 5000 : masked(row, column); });
+        target.Shoot(
+            [&](auto row, auto column) { return target.IsActive(row, column) ? 5000 : masked(row, column); });
     }
 
     TestPreferences preferences;

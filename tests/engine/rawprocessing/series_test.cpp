@@ -166,7 +166,8 @@ TEST_F(Series, MovementIsNoticed) {
 TEST_F(Series, TheOwnPlacementCountsGreensThatDifferByAQuarterOrInTheDarkByHalf) {
     preferences.m_bBypassCorrections = true;
     preferences.m_fMotionThreshold = 0.25F;
-    const std::array<std::int32_t, 3> cases[] = {{2000, 2600, 1}, {2000, 2400, 0}, {500, 800, 1}, {500, 740, 0}, {400, 900, 0}};
+    const std::array<std::int32_t, 3> cases[] = {
+        {2000, 2600, 1}, {2000, 2400, 0}, {500, 800, 1}, {500, 740, 0}, {400, 900, 0}};
     for (const auto& [earlier, later, moved] : cases) {
         Begin(4, 0, 20, 20);
         for (std::int32_t shot = 0; shot < 4; ++shot) {
@@ -180,7 +181,9 @@ TEST_F(Series, TheOwnPlacementCountsGreensThatDifferByAQuarterOrInTheDarkByHalf)
 TEST_F(Series, TheTwoGreensAreAveragedAndDarkNoiseIsSmoothed) {
     preferences.m_bBypassCorrections = true;
     Begin(4, 0, 40, 40);
-    Shoot([](auto x, auto y, auto, auto shot) { return y >= 20 ? (shot < 2 ? 9000 : 9200) : x == 10 && y == 10 ? 340 : 100; });
+    Shoot([](auto x, auto y, auto, auto shot) {
+        return y >= 20 ? (shot < 2 ? 9000 : 9200) : x == 10 && y == 10 ? 340 : 100;
+    });
     EXPECT_EQ(image.Pixel(10, 30)[kGreenChannel], 9100);
     EXPECT_EQ(image.Pixel(10, 10)[kGreenChannel], 220);
 }
@@ -264,7 +267,9 @@ TEST_F(Series, AMarkInTheFirstRowNamesABadColumnWhichMayBeAveraged) {
     CMultiShotImage series(MultiShotKind::kFourShots, false, false);
     series.SetTarget(buffer, 3 * image.width, image.width, image.height);
     for (std::int32_t shot = 0; shot < 4; ++shot) {
-        sensor->Fill(RawPlane::kRaw, [&](auto row, auto column) { return column == 50 ? 60000 : ShotOf(ramp, shot)(row, column); });
+        sensor->Fill(RawPlane::kRaw, [&](auto row, auto column) {
+            return column == 50 ? 60000 : ShotOf(ramp, shot)(row, column);
+        });
         series.AddShot(*processor, nullptr, nullptr, true);
     }
     EXPECT_EQ(image.Pixel(47, 9)[kRedChannel], (7350 + 60000) / 2);
@@ -312,7 +317,8 @@ TEST_F(Series, GreyDetailDevelopsWithoutFalseColourOnAnyNumberOfThreads) {
 
 TEST_F(Series, EveryWayBalancesAndCorrectsTheColoursOnce) {
     preferences.m_bColorDebug = false;
-    const Development ways[] = {{1, true, 0}, {4, true, 0}, {4, false, 0}, {16, false, kProcessingSmoothMicroSteps}};
+    const Development ways[] = {
+        {1, true, 0}, {4, true, 0}, {4, false, 0}, {16, false, kProcessingSmoothMicroSteps}};
     for (const Development& way : ways) {
         for (const std::uint8_t radius : {0, 2}) {
             preferences.m_nHighlightRepairRadius = radius;
@@ -328,7 +334,8 @@ TEST_F(Series, EveryWayBalancesAndCorrectsTheColoursOnce) {
             // The interpolation takes a little colour away.
             const double tolerance = way.shots == 1 ? 1000 : 300;
             for (std::size_t channel = 0; channel < 3; ++channel)
-                EXPECT_NEAR(buffer[3 * 20 * (image.width + 1) + channel], expected[channel], tolerance) << way.shots << way.render;
+                EXPECT_NEAR(buffer[3 * 20 * (image.width + 1) + channel], expected[channel], tolerance)
+                    << way.shots << way.render;
         }
     }
 }
