@@ -279,10 +279,15 @@ std::int32_t CColorManager::SelectDevice(const std::string& profileName, const s
         force = !hold;
         formerDevice = m_deviceName;
     }
-    if (deviceName.empty() || deviceName == formerDevice || !IsSupportedDevice(deviceName)) return 0;
-    SetDeviceName(deviceName);
-    const std::int32_t result = IsActive(false) ? SelectDeviceProfile(profileName) : 0;
-    if (!force) SetDeviceName(formerDevice);
+    std::int32_t result = 0;
+    if (!deviceName.empty() && deviceName != formerDevice && IsSupportedDevice(deviceName)) {
+        SetDeviceName(deviceName);
+        if (IsActive(false)) result = SelectDeviceProfile(profileName);
+        if (!force) SetDeviceName(formerDevice);
+    }
+    // Transforms that begin with the former device's profile must not serve this one.
+    SetOptionB(true);
+    CheckDeviceProfileChanged();
     return result;
 }
 

@@ -42,12 +42,13 @@ CString MakeNumberedName(const std::string& base, std::int64_t number) {
 }
 
 std::vector<std::string> ListEntries(const CString& folder) {
-    CLumiVistaDirFetcher fetcher(folder.String());
-    fetcher.SetDepthLimit(0);
+    CFileFetcher fetcher(folder.String(), {}, 0);
     fetcher.FetchFiles();
     std::vector<std::string> names;
     for (std::int32_t index = 0; index < fetcher.GetFolderCount(); ++index)
         names.push_back(fetcher.GetFolder(index, true));
+    for (std::int32_t index = 0; index < fetcher.GetFileCount(); ++index)
+        names.push_back(fetcher.GetFile(index, true));
     return names;
 }
 

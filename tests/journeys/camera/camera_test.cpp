@@ -87,7 +87,7 @@ TEST_F(CameraJourney, ACaptureIsBalancedSavedAndOpenedAgain) {
         ExpectScene(shown, 35);
 
         SaveAs(user, "shot.tif");
-        ExpectAlike(ReadChartInFile(Load("shot.tif"), PlaceOnSensor), shown, 16, "shot.tif");
+        ExpectAlike(ReadChartInFile(Load("shot.tif"), PlaceOnSensor), shown, 8, "shot.tif");
         std::filesystem::create_symlink(HostPath(Flow().GetCurrentImageSpec().GetFullPath()),
                                         HostInHome("raw"));
     });
@@ -103,7 +103,7 @@ TEST_F(CameraJourney, ACaptureIsBalancedSavedAndOpenedAgain) {
         EXPECT_THAT(Title(user), HasSubstr(" 001.qvx"));
         EXPECT_EQ(GetImageDescription()->GetRotation(), 90);
         const Chart first = ReadChartInFile(Load("shot.tif"), PlaceOnSensor);
-        ExpectAlike(ReadChartInPreview(user, PlaceOnSensor), first, 16, "preview");
+        ExpectAlike(ReadChartInPreview(user, PlaceOnSensor), first, 8, "preview");
         SaveAs(user, "again.jpg");
         ExpectAlike(ReadChartInFile(Load("again.jpg"), PlaceOnSensor), first, 5, "again.jpg");
     });
@@ -164,7 +164,12 @@ TEST_F(CameraJourney, TheUserSwitchesBetweenScannerAndBack) {
         user.Select(user.Control(Form(), kModeCombo), "RGB");
         user.Click(user.Control(Form(), "Capture"));
         WaitForPicture(user);
-        ExpectScene(ReadChartInPreview(user, PlaceOnSensor), 35);
+        const Chart afterSwitch = ReadChartInPreview(user, PlaceOnSensor);
+        ExpectScene(afterSwitch, 35);
+        // A save job has a colour manager of its own, which has never seen the scanner's profile.
+        CropToChart(user, PlaceOnSensor);
+        SaveAs(user, "shot.tif");
+        ExpectAlike(ReadChartInFile(Load("shot.tif"), PlaceOnSensor), afterSwitch, 8, "shot.tif");
 
         ChooseDevice(user, "Film scanner");
         EXPECT_EQ(GetImageCorrection()->GetMode(), kModeGray);

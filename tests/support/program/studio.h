@@ -183,35 +183,50 @@ protected:
         });
     }
 
+    static double GetSceneLevel(int at) {
+        return 255 * std::pow(GetChartPatch(at / 3).colour[at % 3], 1 / 2.2);
+    }
+    // The chart's samples that are compared, as 3 * patch + channel. The weak channels of strong colours are
+    // left out: at the edge of the sRGB gamut one level of a wide-gamut file becomes tens of levels.
+    static std::vector<int> GetStableSamples() {
+        std::vector<int> samples;
+        for (int at = 0; at < 3 * kChartPatches; ++at) {
+            const int red = at - at % 3;
+            const double strongest =
+                std::max({GetSceneLevel(red), GetSceneLevel(red + 1), GetSceneLevel(red + 2)});
+            if (GetSceneLevel(at) >= 0.55 * strongest) samples.push_back(at);
+        }
+        return samples;
+    }
+
     // Setups give a picture their own brightness and contrast. So the levels have to lie near a rising line
     // through the scene's (least squares), and its slope and mean must be plausible.
     static void ExpectScene(const Chart& chart, double tolerance) {
-        constexpr int count = 3 * kChartPatches;
-        const auto scene = [](int at) {
-            return 255 * std::pow(GetChartPatch(at / 3).colour[at % 3], 1 / 2.2);
-        };
+        const std::vector<int> samples = GetStableSamples();
+        const auto count = static_cast<double>(samples.size());
         double sceneMean = 0, mean = 0, variance = 0, covariance = 0;
-        for (int at = 0; at < count; ++at) {
-            sceneMean += scene(at) / count;
-            mean += 1.0 * chart[at / 3][at % 3] / count;
+        for (const int at : samples) {
+            sceneMean += GetSceneLevel(at) / count;
+            mean += chart[at / 3][at % 3] / count;
         }
-        for (int at = 0; at < count; ++at) {
-            variance += std::pow(scene(at) - sceneMean, 2);
-            covariance += (scene(at) - sceneMean) * (chart[at / 3][at % 3] - mean);
+        for (const int at : samples) {
+            variance += std::pow(GetSceneLevel(at) - sceneMean, 2);
+            covariance += (GetSceneLevel(at) - sceneMean) * (chart[at / 3][at % 3] - mean);
         }
         const double slope = covariance / variance;
         EXPECT_NEAR(slope, 1, 0.5);
         EXPECT_NEAR(mean, sceneMean, 45);
         double largestError = 0;
-        for (int at = 0; at < count; ++at)
-            largestError = std::max(largestError,
-                                    std::abs(chart[at / 3][at % 3] - mean - slope * (scene(at) - sceneMean)));
+        for (const int at : samples) {
+            const double expected = mean + slope * (GetSceneLevel(at) - sceneMean);
+            largestError = std::max(largestError, std::abs(chart[at / 3][at % 3] - expected));
+        }
         EXPECT_LE(largestError, tolerance) << testing::PrintToString(chart);
     }
 
     static void ExpectAlike(const Chart& chart, const Chart& expected, int tolerance, const char* what) {
         int largestError = 0;
-        for (int at = 0; at < 3 * kChartPatches; ++at)
+        for (const int at : GetStableSamples())
             largestError = std::max(largestError, std::abs(chart[at / 3][at % 3] - expected[at / 3][at % 3]));
         EXPECT_LE(largestError, tolerance) << what << '\n'
                                            << testing::PrintToString(chart) << '\n'
