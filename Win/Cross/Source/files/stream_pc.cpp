@@ -5,6 +5,7 @@
 #include "Win/Cross/Source/files/file_spec_pc.h"
 #include "platform/base/file_system.h"
 #include "platform/base/known_folders.h"
+#include "platform/base/system_info.h"
 
 namespace {
 
@@ -24,7 +25,8 @@ CStreamPC::CStreamPC(const CFileSpec& spec) : m_file(std::make_unique<CFile>()) 
         m_removeWhenDestroyed = path == "*tempinc*";
         const std::uint32_t number = temporaryFileCount++;
         path = GetTemporaryStreamPath();
-        if (m_removeWhenDestroyed) path.AppendFormat("%u", number);
+        // All of the user's processes share the folder, and each counts from 0.
+        if (m_removeWhenDestroyed) path.AppendFormat("%u-%u", GetCurrentProcessId(), number);
     }
     if (OpenFile(path, spec.IsReadOnly())) return;
 

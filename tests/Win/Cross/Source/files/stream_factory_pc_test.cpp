@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <cstdlib>
 
@@ -96,6 +98,21 @@ TEST_F(StreamFactoryPC, DeletesNumberedTemporaryFilesWithTheirStreams) {
     const std::unique_ptr<CStream> again = gStreamFactory->OpenFileStream(shared);
     EXPECT_EQ(again->GetFileSpec().GetName(), "QZTemp");
     EXPECT_EQ(again->ReadInt8(), 'x');
+}
+
+TEST_F(StreamFactoryPC, SharesNoNumberedTemporaryFileWithAnotherProcess) {
+    const CFileSpec numbered("*tempinc*", 0, 0, false, 0, 0);
+    const pid_t child = fork();
+    if (child == 0) {
+        // Ends without destroying the stream, so its file stays.
+        const std::unique_ptr<CStream> stream = gStreamFactory->OpenFileStream(numbered);
+        stream->WriteInt8('x');
+        _exit(0);
+    }
+    int status = -1;
+    ASSERT_EQ(waitpid(child, &status, 0), child);
+    ASSERT_EQ(status, 0);
+    EXPECT_EQ(gStreamFactory->OpenFileStream(numbered)->GetSize(), 0);
 }
 
 TEST_F(StreamFactoryPC, GrowsStreamsInMemory) {
