@@ -5,7 +5,8 @@
 void CImageConverter::RunLoop() {
     m_quit = false;
     while (!m_quit) {
-        // The command counts and not the answer: once the program quits, the queue tells it without a message.
+        // The command counts and not the answer: once the program quits, the queue tells it without a
+        // message.
         CThreadMessage message;
         m_commands->GetMessage(message, true);
         switch (message.GetCommand()) {

@@ -85,7 +85,7 @@ std::uint16_t CCameraBackProtocol::GetHardwareRevision() {
 }
 
 double CCameraBackProtocol::GetLevelFactor() const {
-    if (Is(BackType::kOld)) return 1 + 0.0087890625 * GetInfoWord(kInfoLevelWord);
+    if (Is(BackType::kOld)) return DecodeOldGain(GetInfoWord(kInfoLevelWord));
     return Is(BackType::kBank) ? 1.56 : Is(BackType::kEdition) ? 2.85 : 1.0;
 }
 
@@ -95,9 +95,7 @@ double CCameraBackProtocol::GetLevelScale() const {
 }
 
 double CCameraBackProtocol::DecodeOffset() const {
-    static constexpr double rangeOffsets[] = {0, 200, -200, -400};
-    const std::uint16_t code = Is(BackType::kOld) ? GetInfoWord(kInfoOffsetWord) : 0;
-    return (code & 0x80 ? -300.0 : 300.0) * (code & 0x7F) / 128 + rangeOffsets[code >> 8 & 3];
+    return DecodeOldOffset(Is(BackType::kOld) ? GetInfoWord(kInfoOffsetWord) : 0);
 }
 
 std::int32_t CCameraBackProtocol::GetSensorWidth(std::int32_t variant) {

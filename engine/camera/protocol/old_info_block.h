@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstddef>
+#include <cstdint>
 
 enum OldInfoPlace : std::size_t {
     kInfoVersionWord = 2,
@@ -19,3 +20,14 @@ enum OldInfoPlace : std::size_t {
     // Three of 32 bits, which only older firmware has.
     kInfoMemoryValues = 116,
 };
+
+// Of the level word.
+constexpr double DecodeOldGain(std::uint16_t code) {
+    return 1 + 0.0087890625 * code;
+}
+
+// Of the offset word, in millivolts.
+constexpr double DecodeOldOffset(std::uint16_t code) {
+    constexpr double rangeOffsets[] = {0, 200, -200, -400};
+    return (code & 0x80 ? -300.0 : 300.0) * (code & 0x7F) / 128 + rangeOffsets[code >> 8 & 3];
+}

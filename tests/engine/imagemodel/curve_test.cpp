@@ -6,8 +6,8 @@
 
 #include "engine/foundation/xml_key_coder.h"
 #include "engine/imagemodel/curves/composed_curves.h"
-#include "engine/imagemodel/image_correction.h"
 #include "engine/imagemodel/curves/parametric_curves.h"
+#include "engine/imagemodel/image_correction.h"
 #include "tests/engine/imagemodel/record_bytes.h"
 
 namespace {

@@ -1,0 +1,224 @@
+// The factory's calibration of a back on the light box. No command starts it: a service front end makes one
+// for the connected camera and calls PrepareBack, RunCalibration, ContinueCalibration for each further round,
+// FinishCalibration and WriteToBack, all on one thread. Its functions are spread over the files of `run`.
+// Those that return bool return false after a failure or a cancel.
+#pragma once
+
+#include <memory>
+
+#include "engine/calibration/service/calibration_settings.h"
+#include "engine/calibration/service/defects/defect_analysis.h"
+#include "engine/calibration/service/files/calibration_files.h"
+#include "engine/calibration/service/files/write_back.h"
+#include "engine/calibration/service/measuring/block_map.h"
+#include "engine/calibration/service/measuring/charge_transfer.h"
+
+class CBackPixelCorrection;
+class CCellGrid;
+class CY58_ColorCalibration;
+
+enum class CalibrationShot {
+    // The image that the back makes of its readout.
+    kImage = -16,
+    kCteArea = -10,
+    kHorizontalClockArea = -9,
+    kVerticalClockArea = -8,
+    // The current light and integration time, like those above.
+    kCurrentLight = -7,
+    kLinearity2 = -6,
+    kFastBlack = -5,
+    kLinearity = -4,
+    kBlank = -3,
+    kTiming = -2,
+    kBlack = -1,
+    // By LightColour. These come corrected.
+    kWhite = 0,
+    kRed = 1,
+    kGreen = 2,
+    kBlue = 3,
+};
+
+enum class LightPreset { kBright, kLowLight, kOldBright, kRed, kBlue, kLowRed, kLowBlue, kAdcGain, kWhite };
+
+enum class CalibrationFailure { kNone = 0, kDefects = 1, kChargeTransferOrBalance = 2 };
+
+class CCameraCalibration {
+public:
+    // Camera and host are not owned. Without a layout it is that of the connected back.
+    CCameraCalibration(CCamera& camera, CCalibrationHost& host, std::optional<CCDLayout> layout = {});
+    ~CCameraCalibration();
+    CCameraCalibration(const CCameraCalibration&) = delete;
+    CCameraCalibration& operator=(const CCameraCalibration&) = delete;
+
+    CalibrationSettings& GetSettings() { return m_settings; }
+    CLightBoxRig& GetRig() { return m_rig; }
+    CCalibrationHost& GetHost() { return m_host; }
+    CBackFiles& GetFiles() { return m_files; }
+    const CCDLayout& GetLayout() const { return m_layout; }
+    CSensorDefects& GetDefects() { return m_defects; }
+    CCDBlockMap& GetBlockMap() { return m_blockMap; }
+    SensorPlane GetShotImage() const { return m_shot; }
+    SensorPlane GetDarkImage() const { return m_dark; }
+    SensorPlane GetFlatImage() const { return m_flat; }
+    const RoundLevels& GetLightLevels() const { return m_LightLevel; }
+    bool AreLevelsInRange() const { return m_bLevelsInRange; }
+    // The rounds that were accepted.
+    int GetRoundCount() const { return m_nShotIndex; }
+    int GetBlackLevel() const { return m_nBlackLevel; }
+    const AdcRegisters& GetAdcCodes() const { return m_adcCodes; }
+    // Why the finish gave up, if it says.
+    const std::string& GetMessage() const { return m_szMessage; }
+    // The verdict on the sensor. The files are written whatever it is.
+    CalibrationFailure GetFailureCode() const { return m_nFailureCode; }
+
+    // --- The course of a calibration (calibration_run.cpp, rgb_rounds.cpp, finish.cpp) ---
+
+    bool PrepareBack() { return m_rig.PrepareBack(); }
+    // Uses the black reference, the blemishes and the curves of an earlier run in the host's folder.
+    bool RunCalibration(const CalibrationStep& step, std::string_view backName, CCameraBackParams& params,
+                        bool coolDown);
+    // The parameters may be null.
+    bool ContinueCalibration(const CCameraBackParams* params, const CalibrationStep& step);
+    // `scramble` goes into the gain record of a bank back.
+    bool FinishCalibration(const CalibrationStep& step, bool scramble = false, bool acceptNoisy = false);
+    BackResult WriteToBack(CProgress& progress, const WriteBackOptions& options = {});
+    // Takes up an earlier run, so that it can be finished again.
+    bool LoadStoredResults(std::string_view backName);
+    // Judges the frames of an edition back that has its calibration.
+    bool TestCalibration(const CalibrationStep& step);
+
+    // --- Shots (shots.cpp) ---
+
+    struct ShotOptions {
+        // Applies the dark frame and the flat field.
+        bool correct;
+        bool dump;
+    };
+    bool Shoot(CalibrationShot kind, const CalibrationStep& step, ShotOptions options = {});
+    void SetCurrentLight(const LightSetting& light, int integrationTime);
+    bool ShootLight(const LightSetting& light, int integrationTime, const CalibrationStep& step,
+                    ShotOptions options = {});
+    void SetLightPreset(LightPreset preset);
+    void SetAdcCodes(const AdcRegisters& codes);
+
+    // --- Single steps (adjustments.cpp, blemish_series.cpp, black_series.cpp, curves.cpp) ---
+
+    bool AdjustAdcOffset(const CalibrationStep& step, CCameraBackParams& params);
+    bool AdjustAdcGain(const CalibrationStep& step, CCameraBackParams& params);
+    bool AdjustLight(bool withDark, std::span<const LightColour> lights, const CalibrationStep& step);
+    bool MeasureLightBoxTilt(const CalibrationStep& step);
+    bool ShootBlemishSeries(const CalibrationStep& step);
+    bool ShootDarkBrightPoints(const CalibrationStep& step);
+    bool ShootBlackSeries(const CalibrationStep& step);
+    bool CalculateCurves(const CalibrationStep& step, bool extraCurves);
+    bool ShootRgbRound(const CalibrationStep& step);
+    double MeasureNoise(SensorArea area) const;
+
+private:
+    // White, red, green and blue; a colour without samples takes no part.
+    using CleanImages = std::array<SensorPlane, 4>;
+
+    bool Is(BackType type) const;
+    int GetVariant() const;
+    int GetMode() const { return m_defects.GetSummary().m_nCalibrationMode; }
+    void ResetSummary();
+    // The memory lives as long as the calibration.
+    SensorPlane AllocatePlane();
+    DefectAnalysis Analyse(const SensorPlane& image, const CalibrationStep& step = {});
+    bool SummarizeDefects();
+
+    void CorrectShot();
+    bool DoubleShotMatches(std::span<const std::uint16_t> first) const;
+
+    struct Plan;
+    Plan MakePlan();
+    bool LogSetup(const Plan& plan);
+    bool AdjustAdc(const Plan& plan, CCameraBackParams& params, const CalibrationStep& step);
+    bool DetectBlemishes(const CalibrationStep& step);
+    bool CalibrateLightBox(const CalibrationStep& step);
+    bool LevelLamps(const Plan& plan, CalibrationStep& rest);
+    bool SaveBlackReference(const CalibrationStep& step);
+    bool MakeBlackReference(const Plan& plan, CalibrationStep& rest);
+    bool DetectBlemishesInColours(const Plan& plan, CalibrationStep& rest);
+    void InstallStoredCurves();
+
+    struct OffsetSearch;
+    bool MeasureBlackLevel(int integrationTime, const CalibrationStep& step);
+    bool WriteAdcSetting(OffsetSearch& search);
+    bool SearchBankOffset(OffsetSearch& search);
+    bool SearchEditionOffset(OffsetSearch& search);
+    bool SearchOffset(OffsetSearch& search);
+    bool IsAdcSettingValid() const;
+    bool MeasureLight(LightColour colour, const CalibrationStep& step);
+
+    bool ShootBlemishPass(CalibrationStep rest, int share);
+    void MarkRetryColumnsAgain();
+    int FindColumnRuns();
+
+    bool SumBlackFrames(CalibrationStep& rest);
+    bool AverageBlackFrames(CalibrationStep& rest);
+    bool ShootBlackFrame(int index, const CalibrationStep& step);
+    bool ShootLongBlack(const CalibrationStep& step);
+
+    bool CharacteriseSensor(const CalibrationStep& step);
+    bool MeasureCurves(const CalibrationStep& step, bool extraCurves);
+    bool ShootCurves(CurveMeasurements& measured, const LightSetting& fullLight, int time, int total,
+                     CalibrationStep& rest);
+    bool ShootExtraCurves(CurveMeasurements& measured, const std::vector<PhaseMeans>& black, int time,
+                          int total, CalibrationStep& rest);
+
+    bool ShootRoundFrame(LightColour colour, const CalibrationStep& step, PhaseMeans& means);
+    bool StoreRoundFrame(LightColour colour, const std::array<double, 4>& drift);
+    bool AreRoundLevelsGood() const;
+    CCellGrid GetCellGrid() const;
+
+    bool MeasureCteShot(const CalibrationStep& step, double lightFactor);
+    bool IsTooNoisy();
+    bool AssembleCleanImages(const CleanImages& images, const CalibrationStep& step);
+    bool CleanUpImages(const CleanImages& images, CalibrationStep rest);
+    bool ComputeGains(const CalibrationStep& step);
+    void CheckSensor(const CleanImages& images);
+    bool WriteColorCalibration();
+    bool WriteGainFiles(bool scramble);
+    bool WriteGainRecord(bool scramble);
+
+    // For the edition back (edition_back.cpp).
+    void SetEditionSensorParameters(const EdgeMeasurements& edges, const Diffusion& mean);
+    bool ShootEditionLongBlack(const CalibrationStep& step);
+    bool WriteSensorCorrectionFile();
+    void CorrectStoredReadouts();
+
+    CCamera& m_camera;
+    CCalibrationHost& m_host;
+    CCDLayout m_layout;
+    CalibrationSettings m_settings;
+    CLightBoxRig m_rig;
+    CBackFiles m_files;
+    CSensorDefects m_defects;
+    CCDBlockMap m_blockMap;
+
+    // Those of an old back are the raw processor's, which corrects its frames.
+    bool m_bOwnsPlanes;
+    std::vector<std::vector<std::uint16_t>> m_planeMemory;
+    SensorPlane m_shot;
+    SensorPlane m_dark;
+    SensorPlane m_flat;
+    // Of a bank back, and the dark table to which it points.
+    std::unique_ptr<CY58_ColorCalibration> m_pColorCalibration;
+    std::vector<std::uint16_t> m_darkTable;
+    // Of the edition back.
+    std::unique_ptr<CBackPixelCorrection> m_pPixelCorrection;
+
+    LightSetting m_LightCurrent{};
+    int m_nIntegrationTime = 0;
+    // The number of a black frame within its series, and later of the round.
+    int m_nShotIndex = 0;
+    AdcRegisters m_adcCodes;
+    int m_nBlackLevel = 1100;
+    RoundLevels m_LightLevel{};
+    RoundLevels m_RefLightLevel{};
+    PhaseMeans m_RefPhaseMeans{};
+    bool m_bLevelsInRange = true;
+    std::string m_szMessage;
+    CalibrationFailure m_nFailureCode = CalibrationFailure::kNone;
+};

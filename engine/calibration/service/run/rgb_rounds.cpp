@@ -1,0 +1,86 @@
+// A round is one frame under each light. The finish makes clean images from all rounds.
+#include "engine/calibration/service/measuring/cell_grid.h"
+#include "engine/calibration/service/run/run_helpers.h"
+
+CCellGrid CCameraCalibration::GetCellGrid() const {
+    return {m_layout.active, m_settings.m_nCellWidth, m_settings.m_nCellHeight};
+}
+
+bool CCameraCalibration::AreRoundLevelsGood() const {
+    return !m_settings.CheckLightLevels(m_LightLevel, m_nShotIndex > 0 ? &m_RefLightLevel : nullptr);
+}
+
+// A frame whose light has drifted is taken up to three times.
+bool CCameraCalibration::ShootRoundFrame(LightColour colour, const CalibrationStep& step, PhaseMeans& means) {
+    for (int attempt = 0;; ++attempt) {
+        if (!Shoot(static_cast<CalibrationShot>(colour), step)) return false;
+        FillDefectsSameColor(m_shot, m_defects);
+        means = RegionPhases(m_shot, m_layout.active);
+        m_LightLevel[colour] = ToLevels(means);
+        if (m_nShotIndex == 0) m_RefLightLevel[colour] = m_LightLevel[colour];
+        if (attempt == 2 || IsPatchNear(m_LightLevel[colour], m_RefLightLevel[colour], 0.004)) return true;
+        m_host.LogLine(StringPrintf("Redo shot %d level = ", colour) + FormatLevels(m_LightLevel[colour]) +
+                       " W");
+    }
+}
+
+bool CCameraCalibration::StoreRoundFrame(LightColour colour, const std::array<double, 4>& drift) {
+    LightLevels& levels = m_LightLevel[colour];
+    levels = {levels[0] * drift[0], levels[1] * (drift[1] + drift[2]) / 2, levels[2] * drift[3]};
+    return m_host.SaveSeriesFrame(colour, m_nShotIndex, GetCellGrid().CopyCellsOut(m_shot, drift));
+}
+
+bool CCameraCalibration::ShootRgbRound(const CalibrationStep& step) {
+    const std::vector<LightColour> lights = m_settings.GetLights();
+    const int count = static_cast<int>(lights.size());
+    const int share = 3 * step.GetSpan() / (3 * count + 1);
+    CalibrationStep rest = step.Part(step.GetSpan() - count * share, count * share);
+    if (!step.Title(StringPrintf("Calibration # %d", m_nShotIndex + 1))) return false;
+    m_blockMap.ClearDirtyBlocks();
+    m_nIntegrationTime = m_settings.ComputeIntegrationTime();
+
+    // What brings this round to the first one's light.
+    std::array<double, 4> drift{1, 1, 1, 1};
+    int mapScale = 32;
+    for (const LightColour colour : lights) {
+        const CalibrationStep frame = rest.Take(share);
+        PhaseMeans means{};
+        if (!frame.Title(StringPrintf("Shoot %s # %d", kLightTitles[colour], m_nShotIndex + 1)) ||
+            !ShootRoundFrame(colour, frame.Part(0, share * 4 / 5), means))
+            return false;
+        if (colour == kWhiteLight) {
+            PhaseMeans clean = means;
+            m_blockMap.BlockPhaseMeans(m_shot, m_defects, clean);
+            if (m_nShotIndex == 0) m_RefPhaseMeans = clean;
+            for (int phase = 0; phase < 4; ++phase)
+                drift[phase] =
+                    clean[phase] > 0 ? static_cast<double>(m_RefPhaseMeans[phase]) / clean[phase] : 1;
+            if (m_nShotIndex > 0)
+                m_host.LogLine(
+                    StringPrintf("RGGB Scale = %.4f/%.4f/%.4f/%.4f", drift[0], drift[1], drift[2], drift[3]));
+            mapScale =
+                static_cast<int>(32 / std::max(m_LightLevel[colour][0] + 2 * m_LightLevel[colour][1], 0.001));
+        }
+        m_blockMap.DrawColorBlockMap(m_shot, means, colour, mapScale);
+        if (!frame.Title(StringPrintf("Save %s # %d", kLightTitles[colour], m_nShotIndex + 1),
+                         share * 4 / 5) ||
+            !StoreRoundFrame(colour, drift))
+            return false;
+    }
+
+    if (AreRoundLevelsGood()) m_host.LogLine(StringPrintf("Dirty Spots      = %d", m_blockMap.CountMarked()));
+    for (const LightColour colour : lights) {
+        m_host.LogLine(StringPrintf("%-19s", colour == kWhiteLight ? "Exposure Level   =" : "") +
+                       FormatLevels(m_LightLevel[colour]) + ' ' + kLightTitles[colour][0]);
+    }
+    return true;
+}
+
+bool CCameraCalibration::ContinueCalibration(const CCameraBackParams* params, const CalibrationStep& step) {
+    m_host.LogLine(StringPrintf(" - - - - - - Continue calibration, temperature %d - - - - - - ",
+                                m_rig.GetTemperature()));
+    if (params && Is(BackType::kOld)) SetAdcCodes(params->EncodeGainOffset(params->DecodeGainOffset()));
+    if (!ShootRgbRound(step)) return false;
+    m_nShotIndex += AreRoundLevelsGood();
+    return true;
+}

@@ -1,0 +1,56 @@
+// The engine's camera with a simulated back straight under it, and files in memory.
+#pragma once
+
+#include <gmock/gmock.h>
+
+#include "engine/camera/camera.h"
+#include "engine/camera/protocol/camera_back_protocol.h"
+#include "engine/imagemodel/preferences/camera_preferences.h"
+#include "simulators/back/simulated_back.h"
+#include "tests/support/engine/application_stand_in.h"
+#include "tests/support/engine/memory_stream_factory.h"
+#include "tests/support/engine/simulated_transport.h"
+#include "tests/support/test_clock.h"
+
+class SimulatedBackTest : public testing::Test {
+protected:
+    struct Camera : CCamera {
+        Camera() : CCamera(nullptr) {}
+        std::string GetSoftwareVersion() override { return "Test 1.0"; }
+        std::unique_ptr<CStream> FetchCCDFile() override { return nullptr; }
+        std::unique_ptr<CStream> FetchPixelFile() override { return nullptr; }
+    };
+    // With `hangs`, an asynchronous command that timed out in the device never ends for the driver.
+    struct Transport : SimulatedTransport {
+        using SimulatedTransport::SimulatedTransport;
+        bool DataReady() override {
+            return SimulatedTransport::DataReady() && !(hangs && m_lastStatus == ScsiStatus::Failed);
+        }
+        bool hangs = false;
+    };
+
+    SimulatedBackTest() {
+        ResetApplicationStandIn();
+        gCameraPreferences = &preferences;
+    }
+    ~SimulatedBackTest() override { gCameraPreferences = nullptr; }
+
+    template <class Back>
+    Back& Attach(const BackSetup& setup = {}) {
+        back = std::make_unique<Back>(setup);
+        camera.AttachInterface(&transport.emplace(*back), true);
+        return static_cast<Back&>(*back);
+    }
+    static CFileSpec File(const std::string& name) {
+        CFileSpec spec;
+        spec.SetName(name);
+        return spec;
+    }
+
+    TestClock clock;
+    MemoryStreamFactory files;
+    CCameraPreferences preferences;
+    std::unique_ptr<CSimulatedBack> back;
+    std::optional<Transport> transport;
+    Camera camera;
+};
