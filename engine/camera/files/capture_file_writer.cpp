@@ -149,12 +149,12 @@ bool CopyImageChunkToRawFile(CRawImageFile& file, std::span<const std::uint16_t>
     const auto rest = samples.subspan(std::min<std::size_t>(copied / 2, samples.size()));
     if (rest.empty()) return true;
     const auto chunk = rest.first(std::clamp<std::int64_t>(chunkBytes / 2, 1, std::ssize(rest)));
-    const bool swap = file.IsRawDataSwapped();
     // Each call gives the same place. Others may have used the stream since the last chunk.
     CStream* const stream = file.PrepareImageData();
     Require(stream != nullptr);
     stream->Seek(stream->Tell() + copied);
-    WriteSamples(*stream, chunk, swap);
+    // Unlike the raw samples, pixels always have the file's byte order.
+    WriteSamples(*stream, chunk, stream->IsBigEndian());
     copied += static_cast<std::int64_t>(chunk.size_bytes());
     return chunk.size() == rest.size();
 }

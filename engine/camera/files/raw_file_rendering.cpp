@@ -136,6 +136,8 @@ bool WriteInBlocks(std::span<const std::uint16_t> samples, CProgress* progress,
 // Without a look at the cancel: the file has either its small image or the whole new one.
 void ReplaceMainImage(CRawImageFile& file, const CaptureImage& image, std::uint16_t flags) {
     const CRawImageFile::CTempOpen open(file, CRawImageFile::kReadWrite);
+    // Saving writes the texts too, and the user may have changed them while the image was developed.
+    file.LoadIPTC();
     file.SetImageSize(image.width, image.height);
     std::int64_t copied = 0;
     CopyImageChunkToRawFile(file, image.samples, INT64_MAX, copied);

@@ -100,11 +100,13 @@ bool CRawImageFile::OpenFile(bool readOnly) {
     if (m_fileSpec.GetFullPath().empty()) return false;
     // The factory makes a file that is missing.
     if ((readOnly || m_hadContents) && !gStreamFactory->FileExists(m_fileSpec)) return false;
+    std::unique_ptr<CWriteClaim> claim = readOnly ? nullptr : CWriteClaim::Take(m_fileSpec.GetFullPath());
+    if (!readOnly && !claim) return false;
     m_fileSpec.SetReadOnly(readOnly);
     std::unique_ptr<CStream> file = gStreamFactory->OpenFileStream(m_fileSpec);
     if (!file->IsOK()) return false;
 
-    auto stream = std::make_unique<CWatchedStream>(std::move(file));
+    auto stream = std::make_unique<CWatchedStream>(std::move(file), std::move(claim));
     m_pDirectory = std::make_unique<CImageFileDirectory>(stream.get(), true);
     m_pStream = std::move(stream);
     TakeImageSize();

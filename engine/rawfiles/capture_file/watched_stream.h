@@ -1,15 +1,17 @@
 // A stream that remembers whether a write has failed, also when somebody else caught the exception. It owns
-// the stream behind it.
+// the underlying stream and, of a file that is open for writing, the claim on it.
 #pragma once
 
 #include <memory>
 
 #include "engine/foundation/file_spec.h"
 #include "engine/foundation/stream.h"
+#include "engine/rawfiles/capture_file/write_claim.h"
 
 class CWatchedStream : public CStream {
 public:
-    explicit CWatchedStream(std::unique_ptr<CStream> inner) : m_inner(std::move(inner)) {}
+    CWatchedStream(std::unique_ptr<CStream> inner, std::unique_ptr<CWriteClaim> claim)
+        : m_claim(std::move(claim)), m_inner(std::move(inner)) {}
 
     bool HasFailed() const { return m_hasFailed; }
 
@@ -41,6 +43,8 @@ private:
         }
     }
 
+    // Given up only after the file is closed.
+    std::unique_ptr<CWriteClaim> m_claim;
     std::unique_ptr<CStream> m_inner;
     bool m_hasFailed = false;
 };

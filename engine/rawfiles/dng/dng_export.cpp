@@ -269,7 +269,7 @@ RawFileStatus CRawImageFile::ExportDNG(CFileSpec destination, CProgress* progres
     report(0.9);
 
     WriteExifDirectory(first);
-    if (!first.WriteFromRoot()) return RawFileStatus::kFailed;
+    if (!first.WriteFromRoot() || (progress && progress->CheckCancel())) return RawFileStatus::kFailed;
     file->Commit();
     report(1);
     return RawFileStatus::kOK;

@@ -117,7 +117,7 @@ std::uint32_t CImageFileDirectory::GetStripByteCount(std::uint32_t index) const 
 }
 
 CStream* CImageFileDirectory::PrepareStrip(std::uint32_t index, std::uint32_t byteCount) {
-    if (m_Strips.empty()) SetStripCount(0, 1);
+    if (m_Strips.empty()) SetStripCount(m_nImageLength, 1);
     if (index >= m_Strips.size() || byteCount == 0) return nullptr;
     Strip& strip = m_Strips[index];
     if (byteCount > strip.byteCount || strip.offset == 0 ||

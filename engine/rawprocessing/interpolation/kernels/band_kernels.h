@@ -1,4 +1,4 @@
-// The kernels of CBandDemosaic, each for one pixel. Only band_demosaic.cpp includes them.
+// The kernels of CBandDemosaic, each for one pixel.
 #pragma once
 
 #include "engine/rawprocessing/interpolation/kernels/band_demosaic.h"

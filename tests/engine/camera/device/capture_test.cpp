@@ -16,7 +16,6 @@ std::vector<std::uint16_t> ReadMainImage(CRawImageFile& file, std::size_t first,
     const CRawImageFile::CTempOpen open(file, CRawImageFile::kReadOnly);
     CStream& stream = *file.SeekImageData();
     stream.Seek(stream.Tell() + 2 * first);
-    stream.SetBigEndian(file.IsRawDataSwapped());
     std::vector<std::uint16_t> samples(count);
     stream.ReadInt16Array(samples.data(), static_cast<std::int32_t>(count));
     return samples;
@@ -172,9 +171,26 @@ TEST_F(CameraTest, AFourShotIsDevelopedAndHandedOverInChunks) {
     camera.SetPreviewGains(1, 1, 1);
     ASSERT_EQ(camera.WriteCaptureToFile(&stored, nullptr), kOK);
     EXPECT_TRUE(stored.IsUnprocessedCapture());
+    // The user goes on working with the file while it is developed.
+    file.SetIPTCTag(CTagIPTC::kApplicationRecord, CTagIPTC::kCaption, "Meanwhile");
+    ASSERT_EQ(file.SaveIPTC(), RawFileStatus::kOK);
     ASSERT_TRUE(camera.RenderRawFile(nullptr, stored, nullptr, nullptr, nullptr));
+    EXPECT_EQ(CRawImageFile(NamedFile("four.qvx")).GetIPTCTag(CTagIPTC::kCaption).GetText(), "Meanwhile");
     EXPECT_EQ(stored.GetWidth(), 3072);
     EXPECT_NEAR(ReadMainImage(stored, 3 * (3072 * 1000 + 100), 1)[0], 0x1234, 20);
+}
+
+TEST_F(CameraTest, ThePixelsOfAVersion3CaptureAreNotSwappedLikeItsRawSamples) {
+    TestCapture capture;
+    capture.GetCapture().m_nFormatVersion = 3;
+    capture.Write(NamedFile("old.qvx"));
+    CRawImageFile file(NamedFile("old.qvx"));
+    const std::vector<std::uint16_t> pixels = MakeSamples(8 * 6 * 3, 0x1234);
+    std::int64_t copied = 0;
+    file.Open(CRawImageFile::kReadWrite);
+    CopyImageChunkToRawFile(file, pixels, INT64_MAX, copied);
+    file.Close();
+    EXPECT_EQ(ReadMainImage(file, 0, pixels.size()), pixels);
 }
 
 TEST_F(CameraTest, ASeriesWhoseLightChangesIsKeptButNotDeveloped) {

@@ -250,6 +250,18 @@ TEST_F(RawImageFileTest, StoresAndRendersPreviews) {
     EXPECT_EQ(read[1] >> 6, correction.GetChannelTable(2)[8192] >> 6);
 }
 
+TEST_F(RawImageFileTest, RendersAPreviewThatIsNotSavedYet) {
+    CRawImageFile file(name);
+    file.Open(CRawImageFile::kReadWrite);
+    ASSERT_EQ(file.WriteImageLines(PreviewDepth::k16Bit, MakeSamples(3 * 5 * 2), 5, 2), kOK);
+    TestImage image(5, 2);
+    CImageCorrection correction;
+    ASSERT_EQ(file.RenderPreview(correction, image, true), kOK);
+    file.Close();
+    ASSERT_EQ(file.ReadPreviewImage({}, PreviewDepth::k8Bit, width = 9, height = 9), kOK);
+    EXPECT_EQ(std::pair(width, height), std::pair(5, 2));
+}
+
 TEST_F(RawImageFileTest, RefusesAThumbnailThatDoesNotFit) {
     for (const Bytes& header :
          {Bytes{0, 2, 1, 45, 1, 44}, Bytes{0, 2, 255, 255, 255, 255}, Bytes{0, 2, 0, 0, 0, 3}}) {

@@ -237,6 +237,23 @@ TEST(CaptureFileDiskTest, KeepsNothingOfPixelsWhoseFailureTheCallerCaught) {
     EXPECT_EQ(file.SaveChanges(), RawFileStatus::kOK);
 }
 
+TEST(CaptureFileDiskTest, LetsOnlyOneObjectWriteAtATime) {
+    FailingDisk disk;
+    TestCapture().Write(kFile);
+    CRawImageFile first(kFile);
+    CRawImageFile second(kFile);
+    const std::vector<std::uint16_t> samples = MakeSamples(2000, 4);
+    first.Open(CRawImageFile::kReadWrite);
+    ASSERT_TRUE(IsOK(first.WriteRawData(samples)));
+    EXPECT_FALSE(second.SetApproved(true));
+    EXPECT_EQ(second.GetSettingCount(), 2);
+    first.Close();
+    EXPECT_TRUE(second.SetApproved(true));
+    std::vector<std::uint16_t> stored(samples.size());
+    second.ReadRawData(stored);
+    EXPECT_EQ(stored, samples);
+}
+
 TEST(CaptureFileDiskTest, DoesNotGrowWithEverySaveAndShrinksWhenUnprocessed) {
     FailingDisk disk;
     TestCapture().Write(kFile);

@@ -7,6 +7,7 @@
 #include <fstream>
 #include <random>
 
+#include "engine/foundation/progress.h"
 #include "engine/rawfiles/dng/lossless_jpeg.h"
 #include "tests/support/engine/capture_file_fixture.h"
 #include "tests/support/engine/memory_stream_factory.h"
@@ -176,6 +177,16 @@ TEST_F(DngExportTest, MakesNoFileOfTooFewSamples) {
     TestCapture capture;
     capture.samples.pop_back();
     EXPECT_EQ(Export(capture), RawFileStatus::kFailed);
+    EXPECT_EQ(factory.files.size(), 1u);
+}
+
+TEST_F(DngExportTest, MakesNoFileWhenCancelled) {
+    struct : CProgress {
+        bool CheckCancel() override { return true; }
+    } progress;
+    TestCapture().Write(NamedFile("a.qvx"));
+    EXPECT_EQ(CRawImageFile(NamedFile("a.qvx")).ExportDNG(NamedFile("a.dng"), &progress),
+              RawFileStatus::kFailed);
     EXPECT_EQ(factory.files.size(), 1u);
 }
 
