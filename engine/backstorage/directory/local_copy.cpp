@@ -67,6 +67,11 @@ bool CopyItem(CCameraBackProtocol& back, const FatEntry& entry, const CFileSpec&
     return true;
 }
 
+// The name of a file specification may begin with folders.
+std::size_t FindPlainName(const CFileSpec& spec) {
+    return spec.GetName().find_last_of("\\:") + 1;
+}
+
 bool IsPlainFileName(std::string_view name) {
     return !name.empty() && name != "." && name != ".." && name.find_first_of("\\/:") == name.npos;
 }
@@ -115,7 +120,8 @@ bool CY58_ImageDirectory::CopyToFolder(std::optional<std::span<const StoredImage
         const FatEntry& entry = (*entries)[i];
         const CFileSpec spec = MakeItemFileSpec(folder, entry.id);
         if (CopyItem(GetBack(), entry, spec, progress)) {
-            index += std::string(kNameKey) + spec.GetName() + "\r\nFULLPATH=" + spec.GetFullPath() + "\r\n";
+            index += std::string(kNameKey) + spec.GetName().substr(FindPlainName(spec)) +
+                     "\r\nFULLPATH=" + spec.GetFullPath() + "\r\n";
         } else if (entry.IsLive()) {
             isWhole = false;
         }
@@ -147,7 +153,7 @@ void CY58_ImageDirectory::ReadLocalIndex() {
         if (!token.starts_with(kNameKey) || !IsPlainFileName(token.substr(kNameKey.size()))) continue;
         ++m_capacity;
         CFileSpec spec = m_localCopy;
-        spec.SetName(token.substr(kNameKey.size()));
+        spec.SetName(spec.GetName().substr(0, FindPlainName(spec)).append(token.substr(kNameKey.size())));
         const std::optional<CItemFile> file = CItemFile::Open(spec);
         if (!file || !file->GetHeader().entry.IsLive()) continue;
         const auto& [entry, headerBlockSize, dataSize] = file->GetHeader();

@@ -20,13 +20,17 @@ protected:
         std::unique_ptr<CStream> FetchCCDFile() override { return nullptr; }
         std::unique_ptr<CStream> FetchPixelFile() override { return nullptr; }
     };
-    // With `hangs`, an asynchronous command that timed out in the device never ends for the driver.
+    // An asynchronous command for which the device takes a minute stays unfinished until the next command.
     struct Transport : SimulatedTransport {
         using SimulatedTransport::SimulatedTransport;
-        bool DataReady() override {
-            return SimulatedTransport::DataReady() && !(hangs && m_lastStatus == ScsiStatus::Failed);
+        ScsiStatus SendCommand(const Cdb& cdb, std::span<std::uint8_t> data, Completion completion) override {
+            const std::uint64_t start = GetTickCount64();
+            const ScsiStatus status = SimulatedTransport::SendCommand(cdb, data, completion);
+            isStuck = completion == Completion::Async && GetTickCount64() - start >= 60000;
+            return status;
         }
-        bool hangs = false;
+        bool DataReady() override { return SimulatedTransport::DataReady() && !isStuck; }
+        bool isStuck = false;
     };
 
     SimulatedBackTest() {

@@ -1,0 +1,250 @@
+// The whole way from the storage of the simulated backs to raw capture files.
+#include <cmath>
+
+#include "engine/backstorage/directory/image_directory.h"
+#include "engine/backstorage/directory/item_file.h"
+#include "engine/backstorage/export/back_image_exporter.h"
+#include "engine/backstorage/export/stored_calibration.h"
+#include "engine/foundation/progress.h"
+#include "engine/rawfiles/capture_file/raw_image_file.h"
+#include "simulators/back/bank_back.h"
+#include "simulators/back/edition_back.h"
+#include "simulators/scene/test_cards.h"
+#include "tests/support/engine/edition_raw_file.h"
+#include "tests/support/engine/simulated_back_camera.h"
+
+namespace {
+
+using testing::ElementsAre;
+using testing::SizeIs;
+
+constexpr std::uint8_t kRead = 0x28;
+
+BackSetup Holding(std::vector<StoredPicture> pictures) {
+    BackSetup setup;
+    setup.stored = std::move(pictures);
+    return setup;
+}
+
+struct CancelAfter : CProgress {
+    explicit CancelAfter(int checks) : checksLeft(checks) {}
+    bool CheckCancel() override { return checksLeft-- <= 0; }
+    int checksLeft;
+};
+
+class ExportTest : public SimulatedBackTest {
+protected:
+    CY58_ImageDirectory& Directory() { return *camera.GetProtocol()->GetImageDirectory(); }
+    std::vector<CY58_ImageData> List() {
+        CBackImageExporter exporter(&camera);
+        Directory().Read();
+        std::vector<CY58_ImageData> images;
+        for (std::int32_t i = 0; i < Directory().GetCount(); ++i) {
+            if (CY58_ImageData image; exporter.ReadNextHeader(Directory(), image, i)) images.push_back(image);
+        }
+        return images;
+    }
+    ExportResult Export(const CY58_ImageData& image, const char* name, CProgress* progress = nullptr) {
+        files.RemoveFile(File(name));
+        CRawImageFile file(File(name));
+        return CBackImageExporter(&camera).ExportImage(file, image, progress);
+    }
+    std::vector<std::uint16_t> ReadSamples(const char* name) {
+        CRawImageFile file(File(name));
+        std::vector<std::uint16_t> samples(file.GetRawSampleCount());
+        file.ReadRawData(samples);
+        return samples;
+    }
+    std::int32_t Delete(const CY58_ImageData& image, bool markOnly = false) {
+        return camera.DeleteStoredImage({static_cast<std::uint32_t>(image.serial), image.imageNumber},
+                                        image.name, markOnly);
+    }
+
+    // The grey patches of the chart, in the thumbnail and developed from the samples.
+    void ExpectScene(const char* name) {
+        CRawImageFile file(File(name));
+        const CRawCaptureInfo record = *file.ReadSourceInfo().value().GetCaptureInfo();
+        std::vector<std::uint8_t> thumbnail(kThumbnailBytes);
+        std::int32_t width = 0, height = 0;
+        ASSERT_EQ(file.ReadThumbnail(width, height, thumbnail), RawFileStatus::kOK);
+        for (const int index : {kFirstGreyPatch + 1, kFirstGreyPatch + 3}) {
+            const ScenePatch patch = GetChartPatch(index);
+            const auto locate = [&](double w, double h) {
+                return std::pair(int(w / 2 + (patch.centre.x - 0.75) * std::min(w, h)),
+                                 int(h / 2 + (patch.centre.y - 0.5) * std::min(w, h)));
+            };
+            const auto [red, green, blue] = patch.colour;
+            const double light = 0.55 * green;
+            const double expected = 255 * std::pow(light, 1 / (2.02 + 11.08 * light));
+            const auto [column, row] = locate(width, height);
+            const auto [x, y] = locate(record.RawBufferOutputWidth(), record.RawBufferOutputHeight());
+            std::vector<std::uint16_t> region(3 * 16 * 16);
+            ASSERT_TRUE(camera.RenderRawRegion(region, file, CXRect(x, y, x + 16, y + 16)));
+            for (int channel = 0; channel < 3; ++channel) {
+                EXPECT_NEAR(thumbnail[3 * (row * width + column) + channel], expected, 5)
+                    << index << "RGB"[channel];
+                EXPECT_NEAR(region[3 * (8 * 16 + 8) + channel] / 257.0, expected, 5)
+                    << index << "RGB"[channel];
+            }
+        }
+    }
+};
+
+class RotationTest : public ExportTest, public testing::WithParamInterface<int> {};
+INSTANTIATE_TEST_SUITE_P(, RotationTest, testing::Values(0, 90, 180, 270));
+
+TEST_P(RotationTest, ABankBacksImageDevelopsToTheScene) {
+    Attach<CSimulatedBankBack>(Holding({{"Lake", GetParam()}}));
+    const std::vector<CY58_ImageData> images = List();
+    ASSERT_THAT(images, SizeIs(1));
+    ASSERT_EQ(Export(images[0], "a.qvx"), ExportResult::kOK);
+    ExpectScene("a.qvx");
+    EXPECT_EQ(CRawImageFile(File("a.qvx")).GetCaptureIdentity(),
+              CRawImageFile(std::make_unique<CY58_ImageData>(images[0])).GetCaptureIdentity());
+    EXPECT_THAT(back->GetMalformedCommands(), SizeIs(0));
+    EXPECT_FALSE(camera.IsBusy());
+}
+
+TEST_P(RotationTest, AnEditionBacksFileDevelopsToTheScene) {
+    Attach<CSimulatedEditionBack>(Holding({{"Dng", GetParam()}, {"Tiff", GetParam()}}));
+    const std::vector<CY58_ImageData> images = List();
+    ASSERT_THAT(images, SizeIs(2));
+    ASSERT_EQ(Export(images[GetParam() / 180], "a.qvx"), ExportResult::kOK);
+    ExpectScene("a.qvx");
+    EXPECT_THAT(back->GetMalformedCommands(), SizeIs(0));
+}
+
+TEST_F(ExportTest, DeletesExactlyTheImagesThatAreNamed) {
+    auto& bank = Attach<CSimulatedBankBack>(Holding({{"A", 0, 16}, {"B", 0, 16}, {"C", 0, 4}, {"D"}}));
+    const std::vector<std::uint32_t> ids = bank.GetStoredIds();
+    const std::vector<CY58_ImageData> images = List();
+    ASSERT_THAT(images, SizeIs(37));
+    EXPECT_EQ(Delete(images[1]), 1);
+    EXPECT_EQ(Delete(images[1]), -1);
+    for (std::size_t i = 3; i < 36; ++i)
+        Delete(images[i], true);
+    EXPECT_THAT(bank.GetStoredIds(), SizeIs(36));
+    EXPECT_EQ(Directory().CommitDeletions(), 3);
+    EXPECT_THAT(bank.GetStoredIds(), ElementsAre(ids[0], ids[2], ids[36]));
+    ASSERT_THAT(List(), SizeIs(3));
+    EXPECT_EQ(List()[2].name, "D");
+
+    bank.Inject({Fault::Kind::SenseError});
+    EXPECT_EQ(Delete(images[0]), -1);
+    EXPECT_EQ(Directory().GetCount(), 3);
+    EXPECT_TRUE(Directory().DeleteAll());
+    EXPECT_THAT(List(), SizeIs(0));
+}
+
+TEST_F(ExportTest, DeletesExactlyTheFilesThatAreNamed) {
+    auto& edition = Attach<CSimulatedEditionBack>(Holding({{"A"}, {"B"}, {"C"}, {"D"}}));
+    const std::vector<std::string> names = edition.GetFileNames();
+    const std::vector<CY58_ImageData> images = List();
+    ASSERT_THAT(images, SizeIs(4));
+    EXPECT_EQ(Delete(images[0]), 0);
+    EXPECT_EQ(Delete(images[2]), 1);
+    EXPECT_EQ(Delete(images[2]), -1);
+    EXPECT_EQ(camera.DeleteStoredImage({}, images[1].name.substr(0, images[1].name.size() - 1), false), -1);
+    EXPECT_THAT(edition.GetFileNames(), ElementsAre(names[0], names[1], names[3], names[5]));
+}
+
+TEST_F(ExportTest, ASlotThatNeverAnswersIsLeftOutFromThenOn) {
+    auto& bank = Attach<CSimulatedBankBack>(Holding({{"A", 0, 16}, {"B", 0, 16}, {"C", 0, 4}}));
+    bank.SilenceHeaderSlot(bank.GetStoredIds()[1]);
+    EXPECT_THAT(List(), SizeIs(0));
+    EXPECT_TRUE(Directory().IsBadSectorRange(bank.GetHeaderSector(bank.GetStoredIds()[1]), 1));
+    transport->isStuck = false;
+    // The first run of 31 slots is lost, and no more.
+    EXPECT_THAT(List(), SizeIs(5));
+}
+
+TEST_F(ExportTest, AFailureOrCancelLeavesNoPicture) {
+    Attach<CSimulatedEditionBack>(Holding({{"A"}}));
+    const CY58_ImageData image = List().at(0);
+    for (const std::size_t after : {0, 1, 9, 19}) {
+        for (const Fault::Kind kind : {Fault::Kind::SenseError, Fault::Kind::ShortAnswer}) {
+            back->Inject({.kind = kind, .after = after, .opcode = kRead});
+            EXPECT_EQ(Export(image, "a.qvx"), ExportResult::kFailed) << after;
+            EXPECT_THAT(ReadSamples("a.qvx"), SizeIs(0));
+        }
+        CancelAfter cancel(after + 2);
+        EXPECT_EQ(Export(image, "a.qvx", &cancel), ExportResult::kCancelled) << after;
+        EXPECT_THAT(ReadSamples("a.qvx"), SizeIs(0));
+    }
+}
+
+TEST_F(ExportTest, APulledCableLeavesNeitherPictureNorHalfACalibration) {
+    Attach<CSimulatedBankBack>(Holding({{"A"}}));
+    const CY58_ImageData image = List().at(0);
+    back->Inject({.kind = Fault::Kind::SenseError, .after = 40, .opcode = kRead});
+    EXPECT_EQ(Export(image, "a.qvx"), ExportResult::kNoCalibration);
+    const auto isCurrent = [&](CalibrationFile kind) {
+        return IsCalibrationFileCurrent(*camera.GetProtocol(), -1,
+                                        *camera.OpenCalibrationFile(-1, kind, false), kind);
+    };
+    EXPECT_TRUE(isCurrent(CalibrationFile::kGainMap));
+    EXPECT_FALSE(isCurrent(CalibrationFile::kDarkReference));
+
+    bool isTextShown = true;
+    ASSERT_TRUE(camera.CopyCalibrationFilesFromBack(-1, nullptr, isTextShown));
+    back->Inject({.kind = Fault::Kind::Unplug, .after = 16, .opcode = kRead});
+    EXPECT_EQ(Export(image, "a.qvx"), ExportResult::kFailed);
+    EXPECT_THAT(ReadSamples("a.qvx"), SizeIs(0));
+}
+
+TEST_F(ExportTest, ALocalCopyGivesTheSamePictureAndLeavesOutWhatFailed) {
+    auto& bank = Attach<CSimulatedBankBack>(Holding({{"Good", 90}, {"Damaged"}}));
+    const std::vector<CY58_ImageData> stored = List();
+    bank.DamageStoredImage(stored.at(1).imageNumber);
+    EXPECT_FALSE(Directory().CopyToFolder(std::nullopt, true, {}, nullptr));
+    EXPECT_FALSE(files.FileExists(MakeItemFileSpec({}, {bank.GetSerial(), stored[1].imageNumber})));
+
+    // The calibration comes from the copy too.
+    const std::size_t commands = bank.GetCommandCount();
+    const std::vector<CY58_ImageData> copied = List();
+    ASSERT_THAT(copied, SizeIs(1));
+    EXPECT_EQ(copied[0].thumbnail, stored[0].thumbnail);
+    ASSERT_EQ(Export(copied[0], "copy.qvx"), ExportResult::kOK);
+    EXPECT_EQ(bank.GetCommandCount(), commands);
+
+    CRawImageFile offline(File("offline.qvx"));
+    EXPECT_EQ(CBackImageExporter(nullptr).ExportImage(offline, copied[0], nullptr), ExportResult::kOK);
+    EXPECT_TRUE(ReadSamples("offline.qvx") == ReadSamples("copy.qvx"));
+
+    files.OpenFileStream(MakeItemFileSpec({}, {bank.GetSerial(), stored[0].imageNumber}))
+        ->SetLength(30'000'000);
+    EXPECT_EQ(Export(copied[0], "short.qvx"), ExportResult::kFailed);
+    Directory().SetLocalCopy({});
+    Directory().Read();
+    ASSERT_EQ(Export(stored[0], "back.qvx"), ExportResult::kOK);
+    EXPECT_TRUE(ReadSamples("back.qvx") == ReadSamples("copy.qvx"));
+}
+
+TEST_F(ExportTest, AnIndexNamesOnlyFilesOfItsFolder) {
+    Attach<CSimulatedBankBack>();
+    for (const char* name : {"good.ibi", "..\\other.ibi"})
+        ItemFileHeader{{5, 6, {7, 8}}}.Write(*files.OpenFileStream(File(name)));
+    const std::string index =
+        "DEVICE=3000123\r\nNAME=..\\other.ibi\r\nNAME=missing.ibi\r\nNAME=good.ibi\r\n\r\n";
+    files.OpenFileStream(File("fat.ibb"))->Write(index.data(), index.size());
+    Directory().SetLocalCopy(File("fat.ibb"));
+    Directory().Read();
+    EXPECT_EQ(Directory().GetSerial(), 3000123);
+    ASSERT_EQ(Directory().GetCount(), 1);
+    EXPECT_EQ(Directory().GetImages()[0].localFile.GetName(), "good.ibi");
+}
+
+TEST_F(ExportTest, ConvertsAFileOnTheDisk) {
+    files.WriteFile(File("L1.DNG"), MakeEditionRawFile(8, 4, [](EditionDirectories directories) {
+                        directories.first.AddValueTag(kTagOrientation, 6, kTiffShort);
+                    }));
+    const std::unique_ptr<CY58_ImageData> image = CBackImageExporter::ReadImageRecord(File("L1.DNG"));
+    ASSERT_TRUE(image);
+    CRawImageFile file(File("a.qvx"));
+    ASSERT_EQ(CBackImageExporter(&camera).ConvertRawFile(File("L1.DNG"), *image, file, nullptr),
+              ExportResult::kOK);
+    EXPECT_EQ(ReadSamples("a.qvx"), std::vector<std::uint16_t>(200, 0x1234));
+    EXPECT_THAT((std::array{file.GetWidth(), file.GetHeight()}), ElementsAre(1, 6));
+}
+
+}  // namespace
