@@ -96,6 +96,7 @@ void CThumbnailHandler::OnExportJobFileSaved(const CExportJob& job) {
         return ShowErrorMessage("The file \"job.inf\" of the export job could not be written.");
     if (!job.GetDeleteSources()) return;
     for (std::size_t i = 0; const CFileSpec* source = job.GetSourceFile(i); ++i) {
+        if (!job.MayDelete(*source)) continue;
         if (m_pCaptureFlow && m_pCaptureFlow->IsCurrentImage(*source)) m_pCaptureFlow->ClearCurrentImage();
         RemoveImage(*source);
     }

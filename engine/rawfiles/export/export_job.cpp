@@ -23,6 +23,10 @@ void CExportJob::SetDone(const CFileSpec& output) {
     if (file != m_files.end()) file->second.done = true;
 }
 
+void CExportJob::RemoveFile(const CFileSpec& output) {
+    if (const auto file = m_files.extract(output)) m_keptSources.insert(file.mapped().source);
+}
+
 bool CExportJob::AllDone() const {
     return std::all_of(m_files.begin(), m_files.end(), [](const auto& file) { return file.second.done; });
 }
@@ -56,6 +60,6 @@ bool CExportJob::WriteJobFile() const try {
 void CExportJob::DeleteSources() const {
     if (!m_deleteSources) return;
     for (const auto& [output, entry] : m_files) {
-        gStreamFactory->RemoveFile(entry.source);
+        if (MayDelete(entry.source)) gStreamFactory->RemoveFile(entry.source);
     }
 }

@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <map>
+#include <set>
 #include <string>
 
 #include "engine/foundation/file_spec.h"
@@ -18,7 +19,9 @@ public:
     void AddFile(const CFileSpec& source, const CFileSpec& output);
     void SetDone(const CFileSpec& output);
     // For one that was not written: it is not listed, and its source is not deleted.
-    void RemoveFile(const CFileSpec& output) { m_files.erase(output); }
+    void RemoveFile(const CFileSpec& output);
+    // False for a source of which an output was taken out of the job.
+    bool MayDelete(const CFileSpec& source) const { return !m_keptSources.contains(source); }
     bool AllDone() const;
     // Of the n-th output file in the order of names; null after the last.
     const CFileSpec* GetSourceFile(std::size_t n) const;
@@ -47,4 +50,5 @@ private:
     std::string m_customerId;
     std::string m_code;
     CFileSpec m_folder;
+    std::set<CFileSpec> m_keptSources;
 };

@@ -72,4 +72,14 @@ TEST_F(ExportJobTest, DeletesSourcesOnlyWhenAsked) {
     EXPECT_TRUE(m_factory.files.empty());
 }
 
+TEST_F(ExportJobTest, KeepsASourceOfWhichOneOutputFailed) {
+    m_factory.OpenFileStream(MakeSpec("1.qvx"));
+    m_job.AddFile(MakeSpec("1.qvx"), MakeSpec("a.tif"));
+    m_job.AddFile(MakeSpec("1.qvx"), MakeSpec("b.tif"));
+    m_job.RemoveFile(MakeSpec("a.tif"));
+    m_job.SetDeleteSources(true);
+    m_job.DeleteSources();
+    EXPECT_EQ(m_factory.files.size(), 1u);
+}
+
 }  // namespace
