@@ -24,13 +24,13 @@ struct ScannedSizes {
     std::int32_t marginLines = 0;
 };
 
-// What a pass asks of a source. All stay their owners'.
+// What a pass asks of a source. All are not owned.
 struct ScanRequest {
     CImageDescription* description = nullptr;
     CProgress* progress = nullptr;
     // The whole area, as previews want it, and not the crop.
     bool wholeArea = false;
-    // The preview's size; none for that of the source's last preview.
+    // The preview's size; null for that of the source's last preview.
     const CScanSpec* previewSpec = nullptr;
     // Where a small copy of the whole picture is written on the way, and how wide that is.
     std::uint16_t* reducedImage = nullptr;
@@ -138,7 +138,7 @@ public:
     virtual std::int32_t ReadIntegrationTime(bool readAgain) { return 0; }
     virtual void MoveHome() {}
 
-    // --- What the image data sets. All stay their owners'. ---
+    // --- What the image data sets. All are not owned. ---
 
     CImageDescription* GetDescription() const { return m_description; }
     void SetDescription(CImageDescription* description) { m_description = description; }

@@ -1,5 +1,5 @@
-// What can be done with files and folders by their path. Functions that answer bool set the thread's last
-// error when they answer false. None of them replaces or deletes a file that it was not told to.
+// What can be done with files and folders by their path. Functions that return bool set the thread's last
+// error when they return false. None of them replaces or deletes a file that it was not told to.
 #pragma once
 
 #include <cstdint>

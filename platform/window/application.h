@@ -19,7 +19,7 @@ public:
     CWinThread() = default;
 
     virtual bool InitInstance() { return true; }
-    // Delivers messages until somebody posts the quit message; answers what ExitInstance answers.
+    // Delivers messages until somebody posts the quit message; returns what ExitInstance returns.
     virtual int Run();
     // Called again and again, with a growing count, while there is nothing else to do; true asks for more at
     // once, false waits for the next message.

@@ -17,7 +17,7 @@ bool IsKeyToggled(int virtualKey);
 // The button for the index finger: the right one when the user swapped them.
 bool IsPrimaryButtonDown();
 
-// Shows a cursor until the mouse moves into another window or WM_SETCURSOR sets another one. Answers the
+// Shows a cursor until the mouse moves into another window or WM_SETCURSOR sets another one. Returns the
 // former.
 HCURSOR SetCursor(HCURSOR cursor);
 CPoint GetCursorPos();

@@ -175,9 +175,9 @@ public:
     int ScaleToClient(int length) const;
 
     // ---- Visible, enabled, active
-    bool ShowWindow(int showCommand);  // answers whether it was visible
+    bool ShowWindow(int showCommand);  // returns whether it was visible
     bool IsWindowVisible() const;
-    bool EnableWindow(bool enable = true);  // answers whether it was disabled
+    bool EnableWindow(bool enable = true);  // returns whether it was disabled
     bool IsWindowEnabled() const;
     CWnd* SetFocus();
     static CWnd* GetFocus();
@@ -187,7 +187,7 @@ public:
     static CWnd* GetForegroundWindow();
     void BringWindowToTop();
     bool FlashWindow(bool invert);
-    // 255 is opaque. Asks for WS_EX_LAYERED, as the original desktop did.
+    // 255 is opaque. Needs WS_EX_LAYERED.
     bool SetLayeredWindowAttributes(std::uint8_t alpha);
 
     // All mouse messages go to this window until the capture is released or taken by another one, which is
@@ -221,7 +221,7 @@ public:
     void EnableScrollBarCtrl(int bar, bool enable = true);
     virtual CScrollBar* GetScrollBarCtrl(int bar) const;
 
-    // ---- The menu bar. The menu stays the caller's.
+    // ---- The menu bar. The menu is not owned.
     bool SetMenu(CMenu* menu);
     CMenu* GetMenu() const;
     void DrawMenuBar();  // after changes

@@ -71,7 +71,7 @@ private:
         painter.drawRect(place.adjusted(0, 0, -1, -1));
     }
 
-    // Picture and text beside each other. Answers the place that they take.
+    // Picture and text beside each other. Returns the place that they take.
     QRect PaintContent(QPainter& painter, const QRect& place, int standardAlignment,
                        QPalette::ColorRole colour) {
         const UINT given = m_native->m_style & BS_CENTER;

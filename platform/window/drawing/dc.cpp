@@ -136,7 +136,7 @@ CFont* CDC::SelectObject(CFont* font) {
     return std::exchange(m_state->settings.fontObject, font);
 }
 
-// Only a context in memory takes a bitmap. Null, which is what the first call answered, puts it down again.
+// Only a context in memory takes a bitmap. Null, which is what the first call returned, puts it down again.
 CBitmap* CDC::SelectObject(CBitmap* bitmap) {
     const bool isInMemory = m_state->exists && (!m_state->surface || m_state->bitmap);
     if (!isInMemory) return nullptr;

@@ -53,7 +53,7 @@ enum DrawMode : int {
 };
 
 // How copied pixels meet what is there. The others of the 256 codes are not supported: such a call
-// draws nothing and answers false.
+// draws nothing and returns false.
 enum RasterOperation : std::uint32_t {
     BLACKNESS = 0x00000042,
     NOTSRCERASE = 0x001100A6,
@@ -152,7 +152,7 @@ public:
     // False before a context is made, and for one whose window is gone.
     explicit operator bool() const;
 
-    // Each answers what was selected before.
+    // Each returns what was selected before.
     CPen* SelectObject(CPen* pen);
     CBrush* SelectObject(CBrush* brush);
     CFont* SelectObject(CFont* font);
@@ -250,7 +250,7 @@ public:
     bool DrawBitmap(CPoint at, const CBitmap* bitmap, COLORREF transparent = CLR_NONE);
 
     // Draws part of a block of pixels, nearest neighbour. `sourceY` counts up from the picture's lower edge,
-    // in whichever order its rows come. Answers the number of rows drawn, or -1.
+    // in whichever order its rows come. Returns the number of rows drawn, or -1.
     int StretchDIBits(int x, int y, int width, int height, int sourceX, int sourceY, int sourceWidth,
                       int sourceHeight, const void* bits, const BITMAPINFO* header,
                       std::uint32_t operation = SRCCOPY, const CropMask* mask = nullptr);
@@ -259,7 +259,7 @@ public:
     bool DrawIcon(CPoint at, HICON icon, CSize size = CSize());
     bool DrawIcon(int x, int y, HICON icon) { return DrawIcon(CPoint(x, y), icon); }
 
-    // "&" underlines the next letter unless DT_NOPREFIX is set. Answers the text's height; with
+    // "&" underlines the next letter unless DT_NOPREFIX is set. Returns the text's height; with
     // DT_CALCRECT it only sets the rectangle to what the text needs.
     int DrawText(const char* text, CRect* rect, std::uint32_t format);
     int DrawText(const CString& text, CRect* rect, std::uint32_t format) {

@@ -8,7 +8,7 @@
 
 namespace {
 
-// The pens of the original desktop: lengths of strokes and gaps in pixels.
+// Dash patterns: lengths of strokes and gaps in pixels.
 QPen ToQPen(const CPen& pen) {
     QPen result(ToQColor(pen.GetColour()), pen.GetWidth(), Qt::SolidLine, Qt::FlatCap, Qt::MiterJoin);
     switch (pen.GetStyle()) {

@@ -12,7 +12,7 @@
 
 struct CDC::State {
     struct Settings {
-        // What is drawn with, and the object to answer when something else is selected.
+        // What is drawn with, and the object to return when something else is selected.
         CPen pen = *GetStockPen(BLACK_PEN);
         CPen* penObject = GetStockPen(BLACK_PEN);
         CBrush brush = *GetStockBrush(WHITE_BRUSH);

@@ -9,7 +9,7 @@ class QPainter;
 
 class DrawingSurface {
 public:
-    // The picture stays the owner's and outlives the surface, or is taken away with SetPicture(nullptr). It
+    // The picture is not owned and outlives the surface, or is taken away with SetPicture(nullptr). It
     // may be replaced at any time.
     explicit DrawingSurface(QImage* picture) : m_picture(picture) {}
 

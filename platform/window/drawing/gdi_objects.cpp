@@ -45,7 +45,7 @@ bool CFont::GetLogFont(LOGFONT* description) const {
     return true;
 }
 
-// The dialog fonts of the original desktop have the widths of Arial, for which every desktop has a
+// Dialogs are laid out for the widths of Arial, for which every desktop has a
 // substitute.
 static QString GetFamily(const std::string& faceName) {
     static constexpr std::string_view dialogFonts[] = {

@@ -131,7 +131,7 @@ public:
     bool Rotate(int degrees);
     // Rows top-down, 4 bytes for a pixel; null before the bitmap is made.
     const std::uint8_t* GetBits() const;
-    // Copies the pixels out, as the header describes them: 32 bits, either order of rows. Answers the number
+    // Copies the pixels out, as the header describes them: 32 bits, either order of rows. Returns the number
     // of rows, or 0.
     int GetDIBits(const BITMAPINFOHEADER& header, void* bits) const;
     // From the resources, at the size that the picture was drawn for.

@@ -77,7 +77,7 @@ public:
     bool DeleteImageList();
     explicit operator bool() const { return m_size.cx > 0; }
 
-    // A bitmap wider than the list's pictures adds several. Each answers the first new index, or -1.
+    // A bitmap wider than the list's pictures adds several. Each returns the first new index, or -1.
     int Add(const CBitmap* bitmap, COLORREF mask = CLR_NONE);
     int Add(HICON icon);
     bool Replace(int index, HICON icon);

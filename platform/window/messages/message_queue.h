@@ -50,7 +50,7 @@ public:
     // Delivers through PreTranslateMessage, then to the window or thread; exceptions stop here.
     void Deliver(const InputEvent& input);
 
-    // Lets Qt work once. Answers whether anything happened; throws what program code threw meanwhile.
+    // Lets Qt work once. Returns whether anything happened; throws what program code threw meanwhile.
     bool ProcessEvents(bool wait);
     // Whether a message since the last call is a reason for idle processing.
     bool TakeActivity() { return std::exchange(m_activity, false); }

@@ -82,7 +82,7 @@ public:
     void SetParent(NativeWindow* parent);
     std::vector<HWND> Children() const;  // in the order of their making
     bool IsTopLevel() const { return !(m_style & WS_CHILD); }
-    bool Show(int command);  // an SW_ code; answers whether it was visible
+    bool Show(int command);  // an SW_ code; returns whether it was visible
     void SetEnabled(bool enabled);
     // Behind a window, behind all, or, without either, before all. Activates nothing.
     void PlaceInOrder(HWND front, bool atBack);
