@@ -209,3 +209,20 @@ bool CThumbnailHandlerPC::OpenInfoWindow(const CFileSpec& file) {
 void CThumbnailHandlerPC::UpdateInfoWindowImage(const CFileSpec& file) {
     // PENDING(browser): give the file's CQvxInfoWindow the result of FindImage, and refill it.
 }
+
+void CThumbnailHandlerPC::RenameInfoWindow(const CFileSpec& from, const CFileSpec& to) {
+    // PENDING(browser): move the file's CQvxInfoWindow in the map.
+}
+
+bool CThumbnailHandlerPC::RemoveImage(const CFileSpec& file) {
+    // PENDING(browser): close the file's CQvxInfoWindow first.
+    return CThumbnailHandler::RemoveImage(file);
+}
+
+void CThumbnailHandlerPC::SetView(CIconViewer* view) {
+    m_pView = view;
+}
+
+CFileSpec CThumbnailHandlerPC::GetBackDeviceProfile(std::int32_t serial) {
+    return CThumbnailHandler::GetBackDeviceProfile(serial);
+}

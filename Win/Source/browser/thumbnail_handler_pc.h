@@ -3,12 +3,15 @@
 // The browser's model joined to the file system, to its view and to the property windows of its files.
 // Without a view, whatever needs one does nothing.
 
+#include <map>
+#include <memory>
 #include <span>
 
 #include "engine/capture/browser/thumbnail_handler.h"
 #include "platform/base/string.h"
 
 class CIconViewer;
+class CQvxInfoWindow;
 class CWnd;
 
 // The free-space line of a browser window.
@@ -26,6 +29,11 @@ public:
     ~CThumbnailHandlerPC() override;
 
     CIconViewer* GetView() const { return m_pView; }
+    // A view sets itself here when it takes this model, and null before it goes.
+    void SetView(CIconViewer* view);
+    // It serves the Import window, whatever that shows.
+    void SetBankWindow(bool isBankWindow) { m_bBankWindow = isBankWindow; }
+    bool IsBankWindow() const { return m_bBankWindow; }
     // For its dialogs, in place of the view's window. Returns the former one.
     CWnd* SetDialogParent(CWnd* parent);
     // Where images were last saved to; remembered between runs.
@@ -53,8 +61,11 @@ public:
     static bool IsFileInImages(const CFileSpec& file, std::span<CRawImageFile* const> images);
 
     // --- The view ---
-    // PENDING(browser): RefreshBrowser, GetCurrentIconFileSpec and PopQueuedViewFile come with CIconViewer.
 
+    // The view reads its location again.
+    void RefreshBrowser();
+    // Empty when there is none.
+    CFileSpec GetCurrentIconFileSpec() const;
     void RefreshFile(const CFileSpec& file, bool redrawOnly, bool changed) override;
     bool SetViewCurrentFile(const CFileSpec& file) override;
     void SetProcessingProgress(std::int16_t progress, const CFileSpec& file) override;
@@ -64,18 +75,61 @@ public:
     void UpdateStatus() override;
     std::unique_ptr<CProgress> CreateProgress() override;
 
-    // --- Property windows ---
-    // PENDING(browser): the map of CQvxInfoWindow by file, with its Find, Close, Forget, Refresh and Rename
-    // functions; RemoveImage and the destructor close the windows.
+    // --- Property windows, one for each file (info_window_map.cpp) ---
 
+    // Makes the file's window or brings it to the front.
     bool OpenInfoWindow(const CFileSpec& file) override;
     void UpdateInfoWindowImage(const CFileSpec& file) override;
+    void RenameInfoWindow(const CFileSpec& from, const CFileSpec& to) override;
+    // Closes the file's window too.
+    bool RemoveImage(const CFileSpec& file) override;
+    // All null when there is none. The second returns that window if it is one of ours, and for null the
+    // first visible one.
+    CQvxInfoWindow* FindInfoWindow(const CFileSpec& file) const;
+    CQvxInfoWindow* FindVisibleInfoWindow(const CWnd* window = nullptr) const;
+    CQvxInfoWindow* FindInfoWindowByKey(std::uint32_t key) const;
+    // A window may call this for itself: the object lives until the next idle time.
+    bool CloseInfoWindow(const CFileSpec& file);
+    void CloseAllInfoWindows();
+    // Refills the window and repaints it at once, with its thumbnail.
+    bool RefreshInfoWindow(const CFileSpec& file);
+    // After the selected files got a new setting: their windows select it, and render their thumbnails anew.
+    void RefreshInfoWindowsOfSelection();
+
+    // --- Commands on the selection, with their dialogs (commands/) ---
+
+    // The Modify dialog and its run. True when files may have changed.
+    bool ModifySelected(bool selectionOnly = false);
+    // The same for one file, whatever is selected.
+    bool ModifyFile(const CFileSpec& file);
+    // A run without the dialog. Without an image the scope of the options counts.
+    void RunModifyJob(CThumbnailJobOptions& options, const CRawImageFile* image, bool layOut);
+    void SaveSelected();
+
+    // --- The image bank (commands/bank_commands.cpp) ---
+
+    bool IsImageBankAvailable() const { return m_bBankWindow && GetBankSource(); }
+    // The "Load Images" dialog and its transfer.
+    void LoadImagesFromBank();
+    // Transfers the selection. With `display` a single image is shown afterwards.
+    void OpenBankImage(bool display, CWnd* parent);
+    CFileSpec GetBackDeviceProfile(std::int32_t serial) override;
 
 private:
+    // Null without a view.
+    CWnd* GetBrowserWindow() const;
+    CWnd* GetDialogParent() const { return m_pDialogParent ? m_pDialogParent : GetBrowserWindow(); }
     void ReadFileAgain(const CFileSpec& file);
+    bool AskAndModify(CThumbnailJobOptions& options, std::span<const CFileSpec> files);
+    void RunModification(CThumbnailJobOptions& options, std::span<const CFileSpec> files);
+    // The model of the folder into which the bank's images go.
+    CThumbnailHandlerPC* GetFolderHandler() const;
 
-    CIconViewer* const m_pView;
+    CIconViewer* m_pView = nullptr;
     CWnd* m_pDialogParent = nullptr;
+    bool m_bBankWindow = false;
     CString m_SaveFolderText;
     std::string m_NewImageName;
+    // By the file's full path.
+    std::map<std::string, std::shared_ptr<CQvxInfoWindow>> m_InfoWindows;
 };

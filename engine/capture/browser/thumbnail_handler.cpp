@@ -7,12 +7,13 @@
 #include <tuple>
 #include <utility>
 
+#include "engine/capture/browser/thumbnail_job_options.h"
 #include "engine/capture/flow/capture_flow.h"
 #include "engine/foundation/text_helpers.h"
 #include "engine/pipeline/image_cache.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 
-CThumbnailHandler::CThumbnailHandler() = default;
+CThumbnailHandler::CThumbnailHandler() : m_pJobOptions(std::make_unique<CThumbnailJobOptions>()) {}
 
 CThumbnailHandler::~CThumbnailHandler() {
     if (m_pCache) gThumbnailCache = nullptr;

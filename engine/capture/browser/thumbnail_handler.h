@@ -4,31 +4,56 @@
 // back, with their filter, order and selection. It owns its images. The preview window owns the model of the
 // folder browser, the application that of the image bank; both are used on the main thread only.
 //
-// PENDING(browser): the batch operations (modify, rename, neutralise, process), saving and exporting, and
-// reading and transferring the image bank, with their options.
+// Whatever shows a progress lets other messages run, and these may replace any image of the lists. So the
+// long operations note the names of their files, and look each one up when its turn has come.
 
 #include <cstdint>
 #include <deque>
 #include <memory>
 #include <optional>
+#include <span>
 #include <string>
 #include <vector>
 
+#include "engine/capture/browser/browser_save_options.h"
 #include "engine/foundation/date_time.h"
 #include "engine/foundation/file_spec.h"
 #include "engine/rawfiles/capture_file/source_info.h"
 
+class CCamera;
 class CCaptureFlow;
 class CExportJob;
 class CImageCache;
+class CNeutralization;
 class CProgress;
 class CRawImageFile;
+class CY58_ImageDirectory;
+struct CThumbnailJobOptions;
+struct CY58_ImageData;
 
 // Indices of the browser count in the visible list.
 enum class ImageList { kVisible, kFull };
 enum class SortKey : std::int32_t { kName = 0, kDate = 1 };
 // Which of the visible images an operation works on.
 enum class JobScope : std::int32_t { kAll = 0, kApproved = 1, kSelected = 2, kNamedFile = 3 };
+
+enum class [[nodiscard]] ModifyResult : std::int16_t{
+    kOK = 0,
+    kCancelled = 1,
+    // A file could not be changed or renamed; the others were.
+    kFailed = -1,
+    // There is no preset, and the shown image has no neutral gains. Nothing was changed.
+    kNoNeutralGains = -400,
+};
+
+// How images are fetched from a back.
+struct TransferOptions {
+    JobScope scope = JobScope::kSelected;
+    bool deleteAfter = false;
+    // Empty keeps the images' own names, and no number their own numbers.
+    std::string name = {};
+    std::optional<std::int32_t> firstNumber = {};
+};
 
 // In local time.
 struct FileTimes {
@@ -157,8 +182,55 @@ public:
     void StepCurrentImage(bool forward);
     // Of the selected images; returns their number.
     std::int32_t ToggleApproval();
+
+    // --- Changing many files (batch_modification.cpp) ---
+
+    CThumbnailJobOptions& GetJobOptions() { return *m_pJobOptions; }
+    // Applies the options to the images of their scope. A cancel takes effect between two files.
+    ModifyResult ModifyImages(CProgress& progress);
+    // The name has its extension, and is made unique. False when the file keeps its former name.
+    bool RenameImage(CRawImageFile& image, const std::string& newName);
+    // That name in the browser's folder, or a similar one when it is taken.
+    CFileSpec MakeUniqueFileSpec(const std::string& name);
+    // Without a progress the first two show one of their own. False when a file could not be changed.
+    bool NeutraliseSelected(const CNeutralization& gains, CProgress* progress = nullptr);
+    bool UnprocessSelected(CProgress* progress = nullptr);
+    void PreprocessSelected();
+
+    // --- Saving (batch_saving.cpp) ---
+
+    BrowserSaveOptions& GetSaveOptions() { return m_SaveOptions; }
+    // Where the options put the file that is made from this one.
+    CFileSpec MakeSaveFileSpec(const CFileSpec& source) const;
+    // Queues the conversions. False when a file cannot be written; the others are.
+    bool SaveImages(std::span<const CFileSpec> files);
     // When the last conversion of an order has ended.
     void OnExportJobFileSaved(const CExportJob& job);
+
+    // --- The images inside a camera back (image_bank.cpp). Without a bank these do nothing. ---
+
+    // Not owned. Null for the model of a folder.
+    void SetCamera(CCamera* camera) { m_pCamera = camera; }
+    CCamera* GetCamera() const { return m_pCamera; }
+    // The camera's list of stored images; null while its back has none.
+    CY58_ImageDirectory* GetBankSource() const;
+    // Adds the images that are new on the back, and drops those that are gone; returns how many it dropped.
+    std::int32_t ReadImageBank(CProgress* progress);
+    // Only adds.
+    void RefreshImageBank(CProgress* progress);
+    // False for a record without an image.
+    bool AddBankImage(std::unique_ptr<CY58_ImageData> record);
+    CRawImageFile* FindBankImage(const CY58_ImageData& record) const;
+    // Whether the folder's browser holds that image of the bank.
+    bool IsInFolder(const CRawImageFile& image) const;
+    bool MatchesTransferScope(JobScope scope, CRawImageFile& image) const;
+    // Returns how many images the back has deleted.
+    std::int32_t DeleteSelectedFromBank();
+    // Into raw capture files of the folder's browser. False when an image failed, which the user is told, or
+    // when the user cancelled.
+    bool TransferFromImageBank(const TransferOptions& options, CProgress& progress);
+    // The input profile for the pictures of the back.
+    virtual CFileSpec GetBackDeviceProfile(std::int32_t serial);
 
     // --- What the platform supplies: the file system ---
 
@@ -194,8 +266,16 @@ public:
     virtual bool OpenInfoWindow(const CFileSpec& file) = 0;
     // Gives an open window the file's present image, or none. Called whenever an image was deleted.
     virtual void UpdateInfoWindowImage(const CFileSpec& file) = 0;
+    // After the file was renamed.
+    virtual void RenameInfoWindow(const CFileSpec& from, const CFileSpec& to) {}
 
 protected:
+    // The files of the visible images in that scope.
+    std::vector<CFileSpec> GetFilesOfScope(JobScope scope);
+    // ModifyImages with other options than the model's, and for these files.
+    ModifyResult ModifyFiles(CThumbnailJobOptions& options, std::span<const CFileSpec> files,
+                             CProgress& progress);
+    std::vector<CFileSpec> GetFilesOfJob(const CThumbnailJobOptions& options);
     // For the destructor of a derived class: afterwards neither the controller nor a task uses this model.
     void LeaveCaptureFlow();
 
@@ -206,6 +286,8 @@ private:
     OwnedImages TakeMissingImages();
     void ReleaseImages(OwnedImages images);
     void Show(const CRawImageFile* image);
+    // False when the user has cancelled.
+    bool ReadBankEntries(CProgress* progress);
 
     OwnedImages m_FullList;
     std::vector<CRawImageFile*> m_VisibleList;
@@ -222,6 +304,9 @@ private:
     std::string m_FilterText;
     CFileSpec m_CurrentFolder;
     CCaptureFlow* m_pCaptureFlow = nullptr;
+    CCamera* m_pCamera = nullptr;
+    const std::unique_ptr<CThumbnailJobOptions> m_pJobOptions;
+    BrowserSaveOptions m_SaveOptions;
     // The one behind gThumbnailCache, in the model that made it.
     std::unique_ptr<CImageCache> m_pCache;
 };

@@ -4,12 +4,10 @@
 
 #include "Win/Source/framework/combo_boxes/theme_combo_box.h"
 #include "Win/Source/framework/dialogs/theme_dialog.h"
+#include "engine/capture/browser/browser_save_options.h"
 
 // How the selected images of the browser are saved. The dialogs only collect values. Run them with
 // DoModalWithAppDisabled().
-
-// In the order of the list.
-enum class BatchSaveMode : std::int32_t { Normal, Preview, Layers, Dng };
 
 class CSaveBatchComboBox : public CThemeComboBox {
 public:

@@ -1,0 +1,25 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "engine/foundation/file_spec.h"
+
+// In the order of the save dialog's list.
+enum class BatchSaveMode : std::int32_t { Normal, Preview, Layers, Dng };
+
+// How the browser saves its selection. Its model keeps them from one run to the next.
+struct BrowserSaveOptions {
+    // A folder with an empty name; for layers, the file.
+    CFileSpec m_SaveFolder;
+    BatchSaveMode m_SaveMode = BatchSaveMode::Normal;
+    // Each image with its own setting and crop, rather than with those of the shown image.
+    bool m_bIndividualSettings = true;
+    bool m_bSaveJpeg = false;
+    std::int16_t m_JpegQuality = -1;
+
+    // For the order system.
+    bool m_bExportJob = false;
+    std::string m_ExportJobName;
+    bool m_bDeleteAfterExport = false;
+};
