@@ -6,6 +6,7 @@
 #include "engine/calibration/edition/value_code.h"
 #include "engine/camera/protocol/byte_order.h"
 #include "engine/foundation/stream_factory.h"
+#include "engine/rawprocessing/dump_file.h"
 
 namespace {
 
@@ -14,14 +15,8 @@ constexpr std::int64_t kLongestFile = 192 << 20;
 constexpr std::size_t kMostPixels = 16 << 20;
 
 template <class Value>
-void DumpIntoWorkingFolder(const char* name, const std::vector<Value>& image) try {
-    CFileSpec spec;
-    spec.SetName(name);
-    if (gStreamFactory)
-        gStreamFactory->WriteFile(spec,
-                                  {reinterpret_cast<const std::uint8_t*>(image.data()), 2 * image.size()});
-} catch (const std::exception&) {
-    // It only serves diagnosis.
+void DumpIntoWorkingFolder(const char* name, const std::vector<Value>& image) {
+    WriteDumpFileInWorkingFolder(name, {reinterpret_cast<const char*>(image.data()), 2 * image.size()});
 }
 
 }  // namespace

@@ -7,6 +7,8 @@
 #include <optional>
 #include <span>
 
+class CXRect;
+
 class CTargetFinder {
 public:
     using Gains = std::array<double, 3>;
@@ -23,10 +25,14 @@ public:
         std::int32_t clearance = 0;
     };
 
+    // Red, green and blue of each patch: from the bottom row up, each from right to left.
+    using TargetSamples = std::array<std::array<std::uint16_t, 3>, 240>;
+
     // The only kind of target that FindNeutralTarget knows.
     static constexpr std::int32_t kChartMode = 1;
     static constexpr std::int32_t kChartSize = 20;
 
+    CTargetFinder() = default;
     CTargetFinder(std::span<const std::uint16_t> raster, std::int32_t columns, std::int32_t rows);
 
     // True when the point lies on the third patch of the grey row of a 24-patch chart: between a lighter and
@@ -44,14 +50,24 @@ public:
     // The centre itself when no point of the circle has any red.
     Point FindReddestOnCircle(Point center, std::int32_t radius) const;
 
+    // Takes a raster that may be drawn into. The filter is a median of three, down and then across, in place.
+    void SetRawImage(std::span<std::uint16_t> image, std::int32_t width, std::int32_t height, bool filter);
+    // Finds the bright corner patches of a target of 20 x 12 that about fills the area, samples every patch
+    // and marks it with a spot. Null when the target's middle is dark or a corner is missing.
+    std::optional<TargetSamples> SampleTargetGrid(const CXRect& area);
+    // Draws only into a raster that came through SetRawImage.
+    void DrawSpot(Point center);
+
 private:
+    std::optional<Point> FindBrightCorner(Point seed, Point outward, std::int32_t pitch) const;
     void SetWeights(const Gains* gains);
     std::optional<Point> FindEdge(Point center) const;
     bool HasChartNeighbors(Point grey, Point red, std::int32_t greyLevel) const;
 
     std::span<const std::uint16_t> m_pRaster;
-    std::int32_t m_nColumns;
-    std::int32_t m_nRows;
+    std::span<std::uint16_t> m_drawable;
+    std::int32_t m_nColumns = 0;
+    std::int32_t m_nRows = 0;
     Sample m_anReference{};
     Gains m_weights{1.0, 1.0, 1.0};
 };
