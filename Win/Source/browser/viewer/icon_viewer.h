@@ -1,0 +1,270 @@
+#pragma once
+
+// The scrolling grid of thumbnails in a browser window, which owns it. It shows and selects the visible
+// images of a thumbnail handler: the files of a folder, or the images inside a camera back. Main thread only.
+//
+// The list can change whenever messages run (a menu, a drag, a question): keep the file, not the index.
+
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+#include "Win/Source/browser/viewer/icon_grid.h"
+#include "Win/Source/browser/viewer/viewer_codes.h"
+#include "engine/foundation/file_spec.h"
+#include "platform/window/drag_and_drop.h"
+#include "platform/window/frames/view.h"
+
+class CCamera;
+class CCaptureFlow;
+class CContactSheet;
+class CIconFetcherToolHandler;
+class CIconPainter;
+class CIconViewer;
+class CRawImageFile;
+class CScratchpadDirectoryWatch;
+class CThumbnailHandler;
+class CThumbnailHandlerPC;
+
+// Takes the thumbnails that are dragged from the Import window into the Thumbnails window.
+class CIconViewerOleDropTarget : public COleDropTarget {
+public:
+    static bool CanAccept(const CWnd* window, const COleDataObject* data);
+    DROPEFFECT OnDragOver(CWnd* window, COleDataObject* data, UINT keys, CPoint point) override;
+    bool OnDrop(CWnd* window, COleDataObject* data, DROPEFFECT effect, CPoint point) override;
+};
+
+class CIconViewer : public CScrollView {
+public:
+    explicit CIconViewer(bool importWindow);
+    ~CIconViewer() override;
+
+    // The viewers of the two browser windows; null while that one has no window.
+    static CIconViewer* GetThumbnailsViewer();
+    static CIconViewer* GetImportViewer();
+
+    // Once the window exists.
+    void InitViewer();
+    // The Import window's viewer owns the handler that it is given, and deletes the one it had.
+    void SetThumbnailHandler(CThumbnailHandler* handler);
+    CThumbnailHandlerPC* GetThumbnailHandler() const { return m_pThumbnailHandler; }
+    // The handler's; null without one.
+    CCaptureFlow* GetCaptureFlow() const;
+    bool IsImportWindow() const { return m_bImportWindow; }
+    bool IsImageBankShown() const;
+    // The back itself, not a folder of its images.
+    bool IsLiveImageBank() const;
+    // While the handler changes many files the folder's changes wait. Returns the former state.
+    bool SetBusy(bool busy);
+    bool IsContextCommand() const { return m_bContextCommand; }
+    void SetContextCommand(bool running) { m_bContextCommand = running; }
+
+    // --- Layout and view settings (icon_viewer_layout.cpp) ---
+
+    // The width of the window's left panel.
+    void SetReservedWidth(int width) { m_ReservedWidth = width; }
+    // Places the viewer in its window and the cells in the viewer. True when the total height changed.
+    bool UpdateLayout(bool force);
+    int GetColumns() const { return m_Grid.GetColumns(); }
+    int GetRows() const { return m_Grid.GetRows(); }
+    // Both in content coordinates: a client point plus the scroll position.
+    CRect GetIconRect(std::int32_t index) const { return m_Grid.GetCellRect(index); }
+    std::int32_t HitTest(CPoint point) const;
+    // The cells that meet the client area.
+    std::int32_t CountVisibleIcons(bool stopAtFirst = false) const;
+    void InvalidateIcon(std::int32_t index, bool drawNow = false);
+    void InvalidateSelectedIcons();
+    void InvalidateCurrentIcon();
+    // Returns its index.
+    std::int32_t ScrollToFile(const CFileSpec& file);
+    // True when its cell lay wholly in view.
+    bool MakeFileVisible(const CFileSpec& file, bool scroll);
+
+    // These two also select the entry in the window's combo box. Follow with UpdateLayout and SortIcons.
+    void SetIconSize(IconSize size);
+    IconSize GetIconSize() const { return m_IconSize; }
+    void SetSortType(IconSortType type);
+    IconSortType GetSortType() const { return m_SortType; }
+    bool IsApprovalSortChecked() const;
+    // Sorts with the window's "...and approval"; true when the order changed.
+    bool SortIcons();
+    void SetShowCropMask(bool show, bool force = false);
+    bool ShowsCropMask() const { return m_bShowCropMask; }
+    CString GetNewImageName() const;
+    void SetNewImageName(const CString& name);
+
+    // --- Entries. An index outside the list is not selected and has an empty file. ---
+
+    std::int32_t GetIconCount() const;
+    CFileSpec GetIconFileSpec(std::int32_t index) const;
+    void SetIconFileSpec(std::int32_t index, const CFileSpec& file);
+    std::int32_t FindFileIndex(const CFileSpec& file) const;
+    bool IsUnprocessedIcon(std::int32_t index) const;
+    // From 0 to 10, or -1 for none.
+    void SetProgressValue(int value, const CFileSpec& file);
+    void ClearHighlight();
+
+    // The file that the preview shows; its cell has a badge.
+    const CFileSpec& GetCurrentFile() const { return m_CurrentFile; }
+    void SetCurrentFile(const CFileSpec& file, bool makeCurrent, bool makeVisible);
+    // False, and the current file stays, when that one is not listed.
+    bool SetCurrentFileAndShow(const CFileSpec& file);
+    void ClearCurrentFile();
+    std::int32_t GetCurrentIconIndex() const { return FindFileIndex(m_CurrentFile); }
+    bool IsCurrentIconSelected() const { return IsIconSelected(GetCurrentIconIndex()); }
+    const CFileSpec& GetOpenedFile() const { return m_OpenedFile; }
+
+    // --- The selection (icon_viewer_selection.cpp) ---
+
+    // Without redrawing. Returns the former state.
+    bool SelectIcon(bool select, std::int32_t index);
+    bool IsIconSelected(std::int32_t index) const;
+    std::int32_t CountSelected() const;
+    // True when something was selected.
+    bool DeselectAll(bool stopAtFirst = false, bool clear = true);
+    void SelectAll();
+    void SetAllSelected(bool selected);
+    // Selects exactly the cells that meet the rectangle. While `live`, returns how many of them are new.
+    std::int32_t SelectIconsInRect(const CRect& rect, bool live);
+    // Where the arrow keys and Shift+click start.
+    std::int32_t GetFocusIndex() const { return m_CurrentIndex; }
+    // Fills the handler's work list, and takes from it.
+    std::int32_t CollectSelection();
+    CFileSpec PopSelectedFile();
+    void UpdateWindowButtons();
+    // The window hands its keys on to this.
+    void OnKeyDown(UINT key, UINT repeatCount, UINT flags) override;
+
+    // --- Commands (icon_viewer_commands.cpp) ---
+
+    void OpenSelected();
+    void ApproveSelected();
+    void ModifySelected();
+    // True when something was deleted or handed on.
+    bool DeleteSelected();
+    void SaveOrLoadSelected();
+    void ImportRawTIFF(CWnd* parent);
+    // The next free name of a raw capture file in the viewer's folder.
+    CFileSpec MakeNewFileSpec() const;
+    std::int64_t GetFreeSpaceKB() const;
+
+    // --- The location and its list (icon_viewer_list.cpp) ---
+
+    const CFileSpec& GetLocation() const { return m_Location; }
+    // Reads the folder when it is another one, or when forced.
+    void SetLocation(const CFileSpec& folder, bool force);
+    // Makes the folder if need be, but reads nothing. An empty one is the image bank.
+    void GoToLocation(const CFileSpec& folder);
+    bool BrowseImageLocation(bool notify);
+    void SetImageBankSource(CCamera* camera);
+    void Refresh();
+    void ReadIconsNow();
+    void OnReadIconsDone();
+    void OnFolderListChanged();
+    void UpdateWindowTitle(bool busy);
+    // `changed` reads the file again whatever its date says, which counts whole seconds.
+    void AddOrRefreshFile(const CFileSpec& file, bool redrawOnly, bool changed = false);
+    void ShowStartFile();
+    void SaveTopLeftIcon();
+
+    // --- The folder watch (icon_viewer_watch.cpp); names are full paths ---
+
+    void RestartDirectoryWatch();
+    void StopDirectoryWatch();
+    void On_ExploreFileAdded(const CString& name);
+    void On_ExploreFileRemoved(const CString& name);
+    void On_ExploreFileModified(const CString& name);
+    void On_ExploreFileNameChanged(const CString& oldName, const CString& newName);
+
+    // --- Dragging and printing ---
+
+    DROPEFFECT BeginDrag(std::int32_t index);
+    bool OnDrop(const COleDataObject& data);
+    void SetPrintScope(PrintScope scope) { m_PrintScope = scope; }
+    // Asks for the printer and prints contact sheets; afterwards the scope is the selection again.
+    void Print();
+
+    void OnDraw(CDC* dc) override;
+
+protected:
+    const MessageMap& GetMessageMap() const override;
+    int OnCreate(CREATESTRUCT* create) override;
+    bool OnEraseBkgnd(CDC* dc) override;
+    bool OnSetCursor(CWnd* window, UINT hitTest, UINT message) override;
+    void OnMouseMove(UINT flags, CPoint point) override;
+    void OnLButtonDown(UINT flags, CPoint point) override;
+    void OnLButtonDblClk(UINT flags, CPoint point) override;
+    void OnRButtonDown(UINT flags, CPoint point) override;
+    void OnTimer(std::uintptr_t id) override;
+    bool OnPreparePrinting(CPrintInfo* print) override;
+    void OnBeginPrinting(CDC* dc, CPrintInfo* print) override;
+    void OnPrint(CDC* dc, CPrintInfo* print) override;
+    void OnEndPrinting(CDC* dc, CPrintInfo* print) override;
+
+private:
+    CRawImageFile* GetImage(std::int32_t index) const;
+    CWnd* GetWindowControl(UINT id) const;
+    void DrawIcon(CDC& dc, CRawImageFile& image, std::int32_t index);
+
+    void PlaceInWindow();
+    bool ComputeGrid();
+    CRect GetViewRect() const;
+    bool IsWhollyInView(std::int32_t index) const;
+    void ScrollCellIntoView(std::int32_t index);
+    void ScrollToTop(int top);
+    void UpdateIconCache();
+
+    void SelectAndRedraw(std::int32_t index, bool selected);
+    void SelectRange(std::int32_t first, std::int32_t last);
+    void ClickIcon(std::int32_t index, UINT flags);
+    void RunContextCommand(std::int32_t command, const CFileSpec& file);
+    void MoveToEnd(bool last);
+    void MoveFocus(CIconGrid::Direction direction);
+
+    bool DeleteWholeBank();
+    void ProcessApprovedCapture();
+
+    bool ReadIcons();
+    bool IsPreprocessingDone() const;
+    void AnnounceList();
+    void RestoreTopLeftIcon();
+    LRESULT OnListUpdated(WPARAM, LPARAM);
+
+    bool PassesWatchFilter(const CString& name) const;
+    void RenameListedFile(CRawImageFile& image, const CFileSpec& newFile);
+
+    const bool m_bImportWindow;
+    CThumbnailHandlerPC* m_pThumbnailHandler = nullptr;
+    // The same, in the Import window.
+    std::unique_ptr<CThumbnailHandlerPC> m_pOwnedHandler;
+    CFileSpec m_Location;
+    CFileSpec m_CurrentFile;
+    CFileSpec m_OpenedFile;
+    // At the top left when the program last ended; brought into view once.
+    CFileSpec m_StartFile;
+    bool m_bShowStartFile = true;
+
+    CIconGrid m_Grid;
+    CSize m_LaidOutSize;
+    int m_ReservedWidth = 0;
+    IconSize m_IconSize = IconSize::kSmall;
+    IconSortType m_SortType = IconSortType::kDateAscending;
+    bool m_bShowCropMask = false;
+    std::int32_t m_CurrentIndex = kNoIcon;
+    // A cell whose processing bar is nearly full.
+    std::int32_t m_HighlightIndex = kNoIcon;
+
+    // Nothing is drawn while a read runs.
+    int m_ReadingInProgress = 0;
+    bool m_bTitleBusy = false;
+    bool m_bBusy = false;
+    bool m_bContextCommand = false;
+    PrintScope m_PrintScope = PrintScope::kSelected;
+
+    CIconViewerOleDropTarget m_DropTarget;
+    const std::unique_ptr<CIconPainter> m_pPainter;
+    const std::unique_ptr<CIconFetcherToolHandler> m_pFetcherTool;
+    std::unique_ptr<CScratchpadDirectoryWatch> m_pDirectoryWatch;
+    // During a print job.
+    std::unique_ptr<CContactSheet> m_pContactSheet;
+};
