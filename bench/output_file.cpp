@@ -1,5 +1,5 @@
-// A picture of 100 million pixels on its whole way into a file, and how long each stage of it takes. The rest
-// of the time is that of corrections and sharpening.
+// A picture of 100 million pixels on its whole way into a file, and how long reading and writing take
+// of that. The peer is libvips (package libvips-tools), which converts the same picture on all cores.
 
 #include <benchmark/benchmark.h>
 #include <sys/resource.h>
@@ -34,7 +34,6 @@ private:
 };
 
 double sourceSeconds;
-double colorSeconds;
 double readSeconds;
 double writeSeconds;
 
@@ -62,19 +61,6 @@ public:
 
 private:
     std::vector<std::uint16_t> m_picture;
-};
-
-class TimedColors : public CICMColorManager {
-public:
-    void RGBToRGB(ColorTarget target, std::uint16_t* pixels, std::int32_t count, ColorKind kind) override {
-        const StageTimer timer(colorSeconds);
-        CICMColorManager::RGBToRGB(target, pixels, count, kind);
-    }
-    void RGBToCMYK(ColorTarget target, const std::uint16_t* pixels, std::uint8_t* cmyk,
-                   std::int32_t count) override {
-        const StageTimer timer(colorSeconds);
-        CICMColorManager::RGBToCMYK(target, pixels, cmyk, count);
-    }
 };
 
 class TimedStream : public CStream {
@@ -165,33 +151,40 @@ public:
     }
 
 private:
-    TimedColors m_colors;
+    CICMColorManager m_colors;
     CImageCorrection m_correction;
     CImageDescription m_description;
 };
 
-void SaveImage(benchmark::State& state, OutputMode mode, std::int16_t rotation) {
-    const TemporaryFolder folder;
-    CFileSpec::SetPathSeparator('\\');
-    std::filesystem::create_directory(folder.Host("data"));
-    std::filesystem::copy(HostPath(ShippedProfile("")), folder.Host("data/icc"));
-    setenv("XDG_DATA_HOME", folder.Host("data").c_str(), 1);
-    const TimedFactory factory;
-    BenchImage image(mode, rotation);
-    CFileSpec file = Named("image.tif");
-    file.SetPath(folder.Program("").String());
+struct Bench {
+    Bench() {
+        CFileSpec::SetPathSeparator('\\');
+        std::filesystem::create_directory(folder.Host("data"));
+        std::filesystem::copy(HostPath(ShippedProfile("")), folder.Host("data/icc"));
+        setenv("XDG_DATA_HOME", folder.Host("data").c_str(), 1);
+    }
 
-    sourceSeconds = colorSeconds = readSeconds = writeSeconds = 0;
+    bool Save(OutputMode mode, std::int16_t rotation) const {
+        CFileSpec file = Named("image.tif");
+        file.SetPath(folder.Program("").String());
+        return BenchImage(mode, rotation).SaveProcessedImage(file) == ScanStatus::kFinished;
+    }
+
+    TemporaryFolder folder;
+    TimedFactory factory;
+};
+
+void SaveImage(benchmark::State& state, OutputMode mode, std::int16_t rotation) {
+    const Bench bench;
+    sourceSeconds = readSeconds = writeSeconds = 0;
     for (auto _ : state) {
-        if (image.SaveProcessedImage(file) != ScanStatus::kFinished)
-            state.SkipWithError("The image was not saved.");
+        if (!bench.Save(mode, rotation)) state.SkipWithError("The image was not saved.");
     }
     state.SetItemsProcessed(state.iterations() * std::int64_t{kWidth} * kHeight);
     const auto report = [&](const char* name, double seconds) {
         state.counters[name] = benchmark::Counter(seconds, benchmark::Counter::kAvgIterations);
     };
     report("source", sourceSeconds);
-    report("colours", colorSeconds);
     report("read", readSeconds);
     report("write", writeSeconds);
     rusage usage;
@@ -199,10 +192,31 @@ void SaveImage(benchmark::State& state, OutputMode mode, std::int16_t rotation) 
     state.counters["peak_MB"] = static_cast<double>(usage.ru_maxrss) / 1024;
 }
 
-BENCHMARK_CAPTURE(SaveImage, rgb, kModeRGB, 0)->Unit(benchmark::kSecond)->Iterations(1);
-BENCHMARK_CAPTURE(SaveImage, rgb_turned, kModeRGB, 90)->Unit(benchmark::kSecond)->Iterations(1);
-BENCHMARK_CAPTURE(SaveImage, rgb16, kModeRGB16, 0)->Unit(benchmark::kSecond)->Iterations(1);
-BENCHMARK_CAPTURE(SaveImage, rgb16_turned, kModeRGB16, 270)->Unit(benchmark::kSecond)->Iterations(1);
-BENCHMARK_CAPTURE(SaveImage, cmyk_turned, kModeCMYK, 90)->Unit(benchmark::kSecond)->Iterations(1);
+// From our own 16-bit file, which is in the page cache. It neither sharpens nor waits for the disk.
+void Vips(benchmark::State& state, const char* profile) {
+    const Bench bench;
+    if (!bench.Save(kModeRGB16, 0)) return state.SkipWithError("The image was not saved.");
+    const std::string command = "vips icc_transform '" + bench.folder.Host("image.tif") + "' '" +
+                                bench.folder.Host("peer.tif") + "' '" + HostPath(ShippedProfile(profile)) +
+                                "' --depth 8 --input-profile '" +
+                                HostPath(ShippedProfile("Solvane Default.icm")) + "'";
+    for (auto _ : state) {
+        if (std::system(command.c_str()) != 0) state.SkipWithError("vips failed.");
+    }
+    state.SetItemsProcessed(state.iterations() * std::int64_t{kWidth} * kHeight);
+}
+
+void Once(benchmark::internal::Benchmark* benchmark) {
+    benchmark->Unit(benchmark::kSecond)->Iterations(1)->UseRealTime();
+}
+
+BENCHMARK_CAPTURE(Vips, rgb, "sRGB Profile.icc")->Apply(Once);
+BENCHMARK_CAPTURE(Vips, cmyk, "Generic CMYK Profile.icm")->Apply(Once);
+BENCHMARK_CAPTURE(SaveImage, cmyk, kModeCMYK, 0)->Apply(Once);
+BENCHMARK_CAPTURE(SaveImage, rgb, kModeRGB, 0)->Apply(Once);
+BENCHMARK_CAPTURE(SaveImage, rgb_turned, kModeRGB, 90)->Apply(Once);
+BENCHMARK_CAPTURE(SaveImage, rgb16, kModeRGB16, 0)->Apply(Once);
+BENCHMARK_CAPTURE(SaveImage, rgb16_turned, kModeRGB16, 270)->Apply(Once);
+BENCHMARK_CAPTURE(SaveImage, cmyk_turned, kModeCMYK, 90)->Apply(Once);
 
 }  // namespace

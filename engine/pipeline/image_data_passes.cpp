@@ -5,6 +5,7 @@
 
 #include "engine/foundation/application_services.h"
 #include "engine/foundation/stream.h"
+#include "engine/pipeline/band_correction.h"
 #include "engine/pipeline/film_repair/film_repair_manager.h"
 #include "engine/pipeline/image_buffer.h"
 #include "engine/pipeline/image_data.h"
@@ -125,7 +126,7 @@ ScanStatus CImageData::WriteProcessedImage(CStream& output, const char* title) {
     CLinePass pass(scan, *m_progress, plan);
     if (m_progress->CheckCancel() || !pass.IsValid()) return ScanStatus::kCancelled;
 
-    CLineCorrection correction(plan.width, *this, &output, source.GetNoiseLevel(), m_preConverter);
+    CBandCorrection correction(plan.width, *this, output, source.GetNoiseLevel(), m_preConverter);
     if (title) m_progress->Start(source.GetOutputLineCount(), title);
     if (!readsFile) {
         const std::int32_t time = source.ReadIntegrationTime(false);

@@ -5,6 +5,7 @@
 #include <stdexcept>
 #include <vector>
 
+#include "engine/foundation/parallel_for.h"
 #include "engine/foundation/stream.h"
 
 namespace {
@@ -75,10 +76,10 @@ private:
         constexpr std::int32_t square = 32;
         const bool clockwise = m_degrees == 90;
         const std::int64_t rowBytes = GetBytes(m_outputWidth);
-        for (std::int32_t top = 0; top < m_image.height; top += square) {
+        ParallelFor(0, m_image.height, square, [&](std::int32_t top, std::int32_t bottom) {
             for (std::int32_t left = 0; left < columns; left += square) {
                 const std::int32_t width = std::min(square, columns - left);
-                for (std::int32_t y = top; y < std::min(top + square, m_image.height); ++y) {
+                for (std::int32_t y = top; y < bottom; ++y) {
                     const std::int32_t firstRow = clockwise ? left : columns - 1 - left;
                     const std::int32_t column = clockwise ? m_image.height - 1 - y : y;
                     MovePixels(m_band.data() + GetBytes(std::int64_t{y} * columns + left), m_image.pixelBytes,
@@ -86,7 +87,7 @@ private:
                                clockwise ? rowBytes : -rowBytes, width);
                 }
             }
-        }
+        });
     }
 
     bool WriteRows(std::int32_t first, std::int32_t count) {

@@ -76,7 +76,11 @@ void CLineCorrection::AllocateLines(std::int32_t width) {
 
 void CLineCorrection::SetFilter(std::unique_ptr<CSharpenAndBlur> filter) {
     m_filter = std::move(filter);
-    m_heldLines = m_filter ? m_filter->GetDelayLines() : 0;
+    m_heldLines = GetDelayLines();
+}
+
+std::int32_t CLineCorrection::GetDelayLines() const {
+    return m_filter ? m_filter->GetDelayLines() : 0;
 }
 
 void CLineCorrection::Reconfigure(std::int32_t width, float noiseLevel, float strength) {
@@ -89,7 +93,7 @@ void CLineCorrection::Reconfigure(std::int32_t width, float noiseLevel, float st
     }
     m_tables = ChannelTables(*m_correction);
     if (m_filter) m_filter->Setup(m_colorManager, width, m_correction, &m_imageData, noiseLevel, strength);
-    m_heldLines = m_filter ? m_filter->GetDelayLines() : 0;
+    m_heldLines = GetDelayLines();
 }
 
 std::optional<ScanStatus> CLineCorrection::ProcessLine(const std::uint16_t* source) {
@@ -140,7 +144,7 @@ void CLineCorrection::MirrorLine() {
 
 // True when the output line holds a finished line.
 bool CLineCorrection::Sharpen() {
-    if (m_filter && m_filter->GetDelayLines() > 0) {
+    if (GetDelayLines() > 0) {
         return m_filter->ProcessLine(m_workingLine.data(), m_outputLine.data());
     }
     m_workingLine.swap(m_outputLine);
@@ -171,8 +175,7 @@ ScanStatus CLineCorrection::Flush() {
     const auto remember = [&status](ScanStatus newStatus) {
         if (newStatus != ScanStatus::kOK) status = newStatus;
     };
-    const std::int32_t delay = m_filter ? m_filter->GetDelayLines() : 0;
-    for (std::int32_t i = 0; i < delay; ++i) {
+    for (std::int32_t i = 0; i < GetDelayLines(); ++i) {
         if (!m_filter->ProcessLine(m_workingLine.data(), m_outputLine.data())) continue;
         if (m_endHandler) remember(m_endHandler->ProcessLine(m_outputLine.data()));
     }

@@ -9,7 +9,7 @@
 #include <vector>
 
 #include "engine/pipeline/channel_tables.h"
-#include "engine/pipeline/scan_status.h"
+#include "engine/pipeline/line_stage.h"
 
 class CColorServices;
 class CGammaNegCurve;
@@ -20,7 +20,7 @@ class CPixelCorrection;
 class CSharpenAndBlur;
 class CStream;
 
-class CLineCorrection {
+class CLineCorrection final : public CLineStage {
 public:
     // With the image's own correction. Raw mode gives a camera's raw data a curve and a fixed sharpening
     // instead. The pre-transform converts source lines first; it is not owned.
@@ -33,15 +33,17 @@ public:
     // Into a stream, in the correction's output type; without a stream there is no end handler.
     CLineCorrection(std::int32_t width, CImageData& imageData, CStream* output, float noiseLevel,
                     CPixelCorrection* preTransform);
-    ~CLineCorrection();
+    ~CLineCorrection() override;
     CLineCorrection(const CLineCorrection&) = delete;
     CLineCorrection& operator=(const CLineCorrection&) = delete;
 
     // Returns the end handler's status when a finished line came out, and nothing while the filter holds
     // lines back.
-    std::optional<ScanStatus> ProcessLine(const std::uint16_t* source);
+    std::optional<ScanStatus> ProcessLine(const std::uint16_t* source) override;
     // Passes the held lines on and flushes the end handler. Returns its last failure.
-    ScanStatus Flush();
+    ScanStatus Flush() override;
+    // How many lines late the finished ones come.
+    std::int32_t GetDelayLines() const;
     // Takes the settings again, also when the image has others now, and begins a new image, whose lines are
     // no wider than the first one's.
     void Reconfigure(std::int32_t width, float noiseLevel, float strength);

@@ -8,7 +8,7 @@
 #include "engine/foundation/progress.h"
 #include "engine/pipeline/image_buffer.h"
 #include "engine/pipeline/image_data.h"
-#include "engine/pipeline/line_correction.h"
+#include "engine/pipeline/line_stage.h"
 #include "engine/pipeline/scan_guards.h"
 
 CLinePass::CLinePass(ScanRun& scan, CProgress& progress, const LinePassPlan& plan)
@@ -19,7 +19,7 @@ CLinePass::CLinePass(ScanRun& scan, CProgress& progress, const LinePassPlan& pla
       m_ring(plan.width, plan.ringBytes),
       m_line(3 * std::size_t(plan.width)) {}
 
-ScanStatus CLinePass::Run(CLineCorrection& correction) {
+ScanStatus CLinePass::Run(CLineStage& correction) {
     while (m_failure == ScanStatus::kOK) {
         const bool canRead = CanRead();
         if (CanWork() && (m_plan.worksFirst || !canRead)) {
@@ -60,7 +60,7 @@ void CLinePass::ReadLine() {
     m_waits = 0;
 }
 
-void CLinePass::WorkOnLine(CLineCorrection& correction) {
+void CLinePass::WorkOnLine(CLineStage& correction) {
     const ScanStatus status = correction.ProcessLine(m_ring.Pop()).value_or(ScanStatus::kOK);
     if (status != ScanStatus::kOK) m_failure = status;
     ++m_linesDone;

@@ -9,7 +9,7 @@
 #include "engine/pipeline/scan_status.h"
 
 class CImageBuffer;
-class CLineCorrection;
+class CLineStage;
 class CProgress;
 class CScanner;
 class ScanRun;
@@ -34,14 +34,14 @@ public:
     bool IsValid() const { return m_ring.IsValid(); }
     // Returns ScanStatus::kFinished, ScanStatus::kCancelled, or the status of the source or of the
     // correction's end handler.
-    ScanStatus Run(CLineCorrection& correction);
+    ScanStatus Run(CLineStage& correction);
     std::int32_t GetLinesDone() const { return m_linesDone; }
 
 private:
     bool CanRead();
     bool CanWork();
     void ReadLine();
-    void WorkOnLine(CLineCorrection& correction);
+    void WorkOnLine(CLineStage& correction);
     void Wait();
     void CheckCancel();
     void ShowRing(const char* format);

@@ -56,6 +56,28 @@ TEST(FinalPassTest, ReadsBeforeItWorksWhileTheScannerIsBusy) {
     EXPECT_EQ(image.progress->ends, 0);
 }
 
+// The heights lie around the ends of bands and of batches.
+TEST(FinalPassTest, BandsGiveTheBytesOfOneLineChain) {
+    for (const std::int32_t height : {1, 2, 15, 17, 31, 32, 64, 126, 128, 255, 256, 257, 512, 1100}) {
+        TestImage image(23, height);
+        image.scanner->picture = [](std::int32_t x, std::int32_t y, std::int32_t channel) {
+            return static_cast<std::uint16_t>(3000 + (x * 977 + y * y * 131 + channel * 1500) % 9000);
+        };
+        image.correction.SetMode(height % 2 ? kModeRGB16 : kModeCMYK);
+        image.correction.SetApplyUSM(true);
+        image.correction.SetUSMAmount(150);
+        image.correction.SetUSMRadius(height % 3 ? 20 : 8);
+        CStreamMemory banded;
+        CStreamMemory serial;
+        banded.SetBigEndian(height < 100);
+        serial.SetBigEndian(height < 100);
+        ASSERT_EQ(image.WriteProcessedImage(banded, nullptr), ScanStatus::kFinished);
+        ASSERT_EQ(image.ScanToStream(serial, "", true, false), ScanStatus::kFinished);
+        EXPECT_EQ(banded.GetSize(), 23 * height * (height % 2 ? 6 : 4));
+        EXPECT_TRUE(banded.GetBytes() == serial.GetBytes()) << height;
+    }
+}
+
 // A stream that has room for some lines only.
 class SmallDisk : public CStreamMemory {
 public:

@@ -13,7 +13,7 @@
 namespace {
 
 // What stays in the processor's cache; a line has fewer pixels.
-constexpr std::int32_t kMaximumPiece = 16384;
+constexpr std::int32_t kMaximumPiece = 1024;
 
 bool IsPlaceholder(const std::string& name) {
     return std::ranges::count(
@@ -56,7 +56,7 @@ CFileSpec MakeProfileSpec(const std::string& name) {
 
 }  // namespace
 
-CICMColorManager::CICMColorManager() : m_input(kMaximumPiece), m_output(kMaximumPiece) {}
+CICMColorManager::CICMColorManager() = default;
 
 CICMColorManager::CICMColorManager(const CString& applicationFolder) : CICMColorManager() {
     InstallShippedProfiles(applicationFolder);
@@ -338,7 +338,7 @@ std::int32_t CountChannels(ColorType type) {
 void ReadSamples(const std::uint16_t* samples, std::int32_t count, ColorType type, ColorRecord* colors) {
     if (type == ColorType::RGB) return ReadPixels(samples, count, colors);
     for (std::int32_t i = 0; i < count; ++i) {
-        colors[i].words[0] = static_cast<std::uint16_t>(samples[i] << 2);
+        colors[i] = {{static_cast<std::uint16_t>(samples[i] << 2)}};
     }
 }
 
@@ -361,20 +361,27 @@ HOT_LOOP void WriteSamples(const ColorRecord* __restrict colors, std::int32_t co
 
 }  // namespace
 
+std::shared_ptr<const CColorTransform> CICMColorManager::GetTransform(ColorTarget target,
+                                                                      ColorKind colorKind) {
+    const CTransformLock lock(*this);
+    return PrepareTransform(target, colorKind) ? GetTransformSlot(target, colorKind)->transform : nullptr;
+}
+
 // Passes a line through the transform in pieces; false when there is none for such colours.
 template <class Sample>
 bool CICMColorManager::ConvertLine(ColorTarget target, ColorKind colorKind, std::int32_t count,
                                    ColorType inputType, const std::uint16_t* input, ColorType outputType,
                                    Sample* output) {
-    const CTransformLock lock(*this);
-    if (!PrepareTransform(target, colorKind)) return false;
-    const CColorTransform& transform = *GetTransformSlot(target, colorKind)->transform;
+    const std::shared_ptr<const CColorTransform> transform = GetTransform(target, colorKind);
+    if (!transform) return false;
+    ColorRecord colors[kMaximumPiece];
+    ColorRecord converted[kMaximumPiece];
     while (count > 0) {
         const std::int32_t length = std::min(kMaximumPiece, count);
-        ReadSamples(input, length, inputType, m_input.data());
-        const std::span<const ColorRecord> colors(m_input.data(), static_cast<std::size_t>(length));
-        if (!transform.Translate(colors, inputType, m_output.data(), outputType)) return false;
-        WriteSamples(m_output.data(), length, outputType, output);
+        ReadSamples(input, length, inputType, colors);
+        if (!transform->Translate({colors, std::size_t(length)}, inputType, converted, outputType))
+            return false;
+        WriteSamples(converted, length, outputType, output);
         input += CountChannels(inputType) * length;
         output += CountChannels(outputType) * length;
         count -= length;

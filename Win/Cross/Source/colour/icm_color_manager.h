@@ -92,7 +92,8 @@ private:
     using ProfilePointer = std::shared_ptr<const CColorProfile>;
 
     struct Slot {
-        std::unique_ptr<const CColorTransform> transform;
+        // Shared with the lines that are being converted, which hold no lock.
+        std::shared_ptr<const CColorTransform> transform;
         // A transform that could not be made isn't tried again until a setting changes.
         bool prepared = false;
     };
@@ -109,6 +110,7 @@ private:
     void DropTransform(ColorKind colorKind, ColorTarget target);
     void ForgetFailedTransforms() override;
 
+    std::shared_ptr<const CColorTransform> GetTransform(ColorTarget target, ColorKind colorKind);
     template <class Sample>
     bool ConvertLine(ColorTarget target, ColorKind colorKind, std::int32_t count, ColorType inputType,
                      const std::uint16_t* input, ColorType outputType, Sample* output);
@@ -130,9 +132,6 @@ private:
     std::uint32_t m_defaultProfileChanges = 0;
     std::vector<std::unique_ptr<const CCachedColorWorld>> m_colorWorlds;
     GrayProfiles m_grayProfiles;
-    // What lines are converted through.
-    std::vector<ColorRecord> m_input;
-    std::vector<ColorRecord> m_output;
 
     bool m_bCacheDeviceProfile = false;
     std::int32_t m_nRequestDeviceProfile = 0;
