@@ -424,20 +424,12 @@ void CNewModifySelectedDialog::StoreSetting() {
     m_options.m_pSettingSource =
         std::make_unique<CImageSetting>(std::move(correction), std::move(description));
     m_options.m_pSettingSource->SetName(GetSelectedText(this, "setf").String());
-    m_options.m_CropX0 = m_options.m_CropX1 = m_options.m_CropY0 = m_options.m_CropY1 = 0;
+    m_options.m_Crop = {};
 }
 
 void CNewModifySelectedDialog::StoreCropOfShownImage() {
     const CImageData* image = GetShownImage();
-    if (!image || !image->GetDescription() || !image->GetActiveSource()) return;
-    const double width = image->GetActiveSource()->GetMaxWidth();
-    const double height = image->GetActiveSource()->GetMaxHeight();
-    if (width == 0 || height == 0) return;
-    const CImageDescription& description = *image->GetDescription();
-    m_options.m_CropX0 = description.GetCropLeft() / width;
-    m_options.m_CropX1 = description.GetCropRight() / width;
-    m_options.m_CropY0 = description.GetCropTop() / height;
-    m_options.m_CropY1 = description.GetCropBottom() / height;
+    if (image) m_options.m_Crop = GetCropFractions(*image);
 }
 
 void CNewModifySelectedDialog::StoreTexts() {

@@ -9,8 +9,8 @@
 #include "Win/Cross/Source/files/special_folders.h"
 #include "Win/Cross/Source/settings/ini_file.h"
 #include "Win/Cross/Source/settings/preferences_pc.h"
-#include "Win/Cross/Source/windows/progress_pc.h"
 #include "Win/Source/browser/new_file_names.h"
+#include "Win/Source/browser/viewer/icon_viewer.h"
 #include "Win/Source/preview/form_access.h"
 #include "Win/Source/preview/preview_window.h"
 #include "engine/capture/flow/capture_flow.h"
@@ -44,18 +44,32 @@ FreeSpaceText DescribeFreeSpace(std::uint64_t bytes) {
     return text;
 }
 
-CThumbnailHandlerPC::CThumbnailHandlerPC(CIconViewer* view)
-    : m_pView(view), m_SaveFolderText(GetScratchpadFolder()) {
-    if (!m_pView) return;
-    // PENDING(browser): the view's folder is the default in place of the scratch folder.
+CThumbnailHandlerPC::CThumbnailHandlerPC(CIconViewer* view) : m_SaveFolderText(GetScratchpadFolder()) {
+    SetView(view);
+}
+
+CThumbnailHandlerPC::~CThumbnailHandlerPC() {
+    SetView(nullptr);
+    LeaveCaptureFlow();
+}
+
+void CThumbnailHandlerPC::SetView(CIconViewer* view) {
+    if (view == m_pView) return;
+    if (!view) {
+        CloseAllInfoWindows();
+        StoreSaveFolder();
+    }
+    m_pView = view;
+    if (!view) return;
+    if (!view->GetLocation().GetFullPath().empty()) m_SaveFolderText = view->GetLocation().GetFullPath();
     LTCIniFile links(CPreferencesPC::GetUserLinksIniPath().String());
     const std::string folder = links.Load() ? links.GetString(kSaveSection, kSaveFolderKey, "") : "";
     if (!folder.empty()) m_SaveFolderText = folder;
 }
 
-CThumbnailHandlerPC::~CThumbnailHandlerPC() {
-    LeaveCaptureFlow();
-    if (!m_pView) return;
+// Nothing is saved from the Import window, whose folder would take the other one's place.
+void CThumbnailHandlerPC::StoreSaveFolder() const {
+    if (m_bBankWindow) return;
     LTCIniFile links(CPreferencesPC::GetUserLinksIniPath().String());
     if (links.Load()) links.SetString(kSaveSection, kSaveFolderKey, m_SaveFolderText.String().c_str());
 }
@@ -103,6 +117,7 @@ bool CThumbnailHandlerPC::RenameFile(const CFileSpec& file, const std::string& n
 }
 
 CFileSpec CThumbnailHandlerPC::GetNewImageFileSpec() {
+    // PENDING(viewer): if (m_pView) return m_pView->MakeNewFileSpec();
     std::vector<std::string> names;
     for (std::int32_t index = 0; index < GetImageCount(); ++index)
         names.push_back(GetImage(index)->GetFileSpec().GetName());
@@ -139,90 +154,16 @@ bool CThumbnailHandlerPC::IsFileInImages(const CFileSpec& file, std::span<CRawIm
         images, [&file](const CRawImageFile* image) { return image->GetFileSpec().IsEqual(file); });
 }
 
-// --- The view ---
-
-void CThumbnailHandlerPC::RefreshFile(const CFileSpec& file, bool redrawOnly, bool changed) {
-    if (!redrawOnly) ReadFileAgain(file);
-    InvalidateIcon(file);
-    UpdateInfoWindowImage(file);
-}
-
-// Also when the file's date is unchanged, since that counts whole seconds.
-void CThumbnailHandlerPC::ReadFileAgain(const CFileSpec& changedFile) {
+bool CThumbnailHandlerPC::ReadFileAgain(const CFileSpec& changedFile) {
     const CFileSpec file = changedFile;
     const std::optional<FileTimes> times = GetFileTimes(file);
     std::unique_ptr<CRawImageFile> image = times ? ReadImage(file, *times) : nullptr;
-    if (!image) return;
+    if (!image) return false;
     const CRawImageFile* listed = FindImage(file);
-    const bool isNew = !listed;
     image->SetSelected(listed && listed->IsSelected());
-    image->SetPresent(true);
     RemoveImage(file);
     AddImage(std::move(image));
     SortList();
-    if (!isNew) return;
-    UpdateControls();
-    UpdateStatus();
-}
-
-bool CThumbnailHandlerPC::SetViewCurrentFile(const CFileSpec& file) {
-    // PENDING(browser): CIconViewer moves its highlight of the current file.
-    return false;
-}
-
-void CThumbnailHandlerPC::SetProcessingProgress(std::int16_t progress, const CFileSpec& file) {
-    CRawImageFile* image = FindImage(file);
-    if (!image || image->GetProcessingProgress() == progress) return;
-    image->SetProcessingProgress(progress);
-    InvalidateIcon(file);
-}
-
-void CThumbnailHandlerPC::InvalidateIcon(const CFileSpec& file) {
-    // PENDING(browser): CIconViewer::InvalidateIcon with the file's index among the visible images.
-}
-
-void CThumbnailHandlerPC::RefreshView() {
-    // PENDING(browser): CIconViewer::OnReadIconsDone.
-}
-
-void CThumbnailHandlerPC::UpdateControls() {
-    // PENDING(browser): CIconViewer::UpdateLayout, then UpdateWindowButtons.
-}
-
-void CThumbnailHandlerPC::UpdateStatus() {
-    // PENDING(browser): the number of visible images into control 1678 of the view's window, and
-    // DescribeFreeSpace into 1677, 2131 and the view's flag; the bank has no free space and no label.
-}
-
-std::unique_ptr<CProgress> CThumbnailHandlerPC::CreateProgress() {
-    // PENDING(browser): the view's parent owns the window.
-    return std::make_unique<CProgressPC>(-1, ForwardBatchScanPosition, m_pDialogParent);
-}
-
-// --- Property windows ---
-
-bool CThumbnailHandlerPC::OpenInfoWindow(const CFileSpec& file) {
-    // PENDING(browser): find or create the file's CQvxInfoWindow, and activate it.
-    return false;
-}
-
-void CThumbnailHandlerPC::UpdateInfoWindowImage(const CFileSpec& file) {
-    // PENDING(browser): give the file's CQvxInfoWindow the result of FindImage, and refill it.
-}
-
-void CThumbnailHandlerPC::RenameInfoWindow(const CFileSpec& from, const CFileSpec& to) {
-    // PENDING(browser): move the file's CQvxInfoWindow in the map.
-}
-
-bool CThumbnailHandlerPC::RemoveImage(const CFileSpec& file) {
-    // PENDING(browser): close the file's CQvxInfoWindow first.
-    return CThumbnailHandler::RemoveImage(file);
-}
-
-void CThumbnailHandlerPC::SetView(CIconViewer* view) {
-    m_pView = view;
-}
-
-CFileSpec CThumbnailHandlerPC::GetBackDeviceProfile(std::int32_t serial) {
-    return CThumbnailHandler::GetBackDeviceProfile(serial);
+    UpdateInfoWindowImage(file);
+    return true;
 }

@@ -60,7 +60,11 @@ public:
     bool DeleteFilePathsToRecycleBin(std::span<const CString> paths);
     static bool IsFileInImages(const CFileSpec& file, std::span<CRawImageFile* const> images);
 
-    // --- The view ---
+    // Lists a new file, or puts a new image in the place of the listed one, whatever its date says. The
+    // selection stays. False when the file cannot be read.
+    bool ReadFileAgain(const CFileSpec& file);
+
+    // --- The view (thumbnail_handler_view.cpp) ---
 
     // The view reads its location again.
     void RefreshBrowser();
@@ -79,16 +83,15 @@ public:
 
     // Makes the file's window or brings it to the front.
     bool OpenInfoWindow(const CFileSpec& file) override;
+    // The window of a file that has left the list closes.
     void UpdateInfoWindowImage(const CFileSpec& file) override;
     void RenameInfoWindow(const CFileSpec& from, const CFileSpec& to) override;
-    // Closes the file's window too.
-    bool RemoveImage(const CFileSpec& file) override;
     // All null when there is none. The second returns that window if it is one of ours, and for null the
     // first visible one.
     CQvxInfoWindow* FindInfoWindow(const CFileSpec& file) const;
     CQvxInfoWindow* FindVisibleInfoWindow(const CWnd* window = nullptr) const;
     CQvxInfoWindow* FindInfoWindowByKey(std::uint32_t key) const;
-    // A window may call this for itself: the object lives until the next idle time.
+    // A window may call this for itself: the object lives until the waiting messages were handled.
     bool CloseInfoWindow(const CFileSpec& file);
     void CloseAllInfoWindows();
     // Refills the window and repaints it at once, with its thumbnail.
@@ -113,15 +116,26 @@ public:
     void LoadImagesFromBank();
     // Transfers the selection. With `display` a single image is shown afterwards.
     void OpenBankImage(bool display, CWnd* parent);
-    CFileSpec GetBackDeviceProfile(std::int32_t serial) override;
+
+protected:
+    std::shared_ptr<void> HoldPreview() override;
+    void ReloadShownImage() override;
 
 private:
     // Null without a view.
     CWnd* GetBrowserWindow() const;
     CWnd* GetDialogParent() const { return m_pDialogParent ? m_pDialogParent : GetBrowserWindow(); }
-    void ReadFileAgain(const CFileSpec& file);
-    bool AskAndModify(CThumbnailJobOptions& options, std::span<const CFileSpec> files);
+    void StoreSaveFolder() const;
+    bool AskAndModify(CThumbnailJobOptions& options, bool hasCapture);
     void RunModification(CThumbnailJobOptions& options, std::span<const CFileSpec> files);
+    // Each false when the user cancels.
+    bool AskSaveMode(std::span<const CFileSpec> files);
+    bool PrepareExportJob();
+    bool AskLayersFile();
+    bool AskSaveFolder();
+    // Takes out the files whose targets the user wants to keep; all of them when the user cancels.
+    void CheckSaveTargets(std::vector<CFileSpec>& files);
+    bool Transfer(const TransferOptions& options, CWnd* parent);
     // The model of the folder into which the bank's images go.
     CThumbnailHandlerPC* GetFolderHandler() const;
 
@@ -130,6 +144,6 @@ private:
     bool m_bBankWindow = false;
     CString m_SaveFolderText;
     std::string m_NewImageName;
-    // By the file's full path.
-    std::map<std::string, std::shared_ptr<CQvxInfoWindow>> m_InfoWindows;
+    // By the file's number on its back and its path, in which letter case counts.
+    std::map<std::pair<std::int32_t, std::string>, std::shared_ptr<CQvxInfoWindow>> m_InfoWindows;
 };

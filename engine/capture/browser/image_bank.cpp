@@ -1,5 +1,7 @@
 // The browser's model over the images inside a camera back: listing and deleting them.
 
+#include <algorithm>
+
 #include "engine/backstorage/directory/image_directory.h"
 #include "engine/backstorage/export/back_image_exporter.h"
 #include "engine/camera/camera.h"
@@ -8,13 +10,145 @@
 #include "engine/capture/flow/capture_flow.h"
 #include "engine/colour/color_manager.h"
 #include "engine/foundation/progress.h"
+#include "engine/foundation/string_printf.h"
 #include "engine/pipeline/image_data.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
+
+namespace {
+
+const CY58_ImageData* GetRecord(const CRawImageFile& image) {
+    return dynamic_cast<const CY58_ImageData*>(image.GetImageRecord());
+}
+
+CColorManager* GetColors(const CCaptureFlow* flow) {
+    return flow ? dynamic_cast<CColorManager*>(flow->GetImageData().GetColorManager()) : nullptr;
+}
+
+// The edition back's thumbnails have the colours of its profile.
+void ShowThumbnailsInMonitorColors(CBackImageExporter& exporter, CColorManager& colors) {
+    CFileSpec profile;
+    profile.SetName("MarloRuk");
+    exporter.SetSourceFile(profile, [&colors](const CFileSpec& source, std::span<std::uint8_t> rgb) {
+        CFileSpec monitor;
+        monitor.SetName(kMonitorProfileKey);
+        colors.ApplyColorWorld8(CColorWorld(source, monitor), rgb.data(),
+                                static_cast<std::int32_t>(rgb.size() / 3));
+    });
+}
+
+}  // namespace
 
 CY58_ImageDirectory* CThumbnailHandler::GetBankSource() const {
     return m_pCamera ? m_pCamera->GetProtocol()->GetImageDirectory() : nullptr;
 }
 
+// --- Listing ---
+
+std::int32_t CThumbnailHandler::ReadImageBank(CProgress* progress) {
+    if (!m_pCamera) return 0;
+    ClearPresentFlags();
+    // What a cancelled walk has not reached is still on the back.
+    if (!ReadBankEntries(progress)) {
+        for (const auto& image : m_FullList)
+            image->SetPresent(true);
+    }
+    return PurgeMissingImages();
+}
+
+void CThumbnailHandler::RefreshImageBank(CProgress* progress) {
+    ReadBankEntries(progress);
+}
+
+bool CThumbnailHandler::ReadBankEntries(CProgress* progress) {
+    if (!GetBankSource()) return true;
+    CBackImageExporter exporter(m_pCamera);
+    if (CColorManager* colors = GetColors(m_pCaptureFlow);
+        colors && m_pCamera->GetProtocol()->GetBackType() == BackType::kEdition) {
+        ShowThumbnailsInMonitorColors(exporter, *colors);
+    }
+    GetBankSource()->Read();
+    const std::int32_t count = GetBankSource()->GetCount();
+    for (std::int32_t index = 0; index < count; ++index) {
+        if (progress && progress->CheckCancel()) return false;
+        if (progress) progress->SetFraction(static_cast<double>(index + 1) / count);
+        // The back may have gone while the progress ran.
+        CY58_ImageDirectory* directory = GetBankSource();
+        auto record = std::make_unique<CY58_ImageData>();
+        if (!directory || !exporter.ReadNextHeader(*directory, *record, index)) continue;
+        if (CRawImageFile* known = FindBankImage(*record)) {
+            known->SetPresent(true);
+        } else {
+            AddBankImage(std::move(record));
+        }
+    }
+    return true;
+}
+
+bool CThumbnailHandler::AddBankImage(std::unique_ptr<CY58_ImageData> record) {
+    auto image = std::make_unique<CRawImageFile>(std::move(record));
+    if (!image->IsKnownRawFile()) return false;
+    AddImage(std::move(image));
+    return true;
+}
+
+// Among all images, or a hidden one would be listed again at each reading.
+CRawImageFile* CThumbnailHandler::FindBankImage(const CY58_ImageData& record) const {
+    const auto found = std::ranges::find_if(m_FullList, [&record](const auto& image) {
+        const CY58_ImageData* listed = GetRecord(*image);
+        return listed && listed->serial == record.serial && listed->imageNumber == record.imageNumber &&
+               listed->shotIndex == record.shotIndex && listed->name == record.name;
+    });
+    return found == m_FullList.end() ? nullptr : found->get();
+}
+
+bool CThumbnailHandler::IsInFolder(const CRawImageFile& image) const {
+    const CThumbnailHandler* folder = m_pCaptureFlow ? m_pCaptureFlow->GetThumbnailHandler() : nullptr;
+    // 0 is the identity of all that no back has made.
+    return folder && image.GetCaptureIdentity() != 0 &&
+           folder->FindByBankIdentity(image.GetCaptureIdentity());
+}
+
+bool CThumbnailHandler::MatchesTransferScope(JobScope scope, CRawImageFile& image) const {
+    const bool matches =
+        scope == JobScope::kAll || (scope == JobScope::kApproved ? image.IsApproved() : image.IsSelected());
+    return matches && !IsInFolder(image);
+}
+
 CFileSpec CThumbnailHandler::GetBackDeviceProfile(std::int32_t serial) {
-    return {};
+    CColorManager* colors = GetColors(m_pCaptureFlow);
+    CCamera* camera = m_pCaptureFlow ? m_pCaptureFlow->GetCamera() : nullptr;
+    if (!colors || !camera) return {};
+    // The platform's camera puts the system's name of the device in the place of the serial number.
+    return colors->SetDeviceProfile(camera->GetFamilyText(),
+                                    camera->ComposeBackName(true, StringPrintf("%.8i", serial), nullptr));
+}
+
+// --- Deleting ---
+
+std::int32_t CThumbnailHandler::DeleteSelectedFromBank() {
+    CY58_ImageDirectory* directory = GetBankSource();
+    if (!directory) return 0;
+    struct Marked {
+        CFileSpec file;
+        StoredImageId id;
+    };
+    std::vector<Marked> marked;
+    for (const CFileSpec& file : GetFilesOfScope(JobScope::kSelected)) {
+        const CRawImageFile& image = *FindImage(file);
+        // A file on a memory card has the same numbers as its twin in the back.
+        if (image.GetFileKind() != RawFileKind::kBackImage) continue;
+        const CY58_ImageData& record = *GetRecord(image);
+        const StoredImageId id{static_cast<std::uint32_t>(record.serial), record.imageNumber};
+        if (m_pCamera->DeleteStoredImage(id, record.name, true) >= 0) marked.push_back({file, id});
+    }
+    directory->CommitDeletions();
+
+    // The edition back's files went at once. Of a bank back's images, those that it kept stay listed.
+    std::int32_t deleted = 0;
+    for (const Marked& image : marked) {
+        if (directory->GetImages().empty() || directory->FindImage(image.id) == directory->kNotFound)
+            deleted += RemoveImage(image.file);
+    }
+    UpdateStatus();
+    return deleted;
 }

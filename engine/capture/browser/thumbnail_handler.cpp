@@ -7,6 +7,7 @@
 #include <tuple>
 #include <utility>
 
+#include "engine/backstorage/export/back_image_exporter.h"
 #include "engine/capture/browser/thumbnail_job_options.h"
 #include "engine/capture/flow/capture_flow.h"
 #include "engine/foundation/text_helpers.h"
@@ -140,9 +141,16 @@ void CThumbnailHandler::AddImage(std::unique_ptr<CRawImageFile> image) {
     m_FullList.push_back(std::move(image));
 }
 
+std::unique_ptr<CRawImageFile> CThumbnailHandler::MakeImage(const CFileSpec& file) {
+    auto image = std::make_unique<CRawImageFile>(file);
+    if (image->GetFileKind() == RawFileKind::kDNG)
+        image->SetImageRecord(CBackImageExporter::ReadImageRecord(file));
+    return image;
+}
+
 std::unique_ptr<CRawImageFile> CThumbnailHandler::ReadImage(const CFileSpec& file, const FileTimes& times) {
     if (file.IsTempFile()) return nullptr;
-    auto image = std::make_unique<CRawImageFile>(file);
+    std::unique_ptr<CRawImageFile> image = MakeImage(file);
     const CRawImageFile::CTempOpen open(*image, CRawImageFile::kReadOnly);
     if (!image->IsKnownRawFile()) return nullptr;
     image->SetCaptureDate(times.created);
@@ -237,10 +245,7 @@ void CThumbnailHandler::OnReaderFinished(FolderContents contents) {
 // --- Filter and order ---
 
 bool CThumbnailHandler::PassesFilter(const CRawImageFile& image) const {
-    if (m_bIsBankHandler && !m_bShowAllBankImages && m_pCaptureFlow) {
-        const CThumbnailHandler* folder = m_pCaptureFlow->GetThumbnailHandler();
-        if (folder && folder->FindByBankIdentity(image.GetCaptureIdentity())) return false;
-    }
+    if (m_bIsBankHandler && !m_bShowAllBankImages && IsInFolder(image)) return false;
     return m_FilterText.empty() || image.MatchesText(m_FilterText);
 }
 

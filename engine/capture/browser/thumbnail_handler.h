@@ -9,6 +9,7 @@
 
 #include <cstdint>
 #include <deque>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <span>
@@ -141,6 +142,8 @@ public:
     // Both append without sorting. False for a temporary file, and for what is no raw capture file.
     void AddImage(std::unique_ptr<CRawImageFile> image);
     bool AddFile(const CFileSpec& file, const FileTimes& times);
+    // Opens a file for a list. A raw file of the edition back gets its image record, which has its thumbnail.
+    static std::unique_ptr<CRawImageFile> MakeImage(const CFileSpec& file);
     // Reads a file as AddFile does, on any thread; null when it would not be added.
     static std::unique_ptr<CRawImageFile> ReadImage(const CFileSpec& file, const FileTimes& times);
     // Leaves the file alone. False when it is not listed.
@@ -192,7 +195,8 @@ public:
     bool RenameImage(CRawImageFile& image, const std::string& newName);
     // That name in the browser's folder, or a similar one when it is taken.
     CFileSpec MakeUniqueFileSpec(const std::string& name);
-    // Without a progress the first two show one of their own. False when a file could not be changed.
+    // Without a progress the first two show one of their own. False when a file could not be changed,
+    // which the user is told.
     bool NeutraliseSelected(const CNeutralization& gains, CProgress* progress = nullptr);
     bool UnprocessSelected(CProgress* progress = nullptr);
     void PreprocessSelected();
@@ -230,7 +234,7 @@ public:
     // when the user cancelled.
     bool TransferFromImageBank(const TransferOptions& options, CProgress& progress);
     // The input profile for the pictures of the back.
-    virtual CFileSpec GetBackDeviceProfile(std::int32_t serial);
+    CFileSpec GetBackDeviceProfile(std::int32_t serial);
 
     // --- What the platform supplies: the file system ---
 
@@ -276,18 +280,27 @@ protected:
     ModifyResult ModifyFiles(CThumbnailJobOptions& options, std::span<const CFileSpec> files,
                              CProgress& progress);
     std::vector<CFileSpec> GetFilesOfJob(const CThumbnailJobOptions& options);
+    static void ReportFailedModification();
+    // As long as the result lives, nothing is rendered and no other command starts.
+    virtual std::shared_ptr<void> HoldPreview() { return nullptr; }
+    // After the file of the controller's current image has changed.
+    virtual void ReloadShownImage();
     // For the destructor of a derived class: afterwards neither the controller nor a task uses this model.
     void LeaveCaptureFlow();
 
 private:
+    class Modification;
+    class BankTransfer;
     using OwnedImages = std::vector<std::unique_ptr<CRawImageFile>>;
 
     bool PassesFilter(const CRawImageFile& image) const;
     OwnedImages TakeMissingImages();
     void ReleaseImages(OwnedImages images);
     void Show(const CRawImageFile* image);
-    // False when the user has cancelled.
+    // Marks the images that it finds as present. False when the user has cancelled.
     bool ReadBankEntries(CProgress* progress);
+    bool ChangeSelectedCaptures(const char* title, CProgress* progress,
+                                const std::function<bool(CRawImageFile&, CProgress&)>& change);
 
     OwnedImages m_FullList;
     std::vector<CRawImageFile*> m_VisibleList;

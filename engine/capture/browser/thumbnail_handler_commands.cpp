@@ -4,10 +4,8 @@
 
 #include "engine/capture/browser/thumbnail_handler.h"
 #include "engine/capture/flow/capture_flow.h"
-#include "engine/foundation/application_services.h"
 #include "engine/pipeline/image_cache.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
-#include "engine/rawfiles/export/export_job.h"
 #include "engine/rawfiles/tasks/task_manager.h"
 
 namespace {
@@ -74,11 +72,8 @@ void CThumbnailHandler::StepCurrentImage(bool forward) {
 }
 
 std::int32_t CThumbnailHandler::ToggleApproval() {
-    const std::int32_t count = BuildWorkList(JobScope::kSelected);
-    // By name: the end of a hand-over puts a new image in the place of the listed one.
-    std::vector<CFileSpec> files;
-    while (m_pCaptureFlow && !m_WorkList.empty())
-        files.push_back(PopWorkListFile());
+    if (!m_pCaptureFlow) return CountSelected();
+    const std::vector<CFileSpec> files = GetFilesOfScope(JobScope::kSelected);
     for (const CFileSpec& file : files) {
         m_pCaptureFlow->WaitIfCapturing(file);
         if (CRawImageFile* image = FindImage(file)) {
@@ -87,19 +82,17 @@ std::int32_t CThumbnailHandler::ToggleApproval() {
         }
         m_pCaptureFlow->NotifyIfCurrent(file);
     }
-    return count;
+    return static_cast<std::int32_t>(files.size());
 }
 
-void CThumbnailHandler::OnExportJobFileSaved(const CExportJob& job) {
-    if (!job.AllDone() || !job.GetSourceFile(0)) return;
-    if (!job.WriteJobFile())
-        return ShowErrorMessage("The file \"job.inf\" of the export job could not be written.");
-    if (!job.GetDeleteSources()) return;
-    for (std::size_t i = 0; const CFileSpec* source = job.GetSourceFile(i); ++i) {
-        if (!job.MayDelete(*source)) continue;
-        if (m_pCaptureFlow && m_pCaptureFlow->IsCurrentImage(*source)) m_pCaptureFlow->ClearCurrentImage();
-        RemoveImage(*source);
-    }
-    job.DeleteSources();
-    UpdateControls();
+std::vector<CFileSpec> CThumbnailHandler::GetFilesOfScope(JobScope scope) {
+    BuildWorkList(scope);
+    std::vector<CFileSpec> files;
+    while (!m_WorkList.empty())
+        files.push_back(PopWorkListFile());
+    return files;
+}
+
+void CThumbnailHandler::ReloadShownImage() {
+    m_pCaptureFlow->ReloadCurrentImage();
 }

@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "engine/capture/browser/crop_fractions.h"
 #include "engine/capture/browser/thumbnail_handler.h"
 #include "engine/imagemodel/image_setting.h"
 #include "engine/imagemodel/neutralization.h"
@@ -26,11 +27,7 @@ struct CThumbnailJobOptions {
     std::string m_SettingName;
     // Null for the setting of the shown image.
     std::unique_ptr<CImageSetting> m_pSettingSource;
-    // Left and right as fractions of the width, top and bottom of the height. No crop when m_CropX1 is 0.
-    double m_CropX0 = 0;
-    double m_CropX1 = 0;
-    double m_CropY0 = 0;
-    double m_CropY1 = 0;
+    CropFractions m_Crop;
 
     bool m_bRename = false;
     std::string m_RenameBase;

@@ -130,6 +130,7 @@ public:
     void SetBankHandler(CThumbnailHandler* handler) { m_pBankHandler = handler; }
     // Where batch scans find the setup for each type of film.
     void SetSetupHandler(CSetupHandler* setups) { m_pSetups = setups; }
+    CSetupHandler* GetSetupHandler() const { return m_pSetups; }
     CTaskManager& GetTaskManager() const { return *m_pTaskManager; }
     // To be held while a raw capture file is changed.
     CXMutex& GetRawFileLock() const;

@@ -113,8 +113,8 @@ TaskResult CTaskServerImageFileReader::ReadThumbnail(CTask& client) {
     std::int32_t height = kThumbnailSide;
     bool fromCache = false;
     const RawFileStatus status =
-        CRawImageFile(context.m_fileSpec)
-            .GetThumbnailImage(width, height, pixels, fromCache, context.m_pColorManager);
+        CThumbnailHandler::MakeImage(context.m_fileSpec)
+            ->GetThumbnailImage(width, height, pixels, fromCache, context.m_pColorManager);
     LogStep("ReadThumbnail:DONE", client);
     return static_cast<TaskResult>(status);
 }

@@ -69,8 +69,6 @@ void CRawImageFile::ReadDNGTags() {
                                          params.m_nMinute, params.m_nSecond));
     m_outputWidth = m_width = params.m_nRawWidth;
     m_outputHeight = m_height = params.m_nRawLength;
-    // PENDING(browser): whoever lists the file gives it CBackImageExporter::ReadImageRecord with
-    // SetImageRecord, since that class lies above this one.
 }
 
 // --- Opening and closing ---

@@ -1,5 +1,7 @@
 #include "Win/Source/shell/tool_windows/tool_window_table.h"
 
+#include "Win/Source/browser/scan/scan_qvx_window.h"
+
 namespace {
 
 using Id = ToolWindowId;
@@ -23,7 +25,7 @@ constexpr ToolWindowEntry kToolWindows[] = {
     {Id::Exposure,        nullptr, AtStart,       188, 32989, ToolButton::Exposure,        41580, kAdjusts | kToolCollapsible | kToolForCamera | kToolNeedsCapture},
     {Id::ColorInfo,       nullptr, AtStart,       187, 32991, ToolButton::ColorInfo,       41579, kToolHides | kToolCollapsible},
     {Id::CustomFrames,    nullptr, AtStart,       376,     0, kNoToolButton,               41730, kToolResizable | kToolStartsHidden | kToolForScanner},
-    {Id::ScanQvx,         nullptr, AtStart,       502, 33032, ToolButton::ScanToRawFile,   44190, kList | kToolStartsHidden | kToolForScanner},
+    {Id::ScanQvx,         MakeToolWindow<CScanQvxWindow>, AtStart,       502, 33032, ToolButton::ScanToRawFile,   44190, kToolRaises | kToolStartsHidden | kToolForScanner},
     {Id::Tasks,           nullptr, AtStart,       437, 32992, kNoToolButton,               41872, kList | kToolStartsHidden},
     {Id::LiveVideo,       nullptr, InCameraMode,  315,     0, kNoToolButton,               41577, kToolStartsHidden},
     {Id::LiveVideoDetail, nullptr, InCameraMode,  316,     0, kNoToolButton,                   0, kToolStartsHidden},

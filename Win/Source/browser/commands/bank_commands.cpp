@@ -1,0 +1,82 @@
+// The Import window's commands that fetch images from a back: Load, and opening one.
+
+#include "Win/Cross/Source/diagnostics/exception_report.h"
+#include "Win/Cross/Source/windows/main_windows.h"
+#include "Win/Cross/Source/windows/progress_pc.h"
+#include "Win/Source/browser/bank/load_solvane_images.h"
+#include "Win/Source/browser/thumbnail_handler_pc.h"
+#include "Win/Source/browser/viewer/icon_viewer.h"
+#include "Win/Source/framework/controls/dialog_items.h"
+#include "Win/Source/preview/form_access.h"
+#include "Win/Source/preview/preview.h"
+#include "Win/Source/preview/preview_window.h"
+#include "engine/capture/flow/capture_flow.h"
+#include "engine/foundation/application_services.h"
+#include "engine/rawfiles/capture_file/raw_image_file.h"
+#include "platform/window/desktop.h"
+
+namespace {
+
+constexpr UINT kSearchField = 1014;
+
+JobScope lastTransferScope = JobScope::kSelected;
+
+}  // namespace
+
+void CThumbnailHandlerPC::LoadImagesFromBank() {
+    if (CountSelected() == 0) lastTransferScope = JobScope::kApproved;
+    if (!m_pView) return;
+    TransferOptions options;
+    // PENDING(viewer): CLoadSolvaneImages dialog(lastTransferScope, GetDialogParent());
+    // PENDING(viewer): if (DoModalWithAppDisabled(&dialog) != IDOK) return;
+    // PENDING(viewer): options = dialog.GetOptions();
+    lastTransferScope = options.scope;
+    Transfer(options, GetBrowserWindow());
+}
+
+bool CThumbnailHandlerPC::Transfer(const TransferOptions& options, CWnd* parent) {
+    bool transferred = false;
+    try {
+        const CWaitCursor wait;
+        CProgressPC progress(-1, ForwardBatchScanPosition, parent);
+        transferred = TransferFromImageBank(options, progress);
+        progress.End();
+    } catch (...) {
+        ReportCurrentException(__FILE__, __LINE__);
+    }
+    if (IsAppQuitting()) return false;
+    if (CThumbnailHandlerPC* folder = GetFolderHandler()) folder->UpdateControls();
+    UpdateControls();
+    UpdateStatus();
+    return transferred;
+}
+
+void CThumbnailHandlerPC::OpenBankImage(bool display, CWnd* parent) {
+    CThumbnailHandlerPC* folder = GetFolderHandler();
+    CPreviewWindow* form = GetMainPreviewWindow();
+    const CRawImageFile* first = GetFirstSelected();
+    if (!first || !folder || !form) return;
+    const bool opens = display && CountSelected() == 1;
+    const std::uint64_t identity = first->GetCaptureIdentity();
+    const CFileSpec formerImage = GetCaptureFlow()->GetCurrentImageSpec();
+
+    // The new files shall be seen.
+    folder->SetFilterText("");
+    DlgItemSetText(folder->GetBrowserWindow(), kSearchField, "");
+    // The thumbnail stands for the image until that has arrived.
+    const bool showsThumbnail =
+        display && !IsInFolder(*first) && form->DisplayImageFile(first->GetFileSpec());
+    const bool transferred = Transfer({.scope = JobScope::kSelected}, parent ? parent : GetBrowserWindow());
+    if (IsAppQuitting()) return;
+
+    if (const CRawImageFile* image = opens && transferred ? folder->FindByBankIdentity(identity) : nullptr) {
+        folder->SetSelected(kAllImages, false);
+        folder->SetSelected(folder->FindImageIndex(image->GetFileSpec(), ImageList::kVisible), true);
+        if (folder->m_pView) folder->m_pView->Invalidate();
+        folder->UpdateControls();
+        form->ShowImage(image->GetFileSpec());
+    } else if (showsThumbnail && (formerImage.GetName().empty() || !form->ShowImage(formerImage))) {
+        form->SetImageTitle("");
+        form->GetPreview()->ClearPictures(true);
+    }
+}

@@ -1,0 +1,91 @@
+// The browser's Modify command: its dialog, its run, and the windows that show what has changed.
+
+#include <algorithm>
+
+#include "Win/Cross/Source/diagnostics/exception_report.h"
+#include "Win/Cross/Source/windows/message_boxes.h"
+#include "Win/Source/browser/modify_selected_dialog.h"
+#include "Win/Source/browser/thumbnail_handler_pc.h"
+#include "Win/Source/browser/viewer/icon_viewer.h"
+#include "Win/Source/preview/form_access.h"
+#include "Win/Source/preview/preview_window.h"
+#include "engine/capture/browser/thumbnail_job_options.h"
+#include "engine/capture/flow/capture_flow.h"
+#include "engine/foundation/progress.h"
+#include "engine/imagemodel/preferences/preferences.h"
+#include "engine/rawfiles/capture_file/raw_image_file.h"
+
+bool CThumbnailHandlerPC::ModifySelected(bool selectionOnly) {
+    CThumbnailJobOptions& options = GetJobOptions();
+    if (selectionOnly || (m_pView && m_pView->IsContextCommand())) options.m_JobScope = JobScope::kSelected;
+    return AskAndModify(options,
+                        GetSelectionState(JobScope::kSelected, RawSourceKind::kCameraCapture).hasSourceKind);
+}
+
+bool CThumbnailHandlerPC::ModifyFile(const CFileSpec& file) {
+    const CRawImageFile* image = FindImage(file);
+    if (!image) return false;
+    // It offers the texts of the last run, and leaves them as they are for the next one.
+    const CThumbnailJobOptions& last = GetJobOptions();
+    CThumbnailJobOptions options;
+    options.m_JobScope = JobScope::kNamedFile;
+    options.m_ScopeFile = image->GetFileSpec();
+    options.m_SettingMode = JobSettingMode::kUpdateDefault;
+    options.m_bNeutralise = false;
+    options.m_RenameBase = last.m_RenameBase;
+    options.m_RightsNotice = last.m_RightsNotice;
+    options.m_Byline = last.m_Byline;
+    options.m_Keywords = last.m_Keywords;
+    options.m_GroupOpen = last.m_GroupOpen;
+    return AskAndModify(options, image->GetSourceKind() == RawSourceKind::kCameraCapture);
+}
+
+bool CThumbnailHandlerPC::AskAndModify(CThumbnailJobOptions& options, bool hasCapture) {
+    const CCaptureFlow* flow = GetCaptureFlow();
+    if (!flow) return false;
+    const NeutralGains gains = flow->GetCurrentNeutralGains().value_or(NeutralGains{});
+    options.m_bCanNeutralise = gains[0] != 0 || flow->GetPreferences().GetNeutralizationCount() > 0;
+    options.m_bCanProcess = options.m_bCanUnprocess =
+        hasCapture || options.m_JobScope != JobScope::kNamedFile;
+    if (!options.m_bCanNeutralise || !hasCapture) options.m_bNeutralise = false;
+    if (!hasCapture) options.m_Processing = JobProcessing::kNone;
+    options.m_SettingName = flow->GetPreferences().GetCurrentSetup();
+
+    CWnd* parent = options.m_JobScope == JobScope::kNamedFile ? GetMainPreviewWindow() : GetDialogParent();
+    if (!RunModifySelectedDialog(parent, this, options, gains) || !GetCaptureFlow()) return false;
+    RunModification(options, GetFilesOfJob(options));
+    UpdateControls();
+    return true;
+}
+
+void CThumbnailHandlerPC::RunModifyJob(CThumbnailJobOptions& options, const CRawImageFile* image,
+                                       bool layOut) {
+    if (!GetCaptureFlow()) return;
+    RunModification(options, image ? std::vector{image->GetFileSpec()} : GetFilesOfJob(options));
+    if (layOut) UpdateControls();
+}
+
+void CThumbnailHandlerPC::RunModification(CThumbnailJobOptions& options, std::span<const CFileSpec> files) {
+    if (files.empty()) return;
+    const bool hasShownFile = std::ranges::any_of(
+        files, [this](const CFileSpec& file) { return GetCaptureFlow()->IsCurrentImage(file); });
+    try {
+        const CKeepForegroundWindow foreground;
+        std::unique_ptr<CProgress> progress = CreateProgress();
+        if (!progress) throw std::bad_alloc();
+        const ModifyResult result = ModifyFiles(options, files, *progress);
+        progress->End();
+        if (result < ModifyResult::kOK) ReportFailedModification();
+    } catch (...) {
+        ReportCurrentException(__FILE__, __LINE__);
+    }
+
+    if (options.m_bRename) SortList();
+    if (m_pView) m_pView->Invalidate();
+    if (options.m_bApplySetting) RefreshInfoWindowsOfSelection();
+    if (CPreviewWindow* form = GetMainPreviewWindow()) {
+        if (options.m_Processing != JobProcessing::kNone) form->PostMessage(kMessageImagesModified);
+        if (options.m_bApplySetting && hasShownFile) form->SendMessage(kMessageSettingsChanged);
+    }
+    UpdateStatus();
+}

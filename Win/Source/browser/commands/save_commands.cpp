@@ -1,0 +1,165 @@
+// The browser's Save command: the questions that come before the conversions are queued.
+
+#include <algorithm>
+
+#include "Win/Cross/Source/diagnostics/exception_report.h"
+#include "Win/Cross/Source/files/file_spec_pc.h"
+#include "Win/Cross/Source/files/path_functions.h"
+#include "Win/Cross/Source/windows/main_windows.h"
+#include "Win/Cross/Source/windows/message_boxes.h"
+#include "Win/Cross/Source/windows/window_helpers.h"
+#include "Win/Source/browser/thumbnail_handler_pc.h"
+#include "Win/Source/framework/dialogs/batch_save_dialogs.h"
+#include "Win/Source/framework/dialogs/file_dialogs.h"
+#include "Win/Source/framework/dialogs/jpeg_quality_dialog.h"
+#include "Win/Source/preview/dialogs/small_questions.h"
+#include "engine/capture/flow/capture_flow.h"
+#include "engine/foundation/application_services.h"
+#include "engine/foundation/string_printf.h"
+#include "engine/imagemodel/preferences/preferences.h"
+#include "engine/rawfiles/capture_file/raw_image_file.h"
+#include "platform/base/file_system.h"
+
+namespace {
+
+constexpr LocationId kSaveLocation = 14;
+constexpr UINT kFileDialogFlags =
+    OFN_OVERWRITEPROMPT | OFN_HIDEREADONLY | OFN_PATHMUSTEXIST | OFN_EXPLORER | OFN_ENABLESIZING;
+
+// Where the dialogs were when they closed.
+CRect saveDialogRect;
+CRect codesDialogRect;
+CRect duplicatesDialogRect;
+
+int RunAt(CRect& place, CRememberedDialog& dialog) {
+    dialog.SetRememberedRect(place);
+    const int result = DoModalWithAppDisabled(&dialog);
+    place = dialog.GetRememberedRect();
+    return result;
+}
+
+const char* GetFilter(const BrowserSaveOptions& options) {
+    if (options.m_SaveMode == BatchSaveMode::Dng) return "DNG files (*.dng)|*.dng|All Files (*.*)|*.*||";
+    return options.m_bSaveJpeg ? "JPEG Files (*.jpg)|*.jpg|TIFF Files (*.tif)|*.tif||"
+                               : "TIFF Files (*.tif)|*.tif|JPEG Files (*.jpg)|*.jpg||";
+}
+
+void ReportUnsavedImages() {
+    ShowMessageBox(GetLocalizedString("Not all images could be saved.", 64513), MB_OK | MB_ICONERROR);
+}
+
+}  // namespace
+
+void CThumbnailHandlerPC::SaveSelected() try {
+    // What is selected now is saved, whatever comes into the folder while the questions are open.
+    std::vector<CFileSpec> files = GetFilesOfScope(JobScope::kSelected);
+    if (files.empty() || !GetCaptureFlow() || !AskSaveMode(files)) return;
+    const BrowserSaveOptions& options = GetSaveOptions();
+    const bool isLayers = options.m_SaveMode == BatchSaveMode::Layers;
+    if (!(options.m_bExportJob ? PrepareExportJob() : isLayers ? AskLayersFile() : AskSaveFolder())) return;
+    // An empty folder stands for one whose path is too long.
+    if (options.m_SaveFolder.GetPath().empty()) return ReportUnsavedImages();
+    // The file dialog has asked about the layered file.
+    if (!isLayers) CheckSaveTargets(files);
+    bool saved = false;
+    {
+        const CWaitCursor wait;
+        saved = SaveImages(files);
+    }
+    if (!saved) ReportUnsavedImages();
+} catch (...) {
+    ReportCurrentException(__FILE__, __LINE__);
+}
+
+bool CThumbnailHandlerPC::AskSaveMode(std::span<const CFileSpec> files) {
+    BrowserSaveOptions& options = GetSaveOptions();
+    const std::unique_ptr<CSaveThumbnails> dialog =
+        GetCaptureFlow()->GetPreferences().GetOrderFolder()
+            ? std::make_unique<CSaveToBriselThumbnails>(GetDialogParent())
+            : std::make_unique<CSaveThumbnails>(GetDialogParent());
+    dialog->SetMode(options.m_SaveMode);
+    dialog->SetIndividualSettings(options.m_bIndividualSettings);
+    dialog->SetLayersAllowed(files.size() > 1);
+    BuildWorkList(JobScope::kSelected);
+    dialog->SetDngAllowed(std::ranges::all_of(GetWorkList(), [](const CRawImageFile* image) {
+        return image->GetSourceKind() == RawSourceKind::kCameraCapture;
+    }));
+    const int result = RunAt(saveDialogRect, *dialog);
+    options.m_bExportJob = result == CSaveToBriselThumbnails::kResultExport;
+    if (result != CSaveThumbnails::kResultSave && !options.m_bExportJob) return false;
+    options.m_SaveMode = dialog->GetMode();
+    options.m_bIndividualSettings = dialog->GetIndividualSettings();
+    return GetCaptureFlow() != nullptr;
+}
+
+bool CThumbnailHandlerPC::PrepareExportJob() {
+    BrowserSaveOptions& options = GetSaveOptions();
+    CPreferences& preferences = GetCaptureFlow()->GetPreferences();
+    CBriselCodesDialog dialog(GetDialogParent());
+    dialog.SetCustomerID(preferences.GetCustomerID());
+    dialog.SetJobCode(options.m_ExportJobName);
+    if (RunAt(codesDialogRect, dialog) != IDOK) return false;
+    preferences.SetCustomerID(dialog.GetCustomerID());
+    options.m_ExportJobName = dialog.GetJobCode();
+    options.m_bDeleteAfterExport = dialog.GetDeleteAfterExport();
+    options.m_bSaveJpeg = false;
+
+    CString folder;
+    do {
+        preferences.SetJobID(preferences.GetJobID() + 1);
+        folder = JoinFolder(preferences.GetOrderFolder()->GetFullPath(),
+                            StringPrintf("Job%06d", preferences.GetJobID()));
+    } while (PathExists(folder));
+    CreateFolderTree(folder);
+    options.m_SaveFolder = MakeFileSpec(folder);
+    return true;
+}
+
+bool CThumbnailHandlerPC::AskLayersFile() {
+    const CString name = GetLocalizedString("Layers", 41546);
+    const auto dialog = CreateFileDialog(
+        kFileDialogFlags, name, false, ".psd", "Photoshop Layers Files (*.psd)|*.psd|All Files (*.*)|*.*||",
+        GetDialogParent(), kSaveLocation, GetLocalizedString("Save Image As", 44181));
+    if (dialog->m_initialFolder.IsEmpty()) dialog->m_initialFolder = m_SaveFolderText;
+    if (DoModalWithAppDisabled(dialog.get()) != IDOK) return false;
+    GetSaveOptions().m_SaveFolder = MakeFileSpec(dialog->GetPathName());
+    m_SaveFolderText = GetPathFolder(dialog->GetPathName());
+    return true;
+}
+
+bool CThumbnailHandlerPC::AskSaveFolder() {
+    BrowserSaveOptions& options = GetSaveOptions();
+    const bool isDng = options.m_SaveMode == BatchSaveMode::Dng;
+    const auto dialog = CreateFileDialog(
+        kFileDialogFlags, CKSFileDialog::kFolderSelection, false, isDng ? ".dng" : ".tif", GetFilter(options),
+        GetDialogParent(), kSaveLocation, GetLocalizedString("Choose Destination for Saved Images", 44180));
+    if (dialog->m_initialFolder.IsEmpty()) dialog->m_initialFolder = m_SaveFolderText;
+    if (DoModalWithAppDisabled(dialog.get()) != IDOK) return false;
+    options.m_bSaveJpeg = !isDng && EndsWithNoCase(dialog->GetFileName(), ".jpg");
+    if (options.m_bSaveJpeg) {
+        const std::optional<std::int16_t> quality = AskJpegQuality(options.m_JpegQuality, GetDialogParent());
+        if (!quality) return false;
+        options.m_JpegQuality = *quality;
+    }
+    m_SaveFolderText = JoinFolder(dialog->GetChosenFolder());
+    options.m_SaveFolder = MakeFileSpec(m_SaveFolderText);
+    return true;
+}
+
+void CThumbnailHandlerPC::CheckSaveTargets(std::vector<CFileSpec>& files) {
+    if (IsShiftKeyDown()) return;
+    const auto getTarget = [this](const CFileSpec& file) {
+        return CString(MakeSaveFileSpec(file).GetFullPath());
+    };
+    std::vector<CString> kept;
+    for (const CFileSpec& file : files) {
+        if (const CString target = getTarget(file); FileOrFolderExists(target)) kept.push_back(target);
+    }
+    if (kept.empty()) return;
+    if (!AskDuplicateFiles(duplicatesDialogRect, kept, GetDialogParent())) return files.clear();
+    std::erase_if(files, [&](const CFileSpec& file) {
+        const CString target = getTarget(file);
+        return std::ranges::any_of(
+            kept, [&target](const CString& path) { return path.CompareNoCase(target) == 0; });
+    });
+}

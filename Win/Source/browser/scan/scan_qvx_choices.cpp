@@ -1,0 +1,291 @@
+// The lists of the window that scans into raw capture files: frame, crop, film type, setups and destination.
+
+#include <algorithm>
+
+#include "Win/Cross/Source/files/file_spec_pc.h"
+#include "Win/Cross/Source/files/path_functions.h"
+#include "Win/Cross/Source/files/special_folders.h"
+#include "Win/Cross/Source/windows/main_windows.h"
+#include "Win/Cross/Source/windows/message_boxes.h"
+#include "Win/Source/browser/new_file_names.h"
+#include "Win/Source/browser/scan/scan_qvx_items.h"
+#include "Win/Source/browser/scan/scan_qvx_window.h"
+#include "Win/Source/browser/thumbnail_handler_pc.h"
+#include "Win/Source/framework/controls/dialog_items.h"
+#include "Win/Source/framework/dialogs/file_dialogs.h"
+#include "Win/Source/preview/form_access.h"
+#include "Win/Source/preview/preview.h"
+#include "Win/Source/preview/preview_window.h"
+#include "Win/Source/preview/setups/device_combos.h"
+#include "Win/Source/shell/app.h"
+#include "engine/foundation/application_services.h"
+#include "engine/foundation/catalogue.h"
+#include "engine/foundation/scoped_value.h"
+#include "engine/imagemodel/frames/frame_manager.h"
+#include "engine/imagemodel/setups/setup_handler.h"
+#include "engine/pipeline/scanner_models.h"
+
+using namespace ScanQvx;
+
+namespace {
+
+constexpr int kRecognitionItem = 0;
+constexpr int kFirstFrameItem = 2;
+constexpr int kChooseLocationItem = 0;
+constexpr int kFolderItem = 2;
+constexpr LocationId kScanLocation = 28;
+constexpr std::int32_t kCurrentSetupText = 3;
+// Only such a feeder has a holder of its own in each place.
+constexpr int kSlideFeederPlaces = 10;
+
+// The preferences count the items without the separator.
+int ToItem(std::int32_t option) {
+    return option <= 0 ? 0 : option + 1;
+}
+
+std::int32_t ToOption(int item) {
+    return std::max(item - 1, 0);
+}
+
+bool IsValidFrame(std::int32_t frameId) {
+    return GetFrameManager().GetScanner() && GetFrameManager().FindFrame(frameId);
+}
+
+// Nothing can be detected on the flatbed.
+bool IsFlatbedFrame(std::int32_t frameId) {
+    return IsValidFrame(frameId) && GetFrameManager().GetCategory(frameId) == kHolderKindFlatbed;
+}
+
+const char* GetChooseLocationText() {
+    return GetLocalizedString("Choose Location...", 41849);
+}
+
+// Empty when there can be none.
+CFileSpec FindJobFolder(const CPreferences& preferences) {
+    const CString stored = JoinFolder(preferences.GetJobFolder().GetFullPath());
+    if (!stored.IsEmpty() && PathExists(stored, true)) return MakeFileSpec(stored);
+    const CString folder = JoinFolder(GetShellFolderPath("Desktop"), "LumiVista QV Jobfolder");
+    return !folder.IsEmpty() && CreateFolderTree(folder) ? MakeFileSpec(folder) : CFileSpec();
+}
+
+}  // namespace
+
+// --- Frame and crop ---
+
+bool CScanQvxWindow::HasUsableCrop() const {
+    return ::GetPreview() && ::GetPreview()->HasImage() && IsValidFrame(GetImageDescription()->GetFrame());
+}
+
+void CScanQvxWindow::LoadFrame(bool afterClose) {
+    if (afterClose) m_frame = m_frameOfImage = GetImageDescription()->GetFrame();
+    m_recognizeFrame = GetPreferences().GetAutoFrame() && m_scanner.CanFocus();
+    if (!IsValidFrame(m_frame)) m_frame = GetFrameManager().GetDefaultFrame();
+    FillFrames();
+}
+
+void CScanQvxWindow::FollowImageFrame() {
+    const std::int32_t frame = GetImageDescription()->GetFrame();
+    if (IsValidFrame(frame) && frame != m_frameOfImage && !m_recognizeFrame && !IsRecognitionForced())
+        m_frame = m_frameOfImage = frame;
+}
+
+void CScanQvxWindow::FillFrames() {
+    // Ours takes the place of its first item.
+    FillFrameComboBox(m_frames, true);
+    m_frames.ReplaceItemText(kRecognitionItem, MF_BYPOSITION, GetLocalizedString("Frame recognition", 44191));
+}
+
+void CScanQvxWindow::LoadCropAndFilmType() {
+    const bool canDetect = m_scanner.CanDetect() && !IsFlatbedFrame(m_frame);
+    m_crops.EnableWindow(!m_scanner.IsRollFilm());
+    m_crops.SetItemEnabled(kDetectCrop, canDetect);
+    m_filmTypes.SetItemEnabled(kDetectFilm, m_scanner.CanDetect());
+
+    const int crop = std::min<int>(ToItem(GetPreferences().GetCropOption()), kFullSize);
+    m_crops.SetCurSel(crop == kDetectCrop && !canDetect ? kFullSize : crop);
+    OfferCurrentCrop();
+    const int film = std::min<int>(ToItem(GetPreferences().GetFilmTypeOption()), kLastFilm);
+    m_filmTypes.SetCurSel(film == kDetectFilm && !canDetect ? kPositiveFilm : film);
+}
+
+void CScanQvxWindow::OfferCurrentCrop() {
+    const bool offered = HasUsableCrop() && !m_scanner.IsRollFilm();
+    if (!offered && m_crops.GetCurSel() == kCurrentCrop)
+        m_crops.SetCurSel(m_scanner.CanDetect() && !IsFlatbedFrame(m_frame) ? kDetectCrop : kFullSize);
+    m_crops.SetItemEnabled(kCurrentCrop, offered);
+}
+
+bool CScanQvxWindow::IsFrameModeForced() const {
+    return !m_scanner.CanFocus() || m_scanner.IsRollFilm() || ScansFeederRange();
+}
+
+bool CScanQvxWindow::IsRecognitionForced() const {
+    return ScansFeederRange() && m_scanner.feederPlaces == kSlideFeederPlaces;
+}
+
+void CScanQvxWindow::ApplyFrameRules() {
+    const bool usesImageFrame = m_crops.GetCurSel() == kCurrentCrop;
+    const std::int32_t frame = usesImageFrame ? GetImageDescription()->GetFrame() : m_frame;
+    bool mayRecognize = !IsFrameModeForced();
+    if (m_scanner.model == kScannerT55) {
+        mayRecognize = !IsFlatbedFrame(frame);
+        if (!mayRecognize && m_crops.GetCurSel() == kDetectCrop) m_crops.SetCurSel(kFullSize);
+        m_crops.SetItemEnabled(kDetectCrop, mayRecognize);
+    }
+    const bool recognizes = !usesImageFrame && (IsRecognitionForced() || (mayRecognize && m_recognizeFrame));
+    m_frames.SetItemEnabled(kRecognitionItem, mayRecognize || recognizes);
+    m_frames.EnableWindow(!usesImageFrame && !IsRecognitionForced());
+    if (recognizes) {
+        m_frames.SetCurSel(kRecognitionItem);
+    } else {
+        ShowFrame(frame);
+    }
+}
+
+void CScanQvxWindow::ShowFrame(std::int32_t frameId) {
+    m_frames.SetCurSel(std::max(FindFrameComboIndex(m_frames, frameId), kFirstFrameItem));
+}
+
+void CScanQvxWindow::OnFrameChosen() {
+    if (!m_frames.ValidateSelection()) return;
+    const int item = m_frames.GetCurSel();
+    m_recognizeFrame = item == kRecognitionItem;
+    if (!m_recognizeFrame) m_frame = static_cast<std::int32_t>(m_frames.GetItemData(item));
+    ApplyFrameRules();
+}
+
+void CScanQvxWindow::OnCropChosen() {
+    if (m_crops.ValidateSelection()) ApplyFrameRules();
+}
+
+void CScanQvxWindow::StoreFrameAndCrop() {
+    const bool recognizes = IsFrameModeForced() ? IsRecognitionForced() : m_recognizeFrame;
+    GetPreferences().SetCropOption(ToOption(m_crops.GetCurSel()));
+    GetPreferences().SetAutoFrame(recognizes);
+    if (m_crops.GetCurSel() == kCurrentCrop || (recognizes && m_scanner.model != kScannerT55)) return;
+    // The frame that the list shows, which is its first one when the chosen one is not listed.
+    if (const int item = m_frames.GetCurSel(); item >= kFirstFrameItem)
+        m_frame = static_cast<std::int32_t>(m_frames.GetItemData(item));
+    GetImageDescription()->SetFrame(m_frame, -1);
+}
+
+// --- Setups ---
+
+void CScanQvxWindow::LoadSetups() {
+    const CPreferences& preferences = GetPreferences();
+    m_currentSetupType = preferences.GetUseCurrentSetupForQvx();
+    for (std::int32_t type = 0; type < std::ssize(m_setupChoices); ++type)
+        m_setupChoices[type] = {preferences.GetCustomSetup(type), preferences.IsCustomSetupUserDefined(type)};
+    FillSetups();
+}
+
+void CScanQvxWindow::FillSetups() {
+    if (m_currentSetupType != GetImageCorrection()->GetFilmType()) m_currentSetupType = kNoFilmType;
+    const bool detects = m_filmTypes.GetCurSel() == kDetectFilm;
+    DlgItemSetText(
+        this, kFirstSetupLabel,
+        detects ? GetLocalizedString("Positive Setup", 64511) : GetLocalizedString("Setup", 64512));
+    DlgItemShow(this, kSecondSetupLabel, detects);
+    DlgItemShow(this, kSecondSetup, detects);
+    FillSetupList(m_setupLists[0], detects ? kFilmPositive : m_filmTypes.GetCurSel() - kPositiveFilm);
+    if (detects) FillSetupList(m_setupLists[1], kFilmColorNegative);
+}
+
+void CScanQvxWindow::FillSetupList(SetupList& list, std::int32_t filmType) {
+    list.combo.ResetContent();
+    list.choices.clear();
+    list.filmType = filmType;
+    if (GetImageCorrection()->GetFilmType() == filmType) {
+        list.combo.AddString(GetCatalogueText(kMessPrefixes, kCurrentSetupText).c_str());
+        list.choices.emplace_back();
+    }
+    const CSetupHandler& setups = *GetApp()->GetSetups();
+    const SetupChoice& choice = m_setupChoices[filmType];
+    const std::int32_t chosenId = setups.FindSetupByName(choice.name, choice.isUserSetup);
+    int chosenItem = CB_ERR;
+    int defaultItem = CB_ERR;
+    for (std::int32_t number = 1; number <= setups.GetItemCount(filmType); ++number) {
+        const std::optional<SetupItem> setup = setups.GetItem(number, filmType);
+        // The settings of the shown capture have no name under which a batch would find them.
+        if (!setup || setup->id >= CSetupHandler::kFirstCaptureId) continue;
+        const int item = list.combo.AddString(setup->name.c_str());
+        list.choices.push_back(SetupChoice{setups.GetSetupName(setup->id), setup->isUserSetup});
+        if (setup->isHeader) list.combo.DisableItem(item);
+        if (setup->id == chosenId) chosenItem = item;
+        if (setup->id == setups.GetDefaultSetupIdForFilmType(filmType)) defaultItem = item;
+    }
+    if (m_currentSetupType == filmType || (chosenItem == CB_ERR && defaultItem == CB_ERR)) {
+        list.combo.SelectFirst();
+    } else {
+        list.combo.SetCurSel(chosenItem != CB_ERR ? chosenItem : defaultItem);
+    }
+}
+
+void CScanQvxWindow::OnFilmTypeChosen() {
+    if (m_filmTypes.ValidateSelection()) FillSetups();
+}
+
+void CScanQvxWindow::OnSetupChosen(UINT id) {
+    SetupList& list = m_setupLists[id - kFirstSetup];
+    if (!list.combo.ValidateSelection() || list.combo.GetCurSel() == CB_ERR) return;
+    const std::optional<SetupChoice>& choice = list.choices[list.combo.GetCurSel()];
+    if (!choice) {
+        m_currentSetupType = list.filmType;
+        return;
+    }
+    m_setupChoices[list.filmType] = *choice;
+    if (m_currentSetupType == list.filmType) m_currentSetupType = kNoFilmType;
+}
+
+void CScanQvxWindow::StoreSetups() {
+    CPreferences& preferences = GetPreferences();
+    preferences.SetFilmTypeOption(ToOption(m_filmTypes.GetCurSel()));
+    preferences.SetUseCurrentSetupForQvx(kNoFilmType);
+    const std::size_t listCount = m_filmTypes.GetCurSel() == kDetectFilm ? 2 : 1;
+    for (const SetupList& list : std::span(m_setupLists).first(listCount)) {
+        if (list.combo.GetCurSel() == CB_ERR) continue;
+        if (const std::optional<SetupChoice>& choice = list.choices[list.combo.GetCurSel()]) {
+            preferences.SetCustomSetup(list.filmType, choice->name, choice->isUserSetup);
+        } else {
+            preferences.SetUseCurrentSetupForQvx(static_cast<std::uint8_t>(list.filmType));
+        }
+    }
+}
+
+// --- Destination ---
+
+// A scanner that takes a whole roll or magazine makes a folder for each, inside the destination.
+void CScanQvxWindow::ChooseDefaultDestination() {
+    const bool makesFolders = m_scanner.IsRollFilm() || m_scanner.feederPlaces > kSlideFeederPlaces;
+    gScanQvxDestination = makesFolders ? FindJobFolder(GetPreferences()) : CFileSpec();
+    const CPreviewWindow* form = GetMainPreviewWindow();
+    if (gScanQvxDestination.GetFullPath().empty() && form && form->GetThumbnailHandler())
+        gScanQvxDestination = form->GetThumbnailHandler()->GetCurrentFolder();
+}
+
+void CScanQvxWindow::ShowDestination() {
+    const std::string folder = gScanQvxDestination.GetFullPath();
+    m_destinations.ResetContent();
+    m_destinations.AddString(GetChooseLocationText());
+    m_destinations.AddString(kComboSeparator);
+    if (!folder.empty()) m_destinations.AddString(folder.c_str());
+    m_destinations.SetCurSel(folder.empty() ? kChooseLocationItem : kFolderItem);
+}
+
+void CScanQvxWindow::OnDestinationChosen() {
+    if (!m_destinations.ValidateSelection() || m_destinations.GetCurSel() != kChooseLocationItem) return;
+    const ScopedValue updating(m_updating, true);
+    const auto dialog = CreateFolderDialog(kScanLocation, this, GetChooseLocationText());
+    if (!gScanQvxDestination.GetFullPath().empty())
+        dialog->m_initialFolder = gScanQvxDestination.GetFullPath();
+    if (DoModalWithAppDisabled(dialog.get()) == IDOK) {
+        const CString path = JoinFolder(dialog->GetChosenFolder());
+        if (const CFileSpec folder = MakeFileSpec(path); !folder.GetFullPath().empty()) {
+            gScanQvxDestination = folder;
+        } else {
+            ShowMessageBoxEx(CString(GetLocalizedString("Illegal file path", 41949)) + " \"" + path + "\".",
+                             -1, "Warning", MB_OK | MB_ICONERROR, this);
+        }
+    }
+    ShowDestination();
+}

@@ -1,0 +1,318 @@
+#include "Win/Source/browser/scan/scan_qvx_window.h"
+
+#include <algorithm>
+
+#include "Win/Cross/Source/settings/ini_file.h"
+#include "Win/Cross/Source/windows/window_helpers.h"
+#include "Win/Source/browser/scan/scan_qvx_items.h"
+#include "Win/Source/browser/scan/scan_size.h"
+#include "Win/Source/framework/controls/dialog_items.h"
+#include "Win/Source/framework/windows/stored_position.h"
+#include "Win/Source/preview/form_access.h"
+#include "Win/Source/preview/preview_window.h"
+#include "Win/Source/shell/app.h"
+#include "Win/Source/shell/busy.h"
+#include "engine/devices/scanner/scanner_scsi.h"
+#include "engine/foundation/application_services.h"
+#include "engine/foundation/catalogue.h"
+#include "engine/foundation/scoped_value.h"
+#include "platform/window/controls/notifications.h"
+#include "platform/window/dialogs/data_exchange.h"
+
+using namespace ScanQvx;
+
+namespace {
+
+constexpr std::int32_t kFirstCropString = 64500;
+constexpr std::int32_t kFirstFilmTypeString = 64505;
+constexpr std::int32_t kNoScannerText = 3;
+
+constexpr const char* kSection = "QvxScan40";
+constexpr StoredPosition kPosition{kSection, "Left", "Top"};
+
+struct GroupLine {
+    const char* name;
+    // The disclosure button first.
+    std::vector<int> header;
+    const char* key;
+};
+const GroupLine kGroups[] = {
+    {"Destination", {2066, 2068, kDestination}, "DisclosureDest"},
+    {"ScanSize", {1002, 2054}, "DisclosureScanSize"},
+    {"IPTCInfo", {1004, 2059}, "DisclosureIPTC"},
+    {"Feeder", {kFeederGroupButton, kUseFeeder}, "DisclosureFeeder"},
+    {"Rollfilm", {1009, kRollFilmHeader}, "DisclosureRollFilm"},
+    {"Buttons", {1005}, nullptr},
+};
+
+constexpr UINT kEdits[] = {kJob, kPercentage, kMaximumSize, kByline, kCopyright, kFrom, kTo};
+
+struct RollFilmButton {
+    UINT id;
+    int icon;
+    int tip;
+};
+constexpr RollFilmButton kRollFilmButtons[] = {
+    {kForward, 552, 44185}, {kStop, 553, 44186}, {kRewind, 554, 44187}};
+
+// A layout of another version of the program may not fit this one's window.
+bool IsStoredLayoutValid(const LTCIniFile& links) {
+    const std::string version = links.GetString("kApplicationVersionSection", "kApplicationVersionKey", "-1");
+    if (version.empty() || version == "-1") return true;
+    return version.find("4.5") == version.npos &&
+           version.find(GetApp()->GetVersionText().String()) != version.npos;
+}
+
+}  // namespace
+
+const MessageMap& CScanQvxWindow::GetMessageMap() const {
+    using Self = CScanQvxWindow;
+    static const MessageMap map(
+        CToolWindow::GetMessageMap(),
+        {
+            On::Control(CBN_SELCHANGE, kFrame, &Self::OnFrameChosen),
+            On::Control(CBN_SELCHANGE, kCrop, &Self::OnCropChosen),
+            On::Control(CBN_SELCHANGE, kFilmType, &Self::OnFilmTypeChosen),
+            On::ControlRange(CBN_SELCHANGE, kFirstSetup, kSecondSetup, &Self::OnSetupChosen),
+            On::Control(CBN_SELCHANGE, kDestination, &Self::OnDestinationChosen),
+            On::ControlRange(EN_CHANGE, kPercentage, kMaximumSize, &Self::OnScanSizeChanged),
+            On::Clicked(kUseFeeder, &Self::OnUseFeeder),
+            On::ControlRange(EN_CHANGE, kFrom, kFrom, &Self::OnPositionChanged),
+            On::ControlRange(EN_CHANGE, kTo, kTo, &Self::OnPositionChanged),
+            On::Clicked(kMaintenance, &Self::OnMaintenance),
+            On::Clicked(kRollFilmHeader, &Self::OnRollFilmHeader),
+            On::ControlRange(BN_CLICKED, kForward, kForward, &Self::OnRollFilmButton),
+            On::ControlRange(BN_CLICKED, kStop, kRewind, &Self::OnRollFilmButton),
+            On::Clicked(kScan, &Self::OnScan),
+        });
+    return map;
+}
+
+CPreferences& CScanQvxWindow::GetPreferences() {
+    return *GetApp()->GetPreferences();
+}
+
+// --- The window and its groups ---
+
+bool CScanQvxWindow::OnInitDialog() {
+    const ScopedValue updating(m_updating, true);
+    const bool result = CDisclosureWindow::OnInitDialog();
+    LoadLayout();
+    return result;
+}
+
+void CScanQvxWindow::InitDisclosureGroups() {
+    m_frames.SubclassDlgItem(kFrame, this);
+    m_crops.SubclassDlgItem(kCrop, this);
+    m_filmTypes.SubclassDlgItem(kFilmType, this);
+    m_setupLists[0].combo.SubclassDlgItem(kFirstSetup, this);
+    m_setupLists[1].combo.SubclassDlgItem(kSecondSetup, this);
+    m_destinations.SubclassDlgItem(kDestination, this);
+    m_crops.SyncMenu(kFirstCropString);
+    m_filmTypes.SyncMenu(kFirstFilmTypeString);
+    for (std::size_t i = 0; i < m_edits.size(); ++i) {
+        m_edits[i].SubclassDlgItem(kEdits[i], this);
+        m_edits[i].SetOwnerWindow(this);
+    }
+    m_fromSpin.SubclassDlgItem(kFromSpin, this);
+    m_toSpin.SubclassDlgItem(kToSpin, this);
+    for (std::size_t i = 0; i < m_rollFilmButtons.size(); ++i) {
+        m_rollFilmButtons[i].SubclassDlgItem(kRollFilmButtons[i].id, this);
+        m_rollFilmButtons[i].SetIcon(kRollFilmButtons[i].icon);
+        m_rollFilmButtons[i].SetTooltipText(kRollFilmButtons[i].tip);
+    }
+    DlgItemSetCheck(this, kStop, true);
+    for (std::size_t i = 0; i < m_groupButtons.size(); ++i)
+        m_groupButtons[i].SubclassDlgItem(static_cast<UINT>(kGroups[i].header.front()), this);
+}
+
+std::unique_ptr<CDisclosureManager> CScanQvxWindow::CreateDisclosureManager() {
+    auto manager = std::make_unique<CDisclosureManager>();
+    for (std::size_t i = 0; i < m_groups.size(); ++i)
+        manager->RegisterGroup(m_groups[i], this, kGroups[i].name, kGroups[i].header);
+    return manager;
+}
+
+void CScanQvxWindow::SetAllGroupsExpanded(bool expanded) {
+    CDisclosureWindow::SetAllGroupsExpanded(expanded);
+    GetDisclosureManager()->SetGroupExpanded(kButtonsGroup, true);
+}
+
+void CScanQvxWindow::ToggleGroupOfButton(int buttonId) {
+    CDisclosureWindow::ToggleGroupOfButton(buttonId);
+    if (buttonId == kFeederGroupButton) ShowFeeder();
+}
+
+// The groups of feeder and roll film follow the scanner when the window is shown.
+void CScanQvxWindow::LoadLayout() {
+    {
+        LTCIniFile links(CPreferencesPC::GetUserLinksIniPath().String());
+        if (!links.Load() || !IsStoredLayoutValid(links)) return;
+        for (int group = 0; group < kButtonsGroup; ++group)
+            GetDisclosureManager()->SetGroupExpanded(
+                group, links.GetString(kSection, kGroups[group].key, "0") == "1");
+    }
+    kPosition.Restore(*this);
+}
+
+void CScanQvxWindow::SaveLayout() const {
+    kPosition.Save(*this);
+    LTCIniFile links(CPreferencesPC::GetUserLinksIniPath().String());
+    if (!links.Load()) return;
+    for (int group = 0; group < kButtonsGroup; ++group)
+        links.SetString(kSection, kGroups[group].key, IsGroupExpanded(group) ? "1" : "0");
+}
+
+void CScanQvxWindow::OnDestroyDisclosure() {
+    SaveLayout();
+    CDisclosureWindow::OnDestroyDisclosure();
+}
+
+void CScanQvxWindow::OnShowWindow(bool show, UINT status) {
+    if (show) Refresh();
+    CDisclosureWindow::OnShowWindow(show, status);
+}
+
+void CScanQvxWindow::OnActivate(UINT state, CWnd* other, bool minimized) {
+    if (state != WA_INACTIVE && m_refreshed) Refresh();
+    CDisclosureWindow::OnActivate(state, other, minimized);
+}
+
+// Closing the window comes here too.
+void CScanQvxWindow::OnCancel() {
+    if (!DlgItemGetCheck(this, kStop)) DriveRollFilm(kStop);
+    m_refreshed = false;
+    CDisclosureWindow::OnCancel();
+}
+
+bool CScanQvxWindow::HandleKeyDown(MSG* message) {
+    if (message->wParam != 'F') return CDisclosureWindow::HandleKeyDown(message);
+    if (!IsControlKeyDown()) return false;
+    ShowWindow(SW_HIDE);
+    EnableWindow(false);
+    return true;
+}
+
+// --- Following the scanner ---
+
+bool CScanQvxWindow::Scanner::HasModePages() const {
+    return GetScannerModel(model).protocolClass == kModePageProtocol;
+}
+
+bool CScanQvxWindow::Scanner::IsRollFilm() const {
+    return model == kScannerTQ;
+}
+
+bool CScanQvxWindow::Scanner::CanFocus() const {
+    return HasModePages() && model != kScannerT20;
+}
+
+CScanQvxWindow::Scanner CScanQvxWindow::ReadScanner() {
+    const CScannerSCSI* scanner = GetDeviceScanner();
+    return scanner ? Scanner{scanner->GetModel(), scanner->GetHolderSlotCount()} : Scanner();
+}
+
+void CScanQvxWindow::Refresh(bool readPreferences) {
+    if (IsAppQuitting() || m_updating || !m_hWnd || !GetImageDescription()) return;
+    const Scanner scanner = ReadScanner();
+    if (readPreferences || !m_refreshed || scanner != m_scanner) {
+        RefreshFully(scanner);
+    } else if (!CBusyLock::IsBusy()) {
+        // A running scan has the device, and changes the image's frame as it goes.
+        RefreshLightly();
+    }
+}
+
+void CScanQvxWindow::RefreshFully(const Scanner& scanner) {
+    const ScopedValue updating(m_updating, true);
+    const CPreferences& preferences = GetPreferences();
+    m_scanner = scanner;
+    LoadFrame(!m_refreshed);
+    ChooseDefaultDestination();
+    ShowDestination();
+
+    DlgItemEnable(this, kAutoFocus, scanner.CanFocus());
+    DlgItemSetCheck(this, kAutoFocus, scanner.CanFocus() && preferences.GetAutoFocus());
+    DlgItemSetCheck(this, kAutoLevels, scanner.CanFocus() && preferences.GetAutoLevels());
+    LoadCropAndFilmType();
+    LoadSetups();
+
+    m_percentage = std::clamp<int>(preferences.GetQvxDPIResize(), 1, kHighestPercentage);
+    m_maximumSize = std::clamp<int>(preferences.GetQvxMaxSize(), 1, kMostMegabytes);
+    DlgItemSetInt(this, kPercentage, m_percentage);
+    DlgItemSetInt(this, kMaximumSize, m_maximumSize);
+    DlgItemSetStdText(this, kByline, preferences.GetByline());
+    DlgItemSetStdText(this, kCopyright, preferences.GetCopyright());
+    DlgItemSetStdText(this, kJob, preferences.GetJobName());
+
+    LoadFeeder();
+    OnRollFilmHeader();
+    ApplyFrameRules();
+    m_refreshed = true;
+}
+
+void CScanQvxWindow::RefreshLightly() {
+    const ScopedValue updating(m_updating, true);
+    FollowImageFrame();
+    FillFrames();
+    OfferCurrentCrop();
+    if (m_scanner.feederPlaces != 0) {
+        const int position = std::max(GetDeviceScanner()->ReadFeederPosition(), 1);
+        if (std::exchange(m_feederPosition, position) != position) ShowFeeder();
+    }
+    ApplyFrameRules();
+    FillSetups();
+}
+
+// --- Scanning ---
+
+void CScanQvxWindow::OnScanSizeChanged(UINT id) {
+    // An empty field is on its way to another number.
+    if (m_updating || DlgItemGetText(this, id).IsEmpty()) return;
+    const ScopedValue updating(m_updating, true);
+    int& lastValid = id == kPercentage ? m_percentage : m_maximumSize;
+    const int highest = id == kPercentage ? kHighestPercentage : kMostMegabytes;
+    if (const int number = DlgItemGetInt(this, id); number >= 1 && number <= highest) {
+        lastValid = number;
+        return;
+    }
+    ShowRangeMessage(1, highest);
+    DlgItemSetInt(this, id, lastValid);
+    DlgItemFocusSelectAll(this, id);
+}
+
+void CScanQvxWindow::OnScan() {
+    CPreviewWindow* form = GetMainPreviewWindow();
+    if (!form || CBusyLock::IsBusy()) return;
+    if (form->IsCameraMode() || !form->IsCurrentDeviceHardware(true) || !GetDeviceScanner())
+        return ShowCatalogueText(kMessScannerErrors, kNoScannerText);
+    // Another scanner or feeder has other choices, which the user shall see first.
+    if (!m_refreshed || ReadScanner() != m_scanner) return Refresh();
+
+    StoreChoices();
+    form->ScanToQvxFiles();
+    if (IsAppQuitting()) return;
+    if (CScannerSCSI* scanner = GetDeviceScanner()) scanner->SetAutoFocus(GetPreferences().GetAutoFocus());
+    if (IsFrameModeForced()) GetPreferences().SetAutoFrame(true);
+    // PENDING(service): form->SyncFeederPosition().
+    Refresh();
+}
+
+void CScanQvxWindow::StoreChoices() {
+    const ScopedValue updating(m_updating, true);
+    CPreferences& preferences = GetPreferences();
+    StoreSetups();
+    StoreFrameAndCrop();
+    preferences.SetAutoFocus(DlgItemGetCheck(this, kAutoFocus));
+    GetDeviceScanner()->SetAutoFocus(preferences.GetAutoFocus());
+    preferences.SetAutoLevels(DlgItemGetCheck(this, kAutoLevels));
+
+    DlgItemSetInt(this, kPercentage, m_percentage);
+    DlgItemSetInt(this, kMaximumSize, m_maximumSize);
+    preferences.SetQvxDPIResize(static_cast<std::int16_t>(m_percentage));
+    preferences.SetQvxMaxSize(m_maximumSize);
+    preferences.SetByline(DlgItemGetStdText(this, kByline));
+    preferences.SetCopyright(DlgItemGetStdText(this, kCopyright));
+    preferences.SetJobName(DlgItemGetStdText(this, kJob));
+    StoreFeeder();
+}

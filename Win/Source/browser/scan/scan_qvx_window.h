@@ -1,0 +1,152 @@
+#pragma once
+
+// The tool window in which the user prepares a film scanner's batch into raw capture files. It keeps the
+// choices in the preferences, and leaves the scanning to the preview window. The application owns it.
+//
+// Each group of functions names the file that holds it.
+
+#include <array>
+#include <optional>
+#include <vector>
+
+#include "Win/Source/framework/combo_boxes/theme_combo_box.h"
+#include "Win/Source/framework/controls/accel_aware_edit.h"
+#include "Win/Source/framework/controls/notifying_controls.h"
+#include "Win/Source/framework/disclosure/disclosure_window.h"
+#include "Win/Source/tools/tool_window.h"
+#include "engine/imagemodel/setups/setup_list.h"
+
+class CPreferences;
+
+class CScanQvxWindow : public CDisclosureWindow<CToolWindow> {
+public:
+    using CDisclosureWindow::CDisclosureWindow;
+
+    // Follows the scanner and the image. With `readPreferences`, after the window was closed, and for another
+    // scanner or feeder, it starts again from the preferences. The window does this by itself when it is
+    // shown or activated.
+    void Refresh(bool readPreferences = false);
+
+    bool OnInitDialog() override;
+    void OnCancel() override;
+    bool HandleKeyDown(MSG* message) override;
+    void SetAllGroupsExpanded(bool expanded) override;
+    void ToggleGroupOfButton(int buttonId) override;
+
+protected:
+    const MessageMap& GetMessageMap() const override;
+    void InitDisclosureGroups() override;
+    std::unique_ptr<CDisclosureManager> CreateDisclosureManager() override;
+    void OnDestroyDisclosure() override;
+    void OnShowWindow(bool show, UINT status) override;
+    void OnActivate(UINT state, CWnd* other, bool minimized) override;
+
+private:
+    // What the choices depend on.
+    struct Scanner {
+        std::int32_t model = 0;
+        // 0 without a feeder.
+        int feederPlaces = 0;
+
+        bool operator==(const Scanner&) const = default;
+        bool HasModePages() const;
+        bool IsRollFilm() const;
+        bool CanDetect() const { return HasModePages() && !IsRollFilm(); }
+        bool CanFocus() const;
+    };
+    struct SetupChoice {
+        std::string name;
+        bool isUserSetup = false;
+    };
+    struct SetupList {
+        CThemeComboBox combo;
+        std::int32_t filmType = 0;
+        // One for each item; nothing for the current setup.
+        std::vector<std::optional<SetupChoice>> choices;
+    };
+    static constexpr std::int32_t kNoFilmType = 255;
+
+    // --- scan_qvx_window.cpp ---
+
+    static CPreferences& GetPreferences();
+    static Scanner ReadScanner();
+    void RefreshFully(const Scanner& scanner);
+    void RefreshLightly();
+    void LoadLayout();
+    void SaveLayout() const;
+    void OnScanSizeChanged(UINT id);
+    void OnScan();
+    void StoreChoices();
+
+    // --- Frame, crop, setups and destination (scan_qvx_choices.cpp) ---
+
+    bool HasUsableCrop() const;
+    void LoadFrame(bool afterClose);
+    void FollowImageFrame();
+    void FillFrames();
+    void LoadCropAndFilmType();
+    void OfferCurrentCrop();
+    bool IsFrameModeForced() const;
+    bool IsRecognitionForced() const;
+    void ApplyFrameRules();
+    void ShowFrame(std::int32_t frameId);
+    void OnFrameChosen();
+    void OnCropChosen();
+    void StoreFrameAndCrop();
+
+    void LoadSetups();
+    void FillSetups();
+    void FillSetupList(SetupList& list, std::int32_t filmType);
+    void OnFilmTypeChosen();
+    void OnSetupChosen(UINT id);
+    void StoreSetups();
+
+    void ChooseDefaultDestination();
+    void ShowDestination();
+    void OnDestinationChosen();
+
+    // --- Feeder and roll film (scan_qvx_transport.cpp) ---
+
+    bool ScansFeederRange() const;
+    void LoadFeeder();
+    void ShowFeeder();
+    void CouplePositions();
+    void OnUseFeeder();
+    void OnPositionChanged(UINT id);
+    void OnMaintenance();
+    void StoreFeeder();
+    void OnRollFilmHeader();
+    void OnRollFilmButton(UINT id);
+    void DriveRollFilm(UINT button);
+
+    // As of the last full refresh.
+    Scanner m_scanner;
+    bool m_refreshed = false;
+    // The controls are being set from here.
+    bool m_updating = false;
+
+    std::int32_t m_frame = -1;
+    std::int32_t m_frameOfImage = -1;
+    bool m_recognizeFrame = false;
+    // By film type, and the type for which the current setup is used.
+    std::array<SetupChoice, 3> m_setupChoices;
+    std::int32_t m_currentSetupType = kNoFilmType;
+    // The last valid values.
+    int m_percentage = 0;
+    int m_maximumSize = 0;
+    int m_feederPosition = 1;
+    int m_fromPosition = 1;
+    int m_toPosition = 1;
+
+    CThemeComboBox m_frames;
+    CThemeComboBox m_crops;
+    CThemeComboBox m_filmTypes;
+    CThemeComboBox m_destinations;
+    std::array<SetupList, 2> m_setupLists;
+    std::array<CAccelAwareEdit, 7> m_edits;
+    CNotifySpinButtonCtrl m_fromSpin;
+    CNotifySpinButtonCtrl m_toSpin;
+    std::array<CXPStyleButtonST, 3> m_rollFilmButtons;
+    std::array<CDisclosureButton, 6> m_groupButtons;
+    std::array<CDisclosureGroup, 6> m_groups;
+};

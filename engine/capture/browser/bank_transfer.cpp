@@ -1,0 +1,221 @@
+// Images of a back's storage, or the edition back's files on a memory card, become raw capture files in the
+// folder of the other browser.
+
+#include <algorithm>
+#include <charconv>
+
+#include "engine/backstorage/export/back_image_exporter.h"
+#include "engine/camera/camera.h"
+#include "engine/capture/browser/suspended_flow.h"
+#include "engine/capture/browser/thumbnail_handler.h"
+#include "engine/foundation/application_services.h"
+#include "engine/foundation/catalogue.h"
+#include "engine/foundation/exposure_codes.h"
+#include "engine/foundation/message_factory.h"
+#include "engine/foundation/progress.h"
+#include "engine/foundation/stream_factory.h"
+#include "engine/foundation/string_printf.h"
+#include "engine/imagemodel/image_setting.h"
+#include "engine/imagemodel/preferences/preferences.h"
+#include "engine/imagemodel/setups/setup_handler.h"
+#include "engine/pipeline/image_data.h"
+#include "engine/rawfiles/capture_file/raw_image_file.h"
+
+namespace {
+
+constexpr std::int32_t kNoRoomText = 6;
+constexpr std::int64_t kMegabytesPerImage = 42;
+constexpr std::int64_t kSpareMegabytes = 30;
+
+struct BankImage {
+    CFileSpec spec;
+    std::string baseName;
+    std::uint64_t identity;
+    // On a disk of the computer, not in the back.
+    bool isFile;
+    // Empty for a file that is none of a back's.
+    std::optional<CY58_ImageData> record;
+};
+
+// "Img0012" becomes "Img 0012.qvx". The index counts from 0.
+std::string MakeFileName(const std::string& baseName, const TransferOptions& options, std::size_t index) {
+    const std::size_t digits = baseName.find_last_not_of("0123456789") + 1;
+    std::int64_t number = 0;
+    std::from_chars(baseName.data() + digits, baseName.data() + baseName.size(), number);
+    if (options.firstNumber) number = *options.firstNumber + static_cast<std::int64_t>(index);
+    return (options.name.empty() ? baseName.substr(0, digits) : options.name) +
+           StringPrintf(" %04lld.qvx", static_cast<long long>(number));
+}
+
+// The results of an export have the numbers of a capture's.
+std::int32_t GetMessageIndex(ExportResult result) {
+    return CCaptureFlow::ResultToMessageIndex(static_cast<CaptureResult>(result));
+}
+
+}  // namespace
+
+class CThumbnailHandler::BankTransfer {
+public:
+    BankTransfer(CThumbnailHandler& bank, const TransferOptions& options, CProgress& progress)
+        : m_bank(bank),
+          m_flow(*bank.m_pCaptureFlow),
+          m_folder(*m_flow.GetThumbnailHandler()),
+          m_options(options),
+          m_progress(progress) {}
+
+    bool Run() {
+        const std::vector<BankImage> images = ListImages();
+        if (m_folder.GetFreeSpaceKB() / 1024 < std::ssize(images) * kMegabytesPerImage + kSpareMegabytes) {
+            ShowCatalogueText(kMessProcessing, kNoRoomText);
+            return false;
+        }
+        if (images.empty()) return true;
+        const CSuspendedFlow suspended(m_flow);
+        // The export needs the raw processor.
+        m_flow.StopActiveCapture();
+        CBackImageExporter exporter(m_flow.GetCamera());
+        bool allTransferred = true;
+        for (std::size_t i = 0; i < images.size(); ++i) {
+            if (m_mayContinue == false || m_progress.CheckCancel()) return false;
+            m_progress.SetSubRange(static_cast<double>(i) / images.size(),
+                                   static_cast<double>(i + 1) / images.size());
+            allTransferred &= Transfer(exporter, images[i], i);
+        }
+        return allTransferred;
+    }
+
+private:
+    // Copies, since the progress lets the model change.
+    std::vector<BankImage> ListImages() const {
+        std::vector<BankImage> images;
+        for (const auto& image : m_bank.m_FullList) {
+            if (!m_bank.MatchesTransferScope(m_options.scope, *image)) continue;
+            const auto* record = dynamic_cast<const CY58_ImageData*>(image->GetImageRecord());
+            images.push_back({image->GetFileSpec(), image->GetBaseName(), image->GetCaptureIdentity(),
+                              image->GetFileKind() != RawFileKind::kBackImage,
+                              record ? std::optional(*record) : std::nullopt});
+        }
+        return images;
+    }
+
+    bool Transfer(CBackImageExporter& exporter, const BankImage& image, std::size_t index) {
+        const CFileSpec target = m_folder.MakeUniqueFileSpec(MakeFileName(image.baseName, m_options, index));
+        if (!image.record) return Accept(ExportResult::kFailed);
+        m_progress.SetTitle(target.GetName().c_str());
+        if (!Accept(WriteFile(exporter, image, target))) {
+            gStreamFactory->RemoveFile(target);
+            m_folder.RemoveImage(target);
+            return false;
+        }
+        ListInFolder(target, image.identity);
+        if (m_options.deleteAfter && DeleteSource(image)) {
+            m_bank.RemoveImage(image.spec);
+        } else {
+            m_bank.InvalidateIcon(image.spec);
+        }
+        return true;
+    }
+
+    ExportResult WriteFile(CBackImageExporter& exporter, const BankImage& image, const CFileSpec& target) {
+        CRawImageFile file(target);
+        m_flow.StampIPTC(file);
+        file.InsertSetting(MakeFirstSetting(image));
+        const ExportResult result =
+            image.isFile ? exporter.ConvertRawFile(image.spec, *image.record, file, &m_progress)
+                         : exporter.ExportImage(file, *image.record, &m_progress);
+        if (result == ExportResult::kOK || result == ExportResult::kNewBadColumn) RenderPreview(file);
+        return result;
+    }
+
+    std::unique_ptr<CImageSetting> MakeFirstSetting(const BankImage& image) const {
+        auto correction = std::make_unique<CImageCorrection>();
+        auto description = std::make_unique<CImageDescription>();
+        const CPreferences& preferences = m_flow.GetPreferences();
+        std::string name = preferences.GetCurrentSetup();
+        if (CSetupHandler* setups = m_flow.GetSetupHandler()) {
+            std::int32_t id = setups->FindSetupByName(name, preferences.IsCurrentSetupUserDefined());
+            if (id < 0) id = setups->GetDefaultSetupId();
+            if (setups->LoadSettingById(id, *correction, *description)) name = setups->GetSetupName(id);
+        }
+        correction->SetInputProfile(GetProfile(image));
+        correction->SetEmbedProfile(true);
+        description->SetExposure(ShutterValueToIndex(image.record->shutterValue));
+        description->SetAperture(ApertureValueToIndex(image.record->apertureValue));
+
+        auto setting = std::make_unique<CImageSetting>(std::move(correction), std::move(description));
+        setting->SetName(name + "+");
+        setting->SetCreated(m_flow.GetCurrentDateTime());
+        setting->SetModified(setting->GetCreated());
+        return setting;
+    }
+
+    CFileSpec GetProfile(const BankImage& image) const {
+        if (!image.isFile) return m_bank.GetBackDeviceProfile(image.record->serial);
+        CFileSpec profile;
+        profile.SetName(m_flow.GetCamera()->GetFamilyText(image.record->model));
+        return profile;
+    }
+
+    // The file is whole also without it.
+    void RenderPreview(CRawImageFile& file) const {
+        CImageData& imageData = m_flow.GetImageData();
+        try {
+            CImageCorrection& correction = *file.GetCurrentSetting()->GetCorrection();
+            imageData.UpdateColorWorld(&correction);
+            file.ReadSourceInfo();
+            (void)file.RenderPreview(correction, imageData, true);
+        } catch (const std::exception& failure) {
+            DebugLog(kDebugLogAlways, "No preview for %s: %s", file.GetBaseName().c_str(), failure.what());
+        }
+        imageData.UpdateColorWorld();
+    }
+
+    // Tells the user of a failure. True when the file shall be kept.
+    bool Accept(ExportResult result) {
+        const std::int32_t text = GetMessageIndex(result);
+        if (result == ExportResult::kNewBadColumn) {
+            if (!m_mayContinue) m_mayContinue = gMessageFactory->AskMessage(kMessCaptureError, text);
+            return *m_mayContinue;
+        }
+        if (text != 0) ShowCatalogueText(kMessCaptureError, text);
+        return result == ExportResult::kOK;
+    }
+
+    void ListInFolder(const CFileSpec& file, std::uint64_t identity) const {
+        // The folder's watch may have been quicker.
+        m_folder.RemoveImage(file);
+        const CDateTime now = m_flow.GetCurrentDateTime();
+        m_folder.AddFile(file, m_folder.GetFileTimes(file).value_or(FileTimes{now, now}));
+        if (CRawImageFile* image = m_folder.FindImage(file)) {
+            image->SetCaptureIdentity(identity);
+            image->InvalidateThumbnail();
+        }
+    }
+
+    bool DeleteSource(const BankImage& image) const {
+        if (image.isFile) return m_bank.DeleteFile(image.spec);
+        const StoredImageId id{static_cast<std::uint32_t>(image.record->serial), image.record->imageNumber};
+        return m_flow.GetCamera()->DeleteStoredImage(id, image.record->name, false) >= 0;
+    }
+
+    CThumbnailHandler& m_bank;
+    CCaptureFlow& m_flow;
+    CThumbnailHandler& m_folder;
+    const TransferOptions& m_options;
+    CProgress& m_progress;
+    // The user's answer to the question that is asked once.
+    std::optional<bool> m_mayContinue;
+};
+
+bool CThumbnailHandler::TransferFromImageBank(const TransferOptions& options, CProgress& progress) {
+    CThumbnailHandler* folder = m_pCaptureFlow ? m_pCaptureFlow->GetThumbnailHandler() : nullptr;
+    if (!folder || folder == this || !m_pCaptureFlow->GetCamera()) return false;
+    const std::shared_ptr<void> hold = HoldPreview();
+    progress.Start(1000, "Loading images...");
+    const bool transferred = BankTransfer(*this, options, progress).Run();
+    // What was transferred may be hidden now.
+    RebuildVisibleList();
+    folder->SortList();
+    folder->UpdateStatus();
+    return transferred;
+}

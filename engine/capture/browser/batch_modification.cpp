@@ -1,0 +1,337 @@
+// Changes to many raw capture files in one run: settings, texts, names, neutral gains and processing.
+//
+// Each file is changed through an object of its own and then listed anew, so that the model never holds what
+// did not reach the disk.
+
+#include <algorithm>
+
+#include "engine/capture/browser/suspended_flow.h"
+#include "engine/capture/browser/thumbnail_handler.h"
+#include "engine/capture/browser/thumbnail_job_options.h"
+#include "engine/capture/flow/capture_flow.h"
+#include "engine/foundation/application_services.h"
+#include "engine/foundation/message_factory.h"
+#include "engine/foundation/mutex.h"
+#include "engine/foundation/progress.h"
+#include "engine/foundation/stream_factory.h"
+#include "engine/foundation/string_printf.h"
+#include "engine/foundation/text_helpers.h"
+#include "engine/pipeline/image_data.h"
+#include "engine/rawfiles/capture_file/raw_image_file.h"
+
+namespace {
+
+constexpr std::uint32_t kProgressSteps = 1000;
+constexpr std::size_t kExtensionLength = 4;
+// A name that had to be changed is kept to this many characters.
+constexpr std::size_t kShortNameLength = 32;
+
+NeutralGains ToGains(const CNeutralization& preset) {
+    return {static_cast<float>(preset.GetGain(0)), static_cast<float>(preset.GetGain(1)),
+            static_cast<float>(preset.GetGain(2))};
+}
+
+bool IsCapture(const CRawImageFile& image) {
+    return image.GetSourceKind() == RawSourceKind::kCameraCapture;
+}
+
+// False when the user has cancelled.
+bool BeginItem(CProgress& progress, std::size_t index, std::size_t count, const std::string& title) {
+    if (progress.CheckCancel()) return false;
+    progress.SetTitle(title.c_str());
+    progress.SetSubRange(static_cast<double>(index) / count, static_cast<double>(index + 1) / count);
+    progress.SetFraction(0);
+    return !progress.CheckCancel();
+}
+
+// A failure of one file doesn't end the run.
+bool TryChange(const CFileSpec& file, const std::function<bool()>& change) try {
+    return change();
+} catch (const std::bad_alloc&) {
+    throw;
+} catch (const std::exception& failure) {
+    DebugLog(kDebugLogAlways, "%s was not changed: %s", file.GetFullPath().c_str(), failure.what());
+    return false;
+}
+
+// "x.qvx" is followed by "xa.qvx", "xb.qvx" and so on to "xy.qvx", then by "xza.qvx".
+void VaryName(std::string& name, bool first) {
+    const std::size_t end = name.size() - std::min(name.size(), kExtensionLength);
+    if (first || ++name[end - 1] == 'z') name.insert(end, "a");
+    if (CutCharacters(name, kShortNameLength).size() < name.size())
+        name = CutCharacters(name, 1) + name.substr(CutCharacters(name, 2).size());
+}
+
+}  // namespace
+
+// --- The Modify run ---
+
+class CThumbnailHandler::Modification {
+public:
+    Modification(CThumbnailHandler& model, CThumbnailJobOptions& options, CProgress& progress)
+        : m_model(model), m_flow(*model.m_pCaptureFlow), m_options(options), m_progress(progress) {}
+
+    ModifyResult Run(std::span<const CFileSpec> files) {
+        std::optional<CSuspendedFlow> suspended;
+        if (m_options.m_bNeutralise) {
+            m_gains = m_options.m_pNeutralisation ? ToGains(*m_options.m_pNeutralisation)
+                                                  : m_flow.GetCurrentNeutralGains();
+            if (!m_gains) return ModifyResult::kNoNeutralGains;
+            suspended.emplace(m_flow);
+        }
+        ModifyResult result = ModifyResult::kOK;
+        for (std::size_t i = 0; i < files.size(); ++i) {
+            if (!BeginItem(m_progress, i, files.size(), files[i].GetDisplayName(false))) {
+                if (result == ModifyResult::kOK) result = ModifyResult::kCancelled;
+                break;
+            }
+            if (!ModifyAndList(files[i])) result = ModifyResult::kFailed;
+        }
+        if (m_shownImageChanged) m_model.ReloadShownImage();
+        return result;
+    }
+
+private:
+    bool ModifyAndList(const CFileSpec& spec) {
+        m_flow.WaitIfCapturing(spec);
+        CRawImageFile file(spec);
+        if (!file.IsKnownRawFile()) return true;
+        const bool changed = TryChange(spec, [&] {
+            return Neutralise(file) && ApplySettingAndTexts(file) && Rename(file) && ChangeProcessing(file);
+        });
+        m_model.RefreshFile(file.GetFileSpec(), false, true);
+        return changed;
+    }
+
+    bool Neutralise(CRawImageFile& file) {
+        // Without a preset the gains are the shown image's own.
+        const bool isShown = m_flow.IsCurrentImage(file.GetFileSpec());
+        if (!m_gains || !IsCapture(file) || (isShown && !m_options.m_pNeutralisation)) return true;
+        m_shownImageChanged |= isShown;
+        return m_flow.ApplyNeutralGainsToFile(file, *m_gains, m_progress) == NeutralizeResult::kOK;
+    }
+
+    // Both take effect together.
+    bool ApplySettingAndTexts(CRawImageFile& file) {
+        if (!m_options.m_bApplySetting && !m_options.m_bApplyIPTC) return true;
+        const CMutexProtector lock(m_flow.GetRawFileLock());
+        const CRawImageFile::CTempOpen open(file, CRawImageFile::kReadWrite);
+        if (!file.IsOpen()) return false;
+        file.LoadIPTC();
+        if (m_options.m_bApplySetting) ApplySetting(file);
+        if (m_options.m_bApplyIPTC) ApplyJobIPTC(file);
+        const bool saved = (!m_options.m_bApplySetting || file.AreSettingsLoaded()) &&
+                           file.SaveChanges() == RawFileStatus::kOK;
+        if (!saved) file.DiscardChanges();
+        return saved;
+    }
+
+    std::unique_ptr<CImageSetting> MakeSetting(CRawImageFile& file) const {
+        // The image data resolves the profiles for the current device.
+        const CImageSetting* source = m_options.m_pSettingSource.get();
+        std::unique_ptr<CImageSetting> setting = m_flow.GetImageData().MakeImageSetting(
+            source ? source->GetCorrection() : nullptr, nullptr, source ? source->GetDescription() : nullptr);
+        setting->SetName(file.MakeUniqueSettingName(m_options.m_SettingName));
+        setting->SetCreated(m_flow.GetCurrentDateTime());
+        setting->SetModified(setting->GetCreated());
+
+        CImageDescription& description = *setting->GetDescription();
+        SetCropFractions(description, m_options.m_Crop, file);
+        description.SetCaptureType(file.GetShotMode());
+        if (const CImageSetting* current = file.GetCurrentSetting(); current && !IsCapture(file))
+            description.SetFrame(current->GetDescription()->GetFrame(), -1);
+        return setting;
+    }
+
+    void ApplySetting(CRawImageFile& file) {
+        std::unique_ptr<CImageSetting> setting = MakeSetting(file);
+        CImageCorrection& correction = *setting->GetCorrection();
+        const CImageSetting* current = file.GetCurrentSetting();
+        if (m_options.m_SettingMode == JobSettingMode::kUpdateDefault && current) {
+            if (current->GetName() == m_options.m_SettingName) setting->SetName(m_options.m_SettingName);
+            file.ReplaceSetting(file.GetCurrentIndex(), std::move(setting));
+        } else {
+            const std::int32_t index = file.InsertSetting(std::move(setting));
+            if (m_options.m_SettingMode == JobSettingMode::kAdd) return;
+            file.SetCurrentIndex(index);
+        }
+        m_progress.SetFraction(0.5);
+        // The oldest files have no preview to render from.
+        (void)file.RenderPreview(correction, m_flow.GetImageData(), true);
+    }
+
+    void ApplyJobIPTC(CRawImageFile& file) const {
+        const auto set = [&file](std::uint8_t dataSet, const std::string& text) {
+            if (!text.empty()) file.SetIPTCTag(CTagIPTC::kApplicationRecord, dataSet, text);
+        };
+        set(CTagIPTC::kRightsNotice, m_options.m_RightsNotice);
+        set(CTagIPTC::kByline, m_options.m_Byline);
+        while (!m_options.m_bAddToKeywords && file.GetIPTCHandler().RemoveDataSet(CTagIPTC::kKeywords)) {
+        }
+        for (const std::string& keyword : m_options.m_Keywords)
+            set(CTagIPTC::kKeywords, keyword);
+    }
+
+    bool Rename(CRawImageFile& file) {
+        if (!m_options.m_bRename) return true;
+        const char* extension = file.GetFileKind() == RawFileKind::kDNG ? "dng" : "qvx";
+        return m_model.RenameImage(file, StringPrintf("%s %04i.%s", m_options.m_RenameBase.c_str(),
+                                                      m_options.m_RenameCounter++, extension));
+    }
+
+    bool ChangeProcessing(CRawImageFile& file) {
+        const CFileSpec spec = file.GetFileSpec();
+        if (m_options.m_Processing == JobProcessing::kProcess && file.IsUnprocessedCapture())
+            return m_flow.QueuePreprocessTask(spec, spec.GetName()) != 0;
+        // Neutralizing has dropped the processed image already.
+        if (m_options.m_Processing != JobProcessing::kUnprocess || m_options.m_bNeutralise ||
+            !IsCapture(file) || file.IsUnprocessedCapture()) {
+            return true;
+        }
+        m_shownImageChanged |= m_flow.IsCurrentImage(spec);
+        return m_flow.UnprocessFile(file);
+    }
+
+    CThumbnailHandler& m_model;
+    CCaptureFlow& m_flow;
+    CThumbnailJobOptions& m_options;
+    CProgress& m_progress;
+    std::optional<NeutralGains> m_gains;
+    bool m_shownImageChanged = false;
+};
+
+std::vector<CFileSpec> CThumbnailHandler::GetFilesOfJob(const CThumbnailJobOptions& options) {
+    if (options.m_JobScope != JobScope::kNamedFile) return GetFilesOfScope(options.m_JobScope);
+    const CRawImageFile* image = FindImage(options.m_ScopeFile);
+    return image ? std::vector{image->GetFileSpec()} : std::vector<CFileSpec>();
+}
+
+ModifyResult CThumbnailHandler::ModifyImages(CProgress& progress) {
+    return ModifyFiles(*m_pJobOptions, GetFilesOfJob(*m_pJobOptions), progress);
+}
+
+ModifyResult CThumbnailHandler::ModifyFiles(CThumbnailJobOptions& options, std::span<const CFileSpec> files,
+                                            CProgress& progress) {
+    if (!m_pCaptureFlow) return ModifyResult::kFailed;
+    const std::shared_ptr<void> hold = HoldPreview();
+    progress.Start(kProgressSteps, "Modifying images");
+    return Modification(*this, options, progress).Run(files);
+}
+
+// --- Names ---
+
+CFileSpec CThumbnailHandler::MakeUniqueFileSpec(const std::string& wanted) {
+    CFileSpec spec = GetNewImageFileSpec();
+    std::string name = wanted;
+    // A separator would lead into another folder, and a cut would take the extension.
+    std::ranges::replace_if(
+        name, [](char letter) { return letter == '/' || letter == '\\'; }, '_');
+    constexpr std::size_t longest = CFileSpec::GetMaxNameLength() - 1;
+    if (name.size() > longest)
+        name = CutText(name, longest - kExtensionLength) + name.substr(name.size() - kExtensionLength);
+
+    spec.SetName(name);
+    for (bool first = true; FindImage(spec) || gStreamFactory->FileExists(spec); first = false) {
+        VaryName(name, first);
+        spec.SetName(name);
+    }
+    return spec;
+}
+
+bool CThumbnailHandler::RenameImage(CRawImageFile& image, const std::string& newName) {
+    if (!m_pCaptureFlow) return false;
+    CCaptureFlow& flow = *m_pCaptureFlow;
+    const CFileSpec from = image.GetFileSpec();
+    const std::string formerBaseName = image.GetBaseName();
+    const bool isListed = FindImage(from) == &image;
+    const bool isShown = flow.IsCurrentImage(from);
+    CFileSpec to = from;
+    to.SetName(MakeUniqueFileSpec(newName).GetName());
+
+    // The end of a hand-over replaces the listed image, so `image` is not used before the new name is set.
+    flow.WaitIfCapturing(from);
+    if (!RenameFile(from, to.GetName())) return false;
+    // The result of a processing that still runs would be written under the former name.
+    if (flow.GetActiveCapture() && flow.GetActiveCapture()->GetFileSpec().IsEqual(from))
+        flow.DeleteActiveCapture();
+    CRawImageFile* const listed = FindImage(from);
+    for (CRawImageFile* renamed : {listed, isListed ? nullptr : &image}) {
+        if (!renamed) continue;
+        renamed->InvalidateThumbnail();
+        renamed->SetFileSpec(to);
+        // Another file may have had the name.
+        renamed->InvalidateThumbnail();
+    }
+    RenameInfoWindow(from, to);
+
+    // A caption that only repeats the name follows it.
+    if (CRawImageFile file(to); file.GetIPTCTag(CTagIPTC::kCaption).GetText() == formerBaseName) {
+        const CMutexProtector lock(flow.GetRawFileLock());
+        file.SetIPTCTag(CTagIPTC::kApplicationRecord, CTagIPTC::kCaption, file.GetBaseName());
+        if (file.SaveIPTC() == RawFileStatus::kOK) {
+            if (listed) listed->LoadIPTC();
+            if (!isListed) image.LoadIPTC();
+        }
+    }
+    if (isShown) {
+        flow.ExchangeCurrentImageSpec(to);
+        SetViewCurrentFile(to);
+        ReloadShownImage();
+    }
+    InvalidateIcon(to);
+    return true;
+}
+
+// --- Commands on the selection ---
+
+bool CThumbnailHandler::ChangeSelectedCaptures(
+    const char* title, CProgress* progress, const std::function<bool(CRawImageFile&, CProgress&)>& change) {
+    const std::vector<CFileSpec> files = GetFilesOfScope(JobScope::kSelected);
+    if (!m_pCaptureFlow || files.empty()) return files.empty();
+    const std::shared_ptr<void> hold = HoldPreview();
+    std::unique_ptr<CProgress> ownProgress;
+    if (!progress) {
+        ownProgress = CreateProgress();
+        if (!ownProgress) ownProgress = std::make_unique<CProgress>();
+        progress = ownProgress.get();
+        progress->Start(kProgressSteps, title);
+    }
+    bool allChanged = true;
+    for (std::size_t i = 0; i < files.size() && BeginItem(*progress, i, files.size(), files[i].GetName());
+         ++i) {
+        m_pCaptureFlow->WaitIfCapturing(files[i]);
+        CRawImageFile file(files[i]);
+        if (!IsCapture(file)) continue;
+        allChanged &= TryChange(files[i], [&] { return change(file, *progress); });
+        RefreshFile(files[i], false, true);
+        if (m_pCaptureFlow->IsCurrentImage(files[i])) ReloadShownImage();
+    }
+    if (ownProgress) ownProgress->End();
+    if (!allChanged) ReportFailedModification();
+    return allChanged;
+}
+
+void CThumbnailHandler::ReportFailedModification() {
+    gMessageFactory->ShowText(GetLocalizedString("The modification failed for some reason.", 41728));
+}
+
+bool CThumbnailHandler::NeutraliseSelected(const CNeutralization& preset, CProgress* progress) {
+    const NeutralGains gains = ToGains(preset);
+    return ChangeSelectedCaptures(
+        "Neutralization of images", progress, [this, &gains](CRawImageFile& file, CProgress& run) {
+            return m_pCaptureFlow->ApplyNeutralGainsToFile(file, gains, run) == NeutralizeResult::kOK;
+        });
+}
+
+bool CThumbnailHandler::UnprocessSelected(CProgress* progress) {
+    return ChangeSelectedCaptures("Unprocessing images", progress, [this](CRawImageFile& file, CProgress&) {
+        return file.IsUnprocessedCapture() || m_pCaptureFlow->UnprocessFile(file);
+    });
+}
+
+void CThumbnailHandler::PreprocessSelected() {
+    if (!m_pCaptureFlow) return;
+    for (const CFileSpec& file : GetFilesOfScope(JobScope::kSelected)) {
+        if (IsUnprocessedCapture(file)) m_pCaptureFlow->QueuePreprocessTask(file, file.GetName());
+    }
+}

@@ -1,0 +1,28 @@
+#include "engine/capture/browser/crop_fractions.h"
+
+#include "engine/pipeline/image_data.h"
+#include "engine/pipeline/scanner_models.h"
+#include "engine/rawfiles/capture_file/raw_image_file.h"
+
+CropFractions GetCropFractions(const CImageData& shown) {
+    const CImageDescription* description = shown.GetDescription();
+    if (!description || !shown.GetActiveSource()) return {};
+    const double width = shown.GetActiveSource()->GetMaxWidth();
+    const double height = shown.GetActiveSource()->GetMaxHeight();
+    if (width == 0 || height == 0) return {};
+    return {description->GetCropLeft() / width, description->GetCropRight() / width,
+            description->GetCropTop() / height, description->GetCropBottom() / height};
+}
+
+void SetCropFractions(CImageDescription& description, const CropFractions& crop, CRawImageFile& image) {
+    if (crop.m_CropX1 == 0) return description.SetCrop(0, 0, 0, 0);
+    std::int32_t width = 0;
+    std::int32_t height = 0;
+    image.GetImageSize(width, height);
+    if (width <= 0 || height <= 0 || description.GetResolution() == 0) return;
+    const auto edge = [&description](std::int32_t pixels, double fraction) {
+        return static_cast<float>(pixels * kCentimetresPerInch / description.GetResolution() * fraction);
+    };
+    description.SetCrop(edge(width, crop.m_CropX0), edge(height, crop.m_CropY0), edge(width, crop.m_CropX1),
+                        edge(height, crop.m_CropY1));
+}

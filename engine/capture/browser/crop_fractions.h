@@ -1,0 +1,20 @@
+#pragma once
+
+// A crop that is carried from one image to others of any size.
+
+class CImageData;
+class CImageDescription;
+class CRawImageFile;
+
+// Left and right as fractions of the width, top and bottom of the height. No crop when m_CropX1 is 0.
+struct CropFractions {
+    double m_CropX0 = 0;
+    double m_CropX1 = 0;
+    double m_CropY0 = 0;
+    double m_CropY1 = 0;
+};
+
+// Of the image that is shown.
+CropFractions GetCropFractions(const CImageData& shown);
+// Gives the description that part of the image, in centimetres at its own resolution.
+void SetCropFractions(CImageDescription& description, const CropFractions& crop, CRawImageFile& image);
