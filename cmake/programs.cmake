@@ -19,6 +19,14 @@ set_target_properties(libsimulators PROPERTIES
 add_dependencies(liblumivista libsimulators)
 add_dependencies(Win_Cross_Source_transports_tests libsimulators)
 
+# The debug sheet. It shares only the declaration of the camera preferences with the program.
+add_library(libbrannock MODULE $<TARGET_OBJECTS:Win_Projects_Brannock>)
+target_link_libraries(libbrannock PRIVATE platform_value_sheet)
+target_link_options(libbrannock PRIVATE -Wl,--version-script=${CMAKE_SOURCE_DIR}/Win/Projects/Brannock/exports.map)
+set_target_properties(libbrannock PROPERTIES
+    PREFIX "" OUTPUT_NAME Brannock LINKER_LANGUAGE CXX LIBRARY_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/DLLS)
+add_dependencies(liblumivista libbrannock)
+
 # The program looks for these beside itself; some are empty until there is something to ship in them.
 foreach(folder Colormaps ShellHandlers Misc Firmware Plugins Settings Profiles Language)
     file(MAKE_DIRECTORY ${CMAKE_BINARY_DIR}/${folder})
@@ -44,7 +52,7 @@ get_property(visible GLOBAL PROPERTY VISIBLE_Win_Source_shell)
 add_library(program_fixture STATIC ${fixture})
 link_visible_folders(program_fixture ${visible} tests)
 target_link_libraries(program_fixture PUBLIC Win_Source_shell GTest::gmock PRIVATE Qt6::Widgets Qt6::Test)
-add_dependencies(program_fixture libsimulators program_folder)
+add_dependencies(program_fixture libsimulators libbrannock program_folder)
 test_programs(tests/journeys journeys program_fixture "${visible}" TIFF::TIFF)
 
 find_package(benchmark QUIET)

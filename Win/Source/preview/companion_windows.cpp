@@ -127,14 +127,4 @@ void CloseImportWindow() {
     // PENDING(browser): CApp::CloseImportWindow.
 }
 
-void RunScannerMonitor() {
-    // PENDING(service): CNewMonitorWindow, modally.
-    ShowErrorMessage("The scanner monitor is not available in this version.");
-}
-
-bool CanUpgradeCameraBody() {
-    // PENDING(service): the check of the system-upgrade command.
-    return false;
-}
-
 }  // namespace Companions

@@ -66,8 +66,7 @@ void SetRemoteRequestRunning(bool running) {
 }
 
 void ResumeRemoteEvents() {
-    // PENDING(remote): unless the program quits or the main frame is busy, PostIfNotEmpty of its queue of
-    // remote requests. Until there is a server no request waits.
+    if (CMainFrame* frame = GetApp() ? GetApp()->GetMainFrame() : nullptr) frame->ResumeRemoteEvents();
 }
 
 void ShowFormMessage(const char* text) {

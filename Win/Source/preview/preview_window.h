@@ -9,8 +9,10 @@
 
 #include <array>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <string>
+#include <vector>
 
 #include "Win/Source/framework/state_vector.h"
 #include "Win/Source/preview/form_codes.h"
@@ -36,6 +38,7 @@ enum class BackType : std::int32_t;
 enum class CaptureEvent : std::int32_t;
 enum class CaptureType : std::int32_t;
 enum class PendingStatus : std::int32_t;
+enum class RemoteCaptureType : std::int32_t;
 enum class ScanEvent : std::int32_t;
 struct CaptureWindows;
 struct ViewBits;
@@ -116,6 +119,8 @@ public:
     // --- Capture, scan and save (capture/) ---
 
     void OnCapture();
+    // The same, whatever keys are held.
+    void CaptureImage();
     // One capture or one preview scan.
     void ScanPreview();
     void OnSave();
@@ -138,6 +143,40 @@ public:
     bool IsCameraInUse() const;
     // The row callback of passes that draw into the preview.
     void OnPreviewLinesReady(std::int32_t first, std::int32_t last);
+
+    // --- Calibrations and maintenance (devices/maintenance_commands.cpp) ---
+
+    // With Alt and Ctrl or Shift held these two open service dialogs instead.
+    void OnFocusCalibration();
+    void OnWhiteCalibration();
+    // Runs the work as a device command, unless another service command runs. The status is a string's
+    // number.
+    void RunServiceCommand(const std::function<void()>& work, std::int32_t statusId = 0);
+    bool CanMaintainFeeder() const;
+    void OpenFeederMaintenance();
+    // Takes the feeder's real position into the description.
+    void SyncFeederPosition();
+    bool IsCameraSystemUpgradeAvailable() const;
+    void OnCameraSystemUpgrade();
+
+    // --- The camera's setup for remote clients (capture/remote_camera_setup.cpp) ---
+
+    // Outside camera mode the lists are empty and the setters refuse. Entries read "code!text", those of the
+    // ISO list only "text".
+    std::vector<std::string> ListRemoteCaptureTypes() const;
+    std::vector<std::string> ListRemoteShutterSpeeds() const;
+    std::vector<std::string> ListRemoteApertures() const;
+    std::vector<std::string> ListRemoteISOs() const;
+    RemoteCaptureType GetRemoteCaptureType() const;
+    std::int32_t GetRemoteShutterSpeed() const;
+    std::int32_t GetRemoteAperture() const;
+    float GetRemoteISO() const;
+    // False, with the reason, when nothing was changed because the value is refused.
+    bool SetRemoteCaptureType(RemoteCaptureType type, std::string& reason);
+    bool SetRemoteShutterSpeed(std::int32_t code, std::string& reason);
+    bool SetRemoteAperture(std::int32_t code, std::string& reason);
+    bool SetRemoteISO(float iso, std::string& reason);
+    bool IsCaptureTypeSupported(CaptureType type) const;
 
     // --- Image files (files/) ---
 

@@ -6,27 +6,43 @@
 
 const char* ErrorCodeName(std::int32_t code) {
     static constexpr std::pair<std::int32_t, const char*> kNames[] = {
-        {0, "eErrorOK"},
-        {1, "eErrorNOK"},
-        {113, "eErrorLumiVista"},
-        {115, "eErrorLumiVistaBusy"},
-        {116, "eErrorLumiVistaUnsupportedEvent"},
-        {117, "eErrorLumiVistaCaptureTypeInvalid"},
-        {118, "eErrorLumiVistaPathInvalid"},
-        {119, "eErrorLumiVistaExposureInvalid"},
-        {120, "eErrorLumiVistaApertureInvalid"},
-        {121, "eErrorLumiVistaISOInvalid"},
-        {123, "eErrorCaptureError"},
-        {124, "eErrorCaptureMemoryFull"},
-        {125, "eErrorCaptureNotSupported"},
-        {126, "eErrorCaptureBadMultiLight"},
-        {127, "eErrorCaptureBadMultiPixel"},
-        {128, "eErrorCaptureCancelled"},
-        {129, "eErrorCaptureBadBlackShot"},
-        {130, "eErrorCaptureLightTooLow"},
-        {131, "eErrorCaptureNoDiskSpace"},
-        {132, "eErrorGeneralCaptureError"},
+        {eErrorOK, "eErrorOK"},
+        {eErrorNOK, "eErrorNOK"},
+        {eErrorLumiVista, "eErrorLumiVista"},
+        {eErrorLumiVistaBusy, "eErrorLumiVistaBusy"},
+        {eErrorLumiVistaUnsupportedEvent, "eErrorLumiVistaUnsupportedEvent"},
+        {eErrorLumiVistaCaptureTypeInvalid, "eErrorLumiVistaCaptureTypeInvalid"},
+        {eErrorLumiVistaPathInvalid, "eErrorLumiVistaPathInvalid"},
+        {eErrorLumiVistaExposureInvalid, "eErrorLumiVistaExposureInvalid"},
+        {eErrorLumiVistaApertureInvalid, "eErrorLumiVistaApertureInvalid"},
+        {eErrorLumiVistaISOInvalid, "eErrorLumiVistaISOInvalid"},
+        {eErrorCaptureError, "eErrorCaptureError"},
+        {eErrorCaptureMemoryFull, "eErrorCaptureMemoryFull"},
+        {eErrorCaptureNotSupported, "eErrorCaptureNotSupported"},
+        {eErrorCaptureBadMultiLight, "eErrorCaptureBadMultiLight"},
+        {eErrorCaptureBadMultiPixel, "eErrorCaptureBadMultiPixel"},
+        {eErrorCaptureCancelled, "eErrorCaptureCancelled"},
+        {eErrorCaptureBadBlackShot, "eErrorCaptureBadBlackShot"},
+        {eErrorCaptureLightTooLow, "eErrorCaptureLightTooLow"},
+        {eErrorCaptureNoDiskSpace, "eErrorCaptureNoDiskSpace"},
+        {eErrorGeneralCaptureError, "eErrorGeneralCaptureError"},
     };
     const auto found = std::ranges::find(kNames, code, &std::pair<std::int32_t, const char*>::first);
     return found == std::end(kNames) ? nullptr : found->second;
+}
+
+EError MapCaptureResultToError(std::int32_t captureResult) {
+    // For the results 0, -1, -2 and so on.
+    static constexpr EError kErrors[] = {eErrorOK,
+                                         eErrorCaptureError,
+                                         eErrorCaptureCancelled,
+                                         eErrorCaptureMemoryFull,
+                                         eErrorCaptureNotSupported,
+                                         eErrorCaptureBadMultiLight,
+                                         eErrorCaptureBadMultiPixel,
+                                         eErrorCaptureLightTooLow,
+                                         eErrorCaptureBadBlackShot,
+                                         eErrorCaptureNoDiskSpace};
+    const bool isKnown = captureResult <= 0 && captureResult > -std::ssize(kErrors);
+    return isKnown ? kErrors[-captureResult] : eErrorGeneralCaptureError;
 }

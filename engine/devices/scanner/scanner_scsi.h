@@ -178,6 +178,9 @@ public:
     bool SendDebugValues(std::int32_t a, std::int32_t b, std::int32_t c, std::uint8_t channelMask);
     ScannerTiming ReadTimingSettings();
     void WriteTimingSettings(const ScannerTiming& timing);
+    // For the service windows. False after a failure, which was shown.
+    bool ReadPage(CModePage& page);
+    bool WritePage(CModePage& page, PageSet set);
     bool ReportTransportErrors() { return m_link.ReportTransportErrors(); }
 
     // --- The stored calibration (calibration/scanner_scsi_records.cpp) ---
@@ -190,6 +193,8 @@ public:
     CFileSpec GetWhiteCalibrationPath(WhiteSet set) const;
     void OpenWhiteCalibrationFile(WhiteSet set);
     const COpticsTable& GetOpticsTable() const { return m_optics; }
+    // The scanner learns of it with StoreCalibration.
+    void SetOpticsTable(const COpticsTable& optics) { m_optics = optics; }
 
     // --- Service calibrations (calibration/scanner_scsi_runs.cpp) ---
 
@@ -260,6 +265,8 @@ public:
     void MeasureDrumOffset();
     std::int32_t GetDrumOffset() const { return m_drumOffset; }
     ScanStatus PrepareMonitor(std::int32_t frameId, bool keepFrame, bool keepPosition);
+    // After PrepareMonitor: the sensor's raw line, valid until the next command. Empty after a failure.
+    std::span<const std::uint16_t> ReadMonitorLine();
     // Also switches the scanner off.
     ScanStatus ParkRailForCleaning();
 

@@ -40,6 +40,10 @@ void CPreviewWindow::OnCapture() {
     // A running capture keeps the message loop alive, and with it this command.
     if (IsAppQuitting() || m_bOperationRunning || m_pPreview->IsScanRunning()) return;
     if (IsAltKeyDown() && IsControlKeyDown()) return OpenTiffAsSource();
+    CaptureImage();
+}
+
+void CPreviewWindow::CaptureImage() {
     m_nLastCaptureError = kCaptureErrorFailed;
     if (!CanStartCapture()) return;
 

@@ -4,11 +4,11 @@
 #include "Win/Cross/Source/windows/window_helpers.h"
 #include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/framework/windows/menu_functions.h"
-#include "Win/Source/preview/companion_windows.h"
 #include "Win/Source/preview/device_command.h"
 #include "Win/Source/preview/form_access.h"
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
+#include "Win/Source/service/service_commands.h"
 #include "Win/Source/shell/app.h"
 #include "engine/foundation/application_services.h"
 #include "engine/foundation/scoped_value.h"
@@ -23,7 +23,7 @@ constexpr int kSaveItemPosition = 2;
 
 void CPreviewWindow::OnSave() {
     if (IsAppQuitting() || !m_pCaptureFlow) return;
-    if (IsControlKeyDown() && IsShiftKeyDown()) return Companions::RunScannerMonitor();
+    if (IsControlKeyDown() && IsShiftKeyDown()) return OpenScannerMonitor(*this);
     const bool hasImage = !m_bOperationRunning && m_pPreview->HasImage();
     const bool isStored =
         hasImage && (IsCameraMode() ? m_pCaptureFlow->IsCurrentImageReal() : IsTiffSourceActive());

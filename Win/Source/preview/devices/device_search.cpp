@@ -170,7 +170,7 @@ void CPreviewWindow::ReInititializeDeviceManager(bool keepCurrent) {
 }
 
 void CPreviewWindow::UpdateUpgradeMenuItem(bool cameraMode) {
-    if (cameraMode && IsServiceMode() && Companions::CanUpgradeCameraBody())
+    if (cameraMode && IsServiceMode() && IsCameraSystemUpgradeAvailable())
         InsertMenuCommandBefore(kFeederCommand, kUpgradeCommand,
                                 GetLocalizedString("&Z7 Firmware Upgrade...", 46077));
     else

@@ -9,6 +9,7 @@
 #include "Win/Source/framework/windows/window_functions.h"
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/tools/crop_tracker.h"
+#include "Win/Source/remote/server_dialog.h"
 #include "Win/Source/shell/crash/map_file_analyser.h"
 #include "Win/Source/tools/tool_window.h"
 #include "engine/imagemodel/frames/frame_manager.h"
@@ -54,6 +55,7 @@ enum Item : UINT {
     kFirstDescriptionField = 1841,
     kSourceKind = 1879,
     kMapFileButton = 1894,
+    kNetworkButton = 1961,
     kThreadActive = 2085,
 };
 
@@ -87,13 +89,13 @@ public:
 
 protected:
     const MessageMap& GetMessageMap() const override {
-        // PENDING(remote): 1961 shows the server's window; it is grey until then.
         static const MessageMap map(
             CToolWindow::GetMessageMap(),
             {
                 On::Clicked(kUpdateButton, &COffScreenParamWindow::Refresh),
                 On::Clicked(kRedrawButton, &COffScreenParamWindow::OnRedraw),
                 On::Clicked(kMapFileButton, &COffScreenParamWindow::OnMapFile),
+                On::Clicked(kNetworkButton, &COffScreenParamWindow::OnNetwork),
                 On::CommandRange(kToggleWaitsForHires, kToggleHiresMode, &COffScreenParamWindow::OnToggle),
             });
         return map;
@@ -193,6 +195,7 @@ private:
         ShowPreviewFlags();
     }
     void OnRedraw() { GetPreview()->Invalidate(false); }
+    void OnNetwork() { ShowRemoteServerDialog(true); }
     void OnMapFile() {
         CMapFileAnaLyser dialog(this);
         DoModalWithAppDisabled(&dialog);

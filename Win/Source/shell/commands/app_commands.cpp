@@ -33,7 +33,6 @@ void HandleFormCommand(const FormCommand& command, CommandStep step, CCmdUI* ite
 // A command without a handler is grey.
 // PENDING(browser): Properties, Print, Modify, and the Window menu's list of properties windows.
 // PENDING(tools): Live Video.
-// PENDING(service): the calibrations, Feeder, the system upgrade, and the service menu's dialogs.
 const MessageMap& CAppCommands::GetMessageMap() const {
     static const MessageMap map(CCmdTarget::GetMessageMap(),
                                 {

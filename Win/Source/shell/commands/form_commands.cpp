@@ -7,6 +7,7 @@
 #include "Win/Source/preview/device_command.h"
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
+#include "Win/Source/service/service_commands.h"
 #include "Win/Source/shell/commands/app_commands.h"
 #include "Win/Source/shell/commands/command_ids.h"
 #include "Win/Source/shell/commands/image_commands.h"
@@ -93,9 +94,18 @@ bool HasImagesToBrowse(Form& form) {
 
 // --- Service ---
 
+bool HasScanner(Form& form) {
+    return form.GetCurrentDevice() && !form.IsCameraMode() && GetDeviceScanner();
+}
+
 bool HasNewerScanner(Form& form) {
-    return form.GetCurrentDevice() && !form.IsCameraMode() && GetDeviceScanner() &&
-           GetDeviceScanner()->GetProtocolClass() == kModePageProtocol && !form.IsServiceCommandRunning();
+    return HasScanner(form) && GetDeviceScanner()->GetProtocolClass() == kModePageProtocol;
+}
+
+// The oldest firmware has no room for a table of faulty pixels.
+bool CanCalibrateCcd(Form& form) {
+    return Enables<&Form::UpdateCalibrationCommandUI>(form) &&
+           (HasNewerScanner(form) || GetDeviceScanner()->UsesExtendedWindow());
 }
 
 void OnRamTest(Form&) {
@@ -161,6 +171,15 @@ constexpr FormCommand kFormCommands[] = {
     {kCommandFitToWindow, Call<&Form::OnFitToWindow>},
     {kCommandZoom100, Call<&Form::OnZoomActualSize>},
 
+    {kCommandFocusCalibration, Call<&Form::OnFocusCalibration>, Enables<&Form::UpdateCalibrationCommandUI>},
+    {kCommandWhiteCalibration, Call<&Form::OnWhiteCalibration>, Enables<&Form::UpdateCalibrationCommandUI>},
+    {kCommandSystemUpgrade, Call<&Form::OnCameraSystemUpgrade>, Ask<&Form::IsCameraSystemUpgradeAvailable>},
+    {kCommandFeeder, Call<&Form::OpenFeederMaintenance>, Ask<&Form::CanMaintainFeeder>},
+    {kCommandCcdCalibration, OpenCCDCalibration, CanCalibrateCcd},
+    {kCommandMonitorWindow, OpenScannerMonitor, HasScanner},
+    {kCommandMotorPositions, OpenMotorPositions, HasScanner},
+    {kCommandPositions, OpenServicePositions, HasScanner},
+    {kCommandScannerInfo, OpenScannerInfo, HasNewerScanner},
     {kCommandRamTest, OnRamTest, HasNewerScanner},
     {kCommandHardwareTest, OnHardwareTest, HasBankBack},
 };

@@ -36,7 +36,6 @@ CWnd* FindWindowToClose(const CWnd* mainFrame) {
 
 // PENDING(setups): Setup (CSetupSheet, with CNewMotorPositionsDialog and the debug sheet as its service
 // variants) has no handler yet, and Preferences (CPrefsWindow) only its service variant.
-// PENDING(remote): Server Setup.
 void CMainFrame::OnUpdatePreferences(CCmdUI* item) {
     item->Enable(AreServiceKeysDown());
 }

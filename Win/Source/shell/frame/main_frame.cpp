@@ -4,6 +4,7 @@
 #include "Win/Source/framework/diagnostics/ui_message_poster.h"
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
+#include "Win/Source/remote/remote_event_queue.h"
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/commands/command_ids.h"
 #include "Win/Source/shell/debug/debug_console.h"
@@ -27,7 +28,7 @@ constexpr int kGapBeforePreview = 9;
 
 }  // namespace
 
-CMainFrame::CMainFrame() = default;
+CMainFrame::CMainFrame() : m_RemoteEventQueue(std::make_unique<CRemoteEventQueue>()) {}
 
 CMainFrame::~CMainFrame() {
     DestroyWindow();
@@ -44,6 +45,9 @@ const MessageMap& CMainFrame::GetMessageMap() const {
                                     On::Message(kMessageMediaChanged, &CMainFrame::OnMediaChanged),
                                     On::Command(kCommandPreferences, &CMainFrame::OnPreferences),
                                     On::Update(kCommandPreferences, &CMainFrame::OnUpdatePreferences),
+                                    On::Message(kMessageRemoteEventsWaiting, &CMainFrame::DrainRemoteEvents),
+                                    On::Command(kCommandServerSetup, &CMainFrame::OnServerSetup),
+                                    On::Update(kCommandServerSetup, &CMainFrame::OnUpdateServerSetup),
                                     On::Command(kCommandScsiDebug, &CMainFrame::OnTestScsiDbg),
                                     On::Command(kCommandDevices, &CMainFrame::OnDevices),
                                     On::Command(kCommandDelete, &CMainFrame::OnDelete),

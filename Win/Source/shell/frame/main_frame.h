@@ -8,6 +8,8 @@
 
 class CDlgScsiDbg;
 class CPreviewWindow;
+class CRemoteEventQueue;
+struct CEventHeader;
 
 // The program's main window: the menu, the status bar, and between them the child frame with the preview
 // window. It closes in two steps: the user's wish only starts the Exit command, which may refuse.
@@ -33,6 +35,13 @@ public:
 
     // The system has another profile for the display or the device.
     void OnColorProfileChanged();
+
+    // --- Remote control (remote_control.cpp) ---
+
+    // Runs the request of a client that has logged on, now or as soon as the program is free.
+    void DispatchRemoteEvent(std::unique_ptr<CEventHeader> request);
+    // Wakes the requests that wait, unless the program is still busy.
+    void ResumeRemoteEvents();
 
     // --- The status bar. Nothing here acts while the program quits. ---
 
@@ -75,6 +84,11 @@ private:
     void UpdateDeviceList();
     void OnMediaChanged(WPARAM volume, LPARAM event);
 
+    // remote_control.cpp
+    void OnUpdateServerSetup(CCmdUI* item);
+    void OnServerSetup();
+    void DrainRemoteEvents();
+
     // display_profile.cpp
     void CheckMonitorProfile();
 
@@ -91,4 +105,5 @@ private:
     bool m_bDeviceListChanged = false;
     bool m_updatingDeviceList = false;
     std::unique_ptr<CDlgScsiDbg> m_pScsiDebugDialog;
+    std::unique_ptr<CRemoteEventQueue> m_RemoteEventQueue;
 };

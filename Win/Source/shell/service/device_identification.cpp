@@ -7,6 +7,7 @@
 #include "Win/Source/preview/diagnostics/off_screen_param_window.h"
 #include "Win/Source/preview/form_access.h"
 #include "Win/Source/preview/preview_window.h"
+#include "Win/Source/remote/server_dialog.h"
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/debug/debug_console.h"
 #include "engine/camera/camera.h"
@@ -76,5 +77,8 @@ void CApp::SetUpDebugWindows() {
     if (options.ShowDebugWindow) ShowOffScreenParamWindow(true);
     if (options.ShowLogMessageDialog)
         ShowDebugConsole(true, static_cast<std::int32_t>(options.DebugMessageLevels));
-    // PENDING(remote): the server window is created, and shown as ShowNetworkActivityWindow says.
+    const CDevice* selected = GetSelectedDevice();
+    const bool hasBack = selected && selected->IsCamera() && !selected->IsVirtual();
+    if (CQZRPServerDlg* server = GetRemoteServerDialog())
+        server->Show(hasBack && (options.ShowNetworkActivityWindow || server->WasLeftOpen()));
 }

@@ -29,9 +29,14 @@ void ReadServiceMarkers() {
     keys.MakeUpper();
     if (keys.String().size() == keySequence.size()) keySequence = keys.String();
 
-    for (const CString& marker : {read("FactoryMarker", "Factory.on"), read("Marker", "Service.on")}) {
-        if (!marker.IsEmpty() && ExistsPath(GetSettingsFolder() + marker)) SetServiceMode(true);
-    }
+    const auto isMarked = [&](const char* key, const char* usualName) {
+        const CString marker = read(key, usualName);
+        return !marker.IsEmpty() && ExistsPath(GetSettingsFolder() + marker);
+    };
+    const bool isFactory = isMarked("FactoryMarker", "Factory.on");
+    if (isFactory || isMarked("Marker", "Service.on")) SetServiceMode(true);
+    // Calibrations then also replace the values in a scanner's permanent memory.
+    if (isFactory) SetDebugValue(DebugValue::kServiceMode, 1);
 }
 
 void ServiceKeySequence(unsigned virtualKey) {

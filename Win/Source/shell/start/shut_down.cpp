@@ -23,6 +23,7 @@
 #include "Win/Source/preview/diagnostics/off_screen_param_window.h"
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
+#include "Win/Source/remote/server_dialog.h"
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/busy.h"
 #include "Win/Source/shell/debug/debug_console.h"
@@ -132,6 +133,7 @@ void CApp::DoAppExitStuff() {
         SetAppQuitting();
         LogPreparation(2);
         DestroyOffScreenParamWindow();
+        DestroyServerWindow();
         LogPreparation(3);
         Companions::CloseImportWindow();
         LogPreparation(4);

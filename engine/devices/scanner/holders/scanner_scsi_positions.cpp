@@ -191,6 +191,12 @@ ScanStatus CScannerSCSI::PrepareMonitor(std::int32_t frameId, bool keepFrame, bo
     return ReportStop();
 }
 
+std::span<const std::uint16_t> CScannerSCSI::ReadMonitorLine() {
+    const Operation operation(m_link);
+    const Samples line = ReadFullLine(1).last(3 * std::size_t(m_sensorPixels));
+    return ReportStop() == ScanStatus::kOK ? line : Samples();
+}
+
 ScanStatus CScannerSCSI::ParkRailForCleaning() {
     const Operation operation(m_link);
     if (!EnsureConnected()) return ScanStatus::kNotConnected;

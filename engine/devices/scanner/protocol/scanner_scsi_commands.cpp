@@ -233,6 +233,17 @@ bool CScannerSCSI::SendDebugValues(std::int32_t a, std::int32_t b, std::int32_t 
     return !m_link.ReportTransportErrors() && !m_link.IsAborted();
 }
 
+bool CScannerSCSI::ReadPage(CModePage& page) {
+    const Operation operation(m_link);
+    const bool isRead = HasModePages() && m_link.ReadPage(page);
+    return !m_link.ReportTransportErrors() && isRead;
+}
+
+bool CScannerSCSI::WritePage(CModePage& page, PageSet set) {
+    const Operation operation(m_link);
+    return HasModePages() && m_link.WriteModePage(page, set);
+}
+
 ScannerTiming CScannerSCSI::ReadTimingSettings() {
     const Operation operation(m_link);
     CModePageTiming page;

@@ -1,0 +1,98 @@
+// The camera's settings as remote clients read and change them: the Type combo's, and the exposure window's.
+
+#include "Win/Source/preview/form_access.h"
+#include "Win/Source/preview/preview_window.h"
+#include "Win/Source/remote/events.h"
+#include "engine/camera/camera.h"
+#include "engine/foundation/application_services.h"
+#include "engine/imagemodel/image_description.h"
+
+namespace {
+
+constexpr float kUsualISO = 50;
+
+struct OfferedType {
+    RemoteCaptureType type;
+    const char* name;
+    std::int32_t stringId;
+};
+constexpr OfferedType kOfferedTypes[] = {
+    {RemoteCaptureType::kPreview, "Preview", 41474},
+    {RemoteCaptureType::kSingleShot, "Single Shot", 41475},
+    {RemoteCaptureType::kMultiShot, "Multi Shot", 41476},
+    {RemoteCaptureType::kMicroStep, "Micro Step", 41477},
+};
+
+CaptureType ToCaptureType(RemoteCaptureType type) {
+    return type == RemoteCaptureType::kPreview ? CaptureType::kSingleShot : static_cast<CaptureType>(type);
+}
+
+}  // namespace
+
+// --- The capture type ---
+
+bool CPreviewWindow::IsCaptureTypeSupported(CaptureType type) const {
+    return IsCameraMode() && GetCurrentCamera()->CanCapture(type);
+}
+
+std::vector<std::string> CPreviewWindow::ListRemoteCaptureTypes() const {
+    std::vector<std::string> list;
+    for (const OfferedType& offered : kOfferedTypes) {
+        if (IsCaptureTypeSupported(ToCaptureType(offered.type)))
+            list.push_back(std::to_string(static_cast<int>(offered.type)) + "!" +
+                           GetLocalizedString(offered.name, offered.stringId));
+    }
+    return list;
+}
+
+RemoteCaptureType CPreviewWindow::GetRemoteCaptureType() const {
+    if (!IsCameraMode()) return RemoteCaptureType::kSingleShot;
+    const auto type = static_cast<RemoteCaptureType>(GetImageDescription()->GetCaptureType());
+    return type == RemoteCaptureType::kSingleShot && m_bTemporaryCapture ? RemoteCaptureType::kPreview : type;
+}
+
+bool CPreviewWindow::SetRemoteCaptureType(RemoteCaptureType type, std::string& reason) {
+    if (!IsCameraMode()) return false;
+    const bool isOffered = std::ranges::count(kOfferedTypes, type, &OfferedType::type) > 0;
+    if (!isOffered || !IsCaptureTypeSupported(ToCaptureType(type))) {
+        reason = GetLocalizedString("Unsupported image capture type!", 41840);
+        return false;
+    }
+    // A film scan is shown: its settings and its list of frames give way to the camera's.
+    if (!UseCameraSetups()) BeginNewImage();
+    m_bTemporaryCapture = type == RemoteCaptureType::kPreview;
+    GetImageDescription()->SetCaptureType(static_cast<std::int32_t>(ToCaptureType(type)));
+    RefillTypeCombo();
+    return true;
+}
+
+// --- The exposure ---
+
+// PENDING(remote): these ask CExposureWindow.
+std::vector<std::string> CPreviewWindow::ListRemoteShutterSpeeds() const {
+    return {};
+}
+std::vector<std::string> CPreviewWindow::ListRemoteApertures() const {
+    return {};
+}
+std::vector<std::string> CPreviewWindow::ListRemoteISOs() const {
+    return {};
+}
+std::int32_t CPreviewWindow::GetRemoteShutterSpeed() const {
+    return 0;
+}
+std::int32_t CPreviewWindow::GetRemoteAperture() const {
+    return 0;
+}
+float CPreviewWindow::GetRemoteISO() const {
+    return kUsualISO;
+}
+bool CPreviewWindow::SetRemoteShutterSpeed(std::int32_t code, std::string& reason) {
+    return false;
+}
+bool CPreviewWindow::SetRemoteAperture(std::int32_t code, std::string& reason) {
+    return false;
+}
+bool CPreviewWindow::SetRemoteISO(float iso, std::string& reason) {
+    return false;
+}

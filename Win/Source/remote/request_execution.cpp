@@ -1,0 +1,158 @@
+#include "Win/Source/remote/request_execution.h"
+
+#include "Win/Cross/Source/diagnostics/exception_report.h"
+#include "Win/Cross/Source/windows/main_windows.h"
+#include "Win/Source/preview/capture/result_texts.h"
+#include "Win/Source/preview/form_access.h"
+#include "Win/Source/preview/preview_window.h"
+#include "Win/Source/remote/camera_setup.h"
+#include "Win/Source/remote/server_dialog.h"
+#include "Win/Source/shell/busy.h"
+#include "engine/capture/devices/device.h"
+#include "engine/foundation/application_services.h"
+#include "platform/window/application.h"
+#include "platform/window/dialogs/message_box.h"
+
+namespace {
+
+constexpr UINT kScanQvxButton = 32773;
+constexpr std::int32_t kStringError = 8999;
+constexpr std::int32_t kStringQvxScanFailed = 41746;
+
+// Nobody may be at the computer to close a box. Its text goes into the server's log, and a question is
+// declined.
+class CSilentExecution {
+public:
+    CSilentExecution() { SetRemoteRequestRunning(true); }
+    ~CSilentExecution() {
+        SetRemoteRequestRunning(false);
+        ResumeRemoteEvents();
+    }
+
+private:
+    static int Decline(const MessageBoxRequest& box) {
+        GetRemoteServerDialog()->AppendToLog(box.text.String());
+        const UINT buttons = box.type & MB_TYPEMASK;
+        return static_cast<int>(buttons == MB_OK ? IDOK : buttons == MB_YESNO ? IDNO : IDCANCEL);
+    }
+
+    const MessageBoxAnswers m_answers{Decline};
+};
+
+RemoteResult Refuse(const char* text, std::int32_t stringId) {
+    return {eErrorLumiVista, GetLocalizedString(text, stringId)};
+}
+
+RemoteResult GetCaptureResult(const CPreviewWindow& form, std::int32_t titleId) {
+    const std::int32_t error = form.GetLastCaptureError();
+    if (error == 0) return {};
+    return {error < 0                   ? MapCaptureResultToError(error)
+            : error > kLastCaptureError ? eErrorLumiVista
+                                        : error,
+            BuildErrorReasonText(error, titleId).String()};
+}
+
+RemoteCaptureType ShotCaptureType(const CEventPutCameraSetupRequest& request) {
+    switch (request.m_nType) {
+        case EEventType::kSingleShot:
+            return RemoteCaptureType::kSingleShot;
+        case EEventType::kMultiShot:
+            return RemoteCaptureType::kMultiShot;
+        case EEventType::kMicroStep:
+            return RemoteCaptureType::kMicroStep;
+        case EEventType::kPreview:
+            return RemoteCaptureType::kPreview;
+        default:
+            return request.m_nCaptureType;
+    }
+}
+
+RemoteResult SetUpAndShoot(CPreviewWindow& form, const CEventPutCameraSetupRequest& request) {
+    RemoteResult result = WriteCameraSetup(form, ShotCaptureType(request), request);
+    if (result.error != eErrorOK || request.m_nType == EEventType::kPutCameraSetup) return result;
+    form.CaptureImage();
+    return GetCaptureResult(form, kStringError);
+}
+
+RemoteResult ScanToRawFiles(CPreviewWindow& form) {
+    const CWnd* button = form.GetDescendantWindow(kScanQvxButton);
+    if (!button || !button->IsWindowEnabled())
+        return Refuse("Image capturing is diabled in LumiVista!.", 41837);
+    if (form.IsCameraMode()) return Refuse("LumiVista is not in scanner mode!.", 41839);
+    form.ScanToQvxFiles();
+    return GetCaptureResult(form, kStringQvxScanFailed);
+}
+
+RemoteResult ExecuteRemoteRequest(CPreviewWindow& form, const CEventHeader& request,
+                                  CEventHeaderResponse& response) {
+    if (auto* logon = dynamic_cast<CEventLumiVistaLogonResponse*>(&response)) {
+        logon->m_sProductName = AfxGetApp()->m_strAppName.String();
+        return {};
+    }
+    if (request.m_nType == EEventType::kLumiVistaLogoff) return {};
+    if (request.m_nType == EEventType::kScanQvx) return ScanToRawFiles(form);
+
+    auto* current = dynamic_cast<CEventGetCameraSetupResponse*>(&response);
+    const auto* wanted = dynamic_cast<const CEventPutCameraSetupRequest*>(&request);
+    if (!current && !wanted)
+        return {eErrorLumiVistaUnsupportedEvent, GetLocalizedString("Unsupported network event!.", 41838)};
+    if (!form.IsCameraMode()) return Refuse("LumiVista is not in camera mode!.", 41836);
+    if (wanted) return SetUpAndShoot(form, *wanted);
+    ReadCameraSetup(form, *current);
+    return {};
+}
+
+RemoteResult ExecuteSilently(const CEventHeader& request, CEventHeaderResponse& response) {
+    if (IsCaptureButtonDisabled())
+        return {eErrorLumiVistaBusy, GetLocalizedString("LumiVista is busy! Please wait...", 41922)};
+    const CSilentExecution silent;
+    try {
+        return ExecuteRemoteRequest(*GetMainPreviewWindow(), request, response);
+    } catch (...) {
+        ReportCurrentException(__FILE__, __LINE__);
+        return Refuse("Error!", kStringError);
+    }
+}
+
+RemoteMode GetRemoteMode() {
+    const CPreviewWindow* form = GetMainPreviewWindow();
+    const CDevice* device = form ? form->GetCurrentDevice() : nullptr;
+    if (!device) return RemoteMode::kUnknown;
+    return device->IsVirtual()    ? RemoteMode::kVirtual
+           : form->IsCameraMode() ? RemoteMode::kCamera
+                                  : RemoteMode::kScanner;
+}
+
+void LogFailure(CQZRPServerDlg& server, const CEventHeader& request, const RemoteResult& result) {
+    server.AppendToLog("---> " + GetEventName(request.m_nType) + " from user " +
+                       std::to_string(request.m_nUserId));
+    if (server.LogsContents() && !request.DumpBody().empty()) server.AppendToLog(request.DumpBody());
+    const char* name = ErrorCodeName(result.error);
+    server.AppendToLog("Could'nt handle the message: ErrorCode (Text): " + std::to_string(result.error) +
+                       " (" + (name ? name : "") + ") Reason: " + result.reason);
+}
+
+}  // namespace
+
+bool IsRemoteBusy() {
+    const CPreviewWindow* form = GetMainPreviewWindow();
+    if (!form || !form->GetCaptureFlow()) return true;
+    return IsRemoteRequestRunning() || CBusyLock::IsBusy() || IsModalDialogOpen() ||
+           !form->IsWindowEnabled() || !AfxGetMainWnd()->IsWindowEnabled() || CWnd::GetCapture();
+}
+
+bool IsCaptureButtonDisabled() {
+    const CPreviewWindow* form = GetMainPreviewWindow();
+    return !form || (form->IsCameraMode() && !form->CanCapture());
+}
+
+void HandleRemoteRequest(const CEventHeader& request) {
+    const std::unique_ptr<CEventHeaderResponse> response = CreateResponseTo(request);
+    const RemoteResult result = ExecuteSilently(request, *response);
+    response->m_lLumiVistaErrorCode = result.error;
+    response->m_sReason = result.reason;
+    response->m_nLumiVistaMode = GetRemoteMode();
+    CQZRPServerDlg& server = *GetRemoteServerDialog();
+    if (result.error != eErrorOK) LogFailure(server, request, result);
+    server.SendResponse(*response);
+}

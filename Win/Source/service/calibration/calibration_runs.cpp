@@ -1,0 +1,186 @@
+#include "Win/Source/service/calibration/calibration_runs.h"
+
+#include "Win/Cross/Source/imaging/image_data_pc.h"
+#include "Win/Cross/Source/windows/main_windows.h"
+#include "Win/Cross/Source/windows/message_boxes.h"
+#include "Win/Cross/Source/windows/window_helpers.h"
+#include "Win/Source/preview/form_access.h"
+#include "Win/Source/service/calibration/calibration_dialogs.h"
+#include "Win/Source/shell/app.h"
+#include "engine/devices/scanner/scanner_scsi.h"
+#include "engine/foundation/application_services.h"
+#include "engine/foundation/progress.h"
+
+namespace {
+
+constexpr std::int32_t kHolderKindDrum = 0;
+constexpr std::uint32_t kProgressSteps = 1000;
+
+CProgress& GetProgress() {
+    return *GetImageData()->GetProgress();
+}
+
+bool IsAccepted(CDialog& dialog) {
+    return DoModalWithAppDisabled(&dialog) == static_cast<int>(IDOK);
+}
+
+void ShowResult(const char* text, const char* caption, CWnd* owner) {
+    GetProgress().End();
+    ShowMessageBoxEx(text, -1, caption, MB_ICONWARNING, owner);
+}
+
+// For the runs that say nothing when they succeed. A failure of the device has been shown already.
+void ShowFailure(ScanStatus status, CWnd* owner) {
+    if (const std::string text = CScanner::GetScanErrorText(status); !text.empty())
+        ShowResult(text.c_str(), nullptr, owner);
+}
+
+// One run of the focus calibration. Each step returns whether the next may follow.
+class CFocusRun {
+public:
+    CFocusRun(CScannerSCSI& scanner, const FocusChoices& choices)
+        : m_scanner(scanner),
+          m_choices(choices),
+          m_calibrates(!(IsServiceCalibrationMode() && IsAltKeyDown() && IsShiftKeyDown())),
+          m_resetsTables(IsServiceCalibrationMode() && choices.evaluates &&
+                         scanner.GetProtocolClass() != kModePageProtocol) {}
+
+    bool Run() {
+        if (m_choices.drum && !RunUnit(kHolderKindDrum, 0)) return false;
+        if (m_choices.flatbed && !RunUnit(kHolderKindFlatbed, kFocusResultsPerUnit)) return false;
+        return !m_calibrates || !IsServiceCalibrationMode() || Store({.tables = true});
+    }
+    const FocusResults& GetResults() const { return m_results; }
+
+private:
+    bool RunUnit(std::int32_t holderKind, std::int32_t firstResult) {
+        return (!m_calibrates || Calibrate(holderKind)) &&
+               (!m_choices.evaluates || Evaluate(holderKind, firstResult));
+    }
+
+    bool Calibrate(std::int32_t holderKind) {
+        const COpticsTable former = m_scanner.GetOpticsTable();
+        m_scanner.BeginOpticsCalibration();
+        bool isDone = std::ranges::all_of(GetStandardKeys(holderKind), [&](std::int32_t key) {
+            return RunCalibrationStep(holderKind, key);
+        });
+        if (isDone && m_resetsTables) m_scanner.FillDefaultTables(holderKind);
+        isDone = isDone && Store({});
+        // The lens is fitted to all four rows, so new ones must not stand beside old ones.
+        if (!isDone) m_scanner.SetOpticsTable(former);
+        m_scanner.StopAndPark();
+        return isDone;
+    }
+
+    bool RunCalibrationStep(std::int32_t holderKind, std::int32_t key) {
+        GetProgress().Start(kProgressSteps, "");
+        const ScanStatus status = m_scanner.CalibrateOptics(&GetProgress(), holderKind, key, true);
+        GetProgress().End();
+        return status == ScanStatus::kOK;
+    }
+
+    bool Store(CalibrationParts permanent) {
+        CProgressPC* window = GetApp()->GetProgressWindow();
+        GetProgress().Start(kProgressSteps,
+                            GetLocalizedString("Updating calibration values. Please wait...", 41651));
+        if (window) window->ShowStopButton(false);
+        const bool isStored = m_scanner.StoreCalibration(permanent);
+        GetProgress().End();
+        if (window) window->ShowStopButton(true);
+        return isStored;
+    }
+
+    bool Evaluate(std::int32_t holderKind, std::int32_t firstResult) {
+        for (std::int32_t index = 0; index < kFocusResultsPerUnit; ++index) {
+            FocusResult& result = m_results[firstResult + index];
+            const ScanStatus status = m_scanner.EvaluateFocusAtKey(index, holderKind, result.resolution,
+                                                                   result.sharpness, &GetProgress());
+            GetProgress().End();
+            if (status != ScanStatus::kOK) return false;
+        }
+        return true;
+    }
+
+    CScannerSCSI& m_scanner;
+    const FocusChoices m_choices;
+    const bool m_calibrates;
+    const bool m_resetsTables;
+    FocusResults m_results{};
+};
+
+bool ConfirmCcdChange(const char* question, std::int32_t stringId, CWnd* owner) {
+    return ShowMessageBoxEx(GetLocalizedString(question, stringId), -1, nullptr, MB_OKCANCEL, owner) ==
+           static_cast<int>(IDOK);
+}
+
+void UseFactoryCcdCalibration(CScannerSCSI& scanner, CWnd* owner) {
+    if (!ConfirmCcdChange(
+            "Do you want to overwrite the current CCD calibration with the factory calibration?", 41544,
+            owner))
+        return;
+    const CWaitCursor wait;
+    scanner.ReadFaultyPixelTable(true);
+    if (!scanner.StoreCalibration())
+        ShowResult(GetLocalizedString("The scanner has not taken the values.", 61004), nullptr, owner);
+}
+
+void CalibrateCcd(CScannerSCSI& scanner, FaultyPixelOrigin origin, CWnd* owner) {
+    if (origin == FaultyPixelOrigin::kService &&
+        !ConfirmCcdChange("The scanner contains a CCD calibration from factory - do you want to recalibrate?",
+                          41543, owner))
+        return;
+    ShowFailure(scanner.CalibrateCCD(&GetProgress()), owner);
+}
+
+}  // namespace
+
+void RunFocusCalibration(CScannerSCSI& scanner, CWnd* owner) {
+    const bool hasFlatbed = scanner.GetScanMode() == ScannerKind::kFlatbed;
+    FocusChoices choices{.evaluates = IsServiceCalibrationMode(), .flatbed = hasFlatbed};
+    const std::unique_ptr<CFocusCaliDlg> dialog = hasFlatbed
+                                                      ? std::make_unique<CCedarFocusCaliDlg>(choices, owner)
+                                                      : std::make_unique<CFocusCaliDlg>(choices, owner);
+    if (!IsAccepted(*dialog)) return;
+
+    CFocusRun run(scanner, choices);
+    const bool succeeded = run.Run();
+    if (succeeded && choices.evaluates) {
+        CFocusInfoDlg results(run.GetResults(), choices.flatbed, owner);
+        DoModalWithAppDisabled(&results);
+    }
+    ShowResult(succeeded ? GetLocalizedString("Focus calibration was successfully finished", 46060)
+                         : GetLocalizedString("Focus calibration failed!", 46061),
+               GetLocalizedString("Focus calibration", 46062), owner);
+}
+
+void RunCCDCalibration(CScannerSCSI& scanner, CWnd* owner) {
+    CPreferences& preferences = *GetApp()->GetPreferences();
+    const FaultyPixelOrigin origin = scanner.CheckFaultyPixelTable();
+    CCCDImprintCaliDlg dialog(preferences.GetUseCCDCalibration(), origin == FaultyPixelOrigin::kFactory,
+                              owner);
+    const int choice = DoModalWithAppDisabled(&dialog);
+    if (choice == CCCDImprintCaliDlg::kUseFactory) {
+        UseFactoryCcdCalibration(scanner, owner);
+        preferences.SetUseCCDCalibration(dialog.UsesCalibration());
+    } else if (choice == CCCDImprintCaliDlg::kCalibrate) {
+        CalibrateCcd(scanner, origin, owner);
+        preferences.SetUseCCDCalibration(true);
+    }
+    scanner.SetFixFaultyPixels(preferences.GetUseCCDCalibration());
+}
+
+void RunExternalWhiteCalibration(CScannerSCSI& scanner, CWnd* owner) {
+    CExternWhiteCaliDlg dialog(scanner.GetScanMode() == ScannerKind::kFlatbed, owner);
+    if (!IsAccepted(dialog)) return;
+    const bool succeeded = scanner.CalibrateWhiteAllFormats(&GetProgress()) == ScanStatus::kOK;
+    ShowResult(succeeded ? GetLocalizedString("White calibration was successfully finished", 46057)
+                         : GetLocalizedString("White calibration failed!", 46058),
+               GetLocalizedString("White calibration", 46059), owner);
+}
+
+void RunSelectiveWhiteCalibration(CScannerSCSI& scanner, CWnd* owner) {
+    CSelWhiteCaliDlg dialog(owner);
+    if (IsAccepted(dialog))
+        ShowFailure(scanner.CalibrateWhiteOneFormat(dialog.GetFormat(), dialog.GetTake(), &GetProgress()),
+                    owner);
+}

@@ -1,0 +1,169 @@
+#include "Win/Source/service/scanner/monitor_window.h"
+
+#include <algorithm>
+
+#include "Win/Source/framework/controls/dialog_items.h"
+#include "Win/Source/framework/texts/text_functions.h"
+#include "Win/Source/preview/setups/device_combos.h"
+#include "engine/devices/scanner/scanner_scsi.h"
+#include "engine/foundation/application_services.h"
+#include "engine/imagemodel/frames/frame_manager.h"
+#include "platform/window/controls/combo_box.h"
+#include "platform/window/controls/notifications.h"
+#include "platform/window/desktop.h"
+
+namespace {
+
+constexpr UINT kTemplate = 6105;
+enum Item : UINT {
+    kGraph = 1000,
+    kLevels,
+    kFrame,
+    kMode,
+    kLight,
+    kPosition,
+    kFocus,
+    kMovePosition,
+    kMoveFocus,
+    kIntegrationTime
+};
+
+constexpr std::uintptr_t kLineTimer = 1;
+constexpr UINT kLineMilliseconds = 100;
+// In the order of ScannerMode.
+constexpr const char* kModeNames[] = {
+    "kModeBlackCalibration", "kModeWhiteCalibration", "kModeFrameID", "kModeMonitor", "kModeHome",
+    "kModeScanStart"};
+
+}  // namespace
+
+CNewMonitorWindow::CNewMonitorWindow(CScannerSCSI& scanner, CWnd* parent)
+    : CScannerServiceDialog(kTemplate, scanner, parent) {}
+
+const MessageMap& CNewMonitorWindow::GetMessageMap() const {
+    static const MessageMap map(
+        CScannerServiceDialog::GetMessageMap(),
+        {
+            On::Control(CBN_SELCHANGE, kFrame, &CNewMonitorWindow::Start),
+            On::Control(CBN_SELCHANGE, kMode, &CNewMonitorWindow::OnModeChosen),
+            On::Clicked(kLight, &CNewMonitorWindow::OnLight),
+            On::CommandRange(kMovePosition, kMoveFocus, &CNewMonitorWindow::OnMoveMotor),
+        });
+    return map;
+}
+
+bool CNewMonitorWindow::OnInitDialog() {
+    CScannerServiceDialog::OnInitDialog();
+    m_graph.SubclassDlgItem(kGraph, this);
+    m_levels.Attach(kLevels, this, {GetLocalizedString("Level", 61070), "R", "G", "B"}, 1.3);
+    m_frames.SubclassDlgItem(kFrame, this);
+    FillFrameComboBox(m_frames, false);
+    for (const char* name : kModeNames)
+        DlgItemAddString(this, kMode, name);
+    DlgItemSetCheck(this, kLight, true);
+    Start();
+    return true;
+}
+
+// --- Running ---
+
+void CNewMonitorWindow::Start() {
+    m_frames.ValidateSelection();
+    const int item = m_frames.GetCurSel();
+    const auto frame = item < 0 ? GetFrameManager().GetDefaultFrame()
+                                : static_cast<std::int32_t>(m_frames.GetItemData(item));
+    const bool keepsPosition = m_isRunning;
+    Stop();
+    const CWaitCursor wait;
+    m_isRunning = Succeeded(m_scanner.PrepareMonitor(frame, false, keepsPosition));
+    EnableControls();
+    if (!m_isRunning) return;
+    DlgItemSetCurSel(this, kMode, kModeMonitor);
+    ShowMotors();
+    SetTimer(kLineTimer, kLineMilliseconds);
+}
+
+void CNewMonitorWindow::Stop() {
+    KillTimer(kLineTimer);
+    m_isRunning = false;
+}
+
+// The older scanners take no commands for their motors and their light.
+void CNewMonitorWindow::EnableControls() {
+    for (UINT id = kMode; id <= kMoveFocus; ++id)
+        DlgItemEnable(this, id, m_isRunning && m_scanner.GetProtocolClass() == kModePageProtocol);
+}
+
+void CNewMonitorWindow::OnTimer(std::uintptr_t id) {
+    if (id != kLineTimer) return CScannerServiceDialog::OnTimer(id);
+    // A box, of this read or of another command, keeps the timer ticking.
+    if (!IsWindowEnabled()) return;
+    KillTimer(kLineTimer);
+    const std::span<const std::uint16_t> line = m_scanner.ReadMonitorLine();
+    m_graph.SetLine(line);
+    if (line.empty()) {
+        Stop();
+        return EnableControls();
+    }
+    ShowLevels(line);
+    SetTimer(kLineTimer, kLineMilliseconds);
+}
+
+void CNewMonitorWindow::OnDestroy() {
+    if (m_isRunning) {
+        if (!DlgItemGetCheck(this, kLight)) m_scanner.SwitchLight(true);
+        m_scanner.MoveHome();
+    }
+    CScannerServiceDialog::OnDestroy();
+}
+
+// --- Showing ---
+
+void CNewMonitorWindow::ShowLevels(std::span<const std::uint16_t> line) {
+    std::vector<CString> highest{GetLocalizedString("Highest", 61071)};
+    std::vector<CString> mean{GetLocalizedString("Mean", 61072)};
+    std::vector<CString> lowest{GetLocalizedString("Lowest", 61073)};
+    for (std::size_t channel = 0; channel < 3; ++channel) {
+        std::uint16_t low = UINT16_MAX;
+        std::uint16_t high = 0;
+        std::size_t sum = 0;
+        for (std::size_t at = channel; at < line.size(); at += 3) {
+            low = std::min(low, line[at]);
+            high = std::max(high, line[at]);
+            sum += line[at];
+        }
+        highest.push_back(IntToString(high));
+        mean.push_back(IntToString(static_cast<int>(3 * sum / line.size())));
+        lowest.push_back(IntToString(low));
+    }
+    m_levels.SetRow(0, highest);
+    m_levels.SetRow(1, mean);
+    m_levels.SetRow(2, lowest);
+}
+
+void CNewMonitorWindow::ShowMotors() {
+    DlgItemSetInt(this, kPosition, m_scanner.ReadPositionCounter());
+    DlgItemSetInt(this, kFocus, m_scanner.ReadParameter(ScannerMotor::kFocus));
+    DlgItemSetInt(this, kIntegrationTime, m_scanner.ReadIntegrationTime(true));
+}
+
+// --- The technician's commands ---
+
+void CNewMonitorWindow::OnModeChosen() {
+    const CWaitCursor wait;
+    m_scanner.SetScannerMode(static_cast<ScannerMode>(DlgItemGetCurSel(this, kMode)));
+    ShowMotors();
+}
+
+void CNewMonitorWindow::OnLight() {
+    m_scanner.SwitchLight(DlgItemGetCheck(this, kLight));
+}
+
+void CNewMonitorWindow::OnMoveMotor(UINT id) {
+    const bool isFocus = id == kMoveFocus;
+    std::int32_t steps = 0;
+    if (!ReadNumber(isFocus ? kFocus : kPosition, -kFarthestPosition, kFarthestPosition, steps)) return;
+    const CWaitCursor wait;
+    m_scanner.WriteParameter(steps, MotorOperation::kMoveTo,
+                             isFocus ? ScannerMotor::kFocus : ScannerMotor::kPosition);
+}

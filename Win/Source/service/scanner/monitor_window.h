@@ -1,0 +1,36 @@
+#pragma once
+
+#include <span>
+
+#include "Win/Source/framework/combo_boxes/setup_combo_box.h"
+#include "Win/Source/service/scanner/line_graph.h"
+#include "Win/Source/service/service_dialog.h"
+
+// Shows what a film scanner's sensor sees, several times a second, while the technician chooses the optics'
+// frame and the scanner's mode, switches the light and moves the motors. It parks the scanner when it closes.
+class CNewMonitorWindow : public CScannerServiceDialog {
+public:
+    CNewMonitorWindow(CScannerSCSI& scanner, CWnd* parent);
+
+    bool OnInitDialog() override;
+
+protected:
+    const MessageMap& GetMessageMap() const override;
+    void OnTimer(std::uintptr_t id) override;
+    void OnDestroy() override;
+
+private:
+    void Start();
+    void Stop();
+    void EnableControls();
+    void ShowMotors();
+    void ShowLevels(std::span<const std::uint16_t> line);
+    void OnModeChosen();
+    void OnLight();
+    void OnMoveMotor(UINT id);
+
+    CFrameComboBox m_frames;
+    CLineGraph m_graph;
+    CValueTable m_levels;
+    bool m_isRunning = false;
+};

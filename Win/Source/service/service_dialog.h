@@ -1,0 +1,47 @@
+#pragma once
+
+#include <initializer_list>
+#include <span>
+
+#include "Win/Source/framework/dialogs/theme_dialog.h"
+#include "engine/pipeline/scan_status.h"
+#include "platform/window/controls/list_control.h"
+
+class CScannerSCSI;
+
+// The factory's mode, in which calibrations also replace the values in a scanner's permanent memory.
+bool IsServiceCalibrationMode();
+
+// A list control as a plain table, whose columns share its width evenly.
+class CValueTable : public CListCtrl {
+public:
+    // The first column is `firstWeight` times as wide as the others.
+    void Attach(UINT id, CWnd* dialog, std::initializer_list<const char*> headings, double firstWeight = 1);
+    // Adds the row when it is the next one.
+    void SetRow(int row, std::span<const CString> texts);
+    void AddRow(std::initializer_list<CString> texts) { SetRow(GetItemCount(), texts); }
+    // -1 for none.
+    int GetSelectedRow() const;
+    void SelectRow(int row);
+};
+
+// The base of the modal windows that work on the film scanner.
+class CScannerServiceDialog : public CThemeDialog {
+protected:
+    CScannerServiceDialog(UINT templateId, CScannerSCSI& scanner, CWnd* parent)
+        : CThemeDialog(templateId, parent), m_scanner(scanner) {}
+
+    // Tells the user when the scanner is not there.
+    bool RequireScanner();
+    // Shows the text of an error; true for kOK.
+    bool Succeeded(ScanStatus status);
+    void Tell(const char* text);
+    bool Confirm(const char* question);
+    // False, after a message, when the field holds no number in that range.
+    bool ReadNumber(UINT id, std::int32_t lowest, std::int32_t highest, std::int32_t& value);
+
+    // Far beyond any motor's travel.
+    static constexpr std::int32_t kFarthestPosition = 10'000'000;
+
+    CScannerSCSI& m_scanner;
+};
