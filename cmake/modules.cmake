@@ -7,8 +7,15 @@
 
 include(GoogleTest)
 enable_testing()
-find_package(GTest REQUIRED)
-set(GTEST_DISCOVER_OPTIONS DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 300)
+# Somebody who only runs the program needn't have it.
+find_package(GTest QUIET)
+
+# What `./test thread` builds and runs: the test programs of code with threads.
+set(THREADED_TESTS
+    platform_base_tests platform_base_scsi_tests engine_foundation_tests engine_pipeline_tests
+    Win_Cross_Source_threads_tests Win_Cross_Source_colour_tests Win_Cross_Source_imaging_tests
+    Win_Source_framework_capture_tests)
+add_custom_target(threaded_tests)
 
 set_property(GLOBAL PROPERTY ALL_MODULES "")
 
@@ -80,6 +87,9 @@ endfunction()
 # One test program for the files at the top of a folder, and one for each of its subfolders, so that work on one
 # subject builds only that subject's tests. A main.cpp at the top serves them all.
 function(test_programs folder name module visible libraries)
+    if(NOT GTest_FOUND)
+        return()
+    endif()
     file(GLOB_RECURSE sources RELATIVE ${CMAKE_SOURCE_DIR}/${folder} CONFIGURE_DEPENDS ${folder}/*.cpp)
     list(REMOVE_ITEM sources main.cpp)
     set(programs "")
@@ -121,5 +131,10 @@ function(test_program target folder sources module visible libraries)
     if(NOT EXISTS ${CMAKE_SOURCE_DIR}/${folder}/main.cpp)
         target_link_libraries(${target} PRIVATE GTest::gtest_main)
     endif()
-    gtest_discover_tests(${target} ${GTEST_DISCOVER_OPTIONS})
+    set(labels "")
+    if(target IN_LIST THREADED_TESTS)
+        add_dependencies(threaded_tests ${target})
+        set(labels LABELS threaded)
+    endif()
+    gtest_discover_tests(${target} DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60 PROPERTIES TIMEOUT 300 ${labels})
 endfunction()

@@ -17,7 +17,6 @@ target_link_options(libsimulators PRIVATE -Wl,--version-script=${CMAKE_SOURCE_DI
 set_target_properties(libsimulators PROPERTIES
     PREFIX "" OUTPUT_NAME Simulators LINKER_LANGUAGE CXX LIBRARY_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/DLLS)
 add_dependencies(liblumivista libsimulators)
-add_dependencies(Win_Cross_Source_transports_tests libsimulators)
 
 # The debug sheet. It shares only the declaration of the camera preferences with the program.
 add_library(libbrannock MODULE $<TARGET_OBJECTS:Win_Projects_Brannock>)
@@ -40,6 +39,11 @@ link_visible_folders(lumivista launcher)
 target_link_libraries(lumivista PRIVATE launcher)
 add_dependencies(lumivista liblumivista program_folder)
 
+if(NOT GTest_FOUND)
+    return()
+endif()
+add_dependencies(Win_Cross_Source_transports_tests libsimulators)
+
 # These run the whole program.
 file(GLOB tests CONFIGURE_DEPENDS tests/launcher/*.cpp)
 test_program(launcher_tests tests/launcher "${tests}" launcher launcher "Qt6::Widgets;Qt6::Test")
@@ -54,6 +58,9 @@ link_visible_folders(program_fixture ${visible} tests)
 target_link_libraries(program_fixture PUBLIC Win_Source_shell GTest::gmock PRIVATE Qt6::Widgets Qt6::Test)
 add_dependencies(program_fixture libsimulators libbrannock program_folder)
 test_programs(tests/journeys journeys program_fixture "${visible}" TIFF::TIFF)
+add_executable(fuzz_random_user EXCLUDE_FROM_ALL tests/fuzz/random_user/random_user.cpp tests/support/known_leaks.cpp)
+link_visible_folders(fuzz_random_user ${visible} simulators tests)
+target_link_libraries(fuzz_random_user PRIVATE program_fixture simulators Qt6::Widgets Qt6::Test GTest::gtest_main)
 
 find_package(benchmark QUIET)
 # The peer that filters are measured beside.
