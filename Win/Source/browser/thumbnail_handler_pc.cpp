@@ -79,6 +79,7 @@ CWnd* CThumbnailHandlerPC::SetDialogParent(CWnd* parent) {
 }
 
 void CThumbnailHandlerPC::ShowFolder(const CFileSpec& folder) {
+    if (m_pView) return m_pView->SetLocation(folder, true);
     DeleteTasks();
     DeleteAllImages();
     SetCurrentFolder(folder);
@@ -117,7 +118,7 @@ bool CThumbnailHandlerPC::RenameFile(const CFileSpec& file, const std::string& n
 }
 
 CFileSpec CThumbnailHandlerPC::GetNewImageFileSpec() {
-    // PENDING(viewer): if (m_pView) return m_pView->MakeNewFileSpec();
+    if (m_pView) return m_pView->MakeNewFileSpec();
     std::vector<std::string> names;
     for (std::int32_t index = 0; index < GetImageCount(); ++index)
         names.push_back(GetImage(index)->GetFileSpec().GetName());
@@ -159,11 +160,14 @@ bool CThumbnailHandlerPC::ReadFileAgain(const CFileSpec& changedFile) {
     const std::optional<FileTimes> times = GetFileTimes(file);
     std::unique_ptr<CRawImageFile> image = times ? ReadImage(file, *times) : nullptr;
     if (!image) return false;
+    // In another letter case it is another file.
     const CRawImageFile* listed = FindImage(file);
-    image->SetSelected(listed && listed->IsSelected());
-    RemoveImage(file);
+    const bool replaces = listed && listed->GetFileSpec().GetName() == file.GetName();
+    image->SetSelected(replaces && listed->IsSelected());
+    image->InvalidateThumbnail();
+    // In this order a properties window gets the new image at once.
     AddImage(std::move(image));
+    if (replaces) CThumbnailHandler::RemoveImage(file);
     SortList();
-    UpdateInfoWindowImage(file);
     return true;
 }

@@ -22,10 +22,10 @@ class CPreviewHold {
 public:
     explicit CPreviewHold(CIconViewer* view) : m_view(view) {
         if (CPreview* preview = GetPreview()) preview->StopRendering();
-        // PENDING(viewer): if (m_view) m_wasBusy = m_view->SetBusy(true);
+        if (m_view) m_wasBusy = m_view->SetBusy(true);
     }
     ~CPreviewHold() {
-        // PENDING(viewer): if (m_view) m_view->SetBusy(m_wasBusy);
+        if (m_view) m_view->SetBusy(m_wasBusy);
     }
     CPreviewHold(const CPreviewHold&) = delete;
     CPreviewHold& operator=(const CPreviewHold&) = delete;
@@ -50,7 +50,8 @@ CThumbnailHandlerPC* CThumbnailHandlerPC::GetFolderHandler() const {
 void CThumbnailHandlerPC::RefreshFile(const CFileSpec& changedFile, bool redrawOnly, bool changed) {
     const CFileSpec file = changedFile;
     if (m_pView) {
-        // PENDING(viewer): m_pView->AddOrRefreshFile(file, redrawOnly, changed);
+        // The folder watch may have listed a new file before it was finished, within the same second.
+        m_pView->AddOrRefreshFile(file, redrawOnly, true);
     } else if (!redrawOnly) {
         ReadFileAgain(file);
     }
@@ -58,7 +59,7 @@ void CThumbnailHandlerPC::RefreshFile(const CFileSpec& changedFile, bool redrawO
 }
 
 void CThumbnailHandlerPC::RefreshBrowser() {
-    // PENDING(viewer): if (m_pView) m_pView->Refresh();
+    if (m_pView) m_pView->Refresh();
 }
 
 CFileSpec CThumbnailHandlerPC::GetCurrentIconFileSpec() const {
@@ -68,27 +69,27 @@ CFileSpec CThumbnailHandlerPC::GetCurrentIconFileSpec() const {
 }
 
 bool CThumbnailHandlerPC::SetViewCurrentFile(const CFileSpec& file) {
-    // PENDING(viewer): if (m_pView) return m_pView->SetCurrentFileAndShow(file);
+    if (m_pView) return m_pView->SetCurrentFileAndShow(file);
     return false;
 }
 
 void CThumbnailHandlerPC::SetProcessingProgress(std::int16_t progress, const CFileSpec& file) {
-    // PENDING(viewer): if (m_pView) return m_pView->SetProgressValue(progress, file);
+    if (m_pView) return m_pView->SetProgressValue(progress, file);
     if (CRawImageFile* image = FindImage(file)) image->SetProcessingProgress(progress);
 }
 
 void CThumbnailHandlerPC::InvalidateIcon(const CFileSpec& file) {
-    // PENDING(viewer): if (m_pView) m_pView->InvalidateIcon(FindImageIndex(file, ImageList::kVisible));
+    if (m_pView) m_pView->InvalidateIcon(FindImageIndex(file, ImageList::kVisible));
 }
 
 void CThumbnailHandlerPC::RefreshView() {
-    // PENDING(viewer): if (m_pView) m_pView->OnReadIconsDone();
+    if (m_pView) m_pView->OnReadIconsDone();
 }
 
 void CThumbnailHandlerPC::UpdateControls() {
     if (!m_pView) return;
-    // PENDING(viewer): m_pView->UpdateLayout(true);
-    // PENDING(viewer): m_pView->UpdateWindowButtons();
+    m_pView->UpdateLayout(true);
+    m_pView->UpdateWindowButtons();
 }
 
 void CThumbnailHandlerPC::UpdateStatus() {

@@ -11,7 +11,7 @@ constexpr unsigned kCaptureButton = 2024;
 enum FormMessage : unsigned {
     // From the browser: show its first selected image.
     kMessageOpenSelection = 30300,
-    // Delete the files of the browser's work list for good; lParam not 0 forces the refresh.
+    // Delete the files of the browser's work list for good; with lParam not 0 they are gone already.
     kMessageDeleteFiles = 30302,
     kMessageProcessFiles = 30303,
     // wParam is the window that owns the dialogs.

@@ -188,8 +188,8 @@ public:
     // Shows the browser's image at the index, or for -1 the neighbour in the direction of the arrow key.
     bool StepImage(std::int32_t index, UINT key);
     void DeleteSelectedImages();
-    // Without a file: the browser's work list.
-    void RefreshAfterDelete(const CFileSpec* file, bool movedToRecycleBin, bool force);
+    // Without a file: the browser's work list. What is `alreadyGone` only leaves the list and the preview.
+    void RefreshAfterDelete(const CFileSpec* file, bool movedToRecycleBin, bool alreadyGone);
     void OnNewImage(std::int32_t settingIndex);
     void FollowControllerSetup(std::int32_t settingIndex);
     void ReselectCurrentSetup(bool controllerFirst, bool intoCurrent);
@@ -432,7 +432,7 @@ private:
     // Its index among the browser's visible images.
     std::int32_t FindCurrentImage() const;
     void ForgetShownImage();
-    void RemoveImageFile(const CFileSpec& file, bool toRecycleBin);
+    void RemoveImageFile(const CFileSpec& file, bool toRecycleBin, bool alreadyGone);
     void SelectInBrowser(const CFileSpec& file);
 
     // It deletes itself with its window.

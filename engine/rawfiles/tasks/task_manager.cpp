@@ -98,6 +98,12 @@ bool CTaskManager::HasOpenTasks() const {
     return std::ranges::any_of(m_tasks, [](const auto& entry) { return !entry.second->HasEnded(); });
 }
 
+bool CTaskManager::HasOpenTasks(TaskKind kind) const {
+    return std::ranges::any_of(m_tasks, [kind](const auto& entry) {
+        return entry.second->GetKind() == kind && !entry.second->HasEnded();
+    });
+}
+
 CTask* CTaskManager::FindTask(std::uint32_t id) const {
     const auto found = m_tasks.find(id);
     return found == m_tasks.end() ? nullptr : found->second.get();

@@ -46,6 +46,7 @@ public:
     bool IsRunning() const { return m_running; }
     // Whether one is active or waits to start.
     bool HasOpenTasks() const;
+    bool HasOpenTasks(TaskKind kind) const;
 
     // Null when there is none. The tasks are in the order of their creation.
     CTask* FindTask(std::uint32_t id) const;

@@ -26,10 +26,9 @@ JobScope lastTransferScope = JobScope::kSelected;
 void CThumbnailHandlerPC::LoadImagesFromBank() {
     if (CountSelected() == 0) lastTransferScope = JobScope::kApproved;
     if (!m_pView) return;
-    TransferOptions options;
-    // PENDING(viewer): CLoadSolvaneImages dialog(lastTransferScope, GetDialogParent());
-    // PENDING(viewer): if (DoModalWithAppDisabled(&dialog) != IDOK) return;
-    // PENDING(viewer): options = dialog.GetOptions();
+    CLoadSolvaneImages dialog(lastTransferScope, GetDialogParent());
+    if (DoModalWithAppDisabled(&dialog) != IDOK) return;
+    const TransferOptions options = dialog.GetOptions();
     lastTransferScope = options.scope;
     Transfer(options, GetBrowserWindow());
 }

@@ -7,7 +7,6 @@
 
 #include <cstdint>
 #include <memory>
-#include <vector>
 
 #include "Win/Source/browser/viewer/icon_grid.h"
 #include "Win/Source/browser/viewer/viewer_codes.h"
@@ -21,6 +20,7 @@ class CContactSheet;
 class CIconFetcherToolHandler;
 class CIconPainter;
 class CIconViewer;
+class CPreviewWindow;
 class CRawImageFile;
 class CScratchpadDirectoryWatch;
 class CThumbnailHandler;
@@ -54,7 +54,8 @@ public:
     bool IsImageBankShown() const;
     // The back itself, not a folder of its images.
     bool IsLiveImageBank() const;
-    // While the handler changes many files the folder's changes wait. Returns the former state.
+    // While the handler changes many files the folder is not followed, but read again afterwards if anything
+    // happened in it. Returns the former state.
     bool SetBusy(bool busy);
     bool IsContextCommand() const { return m_bContextCommand; }
     void SetContextCommand(bool running) { m_bContextCommand = running; }
@@ -80,7 +81,7 @@ public:
     // True when its cell lay wholly in view.
     bool MakeFileVisible(const CFileSpec& file, bool scroll);
 
-    // These two also select the entry in the window's combo box. Follow with UpdateLayout and SortIcons.
+    // These two also select the entry in the window's combo box. Follow with UpdateLayout or SortIcons.
     void SetIconSize(IconSize size);
     IconSize GetIconSize() const { return m_IconSize; }
     void SetSortType(IconSortType type);
@@ -135,7 +136,7 @@ public:
     // The window hands its keys on to this.
     void OnKeyDown(UINT key, UINT repeatCount, UINT flags) override;
 
-    // --- Commands (icon_viewer_commands.cpp) ---
+    // --- Commands (icon_viewer_commands.cpp, icon_viewer_deleting.cpp) ---
 
     void OpenSelected();
     void ApproveSelected();
@@ -163,11 +164,11 @@ public:
     void OnFolderListChanged();
     void UpdateWindowTitle(bool busy);
     // `changed` reads the file again whatever its date says, which counts whole seconds.
-    void AddOrRefreshFile(const CFileSpec& file, bool redrawOnly, bool changed = false);
+    void AddOrRefreshFile(CFileSpec file, bool redrawOnly, bool changed = false);
     void ShowStartFile();
     void SaveTopLeftIcon();
 
-    // --- The folder watch (icon_viewer_watch.cpp); names are full paths ---
+    // --- The folder watch (watch/icon_viewer_watch.cpp); names are full paths ---
 
     void RestartDirectoryWatch();
     void StopDirectoryWatch();
@@ -188,7 +189,6 @@ public:
 
 protected:
     const MessageMap& GetMessageMap() const override;
-    int OnCreate(CREATESTRUCT* create) override;
     bool OnEraseBkgnd(CDC* dc) override;
     bool OnSetCursor(CWnd* window, UINT hitTest, UINT message) override;
     void OnMouseMove(UINT flags, CPoint point) override;
@@ -196,13 +196,14 @@ protected:
     void OnLButtonDblClk(UINT flags, CPoint point) override;
     void OnRButtonDown(UINT flags, CPoint point) override;
     void OnTimer(std::uintptr_t id) override;
-    bool OnPreparePrinting(CPrintInfo* print) override;
     void OnBeginPrinting(CDC* dc, CPrintInfo* print) override;
     void OnPrint(CDC* dc, CPrintInfo* print) override;
     void OnEndPrinting(CDC* dc, CPrintInfo* print) override;
 
 private:
     CRawImageFile* GetImage(std::int32_t index) const;
+    // Also among the hidden entries; letter case counts.
+    CRawImageFile* FindListedFile(const CFileSpec& file) const;
     CWnd* GetWindowControl(UINT id) const;
     void DrawIcon(CDC& dc, CRawImageFile& image, std::int32_t index);
 
@@ -216,22 +217,35 @@ private:
 
     void SelectAndRedraw(std::int32_t index, bool selected);
     void SelectRange(std::int32_t first, std::int32_t last);
-    void ClickIcon(std::int32_t index, UINT flags);
+    void FinishClick(std::int32_t index, UINT flags);
     void RunContextCommand(std::int32_t command, const CFileSpec& file);
     void MoveToEnd(bool last);
     void MoveFocus(CIconGrid::Direction direction);
 
+    bool HasSelectionToTransfer() const;
+    void ProcessOpenedCapture();
+    bool IsWholeBankMeant() const;
     bool DeleteWholeBank();
-    void ProcessApprovedCapture();
+    void DeleteCollectedFiles(bool permanent);
+    // Null unless the handler is that form's.
+    CPreviewWindow* GetOwningForm() const;
+    void OnImagesRemoved();
 
     bool ReadIcons();
-    bool IsPreprocessingDone() const;
-    void AnnounceList();
+    bool ReadFile(const CFileSpec& file, bool changed);
+    bool IsReadingFolder() const;
+    void HurryReader();
+    void PollReader();
+    void OnListGrown();
+    void TellFormOfList();
+    CString MakeWindowTitle() const;
     void RestoreTopLeftIcon();
     LRESULT OnListUpdated(WPARAM, LPARAM);
 
-    bool PassesWatchFilter(const CString& name) const;
-    void RenameListedFile(CRawImageFile& image, const CFileSpec& newFile);
+    bool AcceptsNotice();
+    void OnFileReplaced(const CString& name);
+    void DropEntry(const CFileSpec& file);
+    void RenameEntry(const CFileSpec& oldFile, const CFileSpec& newFile);
 
     const bool m_bImportWindow;
     CThumbnailHandlerPC* m_pThumbnailHandler = nullptr;
@@ -254,10 +268,14 @@ private:
     // A cell whose processing bar is nearly full.
     std::int32_t m_HighlightIndex = kNoIcon;
 
-    // Nothing is drawn while a read runs.
+    // Nothing is drawn while the image bank is read.
     int m_ReadingInProgress = 0;
+    // The task that reads the folder; 0 when its result has come.
+    std::uint32_t m_ReadTask = 0;
+    bool m_bHurriesReader = false;
     bool m_bTitleBusy = false;
     bool m_bBusy = false;
+    bool m_bMissedChanges = false;
     bool m_bContextCommand = false;
     PrintScope m_PrintScope = PrintScope::kSelected;
 

@@ -89,7 +89,7 @@ void CPreviewWindow::DeleteSelectedImages() {
     if (count > 0) ShowImageAt(std::min(position, count - 1));
 }
 
-void CPreviewWindow::RefreshAfterDelete(const CFileSpec* file, bool movedToRecycleBin, bool force) {
+void CPreviewWindow::RefreshAfterDelete(const CFileSpec* file, bool movedToRecycleBin, bool alreadyGone) {
     if (IsAppQuitting() || !m_pCaptureFlow) return;
     ClearProgress();
     LeaveDetailPicker();
@@ -99,22 +99,24 @@ void CPreviewWindow::RefreshAfterDelete(const CFileSpec* file, bool movedToRecyc
         files.push_back(m_pThumbnailHandler->PopWorkListFile());
 
     for (const CFileSpec& doomed : files)
-        RemoveImageFile(doomed, movedToRecycleBin);
-    if (force || !files.empty()) {
+        RemoveImageFile(doomed, movedToRecycleBin, alreadyGone);
+    if (!files.empty()) {
         m_pThumbnailHandler->UpdateControls();
         Companions::RefreshBrowserLists(nullptr);
     }
     UpdateSaveAndCaptureButtons();
 }
 
-void CPreviewWindow::RemoveImageFile(const CFileSpec& file, bool toRecycleBin) {
+void CPreviewWindow::RemoveImageFile(const CFileSpec& file, bool toRecycleBin, bool alreadyGone) {
     if (m_pCaptureFlow->IsCurrentImage(file)) {
         m_pCaptureFlow->WaitIfCapturing(file);
         ForgetShownImage();
         m_pPreview->ClearPictures(true);
     }
     const CString paths[] = {file.GetFullPath()};
-    if (toRecycleBin)
+    if (alreadyGone)
+        m_pThumbnailHandler->RemoveImage(file);
+    else if (toRecycleBin)
         m_pThumbnailHandler->DeleteFilePathsToRecycleBin(paths);
     else
         m_pCaptureFlow->RemoveFile(file);

@@ -1,0 +1,246 @@
+// The viewer's life, its entries and its painting.
+
+#include "Win/Source/browser/viewer/icon_viewer.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "Win/Cross/Source/files/file_spec_pc.h"
+#include "Win/Cross/Source/files/path_functions.h"
+#include "Win/Cross/Source/files/special_folders.h"
+#include "Win/Cross/Source/windows/window_helpers.h"
+#include "Win/Source/browser/thumbnail_handler_pc.h"
+#include "Win/Source/browser/viewer/contact_sheet.h"
+#include "Win/Source/browser/viewer/icon_fetcher.h"
+#include "Win/Source/browser/viewer/icon_painter.h"
+#include "Win/Source/browser/watch/scratchpad_directory_watch.h"
+#include "Win/Source/framework/controls/dialog_items.h"
+#include "engine/capture/flow/capture_flow.h"
+#include "engine/foundation/application_services.h"
+#include "engine/rawfiles/capture_file/raw_image_file.h"
+#include "platform/window/drawing/look.h"
+#include "platform/window/printing.h"
+
+namespace {
+
+constexpr int kFullProgress = 10;
+
+CIconViewer* s_thumbnailsViewer = nullptr;
+CIconViewer* s_importViewer = nullptr;
+
+CIconViewer*& GetSlot(bool importWindow) {
+    return importWindow ? s_importViewer : s_thumbnailsViewer;
+}
+
+CIconViewer* IfItHasWindow(CIconViewer* viewer) {
+    return viewer && viewer->m_hWnd ? viewer : nullptr;
+}
+
+// Two files of a folder may differ in letter case alone.
+bool IsSameFile(const CFileSpec& a, const CFileSpec& b) {
+    return a.GetName() == b.GetName() && a.IsEqual(b);
+}
+
+}  // namespace
+
+CIconViewer::CIconViewer(bool importWindow)
+    : m_bImportWindow(importWindow),
+      m_Location(MakeFileSpec(JoinFolder(GetScratchpadFolder()))),
+      m_pPainter(std::make_unique<CIconPainter>()),
+      m_pFetcherTool(std::make_unique<CIconFetcherToolHandler>(*this)),
+      m_pDirectoryWatch(std::make_unique<CScratchpadDirectoryWatch>(*this)) {
+    m_bAutoDelete = false;
+    GetSlot(importWindow) = this;
+}
+
+CIconViewer::~CIconViewer() {
+    if (GetSlot(m_bImportWindow) == this) GetSlot(m_bImportWindow) = nullptr;
+    m_pDirectoryWatch.reset();
+    if (CThumbnailHandlerPC* handler = std::exchange(m_pThumbnailHandler, nullptr)) handler->SetView(nullptr);
+    m_pOwnedHandler.reset();
+}
+
+CIconViewer* CIconViewer::GetThumbnailsViewer() {
+    return IfItHasWindow(s_thumbnailsViewer);
+}
+
+CIconViewer* CIconViewer::GetImportViewer() {
+    return IfItHasWindow(s_importViewer);
+}
+
+const MessageMap& CIconViewer::GetMessageMap() const {
+    static const MessageMap map(CScrollView::GetMessageMap(),
+                                {On::Message(Viewer::kMessageListUpdated, &CIconViewer::OnListUpdated)});
+    return map;
+}
+
+void CIconViewer::InitViewer() {
+    m_DropTarget.Register(this);
+    if (IsImageBankShown()) return;
+    DragAcceptFiles();
+    RestoreTopLeftIcon();
+}
+
+void CIconViewer::SetThumbnailHandler(CThumbnailHandler* newHandler) {
+    auto* const handler = dynamic_cast<CThumbnailHandlerPC*>(newHandler);
+    CThumbnailHandlerPC* const former = std::exchange(m_pThumbnailHandler, handler);
+    if (former != handler) {
+        m_ReadTask = 0;
+        if (former) former->SetView(nullptr);
+        if (m_bImportWindow) m_pOwnedHandler.reset(handler);
+    }
+    if (!handler) return;
+    handler->SetView(this);
+    if (!former) SetSortType(m_SortType);
+    if (m_bImportWindow && GetWindowControl(Viewer::kIncludeTransferredCheck)) {
+        handler->SetShowAllBankImages(DlgItemGetCheck(GetParent(), Viewer::kIncludeTransferredCheck));
+        handler->RebuildVisibleList();
+    }
+    if (!IsImageBankShown()) handler->SetCurrentFolder(m_Location);
+    UpdateIconCache();
+}
+
+CCaptureFlow* CIconViewer::GetCaptureFlow() const {
+    return m_pThumbnailHandler ? m_pThumbnailHandler->GetCaptureFlow() : nullptr;
+}
+
+bool CIconViewer::IsImageBankShown() const {
+    const CThumbnailHandlerPC* handler = m_pThumbnailHandler;
+    return m_bImportWindow || (handler && (handler->GetCamera() || handler->IsBankWindow()));
+}
+
+bool CIconViewer::IsLiveImageBank() const {
+    return IsImageBankShown() && m_pThumbnailHandler &&
+           m_pThumbnailHandler->GetCurrentFolder().GetFullPath().empty();
+}
+
+CWnd* CIconViewer::GetWindowControl(UINT id) const {
+    return DlgItemGet(GetParent(), id);
+}
+
+// --- Entries ---
+
+std::int32_t CIconViewer::GetIconCount() const {
+    return m_pThumbnailHandler ? m_pThumbnailHandler->GetImageCount() : 0;
+}
+
+CRawImageFile* CIconViewer::GetImage(std::int32_t index) const {
+    return m_pThumbnailHandler ? m_pThumbnailHandler->GetImage(index) : nullptr;
+}
+
+CRawImageFile* CIconViewer::FindListedFile(const CFileSpec& file) const {
+    CRawImageFile* image = m_pThumbnailHandler ? m_pThumbnailHandler->FindImage(file) : nullptr;
+    return image && IsSameFile(image->GetFileSpec(), file) ? image : nullptr;
+}
+
+CFileSpec CIconViewer::GetIconFileSpec(std::int32_t index) const {
+    const CRawImageFile* image = GetImage(index);
+    return image ? image->GetFileSpec() : CFileSpec();
+}
+
+void CIconViewer::SetIconFileSpec(std::int32_t index, const CFileSpec& file) {
+    if (CRawImageFile* image = GetImage(index)) image->SetFileSpec(file);
+}
+
+std::int32_t CIconViewer::FindFileIndex(const CFileSpec& file) const {
+    if (!m_pThumbnailHandler || file.GetName().empty()) return kNoIcon;
+    return m_pThumbnailHandler->FindImageIndex(file, ImageList::kVisible);
+}
+
+bool CIconViewer::IsUnprocessedIcon(std::int32_t index) const {
+    const CRawImageFile* image = GetImage(index);
+    return image && image->IsUnprocessedCapture();
+}
+
+void CIconViewer::SetProgressValue(int value, const CFileSpec& file) {
+    CRawImageFile* image = m_pThumbnailHandler ? m_pThumbnailHandler->FindImage(file) : nullptr;
+    const auto progress = static_cast<std::int16_t>(std::clamp(value, -1, kFullProgress));
+    if (!image || image->GetProcessingProgress() == progress) return;
+    image->SetProcessingProgress(progress);
+    InvalidateIcon(FindFileIndex(file));
+}
+
+void CIconViewer::ClearHighlight() {
+    InvalidateIcon(std::exchange(m_HighlightIndex, kNoIcon));
+}
+
+void CIconViewer::SetCurrentFile(const CFileSpec& file, bool makeCurrent, bool makeVisible) {
+    InvalidateCurrentIcon();
+    const std::int32_t index = FindFileIndex(file);
+    if (makeCurrent) m_CurrentFile = index == kNoIcon ? file : GetIconFileSpec(index);
+    InvalidateIcon(index);
+    if (makeVisible) ScrollCellIntoView(index);
+}
+
+bool CIconViewer::SetCurrentFileAndShow(const CFileSpec& file) {
+    UpdateLayout(false);
+    if (FindFileIndex(file) == kNoIcon) return false;
+    SetCurrentFile(file, true, true);
+    return true;
+}
+
+void CIconViewer::ClearCurrentFile() {
+    InvalidateCurrentIcon();
+    m_CurrentFile.Clear();
+}
+
+// --- Painting ---
+
+// OnDraw does it, so that a cell that has gone leaves nothing behind whoever invalidates it.
+bool CIconViewer::OnEraseBkgnd(CDC*) {
+    return true;
+}
+
+void CIconViewer::OnDraw(CDC* dc) {
+    const CRect area = GetClipBox(dc);
+    dc->FillSolidRect(area, Look::kPhotoSurround);
+    if (m_ReadingInProgress > 0 || IsAppQuitting()) return;
+    for (const std::int32_t index : m_Grid.GetCellsMeeting(area)) {
+        // The box also spans what lies between two distant cells.
+        CRawImageFile* image = GetImage(index);
+        if (image && dc->RectVisible(GetIconRect(index))) DrawIcon(*dc, *image, index);
+    }
+    m_pFetcherTool->DrawBand(*dc);
+}
+
+void CIconViewer::DrawIcon(CDC& dc, CRawImageFile& image, std::int32_t index) {
+    const bool isFromBank = IsImageBankShown();
+    const IconCell cell{.rect = GetIconRect(index),
+                        .size = m_IconSize,
+                        .isFromBank = isFromBank,
+                        .isCurrent = IsSameFile(image.GetFileSpec(), m_CurrentFile),
+                        .isTransferred = isFromBank && m_pThumbnailHandler->IsInFolder(image),
+                        .showsCropMask = m_bShowCropMask};
+    if (!m_pPainter->DrawIcon(dc, image, cell)) {
+        m_pThumbnailHandler->QueueThumbnailRead(image);
+        HurryReader();
+    }
+    const CCaptureFlow* flow = GetCaptureFlow();
+    if (image.GetProcessingProgress() >= kFullProgress - 1 && flow && flow->GetActiveCapture())
+        m_HighlightIndex = index;
+}
+
+// --- Printing ---
+
+void CIconViewer::Print() {
+    OnFilePrint();
+    m_PrintScope = PrintScope::kSelected;
+}
+
+void CIconViewer::OnBeginPrinting(CDC* dc, CPrintInfo* print) {
+    std::vector<CRawImageFile*> images;
+    for (std::int32_t index = 0; index < GetIconCount(); ++index) {
+        if (m_PrintScope == PrintScope::kAll || IsIconSelected(index)) images.push_back(GetImage(index));
+    }
+    m_pContactSheet = std::make_unique<CContactSheet>(
+        *dc, std::move(images), IconCell{.size = m_IconSize, .isFromBank = IsImageBankShown()});
+    print->SetMaxPage(m_pContactSheet->GetPageCount());
+}
+
+void CIconViewer::OnPrint(CDC* dc, CPrintInfo* print) {
+    m_pContactSheet->PrintPage(*dc, *m_pPainter, static_cast<int>(print->m_nCurPage), m_Location);
+}
+
+void CIconViewer::OnEndPrinting(CDC*, CPrintInfo*) {
+    m_pContactSheet.reset();
+}

@@ -1,0 +1,142 @@
+// Deleting the selected images.
+
+#include <map>
+
+#include "Win/Cross/Source/files/recycle_files.h"
+#include "Win/Cross/Source/windows/main_windows.h"
+#include "Win/Cross/Source/windows/window_helpers.h"
+#include "Win/Source/browser/thumbnail_handler_pc.h"
+#include "Win/Source/browser/viewer/exact_file.h"
+#include "Win/Source/browser/viewer/icon_viewer.h"
+#include "Win/Source/framework/dialogs/question_dialogs.h"
+#include "Win/Source/framework/dialogs/recycle_files_dialog.h"
+#include "Win/Source/preview/form_access.h"
+#include "Win/Source/preview/preview_window.h"
+#include "engine/backstorage/directory/image_directory.h"
+#include "engine/foundation/application_services.h"
+
+namespace {
+
+// Both viewers share them for the whole run.
+DeleteMode s_deleteMode = DeleteMode::Recycle;
+CRect s_dialogRect;
+
+// The files that a deletion is about. They are noted before the question, since the folder, the list and the
+// selection can all change while it is open.
+class CDoomedFiles : public CRecycleView {
+public:
+    explicit CDoomedFiles(CIconViewer& viewer) : m_viewer(viewer) {
+        for (std::int32_t left = viewer.CollectSelection(); left > 0; --left) {
+            m_paths.push_back(viewer.PopSelectedFile().GetFullPath());
+            m_ticked[m_paths.back().String()] = FindExactFile(m_paths.back());
+        }
+    }
+
+    std::vector<CString> GetJobPaths() const override { return m_paths; }
+    void SetFileSelected(const CString& path, bool selected) override {
+        if (!selected) m_ticked.erase(path.String());
+    }
+
+    // Selects these and no others. False when none is left.
+    bool Select() const {
+        for (std::int32_t index = 0; index < m_viewer.GetIconCount(); ++index)
+            m_viewer.SelectIcon(Contains(m_viewer.GetIconFileSpec(index).GetFullPath()), index);
+        m_viewer.Invalidate();
+        m_viewer.UpdateWindowButtons();
+        return m_viewer.CountSelected() > 0;
+    }
+
+private:
+    // Not when the name has come to mean another file.
+    bool Contains(const std::string& path) const {
+        const auto ticked = m_ticked.find(path);
+        if (ticked == m_ticked.end()) return false;
+        if (m_viewer.IsLiveImageBank()) return true;
+        const std::optional<FileInformation>& before = ticked->second;
+        const std::optional<FileInformation> now = FindExactFile(path);
+        if (!now) return !FileOrFolderExists(path);
+        return before && before->fileIndex == now->fileIndex && before->creationTime == now->creationTime;
+    }
+
+    CIconViewer& m_viewer;
+    std::vector<CString> m_paths;
+    std::map<std::string, std::optional<FileInformation>> m_ticked;
+};
+
+// Nothing for Cancel.
+std::optional<DeleteMode> AskDeleteMode(CIconViewer& viewer, CDoomedFiles& files) {
+    if (IsShiftKeyDown()) return s_deleteMode;
+    const bool hasChoice = !viewer.IsImageBankShown();
+    DeleteMode mode = hasChoice ? s_deleteMode : DeleteMode::Permanent;
+    if (!RunRecycleFilesDialogForView(s_dialogRect, &files, viewer.GetParent(), mode, hasChoice)) return {};
+    // Only what the user has chosen may make the next Shift+Delete a permanent one.
+    if (hasChoice) s_deleteMode = mode;
+    return mode;
+}
+
+}  // namespace
+
+bool CIconViewer::DeleteSelected() {
+    if (IsWholeBankMeant()) return DeleteWholeBank();
+    if (CountSelected() == 0) return false;
+    CDoomedFiles files(*this);
+    const std::optional<DeleteMode> mode = AskDeleteMode(*this, files);
+    if (!mode || !files.Select()) return false;
+
+    if (IsLiveImageBank()) {
+        const bool deleted = m_pThumbnailHandler->DeleteSelectedFromBank() > 0;
+        OnImagesRemoved();
+        return deleted;
+    }
+    if (m_CurrentIndex > 0 && IsIconSelected(m_CurrentIndex)) m_CurrentIndex = kNoIcon;
+    CollectSelection();
+    const bool permanent = mode == DeleteMode::Permanent;
+    if (CPreviewWindow* form = GetOwningForm()) {
+        form->SendMessage(permanent ? kMessageDeleteFiles : kMessageRecycleFiles,
+                          reinterpret_cast<WPARAM>(m_hWnd));
+    } else {
+        DeleteCollectedFiles(permanent);
+    }
+    OnImagesRemoved();
+    return true;
+}
+
+// The preview window works on its own model only, and shows no file of another one.
+CPreviewWindow* CIconViewer::GetOwningForm() const {
+    CPreviewWindow* form = GetMainPreviewWindow();
+    return form && form->GetThumbnailHandler() == m_pThumbnailHandler ? form : nullptr;
+}
+
+void CIconViewer::DeleteCollectedFiles(bool permanent) {
+    for (CFileSpec file; !(file = PopSelectedFile()).GetName().empty();) {
+        const CString paths[] = {file.GetFullPath()};
+        if (RecycleFiles(paths, permanent) == 0) m_pThumbnailHandler->RemoveImage(file);
+    }
+}
+
+bool CIconViewer::DeleteWholeBank() {
+    COKCancel question(GetLocalizedString("This will delete ALL images in the bank! The operation cannot be "
+                                          "undone! Do you really want to proceed?",
+                                          41874),
+                       GetParent());
+    question.m_caption = GetLocalizedString("Delete ALL images in the bank", 41875);
+    question.m_okText = GetLocalizedString("Delete All", 41873);
+    if (DoModalWithAppDisabled(&question) != IDOK || !IsLiveImageBank()) return false;
+    CY58_ImageDirectory* bank = m_pThumbnailHandler->GetBankSource();
+    if (!bank) return false;
+    const CWaitCursor wait;
+    if (!bank->DeleteAll()) {
+        // What the back has kept stays in the list.
+        Refresh();
+        return false;
+    }
+    m_pThumbnailHandler->DeleteAllImages();
+    OnImagesRemoved();
+    return true;
+}
+
+void CIconViewer::OnImagesRemoved() {
+    UpdateLayout(true);
+    UpdateWindowButtons();
+    if (m_pThumbnailHandler) m_pThumbnailHandler->UpdateStatus();
+}

@@ -1,0 +1,197 @@
+// The viewer's place and grid, its scrolling, and its view settings.
+
+#include <algorithm>
+#include <utility>
+
+#include "Win/Source/browser/thumbnail_handler_pc.h"
+#include "Win/Source/browser/viewer/icon_painter.h"
+#include "Win/Source/browser/viewer/icon_viewer.h"
+#include "Win/Source/framework/controls/dialog_items.h"
+#include "engine/pipeline/image_cache.h"
+#include "engine/rawfiles/capture_file/raw_image_file.h"
+
+namespace {
+
+// Between the viewer and what lies around it in its window.
+constexpr int kMargin = 3;
+// What the cells leave free of the window's width, without a scroll bar and for one.
+constexpr int kGridMargins = 15 + CIconGrid::kGap;
+constexpr int kScrollBarRoom = 23;
+// Beyond a cell that is scrolled into view.
+constexpr int kScrollMargin = CIconGrid::kGap * 3 / 2;
+constexpr int kLinesPerRow = 3;
+
+constexpr LPARAM kAscendingIcon = 308;
+constexpr LPARAM kDescendingIcon = 306;
+
+}  // namespace
+
+bool CIconViewer::UpdateLayout(bool force) {
+    if (!m_hWnd || !GetParent()) return false;
+    PlaceInWindow();
+    const int formerHeight = GetTotalSize().cy;
+    const bool gridChanged = ComputeGrid();
+    const CSize size = GetClientSizeWithoutBars();
+    if (std::exchange(m_LaidOutSize, size) == size && !gridChanged && !force) return false;
+    // One step of the wheel is one row, however long the list is.
+    SetScrollSizes(MM_TEXT, {0, m_Grid.GetTotalHeight()}, size, {0, m_Grid.GetRowPitch() / kLinesPerRow});
+    Invalidate();
+    return m_Grid.GetTotalHeight() != formerHeight;
+}
+
+void CIconViewer::PlaceInWindow() {
+    const CWnd& window = *GetParent();
+    int top = 5;
+    if (const CWnd* locationBox = GetWindowControl(Viewer::kLocationCombo)) {
+        CRect box = locationBox->GetWindowRect();
+        window.ScreenToClient(&box);
+        top = box.top - 1;
+    }
+    const CRect client = window.GetClientRect();
+    const int left = m_ReservedWidth + kMargin;
+    MoveWindow({left, top, std::max(client.right - kMargin, left), std::max(client.bottom - kMargin, top)});
+}
+
+bool CIconViewer::ComputeGrid() {
+    const int width = GetParent()->GetClientRect().right - m_ReservedWidth - kGridMargins;
+    CIconGrid grid(m_IconSize, GetIconCount(), width);
+    if (grid.GetTotalHeight() >= GetClientSizeWithoutBars().cy)
+        grid = CIconGrid(m_IconSize, GetIconCount(), width - kScrollBarRoom);
+    return std::exchange(m_Grid, grid) != grid;
+}
+
+std::int32_t CIconViewer::HitTest(CPoint point) const {
+    const std::int32_t index = m_Grid.HitTest(point);
+    return GetImage(index) ? index : kNoIcon;
+}
+
+CRect CIconViewer::GetViewRect() const {
+    return m_hWnd ? GetClientRect() + GetScrollPosition() : CRect();
+}
+
+std::int32_t CIconViewer::CountVisibleIcons(bool stopAtFirst) const {
+    if (m_ReadingInProgress > 0 || GetIconCount() == 0) return 0;
+    const auto count = static_cast<std::int32_t>(m_Grid.GetCellsMeeting(GetViewRect()).size());
+    return stopAtFirst ? std::min(count, 1) : count;
+}
+
+// --- Redrawing ---
+
+void CIconViewer::InvalidateIcon(std::int32_t index, bool drawNow) {
+    const CRect view = GetViewRect();
+    const CRect cell = (GetIconRect(index) & view) - view.TopLeft();
+    if (cell.IsRectEmpty()) return;
+    InvalidateRect(&cell);
+    if (drawNow) UpdateWindow();
+}
+
+void CIconViewer::InvalidateSelectedIcons() {
+    for (const std::int32_t index : m_Grid.GetCellsMeeting(GetViewRect())) {
+        if (IsIconSelected(index)) InvalidateIcon(index);
+    }
+}
+
+void CIconViewer::InvalidateCurrentIcon() {
+    InvalidateIcon(GetCurrentIconIndex());
+}
+
+// --- Scrolling ---
+
+// A cell that is wider than the viewer cannot be brought any further into view.
+bool CIconViewer::IsWhollyInView(std::int32_t index) const {
+    const CRect cell = GetIconRect(index);
+    const CRect view = GetViewRect();
+    return cell.top >= view.top && cell.bottom <= view.bottom;
+}
+
+void CIconViewer::ScrollToTop(int top) {
+    if (m_hWnd) ScrollToPosition({0, top});
+}
+
+void CIconViewer::ScrollCellIntoView(std::int32_t index) {
+    if (index == kNoIcon) return;
+    UpdateLayout(false);
+    if (IsWhollyInView(index)) return;
+    const CRect cell = GetIconRect(index);
+    const CRect view = GetViewRect();
+    ScrollToTop(cell.top < view.top ? cell.top - kScrollMargin : cell.bottom - view.Height() + kScrollMargin);
+}
+
+std::int32_t CIconViewer::ScrollToFile(const CFileSpec& file) {
+    const std::int32_t index = FindFileIndex(file);
+    InvalidateIcon(index);
+    ScrollCellIntoView(index);
+    return index;
+}
+
+bool CIconViewer::MakeFileVisible(const CFileSpec& file, bool scroll) {
+    const std::int32_t index = FindFileIndex(file);
+    if (index == kNoIcon) return false;
+    if (scroll) UpdateLayout(true);
+    const bool wasInView = IsWhollyInView(index);
+    if (scroll) ScrollCellIntoView(index);
+    return wasInView;
+}
+
+void CIconViewer::ShowStartFile() {
+    if (!std::exchange(m_bShowStartFile, false) || m_CurrentFile.IsEqual(m_StartFile))
+        return InvalidateCurrentIcon();
+    const std::int32_t index = FindFileIndex(m_StartFile);
+    if (index != kNoIcon && !IsWhollyInView(index)) ScrollToTop(GetIconRect(index).top - CIconGrid::kGap);
+}
+
+// --- View settings ---
+
+void CIconViewer::SetIconSize(IconSize size) {
+    if (size >= IconSize::kSmall && size <= IconSize::kLarge) m_IconSize = size;
+    DlgItemSetCurSel(GetParent(), Viewer::kSizeCombo, static_cast<int>(m_IconSize));
+    UpdateIconCache();
+}
+
+void CIconViewer::UpdateIconCache() {
+    if (!gThumbnailCache || IsImageBankShown()) return;
+    const int edge = CIconPainter::GetWantedEdge(m_IconSize);
+    gThumbnailCache->SetThumbnailSize(edge, edge);
+}
+
+void CIconViewer::SetSortType(IconSortType type) {
+    using enum IconSortType;
+    m_SortType = type >= kDateAscending && type <= kNameDescending ? type : kDateAscending;
+    const bool byName = m_SortType == kNameAscending || m_SortType == kNameDescending;
+    const bool descending = m_SortType == kDateDescending || m_SortType == kNameDescending;
+    if (CWnd* window = GetParent()) {
+        DlgItemSetCurSel(window, Viewer::kSortCombo, byName ? 1 : 0);
+        window->SendMessage(Viewer::kMessageSortChanged, reinterpret_cast<WPARAM>(this),
+                            descending ? kDescendingIcon : kAscendingIcon);
+    }
+    if (!m_pThumbnailHandler) return;
+    m_pThumbnailHandler->SetApprovedFirst(IsApprovalSortChecked());
+    m_pThumbnailHandler->SetSortKey(byName ? SortKey::kName : SortKey::kDate);
+    m_pThumbnailHandler->SetSortDescending(descending);
+}
+
+bool CIconViewer::IsApprovalSortChecked() const {
+    return DlgItemGetCheck(GetParent(), Viewer::kApprovalSortCheck);
+}
+
+bool CIconViewer::SortIcons() {
+    if (!m_pThumbnailHandler) return false;
+    m_pThumbnailHandler->SetApprovedFirst(IsApprovalSortChecked());
+    if (!m_pThumbnailHandler->SortList()) return false;
+    UpdateLayout(true);
+    return true;
+}
+
+void CIconViewer::SetShowCropMask(bool show, bool force) {
+    if (std::exchange(m_bShowCropMask, show) == show && !force) return;
+    Invalidate(false);
+    UpdateWindow();
+}
+
+CString CIconViewer::GetNewImageName() const {
+    return DlgItemGetWindowText(GetParent(), Viewer::kNewImageNameEdit);
+}
+
+void CIconViewer::SetNewImageName(const CString& name) {
+    DlgItemSetWindowText(GetParent(), Viewer::kNewImageNameEdit, name);
+}

@@ -1,0 +1,258 @@
+// The selection, and the mouse and keys that change it.
+
+#include <algorithm>
+
+#include "Win/Cross/Source/windows/window_helpers.h"
+#include "Win/Source/browser/thumbnail_handler_pc.h"
+#include "Win/Source/browser/viewer/icon_fetcher.h"
+#include "Win/Source/browser/viewer/icon_viewer.h"
+#include "Win/Source/framework/controls/dialog_items.h"
+#include "engine/foundation/application_services.h"
+#include "engine/foundation/scoped_value.h"
+#include "platform/window/menus/bc_menu.h"
+#include "platform/window/printing.h"
+
+namespace {
+
+constexpr std::int32_t kFolderMenu = 363;
+constexpr std::int32_t kBankMenu = 364;
+
+void ShowCursor() {
+    // With Alt the window shows what it knows of the image under the mouse.
+    SetCursor(LoadCursor(IsAltKeyDown() ? IDC_HELP : IDC_ARROW));
+}
+
+}  // namespace
+
+bool CIconViewer::SelectIcon(bool select, std::int32_t index) {
+    const bool wasSelected = IsIconSelected(index);
+    if (GetImage(index)) m_pThumbnailHandler->SetSelected(index, select);
+    return wasSelected;
+}
+
+void CIconViewer::SelectAndRedraw(std::int32_t index, bool selected) {
+    if (SelectIcon(selected, index) != selected) InvalidateIcon(index);
+}
+
+bool CIconViewer::IsIconSelected(std::int32_t index) const {
+    return m_pThumbnailHandler && m_pThumbnailHandler->IsSelected(index);
+}
+
+std::int32_t CIconViewer::CountSelected() const {
+    return m_pThumbnailHandler ? m_pThumbnailHandler->CountSelected() : 0;
+}
+
+bool CIconViewer::DeselectAll(bool stopAtFirst, bool clear) {
+    const std::int32_t first = m_pThumbnailHandler ? m_pThumbnailHandler->GetFirstSelectedIndex() : kNoIcon;
+    if (first == kNoIcon) return false;
+    if (clear) stopAtFirst ? SelectAndRedraw(first, false) : SetAllSelected(false);
+    return true;
+}
+
+void CIconViewer::SelectAll() {
+    SetAllSelected(true);
+    UpdateWindowButtons();
+}
+
+void CIconViewer::SetAllSelected(bool selected) {
+    for (const std::int32_t index : m_Grid.GetCellsMeeting(GetViewRect()))
+        SelectAndRedraw(index, selected);
+    if (m_pThumbnailHandler) m_pThumbnailHandler->SetSelected(CThumbnailHandler::kAllImages, selected);
+}
+
+// Exactly these.
+void CIconViewer::SelectRange(std::int32_t first, std::int32_t last) {
+    for (std::int32_t index = 0; index < GetIconCount(); ++index)
+        SelectAndRedraw(index, index >= first && index <= last);
+}
+
+std::int32_t CIconViewer::SelectIconsInRect(const CRect& rect, bool live) {
+    const std::vector<std::int32_t> touched = m_Grid.GetCellsMeeting(rect);
+    const auto added = std::ranges::count_if(touched, [this](auto index) { return !IsIconSelected(index); });
+    for (std::int32_t index = 0; index < GetIconCount(); ++index)
+        SelectAndRedraw(index, std::ranges::binary_search(touched, index));
+    return live ? static_cast<std::int32_t>(added) : 0;
+}
+
+std::int32_t CIconViewer::CollectSelection() {
+    return m_pThumbnailHandler ? m_pThumbnailHandler->BuildWorkList(JobScope::kSelected) : 0;
+}
+
+CFileSpec CIconViewer::PopSelectedFile() {
+    return m_pThumbnailHandler ? m_pThumbnailHandler->PopWorkListFile() : CFileSpec();
+}
+
+bool CIconViewer::IsWholeBankMeant() const {
+    return IsLiveImageBank() && IsAltKeyDown() && IsShiftKeyDown();
+}
+
+void CIconViewer::UpdateWindowButtons() {
+    using namespace Viewer;
+    CWnd* window = GetParent();
+    const std::int32_t selected = CountSelected();
+    const bool hasIcons = GetIconCount() > 0;
+    for (const UINT id : {kPropertiesButton, kPrintButton, kApproveButton})
+        DlgItemEnable(window, id, selected > 0);
+    DlgItemEnable(window, kShowButton, selected == 1);
+    DlgItemEnable(window, kDeleteButton, selected > 0 || (hasIcons && IsWholeBankMeant()));
+    DlgItemEnable(window, kModifyButton, hasIcons);
+    DlgItemEnable(window, kSaveOrLoadButton, IsImageBankShown() ? hasIcons : selected > 0);
+    if (IsImageBankShown()) DlgItemEnable(window, kUpdateButton, true);
+}
+
+// --- The mouse ---
+
+bool CIconViewer::OnSetCursor(CWnd*, UINT, UINT) {
+    ShowCursor();
+    return true;
+}
+
+void CIconViewer::OnMouseMove(UINT flags, CPoint point) {
+    ShowCursor();
+    CScrollView::OnMouseMove(flags, point);
+}
+
+void CIconViewer::OnLButtonDown(UINT flags, CPoint point) {
+    const std::int32_t index = HitTest(point + GetScrollPosition());
+    if (index == kNoIcon) {
+        DeselectAll();
+        m_pFetcherTool->HandleLButtonDown(flags, point);
+        m_CurrentIndex = kNoIcon;
+    } else {
+        const CFileSpec file = GetIconFileSpec(index);
+        const bool selects = !(flags & MK_CONTROL) || !IsIconSelected(index);
+        SelectAndRedraw(index, selects);
+        if (selects && !m_bContextCommand && BeginDrag(index) != DROPEFFECT_NONE)
+            return UpdateWindowButtons();
+        // Messages ran while the button was down.
+        const bool hasMoved = GetIconFileSpec(index).GetFullPath() != file.GetFullPath();
+        FinishClick(hasMoved ? FindFileIndex(file) : index, flags);
+    }
+    UpdateWindowButtons();
+    SetFocus();
+}
+
+void CIconViewer::FinishClick(std::int32_t index, UINT flags) {
+    if (index == kNoIcon) return;
+    if (flags & MK_CONTROL) {
+        if (!IsIconSelected(index))
+            m_CurrentIndex = index;
+        else if (m_CurrentIndex == index)
+            m_CurrentIndex = kNoIcon;
+    } else if (flags & MK_SHIFT) {
+        if (index == m_CurrentIndex)
+            SetAllSelected(false);
+        else
+            SelectRange(std::min(index, m_CurrentIndex), std::max(index, m_CurrentIndex));
+    } else {
+        SelectRange(index, index);
+        m_CurrentIndex = index;
+    }
+}
+
+void CIconViewer::OnLButtonDblClk(UINT flags, CPoint point) {
+    OpenSelected();
+    CScrollView::OnLButtonDblClk(flags, point);
+}
+
+void CIconViewer::OnRButtonDown(UINT, CPoint point) {
+    const std::int32_t index = HitTest(point + GetScrollPosition());
+    if (index == kNoIcon) return;
+    if (!IsIconSelected(index)) SelectRange(index, index);
+    UpdateWindowButtons();
+
+    BCMenu menu;
+    if (!menu.LoadMenu(IsImageBankShown() ? kBankMenu : kFolderMenu)) return;
+    CMenu* popup = menu.GetSubMenu(0);
+    const CFileSpec file = GetIconFileSpec(index);
+    GetParent()->SendMessage(Viewer::kMessageUpdateContextMenu, reinterpret_cast<WPARAM>(popup), index);
+    ClientToScreen(&point);
+    RunContextCommand(popup->TrackPopupMenu(TPM_RETURNCMD | TPM_RIGHTBUTTON, point.x, point.y, this), file);
+}
+
+void CIconViewer::RunContextCommand(std::int32_t command, const CFileSpec& file) {
+    if (command <= 0 || IsAppQuitting()) return;
+    if (command == Viewer::kPrintSetup) {
+        ShowPrintSetup(this);
+        return;
+    }
+    // The command was meant for that file. While the menu was open it may have gone, or a new capture may
+    // have taken the selection from it.
+    const std::int32_t index = FindListedFile(file) ? FindFileIndex(file) : kNoIcon;
+    if (index == kNoIcon) return;
+    if (!IsIconSelected(index)) SelectRange(index, index);
+    UpdateWindowButtons();
+
+    if (command == Viewer::kPrintAll) m_PrintScope = PrintScope::kAll;
+    if (command == Viewer::kPrintSelected) m_PrintScope = PrintScope::kSelected;
+    const ScopedValue running(m_bContextCommand, true);
+    GetParent()->SendMessage(WM_RBUTTONDOWN, reinterpret_cast<WPARAM>(this), command);
+    m_OpenedFile = file;
+}
+
+// --- The keys ---
+
+void CIconViewer::OnKeyDown(UINT key, UINT repeatCount, UINT flags) {
+    using enum CIconGrid::Direction;
+    switch (key) {
+        case VK_RETURN:
+            return OpenSelected();
+        case VK_BACK:
+        case VK_DELETE:
+            if (DlgItemIsEnabled(GetParent(), Viewer::kDeleteButton)) DeleteSelected();
+            break;
+        case VK_PRIOR:
+        case VK_NEXT:
+            ScrollToTop(GetScrollPosition().y + (key == VK_NEXT ? 1 : -1) * m_Grid.GetRowPitch());
+            break;
+        case VK_HOME:
+        case VK_END:
+            MoveToEnd(key == VK_END);
+            break;
+        case VK_LEFT:
+        case VK_RIGHT:
+            MoveFocus(key == VK_LEFT ? kLeft : kRight);
+            break;
+        case VK_UP:
+        case VK_DOWN:
+            MoveFocus(key == VK_UP ? kUp : kDown);
+            break;
+        case 'A':
+            if (IsShiftKeyDown()) return;
+            if (IsControlKeyDown())
+                SelectAll();
+            else if (GetIconCount() > 0)
+                ApproveSelected();
+            break;
+        default:
+            return CScrollView::OnKeyDown(key, repeatCount, flags);
+    }
+    UpdateWindowButtons();
+    SetFocus();
+}
+
+void CIconViewer::MoveToEnd(bool last) {
+    if (GetIconCount() < 2) return;
+    if (!IsShiftKeyDown()) DeselectAll(true);
+    m_CurrentIndex = last ? GetIconCount() - 1 : 0;
+    SelectAndRedraw(m_CurrentIndex, true);
+    ScrollCellIntoView(m_CurrentIndex);
+}
+
+void CIconViewer::MoveFocus(CIconGrid::Direction direction) {
+    if (GetIconCount() < 2) return;
+    const std::int32_t start =
+        m_CurrentIndex >= 0 ? m_CurrentIndex : m_pThumbnailHandler->GetFirstSelectedIndex();
+    if (!GetImage(start)) {
+        m_CurrentIndex = 0;
+        return SelectAndRedraw(0, true);
+    }
+    const std::int32_t target = m_Grid.GetNeighbour(start, direction);
+    if (target == kNoIcon) return;
+    if (!IsShiftKeyDown())
+        SelectRange(target, target);
+    else if (target != start)
+        SelectAndRedraw(target, !IsIconSelected(target));
+    ScrollCellIntoView(target);
+    m_CurrentIndex = target;
+}

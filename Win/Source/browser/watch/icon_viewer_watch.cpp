@@ -1,0 +1,143 @@
+// How the viewer follows the changes in its folder. A notice tells what happened some time ago, so each
+// reaction looks at the disk first. None of them changes a file.
+
+#include <utility>
+
+#include "Win/Cross/Source/files/file_spec_pc.h"
+#include "Win/Cross/Source/files/path_functions.h"
+#include "Win/Source/browser/thumbnail_handler_pc.h"
+#include "Win/Source/browser/viewer/exact_file.h"
+#include "Win/Source/browser/viewer/icon_viewer.h"
+#include "Win/Source/browser/watch/scratchpad_directory_watch.h"
+#include "Win/Source/browser/window/writable_folder.h"
+#include "Win/Source/preview/preview_window.h"
+#include "Win/Source/shell/app.h"
+#include "engine/capture/flow/capture_flow.h"
+#include "engine/foundation/application_services.h"
+#include "engine/rawfiles/capture_file/raw_image_file.h"
+#include "platform/base/volume.h"
+
+namespace {
+
+using Action = CScratchpadDirectoryWatch::FileAction;
+
+// A watch would keep a card from being ejected.
+bool CanWatch(const CString& folder) {
+    if (folder.IsEmpty() || !FolderExists(folder)) return false;
+    const DriveType drive = GetDriveType(folder);
+    return (drive == DRIVE_FIXED || drive == DRIVE_REMOTE || drive == DRIVE_RAMDISK) &&
+           IsFolderWritable(folder) && !GetApp()->IsMediaVolume(folder);
+}
+
+}  // namespace
+
+void CIconViewer::RestartDirectoryWatch() {
+    StopDirectoryWatch();
+    if (GetParent() && !IsAppQuitting() && CanWatch(m_Location.GetFullPath()))
+        m_pDirectoryWatch->StartWatch();
+}
+
+void CIconViewer::StopDirectoryWatch() {
+    m_pDirectoryWatch->StopWatch();
+}
+
+bool CIconViewer::SetBusy(bool busy) {
+    const bool wasBusy = std::exchange(m_bBusy, busy);
+    if (!busy && std::exchange(m_bMissedChanges, false)) Refresh();
+    return wasBusy;
+}
+
+bool CIconViewer::AcceptsNotice() {
+    m_bMissedChanges |= m_bBusy;
+    return !m_bBusy && !IsAppQuitting() && GetCaptureFlow();
+}
+
+void CIconViewer::On_ExploreFileAdded(const CString& name) try {
+    if (!AcceptsNotice() || !FindExactFile(name)) return;
+    if (!IsFileComplete(name)) {
+        LogFolderWatch("On_FileAdded: " + name, " -> QUEUED UP");
+        return m_pDirectoryWatch->QueueFileAction({Action::Kind::kAdded, name, name});
+    }
+    LogFolderWatch("On_FileAdded: " + name);
+    const CFileSpec file = MakeFileSpec(name);
+    if (ReadFile(file, false)) return;
+    LogFolderWatch("On_FileAdded: " + name, " FAILED");
+    // It has taken the place of a picture.
+    if (FindListedFile(file)) DropEntry(file);
+} catch (const std::exception& failure) {
+    LogFolderWatch("On_FileAdded: " + name + ": " + failure.what(), " FAILED");
+}
+
+// Whatever the name stands for now is read anew, even when its date is the entry's.
+void CIconViewer::OnFileReplaced(const CString& name) {
+    if (CRawImageFile* image = FindListedFile(MakeFileSpec(name))) image->SetFileDate({});
+    On_ExploreFileAdded(name);
+}
+
+void CIconViewer::On_ExploreFileRemoved(const CString& name) {
+    if (!AcceptsNotice()) return;
+    LogFolderWatch("On_FileRemoved: " + name);
+    const CFileSpec file = MakeFileSpec(name);
+    if (!FindListedFile(file)) return LogFolderWatch("On_FileRemoved: " + name + " NOT FOUND");
+    // Some programs save by deleting and renaming.
+    if (FindExactFile(name)) return OnFileReplaced(name);
+    DropEntry(file);
+}
+
+// Out of the list and out of the preview.
+void CIconViewer::DropEntry(const CFileSpec& file) {
+    if (m_CurrentIndex == FindFileIndex(file)) m_CurrentIndex = kNoIcon;
+    FindListedFile(file)->InvalidateThumbnail();
+    if (CPreviewWindow* form = GetOwningForm())
+        form->RefreshAfterDelete(&file, false, true);
+    else
+        m_pThumbnailHandler->RemoveImage(file);
+    OnImagesRemoved();
+}
+
+void CIconViewer::On_ExploreFileModified(const CString& name) {
+    if (!AcceptsNotice()) return;
+    LogFolderWatch("On_FileModified: " + name, " -> RESTART DIRECTORY WATCH TIMER");
+    m_pDirectoryWatch->PostponeQueue();
+}
+
+void CIconViewer::On_ExploreFileNameChanged(const CString& oldName, const CString& newName) {
+    if (!AcceptsNotice()) return;
+    const CString notice = "On_FileNameChanged: strOldFileName: " + oldName + " strNewFileName: " + newName;
+    if (!FindExactFile(newName) || !IsFileComplete(newName)) {
+        LogFolderWatch(notice, " QUEUED UP");
+        return m_pDirectoryWatch->QueueFileAction({Action::Kind::kNameChanged, oldName, newName});
+    }
+    LogFolderWatch(notice);
+    const bool staysListed = EndsWithNoCase(newName, IsImageBankShown() ? ".dng" : ".qvx");
+    const CFileSpec oldFile = MakeFileSpec(oldName);
+    if (!FindListedFile(oldFile) || FindExactFile(oldName)) {
+        // The entry of the old name, if there is one, is that of another file by now.
+        On_ExploreFileRemoved(oldName);
+        if (staysListed) OnFileReplaced(newName);
+        return;
+    }
+    const CFileSpec newFile = MakeFileSpec(newName);
+    const bool isDamaged = EndsWithNoCase(newName, ".qvx_DAMAGED");
+    if (!isDamaged) RenameEntry(oldFile, newFile);
+    if (staysListed) return;
+    m_pThumbnailHandler->RemoveImage(isDamaged ? oldFile : newFile);
+    OnImagesRemoved();
+}
+
+void CIconViewer::RenameEntry(const CFileSpec& oldFile, const CFileSpec& newFile) {
+    if (FindListedFile(newFile)) DropEntry(newFile);
+    CRawImageFile& image = *FindListedFile(oldFile);
+    image.InvalidateThumbnail();
+    image.SetFileSpec(newFile);
+    image.InvalidateThumbnail();
+    m_pThumbnailHandler->RenameInfoWindow(oldFile, newFile);
+    if (CPreviewWindow* form = GetOwningForm(); form && GetCaptureFlow()->IsCurrentImage(oldFile)) {
+        GetCaptureFlow()->ExchangeCurrentImageSpec(newFile);
+        form->SendMessage(kMessageFileRenamed);
+    }
+    SortIcons();
+    Invalidate();
+    // A read that began before would not find the entry under its new name.
+    if (IsReadingFolder()) Refresh();
+}
