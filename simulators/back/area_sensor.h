@@ -14,8 +14,12 @@ struct SensorModel {
     int left = 0;
     int top = 0;
     SensorOptics optics;
+    // As the back reports it: 2 and 3 in old backs, 4 and 6 in bank backs, 7 in the edition back.
+    int variant = 2;
     // The back has removed all flaws but the noise.
     bool isCorrected = false;
+    // The first sample of every row is a test pattern.
+    bool marksRows = false;
 };
 
 struct SensorDefect {
@@ -34,8 +38,10 @@ struct Shot {
     std::uint32_t milliseconds = 0;
     SensorShift shift{};
     std::uint32_t noiseSeed = 0;
-    // When set, it gives the rows in the sensor's place.
+    // When set, it gives the rows of a whole readout of that size in the sensor's place.
     std::function<void(int row, std::span<std::uint16_t> samples)> replacement{};
+    int replacementWidth = 0;
+    int replacementHeight = 0;
 };
 
 class CAreaSensor {

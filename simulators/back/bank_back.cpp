@@ -40,14 +40,16 @@ constexpr int kFirstLiveLine = 34;
 SensorModel GetSensorModelFor(const BackSetup& setup) {
     const int height = setup.largeSensor ? 5440 : 4080;
     return {
-        .width = 4134,
-        .height = height + 32,
+        .width = 4138,
+        .height = setup.largeSensor ? 5491 : 4130,
         .left = 37,
         .top = 28,
         .optics = {4080,
                    height,
                    {1, 1, 1},
-                   {1.5428f, -0.4985f, -0.0443f, -0.1854f, 1.3648f, -0.1794f, -0.1203f, -0.5303f, 1.6506f}}};
+                   {1.5428f, -0.4985f, -0.0443f, -0.1854f, 1.3648f, -0.1794f, -0.1203f, -0.5303f, 1.6506f}},
+        .variant = setup.largeSensor ? 6 : 4,
+        .marksRows = setup.firmware == 0 || setup.firmware >= 135};
 }
 
 }  // namespace
@@ -57,6 +59,8 @@ CSimulatedBankBack::CSimulatedBankBack(const BackSetup& setup)
                           100) {
     AddPages();
     FillDisk(setup.stored);
+    for (std::size_t slot = 0; slot < m_writtenRecords.size(); ++slot)
+        m_disk[slot].isDeleted = !setup.isCalibrated;
     Announce(kRebooted);
 }
 
@@ -73,6 +77,7 @@ void CSimulatedBankBack::OnPowerUp() {
     m_isLive = false;
     m_liveFrameAt.reset();
     GetPage(kCapturePage)[8] = 0;
+    UseStoredAdcCodes();
     Announce(kRebooted);
 }
 
@@ -194,7 +199,10 @@ void CSimulatedBankBack::TellBody(const std::string& line) {
     unsigned index = 0, value = 0;
     if (std::sscanf(line.c_str(), "t%1u=%5u", &index, &value) == 2 && index < Body().timings.size())
         Body().timings[index] = static_cast<std::uint16_t>(value);
-    const std::string reply = line.substr(0, 1) + (line.starts_with('v') ? " V1.3-0\r\n" : "\r\n");
+    const std::string said = line.starts_with('v')   ? " V1.3-0"
+                             : line.starts_with('b') ? std::to_string(Body().number)
+                                                     : "";
+    const std::string reply = line.substr(0, 1) + said + "\r\n";
     m_bodyReply.assign(reply.begin(), reply.end());
 }
 

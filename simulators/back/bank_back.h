@@ -72,6 +72,7 @@ private:
 
     void AddPages();
     void AddEepromPage();
+    void UseStoredAdcCodes();
     void RefreshMemoryPage(Bytes& page) const;
     void RefreshBodyPage(Bytes& page);
     void TakeBodyPage(Bytes& page);

@@ -56,6 +56,7 @@ void CSimulatedBankBack::AddPages() {
     AddPage(kSelectionPage, 12, 1);
     AddPage(kRelayPage, 48, 1);
     AddEepromPage();
+    UseStoredAdcCodes();
     ShowBodyOnDisplay();
 }
 
@@ -73,18 +74,22 @@ void CSimulatedBankBack::AddEepromPage() {
     PutText(page, 95, "SIMU");
     std::ranges::copy(Bytes{2005 & 0xFF, 2005 >> 8, 3, 14, 2}, page.begin() + 99);
     PutLittleEndian(page, 104, 4, 77123);
-    page[108] = isLarge ? 6 : 4;
-    PutLittleEndian(page, 109, 2, 4138);
-    PutLittleEndian(page, 111, 2, isLarge ? 5491 : 4130);
+    PutLittleEndian(page, 108, 1, GetSensorModel().variant);
+    PutLittleEndian(page, 109, 2, GetSensorModel().width);
+    PutLittleEndian(page, 111, 2, GetSensorModel().height);
     PutLittleEndian(page, 113, 2, 17);
     PutLittleEndian(page, 115, 2, 27);
     for (const std::size_t grey : {119, 121, 123})
         PutLittleEndian(page, grey, 2, 10000);
 }
 
+void CSimulatedBankBack::UseStoredAdcCodes() {
+    std::copy_n(&GetPage(kEepromPage)[113], 4, &GetPage(kCapturePage)[26]);
+}
+
 AdcCodes CSimulatedBankBack::GetAdcCodes() {
-    const Bytes& page = GetPage(kEepromPage);
-    return {GetLittleEndian(page, 113, 2), GetLittleEndian(page, 115, 2)};
+    const Bytes& page = GetPage(kCapturePage);
+    return {GetLittleEndian(page, 26, 2), GetLittleEndian(page, 28, 2)};
 }
 
 void CSimulatedBankBack::RefreshPage(std::uint8_t code, Bytes& page) {

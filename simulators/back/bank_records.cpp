@@ -51,7 +51,7 @@ void PutExposure(Bytes& header, const ImageFacts& facts, const SensorModel& mode
     constexpr int degrees = 29;
     constexpr std::uint8_t highByteFirst = 4;
     header[100] = facts.body.code;
-    header[101] = model.optics.height > model.optics.width ? 6 : 4;
+    PutLittleEndian(header, 101, 1, model.variant);
     PutLittleEndian(header, 102, 2, 256 * degrees);
     PutLittleEndian(header, 104, 2, 256 * degrees);
     header[106] = static_cast<std::uint8_t>(ToApertureValue(facts.body.aperture));

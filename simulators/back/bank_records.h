@@ -43,5 +43,5 @@ constexpr int ToSensorRow(int row) {
     return row < 6 ? row + 12 : row + 22;
 }
 constexpr int ToSensorColumn(int column) {
-    return column < 4083 ? column + 34 : column + 40;
+    return column < 4083 ? column + 34 : column + 44;
 }

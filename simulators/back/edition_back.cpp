@@ -3,6 +3,7 @@
 #include <cmath>
 #include <cstdio>
 
+#include "simulators/back/edition_correction.h"
 #include "simulators/back/edition_file.h"
 
 namespace {
@@ -12,8 +13,9 @@ constexpr SensorOptics kOptics = {
     2592,
     {1, 1, 1},
     {0.9045f, 0.3795f, -0.2839f, -0.1478f, 1.3659f, -0.2181f, 0.0062f, -0.3998f, 1.3935f}};
-constexpr SensorModel kCorrectedFrame = {kOptics.width, kOptics.height, 0, 0, kOptics, true};
-constexpr SensorModel kWholeReadout = {4012, 2684, 60, 44, kOptics};
+constexpr SensorModel kCorrectedFrame = {kOptics.width, kOptics.height, 0, 0, kOptics, 7, true};
+constexpr SensorModel kWholeReadout = {4012,    2684, CEditionCorrection::kLeft, CEditionCorrection::kTop,
+                                       kOptics, 7};
 
 constexpr std::uint8_t kCardPage = 0x2B;
 enum DataKind : std::uint8_t {
@@ -143,6 +145,9 @@ void CSimulatedEditionBack::RefreshPage(std::uint8_t code, Bytes& page) {
 void CSimulatedEditionBack::OnPageWritten(std::uint8_t code, Bytes& page) {
     if (code == kBodyPage) Body().code = page[17];
     if (code == kStatusPage) SetClock(page);
+    // The first timing, the delay, has no place in the page.
+    for (std::size_t i = 1; code == kCapturePage && i < Body().timings.size(); ++i)
+        Body().timings[i] = static_cast<std::uint16_t>(GetLittleEndian(page, 26 + 4 * i, 4));
 }
 
 // --- Shots ---
@@ -178,24 +183,40 @@ void CSimulatedEditionBack::OnShutterPressed() {
     Announce(kExposedAtCamera | kImageInMemory);
 }
 
+// The back's own sensor comes with a perfect calibration; one that replaces it has to do with the written
+// one.
+CDataStream::RowMaker CSimulatedEditionBack::MakeCorrectedRows(const Shot& shot, int width,
+                                                               int height) const {
+    return [shot, correction = CEditionCorrection(m_calibration, width, height),
+            readout = std::vector<std::uint16_t>(shot.replacementWidth)](
+               int row, std::span<std::uint16_t> samples) mutable {
+        shot.replacement(CEditionCorrection::kTop + row, readout);
+        correction.CorrectRow(readout, row, samples);
+    };
+}
+
 // A corrected image comes after its preview; the whole readout has none.
 void CSimulatedEditionBack::Expose(std::uint32_t milliseconds, bool corrected) {
     const Shot shot = TakeShot(milliseconds);
-    const SensorModel& frame = corrected ? kCorrectedFrame : kWholeReadout;
+    int width = shot.replacement ? shot.replacementWidth : kWholeReadout.width;
+    int height = shot.replacement ? shot.replacementHeight : kWholeReadout.height;
     if (corrected) {
+        width -= CEditionCorrection::kOtherColumns;
+        height -= CEditionCorrection::kOtherRows;
         Bytes preview = MakePreview(*shot.image, shot.exposure);
         preview.resize(kPreviewBytes);
-        m_transfer = ReadOut(shot, std::move(preview));
+        m_transfer = shot.replacement ? CDataStream(std::move(preview), width, height,
+                                                    MakeCorrectedRows(shot, width, height))
+                                      : ReadOut(shot, std::move(preview));
     } else {
-        m_transfer.emplace(Bytes(), frame.width, frame.height,
-                           [this, shot](int row, std::span<std::uint16_t> samples) {
-                               m_uncorrectedSensor.ReadRow(shot, row, samples);
-                           });
+        m_transfer.emplace(Bytes(), width, height, [this, shot](int row, std::span<std::uint16_t> samples) {
+            m_uncorrectedSensor.ReadRow(shot, row, samples);
+        });
     }
     Bytes& page = GetPage(kCapturePage);
-    PutLittleEndian(page, 6, 2, frame.width);
-    PutLittleEndian(page, 8, 2, frame.height);
-    PutLittleEndian(page, 10, 4, 2 * frame.width * frame.height);
+    PutLittleEndian(page, 6, 2, width);
+    PutLittleEndian(page, 8, 2, height);
+    PutLittleEndian(page, 10, 4, 2 * width * height);
     PutLittleEndian(page, 18, 2, corrected ? kPreviewWidth : 0);
     PutLittleEndian(page, 20, 2, corrected ? kPreviewHeight : 0);
 }

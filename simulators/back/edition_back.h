@@ -15,6 +15,7 @@ public:
     std::vector<std::string> GetFileNames() const;
     // What the host has written as its calibration.
     Bytes GetWrittenCalibration() const;
+    const SensorModel& GetReadoutModel() const override { return m_uncorrectedSensor.GetModel(); }
 
 protected:
     std::array<std::uint8_t, 96> GetInquiry() const override;
@@ -38,6 +39,7 @@ private:
     void AddPages();
     void WriteCalibration(Exchange& exchange);
     void Expose(std::uint32_t milliseconds, bool corrected);
+    CDataStream::RowMaker MakeCorrectedRows(const Shot& shot, int width, int height) const;
     CDataStream MakeFileTable() const;
     CDataStream OpenFile(std::size_t index);
 

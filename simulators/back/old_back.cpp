@@ -5,7 +5,7 @@
 
 namespace {
 
-constexpr SensorModel kSensor = {
+constexpr SensorModel kSmallSensor = {
     .width = 3120,
     .height = 2060,
     .left = 24,
@@ -14,6 +14,13 @@ constexpr SensorModel kSensor = {
                2048,
                {1.2011f, 1.1f, 1.4461f},
                {1.6405f, -0.9672f, 0.3262f, -0.3644f, 1.8143f, -0.4504f, -0.0015f, -0.7549f, 1.7559f}}};
+constexpr SensorModel kLargeSensor = {
+    .width = 4090,
+    .height = 4090,
+    .left = 3,
+    .top = 6,
+    .optics = {4080, 4080, kSmallSensor.optics.hostGains, kSmallSensor.optics.hostMatrix},
+    .variant = 3};
 
 constexpr std::uint8_t kTestUnitReady = 0x00;
 constexpr std::uint8_t kRead = 0x08;
@@ -62,7 +69,8 @@ enum Sequence : std::uint8_t { kFourShots = 4, kSixteenShots = 8, kLiveVideo = 1
 constexpr std::uint8_t kHardware = 3;
 constexpr std::uint32_t kSensorUnitVersion = 4600;
 constexpr std::uint32_t kLastPlainFirmware = 6102;
-constexpr std::uint8_t kDegrees = 27;
+constexpr int kDegrees = 27;
+constexpr std::uint64_t kFlashMilliseconds = 700;
 // Both count in third stops.
 constexpr int kNarrowestAperture = 24;
 constexpr int kFastestShutter = 45;
@@ -91,7 +99,8 @@ Bytes MakeFileHeader(std::string_view tag, std::size_t recordCount, std::size_t 
 }  // namespace
 
 CSimulatedOldBack::CSimulatedOldBack(const BackSetup& setup)
-    : CSimulatedBack(setup, kSensor, 6417, 6110, 108) {}
+    : CSimulatedBack(setup, setup.largeSensor ? kLargeSensor : kSmallSensor, 6417, 6110, 108),
+      m_isCalibrated(setup.isCalibrated) {}
 
 std::array<std::uint8_t, 96> CSimulatedOldBack::GetInquiry() const {
     return MakeInquiry(3, "Brantvek", "Vardelle 6190CPU", std::to_string(GetFirmware()));
@@ -123,6 +132,7 @@ void CSimulatedOldBack::Answer(Exchange& exchange) {
 void CSimulatedOldBack::AnswerRead(Exchange& exchange, std::uint16_t command, std::size_t length) {
     const auto send = [&](const Bytes& answer) { exchange.Send(answer, length); };
     const std::uint64_t now = exchange.GetMilliseconds();
+    const auto degrees = static_cast<std::uint8_t>(GetTemperature(kDegrees));
     switch (command) {
         case kStatus:
             return send(GetStatus(now));
@@ -141,9 +151,9 @@ void CSimulatedOldBack::AnswerRead(Exchange& exchange, std::uint16_t command, st
         case kBodyRecord:
             return send(GetBodyRecord());
         case kTemperatures:
-            return send({0, kDegrees, 0, kDegrees});
+            return send({0, degrees, 0, degrees});
         case kFineTemperatures:
-            return send({kDegrees, 0x40, kDegrees, 0x80});
+            return send({degrees, 0x40, degrees, 0x80});
         case kExpose:
             exchange.ExpectNoData();
             return Expose(now);
@@ -209,9 +219,11 @@ void CSimulatedOldBack::AnswerWrite(Exchange& exchange, std::uint16_t command,
             return SetUpLiveVideo(data);
         case kSelectFile:
             expect(4);
+            Require(exchange.GetMilliseconds() >= m_state.flashedAt, kSenseWrongSequence);
             m_state.sendsDefectList = data[0] & 1;
             return;
         case kBeginWrite:
+            Require(exchange.GetMilliseconds() >= m_state.flashedAt, kSenseWrongSequence);
             m_state.written.clear();
             return expect(0);
         case kWrittenData:
@@ -221,6 +233,7 @@ void CSimulatedOldBack::AnswerWrite(Exchange& exchange, std::uint16_t command,
             expect(4);
             m_state.written.resize(data[0] >> 4 << 24 | GetBigEndian(data, 1, 3));
             m_flashedFiles[data[0] & 1] = std::exchange(m_state.written, {});
+            m_state.flashedAt = exchange.GetMilliseconds() + kFlashMilliseconds;
             return;
         case kSeekImage:
             expect(4);
@@ -242,6 +255,11 @@ void CSimulatedOldBack::AnswerWrite(Exchange& exchange, std::uint16_t command,
 // Byte 3 says that the last shot is over, byte 4 counts the images that wait, and byte 5 is the shot's stage.
 Bytes CSimulatedOldBack::GetStatus(std::uint64_t now) const {
     const std::uint8_t state = m_state.isRebooted ? 0x10 : 0;
+    if (now < m_state.flashedAt) {
+        constexpr std::uint8_t working = 3;
+        const std::uint64_t percent = 100 - 100 * (m_state.flashedAt - now) / kFlashMilliseconds;
+        return {static_cast<std::uint8_t>(state | working), 0, static_cast<std::uint8_t>(percent), 0, 0, 0};
+    }
     if (now < m_state.readyAt) return {state, 0, 0, 0, 0, 0};
     const bool hasImage = m_state.image || m_state.sequence == kLiveVideo;
     return {state, 0, 0, 1, hasImage, 4};
@@ -255,11 +273,11 @@ Bytes CSimulatedOldBack::GetInformation() const {
     // Mounted upright; version of the calibration; the smaller sensor; level word.
     PutLittleEndian(block, 88, 2, 2);
     PutLittleEndian(block, 104, 2, 3);
-    PutLittleEndian(block, 108, 2, 1);
-    PutLittleEndian(block, 114, 2, 64);
-    // Both calibration files are there.
-    PutLittleEndian(block, 122, 2, 1);
-    PutLittleEndian(block, 124, 2, 1);
+    PutLittleEndian(block, 108, 2, GetSensorModel().variant == kSmallSensor.variant);
+    PutLittleEndian(block, 114, 2, kStoredCodes.gain);
+    // Which calibration files are there.
+    PutLittleEndian(block, 122, 2, m_isCalibrated || !m_flashedFiles[0].empty());
+    PutLittleEndian(block, 124, 2, m_isCalibrated || !m_flashedFiles[1].empty());
     return block;
 }
 
@@ -316,6 +334,7 @@ void CSimulatedOldBack::SendVerifiedBlock(std::span<std::uint8_t> block) {
 
 CDataStream CSimulatedOldBack::OpenFile(bool isDefectList) {
     if (!m_flashedFiles[isDefectList].empty()) return CDataStream(m_flashedFiles[isDefectList]);
+    if (!m_isCalibrated) return {};
     return isDefectList ? MakeDefectListFile() : MakeGainMapFile();
 }
 
@@ -323,8 +342,8 @@ CDataStream CSimulatedOldBack::MakeGainMapFile() {
     const auto makeRow = [this](int row, std::span<std::uint16_t> gains) {
         GetSensor().GetGains(row, false, gains);
     };
-    return CDataStream(MakeFileHeader("CCDFILE", 0, 2 * kSensor.width * kSensor.height), kSensor.width,
-                       kSensor.height, makeRow);
+    return CDataStream(MakeFileHeader("CCDFILE", 0, 2 * GetSensorModel().width * GetSensorModel().height),
+                       GetSensorModel().width, GetSensorModel().height, makeRow);
 }
 
 CDataStream CSimulatedOldBack::MakeDefectListFile() const {
@@ -345,6 +364,11 @@ CDataStream CSimulatedOldBack::MakeDefectListFile() const {
 
 void CSimulatedOldBack::SetUpLiveVideo(std::span<const std::uint8_t> data) {
     const auto word = [&](std::size_t offset) { return static_cast<int>(GetLittleEndian(data, offset, 2)); };
+    // Without a window it only sets the converter.
+    if (word(7) == 0 && word(9) == 0) {
+        m_state.codes = {GetLittleEndian(data, 17, 2), GetLittleEndian(data, 15, 2)};
+        return;
+    }
     const LiveWindow window = {.binning = data[2] & 0x80 ? data[2] & 0x3F : 1,
                                .top = word(3),
                                .left = word(5),
@@ -352,8 +376,8 @@ void CSimulatedOldBack::SetUpLiveVideo(std::span<const std::uint8_t> data) {
                                .columns = word(9) - word(5),
                                .gain = std::ldexp(1 + static_cast<float>(word(15)) * 9 / 1024, data[14] & 7),
                                .milliseconds = static_cast<std::uint32_t>(std::max(word(20), 1))};
-    Require(window.binning > 0 && window.rows > 0 && window.rows <= kSensor.height && window.columns > 0 &&
-                window.columns <= kSensor.width,
+    Require(window.binning > 0 && window.rows > 0 && window.rows <= GetSensorModel().height &&
+                window.columns > 0 && window.columns <= GetSensorModel().width,
             kSenseInvalidParameter);
     m_state.live = window;
 }
@@ -362,7 +386,7 @@ void CSimulatedOldBack::SetUpLiveVideo(std::span<const std::uint8_t> data) {
 // A window further down is reached by a fast flush, which leaves none.
 Bytes CSimulatedOldBack::MakeLiveFrame() {
     const LiveWindow& live = m_state.live;
-    const int clocks = 3 * live.columns + (live.binning > 1 ? 6 : 3) * kSensor.width;
+    const int clocks = 3 * live.columns + (live.binning > 1 ? 6 : 3) * GetSensorModel().width;
     const float lineMicroseconds = static_cast<float>(10 * live.binning + clocks / 32);
     const bool isFlushed = live.top > 10 && live.binning == 1;
     const float smear = isFlushed ? 0 : lineMicroseconds / (1000.0f * static_cast<float>(live.milliseconds));
@@ -374,15 +398,15 @@ Bytes CSimulatedOldBack::MakeLiveFrame() {
 
     const Shot shot = TakeLiveShot(live.milliseconds);
     const float scale = live.gain / 1024;
-    std::vector<std::uint16_t> samples(kSensor.width);
+    std::vector<std::uint16_t> samples(GetSensorModel().width);
     std::vector<float> above(live.columns);
     Bytes frame;
     for (int row = 0; row < live.rows; ++row) {
-        GetSensor().ReadRow(shot, pick(live.top, row, kSensor.height), samples);
+        GetSensor().ReadRow(shot, pick(live.top, row, GetSensorModel().height), samples);
         // The amplifier is clamped to the masked pixels.
         const int black = samples.back();
         for (int column = 0; column < live.columns; ++column) {
-            const int sample = std::max(samples[pick(live.left, column, kSensor.width)] - black, 0);
+            const int sample = std::max(samples[pick(live.left, column, GetSensorModel().width)] - black, 0);
             const float level = scale * static_cast<float>(sample);
             frame.push_back(static_cast<std::uint8_t>(std::min(level + smear * above[column], 255.0f)));
             above[column] += level;

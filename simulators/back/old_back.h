@@ -1,5 +1,5 @@
-// A back of the oldest family ("Skarnvold 6190") with 6 million pixels: numbered commands, a gain map and a
-// defect list in its memory, and 8-bit live video. It keeps one image.
+// A back of the oldest family ("Skarnvold 6190") with 6 or 16 million pixels: numbered commands, a gain map
+// and a defect list in its memory, and 8-bit live video. It keeps one image.
 #pragma once
 
 #include "simulators/back/simulated_back.h"
@@ -17,8 +17,11 @@ protected:
     std::array<std::uint8_t, 96> GetInquiry() const override;
     void OnPowerUp() override;
     void OnShutterPressed() override;
+    AdcCodes GetAdcCodes() override { return m_state.codes; }
 
 private:
+    static constexpr AdcCodes kStoredCodes{.offset = 0, .gain = 64};
+
     struct LiveWindow {
         int binning = 1;
         int top = 0;
@@ -39,6 +42,8 @@ private:
         std::optional<CDataStream> transfer{};
         bool sendsDefectList = false;
         Bytes written{};
+        std::uint64_t flashedAt = 0;
+        AdcCodes codes = kStoredCodes;
         LiveWindow live{};
     };
 
@@ -59,6 +64,7 @@ private:
     Bytes MakeLiveFrame();
 
     State m_state;
+    bool m_isCalibrated;
     // The gain map and the defect list; empty while they are the factory's.
     std::array<Bytes, 2> m_flashedFiles;
     int m_blocksUntilDamage = -1;

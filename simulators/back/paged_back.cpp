@@ -103,7 +103,7 @@ Bytes& CSimulatedPagedBack::AddIdentityPage(std::size_t length, std::uint16_t co
 
 void CSimulatedPagedBack::RefreshStatus(Bytes& page) {
     constexpr std::uint8_t bankReady = 1, batteryFull = 100;
-    constexpr int degrees = 29;
+    const int degrees = GetTemperature(29);
     page[4] = bankReady;
     PutLittleEndian(page, 6, 2, std::exchange(m_events, 0));
     PutDate(page, kDateOffset);

@@ -11,6 +11,7 @@ constexpr SensorShift kLargeSixteenShots[] = {{3, 1},  {1, 1},  {3, -1}, {1, -1}
                                               {2, -1}, {0, -1}, {3, 0},  {1, 0},  {3, -2}, {1, -2},
                                               {2, 0},  {0, 0},  {2, -2}, {0, -2}};
 constexpr int kLargeSensorPixels = 18'000'000;
+constexpr std::uint16_t kRowMark = 0xAA55;
 
 }  // namespace
 
@@ -62,6 +63,16 @@ int CSimulatedBack::GetExposureCount() const {
 void CSimulatedBack::SetShotFilter(ShotFilter filter) {
     const auto lock = Lock();
     m_filter = std::move(filter);
+}
+
+void CSimulatedBack::SetTemperature(int degrees) {
+    const auto lock = Lock();
+    m_temperature = degrees;
+}
+
+void CSimulatedBack::SetBodyNumber(int number) {
+    const auto lock = Lock();
+    m_body.number = number;
 }
 
 Shot CSimulatedBack::Filter(Shot shot) {
@@ -118,6 +129,8 @@ SensorShift CSimulatedBack::GetShift(int shotCount, int index) const {
 CDataStream CSimulatedBack::ReadOut(const Shot& shot, Bytes head, CDataStream::Order order) {
     const auto readRow = [this, shot](int row, std::span<std::uint16_t> samples) {
         m_sensor.ReadRow(shot, row, samples);
+        if (GetSensorModel().marksRows) samples[0] = kRowMark;
     };
-    return CDataStream(std::move(head), GetSensorModel().width, GetSensorModel().height, readRow, order);
+    return CDataStream(std::move(head), shot.replacement ? shot.replacementWidth : GetSensorModel().width,
+                       shot.replacement ? shot.replacementHeight : GetSensorModel().height, readRow, order);
 }

@@ -18,8 +18,10 @@ struct BackSetup {
     // 0 takes the family's usual one.
     std::uint32_t serial = 0;
     std::uint32_t firmware = 0;
-    // Bank backs only: 22 million pixels in place of 16.
+    // 22 million pixels in place of 16 for a bank back, 16 in place of 6 for an old one.
     bool largeSensor = false;
+    // Else it comes from the assembly line, and holds no calibration until the host writes one.
+    bool isCalibrated = true;
     std::vector<StoredPicture> stored = {{"Lake", 0}, {"Turned", 90}, {"Series", 0, 4}};
     std::shared_ptr<const CScene> scene = GetDrawnScene();
 };
@@ -31,6 +33,8 @@ struct SimulatedBody {
     std::uint32_t aperture = 56;
     // Of a digital body, or of the lamps of a light box in its place.
     std::array<std::uint16_t, 5> timings{};
+    // What such a body calls itself.
+    int number = 0;
 };
 
 struct AdcCodes {
@@ -55,6 +59,8 @@ public:
 
     std::uint32_t GetSerial() const { return m_serial; }
     const SensorModel& GetSensorModel() const { return m_sensor.GetModel(); }
+    // Of all that the back can read out, before it corrects anything.
+    virtual const SensorModel& GetReadoutModel() const { return GetSensorModel(); }
     const std::vector<SensorDefect>& GetDefects() const { return m_sensor.GetDefects(); }
     SimulatedBody GetBody() const;
     // With the shutter open.
@@ -62,6 +68,8 @@ public:
     // Sees each shot when it is taken, dark ones too, and may change anything in it.
     using ShotFilter = std::function<void(Shot& shot, const SimulatedBody& body, AdcCodes codes)>;
     void SetShotFilter(ShotFilter filter);
+    void SetTemperature(int degrees);
+    void SetBodyNumber(int number);
 
 protected:
     CSimulatedBack(const BackSetup& setup, const SensorModel& model, std::uint32_t usualSerial,
@@ -72,6 +80,7 @@ protected:
 
     std::uint32_t GetFirmware() const { return m_firmware; }
     int GetRotation() const { return m_rotation; }
+    int GetTemperature(int usual) const { return m_temperature.value_or(usual); }
     CAreaSensor& GetSensor() { return m_sensor; }
     SimulatedBody& Body() { return m_body; }
 
@@ -104,6 +113,7 @@ private:
     SimulatedBody m_body;
     int m_rotation = 0;
     float m_light = 1;
+    std::optional<int> m_temperature;
     std::shared_ptr<COpticalImage> m_image;
     std::uint32_t m_readouts = 0;
     int m_exposures = 0;

@@ -177,8 +177,8 @@ std::vector<std::uint8_t> CBackPixelCorrection::WriteBlackRows() const {
 }
 
 std::vector<std::int32_t> CBackPixelCorrection::MeasureRowBlackLevels() const {
-    // The masked columns, counted from the left margin.
-    constexpr std::int32_t firstMasked = 3901;
+    // The masked columns, counted from the left margin; a test's narrow readout ends with them too.
+    const std::int32_t firstMasked = std::min(3901, m_blackFrame.stride - m_header.leftMargin - 47);
     constexpr std::int32_t maskedCount = 18;
     std::vector<std::int32_t> levels(m_header.height);
     if (m_header.blackRows == 0) return levels;

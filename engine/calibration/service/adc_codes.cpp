@@ -40,6 +40,15 @@ bool WriteCodes(CCameraBackProtocol& back, const AdcRegisters& codes, Field gain
     return true;
 }
 
+// The live-video setup is the one command of an old back that carries the codes. It goes without a window.
+bool WriteOldCodes(CCameraBackProtocol& back, const AdcRegisters& codes) {
+    enum Place : std::size_t { kGain = 15, kOffset = 17 };
+    std::array<std::uint8_t, 32> block{2, 0, 2};
+    WriteLittleEndian(block, kGain, 2, codes.gain);
+    WriteLittleEndian(block, kOffset, 2, codes.offset);
+    return back.SendNumberedCommand(kOldLiveVideoSetup, block) == BackResult::kOK;
+}
+
 }  // namespace
 
 CCameraBackParams CCameraBackParams::Of(const CCameraBackProtocol& back) {
@@ -88,8 +97,7 @@ bool WriteAdcGainOffset(CCameraBackProtocol& back, const AdcRegisters& codes) {
     if (back.GetBackType() == BackType::kEdition)
         return WriteCodes<CModePageMarloEEPROM>(back, codes, CModePageMarloEEPROM::kADCGain,
                                                 CModePageMarloEEPROM::kADCOffset);
-    const CCameraBackParams stored = CCameraBackParams::Of(back);
-    return codes == stored.codes || codes == stored.EncodeGainOffset(stored.DecodeGainOffset());
+    return WriteOldCodes(back, codes);
 }
 
 double OffsetToLevel(const CCameraBackParams& params, double gain) {

@@ -31,7 +31,7 @@ struct CCameraBackParams {
     AdcRegisters codes;
 };
 
-// An old back has no command for it, and only accepts the codes that it has.
+// They hold until the back restarts; only the edition back stores them.
 bool WriteAdcGainOffset(CCameraBackProtocol& back, const AdcRegisters& codes);
 // The offset that keeps an old back's black level at another gain.
 double OffsetToLevel(const CCameraBackParams& params, double gain);

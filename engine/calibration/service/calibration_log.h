@@ -26,6 +26,11 @@ public:
         for (const auto number : numbers)
             LogDouble(number, --left == 0 && endOfLine);
     }
+    template <class Numbers>
+    void LogRow(std::string_view label, const Numbers& numbers) {
+        LogValue(label);
+        LogNumbers(numbers, true);
+    }
     void LogEmptyCells(int count) {
         while (count-- > 0)
             LogValue("");

@@ -9,6 +9,7 @@
 enum LightColour { kWhiteLight, kRedLight, kGreenLight, kBlueLight };
 using RoundLevels = std::array<LightLevels, 4>;
 
+// Of the lamps; these two leave the start delay out.
 float GetLongest(const LightSetting& light);
 LightSetting operator*(LightSetting light, double factor);
 
@@ -42,6 +43,7 @@ struct CalibrationSettings {
     bool m_bAdjustADC = true;
     // Takes every frame twice, and fails when the two differ.
     bool m_bDoubleShot = false;
+    // Else the shots that bring their own light take whatever the light box was last set to.
     bool m_bLightBoxControl = true;
     LightModel m_LightModel;
     int m_nCellWidth = 64;

@@ -6,19 +6,17 @@
 #include "engine/rawprocessing/raw_processor.h"
 #include "engine/rawprocessing/records/color_calibration.h"
 
-CCameraCalibration::CCameraCalibration(CCamera& camera, CCalibrationHost& host,
-                                       std::optional<CCDLayout> layout)
+CCameraCalibration::CCameraCalibration(CCamera& camera, CCalibrationHost& host)
     : m_camera(camera),
       m_host(host),
-      m_layout(layout ? std::move(*layout) : CCDLayout::Of(camera)),
+      m_layout(CCDLayout::Of(camera)),
       m_rig(camera, host),
       m_files(host, ""),
       m_defects(m_layout.width, m_layout.height, host),
       m_blockMap(m_layout.active) {
     camera.WaitForPreparation();
     CRawProcessor* processor = camera.GetRawProcessor();
-    m_bOwnsPlanes = !Is(BackType::kOld) || !processor || processor->GetWidth() != m_layout.width ||
-                    processor->GetHeight() != m_layout.height;
+    m_bOwnsPlanes = !Is(BackType::kOld);
     const auto planeOf = [&](RawPlane plane) {
         return m_bOwnsPlanes ? AllocatePlane()
                              : SensorPlane{processor->GetPlaneRow(plane, 0), m_layout.width, m_layout.height};
@@ -26,7 +24,7 @@ CCameraCalibration::CCameraCalibration(CCamera& camera, CCalibrationHost& host,
     m_shot = planeOf(RawPlane::kRaw);
     m_dark = planeOf(RawPlane::kDark);
     m_flat = planeOf(RawPlane::kGain);
-    if (m_bOwnsPlanes) std::ranges::fill(m_flat.All(), kUnityGain);
+    if (m_bOwnsPlanes) ResetFlat();
 
     if (!Is(BackType::kOld)) m_settings.m_LightAdjust = {0, 50, 150, 140, 120, 0};
     m_nIntegrationTime = m_settings.ComputeIntegrationTime();
@@ -62,6 +60,43 @@ void CCameraCalibration::ResetSummary() {
 
 SensorPlane CCameraCalibration::AllocatePlane() {
     return {m_planeMemory.emplace_back(m_layout.SampleCount()).data(), m_layout.width, m_layout.height};
+}
+
+void CCameraCalibration::ResetFlat() {
+    std::ranges::fill(m_flat.All(), kUnityGain);
+}
+
+void CCameraCalibration::ClearProcessorDark() {
+    std::ranges::fill(m_dark.All(), 0);
+}
+
+void CCameraCalibration::CopyProcessorDark() {
+    m_shot.CopyFrom(m_dark);
+}
+
+// An old back's flat plane is the processor's already. The others hold the image, not the whole readout.
+void CCameraCalibration::LoadFlatFromProcessor() {
+    if (!m_bOwnsPlanes) return;
+    ResetFlat();
+    const std::vector<int> rows = m_layout.GetImageRows();
+    const std::vector<int> columns = m_layout.GetImageColumns();
+    const std::span<const std::uint16_t> gains = m_camera.GetRawProcessor()->GetGainPlane();
+    if (Is(BackType::kEdition) || gains.size() != rows.size() * columns.size()) return;
+    auto gain = gains.begin();
+    for (const int y : rows) {
+        for (const int x : columns)
+            m_flat.At(x, y) = *gain++;
+    }
+}
+
+void CCameraCalibration::InstallFlatGains() {
+    std::ranges::transform(m_flat.All(), m_shot.samples, [](std::uint16_t gain) {
+        return static_cast<std::uint16_t>(gain == 0 ? 0 : std::min((1 << 30) / gain, 0xFFFF));
+    });
+}
+
+std::string CCameraCalibration::FindCcdFileOnType3() const {
+    return Is(BackType::kBank) ? m_files.FindCcdFile(true) : "";
 }
 
 DefectAnalysis CCameraCalibration::Analyse(const SensorPlane& image, const CalibrationStep& step) {

@@ -1,7 +1,7 @@
 // The factory's calibration of a back on the light box. No command starts it: a service front end makes one
-// for the connected camera and calls PrepareBack, RunCalibration, ContinueCalibration for each further round,
-// FinishCalibration and WriteToBack, all on one thread. Its functions are spread over the files of `run`.
-// Those that return bool return false after a failure or a cancel.
+// for the connected camera and polls PrepareBack, then calls RunCalibration, ContinueCalibration for each
+// further round, FinishCalibration and WriteToBack, all on one thread. Its functions are spread over the
+// files of `run` and `series`. Those that return bool return false after a failure or a cancel.
 #pragma once
 
 #include <memory>
@@ -12,6 +12,7 @@
 #include "engine/calibration/service/files/write_back.h"
 #include "engine/calibration/service/measuring/block_map.h"
 #include "engine/calibration/service/measuring/charge_transfer.h"
+#include "engine/calibration/service/series/patch_series_record.h"
 
 class CBackPixelCorrection;
 class CCellGrid;
@@ -20,11 +21,13 @@ class CY58_ColorCalibration;
 enum class CalibrationShot {
     // The image that the back makes of its readout.
     kImage = -16,
+    kPlainReadout = -15,
     kCteArea = -10,
     kHorizontalClockArea = -9,
     kVerticalClockArea = -8,
     // The current light and integration time, like those above.
     kCurrentLight = -7,
+    // With the white setting.
     kLinearity2 = -6,
     kFastBlack = -5,
     kLinearity = -4,
@@ -44,8 +47,8 @@ enum class CalibrationFailure { kNone = 0, kDefects = 1, kChargeTransferOrBalanc
 
 class CCameraCalibration {
 public:
-    // Camera and host are not owned. Without a layout it is that of the connected back.
-    CCameraCalibration(CCamera& camera, CCalibrationHost& host, std::optional<CCDLayout> layout = {});
+    // Camera and host are not owned. The camera's raw processor must be set up for the connected back.
+    CCameraCalibration(CCamera& camera, CCalibrationHost& host);
     ~CCameraCalibration();
     CCameraCalibration(const CCameraCalibration&) = delete;
     CCameraCalibration& operator=(const CCameraCalibration&) = delete;
@@ -60,6 +63,8 @@ public:
     SensorPlane GetShotImage() const { return m_shot; }
     SensorPlane GetDarkImage() const { return m_dark; }
     SensorPlane GetFlatImage() const { return m_flat; }
+    // Null until the light box has been calibrated.
+    const CLightGrid* GetLightGrid() const { return m_lightGrid ? &*m_lightGrid : nullptr; }
     const RoundLevels& GetLightLevels() const { return m_LightLevel; }
     bool AreLevelsInRange() const { return m_bLevelsInRange; }
     // The rounds that were accepted.
@@ -86,6 +91,22 @@ public:
     bool LoadStoredResults(std::string_view backName);
     // Judges the frames of an edition back that has its calibration.
     bool TestCalibration(const CalibrationStep& step);
+
+    // Gives the light and the round of every frame that the host has stored.
+    void VisitSeriesFrames(const std::function<void(LightColour, int)>& visit) const;
+    // Empty when there is none, and for other backs than bank backs.
+    std::string FindCcdFileOnType3() const;
+
+    // --- The planes (camera_calibration.cpp) ---
+
+    void ResetFlat();
+    // Takes the gains with which the camera captures.
+    void LoadFlatFromProcessor();
+    void ClearProcessorDark();
+    // These two fill the shot plane: with the dark plane, and with the reciprocals of the gains, where the 0
+    // of a defect stays.
+    void CopyProcessorDark();
+    void InstallFlatGains();
 
     // --- Shots (shots.cpp) ---
 
@@ -114,6 +135,45 @@ public:
     bool ShootRgbRound(const CalibrationStep& step);
     double MeasureNoise(SensorArea area) const;
 
+    // --- Measurements beside the run; the series write tables into the data log (series/) ---
+
+    struct Timing {
+        int bytesPerSecond = 0;
+        FlashTiming flash;
+    };
+    // As RecordTiming has measured it.
+    struct RecordedTiming {
+        int m_nDataRate = 0;
+        std::array<std::int16_t, 2> m_nTimingMs{};
+    };
+    // These three return null on failure.
+    std::optional<Timing> MeasureTiming(const CalibrationStep& step);
+    std::optional<int> MeasureFastBlackLevel();
+    std::optional<int> MeasureDarkLevel(const CalibrationStep& step);
+    bool RecordTiming(const CalibrationStep& step);
+    const std::optional<RecordedTiming>& GetRecordedTiming() const { return m_timing; }
+    bool ShootBlankFrame(const CalibrationStep& step);
+    bool ShootBlackWithoutLightBox(const CalibrationStep& step);
+    bool MeasureColourLevels(LightColour colour, const CalibrationStep& step);
+
+    // Of one lamp, counted from 0, or of all four for a negative one. The converter's gain stays raised.
+    bool MeasureLinearity(int channel, const CalibrationStep& step, const CCameraBackParams& params);
+    // These three shoot a frame again until it continues the line, so only a cancel ends them on a sensor
+    // that is not linear.
+    bool MeasureLinearity2(const CalibrationStep& step, const SensorRect& region);
+    bool MeasureLinearity3(const CalibrationStep& step, const SensorRect& region);
+    bool MeasureLinearityCte(const CalibrationStep& step);
+    bool MeasureShading(const CalibrationStep& step);
+
+    // It needs the parameters or the record; the other may be null.
+    bool ShootWhiteSeries(const CalibrationStep& step, const CCameraBackParams* params, int count,
+                          PatchSeriesRecord* record);
+    // Always returns false. The record, which may be null, tells how far it got.
+    bool ShootLongDarkSeries(const CalibrationStep& step, const CCameraBackParams& params,
+                             PatchSeriesRecord* record);
+    bool ShootLongDarkSeriesWithAdc(const CalibrationStep& step, const CCameraBackParams& params,
+                                    PatchSeriesRecord& record);
+
 private:
     // White, red, green and blue; a colour without samples takes no part.
     using CleanImages = std::array<SensorPlane, 4>;
@@ -127,20 +187,25 @@ private:
     DefectAnalysis Analyse(const SensorPlane& image, const CalibrationStep& step = {});
     bool SummarizeDefects();
 
+    SensorPlane GetFrameOf(CalibrationShot kind) const;
     void CorrectShot();
     bool DoubleShotMatches(std::span<const std::uint16_t> first) const;
 
     struct Plan;
+    void BeginRun(std::string_view backName, const CCameraBackParams& params);
     Plan MakePlan();
     bool LogSetup(const Plan& plan);
     bool AdjustAdc(const Plan& plan, CCameraBackParams& params, const CalibrationStep& step);
     bool DetectBlemishes(const CalibrationStep& step);
     bool CalibrateLightBox(const CalibrationStep& step);
+    bool MakeLightBoxFlat(const Plan& plan, CalibrationStep& rest);
     bool LevelLamps(const Plan& plan, CalibrationStep& rest);
     bool SaveBlackReference(const CalibrationStep& step);
     bool MakeBlackReference(const Plan& plan, CalibrationStep& rest);
     bool DetectBlemishesInColours(const Plan& plan, CalibrationStep& rest);
+    bool MakeCurves(const Plan& plan, CalibrationStep& rest);
     void InstallStoredCurves();
+    bool ShootFirstRound(const CalibrationStep& step);
 
     struct OffsetSearch;
     bool MeasureBlackLevel(int integrationTime, const CalibrationStep& step);
@@ -151,7 +216,7 @@ private:
     bool IsAdcSettingValid() const;
     bool MeasureLight(LightColour colour, const CalibrationStep& step);
 
-    bool ShootBlemishPass(CalibrationStep rest, int share);
+    bool ShootBlemishPass(CalibrationStep& rest, int share);
     void MarkRetryColumnsAgain();
     int FindColumnRuns();
 
@@ -169,13 +234,15 @@ private:
 
     bool ShootRoundFrame(LightColour colour, const CalibrationStep& step, PhaseMeans& means);
     bool StoreRoundFrame(LightColour colour, const std::array<double, 4>& drift);
+    std::array<double, 4> MeasureDrift(PhaseMeans means);
+    bool ShootRoundLight(LightColour colour, const CalibrationStep& step, std::array<double, 4>& drift);
     bool AreRoundLevelsGood() const;
     CCellGrid GetCellGrid() const;
 
     bool MeasureCteShot(const CalibrationStep& step, double lightFactor);
     bool IsTooNoisy();
     bool AssembleCleanImages(const CleanImages& images, const CalibrationStep& step);
-    bool CleanUpImages(const CleanImages& images, CalibrationStep rest);
+    bool CleanUpImages(const CleanImages& images, CalibrationStep& rest);
     bool ComputeGains(const CalibrationStep& step);
     void CheckSensor(const CleanImages& images);
     bool WriteColorCalibration();
@@ -183,10 +250,28 @@ private:
     bool WriteGainRecord(bool scramble);
 
     // For the edition back (edition_back.cpp).
-    void SetEditionSensorParameters(const EdgeMeasurements& edges, const Diffusion& mean);
+    void SetEditionSensorParameters(const EdgeMeasurements& edges, const std::vector<Diffusion>& columns);
     bool ShootEditionLongBlack(const CalibrationStep& step);
     bool WriteSensorCorrectionFile();
     void CorrectStoredReadouts();
+
+    struct LightRamp;
+    bool ShootLinearityPair(int number, const LightSetting& light, const CalibrationStep& step);
+    bool FitLinearityTime(const CalibrationStep& step, const SensorRect& region);
+    bool ShootLightRamp(const LightRamp& ramp, const CalibrationStep& step);
+    bool ShootProportionalRamp(const LightSetting& light, double fraction, const SensorRect& region,
+                               bool logsLoss, const CalibrationStep& step);
+    bool ShootShadingLevel(int level, const LightSetting& light, const CalibrationStep& step);
+
+    bool ShootSteadyWhite(int level, int share, CalibrationStep& rest);
+    struct DarkPair;
+    bool ShootDarkPair(DarkPair& pair, const char* title, const CalibrationStep& step);
+    void LogDarkGrid(DarkPair& pair, PatchSeriesRecord& record);
+    void UseAdcOfRecord(const CCameraBackParams& params, const PatchSeriesRecord& record);
+    std::optional<int> CentreZeroFrame(const CCameraBackParams& params, PatchSeriesRecord& record,
+                                       const CalibrationStep& step);
+    bool ShootAdjustedDarkPairs(const CCameraBackParams& params, PatchSeriesRecord& record,
+                                const CalibrationStep& step);
 
     CCamera& m_camera;
     CCalibrationHost& m_host;
@@ -218,6 +303,10 @@ private:
     RoundLevels m_LightLevel{};
     RoundLevels m_RefLightLevel{};
     PhaseMeans m_RefPhaseMeans{};
+    // The contrast of the block map's colour planes.
+    double m_fBlockParam = 32;
+    std::optional<CLightGrid> m_lightGrid;
+    std::optional<RecordedTiming> m_timing;
     bool m_bLevelsInRange = true;
     std::string m_szMessage;
     CalibrationFailure m_nFailureCode = CalibrationFailure::kNone;

@@ -17,12 +17,14 @@ std::vector<int> Concatenate(const std::vector<CCDLayout::Segment>& segments) {
     return places;
 }
 
-void DefineAreas(CCDLayout& layout, CCDLayout::Segment darkRows, CCDLayout::Segment darkColumns) {
+void DefineAreas(CCDLayout& layout, const SensorRect& lit, CCDLayout::Segment darkRows,
+                 CCDLayout::Segment darkColumns) {
     const SensorRect& active = layout.active;
     const int middle = active.top + active.Height() / 4 * 2;
     layout.areas = {{SensorArea::kDarkRows, active.Rows(darkRows.first, darkRows.end)},
-                    {SensorArea::kHorizontalOverscan, active.Columns(active.right, layout.width)},
-                    {SensorArea::kVerticalOverscan, active.Rows(active.bottom, layout.height)},
+                    {SensorArea::kCrosstalk, lit},
+                    {SensorArea::kHorizontalOverscan, active.Columns(lit.right, layout.width)},
+                    {SensorArea::kVerticalOverscan, active.Rows(lit.bottom, layout.height)},
                     {SensorArea::kNear, active.Rows(active.top, middle)},
                     {SensorArea::kAway, active.Rows(middle, active.bottom)},
                     {SensorArea::kDarkColumns, active.Columns(darkColumns.first, darkColumns.end)}};
@@ -58,7 +60,7 @@ CCDLayout CCDLayout::OfBankBack(int activeWidth, int activeHeight) {
         Plain(active.right + 21, active.bottom + (activeHeight > activeWidth ? 23 : 22), active);
     layout.rowSegments = {{10, 16}, {active.top, active.bottom + 4}};
     layout.columnSegments = {{24, 27}, {active.left, active.right}, {active.right + 10, active.right + 17}};
-    DefineAreas(layout, layout.rowSegments.front(), layout.columnSegments.back());
+    DefineAreas(layout, active, layout.rowSegments.front(), layout.columnSegments.back());
     return layout;
 }
 
@@ -68,7 +70,7 @@ CCDLayout CCDLayout::OfEditionBack(int activeWidth, int activeHeight) {
     layout.rowSegments = {{active.top - 4, active.bottom + 4}};
     layout.columnSegments = {{active.left - 4, active.right + 4}};
     layout.pixelPitch = 0.0068;
-    DefineAreas(layout, {6, 22}, {active.right + 25, active.right + 44});
+    DefineAreas(layout, active.Inset(-4, -4), {6, 22}, {active.right + 25, active.right + 44});
     return layout;
 }
 

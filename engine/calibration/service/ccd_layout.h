@@ -12,6 +12,7 @@ class CCamera;
 enum class SensorArea {
     kDarkRows = 0,
     kDiffusion = 2,
+    // All that gets light.
     kCrosstalk = 5,
     kHorizontalOverscan = 6,
     kVerticalOverscan = 7,

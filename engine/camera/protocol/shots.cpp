@@ -116,6 +116,9 @@ BackResult CCameraBackProtocol::WriteEditionShotSettings(BackShot kind) {
                                : kind == BackShot::kEditionSpecial ? page.kModeFlag | 1
                                                                    : 1;
     page.RequestShot(mode, std::max(m_exposureTime, kShortestIntegration) + (waitsForBody ? 500 : 0));
+    // The page has no place for the first timing, the delay.
+    for (std::size_t i = 1; waitsForBody && i < m_digitalBody.timings.size(); ++i)
+        page.Set(page.kBodyTimings, m_digitalBody.timings[i], i - 1);
     const BackResult result = WriteModePage(page);
     return result == BackResult::kOK ? ArmEditionBack() : result;
 }

@@ -57,7 +57,7 @@ public:
     void FindExtraColumns() {
         const SensorRect region = WithoutPattern(m_image, m_active);
         const int lowest = std::max(region.bottom - kWindowRows, region.top);
-        for (int x = region.left + 3; x < region.right - 2; ++x) {
+        for (int x = region.left + 3; x < std::min(region.right - 1, m_image.width - 2); ++x) {
             const Excess atBottom = MeasureExcess(x, lowest);
             if (!atBottom.IsOver(1.018) || (HasBadNeighbour(x) && atBottom.own < 1.027 * atBottom.level))
                 continue;

@@ -68,17 +68,18 @@ public:
         constexpr int bandRows = 50;
         const SensorRect region = isLowLight ? Area(SensorArea::kAway) : m_active;
         const int limit = m_analysis.ToCounts(volts);
-        for (int top = region.top; top + bandRows <= region.bottom; top += bandRows) {
-            CompareColumnsByPhase(region.Rows(top, top + bandRows), 16, [&](int x, int, int own, int level) {
-                if (std::abs(own - level) <= limit) return;
-                m_analysis.LogDefect(StringPrintf("%s Col in %s(%d) (v=%d a=%d d=%d)",
-                                                  own > level ? "Bright" : "Dark", light, x, own, level,
-                                                  limit));
-                MarkColumn(x, ColumnDefect::kOther,
-                           !isLowLight   ? kOtherColumns
-                           : own > level ? kLoliteBrightColumns
-                                         : kLoliteDarkColumns);
-            });
+        const auto compare = [&](int x, int, int own, int level) {
+            if (std::abs(own - level) <= limit) return;
+            m_analysis.LogDefect(StringPrintf("%s Col in %s(%d) (v=%d a=%d d=%d)",
+                                              own > level ? "Bright" : "Dark", light, x, own, level, limit));
+            MarkColumn(x, ColumnDefect::kOther,
+                       !isLowLight   ? kOtherColumns
+                       : own > level ? kLoliteBrightColumns
+                                     : kLoliteDarkColumns);
+        };
+        for (int phase = 0; phase < 4; ++phase) {
+            for (int top = region.top; top + bandRows <= region.bottom; top += bandRows)
+                CompareColumns(region.Rows(top, top + bandRows), phase, 16, compare);
         }
     }
 
@@ -144,7 +145,7 @@ private:
 
     void FindColumnsInLight(const SensorRect& region, const char* name) {
         const int black = MeanOf(RegionPhases(m_image, m_darkColumns.Rows(region.top, region.bottom)));
-        CompareColumnsByPhase(region, 20, [&](int x, int phase, int own, int level) {
+        const auto compare = [&](int x, int phase, int own, int level) {
             own -= black;
             level -= black;
             const bool isBright = own > 1.015 * level;
@@ -156,7 +157,9 @@ private:
             } else {
                 MarkColumn(x, ColumnDefect::kOther, isBright ? kBrightColumns : kDarkColumns);
             }
-        });
+        };
+        for (int phase = 0; phase < 4; ++phase)
+            CompareColumns(region, phase, 20, compare);
     }
 
     void FindPixelsInLight() {
@@ -175,14 +178,11 @@ private:
     }
 
     template <class Compare>
-    void CompareColumnsByPhase(const SensorRect& region, int window, const Compare& compare) {
-        ColumnValues means;
-        for (int phase = 0; phase < 4; ++phase) {
-            if (phase % 2 == 0) means = AverageColumns(m_image, region, phase / 2, true);
-            for (int x = FirstOfParity(region.left, phase & 1); x < region.right; x += 2) {
-                if (!m_defects.HasColumnState(x))
-                    compare(x, phase, static_cast<int>(means[x]), NeighbourLevel(means, region, x, window));
-            }
+    void CompareColumns(const SensorRect& region, int phase, int window, const Compare& compare) {
+        const ColumnValues means = AverageColumns(m_image, region, phase / 2, true);
+        for (int x = FirstOfParity(region.left, phase & 1); x < region.right; x += 2) {
+            if (!m_defects.HasColumnState(x))
+                compare(x, phase, static_cast<int>(means[x]), NeighbourLevel(means, region, x, window));
         }
     }
 

@@ -1,6 +1,7 @@
 #include "engine/calibration/service/files/write_back.h"
 
 #include <cstring>
+#include <numeric>
 
 #include "engine/calibration/service/files/calibration_files.h"
 #include "engine/calibration/service/files/curve_tables.h"
@@ -75,6 +76,7 @@ public:
             });
     }
 
+    // Only the sums of the bytes are compared: a back may hold its words in another order than it got them.
     BackResult VerifyRecord(const FileBytes& record, MemoryKind kind, FileBytes& copy, Share share) {
         copy.assign(record.size(), 0);
         const BackResult result =
@@ -83,23 +85,29 @@ public:
                 return m_back.ReadMemory(offset > 0, kind, block) == BackResult::kOK ? BackResult::kOK
                                                                                      : BackResult::kFailed;
             });
-        return result == BackResult::kOK && copy != record ? BackResult::kFailed : result;
+        const auto sumOf = [](const FileBytes& bytes) {
+            return std::reduce(bytes.begin(), bytes.end(), std::uint64_t{0}, std::plus<std::uint64_t>{});
+        };
+        return result == BackResult::kOK && sumOf(copy) != sumOf(record) ? BackResult::kFailed : result;
     }
 
     // --- Old backs ---
 
+    BackResult SendBlocks(std::span<std::uint8_t> data, bool beginsArea, Share share) {
+        return ForEachBlock(data, std::min<std::size_t>(kOldBlock, m_back.GetMaxTransferSize()), share,
+                            [&](std::span<std::uint8_t> block, std::size_t offset) {
+                                return SendBlock(block, beginsArea && offset == 0);
+                            });
+    }
+
     // The back keeps what it had until all is sent.
     BackResult WriteArea(FileBytes& area, BackFile file, Share share) {
         if (area.size() < kBackFileHeaderSize) return BackResult::kFailed;
-        const auto send = [&](std::span<std::uint8_t> block, bool first) {
-            return m_back.Finish(m_back.WriteFirmwareBlock(block, first), kBackTimeOut);
-        };
-        BackResult result = send(std::span(area).first(kBackFileHeaderSize), true);
-        if (result != BackResult::kOK) return result;
-        result =
-            ForEachBlock(std::span(area).subspan(kBackFileHeaderSize),
-                         std::min<std::size_t>(kOldBlock, m_back.GetMaxTransferSize()), share.Before(1, 5),
-                         [&](std::span<std::uint8_t> block, std::size_t) { return send(block, false); });
+        // The gain map's header goes alone.
+        const std::size_t head = file == BackFile::kGainMap ? kBackFileHeaderSize : 0;
+        BackResult result = head > 0 ? SendBlock(std::span(area).first(head), true) : BackResult::kOK;
+        if (result == BackResult::kOK)
+            result = SendBlocks(std::span(area).subspan(head), head == 0, share.Before(1, 5));
         if (result != BackResult::kOK) return result;
         // The gain map is never left half written.
         return WaitForFlash(m_back.FlashArea(static_cast<std::uint32_t>(area.size()), file),
@@ -123,6 +131,10 @@ public:
     }
 
 private:
+    BackResult SendBlock(std::span<std::uint8_t> block, bool first) {
+        return m_back.Finish(m_back.WriteFirmwareBlock(block, first), kBackTimeOut);
+    }
+
     template <class Move>
     BackResult ForEachBlock(std::span<std::uint8_t> data, std::size_t blockSize, Share share,
                             const Move& move) {
@@ -164,6 +176,7 @@ struct Item {
     const char* name;
     MemoryKind kind;
     BackFile area;
+    bool isDamaged = false;
 };
 
 Item MakeGainItem(const CCameraBackProtocol& back, const CCalibrationHost& host, const CBackFiles& files,
@@ -198,6 +211,7 @@ Item MakeCurvesItem(BackType type, const CCalibrationHost& host, const CBackFile
     if (type == BackType::kBank) return item;
 
     const std::optional<CCDCalibrationBlock> curves = UnpackCurvesFile(item.bytes);
+    item.isDamaged = !curves && !item.bytes.empty();
     item.bytes = host.ReadFile(files.GetPixName()).value_or(FileBytes());
     item.writeTitle = item.bytes.empty() ? "Writing Curves data to back" : "Writing Pix data to back";
     if (!curves) return item;
@@ -205,6 +219,14 @@ Item MakeCurvesItem(BackType type, const CCalibrationHost& host, const CBackFile
     if (item.bytes.empty()) item.bytes.assign(noDefects.begin(), noDefects.end());
     std::ranges::copy(PackCurvesFile(*curves, true), std::back_inserter(item.bytes));
     return item;
+}
+
+bool WriteCurves(CCamera& camera, CCalibrationHost& host, const std::string& name,
+                 const CCDCalibrationBlock& tables) {
+    FileBytes file = PackCurvesFile(tables, name.empty());
+    if (!name.empty()) return host.WriteFile(name, {file});
+    CProgress unseen;
+    return CWriteBack(camera, unseen).SendBlocks(file, false, {}) == BackResult::kOK;
 }
 
 }  // namespace
@@ -217,6 +239,7 @@ BackResult WriteToBack(CCamera& camera, CCalibrationHost& host, const CBackFiles
     const bool verify = options.verify && type != BackType::kEdition;
     std::array items{MakeGainItem(*camera.GetProtocol(), host, files, options),
                      MakeCurvesItem(type, host, files, options)};
+    if (items[1].isDamaged) return BackResult::kFailed;
     const std::size_t gainBytes = items[0].bytes.size();
     const std::size_t total = gainBytes + items[1].bytes.size();
     const auto forBoth = [&](Share share, const auto& move) {
@@ -238,7 +261,9 @@ BackResult WriteToBack(CCamera& camera, CCalibrationHost& host, const CBackFiles
         if (isOld) return transfer.VerifyArea(item.bytes, item.area, share);
         FileBytes copy;
         const BackResult result = transfer.VerifyRecord(item.bytes, item.kind, copy, share);
-        if (item.kind == kMemoryGainMap) host.WriteFile("gainVerify", {copy});
+        if (item.kind == kMemoryGainMap)
+            std::ofstream("gainVerify", std::ios::binary)
+                .write(reinterpret_cast<const char*>(copy.data()), std::ssize(copy));
         return result;
     });
 }
@@ -257,8 +282,20 @@ bool WriteCurvesToBack(CCamera& camera, CCalibrationHost& host, const CurveMeasu
     return transfer.WriteArea(area, BackFile::kDefectList, {20, 1000}) == BackResult::kOK;
 }
 
-BackResult ReadCcdHeaderFromBack(CCamera& camera, MemoryKind kind, CY58_CCDCalibration& record) {
-    if (kind != kMemoryGainMap && kind != kMemoryCurves) return BackResult::kOutOfRange;
+bool WriteCurvesV2(CCamera& camera, CCalibrationHost& host, const std::string& name,
+                   const CurveMeasurements& measurements) {
+    return WriteCurves(camera, host, name, BuildCurveTables(measurements, 2));
+}
+
+bool WriteCurvesV3(CCamera& camera, CCalibrationHost& host, const std::string& name,
+                   const CurveMeasurements& measurements) {
+    return WriteCurves(camera, host, name, BuildCurveTables(measurements, 3));
+}
+
+BackResult ReadCcdHeaderFromBack(CCamera& camera, CalibrationFile file, CY58_CCDCalibration& record) {
+    if (file != CalibrationFile::kGainMap && file != CalibrationFile::kDarkReference)
+        return BackResult::kOutOfRange;
+    const MemoryKind kind = file == CalibrationFile::kGainMap ? kMemoryGainMap : kMemoryCurves;
     FileBytes start(2 * kBankUnit);
     return camera.GetProtocol()->ReadMemory(0, kind, start) == BackResult::kOK && record.Unpack(start)
                ? BackResult::kOK

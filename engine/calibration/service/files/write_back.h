@@ -1,6 +1,9 @@
 // Moves finished calibration files into the back. Nothing is tried twice: the first failure ends it.
 #pragma once
 
+#include <string>
+
+#include "engine/camera/camera_codes.h"
 #include "engine/camera/protocol/back_codes.h"
 
 class CBackFiles;
@@ -24,5 +27,10 @@ BackResult WriteToBack(CCamera& camera, CCalibrationHost& host, const CBackFiles
 // Adds curves to the defect list that an old back holds.
 bool WriteCurvesToBack(CCamera& camera, CCalibrationHost& host, const CurveMeasurements& measurements,
                        CProgress& progress);
-// Of kMemoryGainMap or kMemoryCurves.
-BackResult ReadCcdHeaderFromBack(CCamera& camera, MemoryKind kind, CY58_CCDCalibration& record);
+// Into the named file. Without a name they go to an old back, and continue the area that is being sent.
+bool WriteCurvesV2(CCamera& camera, CCalibrationHost& host, const std::string& name,
+                   const CurveMeasurements& measurements);
+bool WriteCurvesV3(CCamera& camera, CCalibrationHost& host, const std::string& name,
+                   const CurveMeasurements& measurements);
+// Of the gain map or the dark reference.
+BackResult ReadCcdHeaderFromBack(CCamera& camera, CalibrationFile file, CY58_CCDCalibration& record);

@@ -92,6 +92,26 @@ double MeasureTransferLoss(const SensorPlane& image, const SensorRect& active) {
                  band.Height() - 30);
 }
 
+std::optional<FlashTiming> FindFlashTiming(const SensorPlane& image, const SensorRect& active) {
+    const auto sumAt = [&](int y) {
+        return SumRegion(image, {image.width / 2 - 10, y, image.width / 2 + 10, y + 2});
+    };
+    const int rows = active.Height() - 2;
+    const std::int64_t first = sumAt(active.top);
+    const std::int64_t rise = sumAt(active.bottom - 2) - first;
+    if (rise <= 0 || rows <= 0) return std::nullopt;
+    // The two corners of the ramp lie farthest from the straight line between its ends.
+    std::vector<std::int64_t> deviations;
+    for (int i = 0; i < rows; ++i)
+        deviations.push_back(sumAt(active.top + i) - first - i * rise / rows);
+    const auto lowest = std::ranges::min_element(deviations);
+    const auto highest = std::ranges::max_element(deviations);
+    if (*lowest >= *highest) return std::nullopt;
+    const double perRow = 0.002 / image.height;
+    return FlashTiming{(active.top + (lowest - deviations.begin())) * perRow + 0.00002 - 0.2,
+                       (highest - lowest) * perRow - 0.1};
+}
+
 double GreenBalance(const PhaseMeans& means, double reference, bool& accepted) {
     const double green = (means[1] + means[2]) / 2.0;
     const double balance = Ratio(means[1] - means[2], green);
@@ -118,9 +138,9 @@ EdgeMeasurements MeasureEdges(const SensorPlane& image, const CCDLayout& layout)
     return {
         crosstalk,
         Ratio(MeasureTransferRatio(column(right - 1), column(right), column(right + 1)) - crosstalk, right),
-        MeasureTransferSlope(row(bottom - 1), row(bottom)),
+        MeasureTransferSlope(column(right - 1), column(right)),
         Ratio(MeasureTransferRatio(row(bottom - 1), row(bottom), row(bottom + 1)), bottom),
-        MeasureTransferSlope(column(right - 1), column(right))};
+        MeasureTransferSlope(row(bottom - 1), row(bottom))};
 }
 
 std::optional<Diffusion> SolveDiffusion(const PhaseLevels& red, const PhaseLevels& blue) {

@@ -14,6 +14,14 @@ double MeasureVerticalCte(const SensorPlane& image, const SensorRect& active, CC
 // For one transfer, from two bands of a red shot.
 double MeasureTransferLoss(const SensorPlane& image, const SensorRect& active);
 
+// Of a flash during the readout, from the rows in which the light begins and ends to rise; in seconds.
+struct FlashTiming {
+    double start = 0;
+    double length = 0;
+};
+// Null when the frame gets no brighter towards its end, or has no such rows.
+std::optional<FlashTiming> FindFlashTiming(const SensorPlane& image, const SensorRect& active);
+
 // The difference of the greens as a fraction of their mean.
 double GreenBalance(const PhaseMeans& means, double reference, bool& accepted);
 

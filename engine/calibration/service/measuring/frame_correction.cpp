@@ -66,3 +66,21 @@ void CorrectType3Rows(const SensorPlane& image, const SensorPlane& dark, const S
     FillDefectsFromNearest(image, defects);
     RemoveCrosstalk(image, active.Inset(1, 1), record.GetD());
 }
+
+void CorrectRows(const SensorPlane& image, const SensorRect& region, const DarkModel& model,
+                 const SensorPlane& gains, std::span<std::uint32_t> columnSums) {
+    const auto scale = [](std::int64_t value, DarkModel::Factor factor) {
+        return value * factor.value >> factor.shift;
+    };
+    for (int y = region.top; y < region.bottom; ++y) {
+        for (int x = region.left; x < region.right; ++x) {
+            const std::uint16_t dark = model.dark.At(x, y);
+            columnSums[x] += dark;
+            const std::int64_t correction = model.profile[x % model.profile.size()] +
+                                            scale(dark, model.ownFactor) +
+                                            scale(columnSums[x] >> model.sumShift, model.sumFactor);
+            image.At(x, y) = ApplyGain(ClampToSample(image.At(x, y) - correction),
+                                       gains ? gains.At(x, y) : kUnityGain, UINT16_MAX);
+        }
+    }
+}

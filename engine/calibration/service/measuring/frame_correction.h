@@ -12,3 +12,24 @@ void CorrectDarkAndFlat(const SensorPlane& image, const SensorPlane& dark, const
 void CorrectType3Rows(const SensorPlane& image, const SensorPlane& dark, const SensorPlane& flat,
                       const SensorRect& active, const CSensorDefects& defects,
                       const CY58_ColorCalibration& record);
+
+// The dark signal of an old back: a pattern of offsets, the pixel's own dark current, and that of all rows
+// above, through which it was moved.
+struct DarkModel {
+    // A factor as value / 2^shift.
+    struct Factor {
+        std::int32_t value = 1;
+        int shift = 0;
+    };
+
+    // One period.
+    std::span<const int> profile;
+    SensorPlane dark;
+    Factor ownFactor{};
+    // The sums are shifted down before their factor is applied.
+    int sumShift = 0;
+    Factor sumFactor{};
+};
+// The gains may be null. The sums, one for each column, carry the dark rows on from one call to the next.
+void CorrectRows(const SensorPlane& image, const SensorRect& region, const DarkModel& model,
+                 const SensorPlane& gains, std::span<std::uint32_t> columnSums);

@@ -162,7 +162,7 @@ bool CCameraCalibration::AdjustAdcGain(const CalibrationStep& step, CCameraBackP
     if (signal <= 0) return false;
     AdcSetting setting = CCameraBackParams{params.model, m_adcCodes}.DecodeGainOffset();
     setting.gain /= signal;
-    SetAdcCodes(params.SetGainOffset(setting));
+    m_adcCodes = params.SetGainOffset(setting);
     m_host.LogLine(StringPrintf("Adjust ADC Gain   = %.2f (%d)", setting.gain, m_adcCodes.gain));
     return !Is(BackType::kOld) || (m_adcCodes.gain > 0 && m_adcCodes.gain < 1023);
 }
@@ -199,8 +199,8 @@ bool CCameraCalibration::AdjustLight(bool withDark, std::span<const LightColour>
 }
 
 bool CCameraCalibration::CalibrateLightBox(const CalibrationStep& step) {
-    const CLightGrid grid(m_settings.m_LightModel, m_layout.width, m_layout.height, m_layout.pixelPitch);
-    return ComputeLightBoxFlat(m_settings.m_LightModel, grid, m_flat, step);
+    m_lightGrid.emplace(m_settings.m_LightModel, m_layout.width, m_layout.height, m_layout.pixelPitch);
+    return ComputeLightBoxFlat(m_settings.m_LightModel, *m_lightGrid, m_flat, step);
 }
 
 bool CCameraCalibration::MeasureLightBoxTilt(const CalibrationStep& step) {

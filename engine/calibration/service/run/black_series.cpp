@@ -31,6 +31,16 @@ void AccumulateFrame(const SensorPlane& sum, const SensorPlane& frame, int sign)
                            [sign](int total, int value) { return ClampToSample(total + sign * value); });
 }
 
+// False on cancel.
+bool DivideSum(const SensorPlane& sum, int start, int count, const CalibrationStep& step) {
+    for (int y = 0; y < sum.height; ++y) {
+        if (y % 100 == 0 && !step.Report(y, sum.height)) return false;
+        for (std::uint16_t& sample : std::span(sum.Row(y), sum.width))
+            sample = ClampToSample((sample - start) / count);
+    }
+    return true;
+}
+
 }  // namespace
 
 double CCameraCalibration::MeasureNoise(SensorArea area) const {
@@ -54,20 +64,19 @@ bool CCameraCalibration::SumBlackFrames(CalibrationStep& rest) {
     const int total = FirstOfParity(m_settings.m_nNumBlackShots, 0) + fast;
     const int share = rest.GetSpan() / (total + 3);
     std::ranges::fill(m_dark.All(), kSumStart);
-    int index = 0;
-    for (; index < total; ++index) {
+    int taken = 0;
+    while (taken < total) {
+        const int index = taken++;
         if (!ShootBlackFrame(index, rest.Take(share))) return false;
         if (index < fast) continue;
         const bool subtracts = IsSubtractedBlackFrame(index, fast);
         if (!subtracts && WouldSaturate(m_dark, m_shot, m_layout.active)) break;
         AccumulateFrame(m_dark, m_shot, subtracts ? -1 : 1);
     }
-    m_settings.m_nNumBlackShots = index - fast;
+    m_settings.m_nNumBlackShots = taken - fast;
     const int pairs = m_settings.m_nNumBlackShots / 2;
     if (pairs < 1 || !rest.Title("Calculating black")) return false;
-    for (std::uint16_t& sample : m_dark.All())
-        sample = ClampToSample((sample - kSumStart) / pairs);
-    return true;
+    return DivideSum(m_dark, kSumStart, pairs, rest.Take(share));
 }
 
 bool CCameraCalibration::AverageBlackFrames(CalibrationStep& rest) {
@@ -88,9 +97,8 @@ bool CCameraCalibration::AverageBlackFrames(CalibrationStep& rest) {
         (void)m_camera.GetProtocol()->GetSensorTemperatures(power, sensor);
         m_host.LogLine(StringPrintf("Temperature = %.2f(Power) %.2f(CCD)", power, sensor));
     }
-    if (total < 1 || !rest.Title("Calculating black")) return false;
-    for (std::uint16_t& sample : m_dark.All())
-        sample = static_cast<std::uint16_t>(sample / total);
+    if (total < 1 || !rest.Title("Calculating black") || !DivideSum(m_dark, 0, total, rest.Take(share)))
+        return false;
 
     const int allowedSpread = GetMode() == kSensorEdition ? 1000 : 350;
     for (int i = 20 * m_layout.width; i < std::ssize(lowest); ++i) {

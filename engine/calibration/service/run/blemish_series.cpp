@@ -31,7 +31,7 @@ std::vector<BlemishFrame> GetBlemishFrames(BackType type) {
 
 }  // namespace
 
-bool CCameraCalibration::ShootBlemishPass(CalibrationStep rest, int share) {
+bool CCameraCalibration::ShootBlemishPass(CalibrationStep& rest, int share) {
     for (const BlemishFrame& frame : GetBlemishFrames(m_camera.GetProtocol()->GetBackType())) {
         frame.light ? SetLightPreset(*frame.light) : SetCurrentLight({}, Is(BackType::kBank) ? 230 : 250);
         if (!Shoot(CalibrationShot::kCurrentLight, rest.Take(share))) return false;
@@ -76,13 +76,14 @@ int CCameraCalibration::FindColumnRuns() {
 bool CCameraCalibration::ShootBlemishSeries(const CalibrationStep& step) {
     bool& isRetryNeeded = m_defects.GetSummary().m_bRetryNeeded;
     isRetryNeeded = false;
+    CalibrationStep rest = step;
     for (int pass = 0; pass == 0 || (pass == 1 && isRetryNeeded); ++pass) {
         m_host.LogLine("Blemish shots");
         if (pass == 1) MarkRetryColumnsAgain();
-        if (!ShootBlemishPass(step, step.GetSpan() / (Is(BackType::kBank) ? 16 : 10))) return false;
+        if (!ShootBlemishPass(rest = step, step.GetSpan() / (Is(BackType::kBank) ? 16 : 10))) return false;
         if (Is(BackType::kBank) && FindColumnRuns() >= 20) break;
     }
-    return step.Title("Blemish Detection - done", step.GetSpan());
+    return rest.Title("Blemish Detection - done");
 }
 
 bool CCameraCalibration::ShootDarkBrightPoints(const CalibrationStep& step) {

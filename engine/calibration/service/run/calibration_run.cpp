@@ -1,6 +1,6 @@
 // The order of a calibration's phases, and their shares of the progress.
 #include "engine/calibration/service/run/run_helpers.h"
-#include "engine/rawprocessing/raw_frame.h"
+#include "engine/rawprocessing/raw_processor.h"
 #include "engine/rawprocessing/records/color_calibration.h"
 
 namespace {
@@ -35,7 +35,7 @@ struct CCameraCalibration::Plan {
 CCameraCalibration::Plan CCameraCalibration::MakePlan() {
     const bool subtractsBlack = GetCameraPreferences().m_bSubtractBlack;
     Plan plan{.blackSeries = subtractsBlack};
-    std::ranges::fill(m_dark.All(), 0);
+    ClearProcessorDark();
     std::optional<BlackSeriesRecord> black;
     if (subtractsBlack && AreBlackFramesSummed() && LoadBlackFile(m_host, m_dark, black))
         plan.blackSeries = false;
@@ -81,11 +81,15 @@ bool CCameraCalibration::AdjustAdc(const Plan& plan, CCameraBackParams& params, 
     const CalibrationStep forOffset = step.Part(0, plan.SpanOf(2000));
     const CalibrationStep forGain = step.Part(0, plan.SpanOf(1000));
     if (!step.Title("Adjust ADC") || !AdjustAdcOffset(forOffset, params)) return false;
-    if (GetVariant() == kSensor6M)
-        return AdjustAdcGain(forGain, params) && AdjustAdcOffset(forOffset, params);
+    if (GetVariant() == kSensor6M) {
+        if (!AdjustAdcGain(forGain, params)) return false;
+        // The offset is searched at the new gain.
+        SetAdcCodes(m_adcCodes);
+        return AdjustAdcOffset(forOffset, params);
+    }
     if (GetVariant() != kSensorEdition) return true;
     m_dark.CopyFrom(m_shot);
-    return AdjustAdcGain(forGain, params);
+    return AdjustAdcGain(forGain, params) && WriteAdcGainOffset(*m_camera.GetProtocol(), m_adcCodes);
 }
 
 bool CCameraCalibration::DetectBlemishes(const CalibrationStep& step) {
@@ -95,7 +99,8 @@ bool CCameraCalibration::DetectBlemishes(const CalibrationStep& step) {
     const int points = m_defects.GetSummary().m_nDefectCounts[Variant4Counter::kDarkFieldPixels];
     const bool isNearLimit =
         (GetMode() == kSensor16M && points > 2000) || (GetMode() == kSensor22M && points > 2700);
-    return !isNearLimit || (step.Title("Kodak Blemish Detection") && ShootDarkBrightPoints(step));
+    const CalibrationStep next = step.Part(step.GetSpan(), step.GetSpan());
+    return !isNearLimit || (next.Title("Kodak Blemish Detection") && ShootDarkBrightPoints(next));
 }
 
 bool CCameraCalibration::LevelLamps(const Plan& plan, CalibrationStep& rest) {
@@ -141,6 +146,7 @@ bool CCameraCalibration::MakeBlackReference(const Plan& plan, CalibrationStep& r
     }
     SummarizeDefects();
     FillDefects(m_dark, m_defects);
+    if (!m_bOwnsPlanes) m_camera.GetRawProcessor()->DarkStatistics(false);
     m_blockMap.DrawDarkShadingMap(m_dark, m_defects);
     return SaveBlemishFile(m_host, m_defects);
 }
@@ -164,12 +170,36 @@ bool CCameraCalibration::DetectBlemishesInColours(const Plan& plan, CalibrationS
     return !rest.IsCancelled();
 }
 
-bool CCameraCalibration::RunCalibration(const CalibrationStep& step, std::string_view backName,
-                                        CCameraBackParams& params, bool coolDown) {
+bool CCameraCalibration::MakeLightBoxFlat(const Plan& plan, CalibrationStep& rest) {
+    const bool isWanted = m_settings.m_bLightBoxCalibration;
+    m_host.LogLine(isWanted ? " Light Box Calibration" : " No Light Box Calibration");
+    ResetFlat();
+    return !isWanted ||
+           (rest.Title("Light Box Calibration") && CalibrateLightBox(rest.Take(plan.SpanOf(1000))));
+}
+
+bool CCameraCalibration::MakeCurves(const Plan& plan, CalibrationStep& rest) {
+    if (GetMode() == kSensor6M && !DetectBlemishesInColours(plan, rest)) return false;
+    if (!CalculateCurves(rest.Take(plan.SpanOf(19000)), false)) return false;
+    if (!Is(BackType::kEdition)) m_host.LogSection("Curves Data");
+    return true;
+}
+
+bool CCameraCalibration::ShootFirstRound(const CalibrationStep& step) {
+    m_blockMap.ClearCleanRounds();
+    // Those of an earlier run would count as further rounds of this one.
+    m_host.DiscardSeriesFrames();
+    if (!ShootRgbRound(step)) return false;
+    m_nShotIndex = AreRoundLevelsGood();
+    return true;
+}
+
+void CCameraCalibration::BeginRun(std::string_view backName, const CCameraBackParams& params) {
     m_files = CBackFiles(m_host, backName);
     m_szMessage.clear();
     m_nBlackLevel = 1100;
     m_bLevelsInRange = true;
+    m_rig.ForgetLightFailure();
     m_nFailureCode = CalibrationFailure::kNone;
     m_nShotIndex = 0;
     ResetSummary();
@@ -179,6 +209,11 @@ bool CCameraCalibration::RunCalibration(const CalibrationStep& step, std::string
     m_adcCodes = params.EncodeGainOffset(params.DecodeGainOffset());
     if (Is(BackType::kOld)) SetAdcCodes(m_adcCodes);
     if (m_pColorCalibration) m_pColorCalibration->SetDefaults();
+}
+
+bool CCameraCalibration::RunCalibration(const CalibrationStep& step, std::string_view backName,
+                                        CCameraBackParams& params, bool coolDown) {
+    BeginRun(backName, params);
     const Plan plan = MakePlan();
     m_nIntegrationTime = m_settings.ComputeIntegrationTime();
     if (!LogSetup(plan)) return false;
@@ -188,27 +223,11 @@ bool CCameraCalibration::RunCalibration(const CalibrationStep& step, std::string
     if (plan.blemishes && !DetectBlemishes(rest.Take(plan.SpanOf(4000)))) return false;
     (void)m_camera.GetProtocol()->SendCaptureMode(0, 26, 31);
     if (coolDown && !m_rig.CoolDown(rest)) return false;
-
-    m_host.LogLine(m_settings.m_bLightBoxCalibration ? " Light Box Calibration"
-                                                     : " No Light Box Calibration");
-    std::ranges::fill(m_flat.All(), kUnityGain);
-    if (m_settings.m_bLightBoxCalibration &&
-        !(rest.Title("Light Box Calibration") && CalibrateLightBox(rest.Take(plan.SpanOf(1000)))))
-        return false;
+    if (!MakeLightBoxFlat(plan, rest)) return false;
     if (m_settings.m_bAdjustLight && !LevelLamps(plan, rest)) return false;
     m_nIntegrationTime = m_settings.ComputeIntegrationTime();
     if (GetCameraPreferences().m_bSubtractBlack && !MakeBlackReference(plan, rest)) return false;
-
-    if (plan.curves) {
-        if (GetMode() == kSensor6M && !DetectBlemishesInColours(plan, rest)) return false;
-        if (!CalculateCurves(rest.Take(plan.SpanOf(19000)), false)) return false;
-        if (!Is(BackType::kEdition)) m_host.LogSection("Curves Data");
-    }
+    if (plan.curves && !MakeCurves(plan, rest)) return false;
     InstallStoredCurves();
-
-    m_blockMap.ClearCleanRounds();
-    m_host.DiscardSeriesFrames();
-    if (!ShootRgbRound(rest)) return false;
-    m_nShotIndex = AreRoundLevelsGood();
-    return true;
+    return ShootFirstRound(rest);
 }

@@ -45,22 +45,28 @@ void LogBlocks(CCalibrationLog& log, const CurveMeasurements& grid, const std::v
     }
 }
 
-template <class Numbers>
-void LogRow(CCalibrationLog& log, const char* label, const Numbers& numbers) {
-    log.LogValue(label);
-    log.LogNumbers(numbers, true);
-}
-
 void LogGrid(CCalibrationLog& log, const CurveMeasurements& grid, const AdcSetting& adc) {
-    LogRow(log, "Width:", std::array{grid.blockSize});
-    LogRow(log, "Height:", std::array{grid.blockSize});
-    LogRow(log, "ADC:", std::array{adc.gain, adc.offset});
+    log.LogRow("Width:", std::array{grid.blockSize});
+    log.LogRow("Height:", std::array{grid.blockSize});
+    log.LogRow("ADC:", std::array{adc.gain, adc.offset});
     log.LogValue("Columns:");
     for (int column = 0; column < grid.GetColumns(); ++column) {
         log.LogInt(grid.GetBlock(column, 0).left);
         log.LogEmptyCells(3);
         log.LogValue("", column + 1 == grid.GetColumns());
     }
+}
+
+SensorRect GetBlackBand(const CCDLayout& layout, bool isEdition) {
+    const SensorRect& active = layout.active;
+    return isEdition ? layout.GetSensorAreaRect(SensorArea::kDarkRows)
+                     : active.Rows(active.top - 20, active.top - 12);
+}
+
+// The start delay grows with the lamps.
+LightSetting ScaleWhole(LightSetting light, double factor) {
+    light[0] = static_cast<float>(light[0] * factor);
+    return light * factor;
 }
 
 // Column by column.
@@ -116,25 +122,30 @@ std::vector<Diffusion> SolveColumns(const CellLevels& red, const CellLevels& blu
 bool CCameraCalibration::CalculateCurves(const CalibrationStep& step, bool extraCurves) {
     m_host.LogLine("CCDCalibration");
     m_host.LogValue("CCDCalibration", true);
-    return step.Title("CCDCalibration") &&
-           (UsesVariant4Analysis(GetVariant()) ? CharacteriseSensor(step) : MeasureCurves(step, extraCurves));
+    if (!step.Title("CCDCalibration")) return false;
+    if (UsesVariant4Analysis(GetVariant())) return CharacteriseSensor(step);
+    // The codes are sent again before the series, and after it.
+    SetAdcCodes(m_adcCodes);
+    const bool isGood = MeasureCurves(step, extraCurves);
+    SetAdcCodes(m_adcCodes);
+    return isGood;
 }
 
 bool CCameraCalibration::CharacteriseSensor(const CalibrationStep& step) {
     const auto& lights = m_settings.m_Light;
-    const float longest = std::max(
-        {GetLongest(lights[kRedLight]), GetLongest(lights[kGreenLight]), GetLongest(lights[kBlueLight])});
+    const auto largestOf = [&](LightColour colour) { return std::ranges::max(lights[colour]); };
+    const float longest = std::max({largestOf(kRedLight), largestOf(kGreenLight), largestOf(kBlueLight)});
     if (!ShootLight(lights[kBlueLight], static_cast<int>(m_settings.m_fIntegrationMargin + longest), step))
         return false;
     const EdgeMeasurements edges = MeasureEdges(m_shot, m_layout);
-    const int black = MeanOf(RegionMeanFiltered(m_shot, m_layout.GetSensorAreaRect(SensorArea::kDarkRows)));
+    const int black = MeanOf(RegionMeanFiltered(m_shot, GetBlackBand(m_layout, Is(BackType::kEdition))));
     const auto measure = [&] {
         return MeasureDiffusionCells(m_shot, m_layout.GetSensorAreaRect(SensorArea::kDiffusion), black,
                                      Is(BackType::kEdition) ? &edges : nullptr);
     };
     const CellLevels blue = measure();
     for (const LightColour colour : {kGreenLight, kRedLight}) {
-        if (!ShootLight(lights[colour], static_cast<int>(GetLongest(lights[colour])), step)) return false;
+        if (!ShootLight(lights[colour], static_cast<int>(largestOf(colour)), step)) return false;
     }
     const std::vector<Diffusion> columns = SolveColumns(measure(), blue);
     if (columns.empty()) return false;
@@ -144,7 +155,7 @@ bool CCameraCalibration::CharacteriseSensor(const CalibrationStep& step) {
     }
 
     const Diffusion mean = Average(columns);
-    if (Is(BackType::kEdition)) SetEditionSensorParameters(edges, mean);
+    if (Is(BackType::kEdition)) SetEditionSensorParameters(edges, columns);
     if (m_pColorCalibration) {
         m_pColorCalibration->SetCoefficients({edges.verticalInefficiency, edges.horizontalLoss,
                                               edges.horizontalInefficiency, edges.verticalLoss, mean[0], 0,
@@ -168,23 +179,23 @@ bool CCameraCalibration::MeasureCurves(const CalibrationStep& step, bool extraCu
         m_shot,
         m_layout.active.Rows(m_layout.active.bottom - 10, m_layout.active.bottom))[measured.signalPhase];
     if (level <= 0) return false;
-    LogRow(m_host, "Light Gain", std::array{65000.0 / level});
+    m_host.LogRow("Light Gain", std::array{65000.0 / level});
 
     const int time = static_cast<int>(
         m_settings.m_fIntegrationMargin +
-        std::max(GetLongest(light), extraCurves ? kExtraShots * GetLongest(kExtraLight) : 0));
+        std::max(std::ranges::max(light), extraCurves ? kExtraShots * GetLongest(kExtraLight) : 0));
     if (!ShootLight({}, time, rest.Take(step.GetSpan() / 20))) return false;
     const std::optional<std::vector<PhaseMeans>> black = MeasureBlocks(measured, m_shot, m_defects);
     if (!black) return false;
-    LogRow(m_host, "Integration Time:", std::array{time});
+    m_host.LogRow("Integration Time:", std::array{time});
     LogGrid(m_host, measured, CCameraBackParams{GetVariant(), m_adcCodes}.DecodeGainOffset());
     m_host.LogValue("Black:", true);
     LogBlocks(m_host, measured, *black);
 
     const int total = CountCurveShots(measured) + (extraCurves ? kExtraShots : 0);
-    return ShootCurves(measured, light * (65000.0 / level), time, total, rest) &&
+    return ShootCurves(measured, ScaleWhole(light, 65000.0 / level), time, total, rest) &&
            (!extraCurves || ShootExtraCurves(measured, *black, time, total, rest)) &&
-           m_host.WriteFile(kCurvesFileName, {PackCurvesFile(BuildCurveTables(measured))});
+           WriteCurvesV3(m_camera, m_host, kCurvesFileName, measured);
 }
 
 // Ends early when the sensor saturates.
@@ -193,10 +204,10 @@ bool CCameraCalibration::ShootCurves(CurveMeasurements& measured, const LightSet
     constexpr PhaseMeans offset{900, 900, 900, 900};
     const int count = CountCurveShots(measured);
     for (int shot = 0; shot < count; ++shot) {
-        const LightSetting light = fullLight * ((shot + 1.0) / count);
+        const LightSetting light = ScaleWhole(fullLight, (shot + 1.0) / count);
         if (!rest.Title(StringPrintf("CCD Curve %d / %d", shot + 1, total))) return false;
-        LogRow(m_host, "Shot:", std::array{shot});
-        LogRow(m_host, "Light:", light);
+        m_host.LogRow("Shot:", std::array{shot});
+        m_host.LogRow("Light:", light);
         if (!ShootLight(light, time, rest.Take(rest.GetSpan() / (total - shot)))) return false;
         const std::optional<PhaseMeans> average = RegionPhaseMeans(m_shot, m_layout.active, m_defects);
         if (!average) break;
@@ -213,15 +224,15 @@ bool CCameraCalibration::ShootCurves(CurveMeasurements& measured, const LightSet
 bool CCameraCalibration::ShootExtraCurves(CurveMeasurements& measured, const std::vector<PhaseMeans>& black,
                                           int time, int total, CalibrationStep& rest) {
     const CCDCalibrationBlock tables = BuildCurveTables(measured);
-    CRawProcessor* processor = m_bOwnsPlanes ? nullptr : m_camera.GetRawProcessor();
-    if (processor) processor->SetCCDCalibration(&tables, GetVariant() == kSensor6M);
+    CRawProcessor& processor = *m_camera.GetRawProcessor();
+    processor.SetCCDCalibration(&tables, GetVariant() == kSensor6M);
     for (int shot = total - kExtraShots; shot < total; ++shot) {
         const LightSetting light = kExtraLight * (measured.extraShots.size() + 1.0);
         if (!rest.Title(StringPrintf("Calculating CCD Curve %d / %d", shot + 1, total))) return false;
-        LogRow(m_host, "Shot:", std::array{shot});
-        LogRow(m_host, "Light:", std::span(light).subspan(1, 4));
+        m_host.LogRow("Shot:", std::array{shot});
+        m_host.LogRow("Light:", std::span(light).subspan(1, 4));
         if (!ShootLight(light, time, rest.Take(rest.GetSpan() / (total - shot)))) return false;
-        if (processor) processor->ApplyRowCorrections(0, m_layout.height);
+        processor.ApplyRowCorrections(0, m_layout.height);
 
         CurveMeasurements::Shot& extra = measured.extraShots.emplace_back();
         for (int block = 0; block < std::ssize(black); ++block) {
@@ -232,14 +243,14 @@ bool CCameraCalibration::ShootExtraCurves(CurveMeasurements& measured, const std
         }
         for (int& sum : extra.average)
             sum /= std::max(static_cast<int>(black.size()), 1);
-        LogRow(m_host, "Level:", extra.average);
+        m_host.LogRow("Level:", extra.average);
         LogBlocks(m_host, measured, extra.blocks);
     }
     return true;
 }
 
 void CCameraCalibration::InstallStoredCurves() {
-    if (!GetCameraPreferences().m_bUseCalibrationCurves || GetMode() > kSensorOld16M || m_bOwnsPlanes) return;
+    if (!GetCameraPreferences().m_bUseCalibrationCurves || GetMode() > kSensorOld16M) return;
     const std::optional<CCDCalibrationBlock> curves =
         UnpackCurvesFile(m_host.ReadFile(kCurvesFileName).value_or(FileBytes()));
     if (curves) m_camera.GetRawProcessor()->SetCCDCalibration(&*curves, GetVariant() == kSensor6M);

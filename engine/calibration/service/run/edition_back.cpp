@@ -4,8 +4,7 @@
 #include "engine/calibration/edition/pixel_correction.h"
 #include "engine/calibration/edition/readout_correction.h"
 #include "engine/calibration/service/run/run_helpers.h"
-#include "engine/foundation/application_services.h"
-#include "engine/foundation/stream_factory.h"
+#include "engine/camera/firmware/firmware_files.h"
 #include "engine/rawprocessing/dump_file.h"
 #include "engine/rawprocessing/moments.h"
 #include "engine/rawprocessing/rgb_image.h"
@@ -15,8 +14,21 @@ namespace {
 
 // Empty when there is no such file.
 FileBytes ReadFirmwareFile(const std::string& name) {
-    std::ifstream file(gStreamFactory ? gStreamFactory->GetFirmwarePath(name) : name, std::ios::binary);
-    return {std::istreambuf_iterator<char>(file), {}};
+    return ReadFirmwareFolderFile(name).value_or(FileBytes());
+}
+
+// The part of a readout that becomes the image.
+bool WriteImageDump(CCalibrationHost& host, const char* name, const SensorPlane& readout,
+                    const CCDLayout& layout) {
+    const CFrameCopy copy(readout);
+    return host.WriteFile(name, {layout.ReorderReadout(copy.Get()).Bytes()});
+}
+
+void DescribeLayout(PixelCorrectionHeader& header, const CCDLayout& layout) {
+    header.leftMargin = ClampToSample(layout.active.left);
+    header.topMargin = ClampToSample(layout.active.top);
+    header.width = ClampToSample(layout.active.Width() + 2 * header.xOffset);
+    header.height = ClampToSample(layout.active.Height() + 2 * header.yOffset);
 }
 
 // False when many samples lie further than a standard deviation from their mean, or the greens differ.
@@ -49,11 +61,15 @@ bool JudgeFrame(const SensorPlane& frame, const SensorRect& region, CCalibration
 
 }  // namespace
 
-void CCameraCalibration::SetEditionSensorParameters(const EdgeMeasurements& edges, const Diffusion& mean) {
+void CCameraCalibration::SetEditionSensorParameters(const EdgeMeasurements& edges,
+                                                    const std::vector<Diffusion>& columns) {
     CrosstalkModel model;
     model.rowSlope = edges.verticalInefficiency;
     model.constant = edges.horizontalInefficiency;
-    model.vertical = {mean[0], mean[1], mean[1], mean[2]};
+    for (const auto& [red, green, blue] : columns)
+        model.verticalTable.push_back({red, green, green, blue});
+    // It is measured at the left edge, and counts against the left neighbour.
+    model.horizontal.fill({-edges.crosstalk, -edges.crosstalk, 0, 0});
     m_pPixelCorrection->SetCrosstalkModel(model);
 }
 
@@ -65,6 +81,7 @@ bool CCameraCalibration::ShootEditionLongBlack(const CalibrationStep& step) {
     if (!shoot()) return false;
     const CFrameCopy second(m_shot);
     if (!shoot()) return false;
+    DescribeLayout(m_pPixelCorrection->GetHeader(), m_layout);
     m_pPixelCorrection->SetBlackImageFromMedian(m_dark.All(), second.Get().All(), m_shot.All(),
                                                 m_layout.width);
     m_host.WriteFile("b15s.raw", {m_dark.Bytes()});
@@ -76,14 +93,19 @@ bool CCameraCalibration::WriteSensorCorrectionFile() {
     const CDateTime now = m_camera.GetHostDateTime();
     header.date = {now.GetYear(), now.GetMonth(),  now.GetDay(),
                    now.GetHour(), now.GetMinute(), now.GetSecond()};
-    header.temperature = ClampToSample(256 * m_rig.GetTemperature());
+    double power = 0;
+    double sensor = 0;
+    (void)m_camera.GetProtocol()->GetSensorTemperatures(power, sensor);
+    header.temperature = ClampToSample(256 * sensor);
     header.checkSum = 0;
     const CPixelBitmap& map = m_defects.GetMap();
     m_pPixelCorrection->SetDefectBitmap(map.GetWords(), map.GetWordsPerRow(), header.GetFirstColumn(),
                                         header.GetFirstRow());
     m_pPixelCorrection->SetGainImage({m_flat.All(), m_layout.width});
-    m_host.WriteFile("Gain.raw", {m_flat.Bytes()});
-    m_host.WriteFile("Bad.raw", {map.GetBytes()});
+    if (!m_host.WriteFile("Gain.raw", {m_flat.Bytes()}) || !m_host.WriteFile("Bad.raw", {map.GetBytes()}) ||
+        !WriteImageDump(m_host, "BDump.raw", m_dark, m_layout) ||
+        !WriteImageDump(m_host, "GDump.raw", m_flat, m_layout))
+        return false;
 
     FileBytes file = m_pPixelCorrection->Write();
     header.checkSum = static_cast<std::uint16_t>(std::accumulate(file.begin(), file.end(), 0u));
@@ -111,8 +133,7 @@ bool CCameraCalibration::TestCalibration(const CalibrationStep& step) {
     step.Title("Test calibration", step.GetSpan());
     m_host.LogLine("Test calibration");
     CorrectStoredReadouts();
-    const SensorPlane image{m_shot.samples, static_cast<int>(m_layout.GetImageColumns().size()),
-                            static_cast<int>(m_layout.GetImageRows().size())};
+    const SensorPlane image = GetFrameOf(CalibrationShot::kImage);
     CalibrationStep rest = step;
     bool isGood = true;
     for (int frame = 0; frame < 10; ++frame) {

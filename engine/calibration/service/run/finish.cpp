@@ -66,7 +66,8 @@ bool CCameraCalibration::AssembleCleanImages(const CleanImages& images, const Ca
     const CCellGrid grid = GetCellGrid();
     const std::size_t cellSize = grid.GetCellSize();
     const int rounds = std::min(m_nShotIndex, kMostRounds);
-    const int perPass = std::min(m_settings.m_nCellCount / rounds, grid.GetCellCount());
+    const int channels = static_cast<int>(std::ranges::count_if(images, &SensorPlane::operator bool));
+    const int perPass = std::min(m_settings.m_nCellCount / (rounds * channels), grid.GetCellCount());
     if (perPass < 1 || !step.Title("Assembeling clean images")) return false;
     std::vector<std::vector<std::uint16_t>> frames(rounds, std::vector<std::uint16_t>(perPass * cellSize));
     std::vector<const std::uint16_t*> starts;
@@ -93,9 +94,8 @@ bool CCameraCalibration::AssembleCleanImages(const CleanImages& images, const Ca
 }
 
 // Finds the fainter defects of a small sensor, fills all defects, and stores the images.
-bool CCameraCalibration::CleanUpImages(const CleanImages& images, CalibrationStep rest) {
-    const int share =
-        rest.GetSpan() / static_cast<int>(std::ranges::count_if(images, &SensorPlane::operator bool));
+bool CCameraCalibration::CleanUpImages(const CleanImages& images, CalibrationStep& rest) {
+    const int share = 300 / static_cast<int>(std::ranges::count_if(images, &SensorPlane::operator bool));
     for (int colour = GetVariant() == kSensor6M ? kWhiteLight : kRedLight; colour <= kBlueLight; ++colour) {
         if (!images[colour]) continue;
         if (!rest.Title(StringPrintf("Detecting Blemishes in %s", kLightTitles[colour]))) return false;
@@ -120,15 +120,15 @@ bool CCameraCalibration::CleanUpImages(const CleanImages& images, CalibrationSte
 bool CCameraCalibration::ComputeGains(const CalibrationStep& step) {
     const LightModel& light = m_settings.m_LightModel;
     const double pixelsPerMillimetre = m_layout.glassDistance / light.m_fLightDistance / m_layout.pixelPitch;
-    const int half = step.GetSpan() / 2;
+    const int fifth = step.GetSpan() / 5;
     if (!step.Title("Calculating CCD Gain") ||
-        !RemoveDustShadows(m_flat, m_shot, m_layout.active,
-                           ClampToSample(light.m_fLightWidth * pixelsPerMillimetre),
-                           ClampToSample(light.m_fLightHeight * pixelsPerMillimetre), step.Part(0, half)))
+        !RemoveDustShadows(
+            m_flat, m_shot, m_layout.active, ClampToSample(light.m_fLightWidth * pixelsPerMillimetre),
+            ClampToSample(light.m_fLightHeight * pixelsPerMillimetre), step.Part(0, step.GetSpan() / 10)))
         return false;
     m_shot.CopyFrom(m_flat);
     return ComputeFlatGains(m_flat, m_shot, m_layout.active, GetMode() != kSensorEdition, m_defects,
-                            step.Part(half, half));
+                            step.Part(fifth, fifth));
 }
 
 void CCameraCalibration::CheckSensor(const CleanImages& images) {
@@ -174,7 +174,7 @@ bool CCameraCalibration::WriteGainRecord(bool scramble) {
                        ClampToSample(m_rig.ReadLightBoxValue()), m_camera.GetProtocol()->GetSerialNumber(),
                        m_shot.All());
     record.SetLevels(
-        {ClampToSample(means[0]), ClampToSample((means[1] + means[2]) / 2), ClampToSample(means[3])});
+        {record.GetLevels()[0], ClampToSample((means[1] + means[2]) / 2), ClampToSample(means[3])});
     record.SetDate(ToBackDate(m_camera.GetHostDateTime()));
     record.SetSwapped(scramble);
     FileBytes block(record.GetHeader().size);
@@ -184,14 +184,11 @@ bool CCameraCalibration::WriteGainRecord(bool scramble) {
 // The gain file is what counts as a finished calibration, so it doesn't stay without its companion.
 bool CCameraCalibration::WriteGainFiles(bool scramble) {
     if (Is(BackType::kEdition)) return WriteSensorCorrectionFile();
-    if (!(m_pColorCalibration ? WriteGainRecord(scramble)
-                              : m_files.WriteCcdFile(m_flat, m_defects, GetVariant())))
-        return false;
-    const bool isComplete = m_pColorCalibration
-                                ? WriteColorCalibration()
-                                : GetMode() != kSensor6M ||
-                                      m_files.WritePixelMapFile(
-                                          m_defects, GetVariant() == kSensor6M ? CBackFiles::kLatePixels : 0);
+    if (m_pColorCalibration) return WriteGainRecord(scramble);
+    if (!m_files.WriteCcdFile(m_flat, m_defects, GetVariant())) return false;
+    const bool isComplete =
+        GetMode() != kSensor6M ||
+        m_files.WritePixelMapFile(m_defects, GetVariant() == kSensor6M ? CBackFiles::kLatePixels : 0);
     if (!isComplete) m_host.DiscardFile(m_files.GetCcdName());
     return isComplete;
 }
@@ -212,6 +209,7 @@ bool CCameraCalibration::FinishCalibration(const CalibrationStep& step, bool scr
         complain("Too noisy !");
         if (!acceptNoisy) return false;
     }
+    if (m_pColorCalibration && !WriteColorCalibration()) return false;
 
     CleanImages images{m_shot};
     std::array<std::optional<CFrameCopy>, 4> colourImages;
@@ -219,9 +217,10 @@ bool CCameraCalibration::FinishCalibration(const CalibrationStep& step, bool scr
         if (colour != kWhiteLight && GetMode() == kSensor6M)
             images[colour] = colourImages[colour].emplace(m_shot).Get();
     }
-    if (!AssembleCleanImages(images, rest.Take(500)) || !CleanUpImages(images, rest.Take(300)) ||
-        !ComputeGains(rest.Take(60)) || !rest.Title("Writing report"))
+    if (!AssembleCleanImages(images, rest.Take(500)) || !CleanUpImages(images, rest) || !ComputeGains(rest))
         return false;
+    const int fifth = rest.GetSpan() / 5;
+    if (!rest.Title("Writing report", 2 * fifth)) return false;
     CheckSensor(images);
-    return rest.Title("Writing CCD Gain", 60) && WriteGainFiles(scramble);
+    return rest.Title("Writing CCD Gain", 4 * fifth) && WriteGainFiles(scramble);
 }

@@ -79,7 +79,8 @@ bool CLightBoxRig::TakeExposures(const Exposure& exposure, const SensorPlane& fr
     if (!m_back.GetInterface()) return false;
     if (m_pendingCodes) {
         m_log.LogLine(StringPrintf("ADC (%d %d)", m_pendingCodes->gain, m_pendingCodes->offset));
-        if (!WriteAdcGainOffset(m_back, *std::exchange(m_pendingCodes, std::nullopt))) return false;
+        if (!WriteAdcGainOffset(m_back, *m_pendingCodes)) return false;
+        m_pendingCodes.reset();
     }
     const ExposureTimeScope time(m_back, std::max(exposure.integrationTime, 0));
     CCancelAsker asker(step);
@@ -97,6 +98,7 @@ bool CLightBoxRig::TakeExposures(const Exposure& exposure, const SensorPlane& fr
     BackStatusReport status;
     const bool hasAlarm = m_back.GetStatus(CCameraBackProtocol::kStatusInterval, status) == BackResult::kOK &&
                           status.Has(kBackAlarm);
+    if (hasAlarm && Is(BackType::kOld)) m_back.SetRebooted(false);
     return isGood && !hasAlarm && !step.IsCancelled();
 }
 
@@ -106,8 +108,8 @@ bool CLightBoxRig::Expose(BackShot kind, int index, CProgress& asker, const Cali
         return ready == BackResult::kOK ? m_back.WriteShotSettings(kind, {.index = index}) : ready;
     };
     if (Is(BackType::kEdition)) {
-        const BackResult result = FollowEditionShot(start(), asker, true);
-        return (result == BackResult::kRunning ? FollowEditionShot(start(), asker, false) : result) ==
+        const BackResult result = FollowEditionShot(start(), asker, step, true);
+        return (result == BackResult::kRunning ? FollowEditionShot(start(), asker, step, false) : result) ==
                BackResult::kOK;
     }
     const BackResult result = FollowShot(
@@ -119,12 +121,14 @@ bool CLightBoxRig::Expose(BackShot kind, int index, CProgress& asker, const Cali
 
 // That back can hang at the end of an exposure. kRunning says that it was restarted, and the shot is to be
 // repeated.
-BackResult CLightBoxRig::FollowEditionShot(BackResult started, CProgress& asker, bool mayRestart) {
+BackResult CLightBoxRig::FollowEditionShot(BackResult started, CProgress& asker, const CalibrationStep& step,
+                                           bool mayRestart) {
     if (!IsAccepted(started)) return started;
     const auto poll = [&] {
         std::int32_t percent = 0;
-        return m_back.PollShotProgress(started, percent) || !IsAccepted(started) ? started
-                                                                                 : BackResult::kRunning;
+        const bool isDone = m_back.PollShotProgress(started, percent);
+        step.Report(percent, 100);
+        return isDone || !IsAccepted(started) ? started : BackResult::kRunning;
     };
     const BackResult result = WaitForBack(m_camera, &asker, m_back.GetRemainingShotTime() + 20000, poll);
     if (result != BackResult::kTimeOut || !mayRestart) return result;
@@ -176,23 +180,6 @@ bool CLightBoxRig::HasTestPattern(const SensorPlane& frame, int rows) {
         return false;
     }
     return true;
-}
-
-bool CLightBoxRig::PrepareBack() {
-    BackStatusReport status;
-    if (m_back.GetStatus(CCameraBackProtocol::kStatusInterval, status) != BackResult::kOK) return false;
-    const bool hasJustStarted = status.Has(kBackRebooted);
-    if (hasJustStarted) {
-        m_back.SetRebooted(false);
-        m_back.Wait(1000);
-    }
-    (void)m_back.SetCameraBody(kBodyDigital, true);
-    if (hasJustStarted && SetLight({})) {
-        std::array<std::uint16_t, CCameraBackProtocol::kBankBlockSize> dropped;
-        TakeExposures({.kind = BackShot::kBlack}, {dropped.data(), dropped.size(), 1}, {});
-    }
-    (void)m_back.RefreshCameraSettings(m_back.GetReleaseDelay());
-    return SetLight({}) || !Is(BackType::kEdition);
 }
 
 int CLightBoxRig::ReadLightBoxValue() {

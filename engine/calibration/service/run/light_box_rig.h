@@ -34,13 +34,16 @@ public:
     void SetPendingCodes(const AdcRegisters& codes) { m_pendingCodes = codes; }
     bool SetLight(const LightSetting& light);
     bool HasLightFailed() const { return m_bLightFailed; }
+    void ForgetLightFailure() { m_bLightFailed = false; }
     // The frame gets the samples in the host's byte order.
     bool TakeExposures(const Exposure& exposure, const SensorPlane& frame, const CalibrationStep& step);
     // From the first data of the last frame to its end, in milliseconds.
     std::uint32_t GetTransferTime() const { return m_transferEnd - m_transferStart.value_or(m_transferEnd); }
 
-    // Clears the sensor of a back that has just started, and makes the light box its body.
+    // Clears the sensor of a back that has just started, and makes the light box its body. It does one step
+    // for each call, and is polled until it returns true.
     bool PrepareBack();
+    void SetSkipPrepare(bool skip) { m_bSkipPrepare = skip; }
     // The number of the light box; negative when it cannot be asked.
     int ReadLightBoxValue();
     int GetTemperature();
@@ -52,10 +55,30 @@ public:
     bool LogFirmware();
 
 private:
+    enum class PrepareState {
+        kNew = 0,
+        kAskStatus = 100,
+        kAwaitIdle = 200,
+        kSettle = 201,
+        kExpose = 202,
+        kAwaitCommand = 203,
+        kAwaitShot = 204,
+        kBeginRead = 205,
+        kAwaitRead = 206,
+        kEndRead = 207,
+        kSetBody = 400,
+    };
+
+    PrepareState TakePrepareStep();
+    PrepareState AskWhetherRestarted();
+    PrepareState StartClearingShot();
+    PrepareState FollowClearingShot();
+    void MakeLightBoxTheBody();
     bool SendLightByBytes(const LightSetting& light);
     void DrainAuxPort();
     bool Expose(BackShot kind, int index, CProgress& asker, const CalibrationStep& step);
-    BackResult FollowEditionShot(BackResult started, CProgress& asker, bool mayRestart);
+    BackResult FollowEditionShot(BackResult started, CProgress& asker, const CalibrationStep& step,
+                                 bool mayRestart);
     bool Transfer(const Exposure& exposure, const SensorPlane& frame, CProgress& asker,
                   const CalibrationStep& step);
     bool HasTestPattern(const SensorPlane& frame, int rows);
@@ -66,6 +89,10 @@ private:
     CCalibrationLog& m_log;
     std::optional<AdcRegisters> m_pendingCodes;
     bool m_bLightFailed = false;
+    bool m_bSkipPrepare = false;
+    bool m_bPrepareResult = false;
+    PrepareState m_nPrepareState = PrepareState::kNew;
+    std::uint32_t m_nPrepareTick = 0;
     std::optional<std::uint32_t> m_transferStart;
     std::uint32_t m_transferEnd = 0;
 };

@@ -10,6 +10,8 @@ struct ShotOrder {
     std::string logLine;
     LightSetting light{};
     Exposure exposure{};
+    // Such a light is only sent while the calibration controls the light box.
+    bool hasOwnLight = false;
 };
 
 std::string DescribeLight(const LightSetting& light, int integrationTime) {
@@ -38,18 +40,21 @@ ShotOrder MakeOrder(CalibrationShot kind, const CalibrationSettings& settings, c
             return {"Shoot HOCLK area", light, {time}};
         case kVerticalClockArea:
             return {"Shoot VOCLK area", light, {time}};
+        case kPlainReadout:
         case kCurrentLight:
             return {usualLine, light, {time}};
         case kLinearity2:
-            return {"Shoot linearity shot2", light, {time}};
+            return {"Shoot linearity shot2", settings.m_Light[kWhiteLight], {time}, true};
         case kFastBlack:
             return {StringPrintf("Shoot fast black calibration #%d", index), {}, {.firstChunksOnly = true}};
         case kLinearity:
             return {"Shoot linearity shot", light, {time}};
         case kBlank:
-            return {"", {}, {.kind = BackShot::kSeries, .count = 4, .firstChunksOnly = true}};
+            return {"",
+                    {},
+                    {.integrationTime = 100, .kind = BackShot::kSeries, .count = 4, .firstChunksOnly = true}};
         case kTiming:
-            return {"Shoot timing shot", {200, 0, 100}, {}};
+            return {"Shoot timing shot", {200, 0, 100}, {}, true};
         case kBlack:
             return {StringPrintf("Shoot black calibration #%d", index),
                     {},
@@ -59,28 +64,43 @@ ShotOrder MakeOrder(CalibrationShot kind, const CalibrationSettings& settings, c
             return {StringPrintf("Shoot %s shot #%d ", kLightNames[colour], index) +
                         DescribeLight(settings.m_Light[colour], time),
                     settings.m_Light[colour],
-                    {time}};
+                    {time},
+                    true};
     }
+}
+
+// The kinds between these two take no frame.
+bool IsUnused(CalibrationShot kind) {
+    return kind > CalibrationShot::kPlainReadout && kind < CalibrationShot::kCteArea;
 }
 
 }  // namespace
 
+// Some kinds of shot fill only the start of the plane, with shorter rows.
+SensorPlane CCameraCalibration::GetFrameOf(CalibrationShot kind) const {
+    if (kind == CalibrationShot::kImage && Is(BackType::kEdition))
+        return {m_shot.samples, static_cast<int>(m_layout.GetImageColumns().size()),
+                static_cast<int>(m_layout.GetImageRows().size())};
+    const bool isArea = kind >= CalibrationShot::kCteArea && kind <= CalibrationShot::kVerticalClockArea;
+    const auto area = m_layout.areas.find(SensorArea::kTransferTest);
+    return isArea && area != m_layout.areas.end()
+               ? SensorPlane{m_shot.samples, area->second.Width(), area->second.Height()}
+               : m_shot;
+}
+
 bool CCameraCalibration::Shoot(CalibrationShot kind, const CalibrationStep& step, ShotOptions options) {
+    if (IsUnused(kind)) return true;
     ShotOrder order = MakeOrder(kind, m_settings, m_LightCurrent, m_nIntegrationTime, m_nShotIndex);
-    order.exposure.dump = options.dump;
-    SensorPlane frame = m_shot;
-    if (kind == CalibrationShot::kImage && Is(BackType::kEdition)) {
-        frame = {m_shot.samples, static_cast<int>(m_layout.GetImageColumns().size()),
-                 static_cast<int>(m_layout.GetImageRows().size())};
-    }
+    order.exposure.dump =
+        options.dump && (kind < CalibrationShot::kLinearity2 || kind > CalibrationShot::kTiming);
+    const bool controlsLight = m_settings.m_bLightBoxControl;
     const auto take = [&](const CalibrationStep& part) {
         if (!order.logLine.empty()) m_host.LogLine(order.logLine);
         // A long burn first warms the lamps up.
-        const bool isLightSet =
-            !m_settings.m_bLightBoxControl ||
-            ((kind != CalibrationShot::kLinearity || m_rig.SetLight({0, 150, 2500, 100, 100})) &&
-             m_rig.SetLight(order.light));
-        return isLightSet && m_rig.TakeExposures(order.exposure, frame, part);
+        if (kind == CalibrationShot::kLinearity && controlsLight && !m_rig.SetLight({0, 150, 2500, 100, 100}))
+            return false;
+        if ((controlsLight || !order.hasOwnLight) && !m_rig.SetLight(order.light)) return false;
+        return m_rig.TakeExposures(order.exposure, GetFrameOf(kind), part);
     };
     CalibrationStep rest = step;
     if (!take(rest.Take(step.GetSpan() / (m_settings.m_bDoubleShot ? 2 : 1)))) return false;
@@ -109,8 +129,13 @@ void CCameraCalibration::CorrectShot() {
         return CorrectType3Rows(m_shot, m_dark, m_flat, m_layout.active, m_defects, *m_pColorCalibration);
     if (m_bOwnsPlanes) return CorrectDarkAndFlat(m_shot, m_dark, m_flat);
     CRawProcessor& processor = *m_camera.GetRawProcessor();
-    // Those of the back's last calibration would be repaired, and so get lost.
-    processor.GetDefectMap().Clear();
+    // It must know the defects found so far, and no others: those of the back's last calibration would be
+    // repaired, and so get lost.
+    CDefectMap& known = processor.GetDefectMap();
+    known.Clear();
+    m_defects.GetMap().ForEach([&](int x, int y) { known.Mark(y, x); });
+    // Without a black reference before, it wouldn't use its dark plane and its gains.
+    processor.InstallBlackShot(nullptr, nullptr, nullptr);
     processor.BeginCapture(1, GetVariant(), nullptr, processor.GetRotation());
     processor.StartShot(0, RawShotKind::kImage);
     processor.AnalyzeImage();
