@@ -2,6 +2,7 @@
 
 #include <benchmark/benchmark.h>
 
+#include <numeric>
 #include <random>
 
 #include "engine/foundation/stream_memory.h"
@@ -141,5 +142,39 @@ void ViewLine(benchmark::State& state) {
     CountPixels(state);
 }
 BENCHMARK(ViewLine)->Arg(0)->Arg(90);
+
+// The histograms of the largest preview, beside one read of its samples.
+template <class Step>
+void MeasurePreview(benchmark::State& state, Step step) {
+    constexpr std::int32_t width = 900;
+    BenchImage image;
+    image.CreatePreviewBuffer();
+    CImageBuffer& preview = *image.GetPreviewBuffer();
+    preview.SetSize(width, preview.GetPixelLimit() / width - 1);
+    const std::vector<std::uint16_t> line = MakeLine();
+    for (std::int32_t row = 0; row < preview.GetHeight(); ++row) {
+        preview.PutLine(line.data() + 3 * (3 * row));
+    }
+    for (auto _ : state) {
+        step(image, preview);
+    }
+    state.SetItemsProcessed(state.iterations() * width * preview.GetHeight());
+}
+
+void PreviewRead(benchmark::State& state) {
+    MeasurePreview(state, [](BenchImage&, const CImageBuffer& preview) {
+        const std::uint16_t* const samples = preview.GetData();
+        benchmark::DoNotOptimize(std::accumulate(samples, samples + 3 * preview.GetPixelsWritten(), 0U));
+    });
+}
+BENCHMARK(PreviewRead)->Unit(benchmark::kMillisecond);
+
+void PreviewHistograms(benchmark::State& state) {
+    MeasurePreview(state, [](BenchImage& image, const CImageBuffer&) {
+        CImageData::HistogramBins bins;
+        image.ComputeHistograms(false, bins, bins, bins, bins);
+    });
+}
+BENCHMARK(PreviewHistograms)->Unit(benchmark::kMillisecond);
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "common/hot_loop.h"
 #include "engine/imagemodel/curves/parametric_curves.h"
 #include "engine/pipeline/channel_tables.h"
 #include "engine/pipeline/image_buffer.h"
@@ -52,19 +53,39 @@ namespace {
 
 using Counts = CHistogram::Counts;
 
-// Of the levels that a part of the preview has after the tables.
+HOT_LOOP void FindCountPlaces(const std::uint16_t* line, std::int32_t pixelCount, std::uint16_t* places) {
+    for (std::int32_t i = 0; i < 3 * pixelCount; i += 3) {
+        for (std::int32_t c = 0; c < 3; ++c) {
+            places[i + c] =
+                static_cast<std::uint16_t>(3 * std::min<std::uint16_t>(line[i + c], kMaxLevel) + c);
+        }
+    }
+}
+
+// Of the levels that a part of the preview has after the tables. The source's levels are counted, so that
+// each passes the tables once and not once for each sample.
 std::array<Counts, 3> CountLevels(const CImageBuffer& preview, const CXRect& part,
                                   const ChannelTables& tables) {
-    std::array<Counts, 3> counts{};
-    std::vector<std::uint16_t> line(3 * std::size_t(part.Width()));
+    // Interleaved like pixels.
+    std::vector<std::uint32_t> sourceCounts(3 * kLevels14);
+    std::vector<std::uint16_t> places(3 * std::size_t(part.Width()));
     for (std::int32_t y = part.m_top; y < part.m_bottom; ++y) {
         const std::size_t first = std::size_t(y) * preview.GetWidth() + part.m_left;
-        tables.Apply(preview.GetData() + 3 * first, part.Width(), line.data());
-        for (std::size_t i = 0; i < line.size(); i += 3) {
-            ++counts[0][line[i] >> 6];
-            ++counts[1][line[i + 1] >> 6];
-            ++counts[2][line[i + 2] >> 6];
+        FindCountPlaces(preview.GetData() + 3 * first, part.Width(), places.data());
+#pragma GCC unroll 8
+        for (const std::uint16_t place : places) {
+            ++sourceCounts[place];
         }
+    }
+
+    std::vector<std::uint16_t> levels(sourceCounts.size());
+    for (std::size_t i = 0; i < levels.size(); ++i) {
+        levels[i] = static_cast<std::uint16_t>(i / 3);
+    }
+    tables.Apply(levels.data(), kLevels14, levels.data());
+    std::array<Counts, 3> counts{};
+    for (std::size_t i = 0; i < levels.size(); ++i) {
+        counts[i % 3][levels[i] >> 6] += sourceCounts[i];
     }
     return counts;
 }

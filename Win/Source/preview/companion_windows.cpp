@@ -1,11 +1,16 @@
 #include "Win/Source/preview/companion_windows.h"
 
+#include "Win/Source/shell/tool_windows/find_tool_window.h"
+#include "Win/Source/tools/color_info/color_info_window.h"
+#include "Win/Source/tools/histogram/histogram_window.h"
+#include "Win/Source/tools/texture/texture_window.h"
 #include "engine/foundation/application_services.h"
 
 namespace Companions {
 
 void SetHistogramPickers(bool cameraMode) {
-    // PENDING(tools): CHistogramWindow::SetPickerButtonsState.
+    if (auto* histogram = FindToolWindow<CHistogramWindow>(ToolWindowId::Histogram))
+        histogram->SetCameraMode(cameraMode);
 }
 
 void ResetDetailViews() {
@@ -18,16 +23,16 @@ void ReprocessDetailViews() {
 }
 
 void InvalidateTextureWindow() {
-    // PENDING(tools): CTextureWindow::Invalidate.
+    if (auto* texture = FindToolWindow<CTextureWindow>(ToolWindowId::Texture)) texture->Invalidate();
 }
 
 void OnCameraGainChanged() {
-    // PENDING(tools): CTextureWindow::OnCameraGainChanged.
+    if (auto* texture = FindToolWindow<CTextureWindow>(ToolWindowId::Texture)) texture->OnCameraGainChanged();
 }
 
 bool CloseColorInfoWindow() {
-    // PENDING(tools): hide the window when it is visible, and end its picking.
-    return false;
+    auto* colorInfo = FindToolWindow<CColorInfoWindow>(ToolWindowId::ColorInfo);
+    return colorInfo && colorInfo->ShowWindow(SW_HIDE);
 }
 
 void UpdateBatchSource() {
@@ -43,25 +48,34 @@ void ConnectCaptureFlow(CaptureWindows& windows) {
 }
 
 void OnImageSettingChanged() {
-    // PENDING(tools): the histogram window takes the levels, the detail window the ratio of the full image to
+    if (auto* histogram = FindToolWindow<CHistogramWindow>(ToolWindowId::Histogram))
+        histogram->SaveChannelLevels();
+    // PENDING(tools): the detail window takes the ratio of the full image to
     // the preview. PENDING(setups): the batch scan window shows the feeder position.
 }
 
 void RefreshColorReadouts() {
-    // PENDING(tools): the form's CColorInfoView and the colour information window take the output mode and
-    // the soft-proof switch, and measure again where the mouse was last.
+    if (auto* colorInfo = FindToolWindow<CColorInfoWindow>(ToolWindowId::ColorInfo))
+        colorInfo->RemeasureAll();
 }
 
 void OnNeutralizationPickerChosen() {
-    // PENDING(tools): the histogram window shows that this picker is active.
+    if (auto* histogram = FindToolWindow<CHistogramWindow>(ToolWindowId::Histogram))
+        histogram->SyncPickerButton();
 }
 
 void OnCurrentSetupChanged() {
-    // PENDING(tools): refresh the preset panels of the four adjustment windows.
+    GetApp()->ResetToolPresets();
 }
 
 void FollowDeviceMode(bool cameraImage, bool cameraDevice) {
-    // PENDING(tools): the texture window and all colour read-outs switch by the image; the exposure window
+    if (auto* texture = FindToolWindow<CTextureWindow>(ToolWindowId::Texture)) {
+        texture->SetNoiseFilterAvailable(cameraImage);
+        texture->SetRepairAvailable(!cameraImage);
+    }
+    if (auto* colorInfo = FindToolWindow<CColorInfoWindow>(ToolWindowId::ColorInfo))
+        colorInfo->SetCompact(!cameraImage);
+    // PENDING(tools): the exposure window
     // closes for a scan; a camera device gets its live-video windows and the tone generator.
     // PENDING(setups): a camera image closes the batch and raw-file scan windows, a feeder updates the batch
     // window's sources, and the custom-frames window closes and leaves the Window menu.

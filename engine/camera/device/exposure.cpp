@@ -103,7 +103,12 @@ std::int32_t CCamera::GetSensitivityLimit() const {
 
 double CCamera::GetLog2Exposure(double level) const {
     constexpr double noLight = -100;
-    const double value = m_pRawProcessor ? m_pRawProcessor->MapTone(level) : 0;
+    if (!m_pRawProcessor) return noLight;
+    // The level has passed the tone table, so the light behind it is found by the inverse.
+    const CRawColorCorrection* correction = m_pRawProcessor->GetColorCorrection();
+    double value = std::min(level, 1.0);
+    if (correction && value > 0 && value < 1)
+        value = correction->InverseTone(static_cast<std::uint16_t>(value * 65535));
     return value > 0 ? std::log2(value) : noLight;
 }
 

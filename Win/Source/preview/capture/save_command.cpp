@@ -8,6 +8,7 @@
 #include "Win/Source/preview/form_access.h"
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
+#include "Win/Source/preview/undo/undo_command.h"
 #include "Win/Source/service/service_commands.h"
 #include "Win/Source/shell/app.h"
 #include "engine/foundation/application_services.h"
@@ -32,6 +33,8 @@ void CPreviewWindow::OnSave() {
     m_pPreview->ShowStatusMessage(0);
     const CDeviceCommand command;
     m_pPreview->ClearHistory();
+    // The next change needs a state to go back to.
+    m_pPreview->AddUndoStateOfKind(UndoKind::Setup);
     m_nLastScanKind = ScanKind::kFinalScan;
     if (!hasImage) return;
     SelectCropTool();

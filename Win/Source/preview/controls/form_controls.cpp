@@ -129,7 +129,8 @@ void CFormControls::Attach() {
     outputSize.Attach();
     for (const UINT combo : {kSetupCombo, kTypeCombo, kModeCombo, kResolution})
         DlgItemGetAs<CComboBox>(&m_form, combo)->SetItemHeight(-1, kComboTextHeight);
-    // PENDING(tools): a CExposureView takes over kExposureMeter here, and a CColorInfoView kColorReadout.
+    colorReadout.SubclassDlgItem(kColorReadout, &m_form);
+    // PENDING(tools): a CExposureView takes over kExposureMeter here.
 
     LOGFONT font;
     m_form.GetFont()->GetLogFont(&font);

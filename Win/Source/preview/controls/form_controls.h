@@ -16,6 +16,7 @@
 #include "Win/Source/preview/output/output_size_fields.h"
 #include "Win/Source/preview/setups/mode_settings.h"
 #include "Win/Source/preview/slide_show/slide_show.h"
+#include "Win/Source/tools/color_info/color_info_view.h"
 #include "platform/window/kits/button_st.h"
 
 enum class CaptureType : std::int32_t;
@@ -55,6 +56,7 @@ public:
     CModeButton pickerButton;
     CAutoFocusIndicator focusMeter;
     CNotifySliderCtrl opacitySlider;
+    CColorInfoView colorReadout;
 
     // The last choices that were accepted.
     int lastSetupSelection = -1;

@@ -30,7 +30,6 @@ bool CCropToolHandler::HandleLButtonDown(UINT flags, CPoint point) {
     tracker.ClearConstraints();
 
     GetApp()->UpdateHistogramAndExposure();
-    Companions::UpdateHistograms();
     const bool measures = isNew && changed && GetApp()->GetPreferences()->GetAutoAuto() != IsControlKeyDown();
     if (measures) MeasureLevelsOfNewCrop();
     if (aspect > 0) m_pPreview->GetPreviewWindow()->FillResolutionCombo();

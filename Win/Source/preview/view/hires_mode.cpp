@@ -141,6 +141,7 @@ void CPreview::ContinueHires() {
     if (hasJustArrived) {
         DebugLog(kDebugLogPreview, "Visible area ready");
         ShowStatusMessage(0);
+        Companions::OnVisibleAreaRendered();
         TrackMouse(m_ptLastMouse);
         Companions::ReprocessDetailViews();
     }

@@ -12,6 +12,7 @@
 #include "Win/Source/preview/tools/crop_tracker.h"
 #include "Win/Source/preview/tools/mouse_drag.h"
 #include "Win/Source/preview/undo/undo_command.h"
+#include "Win/Source/preview/view/measure_pixel.h"
 #include "Win/Source/preview/view/overlayer_image.h"
 #include "Win/Source/preview/view/preview_grid.h"
 #include "Win/Source/preview/view/view_companions.h"
@@ -121,16 +122,19 @@ std::array<std::uint16_t, 3> CPreview::GetPixelValues(CPoint point, bool correct
                                  large.pixels ? &large : nullptr);
 }
 
-void CPreview::TrackMouse(CPoint point) {
-    const CImageCorrection* correction = GetImageCorrection();
-    if (!m_bHasImage || m_bScanRunning || !correction || !m_rcImage.PtInRect(point)) return;
-    m_ptLastMouse = point;
-    const CToolHandler::Pixel before = GetPixelValues(point, false);
-    const CToolHandler::Pixel toned = GetPixelValues(point, true);
-    CToolHandler::Pixel after = toned;
-    if (correction->HasColorCorrection()) correction->ApplyColorCorrection(toned.data(), 3, after.data());
-    correction->ApplyLightness(after.data(), 1);
+MeasuredPixel MeasurePixel(CPreview& view, CPoint point) {
+    const CImageCorrection& correction = *GetImageCorrection();
+    MeasuredPixel pixel{view.GetPixelValues(point, false), view.GetPixelValues(point, true)};
+    if (correction.HasColorCorrection())
+        correction.ApplyColorCorrection(pixel.after.data(), 3, pixel.after.data());
+    correction.ApplyLightness(pixel.after.data(), 1);
+    return pixel;
+}
 
+void CPreview::TrackMouse(CPoint point) {
+    if (!m_bHasImage || m_bScanRunning || !GetImageCorrection() || !m_rcImage.PtInRect(point)) return;
+    m_ptLastMouse = point;
+    const auto [before, after] = MeasurePixel(*this, point);
     Companions::ShowPixelValues(point, before, after);
     if (CToolHandler* handler = GetActiveHandler()) handler->TrackPixelValue(before, after);
 }
@@ -166,7 +170,6 @@ void CPreview::Deselect() {
     m_pCropTracker->Clear();
     m_pCropTracker->UpdateToCrop(true);
     GetApp()->UpdateHistogramAndExposure();
-    Companions::UpdateHistograms();
     AddUndoStateOfKind(UndoKind::Setup);
     Invalidate(false);
 }

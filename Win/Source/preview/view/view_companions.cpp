@@ -1,5 +1,9 @@
 #include "Win/Source/preview/view/view_companions.h"
 
+#include "Win/Source/shell/tool_windows/find_tool_window.h"
+#include "Win/Source/tools/color_info/color_info_window.h"
+#include "Win/Source/tools/histogram/histogram_window.h"
+
 namespace Companions {
 
 bool ShowsOverexposed() {
@@ -8,30 +12,35 @@ bool ShowsOverexposed() {
 }
 
 void OnPreviewRendered() {
-    // PENDING(tools): TDetailWindow::ReprocessViews; CHistogramWindow::UpdateHistograms in its automatic
-    // mode; CColorInfoWindow::RemeasureAll.
+    RefreshColorReadouts();
+    // PENDING(tools): TDetailWindow::ReprocessViews.
 }
 
-void UpdateHistograms() {
-    // PENDING(tools): CHistogramWindow::UpdateHistograms.
+void OnVisibleAreaRendered() {
+    auto* histogram = FindToolWindow<CHistogramWindow>(ToolWindowId::Histogram);
+    if (histogram && histogram->ShowsOutputHistogram()) histogram->UpdateHistograms();
+    RefreshColorReadouts();
 }
 
 void UpdateCutOffLevels() {
-    // PENDING(tools): CHistogramWindow::UpdateCutOffLevels(0).
+    if (auto* histogram = FindToolWindow<CHistogramWindow>(ToolWindowId::Histogram))
+        histogram->UpdateCutOffLevels(false);
 }
 
 void OnLevelsPicked() {
-    // PENDING(tools): CHistogramWindow::SaveChannelLevels, and UpdateCutOffLevels with the master unchanged.
+    UpdateCutOffLevels();
 }
 
 void OnNeutralPicked() {
-    // PENDING(tools): the histogram window updates its picker state.
+    OnNeutralizationPickerChosen();
 }
 
 void ShowPixelValues(CPoint point, const std::array<std::uint16_t, 3>& before,
                      const std::array<std::uint16_t, 3>& after) {
-    // PENDING(tools): CColorInfoWindow::MeasureUnderCursor for its own read-out and the form's;
-    // CHistogramWindow::ShowPixelValue with `after` in its mode 1, otherwise with `before`.
+    if (auto* colorInfo = FindToolWindow<CColorInfoWindow>(ToolWindowId::ColorInfo))
+        colorInfo->ShowCursorValues(before, after);
+    if (auto* histogram = FindToolWindow<CHistogramWindow>(ToolWindowId::Histogram))
+        histogram->ShowPixelValue(before, after);
 }
 
 void TrackMagnifier(double x, double y) {
@@ -39,7 +48,8 @@ void TrackMagnifier(double x, double y) {
 }
 
 void ApplyPreviewTables(const LevelTables& tables) {
-    // PENDING(tools): CColorInfoWindow::UpdateThroughTables.
+    if (auto* colorInfo = FindToolWindow<CColorInfoWindow>(ToolWindowId::ColorInfo))
+        colorInfo->UpdateThroughTables(tables);
 }
 
 void ShowOverlayPath(const CString& path) {

@@ -20,7 +20,8 @@ namespace Companions {
 // Whether the preview marks the overexposed areas.
 bool ShowsOverexposed();
 void OnPreviewRendered();
-void UpdateHistograms();
+// The same in high-resolution mode.
+void OnVisibleAreaRendered();
 void UpdateCutOffLevels();
 void OnLevelsPicked();
 void OnNeutralPicked();

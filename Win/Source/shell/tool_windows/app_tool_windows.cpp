@@ -4,7 +4,9 @@
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/tool_windows/arrangement.h"
+#include "Win/Source/shell/tool_windows/find_tool_window.h"
 #include "Win/Source/shell/tool_windows/tool_windows.h"
+#include "Win/Source/tools/histogram/histogram_window.h"
 
 void CApp::UpdateToolWindows() {
     const CPreviewWindow* form = GetPreviewWindow();
@@ -16,8 +18,9 @@ void CApp::ResetToolPresets() {
 }
 
 void CApp::UpdateHistogramAndExposure() {
-    // PENDING(tools): CHistogramWindow::UpdateHistograms when the view has an image, and
-    // CExposureWindow::UpdateExposureMeter.
+    if (auto* histogram = FindToolWindow<CHistogramWindow>(ToolWindowId::Histogram))
+        histogram->UpdateHistograms();
+    // PENDING(tools): CExposureWindow::UpdateExposureMeter.
 }
 
 void CApp::CreateCameraTools() {

@@ -1,6 +1,11 @@
 #include "Win/Source/shell/tool_windows/tool_window_table.h"
 
 #include "Win/Source/browser/scan/scan_qvx_window.h"
+#include "Win/Source/tools/color_correction/color_correction_window.h"
+#include "Win/Source/tools/color_info/color_info_window.h"
+#include "Win/Source/tools/gradation/gradation_window.h"
+#include "Win/Source/tools/histogram/histogram_window.h"
+#include "Win/Source/tools/texture/texture_window.h"
 
 namespace {
 
@@ -17,13 +22,13 @@ constexpr std::uint32_t kList = kToolResizable | kToolRaises;
 constexpr ToolWindowEntry kToolWindows[] = {
     {Id::Detail,          nullptr, AtStart,      2027, 32987, ToolButton::Detail,          41583, kToolHides | kToolResizable | kToolCollapsible},
     {Id::BatchScan,       nullptr, AtStart,       137, 32988, ToolButton::BatchScan,           0, kToolHides | kToolForScanner},
-    {Id::ColorCorrection, nullptr, AtStart,       134, 32985, ToolButton::ColorCorrection, 41586, kAdjusts},
-    {Id::Gradation,       nullptr, AtStart,       132, 32984, ToolButton::Gradations,      41585, kAdjusts | kToolCollapsible},
-    {Id::Histogram,       nullptr, AtStart,       133, 33416, ToolButton::Histogram,       41584, kAdjusts | kToolCollapsible},
-    {Id::Texture,         nullptr, AtStart,       135, 32986, ToolButton::Texture,         41582, kAdjusts},
+    {Id::ColorCorrection, MakeToolWindow<CColorCorrectionWindow>, AtStart,       134, 32985, ToolButton::ColorCorrection, 41586, kAdjusts},
+    {Id::Gradation,       MakeToolWindow<CGradationWindow>, AtStart,       132, 32984, ToolButton::Gradations,      41585, kAdjusts | kToolCollapsible},
+    {Id::Histogram,       MakeToolWindow<CHistogramWindow>, AtStart,       133, 33416, ToolButton::Histogram,       41584, kAdjusts | kToolCollapsible},
+    {Id::Texture,         MakeToolWindow<CTextureWindow>, AtStart,       135, 32986, ToolButton::Texture,         41582, kAdjusts},
     {Id::Browser,         nullptr, AtStart,       131, 32990, ToolButton::Thumbnails,      41581, kList},
     {Id::Exposure,        nullptr, AtStart,       188, 32989, ToolButton::Exposure,        41580, kAdjusts | kToolCollapsible | kToolForCamera | kToolNeedsCapture},
-    {Id::ColorInfo,       nullptr, AtStart,       187, 32991, ToolButton::ColorInfo,       41579, kToolHides | kToolCollapsible},
+    {Id::ColorInfo,       MakeToolWindow<CColorInfoWindow>, AtStart,       187, 32991, ToolButton::ColorInfo,       41579, kToolHides | kToolCollapsible},
     {Id::CustomFrames,    nullptr, AtStart,       376,     0, kNoToolButton,               41730, kToolResizable | kToolStartsHidden | kToolForScanner},
     {Id::ScanQvx,         MakeToolWindow<CScanQvxWindow>, AtStart,       502, 33032, ToolButton::ScanToRawFile,   44190, kToolRaises | kToolStartsHidden | kToolForScanner},
     {Id::Tasks,           nullptr, AtStart,       437, 32992, kNoToolButton,               41872, kList | kToolStartsHidden},

@@ -1,0 +1,107 @@
+#include "Win/Source/tools/adjustment_window.h"
+
+#include <numeric>
+
+#include "Win/Cross/Source/windows/window_helpers.h"
+#include "Win/Source/preview/preview.h"
+#include "Win/Source/tools/presets/reload_tools.h"
+#include "Win/Source/tools/tool_handler.h"
+#include "engine/foundation/application_services.h"
+#include "engine/imagemodel/image_correction.h"
+
+static_assert(kUpdateAndWait == CPreview::kUpdateAndWait);
+
+namespace {
+
+struct GroupSwitch {
+    bool (CImageCorrection::*get)() const;
+    void (CImageCorrection::*set)(bool);
+};
+
+constexpr GroupSwitch kSwitches[kGroupCount] = {
+    {&CImageCorrection::GetApplySliders, &CImageCorrection::SetApplySliders},
+    {&CImageCorrection::GetApplyCurves, &CImageCorrection::SetApplyCurves},
+    {&CImageCorrection::GetApplyHistogram, &CImageCorrection::SetApplyHistogram},
+    {&CImageCorrection::GetApplyCC, &CImageCorrection::SetApplyCC},
+    {&CImageCorrection::GetApplyUSM, &CImageCorrection::SetApplyUSM},
+    {&CImageCorrection::GetApplyDust, &CImageCorrection::SetApplyDust},
+    {&CImageCorrection::GetApplyCNFilter, &CImageCorrection::SetApplyCNFilter},
+};
+
+}  // namespace
+
+bool IsGroupApplied(const CImageCorrection& correction, CorrectionGroup group) {
+    return (correction.*kSwitches[group].get)();
+}
+
+void SetGroupApplied(CImageCorrection& correction, CorrectionGroup group, bool applied) {
+    (correction.*kSwitches[group].set)(applied);
+}
+
+LevelTable MakeIdentityTable() {
+    LevelTable table;
+    std::iota(table.begin(), table.end(), std::uint8_t{0});
+    return table;
+}
+
+CAdjustmentWindow::CAdjustmentWindow(CToolManager* tools, CPreview* preview, ToolKind kind)
+    : CToolWindow(tools, preview, kind), m_correction(*GetImageCorrection()) {}
+
+CAdjustmentWindow::~CAdjustmentWindow() = default;
+
+CImageCorrection& CAdjustmentWindow::EditCorrection() {
+    if (!IsAppQuitting()) GetPreview()->StopRendering();
+    return m_correction;
+}
+
+void CAdjustmentWindow::UpdatePreviewFor(CorrectionGroup group, PreviewUpdate code) {
+    if (IsGroupApplied(m_correction, group)) UpdatePreview(code);
+}
+
+void CAdjustmentWindow::BeginRealTimeFeedback() {
+    GetPreview()->CaptureDisplayGammaRamp();
+}
+
+void CAdjustmentWindow::ShowRealTimeFeedback(CorrectionGroup group, const LevelTables& tables) {
+    if (IsGroupApplied(m_correction, group) && GetPreview()->HasImage())
+        GetPreview()->ApplyRealTimeLUT(tables.red, tables.green, tables.blue);
+}
+
+void CAdjustmentWindow::OnImageChanged() {
+    for (const auto& [group, panel] : m_panels)
+        panel->ShowButtonState(IsGroupApplied(m_correction, group));
+    CToolWindow::OnImageChanged();
+}
+
+void CAdjustmentWindow::AddPresetPanel(UINT placeId, CorrectionGroup group) {
+    CWnd& place = *GetDlgItem(placeId);
+    CRect rect = place.GetWindowRect();
+    ScreenToClient(&rect);
+    place.DestroyWindow();
+    CReloadTools& panel = *(m_panels[group] = std::make_unique<CReloadTools>());
+    panel.CreateInToolWindow(rect, *this, IsGroupApplied(m_correction, group), group);
+    panel.SetDlgCtrlID(placeId);
+    AddPresetBehavior(&panel);
+}
+
+LRESULT CAdjustmentWindow::OnSetupCommand(UINT message, WPARAM wParam, LPARAM lParam) {
+    if (message != kMessagePresetToggled) return CToolWindow::OnSetupCommand(message, wParam, lParam);
+    if (IsAppQuitting()) return 0;
+    const bool on = lParam != 0;
+    for (const auto& [group, panel] : m_panels) {
+        if (panel.get() != FromParameter<CWnd>(wParam) || on == IsGroupApplied(m_correction, group)) continue;
+        SetGroupApplied(EditCorrection(), group, on);
+        OnGroupSwitched(group);
+        return 1;
+    }
+    return 0;
+}
+
+void CAdjustmentWindow::LeaveTool(Tool tool) {
+    if (!IsAppQuitting() && GetToolManager()->GetActiveTool() == tool)
+        GetToolManager()->SelectTool(Tool::Crop);
+}
+
+bool CAdjustmentWindow::IsMinusSign(const MSG& message) {
+    return (message.wParam == VK_SUBTRACT || message.wParam == VK_OEM_MINUS) && !IsControlKeyDown();
+}
