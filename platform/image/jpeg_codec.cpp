@@ -70,6 +70,20 @@ std::vector<std::uint8_t> ReadProfile(jpeg_decompress_struct& codec) {
     return {bytes, bytes + size};
 }
 
+// Readers join the parts of a block that needs several APP13 segments.
+void WriteResources(jpeg_compress_struct& codec, std::span<const std::uint8_t> resources) {
+    constexpr char signature[] = "Photoshop 3.0";
+    constexpr std::size_t longestPart = 65533 - sizeof signature;
+    for (std::size_t start = 0; start < resources.size(); start += longestPart) {
+        const auto part = resources.subspan(start, std::min(longestPart, resources.size() - start));
+        jpeg_write_m_header(&codec, JPEG_APP0 + 13, static_cast<unsigned>(sizeof signature + part.size()));
+        for (const char letter : signature)
+            jpeg_write_m_byte(&codec, letter);
+        for (const std::uint8_t byte : part)
+            jpeg_write_m_byte(&codec, byte);
+    }
+}
+
 }  // namespace
 
 ImagePixels DecodeJpeg(std::span<const std::uint8_t> file) {
@@ -116,6 +130,7 @@ void EncodeJpeg(const ImagePixels& pixels, std::int32_t quality, CFile& file) {
         static_cast<UINT16>(std::clamp(std::lround(pixels.resolution), 1L, 65535L));
     jpeg_start_compress(&codec, TRUE);
     if (!pixels.profile.empty()) jpeg_write_icc_profile(&codec, pixels.profile.data(), pixels.profile.size());
+    WriteResources(codec, pixels.resources);
     while (codec.next_scanline < codec.image_height) {
         JSAMPROW row = GetRow(pixels, codec.next_scanline);
         jpeg_write_scanlines(&codec, &row, 1);

@@ -21,6 +21,8 @@ struct ImagePixels {
     double resolution = 72;
     // Empty without an ICC profile.
     std::vector<std::uint8_t> profile;
+    // A TIFF file's image resources, which hold its IPTC texts. A JPEG file takes them over.
+    std::vector<std::uint8_t> resources = {};
 };
 
 class CRasterImage {

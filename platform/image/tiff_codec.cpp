@@ -58,7 +58,7 @@ public:
                                Get<std::uint16_t>(TIFFTAG_ORIENTATION) == ORIENTATION_TOPLEFT;
         ImagePixels pixels = plainColours && plainRows ? ReadRows(samples, bits) : ReadAsRgba();
         // A profile of other colours would not describe the converted pixels.
-        if (photometric == PHOTOMETRIC_RGB || pixels.channels == 1) ReadProfile(pixels);
+        if (photometric == PHOTOMETRIC_RGB || pixels.channels == 1) ReadProfileAndResources(pixels);
         ReadResolution(pixels);
         return pixels;
     }
@@ -117,11 +117,13 @@ private:
         return pixels;
     }
 
-    void ReadProfile(ImagePixels& pixels) const {
+    void ReadProfileAndResources(ImagePixels& pixels) const {
         std::uint32_t size = 0;
         const std::uint8_t* bytes = nullptr;
         if (TIFFGetField(m_tiff.get(), TIFFTAG_ICCPROFILE, &size, &bytes))
             pixels.profile.assign(bytes, bytes + size);
+        if (TIFFGetField(m_tiff.get(), TIFFTAG_PHOTOSHOP, &size, &bytes))
+            pixels.resources.assign(bytes, bytes + size);
     }
 
     void ReadResolution(ImagePixels& pixels) const {

@@ -256,7 +256,8 @@ void CScanQvxWindow::StoreSetups() {
 
 // A scanner that takes a whole roll or magazine makes a folder for each, inside the destination.
 void CScanQvxWindow::ChooseDefaultDestination() {
-    const bool makesFolders = m_scanner.IsRollFilm() || m_scanner.feederPlaces > kSlideFeederPlaces;
+    const Scanner scanner = ReadScanner();
+    const bool makesFolders = scanner.IsRollFilm() || scanner.feederPlaces > kSlideFeederPlaces;
     gScanQvxDestination = makesFolders ? FindJobFolder(GetPreferences()) : CFileSpec();
     const CPreviewWindow* form = GetMainPreviewWindow();
     if (gScanQvxDestination.GetFullPath().empty() && form && form->GetThumbnailHandler())

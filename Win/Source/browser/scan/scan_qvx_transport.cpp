@@ -93,7 +93,7 @@ void CScanQvxWindow::OnPositionChanged(UINT id) {
 void CScanQvxWindow::OnMaintenance() {
     CPreviewWindow* form = GetMainPreviewWindow();
     if (!form || CBusyLock::IsBusy()) return;
-    // PENDING(service): form->OpenFeederMaintenance().
+    form->OpenFeederMaintenance();
     Refresh();
 }
 

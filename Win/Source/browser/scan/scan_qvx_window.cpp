@@ -294,7 +294,7 @@ void CScanQvxWindow::OnScan() {
     if (IsAppQuitting()) return;
     if (CScannerSCSI* scanner = GetDeviceScanner()) scanner->SetAutoFocus(GetPreferences().GetAutoFocus());
     if (IsFrameModeForced()) GetPreferences().SetAutoFrame(true);
-    // PENDING(service): form->SyncFeederPosition().
+    form->SyncFeederPosition();
     Refresh();
 }
 

@@ -26,6 +26,8 @@ public:
     // scanner or feeder, it starts again from the preferences. The window does this by itself when it is
     // shown or activated.
     void Refresh(bool readPreferences = false);
+    // Sets gScanQvxDestination as for a window that is opened now.
+    static void ChooseDefaultDestination();
 
     bool OnInitDialog() override;
     void OnCancel() override;
@@ -101,7 +103,6 @@ private:
     void OnSetupChosen(UINT id);
     void StoreSetups();
 
-    void ChooseDefaultDestination();
     void ShowDestination();
     void OnDestinationChosen();
 

@@ -5,6 +5,7 @@
 #include "Win/Cross/Source/imaging/image_data_pc.h"
 #include "Win/Cross/Source/windows/main_windows.h"
 #include "Win/Source/browser/new_file_names.h"
+#include "Win/Source/browser/scan/scan_qvx_window.h"
 #include "Win/Source/browser/thumbnail_handler_pc.h"
 #include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/preview/device_command.h"
@@ -49,6 +50,8 @@ bool CPreviewWindow::ScanToQvxFiles() {
     bool scanned = false;
     try {
         PrepareRawFileScan();
+        // A remote request may come before the window was ever opened.
+        if (gScanQvxDestination.GetFullPath().empty()) CScanQvxWindow::ChooseDefaultDestination();
         scanned = !gScanQvxDestination.GetFullPath().empty();
         if (scanned) ScanFramesInto(ChooseDestination(*scanner));
     } catch (...) {

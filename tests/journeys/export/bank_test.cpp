@@ -1,0 +1,179 @@
+// The pictures inside a camera back and on its memory card become captures, which are changed and exported.
+#include "engine/foundation/progress.h"
+#include "engine/imagemodel/image_description.h"
+#include "engine/imagemodel/neutralization.h"
+#include "simulators/back/bank_back.h"
+#include "simulators/back/edition_back.h"
+#include "tests/journeys/export/export_studio.h"
+#include "tests/support/engine/edition_raw_file.h"
+
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+class BankJourney : public ExportStudio {
+protected:
+    template <class Back>
+    void Attach(std::vector<StoredPicture> stored) {
+        Connect([this, stored](SimulatedDevices& devices) {
+            m_back = &devices.Attach<Back>(BackSetup{.stored = stored});
+        });
+    }
+
+    static CThumbnailHandlerPC& OpenBank(User& user) {
+        user.WaitUntil([] { return Form().IsCameraInUse(); });
+        WaitForTasks(user);
+        auto& bank = *new CThumbnailHandlerPC(nullptr);
+        bank.SetBankHandler(true);
+        bank.SetCaptureFlow(&Flow());
+        bank.SetCamera(Flow().GetCamera());
+        Flow().SetBankHandler(&bank);
+        user.Do([&] { bank.ReadImageBank(nullptr); });
+        user.WaitUntilIdle();
+        return bank;
+    }
+    static bool Transfer(User& user, CThumbnailHandler& bank, const TransferOptions& options) {
+        std::optional<bool> result;
+        CProgress progress;
+        user.Do([&] { result = bank.TransferFromImageBank(options, progress); });
+        user.WaitUntil([&] { return result.has_value(); });
+        return *result;
+    }
+    void Save(User& user, const Names& names, const char* mode) const {
+        SelectOnly(Folder(), names);
+        user.Do([] { Folder().SaveSelected(); });
+        CWnd& dialog = user.WaitForWindow("Batch save");
+        user.Select(user.Control(dialog, 1696), mode);
+        user.ExpectFileDialog({InHome("out")});
+        user.Click(user.Control(dialog, 1258));
+        if (Folder().GetSaveOptions().m_bSaveJpeg) user.Click(user.Control(user.WaitForWindow("JPEG"), IDOK));
+        WaitForTasks(user);
+    }
+    std::size_t CountStored() const {
+        return dynamic_cast<CSimulatedBankBack&>(*m_back).GetStoredIds().size();
+    }
+
+    CSimulatedBack* m_back = nullptr;
+};
+
+TEST_F(BankJourney, ABanksImagesAreFetchedOnceAndDeletedOnlyWhenTheyHaveArrived) {
+    Attach<CSimulatedBankBack>({{"Img0012"}, {"Img0013", 90}, {"Damaged"}, {"Spare"}});
+    Run([&](User& user) {
+        CThumbnailHandlerPC& bank = OpenBank(user);
+        ASSERT_THAT(List(bank), ElementsAre("Damaged", "Img0012", "Img0013", "Spare"));
+        SelectOnly(bank, {"Spare"});
+        user.Do([&] { EXPECT_EQ(bank.DeleteSelectedFromBank(), 1); });
+        EXPECT_EQ(CountStored(), 3U);
+
+        std::ofstream(HostInFolder("Img 0012.qvx")) << "not listed";
+        SelectOnly(bank, {"Img0012"});
+        user.Do([&] { bank.OpenBankImage(true, nullptr); });
+        WaitForTasks(user);
+        user.SavePicture("bank_image_opened");
+        EXPECT_EQ(Flow().GetCurrentImageSpec().GetName(), "Img 0012a.qvx");
+        EXPECT_EQ(ReadFile(HostInFolder("Img 0012.qvx")), "not listed");
+
+        // It stays hidden when both lists are read again.
+        user.Do([] { Folder().RefreshFile(InFolder("Img 0012a.qvx"), false, true); });
+        user.Do([&] { bank.ReadImageBank(nullptr); });
+        user.WaitUntilIdle();
+        EXPECT_THAT(List(bank), ElementsAre("Damaged", "Img0013"));
+        EXPECT_EQ(bank.GetImageCount(ImageList::kFull), 3);
+
+        auto& back = dynamic_cast<CSimulatedBankBack&>(*m_back);
+        back.DamageStoredImage(back.GetStoredIds().back());
+        user.ExpectBox("failed");
+        EXPECT_FALSE(Transfer(user, bank, {JobScope::kAll, true, "Trip", 41}));
+        EXPECT_THAT(ListDisk(HostInFolder("")),
+                    ElementsAre("Img 0012.qvx", "Img 0012a.qvx", "Trip 0041.qvx"));
+        EXPECT_THAT(List(bank), ElementsAre("Damaged"));
+        EXPECT_EQ(CountStored(), 2U);
+        EXPECT_TRUE(Flow().IsIdle());
+    });
+}
+
+TEST_F(BankJourney, AFetchedImageIsNeutralizedAndExportedInThreeFormats) {
+    Attach<CSimulatedBankBack>({{"Lake"}});
+    std::filesystem::create_directory(HostInHome("out"));
+    Run([&](User& user) {
+        Preferences().SetByline("Zoë");
+        ASSERT_TRUE(Transfer(user, OpenBank(user), {JobScope::kAll}));
+        const Names lake{"Lake 0000.qvx"};
+        ASSERT_EQ(List(Folder()), lake);
+        user.Do([&] { Form().ShowImage(InFolder(lake[0])); });
+        WaitForPicture(user);
+        const COLORREF before = user.GetPixel(View(), ToView({0.5, 0.3}));
+        SelectOnly(Folder(), lake);
+        user.Do([] { EXPECT_TRUE(Folder().NeutraliseSelected(CNeutralization("Red", false, 1.5, 1, 1))); });
+        WaitForPicture(user);
+        EXPECT_NEAR(Flow().GetCurrentNeutralGains()->at(0), 1.5, 0.01);
+        EXPECT_GT(GetRValue(user.GetPixel(View(), ToView({0.5, 0.3}))), GetRValue(before) + 10);
+
+        // A small crop keeps the conversions short.
+        user.Drag(View(), ToView({0.4, 0.25}), ToView({0.6, 0.35}));
+        WaitForPicture(user);
+        user.Do([] { Flow().UpdateCurrentSetting(); });
+        Save(user, lake, "DNG");
+        Save(user, lake, "Normal");
+        Folder().GetSaveOptions().m_bSaveJpeg = true;
+        Save(user, lake, "Normal");
+
+        EXPECT_THAT(Ask("exiftool -FileType -PhotometricInterpretation -a", HostInHome("out/Lake 0000.dng")),
+                    testing::AllOf(HasSubstr("DNG"), HasSubstr("Color Filter Array")));
+        for (const char* name : {"out/Lake 0000.tif", "out/Lake 0000.jpg"}) {
+            const ImagePixels file = Load(name);
+            EXPECT_NEAR(file.width, 0.2 * Flow().GetFullWidth(), 15) << name;
+            const std::size_t middle = 3 * std::size_t(file.height / 2 * file.width + file.width / 2);
+            EXPECT_NEAR(file.samples[middle], GetRValue(user.GetPixel(View(), ToView({0.5, 0.3}))), 15)
+                << name;
+        }
+        for (const char* name : {"out/Lake 0000.tif", "out/Lake 0000.jpg", "out/Lake 0000.dng"})
+            EXPECT_THAT(Ask("exiv2 -q -pi", HostInHome(name)), HasSubstr("Zoë")) << name;
+    });
+}
+
+TEST_F(BankJourney, TheEditionBacksFilesAreFetchedAndDeleted) {
+    Attach<CSimulatedEditionBack>({{"L1"}, {"L2", 90}});
+    Run([&](User& user) {
+        CThumbnailHandlerPC& bank = OpenBank(user);
+        ASSERT_EQ(bank.GetImageCount(), 2);
+        const auto countFiles = [&] {
+            return dynamic_cast<CSimulatedEditionBack&>(*m_back).GetFileNames().size();
+        };
+        const std::size_t before = countFiles();
+        SelectOnly(bank, {List(bank).front()});
+        EXPECT_TRUE(Transfer(user, bank, {.deleteAfter = true}));
+        EXPECT_EQ(countFiles(), before - 1);
+        ASSERT_EQ(bank.GetImageCount(), 1);
+        SelectOnly(bank, List(bank));
+        user.Do([&] { bank.OpenBankImage(true, nullptr); });
+        WaitForTasks(user);
+        user.SavePicture("edition_image_opened");
+        EXPECT_EQ(Folder().GetImageCount(), 2);
+        user.Do([] { Folder().RefreshFile(Flow().GetCurrentImageSpec(), false, true); });
+        bank.RebuildVisibleList();
+        EXPECT_THAT(List(bank), IsEmpty());
+    });
+}
+
+TEST_F(BankJourney, AFileOnAMemoryCardIsConvertedAndLeavesTheBackAlone) {
+    Attach<CSimulatedBankBack>({{"L1"}});
+    std::filesystem::create_directory(HostInHome("card"));
+    const std::vector<std::uint8_t> bytes = MakeEditionRawFile(8, 4);
+    std::ofstream(HostInHome("card/L1.DNG")) << std::string(bytes.begin(), bytes.end());
+    Run([&](User& user) {
+        CThumbnailHandlerPC& bank = OpenBank(user);
+        bank.SetCamera(nullptr);
+        bank.SetShowDNG(true);
+        user.Do([&] { bank.ShowFolder(MakeFileSpec(InHome("card") + "\\")); });
+        user.WaitUntil([&] { return List(bank) == Names{"L1.DNG"}; });
+        EXPECT_TRUE(Transfer(user, bank, {JobScope::kAll, true}));
+        EXPECT_EQ(CRawImageFile(InFolder("L 0001.qvx")).GetRawSampleCount(), 200U);
+        EXPECT_THAT(ListDisk(HostInHome("card")), IsEmpty());
+        EXPECT_EQ(CountStored(), 1U);
+    });
+}
+
+}  // namespace

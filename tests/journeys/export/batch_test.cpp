@@ -1,0 +1,227 @@
+// Several scans are changed and saved in one run, and no file is lost on the way.
+#include "Win/Source/framework/application_state.h"
+#include "engine/capture/browser/thumbnail_job_options.h"
+#include "engine/foundation/progress.h"
+#include "engine/imagemodel/image_correction.h"
+#include "engine/imagemodel/image_description.h"
+#include "tests/journeys/export/export_studio.h"
+
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+constexpr UINT kSaveMode = 1696;
+constexpr UINT kSave = 1258;
+
+class BatchJourney : public ExportStudio {
+protected:
+    BatchJourney() { Insert(Holder::SlideFeeder); }
+
+    // "a.qvx", "b.qvx" and "c.qvx" in place of one small scan, which is no longer shown.
+    static void MakeScans(User& user) {
+        user.WaitUntilIdle();
+        Preferences().SetQvxDPIResize(6);
+        CWnd& window = OpenScanWindow(user);
+        user.Click(user.Control(window, kUseFeeder));
+        user.Click(user.Control(window, kScan));
+        WaitForTasks(user);
+        user.Do([&] { window.SendMessage(WM_CLOSE); });
+        const CFileSpec scan = Flow().GetCurrentImageSpec();
+        for (const char* name : {"a.qvx", "b.qvx", "c.qvx"}) {
+            std::filesystem::copy_file(HostPath(scan.GetFullPath()), HostInFolder(name));
+            user.Do([&] { Folder().RefreshFile(InFolder(name), false, false); });
+        }
+        user.Do([] { Form().ShowImage(InFolder("a.qvx")); });
+        user.Do([&] { Flow().RemoveFile(scan); });
+        WaitForTasks(user);
+        ASSERT_THAT(List(Folder()), ElementsAre("a.qvx", "b.qvx", "c.qvx"));
+        Folder().SetSortKey(SortKey::kName);
+        Folder().SetSortDescending(false);
+        Folder().SortList();
+    }
+
+    static CWnd& StartSaving(User& user, const Names& names, const char* mode) {
+        SelectOnly(Folder(), names);
+        user.Do([] { Folder().SaveSelected(); });
+        CWnd& dialog = user.WaitForWindow("Batch save");
+        user.Select(user.Control(dialog, kSaveMode), mode);
+        return dialog;
+    }
+};
+
+TEST_F(BatchJourney, TheSelectionGetsASettingTextsAndNames) {
+    Run([&](User& user) {
+        MakeScans(user);
+        CRawImageFile captioned(InFolder("a.qvx"));
+        captioned.SetIPTCTag(CTagIPTC::kApplicationRecord, CTagIPTC::kCaption, "a");
+        captioned.SetIPTCTag(CTagIPTC::kApplicationRecord, CTagIPTC::kKeywords, "old");
+        ASSERT_EQ(captioned.SaveIPTC(), RawFileStatus::kOK);
+        std::ofstream(HostInFolder("B_x 0008.qvx")) << "not listed";
+        const std::string untouched = ReadFile(HostInFolder("c.qvx"));
+        GetImageCorrection()->SetBrightness(17);
+        user.Drag(View(), ToView({0.25, 0.2}), ToView({0.75, 0.6}));
+        WaitForPicture(user);
+
+        SelectOnly(Folder(), {"a.qvx", "b.qvx"});
+        Folder().GetJobOptions().m_GroupOpen.fill(true);
+        Folder().GetJobOptions().m_Keywords = {"sea"};
+        user.Do([] { Folder().ModifySelected(); });
+        CWnd& dialog = user.WaitForWindow("Modify");
+        for (const UINT box : {1815, 1011, 1014, 1868})
+            user.Click(user.Control(dialog, box));
+        for (const auto& [field, text] :
+             {std::pair(1818, "Bright"), {1821, "B/x"}, {1823, "7"}, {1662, "Ann"}})
+            user.Enter(user.Control(dialog, field), text);
+        user.SavePicture("modify_dialog");
+        user.Click(user.Control(dialog, IDOK));
+        WaitForTasks(user);
+
+        EXPECT_THAT(List(Folder()), ElementsAre("B_x 0007.qvx", "B_x 0008a.qvx", "c.qvx"));
+        EXPECT_EQ(Folder().CountSelected(), 2);
+        EXPECT_EQ(ReadFile(HostInFolder("B_x 0008.qvx")), "not listed");
+        EXPECT_TRUE(ReadFile(HostInFolder("c.qvx")) == untouched);
+        EXPECT_EQ(CRawImageFile(InFolder("B_x 0007.qvx")).GetIPTCTag(CTagIPTC::kCaption).GetText(),
+                  "B_x 0007");
+        EXPECT_THAT(user.MainWindow().GetWindowText().String(), HasSubstr("B_x 0007"));
+        for (const char* name : {"B_x 0007.qvx", "B_x 0008a.qvx"}) {
+            CRawImageFile file(InFolder(name));
+            ASSERT_EQ(file.GetSettingCount(), 2);
+            EXPECT_EQ(file.GetCurrentSetting()->GetName(), "Bright");
+            EXPECT_EQ(file.GetCurrentSetting()->GetCorrection()->GetBrightness(), 17);
+            EXPECT_EQ(file.GetIPTCTag(CTagIPTC::kKeywords, 0).GetText(), "sea");
+            EXPECT_EQ(file.GetIPTCTag(CTagIPTC::kKeywords, 1).GetText(), "");
+        }
+
+        // Each is saved with its new crop, and the shown one is still readable under its new name.
+        user.ExpectFileDialog({InHome("any")});
+        user.Click(user.Control(StartSaving(user, {"B_x 0008a.qvx"}, "Normal"), kSave));
+        WaitForTasks(user);
+        const CRawImageFile whole(InFolder("c.qvx"));
+        const ImagePixels saved = Load("B_x 0008a.tif");
+        EXPECT_NEAR(saved.width, 0.5 * whole.GetWidth(), 3);
+        EXPECT_NEAR(saved.height, 0.4 * whole.GetHeight(), 3);
+        EXPECT_THAT(Ask("exiv2 -q -pi", HostInHome("B_x 0008a.tif")),
+                    testing::AllOf(HasSubstr("Ann"), HasSubstr("sea")));
+        SaveAs(user, "shown.tif");
+        EXPECT_NEAR(Load("shown.tif").width, saved.width, 1);
+    });
+}
+
+TEST_F(BatchJourney, AFailureOrACancelLeavesFilesWholeAndIsNoSuccess) {
+    // Cancels when it has been told of that file.
+    struct Canceller : CProgress {
+        void SetTitle(const char* text) override { title = text; }
+        bool CheckCancel() override { return title == stopAt; }
+        std::string title, stopAt = "none";
+    };
+    Run([&](User& user) {
+        MakeScans(user);
+        const std::string original = ReadFile(HostInFolder("b.qvx"));
+        const auto modify = [&](const char* stopAt) {
+            Canceller progress;
+            progress.stopAt = stopAt;
+            std::optional<ModifyResult> result;
+            user.Do([&] { result = Folder().ModifyImages(progress); });
+            user.WaitUntil([&] { return result.has_value(); });
+            return *result;
+        };
+        CThumbnailJobOptions& options = Folder().GetJobOptions();
+        options.m_JobScope = JobScope::kAll;
+        options.m_bApplySetting = true;
+        options.m_SettingName = "S";
+        EXPECT_EQ(modify("none"), ModifyResult::kNoNeutralGains);
+        EXPECT_TRUE(Flow().IsIdle());
+
+        options.m_bNeutralise = false;
+        EXPECT_EQ(modify("b"), ModifyResult::kCancelled);
+        EXPECT_TRUE(ReadFile(HostInFolder("b.qvx")) == original);
+
+        CRawImageFile otherWriter(InFolder("b.qvx"));
+        ASSERT_TRUE(otherWriter.Open(CRawImageFile::kReadWrite));
+        options.m_SettingMode = JobSettingMode::kUpdateDefault;
+        EXPECT_EQ(modify("none"), ModifyResult::kFailed);
+        EXPECT_TRUE(ReadFile(HostInFolder("b.qvx")) == original);
+        options.m_SettingMode = JobSettingMode::kAdd;
+        EXPECT_EQ(modify("b"), ModifyResult::kCancelled);
+
+        const auto settings = [](const char* name) {
+            CRawImageFile& image = *Folder().FindImage(InFolder(name));
+            return std::tuple(image.GetSettingCount(), image.GetCurrentIndex(),
+                              image.GetSetting(image.GetSettingCount() - 1)->GetName());
+        };
+        EXPECT_EQ(settings("a.qvx"), std::tuple(3, 1, "S #1"));
+        EXPECT_EQ(settings("c.qvx"), std::tuple(1, 0, "S"));
+    });
+}
+
+TEST_F(BatchJourney, PreviewsLayersAndJpegsSpareTheFilesThatTheUserKeeps) {
+    std::filesystem::create_directory(HostInHome("out"));
+    Run([&](User& user) {
+        MakeScans(user);
+        for (const char* name : {"out/a_prv.tif", "out/b_prv.tif"})
+            std::ofstream(HostInHome(name)) << "older";
+        CWnd& dialog = StartSaving(user, {"a.qvx", "b.qvx", "c.qvx"}, "Preview");
+        user.SavePicture("save_dialog");
+        user.ExpectFileDialog({InHome("out")});
+        user.Click(user.Control(dialog, kSave));
+        CWnd& duplicates = user.WaitForWindow("Duplicate");
+        auto& list = dynamic_cast<CListCtrl&>(user.Control(duplicates, 2013));
+        CRect firstRow;
+        ASSERT_TRUE(list.GetItemRect(0, &firstRow));
+        user.Click(list, {firstRow.left + 10, firstRow.CenterPoint().y});
+        user.SavePicture("duplicates_dialog");
+        user.Click(user.Control(duplicates, IDOK));
+        WaitForTasks(user);
+        EXPECT_EQ(ReadFile(HostInHome("out/a_prv.tif")), "older");
+        EXPECT_THAT(Ask("identify", HostInHome("out/b_prv.tif")), HasSubstr("TIFF"));
+
+        user.ExpectFileDialog({InHome("out/both.psd")});
+        user.Click(user.Control(StartSaving(user, {"a.qvx", "c.qvx"}, "Layers"), kSave));
+        WaitForTasks(user);
+        EXPECT_THAT(Ask("identify", HostInHome("out/both.psd")), HasSubstr("both.psd[2]"));
+
+        // The dialog offers the former type first. All get the crop of the shown image.
+        user.Drag(View(), ToView({0.1, 0.2}), ToView({0.4, 0.9}));
+        WaitForPicture(user);
+        Folder().GetSaveOptions().m_bSaveJpeg = true;
+        CWnd& again = StartSaving(user, {"b.qvx"}, "Normal");
+        user.Click(user.Control(again, 1119));
+        user.ExpectFileDialog({InHome("out")});
+        user.Click(user.Control(again, kSave));
+        user.Click(user.Control(user.WaitForWindow("JPEG"), IDOK));
+        WaitForTasks(user);
+        EXPECT_NEAR(Load("out/b.jpg").width, 0.3 * CRawImageFile(InFolder("b.qvx")).GetWidth(), 3);
+        EXPECT_THAT(ListDisk(HostInHome("out")),
+                    ElementsAre("a_prv.tif", "b.jpg", "b_prv.tif", "both.psd", "c_prv.tif"));
+    });
+}
+
+TEST_F(BatchJourney, AnOrderDeletesOnlyTheScansThatItHasConverted) {
+    Run([&](User& user) {
+        MakeScans(user);
+        std::filesystem::create_directories(HostInHome("orders/Job000004"));
+        Preferences().SetOrderFolder(MakeFileSpec(InHome("orders") + "\\"));
+        Preferences().SetJobID(3);
+        CWnd& dialog = StartSaving(user, {"b.qvx", "c.qvx"}, "Normal");
+        user.SavePicture("order_dialog");
+        user.Click(user.Control(dialog, 2097));
+        CWnd& codes = user.WaitForWindow("Brisel Export");
+        user.Enter(user.Control(codes, 2098), "K77");
+        user.Enter(user.Control(codes, 1006), "Spring");
+        user.Click(user.Control(codes, 2099));
+        user.SavePicture("order_codes");
+        user.ExpectBox("delete associated", IDYES);
+        // Its conversion will fail.
+        std::filesystem::resize_file(HostInFolder("c.qvx"), 4);
+        user.Click(user.Control(codes, IDOK));
+        WaitForTasks(user);
+
+        EXPECT_THAT(ListDisk(HostInHome("orders/Job000005")), ElementsAre("b.tif", "job.inf"));
+        EXPECT_EQ(ReadFile(HostInHome("orders/Job000005/job.inf")),
+                  "CustomerID = K77\r\nCode = Spring\r\nSort = 000005\r\nb.tif:1:X\r\n");
+        EXPECT_THAT(ListDisk(HostInFolder("")), ElementsAre("a.qvx", "c.qvx"));
+    });
+}
+
+}  // namespace

@@ -1,0 +1,125 @@
+// A feeder's slides become raw capture files, through the window for that and its page of the preferences.
+#include "Win/Source/browser/scan/scan_qvx_prefs_dialog.h"
+#include "engine/imagemodel/image_description.h"
+#include "tests/journeys/export/export_studio.h"
+
+namespace {
+
+using testing::HasSubstr;
+
+constexpr UINT kFrame = 2074;
+constexpr UINT kFilmType = 2038;
+constexpr UINT kSecondSetup = 2040;
+constexpr UINT kJob = 2071;
+constexpr UINT kByline = 2041;
+constexpr UINT kGroupButtons[] = {2066, 1002, 1004};
+
+class ScanJourney : public ExportStudio {
+protected:
+    static CWnd& OpenWithAllGroups(User& user) {
+        CWnd& window = OpenScanWindow(user);
+        user.SavePicture("scan_window_at_first");
+        for (const UINT button : kGroupButtons)
+            user.Click(user.Control(window, button));
+        user.Enter(user.Control(window, kPercentage), "6");
+        return window;
+    }
+};
+
+TEST_F(ScanJourney, ARangeOfSlidesIsScannedIntoTheChosenFolderAndSaved) {
+    Insert(Holder::SlideFeeder);
+    std::filesystem::create_directory(HostInHome("slides"));
+    Run([&](User& user) {
+        CWnd& window = OpenWithAllGroups(user);
+        user.Enter(user.Control(window, kByline), "Zoë Åberg");
+        user.ExpectFileDialog({InHome("slides")});
+        user.Select(user.Control(window, kDestination), "Choose Location...");
+        user.ExpectFileDialog({});
+        user.Select(user.Control(window, kDestination), "Choose Location...");
+        EXPECT_THAT(user.Control(window, kDestination).GetWindowText().String(), HasSubstr("slides"));
+        ScanPlaces(user, window, 2, 3);
+
+        EXPECT_EQ(user.Control(window, kFrame).GetWindowText(), "Frame recognition");
+        EXPECT_EQ(Preferences().GetFeederFromPosition(), 2);
+        EXPECT_EQ(Preferences().GetFeederToPosition(), 3);
+        EXPECT_EQ(Preferences().GetQvxDPIResize(), 6);
+        const Names files = ListDisk(HostInHome("slides"));
+        ASSERT_EQ(files.size(), 2U);
+        EXPECT_EQ(List(Folder()), files);
+        EXPECT_EQ(
+            CRawImageFile(InFolder(files[0])).GetCurrentSetting()->GetDescription()->GetFeederPosition(), 2);
+
+        user.Do([&] { Form().ShowImage(InFolder(files[0])); });
+        WaitForPicture(user);
+        user.Do([&] { window.SendMessage(WM_CLOSE); });
+        SaveAs(user, "slide.tif");
+        EXPECT_NEAR(Load("slide.tif").width, CRawImageFile(InFolder(files[0])).GetWidth(), 2);
+        EXPECT_THAT(Ask("exiv2 -q -pi", HostInHome("slide.tif")), HasSubstr("Zoë Åberg"));
+    });
+    // The groups come back open.
+    m_screenScale = 2;
+    Run([&](User& user) {
+        CWnd& window = OpenScanWindow(user);
+        EXPECT_EQ(user.Control(window, kByline).GetWindowText(), "Zoë Åberg");
+        EXPECT_EQ(user.Control(window, kTo).GetWindowText(), "3");
+        user.Click(user.Control(window, 1009));
+        user.SavePicture("scan_window_200");
+    });
+}
+
+TEST_F(ScanJourney, AMagazineGetsAJobFolderAndWrongNumbersAreRefused) {
+    Insert(Holder::BatchFeeder);
+    const std::string jobs = HostInHome("Desktop/LumiVista QV Jobfolder/");
+    std::filesystem::create_directories(jobs);
+    Run([&](User& user) {
+        CWnd& window = OpenWithAllGroups(user);
+        user.ExpectBox("100");
+        user.Enter(user.Control(window, kPercentage), "101");
+        EXPECT_EQ(user.Control(window, kPercentage).GetWindowText(), "10");
+        user.Enter(user.Control(window, kPercentage), "5");
+        user.Select(user.Control(window, kFilmType), "Positive");
+        EXPECT_FALSE(window.GetDlgItem(kSecondSetup)->IsWindowVisible());
+        user.Enter(user.Control(window, kJob), "Roll/A");
+
+        user.Enter(user.Control(window, kTo), "5");
+        user.ExpectBox("between 1 and 5");
+        user.Enter(user.Control(window, kFrom), "7");
+        EXPECT_EQ(user.Control(window, kFrom).GetWindowText(), "1");
+        ScanPlaces(user, window, 49, 50);
+
+        EXPECT_EQ(Preferences().GetFeederToPosition(), 0);
+        EXPECT_EQ(ListDisk(jobs), Names{"Roll_A 001"});
+        EXPECT_EQ(ListDisk(jobs + "Roll_A 001").size(), 2U);
+    });
+}
+
+TEST_F(ScanJourney, ThePreferencesPageCorrectsNumbersAndTellsOfChanges) {
+    Run([&](User& user) {
+        const auto edit = [&](const std::function<void(CWnd&)>& change) {
+            CScanQvxPrefsDialog page;
+            CPropertySheet sheet("Page");
+            sheet.AddPage(&page);
+            user.Do([&] { sheet.DoModal(); });
+            CWnd& window = user.WaitForWindow("Page");
+            change(window);
+            user.SavePicture("scan_preferences");
+            user.Click(user.Control(window, IDOK));
+            user.WaitUntilIdle();
+            return page.StoreToPreferences();
+        };
+        EXPECT_FALSE(edit([](CWnd&) {}));
+        EXPECT_TRUE(edit([&](CWnd& window) {
+            for (const auto& [id, typed, corrected] :
+                 {std::tuple(1007, "150", "100"), {1008, "20000", "1000"}, {1008, "0", "1"}}) {
+                user.ExpectBox("from 1 to");
+                user.Enter(user.Control(window, id), typed);
+                EXPECT_EQ(user.Control(window, id).GetWindowText(), corrected);
+            }
+            user.Enter(user.Control(window, 1006), "© Lab");
+        }));
+        EXPECT_EQ(Preferences().GetQvxMaxSize(), 1);
+        EXPECT_EQ(Preferences().GetCopyright(), "© Lab");
+    });
+}
+
+}  // namespace
