@@ -48,13 +48,13 @@ bool CThumbnailHandlerPC::OpenInfoWindow(const CFileSpec& file) {
     std::shared_ptr<CQvxInfoWindow> window;
     if (const auto found = m_InfoWindows.find(GetKey(image->GetFileSpec())); found != m_InfoWindows.end()) {
         window = found->second;
-        // PENDING(properties): window->SetFile(image);
+        window->SetFile(image);
     } else {
-        // PENDING(properties): window = CQvxInfoWindow::CreateForFile(*image, *this);
+        window = CQvxInfoWindow::CreateForFile(*image, *this);
         if (!window) return false;
         m_InfoWindows[GetKey(image->GetFileSpec())] = window;
     }
-    // PENDING(properties): window->Activate();
+    window->Activate();
     return true;
 }
 
@@ -63,7 +63,7 @@ void CThumbnailHandlerPC::UpdateInfoWindowImage(const CFileSpec& file) {
     if (found == m_InfoWindows.end()) return;
     const std::weak_ptr<CQvxInfoWindow> window = found->second;
     CRawImageFile* image = FindImage(file);
-    // PENDING(properties): found->second->SetFile(image);
+    found->second->SetFile(image);
     if (image) return;
     if (!FileOrFolderExists(file.GetFullPath())) return (void)CloseInfoWindow(file);
     // A file that is read again leaves the list for a moment. A window that is open has its model.
@@ -77,7 +77,7 @@ void CThumbnailHandlerPC::UpdateInfoWindowImage(const CFileSpec& file) {
 bool CThumbnailHandlerPC::RefreshInfoWindow(const CFileSpec& file) {
     if (!FindInfoWindow(file) || !FindImage(file)) return false;
     UpdateInfoWindowImage(file);
-    // PENDING(properties): FindInfoWindow(file)->ReloadThumbnail();
+    FindInfoWindow(file)->ReloadThumbnail();
     FindInfoWindow(file)->Invalidate();
     FindInfoWindow(file)->UpdateWindow();
     return true;
@@ -86,7 +86,7 @@ bool CThumbnailHandlerPC::RefreshInfoWindow(const CFileSpec& file) {
 void CThumbnailHandlerPC::RefreshInfoWindowsOfSelection() {
     for (const CFileSpec& file : GetFilesOfScope(JobScope::kSelected)) {
         if (!RefreshInfoWindow(file)) continue;
-        // PENDING(properties): FindInfoWindow(file)->SelectLastSetting();
+        FindInfoWindow(file)->SelectLastSetting();
     }
 }
 

@@ -4,6 +4,11 @@
 #include "Win/Source/tools/color_info/color_info_window.h"
 #include "Win/Source/tools/histogram/histogram_window.h"
 #include "Win/Source/tools/texture/texture_window.h"
+#include "Win/Source/browser/thumbnail_handler_pc.h"
+#include "Win/Source/browser/viewer/icon_viewer.h"
+#include "Win/Source/browser/window/icon_window.h"
+#include "Win/Source/preview/preview_window.h"
+#include "Win/Source/shell/app.h"
 #include "engine/foundation/application_services.h"
 
 namespace Companions {
@@ -96,49 +101,66 @@ void OnFrameSelected(std::int32_t frameId) {
 }
 
 void OnCropMaskOptionsChanged() {
-    // PENDING(browser): repaint the viewer when it shows crop masks.
+    if (CIconWindow* window = GetApp()->GetBrowserWindow()) window->ShowCropFrames();
 }
 
 void ConnectBrowser(bool connect) {
-    // PENDING(browser): CIconViewer::SetThumbnailHandler and Refresh; the import viewer's model becomes the
-    // controller's bank handler. The viewer then chooses the folder and the name of new images, in place of
-    // CPreviewWindow::CreateThumbnailHandler.
+    for (CIconViewer* viewer : {CIconViewer::GetImportViewer(), CIconViewer::GetThumbnailsViewer()}) {
+        if (viewer && !connect) viewer->SetThumbnailHandler(nullptr);
+    }
+    CIconViewer* viewer = CIconViewer::GetThumbnailsViewer();
+    if (!connect || !viewer) return;
+    viewer->SetThumbnailHandler(GetApp()->GetPreviewWindow()->GetThumbnailHandler());
+    viewer->SetLocation(CFileSpec(viewer->GetLocation()), true);
 }
 
 void ScrollBrowserTo(const CFileSpec& file) {
-    // PENDING(browser): CIconViewer::MakeFileVisible.
+    CIconViewer* viewer = CIconViewer::GetThumbnailsViewer();
+    if (!viewer) return;
+    viewer->MakeFileVisible(file, true);
+    viewer->Invalidate(false);
 }
 
 std::int32_t GetBrowserColumnCount() {
-    // PENDING(browser): the viewer's.
-    return 1;
+    const CIconViewer* viewer = CIconViewer::GetThumbnailsViewer();
+    return viewer ? std::max(viewer->GetColumns(), 1) : 1;
 }
 
 CThumbnailHandler* GetImportHandler() {
-    // PENDING(browser): the import viewer's.
-    return nullptr;
+    const CIconViewer* viewer = CIconViewer::GetImportViewer();
+    return viewer ? viewer->GetThumbnailHandler() : nullptr;
 }
 
 void RefreshBrowserLists(const CWnd* sender) {
-    // PENDING(browser): CIconWindow::ApplySortMode of the sender, and of a visible import window when the
-    // other window's list has changed.
+    // The Import window marks, or hides, what the other one holds.
+    for (CIconWindow* window : GetApp()->GetThumbnailWindows()) {
+        if (window == sender || (window->IsImageBankMode() && window->IsWindowVisible()))
+            window->ApplySortMode();
+    }
 }
 
 void ClosePropertyWindows() {
-    // PENDING(browser): those of both windows' models.
+    for (const CIconWindow* window : GetApp()->GetThumbnailWindows()) {
+        if (window->GetThumbnailHandler()) window->GetThumbnailHandler()->CloseAllInfoWindows();
+    }
 }
 
 void SaveSelectedFiles(CWnd* dialogOwner) {
-    // PENDING(browser): the model saves its work list, between two calls of SetDialogParent.
-    DebugLog(kDebugLogAlways, "Not built yet: saving the browser's selection");
+    CThumbnailHandlerPC& handler = *GetApp()->GetPreviewWindow()->GetThumbnailHandler();
+    CWnd* formerParent = handler.SetDialogParent(dialogOwner);
+    handler.SaveSelected();
+    handler.SetDialogParent(formerParent);
 }
 
 void ShowImportWindow(bool showCurrentDevice) {
-    // PENDING(browser): CApp::ShowImportWindow.
+    if (showCurrentDevice)
+        GetApp()->ShowImageBankSoon();
+    else
+        GetApp()->ShowImportWindow();
 }
 
 void CloseImportWindow() {
-    // PENDING(browser): CApp::CloseImportWindow.
+    if (GetApp()) GetApp()->CloseImportWindow();
 }
 
 }  // namespace Companions

@@ -2,7 +2,7 @@
 
 // What the form tells the windows beside it, and asks of them. A window that does not exist is told nothing.
 //
-// PENDING(tools), PENDING(browser): none of these windows is built yet.
+// PENDING(tools): none of these windows is built yet.
 // companion_windows.cpp says what each function has to call.
 
 #include <cstdint>

@@ -14,6 +14,7 @@
 class CAppCommands;
 class CFinalSave;
 class CICMColorManager;
+class CIconWindow;
 class CImageDataPC;
 class CMainFrame;
 class CPreviewWindow;
@@ -97,6 +98,23 @@ public:
     // For the next start; the main window's end calls it.
     void SaveToolWindowStates();
 
+    // --- The two browser windows (tool_windows/browser_windows.cpp) ---
+
+    // Each is null while there is none.
+    CIconWindow* GetBrowserWindow() const;
+    CIconWindow* GetImportWindow() const;
+    CIconWindow* GetActiveThumbnailWindow() const;
+    // Those that exist.
+    std::vector<CIconWindow*> GetThumbnailWindows() const;
+    // The user's command: shows, raises or hides it. False when it cannot be opened.
+    bool ShowImportWindow();
+    // A back with a storage has started, or a memory card has come. The Import window shows it as soon as
+    // nothing else runs.
+    void ShowImageBankSoon() { m_showsImageBankSoon = true; }
+    void ShowMediumSoon(const CString& root) { m_insertedMedium = root; }
+    // The back is gone. A window that shows a folder stays open in camera mode.
+    void CloseImportWindow();
+
     // --- Services for other windows (services.cpp) ---
 
     // In centimetres; a negative edge stands for that of the whole area. True when there was such an edge.
@@ -156,6 +174,13 @@ private:
     void LoadMainWindowPlacement();
     void ApplyMainWindowPlacement();
 
+    // tool_windows/browser_windows.cpp
+    // The empty folder is the image bank.
+    bool OpenImportWindow(const CString& folder, bool activate);
+    void OpenMediaInImportWindow(const CString& root);
+    void LookAfterThumbnailWindows();
+    void SaveBrowserState();
+
     // idle.cpp
     void DoPeriodicWork(CPreviewWindow& form);
 
@@ -177,6 +202,9 @@ private:
     bool m_bExitPending = false;
     bool m_zapSettings = false;
     bool m_exitDone = false;
+    bool m_importIsClosed = true;
+    bool m_showsImageBankSoon = false;
+    CString m_insertedMedium;
     UINT m_cfClipboardFormat = 0;
 
     CMainFrame* m_pMainFrame = nullptr;

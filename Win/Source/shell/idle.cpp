@@ -1,4 +1,5 @@
 // What the application does between messages, and with each message before its window gets it.
+#include "Win/Cross/Source/windows/main_windows.h"
 #include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/framework/system/tone_generator.h"
 #include "Win/Source/preview/preview.h"
@@ -29,8 +30,6 @@ bool CApp::OnIdle(long count) {
     CPreviewWindow* form = GetPreviewWindow();
     if (IsAppQuitting() || !form || !form->GetCaptureFlow()) return more;
     // PENDING(tools): the active one of the two live-video windows refreshes its picture and asks for more.
-    // PENDING(browser): both thumbnail windows refresh their lists of locations, and a waiting request for
-    // the Modify dialog runs.
     m_pToolWindows->TrackFocus();
     form->FinishPendingTool();
     // The work may show a message, whose loop comes here again.
@@ -46,10 +45,10 @@ void CApp::DoPeriodicWork(CPreviewWindow& form) {
     m_dwLastIdleTick = now;
 
     form.GetPreview()->CheckOffscreen();
-    // PENDING(browser): after PendingStatus::kImageReady the thumbnail window looks at its folder watch.
     form.CheckFullReady();
     if (IsAppQuitting()) return;
     form.HandleDeviceStatus(form.PollDeviceStatus());
+    if (!IsAppQuitting() && !IsModalDialogOpen()) LookAfterThumbnailWindows();
     if (!IsAppQuitting() && !flow.IsIdle()) m_pMainFrame->RequestIdleIn(kWorkingMilliseconds);
 }
 

@@ -66,6 +66,11 @@ std::vector<Line> ReadTags(const QString& text) {
         } else if (plainName == u"ct" || plainName == u"cb") {
             finishPiece();
             (plainName == u"ct" ? piece.colour : piece.background) = closes ? QColor() : ReadColour(value);
+        } else if (const QStringView rest = QStringView(text).mid(i);
+                   rest.startsWith(u"&lt;") || rest.startsWith(u"&amp;")) {
+            // So that a text of the user's is never read as a tag.
+            piece.text += rest[1] == u'l' ? u'<' : u'&';
+            i += rest.indexOf(u';');
         } else {
             if (text[i] != u'\r') piece.text += text[i];
             continue;

@@ -48,8 +48,6 @@ public:
 
     void TogglePage();
     void UpdateButtons();
-    // Ctrl+W and F10; true when the key is used up.
-    bool HandlePageKey(UINT key);
 
     // Changes of the file (file_changes.cpp)
     void AddKeyword();
@@ -64,17 +62,21 @@ public:
     bool OnInitDialog() override;
     void OnCancel() override { OnClose(); }
     bool PreTranslateMessage(MSG* message) override;
-    bool HandleKeyDown(MSG* message) override;
 
 protected:
     const MessageMap& GetMessageMap() const override;
     void OnClose() override;
     void OnDestroy() override;
+    void OnActivate(UINT state, CWnd* other, bool minimized) override;
     void OnSize(UINT type, int width, int height) override;
     void OnGetMinMaxInfo(MINMAXINFO* info) override;
     void OnSysCommand(UINT command, LPARAM lParam) override;
 
 private:
+    // To itself: a box must not open while the focus is on its way to another control.
+    static constexpr UINT kMessageIllegalName = 30312;
+    static constexpr UINT kMessageNotWritten = WM_APP + 1;
+
     CQvxInfoWindow(CRawImageFile& file, CThumbnailHandlerPC& handler);
 
     // Null while the program ends.
@@ -86,6 +88,10 @@ private:
     void ShowName();
     void ResetName();
     void RenameFile();
+    // Inside its folder; never in the place of another file.
+    bool MoveFileTo(const CString& newName);
+    void OnIllegalName();
+    void OnNotWritten();
     // False, and the file as it was, when it cannot be changed; the user is told.
     bool ChangeFile(const std::function<void(CRawImageFile&)>& change);
     void OnSettingsChanged();

@@ -48,16 +48,6 @@ void EditGridOptions(CWnd& form, const CPreview& view) {
     preferences.SetGridColor(ToPixel(dialog.GetColor()));
 }
 
-void EditCropMaskOptions(CWnd& form) {
-    CPreferencesPC& preferences = *GetApp()->GetPreferences();
-    CCropMaskOptionDialog dialog(ToColorRef(preferences.GetCropMaskColor()),
-                                 preferences.GetCropMaskTransparency(), &form);
-    if (DoModalWithAppDisabled(&dialog) != IDOK) return;
-    preferences.SetCropMaskColor(ToPixel(dialog.GetMaskColor()));
-    preferences.SetCropMaskTransparency(dialog.IsTransparent());
-    Companions::OnCropMaskOptionsChanged();
-}
-
 void ChooseOverlayImage(CWnd& form, CPreview& view) {
     static CString extension = "tif";
     const CString filter = "Image files (*." + extension + ")|*." + extension + "|All Files (*.*)|*.*||";
@@ -78,6 +68,17 @@ void ChooseOverlayImage(CWnd& form, CPreview& view) {
 }
 
 }  // namespace
+
+bool EditCropMaskOptions(CWnd& owner) {
+    CPreferencesPC& preferences = *GetApp()->GetPreferences();
+    CCropMaskOptionDialog dialog(ToColorRef(preferences.GetCropMaskColor()),
+                                 preferences.GetCropMaskTransparency(), &owner);
+    if (DoModalWithAppDisabled(&dialog) != IDOK) return false;
+    preferences.SetCropMaskColor(ToPixel(dialog.GetMaskColor()));
+    preferences.SetCropMaskTransparency(dialog.IsTransparent());
+    Companions::OnCropMaskOptionsChanged();
+    return true;
+}
 
 // --- Orientation ---
 

@@ -68,14 +68,6 @@ bool IsInBootMode(const CCamera& camera) {
     return type == BackType::kOldBoot || type == BackType::kBankBoot;
 }
 
-// The user's, or the scratch folder when that is not there.
-CFileSpec FindCaptureFolder(const CPreferences& preferences) {
-    const CString chosen = JoinFolder(preferences.GetIconFolder().GetFullPath());
-    if (!chosen.IsEmpty() && PathExists(chosen, true)) return MakeFileSpec(chosen);
-    CreateFolderTree(GetScratchpadFolder());
-    return MakeFileSpec(GetScratchpadFolder());
-}
-
 void ResetDescription(CImageDescription& description) {
     if (description.GetResolution() == 0) description.SetResolution(kUsualResolution);
     description.SetRotation(0);
@@ -183,8 +175,6 @@ void CPreviewWindow::CreateCaptureFlow() {
     GetApp()->GetSetups()->SetCaptureSettings(m_pCaptureFlow.get());
 
     m_pThumbnailHandler->SetCaptureFlow(m_pCaptureFlow.get());
-    m_pThumbnailHandler->SetNewImageName(preferences.GetIconFileName());
-    m_pThumbnailHandler->ShowFolder(FindCaptureFolder(preferences));
     Companions::ConnectBrowser(true);
 }
 

@@ -25,3 +25,6 @@ private:
     COLORREF m_crMaskColor;
     bool m_bTransparent;
 };
+
+// Runs the dialog on the preferences' values; false when the user cancels (controls/view_commands.cpp).
+bool EditCropMaskOptions(CWnd& owner);

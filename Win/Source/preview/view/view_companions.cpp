@@ -3,6 +3,7 @@
 #include "Win/Source/shell/tool_windows/find_tool_window.h"
 #include "Win/Source/tools/color_info/color_info_window.h"
 #include "Win/Source/tools/histogram/histogram_window.h"
+#include "Win/Source/browser/viewer/icon_viewer.h"
 
 namespace Companions {
 
@@ -57,18 +58,18 @@ void ShowOverlayPath(const CString& path) {
 }
 
 void OnPreviewEmptied() {
-    // PENDING(browser): OnImageChanged of a visible thumbnail window.
+    if (CIconViewer* viewer = CIconViewer::GetThumbnailsViewer()) viewer->ClearCurrentFile();
 }
 
 bool IsThumbnailViewer(const CWnd* window) {
-    // PENDING(browser): whether it is the CIconViewer of the thumbnail window or of the import window.
-    return false;
+    return dynamic_cast<const CIconViewer*>(window) != nullptr;
 }
 
 bool OpenDraggedThumbnail(CWnd* viewer) {
-    // PENDING(browser): for the thumbnail window's viewer with at most one selected icon,
-    // CIconViewer::OpenSelected and true.
-    return false;
+    CIconViewer* thumbnails = CIconViewer::GetThumbnailsViewer();
+    if (!thumbnails || viewer != thumbnails || thumbnails->CountSelected() > 1) return false;
+    thumbnails->OpenSelected();
+    return true;
 }
 
 }  // namespace Companions

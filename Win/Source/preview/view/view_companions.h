@@ -2,7 +2,7 @@
 
 // What the view and its tools tell the windows beside them, in addition to what the form does.
 //
-// PENDING(tools), PENDING(browser): view_companions.cpp says what each function has to call.
+// PENDING(tools): view_companions.cpp says what each function has to call.
 
 #include <array>
 

@@ -1,6 +1,8 @@
 #include "Win/Source/shell/commands/app_commands.h"
 
 #include "Win/Cross/Source/windows/main_windows.h"
+#include "Win/Source/browser/properties/qvx_info_window.h"
+#include "Win/Source/browser/window/icon_window.h"
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/shell/app.h"
@@ -31,27 +33,37 @@ void HandleFormCommand(const FormCommand& command, CommandStep step, CCmdUI* ite
 }  // namespace
 
 // A command without a handler is grey.
-// PENDING(browser): Properties, Print, Modify, and the Window menu's list of properties windows.
 // PENDING(tools): Live Video.
 const MessageMap& CAppCommands::GetMessageMap() const {
-    static const MessageMap map(CCmdTarget::GetMessageMap(),
-                                {
-                                    On::Command(kCommandHideTools, &CAppCommands::OnHideTools),
-                                    On::Update(kCommandHideTools, &CAppCommands::OnUpdateHideTools),
-                                    On::Command(kCommandRearrangeAll, &CAppCommands::OnRearrangeAll),
-                                    On::Command(ID_FILE_PRINT_SETUP, &CAppCommands::OnPageSetup),
-                                    On::Update(ID_FILE_PRINT_SETUP, &CAppCommands::OnUpdatePageSetup),
-                                    On::CommandRange(kFirstNeutralisationCommand, kLastNeutralisationCommand,
-                                                     &CAppCommands::OnApplyPreset),
-                                    On::UpdateRange(kFirstNeutralisationCommand, kLastNeutralisationCommand,
-                                                    &CAppCommands::OnUpdateApplyPreset),
-                                    On::Command(ID_APP_ABOUT, &CAppCommands::OnAbout),
-                                });
+    static const MessageMap map(
+        CCmdTarget::GetMessageMap(),
+        {
+            On::Command(kCommandHideTools, &CAppCommands::OnHideTools),
+            On::Update(kCommandHideTools, &CAppCommands::OnUpdateHideTools),
+            On::Command(kCommandRearrangeAll, &CAppCommands::OnRearrangeAll),
+            On::Command(ID_FILE_PRINT_SETUP, &CAppCommands::OnPageSetup),
+            On::Update(ID_FILE_PRINT_SETUP, &CAppCommands::OnUpdatePageSetup),
+            On::CommandRange(kFirstNeutralisationCommand, kLastNeutralisationCommand,
+                             &CAppCommands::OnApplyPreset),
+            On::UpdateRange(kFirstNeutralisationCommand, kLastNeutralisationCommand,
+                            &CAppCommands::OnUpdateApplyPreset),
+            On::Command(kCommandRaiseImportWindow, &CAppCommands::OnRaiseImportWindow),
+            On::CommandRange(kFirstInfoWindowCommand, kLastInfoWindowCommand,
+                             &CAppCommands::OnRaiseInfoWindow),
+            On::Command(ID_APP_ABOUT, &CAppCommands::OnAbout),
+        });
     return map;
 }
 
 bool CAppCommands::OnCmdMsg(UINT id, UINT code, CommandStep step, CCmdUI* item) {
     if (code != 0 && step == CommandStep::Execute) return false;
+    if (CIconWindow* browser = m_app.GetActiveThumbnailWindow();
+        browser && CIconWindow::IsSelectionCommand(id))
+        return browser->OnCmdMsg(id, code, step, item);
+    if (id == kCommandImport && step == CommandStep::Execute) {
+        if (GetFormIfFree()) m_app.ShowImportWindow();
+        return true;
+    }
     if (const FormCommand* command = FindFormCommand(id)) {
         HandleFormCommand(*command, step, item);
         return true;
@@ -76,6 +88,17 @@ void CAppCommands::OnHideTools() {
 
 void CAppCommands::OnRearrangeAll() {
     RearrangeAllWindows(m_app);
+}
+
+void CAppCommands::OnRaiseImportWindow() {
+    if (CIconWindow* window = m_app.GetImportWindow()) window->ShowAndList();
+}
+
+void CAppCommands::OnRaiseInfoWindow(UINT id) {
+    for (CWnd* window : CWnd::GetTopLevelWindows()) {
+        auto* info = dynamic_cast<CQvxInfoWindow*>(window);
+        if (info && info->GetMenuCommand() == static_cast<std::int32_t>(id)) return info->Activate();
+    }
 }
 
 // Only thumbnails are printed.

@@ -33,6 +33,8 @@ private:
     void OnUpdateHideTools(CCmdUI* item);
     void OnHideTools();
     void OnRearrangeAll();
+    void OnRaiseImportWindow();
+    void OnRaiseInfoWindow(UINT id);
     void OnUpdatePageSetup(CCmdUI* item);
     void OnPageSetup();
     void OnUpdateApplyPreset(CCmdUI* item);

@@ -44,6 +44,7 @@ enum Command : unsigned {
     kCommandFeeder = 33055,
 
     kCommandLiveVideo = 32799,
+    kCommandImport = 33051,
     kCommandRearrangeAll = 33417,
     kCommandScsiDebug = 32788,
 

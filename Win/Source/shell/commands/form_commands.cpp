@@ -150,6 +150,8 @@ constexpr FormCommand kFormCommands[] = {
     {ID_EDIT_SELECT_ALL, Call<&Form::EditSelectAll>, CanSelectAll},
     {kCommandDeselect, Deselect, AskView<&CPreview::HasCrop>},
 
+    {kCommandProperties, OnProperties, ShowsListedFile},
+    {kCommandModify, OnModify, ShowsListedFile},
     {kCommandApprove, OnApprove, ShowsRawFile},
     {kCommandCreatePreset, OnCreatePreset, ShowsCameraCapture},
     {kCommandProcess, OnProcess, CanProcess},

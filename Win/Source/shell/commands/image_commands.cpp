@@ -1,9 +1,11 @@
 #include "Win/Source/shell/commands/image_commands.h"
 
+#include "Win/Cross/Source/windows/window_helpers.h"
 #include "Win/Source/browser/thumbnail_handler_pc.h"
 #include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
+#include "Win/Source/shell/app.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 
 namespace {
@@ -19,6 +21,10 @@ bool ShowsRawFile(CPreviewWindow& form) {
     return form.GetCaptureFlow() && !form.GetCaptureFlow()->GetCurrentImageSpec().GetName().empty();
 }
 
+bool ShowsListedFile(CPreviewWindow& form) {
+    return ShowsRawFile(form) && FindCurrentFile(form);
+}
+
 bool ShowsCameraCapture(CPreviewWindow& form) {
     return ShowsRawFile(form) && form.GetCaptureFlow()->GetDisplayState() == DisplayState::kCapture;
 }
@@ -30,6 +36,20 @@ bool CanProcess(CPreviewWindow& form) {
 bool CanUnprocess(CPreviewWindow& form) {
     return ShowsCameraCapture(form) && FindCurrentFile(form) &&
            !FindCurrentFile(form)->IsUnprocessedCapture();
+}
+
+void OnProperties(CPreviewWindow& form) {
+    if (IsControlKeyDown() && IsAltKeyDown())
+        GetApp()->ShowImportWindow();
+    else
+        form.GetThumbnailHandler()->OpenInfoWindow(FindCurrentFile(form)->GetFileSpec());
+}
+
+void OnModify(CPreviewWindow& form) {
+    CThumbnailHandlerPC& handler = *form.GetThumbnailHandler();
+    CWnd* formerParent = handler.SetDialogParent(&form);
+    handler.ModifyFile(FindCurrentFile(form)->GetFileSpec());
+    handler.SetDialogParent(formerParent);
 }
 
 void OnApprove(CPreviewWindow& form) {

@@ -17,6 +17,7 @@
 #include "engine/devices/transport/hw_interface.h"
 #include "engine/foundation/application_services.h"
 #include "engine/foundation/scoped_value.h"
+#include "platform/base/volume.h"
 #include "platform/window/system_notices.h"
 
 namespace {
@@ -141,11 +142,12 @@ void CMainFrame::OnMediaChanged(WPARAM volume, LPARAM event) {
     const CString driveType = GetDriveTypeName(root);
     if (event == SHCNE_MEDIAINSERTED) {
         Log("Media inserted into " + root + " driveType:" + driveType);
-        // PENDING(browser): CApp::OpenInsertedMedia for a new removable volume in camera mode.
-        GetApp()->AddMediaVolume(root);
+        CApp& app = *GetApp();
+        if (app.AddMediaVolume(root) && app.IsCameraMode() && GetPathDriveType(root) == DRIVE_REMOVABLE)
+            app.ShowMediumSoon(root);
     } else if (event == SHCNE_MEDIAREMOVED) {
         Log("Media removed from " + root + " driveType:" + driveType);
-        // PENDING(browser): both thumbnail windows refresh their lists of locations.
+        // The idle handler takes the browser windows off its folders.
         GetApp()->RemoveMediaVolume(root);
     }
 }

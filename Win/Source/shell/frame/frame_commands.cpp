@@ -5,6 +5,7 @@
 #include "Win/Cross/Source/windows/main_windows.h"
 #include "Win/Cross/Source/windows/message_boxes.h"
 #include "Win/Cross/Source/windows/window_helpers.h"
+#include "Win/Source/browser/properties/qvx_info_window.h"
 #include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/framework/diagnostics/dlg_scsi_dbg.h"
 #include "Win/Source/preview/form_access.h"
@@ -26,10 +27,12 @@ bool AreServiceKeysDown() {
 CWnd* FindWindowToClose(const CWnd* mainFrame) {
     CWnd* front = CWnd::GetForegroundWindow();
     if (front != mainFrame) return front && front->IsWindowVisible() ? front : nullptr;
-    // PENDING(browser): the properties window of a raw file, which comes before a tool window below it.
     const std::vector<CWnd*> tools = GetApp()->GetToolWindows().GetWindowsOfMode();
-    const auto found = std::ranges::find_if(tools, &CWnd::IsWindowVisible);
-    return found == tools.end() ? nullptr : *found;
+    for (CWnd* window : CWnd::GetTopLevelWindows()) {
+        const bool isTool = std::ranges::count(tools, window) > 0 || dynamic_cast<CQvxInfoWindow*>(window);
+        if (isTool && window->IsWindowVisible()) return window;
+    }
+    return nullptr;
 }
 
 }  // namespace

@@ -38,6 +38,6 @@ void CApp::SaveToolWindowStates() {
         window->Hide();
         m_pPreferences->StoreWindowState(*window, kProgressWindowState, false);
     }
-    // PENDING(browser): SaveBrowserState stores the order, view and folder of both thumbnail windows.
+    SaveBrowserState();
     m_pToolWindows->SaveStates();
 }

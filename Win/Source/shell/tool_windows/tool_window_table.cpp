@@ -6,6 +6,7 @@
 #include "Win/Source/tools/gradation/gradation_window.h"
 #include "Win/Source/tools/histogram/histogram_window.h"
 #include "Win/Source/tools/texture/texture_window.h"
+#include "Win/Source/browser/window/icon_window.h"
 
 namespace {
 
@@ -15,7 +16,7 @@ using enum ToolCreation;
 constexpr std::uint32_t kAdjusts = kToolHides | kToolFollowsImage;
 constexpr std::uint32_t kList = kToolResizable | kToolRaises;
 
-// PENDING(tools), PENDING(browser), PENDING(setups): a window comes into the program when its line names a
+// PENDING(tools), PENDING(setups): a window comes into the program when its line names a
 // maker, usually MakeToolWindow<CHistogramWindow>. Until then its command is grey.
 // Columns: window, maker, when, dialog template, command, button, splash text, flags.
 // clang-format off
@@ -26,7 +27,7 @@ constexpr ToolWindowEntry kToolWindows[] = {
     {Id::Gradation,       MakeToolWindow<CGradationWindow>, AtStart,       132, 32984, ToolButton::Gradations,      41585, kAdjusts | kToolCollapsible},
     {Id::Histogram,       MakeToolWindow<CHistogramWindow>, AtStart,       133, 33416, ToolButton::Histogram,       41584, kAdjusts | kToolCollapsible},
     {Id::Texture,         MakeToolWindow<CTextureWindow>, AtStart,       135, 32986, ToolButton::Texture,         41582, kAdjusts},
-    {Id::Browser,         nullptr, AtStart,       131, 32990, ToolButton::Thumbnails,      41581, kList},
+    {Id::Browser,         MakeToolWindow<CIconWindow>, AtStart,       131, 32990, ToolButton::Thumbnails,      41581, kList},
     {Id::Exposure,        nullptr, AtStart,       188, 32989, ToolButton::Exposure,        41580, kAdjusts | kToolCollapsible | kToolForCamera | kToolNeedsCapture},
     {Id::ColorInfo,       MakeToolWindow<CColorInfoWindow>, AtStart,       187, 32991, ToolButton::ColorInfo,       41579, kToolHides | kToolCollapsible},
     {Id::CustomFrames,    nullptr, AtStart,       376,     0, kNoToolButton,               41730, kToolResizable | kToolStartsHidden | kToolForScanner},
@@ -34,7 +35,7 @@ constexpr ToolWindowEntry kToolWindows[] = {
     {Id::Tasks,           nullptr, AtStart,       437, 32992, kNoToolButton,               41872, kList | kToolStartsHidden},
     {Id::LiveVideo,       nullptr, InCameraMode,  315,     0, kNoToolButton,               41577, kToolStartsHidden},
     {Id::LiveVideoDetail, nullptr, InCameraMode,  316,     0, kNoToolButton,                   0, kToolStartsHidden},
-    {Id::Import,          nullptr, OnFirstUse,   2028, 33051, ToolButton::Import,              0, kList | kToolForCamera},
+    {Id::Import,          MakeToolWindow<CIconWindow>, OnFirstUse,   2028, 33051, ToolButton::Import,              0, kList | kToolForCamera},
 };
 // clang-format on
 

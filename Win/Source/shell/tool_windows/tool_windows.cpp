@@ -41,6 +41,11 @@ void CToolWindows::Create(ToolCreation creation, CToolManager* tools) {
     }
 }
 
+void CToolWindows::CreateHidden(ToolWindowId id) {
+    const ToolWindowEntry& entry = *std::ranges::find(m_table, id, &ToolWindowEntry::id);
+    if (!Get(id) && Create(entry, m_app.GetToolManager())) Show(entry, false);
+}
+
 CToolWindow* CToolWindows::Create(const ToolWindowEntry& entry, CToolManager* tools) {
     const CPreviewWindow* form = m_app.GetPreviewWindow();
     if (!entry.make || !form) return nullptr;

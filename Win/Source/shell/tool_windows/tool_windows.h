@@ -18,6 +18,8 @@ public:
 
     // Creates those that don't exist yet, and puts them back as they were at the last exit.
     void Create(ToolCreation creation, CToolManager* tools);
+    // One that is made on first use, unless it exists.
+    void CreateHidden(ToolWindowId id);
     void SaveStates();
     void DestroyAll();
 

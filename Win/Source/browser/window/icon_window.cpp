@@ -1,0 +1,305 @@
+#include "Win/Source/browser/window/icon_window.h"
+
+#include "Win/Cross/Source/windows/window_helpers.h"
+#include "Win/Source/browser/thumbnail_handler_pc.h"
+#include "Win/Source/browser/viewer/icon_viewer.h"
+#include "Win/Source/browser/window/tip_texts.h"
+#include "Win/Source/browser/window/window_menu.h"
+#include "Win/Source/framework/controls/dialog_items.h"
+#include "Win/Source/framework/windows/window_functions.h"
+#include "Win/Source/preview/controls/tool_buttons.h"
+#include "Win/Source/preview/preview.h"
+#include "Win/Source/preview/preview_window.h"
+#include "Win/Source/preview/tools/crop_mask_option_dialog.h"
+#include "Win/Source/shell/app.h"
+#include "Win/Source/shell/commands/command_ids.h"
+#include "engine/foundation/application_services.h"
+#include "platform/window/controls/notifications.h"
+
+namespace {
+
+using namespace Viewer;
+
+enum OwnControl : UINT {
+    kViewer = 1002,
+    kSearchEdit = 1014,
+    kSortDirectionButton = 1381,
+    kFreeSpace = 1677,
+    kFreeSpaceLabel = 2131,
+    kCropFramesButton = 32923,
+};
+
+constexpr std::int32_t kThumbnailsMenu = 471;
+constexpr std::int32_t kImportMenu = 472;
+constexpr std::int32_t kMenuPictures = 110;
+constexpr std::int32_t kFirstSortName = 47030;
+constexpr std::int32_t kFirstSizeName = 47033;
+constexpr int kSortByName = 1;
+constexpr std::uint16_t kCropFramesIcon = 245;
+// Beside the column of controls there is always room for one small thumbnail.
+constexpr int kLeastViewerWidth = 140;
+constexpr COLORREF kWarningRed = RGB(255, 96, 84);
+
+}  // namespace
+
+CIconWindow::CIconWindow(CToolManager* toolManager, CPreview* preview, ToolKind kind)
+    : CToolWindow(toolManager, preview, kind),
+      m_isImport(kind == static_cast<ToolKind>(ToolButton::Import)),
+      m_viewer(std::make_unique<CIconViewer>(m_isImport)) {
+    AllowTranslucency();
+    LimitEnterAsTab();
+}
+
+CIconWindow::~CIconWindow() {
+    DestroyWindow();
+}
+
+const MessageMap& CIconWindow::GetMessageMap() const {
+    using Self = CIconWindow;
+    static const MessageMap map = [this] {
+        std::vector<MessageMapEntry> entries = {
+            On::Control(CBN_SELCHANGE, kLocationCombo, &Self::OnLocationSelected),
+            On::Control(CBN_SELCHANGE, kSortCombo, &Self::ApplySortMode),
+            On::Control(CBN_SELCHANGE, kSizeCombo, &Self::OnIconSize),
+            On::Control(EN_KILLFOCUS, kSearchEdit, &Self::OnSearch),
+            On::Clicked(kSortDirectionButton, &Self::OnSortDirection),
+            On::Clicked(kApprovalSortCheck, &Self::ApplySortMode),
+            On::Clicked(kIncludeTransferredCheck, &Self::ApplySortMode),
+            On::Clicked(kCropFramesButton, &Self::OnCropFrames),
+            On::Command(kCommandCloseWindow, &Self::OnClose),
+            On::Update(kCommandCloseWindow, &Self::OnUpdateCommand),
+            On::Message(kMessageSortChanged, &Self::OnSortChanged),
+            On::Notify(UDM_TOOLTIP_DISPLAY, 0, &Self::OnToolTipDisplay),
+        };
+        AddCommandHandlers(entries);
+        return MessageMap(CToolWindow::GetMessageMap(), std::move(entries));
+    }();
+    return map;
+}
+
+CIconViewer* CIconWindow::GetIconViewer() const {
+    return m_viewer->m_hWnd ? m_viewer.get() : nullptr;
+}
+
+CThumbnailHandlerPC* CIconWindow::GetThumbnailHandler() const {
+    return GetIconViewer() ? m_viewer->GetThumbnailHandler() : nullptr;
+}
+
+// --- The start ---
+
+bool CIconWindow::OnInitDialog() {
+    CToolWindow::OnInitDialog();
+    const CSize client = GetClientRect().Size();
+    m_menu.LoadMenu(m_isImport ? kImportMenu : kThumbnailsMenu);
+    m_menu.LoadToolbar(kMenuPictures);
+    SetMenu(&m_menu);
+    // The menu bar takes its height from the client area.
+    GrowWindow(this, client.cy - GetClientRect().Height());
+
+    AttachControls();
+    RestoreViewSettings();
+    CreateToolTips();
+    if (!m_isImport) GoToStartFolder();
+    m_viewer->InitViewer();
+    m_viewer->UpdateWindowButtons();
+    m_viewer->UpdateLayout(true);
+    m_viewer->SetFocus();
+    FillLocationCombo();
+    return false;
+}
+
+void CIconWindow::AttachControls() {
+    m_locations.SubclassDlgItem(kLocationCombo, this);
+    m_sortCombo.SubclassDlgItem(kSortCombo, this);
+    m_sortCombo.SyncMenu(kFirstSortName);
+    m_sizeCombo.SubclassDlgItem(kSizeCombo, this);
+    m_sizeCombo.SyncMenu(kFirstSizeName);
+    m_searchEdit.SubclassDlgItem(kSearchEdit, this);
+    if (!m_isImport) m_nameEdit.SubclassDlgItem(kNewImageNameEdit, this);
+    DlgItemSetCheck(this, kIncludeTransferredCheck, true);
+    DlgItemSetButtonIcon(this, kCropFramesButton, kCropFramesIcon);
+
+    const int columnWidth = GetWindowPosInParent(GetDlgItem(kViewer)).x;
+    m_leastSize = {columnWidth + kLeastViewerWidth, GetWindowRect().Height()};
+    m_viewer->SubclassDlgItem(kViewer, this);
+    m_viewer->ModifyStyle(0, WS_CLIPSIBLINGS | WS_BORDER | WS_VSCROLL);
+    m_viewer->SetReservedWidth(columnWidth);
+
+    LOGFONT font;
+    if (GetFont()) GetFont()->GetLogFont(&font);
+    font.lfItalic = true;
+    m_warningFont.CreateFontIndirect(font);
+}
+
+void CIconWindow::RestoreViewSettings() {
+    const CPreferences& preferences = *GetApp()->GetPreferences();
+    const auto size = std::clamp(m_isImport ? preferences.GetHWIconSize() : preferences.GetIconSize(), 0, 2);
+    const auto order = static_cast<IconSortType>(m_isImport ? preferences.GetHWIconOrdering()
+                                                            : preferences.GetIconOrdering());
+    DlgItemSetCheck(this, kApprovalSortCheck,
+                    m_isImport ? preferences.GetHWSortByApproval() : preferences.GetSortByApproval());
+    m_isSortAscending = order != IconSortType::kDateDescending && order != IconSortType::kNameDescending;
+    m_viewer->SetIconSize(static_cast<IconSize>(size));
+    m_viewer->SetSortType(order);
+    if (!m_isImport) m_viewer->SetNewImageName(preferences.GetIconFileName());
+}
+
+void CIconWindow::SaveState() const {
+    if (!GetIconViewer()) return;
+    CPreferencesPC& preferences = *GetApp()->GetPreferences();
+    const auto size = static_cast<std::int32_t>(m_viewer->GetIconSize());
+    const auto order = static_cast<std::int32_t>(m_viewer->GetSortType());
+    if (m_isImport) {
+        preferences.SetHWIconSize(size);
+        preferences.SetHWIconOrdering(order);
+        preferences.SetHWSortByApproval(m_viewer->IsApprovalSortChecked());
+        preferences.SetDefaultHWImageFolder(m_viewer->GetLocation());
+        return;
+    }
+    preferences.SetIconSize(size);
+    preferences.SetIconOrdering(order);
+    preferences.SetSortByApproval(m_viewer->IsApprovalSortChecked());
+    preferences.SetIconFileName(m_viewer->GetNewImageName().String());
+    preferences.SetIconFolder(m_viewer->GetLocation());
+    m_viewer->SaveTopLeftIcon();
+}
+
+// --- The window ---
+
+void CIconWindow::ShowAndList(bool activate) {
+    EnableWindow();
+    ShowWindow(IsIconic() ? SW_RESTORE : activate ? SW_SHOW : SW_SHOWNA);
+    UpdateWindowMenu(true);
+    if (!activate) return;
+    BringWindowToTop();
+    SetForegroundWindow();
+}
+
+void CIconWindow::OnShowWindow(bool show, UINT status) {
+    CToolWindow::OnShowWindow(show, status);
+    UpdateWindowMenu(show);
+}
+
+void CIconWindow::UpdateWindowMenu(bool add) {
+    if (!m_isImport) return;
+    if (!add) return RemoveFromWindowMenu(kCommandRaiseImportWindow);
+    CString title = GetWindowText();
+    ListInWindowMenu(kCommandRaiseImportWindow, title.TrimRight('*') + "\tCtrl+Shift+8",
+                     WindowListPlace::First);
+}
+
+void CIconWindow::OnSize(UINT type, int width, int height) {
+    CToolWindow::OnSize(type, width, height);
+    if (type != SIZE_MINIMIZED && GetIconViewer()) m_viewer->UpdateLayout(false);
+}
+
+void CIconWindow::OnGetMinMaxInfo(MINMAXINFO* info) {
+    info->ptMinTrackSize = {m_leastSize.cx, m_leastSize.cy};
+}
+
+CBrush* CIconWindow::OnCtlColor(CDC* dc, CWnd* control, UINT kind) {
+    CBrush* brush = CToolWindow::OnCtlColor(dc, control, kind);
+    const UINT id = control ? control->GetDlgCtrlID() : 0;
+    if ((id == kFreeSpace || id == kFreeSpaceLabel) &&
+        GetDlgItemText(kFreeSpaceLabel) == DescribeFreeSpace(0).label) {
+        dc->SetTextColor(kWarningRed);
+        dc->SelectObject(&m_warningFont);
+    }
+    return brush;
+}
+
+// --- Order, size and filter ---
+
+void CIconWindow::ApplySortMode() {
+    using enum IconSortType;
+    if (!GetIconViewer()) return;
+    if (m_sortCombo.GetCurSel() == kSortByName)
+        m_viewer->SetSortType(m_isSortAscending ? kNameAscending : kNameDescending);
+    else
+        m_viewer->SetSortType(m_isSortAscending ? kDateAscending : kDateDescending);
+    if (CThumbnailHandlerPC* handler = GetThumbnailHandler(); handler && m_isImport) {
+        handler->SetShowAllBankImages(DlgItemGetCheck(this, kIncludeTransferredCheck));
+        handler->RebuildVisibleList();
+        ShowFilteredList();
+    } else {
+        m_viewer->SortIcons();
+        m_viewer->Invalidate(false);
+    }
+}
+
+void CIconWindow::ShowFilteredList() {
+    m_viewer->UpdateLayout(true);
+    m_viewer->UpdateWindowButtons();
+    m_viewer->Invalidate(false);
+}
+
+void CIconWindow::OnSortDirection() {
+    m_isSortAscending = !m_isSortAscending;
+    ApplySortMode();
+}
+
+void CIconWindow::OnSortChanged(WPARAM viewer, LPARAM icon) {
+    DlgItemSetButtonIcon(this, kSortDirectionButton, static_cast<std::uint16_t>(icon));
+}
+
+void CIconWindow::OnIconSize() {
+    m_viewer->SetIconSize(static_cast<IconSize>(m_sizeCombo.GetCurSel()));
+    ShowFilteredList();
+}
+
+void CIconWindow::OnSearch() {
+    CThumbnailHandlerPC* handler = GetThumbnailHandler();
+    const std::string text = m_searchEdit.GetWindowText().String();
+    if (!handler || text == handler->GetFilterText()) return;
+    handler->SetFilterText(text);
+    ShowFilteredList();
+}
+
+void CIconWindow::OnCropFrames() {
+    if (IsAltKeyDown()) {
+        DlgItemSetCheck(this, kCropFramesButton, m_viewer->ShowsCropMask());
+        if (!EditCropMaskOptions(*this)) return;
+        if (GetPreview()) GetPreview()->Invalidate(false);
+    }
+    ShowCropFrames();
+}
+
+void CIconWindow::ShowCropFrames() {
+    if (GetIconViewer()) m_viewer->SetShowCropMask(DlgItemGetCheck(this, kCropFramesButton), true);
+}
+
+// --- Tips ---
+
+void CIconWindow::CreateToolTips() {
+    m_toolTip.AddWindowTool(GetDlgItem(kSortDirectionButton), GetLocalizedString("Set sorting order", 41803));
+    m_toolTip.AddWindowTool(GetDlgItem(kApprovalSortCheck), GetLocalizedString("Approve image", 41804));
+    m_toolTip.AddWindowTool(GetDlgItem(kCropFramesButton), GetLocalizedString("Show/Hide crop", 41805));
+    m_editTip.Create(this);
+    for (CWnd* edit : {&m_searchEdit, &m_nameEdit}) {
+        if (edit->m_hWnd) m_editTip.AddTool(edit, "This text will be changing dynamically");
+    }
+    m_iconTip.Create(this, true);
+    m_iconTip.AddTool(m_viewer.get(), "This is info about the Icons");
+}
+
+void CIconWindow::OnToolTipDisplay(NMHDR* notification) {
+    auto& display = *reinterpret_cast<NM_PPTOOLTIP_DISPLAY*>(notification);
+    if (display.tool != m_viewer.get())
+        return ShowTipIfTruncated(display, display.tool->GetWindowText(), display.tool->GetClientRect());
+    display.ti->text.Empty();
+    const CThumbnailHandlerPC* handler = GetThumbnailHandler();
+    if (!handler || !IsAltKeyDown() || !GetPreviewWindow()) return;
+    const CPoint scrolled = m_viewer->GetScrollPosition();
+    const std::int32_t index = m_viewer->HitTest(display.point + CSize(scrolled.x, scrolled.y));
+    CRawImageFile* file = handler->GetImage(index);
+    if (!file) return;
+    const bool hasCamera = GetPreviewWindow()->GetCurrentCamera() != nullptr;
+    display.ti->text =
+        BuildIconInfoText(*file, handler->GetFileSize(m_viewer->GetIconFileSpec(index)), hasCamera, *this);
+    display.ti->icon = LoadIcon(IDI_INFORMATION);
+}
+
+bool CIconWindow::IsTextInputControl(UINT id, bool* stop) {
+    return id == kNewImageNameEdit || id == kSearchEdit || id == kSortCombo || id == kSizeCombo ||
+           id == kLocationCombo;
+}

@@ -1,0 +1,126 @@
+#pragma once
+
+// A browser window: the thumbnail viewer with its location chooser, buttons and menu bar. The application
+// owns two. The Thumbnails window shows the folder that new captures go to; the Import window shows the
+// images inside a camera back, or a folder of such images, as on a memory card.
+
+#include <memory>
+
+#include "Win/Source/browser/window/icon_info_tip.h"
+#include "Win/Source/browser/window/location_combo_box.h"
+#include "Win/Source/framework/controls/accel_aware_edit.h"
+#include "Win/Source/tools/tool_window.h"
+
+class CIconViewer;
+class CThumbnailHandlerPC;
+
+// The Import window's item in the Window menu.
+constexpr UINT kCommandRaiseImportWindow = 32928;
+
+class CIconWindow : public CToolWindow {
+public:
+    // Which of the preferences' lists of folders a window uses.
+    enum FolderList : std::int32_t { kThumbnailFolders = 0, kImportFolders = 1 };
+
+    // The tool kind tells which of the two it is.
+    CIconWindow(CToolManager* toolManager, CPreview* preview, ToolKind kind);
+    ~CIconWindow() override;
+
+    // Both null while there is none.
+    CIconViewer* GetIconViewer() const;
+    CThumbnailHandlerPC* GetThumbnailHandler() const;
+    bool IsImageBankMode() const { return m_isImport; }
+
+    void ShowAndList(bool activate = true);
+    void ApplySortMode();
+    void ShowCropFrames();
+    // Into the preferences.
+    void SaveState() const;
+    // Those that work on the selection while this window is active, in place of the preview's image.
+    static bool IsSelectionCommand(UINT id);
+
+    // --- Locations (icon_window_locations.cpp) ---
+
+    // Also notes the current folder as a recent one.
+    void FillLocationCombo();
+    // The empty folder is the image bank. Without `force` the one that is shown is not read again.
+    void SwitchToFolder(const CString& folder, bool force);
+    // Leaves a folder that is gone.
+    void OnStorageChanged();
+    // Empty when the user cancels.
+    static CString AskForFolder(FolderList list, CWnd* owner, const CString& initialFolder);
+
+    bool OnInitDialog() override;
+    bool PreTranslateMessage(MSG* message) override;
+    bool HandleKeyDown(MSG* message) override;
+    bool IsTextInputFocused() const override;
+
+protected:
+    const MessageMap& GetMessageMap() const override;
+    bool IsTextInputControl(UINT id, bool* stop) override;
+    LRESULT WindowProc(UINT message, WPARAM wParam, LPARAM lParam) override;
+    void OnSize(UINT type, int width, int height) override;
+    void OnGetMinMaxInfo(MINMAXINFO* info) override;
+    void OnShowWindow(bool show, UINT status) override;
+    CBrush* OnCtlColor(CDC* dc, CWnd* control, UINT kind) override;
+    void OnInitMenuPopup(CMenu* popup, UINT index, bool systemMenu) override;
+
+private:
+    void AttachControls();
+    void RestoreViewSettings();
+    void CreateToolTips();
+    void UpdateWindowMenu(bool add);
+    void OnSortChanged(WPARAM viewer, LPARAM icon);
+    void ShowFilteredList();
+    void OnSortDirection();
+    void OnIconSize();
+    void OnSearch();
+    void OnCropFrames();
+    void OnToolTipDisplay(NMHDR* notification);
+
+    // icon_window_locations.cpp
+    FolderList GetFolderList() const { return m_isImport ? kImportFolders : kThumbnailFolders; }
+    CString GetCurrentFolder() const;
+    void GoToStartFolder();
+    void OnLocationSelected();
+    // As if the user had chosen it; false when there is no such entry.
+    bool SelectLocation(CLocationComboBox::Kind kind, int number = 1);
+    void ChooseLocation();
+    void ExploreLocation() const;
+    void OpenFolder(const CString& folder, bool force);
+
+    // icon_window_commands.cpp
+    static void AddCommandHandlers(std::vector<MessageMapEntry>& entries);
+    bool IsCommandEnabled(UINT id) const;
+    bool IsContextItemEnabled(UINT id, std::int32_t clickedIndex) const;
+    void OnUpdateCommand(CCmdUI* item);
+    void OnMenuCommand(UINT id);
+    void RunCommand(UINT id);
+    // Those that ask or show a progress.
+    void RunLongCommand(UINT id);
+    void OnButton(UINT id);
+    void UpdateContextMenu(CMenu& menu, std::int32_t clickedIndex);
+    void RefreshNeutralizeMenu(CMenu& popup) const;
+    void OnProperties();
+    void OnApplyPreset(UINT id);
+
+    // icon_window_keys.cpp
+    bool HandleLocationKey(UINT key);
+    bool HandleEditingKey(UINT key);
+    bool HandleNavigationKey(MSG& message);
+    bool PassToViewer(UINT key);
+
+    const bool m_isImport;
+    const std::unique_ptr<CIconViewer> m_viewer;
+    bool m_isSortAscending = true;
+    CSize m_leastSize;
+    BCMenu m_menu;
+    CLocationComboBox m_locations;
+    CThemeComboBox m_sortCombo;
+    CThemeComboBox m_sizeCombo;
+    CAccelAwareEdit m_nameEdit;
+    CAccelAwareEdit m_searchEdit;
+    CPPToolTip m_editTip;
+    CPPIconViewerToolTip m_iconTip;
+    CFont m_warningFont;
+};

@@ -1,0 +1,80 @@
+// The keys of a browser window. The program's shortcuts have had their turn when these are asked.
+#include "Win/Cross/Source/windows/window_helpers.h"
+#include "Win/Source/browser/viewer/icon_viewer.h"
+#include "Win/Source/browser/window/icon_window.h"
+#include "Win/Source/framework/windows/window_functions.h"
+#include "Win/Source/preview/controls/tool_buttons.h"
+#include "engine/foundation/application_services.h"
+
+namespace {
+
+constexpr UINT kKeypad1 = VK_NUMPAD0 + 1;
+
+bool IsNavigationKey(UINT key) {
+    return key >= VK_PRIOR && key <= VK_DOWN;
+}
+
+}  // namespace
+
+bool CIconWindow::PreTranslateMessage(MSG* message) {
+    m_editTip.RelayEvent(message);
+    m_iconTip.RelayEvent(message);
+    if (IsAppQuitting()) return false;
+    const auto key = static_cast<UINT>(message->wParam);
+    if ((message->message == WM_KEYDOWN || message->message == WM_SYSKEYDOWN) && HandleLocationKey(key))
+        return true;
+    // Before the shortcut of the same key, which would select a field's text.
+    if (message->message == WM_KEYDOWN && (key == 'A' || key == kKeypad1) && IsControlKeyDown() &&
+        !IsShiftKeyDown() && !IsAltKeyDown())
+        return PassToViewer('A');
+    return CToolWindow::PreTranslateMessage(message);
+}
+
+bool CIconWindow::IsTextInputFocused() const {
+    return IsFocusWindow(&m_sortCombo) || IsFocusWindow(&m_sizeCombo) || IsFocusWindow(&m_locations);
+}
+
+bool CIconWindow::HandleLocationKey(UINT key) {
+    using Kind = CLocationComboBox::Kind;
+    if (!IsControlKeyDown()) return false;
+    if (IsAltKeyDown())
+        return key >= '1' && key <= '9' && SelectLocation(Kind::Favourite, static_cast<int>(key - '0'));
+    if (key == VK_NUMPAD9 || (key == '8' && IsShiftKeyDown())) {
+        CToolButtons::RunCommand(IsShiftKeyDown() ? ToolButton::Import : ToolButton::Thumbnails);
+        return true;
+    }
+    if (!IsShiftKeyDown()) return false;
+    if (key == 'L' || key == VK_SEPARATOR) return SelectLocation(Kind::Choose);
+    return (key == 'O' || key == VK_DIVIDE) && SelectLocation(Kind::Explore);
+}
+
+bool CIconWindow::HandleKeyDown(MSG* message) {
+    const auto* combo = dynamic_cast<CComboBox*>(GetFocus());
+    if (!GetIconViewer() || (combo && combo->GetDroppedState())) return false;
+    const auto key = static_cast<UINT>(message->wParam);
+    if (key == VK_BACK || key == VK_DELETE || key == 'A') return HandleEditingKey(key);
+    if (key == VK_RETURN || IsNavigationKey(NumpadKeyToArrowKey(key))) return HandleNavigationKey(*message);
+    return CToolWindow::HandleKeyDown(message);
+}
+
+bool CIconWindow::HandleEditingKey(UINT key) {
+    if (dynamic_cast<CEdit*>(GetFocus())) return false;
+    // With Ctrl it was a shortcut.
+    return IsControlKeyDown() || (!IsShiftKeyDown() && PassToViewer(key));
+}
+
+bool CIconWindow::HandleNavigationKey(MSG& message) {
+    const auto key = static_cast<UINT>(message.wParam);
+    const UINT arrow = NumpadKeyToArrowKey(key);
+    if (IsFocusWindow(m_viewer.get()))
+        return IsControlKeyDown() || ((arrow == key || IsShiftKeyDown()) && PassToViewer(arrow));
+    if (key != VK_RETURN) return false;
+    if (!GetFocus() || !IsEnterAsTabControl(GetFocus()->GetDlgCtrlID())) return true;
+    message.wParam = VK_TAB;
+    return false;
+}
+
+bool CIconWindow::PassToViewer(UINT key) {
+    m_viewer->OnKeyDown(key, 1, 0);
+    return true;
+}

@@ -1,0 +1,178 @@
+// Where a browser window looks: its location chooser, and the folders that come and go.
+#include "Win/Cross/Source/files/path_functions.h"
+#include "Win/Cross/Source/files/special_folders.h"
+#include "Win/Cross/Source/windows/message_boxes.h"
+#include "Win/Cross/Source/windows/window_helpers.h"
+#include "Win/Source/browser/thumbnail_handler_pc.h"
+#include "Win/Source/browser/viewer/icon_viewer.h"
+#include "Win/Source/browser/window/icon_window.h"
+#include "Win/Source/browser/window/preserve_z_order.h"
+#include "Win/Source/browser/window/writable_folder.h"
+#include "Win/Source/framework/dialogs/file_dialogs.h"
+#include "Win/Source/framework/texts/text_functions.h"
+#include "Win/Source/shell/app.h"
+#include "engine/foundation/application_services.h"
+#include "platform/base/file_system.h"
+#include "platform/base/path.h"
+#include "platform/base/process.h"
+
+namespace {
+
+using Kind = CLocationComboBox::Kind;
+
+constexpr LocationId kThumbnailsLocation = 17;
+constexpr LocationId kImportLocation = 25;
+constexpr int kWindowIcon = 110;
+constexpr int kReadOnlyIcon = 548;
+constexpr char kFolderOpener[] = "xdg-open";
+
+CFileSpec ToFolderSpec(const CString& folder) {
+    CFileSpec spec;
+    SetFileSpecFromPath(spec, JoinFolder(folder));
+    return spec;
+}
+
+CString MakeScratchFolder() {
+    const CString folder = JoinFolder(GetScratchpadFolder());
+    CreateFolderTree(folder);
+    return folder;
+}
+
+// Empty when all are gone.
+CString FindExistingFolder(const CPreferencesPC& preferences, std::int32_t list) {
+    for (const auto* folders : {&preferences.GetRecentList(list), &preferences.GetFavouriteList(list)}) {
+        for (const CString folder : *folders) {
+            if (FolderExists(folder)) return folder;
+        }
+    }
+    return {};
+}
+
+}  // namespace
+
+CString CIconWindow::GetCurrentFolder() const {
+    return GetIconViewer() ? JoinFolder(m_viewer->GetLocation().GetFullPath()) : CString();
+}
+
+void CIconWindow::GoToStartFolder() {
+    const CString stored = JoinFolder(GetApp()->GetPreferences()->GetIconFolder().GetFullPath());
+    m_viewer->GoToLocation(
+        ToFolderSpec(!stored.IsEmpty() && FolderExists(stored) ? stored : MakeScratchFolder()));
+}
+
+void CIconWindow::FillLocationCombo() {
+    CPreferencesPC& preferences = *GetApp()->GetPreferences();
+    const FolderList list = GetFolderList();
+    const CString folder = GetCurrentFolder();
+    if (!folder.IsEmpty()) preferences.AddToRecentList(folder.String(), list);
+    const bool wasOnFavourite = m_locations.GetEntry(m_locations.GetCurSel()).kind == Kind::Favourite;
+    const bool hasBank = GetThumbnailHandler() && GetThumbnailHandler()->IsImageBankAvailable();
+    m_locations.Fill(hasBank, preferences.GetRecentList(list), preferences.GetFavouriteList(list));
+    m_locations.ShowCurrent(folder, wasOnFavourite);
+    SetIcon(LoadIcon(folder.IsEmpty() || IsFolderWritable(folder) ? kWindowIcon : kReadOnlyIcon), false);
+    UpdateWindowMenu(IsWindowVisible());
+}
+
+void CIconWindow::SwitchToFolder(const CString& folder, bool force) {
+    if (!GetThumbnailHandler() || (!force && folder == GetCurrentFolder())) return;
+    GetThumbnailHandler()->DeleteTasks();
+    m_viewer->SetLocation(ToFolderSpec(folder), true);
+    m_viewer->Invalidate();
+    FillLocationCombo();
+}
+
+// --- The chooser ---
+
+bool CIconWindow::SelectLocation(Kind kind, int number) {
+    const int row = m_locations.FindEntry(kind, number);
+    if (m_locations.GetEntry(row).kind != kind) return false;
+    m_locations.SetCurSel(row);
+    OnLocationSelected();
+    return true;
+}
+
+void CIconWindow::OnLocationSelected() {
+    if (IsAppQuitting() || !m_locations.CheckCurrentSelection()) return;
+    CPreferencesPC& preferences = *GetApp()->GetPreferences();
+    const CLocationComboBox::Entry entry = m_locations.GetEntry(m_locations.GetCurSel());
+    switch (entry.kind) {
+        case Kind::Choose:
+            ChooseLocation();
+            break;
+        case Kind::Explore:
+            ExploreLocation();
+            break;
+        case Kind::AddFavourite:
+            preferences.AddToFavourites(GetFolderList(), GetCurrentFolder().String());
+            break;
+        case Kind::RemoveFavourite:
+            preferences.RemoveFromFavourites(GetCurrentFolder().String(), GetFolderList());
+            break;
+        case Kind::ImageBank: {
+            const CPreverveZOrder guard(*this);
+            SwitchToFolder({}, true);
+            break;
+        }
+        case Kind::Recent:
+        case Kind::Favourite:
+            OpenFolder(entry.folder, IsAltKeyDown());
+            break;
+        case Kind::None:
+            break;
+    }
+    if (!IsAppQuitting()) FillLocationCombo();
+}
+
+CString CIconWindow::AskForFolder(FolderList list, CWnd* owner, const CString& initialFolder) {
+    const auto dialog =
+        CreateFolderDialog(list == kImportFolders ? kImportLocation : kThumbnailsLocation, owner,
+                           GetLocalizedString("Browse Image Location", 41855), initialFolder);
+    if (DoModalWithAppDisabled(dialog.get()) != IDOK || IsAppQuitting()) return {};
+    const CString folder = JoinFolder(dialog->GetChosenFolder());
+    // A longer one would be cut, and then name another place.
+    if (folder.GetLength() < CFileSpec::GetMaxPathLength()) return folder;
+    ShowMessageBoxEx(FormatCString("%s \"%s\".\n", GetLocalizedString("Illegal file path", 41949), folder),
+                     -1, "Warning", MB_ICONERROR, owner);
+    return {};
+}
+
+void CIconWindow::ChooseLocation() {
+    const CString folder = AskForFolder(GetFolderList(), this, GetCurrentFolder());
+    if (!folder.IsEmpty()) OpenFolder(folder, false);
+}
+
+void CIconWindow::OpenFolder(const CString& folder, bool force) {
+    if (!FolderExists(folder)) {
+        ShowMessageBox(FormatCString("%s %s %s", folder, GetLocalizedString("is'nt a", 41858),
+                                     GetLocalizedString("valid directory path!", 41857)));
+        GetApp()->GetPreferences()->RemoveFromRecentList(folder.String(), GetFolderList());
+        return;
+    }
+    SwitchToFolder(folder, force);
+    if (!IsFolderWritable(folder)) {
+        ShowMessageBoxEx(GetLocalizedString("WARNING! The choosen directory is not writable.", 46074), -1,
+                         "Warning", MB_ICONERROR, this);
+    }
+}
+
+void CIconWindow::ExploreLocation() const {
+    const std::uint32_t result = StartProgram(kFolderOpener, {HostPath(GetCurrentFolder())});
+    if (result == kProgramStarted) return;
+    const char* text = GetLocalizedString("Error open browser location!", 46056);
+    ShowMessageBoxEx(FormatCString("%s. (Error: %i)", text, result), -1, "Error", MB_ICONERROR);
+}
+
+// --- Media that go ---
+
+void CIconWindow::OnStorageChanged() {
+    const CString lost = GetCurrentFolder();
+    if (lost.IsEmpty() || !GetThumbnailHandler() || FolderExists(lost)) return;
+    CPreferencesPC& preferences = *GetApp()->GetPreferences();
+    preferences.RemoveFromRecentList(lost.String(), GetFolderList());
+    CString next = FindExistingFolder(preferences, GetFolderList());
+    if (next.IsEmpty() && IsWindowVisible() && !GetThumbnailHandler()->IsImageBankAvailable())
+        next = AskForFolder(GetFolderList(), this, {});
+    // New captures always need a place.
+    if (next.IsEmpty() && !m_isImport) next = MakeScratchFolder();
+    if (!IsAppQuitting()) SwitchToFolder(next, true);
+}
