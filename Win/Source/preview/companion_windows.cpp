@@ -1,14 +1,14 @@
 #include "Win/Source/preview/companion_windows.h"
 
-#include "Win/Source/shell/tool_windows/find_tool_window.h"
-#include "Win/Source/tools/color_info/color_info_window.h"
-#include "Win/Source/tools/histogram/histogram_window.h"
-#include "Win/Source/tools/texture/texture_window.h"
 #include "Win/Source/browser/thumbnail_handler_pc.h"
 #include "Win/Source/browser/viewer/icon_viewer.h"
 #include "Win/Source/browser/window/icon_window.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/shell/app.h"
+#include "Win/Source/shell/tool_windows/find_tool_window.h"
+#include "Win/Source/tools/color_info/color_info_window.h"
+#include "Win/Source/tools/histogram/histogram_window.h"
+#include "Win/Source/tools/texture/texture_window.h"
 #include "engine/foundation/application_services.h"
 
 namespace Companions {

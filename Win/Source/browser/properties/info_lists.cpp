@@ -149,7 +149,8 @@ void CSettingsList::DrawRow(CDC& dc, int row, const CRect& rect) {
         dc.DrawIcon({left + kLoadedMarkLeft, rect.top + 1}, LoadIcon(kIconLoaded), kMarkSize);
     DrawCell(dc, GetShownName(*setting), rect, left + kNameLeft, left + kDateLeft);
 
-    const CString date = setting->GetCreated().GetMonth() != 0 ? FormatRecordDateTime(setting->GetCreated()) : "";
+    const CString date =
+        setting->GetCreated().GetMonth() != 0 ? FormatRecordDateTime(setting->GetCreated()) : "";
     DrawCell(dc, date, rect, left + kDateLeft, rect.right);
     if (!setting->GetCorrection() || !setting->GetDescription()) return;
 

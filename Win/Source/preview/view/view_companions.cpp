@@ -1,9 +1,9 @@
 #include "Win/Source/preview/view/view_companions.h"
 
+#include "Win/Source/browser/viewer/icon_viewer.h"
 #include "Win/Source/shell/tool_windows/find_tool_window.h"
 #include "Win/Source/tools/color_info/color_info_window.h"
 #include "Win/Source/tools/histogram/histogram_window.h"
-#include "Win/Source/browser/viewer/icon_viewer.h"
 
 namespace Companions {
 

@@ -1,12 +1,12 @@
 #include "Win/Source/shell/tool_windows/tool_window_table.h"
 
 #include "Win/Source/browser/scan/scan_qvx_window.h"
+#include "Win/Source/browser/window/icon_window.h"
 #include "Win/Source/tools/color_correction/color_correction_window.h"
 #include "Win/Source/tools/color_info/color_info_window.h"
 #include "Win/Source/tools/gradation/gradation_window.h"
 #include "Win/Source/tools/histogram/histogram_window.h"
 #include "Win/Source/tools/texture/texture_window.h"
-#include "Win/Source/browser/window/icon_window.h"
 
 namespace {
 
