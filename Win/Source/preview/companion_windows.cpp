@@ -1,15 +1,24 @@
 #include "Win/Source/preview/companion_windows.h"
 
+#include "Win/Source/batch/dlg_tool_batch_scan.h"
 #include "Win/Source/browser/thumbnail_handler_pc.h"
 #include "Win/Source/browser/viewer/icon_viewer.h"
 #include "Win/Source/browser/window/icon_window.h"
+#include "Win/Source/framework/capture/capture_flow_pc.h"
+#include "Win/Source/preview/form_access.h"
 #include "Win/Source/preview/preview_window.h"
+#include "Win/Source/setups/comparison/setup_compare.h"
+#include "Win/Source/setups/frames/frame_window.h"
+#include "Win/Source/setups/tasks/task_window.h"
 #include "Win/Source/shell/app.h"
+#include "Win/Source/shell/frame/main_frame.h"
 #include "Win/Source/shell/tool_windows/find_tool_window.h"
+#include "Win/Source/shell/tool_windows/tool_windows.h"
 #include "Win/Source/tools/color_info/color_info_window.h"
 #include "Win/Source/tools/histogram/histogram_window.h"
 #include "Win/Source/tools/texture/texture_window.h"
 #include "engine/foundation/application_services.h"
+#include "engine/imagemodel/image_description.h"
 
 namespace Companions {
 
@@ -41,22 +50,28 @@ bool CloseColorInfoWindow() {
 }
 
 void UpdateBatchSource() {
-    // PENDING(setups): CDlgToolBatchScan::UpdateSourceButtons and CApp::UpdateBatchWindowSource.
+    if (auto* window = FindToolWindow<CDlgToolBatchScan>(ToolWindowId::BatchScan))
+        window->UpdateSourceButtons();
 }
 
 void RefreshColorManagementPage() {
-    // PENDING(setups): the main frame refreshes that page of its setup sheet.
+    if (CMainFrame* frame = GetApp()->GetMainFrame()) frame->UpdateSetupSheetICMPage();
 }
 
 void ConnectCaptureFlow(CaptureWindows& windows) {
-    // PENDING(tools): refreshDetailViews. PENDING(setups): taskWindow and refreshTaskList.
+    // PENDING(tools): refreshDetailViews.
+    windows.taskWindow = FindToolWindow<CTaskWindow>(ToolWindowId::Tasks);
+    windows.refreshTaskList = [](bool) {
+        if (auto* window = FindToolWindow<CTaskWindow>(ToolWindowId::Tasks)) window->RefreshTaskList();
+    };
 }
 
 void OnImageSettingChanged() {
     if (auto* histogram = FindToolWindow<CHistogramWindow>(ToolWindowId::Histogram))
         histogram->SaveChannelLevels();
     // PENDING(tools): the detail window takes the ratio of the full image to
-    // the preview. PENDING(setups): the batch scan window shows the feeder position.
+    // the preview.
+    UpdateBatchSource();
 }
 
 void RefreshColorReadouts() {
@@ -82,22 +97,29 @@ void FollowDeviceMode(bool cameraImage, bool cameraDevice) {
         colorInfo->SetCompact(!cameraImage);
     // PENDING(tools): the exposure window
     // closes for a scan; a camera device gets its live-video windows and the tone generator.
-    // PENDING(setups): a camera image closes the batch and raw-file scan windows, a feeder updates the batch
-    // window's sources, and the custom-frames window closes and leaves the Window menu.
+    GetApp()->GetToolWindows().Show(ToolWindowId::CustomFrames, false);
+    if (cameraImage && cameraDevice) {
+        GetApp()->GetToolWindows().Show(ToolWindowId::BatchScan, false);
+        GetApp()->GetToolWindows().Show(ToolWindowId::ScanQvx, false);
+    }
+    UpdateBatchSource();
 }
 
 void ShowSetupComparison() {
-    // PENDING(setups): CSetupCompare.
-    ShowErrorMessage("Comparing setups is not available in this version.");
+    if (CPreviewWindow* form = GetMainPreviewWindow()) CSetupCompare::Show(*form);
 }
 
 void ShowCustomFrames() {
-    // PENDING(setups): CFrameWindow::AttachScanner, which shows it.
-    ShowErrorMessage("Custom frames are not available in this version.");
+    auto* window = FindToolWindow<CFrameWindow>(ToolWindowId::CustomFrames);
+    if (!window) return;
+    window->ShowFrame(GetImageDescription()->GetFrame());
+    GetApp()->GetToolWindows().Show(ToolWindowId::CustomFrames, true);
+    window->SetForegroundWindow();
 }
 
 void OnFrameSelected(std::int32_t frameId) {
-    // PENDING(setups): an open CFrameWindow reloads and selects the frame.
+    auto* window = FindToolWindow<CFrameWindow>(ToolWindowId::CustomFrames);
+    if (window && window->IsWindowVisible()) window->ShowFrame(frameId);
 }
 
 void OnCropMaskOptionsChanged() {

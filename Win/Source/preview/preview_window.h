@@ -124,6 +124,8 @@ public:
     // One capture or one preview scan.
     void ScanPreview();
     void OnSave();
+    // The final scan of the current settings, for a batch. Throws when the file cannot be created.
+    SaveResult ScanBatchItem(CString path);
     // False when nothing was scanned, or when an exception ended the scan.
     bool ScanToQvxFiles();
     void EnableCaptureButtonForCamera();
@@ -303,6 +305,9 @@ public:
     // that cannot be loaded gives way to the default one; false when that fails too.
     bool SelectSetup(std::int32_t id, bool intoCurrent);
     bool SelectSetupByName(const std::string& name, bool userDefined, bool intoCurrent);
+    // After many settings were replaced at once, with the rendering stopped: the controls and the view
+    // follow.
+    void ShowChangedSettings(bool fitToWindow);
     bool SetCurrentSetupId(std::int32_t id);
     CString GetCurrentSetupName() const;
     // True when the settings are the setup's.

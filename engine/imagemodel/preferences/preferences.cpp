@@ -67,6 +67,25 @@ void ReadTextField(CKeyCoder& coder, const char* key, std::string& text) {
     text = CutCharacters(coder.ReadString(key), kTextFieldLength);
 }
 
+// Older files lack these keys, which are written only for values other than the defaults.
+void WriteDeviceChoices(CKeyCoder& coder, const PreferenceValues& values) {
+    if (!values.useExternalWhiteCalibration) coder.WriteBool("IgnoreExternalWhiteCalibration", true);
+    if (!values.useCCDCalibration) coder.WriteBool("IgnoreCCDCalibration", true);
+    if (values.flashDelays == PreferenceValues().flashDelays) return;
+    const std::vector<std::int32_t> delays(values.flashDelays.begin(), values.flashDelays.end());
+    coder.WriteLongArray("FlashDelays", delays.data(), static_cast<std::int32_t>(delays.size()));
+}
+
+void ReadDeviceChoices(CKeyCoder& coder, PreferenceValues& values) {
+    values.useExternalWhiteCalibration = !coder.ReadBool("IgnoreExternalWhiteCalibration");
+    values.useCCDCalibration = !coder.ReadBool("IgnoreCCDCalibration");
+    std::vector<std::int32_t> delays(values.flashDelays.size());
+    auto count = static_cast<std::int32_t>(delays.size());
+    if (!coder.ReadLongArray("FlashDelays", delays.data(), count)) return;
+    for (std::int32_t n = 0; n < count; ++n)
+        values.flashDelays[n] = static_cast<std::int16_t>(delays[n]);
+}
+
 }  // namespace
 
 CPreferences::CPreferences() {
@@ -170,6 +189,7 @@ void CPreferences::WriteTagged(CKeyCoder& coder) const {
     coder.WriteLong("BriselJobID", values.briselJobID);
     coder.WriteObject("JobFolder", &values.jobFolder);
     coder.WriteString("JobName", values.jobName);
+    WriteDeviceChoices(coder, values);
 }
 
 // A key that is missing reads as 0 or as an empty text, except where the default is kept by name.
@@ -242,6 +262,7 @@ void CPreferences::ReadTagged(CKeyCoder& coder) {
     ReadInteger(coder, "BriselJobID", values.briselJobID);
     coder.ReadObject("JobFolder", &values.jobFolder);
     values.jobName = coder.ReadString("JobName");
+    ReadDeviceChoices(coder, values);
 }
 
 void CPreferences::ReadNeutralizations(CKeyCoder& coder) {

@@ -197,6 +197,8 @@ void ShowDefaultButton(CWnd& control) {
     const CWnd* standard = IsPushButton(focus) && dialog.IsChild(focus) ? focus : FindDefaultButton(dialog);
     for (const CWnd* button : GetUsableControls(dialog))
         if (IsPushButton(button)) ToButton(button)->Widget().setDefault(button == standard);
+    // A button that is disabled loses the focus, and is no longer among those.
+    if (IsPushButton(&control) && &control != standard) ToButton(&control)->Widget().setDefault(false);
 }
 
 bool CWnd::IsDialogMessage(MSG* message) {

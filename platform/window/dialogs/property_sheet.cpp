@@ -70,9 +70,14 @@ CPropertySheet::CPropertySheet(UINT captionId, CWnd* parent, UINT firstPage)
     : CPropertySheet(GetResourceString(static_cast<std::int32_t>(captionId)), parent, firstPage) {}
 
 CPropertySheet::~CPropertySheet() {
+    ReleasePages();
+}
+
+void CPropertySheet::ReleasePages() {
     DestroyWindow();
     for (CPropertyPage* page : m_pages)
         page->m_sheet = nullptr;
+    m_pages.clear();
 }
 
 void CPropertySheet::AddPage(CPropertyPage* page) {

@@ -70,6 +70,10 @@ public:
     bool m_bHasApplyButton = true;  // before the window is made
 
 protected:
+    // Destroys the window and lets go of the pages. For the destructor of a sheet whose pages are its
+    // members.
+    void ReleasePages();
+
     bool OnCommand(WPARAM wParam, LPARAM lParam) override;
     bool OnNotify(WPARAM wParam, LPARAM lParam, LRESULT* result) override;
     void OnClose() override;

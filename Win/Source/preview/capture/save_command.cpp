@@ -60,6 +60,12 @@ bool CPreviewWindow::SaveOnce() try {
     return false;
 }
 
+SaveResult CPreviewWindow::ScanBatchItem(CString path) {
+    const ScopedValue running(m_bOperationRunning, true);
+    m_nLastScanKind = ScanKind::kFinalScan;
+    return GetApp()->FinalScanAndSave(path);
+}
+
 void CPreviewWindow::UpdateCaptureMenuItems(const CString& capture, const CString& save) {
     CMenu* menu = FindTopPopupOfCommand(nullptr, kCaptureCommand);
     MenuSetItemText(menu, kCaptureItemPosition, capture + "\tCtrl+N", MF_BYPOSITION);

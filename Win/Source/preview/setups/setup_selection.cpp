@@ -135,11 +135,14 @@ void CPreviewWindow::ApplyChosenSetup(std::int32_t id) {
     }
     description.SetAutoFocus(before.GetAutoFocus());
     description.SetFeederPosition(before.GetFeederPosition());
-    GetImageData()->UpdateColorWorld();
+    ShowChangedSettings(wasFitted);
+}
 
+void CPreviewWindow::ShowChangedSettings(bool fitToWindow) {
+    GetImageData()->UpdateColorWorld();
     m_pPreview->UpdateGeometry();
     UpdateFromImageSetting(true);
-    if (wasFitted) OnFitToWindow();
+    if (fitToWindow) OnFitToWindow();
     m_pPreview->GetCropTracker()->UpdateFromCrop();
     m_pPreview->Invalidate(false);
     UpdateSetupChangedIndicator();

@@ -10,6 +10,7 @@
 #include "Win/Source/framework/diagnostics/dlg_scsi_dbg.h"
 #include "Win/Source/preview/form_access.h"
 #include "Win/Source/preview/preview_window.h"
+#include "Win/Source/service/service_commands.h"
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/busy.h"
 #include "Win/Source/shell/debug/debug_value_dialog.h"
@@ -37,17 +38,24 @@ CWnd* FindWindowToClose(const CWnd* mainFrame) {
 
 }  // namespace
 
-// PENDING(setups): Setup (CSetupSheet, with CNewMotorPositionsDialog and the debug sheet as its service
-// variants) has no handler yet, and Preferences (CPrefsWindow) only its service variant.
-void CMainFrame::OnUpdatePreferences(CCmdUI* item) {
-    item->Enable(AreServiceKeysDown());
+void CMainFrame::OnUpdateSheetCommand(CCmdUI* item) {
+    item->Enable(!CBusyLock::IsBusy());
+}
+
+void CMainFrame::OnSetup() {
+    CPreviewWindow* form = GetMainPreviewWindow();
+    if (!form || CBusyLock::IsBusy()) return;
+    AreServiceKeysDown() ? RunSetupServiceCommand() : RunSetupSheet(*form);
 }
 
 void CMainFrame::OnPreferences() {
-    if (!AreServiceKeysDown()) return;
+    CPreviewWindow* form = GetMainPreviewWindow();
+    if (!form || CBusyLock::IsBusy()) return;
+    if (!AreServiceKeysDown()) return RunPreferencesSheet(*form);
+
     CDebugValueDialog dialog;
     DoModalWithAppDisabled(&dialog);
-    if (CPreviewWindow* form = GetMainPreviewWindow()) form->SetupControlsForDevice(false);
+    if (!IsAppQuitting()) form->SetupControlsForDevice(false);
 }
 
 void CMainFrame::OnTestScsiDbg() {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 
 #include "Win/Source/shell/frame/sb_ex.h"
 #include "platform/window/frames/frame.h"
@@ -9,6 +10,7 @@
 class CDlgScsiDbg;
 class CPreviewWindow;
 class CRemoteEventQueue;
+class CSetupSheet;
 struct CEventHeader;
 
 // The program's main window: the menu, the status bar, and between them the child frame with the preview
@@ -35,6 +37,8 @@ public:
 
     // The system has another profile for the display or the device.
     void OnColorProfileChanged();
+    // An open setup sheet lists the profiles anew.
+    void UpdateSetupSheetICMPage();
 
     // --- Remote control (remote_control.cpp) ---
 
@@ -69,7 +73,8 @@ private:
     static constexpr std::uintptr_t kDeviceRescanTimer = 666;
 
     // frame_commands.cpp
-    void OnUpdatePreferences(CCmdUI* item);
+    void OnUpdateSheetCommand(CCmdUI* item);
+    void OnSetup();
     void OnPreferences();
     void OnTestScsiDbg();
     void OnDevices();
@@ -77,6 +82,10 @@ private:
     void OnDelete();
     void OnUpdateCloseWindow(CCmdUI* item);
     void OnCloseWindow();
+
+    // sheet_commands.cpp
+    void RunSetupSheet(CPreviewWindow& form);
+    void RunPreferencesSheet(CPreviewWindow& form);
 
     // device_notices.cpp
     LRESULT OnDeviceChange(WPARAM event);
@@ -106,4 +115,9 @@ private:
     bool m_updatingDeviceList = false;
     std::unique_ptr<CDlgScsiDbg> m_pScsiDebugDialog;
     std::unique_ptr<CRemoteEventQueue> m_RemoteEventQueue;
+    // Not owned; null unless it is open.
+    CSetupSheet* m_pSetupSheet = nullptr;
+    // The sheets open where they were left.
+    int m_lastSetupPage = 0;
+    std::optional<int> m_lastPreferencesPage;
 };

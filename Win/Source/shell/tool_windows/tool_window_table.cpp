@@ -1,5 +1,8 @@
 #include "Win/Source/shell/tool_windows/tool_window_table.h"
 
+#include "Win/Source/batch/dlg_tool_batch_scan.h"
+#include "Win/Source/setups/frames/frame_window.h"
+#include "Win/Source/setups/tasks/task_window.h"
 #include "Win/Source/browser/scan/scan_qvx_window.h"
 #include "Win/Source/browser/window/icon_window.h"
 #include "Win/Source/tools/color_correction/color_correction_window.h"
@@ -16,13 +19,13 @@ using enum ToolCreation;
 constexpr std::uint32_t kAdjusts = kToolHides | kToolFollowsImage;
 constexpr std::uint32_t kList = kToolResizable | kToolRaises;
 
-// PENDING(tools), PENDING(setups): a window comes into the program when its line names a
+// PENDING(tools): a window comes into the program when its line names a
 // maker, usually MakeToolWindow<CHistogramWindow>. Until then its command is grey.
 // Columns: window, maker, when, dialog template, command, button, splash text, flags.
 // clang-format off
 constexpr ToolWindowEntry kToolWindows[] = {
     {Id::Detail,          nullptr, AtStart,      2027, 32987, ToolButton::Detail,          41583, kToolHides | kToolResizable | kToolCollapsible},
-    {Id::BatchScan,       nullptr, AtStart,       137, 32988, ToolButton::BatchScan,           0, kToolHides | kToolForScanner},
+    {Id::BatchScan,       MakeToolWindow<CDlgToolBatchScan>, AtStart,       137, 32988, ToolButton::BatchScan,           0, kToolHides | kToolResizable | kToolForScanner},
     {Id::ColorCorrection, MakeToolWindow<CColorCorrectionWindow>, AtStart,       134, 32985, ToolButton::ColorCorrection, 41586, kAdjusts},
     {Id::Gradation,       MakeToolWindow<CGradationWindow>, AtStart,       132, 32984, ToolButton::Gradations,      41585, kAdjusts | kToolCollapsible},
     {Id::Histogram,       MakeToolWindow<CHistogramWindow>, AtStart,       133, 33416, ToolButton::Histogram,       41584, kAdjusts | kToolCollapsible},
@@ -30,9 +33,9 @@ constexpr ToolWindowEntry kToolWindows[] = {
     {Id::Browser,         MakeToolWindow<CIconWindow>, AtStart,       131, 32990, ToolButton::Thumbnails,      41581, kList},
     {Id::Exposure,        nullptr, AtStart,       188, 32989, ToolButton::Exposure,        41580, kAdjusts | kToolCollapsible | kToolForCamera | kToolNeedsCapture},
     {Id::ColorInfo,       MakeToolWindow<CColorInfoWindow>, AtStart,       187, 32991, ToolButton::ColorInfo,       41579, kToolHides | kToolCollapsible},
-    {Id::CustomFrames,    nullptr, AtStart,       376,     0, kNoToolButton,               41730, kToolResizable | kToolStartsHidden | kToolForScanner},
+    {Id::CustomFrames,    MakeToolWindow<CFrameWindow>, AtStart,       376,     0, kNoToolButton,               41730, kToolResizable | kToolStartsHidden | kToolForScanner},
     {Id::ScanQvx,         MakeToolWindow<CScanQvxWindow>, AtStart,       502, 33032, ToolButton::ScanToRawFile,   44190, kToolRaises | kToolStartsHidden | kToolForScanner},
-    {Id::Tasks,           nullptr, AtStart,       437, 32992, kNoToolButton,               41872, kList | kToolStartsHidden},
+    {Id::Tasks,           MakeToolWindow<CTaskWindow>, AtStart,       437, 32992, kNoToolButton,               41872, kList | kToolStartsHidden},
     {Id::LiveVideo,       nullptr, InCameraMode,  315,     0, kNoToolButton,               41577, kToolStartsHidden},
     {Id::LiveVideoDetail, nullptr, InCameraMode,  316,     0, kNoToolButton,                   0, kToolStartsHidden},
     {Id::Import,          MakeToolWindow<CIconWindow>, OnFirstUse,   2028, 33051, ToolButton::Import,              0, kList | kToolForCamera},

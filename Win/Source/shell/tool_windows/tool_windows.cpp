@@ -143,6 +143,10 @@ void CToolWindows::Show(const ToolWindowEntry& entry, bool show) {
         form->GetControls().toolButtons.Check(entry.button, show);
 }
 
+void CToolWindows::Show(ToolWindowId id, bool show) {
+    if (const ToolWindowEntry* entry = FindEntry(Get(id))) Show(*entry, show);
+}
+
 bool CToolWindows::CanToggle(const ToolWindowEntry& entry) const {
     return !IsAppQuitting() && Exists(entry.id) && BelongsToMode(entry);
 }

@@ -36,6 +36,8 @@ public:
     const ToolWindowEntry* FindCommand(UINT command) const;
     bool CanToggle(const ToolWindowEntry& entry) const;
     void Toggle(const ToolWindowEntry& entry);
+    // For the program's own reasons; the form's button follows.
+    void Show(ToolWindowId id, bool show);
     // "Hide Tools", and the way back in the former z-order.
     bool CanHideTools() const;
     bool AreToolsShown() const { return m_bToolsShown; }

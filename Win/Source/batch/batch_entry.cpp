@@ -1,0 +1,105 @@
+#include "Win/Source/batch/batch_entry.h"
+
+#include "Win/Cross/Source/files/file_spec_pc.h"
+#include "Win/Cross/Source/files/path_functions.h"
+#include "Win/Cross/Source/windows/main_windows.h"
+#include "Win/Source/framework/dialogs/file_dialogs.h"
+#include "Win/Source/preview/form_access.h"
+#include "engine/foundation/application_services.h"
+#include "engine/foundation/key_coder.h"
+#include "platform/base/file_system.h"
+#include "platform/base/volume.h"
+
+namespace {
+
+constexpr LocationId kBatchLocation = 9;
+constexpr char kListKey[] = "BatchList";
+
+}  // namespace
+
+void CBatchEntry::WriteTagged(CKeyCoder& coder) const {
+    CStreamable::WriteTagged(coder);
+    const CFileSpec file = MakeFileSpec(m_path);
+    coder.WriteObject("FileSpecification", &file);
+    coder.WriteObject("ImageCorrection", &m_correction);
+    coder.WriteObject("ImageDescription", &m_description);
+    coder.WriteLong("FrameVariant", m_description.GetFrameVariant());
+    coder.WriteString("SetupName", m_setupName);
+    coder.WriteBool("SetupIsUserDefined", m_isUserSetup);
+}
+
+void CBatchEntry::ReadTagged(CKeyCoder& coder) {
+    CStreamable::ReadTagged(coder);
+    CFileSpec file;
+    coder.ReadObject("FileSpecification", &file);
+    SetPath(file.GetFullPath());
+    coder.ReadObject("ImageCorrection", &m_correction);
+    coder.ReadObject("ImageDescription", &m_description);
+    if (coder.HasKey("FrameVariant"))
+        m_description.SetFrameVariant(static_cast<std::int8_t>(coder.ReadLong("FrameVariant")));
+    SetSetup(coder.ReadString("SetupName"), coder.ReadBool("SetupIsUserDefined"));
+}
+
+void CBatchEntry::SetSettings(const CImageCorrection& correction, const CImageDescription& description) {
+    CopyImageSetting(&correction, &description, &m_description, &m_correction);
+    m_description = description;
+}
+
+void CBatchEntry::CopySettingsTo(CImageCorrection& correction, CImageDescription& description) const {
+    CopyImageSetting(&m_correction, &m_description, &description, &correction);
+    description = m_description;
+}
+
+void CBatchEntry::SetSetup(const std::string& name, bool isUserSetup) {
+    m_setupName = name;
+    m_isUserSetup = isUserSetup;
+}
+
+void CBatchEntry::SetPath(const CString& path) {
+    m_path = path;
+    m_replacesFile = false;
+}
+
+CString CBatchEntry::GetDrive() const {
+    return GetVolumeRoot(m_path);
+}
+
+bool CBatchEntry::AskForPath(CWnd* parent) {
+    const auto dialog =
+        CreateFileDialog(OFN_OVERWRITEPROMPT | OFN_HIDEREADONLY | OFN_PATHMUSTEXIST,
+                         GetFileNameFromPath(m_path, true), false, ".tif", "Tiff Files (*.tif)|*.tif||",
+                         parent, kBatchLocation, GetLocalizedString("File of the batch scan", 62000));
+    if (DoModalWithAppDisabled(dialog.get()) != IDOK) return false;
+    m_path = dialog->GetPathName();
+    m_replacesFile = FileOrFolderExists(m_path);
+    return true;
+}
+
+void CBatchEntry::SetState(BatchState state) {
+    m_state = state;
+    // The leave was for the file that has been replaced now.
+    if (state == BatchState::Done) m_replacesFile = false;
+}
+
+void CBatchEntry::SetFailed(const CString& reason) {
+    m_state = BatchState::Failed;
+    m_failure = reason;
+}
+
+void WriteBatchList(const BatchList& list, CKeyCoder& coder) {
+    std::vector<const CStreamable*> records;
+    for (const auto& entry : list)
+        records.push_back(entry.get());
+    coder.WriteObjectArray(kListKey, records.data(), static_cast<std::int32_t>(records.size()));
+}
+
+BatchList ReadBatchList(CKeyCoder& coder) {
+    std::int32_t count = 0;
+    coder.ReadObjectArray(kListKey, nullptr, count);
+    BatchList list;
+    std::vector<CStreamable*> records;
+    for (std::int32_t n = 0; n < count; ++n)
+        records.push_back(list.emplace_back(std::make_unique<CBatchEntry>()).get());
+    coder.ReadObjectArray(kListKey, records.data(), count);
+    return list;
+}

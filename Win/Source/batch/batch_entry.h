@@ -1,0 +1,63 @@
+// One frame of a batch: how it is scanned, into which file, and what has become of it. The batch scan window
+// owns the list.
+#pragma once
+
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "engine/imagemodel/image_correction.h"
+#include "engine/imagemodel/image_description.h"
+#include "platform/base/string.h"
+
+class CWnd;
+
+enum class BatchState { Waiting = 0, Scanning = 1, Done = 2, Failed = 3 };
+
+class CBatchEntry : public CStreamable {
+public:
+    // The state and the leave to replace the file are not stored.
+    void WriteTagged(CKeyCoder& coder) const override;
+    void ReadTagged(CKeyCoder& coder) override;
+
+    // Without a crop the description must have been given that of the whole frame.
+    void SetSettings(const CImageCorrection& correction, const CImageDescription& description);
+    void CopySettingsTo(CImageCorrection& correction, CImageDescription& description) const;
+    const CImageDescription& GetDescription() const { return m_description; }
+    std::int64_t GetByteSize() const { return m_description.GetByteSize(m_correction.GetMode()); }
+
+    // The setup that the settings came from.
+    void SetSetup(const std::string& name, bool isUserSetup);
+    const std::string& GetSetupName() const { return m_setupName; }
+    bool IsUserSetup() const { return m_isUserSetup; }
+
+    const CString& GetPath() const { return m_path; }
+    // The user has not been asked about a file that is there.
+    void SetPath(const CString& path);
+    // The mount point of the file's volume.
+    CString GetDrive() const;
+    // Runs the file dialog, which also asks about a file that is there. False when the user cancels.
+    bool AskForPath(CWnd* parent);
+    bool ReplacesFile() const { return m_replacesFile; }
+
+    BatchState GetState() const { return m_state; }
+    void SetState(BatchState state);
+    void SetFailed(const CString& reason);
+    const CString& GetFailure() const { return m_failure; }
+
+private:
+    CImageCorrection m_correction;
+    CImageDescription m_description;
+    std::string m_setupName;
+    bool m_isUserSetup = false;
+    CString m_path;
+    bool m_replacesFile = false;
+    BatchState m_state = BatchState::Waiting;
+    CString m_failure;
+};
+
+using BatchList = std::vector<std::unique_ptr<CBatchEntry>>;
+
+// The contents of a preset.
+void WriteBatchList(const BatchList& list, CKeyCoder& coder);
+BatchList ReadBatchList(CKeyCoder& coder);

@@ -1,0 +1,162 @@
+#include "Win/Source/batch/batch_run.h"
+
+#include <algorithm>
+
+#include "Win/Cross/Source/imaging/image_data_pc.h"
+#include "Win/Cross/Source/windows/progress_pc.h"
+#include "Win/Source/batch/vol_check.h"
+#include "Win/Source/preview/device_command.h"
+#include "Win/Source/preview/form_access.h"
+#include "Win/Source/preview/preview.h"
+#include "Win/Source/preview/preview_window.h"
+#include "Win/Source/shell/app.h"
+#include "engine/foundation/application_services.h"
+
+namespace {
+
+const char* GetNoRoomText() {
+    return GetLocalizedString("Not enough disk space on selected drive!", 41459);
+}
+
+void LoadSettings(CPreviewWindow& form, const CBatchEntry& entry) {
+    form.GetPreview()->StopRendering();
+    entry.CopySettingsTo(*GetImageCorrection(), *GetImageDescription());
+    GetImageData()->UpdateColorWorld();
+}
+
+// A final scan would save that file instead; only a preview brings the form back to the scanner.
+bool ShowsStoredImage(const CPreviewWindow& form) {
+    return IsTiffSourceActive() || form.UseCameraSetups();
+}
+
+}  // namespace
+
+bool ShowBatchEntry(CPreviewWindow& form, const CBatchEntry& entry, bool newPreview) {
+    const CImageDescription& wanted = entry.GetDescription();
+    newPreview |= wanted.GetFeederPosition() != GetImageDescription()->GetFeederPosition();
+    form.SelectFrame(wanted.GetFrame());
+    LoadSettings(form, entry);
+    form.UpdateFromImageSetting(true);
+
+    const bool hasPreviewed = form.PreviewForBatchItem(newPreview);
+    if (IsAppQuitting()) return false;
+    // Leaving a stored image may have brought the settings of the last scan back.
+    LoadSettings(form, entry);
+    form.SelectSetupByName(entry.GetSetupName(), entry.IsUserSetup(), false);
+    form.ShowChangedSettings(true);
+    return !hasPreviewed || (form.GetLastCaptureError() == 0 && !ShowsStoredImage(form));
+}
+
+CBatchRun::CBatchRun(CPreviewWindow& form, BatchList& list, CWnd* parent, std::function<void()> showEntries)
+    : m_form(form), m_list(list), m_parent(parent), m_showEntries(std::move(showEntries)) {}
+
+void CBatchRun::Run() {
+    const CDeviceCommand command;
+    const std::vector<CBatchEntry*> entries = ChooseEntries();
+    const bool mayScan = CheckFiles(entries);
+    m_showEntries();
+    if (mayScan) ScanEntries(entries);
+}
+
+void CBatchRun::Stop() {
+    m_stopped = true;
+    const CProgressPC* progress = GetApp()->GetProgressWindow();
+    if (progress && progress->IsWindowVisible()) progress->SendMessage(WM_COMMAND, IDCANCEL);
+}
+
+// --- Before the first scan ---
+
+std::vector<CBatchEntry*> CBatchRun::ChooseEntries() {
+    const auto isDone = [](const auto& entry) { return entry->GetState() == BatchState::Done; };
+    const bool repeats = std::ranges::all_of(m_list, isDone);
+    std::vector<CBatchEntry*> entries;
+    for (const auto& entry : m_list) {
+        if (isDone(entry) && !repeats) continue;
+        entry->SetState(BatchState::Waiting);
+        entries.push_back(entry.get());
+    }
+    return entries;
+}
+
+bool CBatchRun::CheckFiles(const std::vector<CBatchEntry*>& entries) {
+    std::vector<CVolCheck> accounts;
+    const auto getAccount = [&](const CString& drive) -> CVolCheck& {
+        const auto account = std::ranges::find(accounts, drive, &CVolCheck::GetDrive);
+        return account != accounts.end() ? *account : accounts.emplace_back(drive, m_parent);
+    };
+
+    bool replaceAll = false;
+    for (CBatchEntry* entry : entries) {
+        // A new destination may lie on another drive.
+        CString drive;
+        do {
+            drive = entry->GetDrive();
+            if (!getAccount(drive).AddEntry(replaceAll, *entry)) return false;
+        } while (entry->GetDrive() != drive);
+    }
+    FailNamesakes(entries);
+
+    if (std::ranges::all_of(accounts, &CVolCheck::HasRoom)) return true;
+    ShowErrorMessage(GetNoRoomText());
+    return false;
+}
+
+// One frame's scan must not replace another's.
+void CBatchRun::FailNamesakes(const std::vector<CBatchEntry*>& entries) {
+    for (auto entry = entries.begin(); entry != entries.end(); ++entry) {
+        const auto hasSameFile = [&](const CBatchEntry* other) {
+            return other->GetPath().CompareNoCase((*entry)->GetPath()) == 0;
+        };
+        if (std::any_of(entries.begin(), entry, hasSameFile))
+            (*entry)->SetFailed(GetLocalizedString("Another frame has this file", 62008));
+    }
+}
+
+// --- Scanning ---
+
+void CBatchRun::ScanEntries(const std::vector<CBatchEntry*>& entries) {
+    CBatchEntry userSettings;
+    userSettings.SetSettings(*GetImageCorrection(), *GetImageDescription());
+    const bool wasFitted = m_form.GetPreview()->IsFitted();
+
+    for (CBatchEntry* entry : entries) {
+        if (m_stopped || IsAppQuitting() || GetApp()->IsExitPending()) break;
+        if (entry->GetState() == BatchState::Failed) continue;
+        entry->SetState(BatchState::Scanning);
+        m_showEntries();
+        Scan(*entry);
+        m_showEntries();
+    }
+    if (IsAppQuitting()) return;
+    LoadSettings(m_form, m_pShownEntry ? *m_pShownEntry : userSettings);
+    m_form.ShowChangedSettings(wasFitted);
+}
+
+void CBatchRun::Scan(CBatchEntry& entry) try {
+    if (!CImageDescription(entry.GetDescription()).ValidateFrame())
+        return entry.SetFailed(GetLocalizedString("The scanner has no such frame", 62009));
+    if (GetApp()->GetPreferences()->GetPreviewBatch() || ShowsStoredImage(m_form)) {
+        m_pShownEntry = &entry;
+        if (!ShowBatchEntry(m_form, entry, true) || m_stopped) return BreakOff(entry);
+    }
+
+    LoadSettings(m_form, entry);
+    const SaveResult result = m_form.ScanBatchItem(entry.GetPath());
+    if (IsSaved(result))
+        entry.SetState(BatchState::Done);
+    else if (result == SaveResult::kCancelled)
+        BreakOff(entry);
+    else if (result == SaveResult::kNoDiskSpace)
+        entry.SetFailed(GetNoRoomText());
+    else
+        entry.SetFailed(FormatText(GetLocalizedString("Failed (%i)", 62010), {result}));
+} catch (...) {
+    // No box: the frames after it shall not wait for the user.
+    EndShownProgress();
+    entry.SetFailed(GetLocalizedString("The file cannot be written", 62011));
+}
+
+void CBatchRun::BreakOff(CBatchEntry& entry) {
+    m_stopped = true;
+    entry.SetFailed(GetLocalizedString("Stopped", 62012));
+}

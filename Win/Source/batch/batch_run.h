@@ -1,0 +1,42 @@
+// One run of a batch: checks the files and the room for them, then scans and saves entry after entry through
+// the form. The batch scan window makes one for each run.
+#pragma once
+
+#include <functional>
+
+#include "Win/Source/batch/batch_entry.h"
+
+class CPreviewWindow;
+
+class CBatchRun {
+public:
+    // The function is called whenever an entry has changed; the window owns the questions.
+    CBatchRun(CPreviewWindow& form, BatchList& list, CWnd* parent, std::function<void()> showEntries);
+
+    // Takes the entries that are not done, or all when every one is. An entry that fails is passed over; a
+    // scan that the user or the scanner breaks off ends the run.
+    void Run();
+    // From the message loop of a running scan.
+    void Stop();
+    bool IsStopped() const { return m_stopped; }
+
+private:
+    std::vector<CBatchEntry*> ChooseEntries();
+    bool CheckFiles(const std::vector<CBatchEntry*>& entries);
+    void FailNamesakes(const std::vector<CBatchEntry*>& entries);
+    void ScanEntries(const std::vector<CBatchEntry*>& entries);
+    void Scan(CBatchEntry& entry);
+    void BreakOff(CBatchEntry& entry);
+
+    CPreviewWindow& m_form;
+    BatchList& m_list;
+    CWnd* const m_parent;
+    const std::function<void()> m_showEntries;
+    bool m_stopped = false;
+    // Whose preview the form shows; null while it shows what the user had there.
+    const CBatchEntry* m_pShownEntry = nullptr;
+};
+
+// Makes the entry's settings the form's, with a new preview where the one that is shown doesn't serve or
+// `newPreview` is set. False when that preview did not come to its end.
+bool ShowBatchEntry(CPreviewWindow& form, const CBatchEntry& entry, bool newPreview);

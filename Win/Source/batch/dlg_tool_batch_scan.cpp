@@ -1,0 +1,266 @@
+#include "Win/Source/batch/dlg_tool_batch_scan.h"
+
+#include <algorithm>
+
+#include "Win/Cross/Source/files/path_functions.h"
+#include "Win/Source/batch/batch_items.h"
+#include "Win/Source/batch/batch_run.h"
+#include "Win/Source/framework/application_state.h"
+#include "Win/Source/framework/controls/dialog_items.h"
+#include "Win/Source/preview/form_access.h"
+#include "Win/Source/preview/preview_window.h"
+#include "Win/Source/shell/app.h"
+#include "Win/Source/shell/busy.h"
+#include "Win/Source/shell/tool_windows/find_tool_window.h"
+#include "engine/devices/scanner/scanner_scsi.h"
+#include "engine/foundation/application_services.h"
+#include "engine/foundation/scoped_value.h"
+#include "engine/imagemodel/frames/frame_manager.h"
+#include "engine/imagemodel/setups/setup_handler.h"
+#include "platform/window/controls/notifications.h"
+#include "platform/window/controls/progress_bar.h"
+
+using namespace BatchItem;
+
+namespace {
+
+constexpr int kProgressRange = 1000;
+
+// 0 without a feeder.
+int CountFeederPlaces() {
+    const CScannerSCSI* scanner = GetDeviceScanner();
+    return scanner && scanner->IsConnected() ? scanner->GetHolderSlotCount() : 0;
+}
+
+CString DescribeFrame(const CImageDescription& description) {
+    const FrameFormat* frame = GetFrameManager().FindFrame(description.GetFrame(), false);
+    const CString name = frame ? frame->name : "?";
+    return CountFeederPlaces() > 0 ? FormatText("%i: %s", {description.GetFeederPosition(), name}) : name;
+}
+
+CString DescribeState(const CBatchEntry& entry) {
+    switch (entry.GetState()) {
+        case BatchState::Waiting:
+            return GetLocalizedString("Waiting", 62013);
+        case BatchState::Scanning:
+            return GetLocalizedString("Scanning", 62014);
+        case BatchState::Done:
+            return GetLocalizedString("Done", 62015);
+        case BatchState::Failed:
+            break;
+    }
+    return entry.GetFailure();
+}
+
+void ForwardProgress(std::uint32_t position, std::uint32_t rangeStart, std::uint32_t rangeEnd) {
+    if (auto* window =
+            FindToolWindow<CDlgToolBatchScan>(ToolWindowId::BatchScan))
+        window->OnBatchNotification(position, rangeStart, rangeEnd);
+}
+
+}  // namespace
+
+const MessageMap& CDlgToolBatchScan::GetMessageMap() const {
+    using Window = CDlgToolBatchScan;
+    static const MessageMap map(CTableWindow::GetMessageMap(),
+                                {
+                                    On::Notify(LVN_ITEMCHANGED, kTable, &Window::UpdateButtons),
+                                    On::Notify(NM_DBLCLK, kTable, &Window::OnShow),
+                                    On::Clicked(kAdd, &Window::OnAdd),
+                                    On::Clicked(kShow, &Window::OnShow),
+                                    On::Clicked(kUpdate, &Window::OnUpdateEntry),
+                                    On::Clicked(kChangeFile, &Window::OnChangeFile),
+                                    On::Clicked(kRemove, &Window::OnRemove),
+                                    On::Clicked(kClear, &Window::OnClear),
+                                    On::Control(CBN_SELCHANGE, kPresets, &Window::OnPresetChosen),
+                                    On::Clicked(kSavePreset, &Window::OnSavePreset),
+                                    On::Clicked(kDeletePreset, &Window::OnDeletePreset),
+                                    On::Control(EN_KILLFOCUS, kPosition, &Window::OnPositionEntered),
+                                    On::Clicked(kPreviewEach, &Window::OnPreviewEach),
+                                    On::Clicked(kScan, &Window::OnScan),
+                                    On::Clicked(kStop, &Window::OnStop),
+                                });
+    return map;
+}
+
+bool CDlgToolBatchScan::OnInitDialog() {
+    CTableWindow::OnInitDialog();
+    AttachTable({{GetLocalizedString("File", 62016), 23},
+                 {GetLocalizedString("Frame", 62017), 17},
+                 {GetLocalizedString("Setup", 62018), 22},
+                 {GetLocalizedString("Size", 62019), 12},
+                 {GetLocalizedString("Status", 62020), 26}});
+    DlgItemGetAs<CProgressCtrl>(this, kProgress)->SetRange(0, kProgressRange);
+    DlgItemSetCheck(this, kPreviewEach, GetApp()->GetPreferences()->GetPreviewBatch());
+    m_presets.ReadSetupList();
+    FillPresetCombo(-1);
+    SetBatchScanWindow(ForwardProgress);
+    return true;
+}
+
+bool CDlgToolBatchScan::IsTextInputFocused() const {
+    return GetFocus() == GetDlgItem(kPosition);
+}
+
+// --- Showing ---
+
+void CDlgToolBatchScan::ShowEntries() {
+    constexpr double megabyte = 1024.0 * 1024.0;
+    int row = 0;
+    for (const auto& entry : m_entries) {
+        const CString size = FormatText("%.1f MB", {static_cast<double>(entry->GetByteSize()) / megabyte});
+        m_table.SetRow(row,
+                       {GetFileNameFromPath(entry->GetPath(), true), DescribeFrame(entry->GetDescription()),
+                        entry->GetSetupName(), size, DescribeState(*entry)});
+        if (entry->GetState() == BatchState::Scanning) m_table.EnsureVisible(row);
+        ++row;
+    }
+    m_table.RemoveRowsFrom(row);
+    DlgItemGetAs<CProgressCtrl>(this, kProgress)->SetPos(0);
+    UpdateButtons();
+}
+
+void CDlgToolBatchScan::UpdateSourceButtons() {
+    if (const CImageDescription* description = GetImageDescription())
+        DlgItemSetIntText(this, kPosition, description->GetFeederPosition());
+    UpdateButtons();
+}
+
+void CDlgToolBatchScan::UpdateButtons() {
+    const CPreviewWindow* form = GetPreviewWindow();
+    const bool isIdle = !m_pRun;
+    const bool canScan = isIdle && form && form->IsCurrentDeviceHardware(true) && !form->IsCameraMode();
+    const bool hasSelection = isIdle && m_table.GetSelectedRow() != -1;
+    const bool hasEntries = isIdle && !m_entries.empty();
+    const bool hasScanSettings = canScan && !IsTiffSourceActive();
+
+    const std::pair<UINT, bool> states[] = {
+        {kAdd, hasScanSettings},
+        {kShow, hasSelection && canScan},
+        {kUpdate, hasSelection && hasScanSettings},
+        {kChangeFile, hasSelection},
+        {kRemove, hasSelection},
+        {kClear, hasEntries},
+        {kPresets, isIdle},
+        {kSavePreset, hasEntries},
+        {kDeletePreset, isIdle && GetPresetId() != -1},
+        {kPositionLabel, canScan && CountFeederPlaces() > 0},
+        {kPosition, canScan && CountFeederPlaces() > 0},
+        {kScan, hasEntries && canScan},
+        {kStop, !isIdle},
+    };
+    for (const auto& [control, enabled] : states)
+        DlgItemEnable(this, control, enabled);
+}
+
+void CDlgToolBatchScan::OnBatchNotification(std::uint32_t position, std::uint32_t rangeStart,
+                                            std::uint32_t rangeEnd) {
+    if (!m_pRun || rangeEnd <= rangeStart) return;
+    // A scan may have begun after the user's Stop.
+    if (m_pRun->IsStopped()) m_pRun->Stop();
+    const std::uint64_t done = std::clamp(position, rangeStart, rangeEnd) - rangeStart;
+    DlgItemGetAs<CProgressCtrl>(this, kProgress)
+        ->SetPos(static_cast<int>(done * kProgressRange / (rangeEnd - rangeStart)));
+}
+
+// --- The list ---
+
+CBatchEntry* CDlgToolBatchScan::GetEntryToChange() const {
+    const int row = m_table.GetSelectedRow();
+    return row == -1 || CBusyLock::IsBusy() ? nullptr : m_entries.at(row).get();
+}
+
+void CDlgToolBatchScan::TakeCurrentSettings(CBatchEntry& entry) const {
+    CImageDescription description = *GetImageDescription();
+    if (!description.HasCrop())
+        description.SetCrop(0, 0, GetDeviceScanner()->GetMaxWidth(), GetDeviceScanner()->GetMaxHeight());
+    entry.SetSettings(*GetImageCorrection(), description);
+
+    const std::int32_t setupId = GetPreviewWindow()->GetCurrentSetupId();
+    entry.SetSetup(GetApp()->GetSetups()->GetSetupName(setupId), GetApp()->GetSetups()->IsUserSetup(setupId));
+    entry.SetState(BatchState::Waiting);
+}
+
+// The last entry's name with the next number.
+CString CDlgToolBatchScan::ProposePath() const {
+    if (m_entries.empty()) return CString(GetLocalizedString("Untitled", 41548)) + "1.tif";
+    const CString name = GetPathBaseName(m_entries.back()->GetPath());
+    const CString stem = CString(name).TrimRight("0123456789");
+    const CString digits = name.Mid(stem.GetLength());
+    const long long number = digits.IsEmpty() ? 1 : std::atoll(digits.Right(9));
+    return FormatText("%s%0*lld.tif", {stem, digits.GetLength(), number + 1});
+}
+
+void CDlgToolBatchScan::OnAdd() {
+    if (CBusyLock::IsBusy()) return;
+    OnPositionEntered();
+    auto entry = std::make_unique<CBatchEntry>();
+    TakeCurrentSettings(*entry);
+    entry->SetPath(ProposePath());
+    if (!entry->AskForPath(this)) return;
+
+    m_entries.push_back(std::move(entry));
+    ShowEntries();
+    m_table.SelectRow(m_table.GetItemCount() - 1);
+    UpdateButtons();
+}
+
+void CDlgToolBatchScan::OnShow() {
+    const CBatchEntry* entry = GetEntryToChange();
+    if (!entry || !DlgItemIsEnabled(this, kShow)) return;
+    if (!CImageDescription(entry->GetDescription()).ValidateFrame())
+        return ShowErrorMessage(GetLocalizedString("The scanner has no such frame", 62009));
+    ShowBatchEntry(*GetPreviewWindow(), *entry, false);
+}
+
+void CDlgToolBatchScan::OnUpdateEntry() {
+    if (CBatchEntry* entry = GetEntryToChange()) TakeCurrentSettings(*entry);
+    ShowEntries();
+}
+
+void CDlgToolBatchScan::OnChangeFile() {
+    if (CBatchEntry* entry = GetEntryToChange(); entry && entry->AskForPath(this))
+        entry->SetState(BatchState::Waiting);
+    ShowEntries();
+}
+
+void CDlgToolBatchScan::OnRemove() {
+    if (GetEntryToChange()) m_entries.erase(m_entries.begin() + m_table.GetSelectedRow());
+    ShowEntries();
+}
+
+void CDlgToolBatchScan::OnClear() {
+    if (CBusyLock::IsBusy()) return;
+    m_entries.clear();
+    FillPresetCombo(-1);
+    ShowEntries();
+}
+
+// --- Scanning ---
+
+void CDlgToolBatchScan::OnPositionEntered() {
+    const int places = CountFeederPlaces();
+    if (places == 0 || CBusyLock::IsBusy() || IsAppQuitting()) return;
+    const int position = std::clamp(DlgItemGetInt(this, kPosition), 1, places);
+    GetImageDescription()->SetFeederPosition(static_cast<std::int16_t>(position));
+    DlgItemSetIntText(this, kPosition, position);
+}
+
+void CDlgToolBatchScan::OnPreviewEach() {
+    GetApp()->GetPreferences()->SetPreviewBatch(DlgItemGetCheck(this, kPreviewEach));
+}
+
+void CDlgToolBatchScan::OnScan() {
+    if (CBusyLock::IsBusy()) return;
+    {
+        CBatchRun run(*GetPreviewWindow(), m_entries, this, [this] { ShowEntries(); });
+        const ScopedValue running(m_pRun, &run);
+        UpdateButtons();
+        run.Run();
+    }
+    ShowEntries();
+}
+
+void CDlgToolBatchScan::OnStop() {
+    if (m_pRun) m_pRun->Stop();
+}

@@ -1,0 +1,59 @@
+// The batch scan window: a list of frames, each with the settings that the form had when it was added and a
+// file of its own, which are scanned in one run. Lists can be kept as presets. The application owns it.
+#pragma once
+
+#include "Win/Cross/Source/settings/setup_handler_batch_pc.h"
+#include "Win/Source/batch/batch_entry.h"
+#include "Win/Source/setups/forms/table_window.h"
+
+class CBatchRun;
+class CComboBox;
+
+class CDlgToolBatchScan : public CTableWindow {
+public:
+    using CTableWindow::CTableWindow;
+
+    // Follows the device, its feeder, and the feeder position of the image's description.
+    void UpdateSourceButtons();
+    // The progress of any long operation.
+    void OnBatchNotification(std::uint32_t position, std::uint32_t rangeStart, std::uint32_t rangeEnd);
+
+    bool OnInitDialog() override;
+    bool IsTextInputFocused() const override;
+
+protected:
+    const MessageMap& GetMessageMap() const override;
+
+private:
+    void ShowEntries();
+    void UpdateButtons();
+    // Null for none, and while a command runs.
+    CBatchEntry* GetEntryToChange() const;
+    void TakeCurrentSettings(CBatchEntry& entry) const;
+    CString ProposePath() const;
+
+    void OnAdd();
+    void OnShow();
+    void OnUpdateEntry();
+    void OnChangeFile();
+    void OnRemove();
+    void OnClear();
+    void OnPositionEntered();
+    void OnPreviewEach();
+    void OnScan();
+    void OnStop();
+
+    // batch_presets.cpp
+    CComboBox& GetPresetCombo() const;
+    // -1 for none.
+    std::int32_t GetPresetId() const;
+    void FillPresetCombo(std::int32_t selectedId);
+    void OnPresetChosen();
+    void OnSavePreset();
+    void OnDeletePreset();
+
+    BatchList m_entries;
+    CSetupHandlerBatchPC m_presets;
+    // Not owned; null unless the batch runs.
+    CBatchRun* m_pRun = nullptr;
+};

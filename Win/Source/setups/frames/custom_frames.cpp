@@ -1,0 +1,97 @@
+#include "Win/Source/setups/frames/custom_frames.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "engine/foundation/text_helpers.h"
+#include "engine/imagemodel/frames/frame_manager.h"
+
+namespace {
+
+// "Strip 1", "Strip 2", ...: the first that no frame has.
+std::string FindPartName(const CFrameManager& frames, const std::string& wholeName) {
+    for (int number = 1;; ++number) {
+        const std::string suffix = " " + std::to_string(number);
+        const std::string name = CutText(wholeName, kLongestFrameName - suffix.size()) + suffix;
+        if (frames.FindFrameByName(name) == -1) return name;
+    }
+}
+
+void AddApertures(CFrameManager& frames, std::int32_t id, std::uint16_t code,
+                  std::span<const HolderAperture> apertures) {
+    // A copy, since new frames move the list.
+    const FrameFormat whole = *frames.FindFrame(id);
+    const bool hasParts = apertures.size() > 1;
+    if (hasParts) frames.AddOrUpdatePosition(code, 0, false, id, id, whole.offset, whole.modelMask);
+
+    std::uint8_t index = 1;
+    for (const HolderAperture& aperture : apertures) {
+        const std::int32_t part =
+            hasParts ? frames.SetCustomFrame(whole.holderKind, -1, aperture.frameOffset, aperture.frameWidth,
+                                             aperture.frameLength, FindPartName(frames, whole.name))
+                     : id;
+        frames.AddOrUpdatePosition(code, index, true, id, part, aperture.frameOffset, whole.modelMask);
+        frames.SetPositionGeometry(code, index++, aperture.scanStart, aperture.width, aperture.length);
+    }
+    frames.ApplyFrameLinks(id);
+}
+
+// A holder that has a code of its own is recognized by it from now on, in place of an earlier measurement.
+std::uint16_t ClaimHolderCode(CFrameManager& frames, std::int32_t readCode) {
+    if (!frames.IsTargetCode(readCode)) return frames.NextFreeHolderCode();
+    frames.DetachCustomFrame(frames.GetFrameOfCustomCode(readCode));
+    return static_cast<std::uint16_t>(readCode);
+}
+
+}  // namespace
+
+std::int32_t CreateCustomFrame(CFrameManager& frames, std::int32_t modelId, const std::string& name) {
+    const std::int32_t id = frames.NextFreeCustomFrameId();
+    frames.CopyAsCustomFrame(id, modelId, name);
+    if (frames.FindFrame(id)) return id;
+    frames.DeleteCustomFrame(id);
+    return -1;
+}
+
+std::int32_t CreateMeasuredFrame(CFrameManager& frames, std::int32_t modelId, const std::string& name,
+                                 std::span<const HolderAperture> apertures) {
+    const std::int32_t id = CreateCustomFrame(frames, modelId, name);
+    if (id == -1) return -1;
+
+    const float start = apertures.front().frameOffset;
+    const float end = apertures.back().frameOffset + apertures.back().frameLength;
+    const float width = std::ranges::max(apertures, {}, &HolderAperture::frameWidth).frameWidth;
+    ResizeCustomFrame(frames, id, start, width, end - start);
+    AddApertures(frames, id, ClaimHolderCode(frames, apertures.front().holderCode), apertures);
+    return id;
+}
+
+void ResizeCustomFrame(CFrameManager& frames, std::int32_t id, float offset, float width, float length) {
+    const FrameFormat frame = *frames.FindFrame(id);
+    frames.SetCustomFrame(frame.holderKind, id, offset, width, length, frame.name);
+    frames.SetOffsetForVariant(id, frames.FindFrame(id)->offset);
+}
+
+void SplitCustomFrame(CFrameManager& frames, std::int32_t id, std::uint32_t partCount) {
+    const FrameFormat whole = *frames.FindFrame(id);
+    const float width = frames.GetMaxResolution(id, -1);
+    const float length = whole.length / static_cast<float>(partCount);
+    std::vector<HolderAperture> apertures;
+    for (std::uint32_t part = 0; part < partCount; ++part) {
+        const float start = whole.offset + static_cast<float>(part) * length;
+        apertures.push_back({.scanStart = start,
+                             .length = length,
+                             .width = width,
+                             .frameOffset = start,
+                             .frameLength = length,
+                             .frameWidth = width});
+    }
+    AddApertures(frames, id, frames.NextFreeHolderCode(), apertures);
+}
+
+void RemoveCustomFrame(CFrameManager& frames, std::int32_t id) {
+    frames.DetachCustomFrame(id);
+    frames.DeleteVariant(id);
+    frames.DeleteCustomFrame(id);
+    frames.SetChanged();
+}

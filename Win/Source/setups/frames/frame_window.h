@@ -1,0 +1,52 @@
+// Lists the connected scanner's frames. The user ticks those that the Frame lists show, and makes and changes
+// custom frames; every change is stored at once. The application owns it.
+#pragma once
+
+#include <vector>
+
+#include "Win/Source/setups/forms/table_window.h"
+
+struct FrameFormat;
+struct HolderAperture;
+
+class CFrameWindow : public CTableWindow {
+public:
+    using CTableWindow::CTableWindow;
+
+    // Reads the frames again and selects one.
+    void ShowFrame(std::int32_t frameId);
+
+    bool OnInitDialog() override;
+
+protected:
+    const MessageMap& GetMessageMap() const override;
+    void DoDataExchange(CDataExchange* exchange) override;
+
+private:
+    // -1 and null for none.
+    std::int32_t GetSelectedId() const;
+    const FrameFormat* GetSelectedFrame() const;
+    // Null also while a command runs, which may be scanning with the frame.
+    const FrameFormat* GetFrameToChange() const;
+    void ShowSelection();
+    // Tells the user what is wrong with it.
+    static bool CheckName(const CString& name, std::int32_t ownId);
+    static bool MeasureHolder(std::vector<HolderAperture>& apertures);
+    // Stores the frames and brings the form into line.
+    void PublishChange(std::int32_t frameToSelect);
+
+    void OnItemChanged(NMHDR* notification);
+    void OnTicksChanged();
+    void OnApply();
+    void OnNew();
+    void OnRename();
+    void OnSplit();
+    void OnDelete();
+
+    // In centimetres.
+    double m_offset = 0;
+    double m_width = 0;
+    double m_length = 0;
+    CString m_lastName;
+    bool m_filling = false;
+};

@@ -1,0 +1,78 @@
+#include "Win/Source/setups/setup_sheet/setup_draft.h"
+
+#include "Win/Cross/Source/files/path_functions.h"
+#include "Win/Source/preview/form_access.h"
+#include "engine/imagemodel/preferences/preferences.h"
+#include "engine/imagemodel/setups/setup_handler.h"
+#include "platform/base/file_system.h"
+
+CSetupDraft::CSetupDraft(CSetupHandler& setups, CPreferences& preferences, const CImageCorrection& correction,
+                         const CImageDescription& description, std::int32_t setupId)
+    : m_setups(setups), m_preferences(preferences), m_setupId(setupId) {
+    m_correction.SetSourceKind(correction.GetSourceKind());
+    CopyImageSetting(&correction, &description, &m_description, &m_correction);
+}
+
+std::string CSetupDraft::GetName() const {
+    return m_setups.GetSetupName(m_setupId);
+}
+
+bool CSetupDraft::IsUserSetup() const {
+    return m_setups.IsUserSetup(m_setupId);
+}
+
+// As in the form's list of setups, the film stays where it is, and turned as it is.
+bool CSetupDraft::Load(std::int32_t setupId) {
+    const CImageDescription before = m_description;
+    if (!m_setups.LoadSettingById(setupId, m_correction, m_description)) return false;
+    m_description.SetRotation(before.GetRotation());
+    m_description.SetFeederPosition(before.GetFeederPosition());
+    m_setupId = setupId;
+    return true;
+}
+
+bool CSetupDraft::Save() {
+    return m_setups.ReplaceSetup(m_setupId, m_correction, m_description);
+}
+
+bool CSetupDraft::SaveAs(const std::string& name) {
+    const std::string freeName = m_setups.MakeUniqueName(name);
+    std::int32_t id = -1;
+    if (freeName.empty() || !m_setups.AddSetup(freeName, m_correction, m_description, id)) return false;
+    m_setupId = id;
+    return true;
+}
+
+bool CSetupDraft::Rename(const std::string& name) {
+    const std::string former = GetName();
+    if (name == former) return true;
+    const std::string freeName = m_setups.MakeUniqueName(name);
+    if (freeName.empty() || !IsUserSetup()) return false;
+
+    const CString path = m_setups.GetFileSpec(m_setupId).GetFullPath();
+    const std::string fileName = freeName + m_setups.GetExtension(m_setupId);
+    if (!MoveFile(path, GetPathFolder(path) + fileName.c_str())) return false;
+    m_setups.RenameEntry(m_setupId, fileName, freeName);
+    RenameInPreferences(former, freeName);
+    return true;
+}
+
+void CSetupDraft::RenameInPreferences(const std::string& former, const std::string& name) {
+    if (m_preferences.IsCurrentSetupUserDefined() && m_preferences.GetCurrentSetup() == former)
+        m_preferences.SetCurrentSetup(name, true);
+    if (m_setups.IsCameraList()) return;
+    for (const FilmType type : {kFilmPositive, kFilmColorNegative, kFilmBlackWhiteNegative}) {
+        if (m_preferences.IsCustomSetupUserDefined(type) && m_preferences.GetCustomSetup(type) == former)
+            m_preferences.SetCustomSetup(type, name, true);
+    }
+}
+
+bool CSetupDraft::Delete() {
+    if (!m_setups.DeleteSetup(m_setupId)) return false;
+    m_setupId = m_setups.GetDefaultSetupId();
+    return true;
+}
+
+void CSetupDraft::CopyTo(CImageCorrection& correction, CImageDescription& description) const {
+    CopyImageSetting(&m_correction, &m_description, &description, &correction);
+}

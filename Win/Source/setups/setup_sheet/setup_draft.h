@@ -1,0 +1,43 @@
+// The settings that the setup sheet works on, apart from the image's own, and the stored setup that they came
+// from. The sheet owns it. Saving, renaming and deleting change the setups' files at once.
+#pragma once
+
+#include <string>
+
+#include "engine/imagemodel/image_correction.h"
+#include "engine/imagemodel/image_description.h"
+
+class CPreferences;
+class CSetupHandler;
+
+class CSetupDraft {
+public:
+    CSetupDraft(CSetupHandler& setups, CPreferences& preferences, const CImageCorrection& correction,
+                const CImageDescription& description, std::int32_t setupId);
+
+    CSetupHandler& GetSetups() const { return m_setups; }
+    CImageCorrection& GetCorrection() { return m_correction; }
+    CImageDescription& GetDescription() { return m_description; }
+    std::int32_t GetSetupId() const { return m_setupId; }
+    std::string GetName() const;
+    bool IsUserSetup() const;
+
+    // All return false on failure, which changes nothing. A name that is taken gets a number.
+    bool Load(std::int32_t setupId);
+    bool Save();
+    bool SaveAs(const std::string& name);
+    bool Rename(const std::string& name);
+    // The settings stay, and count as changes of the default setup.
+    bool Delete();
+
+    void CopyTo(CImageCorrection& correction, CImageDescription& description) const;
+
+private:
+    void RenameInPreferences(const std::string& former, const std::string& name);
+
+    CSetupHandler& m_setups;
+    CPreferences& m_preferences;
+    CImageCorrection m_correction;
+    CImageDescription m_description;
+    std::int32_t m_setupId;
+};

@@ -1,0 +1,162 @@
+#include "Win/Source/setups/tasks/task_window.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "Win/Source/framework/capture/capture_flow_pc.h"
+#include "Win/Source/framework/controls/dialog_items.h"
+#include "Win/Source/preview/form_access.h"
+#include "Win/Source/preview/preview_window.h"
+#include "Win/Source/shell/busy.h"
+#include "engine/foundation/application_services.h"
+#include "engine/rawfiles/tasks/task_manager.h"
+#include "platform/window/controls/notifications.h"
+#include "platform/window/controls/progress_bar.h"
+
+namespace {
+
+enum Control : UINT { kProgress = 1002, kCancelTask, kCancelAll, kClearFinished };
+
+CCaptureFlow* GetFlow() {
+    const CPreviewWindow* form = GetMainPreviewWindow();
+    return form ? form->GetCaptureFlow() : nullptr;
+}
+
+// Without those that read folders and thumbnails, which come and go by the hundred.
+std::vector<CTask*> GetListedTasks() {
+    std::vector<CTask*> tasks;
+    if (!GetFlow()) return tasks;
+    const CTaskManager& manager = GetFlow()->GetTaskManager();
+    for (std::size_t index = 0; index < manager.GetTaskCount(); ++index) {
+        CTask* task = manager.GetTaskAt(index);
+        if (task->GetKind() != TaskKind::kReadImageFiles) tasks.push_back(task);
+    }
+    return tasks;
+}
+
+// Cancelling or deleting one task may delete others, so these go by ids.
+std::vector<std::uint32_t> GetListedIds(bool ended) {
+    std::vector<std::uint32_t> ids;
+    for (const CTask* task : GetListedTasks()) {
+        if (task->HasEnded() == ended) ids.push_back(task->GetId());
+    }
+    return ids;
+}
+
+int GetPercent(const CTask& task) {
+    return task.GetState() == kTaskSucceeded ? 100 : static_cast<int>(std::lround(100 * task.GetProgress()));
+}
+
+CString DescribeState(const CTask& task) {
+    const CString text = task.GetStatusText();
+    switch (task.GetState()) {
+        case kTaskNotStarted:
+            return GetLocalizedString("Waiting", 62013);
+        case kTaskActive:
+            return text.IsEmpty() ? CString(GetLocalizedString("Running", 62124)) : text;
+        case kTaskSucceeded:
+            return GetLocalizedString("Done", 62015);
+        case kTaskFailed:
+            break;
+    }
+    // One that was dropped before it started has no result.
+    if (text.IsEmpty() && task.GetResultCode() == TaskResult::kOK) return kTaskCancelledText;
+    return text.IsEmpty() ? FormatText(GetLocalizedString("Failed (%i)", 62010), {task.GetResultCode()})
+                          : text;
+}
+
+CString DescribeTime(const CDateTime& time) {
+    return FormatText("%02i:%02i:%02i", {time.GetHour(), time.GetMinute(), time.GetSecond()});
+}
+
+}  // namespace
+
+const MessageMap& CTaskWindow::GetMessageMap() const {
+    static const MessageMap map(CTableWindow::GetMessageMap(),
+                                {
+                                    On::Message(kMessageTaskDone, &CTaskWindow::OnTaskDone),
+                                    On::Notify(LVN_ITEMCHANGED, kTable, &CTaskWindow::UpdateButtons),
+                                    On::Notify(NM_DBLCLK, kTable, &CTaskWindow::OnOpen),
+                                    On::Clicked(kCancelTask, &CTaskWindow::OnCancelTask),
+                                    On::Clicked(kCancelAll, &CTaskWindow::OnCancelAll),
+                                    On::Clicked(kClearFinished, &CTaskWindow::OnClearFinished),
+                                });
+    return map;
+}
+
+bool CTaskWindow::OnInitDialog() {
+    CTableWindow::OnInitDialog();
+    AttachTable({{GetLocalizedString("Task", 62125), 38},
+                 {GetLocalizedString("Added", 62126), 15},
+                 {GetLocalizedString("Progress", 62127), 15},
+                 {GetLocalizedString("Status", 62020), 32}});
+    DlgItemGetAs<CProgressCtrl>(this, kProgress)->SetRange(0, 100);
+    UpdateButtons();
+    return true;
+}
+
+void CTaskWindow::OnShowWindow(bool show, UINT status) {
+    CTableWindow::OnShowWindow(show, status);
+    if (show) RefreshTaskList();
+}
+
+void CTaskWindow::RefreshTaskList() {
+    const CTask* selected = GetSelectedTask();
+    const std::vector<CTask*> tasks = GetListedTasks();
+    const bool hasNewTasks = std::ssize(tasks) > m_table.GetItemCount();
+    int selectedRow = -1;
+    int row = 0;
+    for (const CTask* task : tasks) {
+        m_table.SetRow(row, {task->GetName(), DescribeTime(task->GetCreated()),
+                             FormatText("%i %%", {GetPercent(*task)}), DescribeState(*task)});
+        m_table.SetItemData(row, task->GetId());
+        if (task == selected) selectedRow = row;
+        ++row;
+    }
+    m_table.RemoveRowsFrom(row);
+    m_table.SelectRow(selectedRow);
+    if (hasNewTasks) m_table.EnsureVisible(row - 1);
+
+    const auto active = std::ranges::find(tasks, kTaskActive, &CTask::GetState);
+    DlgItemGetAs<CProgressCtrl>(this, kProgress)->SetPos(active == tasks.end() ? 0 : GetPercent(**active));
+    UpdateButtons();
+}
+
+CTask* CTaskWindow::GetSelectedTask() const {
+    const int row = m_table.GetSelectedRow();
+    if (row == -1 || !GetFlow()) return nullptr;
+    return GetFlow()->GetTaskManager().FindTask(static_cast<std::uint32_t>(m_table.GetItemData(row)));
+}
+
+void CTaskWindow::UpdateButtons() {
+    const CTask* selected = GetSelectedTask();
+    DlgItemEnable(this, kCancelTask, selected && !selected->HasEnded());
+    DlgItemEnable(this, kCancelAll, !GetListedIds(false).empty());
+    DlgItemEnable(this, kClearFinished, !GetListedIds(true).empty());
+}
+
+// The next job then starts without waiting for the form's timer.
+void CTaskWindow::OnTaskDone() {
+    if (GetFlow() && !CBusyLock::IsBusy()) GetFlow()->PollTasks();
+}
+
+void CTaskWindow::OnOpen() {
+    if (CTask* task = GetSelectedTask(); task && task->GetState() == kTaskSucceeded) task->OpenResult();
+}
+
+void CTaskWindow::OnCancelTask() {
+    if (const CTask* task = GetSelectedTask()) GetFlow()->GetTaskManager().CancelTask(task->GetId(), false);
+    RefreshTaskList();
+}
+
+void CTaskWindow::OnCancelAll() {
+    for (const std::uint32_t id : GetListedIds(false))
+        GetFlow()->GetTaskManager().CancelTask(id, false);
+    RefreshTaskList();
+}
+
+void CTaskWindow::OnClearFinished() {
+    for (const std::uint32_t id : GetListedIds(true))
+        (void)GetFlow()->GetTaskManager().DeleteTask(id);
+    RefreshTaskList();
+}

@@ -1,0 +1,31 @@
+// Lists the background jobs that the user has started, with their progress and results. The application owns
+// it; the capture controller shows it and tells it of changes.
+#pragma once
+
+#include "Win/Source/setups/forms/table_window.h"
+
+class CTask;
+
+class CTaskWindow : public CTableWindow {
+public:
+    using CTableWindow::CTableWindow;
+
+    void RefreshTaskList();
+
+    bool OnInitDialog() override;
+
+protected:
+    const MessageMap& GetMessageMap() const override;
+    void OnShowWindow(bool show, UINT status) override;
+
+private:
+    // Null for none.
+    CTask* GetSelectedTask() const;
+    void UpdateButtons();
+
+    void OnTaskDone();
+    void OnOpen();
+    void OnCancelTask();
+    void OnCancelAll();
+    void OnClearFinished();
+};

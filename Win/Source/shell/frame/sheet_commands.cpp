@@ -1,0 +1,111 @@
+// The Setup and Preferences commands: what the main frame does around their sheets.
+#include "Win/Cross/Source/colour/icm_color_manager.h"
+#include "Win/Cross/Source/diagnostics/debug_options.h"
+#include "Win/Cross/Source/imaging/image_data_pc.h"
+#include "Win/Cross/Source/windows/main_windows.h"
+#include "Win/Source/browser/scan/scan_qvx_window.h"
+#include "Win/Source/preview/controls/form_controls.h"
+#include "Win/Source/preview/device_command.h"
+#include "Win/Source/preview/form_access.h"
+#include "Win/Source/preview/output/relative_crop.h"
+#include "Win/Source/preview/preview.h"
+#include "Win/Source/preview/preview_window.h"
+#include "Win/Source/setups/preferences/prefs_window.h"
+#include "Win/Source/setups/setup_sheet/setup_sheet.h"
+#include "Win/Source/shell/app.h"
+#include "Win/Source/shell/debug/debug_console.h"
+#include "Win/Source/shell/frame/main_frame.h"
+#include "Win/Source/shell/setup_list.h"
+#include "Win/Source/shell/tool_windows/find_tool_window.h"
+#include "engine/foundation/application_services.h"
+#include "engine/foundation/scoped_value.h"
+
+namespace {
+
+// The sheet may have added, renamed and deleted setups.
+void RefillSetupCombo(CPreviewWindow& form) {
+    form.SetState(kStateRefillSetups);
+    form.ReloadSetupList(true);
+}
+
+void KeepCurrentSetup(CPreviewWindow& form) {
+    const CPreferences& preferences = *GetApp()->GetPreferences();
+    if (IsExtendedSetupId(form.GetCurrentSetupId()))
+        form.SelectSetup(form.GetCurrentSetupId(), false);
+    else
+        form.SelectSetupByName(preferences.GetCurrentSetup(), preferences.IsCurrentSetupUserDefined(), false);
+}
+
+// Which part of the film is shown, and the autofocus, stay as the user has set them in the form.
+void TakeOverDraft(CPreviewWindow& form, const CSetupDraft& draft) {
+    CImageData& image = *GetImageData();
+    CImageCorrection& correction = *image.GetCorrection();
+    CImageDescription& description = *image.GetDescription();
+    const CImageDescription before = description;
+    const CRelativeCrop crop(image);
+    const bool wasFitted = form.GetPreview()->IsFitted();
+
+    form.GetPreview()->StopRendering();
+    draft.CopyTo(correction, description);
+    description.SetFrame(before.GetFrame(), before.GetFrameVariant());
+    description.SetAutoFocus(before.GetAutoFocus());
+    crop.Restore();
+
+    image.UpdateColorWorld();
+    if (correction.GetMode() == kModeCMYK && !GetApp()->GetColorManager()->CanOutputCMYK())
+        correction.SetMode(kModeRGB);
+    if (correction.GetMode() == kModeLineArt) correction.ResetCurveCaches();
+    form.GetControls().outputSize.ClampZoomToSource();
+    form.SelectSetup(draft.GetSetupId(), false);
+    form.ShowChangedSettings(wasFitted);
+}
+
+void TakeOverPreferences(CPreviewWindow& form, bool searchDevices) {
+    const CWaitCursor wait;
+    const bool wasFitted = form.GetPreview()->IsFitted();
+    form.GetPreview()->StopRendering();
+    if (searchDevices) form.ReInititializeDeviceManager(false);
+    form.ApplyDefaultProfiles();
+    form.ApplyPreferencesToDevice();
+    form.SetupControlsForDevice(false);
+    form.ShowChangedSettings(wasFitted);
+    form.UpdateDeviceStatus(true);
+    if (auto* window = FindToolWindow<CScanQvxWindow>(ToolWindowId::ScanQvx))
+        window->Refresh(true);
+}
+
+}  // namespace
+
+void CMainFrame::RunSetupSheet(CPreviewWindow& form) {
+    const CDeviceCommand command;
+    CSetupSheet sheet(*GetImageCorrection(), *GetImageDescription(), form.GetCurrentSetupId(),
+                      form.UseCameraSetups(), m_lastSetupPage, this);
+    int result = IDCANCEL;
+    {
+        const ScopedValue open(m_pSetupSheet, &sheet);
+        result = DoModalWithAppDisabled(&sheet);
+    }
+    if (IsAppQuitting()) return;
+
+    m_lastSetupPage = sheet.GetActiveIndex();
+    RefillSetupCombo(form);
+    result == IDOK ? TakeOverDraft(form, sheet.GetDraft()) : KeepCurrentSetup(form);
+}
+
+void CMainFrame::UpdateSetupSheetICMPage() {
+    if (m_pSetupSheet) m_pSetupSheet->RefreshICMPage();
+}
+
+void CMainFrame::RunPreferencesSheet(CPreviewWindow& form) {
+    const CDeviceCommand command;
+    CPrefsWindow sheet(*GetApp()->GetPreferences(), form.IsCameraMode(), m_lastPreferencesPage, this);
+    const int result = DoModalWithAppDisabled(&sheet);
+    if (IsAppQuitting()) return;
+
+    m_lastPreferencesPage = sheet.GetActiveIndex();
+    const DebugOptions& options = *GetDebugOptions();
+    const bool showedConsole = options.ShowLogMessageDialog;
+    if (result == IDOK && sheet.Store()) TakeOverPreferences(form, sheet.HasChangedDeviceSetting());
+    if (showedConsole || options.ShowLogMessageDialog)
+        ShowDebugConsole(options.ShowLogMessageDialog, static_cast<std::int32_t>(options.DebugMessageLevels));
+}

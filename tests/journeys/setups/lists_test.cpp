@@ -1,0 +1,324 @@
+// The batch scan window, the task window and the custom frames.
+#include <gmock/gmock.h>
+
+#include <filesystem>
+#include <fstream>
+#include <numeric>
+
+#include "Win/Cross/Source/files/file_spec_pc.h"
+#include "Win/Source/batch/batch_entry.h"
+#include "Win/Source/batch/vol_check.h"
+#include "Win/Source/browser/new_file_names.h"
+#include "Win/Source/framework/combo_boxes/profile_lists.h"
+#include "Win/Source/shell/tool_windows/tool_windows.h"
+#include "engine/imagemodel/frames/frame_manager.h"
+#include "platform/base/volume.h"
+#include "platform/window/controls/combo_box.h"
+#include "tests/journeys/setups/setups_fixture.h"
+
+namespace {
+
+using testing::Contains;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::Not;
+
+class BatchJourney : public SetupsJourney {
+protected:
+    static constexpr int kStatusColumn = 4;
+
+    static CWnd& OpenBatch(User& user) {
+        if (!GetApp()->GetToolWindows().IsVisible(ToolWindowId::BatchScan)) user.Choose("Batch Scan");
+        return user.WaitForWindow("Batch Scan");
+    }
+
+    void Add(User& user, const std::string& name) const {
+        user.ExpectFileDialog({InHome(name)});
+        Push(user, OpenBatch(user), "Add...");
+    }
+
+    static void Scan(User& user) {
+        Push(user, OpenBatch(user), "Scan");
+        WaitForPicture(user);
+    }
+
+    static std::vector<std::string> States(User& user) {
+        return Column(user, OpenBatch(user), kStatusColumn);
+    }
+
+    void WriteOlderFile(const std::string& name) const { std::ofstream(HostInHome(name)) << "older"; }
+    bool IsOlderFile(const std::string& name) const {
+        return std::filesystem::file_size(HostInHome(name)) == 5;
+    }
+
+    ImagePixels Read(const std::string& name) const {
+        CRasterImage image;
+        EXPECT_TRUE(image.Load(InHome(name))) << name;
+        return image.GetPixels();
+    }
+
+    static bool HasProfile(const ImagePixels& file, const char* name) {
+        const CString path = GetColorFolder() + "\\" + name;
+        std::ifstream profile(HostPath(path), std::ios::binary);
+        const std::vector<std::uint8_t> bytes(std::istreambuf_iterator<char>(profile), {});
+        return !bytes.empty() && file.profile == bytes;
+    }
+};
+
+TEST_F(BatchJourney, EachFrameKeepsItsSetupAndOneThatFailsIsPassedOver) {
+    std::filesystem::create_directory(HostInHome("gone"));
+    Run([&](User& user) {
+        const std::string standard = Form().GetCurrentSetupName().String();
+        Add(user, "first.tif");
+        Add(user, "gone/second.tif");
+
+        CWnd& sheet = OpenSheet(user, "Setup", "Color Management");
+        user.Select(user.Control(sheet, 1061), "sRGB Profile.icc");
+        TurnTo(user, sheet, "Output");
+        user.Enter(user.Control(sheet, 1031), "150");
+        TurnTo(user, sheet, "Setups");
+        Push(user, sheet, "Save As...");
+        Answer(user, "Name", "Web");
+        Close(user, sheet, IDOK);
+        Add(user, "third.tif");
+        user.Select(user.Control(Form(), kResolutionCombo), "400");
+
+        std::filesystem::remove(HostInHome("gone"));
+        user.ExpectFileDialog({});
+        Scan(user);
+        user.SavePicture("batch");
+        EXPECT_THAT(States(user), ElementsAre("Done", "The folder does not exist", "Done"));
+        EXPECT_THAT(Column(user, OpenBatch(user), 2), ElementsAre(standard, standard, "Web"));
+        const ImagePixels first = Read("first.tif"), third = Read("third.tif");
+        EXPECT_TRUE(HasProfile(first, "AdobeRGB1998.icc"));
+        EXPECT_TRUE(HasProfile(third, "sRGB Profile.icc"));
+        EXPECT_NEAR(first.width, GetDeviceScanner()->GetMaxWidth() / 2.54 * 300, 2);
+        EXPECT_NEAR(third.width, first.width / 2.0, 1);
+        EXPECT_EQ(GetImageDescription()->GetResolution(), 400);
+
+        // The second run takes only what is left, so it asks about no file.
+        std::filesystem::create_directory(HostInHome("gone"));
+        Scan(user);
+        EXPECT_EQ(Read("gone/second.tif").width, first.width);
+
+        ClickRow(user, OpenBatch(user), "first.tif");
+        Push(user, OpenBatch(user), "Show");
+        WaitForPicture(user);
+        EXPECT_TRUE(View().HasImage());
+        EXPECT_EQ(Form().GetCurrentSetupName().String(), standard);
+        EXPECT_EQ(GetImageDescription()->GetResolution(), 300);
+    });
+}
+
+TEST_F(BatchJourney, APresetComesBackAndItsFilesAreReplacedOnlyWithLeave) {
+    const std::vector<std::string> names = {"a.tif", "b.tif", "c.tif"};
+    Run([&](User& user) {
+        user.Select(user.Control(Form(), kResolutionCombo), "400");
+        for (const std::string& name : names)
+            Add(user, name);
+        Push(user, OpenBatch(user), "Save...");
+        Answer(user, "Preset", "Roll");
+    });
+    for (const std::string& name : names)
+        WriteOlderFile(name);
+    Run([&](User& user) {
+        user.Select(user.Control(OpenBatch(user), 1008), "Roll");
+        EXPECT_EQ(Column(user, OpenBatch(user), 0), names);
+
+        Push(user, OpenBatch(user), "Scan");
+        user.SavePicture("replace");
+        Push(user, user.WaitForWindow("Replace"), "Replace");
+        Push(user, user.WaitForWindow("Replace"), "Cancel");
+        user.WaitUntilIdle();
+        EXPECT_TRUE(IsOlderFile("a.tif"));
+
+        Push(user, OpenBatch(user), "Scan");
+        user.ExpectFileDialog({InHome("other.tif")});
+        Push(user, user.WaitForWindow("Replace"), "New destination...");
+        Push(user, user.WaitForWindow("Replace"), "Replace all");
+        WaitForPicture(user);
+        EXPECT_TRUE(IsOlderFile("a.tif"));
+        for (const char* name : {"other.tif", "b.tif", "c.tif"})
+            EXPECT_NEAR(Read(name).resolution, 400, 0.01) << name;
+    });
+}
+
+TEST_F(BatchJourney, StopEndsTheRunAndLeavesNoFile) {
+    Run([&](User& user) {
+        user.Select(user.Control(Form(), kResolutionCombo), "1500");
+        Add(user, "a.tif");
+        Add(user, "b.tif");
+        OpenBatch(user).SetWindowPos(nullptr, 0, 0, 0, 0, SWP_NOSIZE | SWP_NOZORDER);
+        Push(user, OpenBatch(user), "Scan");
+        user.WaitUntil([&] { return m_scanner->IsScanning(); });
+        Push(user, OpenBatch(user), "Stop");
+        WaitForPicture(user);
+        EXPECT_THAT(States(user), ElementsAre("Stopped", "Waiting"));
+        EXPECT_FALSE(FileOrFolderExists(InHome("a.tif")) || FileOrFolderExists(InHome("b.tif")));
+    });
+}
+
+TEST_F(BatchJourney, TheFeederBringsEachFramesSlideForItsPreviewAndScan) {
+    Insert({.holder = Holder::SlideFeeder});
+    Run([&](User& user) {
+        constexpr std::int32_t mountedSlide = 31;
+        user.Do([] { Form().SelectFrame(mountedSlide); });
+        user.Click(user.Control(OpenBatch(user), "Preview each frame"), {6, 6});
+        for (const std::string position : {"2", "3"}) {
+            user.Enter(user.Control(OpenBatch(user), 1468), position);
+            Add(user, position + ".tif");
+        }
+        Scan(user);
+        EXPECT_THAT(States(user), ElementsAre("Done", "Done"));
+        EXPECT_TRUE(View().HasImage());
+
+        // The slides in even places lie mirrored.
+        const ImagePixels even = Read("2.tif"), odd = Read("3.tif");
+        ASSERT_EQ(even.samples.size(), odd.samples.size());
+        const auto differs = [](int a, int b) { return std::abs(a - b) > 30; };
+        EXPECT_GT(std::inner_product(even.samples.begin(), even.samples.end(), odd.samples.begin(), 0U,
+                                     std::plus(), differs),
+                  even.samples.size() / 50);
+    });
+}
+
+TEST_F(BatchJourney, AVolumesAccountCountsIn64BitsLessTheFilesThatAreReplaced) {
+    WriteOlderFile("old.tif");
+    std::filesystem::create_directory(HostInHome("card"));
+    Run([&](User&) {
+        const SimulatedVolume card(InHome("card"), DRIVE_REMOVABLE);
+        CImageDescription description;
+        description.SetResolution(10000);
+        description.SetCrop(0, 0, 10.16f, 10.16f);
+        CBatchEntry entry;
+        entry.SetSettings(CImageCorrection(), description);
+        ASSERT_GT(entry.GetByteSize(), 1LL << 32);
+
+        CVolCheck account(GetVolumeRoot(InHome("old.tif")));
+        EXPECT_TRUE(account.HasRoom());
+        bool replaceAll = true;
+        for (const char* name : {"old.tif", "new.tif", "card/elsewhere.tif"}) {
+            entry.SetPath(InHome(name));
+            EXPECT_TRUE(account.AddEntry(replaceAll, entry));
+        }
+        EXPECT_EQ(account.GetNeededBytes(), 2 * entry.GetByteSize() - 5);
+
+        entry.SetPath(InHome("new.tif"));
+        while (account.GetNeededBytes() <
+               static_cast<std::int64_t>(CApp::GetFreeDiskSpace(account.GetDrive())) + entry.GetByteSize())
+            account.AddEntry(replaceAll, entry);
+        EXPECT_FALSE(account.HasRoom());
+    });
+}
+
+TEST_F(BatchJourney, TasksShowTheirResultsAndABatchAfterAStoredImageScansTheFilm) {
+    Run([&](User& user) {
+        Add(user, "film.tif");
+        std::filesystem::create_directory(HostInHome("roll"));
+        Preferences().SetQvxDPIResize(12);
+        gScanQvxDestination = MakeFileSpec(InHome("roll") + "\\");
+        user.Do([] { EXPECT_TRUE(Form().ScanToQvxFiles()); });
+        WaitForPicture(user);
+        SaveAs(user, "saved.tif");
+
+        CWnd& tasks = user.WaitForWindow("Tasks");
+        // Cancel All comes before the next poll could start this one.
+        user.Do([&] {
+            Flow().QueueSaveTask(Flow().GetCurrentImageSpec(), MakeFileSpec(InHome("dropped.tif")), nullptr,
+                                 {});
+            tasks.SendMessage(WM_COMMAND, 1004);
+        });
+        user.SavePicture("tasks");
+        EXPECT_THAT(Column(user, tasks, 3), ElementsAre("Done", "Cancelled"));
+        EXPECT_FALSE(FileOrFolderExists(InHome("dropped.tif")));
+        Push(user, tasks, "Clear Finished");
+        EXPECT_THAT(Column(user, tasks, 0), IsEmpty());
+        user.Do([&] { tasks.SendMessage(WM_CLOSE); });
+
+        Scan(user);
+        EXPECT_THAT(States(user), ElementsAre("Done"));
+        EXPECT_FALSE(IsTiffSourceActive());
+        EXPECT_NEAR(Read("film.tif").width, GetDeviceScanner()->GetMaxWidth() / 2.54 * 300, 2);
+    });
+}
+
+class FramesJourney : public SetupsJourney {
+protected:
+    static CWnd& OpenFrames(User& user) {
+        user.Select(user.Control(Form(), kTypeCombo), "Customize...");
+        return user.WaitForWindow("Custom Frames");
+    }
+
+    static const FrameFormat* Find(const char* name) {
+        return GetFrameManager().FindFrame(GetFrameManager().FindFrameByName(name));
+    }
+
+    static bool IsOffered(const char* name) {
+        return dynamic_cast<CComboBox&>(*Form().GetDlgItem(kTypeCombo)).FindStringExact(-1, name) != CB_ERR;
+    }
+};
+
+TEST_F(FramesJourney, AFrameIsMadeSizedSplitRenamedHiddenAndDeleted) {
+    Run([&](User& user) {
+        CWnd& window = OpenFrames(user);
+        Push(user, window, "New...");
+        user.ExpectBox("must not contain");
+        Answer(user, "New custom", "a/b");
+        Answer(user, "New custom", "Strip");
+        user.Enter(user.Control(window, 1002), "1.5");
+        user.Enter(user.Control(window, 1004), "9");
+        Push(user, window, "Apply");
+        Push(user, window, "Split...");
+        user.Enter(user.Control(user.WaitForWindow("Split"), 1736), "3");
+        Push(user, user.WaitForWindow("Split"), "OK");
+
+        ClickRow(user, window, "Strip 2");
+        Push(user, window, "Rename...");
+        user.ExpectBox("already");
+        Answer(user, "Rename", "strip 1");
+        Answer(user, "Rename", "Middle");
+        ClickRow(user, window, "Strip 3", 10);
+        user.WaitUntilIdle();
+        user.SavePicture("frames");
+    });
+    Run([&](User& user) {
+        EXPECT_TRUE(IsOffered("Strip") && IsOffered("Middle"));
+        EXPECT_FALSE(IsOffered("Strip 3"));
+        ASSERT_TRUE(Find("Middle"));
+        EXPECT_FLOAT_EQ(Find("Middle")->offset, 4.5f);
+        EXPECT_EQ(GetFrameManager().ResolveFrameId(Find("Strip")->id, 2), Find("Middle")->id);
+
+        Preferences().SetAutoFrame(false);
+        user.Select(user.Control(Form(), kTypeCombo), "Middle");
+        Press(user, kCaptureButton);
+        SaveAs(user, "middle.tif");
+        EXPECT_NEAR(Load("middle.tif").height, 3 / 2.54 * 300, 2);
+
+        CWnd& window = OpenFrames(user);
+        user.ExpectBox("Middle", IDYES);
+        Push(user, window, "Delete");
+        EXPECT_THAT(Column(user, window, 0), Not(Contains("Middle")));
+        EXPECT_FALSE(IsOffered("Middle") || View().HasImage());
+        EXPECT_EQ(GetFrameManager().CountFrameVariants(Find("Strip")->id, false), 2);
+    });
+}
+
+TEST_F(FramesJourney, ScanningTheHolderFindsItsApertures) {
+    Insert({.film = Film::Blank});
+    Run([&](User& user) {
+        CWnd& window = OpenFrames(user);
+        Push(user, window, "New...");
+        CWnd& dialog = user.WaitForWindow("New custom");
+        user.Click(user.Control(dialog, 1738), {6, 6});
+        Push(user, dialog, "OK");
+        user.WaitUntilIdle();
+        ASSERT_TRUE(Find("Untitled") && Find("Untitled 2"));
+        EXPECT_EQ(GetFrameManager().ResolveFrameId(Find("Untitled")->id, 2), Find("Untitled 2")->id);
+        EXPECT_NEAR(Find("Untitled 2")->offset - Find("Untitled 1")->offset, 6.5, 0.2);
+        EXPECT_EQ(
+            GetFrameManager().FindFrameForCode(GetFrameManager().GetHolderCode(Find("Untitled")->id), 2),
+            Find("Untitled")->id);
+    });
+}
+
+}  // namespace

@@ -1,0 +1,224 @@
+// The setup sheet, the comparison with a setup, and the preferences sheet.
+#include <gmock/gmock.h>
+
+#include "Win/Cross/Source/colour/icm_color_manager.h"
+#include "Win/Source/preview/controls/form_items.h"
+#include "engine/imagemodel/setups/setup_handler.h"
+#include "tests/journeys/setups/setups_fixture.h"
+
+namespace {
+
+using testing::Contains;
+using testing::ElementsAre;
+using testing::Not;
+
+enum class Input { Tick, Type, Select, SlideToEnd };
+
+struct Row {
+    const char* sheet;
+    const char* page;
+    UINT control;
+    Input input;
+    const char* text;
+    // Asks whoever acts on the value, where that is somebody else than its record.
+    bool (*isInForce)();
+};
+
+CImageCorrection& Correction() {
+    return *GetImageCorrection();
+}
+
+CImageDescription& Description() {
+    return *GetImageDescription();
+}
+
+CPreferences& Prefs() {
+    return *GetApp()->GetPreferences();
+}
+
+bool UsesProfile(ProfileKind kind, const char* name) {
+    return GetApp()->GetColorManager()->GetResolvedProfileSetting(kind).GetName() == name;
+}
+
+bool FormShows(UINT control, const char* text) {
+    return GetMainPreviewWindow()->GetDlgItemText(control) == text;
+}
+
+using enum Input;
+
+// clang-format off
+const Row kRows[] = {
+    {"Setup", "Film", 1010, Select, "Color negative", [] { return Correction().GetFilmType() == kFilmColorNegative; }},
+    {"Setup", "Film", 1011, Tick, "", [] { return Correction().GetEnhancedShadow(); }},
+    {"Setup", "Scan", 1020, Select, "Speed", [] { return Description().GetResizeLevel() == 2; }},
+    {"Setup", "Scan", 1021, Type, "17", [] { return Description().GetDescreen() == 17; }},
+    {"Setup", "Scan", 1022, Type, "35", [] { return Description().GetAdaptiveLight() == 35; }},
+    {"Setup", "Output", 1030, Select, "Grayscale", [] { return FormShows(1006, "Grayscale"); }},
+    {"Setup", "Output", 1031, Type, "450", [] { return Description().GetResolution() == 450; }},
+    {"Setup", "Auto", 1040, Type, "7", [] { return Correction().GetAutoShadow() == 7; }},
+    {"Setup", "Auto", 1042, Type, "9", [] { return Correction().GetAutoHighlight() == 9; }},
+    {"Setup", "End Points", 1050, Select, "Stay at the dot", [] { return Correction().GetEndPoint(0) == kEndStaysAtDot; }},
+    {"Setup", "End Points", 1052, Type, "23", [] { return Correction().GetDotColor(1) == 23; }},
+    {"Setup", "End Points", 1054, Select, "Become black or white", [] { return Correction().GetEndPoint(1) == kEndIsBlackOrWhite; }},
+    {"Setup", "End Points", 1057, Type, "241", [] { return Correction().GetDotColor(9) == 241; }},
+    {"Setup", "Color Management", 1060, Select, "Rolvenfax T20.icm", [] { return UsesProfile(kProfileInput, "Rolvenfax T20.icm"); }},
+    {"Setup", "Color Management", 1065, Tick, "", [] { return !Correction().GetEmbedProfile(); }},
+    {"Preferences", "General", 1110, Select, "Pixels", [] { return Prefs().GetMeasureUnit() == 2 && !FormShows(1050, "cm"); }},
+    {"Preferences", "General", 1111, Type, "5", [] { return Prefs().GetPickerSize() == 5; }},
+    {"Preferences", "General", 1112, Tick, "", [] { return Prefs().GetAutoAuto(); }},
+    {"Preferences", "General", 1113, Tick, "", [] { return Prefs().GetUseLink(); }},
+    {"Preferences", "General", 1114, Type, "/bin/true", [] { return Prefs().GetLinkToApp().GetFullPath() == "C:\\bin\\true"; }},
+    {"Preferences", "Scanner", 1120, SlideToEnd, "", [] { return Prefs().GetPowerOff() == 240; }},
+    {"Preferences", "Scanner", 1124, Tick, "", [] { return !Prefs().GetUseExternalWhiteCalibration(); }},
+    {"Preferences", "Scanner", 1125, Tick, "", [] { return !Prefs().GetUseCCDCalibration(); }},
+    {"Preferences", "Camera", 1130, Select, "KorveLunde VA", [] { return Prefs().GetCameraType() == 120; }},
+    {"Preferences", "Camera", 1133, Type, "137", [] { return Prefs().GetFlashDelay(120) == 137; }},
+    {"Preferences", "Camera", 1131, Tick, "", [] { return !Prefs().GetControlCamera(); }},
+    {"Preferences", "Camera", 1132, Select, "4+", [] { return Prefs().GetLiveVideoAperture() == 7; }},
+    {"Preferences", "Camera", 1134, Type, "11", [] { return Prefs().GetFlashDelay() == 11; }},
+    {"Preferences", "Camera", 1135, Tick, "", [] { return Prefs().GetSaveProcessedData(); }},
+    {"Preferences", "Profiles", 1140, Select, "sRGB Profile.icc", [] { return UsesProfile(kProfileRGB, "sRGB Profile.icc"); }},
+    {"Preferences", "Qvx", 1007, Type, "40", [] { return Prefs().GetQvxDPIResize() == 40; }},
+};
+// clang-format on
+
+class SheetJourney : public SetupsJourney {
+protected:
+    static void Enter(User& user, CWnd& control, const Row& row) {
+        if (row.input == Type) return user.Enter(control, row.text);
+        if (row.input == Select) return user.Select(control, row.text);
+        user.Click(control, {6, control.GetClientRect().Height() / 2});
+        if (row.input == SlideToEnd) user.Press(VK_END);
+    }
+
+    static void EnterAllRows(User& user, UINT closingButton) {
+        for (const std::string command : {"Setup", "Preferences"}) {
+            user.Choose(command);
+            CWnd& sheet = user.WaitForWindow(command);
+            for (const Row& row : kRows) {
+                if (row.sheet != command) continue;
+                TurnTo(user, sheet, row.page);
+                Enter(user, user.Control(sheet, row.control), row);
+            }
+            Close(user, sheet, closingButton);
+        }
+    }
+
+    static void ExpectInForce(bool expected) {
+        for (const Row& row : kRows)
+            EXPECT_EQ(row.isInForce(), expected) << row.page << ' ' << row.control;
+    }
+
+    static bool IsMarkedAsChanged() { return Form().GetDlgItem(FormItem::kSetupChanged)->IsWindowVisible(); }
+};
+
+TEST_F(SheetJourney, CancelChangesNothing) {
+    Run([](User& user) {
+        EnterAllRows(user, IDCANCEL);
+        ExpectInForce(false);
+        EXPECT_FALSE(IsMarkedAsChanged());
+    });
+}
+
+TEST_F(SheetJourney, ValuesTakeEffectAndSurviveARestart) {
+    Run([](User& user) {
+        EnterAllRows(user, IDOK);
+        ExpectInForce(true);
+        EXPECT_EQ(GetDeviceScanner()->ReadTimingSettings().powerDownMinutes, 240);
+        EXPECT_TRUE(IsMarkedAsChanged());
+    });
+    Run([](User&) { ExpectInForce(true); });
+}
+
+TEST_F(SheetJourney, ThePictureFollowsTheSheetAndTheComparisonNamesTheChanges) {
+    Run([](User& user) {
+        Press(user, kCaptureButton);
+        const CRect picture = View().GetImageRect();
+        user.Drag(View(), {40, 40}, {200, 160});
+        WaitForPicture(user);
+        const CImageDescription before = Description();
+        const COLORREF colour = user.GetPixel(View(), picture.CenterPoint());
+
+        CWnd& sheet = OpenSheet(user, "Setup", "Scan");
+        user.Enter(user.Control(sheet, 1021), "101");
+        user.ExpectBox("100");
+        user.Click(user.Control(sheet, IDOK));
+        user.Enter(user.Control(sheet, 1021), "12");
+        TurnTo(user, sheet, "Film");
+        user.Select(user.Control(sheet, 1010), "Color negative");
+        Close(user, sheet, IDOK);
+        EXPECT_NE(user.GetPixel(View(), picture.CenterPoint()), colour);
+        EXPECT_FLOAT_EQ(Description().GetCropWidth(), before.GetCropWidth());
+
+        user.Click(user.Control(Form(), FormItem::kSetupChanged), User::kMiddle, User::kAlt);
+        CWnd& comparison = user.WaitForWindow("Changes");
+        user.SavePicture("comparison");
+        EXPECT_THAT(Column(user, comparison, 0), ElementsAre("Film type", "Descreen"));
+        EXPECT_THAT(Column(user, comparison, 1), ElementsAre("Positive", "0"));
+        EXPECT_THAT(Column(user, comparison, 2), ElementsAre("Color negative", "12"));
+        Close(user, comparison, IDOK);
+    });
+}
+
+TEST_F(SheetJourney, ASetupIsSavedRenamedAndDeleted) {
+    Run([](User& user) {
+        CWnd& sheet = OpenSheet(user, "Setup", "Setups");
+        EXPECT_FALSE(user.Control(sheet, "Delete...").IsWindowEnabled());
+        ClickRow(user, sheet, "Standard Color Negative");
+        Push(user, sheet, "Save As...");
+        Answer(user, "Name", "../Mine");
+        TurnTo(user, sheet, "Scan");
+        user.Enter(user.Control(sheet, 1022), "44");
+        TurnTo(user, sheet, "Setups");
+        Push(user, sheet, "Save");
+        Close(user, sheet, IDOK);
+        EXPECT_TRUE(FormShows(kSetupCombo, "..-Mine"));
+        EXPECT_FALSE(IsMarkedAsChanged());
+
+        CWnd& again = OpenSheet(user, "Setup", "Setups");
+        Push(user, again, "Rename...");
+        Answer(user, "Name", "Portraits");
+        Close(user, again, IDCANCEL);
+        EXPECT_TRUE(FormShows(kSetupCombo, "Portraits"));
+    });
+    Run([](User& user) {
+        EXPECT_EQ(Form().GetCurrentSetupName(), "Portraits");
+        EXPECT_EQ(Description().GetAdaptiveLight(), 44);
+        EXPECT_EQ(Correction().GetFilmType(), kFilmColorNegative);
+        EXPECT_FALSE(IsMarkedAsChanged());
+
+        const CString file = GetApp()->GetSetups()->GetFileSpec(Form().GetCurrentSetupId()).GetFullPath();
+        CWnd& sheet = OpenSheet(user, "Setup", "Setups");
+        user.ExpectBox("Portraits", IDYES);
+        Push(user, sheet, "Delete...");
+        EXPECT_THAT(Column(user, sheet, 0), Not(Contains("Portraits")));
+        Close(user, sheet, IDCANCEL);
+        EXPECT_FALSE(FileOrFolderExists(file));
+        EXPECT_EQ(Form().GetCurrentSetupId(), GetApp()->GetSetups()->GetDefaultSetupId());
+    });
+}
+
+TEST_F(SheetJourney, EveryPageOpensAndTheSheetComesBackToTheLastOne) {
+    m_screenScale = 2;
+    Run([](User& user) {
+        for (const std::string command : {"Setup", "Preferences"}) {
+            user.Choose(command);
+            auto& sheet = dynamic_cast<CPropertySheet&>(user.WaitForWindow(command));
+            const int count = sheet.GetPageCount();
+            for (int page = 0; page < count; ++page) {
+                TurnTo(user, sheet, sheet.GetPage(page)->GetCaption().String());
+                EXPECT_EQ(sheet.GetActiveIndex(), page);
+                user.SavePicture(command + std::to_string(page));
+            }
+            Close(user, sheet, IDOK);
+            EXPECT_FALSE(IsMarkedAsChanged());
+
+            user.Choose(command);
+            auto& again = dynamic_cast<CPropertySheet&>(user.WaitForWindow(command));
+            EXPECT_EQ(again.GetActiveIndex(), count - 1);
+            Close(user, again, IDCANCEL);
+        }
+    });
+}
+
+}  // namespace
