@@ -53,8 +53,7 @@ CString DescribeState(const CBatchEntry& entry) {
 }
 
 void ForwardProgress(std::uint32_t position, std::uint32_t rangeStart, std::uint32_t rangeEnd) {
-    if (auto* window =
-            FindToolWindow<CDlgToolBatchScan>(ToolWindowId::BatchScan))
+    if (auto* window = FindToolWindow<CDlgToolBatchScan>(ToolWindowId::BatchScan))
         window->OnBatchNotification(position, rangeStart, rangeEnd);
 }
 

@@ -70,8 +70,7 @@ void TakeOverPreferences(CPreviewWindow& form, bool searchDevices) {
     form.SetupControlsForDevice(false);
     form.ShowChangedSettings(wasFitted);
     form.UpdateDeviceStatus(true);
-    if (auto* window = FindToolWindow<CScanQvxWindow>(ToolWindowId::ScanQvx))
-        window->Refresh(true);
+    if (auto* window = FindToolWindow<CScanQvxWindow>(ToolWindowId::ScanQvx)) window->Refresh(true);
 }
 
 }  // namespace

@@ -1,10 +1,10 @@
 #include "Win/Source/shell/tool_windows/tool_window_table.h"
 
 #include "Win/Source/batch/dlg_tool_batch_scan.h"
-#include "Win/Source/setups/frames/frame_window.h"
-#include "Win/Source/setups/tasks/task_window.h"
 #include "Win/Source/browser/scan/scan_qvx_window.h"
 #include "Win/Source/browser/window/icon_window.h"
+#include "Win/Source/setups/frames/frame_window.h"
+#include "Win/Source/setups/tasks/task_window.h"
 #include "Win/Source/tools/color_correction/color_correction_window.h"
 #include "Win/Source/tools/color_info/color_info_window.h"
 #include "Win/Source/tools/gradation/gradation_window.h"
