@@ -271,6 +271,32 @@ TEST_F(Adjustments, SharpeningReachesTheFile) {
     });
 }
 
+TEST_F(Adjustments, ThePreviewFollowsBeforeTheButtonGoesUp) {
+    Run([&](User& user) {
+        Press(user, kCaptureButton);
+        CWnd& curves = Open(user, "Gradations", 800);
+        auto& levels =
+            dynamic_cast<CHistogramView&>(user.Control(Open(user, "Histogram", 1000), kMasterHistogram));
+        const auto grey = [&] { return int{GetGValue(user.GetPixel(View(), AtPatch(kGrey)))}; };
+        const auto follow = [&](CWnd& control, CPoint from, CSize way) {
+            const auto send = [&](UINT message, CPoint at) {
+                user.Do([&] { control.SendMessage(message, MK_LBUTTON, MAKELPARAM(at.x, at.y)); });
+            };
+            const int before = grey();
+            send(WM_LBUTTONDOWN, from);
+            send(WM_MOUSEMOVE, from + way);
+            user.WaitUntil([&] { return grey() > before + 15; });
+            const int followed = grey();
+            EXPECT_FALSE(View().IsUpdateThreadAlive());
+            send(WM_LBUTTONUP, from + way);
+            WaitForPicture(user);
+            EXPECT_NEAR(grey(), followed, 12);
+        };
+        follow(levels, levels.GetMarkRect(Highlight).TopLeft() + CSize(7, 5), {-45, 0});
+        follow(user.Control(curves, kCurveEditor), {100, 50}, {0, -45});
+    });
+}
+
 // ---- The controls at their limits
 
 TEST_F(Adjustments, CurvePointsByMouseAndKeys) {
@@ -514,6 +540,30 @@ TEST_F(AllAdjustments, ACamerasLevelsAreStops) {
         EditLabel(user, window, 1034, "-oo");
         EXPECT_EQ(Correction().GetShadow(0), 0);
         user.SavePicture("adjustments_camera");
+
+        // Showing what is clipped leaves high-resolution mode only for the drag.
+        user.WaitUntil([] { return View().IsHiresModeOn(); });
+        user.Do([] { Form().OnZoomActualSize(); });
+        WaitForPicture(user);
+        ASSERT_TRUE(View().HiresMode());
+        DragMark(user, window, kMasterHistogram, Shadow, {20, 0}, User::kAlt);
+        WaitForPicture(user);
+        EXPECT_TRUE(View().HiresMode() && Correction().GetApplyHistogram() && Correction().GetApplySliders());
+        EXPECT_EQ(Correction().GetShadow8(2), 20);
+    });
+}
+
+TEST_F(AllAdjustments, AtTheFirstStartNoWindowCoversAnother) {
+    Run([&](User& user) {
+        std::vector<CRect> places;
+        for (const std::string title : kTitles) {
+            user.Choose(title == "Color info" ? "Color Info" : title);
+            const CRect place = user.WaitForWindow(title).GetWindowRect();
+            EXPECT_EQ(place & CRect({}, m_screenSize), place) << title;
+            for (const CRect& other : places)
+                EXPECT_TRUE((place & other).IsRectEmpty()) << title;
+            places.push_back(place);
+        }
     });
 }
 

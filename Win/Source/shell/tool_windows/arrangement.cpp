@@ -58,3 +58,21 @@ void RearrangeAllWindows(CApp& app) {
     for (const std::int32_t state : kStatesToForget)
         app.GetPreferences()->ClearWindowState(state);
 }
+
+void PlaceSideBySide(std::span<CWnd* const> windows) {
+    // Clear of the desktop's bars and the main menu. A window that was never shown doesn't know its caption.
+    constexpr CSize gap(8, 40);
+    CRect room = GetPrimaryScreenRect();
+    room.DeflateRect(24, 96, 24, 64);
+    CPoint corner(room.right, room.top);
+    int columnWidth = 0;
+    for (CWnd* window : windows) {
+        const CSize size = window->GetWindowRect().Size();
+        if (corner.y + size.cy > room.bottom && columnWidth > 0)
+            corner = {corner.x - std::exchange(columnWidth, 0) - gap.cx, room.top};
+        if (corner.x - size.cx < room.left || corner.y + size.cy > room.bottom) continue;
+        MoveWindowTo(window, {corner.x - size.cx, corner.y});
+        corner.y += size.cy + gap.cy;
+        columnWidth = std::max(columnWidth, size.cx);
+    }
+}

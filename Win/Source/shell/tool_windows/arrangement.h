@@ -1,8 +1,11 @@
 #pragma once
 
+#include <span>
+
 #include <cstdint>
 
 class CApp;
+class CWnd;
 
 // The number under which the preferences keep the place of the progress window.
 constexpr std::int32_t kProgressWindowState = 17;
@@ -10,3 +13,6 @@ constexpr std::int32_t kProgressWindowState = 17;
 // For a user who has lost a window: the main window fills the first monitor, and the tool windows are
 // cascaded over the picture.
 void RearrangeAllWindows(CApp& app);
+
+// In columns from the right edge of the first monitor, none over another. What finds no room stays.
+void PlaceSideBySide(std::span<CWnd* const> windows);

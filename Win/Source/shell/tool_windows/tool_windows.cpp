@@ -1,6 +1,7 @@
 #include "Win/Source/shell/tool_windows/tool_windows.h"
 
 #include <algorithm>
+#include "Win/Source/shell/tool_windows/arrangement.h"
 
 #include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/framework/controls/mode_button.h"
@@ -36,9 +37,14 @@ CToolWindows::~CToolWindows() = default;
 // --- From start to end ---
 
 void CToolWindows::Create(ToolCreation creation, CToolManager* tools) {
+    std::vector<CWnd*> besidePicture;
     for (const ToolWindowEntry& entry : m_table) {
-        if (entry.creation == creation && !Get(entry.id)) Create(entry, tools);
+        if (entry.creation != creation || Get(entry.id)) continue;
+        CToolWindow* window = Create(entry, tools);
+        if (window && entry.Has(kToolHides)) besidePicture.push_back(window);
     }
+    // Without stored places they would all open in the middle.
+    if (m_app.GetPreferences()->WasKeyedFileMissing()) PlaceSideBySide(besidePicture);
 }
 
 void CToolWindows::CreateHidden(ToolWindowId id) {
