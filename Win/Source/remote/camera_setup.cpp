@@ -6,9 +6,11 @@
 #include <optional>
 
 #include "Win/Cross/Source/files/file_spec_pc.h"
-#include "Win/Cross/Source/files/path_functions.h"
+#include "Win/Source/browser/viewer/icon_viewer.h"
+#include "Win/Source/browser/window/icon_window.h"
 #include "Win/Source/preview/form_access.h"
 #include "Win/Source/preview/preview_window.h"
+#include "Win/Source/shell/app.h"
 #include "engine/foundation/application_services.h"
 #include "engine/imagemodel/image_description.h"
 #include "platform/base/file_system.h"
@@ -81,14 +83,21 @@ RemoteResult SetDestination(const Setup& setup) {
     if (IsGiven(setup.m_sImageName) && !IsSafeImageName(setup.m_sImageName))
         return {eErrorLumiVistaPathInvalid,
                 GetLocalizedString("The image name cannot be part of a file name!", 61110)};
-    // PENDING(remote): the viewer takes the folder and the name.
+    CIconViewer* viewer = CIconViewer::GetThumbnailsViewer();
+    if (!viewer) return {};
+    if (IsGiven(setup.m_sImagePath))
+        GetApp()->GetBrowserWindow()->SwitchToFolder(folder.GetFullPath(), false);
+    if (IsGiven(setup.m_sImageName)) viewer->SetNewImageName(setup.m_sImageName);
     return {};
 }
 
 }  // namespace
 
 void ReadCameraSetup(const CPreviewWindow& form, CEventGetCameraSetupResponse& setup) {
-    // PENDING(remote): the viewer's folder and name.
+    if (const CIconViewer* viewer = CIconViewer::GetThumbnailsViewer()) {
+        setup.m_sCurrentImageName = viewer->GetNewImageName().String();
+        setup.m_sCurrentImagePath = HostPath(viewer->GetLocation().GetFullPath());
+    }
     setup.m_CaptureTypes = form.ListRemoteCaptureTypes();
     setup.m_Apertures = form.ListRemoteApertures();
     setup.m_ShutterSpeeds = form.ListRemoteShutterSpeeds();

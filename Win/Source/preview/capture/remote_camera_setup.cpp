@@ -1,6 +1,6 @@
 // The camera's settings as remote clients read and change them: the Type combo's, and the exposure window's.
 
-#include "Win/Source/preview/form_access.h"
+#include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/remote/events.h"
 #include "engine/camera/camera.h"
@@ -59,7 +59,11 @@ bool CPreviewWindow::SetRemoteCaptureType(RemoteCaptureType type, std::string& r
         return false;
     }
     // A film scan is shown: its settings and its list of frames give way to the camera's.
-    if (!UseCameraSetups()) BeginNewImage();
+    if (!UseCameraSetups()) {
+        m_pPreview->StopRendering();
+        ForgetShownImage();
+        BeginNewImage();
+    }
     m_bTemporaryCapture = type == RemoteCaptureType::kPreview;
     GetImageDescription()->SetCaptureType(static_cast<std::int32_t>(ToCaptureType(type)));
     RefillTypeCombo();

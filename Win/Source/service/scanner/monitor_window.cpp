@@ -3,10 +3,8 @@
 #include <algorithm>
 
 #include "Win/Source/framework/controls/dialog_items.h"
-#include "Win/Source/framework/texts/text_functions.h"
 #include "Win/Source/preview/setups/device_combos.h"
 #include "engine/devices/scanner/scanner_scsi.h"
-#include "engine/foundation/application_services.h"
 #include "engine/imagemodel/frames/frame_manager.h"
 #include "platform/window/controls/combo_box.h"
 #include "platform/window/controls/notifications.h"
@@ -17,15 +15,15 @@ namespace {
 constexpr UINT kTemplate = 6105;
 enum Item : UINT {
     kGraph = 1000,
-    kLevels,
-    kFrame,
+    kFrame = 1002,
     kMode,
     kLight,
     kPosition,
     kFocus,
     kMovePosition,
     kMoveFocus,
-    kIntegrationTime
+    kIntegrationTime,
+    kFirstLevels
 };
 
 constexpr std::uintptr_t kLineTimer = 1;
@@ -34,6 +32,10 @@ constexpr UINT kLineMilliseconds = 100;
 constexpr const char* kModeNames[] = {
     "kModeBlackCalibration", "kModeWhiteCalibration", "kModeFrameID", "kModeMonitor", "kModeHome",
     "kModeScanStart"};
+
+std::int16_t ToShownLevel(std::size_t level) {
+    return static_cast<std::int16_t>(std::min<std::size_t>(level, INT16_MAX));
+}
 
 }  // namespace
 
@@ -55,7 +57,10 @@ const MessageMap& CNewMonitorWindow::GetMessageMap() const {
 bool CNewMonitorWindow::OnInitDialog() {
     CScannerServiceDialog::OnInitDialog();
     m_graph.SubclassDlgItem(kGraph, this);
-    m_levels.Attach(kLevels, this, {GetLocalizedString("Level", 61070), "R", "G", "B"}, 1.3);
+    for (UINT row = 0; row < m_levels.size(); ++row) {
+        m_levels[row].SubclassDlgItem(kFirstLevels + row, this);
+        m_levels[row].SetExposureShown(false);
+    }
     m_frames.SubclassDlgItem(kFrame, this);
     FillFrameComboBox(m_frames, false);
     for (const char* name : kModeNames)
@@ -120,9 +125,7 @@ void CNewMonitorWindow::OnDestroy() {
 // --- Showing ---
 
 void CNewMonitorWindow::ShowLevels(std::span<const std::uint16_t> line) {
-    std::vector<CString> highest{GetLocalizedString("Highest", 61071)};
-    std::vector<CString> mean{GetLocalizedString("Mean", 61072)};
-    std::vector<CString> lowest{GetLocalizedString("Lowest", 61073)};
+    CColorInfoView::Values highest, mean, lowest;
     for (std::size_t channel = 0; channel < 3; ++channel) {
         std::uint16_t low = UINT16_MAX;
         std::uint16_t high = 0;
@@ -132,13 +135,13 @@ void CNewMonitorWindow::ShowLevels(std::span<const std::uint16_t> line) {
             high = std::max(high, line[at]);
             sum += line[at];
         }
-        highest.push_back(IntToString(high));
-        mean.push_back(IntToString(static_cast<int>(3 * sum / line.size())));
-        lowest.push_back(IntToString(low));
+        highest.colors[channel] = ToShownLevel(high);
+        mean.colors[channel] = ToShownLevel(3 * sum / line.size());
+        lowest.colors[channel] = ToShownLevel(low);
     }
-    m_levels.SetRow(0, highest);
-    m_levels.SetRow(1, mean);
-    m_levels.SetRow(2, lowest);
+    m_levels[0].SetValues(kModeRGB16, highest);
+    m_levels[1].SetValues(kModeRGB16, mean);
+    m_levels[2].SetValues(kModeRGB16, lowest);
 }
 
 void CNewMonitorWindow::ShowMotors() {

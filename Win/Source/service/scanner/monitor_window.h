@@ -1,10 +1,12 @@
 #pragma once
 
+#include <array>
 #include <span>
 
 #include "Win/Source/framework/combo_boxes/setup_combo_box.h"
 #include "Win/Source/service/scanner/line_graph.h"
 #include "Win/Source/service/service_dialog.h"
+#include "Win/Source/tools/color_info/color_info_view.h"
 
 // Shows what a film scanner's sensor sees, several times a second, while the technician chooses the optics'
 // frame and the scanner's mode, switches the light and moves the motors. It parks the scanner when it closes.
@@ -31,6 +33,7 @@ private:
 
     CFrameComboBox m_frames;
     CLineGraph m_graph;
-    CValueTable m_levels;
+    // The line's highest, mean and lowest levels.
+    std::array<CColorInfoView, 3> m_levels;
     bool m_isRunning = false;
 };

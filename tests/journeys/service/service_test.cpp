@@ -1,0 +1,266 @@
+// The Maintenance menu on the simulated scanner and back.
+#include <QApplication>
+#include <QCheckBox>
+#include <QComboBox>
+#include <QDialog>
+#include <QSpinBox>
+#include <QTabWidget>
+#include <fstream>
+
+#include "Win/Source/framework/application_state.h"
+#include "Win/Source/service/service_commands.h"
+#include "Win/Source/shell/app.h"
+#include "Win/Source/shell/service/service_mode.h"
+#include "Win/Source/tools/color_info/color_info_view.h"
+#include "engine/camera/camera.h"
+#include "engine/devices/scanner/scanner_scsi.h"
+#include "engine/imagemodel/preferences/camera_preferences.h"
+#include "platform/base/file_system.h"
+#include "simulators/back/bank_back.h"
+#include "simulators/scanner/simulated_scanner.h"
+#include "tests/support/mark_target.h"
+#include "tests/support/program/studio.h"
+
+namespace {
+
+using testing::HasSubstr;
+
+constexpr std::uint8_t kDrumPage = 0x22;
+constexpr std::uint8_t kFocusPage = 0x23;
+
+class ServiceJourney : public Studio {
+protected:
+    void ConnectScanner(const ScannerSetup& setup) {
+        Connect([this, setup](SimulatedDevices& devices) {
+            m_scanner = &devices.Attach<CSimulatedScanner>(setup);
+        });
+    }
+    void ConnectBack() {
+        Connect(
+            [](SimulatedDevices& devices) { devices.Attach<CSimulatedBankBack>(BackSetup{.stored = {}}); });
+    }
+    static void EnterServiceMode() {
+        SetServiceMode(true);
+        AddServiceMenu();
+    }
+    static CWnd& Open(User& user, const std::string& command, const std::string& title) {
+        user.Choose("Maintenance > " + command);
+        CWnd& window = user.WaitForWindow(title);
+        user.SavePicture(title);
+        return window;
+    }
+    static void Finish(User& user, CWnd& window, UINT button) {
+        user.Click(user.Control(window, button));
+        user.WaitUntil([] { return !Form().IsServiceCommandRunning(); });
+        user.WaitUntilIdle();
+    }
+    static CListCtrl& Table(User& user, CWnd& window, UINT id) {
+        return dynamic_cast<CListCtrl&>(user.Control(window, id));
+    }
+    static int Number(const CListCtrl& table, int row, int column) {
+        return std::stoi(table.GetItemText(row, column).String());
+    }
+    static OpticsRow Row(int key) { return GetDeviceScanner()->GetOpticsTable().GetRow(key); }
+
+    CSimulatedScanner* m_scanner = nullptr;
+};
+
+TEST_F(ServiceJourney, TheFocusCalibrationMendsAWrongFocus) {
+    ConnectScanner({.scene = std::make_shared<MarkTarget>(1.27f), .filmSag = 0});
+    Run([&](User& user) {
+        EnterServiceMode();
+        const OpticsRow right = Row(3);
+        const auto factory = m_scanner->GetPage(kFocusPage, true);
+        for (const UINT button : {IDCANCEL, IDOK}) {
+            CWnd& positions = Open(user, "Motor positions", "Motor Positions");
+            user.Enter(user.Control(positions, 1001), std::to_string(right.focus + 5000));
+            Finish(user, positions, button);
+            EXPECT_EQ(Row(3).focus, right.focus + (button == IDOK ? 5000 : 0));
+            EXPECT_EQ(m_scanner->GetPage(kFocusPage, false) == factory, button == IDCANCEL);
+        }
+
+        CWnd& question = Open(user, "Focus Calibration", "Focus Calibration");
+        user.Click(user.Control(question, "Focus evaluation"));
+        user.Click(user.Control(question, IDOK));
+        CWnd& results = user.WaitForWindow("Focus Evaluation");
+        user.SavePicture("Focus Evaluation");
+        EXPECT_EQ(Table(user, results, 1003).GetItemCount(), 4);
+        EXPECT_GT(Number(Table(user, results, 1003), 3, 1), 0);
+        user.ExpectBox("Focus calibration was successfully finished");
+        Finish(user, results, IDOK);
+
+        // The scanner has the new values, but only the factory's mode makes them permanent.
+        GetDeviceScanner()->Reidentify();
+        EXPECT_NEAR(Row(3).focus, right.focus, 1500);
+        EXPECT_EQ(m_scanner->GetPage(kFocusPage, true), factory);
+        EXPECT_THAT(m_scanner->GetMalformedCommands(), testing::IsEmpty());
+    });
+}
+
+TEST_F(ServiceJourney, AFocusCalibrationWithoutItsSheetFailsAndChangesNothing) {
+    ConnectScanner({.film = Film::Blank});
+    Run([&](User& user) {
+        const OpticsRows before = GetDeviceScanner()->GetOpticsTable().GetRows();
+        CWnd& question = Open(user, "Focus Calibration", "Focus Calibration");
+        user.ExpectBox("Unable to detect calibration bar");
+        user.ExpectBox("use new settings anyway?", IDCANCEL);
+        user.ExpectBox("Focus calibration failed!");
+        Finish(user, question, IDOK);
+        EXPECT_EQ(GetDeviceScanner()->GetOpticsTable().GetRows(), before);
+        EXPECT_FALSE(m_scanner->IsScanning());
+    });
+}
+
+TEST_F(ServiceJourney, TheWhiteCalibrationGivesTheScannerItsTables) {
+    ConnectScanner({.film = Film::Blank, .holder = Holder::Print});
+    Run([&](User& user) {
+        const CString file = GetDeviceScanner()->GetWhiteCalibrationPath(WhiteSet::kNormal).GetFullPath();
+        Finish(user, Open(user, "White Calibration", "White Calibration"), IDCANCEL);
+        EXPECT_FALSE(FileOrFolderExists(file));
+
+        CWnd& question = Open(user, "White Calibration", "White Calibration");
+        EXPECT_THAT(question.GetDlgItemText(1005).String(),
+                    AllOf(HasSubstr("A4 original holder"), HasSubstr("210 mm")));
+        user.ExpectBox("White calibration was successfully finished");
+        Finish(user, question, IDOK);
+        EXPECT_TRUE(FileOrFolderExists(file));
+        EXPECT_TRUE(user.Control(Form(), kCaptureButton).IsWindowEnabled());
+    });
+}
+
+TEST_F(ServiceJourney, TheMonitorShowsWhatTheSensorSees) {
+    for (const ScannerProfile profile : {ScannerProfile::T50, ScannerProfile::BirchIII}) {
+        ConnectScanner({.profile = profile, .holder = Holder::None});
+        Run([&](User& user) {
+            EnterServiceMode();
+            CWnd& monitor = Open(user, "Monitor window", "Scanner Monitor");
+            const auto& highest = dynamic_cast<CColorInfoView&>(user.Control(monitor, 1010));
+            user.WaitUntil([&] { return highest.GetValues().colors[1] > 5000; });
+            user.SavePicture(profile == ScannerProfile::T50 ? "Monitor" : "Older Monitor");
+            if (profile == ScannerProfile::T50) {
+                user.Click(user.Control(monitor, "Light on"));
+                user.WaitUntil([&] { return highest.GetValues().colors[1] < 2000; });
+            }
+            Finish(user, monitor, IDCANCEL);
+            m_scanner->Load(Holder::Medium60x60, Film::Slide);
+            Press(user, kCaptureButton);
+            EXPECT_EQ(Form().GetLastCaptureError(), 0);
+        });
+    }
+}
+
+TEST_F(ServiceJourney, TheTechnicianSetsAPositionAndReadsTheCounters) {
+    ConnectScanner({});
+    Run([&](User& user) {
+        EnterServiceMode();
+        const auto factory = m_scanner->GetPage(kDrumPage, true);
+        CWnd& positions = Open(user, "Positions", "Positions");
+        user.Enter(user.Control(positions, 1001), "27123");
+        user.Click(user.Control(positions, "Move There"));
+        EXPECT_EQ(GetDeviceScanner()->ReadPositionCounter(), 27123);
+        Finish(user, positions, IDOK);
+        EXPECT_EQ(GetDeviceScanner()->GetHomePosition(false), 27123);
+        EXPECT_EQ(m_scanner->GetPage(kDrumPage, true), factory);
+
+        Press(user, kCaptureButton);
+        SetDebugValue(DebugValue::kServiceMode, 1);
+        CWnd& info = Open(user, "Info", "Scanner Information");
+        const CListCtrl& table = Table(user, info, 1000);
+        constexpr int scanCountRow = 3;
+        EXPECT_GT(Number(table, scanCountRow, 1), 0);
+        user.ExpectBox("", IDYES);
+        user.Click(user.Control(info, "Reset Log"));
+        EXPECT_EQ(Number(table, scanCountRow, 1), 0);
+        Finish(user, info, IDOK);
+    });
+}
+
+TEST_F(ServiceJourney, ACcdCalibrationSwitchesItsUseOn) {
+    ConnectScanner({.profile = ScannerProfile::BirchIII, .film = Film::Blank});
+    Run([&](User& user) {
+        EnterServiceMode();
+        EXPECT_FALSE(user.CanChoose("Maintenance > Feeder") || user.CanChoose("Maintenance > Info"));
+        GetApp()->GetPreferences()->SetUseCCDCalibration(false);
+        for (const bool calibrates : {false, true}) {
+            CWnd& question = Open(user, "CCD calibration", "CCD Calibration");
+            EXPECT_FALSE(user.Control(question, "Use factory").IsWindowEnabled());
+            if (!calibrates) user.Click(user.Control(question, "Use calibration"));
+            Finish(user, question, calibrates ? 1319 : IDCANCEL);
+            EXPECT_EQ(GetApp()->GetPreferences()->GetUseCCDCalibration(), calibrates);
+            EXPECT_EQ(GetDeviceScanner()->GetFixFaultyPixels(), calibrates);
+        }
+    });
+}
+
+TEST_F(ServiceJourney, TheFeedersPositionIsTakenOver) {
+    ConnectScanner({.holder = Holder::SlideFeeder});
+    Run([&](User& user) {
+        CWnd& window = Open(user, "Feeder", "Feeder Maintenance");
+        user.Enter(user.Control(window, 1003), "4");
+        user.Click(user.Control(window, "Go"));
+        EXPECT_EQ(window.GetDlgItemText(1000), "A feeder with 10 places, at position 4.");
+        Finish(user, window, IDCANCEL);
+        EXPECT_EQ(GetImageDescription()->GetFeederPosition(), 4);
+    });
+}
+
+TEST_F(ServiceJourney, TheFirmwareWindowLogsDownloadsThatDoNotStart) {
+    std::ofstream(HostInHome("body.kvp")) << "ZQXW";
+    ConnectBack();
+    Run([&](User& user) {
+        user.WaitUntil([] { return Form().IsCameraInUse(); });
+        user.WaitUntilIdle();
+        EXPECT_FALSE(Form().IsCameraSystemUpgradeAvailable());
+        Form().GetCurrentCamera()->SetCameraBodyCode(kBodyZ7);
+        EnterServiceMode();
+        EXPECT_FALSE(user.CanChoose("Maintenance > Focus Calibration"));
+        CWnd& window = Open(user, "Z7 Firmware Upgrade", "Firmware Upgrade");
+        EXPECT_FALSE(user.Control(window, IDOK).IsWindowEnabled());
+        user.ExpectFileDialog({InHome("body.kvp")});
+        user.Click(user.Control(window, "Browse"));
+        user.ExpectBox("viewfinder", IDNO);
+        user.Click(user.Control(window, IDOK));
+        user.WaitUntil([&] { return user.Control(window, IDOK).IsWindowEnabled(); });
+        // The body's keys do not come with the program.
+        user.ExpectBox("viewfinder", IDYES);
+        user.ExpectBox("BodyFirmwareKeys.txt");
+        user.Click(user.Control(window, IDOK));
+        user.WaitUntil([&] { return user.Control(window, IDCANCEL).IsWindowEnabled(); });
+        user.SavePicture("Firmware Log");
+        EXPECT_THAT(window.GetDlgItemText(1002).String(),
+                    AllOf(HasSubstr("Operator cancelled"), HasSubstr("was not upgraded")));
+        Finish(user, window, IDCANCEL);
+    });
+}
+
+TEST_F(ServiceJourney, TheDebugSheetOfTheLoadedLibraryEditsTheCameraPreferences) {
+    ConnectBack();
+    Run([&](User& user) {
+        user.WaitUntil([] { return Form().IsCameraInUse(); });
+        user.Do(RunSetupServiceCommand);
+        user.WaitUntilIdle();
+
+        EnterServiceMode();
+        for (const bool accepts : {false, true}) {
+            user.Do(RunSetupServiceCommand);
+            user.WaitUntil([] { return QApplication::activeModalWidget(); });
+            auto* sheet = qobject_cast<QDialog*>(QApplication::activeModalWidget());
+            auto* pages = sheet->findChild<QTabWidget*>();
+            pages->widget(0)->findChildren<QDoubleSpinBox*>()[1]->setValue(9.5);
+            pages->widget(0)->findChildren<QComboBox*>()[1]->setCurrentIndex(2);
+            pages->widget(1)->findChildren<QCheckBox*>()[1]->setChecked(false);
+            pages->widget(1)->findChildren<QSpinBox*>()[1]->setValue(77);
+            sheet->done(accepts);
+            user.WaitUntil([] { return !Form().IsServiceCommandRunning(); });
+
+            const CCameraPreferences& record = GetCameraPreferences();
+            EXPECT_EQ(record.m_fGammaLow, 2.02f);
+            EXPECT_EQ(record.m_fGammaHigh, accepts ? 9.5f : 13.1f);
+            EXPECT_EQ(record.m_nOutputColors, accepts ? OutputColors::kSRGB : OutputColors::kOwnColors);
+            EXPECT_EQ(record.m_bUseBlackShot, !accepts);
+            EXPECT_EQ(record.m_nColumnNoiseLevel, accepts ? 77 : 4);
+        }
+    });
+}
+
+}  // namespace
