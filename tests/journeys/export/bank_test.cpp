@@ -1,5 +1,5 @@
 // The pictures inside a camera back and on its memory card become captures, which are changed and exported.
-#include "engine/foundation/progress.h"
+#include "engine/capture/browser/thumbnail_job_options.h"
 #include "engine/imagemodel/image_description.h"
 #include "engine/imagemodel/neutralization.h"
 #include "simulators/back/bank_back.h"
@@ -22,28 +22,35 @@ protected:
         });
     }
 
+    static CIconWindow& Import() { return *GetApp()->GetImportWindow(); }
     static CThumbnailHandlerPC& OpenBank(User& user) {
-        user.WaitUntil([] { return Form().IsCameraInUse(); });
+        user.WaitUntil([] { return GetApp()->GetImportWindow() && Import().IsWindowVisible(); });
         WaitForTasks(user);
-        auto& bank = *new CThumbnailHandlerPC(nullptr);
-        bank.SetBankHandler(true);
-        bank.SetCaptureFlow(&Flow());
-        bank.SetCamera(Flow().GetCamera());
-        Flow().SetBankHandler(&bank);
-        user.Do([&] { bank.ReadImageBank(nullptr); });
-        user.WaitUntilIdle();
-        return bank;
+        PressInImport(user, "Include transferred");
+        return *Import().GetThumbnailHandler();
     }
-    static bool Transfer(User& user, CThumbnailHandler& bank, const TransferOptions& options) {
-        std::optional<bool> result;
-        CProgress progress;
-        user.Do([&] { result = bank.TransferFromImageBank(options, progress); });
-        user.WaitUntil([&] { return result.has_value(); });
-        return *result;
+    static void PressInImport(User& user, const std::string& button) {
+        user.Click(user.Control(Import(), button));
+        WaitForTasks(user);
+    }
+    // With a name the images are numbered from 41.
+    static void Transfer(User& user, const char* scope, bool deleteAfter, const char* name = nullptr) {
+        user.Click(user.Control(Import(), "Load..."));
+        CWnd& dialog = user.WaitForWindow("Load Images");
+        user.Select(user.Control(dialog, 1851), scope);
+        if (deleteAfter) user.Click(user.Control(dialog, 1852));
+        if (name) {
+            user.Click(user.Control(dialog, 1853));
+            user.Enter(user.Control(dialog, 1012), name);
+            user.Click(user.Control(dialog, 1854));
+            user.Enter(user.Control(dialog, 1006), "41");
+        }
+        user.Click(user.Control(dialog, IDOK));
+        WaitForTasks(user);
     }
     void Save(User& user, const Names& names, const char* mode) const {
         SelectOnly(Folder(), names);
-        user.Do([] { Folder().SaveSelected(); });
+        PressInBrowser(user, "Save...");
         CWnd& dialog = user.WaitForWindow("Batch save");
         user.Select(user.Control(dialog, 1696), mode);
         user.ExpectFileDialog({InHome("out")});
@@ -69,23 +76,22 @@ TEST_F(BankJourney, ABanksImagesAreFetchedOnceAndDeletedOnlyWhenTheyHaveArrived)
 
         std::ofstream(HostInFolder("Img 0012.qvx")) << "not listed";
         SelectOnly(bank, {"Img0012"});
-        user.Do([&] { bank.OpenBankImage(true, nullptr); });
-        WaitForTasks(user);
+        PressInImport(user, "Show");
         user.SavePicture("bank_image_opened");
         EXPECT_EQ(Flow().GetCurrentImageSpec().GetName(), "Img 0012a.qvx");
         EXPECT_EQ(ReadFile(HostInFolder("Img 0012.qvx")), "not listed");
 
         // It stays hidden when both lists are read again.
         user.Do([] { Folder().RefreshFile(InFolder("Img 0012a.qvx"), false, true); });
-        user.Do([&] { bank.ReadImageBank(nullptr); });
-        user.WaitUntilIdle();
+        PressInImport(user, "Update");
         EXPECT_THAT(List(bank), ElementsAre("Damaged", "Img0013"));
         EXPECT_EQ(bank.GetImageCount(ImageList::kFull), 3);
 
         auto& back = dynamic_cast<CSimulatedBankBack&>(*m_back);
         back.DamageStoredImage(back.GetStoredIds().back());
         user.ExpectBox("failed");
-        EXPECT_FALSE(Transfer(user, bank, {JobScope::kAll, true, "Trip", 41}));
+        SelectOnly(bank, {"Damaged"});
+        Transfer(user, "All", true, "Trip");
         EXPECT_THAT(ListDisk(HostInFolder("")),
                     ElementsAre("Img 0012.qvx", "Img 0012a.qvx", "Trip 0041.qvx"));
         EXPECT_THAT(List(bank), ElementsAre("Damaged"));
@@ -99,7 +105,9 @@ TEST_F(BankJourney, AFetchedImageIsNeutralizedAndExportedInThreeFormats) {
     std::filesystem::create_directory(HostInHome("out"));
     Run([&](User& user) {
         Preferences().SetByline("Zoë");
-        ASSERT_TRUE(Transfer(user, OpenBank(user), {JobScope::kAll}));
+        SelectOnly(OpenBank(user), {"Lake"});
+        Transfer(user, "Selection Only", false);
+        user.Choose("File > Close", &Import());
         const Names lake{"Lake 0000.qvx"};
         ASSERT_EQ(List(Folder()), lake);
         user.Do([&] { Form().ShowImage(InFolder(lake[0])); });
@@ -144,17 +152,39 @@ TEST_F(BankJourney, TheEditionBacksFilesAreFetchedAndDeleted) {
         };
         const std::size_t before = countFiles();
         SelectOnly(bank, {List(bank).front()});
-        EXPECT_TRUE(Transfer(user, bank, {.deleteAfter = true}));
+        Transfer(user, "Selection Only", true);
         EXPECT_EQ(countFiles(), before - 1);
         ASSERT_EQ(bank.GetImageCount(), 1);
         SelectOnly(bank, List(bank));
-        user.Do([&] { bank.OpenBankImage(true, nullptr); });
-        WaitForTasks(user);
+        PressInImport(user, "Show");
         user.SavePicture("edition_image_opened");
         EXPECT_EQ(Folder().GetImageCount(), 2);
         user.Do([] { Folder().RefreshFile(Flow().GetCurrentImageSpec(), false, true); });
         bank.RebuildVisibleList();
         EXPECT_THAT(List(bank), IsEmpty());
+    });
+}
+
+TEST_F(BankJourney, TheShownCaptureIsRenamedProcessedAndUnprocessed) {
+    Attach<CSimulatedEditionBack>({{"L1"}});
+    Run([&](User& user) {
+        CThumbnailHandlerPC& bank = OpenBank(user);
+        SelectOnly(bank, List(bank));
+        PressInImport(user, "Show");
+        CThumbnailJobOptions options;
+        options.m_bNeutralise = false;
+        options.m_bRename = true;
+        options.m_RenameBase = "P";
+        for (const auto& [processing, name] :
+             {std::pair(JobProcessing::kProcess, "P 0001.qvx"), {JobProcessing::kUnprocess, "P 0002.qvx"}}) {
+            options.m_Processing = processing;
+            user.Do([&] { Folder().RunModifyJob(options, nullptr, true); });
+            WaitForTasks(user);
+            ASSERT_EQ(List(Folder()), Names{name});
+            EXPECT_EQ(Flow().GetCurrentImageSpec().GetName(), name);
+            EXPECT_EQ(Folder().IsUnprocessedCapture(InFolder(name)), processing == JobProcessing::kUnprocess);
+            EXPECT_EQ(Flow().IsCurrentUnprocessed(), processing == JobProcessing::kUnprocess);
+        }
     });
 }
 
@@ -165,11 +195,10 @@ TEST_F(BankJourney, AFileOnAMemoryCardIsConvertedAndLeavesTheBackAlone) {
     std::ofstream(HostInHome("card/L1.DNG")) << std::string(bytes.begin(), bytes.end());
     Run([&](User& user) {
         CThumbnailHandlerPC& bank = OpenBank(user);
-        bank.SetCamera(nullptr);
-        bank.SetShowDNG(true);
-        user.Do([&] { bank.ShowFolder(MakeFileSpec(InHome("card") + "\\")); });
+        user.Do([&] { Import().SwitchToFolder(InHome("card") + "\\", true); });
         user.WaitUntil([&] { return List(bank) == Names{"L1.DNG"}; });
-        EXPECT_TRUE(Transfer(user, bank, {JobScope::kAll, true}));
+        SelectOnly(bank, {"L1.DNG"});
+        Transfer(user, "All", true);
         EXPECT_EQ(CRawImageFile(InFolder("L 0001.qvx")).GetRawSampleCount(), 200U);
         EXPECT_THAT(ListDisk(HostInHome("card")), IsEmpty());
         EXPECT_EQ(CountStored(), 1U);

@@ -43,7 +43,7 @@ protected:
 
     static CWnd& StartSaving(User& user, const Names& names, const char* mode) {
         SelectOnly(Folder(), names);
-        user.Do([] { Folder().SaveSelected(); });
+        PressInBrowser(user, "Save...");
         CWnd& dialog = user.WaitForWindow("Batch save");
         user.Select(user.Control(dialog, kSaveMode), mode);
         return dialog;
@@ -66,7 +66,7 @@ TEST_F(BatchJourney, TheSelectionGetsASettingTextsAndNames) {
         SelectOnly(Folder(), {"a.qvx", "b.qvx"});
         Folder().GetJobOptions().m_GroupOpen.fill(true);
         Folder().GetJobOptions().m_Keywords = {"sea"};
-        user.Do([] { Folder().ModifySelected(); });
+        PressInBrowser(user, "Modify...");
         CWnd& dialog = user.WaitForWindow("Modify");
         for (const UINT box : {1815, 1011, 1014, 1868})
             user.Click(user.Control(dialog, box));

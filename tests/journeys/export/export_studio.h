@@ -6,6 +6,7 @@
 
 #include "Win/Cross/Source/files/file_spec_pc.h"
 #include "Win/Source/browser/thumbnail_handler_pc.h"
+#include "Win/Source/browser/window/icon_window.h"
 #include "Win/Source/preview/form_access.h"
 #include "Win/Source/shell/app.h"
 #include "engine/imagemodel/image_setting.h"
@@ -60,6 +61,11 @@ protected:
         for (std::int32_t i = 0; i < model.GetImageCount(); ++i)
             model.SetSelected(i, std::ranges::count(names, model.GetImage(i)->GetFileSpec().GetName()) > 0);
         model.UpdateControls();
+    }
+    static void PressInBrowser(User& user, const std::string& button) {
+        CWnd& browser = *GetApp()->GetBrowserWindow();
+        if (!browser.IsWindowVisible()) user.Choose("Window > Thumbnails");
+        user.Click(user.Control(browser, button));
     }
     static void WaitForTasks(User& user) {
         user.WaitUntilIdle();
