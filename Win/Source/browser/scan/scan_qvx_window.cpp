@@ -214,6 +214,8 @@ CScanQvxWindow::Scanner CScanQvxWindow::ReadScanner() {
 
 void CScanQvxWindow::Refresh(bool readPreferences) {
     if (IsAppQuitting() || m_updating || !m_hWnd || !GetImageDescription()) return;
+    // A closed window reads them when it is shown, and takes the browser's folder of that time.
+    if (readPreferences && !m_refreshed) return;
     const Scanner scanner = ReadScanner();
     if (readPreferences || !m_refreshed || scanner != m_scanner) {
         RefreshFully(scanner);
