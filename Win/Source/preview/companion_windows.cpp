@@ -19,6 +19,9 @@
 #include "Win/Source/tools/texture/texture_window.h"
 #include "engine/foundation/application_services.h"
 #include "engine/imagemodel/image_description.h"
+#include "Win/Source/tools/detail/detail_window.h"
+#include "Win/Source/tools/exposure/exposure_window.h"
+#include "Win/Source/tools/live_video/live_video_window.h"
 
 namespace Companions {
 
@@ -28,12 +31,11 @@ void SetHistogramPickers(bool cameraMode) {
 }
 
 void ResetDetailViews() {
-    // PENDING(tools): TDetailWindow::ResetViews.
+    if (TDetailWindow* detail = TDetailWindow::Get()) detail->ResetViews();
 }
 
 void ReprocessDetailViews() {
-    // PENDING(tools): TDetailWindow::ReprocessViews when the colour correction window is open and has marked
-    // work for it; the mark is cleared.
+    if (TDetailWindow* detail = TDetailWindow::Get()) detail->ReprocessViews(true);
 }
 
 void InvalidateTextureWindow() {
@@ -59,7 +61,9 @@ void RefreshColorManagementPage() {
 }
 
 void ConnectCaptureFlow(CaptureWindows& windows) {
-    // PENDING(tools): refreshDetailViews.
+    windows.refreshDetailViews = [] {
+        if (TDetailWindow* detail = TDetailWindow::Get()) detail->RenderUnheldViews();
+    };
     windows.taskWindow = FindToolWindow<CTaskWindow>(ToolWindowId::Tasks);
     windows.refreshTaskList = [](bool) {
         if (auto* window = FindToolWindow<CTaskWindow>(ToolWindowId::Tasks)) window->RefreshTaskList();
@@ -69,8 +73,6 @@ void ConnectCaptureFlow(CaptureWindows& windows) {
 void OnImageSettingChanged() {
     if (auto* histogram = FindToolWindow<CHistogramWindow>(ToolWindowId::Histogram))
         histogram->SaveChannelLevels();
-    // PENDING(tools): the detail window takes the ratio of the full image to
-    // the preview.
     UpdateBatchSource();
 }
 
@@ -95,8 +97,9 @@ void FollowDeviceMode(bool cameraImage, bool cameraDevice) {
     }
     if (auto* colorInfo = FindToolWindow<CColorInfoWindow>(ToolWindowId::ColorInfo))
         colorInfo->SetCompact(!cameraImage);
-    // PENDING(tools): the exposure window
-    // closes for a scan; a camera device gets its live-video windows and the tone generator.
+    if (!cameraImage) GetApp()->GetToolWindows().Show(ToolWindowId::Exposure, false);
+    if (CLiveVideoWindow* video = CLiveVideoWindow::Get()) video->OnDeviceChanged();
+    if (cameraDevice) GetApp()->CreateCameraTools();
     GetApp()->GetToolWindows().Show(ToolWindowId::CustomFrames, false);
     if (cameraImage && cameraDevice) {
         GetApp()->GetToolWindows().Show(ToolWindowId::BatchScan, false);

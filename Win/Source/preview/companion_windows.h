@@ -1,9 +1,6 @@
 #pragma once
 
 // What the form tells the windows beside it, and asks of them. A window that does not exist is told nothing.
-//
-// PENDING(tools): none of these windows is built yet.
-// companion_windows.cpp says what each function has to call.
 
 #include <cstdint>
 #include <optional>
@@ -19,7 +16,6 @@ namespace Companions {
 
 void SetHistogramPickers(bool cameraMode);
 void ResetDetailViews();
-// When the colour correction has left work for them.
 void ReprocessDetailViews();
 void InvalidateTextureWindow();
 void OnCameraGainChanged();

@@ -13,12 +13,16 @@
 #include "common/clock.h"
 #include "engine/foundation/application_services.h"
 #include "engine/foundation/scoped_value.h"
+#include "Win/Source/tools/live_video/live_video_window.h"
 
 namespace {
 
 constexpr std::uint32_t kIdleMilliseconds = 250;
 // While a capture is handed over into its file.
 constexpr std::uint32_t kWorkingMilliseconds = 50;
+// Live video moves one block in each pass: so many passes in a row, then a short rest.
+constexpr long kLiveVideoPasses = 16;
+constexpr std::uint32_t kLiveVideoMilliseconds = 2;
 // A timer may tick a little early, and must not miss its turn for that.
 constexpr std::uint32_t kTimerSlack = 15;
 
@@ -29,12 +33,13 @@ bool CApp::OnIdle(long count) {
     const bool more = CWinApp::OnIdle(count);
     CPreviewWindow* form = GetPreviewWindow();
     if (IsAppQuitting() || !form || !form->GetCaptureFlow()) return more;
-    // PENDING(tools): the active one of the two live-video windows refreshes its picture and asks for more.
     m_pToolWindows->TrackFocus();
     form->FinishPendingTool();
     // The work may show a message, whose loop comes here again.
     if (m_nIdleDepth == 1) DoPeriodicWork(*form);
-    return more;
+    if (IsAppQuitting() || !CLiveVideoWindow::StepActiveWindow()) return more;
+    m_pMainFrame->RequestIdleIn(kLiveVideoMilliseconds);
+    return more || count < kLiveVideoPasses;
 }
 
 void CApp::DoPeriodicWork(CPreviewWindow& form) {

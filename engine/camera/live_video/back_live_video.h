@@ -21,6 +21,8 @@ public:
     bool Configure(const LiveVideoRequest& request);
     const CLiveVideoParams& GetSettings(bool detail) const { return m_settings[detail]; }
     void SetAngle(std::int16_t angle);
+    // Of both windows.
+    void SetColor(bool color);
     void SetLiveEvenBinning(bool allowed, bool detail);
 
     // --- Frames ---

@@ -141,6 +141,12 @@ void CBackLiveVideo::SetAngle(std::int16_t angle) {
         params.rotation = angle;
 }
 
+void CBackLiveVideo::SetColor(bool color) {
+    for (CLiveVideoParams& params : m_settings)
+        params.color = color;
+    SetupLiveVideoCorrection(m_settings[m_detailConfigured], m_correction);
+}
+
 void CBackLiveVideo::SetLiveEvenBinning(bool allowed, bool detail) {
     m_refusesEvenBinning = !allowed;
     // The other window's correction is set up when its turn comes.

@@ -124,13 +124,13 @@ void CFormControls::Attach() {
     modeCombo.SyncMenu(kFirstModeName);
     modeCombo.SetCurSel(0);
     focusMeter.SubclassDlgItem(kFocusMeter, &m_form);
+    exposureMeter.SubclassDlgItem(kExposureMeter, &m_form);
     opacitySlider.SubclassDlgItem(kOverlayOpacity, &m_form);
     opacitySlider.SetRange(0, 255);
     outputSize.Attach();
     for (const UINT combo : {kSetupCombo, kTypeCombo, kModeCombo, kResolution})
         DlgItemGetAs<CComboBox>(&m_form, combo)->SetItemHeight(-1, kComboTextHeight);
     colorReadout.SubclassDlgItem(kColorReadout, &m_form);
-    // PENDING(tools): a CExposureView takes over kExposureMeter here.
 
     LOGFONT font;
     m_form.GetFont()->GetLogFont(&font);

@@ -18,6 +18,7 @@
 #include "Win/Source/preview/slide_show/slide_show.h"
 #include "Win/Source/tools/color_info/color_info_view.h"
 #include "platform/window/kits/button_st.h"
+#include "Win/Source/tools/exposure/exposure_view.h"
 
 enum class CaptureType : std::int32_t;
 
@@ -55,6 +56,7 @@ public:
     CModeButton cropButton;
     CModeButton pickerButton;
     CAutoFocusIndicator focusMeter;
+    CExposureView exposureMeter;
     CNotifySliderCtrl opacitySlider;
     CColorInfoView colorReadout;
 

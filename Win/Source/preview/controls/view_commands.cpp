@@ -21,15 +21,12 @@
 #include "engine/foundation/application_services.h"
 #include "engine/imagemodel/setups/setup_handler.h"
 #include "platform/base/file_system.h"
+#include "Win/Source/preview/controls/view_options.h"
+#include "Win/Source/tools/detail/detail_window.h"
 
 using namespace FormItem;
 
 namespace {
-
-// The menu's shortcuts have both Ctrl and Alt.
-bool AreOptionsWanted() {
-    return IsAltKeyDown() && !IsControlKeyDown();
-}
 
 COLORREF ToColorRef(const CRGBPixel& colour) {
     return RGB(colour.m_red >> 8, colour.m_green >> 8, colour.m_blue >> 8);
@@ -39,20 +36,26 @@ CRGBPixel ToPixel(COLORREF colour) {
     return CRGBPixel(GetRValue(colour) * 257, GetGValue(colour) * 257, GetBValue(colour) * 257);
 }
 
-void EditGridOptions(CWnd& form, const CPreview& view) {
+}  // namespace
+
+// The menu's shortcuts have both Ctrl and Alt.
+bool AreOptionsWanted() {
+    return IsAltKeyDown() && !IsControlKeyDown();
+}
+
+void EditGridOptions(CWnd& owner, CSize largestStep) {
     CPreferences& preferences = *GetApp()->GetPreferences();
     CGridOptionsDialog dialog(preferences.GetGridLines(), ToColorRef(preferences.GetGridColor()),
-                              view.GetGridLimit(), &form);
+                              largestStep, &owner);
     if (DoModalWithAppDisabled(&dialog) != IDOK) return;
     preferences.SetGridLines(static_cast<std::int16_t>(dialog.GetLines()));
     preferences.SetGridColor(ToPixel(dialog.GetColor()));
 }
 
-void ChooseOverlayImage(CWnd& form, CPreview& view) {
-    static CString extension = "tif";
+void ChooseOverlayImage(CWnd& owner, CString& extension, const std::function<bool(const CString&)>& load) {
     const CString filter = "Image files (*." + extension + ")|*." + extension + "|All Files (*.*)|*.*||";
     const auto dialog =
-        CreateFileDialog(OFN_FILEMUSTEXIST | OFN_HIDEREADONLY, nullptr, true, extension, filter, &form,
+        CreateFileDialog(OFN_FILEMUSTEXIST | OFN_HIDEREADONLY, nullptr, true, extension, filter, &owner,
                          kNoLocation, GetLocalizedString("Choose an overlay image", 43112));
     if (DoModalWithAppDisabled(dialog.get()) != IDOK || IsAppQuitting()) return;
     const CString path = dialog->GetPathName();
@@ -62,12 +65,10 @@ void ChooseOverlayImage(CWnd& form, CPreview& view) {
         ShowMessageBox(path + " " + GetLocalizedString("is invalid!.", 43113) + " " +
                            GetLocalizedString("(Zero bytes)", 43114),
                        MB_OK | MB_ICONERROR | MB_TOPMOST | MB_SETFOREGROUND);
-    } else if (view.AcceptDroppedFile(path) && !dialog->GetFileExt().IsEmpty()) {
+    } else if (load(path) && !dialog->GetFileExt().IsEmpty()) {
         extension = dialog->GetFileExt();
     }
 }
-
-}  // namespace
 
 bool EditCropMaskOptions(CWnd& owner) {
     CPreferencesPC& preferences = *GetApp()->GetPreferences();
@@ -107,6 +108,7 @@ void CPreviewWindow::ChangeOrientation(int rotation, bool mirror) {
     UpdateOutputSize();
     m_pPreview->Invalidate(false);
     m_pPreview->UpdatePreview();
+    if (TDetailWindow* detail = TDetailWindow::Get()) detail->ClearViews();
     Companions::ReprocessDetailViews();
 }
 
@@ -142,7 +144,7 @@ void CPreviewWindow::OnGrid() {
     const bool options = AreOptionsWanted();
     if (!options) m_pPreview->SetGridShown(!m_pPreview->IsGridShown());
     CheckDlgButton(kGrid, m_pPreview->IsGridShown());
-    if (options) EditGridOptions(*this, *m_pPreview);
+    if (options) EditGridOptions(*this, m_pPreview->GetGridLimit());
     if (!IsAppQuitting()) m_pPreview->Invalidate(false);
 }
 
@@ -158,7 +160,8 @@ void CPreviewWindow::OnOverlay() {
     const bool options = AreOptionsWanted();
     if (!options) m_pPreview->SetOverlayMode(!m_pPreview->IsOverlayMode());
     UpdateOverlayControls();
-    if (options) ChooseOverlayImage(*this, *m_pPreview);
+    static CString extension = "tif";
+    if (options) ChooseOverlayImage(*this, extension, [this](const CString& path) { return m_pPreview->AcceptDroppedFile(path); });
 }
 
 void CPreviewWindow::UpdateOverlayControls() {

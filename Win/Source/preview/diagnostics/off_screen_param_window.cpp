@@ -15,6 +15,8 @@
 #include "engine/imagemodel/frames/frame_manager.h"
 #include "engine/pipeline/image_converter.h"
 #include "platform/base/error.h"
+#include "Win/Source/tools/detail/detail_window.h"
+#include "Win/Source/tools/detail/detail_view.h"
 
 namespace {
 
@@ -54,10 +56,14 @@ enum Item : UINT {
     kClipBox = 1835,
     kFirstDescriptionField = 1841,
     kSourceKind = 1879,
+    kFirstDetailField = 1881,
     kMapFileButton = 1894,
     kNetworkButton = 1961,
     kThreadActive = 2085,
 };
+
+constexpr std::array<UINT, 4> kDetailSourceEdges = {1815, 1820, 1821, 1864};
+constexpr std::array<UINT, 4> kDetailDestinationEdges = {1865, 1866, 1867, 1868};
 
 const char* YesNo(bool value) {
     return value ? "Yes" : "No";
@@ -76,7 +82,7 @@ public:
         ShowDrawing();
         ShowPreviewFlags();
         ShowDescription();
-        // PENDING(tools): the first view of the detail window, in the group "TDetailView".
+        if (const TDetailWindow* detail = TDetailWindow::Get()) ShowDetailView(*detail);
     }
 
     void NoteDrawing(const CRect& source, const CRect& destination, const CRect& clipBox) {
@@ -184,6 +190,22 @@ private:
         SetDlgItemText(kSourceKind, IsTiffSourceActive()                ? "TIFF"
                                     : GetImageData()->GetActiveSource() ? "SCSI"
                                                                         : "Unknown");
+    }
+
+    void ShowEdges(std::array<UINT, 4> ids, const CRect& rect) {
+        DlgItemFormatText(this, ids[0], "Left:%d", rect.left);
+        DlgItemFormatText(this, ids[1], "Top:%d", rect.top);
+        DlgItemFormatText(this, ids[2], "Rig:%d", rect.right);
+        DlgItemFormatText(this, ids[3], "Bot:%d", rect.bottom);
+    }
+
+    void ShowDetailView(const TDetailWindow& window) {
+        const TDetailView& view = window.GetView(0);
+        const CRect picture = view.GetPicture().GetRect();
+        ShowTexts(kFirstDetailField, {IntToString(picture.Height()), IntToString(picture.Width()),
+                                      YesNo(view.IsMagnifierOn()), IntToString(window.GetZoom())});
+        ShowEdges(kDetailSourceEdges, picture);
+        ShowEdges(kDetailDestinationEdges, view.ComputeDrawRect());
     }
 
     void OnToggle(UINT id) {

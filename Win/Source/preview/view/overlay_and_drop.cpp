@@ -48,22 +48,10 @@ void CPreview::SetOverlayOpacity(std::uint8_t opacity) {
 bool CPreview::LoadOverlay(const CString& path, bool fromPreviewWindow) {
     if (path.IsEmpty()) return false;
     m_pOverlayImage.reset();
-    CString reason;
-    try {
-        const CWaitCursor wait;
-        auto overlay = std::make_unique<CPreviewOverlayerImage>(path, *this);
-        if (overlay->IsValid())
-            m_pOverlayImage = std::move(overlay);
-        else
-            reason = " LastError" + overlay->GetLastError();
-    } catch (const std::exception&) {
-        // Told below, like any other file that cannot be decoded.
-    }
-
+    auto overlay = std::make_unique<CPreviewOverlayerImage>(*this);
+    if (overlay->LoadOrTell(path)) m_pOverlayImage = std::move(overlay);
     const bool loaded = m_pOverlayImage != nullptr;
     SetOverlayMode(loaded && (fromPreviewWindow || m_bOverlayMode));
-    if (!loaded)
-        ShowMessageBox(GetLocalizedString("The overlay file extension is not supported.", 41801) + reason);
     if (fromPreviewWindow && m_pPreviewWindow) m_pPreviewWindow->UpdateOverlayControls();
     return loaded;
 }

@@ -7,6 +7,8 @@
 #include "Win/Source/preview/tools/crop_tracker.h"
 #include "Win/Source/preview/view/view_resources.h"
 #include "platform/window/desktop.h"
+#include "Win/Cross/Source/windows/message_boxes.h"
+#include "engine/foundation/application_services.h"
 
 namespace {
 
@@ -47,8 +49,17 @@ struct COverlayerImage::Grip {
     int cursor;
 };
 
-COverlayerImage::COverlayerImage(const CString& path, CWnd& owner) : m_owner(owner) {
-    Load(path);
+bool COverlayerImage::LoadOrTell(const CString& path) {
+    CString reason;
+    try {
+        const CWaitCursor wait;
+        if (Load(path)) return true;
+        reason = " LastError" + GetLastError();
+    } catch (const std::exception&) {
+        // Told below, like any other file that cannot be decoded.
+    }
+    ShowMessageBox(GetLocalizedString("The overlay file extension is not supported.", 41801) + reason);
+    return false;
 }
 
 CRect COverlayerImage::GetArea() const {
@@ -129,8 +140,8 @@ bool COverlayerImage::HandleLButtonDown(CPoint point) {
     return true;
 }
 
-CPreviewOverlayerImage::CPreviewOverlayerImage(const CString& path, CPreview& view)
-    : COverlayerImage(path, view), m_view(view) {}
+CPreviewOverlayerImage::CPreviewOverlayerImage(CPreview& view)
+    : COverlayerImage(view), m_view(view) {}
 
 CRect CPreviewOverlayerImage::GetArea() const {
     return m_view.GetImageRect();

@@ -12,8 +12,9 @@ class CWnd;
 
 class COverlayerImage : public CxImage {
 public:
-    // IsValid tells whether the file could be decoded.
-    COverlayerImage(const CString& path, CWnd& owner);
+    explicit COverlayerImage(CWnd& owner) : m_owner(owner) {}
+    // False, after a message, when the file cannot be decoded.
+    bool LoadOrTell(const CString& path);
 
     // After the area has changed: the picture keeps its relative place. Without `show` it forgets its place.
     void Place(bool show);
@@ -50,7 +51,7 @@ private:
 // Follows the preview's zoom and scrolling.
 class CPreviewOverlayerImage : public COverlayerImage {
 public:
-    CPreviewOverlayerImage(const CString& path, CPreview& view);
+    explicit CPreviewOverlayerImage(CPreview& view);
 
 protected:
     CRect GetArea() const override;

@@ -4,17 +4,20 @@
 #include "Win/Source/shell/tool_windows/find_tool_window.h"
 #include "Win/Source/tools/color_info/color_info_window.h"
 #include "Win/Source/tools/histogram/histogram_window.h"
+#include "Win/Source/tools/detail/detail_window.h"
+#include "Win/Source/tools/exposure/exposure_window.h"
+#include "Win/Source/tools/live_video/live_video_window.h"
 
 namespace Companions {
 
 bool ShowsOverexposed() {
-    // PENDING(tools): CExposureWindow::IsMarkOverexposed.
-    return false;
+    const CExposureWindow* exposure = CExposureWindow::Get();
+    return exposure && exposure->IsMarkOverexposed();
 }
 
 void OnPreviewRendered() {
     RefreshColorReadouts();
-    // PENDING(tools): TDetailWindow::ReprocessViews.
+    ReprocessDetailViews();
 }
 
 void OnVisibleAreaRendered() {
@@ -45,7 +48,7 @@ void ShowPixelValues(CPoint point, const std::array<std::uint16_t, 3>& before,
 }
 
 void TrackMagnifier(double x, double y) {
-    // PENDING(tools): TDetailWindow::TrackMagnifier.
+    if (TDetailWindow* detail = TDetailWindow::Get()) detail->TrackMagnifier(x, y);
 }
 
 void ApplyPreviewTables(const LevelTables& tables) {
@@ -54,7 +57,7 @@ void ApplyPreviewTables(const LevelTables& tables) {
 }
 
 void ShowOverlayPath(const CString& path) {
-    // PENDING(tools): into the file field of the live video's overlay options, when they are open.
+    if (CLiveVideoWindow* video = CLiveVideoWindow::Get()) video->GetView().LoadOverlay(path, false);
 }
 
 void OnPreviewEmptied() {

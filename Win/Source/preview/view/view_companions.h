@@ -1,8 +1,6 @@
 #pragma once
 
 // What the view and its tools tell the windows beside them, in addition to what the form does.
-//
-// PENDING(tools): view_companions.cpp says what each function has to call.
 
 #include <array>
 

@@ -33,7 +33,6 @@ void HandleFormCommand(const FormCommand& command, CommandStep step, CCmdUI* ite
 }  // namespace
 
 // A command without a handler is grey.
-// PENDING(tools): Live Video.
 const MessageMap& CAppCommands::GetMessageMap() const {
     static const MessageMap map(
         CCmdTarget::GetMessageMap(),

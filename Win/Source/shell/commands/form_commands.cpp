@@ -18,6 +18,7 @@
 #include "platform/window/controls/combo_box.h"
 #include "platform/window/controls/edit.h"
 #include "platform/window/desktop.h"
+#include "Win/Source/tools/live_video/live_video_window.h"
 
 namespace {
 
@@ -165,6 +166,8 @@ constexpr FormCommand kFormCommands[] = {
     {kCommandSoftProof, Call<&Form::OnSoftProof>, Ask<&Form::IsSoftProofPossible>, IsSoftProofShown},
     {kCommandNextImage, Call<&Form::OnNextImage>, HasImagesToBrowse},
     {kCommandPreviousImage, Call<&Form::OnPreviousImage>, HasImagesToBrowse},
+    {kCommandLiveVideo, [](Form&) { CLiveVideoWindow::Get()->ToggleLiveVideo(); },
+     [](Form&) { return CLiveVideoWindow::IsPossible(); }},
     {kCommandRotateClockwise, Call<&Form::OnRotateClockwise>, kHasImage},
     {kCommandRotateCounterClockwise, Call<&Form::OnRotateCounterClockwise>, kHasImage},
     {kCommandMirror, Call<&Form::OnMirror>, kHasImage, IsMirrored},

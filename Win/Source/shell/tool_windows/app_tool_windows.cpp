@@ -7,6 +7,7 @@
 #include "Win/Source/shell/tool_windows/find_tool_window.h"
 #include "Win/Source/shell/tool_windows/tool_windows.h"
 #include "Win/Source/tools/histogram/histogram_window.h"
+#include "Win/Source/tools/exposure/exposure_window.h"
 
 void CApp::UpdateToolWindows() {
     const CPreviewWindow* form = GetPreviewWindow();
@@ -20,7 +21,7 @@ void CApp::ResetToolPresets() {
 void CApp::UpdateHistogramAndExposure() {
     if (auto* histogram = FindToolWindow<CHistogramWindow>(ToolWindowId::Histogram))
         histogram->UpdateHistograms();
-    // PENDING(tools): CExposureWindow::UpdateExposureMeter.
+    if (CExposureWindow* exposure = CExposureWindow::Get()) exposure->UpdateExposureMeter();
 }
 
 void CApp::CreateCameraTools() {

@@ -10,6 +10,10 @@
 #include "Win/Source/tools/gradation/gradation_window.h"
 #include "Win/Source/tools/histogram/histogram_window.h"
 #include "Win/Source/tools/texture/texture_window.h"
+#include "Win/Source/tools/detail/detail_window.h"
+#include "Win/Source/tools/exposure/exposure_window.h"
+#include "Win/Source/tools/live_video/live_video_window.h"
+#include "Win/Source/tools/live_video/live_video_detail_window.h"
 
 namespace {
 
@@ -19,25 +23,23 @@ using enum ToolCreation;
 constexpr std::uint32_t kAdjusts = kToolHides | kToolFollowsImage;
 constexpr std::uint32_t kList = kToolResizable | kToolRaises;
 
-// PENDING(tools): a window comes into the program when its line names a
-// maker, usually MakeToolWindow<CHistogramWindow>. Until then its command is grey.
 // Columns: window, maker, when, dialog template, command, button, splash text, flags.
 // clang-format off
 constexpr ToolWindowEntry kToolWindows[] = {
-    {Id::Detail,          nullptr, AtStart,      2027, 32987, ToolButton::Detail,          41583, kToolHides | kToolResizable | kToolCollapsible},
+    {Id::Detail,          MakeToolWindow<TDetailWindow>, AtStart,      2027, 32987, ToolButton::Detail,          41583, kToolHides | kToolResizable | kToolCollapsible},
     {Id::BatchScan,       MakeToolWindow<CDlgToolBatchScan>, AtStart,       137, 32988, ToolButton::BatchScan,           0, kToolHides | kToolResizable | kToolForScanner},
     {Id::ColorCorrection, MakeToolWindow<CColorCorrectionWindow>, AtStart,       134, 32985, ToolButton::ColorCorrection, 41586, kAdjusts},
     {Id::Gradation,       MakeToolWindow<CGradationWindow>, AtStart,       132, 32984, ToolButton::Gradations,      41585, kAdjusts | kToolCollapsible},
     {Id::Histogram,       MakeToolWindow<CHistogramWindow>, AtStart,       133, 33416, ToolButton::Histogram,       41584, kAdjusts | kToolCollapsible},
     {Id::Texture,         MakeToolWindow<CTextureWindow>, AtStart,       135, 32986, ToolButton::Texture,         41582, kAdjusts},
     {Id::Browser,         MakeToolWindow<CIconWindow>, AtStart,       131, 32990, ToolButton::Thumbnails,      41581, kList},
-    {Id::Exposure,        nullptr, AtStart,       188, 32989, ToolButton::Exposure,        41580, kAdjusts | kToolCollapsible | kToolForCamera | kToolNeedsCapture},
+    {Id::Exposure,        MakeToolWindow<CExposureWindow>, AtStart,       188, 32989, ToolButton::Exposure,        41580, kAdjusts | kToolCollapsible | kToolForCamera | kToolNeedsCapture},
     {Id::ColorInfo,       MakeToolWindow<CColorInfoWindow>, AtStart,       187, 32991, ToolButton::ColorInfo,       41579, kToolHides | kToolCollapsible},
     {Id::CustomFrames,    MakeToolWindow<CFrameWindow>, AtStart,       376,     0, kNoToolButton,               41730, kToolResizable | kToolStartsHidden | kToolForScanner},
     {Id::ScanQvx,         MakeToolWindow<CScanQvxWindow>, AtStart,       502, 33032, ToolButton::ScanToRawFile,   44190, kToolRaises | kToolStartsHidden | kToolForScanner},
     {Id::Tasks,           MakeToolWindow<CTaskWindow>, AtStart,       437, 32992, kNoToolButton,               41872, kList | kToolStartsHidden},
-    {Id::LiveVideo,       nullptr, InCameraMode,  315,     0, kNoToolButton,               41577, kToolStartsHidden},
-    {Id::LiveVideoDetail, nullptr, InCameraMode,  316,     0, kNoToolButton,                   0, kToolStartsHidden},
+    {Id::LiveVideo,       MakeToolWindow<CLiveVideoWindow>, InCameraMode,  315,     0, kNoToolButton,               41577, kToolStartsHidden},
+    {Id::LiveVideoDetail, MakeToolWindow<CLiveVideoDetailWindow>, InCameraMode,  316,     0, kNoToolButton,                   0, kToolStartsHidden},
     {Id::Import,          MakeToolWindow<CIconWindow>, OnFirstUse,   2028, 33051, ToolButton::Import,              0, kList | kToolForCamera},
 };
 // clang-format on

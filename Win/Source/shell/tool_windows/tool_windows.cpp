@@ -73,10 +73,13 @@ void CToolWindows::RestoreState(const ToolWindowEntry& entry, CToolWindow& windo
 }
 
 void CToolWindows::SaveStates() {
+    // First, since live video brings back the windows that it has hidden.
+    for (const ToolWindowEntry& entry : m_table) {
+        if (entry.Has(kToolStartsHidden) && IsVisible(entry.id)) Get(entry.id)->SendMessage(WM_CLOSE);
+    }
     for (const ToolWindowEntry& entry : m_table) {
         CToolWindow* window = Get(entry.id);
         if (!window) continue;
-        if (entry.Has(kToolStartsHidden) && window->IsWindowVisible()) window->SendMessage(WM_CLOSE);
         m_app.GetPreferences()->StoreWindowState(*window, GetStateNumber(entry), IsCollapsed(entry, *window));
     }
 }

@@ -15,6 +15,7 @@
 #include "engine/imagemodel/image_correction.h"
 #include "platform/window/controls/notifications.h"
 #include "platform/window/desktop.h"
+#include "Win/Source/tools/detail/detail_window.h"
 
 namespace {
 
@@ -59,11 +60,11 @@ constexpr const char* kNoiseKey = "Disclosure1";
 
 // With `resample` the views begin again before the repair filters.
 void ReprocessDetail(bool resample) {
-    // PENDING(detail): TDetailWindow::ReprocessViews(resample).
+    if (TDetailWindow* detail = TDetailWindow::Get()) detail->ReprocessViews(resample);
 }
 
 void RedisplayDetail() {
-    // PENDING(detail): TDetailWindow::RedisplayViews.
+    if (TDetailWindow* detail = TDetailWindow::Get()) detail->RedisplayViews();
 }
 
 }  // namespace
@@ -192,7 +193,7 @@ void CTextureWindow::SetAvailable(Field field, bool available) {
 }
 
 void CTextureWindow::OnCameraGainChanged() {
-    // PENDING(detail): TDetailWindow::RereadViews(false).
+    if (TDetailWindow* detail = TDetailWindow::Get()) detail->RereadViews();
 }
 
 // ---- From the controls to the correction

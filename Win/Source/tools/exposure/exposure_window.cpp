@@ -1,0 +1,311 @@
+#include "Win/Source/tools/exposure/exposure_window.h"
+
+#include <cmath>
+
+#include "Win/Cross/Source/imaging/image_data_pc.h"
+#include "Win/Cross/Source/windows/main_windows.h"
+#include "Win/Source/framework/capture/capture_flow_pc.h"
+#include "Win/Source/framework/controls/dialog_items.h"
+#include "Win/Source/framework/preserve.h"
+#include "Win/Source/framework/texts/text_functions.h"
+#include "Win/Source/preview/controls/form_controls.h"
+#include "Win/Source/preview/device_command.h"
+#include "Win/Source/preview/preview.h"
+#include "Win/Source/preview/preview_window.h"
+#include "Win/Source/shell/app.h"
+#include "Win/Source/shell/tool_windows/find_tool_window.h"
+#include "Win/Source/tools/exposure/custom_white_dialog.h"
+#include "Win/Source/tools/exposure/exposure_values.h"
+#include "engine/camera/camera.h"
+#include "engine/foundation/application_services.h"
+#include "platform/window/controls/notifications.h"
+#include "platform/window/controls/static.h"
+
+namespace {
+
+enum Item : UINT {
+    kShutterList = 1232,
+    kApertureList = 1233,
+    kMarkOverexposed = 1235,
+    kAdvice = 1236,
+    kMeter = 1259,
+    kWarningIcon = 1270,
+    kIsoList = 1302,
+    kCustomWhite = 1993,
+    kCustomWhiteActive = 1994,
+    kCameraControl = 1999,
+};
+constexpr int kIconWarning = 171;
+
+constexpr std::int32_t kLowestIso = 50;
+constexpr std::int32_t kHighestIso = 400;
+constexpr std::int32_t kLongestShutterCode = 45;
+// Of a body that the back cannot drive: no aperture, and every time.
+constexpr CCamera::BodyLimits kNoBodyLimits{.highestAperture = 0, .lowestAperture = 34, .lowestShutter = 0};
+
+std::vector<ExposureValue> GetIsoValues() {
+    std::vector<ExposureValue> values;
+    for (std::int32_t iso = kLowestIso; iso <= kHighestIso; iso *= 2)
+        values.push_back({iso, IntToString(iso)});
+    return values;
+}
+
+void Fill(CThemeComboBox& list, const std::vector<ExposureValue>& values, std::int32_t lowest,
+          std::int32_t highest) {
+    const CPreserveComboItem selection(&list);
+    list.ResetContent();
+    for (const ExposureValue& value : values) {
+        if (value.code >= lowest && value.code <= highest)
+            list.SetItemData(list.AddString(value.text), value.code);
+    }
+}
+
+std::int32_t GetCode(const CComboBox& list, int index) {
+    return index < 0 ? 0 : static_cast<std::int32_t>(list.GetItemData(index));
+}
+
+// False, and the selection stays, when the list has no such item.
+bool SelectCode(CThemeComboBox& list, std::int32_t code) {
+    for (int index = 0; index < list.GetCount(); ++index) {
+        if (GetCode(list, index) != code) continue;
+        list.SetCurSel(index);
+        return true;
+    }
+    return false;
+}
+
+// Shows the first item for a code that the list lacks. True when it has the code, and showed another before.
+bool ShowCode(CThemeComboBox& list, std::int32_t code) {
+    const int former = list.GetCurSel();
+    if (SelectCode(list, code)) return list.GetCurSel() != former;
+    if (list.GetCount() > 0) list.SetCurSel(0);
+    return false;
+}
+
+std::vector<CString> ListValues(const CComboBox& list, bool withCodes) {
+    std::vector<CString> values;
+    for (int index = 0; index < list.GetCount(); ++index) {
+        const CString text = list.GetLBText(index);
+        values.push_back(withCodes ? FormatCString("%u!%s", GetCode(list, index), text) : text);
+    }
+    return values;
+}
+
+}  // namespace
+
+CExposureWindow* CExposureWindow::Get() {
+    return FindToolWindow<CExposureWindow>(ToolWindowId::Exposure);
+}
+
+const MessageMap& CExposureWindow::GetMessageMap() const {
+    static const MessageMap map(
+        CToolWindow::GetMessageMap(),
+        {
+            On::Control(CBN_SELCHANGE, kShutterList, &CExposureWindow::OnShutterChanged),
+            On::Control(CBN_SELCHANGE, kApertureList, &CExposureWindow::OnApertureChanged),
+            On::Control(CBN_SELCHANGE, kIsoList, &CExposureWindow::OnIsoChanged),
+            On::Clicked(kMarkOverexposed, &CExposureWindow::OnMarkOverexposed),
+            On::Clicked(kCameraControl, &CExposureWindow::OnEnableCameraControl),
+            On::Clicked(kCustomWhite, &CExposureWindow::OnCustomWhite),
+        });
+    return map;
+}
+
+bool CExposureWindow::OnInitDialog() {
+    const bool result = CToolWindow::OnInitDialog();
+    m_shutter.SubclassDlgItem(kShutterList, this);
+    m_aperture.SubclassDlgItem(kApertureList, this);
+    m_iso.SubclassDlgItem(kIsoList, this);
+    m_meter.SubclassDlgItem(kMeter, this);
+    DlgItemGetAs<CStatic>(this, kWarningIcon)->SetIcon(LoadIcon(kIconWarning));
+    return result;
+}
+
+CCamera* CExposureWindow::GetCamera() const {
+    return GetMainPreviewWindow() ? GetMainPreviewWindow()->GetCurrentCamera() : nullptr;
+}
+
+bool CExposureWindow::IsBackReady() const {
+    const CCaptureFlow* flow = GetCamera() ? GetMainPreviewWindow()->GetCaptureFlow() : nullptr;
+    return flow && flow->IsCameraReady();
+}
+
+// --- The lists ---
+
+void CExposureWindow::RefreshControls() {
+    CCamera* camera = GetCamera();
+    const bool isDriven = camera && camera->BodyHasShutterControl();
+    const CCamera::BodyLimits limits =
+        isDriven ? camera->GetBodySettings().value_or(kNoBodyLimits) : kNoBodyLimits;
+    Fill(m_shutter, GetShutterValues(isDriven), limits.lowestShutter, kLongestShutterCode);
+    Fill(m_aperture, GetApertureValues(), limits.lowestAperture, limits.highestAperture);
+    Fill(m_iso, GetIsoValues(), kLowestIso, camera ? camera->GetSensitivityLimit() : kHighestIso);
+
+    const bool canControl = isDriven && IsBackReady();
+    const bool isOn = GetApp()->GetPreferences()->GetControlCamera();
+    DlgItemSetCheck(this, kCameraControl, canControl && isOn);
+    DlgItemEnable(this, kCameraControl, canControl);
+    m_aperture.EnableWindow(IsBackReady() && isOn && camera->BodyHasApertureControl());
+}
+
+bool CExposureWindow::SelectIso(float iso) {
+    return iso >= kLowestIso && iso <= kHighestIso && iso == std::floor(iso) &&
+           SelectCode(m_iso, static_cast<std::int32_t>(iso));
+}
+
+void CExposureWindow::OnImageChanged() {
+    const CImageDescription* description = GetImageDescription();
+    if (!description || !GetMainPreviewWindow()) return;
+    RefreshControls();
+    const bool hasNewShutter = ShowCode(m_shutter, description->GetExposure());
+    const bool hasNewAperture = ShowCode(m_aperture, description->GetAperture());
+    const int formerIso = m_iso.GetCurSel();
+    SelectIso(description->GetISO());
+
+    // This is how the values of a setup or a file reach the camera.
+    if (!IsBackReady() || !GetCamera()->BodyHasApertureControl()) return;
+    if (hasNewShutter) OnShutterChanged();
+    if (hasNewAperture && m_aperture.IsWindowEnabled()) OnApertureChanged();
+    if (m_iso.GetCurSel() != formerIso) OnIsoChanged();
+}
+
+void CExposureWindow::OnShutterChanged() {
+    CPreviewWindow* form = GetMainPreviewWindow();
+    if (!form || !form->GetCurrentDevice()) return;
+    GetImageDescription()->SetExposure(GetShutterCode());
+    if (!GetCamera()) return;
+    GetCamera()->SetShutterIndex(GetShutterCode());
+    form->UpdateSetupChangedIndicator();
+}
+
+void CExposureWindow::OnApertureChanged() {
+    CPreviewWindow* form = GetMainPreviewWindow();
+    if (!form || !form->GetCurrentDevice()) return;
+    GetImageDescription()->SetAperture(GetApertureCode());
+    if (!GetCamera()) return;
+    GetCamera()->SetAperture(GetApertureCode());
+    form->UpdateSetupChangedIndicator();
+}
+
+void CExposureWindow::OnIsoChanged() {
+    CPreviewWindow* form = GetMainPreviewWindow();
+    if (!form || !form->GetCurrentDevice()) return;
+    GetImageDescription()->SetISO(GetIso());
+    if (!GetCamera()) return;
+    GetCamera()->SetExposureScaleAndDisplay(GetIso());
+    form->UpdateSetupChangedIndicator();
+}
+
+// --- For remote clients ---
+
+std::int32_t CExposureWindow::GetShutterCode() const {
+    return GetCode(m_shutter, m_shutter.GetCurSel());
+}
+
+std::int32_t CExposureWindow::GetApertureCode() const {
+    return GetCode(m_aperture, m_aperture.GetCurSel());
+}
+
+float CExposureWindow::GetIso() const {
+    return static_cast<float>(std::max(GetCode(m_iso, m_iso.GetCurSel()), kLowestIso));
+}
+
+std::vector<CString> CExposureWindow::ListShutterValues() const {
+    return ListValues(m_shutter, true);
+}
+
+std::vector<CString> CExposureWindow::ListApertureValues() const {
+    return ListValues(m_aperture, true);
+}
+
+std::vector<CString> CExposureWindow::ListIsoValues() const {
+    return ListValues(m_iso, false);
+}
+
+bool CExposureWindow::SetShutterCode(std::int32_t code) {
+    CImageDescription* description = GetImageDescription();
+    if (description && description->GetExposure() == code) return true;
+    if (!description || !SelectCode(m_shutter, code)) return false;
+    description->SetExposure(code);
+    OnShutterChanged();
+    return true;
+}
+
+bool CExposureWindow::SetApertureCode(std::int32_t code) {
+    CImageDescription* description = GetImageDescription();
+    if (description && description->GetAperture() == code) return true;
+    if (!description || !SelectCode(m_aperture, code)) return false;
+    description->SetAperture(code);
+    OnApertureChanged();
+    return true;
+}
+
+bool CExposureWindow::SetIso(float iso) {
+    CImageDescription* description = GetImageDescription();
+    if (description && std::abs(description->GetISO() - iso) < 0.1f) return true;
+    if (!description || !SelectIso(iso)) return false;
+    description->SetISO(iso);
+    OnIsoChanged();
+    return true;
+}
+
+// --- The meter ---
+
+void CExposureWindow::UpdateExposureMeter() {
+    CImageData* image = GetImageData();
+    const CPreviewWindow* form = GetMainPreviewWindow();
+    if (!image || !form || !form->UseCameraSetups() || !GetPreview()->HasImage()) return;
+    // The histogram window may have counted the corrected levels instead.
+    std::array<CImageData::HistogramBins, 4> bins;
+    image->ComputeHistograms(true, bins[0], bins[1], bins[2], bins[3]);
+    const int level = CExposureView::ComputeLevel(image->GetHistogramClipLevel(), image->GetClippedShare(0));
+    m_meter.SetLevel(level);
+    form->GetControls().exposureMeter.SetLevel(level);
+
+    CString advice;
+    if (level < CExposureView::kLowestGoodLevel) advice = GetLocalizedString("Increase exposure level", 41657);
+    if (level > CExposureView::kHighestGoodLevel) advice = GetLocalizedString("Decrease exposure level", 41658);
+    SetDlgItemText(kAdvice, advice);
+    DlgItemShow(this, kWarningIcon, !advice.IsEmpty());
+}
+
+// --- The other controls ---
+
+bool CExposureWindow::IsMarkOverexposed() const {
+    return DlgItemGetCheck(this, kMarkOverexposed);
+}
+
+bool CExposureWindow::IsCameraControlEnabled() const {
+    return DlgItemGetCheck(this, kCameraControl);
+}
+
+void CExposureWindow::OnMarkOverexposed() {
+    GetPreview()->UpdateHiresDestination();
+    GetPreview()->UpdatePreview();
+}
+
+void CExposureWindow::OnEnableCameraControl() {
+    if (!GetCamera()) return;
+    GetApp()->GetPreferences()->SetControlCamera(IsCameraControlEnabled());
+    RefreshControls();
+    GetCamera()->RefreshBody();
+}
+
+void CExposureWindow::OnCustomWhite() {
+    if (!GetCamera() || CBusyLock::IsBusy()) return;
+    CCustomWhiteDialog dialog(this);
+    const int choice = DoModalWithAppDisabled(&dialog);
+    CCamera* camera = GetCamera();
+    if (!camera || (choice != IDOK && choice != CCustomWhiteDialog::kReset)) return;
+
+    const CDeviceCommand command;
+    if (choice == IDOK) {
+        if (camera->ComputeFlatField(false, GetImageData()->GetProgress()))
+            DlgItemShow(this, kCustomWhiteActive, true);
+    } else if (camera->GetBackStatus() == BackStatus::kReady ||
+               camera->GetBackStatus() == BackStatus::kReadyWithFeature) {
+        // Its result only tells whether a new one was computed.
+        camera->ComputeFlatField(true, nullptr);
+        DlgItemShow(this, kCustomWhiteActive, false);
+    }
+}

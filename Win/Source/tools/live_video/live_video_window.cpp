@@ -1,0 +1,185 @@
+// Opening and closing, the idle step, and the window's size.
+
+#include "Win/Source/tools/live_video/live_video_window.h"
+
+#include <algorithm>
+
+#include "Win/Source/framework/controls/dialog_items.h"
+#include "Win/Source/framework/windows/rect_functions.h"
+#include "Win/Source/framework/windows/window_functions.h"
+#include "Win/Source/preview/form_access.h"
+#include "Win/Source/preview/preview_window.h"
+#include "Win/Source/shell/app.h"
+#include "Win/Source/shell/busy.h"
+#include "Win/Source/shell/tool_windows/find_tool_window.h"
+#include "Win/Source/tools/live_video/live_video_detail_window.h"
+#include "Win/Source/tools/live_video/live_video_items.h"
+#include "engine/camera/camera.h"
+#include "engine/imagemodel/image_description.h"
+#include "platform/window/desktop.h"
+
+using namespace LiveVideoItem;
+
+namespace {
+
+void ForOtherToolWindows(void (CToolWindow::*action)()) {
+    for (const ToolWindowEntry& entry : GetToolWindowTable()) {
+        const bool isLive = entry.id == ToolWindowId::LiveVideo || entry.id == ToolWindowId::LiveVideoDetail;
+        if (CToolWindow* window = GetApp()->GetToolWindows().Get(entry.id); window && !isLive)
+            (window->*action)();
+    }
+}
+
+bool IsActiveAndVisible(const CWnd* window) {
+    return WindowIsVisible(window) && window == CWnd::GetActiveWindow();
+}
+
+}  // namespace
+
+CLiveVideoWindow* CLiveVideoWindow::Get() {
+    return FindToolWindow<CLiveVideoWindow>(ToolWindowId::LiveVideo);
+}
+
+bool CLiveVideoWindow::IsPossible() {
+    const CCamera* camera = GetMainPreviewWindow() ? GetMainPreviewWindow()->GetCurrentCamera() : nullptr;
+    return Get() && camera && camera->HasLiveVideo();
+}
+
+bool CLiveVideoWindow::OnInitDialog() {
+    const bool result = CToolWindow::OnInitDialog();
+    AttachControls();
+    m_viewTop = GetWindowPosInParent(&m_view).y;
+    m_controlsWidth = GetClientRect().Width();
+    return result;
+}
+
+// --- Opening and closing ---
+
+void CLiveVideoWindow::ToggleLiveVideo() {
+    if (IsWindowVisible())
+        SendMessage(WM_CLOSE);
+    else if (CCamera* camera = GetLiveCamera())
+        ShowLive(*camera);
+}
+
+void CLiveVideoWindow::ShowLive(CCamera& camera) {
+    // This asks the back how it is held.
+    camera.GetImageSize(true);
+    m_view.SetRotation(GetImageDescription()->GetRotation());
+    m_isLive = true;
+    ForOtherToolWindows(&CToolWindow::HideTemporarily);
+    EnableCameraControl(camera);
+    InitControls(camera);
+    LayoutView(true);
+
+    EnableWindow();
+    ShowWindow(SW_SHOW);
+    BringWindowToTop();
+    SetForegroundWindow();
+    DlgItemSetFocus(this, kDetailMode);
+}
+
+void CLiveVideoWindow::EndLive() {
+    if (!std::exchange(m_isLive, false)) return;
+    m_view.Close();
+    if (CLiveVideoDetailWindow* detail = CLiveVideoDetailWindow::Get()) detail->HideDetail();
+    ForOtherToolWindows(&CToolWindow::RestoreTemporarilyHidden);
+    RestoreCameraControl();
+}
+
+// The close box ends here too.
+void CLiveVideoWindow::OnCancel() {
+    EndLive();
+    CToolWindow::OnCancel();
+}
+
+void CLiveVideoWindow::OnDeviceChanged() {
+    if (m_isLive && !IsPossible()) SendMessage(WM_CLOSE);
+}
+
+// The shutter has to stay open, which only the program can see to.
+void CLiveVideoWindow::EnableCameraControl(CCamera& camera) {
+    if (!camera.BodyHasShutterControl() || !camera.BodyHasApertureControl()) return;
+    CPreferences& preferences = *GetApp()->GetPreferences();
+    m_formerControlCamera = preferences.GetControlCamera();
+    preferences.SetControlCamera(true);
+    camera.RefreshBody();
+}
+
+void CLiveVideoWindow::RestoreCameraControl() {
+    if (!m_formerControlCamera) return;
+    GetApp()->GetPreferences()->SetControlCamera(*std::exchange(m_formerControlCamera, std::nullopt));
+    if (CCamera* camera = GetLiveCamera()) camera->RefreshBody();
+}
+
+void CLiveVideoWindow::OpenDetail(CPoint sensor) {
+    if (CLiveVideoDetailWindow* detail = CLiveVideoDetailWindow::Get()) detail->ShowDetail(sensor);
+}
+
+void CLiveVideoWindow::OnDetailHidden() {
+    m_view.HideMarkers();
+    if (!m_isLive) return;
+    BringWindowToTop();
+    SetForegroundWindow();
+}
+
+// --- Idle time ---
+
+bool CLiveVideoWindow::StepActiveWindow() {
+    CLiveVideoWindow* overview = Get();
+    if (!overview || !overview->m_isLive || CBusyLock::IsBusy()) return false;
+    if (CLiveVideoDetailWindow* detail = CLiveVideoDetailWindow::Get(); IsActiveAndVisible(detail)) {
+        detail->UpdateFocus();
+        return true;
+    }
+    if (!IsActiveAndVisible(overview)) return false;
+    overview->OnIdleStep();
+    return true;
+}
+
+void CLiveVideoWindow::OnIdleStep() {
+    if (!m_view.FetchFrame()) return;
+    if (m_view.GetPictureSize() != m_pictureSize) LayoutView(true);
+    ShowAutomaticLevels();
+}
+
+// --- Size ---
+
+CSize CLiveVideoWindow::GetSizeForScale(int scale) const {
+    CRect window(0, 0, std::max(scale * m_pictureSize.cx, m_controlsWidth), m_viewTop + scale * m_pictureSize.cy);
+    CalcWindowRect(&window);
+    return window.Size();
+}
+
+void CLiveVideoWindow::LayoutView(bool fitWindow) {
+    if (fitWindow) m_pictureSize = m_view.GetPictureSize();
+    if (m_pictureSize.cx <= 0 || m_pictureSize.cy <= 0) return;
+    if (fitWindow && !IsZoomed()) {
+        CRect place(GetWindowRect().TopLeft(), GetSizeForScale(1));
+        MoveRectInside(MonitorFromWindow(this).workArea, place);
+        MoveWindow(place);
+    }
+    // Twice the size when maximized, as far as the screen has room for that.
+    const CRect room(0, m_viewTop, GetClientRect().right, GetClientRect().bottom);
+    CRect view(CPoint(), m_pictureSize);
+    if (IsZoomed() && !room.IsRectEmpty()) {
+        view = CRect(0, 0, 2 * m_pictureSize.cx, 2 * m_pictureSize.cy);
+        if (view.Width() > room.Width() || view.Height() > room.Height()) ScaleRectToFit(view, room, false);
+    }
+    m_view.MoveWindow(std::max((room.Width() - view.Width()) / 2, 0), m_viewTop, view.Width(), view.Height());
+}
+
+void CLiveVideoWindow::OnSize(UINT type, int width, int height) {
+    CToolWindow::OnSize(type, width, height);
+    if (type != SIZE_MINIMIZED) LayoutView(false);
+}
+
+void CLiveVideoWindow::OnGetMinMaxInfo(MINMAXINFO* info) {
+    if (m_pictureSize.cx <= 0) return;
+    const CRect screen = MonitorFromWindow(this).workArea;
+    const CSize largest = GetSizeForScale(2);
+    info->ptMinTrackSize = CPoint(GetSizeForScale(1));
+    info->ptMaxTrackSize = CPoint(largest);
+    info->ptMaxSize = {std::min(largest.cx, screen.Width()), std::min(largest.cy, screen.Height())};
+    info->ptMaxPosition = screen.TopLeft();
+}

@@ -1,0 +1,367 @@
+// The detail window, the exposure window and live video, with simulated devices.
+
+#include "Win/Cross/Source/camera/camera_pc.h"
+#include "Win/Cross/Source/imaging/image_data_pc.h"
+#include "Win/Source/framework/controls/dialog_items.h"
+#include "Win/Source/preview/controls/form_controls.h"
+#include "Win/Source/preview/view/preview_grid.h"
+#include "Win/Source/shell/app.h"
+#include "Win/Source/tools/detail/detail_view.h"
+#include "Win/Source/tools/detail/detail_window.h"
+#include "Win/Source/tools/exposure/exposure_window.h"
+#include "Win/Source/tools/live_video/focus_meter.h"
+#include "Win/Source/tools/live_video/live_video_window.h"
+#include "engine/pipeline/live_video/live_video_params.h"
+#include "simulators/back/bank_back.h"
+#include "simulators/back/old_back.h"
+#include "simulators/scanner/simulated_scanner.h"
+#include "tests/support/program/studio.h"
+
+#include <fstream>
+
+namespace {
+
+class ToolJourney : public Studio {
+protected:
+    template <class Back>
+    void ConnectBack() {
+        Connect([this](SimulatedDevices& devices) { m_back = &devices.Attach<Back>(BackSetup{.stored = {}}); });
+    }
+    static void WaitForBack(User& user) {
+        user.WaitUntil([] { return Form().IsCameraInUse(); });
+        user.WaitUntilIdle();
+    }
+    static void Capture(User& user) {
+        WaitForBack(user);
+        user.Select(user.Control(Form(), kTypeCombo), "Single Shot");
+        Press(user, kCaptureButton);
+    }
+    // Beside the picture, where it takes no clicks away from the form.
+    static CWnd& Open(User& user, const std::string& name) {
+        user.Choose(name);
+        CWnd& window = user.WaitForWindow(name);
+        user.Do([&] { window.SetWindowPos(nullptr, 1100, 60, 0, 0, SWP_NOSIZE | SWP_NOZORDER); });
+        return window;
+    }
+    static CPreferences& Preferences() { return *GetApp()->GetPreferences(); }
+
+    CSimulatedBack* m_back = nullptr;
+};
+
+// --- The detail window ---
+
+class DetailJourney : public ToolJourney {
+protected:
+    enum Item : UINT { kRemove = 304, kAdd = 305, kZoomIn = 1704, kZoomText = 1706, kMagnifier = 1707, kHold = 1713 };
+    // In the upright image: among the patches of the chart.
+    static constexpr Fraction kSpot{0.47, 0.8};
+
+    DetailJourney() {
+        Connect([](SimulatedDevices& devices) { devices.Attach<CSimulatedScanner>(); });
+    }
+    static TDetailView& First() { return TDetailWindow::Get()->GetView(0); }
+    static void Pick(User& user, Fraction place) {
+        user.Click(First());
+        user.Do([&] {
+            // The drag has no move before its press.
+            First().Select();
+            View().GetToolManager()->GetActiveHandler()->HandleMouseMove(0, ToView(place));
+        });
+        user.Click(View(), ToView(place));
+        WaitForPicture(user);
+        ASSERT_TRUE(First().HasFullPicture());
+    }
+    static std::vector<std::uint8_t> Pixels() {
+        const auto pixels = First().GetPicture().GetPixels();
+        return {pixels.begin(), pixels.end()};
+    }
+    static void ChangeCorrection(User& user, const std::function<void(CImageCorrection&)>& change) {
+        user.Do([&] {
+            View().StopRendering();
+            change(*GetImageCorrection());
+            View().UpdatePreview();
+        });
+        WaitForPicture(user);
+    }
+    static void Sharpen(User& user, std::int16_t amount) {
+        ChangeCorrection(user, [&](CImageCorrection& correction) {
+            correction.SetApplyUSM(true);
+            correction.SetUSMAmount(amount);
+        });
+    }
+
+    // The mean difference between the first view and the place of the file near `centre` that fits it best.
+    static double CompareWithFile(const ImagePixels& file, Fraction centre) {
+        const CImageDIB& picture = First().GetPicture();
+        const CRect region = PlaceDetailRegion({centre.x, centre.y}, picture.GetSize(),
+                                               {static_cast<int>(file.width), static_cast<int>(file.height)});
+        constexpr int reach = 6, margin = 12;
+        double best = 255;
+        for (int shift = 0; shift < (2 * reach + 1) * (2 * reach + 1); ++shift) {
+            const CPoint corner =
+                region.TopLeft() + CSize(shift % (2 * reach + 1) - reach, shift / (2 * reach + 1) - reach);
+            double sum = 0, count = 0;
+            for (int y = margin; y < picture.GetHeight() - margin; y += 2) {
+                for (int x = margin; x < picture.GetWidth() - margin; ++x, ++count) {
+                    const int green = picture.GetBits()[4 * (y * picture.GetWidth() + x) + 1];
+                    sum += std::abs(green - file.samples[3 * ((corner.y + y) * file.width + corner.x + x) + 1]);
+                }
+            }
+            best = std::min(best, sum / count);
+        }
+        return best;
+    }
+};
+
+TEST_F(DetailJourney, AScansDetailIsTheSavedFilesInEveryRotation) {
+    Run([&](User& user) {
+        Press(user, kCaptureButton);
+        user.Select(user.Control(Form(), kResolutionCombo), "600");
+        CWnd& window = Open(user, "Detail");
+        user.Do([&] { window.SetWindowPos(nullptr, 0, 780, 0, 0, SWP_NOSIZE | SWP_NOZORDER); });
+        ChangeCorrection(user, [](CImageCorrection& correction) { correction.SetApplyDust(true); });
+        Sharpen(user, 400);
+        Press(user, kMirror);
+        for (int turn = 0; turn < 4; ++turn) {
+            SCOPED_TRACE(turn);
+            Pick(user, kSpot);
+            EXPECT_FALSE(GetImageDescription()->HasCrop() && View().HasCrop());
+            const std::string name = "scan" + std::to_string(turn) + ".tif";
+            SaveAs(user, name);
+            const ImagePixels file = Load(name);
+            const double sharpened = CompareWithFile(file, Orient(kSpot));
+            std::printf("difference %.2f\n", sharpened);
+            EXPECT_LT(sharpened, 3);
+            if (turn == 0) {
+                user.SavePicture("detail_scan");
+                Sharpen(user, 0);
+                std::printf("unsharpened %.2f\n", CompareWithFile(file, Orient(kSpot)));
+                EXPECT_GT(CompareWithFile(file, Orient(kSpot)), sharpened + 0.3);
+                Sharpen(user, 400);
+                const std::clock_t start = std::clock();
+                user.Do([] { for (int i = 0; i < 50; ++i) TDetailWindow::Get()->ReprocessViews(false); });
+                std::printf("reprocess %.2f ms\n", (std::clock() - start) / 50000.0);
+            }
+            Press(user, kRotateClockwise);
+            user.Do([] { Form().OnFitToWindow(); });
+        }
+    });
+}
+
+TEST_F(DetailJourney, ACapturesDetailIsTheSavedFiles) {
+    ConnectBack<CSimulatedBankBack>();
+    Run([&](User& user) {
+        Capture(user);
+        CWnd& window = Open(user, "Detail");
+        user.Do([&] { window.SetWindowPos(nullptr, 1650, 60, 0, 0, SWP_NOSIZE | SWP_NOZORDER); });
+        Sharpen(user, 300);
+        Press(user, kRotateClockwise);
+        Pick(user, kSpot);
+        user.SavePicture("detail_capture");
+        SaveAs(user, "shot.tif");
+        const double difference = CompareWithFile(Load("shot.tif"), Orient(kSpot));
+        std::printf("difference %.2f\n", difference);
+        EXPECT_LT(difference, 2);
+    });
+}
+
+TEST_F(DetailJourney, AHeldViewWaitsAndTheViewsComeBackAtTheNextStart) {
+    m_screenScale = 2;
+    Run([&](User& user) {
+        Press(user, kCaptureButton);
+        CWnd& window = Open(user, "Detail");
+        user.Do([&] { window.SetWindowPos(nullptr, 1100, 20, 0, 0, SWP_NOSIZE | SWP_NOZORDER); });
+        EXPECT_FALSE(DlgItemIsEnabled(&window, kRemove));
+        Pick(user, {0.3, 0.8});
+        EXPECT_EQ(View().GetToolManager()->GetActiveTool(), Tool::Crop);
+        const auto before = Pixels();
+        user.Click(user.Control(window, kHold));
+        ChangeCorrection(user, [](CImageCorrection& correction) { correction.SetMode(kModeGray); });
+        EXPECT_EQ(Pixels(), before);
+        user.Click(First());
+        EXPECT_FALSE(First().IsActive());
+        user.Click(user.Control(window, kHold));
+        const auto grey = Pixels();
+        EXPECT_NE(grey, before);
+        EXPECT_EQ(grey[grey.size() / 8 * 4], grey[grey.size() / 8 * 4 + 2]);
+
+        user.Click(user.Control(window, kMagnifier));
+        user.Do([] { TDetailWindow::Get()->TrackMagnifier(0.5, 0.2); });
+        EXPECT_NE(Pixels(), grey);
+        user.Click(user.Control(window, kMagnifier));
+        EXPECT_EQ(Pixels(), grey);
+
+        const CSize view = First().GetWindowRect().Size();
+        user.Click(user.Control(window, kAdd));
+        user.Click(user.Control(window, kAdd));
+        user.Click(user.Control(window, kZoomIn));
+        EXPECT_EQ(window.GetDlgItemText(kZoomText), "200%");
+        EXPECT_EQ(First().GetWindowRect().Size(), view);
+        EXPECT_TRUE(TDetailWindow::Get()->GetView(2).IsActive());
+        user.SavePicture("detail_three_views");
+        user.Do([&] { window.SendMessage(WM_CLOSE); });
+        EXPECT_EQ(View().GetToolManager()->GetActiveTool(), Tool::Crop);
+    });
+    Run([&](User&) {
+        EXPECT_EQ(TDetailWindow::Get()->GetViewCount(), 3);
+        EXPECT_NEAR(First().GetWindowRect().Width(), 187, 2);
+    });
+}
+
+// --- The exposure window ---
+
+TEST(ExposureMeter, ClippingCountsOnlyBeyondTheFullScale) {
+    EXPECT_EQ(CExposureView::ComputeLevel(255, 0), 90);
+    EXPECT_EQ(CExposureView::ComputeLevel(200, 0.01), 70);
+    EXPECT_EQ(CExposureView::ComputeLevel(200, 0.02), 91);
+    EXPECT_EQ(CExposureView::ComputeLevel(255, 1), 100);
+}
+
+TEST_F(ToolJourney, TheExposureWindowDrivesTheBodyAndMetersTheCapture) {
+    enum Item : UINT { kShutter = 1232, kAperture = 1233, kAdvice = 1236, kWhite = 1993, kActive = 1994 };
+    ConnectBack<CSimulatedBankBack>();
+    Run([&](User& user) {
+        Capture(user);
+        auto& window = dynamic_cast<CExposureWindow&>(Open(user, "Exposure"));
+        if (!window.IsCameraControlEnabled()) user.Click(user.Control(window, "Enable camera control"));
+        user.Select(user.Control(window, kShutter), "1/250");
+        user.Select(user.Control(window, kAperture), "11");
+        EXPECT_EQ(GetImageDescription()->GetExposure(), 6);
+        EXPECT_EQ(GetImageDescription()->GetAperture(), 15);
+        Press(user, kCaptureButton);
+        EXPECT_NEAR(m_back->GetBody().shutterMicroseconds, 4000, 200);
+        EXPECT_NEAR(m_back->GetBody().aperture, 110, 4);
+        EXPECT_EQ(window.GetDlgItemText(kAdvice), "Increase exposure level");
+        EXPECT_LT(Form().GetControls().exposureMeter.GetLevel(), 75);
+        user.SavePicture("exposure");
+
+        user.Do([&] {
+            EXPECT_THAT(window.ListShutterValues(), testing::Contains(CString("44!15++")));
+            EXPECT_TRUE(window.SetIso(200));
+            EXPECT_FALSE(window.SetIso(120));
+            EXPECT_FALSE(window.SetApertureCode(40));
+            EXPECT_EQ(window.GetIso(), 200);
+            EXPECT_EQ(GetImageDescription()->GetAperture(), 15);
+
+            // A time that the list lacks is left alone; one that it has goes to the camera.
+            GetImageDescription()->SetExposure(77);
+            window.OnImageChanged();
+            EXPECT_EQ(GetImageDescription()->GetExposure(), 77);
+            EXPECT_EQ(Form().GetCamera()->GetShutterIndex(), 6);
+            GetImageDescription()->SetExposure(13);
+            window.OnImageChanged();
+            EXPECT_EQ(Form().GetCamera()->GetShutterIndex(), 13);
+            window.GetDlgItem(kActive)->ShowWindow(SW_SHOW);
+        });
+        user.Click(user.Control(window, kWhite));
+        CWnd& question = user.WaitForWindow("Custom White");
+        user.SavePicture("custom_white");
+        user.Click(user.Control(question, "Reset"));
+        user.WaitUntilIdle();
+        EXPECT_FALSE(window.GetDlgItem(kActive)->IsWindowVisible());
+    });
+}
+
+// --- Live video ---
+
+class LiveJourney : public ToolJourney {
+protected:
+    enum Item : UINT { kMeter = 1001, kGrey = 1007, kAperture = 1414, kAuto = 1419, kGrid = 2032, kOverlay = 32927 };
+
+    static CLiveVideoView& Overview() { return CLiveVideoWindow::Get()->GetView(); }
+    static CWnd& StartLive(User& user) {
+        WaitForBack(user);
+        user.Choose("Live Video");
+        CWnd& window = user.WaitForWindow("Live Video");
+        user.WaitUntil([] { return Overview().HasFrame(); });
+        return window;
+    }
+    // The largest difference between red and blue along the picture's diagonal.
+    static int GetColourfulness(User& user) {
+        const auto screen = user.TakeSnapshot(Overview());
+        const CSize size = Overview().GetClientRect().Size();
+        int largest = 0;
+        for (int step = 1; step < 20; ++step) {
+            const COLORREF colour = screen({size.cx * step / 20, size.cy * step / 20});
+            largest = std::max(largest, std::abs(GetRValue(colour) - GetBValue(colour)));
+        }
+        return largest;
+    }
+};
+
+TEST_F(LiveJourney, ABankBackIsFramedAndFocusedAndTheOtherWindowsReturn) {
+    ConnectBack<CSimulatedBankBack>();
+    Run([&](User& user) {
+        WaitForBack(user);
+        m_back->SetRotation(90);
+        Preferences().SetControlCamera(false);
+        CWnd& other = Open(user, "Detail");
+        CWnd& window = StartLive(user);
+        EXPECT_FALSE(other.IsWindowVisible());
+        EXPECT_TRUE(Preferences().GetControlCamera());
+        EXPECT_FALSE(window.GetDlgItem(kAuto)->IsWindowVisible());
+        EXPECT_GT(GetColourfulness(user), 20);
+
+        user.Select(user.Control(window, kAperture), "8");
+        EXPECT_EQ(Preferences().GetLiveVideoAperture(), 12);
+        EXPECT_NEAR(m_back->GetBody().aperture, 80, 2);
+        user.Click(user.Control(window, kGrey));
+        user.WaitUntil([&] { return GetColourfulness(user) == 0; });
+        user.Click(user.Control(window, kGrey));
+        user.Click(user.Control(window, kGrid));
+        user.Drag(Overview(), {200, 200}, {2, 2}, User::kAlt);
+        EXPECT_EQ(GetGridPixels().x, 8);
+        GetGridPixels() = {};
+
+        // The upper left corner of the turned picture is the sensor's lower left one.
+        user.Click(Overview(), {3, 3});
+        CWnd& detail = user.WaitForWindow("Live Video Detail");
+        const CLiveVideoParams& region = Form().GetCamera()->GetLiveVideoSettings(true);
+        EXPECT_EQ(region.columnOrigin, 0);
+        EXPECT_GT(region.rowOrigin, 3700);
+        user.Do([&] { detail.SetWindowPos(nullptr, 1500, 60, 0, 0, SWP_NOSIZE | SWP_NOZORDER); });
+        user.Click(Overview(), {Overview().GetClientRect().Width() / 2, Overview().GetClientRect().Height() * 4 / 5});
+        const auto& meter = dynamic_cast<CFocusMeter&>(user.Control(detail, kMeter));
+        user.WaitUntil([&] { return meter.GetValue() > 0; });
+        user.SavePicture("live_video");
+
+        user.Press('W', User::kControl);
+        user.WaitUntil([&] { return !detail.IsWindowVisible(); });
+        user.Choose("Live Video");
+        EXPECT_FALSE(window.IsWindowVisible() || Form().GetCamera()->IsLiveVideoOn());
+        EXPECT_TRUE(other.IsWindowVisible());
+        EXPECT_FALSE(Preferences().GetControlCamera());
+    });
+}
+
+TEST_F(LiveJourney, AnOldBackHasLevelsAndItsLossEndsTheVideo) {
+    ConnectBack<CSimulatedOldBack>();
+    std::ofstream(HostInHome("Notes.txt")) << "no picture";
+    Run([&](User& user) {
+        user.WaitUntil([] { return CLiveVideoWindow::IsPossible(); });
+        Preferences().SetControlCamera(false);
+        CWnd& window = StartLive(user);
+        user.Click(user.Control(window, kOverlay));
+        user.SavePicture("live_video_old_back");
+        user.ExpectBox("not supported");
+        user.DropFiles(Overview(), {InHome("Notes.txt")});
+        EXPECT_FALSE(DlgItemGetCheck(&window, kOverlay));
+
+        user.Click(user.Control(window, kAuto));
+        const CLiveVideoParams& params = Form().GetCamera()->GetLiveVideoSettings();
+        EXPECT_FALSE(params.automaticExposure);
+        CWnd& light = user.Control(window, 1416);
+        user.Drag(light, User::kMiddle, {light.GetClientRect().right - 1, 5});
+        EXPECT_EQ(params.levelValue, DlgItemGetSliderPos(&window, 1416));
+        EXPECT_GT(params.levelValue, 65);
+
+        m_back->Unplug();
+        user.ExpectBox("no longer available");
+        user.Click(Overview());
+        AnnounceDeviceChange(user);
+        EXPECT_FALSE(window.IsWindowVisible());
+        EXPECT_FALSE(Preferences().GetControlCamera());
+    });
+}
+
+}  // namespace
