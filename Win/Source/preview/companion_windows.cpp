@@ -15,13 +15,13 @@
 #include "Win/Source/shell/tool_windows/find_tool_window.h"
 #include "Win/Source/shell/tool_windows/tool_windows.h"
 #include "Win/Source/tools/color_info/color_info_window.h"
+#include "Win/Source/tools/detail/detail_window.h"
+#include "Win/Source/tools/exposure/exposure_window.h"
 #include "Win/Source/tools/histogram/histogram_window.h"
+#include "Win/Source/tools/live_video/live_video_window.h"
 #include "Win/Source/tools/texture/texture_window.h"
 #include "engine/foundation/application_services.h"
 #include "engine/imagemodel/image_description.h"
-#include "Win/Source/tools/detail/detail_window.h"
-#include "Win/Source/tools/exposure/exposure_window.h"
-#include "Win/Source/tools/live_video/live_video_window.h"
 
 namespace Companions {
 

@@ -10,10 +10,10 @@
 #include "Win/Source/shell/service/service_mode.h"
 #include "Win/Source/shell/splash/about_dlg.h"
 #include "Win/Source/shell/tool_windows/tool_windows.h"
+#include "Win/Source/tools/live_video/live_video_window.h"
 #include "common/clock.h"
 #include "engine/foundation/application_services.h"
 #include "engine/foundation/scoped_value.h"
-#include "Win/Source/tools/live_video/live_video_window.h"
 
 namespace {
 

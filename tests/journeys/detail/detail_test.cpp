@@ -25,7 +25,8 @@ class ToolJourney : public Studio {
 protected:
     template <class Back>
     void ConnectBack() {
-        Connect([this](SimulatedDevices& devices) { m_back = &devices.Attach<Back>(BackSetup{.stored = {}}); });
+        Connect(
+            [this](SimulatedDevices& devices) { m_back = &devices.Attach<Back>(BackSetup{.stored = {}}); });
     }
     static void WaitForBack(User& user) {
         user.WaitUntil([] { return Form().IsCameraInUse(); });
@@ -52,7 +53,14 @@ protected:
 
 class DetailJourney : public ToolJourney {
 protected:
-    enum Item : UINT { kRemove = 304, kAdd = 305, kZoomIn = 1704, kZoomText = 1706, kMagnifier = 1707, kHold = 1713 };
+    enum Item : UINT {
+        kRemove = 304,
+        kAdd = 305,
+        kZoomIn = 1704,
+        kZoomText = 1706,
+        kMagnifier = 1707,
+        kHold = 1713
+    };
     // In the upright image: among the patches of the chart.
     static constexpr Fraction kSpot{0.47, 0.8};
 
@@ -104,7 +112,8 @@ protected:
             for (int y = margin; y < picture.GetHeight() - margin; y += 2) {
                 for (int x = margin; x < picture.GetWidth() - margin; ++x, ++count) {
                     const int green = picture.GetBits()[4 * (y * picture.GetWidth() + x) + 1];
-                    sum += std::abs(green - file.samples[3 * ((corner.y + y) * file.width + corner.x + x) + 1]);
+                    sum +=
+                        std::abs(green - file.samples[3 * ((corner.y + y) * file.width + corner.x + x) + 1]);
                 }
             }
             best = std::min(best, sum / count);
@@ -139,7 +148,10 @@ TEST_F(DetailJourney, AScansDetailIsTheSavedFilesInEveryRotation) {
                 EXPECT_GT(CompareWithFile(file, Orient(kSpot)), sharpened + 0.3);
                 Sharpen(user, 400);
                 const std::clock_t start = std::clock();
-                user.Do([] { for (int i = 0; i < 50; ++i) TDetailWindow::Get()->ReprocessViews(false); });
+                user.Do([] {
+                    for (int i = 0; i < 50; ++i)
+                        TDetailWindow::Get()->ReprocessViews(false);
+                });
                 std::printf("reprocess %.2f ms\n", (std::clock() - start) / 50000.0);
             }
             Press(user, kRotateClockwise);
@@ -266,7 +278,14 @@ TEST_F(ToolJourney, TheExposureWindowDrivesTheBodyAndMetersTheCapture) {
 
 class LiveJourney : public ToolJourney {
 protected:
-    enum Item : UINT { kMeter = 1001, kGrey = 1007, kAperture = 1414, kAuto = 1419, kGrid = 2032, kOverlay = 32927 };
+    enum Item : UINT {
+        kMeter = 1001,
+        kGrey = 1007,
+        kAperture = 1414,
+        kAuto = 1419,
+        kGrid = 2032,
+        kOverlay = 32927
+    };
 
     static CLiveVideoView& Overview() { return CLiveVideoWindow::Get()->GetView(); }
     static CWnd& StartLive(User& user) {
@@ -320,7 +339,8 @@ TEST_F(LiveJourney, ABankBackIsFramedAndFocusedAndTheOtherWindowsReturn) {
         EXPECT_EQ(region.columnOrigin, 0);
         EXPECT_GT(region.rowOrigin, 3700);
         user.Do([&] { detail.SetWindowPos(nullptr, 1500, 60, 0, 0, SWP_NOSIZE | SWP_NOZORDER); });
-        user.Click(Overview(), {Overview().GetClientRect().Width() / 2, Overview().GetClientRect().Height() * 4 / 5});
+        user.Click(Overview(),
+                   {Overview().GetClientRect().Width() / 2, Overview().GetClientRect().Height() * 4 / 5});
         const auto& meter = dynamic_cast<CFocusMeter&>(user.Control(detail, kMeter));
         user.WaitUntil([&] { return meter.GetValue() > 0; });
         user.SavePicture("live_video");

@@ -17,8 +17,8 @@
 #include "Win/Source/preview/setups/mode_settings.h"
 #include "Win/Source/preview/slide_show/slide_show.h"
 #include "Win/Source/tools/color_info/color_info_view.h"
-#include "platform/window/kits/button_st.h"
 #include "Win/Source/tools/exposure/exposure_view.h"
+#include "platform/window/kits/button_st.h"
 
 enum class CaptureType : std::int32_t;
 

@@ -10,6 +10,7 @@
 #include "Win/Source/framework/dialogs/file_dialogs.h"
 #include "Win/Source/preview/companion_windows.h"
 #include "Win/Source/preview/controls/form_controls.h"
+#include "Win/Source/preview/controls/view_options.h"
 #include "Win/Source/preview/dialogs/grid_options_dialog.h"
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
@@ -18,11 +19,10 @@
 #include "Win/Source/preview/view/preview_updater.h"
 #include "Win/Source/preview/view/view_companions.h"
 #include "Win/Source/shell/app.h"
+#include "Win/Source/tools/detail/detail_window.h"
 #include "engine/foundation/application_services.h"
 #include "engine/imagemodel/setups/setup_handler.h"
 #include "platform/base/file_system.h"
-#include "Win/Source/preview/controls/view_options.h"
-#include "Win/Source/tools/detail/detail_window.h"
 
 using namespace FormItem;
 
@@ -45,8 +45,8 @@ bool AreOptionsWanted() {
 
 void EditGridOptions(CWnd& owner, CSize largestStep) {
     CPreferences& preferences = *GetApp()->GetPreferences();
-    CGridOptionsDialog dialog(preferences.GetGridLines(), ToColorRef(preferences.GetGridColor()),
-                              largestStep, &owner);
+    CGridOptionsDialog dialog(preferences.GetGridLines(), ToColorRef(preferences.GetGridColor()), largestStep,
+                              &owner);
     if (DoModalWithAppDisabled(&dialog) != IDOK) return;
     preferences.SetGridLines(static_cast<std::int16_t>(dialog.GetLines()));
     preferences.SetGridColor(ToPixel(dialog.GetColor()));
@@ -161,7 +161,9 @@ void CPreviewWindow::OnOverlay() {
     if (!options) m_pPreview->SetOverlayMode(!m_pPreview->IsOverlayMode());
     UpdateOverlayControls();
     static CString extension = "tif";
-    if (options) ChooseOverlayImage(*this, extension, [this](const CString& path) { return m_pPreview->AcceptDroppedFile(path); });
+    if (options)
+        ChooseOverlayImage(*this, extension,
+                           [this](const CString& path) { return m_pPreview->AcceptDroppedFile(path); });
 }
 
 void CPreviewWindow::UpdateOverlayControls() {

@@ -11,12 +11,12 @@
 #include "Win/Source/preview/tools/crop_tracker.h"
 #include "Win/Source/remote/server_dialog.h"
 #include "Win/Source/shell/crash/map_file_analyser.h"
+#include "Win/Source/tools/detail/detail_view.h"
+#include "Win/Source/tools/detail/detail_window.h"
 #include "Win/Source/tools/tool_window.h"
 #include "engine/imagemodel/frames/frame_manager.h"
 #include "engine/pipeline/image_converter.h"
 #include "platform/base/error.h"
-#include "Win/Source/tools/detail/detail_window.h"
-#include "Win/Source/tools/detail/detail_view.h"
 
 namespace {
 

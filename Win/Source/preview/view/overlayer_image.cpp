@@ -2,13 +2,13 @@
 
 #include <cmath>
 
+#include "Win/Cross/Source/windows/message_boxes.h"
 #include "Win/Source/framework/windows/rect_functions.h"
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/tools/crop_tracker.h"
 #include "Win/Source/preview/view/view_resources.h"
-#include "platform/window/desktop.h"
-#include "Win/Cross/Source/windows/message_boxes.h"
 #include "engine/foundation/application_services.h"
+#include "platform/window/desktop.h"
 
 namespace {
 
@@ -140,8 +140,7 @@ bool COverlayerImage::HandleLButtonDown(CPoint point) {
     return true;
 }
 
-CPreviewOverlayerImage::CPreviewOverlayerImage(CPreview& view)
-    : COverlayerImage(view), m_view(view) {}
+CPreviewOverlayerImage::CPreviewOverlayerImage(CPreview& view) : COverlayerImage(view), m_view(view) {}
 
 CRect CPreviewOverlayerImage::GetArea() const {
     return m_view.GetImageRect();

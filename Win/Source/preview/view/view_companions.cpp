@@ -3,9 +3,9 @@
 #include "Win/Source/browser/viewer/icon_viewer.h"
 #include "Win/Source/shell/tool_windows/find_tool_window.h"
 #include "Win/Source/tools/color_info/color_info_window.h"
-#include "Win/Source/tools/histogram/histogram_window.h"
 #include "Win/Source/tools/detail/detail_window.h"
 #include "Win/Source/tools/exposure/exposure_window.h"
+#include "Win/Source/tools/histogram/histogram_window.h"
 #include "Win/Source/tools/live_video/live_video_window.h"
 
 namespace Companions {

@@ -11,6 +11,7 @@
 #include "Win/Source/shell/commands/app_commands.h"
 #include "Win/Source/shell/commands/command_ids.h"
 #include "Win/Source/shell/commands/image_commands.h"
+#include "Win/Source/tools/live_video/live_video_window.h"
 #include "engine/camera/camera.h"
 #include "engine/devices/scanner/scanner_scsi.h"
 #include "engine/foundation/application_services.h"
@@ -18,7 +19,6 @@
 #include "platform/window/controls/combo_box.h"
 #include "platform/window/controls/edit.h"
 #include "platform/window/desktop.h"
-#include "Win/Source/tools/live_video/live_video_window.h"
 
 namespace {
 

@@ -6,8 +6,8 @@
 #include "Win/Source/shell/tool_windows/arrangement.h"
 #include "Win/Source/shell/tool_windows/find_tool_window.h"
 #include "Win/Source/shell/tool_windows/tool_windows.h"
-#include "Win/Source/tools/histogram/histogram_window.h"
 #include "Win/Source/tools/exposure/exposure_window.h"
+#include "Win/Source/tools/histogram/histogram_window.h"
 
 void CApp::UpdateToolWindows() {
     const CPreviewWindow* form = GetPreviewWindow();

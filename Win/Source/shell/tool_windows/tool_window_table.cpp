@@ -7,13 +7,13 @@
 #include "Win/Source/setups/tasks/task_window.h"
 #include "Win/Source/tools/color_correction/color_correction_window.h"
 #include "Win/Source/tools/color_info/color_info_window.h"
-#include "Win/Source/tools/gradation/gradation_window.h"
-#include "Win/Source/tools/histogram/histogram_window.h"
-#include "Win/Source/tools/texture/texture_window.h"
 #include "Win/Source/tools/detail/detail_window.h"
 #include "Win/Source/tools/exposure/exposure_window.h"
-#include "Win/Source/tools/live_video/live_video_window.h"
+#include "Win/Source/tools/gradation/gradation_window.h"
+#include "Win/Source/tools/histogram/histogram_window.h"
 #include "Win/Source/tools/live_video/live_video_detail_window.h"
+#include "Win/Source/tools/live_video/live_video_window.h"
+#include "Win/Source/tools/texture/texture_window.h"
 
 namespace {
 

@@ -9,15 +9,15 @@
 #include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/preview/device_command.h"
 #include "Win/Source/preview/form_access.h"
+#include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/preview/view/preview_image_dib.h"
 #include "engine/devices/scanner/scanner_scsi.h"
 #include "engine/foundation/application_services.h"
+#include "engine/pipeline/display_correction.h"
 #include "engine/pipeline/filters/sharpen_and_blur.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 #include "platform/window/desktop.h"
-#include "engine/pipeline/display_correction.h"
-#include "Win/Source/preview/preview.h"
 
 namespace {
 
@@ -124,10 +124,10 @@ ScanStatus CDetailRenderer::ReadFromSource(const CRect& region) {
     const double scale = source.GetScanScale();
     m_scanResolution = source.ChooseScanResolution();
     m_readSizes = source.GetImageSizes();
-    m_rawSize = {std::min(std::max(Round(region.Width() / scale), 1),
-                          m_readSizes.linePixels - m_readSizes.marginPixels),
-                 std::min(std::max(Round(region.Height() / scale), 1),
-                          m_readSizes.lines - m_readSizes.marginLines)};
+    m_rawSize = {
+        std::min(std::max(Round(region.Width() / scale), 1),
+                 m_readSizes.linePixels - m_readSizes.marginPixels),
+        std::min(std::max(Round(region.Height() / scale), 1), m_readSizes.lines - m_readSizes.marginLines)};
     return m_rawSize.cx > 0 && m_rawSize.cy > 0 ? status : ScanStatus::kCancelled;
 }
 

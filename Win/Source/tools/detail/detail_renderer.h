@@ -40,7 +40,8 @@ public:
     bool HasLines() const { return m_outputSize.cx > 0; }
     void Clear() { m_outputSize = {}; }
 
-    // Runs the stages from `first` on. The picture gets the region's size, turned and mirrored like the image.
+    // Runs the stages from `first` on. The picture gets the region's size, turned and mirrored like the
+    // image.
     bool Process(Stage first, CImageDIB& picture);
 
 private:

@@ -263,8 +263,10 @@ void CExposureWindow::UpdateExposureMeter() {
     form->GetControls().exposureMeter.SetLevel(level);
 
     CString advice;
-    if (level < CExposureView::kLowestGoodLevel) advice = GetLocalizedString("Increase exposure level", 41657);
-    if (level > CExposureView::kHighestGoodLevel) advice = GetLocalizedString("Decrease exposure level", 41658);
+    if (level < CExposureView::kLowestGoodLevel)
+        advice = GetLocalizedString("Increase exposure level", 41657);
+    if (level > CExposureView::kHighestGoodLevel)
+        advice = GetLocalizedString("Decrease exposure level", 41658);
     SetDlgItemText(kAdvice, advice);
     DlgItemShow(this, kWarningIcon, !advice.IsEmpty());
 }

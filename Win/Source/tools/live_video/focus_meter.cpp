@@ -23,8 +23,11 @@ void CFocusMeter::DrawItem(DRAWITEMSTRUCT* item) {
     CRect scale = item->rcItem;
     dc.FillSolidRect(scale, Look::kField);
     scale.DeflateRect(2, 2);
-    const auto column = [&](double value) { return scale.left + static_cast<int>(value * (scale.Width() - 1)); };
-    const int peak = std::max(std::min(column(GetPeak()) - peakWidth / 2, scale.right - peakWidth), scale.left);
+    const auto column = [&](double value) {
+        return scale.left + static_cast<int>(value * (scale.Width() - 1));
+    };
+    const int peak =
+        std::max(std::min(column(GetPeak()) - peakWidth / 2, scale.right - peakWidth), scale.left);
     dc.FillSolidRect(scale, RGB(70, 70, 70));
     dc.FillSolidRect(CRect(scale.left, scale.top, column(m_value), scale.bottom), RGB(0, 195, 0));
     dc.FillSolidRect(CRect(peak, scale.top, peak + peakWidth, scale.bottom), RGB(195, 0, 0));

@@ -71,7 +71,8 @@ void CLiveVideoView::CentreOn(CPoint sensor) {
     const CLiveVideoParams overview = camera->GetLiveVideoSettings();
     // The back refuses a window that sticks out of the sensor.
     const auto place = [&](int centre, int count) {
-        return std::max(std::min(centre - kDetailSide / 2, count * overview.subsampleFactor - kDetailSide), 0);
+        return std::max(std::min(centre - kDetailSide / 2, count * overview.subsampleFactor - kDetailSide),
+                        0);
     };
     m_started = camera->ConfigureLiveVideo({.detail = true,
                                             .firstRow = place(sensor.y, overview.rows),

@@ -48,7 +48,8 @@ void CLiveVideoView::DrawReticle(LiveVideoBlock& block) const {
     for (const int radius : {inner, outer})
         DrawLiveVideoCircle(block, false, m_marker.x, m_marker.y, radius, kMarkerColor, false);
     for (const int start : {1 - outer, inner})
-        DrawLine(block, m_marker + CSize(start, 0), m_marker + CSize(start + outer - inner - 1, 0), kMarkerColor);
+        DrawLine(block, m_marker + CSize(start, 0), m_marker + CSize(start + outer - inner - 1, 0),
+                 kMarkerColor);
 }
 
 // Around what the detail view shows.
@@ -56,7 +57,9 @@ void CLiveVideoView::DrawDetailFrame(LiveVideoBlock& block) const {
     CCamera* camera = GetLiveCamera();
     if (!camera) return;
     const int half = kDetailSide / std::max<int>(camera->GetLiveVideoSettings().subsampleFactor, 1) / 2;
-    const auto inside = [&](int centre, int size) { return std::max(std::min(centre, size - 2 - half), half + 1); };
+    const auto inside = [&](int centre, int size) {
+        return std::max(std::min(centre, size - 2 - half), half + 1);
+    };
     const CPoint centre(inside(m_marker.x, m_picture.GetWidth()), inside(m_marker.y, m_picture.GetHeight()));
     for (const int side : {-half, half}) {
         DrawLine(block, centre + CSize(-half, side), centre + CSize(half, side), kMarkerColor);

@@ -146,7 +146,8 @@ void CLiveVideoWindow::OnIdleStep() {
 // --- Size ---
 
 CSize CLiveVideoWindow::GetSizeForScale(int scale) const {
-    CRect window(0, 0, std::max(scale * m_pictureSize.cx, m_controlsWidth), m_viewTop + scale * m_pictureSize.cy);
+    CRect window(0, 0, std::max(scale * m_pictureSize.cx, m_controlsWidth),
+                 m_viewTop + scale * m_pictureSize.cy);
     CalcWindowRect(&window);
     return window.Size();
 }

@@ -31,21 +31,20 @@ bool HasLevels() {
 
 const MessageMap& CLiveVideoWindow::GetMessageMap() const {
     using Window = CLiveVideoWindow;
-    static const MessageMap map(
-        CToolWindow::GetMessageMap(),
-        {
-            On::Clicked(kPickMode, &Window::OnPickMode),
-            On::Clicked(kDetailMode, &Window::OnDetailMode),
-            On::Clicked(kGreyPicture, &Window::OnGreyPicture),
-            On::Clicked(kGrid, &Window::OnGrid),
-            On::Clicked(kOverlay, &Window::OnOverlay),
-            On::Clicked(kAutoLevels, &Window::OnAutoLevels),
-            On::Control(CBN_SELCHANGE, kAperture, &Window::OnApertureChanged),
-            On::Notify(NM_RELEASEDCAPTURE, kContrast, &Window::OnLevelReleased),
-            On::Notify(NM_RELEASEDCAPTURE, kLight, &Window::OnLevelReleased),
-            On::Message(kMessageSliderReleased, &Window::OnOpacityReleased),
-            On::Command(kCommandCloseWindow, &Window::OnCloseCommand),
-        });
+    static const MessageMap map(CToolWindow::GetMessageMap(),
+                                {
+                                    On::Clicked(kPickMode, &Window::OnPickMode),
+                                    On::Clicked(kDetailMode, &Window::OnDetailMode),
+                                    On::Clicked(kGreyPicture, &Window::OnGreyPicture),
+                                    On::Clicked(kGrid, &Window::OnGrid),
+                                    On::Clicked(kOverlay, &Window::OnOverlay),
+                                    On::Clicked(kAutoLevels, &Window::OnAutoLevels),
+                                    On::Control(CBN_SELCHANGE, kAperture, &Window::OnApertureChanged),
+                                    On::Notify(NM_RELEASEDCAPTURE, kContrast, &Window::OnLevelReleased),
+                                    On::Notify(NM_RELEASEDCAPTURE, kLight, &Window::OnLevelReleased),
+                                    On::Message(kMessageSliderReleased, &Window::OnOpacityReleased),
+                                    On::Command(kCommandCloseWindow, &Window::OnCloseCommand),
+                                });
     return map;
 }
 
@@ -107,7 +106,8 @@ void CLiveVideoWindow::OnOverlay() {
     if (!options) m_view.ShowOverlay(!m_view.IsOverlayShown());
     UpdateOverlayControls();
     if (options)
-        ChooseOverlayImage(*this, extension, [this](const CString& path) { return m_view.LoadOverlay(path, true); });
+        ChooseOverlayImage(*this, extension,
+                           [this](const CString& path) { return m_view.LoadOverlay(path, true); });
 }
 
 void CLiveVideoWindow::UpdateOverlayControls() {

@@ -8,6 +8,7 @@
 #include "Win/Source/framework/windows/value_checks.h"
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
+#include "Win/Source/tools/detail/detail_window.h"
 #include "Win/Source/tools/presets/reload_tools.h"
 #include "Win/Source/tools/typed_number.h"
 #include "engine/foundation/application_services.h"
@@ -15,7 +16,6 @@
 #include "engine/imagemodel/image_correction.h"
 #include "platform/window/controls/notifications.h"
 #include "platform/window/desktop.h"
-#include "Win/Source/tools/detail/detail_window.h"
 
 namespace {
 
