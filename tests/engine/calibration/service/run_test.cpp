@@ -338,6 +338,45 @@ TEST_F(LightBoxTest, AListedColumnIsLeftAlone) {
     EXPECT_TRUE(calibration->GetDefects().IsBadColumn(180, 0));
 }
 
+TEST_F(LightBoxTest, AStreakMakesTheSeriesStartAgainAndManyHotPixelsAreCountedAnew) {
+    SensorTraits sensor{.width = 640, .height = 480, .flaws = {{600, 400, 10, 1, 3000}}};
+    // Between the two thresholds for a bright point.
+    for (int i = 0; i < 2001; ++i)
+        sensor.flaws.push_back({50 + i % 500, 40 + i / 500 * 100 + i % 500 * 7 % 60, 1, 1, 900});
+    Mount(kSensor16M, sensor);
+    Settings().m_bCalculateCurves = false;
+    ASSERT_TRUE(Run());
+    EXPECT_THAT(Log(), HasSubstr("RETRY\nBad retry-column 600\n"));
+    EXPECT_THAT(Log(), HasSubstr("fBPnt250_7 = 2001\nTesting Dark Field Bright Point\n0 points found"));
+}
+
+TEST_F(LightBoxTest, AnEditionBackThatHangsIsRestartedOnceAndShootsAgain) {
+    Mount(kSensorEdition, kTiny);
+    back->StartTrace();
+    back->SetAnswerFilter([&](std::uint8_t opcode, std::span<std::uint8_t> answer) {
+        const auto restarts = std::ranges::count(back->GetTrace(), 0xD0,
+                                                 [](const TracedCommand& command) { return command.cdb[0]; });
+        if (opcode == 0xDF && back->GetExposureCount() == 1 && restarts == 0) answer[0] = 8;
+    });
+    EXPECT_TRUE(calibration->Shoot(CalibrationShot::kWhite, {}));
+    EXPECT_EQ(back->GetExposureCount(), 2);
+
+    back->SetAnswerFilter([&](std::uint8_t opcode, std::span<std::uint8_t> answer) {
+        if (opcode == 0xDF && back->GetExposureCount() > 2) answer[0] = 8;
+    });
+    EXPECT_FALSE(calibration->Shoot(CalibrationShot::kWhite, {}));
+}
+
+TEST_F(LightBoxTest, TheCamerasGainsGoToTheirPlacesInTheReadout) {
+    Mount(kSensor16M, kTiny);
+    std::ranges::fill(camera.GetRawProcessor()->GetGainPlane(), 0xA000);
+    std::ranges::copy(std::array{0x4000, 0}, camera.GetRawProcessor()->GetPlaneRow(RawPlane::kGain, 6) + 3);
+    calibration->LoadFlatFromProcessor();
+    calibration->InstallFlatGains();
+    EXPECT_THAT(std::span(&calibration->GetShotImage().At(36, 28), 4),
+                testing::ElementsAre(0x8000, 0xFFFF, 0, 26214));
+}
+
 TEST_F(LightBoxTest, AWarmSensorCoolsDownForAQuarterOfAnHour) {
     Mount(kSensor16M, kTiny);
     back->SetTemperature(29);
