@@ -99,7 +99,7 @@ bool CIconWindow::OnInitDialog() {
     AttachControls();
     RestoreViewSettings();
     CreateToolTips();
-    if (!m_isImport) GoToStartFolder();
+    GoToStartFolder();
     m_viewer->InitViewer();
     m_viewer->UpdateWindowButtons();
     m_viewer->UpdateLayout(true);

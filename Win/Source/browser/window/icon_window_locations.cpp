@@ -55,6 +55,8 @@ CString CIconWindow::GetCurrentFolder() const {
 }
 
 void CIconWindow::GoToStartFolder() {
+    // The application tells that one where to look each time it opens it.
+    if (m_isImport) return m_viewer->GoToLocation({});
     const CString stored = JoinFolder(GetApp()->GetPreferences()->GetIconFolder().GetFullPath());
     m_viewer->GoToLocation(
         ToFolderSpec(!stored.IsEmpty() && FolderExists(stored) ? stored : MakeScratchFolder()));

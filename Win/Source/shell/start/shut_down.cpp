@@ -13,6 +13,7 @@
 #include "Win/Cross/Source/threads/thread_manager.h"
 #include "Win/Cross/Source/windows/main_windows.h"
 #include "Win/Cross/Source/windows/message_boxes.h"
+#include "Win/Source/browser/properties/qvx_info_window.h"
 #include "Win/Source/framework/application_state.h"
 #include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/framework/diagnostics/module_check.h"
@@ -128,6 +129,8 @@ void CApp::DoAppExitStuff() {
     {
         const CWaitCursor wait;
         CAboutDlg::DestroyCurrent();
+        // A text that is still being typed there goes to its file.
+        if (auto* info = dynamic_cast<CQvxInfoWindow*>(CWnd::GetActiveWindow())) info->SendMessage(WM_CLOSE);
         if (form) FinishWork(*form);
         CheckDllFragmentation(false);
         SetAppQuitting();

@@ -1,0 +1,224 @@
+// A day's work in the Thumbnails and Import windows.
+#include <fstream>
+
+#include "Win/Source/framework/windows/menu_functions.h"
+#include "platform/base/volume.h"
+#include "simulators/scanner/simulated_scanner.h"
+#include "tests/journeys/browser/browser_journey.h"
+#include "tests/support/engine/edition_raw_file.h"
+
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+constexpr UINT kSortDirection = 1381;
+
+std::string ReadOutput(const std::string& command) {
+    const std::unique_ptr<FILE, int (*)(FILE*)> pipe(popen(command.c_str(), "r"), pclose);
+    std::string output(4096, '\0');
+    output.resize(std::fread(output.data(), 1, output.size(), pipe.get()));
+    return output;
+}
+
+TEST_F(BrowserJourney, CapturesAreApprovedSortedRenamedDescribedAndSaved) {
+    Connect([](SimulatedDevices& devices) { devices.Attach<CSimulatedBankBack>(BackSetup{.stored = {}}); });
+    Run([&](User& user) {
+        WaitForBack(user);
+        user.Choose("File > Close", &Import());
+        OpenBrowser(user);
+        user.Enter(user.Control(Browser(), kNameField), "Vase");
+        user.Select(user.Control(Form(), kTypeCombo), "Single Shot");
+        Press(user, kCaptureButton);
+        Press(user, kCaptureButton);
+        EXPECT_THAT(Listed(), ElementsAre("Vase 001", "Vase 002"));
+
+        // The shortcut works on the selection while this window is active, not on the preview's image.
+        ClickIcon(user, 0);
+        user.Press('A', User::kControl | User::kShift);
+        EXPECT_TRUE(CRawImageFile(InFolder("Vase 001.qvx")).IsApproved());
+        EXPECT_FALSE(CRawImageFile(InFolder("Vase 002.qvx")).IsApproved());
+
+        user.Do([&] { user.MainWindow().SetForegroundWindow(); });
+        user.Choose("File > Properties");
+        CWnd& window = user.WaitForWindow("Properties - Vase 002");
+        user.Enter(user.Control(window, kNameField), "Best");
+        EXPECT_THAT(user.MainWindow().GetWindowText().String(), HasSubstr("Best.qvx"));
+        user.Enter(user.Control(window, 1662), "Åsa Lind");
+        user.Click(user.Control(window, "Add..."));
+        user.WaitUntilIdle();
+        user.Type("still life");
+        user.Press(VK_RETURN);
+        WaitForList(user);
+        user.SavePicture("browser_and_properties");
+
+        CropToChart(user, [](ScenePoint point) { return Fraction{point.x / 2, point.y / 2}; });
+        SaveAs(user, "best.tif");
+        EXPECT_EQ(ReadOutput("exiv2 -P v -g Byline -g Keywords " + HostInHome("best.tif")),
+                  "Åsa Lind\nstill life\n");
+        EXPECT_THAT(Listed(), ElementsAre("Vase 001", "Best"));
+    });
+}
+
+TEST_F(BrowserJourney, OrderSizeAndFolderLastToTheNextStart) {
+    Run([&](User& user) {
+        ChooseFolder(user, MakeFolder("day", {"pear", "apple", "plum"}));
+        EXPECT_THAT(Listed(), ElementsAre("pear", "apple", "plum"));
+        user.Select(user.Control(Browser(), Viewer::kSortCombo), "Name");
+        user.Click(user.Control(Browser(), kSortDirection));
+        EXPECT_THAT(Listed(), ElementsAre("plum", "pear", "apple"));
+
+        ClickIcon(user, 1);
+        user.Press(VK_RIGHT);
+        user.Press('A');
+        user.Click(user.Control(Browser(), "...and approval"));
+        EXPECT_THAT(Listed(), ElementsAre("apple", "plum", "pear"));
+
+        // In a field the keys edit its text; only Ctrl+A goes to the thumbnails.
+        user.Click(user.Control(Browser(), kSearch));
+        user.Type("plax");
+        user.Press(VK_BACK);
+        user.Press(VK_BACK);
+        user.Press(VK_RETURN);
+        EXPECT_THAT(Listed(), ElementsAre("apple", "plum"));
+        EXPECT_EQ(Browser().GetDlgItemText(kImageCount), "2");
+        user.Press('A', User::kControl);
+        EXPECT_EQ(Browser().GetIconViewer()->CountSelected(), 2);
+
+        user.Select(user.Control(Browser(), Viewer::kSizeCombo), "Medium");
+        user.Enter(user.Control(Browser(), kNameField), "Fruit");
+    });
+    Run([&](User& user) {
+        WaitForList(user);
+        EXPECT_TRUE(Browser().IsWindowVisible());
+        EXPECT_THAT(Listed(), ElementsAre("apple", "plum", "pear"));
+        EXPECT_EQ(Browser().GetIconViewer()->GetIconSize(), IconSize::kMedium);
+        EXPECT_EQ(Form().GetThumbnailHandler()->GetNewImageFileSpec().GetName(), "Fruit 001.qvx");
+        ClickIcon(user, 0);
+        user.Press('8', User::kControl);
+        EXPECT_FALSE(Browser().IsWindowVisible());
+    });
+}
+
+TEST_F(BrowserJourney, TheContextMenuAndTheMenuBarFollowTheSelection) {
+    Run([&](User& user) {
+        Names names;
+        for (char letter = 'a'; letter < 'a' + 16; ++letter)
+            names.emplace_back(1, letter);
+        ChooseFolder(user, MakeFolder("day", names));
+        EXPECT_FALSE(user.CanChoose("File > Delete", &Browser()));
+        CIconViewer& viewer = *Browser().GetIconViewer();
+        user.RightClick(viewer, viewer.GetIconRect(1).CenterPoint());
+        user.ChooseFromPopup("Delete");
+        user.Click(user.Control(user.WaitForWindow("Recycle"), IDOK));
+        WaitForList(user);
+        EXPECT_FALSE(FileOrFolderExists(Folder() + "b.qvx"));
+        EXPECT_EQ(CWnd::GetActiveWindow(), &Browser());
+
+        MakeFolder("day", {"b"});
+        user.WaitUntil([] { return Listed().size() == 16; });
+        user.Press('A', User::kControl);
+        EXPECT_TRUE(user.CanChoose("Image > Process", &Browser()));
+        EXPECT_FALSE(user.CanChoose("Image > Unprocess", &Browser()));
+        user.ExpectBox("Do you want to open 16 windows?", IDNO);
+        user.Press('I', User::kControl);
+        EXPECT_EQ(Browser().GetThumbnailHandler()->FindVisibleInfoWindow(), nullptr);
+    });
+}
+
+TEST_F(BrowserJourney, FavouritesAreReachedByKeyAndALostFolderIsLeft) {
+    // Stands in for the desktop's folder opener.
+    std::ofstream(HostInHome("xdg-open"))
+        << "#!/bin/sh\nprintf %s \"$#$1\" > \"$0.tmp\"; mv \"$0.tmp\" \"$0.log\"\n";
+    std::filesystem::permissions(HostInHome("xdg-open"), std::filesystem::perms::owner_all);
+    m_beforeStart = [&](User&) { setenv("PATH", (HostInHome("") + ":" + getenv("PATH")).c_str(), 1); };
+    Run([&](User& user) {
+        const std::string scratch = Folder();
+        const CString first = MakeFolder("a; b", {"one"});
+        ChooseFolder(user, first);
+        CWnd& chooser = user.Control(Browser(), Viewer::kLocationCombo);
+        user.Select(chooser, "Add to Favorites");
+        ChooseFolder(user, MakeFolder("second", {"two"}));
+        EXPECT_THAT(Listed(), ElementsAre("two"));
+
+        user.Press('2', User::kControl | User::kAlt);
+        EXPECT_THAT(Listed(), ElementsAre("two"));
+        user.Press('1', User::kControl | User::kAlt);
+        WaitForList(user);
+        EXPECT_THAT(Listed(), ElementsAre("one"));
+        user.Click(chooser);
+        user.SavePicture("browser_locations");
+        user.Press(VK_ESCAPE);
+
+        user.Press('O', User::kControl | User::kShift);
+        user.WaitUntil([&] { return std::filesystem::exists(HostInHome("xdg-open.log")); });
+        EXPECT_THAT(ReadOutput("cat " + HostInHome("xdg-open.log")),
+                    testing::StartsWith("1" + HostInHome("a; b")));
+
+        std::filesystem::remove_all(HostInHome("a; b"));
+        user.WaitUntil([&] { return Folder() == scratch; });
+        EXPECT_FALSE(GetApp()->GetPreferences()->IsRecent(CIconWindow::kThumbnailFolders, first.String()));
+    });
+}
+
+TEST_F(BrowserJourney, TheImportWindowComesAndGoesWithTheBack) {
+    Connect([](SimulatedDevices& devices) {
+        devices.Attach<CSimulatedScanner>();
+        devices.Attach<CSimulatedBankBack>(BackSetup{.stored = {{"Lake", 0}}});
+    });
+    Run([&](User& user) {
+        const auto isListed = [] { return FindMenuOfCommand(nullptr, kCommandRaiseImportWindow) != nullptr; };
+        EXPECT_FALSE(user.CanChoose("Window > Import"));
+        ChooseDevice(user, "Camera back");
+        WaitForBack(user);
+        EXPECT_THAT(Listed(Import()), ElementsAre("Lake"));
+        EXPECT_TRUE(isListed());
+
+        ClickIcon(user, 0, 0, Import());
+        user.Click(user.Control(Import(), "Properties..."));
+        EXPECT_FALSE(user.Control(user.WaitForWindow("Properties - "), kNameField).IsWindowEnabled());
+        user.SavePicture("import_bank");
+
+        ChooseDevice(user, "Film scanner");
+        EXPECT_FALSE(Import().IsWindowVisible() || isListed());
+        EXPECT_EQ(Import().GetThumbnailHandler()->FindVisibleInfoWindow(), nullptr);
+    });
+}
+
+TEST_F(BrowserJourney, AMemoryCardOpensItsNewestFolder) {
+    namespace fs = std::filesystem;
+    for (const auto& [folder, name] :
+         {std::pair("100MARLO", "L001.DNG"), std::pair("101MARLO", "L002.DNG")}) {
+        const fs::path path = fs::path(HostInHome("card/DCIM")) / folder;
+        fs::create_directories(path);
+        const std::vector<std::uint8_t> bytes = MakeEditionRawFile(32, 24);
+        std::ofstream(path / name).write(reinterpret_cast<const char*>(bytes.data()), std::ssize(bytes));
+    }
+    fs::last_write_time(HostInHome("card/DCIM/101MARLO"),
+                        fs::file_time_type::clock::now() + std::chrono::hours(1));
+    Connect([](SimulatedDevices& devices) { devices.Attach<CSimulatedBankBack>(BackSetup{.stored = {}}); });
+    Run([&](User& user) {
+        WaitForBack(user);
+        user.Choose("File > Close", &Import());
+        const SimulatedVolume card(InHome("card"), DRIVE_REMOVABLE);
+        RaiseMediaNotice(SHCNE_MEDIAINSERTED, card.m_root);
+        user.WaitUntil([] { return Import().IsWindowVisible(); });
+        WaitForList(user);
+        ASSERT_EQ(Listed(Import()).size(), 1);
+        EXPECT_THAT(Listed(Import())[0], HasSubstr("L002"));
+
+        ClickIcon(user, 0, 0, Import());
+        user.Click(user.Control(Import(), "Load..."));
+        user.Click(user.Control(user.WaitForWindow("Load"), IDOK));
+        user.WaitUntil([] { return Listed().size() == 1; });
+        WaitForList(user);
+
+        fs::remove_all(HostInHome("card"));
+        RaiseMediaNotice(SHCNE_MEDIAREMOVED, card.m_root);
+        user.WaitUntil([] { return Import().GetIconViewer()->IsLiveImageBank(); });
+        user.WaitUntilIdle();
+        EXPECT_THAT(Listed(Import()), testing::IsEmpty());
+    });
+}
+
+}  // namespace

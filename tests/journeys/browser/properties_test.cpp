@@ -1,0 +1,192 @@
+// The properties window: what it shows of a file, and what it changes there.
+#include <fstream>
+
+#include "Win/Source/browser/properties/capture_texts.h"
+#include "Win/Source/browser/properties/info_lists.h"
+#include "Win/Source/browser/window/icon_info_tip.h"
+#include "tests/journeys/browser/browser_journey.h"
+
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+enum Field : UINT {
+    kKeywords = 1043,
+    kIso = 1439,
+    kByline = 1662,
+    kPageCombo = 1666,
+    kExposureTime = 1670,
+    kAperture = 1672,
+    kDevice = 1673,
+    kSettings = 1675,
+};
+
+CWnd& Caption(CWnd& window) {
+    return *window.GetDescendantWindow(kByline)->GetParent()->GetDlgItem(1664);
+}
+
+std::string TextOf(CWnd& window, UINT id) {
+    return window.GetDescendantWindow(id)->GetWindowText().String();
+}
+
+void ClickRow(User& user, CWnd& window, UINT id, int row, int modifiers = 0) {
+    auto& list = dynamic_cast<CListBox&>(user.Control(window, id));
+    CRect rect;
+    list.GetItemRect(row, &rect);
+    user.Click(list, rect.CenterPoint(), modifiers);
+}
+
+using Properties = BrowserJourney;
+
+TEST(CaptureTexts, ThirdsOfAStopArePlusSigns) {
+    const std::pair<int, const char*> times[] = {{0, "1/1000"}, {1, "1/500++"}, {2, "1/500+"}, {3, "1/500"},
+                                                 {9, "1/125"},  {45, "30"},     {46, ""}};
+    for (const auto& [index, text] : times)
+        EXPECT_EQ(FormatExposureTime(index).String(), text);
+    EXPECT_EQ(FormatAperture(4).String(), "2.8+");
+    EXPECT_EQ(FormatAperture(35).String(), "");
+}
+
+TEST_F(Properties, ARenameNeverReplacesAnotherFile) {
+    Run([&](User& user) {
+        ChooseFolder(user, MakeFolder("day", {"one", "two"}));
+        user.Select(user.Control(Browser(), Viewer::kSortCombo), "Name");
+        CWnd& window = OpenProperties(user, 0);
+        user.ExpectBox("Illegal setting name.");
+        for (const char* refused : {"two", "../one", "one ==="}) {
+            user.Enter(user.Control(window, kNameField), refused);
+            user.WaitUntilIdle();
+            EXPECT_EQ(TextOf(window, kNameField), "one") << refused;
+        }
+        EXPECT_EQ(CRawImageFile(InFolder("two.qvx")).ReadSourceInfo()->GetDateTime().GetMinute(), 2);
+
+        user.Enter(user.Control(window, kNameField), "ünï & v1.2");
+        WaitForList(user);
+        EXPECT_THAT(Listed(), ElementsAre("two", "ünï & v1.2"));
+        EXPECT_FALSE(FileOrFolderExists(Folder() + "one.qvx"));
+
+        // The window follows its file: into the Window menu, and out of the program.
+        user.Choose("Window > Properties - ünï & v1.2");
+        EXPECT_EQ(CWnd::GetActiveWindow(), &window);
+        const HWND handle = window.m_hWnd;
+        DeleteFile(Folder() + "ünï & v1.2.qvx");
+        user.WaitUntil([handle] { return !CWnd::FromHandle(handle); });
+        const CMenu& menu = *user.MainWindow().GetMenu()->GetSubMenu(5);
+        EXPECT_EQ(menu.GetMenuItemID(menu.GetMenuItemCount() - 1), 33417);
+    });
+}
+
+TEST_F(Properties, TextsAreWrittenWhenTheyChangeAndNoKeywordIsLost) {
+    Run([&](User& user) {
+        const CFileSpec spec = MakeFileSpec(MakeFolder("day", {"one"}) + "one.qvx");
+        {
+            CRawImageFile file(spec);
+            for (const char* keyword : {"lake", "", "boat"})
+                file.SetIPTCTag(2, CTagIPTC::kKeywords, keyword);
+            file.SetIPTCTag(2, CTagIPTC::kCaption, "Two\nlines");
+            ASSERT_EQ(file.SaveChanges(), RawFileStatus::kOK);
+        }
+        const auto text = [&](CTagIPTC::DataSet dataSet, int occurrence = 0) {
+            return CRawImageFile(spec).GetIPTCTag(dataSet, occurrence).GetText();
+        };
+        ChooseFolder(user, spec.GetPath());
+        CWnd& window = OpenProperties(user, 0);
+        EXPECT_EQ(TextOf(window, kDevice), "Solvane 40 - Contax 645");
+        EXPECT_EQ(
+            TextOf(window, kExposureTime) + ", " + TextOf(window, kAperture) + ", " + TextOf(window, kIso),
+            "1/60, , 100");
+
+        user.Click(Caption(window));
+        user.Enter(user.Control(window, kByline), "Åsa Lind");
+        EXPECT_EQ(text(CTagIPTC::kByline), "Åsa Lind");
+        EXPECT_EQ(text(CTagIPTC::kCaption), "Two\nlines");
+
+        ClickRow(user, window, kKeywords, 0);
+        user.Click(user.Control(window, "Remove"));
+        EXPECT_EQ(text(CTagIPTC::kKeywords, 0) + "|" + text(CTagIPTC::kKeywords, 1), "boat|");
+
+        // A field that still has the focus counts when the window closes.
+        user.Click(Caption(window));
+        user.Press(VK_END, User::kControl);
+        user.Press(VK_RETURN);
+        user.Type("more");
+        user.Press('W', User::kControl);
+        user.WaitUntilIdle();
+        EXPECT_FALSE(window.IsWindowVisible());
+        EXPECT_EQ(text(CTagIPTC::kCaption), "Two\r\nlines\r\nmore");
+
+        CRawImageFile otherWriter(spec);
+        ASSERT_TRUE(otherWriter.Open(CRawImageFile::kReadWrite));
+        user.ExpectBox("read/write operation failed");
+        user.Enter(user.Control(OpenProperties(user, 0), kByline), "Nobody");
+        user.WaitUntilIdle();
+        EXPECT_EQ(TextOf(window, kByline), "Åsa Lind");
+
+        otherWriter.Close();
+
+        // The program ends while this is being typed.
+        user.Click(Caption(window));
+        user.Type("Unfinished");
+    });
+    std::ostringstream bytes;
+    bytes << std::ifstream(HostInHome("day/one.qvx")).rdbuf();
+    EXPECT_NE(bytes.str().find("Unfinished"), std::string::npos);
+}
+
+TEST_F(Properties, TheDefaultSettingSurvivesADeletion) {
+    m_screenSize = {1280, 800};
+    m_screenScale = 2;
+    Run([&](User& user) {
+        ChooseFolder(user, MakeFolder("day", {"one"}));
+        const auto settings = [] {
+            CRawImageFile file(InFolder("one.qvx"));
+            Names names;
+            for (int index = 0; index < file.GetSettingCount(); ++index)
+                names.push_back(file.GetSetting(index)->GetName() +
+                                (index == file.GetCurrentIndex() ? "!" : ""));
+            return names;
+        };
+        CWnd& window = OpenProperties(user, 0);
+        user.Press(VK_F10);
+        user.Click(user.Control(window, "Add Current"));
+        EXPECT_THAT(settings(), ElementsAre("First", "Second!", "* one"));
+        user.Click(user.Control(window, "Make Default"));
+        EXPECT_THAT(settings(), ElementsAre("First", "Second", "* one!"));
+
+        ClickRow(user, window, kSettings, 1);
+        user.Click(user.Control(window, "Show"));
+        WaitForPicture(user);
+        EXPECT_EQ(GetImageCorrection()->GetContrast(), 20);
+        user.Do([&] {
+            Browser().SetForegroundWindow();
+            window.SetForegroundWindow();
+        });
+        user.SavePicture("properties_history");
+
+        ClickRow(user, window, kSettings, 0);
+        ClickRow(user, window, kSettings, 2, User::kControl);
+        user.Press(VK_DELETE);
+        EXPECT_THAT(settings(), ElementsAre("Second", "* one!"));
+        EXPECT_EQ(Flow().GetSettingIndex(), 0);
+    });
+}
+
+TEST_F(Properties, TheTipShowsATextThatLooksLikeATag) {
+    Run([&](User& user) {
+        const CFileSpec spec = MakeFileSpec(MakeFolder("day", {"one"}) + "one.qvx");
+        OpenBrowser(user);
+        CRawImageFile file(spec);
+        CSourceInfo source = *file.ReadSourceInfo();
+        source.SetSoftware("<b>&lt;");
+        ASSERT_EQ(file.WriteSourceInfo(source), RawFileStatus::kOK);
+        CPPToolTip tip;
+        tip.Create(&Form());
+        tip.AddTool(&View(), BuildIconInfoText(file, 39 << 20, true, Form()));
+        tip.ShowTip(&View(), {10, 10});
+        EXPECT_THAT(tip.GetShownText().String(),
+                    testing::AllOf(HasSubstr("<b>&lt;"), HasSubstr("40 x 30    39 MB")));
+    });
+}
+
+}  // namespace
