@@ -13,6 +13,7 @@
 #include "engine/foundation/text_helpers.h"
 #include "engine/pipeline/image_cache.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
+#include "engine/rawfiles/tiff/image_file_directory.h"
 
 CThumbnailHandler::CThumbnailHandler() : m_pJobOptions(std::make_unique<CThumbnailJobOptions>()) {}
 
@@ -150,9 +151,17 @@ std::unique_ptr<CRawImageFile> CThumbnailHandler::MakeImage(const CFileSpec& fil
 
 std::unique_ptr<CRawImageFile> CThumbnailHandler::ReadImage(const CFileSpec& file, const FileTimes& times) {
     if (file.IsTempFile()) return nullptr;
-    std::unique_ptr<CRawImageFile> image = MakeImage(file);
-    const CRawImageFile::CTempOpen open(*image, CRawImageFile::kReadOnly);
-    if (!image->IsKnownRawFile()) return nullptr;
+    // Opening is most of what a folder's reading costs, so one of our own files is opened only once.
+    auto image = std::make_unique<CRawImageFile>();
+    image->SetFileSpec(file);
+    std::optional<CRawImageFile::CTempOpen> open(std::in_place, *image, CRawImageFile::kReadOnly);
+    if (image->IsKnownRawFile() && !image->GetDirectory()->FindTag(kTagDNGVersion)) {
+        image->LoadIPTC();
+    } else {
+        open.reset();
+        image = MakeImage(file);
+        if (!image->IsKnownRawFile()) return nullptr;
+    }
     image->SetCaptureDate(times.created);
     image->SetFileDate(times.modified);
     // A date in the source record takes the place of the file's.

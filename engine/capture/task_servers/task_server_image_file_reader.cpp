@@ -1,14 +1,18 @@
 #include "engine/capture/task_servers/task_server_image_file_reader.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "engine/foundation/application_services.h"
+#include "engine/foundation/parallel_for.h"
 #include "engine/foundation/stream_factory.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 
 namespace {
 
 using Context = CTaskContextImageFileReader;
+
+constexpr std::int32_t kFilesPerPiece = 16;
 
 Context& GetContext(const CTask& client) {
     return static_cast<Context&>(client.GetContext());
@@ -24,17 +28,17 @@ void LogCancel(const char* step, const CTask& client, TaskState state) {
              GetLogAddress(client), client.GetId(), state, client.GetName().c_str());
 }
 
-void ReadListedFile(Context& context, const CFileSpec& file) try {
+void ReadListedFile(const Context& context, const CFileSpec& file, FolderContents& contents) try {
     const std::optional<FileTimes> times = context.m_handler.GetFileTimes(file);
     if (!times) return;
     const auto listed = context.m_listedDates.find(file.GetFullPath());
     if (listed != context.m_listedDates.end() && listed->second.IsEqual(times->modified)) {
-        context.m_contents.unchanged.push_back(file);
+        contents.unchanged.push_back(file);
         return;
     }
     std::unique_ptr<CRawImageFile> image = CThumbnailHandler::ReadImage(file, *times);
     if (image && (image->GetFileKind() == RawFileKind::kDNG) == context.m_wantsDNG) {
-        context.m_contents.images.push_back(std::move(image));
+        contents.images.push_back(std::move(image));
     }
 } catch (const std::exception& failure) {
     // One unreadable file must not hide the rest of the folder.
@@ -87,13 +91,23 @@ TaskResult CTaskServerImageFileReader::ReadDirectory(CTask& client) {
     context.m_contents.folder = context.m_fileSpec;
     const std::vector<CFileSpec> files =
         gStreamFactory->ListFiles(context.m_fileSpec, {"qvx", "ibi", "raw", "dng"}, true);
-    for (std::size_t i = 0; i < files.size(); ++i) {
-        if ((context.m_cancelled = IsCancelled())) {
-            LogCancel("CTaskServerImageFileReader::ReadDirectory: halted", client, kTaskActive);
-            break;
-        }
-        ReadListedFile(context, files[i]);
-        SendProgress(static_cast<float>(i + 1) / files.size());
+    // Each piece has contents of its own, so the order is the folder's on any number of threads.
+    const auto count = static_cast<std::int32_t>(files.size());
+    std::vector<FolderContents> pieces(count / kFilesPerPiece + 1);
+    const auto readPiece = [&](std::int32_t first, std::int32_t end) {
+        for (std::int32_t i = first; i < end; ++i)
+            ReadListedFile(context, files[i], pieces[first / kFilesPerPiece]);
+    };
+    const auto keepGoing = [&](std::int32_t done) {
+        SendProgress(static_cast<float>(done) / std::max(count, 1));
+        return !IsCancelled();
+    };
+    context.m_cancelled = !ParallelFor(0, count, kFilesPerPiece, readPiece, keepGoing) || IsCancelled();
+    if (context.m_cancelled)
+        LogCancel("CTaskServerImageFileReader::ReadDirectory: halted", client, kTaskActive);
+    for (FolderContents& piece : pieces) {
+        std::ranges::move(piece.unchanged, std::back_inserter(context.m_contents.unchanged));
+        std::ranges::move(piece.images, std::back_inserter(context.m_contents.images));
     }
     LogStep("ReadDirectory:DONE", client);
     return TaskResult::kOK;

@@ -361,10 +361,9 @@ bool EventTranslator::WheelEvent(QWidget* receiver, QWheelEvent* event) {
 
 bool EventTranslator::KeyEvent(QWidget* receiver, QKeyEvent* event) {
     const bool down = event->type() != QEvent::KeyRelease;
-    if (event->type() != QEvent::ShortcutOverride) {
-        NoteHeldKeys(*event);
-        NoteKey(VirtualKeyOf(*event), down);
-    }
+    // Also for the early look at a key: a modifier may have been released where we did not see it.
+    NoteHeldKeys(*event);
+    if (event->type() != QEvent::ShortcutOverride) NoteKey(VirtualKeyOf(*event), down);
     NativeWindow* window = NativeWindow::FromWidget(receiver);
     if (!window) return false;
     if (EnabledWindow(window) != window) {

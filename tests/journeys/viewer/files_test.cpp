@@ -60,7 +60,8 @@ TEST_F(FilesJourney, DeleteTakesWhatWasSelectedAndTickedThoughTheFolderChanges) 
 
         user.Click(user.Control(Window(), Viewer::kDeleteButton));
         CWnd& question = user.WaitForWindow("Recycle");
-        user.Do([&] { dynamic_cast<CXListCtrl&>(user.Control(question, kDoomedFiles)).SetCheckbox(1, false); });
+        user.Do(
+            [&] { dynamic_cast<CXListCtrl&>(user.Control(question, kDoomedFiles)).SetCheckbox(1, false); });
         // All indices move, another picture takes the name "e", "g" leaves its twin behind, and the
         // selection grows.
         MakeFiles({"a"});
@@ -257,14 +258,15 @@ TEST_F(FilesJourney, TheTransferDialogChecksNameAndNumber) {
 
 TEST_F(FilesJourney, AnImportThatFailsIsToldAndLeavesNoFile) {
     Run([&](User& user) {
-        Open(user, {"Picture 017"});
-        EXPECT_EQ(Icons().MakeNewFileSpec().GetName(), "Picture 018.qvx");
+        Open(user, {"Lake 017"});
+        user.Enter(user.Control(Window(), Viewer::kNewImageNameEdit), "Lake");
+        EXPECT_EQ(Icons().MakeNewFileSpec().GetName(), "Lake 018.qvx");
         std::ofstream(HostInHome("junk.tif")) << "no picture";
         user.ExpectFileDialog({InHome("junk.tif")});
         user.ExpectBox("failed");
         user.Do([] { Icons().ImportRawTIFF(&Window()); });
         WaitForList(user);
-        EXPECT_THAT(OnDisk(), ElementsAre("Picture 017"));
+        EXPECT_THAT(OnDisk(), ElementsAre("Lake 017"));
     });
 }
 

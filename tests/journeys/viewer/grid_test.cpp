@@ -137,8 +137,9 @@ TEST_F(ViewerJourney, TheNextRunBeginsAtTheSameRow) {
     Run([&](User& user) {
         ShowWindow(user);
         WaitForList(user);
-        EXPECT_EQ(Icons().GetIconFileSpec(Icons().HitTest(Icons().GetScrollPosition() + CSize(12, 12))).GetName(),
-                  "p0028.qvx");
+        EXPECT_EQ(
+            Icons().GetIconFileSpec(Icons().HitTest(Icons().GetScrollPosition() + CSize(12, 12))).GetName(),
+            "p0028.qvx");
     });
 }
 
@@ -160,10 +161,12 @@ TEST_F(ViewerJourney, ContactSheetsHoldEveryCellWhole) {
         return ReadOutput("pdftotext -f " + number + " -l " + number + " " + HostInHome(name) + " - 2>&1");
     };
     // Five columns and six rows fit on A4.
-    EXPECT_THAT(readPage("all.pdf", 1), AllOf(HasSubstr("Thumbnails - " + HostInHome("shoot")), HasSubstr("p0029"),
-                                              Not(HasSubstr("p0030")), HasSubstr("Page 1")));
+    EXPECT_THAT(readPage("all.pdf", 1),
+                AllOf(HasSubstr("Thumbnails - " + HostInHome("shoot")), HasSubstr("p0029"),
+                      Not(HasSubstr("p0030")), HasSubstr("Page 1")));
     EXPECT_THAT(readPage("all.pdf", 2), AllOf(HasSubstr("p0030"), HasSubstr("p0031"), HasSubstr("Page 2")));
-    EXPECT_THAT(readPage("selected.pdf", 1), AllOf(HasSubstr("p0001"), HasSubstr("p0006"), Not(HasSubstr("p0002"))));
+    EXPECT_THAT(readPage("selected.pdf", 1),
+                AllOf(HasSubstr("p0001"), HasSubstr("p0006"), Not(HasSubstr("p0002"))));
     // Also those that were never on the screen have their picture.
     const std::string images = ReadOutput("pdfimages -list -f 2 -l 2 " + HostInHome("all.pdf"));
     EXPECT_THAT(images, testing::ContainsRegex("300 +200")) << images;
@@ -190,8 +193,9 @@ TEST_F(ViewerJourney, DISABLED_Speed) {
                              all = now(CLOCK_PROCESS_CPUTIME_ID);
                 for (int turn = 0; turn < times; ++turn)
                     action(turn);
-                std::printf("%4d files, %-12s wall %7.2f  main thread %7.2f  all threads %7.2f\n", count, what,
-                            (now(CLOCK_MONOTONIC) - wall) / times, (now(CLOCK_THREAD_CPUTIME_ID) - main) / times,
+                std::printf("%4d files, %-12s wall %7.2f  main thread %7.2f  all threads %7.2f\n", count,
+                            what, (now(CLOCK_MONOTONIC) - wall) / times,
+                            (now(CLOCK_THREAD_CPUTIME_ID) - main) / times,
                             (now(CLOCK_PROCESS_CPUTIME_ID) - all) / times);
                 std::fflush(stdout);
             };

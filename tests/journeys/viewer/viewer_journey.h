@@ -1,5 +1,5 @@
-// The fixture for journeys in the thumbnail viewer: a folder of small captures, shown in the Thumbnails window
-// in the order of their names.
+// The fixture for journeys in the thumbnail viewer: a folder of small captures, shown in the Thumbnails
+// window in the order of their names.
 #pragma once
 
 #include <filesystem>

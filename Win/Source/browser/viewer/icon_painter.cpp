@@ -42,8 +42,8 @@ CRect FitThumbnail(CSize thumbnail, const IconCell& cell) {
             size};
 }
 
-// Where the current setting's crop lies in the thumbnail drawn at `place`; empty when nothing is cut off.
-CRect MapCrop(CRawImageFile& image, const CRect& place) {
+// Where the current setting's crop lies in a thumbnail of that size; empty when nothing is cut off.
+CRect MapCrop(CRawImageFile& image, CSize size) {
     const CImageSetting* setting = image.GetCurrentSetting();
     const CImageDescription* description = setting ? setting->GetDescription() : nullptr;
     if (!description || !description->HasCrop()) return {};
@@ -60,14 +60,10 @@ CRect MapCrop(CRawImageFile& image, const CRect& place) {
     float bottom = fraction(pixels.m_bottom, height);
     // The thumbnail is mirrored and turned already.
     description->MapRect(false, left, top, right, bottom, 1.0f, 1.0f);
-    const auto x = [&](float part) {
-        return place.left + static_cast<int>(std::lround(part * place.Width()));
-    };
-    const auto y = [&](float part) {
-        return place.top + static_cast<int>(std::lround(part * place.Height()));
-    };
+    const auto x = [&](float part) { return static_cast<int>(std::lround(part * size.cx)); };
+    const auto y = [&](float part) { return static_cast<int>(std::lround(part * size.cy)); };
     const CRect crop(x(left), y(top), x(right), y(bottom));
-    return crop == place ? CRect() : crop;
+    return crop.Size() == size ? CRect() : crop;
 }
 
 void DrawFrame(CDC& dc, const CRect& rect, COLORREF colour) {
@@ -130,7 +126,7 @@ CIconPainter::Thumbnail CIconPainter::ReadThumbnail(CRawImageFile& image, int ed
 
 void CIconPainter::DrawThumbnail(CDC& dc, CRawImageFile& image, const IconCell& cell) {
     const CRect place = Scaled(FitThumbnail(m_IconDIB.GetSize(), cell), cell.scale);
-    const CRect crop = cell.showsCropMask ? MapCrop(image, place) : CRect();
+    const CRect crop = cell.showsCropMask ? MapCrop(image, place.Size()) : CRect();
     if (crop.IsRectEmpty()) {
         m_IconDIB.Draw(&dc, place, m_IconDIB.GetRect());
     } else {

@@ -191,7 +191,10 @@ void CIconViewer::OnListGrown() {
 void CIconViewer::OnFolderListChanged() {
     if (!m_pThumbnailHandler || IsReadingFolder() || IsAppQuitting()) return;
     PostMessage(Viewer::kMessageListUpdated, static_cast<WPARAM>(-1));
-    if (const CPreviewWindow* form = GetMainPreviewWindow(); form && form->IsCameraMode()) TellFormOfList();
+    // This list is purged and sorted already, so only the Import window has anything to learn.
+    const CPreviewWindow* form = GetMainPreviewWindow();
+    const CIconViewer* bank = GetImportViewer();
+    if (form && form->IsCameraMode() && bank && bank->IsWindowVisible()) TellFormOfList();
     UpdateWindowTitle(false);
 }
 
