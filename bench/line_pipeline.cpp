@@ -6,6 +6,7 @@
 #include <random>
 
 #include "engine/foundation/stream_memory.h"
+#include "engine/pipeline/image_buffer.h"
 #include "engine/pipeline/image_data.h"
 #include "engine/pipeline/line_correction.h"
 #include "engine/pipeline/output_line_handlers.h"
