@@ -256,7 +256,7 @@ TEST_F(Shell, ListsThePresetsThatHaveAName) {
 TEST_F(Shell, TheMenusFollowAndChangeThePicture) {
     ConnectScanner();
     Run([&](User& user) {
-        for (const char* item : {"Mirror", "Undo", "Deselect", "Approve", "Histogram", "Help Topics"})
+        for (const char* item : {"Mirror", "Undo", "Deselect", "Approve", "Help Topics"})
             EXPECT_FALSE(user.CanChoose(item)) << item;
         user.Press('N', User::kControl);
         WaitForPicture(user);
@@ -323,9 +323,12 @@ TEST_F(Shell, AChangeOfOtherDevicesKeepsTheScannerAndNoSearchRunsUnderAScan) {
 
 constexpr UINT kAnyDialog = 505;
 constexpr auto kMake = MakeToolWindow<CToolWindow>;
+// Numbers that the program's own tool windows don't store their states under at the exit.
+constexpr ToolWindowId kFirstTool{12};
+constexpr ToolWindowId kSecondTool{13};
 constexpr ToolWindowEntry kTools[] = {
-    {ToolWindowId::Histogram, kMake, ToolCreation::AtStart, kAnyDialog, 1, kNoToolButton, 0, kToolHides},
-    {ToolWindowId::Texture, kMake, ToolCreation::AtStart, kAnyDialog, 2, kNoToolButton, 0, kToolHides},
+    {kFirstTool, kMake, ToolCreation::AtStart, kAnyDialog, 1, kNoToolButton, 0, kToolHides},
+    {kSecondTool, kMake, ToolCreation::AtStart, kAnyDialog, 2, kNoToolButton, 0, kToolHides},
     {ToolWindowId::Tasks, kMake, ToolCreation::OnFirstUse, kAnyDialog, 3, kNoToolButton, 0,
      kToolRaises | kToolStartsHidden},
     {ToolWindowId::Import, kMake, ToolCreation::OnFirstUse, kAnyDialog, 4, kNoToolButton, 0, kToolForCamera},
@@ -348,13 +351,13 @@ TEST_F(Shell, ToolWindowsAreShownHiddenAndRemembered) {
         toggle(3);
         ASSERT_TRUE(tools.IsVisible(Tasks));
 
-        tools.Get(Histogram)->BringWindowToTop();
+        tools.Get(kFirstTool)->BringWindowToTop();
         tools.ToggleAllTools();
-        EXPECT_FALSE(tools.IsVisible(Histogram) || tools.IsVisible(Texture));
+        EXPECT_FALSE(tools.IsVisible(kFirstTool) || tools.IsVisible(kSecondTool));
         EXPECT_TRUE(tools.IsVisible(Tasks));
         tools.ToggleAllTools();
         EXPECT_THAT(tools.GetWindowsOfMode(),
-                    ElementsAre(tools.Get(Histogram), tools.Get(Texture), tools.Get(Tasks)));
+                    ElementsAre(tools.Get(kFirstTool), tools.Get(kSecondTool), tools.Get(Tasks)));
 
         user.Do([&] { user.MainWindow().SetForegroundWindow(); });
         tools.TrackFocus();
@@ -364,16 +367,16 @@ TEST_F(Shell, ToolWindowsAreShownHiddenAndRemembered) {
         EXPECT_FALSE(tools.IsVisible(Tasks));
 
         toggle(2);
-        tools.Get(Histogram)->SetWindowPos(nullptr, place.x, place.y, 0, 0, SWP_NOSIZE | SWP_NOZORDER);
+        tools.Get(kFirstTool)->SetWindowPos(nullptr, place.x, place.y, 0, 0, SWP_NOSIZE | SWP_NOZORDER);
         tools.SaveStates();
         tools.DestroyAll();
     });
     Run([&](User&) {
         CToolWindows tools(*GetApp(), kTools);
         tools.Create(ToolCreation::AtStart, nullptr);
-        EXPECT_TRUE(tools.IsVisible(Histogram));
-        EXPECT_FALSE(tools.IsVisible(Texture));
-        EXPECT_EQ(tools.Get(Histogram)->GetWindowRect().TopLeft(), place);
+        EXPECT_TRUE(tools.IsVisible(kFirstTool));
+        EXPECT_FALSE(tools.IsVisible(kSecondTool));
+        EXPECT_EQ(tools.Get(kFirstTool)->GetWindowRect().TopLeft(), place);
         tools.DestroyAll();
     });
 }
