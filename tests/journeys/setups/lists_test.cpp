@@ -127,15 +127,15 @@ TEST_F(BatchJourney, APresetComesBackAndItsFilesAreReplacedOnlyWithLeave) {
 
         Push(user, OpenBatch(user), "Scan");
         user.SavePicture("replace");
-        Push(user, user.WaitForWindow("Replace"), "Replace");
-        Push(user, user.WaitForWindow("Replace"), "Cancel");
+        Dismiss(user, "Replace", "Replace");
+        Dismiss(user, "Replace", "Cancel");
         user.WaitUntilIdle();
         EXPECT_TRUE(IsOlderFile("a.tif"));
 
         Push(user, OpenBatch(user), "Scan");
         user.ExpectFileDialog({InHome("other.tif")});
-        Push(user, user.WaitForWindow("Replace"), "New destination...");
-        Push(user, user.WaitForWindow("Replace"), "Replace all");
+        Dismiss(user, "Replace", "New destination...");
+        Dismiss(user, "Replace", "Replace all");
         WaitForPicture(user);
         EXPECT_TRUE(IsOlderFile("a.tif"));
         for (const char* name : {"other.tif", "b.tif", "c.tif"})
@@ -270,7 +270,7 @@ TEST_F(FramesJourney, AFrameIsMadeSizedSplitRenamedHiddenAndDeleted) {
         Push(user, window, "Apply");
         Push(user, window, "Split...");
         user.Enter(user.Control(user.WaitForWindow("Split"), 1736), "3");
-        Push(user, user.WaitForWindow("Split"), "OK");
+        Dismiss(user, "Split", "OK");
 
         ClickRow(user, window, "Strip 2");
         Push(user, window, "Rename...");

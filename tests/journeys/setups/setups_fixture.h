@@ -51,12 +51,20 @@ protected:
         WaitForPicture(user);
     }
 
+    // Waits until the dialog is gone, since the next one may have the same title.
+    static void Dismiss(User& user, const std::string& title, const std::string& button) {
+        CWnd& dialog = user.WaitForWindow(title);
+        const HWND handle = dialog.m_hWnd;
+        Push(user, dialog, button);
+        user.WaitUntil([handle] { return CWnd::FromHandle(handle) == nullptr; });
+    }
+
     // In a dialog that has just opened with its text selected.
     static void Answer(User& user, const std::string& title, const std::string& text) {
-        CWnd& dialog = user.WaitForWindow(title);
+        user.WaitForWindow(title);
         user.Press('A', User::kControl);
         user.Type(text);
-        user.Click(user.Control(dialog, IDOK));
+        Dismiss(user, title, "OK");
     }
 
     static CListCtrl& Table(User& user, CWnd& window) {
