@@ -1,5 +1,7 @@
 #include "platform/network/tcp_server.h"
 
+#include <poll.h>
+
 #include <QNetworkProxy>
 #include <QTcpServer>
 #include <QTcpSocket>
@@ -64,7 +66,11 @@ std::string CTcpServer::GetPeerAddress(ConnectionId id) const {
 }
 
 bool CTcpServer::IsConnected(ConnectionId id) const {
-    return m_state->sockets.at(id)->state() == QAbstractSocket::ConnectedState;
+    const QTcpSocket& socket = *m_state->sockets.at(id);
+    if (socket.state() != QAbstractSocket::ConnectedState) return false;
+    // Qt learns of a hang-up only in the event loop, which a busy program may not have seen for long.
+    pollfd hangUp{.fd = static_cast<int>(socket.socketDescriptor()), .events = POLLRDHUP, .revents = 0};
+    return poll(&hangUp, 1, 0) <= 0;
 }
 
 std::vector<std::uint8_t> CTcpServer::Receive(ConnectionId id) {

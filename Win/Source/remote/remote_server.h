@@ -28,7 +28,7 @@ public:
     bool IsRunning() const { return m_tcp.IsListening(); }
     std::uint16_t GetPort() const { return m_tcp.GetPort(); }
     std::size_t CountUsers() const;
-    bool IsConnected(UserId user) const { return m_connections.contains(user); }
+    bool IsConnected(UserId user) const { return m_connections.contains(user) && m_tcp.IsConnected(user); }
 
     // After a wake-up, and a few times a second for the time limits.
     void Poll();

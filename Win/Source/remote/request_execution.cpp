@@ -75,10 +75,10 @@ RemoteResult SetUpAndShoot(CPreviewWindow& form, const CEventPutCameraSetupReque
 }
 
 RemoteResult ScanToRawFiles(CPreviewWindow& form) {
+    if (form.IsCameraMode()) return Refuse("LumiVista is not in scanner mode!.", 41839);
     const CWnd* button = form.GetDescendantWindow(kScanQvxButton);
     if (!button || !button->IsWindowEnabled())
         return Refuse("Image capturing is diabled in LumiVista!.", 41837);
-    if (form.IsCameraMode()) return Refuse("LumiVista is not in scanner mode!.", 41839);
     form.ScanToQvxFiles();
     return GetCaptureResult(form, kStringQvxScanFailed);
 }

@@ -8,6 +8,7 @@
 #include <fstream>
 
 #include "Win/Source/framework/application_state.h"
+#include "Win/Source/service/calibration/calibration_runs.h"
 #include "Win/Source/service/service_commands.h"
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/service/service_mode.h"
@@ -125,6 +126,17 @@ TEST_F(ServiceJourney, TheWhiteCalibrationGivesTheScannerItsTables) {
         Finish(user, question, IDOK);
         EXPECT_TRUE(FileOrFolderExists(file));
         EXPECT_TRUE(user.Control(Form(), kCaptureButton).IsWindowEnabled());
+
+        ASSERT_TRUE(DeleteFile(file));
+        user.Do([] {
+            Form().RunServiceCommand([] { RunSelectiveWhiteCalibration(*GetDeviceScanner(), &Form()); });
+        });
+        CWnd& choice = user.WaitForWindow("Selective");
+        user.Select(user.Control(choice, 1312), "A4");
+        user.Select(user.Control(choice, 1313), "4");
+        user.SavePicture("Selective");
+        Finish(user, choice, IDOK);
+        EXPECT_TRUE(FileOrFolderExists(file));
     });
 }
 
@@ -162,13 +174,19 @@ TEST_F(ServiceJourney, TheTechnicianSetsAPositionAndReadsTheCounters) {
         EXPECT_EQ(GetDeviceScanner()->GetHomePosition(false), 27123);
         EXPECT_EQ(m_scanner->GetPage(kDrumPage, true), factory);
 
+        CWnd& again = Open(user, "Positions", "Positions");
+        user.Click(user.Control(again, "Find Drum Home"));
+        user.WaitUntil([&] { return again.GetDlgItemText(1001) != "27123"; });
+        Finish(user, again, IDCANCEL);
+        EXPECT_EQ(GetDeviceScanner()->GetHomePosition(false), 27123);
+
         Press(user, kCaptureButton);
         SetDebugValue(DebugValue::kServiceMode, 1);
         CWnd& info = Open(user, "Info", "Scanner Information");
         const CListCtrl& table = Table(user, info, 1000);
         constexpr int scanCountRow = 3;
         EXPECT_GT(Number(table, scanCountRow, 1), 0);
-        user.ExpectBox("", IDYES);
+        user.ExpectBox("reset the log counters", IDYES);
         user.Click(user.Control(info, "Reset Log"));
         EXPECT_EQ(Number(table, scanCountRow, 1), 0);
         Finish(user, info, IDOK);

@@ -3,6 +3,7 @@
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/remote/events.h"
+#include "Win/Source/tools/exposure/exposure_window.h"
 #include "engine/camera/camera.h"
 #include "engine/foundation/application_services.h"
 #include "engine/imagemodel/image_description.h"
@@ -25,6 +26,21 @@ constexpr OfferedType kOfferedTypes[] = {
 
 CaptureType ToCaptureType(RemoteCaptureType type) {
     return type == RemoteCaptureType::kPreview ? CaptureType::kSingleShot : static_cast<CaptureType>(type);
+}
+
+// Null outside camera mode.
+CExposureWindow* GetExposureWindow(const CPreviewWindow& form) {
+    return form.IsCameraMode() ? CExposureWindow::Get() : nullptr;
+}
+
+std::vector<std::string> ListValues(const CPreviewWindow& form,
+                                    std::vector<CString> (CExposureWindow::*list)() const) {
+    std::vector<std::string> values;
+    if (const CExposureWindow* window = GetExposureWindow(form)) {
+        for (const CString& value : (window->*list)())
+            values.push_back(value.String());
+    }
+    return values;
 }
 
 }  // namespace
@@ -72,31 +88,53 @@ bool CPreviewWindow::SetRemoteCaptureType(RemoteCaptureType type, std::string& r
 
 // --- The exposure ---
 
-// PENDING(remote): these ask CExposureWindow.
 std::vector<std::string> CPreviewWindow::ListRemoteShutterSpeeds() const {
-    return {};
+    return ListValues(*this, &CExposureWindow::ListShutterValues);
 }
+
 std::vector<std::string> CPreviewWindow::ListRemoteApertures() const {
-    return {};
+    return ListValues(*this, &CExposureWindow::ListApertureValues);
 }
+
 std::vector<std::string> CPreviewWindow::ListRemoteISOs() const {
-    return {};
+    return ListValues(*this, &CExposureWindow::ListIsoValues);
 }
+
 std::int32_t CPreviewWindow::GetRemoteShutterSpeed() const {
-    return 0;
+    const CExposureWindow* window = GetExposureWindow(*this);
+    return window ? window->GetShutterCode() : 0;
 }
+
 std::int32_t CPreviewWindow::GetRemoteAperture() const {
-    return 0;
+    const CExposureWindow* window = GetExposureWindow(*this);
+    return window ? window->GetApertureCode() : 0;
 }
+
 float CPreviewWindow::GetRemoteISO() const {
-    return kUsualISO;
+    const CExposureWindow* window = GetExposureWindow(*this);
+    return window ? window->GetIso() : kUsualISO;
 }
+
 bool CPreviewWindow::SetRemoteShutterSpeed(std::int32_t code, std::string& reason) {
+    CExposureWindow* window = GetExposureWindow(*this);
+    if (!window) return false;
+    if (window->SetShutterCode(code)) return true;
+    reason = GetLocalizedString("Unsupported exposure value!", 41841);
     return false;
 }
+
 bool CPreviewWindow::SetRemoteAperture(std::int32_t code, std::string& reason) {
+    CExposureWindow* window = GetExposureWindow(*this);
+    if (!window) return false;
+    if (window->SetApertureCode(code)) return true;
+    reason = GetLocalizedString("Unsupported aperture value!", 41842);
     return false;
 }
+
 bool CPreviewWindow::SetRemoteISO(float iso, std::string& reason) {
+    CExposureWindow* window = GetExposureWindow(*this);
+    if (!window) return false;
+    if (window->SetIso(iso)) return true;
+    reason = GetLocalizedString("Unsupported ISO value!", 41843);
     return false;
 }

@@ -1,0 +1,246 @@
+// A client on loopback works the whole program.
+#include <filesystem>
+#include <fstream>
+
+#include "Win/Source/framework/application_state.h"
+#include "engine/devices/transport/scsi.h"
+#include "platform/base/path.h"
+#include "simulators/back/bank_back.h"
+#include "tests/support/program/studio.h"
+#include "tests/support/remote_client.h"
+
+namespace {
+
+using enum EEventType;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using Wish = CEventPutCameraSetupRequest;
+
+constexpr const char* kPassword = "open sesame";
+enum ServerControl : UINT { kPortField = 1000, kPasswordField = 1002, kLogField = 1005 };
+
+Wish With(const std::function<void(Wish&)>& change) {
+    Wish wish;
+    change(wish);
+    return wish;
+}
+
+// The code of the entry "code!text".
+std::int32_t CodeOf(const std::vector<std::string>& list, const std::string& text) {
+    for (const std::string& entry : list) {
+        if (entry.substr(entry.find('!') + 1) == text) return std::stoi(entry);
+    }
+    throw std::runtime_error("No " + text + " in " + testing::PrintToString(list));
+}
+
+class RemoteJourney : public Studio {
+protected:
+    RemoteJourney() {
+        Connect([this](SimulatedDevices& devices) {
+            m_back = &devices.Attach<CSimulatedBankBack>(BackSetup{.stored = {}});
+        });
+        std::filesystem::create_directory(HostInHome("shoot"));
+    }
+
+    CWnd& StartServer(User& user) {
+        user.WaitUntil([] { return Form().IsCameraInUse(); });
+        user.WaitUntilIdle();
+        user.Choose("Maintenance > Server Setup");
+        CWnd& window = user.WaitForWindow("Remote Control");
+        user.Enter(user.Control(window, kPortField), std::to_string(m_port));
+        user.Enter(user.Control(window, kPasswordField), kPassword);
+        user.Click(user.Control(window, "Start Server"));
+        return window;
+    }
+    std::unique_ptr<RemoteClient> Call(User& user, bool logsOn = true) const {
+        auto client =
+            std::make_unique<RemoteClient>(m_port, [&user](const auto& done) { user.WaitUntil(done); });
+        if (logsOn) {
+            EXPECT_EQ(client->LogOn(kPassword)->m_lLumiVistaErrorCode, eErrorOK);
+        }
+        return client;
+    }
+    static CEventGetCameraSetupResponse GetSetup(RemoteClient& client) {
+        return dynamic_cast<CEventGetCameraSetupResponse&>(*client.Ask(kGetCameraSetup));
+    }
+    // All but the header.
+    static std::vector<std::uint8_t> GetSetupBytes(RemoteClient& client) {
+        CEventGetCameraSetupResponse setup = GetSetup(client);
+        setup.m_nToken = 0;
+        return PackEvent(setup);
+    }
+    static void ExpectSuccess(const RemoteClient::Response& response) {
+        EXPECT_EQ(response->m_lLumiVistaErrorCode, eErrorOK) << GetEventName(response->m_nType);
+        EXPECT_EQ(response->m_sReason, "");
+    }
+    Wish IntoShoot(const std::string& name) const {
+        return With([&](Wish& wish) { wish.m_sImageName = name, wish.m_sImagePath = HostInHome("shoot"); });
+    }
+    std::vector<std::string> ListShoot() const {
+        std::vector<std::string> names;
+        for (const auto& entry : std::filesystem::directory_iterator(HostInHome("shoot"))) {
+            if (entry.path().extension() == ".qvx") names.push_back(entry.path().filename());
+        }
+        std::ranges::sort(names);
+        return names;
+    }
+
+    const std::uint16_t m_port = RemoteClient::FindFreePort();
+    CSimulatedBack* m_back = nullptr;
+};
+
+TEST_F(RemoteJourney, OnlyTheUserStartsTheServerAndOnlyItsPasswordOpensIt) {
+    Run([&](User& user) {
+        user.WaitUntil([] { return Form().IsCameraInUse(); });
+        user.Choose("Maintenance > Server Setup");
+        CWnd& window = user.WaitForWindow("Remote Control");
+        EXPECT_EQ(window.GetDlgItemText(kPortField), "6000");
+        user.ExpectBox("Please enter the password");
+        user.Click(user.Control(window, "Start Server"));
+        user.Click(user.Control(window, "Close"));
+        StartServer(user);
+
+        const auto stranger = Call(user, false);
+        stranger->Send(kSingleShot, IntoShoot("Theft"));
+        EXPECT_EQ(stranger->Receive(), nullptr);
+        user.WaitUntilIdle();
+        EXPECT_FALSE(View().HasImage());
+
+        std::string settings;
+        std::getline(std::ifstream(HostPath(GetSettingsFolder() + "QZRPServer.ini")), settings, '\0');
+        EXPECT_THAT(settings, AllOf(HasSubstr("PasswordHash="), Not(HasSubstr("sesame"))));
+    });
+    Run([&](User& user) {
+        CWnd& window = user.WaitForWindow("Remote Control");
+        EXPECT_TRUE(Call(user, false)->IsClosed());
+        user.WaitUntil([] { return Form().IsCameraInUse(); });
+        user.Click(user.Control(window, "Start Server"));
+        const auto client = Call(user);
+        EXPECT_EQ(dynamic_cast<CEventLumiVistaLogonResponse&>(*client->Ask(kLumiVistaLogon)).m_sProductName,
+                  "LumiVista");
+        user.Click(user.Control(window, "Stop Server"));
+        EXPECT_EQ(client->Receive(), nullptr);
+    });
+}
+
+TEST_F(RemoteJourney, ASetupIsWrittenWholeOrNotAtAll) {
+    Run([&](User& user) {
+        CWnd& window = StartServer(user);
+        const auto client = Call(user);
+        const CEventGetCameraSetupResponse offered = GetSetup(*client);
+        EXPECT_EQ(offered.m_nLumiVistaMode, RemoteMode::kCamera);
+        EXPECT_THAT(offered.m_CaptureTypes,
+                    ElementsAre("3!Preview", "0!Single Shot", "1!Multi Shot", "2!Micro Step"));
+        ASSERT_EQ(offered.m_nCurrentCaptureType, RemoteCaptureType::kPreview);
+
+        Wish good = IntoShoot("Vase");
+        good.m_nCaptureType = RemoteCaptureType::kMultiShot;
+        good.m_nShutterSpeed = CodeOf(offered.m_ShutterSpeeds, "4");
+        good.m_nAperture = CodeOf(offered.m_Apertures, "11");
+        good.m_sISO = "20000";
+
+        const std::pair<EError, std::function<void(Wish&)>> faults[] = {
+            {eErrorLumiVistaCaptureTypeInvalid,
+             [](Wish& wish) { wish.m_nCaptureType = RemoteCaptureType{4}; }},
+            {eErrorLumiVistaExposureInvalid, [](Wish& wish) { wish.m_nShutterSpeed = 9999; }},
+            {eErrorLumiVistaApertureInvalid, [](Wish& wish) { wish.m_nAperture = -77; }},
+            {eErrorLumiVistaISOInvalid, [](Wish& wish) { wish.m_sISO = "7700"; }},
+            {eErrorLumiVistaISOInvalid, [](Wish& wish) { wish.m_sISO = "nan"; }},
+            {eErrorLumiVistaPathInvalid, [](Wish& wish) { wish.m_sImagePath += "/missing"; }},
+            {eErrorLumiVistaPathInvalid, [](Wish& wish) { wish.m_sImageName = "../Vase"; }},
+            {eErrorLumiVistaPathInvalid, [](Wish& wish) { wish.m_sImageName = "a\\b"; }},
+            {eErrorLumiVistaPathInvalid, [](Wish& wish) { wish.m_sImageName = "a\nb"; }},
+            {eErrorLumiVistaPathInvalid, [](Wish& wish) { wish.m_sImageName = "  "; }},
+        };
+        const auto before = GetSetupBytes(*client);
+        for (const auto& [error, spoil] : faults) {
+            Wish wish = good;
+            spoil(wish);
+            const auto response = client->Ask(kPutCameraSetup, wish);
+            EXPECT_EQ(response->m_lLumiVistaErrorCode, error);
+            EXPECT_NE(response->m_sReason, "");
+            EXPECT_EQ(GetSetupBytes(*client), before) << response->m_sReason;
+        }
+        EXPECT_THAT(client->Ask(kScanQvx)->m_sReason, HasSubstr("not in scanner mode"));
+        EXPECT_THAT(window.GetDlgItemText(kLogField).String(), HasSubstr("121 (eErrorLumiVistaISOInvalid)"));
+        user.SavePicture("Server");
+
+        // The second time every value is the current one; then all are left out.
+        for (const Wish& wish : {good, good, Wish(), With([](Wish& same) { same.m_sISO = "100"; })})
+            ExpectSuccess(client->Ask(kPutCameraSetup, Wish(wish)));
+        const CEventGetCameraSetupResponse after = GetSetup(*client);
+        EXPECT_EQ(after.m_nCurrentCaptureType, good.m_nCaptureType);
+        EXPECT_EQ(after.m_nCurrentShutterSpeed, good.m_nShutterSpeed);
+        EXPECT_EQ(after.m_nCurrentAperture, good.m_nAperture);
+        EXPECT_EQ(after.m_sCurrentISO, "20000");
+        EXPECT_EQ(after.m_sCurrentImageName, "Vase");
+        EXPECT_TRUE(std::filesystem::equivalent(after.m_sCurrentImagePath, HostInHome("shoot")));
+        EXPECT_EQ(user.Control(Form(), kTypeCombo).GetWindowText(), "Multi Shot");
+        EXPECT_FALSE(View().HasImage());
+    });
+}
+
+TEST_F(RemoteJourney, RequestsDuringACaptureWaitAndAreAnsweredOnceEach) {
+    Run([&](User& user) {
+        StartServer(user);
+        const auto client = Call(user);
+        auto leaver = Call(user);
+        std::vector<std::int32_t> tokens;
+        m_back->SetShotFilter([&](auto&&...) {
+            if (!leaver || !IsRemoteRequestRunning()) return;
+            tokens.push_back(client->Send(kSingleShot, IntoShoot("Second")));
+            tokens.push_back(client->Send(kPreview, IntoShoot("Trial")));
+            tokens.push_back(client->Send(kGetCameraSetup));
+            leaver->Send(kSingleShot, IntoShoot("Orphan"));
+            leaver.reset();
+        });
+        ExpectSuccess(client->Ask(kSingleShot, IntoShoot("First")));
+        m_back->SetShotFilter({});
+        ASSERT_EQ(tokens.size(), 3U);
+        for (const std::int32_t token : tokens) {
+            const auto response = client->Receive();
+            EXPECT_EQ(response->m_nToken, token);
+            ExpectSuccess(response);
+        }
+        WaitForPicture(user);
+        // A second answer to any of them would come before this one.
+        client->Ask(kLumiVistaLogoff);
+        EXPECT_THAT(ListShoot(), ElementsAre("First 001.qvx", "Second 001.qvx"));
+    });
+}
+
+TEST_F(RemoteJourney, ARequestWaitsForADialogAndAFailedShotOpensNoBox) {
+    Run([&](User& user) {
+        StartServer(user);
+        const auto client = Call(user);
+        user.Choose("Maintenance > Devices");
+        CWnd& dialog = user.WaitForWindow("Devices");
+        const std::int32_t token = client->Send(kLumiVistaLogon);
+        client->Ask(kPing);
+        client->Ask(kPing);
+        user.Click(user.Control(dialog, IDCANCEL));
+        EXPECT_EQ(client->Receive()->m_nToken, token);
+
+        user.WaitUntil([] { return Form().IsCameraInUse() && Form().CanCapture(); });
+        m_back->Inject({.kind = Fault::Kind::SenseError, .count = Fault::kForever, .opcode = kHwiReadExt});
+        const auto response = client->Ask(kSingleShot, IntoShoot("Lost"));
+        EXPECT_EQ(response->m_lLumiVistaErrorCode, eErrorGeneralCaptureError);
+        EXPECT_NE(response->m_sReason, "");
+    });
+}
+
+class RemoteSeries : public RemoteJourney, public testing::WithParamInterface<EEventType> {};
+
+TEST_P(RemoteSeries, IsTakenIntoTheClientsFolder) {
+    Run([&](User& user) {
+        StartServer(user);
+        const auto client = Call(user);
+        ExpectSuccess(client->Ask(GetParam(), IntoShoot("Still")));
+        EXPECT_EQ(GetImageDescription()->GetCaptureType(), GetParam() == kMultiShot ? 1 : 2);
+        EXPECT_THAT(ListShoot(), ElementsAre("Still 001.qvx"));
+    });
+}
+INSTANTIATE_TEST_SUITE_P(Shots, RemoteSeries, testing::Values(kMultiShot, kMicroStep),
+                         [](const auto& info) { return GetEventName(info.param); });
+
+}  // namespace
