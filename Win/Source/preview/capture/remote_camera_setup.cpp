@@ -43,6 +43,15 @@ std::vector<std::string> ListValues(const CPreviewWindow& form,
     return values;
 }
 
+template <class Value>
+bool SetValue(const CPreviewWindow& form, bool (CExposureWindow::*set)(Value), Value value,
+              const char* refusal, std::string& reason) {
+    CExposureWindow* window = GetExposureWindow(form);
+    const bool isSet = window && (window->*set)(value);
+    reason = isSet ? "" : window ? refusal : GetLocalizedString("LumiVista is not in camera mode!", 41836);
+    return isSet;
+}
+
 }  // namespace
 
 // --- The capture type ---
@@ -116,25 +125,16 @@ float CPreviewWindow::GetRemoteISO() const {
 }
 
 bool CPreviewWindow::SetRemoteShutterSpeed(std::int32_t code, std::string& reason) {
-    CExposureWindow* window = GetExposureWindow(*this);
-    if (!window) return false;
-    if (window->SetShutterCode(code)) return true;
-    reason = GetLocalizedString("Unsupported exposure value!", 41841);
-    return false;
+    return SetValue(*this, &CExposureWindow::SetShutterCode, code,
+                    GetLocalizedString("Unsupported exposure value!", 41841), reason);
 }
 
 bool CPreviewWindow::SetRemoteAperture(std::int32_t code, std::string& reason) {
-    CExposureWindow* window = GetExposureWindow(*this);
-    if (!window) return false;
-    if (window->SetApertureCode(code)) return true;
-    reason = GetLocalizedString("Unsupported aperture value!", 41842);
-    return false;
+    return SetValue(*this, &CExposureWindow::SetApertureCode, code,
+                    GetLocalizedString("Unsupported aperture value!", 41842), reason);
 }
 
 bool CPreviewWindow::SetRemoteISO(float iso, std::string& reason) {
-    CExposureWindow* window = GetExposureWindow(*this);
-    if (!window) return false;
-    if (window->SetIso(iso)) return true;
-    reason = GetLocalizedString("Unsupported ISO value!", 41843);
-    return false;
+    return SetValue(*this, &CExposureWindow::SetIso, iso, GetLocalizedString("Unsupported ISO value!", 41843),
+                    reason);
 }
