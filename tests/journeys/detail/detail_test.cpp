@@ -16,6 +16,7 @@
 #include "simulators/back/old_back.h"
 #include "simulators/scanner/simulated_scanner.h"
 #include "tests/support/program/studio.h"
+#include "Win/Source/shell/tool_windows/tool_windows.h"
 
 #include <fstream>
 
@@ -233,6 +234,8 @@ TEST_F(ToolJourney, TheExposureWindowDrivesTheBodyAndMetersTheCapture) {
     enum Item : UINT { kShutter = 1232, kAperture = 1233, kAdvice = 1236, kWhite = 1993, kActive = 1994 };
     ConnectBack<CSimulatedBankBack>();
     Run([&](User& user) {
+        WaitForBack(user);
+        EXPECT_THAT(Form().ListRemoteShutterSpeeds(), testing::Contains("44!15++"));
         Capture(user);
         auto& window = dynamic_cast<CExposureWindow&>(Open(user, "Exposure"));
         if (!window.IsCameraControlEnabled()) user.Click(user.Control(window, "Enable camera control"));
@@ -248,7 +251,6 @@ TEST_F(ToolJourney, TheExposureWindowDrivesTheBodyAndMetersTheCapture) {
         user.SavePicture("exposure");
 
         user.Do([&] {
-            EXPECT_THAT(window.ListShutterValues(), testing::Contains(CString("44!15++")));
             EXPECT_TRUE(window.SetIso(200));
             EXPECT_FALSE(window.SetIso(120));
             EXPECT_FALSE(window.SetApertureCode(40));
@@ -271,6 +273,31 @@ TEST_F(ToolJourney, TheExposureWindowDrivesTheBodyAndMetersTheCapture) {
         user.Click(user.Control(question, "Reset"));
         user.WaitUntilIdle();
         EXPECT_FALSE(window.GetDlgItem(kActive)->IsWindowVisible());
+    });
+}
+
+TEST_F(ToolJourney, AllWindowsLieOnTheScreenAtFirstAndWhenRearranged) {
+    ConnectBack<CSimulatedBankBack>();
+    Run([&](User& user) {
+        Capture(user);
+        CToolWindows& tools = GetApp()->GetToolWindows();
+        for (const ToolWindowEntry& entry : GetToolWindowTable()) {
+            if (entry.command != 0 && !tools.IsVisible(entry.id)) user.Do([&] { tools.Toggle(entry); });
+        }
+        for (const bool rearranged : {false, true}) {
+            if (rearranged) user.Choose("Rearrange All");
+            user.SavePicture(rearranged ? "all_rearranged" : "all_first");
+            std::vector<CRect> adjustments;
+            for (const ToolWindowEntry& entry : GetToolWindowTable()) {
+                if (!tools.IsVisible(entry.id)) continue;
+                const CRect place = tools.Get(entry.id)->GetWindowRect();
+                EXPECT_EQ(place & CRect({}, m_screenSize), place) << entry.templateId;
+                if (rearranged || !entry.Has(kToolHides)) continue;
+                for (const CRect& other : adjustments)
+                    EXPECT_TRUE((place & other).IsRectEmpty()) << entry.templateId;
+                adjustments.push_back(place);
+            }
+        }
     });
 }
 
@@ -338,7 +365,7 @@ TEST_F(LiveJourney, ABankBackIsFramedAndFocusedAndTheOtherWindowsReturn) {
         const CLiveVideoParams& region = Form().GetCamera()->GetLiveVideoSettings(true);
         EXPECT_EQ(region.columnOrigin, 0);
         EXPECT_GT(region.rowOrigin, 3700);
-        user.Do([&] { detail.SetWindowPos(nullptr, 1500, 60, 0, 0, SWP_NOSIZE | SWP_NOZORDER); });
+        EXPECT_TRUE((detail.GetWindowRect() & window.GetWindowRect()).IsRectEmpty());
         user.Click(Overview(),
                    {Overview().GetClientRect().Width() / 2, Overview().GetClientRect().Height() * 4 / 5});
         const auto& meter = dynamic_cast<CFocusMeter&>(user.Control(detail, kMeter));

@@ -10,6 +10,7 @@
 #include "Win/Source/shell/frame/main_frame.h"
 #include "Win/Source/shell/tool_windows/tool_windows.h"
 #include "platform/window/desktop.h"
+#include "Win/Source/framework/windows/rect_functions.h"
 
 namespace {
 
@@ -49,9 +50,12 @@ void RearrangeAllWindows(CApp& app) {
     std::vector<CWnd*> windows = app.GetToolWindows().GetWindowsOfMode();
     if (CProgressPC* progress = app.GetProgressWindow(); progress && progress->m_hWnd)
         windows.push_back(progress);
+    const CRect screen = MonitorFromWindow(app.GetMainFrame()).workArea;
     CPoint corner = app.GetPreviewWindow()->GetPictureRect().TopLeft();
     for (CWnd* window : windows) {
-        MoveWindowTo(window, corner);
+        CRect place(corner, window->GetWindowRect().Size());
+        if (place.Height() <= screen.Height() && place.Width() <= screen.Width()) MoveRectInside(screen, place);
+        MoveWindowTo(window, place.TopLeft());
         if (window->IsWindowVisible()) window->BringWindowToTop();
         corner += kCascadeStep;
     }

@@ -7,6 +7,8 @@
 #include "Win/Source/shell/tool_windows/find_tool_window.h"
 #include "Win/Source/tools/live_video/live_video_window.h"
 #include "engine/camera/live_video/back_live_video.h"
+#include "Win/Source/framework/windows/rect_functions.h"
+#include "platform/window/desktop.h"
 
 namespace {
 
@@ -49,10 +51,21 @@ void CLiveVideoDetailWindow::ShowDetail(CPoint sensor) {
     m_view.CentreOn(sensor);
     m_toneButton.SetCheck(GetPlayingTone() != nullptr);
     m_toneButton.EnableWindow(GetApp()->GetToneGenerator() && CWaveOut::HasDevice());
+    // Without stored places both live windows would open in the middle of the screen.
+    if (!std::exchange(m_wasShown, true) && GetApp()->GetPreferences()->WasKeyedFileMissing())
+        PlaceBesideOverview();
     EnableWindow();
     ShowWindow(SW_SHOW);
     BringWindowToTop();
     SetForegroundWindow();
+}
+
+void CLiveVideoDetailWindow::PlaceBesideOverview() {
+    constexpr int gap = 8;
+    const CRect overview = CLiveVideoWindow::Get()->GetWindowRect();
+    CRect place(CPoint(overview.right + gap, overview.top), GetWindowRect().Size());
+    MoveRectInside(MonitorFromRect(overview).workArea, place);
+    MoveWindowTo(this, place.TopLeft());
 }
 
 void CLiveVideoDetailWindow::HideDetail() {

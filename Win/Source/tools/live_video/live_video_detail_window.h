@@ -26,10 +26,12 @@ protected:
     const MessageMap& GetMessageMap() const override;
 
 private:
+    void PlaceBesideOverview();
     void OnToneClicked();
     void OnCloseCommand() { PostMessage(WM_CLOSE); }
 
     CLiveVideoView m_view;
     CFocusMeter m_meter;
     CXPStyleButtonST m_toneButton;
+    bool m_wasShown = false;
 };
