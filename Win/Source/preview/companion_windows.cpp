@@ -16,9 +16,7 @@
 #include "Win/Source/shell/tool_windows/tool_windows.h"
 #include "Win/Source/tools/color_info/color_info_window.h"
 #include "Win/Source/tools/detail/detail_window.h"
-#include "Win/Source/tools/exposure/exposure_window.h"
 #include "Win/Source/tools/histogram/histogram_window.h"
-#include "Win/Source/tools/live_video/live_video_window.h"
 #include "Win/Source/tools/texture/texture_window.h"
 #include "engine/foundation/application_services.h"
 #include "engine/imagemodel/image_description.h"
@@ -98,7 +96,6 @@ void FollowDeviceMode(bool cameraImage, bool cameraDevice) {
     if (auto* colorInfo = FindToolWindow<CColorInfoWindow>(ToolWindowId::ColorInfo))
         colorInfo->SetCompact(!cameraImage);
     if (!cameraImage) GetApp()->GetToolWindows().Show(ToolWindowId::Exposure, false);
-    if (CLiveVideoWindow* video = CLiveVideoWindow::Get()) video->OnDeviceChanged();
     if (cameraDevice) GetApp()->CreateCameraTools();
     GetApp()->GetToolWindows().Show(ToolWindowId::CustomFrames, false);
     if (cameraImage && cameraDevice) {

@@ -17,6 +17,8 @@
 #include "simulators/scanner/simulated_scanner.h"
 #include "tests/support/program/studio.h"
 #include "Win/Source/shell/tool_windows/tool_windows.h"
+#include "engine/capture/devices/device.h"
+#include "engine/devices/scanner/scanner_scsi.h"
 
 #include <fstream>
 
@@ -126,7 +128,12 @@ protected:
 TEST_F(DetailJourney, AScansDetailIsTheSavedFilesInEveryRotation) {
     Run([&](User& user) {
         Press(user, kCaptureButton);
-        user.Select(user.Control(Form(), kResolutionCombo), "600");
+        // One of the scanner's own, so that the pixels of both scans lie on the same grid.
+        const auto resolution = std::lround(GetImageData()->GetActiveSource()->ChooseScanResolution());
+        user.Do([&] { GetImageDescription()->SetResolution(static_cast<std::uint16_t>(resolution)); });
+        // Each scan would focus on its own crop.
+        GetImageDescription()->SetAutoFocus(false);
+        GetDeviceScanner()->SetAutoFocus(false);
         CWnd& window = Open(user, "Detail");
         user.Do([&] { window.SetWindowPos(nullptr, 0, 780, 0, 0, SWP_NOSIZE | SWP_NOZORDER); });
         ChangeCorrection(user, [](CImageCorrection& correction) { correction.SetApplyDust(true); });
@@ -141,19 +148,15 @@ TEST_F(DetailJourney, AScansDetailIsTheSavedFilesInEveryRotation) {
             const ImagePixels file = Load(name);
             const double sharpened = CompareWithFile(file, Orient(kSpot));
             std::printf("difference %.2f\n", sharpened);
-            EXPECT_LT(sharpened, 3);
+            EXPECT_LT(sharpened, 1);
             if (turn == 0) {
                 user.SavePicture("detail_scan");
                 Sharpen(user, 0);
-                std::printf("unsharpened %.2f\n", CompareWithFile(file, Orient(kSpot)));
                 EXPECT_GT(CompareWithFile(file, Orient(kSpot)), sharpened + 0.3);
                 Sharpen(user, 400);
-                const std::clock_t start = std::clock();
                 user.Do([] {
-                    for (int i = 0; i < 50; ++i)
                         TDetailWindow::Get()->ReprocessViews(false);
                 });
-                std::printf("reprocess %.2f ms\n", (std::clock() - start) / 50000.0);
             }
             Press(user, kRotateClockwise);
             user.Do([] { Form().OnFitToWindow(); });
@@ -174,7 +177,7 @@ TEST_F(DetailJourney, ACapturesDetailIsTheSavedFiles) {
         SaveAs(user, "shot.tif");
         const double difference = CompareWithFile(Load("shot.tif"), Orient(kSpot));
         std::printf("difference %.2f\n", difference);
-        EXPECT_LT(difference, 2);
+        EXPECT_LT(difference, 1);
     });
 }
 
@@ -386,6 +389,11 @@ TEST_F(LiveJourney, AnOldBackHasLevelsAndItsLossEndsTheVideo) {
     std::ofstream(HostInHome("Notes.txt")) << "no picture";
     Run([&](User& user) {
         user.WaitUntil([] { return CLiveVideoWindow::IsPossible(); });
+        user.Do([] {
+            constexpr std::int32_t drivenBody = 108;
+            Preferences().SetCameraType(drivenBody);
+            Form().ApplyCameraPreferences();
+        });
         Preferences().SetControlCamera(false);
         CWnd& window = StartLive(user);
         user.Click(user.Control(window, kOverlay));
@@ -406,6 +414,7 @@ TEST_F(LiveJourney, AnOldBackHasLevelsAndItsLossEndsTheVideo) {
         user.ExpectBox("no longer available");
         user.Click(Overview());
         AnnounceDeviceChange(user);
+        EXPECT_TRUE(Form().GetCurrentDevice()->IsVirtual());
         EXPECT_FALSE(window.IsWindowVisible());
         EXPECT_FALSE(Preferences().GetControlCamera());
     });

@@ -43,6 +43,9 @@ void CToolWindows::Create(ToolCreation creation, CToolManager* tools) {
         CToolWindow* window = Create(entry, tools);
         if (window && entry.Has(kToolHides)) besidePicture.push_back(window);
     }
+    // The wide batch window would push the others over the picture.
+    std::ranges::stable_partition(
+        besidePicture, [this](const CWnd* window) { return !FindEntry(window)->Has(kToolForScanner); });
     // Without stored places they would all open in the middle.
     if (m_app.GetPreferences()->WasKeyedFileMissing()) PlaceSideBySide(besidePicture);
 }

@@ -30,6 +30,11 @@ void ForOtherToolWindows(void (CToolWindow::*action)()) {
     }
 }
 
+bool IsBackSelected() {
+    const CPreviewWindow* form = GetMainPreviewWindow();
+    return form && form->GetCurrentCamera() && form->IsCurrentDeviceHardware(true);
+}
+
 bool IsActiveAndVisible(const CWnd* window) {
     return WindowIsVisible(window) && window == CWnd::GetActiveWindow();
 }
@@ -41,8 +46,7 @@ CLiveVideoWindow* CLiveVideoWindow::Get() {
 }
 
 bool CLiveVideoWindow::IsPossible() {
-    const CCamera* camera = GetMainPreviewWindow() ? GetMainPreviewWindow()->GetCurrentCamera() : nullptr;
-    return Get() && camera && camera->HasLiveVideo();
+    return Get() && IsBackSelected() && GetLiveCamera()->HasLiveVideo();
 }
 
 bool CLiveVideoWindow::OnInitDialog() {
@@ -93,10 +97,6 @@ void CLiveVideoWindow::OnCancel() {
     CToolWindow::OnCancel();
 }
 
-void CLiveVideoWindow::OnDeviceChanged() {
-    if (m_isLive && !IsPossible()) SendMessage(WM_CLOSE);
-}
-
 // The shutter has to stay open, which only the program can see to.
 void CLiveVideoWindow::EnableCameraControl(CCamera& camera) {
     if (!camera.BodyHasShutterControl() || !camera.BodyHasApertureControl()) return;
@@ -128,6 +128,8 @@ void CLiveVideoWindow::OnDetailHidden() {
 bool CLiveVideoWindow::StepActiveWindow() {
     CLiveVideoWindow* overview = Get();
     if (!overview || !overview->m_isLive || CBusyLock::IsBusy()) return false;
+    // The back has given way to another device.
+    if (!IsBackSelected()) overview->SendMessage(WM_CLOSE);
     if (CLiveVideoDetailWindow* detail = CLiveVideoDetailWindow::Get(); IsActiveAndVisible(detail)) {
         detail->UpdateFocus();
         return true;

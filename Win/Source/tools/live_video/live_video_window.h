@@ -23,8 +23,6 @@ public:
     static bool StepActiveWindow();
 
     void ToggleLiveVideo();
-    // Closes the window when its camera has given way to another device.
-    void OnDeviceChanged();
     void OnDetailHidden();
     CLiveVideoView& GetView() { return m_view; }
 
