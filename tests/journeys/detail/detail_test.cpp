@@ -6,19 +6,19 @@
 #include "Win/Source/preview/controls/form_controls.h"
 #include "Win/Source/preview/view/preview_grid.h"
 #include "Win/Source/shell/app.h"
+#include "Win/Source/shell/tool_windows/tool_windows.h"
 #include "Win/Source/tools/detail/detail_view.h"
 #include "Win/Source/tools/detail/detail_window.h"
 #include "Win/Source/tools/exposure/exposure_window.h"
 #include "Win/Source/tools/live_video/focus_meter.h"
 #include "Win/Source/tools/live_video/live_video_window.h"
+#include "engine/capture/devices/device.h"
+#include "engine/devices/scanner/scanner_scsi.h"
 #include "engine/pipeline/live_video/live_video_params.h"
 #include "simulators/back/bank_back.h"
 #include "simulators/back/old_back.h"
 #include "simulators/scanner/simulated_scanner.h"
 #include "tests/support/program/studio.h"
-#include "Win/Source/shell/tool_windows/tool_windows.h"
-#include "engine/capture/devices/device.h"
-#include "engine/devices/scanner/scanner_scsi.h"
 
 #include <fstream>
 
@@ -147,16 +147,13 @@ TEST_F(DetailJourney, AScansDetailIsTheSavedFilesInEveryRotation) {
             SaveAs(user, name);
             const ImagePixels file = Load(name);
             const double sharpened = CompareWithFile(file, Orient(kSpot));
-            std::printf("difference %.2f\n", sharpened);
             EXPECT_LT(sharpened, 1);
             if (turn == 0) {
                 user.SavePicture("detail_scan");
                 Sharpen(user, 0);
                 EXPECT_GT(CompareWithFile(file, Orient(kSpot)), sharpened + 0.3);
                 Sharpen(user, 400);
-                user.Do([] {
-                        TDetailWindow::Get()->ReprocessViews(false);
-                });
+                user.Do([] { TDetailWindow::Get()->ReprocessViews(false); });
             }
             Press(user, kRotateClockwise);
             user.Do([] { Form().OnFitToWindow(); });
@@ -176,7 +173,6 @@ TEST_F(DetailJourney, ACapturesDetailIsTheSavedFiles) {
         user.SavePicture("detail_capture");
         SaveAs(user, "shot.tif");
         const double difference = CompareWithFile(Load("shot.tif"), Orient(kSpot));
-        std::printf("difference %.2f\n", difference);
         EXPECT_LT(difference, 1);
     });
 }

@@ -4,13 +4,13 @@
 
 #include "Win/Cross/Source/windows/message_boxes.h"
 #include "Win/Cross/Source/windows/progress_pc.h"
+#include "Win/Source/framework/windows/rect_functions.h"
 #include "Win/Source/framework/windows/window_functions.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/frame/main_frame.h"
 #include "Win/Source/shell/tool_windows/tool_windows.h"
 #include "platform/window/desktop.h"
-#include "Win/Source/framework/windows/rect_functions.h"
 
 namespace {
 
@@ -54,7 +54,8 @@ void RearrangeAllWindows(CApp& app) {
     CPoint corner = app.GetPreviewWindow()->GetPictureRect().TopLeft();
     for (CWnd* window : windows) {
         CRect place(corner, window->GetWindowRect().Size());
-        if (place.Height() <= screen.Height() && place.Width() <= screen.Width()) MoveRectInside(screen, place);
+        if (place.Height() <= screen.Height() && place.Width() <= screen.Width())
+            MoveRectInside(screen, place);
         MoveWindowTo(window, place.TopLeft());
         if (window->IsWindowVisible()) window->BringWindowToTop();
         corner += kCascadeStep;

@@ -1,13 +1,13 @@
 #include "Win/Source/tools/live_video/live_video_detail_window.h"
 
 #include "Win/Source/framework/system/tone_generator.h"
+#include "Win/Source/framework/windows/rect_functions.h"
 #include "Win/Source/framework/windows/window_functions.h"
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/commands/command_ids.h"
 #include "Win/Source/shell/tool_windows/find_tool_window.h"
 #include "Win/Source/tools/live_video/live_video_window.h"
 #include "engine/camera/live_video/back_live_video.h"
-#include "Win/Source/framework/windows/rect_functions.h"
 #include "platform/window/desktop.h"
 
 namespace {
