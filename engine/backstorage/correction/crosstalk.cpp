@@ -2,7 +2,7 @@
 
 #include <cstdlib>
 
-#include "common/hot_loop.h"
+#include "engine/backstorage/correction/wide_loop.h"
 #include "engine/rawprocessing/raw_frame.h"
 
 namespace {
@@ -45,8 +45,8 @@ template <class Sum>
     }
 }
 
-HOT_LOOP void FilterRow32(std::uint16_t* __restrict target, RowTriple rows, std::int32_t first,
-                          std::int32_t end, const CrosstalkKernels& kernels, std::int32_t keptFrom) {
+WIDE_LOOP void FilterRow32(std::uint16_t* __restrict target, RowTriple rows, std::int32_t first,
+                           std::int32_t end, const CrosstalkKernels& kernels, std::int32_t keptFrom) {
     FilterRow<std::int32_t>(target, rows, first, end, kernels[0], kernels[1], keptFrom);
 }
 

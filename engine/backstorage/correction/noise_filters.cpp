@@ -5,7 +5,7 @@
 #include <limits>
 #include <numeric>
 
-#include "common/hot_loop.h"
+#include "engine/backstorage/correction/wide_loop.h"
 #include "engine/rawprocessing/rgb_image.h"
 
 namespace {
@@ -73,13 +73,14 @@ std::uint16_t SmoothPixel(const CWindow& rows, std::int32_t x, std::int64_t vari
 }
 
 // What a neighbour would be at the pixel, if it followed the other colour on its way there.
-inline std::int32_t Carry(std::int32_t neighbour, std::int32_t near, std::int32_t far) {
-    constexpr std::int32_t lowestDivisor = 101;
-    const auto carried =
-        static_cast<std::int32_t>(float(neighbour) * float(near) / float(std::max(far, 1 << 6)));
-    // A mask in place of a branch, which would keep the loop from being vectorised.
-    const std::int32_t isUsable = -(far >= lowestDivisor);
-    return (carried & isUsable) | (neighbour & ~isUsable);
+inline std::int32_t Carry(std::uint16_t neighbour, std::uint16_t near, std::uint16_t far) {
+    constexpr std::uint16_t lowestDivisor = 101;
+    // Too low a divisor makes the ratio 1 / 1. A branch would keep the loop from being vectorised.
+    const auto isUsable = static_cast<std::uint16_t>(-(far >= lowestDivisor));
+    const auto orOne = [=](std::uint16_t value) {
+        return static_cast<std::uint16_t>(((value ^ 1) & isUsable) ^ 1);
+    };
+    return static_cast<std::int32_t>(float(neighbour) * float(orOne(near)) / float(orOne(far)));
 }
 
 inline std::int32_t Choose(bool condition, std::int32_t ifTrue, std::int32_t ifFalse) {
@@ -87,11 +88,13 @@ inline std::int32_t Choose(bool condition, std::int32_t ifTrue, std::int32_t ifF
     return (ifTrue & mask) | (ifFalse & ~mask);
 }
 
-inline std::int32_t Min4(std::int32_t a, std::int32_t b, std::int32_t c, std::int32_t d) {
+template <class Value>
+inline Value Min4(Value a, Value b, Value c, Value d) {
     return std::min(std::min(a, b), std::min(c, d));
 }
 
-inline std::int32_t Max4(std::int32_t a, std::int32_t b, std::int32_t c, std::int32_t d) {
+template <class Value>
+inline Value Max4(Value a, Value b, Value c, Value d) {
     return std::max(std::max(a, b), std::max(c, d));
 }
 
@@ -106,15 +109,15 @@ struct OutlierRules {
     std::int32_t shadowLevel;
 };
 
-HOT_LOOP void LimitOutliersInRow(std::uint16_t* __restrict target, const CWindow rows, std::int32_t first,
-                                 std::int32_t end, const OutlierRules rules) {
+WIDE_LOOP void LimitOutliersInRow(std::uint16_t* __restrict target, const CWindow rows, std::int32_t first,
+                                  std::int32_t end, const OutlierRules rules) {
     const float shadowDivisor = float(std::max(rules.shadowLevel, 1));
-    const std::int32_t raisesCold = rules.raisesCold;
+    const std::int32_t raisesCold = -std::int32_t{rules.raisesCold};
     const std::int32_t lowersHot = rules.lowersHot;
     const std::int32_t takesAll = !rules.skipsOrdinary;
     const std::uint16_t* own = rows[0];
     for (std::int32_t x = first; x < end; ++x) {
-        const std::int32_t up = rows[-2][x], down = rows[2][x], left = own[x - 2], right = own[x + 2];
+        const std::uint16_t up = rows[-2][x], down = rows[2][x], left = own[x - 2], right = own[x + 2];
         const std::int32_t fromUp = Carry(up, rows[-1][x], rows[-3][x]);
         const std::int32_t fromDown = Carry(down, rows[1][x], rows[3][x]);
         const std::int32_t fromLeft = Carry(left, own[x - 1], own[x - 3]);
@@ -123,8 +126,8 @@ HOT_LOOP void LimitOutliersInRow(std::uint16_t* __restrict target, const CWindow
         const std::int32_t sum = up + down + left + right;
 
         const std::int32_t floor =
-            std::min(Min4(up, down, left, right), Min4(fromUp, fromDown, fromLeft, fromRight));
-        const std::int32_t raised = std::max<std::int32_t>(own[x], floor * raisesCold);
+            std::min<std::int32_t>(Min4(up, down, left, right), Min4(fromUp, fromDown, fromLeft, fromRight));
+        const std::int32_t raised = std::max<std::int32_t>(own[x], floor & raisesCold);
         const std::int32_t peak = std::max(highest, Max4(fromUp, fromDown, fromLeft, fromRight));
         const std::int32_t value =
             Choose(lowersHot, std::min(raised, peak + (peak * rules.allowance >> 4)), raised);

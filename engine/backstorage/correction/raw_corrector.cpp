@@ -3,6 +3,7 @@
 
 #include <cmath>
 
+#include "common/hot_loop.h"
 #include "common/saturate.h"
 #include "engine/backstorage/correction/calibration_set.h"
 #include "engine/backstorage/records/image_data.h"
@@ -11,7 +12,6 @@
 #include "engine/imagemodel/preferences/camera_preferences.h"
 #include "engine/pipeline/statistics/column_defects.h"
 #include "engine/rawprocessing/raw_processor.h"
-#include "engine/rawprocessing/sample_codes.h"
 
 namespace {
 
@@ -29,6 +29,11 @@ constexpr std::int32_t kColumnBandRows = 17;
 
 std::int32_t RoundUpToEven(std::int32_t value) {
     return value + (value & 1);
+}
+
+HOT_LOOP void CopySwapped(std::span<const std::uint16_t> source, std::uint16_t* __restrict target) {
+    for (std::size_t i = 0; i < source.size(); ++i)
+        target[i] = static_cast<std::uint16_t>(source[i] << 8 | source[i] >> 8);
 }
 
 }  // namespace
@@ -172,8 +177,8 @@ std::int32_t CY58RawCorrector::GetImageRow(std::int32_t line) const {
 }
 
 void CY58RawCorrector::CopySamples(std::span<const std::uint16_t> source, std::uint16_t* target) const {
-    std::ranges::copy(source, target);
-    if (m_record.imageCorrection & BackShotValues::kBigEndian) ByteSwapInt16Array({target, source.size()});
+    if (m_record.imageCorrection & BackShotValues::kBigEndian) return CopySwapped(source, target);
+    std::copy(source.begin(), source.end(), target);
 }
 
 void CY58RawCorrector::PlaceRow(std::span<const std::uint16_t> line, std::uint16_t* row) const {

@@ -1,9 +1,9 @@
 // The correction of single pixels, and the chain of stages that follows it down the image.
 #include <cmath>
 
-#include "common/hot_loop.h"
 #include "engine/backstorage/correction/noise_filters.h"
 #include "engine/backstorage/correction/raw_corrector.h"
+#include "engine/backstorage/correction/wide_loop.h"
 #include "engine/foundation/debug_values.h"
 #include "engine/imagemodel/preferences/camera_preferences.h"
 #include "engine/rawprocessing/corrections/column_correction.h"
@@ -28,31 +28,39 @@ struct RowCalibration {
     const std::uint16_t* columnOffsets;
     const std::int16_t* dark;
     const std::uint16_t* gains;
-    std::int32_t blackLevel;
+    std::uint16_t blackLevel;
     // The fraction of the charge that was left to the next row, in units of 2^-16.
-    std::int32_t lostCharge;
+    std::uint16_t lostCharge;
     std::int32_t darkScale;
     std::int32_t gainDivisorBits;
 };
 
-HOT_LOOP void CorrectSamples(std::uint16_t* __restrict row, std::uint16_t* __restrict next,
-                             std::int32_t first, std::int32_t end, const RowCalibration tables) {
+inline std::uint16_t SubtractToZero(std::uint16_t value, std::uint16_t amount) {
+    return static_cast<std::uint16_t>(std::max(value, amount) - amount);
+}
+
+inline std::uint16_t MaskIf(bool condition) {
+    return static_cast<std::uint16_t>(-condition);
+}
+
+// Masks in place of branches, so that the loop is vectorised, and 16 bits as far as they reach.
+WIDE_LOOP void CorrectSamples(std::uint16_t* __restrict row, std::uint16_t* __restrict next,
+                              std::int32_t first, std::int32_t end, const RowCalibration tables) {
     for (std::int32_t x = first; x < end; ++x) {
-        const std::int32_t raw = row[x];
-        const std::int32_t below = next[x];
-        const std::int32_t shot = tables.blackShot[x];
-        // Masks in place of branches, so that the loop is vectorised.
-        const std::int32_t lacksShot = -(shot == 0);
-        const std::int32_t isSaturated = -(raw == kSaturated);
-        const std::int32_t black = shot + ((tables.columnOffsets[x] + tables.blackLevel) & lacksShot);
-        const std::int32_t signal = std::max(raw - black, 0);
-        const std::int32_t lost = signal * tables.lostCharge >> 16;
-        next[x] =
-            static_cast<std::uint16_t>(std::max(below - (lost & ~isSaturated & -(below != kSaturated)), 0));
-        const std::int32_t dark = tables.dark[x] * tables.darkScale / 4096 & lacksShot;
+        const std::uint16_t raw = row[x];
+        const std::uint16_t below = next[x];
+        const std::uint16_t shot = tables.blackShot[x];
+        const std::uint16_t lacksShot = MaskIf(shot == 0);
+        const std::uint16_t isSaturated = MaskIf(raw == kSaturated);
+        const std::uint16_t signal = SubtractToZero(SubtractToZero(raw, tables.columnOffsets[x] & lacksShot),
+                                                    shot | (tables.blackLevel & lacksShot));
+        const auto lost = static_cast<std::uint16_t>(std::uint32_t{signal} * tables.lostCharge >> 16);
+        next[x] = SubtractToZero(below, lost & ~(isSaturated | MaskIf(below == kSaturated)));
+        const auto darkEntry = static_cast<std::int16_t>(tables.dark[x] & lacksShot);
+        const std::int32_t dark = darkEntry * tables.darkScale / 4096;
         const std::uint32_t level = std::min(std::max(signal + lost - dark, 0), kSaturated);
         const std::uint32_t result = level * tables.gains[x] >> tables.gainDivisorBits;
-        row[x] = static_cast<std::uint16_t>(std::min<std::uint32_t>(result, kSaturated) | isSaturated);
+        row[x] = static_cast<std::uint16_t>(std::min<std::uint32_t>(result, kSaturated)) | isSaturated;
     }
 }
 
@@ -231,7 +239,7 @@ void CY58RawCorrector::CorrectRow(std::int32_t y) {
         .dark = on.darkTable ? planes.DarkRow(y) : reinterpret_cast<const std::int16_t*>(kZeros.data()),
         .gains = on.gains ? planes.GainRow(y) : kUnityGains.data(),
         .blackLevel = ClampToSample(m_state.black.GetLevel()),
-        .lostCharge = static_cast<std::int32_t>(std::clamp<std::int64_t>(lostCharge, 0, INT16_MAX)),
+        .lostCharge = static_cast<std::uint16_t>(std::clamp<std::int64_t>(lostCharge, 0, INT16_MAX)),
         .darkScale = m_state.black.GetDarkScale(),
         .gainDivisorBits = on.gains ? 15 - m_gainShift : 15};
 

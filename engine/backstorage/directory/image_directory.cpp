@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <exception>
+#include <utility>
 
 #include "engine/backstorage/directory/storage_transfer.h"
 #include "engine/camera/camera.h"
@@ -99,13 +100,27 @@ void CY58_ImageDirectory::ReadFat(bool purge) {
     GetBack().SetCalibrationKeys(m_calibrationKeys);
 }
 
-void CY58_ImageDirectory::ReadFileTable() {
+bool CY58_ImageDirectory::ReadFileTable() {
     m_familyName = "Marlo";
     const std::uint64_t size = GetBack().GetImageCount(true) * CY58_FileEntry::kStoredSize;
     std::vector<std::uint8_t> bytes =
         ReadStorage(GetBack(), 0, kDiskFileTable, RoundUpTo(size, kEditionSectorSize));
-    bytes.resize(std::min<std::uint64_t>(bytes.size(), size));
-    m_files = DecodeFileTable(bytes);
+    if (bytes.empty()) return false;
+    bytes.resize(size);
+    const std::vector<CY58_FileEntry> before = std::exchange(m_files, DecodeFileTable(bytes));
+    for (CY58_FileEntry& entry : m_files) {
+        const auto known = std::ranges::find(before, entry.name, &CY58_FileEntry::name);
+        if (known != before.end()) entry.keys = known->keys;
+    }
+    return true;
+}
+
+std::optional<std::uint32_t> CY58_ImageDirectory::LocateFile(std::int32_t index) {
+    if (!Holds(m_files, index)) return std::nullopt;
+    const std::string name = m_files[index].name;
+    if (!ReadFileTable()) return std::nullopt;
+    const auto file = std::ranges::find(m_files, name, &CY58_FileEntry::name);
+    return file == m_files.end() ? std::nullopt : std::optional(file->tableIndex);
 }
 
 std::optional<CY58_ImageEntry> CY58_ImageDirectory::GetImageEntry(std::int32_t index) const {
@@ -167,7 +182,7 @@ void CY58_ImageDirectory::SetFileKeys(std::int32_t index, const StoredImageId& k
 }
 
 bool CY58_ImageDirectory::DeleteImage(std::int32_t index, bool defer) {
-    if (Holds(m_files, index)) return DeleteFile(m_files[index].name);
+    if (Holds(m_files, index)) return DeleteFile(index);
     if (!Holds(m_images, index)) return false;
     if (defer) {
         m_images[index].marked = true;
@@ -178,19 +193,12 @@ bool CY58_ImageDirectory::DeleteImage(std::int32_t index, bool defer) {
     return true;
 }
 
-// The back knows a file only by its place in the table, which every new or deleted file may change.
-bool CY58_ImageDirectory::DeleteFile(std::string name) {
-    const std::vector<CY58_FileEntry> before = m_files;
+bool CY58_ImageDirectory::DeleteFile(std::int32_t index) {
+    const std::optional<std::uint32_t> place = LocateFile(index);
+    if (!place || GetBack().DeleteImageId({.image = *place}, false) != BackResult::kOK) return false;
+    std::erase_if(m_files, [&](const CY58_FileEntry& file) { return file.tableIndex == *place; });
     ReadFileTable();
-    const auto file = std::ranges::find(m_files, name, &CY58_FileEntry::name);
-    const bool isDeleted = file != m_files.end() &&
-                           GetBack().DeleteImageId({.image = file->tableIndex}, false) == BackResult::kOK;
-    if (isDeleted) ReadFileTable();
-    for (CY58_FileEntry& entry : m_files) {
-        const auto known = std::ranges::find(before, entry.name, &CY58_FileEntry::name);
-        if (known != before.end()) entry.keys = known->keys;
-    }
-    return isDeleted;
+    return true;
 }
 
 bool CY58_ImageDirectory::DeleteAll() {

@@ -61,6 +61,10 @@ public:
     std::int32_t FindImage(const StoredImageId& id, std::string_view name = {}) const;
     std::int32_t FindFileByName(std::string_view name) const;
     std::int32_t FindOrAddImage(const StoredImageId& id);
+    // The back knows a file only by its place in the table, which every new or deleted file may change. This
+    // reads the table again, so indexes of the list change too. Null when the file has gone, or the back
+    // fails.
+    std::optional<std::uint32_t> LocateFile(std::int32_t index);
 
     // What the item's header told.
     void SetImageLocation(std::int32_t index, std::int64_t dataOffset, BackImageKind state,
@@ -98,9 +102,10 @@ private:
     // Null when the transfer fails.
     std::optional<std::vector<FatEntry>> ReadFatEntries() const;
     void ReadFat(bool purge);
-    void ReadFileTable();
+    // False, with the list unchanged, when no table comes. Files that stay keep their keys.
+    bool ReadFileTable();
     void ReadLocalIndex();
-    bool DeleteFile(std::string name);
+    bool DeleteFile(std::int32_t index);
     CFileSpec GetBadSectorFile() const;
 
     CCamera& m_camera;

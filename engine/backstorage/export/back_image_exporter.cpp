@@ -226,12 +226,12 @@ ExportResult CBackImageExporter::WriteCorrected(CRawImageFile& file, CY58_ImageD
 ExportResult CBackImageExporter::ExportStoredFile(CRawImageFile& file, const CY58_ImageData& image,
                                                   CProgress* progress) {
     CCameraBackProtocol& back = *m_camera->GetProtocol();
-    const CY58_ImageDirectory* directory = back.GetImageDirectory();
-    const std::int32_t index = directory ? directory->FindImage(GetId(image), image.name) : -1;
-    if (index < 0 || index >= std::ssize(directory->GetFiles())) return ExportResult::kFailed;
-    const std::uint32_t fileIndex = directory->GetFiles()[index].tableIndex;
+    CY58_ImageDirectory* directory = back.GetImageDirectory();
+    const std::optional<std::uint32_t> place =
+        directory ? directory->LocateFile(directory->FindImage(GetId(image), image.name)) : std::nullopt;
+    if (!place) return ExportResult::kFailed;
     const Source source = [&](std::uint64_t byteCount, const BlockSink& sink) {
-        return StreamItem(back, {.byteCount = byteCount, .fileIndex = fileIndex}, sink);
+        return StreamItem(back, {.byteCount = byteCount, .fileIndex = *place}, sink);
     };
     return WriteUnchanged(file, image, source, progress);
 }

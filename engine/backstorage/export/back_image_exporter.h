@@ -47,7 +47,7 @@ public:
     bool ReadNextHeader(CY58_ImageDirectory& directory, CY58_ImageData& image, std::int32_t index);
 
     // After any other result than kOK and kNewBadColumn the file is closed, and holds what it held before.
-    // The progress may be null.
+    // Each of sixteen shots is an export of its own into that file. The progress may be null.
     ExportResult ExportImage(CRawImageFile& file, const CY58_ImageData& image, CProgress* progress);
     // The same for a file of the edition back that is on the computer's disk; ReadImageRecord gives its
     // record.

@@ -110,6 +110,32 @@ TEST_F(RawCorrectorTest, ReturnsLostChargeAndCrosstalk) {
     EXPECT_LE(GetWorstError(), 30);
 }
 
+TEST_F(RawCorrectorTest, FollowsTheBlackLevelThatASlowFlushBends) {
+    BankReadout readout(Flat);
+    readout.record.flushRate = 10000;
+    // The flush has reached 1370 of the 4112 lines.
+    constexpr std::int32_t bend = 4112 - 22 - 1370;
+    for (std::int32_t y = bend; y < 4090; ++y) {
+        for (std::int32_t x = 0; x < kWidth; ++x)
+            readout.At(x, y) += (y - bend) / 2;
+    }
+    Run(readout);
+    EXPECT_LE(GetWorstError(), 8);
+}
+
+TEST_F(RawCorrectorTest, ThePreferencesChooseTheNoiseFilter) {
+    BankReadout readout(Flat);
+    readout.record.integrationTime = 600;
+    readout.At(100, 200) += 20000;
+    readout.At(300, 200) += 700;
+    readout.dark[200 * kWidth + 300] = 3000;
+    for (const auto& [options, hot] : {std::pair{0, 26000}, {31, 9750}, {1, 12000}, {0x20, 6000}}) {
+        preferences.m_nMultiShotFlags = static_cast<std::uint8_t>(options);
+        Run(readout);
+        EXPECT_THAT((std::array{At(100, 200), At(300, 200)}), ElementsAre(hot, 6000)) << options;
+    }
+}
+
 TEST_F(RawCorrectorTest, ChunkSizesChangeNothing) {
     preferences.m_nMultiShotFlags = 31;
     preferences.m_nDefectInterpolation = DefectInterpolation::kAverage;

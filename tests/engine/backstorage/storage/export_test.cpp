@@ -148,6 +148,54 @@ TEST_F(ExportTest, DeletesExactlyTheFilesThatAreNamed) {
     EXPECT_THAT(edition.GetFileNames(), ElementsAre(names[0], names[1], names[3], names[5]));
 }
 
+TEST_F(ExportTest, AFileIsFoundAfterTheCardHasChanged) {
+    auto& edition = Attach<CSimulatedEditionBack>(Holding({{"A"}, {"B", 180}, {"C", 180}}));
+    const std::vector<CY58_ImageData> images = List();
+    ASSERT_EQ(Export(images.at(0), "before.qvx"), ExportResult::kOK);
+    // The photographer deletes the JPEG file on the back, so that B takes the place of A.
+    ASSERT_EQ(camera.GetProtocol()->DeleteImageId({.image = 1}, false), BackResult::kOK);
+    ASSERT_EQ(Export(images[0], "after.qvx"), ExportResult::kOK);
+    EXPECT_TRUE(ReadSamples("after.qvx") == ReadSamples("before.qvx"));
+
+    ASSERT_EQ(camera.GetProtocol()->DeleteImageId({.image = 1}, false), BackResult::kOK);
+    EXPECT_EQ(Export(images[0], "gone.qvx"), ExportResult::kFailed);
+    edition.Inject({.kind = Fault::Kind::SenseError, .opcode = kRead});
+    EXPECT_EQ(Delete(images[1]), -1);
+    EXPECT_EQ(Directory().GetCount(), 2);
+}
+
+// The listing makes single images of a series' shots; only a record that keeps its kind goes through all.
+TEST_F(ExportTest, SixteenShotsAreReadInTurnUntilOneFails) {
+    auto& bank = Attach<CSimulatedBankBack>(Holding({{"A", 0, 16}}));
+    const std::vector<CY58_ImageData> shots = List();
+    ASSERT_THAT(shots, SizeIs(16));
+    EXPECT_EQ(shots[15].kind, BackImageKind::kSingleShot);
+    CY58_ImageData series = shots[0];
+    series.kind = BackImageKind::kFourShots;
+    EXPECT_EQ(Export(series, "series.qvx"), ExportResult::kFailed);
+
+    series.kind = BackImageKind::kSixteenShots;
+    ASSERT_EQ(Export(series, "series.qvx"), ExportResult::kOK);
+    ASSERT_EQ(Export(shots[15], "last.qvx"), ExportResult::kOK);
+    EXPECT_TRUE(ReadSamples("series.qvx") == ReadSamples("last.qvx"));
+    bank.DamageStoredImage(shots[1].imageNumber);
+    EXPECT_EQ(Export(series, "series.qvx"), ExportResult::kFailed);
+}
+
+TEST_F(ExportTest, TheNextBlockIsOnItsWayWhileOneIsWorkedOn) {
+    auto& bank = Attach<CSimulatedBankBack>(Holding({{"A"}}));
+    CCameraBackProtocol& protocol = *camera.GetProtocol();
+    ASSERT_EQ(protocol.WriteDataSelection(List().at(0).imageNumber, bank.GetSerial()), BackResult::kOK);
+    const std::size_t before = bank.GetCommandCount();
+    std::vector<std::pair<std::size_t, std::size_t>> readsAndSizes;
+    const auto note = [&](std::span<std::uint8_t> bytes) {
+        readsAndSizes.emplace_back(bank.GetCommandCount() - before, bytes.size());
+        return true;
+    };
+    EXPECT_EQ(StreamItem(protocol, {.byteCount = 9000, .blockSize = 4096}, note), BackResult::kOK);
+    EXPECT_THAT(readsAndSizes, ElementsAre(std::pair(2, 4096), std::pair(3, 4096), std::pair(3, 808)));
+}
+
 TEST_F(ExportTest, ASlotThatNeverAnswersIsLeftOutFromThenOn) {
     auto& bank = Attach<CSimulatedBankBack>(Holding({{"A", 0, 16}, {"B", 0, 16}, {"C", 0, 4}}));
     bank.SilenceHeaderSlot(bank.GetStoredIds()[1]);
@@ -161,13 +209,13 @@ TEST_F(ExportTest, ASlotThatNeverAnswersIsLeftOutFromThenOn) {
 TEST_F(ExportTest, AFailureOrCancelLeavesNoPicture) {
     Attach<CSimulatedEditionBack>(Holding({{"A"}}));
     const CY58_ImageData image = List().at(0);
-    for (const std::size_t after : {0, 1, 9, 19}) {
+    for (const std::size_t after : {0, 1, 2, 9, 20}) {
         for (const Fault::Kind kind : {Fault::Kind::SenseError, Fault::Kind::ShortAnswer}) {
             back->Inject({.kind = kind, .after = after, .opcode = kRead});
             EXPECT_EQ(Export(image, "a.qvx"), ExportResult::kFailed) << after;
             EXPECT_THAT(ReadSamples("a.qvx"), SizeIs(0));
         }
-        CancelAfter cancel(after + 2);
+        CancelAfter cancel(after + 1);
         EXPECT_EQ(Export(image, "a.qvx", &cancel), ExportResult::kCancelled) << after;
         EXPECT_THAT(ReadSamples("a.qvx"), SizeIs(0));
     }

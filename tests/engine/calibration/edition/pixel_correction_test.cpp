@@ -224,4 +224,28 @@ TEST_F(RawImportTest, CorrectsAReadoutWithTheBacksData) {
     EXPECT_EQ(files.OpenFileStream(File("MarloCal.raw"))->GetSize(), 2 * 3884 * (16 + 3 * 2592));
 }
 
+TEST_F(RawImportTest, CorrectsTheReadoutInATiffFileByItsIsoSpeed) {
+    Calibration run(2592);
+    std::ranges::fill(run.flat, 0xC000);
+    files.WriteFile(File("Marlo.ccd"), run.writer.Write());
+    Samples readout(kStride * kEditionReadoutHeight, kBlack);
+    for (std::int32_t y = 0; y < 2592; ++y)
+        std::fill_n(&readout[run.At(0, y)], 3884, kBlack + 5000);
+    const auto import = [&](std::uint32_t width, std::uint32_t height, std::uint32_t iso) {
+        CStreamMemory tiff(MakeEditionRawFile(8, 4, [&](EditionDirectories directories) {
+            directories.maker.AddValueTag(1, 0, kTiffShort);
+            directories.exif.AddValueTag(kTagISOSpeedRatings, iso, kTiffShort);
+            CImageFileDirectory& raw = *directories.first.GetSubIFD(0);
+            raw.SetImageWidth(width);
+            raw.SetImageLength(height);
+            raw.PrepareStrip(0, 2 * width * height)->WriteInt16Array(readout.data(), width * height);
+        }));
+        return Import(tiff);
+    };
+    EXPECT_TRUE(import(kStride, 2684, 250) == Samples(3884 * 2592, 15000));
+    EXPECT_TRUE(import(kStride, 2636, 50) == Samples(3884 * 2592, 7500));
+    EXPECT_TRUE(import(kStride, 2635, 100).empty());
+    EXPECT_TRUE(import(kStride - 2, 2684, 100).empty());
+}
+
 }  // namespace

@@ -1,0 +1,11 @@
+// HOT_LOOP for the loops whose time is all arithmetic on 32-bit lanes: they get a third form, with AVX-512.
+#pragma once
+
+#include "common/hot_loop.h"
+
+#if defined(__x86_64__) && !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__) && \
+    !defined(__clang__)
+#define WIDE_LOOP __attribute__((target_clones("arch=x86-64-v4", "avx2", "default"), optimize("O3")))
+#else
+#define WIDE_LOOP
+#endif
