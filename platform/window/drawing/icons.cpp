@@ -51,6 +51,8 @@ HICON FindKept(std::string_view folder, int id) {
     if (!icon) {
         const PictureFile file = PictureFile::Find(folder, id);
         if (!file.IsEmpty()) icon = std::make_unique<IconHandle>(file);
+        // A menu command needn't have a picture.
+        if (!icon && id != 0 && folder != "commands") qWarning("Missing picture: %s/%d", folder.data(), id);
     }
     return icon.get();
 }
