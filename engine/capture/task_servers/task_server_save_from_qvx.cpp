@@ -109,7 +109,7 @@ TaskResult CTaskServerSaveFromQvx::Convert(const Context& context) {
     if (context.m_files.empty() || !std::ranges::all_of(context.m_files, exists))
         return TaskResult::kFileNotRead;
     if (context.m_files.size() > 1) return SaveLayers(context);
-    const std::string extension = GetExtension(context.m_destination.GetName());
+    const std::string extension = LowerCase(GetExtension(context.m_destination.GetName()));
     return extension == "dng" ? SaveDNG(context) : extension == "jpg" ? SaveJPEG(context) : SaveTIFF(context);
 }
 

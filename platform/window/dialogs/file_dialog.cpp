@@ -40,6 +40,13 @@ QString ToQtFilter(const CFileDialog::Filter& filter) {
     return QStringLiteral("%1 (%2)").arg(name, patterns.join(u' '));
 }
 
+// That of its first pattern; empty for all files.
+QString GetExtensionOf(const CFileDialog::Filter& filter) {
+    const QString extension =
+        ToQString(filter.patterns.String()).section(u';', 0, 0).section(u'.', 1).trimmed();
+    return extension.contains(u'*') ? QString() : extension;
+}
+
 QWidget* FindOwnerWidget(CWnd* owner) {
     if (!owner) owner = CWnd::GetActiveWindow();
     if (!owner) owner = AfxGetMainWnd();
@@ -81,7 +88,17 @@ int CFileDialog::DoModal() {
         dialog.setNameFilters(filters);
         dialog.selectNameFilter(filters.value(m_filterIndex - 1, filters.first()));
     }
-    if (!m_defaultExtension.IsEmpty()) dialog.setDefaultSuffix(ToQString(m_defaultExtension.String()));
+    if (!m_defaultExtension.IsEmpty()) {
+        const QString usual = ToQString(m_defaultExtension.String());
+        dialog.setDefaultSuffix(usual);
+        // Who chooses another type of file means its extension.
+        QObject::connect(&dialog, &QFileDialog::filterSelected,
+                         [this, &dialog, filters, usual](const QString& name) {
+                             const qsizetype index = filters.indexOf(name);
+                             const QString chosen = index < 0 ? QString() : GetExtensionOf(m_filters[index]);
+                             dialog.setDefaultSuffix(chosen.isEmpty() ? usual : chosen);
+                         });
+    }
 
     const PathParts given = SplitPath(m_fileName);
     const CString folder = m_initialFolder.IsEmpty() ? given.drive + given.directory : m_initialFolder;

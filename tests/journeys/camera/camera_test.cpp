@@ -1,8 +1,10 @@
 // From a camera back's shot to a raw capture file and a finished file, and between back and scanner.
 #include <filesystem>
+#include <fstream>
 
 #include "Win/Cross/Source/imaging/image_data_pc.h"
 #include "Win/Source/browser/thumbnail_handler_pc.h"
+#include "engine/capture/devices/device.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 #include "platform/base/file_system.h"
 #include "platform/base/path.h"
@@ -104,8 +106,9 @@ TEST_F(CameraJourney, ACaptureIsBalancedSavedAndOpenedAgain) {
         EXPECT_EQ(GetImageDescription()->GetRotation(), 90);
         const Chart first = ReadChartInFile(Load("shot.tif"), PlaceOnSensor);
         ExpectAlike(ReadChartInPreview(user, PlaceOnSensor), first, 8, "preview");
-        SaveAs(user, "again.jpg");
-        ExpectAlike(ReadChartInFile(Load("again.jpg"), PlaceOnSensor), first, 5, "again.jpg");
+        SaveAs(user, "again.JPG");
+        ExpectAlike(ReadChartInFile(Load("again.JPG"), PlaceOnSensor), first, 5, "again.JPG");
+        EXPECT_EQ(std::ifstream(HostInHome("again.JPG")).get(), 0xFF) << "No JPEG file";
     });
 }
 
@@ -145,6 +148,55 @@ TEST_F(CameraJourney, ATrialShotIsDevelopedForZoomingAndLeavesNoFile) {
         // The program ends while this one is being developed.
         user.Click(user.Control(Form(), kCaptureButton));
         user.WaitUntil([] { return Flow().GetActiveCapture() && !View().IsScanRunning(); });
+    });
+}
+
+TEST_F(CameraJourney, UndoTakesBackALaterChangeFirstAndThenTheWhiteBalance) {
+    Run([&](User& user) {
+        const auto after = [&](const char* command) {
+            user.Choose(command);
+            WaitForPicture(user);
+            return ReadChartInPreview(user, PlaceOnSensor);
+        };
+        WaitForBack(user);
+        m_back->SetScene(std::make_shared<WarmScene>());
+        Press(user, kCaptureButton);
+        const Chart warm = ReadChartInPreview(user, PlaceOnSensor);
+        Press(user, kNeutralPicker);
+        user.Click(View(), ToView(PlaceOnSensor(GetChartPatch(kMiddleGreyPatch).centre)));
+        WaitForPicture(user);
+        const Chart balanced = ReadChartInPreview(user, PlaceOnSensor);
+        ASSERT_GT(GetCast(warm), GetCast(balanced) + 10);
+        Press(user, kMirror);
+
+        EXPECT_EQ(after("Edit > Undo"), balanced);
+        ExpectAlike(after("Edit > Undo"), warm, 1, "undone");
+        ExpectAlike(after("Edit > Redo"), balanced, 1, "redone");
+    });
+}
+
+// Each search makes the back start again, and a capture before that would fail.
+TEST_F(CameraJourney, TheBackWorksAfterALookAtTheDeviceListAndAfterItWasUnplugged) {
+    Run([&](User& user) {
+        const auto capture = [&] {
+            user.WaitUntil([] { return Form().IsCameraInUse(); });
+            Press(user, kCaptureButton);
+            EXPECT_EQ(Form().GetLastCaptureError(), 0);
+            return ReadChartInPreview(user, PlaceOnSensor);
+        };
+        WaitForBack(user);
+        user.Choose("Maintenance > Devices");
+        user.Click(user.Control(user.WaitForWindow("Devices"), IDCANCEL));
+        const Chart first = capture();
+        ExpectScene(first, 35);
+
+        m_back->Unplug();
+        AnnounceDeviceChange(user);
+        EXPECT_TRUE(Form().GetCurrentDevice()->IsVirtual());
+        m_back->Plug();
+        AnnounceDeviceChange(user);
+        ExpectAlike(capture(), first, 3, "after its return");
+        EXPECT_EQ(CountCaptures(), 2);
     });
 }
 

@@ -157,9 +157,14 @@ TEST_F(FormControls, TypingCountsAfterAPauseOrWithReturn) {
         EXPECT_EQ(Image().GetZoom(), 250);
         type("130");
         user.Press(VK_RETURN);
+        EXPECT_EQ(Image().GetZoom(), 130);
+        // Return goes on like Tab, and presses no button on its way.
+        EXPECT_NE(CWnd::GetFocus(), Form().GetDlgItem(kZoom));
+        user.Press(VK_RETURN, User::kShift);
         user.Press(VK_DOWN);
         EXPECT_EQ(Image().GetZoom(), 129);
-        user.Press(VK_RETURN);
+        for (int control = 0; control < 12; ++control)
+            user.Press(VK_RETURN);
         WaitForPicture(user);
         EXPECT_FALSE(View().HasImage());
     });

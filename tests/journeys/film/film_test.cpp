@@ -213,6 +213,19 @@ TEST_F(FilmJourney, AFullDiskIsToldAndTheOlderFileStays) {
     });
 }
 
+TEST_F(FilmJourney, ATiffFileCanBeShownAndItsSaveSaysThatItFails) {
+    Run([&](User& user) {
+        PreviewAndCrop(user);
+        SaveAs(user, "scan.tif");
+        user.ExpectFileDialog({InHome("scan.tif")});
+        user.Click(user.Control(Form(), kCaptureButton), User::kMiddle, User::kAlt | User::kControl);
+        WaitForPicture(user);
+        EXPECT_TRUE(View().HasImage() && IsTiffSourceActive());
+        user.ExpectBox("copy.tif");
+        SaveAs(user, "copy.tif");
+    });
+}
+
 TEST_F(FilmJourney, FramesAreScannedIntoRawFilesAndTheLastOneIsShown) {
     Run([&](User& user) {
         std::filesystem::create_directory(HostInHome("roll"));

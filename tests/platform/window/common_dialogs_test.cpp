@@ -4,6 +4,7 @@
 #include <QApplication>
 #include <QColorDialog>
 #include <QFileDialog>
+#include <QKeyEvent>
 #include <QLineEdit>
 #include <QTemporaryDir>
 #include <QTimer>
@@ -24,12 +25,16 @@ protected:
     }
 
     // Types a name once the dialog is there, and accepts it.
-    int Run(CFileDialog& dialog, const QString& name) {
+    int Run(CFileDialog& dialog, const QString& name, int typesDown = 0) {
         dialog.m_initialFolder = Path("");
-        QTimer::singleShot(50, [name] {
+        QTimer::singleShot(50, [name, typesDown] {
             auto* shown = qobject_cast<QFileDialog*>(QApplication::activeModalWidget());
             ASSERT_TRUE(shown);
             shown->findChild<QLineEdit*>("fileNameEdit")->setText(name);
+            for (int step = 0; step < typesDown; ++step) {
+                QKeyEvent down(QEvent::KeyPress, Qt::Key_Down, {});
+                QApplication::sendEvent(shown->findChild<QWidget*>("fileTypeCombo"), &down);
+            }
             if (name.isEmpty()) {
                 shown->reject();
             } else {
@@ -57,6 +62,14 @@ TEST_F(FileDialogTest, AddsTheExtensionToANewName) {
     EXPECT_EQ(dialog.GetFolderPath(), Path(""));
     EXPECT_EQ(dialog.GetTypedName(), "new");
     EXPECT_EQ(dialog.GetFilterIndex(), 1);
+}
+
+TEST_F(FileDialogTest, TheChosenTypeGivesTheExtension) {
+    for (const auto& [typesDown, name] : {std::pair{1, "new.jpg"}, {2, "new.tif"}}) {
+        CFileDialog dialog(false, ".tif", "old", 0, "TIFF|*.tif|JPEG|*.jpg;*.jpeg|All files|*.*||");
+        ASSERT_EQ(Run(dialog, "new", typesDown), static_cast<int>(IDOK));
+        EXPECT_EQ(dialog.GetFileName(), name);
+    }
 }
 
 TEST_F(FileDialogTest, OpensFilesAndChoosesFolders) {

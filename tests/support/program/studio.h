@@ -93,7 +93,8 @@ protected:
     void SaveAs(User& user, const std::string& name) const {
         user.ExpectFileDialog({InHome(name)});
         user.Click(user.Control(Form(), kSaveButton));
-        if (name.ends_with(".jpg")) user.Click(user.Control(user.WaitForWindow("JPEG"), IDOK));
+        if (name.ends_with(".jpg") || name.ends_with(".JPG"))
+            user.Click(user.Control(user.WaitForWindow("JPEG"), IDOK));
         user.WaitUntilIdle();
         user.WaitUntil([] { return !Flow().GetTaskManager().HasOpenTasks(); });
     }

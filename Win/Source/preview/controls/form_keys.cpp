@@ -81,12 +81,6 @@ bool CPreviewWindow::HandleKeyDown(const MSG& message) {
         return true;
     }
     if (key == VK_ESCAPE) ExitSlideShow();
-    if (key == VK_RETURN) {
-        m_pControls->outputSize.CommitPendingEdit();
-        // It must not reach the accented button and start a scan.
-        const CComboBox* combo = GetFocusedCombo();
-        return !dynamic_cast<CButton*>(GetFocus()) && !(combo && combo->GetDroppedState());
-    }
     if (key >= VK_LEFT && key <= VK_DOWN && IsControlKeyDown() && GetForegroundWindow() == AfxGetMainWnd())
         return m_pControls->slideShow.Step(key);
     if (key == VK_UP || key == VK_DOWN) return StepFocusedCombo(*this, key, key != message.wParam);

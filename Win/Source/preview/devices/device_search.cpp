@@ -85,6 +85,7 @@ void CPreviewWindow::ReleaseCamera() {
     if (!m_pCaptureFlow) return;
     m_pCaptureFlow->WaitUntilIdle();
     m_pCaptureFlow->StopActiveCapture();
+    m_bCameraRefreshPending = true;
 }
 
 // --- Searching ---

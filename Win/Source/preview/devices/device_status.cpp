@@ -90,7 +90,8 @@ void CPreviewWindow::ReportNoDevice() {
 }
 
 bool CPreviewWindow::IsCameraInUse() const {
-    return m_pCaptureFlow && m_pCaptureFlow->IsCameraReady();
+    // After a search the capture controller's answer is an old one, until the back has started again.
+    return m_pCaptureFlow && m_pCaptureFlow->IsCameraReady() && !m_bCameraRefreshPending;
 }
 
 BackStatus CPreviewWindow::PollDeviceStatus() {
@@ -108,8 +109,12 @@ BackStatus CPreviewWindow::PollDeviceStatus() {
 BackStatus CPreviewWindow::PollCamera() {
     const BackStatus status = m_pCaptureFlow->PollCameraStatus();
     if (IsAppQuitting()) return BackStatus::kReady;
-    // Which types of capture there are is known only when the back has started.
-    const bool hasStarted = status == BackStatus::kReady && m_pCaptureFlow->IsCameraReady();
+    if (status == BackStatus::kNeedsInitialization) m_bCameraRefreshPending = true;
+
+    // Which types of capture there are is known only when the back has started. A weak battery is no
+    // obstacle.
+    const bool isReady = status == BackStatus::kReady || status == BackStatus::kReadyWithFeature;
+    const bool hasStarted = isReady && m_pCaptureFlow->IsCameraReady();
     if (m_bCameraRefreshPending &&
         (hasStarted || (status == BackStatus::kNotReady && status != m_nCameraStatus))) {
         m_bCameraRefreshPending = !hasStarted;

@@ -42,6 +42,7 @@ void CCameraNeutralCommand::Assign(const CCameraNeutralCommand& other) {
 
 void CCameraNeutralCommand::Reset() {
     m_state = {};
+    m_keepsGainsOnUndo = false;
     SetEnabled(false);
 }
 
@@ -77,6 +78,7 @@ bool CCameraNeutralCommand::DoIt() {
 }
 
 bool CCameraNeutralCommand::UndoIt() {
+    if (m_keepsGainsOnUndo) return true;
     CPreviewWindow* window = FindCameraWindow();
     if (!window || !IsValid()) return false;
     CCamera& camera = *window->GetCurrentCamera();

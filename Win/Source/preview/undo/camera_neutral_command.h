@@ -35,6 +35,9 @@ public:
     // that the history can still go back to it.
     void Assign(const CCameraNeutralCommand& other);
 
+    // For the state after the change. Undo arrives at that one from a later change, which alone is undone.
+    void KeepGainsOnUndo() { m_keepsGainsOnUndo = true; }
+
     // Both false without a camera or valid former gains, and while the program quits.
     bool DoIt() override;
     bool UndoIt() override;
@@ -44,4 +47,5 @@ public:
 
 private:
     NeutralizeState m_state;
+    bool m_keepsGainsOnUndo = false;
 };

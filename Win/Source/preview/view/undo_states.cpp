@@ -114,6 +114,7 @@ void CPreview::Neutralize(const NeutralizeState& request, bool withGains) {
 
     const ScopedValue keepsHistory(m_bRestoringState, true);
     newer->DoIt();
+    newer->KeepGainsOnUndo();
     older->Assign(*newer);
     older->SetEnabled(true);
 }

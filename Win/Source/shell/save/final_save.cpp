@@ -142,7 +142,9 @@ SaveResult CFinalSave::QueueSave(const CString& path, bool asJpeg) {
     if (asJpeg && !AskForQuality()) return SaveResult::kCancelled;
     CCaptureFlow& flow = *m_app.GetPreviewWindow()->GetCaptureFlow();
     const SaveOptions options{.openWhenDone = true, .addSettingToFile = true, .jpegQuality = m_jpegQuality};
-    if (flow.QueueSaveTask(flow.GetCurrentImageSpec(), MakeFileSpec(path), nullptr, options) == 0)
+    // A TIFF file that stands in for the device has no capture behind it.
+    const CFileSpec& source = flow.GetCurrentImageSpec();
+    if (source.GetName().empty() || flow.QueueSaveTask(source, MakeFileSpec(path), nullptr, options) == 0)
         return ReportFailure(GetFileFailureText() + "\n" + path);
     flow.PollTasks();
     return SaveResult::kOK;
