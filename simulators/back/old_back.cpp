@@ -59,6 +59,7 @@ enum Command : std::uint16_t {
     kTemperatures = 0xE694,
     kFlashFile = 0xE6A1,
     kSelectFile = 0xE6A2,
+    kBodyCharacter = 0xE6A7,
     kBodyReady = 0xE6A8,
     kAcknowledge = 0xE6AC,
     kBodyTimings = 0xE6DD,
@@ -244,12 +245,24 @@ void CSimulatedOldBack::AnswerWrite(Exchange& exchange, std::uint16_t command,
             return expect(5);
         case kBodyTimings:
             expect(10);
-            for (std::size_t i = 0; i < Body().timings.size(); ++i)
-                Body().timings[i] = static_cast<std::uint16_t>(GetLittleEndian(data, 2 * i, 2));
-            return;
+            m_state.toldBody.clear();
+            return TellBody(data);
+        case kBodyCharacter:
+            expect(2);
+            return TellBody(data.subspan(1));
         default:
             Refuse(kSenseInvalidField);
     }
+}
+
+// The body takes its timings when it has them all.
+void CSimulatedOldBack::TellBody(std::span<const std::uint8_t> bytes) {
+    Bytes& told = m_state.toldBody;
+    told.insert(told.end(), bytes.begin(), bytes.end());
+    if (told.size() < 2 * Body().timings.size()) return;
+    for (std::size_t i = 0; i < Body().timings.size(); ++i)
+        Body().timings[i] = static_cast<std::uint16_t>(GetLittleEndian(told, 2 * i, 2));
+    told.clear();
 }
 
 // Byte 3 says that the last shot is over, byte 4 counts the images that wait, and byte 5 is the shot's stage.

@@ -42,6 +42,7 @@ private:
         std::optional<CDataStream> transfer{};
         bool sendsDefectList = false;
         Bytes written{};
+        Bytes toldBody{};
         std::uint64_t flashedAt = 0;
         AdcCodes codes = kStoredCodes;
         LiveWindow live{};
@@ -49,6 +50,7 @@ private:
 
     void AnswerRead(Exchange& exchange, std::uint16_t command, std::size_t length);
     void AnswerWrite(Exchange& exchange, std::uint16_t command, std::span<const std::uint8_t> data);
+    void TellBody(std::span<const std::uint8_t> bytes);
     Bytes GetStatus(std::uint64_t now) const;
     Bytes GetInformation() const;
     Bytes GetBodyRecord();

@@ -220,6 +220,8 @@ private:
     void MarkRetryColumnsAgain();
     int FindColumnRuns();
 
+    // Else they are averaged, and keep their offset.
+    bool AreBlackFramesSummed() const;
     bool SumBlackFrames(CalibrationStep& rest);
     bool AverageBlackFrames(CalibrationStep& rest);
     bool ShootBlackFrame(int index, const CalibrationStep& step);

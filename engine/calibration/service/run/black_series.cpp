@@ -58,6 +58,12 @@ bool CCameraCalibration::ShootBlackFrame(int index, const CalibrationStep& step)
     return true;
 }
 
+// Only the raw processor finds a frame's offset by itself. The newer backs' frames lose nothing but the dark
+// plane, so it must hold the offset, which would else pass for light and bend the gains.
+bool CCameraCalibration::AreBlackFramesSummed() const {
+    return !m_bOwnsPlanes && GetCameraPreferences().m_nDarkCorrectionMode != 0;
+}
+
 // Leaves the dark current alone, without the offset.
 bool CCameraCalibration::SumBlackFrames(CalibrationStep& rest) {
     const int fast = m_settings.m_nNumFastBlackShots;

@@ -219,7 +219,11 @@ bool CCameraCalibration::RunCalibration(const CalibrationStep& step, std::string
     if (!LogSetup(plan)) return false;
 
     CalibrationStep rest = step;
-    if (m_settings.m_bAdjustADC && !AdjustAdc(plan, params, rest)) return false;
+    if (m_settings.m_bAdjustADC) {
+        if (!AdjustAdc(plan, params, rest)) return false;
+        // Further rounds take an old back's codes from there, and must meet the first.
+        params.codes = m_adcCodes;
+    }
     if (plan.blemishes && !DetectBlemishes(rest.Take(plan.SpanOf(4000)))) return false;
     (void)m_camera.GetProtocol()->SendCaptureMode(0, 26, 31);
     if (coolDown && !m_rig.CoolDown(rest)) return false;

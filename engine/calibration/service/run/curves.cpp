@@ -171,6 +171,7 @@ bool CCameraCalibration::CharacteriseSensor(const CalibrationStep& step) {
 
 bool CCameraCalibration::MeasureCurves(const CalibrationStep& step, bool extraCurves) {
     const bool isLarge = GetVariant() == kSensorOld16M;
+    // The blocks of a row have no limit: the whole sensors have 15 and 48.
     CurveMeasurements measured{m_layout.active, isLarge ? 256 : 64, isLarge ? 3 : 0};
     const LightSetting& light = m_settings.m_Light[isLarge ? kBlueLight : kRedLight];
     CalibrationStep rest = step;

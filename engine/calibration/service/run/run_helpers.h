@@ -12,12 +12,7 @@
 constexpr const char* kLightNames[] = {"white", "red", "green", "blue"};
 constexpr const char* kLightTitles[] = {"White", "Red", "Green", "Blue"};
 
-// Else black frames are averaged, and keep their offset.
-inline bool AreBlackFramesSummed() {
-    return GetCameraPreferences().m_nDarkCorrectionMode != 0;
-}
-
-// In such a series every other frame has no integration time, and is subtracted.
+// In a summed black series every other frame has no integration time, and is subtracted.
 constexpr bool IsSubtractedBlackFrame(int index, int fastFrames) {
     return index > fastFrames && (index - fastFrames) % 2 == 1;
 }

@@ -19,8 +19,7 @@ std::string DescribeLight(const LightSetting& light, int integrationTime) {
                         integrationTime);
 }
 
-int GetBlackFrameTime(const CalibrationSettings& settings, int index, int usualTime) {
-    if (!AreBlackFramesSummed()) return usualTime;
+int GetSummedBlackFrameTime(const CalibrationSettings& settings, int index) {
     return IsSubtractedBlackFrame(index, settings.m_nNumFastBlackShots) ? 0
                                                                         : settings.m_nBlackIntegrationTime;
 }
@@ -56,9 +55,7 @@ ShotOrder MakeOrder(CalibrationShot kind, const CalibrationSettings& settings, c
         case kTiming:
             return {"Shoot timing shot", {200, 0, 100}, {}, true};
         case kBlack:
-            return {StringPrintf("Shoot black calibration #%d", index),
-                    {},
-                    {GetBlackFrameTime(settings, index, time)}};
+            return {StringPrintf("Shoot black calibration #%d", index), {}, {time}};
         default:
             const auto colour = static_cast<LightColour>(kind);
             return {StringPrintf("Shoot %s shot #%d ", kLightNames[colour], index) +
@@ -91,6 +88,8 @@ SensorPlane CCameraCalibration::GetFrameOf(CalibrationShot kind) const {
 bool CCameraCalibration::Shoot(CalibrationShot kind, const CalibrationStep& step, ShotOptions options) {
     if (IsUnused(kind)) return true;
     ShotOrder order = MakeOrder(kind, m_settings, m_LightCurrent, m_nIntegrationTime, m_nShotIndex);
+    if (kind == CalibrationShot::kBlack && AreBlackFramesSummed())
+        order.exposure.integrationTime = GetSummedBlackFrameTime(m_settings, m_nShotIndex);
     order.exposure.dump =
         options.dump && (kind < CalibrationShot::kLinearity2 || kind > CalibrationShot::kTiming);
     const bool controlsLight = m_settings.m_bLightBoxControl;

@@ -103,6 +103,18 @@ TEST_F(MadeFrames, Variant3FindsAColumnThatTurnsBrightAndABadRow) {
     EXPECT_EQ(defects.GetSummary().m_nBadRowCount, 1);
 }
 
+TEST_F(MadeFrames, Variant3NamesTheColumnsOfATransferReadoutByTheirPlaceOnTheSensor) {
+    layout.areas[SensorArea::kTransferTest] = {100, 10, 300, 60};
+    const SensorPlane readout = Make([&](int x, int y) {
+        const int column = (y * layout.width + x) % 200;
+        return column == 30 ? 1060 : column == 90 ? 1040 : 1000;
+    });
+    DefectAnalysis analysis = Analyse(3, readout);
+    EXPECT_EQ(DetectDefects(analysis, AnalysisKind::kTransferTest, AnalysisPass::kColumns), layout.height);
+    EXPECT_EQ(defects.GetColumnState(130), ColumnDefect::kBrightInTransfer);
+    EXPECT_THAT(Log(), testing::HasSubstr("Bright Col2(130) (v=1060 a=1003 d=50)"));
+}
+
 TEST_F(MadeFrames, Variant4TellsClustersStreaksAndSpotsApart) {
     const auto isHot = [](int x, int y) {
         return SensorRect{100, 50, 102, 52}.Contains(x, y) || SensorRect{200, 300, 201, 310}.Contains(x, y) ||
@@ -165,6 +177,46 @@ TEST_F(MadeFrames, DustStaysOutOfTheGainsAndADeadPixelBecomesADefect) {
     EXPECT_THAT(ListDefects(defects), ElementsAre(SensorPoint{77, 77}));
 }
 
+TEST_F(MadeFrames, LocalGainsEvenOutSinglePixelsButKeepTheShading) {
+    const SensorPlane white = Make([](int x, int y) {
+        const double flaw = x == 201 && y == 100 ? 0.8 : x == 300 && y == 301 ? 0.4 : 1;
+        return flaw * (20000 + 10 * x + 9000 * SiteAt(y, x));
+    });
+    const SensorPlane gains = Make([](int, int) { return 0; });
+    ASSERT_TRUE(ComputeLocalFlatGains(gains, white, layout.active, defects, {}));
+    EXPECT_NEAR(gains.At(201, 100), 0x8000 / 0.8, 40);
+    EXPECT_NEAR(gains.At(60, 10), 0x8000, 40);
+    EXPECT_NEAR(gains.At(381, 389), 0x8000, 40);
+    // At the edge the window stays inside, where its middle is 31 columns away.
+    EXPECT_NEAR(gains.At(20, 200), 0x8000 * 20510.0 / 20200, 2);
+    EXPECT_THAT(ListDefects(defects), ElementsAre(SensorPoint{300, 301}));
+}
+
+TEST_F(MadeFrames, TheBlockPicturesShowDefectsAndGains) {
+    CCDBlockMap map(layout.active);
+    const auto listBlocks = [&](bool withNeighbours) {
+        map.DrawDefectBlockBitmap(defects, withNeighbours);
+        std::vector<SensorPoint> blocks;
+        map.GetDefectBlocks().ForEach([&](int x, int y) { blocks.push_back({x, y}); });
+        return blocks;
+    };
+    // A pair in the corner, and a single pixel.
+    for (const auto [x, y] : {SensorPoint{22, 12}, {23, 12}, {105, 60}})
+        defects.MarkDefect(x, y);
+    using Blocks = std::vector<SensorPoint>;
+    EXPECT_EQ(listBlocks(false), (Blocks{{0, 0}, {5, 3}}));
+    EXPECT_EQ(listBlocks(true), (Blocks{{0, 0}, {1, 0}, {0, 1}, {1, 1}, {5, 3}}));
+
+    const SensorPlane gains = Make([](int x, int) { return x < 220 ? 32000 : 32600; });
+    map.DrawFlatBlockMap(gains, nullptr, defects);
+    EXPECT_EQ(map.GetFlatPlane().front(), 128 - 30);
+    EXPECT_EQ(map.GetFlatPlane().back(), 128 + 30);
+    const CLightGrid grid({}, layout.width, layout.height, 0.2);
+    map.DrawFlatBlockMap(gains, &grid, defects);
+    EXPECT_LT(map.GetFlatPlane().front(), 124);
+    EXPECT_GT(map.GetFlatPlane()[12 * map.GetColumns() + 12], 132);
+}
+
 TEST_F(MadeFrames, OneGainThatIsSixPercentOffFailsTheUniformityUnlessItIsADefect) {
     const SensorPlane gains = Make([](int x, int y) { return x == 60 && y == 61 ? 1.06 * 32768 : 32768; });
     EXPECT_FALSE(CheckGainUniformity(gains, layout.active, defects, host));
@@ -214,6 +266,32 @@ TEST_F(MadeFrames, TheFilesOfAnOldBackHaveTheirLayoutAndDamagedOnesAreIgnored) {
     host.WriteFile("Back_12.pix", {list});
     files.LoadOldBackFiles(gains, defects);
     EXPECT_THAT(ListDefects(defects), ElementsAre(SensorPoint{10, 300}));
+}
+
+TEST_F(MadeFrames, AGainFileGetsOtherGainsUnderItsKindAndFlags) {
+    CBackFiles files(host, "12");
+    const SensorPlane gains = Make([](int x, int y) { return x == 1 && y == 0 ? 0x1234 : 0; });
+    EXPECT_FALSE(files.RewriteCcdFile(gains));
+    ASSERT_TRUE(files.WriteCcdFile(Make([](int, int) { return 30000; }), defects, 3));
+    ASSERT_TRUE(files.RewriteCcdFile(gains));
+    const FileBytes file = host.ReadFile("Back_12.ccd").value();
+    EXPECT_EQ(file[7], 6);
+    EXPECT_THAT(std::span(file).subspan(23, 13),
+                ElementsAre(0xB5, 1, 0, 0, 0, 0, 0, 0, 0x12 + 0x34, 0, 0, 0x34, 0x12));
+}
+
+TEST_F(MadeFrames, OnlyABankBacksRecordsGetSignatures) {
+    CBackFiles files(host, "12");
+    host.WriteFile("Back_SV12.ccd", {FileBytes(100, 9)});
+    host.WriteFile(kCurvesFileName, {FileBytes(100, 9)});
+    EXPECT_FALSE(files.SetCalibrationSignatures(1, 2));
+    std::filesystem::resize_file(folder.path + "/Back_SV12.ccd", 25'000'000);
+    ASSERT_TRUE(files.SetCalibrationSignatures(0xFFFF0102, 0xFFFE0304));
+    const FileBytes gains = host.ReadFile("Back_SV12.ccd").value();
+    const FileBytes curves = host.ReadFile(kCurvesFileName).value();
+    EXPECT_THAT(std::span(gains).subspan(3, 6), ElementsAre(9, 1, 2, 0xFF, 0xFF, 9));
+    EXPECT_THAT(std::span(curves).subspan(3, 6), ElementsAre(9, 3, 4, 0xFF, 0xFE, 9));
+    EXPECT_EQ(gains.size(), 25'000'000);
 }
 
 }  // namespace

@@ -9,7 +9,6 @@ namespace {
 class WholeSensor : public EachSensor {
 protected:
     void CalibrateAndWriteBack() {
-        if (GetParam() > kSensorOld16M) preferences.m_nDarkCorrectionMode = 0;
         Mount(GetParam(), {.flaws = GetUsualFlaws()});
         // The small sensors have shown the rest; these frames are many megabytes each.
         Settings().m_nNumBlackShots = GetParam() == kSensor6M ? 4 : 2;

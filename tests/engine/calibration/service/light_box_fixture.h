@@ -4,6 +4,7 @@
 #include <sstream>
 
 #include "engine/calibration/service/camera_calibration.h"
+#include "engine/camera/protocol/old_info_block.h"
 #include "engine/foundation/progress.h"
 #include "engine/rawprocessing/raw_processor.h"
 #include "simulators/back/bank_back.h"
@@ -62,6 +63,7 @@ protected:
         if (variant <= kSensorOld16M) Attach<CSimulatedOldBack>(setup);
         if (variant == kSensor16M || variant == kSensor22M) Attach<CSimulatedBankBack>(setup);
         if (variant == kSensorEdition) Attach<CSimulatedEditionBack>(setup);
+        if (variant == kSensorFirst) PassForTheFirstSensor();
         lightBox.emplace(*back, sensor);
         SetUpProcessor(variant, lightBox->GetSensor().GetModel());
         BeginAnew();
@@ -128,15 +130,22 @@ protected:
     CCameraBackParams params;
 
 private:
+    // No back's answer leads to that code: the protocol calls all six-megapixel sensors alike.
+    void PassForTheFirstSensor() {
+        BackInfo info = camera.GetProtocol()->GetInfo();
+        info.block[kInfoVariant] = kSensorFirst;
+        camera.GetProtocol()->SetInfo(info);
+    }
+
     // The layout follows the raw processor's frame, so that is as small as the sensor.
     void SetUpProcessor(int variant, const SensorModel& model) {
         const int margins = variant == kSensorEdition ? 0 : 10;
         bool isNew = false;
-        ASSERT_TRUE(camera.SetRawSize(variant == kSensor6M ? model.width : model.optics.width + margins,
-                                      variant == kSensor6M ? model.height : model.optics.height + margins,
+        ASSERT_TRUE(camera.SetRawSize(variant <= kSensor6M ? model.width : model.optics.width + margins,
+                                      variant <= kSensor6M ? model.height : model.optics.height + margins,
                                       isNew));
         CRawProcessor& processor = *camera.GetRawProcessor();
-        if (variant == kSensor6M) return processor.SetupSensorKind12(false);
+        if (variant <= kSensor6M) return processor.SetupSensorKind12(false);
         variant == kSensorEdition ? processor.SetupSensorKind7() : processor.SetupSensorKind46(variant);
     }
 };

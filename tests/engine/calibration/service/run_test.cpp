@@ -2,6 +2,7 @@
 #include <csignal>
 
 #include "engine/calibration/edition/pixel_correction.h"
+#include "engine/rawprocessing/records/ccd_calibration.h"
 #include "engine/rawprocessing/records/color_calibration.h"
 #include "tests/engine/calibration/service/light_box_fixture.h"
 #include "tests/support/full_disk.h"
@@ -15,13 +16,12 @@ const SensorTraits kSmall{.width = 640, .height = 480, .flaws = GetUsualFlaws()}
 const SensorTraits kTiny{.width = 264, .height = 264, .flaws = {SensorFlaw::DeadPixel(150, 140)}};
 
 TEST_P(EachSensor, HasItsFlawsFoundAndItsGainsEvenedOut) {
-    // Summed black frames leave the offset in the frames of the newer backs.
-    if (GetParam() > kSensorOld16M) preferences.m_nDarkCorrectionMode = 0;
     Mount(GetParam(), kSmall);
     Settings().m_bAdjustLight = true;
     ASSERT_TRUE(Run()) << Log();
-    ASSERT_TRUE(calibration->ContinueCalibration(nullptr, {}));
+    ASSERT_TRUE(calibration->ContinueCalibration(&params, {}));
     ASSERT_EQ(calibration->GetRoundCount(), 2) << Log();
+    EXPECT_THAT(Log(), testing::Not(HasSubstr("Redo shot")));
     EXPECT_NEAR(calibration->GetBlackLevel(), GetParam() == kSensorEdition ? 1000 : 1100, 100);
     const double offset = GetParam() > kSensorOld16M ? 0.03 : 0.01;
     EXPECT_NEAR(calibration->GetLightLevels()[kWhiteLight][1], 0.333, 0.033 + offset);
@@ -53,16 +53,24 @@ TEST_P(EachSensor, PassesWithTheDefaultSettings) {
     EXPECT_THAT(Log(), HasSubstr("The sensor is OK"));
 }
 
+TEST_P(EachSensor, HasNoOffsetLeftInTheFramesThatMakeItsGains) {
+    Mount(GetParam(), kTiny);
+    ASSERT_TRUE(Run()) << Log();
+    lightBox->SetLampStrength(0);
+    ASSERT_TRUE(calibration->Shoot(CalibrationShot::kWhite, {}));
+    EXPECT_LT(std::ranges::max(RegionPhases(calibration->GetShotImage(), Active())), 50);
+}
+
 TEST_P(EachSensor, IsRefusedForTooManyColumns) {
     SensorTraits sensor{.width = 640, .height = 264};
-    const int allowed = std::map<int, int>{{2, 12}, {3, 15}, {4, 15}, {6, 20}, {7, 10}}[GetParam()];
+    const int allowed = std::map<int, int>{{1, 12}, {2, 12}, {3, 15}, {4, 15}, {6, 20}, {7, 10}}[GetParam()];
     for (int i = 0; i <= allowed; ++i)
         sensor.flaws.push_back(
-            {100 + 520 / allowed * i, 0, SensorFlaw::kToTheEnd, GetParam() == kSensor6M ? 0 : 0.96f});
+            {100 + 520 / allowed * i, 0, SensorFlaw::kToTheEnd, GetParam() <= kSensor6M ? 0 : 0.96f});
     Mount(GetParam(), sensor);
     ASSERT_TRUE(RunAndFinish()) << Log();
     EXPECT_EQ(calibration->GetDefects().GetSummary().m_szSummary,
-              GetParam() == kSensor6M ? "Too many row defects" : "Too many defect columns ")
+              GetParam() <= kSensor6M ? "Too many row defects" : "Too many defect columns ")
         << Log();
     EXPECT_THAT(Log(), HasSubstr("The sensor is   N O T   OK !!"));
     EXPECT_EQ(calibration->GetFailureCode(), CalibrationFailure::kDefects);
@@ -75,7 +83,7 @@ TEST_P(EachSensor, GivesUpWhenLightLeaksIn) {
     EXPECT_LE(back->GetExposureCount(), 2);
 }
 
-INSTANTIATE_TEST_SUITE_P(Variants, EachSensor, testing::Values(2, 3, 4, 6, 7));
+INSTANTIATE_TEST_SUITE_P(Variants, EachSensor, testing::Values(1, 2, 3, 4, 6, 7));
 
 class EachFamily : public EachSensor {
 protected:
@@ -270,7 +278,6 @@ TEST_F(LightBoxTest, ABankBacksRecordGetsWhatWasMeasuredOfItsSensor) {
 }
 
 TEST_F(LightBoxTest, TheEditionBacksFileUndoesTheDiffusionAndListsTheDefects) {
-    preferences.m_nDarkCorrectionMode = 0;
     Mount(kSensorEdition, {.width = 264, .height = 264, .flaws = kTiny.flaws, .diffusion = 0.01f});
     ASSERT_TRUE(RunAndFinish()) << Log();
     CBackPixelCorrection data;
@@ -391,6 +398,56 @@ TEST_F(LightBoxTest, AWarmSensorCoolsDownForAQuarterOfAnHour) {
     }}));
     EXPECT_NEAR(lastWait - coolSince, 900'000, 1000);
     EXPECT_THAT(Log(), HasSubstr(" Cool down to 28 ("));
+}
+
+TEST_F(LightBoxTest, TheWaitForATemperatureLogsEachChangeAndGivesUpWhenNoneComes) {
+    Mount(kSensor16M, kTiny);
+    back->SetTemperature(31);
+    const std::uint64_t start = GetTickCount64();
+    const CalibrationStep cooling([&](int, const char*) {
+        back->SetTemperature(std::max(31 - static_cast<int>((GetTickCount64() - start) / 600'000), 29));
+        return false;
+    });
+    EXPECT_TRUE(calibration->GetRig().WaitForTemperature(29, cooling));
+    using Row = std::vector<std::string>;
+    EXPECT_THAT(Table(), testing::ElementsAre(Row{"0", "31"}, Row{"600", "30"}, Row{"1200", "29"}));
+
+    EXPECT_FALSE(calibration->GetRig().WaitForTemperature(28, cooling));
+    EXPECT_NEAR(GetTickCount64() - start, 2'200'000, 2000);
+    EXPECT_EQ(Table().back(), Row{"Timeout"});
+    EXPECT_FALSE(calibration->GetRig().WaitForTemperature(29, {[](int, const char*) { return true; }}));
+}
+
+TEST_F(LightBoxTest, EarlyFirmwareGetsTheLampTimesByteByByte) {
+    Mount(kSensor6M, kTiny);
+    const auto passForFirmware = [&](std::array<std::uint8_t, 4> digits) {
+        back->SetAnswerFilter([=](std::uint8_t, std::span<std::uint8_t> answer) {
+            if (answer.size() == 126) std::ranges::copy(digits, &answer[116]);
+        });
+        ASSERT_EQ(camera.GetProtocol()->ReadIdentification(), BackResult::kOK);
+    };
+    passForFirmware({5, 0, 1, 8});
+    EXPECT_TRUE(calibration->GetRig().SetLight({3, 300, 40, 1025, 7, 9}));
+    EXPECT_THAT(back->GetBody().timings, testing::ElementsAre(3, 300, 40, 1025, 7));
+
+    passForFirmware({5, 0, 1, 7});
+    EXPECT_FALSE(calibration->GetRig().SetLight({})) << "It has no port for the light box";
+    EXPECT_THAT(back->GetMalformedCommands(), IsEmpty());
+}
+
+TEST_F(LightBoxTest, TheInternalModelGetsItsGainsSwappedAndTheyReadTheSame) {
+    Mount(kSensor16M, kTiny);
+    ASSERT_TRUE(RunAndFinish());
+    CProgress progress;
+    ASSERT_EQ(calibration->WriteToBack(progress, {.quorraTarget = true}), BackResult::kOK);
+    FileBytes held(2 * 135168);
+    ASSERT_EQ(camera.GetProtocol()->ReadMemory(0, kMemoryGainMap, held), BackResult::kOK);
+    std::vector<std::uint16_t> gains(calibration->GetLayout().SampleCount());
+    CY58_CCDCalibration record;
+    record.SetData(gains);
+    ASSERT_TRUE(record.UnpackBlock(held, false));
+    EXPECT_TRUE(record.IsSwapped());
+    EXPECT_TRUE(std::ranges::equal(gains, calibration->GetFlatImage().All()));
 }
 
 TEST_F(LightBoxTest, ABankBacksShotFailsOnItsErrorBitsAndOnABrokenRowMark) {

@@ -220,6 +220,9 @@ TEST_F(Series, ExtraCurvesAddTheGainModelAndCurvesCanFollowAnOldBacksDefectList)
     ASSERT_EQ(protocol.ReadBackInfo(), BackResult::kOK);
     EXPECT_THAT(protocol.GetInfo().curves.words, ElementsAre(1, 2));
 
+    ASSERT_TRUE(WriteCurvesV2(camera, *host, "Second", {Active()}));
+    EXPECT_EQ(UnpackCurvesFile(host->ReadFile("Second").value()).value().kind, 2);
+
     ASSERT_TRUE(calibration->CalculateCurves({}, true));
     FileBytes curves = host->ReadFile(kCurvesFileName).value();
     EXPECT_EQ(UnpackCurvesFile(curves)->kind, 7);
