@@ -36,6 +36,8 @@ TEST_F(FormLooks, FitsASmallScreenAtEachScale) {
     for (const int percent : {100, 150, 200}) {
         m_screenScale = percent / 100.0;
         Run([&](User& user) {
+            // Also in the window of the very first start.
+            ExpectAllInSightAndApart();
             Maximize(user);
             user.SavePicture("scanner_empty_" + std::to_string(percent));
             ExpectAllInSightAndApart();

@@ -226,6 +226,26 @@ TEST_F(FilmJourney, ATiffFileCanBeShownAndItsSaveSaysThatItFails) {
     });
 }
 
+TEST_F(FilmJourney, AFullDiskEndsAScanIntoRawFilesAsAFailure) {
+    Run([&](User& user) {
+        std::filesystem::create_directory(HostInHome("roll"));
+        Flow().GetPreferences().SetQvxDPIResize(12);
+        gScanQvxDestination = MakeFileSpec(InHome("roll") + "\\");
+        Press(user, kCaptureButton);
+        ASSERT_EQ(Form().GetLastCaptureError(), 0);
+        // As for a remote client, who learns of it by the error code.
+        SetRemoteRequestRunning(true);
+        const FullDisk full(100'000);
+        user.ExpectBox("");
+        user.Do([] { Form().ScanToQvxFiles(); });
+        user.WaitUntilIdle();
+        SetRemoteRequestRunning(false);
+        EXPECT_EQ(Form().GetLastCaptureError(), kCaptureErrorFailed);
+        EXPECT_FALSE(Form().HasState(kStateScanningToRawFiles) || m_scanner->IsScanning());
+        EXPECT_TRUE(std::filesystem::is_empty(HostInHome("roll")));
+    });
+}
+
 TEST_F(FilmJourney, FramesAreScannedIntoRawFilesAndTheLastOneIsShown) {
     Run([&](User& user) {
         std::filesystem::create_directory(HostInHome("roll"));

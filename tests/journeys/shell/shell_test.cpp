@@ -9,6 +9,7 @@
 
 #include <filesystem>
 #include <fstream>
+#include <semaphore>
 #include <sstream>
 
 #include "Win/Cross/Source/files/file_spec_pc.h"
@@ -125,6 +126,37 @@ TEST_F(Shell, ASecondInstanceHandsItsFileOver) {
 }
 
 // --- End ---
+
+TEST_F(Shell, ExitIsRefusedDuringACalibration) {
+    Run([&](User& user) {
+        user.ExpectBox("wait for the calibration");
+        user.Do(
+            [] { Form().RunServiceCommand([] { AfxGetMainWnd()->SendMessage(WM_COMMAND, ID_APP_EXIT); }); });
+        user.WaitUntilIdle();
+        EXPECT_FALSE(IsAppQuitting() || GetApp()->IsExitPending());
+    });
+}
+
+TEST_F(Shell, AnApprovalThatCannotBeStoredIsNotShown) {
+    Run([&](User& user) {
+        const CFileSpec capture = MakeFileSpec(InHome("capture.qvx"));
+        TestCapture().Write(capture);
+        user.Do([&] { ASSERT_TRUE(Form().ShowImage(capture)); });
+        WaitForPicture(user);
+        CXMutex& lock = Flow().GetRawFileLock();
+        std::binary_semaphore held(0), done(0);
+        std::jthread job([&] {
+            const CMutexProtector working(lock);
+            held.release();
+            done.acquire();
+        });
+        held.acquire();
+        EXPECT_FALSE(Form().SetApproved(true));
+        done.release();
+        job.join();
+        user.WaitUntil([] { return Form().SetApproved(true); });
+    });
+}
 
 TEST_F(Shell, ExitAsksAboutOpenTasksAndCanBeRefused) {
     Run([&](User& user) {
@@ -395,6 +427,9 @@ TEST_F(Shell, TheExtensionAloneChoosesJpegAndOtherFilesStay) {
         std::vector<std::string> proposals;
         const auto save = [&](const std::string& name) {
             const FileDialogAnswers answers([&](const CFileDialog& dialog) {
+                if (proposals.empty()) {
+                    EXPECT_THAT(dialog.m_initialFolder.String(), HasSubstr("Pictures"));
+                }
                 proposals.push_back((dialog.m_fileName + " " + dialog.m_filters[0].patterns).String());
                 return name.empty() ? std::vector<CString>() : std::vector{InHome(name)};
             });

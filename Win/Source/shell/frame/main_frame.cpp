@@ -20,6 +20,8 @@ constexpr std::int32_t kMainMenu = 111;
 constexpr std::int32_t kToolbar = 110;
 constexpr UINT kMessageMediaChanged = 1112;
 constexpr CSize kLeastSize(200, 200);
+// In a lower window the form's controls may have to scroll.
+constexpr int kHeightForPanel = 680;
 constexpr std::uintptr_t kStatusTimer = 396;
 constexpr std::uintptr_t kIdleTimer = 397;
 constexpr UINT kStatusTimerMilliseconds = 55;
@@ -65,7 +67,8 @@ bool CMainFrame::PreCreateWindow(CREATESTRUCT& create) {
     create.style = WS_OVERLAPPEDWINDOW;
     // For the first start; later the window comes back to where it was.
     create.rect = MonitorFromPoint(CPoint()).workArea;
-    create.rect.DeflateRect(create.rect.Width() / 10, create.rect.Height() / 10);
+    const int spareHeight = std::max(create.rect.Height() - kHeightForPanel, 0);
+    create.rect.DeflateRect(create.rect.Width() / 10, std::min(create.rect.Height() / 10, spareHeight / 2));
     return CMDIFrameWnd::PreCreateWindow(create);
 }
 

@@ -3,6 +3,7 @@
 #include "Win/Cross/Source/colour/icm_color_manager.h"
 #include "Win/Cross/Source/files/file_spec_pc.h"
 #include "Win/Cross/Source/files/path_functions.h"
+#include "Win/Cross/Source/files/special_folders.h"
 #include "Win/Cross/Source/imaging/image_data_pc.h"
 #include "Win/Cross/Source/windows/main_windows.h"
 #include "Win/Cross/Source/windows/message_boxes.h"
@@ -114,6 +115,9 @@ CString CFinalSave::AskForPath() {
         OFN_OVERWRITEPROMPT | OFN_HIDEREADONLY | OFN_PATHMUSTEXIST | OFN_EXPLORER | OFN_ENABLESIZING,
         ProposeName(), false, m_lastWasJpeg ? ".jpg" : ".tif", filter, m_app.GetMainFrame(), kSaveLocation,
         GetLocalizedString("Save", 104));
+    // The current folder is the program's own.
+    if (dialog->m_initialFolder.IsEmpty() && GetPathFolder(dialog->m_fileName).IsEmpty())
+        dialog->m_initialFolder = GetShellFolderPath("My Pictures");
     if (DoModalWithAppDisabled(dialog.get()) != IDOK) return {};
     ++m_untitledCount;
     m_lastWasJpeg = IsJpegPath(dialog->GetPathName());
