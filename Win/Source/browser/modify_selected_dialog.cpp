@@ -310,7 +310,8 @@ void CNewModifySelectedDialog::FillNeutralizationList() {
 }
 
 void CNewModifySelectedDialog::OnNeutralizationChanged() {
-    if (m_neutralization.ValidateSelection()) {
+    // Stepping on from a greyed "Delete..." would create a preset; without one to delete it does nothing.
+    if (m_neutralization.GetCurSel() == kDeletePreset || m_neutralization.ValidateSelection()) {
         const int entry = m_neutralization.GetCurSel();
         if (entry == kCreatePreset)
             CreatePreset();

@@ -188,6 +188,24 @@ TEST_F(BankJourney, TheShownCaptureIsRenamedProcessedAndUnprocessed) {
     });
 }
 
+TEST_F(BankJourney, TheGreyDeleteEntryOfModifyCreatesNoPreset) {
+    Attach<CSimulatedEditionBack>({{"L1"}});
+    Run([&](User& user) {
+        CThumbnailHandlerPC& bank = OpenBank(user);
+        SelectOnly(bank, List(bank));
+        PressInImport(user, "Show");
+        SelectOnly(Folder(), List(Folder()));
+        Folder().GetJobOptions().m_bNeutralise = true;
+        PressInBrowser(user, "Modify...");
+        CWnd& dialog = user.WaitForWindow("Modify");
+        CWnd& list = user.Control(dialog, 2071);
+        user.Select(list, "<D!>Delete...");
+        ASSERT_TRUE(dialog.IsWindowEnabled()) << "nothing is asked";
+        EXPECT_EQ(list.GetWindowText(), "Shown Image");
+        user.Click(user.Control(dialog, IDCANCEL));
+    });
+}
+
 TEST_F(BankJourney, AFileOnAMemoryCardIsConvertedAndLeavesTheBackAlone) {
     Attach<CSimulatedBankBack>({{"L1"}});
     std::filesystem::create_directory(HostInHome("card"));

@@ -71,6 +71,7 @@ TEST(ScsiDebugWindow, IsMadeOnceThenHiddenAndShown) {
     const HWND handle = window.m_hWnd;
     EXPECT_TRUE(window.IsWindowVisible());
     EXPECT_EQ(window.GetDlgItemText(1082), "Opt: 0");
+    user::SavePicture(window, "scsi_debug");
     window.SendMessage(WM_COMMAND, 100);
     EXPECT_EQ(window.GetDlgItemText(1082), "nCode: 0");
     window.Toggle(nullptr);
@@ -82,6 +83,7 @@ TEST(ScsiDebugWindow, IsMadeOnceThenHiddenAndShown) {
 TEST(ThemeDialog, OwnsOneButtonForEachControl) {
     CThemeTestDialog dialog;
     ASSERT_TRUE(dialog.Create(415));
+    user::SavePicture(dialog, "theme_test");
     CButtonST* button = dialog.ThemeButton(1010);
     EXPECT_EQ(dialog.GetDlgItem(1010), button);
     EXPECT_EQ(dialog.ThemeButton(1010, true), button);
