@@ -292,11 +292,15 @@ std::int32_t CColorManager::SelectDevice(const std::string& profileName, const s
 }
 
 void CColorManager::ForceDevice(const std::string& deviceName, const std::string& profileName) {
-    const CTransformLock lock(*this);
-    m_bDeviceForced = true;
-    SetDeviceProfileByName(profileName);
-    SetDeviceName(deviceName);
-    if (!IsActive(true) || !DeviceProfileAvailable()) SetDeviceName("");
+    {
+        const CTransformLock lock(*this);
+        m_bDeviceForced = true;
+        SetDeviceProfileByName(profileName);
+        SetDeviceName(deviceName);
+        if (!IsActive(true) || !DeviceProfileAvailable()) SetDeviceName("");
+    }
+    SetOptionB(true);
+    CheckDeviceProfileChanged();
 }
 
 void CColorManager::SetDeviceName(const std::string& name) {

@@ -19,6 +19,8 @@ constexpr std::int32_t kLeftEdge = 3;
 constexpr std::int32_t kRightEdge = 4083;
 constexpr std::int32_t kMaskedRows = 6;
 constexpr std::int32_t kGapRows = 10;
+// The picture's first row in the old mode. The first bank backs send one more row above it.
+constexpr std::int32_t kOldModeTop = 8;
 constexpr std::int32_t kShortSensorMargin = CY58_ImageData::kShortSensorMargin;
 // The black level's slope is fitted anew after each band. Bands are fixed, so that chunks don't matter.
 constexpr std::int32_t kBandRows = 256;
@@ -77,7 +79,7 @@ bool CY58RawCorrector::ConfigureReadout(BackShotValues& record) {
     // An even number, so that the colours keep their places.
     readout.leadingValues = RoundUpToEven(record.crop.m_left - kLeftEdge);
     readout.gapValues = readout.lineLength - readout.leadingValues - (kImageWidth + 4);
-    readout.leadingRows = m_isOldMode ? 1 : RoundUpToEven(record.crop.m_top - kMaskedRows - kGapRows);
+    readout.leadingRows = m_isOldMode ? record.crop.m_top - kOldModeTop : RoundUpToEven(record.crop.m_top - kMaskedRows - kGapRows);
     readout.gapRows = m_isOldMode ? 0 : kGapRows + (m_isShortSensor ? kShortSensorMargin : 0);
     const std::int32_t height = m_isOldMode                       ? 4090
                                 : record.sensorKind == kSensor22M ? 5450
@@ -92,7 +94,7 @@ bool CY58RawCorrector::ConfigureReadout(BackShotValues& record) {
 
     record.width = kImageWidth;
     record.height = static_cast<std::uint16_t>(height);
-    record.crop = m_isOldMode ? CXRect(kLeftEdge, 8, kRightEdge, 4088)
+    record.crop = m_isOldMode ? CXRect(kLeftEdge, kOldModeTop, kRightEdge, 4088)
                               : CXRect(kLeftEdge, kMaskedRows, kRightEdge, height - 4);
     SetIntegrationTime(record.integrationTime);
     m_onSaturated = {};
@@ -161,7 +163,9 @@ void CY58RawCorrector::Reset() {
 }
 
 CorrectionPlanes CY58RawCorrector::MakePlanes() const {
-    const std::int32_t gap = m_isShortSensor && !m_isOldMode ? kShortSensorMargin : 0;
+    // In the tables of later backs the picture follows the masked rows, whatever the mode.
+    const std::int32_t oldModeGap = m_readout.leadingRows > 1 ? kMaskedRows - kOldModeTop : 0;
+    const std::int32_t gap = m_isOldMode ? oldModeGap : m_isShortSensor ? kShortSensorMargin : 0;
     const auto ifWhole = [&](auto table) {
         return table.size() >= std::size_t(m_record.height + gap) * kImageWidth ? table.data() : nullptr;
     };

@@ -60,9 +60,10 @@ void CCamera::PrepareBlackCalibration(CProgress* progress) {
     if (!m_pRawProcessor) return;
     const BusyScope busy(*this);
     WaitForPreparation();
-    const DarkCorrection mode = GetDarkCorrection();
+    // The other modes would replace the gain map and the dark reference that newer backs bring along.
+    const DarkCorrection mode = IsOldBack() ? GetDarkCorrection() : DarkCorrection::kNone;
     CProgressRange range(progress, 0, 0, 1000);
-    if (mode == kThreeDarkFrames && m_nBackStatus == BackStatus::kNeedsBlackReference &&
+    if (GetDarkCorrection() == kThreeDarkFrames && m_nBackStatus == BackStatus::kNeedsBlackReference &&
         GetBackType() == BackType::kBank) {
         return SetFlag(kBlackReferenceValid, TakeThreeDarkFrames(range));
     }

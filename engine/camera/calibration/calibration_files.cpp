@@ -28,6 +28,13 @@ constexpr ShotOffset kTurnedSixteenShots[] = {{3, -2}, {3, 0}, {1, -2}, {1, 0}, 
                                               {1, -1}, {1, 1}, {2, -2}, {2, 0}, {0, -2}, {0, 0},
                                               {2, -1}, {2, 1}, {0, -1}, {0, 1}};
 
+// The processor outlives a back, so the next one must not inherit its paths.
+void ChooseShotPaths(CRawProcessor& processor, bool isTurned) {
+    using Path = std::span<const ShotOffset>;
+    processor.SetShotOffsets(MultiShotKind::kFourShots, isTurned ? Path(kTurnedFourShots) : Path());
+    processor.SetShotOffsets(MultiShotKind::kSixteenShots, isTurned ? Path(kTurnedSixteenShots) : Path());
+}
+
 bool IsWhole(CStream& stream, CalibrationFile kind, const CRawProcessor* processor) {
     if (kind == CalibrationFile::kBlackReference) {
         return processor &&
@@ -90,8 +97,12 @@ void CCamera::LoadCalibrationFiles(std::int32_t serial, CProgress* progress) {
 }
 
 void CCamera::PrepareCalibrations(CProgress* progress) {
-    if (HasFlag(kCalibrationsPrepared) || !m_pRawProcessor || !IsBackReady()) return;
+    // A picture that waits needs the calibration as much as a new one.
+    const bool isReady = IsBackReady() || m_nBackStatus == BackStatus::kImageWaiting;
+    if (HasFlag(kCalibrationsPrepared) || !m_pRawProcessor || !isReady) return;
     const auto waitCursor = ShowWaitCursor();
+    ChooseShotPaths(*m_pRawProcessor,
+                    GetBackType() != BackType::kBank && m_pProtocol->GetOrientationAngle() == 180);
     if (GetBackType() == BackType::kBank) return PrepareBankCalibrations(progress);
     if (GetBackType() == BackType::kEdition) {
         SetFlag(kBlackReferenceValid);
@@ -99,10 +110,6 @@ void CCamera::PrepareCalibrations(CProgress* progress) {
         PrepareOldCalibrations();
     }
     SetFlag(kCalibrationsPrepared);
-    if (m_pProtocol->GetOrientationAngle() == 180) {
-        m_pRawProcessor->SetShotOffsets(MultiShotKind::kSixteenShots, kTurnedSixteenShots);
-        m_pRawProcessor->SetShotOffsets(MultiShotKind::kFourShots, kTurnedFourShots);
-    }
 }
 
 void CCamera::PrepareBankCalibrations(CProgress* progress) {

@@ -22,6 +22,10 @@ CaptureType ApplyCaptureTest(CaptureType type) {
                                        : type;
 }
 
+bool IsShotError(CaptureResult result) {
+    return result <= CaptureResult::kShotError0 && result >= CaptureResult::kShotError3;
+}
+
 void ShowResult(CProgressRange& range, CaptureResult result) {
     const auto show = [&](CameraText text) { range.SetText(GetCameraText(text)); };
     switch (result) {
@@ -85,10 +89,9 @@ CaptureResult CCamera::Capture(CaptureType type, CRawImageFile* destination, std
     const BusyScope busy(*this);
     CProgressRange range(progress, 0, 0, INT32_MAX);
     const bool isImageWaiting = m_nBackStatus == BackStatus::kImageWaiting;
-    const bool lacksBlackReference = isImageWaiting && !HasBlackReference();
 
     CaptureResult result = RunCapture(ApplyCaptureTest(type), destination, shutterIndex, range);
-    if (lacksBlackReference) result = CaptureResult::kBlackReferenceNeeded;
+    if (isImageWaiting && !HasBlackReference()) result = CaptureResult::kBlackReferenceNeeded;
     if (result == CaptureResult::kOK && range.CheckCancel()) {
         result = CaptureResult::kCancelled;
         m_pProtocol->DiscardStoredImages();
@@ -189,10 +192,13 @@ CaptureResult CCamera::CaptureWithBack(CaptureType type, std::int32_t shutterInd
     if (result == CaptureResult::kOK)
         result = TakeShots(static_cast<ShotKind>(type), !isImageWaiting, range, 0);
     if (IsSeries(type)) (void)m_pProtocol->SetExtraShotTime(20);
-    if (result != CaptureResult::kOK || isPreviewOnly) return result;
+    if (result == CaptureResult::kOK && !isPreviewOnly) result = StoreCapture(range, steps);
+    if (!isImageWaiting) return result;
 
-    result = StoreCapture(range, steps);
-    if (result == CaptureResult::kOK && isImageWaiting) ShowHeldImagePreview();
+    // The back's copy goes only when the file is whole. A spoilt one would block those after it for ever.
+    if (result == CaptureResult::kOK ? HasBlackReference() : IsShotError(result))
+        m_pProtocol->ReleaseFetchedImage();
+    if (result == CaptureResult::kOK) ShowHeldImagePreview();
     return result;
 }
 

@@ -27,6 +27,8 @@ struct ImageDownload {
     std::int32_t idIndex = 0;
     // Called once the back has begun to deliver, when it can be given the next shot.
     std::function<void()> onStarted{};
+    // An image that a bank back holds as a whole stays there.
+    bool keepsHeldImage = false;
 };
 
 BackResult DownloadBankImage(CCameraBackProtocol& back, const ImageDownload& download);

@@ -122,8 +122,11 @@ BackResult CShotDriver::FollowExposure(std::int32_t shot) {
         if (!keepsTime) started = WaitUntilShotDone(m_camera, progress, !IsDark());
         if (started == BackResult::kOK) started = StartExposure(shot);
     }
-    return FollowShot(m_camera, started, progress,
-                      [&](double done) { ReportProgress(shot, kExposureShare * done); });
+    const BackResult result = FollowShot(m_camera, started, progress,
+                                         [&](double done) { ReportProgress(shot, kExposureShare * done); });
+    // These tell of the back's last shot, which may be another one. A held image has its own in its header.
+    const bool isShotError = result <= BackResult::kShotError0 && result >= BackResult::kShotError3;
+    return isShotError && !m_expose ? BackResult::kOK : result;
 }
 
 BackResult CShotDriver::TakeShot(std::int32_t shot) {
@@ -171,6 +174,7 @@ BackResult CShotDriver::ReceiveBankImage(std::int32_t shot) {
     const std::size_t total = 2 * m_record->GetSampleCount(m_back.GetImageByteCount());
     if (total == 0) return BackResult::kFailed;
     ImageDownload download{.byteCount = total, .progress = m_range.GetProgress(), .idIndex = shot};
+    download.keepsHeldImage = !m_expose;
     download.sink = [&](std::span<std::uint8_t> bytes, std::size_t offset) {
         CorrectChunk(shot, bytes, offset, total);
     };

@@ -58,6 +58,14 @@ void CCamera::AttachInterface(CHWInterface* transport, bool readDirectory) {
     if (!transport) return m_pProtocol->Detach();
     m_pProtocol->SetInterface(transport);
     IdentifyBack(readDirectory);
+    // A device search keeps the start-up for the same back, and only a bank back's status would tell of
+    // another. The search itself attaches every back for a moment, without its directory.
+    const bool isOtherBack = GetBackSerial() != 0 && GetBackSerial() != m_nCalibratedSerial;
+    if (readDirectory && HasFlag(kIdentitySetUp) && isOtherBack) {
+        WaitForPreparation();
+        ForgetStartUp();
+        m_bCalibrationReady = false;
+    }
 }
 
 void CCamera::IdentifyBack(bool readDirectory) {

@@ -211,6 +211,10 @@ public:
     bool SelectNextStoredImage(bool readyOnly);
     std::int32_t CountStoredImages();
     void DiscardStoredImages();
+    // Frees the slot of the image that SelectNextStoredImage chose, and announces the next one.
+    void ReleaseFetchedImage();
+    // The status goes on announcing an image that was not fetched; the edition back tells of it only once.
+    void KeepWaitingImage();
     BackResult WriteDataSelection(std::uint32_t imageId, std::uint32_t serial);
     // Selects the image of a shot of the running series.
     BackResult SelectShotImage(std::int32_t idIndex);
@@ -452,6 +456,7 @@ private:
     std::optional<CModePageMemory> ReadMemoryPage();
     void SelectSlot(std::int32_t slot, std::uint32_t id, bool held);
     void CheckSelectedSlot();
+    bool DiscardSlot(std::int32_t slot, std::uint32_t id);
     BackResult SendFileCommand(std::int32_t command, std::uint32_t length, BackFile file);
 
     BackResult WriteOldShotSettings(BackShot kind);

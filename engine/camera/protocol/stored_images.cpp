@@ -95,6 +95,16 @@ std::int32_t CCameraBackProtocol::CountStoredImages() {
 }
 
 // A back frees a slot when the last chunk of its image was read, however short the chunks were.
+bool CCameraBackProtocol::DiscardSlot(std::int32_t slot, std::uint32_t id) {
+    SelectSlot(slot, id, false);
+    std::array<std::uint8_t, kBankBlockSize> dropped;
+    std::uint32_t length = 0;
+    for (const ImageChunk chunk : {ImageChunk{.first = true}, ImageChunk{}, ImageChunk{.last = true}}) {
+        if (ReadImageData(dropped, chunk, length) != BackResult::kOK) return false;
+    }
+    return true;
+}
+
 void CCameraBackProtocol::DiscardStoredImages() {
     m_events.remoteExposure = false;
     if (Is(BackType::kOld)) (void)ShotDone(kSequenceEnd);
@@ -102,14 +112,23 @@ void CCameraBackProtocol::DiscardStoredImages() {
     if (!page) return;
     for (std::int32_t i = 0; i < page->Get(page->kSlotCount); ++i) {
         const Slot slot = page->GetSlot(i);
-        if (slot.state != SlotState::kHolding) continue;
-        SelectSlot(i, slot.id.image, false);
-        std::array<std::uint8_t, kBankBlockSize> dropped;
-        std::uint32_t length = 0;
-        for (const ImageChunk chunk : {ImageChunk{.first = true}, ImageChunk{}, ImageChunk{.last = true}}) {
-            if (ReadImageData(dropped, chunk, length) != BackResult::kOK) return;
-        }
+        if (slot.state == SlotState::kHolding && !DiscardSlot(i, slot.id.image)) return;
     }
+}
+
+void CCameraBackProtocol::ReleaseFetchedImage() {
+    const auto page = ReadMemoryPage();
+    if (!page) return;
+    // An image that was read while it arrived has freed its slot already.
+    const std::int32_t index = FindOldestSlot(*page, [this](const Slot& slot) {
+        return slot.state == SlotState::kHolding && slot.id.image == m_imageIds[0];
+    });
+    if (index >= 0) DiscardSlot(index, m_imageIds[0]);
+    SelectNextStoredImage(true);
+}
+
+void CCameraBackProtocol::KeepWaitingImage() {
+    if (Is(BackType::kEdition) && m_events.remoteExposure) m_events.takeImage = true;
 }
 
 BackResult CCameraBackProtocol::ReadStoredImage(std::span<std::uint8_t> image,

@@ -193,7 +193,8 @@ public:
     CaptureResult Capture(const std::function<void()>& onPrepared, bool temporary);
     // The number of a result's text in the catalogue's group of capture errors; 0 for none.
     static std::int32_t ResultToMessageIndex(CaptureResult result);
-    // For a timer: looks after the background captures, and gives the back what it asks for.
+    // For a timer: looks after the background captures, and gives the back what it asks for. A picture that
+    // Capture had no room for is announced again only when there is.
     BackStatus PollCameraStatus();
     // Develops the preview of the current capture again. With x >= 0 the gains are measured at that point,
     // given in fractions of the image; otherwise they are the caller's.
@@ -486,4 +487,6 @@ private:
     std::int64_t m_nMemoryMB = 1;
     std::int32_t m_nPollCount = 0;
     bool m_bDiskSpaceWarned = false;
+    // The user was told that the picture in the back doesn't fit on the disk.
+    bool m_pictureWaitsForRoom = false;
 };

@@ -56,6 +56,8 @@ CaptureResult CCaptureFlow::Capture(const std::function<void()>& onPrepared, boo
     // The progress keeps the message loop alive, and with it the command that leads here.
     if (m_bShooting) return CaptureResult::kFailed;
     CaptureResult result = RunCapture(onPrepared, temporary);
+    m_pictureWaitsForRoom =
+        result == CaptureResult::kNoDiskSpace && m_pCamera->GetBackStatus() == BackStatus::kImageWaiting;
     if (result == CaptureResult::kOK) ShowCaptureWarning();
     if (result == CaptureResult::kNotPossible && !m_bCameraReady) result = CaptureResult::kCameraNotReady;
     if (const std::int32_t index = ResultToMessageIndex(result))
@@ -70,7 +72,7 @@ CaptureResult CCaptureFlow::RunCapture(const std::function<void()>& onPrepared, 
     PrepareCamera(temporary);
     if (onPrepared) onPrepared();
     if (!HasRoomFor(m_pCamera->EstimateCaptureFileSize(m_nCaptureType))) {
-        m_pCamera->GetProtocol()->DiscardStoredImages();
+        m_pCamera->GetProtocol()->KeepWaitingImage();
         return CaptureResult::kNoDiskSpace;
     }
 
@@ -206,7 +208,13 @@ BackStatus CCaptureFlow::PollCameraStatus() {
     PollBackgroundCaptures();
     const BackStatus status = m_pCamera->PollBackStatus();
     ServeBack(status);
-    return status;
+    if (status != BackStatus::kImageWaiting || !m_pictureWaitsForRoom ||
+        HasRoomFor(m_pCamera->EstimateCaptureFileSize(CaptureType::kSingleShot))) {
+        return status;
+    }
+    // With a message at every poll the user could not make room.
+    m_pCamera->GetProtocol()->KeepWaitingImage();
+    return BackStatus::kReady;
 }
 
 void CCaptureFlow::ServeBack(BackStatus status) {

@@ -2,10 +2,12 @@
 
 #include <cstdio>
 #include <cstdlib>
+#include <utility>
 
 #include "engine/camera/camera.h"
 #include "engine/camera/protocol/model_codes.h"
 #include "engine/capture/browser/thumbnail_handler.h"
+#include "engine/capture/devices/device_manager.h"
 #include "engine/capture/flow/camera_pixel_correction.h"
 #include "engine/capture/flow/capture_flow.h"
 #include "engine/capture/flow/stored_image.h"
@@ -102,18 +104,22 @@ void CCaptureFlow::ApplyFileSetting(CRawImageFile& file, std::int16_t index) {
     m_nSettingIndex = index;
 }
 
-// Colours are shown with the profile of the device that made the file.
+// Colours are shown with the profile of the device that made the file. The system knows only the selected
+// device, and under a name of its own. Any other is forced: selecting it would register its family's profile
+// with the selected one.
 void CCaptureFlow::SelectFileDevice(const CSourceInfo& source) {
     auto* colors = dynamic_cast<CColorManager*>(m_imageData.GetColorManager());
     if (!colors) return;
     if (const CRawCaptureInfo* capture = source.GetCaptureInfo(); capture && m_pCamera) {
+        const CDevice* device = m_pDeviceManager ? m_pDeviceManager->GetSelectedDevice() : nullptr;
+        if (device && device->IsCamera() && capture->m_nBackSerial != 0 &&
+            std::cmp_equal(capture->m_nBackSerial, m_pCamera->GetBackVersions().serial)) {
+            return m_pCamera->ShowBackName(true);
+        }
         const std::string serial = Format("%.8i", capture->m_nBackSerial);
         const std::string name = m_pCamera->CCamera::ComposeBackName(
             true, GetColorModelName(capture->m_nBackClass), serial.c_str());
-        colors->SelectDevice(m_pCamera->GetFamilyText(capture->m_nModelCode), name, true);
-        // The system may have no profile under the name of the back that made the file. Without a name the
-        // family's profile applies; otherwise the image would be saved unconverted and untagged.
-        if (!colors->DeviceProfileAvailable()) colors->SetDeviceName("");
+        colors->ForceDevice(name, m_pCamera->GetFamilyText(capture->m_nModelCode));
     } else if (source.GetSourceKind() == RawSourceKind::kFilmScan) {
         SelectScannerDevice(*colors, source);
     }

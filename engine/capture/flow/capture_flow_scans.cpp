@@ -58,12 +58,17 @@ void CCaptureFlow::SelectScannerProfile(CScannerSCSI& scanner) const {
 }
 
 void CCaptureFlow::SelectScannerDevice(CColorManager& colors, const CSourceInfo& source) const {
-    const CScannerSCSI* scanner = GetFilmScanner();
+    CScannerSCSI* scanner = GetFilmScanner();
     if (!scanner) return;
+    const CDevice* device = m_pDeviceManager ? m_pDeviceManager->GetSelectedDevice() : nullptr;
+    if (device && !device->IsCamera() && !device->IsVirtual() && source.GetDeviceModel() == scanner->GetModel() &&
+        source.GetSerialNumber() == scanner->GetSerialText()) {
+        return SelectScannerProfile(*scanner);
+    }
     // The platform's class would name the scanner that is connected now.
     const std::string name = scanner->CScanner::GetDeviceProfileName(
         CScanner::GetModelName(source.GetDeviceModel()), source.GetSerialNumber().c_str());
-    colors.SelectDevice(scanner->GetProfileFamilyName(source.GetDeviceModel()), name, true);
+    colors.ForceDevice(name, scanner->GetProfileFamilyName(source.GetDeviceModel()));
 }
 
 // Reads the holder's code, where that is possible and wanted, and gives the description its frame.

@@ -10,7 +10,8 @@
 #include "engine/rawprocessing/raw_processor.h"
 
 void CRawProcessor::SetShotOffsets(MultiShotKind kind, std::span<const ShotOffset> offsets) {
-    if (offsets.size() != GetDefaultShotOffsets(kind, false).size()) return;
+    // An empty one brings the usual path back.
+    if (!offsets.empty() && offsets.size() != GetDefaultShotOffsets(kind, false).size()) return;
     (kind == MultiShotKind::kFourShots ? m_ShotOffsets4 : m_ShotOffsets16)
         .assign(offsets.begin(), offsets.end());
 }

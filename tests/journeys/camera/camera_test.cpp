@@ -2,9 +2,12 @@
 #include <filesystem>
 #include <fstream>
 
+#include "Win/Cross/Source/colour/device_color_profiles.h"
+#include "Win/Cross/Source/colour/icm_color_manager.h"
 #include "Win/Cross/Source/imaging/image_data_pc.h"
 #include "Win/Source/browser/thumbnail_handler_pc.h"
 #include "engine/capture/devices/device.h"
+#include "Win/Source/shell/app.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 #include "platform/base/file_system.h"
 #include "platform/base/path.h"
@@ -232,6 +235,39 @@ TEST_F(CameraJourney, TheUserSwitchesBetweenScannerAndBack) {
         ChooseDevice(user, "Camera back");
     });
     Run([&](User&) { EXPECT_TRUE(Form().IsCameraMode()); });
+}
+
+TEST_F(CameraJourney, AFileGetsTheProfileOfItsDeviceAndLeavesThoseOfOthersAlone) {
+    Connect([this](SimulatedDevices& devices) {
+        devices.Attach<CSimulatedScanner>();
+        AttachBack(devices);
+    });
+    Run([&](User& user) {
+        const auto open = [&](const CFileSpec& file) {
+            user.Do([&] {
+                Flow().ClearCurrentImage();
+                EXPECT_TRUE(Flow().PreprocessFile(file, -1, true));
+            });
+            WaitForPicture(user);
+            return GetApp()->GetColorManager()->GetDeviceProfileName();
+        };
+        const auto getRegistered = [] { return GetFirstDeviceProfile(GetCurrentDeviceSystemName()).String(); };
+        ChooseDevice(user, "Camera back");
+        WaitForBack(user);
+        Press(user, kCaptureButton);
+        const CFileSpec capture = Flow().GetCurrentImageSpec();
+        user.Do([] { EXPECT_TRUE(GetApp()->AssociateDeviceProfile("sRGB Profile")); });
+        EXPECT_THAT(open(capture), HasSubstr("sRGB"));
+        EXPECT_THAT(getRegistered(), HasSubstr("sRGB"));
+
+        ChooseDevice(user, "Film scanner");
+        const std::string ofScanner = getRegistered();
+        EXPECT_THAT(open(capture), HasSubstr("Solvane Default"));
+        EXPECT_EQ(getRegistered(), ofScanner);
+        user.Click(user.Control(Form(), "Preview"));
+        WaitForPicture(user);
+        EXPECT_EQ(GetApp()->GetColorManager()->GetDeviceProfileName(), ofScanner);
+    });
 }
 
 }  // namespace

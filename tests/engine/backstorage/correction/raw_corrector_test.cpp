@@ -229,6 +229,7 @@ TEST_F(RawCorrectorTest, TheOldModeTakesBlackFromTheEndOfEachLine) {
     }
     std::ranges::fill(readout.dark, 8000);
     readout.gains[300 * kWidth + 300] = 0;
+    readout.record.crop.m_top = 9;
     CY58RawCorrector old(false, true);
     old.SetDiffusionParameters({});
     ASSERT_TRUE(readout.Attach(old, image));

@@ -129,6 +129,58 @@ TEST_P(EachBack, AFullDiskLeavesNoFile) {
     EXPECT_EQ(CaptureAndCheck(), CaptureResult::kOK);
 }
 
+TEST_P(EachBack, AWaitingPictureStaysInTheBackUntilThereIsRoom) {
+    ASSERT_NO_FATAL_FAILURE(ConnectAndTakeReference(GetParam()));
+    const std::int64_t room = std::exchange(browser.freeKB, 5000);
+    back->PressShutter();
+    ASSERT_TRUE(PollUntil(BackStatus::kImageWaiting));
+    EXPECT_EQ(CaptureAndCheck(), CaptureResult::kNoDiskSpace);
+    EXPECT_FALSE(PollUntil(BackStatus::kImageWaiting));
+
+    browser.freeKB = room;
+    ASSERT_TRUE(PollUntil(BackStatus::kImageWaiting));
+    EXPECT_EQ(CaptureAndCheck(), CaptureResult::kOK);
+    EXPECT_EQ(back->GetExposureCount(), 2);
+    EXPECT_FALSE(PollUntil(BackStatus::kImageWaiting));
+}
+
+// Developing the capture of another back takes the planes that held this one's calibration.
+TEST_P(EachBack, AWaitingPictureGetsItsCalibrationBack) {
+    ASSERT_NO_FATAL_FAILURE(ConnectAndTakeReference(GetParam()));
+    ASSERT_TRUE(camera->SetSensorVariant(kSensor22M, true));
+    back->PressShutter();
+    ASSERT_TRUE(PollUntil(BackStatus::kImageWaiting));
+    EXPECT_EQ(CaptureAndCheck(), CaptureResult::kOK);
+    EXPECT_EQ(back->GetExposureCount(), 2);
+}
+
+TEST_F(BackFailure, ABankBackKeepsAWaitingPictureUntilItsFileIsWhole) {
+    ASSERT_NO_FATAL_FAILURE(ConnectAndTakeReference(Family::Bank));
+    back->PressShutter();
+    ASSERT_TRUE(PollUntil(BackStatus::kImageWaiting));
+    {
+        const FullDisk full(9'000'000);
+        EXPECT_NE(CaptureAndCheck(), CaptureResult::kOK);
+    }
+    ASSERT_TRUE(PollUntil(BackStatus::kImageWaiting));
+    EXPECT_EQ(CaptureAndCheck(), CaptureResult::kOK);
+    EXPECT_EQ(BankBack().CountHeldImages(), 0);
+    EXPECT_EQ(back->GetMalformedCommands().size(), 0u);
+}
+
+TEST_F(BackFailure, ASpoiltShotOfABankBackDoesNotHoldUpTheNext) {
+    ASSERT_NO_FATAL_FAILURE(ConnectAndTakeReference(Family::Bank));
+    BankBack().FailNextShot(1);
+    EXPECT_EQ(Capture(), CaptureResult::kShotError0);
+    BankBack().FailNextShot(8);
+    back->PressShutter();
+    back->PressShutter();
+    for (int fetch = 0; fetch < 3 && PollUntil(BackStatus::kImageWaiting); ++fetch)
+        (void)Capture();
+    EXPECT_TRUE(folder.Has("Image 1.qvx") && !folder.Has("Image 2.qvx"));
+    EXPECT_EQ(BankBack().CountHeldImages(), 0);
+}
+
 // The controller makes its own progress window, so this one goes straight to the camera.
 TEST_P(EachBack, ACancelAtAnyStageEndsTheCapture) {
     ASSERT_NO_FATAL_FAILURE(ConnectAndTakeReference(GetParam()));

@@ -1,4 +1,6 @@
 // What a photographer does with a back besides a plain capture.
+#include <malloc.h>
+
 #include "engine/pipeline/live_video/live_video_params.h"
 #include "engine/rawprocessing/raw_processor.h"
 #include "tests/Win/Source/framework/backs/back_fixture.h"
@@ -134,6 +136,55 @@ TEST_P(ShootingWithControls, TheCalibrationIsFetchedOnlyOnce) {
     ExpectNoDefects(picture, *back, 0);
 }
 
+// A white wall behind a lens that takes more red away the further right it is.
+class TintedWall : public CScene {
+public:
+    float GetWidth() const override { return 1.5f; }
+    void Render(ScenePoint point, ScenePoint step, std::span<SceneColour> pixels) const override {
+        for (SceneColour& pixel : pixels) {
+            pixel = {0.6f - 0.25f * point.x, 0.4f, 0.4f};
+            point.x += step.x;
+        }
+    }
+};
+
+TEST_P(ShootingWithControls, AFlatFieldEvensOutAColourCastUntilItIsReset) {
+    Attach(GetParam());
+    ASSERT_TRUE(Connect());
+    back->SetScene(std::make_shared<TintedWall>());
+    CRawProcessor& processor = *camera->GetRawProcessor();
+    // Red over green at the left, divided by the same at the right.
+    const auto shootAndMeasureCast = [&] {
+        EXPECT_EQ(Capture(), CaptureResult::kOK);
+        const auto redness = [&](int left) {
+            double red = 0, green = 0;
+            for (int i = 0; i < 100; i += 2) {
+                const std::size_t at = processor.GetFrame().RowStart(1000 + i) + left + i;
+                red += processor.GetRawPlane()[at];
+                green += processor.GetRawPlane()[at + 1];
+            }
+            return red / green;
+        };
+        return redness(400) / redness(2600);
+    };
+    const double cast = shootAndMeasureCast();
+    ASSERT_GT(cast, 1.1);
+    ASSERT_EQ(Develop(File("Image 1.qvx")), ProcessResult::kOK);
+    ASSERT_TRUE(camera->ComputeFlatField(false, nullptr));
+    EXPECT_NEAR(shootAndMeasureCast(), 1, 0.015);
+    camera->ComputeFlatField(true, nullptr);
+    EXPECT_NEAR(shootAndMeasureCast(), cast, 0.015);
+
+    const std::vector gains(processor.GetGainPlane().begin(), processor.GetGainPlane().end());
+    struct : CProgress {
+        int polls = 0;
+        bool CheckCancel() override { return ++polls > 20; }
+    } cancelling;
+    EXPECT_FALSE(camera->ComputeFlatField(false, &cancelling));
+    EXPECT_TRUE(std::ranges::equal(processor.GetGainPlane(), gains));
+    EXPECT_GT(std::ranges::count_if(gains, [](int gain) { return gain != 0x8000; }), std::ssize(gains) / 2);
+}
+
 INSTANTIATE_TEST_SUITE_P(Backs, Shooting, testing::Values(Family::Old, Family::Bank, Family::Edition),
                          testing::PrintToStringParamName());
 INSTANTIATE_TEST_SUITE_P(Backs, ShootingWithControls, testing::Values(Family::Old, Family::Bank),
@@ -164,7 +215,86 @@ TEST_F(OldBackShooting, DevelopingAnEarlierPictureLeavesTheSpeedAsItWasChosen) {
     ExpectChart(SaveCards(File("Image 2.qvx"), "cards.tif"));
 }
 
+TEST_F(OldBackShooting, ASensorThatIsMountedUpsideDownMovesTheOtherWay) {
+    Attach(Family::Old);
+    back->SetAnswerFilter([&](std::uint8_t, std::span<std::uint8_t> block) {
+        constexpr std::size_t serial = 82, orientation = 88;
+        if (block.size() == 126 && block[serial] + 256u * block[serial + 1] == back->GetSerial())
+            block[orientation] = 4;
+    });
+    back->SetShotFilter([](Shot& shot, auto&&...) { shot.shift = {2 - shot.shift.x, -2 - shot.shift.y}; });
+    const auto shootAndMeasureFringe = [&](const char* name) {
+        EXPECT_TRUE(Connect());
+        EXPECT_EQ(Capture(CaptureType::kFourShot), CaptureResult::kOK);
+        return SaveCards(File(name), "cards.tif").GetFringeInStar();
+    };
+    const double turned = shootAndMeasureFringe("Image 1.qvx");
+
+    // The next back is upright, and must inherit nothing.
+    back->Unplug();
+    manager->Rescan(false);
+    Attach(Family::Old, {.serial = 6418});
+    const double upright = shootAndMeasureFringe("Image 2.qvx");
+    EXPECT_LT(turned, 6);
+    EXPECT_LT(upright, 6);
+    const CFileSpec gainMap = camera->GetCalibrationFileSpec(6418, CalibrationFile::kOldGainMap);
+    EXPECT_TRUE(FileOrFolderExists(gainMap.GetFullPath()));
+}
+
+TEST_F(OldBackShooting, TwoHundredCapturesLeaveNothingBehind) {
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+    GTEST_SKIP() << "The sanitizers have a heap of their own.";
+#endif
+    Attach(Family::Old);
+    ASSERT_TRUE(Connect());
+    // Every twentieth is developed, and followed by a trial shot that the next capture interrupts.
+    const auto shoot = [&](int count) {
+        for (int i = 0; i < count; ++i) {
+            ASSERT_EQ(Capture(), CaptureResult::kOK);
+            if (i % 20 == 0) {
+                ASSERT_EQ(Develop(File("Image 1.qvx")), ProcessResult::kOK);
+                ASSERT_EQ(flow->Capture({}, true), CaptureResult::kOK);
+            }
+            flow->RemoveFile(File("Image 1.qvx"));
+        }
+    };
+    const auto getHeapBytes = [] { return static_cast<std::int64_t>(mallinfo2().uordblks + mallinfo2().hblkhd); };
+    const auto count = [](const char* path) { return std::ranges::distance(std::filesystem::directory_iterator(path)); };
+    ASSERT_NO_FATAL_FAILURE(shoot(20));
+    const std::int64_t bytes = getHeapBytes();
+    const auto files = count("/proc/self/fd");
+    const auto threads = count("/proc/self/task");
+    ASSERT_NO_FATAL_FAILURE(shoot(180));
+    EXPECT_LT(getHeapBytes() - bytes, 100'000);
+    EXPECT_LE(count("/proc/self/fd"), files);
+    EXPECT_LE(count("/proc/self/task"), threads);
+}
+
 using BankBackShooting = BackFixture;
+
+TEST_F(BankBackShooting, ABlackReferenceLeavesItsCalibrationAlone) {
+    Attach(Family::Bank);
+    ASSERT_TRUE(Connect());
+    camera->WaitForPreparation();
+    CRawProcessor& processor = *camera->GetRawProcessor();
+    const std::vector gains(processor.GetGainPlane().begin(), processor.GetGainPlane().end());
+    const std::vector dark(processor.GetDarkPlane().begin(), processor.GetDarkPlane().end());
+    ASSERT_TRUE(camera->IsAutoBlackReference());
+    camera->PrepareBlackCalibration(nullptr);
+    EXPECT_TRUE(camera->HasBlackReference());
+    EXPECT_TRUE(std::ranges::equal(processor.GetGainPlane(), gains));
+    EXPECT_TRUE(std::ranges::equal(processor.GetDarkPlane(), dark));
+}
+
+TEST_F(BankBackShooting, TheDarkCorrectionOfTheFirstBacksShowsTheScene) {
+    cameraPreferences.m_nDarkCorrectionMode = 10;
+    Attach(Family::Bank);
+    ASSERT_TRUE(Connect());
+    ASSERT_EQ(Capture(), CaptureResult::kOK);
+    const ScenePicture picture = SaveCards(File("Image 1.qvx"), "cards.tif");
+    ExpectChart(picture);
+    ExpectNoDefects(picture, *back, 0);
+}
 
 TEST_F(BankBackShooting, ItsDisplayAndItsWaitingPicturesReachTheHost) {
     Attach(Family::Bank);
