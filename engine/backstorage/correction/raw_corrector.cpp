@@ -79,7 +79,8 @@ bool CY58RawCorrector::ConfigureReadout(BackShotValues& record) {
     // An even number, so that the colours keep their places.
     readout.leadingValues = RoundUpToEven(record.crop.m_left - kLeftEdge);
     readout.gapValues = readout.lineLength - readout.leadingValues - (kImageWidth + 4);
-    readout.leadingRows = m_isOldMode ? record.crop.m_top - kOldModeTop : RoundUpToEven(record.crop.m_top - kMaskedRows - kGapRows);
+    readout.leadingRows = m_isOldMode ? record.crop.m_top - kOldModeTop
+                                      : RoundUpToEven(record.crop.m_top - kMaskedRows - kGapRows);
     readout.gapRows = m_isOldMode ? 0 : kGapRows + (m_isShortSensor ? kShortSensorMargin : 0);
     const std::int32_t height = m_isOldMode                       ? 4090
                                 : record.sensorKind == kSensor22M ? 5450

@@ -143,7 +143,8 @@ BackResult DownloadBankImage(CCameraBackProtocol& back, const ImageDownload& dow
     const bool isHeld = result == BackResult::kImageHeld;
     if (isHeld) result = ReadHeldImage(back, download);
     // A held image that could not be read stays in the back for another try.
-    if (isHeld ? result == BackResult::kOK && !download.keepsHeldImage : result == BackResult::kCancelled) ReleaseBankImage(back);
+    if (isHeld ? result == BackResult::kOK && !download.keepsHeldImage : result == BackResult::kCancelled)
+        ReleaseBankImage(back);
     return result;
 }
 

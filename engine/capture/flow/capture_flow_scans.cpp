@@ -61,7 +61,8 @@ void CCaptureFlow::SelectScannerDevice(CColorManager& colors, const CSourceInfo&
     CScannerSCSI* scanner = GetFilmScanner();
     if (!scanner) return;
     const CDevice* device = m_pDeviceManager ? m_pDeviceManager->GetSelectedDevice() : nullptr;
-    if (device && !device->IsCamera() && !device->IsVirtual() && source.GetDeviceModel() == scanner->GetModel() &&
+    if (device && !device->IsCamera() && !device->IsVirtual() &&
+        source.GetDeviceModel() == scanner->GetModel() &&
         source.GetSerialNumber() == scanner->GetSerialText()) {
         return SelectScannerProfile(*scanner);
     }

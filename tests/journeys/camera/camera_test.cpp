@@ -251,7 +251,9 @@ TEST_F(CameraJourney, AFileGetsTheProfileOfItsDeviceAndLeavesThoseOfOthersAlone)
             WaitForPicture(user);
             return GetApp()->GetColorManager()->GetDeviceProfileName();
         };
-        const auto getRegistered = [] { return GetFirstDeviceProfile(GetCurrentDeviceSystemName()).String(); };
+        const auto getRegistered = [] {
+            return GetFirstDeviceProfile(GetCurrentDeviceSystemName()).String();
+        };
         ChooseDevice(user, "Camera back");
         WaitForBack(user);
         Press(user, kCaptureButton);

@@ -258,8 +258,12 @@ TEST_F(OldBackShooting, TwoHundredCapturesLeaveNothingBehind) {
             flow->RemoveFile(File("Image 1.qvx"));
         }
     };
-    const auto getHeapBytes = [] { return static_cast<std::int64_t>(mallinfo2().uordblks + mallinfo2().hblkhd); };
-    const auto count = [](const char* path) { return std::ranges::distance(std::filesystem::directory_iterator(path)); };
+    const auto getHeapBytes = [] {
+        return static_cast<std::int64_t>(mallinfo2().uordblks + mallinfo2().hblkhd);
+    };
+    const auto count = [](const char* path) {
+        return std::ranges::distance(std::filesystem::directory_iterator(path));
+    };
     ASSERT_NO_FATAL_FAILURE(shoot(20));
     const std::int64_t bytes = getHeapBytes();
     const auto files = count("/proc/self/fd");

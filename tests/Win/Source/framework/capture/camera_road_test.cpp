@@ -36,7 +36,7 @@ struct PlainCamera : CCameraPC {
             std::ranges::fill(plane, 0);
             for (std::int32_t row = frame.topMargin; row < frame.EndRow(); ++row) {
                 std::ranges::fill(plane.subspan(frame.RowStart(row) + frame.leftMargin, frame.ActiveWidth()),
-                                  level);
+                                  level + (row / 64 % 2 == shot / 2 ? movingStripes : 0));
             }
             processor.ProcessReceivedData(plane.size_bytes(), true);
             processor.FinishShot();
@@ -45,6 +45,8 @@ struct PlainCamera : CCameraPC {
     }
 
     std::uint16_t level = 8000;
+    // They change places after the second shot.
+    int movingStripes = 0;
     SimulationResult result = SimulationResult::kOK;
     std::function<void()> onShot;
 };
@@ -105,6 +107,7 @@ TEST_F(CameraRoadTest, AShotBecomesTheCurrentImageAndTakesOtherGains) {
     EXPECT_EQ(flow->GetCurrentImageSetting(-1)->GetCorrection()->GetContrast(), 12);
     EXPECT_EQ(std::pair(flow->GetPreviewWidth(), flow->GetPreviewHeight()), std::pair(768, 512));
     EXPECT_GT(view[4 * (768 * 256 + 384) + 1], 30);
+    EXPECT_GE(CRawImageFile(file).GetIPTCHandler().GetCount(), 4);
     const CRGBPixel grey = GetPreviewCentre();
 
     NeutralGains gains{1.5f, 1, 1};
@@ -138,6 +141,34 @@ TEST_F(CameraRoadTest, ProcessingFillsTheFileOrLeavesItAsItWas) {
     EXPECT_EQ(browser.FindImage(file)->GetWidth(), 3072);
     EXPECT_TRUE(flow->IsLoadedProcessed());
     EXPECT_NEAR(flow->GetPreviewBuffer()[3 * (3072 * 1000 + 1500) + 1] / 4, GetPreviewCentre().m_green, 300);
+}
+
+TEST_F(CameraRoadTest, ACaptureThatCannotBeLoadedDoesNotGetThePixelsOfAnother) {
+    const CFileSpec first = TakeFourShots();
+    // The camera refuses to load while it takes a shot.
+    camera->onShot = [&] {
+        CRawImageFile file(first);
+        EXPECT_EQ(camera->LoadCaptureFromFile(&file), CaptureResult::kFailed);
+    };
+    TakeFourShots();
+    CRawImageFile file(first);
+    std::optional<CSourceInfo> info = file.ReadSourceInfo();
+    info->GetCaptureInfo()->m_BufferInfo.m_nHeight += 2;
+    ASSERT_EQ(file.WriteSourceInfo(*info), RawFileStatus::kOK);
+    ASSERT_EQ(file.SaveChanges(), RawFileStatus::kOK);
+    CProgress progress;
+    EXPECT_EQ(flow->ProcessFileNow(progress, first), ProcessResult::kFailed);
+    EXPECT_TRUE(CRawImageFile(first).IsUnprocessedCapture());
+    // No worker was started.
+    EXPECT_EQ(flow->ProcessPending(), PendingStatus::kNothing);
+}
+
+TEST_F(CameraRoadTest, ASeriesOfAMovingSceneIsMarkedAsSuch) {
+    TakeFourShots();
+    EXPECT_EQ(camera->GetCaptureInfo().GetState(), CaptureState::kImageReady);
+    camera->movingStripes = 8000;
+    TakeFourShots();
+    EXPECT_EQ(camera->GetCaptureInfo().GetState(), CaptureState::kMoved);
 }
 
 TEST_F(CameraRoadTest, TasksDevelopTheCropOrTheWholeCapture) {
