@@ -63,6 +63,8 @@ link_visible_folders(fuzz_random_user ${visible} simulators tests)
 target_link_libraries(fuzz_random_user PRIVATE program_fixture simulators Qt6::Widgets Qt6::Test GTest::gtest_main)
 # The debug sheet is none of the window layer's dialogs, so its journey reaches it through Qt.
 target_link_libraries(journeys_service_tests PRIVATE Qt6::Widgets)
+# Nor are the dialogs for printing.
+target_link_libraries(journeys_menus_tests PRIVATE Qt6::Widgets)
 
 find_package(benchmark QUIET)
 # The peer that filters are measured beside.

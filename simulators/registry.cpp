@@ -7,6 +7,7 @@
 #include "simulators/back/edition_back.h"
 #include "simulators/back/old_back.h"
 #include "simulators/scanner/simulated_scanner.h"
+#include "simulators/scene/mark_target.h"
 
 namespace {
 
@@ -24,6 +25,12 @@ Device MakeScanner(const Scene& scene) {
         ScannerSetup{.profile = profile, .film = film, .holder = holder, .scene = scene});
 }
 
+// The sheet lies flat, and its marks are half an inch apart.
+Device MakeScannerWithFocusSheet(const Scene&) {
+    return std::make_shared<CSimulatedScanner>(
+        ScannerSetup{.scene = std::make_shared<MarkTarget>(1.27f), .filmSag = 0});
+}
+
 template <class Back, bool largeSensor = false>
 Device MakeBack(const Scene& scene) {
     return std::make_shared<Back>(BackSetup{.largeSensor = largeSensor, .scene = scene});
@@ -36,6 +43,8 @@ constexpr KnownDevice kKnownDevices[] = {
     {"scanner-35mm", MakeScanner<ScannerProfile::T50, Film::Slide, Holder::Small24x36>},
     {"scanner-strip", MakeScanner<ScannerProfile::T50, Film::Negative, Holder::Strip24x36x4>},
     {"scanner-feeder", MakeScanner<ScannerProfile::T50, Film::Slide, Holder::BatchFeeder>},
+    {"scanner-focus", MakeScannerWithFocusSheet},
+    {"scanner-white", MakeScanner<ScannerProfile::T50, Film::Blank, Holder::Print>},
     {"scanner-birch", MakeScanner<ScannerProfile::BirchIII, Film::Slide, Holder::Medium60x60>},
     {"back1", MakeBack<CSimulatedOldBack>},
     {"back3", MakeBack<CSimulatedBankBack>},

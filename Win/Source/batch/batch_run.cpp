@@ -107,8 +107,10 @@ void CBatchRun::FailNamesakes(const std::vector<CBatchEntry*>& entries) {
         const auto hasSameFile = [&](const CBatchEntry* other) {
             return other->GetPath().CompareNoCase((*entry)->GetPath()) == 0;
         };
-        if (std::any_of(entries.begin(), entry, hasSameFile))
-            (*entry)->SetFailed(GetLocalizedString("Another frame has this file", 62008));
+        if (std::none_of(entries.begin(), entry, hasSameFile)) continue;
+        (*entry)->SetFailed(GetLocalizedString("Another frame has this file", 62008));
+        // Its leave was for an older file. The next run must ask about the other frame's scan.
+        (*entry)->SetPath((*entry)->GetPath());
     }
 }
 

@@ -51,7 +51,7 @@ void CRemoteServer::Poll() {
 
 void CRemoteServer::AcceptConnections() {
     while (const std::optional<UserId> user = m_tcp.Accept()) {
-        if (m_connections.size() >= kMostConnections) {
+        if (m_connections.size() >= kMostConnections && !DropOldestStranger()) {
             Log(*user, "was turned away: there are too many connections.");
             m_tcp.Close(*user);
             continue;
@@ -59,6 +59,18 @@ void CRemoteServer::AcceptConnections() {
         Log(*user, "connected from " + m_tcp.GetPeerAddress(*user) + ".");
         m_connections[*user].waitStart = GetTickCount64();
     }
+}
+
+// Otherwise anybody could keep all clients out by connecting and saying nothing.
+bool CRemoteServer::DropOldestStranger() {
+    const auto stranger = std::ranges::find_if(m_connections, [](const auto& entry) {
+        return !entry.second.isLoggedOn && entry.second.openRequests == 0;
+    });
+    if (stranger == m_connections.end()) return false;
+    Log(stranger->first, "disconnected. It has not logged on, and its place is needed.");
+    m_tcp.Close(stranger->first);
+    m_connections.erase(stranger);
+    return true;
 }
 
 void CRemoteServer::Serve(UserId user, Connection& connection) {

@@ -47,6 +47,7 @@ private:
     };
 
     void AcceptConnections();
+    bool DropOldestStranger();
     // These throw std::runtime_error when the connection has to end.
     void Serve(UserId user, Connection& connection);
     void Handle(Connection& connection, std::unique_ptr<CEventHeader> request);

@@ -189,7 +189,8 @@ public:
     bool StoreCalibration(CalibrationParts permanent = {});
     const FaultyPixelTable& ReadFaultyPixelTable(bool stored);
     FaultyPixelOrigin CheckFaultyPixelTable();
-    void ImportFaultyPixelLog(const CFileSpec& file);
+    // False when the file is no such log, or the scanner does not take it.
+    bool ImportFaultyPixelLog(const CFileSpec& file);
     CFileSpec GetWhiteCalibrationPath(WhiteSet set) const;
     void OpenWhiteCalibrationFile(WhiteSet set);
     const COpticsTable& GetOpticsTable() const { return m_optics; }
@@ -239,6 +240,7 @@ public:
     // For the TQ: advances the strip to the next frame. The list stays empty at the strip's end.
     ScanStatus FindFramesOnStrip(std::vector<FoundFrame>& frames, std::int32_t frameId, CProgress* progress);
     // Measures the apertures of the inserted holder, in a progress window of its own.
+    // The last record is no aperture, but the dark rest of the holder.
     ScanStatus CalibrateHolderFocus(std::vector<HolderAperture>& apertures);
 
     // --- Feeders (holders/scanner_scsi_feeder.cpp) ---
@@ -307,7 +309,7 @@ private:
         // The lit part of the raw line; 0 when unknown.
         std::int32_t leftEdge = 0;
         std::int32_t rightEdge = 0;
-        std::array<float, 3> gains{kUnityGain, kUnityGain, kUnityGain};
+        std::array<float, 3> gains{kUnityWhiteGain, kUnityWhiteGain, kUnityWhiteGain};
         std::int32_t darkMean = 0;
         std::int32_t integrationTime = 0;
         std::int32_t model = 0;

@@ -2,10 +2,14 @@
 #include <filesystem>
 #include <fstream>
 
+#include "Win/Cross/Source/files/file_spec_pc.h"
+#include "Win/Source/browser/new_file_names.h"
 #include "Win/Source/framework/application_state.h"
+#include "Win/Source/shell/app.h"
 #include "engine/devices/transport/scsi.h"
 #include "platform/base/path.h"
 #include "simulators/back/bank_back.h"
+#include "simulators/scanner/simulated_scanner.h"
 #include "tests/support/program/studio.h"
 #include "tests/support/remote_client.h"
 
@@ -226,6 +230,44 @@ TEST_F(RemoteJourney, ARequestWaitsForADialogAndAFailedShotOpensNoBox) {
         const auto response = client->Ask(kSingleShot, IntoShoot("Lost"));
         EXPECT_EQ(response->m_lLumiVistaErrorCode, eErrorGeneralCaptureError);
         EXPECT_NE(response->m_sReason, "");
+    });
+}
+
+TEST_F(RemoteJourney, AShotIntoAFolderThatTakesNoFileFails) {
+    Run([&](User& user) {
+        StartServer(user);
+        const auto client = Call(user);
+        const auto response =
+            client->Ask(kSingleShot, With([](Wish& wish) { wish.m_sImagePath = "/proc/sys"; }));
+        EXPECT_NE(response->m_lLumiVistaErrorCode, eErrorOK);
+        ExpectSuccess(client->Ask(kSingleShot, IntoShoot("100%s %n")));
+        EXPECT_THAT(ListShoot(), ElementsAre("100%s %n 001.qvx"));
+    });
+}
+
+TEST_F(RemoteJourney, AScannerScansIntoRawFilesAndTakesNoShots) {
+    CSimulatedScanner* scanner = nullptr;
+    Connect([&](SimulatedDevices& devices) {
+        devices.Attach<CSimulatedBankBack>(BackSetup{.stored = {}});
+        scanner = &devices.Attach<CSimulatedScanner>(ScannerSetup{.holder = Holder::Small24x36});
+    });
+    Run([&](User& user) {
+        ChooseDevice(user, "Camera back");
+        StartServer(user);
+        ChooseDevice(user, "Film scanner");
+        GetApp()->GetPreferences()->SetQvxDPIResize(6);
+        gScanQvxDestination = MakeFileSpec(InHome("shoot") + "\\");
+        const auto client = Call(user);
+        EXPECT_THAT(client->Ask(kSingleShot)->m_sReason, HasSubstr("not in camera mode"));
+        const auto response = client->Ask(kScanQvx);
+        ExpectSuccess(response);
+        EXPECT_EQ(response->m_nLumiVistaMode, RemoteMode::kScanner);
+        const std::vector<std::string> files = ListShoot();
+        EXPECT_FALSE(files.empty());
+
+        scanner->Inject({.kind = Fault::Kind::SenseError, .count = Fault::kForever});
+        EXPECT_NE(client->Ask(kScanQvx)->m_lLumiVistaErrorCode, eErrorOK);
+        EXPECT_EQ(ListShoot(), files);
     });
 }
 

@@ -7,19 +7,26 @@
 #include <QTabWidget>
 #include <fstream>
 
+#include "Win/Cross/Source/camera/camera_pc.h"
+#include "Win/Cross/Source/files/stream_factory_pc.h"
+#include "Win/Cross/Source/windows/main_windows.h"
 #include "Win/Source/framework/application_state.h"
 #include "Win/Source/service/calibration/calibration_runs.h"
+#include "Win/Source/service/firmware/kvp_firmware_dialog.h"
 #include "Win/Source/service/service_commands.h"
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/service/service_mode.h"
 #include "Win/Source/tools/color_info/color_info_view.h"
 #include "engine/camera/camera.h"
 #include "engine/devices/scanner/scanner_scsi.h"
+#include "engine/foundation/scoped_value.h"
 #include "engine/imagemodel/preferences/camera_preferences.h"
 #include "platform/base/file_system.h"
 #include "simulators/back/bank_back.h"
 #include "simulators/scanner/simulated_scanner.h"
-#include "tests/support/mark_target.h"
+#include "simulators/scene/mark_target.h"
+#include "tests/support/engine/back_with_body.h"
+#include "tests/support/engine/kvp_builder.h"
 #include "tests/support/program/studio.h"
 
 namespace {
@@ -210,6 +217,72 @@ TEST_F(ServiceJourney, ACcdCalibrationSwitchesItsUseOn) {
     });
 }
 
+TEST_F(ServiceJourney, TheFactorysCcdCalibrationComesBack) {
+    ConnectScanner({.profile = ScannerProfile::BirchIII, .film = Film::Blank});
+    Run([&](User& user) {
+        EnterServiceMode();
+        CScannerSCSI& scanner = *GetDeviceScanner();
+        const auto getRed = [&]() -> auto& {
+            return const_cast<FaultyPixelTable&>(scanner.ReadFaultyPixelTable(false)).colours[0].pixels;
+        };
+        // As the factory does; then the working copy is lost.
+        SetDebugValue(DebugValue::kServiceMode, 1);
+        getRed().push_back({1524, -90});
+        ASSERT_TRUE(scanner.StoreCalibration({.ccd = true}));
+        SetDebugValue(DebugValue::kServiceMode, 0);
+        getRed().clear();
+        ASSERT_TRUE(scanner.StoreCalibration());
+
+        for (const UINT answer : {IDCANCEL, IDOK}) {
+            CWnd& question = Open(user, "CCD calibration", "CCD Calibration");
+            user.ExpectBox("with the factory calibration?", answer);
+            Finish(user, question, 1318);
+            scanner.Reidentify();
+            EXPECT_EQ(getRed().size(), answer == IDOK ? 1U : 0U);
+        }
+    });
+}
+
+TEST_F(ServiceJourney, OnlyACcdLogReplacesTheFaultyPixels) {
+    std::ofstream(HostInHome("log")) << "Blue limit:\t50\nGreen:\t1524\t-90\n";
+    std::ofstream(HostInHome("letter")) << "Dear Sir";
+    ConnectScanner({});
+    Run([&](User& user) {
+        EnterServiceMode();
+        for (const std::string file : {"log", "letter"}) {
+            CWnd& positions = Open(user, "Motor positions", "Motor Positions");
+            user.ExpectFileDialog({InHome(file)});
+            user.ExpectBox("Replace the scanner's list");
+            if (file == "letter") user.ExpectBox("could not be imported");
+            user.Click(user.Control(positions, "Import CCD Log"));
+            Finish(user, positions, IDCANCEL);
+            CModePageCCD page;
+            ASSERT_TRUE(GetDeviceScanner()->ReadPage(page));
+            EXPECT_EQ(page.GetTable().colours[1].pixels.size(), 1U) << file;
+        }
+    });
+}
+
+TEST_F(ServiceJourney, TheRailIsParkedOnlyAfterTheQuestion) {
+    ConnectScanner({.profile = ScannerProfile::BirchIII, .holder = Holder::None});
+    Run([&](User& user) {
+        EnterServiceMode();
+        CWnd& positions = Open(user, "Positions", "Positions");
+        m_scanner->StartTrace();
+        const auto isSwitchedOff = [&] {
+            return std::ranges::any_of(m_scanner->GetTrace(), [](const auto& command) {
+                return command.cdb == Cdb{0x3B, 1, 0, 0, 0, 0, 0, 0, 11};
+            });
+        };
+        user.ExpectBox("calibration rail", IDCANCEL);
+        user.Click(user.Control(positions, "Park Rail for Cleaning"));
+        EXPECT_FALSE(isSwitchedOff());
+        user.ExpectBox("calibration rail");
+        Finish(user, positions, user.Control(positions, "Park Rail for Cleaning").GetDlgCtrlID());
+        EXPECT_TRUE(isSwitchedOff());
+    });
+}
+
 TEST_F(ServiceJourney, TheFeedersPositionIsTakenOver) {
     ConnectScanner({.holder = Holder::SlideFeeder});
     Run([&](User& user) {
@@ -247,6 +320,45 @@ TEST_F(ServiceJourney, TheFirmwareWindowLogsDownloadsThatDoNotStart) {
         user.SavePicture("Firmware Log");
         EXPECT_THAT(window.GetDlgItemText(1002).String(),
                     AllOf(HasSubstr("Operator cancelled"), HasSubstr("was not upgraded")));
+        Finish(user, window, IDCANCEL);
+    });
+}
+
+// The simulated backs have no body that takes firmware, so the window gets a camera of its own.
+TEST_F(ServiceJourney, TheFirmwareWindowInstallsAPackage) {
+    const Bytes package = KvpBuilder().AddFile(0x84, 0, {{0x1000, {7, 8, 9}}}).Build();
+    std::ofstream(HostInHome("body.kvp")) << std::string(package.begin(), package.end());
+    std::ofstream(HostInHome("BodyFirmwareKeys.txt")) << BackWithBody::kKeys;
+    ConnectScanner({});
+    Run([&](User& user) {
+        struct FirmwareInHome : CStreamFactoryPC {
+            std::string GetFirmwarePath(const std::string& name) override { return folder + name; }
+            std::string folder;
+        } files;
+        files.folder = InHome("").String();
+        const ScopedValue<CStreamFactory*> replaced(gStreamFactory, &files);
+        BackWithBody body;
+        body.Connect();
+        CCameraPC camera(nullptr, &body, CCameraPC::kLargestSensorPixels);
+        camera.SetCameraBodyCode(kBodyZ7);
+        user.Do([&] {
+            Form().RunServiceCommand([&] {
+                CKVPFirmwareDialog dialog(camera, &Form());
+                DoModalWithAppDisabled(&dialog);
+            });
+        });
+        CWnd& window = user.WaitForWindow("Firmware Upgrade");
+        user.ExpectFileDialog({InHome("body.kvp")});
+        user.Click(user.Control(window, "Browse"));
+        user.ExpectBox("viewfinder", IDYES);
+        user.ExpectBox("Spring", IDYES);
+        user.ExpectBox("");
+        user.Click(user.Control(window, IDOK));
+        user.WaitUntil([&] { return body.resets > 0 && user.Control(window, IDCANCEL).IsWindowEnabled(); });
+        user.SavePicture("Firmware Installed");
+        EXPECT_EQ(body.flash.at(0x1002), 9);
+        EXPECT_TRUE(body.finalized);
+        EXPECT_THAT(window.GetDlgItemText(1002).String(), HasSubstr("runs its new firmware"));
         Finish(user, window, IDCANCEL);
     });
 }

@@ -143,6 +143,44 @@ TEST_F(BatchJourney, APresetComesBackAndItsFilesAreReplacedOnlyWithLeave) {
     });
 }
 
+TEST_F(BatchJourney, OneFramesScanNeverReplacesAnothersUnasked) {
+    WriteOlderFile("same.tif");
+    Run([&](User& user) {
+        Add(user, "same.tif");
+        user.Select(user.Control(Form(), kResolutionCombo), "400");
+        Add(user, "Same.tif");
+        Scan(user);
+        EXPECT_THAT(States(user), ElementsAre("Done", "Another frame has this file"));
+        Push(user, OpenBatch(user), "Scan");
+        Dismiss(user, "Replace", "Cancel");
+        user.WaitUntilIdle();
+
+        ClickRow(user, OpenBatch(user), Column(user, OpenBatch(user), 0).front());
+        Push(user, OpenBatch(user), "Remove");
+        ClickRow(user, OpenBatch(user), Column(user, OpenBatch(user), 0).front());
+        user.ExpectFileDialog({InHome("own.tif")});
+        Push(user, OpenBatch(user), "File...");
+        user.Select(user.Control(Form(), kResolutionCombo), "200");
+        Push(user, OpenBatch(user), "Update");
+        Scan(user);
+        EXPECT_NEAR(Read("same.tif").resolution, 300, 0.01);
+        EXPECT_NEAR(Read("own.tif").resolution, 200, 0.01);
+    });
+}
+
+TEST_F(BatchJourney, NothingIsScannedWithoutRoomForAll) {
+    Run([&](User& user) {
+        Add(user, "small.tif");
+        // Hundreds of terabytes.
+        GetImageDescription()->SetResolution(20000);
+        GetImageDescription()->SetCrop(0, 0, 1000, 1000);
+        Add(user, "huge.tif");
+        user.ExpectBox("Not enough disk space");
+        Scan(user);
+        EXPECT_THAT(States(user), ElementsAre("Waiting", "Waiting"));
+    });
+}
+
 TEST_F(BatchJourney, StopEndsTheRunAndLeavesNoFile) {
     Run([&](User& user) {
         user.Select(user.Control(Form(), kResolutionCombo), "1500");
@@ -231,6 +269,19 @@ TEST_F(BatchJourney, TasksShowTheirResultsAndABatchAfterAStoredImageScansTheFilm
         user.SavePicture("tasks");
         EXPECT_THAT(Column(user, tasks, 3), ElementsAre("Done", "Cancelled"));
         EXPECT_FALSE(FileOrFolderExists(InHome("dropped.tif")));
+
+        // This one has been handed to its worker, which may be faster than the user.
+        user.Do([&] {
+            Flow().QueueSaveTask(Flow().GetCurrentImageSpec(), MakeFileSpec(InHome("cut.tif")), nullptr, {});
+            Flow().PollTasks();
+            Table(user, tasks).SetItemState(2, LVIS_SELECTED, LVIS_SELECTED);
+            tasks.SendMessage(WM_COMMAND, 1003);
+        });
+        user.WaitUntil([] { return !Flow().GetTaskManager().HasOpenTasks(); });
+        user.WaitUntil([&] {
+            return Column(user, tasks, 3).back() == "Cancelled" || Column(user, tasks, 3).back() == "Done";
+        });
+        EXPECT_EQ(FileOrFolderExists(InHome("cut.tif")), Column(user, tasks, 3).back() == "Done");
         Push(user, tasks, "Clear Finished");
         EXPECT_THAT(Column(user, tasks, 0), IsEmpty());
         user.Do([&] { tasks.SendMessage(WM_CLOSE); });
@@ -313,6 +364,7 @@ TEST_F(FramesJourney, ScanningTheHolderFindsItsApertures) {
         Push(user, dialog, "OK");
         user.WaitUntilIdle();
         ASSERT_TRUE(Find("Untitled") && Find("Untitled 2"));
+        EXPECT_FALSE(Find("Untitled 3"));
         EXPECT_EQ(GetFrameManager().ResolveFrameId(Find("Untitled")->id, 2), Find("Untitled 2")->id);
         EXPECT_NEAR(Find("Untitled 2")->offset - Find("Untitled 1")->offset, 6.5, 0.2);
         EXPECT_EQ(

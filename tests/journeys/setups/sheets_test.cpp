@@ -2,8 +2,12 @@
 #include <gmock/gmock.h>
 
 #include "Win/Cross/Source/colour/icm_color_manager.h"
+#include "Win/Cross/Source/diagnostics/debug_options.h"
+#include "Win/Source/framework/application_state.h"
 #include "Win/Source/preview/controls/form_items.h"
+#include "engine/camera/camera.h"
 #include "engine/imagemodel/setups/setup_handler.h"
+#include "simulators/back/old_back.h"
 #include "tests/journeys/setups/setups_fixture.h"
 
 namespace {
@@ -196,6 +200,64 @@ TEST_F(SheetJourney, ASetupIsSavedRenamedAndDeleted) {
         EXPECT_FALSE(FileOrFolderExists(file));
         EXPECT_EQ(Form().GetCurrentSetupId(), GetApp()->GetSetups()->GetDefaultSetupId());
     });
+}
+
+TEST_F(SheetJourney, WithABackTheSheetsReachTheCameraAndItsCapture) {
+    Connect([](SimulatedDevices& devices) { devices.Attach<CSimulatedOldBack>(BackSetup{}); });
+    Run([](User& user) {
+        user.Choose("Preferences");
+        CWnd& preferences = user.WaitForWindow("Preferences");
+        user.Select(user.Control(preferences, 1130), "KorveLunde VA");
+        Close(user, preferences, IDOK);
+        user.WaitUntil([] { return Form().IsCameraInUse() && Form().CanCapture(); });
+        EXPECT_EQ(Form().GetCurrentCamera()->GetCameraBody(), 120);
+        Press(user, kCaptureButton);
+        ASSERT_TRUE(View().HasImage());
+
+        CWnd& sheet = OpenSheet(user, "Setup", "Film");
+        EXPECT_FALSE(user.Control(sheet, 1010).IsWindowEnabled());
+        TurnTo(user, sheet, "Output");
+        user.Select(user.Control(sheet, 1030), "Grayscale");
+        TurnTo(user, sheet, "Setups");
+        Push(user, sheet, "Save As...");
+        Answer(user, "Name", "Grey");
+        user.SavePicture("camera_setups");
+        Close(user, sheet, IDOK);
+        user.SavePicture("camera_grey");
+        EXPECT_TRUE(FormShows(kSetupCombo, "Grey"));
+        const COLORREF sky = user.GetPixel(View(), ToView({0.5, 0.1}));
+        EXPECT_NEAR(GetRValue(sky), GetBValue(sky), 2);
+        Press(user, kCaptureButton);
+        EXPECT_EQ(Form().GetLastCaptureError(), 0);
+        EXPECT_EQ(Correction().GetMode(), kModeGray);
+    });
+}
+
+TEST_F(SheetJourney, TheDebugPageActsAndTheZapClearsTheSettingsAtTheEnd) {
+    Run([](User& user) {
+        SetServiceMode(true);
+        CWnd& sheet = OpenSheet(user, "Preferences", "Debug");
+        user.SavePicture("debug_page");
+        user.Click(user.Control(sheet, "Report events"), {6, 6});
+        user.Enter(user.Control(sheet, 1170), "48");
+        const bool reported = GetDebugOptions()->ReportEvent;
+        TurnTo(user, sheet, "General");
+        user.Enter(user.Control(sheet, 1111), "5");
+        Close(user, sheet, IDOK);
+        EXPECT_NE(GetDebugOptions()->ReportEvent, reported);
+        EXPECT_EQ(GetDebugOptions()->scannerMaxBlockSize, 48U * 1024);
+        Press(user, kCaptureButton);
+        EXPECT_TRUE(View().HasImage()) << "the scanner was found again";
+    });
+    Run([](User& user) {
+        EXPECT_EQ(Prefs().GetPickerSize(), 5);
+        CWnd& sheet = OpenSheet(user, "Preferences", "Tools");
+        user.ExpectBox("will be deleted");
+        Push(user, sheet, "Zap...");
+        Close(user, sheet, IDOK);
+        user.ExpectBox("Zap LumiVista Preferences Folder now?", IDYES);
+    });
+    Run([](User&) { EXPECT_NE(Prefs().GetPickerSize(), 5); });
 }
 
 TEST_F(SheetJourney, EveryPageOpensAndTheSheetComesBackToTheLastOne) {

@@ -137,6 +137,8 @@ void CNewMotorPositionsDialog::OnImportCcdLog() {
     if (!Confirm(GetLocalizedString("Replace the scanner's list of faulty pixels with the one in this log?",
                                     61018)))
         return;
-    const CWaitCursor wait;
-    m_scanner.ImportFaultyPixelLog(MakeFileSpec(chooser->GetPathName()));
+    std::optional<CWaitCursor> wait(std::in_place);
+    const bool isImported = m_scanner.ImportFaultyPixelLog(MakeFileSpec(chooser->GetPathName()));
+    wait.reset();
+    if (!isImported) Tell(GetLocalizedString("The CCD log could not be imported.", 61019));
 }

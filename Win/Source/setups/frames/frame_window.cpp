@@ -232,7 +232,11 @@ bool CFrameWindow::MeasureHolder(std::vector<HolderAperture>& apertures) try {
     const ScanStatus status = GetDeviceScanner()->CalibrateHolderFocus(apertures);
     // The scanner has told the user itself.
     if (status == ScanStatus::kCancelled) return false;
-    if (status < ScanStatus::kCancelled && !apertures.empty()) return true;
+    if (status < ScanStatus::kCancelled && apertures.size() > 1) {
+        // The dark rest of the holder.
+        apertures.pop_back();
+        return true;
+    }
     ShowErrorMessage(GetLocalizedString("No apertures were found in the holder.", 62108));
     return false;
 } catch (...) {

@@ -154,11 +154,15 @@ FaultyPixelOrigin CScannerSCSI::CheckFaultyPixelTable() {
     return hasFactoryTable ? FaultyPixelOrigin::kFactory : FaultyPixelOrigin::kNone;
 }
 
-void CScannerSCSI::ImportFaultyPixelLog(const CFileSpec& file) {
+bool CScannerSCSI::ImportFaultyPixelLog(const CFileSpec& file) {
     const std::optional<std::string> log = ReadScannerFile(file);
-    if (!log) return;
-    m_faultyPixels = ParseFaultyPixelLog(*log);
-    StoreCalibration({.ccd = true});
+    if (!log) return false;
+    FaultyPixelTable table = ParseFaultyPixelLog(*log);
+    // Any other file would wipe the scanner's list. A flawless sensor's log still has its limits.
+    const auto isEmpty = [](const FaultyPixelList& list) { return list.pixels.empty(); };
+    if (std::ranges::all_of(table.colours, isEmpty) && log->find("limit:") == std::string::npos) return false;
+    m_faultyPixels = std::move(table);
+    return StoreCalibration({.ccd = true});
 }
 
 // --- Storing ---

@@ -59,14 +59,14 @@ HOT_LOOP void ComposeSamples(const std::uint16_t* __restrict red, const std::uin
 }  // namespace
 
 CShading::CShading()
-    : m_darkSums(kArraySize), m_whiteGains(kArraySize, kUnityGain), m_factors(kArraySize, 1.0f) {}
+    : m_darkSums(kArraySize), m_whiteGains(kArraySize, kUnityWhiteGain), m_factors(kArraySize, 1.0f) {}
 
 void CShading::ClearDarkSums() {
     std::ranges::fill(m_darkSums, 0);
 }
 
 void CShading::SetUnityGains() {
-    std::ranges::fill(m_whiteGains, kUnityGain);
+    std::ranges::fill(m_whiteGains, kUnityWhiteGain);
 }
 
 void CShading::StartDriftMonitor() {
@@ -105,7 +105,7 @@ void CShading::SubtractDark(std::span<std::uint16_t> samples, std::size_t firstS
 // A larger factor than the limit saturates any sample but 0 as well.
 void CShading::PrepareComposing(bool applyGains) {
     std::ranges::transform(m_whiteGains, m_factors.begin(), [applyGains](float gain) {
-        return applyGains ? std::min<float>(gain / kUnityGain, kMaxLevel) : 1.0f;
+        return applyGains ? std::min<float>(gain / kUnityWhiteGain, kMaxLevel) : 1.0f;
     });
 }
 

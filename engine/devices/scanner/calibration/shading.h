@@ -12,7 +12,7 @@
 
 // The longest raw line, with the masked pixels before the picture.
 constexpr std::int32_t kMaxRawPixels = 8016;
-constexpr float kUnityGain = 10000;
+constexpr float kUnityWhiteGain = 10000;
 
 class CShading {
 public:

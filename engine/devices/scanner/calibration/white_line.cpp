@@ -54,7 +54,7 @@ void SmoothGains(std::span<float> gains) {
 
 void ConvertToGains(std::span<float> white, float target) {
     for (float& level : white) {
-        level = level > 0 ? target / level * kUnityGain : kUnityGain;
+        level = level > 0 ? target / level * kUnityWhiteGain : kUnityWhiteGain;
     }
 }
 

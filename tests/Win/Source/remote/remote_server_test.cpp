@@ -168,6 +168,20 @@ TEST_F(RemoteServer, TheStalledAndTheSilentAreDroppedButNotTheIdle) {
     idle->Ask(kPing);
 }
 
+TEST_F(RemoteServer, SilentStrangersCannotKeepAClientOut) {
+    const auto member = Connect(true);
+    std::vector<std::unique_ptr<RemoteClient>> others;
+    while (others.size() + 1 < CRemoteServer::kMostConnections)
+        others.push_back(Connect(false));
+    for (std::unique_ptr<RemoteClient>& other : others) {
+        auto newcomer = Connect(true);
+        EXPECT_EQ(other->Receive(), nullptr);
+        other = std::move(newcomer);
+    }
+    EXPECT_EQ(Connect(false)->Receive(), nullptr) << "all places are members' now";
+    member->Ask(kPing);
+}
+
 TEST_F(RemoteServer, AFloodIsAnsweredBusyAndGoesWithItsClient) {
     auto client = Connect(true);
     for (int count = 0; count < CRemoteServer::kMostOpenRequests; ++count)

@@ -173,7 +173,7 @@ TEST(WhiteLine, EdgesDirtAndGains) {
     SmoothGains(gains);
     EXPECT_NEAR(gains[3], 11666.7, 0.1);
     EXPECT_NEAR(gains[6], 7222.2, 0.1);
-    EXPECT_EQ(gains[4], kUnityGain);
+    EXPECT_EQ(gains[4], kUnityWhiteGain);
 
     CBrightestLevels brightest(1);
     for (std::uint16_t level = 0; level < 30; ++level) {

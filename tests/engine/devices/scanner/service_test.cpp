@@ -6,9 +6,9 @@
 
 #include "engine/pipeline/film_repair/film_repair_manager.h"
 #include "simulators/scanner/simulated_scanner.h"
+#include "simulators/scene/mark_target.h"
 #include "tests/engine/devices/scanner/scanner_fixture.h"
 #include "tests/support/engine/simulated_transport.h"
-#include "tests/support/mark_target.h"
 
 using testing::ElementsAre;
 using testing::IsEmpty;
@@ -263,7 +263,7 @@ TEST_F(ScannerService, AperturesAndTheHomeMarkAreMeasured) {
     Connect({.film = Film::Blank, .holder = Holder::Medium60x60});
     std::vector<HolderAperture> apertures;
     ASSERT_EQ(scanner.CalibrateHolderFocus(apertures), ScanStatus::kOK);
-    ASSERT_GE(apertures.size(), 2u);
+    ASSERT_EQ(apertures.size(), 3u) << "two apertures and the rest";
     EXPECT_EQ(apertures[1].holderCode, 0x760A);
     EXPECT_NEAR(apertures[0].length, 5.7, 0.11);
     EXPECT_NEAR(apertures[1].width, 5.7, 0.11);

@@ -4,7 +4,8 @@
 
 #include "simulators/scene/scene.h"
 
-// On grey, marks of three 0.6 mm bars (dark, bright, dark) at some distance, for the 57 mm aperture.
+// The focus calibration's sheet. On grey, marks of three 0.6 mm bars (dark, bright, dark) at some distance,
+// for the 57 mm aperture.
 class MarkTarget : public CScene {
 public:
     explicit MarkTarget(float centimetres) : m_distance(centimetres) {}
