@@ -2,6 +2,7 @@
 
 #include <cmath>
 #include <functional>
+#include <random>
 
 #include "engine/calibration/chart_search/chart_patches.h"
 #include "engine/calibration/chart_search/chart_tracer.h"
@@ -28,6 +29,8 @@ struct Chart {
     bool hasLargePatch = false;
     double degrees = 0;
     ChartPoint middle{kSize / 2, kSize / 2};
+    // As a fraction of the pitch.
+    double patchSide = 2.0 / 3;
 
     ChartPoint PlaceOf(double column, double row) const {
         const double u = (column - (columns - 1) / 2.0) * pitch;
@@ -44,8 +47,8 @@ struct Chart {
         const double u = dx * std::cos(angle) + dy * std::sin(angle);
         const double v = dy * std::cos(angle) - dx * std::sin(angle);
         if (hasLargePatch && std::max(std::abs(u), std::abs(v)) < 5.0 / 6) return {50000, 50000, 50000};
-        const auto inPatch = [](double position, int count) {
-            return position > 0 && position < count && std::abs(position - int(position) - 0.5) < 1.0 / 3;
+        const auto inPatch = [&](double position, int count) {
+            return position > 0 && position < count && std::abs(position - int(position) - 0.5) < patchSide / 2;
         };
         if (!inPatch(u + columns / 2.0, columns) || !inPatch(v + rows / 2.0, rows)) return {};
         return color(int(u + columns / 2.0), int(v + rows / 2.0));
@@ -136,6 +139,27 @@ TEST(ChartSearch, BothSearchesFindTheSmallChartInItsRotations) {
         ASSERT_TRUE(points);
         for (int i = 0; i < 24; ++i)
             EXPECT_THAT((*points)[i / 6][i % 6], IsNear(chart.PlaceOf(i % 6, i / 6), 10)) << i;
+    }
+}
+
+// A frame that is not quite black falls into hundreds of small patches, which only the second pass drops.
+TEST(ChartSearch, FindsASmallChartWithFlareAndNoiseThatFillsTheArea) {
+    for (const int degrees : {0, 90, 180, 270}) {
+        SCOPED_TRACE(degrees);
+        Chart chart = SmallChart(degrees, {240, 240});
+        chart.patchSide = 0.84;
+        std::vector<std::uint16_t> mosaic = chart.Render(true);
+        std::minstd_rand random;
+        for (std::uint16_t& sample : mosaic)
+            sample += 800 + random() % 200;
+        const CXRect area = degrees % 180 ? CXRect(132, 78, 348, 402) : CXRect(78, 132, 402, 348);
+        const CChartGrid grid = CChartGrid::BuildRawCellGrid(mosaic, Chart::kSide, area).value();
+        CChartPatches patches(grid);
+        EXPECT_EQ(patches.DetectPatches(), ChartKind::kSmall);
+        EXPECT_EQ(patches.GetPatches().size(), 24);
+        EXPECT_THAT(patches.ChartPointsToPixels(),
+                    testing::ElementsAre(IsNear(chart.PlaceOf(0, 0), 8), IsNear(chart.PlaceOf(5, 0), 8),
+                                         IsNear(chart.PlaceOf(5, 3), 8), IsNear(chart.PlaceOf(0, 3), 8)));
     }
 }
 
