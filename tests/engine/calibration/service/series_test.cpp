@@ -16,6 +16,13 @@ protected:
     void MountOldBack(int width = 128, int height = 128) {
         Mount(kSensor6M, {.width = width, .height = height});
     }
+    // The lamps give too little for that shot, counted from 1.
+    CalibrationStep FlickerAt(int shot, float strength) {
+        return {[=, this, before = back->GetExposureCount()](int, const char*) {
+            lightBox->SetLampStrength(back->GetExposureCount() == before + shot - 1 ? strength : 1);
+            return false;
+        }};
+    }
     // The rows between the title and the closing title.
     std::vector<std::vector<double>> Numbers(const char* title, const char* closingTitle) const {
         const auto table = Table();
@@ -46,12 +53,7 @@ TEST_F(Series, Linearity2RepeatsAFrameWhoseLampFlickered) {
     MountOldBack();
     const LightSetting white = Settings().m_Light[kWhiteLight];
     const int before = back->GetExposureCount();
-    ASSERT_TRUE(calibration->MeasureLinearity2({[&](int, const char*) {
-                                                   lightBox->SetLampStrength(
-                                                       back->GetExposureCount() == before + 5 ? 0.9f : 1);
-                                                   return false;
-                                               }},
-                                               Active()));
+    ASSERT_TRUE(calibration->MeasureLinearity2(FlickerAt(6, 0.9f), Active()));
     const auto rows = Numbers("Linearity2", "Linearity done");
     EXPECT_EQ(back->GetExposureCount() - before, 2 + std::ssize(rows) + 1);
     for (std::size_t i = 1; i < rows.size(); ++i) {
@@ -70,7 +72,7 @@ TEST_F(Series, Linearity3AndItsTwinForChargeTransferGoUpToSaturation) {
     // A step must give more than the black level, or the second one never fits.
     Settings().m_Light[kWhiteLight] = {0, 100, 400, 200, 200};
     Settings().m_Light[kRedLight][1] = 300;
-    ASSERT_TRUE(calibration->MeasureLinearity3({}, Active()));
+    ASSERT_TRUE(calibration->MeasureLinearity3(FlickerAt(5, 0.8f), Active()));
     auto rows = Numbers("Linearity3", "Linearity done");
     EXPECT_NEAR(rows[9][2] - rows[4][2], (150 + 25 / 6.0 + 50 / 7.5) * kGreenResponse, 150);
     EXPECT_GE(rows.back()[2], 65000);
@@ -85,7 +87,8 @@ TEST_F(Series, Linearity3AndItsTwinForChargeTransferGoUpToSaturation) {
 
 TEST_F(Series, ShadingComparesTwoBandsAtTenLevels) {
     MountOldBack(128, 900);
-    ASSERT_TRUE(calibration->MeasureShading({}));
+    // That is the lit frame of the second level.
+    ASSERT_TRUE(calibration->MeasureShading(FlickerAt(6, 0.85f)));
     const auto rows = Numbers("Measure shading", "Measure shading done");
     ASSERT_EQ(rows.size(), 10);
     for (const std::vector<double>& row : std::span(rows).first(8)) {

@@ -48,7 +48,8 @@ struct Chart {
         const double v = dy * std::cos(angle) - dx * std::sin(angle);
         if (hasLargePatch && std::max(std::abs(u), std::abs(v)) < 5.0 / 6) return {50000, 50000, 50000};
         const auto inPatch = [&](double position, int count) {
-            return position > 0 && position < count && std::abs(position - int(position) - 0.5) < patchSide / 2;
+            return position > 0 && position < count &&
+                   std::abs(position - int(position) - 0.5) < patchSide / 2;
         };
         if (!inPatch(u + columns / 2.0, columns) || !inPatch(v + rows / 2.0, rows)) return {};
         return color(int(u + columns / 2.0), int(v + rows / 2.0));
