@@ -441,11 +441,12 @@ TEST_F(Shell, TheExtensionAloneChoosesJpegAndOtherFilesStay) {
         save("old.jpg files/name.JPG");
         Flow().GetPreferences().SetLinkToApp(MakeFileSpec(InHome("linked program")));
         Flow().GetPreferences().SetUseLink(true);
+        GetImageCorrection()->SetApplyDust(true);
         save("old.jpg files/a;b $c.jpg.tif");
         user.WaitUntil([&] { return Has("arguments"); });
         EXPECT_THAT(proposals, ElementsAre("Untitled0 *.tif", "Untitled0 *.tif", "Untitled1 *.jpg"));
 
-        GetImageCorrection()->SetApplyDust(true);
+        EXPECT_TRUE(GetImageCorrection()->GetApplyDust());
         CString given = InHome("batch.jpg");
         user.Do([&] {
             const CBusyLock batch;

@@ -99,11 +99,13 @@ int CThemeComboBox::AddStringWithBitmap(const char* text, int bitmapId) {
 
 bool CThemeComboBox::SetItemBitmap(int resourceId, int index) {
     if (!FindMirrorItem(index)) return false;
-    HICON picture = LoadIcon(resourceId);
+    HICON picture = nullptr;
     CImageList masked;
     if (CBitmap bitmap; bitmap.LoadBitmap(resourceId)) {
         masked.Create(bitmap.GetSize().cx, bitmap.GetSize().cy);
         picture = masked.GetIcon(masked.Add(&bitmap, kMaskColour));
+    } else {
+        picture = LoadIcon(resourceId);
     }
     return picture && m_menu.SetMenuItemIcon(Position(index), MF_BYPOSITION, picture);
 }
