@@ -87,6 +87,8 @@ bool CWnd::CreateFromTemplate(UINT templateId, CWnd* parent) {
 
 namespace {
 
+HWND s_innermostModal = nullptr;
+
 // Disables the window behind a modal dialog, unless it already is.
 class OwnerLock {
 public:
@@ -118,12 +120,19 @@ CWnd* FindModalOwner(CWnd* given) {
 int RunModalDialog(CWnd* owner, CWnd& dialog, const std::function<bool(CWnd*)>& make) {
     owner = FindModalOwner(owner);
     struct Closing {
-        ~Closing() { dialog.DestroyWindow(); }
+        ~Closing() {
+            s_innermostModal = outer;
+            dialog.DestroyWindow();
+        }
         CWnd& dialog;
-    } closing{dialog};
+        HWND outer;
+    } closing{dialog, s_innermostModal};
     // Enabled again before the dialog goes: the desktop then brings it back to the front.
     const OwnerLock lock(owner);
+    // A tool window can open a dialog while another is open, which cannot end before this one has.
+    const OwnerLock outerLock(CWnd::FromHandle(closing.outer));
     if (!make(owner)) return -1;
+    s_innermostModal = dialog.m_hWnd;
     dialog.ShowWindow(SW_SHOW);
     return dialog.RunModalLoop();
 }

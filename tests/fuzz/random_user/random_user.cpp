@@ -8,18 +8,25 @@
 #include <QApplication>
 #include <QComboBox>
 #include <QDeadlineTimer>
+#include <QDialog>
 #include <QLabel>
 #include <QLineEdit>
 #include <QMenu>
 #include <QMenuBar>
+#include <QMimeData>
 #include <QRegularExpression>
 #include <QTest>
 #include <QWindow>
+#include <csignal>
 #include <filesystem>
+#include <fstream>
 #include <map>
 #include <random>
+#include <set>
 
+#include "Win/Source/framework/application_state.h"
 #include "Win/Source/shell/busy.h"
+#include "Win/Source/shell/service/service_mode.h"
 #include "platform/base/path.h"
 #include "platform/window/application.h"
 #include "platform/window/dialogs/colour_dialog.h"
@@ -28,6 +35,8 @@
 #include "platform/window/menus/menu.h"
 #include "platform/window/native/native_window.h"
 #include "simulators/back/bank_back.h"
+#include "simulators/back/edition_back.h"
+#include "simulators/back/old_back.h"
 #include "simulators/scanner/simulated_scanner.h"
 #include "tests/support/program/studio.h"
 
@@ -50,6 +59,16 @@ std::string Describe(const QWidget* widget) {
         .toStdString();
 }
 
+// A line for the summary that `run` prints of how far the user got.
+void LogReached(const std::string& what) {
+    std::fprintf(stderr, "reached %s\n", what.c_str());
+}
+
+bool IsPicture(const fs::path& path) {
+    const fs::path type = path.extension();
+    return type == ".qvx" || type == ".tif" || type == ".jpg" || type == ".dng";
+}
+
 // Follows the pictures in a folder through renaming and replacing.
 class PictureWatch {
 public:
@@ -68,14 +87,14 @@ public:
         for (fs::recursive_directory_iterator file(m_folder, error), end; !error && file != end;
              file.increment(error)) {
             struct stat status;
-            const fs::path type = file->path().extension();
-            if ((type == ".qvx" || type == ".tif" || type == ".jpg" || type == ".dng") &&
-                stat(file->path().c_str(), &status) == 0)
+            if (IsPicture(file->path()) && stat(file->path().c_str(), &status) == 0)
                 pictures[status.st_ino] = file->path();
         }
         for (const auto& [node, path] : m_pictures)
             EXPECT_TRUE(m_excusedChecks > 0 || pictures.contains(node) || fs::exists(path))
                 << "Lost: " << path;
+        for (const auto& [node, path] : pictures)
+            if (!m_pictures.contains(node)) LogReached("file " + path.extension().string());
         m_pictures = std::move(pictures);
         m_excusedChecks = std::max(m_excusedChecks - 1, 0);
     }
@@ -99,21 +118,41 @@ public:
     Monkey(User& user, unsigned seed, const std::string& home, std::vector<CSimulatedDevice*> devices)
         : m_user(user), m_random(seed), m_home(home), m_watch(home), m_devices(std::move(devices)) {}
 
+    // Without pictures most of the program has nothing to do.
+    void MakePicture() {
+        alarm(kHangSeconds);
+        WaitWhileBusy(20'000);
+        for (const char* buttons : {"^(Preview|Capture)", "^(Scan\\.|Capture|Save)"}) {
+            if (Roll(4) == 0 || !m_user.MainWindow().IsWindowEnabled()) return;
+            PressMainButton(buttons);
+            WaitWhileBusy(20'000);
+        }
+    }
+
     void Step() {
         alarm(kHangSeconds);
-        for (const QWidget* window : GetWindows())
+        for (const QWidget* window : GetWindows()) {
             m_watch.Hear(window->windowTitle());
+            const std::string title = window->windowTitle().section(" - ", 0, 0).toStdString();
+            if (m_seenWindows.insert(title).second) LogReached("window " + title);
+        }
         const int dice = Roll(100);
         if (QWidget* popup = QApplication::activePopupWidget()) return AnswerPopup(popup);
         if (dice < 1) return DisturbDevice();
-        if (dice < 9) return Pause();
+        if (dice < 4) return Pause();
         const std::vector<Widget> windows = GetWindows();
         if (windows.empty()) return Pause();
         const Widget window = Roll(3) == 0 ? Pick(windows) : windows.front();
-        if (dice < 14) return Close(window);
-        if (dice < 30 && m_user.MainWindow().IsWindowEnabled()) return ChooseCommand();
-        if (dice < 35 && m_user.MainWindow().IsWindowEnabled()) return PressMainButton();
-        if (dice < 45) return PressKey(window);
+        const bool isModal = !m_user.MainWindow().IsWindowEnabled();
+        if (dice < 8) return Close(window);
+        if (dice < 22 && !isModal) return ChooseCommand();
+        if (dice < 26 && !isModal) return PressMainButton("^(Preview|Capture|Scan\\.|Save|Stop)");
+        if (dice < 27 && !isModal) return DropPicture(window);
+        if (dice >= 97) return TurnWheel(Pick(GetControls(window)));
+        if (dice >= 85) return PressKey(window);
+        if (dice >= 70) return Use(GetLargestView(window));
+        if (dice >= 64) return UseOneOf<QComboBox>(window);
+        if (dice >= 54) return UseOneOf<QAbstractButton>(window);
         Use(Pick(GetControls(window)));
     }
 
@@ -156,6 +195,8 @@ private:
 
     // Those that take input, front to back.
     static std::vector<Widget> GetWindows() {
+        // The print and page setup dialogs are Qt's own.
+        if (auto* dialog = qobject_cast<QDialog*>(QApplication::activeModalWidget())) return {dialog};
         std::vector<Widget> windows;
         for (const CWnd* window : CWnd::GetTopLevelWindows()) {
             if (window->IsWindowVisible() && window->IsWindowEnabled())
@@ -174,13 +215,33 @@ private:
         return controls;
     }
 
+    // The preview, the thumbnails, a diagram or a list, which would else be one among dozens of controls.
+    static Widget GetLargestView(QWidget* window) {
+        return std::ranges::max(GetControls(window), {}, [](const Widget& control) {
+            const bool holdsOthers =
+                std::ranges::any_of(control->findChildren<QAbstractButton*>(), &QWidget::isVisible);
+            return holdsOthers || control->isWindow() ? 0 : control->width() * control->height();
+        });
+    }
+
+    void WaitWhileBusy(int milliseconds) {
+        const QDeadlineTimer end(milliseconds);
+        Wait(50);
+        m_user.WaitUntil([&] { return end.hasExpired() || !CBusyLock::IsBusy() || IsAsking(); });
+        if (!CBusyLock::IsBusy()) m_watch.Check();
+    }
+
+    // A dialog with more buttons than a progress window has.
+    static bool IsAsking() {
+        const std::vector<Widget> windows = GetWindows();
+        return AfxGetMainWnd() && !AfxGetMainWnd()->IsWindowEnabled() && !windows.empty() &&
+               windows.front()->findChildren<QAbstractButton*>().size() > 1;
+    }
+
     // Lets a scan or a capture get somewhere, but not always to its end.
     void Pause() {
         Log("pause");
-        const QDeadlineTimer end(Roll(2) ? 8000 : 300);
-        Wait(50);
-        m_user.WaitUntil([&] { return end.hasExpired() || !CBusyLock::IsBusy(); });
-        if (!CBusyLock::IsBusy()) m_watch.Check();
+        WaitWhileBusy(Roll(2) ? 8000 : 300);
     }
 
     void DisturbDevice() {
@@ -198,32 +259,74 @@ private:
         m_user.Do(RaiseDeviceNotice);
     }
 
-    void ChooseCommand() {
-        CWnd& window = m_user.MainWindow();
-        for (CMenu* menu = window.GetMenu(); menu && menu->GetMenuItemCount() > 0;) {
-            const int index = Roll(menu->GetMenuItemCount());
-            const CMenu::Item& item = menu->GetItems()[index];
-            if (item.state & (MF_GRAYED | MF_DISABLED)) return;
-            menu = menu->GetSubMenu(index);
-            if (menu) {
-                window.SendMessage(WM_INITMENUPOPUP, reinterpret_cast<WPARAM>(menu), MAKELPARAM(index, 0));
+    static void ListCommands(CWnd& window, CMenu& menu, std::vector<std::pair<UINT, std::string>>& commands) {
+        for (int index = 0; index < menu.GetMenuItemCount(); ++index) {
+            const CMenu::Item& item = menu.GetItems()[index];
+            if (item.state & (MF_GRAYED | MF_DISABLED)) continue;
+            if (CMenu* popup = menu.GetSubMenu(index)) {
+                window.SendMessage(WM_INITMENUPOPUP, reinterpret_cast<WPARAM>(popup), MAKELPARAM(index, 0));
+                ListCommands(window, *popup, commands);
             } else if (item.id != 0 && item.id != ID_APP_EXIT) {
-                Log("choose " + item.text.String());
-                m_watch.Hear(QString::fromStdString(item.text.String()));
-                m_user.Do([handle = window.m_hWnd, id = item.id] { PostMessage(handle, WM_COMMAND, id); });
+                commands.emplace_back(item.id, item.text.String());
             }
         }
     }
 
-    // Without pictures most of the program has nothing to do.
-    void PressMainButton() {
-        static const QRegularExpression wanted("^(Preview|Capture|Scan|Save|Stop)");
+    // Prefers those that are seldom enabled, by taking the least used of three.
+    void ChooseCommand() {
+        CWnd& window = m_user.MainWindow();
+        std::vector<std::pair<UINT, std::string>> commands;
+        if (window.GetMenu()) ListCommands(window, *window.GetMenu(), commands);
+        if (commands.empty()) return;
+        const auto [id, text] = std::ranges::min({Pick(commands), Pick(commands), Pick(commands)}, {},
+                                                 [&](const auto& command) { return m_uses[command.first]; });
+        ++m_uses[id];
+        Log("choose " + text);
+        m_watch.Hear(QString::fromStdString(text));
+        m_user.Do([handle = window.m_hWnd, id = id] { PostMessage(handle, WM_COMMAND, id); });
+    }
+
+    void DropPicture(Widget window) {
+        const std::vector<fs::path> pictures = m_watch.GetPictures();
+        if (pictures.empty()) return;
+        const fs::path path = Pick(pictures);
+        Log("drop " + path.string() + " on " + Describe(window));
+        Send(window, [path](QWidget* widget) {
+            QMimeData data;
+            data.setUrls({QUrl::fromLocalFile(QString::fromStdString(path.string()))});
+            const QPointer<QWindow> target = widget->windowHandle();
+            QDragEnterEvent enter(widget->rect().center(), Qt::CopyAction, &data, Qt::LeftButton, {});
+            QApplication::sendEvent(target, &enter);
+            QDropEvent drop(enter.position(), Qt::CopyAction, &data, Qt::NoButton, {});
+            if (target && enter.isAccepted()) QApplication::sendEvent(target, &drop);
+        });
+    }
+
+    void TurnWheel(Widget control) {
+        Log("wheel " + Describe(control));
+        Send(control, [steps = Roll(7) - 3, modifiers = PickModifiers()](QWidget* widget) {
+            const QPoint point = widget->rect().center();
+            QWheelEvent event(point, widget->mapToGlobal(point), {}, {0, steps * WHEEL_DELTA}, Qt::NoButton,
+                              modifiers, Qt::NoScrollPhase, false);
+            QApplication::sendEvent(widget, &event);
+        });
+    }
+
+    void PressMainButton(const char* texts) {
+        const QRegularExpression wanted(texts);
         std::vector<Widget> buttons = GetControls(NativeWindow::WidgetOf(&m_user.MainWindow()));
-        std::erase_if(buttons, [](QWidget* widget) {
+        std::erase_if(buttons, [&](QWidget* widget) {
             const auto* button = qobject_cast<QAbstractButton*>(widget);
             return !button || !button->text().remove('&').contains(wanted);
         });
         if (!buttons.empty()) Use(Pick(buttons));
+    }
+
+    template <class Kind>
+    void UseOneOf(Widget window) {
+        std::vector<Widget> controls = GetControls(window);
+        std::erase_if(controls, [](QWidget* widget) { return !qobject_cast<Kind*>(widget); });
+        if (!controls.empty()) Use(Pick(controls));
     }
 
     void Close(Widget window) {
@@ -234,7 +337,8 @@ private:
 
     void AnswerPopup(Widget popup) {
         Log("popup " + Describe(popup));
-        for (int moves = Roll(8); moves > 0; --moves)
+        if (Roll(3) == 0) SendKey(popup, Roll(2) ? Qt::Key_Home : Qt::Key_End);
+        for (int moves = Roll(2) ? Roll(8) : Roll(2); moves > 0; --moves)
             SendKey(popup, Roll(3) ? Qt::Key_Down : Qt::Key_Up);
         if (const auto* menu = qobject_cast<QMenu*>(popup); menu && menu->activeAction())
             m_watch.Hear(menu->activeAction()->text());
@@ -349,6 +453,8 @@ private:
     fs::path m_home;
     PictureWatch m_watch;
     std::vector<CSimulatedDevice*> m_devices;
+    std::set<std::string> m_seenWindows;
+    std::map<UINT, int> m_uses;
     int m_steps = 0;
     bool m_isLeaving = false;
     MessageBoxAnswers m_boxes{[this](const MessageBoxRequest& request) { return AnswerBox(request); }};
@@ -356,30 +462,63 @@ private:
     ColourDialogAnswers m_colours{[this](COLORREF) { return COLORREF(Roll(1 << 24)); }};
 };
 
+// The first device is the one that the program starts with: a back for odd seeds, else a scanner.
+std::vector<CSimulatedDevice*> AttachDevices(SimulatedDevices& bus, int seed) {
+    const auto attachBack = [&]() -> CSimulatedDevice* {
+        if (seed % 5 == 3) return &bus.Attach<CSimulatedOldBack>(BackSetup{});
+        if (seed % 5 == 4) return &bus.Attach<CSimulatedEditionBack>(BackSetup{});
+        return &bus.Attach<CSimulatedBankBack>(BackSetup{});
+    };
+    constexpr Holder holders[] = {Holder::Medium60x60, Holder::Small24x36, Holder::Strip24x36x4,
+                                  Holder::BatchFeeder, Holder::Medium60x60};
+    std::vector<CSimulatedDevice*> devices;
+    if (seed % 2) devices.push_back(attachBack());
+    devices.push_back(&bus.Attach<CSimulatedScanner>(
+        ScannerSetup{.profile = seed % 10 == 4 ? ScannerProfile::BirchIII : ScannerProfile::T50,
+                     .film = seed % 4 ? Film::Negative : Film::Slide,
+                     .holder = holders[seed % 5]}));
+    if (seed % 6 == 0) devices.push_back(attachBack());
+    return devices;
+}
+
+// However a save was stopped, what it leaves under a picture's name is whole.
+void ExpectWholePictures(const fs::path& home) {
+    for (const fs::directory_entry& file : fs::recursive_directory_iterator(home)) {
+        const fs::path type = file.path().extension();
+        if (!file.is_regular_file() || !IsPicture(file.path())) continue;
+        EXPECT_GT(file.file_size(), 0u) << "Damaged: " << file.path();
+        if (type != ".tif" && type != ".jpg") continue;
+        CRasterImage image;
+        EXPECT_TRUE(image.Load(ProgramPath(file.path().string())))
+            << "Damaged: " << file.path() << ": " << image.GetLastError();
+    }
+}
+
 using RandomUser = Studio;
 
 // The second start finds what the first one left.
 TEST_F(RandomUser, BreaksNothing) {
     const int seed = GetSetting("SEED", 1);
     std::vector<CSimulatedDevice*> devices;
-    Connect([&](SimulatedDevices& bus) {
-        // The first device is the one that the program starts with.
-        if (seed % 2) devices.push_back(&bus.Attach<CSimulatedBankBack>(BackSetup{}));
-        devices.push_back(
-            &bus.Attach<CSimulatedScanner>(ScannerSetup{.film = seed % 4 ? Film::Negative : Film::Slide}));
-        if (seed % 6 == 0) devices.push_back(&bus.Attach<CSimulatedBankBack>(BackSetup{}));
-    });
+    Connect([&](SimulatedDevices& bus) { devices = AttachDevices(bus, seed); });
     for (const int start : {0, 1}) {
         Run([&](User& user) {
+            // The crash report then tells where the main thread hangs.
+            std::signal(SIGALRM, [](int) { tgkill(getpid(), getpid(), SIGABRT); });
             // It answers until the process ends.
             static Monkey* monkey;
             monkey = new Monkey(user, 2 * seed + start, HostInHome(""), devices);
+            if (seed % 7 < 2) user.Do([] { SetServiceMode(true), AddServiceMenu(); });
+            monkey->MakePicture();
             const QDeadlineTimer end(GetSetting("SECONDS_PER_SEED", 60) * 500);
             while (!end.hasExpired() && AfxGetMainWnd())
                 monkey->Step();
             monkey->Leave();
         });
+        if (std::ifstream report{HostInHome(".config/LumiVista/QZLogs/qzbomblog.txt")})
+            FAIL() << "The program crashed:\n" << report.rdbuf();
     }
+    ExpectWholePictures(HostInHome(""));
 }
 
 }  // namespace

@@ -323,6 +323,19 @@ TEST_F(ModalDialogTest, ReturnAcceptsAndEscapeCancels) {
     EXPECT_EQ(dialog.m_name, "Mine");
 }
 
+TEST_F(ModalDialogTest, WaitsDisabledForALaterDialogOfAnotherOwner) {
+    FrameDialog first;
+    RunModal(first, [&] {
+        CDialog second(61000, &m_owner);
+        RunModal(second, [&] {
+            EXPECT_FALSE(first.IsWindowEnabled());
+            second.EndDialog(IDCANCEL);
+        });
+        EXPECT_TRUE(first.IsWindowEnabled());
+        first.EndDialog(IDCANCEL);
+    });
+}
+
 TEST_F(ModalDialogTest, ReturnPressesTheButtonThatHasTheFocus) {
     FrameDialog dialog;
     EXPECT_EQ(RunModal(dialog,
