@@ -51,12 +51,8 @@ protected:
         WaitForPicture(user);
     }
 
-    // Waits until the dialog is gone, since the next one may have the same title.
     static void Dismiss(User& user, const std::string& title, const std::string& button) {
-        CWnd& dialog = user.WaitForWindow(title);
-        const HWND handle = dialog.m_hWnd;
-        Push(user, dialog, button);
-        user.WaitUntil([handle] { return CWnd::FromHandle(handle) == nullptr; });
+        Push(user, user.WaitForWindow(title), button);
     }
 
     // In a dialog that has just opened with its text selected.

@@ -90,6 +90,14 @@ std::string ListVisibleWindows() {
     return titles;
 }
 
+std::vector<HWND> ListModalDialogs() {
+    std::vector<HWND> dialogs;
+    for (const CWnd* window : CWnd::GetTopLevelWindows())
+        if (window->IsInModalLoop()) dialogs.push_back(window->m_hWnd);
+    std::ranges::sort(dialogs);
+    return dialogs;
+}
+
 Qt::KeyboardModifiers ToQt(int modifiers) {
     Qt::KeyboardModifiers keys;
     keys.setFlag(Qt::ShiftModifier, modifiers & User::kShift);
@@ -242,10 +250,16 @@ void User::Do(std::function<void()> action) {
             action();
         },
         Qt::QueuedConnection);
+    // Many commands hold the busy lock around their dialog. Then it does not tell of a long step, and a
+    // dialog that the action has ended is still there for a turn or two.
+    const std::vector<HWND> dialogs = ListModalDialogs();
+    const auto isInLongStep = [&] {
+        return CBusyLock::IsBusy() && (dialogs.empty() || ListModalDialogs() != dialogs);
+    };
     int turns = 0;
     WaitUntil([&] {
         if (!*restsAtStart) return false;
-        return m_state->programHasEnded || m_state->HasRestedSince(**restsAtStart) || CBusyLock::IsBusy() ||
+        return m_state->programHasEnded || m_state->HasRestedSince(**restsAtStart) || isInLongStep() ||
                ++turns > kTurnsOfLongStep;
     });
 }
