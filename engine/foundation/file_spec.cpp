@@ -1,5 +1,8 @@
 #include "engine/foundation/file_spec.h"
 
+#include <algorithm>
+#include <ranges>
+
 #include "engine/foundation/constants.h"
 #include "engine/foundation/key_coder.h"
 #include "engine/foundation/text_helpers.h"
@@ -7,6 +10,11 @@
 namespace {
 
 char pathSeparator = ':';
+
+// Without copies, and from the end, where the names of a folder's files differ: whole lists are searched.
+bool IsSameText(const std::string& a, const std::string& b) {
+    return std::ranges::equal(a | std::views::reverse, b | std::views::reverse, {}, ToLower, ToLower);
+}
 
 }  // namespace
 
@@ -74,7 +82,7 @@ std::string CFileSpec::GetDisplayName(bool keepExtension) const {
 
 bool CFileSpec::IsEqual(const CFileSpec& other) const {
     return m_vRefNum == other.m_vRefNum && m_parID == other.m_parID &&
-           LowerCase(m_name) == LowerCase(other.m_name) && LowerCase(m_path) == LowerCase(other.m_path);
+           IsSameText(m_name, other.m_name) && IsSameText(m_path, other.m_path);
 }
 
 bool CFileSpec::IsLess(const CFileSpec& other) const {

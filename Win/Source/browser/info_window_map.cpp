@@ -14,6 +14,12 @@ std::pair<std::int32_t, std::string> GetKey(const CFileSpec& file) {
     return {file.GetParID(), file.GetFullPath()};
 }
 
+// The model would also return a twin whose name differs in letter case alone.
+CRawImageFile* FindExactImage(const CThumbnailHandler& model, const CFileSpec& file) {
+    CRawImageFile* image = model.FindImage(file);
+    return image && image->GetFileSpec().GetName() == file.GetName() ? image : nullptr;
+}
+
 void Close(const std::shared_ptr<CQvxInfoWindow>& window) {
     window->ShowWindow(SW_HIDE);
     window->DestroyWindow();
@@ -62,7 +68,7 @@ void CThumbnailHandlerPC::UpdateInfoWindowImage(const CFileSpec& file) {
     const auto found = m_InfoWindows.find(GetKey(file));
     if (found == m_InfoWindows.end()) return;
     const std::weak_ptr<CQvxInfoWindow> window = found->second;
-    CRawImageFile* image = FindImage(file);
+    CRawImageFile* image = FindExactImage(*this, file);
     found->second->SetFile(image);
     if (image) return;
     if (!FileOrFolderExists(file.GetFullPath())) return (void)CloseInfoWindow(file);
@@ -70,7 +76,7 @@ void CThumbnailHandlerPC::UpdateInfoWindowImage(const CFileSpec& file) {
     PostToMainThread([this, window, file] {
         const std::shared_ptr<CQvxInfoWindow> open = window.lock();
         if (!open || !open->m_hWnd || open->GetFile()) return;
-        FindImage(file) ? UpdateInfoWindowImage(file) : (void)CloseInfoWindow(file);
+        FindExactImage(*this, file) ? UpdateInfoWindowImage(file) : (void)CloseInfoWindow(file);
     });
 }
 

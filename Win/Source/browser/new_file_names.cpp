@@ -7,11 +7,14 @@
 #include "Win/Cross/Source/files/file_fetcher.h"
 #include "Win/Cross/Source/files/file_spec_pc.h"
 #include "Win/Cross/Source/files/path_functions.h"
+#include "engine/foundation/text_helpers.h"
 #include "platform/base/file_system.h"
 
 namespace {
 
 constexpr std::ptrdiff_t kLeastDigits = 3;
+// Leaves room for any number and the extension.
+constexpr std::size_t kLongestBase = CFileSpec::GetMaxNameLength() - 16;
 
 // A separator in a typed name would lead into another folder.
 void ReplaceSeparators(std::string& name) {
@@ -59,6 +62,8 @@ CFileSpec MakeNewFileSpec(const CFileSpec& folder, std::string base,
     const CString folderPath = JoinFolder(folder.GetFullPath());
     if (folderPath.IsEmpty()) return {};
     ReplaceSeparators(base);
+    // A name that lost its number to a cut would be the same for every capture.
+    base = CutText(base, kLongestBase);
     for (std::int64_t number = GetHighestNumber(listedNames, base) + 1;; ++number) {
         const CString path = folderPath + MakeNumberedName(base, number) + ".qvx";
         if (!FileOrFolderExists(path)) return MakeFileSpec(path);

@@ -168,6 +168,6 @@ bool CThumbnailHandlerPC::ReadFileAgain(const CFileSpec& changedFile) {
     // In this order a properties window gets the new image at once.
     AddImage(std::move(image));
     if (replaces) CThumbnailHandler::RemoveImage(file);
-    SortList();
+    SortLastImage();
     return true;
 }

@@ -216,11 +216,15 @@ std::int32_t CY58_ImageDirectory::CommitDeletions() {
         for (const CY58_ImageEntry& entry : m_images) {
             if (entry.marked && batch.size() < kDeletionsPerCommand) batch.push_back(entry.id);
         }
-        if (batch.empty() || GetBack().DeleteImageIds(batch) != BackResult::kOK) return GetCount();
+        if (batch.empty() || GetBack().DeleteImageIds(batch) != BackResult::kOK) break;
         std::size_t dropped = 0;
         std::erase_if(m_images,
                       [&](const CY58_ImageEntry& entry) { return entry.marked && dropped++ < batch.size(); });
     }
+    // What the back has kept must not go with the next deletion, which is about other images.
+    for (CY58_ImageEntry& entry : m_images)
+        entry.marked = false;
+    return GetCount();
 }
 
 CFileSpec CY58_ImageDirectory::GetBadSectorFile() const {

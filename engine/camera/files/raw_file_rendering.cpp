@@ -1,4 +1,5 @@
 // Developing a stored capture in memory of its own, for background tasks and the detail window.
+#include <bit>
 #include <cmath>
 #include <functional>
 
@@ -20,6 +21,22 @@ namespace {
 
 // How far the filters look beyond a region.
 constexpr std::int32_t kRegionBorder = 32;
+
+// Tells a capture from another one under its name, and from itself with other neutral gains.
+struct CaptureMark {
+    explicit CaptureMark(CRawImageFile& file) {
+        const std::optional<CSourceInfo> info = file.ReadSourceInfo();
+        if (!info || !info->GetCaptureInfo()) return;
+        date = {info->GetDateTime().DateValue(), info->GetDateTime().TimeValue()};
+        gainBits = std::bit_cast<decltype(gainBits)>(info->GetCaptureInfo()->m_BufferInfo.m_fLevel);
+        file.ReadRawData(firstSamples);
+    }
+    bool operator==(const CaptureMark&) const = default;
+
+    std::pair<std::int32_t, std::int32_t> date;
+    std::array<std::uint32_t, 3> gainBits{};
+    std::array<std::uint16_t, 1024> firstSamples{};
+};
 
 // A stored capture, read into memory.
 class CLoadedCapture {
@@ -135,7 +152,6 @@ bool WriteInBlocks(std::span<const std::uint16_t> samples, CProgress* progress,
 
 // Without a look at the cancel: the file has either its small image or the whole new one.
 void ReplaceMainImage(CRawImageFile& file, const CaptureImage& image, std::uint16_t flags) {
-    const CRawImageFile::CTempOpen open(file, CRawImageFile::kReadWrite);
     // Saving writes the texts too, and the user may have changed them while the image was developed.
     file.LoadIPTC();
     file.SetImageSize(image.width, image.height);
@@ -152,6 +168,7 @@ bool CCamera::RenderRawFile(CStream* output, CRawImageFile& file, CProgress* pro
     CLoadedCapture capture;
     if (lock) locked.emplace(*lock);
     if (!capture.Read(file)) return false;
+    const CaptureMark mark(file);
     locked.reset();
 
     const CXRect region = crop && output ? *crop : capture.GetWholeImage();
@@ -168,6 +185,9 @@ bool CCamera::RenderRawFile(CStream* output, CRawImageFile& file, CProgress* pro
                              [&](auto block) { WriteSamples(*output, block, output->IsBigEndian()); });
     }
     if (lock) locked.emplace(*lock);
+    const CRawImageFile::CTempOpen open(file, CRawImageFile::kReadWrite);
+    // During the development the user may have neutralized the capture, or given its name to another one.
+    if (!file.IsOpen() || CaptureMark(file) != mark) return false;
     ReplaceMainImage(file, {pixels, region.Width(), region.Height()}, capture.GetFlags());
     SetProgressFraction(progress, 1.0);
     return true;

@@ -194,6 +194,8 @@ private:
 
     bool DeleteSource(const BankImage& image) const {
         if (image.isFile) return m_bank.DeleteFile(image.spec);
+        // The file holds only the last shot of such a series.
+        if (image.record->kind == BackImageKind::kSixteenShots) return false;
         const StoredImageId id{static_cast<std::uint32_t>(image.record->serial), image.record->imageNumber};
         return m_flow.GetCamera()->DeleteStoredImage(id, image.record->name, false) >= 0;
     }

@@ -9,6 +9,7 @@
 #include "engine/capture/browser/thumbnail_handler.h"
 #include "engine/capture/browser/thumbnail_job_options.h"
 #include "engine/capture/flow/capture_flow.h"
+#include "engine/capture/task_servers/task_server_save_from_qvx.h"
 #include "engine/foundation/application_services.h"
 #include "engine/foundation/message_factory.h"
 #include "engine/foundation/mutex.h"
@@ -72,6 +73,7 @@ public:
         : m_model(model), m_flow(*model.m_pCaptureFlow), m_options(options), m_progress(progress) {}
 
     ModifyResult Run(std::span<const CFileSpec> files) {
+        if (m_options.m_bRename && !CanRenameInFolder()) return ModifyResult::kFailed;
         std::optional<CSuspendedFlow> suspended;
         if (m_options.m_bNeutralise) {
             m_gains = m_options.m_pNeutralisation ? ToGains(*m_options.m_pNeutralisation)
@@ -92,12 +94,33 @@ public:
     }
 
 private:
+    // The name and the processing change last, when the rest cannot be taken back. So these two look ahead.
+    bool CanRenameInFolder() const {
+        const CFileSpec freeName = m_model.GetNewImageFileSpec();
+        // Without a commit it leaves no trace.
+        return TryChange(freeName, [&] { return gStreamFactory->MakeNewFile(freeName) != nullptr; });
+    }
+
+    bool CanChangeProcessing(CRawImageFile& file) const {
+        if (!Unprocesses(file)) return true;
+        const CMutexProtector lock(m_flow.GetRawFileLock());
+        const CRawImageFile::CTempOpen open(file, CRawImageFile::kReadWrite);
+        return file.IsOpen() && file.GetRawSampleCount() > 0 &&
+               !IsBeingConverted(m_flow.GetTaskManager(), file.GetFileSpec());
+    }
+
+    // Neutralizing drops the processed image by itself.
+    bool Unprocesses(const CRawImageFile& file) const {
+        return m_options.m_Processing == JobProcessing::kUnprocess && !m_options.m_bNeutralise &&
+               IsCapture(file) && !file.IsUnprocessedCapture();
+    }
+
     bool ModifyAndList(const CFileSpec& spec) {
         m_flow.WaitIfCapturing(spec);
         CRawImageFile file(spec);
         if (!file.IsKnownRawFile()) return true;
         const bool changed = TryChange(spec, [&] {
-            return Neutralise(file) && ApplySettingAndTexts(file) && Rename(file) && ChangeProcessing(file);
+            return CanChangeProcessing(file) && Neutralise(file) && ApplySettingAndTexts(file) && Rename(file) && ChangeProcessing(file);
         });
         m_model.RefreshFile(file.GetFileSpec(), false, true);
         return changed;
@@ -183,11 +206,7 @@ private:
         const CFileSpec spec = file.GetFileSpec();
         if (m_options.m_Processing == JobProcessing::kProcess && file.IsUnprocessedCapture())
             return m_flow.QueuePreprocessTask(spec, spec.GetName()) != 0;
-        // Neutralizing has dropped the processed image already.
-        if (m_options.m_Processing != JobProcessing::kUnprocess || m_options.m_bNeutralise ||
-            !IsCapture(file) || file.IsUnprocessedCapture()) {
-            return true;
-        }
+        if (!Unprocesses(file)) return true;
         m_shownImageChanged |= m_flow.IsCurrentImage(spec);
         return m_flow.UnprocessFile(file);
     }
@@ -284,9 +303,8 @@ bool CThumbnailHandler::RenameImage(CRawImageFile& image, const std::string& new
 
 // --- Commands on the selection ---
 
-bool CThumbnailHandler::ChangeSelectedCaptures(
+bool CThumbnailHandler::ChangeCaptures(std::span<const CFileSpec> files,
     const char* title, CProgress* progress, const std::function<bool(CRawImageFile&, CProgress&)>& change) {
-    const std::vector<CFileSpec> files = GetFilesOfScope(JobScope::kSelected);
     if (!m_pCaptureFlow || files.empty()) return files.empty();
     const std::shared_ptr<void> hold = HoldPreview();
     std::unique_ptr<CProgress> ownProgress;
@@ -297,8 +315,8 @@ bool CThumbnailHandler::ChangeSelectedCaptures(
         progress->Start(kProgressSteps, title);
     }
     bool allChanged = true;
-    for (std::size_t i = 0; i < files.size() && BeginItem(*progress, i, files.size(), files[i].GetName());
-         ++i) {
+    std::size_t i = 0;
+    for (; i < files.size() && BeginItem(*progress, i, files.size(), files[i].GetName()); ++i) {
         m_pCaptureFlow->WaitIfCapturing(files[i]);
         CRawImageFile file(files[i]);
         if (!IsCapture(file)) continue;
@@ -308,7 +326,7 @@ bool CThumbnailHandler::ChangeSelectedCaptures(
     }
     if (ownProgress) ownProgress->End();
     if (!allChanged) ReportFailedModification();
-    return allChanged;
+    return allChanged && i == files.size();
 }
 
 void CThumbnailHandler::ReportFailedModification() {
@@ -317,14 +335,18 @@ void CThumbnailHandler::ReportFailedModification() {
 
 bool CThumbnailHandler::NeutraliseSelected(const CNeutralization& preset, CProgress* progress) {
     const NeutralGains gains = ToGains(preset);
-    return ChangeSelectedCaptures(
+    return ChangeCaptures(GetFilesOfScope(JobScope::kSelected),
         "Neutralization of images", progress, [this, &gains](CRawImageFile& file, CProgress& run) {
             return m_pCaptureFlow->ApplyNeutralGainsToFile(file, gains, run) == NeutralizeResult::kOK;
         });
 }
 
 bool CThumbnailHandler::UnprocessSelected(CProgress* progress) {
-    return ChangeSelectedCaptures("Unprocessing images", progress, [this](CRawImageFile& file, CProgress&) {
+    return UnprocessFiles(GetFilesOfScope(JobScope::kSelected), progress);
+}
+
+bool CThumbnailHandler::UnprocessFiles(std::span<const CFileSpec> files, CProgress* progress) {
+    return ChangeCaptures(files, "Unprocessing images", progress, [this](CRawImageFile& file, CProgress&) {
         return file.IsUnprocessedCapture() || m_pCaptureFlow->UnprocessFile(file);
     });
 }

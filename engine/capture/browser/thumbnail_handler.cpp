@@ -271,25 +271,41 @@ void CThumbnailHandler::SetFilterText(const std::string& text) {
     if (std::exchange(m_FilterText, text) != text) RebuildVisibleList();
 }
 
+// Made beforehand: the approval may have to be read from the file.
+struct CThumbnailHandler::SortEntry {
+    CRawImageFile* image;
+    bool first;
+    std::tuple<std::string, std::int32_t, std::int32_t> key;
+};
+
+CThumbnailHandler::SortEntry CThumbnailHandler::MakeSortEntry(CRawImageFile* image) const {
+    SortEntry entry{image, m_bApprovedFirst && image->IsApproved(), {}};
+    const CDateTime date = image->GetCaptureDate();
+    if (m_SortKey == SortKey::kName) entry.key = {UpperCase(image->GetBaseName()), 0, 0};
+    if (m_SortKey == SortKey::kDate) entry.key = {"", date.DateValue(), date.TimeValue()};
+    return entry;
+}
+
+bool CThumbnailHandler::ComesBefore(const SortEntry& a, const SortEntry& b) const {
+    if (a.first != b.first) return a.first;
+    return m_bSortDescending ? b.key < a.key : a.key < b.key;
+}
+
 bool CThumbnailHandler::SortList() {
-    // Taken beforehand: the approval may have to be read from the file.
-    struct Entry {
-        CRawImageFile* image;
-        bool first;
-        std::tuple<std::string, std::int32_t, std::int32_t> key;
-    };
-    std::vector<Entry> entries;
-    for (CRawImageFile* image : m_VisibleList) {
-        Entry& entry = entries.emplace_back(Entry{image, m_bApprovedFirst && image->IsApproved(), {}});
-        const CDateTime date = image->GetCaptureDate();
-        if (m_SortKey == SortKey::kName) entry.key = {UpperCase(image->GetBaseName()), 0, 0};
-        if (m_SortKey == SortKey::kDate) entry.key = {"", date.DateValue(), date.TimeValue()};
-    }
-    std::ranges::stable_sort(entries, [this](const Entry& a, const Entry& b) {
-        if (a.first != b.first) return a.first;
-        return m_bSortDescending ? b.key < a.key : a.key < b.key;
-    });
-    const bool changed = !std::ranges::equal(entries, m_VisibleList, {}, &Entry::image);
-    std::ranges::transform(entries, m_VisibleList.begin(), &Entry::image);
+    std::vector<SortEntry> entries;
+    for (CRawImageFile* image : m_VisibleList)
+        entries.push_back(MakeSortEntry(image));
+    std::ranges::stable_sort(entries, std::bind_front(&CThumbnailHandler::ComesBefore, this));
+    const bool changed = !std::ranges::equal(entries, m_VisibleList, {}, &SortEntry::image);
+    std::ranges::transform(entries, m_VisibleList.begin(), &SortEntry::image);
     return changed;
+}
+
+void CThumbnailHandler::SortLastImage() {
+    if (m_VisibleList.empty()) return;
+    const auto last = m_VisibleList.end() - 1;
+    const auto place = std::ranges::upper_bound(m_VisibleList.begin(), last, MakeSortEntry(*last),
+                                                std::bind_front(&CThumbnailHandler::ComesBefore, this),
+                                                std::bind_front(&CThumbnailHandler::MakeSortEntry, this));
+    std::rotate(place, last, m_VisibleList.end());
 }

@@ -171,6 +171,8 @@ public:
     void SetApprovedFirst(bool first) { m_bApprovedFirst = first; }
     // Stable. True when the order changed.
     bool SortList();
+    // In place of SortList, when one image was added to a sorted list.
+    void SortLastImage();
 
     // --- With the capture controller ---
 
@@ -195,10 +197,11 @@ public:
     bool RenameImage(CRawImageFile& image, const std::string& newName);
     // That name in the browser's folder, or a similar one when it is taken.
     CFileSpec MakeUniqueFileSpec(const std::string& name);
-    // Without a progress the first two show one of their own. False when a file could not be changed,
-    // which the user is told.
+    // Without a progress these show one of their own. False after a cancel, and when a file could not be
+    // changed, which the user is told.
     bool NeutraliseSelected(const CNeutralization& gains, CProgress* progress = nullptr);
     bool UnprocessSelected(CProgress* progress = nullptr);
+    bool UnprocessFiles(std::span<const CFileSpec> files, CProgress* progress = nullptr);
     void PreprocessSelected();
 
     // --- Saving (batch_saving.cpp) ---
@@ -293,13 +296,17 @@ private:
     class BankTransfer;
     using OwnedImages = std::vector<std::unique_ptr<CRawImageFile>>;
 
+    struct SortEntry;
+
+    SortEntry MakeSortEntry(CRawImageFile* image) const;
+    bool ComesBefore(const SortEntry& a, const SortEntry& b) const;
     bool PassesFilter(const CRawImageFile& image) const;
     OwnedImages TakeMissingImages();
     void ReleaseImages(OwnedImages images);
     void Show(const CRawImageFile* image);
     // Marks the images that it finds as present. False when the user has cancelled.
     bool ReadBankEntries(CProgress* progress);
-    bool ChangeSelectedCaptures(const char* title, CProgress* progress,
+    bool ChangeCaptures(std::span<const CFileSpec> files, const char* title, CProgress* progress,
                                 const std::function<bool(CRawImageFile&, CProgress&)>& change);
 
     OwnedImages m_FullList;

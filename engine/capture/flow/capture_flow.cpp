@@ -135,7 +135,9 @@ CFileSpec CCaptureFlow::ExchangeCurrentImageSpec(const CFileSpec& spec) {
 }
 
 bool CCaptureFlow::IsCurrentImage(const CFileSpec& file) const {
-    return !file.GetName().empty() && file.IsEqual(m_CurrentImageSpec);
+    // Two pictures of a folder may differ in letter case alone.
+    return !file.GetName().empty() && file.GetName() == m_CurrentImageSpec.GetName() &&
+           file.IsEqual(m_CurrentImageSpec);
 }
 
 bool CCaptureFlow::IsCurrentImageReal() const {

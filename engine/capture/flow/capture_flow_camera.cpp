@@ -8,6 +8,7 @@
 #include "engine/capture/devices/device_manager.h"
 #include "engine/capture/flow/camera_pixel_correction.h"
 #include "engine/capture/flow/capture_flow.h"
+#include "engine/capture/task_servers/task_server_save_from_qvx.h"
 #include "engine/capture/flow/stored_image.h"
 #include "engine/foundation/application_services.h"
 #include "engine/foundation/bitmap32_buffer.h"
@@ -321,7 +322,8 @@ NeutralizeResult CCaptureFlow::ApplyNeutralGainsToFile(CRawImageFile& file, cons
                                                        CProgress& progress) {
     progress.SetFraction(0);
     if (file.GetSourceKind() != RawSourceKind::kCameraCapture) return NeutralizeResult::kNotACapture;
-    if (!m_pCamera || m_bShooting) return NeutralizeResult::kFailed;
+    if (!m_pCamera || m_bShooting || IsBeingConverted(*m_pTaskManager, file.GetFileSpec()))
+        return NeutralizeResult::kFailed;
     WaitUntilIdle();
     StopActiveCapture();
     if (IsCurrentImage(file.GetFileSpec())) StopFullImageReader();

@@ -11,6 +11,7 @@
 #include "engine/capture/flow/camera_pixel_correction.h"
 #include "engine/capture/flow/capture_flow.h"
 #include "engine/capture/flow/stored_image.h"
+#include "engine/capture/task_servers/task_server_save_from_qvx.h"
 #include "engine/colour/color_manager.h"
 #include "engine/devices/scanner/scanner_tiff.h"
 #include "engine/foundation/bitmap32_buffer.h"
@@ -162,6 +163,7 @@ void CCaptureFlow::ReloadCurrentImage() {
 }
 
 bool CCaptureFlow::UnprocessFile(CRawImageFile& file) {
+    if (IsBeingConverted(*m_pTaskManager, file.GetFileSpec())) return false;
     WaitIfCapturing(file.GetFileSpec());
     if (IsCurrentImage(file.GetFileSpec())) StopFullImageReader();
     const CMutexProtector lock(GetRawFileLock());

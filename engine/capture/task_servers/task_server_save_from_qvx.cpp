@@ -12,6 +12,7 @@
 #include "engine/foundation/text_helpers.h"
 #include "engine/pipeline/image_data.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
+#include "engine/rawfiles/export/export_job.h"
 #include "engine/rawfiles/export/layered_document_writer.h"
 #include "engine/rawfiles/tiff/image_file_directory.h"
 
@@ -27,6 +28,13 @@ const CFileSpec kTemporaryFile("*tempinc*", 0, 0, false, 0, 0);
 CFileSpec GetFolder(CFileSpec file) {
     file.SetName("");
     return file;
+}
+
+// While a job waits, its file may be deleted, or its name given to another picture.
+bool StillHolds(const CFileSpec& file, const CDateTime& captureDate) {
+    if (!gStreamFactory->FileExists(file)) return false;
+    const CDateTime now = ReadCaptureDate(file);
+    return captureDate.GetYear() == 0 || now.GetYear() == 0 || now.IsEqual(captureDate);
 }
 
 TaskResult WriteMetadata(CRawImageFile& file, CStream& output) {
@@ -72,6 +80,7 @@ CTaskContextSaveFromQvx::CTaskContextSaveFromQvx(const CFileSpec& destination, S
 void CTaskContextSaveFromQvx::AddFile(const CFileSpec& file, std::unique_ptr<CImageSetting> setting) {
     m_files.push_back(file);
     m_settings.push_back(std::move(setting));
+    m_captureDates.push_back(ReadCaptureDate(file));
 }
 
 CTaskServerSaveFromQvx::CTaskServerSaveFromQvx(std::unique_ptr<CImageData> imageData, CCaptureFlow& flow)
@@ -104,10 +113,9 @@ TaskResult CTaskServerSaveFromQvx::RunTask(CTask& client) {
 }
 
 TaskResult CTaskServerSaveFromQvx::Convert(const Context& context) {
-    // Opening a file that has vanished would make an empty one.
-    const auto exists = [](const CFileSpec& file) { return gStreamFactory->FileExists(file); };
-    if (context.m_files.empty() || !std::ranges::all_of(context.m_files, exists))
+    if (context.m_files.empty() || !std::ranges::equal(context.m_files, context.m_captureDates, StillHolds))
         return TaskResult::kFileNotRead;
+    if (!context.m_mayReplace && gStreamFactory->FileExists(context.m_destination)) return TaskResult::kFailed;
     if (context.m_files.size() > 1) return SaveLayers(context);
     const std::string extension = LowerCase(GetExtension(context.m_destination.GetName()));
     return extension == "dng" ? SaveDNG(context) : extension == "jpg" ? SaveJPEG(context) : SaveTIFF(context);

@@ -22,11 +22,20 @@ struct CTaskContextSaveFromQvx : CTaskContext {
 
     std::vector<CFileSpec> m_files;
     std::vector<std::unique_ptr<CImageSetting>> m_settings;
+    // Of the pictures that were meant; empty where it is not known.
+    std::vector<CDateTime> m_captureDates;
     CFileSpec m_destination;
+    // False when there was no file that the user could have been asked about.
+    bool m_mayReplace = true;
     SaveOptions m_options;
     // An unprocessed capture keeps its full-size image afterwards.
     bool m_processInPlace = false;
 };
+
+// Whether a job that has not ended will write that file.
+bool IsSaveDestination(const CTaskManager& tasks, const CFileSpec& file);
+// Whether the running job reads that raw capture file. Its main image must stay where it is until then.
+bool IsBeingConverted(const CTaskManager& tasks, const CFileSpec& file);
 
 class CTaskServerSaveFromQvx : public CTaskServerRawFiles {
 public:

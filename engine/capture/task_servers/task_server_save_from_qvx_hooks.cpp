@@ -1,5 +1,7 @@
 // What happens around a save job on the main thread.
 
+#include <algorithm>
+
 #include "engine/capture/browser/thumbnail_handler.h"
 #include "engine/capture/task_servers/task_server_save_from_qvx.h"
 #include "engine/foundation/message_factory.h"
@@ -14,6 +16,20 @@ const CTaskContextSaveFromQvx& GetContext(const CTask& client) {
 }
 
 }  // namespace
+
+bool IsSaveDestination(const CTaskManager& tasks, const CFileSpec& file) {
+    return std::ranges::any_of(tasks.GetOpenTasks(TaskKind::kSave), [&file](const CTask* task) {
+        return GetContext(*task).m_destination.IsEqual(file);
+    });
+}
+
+bool IsBeingConverted(const CTaskManager& tasks, const CFileSpec& file) {
+    return std::ranges::any_of(tasks.GetOpenTasks(TaskKind::kSave), [&file](const CTask* task) {
+        return task->GetState() == kTaskActive &&
+               std::ranges::any_of(GetContext(*task).m_files,
+                                   [&file](const CFileSpec& source) { return source.IsEqual(file); });
+    });
+}
 
 void CTaskServerSaveFromQvx::LoadTaskThumbnail(CTask& client) {
     if (!GetContext(client).m_files.empty()) LoadThumbnail(client, GetContext(client).m_files.front());

@@ -5,6 +5,13 @@
 #include <utility>
 
 #include "engine/foundation/stream_factory.h"
+#include "engine/rawfiles/capture_file/raw_image_file.h"
+
+CDateTime ReadCaptureDate(const CFileSpec& file) try {
+    return CRawImageFile(file).GetCaptureDate();
+} catch (const std::exception&) {
+    return {};
+}
 
 CExportJob::CExportJob(std::int32_t jobNumber, const CFileSpec& folder, bool deleteSources,
                        std::string customerId, std::string code)
@@ -16,6 +23,13 @@ CExportJob::CExportJob(std::int32_t jobNumber, const CFileSpec& folder, bool del
 
 void CExportJob::AddFile(const CFileSpec& source, const CFileSpec& output) {
     m_files[output] = {source, false};
+    m_sourceDates[source] = ReadCaptureDate(source);
+}
+
+bool CExportJob::MayDelete(const CFileSpec& source) const {
+    const auto date = m_sourceDates.find(source);
+    return date != m_sourceDates.end() && !m_keptSources.contains(source) &&
+           date->second.IsEqual(ReadCaptureDate(source));
 }
 
 void CExportJob::SetDone(const CFileSpec& output) {

@@ -7,7 +7,12 @@
 #include <set>
 #include <string>
 
+#include "engine/foundation/date_time.h"
 #include "engine/foundation/file_spec.h"
+
+// When the picture in a raw capture file was taken; an empty date when that cannot be read. A job that waits
+// knows its files by name only, and learns from this whether a name has gone to another picture.
+CDateTime ReadCaptureDate(const CFileSpec& file);
 
 class CExportJob {
 public:
@@ -20,8 +25,8 @@ public:
     void SetDone(const CFileSpec& output);
     // For one that was not written: it is not listed, and its source is not deleted.
     void RemoveFile(const CFileSpec& output);
-    // False for a source of which an output was taken out of the job.
-    bool MayDelete(const CFileSpec& source) const { return !m_keptSources.contains(source); }
+    // False for a source of which an output was taken out of the job, or that is another picture by now.
+    bool MayDelete(const CFileSpec& source) const;
     bool AllDone() const;
     // Of the n-th output file in the order of names; null after the last.
     const CFileSpec* GetSourceFile(std::size_t n) const;
@@ -51,4 +56,5 @@ private:
     std::string m_code;
     CFileSpec m_folder;
     std::set<CFileSpec> m_keptSources;
+    std::map<CFileSpec, CDateTime> m_sourceDates;
 };

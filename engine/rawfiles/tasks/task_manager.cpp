@@ -109,6 +109,14 @@ CTask* CTaskManager::FindTask(std::uint32_t id) const {
     return found == m_tasks.end() ? nullptr : found->second.get();
 }
 
+std::vector<CTask*> CTaskManager::GetOpenTasks(TaskKind kind) const {
+    std::vector<CTask*> tasks;
+    for (const auto& [id, task] : m_tasks) {
+        if (!task->HasEnded() && task->GetKind() == kind) tasks.push_back(task.get());
+    }
+    return tasks;
+}
+
 CTask* CTaskManager::GetTaskAt(std::size_t index) const {
     return index < m_tasks.size() ? std::next(m_tasks.begin(), index)->second.get() : nullptr;
 }

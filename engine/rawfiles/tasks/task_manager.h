@@ -47,6 +47,7 @@ public:
     // Whether one is active or waits to start.
     bool HasOpenTasks() const;
     bool HasOpenTasks(TaskKind kind) const;
+    std::vector<CTask*> GetOpenTasks(TaskKind kind) const;
 
     // Null when there is none. The tasks are in the order of their creation.
     CTask* FindTask(std::uint32_t id) const;

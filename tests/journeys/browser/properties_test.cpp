@@ -172,6 +172,37 @@ TEST_F(Properties, TheDefaultSettingSurvivesADeletion) {
     });
 }
 
+TEST_F(Properties, AScanShowsItsResolutionAndBothWindowsFollowTheirSize) {
+    Run([&](User& user) {
+        const CString folder = MakeFolder("day", {"b", "c", "d", "e", "f", "g"});
+        TestCapture scan;
+        scan.source = CSourceInfo();
+        scan.source.SetSourceKind(RawSourceKind::kFilmScan);
+        scan.source.SetDateTime(CDateTime(2001, 2, 3, 4, 5, 6));
+        scan.source.SetDeviceModel(5);
+        scan.source.SetScanValueA(-1);
+        scan.source.SetScanValueB(3200);
+        scan.Write(MakeFileSpec(folder + "scan.qvx"));
+        ChooseFolder(user, folder);
+        for (const auto& [width, columns] : {std::pair(640, 4), {830, 6}}) {
+            user.Do([&] { Browser().SetWindowPos(nullptr, 620, 60, width, 560, SWP_NOZORDER); });
+            user.WaitUntilIdle();
+            EXPECT_EQ(Browser().GetIconViewer()->GetColumns(), columns);
+        }
+
+        CWnd& window = OpenProperties(user, 0);
+        EXPECT_EQ(TextOf(window, kAperture), "3200");
+        EXPECT_EQ(TextOf(window, 1681), "PPI");
+        EXPECT_FALSE(window.GetDescendantWindow(kIso)->IsWindowVisible());
+        const CRect before = window.GetWindowRect();
+        const int captionHeight = Caption(window).GetWindowRect().Height();
+        user.Do([&] { window.SetWindowPos(nullptr, 40, 40, before.Width(), before.Height() + 90, SWP_NOZORDER); });
+        user.WaitUntilIdle();
+        EXPECT_EQ(Caption(window).GetWindowRect().Height(), captionHeight + 90);
+        user.SavePicture("scan_properties");
+    });
+}
+
 TEST_F(Properties, TheTipShowsATextThatLooksLikeATag) {
     Run([&](User& user) {
         const CFileSpec spec = MakeFileSpec(MakeFolder("day", {"one"}) + "one.qvx");

@@ -1,5 +1,6 @@
 // The pictures inside a camera back and on its memory card become captures, which are changed and exported.
 #include "engine/capture/browser/thumbnail_job_options.h"
+#include "engine/foundation/progress.h"
 #include "engine/imagemodel/image_description.h"
 #include "engine/imagemodel/neutralization.h"
 #include "simulators/back/bank_back.h"
@@ -203,6 +204,71 @@ TEST_F(BankJourney, TheGreyDeleteEntryOfModifyCreatesNoPreset) {
         ASSERT_TRUE(dialog.IsWindowEnabled()) << "nothing is asked";
         EXPECT_EQ(list.GetWindowText(), "Shown Image");
         user.Click(user.Control(dialog, IDCANCEL));
+    });
+}
+
+TEST_F(BankJourney, TheImageMenuWorksOnTheShownCapture) {
+    Attach<CSimulatedEditionBack>({{"L1"}});
+    Run([&](User& user) {
+        CThumbnailHandlerPC& bank = OpenBank(user);
+        SelectOnly(bank, List(bank));
+        PressInImport(user, "Show");
+        const auto choose = [&](const char* command) {
+            user.Do([&] { user.MainWindow().SetForegroundWindow(); });
+            user.Choose(command);
+        };
+        const CFileSpec file = Flow().GetCurrentImageSpec();
+        const CDateTime taken = CRawImageFile(file).GetCaptureDate();
+        const NeutralGains gains = *Flow().GetCurrentNeutralGains();
+        choose("Image > Neutralize > Create Preset");
+        user.WaitUntilIdle();
+        user.Type("Daylight");
+        user.Press(VK_RETURN);
+        for (const bool unprocess : {false, true}) {
+            choose(unprocess ? "Image > Unprocess" : "Image > Process");
+            WaitForTasks(user);
+            EXPECT_EQ(CRawImageFile(file).IsUnprocessedCapture(), unprocess);
+            EXPECT_EQ(Flow().IsCurrentUnprocessed(), unprocess);
+        }
+
+        user.Do([] { Folder().NeutraliseSelected(CNeutralization("Red", false, 3, 1, 1)); });
+        WaitForTasks(user);
+        PressInBrowser(user, "Approve");
+        user.Choose("Image > Neutralize > Daylight", GetApp()->GetBrowserWindow());
+        WaitForTasks(user);
+        EXPECT_NEAR(Flow().GetCurrentNeutralGains()->at(0), gains[0], 0.01);
+        EXPECT_TRUE(CRawImageFile(file).IsApproved());
+        EXPECT_TRUE(CRawImageFile(file).GetCaptureDate().IsEqual(taken));
+
+        Folder().GetJobOptions().m_GroupOpen.fill(true);
+        SelectOnly(Folder(), {});
+        choose("Image > Modify");
+        CWnd& dialog = user.WaitForWindow("Modify");
+        user.Click(user.Control(dialog, 1014));
+        user.Enter(user.Control(dialog, 1662), "Ann");
+        user.Click(user.Control(dialog, IDOK));
+        WaitForTasks(user);
+        EXPECT_EQ(CRawImageFile(file).GetIPTCTag(CTagIPTC::kByline).GetText(), "Ann");
+    });
+}
+
+TEST_F(BankJourney, ATransferThatTheDiskCannotHoldIsNotBegun) {
+    Attach<CSimulatedBankBack>({{"L1"}});
+    Run([&](User& user) {
+        CThumbnailHandlerPC& bank = OpenBank(user);
+        struct TightFolder : CThumbnailHandlerPC {
+            TightFolder() : CThumbnailHandlerPC(nullptr) {}
+            std::int64_t GetFreeSpaceKB() override { return (42 + 30) * 1024 - 1; }
+        } tight;
+        user.ExpectBox("not enough disk space to transfer");
+        user.Do([&] {
+            CThumbnailHandler* folder = Flow().ExchangeThumbnailHandler(&tight);
+            CProgress progress;
+            EXPECT_FALSE(bank.TransferFromImageBank({.scope = JobScope::kAll, .deleteAfter = true}, progress));
+            Flow().ExchangeThumbnailHandler(folder);
+        });
+        user.WaitUntilIdle();
+        EXPECT_EQ(CountStored(), 1U);
     });
 }
 

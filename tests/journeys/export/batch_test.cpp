@@ -1,10 +1,14 @@
 // Several scans are changed and saved in one run, and no file is lost on the way.
+#include <linux/capability.h>
+#include <sys/syscall.h>
+
 #include "Win/Source/framework/application_state.h"
 #include "engine/capture/browser/thumbnail_job_options.h"
 #include "engine/foundation/progress.h"
 #include "engine/imagemodel/image_correction.h"
 #include "engine/imagemodel/image_description.h"
 #include "tests/journeys/export/export_studio.h"
+#include "tests/support/engine/capture_file_fixture.h"
 
 namespace {
 
@@ -13,6 +17,13 @@ using testing::HasSubstr;
 
 constexpr UINT kSaveMode = 1696;
 constexpr UINT kSave = 1258;
+
+// Afterwards the rights of folders hold for this thread, also when the tests run as an administrator.
+void DropPrivileges() {
+    __user_cap_header_struct header{_LINUX_CAPABILITY_VERSION_3, 0};
+    __user_cap_data_struct none[2]{};
+    ASSERT_EQ(syscall(SYS_capset, &header, none), 0);
+}
 
 class BatchJourney : public ExportStudio {
 protected:
@@ -74,6 +85,8 @@ TEST_F(BatchJourney, TheSelectionGetsASettingTextsAndNames) {
              {std::pair(1818, "Bright"), {1821, "B/x"}, {1823, "7"}, {1662, "Ann"}})
             user.Enter(user.Control(dialog, field), text);
         user.SavePicture("modify_dialog");
+        // As a capture does that arrives meanwhile.
+        SelectOnly(Folder(), {"a.qvx", "c.qvx"});
         user.Click(user.Control(dialog, IDOK));
         WaitForTasks(user);
 
@@ -194,6 +207,57 @@ TEST_F(BatchJourney, PreviewsLayersAndJpegsSpareTheFilesThatTheUserKeeps) {
         EXPECT_NEAR(Load("out/b.jpg").width, 0.3 * CRawImageFile(InFolder("b.qvx")).GetWidth(), 3);
         EXPECT_THAT(ListDisk(HostInHome("out")),
                     ElementsAre("a_prv.tif", "b.jpg", "b_prv.tif", "both.psd", "c_prv.tif"));
+    });
+}
+
+TEST_F(BatchJourney, InAFolderThatIsNotWritableNoFileIsChangedByHalf) {
+    Run([&](User& user) {
+        MakeScans(user);
+        const std::string original = ReadFile(HostInFolder("b.qvx"));
+        const std::string folder = HostInFolder("");
+        std::filesystem::permissions(folder, std::filesystem::perms(0555));
+        user.Do(DropPrivileges);
+        SelectOnly(Folder(), {"b.qvx"});
+        CThumbnailJobOptions options;
+        options.m_bNeutralise = false;
+        options.m_bApplyIPTC = options.m_bRename = true;
+        options.m_Byline = options.m_RenameBase = "Ann";
+        user.ExpectBox("modification failed");
+        user.Do([&] { Folder().RunModifyJob(options, nullptr, true); });
+        user.WaitUntilIdle();
+        EXPECT_TRUE(ReadFile(HostInFolder("b.qvx")) == original);
+
+        // The trash cannot take it, and it is not deleted in its place.
+        PressInBrowser(user, "Delete...");
+        user.Click(user.Control(user.WaitForWindow("Recycle"), IDOK));
+        user.WaitUntilIdle();
+        EXPECT_THAT(List(Folder()), ElementsAre("a.qvx", "b.qvx", "c.qvx"));
+
+        user.ExpectFileDialog({ProgramPath(folder)});
+        user.ExpectBox("not writable");
+        user.Press('L', User::kControl | User::kShift);
+        user.WaitUntilIdle();
+        std::filesystem::permissions(folder, std::filesystem::perms(0755));
+    });
+}
+
+TEST_F(BatchJourney, AFileThatAnEarlierRunWillWriteCountsAsADuplicate) {
+    std::filesystem::create_directory(HostInHome("out"));
+    Run([&](User& user) {
+        user.WaitUntilIdle();
+        TestCapture().Write(InFolder("a.qvx"));
+        user.WaitUntil([] { return Folder().GetImageCount() == 1; });
+        // Its development has to wait for this.
+        user.Do([] { Flow().GetTaskManager().AcquireLock(TaskLock::kCapture, true); });
+        for (int run = 0; run < 2; ++run) {
+            CWnd& dialog = StartSaving(user, {"a.qvx"}, "Normal");
+            user.ExpectFileDialog({InHome("out")});
+            user.Click(user.Control(dialog, kSave));
+            user.WaitUntilIdle();
+        }
+        user.Do([] { Flow().GetTaskManager().ReleaseLock(TaskLock::kCapture); });
+        user.Click(user.Control(user.WaitForWindow("Duplicate"), IDCANCEL));
+        WaitForTasks(user);
     });
 }
 

@@ -7,6 +7,7 @@
 #include "platform/window/kits/x_list_ctrl.h"
 #include "simulators/back/bank_back.h"
 #include "tests/journeys/viewer/viewer_journey.h"
+#include "tests/support/engine/edition_raw_file.h"
 
 namespace {
 
@@ -105,8 +106,12 @@ TEST_F(FilesJourney, ShiftDeletesInTheModeChosenLast) {
 TEST_F(FilesJourney, AFileIsListedOnceItsWriterHasClosedIt) {
     Run([&](User& user) {
         Open(user, {"a"});
-        std::ofstream slow(Host("slow.qvx"), std::ios::binary);
-        slow << std::ifstream(GetSample(), std::ios::binary).rdbuf() << std::flush;
+        // Another process, which goes on writing until its input ends.
+        FILE* writer = popen(
+            ("cat '" + GetSample().string() + "' - > '" + Host("slow.qvx").string() + "'").c_str(), "w");
+        user.WaitUntil([&] {
+            return fs::exists(Host("slow.qvx")) && fs::file_size(Host("slow.qvx")) == fs::file_size(GetSample());
+        });
         std::ofstream(Host("empty.qvx")).close();
         std::ofstream(Host("foreign.qvx")) << "no picture";
         fs::create_directory(Host("folder.qvx"));
@@ -115,11 +120,11 @@ TEST_F(FilesJourney, AFileIsListedOnceItsWriterHasClosedIt) {
         for (int turn = 0; turn < 5; ++turn)
             Retry(user);
         EXPECT_THAT(Listed(), ElementsAre("a", "写真 *?"));
-        slow.close();
+        pclose(writer);
         WaitForNames(user, {"a", "slow", "写真 *?"});
 
         // What waits belongs to the folder that is left.
-        slow.open(Host("late.qvx"), std::ios::binary);
+        std::ofstream slow(Host("late.qvx"), std::ios::binary);
         slow << std::ifstream(GetSample(), std::ios::binary).rdbuf() << std::flush;
         WaitForNotices(user);
         user.Do([&] { Icons().SetLocation(MakeFileSpec(JoinFolder(InHome(""))), false); });
@@ -127,6 +132,8 @@ TEST_F(FilesJourney, AFileIsListedOnceItsWriterHasClosedIt) {
         MakeFiles({"later"});
         Retry(user);
         WaitForList(user);
+        // Nor does a job bring back a file of that folder.
+        user.Do([&] { Icons().GetThumbnailHandler()->RefreshFile(File("a.qvx"), false, true); });
         EXPECT_THAT(Listed(), ElementsAre("sample"));
     });
 }
@@ -229,6 +236,48 @@ TEST_F(FilesJourney, ABacksImagesAreDraggedOverAndDeleted) {
     });
 }
 
+TEST_F(FilesJourney, OfABacksImagesWithOneNameOnlyTheChosenOneIsDeleted) {
+    CSimulatedBankBack* back = nullptr;
+    Connect([&](SimulatedDevices& devices) {
+        back = &devices.Attach<CSimulatedBankBack>(BackSetup{.stored = {{"Lake"}, {"Lake"}, {"Lake"}}});
+    });
+    Run([&](User& user) {
+        user.WaitUntil([] { return CIconViewer::GetImportViewer() != nullptr; });
+        user.WaitUntilIdle();
+        CIconViewer& bank = *CIconViewer::GetImportViewer();
+        user.Do([&] { bank.GetParent()->SetWindowPos(nullptr, 700, 60, 640, 520, SWP_NOZORDER); });
+        user.Click(bank, Middle(0, bank));
+        user.Click(bank, Middle(1, bank), User::kControl);
+        const auto meant = static_cast<std::uint32_t>(bank.GetIconFileSpec(1).GetParID());
+        user.Press(VK_DELETE);
+        CWnd& question = user.WaitForWindow("Delete Files");
+        user.Do([&] { dynamic_cast<CXListCtrl&>(user.Control(question, kDoomedFiles)).SetCheckbox(0, false); });
+        user.ExpectBox("permanently delete");
+        user.Click(user.Control(question, IDOK));
+        user.WaitUntilIdle();
+        EXPECT_THAT(back->GetStoredIds(), testing::AllOf(testing::SizeIs(2), testing::Not(testing::Contains(meant))));
+        EXPECT_EQ(bank.GetIconCount(), 2);
+    });
+}
+
+TEST_F(FilesJourney, TheMainMenusDeleteTakesOnlyThePictureThatWasShown) {
+    Run([&](User& user) {
+        Open(user, {"a", "A"});
+        for (const char* name : {"a.qvx", "A.qvx"}) {
+            user.DoubleClick(Icons(), Middle(Icons().FindFileIndex(File(name))));
+            WaitForPicture(user);
+            EXPECT_EQ(Flow().GetCurrentImageSpec().GetName(), name);
+        }
+        user.Do([&] { user.MainWindow().SetForegroundWindow(); });
+        user.Choose("File > Delete");
+        CWnd& question = user.WaitForWindow("Recycle");
+        PutApprovedFile("A.qvx");
+        user.Click(user.Control(question, IDOK));
+        user.WaitUntilIdle();
+        EXPECT_THAT(OnDisk(), ElementsAre("A", "a"));
+    });
+}
+
 TEST_F(FilesJourney, TheTransferDialogChecksNameAndNumber) {
     Run([&](User& user) {
         CLoadSolvaneImages dialog(JobScope::kApproved, &user.MainWindow());
@@ -256,7 +305,7 @@ TEST_F(FilesJourney, TheTransferDialogChecksNameAndNumber) {
     });
 }
 
-TEST_F(FilesJourney, AnImportThatFailsIsToldAndLeavesNoFile) {
+TEST_F(FilesJourney, ARawTiffIsImportedAndAFailureLeavesNoFile) {
     Run([&](User& user) {
         Open(user, {"Lake 017"});
         user.Enter(user.Control(Window(), Viewer::kNewImageNameEdit), "Lake");
@@ -267,6 +316,15 @@ TEST_F(FilesJourney, AnImportThatFailsIsToldAndLeavesNoFile) {
         user.Do([] { Icons().ImportRawTIFF(&Window()); });
         WaitForList(user);
         EXPECT_THAT(OnDisk(), ElementsAre("Lake 017"));
+
+        const std::vector<std::uint8_t> bytes = MakeEditionRawFile(8, 4);
+        std::ofstream(HostInHome("raw.tif")) << std::string(bytes.begin(), bytes.end());
+        user.ExpectFileDialog({InHome("raw.tif")});
+        user.Click(user.Control(Window(), Viewer::kModifyButton), User::kMiddle, User::kControl | User::kAlt);
+        WaitForNames(user, {"Lake 017", "Lake 018"});
+        CRawImageFile imported(File("Lake 018.qvx"));
+        EXPECT_EQ(imported.GetRawSampleCount(), 200U);
+        EXPECT_EQ(imported.GetCurrentSetting()->GetName(), "Initial");
     });
 }
 

@@ -213,8 +213,9 @@ TEST_F(ViewerJourney, DISABLED_Speed) {
                     Icons().OnKeyDown(Icons().GetFocusIndex() == 1 ? VK_LEFT : VK_RIGHT, 1, 0);
                     Icons().UpdateWindow();
                 });
-                measure("arrival", 20, [&](int turn) {
+                for (int turn = 0; turn < 20; ++turn)
                     MakeFiles({"z" + std::to_string(turn)});
+                measure("arrival", 20, [&](int turn) {
                     Icons().On_ExploreFileAdded(File("z" + std::to_string(turn) + ".qvx").GetFullPath());
                     Icons().UpdateWindow();
                 });

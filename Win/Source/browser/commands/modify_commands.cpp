@@ -52,8 +52,10 @@ bool CThumbnailHandlerPC::AskAndModify(CThumbnailJobOptions& options, bool hasCa
     options.m_SettingName = flow->GetPreferences().GetCurrentSetup();
 
     CWnd* parent = options.m_JobScope == JobScope::kNamedFile ? GetMainPreviewWindow() : GetDialogParent();
+    // A capture that arrives while the dialog is open takes the selection.
+    const std::vector<CFileSpec> selected = GetFilesOfScope(JobScope::kSelected);
     if (!RunModifySelectedDialog(parent, this, options, gains) || !GetCaptureFlow()) return false;
-    RunModification(options, GetFilesOfJob(options));
+    RunModification(options, options.m_JobScope == JobScope::kSelected ? selected : GetFilesOfJob(options));
     UpdateControls();
     return true;
 }

@@ -14,6 +14,7 @@
 #include "Win/Source/framework/dialogs/jpeg_quality_dialog.h"
 #include "Win/Source/preview/dialogs/small_questions.h"
 #include "engine/capture/flow/capture_flow.h"
+#include "engine/capture/task_servers/task_server_save_from_qvx.h"
 #include "engine/foundation/application_services.h"
 #include "engine/foundation/string_printf.h"
 #include "engine/imagemodel/preferences/preferences.h"
@@ -147,13 +148,16 @@ bool CThumbnailHandlerPC::AskSaveFolder() {
 }
 
 void CThumbnailHandlerPC::CheckSaveTargets(std::vector<CFileSpec>& files) {
-    if (IsShiftKeyDown()) return;
+    if (IsShiftKeyDown() || !GetCaptureFlow()) return;
     const auto getTarget = [this](const CFileSpec& file) {
         return CString(MakeSaveFileSpec(file).GetFullPath());
     };
     std::vector<CString> kept;
     for (const CFileSpec& file : files) {
-        if (const CString target = getTarget(file); FileOrFolderExists(target)) kept.push_back(target);
+        // An earlier run may still have it in its queue.
+        if (FileOrFolderExists(getTarget(file)) ||
+            IsSaveDestination(GetCaptureFlow()->GetTaskManager(), MakeSaveFileSpec(file)))
+            kept.push_back(getTarget(file));
     }
     if (kept.empty()) return;
     if (!AskDuplicateFiles(duplicatesDialogRect, kept, GetDialogParent())) return files.clear();

@@ -8,3 +8,9 @@ std::optional<FileInformation> FindExactFile(const CString& path) {
     if (!GetFileInformation(path, information) || information.isFolder || information.isSystem) return {};
     return HostPath(path).ends_with(MakeFileSpec(path).GetName()) ? std::optional(information) : std::nullopt;
 }
+
+bool IsAnotherFileNow(const CString& path, const std::optional<FileInformation>& before) {
+    const std::optional<FileInformation> now = FindExactFile(path);
+    if (!now) return FileOrFolderExists(path);
+    return !before || before->fileIndex != now->fileIndex || before->creationTime != now->creationTime;
+}

@@ -1,6 +1,7 @@
 // Deleting the selected images.
 
 #include <map>
+#include <tuple>
 
 #include "Win/Cross/Source/files/recycle_files.h"
 #include "Win/Cross/Source/windows/main_windows.h"
@@ -27,40 +28,45 @@ class CDoomedFiles : public CRecycleView {
 public:
     explicit CDoomedFiles(CIconViewer& viewer) : m_viewer(viewer) {
         for (std::int32_t left = viewer.CollectSelection(); left > 0; --left) {
-            m_paths.push_back(viewer.PopSelectedFile().GetFullPath());
-            m_ticked[m_paths.back().String()] = FindExactFile(m_paths.back());
+            const CFileSpec file = viewer.PopSelectedFile();
+            // The question knows its rows by their texts.
+            std::string row = file.GetFullPath();
+            for (int number = 2; !m_keys.try_emplace(row, GetKey(file)).second; ++number)
+                row = file.GetFullPath() + " (" + std::to_string(number) + ")";
+            m_rows.push_back(row);
+            m_ticked[GetKey(file)] = FindExactFile(file.GetFullPath());
         }
     }
 
-    std::vector<CString> GetJobPaths() const override { return m_paths; }
-    void SetFileSelected(const CString& path, bool selected) override {
-        if (!selected) m_ticked.erase(path.String());
+    std::vector<CString> GetJobPaths() const override { return m_rows; }
+    void SetFileSelected(const CString& row, bool selected) override {
+        if (!selected) m_ticked.erase(m_keys.at(row.String()));
     }
 
     // Selects these and no others. False when none is left.
     bool Select() const {
         for (std::int32_t index = 0; index < m_viewer.GetIconCount(); ++index)
-            m_viewer.SelectIcon(Contains(m_viewer.GetIconFileSpec(index).GetFullPath()), index);
+            m_viewer.SelectIcon(Contains(m_viewer.GetIconFileSpec(index)), index);
         m_viewer.Invalidate();
         m_viewer.UpdateWindowButtons();
         return m_viewer.CountSelected() > 0;
     }
 
 private:
-    // Not when the name has come to mean another file.
-    bool Contains(const std::string& path) const {
-        const auto ticked = m_ticked.find(path);
-        if (ticked == m_ticked.end()) return false;
-        if (m_viewer.IsLiveImageBank()) return true;
-        const std::optional<FileInformation>& before = ticked->second;
-        const std::optional<FileInformation> now = FindExactFile(path);
-        if (!now) return !FileOrFolderExists(path);
-        return before && before->fileIndex == now->fileIndex && before->creationTime == now->creationTime;
+    // A back's images may share a name, and differ only in their numbers.
+    using Key = std::tuple<std::string, std::int32_t, std::int32_t>;
+    static Key GetKey(const CFileSpec& file) { return {file.GetFullPath(), file.GetVRefNum(), file.GetParID()}; }
+
+    bool Contains(const CFileSpec& file) const {
+        const auto ticked = m_ticked.find(GetKey(file));
+        return ticked != m_ticked.end() &&
+               (m_viewer.IsLiveImageBank() || !IsAnotherFileNow(file.GetFullPath(), ticked->second));
     }
 
     CIconViewer& m_viewer;
-    std::vector<CString> m_paths;
-    std::map<std::string, std::optional<FileInformation>> m_ticked;
+    std::vector<CString> m_rows;
+    std::map<std::string, Key> m_keys;
+    std::map<Key, std::optional<FileInformation>> m_ticked;
 };
 
 // Nothing for Cancel.

@@ -5,6 +5,7 @@
 #include "Win/Cross/Source/files/file_spec_pc.h"
 #include "Win/Cross/Source/windows/window_helpers.h"
 #include "Win/Source/browser/thumbnail_handler_pc.h"
+#include "Win/Source/browser/viewer/exact_file.h"
 #include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/framework/dialogs/recycle_files_dialog.h"
 #include "Win/Source/preview/companion_windows.h"
@@ -83,7 +84,9 @@ void CPreviewWindow::DeleteSelectedImages() {
     const std::int32_t position = FindCurrentImage();
     const CFileSpec file = m_pCaptureFlow->GetCurrentImageSpec();
     std::vector<CString> paths{file.GetFullPath()};
+    const std::optional<FileInformation> before = FindExactFile(paths.front());
     if (!IsShiftKeyDown() && !RunRecycleFilesDialog(deleteDialogRect, paths, this, deleteMode)) return;
+    if (IsAnotherFileNow(paths.front(), before)) return;
     RefreshAfterDelete(&file, deleteMode == DeleteMode::Recycle, false);
     const std::int32_t count = m_pThumbnailHandler->GetImageCount();
     if (count > 0) ShowImageAt(std::min(position, count - 1));
@@ -108,8 +111,11 @@ void CPreviewWindow::RefreshAfterDelete(const CFileSpec* file, bool movedToRecyc
 }
 
 void CPreviewWindow::RemoveImageFile(const CFileSpec& file, bool toRecycleBin, bool alreadyGone) {
+    m_pCaptureFlow->WaitIfCapturing(file);
+    // Its development would be written into whichever file has the name by then.
+    const CActiveCapture* developed = m_pCaptureFlow->GetActiveCapture();
+    if (developed && developed->GetFileSpec().IsEqual(file)) m_pCaptureFlow->DeleteActiveCapture();
     if (m_pCaptureFlow->IsCurrentImage(file)) {
-        m_pCaptureFlow->WaitIfCapturing(file);
         ForgetShownImage();
         m_pPreview->ClearPictures(true);
     }

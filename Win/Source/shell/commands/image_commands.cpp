@@ -3,7 +3,6 @@
 #include "Win/Cross/Source/windows/window_helpers.h"
 #include "Win/Source/browser/thumbnail_handler_pc.h"
 #include "Win/Source/framework/capture/capture_flow_pc.h"
-#include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/shell/app.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
@@ -67,9 +66,6 @@ void OnProcess(CPreviewWindow& form) {
 }
 
 void OnUnprocess(CPreviewWindow& form) {
-    const CFileSpec file = form.GetCaptureFlow()->GetCurrentImageSpec();
-    form.GetPreview()->StopRendering();
-    form.GetPreview()->SetHiresMode(false);
-    if (form.GetCaptureFlow()->UnprocessFile(*FindCurrentFile(form)))
-        form.GetThumbnailHandler()->RefreshFile(file, false, true);
+    const CFileSpec files[] = {form.GetCaptureFlow()->GetCurrentImageSpec()};
+    form.GetThumbnailHandler()->UnprocessFiles(files);
 }

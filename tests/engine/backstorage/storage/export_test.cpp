@@ -132,6 +132,13 @@ TEST_F(ExportTest, DeletesExactlyTheImagesThatAreNamed) {
     bank.Inject({Fault::Kind::SenseError});
     EXPECT_EQ(Delete(images[0]), -1);
     EXPECT_EQ(Directory().GetCount(), 3);
+    // A deletion that has failed is not made up for by the next one.
+    Delete(images[0], true);
+    bank.Inject({Fault::Kind::SenseError});
+    EXPECT_EQ(Directory().CommitDeletions(), 3);
+    Delete(images[2], true);
+    Directory().CommitDeletions();
+    EXPECT_THAT(bank.GetStoredIds(), ElementsAre(ids[0], ids[36]));
     EXPECT_TRUE(Directory().DeleteAll());
     EXPECT_THAT(List(), SizeIs(0));
 }

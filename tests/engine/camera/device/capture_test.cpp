@@ -180,6 +180,32 @@ TEST_F(CameraTest, AFourShotIsDevelopedAndHandedOverInChunks) {
     EXPECT_NEAR(ReadMainImage(stored, 3 * (3072 * 1000 + 100), 1)[0], 0x1234, 20);
 }
 
+TEST_F(CameraTest, ADevelopmentIsNotWrittenIntoAFileThatHoldsAnotherCaptureByThen) {
+    struct Intruder : CProgress {
+        bool CheckCancel() override {
+            if (const std::optional<TestCapture> capture = std::exchange(other, {})) {
+                gStreamFactory->RemoveFile(NamedFile("a.qvx"));
+                capture->Write(NamedFile("a.qvx"));
+            }
+            return false;
+        }
+        std::optional<TestCapture> other;
+    };
+    std::vector<TestCapture> others(4);
+    others[1].samples = MakeSamples(others[1].samples.size(), 77);
+    others[2].source.SetDateTime(CDateTime(2005, 11, 30, 14, 6, 30));
+    others[3].GetCapture().m_BufferInfo.m_fLevel[0] = 1.5f;
+    for (std::size_t i = 0; i < others.size(); ++i) {
+        gStreamFactory->RemoveFile(NamedFile("a.qvx"));
+        TestCapture().Write(NamedFile("a.qvx"));
+        CRawImageFile file(NamedFile("a.qvx"));
+        Intruder progress;
+        progress.other = others[i];
+        EXPECT_EQ(camera.RenderRawFile(nullptr, file, &progress, nullptr, nullptr), i == 0) << i;
+        EXPECT_EQ(CRawImageFile(NamedFile("a.qvx")).GetWidth(), i == 0 ? 40 : 8) << i;
+    }
+}
+
 TEST_F(CameraTest, ThePixelsOfAVersion3CaptureAreNotSwappedLikeItsRawSamples) {
     TestCapture capture;
     capture.GetCapture().m_nFormatVersion = 3;

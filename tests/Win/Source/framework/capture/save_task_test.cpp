@@ -3,6 +3,7 @@
 #include "engine/rawfiles/tiff/image_file_directory.h"
 #include "platform/image/raster_image.h"
 #include "tests/Win/Source/framework/capture/flow_fixture.h"
+#include "tests/support/engine/capture_file_fixture.h"
 #include "tests/support/full_disk.h"
 
 namespace {
@@ -148,6 +149,45 @@ TEST_F(SaveTaskTest, AnOrderListsAndDeletesOnlyWhatWasWritten) {
                              folder.Has("Image 4.qvx"), folder.Has("Image 2.tif")}),
                 ElementsAre(false, true, false, true, false));
     EXPECT_EQ(browser.GetImageCount(), 1);
+}
+
+TEST_F(SaveTaskTest, AWaitingJobLeavesAloneWhatHasTakenOneOfItsNames) {
+    const CFileSpec sources[] = {Scan(), Scan(), Scan()};
+    const auto job = std::make_shared<CExportJob>(7, File(""), true, "customer", "code");
+    std::vector<std::uint32_t> ids;
+    for (const CFileSpec& source : sources) {
+        const CFileSpec target = File((source.GetDisplayName(false) + ".tif").c_str());
+        job->AddFile(source, target);
+        ids.push_back(flow->QueueSaveTask(source, target, GetSetting(source), {.exportJob = job}));
+    }
+    const auto putAnotherPicture = [](const CFileSpec& file) {
+        gStreamFactory->RemoveFile(file);
+        TestCapture().Write(file);
+    };
+    folder.Write("Image 2.tif", "newer");
+    putAnotherPicture(sources[2]);
+    EXPECT_EQ(Finish(ids[0]).GetState(), kTaskSucceeded);
+    putAnotherPicture(sources[0]);
+    EXPECT_EQ(Finish(ids[2]).GetResultCode(), TaskResult::kFileNotRead);
+
+    EXPECT_EQ(folder.Read("Image 2.tif"), "newer");
+    EXPECT_THAT(messages, ElementsAre(HasSubstr("delete associated Qvx files")));
+    for (const CFileSpec& source : sources)
+        EXPECT_TRUE(folder.Has(source.GetName())) << source.GetName();
+}
+
+TEST_F(SaveTaskTest, ACaptureIsNotUnprocessedUnderItsConversion) {
+    TestCapture().Write(File("a.qvx"));
+    CRawImageFile file(File("a.qvx"));
+    ASSERT_TRUE(file.Open(CRawImageFile::kReadWrite));
+    file.SetImageSize(1000, 6);
+    file.PrepareImageData()->WriteInt16Array(MakeSamples(18000).data(), 18000);
+    file.Close();
+    const std::uint32_t id = flow->QueueSaveTask(File("a.qvx"), File("a.tif"), GetSetting(File("a.qvx")));
+    flow->PollTasks();
+    EXPECT_FALSE(flow->UnprocessFile(file));
+    Finish(id);
+    EXPECT_TRUE(flow->UnprocessFile(file));
 }
 
 }  // namespace
