@@ -11,6 +11,7 @@
 #include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Source/browser/new_file_names.h"
 #include "Win/Source/browser/viewer/icon_viewer.h"
+#include "Win/Source/browser/window/icon_window.h"
 #include "Win/Source/preview/form_access.h"
 #include "Win/Source/preview/preview_window.h"
 #include "engine/capture/flow/capture_flow.h"
@@ -79,7 +80,11 @@ CWnd* CThumbnailHandlerPC::SetDialogParent(CWnd* parent) {
 }
 
 void CThumbnailHandlerPC::ShowFolder(const CFileSpec& folder) {
-    if (m_pView) return m_pView->SetLocation(folder, true);
+    if (m_pView) {
+        m_pView->SetLocation(folder, true);
+        if (auto* window = dynamic_cast<CIconWindow*>(GetBrowserWindow())) window->FillLocationCombo();
+        return;
+    }
     DeleteTasks();
     DeleteAllImages();
     SetCurrentFolder(folder);

@@ -140,6 +140,10 @@ TEST_F(BrowserJourney, FavouritesAreReachedByKeyAndALostFolderIsLeft) {
         user.Select(chooser, "Add to Favorites");
         ChooseFolder(user, MakeFolder("second", {"two"}));
         EXPECT_THAT(Listed(), ElementsAre("two"));
+        // A scan into another folder takes the chooser along.
+        user.Do([&] { Browser().GetThumbnailHandler()->ShowFolder(MakeFileSpec(MakeFolder("third", {"two"}))); });
+        WaitForList(user);
+        EXPECT_THAT(chooser.GetWindowText().String(), HasSubstr("third"));
 
         user.Press('2', User::kControl | User::kAlt);
         EXPECT_THAT(Listed(), ElementsAre("two"));
