@@ -81,8 +81,8 @@ std::string CFileSpec::GetDisplayName(bool keepExtension) const {
 }
 
 bool CFileSpec::IsEqual(const CFileSpec& other) const {
-    return m_vRefNum == other.m_vRefNum && m_parID == other.m_parID &&
-           IsSameText(m_name, other.m_name) && IsSameText(m_path, other.m_path);
+    return m_vRefNum == other.m_vRefNum && m_parID == other.m_parID && IsSameText(m_name, other.m_name) &&
+           IsSameText(m_path, other.m_path);
 }
 
 bool CFileSpec::IsLess(const CFileSpec& other) const {

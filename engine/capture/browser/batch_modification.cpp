@@ -120,7 +120,8 @@ private:
         CRawImageFile file(spec);
         if (!file.IsKnownRawFile()) return true;
         const bool changed = TryChange(spec, [&] {
-            return CanChangeProcessing(file) && Neutralise(file) && ApplySettingAndTexts(file) && Rename(file) && ChangeProcessing(file);
+            return CanChangeProcessing(file) && Neutralise(file) && ApplySettingAndTexts(file) &&
+                   Rename(file) && ChangeProcessing(file);
         });
         m_model.RefreshFile(file.GetFileSpec(), false, true);
         return changed;
@@ -303,8 +304,9 @@ bool CThumbnailHandler::RenameImage(CRawImageFile& image, const std::string& new
 
 // --- Commands on the selection ---
 
-bool CThumbnailHandler::ChangeCaptures(std::span<const CFileSpec> files,
-    const char* title, CProgress* progress, const std::function<bool(CRawImageFile&, CProgress&)>& change) {
+bool CThumbnailHandler::ChangeCaptures(std::span<const CFileSpec> files, const char* title,
+                                       CProgress* progress,
+                                       const std::function<bool(CRawImageFile&, CProgress&)>& change) {
     if (!m_pCaptureFlow || files.empty()) return files.empty();
     const std::shared_ptr<void> hold = HoldPreview();
     std::unique_ptr<CProgress> ownProgress;
@@ -335,10 +337,11 @@ void CThumbnailHandler::ReportFailedModification() {
 
 bool CThumbnailHandler::NeutraliseSelected(const CNeutralization& preset, CProgress* progress) {
     const NeutralGains gains = ToGains(preset);
-    return ChangeCaptures(GetFilesOfScope(JobScope::kSelected),
-        "Neutralization of images", progress, [this, &gains](CRawImageFile& file, CProgress& run) {
-            return m_pCaptureFlow->ApplyNeutralGainsToFile(file, gains, run) == NeutralizeResult::kOK;
-        });
+    return ChangeCaptures(GetFilesOfScope(JobScope::kSelected), "Neutralization of images", progress,
+                          [this, &gains](CRawImageFile& file, CProgress& run) {
+                              return m_pCaptureFlow->ApplyNeutralGainsToFile(file, gains, run) ==
+                                     NeutralizeResult::kOK;
+                          });
 }
 
 bool CThumbnailHandler::UnprocessSelected(CProgress* progress) {

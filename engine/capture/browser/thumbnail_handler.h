@@ -307,7 +307,7 @@ private:
     // Marks the images that it finds as present. False when the user has cancelled.
     bool ReadBankEntries(CProgress* progress);
     bool ChangeCaptures(std::span<const CFileSpec> files, const char* title, CProgress* progress,
-                                const std::function<bool(CRawImageFile&, CProgress&)>& change);
+                        const std::function<bool(CRawImageFile&, CProgress&)>& change);
 
     OwnedImages m_FullList;
     std::vector<CRawImageFile*> m_VisibleList;

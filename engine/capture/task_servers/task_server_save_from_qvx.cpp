@@ -115,7 +115,8 @@ TaskResult CTaskServerSaveFromQvx::RunTask(CTask& client) {
 TaskResult CTaskServerSaveFromQvx::Convert(const Context& context) {
     if (context.m_files.empty() || !std::ranges::equal(context.m_files, context.m_captureDates, StillHolds))
         return TaskResult::kFileNotRead;
-    if (!context.m_mayReplace && gStreamFactory->FileExists(context.m_destination)) return TaskResult::kFailed;
+    if (!context.m_mayReplace && gStreamFactory->FileExists(context.m_destination))
+        return TaskResult::kFailed;
     if (context.m_files.size() > 1) return SaveLayers(context);
     const std::string extension = LowerCase(GetExtension(context.m_destination.GetName()));
     return extension == "dng" ? SaveDNG(context) : extension == "jpg" ? SaveJPEG(context) : SaveTIFF(context);

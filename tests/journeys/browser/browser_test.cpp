@@ -141,7 +141,8 @@ TEST_F(BrowserJourney, FavouritesAreReachedByKeyAndALostFolderIsLeft) {
         ChooseFolder(user, MakeFolder("second", {"two"}));
         EXPECT_THAT(Listed(), ElementsAre("two"));
         // A scan into another folder takes the chooser along.
-        user.Do([&] { Browser().GetThumbnailHandler()->ShowFolder(MakeFileSpec(MakeFolder("third", {"two"}))); });
+        user.Do(
+            [&] { Browser().GetThumbnailHandler()->ShowFolder(MakeFileSpec(MakeFolder("third", {"two"}))); });
         WaitForList(user);
         EXPECT_THAT(chooser.GetWindowText().String(), HasSubstr("third"));
 

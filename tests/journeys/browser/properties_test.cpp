@@ -196,7 +196,9 @@ TEST_F(Properties, AScanShowsItsResolutionAndBothWindowsFollowTheirSize) {
         EXPECT_FALSE(window.GetDescendantWindow(kIso)->IsWindowVisible());
         const CRect before = window.GetWindowRect();
         const int captionHeight = Caption(window).GetWindowRect().Height();
-        user.Do([&] { window.SetWindowPos(nullptr, 40, 40, before.Width(), before.Height() + 90, SWP_NOZORDER); });
+        user.Do([&] {
+            window.SetWindowPos(nullptr, 40, 40, before.Width(), before.Height() + 90, SWP_NOZORDER);
+        });
         user.WaitUntilIdle();
         EXPECT_EQ(Caption(window).GetWindowRect().Height(), captionHeight + 90);
         user.SavePicture("scan_properties");

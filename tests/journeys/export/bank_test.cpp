@@ -264,7 +264,8 @@ TEST_F(BankJourney, ATransferThatTheDiskCannotHoldIsNotBegun) {
         user.Do([&] {
             CThumbnailHandler* folder = Flow().ExchangeThumbnailHandler(&tight);
             CProgress progress;
-            EXPECT_FALSE(bank.TransferFromImageBank({.scope = JobScope::kAll, .deleteAfter = true}, progress));
+            EXPECT_FALSE(
+                bank.TransferFromImageBank({.scope = JobScope::kAll, .deleteAfter = true}, progress));
             Flow().ExchangeThumbnailHandler(folder);
         });
         user.WaitUntilIdle();

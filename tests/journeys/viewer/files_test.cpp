@@ -110,7 +110,8 @@ TEST_F(FilesJourney, AFileIsListedOnceItsWriterHasClosedIt) {
         FILE* writer = popen(
             ("cat '" + GetSample().string() + "' - > '" + Host("slow.qvx").string() + "'").c_str(), "w");
         user.WaitUntil([&] {
-            return fs::exists(Host("slow.qvx")) && fs::file_size(Host("slow.qvx")) == fs::file_size(GetSample());
+            return fs::exists(Host("slow.qvx")) &&
+                   fs::file_size(Host("slow.qvx")) == fs::file_size(GetSample());
         });
         std::ofstream(Host("empty.qvx")).close();
         std::ofstream(Host("foreign.qvx")) << "no picture";
@@ -251,11 +252,13 @@ TEST_F(FilesJourney, OfABacksImagesWithOneNameOnlyTheChosenOneIsDeleted) {
         const auto meant = static_cast<std::uint32_t>(bank.GetIconFileSpec(1).GetParID());
         user.Press(VK_DELETE);
         CWnd& question = user.WaitForWindow("Delete Files");
-        user.Do([&] { dynamic_cast<CXListCtrl&>(user.Control(question, kDoomedFiles)).SetCheckbox(0, false); });
+        user.Do(
+            [&] { dynamic_cast<CXListCtrl&>(user.Control(question, kDoomedFiles)).SetCheckbox(0, false); });
         user.ExpectBox("permanently delete");
         user.Click(user.Control(question, IDOK));
         user.WaitUntilIdle();
-        EXPECT_THAT(back->GetStoredIds(), testing::AllOf(testing::SizeIs(2), testing::Not(testing::Contains(meant))));
+        EXPECT_THAT(back->GetStoredIds(),
+                    testing::AllOf(testing::SizeIs(2), testing::Not(testing::Contains(meant))));
         EXPECT_EQ(bank.GetIconCount(), 2);
     });
 }

@@ -55,7 +55,9 @@ public:
 private:
     // A back's images may share a name, and differ only in their numbers.
     using Key = std::tuple<std::string, std::int32_t, std::int32_t>;
-    static Key GetKey(const CFileSpec& file) { return {file.GetFullPath(), file.GetVRefNum(), file.GetParID()}; }
+    static Key GetKey(const CFileSpec& file) {
+        return {file.GetFullPath(), file.GetVRefNum(), file.GetParID()};
+    }
 
     bool Contains(const CFileSpec& file) const {
         const auto ticked = m_ticked.find(GetKey(file));
