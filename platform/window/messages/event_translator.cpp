@@ -14,6 +14,7 @@
 #include "platform/base/path.h"
 #include "platform/window/application.h"
 #include "platform/window/messages/virtual_keys.h"
+#include "platform/window/native/display_server.h"
 #include "platform/window/native/native_window.h"
 #include "platform/window/native/qt_convert.h"
 
@@ -129,6 +130,11 @@ MSG KeyMessage(HWND window, const QKeyEvent& event) {
     const UINT message =
         IsSystemKey(event) ? (down ? WM_SYSKEYDOWN : WM_SYSKEYUP) : (down ? WM_KEYDOWN : WM_KEYUP);
     return {window, message, VirtualKeyOf(event), details, GetTickCount(), FromQPoint(QCursor::pos())};
+}
+
+// X11 sends a release before each repeat. Qt marks it only when the next press has already arrived.
+bool IsRepeating(const QKeyEvent& release) {
+    return release.isAutoRepeat() || QueryKeyDown(release.nativeScanCode());
 }
 
 bool IsKeyMessage(UINT message) {
@@ -361,6 +367,8 @@ bool EventTranslator::WheelEvent(QWidget* receiver, QWheelEvent* event) {
 
 bool EventTranslator::KeyEvent(QWidget* receiver, QKeyEvent* event) {
     const bool down = event->type() != QEvent::KeyRelease;
+    // For the program a held key goes up once.
+    if (!down && IsRepeating(*event)) return NativeWindow::FromWidget(receiver) != nullptr;
     // Also for the early look at a key: a modifier may have been released where we did not see it.
     NoteHeldKeys(*event);
     if (event->type() != QEvent::ShortcutOverride) NoteKey(VirtualKeyOf(*event), down);

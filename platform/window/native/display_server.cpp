@@ -34,3 +34,11 @@ std::optional<Qt::MouseButtons> QueryMouseButtons() {
 void FlushRequestsToDisplay() {
     if (xcb_connection_t* connection = GetConnection()) xcb_flush(connection);
 }
+
+bool QueryKeyDown(quint32 keyCode) {
+    xcb_connection_t* connection = GetConnection();
+    if (!connection || keyCode > 255) return false;
+    const std::unique_ptr<xcb_query_keymap_reply_t, decltype(&std::free)> map(
+        xcb_query_keymap_reply(connection, xcb_query_keymap(connection), nullptr), std::free);
+    return map && (map->keys[keyCode / 8] >> keyCode % 8 & 1) != 0;
+}

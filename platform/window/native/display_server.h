@@ -13,3 +13,5 @@ std::optional<Qt::MouseButtons> QueryMouseButtons();
 
 // Qt sends its requests, such as another order of the windows, only when it draws the next time.
 void FlushRequestsToDisplay();
+// Whether the key of that X11 key code is down now; false on any other window system.
+bool QueryKeyDown(quint32 keyCode);

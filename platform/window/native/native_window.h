@@ -155,6 +155,7 @@ private:
     void FitToLimits();
     void GrowToLimits();
     bool HasFrame() const;
+    bool KeepsClient() const;
     bool IsNormal() const;  // neither maximized nor minimized
     void RememberPlace();
     void FitFrame();

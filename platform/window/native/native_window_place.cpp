@@ -124,9 +124,17 @@ QRegion NativeWindow::ToWidget(const QRegion& inClient) const {
 }
 
 CRect NativeWindow::GetWindowRect() const {
-    if (IsTopLevel())
-        return FromQRect(m_wantedPlace.isValid() && IsNormal() ? m_wantedPlace : m_widget->frameGeometry());
-    return FromQRect(QRect(m_widget->mapToGlobal(QPoint()), m_widget->size()));
+    if (!IsTopLevel()) return FromQRect(QRect(m_widget->mapToGlobal(QPoint()), m_widget->size()));
+    if (!m_wantedPlace.isValid() || !IsNormal()) return FromQRect(m_widget->frameGeometry());
+    if (!KeepsClient()) return FromQRect(m_wantedPlace);
+    // The frame's width may have become known since the window was placed; a move must not take it from the
+    // client area.
+    return FromQRect(QRect(m_wantedPlace.topLeft(), m_widget->size().grownBy(NormalMargins())));
+}
+
+// What stands in a dialog needs its room, whatever frame is around it.
+bool NativeWindow::KeepsClient() const {
+    return m_keepsClient || (m_className == "Dialog" && !(m_style & WS_THICKFRAME));
 }
 
 void NativeWindow::SetWindowRect(const CRect& rect) {
@@ -209,8 +217,7 @@ void NativeWindow::FitFrame() {
     LearnFrameMargins(m_margins = margins, m_style & WS_THICKFRAME);
     const QRect wanted = std::exchange(m_wantedPlace, QRect());
     if (!wanted.isValid() || wanted == m_widget->frameGeometry()) return;
-    // What stands in a dialog needs its room, whatever frame is around it.
-    if (m_keepsClient || (m_className == "Dialog" && !(m_style & WS_THICKFRAME))) {
+    if (KeepsClient()) {
         m_widget->move(wanted.topLeft());
     } else {
         SetWindowRect(FromQRect(wanted));

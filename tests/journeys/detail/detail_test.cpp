@@ -14,6 +14,7 @@
 #include "Win/Source/tools/live_video/live_video_window.h"
 #include "engine/capture/devices/device.h"
 #include "engine/devices/scanner/scanner_scsi.h"
+#include "engine/imagemodel/frames/frame_manager.h"
 #include "engine/pipeline/live_video/live_video_params.h"
 #include "simulators/back/bank_back.h"
 #include "simulators/back/old_back.h"
@@ -21,6 +22,7 @@
 #include "tests/support/program/studio.h"
 
 #include <fstream>
+#include <numeric>
 
 namespace {
 
@@ -161,6 +163,38 @@ TEST_F(DetailJourney, AScansDetailIsTheSavedFilesInEveryRotation) {
     });
 }
 
+TEST_F(DetailJourney, TheRepairShowsWithoutANewScan) {
+    CSimulatedScanner* scanner = nullptr;
+    Connect([&](SimulatedDevices& devices) { scanner = &devices.Attach<CSimulatedScanner>(); });
+    Run([&](User& user) {
+        Press(user, kCaptureButton);
+        user.Select(user.Control(Form(), kResolutionCombo), "1200");
+        CImageDescription& description = *GetImageDescription();
+        // The plain sky is too little for the autofocus.
+        description.SetAutoFocus(false);
+        GetDeviceScanner()->SetAutoFocus(false);
+        Open(user, "Detail");
+        const FilmPoint speck = scanner->GetHolder().Locate(kDustSpecks[0]);
+        const float top =
+            GetFrameManager().GetFrameFactor(description.GetFrame(), description.GetFrameVariant());
+        Pick(user, {speck.across / GetDeviceScanner()->GetMaxWidth() + 0.5,
+                    (speck.along - top) / GetDeviceScanner()->GetMaxHeight()});
+        const auto darkestGreen = [] {
+            const auto pixels = Pixels();
+            int darkest = 255;
+            for (std::size_t at = 1; at < pixels.size(); at += 4)
+                darkest = std::min<int>(darkest, pixels[at]);
+            return darkest;
+        };
+        const int dusty = darkestGreen();
+        ChangeCorrection(user, [](CImageCorrection& correction) {
+            correction.SetApplyDust(true);
+            correction.SetDustLevel(80);
+        });
+        EXPECT_GT(darkestGreen(), dusty + 40);
+    });
+}
+
 TEST_F(DetailJourney, ACapturesDetailIsTheSavedFiles) {
     ConnectBack<CSimulatedBankBack>();
     Run([&](User& user) {
@@ -217,6 +251,35 @@ TEST_F(DetailJourney, AHeldViewWaitsAndTheViewsComeBackAtTheNextStart) {
     Run([&](User&) {
         EXPECT_EQ(TDetailWindow::Get()->GetViewCount(), 3);
         EXPECT_NEAR(First().GetWindowRect().Width(), 187, 2);
+    });
+}
+
+TEST_F(DetailJourney, ANewImageLeavesNoDetailOfTheOldOne) {
+    Connect([this](SimulatedDevices& devices) {
+        devices.Attach<CSimulatedScanner>();
+        m_back = &devices.Attach<CSimulatedBankBack>(BackSetup{.stored = {}});
+    });
+    Run([&](User& user) {
+        ChooseDevice(user, "Film scanner");
+        Press(user, kCaptureButton);
+        CWnd& window = Open(user, "Detail");
+        user.Do([&] { window.SetWindowPos(nullptr, 1650, 60, 0, 0, SWP_NOSIZE | SWP_NOZORDER); });
+        Pick(user, kSpot);
+        Press(user, kCaptureButton);
+        EXPECT_FALSE(First().HasFullPicture());
+
+        const auto brightness = [] {
+            const auto pixels = Pixels();
+            return std::accumulate(pixels.begin(), pixels.end(), 0.0) / pixels.size();
+        };
+        ChooseDevice(user, "Camera back");
+        Capture(user);
+        Pick(user, {0.5, 0.2});
+        const double bright = brightness();
+        m_back->SetLight(0.1f);
+        Press(user, kCaptureButton);
+        ASSERT_TRUE(First().HasFullPicture());
+        EXPECT_LT(brightness(), bright - 30);
     });
 }
 
@@ -392,6 +455,11 @@ TEST_F(LiveJourney, AnOldBackHasLevelsAndItsLossEndsTheVideo) {
         });
         Preferences().SetControlCamera(false);
         CWnd& window = StartLive(user);
+        const CSize single = Overview().GetClientRect().Size();
+        // Maximizing does the same on a real desktop.
+        user.Do([&] { window.MoveWindow(0, 0, 1900, 1000); });
+        user.WaitUntilIdle();
+        EXPECT_GT(Overview().GetClientRect().Height(), 1.3 * single.cy);
         user.Click(user.Control(window, kOverlay));
         user.SavePicture("live_video_old_back");
         user.ExpectBox("not supported");

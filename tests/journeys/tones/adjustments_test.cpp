@@ -1,4 +1,6 @@
 // Correcting a picture by hand in the adjustment windows.
+#include <tiffio.h>
+
 #include <numeric>
 
 #include "Win/Source/framework/controls/color_swatches.h"
@@ -32,6 +34,7 @@ constexpr UINT kFirstPanel = 2040;
 constexpr UINT kPresetMenu = 2030;
 constexpr UINT kSwitch = 2031;
 constexpr UINT kDisclosure = 1187;
+constexpr UINT kAutoFocusBox = 1373;
 
 class Adjustments : public Studio {
 protected:
@@ -271,6 +274,55 @@ TEST_F(Adjustments, SharpeningReachesTheFile) {
     });
 }
 
+TEST_F(Adjustments, TheRepairAndItsAmountReachTheFile) {
+    Run([&](User& user) {
+        Press(user, kCaptureButton);
+        const CPoint speck = ToView(m_place(kDustSpecks[0]));
+        user.Drag(View(), speck - CSize(20, 20), speck + CSize(20, 20));
+        user.Select(user.Control(Form(), kResolutionCombo), "1200");
+        // The plain sky is too little for the autofocus.
+        Click(user, Form(), kAutoFocusBox);
+        CWnd& window = Open(user, "Texture", 1200);
+        const auto darkest = [&] {
+            const std::string name = std::to_string(++m_saved) + ".tif";
+            SaveAs(user, name);
+            return int{std::ranges::min(Load(name).samples)};
+        };
+        const int dusty = darkest();
+        ClickPanel(user, window, 2, kSwitch);
+        user.Enter(user.Control(window, 1724), "80");
+        EXPECT_GT(darkest(), dusty + 40);
+        user.Enter(user.Control(window, 1724), "0");
+        EXPECT_NEAR(darkest(), dusty, 20);
+    });
+}
+
+TEST_F(Adjustments, TheNoiseFilterReachesACapturesFile) {
+    Connect([](SimulatedDevices& devices) { devices.Attach<CSimulatedBankBack>(BackSetup{.stored = {}}); });
+    Run([&](User& user) {
+        user.WaitUntil([] { return Form().IsCameraInUse(); });
+        user.Select(user.Control(Form(), kTypeCombo), "Single Shot");
+        Press(user, kCaptureButton);
+        user.Drag(View(), ToView({0.4, 0.3}), ToView({0.5, 0.4}));
+        CWnd& window = Open(user, "Texture", 1200);
+        // The mean change of red minus green between neighbours.
+        const auto colourNoise = [&] {
+            const std::string name = std::to_string(++m_saved) + ".tif";
+            WaitForPicture(user);
+            SaveAs(user, name);
+            const std::vector<std::uint8_t> samples = Load(name).samples;
+            double sum = 0;
+            for (std::size_t at = 3; at < samples.size(); at += 3)
+                sum += std::abs(samples[at] - samples[at + 1] - samples[at - 3] + samples[at - 2]);
+            return sum / samples.size();
+        };
+        user.Enter(user.Control(window, 1729), "40");
+        const double filtered = colourNoise();
+        ClickPanel(user, window, 1, kSwitch);
+        EXPECT_GT(colourNoise(), 1.2 * filtered);
+    });
+}
+
 TEST_F(Adjustments, ThePreviewFollowsBeforeTheButtonGoesUp) {
     Run([&](User& user) {
         Press(user, kCaptureButton);
@@ -434,6 +486,9 @@ TEST_F(Adjustments, TextureFieldsKeepTheirLimitsAndTheWindowItsState) {
         EXPECT_EQ(Correction().GetDustLevel(), 55);
         user.Choose("Edit > Undo");
         EXPECT_EQ(window.GetDlgItemText(1064), "33");
+        for (const int key : {VK_UP, VK_UP, VK_DOWN})
+            user.Press(key);
+        EXPECT_EQ(Correction().GetUSMDarkLimit(), 34);
     });
     Run([&](User& user) { EXPECT_TRUE(user.WaitForWindow("Texture").GetDlgItem(1067)->IsWindowVisible()); });
 }
@@ -510,6 +565,74 @@ TEST_F(Adjustments, MeasuringPointsShowTheFilesValues) {
     });
 }
 
+TEST_F(Adjustments, InkReadOutsAreTheFilesWithAndWithoutSoftProof) {
+    Run([&](User& user) {
+        Press(user, kCaptureButton);
+        const CPoint patch = AtPatch(kRedPatch);
+        user.Drag(View(), patch - CSize(30, 30), patch + CSize(30, 30));
+        user.Select(user.Control(Form(), kModeCombo), "CMYK");
+        CWnd& window = Open(user, "Color info", 1200);
+        Click(user, window, 1274);
+        user.Click(View(), patch);
+        const auto& row = *DlgItemGetAs<CColorInfoView>(&window, 1279);
+        const auto inks = row.GetValues().colors;
+        user.Choose("Soft Proof");
+        WaitForPicture(user);
+        EXPECT_EQ(row.GetValues().colors, inks);
+        user.SavePicture("ink_read_outs");
+
+        SaveAs(user, "inks.tif");
+        const std::unique_ptr<TIFF, void (*)(TIFF*)> file(TIFFOpen(HostInHome("inks.tif").c_str(), "r"),
+                                                          TIFFClose);
+        ASSERT_TRUE(file);
+        std::uint32_t height = 0;
+        TIFFGetField(file.get(), TIFFTAG_IMAGELENGTH, &height);
+        std::vector<std::uint8_t> line(TIFFScanlineSize(file.get()));
+        for (std::uint32_t y = 0; y <= height / 2; ++y)
+            TIFFReadScanline(file.get(), line.data(), y);
+        EXPECT_GT(inks[1], inks[0] + 30);
+        for (int ink = 0; ink < 4; ++ink)
+            EXPECT_NEAR(inks[ink], line[line.size() / 8 * 4 + ink] * 100 / 255, 3) << ink;
+    });
+}
+
+TEST_F(Adjustments, ABlackImageKeepsItsLevelsApart) {
+    struct BlackScene : CScene {
+        float GetWidth() const override { return 1.5; }
+        void Render(ScenePoint, ScenePoint, std::span<SceneColour> pixels) const override {
+            std::ranges::fill(pixels, SceneColour{});
+        }
+    };
+    Connect([](SimulatedDevices& devices) {
+        devices.Attach<CSimulatedScanner>(ScannerSetup{.scene = std::make_shared<BlackScene>()});
+    });
+    Run([&](User& user) {
+        Press(user, kCaptureButton);
+        CWnd& window = Open(user, "Histogram", 1200);
+        const auto expectApart = [&](const char* after) {
+            WaitForPicture(user);
+            for (int channel = 0; channel <= 3; ++channel)
+                EXPECT_LT(Correction().GetShadow(channel), Correction().GetHighlight(channel)) << after;
+        };
+        Click(user, window, 1003);
+        expectApart("auto corrections");
+        for (const UINT picker : {1072, 1074, 1073}) {
+            Click(user, window, picker);
+            user.Click(View(), ToView({0.5, 0.25}));
+            expectApart("a picker");
+        }
+        Click(user, window, 1935);
+        for (const UINT view : {kRedHistogram, kMasterHistogram}) {
+            DragMark(user, window, view, Highlight, {-300, 0}, User::kAlt);
+            DragMark(user, window, view, Shadow, {300, 0});
+            expectApart("a drag");
+        }
+        user.SavePicture("black_image");
+        SaveAs(user, "black.tif");
+        EXPECT_FALSE(Load("black.tif").samples.empty());
+    });
+}
+
 // ---- With a camera, and as pictures
 
 class AllAdjustments : public Adjustments {
@@ -535,8 +658,12 @@ TEST_F(AllAdjustments, ACamerasLevelsAreStops) {
         EXPECT_FALSE(user.WaitForWindow("Texture").GetDlgItem(1724)->IsWindowEnabled());
         EditLabel(user, window, 1035, "-1.5");
         EXPECT_EQ(window.GetDlgItemText(1035), "-1.5");
+        // The limit, written in whole stops, lies above this highlight.
+        EditLabel(user, window, 1035, "-1.1");
+        const int highlight = Correction().GetHighlight8(0);
         EditLabel(user, window, 1034, "0");
-        EXPECT_LE(Correction().GetShadow8(0), Correction().GetHighlight8(0) - 10);
+        EXPECT_EQ(Correction().GetShadow8(0), highlight - 10);
+        EXPECT_EQ(Correction().GetHighlight8(0), highlight);
         EditLabel(user, window, 1034, "-oo");
         EXPECT_EQ(Correction().GetShadow(0), 0);
         user.SavePicture("adjustments_camera");

@@ -149,6 +149,22 @@ TEST_F(WindowTest, GivesKeysToTheEditUnlessTheProgramKeepsThem) {
     EXPECT_EQ(TextOf(edit), QString::fromUtf8("ab\u00e91"));
 }
 
+TEST_F(WindowTest, AHeldKeyRepeatsWithoutGoingUp) {
+    Recorder keys;
+    ASSERT_TRUE(keys.SubclassWindow(MakeEdit(9)));
+    keys.m_wanted = {WM_KEYDOWN, WM_KEYUP};
+    keys.SetFocus();
+    const auto send = [](bool down, bool repeats) {
+        QTest::simulateEvent(QApplication::focusWidget(), down, Qt::Key_Left, {}, {}, repeats);
+    };
+    send(true, false);
+    send(false, true);
+    EXPECT_TRUE(IsKeyDown(VK_LEFT));
+    send(true, true);
+    send(false, false);
+    EXPECT_THAT(keys.m_seen, ElementsAre(WM_KEYDOWN, WM_KEYDOWN, WM_KEYUP));
+}
+
 TEST_F(WindowTest, MakesTabOfReturn) {
     class Top : public CWnd {
         bool PreTranslateMessage(MSG* message) override {

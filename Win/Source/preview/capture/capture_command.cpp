@@ -122,6 +122,8 @@ void CPreviewWindow::ScanPreview() try {
         return ShowFormMessage(GetLocalizedString("Current device is gone!", 41696));
     }
     LeaveDetailPicker();
+    // The holder may have another film now. After a capture the controller has the views read again.
+    if (!IsCameraMode()) Companions::ResetDetailViews();
     m_pPreview->SetHasImage(hasImage);
     if (hasImage) ShowAcquiredImage();
     UpdateSaveButtonText();

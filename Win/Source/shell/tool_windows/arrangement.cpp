@@ -10,6 +10,7 @@
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/frame/main_frame.h"
 #include "Win/Source/shell/tool_windows/tool_windows.h"
+#include "common/clock.h"
 #include "platform/window/desktop.h"
 
 namespace {
@@ -26,6 +27,23 @@ bool IsMisplaced(const CRect& frame, const CRect& monitor) {
     return isOffCorner && !(monitor.PtInRect(frame.TopLeft()) && monitor.PtInRect(frame.BottomRight()));
 }
 
+// The window manager answers later, or never; until then the frame reports its former place.
+void Maximize(CMainFrame& frame) {
+    constexpr std::uint32_t timeOut = 1000;
+    frame.ShowWindow(SW_SHOWMAXIMIZED);
+    const CRect screen = MonitorFromWindow(&frame).workArea;
+    const auto fillsScreen = [&] {
+        const CRect place = frame.GetWindowRect();
+        return place.left <= screen.left + kBorder && place.right >= screen.right - kBorder;
+    };
+    for (const std::uint32_t start = GetTickCount(); !fillsScreen() && GetTickCount() - start < timeOut;) {
+        if (MSG message; PeekMessage(message))
+            DispatchMessage(message);
+        else
+            Sleep(5);
+    }
+}
+
 // A frame that the user has placed since the last time stays, as long as it is on the first monitor.
 void RearrangeMainFrame(CMainFrame& frame) {
     static CRect lastPlace;
@@ -36,7 +54,7 @@ void RearrangeMainFrame(CMainFrame& frame) {
         frame.ShowWindow(SW_SHOWNORMAL);
         frame.MoveWindow(monitor);
     }
-    if (misplaced || lastPlace.IsRectEmpty() || place == lastPlace) frame.ShowWindow(SW_SHOWMAXIMIZED);
+    if (misplaced || lastPlace.IsRectEmpty() || place == lastPlace) Maximize(frame);
     lastPlace = frame.GetWindowRect();
 }
 

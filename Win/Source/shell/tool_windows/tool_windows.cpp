@@ -46,6 +46,9 @@ void CToolWindows::Create(ToolCreation creation, CToolManager* tools) {
     // The wide batch window would push the others over the picture.
     std::ranges::stable_partition(
         besidePicture, [this](const CWnd* window) { return !FindEntry(window)->Has(kToolForScanner); });
+    // The wide batch list comes last: it would push the others over the picture that they adjust.
+    std::ranges::stable_partition(besidePicture,
+                                  [&](const CWnd* window) { return window != Get(ToolWindowId::BatchScan); });
     // Without stored places they would all open in the middle.
     if (m_app.GetPreferences()->WasKeyedFileMissing()) PlaceSideBySide(besidePicture);
 }

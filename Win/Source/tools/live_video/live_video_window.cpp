@@ -157,15 +157,16 @@ CSize CLiveVideoWindow::GetSizeForScale(int scale) const {
 void CLiveVideoWindow::LayoutView(bool fitWindow) {
     if (fitWindow) m_pictureSize = m_view.GetPictureSize();
     if (m_pictureSize.cx <= 0 || m_pictureSize.cy <= 0) return;
-    if (fitWindow && !IsZoomed()) {
+    if (fitWindow) {
         CRect place(GetWindowRect().TopLeft(), GetSizeForScale(1));
         MoveRectInside(MonitorFromWindow(this).workArea, place);
         MoveWindow(place);
     }
-    // Twice the size when maximized, as far as the screen has room for that.
+    // Up to twice the size, as far as there is room. A window with a largest size is never reported as
+    // maximized: it only grows to that size.
     const CRect room(0, m_viewTop, GetClientRect().right, GetClientRect().bottom);
     CRect view(CPoint(), m_pictureSize);
-    if (IsZoomed() && !room.IsRectEmpty()) {
+    if (room.Width() > view.Width() && room.Height() > view.Height()) {
         view = CRect(0, 0, 2 * m_pictureSize.cx, 2 * m_pictureSize.cy);
         if (view.Width() > room.Width() || view.Height() > room.Height()) ScaleRectToFit(view, room, false);
     }
