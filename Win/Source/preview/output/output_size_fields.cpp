@@ -32,8 +32,10 @@ CScanner* PrepareSource() {
     if (!image || !image->GetDescription() || !image->GetActiveSource()) return nullptr;
     if (image->GetDescription()->GetResolution() == 0)
         image->GetDescription()->SetResolution(kUsualResolution);
-    image->GetActiveSource()->SetDescription(image->GetDescription());
-    return image->GetActiveSource();
+    CScanner* source = image->GetActiveSource();
+    // The view's thread may be reading it.
+    if (source->GetDescription() != image->GetDescription()) source->SetDescription(image->GetDescription());
+    return source;
 }
 
 // The image's description with a crop in any case. Before a camera's first picture it is the sensor's.
