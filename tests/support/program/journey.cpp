@@ -34,6 +34,7 @@ private:
 
 // What Qt says of a desktop without a screen, and of a drag that leaves its window, is no news.
 void PrintQtMessage(QtMsgType, const QMessageLogContext&, const QString& text) {
+    EXPECT_FALSE(text.startsWith("Missing picture")) << qPrintable(text);
     if (!text.startsWith("This plugin does not support") && !text.startsWith("Mouse event at"))
         std::fprintf(stderr, "%s\n", qPrintable(text));
 }
