@@ -1,7 +1,9 @@
 #include "platform/window/dialogs/file_dialog.h"
 
 #include <QFileDialog>
+#include <QHeaderView>
 #include <QLineEdit>
+#include <QTreeView>
 
 #include "platform/base/path.h"
 #include "platform/window/application.h"
@@ -54,6 +56,17 @@ QWidget* FindOwnerWidget(CWnd* owner) {
     return widget ? widget->window() : nullptr;
 }
 
+// Qt's own dialog, which stands in where the desktop has none, cuts sizes and dates short.
+void FitColumns(QFileDialog& dialog) {
+    const auto* list = dialog.findChild<QTreeView*>(QStringLiteral("treeView"));
+    if (!list) return;
+    QHeaderView& header = *list->header();
+    header.setStretchLastSection(false);
+    header.setSectionResizeMode(QHeaderView::ResizeToContents);
+    header.setSectionResizeMode(0, QHeaderView::Stretch);
+    dialog.resize(780, 480);
+}
+
 }  // namespace
 
 CFileDialog::CFileDialog(bool open, const char* defaultExtension, const char* fileName, UINT flags,
@@ -102,10 +115,16 @@ int CFileDialog::DoModal() {
 
     const PathParts given = SplitPath(m_fileName);
     const CString folder = m_initialFolder.IsEmpty() ? given.drive + given.directory : m_initialFolder;
-    if (!folder.IsEmpty()) dialog.setDirectory(QString::fromStdString(HostPath(folder)));
+    if (!folder.IsEmpty()) {
+        dialog.setDirectory(QString::fromStdString(HostPath(folder)));
+    } else if (dialog.directory() == QDir::current()) {
+        // The current folder is the program's own, where the user has no files.
+        dialog.setDirectory(QDir::home());
+    }
     const CString name = given.name + given.extension;
     if (!name.IsEmpty()) dialog.selectFile(ToQString(name.String()));
 
+    FitColumns(dialog);
     if (dialog.exec() != QDialog::Accepted) return IDCANCEL;
     for (const QString& path : dialog.selectedFiles())
         m_paths.push_back(ProgramPath(path.toStdString()));

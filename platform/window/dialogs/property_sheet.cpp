@@ -2,6 +2,7 @@
 
 #include "platform/window/application.h"
 #include "platform/window/controls/notifications.h"
+#include "platform/window/desktop.h"
 #include "platform/window/dialogs/dialog_window.h"
 #include "platform/window/native/native_window.h"
 #include "platform/window/resources/resources.h"
@@ -14,6 +15,13 @@ constexpr UINT applyId = 12321;
 // All sizes are pixels.
 constexpr int margin = 7;
 constexpr CSize buttonSize = {75, 23};
+
+// 1 for the keys that turn to the next page, -1 for the previous one, else 0.
+int GetPageStep(const MSG& message) {
+    if (message.message != WM_KEYDOWN || !IsKeyDown(VK_CONTROL)) return 0;
+    if (message.wParam == VK_TAB) return IsKeyDown(VK_SHIFT) ? -1 : 1;
+    return message.wParam == VK_NEXT ? 1 : message.wParam == VK_PRIOR ? -1 : 0;
+}
 
 }  // namespace
 
@@ -295,5 +303,10 @@ void CPropertySheet::OnDestroy() {
 }
 
 bool CPropertySheet::PreTranslateMessage(MSG* message) {
+    if (const int step = GetPageStep(*message); step != 0 && GetPageCount() > 1) {
+        // The focus must not stay on a page that is hidden.
+        if (SetActivePage((m_active + step + GetPageCount()) % GetPageCount())) m_tabs.SetFocus();
+        return true;
+    }
     return CWnd::PreTranslateMessage(message) || IsDialogMessage(message);
 }

@@ -178,6 +178,8 @@ TEST_F(BrowserJourney, TheImportWindowComesAndGoesWithTheBack) {
         WaitForBack(user);
         EXPECT_THAT(Listed(Import()), ElementsAre("Lake"));
         EXPECT_TRUE(isListed());
+        // It opens by itself, so it must not hide the window that captures go to.
+        EXPECT_TRUE((Import().GetWindowRect() & GetApp()->GetBrowserWindow()->GetWindowRect()).IsRectEmpty());
 
         ClickIcon(user, 0, 0, Import());
         user.Click(user.Control(Import(), "Properties..."));

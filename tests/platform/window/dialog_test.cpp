@@ -482,6 +482,20 @@ TEST_F(SheetTest, MakesPagesWhenTheyAreShownAndTakesTheirData) {
     EXPECT_EQ(m_first.m_applied + m_second.m_applied, 2);
 }
 
+TEST_F(SheetTest, ControlTabTurnsThePages) {
+    QTimer::singleShot(0, [&] {
+        m_first.GetDlgItem(10)->SetFocus();
+        PressKey(Qt::Key_Tab, Qt::ControlModifier);
+        EXPECT_EQ(m_sheet.GetActivePage(), &m_second);
+        PressKey(Qt::Key_Tab, Qt::ControlModifier);
+        EXPECT_EQ(m_sheet.GetActivePage(), &m_first);
+        PressKey(Qt::Key_PageUp, Qt::ControlModifier);
+        EXPECT_EQ(m_sheet.GetActivePage(), &m_second);
+        PressKey(Qt::Key_Escape);
+    });
+    EXPECT_EQ(m_sheet.DoModal(), static_cast<int>(IDCANCEL));
+}
+
 TEST_F(SheetTest, StandsInsideAnotherWindowWithoutButtons) {
     ASSERT_TRUE(m_sheet.Create(&m_owner, WS_CHILD | WS_VISIBLE));
     EXPECT_EQ(m_sheet.GetParent(), &m_owner);

@@ -100,8 +100,11 @@ std::unique_ptr<CNewFile> TryToMakeFile(const CFileSpec& spec) {
     if (newFile->Open(path)) return std::make_unique<CNewFilePC>(std::move(newFile));
     if (GetLastError() != ERROR_ACCESS_DENIED) return nullptr;
     auto oldFile = std::make_unique<CFile>();
-    if (!oldFile->Open(path, CFile::modeReadWrite | CFile::shareDenyNone)) return nullptr;
-    return std::make_unique<COverwrittenFile>(std::move(oldFile));
+    if (oldFile->Open(path, CFile::modeReadWrite | CFile::shareDenyNone))
+        return std::make_unique<COverwrittenFile>(std::move(oldFile));
+    // That there is no old file is not why the new one failed.
+    if (GetLastError() == ERROR_FILE_NOT_FOUND) SetLastError(ERROR_ACCESS_DENIED);
+    return nullptr;
 }
 
 }  // namespace

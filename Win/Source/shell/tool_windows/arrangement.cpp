@@ -99,3 +99,14 @@ void PlaceSideBySide(std::span<CWnd* const> windows) {
         columnWidth = std::max(columnWidth, size.cx);
     }
 }
+
+void PlaceInCorner(CWnd& window, ScreenCorner corner) {
+    CRect room = GetPrimaryScreenRect();
+    room.DeflateRect(24, room.Height() / 7, 24, 64);
+    const CSize size = window.GetWindowRect().Size();
+    CRect place({corner == ScreenCorner::BottomLeft ? room.left : room.right - size.cx,
+                 corner == ScreenCorner::TopRight ? room.top : room.bottom - size.cy},
+                size);
+    MoveRectInside(GetPrimaryScreenRect(), place);
+    MoveWindowTo(&window, place.TopLeft());
+}

@@ -16,3 +16,7 @@ void RearrangeAllWindows(CApp& app);
 
 // In columns from the right edge of the first monitor, none over another. What finds no room stays.
 void PlaceSideBySide(std::span<CWnd* const> windows);
+
+enum class ScreenCorner { TopRight, BottomRight, BottomLeft };
+// Near that corner of the first monitor, clear of the desktop's bars and the main window's caption.
+void PlaceInCorner(CWnd& window, ScreenCorner corner);

@@ -28,6 +28,13 @@ bool IsCollapsed(const ToolWindowEntry& entry, const CToolWindow& window) {
     return entry.Has(kToolCollapsible) && button && !button->GetMode();
 }
 
+// Two of the lists open by themselves, and in the middle they would hide the picture and each other.
+void GiveFirstPlace(const ToolWindowEntry& entry, CToolWindow& window) {
+    if (entry.id == ToolWindowId::Import) PlaceInCorner(window, ScreenCorner::TopRight);
+    if (entry.id == ToolWindowId::Browser) PlaceInCorner(window, ScreenCorner::BottomRight);
+    if (entry.id == ToolWindowId::Tasks) PlaceInCorner(window, ScreenCorner::BottomLeft);
+}
+
 }  // namespace
 
 CToolWindows::CToolWindows(CApp& app, std::span<const ToolWindowEntry> table) : m_app(app), m_table(table) {}
@@ -75,6 +82,7 @@ void CToolWindows::RestoreState(const ToolWindowEntry& entry, CToolWindow& windo
     const bool withSize = entry.Has(kToolResizable) && state.Width() != 0 && state.Height() != 0;
     const bool collapsed = preferences.RestoreWindowState(GetStateNumber(entry), window, withSize);
     if (entry.Has(kToolCollapsible)) window.SetExpanded(!collapsed, kLowerPart, kFoldButton);
+    if (preferences.WasKeyedFileMissing() || state.Width() == 0) GiveFirstPlace(entry, window);
     Show(entry, window.IsWindowVisible() && !entry.Has(kToolStartsHidden));
 }
 

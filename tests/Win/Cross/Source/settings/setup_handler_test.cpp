@@ -3,8 +3,10 @@
 #include <gmock/gmock.h>
 #include <unistd.h>
 
+#include "Win/Cross/Source/files/file_spec_pc.h"
 #include "Win/Cross/Source/settings/setup_handler_batch_pc.h"
 #include "engine/foundation/key_coder.h"
+#include "engine/foundation/stream_factory.h"
 #include "engine/foundation/stream_memory.h"
 #include "engine/imagemodel/capture_settings.h"
 #include "engine/imagemodel/image_correction.h"
@@ -315,6 +317,9 @@ TEST_F(SetupHandlerTest, FolderThatTakesNoNewFileLosesNoSetup) {
             EXPECT_EQ(ContrastOf(setups, id), 42);
         }
         EXPECT_FALSE(setups.AddSetup("New", m_correction, m_description, m_id));
+        // The reason is what the user is told.
+        EXPECT_FALSE(gStreamFactory->WriteFile(MakeFileSpec(m_folder.Program(kUser) + "New.xml"), {}));
+        EXPECT_EQ(GetLastError(), ERROR_ACCESS_DENIED);
     }
     fs::permissions(m_folder.Host(kUser), fs::perms(0755));
     EXPECT_THAT(FilesIn(kUser), UnorderedElementsAre("Mine.xml", "Old.set"));
