@@ -118,8 +118,9 @@ TaskResult CTaskServerSaveFromQvx::Convert(const Context& context) {
     if (!context.m_mayReplace && gStreamFactory->FileExists(context.m_destination))
         return TaskResult::kFailed;
     if (context.m_files.size() > 1) return SaveLayers(context);
-    const std::string extension = LowerCase(GetExtension(context.m_destination.GetName()));
-    return extension == "dng" ? SaveDNG(context) : extension == "jpg" ? SaveJPEG(context) : SaveTIFF(context);
+    const std::string extension = GetExtension(context.m_destination.GetName());
+    if (extension == "dng") return SaveDNG(context);
+    return LowerCase(extension) == "jpg" ? SaveJPEG(context) : SaveTIFF(context);
 }
 
 TaskResult CTaskServerSaveFromQvx::SaveTIFF(const Context& context) {
