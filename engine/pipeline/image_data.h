@@ -44,6 +44,14 @@ struct ViewBits {
     std::int32_t height = 0;
 };
 
+// What drawing the preview needs to know of the source, which only the main thread may ask.
+struct PreviewFacts {
+    std::int32_t width = 0;
+    std::int32_t height = 0;
+    float noiseLevel = 0;
+    float sharpeningStrength = 1;
+};
+
 class CImageData {
 public:
     CImageData();
@@ -116,8 +124,11 @@ public:
     // Draws the preview again with the current settings, into a view of that size. False when it was stopped,
     // or when the picture is that of another source.
     bool RenderPreview(std::uint8_t* view, std::int32_t rowBytes, bool showClipping);
-    // The same for a worker thread: the caller has prepared the corrections, which are then only read.
-    bool RenderPreparedPreview(std::uint8_t* view, std::int32_t rowBytes, bool showClipping);
+    // Of no size without a source.
+    PreviewFacts GetPreviewFacts() const;
+    // RenderPreview for a worker thread: the caller has prepared the corrections, which are then only read.
+    bool RenderPreparedPreview(const PreviewFacts& facts, std::uint8_t* view, std::int32_t rowBytes,
+                               bool showClipping);
     // From any thread: ends RenderPreview early.
     void RequestStop() { m_stopRequested = true; }
 

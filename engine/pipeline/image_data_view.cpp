@@ -79,12 +79,10 @@ namespace {
 // Sharpens corrected lines and draws each one that comes out.
 class SharpenedView {
 public:
-    SharpenedView(CImageData& imageData, const ViewBits& view, const RowsDrawn& rowsDrawn = nullptr)
+    SharpenedView(CImageData& imageData, const PreviewFacts& facts, const ViewBits& view,
+                  const RowsDrawn& rowsDrawn = nullptr)
         : m_imageData(imageData), m_view(view), m_line(3 * std::size_t(view.width)), m_rows(rowsDrawn) {
-        CScanner& source = *imageData.GetActiveSource();
-        const float strength =
-            source.GetScanResolution() / imageData.GetDescription()->GetEffectiveResolution();
-        m_filter = imageData.CreateSharpenFilter(view.width, source.GetNoiseLevel(), strength);
+        m_filter = imageData.CreateSharpenFilter(view.width, facts.noiseLevel, facts.sharpeningStrength);
     }
 
     void PutLine(const std::uint16_t* line) {
@@ -122,20 +120,28 @@ private:
 
 bool CImageData::RenderPreview(std::uint8_t* bits, std::int32_t rowBytes, bool showClipping) {
     PrepareCorrections();
-    return RenderPreparedPreview(bits, rowBytes, showClipping);
+    return RenderPreparedPreview(GetPreviewFacts(), bits, rowBytes, showClipping);
 }
 
-bool CImageData::RenderPreparedPreview(std::uint8_t* bits, std::int32_t rowBytes, bool showClipping) {
+PreviewFacts CImageData::GetPreviewFacts() const {
+    if (!m_activeSource) return {};
+    CScanner& source = *m_activeSource;
+    return {source.GetSpecPixels(), source.GetSpecLines(), source.GetNoiseLevel(),
+            source.GetScanResolution() / m_description->GetEffectiveResolution()};
+}
+
+bool CImageData::RenderPreparedPreview(const PreviewFacts& facts, std::uint8_t* bits, std::int32_t rowBytes,
+                                       bool showClipping) {
     m_stopRequested = false;
-    if (!m_activeSource || !m_previewBuffer) return false;
-    const ViewBits view{bits, rowBytes, m_activeSource->GetSpecPixels(), m_activeSource->GetSpecLines()};
+    if (!m_previewBuffer) return false;
+    const ViewBits view{bits, rowBytes, facts.width, facts.height};
     // A picture of another size was scanned before the source or its frame changed.
     if (view.width <= 0 || view.width != m_previewBuffer->GetWidth() ||
         view.height != m_previewBuffer->GetHeight()) {
         return false;
     }
     CDisplayCorrection correction(*this, view.width);
-    SharpenedView sharpened(*this, view);
+    SharpenedView sharpened(*this, facts, view);
     for (std::int32_t row = 0; row < view.height; ++row) {
         if (IsStopRequested()) return false;
         const std::uint16_t* const source = m_previewBuffer->GetData() + 3 * std::size_t(row) * view.width;
@@ -160,7 +166,7 @@ ScanStatus CImageData::ApplyCorrectionsToPreview(std::uint8_t* bits, std::int32_
     m_previewPixelCount = 0;
     PrepareCorrections();
     CDisplayCorrection correction(*this, view.width);
-    SharpenedView sharpened(*this, view, rowsDrawn);
+    SharpenedView sharpened(*this, GetPreviewFacts(), view, rowsDrawn);
 
     const ProgressRun progressRun(*m_progress, true);
     m_progress->Start(view.height, "P");

@@ -17,15 +17,10 @@ class MessageQueue::Waker : public QObject {
 public:
     explicit Waker(MessageQueue& queue) : m_queue(queue) {}
 
-    bool event(QEvent* event) override {
-        if (event->type() == QEvent::User) {
-            m_queue.Wake();
-            return true;
-        }
-        return QObject::event(event);
-    }
-
 protected:
+    // It doesn't read the event: the thread sanitizer cannot see how Qt hands one over from a worker.
+    void customEvent(QEvent*) override { m_queue.Wake(); }
+
     void timerEvent(QTimerEvent* event) override {
         for (const auto& [key, timer] : m_queue.m_timers) {
             if (timer != event->timerId()) continue;

@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include <QString>
+#include <QThreadPool>
 #include <csignal>
 #include <fstream>
 
@@ -47,6 +48,14 @@ void ReportFailures(const std::string& path) {
 }
 
 }  // namespace
+
+#ifdef __SANITIZE_THREAD__
+// Qt paints large areas on a pool of threads whose locks the sanitizer cannot see. Without the pool it paints
+// on the calling thread, so no report needs suppressing.
+QThreadPool* QThreadPool::globalInstance() {
+    return nullptr;
+}
+#endif
 
 CString Journey::InHome(const std::string& name) const {
     return ProgramPath(HostInHome(name));

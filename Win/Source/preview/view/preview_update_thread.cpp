@@ -16,8 +16,8 @@ bool CPreviewUpdateThread::Start(CImageData& image, CSize size, bool showOverexp
         m_shadowBuffer.Allocate(static_cast<std::uint32_t>(GetByteCount()));
     if (!m_shadowBuffer.GetData()) return false;
 
-    const auto procedure = [this, showOverexposed, receiver, run = ++m_run] {
-        Render(showOverexposed);
+    const auto procedure = [this, facts = image.GetPreviewFacts(), showOverexposed, receiver, run = ++m_run] {
+        Render(facts, showOverexposed);
         PostMessage(receiver, m_completed ? kMessageFinished : kMessageCancelled, run, m_completed);
         return 0u;
     };
@@ -26,12 +26,12 @@ bool CPreviewUpdateThread::Start(CImageData& image, CSize size, bool showOverexp
 }
 
 // A box from here would wait for the main thread, which may be waiting for this one.
-void CPreviewUpdateThread::Render(bool showOverexposed) {
+void CPreviewUpdateThread::Render(const PreviewFacts& facts, bool showOverexposed) {
     DebugLog(kDebugLogPreview, "ENTERING PREVIEW THREAD");
     try {
         m_completed =
             !IsThreadStopRequested() &&
-            m_image->RenderPreparedPreview(m_shadowBuffer.GetData(), 4 * m_size.cx, showOverexposed);
+            m_image->RenderPreparedPreview(facts, m_shadowBuffer.GetData(), 4 * m_size.cx, showOverexposed);
     } catch (...) {
         m_failure = std::current_exception();
     }

@@ -11,6 +11,7 @@
 #include "platform/window/messages/message.h"
 
 class CImageData;
+struct PreviewFacts;
 
 class CPreviewUpdateThread {
 public:
@@ -36,7 +37,7 @@ public:
 
 private:
     std::size_t GetByteCount() const { return std::size_t{4} * m_size.cx * m_size.cy; }
-    void Render(bool showOverexposed);
+    void Render(const PreviewFacts& facts, bool showOverexposed);
     void Join();
 
     CThread m_thread;
