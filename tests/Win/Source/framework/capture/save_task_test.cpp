@@ -39,7 +39,7 @@ TEST_F(SaveTaskTest, WritesEachKindOfFileWithTheSettingThatItWasGiven) {
     } cases[] = {{"plain.tif", 0, 0, "240x160 R"},
                  {"turned.tif", 90, 0, "160x240 B"},
                  {"crop.jpg", 0, 120, "120x160 G"},
-                 {"upper.TIF", 270, 0, "160x240 G"}};
+                 {"upper.DNG", 270, 0, "160x240 G"}};
     for (const auto& [name, rotation, left, expected] : cases) {
         auto setting = std::make_unique<CImageSetting>(*CRawImageFile(source).GetSetting(0));
         setting->GetDescription()->SetRotation(rotation);
