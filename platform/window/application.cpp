@@ -5,6 +5,7 @@
 #include <QScreen>
 #include <clocale>
 #include <cstdlib>
+#include <mutex>
 
 #include "platform/base/main_thread.h"
 #include "platform/base/registry.h"
@@ -84,8 +85,16 @@ void StartWindowSystem(int argumentCount, char** arguments) {
     EventTranslator::Install();
     MessageQueue::Get().Start();
     SetMainThreadPoster([](std::function<void()> work) {
+        // The thread sanitizer cannot see Qt's own lock, so it is shown this one.
+        static std::mutex handOver;
+        const std::lock_guard lock(handOver);
         QMetaObject::invokeMethod(
-            qApp, [work = std::move(work)] { CallGuarded(work); }, Qt::QueuedConnection);
+            qApp,
+            [work = std::move(work)] {
+                { const std::lock_guard posted(handOver); }
+                CallGuarded(work);
+            },
+            Qt::QueuedConnection);
     });
     QObject::connect(qApp, &QApplication::focusChanged, qApp, FocusChanged);
     QObject::connect(qApp, &QGuiApplication::applicationStateChanged, qApp, ApplicationStateChanged);

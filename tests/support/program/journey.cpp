@@ -51,9 +51,15 @@ void ReportFailures(const std::string& path) {
 
 #ifdef __SANITIZE_THREAD__
 // Qt paints large areas on a pool of threads whose locks the sanitizer cannot see. Without the pool it paints
-// on the calling thread, so no report needs suppressing.
+// on the calling thread, which is checked.
 QThreadPool* QThreadPool::globalInstance() {
     return nullptr;
+}
+
+// Nor can it see the lock of Qt's list of posted events. This leaves out the copies and allocations that the
+// library makes itself, and no access of the program.
+extern "C" [[gnu::visibility("default")]] const char* __tsan_default_suppressions() {
+    return "called_from_lib:libQt6Core.so\n";
 }
 #endif
 
