@@ -46,7 +46,11 @@ namespace fs = std::filesystem;
 using Widget = QPointer<QWidget>;
 
 // No step of the program may block its message loop for longer.
+#ifdef __SANITIZE_THREAD__
+constexpr unsigned kHangSeconds = 900;
+#else
 constexpr unsigned kHangSeconds = 240;
+#endif
 
 int GetSetting(const char* variable, int otherwise) {
     return qEnvironmentVariableIsSet(variable) ? qEnvironmentVariableIntValue(variable) : otherwise;
