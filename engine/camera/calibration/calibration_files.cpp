@@ -207,7 +207,8 @@ bool CCamera::CopyCalibrationFilesFromBack(std::int32_t serial, CProgress* progr
 }
 
 bool CCamera::ComputeFlatField(bool restoreOnly, CProgress* progress) {
-    if (!IsBackReady() || !m_pRawProcessor) return false;
+    // The edition back corrects its pictures itself: the gain plane is never applied to them.
+    if (!IsBackReady() || !m_pRawProcessor || GetBackType() == BackType::kEdition) return false;
     WaitForPreparation();
     bool isComputed = false;
     if (!restoreOnly) {

@@ -6,6 +6,7 @@
 #include "engine/camera/files/capture_file_writer.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
 #include "engine/foundation/catalogue.h"
+#include "engine/foundation/message_factory.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 #include "engine/rawprocessing/progress_range.h"
 #include "engine/rawprocessing/raw_processor.h"
@@ -24,6 +25,12 @@ CaptureType ApplyCaptureTest(CaptureType type) {
 
 bool IsShotError(CaptureResult result) {
     return result <= CaptureResult::kShotError0 && result >= CaptureResult::kShotError3;
+}
+
+bool AskToWriteAgain(CaptureResult result) {
+    constexpr std::int32_t question = 13;
+    const bool writeFailed = result == CaptureResult::kNoDiskSpace || result == CaptureResult::kFailed;
+    return writeFailed && gMessageFactory && gMessageFactory->AskMessage(kMessCaptureError, question);
 }
 
 void ShowResult(CProgressRange& range, CaptureResult result) {
@@ -192,7 +199,13 @@ CaptureResult CCamera::CaptureWithBack(CaptureType type, std::int32_t shutterInd
     if (result == CaptureResult::kOK)
         result = TakeShots(static_cast<ShotKind>(type), !isImageWaiting, range, 0);
     if (IsSeries(type)) (void)m_pProtocol->SetExtraShotTime(20);
-    if (result == CaptureResult::kOK && !isPreviewOnly) result = StoreCapture(range, steps);
+    if (result == CaptureResult::kOK && !isPreviewOnly) {
+        // Old and edition backs deliver a picture only once, and nobody can repeat the photographer's.
+        const bool isOnlyCopy = isImageWaiting && GetBackType() != BackType::kBank;
+        do {
+            result = StoreCapture(range, steps);
+        } while (isOnlyCopy && AskToWriteAgain(result));
+    }
     if (!isImageWaiting) return result;
 
     // The back's copy goes only when the file is whole. A spoilt one would block those after it for ever.

@@ -6,12 +6,14 @@
 #include "Win/Cross/Source/colour/icm_color_manager.h"
 #include "Win/Cross/Source/imaging/image_data_pc.h"
 #include "Win/Source/browser/thumbnail_handler_pc.h"
+#include "Win/Source/framework/application_state.h"
 #include "Win/Source/shell/app.h"
 #include "engine/capture/devices/device.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 #include "platform/base/file_system.h"
 #include "platform/base/path.h"
 #include "simulators/back/bank_back.h"
+#include "simulators/back/edition_back.h"
 #include "simulators/scanner/simulated_scanner.h"
 #include "tests/support/program/studio.h"
 
@@ -151,6 +153,59 @@ TEST_F(CameraJourney, ATrialShotIsDevelopedForZoomingAndLeavesNoFile) {
         // The program ends while this one is being developed.
         user.Click(user.Control(Form(), kCaptureButton));
         user.WaitUntil([] { return Flow().GetActiveCapture() && !View().IsScanRunning(); });
+    });
+}
+
+class ExitDuringAShot : public CameraJourney, public testing::WithParamInterface<const char*> {};
+
+// A single shot only paints; the progress window of a series lets the command through while the back works.
+TEST_P(ExitDuringAShot, WaitsForItsFile) {
+    Run([&](User& user) {
+        WaitForBack(user, GetParam());
+        m_back->SetShotFilter([](auto&&...) { AfxGetMainWnd()->PostMessage(WM_COMMAND, ID_APP_EXIT); });
+        Form().PostMessage(WM_COMMAND, kCaptureButton);
+        user.WaitUntil([] { return AfxGetMainWnd() == nullptr; });
+    });
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(HostInHome(""))) {
+        if (entry.path().extension() == ".qvx") m_fileToOpen = ProgramPath(entry.path().string());
+    }
+    ASSERT_FALSE(m_fileToOpen.IsEmpty());
+
+    Connect([](SimulatedDevices&) {});
+    Run([&](User& user) {
+        user.Click(user.Control(user.WaitForWindow("drag'n drop"), IDOK));
+        user.WaitUntil([] { return View().HasImage(); });
+        WaitForPicture(user);
+        ExpectScene(ReadChartInPreview(user, PlaceOnSensor), 35);
+    });
+}
+
+INSTANTIATE_TEST_SUITE_P(CameraJourney, ExitDuringAShot, testing::Values("Single Shot", "Multi Shot"));
+
+TEST_F(CameraJourney, TheServiceKeyTakesADarkFrameOrCalibratesTheLens) {
+    const auto pressKey = [](User& user) {
+        Form().PostMessage(WM_KEYDOWN, VK_F11);
+        WaitForPicture(user);
+    };
+    Run([&](User& user) {
+        WaitForBack(user);
+        static std::atomic<int> shots = 0;
+        m_back->SetShotFilter([](auto&&...) { ++shots; });
+        pressKey(user);
+        EXPECT_EQ(shots, 0);
+        SetServiceMode(true);
+        pressKey(user);
+        EXPECT_EQ(shots, 1);
+        Press(user, kCaptureButton);
+        ExpectScene(ReadChartInPreview(user, PlaceOnSensor), 35);
+    });
+
+    Connect([](SimulatedDevices& devices) { devices.Attach<CSimulatedEditionBack>(); });
+    Run([&](User& user) {
+        WaitForBack(user);
+        SetServiceMode(true);
+        user.ExpectBox("filter", IDNO);
+        pressKey(user);
     });
 }
 

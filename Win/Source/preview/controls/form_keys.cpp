@@ -1,16 +1,20 @@
 // The keys that work wherever the focus is inside the form.
 
 #include "Win/Cross/Source/windows/window_helpers.h"
+#include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/framework/combo_boxes/combo_functions.h"
 #include "Win/Source/framework/windows/window_functions.h"
 #include "Win/Source/preview/controls/form_controls.h"
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
+#include "engine/camera/camera.h"
+#include "engine/camera/protocol/camera_back_protocol.h"
 #include "engine/foundation/application_services.h"
 #include "engine/imagemodel/image_description.h"
 #include "engine/rawprocessing/capture_info.h"
 #include "platform/window/application.h"
 #include "platform/window/controls/notifications.h"
+#include "platform/window/desktop.h"
 
 namespace {
 
@@ -57,6 +61,16 @@ bool IsViewKey(UINT key) {
     return zooms && IsControlKeyDown();
 }
 
+// An edition back calibrates its lens; a bank back looks for defective columns in a dark frame.
+void RunBackService(CCamera& camera, CCaptureFlow& flow) {
+    // A capture that is being developed uses the same raw processor.
+    flow.WaitUntilIdle();
+    flow.StopActiveCapture();
+    if (camera.GetProtocol()->GetBackType() == BackType::kEdition) return camera.RunLensCalibration();
+    const CWaitCursor wait;
+    if (camera.PrepareCapture(CaptureType::kSingleShot)) camera.ReadBackDarkFrame(nullptr, false, true);
+}
+
 }  // namespace
 
 bool CPreviewWindow::PreTranslateMessage(MSG* message) {
@@ -91,7 +105,10 @@ bool CPreviewWindow::HandleKeyDown(const MSG& message) {
 }
 
 void CPreviewWindow::OnCaptureKey(UINT key) {
-    if (key < VK_F5 || key > VK_F9 || m_pPreview->IsScanRunning()) return;
+    if (m_pPreview->IsScanRunning()) return;
+    if (key == VK_F11 && IsServiceMode() && IsCameraMode() && GetCurrentCamera() && CanStartCapture())
+        RunServiceCommand([this] { RunBackService(*GetCurrentCamera(), *m_pCaptureFlow); });
+    if (key < VK_F5 || key > VK_F9) return;
     CImageDescription& description = *GetImageDescription();
     const bool wasTemporary = m_bTemporaryCapture;
     if (key != VK_F9) {

@@ -157,6 +157,12 @@ SaveResult CFinalSave::QueueSave(const CString& path, bool asJpeg) {
 // --- A film ---
 
 SaveResult CFinalSave::ScanAndSave(const CString& path, bool asJpeg) {
+    CCaptureFlow& flow = *m_app.GetPreviewWindow()->GetCaptureFlow();
+    if (flow.GetDisplayState() == DisplayState::kCapture &&
+        flow.ProcessFileNow(*m_app.GetImageData()->GetProgress(), flow.GetCurrentImageSpec()) ==
+            ProcessResult::kCancelled) {
+        return SaveResult::kCancelled;
+    }
     const std::int64_t needed = m_app.GetImageData()->GetOutputByteSize() + kHeaderBytes;
     if (needed > kLargestTiffBytes)
         return ReportFailure("The image would be larger than 4 GB, which is the limit of a TIFF file.");

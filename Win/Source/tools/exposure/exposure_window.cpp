@@ -17,7 +17,9 @@
 #include "Win/Source/tools/exposure/custom_white_dialog.h"
 #include "Win/Source/tools/exposure/exposure_values.h"
 #include "engine/camera/camera.h"
+#include "engine/camera/protocol/camera_back_protocol.h"
 #include "engine/foundation/application_services.h"
+#include "engine/foundation/catalogue.h"
 #include "platform/window/controls/notifications.h"
 #include "platform/window/controls/static.h"
 
@@ -295,6 +297,9 @@ void CExposureWindow::OnEnableCameraControl() {
 
 void CExposureWindow::OnCustomWhite() {
     if (!GetCamera() || CBusyLock::IsBusy()) return;
+    constexpr std::int32_t notSupported = 14;
+    if (GetCamera()->GetProtocol()->GetBackType() == BackType::kEdition)
+        return ShowCatalogueText(kMessCaptureError, notSupported);
     CCustomWhiteDialog dialog(this);
     const int choice = DoModalWithAppDisabled(&dialog);
     CCamera* camera = GetCamera();

@@ -168,6 +168,42 @@ TEST_F(BackFailure, ABankBackKeepsAWaitingPictureUntilItsFileIsWhole) {
     EXPECT_EQ(back->GetMalformedCommands().size(), 0u);
 }
 
+class BackThatKeepsNothing : public EachBack {};
+
+TEST_P(BackThatKeepsNothing, AWaitingPictureIsWrittenAgainWhenTheUserHasMadeRoom) {
+    Attach(GetParam());
+    ASSERT_TRUE(Connect());
+    back->PressShutter();
+    ASSERT_TRUE(PollUntil(BackStatus::kImageWaiting));
+    {
+        std::optional<FullDisk> full(9'000'000);
+        int questions = 0;
+        const MessageBoxAnswers makeRoom([&](const MessageBoxRequest& request) {
+            EXPECT_THAT(request.text.String(), testing::HasSubstr("try again"));
+            if (++questions == 2) full.reset();
+            return static_cast<int>(questions <= 2 ? IDYES : IDNO);
+        });
+        ASSERT_EQ(Capture(), CaptureResult::kOK);
+        EXPECT_EQ(questions, 2);
+    }
+    ExpectChart(SaveCards(File("Image 1.qvx"), "cards.tif"));
+
+    back->PressShutter();
+    ASSERT_TRUE(PollUntil(BackStatus::kImageWaiting));
+    saysYes = false;
+    const FullDisk full(9'000'000);
+    EXPECT_NE(Capture(), CaptureResult::kOK);
+    EXPECT_FALSE(folder.Has("Image 2.qvx"));
+}
+
+INSTANTIATE_TEST_SUITE_P(Backs, BackThatKeepsNothing, testing::Values(Family::Old, Family::Edition),
+                         testing::PrintToStringParamName());
+
+TEST_F(BackFailure, TheEditionBackRefusesAFlatField) {
+    ASSERT_NO_FATAL_FAILURE(ConnectAndTakeReference(Family::Edition));
+    EXPECT_FALSE(camera->ComputeFlatField(false, nullptr));
+}
+
 TEST_F(BackFailure, ASpoiltShotOfABankBackDoesNotHoldUpTheNext) {
     ASSERT_NO_FATAL_FAILURE(ConnectAndTakeReference(Family::Bank));
     BankBack().FailNextShot(1);
