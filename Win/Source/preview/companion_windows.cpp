@@ -17,6 +17,7 @@
 #include "Win/Source/tools/color_info/color_info_window.h"
 #include "Win/Source/tools/detail/detail_window.h"
 #include "Win/Source/tools/histogram/histogram_window.h"
+#include "Win/Source/tools/live_video/live_video_window.h"
 #include "Win/Source/tools/texture/texture_window.h"
 #include "engine/foundation/application_services.h"
 #include "engine/imagemodel/image_description.h"
@@ -26,6 +27,11 @@ namespace Companions {
 void SetHistogramPickers(bool cameraMode) {
     if (auto* histogram = FindToolWindow<CHistogramWindow>(ToolWindowId::Histogram))
         histogram->SetCameraMode(cameraMode);
+}
+
+void CloseLiveVideo() {
+    CLiveVideoWindow* video = CLiveVideoWindow::Get();
+    if (video && video->IsWindowVisible()) video->ToggleLiveVideo();
 }
 
 void ResetDetailViews() {

@@ -15,6 +15,7 @@ namespace Companions {
 // --- Tool windows ---
 
 void SetHistogramPickers(bool cameraMode);
+void CloseLiveVideo();
 void ResetDetailViews();
 void ReprocessDetailViews();
 void InvalidateTextureWindow();

@@ -176,7 +176,9 @@ void NativeWindow::RememberPlace() {
 // The rectangle includes the desktop's frame, whose width may not be known before the window was shown.
 void NativeWindow::PlaceTopLevel(const QRect& outer) {
     const QMargins margins = NormalMargins();
-    m_keepsClient &= m_widget->size() == outer.size().shrunkBy(margins);
+    // At the very first start no frame is known yet, so a size cannot have counted one in.
+    const bool countsFrame = !margins.isNull() || QGuiApplication::platformName() != "xcb";
+    if (countsFrame) m_keepsClient &= m_widget->size() == outer.size().shrunkBy(margins);
     m_wantedPlace = QRect();
     m_widget->setMinimumSize(0, 0);
     m_widget->setMaximumSize(QWIDGETSIZE_MAX, QWIDGETSIZE_MAX);

@@ -397,6 +397,16 @@ protected:
     }
 };
 
+TEST_F(LiveJourney, ACaptureEndsTheVideo) {
+    ConnectBack<CSimulatedBankBack>();
+    Run([&](User& user) {
+        const CWnd& window = StartLive(user);
+        user.Choose("Capture");
+        user.WaitUntil([] { return Form().GetCaptureFlow()->IsCurrentImageSet(); });
+        EXPECT_FALSE(window.IsWindowVisible());
+    });
+}
+
 TEST_F(LiveJourney, ABankBackIsFramedAndFocusedAndTheOtherWindowsReturn) {
     ConnectBack<CSimulatedBankBack>();
     Run([&](User& user) {

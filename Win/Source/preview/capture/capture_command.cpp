@@ -46,6 +46,8 @@ void CPreviewWindow::OnCapture() {
 void CPreviewWindow::CaptureImage() {
     m_nLastCaptureError = kCaptureErrorFailed;
     if (!CanStartCapture()) return;
+    // A back takes no picture while it sends video.
+    Companions::CloseLiveVideo();
 
     SetControlEnabled(GetDlgItem(kCaptureButton), false);
     if (IsCurrentDeviceHardware(false))

@@ -51,9 +51,10 @@ void CLiveVideoDetailWindow::ShowDetail(CPoint sensor) {
     m_view.CentreOn(sensor);
     m_toneButton.SetCheck(GetPlayingTone() != nullptr);
     m_toneButton.EnableWindow(GetApp()->GetToneGenerator() && CWaveOut::HasDevice());
-    // Without stored places both live windows would open in the middle of the screen.
-    if (!std::exchange(m_wasShown, true) && GetApp()->GetPreferences()->WasKeyedFileMissing())
-        PlaceBesideOverview();
+    // Until the user has placed them, both live windows stand in the middle of the screen.
+    const bool coversOverview =
+        CLiveVideoWindow::Get()->GetWindowRect().PtInRect(GetWindowRect().CenterPoint());
+    if (!std::exchange(m_wasShown, true) && coversOverview) PlaceBesideOverview();
     EnableWindow();
     ShowWindow(SW_SHOW);
     BringWindowToTop();
