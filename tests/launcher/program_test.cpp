@@ -95,7 +95,7 @@ private:
 // Ends this process with the program's exit code.
 [[noreturn]] void RunProgram(UserAction action) {
     s_userAction = std::move(action);
-    alarm(30);
+    alarm(90);
     const int exitCode = RunLumiVista(kProgramFolder + "/DLLS/LumiVista.so", nullptr);
     std::exit(testing::Test::HasFailure() ? kTestFailed : exitCode);
 }

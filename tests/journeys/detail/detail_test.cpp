@@ -458,6 +458,10 @@ TEST_F(LiveJourney, AnOldBackHasLevelsAndItsLossEndsTheVideo) {
     std::ofstream(HostInHome("Notes.txt")) << "no picture";
     Run([&](User& user) {
         user.WaitUntil([] { return CLiveVideoWindow::IsPossible(); });
+        user.ExpectBox("select a camera model");
+        user.Choose("Window > Live Video");
+        user.WaitUntilIdle();
+        EXPECT_FALSE(CLiveVideoWindow::Get()->IsWindowVisible());
         user.Do([] {
             constexpr std::int32_t drivenBody = 108;
             Preferences().SetCameraType(drivenBody);

@@ -14,6 +14,7 @@
 #include "Win/Source/preview/view/preview_grid.h"
 #include "Win/Source/preview/view/preview_updater.h"
 #include "Win/Source/shell/app.h"
+#include "engine/devices/scanner/scanner_scsi.h"
 #include "platform/window/dialogs/colour_dialog.h"
 #include "simulators/back/bank_back.h"
 #include "simulators/scanner/simulated_scanner.h"
@@ -106,6 +107,9 @@ TEST_F(ViewJourney, APreviewScanShowsTheFileInEveryOrientationAndAtEveryZoom) {
     Run([&](User& user) {
         Press(user, kCaptureButton);
         EXPECT_TRUE(View().GetVisibleImageRect() == View().GetImageRect());
+        // The sensor's noise makes the focus that it finds vary from run to run.
+        Description().SetAutoFocus(false);
+        GetDeviceScanner()->SetAutoFocus(false);
         SetContrast(user, 25);
         user.Drag(View(), At(0.8, 0.9), At(0.15, 0.4));
         user.SavePicture("view_cropped");

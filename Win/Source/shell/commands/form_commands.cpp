@@ -1,6 +1,7 @@
 // The table of the commands that go to the preview window.
 #include <algorithm>
 
+#include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Cross/Source/windows/message_boxes.h"
 #include "Win/Source/browser/thumbnail_handler_pc.h"
 #include "Win/Source/framework/capture/capture_flow_pc.h"
@@ -8,6 +9,7 @@
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/service/service_commands.h"
+#include "Win/Source/shell/app.h"
 #include "Win/Source/shell/commands/app_commands.h"
 #include "Win/Source/shell/commands/command_ids.h"
 #include "Win/Source/shell/commands/image_commands.h"
@@ -37,6 +39,13 @@ bool Ask(Form& form) {
 template <auto member>
 bool AskView(Form& form) {
     return (form.GetPreview()->*member)();
+}
+
+void OnLiveVideo(Form&) {
+    constexpr std::int32_t noCameraModel = 99;
+    if (GetApp()->GetPreferences()->GetCameraType() == noCameraModel)
+        return GetApp()->ShowSelectCameraModelMessage();
+    CLiveVideoWindow::Get()->ToggleLiveVideo();
 }
 
 // The form has the rule in an update handler.
@@ -166,8 +175,7 @@ constexpr FormCommand kFormCommands[] = {
     {kCommandSoftProof, Call<&Form::OnSoftProof>, Ask<&Form::IsSoftProofPossible>, IsSoftProofShown},
     {kCommandNextImage, Call<&Form::OnNextImage>, HasImagesToBrowse},
     {kCommandPreviousImage, Call<&Form::OnPreviousImage>, HasImagesToBrowse},
-    {kCommandLiveVideo, [](Form&) { CLiveVideoWindow::Get()->ToggleLiveVideo(); },
-     [](Form&) { return CLiveVideoWindow::IsPossible(); }},
+    {kCommandLiveVideo, OnLiveVideo, [](Form&) { return CLiveVideoWindow::IsPossible(); }},
     {kCommandRotateClockwise, Call<&Form::OnRotateClockwise>, kHasImage},
     {kCommandRotateCounterClockwise, Call<&Form::OnRotateCounterClockwise>, kHasImage},
     {kCommandMirror, Call<&Form::OnMirror>, kHasImage, IsMirrored},
