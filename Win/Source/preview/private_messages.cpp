@@ -87,7 +87,8 @@ void CPreviewWindow::OpenWaitingFile() {
     if (path.IsEmpty() || CBusyLock::IsBusy() || IsModalDialogOpen()) return;
     // Only what the browser lists is shown as a capture, and the file may lie in any folder.
     const CFileSpec file = MakeFileSpec(path);
-    if (IsQvxFileName(path) && !m_pThumbnailHandler->FindImage(file))
+    if (IsQvxFileName(path) && !m_pThumbnailHandler->FindImage(file) &&
+        m_pThumbnailHandler->ReadFileAgain(file))
         m_pThumbnailHandler->RefreshFile(file, false, false);
     OpenPendingFile();
 }

@@ -237,8 +237,11 @@ void CIconViewer::AddOrRefreshFile(CFileSpec file, bool redrawOnly, bool changed
 
 // False when the file is none that the list can hold.
 bool CIconViewer::ReadFile(const CFileSpec& file, bool changed) {
-    // A job may end after the user has gone on to another folder.
-    if (HostPath(JoinFolder(file.GetPath())) != HostPath(JoinFolder(m_Location.GetFullPath()))) return false;
+    // A job may end after the user has gone on to another folder. A file from elsewhere is listed only
+    // when the user has opened it.
+    const bool isHere =
+        HostPath(JoinFolder(file.GetPath())) == HostPath(JoinFolder(m_Location.GetFullPath()));
+    if (!isHere && !FindListedFile(file)) return false;
     CThumbnailHandlerPC& handler = *m_pThumbnailHandler;
     const std::optional<FileTimes> times = handler.GetFileTimes(file);
     if (!times) return false;

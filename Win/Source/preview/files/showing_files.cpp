@@ -83,7 +83,8 @@ bool CPreviewWindow::SwitchToFile(const CFileSpec& file, std::int16_t settingInd
     }
     m_pPreview->ClearHistory();
     // The setup list takes the file's settings from the browser's model.
-    if (!m_pThumbnailHandler->FindImage(file)) m_pThumbnailHandler->RefreshFile(file, false, false);
+    if (!m_pThumbnailHandler->FindImage(file) && m_pThumbnailHandler->ReadFileAgain(file))
+        m_pThumbnailHandler->RefreshFile(file, false, false);
     GetImageData()->SelectImageSource(kSourceFile);
     SelectCropTool();
     FitControlsToFile();
