@@ -25,6 +25,10 @@ target_link_options(libbrannock PRIVATE -Wl,--version-script=${CMAKE_SOURCE_DIR}
 set_target_properties(libbrannock PROPERTIES
     PREFIX "" OUTPUT_NAME Brannock LINKER_LANGUAGE CXX LIBRARY_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/DLLS)
 add_dependencies(liblumivista libbrannock)
+if(SANITIZE MATCHES "undefined")
+    # That check needs the record's type information, which the program doesn't export.
+    target_compile_options(Win_Projects_Brannock PRIVATE -fno-sanitize=vptr)
+endif()
 
 # The program looks for these beside itself; some are empty until there is something to ship in them.
 foreach(folder Colormaps ShellHandlers Misc Firmware Plugins Settings Profiles Language)
