@@ -104,6 +104,8 @@ protected:
 };
 
 TEST_F(ViewJourney, APreviewScanShowsTheFileInEveryOrientationAndAtEveryZoom) {
+    // The window decides on which pixels the crop lies, and so how the preview and the scan round it.
+    m_screenSize = {1280, 640};
     Run([&](User& user) {
         Press(user, kCaptureButton);
         EXPECT_TRUE(View().GetVisibleImageRect() == View().GetImageRect());
@@ -123,11 +125,7 @@ TEST_F(ViewJourney, APreviewScanShowsTheFileInEveryOrientationAndAtEveryZoom) {
                     View().SetZoomPercent(percent);
                     View().ScrollToPosition(Crop().CenterPoint() - CSize(300, 300));
                 });
-                // The crop is rounded to whole pixels of the preview and of the scan, each in its own way.
-                double difference = 255;
-                for (const CSize shift : {CSize(0, 0), CSize(-1, 0), CSize(1, 0), CSize(0, -1), CSize(0, 1)})
-                    difference = std::min(difference, CompareWithFile(user, file, shift));
-                EXPECT_LT(difference, percent < 50 ? 15 : 6.5)
+                EXPECT_LT(CompareWithFile(user, file), percent < 50 ? 15 : 6)
                     << Description().GetRotation() << " at " << percent;
             }
         }
