@@ -43,6 +43,8 @@ public:
     std::unique_ptr<CStream> OpenFirmwareFile(const std::string& name);
     // Also removes a read-only file. False when there was none or it stays.
     virtual bool RemoveFile(const CFileSpec& spec) = 0;
+    // False, and nothing changes, when the new name is taken.
+    virtual bool RenameFile(const CFileSpec& from, const CFileSpec& to) = 0;
     virtual double GetFreeSpace(const CFileSpec& spec) = 0;
     virtual bool IsTemporaryLocation(const CFileSpec& spec) = 0;
     // The files right in a folder whose extension is one of these ("tif", without a dot), or all files for an

@@ -12,7 +12,8 @@ constexpr double kLifeSizeResolution = 2.54 / 0.0009;
 
 constexpr float kWhiteLevels[] = {13700, 14300, 13200};
 constexpr float kLampFalloff = 0.14f;
-constexpr float kGainSpread = 0.05f;
+// Well below the film's grain: the autofocus sees raw lines, and on a plain area has only the grain to go by.
+constexpr float kGainSpread = 0.02f;
 constexpr float kLowestDarkLevel = 110;
 constexpr float kDarkSpread = 120;
 constexpr float kNoiseSpread = 10;

@@ -36,9 +36,6 @@ public:
     bool IsBankWindow() const { return m_bBankWindow; }
     // For its dialogs, in place of the view's window. Returns the former one.
     CWnd* SetDialogParent(CWnd* parent);
-    // Where images were last saved to; remembered between runs.
-    const CString& GetSaveFolderText() const { return m_SaveFolderText; }
-    void SetSaveFolderText(const CString& folder) { m_SaveFolderText = folder; }
 
     // Forgets its images and reads that folder in the background. New captures go there.
     void ShowFolder(const CFileSpec& folder);
@@ -142,6 +139,7 @@ private:
     CIconViewer* m_pView = nullptr;
     CWnd* m_pDialogParent = nullptr;
     bool m_bBankWindow = false;
+    // Where images were last saved to; remembered between runs.
     CString m_SaveFolderText;
     std::string m_NewImageName;
     // By the file's number on its back and its path, in which letter case counts.

@@ -55,6 +55,15 @@ bool TryChange(const CFileSpec& file, const std::function<bool()>& change) try {
     return false;
 }
 
+// A caption that only repeats the file's name follows it. False for any other caption.
+bool FollowNameInCaption(CRawImageFile& file, const std::string& formerBaseName, const std::string& newName) {
+    if (file.GetIPTCTag(CTagIPTC::kCaption).GetText() != formerBaseName) return false;
+    const bool hasExtension = newName.size() > kExtensionLength && newName.ends_with(".qvx");
+    file.SetIPTCTag(CTagIPTC::kApplicationRecord, CTagIPTC::kCaption,
+                    newName.substr(0, newName.size() - (hasExtension ? kExtensionLength : 0)));
+    return true;
+}
+
 // "x.qvx" is followed by "xa.qvx", "xb.qvx" and so on to "xy.qvx", then by "xza.qvx".
 void VaryName(std::string& name, bool first) {
     const std::size_t end = name.size() - std::min(name.size(), kExtensionLength);
@@ -94,19 +103,11 @@ public:
     }
 
 private:
-    // The name and the processing change last, when the rest cannot be taken back. So these two look ahead.
+    // The name changes last, when the rest cannot be taken back.
     bool CanRenameInFolder() const {
         const CFileSpec freeName = m_model.GetNewImageFileSpec();
         // Without a commit it leaves no trace.
         return TryChange(freeName, [&] { return gStreamFactory->MakeNewFile(freeName) != nullptr; });
-    }
-
-    bool CanChangeProcessing(CRawImageFile& file) const {
-        if (!Unprocesses(file)) return true;
-        const CMutexProtector lock(m_flow.GetRawFileLock());
-        const CRawImageFile::CTempOpen open(file, CRawImageFile::kReadWrite);
-        return file.IsOpen() && file.GetRawSampleCount() > 0 &&
-               !IsBeingConverted(m_flow.GetTaskManager(), file.GetFileSpec());
     }
 
     // Neutralizing drops the processed image by itself.
@@ -120,34 +121,39 @@ private:
         CRawImageFile file(spec);
         if (!file.IsKnownRawFile()) return true;
         const bool changed = TryChange(spec, [&] {
-            return CanChangeProcessing(file) && Neutralise(file) && ApplySettingAndTexts(file) &&
-                   Rename(file) && ChangeProcessing(file);
+            const std::string newName = MakeNewName(file);
+            return ChangeContents(file, newName) && Rename(file, newName) && QueueProcessing(file);
         });
         m_model.RefreshFile(file.GetFileSpec(), false, true);
         return changed;
     }
 
-    bool Neutralise(CRawImageFile& file) {
-        // Without a preset the gains are the shown image's own.
+    // In one commit, so that a disk that fills leaves the file as it was.
+    bool ChangeContents(CRawImageFile& file, const std::string& newName) {
+        const auto applyRest = [&] { return ApplySettingAndTexts(file, newName); };
         const bool isShown = m_flow.IsCurrentImage(file.GetFileSpec());
-        if (!m_gains || !IsCapture(file) || (isShown && !m_options.m_pNeutralisation)) return true;
-        m_shownImageChanged |= isShown;
-        return m_flow.ApplyNeutralGainsToFile(file, *m_gains, m_progress) == NeutralizeResult::kOK;
-    }
-
-    // Both take effect together.
-    bool ApplySettingAndTexts(CRawImageFile& file) {
+        // Without a preset the gains are the shown image's own.
+        if (m_gains && IsCapture(file) && (!isShown || m_options.m_pNeutralisation)) {
+            m_shownImageChanged |= isShown;
+            return m_flow.ApplyNeutralGainsToFile(file, *m_gains, m_progress, applyRest) ==
+                   NeutralizeResult::kOK;
+        }
+        if (Unprocesses(file)) {
+            m_shownImageChanged |= isShown;
+            return m_flow.UnprocessFile(file, applyRest);
+        }
         if (!m_options.m_bApplySetting && !m_options.m_bApplyIPTC) return true;
         const CMutexProtector lock(m_flow.GetRawFileLock());
-        const CRawImageFile::CTempOpen open(file, CRawImageFile::kReadWrite);
-        if (!file.IsOpen()) return false;
+        return file.ChangeAtOnce(applyRest) == RawFileStatus::kOK;
+    }
+
+    bool ApplySettingAndTexts(CRawImageFile& file, const std::string& newName) {
         file.LoadIPTC();
         if (m_options.m_bApplySetting) ApplySetting(file);
         if (m_options.m_bApplyIPTC) ApplyJobIPTC(file);
-        const bool saved = (!m_options.m_bApplySetting || file.AreSettingsLoaded()) &&
-                           file.SaveChanges() == RawFileStatus::kOK;
-        if (!saved) file.DiscardChanges();
-        return saved;
+        if (m_options.m_bRename) FollowNameInCaption(file, file.GetBaseName(), newName);
+        return (!m_options.m_bApplySetting || file.AreSettingsLoaded()) &&
+               file.SaveChanges() == RawFileStatus::kOK;
     }
 
     std::unique_ptr<CImageSetting> MakeSetting(CRawImageFile& file) const {
@@ -196,20 +202,24 @@ private:
             set(CTagIPTC::kKeywords, keyword);
     }
 
-    bool Rename(CRawImageFile& file) {
-        if (!m_options.m_bRename) return true;
+    std::string MakeNewName(const CRawImageFile& file) const {
+        if (!m_options.m_bRename) return {};
         const char* extension = file.GetFileKind() == RawFileKind::kDNG ? "dng" : "qvx";
-        return m_model.RenameImage(file, StringPrintf("%s %04i.%s", m_options.m_RenameBase.c_str(),
-                                                      m_options.m_RenameCounter++, extension));
+        const std::string wanted =
+            StringPrintf("%s %04i.%s", m_options.m_RenameBase.c_str(), m_options.m_RenameCounter, extension);
+        return m_model.MakeUniqueFileSpec(wanted).GetName();
     }
 
-    bool ChangeProcessing(CRawImageFile& file) {
+    bool Rename(CRawImageFile& file, const std::string& newName) {
+        if (!m_options.m_bRename) return true;
+        ++m_options.m_RenameCounter;
+        return m_model.RenameImage(file, newName);
+    }
+
+    bool QueueProcessing(const CRawImageFile& file) {
+        if (m_options.m_Processing != JobProcessing::kProcess || !file.IsUnprocessedCapture()) return true;
         const CFileSpec spec = file.GetFileSpec();
-        if (m_options.m_Processing == JobProcessing::kProcess && file.IsUnprocessedCapture())
-            return m_flow.QueuePreprocessTask(spec, spec.GetName()) != 0;
-        if (!Unprocesses(file)) return true;
-        m_shownImageChanged |= m_flow.IsCurrentImage(spec);
-        return m_flow.UnprocessFile(file);
+        return m_flow.QueuePreprocessTask(spec, spec.GetName()) != 0;
     }
 
     CThumbnailHandler& m_model;
@@ -284,11 +294,10 @@ bool CThumbnailHandler::RenameImage(CRawImageFile& image, const std::string& new
     }
     RenameInfoWindow(from, to);
 
-    // A caption that only repeats the name follows it.
-    if (CRawImageFile file(to); file.GetIPTCTag(CTagIPTC::kCaption).GetText() == formerBaseName) {
+    if (CRawImageFile file(to); FollowNameInCaption(file, formerBaseName, to.GetName())) {
         const CMutexProtector lock(flow.GetRawFileLock());
-        file.SetIPTCTag(CTagIPTC::kApplicationRecord, CTagIPTC::kCaption, file.GetBaseName());
-        if (file.SaveIPTC() == RawFileStatus::kOK) {
+        // The file has its new name even when the disk has no room for the caption.
+        if (TryChange(to, [&] { return file.SaveIPTC() == RawFileStatus::kOK; })) {
             if (listed) listed->LoadIPTC();
             if (!isListed) image.LoadIPTC();
         }

@@ -199,8 +199,10 @@ public:
     // Develops the preview of the current capture again. With x >= 0 the gains are measured at that point,
     // given in fractions of the image; otherwise they are the caller's.
     bool SetCameraGain(NeutralGains& gains, NeutralGains& previous, bool findTarget, double x, double y);
+    // `alsoChange` may make further changes to the open file. All take effect together, or none does.
     NeutralizeResult ApplyNeutralGainsToFile(CRawImageFile& file, const NeutralGains& gains,
-                                             CProgress& progress);
+                                             CProgress& progress,
+                                             const std::function<bool()>& alsoChange = {});
 
     const CFileSpec& GetCaptureSpec() const { return m_CaptureSpec; }
     CaptureKind GetCaptureKind() const;
@@ -267,7 +269,8 @@ public:
                         bool apply = true);
     // After its file has changed. The settings stay.
     void ReloadCurrentImage();
-    bool UnprocessFile(CRawImageFile& file);
+    // `alsoChange` as in ApplyNeutralGainsToFile.
+    bool UnprocessFile(CRawImageFile& file, const std::function<bool()>& alsoChange = {});
     // Deletes a file for good; true when it was the current image.
     bool RemoveFile(const CFileSpec& file);
     // The same for the browser's work list.

@@ -319,7 +319,8 @@ bool CCaptureFlow::Redevelop(CRawImageFile& file) {
 }
 
 NeutralizeResult CCaptureFlow::ApplyNeutralGainsToFile(CRawImageFile& file, const NeutralGains& gains,
-                                                       CProgress& progress) {
+                                                       CProgress& progress,
+                                                       const std::function<bool()>& alsoChange) {
     progress.SetFraction(0);
     if (file.GetSourceKind() != RawSourceKind::kCameraCapture) return NeutralizeResult::kNotACapture;
     if (!m_pCamera || m_bShooting || IsBeingConverted(*m_pTaskManager, file.GetFileSpec()))
@@ -335,20 +336,19 @@ NeutralizeResult CCaptureFlow::ApplyNeutralGainsToFile(CRawImageFile& file, cons
     progress.SetFraction(0.5);
 
     const CMutexProtector lock(GetRawFileLock());
-    const CRawImageFile::CTempOpen open(file, CRawImageFile::kReadWrite);
-    const RawPreview preview = DevelopPreview(file);
-    if (preview.pixels.empty() ||
-        !WritePreviewPair(file, preview.pixels, preview.pixels, preview.width, preview.GetHeight()) ||
-        file.SaveChanges() != RawFileStatus::kOK) {
-        return NeutralizeResult::kFailed;
-    }
-    if (const CImageSetting* setting = file.GetCurrentSetting()) {
-        if (file.RenderPreview(*setting->GetCorrection(), m_imageData, true) != RawFileStatus::kOK) {
-            return NeutralizeResult::kFailed;
+    const RawFileStatus status = file.ChangeAtOnce([&] {
+        const RawPreview preview = DevelopPreview(file);
+        if (preview.pixels.empty() ||
+            !WritePreviewPair(file, preview.pixels, preview.pixels, preview.width, preview.GetHeight())) {
+            return false;
         }
-    }
-    progress.SetFraction(0.8);
-    if (file.SaveChanges() != RawFileStatus::kOK) return NeutralizeResult::kFailed;
+        const CImageSetting* setting = file.GetCurrentSetting();
+        if (setting && file.RenderPreview(*setting->GetCorrection(), m_imageData, true) != RawFileStatus::kOK)
+            return false;
+        progress.SetFraction(0.8);
+        return file.SaveChanges() == RawFileStatus::kOK && (!alsoChange || alsoChange());
+    });
+    if (status != RawFileStatus::kOK) return NeutralizeResult::kFailed;
     file.InvalidateThumbnail();
     progress.SetFraction(1);
     return NeutralizeResult::kOK;

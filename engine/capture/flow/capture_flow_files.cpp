@@ -14,6 +14,7 @@
 #include "engine/capture/task_servers/task_server_save_from_qvx.h"
 #include "engine/colour/color_manager.h"
 #include "engine/devices/scanner/scanner_tiff.h"
+#include "engine/foundation/application_services.h"
 #include "engine/foundation/bitmap32_buffer.h"
 #include "engine/foundation/message_factory.h"
 #include "engine/foundation/mutex.h"
@@ -162,12 +163,22 @@ void CCaptureFlow::ReloadCurrentImage() {
     OpenImage(file, kKeepSettings, false);
 }
 
-bool CCaptureFlow::UnprocessFile(CRawImageFile& file) {
+bool CCaptureFlow::UnprocessFile(CRawImageFile& file, const std::function<bool()>& alsoChange) {
     if (IsBeingConverted(*m_pTaskManager, file.GetFileSpec())) return false;
     WaitIfCapturing(file.GetFileSpec());
     if (IsCurrentImage(file.GetFileSpec())) StopFullImageReader();
     const CMutexProtector lock(GetRawFileLock());
-    return file.Unprocess() == RawFileStatus::kOK;
+    const auto change = [&] {
+        return (!alsoChange || alsoChange()) && file.Unprocess() == RawFileStatus::kOK;
+    };
+    if (file.ChangeAtOnce(change) != RawFileStatus::kOK) return false;
+    try {
+        (void)file.CompactFile();
+    } catch (const std::exception& failure) {
+        DebugLog(kDebugLogAlways, "%s keeps its size: %s", file.GetFileSpec().GetName().c_str(),
+                 failure.what());
+    }
+    return true;
 }
 
 // --- Deleting ---

@@ -9,6 +9,7 @@
 #include "engine/devices/scanner/scanner_tiff.h"
 #include "engine/foundation/message_factory.h"
 #include "engine/foundation/stream_factory.h"
+#include "engine/foundation/string_printf.h"
 #include "engine/foundation/text_helpers.h"
 #include "engine/pipeline/image_data.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
@@ -98,7 +99,7 @@ CTaskServerSaveFromQvx::~CTaskServerSaveFromQvx() = default;
 TaskResult CTaskServerSaveFromQvx::RunTask(CTask& client) {
     m_progress->BeginJob();
     SetProcessing(std::nullopt);
-    const TaskResult result = Convert(static_cast<const Context&>(client.GetContext()));
+    const TaskResult result = Convert(static_cast<const Context&>(client.GetContext()), client.GetId());
     if (result == TaskResult::kOK) {
         SendProgress(1);
         SendStatus("");
@@ -112,45 +113,57 @@ TaskResult CTaskServerSaveFromQvx::RunTask(CTask& client) {
     return result;
 }
 
-TaskResult CTaskServerSaveFromQvx::Convert(const Context& context) {
+TaskResult CTaskServerSaveFromQvx::Convert(const Context& context, std::uint32_t taskId) {
     if (context.m_files.empty() || !std::ranges::equal(context.m_files, context.m_captureDates, StillHolds))
         return TaskResult::kFileNotRead;
-    if (!context.m_mayReplace && gStreamFactory->FileExists(context.m_destination))
-        return TaskResult::kFailed;
-    if (context.m_files.size() > 1) return SaveLayers(context);
-    const std::string extension = GetExtension(context.m_destination.GetName());
-    if (extension == "dng") return SaveDNG(context);
-    return LowerCase(extension) == "jpg" ? SaveJPEG(context) : SaveTIFF(context);
+    if (context.m_mayReplace) return SaveAs(context, context.m_destination);
+    if (gStreamFactory->FileExists(context.m_destination)) return TaskResult::kFailed;
+
+    // Another program may take the name during the conversion. A rename refuses to replace its file.
+    CFileSpec finished = context.m_destination;
+    finished.SetName(StringPrintf(".converted-%u.tmp", taskId));
+    const TaskResult result = SaveAs(context, finished);
+    if (result != TaskResult::kOK || gStreamFactory->RenameFile(finished, context.m_destination))
+        return result;
+    gStreamFactory->RemoveFile(finished);
+    return TaskResult::kFailed;
 }
 
-TaskResult CTaskServerSaveFromQvx::SaveTIFF(const Context& context) {
-    const std::unique_ptr<CNewFile> output = gStreamFactory->MakeNewFile(context.m_destination);
-    const TaskResult result = SaveFile(context, 0, output->GetStream(), context.m_destination, {0, 1});
+TaskResult CTaskServerSaveFromQvx::SaveAs(const Context& context, const CFileSpec& target) {
+    if (context.m_files.size() > 1) return SaveLayers(context, target);
+    const std::string extension = GetExtension(context.m_destination.GetName());
+    if (extension == "dng") return SaveDNG(context, target);
+    return LowerCase(extension) == "jpg" ? SaveJPEG(context, target) : SaveTIFF(context, target);
+}
+
+TaskResult CTaskServerSaveFromQvx::SaveTIFF(const Context& context, const CFileSpec& target) {
+    const std::unique_ptr<CNewFile> output = gStreamFactory->MakeNewFile(target);
+    const TaskResult result = SaveFile(context, 0, output->GetStream(), target, {0, 1});
     if (result == TaskResult::kOK) output->Commit();
     return result;
 }
 
-TaskResult CTaskServerSaveFromQvx::SaveJPEG(const Context& context) {
+TaskResult CTaskServerSaveFromQvx::SaveJPEG(const Context& context, const CFileSpec& target) {
     const std::unique_ptr<CStream> tiff = gStreamFactory->OpenFileStream(kTemporaryFile);
     const TaskResult result = SaveFile(context, 0, *tiff, kTemporaryFile, {0, 1});
     if (result != TaskResult::kOK) return result;
     SendStatus("JPEG Conversion");
-    return m_flow.ConvertTIFFToJPEG(tiff->GetFileSpec(), context.m_destination, context.m_options.jpegQuality)
+    return m_flow.ConvertTIFFToJPEG(tiff->GetFileSpec(), target, context.m_options.jpegQuality)
                ? TaskResult::kOK
                : TaskResult::kFailed;
 }
 
-TaskResult CTaskServerSaveFromQvx::SaveDNG(const Context& context) {
+TaskResult CTaskServerSaveFromQvx::SaveDNG(const Context& context, const CFileSpec& target) {
     SendStatus("DNG export");
     CRawImageFile file(context.m_files.front());
     if (!file.IsKnownRawFile()) return TaskResult::kNotARawFile;
     m_progress->BeginStage({0, 1});
-    if (file.ExportDNG(context.m_destination, m_progress) == RawFileStatus::kOK) return TaskResult::kOK;
+    if (file.ExportDNG(target, m_progress) == RawFileStatus::kOK) return TaskResult::kOK;
     return m_progress->CheckCancel() ? TaskResult::kCancelled : TaskResult::kFailed;
 }
 
-TaskResult CTaskServerSaveFromQvx::SaveLayers(const Context& context) {
-    const std::unique_ptr<CNewFile> output = gStreamFactory->MakeNewFile(context.m_destination);
+TaskResult CTaskServerSaveFromQvx::SaveLayers(const Context& context, const CFileSpec& target) {
+    const std::unique_ptr<CNewFile> output = gStreamFactory->MakeNewFile(target);
     CLayeredDocumentWriter writer(&output->GetStream(), context.m_files, m_progress, m_correction,
                                   m_description, m_pImageData->GetColorManager());
     const double count = static_cast<double>(context.m_files.size());

@@ -64,11 +64,13 @@ private:
         Range range;
     };
 
-    TaskResult Convert(const Context& context);
-    TaskResult SaveLayers(const Context& context);
-    TaskResult SaveDNG(const Context& context);
-    TaskResult SaveJPEG(const Context& context);
-    TaskResult SaveTIFF(const Context& context);
+    TaskResult Convert(const Context& context, std::uint32_t taskId);
+    // The destination's name gives the format, whatever the target is called.
+    TaskResult SaveAs(const Context& context, const CFileSpec& target);
+    TaskResult SaveLayers(const Context& context, const CFileSpec& target);
+    TaskResult SaveDNG(const Context& context, const CFileSpec& target);
+    TaskResult SaveJPEG(const Context& context, const CFileSpec& target);
+    TaskResult SaveTIFF(const Context& context, const CFileSpec& target);
     // The location tells on which volume the output lies.
     TaskResult SaveFile(const Context& context, std::size_t index, CStream& output, const CFileSpec& location,
                         Range range);

@@ -6,6 +6,7 @@
 #include <exception>
 
 #include "engine/foundation/application_services.h"
+#include "engine/foundation/scoped_value.h"
 #include "engine/foundation/stream_factory.h"
 #include "engine/foundation/text_helpers.h"
 #include "engine/imagemodel/image_kinds.h"
@@ -193,6 +194,7 @@ RawFileStatus CRawImageFile::Change(const std::function<bool(CImageFileDirectory
 
 bool CRawImageFile::Commit() {
     if (!BeginChange()) return false;
+    if (m_defersCommits) return true;
     // A directory cannot be written without an image, and what a new file has got so far must not wait for
     // it.
     if (m_pDirectory->GetImageLength() == 0) {
@@ -221,6 +223,14 @@ RawFileStatus CRawImageFile::SaveChanges() {
         directory.SetResolutionUnit(kNoResolutionUnit);
         return Commit();
     });
+}
+
+RawFileStatus CRawImageFile::ChangeAtOnce(const std::function<bool()>& changes) {
+    const auto runDeferred = [&] {
+        const ScopedValue defer(m_defersCommits, true);
+        return changes();
+    };
+    return Change([&](CImageFileDirectory&) { return runDeferred() && Commit(); });
 }
 
 RawFileStatus CRawImageFile::CompactFile() {

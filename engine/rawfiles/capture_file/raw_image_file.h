@@ -104,6 +104,9 @@ public:
     RawFileStatus LoadInfo();
     // Writes the settings, the IPTC data and the main image's size, and makes all changes take effect.
     RawFileStatus SaveChanges();
+    // Runs several changes, which may call SaveChanges, as one: they take effect together at the end, and not
+    // at all when the function returns false or throws.
+    RawFileStatus ChangeAtOnce(const std::function<bool()>& changes);
     RawFileStatus CompactFile();
 
     CFileSpec GetFileSpec() const override { return m_fileSpec; }
@@ -308,6 +311,7 @@ private:
     // has gone wrong.
     enum class Writing { kNotBegun, kBegun, kRefused, kFailed };
     Writing m_writing = Writing::kNotBegun;
+    bool m_defersCommits = false;
     // Such a file is not made anew when it has vanished.
     bool m_hadContents = false;
 

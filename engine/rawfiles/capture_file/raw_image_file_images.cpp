@@ -230,7 +230,7 @@ RawFileStatus CRawImageFile::Unprocess() {
         if (!directory.CopyImageFrom(*preview, false) || !Commit()) return false;
         m_sizeChanged = false;
         TakeImageSize();
-        return directory.CompactUpdate();
+        return m_defersCommits || directory.CompactUpdate();
     });
 }
 

@@ -244,7 +244,10 @@ TEST_F(CameraJourney, TheBackWorksAfterALookAtTheDeviceListAndAfterItWasUnplugge
         };
         WaitForBack(user);
         user.Choose("Maintenance > Devices");
-        user.Click(user.Control(user.WaitForWindow("Devices"), IDCANCEL));
+        CWnd& list = user.WaitForWindow("Devices");
+        user.Click(user.Control(list, "Bus reset"));
+        user.SavePicture("device_list");
+        user.Click(user.Control(list, IDCANCEL));
         const Chart first = capture();
         ExpectScene(first, 35);
 

@@ -133,9 +133,7 @@ TEST_F(DetailJourney, AScansDetailIsTheSavedFilesInEveryRotation) {
         // One of the scanner's own, so that the pixels of both scans lie on the same grid.
         const auto resolution = std::lround(GetImageData()->GetActiveSource()->ChooseScanResolution());
         user.Do([&] { GetImageDescription()->SetResolution(static_cast<std::uint16_t>(resolution)); });
-        // Each scan would focus on its own crop.
-        GetImageDescription()->SetAutoFocus(false);
-        GetDeviceScanner()->SetAutoFocus(false);
+        ASSERT_TRUE(GetImageDescription()->GetAutoFocus());
         CWnd& window = Open(user, "Detail");
         user.Do([&] { window.SetWindowPos(nullptr, 0, 780, 0, 0, SWP_NOSIZE | SWP_NOZORDER); });
         ChangeCorrection(user, [](CImageCorrection& correction) { correction.SetApplyDust(true); });
@@ -170,9 +168,6 @@ TEST_F(DetailJourney, TheRepairShowsWithoutANewScan) {
         Press(user, kCaptureButton);
         user.Select(user.Control(Form(), kResolutionCombo), "1200");
         CImageDescription& description = *GetImageDescription();
-        // The plain sky is too little for the autofocus.
-        description.SetAutoFocus(false);
-        GetDeviceScanner()->SetAutoFocus(false);
         Open(user, "Detail");
         const FilmPoint speck = scanner->GetHolder().Locate(kDustSpecks[0]);
         const float top =

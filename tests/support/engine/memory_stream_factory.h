@@ -43,6 +43,11 @@ public:
         return true;
     }
     bool RemoveFile(const CFileSpec& spec) override { return files.erase(spec.GetFullPath()) != 0; }
+    bool RenameFile(const CFileSpec& from, const CFileSpec& to) override {
+        if (!FileExists(from) || FileExists(to)) return false;
+        files[to.GetFullPath()] = files[from.GetFullPath()];
+        return RemoveFile(from);
+    }
     double GetFreeSpace(const CFileSpec&) override { return 1e9; }
     bool IsTemporaryLocation(const CFileSpec&) override { return false; }
     std::vector<CFileSpec> ListFiles(const CFileSpec&, const std::vector<std::string>&, bool) override {

@@ -161,6 +161,10 @@ bool CStreamFactoryPC::RemoveFile(const CFileSpec& spec) {
     return DeleteFile(path);
 }
 
+bool CStreamFactoryPC::RenameFile(const CFileSpec& from, const CFileSpec& to) {
+    return MoveFile(from.GetFullPath(), to.GetFullPath());
+}
+
 double CStreamFactoryPC::GetFreeSpace(const CFileSpec& spec) {
     const CString path = spec.IsTempFile() ? GetTemporaryFolder() : CString(spec.GetFullPath());
     std::uint64_t bytes = 0;

@@ -20,6 +20,7 @@ public:
     const char* GetPathText(const CFileSpec& spec) override;
     std::string GetFirmwarePath(const std::string& name) override;
     bool RemoveFile(const CFileSpec& spec) override;
+    bool RenameFile(const CFileSpec& from, const CFileSpec& to) override;
     double GetFreeSpace(const CFileSpec& spec) override;
     bool IsTemporaryLocation(const CFileSpec& spec) override;
     std::vector<CFileSpec> ListFiles(const CFileSpec& folder, const std::vector<std::string>& extensions,

@@ -1,5 +1,6 @@
 #include "Win/Source/preview/devices/device_list_dialog.h"
 
+#include "Win/Cross/Source/devices/driver_devices.h"
 #include "Win/Source/framework/controls/dialog_items.h"
 #include "Win/Source/shell/frame/device_notices.h"
 #include "engine/capture/devices/device_manager.h"
@@ -14,6 +15,7 @@ constexpr UINT kTemplate = 560;
 constexpr UINT kDeviceList = 1890;
 constexpr UINT kSearchAgain = 1891;
 constexpr UINT kNotifyChanges = 1892;
+constexpr UINT kBusReset = 1893;
 
 enum Column { kModelColumn, kNameColumn, kKindColumn, kConnectionColumn, kColumnCount };
 
@@ -44,6 +46,7 @@ const MessageMap& CDeviceListDialog::GetMessageMap() const {
         CThemeDialog::GetMessageMap(),
         {
             On::Clicked(kSearchAgain, &CDeviceListDialog::OnSearchAgain),
+            On::Clicked(kBusReset, &CDeviceListDialog::OnBusReset),
             On::Clicked(kNotifyChanges, &CDeviceListDialog::OnNotifyChanges),
             On::Notify(LVN_ITEMCHANGED, kDeviceList, &CDeviceListDialog::OnSelectionChanged),
             On::Notify(NM_DBLCLK, kDeviceList, &CDeviceListDialog::OnOK),
@@ -107,6 +110,12 @@ void CDeviceListDialog::OnSelectionChanged() {
 void CDeviceListDialog::OnSearchAgain() {
     Search();
     FillList();
+}
+
+// The devices forget their state and may get other addresses.
+void CDeviceListDialog::OnBusReset() {
+    CDriverDevices::Get().ResetAllBuses();
+    OnSearchAgain();
 }
 
 void CDeviceListDialog::OnNotifyChanges() {

@@ -29,6 +29,7 @@ protected:
 private:
     void Search();
     void OnSearchAgain();
+    void OnBusReset();
     void OnNotifyChanges();
     void OnSelectionChanged();
     // -1 when nothing is chosen that could be used.

@@ -1,10 +1,12 @@
 #include "Win/Source/service/firmware/kvp_firmware_dialog.h"
 
+#include "Win/Cross/Source/devices/driver_devices.h"
 #include "Win/Cross/Source/diagnostics/exception_report.h"
 #include "Win/Cross/Source/files/file_spec_pc.h"
 #include "Win/Cross/Source/windows/main_windows.h"
 #include "Win/Source/framework/controls/dialog_items.h"
 #include "Win/Source/framework/dialogs/file_dialogs.h"
+#include "common/scope_exit.h"
 #include "engine/camera/firmware/body_firmware_download.h"
 #include "engine/foundation/application_services.h"
 #include "platform/window/controls/notifications.h"
@@ -72,6 +74,8 @@ void CKVPFirmwareDialog::OnCancel() {
 }
 
 bool CKVPFirmwareDialog::Download() try {
+    CDriverDevices::Get().SetFirmwareDownload(true);
+    const ScopeExit ended([] { CDriverDevices::Get().SetFirmwareDownload(false); });
     return DownloadBodyFirmware([this](const std::string& line) { AppendToLog(line); }, m_camera, this,
                                 MakeFileSpec(GetDlgItemText(kPackage)));
 } catch (...) {

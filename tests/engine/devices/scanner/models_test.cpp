@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "engine/pipeline/film_detection/film_detector.h"
 #include "tests/engine/devices/scanner/model_scanner.h"
 #include "tests/engine/devices/scanner/scanner_fixture.h"
 
@@ -111,6 +112,35 @@ TEST_F(Models, EachShowsItsCropAndItsPreviewInPlace) {
         ExpectCorner(Scan({.wholeArea = true, .previewSpec = &preview}), 1.2 * perCentimetre,
                      1.1 * perCentimetre, white);
     }
+}
+
+TEST_F(Models, EachClassEstimatesItsScansDuration) {
+    // Two inches of film, at the frame's optical resolution and at a quarter of it.
+    const std::tuple<ModelScanner::Model, std::int32_t, std::int32_t> cases[] = {
+        {kBirch, 601, 61}, {kT55, 163, 22}, {kT40, 314, 31}, {kT20, 333, 93}};
+    for (const auto& [model, full, quarter] : cases) {
+        SCOPED_TRACE(model.product + " " + model.revision);
+        Connect(model, 1);
+        ASSERT_EQ(device->opticResolution, 3200);
+        description.SetCrop(0, 0, 1, 5.081f);
+        description.SetResolution(3200);
+        EXPECT_EQ(scanner.EstimateScanDuration(nullptr, 10'000'000), full);
+        description.SetResolution(800);
+        EXPECT_EQ(scanner.EstimateScanDuration(nullptr, 10'000'000), quarter);
+    }
+}
+
+TEST_F(Models, TheFilmDetectorSeesTheLinesOfAScanWhenAskedTo) {
+    Connect(kT55, 1);
+    Show(Corner);
+    description.SetResolution(800);
+    description.SetCrop(1, 1, 3, 1.4f);
+    Scan();
+    EXPECT_EQ(scanner.GetFilmDetector(), nullptr);
+    scanner.SetDetectFilm(true);
+    const std::vector<Line> lines = Scan();
+    ASSERT_NE(scanner.GetFilmDetector(), nullptr);
+    EXPECT_EQ(scanner.GetFilmDetector()->GetLineCount(), std::ssize(lines));
 }
 
 TEST_F(Models, FlatbedPrintsAreShadedWithTheirSheet) {

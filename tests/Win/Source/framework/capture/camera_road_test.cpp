@@ -1,5 +1,6 @@
 #include "Win/Cross/Source/camera/camera_pc.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
+#include "engine/capture/browser/thumbnail_job_options.h"
 #include "engine/foundation/progress.h"
 #include "engine/imagemodel/preferences/camera_preferences.h"
 #include "engine/pipeline/image_buffer.h"
@@ -124,6 +125,44 @@ TEST_F(CameraRoadTest, AShotBecomesTheCurrentImageAndTakesOtherGains) {
     flow->ReloadCurrentImage();
     EXPECT_GT(GetPreviewCentre().m_blue, grey.m_blue * 1.1);
     EXPECT_LT(GetPreviewCentre().m_red, reddish.m_red * 0.9);
+}
+
+TEST_F(CameraRoadTest, AModifyRunChangesAllOfAFileOrNothingWheneverTheDiskFills) {
+    // Lets the disk fill when the run has come that far with the file.
+    struct FillingProgress : CProgress {
+        void SetPosition(std::uint32_t position) override {
+            if (position >= moment && !full) full.emplace(1000);
+        }
+        std::uint32_t moment = 0;
+        std::optional<FullDisk> full;
+    };
+    const CFileSpec file = TakeFourShots();
+    const auto describe = [&] {
+        CRawImageFile image(file);
+        std::vector<std::uint16_t> preview(3 * 768 * 512);
+        std::int32_t width = 768, height = 512;
+        EXPECT_EQ(image.ReadPreviewImage(preview, PreviewDepth::k16Bit, width, height), RawFileStatus::kOK);
+        const std::uint16_t* centre = &preview[3 * (768 * 256 + 384)];
+        return std::tuple(centre[2] > 1.1 * centre[0], image.GetSettingCount(),
+                          image.GetIPTCTag(CTagIPTC::kByline).GetText());
+    };
+    CThumbnailJobOptions& options = browser.GetJobOptions();
+    options.m_JobScope = JobScope::kAll;
+    options.m_pNeutralisation = std::make_unique<CNeutralization>("Blue", false, 1, 1, 1.5);
+    options.m_bApplySetting = options.m_bApplyIPTC = true;
+    options.m_Byline = "Ann";
+    const auto before = describe();
+    for (const std::uint32_t moment : {500, 800}) {
+        {
+            FillingProgress progress;
+            progress.moment = moment;
+            EXPECT_EQ(browser.ModifyImages(progress), ModifyResult::kFailed);
+        }
+        EXPECT_EQ(describe(), before) << moment;
+    }
+    CProgress progress;
+    EXPECT_EQ(browser.ModifyImages(progress), ModifyResult::kOK);
+    EXPECT_EQ(describe(), std::tuple(true, std::get<1>(before) + 1, "Ann"));
 }
 
 TEST_F(CameraRoadTest, ProcessingFillsTheFileOrLeavesItAsItWas) {

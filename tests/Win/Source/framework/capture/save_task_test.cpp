@@ -176,6 +176,36 @@ TEST_F(SaveTaskTest, AWaitingJobLeavesAloneWhatHasTakenOneOfItsNames) {
         EXPECT_TRUE(folder.Has(source.GetName())) << source.GetName();
 }
 
+TEST_F(SaveTaskTest, ARunningJobLeavesAloneWhatTakesItsName) {
+    // Each format makes one of these calls when its conversion is under way.
+    struct IntrudingFactory : CStreamFactoryPC {
+        std::unique_ptr<CNewFile> MakeNewFile(const CFileSpec& spec) override {
+            if (intrude) intrude();
+            return CStreamFactoryPC::MakeNewFile(spec);
+        }
+        double GetFreeSpace(const CFileSpec& spec) override {
+            if (intrude) intrude();
+            return CStreamFactoryPC::GetFreeSpace(spec);
+        }
+        std::function<void()> intrude;
+    };
+    const CFileSpec source = File("a.qvx");
+    TestCapture().Write(source);
+    const CFileSpec scan = Scan();
+    ReleaseStreamFactory();
+    auto* const factory = new IntrudingFactory;
+    gStreamFactory = factory;
+    for (const auto& [file, name] : {std::pair(scan, "new.tif"), {scan, "new.jpg"}, {source, "new.dng"}}) {
+        const std::uint32_t id = flow->QueueSaveTask(file, File(name), GetSetting(file));
+        factory->intrude = [&] { folder.Write(name, "theirs"); };
+        EXPECT_EQ(Finish(id).GetState(), kTaskFailed) << name;
+        factory->intrude = nullptr;
+        EXPECT_EQ(folder.Read(name), "theirs");
+    }
+    for (const auto& entry : std::filesystem::directory_iterator(folder.Host("")))
+        EXPECT_NE(entry.path().extension(), ".tmp");
+}
+
 TEST_F(SaveTaskTest, ACaptureIsNotUnprocessedUnderItsConversion) {
     TestCapture().Write(File("a.qvx"));
     CRawImageFile file(File("a.qvx"));
@@ -187,7 +217,22 @@ TEST_F(SaveTaskTest, ACaptureIsNotUnprocessedUnderItsConversion) {
     flow->PollTasks();
     EXPECT_FALSE(flow->UnprocessFile(file));
     Finish(id);
-    EXPECT_TRUE(flow->UnprocessFile(file));
+
+    // What is changed along with it stands or falls with it.
+    const auto sign = [&file] {
+        file.SetIPTCTag(CTagIPTC::kApplicationRecord, CTagIPTC::kByline, "Ann");
+        return file.SaveChanges() == RawFileStatus::kOK;
+    };
+    const auto describe = [&] {
+        const CRawImageFile stored(File("a.qvx"));
+        return std::pair(stored.GetWidth() == 1000, stored.GetIPTCTag(CTagIPTC::kByline).GetText() == "Ann");
+    };
+    EXPECT_FALSE(flow->UnprocessFile(file, [&] { return !sign(); }));
+    EXPECT_EQ(describe(), std::pair(true, false));
+    const std::size_t size = folder.Read("a.qvx").size();
+    EXPECT_TRUE(flow->UnprocessFile(file, sign));
+    EXPECT_EQ(describe(), std::pair(false, true));
+    EXPECT_LT(folder.Read("a.qvx").size(), size - 30000);
 }
 
 }  // namespace
