@@ -1,19 +1,22 @@
 #!/usr/bin/env perl
-# Fails when the code asks for a dialog, menu, picture, string or catalogue text that doesn't exist. It reads
-# numbers, and constants of the same file or its header. Pictures that come out of tables are noticed when a
-# journey loads them (tests/support/program/journey.cpp).
+# Fails when the code or a dialog asks for a dialog, menu, picture, string or catalogue text that doesn't exist.
+# It follows numbers through constants, enumerations, tables and local variables. With -v it lists
+# the requests it cannot follow; journeys notice missing pictures among those (tests/support/program/journey.cpp).
 use strict;
 use warnings;
 use File::Find;
+use List::Util qw(first);
 
 sub slurp { open(my $file, '<', $_[0]) or return ''; local $/; <$file> }
 
+# --- What exists ---
+
 my %exists;
-for (map { slurp($_) } glob 'resources/*.rc') {
-    $exists{"\L$2\E $1"} = 1 while /^(\d+) (DIALOG|MENU|ACCELERATORS)/mg;
-    $exists{"string $1"} = 1 while /^\s+(\d+) "/mg;
-}
-m{(\w+)s/(\w+)\.} and $exists{"$1 $2"} = 1 for glob 'resources/{icons,cursors,bitmaps}/*';
+my $scripts = join '', map { slurp($_) } glob 'resources/*.rc';
+$exists{"\L$2\E $1"} = 1 while $scripts =~ /^(\d+) (DIALOG|MENU|ACCELERATORS|TOOLBAR)/mg;
+$exists{"string $1"} = 1 while $scripts =~ /^\s+(\d+) "/mg;
+m{(\w+)s/(\w+)\.} and $exists{"$1 $2"} = 1 for glob 'resources/{icons,cursors,bitmaps,commands}/*';
+/^(?:icon|bitmap) (.*)/ and $exists{"picture $1"} = 1 for keys %exists;
 my %groups = slurp('engine/foundation/message_group.cpp') =~ /"(\w+)", "(kMess\w+)"/g;
 my %arrays = slurp('resources/program/Language/English/Cross/messages.xml') =~ m{<key>(\w+)</key>\s*<array>(.*?)</array>}sg;
 for my $name (grep { $groups{$_} } keys %arrays) {
@@ -21,37 +24,169 @@ for my $name (grep { $groups{$_} } keys %arrays) {
     $exists{"$groups{$name} " . ++$number} = length $1 while $arrays{$name} =~ m{<string>(.*?)</string>}sg;
 }
 
-my $any_group = join '|', values %groups;
-my $id = qr/\s*(\d+|k[A-Z]\w*)\s*/;
+# --- Reading the code ---
+
+# Without comments and casts; of a text only remains whether it is empty.
+my %code;
+find({no_chdir => 1, wanted => sub {
+    return unless /\.(cpp|h)$/;
+    $code{$_} = slurp($_) =~ s{(#include "[^"]*")|//.*|'(?:\\.|[^'\\])'|("")|("(?:\\.|[^"\\])*")|static_cast<[\w:]+>}
+                              {$1 // $2 // ($3 ? 'TEXT' : '')}ger;
+}}, qw(engine Win platform));
+
+my $nested = qr/((?:[^(){}]++|\((?-1)\)|\{(?-1)\})*+)/;
+
+sub split_list {
+    my ($list, @items) = @_;
+    push @items, $1 =~ s/^\s+|\s+$//gr while $list =~ /((?:[^(){},]++|[({]$nested[)}])++)/g;
+    return grep { length } @items;
+}
+
+# The file, then the headers it includes.
+my %scopes;
+sub scope {
+    my ($path) = @_;
+    return $scopes{$path} //= do {
+        my @paths = ($path);
+        my %seen;
+        for (my $i = 0; $i < @paths; ++$i) {
+            push @paths, grep { $code{$_} && !$seen{$_}++ } $code{$paths[$i]} =~ /#include "(.*?)"/g;
+        }
+        join '', @code{@paths};
+    };
+}
+
+sub enumeration {
+    my ($text, $type) = @_;
+    return $text =~ /\benum (?:class )?(?:\[\[\w+\]\] )?$type\b[^{;]*\{(.*?)\}/s ? $1 : '';
+}
+
+# One member of all rows of the tables whose structure has it.
+sub column {
+    my ($path, $member) = @_;
+    my $scope = scope($path);
+    return unless $scope =~ /\bstruct ?([\w:]*) \{([^{}]*\b$member\b[^{}]*)(?:\{|\}(?: (\w+))?)/;
+    my ($type, $body, $table) = ($1, $2, $3);
+    my @members = $body =~ s/.*\(.*//gr =~ /(\w+)(?: = [^;]*)?;/g;
+    my $index = first { $members[$_] eq $member } 0 .. $#members;
+    return unless defined $index;
+    my $start = $table ? qr/\b$table\[\] = / : qr/\b$type(?:, \d+>)? \w+(?:\[\w*\])?(?: = |\{)/;
+    my @cells;
+    for my $rows (map { /$start\{$nested\}/g } $path =~ /cpp$/ && $code{$path} =~ /struct $type/ ? $code{$path} : values %code) {
+        for my $row (map { [split_list(s/^\{|\}$//gr)] } split_list($rows)) {
+            push @cells, $row->[0] =~ /^\./ ? map { /^\.$member = (.*)/s } @$row : $row->[$index] // ();
+        }
+    }
+    return @cells;
+}
+
+# All numbers that an expression can have, as far as they are written down.
+sub numbers {
+    my ($path, $expression, $depth) = @_;
+    return if ++$depth > 20;
+    my $follow = sub { map { numbers($path, $_, $depth) } @_ };
+    local $_ = $expression =~ s/^\s+|\s+$//gr;
+    return $_ if /^-?\d+$/;
+    return $follow->(split_list($1)) if /^[({]$nested[)}]$/;
+    return $follow->($1, $2) if /^[^?]*\?(.*?)\s:\s(.*)$/s;
+    return $follow->(map { (split_list(s/^\{|\}$//gr))[1] } split_list($1))
+        if /^(\w+)\[.*\]\.second$/ && scope($path) =~ /\b$1\[\] = \{$nested\}/;
+    return $follow->(column($path, $1)) if /(?:\.|->)(\w+)$/;
+    if (my ($function) = /^(\w+)\(/) {
+        return $code{$path} =~ /^\w[^(\n]* $function\($nested\) \{(.*?)^\}/ms ? $follow->($2 =~ /return ([^;]*);/g) : ();
+    }
+    if (my ($type, $name) = /^(\w+)::(k\w+)$/) {
+        return $1 if enumeration(scope($path), $type) =~ /\b$name = (\d+)/;
+        $_ = $name;
+    }
+    my ($name) = /^(\w+)(?:\[.*\])?$/s or return;
+    my $definition = qr/\b$name(?:\[\w*\])* =\s((?:[^(){},;]++|[({]$nested[)}])++)/;
+    return if $name !~ /^(k[A-Z]|[A-Z]{2})/;
+    return $follow->($1) if scope($path) =~ $definition;
+    # An enumerator without a value follows the one before it.
+    return scope($path) =~ /\benum [^{;]*\{[^}]*?(\w+)(?: = \w+)?,\s+$name\b/ ? map { $_ + 1 } $follow->($1) : ();
+}
+
+# The same for an argument, which may also be a variable of the function that the place is in.
+sub numbers_of_argument {
+    my ($path, $place, $argument) = @_;
+    my @numbers = numbers($path, $argument);
+    return @numbers if @numbers;
+    my ($variable) = $argument =~ /^\(?([a-z]\w*)(?:\[.*\])?\)?$/ or return;
+    my ($function) = substr($code{$path}, 0, $place) =~ /.*^(?=[A-Za-z].*?\()(.*)/ms or return;
+    return map { numbers($path, $_) } grep { defined } $function =~ /\b$variable(?:\[\])?(?: =\s([^;]*);| : (\w+)\))/g;
+}
+
+# --- What is asked for ---
+
+# Kind, place of the argument, functions, and what their arguments must look like.
 my @requests = (
-    [dialog => qr/(?:\bC(?:[A-Z]\w*)?(?:Dialog|Page|FormView)|FindDialogTemplate)\($id[,)]/],
-    [dialog => qr/\bk\w*Template = (\d+)/],
-    [menu => qr/LoadMenu\($id\)/],
-    [accelerators => qr/LoadAccelerators\($id\)/],
-    [icon => qr/(?:LoadIcon|SetIcon)\($id[,)]/],
-    [icon => qr/SetIcon\(\w+,$id\)/],
-    [cursor => qr/LoadCursor\($id\)/],
-    [bitmap => qr/LoadBitmap\($id\)/],
+    [dialog => 0, 'C(?:[A-Z]\w*)?(?:Dialog|Dlg|Page|FormView)|CDisclosureWindow|FindDialogTemplate'],
+    [dialog => 0, 'Create', qr/^\w*Template\w*,|\.templateId,/],
+    [menu => 0, 'LoadMenu'],
+    [toolbar => 0, 'LoadToolbar'],
+    [accelerators => 0, 'LoadAccelerators'],
+    [icon => 0, 'LoadIcon|SetIcon'],
+    [icon => 1, 'SetIcon'],
+    [icon => 2, 'DlgItemSetButtonIcon'],
+    [command => 0, 'LoadCommandIcon'],
+    [cursor => 0, 'LoadCursor', qr/^(?!IDC_|.*\? IDC_)/],
+    [bitmap => 0, 'LoadBitmap|SetBitmap'],
+    [picture => 1, 'AddStringWithBitmap'],
+    [string => 0, 'LoadString|ShowMessageBoxID|SetMainStatusText|ShowStatusMessage|SetTooltipText'],
+    [string => 1, 'RunServiceCommand'],
     # A string that is asked for with its English text needs no entry.
-    [string => qr/(?:GetResourceString|LoadString|ShowMessageBoxID)\($id\)/],
+    [string => 0, 'GetResourceString', qr/^[^,]*$/],
+    [string => 1, 'GetLocalizedString', qr/^"",/],
+    [catalogue => 1, '\w+', qr/^kMess(?!age)/],
+    [kMessPrefixes => 0, 'CatalogueText'],
+    [kMessDefaultSetup => 0, 'GetDefaultSetupName'],
+);
+# Every value of these is the number of a text.
+my %text_enumerations = (
+    CameraText => 'kMessCameraProgress',
+    ScannerMessage => 'kMessScanner',
+    ScannerProgressText => 'kMessScannerProgress',
+    ScanStatus => 'kMessScannerErrors',
+    SetupText => 'kMessLocations',
+);
+# Constants that say by their name what they are.
+my %constant_names = (
+    dialog => 'k\w*Template|kDialog', icon => 'k\w+Icons?', cursor => 'k\w*Cursor\w*', picture => 'k\w+Bitmap',
 );
 
-my (@sources, %missing);
-my $checked = 0;
-find(sub { push @sources, $File::Find::name if /\.cpp$/ }, qw(engine Win));
-for my $path (@sources) {
-    my $code = slurp($path =~ s/cpp$/h/r) . slurp($path);
-    my %constants = $code =~ /\b(k[A-Z]\w*) = (\d+)[;,]/g;
-    my $check = sub {
-        my ($kind, $number) = ($_[0], $constants{$_[1]} // $_[1]);
-        return if $number !~ /^[1-9]/;
-        ++$checked;
-        $missing{"$path: $kind $number\n"} = 1 unless $exists{"$kind $number"};
-    };
-    $check->($1, $2) while $code =~ /\(($any_group),$id[,)]/g;
+my (%asked, %not_followed);
+sub ask { my ($path, $kind, @numbers) = @_; $asked{"$kind $_"}{$path} = 1 for grep { $_ > 0 } @numbers }
+
+for my $path (sort keys %code) {
+    my $text = $code{$path};
     for my $request (@requests) {
-        $check->($request->[0], $_) for $code =~ /$request->[1]/g;
+        my ($kind, $index, $functions, $condition) = @$request;
+        next if $kind eq 'dialog' && $path =~ /^engine/;
+        while ($text =~ /\b(?:$functions)\((?=$nested\))/g) {
+            my ($list, $place) = ($1, pos $text);
+            next if $condition && $list !~ $condition;
+            my @arguments = split_list($list);
+            my $argument = $arguments[$index] // next;
+            my @numbers = numbers_of_argument($path, $place, $argument);
+            ask($path, $kind eq 'catalogue' ? $arguments[0] : $kind, @numbers);
+            my $is_no_number = $argument =~ /[\w*&>] \w+( = .*)?$|^(Load|TEXT|false|true|this|nullptr)/;
+            $not_followed{"$path: $kind $argument"} = 1 unless @numbers || $is_no_number || $path =~ /^platform/;
+        }
+    }
+    ask($path, $text_enumerations{$_}, enumeration($text, $_) =~ /= (\d+)/g) for keys %text_enumerations;
+    for my $kind (keys %constant_names) {
+        my @names = $text =~ /constexpr (?:int|UINT|LPARAM) ($constant_names{$kind})\b/g;
+        ask($path, $kind, map { numbers($path, $_) } @names);
     }
 }
-print "$checked requests checked.\n", map { "Missing: $_" } sort keys %missing;
-exit(%missing || $checked == 0 ? 1 : 0);
+ask('resources', 'icon', $scripts =~ /^\s+ICON (\d+),/mg);
+# A button with two modes finds its pictures by its text.
+$asked{"bitmap $_"}{resources} = 1 for map { ("${_}U", "${_}D") } $scripts =~ /"(CROP|PICK[A-Z]+)", /g;
+ask('resources', 'menu', $scripts =~ /^MENU (\d+)/mg);
+
+my @missing = grep { !$exists{$_} } sort keys %asked;
+print map { "Not followed: $_\n" } sort keys %not_followed if "@ARGV" eq '-v';
+print map { "Missing: $_ (" . join(', ', sort keys %{$asked{$_}}) . ")\n" } @missing;
+printf "%d resources are asked for.\n", scalar keys %asked;
+exit(@missing || !%asked ? 1 : 0);

@@ -44,8 +44,15 @@ public:
     void WriteMessages(const CFileSpec& folder) const;
     bool HasMenus() const { return m_menuTitles && m_menuItems; }
 
+    // For translators. The import replaces the texts that the folder's "messages.strings" names, and returns
+    // whether the file had any entry. No other thread may look texts up meanwhile.
+    void ExportStrings(CStream& stream) const;
+    bool ImportStrings(const CFileSpec& folder);
+    void ImportAndWriteMessages(const CFileSpec& folder);
+
 private:
     void OpenMenus(CKeyCoder& catalogue);
+    void ImportString(const std::string& key, std::string text);
 
     std::vector<CMessageGroup> m_groups;
     std::unique_ptr<CKeyCoder> m_menuTitles;

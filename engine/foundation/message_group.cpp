@@ -1,7 +1,9 @@
 #include "engine/foundation/message_group.h"
 
 #include "engine/foundation/key_coder.h"
+#include "engine/foundation/stream.h"
 #include "engine/foundation/text_helpers.h"
+#include "engine/foundation/utf16.h"
 
 namespace {
 
@@ -40,6 +42,21 @@ constexpr MessageGroupDirectoryRow MessageGroupDirectory[] = {
     {kMessSenseErrors, "SenseErrors", "kMessSenseErrors"},
 };
 
+// Callers give a text 256 characters of room. Not all fonts that show it have an ellipsis.
+std::string FitForDisplay(std::string text) {
+    ReplaceEllipsis(text);
+    return CutText(text, 255);
+}
+
+std::string Quoted(std::string_view text) {
+    std::string quoted = "\"";
+    for (const char character : text) {
+        if (character == '"' || character == '\r') quoted += '\\';
+        quoted += character == '\r' ? 'r' : character;
+    }
+    return quoted + '"';
+}
+
 }  // namespace
 
 const char* GetMessageGroupConstant(std::int32_t groupId) {
@@ -62,6 +79,11 @@ const std::string& CMessageGroup::GetText(std::int32_t position) const {
     return position >= 0 && position < GetCount() ? m_texts[static_cast<std::size_t>(position)] : none;
 }
 
+void CMessageGroup::SetText(std::int32_t position, std::string text) {
+    if (position < 0 || position >= GetCount()) return;
+    m_texts[static_cast<std::size_t>(position)] = FitForDisplay(std::move(text));
+}
+
 void CMessageGroup::Write(CKeyCoder& coder) const {
     if (!m_texts.empty()) coder.WriteStringArray(m_name, m_texts.data(), GetCount());
 }
@@ -72,9 +94,16 @@ void CMessageGroup::Read(CKeyCoder& coder) {
     m_texts.assign(static_cast<std::size_t>(count), {});
     if (count > 0) coder.ReadStringArray(m_name, m_texts.data(), count);
     m_texts.resize(static_cast<std::size_t>(count));
-    // Callers give a text 256 characters of room. Not all fonts that show it have an ellipsis.
     for (std::string& text : m_texts) {
-        ReplaceEllipsis(text);
-        text = CutText(text, 255);
+        text = FitForDisplay(std::move(text));
+    }
+}
+
+void CMessageGroup::ExportStrings(CStream& stream) const {
+    for (std::int32_t position = 0; position < GetCount(); ++position) {
+        const std::string key = m_name + '#' + std::to_string(position);
+        for (const char16_t unit : Utf16FromUtf8(Quoted(key) + " = " + Quoted(GetText(position)) + ";\n")) {
+            stream.WriteUInt16(unit);
+        }
     }
 }

@@ -5,6 +5,7 @@
 #include <vector>
 
 class CKeyCoder;
+class CStream;
 
 // The groups of the message catalogue.
 enum MessageGroupId : std::int32_t {
@@ -45,14 +46,19 @@ public:
 
     std::int32_t GetId() const { return m_id; }
     const std::string& GetName() const { return m_name; }
+    void SetName(std::string name) { m_name = std::move(name); }
     std::int32_t GetCount() const { return static_cast<std::int32_t>(m_texts.size()); }
     // The position counts from 0; outside of the group the text is empty.
     const std::string& GetText(std::int32_t position) const;
     void SetTexts(std::vector<std::string> texts) { m_texts = std::move(texts); }
+    // Replaces one text; does nothing outside of the group.
+    void SetText(std::int32_t position, std::string text);
 
     // A group without texts writes nothing.
     void Write(CKeyCoder& coder) const;
     void Read(CKeyCoder& coder);
+    // For translators: one line of UTF-16 for each text, such as "Camera#0" = "Text";
+    void ExportStrings(CStream& stream) const;
 
 private:
     std::int32_t m_id;

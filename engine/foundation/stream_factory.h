@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <exception>
 #include <memory>
 #include <span>
 #include <string>
@@ -46,6 +47,8 @@ public:
     // False, and nothing changes, when the new name is taken.
     virtual bool RenameFile(const CFileSpec& from, const CFileSpec& to) = 0;
     virtual double GetFreeSpace(const CFileSpec& spec) = 0;
+    // Whether a stream threw this because its disk or the user's quota is full.
+    virtual bool IsDiskFullError(const std::exception&) const { return false; }
     virtual bool IsTemporaryLocation(const CFileSpec& spec) = 0;
     // The files right in a folder whose extension is one of these ("tif", without a dot), or all files for an
     // empty list; never temporary ones ("tmp"). The folders in it follow unless only files are asked for.

@@ -2,8 +2,8 @@
 
 #include <pugixml.hpp>
 
-#include "common/utf8.h"
 #include "engine/foundation/text_helpers.h"
+#include "engine/foundation/utf16.h"
 
 namespace {
 
@@ -36,18 +36,12 @@ pugi::xml_node NextBelow(pugi::xml_node node, const pugi::xml_node& top) {
 }
 
 std::string TextFromUtf16(std::string_view bytes) {
-    const auto unitAt = [&](std::size_t i) -> std::uint32_t {
-        if (i + 1 >= bytes.size()) return 0;
-        return static_cast<std::uint8_t>(bytes[i]) | static_cast<std::uint8_t>(bytes[i + 1]) << 8;
-    };
-    std::string text;
-    for (std::size_t i = 0; const std::uint32_t unit = unitAt(i); i += 2) {
-        const std::uint32_t next = unitAt(i + 2);
-        const bool isPair = unit >= 0xD800 && unit < 0xDC00 && next >= 0xDC00 && next < 0xE000;
-        AppendUtf8(text, isPair ? 0x10000 + ((unit - 0xD800) << 10) + (next - 0xDC00) : unit);
-        if (isPair) i += 2;
+    std::u16string units;
+    for (std::size_t i = 0; i + 1 < bytes.size(); i += 2) {
+        units += static_cast<char16_t>(static_cast<std::uint8_t>(bytes[i]) |
+                                       static_cast<std::uint8_t>(bytes[i + 1]) << 8);
     }
-    return text;
+    return Utf8FromUtf16(units.c_str());
 }
 
 void AppendEscaped(std::string& text, std::string_view value, bool inAttribute = false) {

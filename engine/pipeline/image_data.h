@@ -29,7 +29,7 @@ class CImageBuffer;
 class CImageSetting;
 class CLineHandler;
 class CPixelCorrection;
-class CSetupSource;
+class CSetupHandler;
 class CSharpenAndBlur;
 class CStream;
 class CStreamMemory;
@@ -83,7 +83,7 @@ public:
     // The name of the loaded setup.
     std::string GetName() const { return m_name; }
     void SetName(const std::string& name) { m_name = name; }
-    void SetSetups(CSetupSource* setups) { m_setups = setups; }
+    void SetSetups(CSetupHandler* setups) { m_setups = setups; }
     // 1 sharpens by the output resolution, whatever the correction says.
     void SetSharpeningMode(std::int32_t mode) { m_sharpeningMode = mode; }
     std::int32_t GetCurrentSetupId() const { return m_currentSetupId; }
@@ -151,6 +151,7 @@ public:
 
     // --- Blocks of pixels for other windows. Streams hold 16-bit samples in memory order. ---
 
+    // The corrections must be prepared.
     void ConvertLines(CStream& source, CStream& output, std::int64_t pixelCount);
     struct ResizeJob {
         CStream* source;
@@ -274,7 +275,7 @@ private:
     CImageCorrection* m_correction = nullptr;
     CImageDescription* m_description = nullptr;
     CPixelCorrection* m_preConverter = nullptr;
-    CSetupSource* m_setups = nullptr;
+    CSetupHandler* m_setups = nullptr;
     std::unique_ptr<CProgress> m_progress;
 
     std::unique_ptr<CImageBuffer> m_previewBuffer;

@@ -65,7 +65,6 @@ bool CImageData::WriteRotatedLines(CStream& unrotated, CStream& output, std::int
 void CImageData::ConvertLines(CStream& source, CStream& output, std::int64_t pixelCount) {
     constexpr std::int32_t chunkPixels = 5000;
     constexpr std::int32_t pixelBytes = 6;
-    PrepareCorrections();
     CDisplayCorrection correction(*this, chunkPixels);
     std::vector<std::uint16_t> pixels(3 * chunkPixels);
     while (pixelCount > 0) {

@@ -6,7 +6,7 @@
 #include "engine/imagemodel/color_services.h"
 #include "engine/imagemodel/frames/frame_manager.h"
 #include "engine/imagemodel/image_setting.h"
-#include "engine/imagemodel/setups/setup_source.h"
+#include "engine/imagemodel/setups/setup_handler.h"
 #include "engine/pipeline/image_data.h"
 
 // --- The keyed pair ---
@@ -101,9 +101,8 @@ bool CImageData::LoadSetup(std::int32_t id, CImageCorrection* correction, CImage
 bool CImageData::ApplySetupById(std::int32_t id) {
     const std::int32_t frame = m_description->GetFrame();
     if (!m_setups || !m_setups->LoadSettingById(id, *m_correction, *m_description)) return false;
-    // Above this the ids are those of the settings that came with an image.
-    constexpr std::int32_t lastListedSetup = 500;
-    if (id > lastListedSetup && !IsFrameValid(m_description->GetFrame())) m_description->SetFrame(frame, -1);
+    const bool cameWithImage = id > CSetupHandler::kFirstCaptureId;
+    if (cameWithImage && !IsFrameValid(m_description->GetFrame())) m_description->SetFrame(frame, -1);
     return LoadSetup(id, m_correction, m_description);
 }
 

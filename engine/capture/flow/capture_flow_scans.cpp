@@ -165,7 +165,8 @@ ScanStatus CCaptureFlow::ScanFrameToRawFile(bool showPreview, bool clearCrop) {
         status = scan.emplace(*this, *scanner, target).Run(showPreview);
     } catch (const std::exception& failure) {
         DebugLog(kDebugLogAlways, "A scan was not written: %s", failure.what());
-        status = HasRoomFor(bytes) ? ScanStatus::kImageNotOpened : ScanStatus::kDiskFull;
+        status =
+            gStreamFactory->IsDiskFullError(failure) ? ScanStatus::kDiskFull : ScanStatus::kImageNotOpened;
     }
     m_imageData.SetRawMode(rawMode);
     description.SetResizeLevel(resizeLevel);

@@ -1,5 +1,6 @@
 #include "engine/imagemodel/preferences/preferences.h"
 
+#include <algorithm>
 #include <span>
 
 #include "engine/foundation/key_coder.h"
@@ -332,6 +333,30 @@ void CPreferences::RemoveNeutralization(std::int32_t n) {
 
 void CPreferences::SetIconFileName(std::string_view name) {
     m_values.iconFileName = CutCharacters(name, kTextFieldLength);
+}
+
+std::int32_t CPreferences::AddRecent(std::int32_t kind, std::int32_t list, const CFileSpec& place) {
+    constexpr std::size_t firstListLimit = 10;
+    std::vector<CFileSpec>& places = m_recentLists.at(kind).at(list);
+    places.push_back(place);
+    if (list == 0 && places.size() > firstListLimit) places.erase(places.begin());
+    return static_cast<std::int32_t>(places.size()) - 1;
+}
+
+void CPreferences::RemoveRecent(std::int32_t kind, std::int32_t list, std::int32_t position) {
+    std::vector<CFileSpec>& places = m_recentLists.at(kind).at(list);
+    if (position < 0) {
+        places.clear();
+    } else if (position < std::ssize(places)) {
+        places.erase(places.begin() + position);
+    }
+}
+
+std::int32_t CPreferences::FindRecent(std::int32_t kind, std::int32_t list, const CFileSpec& place) const {
+    const std::vector<CFileSpec>& places = m_recentLists.at(kind).at(list);
+    const auto found =
+        std::ranges::find_if(places, [&](const CFileSpec& other) { return other.IsEqual(place); });
+    return found == places.end() ? -1 : static_cast<std::int32_t>(found - places.begin());
 }
 
 CFileSpec CPreferences::GetDefaultOutProfile(std::int32_t kind) const {

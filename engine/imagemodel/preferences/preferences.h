@@ -1,9 +1,11 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <memory>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "engine/foundation/streamable.h"
 #include "engine/imagemodel/image_correction.h"
@@ -129,6 +131,15 @@ public:
     std::int16_t GetLastRecentImport() const { return m_values.lastRecentImport; }
     void SetLastRecentImport(std::int16_t position) { m_values.lastRecentImport = position; }
 
+    // --- Recent places: two kinds with two lists each, counted from 0. They are not stored. ---
+
+    // Returns the new entry's position. The first list of a kind keeps only the last ten.
+    std::int32_t AddRecent(std::int32_t kind, std::int32_t list, const CFileSpec& place);
+    // A negative position removes all.
+    void RemoveRecent(std::int32_t kind, std::int32_t list, std::int32_t position);
+    // -1 when it is not in the list.
+    std::int32_t FindRecent(std::int32_t kind, std::int32_t list, const CFileSpec& place) const;
+
     // --- Preview and display ---
 
     const CRGBPixel& GetGridColor() const { return m_values.gridColor; }
@@ -231,4 +242,5 @@ private:
     std::unique_ptr<CImageCorrection> m_imageCorrection = std::make_unique<CImageCorrection>();
     std::unique_ptr<CImageDescription> m_imageDescription = std::make_unique<CImageDescription>();
     std::unique_ptr<CFileSpec> m_orderFolder;
+    std::array<std::array<std::vector<CFileSpec>, 2>, 2> m_recentLists;
 };

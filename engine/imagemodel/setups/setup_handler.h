@@ -1,25 +1,24 @@
 #pragma once
 
 #include "engine/imagemodel/setups/setup_handler_part.h"
-#include "engine/imagemodel/setups/setup_source.h"
 
 class CCaptureSettings;
+class CImageDescription;
 class CImageSetting;
 
-// The program's setups: each a whole correction and description under a name. Behind the stored ones the list
+// The program's setups: each a whole correction and description under a name. After the stored ones the list
 // shows the settings that came with the current capture, whose ids begin after kFirstCaptureId, the id of the
 // line above them.
 //
 // Files are keyed archives (".xml") or, from older versions, binary records (".set").
-class CSetupHandler : public CSetupHandlerPart, public CSetupSource {
+class CSetupHandler : public CSetupHandlerPart {
 public:
     // The capture controller is not owned; null when there is none.
     explicit CSetupHandler(const CCaptureSettings* capture = nullptr);
     void SetCaptureSettings(const CCaptureSettings* capture) { m_capture = capture; }
 
     // All return false on failure, which changes nothing.
-    bool LoadSettingById(std::int32_t id, CImageCorrection& correction,
-                         CImageDescription& description) override;
+    bool LoadSettingById(std::int32_t id, CImageCorrection& correction, CImageDescription& description);
     bool ReadSetupFile(const CFileSpec& file, CImageCorrection& correction,
                        CImageDescription& description) const;
     bool AddSetup(const std::string& name, const CImageCorrection& correction,

@@ -95,6 +95,59 @@ TEST_F(MessageFactoryTest, AMissingOrDamagedFileLeavesTheTextsAsTheyAre) {
     EXPECT_FALSE(catalogue.HasMenus());
 }
 
+class StringsFileTest : public MessageFactoryTest {
+protected:
+    StringsFileTest() {
+        SetFile(m_file,
+                "<plist><dict><key>Messages</key><dict><key>Camera</key><array><string>one</string>"
+                "<string>two</string></array></dict></dict></plist>");
+        m_catalogue.ReadMessages(m_folder);
+    }
+
+    static std::vector<std::uint8_t> BytesOf(std::u16string_view units, bool bigEndian = true) {
+        CStreamMemory stream;
+        stream.SetBigEndian(bigEndian);
+        for (const char16_t unit : units)
+            stream.WriteUInt16(unit);
+        return stream.GetBytes();
+    }
+    void SetStrings(std::u16string_view units, bool bigEndian = true) {
+        m_factory.files["C:\\Language\\messages.strings"] =
+            std::make_shared<CStreamMemory>(BytesOf(units, bigEndian));
+    }
+
+    Catalogue m_catalogue;
+};
+
+TEST_F(StringsFileTest, ExportsWhatItImported) {
+    const std::u16string lines = u"\"Camera#0\" = \"ä\U0001F4F7\";\n\"Camera#1\" = \"a \\\"b\\\"\\rc\\d\";\n";
+    for (const bool bigEndian : {true, false}) {
+        m_catalogue.ReadMessages(m_folder);
+        SetStrings(bigEndian ? lines : u"\uFEFF" + lines, bigEndian);
+        ASSERT_TRUE(m_catalogue.ImportStrings(m_folder));
+        EXPECT_STREQ(m_catalogue.GetMessage(kMessCamera, 1), "ä\U0001F4F7");
+        EXPECT_STREQ(m_catalogue.GetMessage(kMessCamera, 2), "a \"b\"\rc\\d");
+        CStreamMemory exported;
+        m_catalogue.ExportStrings(exported);
+        EXPECT_EQ(exported.GetBytes(), BytesOf(lines));
+    }
+}
+
+TEST_F(StringsFileTest, SkipsWhatNamesNoTextAndWritesTheCatalogue) {
+    EXPECT_FALSE(m_catalogue.ImportStrings(m_folder));
+    SetStrings(uR"("Camera#0" = "unfinished)");
+    EXPECT_FALSE(m_catalogue.ImportStrings(m_folder));
+
+    SetStrings(
+        uR"("Other#0" = "a"; "Camera#2" = "b"; "Camera" = "c"; "Camera#" = "d"; "Camera#1" = "zwei";)");
+    m_catalogue.ImportAndWriteMessages(m_folder);
+    Catalogue written;
+    written.ReadMessages(m_folder);
+    EXPECT_STREQ(written.GetMessage(kMessCamera, 1), "one");
+    EXPECT_STREQ(written.GetMessage(kMessCamera, 2), "zwei");
+    EXPECT_STREQ(written.GetMessage(kMessCamera, 3), "");
+}
+
 class RecordingProgress : public CProgress {
 public:
     void SetPosition(std::uint32_t position) override { m_last = position; }

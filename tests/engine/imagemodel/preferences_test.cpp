@@ -412,4 +412,26 @@ TEST(PreferenceKeysTest, EachNumberAndFlagIsReadFromItsOwnKey) {
                                               "streamableVersion"}));
 }
 
+TEST(RecentPlacesTest, OnlyTheFirstListOfAKindDropsItsOldest) {
+    const auto place = [](std::int32_t n) {
+        return CFileSpec("Roll " + std::to_string(n), 1, 2, false, 0, 0);
+    };
+    CPreferences preferences;
+    for (std::int32_t n = 0; n <= 10; ++n) {
+        EXPECT_EQ(preferences.AddRecent(1, 0, place(n)), std::min(n, 9));
+        EXPECT_EQ(preferences.AddRecent(1, 1, place(n)), n);
+    }
+    EXPECT_EQ(preferences.FindRecent(1, 0, place(0)), -1);
+    EXPECT_EQ(preferences.FindRecent(1, 0, place(4)), 3);
+    EXPECT_EQ(preferences.FindRecent(0, 1, place(4)), -1);
+
+    preferences.RemoveRecent(1, 0, 2);
+    preferences.RemoveRecent(1, 0, 9);
+    EXPECT_EQ(preferences.FindRecent(1, 0, place(3)), -1);
+    EXPECT_EQ(preferences.FindRecent(1, 0, place(10)), 8);
+    preferences.RemoveRecent(1, 0, -1);
+    EXPECT_EQ(preferences.FindRecent(1, 0, place(10)), -1);
+    EXPECT_EQ(preferences.FindRecent(1, 1, place(10)), 10);
+}
+
 }  // namespace

@@ -212,6 +212,7 @@ TEST(PixelBlockTest, ConvertsLongBlocksInPieces) {
     source.Write(pixels.data(), 12000 * 6);
     source.Seek(0);
     CStreamMemory output;
+    image.PrepareCorrections();
     image.ConvertLines(source, output, 20000);
     ASSERT_EQ(output.GetSize(), 12000 * 6);
     const auto* const samples = reinterpret_cast<const std::uint16_t*>(output.GetBytes().data());

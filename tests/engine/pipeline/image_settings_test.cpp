@@ -1,28 +1,36 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "engine/imagemodel/capture_settings.h"
 #include "engine/imagemodel/image_setting.h"
-#include "engine/imagemodel/setups/setup_source.h"
+#include "engine/imagemodel/setups/setup_handler.h"
 #include "engine/pipeline/image_buffer.h"
 #include "tests/engine/pipeline/image_fixture.h"
 
 namespace {
 
-class Setups : public CSetupSource {
+constexpr std::int32_t kWarmSetup = CSetupHandler::kFirstCaptureId + 1;
+constexpr std::int32_t kUnknownSetup = kWarmSetup + 1;
+
+class CaptureWithOneSetting : public CCaptureSettings {
 public:
-    std::string GetSetupName(std::int32_t id) const override { return id == 3 ? "Warm" : ""; }
-    bool LoadSettingById(std::int32_t id, CImageCorrection& correction,
-                         CImageDescription& description) override {
-        if (id != 3) return false;
-        correction.SetContrast(12);
-        description.SetResolution(1200);
-        return true;
+    CaptureWithOneSetting() {
+        m_setting.SetName("Warm");
+        m_setting.GetCorrection()->SetContrast(12);
+        m_setting.GetDescription()->SetResolution(1200);
     }
+    const CImageSetting* GetCurrentImageSetting(std::int16_t index) const override {
+        return index == 0 ? &m_setting : nullptr;
+    }
+
+private:
+    CImageSetting m_setting{std::make_unique<CImageCorrection>(), std::make_unique<CImageDescription>()};
 };
 
 struct SettingsTest : testing::Test {
     MemoryStreamFactory factory;
-    Setups setups;
+    CaptureWithOneSetting capture;
+    CSetupHandler setups{&capture};
     TestImage image{40, 30};
 
     SettingsTest() { image.SetSetups(&setups); }
@@ -30,9 +38,9 @@ struct SettingsTest : testing::Test {
 
 TEST_F(SettingsTest, KnowsWhetherASetupWasChanged) {
     EXPECT_TRUE(image.CompareWithSnapshot());
-    ASSERT_TRUE(image.ApplySetupById(3));
+    ASSERT_TRUE(image.ApplySetupById(kWarmSetup));
     EXPECT_EQ(image.GetName(), "Warm");
-    EXPECT_EQ(image.GetCurrentSetupId(), 3);
+    EXPECT_EQ(image.GetCurrentSetupId(), kWarmSetup);
     EXPECT_EQ(image.correction.GetContrast(), 12);
     EXPECT_FALSE(image.CompareWithSnapshot());
 
@@ -49,11 +57,11 @@ TEST_F(SettingsTest, KnowsWhetherASetupWasChanged) {
     image.correction.SetContrast(13);
     EXPECT_TRUE(image.CompareWithSnapshot());
     // A setup that cannot be read leaves everything as it is.
-    EXPECT_FALSE(image.ApplySetupById(4));
-    EXPECT_FALSE(image.LoadSetup(4, nullptr, nullptr));
+    EXPECT_FALSE(image.ApplySetupById(kUnknownSetup));
+    EXPECT_FALSE(image.LoadSetup(kUnknownSetup, nullptr, nullptr));
     EXPECT_EQ(image.GetName(), "Warm");
     EXPECT_EQ(image.correction.GetContrast(), 13);
-    ASSERT_TRUE(image.LoadSetup(3, nullptr, nullptr));
+    ASSERT_TRUE(image.LoadSetup(kWarmSetup, nullptr, nullptr));
     EXPECT_TRUE(image.CompareWithSnapshot());
 }
 

@@ -172,6 +172,11 @@ double CStreamFactoryPC::GetFreeSpace(const CFileSpec& spec) {
     return static_cast<double>(bytes);
 }
 
+bool CStreamFactoryPC::IsDiskFullError(const std::exception& failure) const {
+    const auto* fileError = dynamic_cast<const CFileException*>(&failure);
+    return fileError && fileError->m_cause == CFileException::diskFull;
+}
+
 bool CStreamFactoryPC::IsTemporaryLocation(const CFileSpec& spec) {
     if (spec.IsTempFile()) return true;
     const std::string path = LowerCase(spec.GetPath());

@@ -22,6 +22,7 @@ public:
     bool RemoveFile(const CFileSpec& spec) override;
     bool RenameFile(const CFileSpec& from, const CFileSpec& to) override;
     double GetFreeSpace(const CFileSpec& spec) override;
+    bool IsDiskFullError(const std::exception& failure) const override;
     bool IsTemporaryLocation(const CFileSpec& spec) override;
     std::vector<CFileSpec> ListFiles(const CFileSpec& folder, const std::vector<std::string>& extensions,
                                      bool filesOnly) override;

@@ -14,7 +14,6 @@
 #include "Win/Source/preview/view/preview_image_dib.h"
 #include "engine/devices/scanner/scanner_scsi.h"
 #include "engine/foundation/application_services.h"
-#include "engine/pipeline/display_correction.h"
 #include "engine/pipeline/filters/sharpen_and_blur.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 #include "platform/window/desktop.h"
@@ -186,10 +185,8 @@ void CDetailRenderer::Convert() {
     m_correctedStream.SetLength(0);
     // While the preview's workers run, the tables are current, and must not be built under them.
     if (!GetPreview()->IsRendering()) GetImageData()->PrepareCorrections();
-    CDisplayCorrection correction(*GetImageData(), m_outputSize.cx);
-    const int lineBytes = m_outputSize.cx * kPixelBytes;
-    while (m_resizedStream.Read(m_line.data(), lineBytes) == lineBytes)
-        m_correctedStream.Write(correction.Correct(m_line.data(), m_outputSize.cx, false), lineBytes);
+    GetImageData()->ConvertLines(m_resizedStream, m_correctedStream,
+                                 std::int64_t{m_outputSize.cx} * m_outputSize.cy);
 }
 
 void CDetailRenderer::PrepareFilter() {

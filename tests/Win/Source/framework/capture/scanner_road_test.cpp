@@ -105,7 +105,7 @@ TEST_F(ScannerRoadTest, AFailedScanLeavesNoFileAndTheNextOneWorks) {
     scanner->failingLine = -1;
     for (const rlim_t size : {100, 100000, 300000, 600000}) {
         const FullDisk full(size);
-        expectFailure(ScanStatus::kImageNotOpened);
+        expectFailure(ScanStatus::kDiskFull);
     }
     // The pixels take 225 KiB, give or take the rounding of the crop.
     browser.freeKB = 323;
