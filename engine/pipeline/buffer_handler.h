@@ -4,6 +4,7 @@
 // runs an image converter, and collects what is finished in a region. The preview owns one for each converter
 // and uses it on the main thread.
 
+#include <array>
 #include <memory>
 #include <vector>
 
@@ -57,6 +58,9 @@ protected:
     // On the worker thread, until the request to quit.
     void RunWorker();
     void RequestQuit();
+    std::array<CThreadMessageQueue*, 2> GetQueues() const {
+        return {m_pRequestQueue.get(), m_pResultQueue.get()};
+    }
 
 private:
     bool IsIdle() const { return m_rcPending.IsEmpty() && m_Regions.empty(); }

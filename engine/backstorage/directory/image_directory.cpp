@@ -183,7 +183,7 @@ void CY58_ImageDirectory::SetFileKeys(std::int32_t index, const StoredImageId& k
 
 bool CY58_ImageDirectory::DeleteImage(std::int32_t index, bool defer) {
     if (Holds(m_files, index)) return DeleteFile(index);
-    if (!Holds(m_images, index)) return false;
+    if (!Holds(m_images, index) || HasFileSpec()) return false;
     if (defer) {
         m_images[index].marked = true;
         return true;
@@ -203,7 +203,7 @@ bool CY58_ImageDirectory::DeleteFile(std::int32_t index) {
 
 bool CY58_ImageDirectory::DeleteAll() {
     constexpr StoredImageId everything{UINT32_MAX, UINT32_MAX};
-    if (GetBack().GetBackType() != BackType::kBank ||
+    if (HasFileSpec() || GetBack().GetBackType() != BackType::kBank ||
         GetBack().DeleteImageId(everything, false) != BackResult::kOK)
         return false;
     m_images.clear();

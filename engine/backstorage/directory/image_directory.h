@@ -71,7 +71,7 @@ public:
                           std::int64_t dataSize);
     void SetFileKeys(std::int32_t index, const StoredImageId& keys);
 
-    // --- Deleting on the back. What the back did not delete stays in the list. ---
+    // --- Deleting on the back. What the back did not delete stays listed; a local copy deletes nothing. ---
 
     // With `defer` an image is only marked; a file is always deleted at once.
     bool DeleteImage(std::int32_t index, bool defer);

@@ -16,6 +16,7 @@ BackResult CBackDarkFrame::Shoot(CCamera& camera, std::uint32_t exposureTime, CP
     CCameraBackProtocol& back = *camera.GetProtocol();
     const ExposureTimeScope exposure(back, exposureTime);
     m_samples = {};
+    m_band = {};
     ShotRecord record;
     BackResult result = WaitUntilShotDone(camera, progress, true);
     if (result == BackResult::kOK)
@@ -43,9 +44,13 @@ void CBackDarkFrame::Apply(CRawProcessor& processor, std::int32_t serial, bool m
     if (!m_bPixelMapApplied || processor.GetColumnCorrection().HasNewColumns())
         processor.CorrectColumns(m_layout, m_samples);
     if (m_bPixelMapApplied || !markBand) return;
-    std::vector<std::uint16_t> band = CutBand(m_samples, m_layout);
-    CY58RawCorrector::DetectHotPixels(band, processor.GetGainPlane(), kBandWidth);
+    m_band = CutBand(m_samples, m_layout);
+    CY58RawCorrector::DetectHotPixels(m_band, processor.GetGainPlane(), kBandWidth);
     m_bPixelMapApplied = true;
+}
+
+std::span<const std::uint16_t> CBackDarkFrame::GetBlackShot(std::int32_t serial) const {
+    return IsOf(serial) ? std::span(m_band) : std::span<const std::uint16_t>();
 }
 
 std::vector<std::uint16_t> CBackDarkFrame::CutBand(std::span<const std::uint16_t> frame,

@@ -24,12 +24,16 @@ public:
     // once.
     void Apply(CRawProcessor& processor, std::int32_t serial, bool markBand);
 
+    // What a series subtracts in place of the calibrated dark signal, laid out like the raw plane. Empty
+    // until Apply has marked the band of that back's frame.
+    std::span<const std::uint16_t> GetBlackShot(std::int32_t serial) const;
     // The part of a frame that the raw plane shows. What lies outside the frame is 0.
     static std::vector<std::uint16_t> CutBand(std::span<const std::uint16_t> frame,
                                               const DarkFrameLayout& layout);
 
 private:
     std::vector<std::uint16_t> m_samples;
+    std::vector<std::uint16_t> m_band;
     DarkFrameLayout m_layout;
     bool m_bPixelMapApplied = false;
 };

@@ -70,6 +70,8 @@ bool CBackImageCorrector::Begin(CCamera& camera, const ShotRecord* record, Use u
     frame.bottomMargin = frame.height - data.height + 4;
     if (frame != m_processor->GetFrame()) m_processor->SetFrame(frame);
     m_corrector->SetCalibration(*m_processor);
+    m_corrector->SetBlackShot(m_blackShot);
+    m_corrector->FlagColumnDefects();
     m_corrector->SetIsoSpeed(camera.GetExposureScale());
     m_corrector->SetMultiShot(m_processor->GetShotCount() > 1);
     m_corrector->SetSaturationSink(

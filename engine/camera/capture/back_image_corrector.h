@@ -51,6 +51,8 @@ public:
     CBackImageCorrector();
     ~CBackImageCorrector();
 
+    // For all images that follow; not owned.
+    void SetBlackShot(std::span<const std::uint16_t> blackShot) { m_blackShot = blackShot; }
     // Prepares for the next image, which goes into the raw plane. The record is null for the edition back.
     // False when the image cannot be corrected.
     bool Begin(CCamera& camera, const ShotRecord* record, Use use, std::int32_t index);
@@ -70,6 +72,7 @@ private:
     CRawProcessor* m_processor = nullptr;
     // Null for the edition back.
     std::unique_ptr<CY58RawCorrector> m_corrector;
+    std::span<const std::uint16_t> m_blackShot;
     Use m_use = Use::kImage;
     bool m_isBandComplete = false;
     // In an earlier shot of the series.

@@ -16,6 +16,7 @@ public:
     CShotDriver(CCamera& camera, ShotKind kind, bool expose, CProgressRange& range, std::int32_t index);
     ~CShotDriver();
 
+    void SetBlackShot(std::span<const std::uint16_t> blackShot) { m_corrector.SetBlackShot(blackShot); }
     BackResult Run();
     // Of the last image of a bank back; null before one was read.
     const std::optional<ShotRecord>& GetRecord() const { return m_record; }

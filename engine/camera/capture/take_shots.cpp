@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "engine/camera/calibration/back_dark_frame.h"
 #include "engine/camera/camera.h"
 #include "engine/camera/capture/shot_driver.h"
 #include "engine/camera/device/camera_switches.h"
@@ -53,6 +54,8 @@ CaptureResult CCamera::TakeShots(ShotKind kind, bool expose, CProgressRange& ran
     m_pRawProcessor->SetImageId(0);
 
     CShotDriver driver(*this, kind, expose, range, index);
+    if (gCameraPreferences && gCameraPreferences->UsesBlackShot(static_cast<std::int32_t>(kind)))
+        driver.SetBlackShot(m_darkFrame->GetBlackShot(GetBackSerial()));
     const BackResult result = driver.Run();
     if (const std::optional<ShotRecord>& record = driver.GetRecord()) TakeOverShotRecord(*record);
     if (isBankBack) {

@@ -125,7 +125,8 @@ bool CCamera::CanHoldRawFile(CRawImageFile& file) const {
         width = info->GetCaptureInfo()->m_BufferInfo.GetActiveWidth();
         height = info->GetCaptureInfo()->m_BufferInfo.GetActiveHeight();
     }
-    return std::int64_t{width} * height <= GetMaxRawPixels();
+    // The limit is set by the first sensor.
+    return GetMaxRawPixels() == 0 || std::int64_t{width} * height <= GetMaxRawPixels();
 }
 
 void CCamera::AllocateCaptureBuffers() {

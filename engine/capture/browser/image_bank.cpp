@@ -36,6 +36,14 @@ void ShowThumbnailsInMonitorColors(CBackImageExporter& exporter, CColorManager& 
     });
 }
 
+void AddWithCalibration(std::vector<StoredImageId>& items, const CY58_ImageData& record,
+                        const CY58_ImageDirectory& directory) {
+    const auto serial = static_cast<std::uint32_t>(record.serial);
+    items.push_back({serial, record.imageNumber});
+    if (const CalibrationKey* key = directory.FindCalibrationKey(serial))
+        items.insert(items.end(), {{serial, key->gainMapCheck}, {serial, key->darkReferenceCheck}});
+}
+
 }  // namespace
 
 CY58_ImageDirectory* CThumbnailHandler::GetBankSource() const {
@@ -121,6 +129,34 @@ CFileSpec CThumbnailHandler::GetBackDeviceProfile(std::int32_t serial) {
     // The platform's camera puts the system's name of the device in the place of the serial number.
     return colors->SetDeviceProfile(camera->GetFamilyText(),
                                     camera->ComposeBackName(true, StringPrintf("%.8i", serial), nullptr));
+}
+
+// --- Local copies ---
+
+std::optional<CFileSpec> CThumbnailHandler::CopyBankToFolder(JobScope scope, const CFileSpec& folder,
+                                                             CProgress* progress) {
+    CY58_ImageDirectory* directory = GetBankSource();
+    if (!directory || directory->HasFileSpec()) return std::nullopt;
+    std::vector<StoredImageId> items;
+    for (const CFileSpec& file : GetFilesOfScope(scope)) {
+        const CRawImageFile& image = *FindImage(file);
+        if (image.GetFileKind() == RawFileKind::kBackImage)
+            AddWithCalibration(items, *GetRecord(image), *directory);
+    }
+    const bool isWhole = directory->CopyToFolder(
+        scope == JobScope::kAll ? std::nullopt : std::optional(std::span<const StoredImageId>(items)), true,
+        folder, progress);
+
+    const CFileSpec indexFile = directory->GetLocalCopy();
+    directory->SetLocalCopy({});
+    directory->Read();
+    return isWhole ? std::optional(indexFile) : std::nullopt;
+}
+
+void CThumbnailHandler::OpenLocalCopy(const CFileSpec& indexFile, CProgress* progress) {
+    if (!GetBankSource()) return;
+    GetBankSource()->SetLocalCopy(indexFile);
+    ReadImageBank(progress);
 }
 
 // --- Deleting ---

@@ -194,7 +194,7 @@ public:
     // The number of a result's text in the catalogue's group of capture errors; 0 for none.
     static std::int32_t ResultToMessageIndex(CaptureResult result);
     // For a timer: looks after the background captures, and gives the back what it asks for. A picture that
-    // Capture had no room for is announced again only when there is.
+    // could not be fetched is not announced without end; Capture still fetches it.
     BackStatus PollCameraStatus();
     // Develops the preview of the current capture again. With x >= 0 the gains are measured at that point,
     // given in fractions of the image; otherwise they are the caller's.
@@ -365,6 +365,15 @@ private:
         std::vector<std::uint16_t> pixels;
         std::int32_t GetHeight() const { return static_cast<std::int32_t>(pixels.size() / 3 / width); }
     };
+    // The picture that waits in the back could not be fetched, under these conditions.
+    struct FailedFetch {
+        CaptureResult result;
+        std::int32_t waitingPictures;
+        std::int32_t cameraType;
+        bool wasRetried = false;
+        // The retry has been announced, and has not run yet.
+        bool isRetrying = false;
+    };
     class FrameScan;
     class ScanBatch;
 
@@ -384,6 +393,8 @@ private:
     CRawImageFile* FindInBrowser(const CFileSpec& file) const;
 
     CaptureResult RunCapture(const std::function<void()>& onPrepared, bool temporary);
+    CaptureResult RunFetch(const std::function<void()>& onPrepared, bool temporary, bool& isReported);
+    bool HoldsBackWaitingPicture();
     void PrepareCamera(bool temporary);
     CaptureResult ShootInto(const CFileSpec& target);
     void CompleteCaptureFile(CRawImageFile& file);
@@ -403,6 +414,9 @@ private:
     // Keeps what the step reports for the next ProcessPending.
     void RunPendingStepQuietly();
     CapturePointer FindBackgroundCapture(const CFileSpec& file) const;
+    CapturePointer FindStoppedBackgroundCapture(const CFileSpec& file) const;
+    CapturePointer FirstStoppedBackgroundCapture() const;
+    bool LoadIntoCamera(CRawImageFile& file);
     void ForgetCaptures(const CFileSpec& file);
     void StartBackgroundCapture(const CapturePointer& capture);
     bool LoadAndStart(const CapturePointer& capture);
@@ -490,6 +504,5 @@ private:
     std::int64_t m_nMemoryMB = 1;
     std::int32_t m_nPollCount = 0;
     bool m_bDiskSpaceWarned = false;
-    // The user was told that the picture in the back doesn't fit on the disk.
-    bool m_pictureWaitsForRoom = false;
+    std::optional<FailedFetch> m_failedFetch;
 };

@@ -26,7 +26,6 @@
 
 namespace {
 
-constexpr std::int32_t kNoCameraBody = 99;
 // Of DebugValue::kSingleThread.
 constexpr std::uint16_t kNoFullProcessing = 2;
 
@@ -40,10 +39,9 @@ bool ProcessesAtOnce(const CActiveCapture& capture) {
 std::int32_t CCaptureFlow::ResultToMessageIndex(CaptureResult result) {
     using enum CaptureResult;
     // In the order of their texts.
-    constexpr CaptureResult results[] = {kFailed,       kNoMemory,       kNotPossible,
-                                         kLightChanged, kMovement,       kBlackReferenceNeeded,
-                                         kNoDiskSpace,  kCameraNotReady, CaptureResult::kNoCameraBody,
-                                         kBackBusy,     kCancelled,      kShotError3};
+    constexpr CaptureResult results[] = {
+        kFailed,      kNoMemory,       kNotPossible,  kLightChanged, kMovement,  kBlackReferenceNeeded,
+        kNoDiskSpace, kCameraNotReady, kNoCameraBody, kBackBusy,     kCancelled, kShotError3};
     const auto found = std::ranges::find(results, result);
     return found == std::end(results) ? 0 : static_cast<std::int32_t>(found - results) + 1;
 }
@@ -56,18 +54,35 @@ CaptureKind CCaptureFlow::GetCaptureKind() const {
 CaptureResult CCaptureFlow::Capture(const std::function<void()>& onPrepared, bool temporary) {
     // The progress keeps the message loop alive, and with it the command that leads here.
     if (m_bShooting) return CaptureResult::kFailed;
-    CaptureResult result = RunCapture(onPrepared, temporary);
-    m_pictureWaitsForRoom =
-        result == CaptureResult::kNoDiskSpace && m_pCamera->GetBackStatus() == BackStatus::kImageWaiting;
+    const bool isFetch = m_pCamera && m_pCamera->GetBackStatus() == BackStatus::kImageWaiting;
+    bool isReported = false;
+    CaptureResult result =
+        isFetch ? RunFetch(onPrepared, temporary, isReported) : RunCapture(onPrepared, temporary);
     if (result == CaptureResult::kOK) ShowCaptureWarning();
     if (result == CaptureResult::kNotPossible && !m_bCameraReady) result = CaptureResult::kCameraNotReady;
-    if (const std::int32_t index = ResultToMessageIndex(result))
+    if (const std::int32_t index = ResultToMessageIndex(result); index != 0 && !isReported)
         gMessageFactory->ShowMessage(kMessCaptureError, index);
     return result;
 }
 
+// `isReported` is set when the automatic retry fails like the attempt before it.
+CaptureResult CCaptureFlow::RunFetch(const std::function<void()>& onPrepared, bool temporary,
+                                     bool& isReported) {
+    const std::optional<FailedFetch> before = std::exchange(m_failedFetch, std::nullopt);
+    const std::int32_t waitingBefore = m_pCamera->GetProtocol()->CountStoredImages();
+    const CaptureResult result = RunCapture(onPrepared, temporary);
+    if (result == CaptureResult::kOK || result == CaptureResult::kCancelled) return result;
+
+    // A spoilt picture has been dropped, and the next one gets its own attempts.
+    const std::int32_t waiting = m_pCamera->GetProtocol()->CountStoredImages();
+    if (waiting < waitingBefore) return result;
+    m_failedFetch = FailedFetch{result, waiting, m_preferences.GetCameraType(), before && before->wasRetried};
+    isReported = before && before->isRetrying && before->result == result;
+    return result;
+}
+
 CaptureResult CCaptureFlow::RunCapture(const std::function<void()>& onPrepared, bool temporary) {
-    if (m_preferences.GetCameraType() == kNoCameraBody) return CaptureResult::kNoCameraBody;
+    if (m_preferences.GetCameraType() == kBodyNone) return CaptureResult::kNoCameraBody;
     if (!m_pCamera) return CaptureResult::kFailed;
     const ScopedValue shooting(m_bShooting, true);
     PrepareCamera(temporary);
@@ -209,13 +224,37 @@ BackStatus CCaptureFlow::PollCameraStatus() {
     PollBackgroundCaptures();
     const BackStatus status = m_pCamera->PollBackStatus();
     ServeBack(status);
-    if (status != BackStatus::kImageWaiting || !m_pictureWaitsForRoom ||
-        HasRoomFor(m_pCamera->EstimateCaptureFileSize(CaptureType::kSingleShot))) {
+    if (m_pCamera->GetBackStatus() != BackStatus::kImageWaiting) {
+        m_failedFetch.reset();
         return status;
     }
-    // With a message at every poll the user could not make room.
+    if (status != BackStatus::kImageWaiting || !HoldsBackWaitingPicture()) return status;
     m_pCamera->GetProtocol()->KeepWaitingImage();
     return BackStatus::kReady;
+}
+
+// With a message at every poll the user could not remove its cause. A failed fetch is retried once, and then
+// again only when there is room on the disk, another camera model, or another picture.
+bool CCaptureFlow::HoldsBackWaitingPicture() {
+    const std::int32_t cameraType = m_preferences.GetCameraType();
+    if (!m_failedFetch && cameraType != kBodyNone) return false;
+    const bool needsRoom = m_failedFetch && m_failedFetch->result == CaptureResult::kNoDiskSpace;
+    if (needsRoom && !HasRoomFor(m_pCamera->EstimateCaptureFileSize(CaptureType::kSingleShot))) {
+        m_failedFetch->wasRetried = false;
+        return true;
+    }
+
+    const std::int32_t waiting = m_pCamera->GetProtocol()->CountStoredImages();
+    if (m_failedFetch && m_failedFetch->waitingPictures == waiting &&
+        m_failedFetch->cameraType == cameraType) {
+        m_failedFetch->isRetrying = !std::exchange(m_failedFetch->wasRetried, true);
+        return !m_failedFetch->isRetrying;
+    }
+    m_failedFetch.reset();
+    // Without a camera model the preview window asks for one, and doesn't call Capture.
+    if (cameraType == kBodyNone)
+        m_failedFetch = FailedFetch{CaptureResult::kNoCameraBody, waiting, cameraType, true};
+    return false;
 }
 
 void CCaptureFlow::ServeBack(BackStatus status) {
@@ -283,7 +322,7 @@ bool CCaptureFlow::SetCameraGain(NeutralGains& gains, NeutralGains& previous, bo
     const CMutexProtector lock(GetRawFileLock());
     const CapturePointer capture =
         CreateActiveCapture(++m_nCaptureCounter, m_CaptureSpec, GetCaptureKind(), true);
-    if (m_pCamera->LoadCaptureFromFile(&capture->GetRawFile()) != CaptureResult::kOK) return false;
+    if (!LoadIntoCamera(capture->GetRawFile())) return false;
     ForgetCaptures(m_CaptureSpec);
     m_nCurrentCaptureId = 0;
     previous = m_pCamera->GetPreviewGains().value_or(gains);
@@ -328,8 +367,7 @@ NeutralizeResult CCaptureFlow::ApplyNeutralGainsToFile(CRawImageFile& file, cons
     WaitUntilIdle();
     StopActiveCapture();
     if (IsCurrentImage(file.GetFileSpec())) StopFullImageReader();
-    if (file.LoadInfo() != RawFileStatus::kOK ||
-        m_pCamera->LoadCaptureFromFile(&file) != CaptureResult::kOK) {
+    if (file.LoadInfo() != RawFileStatus::kOK || !LoadIntoCamera(file)) {
         return NeutralizeResult::kFailed;
     }
     m_pCamera->SetPreviewGains(gains[0], gains[1], gains[2]);

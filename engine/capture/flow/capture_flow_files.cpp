@@ -86,8 +86,7 @@ bool CCaptureFlow::OpenImage(const CFileSpec& fileToOpen, std::int16_t settingIn
 
     if (!m_bCurrentUnprocessed) {
         StartFullImageReader(spec);
-    } else if (const CapturePointer capture = FindBackgroundCapture(spec);
-               capture && capture != m_pActiveCapture) {
+    } else if (const CapturePointer capture = FindStoppedBackgroundCapture(spec)) {
         StartBackgroundCapture(capture);
     }
     return true;

@@ -165,12 +165,16 @@ bool CCaptureFlow::StartActiveCapture(const CapturePointer& capture) {
     return false;
 }
 
+// A capture that is too large is refused before the camera gives up the one that it holds.
+bool CCaptureFlow::LoadIntoCamera(CRawImageFile& file) {
+    return m_pCamera->CanHoldRawFile(file) && m_pCamera->LoadCaptureFromFile(&file) == CaptureResult::kOK;
+}
+
 // Without its own samples in the camera, the picture of another capture would be written into the file.
 bool CCaptureFlow::LoadAndStart(const CapturePointer& capture) {
     WaitUntilIdle();
     StopActiveCapture();
-    if (m_pCamera->LoadCaptureFromFile(&capture->GetRawFile()) == CaptureResult::kOK)
-        return StartActiveCapture(capture);
+    if (LoadIntoCamera(capture->GetRawFile())) return StartActiveCapture(capture);
     m_BackgroundCaptures.erase(capture->GetId());
     return false;
 }
@@ -191,6 +195,18 @@ void CCaptureFlow::DeleteActiveCapture() {
 CCaptureFlow::CapturePointer CCaptureFlow::FindBackgroundCapture(const CFileSpec& file) const {
     for (const auto& [id, capture] : m_BackgroundCaptures) {
         if (capture->GetFileSpec().IsEqual(file)) return capture;
+    }
+    return nullptr;
+}
+
+CCaptureFlow::CapturePointer CCaptureFlow::FindStoppedBackgroundCapture(const CFileSpec& file) const {
+    const CapturePointer capture = FindBackgroundCapture(file);
+    return capture && capture->GetState() == CActiveCapture::State::kStopped ? capture : nullptr;
+}
+
+CCaptureFlow::CapturePointer CCaptureFlow::FirstStoppedBackgroundCapture() const {
+    for (const auto& [id, capture] : m_BackgroundCaptures) {
+        if (capture->GetState() == CActiveCapture::State::kStopped) return capture;
     }
     return nullptr;
 }
@@ -220,10 +236,7 @@ void CCaptureFlow::PollBackgroundCaptures() {
         ShowProcessingProgress(m_pActiveCapture->GetFileSpec(),
                                static_cast<std::int16_t>(m_pActiveCapture->GetProgress() * 10));
     } else if (IsIdle()) {
-        const auto stopped = std::ranges::find_if(m_BackgroundCaptures, [](const auto& entry) {
-            return entry.second->GetState() == CActiveCapture::State::kStopped;
-        });
-        if (stopped != m_BackgroundCaptures.end()) StartBackgroundCapture(CapturePointer(stopped->second));
+        if (const CapturePointer stopped = FirstStoppedBackgroundCapture()) StartBackgroundCapture(stopped);
     }
     if (++m_nPollCount <= kPollsBetweenStatusUpdates) return;
     m_nPollCount = 0;
@@ -277,8 +290,9 @@ ProcessResult CCaptureFlow::RunProcessing(CProgress& progress, const CFileSpec& 
     const auto isProcessed = [&file] { return !CRawImageFile(file).IsUnprocessedCapture(); };
     if (!IsBeingProcessed(file)) {
         if (isProcessed()) return ProcessResult::kOK;
-        if (!LoadAndStart(CreateActiveCapture(++m_nCaptureCounter, file, GetCaptureKind(), true)))
-            return ProcessResult::kFailed;
+        CapturePointer capture = FindStoppedBackgroundCapture(file);
+        if (!capture) capture = CreateActiveCapture(++m_nCaptureCounter, file, GetCaptureKind(), true);
+        if (!LoadAndStart(capture)) return ProcessResult::kFailed;
     }
 
     const ScopedValue memory(m_nMemoryMB, kUrgentMemoryMB);

@@ -101,6 +101,31 @@ TEST_F(BankJourney, ABanksImagesAreFetchedOnceAndDeletedOnlyWhenTheyHaveArrived)
     });
 }
 
+TEST_F(BankJourney, ALocalCopyIsListedAndFetchedWhenTheBackHasLostTheImage) {
+    Attach<CSimulatedBankBack>({{"Img0012"}, {"Img0013"}});
+    Run([&](User& user) {
+        CThumbnailHandlerPC& bank = OpenBank(user);
+        std::optional<CFileSpec> index;
+        SelectOnly(bank, {"Img0013"});
+        user.Do([&] { index = bank.CopyBankToFolder(JobScope::kSelected, InFolder(""), nullptr); });
+        ASSERT_TRUE(index);
+        user.Do([&] { bank.OpenLocalCopy(*index, nullptr); });
+        ASSERT_THAT(List(bank), ElementsAre("Img0013"));
+        // Its twin in the back has the same numbers.
+        SelectOnly(bank, {"Img0013"});
+        user.Do([&] { EXPECT_EQ(bank.DeleteSelectedFromBank(), 0); });
+        EXPECT_EQ(CountStored(), 2U);
+
+        user.Do([&] { bank.OpenLocalCopy({}, nullptr); });
+        ASSERT_THAT(List(bank), ElementsAre("Img0012", "Img0013"));
+        SelectOnly(bank, {"Img0013"});
+        user.Do([&] { EXPECT_EQ(bank.DeleteSelectedFromBank(), 1); });
+        user.Do([&] { bank.OpenLocalCopy(*index, nullptr); });
+        Transfer(user, "All", false);
+        EXPECT_THAT(List(Folder()), ElementsAre("Img 0013.qvx"));
+    });
+}
+
 TEST_F(BankJourney, AFetchedImageIsNeutralizedAndExportedInThreeFormats) {
     Attach<CSimulatedBankBack>({{"Lake"}});
     std::filesystem::create_directory(HostInHome("out"));

@@ -6,8 +6,15 @@
 #include "Win/Cross/Source/windows/region_pc.h"
 
 CBufferHandlerPC::CBufferHandlerPC(CImageConverter& converter, CBufferHandler* parent)
-    : CBufferHandler(converter, parent, std::make_unique<CRegionPC>(), MakeThreadMessageQueue(),
-                     MakeThreadMessageQueue()) {}
+    : CBufferHandler(converter, parent, std::make_unique<CRegionPC>(),
+                     std::make_unique<CThreadMessageQueuePC>(), std::make_unique<CThreadMessageQueuePC>()) {
+    SetQueueTarget(nullptr, 0);
+}
+
+void CBufferHandlerPC::SetQueueTarget(CNotifyQ::Callback callback, std::intptr_t userValue) {
+    for (CThreadMessageQueue* queue : GetQueues())
+        static_cast<CThreadMessageQueuePC*>(queue)->CreateNotifyQueue(callback, userValue);
+}
 
 void CBufferHandlerPC::StartWorker() {
     if (m_hThread) return;

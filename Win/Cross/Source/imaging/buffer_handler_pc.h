@@ -2,6 +2,7 @@
 
 // The buffer handler with the thread that runs its converter. The converter must outlive it.
 
+#include "Win/Cross/Source/threads/thread_message_queue_pc.h"
 #include "engine/pipeline/buffer_handler.h"
 #include "platform/base/thread.h"
 
@@ -17,5 +18,8 @@ public:
     bool IsWorkerRunning() const override { return m_hThread && m_hThread.IsRunning(); }
 
 private:
+    // The queues carry nothing before this. Without a callback their readers ask for the messages.
+    void SetQueueTarget(CNotifyQ::Callback callback, std::intptr_t userValue);
+
     CThread m_hThread;
 };

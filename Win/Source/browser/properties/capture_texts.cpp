@@ -5,6 +5,7 @@
 
 #include "Win/Source/framework/texts/text_functions.h"
 #include "engine/backstorage/records/image_data.h"
+#include "engine/camera/protocol/back_codes.h"
 #include "engine/camera/protocol/model_codes.h"
 #include "engine/foundation/application_services.h"
 #include "engine/foundation/back_models.h"
@@ -30,7 +31,7 @@ constexpr std::int32_t kClassSolvane50C = 6;
 constexpr std::int32_t kFirstVersionWithIso = 8;
 
 struct Exposure {
-    int body = 99;
+    int body = kBodyNone;
     int shutter = 0;
     int aperture = 0;
     long iso = 0;

@@ -42,8 +42,7 @@ bool AskView(Form& form) {
 }
 
 void OnLiveVideo(Form&) {
-    constexpr std::int32_t noCameraModel = 99;
-    if (GetApp()->GetPreferences()->GetCameraType() == noCameraModel)
+    if (GetApp()->GetPreferences()->GetCameraType() == kBodyNone)
         return GetApp()->ShowSelectCameraModelMessage();
     CLiveVideoWindow::Get()->ToggleLiveVideo();
 }

@@ -5,6 +5,7 @@
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/shell/app.h"
 #include "common/clock.h"
+#include "engine/camera/protocol/back_codes.h"
 #include "engine/foundation/application_services.h"
 #include "platform/window/desktop.h"
 #include "platform/window/drawing/dc.h"
@@ -30,8 +31,6 @@ constexpr CSize kSmallIconSize(16, 16);
 constexpr int kToggleSize = 16;
 constexpr int kTogglePictureSize = 10;
 constexpr UINT kApprovalTip = 1;
-
-constexpr int kNoCameraModel = 99;
 
 CPreviewWindow* GetPreviewWindow() {
     const CApp* app = GetApp();
@@ -221,7 +220,7 @@ CString CSbEx::GetDevicePaneText() const {
             if (!back.controllerIdentified) return noController;
             if (!back.bodyConnected) return controllerOnline;
             const CPreferencesPC* preferences = GetApp()->GetPreferences();
-            const bool noModel = preferences && preferences->GetCameraType() == kNoCameraModel;
+            const bool noModel = preferences && preferences->GetCameraType() == kBodyNone;
             return (noModel ? GetLocalizedString("Camera is online. Please select model!.", 41717)
                             : GetLocalizedString("Camera is online.", 41703)) +
                    name;

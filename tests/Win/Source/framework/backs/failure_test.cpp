@@ -168,6 +168,41 @@ TEST_F(BackFailure, ABankBackKeepsAWaitingPictureUntilItsFileIsWhole) {
     EXPECT_EQ(back->GetMalformedCommands().size(), 0u);
 }
 
+TEST_F(BackFailure, ALastingFailureToFetchIsReportedOnce) {
+    ASSERT_NO_FATAL_FAILURE(ConnectAndTakeReference(Family::Bank));
+    const auto countFetches = [&] {
+        int fetches = 0;
+        for (; fetches < 5 && PollUntil(BackStatus::kImageWaiting); ++fetches)
+            (void)Capture();
+        return fetches;
+    };
+    back->PressShutter();
+    {
+        const FullDisk full(300'000);
+        EXPECT_EQ(countFetches(), 2);
+        EXPECT_EQ(messages.size(), 1u);
+        // The user's own attempt is made, and answered.
+        EXPECT_NE(Capture(), CaptureResult::kOK);
+        EXPECT_EQ(messages.size(), 2u);
+        EXPECT_EQ(countFetches(), 0);
+    }
+    back->PressShutter();
+    EXPECT_EQ(countFetches(), 2);
+    EXPECT_TRUE(folder.Has("Image 1.qvx") && folder.Has("Image 2.qvx"));
+}
+
+TEST_F(BackFailure, APictureThatWaitsForACameraModelIsAnnouncedOnce) {
+    ASSERT_NO_FATAL_FAILURE(ConnectAndTakeReference(Family::Bank));
+    preferences.SetCameraType(kBodyNone);
+    back->PressShutter();
+    ASSERT_TRUE(PollUntil(BackStatus::kImageWaiting));
+    EXPECT_FALSE(PollUntil(BackStatus::kImageWaiting));
+
+    preferences.SetCameraType(back->GetBody().code);
+    ASSERT_TRUE(PollUntil(BackStatus::kImageWaiting));
+    EXPECT_EQ(CaptureAndCheck(), CaptureResult::kOK);
+}
+
 class BackThatKeepsNothing : public EachBack {};
 
 TEST_P(BackThatKeepsNothing, AWaitingPictureIsWrittenAgainWhenTheUserHasMadeRoom) {

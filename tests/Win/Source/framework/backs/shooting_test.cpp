@@ -1,6 +1,8 @@
 // What a photographer does with a back besides a plain capture.
 #include <malloc.h>
 
+#include <numeric>
+
 #include "engine/pipeline/live_video/live_video_params.h"
 #include "engine/rawprocessing/raw_processor.h"
 #include "tests/Win/Source/framework/backs/back_fixture.h"
@@ -275,6 +277,25 @@ TEST_F(OldBackShooting, TwoHundredCapturesLeaveNothingBehind) {
 }
 
 using BankBackShooting = BackFixture;
+
+TEST_F(BankBackShooting, ASeriesSubtractsItsBlackShot) {
+    Attach(Family::Bank);
+    ASSERT_TRUE(Connect());
+    // A sensor that is much warmer than its calibration expects, in the dark.
+    back->SetShotFilter([](Shot& shot, const SimulatedBody&, AdcCodes) {
+        shot.image.reset();
+        shot.milliseconds = CAreaSensor::kDarkReferenceMilliseconds;
+    });
+    cameraPreferences.m_nMultiShotFlags = 0;
+    const auto measureDarkSignal = [&](bool useBlackShot) {
+        cameraPreferences.m_bUseBlackShot = useBlackShot;
+        EXPECT_EQ(Capture(CaptureType::kFourShot), CaptureResult::kOK);
+        const auto middle = camera->GetRawProcessor()->GetRawPlane().subspan(2000 * 4090, 100 * 4090);
+        return std::accumulate(middle.begin(), middle.end(), 0.0) / middle.size();
+    };
+    const double without = measureDarkSignal(false);
+    EXPECT_LT(measureDarkSignal(true), 0.7 * without);
+}
 
 TEST_F(BankBackShooting, ABlackReferenceLeavesItsCalibrationAlone) {
     Attach(Family::Bank);
