@@ -48,8 +48,11 @@ bool CApp::SetCropRect(CImageDescription* description, float left, float top, fl
 void CApp::ReapplyCurrentCrop() {
     CImageDescription* description = GetImageDescription();
     if (!description) return;
-    const bool changed = SetCropRect(description, description->GetCropLeft(), description->GetCropTop(),
-                                     description->GetCropRight(), description->GetCropBottom());
+    const std::array crop{description->GetCropLeft(), description->GetCropTop(), description->GetCropRight(),
+                          description->GetCropBottom()};
+    // The preview's workers may be reading a valid crop, so it is not written again.
+    if (std::ranges::min(crop) >= 0) return;
+    const bool changed = SetCropRect(description, crop[0], crop[1], crop[2], crop[3]);
     CPreview* view = GetPreview();
     if (!changed || !view || !view->GetCropTracker()) return;
     view->GetCropTracker()->UpdateFromCrop();

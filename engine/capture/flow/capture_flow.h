@@ -244,6 +244,8 @@ public:
     void StopFullImageReader();
     // The same, and the next pending step reports it. False when there was none.
     bool AbortFullImageReader();
+    // Only that report; a reader goes on.
+    void SetFullImageReaderAbort() { m_deferredStatus = PendingStatus::kReaderEnded; }
 
     // --- The film scanner (capture_flow_scans.cpp) ---
 
@@ -326,6 +328,8 @@ public:
     virtual void OnSettingListChanged() = 0;
     virtual void OnNeutralizationPresetsChanged() = 0;
     virtual void RefreshDetailViews() = 0;
+    // The file's stored preview, without making it the current image.
+    virtual void ShowFileInPreview(const CFileSpec& file) = 0;
 
 protected:
     struct PreviewImage {

@@ -309,6 +309,8 @@ void CCaptureFlow::ServeBack(BackStatus status) {
 bool CCaptureFlow::SetCameraGain(NeutralGains& gains, NeutralGains& previous, bool findTarget, double x,
                                  double y) {
     if (!m_pCamera || m_bShooting) return false;
+    // The file is about to be rewritten.
+    WaitForConversions(*m_pTaskManager, CFileSpec(m_CurrentImageSpec));
     WaitUntilIdle();
     StopFullImageReader();
     StopActiveCapture();

@@ -341,6 +341,6 @@ void CCaptureFlow::StopFullImageReader() {
 bool CCaptureFlow::AbortFullImageReader() {
     if (!m_pFullImageReader) return false;
     StopFullImageReader();
-    m_deferredStatus = PendingStatus::kReaderEnded;
+    SetFullImageReaderAbort();
     return true;
 }

@@ -34,8 +34,11 @@ struct CTaskContextSaveFromQvx : CTaskContext {
 
 // Whether a job that has not ended will write that file.
 bool IsSaveDestination(const CTaskManager& tasks, const CFileSpec& file);
-// Whether the running job reads that raw capture file. Its main image must stay where it is until then.
+// Whether a running job saves or develops that raw capture file. Its images must stay where they are until
+// then.
 bool IsBeingConverted(const CTaskManager& tasks, const CFileSpec& file);
+// Returns when none does. Jobs that wait to start are not waited for.
+void WaitForConversions(CTaskManager& tasks, const CFileSpec& file);
 
 class CTaskServerSaveFromQvx : public CTaskServerRawFiles {
 public:

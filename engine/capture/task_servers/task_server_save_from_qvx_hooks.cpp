@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/capture/browser/thumbnail_handler.h"
+#include "engine/capture/task_servers/task_server_preprocess.h"
 #include "engine/capture/task_servers/task_server_save_from_qvx.h"
 #include "engine/foundation/message_factory.h"
 #include "engine/imagemodel/preferences/preferences.h"
@@ -15,6 +16,20 @@ const CTaskContextSaveFromQvx& GetContext(const CTask& client) {
     return static_cast<const CTaskContextSaveFromQvx&>(client.GetContext());
 }
 
+// Null when no job is at work on the file.
+const CTask* FindConversion(const CTaskManager& tasks, const CFileSpec& file) {
+    const auto isTheFile = [&file](const CFileSpec& source) { return source.IsEqual(file); };
+    for (const CTask* task : tasks.GetOpenTasks(TaskKind::kSave)) {
+        if (task->GetState() == kTaskActive && std::ranges::any_of(GetContext(*task).m_files, isTheFile))
+            return task;
+    }
+    for (const CTask* task : tasks.GetOpenTasks(TaskKind::kPreprocess)) {
+        const auto& context = static_cast<const CTaskContextPreprocess&>(task->GetContext());
+        if (task->GetState() == kTaskActive && isTheFile(context.m_file)) return task;
+    }
+    return nullptr;
+}
+
 }  // namespace
 
 bool IsSaveDestination(const CTaskManager& tasks, const CFileSpec& file) {
@@ -24,11 +39,12 @@ bool IsSaveDestination(const CTaskManager& tasks, const CFileSpec& file) {
 }
 
 bool IsBeingConverted(const CTaskManager& tasks, const CFileSpec& file) {
-    return std::ranges::any_of(tasks.GetOpenTasks(TaskKind::kSave), [&file](const CTask* task) {
-        return task->GetState() == kTaskActive &&
-               std::ranges::any_of(GetContext(*task).m_files,
-                                   [&file](const CFileSpec& source) { return source.IsEqual(file); });
-    });
+    return FindConversion(tasks, file) != nullptr;
+}
+
+void WaitForConversions(CTaskManager& tasks, const CFileSpec& file) {
+    while (const CTask* task = FindConversion(tasks, file))
+        tasks.WaitForTask(task->GetId(), true);
 }
 
 void CTaskServerSaveFromQvx::LoadTaskThumbnail(CTask& client) {

@@ -189,7 +189,7 @@ bool CRawProcessor::ProcessSingleShot(std::span<std::uint8_t> scratch, CTaskQueu
         const bool withOptions = algorithm == Algorithm::kDriver;
         const std::uint16_t end = withOptions ? 900 : 800;
         progress.SetDoneAndLimit(end, kInterpolationStart);
-        image.m_Gains = m_PreviewGains;
+        image.SetGains(m_PreviewGains);
         InterpolateCFA(renderMultiShot && !(captureFlags & kProcessingNoCrosstalkEstimate),
                        withOptions && (renderMultiShot || fast) ? InterpolationMode::kPreferred
                                                                 : InterpolationMode::kBilinear,

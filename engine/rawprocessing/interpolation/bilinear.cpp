@@ -25,6 +25,22 @@ std::array<std::int32_t, 3> InterpolateInnerPixel(const std::uint16_t* p, std::p
     return color;
 }
 
+void InterpolateBilinearRegion(const CInterpolationImage& image, const RgbImage& frame,
+                               const ProgressStage& progress) {
+    const auto sample = [&](std::int32_t x, std::int32_t y) { return image.Sample(x, y); };
+    const CXRect& picture = image.m_PictureRect;
+    const auto exists = [&](std::int32_t x, std::int32_t y) {
+        return x >= picture.m_left && x < picture.m_right && y >= picture.m_top && y < picture.m_bottom;
+    };
+    const auto interpolateRow = [&](std::int32_t y) {
+        for (std::int32_t x = image.m_nLeft; x < image.m_nRight; ++x) {
+            std::ranges::copy(InterpolateBilinearPixel(x, y, sample, exists, true),
+                              frame.Pixel(x - image.m_SourceRect.m_left, y - image.m_SourceRect.m_top));
+        }
+    };
+    ForRows(image.m_nTop, image.m_nBottom, interpolateRow, progress);
+}
+
 template <class Visit>
 void ForEachOutputPixel(const CInterpolationImage& image, const Visit& visit) {
     for (std::int32_t y = image.m_nTop; y < image.m_nBottom; ++y) {
@@ -45,7 +61,7 @@ void InterpolateBilinearBalanced(const CInterpolationImage& image, const Progres
                                    ? InterpolateInnerPixel(&image.Sample(x, y), image.m_nPitch, x, y, 0)
                                    : InterpolateBilinearPixel(x, y, sample, exists);
             for (int channel = 0; channel < 3; ++channel) {
-                image.OutputPixel(x, y)[channel] = ClampToSample(color[channel] * image.m_Gains[channel]);
+                image.OutputPixel(x, y)[channel] = ApplyChannelGain(color[channel], channel, image.m_Gains);
             }
         }
     };
@@ -55,6 +71,7 @@ void InterpolateBilinearBalanced(const CInterpolationImage& image, const Progres
 void InterpolateBilinear(const CInterpolationImage& image, const ProgressStage& progress) {
     const RgbImage frame = RgbImage::Packed(image.m_OutputBuffer.data(), image.m_SourceRect.Width(),
                                             image.m_SourceRect.Height());
+    if (image.m_bRegion) return InterpolateBilinearRegion(image, frame, progress);
     const std::ptrdiff_t pitch = image.m_nPitch;
     const auto interpolateRow = [&](std::int32_t y) {
         std::fill_n(frame.Row(y), 3 * frame.width, 0);

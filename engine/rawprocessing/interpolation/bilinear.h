@@ -8,7 +8,8 @@ class CStream;
 
 // Of the rectangle, with white balance.
 void InterpolateBilinearBalanced(const CInterpolationImage& image, const ProgressStage& progress);
-// Of the whole frame, unrotated and without white balance. A frame of one pixel stays black.
+// Of the whole frame, unrotated and without white balance. A frame of one pixel stays black. With a region
+// only that is written, in its place in the whole frame, and its greens are not smoothed.
 void InterpolateBilinear(const CInterpolationImage& image, const ProgressStage& progress);
 
 void FillOutput(const CInterpolationImage& image, const std::array<std::uint16_t, 3>& color);

@@ -80,10 +80,7 @@ void SmoothZigzagsOfRow(const RgbImage& view, std::int32_t row) {
     // Of the last eight pixels, before any smoothing.
     std::uint32_t lumas[8];
     const auto luma = [&](std::int32_t x) -> std::uint32_t& { return lumas[x & 7]; };
-    const auto measure = [&](std::int32_t x) {
-        const std::uint16_t* const pixel = view.Pixel(x, row);
-        luma(x) = (3 * pixel[0] + 4 * pixel[1] + pixel[2]) >> 3;
-    };
+    const auto measure = [&](std::int32_t x) { luma(x) = WeightedLuma(view.Pixel(x, row)); };
     const auto smooth = [&](std::int32_t x) {
         if (luma(x) == 0) return;
         const std::uint32_t smoothed = (luma(x - 1) + luma(x + 1) + 2 * luma(x)) >> 2;
@@ -165,7 +162,7 @@ void InterpolateRedBlueLog(const RgbImage& frame) {
             return transfer(frame.Pixel(x - dx, y - dy)) + transfer(frame.Pixel(x + dx, y + dy));
         };
         const auto put = [&](int channel, std::int32_t index) {
-            pixel[channel] = index < 0 ? 0 : index > kSaturated ? kSaturated : powers[index];
+            pixel[channel] = LookupClamped(index, powers);
         };
         if (IsGreenSite(x, y)) {
             put(OwnChannel(y), (pair(1, 0, OwnChannel(y)) + 1) / 2);

@@ -55,6 +55,7 @@ void InterpolateCFA(bool estimateCrosstalk, InterpolationMode mode, const CInter
     if (mode == InterpolationMode::kBilinear || isTiny) {
         InterpolateBilinearBalanced(image, progress);
     } else {
+        if (estimateCrosstalk && options < kAdaptiveChain) progress.Report(2, 100);
         const double crosstalk = estimateCrosstalk ? EstimateGreenCrosstalk(image) : 0;
         if (options < kAdaptiveChain) {
             if (!RunClassicChain(image, crosstalk, ChooseCleaning(mode, cleanChroma), progress)) return;

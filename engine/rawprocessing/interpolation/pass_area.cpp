@@ -15,7 +15,7 @@ void InterpolateBorderPixel(const CInterpolationImage& image, std::int32_t x, st
     };
     const auto color = InterpolateBilinearPixel(x, y, sample, exists);
     for (int channel = 0; channel < 3; ++channel) {
-        image.OutputPixel(x, y)[channel] = ClampToSample(color[channel] * image.m_Gains[channel]);
+        image.OutputPixel(x, y)[channel] = ApplyChannelGain(color[channel], channel, image.m_Gains);
     }
 }
 
@@ -68,15 +68,15 @@ void InterpolateBorderStrips(const CInterpolationImage& image) {
 }
 
 void SaturateBrightDefects(const CInterpolationImage& image) {
-    if (!image.m_pBuffer || image.m_pBuffer->m_nClipMaskPitch <= 0) return;
+    if (!image.m_pBuffer || image.m_nDefectMapPitch <= 0) return;
     constexpr std::uint16_t brightLevel = 50000;
     const RawImageBuffer& buffer = *image.m_pBuffer;
     const CXRect& source = image.m_SourceRect;
-    for (std::int32_t i = 0; i < std::ssize(buffer.m_ClipMask); ++i) {
-        for (std::uint32_t bits = buffer.m_ClipMask[i]; bits != 0; bits &= bits - 1) {
-            const std::int32_t bit = i % buffer.m_nClipMaskPitch * 32 + 31 - std::countr_zero(bits);
+    for (std::int32_t i = 0; i < std::ssize(image.m_DefectMap); ++i) {
+        for (std::uint32_t bits = image.m_DefectMap[i]; bits != 0; bits &= bits - 1) {
+            const std::int32_t bit = i % image.m_nDefectMapPitch * 32 + 31 - std::countr_zero(bits);
             const auto [x, y] = MapSensorToImage(
-                buffer, buffer.m_ImageRect.m_top + i / buffer.m_nClipMaskPitch, buffer.m_nClipMaskLeft + bit);
+                buffer, buffer.m_ImageRect.m_top + i / image.m_nDefectMapPitch, image.m_nDefectMapLeft + bit);
             if (x < 0 || x >= source.Width() || y < 0 || y >= source.Height()) continue;
             std::uint16_t& sample = image.Sample(source.m_left + x, source.m_top + y);
             if (sample > brightLevel) sample = kSaturated;

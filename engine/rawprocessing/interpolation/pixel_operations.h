@@ -4,14 +4,18 @@
 #include <algorithm>
 #include <array>
 #include <cstdint>
+#include <span>
 
 #include "engine/rawprocessing/raw_frame.h"
 #include "engine/rawprocessing/rgb_image.h"
 
 constexpr std::int32_t kSaturated = 65535;
 
+constexpr bool IsEven(std::int32_t value) {
+    return (value & 1) == 0;
+}
 constexpr bool IsGreenSite(std::int32_t x, std::int32_t y) {
-    return ((x + y) & 1) != 0;
+    return !IsEven(x + y);
 }
 // The colour that a row holds beside green, and the one that it lacks.
 constexpr int OwnChannel(std::int32_t row) {
@@ -28,6 +32,23 @@ constexpr std::int32_t FirstColorSite(std::int32_t x, std::int32_t y) {
 // The gain has 12 fraction bits.
 constexpr std::uint16_t ScaleFixed12(std::int64_t value, std::int32_t gain) {
     return ClampToSample(value * gain >> 12);
+}
+
+constexpr std::uint32_t ScaleFixed12Unclamped(std::uint32_t value, std::uint32_t gain) {
+    return static_cast<std::uint32_t>(std::uint64_t{value} * gain >> 12);
+}
+
+constexpr std::uint16_t ApplyChannelGain(std::int32_t value, int channel, const ChannelGains& gains) {
+    return ClampToSample(value * gains[channel]);
+}
+
+constexpr std::uint32_t WeightedLuma(const std::uint16_t* rgb) {
+    return (3 * rgb[0] + 4 * rgb[1] + rgb[2]) >> 3;
+}
+
+// The table has an entry for each sample value.
+constexpr std::uint16_t LookupClamped(std::int32_t index, std::span<const std::uint16_t> table) {
+    return index < 0 ? 0 : index > kSaturated ? kSaturated : table[index];
 }
 
 // A ratio is formed only with a divisor that is safely above the noise.
@@ -82,7 +103,7 @@ inline std::int32_t SmoothGreenDiagonal(const std::uint16_t* p, std::ptrdiff_t p
 // Bilinear interpolation from those neighbours of (x, y) for which `exists(x, y)` holds.
 template <class Sample, class Exists>
 std::array<std::int32_t, 3> InterpolateBilinearPixel(std::int32_t x, std::int32_t y, const Sample& sample,
-                                                     const Exists& exists) {
+                                                     const Exists& exists, bool rounds = false) {
     std::array<std::int32_t, 3> sums{};
     std::array<std::int32_t, 3> counts{};
     for (std::int32_t row = y - 1; row <= y + 1; ++row) {
@@ -93,7 +114,7 @@ std::array<std::int32_t, 3> InterpolateBilinearPixel(std::int32_t x, std::int32_
         }
     }
     for (int channel = 0; channel < 3; ++channel) {
-        sums[channel] /= std::max(counts[channel], 1);
+        sums[channel] = (sums[channel] + rounds * (counts[channel] / 2)) / std::max(counts[channel], 1);
     }
     sums[ChannelAt(y, x)] = sample(x, y);
     return sums;
@@ -194,8 +215,16 @@ inline std::uint32_t BlendGreenByRatio(const ColorSite& before, const ColorSite&
 }
 
 // Whether five values in a line go up and down in turn.
+constexpr bool IsZigzagPeak(std::int32_t a, std::int32_t b, std::int32_t centre, std::int32_t d,
+                            std::int32_t e) {
+    return a > b && b < centre && centre > d && d < e;
+}
+constexpr bool IsZigzagValley(std::int32_t a, std::int32_t b, std::int32_t centre, std::int32_t d,
+                              std::int32_t e) {
+    return a < b && b > centre && centre < d && d > e;
+}
 constexpr bool IsZigzag(std::int32_t a, std::int32_t b, std::int32_t centre, std::int32_t d, std::int32_t e) {
-    return (a > b && b < centre && centre > d && d < e) || (a < b && b > centre && centre < d && d > e);
+    return IsZigzagPeak(a, b, centre, d, e) || IsZigzagValley(a, b, centre, d, e);
 }
 
 // The Bayer pattern is symmetric about its diagonal, so a pass along rows also serves columns.

@@ -278,6 +278,20 @@ TEST_F(DetailJourney, ANewImageLeavesNoDetailOfTheOldOne) {
     });
 }
 
+TEST_F(DetailJourney, ClosingTheTextureWindowEndsThePicking) {
+    Run([&](User& user) {
+        Press(user, kCaptureButton);
+        CWnd& texture = Open(user, "Texture");
+        Open(user, "Detail");
+        user.Click(First());
+        user.Do([&] {
+            EXPECT_EQ(View().GetToolManager()->GetActiveTool(), Tool::DetailPicker);
+            texture.SendMessage(WM_CLOSE);
+            EXPECT_NE(View().GetToolManager()->GetActiveTool(), Tool::DetailPicker);
+        });
+    });
+}
+
 // --- The exposure window ---
 
 TEST(ExposureMeter, ClippingCountsOnlyBeyondTheFullScale) {

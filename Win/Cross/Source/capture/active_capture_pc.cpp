@@ -2,6 +2,7 @@
 
 #include "Win/Cross/Source/threads/task_queues_pc.h"
 #include "Win/Cross/Source/threads/thread_manager.h"
+#include "common/scope_exit.h"
 #include "engine/camera/camera.h"
 #include "engine/foundation/application_services.h"
 #include "engine/foundation/debug_values.h"
@@ -9,6 +10,7 @@
 
 bool CActiveCapturePC::Start() {
     Stop();
+    m_done.ResetEvent();
     m_pQueues = std::make_unique<CTaskQueuesPC>();
     if (GetDebugValue(DebugValue::kSingleThread) == 1) {
         CreateFull();
@@ -23,6 +25,7 @@ bool CActiveCapturePC::Start() {
 
 // After a failure the camera's state is not "done", which is what the controller looks at.
 std::uint32_t CActiveCapturePC::CreateFull() try {
+    const ScopeExit signal([this] { SignalDone(); });
     if (IsAppQuitting()) return 0;
     return static_cast<std::uint32_t>(
         m_camera.CreateFull(m_pQueues.get(), static_cast<std::int32_t>(m_nKind)));
@@ -35,6 +38,7 @@ void CActiveCapturePC::Stop() {
     if (!IsThreadAlive()) return;
     m_pQueues->RequestCancel();
     const CWaitCursor waitCursor;
+    m_done.Lock();
     WaitForManagedThread(m_thread);
     m_thread = {};
 }

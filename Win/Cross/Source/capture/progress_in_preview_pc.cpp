@@ -8,6 +8,7 @@ namespace {
 
 constexpr std::int32_t kCapturingText = 41820;
 constexpr std::uint32_t kPaintInterval = 85;
+constexpr int kMessagesAtOnce = 5;
 
 }  // namespace
 
@@ -33,8 +34,16 @@ void CProgressInPreviewPC::End() {
 bool CProgressInPreviewPC::CheckCancel() {
     const std::uint32_t now = GetTickCount();
     if (!IsAppQuitting() && now - m_lastPaintTime > kPaintInterval) {
-        DispatchPaintMessages();
+        Pump();
         m_lastPaintTime = now;
     }
     return false;
+}
+
+void CProgressInPreviewPC::Pump() const {
+    DispatchPaintMessages();
+    if (m_pumpFlags == PumpFlags::kPaintOnly) return;
+    MSG message;
+    for (int count = 0; count < kMessagesAtOnce && PeekMessage(message); ++count)
+        DispatchMessage(message);
 }

@@ -5,6 +5,7 @@
 
 #include <functional>
 #include <optional>
+#include <utility>
 
 #include "engine/foundation/progress.h"
 
@@ -13,7 +14,13 @@ public:
     // Shows a label with a fraction; a negative one clears the pane. May be empty.
     using Pane = std::function<void(const char* label, double fraction)>;
 
+    // What CheckCancel lets through. With all messages the user can give commands during a capture.
+    enum class PumpFlags { kPaintOnly, kAllMessages };
+
     explicit CProgressInPreviewPC(Pane pane) : m_pane(std::move(pane)) {}
+
+    // Returns the former ones.
+    PumpFlags SetPumpFlags(PumpFlags flags) { return std::exchange(m_pumpFlags, flags); }
 
     void Start(std::uint32_t total, const char* title) override;
     void SetPosition(std::uint32_t position) override;
@@ -21,7 +28,10 @@ public:
     bool CheckCancel() override;
 
 private:
+    void Pump() const;
+
     const Pane m_pane;
+    PumpFlags m_pumpFlags = PumpFlags::kPaintOnly;
     std::optional<std::uint32_t> m_shownPosition;
     std::uint32_t m_lastPaintTime = 0;
 };

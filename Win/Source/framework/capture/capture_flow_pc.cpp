@@ -168,3 +168,7 @@ void CCaptureFlowPC::OnNeutralizationPresetsChanged() {
 void CCaptureFlowPC::RefreshDetailViews() {
     Tell(m_windows.refreshDetailViews);
 }
+
+void CCaptureFlowPC::ShowFileInPreview(const CFileSpec& file) {
+    Tell(m_windows.displayImageFile, file);
+}

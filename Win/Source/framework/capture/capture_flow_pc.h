@@ -25,6 +25,7 @@ struct CaptureWindows {
     std::function<void()> rebuildNeutralizationMenus;
     // Those that are not held.
     std::function<void()> refreshDetailViews;
+    std::function<void(const CFileSpec& file)> displayImageFile;
     // Not owned. Its list comes from GetTaskManager().
     CWnd* taskWindow = nullptr;
     std::function<void(bool listChanged)> refreshTaskList;
@@ -50,6 +51,7 @@ public:
     void OnSettingListChanged() override;
     void OnNeutralizationPresetsChanged() override;
     void RefreshDetailViews() override;
+    void ShowFileInPreview(const CFileSpec& file) override;
 
 protected:
     std::string AskNeutralizationPresetName(const std::string& baseName) override;

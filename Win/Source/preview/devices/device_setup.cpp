@@ -184,6 +184,7 @@ CaptureWindows CPreviewWindow::MakeCaptureWindows() {
     windows.previewLinesRendered = std::bind_front(&CPreviewWindow::OnPreviewLinesReady, this);
     windows.showProgress = std::bind_front(&CPreviewWindow::ShowProgress, this);
     windows.refreshSetupList = [this] { OnFileSettingsChanged(); };
+    windows.displayImageFile = [this](const CFileSpec& file) { DisplayImageFile(file); };
     windows.rebuildNeutralizationMenus = BuildNeutralisationMenu;
     windows.openInExternalEditor = [](const CString& path, bool force) {
         GetApp()->OpenInExternalEditor(path, force);

@@ -306,6 +306,10 @@ void CExposureWindow::OnCustomWhite() {
     if (!camera || (choice != IDOK && choice != CCustomWhiteDialog::kReset)) return;
 
     const CDeviceCommand command;
+    // A capture that is being developed uses the same raw processor.
+    CCaptureFlow& flow = *GetMainPreviewWindow()->GetCaptureFlow();
+    flow.WaitUntilIdle();
+    flow.StopActiveCapture();
     if (choice == IDOK) {
         if (camera->ComputeFlatField(false, GetImageData()->GetProgress()))
             DlgItemShow(this, kCustomWhiteActive, true);

@@ -9,6 +9,7 @@
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/preview/tools/corr_pick_tool.h"
+#include "Win/Source/shell/app.h"
 #include "engine/foundation/application_services.h"
 #include "engine/imagemodel/image_correction.h"
 
@@ -158,6 +159,7 @@ void CHistogramWindow::SetCameraMode(bool camera) {
 
 void CHistogramWindow::UpdateHistograms() {
     if (IsAppQuitting() || GetPreviewWindow()->HasState(kStateSwitching)) return;
+    GetApp()->ReapplyCurrentCrop();
     std::array<CHistogramView::Bins, 4> bins{};
     if (GetPreview()->HasImage())
         GetImageData()->ComputeHistograms(!ShowsOutputHistogram(), bins[1], bins[2], bins[3], bins[0]);

@@ -4,12 +4,14 @@
 
 #include "Win/Cross/Source/settings/ini_file.h"
 #include "Win/Cross/Source/settings/preferences_pc.h"
+#include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/framework/controls/dialog_items.h"
 #include "Win/Source/framework/windows/value_checks.h"
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/tools/detail/detail_window.h"
 #include "Win/Source/tools/presets/reload_tools.h"
+#include "Win/Source/tools/tool_handler.h"
 #include "Win/Source/tools/typed_number.h"
 #include "engine/foundation/application_services.h"
 #include "engine/foundation/scoped_value.h"
@@ -139,6 +141,11 @@ void CTextureWindow::SaveGroupStates() {
     file.SetInt(kIniSection, kNoiseKey, 0);
 }
 
+void CTextureWindow::OnCancel() {
+    LeaveTool(Tool::DetailPicker);
+    CAdjustmentWindow::OnCancel();
+}
+
 void CTextureWindow::OnDestroy() {
     SaveGroupStates();
     CAdjustmentWindow::OnDestroy();
@@ -190,6 +197,13 @@ void CTextureWindow::SetAvailable(Field field, bool available) {
     GetPresetPanel(info.group).EnablePanel(available);
     for (const UINT id : {info.edit, info.spin, UINT{field == kRepair ? kRepairLabel : kNoiseLabel}})
         DlgItemEnable(this, id, available);
+}
+
+bool CTextureWindow::IsPreviewImageAvailable() const {
+    const CPreviewWindow* form = GetPreviewWindow();
+    if (!form) return true;
+    if (!form->IsCameraMode()) return GetPreview()->HasImage();
+    return form->GetCaptureFlow() && form->GetCaptureFlow()->HasCapture();
 }
 
 void CTextureWindow::OnCameraGainChanged() {

@@ -16,7 +16,9 @@ public:
 
     bool OnInitDialog() override;
     void OnImageChanged() override;
+    void OnCancel() override;
     bool HandleKeyDown(MSG* message) override;
+    bool IsPreviewImageAvailable() const;
 
     // A filter that is not available is greyed, and shown as switched off.
     void SetNoiseFilterAvailable(bool available) { SetAvailable(kColorNoise, available); }

@@ -5,10 +5,6 @@
 
 namespace {
 
-std::uint16_t Balance(const CInterpolationImage& image, std::int32_t value, int channel) {
-    return ClampToSample(value * image.m_Gains[channel]);
-}
-
 std::int32_t SmoothGreenDiagonalBordered(const CInterpolationImage& image, std::int32_t x, std::int32_t y,
                                          bool hasAbove, bool hasBelow) {
     const bool hasLeft = x > image.m_nLeft || !image.m_bLeftEdge;
@@ -36,14 +32,14 @@ void CopyRow(const CInterpolationImage& image, std::int32_t y, double crosstalk)
                     static_cast<std::int32_t>(crosstalk * (image.Sample(x, y - 1) + image.Sample(x, y + 1)));
             }
         }
-        image.OutputPixel(x, y)[ChannelAt(y, x)] = Balance(image, value, ChannelAt(y, x));
+        image.OutputPixel(x, y)[ChannelAt(y, x)] = ApplyChannelGain(value, ChannelAt(y, x), image.m_Gains);
     }
 }
 
 // Within two pixels of the rectangle's sides.
 std::int32_t EstimateBorderGreen(const CInterpolationImage& image, std::int32_t x, std::int32_t y) {
     const auto copy = [&](std::int32_t dx, std::int32_t dy) {
-        return Balance(image, image.Sample(x + dx, y + dy), kGreenChannel);
+        return ApplyChannelGain(image.Sample(x + dx, y + dy), kGreenChannel, image.m_Gains);
     };
     const bool isTop = y == image.m_nTop;
     const bool isBottom = y == image.m_nBottom - 1;

@@ -11,8 +11,10 @@
 #include "engine/rawprocessing/interpolation/bilinear.h"
 #include "engine/rawprocessing/interpolation/classic/classic_chain.h"
 #include "engine/rawprocessing/interpolation/classic/spare_filters.h"
+#include "engine/rawprocessing/interpolation/cubic_midpoint.h"
 #include "engine/rawprocessing/interpolation/full_frame.h"
 #include "engine/rawprocessing/interpolation/green_crosstalk.h"
+#include "engine/rawprocessing/interpolation/pixel_operations.h"
 #include "engine/rawprocessing/raw_image_buffer.h"
 #include "tests/engine/rawprocessing/interpolation/test_mosaic.h"
 
@@ -309,6 +311,48 @@ TEST(BilinearTest, WholeFrameHasABlackBorderAndSmoothedGreens) {
     EXPECT_THAT(At(mosaic, 3, 2), ElementsAre(922, 1500, 922));
     EXPECT_THAT(At(mosaic, 1, 2), ElementsAre(322, 2000, 322));
     EXPECT_THAT(At(mosaic, 7, 2), ElementsAre(0, 0, 0));
+}
+
+TEST(InterpolationTest, ARegionIsOrderedKeptInThePictureAndBeginsTheOutput) {
+    TestMosaic mosaic({12, 8}, Flat, {1, 1, 1}, 90);
+    CInterpolationImage& image = mosaic.image;
+    image.SetRegion(6, 9, 2, -5);
+    EXPECT_EQ(std::tuple(image.m_nTop, image.m_nLeft, image.m_nBottom, image.m_nRight),
+              std::tuple(2, 0, 6, 9));
+    EXPECT_EQ(std::tuple(image.m_bTopEdge, image.m_bLeftEdge, image.m_bBottomEdge, image.m_bRightEdge),
+              std::tuple(false, true, false, false));
+    EXPECT_EQ(image.OutputPixel(0, 5), &mosaic.output[0]);
+    EXPECT_EQ(image.OutputPixel(1, 5), &mosaic.output[3 * 8]);
+}
+
+TEST(BilinearTest, ARegionUsesTheNeighboursThatThePictureHas) {
+    TestMosaic mosaic({8, 8},
+                      [](std::int32_t x, std::int32_t y, int) { return 1000 + 101 * x + 10 * y * y; });
+    mosaic.image.SetRegion(0, 0, 3, 3);
+    InterpolateBilinear(mosaic.image, {});
+    const auto at = [&](std::int32_t x, std::int32_t y) { return std::span(mosaic.Frame().Pixel(x, y), 3); };
+    EXPECT_THAT(at(0, 0), ElementsAre(1000, 1056, 1111));
+    EXPECT_THAT(at(2, 0), ElementsAre(1202, 1205, 1212));
+    EXPECT_THAT(at(2, 2), ElementsAre(1242, 1247, 1252));
+    EXPECT_THAT(at(3, 2), testing::Each(0xABCD));
+}
+
+TEST(SpareRoutinesTest, TheSlidingCubicEqualsAFreshOne) {
+    std::mt19937 random(7);
+    std::vector<std::uint16_t> plane(12 * 4);
+    std::ranges::generate(plane, [&] { return 20000 + random() % 9000; });
+    CubicMidpointState sliding{1, 12};
+    for (const std::uint16_t* p = &plane[13]; p < &plane[22]; sliding.previous = p++) {
+        CubicMidpointState fresh{1, 12};
+        const std::uint16_t value = CubicMidpoint2D(p, sliding);
+        EXPECT_EQ(value, CubicMidpoint2D(p, fresh));
+        EXPECT_EQ(value, CubicMidpoint2DPlane(p, 1, 12));
+    }
+    const std::uint16_t step[] = {65535, 0, 0, 0, 1600, 1600};
+    EXPECT_EQ(Cubic4Raw(0, 0, 17, 0), -2);
+    EXPECT_EQ(CubicMidpoint(step + 1, 1), 0);
+    EXPECT_EQ(CubicMidpoint(step + 3, 1), 800);
+    EXPECT_EQ(ScaleFixed12Unclamped(60000, 6144), 90000u);
 }
 
 TEST(SpareRoutinesTest, DoWhatTheyPromise) {

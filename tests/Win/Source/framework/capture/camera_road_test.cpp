@@ -165,6 +165,25 @@ TEST_F(CameraRoadTest, AModifyRunChangesAllOfAFileOrNothingWheneverTheDiskFills)
     EXPECT_EQ(describe(), std::tuple(true, std::get<1>(before) + 1, "Ann"));
 }
 
+TEST_F(CameraRoadTest, OtherGainsWaitForTheJobThatReadsTheFile) {
+    ASSERT_EQ(flow->Capture({}, false), CaptureResult::kOK);
+    const CFileSpec file = File("Image 1.qvx");
+    CTaskManager& tasks = flow->GetTaskManager();
+    for (const bool saves : {true, false}) {
+        const CTask& job = *tasks.FindTask(saves ? flow->QueueSaveTask(file, File("before.tif"), nullptr)
+                                                 : flow->QueuePreprocessTask(file, "it"));
+        flow->PollTasks();
+        ASSERT_EQ(job.GetState(), kTaskActive);
+        NeutralGains gains{saves ? 1.5f : 1.25f, 1, 1};
+        NeutralGains previous{};
+        ASSERT_TRUE(flow->SetCameraGain(gains, previous, false, -1, -1));
+        EXPECT_EQ(job.GetState(), kTaskSucceeded);
+        EXPECT_EQ(flow->GetCurrentNeutralGains(), gains);
+        EXPECT_TRUE(CRawImageFile(file).IsUnprocessedCapture());
+        flow->DeleteActiveCapture();
+    }
+}
+
 TEST_F(CameraRoadTest, ProcessingFillsTheFileOrLeavesItAsItWas) {
     const CFileSpec file = TakeFourShots();
     CProgress progress;
