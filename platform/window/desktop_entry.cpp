@@ -19,13 +19,15 @@ QString QuoteForExec(QString argument) {
     return '"' + argument.replace("\\", "\\\\").replace("%", "%%").replace("\n", "\\n") + '"';
 }
 
+QString MakeProgramEntry(const CString& name, const CString& programPath, const CString& mimeType) {
+    return QString("[Desktop Entry]\nType=Application\nName=%1\nExec=%2 %f\nMimeType=%3;\n")
+        .arg(ToQString(name.String()), QuoteForExec(QString::fromStdString(HostPath(programPath))),
+             ToQString(mimeType.String()));
+}
+
 QString MakeMenuEntry(const DesktopEntry& entry) {
-    return QString(
-               "[Desktop Entry]\nType=Application\nName=%1\nExec=%2 %f\nIcon=%3\nMimeType=%4;\n"
-               "Categories=Graphics;Photography;Scanning;\n")
-        .arg(ToQString(entry.name.String()),
-             QuoteForExec(QString::fromStdString(HostPath(entry.programPath))), ToQString(entry.id.String()),
-             ToQString(entry.mimeType.String()));
+    return MakeProgramEntry(entry.name, entry.programPath, entry.mimeType) +
+           "Icon=" + ToQString(entry.id.String()) + "\nCategories=Graphics;Photography;Scanning;\n";
 }
 
 // The files are TIFF inside: as a subclass with a heavier name pattern, the type wins over that.
@@ -43,13 +45,26 @@ QString MakeMimeType(const DesktopEntry& entry) {
         .arg(escaped(entry.mimeType), escaped(entry.fileDescription), escaped(entry.extension));
 }
 
-class Installer {
-public:
-    explicit Installer(const std::string& dataFolder) : m_folder(QString::fromStdString(dataFolder)) {}
+// Relative to the user's data folder.
+struct EntryFiles {
+    explicit EntryFiles(const DesktopEntry& entry)
+        : id(ToQString(entry.id.String())), typeName(ToQString(entry.mimeType.String()).replace('/', '-')) {}
 
+    const QString id;
+    const QString typeName;
+    const QString menuEntry = "applications/" + id + ".desktop";
+    const QString viewerEntry = "applications/" + id + "-viewer.desktop";
+    const QString mimeType = "mime/packages/" + id + ".xml";
+    const QString programIcon = "icons/hicolor/scalable/apps/" + id + ".svg";
+    const QString fileIcon = "icons/hicolor/scalable/mimetypes/" + typeName + ".svg";
+};
+
+class DataFolder {
+public:
     // True when the file is new or changed.
     bool Write(const QString& name, const QByteArray& content) {
-        const QString path = m_folder.filePath(name);
+        if (m_path.empty()) return false;
+        const QString path = PathOf(name);
         if (QFile former(path); former.open(QIODevice::ReadOnly) && former.readAll() == content) return false;
         QDir().mkpath(QFileInfo(path).path());
         QSaveFile file(path);
@@ -61,30 +76,64 @@ public:
 
     void WriteIcon(const QString& name, int id) {
         const std::string_view svg = FindPicture("icons", std::to_string(id));
-        if (svg.find("<svg") != std::string_view::npos)
-            Write("icons/hicolor/scalable/" + name + ".svg", QByteArray(svg.data(), std::ssize(svg)));
+        if (svg.find("<svg") != std::string_view::npos) Write(name, QByteArray(svg.data(), std::ssize(svg)));
+    }
+
+    // True when the file was there and is gone.
+    bool Remove(const QString& name) {
+        if (m_path.empty() || !QFile::exists(PathOf(name))) return false;
+        const bool removed = QFile::remove(PathOf(name));
+        m_failed |= !removed;
+        return removed;
+    }
+
+    // A desktop without these two programs keeps no such caches.
+    void UpdateTypeCache() const {
+        StartProgram("update-mime-database", {m_path + "/mime"}, ProgramWindow::Hidden);
+    }
+    void UpdateProgramCache() const {
+        StartProgram("update-desktop-database", {m_path + "/applications"}, ProgramWindow::Hidden);
     }
 
     bool HasFailed() const { return m_failed; }
 
 private:
-    QDir m_folder;
-    bool m_failed = false;
+    QString PathOf(const QString& name) const { return QDir(QString::fromStdString(m_path)).filePath(name); }
+
+    const std::string m_path = HostPath(GetKnownFolder(KnownFolder::LocalApplicationData));
+    bool m_failed = m_path.empty();
 };
 
 }  // namespace
 
 bool InstallDesktopEntry(const DesktopEntry& entry) {
-    const std::string folder = HostPath(GetKnownFolder(KnownFolder::LocalApplicationData));
-    if (folder.empty()) return false;
-    Installer installer(folder);
-    const QString id = ToQString(entry.id.String());
-    installer.WriteIcon("apps/" + id, entry.programIcon);
-    installer.WriteIcon("mimetypes/" + ToQString(entry.mimeType.String()).replace('/', '-'), entry.fileIcon);
-    // A desktop without these two programs keeps no such caches.
-    if (installer.Write("mime/packages/" + id + ".xml", MakeMimeType(entry).toUtf8()))
-        StartProgram("update-mime-database", {folder + "/mime"}, ProgramWindow::Hidden);
-    if (installer.Write("applications/" + id + ".desktop", MakeMenuEntry(entry).toUtf8()))
-        StartProgram("update-desktop-database", {folder + "/applications"}, ProgramWindow::Hidden);
-    return !installer.HasFailed();
+    const EntryFiles files(entry);
+    DataFolder folder;
+    folder.WriteIcon(files.programIcon, entry.programIcon);
+    folder.WriteIcon(files.fileIcon, entry.fileIcon);
+    if (folder.Write(files.mimeType, MakeMimeType(entry).toUtf8())) folder.UpdateTypeCache();
+    if (folder.Write(files.menuEntry, MakeMenuEntry(entry).toUtf8())) folder.UpdateProgramCache();
+    return !folder.HasFailed();
+}
+
+bool RemoveDesktopEntry(const DesktopEntry& entry) {
+    const EntryFiles files(entry);
+    DataFolder folder;
+    folder.Remove(files.programIcon);
+    folder.Remove(files.fileIcon);
+    folder.Remove(files.viewerEntry);
+    if (folder.Remove(files.mimeType)) folder.UpdateTypeCache();
+    if (folder.Remove(files.menuEntry)) folder.UpdateProgramCache();
+    return !folder.HasFailed();
+}
+
+bool SetDefaultViewer(const DesktopEntry& entry, const CString& viewerPath) {
+    const EntryFiles files(entry);
+    DataFolder folder;
+    const QString text =
+        MakeProgramEntry(entry.name + " file viewer", viewerPath, entry.mimeType) + "NoDisplay=true\n";
+    if (folder.Write(files.viewerEntry, text.toUtf8())) folder.UpdateProgramCache();
+    const std::string name = QFileInfo(files.viewerEntry).fileName().toStdString();
+    return !folder.HasFailed() && StartProgram("xdg-mime", {"default", name, entry.mimeType.String()},
+                                               ProgramWindow::Hidden) == kProgramStarted;
 }

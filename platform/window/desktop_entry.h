@@ -18,3 +18,8 @@ struct DesktopEntry {
 // Writes the menu entry, the MIME type and their icons into the user's data folder, where they aren't there
 // already. False when a file could not be written.
 bool InstallDesktopEntry(const DesktopEntry& entry);
+// Takes them away again, and the viewer's entry too. False when a file has stayed.
+bool RemoveDesktopEntry(const DesktopEntry& entry);
+// Has the desktop open the entry's files with that program from now on. False when the desktop has no way to
+// be told.
+bool SetDefaultViewer(const DesktopEntry& entry, const CString& viewerPath);

@@ -52,12 +52,12 @@ CString DescribeState(const CBatchEntry& entry) {
     return entry.GetFailure();
 }
 
-void ForwardProgress(std::uint32_t position, std::uint32_t rangeStart, std::uint32_t rangeEnd) {
+}  // namespace
+
+void ForwardBatchScanPosition(std::uint32_t position, std::uint32_t rangeStart, std::uint32_t rangeEnd) {
     if (auto* window = FindToolWindow<CDlgToolBatchScan>(ToolWindowId::BatchScan))
         window->OnBatchNotification(position, rangeStart, rangeEnd);
 }
-
-}  // namespace
 
 const MessageMap& CDlgToolBatchScan::GetMessageMap() const {
     using Window = CDlgToolBatchScan;
@@ -93,7 +93,6 @@ bool CDlgToolBatchScan::OnInitDialog() {
     DlgItemSetCheck(this, kPreviewEach, GetApp()->GetPreferences()->GetPreviewBatch());
     m_presets.ReadSetupList();
     FillPresetCombo(-1);
-    SetBatchScanWindow(ForwardProgress);
     return true;
 }
 

@@ -13,9 +13,6 @@ namespace {
 std::atomic<bool> appQuitting;
 std::atomic<bool> serviceMode;
 
-void (*showStartupStatus)(const char*) = nullptr;
-void (*showBatchScanPosition)(std::uint32_t, std::uint32_t, std::uint32_t) = nullptr;
-
 CString FindApplicationFolder() {
     const CString folder = GetPathFolder(GetProgramModulePath());
     const CString libraries = "DLLS\\";
@@ -63,22 +60,6 @@ std::uint16_t GetDebugValue(DebugValue which) {
 
 void SetDebugValue(DebugValue which, std::uint16_t value) {
     DebugValues.at(static_cast<std::size_t>(which)) = value;
-}
-
-void SetStartupStatusWindow(void (*show)(const char*)) {
-    showStartupStatus = show;
-}
-
-void ShowStartupStatus(const char* text) {
-    if (showStartupStatus) showStartupStatus(text);
-}
-
-void SetBatchScanWindow(void (*show)(std::uint32_t, std::uint32_t, std::uint32_t)) {
-    showBatchScanPosition = show;
-}
-
-void ForwardBatchScanPosition(std::uint32_t position, std::uint32_t rangeStart, std::uint32_t rangeEnd) {
-    if (showBatchScanPosition) showBatchScanPosition(position, rangeStart, rangeEnd);
 }
 
 CString GetProgramModulePath() {

@@ -120,8 +120,6 @@ public:
     // In centimetres; a negative edge stands for that of the whole area. True when there was such an edge.
     bool SetCropRect(CImageDescription* description, float left, float top, float right, float bottom);
     void ReapplyCurrentCrop();
-    // Returns whether it was visible.
-    bool ShowProgressWindow(bool show);
     // Empty for a virtual device. Main thread only.
     CString GetCurrentDeviceSystemName() const;
     bool AssociateDeviceProfile(const CString& profile);

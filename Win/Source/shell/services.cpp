@@ -59,10 +59,6 @@ void CApp::ReapplyCurrentCrop() {
     view->Invalidate(false);
 }
 
-bool CApp::ShowProgressWindow(bool show) {
-    return GetProgressWindow() && CProgressPC::ShowCurrent(show);
-}
-
 void OpenPendingFile() {
     const CString path = GetPendingFilePath();
     // First, since opening may ask a question, during which the timer would come for the file again.
@@ -170,16 +166,4 @@ bool IsNeutralisationCommand(std::int32_t id) {
 
 std::int32_t GetNeutralisationOfCommand(std::int32_t id) {
     return IsNeutralisationCommand(id) ? neutralisationCommands.at(id) : -1;
-}
-
-void SetWindowMenuItemText(const CString& oldText, const CString& newText) {
-    if (IsAppQuitting() || oldText.IsEmpty()) return;
-    CMenu* menu = FindTopPopupOfCommand(nullptr, kCommandRearrangeAll);
-    const int position = MenuFindItemByText(menu, oldText);
-    if (position < 0) return;
-    if (newText.IsEmpty())
-        MenuRemoveItemAt(menu, position);
-    else
-        MenuSetItemText(menu, position, newText, MF_BYPOSITION);
-    AfxGetMainWnd()->DrawMenuBar();
 }

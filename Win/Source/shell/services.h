@@ -23,7 +23,5 @@ CString FindNewestDcimFolder(const CString& root);
 bool RelocatePathToApplicationDrive(const CString& storedPath, CString& path);
 // An entry of the message catalogue.
 CString GetStringListEntry(std::int32_t group, std::int32_t number, const char* defaultText);
-// In the Window menu; an empty new text removes the item.
-void SetWindowMenuItemText(const CString& oldText, const CString& newText);
 // From "QZ.ini" among the user's settings.
 CString GetDiagnosticSetting(const char* section, const char* key, const char* defaultText);

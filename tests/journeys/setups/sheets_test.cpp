@@ -1,12 +1,17 @@
 // The setup sheet, the comparison with a setup, and the preferences sheet.
 #include <gmock/gmock.h>
 
+#include <fstream>
+
 #include "Win/Cross/Source/colour/icm_color_manager.h"
 #include "Win/Cross/Source/diagnostics/debug_options.h"
+#include "Win/Cross/Source/files/path_functions.h"
 #include "Win/Source/framework/application_state.h"
 #include "Win/Source/preview/controls/form_items.h"
 #include "engine/camera/camera.h"
 #include "engine/imagemodel/setups/setup_handler.h"
+#include "engine/imagemodel/setups/setup_texts.h"
+#include "platform/base/path.h"
 #include "simulators/back/old_back.h"
 #include "tests/journeys/setups/setups_fixture.h"
 
@@ -239,6 +244,7 @@ TEST_F(SheetJourney, TheDebugPageActsAndTheZapClearsTheSettingsAtTheEnd) {
         CWnd& sheet = OpenSheet(user, "Preferences", "Debug");
         user.SavePicture("debug_page");
         user.Click(user.Control(sheet, "Report events"), {6, 6});
+        user.Click(user.Control(sheet, "Show the off-screen parameters"), {6, 6});
         user.Enter(user.Control(sheet, 1170), "48");
         const bool reported = GetDebugOptions()->ReportEvent;
         TurnTo(user, sheet, "General");
@@ -246,6 +252,7 @@ TEST_F(SheetJourney, TheDebugPageActsAndTheZapClearsTheSettingsAtTheEnd) {
         Close(user, sheet, IDOK);
         EXPECT_NE(GetDebugOptions()->ReportEvent, reported);
         EXPECT_EQ(GetDebugOptions()->scannerMaxBlockSize, 48U * 1024);
+        user.WaitForWindow("Imaging Parametres");
         Press(user, kCaptureButton);
         EXPECT_TRUE(View().HasImage()) << "the scanner was found again";
     });
@@ -258,6 +265,37 @@ TEST_F(SheetJourney, TheDebugPageActsAndTheZapClearsTheSettingsAtTheEnd) {
         user.ExpectBox("Zap LumiVista Preferences Folder now?", IDYES);
     });
     Run([](User&) { EXPECT_NE(Prefs().GetPickerSize(), 5); });
+}
+
+TEST_F(SheetJourney, DeregisteringLastsUntilTheUserRegistersAgain) {
+    const CString entry = InHome(".local/share/applications/lumivista.desktop");
+    for (const bool registers : {false, true}) {
+        Run([&](User& user) {
+            EXPECT_NE(FileOrFolderExists(entry), registers);
+            CWnd& sheet = OpenSheet(user, "Preferences", "Tools");
+            user.ExpectBox("your desktop", IDOK);
+            user.ExpectBox("registration done");
+            Push(user, sheet, registers ? "Register" : "Deregister");
+            EXPECT_EQ(FileOrFolderExists(entry), registers);
+            Close(user, sheet, IDCANCEL);
+        });
+    }
+}
+
+TEST_F(SheetJourney, TheToolsPageCollectsPresetsAndLooksAtTheLibraries) {
+    Run([](User& user) {
+        const CString setups = GetSettingsFolder() + "Settings\\Scanner\\";
+        ASSERT_TRUE(CreateFolderTree(setups + "Benutzerdefiniert\\"));
+        std::ofstream(HostPath(setups + "Benutzerdefiniert\\Dia.txt")) << "warm";
+        CWnd& sheet = OpenSheet(user, "Preferences", "Tools");
+        user.SavePicture("tools_page");
+        user.ExpectBox("among your own");
+        Push(user, sheet, "Collect");
+        EXPECT_TRUE(FileOrFolderExists(JoinFolder(setups, GetSetupText(kTextUserDefined)) + "Dia.txt"));
+        user.ExpectBox("No DLL problems");
+        Push(user, sheet, "Analyze...");
+        Close(user, sheet, IDCANCEL);
+    });
 }
 
 TEST_F(SheetJourney, EveryPageOpensAndTheSheetComesBackToTheLastOne) {

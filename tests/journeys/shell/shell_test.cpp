@@ -16,6 +16,7 @@
 #include "Win/Cross/Source/imaging/image_data_pc.h"
 #include "Win/Source/framework/application_state.h"
 #include "Win/Source/framework/system/reg_key.h"
+#include "Win/Source/preview/form_access.h"
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/busy.h"
 #include "Win/Source/shell/crash/map_file_analyser.h"
@@ -79,6 +80,7 @@ TEST_F(Shell, ShowsItsSplashAndAboutWindowsAndRegistersItsFiles) {
 
         user.Choose("Help > About LumiVista");
         CWnd& about = user.WaitForWindow("About");
+        ShowStartupStatus("Only the splash window shows this");
         EXPECT_THAT(CAboutDlg::GetCurrent()->GetStatusText().String(),
                     AllOf(HasSubstr("ID "), HasSubstr("T50")));
         user.SavePicture("about");
@@ -87,6 +89,24 @@ TEST_F(Shell, ShowsItsSplashAndAboutWindowsAndRegistersItsFiles) {
     });
     EXPECT_THAT(Read(".local/share/applications/lumivista.desktop"), HasSubstr("image/x-lumivista-raw"));
     EXPECT_THAT(Read(".local/share/mime/packages/lumivista.xml"), HasSubstr("*.qvx"));
+}
+
+TEST_F(Shell, TheLastScannersOpticsServeUntilItIsThereAgain) {
+    constexpr std::int32_t key = 2;
+    constexpr OpticsRow calibrated{4321, 8765, 0};
+    ConnectScanner();
+    Run([&](User&) {
+        COpticsTable optics = GetDeviceScanner()->GetOpticsTable();
+        optics.SetRow(key, {calibrated.focus, calibrated.zoom, optics.GetRow(key).value});
+        GetDeviceScanner()->SetOpticsTable(optics);
+    });
+    const auto attachScanner = std::exchange(m_beforeStart, nullptr);
+    Run([&](User&) {
+        EXPECT_EQ(GetDeviceScanner()->GetOpticsTable().GetRow(key).focus, calibrated.focus);
+        EXPECT_EQ(GetDeviceScanner()->GetOpticsTable().GetRow(key).zoom, calibrated.zoom);
+    });
+    m_beforeStart = attachScanner;
+    Run([&](User&) { EXPECT_NE(GetDeviceScanner()->GetOpticsTable().GetRow(key).focus, calibrated.focus); });
 }
 
 TEST_F(Shell, AWindowStoredBeyondTheUpperLeftComesIntoReach) {

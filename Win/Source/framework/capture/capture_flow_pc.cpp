@@ -26,7 +26,6 @@ namespace {
 constexpr std::int32_t kPresetPromptText = 44128;
 constexpr std::int32_t kCreateText = 44129;
 constexpr std::int32_t kUntitledText = 41548;
-constexpr std::int32_t kTaskWindowState = 16;
 
 template <class Callback, class... Arguments>
 void Tell(const Callback& window, Arguments... arguments) {
@@ -145,12 +144,6 @@ void CCaptureFlowPC::ShowTaskWindow(bool show) {
     window->SetForegroundWindow();
     window->EnableWindow(true);
     window->BringWindowToTop();
-}
-
-void CCaptureFlowPC::StoreTaskWindowState() {
-    auto* preferences = dynamic_cast<CPreferencesPC*>(&GetPreferences());
-    if (preferences && m_windows.taskWindow)
-        preferences->StoreWindowState(*m_windows.taskWindow, kTaskWindowState, false);
 }
 
 void CCaptureFlowPC::OnTasksChanged() {

@@ -42,7 +42,6 @@ public:
     std::uint32_t RenameCurrentImage(const CString& newPath);
     // True also for an empty path, which is no free name either.
     static bool FileExists(const CFileSpec& file);
-    void StoreTaskWindowState();
 
     std::string GetSoftwareName() override { return m_windows.softwareVersion; }
     bool ConvertTIFFToJPEG(const CFileSpec& tiff, const CFileSpec& jpeg, JpegQualityCode quality) override;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <compare>
 #include <optional>
 
 #include "platform/base/string.h"
@@ -10,7 +11,7 @@ struct FileVersion {
     int major = 0;
     int minor = 0;
     int build = 0;
-    bool operator==(const FileVersion&) const = default;
+    auto operator<=>(const FileVersion&) const = default;
 };
 
 // The first three numbers of "5.1.2600.2180 (text)" or "5, 1, 2600, 0".

@@ -13,12 +13,10 @@ CString Finish(const CString& report, bool log) {
 
 }  // namespace
 
-CString GetMemoryReport(bool log) {
-    MemoryStatus status;
-    if (!GetMemoryStatus(status)) return {};
+CString DescribeMemory(const MemoryStatus& status) {
     const bool isExtended = IsWindows2000OrLater();
     CString report;
-    report.Format("Memory footprint info:\n%ld percent of memory is in use.\n", status.percentInUse);
+    report.Format("%ld percent of memory is in use.\n", status.percentInUse);
     const auto addLine = [&](std::uint64_t bytes, const char* state, const char* kind) {
         report.AppendFormat(
             isExtended ? "There are %7u %s Kbytes of %s.\n" : "There are %u %s Kbytes of %s.\n", bytes / 1024,
@@ -31,7 +29,13 @@ CString GetMemoryReport(bool log) {
     addLine(status.totalVirtual, "total", "virtual memory");
     addLine(status.availableVirtual, "free", "virtual memory");
     if (isExtended) addLine(status.availableExtendedVirtual, "free", "extended memory");
-    return Finish(report, log);
+    return report;
+}
+
+CString GetMemoryReport(bool log) {
+    MemoryStatus status;
+    return GetMemoryStatus(status) ? Finish("Memory footprint info:\n" + DescribeMemory(status), log)
+                                   : CString();
 }
 
 CString GetHardwareReport(bool log) {

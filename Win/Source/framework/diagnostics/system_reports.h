@@ -2,6 +2,11 @@
 
 #include "platform/base/string.h"
 
+struct MemoryStatus;
+
+// One line for each figure.
+CString DescribeMemory(const MemoryStatus& status);
+
 // Texts about the computer, for the log. With `log` they are written there too. Empty when the system doesn't
 // tell.
 CString GetMemoryReport(bool log = false);

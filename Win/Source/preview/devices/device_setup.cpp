@@ -44,11 +44,19 @@ CString GetSelectedDeviceName() {
         const std::scoped_lock held(lock);
         return name;
     }
-    const CPreviewWindow* form = GetMainPreviewWindow();
-    const CDevice* device = form ? form->GetCurrentDevice() : nullptr;
-    const CString current = device ? CDeviceManagerPC::GetDeviceSystemName(*device) : CString();
+    const CString current = GetApp()->GetCurrentDeviceSystemName();
     const std::scoped_lock held(lock);
     return name = current;
+}
+
+// The last scanner's calibration serves until the scanner has told its own, which it may fail to do.
+void RestoreOpticsRows(CScannerSCSI& scanner, const CPreferences& preferences) {
+    OpticsRows rows;
+    for (std::int32_t key = 0; key < kFormatKeyCount; ++key)
+        rows[key] = {preferences.GetCCDPos(key), preferences.GetOpticPos(key), preferences.GetDrumPos(key)};
+    COpticsTable optics = scanner.GetOpticsTable();
+    optics.CopyMotorPositions(rows);
+    if (rows != OpticsRows{} && optics.CheckOpticsPlausible()) scanner.SetOpticsTable(optics);
 }
 
 class CCameraHostApp : public CCameraHost {
@@ -81,6 +89,7 @@ void CPreviewWindow::SetupDevices() {
     SetState(kStateKeepCrop, false);
     ResetDescription(*GetImageDescription());
     PrepareScanner();
+    if (CScannerSCSI* scanner = GetDeviceScanner()) RestoreOpticsRows(*scanner, *GetApp()->GetPreferences());
     mainThread = std::this_thread::get_id();
     SetCurrentDeviceNameSource(GetSelectedDeviceName);
 

@@ -3,11 +3,14 @@
 #include "Win/Cross/Source/diagnostics/debug_options.h"
 #include "Win/Cross/Source/files/file_spec_pc.h"
 #include "Win/Cross/Source/windows/main_windows.h"
+#include "Win/Cross/Source/windows/message_boxes.h"
 #include "Win/Source/framework/controls/dialog_items.h"
+#include "Win/Source/framework/diagnostics/module_check.h"
 #include "Win/Source/framework/dialogs/file_dialogs.h"
 #include "Win/Source/setups/forms/setting_choices.h"
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/install/file_types.h"
+#include "Win/Source/shell/start/installed_settings.h"
 #include "engine/camera/camera.h"
 #include "engine/camera/protocol/back_codes.h"
 #include "engine/foundation/application_services.h"
@@ -48,6 +51,8 @@ enum Control : UINT {
     kDeregister,
     kChooseViewer,
     kZap,
+    kAnalyzeLibraries = 2109,
+    kCollectPresets,
 
     kLogEvents = 1160,
     kReportEvents,
@@ -61,6 +66,7 @@ enum Control : UINT {
     kDynamicBuffers,
     kScannerBlockSize,
     kCameraBlockSize,
+    kShowOffScreenParameters,
 };
 
 using Prefs = CPreferences;
@@ -218,6 +224,8 @@ const MessageMap& CToolsPrefsPage::GetMessageMap() const {
             On::CommandRange(kRegister, kDeregister, &CToolsPrefsPage::OnShellHandlers),
             On::Clicked(kChooseViewer, &CToolsPrefsPage::OnChooseViewer),
             On::Clicked(kZap, &CToolsPrefsPage::OnZap),
+            On::Clicked(kAnalyzeLibraries, &CToolsPrefsPage::OnAnalyzeLibraries),
+            On::Clicked(kCollectPresets, &CToolsPrefsPage::OnCollectPresets),
         });
     return map;
 }
@@ -232,6 +240,16 @@ void CToolsPrefsPage::OnChooseViewer() {
 
 void CToolsPrefsPage::OnZap() {
     GetApp()->WarnPreferencesFolderZap();
+}
+
+void CToolsPrefsPage::OnAnalyzeLibraries() {
+    CheckDllFragmentation(true);
+}
+
+void CToolsPrefsPage::OnCollectPresets() {
+    CollectLanguagePresets(GetInstallerIniPath(), true);
+    ShowMessageBox("Presets that were found in such folders are among your own from the next start on.",
+                   MB_ICONINFORMATION);
 }
 
 // --- Debug ---
@@ -249,6 +267,7 @@ CDebugPrefsPage::CDebugPrefsPage() : CFieldPage(kDebugPage) {
     BindCheck(kSmallBuffers, SettingOf(options.smallStretchBuffers));
     BindCheck(kMultimediaBuffering, SettingOf(options.multimediaStretchBuffering));
     BindCheck(kDynamicBuffers, SettingOf(options.dynamicBufferAllocation));
+    BindCheck(kShowOffScreenParameters, SettingOf(options.ShowDebugWindow));
     BindBlockSize(kScannerBlockSize, options.scannerMaxBlockSize);
     BindBlockSize(kCameraBlockSize, options.cameraMaxBlockSize);
 }

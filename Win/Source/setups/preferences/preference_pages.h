@@ -62,6 +62,8 @@ private:
     void OnShellHandlers(UINT id);
     void OnChooseViewer();
     void OnZap();
+    void OnAnalyzeLibraries();
+    void OnCollectPresets();
 };
 
 // For the service mode. Its values last until the program ends.

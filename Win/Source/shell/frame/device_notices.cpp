@@ -1,6 +1,7 @@
 // Devices and volumes that come and go while the program runs.
 #include "Win/Source/shell/frame/device_notices.h"
 
+#include "Win/Cross/Source/camera/camera_pc.h"
 #include "Win/Cross/Source/devices/device_manager_pc.h"
 #include "Win/Cross/Source/devices/driver_devices.h"
 #include "Win/Cross/Source/devices/still_image_manager.h"
@@ -13,7 +14,6 @@
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/frame/main_frame.h"
-#include "engine/camera/camera.h"
 #include "engine/devices/transport/hw_interface.h"
 #include "engine/foundation/application_services.h"
 #include "engine/foundation/scoped_value.h"
@@ -41,9 +41,15 @@ CStillImageManager* GetSystemDeviceList() {
 }
 
 // A back can be taken off its controller, which stays on the bus. False when that has happened.
-bool IsBackStillThere(CCamera& camera) {
+bool IsBackStillThere(CPreviewWindow& form) {
+    CCameraPC& camera = *form.GetCamera();
     const BackReadiness before = camera.CheckBackReady(false);
-    Log("Rescaning the device chain now...");
+    // A back that is merely busy, or holds a picture, must keep its connection.
+    const BackStatus status = form.GetCameraStatus();
+    if (status == BackStatus::kNoBack || status == BackStatus::kNotReady) {
+        Log("Rescaning the device chain now...");
+        camera.ReconnectDriverBack();
+    }
     const BackReadiness after = camera.CheckBackReady(true);
     DebugLog(kDebugLogDeviceStatus, "Investigating camera status: BEFORE: %s AFTER: %s",
              GetCameraStateName(static_cast<std::int32_t>(before)),
@@ -57,8 +63,7 @@ bool IsCurrentDevicePresent(CPreviewWindow& form, const CStillImageManager* list
     if (!device || device->IsVirtual() || !list) return false;
     const CString name = CDeviceManagerPC::GetDeviceSystemName(*device);
     if (name.IsEmpty() || !list->ContainsInternalName(name)) return false;
-    return !device->IsCamera() || form.GetCameraStatus() == BackStatus::kReady ||
-           IsBackStillThere(*device->GetCamera());
+    return !device->IsCamera() || form.GetCameraStatus() == BackStatus::kReady || IsBackStillThere(form);
 }
 
 // So that nothing more is sent to it while it is given up.

@@ -6,6 +6,7 @@
 #include "Win/Source/browser/scan/scan_qvx_window.h"
 #include "Win/Source/preview/controls/form_controls.h"
 #include "Win/Source/preview/device_command.h"
+#include "Win/Source/preview/diagnostics/off_screen_param_window.h"
 #include "Win/Source/preview/form_access.h"
 #include "Win/Source/preview/output/relative_crop.h"
 #include "Win/Source/preview/preview.h"
@@ -104,7 +105,9 @@ void CMainFrame::RunPreferencesSheet(CPreviewWindow& form) {
     m_lastPreferencesPage = sheet.GetActiveIndex();
     const DebugOptions& options = *GetDebugOptions();
     const bool showedConsole = options.ShowLogMessageDialog;
+    const bool showedParameters = options.ShowDebugWindow;
     if (result == IDOK && sheet.Store()) TakeOverPreferences(form, sheet.HasChangedDeviceSetting());
     if (showedConsole || options.ShowLogMessageDialog)
         ShowDebugConsole(options.ShowLogMessageDialog, static_cast<std::int32_t>(options.DebugMessageLevels));
+    if (showedParameters || options.ShowDebugWindow) ShowOffScreenParamWindow(options.ShowDebugWindow);
 }

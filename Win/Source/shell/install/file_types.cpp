@@ -8,7 +8,6 @@
 #include "Win/Source/framework/dialogs/file_dialogs.h"
 #include "Win/Source/framework/system/registry_functions.h"
 #include "platform/base/path.h"
-#include "platform/base/process.h"
 #include "platform/window/application.h"
 #include "platform/window/desktop_entry.h"
 
@@ -16,6 +15,8 @@ namespace {
 
 constexpr int kProgramIcon = 110;
 constexpr int kFileIcon = 111;
+constexpr const char* kDesktopSection = "Desktop";
+constexpr const char* kRegisteredKey = "Registered";
 constexpr const char* kRawType = "qzqvxfile";
 constexpr const char* kRawDescription = "LumiVista's Qvx fileformat";
 
@@ -29,28 +30,21 @@ constexpr struct {
     {".qvx", kRawType, kRawDescription},
 };
 
-constexpr struct {
-    const char* library;
-    const char* extensionKey;
-} kShellHandlers[] = {
-    {"LumiVistaShThumbHandler.dll", "{BB2E617C-0920-11d1-9A0B-00C04FC2D6C1}"},
-    {"LumiVistaShIconHandler.dll", "IconHandler"},
-};
-
-CString ReadText(RegistryRoot root, const CString& key, const CString& name) {
-    CString text;
-    ReadRegistryString(root, key, name, text);
-    return text;
+DesktopEntry GetDesktopEntry() {
+    return {.id = "lumivista",
+            .name = GetProductName(),
+            .programPath = GetModuleFileName(),
+            .programIcon = kProgramIcon,
+            .mimeType = "image/x-lumivista-raw",
+            .fileDescription = kRawDescription,
+            .extension = ".qvx",
+            .fileIcon = kFileIcon};
 }
 
-bool RegisterShellHandlers(bool doRegister) {
-    for (const auto& handler : kShellHandlers) {
-        std::vector<std::string> arguments{"/s"};
-        if (!doRegister) arguments.emplace_back("/u");
-        arguments.push_back(HostPath(GetApplicationFolder() + "ShellHandlers\\" + handler.library));
-        if (StartProgram("regsvr32", arguments, ProgramWindow::Hidden) != kProgramStarted) return false;
-    }
-    return true;
+// The choice is remembered, or the next start would undo it.
+bool RegisterWithDesktop(bool doRegister) {
+    AfxGetApp()->WriteProfileInt(kDesktopSection, kRegisteredKey, doRegister);
+    return doRegister ? InstallDesktopEntry(GetDesktopEntry()) : RemoveDesktopEntry(GetDesktopEntry());
 }
 
 bool ReportRegistration(bool doRegister, bool done) {
@@ -66,37 +60,17 @@ bool ReportRegistration(bool doRegister, bool done) {
 
 void RegisterFileTypes() {
     for (const auto& [extension, type, description] : kFileTypes) {
-        if (ReadText(HKEY_CLASSES_ROOT, extension, "") != type)
-            RegisterFileExtension(extension, type, description, kFileIcon);
+        CString known;
+        ReadRegistryString(HKEY_CLASSES_ROOT, extension, "", known);
+        if (known != type) RegisterFileExtension(extension, type, description, kFileIcon);
     }
-    InstallDesktopEntry({.id = "lumivista",
-                         .name = GetProductName(),
-                         .programPath = GetModuleFileName(),
-                         .programIcon = kProgramIcon,
-                         .mimeType = "image/x-lumivista-raw",
-                         .fileDescription = kRawDescription,
-                         .extension = ".qvx",
-                         .fileIcon = kFileIcon});
-}
-
-bool AreShellHandlersRegistered() {
-    constexpr const char* approved =
-        "SOFTWARE\\Microsoft\\Windows\\CurrentVersion\\Shell Extensions\\Approved";
-    for (const auto& [library, extensionKey] : kShellHandlers) {
-        const CString classId =
-            ReadText(HKEY_CLASSES_ROOT, CString(kRawType) + "\\ShellEx\\" + extensionKey, "");
-        if (classId.IsEmpty() ||
-            ReadText(HKEY_CLASSES_ROOT, CString("AppID\\") + library, "AppID").IsEmpty() ||
-            ReadText(HKEY_LOCAL_MACHINE, approved, classId).IsEmpty()) {
-            return false;
-        }
-    }
-    return true;
+    if (AfxGetApp()->GetProfileInt(kDesktopSection, kRegisteredKey, 1) != 0)
+        InstallDesktopEntry(GetDesktopEntry());
 }
 
 bool RunShellHandlerCommand(bool doRegister) {
     if (ShowMessageBoxID(doRegister ? 45029 : 45030, MB_ICONINFORMATION | MB_OKCANCEL) != IDOK) return false;
-    return ReportRegistration(doRegister, RegisterShellHandlers(doRegister));
+    return ReportRegistration(doRegister, RegisterWithDesktop(doRegister));
 }
 
 void ChooseQvxViewer() {
@@ -104,7 +78,7 @@ void ChooseQvxViewer() {
         CreateFileDialog(OFN_PATHMUSTEXIST, GetProductName(), true, nullptr, "All Files (*.*)|*.*||",
                          AfxGetMainWnd(), kNoLocation, "Choose a Qvx file viewer");
     if (DoModalWithAppDisabled(dialog.get()) != IDOK || !ExistsPath(dialog->GetPathName())) return;
-    const CString command = "\"" + dialog->GetPathName() + "\" \"%1\"";
-    ReportRegistration(true, WriteRegistryString(HKEY_CLASSES_ROOT,
-                                                 CString(kRawType) + "\\shell\\open\\command", "", command));
+    // The desktop must know the type before it can have a program for it.
+    ReportRegistration(
+        true, RegisterWithDesktop(true) && SetDefaultViewer(GetDesktopEntry(), dialog->GetPathName()));
 }

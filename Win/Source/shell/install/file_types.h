@@ -2,11 +2,9 @@
 
 // Makes the program's files known to the system.
 
-// At every start: a raw capture file gets its icon, and opens from the file manager.
+// At every start: a raw capture file gets its icon, and opens from the file manager, unless the user has
+// deregistered the program.
 void RegisterFileTypes();
-
-// Whether the file manager's handlers for icons and thumbnails are known to the registry.
-bool AreShellHandlersRegistered();
 
 // Commands of the preferences; both ask the user and report the result.
 bool RunShellHandlerCommand(bool doRegister);

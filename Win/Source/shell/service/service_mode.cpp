@@ -35,8 +35,11 @@ void ReadServiceMarkers() {
     };
     const bool isFactory = isMarked("FactoryMarker", "Factory.on");
     if (isFactory || isMarked("Marker", "Service.on")) SetServiceMode(true);
-    // Calibrations then also replace the values in a scanner's permanent memory.
-    if (isFactory) SetDebugValue(DebugValue::kServiceMode, 1);
+    if (!isFactory) return;
+    // Calibrations then also replace the values in a scanner's permanent memory, and a scanner keeps the FPGA
+    // code that it was given.
+    SetDebugValue(DebugValue::kServiceMode, 1);
+    SetDebugValue(DebugValue::kScannerService, 1);
 }
 
 void ServiceKeySequence(unsigned virtualKey) {

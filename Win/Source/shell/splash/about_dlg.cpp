@@ -1,15 +1,19 @@
 #include "Win/Source/shell/splash/about_dlg.h"
 
+#include "Win/Cross/Source/files/file_fetcher.h"
 #include "Win/Cross/Source/files/special_folders.h"
 #include "Win/Source/framework/application_state.h"
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/service/device_identification.h"
+#include "platform/base/path.h"
+#include "platform/base/process.h"
 #include "platform/window/drawing/look.h"
 #include "platform/window/drawing/window_dc.h"
 
 namespace {
 
 constexpr int kPicture = 430;
+constexpr UINT kCommandReadme = 1112;
 constexpr COLORREF kTransparent = RGB(255, 0, 255);
 constexpr COLORREF kExtraLineColour = RGB(240, 120, 110);
 constexpr std::uintptr_t kDisplayTimer = 1;
@@ -41,10 +45,6 @@ constexpr const char* kCredits[] = {
     "Thank you for using LumiVista",
 };
 
-void SetSplashStatus(const char* text) {
-    if (CAboutDlg* window = CAboutDlg::GetCurrent()) window->SetStatusText(text);
-}
-
 void DrawLine(CDC& dc, const CString& text, CRect place, COLORREF colour, std::uint32_t alignment = DT_LEFT) {
     dc.SetTextColor(colour);
     dc.DrawText(text, &place, alignment | DT_SINGLELINE | DT_VCENTER | DT_NOPREFIX | DT_END_ELLIPSIS);
@@ -73,7 +73,18 @@ void CAboutDlg::Open(Mode mode) {
     window->SetWindowPos(&wndTopMost, 0, 0, 0, 0, SWP_NOMOVE | SWP_NOSIZE | SWP_NOACTIVATE);
     window->Show();
     window->SetTimer(kDisplayTimer, mode == Mode::About ? kCreditMilliseconds : kSplashMilliseconds);
-    if (mode == Mode::Splash) SetStartupStatusWindow(SetSplashStatus);
+}
+
+const MessageMap& CAboutDlg::GetMessageMap() const {
+    static const MessageMap map(CSplashScreenEx::GetMessageMap(),
+                                {On::Command(kCommandReadme, &CAboutDlg::OpenReadme)});
+    return map;
+}
+
+void CAboutDlg::OpenReadme() {
+    CFileFetcher texts(GetApplicationFolder().String(), {"txt"}, 0);
+    const auto& files = texts.FetchFiles();
+    if (!files.empty()) StartProgram("WordPad", {HostPath(files.front())});
 }
 
 // --- Its end ---
@@ -102,9 +113,7 @@ void CAboutDlg::Dismiss() {
 }
 
 void CAboutDlg::Unregister() {
-    if (s_current != this) return;
-    s_current = nullptr;
-    SetStartupStatusWindow(nullptr);
+    if (s_current == this) s_current = nullptr;
 }
 
 void CAboutDlg::OnDestroy() {
@@ -113,6 +122,11 @@ void CAboutDlg::OnDestroy() {
 }
 
 // --- Its texts ---
+
+void ShowStartupStatus(const char* text) {
+    CAboutDlg* window = CAboutDlg::GetCurrent();
+    if (window && window->GetMode() == CAboutDlg::Mode::Splash) window->SetStatusText(text);
+}
 
 void CAboutDlg::SetStatusText(const char* text) {
     if (m_mode == Mode::About && !m_status.IsEmpty()) {

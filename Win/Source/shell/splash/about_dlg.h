@@ -17,11 +17,13 @@ public:
     // The application offers it every message. True when the message is used up.
     static bool DismissOnInput(const MSG& message);
 
+    Mode GetMode() const { return m_mode; }
     // Paints at once, since start-up runs before the message loop.
     void SetStatusText(const char* text);
     const CString& GetStatusText() const { return m_status; }
 
 protected:
+    const MessageMap& GetMessageMap() const override;
     void OnPaint() override;
     void OnTimer(std::uintptr_t id) override;
     void OnDestroy() override;
@@ -29,6 +31,8 @@ protected:
 
 private:
     explicit CAboutDlg(Mode mode);
+    // Shows the first text file of the application folder, if there is one.
+    void OpenReadme();
     void Dismiss();
     void Unregister();
     void ShowNextCredit();

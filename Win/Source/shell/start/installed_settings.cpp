@@ -80,8 +80,8 @@ bool InitScratchFolder(CPreferencesPC& preferences, const CString& installerIniP
 
 void CollectLanguagePresets(const CString& installerIniPath, bool force) {
     LTCIniFile installer(installerIniPath.String());
-    if (!installer.Load()) return;
-    if (!force && installer.GetInt(kPresetsSection, kPresetsKey, 0) != 0) return;
+    const bool isInstalled = installer.Load();
+    if (!force && (!isInstalled || installer.GetInt(kPresetsSection, kPresetsKey, 0) != 0)) return;
 
     const CString& settings = GetSettingsFolder();
     const CString batchPresets = FolderOf(FolderOf(settings, kTextBatchPresets), kTextUserDefined);
@@ -96,7 +96,7 @@ void CollectLanguagePresets(const CString& installerIniPath, bool force) {
         MergePresets(JoinFolder(own, "Farbkorrekturen"), JoinFolder(own, "Color Corrections"));
         MergePresets(JoinFolder(own, "Histogramm"), JoinFolder(own, "Histogram"));
     }
-    installer.SetInt(kPresetsSection, kPresetsKey, 1);
+    if (isInstalled) installer.SetInt(kPresetsSection, kPresetsKey, 1);
 }
 
 void SetOrderSystemFolder(CPreferencesPC& preferences) {

@@ -191,8 +191,15 @@ int CApp::ExitInstance() {
 void CApp::SaveSettings() {
     LogExit(3);
     const CScannerSCSI* scanner = GetDeviceScanner();
-    if (scanner && scanner->GetModel() != kScannerUnknown)
+    if (scanner && scanner->GetModel() != kScannerUnknown) {
         m_pPreferences->SetLastScannerValue(scanner->GetModel());
+        for (std::int32_t key = 0; key < kFormatKeyCount; ++key) {
+            const OpticsRow& row = scanner->GetOpticsTable().GetRow(key);
+            m_pPreferences->SetCCDPos(key, row.focus);
+            m_pPreferences->SetOpticPos(key, row.zoom);
+            m_pPreferences->SetDrumPos(key, row.value);
+        }
+    }
     LogExit(4);
     m_pPreferences->SavePreferences();
     CLocationManager::Get().Save();

@@ -67,6 +67,24 @@ void CheckSettingsFolder() {
         MB_ICONWARNING);
 }
 
+// For a user whose program ends before its main window appears.
+void TraceCrashLogSearch() {
+    const auto trace = [](const CString& line) { AppendToNamedLog("UIDebug.txt", line); };
+    const CStackHandler& handler = CStackHandler::GetInstance();
+    trace("1.passed CStackHandler::GetInstance()");
+    if (!handler.FileExist()) {
+        const CString& log = handler.GetLogPath();
+        trace("1b.passed pStackHandler->FileExist(" + log + ") - FAILED! HMM! Now try with PathExist");
+        trace("1c.PathExist(" + log + ")");
+        const bool exists = PathExists(log);
+        trace(FormatCString("1d.passed PathExist returned:%d", exists));
+        if (!exists) return trace("fileExist FAILED");
+    }
+    trace("2.passed FileExist!");
+    ShowStartupStatus("2.passed FileExist!");
+    trace("3.passed pStackHandler->ValidLibrary()");
+}
+
 }  // namespace
 
 bool CApp::StartUp() {
@@ -218,9 +236,7 @@ void CApp::InitPreferences() {
     ShowStep(43011, "Checking Qvx Plugin installations...");
     CPluginInstallerPC(GetApplicationFolder() + "Plugins").Install();
     m_pImageData->UpdateColorWorld();
-    if (m_hasStartTrace)
-        AppendToNamedLog("UIDebug.txt", CStackHandler::GetInstance().FileExist() ? "2.passed FileExist!"
-                                                                                 : "fileExist FAILED");
+    if (m_hasStartTrace) TraceCrashLogSearch();
     ShowPostMortemDialog();
 }
 

@@ -1,43 +1,21 @@
 #include "Win/Source/shell/start/start_up_checks.h"
 
-#include <compare>
-#include <cstdio>
-#include <optional>
-
 #include "Win/Cross/Source/diagnostics/debug_log.h"
 #include "Win/Cross/Source/files/path_functions.h"
 #include "Win/Cross/Source/system/system_version.h"
 #include "Win/Cross/Source/windows/message_boxes.h"
+#include "Win/Source/framework/diagnostics/dll_version.h"
+#include "Win/Source/framework/diagnostics/system_reports.h"
 #include "engine/foundation/application_services.h"
 #include "platform/base/system_info.h"
-#include "platform/base/version_resource.h"
 #include "platform/window/drawing/window_dc.h"
 #include "platform/window/window_constants.h"
 
 namespace {
 
-struct DriverVersion {
-    int major = 0;
-    int minor = 0;
-    int build = 0;
-    auto operator<=>(const DriverVersion&) const = default;
-};
-constexpr DriverVersion kRequiredDriver{5, 0, 2134};
-
+constexpr FileVersion kRequiredDriver{5, 0, 2134};
 constexpr int kTrueColorBits = 32;
 constexpr std::uint64_t kLeastKilobytes = 230 * 1024;
-
-std::optional<DriverVersion> ReadDriverVersion(const CString& path) {
-    CVersionResource resource;
-    if (!resource.Read(path)) return std::nullopt;
-    const CString text =
-        resource.GetText(resource.GetLanguage(), resource.GetCodePage(), "FileVersion").value_or(CString());
-    DriverVersion version;
-    for (const char* format : {"%d.%d.%d", "%d,%d,%d"}) {
-        if (std::sscanf(text, format, &version.major, &version.minor, &version.build) == 3) return version;
-    }
-    return std::nullopt;
-}
 
 CString FindScannerDriver(const CString& driversFolder) {
     CString path = driversFolder + "scsiscan.sys";
@@ -47,13 +25,13 @@ CString FindScannerDriver(const CString& driversFolder) {
     return PathExists(path) ? path : CString();
 }
 
-CString DescribeVersion(const DriverVersion& version) {
+CString DescribeVersion(const FileVersion& version) {
     CString text;
     text.Format("v.%d.%d.%d", version.major, version.minor, version.build);
     return text;
 }
 
-CString DescribeOldDriver(const DriverVersion& found) {
+CString DescribeOldDriver(const FileVersion& found) {
     const CString advice = GetLocalizedString(
         "LumiVista requires a newer version of the scsiscan.sys driver to run properly. Please install the "
         "scsiscan.sys driver that comes with the LumiVista installer. The driver is found in the INF "
@@ -61,31 +39,6 @@ CString DescribeOldDriver(const DriverVersion& found) {
         41813);
     return advice + "\n\n" + GetLocalizedString("Found version: ", 44030) + DescribeVersion(found) + "\n\n" +
            GetLocalizedString("Required version: ", 44031) + DescribeVersion(kRequiredDriver);
-}
-
-CString DescribeMemory(const MemoryStatus& status) {
-    const struct {
-        std::uint64_t bytes;
-        const char* kind;
-    } lines[] = {
-        {status.totalPhysical, "total %sbytes of physical memory"},
-        {status.availablePhysical, "free %sbytes of physical memory"},
-        {status.totalPageFile, "total %sbytes of paging file"},
-        {status.availablePageFile, "free %sbytes of paging file"},
-        {status.totalVirtual, "total %sbytes of virtual memory"},
-        {status.availableVirtual, "free %sbytes of virtual memory"},
-        {status.availableExtendedVirtual, "free %sbytes of extended memory"},
-    };
-    CString text;
-    text.Format("%u percent of memory is in use.\n", status.percentInUse);
-    for (const auto& line : lines) {
-        CString number;
-        number.Format("There are %7llu ", static_cast<unsigned long long>(line.bytes / 1024));
-        CString kind;
-        kind.Format(line.kind, "K");
-        text += number + kind + ".\n";
-    }
-    return text;
 }
 
 }  // namespace
@@ -101,7 +54,7 @@ bool CheckScannerDriver(const CString& driversFolder) {
             "under your LumiVista installation",
             44033);
     } else {
-        const std::optional<DriverVersion> version = ReadDriverVersion(driver);
+        const auto version = CDLLVersion().ReadFileVersionInfo(CDLLVersion::Folder::None, driver);
         if (!version || *version >= kRequiredDriver) return true;
         problem = DescribeOldDriver(*version);
     }

@@ -2,9 +2,14 @@
 
 #include <cstdlib>
 
+#include "engine/foundation/application_services.h"
 #include "engine/foundation/file_spec.h"
 #include "platform/window/application.h"
 #include "tests/platform/base/temporary_folder.h"
+
+// Their windows lie above this layer.
+void ShowStartupStatus(const char*) {}
+void ForwardBatchScanPosition(std::uint32_t, std::uint32_t, std::uint32_t) {}
 
 // The settings of whoever runs the tests stay as they are.
 int main(int argc, char** argv) {

@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include <QProcess>
+#include <filesystem>
 
 #include "platform/base/mail.h"
 #include "platform/base/volume.h"
@@ -155,6 +156,22 @@ TEST(DesktopEntry, NamesTheProgramAndItsFiles) {
     EXPECT_THAT(data.Read("mime/packages/lumivista.xml"),
                 testing::AllOf(HasSubstr("Raw &amp; more"), HasSubstr("\"*.qvx\"")));
     EXPECT_TRUE(data.Has("icons/hicolor/scalable/mimetypes/image-x-raw.svg"));
+}
+
+TEST(DesktopEntry, AViewerFailsWithoutTheDesktopsToolAndGoesWithTheEntry) {
+    const FolderInEnvironment noPrograms("PATH");
+    const FolderInEnvironment data("XDG_DATA_HOME");
+    const DesktopEntry entry{"lumivista",   "LumiVista", "C:\\lumivista", 110,
+                             "image/x-raw", "Raw",       ".qvx",          111};
+    ASSERT_TRUE(InstallDesktopEntry(entry));
+    EXPECT_FALSE(SetDefaultViewer(entry, "C:\\opt\\look"));
+    EXPECT_THAT(data.Read("applications/lumivista-viewer.desktop"),
+                HasSubstr("Exec=\"/opt/look\" %f\nMimeType=image/x-raw;\nNoDisplay=true\n"));
+
+    EXPECT_TRUE(RemoveDesktopEntry(entry));
+    for (const auto& left : std::filesystem::recursive_directory_iterator(data.Host("")))
+        EXPECT_TRUE(left.is_directory()) << left;
+    EXPECT_TRUE(RemoveDesktopEntry(entry));
 }
 
 }  // namespace
