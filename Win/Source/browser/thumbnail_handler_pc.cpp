@@ -127,7 +127,7 @@ CFileSpec CThumbnailHandlerPC::GetNewImageFileSpec() {
     std::vector<std::string> names;
     for (std::int32_t index = 0; index < GetImageCount(); ++index)
         names.push_back(GetImage(index)->GetFileSpec().GetName());
-    return MakeNewFileSpec(GetCurrentFolder(), m_NewImageName, names);
+    return MakeNewFileSpec(GetCurrentFolder(), "", names);
 }
 
 std::int64_t CThumbnailHandlerPC::GetFreeSpaceKB() {

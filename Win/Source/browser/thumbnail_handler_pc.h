@@ -39,8 +39,6 @@ public:
 
     // Forgets its images and reads that folder in the background. New captures go there.
     void ShowFolder(const CFileSpec& folder);
-    // What the names of new captures begin with.
-    void SetNewImageName(const std::string& name) { m_NewImageName = name; }
 
     // --- Files ---
 
@@ -141,7 +139,6 @@ private:
     bool m_bBankWindow = false;
     // Where images were last saved to; remembered between runs.
     CString m_SaveFolderText;
-    std::string m_NewImageName;
     // By the file's number on its back and its path, in which letter case counts.
     std::map<std::pair<std::int32_t, std::string>, std::shared_ptr<CQvxInfoWindow>> m_InfoWindows;
 };

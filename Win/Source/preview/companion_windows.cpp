@@ -5,13 +5,9 @@
 #include "Win/Source/browser/viewer/icon_viewer.h"
 #include "Win/Source/browser/window/icon_window.h"
 #include "Win/Source/framework/capture/capture_flow_pc.h"
-#include "Win/Source/preview/form_access.h"
 #include "Win/Source/preview/preview_window.h"
-#include "Win/Source/setups/comparison/setup_compare.h"
-#include "Win/Source/setups/frames/frame_window.h"
 #include "Win/Source/setups/tasks/task_window.h"
 #include "Win/Source/shell/app.h"
-#include "Win/Source/shell/frame/main_frame.h"
 #include "Win/Source/shell/tool_windows/find_tool_window.h"
 #include "Win/Source/shell/tool_windows/tool_windows.h"
 #include "Win/Source/tools/color_info/color_info_window.h"
@@ -20,7 +16,6 @@
 #include "Win/Source/tools/live_video/live_video_window.h"
 #include "Win/Source/tools/texture/texture_window.h"
 #include "engine/foundation/application_services.h"
-#include "engine/imagemodel/image_description.h"
 
 namespace Companions {
 
@@ -60,10 +55,6 @@ void UpdateBatchSource() {
         window->UpdateSourceButtons();
 }
 
-void RefreshColorManagementPage() {
-    if (CMainFrame* frame = GetApp()->GetMainFrame()) frame->UpdateSetupSheetICMPage();
-}
-
 void ConnectCaptureFlow(CaptureWindows& windows) {
     windows.refreshDetailViews = [] {
         if (TDetailWindow* detail = TDetailWindow::Get()) detail->RenderUnheldViews();
@@ -80,18 +71,9 @@ void OnImageSettingChanged() {
     UpdateBatchSource();
 }
 
-void RefreshColorReadouts() {
-    if (auto* colorInfo = FindToolWindow<CColorInfoWindow>(ToolWindowId::ColorInfo))
-        colorInfo->RemeasureAll();
-}
-
 void OnNeutralizationPickerChosen() {
     if (auto* histogram = FindToolWindow<CHistogramWindow>(ToolWindowId::Histogram))
         histogram->SyncPickerButton();
-}
-
-void OnCurrentSetupChanged() {
-    GetApp()->ResetToolPresets();
 }
 
 void FollowDeviceMode(bool cameraImage, bool cameraDevice) {
@@ -109,27 +91,6 @@ void FollowDeviceMode(bool cameraImage, bool cameraDevice) {
         GetApp()->GetToolWindows().Show(ToolWindowId::ScanQvx, false);
     }
     UpdateBatchSource();
-}
-
-void ShowSetupComparison() {
-    if (CPreviewWindow* form = GetMainPreviewWindow()) CSetupCompare::Show(*form);
-}
-
-void ShowCustomFrames() {
-    auto* window = FindToolWindow<CFrameWindow>(ToolWindowId::CustomFrames);
-    if (!window) return;
-    window->ShowFrame(GetImageDescription()->GetFrame());
-    GetApp()->GetToolWindows().Show(ToolWindowId::CustomFrames, true);
-    window->SetForegroundWindow();
-}
-
-void OnFrameSelected(std::int32_t frameId) {
-    auto* window = FindToolWindow<CFrameWindow>(ToolWindowId::CustomFrames);
-    if (window && window->IsWindowVisible()) window->ShowFrame(frameId);
-}
-
-void OnCropMaskOptionsChanged() {
-    if (CIconWindow* window = GetApp()->GetBrowserWindow()) window->ShowCropFrames();
 }
 
 void ConnectBrowser(bool connect) {
@@ -171,24 +132,6 @@ void ClosePropertyWindows() {
     for (const CIconWindow* window : GetApp()->GetThumbnailWindows()) {
         if (window->GetThumbnailHandler()) window->GetThumbnailHandler()->CloseAllInfoWindows();
     }
-}
-
-void SaveSelectedFiles(CWnd* dialogOwner) {
-    CThumbnailHandlerPC& handler = *GetApp()->GetPreviewWindow()->GetThumbnailHandler();
-    CWnd* formerParent = handler.SetDialogParent(dialogOwner);
-    handler.SaveSelected();
-    handler.SetDialogParent(formerParent);
-}
-
-void ShowImportWindow(bool showCurrentDevice) {
-    if (showCurrentDevice)
-        GetApp()->ShowImageBankSoon();
-    else
-        GetApp()->ShowImportWindow();
-}
-
-void CloseImportWindow() {
-    if (GetApp()) GetApp()->CloseImportWindow();
 }
 
 }  // namespace Companions

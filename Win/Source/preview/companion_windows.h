@@ -3,7 +3,6 @@
 // What the form tells the windows beside it, and asks of them. A window that does not exist is told nothing.
 
 #include <cstdint>
-#include <optional>
 
 class CFileSpec;
 class CThumbnailHandler;
@@ -23,8 +22,6 @@ void OnCameraGainChanged();
 // True when the colour information window was open.
 bool CloseColorInfoWindow();
 void UpdateBatchSource();
-// Of a setup sheet that is open.
-void RefreshColorManagementPage();
 // Adds the task window, the detail views and the menus of neutralizations.
 void ConnectCaptureFlow(CaptureWindows& windows);
 
@@ -32,15 +29,8 @@ void ConnectCaptureFlow(CaptureWindows& windows);
 
 // The image's settings were replaced: by a setup, an undo step or a file.
 void OnImageSettingChanged();
-// The form's read-out and the colour information window's, for the output mode and the soft proof.
-void RefreshColorReadouts();
 void OnNeutralizationPickerChosen();
-void OnCurrentSetupChanged();
 void FollowDeviceMode(bool cameraImage, bool cameraDevice);
-void ShowSetupComparison();
-void ShowCustomFrames();
-void OnFrameSelected(std::int32_t frameId);
-void OnCropMaskOptionsChanged();
 
 // --- The browser's windows. Their models are told directly. ---
 
@@ -54,8 +44,5 @@ CThumbnailHandler* GetImportHandler();
 // After the form's model has changed; `sender` is the window that has asked for it, or null.
 void RefreshBrowserLists(const CWnd* sender);
 void ClosePropertyWindows();
-void SaveSelectedFiles(CWnd* dialogOwner);
-void ShowImportWindow(bool showCurrentDevice);
-void CloseImportWindow();
 
 }  // namespace Companions

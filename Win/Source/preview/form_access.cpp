@@ -52,6 +52,10 @@ CScannerSCSI* GetDeviceScanner() {
     return GetImageData() ? dynamic_cast<CScannerSCSI*>(GetImageData()->GetScanner(kSourceScanner)) : nullptr;
 }
 
+std::int32_t GetCurrentFrameNumber() {
+    return GetImageDescription() ? GetImageDescription()->GetFrame() : -1;
+}
+
 bool IsTiffSourceActive() {
     CImageData* image = GetImageData();
     return image && image->GetActiveSource() && image->GetActiveSource() == image->GetScanner(kSourceFile);

@@ -25,6 +25,8 @@ CImageDataPC* GetImageData();
 CImageDescription* GetImageDescription();
 CImageCorrection* GetImageCorrection();
 CScannerSCSI* GetDeviceScanner();
+// -1 while there is no image description.
+std::int32_t GetCurrentFrameNumber();
 // The image comes from a file or a camera, not from the film scanner.
 bool IsTiffSourceActive();
 

@@ -73,7 +73,6 @@ public:
     void SetGridShown(bool shown) { m_bShowGrid = shown; }
     bool IsGridShown() const { return m_bShowGrid; }
     void SetShowColorInfoPoints(bool show) { m_bShowColorInfoPoints = show; }
-    bool AreColorInfoPointsShown() const { return m_bShowColorInfoPoints; }
     // In the status bar's preview pane; 0 clears it.
     void ShowStatusMessage(std::int32_t stringId, bool updateNow = true);
 
@@ -173,12 +172,10 @@ public:
     bool IsOffScreenComplete() const;
     // For idle time: shows what the region worker has finished and gives it more. True when it showed some.
     bool CheckOffscreen();
-    // Starts on the visible area, if that is awaited and nothing is under way.
-    bool NeedHiresUpdate();
     // Points the region worker at the image and the picture as they are now.
     void UpdateHiresDestination();
-    // After the mirror command.
-    void MirrorHires();
+    // Renders a region, in scroll coordinates, on this thread. False outside high-resolution mode.
+    bool RenderRegionNow(const CRect& region);
     // The visible area has not yet been rendered in high resolution. The view keeps this by itself.
     bool IsHiresResultAwaited() const { return m_bWaitHiresResult; }
     bool SetWaitHiresResult(bool wait, bool force = false);
@@ -201,8 +198,6 @@ public:
     bool CanRedo() const;
     void Undo();
     void Redo();
-    // No state is recorded meanwhile.
-    bool IsUndoOrRedoRunning() const { return m_bRestoringState; }
     void ClearHistory();
     // For camera captures. The point is given in fractions of the picture as it is shown.
     void NeutralizeAtPoint(double x, double y);
@@ -360,6 +355,7 @@ private:
     bool m_bWaitHiresResult = false;
     bool m_bPaintSkipped = false;
     bool m_bPolling = false;
+    // No undo state is recorded meanwhile.
     bool m_bRestoringState = false;
 
     bool m_bShowCropTracker = true;

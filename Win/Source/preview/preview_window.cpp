@@ -76,6 +76,10 @@ void CPreviewWindow::FreeDevices() {
     m_pCamera.reset();
 }
 
+bool CPreviewWindow::DropOnPreview(COleDataObject* data) {
+    return m_pPreview && m_pPreview->OnDrop(data);
+}
+
 CRect CPreviewWindow::GetPictureRect() const {
     return m_pPreview && m_pPreview->m_hWnd ? m_pPreview->GetWindowRect() : GetWindowRect();
 }

@@ -21,6 +21,7 @@
 #include "engine/pipeline/scan_status.h"
 #include "platform/window/frames/view.h"
 
+class CBitMap32Buffer;
 class CCamera;
 class CCameraPC;
 class CCaptureFlowPC;
@@ -29,6 +30,8 @@ class CDeviceListDialog;
 class CDeviceManagerPC;
 class CFileSpec;
 class CFormControls;
+class CImageDIB;
+class COleDataObject;
 class CPreview;
 class CPreviewUpdater;
 class CThumbnailHandlerPC;
@@ -77,6 +80,8 @@ public:
     void SetFullScreen(bool on) { m_bSlideShow = on; }
     // Where the image is shown, on the screen.
     CRect GetPictureRect() const;
+    // For other windows that take drops. False without a view, or when it doesn't know the data.
+    bool DropOnPreview(COleDataObject* data);
     // The timer that runs the application's idle handler, also while a dialog is open.
     void StartTimer();
     void StopTimer();
@@ -145,6 +150,10 @@ public:
     bool IsCameraInUse() const;
     // The row callback of passes that draw into the preview.
     void OnPreviewLinesReady(std::int32_t first, std::int32_t last);
+    // Draws a region of `target`, which shows all of the 16-bit RGB rows in the image's orientation, through
+    // the correction. The view's renderers must be stopped. The mask of clipped pixels may be null.
+    static void RenderRawPreview(const std::uint16_t* rows, CSize size, const CBitMap32Buffer* mask,
+                                 CImageDIB& target, const CRect& region);
 
     // --- Calibrations and maintenance (devices/maintenance_commands.cpp) ---
 
@@ -459,7 +468,6 @@ private:
     bool m_bTemporaryCapture = false;
     bool m_bOperationRunning = false;
     bool m_bServiceCommandRunning = false;
-    bool m_bImageAcquired = false;
     bool m_bSlideShow = false;
     bool m_bSwitchingFile = false;
     BackStatus m_nCameraStatus;

@@ -20,6 +20,12 @@ CWnd* ToWindow(WPARAM handle) {
     return CWnd::FromHandle(reinterpret_cast<HWND>(handle));
 }
 
+void SaveSelectedFiles(CThumbnailHandlerPC& handler, CWnd* dialogOwner) {
+    CWnd* formerParent = handler.SetDialogParent(dialogOwner);
+    handler.SaveSelected();
+    handler.SetDialogParent(formerParent);
+}
+
 }  // namespace
 
 LRESULT CPreviewWindow::DefWindowProc(UINT message, WPARAM wParam, LPARAM lParam) {
@@ -45,7 +51,7 @@ void CPreviewWindow::OnFormMessage(FormMessage message, WPARAM wParam, LPARAM lP
         case kMessageProcessFiles:
             return m_pCaptureFlow->AdoptQueuedCaptures();
         case kMessageSaveFiles:
-            return Companions::SaveSelectedFiles(ToWindow(wParam));
+            return SaveSelectedFiles(*m_pThumbnailHandler, ToWindow(wParam));
         case kMessageFileRenamed:
             SetImageTitle(m_pCaptureFlow->GetCurrentImageSpec().GetFullPath());
             [[fallthrough]];

@@ -5,6 +5,7 @@
 #include "Win/Source/preview/pages/control_lite_sheet.h"
 #include "Win/Source/preview/tools/crop_tracker.h"
 #include "Win/Source/preview/view/preview_grid.h"
+#include "Win/Source/preview/view/view_resources.h"
 #include "Win/Source/shell/app.h"
 #include "engine/imagemodel/frames/frame_manager.h"
 #include "platform/window/controls/static.h"
@@ -334,6 +335,7 @@ TEST_F(FormControls, TheGridsOptionsLastAndLeaveItsButtonAlone) {
     Run([&](User&) {
         EXPECT_EQ(GetApp()->GetPreferences()->GetGridLines(), 7);
         EXPECT_THAT(GetGridPixels(), testing::FieldsAre(true, 33, 21));
+        EXPECT_EQ(ToScreenColour(GetApp()->GetPreferences()->GetGridColor()), RGB(128, 128, 128));
     });
 }
 

@@ -150,6 +150,11 @@ TEST_F(ViewJourney, HighResolutionShowsTheFilePixelOnPixel) {
             const double exact = CompareWithFile(user, file);
             EXPECT_LT(exact, 1);
             EXPECT_GT(CompareWithFile(user, file, {1, 1}), exact + 0.5);
+            user.Do([&] {
+                View().ClearPictures(false);
+                EXPECT_TRUE(View().RenderRegionNow(View().GetVisibleImageRect()));
+                EXPECT_EQ(CompareWithFile(user, file), exact);
+            });
 
             for (const float percent : {300, 66, 50, 20}) {
                 Act(user, [percent] {
@@ -160,6 +165,7 @@ TEST_F(ViewJourney, HighResolutionShowsTheFilePixelOnPixel) {
             }
         }
         EXPECT_FALSE(View().HiresMode());
+        EXPECT_FALSE(View().RenderRegionNow(View().GetImageRect()));
         EXPECT_FALSE(user.MainWindow().GetWindowText().String().ends_with("*"));
     });
 }

@@ -201,6 +201,12 @@ bool CHWInterfaceSCSIPC::ReadMaxBlockSize() {
     return true;
 }
 
+void CHWInterfaceSCSIPC::SetBlockSizeForScanner(bool scanner) {
+    if (scanner == m_scannerBlockSize) return;
+    m_scannerBlockSize = scanner;
+    ReadMaxBlockSize();
+}
+
 bool IsASPITransport(const CHWInterface* transport) {
     return transport && typeid(*transport) == typeid(CHWInterfaceSCSIPC);
 }

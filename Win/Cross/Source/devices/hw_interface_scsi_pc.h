@@ -31,7 +31,7 @@ public:
     virtual bool ReadMaxBlockSize();
     // Whether the last command was a read whose data begin with the busy marker's first word.
     virtual bool IsReadBusyMarker() const { return m_readBusyMarker; }
-    void SetBlockSizeForScanner(bool scanner) { m_scannerBlockSize = scanner; }
+    void SetBlockSizeForScanner(bool scanner);
 
 protected:
     struct Request {

@@ -50,7 +50,6 @@ public:
     CThumbnailHandlerPC* GetThumbnailHandler() const { return m_pThumbnailHandler; }
     // The handler's; null without one.
     CCaptureFlow* GetCaptureFlow() const;
-    bool IsImportWindow() const { return m_bImportWindow; }
     bool IsImageBankShown() const;
     // The back itself, not a folder of its images.
     bool IsLiveImageBank() const;
@@ -58,7 +57,6 @@ public:
     // happened in it. Returns the former state.
     bool SetBusy(bool busy);
     bool IsContextCommand() const { return m_bContextCommand; }
-    void SetContextCommand(bool running) { m_bContextCommand = running; }
 
     // --- Layout and view settings (icon_viewer_layout.cpp) ---
 
@@ -113,7 +111,6 @@ public:
     void ClearCurrentFile();
     std::int32_t GetCurrentIconIndex() const { return FindFileIndex(m_CurrentFile); }
     bool IsCurrentIconSelected() const { return IsIconSelected(GetCurrentIconIndex()); }
-    const CFileSpec& GetOpenedFile() const { return m_OpenedFile; }
 
     // --- The selection (icon_viewer_selection.cpp) ---
 

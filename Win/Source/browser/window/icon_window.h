@@ -17,6 +17,9 @@ class CThumbnailHandlerPC;
 // The Import window's item in the Window menu.
 constexpr UINT kCommandRaiseImportWindow = 32928;
 
+// The fields for the next image's name and for the search text.
+class CEditIconWindow : public CAccelAwareEdit {};
+
 class CIconWindow : public CToolWindow {
 public:
     // Which of the preferences' lists of folders a window uses.
@@ -118,8 +121,8 @@ private:
     CLocationComboBox m_locations;
     CThemeComboBox m_sortCombo;
     CThemeComboBox m_sizeCombo;
-    CAccelAwareEdit m_nameEdit;
-    CAccelAwareEdit m_searchEdit;
+    CEditIconWindow m_nameEdit;
+    CEditIconWindow m_searchEdit;
     CPPToolTip m_editTip;
     CPPIconViewerToolTip m_iconTip;
     CFont m_warningFont;

@@ -223,7 +223,6 @@ bool CPreviewWindow::ScanFilmPreview() {
 }
 
 void CPreviewWindow::ShowAcquiredImage() {
-    m_bImageAcquired = true;
     m_nScannedFrameId = GetImageDescription()->GetFrame();
     m_pPreview->GetCropTracker()->UpdateFromCrop();
     UpdateOutputSize();

@@ -5,6 +5,7 @@
 
 #include "Win/Cross/Source/imaging/image_data_pc.h"
 #include "Win/Cross/Source/windows/main_windows.h"
+#include "Win/Cross/Source/windows/rect_conversion.h"
 #include "Win/Source/browser/thumbnail_handler_pc.h"
 #include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/preview/companion_windows.h"
@@ -15,6 +16,7 @@
 #include "Win/Source/shell/frame/main_frame.h"
 #include "engine/foundation/application_services.h"
 #include "engine/foundation/scoped_value.h"
+#include "engine/pipeline/image_converter_offscreen.h"
 
 namespace {
 
@@ -183,4 +185,18 @@ bool CPreviewWindow::SetCameraGain(double x, double y, NeutralGains& gains, Neut
     LeaveDetailPicker();
     Companions::OnCameraGainChanged();
     return true;
+}
+
+void CPreviewWindow::RenderRawPreview(const std::uint16_t* rows, CSize size, const CBitMap32Buffer* mask,
+                                      CImageDIB& target, const CRect& region) {
+    struct Converter : CImageConverterOffscreen {
+        using CImageConverterOffscreen::CImageConverterOffscreen;
+        using CImageConverterOffscreen::UpdateRect;
+    };
+    GetImageData()->PrepareCorrections();
+    Converter converter(*GetImageData());
+    converter.SetSource({0, 0, size.cx, size.cy}, rows);
+    converter.SetDestination(ToCXRect(target.GetRect()), static_cast<std::int32_t>(target.GetRowBytes()),
+                             target.GetBits(), mask);
+    converter.UpdateRect(ToCXRect(region));
 }

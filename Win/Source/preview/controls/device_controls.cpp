@@ -1,5 +1,6 @@
 // One form serves film scanners and camera backs; here it is made to fit the one in use.
 
+#include "Win/Cross/Source/devices/hw_interface_scsi_pc.h"
 #include "Win/Cross/Source/imaging/image_data_pc.h"
 #include "Win/Cross/Source/windows/message_boxes.h"
 #include "Win/Source/framework/capture/capture_flow_pc.h"
@@ -70,6 +71,8 @@ void CPreviewWindow::SetupControlsForDevice(bool reset) {
                    camera ? GetLocalizedString("Type", 41528) : GetLocalizedString("Frame", 41529));
     if (!camera && m_pToolManager && m_pToolManager->GetActiveTool() == Tool::NeutralizationPicker)
         SelectCropTool();
+    if (device && IsASPITransport(device->GetTransport()))
+        static_cast<CHWInterfaceSCSIPC*>(device->GetTransport())->SetBlockSizeForScanner(!IsCameraMode());
     UpdateUpgradeMenuItem(IsCameraMode());
     GetImageData()->EnableDustRepair(!camera);
     Companions::SetHistogramPickers(camera);

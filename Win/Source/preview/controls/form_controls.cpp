@@ -3,6 +3,7 @@
 #include "Win/Source/framework/controls/dialog_items.h"
 #include "Win/Source/preview/preview_window.h"
 #include "engine/foundation/application_services.h"
+#include "engine/foundation/debug_values.h"
 #include "platform/window/controls/static.h"
 
 using namespace FormItem;
@@ -209,7 +210,7 @@ void CFormControls::LayoutAutoFocusRow(bool show) {
     Offer(kAutoFrame, show);
     Offer(kAutoFocus, show);
     Show(kFocusMeter, show);
-    Show(kFocusLabel, show && IsServiceMode());
+    Show(kFocusLabel, show && GetDebugValue(DebugValue::kScannerService) == 3);
     layout.Widen(kCaptureButton, show ? kCaptureButton : UINT{kAutoFrame});
     layout.Widen(kSaveButton, show ? kSaveButton : UINT{kAutoFocus});
 }

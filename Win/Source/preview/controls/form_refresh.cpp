@@ -10,6 +10,8 @@
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/frame/main_frame.h"
+#include "Win/Source/shell/tool_windows/find_tool_window.h"
+#include "Win/Source/tools/color_info/color_info_window.h"
 #include "engine/camera/camera.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
 #include "engine/capture/devices/device.h"
@@ -57,7 +59,8 @@ void CPreviewWindow::UpdateFromImageSetting(bool keepDisplayedSize) {
 }
 
 void CPreviewWindow::RefreshColorReadout() {
-    Companions::RefreshColorReadouts();
+    if (auto* colorInfo = FindToolWindow<CColorInfoWindow>(ToolWindowId::ColorInfo))
+        colorInfo->RemeasureAll();
 }
 
 void CPreviewWindow::ShowZoomPercent() {

@@ -9,6 +9,7 @@
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/preview/tools/corr_pick_tool.h"
 #include "Win/Source/preview/tools/crop_tool.h"
+#include "Win/Source/setups/comparison/setup_compare.h"
 #include "engine/foundation/application_services.h"
 #include "platform/colour/display_profile.h"
 #include "platform/window/application.h"
@@ -133,5 +134,5 @@ bool CPreviewWindow::OnSetCursor(CWnd* window, UINT hitTest, UINT message) {
 void CPreviewWindow::OnLButtonDown(UINT flags, CPoint point) {
     CFormView::OnLButtonDown(flags, point);
     ClientToScreen(&point);
-    if (IsAltKeyDown() && IsOverSetupIndicator(*this, point)) Companions::ShowSetupComparison();
+    if (IsAltKeyDown() && IsOverSetupIndicator(*this, point)) CSetupCompare::Show(*this);
 }

@@ -6,6 +6,7 @@
 #include "Win/Cross/Source/windows/main_windows.h"
 #include "Win/Cross/Source/windows/message_boxes.h"
 #include "Win/Cross/Source/windows/window_helpers.h"
+#include "Win/Source/browser/window/icon_window.h"
 #include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/framework/dialogs/file_dialogs.h"
 #include "Win/Source/preview/companion_windows.h"
@@ -18,6 +19,7 @@
 #include "Win/Source/preview/tools/crop_tracker.h"
 #include "Win/Source/preview/view/preview_updater.h"
 #include "Win/Source/preview/view/view_companions.h"
+#include "Win/Source/preview/view/view_resources.h"
 #include "Win/Source/shell/app.h"
 #include "Win/Source/tools/detail/detail_window.h"
 #include "engine/foundation/application_services.h"
@@ -28,9 +30,7 @@ using namespace FormItem;
 
 namespace {
 
-COLORREF ToColorRef(const CRGBPixel& colour) {
-    return RGB(colour.m_red >> 8, colour.m_green >> 8, colour.m_blue >> 8);
-}
+constexpr LocationId kOverlayLocation = 16;
 
 CRGBPixel ToPixel(COLORREF colour) {
     return CRGBPixel(GetRValue(colour) * 257, GetGValue(colour) * 257, GetBValue(colour) * 257);
@@ -45,8 +45,8 @@ bool AreOptionsWanted() {
 
 void EditGridOptions(CWnd& owner, CSize largestStep) {
     CPreferences& preferences = *GetApp()->GetPreferences();
-    CGridOptionsDialog dialog(preferences.GetGridLines(), ToColorRef(preferences.GetGridColor()), largestStep,
-                              &owner);
+    CGridOptionsDialog dialog(preferences.GetGridLines(), ToScreenColour(preferences.GetGridColor()),
+                              largestStep, &owner);
     if (DoModalWithAppDisabled(&dialog) != IDOK) return;
     preferences.SetGridLines(static_cast<std::int16_t>(dialog.GetLines()));
     preferences.SetGridColor(ToPixel(dialog.GetColor()));
@@ -56,7 +56,7 @@ void ChooseOverlayImage(CWnd& owner, CString& extension, const std::function<boo
     const CString filter = "Image files (*." + extension + ")|*." + extension + "|All Files (*.*)|*.*||";
     const auto dialog =
         CreateFileDialog(OFN_FILEMUSTEXIST | OFN_HIDEREADONLY, nullptr, true, extension, filter, &owner,
-                         kNoLocation, GetLocalizedString("Choose an overlay image", 43112));
+                         kOverlayLocation, GetLocalizedString("Choose an overlay image", 43112));
     if (DoModalWithAppDisabled(dialog.get()) != IDOK || IsAppQuitting()) return;
     const CString path = dialog->GetPathName();
     FileInformation file;
@@ -72,12 +72,12 @@ void ChooseOverlayImage(CWnd& owner, CString& extension, const std::function<boo
 
 bool EditCropMaskOptions(CWnd& owner) {
     CPreferencesPC& preferences = *GetApp()->GetPreferences();
-    CCropMaskOptionDialog dialog(ToColorRef(preferences.GetCropMaskColor()),
+    CCropMaskOptionDialog dialog(ToScreenColour(preferences.GetCropMaskColor()),
                                  preferences.GetCropMaskTransparency(), &owner);
     if (DoModalWithAppDisabled(&dialog) != IDOK) return false;
     preferences.SetCropMaskColor(ToPixel(dialog.GetMaskColor()));
     preferences.SetCropMaskTransparency(dialog.IsTransparent());
-    Companions::OnCropMaskOptionsChanged();
+    if (CIconWindow* window = GetApp()->GetBrowserWindow()) window->ShowCropFrames();
     return true;
 }
 
@@ -106,14 +106,15 @@ void CPreviewWindow::ChangeOrientation(int rotation, bool mirror) {
     if (wasFitted) m_pPreview->FitToPage();
     m_pPreview->GetCropTracker()->UpdateFromCrop();
     UpdateOutputSize();
-    m_pPreview->Invalidate(false);
+    m_pPreview->RefreshGeometry();
     m_pPreview->UpdatePreview();
     if (TDetailWindow* detail = TDetailWindow::Get()) detail->ClearViews();
     Companions::ReprocessDetailViews();
 }
 
 void CPreviewWindow::ApplyCropFromTracker() {
-    m_pPreview->GetCropTracker()->UpdateToCrop(true);
+    m_pPreview->GetCropTracker()->UpdateToCrop(false);
+    UpdateOutputSize();
 }
 
 // --- Zoom ---

@@ -20,6 +20,7 @@
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/frame/device_notices.h"
+#include "Win/Source/shell/frame/main_frame.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
 #include "engine/devices/transport/hw_interface.h"
 #include "engine/foundation/application_services.h"
@@ -137,7 +138,7 @@ bool CPreviewWindow::TellDeviceListChanged(bool previousDevicePresent) {
                   "For some reason the device is not responding any longer!. Show the Device window?.", 41693)
             : GetLocalizedString("The device list has changed. Show the Device window?.", 41697);
     const bool wanted = ShowMessageBox(question, MB_YESNO) == IDYES;
-    if (!m_pPreview->HasImage()) Companions::RefreshColorManagementPage();
+    if (!m_pPreview->HasImage()) GetApp()->GetMainFrame()->UpdateSetupSheetICMPage();
     if (wanted) ShowDeviceList();
     return wanted;
 }
@@ -163,9 +164,9 @@ void CPreviewWindow::ReInititializeDeviceManager(bool keepCurrent) {
         SwitchSetupList(true, UseCameraSetups());
     }
     RefreshDeviceListDialog();
-    if (!IsCameraMode()) Companions::CloseImportWindow();
+    if (!IsCameraMode()) GetApp()->CloseImportWindow();
     if (m_pPreview->HasImage() != hadImage) m_pPreview->Invalidate(false);
-    if (!hadImage) Companions::RefreshColorManagementPage();
+    if (!hadImage) GetApp()->GetMainFrame()->UpdateSetupSheetICMPage();
     UpdateUpgradeMenuItem(IsCameraMode());
     GetApp()->SetUpDebugWindows();
 }
@@ -192,7 +193,7 @@ void CPreviewWindow::ShowDeviceList() {
         RememberCurrentDevice();
         if (after && after != before) ApplyDeviceMode();
         if (before && !after) ReportLostDevice(before->kind);
-        if (!IsCameraMode()) Companions::CloseImportWindow();
+        if (!IsCameraMode()) GetApp()->CloseImportWindow();
     } catch (...) {
         ReportCommandFailure(__FILE__, __LINE__);
     }

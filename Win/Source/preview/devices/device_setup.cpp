@@ -64,9 +64,14 @@ public:
     std::string GetSoftwareVersionText() override { return GetApp()->GetSoftwareVersionText().String(); }
     std::string GetCurrentDeviceSystemName() override { return GetSelectedDeviceName().String(); }
     void ShowImportWindow(bool showCurrentDevice) override {
-        Companions::ShowImportWindow(showCurrentDevice);
+        if (showCurrentDevice)
+            GetApp()->ShowImageBankSoon();
+        else
+            GetApp()->ShowImportWindow();
     }
-    void CloseImportWindow() override { Companions::CloseImportWindow(); }
+    void CloseImportWindow() override {
+        if (GetApp()) GetApp()->CloseImportWindow();
+    }
 };
 
 CCameraHostApp cameraHost;

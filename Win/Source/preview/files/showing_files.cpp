@@ -16,6 +16,7 @@
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/preview/tools/crop_tracker.h"
 #include "Win/Source/shell/app.h"
+#include "Win/Source/shell/frame/main_frame.h"
 #include "engine/devices/scanner/scanner_tiff.h"
 #include "engine/foundation/application_services.h"
 #include "engine/foundation/catalogue.h"
@@ -24,6 +25,8 @@
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 
 namespace {
+
+constexpr LocationId kTiffSourceLocation = 21;
 
 // 'Slvn': the file lies inside a camera back.
 constexpr std::uint32_t kBankCreator = 0x536C766E;
@@ -59,7 +62,7 @@ bool CPreviewWindow::ShowImage(const CFileSpec& wanted, std::int16_t settingInde
         return false;
     }
     UpdateFromImageSetting(false);
-    Companions::RefreshColorManagementPage();
+    GetApp()->GetMainFrame()->UpdateSetupSheetICMPage();
     const CFormStateScope updating(*this, kStateKeepView, false);
     m_pPreview->UpdatePreview();
     return true;
@@ -107,7 +110,6 @@ void CPreviewWindow::FitControlsToFile() {
 // The capture controller has opened it.
 void CPreviewWindow::PresentCurrentFile() {
     m_nLastScanKind = ScanKind::kOpenedFile;
-    m_bImageAcquired = true;
     if (HasState(kStateKeepView))
         m_pPreview->UpdateGeometry();
     else
@@ -187,7 +189,7 @@ bool CPreviewWindow::DisplayImageFile(const CFileSpec& wanted) try {
 void CPreviewWindow::OpenTiffAsSource() try {
     const auto dialog =
         CreateFileDialog(OFN_FILEMUSTEXIST | OFN_HIDEREADONLY, nullptr, true, "tif",
-                         "Tiff Files (*.tif)|*.tif||", this, kNoLocation, "Choose a TIFF file");
+                         "Tiff Files (*.tif)|*.tif||", this, kTiffSourceLocation, "Choose a TIFF file");
     if (!m_pCaptureFlow || DoModalWithAppDisabled(dialog.get()) != IDOK || IsAppQuitting()) return;
     const CFileSpec file = MakeFileSpec(dialog->GetPathName());
     if (!CScannerTIFF().OpenFile(file)) return ReportNotLoaded(file);

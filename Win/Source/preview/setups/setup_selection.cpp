@@ -5,7 +5,6 @@
 #include "Win/Cross/Source/windows/window_helpers.h"
 #include "Win/Source/browser/thumbnail_handler_pc.h"
 #include "Win/Source/framework/capture/capture_flow_pc.h"
-#include "Win/Source/preview/companion_windows.h"
 #include "Win/Source/preview/controls/form_controls.h"
 #include "Win/Source/preview/device_command.h"
 #include "Win/Source/preview/output/relative_crop.h"
@@ -195,7 +194,7 @@ void CPreviewWindow::MakeSetupCurrent(std::int32_t id) {
 
 bool CPreviewWindow::SetCurrentSetupId(std::int32_t id) {
     if (std::exchange(m_nCurrentSetupId, id) == id) return false;
-    if (!IsAppQuitting()) Companions::OnCurrentSetupChanged();
+    if (!IsAppQuitting()) GetApp()->ResetToolPresets();
     return true;
 }
 

@@ -1,11 +1,14 @@
 // The form's Type combo: a camera's capture types, or a film scanner's frames.
 
 #include "Win/Source/framework/capture/capture_flow_pc.h"
-#include "Win/Source/preview/companion_windows.h"
 #include "Win/Source/preview/controls/form_controls.h"
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/preview/setups/device_combos.h"
+#include "Win/Source/setups/frames/frame_window.h"
+#include "Win/Source/shell/app.h"
+#include "Win/Source/shell/tool_windows/find_tool_window.h"
+#include "Win/Source/shell/tool_windows/tool_windows.h"
 #include "engine/camera/camera.h"
 #include "engine/imagemodel/frames/frame_manager.h"
 #include "engine/imagemodel/image_description.h"
@@ -79,7 +82,8 @@ void CPreviewWindow::OnTypeChanged() {
     } else {
         const auto frameId = static_cast<std::int32_t>(combo.GetItemData(item));
         if (frameId != GetImageDescription()->GetFrame()) ChangeFrame(frameId);
-        Companions::OnFrameSelected(frameId);
+        auto* window = FindToolWindow<CFrameWindow>(ToolWindowId::CustomFrames);
+        if (window && window->IsWindowVisible()) window->ShowFrame(frameId);
     }
     m_pControls->lastTypeSelection = combo.GetCurSel();
     UpdateSetupChangedIndicator();
@@ -87,7 +91,11 @@ void CPreviewWindow::OnTypeChanged() {
 }
 
 void CPreviewWindow::OnCustomFrames() {
-    Companions::ShowCustomFrames();
+    auto* window = FindToolWindow<CFrameWindow>(ToolWindowId::CustomFrames);
+    if (!window) return;
+    window->ShowFrame(GetCurrentFrameNumber());
+    GetApp()->GetToolWindows().Show(ToolWindowId::CustomFrames, true);
+    window->SetForegroundWindow();
 }
 
 void CPreviewWindow::ChangeCaptureType(int item) {

@@ -78,6 +78,6 @@ void CCorrPickToolHandler::SetLevels(const Levels& levels) {
         else
             correction.SetGray(channel, toByte(level));
     }
-    Companions::OnLevelsPicked();
+    Companions::UpdateCutOffLevels();
     m_pPreview->UpdatePreview();
 }

@@ -26,7 +26,7 @@ bool CCropToolHandler::HandleLButtonDown(UINT flags, CPoint point) {
     tracker.Normalize();
     const CSize size = tracker.GetRect().Size();
     if (std::max(size.cx, size.cy) <= tracker.GetMinimumSize()) tracker.Clear();
-    tracker.UpdateToCrop(true);
+    m_pPreview->GetPreviewWindow()->ApplyCropFromTracker();
     tracker.ClearConstraints();
 
     GetApp()->UpdateHistogramAndExposure();

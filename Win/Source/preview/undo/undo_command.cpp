@@ -8,6 +8,24 @@ static bool IsSetupChange(UndoKind kind) {
     return kind >= UndoKind::Crop && kind <= UndoKind::SetupUpdate;
 }
 
+// False when it fails: the change itself goes on, and only this step of the history is lost.
+static bool WriteSetupSnapshot(const CImageCorrection* correction, CStream* stream,
+                               const CImageDescription* description) try {
+    if (!correction || !description) return false;
+    WriteSettingsToKeyCoder(correction, stream, description);
+    return true;
+} catch (const std::exception&) {
+    return false;
+}
+
+static void ReadSetupSnapshot(CStream* stream, CImageCorrection* correction,
+                              CImageDescription* description) try {
+    stream->Seek(0);
+    ReadSettingsFromKeyCoder(stream, correction, description);
+} catch (const std::exception&) {
+    // What was read so far is in force, and the caller must show it.
+}
+
 std::unique_ptr<CUndoCommand> CUndoCommand::Create(UndoKind kind, const CImageCorrection* correction,
                                                    const CImageDescription* description, std::int32_t index,
                                                    std::unique_ptr<CObject> data) {
@@ -28,14 +46,8 @@ CUndoCommand* CUndoCommand::AsTyped(CUndoCommand* command, UndoKind kind) {
 CUndoCommand::CUndoCommand(const CImageCorrection* correction, const CImageDescription* description,
                            std::int32_t index, UndoKind kind, std::unique_ptr<CObject> data)
     : m_kind(kind), m_index(index), m_data(std::move(data)) {
-    if (!correction || !description) return;
     m_snapshot = std::make_unique<CStreamMemory>();
-    try {
-        WriteSettingsToKeyCoder(correction, m_snapshot.get(), description);
-    } catch (const std::exception&) {
-        // The change itself goes on; only this step of the history is lost.
-        m_snapshot.reset();
-    }
+    if (!WriteSetupSnapshot(correction, m_snapshot.get(), description)) m_snapshot.reset();
 }
 
 CUndoCommand::CUndoCommand(const CUndoCommand& other)
@@ -47,12 +59,7 @@ bool CUndoCommand::RestoreSnapshot(CImageCorrection* correction, CImageDescripti
                                    std::int32_t& index) {
     index = m_index;
     if (!m_snapshot) return false;
-    try {
-        m_snapshot->Seek(0);
-        ReadSettingsFromKeyCoder(m_snapshot.get(), correction, description);
-    } catch (const std::exception&) {
-        // What was read so far is in force, and the caller must show it.
-    }
+    ReadSetupSnapshot(m_snapshot.get(), correction, description);
     return true;
 }
 

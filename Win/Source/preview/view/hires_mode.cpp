@@ -94,13 +94,17 @@ void CPreview::UpdateHiresDestination() {
     PollWhileWorking();
 }
 
-void CPreview::MirrorHires() {
-    if (HiresMode()) RefreshGeometry();
-}
-
-bool CPreview::NeedHiresUpdate() {
-    if (!HiresMode() || !m_bWaitHiresResult || m_pHiresRenderer->IsWorking()) return false;
-    ContinueHires();
+bool CPreview::RenderRegionNow(const CRect& region) {
+    StopRendering();
+    UpdateHiresDestination();
+    if (!HiresMode() || !m_bHasImage || m_bPictureLent) return false;
+    const CCaptureFlow& flow = *GetFlowOfImage();
+    const CRect area = ViewToOffScreen(region) & m_ImageDIB.GetRect();
+    if (area.IsRectEmpty()) return false;
+    CPreviewWindow::RenderRawPreview(
+        flow.GetPreviewBuffer().data(), {flow.GetPreviewWidthOrBuffer(), flow.GetPreviewHeightOrBuffer()},
+        Companions::ShowsOverexposed() ? &flow.GetMask() : nullptr, m_ImageDIB, area);
+    Invalidate(false);
     return true;
 }
 
@@ -141,7 +145,8 @@ void CPreview::ContinueHires() {
     if (hasJustArrived) {
         DebugLog(kDebugLogPreview, "Visible area ready");
         ShowStatusMessage(0);
-        Companions::OnVisibleAreaRendered();
+        Companions::UpdateOutputHistogram();
+        m_pPreviewWindow->RefreshColorReadout();
         TrackMouse(m_ptLastMouse);
         Companions::ReprocessDetailViews();
     }

@@ -74,7 +74,8 @@ void CPreview::ClickWithTool(UINT flags, CPoint point) {
     const Tool tool = m_pToolManager->GetActiveTool();
     if (CToolHandler* handler = GetActiveHandler()) handler->HandleLButtonDown(flags, point);
     m_pToolManager->SelectTool(tool == Tool::DetailPicker ? Tool::Crop : m_pToolManager->GetActiveTool());
-    if (tool == Tool::NeutralPicker || tool == Tool::NeutralizationPicker) Companions::OnNeutralPicked();
+    if (tool == Tool::NeutralPicker || tool == Tool::NeutralizationPicker)
+        Companions::OnNeutralizationPickerChosen();
 }
 
 void CPreview::OnLButtonUp(UINT flags, CPoint point) {
@@ -168,7 +169,7 @@ bool CPreview::HasCrop() const {
 void CPreview::Deselect() {
     if (!m_pCropTracker) return;
     m_pCropTracker->Clear();
-    m_pCropTracker->UpdateToCrop(true);
+    m_pPreviewWindow->ApplyCropFromTracker();
     GetApp()->UpdateHistogramAndExposure();
     AddUndoStateOfKind(UndoKind::Setup);
     Invalidate(false);

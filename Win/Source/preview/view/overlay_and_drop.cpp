@@ -7,6 +7,7 @@
 #include "Win/Cross/Source/windows/message_boxes.h"
 #include "Win/Cross/Source/windows/window_helpers.h"
 #include "Win/Source/browser/thumbnail_handler_pc.h"
+#include "Win/Source/browser/viewer/icon_viewer.h"
 #include "Win/Source/preview/dialogs/small_questions.h"
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
@@ -24,7 +25,7 @@ bool g_bDropAsOverlay = false;
 
 bool IsDraggedThumbnail(const COleDataObject* data) {
     return data && GetApp() && data->IsDataAvailable(GetApp()->GetClipboardFormat()) &&
-           Companions::IsThumbnailViewer(COleDataSource::GetDragSource());
+           dynamic_cast<const CIconViewer*>(COleDataSource::GetDragSource());
 }
 
 }  // namespace

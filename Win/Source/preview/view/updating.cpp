@@ -117,7 +117,8 @@ void CPreview::UpdateThreadFinished(bool completed) {
     const bool showedSmallPicture = m_bShowShadowImage;
     ShowShadowImage(false, true);
     GetApp()->UpdateHistogramAndExposure();
-    Companions::OnPreviewRendered();
+    m_pPreviewWindow->RefreshColorReadout();
+    Companions::ReprocessDetailViews();
     if (showedSmallPicture) GetApp()->UpdateToolWindows();
     TrackMouse(m_ptLastMouse);
     m_pPreviewWindow->SetState(kStateKeepView, false);

@@ -15,28 +15,14 @@ bool ShowsOverexposed() {
     return exposure && exposure->IsMarkOverexposed();
 }
 
-void OnPreviewRendered() {
-    RefreshColorReadouts();
-    ReprocessDetailViews();
-}
-
-void OnVisibleAreaRendered() {
+void UpdateOutputHistogram() {
     auto* histogram = FindToolWindow<CHistogramWindow>(ToolWindowId::Histogram);
     if (histogram && histogram->ShowsOutputHistogram()) histogram->UpdateHistograms();
-    RefreshColorReadouts();
 }
 
 void UpdateCutOffLevels() {
     if (auto* histogram = FindToolWindow<CHistogramWindow>(ToolWindowId::Histogram))
         histogram->UpdateCutOffLevels(false);
-}
-
-void OnLevelsPicked() {
-    UpdateCutOffLevels();
-}
-
-void OnNeutralPicked() {
-    OnNeutralizationPickerChosen();
 }
 
 void ShowPixelValues(CPoint point, const std::array<std::uint16_t, 3>& before,
@@ -62,10 +48,6 @@ void ShowOverlayPath(const CString& path) {
 
 void OnPreviewEmptied() {
     if (CIconViewer* viewer = CIconViewer::GetThumbnailsViewer()) viewer->ClearCurrentFile();
-}
-
-bool IsThumbnailViewer(const CWnd* window) {
-    return dynamic_cast<const CIconViewer*>(window) != nullptr;
 }
 
 bool OpenDraggedThumbnail(CWnd* viewer) {

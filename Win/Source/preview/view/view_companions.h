@@ -7,7 +7,6 @@
 #include "Win/Source/preview/companion_windows.h"
 #include "platform/window/geometry.h"
 
-class CDC;
 class CString;
 struct LevelTables;
 
@@ -17,12 +16,8 @@ namespace Companions {
 
 // Whether the preview marks the overexposed areas.
 bool ShowsOverexposed();
-void OnPreviewRendered();
-// The same in high-resolution mode.
-void OnVisibleAreaRendered();
+void UpdateOutputHistogram();
 void UpdateCutOffLevels();
-void OnLevelsPicked();
-void OnNeutralPicked();
 // The 14-bit levels under the mouse, before and after the correction; the point is in scroll coordinates.
 void ShowPixelValues(CPoint point, const std::array<std::uint16_t, 3>& before,
                      const std::array<std::uint16_t, 3>& after);
@@ -35,7 +30,6 @@ void ShowOverlayPath(const CString& path);
 // --- The browser's windows ---
 
 void OnPreviewEmptied();
-bool IsThumbnailViewer(const CWnd* window);
 // False when the drop is left to the preview.
 bool OpenDraggedThumbnail(CWnd* viewer);
 

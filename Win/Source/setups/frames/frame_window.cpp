@@ -196,7 +196,7 @@ void CFrameWindow::OnApply() {
     const std::int32_t id = GetSelectedId();
     ResizeCustomFrame(GetFrameManager(), id, static_cast<float>(m_offset), static_cast<float>(m_width),
                       static_cast<float>(m_length));
-    if (id == GetImageDescription()->GetFrame()) ChooseFrameAnew(*GetPreviewWindow(), id);
+    if (id == GetCurrentFrameNumber()) ChooseFrameAnew(*GetPreviewWindow(), id);
     PublishChange(id);
 }
 
@@ -276,8 +276,8 @@ void CFrameWindow::OnDelete() {
     if (!AskYesNoMessage(this,
                          FormatText(GetLocalizedString("Delete the frame \"%s\"?", 62111), {frame.name})))
         return;
-    if (frame.id == GetImageDescription()->GetFrame())
+    if (frame.id == GetCurrentFrameNumber())
         GetPreviewWindow()->SelectFrame(GetFrameManager().GetDefaultFrame());
     RemoveCustomFrame(GetFrameManager(), frame.id);
-    PublishChange(GetImageDescription()->GetFrame());
+    PublishChange(GetCurrentFrameNumber());
 }

@@ -1,6 +1,5 @@
 // The preview follows the colour profiles of the monitor and the device.
 #include "Win/Cross/Source/colour/icm_color_manager.h"
-#include "Win/Source/preview/companion_windows.h"
 #include "Win/Source/preview/device_command.h"
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
@@ -37,5 +36,5 @@ void CMainFrame::OnColorProfileChanged() {
     const bool deviceChanged = colors->CheckDeviceProfileChanged();
     if (view->HasImage() && (displayChanged || deviceChanged)) view->UpdatePreview(0, false, false);
     if (deviceChanged && !view->HasImage() && !m_PreviewWindow->IsDeviceListOpen())
-        Companions::RefreshColorManagementPage();
+        GetApp()->GetMainFrame()->UpdateSetupSheetICMPage();
 }

@@ -20,7 +20,6 @@
 #include "Win/Source/framework/dialogs/location_manager.h"
 #include "Win/Source/framework/system/tone_generator.h"
 #include "Win/Source/framework/texts/text_functions.h"
-#include "Win/Source/preview/companion_windows.h"
 #include "Win/Source/preview/diagnostics/off_screen_param_window.h"
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
@@ -138,7 +137,7 @@ void CApp::DoAppExitStuff() {
         DestroyOffScreenParamWindow();
         DestroyServerWindow();
         LogPreparation(3);
-        Companions::CloseImportWindow();
+        CloseImportWindow();
         LogPreparation(4);
         LogPreparation(5);
         CThreadManager::Get().StopAllThreads();

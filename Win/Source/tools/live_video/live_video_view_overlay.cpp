@@ -2,6 +2,7 @@
 
 #include "Win/Cross/Source/windows/window_helpers.h"
 #include "Win/Source/preview/preview.h"
+#include "Win/Source/preview/preview_window.h"
 #include "Win/Source/preview/view/overlayer_image.h"
 #include "Win/Source/shell/app.h"
 #include "Win/Source/tools/live_video/live_video_view.h"
@@ -65,7 +66,7 @@ DROPEFFECT CLiveVideoView::CLiveVideoOleDropTarget::OnDragOver(CWnd* window, COl
 bool CLiveVideoView::CLiveVideoOleDropTarget::OnDrop(CWnd* window, COleDataObject* data, DROPEFFECT effect,
                                                      CPoint point) {
     const bool former = CPreview::ExchangeDropAsOverlay(true);
-    const bool isTaken = GetPreview() && GetPreview()->OnDrop(data);
+    const bool isTaken = GetMainPreviewWindow() && GetMainPreviewWindow()->DropOnPreview(data);
     CPreview::ExchangeDropAsOverlay(former);
     return isTaken;
 }
