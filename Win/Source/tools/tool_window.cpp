@@ -119,8 +119,8 @@ void CToolWindow::HideTemporarily() {
 
 void CToolWindow::RestoreTemporarilyHidden() {
     if (!std::exchange(m_hiddenByProgram, false)) return;
-    ShowWindow(IsIconic() ? SW_RESTORE : SW_SHOW);
-    if (!GetPreviewWindow() || !GetPreviewWindow()->IsFullScreen()) BringWindowToTop();
+    // It comes up in front anyway, and the keyboard belongs to the main window.
+    ShowWindow(IsIconic() ? SW_RESTORE : SW_SHOWNA);
 }
 
 void CToolWindow::SetTranslucent(bool on) {

@@ -259,8 +259,10 @@ std::unique_ptr<CImageSetting> CCaptureFlow::MakeDatedSetting(const std::string&
 }
 
 void CCaptureFlow::AddCaptureSetting(CRawImageFile& file, bool keepCrop) {
-    std::unique_ptr<CImageSetting> setting =
-        MakeDatedSetting(m_imageData.GetName() + (m_imageData.CompareWithSnapshot() ? "+" : ""));
+    // The setting of one capture is the setup of the next, whose name must not grow with every change.
+    std::string name = m_imageData.GetName();
+    if (m_imageData.CompareWithSnapshot() && !name.ends_with('+')) name += '+';
+    std::unique_ptr<CImageSetting> setting = MakeDatedSetting(name);
     file.SetCaptureDate(setting->GetCreated());
     if (!keepCrop) {
         CImageDescription& description = *setting->GetDescription();

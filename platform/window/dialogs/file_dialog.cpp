@@ -1,6 +1,7 @@
 #include "platform/window/dialogs/file_dialog.h"
 
 #include <QFileDialog>
+#include <QFileSystemModel>
 #include <QHeaderView>
 #include <QLineEdit>
 #include <QTreeView>
@@ -67,6 +68,21 @@ void FitColumns(QFileDialog& dialog) {
     dialog.resize(780, 480);
 }
 
+// Qt's own dialog enters a folder whose name is typed, but leaves that name in the field: Save then stays
+// grey, or makes a file of the folder's name.
+void ProposeAgainInTypedFolder(QFileDialog& dialog, const QString& name) {
+    auto* field = dialog.findChild<QLineEdit*>(QStringLiteral("fileNameEdit"));
+    const auto* files = dialog.findChild<QFileSystemModel*>(QStringLiteral("qt_filesystem_model"));
+    if (!field || !files) return;
+    const auto propose = [field, name, former = dialog.directory()](const QString& folder) mutable {
+        const QString typed = std::exchange(former, folder).absoluteFilePath(field->text());
+        if (!QFileInfo(typed).isDir()) return;
+        field->setText(name);
+        field->selectAll();
+    };
+    QObject::connect(files, &QFileSystemModel::rootPathChanged, field, propose, Qt::QueuedConnection);
+}
+
 }  // namespace
 
 CFileDialog::CFileDialog(bool open, const char* defaultExtension, const char* fileName, UINT flags,
@@ -125,6 +141,7 @@ int CFileDialog::DoModal() {
     if (!name.IsEmpty()) dialog.selectFile(ToQString(name.String()));
 
     FitColumns(dialog);
+    if (!m_open && !m_chooseFolder) ProposeAgainInTypedFolder(dialog, ToQString(name.String()));
     if (dialog.exec() != QDialog::Accepted) return IDCANCEL;
     for (const QString& path : dialog.selectedFiles())
         m_paths.push_back(ProgramPath(path.toStdString()));

@@ -84,6 +84,10 @@ TEST_F(BrowserJourney, OrderSizeAndFolderLastToTheNextStart) {
         EXPECT_EQ(Browser().GetDlgItemText(kImageCount), "2");
         user.Press('A', User::kControl);
         EXPECT_EQ(Browser().GetIconViewer()->CountSelected(), 2);
+        user.Click(user.Control(Browser(), kSearch));
+        user.Press('A', User::kControl);
+        user.Press(VK_BACK);
+        EXPECT_EQ(Browser().GetDlgItemText(kSearch), "") << "and no image is to be deleted";
 
         user.Select(user.Control(Browser(), Viewer::kSizeCombo), "Medium");
         user.Enter(user.Control(Browser(), kNameField), "Fruit");

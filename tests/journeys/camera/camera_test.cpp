@@ -144,6 +144,28 @@ TEST_F(CameraJourney, ShotsAreNumberedApprovedSteppedThroughAndDeleted) {
     });
 }
 
+TEST_F(CameraJourney, AutoCorrectionsBrightenACapture) {
+    Run([&](User& user) {
+        WaitForBack(user);
+        Press(user, kCaptureButton);
+        const int before = ReadChartInPreview(user, PlaceOnSensor)[kMiddleGreyPatch][1];
+        user.Choose("Image > Auto Corrections");
+        WaitForPicture(user);
+        EXPECT_GT(ReadChartInPreview(user, PlaceOnSensor)[kMiddleGreyPatch][1], before + 5);
+    });
+}
+
+TEST_F(CameraJourney, AChangedSetupKeepsOnePlusSignThroughASession) {
+    Run([&](User& user) {
+        WaitForBack(user);
+        for (const char* mode : {"RGB 16 bit", "Grayscale"}) {
+            user.Select(user.Control(Form(), kModeCombo), mode);
+            Press(user, kCaptureButton);
+            EXPECT_EQ(GetImageData()->GetName(), "Standard Camera+");
+        }
+    });
+}
+
 TEST_F(CameraJourney, ATrialShotIsDevelopedForZoomingAndLeavesNoFile) {
     Run([&](User& user) {
         WaitForBack(user, "Preview");

@@ -372,6 +372,19 @@ TEST_F(ToolJourney, AllWindowsLieOnTheScreenAtFirstAndWhenRearranged) {
     });
 }
 
+TEST_F(ToolJourney, OnASmallScreenTheFirstWindowsLeaveThePictureAndTheButtonsFree) {
+    m_screenSize = {1440, 900};
+    ConnectBack<CSimulatedBankBack>();
+    Run([&](User& user) {
+        Capture(user);
+        const CRect exposure = Open(user, "Exposure").GetWindowRect();
+        EXPECT_GT(exposure.left, Form().GetPictureRect().left + View().GetImageRect().Width());
+        EXPECT_GT(exposure.top, user.MainWindow().GetWindowRect().top + 30) << "the close button";
+        const CRect tasks = Open(user, "Tasks").GetWindowRect();
+        EXPECT_TRUE((tasks & Form().GetDlgItem(kSaveButton)->GetWindowRect()).IsRectEmpty());
+    });
+}
+
 // --- Live video ---
 
 class LiveJourney : public ToolJourney {
@@ -458,6 +471,7 @@ TEST_F(LiveJourney, ABankBackIsFramedAndFocusedAndTheOtherWindowsReturn) {
         user.Choose("Live Video");
         EXPECT_FALSE(window.IsWindowVisible() || Form().GetCamera()->IsLiveVideoOn());
         EXPECT_TRUE(other.IsWindowVisible());
+        EXPECT_EQ(CWnd::GetActiveWindow(), &user.MainWindow());
         EXPECT_FALSE(Preferences().GetControlCamera());
     });
 }

@@ -3,6 +3,7 @@
 #include "engine/foundation/progress.h"
 #include "engine/imagemodel/image_description.h"
 #include "engine/imagemodel/neutralization.h"
+#include "platform/window/drawing/look.h"
 #include "simulators/back/bank_back.h"
 #include "simulators/back/edition_back.h"
 #include "tests/journeys/export/export_studio.h"
@@ -178,6 +179,10 @@ TEST_F(BankJourney, TheEditionBacksFilesAreFetchedAndDeleted) {
         };
         const std::size_t before = countFiles();
         SelectOnly(bank, {List(bank).front()});
+        PressInImport(user, "Properties...");
+        CWnd& properties = user.WaitForWindow("Properties");
+        EXPECT_NE(user.GetPixel(properties, {60, 25}), Look::kPhotoSurround) << "the thumbnail's sky";
+        user.Do([&] { properties.SendMessage(WM_CLOSE); });
         Transfer(user, "Selection Only", true);
         EXPECT_EQ(countFiles(), before - 1);
         ASSERT_EQ(bank.GetImageCount(), 1);

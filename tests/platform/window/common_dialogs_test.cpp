@@ -72,6 +72,23 @@ TEST_F(FileDialogTest, TheChosenTypeGivesTheExtension) {
     }
 }
 
+TEST_F(FileDialogTest, ATypedFolderIsEnteredAndTheProposedNameComesBack) {
+    for (const QString& folder : {QString("inside"), m_folder.filePath("inside")}) {
+        CFileDialog dialog(false, ".tif", "old", 0, kFilter);
+        QTimer secondSave;
+        QObject::connect(&secondSave, &QTimer::timeout, [] {
+            auto* shown = qobject_cast<QFileDialog*>(QApplication::activeModalWidget());
+            if (!shown || shown->directory().dirName() != "inside") return;
+            QApplication::sendPostedEvents();
+            QMetaObject::invokeMethod(shown, "accept");
+            if (shown->isVisible()) shown->reject();
+        });
+        secondSave.start(20);
+        ASSERT_EQ(Run(dialog, folder), static_cast<int>(IDOK));
+        EXPECT_EQ(dialog.GetPathName(), Path("inside\\old.tif"));
+    }
+}
+
 TEST_F(FileDialogTest, OpensFilesAndChoosesFolders) {
     CFileDialog open(true, nullptr, nullptr, 0, kFilter);
     EXPECT_EQ(Run(open, "one.TIF"), static_cast<int>(IDOK));

@@ -23,10 +23,18 @@ bool CIconWindow::PreTranslateMessage(MSG* message) {
     const auto key = static_cast<UINT>(message->wParam);
     if ((message->message == WM_KEYDOWN || message->message == WM_SYSKEYDOWN) && HandleLocationKey(key))
         return true;
-    // Before the shortcut of the same key, which would select a field's text.
+    // Before the shortcut of the same key, which would select only a field's text.
     if (message->message == WM_KEYDOWN && (key == 'A' || key == kKeypad1) && IsControlKeyDown() &&
-        !IsShiftKeyDown() && !IsAltKeyDown())
-        return PassToViewer('A');
+        !IsShiftKeyDown() && !IsAltKeyDown()) {
+        auto* field = dynamic_cast<CEdit*>(GetFocus());
+        PassToViewer('A');
+        // The field keeps the keyboard, or the Backspace meant for its text would delete all images.
+        if (field) {
+            field->SetFocus();
+            field->SetSel(0, -1);
+        }
+        return true;
+    }
     return CToolWindow::PreTranslateMessage(message);
 }
 

@@ -21,7 +21,7 @@ void CLocationComboBox::Fill(bool withImageBank, const Folders& recent, const Fo
     const CString shift = GetLocalizedString("Shift", 44145);
     Add({Kind::Choose}, GetLocalizedString("Choose Location...", 41849) + FormatShortcut(shift, "L"),
         kFolderBitmap);
-    Add({Kind::Explore}, GetLocalizedString("Explore Location...", 46055) + FormatShortcut(shift, "0"),
+    Add({Kind::Explore}, GetLocalizedString("Explore Location...", 46055) + FormatShortcut(shift, "O"),
         kFolderBitmap);
     Add({Kind::AddFavourite}, GetLocalizedString("Add to Favorites", 41850), kFavouriteBitmap);
     Add({Kind::RemoveFavourite}, GetLocalizedString("Remove Favorite", 41851), kFavouriteBitmap);

@@ -4,6 +4,8 @@
 #include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Cross/Source/windows/message_boxes.h"
 #include "Win/Source/browser/thumbnail_handler_pc.h"
+#include "Win/Source/browser/window/writable_folder.h"
+#include "Win/Source/framework/application_state.h"
 #include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/preview/device_command.h"
 #include "Win/Source/preview/preview.h"
@@ -132,6 +134,12 @@ bool HasBankBack(Form& form) {
 }
 
 void OnHardwareTest(Form& form) {
+    // Its report is its only result.
+    if (const CString folder = GetApplicationFolder() + "Firmware\\"; !IsFolderWritable(folder)) {
+        ShowMessageBox(FormatText(GetLocalizedString("The report cannot be written to %s.", 64520), {folder}),
+                       MB_OK | MB_ICONERROR);
+        return;
+    }
     const CDeviceCommand command;
     form.GetCaptureFlow()->WaitUntilIdle();
     form.GetCaptureFlow()->StopActiveCapture();

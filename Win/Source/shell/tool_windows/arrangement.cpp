@@ -21,6 +21,13 @@ constexpr int kBorder = 4;
 // The windows that are not open now, and so find a new place when they are.
 constexpr std::int32_t kStatesToForget[] = {19, 12, 15, 14, kProgressWindowState, 13};
 
+// Clear of the desktop's bars, and of the main window's caption at its first place.
+CRect GetRoomForFirstPlaces() {
+    CRect room = GetPrimaryScreenRect();
+    room.DeflateRect(24, room.Height() / 7, 24, 64);
+    return room;
+}
+
 bool IsMisplaced(const CRect& frame, const CRect& monitor) {
     const bool isOffCorner =
         std::abs(frame.left - monitor.left) > kBorder || std::abs(frame.top - monitor.top) > kBorder;
@@ -82,27 +89,26 @@ void RearrangeAllWindows(CApp& app) {
         app.GetPreferences()->ClearWindowState(state);
 }
 
-void PlaceSideBySide(std::span<CWnd* const> windows) {
-    // Clear of the desktop's bars and the main menu. A window that was never shown doesn't know its caption.
-    constexpr CSize gap(8, 40);
-    CRect room = GetPrimaryScreenRect();
-    room.DeflateRect(24, 96, 24, 64);
-    CPoint corner(room.right, room.top);
-    int columnWidth = 0;
-    for (CWnd* window : windows) {
-        const CSize size = window->GetWindowRect().Size();
-        if (corner.y + size.cy > room.bottom && columnWidth > 0)
-            corner = {corner.x - std::exchange(columnWidth, 0) - gap.cx, room.top};
-        if (corner.x - size.cx < room.left || corner.y + size.cy > room.bottom) continue;
-        MoveWindowTo(window, {corner.x - size.cx, corner.y});
-        corner.y += size.cy + gap.cy;
-        columnWidth = std::max(columnWidth, size.cx);
+void PlaceSideBySide(std::vector<CWnd*> windows) {
+    // A window that was never shown doesn't know its caption.
+    constexpr CSize gap(8, 32);
+    const CRect room = GetRoomForFirstPlaces();
+    for (int right = room.right, width = 1; width > 0; right -= width + gap.cx) {
+        width = 0;
+        int top = room.top;
+        // First fit: each column takes, in their order, all that still find room in it.
+        for (CWnd*& window : windows) {
+            const CSize size = window ? window->GetWindowRect().Size() : CSize();
+            if (!window || right - size.cx < room.left || top + size.cy > room.bottom) continue;
+            MoveWindowTo(std::exchange(window, nullptr), {right - size.cx, top});
+            top += size.cy + gap.cy;
+            width = std::max(width, size.cx);
+        }
     }
 }
 
 void PlaceInCorner(CWnd& window, ScreenCorner corner) {
-    CRect room = GetPrimaryScreenRect();
-    room.DeflateRect(24, room.Height() / 7, 24, 64);
+    const CRect room = GetRoomForFirstPlaces();
     const CSize size = window.GetWindowRect().Size();
     CRect place({corner == ScreenCorner::BottomLeft ? room.left : room.right - size.cx,
                  corner == ScreenCorner::TopRight ? room.top : room.bottom - size.cy},

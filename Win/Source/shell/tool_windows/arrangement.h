@@ -1,8 +1,7 @@
 #pragma once
 
-#include <span>
-
 #include <cstdint>
+#include <vector>
 
 class CApp;
 class CWnd;
@@ -15,7 +14,7 @@ constexpr std::int32_t kProgressWindowState = 17;
 void RearrangeAllWindows(CApp& app);
 
 // In columns from the right edge of the first monitor, none over another. What finds no room stays.
-void PlaceSideBySide(std::span<CWnd* const> windows);
+void PlaceSideBySide(std::vector<CWnd*> windows);
 
 enum class ScreenCorner { TopRight, BottomRight, BottomLeft };
 // Near that corner of the first monitor, clear of the desktop's bars and the main window's caption.

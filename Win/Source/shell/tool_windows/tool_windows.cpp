@@ -1,14 +1,15 @@
 #include "Win/Source/shell/tool_windows/tool_windows.h"
 
 #include <algorithm>
-#include "Win/Source/shell/tool_windows/arrangement.h"
 
 #include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/framework/controls/mode_button.h"
 #include "Win/Source/framework/windows/window_functions.h"
 #include "Win/Source/preview/controls/form_controls.h"
+#include "Win/Source/preview/form_codes.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/shell/app.h"
+#include "Win/Source/shell/tool_windows/arrangement.h"
 #include "Win/Source/tools/tool_window.h"
 #include "engine/foundation/application_services.h"
 #include "platform/window/desktop.h"
@@ -28,11 +29,23 @@ bool IsCollapsed(const ToolWindowEntry& entry, const CToolWindow& window) {
     return entry.Has(kToolCollapsible) && button && !button->GetMode();
 }
 
+// From the screen's right edge towards the picture, the most used first.
+constexpr ToolWindowId kSideBySide[] = {
+    ToolWindowId::Exposure, ToolWindowId::Histogram,       ToolWindowId::Gradation, ToolWindowId::ColorInfo,
+    ToolWindowId::Texture,  ToolWindowId::ColorCorrection, ToolWindowId::Detail};
+
 // Two of the lists open by themselves, and in the middle they would hide the picture and each other.
-void GiveFirstPlace(const ToolWindowEntry& entry, CToolWindow& window) {
-    if (entry.id == ToolWindowId::Import) PlaceInCorner(window, ScreenCorner::TopRight);
-    if (entry.id == ToolWindowId::Browser) PlaceInCorner(window, ScreenCorner::BottomRight);
-    if (entry.id == ToolWindowId::Tasks) PlaceInCorner(window, ScreenCorner::BottomLeft);
+void GiveFirstPlace(ToolWindowId id, CToolWindow& window, const CPreviewWindow& form) {
+    using enum ToolWindowId;
+    if (id == Import) PlaceInCorner(window, ScreenCorner::TopRight);
+    if (id == Browser || id == BatchScan) PlaceInCorner(window, ScreenCorner::BottomRight);
+    if (id != Tasks) return;
+    PlaceInCorner(window, ScreenCorner::BottomLeft);
+    // On a low screen it would hide the button that opens it.
+    const CRect place = window.GetWindowRect();
+    const CRect button = form.GetDlgItem(kSaveButton)->GetWindowRect();
+    if (place.top < button.bottom + button.Height())
+        MoveWindowTo(&window, {form.GetPictureRect().left, place.top});
 }
 
 }  // namespace
@@ -44,20 +57,15 @@ CToolWindows::~CToolWindows() = default;
 // --- From start to end ---
 
 void CToolWindows::Create(ToolCreation creation, CToolManager* tools) {
-    std::vector<CWnd*> besidePicture;
     for (const ToolWindowEntry& entry : m_table) {
-        if (entry.creation != creation || Get(entry.id)) continue;
-        CToolWindow* window = Create(entry, tools);
-        if (window && entry.Has(kToolHides)) besidePicture.push_back(window);
+        if (entry.creation == creation && !Get(entry.id)) Create(entry, tools);
     }
-    // The wide batch window would push the others over the picture.
-    std::ranges::stable_partition(
-        besidePicture, [this](const CWnd* window) { return !FindEntry(window)->Has(kToolForScanner); });
-    // The wide batch list comes last: it would push the others over the picture that they adjust.
-    std::ranges::stable_partition(besidePicture,
-                                  [&](const CWnd* window) { return window != Get(ToolWindowId::BatchScan); });
     // Without stored places they would all open in the middle.
-    if (m_app.GetPreferences()->WasKeyedFileMissing()) PlaceSideBySide(besidePicture);
+    if (creation != ToolCreation::AtStart || !m_app.GetPreferences()->WasKeyedFileMissing()) return;
+    std::vector<CWnd*> besidePicture;
+    for (const ToolWindowId id : kSideBySide)
+        besidePicture.push_back(Get(id));
+    PlaceSideBySide(besidePicture);
 }
 
 void CToolWindows::CreateHidden(ToolWindowId id) {
@@ -82,7 +90,8 @@ void CToolWindows::RestoreState(const ToolWindowEntry& entry, CToolWindow& windo
     const bool withSize = entry.Has(kToolResizable) && state.Width() != 0 && state.Height() != 0;
     const bool collapsed = preferences.RestoreWindowState(GetStateNumber(entry), window, withSize);
     if (entry.Has(kToolCollapsible)) window.SetExpanded(!collapsed, kLowerPart, kFoldButton);
-    if (preferences.WasKeyedFileMissing() || state.Width() == 0) GiveFirstPlace(entry, window);
+    if (preferences.WasKeyedFileMissing() || state.Width() == 0)
+        GiveFirstPlace(entry.id, window, *m_app.GetPreviewWindow());
     Show(entry, window.IsWindowVisible() && !entry.Has(kToolStartsHidden));
 }
 

@@ -95,6 +95,7 @@ void CLiveVideoWindow::EndLive() {
 void CLiveVideoWindow::OnCancel() {
     EndLive();
     CToolWindow::OnCancel();
+    if (CWnd* mainWindow = AfxGetMainWnd()) mainWindow->SetForegroundWindow();
 }
 
 // The shutter has to stay open, which only the program can see to.
