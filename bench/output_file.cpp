@@ -192,10 +192,10 @@ void SaveImage(benchmark::State& state, OutputMode mode, std::int16_t rotation) 
     state.counters["peak_MB"] = static_cast<double>(usage.ru_maxrss) / 1024;
 }
 
-// From our own 16-bit file, which is in the page cache. It neither sharpens nor waits for the disk.
-void Vips(benchmark::State& state, const char* profile) {
+// From our own file of 8 or 16 bits, which is in the page cache. It neither sharpens nor waits for the disk.
+void Vips(benchmark::State& state, OutputMode source, const char* profile) {
     const Bench bench;
-    if (!bench.Save(kModeRGB16, 0)) return state.SkipWithError("The image was not saved.");
+    if (!bench.Save(source, 0)) return state.SkipWithError("The image was not saved.");
     const std::string command = "vips icc_transform '" + bench.folder.Host("image.tif") + "' '" +
                                 bench.folder.Host("peer.tif") + "' '" + HostPath(ShippedProfile(profile)) +
                                 "' --depth 8 --input-profile '" +
@@ -210,8 +210,10 @@ void Once(benchmark::internal::Benchmark* benchmark) {
     benchmark->Unit(benchmark::kSecond)->Iterations(1)->UseRealTime();
 }
 
-BENCHMARK_CAPTURE(Vips, rgb, "sRGB Profile.icc")->Apply(Once);
-BENCHMARK_CAPTURE(Vips, cmyk, "Generic CMYK Profile.icm")->Apply(Once);
+BENCHMARK_CAPTURE(Vips, rgb_from_8, kModeRGB, "sRGB Profile.icc")->Apply(Once);
+BENCHMARK_CAPTURE(Vips, rgb_from_16, kModeRGB16, "sRGB Profile.icc")->Apply(Once);
+BENCHMARK_CAPTURE(Vips, cmyk_from_8, kModeRGB, "Generic CMYK Profile.icm")->Apply(Once);
+BENCHMARK_CAPTURE(Vips, cmyk_from_16, kModeRGB16, "Generic CMYK Profile.icm")->Apply(Once);
 BENCHMARK_CAPTURE(SaveImage, cmyk, kModeCMYK, 0)->Apply(Once);
 BENCHMARK_CAPTURE(SaveImage, rgb, kModeRGB, 0)->Apply(Once);
 BENCHMARK_CAPTURE(SaveImage, rgb_turned, kModeRGB, 90)->Apply(Once);
