@@ -101,10 +101,55 @@ protected:
         }
         return sum / count;
     }
+
+    // Where the file begins, in its pixels from the crop's exact corner, and the mean difference there.
+    struct Match {
+        double x = 0, y = 0, difference = 0;
+    };
+    // Moves the file over the green of the upright preview, interpolating, until they agree best.
+    static Match MatchWithFile(const ImagePixels& file) {
+        CImageDIB& picture = View().GetImageDIB();
+        const CSize size = picture.GetRect().Size();
+        CScanner& scanner = *GetDeviceScanner();
+        const double pixelsPerCm = Description().GetEffectiveResolution() / 2.54;
+        const auto green = [&](int x, int y) { return file.samples[(y * file.width + x) * 3 + 1]; };
+        const auto compare = [&](double shiftX, double shiftY) {
+            double sum = 0;
+            int count = 0;
+            for (int y = 0; y < size.cy; y += 3) {
+                const double top = (y + 0.5) * scanner.GetMaxHeight() / size.cy - Description().GetCropTop();
+                if (top * pixelsPerCm < 5 || top * pixelsPerCm > file.height - 5) continue;
+                for (int x = 0; x < size.cx; x += 3) {
+                    const double left =
+                        (x + 0.5) * scanner.GetMaxWidth() / size.cx - Description().GetCropLeft();
+                    if (left * pixelsPerCm < 5 || left * pixelsPerCm > file.width - 5) continue;
+                    const double u = left * pixelsPerCm - shiftX - 0.5, v = top * pixelsPerCm - shiftY - 0.5;
+                    const int column = static_cast<int>(u), row = static_cast<int>(v);
+                    const auto along = [&](int line) {
+                        return std::lerp(green(column, line), green(column + 1, line), u - column);
+                    };
+                    const int shown = picture.GetBits()[y * picture.GetRowBytes() + 4 * x + 1];
+                    sum += std::abs(shown - std::lerp(along(row), along(row + 1), v - row));
+                    ++count;
+                }
+            }
+            return Match{shiftX, shiftY, sum / count};
+        };
+        Match best = compare(0, 0);
+        for (double step = 1; step > 0.02; step /= 2) {
+            const Match centre = best;
+            for (const double dy : {-step, 0.0, step}) {
+                for (const double dx : {-step, 0.0, step})
+                    best =
+                        std::ranges::min(best, compare(centre.x + dx, centre.y + dy), {}, &Match::difference);
+            }
+        }
+        return best;
+    }
 };
 
 TEST_F(ViewJourney, APreviewScanShowsTheFileInEveryOrientationAndAtEveryZoom) {
-    // The window decides on which pixels the crop lies, and so how the preview and the scan round it.
+    // The window decides on which pixels the crop lies, and so how the scan rounds it: see the next test.
     m_screenSize = {1280, 640};
     Run([&](User& user) {
         Press(user, kCaptureButton);
@@ -132,6 +177,33 @@ TEST_F(ViewJourney, APreviewScanShowsTheFileInEveryOrientationAndAtEveryZoom) {
     });
 }
 
+TEST_F(ViewJourney, AScanLiesOffItsCropOnlyByTheRoundingOfItsWindow) {
+    Run([&](User& user) {
+        Press(user, kCaptureButton);
+        Description().SetAutoFocus(false);
+        GetDeviceScanner()->SetAutoFocus(false);
+        const double pixelsPerCm = Description().GetEffectiveResolution() / 2.54;
+        // The corner in pixels of the file. The window starts at the nearest whole one, cut down to a whole
+        // pixel of the sensor, which is 3/8 of it.
+        const struct {
+            double left, top, windowLeft, windowTop;
+        } crops[] = {{112.4, 503.6, 111.75, 504}, {152.6, 313.4, 153, 312.75}};
+        for (const auto& crop : crops) {
+            Act(user, [&] {
+                const auto cm = [&](double pixels) { return static_cast<float>(pixels / pixelsPerCm); };
+                Description().SetCrop(cm(crop.left), cm(crop.top), cm(crop.left + 420), cm(crop.top + 720));
+                View().GetCropTracker()->UpdateFromCrop();
+                Form().UpdateOutputSize();
+            });
+            SaveAs(user, "scan.tif");
+            const Match match = MatchWithFile(Load("scan.tif"));
+            EXPECT_NEAR(match.x, crop.windowLeft - crop.left, 0.3);
+            EXPECT_NEAR(match.y, crop.windowTop - crop.top, 0.3);
+            EXPECT_LT(match.difference, 5);
+        }
+    });
+}
+
 TEST_F(ViewJourney, HighResolutionShowsTheFilePixelOnPixel) {
     m_screenScale = 2;
     Run([&](User& user) {
@@ -150,6 +222,7 @@ TEST_F(ViewJourney, HighResolutionShowsTheFilePixelOnPixel) {
             const double exact = CompareWithFile(user, file);
             EXPECT_LT(exact, 1);
             EXPECT_GT(CompareWithFile(user, file, {1, 1}), exact + 0.5);
+            // The grey that this leaves elsewhere shows whether the worker covers everything below.
             user.Do([&] {
                 View().ClearPictures(false);
                 EXPECT_TRUE(View().RenderRegionNow(View().GetVisibleImageRect()));
@@ -161,7 +234,7 @@ TEST_F(ViewJourney, HighResolutionShowsTheFilePixelOnPixel) {
                     View().SetZoomPercent(percent);
                     View().ScrollToPosition({9999, 9999});
                 });
-                EXPECT_LT(CompareWithFile(user, file), percent > 100 ? 1 : 8) << percent;
+                EXPECT_LT(CompareWithFile(user, file), percent > 50 ? 1 : 8) << percent;
             }
         }
         EXPECT_FALSE(View().HiresMode());

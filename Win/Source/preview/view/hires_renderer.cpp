@@ -30,6 +30,7 @@ void CHiresRenderer::Begin(const Job& job, CImageDIB& target) {
 void CHiresRenderer::Reset() {
     m_handler.Reset(false);
     m_job = {};
+    m_rendered.Clear();
     m_nextBand = 0;
 }
 
@@ -38,14 +39,13 @@ void CHiresRenderer::Pause() {
 }
 
 CRect CHiresRenderer::TakeFinished() {
-    return IsWorking() ? ToCRect(m_handler.PollResults()) : CRect();
+    const CXRect finished = IsWorking() ? m_handler.PollResults() : CXRect();
+    if (!finished.IsEmpty()) m_rendered.AddRect(finished);
+    return ToCRect(finished);
 }
 
-bool CHiresRenderer::IsRendered(const CRect& rect) {
-    const bool rendered = rect.IsRectEmpty() || m_handler.AddRegion(ToCXRect(rect), false);
-    // An active handler would start on the whole image by itself.
-    m_handler.SetActive(false);
-    return rendered;
+bool CHiresRenderer::IsRendered(const CRect& rect) const {
+    return rect.IsRectEmpty() || CRegionPC(rect).SubtractRegion(m_rendered).IsEmpty();
 }
 
 CRect CHiresRenderer::GetNextBand() const {

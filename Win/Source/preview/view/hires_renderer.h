@@ -6,6 +6,7 @@
 
 #include "Win/Cross/Source/imaging/buffer_handler_pc.h"
 #include "Win/Cross/Source/imaging/image_converter_offscreen_pc.h"
+#include "Win/Cross/Source/windows/region_pc.h"
 #include "Win/Source/preview/view/preview_image_dib.h"
 
 class CHiresRenderer {
@@ -35,7 +36,7 @@ public:
     CRect TakeFinished();
     // Gives an idle worker its next region.
     void Continue(const CRect& visible);
-    bool IsRendered(const CRect& rect);
+    bool IsRendered(const CRect& rect) const;
     bool IsWorking() const { return m_handler.HasPendingRegions(true); }
     bool IsComplete() const { return m_job.source && m_nextBand >= m_job.targetSize.cy; }
     const CImageConverter& GetConverter() const { return m_converter; }
@@ -46,6 +47,8 @@ private:
     CImageConverterOffscreenPC m_converter;
     CBufferHandlerPC m_handler;
     Job m_job;
+    // The handler's own record won't do: it counts the gaps between finished regions as finished.
+    CRegionPC m_rendered;
     // All rows above it are finished.
     int m_nextBand = 0;
 };
