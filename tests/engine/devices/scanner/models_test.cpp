@@ -116,16 +116,16 @@ TEST_F(Models, EachShowsItsCropAndItsPreviewInPlace) {
 
 TEST_F(Models, EachClassEstimatesItsScansDuration) {
     // Two inches of film, at the frame's optical resolution and at a quarter of it.
-    const std::tuple<ModelScanner::Model, std::int32_t, std::int32_t> cases[] = {
-        {kBirch, 601, 61}, {kT55, 163, 22}, {kT40, 314, 31}, {kT20, 333, 93}};
-    for (const auto& [model, full, quarter] : cases) {
+    const std::tuple<ModelScanner::Model, std::uint16_t, std::int32_t, std::int32_t> cases[] = {
+        {kBirch, 2400, 457, 52}, {kT55, 3200, 163, 22}, {kT40, 3200, 314, 31}, {kT20, 3200, 333, 33}};
+    for (const auto& [model, resolution, full, quarter] : cases) {
         SCOPED_TRACE(model.product + " " + model.revision);
         Connect(model, 1);
-        ASSERT_EQ(device->opticResolution, 3200);
+        EXPECT_EQ(device->opticResolution, resolution);
         description.SetCrop(0, 0, 1, 5.081f);
-        description.SetResolution(3200);
+        description.SetResolution(resolution);
         EXPECT_EQ(scanner.EstimateScanDuration(nullptr, 10'000'000), full);
-        description.SetResolution(800);
+        description.SetResolution(resolution / 4);
         EXPECT_EQ(scanner.EstimateScanDuration(nullptr, 10'000'000), quarter);
     }
 }
