@@ -1,6 +1,7 @@
 #include "platform/window/application.h"
 
 #include <QApplication>
+#include <QMenuBar>
 #include <QPointer>
 #include <QScreen>
 #include <clocale>
@@ -40,6 +41,8 @@ void FocusChanged(QWidget* from, QWidget* to) {
     const HWND loserHandle = loser ? loser->m_handle : nullptr;
     const HWND winnerHandle = winner ? winner->m_handle : nullptr;
     CallGuarded([&] { SendMessage(loserHandle, WM_KILLFOCUS, reinterpret_cast<WPARAM>(winnerHandle)); });
+    // A menu bar only borrows the focus. Its frame would pass it on, and the control never get it back.
+    if (qobject_cast<QMenuBar*>(to)) return;
     // A handler may have moved the focus on.
     if (NativeWindow::FromWidget(QApplication::focusWidget()) != winner) return;
     CallGuarded([&] { SendMessage(winnerHandle, WM_SETFOCUS, reinterpret_cast<WPARAM>(loserHandle)); });

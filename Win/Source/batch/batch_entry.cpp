@@ -72,6 +72,10 @@ bool CBatchEntry::AskForPath(CWnd* parent) {
     if (DoModalWithAppDisabled(dialog.get()) != IDOK) return false;
     m_path = dialog->GetPathName();
     m_replacesFile = FileOrFolderExists(m_path);
+    // A batch writes TIFF only. The user has given no leave to replace a file of the longer name.
+    const CString extension = GetPathExtension(m_path);
+    if (extension.CompareNoCase(".tif") != 0 && extension.CompareNoCase(".tiff") != 0)
+        SetPath(m_path + ".tif");
     return true;
 }
 

@@ -44,6 +44,8 @@ protected:
 private:
     void PaintPushButton(QPainter& painter, QStyleOptionButton& option) {
         if (m_native->m_flat && !underMouse()) option.features |= QStyleOptionButton::Flat;
+        // A click makes a button the default, whose colour would show a mere picture as switched on.
+        if (m_native->m_style & (BS_ICON | BS_BITMAP)) option.features &= ~QStyleOptionButton::DefaultButton;
         style()->drawControl(QStyle::CE_PushButtonBevel, &option, &painter, this);
         PaintContent(painter, rect().adjusted(3, 2, -3, -2), Qt::AlignHCenter, QPalette::ButtonText);
     }

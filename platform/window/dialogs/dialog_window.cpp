@@ -115,6 +115,13 @@ CWnd* FindModalOwner(CWnd* given) {
     return front == windows.end() ? nullptr : *front;
 }
 
+// The main window, for a tool window or a dialog.
+CWnd* FindLastOwner(CWnd* window) {
+    while (window && window->GetOwner())
+        window = window->GetOwner();
+    return window;
+}
+
 }  // namespace
 
 int RunModalDialog(CWnd* owner, CWnd& dialog, const std::function<bool(CWnd*)>& make) {
@@ -129,6 +136,9 @@ int RunModalDialog(CWnd* owner, CWnd& dialog, const std::function<bool(CWnd*)>& 
     } closing{dialog, s_innermostModal};
     // Enabled again before the dialog goes: the desktop then brings it back to the front.
     const OwnerLock lock(owner);
+    // The main window's commands could otherwise hide the dialog with its owner, or change what it asks
+    // about.
+    const OwnerLock mainLock(FindLastOwner(owner));
     // A tool window can open a dialog while another is open, which cannot end before this one has.
     const OwnerLock outerLock(CWnd::FromHandle(closing.outer));
     if (!make(owner)) return -1;

@@ -63,6 +63,8 @@ constexpr int textId = 0xFFFF;
 constexpr int margin = 16;
 constexpr int iconSize = 32;
 constexpr int longestLine = 460;
+// Leaves room for the caption.
+constexpr int narrowest = 240;
 constexpr CSize buttonSize = {80, 25};
 constexpr int buttonGap = 8;
 
@@ -139,7 +141,7 @@ private:
         const int contentHeight = std::max(text.height() + 2, hasIcon ? iconSize : 0);
         const int count = static_cast<int>(GetButtons(m_request.type).size());
         const int buttonsWidth = count * (buttonSize.cx + buttonGap) - buttonGap;
-        const CSize client(std::max(textLeft + text.width() + 4, margin + buttonsWidth) + margin,
+        const CSize client(std::max({textLeft + text.width() + 4, margin + buttonsWidth, narrowest}) + margin,
                            margin + contentHeight + margin + buttonSize.cy + margin);
 
         const CSize frame = GetWindowRect().Size() - GetClientRect().Size();

@@ -43,7 +43,9 @@ void CView::OnPaint() {
     OnDraw(&dc);
 }
 
-void CView::OnActivateView(bool activate, CView* activateView, CView*) {
+void CView::OnActivateView(bool activate, CView* activateView, CView* former) {
+    // A click on a control of this view has given that control the focus already.
+    if (former != this && IsChild(GetFocus())) return;
     if (activate && activateView == this && GetTopLevelParent() == GetActiveWindow()) SetFocus();
 }
 

@@ -165,6 +165,14 @@ void AskForCursor(HWND window, UINT message, CPoint screen) {
     });
 }
 
+// A field drops its selection for a menu that is opened by key, but not for another window.
+bool KeepSelectionForMenuBar(QWidget& widget, const QFocusEvent& focusOut) {
+    if (focusOut.reason() != Qt::MenuBarFocusReason || qobject_cast<QMenuBar*>(&widget)) return false;
+    QFocusEvent instead(QEvent::FocusOut, Qt::ActiveWindowFocusReason);
+    QApplication::sendEvent(&widget, &instead);
+    return true;
+}
+
 // The desktop keeps clicks on the title to itself. All that shows of a double click is that it maximizes or
 // restores the window unasked.
 bool IsMaximizeByUser(const QWidget& widget, const QWindowStateChangeEvent& event) {
@@ -475,6 +483,8 @@ bool EventTranslator::eventFilter(QObject* receiver, QEvent* event) {
             return KeyEvent(widget, static_cast<QKeyEvent*>(event));
         case QEvent::ContextMenu:
             return ContextMenuEvent(widget, static_cast<QContextMenuEvent*>(event));
+        case QEvent::FocusOut:
+            return KeepSelectionForMenuBar(*widget, *static_cast<QFocusEvent*>(event));
         default:
             break;
     }

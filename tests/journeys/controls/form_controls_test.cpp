@@ -9,6 +9,7 @@
 #include "Win/Source/shell/app.h"
 #include "engine/imagemodel/frames/frame_manager.h"
 #include "platform/window/controls/static.h"
+#include "platform/window/desktop.h"
 #include "simulators/scanner/simulated_scanner.h"
 #include "tests/support/program/studio.h"
 
@@ -129,7 +130,7 @@ TEST_F(FormControls, ValuesBeyondTheLimitsAreToldOnce) {
         const char* shown;
     } cases[] = {
         {kZoom, "0", "between 1 and", "100"},      {kZoom, "99999", "between 1 and", "100"},
-        {kFileSize, "7", "not valid", "0.13"},     {kResolution, "65836", "between 30 and", "300"},
+        {kFileSize, "7", nullptr, "0.13"},         {kResolution, "65836", "between 30 and", "300"},
         {kResolution, "3x", "only digits", "300"}, {kResolution, "29", "between 30 and", "30"},
         {kWidth, "-3", nullptr, "2.54"},
     };
@@ -297,6 +298,31 @@ TEST_F(FormControls, TurnAndMirrorThePicture) {
             const CRect crop = View().GetCropTracker()->GetRect();
             EXPECT_NEAR(1.0 * crop.Width() / crop.Height(), step.rotation % 180 ? 0.5 : 2, 0.03);
         }
+    });
+}
+
+TEST_F(FormControls, TheFirstClickAfterACropReachesAField) {
+    Run([&](User& user) {
+        Press(user, kCaptureButton);
+        user.Drag(View(), {40, 50}, {200, 160});
+        WaitForPicture(user);
+        CWnd& zoom = user.Control(Form(), kZoom);
+        user.Click(zoom);
+        EXPECT_EQ(CWnd::GetFocus(), &zoom);
+    });
+}
+
+TEST_F(FormControls, TheEditMenuWorksOnAFieldWhenOpenedByKey) {
+    Run([&](User& user) {
+        CWnd& zoom = user.Control(Form(), kZoom);
+        user.DoubleClick(zoom, {10, 10});
+        user.Press('E', User::kAlt);
+        user.ChooseFromPopup("Cut");
+        user.WaitUntilIdle();
+        EXPECT_EQ(CWnd::GetFocus(), &zoom);
+        EXPECT_EQ(Clipboard::GetText(), "100");
+        user.Type("25");
+        EXPECT_EQ(Text(kZoom), "25");
     });
 }
 

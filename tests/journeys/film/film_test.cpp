@@ -175,6 +175,7 @@ TEST_F(FilmJourney, StopEndsAPreviewAndAScanAndTheNextOneRuns) {
         user.Click(user.Control(Form(), kCaptureButton));
         WaitForLines(user);
         user.SavePicture("scanner_busy");
+        EXPECT_EQ(user.WaitForWindow("Progress").GetOwner(), &user.MainWindow());
         ClickStop(user);
         WaitForPicture(user);
         EXPECT_EQ(Form().GetLastCaptureError(), kCaptureErrorFailed);

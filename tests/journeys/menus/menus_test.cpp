@@ -160,6 +160,12 @@ protected:
         walker.Walk(window, title, selectImage);
         // Printing works on the active browser, also from the main menu.
         walker.Walk(user.MainWindow(), "Main", selectImage);
+        if (&window == GetApp()->GetBrowserWindow()) {
+            // A real click on the main menu activates the main window.
+            selectImage();
+            user.Do([&] { user.MainWindow().SetForegroundWindow(); });
+            EXPECT_TRUE(user.CanChoose("File > Print"));
+        }
         // Something to undo.
         user.Choose("View > Mirror");
         WaitForPicture(user);

@@ -110,6 +110,16 @@ TEST_F(BatchJourney, EachFrameKeepsItsSetupAndOneThatFailsIsPassedOver) {
     });
 }
 
+TEST_F(BatchJourney, NoTiffFileGetsTheNameOfAnotherFormat) {
+    WriteOlderFile("slide.jpg");
+    Run([&](User& user) {
+        Add(user, "slide.jpg");
+        Scan(user);
+        EXPECT_GT(Read("slide.jpg.tif").width, 0);
+        EXPECT_TRUE(IsOlderFile("slide.jpg"));
+    });
+}
+
 TEST_F(BatchJourney, APresetComesBackAndItsFilesAreReplacedOnlyWithLeave) {
     const std::vector<std::string> names = {"a.tif", "b.tif", "c.tif"};
     Run([&](User& user) {

@@ -129,6 +129,15 @@ TEST_F(SheetJourney, CancelChangesNothing) {
     });
 }
 
+TEST_F(SheetJourney, UntouchedSlidersLeaveTheScannersTimes) {
+    Run([](User& user) {
+        GetDeviceScanner()->WriteTimingSettings({.powerDownMinutes = 90, .lightOff = 25});
+        Close(user, OpenSheet(user, "Preferences", "Scanner"), IDOK);
+        EXPECT_EQ(GetDeviceScanner()->ReadTimingSettings().powerDownMinutes, 90);
+        EXPECT_EQ(GetDeviceScanner()->ReadTimingSettings().lightOff, 25);
+    });
+}
+
 TEST_F(SheetJourney, ValuesTakeEffectAndSurviveARestart) {
     Run([](User& user) {
         EnterAllRows(user, IDOK);

@@ -503,6 +503,7 @@ TEST_F(Adjustments, PresetsAreSavedLoadedAndDeleted) {
         user.Enter(user.Control(window, 1005), "23");
         ClickPanel(user, window, 0, kPresetMenu);
         user.ChooseFromPopup("Save Preset");
+        EXPECT_FALSE(user.MainWindow().IsWindowEnabled());
         user.Type("Punch");
         user.Press(VK_RETURN);
         user.WaitUntilIdle();

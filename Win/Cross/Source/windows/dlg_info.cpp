@@ -5,6 +5,7 @@
 #include "Win/Cross/Source/diagnostics/debug_options.h"
 #include "Win/Cross/Source/windows/main_windows.h"
 #include "engine/foundation/application_services.h"
+#include "platform/window/application.h"
 #include "platform/window/drawing/icons.h"
 
 namespace {
@@ -33,6 +34,8 @@ bool CDlgInfo::Create() {
 }
 
 void CDlgInfo::Show(bool showStopButton, bool showProgress) {
+    // One that was made before the main window could otherwise be clicked behind it.
+    if (m_hWnd && !GetOwner()) SetOwner(AfxGetMainWnd());
     EnableApplicationWindows(false);
     m_holdsMainWindows = true;
     m_stopRequested = false;
@@ -90,6 +93,8 @@ bool CDlgInfo::OnInitDialog() {
 }
 
 void CDlgInfo::OnCancel() {
+    // Escape and the close box must not free the main windows while firmware is written, for example.
+    if (IsWindowVisible() && !m_stopButton.IsWindowVisible()) return;
     // A test run that repeats itself ends with the pass at hand.
     GetDebugOptions()->loopFlags &= ~(kLoopPreview | kLoopFinalScan);
     m_stopRequested = true;

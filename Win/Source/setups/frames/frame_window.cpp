@@ -237,7 +237,7 @@ bool CFrameWindow::MeasureHolder(std::vector<HolderAperture>& apertures) try {
         apertures.pop_back();
         return true;
     }
-    ShowErrorMessage(GetLocalizedString("No apertures were found in the holder.", 62108));
+    ShowErrorMessage(GetLocalizedString("No apertures were found. The holder must be empty.", 62108));
     return false;
 } catch (...) {
     ReportCommandFailure(__FILE__, __LINE__);

@@ -18,6 +18,7 @@
 #include "Win/Source/shell/frame/main_frame.h"
 #include "Win/Source/shell/setup_list.h"
 #include "Win/Source/shell/tool_windows/find_tool_window.h"
+#include "engine/devices/scanner/scanner_scsi.h"
 #include "engine/foundation/application_services.h"
 #include "engine/foundation/scoped_value.h"
 
@@ -61,6 +62,15 @@ void TakeOverDraft(CPreviewWindow& form, const CSetupDraft& draft) {
     form.ShowChangedSettings(wasFitted);
 }
 
+// The scanner keeps these itself, and OK writes them back.
+void ReadScannerTiming(const CPreviewWindow& form, CPreferences& preferences) {
+    CScannerSCSI* scanner = GetDeviceScanner();
+    if (!scanner || form.IsCameraMode() || !scanner->IsConnected()) return;
+    const ScannerTiming timing = scanner->ReadTimingSettings();
+    preferences.SetPowerOff(static_cast<std::uint16_t>(timing.powerDownMinutes));
+    preferences.SetLightOff(static_cast<std::uint16_t>(timing.lightOff));
+}
+
 void TakeOverPreferences(CPreviewWindow& form, bool searchDevices) {
     const CWaitCursor wait;
     const bool wasFitted = form.GetPreview()->IsFitted();
@@ -98,6 +108,7 @@ void CMainFrame::UpdateSetupSheetICMPage() {
 
 void CMainFrame::RunPreferencesSheet(CPreviewWindow& form) {
     const CDeviceCommand command;
+    ReadScannerTiming(form, *GetApp()->GetPreferences());
     CPrefsWindow sheet(*GetApp()->GetPreferences(), form.IsCameraMode(), m_lastPreferencesPage, this);
     const int result = DoModalWithAppDisabled(&sheet);
     if (IsAppQuitting()) return;

@@ -68,6 +68,8 @@ TEST_F(ProgressPCTest, WithoutStopItIsAMessage) {
     m_progress.SetCancelable(false);
     EXPECT_FALSE(IsVisible(1127) || IsVisible(IDCANCEL));
     EXPECT_EQ(m_progress.GetWindowText().CompareNoCase("LumiVista message"), 0);
+    m_progress.SendMessage(WM_COMMAND, IDCANCEL);
+    EXPECT_TRUE(m_progress.IsWindowVisible() && !m_progress.CheckCancel());
     m_progress.ReportStatus(false, 300, 2);
     EXPECT_EQ(TextOf(1068), "Calibrating reflective - resolution 300 dpi - sweep 2");
 }
