@@ -7,6 +7,11 @@
 
 constexpr char kSection[] = "BrowserDialogLocationsSection";
 
+static CString FindExistingFolder(const CString& path) {
+    const CString folder = LooksLikeFolderPath(path) ? path : GetPathFolder(path);
+    return !folder.IsEmpty() && PathExists(folder, true) ? folder : CString();
+}
+
 CLocationManager& CLocationManager::Get() {
     static CLocationManager manager;
     return manager;
@@ -15,8 +20,11 @@ CLocationManager& CLocationManager::Get() {
 void CLocationManager::Load() {
     LTCIniFile file(CPreferencesPC::GetUserLinksIniPath().String());
     if (!file.Load()) return;
-    for (const std::string& key : file.GetSection(kSection, false))
-        m_folders[CStringToInt(key)] = file.GetString(kSection, key.c_str(), "");
+    Clear();
+    for (const std::string& key : file.GetSection(kSection, false)) {
+        const CString folder = FindExistingFolder(file.GetString(kSection, key.c_str(), ""));
+        if (!folder.IsEmpty()) m_folders.emplace(CStringToInt(key), folder);
+    }
 }
 
 void CLocationManager::Save() const {
@@ -25,11 +33,6 @@ void CLocationManager::Save() const {
         entries.push_back(FormatStdString("%u=%s", id, folder));
     LTCIniFile file(CPreferencesPC::GetUserLinksIniPath().String());
     if (file.Load()) file.WriteSection(kSection, entries);
-}
-
-static CString FindExistingFolder(const CString& path) {
-    const CString folder = LooksLikeFolderPath(path) ? path : GetPathFolder(path);
-    return !folder.IsEmpty() && PathExists(folder, true) ? folder : CString();
 }
 
 CString CLocationManager::GetLocation(LocationId id) const {
