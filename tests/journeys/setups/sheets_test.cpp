@@ -293,7 +293,7 @@ TEST_F(SheetJourney, DeregisteringLastsUntilTheUserRegistersAgain) {
 
 TEST_F(SheetJourney, TheToolsPageCollectsPresetsAndLooksAtTheLibraries) {
     Run([](User& user) {
-        const CString setups = GetSettingsFolder() + "Settings\\Scanner\\";
+        const CString setups = GetSettingsFolder() + "Settings\\Rolvenfax\\";
         ASSERT_TRUE(CreateFolderTree(setups + "Benutzerdefiniert\\"));
         std::ofstream(HostPath(setups + "Benutzerdefiniert\\Dia.txt")) << "warm";
         CWnd& sheet = OpenSheet(user, "Preferences", "Tools");

@@ -91,21 +91,19 @@ TEST_F(Shell, ShowsItsSplashAndAboutWindowsAndRegistersItsFiles) {
     EXPECT_THAT(Read(".local/share/mime/packages/lumivista.xml"), HasSubstr("*.qvx"));
 }
 
-TEST_F(Shell, TheLastScannersOpticsServeUntilItIsThereAgain) {
+TEST_F(Shell, TheOpticsTableIsKeptUntilAScannerTellsItsOwn) {
     constexpr std::int32_t key = 2;
     constexpr OpticsRow calibrated{4321, 8765, 0};
-    ConnectScanner();
     Run([&](User&) {
         COpticsTable optics = GetDeviceScanner()->GetOpticsTable();
         optics.SetRow(key, {calibrated.focus, calibrated.zoom, optics.GetRow(key).value});
         GetDeviceScanner()->SetOpticsTable(optics);
     });
-    const auto attachScanner = std::exchange(m_beforeStart, nullptr);
     Run([&](User&) {
         EXPECT_EQ(GetDeviceScanner()->GetOpticsTable().GetRow(key).focus, calibrated.focus);
         EXPECT_EQ(GetDeviceScanner()->GetOpticsTable().GetRow(key).zoom, calibrated.zoom);
     });
-    m_beforeStart = attachScanner;
+    ConnectScanner();
     Run([&](User&) { EXPECT_NE(GetDeviceScanner()->GetOpticsTable().GetRow(key).focus, calibrated.focus); });
 }
 

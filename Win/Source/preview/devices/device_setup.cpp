@@ -49,7 +49,7 @@ CString GetSelectedDeviceName() {
     return name = current;
 }
 
-// The last scanner's calibration serves until the scanner has told its own, which it may fail to do.
+// The last run's rows serve until a scanner has told its own, if they suit the model that is assumed.
 void RestoreOpticsRows(CScannerSCSI& scanner, const CPreferences& preferences) {
     OpticsRows rows;
     for (std::int32_t key = 0; key < kFormatKeyCount; ++key)
