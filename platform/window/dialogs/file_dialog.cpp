@@ -81,6 +81,13 @@ void ProposeAgainInTypedFolder(QFileDialog& dialog, const QString& name) {
         field->selectAll();
     };
     QObject::connect(files, &QFileSystemModel::rootPathChanged, field, propose, Qt::QueuedConnection);
+    // With the usual extension added, a subfolder's name would not be recognized.
+    const auto holdExtension = [&dialog, held = QString()](const QString& text) mutable {
+        if (!dialog.defaultSuffix().isEmpty()) held = dialog.defaultSuffix();
+        const bool isFolder = !text.isEmpty() && QFileInfo(dialog.directory(), text).isDir();
+        dialog.setDefaultSuffix(isFolder ? QString() : held);
+    };
+    QObject::connect(field, &QLineEdit::textChanged, &dialog, holdExtension);
 }
 
 }  // namespace

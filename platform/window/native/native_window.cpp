@@ -2,6 +2,7 @@
 
 #include <QApplication>
 #include <QMenuBar>
+#include <QWindow>
 #include <algorithm>
 #include <unordered_map>
 
@@ -398,6 +399,8 @@ bool NativeWindow::Show(int command) {
                           command != SW_SHOWMINNOACTIVE && command != SW_MINIMIZE &&
                           command != SW_SHOWMINIMIZED;
     m_widget->setAttribute(Qt::WA_ShowWithoutActivating, !activate);
+    // Qt hands that attribute to the desktop's window only when it makes it.
+    if (QWindow* made = m_widget->windowHandle()) made->setProperty("_q_showWithoutActivating", !activate);
     switch (command) {
         case SW_SHOWMAXIMIZED:
             m_widget->showMaximized();

@@ -377,10 +377,14 @@ TEST_F(ToolJourney, OnASmallScreenTheFirstWindowsLeaveThePictureAndTheButtonsFre
     ConnectBack<CSimulatedBankBack>();
     Run([&](User& user) {
         Capture(user);
-        const CRect exposure = Open(user, "Exposure").GetWindowRect();
+        const auto open = [&](const char* name) {
+            user.Choose(name);
+            return user.WaitForWindow(name).GetWindowRect();
+        };
+        const CRect exposure = open("Exposure");
         EXPECT_GT(exposure.left, Form().GetPictureRect().left + View().GetImageRect().Width());
         EXPECT_GT(exposure.top, user.MainWindow().GetWindowRect().top + 30) << "the close button";
-        const CRect tasks = Open(user, "Tasks").GetWindowRect();
+        const CRect tasks = open("Tasks");
         EXPECT_TRUE((tasks & Form().GetDlgItem(kSaveButton)->GetWindowRect()).IsRectEmpty());
     });
 }

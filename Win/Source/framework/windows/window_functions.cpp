@@ -4,6 +4,7 @@
 
 #include "Win/Cross/Source/windows/window_helpers.h"
 #include "Win/Source/framework/windows/rect_functions.h"
+#include "platform/window/desktop.h"
 #include "platform/window/drawing/window_dc.h"
 
 static std::unique_ptr<CThemeHelperST> sharedThemeHelper;
@@ -89,6 +90,12 @@ void ResizeWindow(CWnd* window, CSize size, bool redraw) {
 
 void GrowWindow(CWnd* window, int dy) {
     ResizeWindow(window, GetWindowSize(window) + CSize(0, dy));
+    if (dy <= 0 || !WindowIsVisible(window) || window->GetStyle() & WS_CHILD) return;
+    // Its last buttons must stay on the screen, which not every window manager sees to.
+    const CRect place = window->GetWindowRect();
+    const CRect screen = MonitorFromWindow(window).workArea;
+    const int top = std::max(screen.bottom - place.Height(), screen.top);
+    if (top < place.top) MoveWindowTo(window, {place.left, top});
 }
 
 void ResizeClientRect(const CRect& rect, CWnd* window, bool repaint) {

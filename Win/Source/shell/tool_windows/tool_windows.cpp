@@ -45,7 +45,7 @@ void GiveFirstPlace(ToolWindowId id, CToolWindow& window, const CPreviewWindow& 
     const CRect place = window.GetWindowRect();
     const CRect button = form.GetDlgItem(kSaveButton)->GetWindowRect();
     if (place.top < button.bottom + button.Height())
-        MoveWindowTo(&window, {form.GetPictureRect().left, place.top});
+        MoveWindowTo(&window, {button.right + 2 * button.Height(), place.top});
 }
 
 }  // namespace

@@ -5,6 +5,7 @@
 #include "Win/Source/browser/thumbnail_handler_pc.h"
 #include "engine/capture/browser/thumbnail_job_options.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
+#include "platform/window/desktop.h"
 #include "tests/support/dialog_user.h"
 
 namespace {
@@ -68,6 +69,18 @@ TEST_F(ModifyDialog, NeedsImagesAndAChangeAndCancelKeepsOnlyTheLayout) {
     EXPECT_FALSE(m_options.m_bRename);
     EXPECT_EQ(m_options.m_JobScope, JobScope::kSelected);
     EXPECT_THAT(m_options.m_GroupOpen, ElementsAre(false, true, false, true, true));
+}
+
+TEST_F(ModifyDialog, StaysOnTheScreenWhenASectionOpens) {
+    Run([](CDialog& dialog) {
+        const CRect screen = MonitorFromWindow(&dialog).workArea;
+        const CSize size = dialog.GetWindowRect().Size();
+        dialog.MoveWindow(CRect({50, screen.bottom - size.cy - 5}, size));
+        user::Click(dialog, kRenameButton);
+        EXPECT_GT(dialog.GetWindowRect().Height(), size.cy + 5);
+        EXPECT_LE(dialog.GetWindowRect().bottom, screen.bottom);
+        user::Click(dialog, IDCANCEL);
+    });
 }
 
 TEST_F(ModifyDialog, StoresEveryChange) {
