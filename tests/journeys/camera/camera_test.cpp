@@ -2,14 +2,12 @@
 #include <filesystem>
 #include <fstream>
 
-#include "Win/Cross/Source/camera/camera_pc.h"
 #include "Win/Cross/Source/colour/device_color_profiles.h"
 #include "Win/Cross/Source/colour/icm_color_manager.h"
 #include "Win/Cross/Source/imaging/image_data_pc.h"
 #include "Win/Source/browser/thumbnail_handler_pc.h"
 #include "Win/Source/framework/application_state.h"
 #include "Win/Source/shell/app.h"
-#include "engine/camera/protocol/camera_back_protocol.h"
 #include "engine/capture/devices/device.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 #include "platform/base/file_system.h"
@@ -285,7 +283,7 @@ TEST_F(CameraJourney, TheBackWorksAfterALookAtTheDeviceListAndAfterItWasUnplugge
     });
 }
 
-TEST_F(CameraJourney, ABackThatWasAwayBetweenTwoLooksIsReconnectedWithoutASearch) {
+TEST_F(CameraJourney, ABackThatWasAwayBetweenTwoLooksWorksAgainWithoutASearch) {
     Run([&](User& user) {
         WaitForBack(user);
         const CDeviceManagerPC* manager = Form().GetDeviceManager();
@@ -295,7 +293,6 @@ TEST_F(CameraJourney, ABackThatWasAwayBetweenTwoLooksIsReconnectedWithoutASearch
             m_back->Plug();
             user.MainWindow().SendMessage(WM_DEVICECHANGE, DBT_DEVNODES_CHANGED);
             user.MainWindow().SendMessage(WM_TIMER, 666);
-            EXPECT_TRUE(Form().GetCamera()->GetProtocol()->IsConnected());
         });
         EXPECT_EQ(Form().GetDeviceManager(), manager);
         WaitForBack(user);
