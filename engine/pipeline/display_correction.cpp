@@ -23,11 +23,8 @@ void ConvertForScreen(const CImageData& imageData, bool proofs, std::uint16_t* p
     }
 }
 
-CDisplayCorrection::CDisplayCorrection(CImageData& imageData, std::int32_t width)
-    : m_imageData(imageData),
-      m_noiseLevel(imageData.GetNoiseLevel()),
-      m_line(3 * std::size_t(width)),
-      m_gray(width) {}
+CDisplayCorrection::CDisplayCorrection(CImageData& imageData, std::int32_t width, float noiseLevel)
+    : m_imageData(imageData), m_noiseLevel(noiseLevel), m_line(3 * std::size_t(width)), m_gray(width) {}
 
 std::uint16_t* CDisplayCorrection::Correct(const std::uint16_t* source, std::int32_t pixelCount,
                                            bool applyLightness) {

@@ -140,7 +140,7 @@ bool CImageData::RenderPreparedPreview(const PreviewFacts& facts, std::uint8_t* 
         view.height != m_previewBuffer->GetHeight()) {
         return false;
     }
-    CDisplayCorrection correction(*this, view.width);
+    CDisplayCorrection correction(*this, view.width, facts.noiseLevel);
     SharpenedView sharpened(*this, facts, view);
     for (std::int32_t row = 0; row < view.height; ++row) {
         if (IsStopRequested()) return false;
@@ -165,7 +165,7 @@ ScanStatus CImageData::ApplyCorrectionsToPreview(std::uint8_t* bits, std::int32_
     m_previewBuffer->Clear();
     m_previewPixelCount = 0;
     PrepareCorrections();
-    CDisplayCorrection correction(*this, view.width);
+    CDisplayCorrection correction(*this, view.width, GetNoiseLevel());
     SharpenedView sharpened(*this, GetPreviewFacts(), view, rowsDrawn);
 
     const ProgressRun progressRun(*m_progress, true);

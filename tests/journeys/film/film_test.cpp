@@ -189,6 +189,18 @@ TEST_F(FilmJourney, StopEndsAPreviewAndAScanAndTheNextOneRuns) {
     });
 }
 
+TEST_F(FilmJourney, NoAdjustmentChangesThePictureWhileItIsScanned) {
+    Run([&](User& user) {
+        user.Choose("Window > Histogram");
+        const CWnd& histogram = user.WaitForWindow("Histogram");
+        StartLongScan(user);
+        EXPECT_FALSE(histogram.IsWindowEnabled());
+        ClickStop(user);
+        user.WaitUntilIdle();
+        EXPECT_TRUE(histogram.IsWindowEnabled());
+    });
+}
+
 TEST_F(FilmJourney, ExitDuringAScanWaitsForItsFile) {
     Run([&](User& user) {
         PreviewAndCrop(user);

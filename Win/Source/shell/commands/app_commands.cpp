@@ -16,7 +16,7 @@
 
 namespace {
 
-// Shortcuts also arrive from the tool windows, which stay enabled during a scan and beside a dialog.
+// Shortcuts also arrive from the tool windows, which stay enabled during a preview and beside a dialog.
 CPreviewWindow* GetFormIfFree() {
     return CBusyLock::IsBusy() || IsModalDialogOpen() ? nullptr : GetMainPreviewWindow();
 }
