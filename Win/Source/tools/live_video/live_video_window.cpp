@@ -93,8 +93,9 @@ void CLiveVideoWindow::EndLive() {
 
 // The close box ends here too.
 void CLiveVideoWindow::OnCancel() {
-    EndLive();
+    // Hidden before the other windows return, or the desktop hands the keyboard to one of them.
     CToolWindow::OnCancel();
+    EndLive();
     if (CWnd* mainWindow = AfxGetMainWnd()) mainWindow->SetForegroundWindow();
 }
 
