@@ -54,7 +54,7 @@ bool COverlayerImage::LoadOrTell(const CString& path) {
     try {
         const CWaitCursor wait;
         if (Load(path)) return true;
-        reason = " LastError" + GetLastError();
+        reason = "\n" + GetLastError();
     } catch (const std::exception&) {
         // Told below, like any other file that cannot be decoded.
     }
