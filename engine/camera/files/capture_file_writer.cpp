@@ -71,14 +71,6 @@ void WriteCaptureRecords(CRawImageFile& file, CCamera& camera) {
     if (const CBitMap32Buffer* mask = processor.GetClipMap()) Require(file.WriteBurnoutBuffer(*mask));
 }
 
-// Streams only say that they failed.
-bool IsDiskFull(const CCamera& camera, const CFileSpec& file) try {
-    return gStreamFactory && gStreamFactory->GetFreeSpace(file) <
-                                 camera.EstimateCaptureFileSize(camera.GetCaptureInfo().GetShotKind());
-} catch (...) {
-    return false;
-}
-
 }  // namespace
 
 CaptureThumbnail MakeThumbnail(const CaptureImage& image) {
@@ -138,8 +130,9 @@ CaptureResult SaveProcessedCapture(CCamera& camera, CRawImageFile* file, CProgre
                            {.isPreview = true, .forceFullWrite = forceFullWrite});
     } catch (const std::bad_alloc&) {
         return CaptureResult::kNoMemory;
-    } catch (...) {
-        return IsDiskFull(camera, file->GetFileSpec()) ? CaptureResult::kNoDiskSpace : CaptureResult::kFailed;
+    } catch (const std::exception& failure) {
+        return gStreamFactory->IsDiskFullError(failure) ? CaptureResult::kNoDiskSpace
+                                                        : CaptureResult::kFailed;
     }
     return CaptureResult::kOK;
 }

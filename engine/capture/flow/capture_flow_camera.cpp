@@ -72,6 +72,7 @@ CaptureResult CCaptureFlow::RunFetch(const std::function<void()>& onPrepared, bo
     const std::int32_t waitingBefore = m_pCamera->GetProtocol()->CountStoredImages();
     const CaptureResult result = RunCapture(onPrepared, temporary);
     if (result == CaptureResult::kOK || result == CaptureResult::kCancelled) return result;
+    m_pCamera->GetProtocol()->KeepWaitingImage();
 
     // A spoilt picture has been dropped, and the next one gets its own attempts.
     const std::int32_t waiting = m_pCamera->GetProtocol()->CountStoredImages();
@@ -87,10 +88,7 @@ CaptureResult CCaptureFlow::RunCapture(const std::function<void()>& onPrepared, 
     const ScopedValue shooting(m_bShooting, true);
     PrepareCamera(temporary);
     if (onPrepared) onPrepared();
-    if (!HasRoomFor(m_pCamera->EstimateCaptureFileSize(m_nCaptureType))) {
-        m_pCamera->GetProtocol()->KeepWaitingImage();
-        return CaptureResult::kNoDiskSpace;
-    }
+    if (!HasRoomFor(m_pCamera->EstimateCaptureFileSize(m_nCaptureType))) return CaptureResult::kNoDiskSpace;
 
     CFileSpec target = m_pThumbnailHandler->GetNewImageFileSpec();
     if (temporary) target.SetName(kTemporaryFilePattern);
@@ -252,8 +250,10 @@ bool CCaptureFlow::HoldsBackWaitingPicture() {
     }
     m_failedFetch.reset();
     // Without a camera model the preview window asks for one, and doesn't call Capture.
-    if (cameraType == kBodyNone)
+    if (cameraType == kBodyNone) {
         m_failedFetch = FailedFetch{CaptureResult::kNoCameraBody, waiting, cameraType, true};
+        m_pCamera->GetProtocol()->KeepWaitingImage();
+    }
     return false;
 }
 
@@ -309,8 +309,11 @@ void CCaptureFlow::ServeBack(BackStatus status) {
 bool CCaptureFlow::SetCameraGain(NeutralGains& gains, NeutralGains& previous, bool findTarget, double x,
                                  double y) {
     if (!m_pCamera || m_bShooting) return false;
-    // The file is about to be rewritten.
-    WaitForConversions(*m_pTaskManager, CFileSpec(m_CurrentImageSpec));
+    // The file is about to be rewritten. The end of a job may ask a question, whose message loop can bring
+    // another picture.
+    const CFileSpec picked = m_CurrentImageSpec;
+    WaitForConversions(*m_pTaskManager, picked);
+    if (!picked.IsEqual(m_CurrentImageSpec)) return false;
     WaitUntilIdle();
     StopFullImageReader();
     StopActiveCapture();

@@ -6,6 +6,7 @@
 #include "Win/Source/preview/controls/form_controls.h"
 #include "Win/Source/preview/view/preview_grid.h"
 #include "Win/Source/shell/app.h"
+#include "Win/Source/shell/busy.h"
 #include "Win/Source/shell/tool_windows/tool_windows.h"
 #include "Win/Source/tools/detail/detail_view.h"
 #include "Win/Source/tools/detail/detail_window.h"
@@ -344,6 +345,28 @@ TEST_F(ToolJourney, TheExposureWindowDrivesTheBodyAndMetersTheCapture) {
         user.Click(user.Control(question, "Reset"));
         user.WaitUntilIdle();
         EXPECT_FALSE(window.GetDlgItem(kActive)->IsWindowVisible());
+    });
+}
+
+TEST_F(ToolJourney, CustomWhiteInterruptsTheDevelopmentOfACapture) {
+    enum Item : UINT { kWhite = 1993, kActive = 1994 };
+    ConnectBack<CSimulatedBankBack>();
+    Run([&](User& user) {
+        WaitForBack(user);
+        CCaptureFlow& flow = *Form().GetCaptureFlow();
+        CWnd& window = Open(user, "Exposure");
+        user.Click(user.Control(window, kWhite));
+        CWnd& question = user.WaitForWindow("Custom White");
+        {
+            // Keeps the timer from ending the development, and from taking it up again.
+            const CBusyLock busy;
+            user.Do([&] { EXPECT_EQ(flow.Capture({}, true), CaptureResult::kOK); });
+            ASSERT_NE(flow.GetActiveCapture(), nullptr);
+            user.Click(user.Control(question, IDOK));
+            user.WaitUntil([&] { return window.GetDlgItem(kActive)->IsWindowVisible(); });
+            EXPECT_EQ(flow.GetActiveCapture(), nullptr);
+        }
+        user.WaitUntil([&] { return !flow.IsCurrentUnprocessed(); });
     });
 }
 

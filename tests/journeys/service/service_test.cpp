@@ -8,6 +8,7 @@
 #include <fstream>
 
 #include "Win/Cross/Source/camera/camera_pc.h"
+#include "Win/Cross/Source/devices/driver_devices.h"
 #include "Win/Cross/Source/files/stream_factory_pc.h"
 #include "Win/Cross/Source/windows/main_windows.h"
 #include "Win/Source/framework/application_state.h"
@@ -332,8 +333,12 @@ TEST_F(ServiceJourney, TheFirmwareWindowInstallsAPackage) {
     ConnectScanner({});
     Run([&](User& user) {
         struct FirmwareInHome : CStreamFactoryPC {
-            std::string GetFirmwarePath(const std::string& name) override { return folder + name; }
+            std::string GetFirmwarePath(const std::string& name) override {
+                wasDownloading = CDriverDevices::Get().IsFirmwareDownload();
+                return folder + name;
+            }
             std::string folder;
+            bool wasDownloading = false;
         } files;
         files.folder = InHome("").String();
         const ScopedValue<CStreamFactory*> replaced(gStreamFactory, &files);
@@ -358,6 +363,9 @@ TEST_F(ServiceJourney, TheFirmwareWindowInstallsAPackage) {
         user.SavePicture("Firmware Installed");
         EXPECT_EQ(body.flash.at(0x1002), 9);
         EXPECT_TRUE(body.finalized);
+        // The flag keeps device searches away, so it must not outlast the download.
+        EXPECT_TRUE(files.wasDownloading);
+        EXPECT_FALSE(CDriverDevices::Get().IsFirmwareDownload());
         EXPECT_THAT(window.GetDlgItemText(1002).String(), HasSubstr("runs its new firmware"));
         Finish(user, window, IDCANCEL);
     });

@@ -81,7 +81,7 @@ protected:
         }
     }
 
-    // Single sensor pixels differ by up to 2.5 %, which would show as stripes along the film.
+    // Single sensor pixels differ by up to 1 %, which would add to the grain as stripes along the film.
     void ExpectNoStripes(const ScannedPicture& picture) const {
         const ScenePatch patch = GetChartPatch(kFirstGreyPatch + 1);
         const bool turned = ToFrame({0, 0}).across == ToFrame({1, 0}).across;

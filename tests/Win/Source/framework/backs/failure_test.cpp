@@ -124,7 +124,7 @@ TEST_P(EachBack, AFullDiskLeavesNoFile) {
     ASSERT_NO_FATAL_FAILURE(ConnectAndTakeReference(GetParam()));
     for (const rlim_t size : {100, 300'000, 9'000'000}) {
         const FullDisk full(size);
-        EXPECT_THAT(CaptureAndCheck(), AnyOf(CaptureResult::kNoDiskSpace, CaptureResult::kFailed)) << size;
+        EXPECT_EQ(CaptureAndCheck(), CaptureResult::kNoDiskSpace) << size;
     }
     EXPECT_EQ(CaptureAndCheck(), CaptureResult::kOK);
 }
@@ -191,8 +191,27 @@ TEST_F(BackFailure, ALastingFailureToFetchIsReportedOnce) {
     EXPECT_TRUE(folder.Has("Image 1.qvx") && folder.Has("Image 2.qvx"));
 }
 
-TEST_F(BackFailure, APictureThatWaitsForACameraModelIsAnnouncedOnce) {
-    ASSERT_NO_FATAL_FAILURE(ConnectAndTakeReference(Family::Bank));
+TEST_P(EachBack, AWaitingPictureOutlastsAFailureBeforeItsDownload) {
+    ASSERT_NO_FATAL_FAILURE(ConnectAndTakeReference(GetParam()));
+    back->PressShutter();
+    ASSERT_TRUE(PollUntil(BackStatus::kImageWaiting));
+    // Another program takes the name that the browser has chosen.
+    browser.forcedName = "Theirs.qvx";
+    folder.Write("Theirs.qvx", "theirs");
+    EXPECT_EQ(Capture(), CaptureResult::kFailed);
+
+    browser.forcedName.clear();
+    messages.clear();
+    ASSERT_TRUE(PollUntil(BackStatus::kImageWaiting));
+    EXPECT_EQ(CaptureAndCheck(), CaptureResult::kOK);
+    EXPECT_EQ(back->GetExposureCount(), 2);
+}
+
+// An old back counts as absent without a camera model.
+class BackThatNeedsNoModel : public EachBack {};
+
+TEST_P(BackThatNeedsNoModel, APictureThatWaitsForACameraModelIsAnnouncedOnce) {
+    ASSERT_NO_FATAL_FAILURE(ConnectAndTakeReference(GetParam()));
     preferences.SetCameraType(kBodyNone);
     back->PressShutter();
     ASSERT_TRUE(PollUntil(BackStatus::kImageWaiting));
@@ -202,6 +221,9 @@ TEST_F(BackFailure, APictureThatWaitsForACameraModelIsAnnouncedOnce) {
     ASSERT_TRUE(PollUntil(BackStatus::kImageWaiting));
     EXPECT_EQ(CaptureAndCheck(), CaptureResult::kOK);
 }
+
+INSTANTIATE_TEST_SUITE_P(Backs, BackThatNeedsNoModel, testing::Values(Family::Bank, Family::Edition),
+                         testing::PrintToStringParamName());
 
 class BackThatKeepsNothing : public EachBack {};
 

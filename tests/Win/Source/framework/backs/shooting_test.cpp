@@ -2,6 +2,7 @@
 #include <malloc.h>
 
 #include <numeric>
+#include <random>
 
 #include "engine/pipeline/live_video/live_video_params.h"
 #include "engine/rawprocessing/raw_processor.h"
@@ -295,6 +296,29 @@ TEST_F(BankBackShooting, ASeriesSubtractsItsBlackShot) {
     };
     const double without = measureDarkSignal(false);
     EXPECT_LT(measureDarkSignal(true), 0.7 * without);
+}
+
+TEST_F(BankBackShooting, TheStartOfABadColumnIsRepairedAsADefect) {
+    Attach(Family::Bank);
+    ASSERT_TRUE(Connect());
+    ASSERT_EQ(Capture(), CaptureResult::kOK);
+    CRawProcessor& processor = *camera->GetRawProcessor();
+    // A dark frame with a charge trap in column 60, which is brightest where it begins.
+    std::vector<std::uint16_t> dark(200 * 1000);
+    std::ranges::generate(dark, [random = std::minstd_rand()]() mutable { return 1000 + random() % 7; });
+    for (int row = 400; row < 1000; ++row)
+        dark[200 * row + 60] += row == 400 ? 900 : 300;
+    dark[200 * 399 + 60] += 200;
+    CColumnCorrection& columns = processor.GetColumnCorrection();
+    columns.DetectColumns(dark, 200, CXRect(0, 0, 200, 1000));
+    ASSERT_TRUE(columns.ContainsColumn(60));
+    const int start = std::ranges::find(columns.GetColumns(), 60, &CColumnInfo::m_column)->m_startCode;
+    ASSERT_NEAR(start, 400, 1);
+
+    ASSERT_EQ(Capture(), CaptureResult::kOK);
+    for (int row = start - 9; row <= start + 3; ++row)
+        EXPECT_EQ(processor.GetGainPlane()[4090 * row + 60] < 4096, row >= start - 8 && row <= start + 2)
+            << row;
 }
 
 TEST_F(BankBackShooting, ABlackReferenceLeavesItsCalibrationAlone) {

@@ -89,10 +89,10 @@ TEST_F(CameraRoadTest, ARefusedOrFailedShotLeavesNoFile) {
     camera->result = SimulationResult::kOK;
     {
         const FullDisk full(2000000);
-        EXPECT_NE(flow->Capture({}, false), CaptureResult::kOK);
+        EXPECT_EQ(flow->Capture({}, false), CaptureResult::kNoDiskSpace);
     }
     EXPECT_THAT(messages, ElementsAre(HasSubstr("camera body"), HasSubstr("disk space"), HasSubstr("failed"),
-                                      testing::_));
+                                      HasSubstr("disk space")));
     EXPECT_FALSE(folder.Has("Image 1.qvx"));
     EXPECT_FALSE(flow->IsCurrentImageSet());
 }

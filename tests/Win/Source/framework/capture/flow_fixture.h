@@ -29,6 +29,8 @@
 class PlainBrowser : public CThumbnailHandler {
 public:
     std::int64_t freeKB = std::int64_t{1} << 33;
+    // In place of the next free name, unless it is empty.
+    std::string forcedName;
     CFileSpec highlighted;
     std::vector<std::string> infoWindowUpdates;
 
@@ -45,6 +47,7 @@ public:
         CFileSpec file = GetCurrentFolder();
         for (int i = 1; file.SetName("Image " + std::to_string(i) + ".qvx"), GetFileTimes(file); ++i) {
         }
+        if (!forcedName.empty()) file.SetName(forcedName);
         return file;
     }
     std::int64_t GetFreeSpaceKB() override { return freeKB; }
