@@ -143,8 +143,9 @@ TEST_F(CameraRoadTest, AModifyRunChangesAllOfAFileOrNothingWheneverTheDiskFills)
         std::int32_t width = 768, height = 512;
         EXPECT_EQ(image.ReadPreviewImage(preview, PreviewDepth::k16Bit, width, height), RawFileStatus::kOK);
         const std::uint16_t* centre = &preview[3 * (768 * 256 + 384)];
+        const auto gains = image.ReadSourceInfo()->GetCaptureInfo()->m_BufferInfo.m_fLevel;
         return std::tuple(centre[2] > 1.1 * centre[0], image.GetSettingCount(),
-                          image.GetIPTCTag(CTagIPTC::kByline).GetText());
+                          image.GetIPTCTag(CTagIPTC::kByline).GetText(), gains[2] / gains[0]);
     };
     CThumbnailJobOptions& options = browser.GetJobOptions();
     options.m_JobScope = JobScope::kAll;
@@ -162,7 +163,7 @@ TEST_F(CameraRoadTest, AModifyRunChangesAllOfAFileOrNothingWheneverTheDiskFills)
     }
     CProgress progress;
     EXPECT_EQ(browser.ModifyImages(progress), ModifyResult::kOK);
-    EXPECT_EQ(describe(), std::tuple(true, std::get<1>(before) + 1, "Ann"));
+    EXPECT_EQ(describe(), std::tuple(true, std::get<1>(before) + 1, "Ann", 1.5f));
 }
 
 TEST_F(CameraRoadTest, OtherGainsWaitForTheJobThatReadsTheFile) {
