@@ -16,7 +16,7 @@ public:
     bool SetSize(std::int32_t width, std::int32_t height);
     // Lines after the last one are ignored. Always 0.
     void PutLine(const std::uint16_t* line);
-    // Behind the last line the destination stays as it is.
+    // After the last line the destination stays as it is.
     void GetLine(std::uint16_t* line);
     void RewindRead() { m_readPosition = 0; }
     void RewindWrite() { m_writePosition = 0; }

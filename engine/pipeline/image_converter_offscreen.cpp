@@ -166,7 +166,7 @@ public:
 private:
     enum Method { kCopy, kResize, kDownsize };
 
-    // Behind the last row it is the last row again.
+    // Past the end it repeats the last row.
     void ReadRow(std::uint16_t* line) const {
         const std::int32_t y = std::min(m_source.m_top + m_row, m_source.m_bottom - 1);
         const std::size_t first = std::size_t(y) * m_converter.m_offscreenRect.Width() + m_source.m_left;

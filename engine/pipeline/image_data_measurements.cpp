@@ -268,7 +268,7 @@ void CImageData::MeasureLevels(std::int32_t mode) {
         highlight.fill(*std::max_element(highlight.begin(), highlight.end()));
     }
 
-    // The histograms have answered for all percentages but those below -1. What is left moves the levels.
+    // The histograms have covered all percentages but those below -1. What is left moves the levels.
     const std::int8_t shadowPercent = m_correction->GetAutoShadow();
     const std::int8_t highlightPercent = m_correction->GetAutoHighlight();
     const bool movesShadow = mode == 0 || shadowPercent < -1;

@@ -53,7 +53,7 @@ public:
     ScanRun(const ScanRun&) = delete;
     ScanRun& operator=(const ScanRun&) = delete;
 
-    // The source's next line. Behind the last one the source has ended its scan by itself.
+    // The source's next line. After the last one the source has ended its scan by itself.
     ScanStatus ReadLine(std::uint16_t* line, std::int32_t& sampleCount);
     CScanner& GetSource() const { return m_source; }
 

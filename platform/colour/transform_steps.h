@@ -11,7 +11,7 @@
 
 #include "platform/colour/color_transform.h"
 
-// Colours side by side, channel by channel, from 0 to 1. Steps may work on whole vectors: what lies behind
+// Colours side by side, channel by channel, from 0 to 1. Steps may work on whole vectors: what lies after
 // the last colour means nothing.
 class ColorBlock {
 public:

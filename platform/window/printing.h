@@ -10,7 +10,6 @@ struct CPrintInfo {
 
     // While the last page is unknown, one page is printed.
     void SetMaxPage(UINT page) { m_nMaxPage = page; }
-    UINT GetMaxPage() const { return m_nMaxPage; }
 
     CString m_strTitle;  // in the printer's queue; the window's text by default
     UINT m_nMaxPage = kUnknownPage;

@@ -86,11 +86,6 @@ std::vector<std::string> CSimulatedEditionBack::GetFileNames() const {
     return names;
 }
 
-Bytes CSimulatedEditionBack::GetWrittenCalibration() const {
-    const auto lock = Lock();
-    return m_calibration;
-}
-
 // --- Pages ---
 
 AdcCodes CSimulatedEditionBack::GetAdcCodes() {

@@ -13,8 +13,6 @@ public:
     // Every entry of the card's table: a folder and a JPEG file, then the pictures as DNG and TIFF files by
     // turns.
     std::vector<std::string> GetFileNames() const;
-    // What the host has written as its calibration.
-    Bytes GetWrittenCalibration() const;
     const SensorModel& GetReadoutModel() const override { return m_uncorrectedSensor.GetModel(); }
 
 protected:

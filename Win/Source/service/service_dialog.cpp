@@ -26,22 +26,6 @@ void CValueTable::Attach(UINT id, CWnd* dialog, std::initializer_list<const char
     }
 }
 
-void CValueTable::SetRow(int row, std::span<const CString> texts) {
-    if (row == GetItemCount()) InsertItem(row, "");
-    for (int column = 0; column < std::ssize(texts); ++column)
-        SetItemText(row, column, texts[column]);
-}
-
-int CValueTable::GetSelectedRow() const {
-    const std::vector<int> rows = GetSelectedItems();
-    return rows.empty() ? -1 : rows.front();
-}
-
-void CValueTable::SelectRow(int row) {
-    constexpr UINT chosen = LVIS_SELECTED | LVIS_FOCUSED;
-    SetItemState(row, chosen, chosen);
-}
-
 // --- The dialog ---
 
 bool CScannerServiceDialog::RequireScanner() {

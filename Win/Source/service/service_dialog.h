@@ -1,28 +1,22 @@
 #pragma once
 
 #include <initializer_list>
-#include <span>
 
 #include "Win/Source/framework/dialogs/theme_dialog.h"
+#include "Win/Source/setups/forms/table_ctrl.h"
 #include "engine/pipeline/scan_status.h"
-#include "platform/window/controls/list_control.h"
 
 class CScannerSCSI;
 
 // The factory's mode, in which calibrations also replace the values in a scanner's permanent memory.
 bool IsServiceCalibrationMode();
 
-// A list control as a plain table, whose columns share its width evenly.
-class CValueTable : public CListCtrl {
+// A table of a service window, whose columns share its width evenly.
+class CValueTable : public CTableCtrl {
 public:
     // The first column is `firstWeight` times as wide as the others.
     void Attach(UINT id, CWnd* dialog, std::initializer_list<const char*> headings, double firstWeight = 1);
-    // Adds the row when it is the next one.
-    void SetRow(int row, std::span<const CString> texts);
     void AddRow(std::initializer_list<CString> texts) { SetRow(GetItemCount(), texts); }
-    // -1 for none.
-    int GetSelectedRow() const;
-    void SelectRow(int row);
 };
 
 // The base of the modal windows that work on the film scanner.

@@ -67,7 +67,7 @@ bool CopyItem(CCameraBackProtocol& back, const FatEntry& entry, const CFileSpec&
     return true;
 }
 
-// The name of a file specification may begin with folders.
+// The name in a CFileSpec may begin with folders.
 std::size_t FindPlainName(const CFileSpec& spec) {
     return spec.GetName().find_last_of("\\:") + 1;
 }

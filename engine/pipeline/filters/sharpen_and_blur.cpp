@@ -305,7 +305,7 @@ void CSharpenAndBlur::FilterVertically(AverageLines averageLines) {
     const std::uint16_t* lines[kMostTaps];
     for (std::int32_t plane = 0; plane < GetPlaneCount(); ++plane) {
         for (std::size_t tap = 0; tap < m_ring.size(); ++tap) {
-            // Behind the newest line comes the oldest.
+            // After the newest line comes the oldest.
             lines[tap] = m_ring[(m_position + 1 + tap) % m_ring.size()].filteredPlanes[plane].data();
         }
         averageLines(lines, GetTaps(plane), m_width, m_blurred[plane].data());

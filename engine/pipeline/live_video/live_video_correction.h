@@ -13,7 +13,7 @@
 class CLiveVideoPixelWriter {
 public:
     virtual ~CLiveVideoPixelWriter() = default;
-    // Returns the place behind the pixel.
+    // Returns the place after the pixel.
     virtual std::uint8_t* PutPixel(std::uint8_t* destination, std::uint8_t first, std::uint8_t second,
                                    std::uint8_t third) const = 0;
 };

@@ -172,10 +172,6 @@ CString CListBox::GetText(int index) const {
                   : CString();
 }
 
-int CListBox::GetTextLen(int index) const {
-    return FindWithRow(this, index) ? GetText(index).GetLength() : LB_ERR;
-}
-
 int CListBox::FindString(int startAfter, const char* prefix) const {
     return FindRow(
         GetCount(), [this](int row) { return GetText(row); }, startAfter, prefix, false);

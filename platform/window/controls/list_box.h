@@ -19,7 +19,6 @@ public:
     int GetCount() const;
     CString GetText(int index) const;
     void GetText(int index, CString& text) const { text = GetText(index); }
-    int GetTextLen(int index) const;
     int FindString(int startAfter, const char* prefix) const;
     int FindStringExact(int startAfter, const char* text) const;
 

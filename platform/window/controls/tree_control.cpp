@@ -129,27 +129,6 @@ HTREEITEM CTreeCtrl::GetRootItem() const {
     return native ? ToHandle(native->Widget().topLevelItem(0)) : nullptr;
 }
 
-HTREEITEM CTreeCtrl::GetChildItem(HTREEITEM item) const {
-    return item ? ToHandle(ToItem(item)->child(0)) : GetRootItem();
-}
-
-HTREEITEM CTreeCtrl::GetNextSiblingItem(HTREEITEM item) const {
-    const NativeTreeControl* native = Find(this);
-    if (!native || !item) return nullptr;
-    const QTreeWidgetItem* parent = ToItem(item)->parent();
-    if (!parent) parent = native->Widget().invisibleRootItem();
-    return ToHandle(parent->child(parent->indexOfChild(ToItem(item)) + 1));
-}
-
-HTREEITEM CTreeCtrl::GetParentItem(HTREEITEM item) const {
-    return item ? ToHandle(ToItem(item)->parent()) : nullptr;
-}
-
-HTREEITEM CTreeCtrl::GetSelectedItem() const {
-    const NativeTreeControl* native = Find(this);
-    return native ? ToHandle(native->Widget().currentItem()) : nullptr;
-}
-
 bool CTreeCtrl::SelectItem(HTREEITEM item) {
     NativeTreeControl* native = Find(this);
     if (!native) return false;

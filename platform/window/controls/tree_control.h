@@ -21,10 +21,6 @@ public:
     bool SetItemData(HTREEITEM item, std::uintptr_t data);
 
     HTREEITEM GetRootItem() const;
-    HTREEITEM GetChildItem(HTREEITEM item) const;
-    HTREEITEM GetNextSiblingItem(HTREEITEM item) const;
-    HTREEITEM GetParentItem(HTREEITEM item) const;
-    HTREEITEM GetSelectedItem() const;
     bool SelectItem(HTREEITEM item);
     bool Expand(HTREEITEM item, bool expand = true);
     bool EnsureVisible(HTREEITEM item);

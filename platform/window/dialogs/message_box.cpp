@@ -25,8 +25,8 @@ struct ButtonText {
 };
 
 const std::vector<ButtonText>& GetButtons(UINT type) {
-    static const ButtonText ok{IDOK, 0, "OK"}, cancel{IDCANCEL, 0, "Cancel"}, yes{IDYES, 41557, "&Yes"},
-        no{IDNO, 41556, "&No"}, abort{IDABORT, 0, "&Abort"}, retry{IDRETRY, 0, "&Retry"},
+    static const ButtonText ok{IDOK, 0, "OK"}, cancel{IDCANCEL, 0, "Cancel"}, yes{IDYES, 41557, "Yes"},
+        no{IDNO, 41556, "No"}, abort{IDABORT, 0, "&Abort"}, retry{IDRETRY, 0, "&Retry"},
         ignore{IDIGNORE, 0, "&Ignore"};
     static const std::vector<ButtonText> buttons[] = {
         {ok}, {ok, cancel}, {abort, retry, ignore}, {yes, no, cancel}, {yes, no}, {retry, cancel},

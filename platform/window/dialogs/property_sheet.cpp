@@ -53,22 +53,6 @@ void CPropertyPage::SetModified(bool changed) {
     if (m_sheet) m_sheet->UpdateApplyButton();
 }
 
-void CPropertyPage::CancelToClose() {
-    if (!m_sheet || !m_sheet->m_hWnd) return;
-    m_sheet->m_cancelIsClose = true;
-    m_sheet->SetDlgItemText(IDOK, "Close");
-    if (CWnd* cancel = m_sheet->GetDlgItem(IDCANCEL)) cancel->EnableWindow(false);
-}
-
-LRESULT CPropertyPage::QuerySiblings(WPARAM wParam, LPARAM lParam) {
-    for (int i = 0; m_sheet && i < m_sheet->GetPageCount(); ++i) {
-        CPropertyPage* page = m_sheet->GetPage(i);
-        if (page == this || !page->m_hWnd) continue;
-        if (const LRESULT answer = page->OnQuerySiblings(wParam, lParam)) return answer;
-    }
-    return 0;
-}
-
 // ---- The sheet
 
 CPropertySheet::CPropertySheet(const char* caption, CWnd* parent, UINT firstPage)
@@ -279,7 +263,7 @@ bool CPropertySheet::OnCommand(WPARAM wParam, LPARAM lParam) {
             if (page->m_hWnd && !page->OnQueryCancel()) return true;
         for (CPropertyPage* page : m_pages)
             if (page->m_hWnd) page->OnCancel();
-        EndDialog(m_cancelIsClose ? IDOK : IDCANCEL);
+        EndDialog(IDCANCEL);
     } else {
         return false;
     }

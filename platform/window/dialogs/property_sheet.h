@@ -26,9 +26,6 @@ public:
     virtual bool OnQueryCancel() { return true; }
     // Enables the Apply button.
     void SetModified(bool changed = true);
-    void CancelToClose();
-    LRESULT QuerySiblings(WPARAM wParam, LPARAM lParam);
-    virtual LRESULT OnQuerySiblings(WPARAM wParam, LPARAM lParam) { return 0; }
 
     CPropertySheet* GetSheet() const { return m_sheet; }
     CString GetCaption() const;
@@ -94,5 +91,4 @@ private:
     CTabCtrl m_tabs;
     int m_active = -1;
     int m_firstPage = 0;
-    bool m_cancelIsClose = false;
 };

@@ -43,7 +43,7 @@ TEST(CorrectionTablesTest, NeutralSettingsChangeNothing) {
     }
 }
 
-// The tables are made whole lists at a time; the curves answer level by level.
+// The tables are made whole lists at a time; the curves are evaluated level by level.
 TEST(CorrectionTablesTest, TablesAgreeWithTheCurves) {
     for (const int film : {kFilmPositive, kFilmColorNegative, kFilmBlackWhiteNegative}) {
         CImageCorrection correction;

@@ -69,7 +69,7 @@ TEST_F(FilmDetectorTest, FindsTheEdgesOfTheFilm) {
     const FilmStrip strip;
     CFilmDetector detector(MakeSetup(strip));
     Scan(detector, strip, 200);
-    // Behind eight pixels of film on each side.
+    // After eight pixels of film on each side.
     EXPECT_NEAR(detector.GetFilmEdges().left, strip.leftEdge + 8, 2);
     EXPECT_NEAR(detector.GetFilmEdges().right, strip.rightEdge - 7, 2);
 

@@ -17,10 +17,6 @@ inline double LightOfLevel(double level) {
     const double share = level / 255;
     return share <= 0.04045 ? share / 12.92 : std::pow((share + 0.055) / 1.055, 2.4);
 }
-inline double LevelOfLight(double light) {
-    const double share = std::clamp(light, 0.0, 1.0);
-    return 255 * (share <= 0.0031308 ? 12.92 * share : 1.055 * std::pow(share, 1 / 2.4) - 0.055);
-}
 
 enum class Film { Slide, ColorNegative, BlackWhiteNegative, None };
 

@@ -200,7 +200,9 @@ private:
                 GetLocalizedString("Current device doesn't respond correctly.", kNoResponseText) +
                 FormatText("\n\nPort:%s\nName:%s\nError:%d\n\n",
                            {listed->pszPortName, listed->pszLocalName, probe.error}) +
-                GetLocalizedString("Check the cables and the power, and search for devices again.",
+                GetLocalizedString("Check that the device is switched on, that its cables are in place, and "
+                                   "that the system lists it (lsscsi -g). Then let the system re-scan its "
+                                   "buses, or restart the computer, and search for devices again.",
                                    kHelpText));
         }
     }

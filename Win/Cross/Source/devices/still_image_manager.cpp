@@ -25,11 +25,6 @@ void LogEventText(const char* format, const CString& text = {}) {
         DebugLog(kDebugLogDeviceStatus, "%s", FormatText(format, {text}).String().c_str());
 }
 
-bool HasStillImageService(std::int32_t kind) {
-    return kind != kSystemUnknown && kind != kSystemWindowsNT && kind != kSystemWindows95 &&
-           kind != kSystemWin32s;
-}
-
 Device Convert(const StillImageDevice& device) {
     return {.DeviceType = device.type,
             .szDeviceInternalName = device.internalName,

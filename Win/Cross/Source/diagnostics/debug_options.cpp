@@ -10,11 +10,6 @@ namespace {
 std::string debugIniPath;
 std::unique_ptr<DebugOptions> debugOptions;
 
-bool HasSTIManager(std::int32_t systemKind) {
-    return systemKind != kSystemUnknown && systemKind != kSystemWindowsNT && systemKind != kSystemWindows95 &&
-           systemKind != kSystemWin32s;
-}
-
 }  // namespace
 
 void SetDebugIniPath(const std::string& path) {
@@ -37,7 +32,7 @@ void ResetDebugOptions() {
     options.useCppAllocation = !IsWindows9x();
     CString systemName;
     std::int32_t systemKind = 0;
-    if (GetOSVersion(systemName, systemKind)) options.UseSTIManager = HasSTIManager(systemKind);
+    if (GetOSVersion(systemName, systemKind)) options.UseSTIManager = HasStillImageService(systemKind);
 }
 
 void ReadDebugOptions() {

@@ -27,7 +27,7 @@ struct WeightPairs {
     std::int32_t weights[2 * kCount] = {};
 };
 
-// What is left at the end of a line, and the usual way to say what the vectors do.
+// The scalar form, for what is left at the end of a line.
 void AverageRest(const std::uint16_t* const* lines, const SharpeningKernels::Taps& taps, std::int32_t first,
                  std::int32_t count, std::uint16_t* output) {
     for (std::int32_t i = first; i < count; ++i) {

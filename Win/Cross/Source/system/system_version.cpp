@@ -105,3 +105,8 @@ bool IsWindowsMe() {
 bool IsWindowsXP() {
     return GetSystemKind() == kSystemWindowsXP;
 }
+
+bool HasStillImageService(std::int32_t kind) {
+    return kind != kSystemUnknown && kind != kSystemWindowsNT && kind != kSystemWindows95 &&
+           kind != kSystemWin32s;
+}

@@ -30,3 +30,6 @@ bool IsWindows2000OrLater();
 bool IsWindows98();
 bool IsWindowsMe();
 bool IsWindowsXP();
+
+// Whether a system of that kind keeps a list of its scanners and cameras.
+bool HasStillImageService(std::int32_t kind);

@@ -46,7 +46,10 @@ const char* GetFilter(const BrowserSaveOptions& options) {
 }
 
 void ReportUnsavedImages() {
-    ShowMessageBox(GetLocalizedString("Not all images could be saved.", 64513), MB_OK | MB_ICONERROR);
+    ShowMessageBox(GetLocalizedString("Not all images could be saved. Please check that the destination can "
+                                      "be written, and that no two images have the same name.",
+                                      64513),
+                   MB_OK | MB_ICONERROR);
 }
 
 }  // namespace

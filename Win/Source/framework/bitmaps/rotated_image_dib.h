@@ -12,7 +12,6 @@ public:
     bool CreateFrom(const CImageDIB& bitmap);
     // 0, 90, 180 or 270 degrees clockwise from the bitmap. False when nothing was turned.
     bool RotateTo(float angle);
-    float GetAngle() const { return m_angle; }
 
     int GetWidth() const { return m_image.GetWidth(); }
     int GetHeight() const { return m_image.GetHeight(); }

@@ -32,7 +32,6 @@ public:
     void RemoveRect(const CRect& rect, COLORREF colour) { RemoveRegion(CRegionPC(rect), colour); }
     void SetRegions(std::vector<RegionEntry> entries);
     void ClearRegions() { SetRegions({}); }
-    const std::vector<RegionEntry>& GetRegions() const { return m_entries; }
 
     void OnDraw(CDC* dc) override;
 

@@ -15,7 +15,7 @@ COLORREF GetSelectedRowColor();
 
 // In both a null device context means the item's own.
 void DrawItemSelectionFrame(const DRAWITEMSTRUCT* item, CDC* dc = nullptr);
-// Fills a row of a list. `fillColour` returns the colour that was used; it is taken as given only for an
+// Fills a row of a list. `fillColour` returns the colour that was used; the caller's is used only for an
 // unselected row that is redrawn in part.
 void DrawItemBackground(CDC* dc, const DRAWITEMSTRUCT* item, COLORREF& oldBackground, COLORREF& oldText,
                         COLORREF& fillColour);

@@ -17,7 +17,6 @@ public:
     bool CreateInRect(const CRect& rect, CWnd* parent);
     void RefreshPages(Page which);
     CCorrectionsPage& GetCorrectionsPage() { return m_corrections; }
-    COutputPage& GetOutputPage() { return m_output; }
 
     // Both take the number that the control has on the preview window's form.
     static UINT MapOutputPageControlId(UINT id, Page page);

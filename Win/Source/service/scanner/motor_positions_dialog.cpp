@@ -80,8 +80,9 @@ CString CNewMotorPositionsDialog::DescribeKey(std::int32_t key) const {
 void CNewMotorPositionsDialog::ShowRow(int row) {
     const OpticsRow& values = m_optics.GetRow(m_keys[row]);
     const bool hasMotors = m_keys[row] != kSensorCentreKey;
-    const CString texts[] = {DescribeKey(m_keys[row]), hasMotors ? IntToString(values.focus) : CString(),
-                             hasMotors ? IntToString(values.zoom) : CString(), IntToString(values.value)};
+    const std::vector<CString> texts{
+        DescribeKey(m_keys[row]), hasMotors ? IntToString(values.focus) : CString(),
+        hasMotors ? IntToString(values.zoom) : CString(), IntToString(values.value)};
     m_table.SetRow(row, texts);
 }
 

@@ -84,8 +84,8 @@ void CServicePositionT50Dialog::ListPositions() {
 
 void CServicePositionT50Dialog::ShowPositions() {
     for (int row = 0; row < std::ssize(m_positions); ++row) {
-        const CString texts[] = {m_positions[row].name,
-                                 IntToString(m_page.GetPosition(m_positions[row].position))};
+        const std::vector<CString> texts{m_positions[row].name,
+                                         IntToString(m_page.GetPosition(m_positions[row].position))};
         m_table.SetRow(row, texts);
     }
 }

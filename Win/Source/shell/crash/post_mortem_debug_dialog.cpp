@@ -51,7 +51,10 @@ const MessageMap& CPostMortemDebugDialog::GetMessageMap() const {
 bool CPostMortemDebugDialog::OnInitDialog() {
     CThemeDialog::OnInitDialog();
     SetWindowText(GetProductName() + " " + GetLocalizedString("bomblog notification", 45022));
-    CString message = GetLocalizedString("Last time %1 was running it crashed.", 41932);
+    CString message = GetLocalizedString(
+        "Last time %1 was running it crashed causing it to exit abnormally. A crash log file called "
+        "\"qzbomblog.txt\"  has been created under your login directory:",
+        41932);
     message.Replace("%1", GetProductName());
     SetDlgItemText(kCrashMessage, message);
     SetDlgItemText(kLogFolder, GetPathFolder(m_handler.GetLogPath()));

@@ -5,6 +5,7 @@
 
 #include "Win/Cross/Source/windows/window_helpers.h"
 #include "Win/Source/tools/adjustment_window.h"
+#include "Win/Source/tools/arrow_keys.h"
 #include "engine/imagemodel/image_correction.h"
 
 namespace {
@@ -17,10 +18,6 @@ constexpr int kFirstInkChannel = 4;
 
 std::uint8_t ToLevel(int value) {
     return static_cast<std::uint8_t>(std::clamp(value, 0, kMaxLevel8));
-}
-
-bool IsArrowKey(WPARAM key) {
-    return key == VK_LEFT || key == VK_RIGHT || key == VK_UP || key == VK_DOWN;
 }
 
 }  // namespace

@@ -7,6 +7,7 @@
 #include "Win/Cross/Source/windows/window_helpers.h"
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/shell/app.h"
+#include "Win/Source/tools/arrow_keys.h"
 #include "Win/Source/tools/histogram/histogram_window.h"
 #include "common/scope_exit.h"
 #include "engine/foundation/application_services.h"
@@ -19,10 +20,6 @@ namespace {
 constexpr int kPlotWidth = 258;
 constexpr CSize kMarkSize(16, 16);
 constexpr int kLargeStep = 5;
-
-bool IsArrowKey(WPARAM key) {
-    return key == VK_LEFT || key == VK_RIGHT || key == VK_UP || key == VK_DOWN;
-}
 
 // Returns when the preview shows the levels that the marks act on.
 void RenderUncorrected(CPreview& view, CImageCorrection& correction) {

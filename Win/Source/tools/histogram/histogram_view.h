@@ -19,7 +19,6 @@ public:
     // The vertical line for the pixel under the preview's cursor; 14-bit.
     void ShowValueLevel(int value);
     void SelectMark(LevelMark mark);
-    LevelMark GetSelectedMark() const { return m_selectedMark; }
     // Empty for a mark that this view doesn't show.
     CRect GetMarkRect(LevelMark mark) const;
 

@@ -54,7 +54,6 @@ public:
 
     // For both views.
     static void SetGreyPicture(bool grey);
-    static bool IsGreyPicture() { return s_greyPicture; }
     // Spacing and colour are those of the preview's grid.
     void ShowGrid(bool show);
     bool IsGridShown() const { return m_gridShown; }

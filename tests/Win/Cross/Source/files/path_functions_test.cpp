@@ -29,7 +29,7 @@ TEST(PathFunctions, TellFoldersFromFiles) {
     EXPECT_EQ(GetExtensionAfterDot("abc"), "");
 }
 
-TEST(PathFunctions, FillFileSpecifications) {
+TEST(PathFunctions, FillFileSpecs) {
     CFileSpec spec;
     SetFileSpecFromPath(spec, "C:\\Scans\\a.tif");
     EXPECT_EQ(spec.GetPath(), "C:\\Scans\\");

@@ -137,7 +137,7 @@ TEST_F(StreamFactoryPC, ListsTheFilesOfAFolder) {
 }
 
 TEST_F(StreamFactoryPC, NamesNoFilesOfAnotherFolderWhenThePathIsLong) {
-    // A specification keeps 259 characters of a path: here those of the parent folder.
+    // A CFileSpec keeps 259 characters of a path: here those of the parent folder.
     const int parentLength = CFileSpec::GetMaxPathLength() - 1 - m_folder.Program("").GetLength();
     const std::string parent = std::string(100, 'x') + "\\" + std::string(parentLength - 101, 'y');
     CFileSpec folder = SpecOf("");
