@@ -4,8 +4,8 @@
 #include <cstdint>
 #include <span>
 
-#include "engine/backstorage/correction/bayer_bins.h"
 #include "engine/backstorage/correction/line_splitter.h"
+#include "engine/rawprocessing/previews/bayer_bins.h"
 #include "engine/rawprocessing/rgb_image.h"
 
 // Makes a small RGB picture from a stream of Bayer samples in host byte order, by summing square bins.

@@ -2,7 +2,7 @@
 
 #include <cstdlib>
 
-#include "engine/backstorage/correction/wide_loop.h"
+#include "common/wide_loop.h"
 #include "engine/rawprocessing/raw_frame.h"
 
 namespace {
@@ -27,27 +27,49 @@ bool FitsIn32Bits(const CrosstalkKernel& kernel) {
     return std::max(positive, negative) <= INT16_MAX;
 }
 
-// Samples from `keptFrom` on stay as they are.
+// The two kernels in turn, for as many columns as a SIMD vector holds: nothing is chosen for each sample.
+struct ColumnWeights {
+    static constexpr std::int32_t kCount = 32;
+
+    ColumnWeights(const CrosstalkKernels& kernels, std::int32_t firstColumn) {
+        for (std::int32_t i = 0; i < kCount; ++i) {
+            const CrosstalkKernel& kernel = kernels[(firstColumn + i) & 1];
+            centre[i] = kernel.centre;
+            above[i] = kernel.above;
+            below[i] = kernel.below;
+            left[i] = kernel.left;
+            right[i] = kernel.right;
+        }
+    }
+    std::array<std::int32_t, kCount> centre, above, below, left, right;
+};
+
+// A saturated sample falls no lower than `saturatedFloor`.
 template <class Sum>
 [[gnu::always_inline]] inline void FilterRow(std::uint16_t* __restrict target, RowTriple rows,
-                                             std::int32_t first, std::int32_t end, CrosstalkKernel even,
-                                             CrosstalkKernel odd, std::int32_t keptFrom) {
-    for (std::int32_t x = first; x < end; ++x) {
-        const bool isOdd = x & 1;
-        const Sum sum = Sum{isOdd ? odd.centre : even.centre} * rows.own[x] +
-                        Sum{isOdd ? odd.above : even.above} * rows.above[x] +
-                        Sum{isOdd ? odd.below : even.below} * rows.below[x] +
-                        Sum{isOdd ? odd.left : even.left} * rows.own[x - 1] +
-                        Sum{isOdd ? odd.right : even.right} * rows.own[x + 1];
-        const Sum floor = rows.own[x] >= keptFrom ? kSaturated : 0;
-        target[x] =
-            static_cast<std::uint16_t>(std::min<Sum>(std::max<Sum>(sum >> kKernelShift, floor), kSaturated));
-    }
+                                             std::int32_t first, std::int32_t end,
+                                             const CrosstalkKernels& kernels, std::uint16_t saturatedFloor) {
+    const ColumnWeights weights(kernels, first);
+    const auto filter = [&](std::int32_t start, std::int32_t count) __attribute__((always_inline)) {
+#pragma GCC ivdep
+        for (std::int32_t i = 0; i < count; ++i) {
+            const std::int32_t x = start + i;
+            const Sum sum = Sum{weights.centre[i]} * rows.own[x] + Sum{weights.above[i]} * rows.above[x] +
+                            Sum{weights.below[i]} * rows.below[x] + Sum{weights.left[i]} * rows.own[x - 1] +
+                            Sum{weights.right[i]} * rows.own[x + 1];
+            const std::uint16_t floor = rows.own[x] == kSaturated ? saturatedFloor : 0;
+            const Sum level = std::max<Sum>(sum >> kKernelShift, floor);
+            target[x] = static_cast<std::uint16_t>(level < kSaturated ? level : kSaturated);
+        }
+    };
+    for (; first + ColumnWeights::kCount <= end; first += ColumnWeights::kCount)
+        filter(first, ColumnWeights::kCount);
+    filter(first, end - first);
 }
 
 WIDE_LOOP void FilterRow32(std::uint16_t* __restrict target, RowTriple rows, std::int32_t first,
-                           std::int32_t end, const CrosstalkKernels& kernels, std::int32_t keptFrom) {
-    FilterRow<std::int32_t>(target, rows, first, end, kernels[0], kernels[1], keptFrom);
+                           std::int32_t end, const CrosstalkKernels& kernels, std::uint16_t saturatedFloor) {
+    FilterRow<std::int32_t>(target, rows, first, end, kernels, saturatedFloor);
 }
 
 }  // namespace
@@ -69,8 +91,8 @@ void CorrectCrosstalk(const CorrectionPlanes& planes, CRowHistory& history, std:
                       bool keepsSaturated) {
     history.Keep(planes, y);
     const RowTriple rows{history.Row(planes, y - 1), history.Row(planes, y), planes.Row(y + 1)};
-    const std::int32_t keptFrom = keepsSaturated ? kSaturated : kSaturated + 1;
+    const std::uint16_t saturatedFloor = keepsSaturated ? kSaturated : 0;
     if (std::ranges::all_of(kernels, FitsIn32Bits))
-        return FilterRow32(planes.Row(y), rows, first, end, kernels, keptFrom);
-    FilterRow<std::int64_t>(planes.Row(y), rows, first, end, kernels[0], kernels[1], keptFrom);
+        return FilterRow32(planes.Row(y), rows, first, end, kernels, saturatedFloor);
+    FilterRow<std::int64_t>(planes.Row(y), rows, first, end, kernels, saturatedFloor);
 }

@@ -4,7 +4,7 @@
 #include <limits>
 #include <optional>
 
-#include "common/hot_loop.h"
+#include "common/wide_loop.h"
 #include "engine/rawprocessing/interpolation/pixel_operations.h"
 #include "engine/rawprocessing/rgb_image.h"
 
@@ -33,14 +33,14 @@ constexpr std::array<Offset, 12> kNeighbours{{{-2, -2},
                                               {2, 0},
                                               {2, 2}}};
 
-HOT_LOOP bool HasDefect(const std::uint16_t* gains, std::int32_t count) {
+WIDE_LOOP bool HasDefect(const std::uint16_t* gains, std::int32_t count) {
     std::uint16_t lowest = 0xFFFF;
     for (std::int32_t i = 0; i < count; ++i)
         lowest = std::min(lowest, gains[i]);
     return !IsGain(lowest);
 }
 
-HOT_LOOP bool HasOutlier(const std::int16_t* dark, std::int32_t count, std::int32_t limit) {
+WIDE_LOOP bool HasOutlier(const std::int16_t* dark, std::int32_t count, std::int32_t limit) {
     std::int16_t lowest = 0;
     std::int16_t highest = 0;
     for (std::int32_t i = 0; i < count; ++i) {

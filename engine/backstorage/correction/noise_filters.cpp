@@ -5,7 +5,7 @@
 #include <limits>
 #include <numeric>
 
-#include "engine/backstorage/correction/wide_loop.h"
+#include "common/wide_loop.h"
 #include "engine/rawprocessing/rgb_image.h"
 
 namespace {

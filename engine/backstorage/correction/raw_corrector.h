@@ -6,12 +6,12 @@
 #include <span>
 #include <vector>
 
-#include "engine/backstorage/correction/bayer_bins.h"
 #include "engine/backstorage/correction/black_level.h"
 #include "engine/backstorage/correction/crosstalk.h"
 #include "engine/backstorage/correction/defect_repair.h"
 #include "engine/backstorage/correction/line_splitter.h"
 #include "engine/backstorage/records/image_capture_data.h"
+#include "engine/rawprocessing/previews/bayer_bins.h"
 #include "engine/rawprocessing/raw_frame.h"
 #include "engine/rawprocessing/rgb_image.h"
 

@@ -1,9 +1,9 @@
 // The correction of single pixels, and the chain of stages that follows it down the image.
 #include <cmath>
 
+#include "common/wide_loop.h"
 #include "engine/backstorage/correction/noise_filters.h"
 #include "engine/backstorage/correction/raw_corrector.h"
-#include "engine/backstorage/correction/wide_loop.h"
 #include "engine/foundation/debug_values.h"
 #include "engine/imagemodel/preferences/camera_preferences.h"
 #include "engine/rawprocessing/corrections/column_correction.h"
@@ -64,6 +64,24 @@ WIDE_LOOP void CorrectSamples(std::uint16_t* __restrict row, std::uint16_t* __re
     }
 }
 
+// The tables come from memory, and the processor's own prefetching stops at every page. So each piece of a
+// row asks for its part of the tables' next row.
+void CorrectAndPrefetch(std::uint16_t* row, std::uint16_t* next, const CorrectionPlanes& planes,
+                        std::int32_t y, const RowCalibration& tables) {
+    constexpr std::int32_t pieceLength = 256;
+    constexpr std::int32_t samplesPerCacheLine = 32;
+    const std::uint16_t* const sources[] = {planes.darkTable, planes.gainMap, planes.blackShot};
+    const std::ptrdiff_t ahead = planes.TableRowStart(std::min(y + 1, planes.height - 1));
+    for (std::int32_t first = planes.area.m_left; first < planes.area.m_right; first += pieceLength) {
+        const std::int32_t end = std::min(first + pieceLength, planes.area.m_right);
+        for (const std::uint16_t* table : sources) {
+            for (std::int32_t x = first; table && x < end; x += samplesPerCacheLine)
+                __builtin_prefetch(table + ahead + x);
+        }
+        CorrectSamples(row, next, first, end, tables);
+    }
+}
+
 HOT_LOOP bool HasSaturated(const std::uint16_t* row, std::int32_t first, std::int32_t end) {
     std::uint16_t highest = 0;
     for (std::int32_t x = first; x < end; ++x)
@@ -72,7 +90,7 @@ HOT_LOOP bool HasSaturated(const std::uint16_t* row, std::int32_t first, std::in
 }
 
 // Of the samples at even and at odd places.
-HOT_LOOP std::array<std::uint32_t, 2> SumPairs(const std::uint16_t* samples, std::size_t pairs) {
+WIDE_LOOP std::array<std::uint32_t, 2> SumPairs(const std::uint16_t* samples, std::size_t pairs) {
     std::uint32_t first = 0;
     std::uint32_t second = 0;
     for (std::size_t i = 0; i < pairs; ++i) {
@@ -246,8 +264,7 @@ void CY58RawCorrector::CorrectRow(std::int32_t y) {
     ReportSaturated(y);
     // The row after the last one.
     std::vector<std::uint16_t> spare(y + 1 < planes.height ? 0 : kImageWidth);
-    CorrectSamples(planes.Row(y), spare.empty() ? planes.Row(y + 1) : spare.data(), planes.area.m_left,
-                   planes.area.m_right, tables);
+    CorrectAndPrefetch(planes.Row(y), spare.empty() ? planes.Row(y + 1) : spare.data(), planes, y, tables);
     if (on.blackLevel) m_state.black.Advance(planes, m_state.rowsReceived);
 }
 

@@ -3,7 +3,6 @@
 #include <exception>
 #include <optional>
 
-#include "engine/backstorage/correction/bayer_bins.h"
 #include "engine/backstorage/export/capture_output.h"
 #include "engine/calibration/edition/readout_correction.h"
 #include "engine/colour/raw_correction/sensor_color_corrections.h"
@@ -12,6 +11,7 @@
 #include "engine/rawfiles/dng/raw_tag_reader.h"
 #include "engine/rawprocessing/calibrating/calibration_tables.h"
 #include "engine/rawprocessing/dump_file.h"
+#include "engine/rawprocessing/previews/bayer_bins.h"
 
 namespace {
 

@@ -5,6 +5,7 @@
 
 #include "engine/colour/raw_correction/raw_color_correction.h"
 #include "engine/foundation/bitmap32_buffer.h"
+#include "engine/rawprocessing/previews/bayer_bins.h"
 #include "engine/rawprocessing/progress_range.h"
 #include "engine/rawprocessing/raw_processor.h"
 
@@ -15,7 +16,7 @@ std::int32_t ToValidStep(std::int32_t step) {
 }
 
 // A step of 1 takes the 2 x 2 cell in which the sample lies.
-CXRect GetBlock(const PreviewRequest& request, const RawFrame& frame, std::int32_t x, std::int32_t y) {
+inline CXRect GetBlock(const PreviewRequest& request, const RawFrame& frame, std::int32_t x, std::int32_t y) {
     const CXRect& region = request.region;
     if (request.step > 1) {
         const std::int32_t left = region.m_left + x * request.step;
@@ -27,15 +28,23 @@ CXRect GetBlock(const PreviewRequest& request, const RawFrame& frame, std::int32
     return {left, top, std::min(left + 2, frame.width), std::min(top + 2, frame.height)};
 }
 
-ChannelGains MeasureChannelMeans(const std::uint16_t* plane, const RawFrame& frame, const CXRect& block) {
-    std::array<std::uint32_t, 3> sums{};
+CBayerBins::Sums SumBlock(const std::uint16_t* plane, const RawFrame& frame, const CXRect& block) {
+    CBayerBins::Sums sums{};
     for (std::int32_t row = block.m_top; row < block.m_bottom; ++row) {
         for (std::int32_t column = block.m_left; column < block.m_right; ++column) {
             sums[ChannelAt(row, column)] += plane[frame.RowStart(row) + column];
         }
     }
-    const double perCell = 4.0 / block.Area();
-    return {sums[0] * perCell, sums[1] * perCell / 2, sums[2] * perCell};
+    return sums;
+}
+
+// Of square blocks side by side, which is much quicker than one by one.
+CBayerBins SumBlocks(const std::uint16_t* plane, const RawFrame& frame, const CXRect& first,
+                     std::int32_t count) {
+    CBayerBins bins(first.m_left, count, first.Width());
+    for (std::int32_t row = first.m_top; row < first.m_bottom; ++row)
+        bins.AddRow(plane + frame.RowStart(row), row);
+    return bins;
 }
 
 }  // namespace
@@ -109,12 +118,20 @@ bool CRawProcessor::IsBlockClipped(const CXRect& block) const {
 }
 
 void CRawProcessor::SamplePreviewRow(std::int32_t y, bool corrected, std::span<std::uint16_t> line) const {
+    const CXRect first = GetBlock(m_Preview.request, m_frame, 0, y);
+    const bool hasClipped = IsBlockClipped({0, first.m_top, m_frame.width, first.m_bottom});
+    const bool isBinned = m_Preview.request.step > 1;
+    const CBayerBins bins =
+        isBinned ? SumBlocks(m_RawPlane.data(), m_frame, first, m_Preview.size.width) : CBayerBins();
+    const double perCell = 4.0 / first.Area();
+    const ChannelGains perSample{perCell, perCell / 2, perCell};
     for (std::int32_t x = 0; x < m_Preview.size.width; ++x) {
-        const CXRect block = GetBlock(m_Preview.request, m_frame, x, y);
-        const bool clipped = IsBlockClipped(block);
-        const ChannelGains means = MeasureChannelMeans(m_RawPlane.data(), m_frame, block);
+        const auto block = [&] { return GetBlock(m_Preview.request, m_frame, x, y); };
+        const bool clipped = hasClipped && IsBlockClipped(block());
+        const CBayerBins::Sums sums =
+            isBinned ? bins.GetSums(x) : SumBlock(m_RawPlane.data(), m_frame, block());
         for (std::int32_t channel = 0; channel < 3; ++channel) {
-            double level = means[channel];
+            double level = static_cast<std::uint32_t>(sums[channel]) * perSample[channel];
             if (!corrected)
                 level = (level - m_Preview.columnOffsets[x]) * m_Preview.columnScales[x] / kUnityGain;
             line[3 * x + channel] = clipped ? 65535 : ClampToSample(level * m_PreviewGains[channel]);

@@ -59,6 +59,30 @@ TEST_F(Previews, RowsAreDeliveredWhileDataArrive) {
     EXPECT_TRUE(closed);
 }
 
+TEST_F(Previews, EachPixelIsThePlainMeanOfItsBlock) {
+    const auto level = [](std::int32_t row, std::int32_t column) {
+        return (row * 7919 + column * column * 31) % 30000;
+    };
+    sensor.Fill(RawPlane::kRaw, level);
+    for (const auto& [step, left, top] : {std::array{2, 4, 6}, {6, 5, 8}, {16, 4, 7}}) {
+        processor.SetPreviewSampling({{}, step, CXRect(left, top, 43, 80)});
+        processor.MakePreviewFromRaw(step, true, {}, nullptr);
+        Samples expected;
+        for (std::int32_t y = top; y + step <= 80; y += step) {
+            for (std::int32_t x = left; x + step <= 43; x += step) {
+                std::array<double, 3> sums{};
+                for (std::int32_t i = 0; i < step * step; ++i)
+                    sums[ChannelAt(y + i / step, x + i % step)] += level(y + i / step, x + i % step);
+                const double perCell = 4.0 / (step * step);
+                for (const double mean :
+                     {sums[0] * perCell * 2, sums[1] * perCell / 2, sums[2] * perCell / 2})
+                    expected.push_back(static_cast<std::uint16_t>(mean));
+            }
+        }
+        EXPECT_THAT(processor.GetPreviewPixels(), testing::ElementsAreArray(expected)) << step;
+    }
+}
+
 TEST_F(Previews, AreRotated) {
     const std::array<std::int32_t, 4> cases[] = {{90, 20, 19, 9}, {180, 10, 0, 19}, {270, 20, 0, 0}};
     for (const auto& [rotation, expectedWidth, x, y] : cases) {

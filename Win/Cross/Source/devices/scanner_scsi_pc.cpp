@@ -1,14 +1,14 @@
 #include "Win/Cross/Source/devices/scanner_scsi_pc.h"
 
 #include "Win/Cross/Source/colour/device_color_profiles.h"
-#include "common/hot_loop.h"
+#include "common/wide_loop.h"
 #include "engine/foundation/application_services.h"
 #include "platform/window/desktop.h"
 #include "platform/window/messages/virtual_keys.h"
 
 namespace {
 
-HOT_LOOP void To14Bits(std::span<std::uint16_t> samples) {
+WIDE_LOOP void To14Bits(std::span<std::uint16_t> samples) {
     for (std::uint16_t& sample : samples) {
         sample >>= 2;
     }

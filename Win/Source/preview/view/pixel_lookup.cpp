@@ -57,7 +57,9 @@ PixelLookup::PixelLookup(const LevelTables& tables) : m_tables(tables) {
 
 void PixelLookup::Apply(std::span<const std::uint8_t> from, std::uint8_t* to) const {
     std::uint32_t pixel;
-    for (std::size_t place = ApplyWithSimd(m_tables, from, to); place < from.size(); place += sizeof pixel) {
+    const std::size_t done = ApplyWithSimd(m_tables, from, to);
+#pragma GCC unroll 4
+    for (std::size_t place = done; place < from.size(); place += sizeof pixel) {
         std::memcpy(&pixel, &from[place], sizeof pixel);
         pixel =
             m_shifted[0][pixel & 0xFF] | m_shifted[1][pixel >> 8 & 0xFF] | m_shifted[2][pixel >> 16 & 0xFF];

@@ -1,9 +1,37 @@
 #include "engine/calibration/service/measuring/cell_grid.h"
 
-#include <numeric>
-
+#include "common/hot_loop.h"
 #include "engine/rawprocessing/raw_frame.h"
 #include "engine/rawprocessing/rgb_image.h"
+
+namespace {
+
+// Samples that are averaged side by side.
+constexpr std::size_t kRunLength = 256;
+using Run = std::array<std::uint16_t, kRunLength>;
+
+// One step of an insertion sort in every column at once.
+HOT_LOOP void KeepBrighter(std::uint16_t* __restrict kept, std::uint16_t* __restrict passedOn) {
+    for (std::size_t i = 0; i < kRunLength; ++i) {
+        const std::uint16_t brighter = std::max(kept[i], passedOn[i]);
+        passedOn[i] = static_cast<std::uint16_t>(kept[i] + passedOn[i] - brighter);
+        kept[i] = brighter;
+    }
+}
+
+HOT_LOOP void AverageRuns(std::span<const Run> runs, std::span<std::uint16_t> means) {
+    std::array<int, kRunLength> sums{};
+    for (const Run& run : runs) {
+        for (std::size_t i = 0; i < kRunLength; ++i)
+            sums[i] += run[i];
+    }
+    // There is no SIMD division of integers; that of doubles truncates to the same.
+    const auto count = static_cast<double>(runs.size());
+    for (std::size_t i = 0; i < means.size(); ++i)
+        means[i] = static_cast<std::uint16_t>(sums[i] / count);
+}
+
+}  // namespace
 
 CCellGrid::CCellGrid(const SensorRect& active, int cellWidth, int cellHeight)
     : m_active(active),
@@ -41,12 +69,16 @@ void CCellGrid::CopyCellIn(std::span<const std::uint16_t> samples, const SensorP
 
 void AverageBrightFrames(std::span<const std::uint16_t* const> frames, std::span<std::uint16_t> result) {
     if (frames.size() == 1) return (void)std::copy_n(frames[0], result.size(), result.begin());
-    std::vector<int> values(frames.size());
-    const auto brighter = values.begin() + values.size() / 2;
-    for (std::size_t i = 0; i < result.size(); ++i) {
-        std::ranges::transform(frames, values.begin(), [&](const std::uint16_t* frame) { return frame[i]; });
-        std::ranges::nth_element(values, brighter);
-        result[i] = static_cast<std::uint16_t>(std::accumulate(brighter, values.end(), 0) /
-                                               (values.end() - brighter));
+    std::vector<Run> brightest(frames.size() - frames.size() / 2);
+    Run samples{};
+    for (std::size_t first = 0; first < result.size(); first += kRunLength) {
+        const std::size_t length = std::min(kRunLength, result.size() - first);
+        std::ranges::fill(brightest, Run{});
+        for (const std::uint16_t* frame : frames) {
+            std::copy_n(frame + first, length, samples.begin());
+            for (Run& kept : brightest)
+                KeepBrighter(kept.data(), samples.data());
+        }
+        AverageRuns(brightest, result.subspan(first, length));
     }
 }

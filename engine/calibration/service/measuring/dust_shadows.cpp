@@ -1,4 +1,6 @@
 // Dust on the cover glass comes and goes, so its shadows must not get into the gains.
+#include <bit>
+
 #include "engine/calibration/service/calibration_step.h"
 #include "engine/calibration/service/defects/pixel_bitmap.h"
 #include "engine/calibration/service/measuring/flat_gains.h"
@@ -18,11 +20,19 @@ public:
           m_spotWidth(spotWidth),
           m_spotHeight(spotHeight),
           m_box(box),
-          m_table(std::size_t(source.width + 1) * (source.height + 1)) {
-        for (int y = 0; y < source.height; ++y) {
+          m_reach(3 * spotHeight + box),
+          m_rowMask(std::bit_ceil(2u * m_reach + 1) - 1),
+          m_table(std::size_t(source.width + 1) * (std::min<int>(source.height, m_rowMask) + 1)) {}
+
+    // Before shadows are looked for from that row. The search only goes down.
+    void MoveToRow(int row) {
+        for (; m_rowsSummed < std::min(row + m_reach, m_source.height); ++m_rowsSummed) {
+            const std::uint16_t* samples = m_source.Row(m_rowsSummed);
+            const std::uint32_t* above = &m_table[Index(1, m_rowsSummed)];
+            std::uint32_t* sums = &m_table[Index(1, m_rowsSummed + 1)];
             std::uint32_t inRow = 0;
-            for (int x = 0; x < source.width; ++x)
-                m_table[Index(x + 1, y + 1)] = m_table[Index(x + 1, y)] + (inRow += source.At(x, y));
+            for (int x = 0; x < m_source.width; ++x)
+                sums[x] = above[x] + (inRow += samples[x]);
         }
     }
 
@@ -63,7 +73,7 @@ public:
     }
 
 private:
-    std::size_t Index(int x, int y) const { return std::size_t(y) * (m_source.width + 1) + x; }
+    std::size_t Index(int x, int y) const { return std::size_t(y & m_rowMask) * (m_source.width + 1) + x; }
 
     std::uint32_t BoxSum(int x, int y) const {
         const int left = StartOfWindow(x, m_box, 0, m_source.width);
@@ -85,7 +95,13 @@ private:
     int m_spotWidth;
     int m_spotHeight;
     int m_box;
-    // A summed-area table. Its entries wrap, but the sum of a box comes out right.
+    // No box lies farther from the row: a shadow extends for one and a half spots, and is compared with the
+    // boxes one spot beyond.
+    int m_reach;
+    unsigned m_rowMask;
+    int m_rowsSummed = 0;
+    // A summed-area table, as a ring of the rows within reach. Its entries wrap, but the sum of a box comes
+    // out right.
     std::vector<std::uint32_t> m_table;
 };
 
@@ -99,10 +115,11 @@ bool RemoveDustShadows(const SensorPlane& target, const SensorPlane& source, con
     const SensorRect grid =
         active.Rows(active.top, source.height).Inset(spotWidth + box / 2, spotHeight + box / 2);
     if (grid.IsEmpty()) return true;
-    const CShadowSearch search(source, spotWidth, spotHeight, box);
+    CShadowSearch search(source, spotWidth, spotHeight, box);
     CPixelBitmap visited(source.width / box + 1, source.height / box + 1);
     for (int y = grid.top; y < grid.bottom; y += box) {
         if (y % 100 < box && !step.Report(y, source.height)) return false;
+        search.MoveToRow(y);
         for (int x = grid.left; x < grid.right; x += box) {
             if (visited.IsSet(x / box, y / box) || !search.IsInShadow(x, y)) continue;
             const SensorRect shadow = search.FindExtent(x, y);

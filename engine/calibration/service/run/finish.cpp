@@ -10,6 +10,8 @@
 namespace {
 
 constexpr int kMostRounds = 32;
+// Of one frame at a time. Larger buffers cost more in page faults than they save in reads.
+constexpr int kMostCellsPerPass = 128;
 
 BackDate ToBackDate(const CDateTime& time) {
     return {time.GetYear(), time.GetMonth(),  time.GetDay(),
@@ -67,7 +69,8 @@ bool CCameraCalibration::AssembleCleanImages(const CleanImages& images, const Ca
     const std::size_t cellSize = grid.GetCellSize();
     const int rounds = std::min(m_nShotIndex, kMostRounds);
     const int channels = static_cast<int>(std::ranges::count_if(images, &SensorPlane::operator bool));
-    const int perPass = std::min(m_settings.m_nCellCount / (rounds * channels), grid.GetCellCount());
+    const int perPass =
+        std::min({m_settings.m_nCellCount / (rounds * channels), grid.GetCellCount(), kMostCellsPerPass});
     if (perPass < 1 || !step.Title("Assembeling clean images")) return false;
     std::vector<std::vector<std::uint16_t>> frames(rounds, std::vector<std::uint16_t>(perPass * cellSize));
     std::vector<const std::uint16_t*> starts;

@@ -5,15 +5,15 @@
 #include <cmath>
 #include <numeric>
 
-#include "common/hot_loop.h"
+#include "common/wide_loop.h"
 #include "engine/pipeline/sample_levels.h"
 
 namespace {
 
 constexpr std::size_t kArraySize = 2 * 3 * kMaxRawPixels;
 
-HOT_LOOP void Subtract(std::uint16_t* __restrict samples, const std::int32_t* __restrict dark,
-                       std::size_t count) {
+WIDE_LOOP void Subtract(std::uint16_t* __restrict samples, const std::int32_t* __restrict dark,
+                        std::size_t count) {
     for (std::size_t i = 0; i < count; ++i) {
         samples[i] = static_cast<std::uint16_t>(std::min(std::max(samples[i] - dark[i], 0), 0xFFFF));
     }
@@ -27,8 +27,8 @@ HOT_LOOP void SubtractScaled(std::uint16_t* __restrict samples, const std::int32
     }
 }
 
-// The colours repeat after 48 samples, which are three whole SIMD vectors: masks pick them without shuffles.
-constexpr std::size_t kBlock = 48;
+// The colours repeat after 96 samples, which fill whole SIMD vectors: masks pick them without shuffles.
+constexpr std::size_t kBlock = 96;
 constexpr auto kColourMasks = [] {
     std::array<std::array<std::uint16_t, kBlock>, 3> masks{};
     for (std::size_t i = 0; i < kBlock; ++i) {
@@ -37,9 +37,9 @@ constexpr auto kColourMasks = [] {
     return masks;
 }();
 
-HOT_LOOP void ComposeSamples(const std::uint16_t* __restrict red, const std::uint16_t* __restrict green,
-                             const std::uint16_t* __restrict blue, const float* __restrict factors,
-                             std::uint16_t* __restrict line, std::size_t count) {
+WIDE_LOOP void ComposeSamples(const std::uint16_t* __restrict red, const std::uint16_t* __restrict green,
+                              const std::uint16_t* __restrict blue, const float* __restrict factors,
+                              std::uint16_t* __restrict line, std::size_t count) {
     const auto compose = [&](std::size_t first, std::size_t length) __attribute__((always_inline)) {
         for (std::size_t j = 0; j < length; ++j) {
             const std::size_t i = first + j;

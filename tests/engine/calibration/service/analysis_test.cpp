@@ -1,4 +1,7 @@
 // The analyses and the files, on made-up frames.
+#include <numeric>
+#include <random>
+
 #include "engine/calibration/service/defects/defect_summary.h"
 #include "engine/calibration/service/measuring/cell_grid.h"
 #include "engine/calibration/service/measuring/flat_gains.h"
@@ -230,6 +233,41 @@ TEST_F(MadeFrames, TheBrighterHalfOfTheRoundsMakesTheCleanImage) {
     std::uint16_t clean = 0;
     AverageBrightFrames(std::array{&rounds[0], &rounds[1], &rounds[2], &rounds[3], &rounds[4]}, {&clean, 1});
     EXPECT_EQ(clean, 1013);
+}
+
+TEST(CleanImage, EqualsThatOfAPlainSort) {
+    std::minstd_rand random;
+    for (const std::size_t rounds : {2, 3, 6, 13, 32}) {
+        std::vector<std::array<std::uint16_t, 601>> frames(rounds);
+        std::vector<const std::uint16_t*> starts;
+        for (auto& frame : frames) {
+            std::ranges::generate(frame, std::ref(random));
+            starts.push_back(frame.data());
+        }
+        std::vector<std::uint16_t> clean(601), expected;
+        for (std::size_t i = 0; i < clean.size(); ++i) {
+            std::vector<int> values;
+            for (const auto& frame : frames)
+                values.push_back(frame[i]);
+            std::ranges::sort(values);
+            expected.push_back(std::reduce(values.begin() + rounds / 2, values.end()) /
+                               (rounds - rounds / 2));
+        }
+        AverageBrightFrames(starts, clean);
+        EXPECT_EQ(clean, expected) << rounds;
+    }
+}
+
+// The search holds the sums of only some rows at a time.
+TEST(DustShadows, AreLiftedAlikeAllTheWayDownATallFrame) {
+    constexpr int width = 120, period = 120, height = 12 * period;
+    std::vector<std::uint16_t> white(width * height), clean(white.size());
+    for (int i = 0; i < std::ssize(white); ++i)
+        white[i] = SensorRect{50, 50, 68, 68}.Contains(i % width, i / width % period) ? 18000 : 20000;
+    const SensorPlane target{clean.data(), width, height};
+    ASSERT_TRUE(RemoveDustShadows(target, {white.data(), width, height}, target.Bounds(), 18, 18, {}));
+    EXPECT_NEAR(target.At(59, 59), 20000, 300);
+    EXPECT_TRUE(std::equal(clean.begin() + width * period, clean.end(), clean.begin()));
 }
 
 TEST_F(MadeFrames, RowsLoseTheirPatternTheirDarkCurrentAndThatOfTheRowsAbove) {

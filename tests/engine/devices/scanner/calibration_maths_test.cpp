@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <random>
+
 #include "engine/devices/scanner/calibration/calibration_record.h"
 #include "engine/devices/scanner/calibration/faulty_pixels.h"
 #include "engine/devices/scanner/calibration/shading.h"
@@ -266,3 +268,26 @@ TEST(FrameRuns, ShortRunsNeitherStartNorEndAFrame) {
 }
 
 }  // namespace
+
+TEST(Shading, ALongLineEqualsThatOfAPlainLoop) {
+    constexpr std::size_t length = 3 * 117, first = 9;
+    std::minstd_rand random;
+    CShading shading;
+    for (std::size_t i = 0; i < first + length; ++i) {
+        shading.GetDarkLevels()[i] = static_cast<std::int32_t>(random() % 3000);
+        shading.GetWhiteGains()[i] = static_cast<float>(5000 + random() % 15000);
+    }
+    shading.PrepareComposing(true);
+    std::array<std::vector<std::uint16_t>, 3> raw;
+    std::vector<std::uint16_t> expected(length), line(length);
+    for (std::size_t colour = 0; colour < 3; ++colour) {
+        std::generate_n(std::back_inserter(raw[colour]), length, [&] { return random() % 16384; });
+        for (std::size_t i = colour; i < length; i += 3) {
+            const int signal = std::max(raw[colour][i] - shading.GetDarkLevels()[first + i], 0);
+            expected[i] = std::min(signal * (shading.GetWhiteGains()[first + i] / kUnityWhiteGain), 16383.0f);
+        }
+        shading.SubtractDark(raw[colour], first, 1.0);
+    }
+    shading.Compose(raw[0].data(), raw[1].data(), raw[2].data(), first, line);
+    EXPECT_EQ(line, expected);
+}

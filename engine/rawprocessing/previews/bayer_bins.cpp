@@ -1,4 +1,4 @@
-#include "engine/backstorage/correction/bayer_bins.h"
+#include "engine/rawprocessing/previews/bayer_bins.h"
 
 #include <algorithm>
 

@@ -1,4 +1,5 @@
-// HOT_LOOP for the loops whose time is all arithmetic on 32-bit lanes: they get a third form, with AVX-512.
+// HOT_LOOP for the few loops that gain from a third form, with AVX-512. That form may fuse a multiplication
+// and an addition of floating-point numbers, which changes the result: it is not for loops that do both.
 #pragma once
 
 #include "common/hot_loop.h"
