@@ -51,7 +51,6 @@ template <class Sum>
                                              const CrosstalkKernels& kernels, std::uint16_t saturatedFloor) {
     const ColumnWeights weights(kernels, first);
     const auto filter = [&](std::int32_t start, std::int32_t count) __attribute__((always_inline)) {
-#pragma GCC ivdep
         for (std::int32_t i = 0; i < count; ++i) {
             const std::int32_t x = start + i;
             const Sum sum = Sum{weights.centre[i]} * rows.own[x] + Sum{weights.above[i]} * rows.above[x] +
