@@ -42,7 +42,7 @@ void ReadEverything(CImageFileDirectory& directory) {
 
 std::vector<std::string> MakeSeeds() {
     std::vector<std::string> seeds;
-    for (const OutputMode mode : {0, 1, 2, 3, 4, 5}) {
+    for (const std::int32_t mode : {0, 1, 2, 3, 4, 5}) {
         seeds.push_back(WrittenBy([&](CStream& stream) {
             stream.SetBigEndian(mode % 2 == 0);
             CImageFileDirectory directory(&stream, 3, 4, mode, 300, 2);
