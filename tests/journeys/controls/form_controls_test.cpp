@@ -130,7 +130,7 @@ TEST_F(FormControls, ValuesBeyondTheLimitsAreToldOnce) {
         const char* shown;
     } cases[] = {
         {kZoom, "0", "between 1 and", "100"},      {kZoom, "99999", "between 1 and", "100"},
-        {kFileSize, "7", nullptr, "0.13"},         {kResolution, "65836", "between 30 and", "300"},
+        {kFileSize, "7", "not valid", "0.13"},     {kResolution, "65836", "between 30 and", "300"},
         {kResolution, "3x", "only digits", "300"}, {kResolution, "29", "between 30 and", "30"},
         {kWidth, "-3", nullptr, "2.54"},
     };

@@ -17,6 +17,7 @@
 #include "Win/Source/framework/application_state.h"
 #include "Win/Source/framework/system/reg_key.h"
 #include "Win/Source/preview/form_access.h"
+#include "Win/Source/preview/form_codes.h"
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/busy.h"
 #include "Win/Source/shell/crash/map_file_analyser.h"
@@ -105,6 +106,35 @@ TEST_F(Shell, TheOpticsTableIsKeptUntilAScannerTellsItsOwn) {
     });
     ConnectScanner();
     Run([&](User&) { EXPECT_NE(GetDeviceScanner()->GetOpticsTable().GetRow(key).focus, calibrated.focus); });
+}
+
+TEST_F(Shell, TheOpticsOfOneModelDoNotGoToAnother) {
+    constexpr std::int32_t key = 3;
+    Connect([](SimulatedDevices& devices) {
+        devices.Attach<CSimulatedScanner>(ScannerSetup{.profile = ScannerProfile::BirchIII});
+    });
+    Run([&](User&) {
+        ASSERT_EQ(GetDeviceScanner()->GetModel(), kScannerBirchIII);
+        COpticsTable optics = GetDeviceScanner()->GetOpticsTable();
+        optics.SetRow(key, {4321, 8765, optics.GetRow(key).value});
+        GetDeviceScanner()->SetOpticsTable(optics);
+    });
+    m_beforeStart = nullptr;
+    Run([&](User&) { EXPECT_NE(GetDeviceScanner()->GetOpticsTable().GetRow(key).focus, 4321); });
+}
+
+TEST_F(Shell, AFileFromASecondInstanceWaitsWhileABoxHoldsTheMainWindow) {
+    Write("notes.txt", "no picture");
+    Run([&](User& user) {
+        user.Do([&] {
+            user.MainWindow().EnableWindow(false);
+            ReceiveHandedOverPath(InHome("notes.txt"));
+            GetApp()->GetPreviewWindow()->SendMessage(kMessageOpenPendingFile);
+            EXPECT_FALSE(GetPendingFilePath().IsEmpty());
+            SetPendingFilePath({});
+            user.MainWindow().EnableWindow(true);
+        });
+    });
 }
 
 TEST_F(Shell, AWindowStoredBeyondTheUpperLeftComesIntoReach) {

@@ -60,7 +60,7 @@ bool CAppCommands::OnCmdMsg(UINT id, UINT code, CommandStep step, CCmdUI* item) 
         browser && CIconWindow::IsSelectionCommand(id))
         return browser->OnCmdMsg(id, code, step, item);
     // Whoever clicks on the main menu has left the Thumbnails window.
-    if (id == ID_FILE_PRINT && m_app.GetToolWindows().IsVisible(ToolWindowId::Browser))
+    if (id == ID_FILE_PRINT && GetFormIfFree() && m_app.GetToolWindows().IsVisible(ToolWindowId::Browser))
         return m_app.GetBrowserWindow()->OnCmdMsg(id, code, step, item);
     if (id == kCommandImport && step == CommandStep::Execute) {
         if (GetFormIfFree()) m_app.ShowImportWindow();

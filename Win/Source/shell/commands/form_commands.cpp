@@ -126,7 +126,7 @@ void OnRamTest(Form&) {
     wait.reset();
     ShowMessageBox(
         passed ? GetLocalizedString("SDRam verified OK", 41675) : GetLocalizedString("SDRam error!", 41676),
-        passed ? MB_ICONINFORMATION : MB_ICONERROR);
+        MB_ICONERROR);
 }
 
 bool HasBankBack(Form& form) {

@@ -62,10 +62,11 @@ void TakeOverDraft(CPreviewWindow& form, const CSetupDraft& draft) {
     form.ShowChangedSettings(wasFitted);
 }
 
-// The scanner keeps these itself, and OK writes them back.
+// A scanner with mode pages keeps these itself, and OK writes them back.
 void ReadScannerTiming(const CPreviewWindow& form, CPreferences& preferences) {
     CScannerSCSI* scanner = GetDeviceScanner();
     if (!scanner || form.IsCameraMode() || !scanner->IsConnected()) return;
+    if (scanner->GetProtocolClass() != kModePageProtocol) return;
     const ScannerTiming timing = scanner->ReadTimingSettings();
     preferences.SetPowerOff(static_cast<std::uint16_t>(timing.powerDownMinutes));
     preferences.SetLightOff(static_cast<std::uint16_t>(timing.lightOff));

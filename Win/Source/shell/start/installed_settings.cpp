@@ -4,6 +4,7 @@
 
 #include "Win/Cross/Source/files/file_fetcher.h"
 #include "Win/Cross/Source/files/path_functions.h"
+#include "Win/Cross/Source/files/whole_file.h"
 #include "Win/Cross/Source/settings/ini_file.h"
 #include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Source/framework/application_state.h"
@@ -51,13 +52,19 @@ void CopyPresets(const CString& source, const CString& target) {
     if (PathExists(source, true)) CopyFolderContents(source.String(), target.String());
 }
 
-// The old folder goes only when all of its files are in the new one.
+bool IsCopyOf(const CString& copy, const CString& file) try {
+    return PathExists(copy) && ReadWholeFile(copy) == ReadWholeFile(file);
+} catch (const std::exception&) {
+    return false;
+}
+
+// The old folder goes only when all of its files are in the new one: a preset whose name was taken is not.
 void MergePresets(const CString& oldFolder, const CString& newFolder) {
     if (!PathExists(oldFolder, true)) return;
     CopyPresets(oldFolder, newFolder);
     CFileFetcher presets(oldFolder.String(), {}, CFileFetcher::kAnyDepth);
     const bool complete = std::ranges::all_of(presets.FetchFiles(), [&](const std::string& file) {
-        return PathExists(newFolder + file.substr(oldFolder.String().size()));
+        return IsCopyOf(newFolder + file.substr(oldFolder.String().size()), file);
     });
     if (complete) RemoveFolderTree(oldFolder.String());
 }

@@ -190,8 +190,10 @@ int CApp::ExitInstance() {
 void CApp::SaveSettings() {
     LogExit(3);
     const CScannerSCSI* scanner = GetDeviceScanner();
-    if (scanner && scanner->GetModel() != kScannerUnknown) {
+    if (scanner && scanner->GetModel() != kScannerUnknown)
         m_pPreferences->SetLastScannerValue(scanner->GetModel());
+    // The file doesn't tell whose rows they are, so the next start takes them for the default model's.
+    if (scanner && scanner->GetModel() == kScannerBirchII) {
         for (std::int32_t key = 0; key < kFormatKeyCount; ++key) {
             const OpticsRow& row = scanner->GetOpticsTable().GetRow(key);
             m_pPreferences->SetCCDPos(key, row.focus);

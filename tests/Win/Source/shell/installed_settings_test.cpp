@@ -73,6 +73,10 @@ TEST_F(InstalledSettingsTest, PresetsInFoldersWithForeignNamesAreFoundAgain) {
     EXPECT_FALSE(exists(own / "nuit.xml"));
     CollectLanguagePresets(IniPath(), true);
     EXPECT_TRUE(exists(own / "nuit.xml"));
+
+    write(own / "Farbkorrekturen/cold.xml", "Deutsch");
+    CollectLanguagePresets(IniPath(), true);
+    EXPECT_TRUE(exists(own / "Farbkorrekturen/cold.xml")) << "another preset has its name";
 }
 
 }  // namespace
