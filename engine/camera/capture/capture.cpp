@@ -124,6 +124,14 @@ CaptureResult CCamera::RunCapture(CaptureType type, CRawImageFile* destination, 
     CaptureResult result = CheckCapture(type, shutterIndex);
     const CFileSpec file = destination ? destination->GetFileSpec() : CFileSpec();
     NameDebugFiles(destination && type != CaptureType::kRegionPreview ? &file : nullptr);
+    // After a cancelled copy of its calibration, the back would be useless until its next restart.
+    if (result == CaptureResult::kOK && GetBackType() == BackType::kBank && HasFlag(kCalibrationCopyFailed)) {
+        WaitForPreparation();
+        SetFlag(kCalibrationCopyFailed, false);
+        SetFlag(kCalibrationsPrepared, false);
+        SetUpBankIdentity(range.GetProgress());
+        if (range.CheckCancel()) return CaptureResult::kCancelled;
+    }
     if (result == CaptureResult::kOK) result = CheckCalibrationAndBody();
     // An image that waits in the back is a single shot, whatever was asked for.
     if (m_nBackStatus == BackStatus::kImageWaiting) type = CaptureType::kSingleShot;

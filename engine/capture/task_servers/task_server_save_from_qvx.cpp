@@ -133,7 +133,9 @@ TaskResult CTaskServerSaveFromQvx::SaveAs(const Context& context, const CFileSpe
     if (context.m_files.size() > 1) return SaveLayers(context, target);
     const std::string extension = GetExtension(context.m_destination.GetName());
     if (extension == "dng") return SaveDNG(context, target);
-    return LowerCase(extension) == "jpg" ? SaveJPEG(context, target) : SaveTIFF(context, target);
+    const bool isJpeg =
+        LowerCase(extension) == "jpg" || LowerCase(context.m_destination.GetName()).ends_with(".jpeg");
+    return isJpeg ? SaveJPEG(context, target) : SaveTIFF(context, target);
 }
 
 TaskResult CTaskServerSaveFromQvx::SaveTIFF(const Context& context, const CFileSpec& target) {

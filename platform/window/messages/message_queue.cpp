@@ -199,7 +199,10 @@ void MessageQueue::Deliver(const InputEvent& input) {
 }
 
 bool MessageQueue::ProcessEvents(bool wait) {
-    if (wait) FlushRequestsToDisplay();
+    if (wait) {
+        TakeFocusFromHiddenWindow();
+        FlushRequestsToDisplay();
+    }
     const QEventLoop::ProcessEventsFlags flags =
         wait ? QEventLoop::AllEvents | QEventLoop::WaitForMoreEvents : QEventLoop::AllEvents;
     const bool happened = QAbstractEventDispatcher::instance()->processEvents(flags);

@@ -3,6 +3,8 @@
 #include <xcb/xcb.h>
 
 #include <QGuiApplication>
+#include <QWindow>
+#include <algorithm>
 #include <cstdlib>
 #include <memory>
 
@@ -33,6 +35,28 @@ std::optional<Qt::MouseButtons> QueryMouseButtons() {
 
 void FlushRequestsToDisplay() {
     if (xcb_connection_t* connection = GetConnection()) xcb_flush(connection);
+}
+
+void TakeFocusFromHiddenWindow() {
+    const QWindow* assumed = QGuiApplication::focusWindow();
+    xcb_connection_t* connection = assumed && !assumed->isVisible() ? GetConnection() : nullptr;
+    if (!connection) return;
+    const std::unique_ptr<xcb_get_input_focus_reply_t, decltype(&std::free)> input(
+        xcb_get_input_focus_reply(connection, xcb_get_input_focus(connection), nullptr), std::free);
+    const auto hasFocus = [&](const QWindow* window) {
+        return window->isVisible() && window->handle() && window->winId() == input->focus;
+    };
+    if (!input || std::ranges::none_of(QGuiApplication::topLevelWindows(), hasFocus)) return;
+    // Every event on the wire has 32 bytes.
+    struct {
+        xcb_focus_in_event_t focusIn;
+        char rest[32 - sizeof(xcb_focus_in_event_t)];
+    } event{};
+    event.focusIn.response_type = XCB_FOCUS_IN;
+    event.focusIn.detail = XCB_NOTIFY_DETAIL_NONLINEAR;
+    event.focusIn.event = input->focus;
+    xcb_send_event(connection, false, input->focus, XCB_EVENT_MASK_NO_EVENT,
+                   reinterpret_cast<const char*>(&event));
 }
 
 bool QueryKeyDown(quint32 keyCode) {

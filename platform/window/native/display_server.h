@@ -15,3 +15,7 @@ std::optional<Qt::MouseButtons> QueryMouseButtons();
 void FlushRequestsToDisplay();
 // Whether the key of that X11 key code is down now; false on any other window system.
 bool QueryKeyDown(quint32 keyCode);
+
+// After a window that was shown for only a moment, Qt may go on giving it the keys that the server sends to
+// another of ours. This tells Qt once more which one has the focus.
+void TakeFocusFromHiddenWindow();

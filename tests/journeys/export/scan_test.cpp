@@ -93,6 +93,37 @@ TEST_F(ScanJourney, AMagazineGetsAJobFolderAndWrongNumbersAreRefused) {
     });
 }
 
+TEST_F(ScanJourney, AutoLevelsOfNegativesAgreeWithAutoCorrections) {
+    Connect([](SimulatedDevices& devices) {
+        devices.Attach<CSimulatedScanner>(
+            ScannerSetup{.film = Film::Negative, .holder = Holder::Strip24x36x4});
+    });
+    Run([&](User& user) {
+        CWnd& window = OpenWithAllGroups(user);
+        user.Click(user.Control(window, kScan));
+        WaitForTasks(user);
+        user.Do([&] { window.SendMessage(WM_CLOSE); });
+        const auto getHighlights = [] {
+            const CImageCorrection& correction = *GetImageCorrection();
+            return std::array<double, 3>{double(correction.GetHighlight(1)),
+                                         double(correction.GetHighlight(2)),
+                                         double(correction.GetHighlight(3))};
+        };
+        const auto ofPreScan = getHighlights();
+        user.SavePicture("strip_auto_levels");
+        user.Choose("Auto Corrections");
+        WaitForPicture(user);
+        // The holder's edge would add 900 to 3500.
+        EXPECT_THAT(ofPreScan, testing::Pointwise(testing::DoubleNear(400), getHighlights()));
+
+        user.ExpectFileDialog({InHome("negative.jpeg")});
+        user.Click(user.Control(Form(), kSaveButton));
+        user.Click(user.Control(user.WaitForWindow("JPEG"), IDOK));
+        WaitForTasks(user);
+        EXPECT_TRUE(ReadFile(HostInHome("negative.jpeg")).starts_with("\xFF\xD8"));
+    });
+}
+
 TEST_F(ScanJourney, ThePreferencesPageCorrectsNumbersAndTellsOfChanges) {
     Run([&](User& user) {
         const auto edit = [&](const std::function<void(CWnd&)>& change) {

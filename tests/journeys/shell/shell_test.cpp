@@ -33,6 +33,7 @@
 #include "platform/base/path.h"
 #include "platform/window/desktop.h"
 #include "platform/window/dialogs/file_dialog.h"
+#include "platform/window/dialogs/message_box.h"
 #include "simulators/scanner/simulated_scanner.h"
 #include "tests/support/engine/capture_file_fixture.h"
 #include "tests/support/program/studio.h"
@@ -355,6 +356,27 @@ TEST_F(Shell, TheMenusFollowAndChangeThePicture) {
     });
 }
 
+TEST_F(Shell, AFileThatComesUnderAMessageBoxWaitsForItsEnd) {
+    Run([&](User& user) {
+        TestCapture(1120, 300).Write(MakeFileSpec(InHome("capture.qvx")));
+        // The box itself, in place of the journey's answers.
+        const MessageBoxAnswers none(nullptr);
+        user.Do([] { RunMessageBox({.text = "Well?", .caption = "A question"}); });
+        CWnd& box = user.WaitForWindow("A question");
+        SetPendingFilePath(InHome("capture.qvx"));
+        Form().PostMessage(kMessageOpenPendingFile);
+        bool wasSeen = false;
+        user.Do([&] { wasSeen = true; });
+        user.WaitUntil([&] { return wasSeen; });
+        EXPECT_FALSE(GetPendingFilePath().IsEmpty());
+        EXPECT_FALSE(user.MainWindow().IsWindowEnabled());
+        user.Click(user.Control(box, IDOK));
+        user.Click(user.Control(user.WaitForWindow("drop action"), IDOK));
+        WaitForPicture(user);
+        EXPECT_TRUE(user.MainWindow().IsWindowEnabled());
+    });
+}
+
 TEST_F(Shell, TheImageMenuWorksOnTheCaptureThatIsShown) {
     Run([&](User& user) {
         const CFileSpec capture = MakeFileSpec(InHome("capture.qvx"));
@@ -482,17 +504,20 @@ TEST_F(Shell, TheExtensionAloneChoosesJpegAndOtherFilesStay) {
                 return name.empty() ? std::vector<CString>() : std::vector{InHome(name)};
             });
             user.Choose("File > Scan");
-            if (name.ends_with("JPG")) user.Click(user.Control(user.WaitForWindow("JPEG"), IDOK));
+            if (name.ends_with("JPG") || name.ends_with("jpeg"))
+                user.Click(user.Control(user.WaitForWindow("JPEG"), IDOK));
             user.WaitUntilIdle();
         };
         save("");
         save("old.jpg files/name.JPG");
+        save("long.jpeg");
         Flow().GetPreferences().SetLinkToApp(MakeFileSpec(InHome("linked program")));
         Flow().GetPreferences().SetUseLink(true);
         GetImageCorrection()->SetApplyDust(true);
         save("old.jpg files/a;b $c.jpg.tif");
         user.WaitUntil([&] { return Has("arguments"); });
-        EXPECT_THAT(proposals, ElementsAre("Untitled0 *.tif", "Untitled0 *.tif", "Untitled1 *.jpg"));
+        EXPECT_THAT(proposals,
+                    ElementsAre("Untitled0 *.tif", "Untitled0 *.tif", "Untitled1 *.jpg", "Untitled2 *.jpg"));
 
         EXPECT_TRUE(GetImageCorrection()->GetApplyDust());
         CString given = InHome("batch.jpg");
@@ -503,7 +528,8 @@ TEST_F(Shell, TheExtensionAloneChoosesJpegAndOtherFilesStay) {
         user.WaitUntilIdle();
         EXPECT_FALSE(GetImageCorrection()->GetApplyDust());
     });
-    EXPECT_TRUE(Read("old.jpg files/name.JPG").starts_with("\xFF\xD8"));
+    for (const char* jpeg : {"old.jpg files/name.JPG", "long.jpeg"})
+        EXPECT_TRUE(Read(jpeg).starts_with("\xFF\xD8")) << jpeg;
     for (const char* tiff : {"old.jpg files/a;b $c.jpg.tif", "batch.jpg"})
         EXPECT_THAT(Read(tiff).substr(0, 2), testing::AnyOf("II", "MM")) << tiff;
     EXPECT_EQ(Read("old.jpg files/name.tif") + Read("old.jpg files/name0.tif"), "firstsecond");

@@ -139,7 +139,8 @@ bool CThumbnailHandlerPC::AskSaveFolder() {
         GetDialogParent(), kSaveLocation, GetLocalizedString("Choose Destination for Saved Images", 44180));
     if (dialog->m_initialFolder.IsEmpty()) dialog->m_initialFolder = m_SaveFolderText;
     if (DoModalWithAppDisabled(dialog.get()) != IDOK) return false;
-    options.m_bSaveJpeg = !isDng && EndsWithNoCase(dialog->GetFileName(), ".jpg");
+    options.m_bSaveJpeg = !isDng && (EndsWithNoCase(dialog->GetFileName(), ".jpg") ||
+                                     EndsWithNoCase(dialog->GetFileName(), ".jpeg"));
     if (options.m_bSaveJpeg) {
         const std::optional<std::int16_t> quality = AskJpegQuality(options.m_JpegQuality, GetDialogParent());
         if (!quality) return false;

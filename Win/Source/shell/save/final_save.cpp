@@ -56,7 +56,8 @@ private:
 };
 
 bool IsJpegPath(const CString& path) {
-    return GetPathExtension(path).CompareNoCase(".jpg") == 0;
+    const CString extension = GetPathExtension(path);
+    return extension.CompareNoCase(".jpg") == 0 || extension.CompareNoCase(".jpeg") == 0;
 }
 
 CString WithoutRawExtension(const CString& name) {

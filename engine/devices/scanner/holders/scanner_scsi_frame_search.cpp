@@ -68,6 +68,41 @@ void ReplaceDoubtfulSlide(std::vector<FoundFrame>& frames, const FramePosition& 
     frames = {MakeNominalFrame(position, limits, levels)};
 }
 
+// The darkest levels of a frame's film. Where the holder's edge blurs into the film, pixels are darker than
+// any of the picture, and would become the white point of a negative.
+class DarkestFilmLevels {
+public:
+    void Clear() { m_lines.clear(); }
+
+    // The detector's limits lie some pixels inside the film.
+    void AddLine(CFilmDetector& detector) {
+        const CFilmDetector::Edges film = detector.GetPixelLimits();
+        if (film.left >= film.right) return;
+        const std::uint16_t* const line = detector.GetLineBuffer();
+        Levels darkest{UINT16_MAX, UINT16_MAX, UINT16_MAX};
+        for (std::int32_t x = film.left; x < film.right; ++x) {
+            for (std::int32_t colour = 0; colour < 3; ++colour)
+                darkest[colour] = std::min(darkest[colour], line[3 * x + colour]);
+        }
+        m_lines.push_back(darkest);
+    }
+
+    // What three lines in a row reach: the holder's end or a speck of dust darkens fewer. 0 with too few
+    // lines.
+    std::int32_t Get(std::int32_t colour) const {
+        if (m_lines.size() < 3) return 0;
+        std::uint16_t darkest = UINT16_MAX;
+        for (std::size_t i = 2; i < m_lines.size(); ++i)
+            darkest = std::min(
+                darkest, std::max({m_lines[i - 2][colour], m_lines[i - 1][colour], m_lines[i][colour]}));
+        return darkest;
+    }
+
+private:
+    using Levels = std::array<std::uint16_t, 3>;
+    std::vector<Levels> m_lines;
+};
+
 }  // namespace
 
 // One pre-scan over the sensor's whole width, at the scanner's present take and optics.
@@ -138,9 +173,14 @@ public:
             const bool isFilm = !detector.IsEdgeLine(means);
             if (m_nextLine == std::max(endLine - 50, firstLine + 1)) m_endsInFilm = means[1] < kOpenLight;
             const CFrameRuns::Event event = runs.AddLine(isFilm);
-            if (event == CFrameRuns::Event::kFrameStarts) detector.Begin();
+            if (event == CFrameRuns::Event::kFrameStarts) {
+                detector.Begin();
+                m_darkest.Clear();
+            }
             if (event == CFrameRuns::Event::kFrameEnds) endFrame();
-            if (runs.IsInFrame() && isFilm) detector.CollectStatistics();
+            if (!runs.IsInFrame() || !isFilm) continue;
+            detector.CollectStatistics();
+            m_darkest.AddLine(detector);
         }
         if (runs.IsInFrame()) endFrame();
         return frames;
@@ -214,8 +254,10 @@ private:
             .focusLine = static_cast<float>(std::max(m_detector->GetEdgeLine(), 0)) / runs.GetFilmLines()};
         for (std::int32_t colour = 0; colour < 3; ++colour) {
             const CStatHistogram& histogram = m_detector->GetChannelHistogram(colour);
-            frame.lowLevels[colour] = static_cast<std::uint16_t>(histogram.GetPercentileValue(0, true));
-            frame.highLevels[colour] = static_cast<std::uint16_t>(histogram.GetPercentileValue(1000, true));
+            const std::int32_t low = std::max(histogram.GetPercentileValue(0, true), m_darkest.Get(colour));
+            const std::int32_t high = histogram.GetPercentileValue(1000, true);
+            frame.lowLevels[colour] = static_cast<std::uint16_t>(std::min(low, high));
+            frame.highLevels[colour] = static_cast<std::uint16_t>(high);
         }
         return frame;
     }
@@ -231,6 +273,7 @@ private:
     std::int32_t m_exposure;
     std::optional<CFilmDetector> m_detector;
     CFilmDetector::Edges m_seen;
+    DarkestFilmLevels m_darkest;
     bool m_endsInFilm = false;
 };
 

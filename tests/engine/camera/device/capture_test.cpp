@@ -111,7 +111,7 @@ TEST_F(CameraTest, AFileThatCannotBeWrittenFailsTheCapture) {
     EXPECT_EQ(camera.Capture(kSingle, &file, 12, nullptr), kFailed);
 
     struct FullFactory : MemoryStreamFactory {
-        double GetFreeSpace(const CFileSpec&) override { return 4096; }
+        bool IsDiskFullError(const std::exception&) const override { return true; }
     } full;
     full.lockedFile = files.lockedFile;
     EXPECT_EQ(camera.Capture(kSingle, &file, 12, nullptr), kNoDiskSpace);

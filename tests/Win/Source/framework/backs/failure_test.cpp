@@ -345,6 +345,31 @@ TEST_F(BackFailure, ADamagedBlockOfAnOldBackIsReadAgain) {
     EXPECT_EQ(CaptureAndCheck(), CaptureResult::kOK);
 }
 
+TEST_F(BackFailure, ACancelledCopyOfTheCalibrationIsMadeUpForAtTheNextCapture) {
+    struct : CProgress {
+        bool CheckCancel() override { return true; }
+    } cancelling;
+    Attach(Family::Bank);
+    manager->Rescan(false);
+    ASSERT_TRUE(manager->SelectFirstCamera());
+    // Both phases of the start-up.
+    camera->InitializeBack(nullptr);
+    ASSERT_EQ(camera->PollBackStatus(), BackStatus::kNeedsInitialization);
+    camera->InitializeBack(&cancelling);
+    (void)camera->SetCameraBody(preferences.GetCameraType(), false);
+    ApplyExposure();
+    ASSERT_TRUE(Settle());
+    EXPECT_EQ(camera->Capture(CaptureType::kSingleShot, nullptr, description.GetExposure(), &cancelling),
+              CaptureResult::kCancelled);
+
+    back->PressShutter();
+    ASSERT_TRUE(PollUntil(BackStatus::kImageWaiting));
+    ASSERT_EQ(Capture(), CaptureResult::kOK);
+    const ScenePicture picture = SaveCards(File("Image 1.qvx"), "cards.tif");
+    ExpectChart(picture);
+    ExpectNoDefects(picture, *back, 0);
+}
+
 TEST_F(BackFailure, ABankBackReportsItsErrorsAndMayHoldItsImages) {
     ASSERT_NO_FATAL_FAILURE(ConnectAndTakeReference(Family::Bank));
     BankBack().FailNextShot(8);
