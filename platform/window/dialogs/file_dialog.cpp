@@ -1,5 +1,7 @@
 #include "platform/window/dialogs/file_dialog.h"
 
+#include <QAbstractItemView>
+#include <QCompleter>
 #include <QFileDialog>
 #include <QFileSystemModel>
 #include <QHeaderView>
@@ -79,6 +81,11 @@ void ProposeAgainInTypedFolder(QFileDialog& dialog, const QString& name) {
         if (!QFileInfo(typed).isDir()) return;
         field->setText(name);
         field->selectAll();
+        // Else an empty list of completions opens once the folder is read, and swallows the click on Save.
+        if (QCompleter* completer = field->completer()) {
+            completer->setCompletionPrefix(name);
+            completer->popup()->hide();
+        }
     };
     QObject::connect(files, &QFileSystemModel::rootPathChanged, field, propose, Qt::QueuedConnection);
     // With the usual extension added, a subfolder's name would not be recognized.

@@ -4,6 +4,7 @@
 #include <QApplication>
 #include <QColorDialog>
 #include <QFileDialog>
+#include <QFileSystemModel>
 #include <QKeyEvent>
 #include <QLineEdit>
 #include <QTemporaryDir>
@@ -87,6 +88,27 @@ TEST_F(FileDialogTest, ATypedFolderIsEnteredAndTheProposedNameComesBack) {
         ASSERT_EQ(Run(dialog, folder), static_cast<int>(IDOK));
         EXPECT_EQ(dialog.GetPathName(), Path("inside\\old.tif"));
     }
+}
+
+TEST_F(FileDialogTest, NoListOfCompletionsStaysOpenInATypedFolder) {
+    CFileDialog dialog(false, ".tif", "old", 0, kFilter);
+    dialog.m_initialFolder = Path("");
+    const QString folder = m_folder.filePath("inside");
+    QTimer::singleShot(50, [folder] {
+        auto* shown = qobject_cast<QFileDialog*>(QApplication::activeModalWidget());
+        ASSERT_TRUE(shown);
+        auto* field = shown->findChild<QLineEdit*>("fileNameEdit");
+        QKeyEvent typing(QEvent::KeyPress, Qt::Key_unknown, {}, folder);
+        QApplication::sendEvent(field, &typing);
+        QMetaObject::invokeMethod(shown, "accept");
+        QApplication::sendPostedEvents();
+        // The folder is read by another thread, whenever that gets to it.
+        Q_EMIT shown->findChild<QFileSystemModel*>("qt_filesystem_model")->directoryLoaded(folder);
+        EXPECT_EQ(field->text(), "old");
+        EXPECT_FALSE(QApplication::activePopupWidget());
+        shown->reject();
+    });
+    EXPECT_EQ(dialog.DoModal(), static_cast<int>(IDCANCEL));
 }
 
 TEST_F(FileDialogTest, OpensFilesAndChoosesFolders) {

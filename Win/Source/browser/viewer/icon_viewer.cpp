@@ -76,9 +76,7 @@ const MessageMap& CIconViewer::GetMessageMap() const {
 
 void CIconViewer::InitViewer() {
     m_DropTarget.Register(this);
-    if (IsImageBankShown()) return;
-    DragAcceptFiles();
-    RestoreTopLeftIcon();
+    if (!IsImageBankShown()) RestoreTopLeftIcon();
 }
 
 void CIconViewer::SetThumbnailHandler(CThumbnailHandler* newHandler) {

@@ -2,6 +2,7 @@
 
 #include "Win/Cross/Source/files/file_spec_pc.h"
 #include "Win/Cross/Source/windows/main_windows.h"
+#include "Win/Cross/Source/windows/message_boxes.h"
 #include "Win/Source/browser/new_file_names.h"
 #include "Win/Source/browser/thumbnail_handler_pc.h"
 #include "Win/Source/browser/viewer/icon_viewer.h"
@@ -128,7 +129,8 @@ void CIconViewer::ImportRawTIFF(CWnd* parent) {
     if (!ConvertRawTIFF(MakeFileSpec(dialog->GetPathName()), target)) {
         // The name was free a moment ago.
         ::DeleteFile(target.GetFullPath());
-        ShowErrorMessage(GetLocalizedString("A file read/write operation failed!.", 41789));
+        ShowMessageBoxEx(GetLocalizedString("A file read/write operation failed!.", 41789), -1, nullptr,
+                         MB_ICONERROR, parent);
     }
     Refresh();
 }
