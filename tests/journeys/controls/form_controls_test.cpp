@@ -365,9 +365,23 @@ TEST_F(FormControls, TheGridsOptionsLastAndLeaveItsButtonAlone) {
     });
 }
 
+// A window manager keeps it above the main window only when it was shown after that.
+struct OwnedWindow : CWnd {
+    LRESULT WindowProc(UINT message, WPARAM wParam, LPARAM lParam) override {
+        if (message == WM_SHOWWINDOW) isTiedToOwner = wParam && AfxGetMainWnd()->IsWindowVisible();
+        return CWnd::WindowProc(message, wParam, lParam);
+    }
+    bool isTiedToOwner = false;
+};
+
 TEST_F(FormControls, ASlideShowTakesTheScreenAndGivesItBack) {
     Run([&](User& user) {
         Press(user, kCaptureButton);
+        OwnedWindow tool;
+        user.Do([&] {
+            tool.CreateEx(0, "", "Tool", WS_POPUP | WS_CAPTION, CRect(600, 300, 700, 400), &Form(), 0);
+            tool.ShowWindow(SW_SHOWNA);
+        });
         const CRect place = View().GetWindowRect();
         const CSlideShow& show = Form().GetControls().slideShow;
         user.ExpectBox("Start slide", IDYES);
@@ -383,11 +397,14 @@ TEST_F(FormControls, ASlideShowTakesTheScreenAndGivesItBack) {
         user.Press(VK_RIGHT);
         EXPECT_TRUE(show.IsPlaying());
 
+        tool.isTiedToOwner = false;
         user.Press(VK_ESCAPE);
         WaitForPicture(user);
         EXPECT_FALSE(show.IsPlaying() || controller.IsWindowVisible());
         EXPECT_TRUE(View().IsWindowVisible());
         EXPECT_EQ(View().GetWindowRect(), place);
+        EXPECT_TRUE(tool.isTiedToOwner);
+        user.Do([&] { tool.DestroyWindow(); });
     });
 }
 

@@ -1,5 +1,7 @@
 #include "Win/Source/preview/slide_show/slide_show.h"
 
+#include <ranges>
+
 #include "Win/Cross/Source/windows/message_boxes.h"
 #include "Win/Cross/Source/windows/window_helpers.h"
 #include "Win/Source/framework/texts/text_functions.h"
@@ -21,6 +23,19 @@ constexpr int kBackwardsIcon = 2043;
 
 bool IsShowWanted() {
     return IsControlKeyDown() && IsShiftKeyDown();
+}
+
+// A window manager forgets who owns a window when the owner is hidden, and would leave it behind the owner
+// from then on. It asks again when the window is shown.
+void ReshowOwnedWindows(const CWnd& mainWindow) {
+    const std::vector<CWnd*> windows = CWnd::GetTopLevelWindows();
+    for (CWnd* window : windows | std::views::reverse) {
+        CWnd* owner = window ? window->GetOwner() : nullptr;
+        if (!owner || owner->GetTopLevelParent() != &mainWindow) continue;
+        if (!window->IsWindowVisible() || window->IsIconic()) continue;
+        window->ShowWindow(SW_HIDE);
+        window->ShowWindow(SW_SHOWNA);
+    }
 }
 
 }  // namespace
@@ -71,6 +86,7 @@ void CSlideShow::ExitSlideShow() {
     view.SetParent(&m_form);
     view.ShowWindow(SW_SHOW);
     if (IsAppQuitting()) return;
+    ReshowOwnedWindows(*AfxGetMainWnd());
     m_form.LayoutPreviewView();
     AfxGetMainWnd()->SetForegroundWindow();
     view.SetFocus();
