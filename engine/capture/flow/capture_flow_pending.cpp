@@ -244,7 +244,8 @@ void CCaptureFlow::PollBackgroundCaptures() {
 }
 
 void CCaptureFlow::StartBackgroundCapture(const CapturePointer& capture) {
-    if (m_bShooting) return;
+    // Live video has the raw plane; a load that failed for that would drop the capture from the queue.
+    if (m_bShooting || m_pCamera->IsLiveVideoOn()) return;
     // Room for the largest capture there is.
     if (!HasRoomFor(m_pCamera->EstimateCaptureFileSize(CaptureType::kSixteenShot))) {
         if (!std::exchange(m_bDiskSpaceWarned, true))

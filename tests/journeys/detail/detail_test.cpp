@@ -456,6 +456,29 @@ TEST_F(LiveJourney, ACaptureEndsTheVideo) {
     });
 }
 
+// The frames go into the plane from which the capture is developed.
+TEST_F(LiveJourney, ACaptureIsDevelopedOnlyAfterTheVideo) {
+    ConnectBack<CSimulatedBankBack>();
+    Run([&](User& user) {
+        WaitForBack(user);
+        CCaptureFlow& flow = *Form().GetCaptureFlow();
+        user.Do([&] {
+            Form().OnCapture();
+            EXPECT_TRUE(flow.GetActiveCapture());
+            CLiveVideoWindow::Get()->ToggleLiveVideo();
+            EXPECT_FALSE(flow.GetActiveCapture());
+        });
+        user.WaitUntil([] { return Overview().HasFrame(); });
+        user.Do([&] {
+            flow.PollBackgroundCaptures();
+            EXPECT_FALSE(flow.GetActiveCapture());
+            EXPECT_TRUE(flow.IsCurrentUnprocessed());
+        });
+        user.Choose("Live Video");
+        user.WaitUntil([&] { return !flow.IsCurrentUnprocessed(); });
+    });
+}
+
 TEST_F(LiveJourney, ABankBackIsFramedAndFocusedAndTheOtherWindowsReturn) {
     ConnectBack<CSimulatedBankBack>();
     Run([&](User& user) {

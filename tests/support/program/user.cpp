@@ -16,6 +16,8 @@
 #include <deque>
 
 #include "Win/Source/shell/busy.h"
+#include "Win/Source/tools/live_video/live_video_view.h"
+#include "engine/camera/camera.h"
 #include "platform/base/path.h"
 #include "platform/window/application.h"
 #include "platform/window/dialogs/file_dialog.h"
@@ -32,6 +34,7 @@ namespace {
 constexpr int kPatienceMilliseconds = 120'000;
 // A step that runs messages this often without ever waiting is a long one.
 constexpr int kTurnsOfLongStep = 100;
+constexpr int kRestOverdueMilliseconds = 2000;
 
 struct JourneyEnded {};
 
@@ -161,6 +164,12 @@ struct User::State {
     // Qt announces a rest also in the turn in which it has just handled something; only the next one counts.
     bool HasRestedSince(int formerRests) const { return rests > formerRests + 1; }
 
+    // Under a sanitizer the next frame is always due, so the loop takes input but never waits.
+    bool IsKeptAwakeByLiveVideo() const {
+        return restIsOverdue.hasExpired() && GetLiveCamera() && GetLiveCamera()->IsLiveVideoOn() &&
+               !CBusyLock::IsBusy();
+    }
+
     std::function<void(User&)> journey;
     std::unique_ptr<Fiber> fiber;
     std::deque<Box> boxes;
@@ -169,6 +178,7 @@ struct User::State {
     FileDialogAnswers fileAnswers{[this](const CFileDialog& dialog) { return AnswerFileDialog(dialog); }};
     // How often a message loop has found nothing more to do.
     int rests = 0;
+    QDeadlineTimer restIsOverdue{QDeadlineTimer::Forever};
     bool programHasEnded = false;
     QPointer<QTimer> turns;
 };
@@ -184,9 +194,15 @@ User::~User() {
 
 void User::Begin() {
     m_state->turns = new QTimer;
-    QObject::connect(m_state->turns, &QTimer::timeout, [this] { m_state->fiber->Resume(); });
+    QObject::connect(m_state->turns, &QTimer::timeout, [this] {
+        if (m_state->IsKeptAwakeByLiveVideo()) ++m_state->rests;
+        m_state->fiber->Resume();
+    });
     QObject::connect(QAbstractEventDispatcher::instance(), &QAbstractEventDispatcher::aboutToBlock,
-                     m_state->turns, [this] { ++m_state->rests; });
+                     m_state->turns, [this] {
+                         ++m_state->rests;
+                         m_state->restIsOverdue.setRemainingTime(kRestOverdueMilliseconds);
+                     });
     m_state->turns->start(1);
 }
 

@@ -3,6 +3,7 @@
 #include "Win/Cross/Source/camera/camera_pc.h"
 #include "Win/Cross/Source/devices/device_manager_pc.h"
 #include "Win/Cross/Source/imaging/image_data_pc.h"
+#include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/preview/form_access.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/shell/app.h"
@@ -38,6 +39,9 @@ void CPreviewWindow::InitializeCamera() {
         camera.SetCameraBodyCode(preferences.GetCameraType());
     GiveTimings(camera, preferences);
 
+    // A capture that is being developed reads the colour correction.
+    if (m_pCaptureFlow && camera.GetColorTemperature() != preferences.GetColorTemperature())
+        m_pCaptureFlow->StopActiveCapture();
     camera.SetColorTemperature(preferences.GetColorTemperature());
     camera.SetLiveAperture(preferences.GetLiveVideoAperture());
     NeutralGains gains{};

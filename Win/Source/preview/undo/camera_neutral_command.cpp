@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/framework/texts/text_functions.h"
 #include "Win/Source/framework/windows/value_checks.h"
 #include "Win/Source/preview/preview_window.h"
@@ -83,7 +84,11 @@ bool CCameraNeutralCommand::UndoIt() {
     if (!window || !IsValid()) return false;
     CCamera& camera = *window->GetCurrentCamera();
     Trace("0.CCameraNeutralCommand::UndoIt");
-    if (m_state.detectChart) camera.SetColorTemperature(m_state.colorTemperature);
+    if (m_state.detectChart) {
+        // A capture that is being developed reads the colour correction.
+        window->GetCaptureFlow()->StopActiveCapture();
+        camera.SetColorTemperature(m_state.colorTemperature);
+    }
     NeutralGains gains = m_state.formerGains;
     NeutralGains replaced{};
     window->SetCameraGain(-1, -1, gains, replaced, false);

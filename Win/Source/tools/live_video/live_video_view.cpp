@@ -7,6 +7,7 @@
 #include "Win/Cross/Source/camera/camera_pc.h"
 #include "Win/Cross/Source/windows/message_boxes.h"
 #include "Win/Cross/Source/windows/window_helpers.h"
+#include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/preview/view/overlayer_image.h"
 #include "Win/Source/preview/view/preview_image_dib.h"
@@ -30,6 +31,14 @@ CCamera* GetLiveCamera() {
     // Also while the program quits, when the back must still be stopped.
     const CPreviewWindow* form = GetApp() ? GetApp()->GetPreviewWindow() : nullptr;
     return form ? form->GetCamera() : nullptr;
+}
+
+void FreeCameraForLiveVideo() {
+    const CPreviewWindow* form = GetApp() ? GetApp()->GetPreviewWindow() : nullptr;
+    CCaptureFlow* flow = form ? form->GetCaptureFlow() : nullptr;
+    if (!flow) return;
+    flow->WaitUntilIdle();
+    flow->StopActiveCapture();
 }
 
 CLiveVideoView::CLiveVideoView(Owner* owner) : m_owner(owner) {}
@@ -87,6 +96,7 @@ void CLiveVideoView::CentreOn(CPoint sensor) {
 bool CLiveVideoView::FetchFrame() {
     CCamera* camera = GetLiveCamera();
     if (!camera || !camera->GetProtocol()->IsConnected()) return false;
+    if (!camera->IsLiveVideoOn()) FreeCameraForLiveVideo();
     if (!m_started && !IsDetail()) m_started = StartOverview(*camera);
     const CSize size = GetPictureSize();
     if (!m_started || !m_frame.SetSize(size.cx, size.cy)) return false;

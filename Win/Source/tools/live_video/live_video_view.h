@@ -16,6 +16,9 @@ struct LiveVideoBlock;
 
 // The preview window's; null while there is none.
 CCamera* GetLiveCamera();
+// Live video turns the raw processor and puts its frames into the raw plane, from which a capture may still
+// be being developed. That one is taken up again when the video has ended.
+void FreeCameraForLiveVideo();
 
 class CLiveVideoView : public CWnd {
 public:

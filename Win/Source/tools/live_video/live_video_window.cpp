@@ -67,6 +67,7 @@ void CLiveVideoWindow::ToggleLiveVideo() {
 }
 
 void CLiveVideoWindow::ShowLive(CCamera& camera) {
+    FreeCameraForLiveVideo();
     // This asks the back how it is held.
     camera.GetImageSize(true);
     m_view.SetRotation(GetImageDescription()->GetRotation());
