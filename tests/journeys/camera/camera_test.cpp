@@ -117,6 +117,31 @@ TEST_F(CameraJourney, ACaptureIsBalancedSavedAndOpenedAgain) {
     });
 }
 
+TEST_F(CameraJourney, ATiffFileIsShownInItsOwnShapeAndTheNextCaptureInTheSensors) {
+    Run([&](User& user) {
+        const auto shape = [] {
+            const CRect picture = View().GetOffScreenRect();
+            return static_cast<double>(picture.Width()) / picture.Height();
+        };
+        WaitForBack(user);
+        Press(user, kCaptureButton);
+        const double sensor = shape();
+        CropToChart(user, PlaceOnSensor);
+        const double crop = GetImageDescription()->GetCropWidth() / GetImageDescription()->GetCropHeight();
+        ASSERT_GT(std::abs(crop - sensor), 0.1);
+        SaveAs(user, "chart.tif");
+
+        user.ExpectFileDialog({InHome("chart.tif")});
+        user.Click(user.Control(Form(), kCaptureButton), User::kMiddle, User::kAlt | User::kControl);
+        WaitForPicture(user);
+        EXPECT_NEAR(shape(), crop, 0.03);
+
+        Press(user, kCaptureButton);
+        EXPECT_EQ(shape(), sensor);
+        EXPECT_TRUE(Form().UseCameraSetups());
+    });
+}
+
 TEST_F(CameraJourney, ShotsAreNumberedApprovedSteppedThroughAndDeleted) {
     Run([&](User& user) {
         WaitForBack(user);

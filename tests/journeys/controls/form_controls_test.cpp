@@ -106,6 +106,27 @@ TEST_F(FormControls, ALengthCropsTheWholeAreaAndScalesACrop) {
     });
 }
 
+TEST_F(FormControls, AnEmptiedFieldWaitsForItsValueUntilItIsLeft) {
+    Run([&](User& user) {
+        PreviewAndCrop(user);
+        Enter(user, kZoom, "400");
+        const auto typeAndPause = [&user](const char* text) {
+            user.Do([text] { Form().SetDlgItemText(kZoom, text); });
+            constexpr WPARAM commitTimer = 1;
+            user.Do([] { Form().SendMessage(WM_TIMER, commitTimer); });
+        };
+        user.Click(user.Control(Form(), kZoom));
+        typeAndPause("");
+        EXPECT_EQ(Text(kZoom), "");
+        typeAndPause("250");
+        EXPECT_EQ(Image().GetZoom(), 250);
+        typeAndPause("");
+        user.ExpectBox("zoom factor");
+        user.Press(VK_TAB);
+        EXPECT_EQ(Text(kZoom), "250");
+    });
+}
+
 TEST_F(FormControls, PassingThroughTheFieldsChangesNothing) {
     Run([&](User& user) {
         PreviewAndCrop(user);

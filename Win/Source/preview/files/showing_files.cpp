@@ -196,6 +196,12 @@ void CPreviewWindow::OpenTiffAsSource() try {
 
     ForgetShownImage();
     m_pPreview->ClearHistory();
+    // The file is shown as a scan: as a capture it would get the shape of the back's sensor.
+    if (UseCameraSetups()) {
+        SetCaptureMode(false);
+        SwitchSetupList(true, false);
+        SetCaptureMode(false);
+    }
     GetImageData()->SelectImageSource(kSourceFile);
     auto& source = dynamic_cast<CScannerTIFF&>(*GetImageData()->GetActiveSource());
     if (!source.OpenFile(file)) return ReportNotLoaded(file);

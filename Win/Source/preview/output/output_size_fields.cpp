@@ -113,7 +113,8 @@ void COutputSizeFields::CancelEditCommit() {
 
 bool COutputSizeFields::OnTimer(std::uintptr_t id) {
     if (id != kCommitTimer) return false;
-    CommitPendingEdit();
+    // An emptied field waits for its new value, which would otherwise be typed into the old one.
+    if (m_nPendingEdit && !GetControl(*m_nPendingEdit).GetWindowText().IsEmpty()) CommitPendingEdit();
     return true;
 }
 
