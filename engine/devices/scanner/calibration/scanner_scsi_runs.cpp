@@ -44,6 +44,7 @@ ScanStatus CScannerSCSI::FinishCalibrationScan(ScanStatus status) {
 ScanStatus CScannerSCSI::RunCalibrationScan(std::int32_t integration, CStatVStribes& stripes) {
     constexpr std::int32_t lineCount = 4000;
     DescriptionOverride description(*this, kFrame24x36x2);
+    m_link.GetProgress().Start(1000, "P");
     ScanStatus status = BeginCalibrationScan(1, 2000, lineCount);
     if (status != ScanStatus::kOK) return FinishCalibrationScan(status);
     SendWindow(GetScanArea(integration));
