@@ -161,6 +161,9 @@ bool CRawImageFile::IsKnownRawFile() {
 
 bool CRawImageFile::IsSound() {
     if (m_pStream->GetSize() == 0) return true;
+    // Samples whose offset is lost would count as free space.
+    const CTag* const samples = m_pDirectory->FindTag(kTagRawSamples);
+    if (samples && samples->IsOutOfLine() && samples->m_nValue == 0) return false;
     constexpr std::uint16_t roomyTags[] = {kTagBinarySettings, kTagKeyedSettings};
     return m_pDirectory->IsWhole(roomyTags) && !m_pDirectory->FindTag(kTagDNGVersion) &&
            AreRecordsUnderstood(*m_pDirectory);

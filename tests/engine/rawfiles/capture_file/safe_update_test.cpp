@@ -203,7 +203,16 @@ TEST_P(SafeUpdateTest, NeverWritesAFileThatIsDamagedOrNewer) {
     };
     const std::size_t source = directory.GetTagValue(kTagSourceInfo);
     const std::size_t captureRecord = source + 4 + 14 + CDateTime().GetSize(false) + 4;
+    Bytes lostSamples = sound;
+    stream.Seek(4);
+    for (std::size_t entry = stream.ReadUInt32() + 2;; entry += CTag::kEntryBytes) {
+        stream.Seek(entry);
+        if (stream.ReadUInt16() != kTagRawSamples) continue;
+        std::fill_n(lostSamples.begin() + entry + 8, 4, 0);
+        break;
+    }
     const std::pair<const char*, Bytes> cases[] = {
+        {"samples without an offset", lostSamples},
         {"no TIFF file", changed(2, 9)},
         {"cut off", Bytes(sound.begin(), sound.begin() + directory.GetStripOffset(0) + 100)},
         {"damaged keyed settings", changed(directory.GetTagValue(kTagKeyedSettings) + 2, 0)},
