@@ -86,7 +86,7 @@ bool CCameraNeutralCommand::UndoIt() {
     Trace("0.CCameraNeutralCommand::UndoIt");
     if (m_state.detectChart) {
         // A capture that is being developed reads the colour correction.
-        window->GetCaptureFlow()->StopActiveCapture();
+        if (CCaptureFlow* flow = window->GetCaptureFlow()) flow->StopActiveCapture();
         camera.SetColorTemperature(m_state.colorTemperature);
     }
     NeutralGains gains = m_state.formerGains;
