@@ -344,9 +344,11 @@ private:
         if (Roll(3) == 0) SendKey(popup, Roll(2) ? Qt::Key_Home : Qt::Key_End);
         for (int moves = Roll(2) ? Roll(8) : Roll(2); moves > 0; --moves)
             SendKey(popup, Roll(3) ? Qt::Key_Down : Qt::Key_Up);
-        if (const auto* menu = qobject_cast<QMenu*>(popup); menu && menu->activeAction())
-            m_watch.Hear(menu->activeAction()->text());
-        SendKey(popup, Roll(5) ? Qt::Key_Return : Qt::Key_Escape);
+        const auto* menu = qobject_cast<QMenu*>(popup);
+        const QString item = menu && menu->activeAction() ? menu->activeAction()->text().remove('&') : "";
+        m_watch.Hear(item);
+        // Leaving is for the end of the run.
+        SendKey(popup, Roll(5) && !item.startsWith("Exit") ? Qt::Key_Return : Qt::Key_Escape);
     }
 
     void SendKey(Widget window, Qt::Key key, Qt::KeyboardModifiers modifiers = {}) {

@@ -217,6 +217,8 @@ SaveResult CFinalSave::WriteTiff(const CString& path, const CString& title) {
 
 ScanStatus CFinalSave::WriteImage(CStream& output, const CString& title) {
     const CToolWindowsLock lock(m_app.GetToolWindows());
+    // One of them may have started a rendering while the save asked its questions.
+    m_app.GetPreviewWindow()->GetPreview()->StopRendering();
     CImageData& image = *m_app.GetImageData();
     if (!image.GetDescription()->HasCrop()) image.ResetCropToFullImage();
     if (!image.CreateTiffDirectory(output)) {
