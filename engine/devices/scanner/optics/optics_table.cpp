@@ -177,10 +177,10 @@ MotorPositions COpticsTable::GetPositions(std::int32_t holderKind, double resolu
 
 MotorPositions COpticsTable::Defocus(MotorPositions positions, double resolution,
                                      std::int32_t descreen) const {
-    const double squared = std::pow(GetMagnification(resolution), 2);
-    const double step = descreen * 500 / std::sqrt(squared + 1);
-    return {positions.focus + ClampPosition((squared + 1) * step),
-            positions.zoom + ClampPosition(squared * step)};
+    const double ratio = std::pow(GetMagnification(resolution), 2);
+    const double step = descreen * 500 / std::sqrt(ratio * ratio + 1);
+    return {positions.focus + ClampPosition((ratio + 1) * step),
+            positions.zoom + ClampPosition(ratio * step)};
 }
 
 // Linear between the two keys, plus the thin lens's deviation from that line.

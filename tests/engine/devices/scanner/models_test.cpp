@@ -280,9 +280,9 @@ TEST_F(Models, DescreeningShiftsBothMotors) {
     const std::int32_t focus = GetWindowField(54), zoom = GetWindowField(58);
     description.SetDescreen(4);
     Scan();
-    // The magnification at 3200 ppi is 1.134.
-    EXPECT_NEAR(GetWindowField(54) - focus, 3024, 2);
-    EXPECT_NEAR(GetWindowField(58) - zoom, 1701, 2);
+    // The magnification at 3200 ppi is 1.134, its square 1.286.
+    EXPECT_NEAR(GetWindowField(54) - focus, 2806, 2);
+    EXPECT_NEAR(GetWindowField(58) - zoom, 1578, 2);
 }
 
 TEST_F(Models, BlackIsLiftedClearOfItsNoise) {
