@@ -110,7 +110,8 @@ void CImageData::CopySettingsFrom(const CImageSetting& setting) {
     if (!setting.GetCorrection() || !setting.GetDescription()) return;
     const std::int32_t frame = m_description->GetFrame();
     CopySettings(*setting.GetCorrection(), *setting.GetDescription(), *m_correction, *m_description);
-    if (!IsFrameValid(m_description->GetFrame())) m_description->SetFrame(frame, -1);
+    // A background job's image has no film scanner, and its thread may not look at the frames.
+    if (m_deviceScanner && !IsFrameValid(m_description->GetFrame())) m_description->SetFrame(frame, -1);
     UpdateColorWorld();
 }
 

@@ -80,6 +80,24 @@ TEST_F(SettingsTest, CopiesSettings) {
     EXPECT_EQ(image.MakeImageSetting(nullptr, setting.get()), nullptr);
 }
 
+TEST_F(SettingsTest, OnlyAnImageWithAFilmScannerLooksAtTheFrames) {
+    struct JobImage : TestImage {
+        JobImage() : TestImage(40, 30) {
+            m_activeSource = nullptr;
+            m_deviceScanner.reset();
+        }
+    } job;
+    constexpr std::int32_t unknownFrame = 4321;
+    image.description.SetFrame(unknownFrame, 2);
+    const std::unique_ptr<CImageSetting> setting = image.MakeImageSetting();
+    TestImage scan(40, 30);
+    scan.description.SetFrame(5, 2);
+    scan.CopySettingsFrom(*setting);
+    EXPECT_EQ(scan.description.GetFrame(), 5);
+    job.CopySettingsFrom(*setting);
+    EXPECT_EQ(job.description.GetFrame(), unknownFrame);
+}
+
 TEST_F(SettingsTest, ReadingWhatIsNoArchiveChangesNothing) {
     CStreamMemory stream(std::vector<std::uint8_t>(100, 'x'));
     image.correction.SetContrast(5);
