@@ -5,7 +5,9 @@
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/service/service_commands.h"
 #include "engine/camera/camera.h"
+#include "engine/capture/browser/suspended_flow.h"
 #include "engine/imagemodel/preferences/camera_preferences.h"
+#include "engine/rawfiles/tasks/task_manager.h"
 #include "engine/rawprocessing/raw_processor.h"
 #include "platform/base/library.h"
 
@@ -20,9 +22,11 @@ void ShowDebugSheet() {
 }
 
 void EditCameraDebugValues(CPreviewWindow& form) {
-    // A capture that is being developed reads these values and the colour correction.
-    form.GetCaptureFlow()->WaitUntilIdle();
-    form.GetCaptureFlow()->StopActiveCapture();
+    // Whatever develops a capture, background jobs too, reads these values and the colour correction.
+    CCaptureFlow& flow = *form.GetCaptureFlow();
+    const CSuspendedFlow suspended(flow);
+    flow.StopActiveCapture();
+    const CMutexProtector noDevelopment(flow.GetTaskManager().GetLock(TaskLock::kCapture));
     ShowDebugSheet();
     const CCamera* camera = form.GetCurrentCamera();
     if (camera && camera->GetRawProcessor())

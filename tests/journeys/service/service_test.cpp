@@ -6,6 +6,7 @@
 #include <QSpinBox>
 #include <QTabWidget>
 #include <fstream>
+#include <future>
 
 #include "Win/Cross/Source/camera/camera_pc.h"
 #include "Win/Cross/Source/devices/driver_devices.h"
@@ -22,6 +23,7 @@
 #include "engine/devices/scanner/scanner_scsi.h"
 #include "engine/foundation/scoped_value.h"
 #include "engine/imagemodel/preferences/camera_preferences.h"
+#include "engine/rawfiles/tasks/task_manager.h"
 #include "platform/base/file_system.h"
 #include "simulators/back/bank_back.h"
 #include "simulators/scanner/simulated_scanner.h"
@@ -379,9 +381,19 @@ TEST_F(ServiceJourney, TheDebugSheetOfTheLoadedLibraryEditsTheCameraPreferences)
         user.WaitUntilIdle();
 
         EnterServiceMode();
+        const auto canJobDevelop = [&tasks = Form().GetCaptureFlow()->GetTaskManager()] {
+            const auto tryLock = [&tasks] {
+                const bool isFree = tasks.AcquireLock(TaskLock::kCapture, false);
+                if (isFree) tasks.ReleaseLock(TaskLock::kCapture);
+                return isFree;
+            };
+            return std::async(std::launch::async, tryLock).get();
+        };
         for (const bool accepts : {false, true}) {
             user.Do(RunSetupServiceCommand);
             user.WaitUntil([] { return QApplication::activeModalWidget(); });
+            // It would see half of the changes.
+            EXPECT_FALSE(canJobDevelop());
             auto* sheet = qobject_cast<QDialog*>(QApplication::activeModalWidget());
             auto* pages = sheet->findChild<QTabWidget*>();
             pages->widget(0)->findChildren<QDoubleSpinBox*>()[1]->setValue(9.5);
@@ -390,6 +402,7 @@ TEST_F(ServiceJourney, TheDebugSheetOfTheLoadedLibraryEditsTheCameraPreferences)
             pages->widget(1)->findChildren<QSpinBox*>()[1]->setValue(77);
             sheet->done(accepts);
             user.WaitUntil([] { return !Form().IsServiceCommandRunning(); });
+            EXPECT_TRUE(canJobDevelop());
 
             const CCameraPreferences& record = GetCameraPreferences();
             EXPECT_EQ(record.m_fGammaLow, 2.02f);
