@@ -58,10 +58,9 @@ DefaultProfiles& GetDefaultProfiles() {
 constexpr std::uint32_t kScannerClass = 0x73636E72;  // 'scnr'
 constexpr std::uint32_t kCameraClass = 0x636D7261;   // 'cmra'
 
-// Service staff looks at plain colours.
-
 }  // namespace
 
+// Service staff looks at plain colours.
 bool CColorManager::IsActive(bool requireDevice) const {
     return IsAvailable() && GetDebugValue(DebugValue::kServiceMode) == 0 &&
            (!requireDevice || GetDeviceClass() != 0);

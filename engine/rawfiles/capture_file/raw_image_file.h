@@ -137,8 +137,8 @@ public:
     std::int16_t GetProcessingProgress() const { return m_processingProgress; }
     void SetProcessingProgress(std::int16_t progress) { m_processingProgress = progress; }
 
-    // --- Settings, oldest first. The getters read them when they are not loaded; edits wait for SaveChanges.
-    // ---
+    // --- Settings, oldest first ---
+    // The getters read them when they are not loaded; edits wait for SaveChanges.
 
     RawFileStatus ReadSettings();
     RawFileStatus WriteSettings();
@@ -188,8 +188,8 @@ public:
     // Whether the name, by-line, rights notice, caption or a keyword contains the text, in any letter case.
     bool MatchesText(const std::string& text) const;
 
-    // --- Raw samples and the clipping mask. Samples are in the machine's byte order on the caller's side.
-    // ---
+    // --- Raw samples and the clipping mask ---
+    // Samples are in the machine's byte order on the caller's side.
 
     RawFileStatus WriteRawData(std::span<const std::uint16_t> samples);
     // For writing them piece by piece into an open file, swapped if IsRawDataSwapped. Null when it fails.
