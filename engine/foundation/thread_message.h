@@ -55,6 +55,5 @@ public:
     // True when it took a message. Waiting ends when something may have arrived, also without a message: the
     // caller then asks again. Once the application quits, every answer is the command to quit.
     virtual bool GetMessage(CThreadMessage& message, bool wait) = 0;
-    // Returns a status, 0 for success.
     virtual void PutMessage(const CThreadMessage& message) = 0;
 };

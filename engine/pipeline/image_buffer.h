@@ -14,7 +14,7 @@ public:
 
     // Begins a new image, which must have fewer pixels than the limit; false otherwise.
     bool SetSize(std::int32_t width, std::int32_t height);
-    // Lines after the last one are ignored. Always 0.
+    // Lines after the last one are ignored.
     void PutLine(const std::uint16_t* line);
     // After the last line the destination stays as it is.
     void GetLine(std::uint16_t* line);

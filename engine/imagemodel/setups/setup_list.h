@@ -83,7 +83,7 @@ public:
 
     // --- The user's own setups ---
 
-    // 0 when the file is gone, and the entry with it.
+    // True when the file is gone, and the entry with it.
     bool DeleteSetup(std::int32_t id);
     // A name that a file can have and that no setup of the user has; empty when there is none.
     std::string MakeUniqueName(std::string name) const;

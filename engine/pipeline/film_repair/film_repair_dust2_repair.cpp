@@ -145,7 +145,8 @@ void CFilmRepairDust2::Bridge(const DefectMask& mask, Position from, Position to
     const std::int32_t stepY = to.line > from.line;
     constexpr std::int32_t mostDetails = 8;
     std::array<std::array<std::int32_t, 3>, mostDetails> details{};
-    const std::int32_t detailCount = from.line >= mostDetails + 1 ? mostDetails : std::max(from.line - 1, 0);
+    // One line alone would shift the whole bridge.
+    const std::int32_t detailCount = from.line > 2 ? std::min(from.line - 1, mostDetails) : 0;
     if (detailCount > 0) m_manager.ColumnDetail(from.x, from.line, details.data(), detailCount);
 
     const std::uint16_t* const start = m_manager.GetPixel(from.x, from.line);

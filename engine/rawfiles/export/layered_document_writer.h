@@ -39,8 +39,8 @@ public:
                            const CImageCorrection& correction, const CImageDescription& description,
                            CColorServices* colors);
 
-    // Adds the next image from a TIFF file; the last one finishes the document. Returns a Result, or
-    // CTiffStripReader::kNotReadable. After anything but kAdded the document is of no use.
+    // Adds the next image from a TIFF file; the last one finishes the document. After anything but kAdded the
+    // document is of no use.
     Result AddLayer(CStream& tiff);
 
 private:

@@ -9,7 +9,7 @@ class CStream;
 
 class CTiffStripReader {
 public:
-    // 0, or kNotReadable for a file of another kind. Afterwards the stream stands at the first pixel.
+    // False for a file of another kind. Afterwards the stream stands at the first pixel.
     bool Open(CStream& stream);
 
     struct Entry {

@@ -380,7 +380,7 @@ TEST(PreferencesTest, TheNeutralizationListGrowsAndShrinks) {
 }
 
 // Covers the correction and the description too, which are part of the preferences.
-TEST(PreferenceKeysTest, EachNumberAndFlagIsReadFromItsOwnKey) {
+TEST(PreferenceKeysTest, EachValueIsReadFromItsOwnKey) {
     const auto rewrite = [](const std::string& xml) {
         CPreferences preferences;
         if (!xml.empty()) {
@@ -394,22 +394,26 @@ TEST(PreferenceKeysTest, EachNumberAndFlagIsReadFromItsOwnKey) {
         writer.SaveToStream(stream, false);
         return std::string(stream.GetBytes().begin(), stream.GetBytes().end());
     };
-    const std::string defaults = rewrite(rewrite(""));
-    const std::regex entry(R"(<key>(\w+)</key>\s*<(?:(true|false)|integer>(-?\d+)))");
+    const std::string defaults =
+        rewrite(std::regex_replace(rewrite(""), std::regex("<string/>"), "<string>text</string>"));
+    const std::regex entry(
+        R"(<key>(\w+)</key>\s*<(?:(true|false)|(?:integer|real)>(-?[\d.]+)|string>([^<]*)))");
     std::set<std::string> notKept;
     for (auto match = std::sregex_iterator(defaults.begin(), defaults.end(), entry);
          match != std::sregex_iterator(); ++match) {
-        const std::size_t value = (*match)[2].matched ? 2 : 3;
+        const std::size_t value = (*match)[2].matched ? 2 : (*match)[3].matched ? 3 : 4;
         const std::string old = match->str(value);
         const std::string other = old == "true"    ? "false"
                                   : old == "false" ? "true"
-                                                   : std::to_string(std::stoi(old) + 1);
+                                  : value == 3     ? std::to_string(std::stoi(old) + 1)
+                                                   : old + "x";
         const std::string changed = std::string(defaults).replace(match->position(value), old.size(), other);
         if (rewrite(changed) != changed) notKept.insert(match->str(1));
     }
-    // These take only certain values; X and Y are the fixed ends of curves.
-    EXPECT_EQ(notKept, (std::set<std::string>{"GradationLines", "Rotation", "UseCurrentSetupForQvx", "X", "Y",
-                                              "streamableVersion"}));
+    // CurrentSetup is only there for older programs, X and Y are the fixed ends of curves, and the others
+    // take only certain values.
+    EXPECT_EQ(notKept, (std::set<std::string>{"CurrentSetup", "GradationLines", "Rotation",
+                                              "UseCurrentSetupForQvx", "X", "Y", "streamableVersion"}));
 }
 
 TEST(RecentPlacesTest, OnlyTheFirstListOfAKindDropsItsOldest) {

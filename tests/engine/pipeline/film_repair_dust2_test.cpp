@@ -90,4 +90,44 @@ TEST_F(FilmRepairDust2Test, BridgesWithGrainAndFillsWhatCannotBeBridged) {
     EXPECT_EQ(m_manager.GetSample(0, 0, 1), 8150);
 }
 
+TEST_F(FilmRepairDust2Test, TakesTheTwoBrightestNeighbours) {
+    Detect(0.5f, false, Grain);
+    std::ranges::fill(m_labels, kClean);
+    m_labels[20 * kWidth + 20] = kDust;
+    m_manager.SetPixel(20, 19, 1000, 1000, 1000);
+    m_manager.SetPixel(20, 21, 3001, 1, 5);
+    m_manager.SetPixel(19, 20, 2001, 10, 20);
+    m_manager.SetPixel(21, 20, 0, 0, 2500);
+    m_dust->Repair(m_labels.data(), 30);
+    const std::uint16_t* const pixel = m_manager.GetPixel(20, 20);
+    EXPECT_EQ(std::vector<int>(pixel, pixel + 3), (std::vector<int>{2000, 500, 502}));
+}
+
+// The levels change along the lines only, and not evenly, so that the two ways across give other colours.
+TEST_F(FilmRepairDust2Test, BridgesTheShorterWay) {
+    const auto level = [](std::int32_t x) { return 1000 + 40 * std::min(x, 30) * std::min(x, 30); };
+    Detect(0.5f, false, [&](std::int32_t x, std::int32_t) { return level(x); });
+    std::ranges::fill(m_labels, kClean);
+    for (std::int32_t line = 18; line <= 20; ++line) {
+        std::fill_n(&m_labels[line * kWidth + 8], 5, kDust);
+        std::fill_n(&m_labels[line * kWidth + 20], 3, kDust);
+    }
+    m_dust->Repair(m_labels.data(), 30);
+    EXPECT_EQ(m_manager.GetSample(10, 19, 1), level(10));
+    // Both ways are the same: across. The corner has clean neighbours of its own.
+    EXPECT_EQ(m_manager.GetSample(21, 19, 1), (level(19) + level(23)) / 2);
+    EXPECT_EQ(m_manager.GetSample(20, 18, 1), (level(19) + level(20)) / 2);
+}
+
+TEST_F(FilmRepairDust2Test, TakesGrainOnlyFromSeveralLines) {
+    Detect(0.5f, false, [](std::int32_t, std::int32_t line) { return line == 1 ? 10900 : 10000; });
+    std::ranges::fill(m_labels, kClean);
+    m_labels[2 * kWidth + 20] = kVerticalLine;
+    m_labels[3 * kWidth + 30] = kVerticalLine;
+    m_dust->Repair(m_labels.data(), 30);
+    EXPECT_EQ(m_manager.GetSample(20, 2, 1), 10000);
+    // The second line above is 600 brighter than the mean of itself and its neighbours.
+    EXPECT_EQ(m_manager.GetSample(30, 3, 1), 10600);
+}
+
 }  // namespace

@@ -8,7 +8,7 @@ class CImageConverterOffscreenPC : public CImageConverterOffscreen {
 public:
     using CImageConverterOffscreen::CImageConverterOffscreen;
 
-    // Returns a status, 0 for success or without a reply queue.
+    // Does nothing without a reply queue.
     void PostReply(const CThreadMessage& message) {
         if (m_replies) m_replies->PutMessage(message);
     }

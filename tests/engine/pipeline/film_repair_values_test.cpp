@@ -1,0 +1,167 @@
+// What the repairs put in place of damaged pixels, worked out by hand.
+#include <gtest/gtest.h>
+
+#include <functional>
+
+#include "engine/pipeline/film_repair/film_repair_hole.h"
+#include "engine/pipeline/film_repair/film_repair_manager.h"
+#include "engine/pipeline/film_repair/film_repair_scratch.h"
+#include "engine/pipeline/film_repair/median_rule.h"
+
+namespace {
+
+constexpr std::int32_t kWidth = 64;
+
+class FilmRepairValuesTest : public testing::Test {
+protected:
+    using Place = std::function<std::int32_t(std::int32_t x, std::int32_t line)>;
+
+    void Put(std::int32_t lines, const Place& levelAt) {
+        std::vector<std::uint16_t> line(3 * kWidth);
+        for (std::int32_t y = 0; y < lines; ++y) {
+            for (std::int32_t i = 0; i < 3 * kWidth; ++i) {
+                line[i] = static_cast<std::uint16_t>(levelAt(i / 3, y));
+            }
+            ASSERT_EQ(m_manager.PutLine(line.data()), CFilmRepairManager::kOK);
+        }
+    }
+    // The object repairs a picture of 40 lines that has these labels.
+    template <class Damage>
+    void Repair(const Place& levelAt, const Place& labelAt) {
+        constexpr std::int32_t lines = 40;
+        m_manager.SetWidth(kWidth);
+        m_manager.SetResolution(4000);
+        ASSERT_EQ(m_manager.Setup(), CFilmRepairManager::kOK);
+        Put(lines, levelAt);
+        std::vector<std::uint8_t> labels;
+        for (std::int32_t i = 0; i < kWidth * lines; ++i) {
+            labels.push_back(static_cast<std::uint8_t>(labelAt(i % kWidth, i / kWidth)));
+        }
+        Damage(m_manager, false).Repair(labels.data(), lines - 1);
+    }
+    std::int32_t At(std::int32_t x, std::int32_t line) const { return m_manager.GetSample(x, line, 1); }
+
+    CFilmRepairManager m_manager{16, 1.0};
+};
+
+TEST_F(FilmRepairValuesTest, SmallHolesTakeWhatIsNearestMost) {
+    const auto level = [](std::int32_t x, std::int32_t line) {
+        if (line == 20) return x < 20 ? 2100 : 3500;
+        return line < 20 ? 700 : 1400;
+    };
+    Repair<CFilmRepairHole>(level, [](std::int32_t x, std::int32_t line) {
+        return line == 20 && (x == 20 || x == 21) ? kHole : kClean;
+    });
+    // Three neighbours count twice as much as the one behind the other hole.
+    EXPECT_EQ(At(20, 20), (2 * 700 + 2 * 1400 + 2 * 2100 + 3500) / 7);
+    EXPECT_EQ(At(21, 20), (2 * 700 + 2 * 1400 + 2 * 3500 + 2100) / 7);
+}
+
+// The picture is curved, so that a straight line across the hole can be told from what was there.
+TEST_F(FilmRepairValuesTest, LargeHolesAreCrossedOnTheShorterWay) {
+    for (const bool isUpright : {false, true}) {
+        SCOPED_TRACE(isUpright);
+        const auto across = [&](std::int32_t x, std::int32_t line) { return isUpright ? x : line; };
+        const auto along = [&](std::int32_t x, std::int32_t line) { return isUpright ? line : x; };
+        Repair<CFilmRepairHole>(
+            [&](std::int32_t x, std::int32_t line) { return 10 * across(x, line) * across(x, line); },
+            [&](std::int32_t x, std::int32_t line) {
+                const bool isHole = (across(x, line) == 21 || across(x, line) == 22) &&
+                                    along(x, line) >= 12 && along(x, line) < 22;
+                return isHole ? kHole : kClean;
+            });
+        const auto filled = [&](std::int32_t way, std::int32_t place) {
+            return isUpright ? At(place, way) : At(way, place);
+        };
+        // From 4000 to 5290.
+        EXPECT_EQ(filled(16, 21), 4430);
+        EXPECT_EQ(filled(16, 22), 4860);
+        // At the end a third of the mean comes from the picture beside the hole.
+        EXPECT_EQ(filled(12, 21), (2 * (4000 + 4430 + 4860) + (4000 + 4410 + 4840) + 4) / 9);
+    }
+}
+
+TEST_F(FilmRepairValuesTest, ScratchesAreCrossedAtRightAngles) {
+    const Place distances[] = {
+        [](std::int32_t x, std::int32_t line) { return x - 24; },
+        [](std::int32_t x, std::int32_t line) { return line - 20; },
+        [](std::int32_t x, std::int32_t line) { return (x - 24) - (line - 20); },
+        [](std::int32_t x, std::int32_t line) { return (x - 24) + (line - 20); },
+    };
+    for (std::int32_t label = kVerticalLine; label <= kRisingLine; ++label) {
+        const Place& distance = distances[label - kVerticalLine];
+        Repair<CFilmRepairScratch>(
+            [&](std::int32_t x, std::int32_t line) {
+                const std::int32_t side = distance(x, line);
+                return side < 0 ? 4000 : side > 0 ? 8000 : 100;
+            },
+            [&](std::int32_t x, std::int32_t line) { return distance(x, line) == 0 ? label : kClean; });
+        EXPECT_EQ(At(24, 20), 6000) << label;
+    }
+}
+
+TEST_F(FilmRepairValuesTest, AScratchGoesFromOneSidesMeanToTheOthers) {
+    Repair<CFilmRepairScratch>(
+        [](std::int32_t x, std::int32_t line) {
+            return x < 19 ? 4000 : x == 19 ? 8000 : x < 23 ? 100 : x == 23 ? 16000 : 12000;
+        },
+        [](std::int32_t x, std::int32_t line) {
+            return x == 21 ? kVerticalLine : x == 20 || x == 22 ? kScratchBody : kClean;
+        });
+    // 7000 on the left, 15000 on the right.
+    EXPECT_EQ(At(20, 20), 9000);
+    EXPECT_EQ(At(21, 20), 11000);
+    EXPECT_EQ(At(22, 20), 13000);
+}
+
+TEST_F(FilmRepairValuesTest, WhatIsWiderThan13PixelsIsNoScratch) {
+    for (const std::int32_t scratchWidth : {13, 14}) {
+        const auto isScratch = [&](std::int32_t x) { return x >= 20 && x < 20 + scratchWidth; };
+        Repair<CFilmRepairScratch>(
+            [&](std::int32_t x, std::int32_t line) { return isScratch(x) ? 100 : 8000; },
+            [&](std::int32_t x, std::int32_t line) {
+                return x == 26 ? kVerticalLine : isScratch(x) ? kScratchBody : kClean;
+            });
+        // Beside the first pixel of the picture's first line two others are dark.
+        EXPECT_EQ(At(20, 0), scratchWidth == 13 ? 8000 : (8000 + 100 + 100) / 3);
+    }
+}
+
+// A pixel belongs to the scratch when it is nearer to its darkness than to what lies beside it.
+TEST_F(FilmRepairValuesTest, AScratchTakesItsDarkEdgesAlong) {
+    m_manager.SetWidth(kWidth);
+    m_manager.SetResolution(4000);
+    CFilmRepairManager::DamageList damages;
+    damages.push_back(std::make_unique<CFilmRepairScratch>(m_manager, false));
+    CFilmRepairDamage& scratch = *damages.front();
+    ASSERT_EQ(m_manager.Setup(std::move(damages)), CFilmRepairManager::kOK);
+    constexpr std::int32_t lines = 120;
+    Put(lines, [](std::int32_t x, std::int32_t line) {
+        constexpr std::int32_t levels[] = {6200, 5400, 3000, 5600, 6200};
+        return x >= 30 && x < 35 ? levels[x - 30] : 8000;
+    });
+    std::vector<std::uint8_t> labels(kWidth * lines);
+    scratch.Detect(labels.data(), lines - 1);
+    const std::uint8_t* const row = &labels[60 * kWidth + 29];
+    EXPECT_EQ(std::vector<int>(row, row + 7),
+              (std::vector<int>{kClean, kClean, kScratchBody, kVerticalLine, kClean, kClean, kClean}));
+}
+
+TEST(MedianRuleTest, KeepsWhatIsBrightestOrDarkestInTwoChannels) {
+    const std::uint16_t before[] = {10, 10, 10};
+    const std::uint16_t after[] = {20, 20, 20};
+    const struct {
+        std::array<std::uint16_t, 3> centre;
+        std::array<std::uint16_t, 3> result;
+    } cases[] = {
+        {{30, 15, 15}, {20, 15, 15}}, {{30, 15, 30}, {30, 15, 30}}, {{5, 15, 15}, {10, 15, 15}},
+        {{5, 15, 5}, {5, 15, 5}},     {{5, 30, 15}, {10, 20, 15}},
+    };
+    for (const auto& [centre, result] : cases) {
+        std::array<std::uint16_t, 3> output;
+        ApplyMedianRule(before, centre.data(), after, output.data(), 1);
+        EXPECT_EQ(output, result);
+    }
+}
+
+}  // namespace
