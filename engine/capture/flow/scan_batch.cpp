@@ -88,7 +88,7 @@ ScanStatus CCaptureFlow::ScanBatch::Run(std::string& errors) {
         }
         if (status == ScanStatus::kCancelled || status == ScanStatus::kUnknownHolder) break;
     }
-    if (m_feeder != kHolderNone) (void)m_scanner->MoveFeederToPosition(0);
+    if (m_feeder != kHolderNone) m_scanner->PutSlideBack();
     if (m_imageData.GetProgress()->IsActive()) m_imageData.GetProgress()->End();
     return result;
 }

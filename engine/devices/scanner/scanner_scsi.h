@@ -249,6 +249,8 @@ public:
     // Position 0 puts the slide back; -1 resets the feeder.
     FeederResult MoveFeederToPosition(std::int32_t position);
     FeederResult MoveFeederToCurrentSlot();
+    // After a scan, unless the user has just been told that the feeder is stuck.
+    void PutSlideBack();
     bool MoveFeederToSlot(std::int32_t slot, std::uint8_t extra = 0);
     std::int32_t ReadFeederPosition() { return ReadParameter(ScannerMotor::kFeeder, 1); }
     bool CheckSlidePosition();
@@ -613,6 +615,8 @@ private:
     std::int32_t m_focusResult = 0;
     std::int32_t m_drumOffset = 0;
     std::int32_t m_feederSlot = -2;
+    // By the last move of the feeder.
+    bool m_hasToldOfJam = false;
 
     // --- The window, in pixels and lines of the take ---
 

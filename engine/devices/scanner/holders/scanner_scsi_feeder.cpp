@@ -47,7 +47,13 @@ FeederResult CScannerSCSI::MoveFeederToPosition(std::int32_t position) {
         result = ChangeSlide(position);
     }
     m_link.WaitUntilReady();
-    return m_link.ReportTransportErrors() || m_link.IsAborted() ? FeederResult::kDeviceError : result;
+    const bool hadErrors = m_link.ReportTransportErrors();
+    m_hasToldOfJam = hadErrors || result == FeederResult::kSlideNotPlaced;
+    return hadErrors || m_link.IsAborted() ? FeederResult::kDeviceError : result;
+}
+
+void CScannerSCSI::PutSlideBack() {
+    if (!m_hasToldOfJam) (void)MoveFeederToPosition(0);
 }
 
 FeederResult CScannerSCSI::ChangeSlide(std::int32_t position) {

@@ -329,7 +329,7 @@ void CScannerSCSI::StopScan() {
     m_link.ResumeUnlessLost();
     m_focusLine = 0;
     m_presetFocus.reset();
-    if (!m_noOffsets && !m_noFeederMoves) (void)MoveFeederToPosition(0);
+    if (!m_noOffsets && !m_noFeederMoves) PutSlideBack();
 }
 
 ScannedSizes CScannerSCSI::GetImageSizes() const {

@@ -257,6 +257,14 @@ TEST_F(ScannerService, FeedersChangeSlidesUnlessOneIsStuck) {
     EXPECT_EQ(scanner.MoveFeederToPosition(4), FeederResult::kOK);
     EXPECT_EQ(scanner.MoveFeederToPosition(5), FeederResult::kSlideNotPlaced);
     EXPECT_THAT(std::exchange(catalogue.shown, {}), ElementsAre("2007/11"));
+
+    // A scan puts its slide back at the end, but not one that it has just called stuck.
+    description.SetFeederPosition(5);
+    EXPECT_EQ(Scan(), ScanStatus::kCancelled);
+    EXPECT_THAT(std::exchange(catalogue.shown, {}), ElementsAre("2007/11"));
+    description.SetFeederPosition(4);
+    EXPECT_EQ(Scan(), ScanStatus::kFinished);
+    EXPECT_THAT(std::exchange(catalogue.shown, {}), ElementsAre("2007/11"));
 }
 
 TEST_F(ScannerService, AperturesAndTheHomeMarkAreMeasured) {
