@@ -135,9 +135,6 @@ void CImageData::WriteSnapshot(CStream& stream, const CImageCorrection& correcti
         correctionCopy.SetShadow(channel, 0);
         correctionCopy.SetHighlight(channel, 0);
     }
-    for (std::int32_t n = 0; n < CImageCorrection::kGradationCount; ++n) {
-        correctionCopy.GetGradation(n).SetSelectedPoint(1);
-    }
     ResolveProfiles(m_colorManager, correctionCopy);
     WriteSettingsToKeyCoder(&correctionCopy, &stream, &neutral);
 }

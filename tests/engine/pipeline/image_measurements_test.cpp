@@ -111,6 +111,12 @@ TEST_F(MeasurementTest, FindsShadowsAndHighlights) {
     image.MeasureLevels(1);
     EXPECT_THAT(getLevels(), ElementsAre(960, 960, 960, 13952, 13952, 13952));
 
+    // A negative share leaves room beyond what the histograms give.
+    image.correction.SetRemoveCastShadow(true);
+    image.correction.SetAutoShadow(-5);
+    image.MeasureLevels(1);
+    EXPECT_EQ(image.correction.GetShadow(1), 960 - (13952 - 960) * 5 / 100);
+
     // The darkest places of a negative are the highlights of the picture.
     image.correction.SetFilmType(kFilmColorNegative);
     image.PrepareCorrections();

@@ -220,6 +220,21 @@ TEST(PixelBlockTest, ConvertsLongBlocksInPieces) {
     EXPECT_EQ(samples[3 * 11999 + 2], samples[3 * 11999]);
 }
 
+TEST(PixelBlockTest, ConvertsWithoutTheLightness) {
+    TestImage image(10, 10);
+    const auto convert = [&image] {
+        CStreamMemory source(Bytes(600, 7));
+        CStreamMemory output;
+        image.PrepareCorrections();
+        image.ConvertLines(source, output, 100);
+        return output.GetBytes();
+    };
+    const Bytes usual = convert();
+    EXPECT_EQ(usual.size(), 600u);
+    image.correction.SetLightness(50);
+    EXPECT_EQ(convert(), usual);
+}
+
 TEST(PixelBlockTest, CorrectsABlock) {
     TestImage image(10, 10);
     image.correction.SetGamma(3.0f);

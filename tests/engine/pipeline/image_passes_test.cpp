@@ -164,6 +164,18 @@ TEST(FinalPassTest, CanBeCancelledWhileItWaits) {
     EXPECT_EQ(image.WriteProcessedImage(stream, nullptr), ScanStatus::kCancelled);
 }
 
+TEST(RawScanTest, GoesOnWithoutAutoFocus) {
+    for (const bool raw : {false, true}) {
+        TestImage image(40, 30);
+        image.SetRawMode(raw);
+        image.scanner->startStatus = ScanStatus::kNoAutoFocus;
+        CStreamMemory stream;
+        auto handler = std::make_unique<CRGB16LineHandler>(40, &image.colors, &stream, false);
+        EXPECT_EQ(image.ScanToHandler(std::move(handler), nullptr), ScanStatus::kNoAutoFocus);
+        EXPECT_EQ(stream.GetSize(), raw ? 40 * 30 * 6 : 0);
+    }
+}
+
 // The lines come out of the repair late, but none is lost.
 TEST(FinalPassTest, RepairsDustOnTheWay) {
     Picture picture = MakeGrainyPicture(300, 400, 60);
@@ -256,6 +268,23 @@ TEST(PreviewScanTest, ShowsLineArtAsItIsInTheFile) {
     expectPictureOfFile();
     ASSERT_TRUE(image.RenderPreview(bits.bits, bits.rowBytes, false));
     expectPictureOfFile();
+}
+
+TEST(PreviewScanTest, MarksClippedPixelsWhenAskedTo) {
+    TestImage image(900, 10);
+    SwitchSharpeningOff(image);
+    image.CreatePreviewBuffer();
+    image.scanner->picture = [](std::int32_t x, std::int32_t, std::int32_t channel) -> std::uint16_t {
+        return channel < 2 ? 1000 : x < 450 ? 16301 : 16300;
+    };
+    std::vector<std::uint32_t> view(900 * 10);
+    const ViewBits bits{reinterpret_cast<std::uint8_t*>(view.data()), 900 * 4, 900, 10};
+    ASSERT_EQ(image.ScanPreview(bits, {}), ScanStatus::kFinished);
+    for (const bool showClipping : {false, true}) {
+        ASSERT_TRUE(image.RenderPreview(bits.bits, bits.rowBytes, showClipping));
+        EXPECT_EQ(view[5 * 900 + 449], showClipping ? 0xFF00FFu : 0x0F0FFEu);
+        EXPECT_EQ(view[5 * 900 + 450], 0x0F0FFEu);
+    }
 }
 
 TEST(PreviewScanTest, LeavesNothingToMeasureWhenItFails) {

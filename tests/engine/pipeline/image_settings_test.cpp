@@ -47,7 +47,12 @@ TEST_F(SettingsTest, KnowsWhetherASetupWasChanged) {
     // What belongs to an image and not to a setup.
     image.description.SetCrop(1, 2, 3, 4);
     image.description.SetRotation(90);
+    image.description.SetMirror(true);
     image.description.SetFrame(5, 2);
+    image.description.SetFeederPosition(4);
+    image.description.SetExposure(7);
+    image.description.SetAperture(3);
+    image.description.SetISO(100);
     image.correction.SetHighlight(1, 9000);
     image.correction.GetGradation(0).SetSelectedPoint(0);
     EXPECT_FALSE(image.CompareWithSnapshot());

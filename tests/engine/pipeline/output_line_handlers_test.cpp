@@ -77,6 +77,36 @@ TEST(OutputLineHandlersTest, WriteWideLinesToTheirEnd) {
     }
 }
 
+class InvertingColors : public PlainColors {
+public:
+    void RGBToRGB(ColorTarget, std::uint16_t* pixels, std::int32_t count, ColorKind) override {
+        Invert(pixels, 3 * count);
+    }
+    void GrayToGray(std::uint16_t* pixels, std::int32_t count) override { Invert(pixels, count); }
+
+private:
+    static void Invert(std::uint16_t* samples, std::int32_t count) {
+        std::transform(samples, samples + count, samples,
+                       [](std::uint16_t level) { return static_cast<std::uint16_t>(16383 - level); });
+    }
+};
+
+TEST(OutputLineHandlersTest, ConvertColoursUnlessTheseShallStay) {
+    InvertingColors colors;
+    for (const OutputMode mode : {kModeRGB, kModeRGB16, kModeGray, kModeGray16}) {
+        CStreamMemory stream;
+        CImageCorrection correction;
+        correction.SetMode(mode);
+        Line black(3);
+        (void)MakeOutputHandler(correction, 1, &colors, &stream)->ProcessLine(black.data());
+        EXPECT_GE(stream.GetBytes().back(), 252) << mode;
+    }
+    CStreamMemory thumbnail;
+    Line black(3);
+    (void)CRGB16LineHandler(1, &colors, &thumbnail, false).ProcessLine(black.data());
+    EXPECT_EQ(thumbnail.GetBytes(), Bytes(6));
+}
+
 class CountingHandler : public CLineHandler {
 public:
     explicit CountingHandler(std::int32_t& alive) : m_alive(++alive) {}
