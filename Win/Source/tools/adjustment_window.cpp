@@ -97,6 +97,18 @@ LRESULT CAdjustmentWindow::OnSetupCommand(UINT message, WPARAM wParam, LPARAM lP
     return 0;
 }
 
+void CAdjustmentWindow::InstallTool(Tool tool, std::unique_ptr<CToolHandler> handler) {
+    GetToolManager()->SetHandler(tool, std::move(handler));
+    m_tools.push_back(tool);
+}
+
+void CAdjustmentWindow::OnShowWindow(bool show, UINT status) {
+    CToolWindow::OnShowWindow(show, status);
+    if (show) return;
+    for (const Tool tool : m_tools)
+        LeaveTool(tool);
+}
+
 void CAdjustmentWindow::LeaveTool(Tool tool) {
     if (!IsAppQuitting() && GetToolManager()->GetActiveTool() == tool)
         GetToolManager()->SelectTool(Tool::Crop);

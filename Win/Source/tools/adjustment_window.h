@@ -2,6 +2,7 @@
 
 #include <map>
 #include <memory>
+#include <vector>
 
 #include "Win/Source/preview/view/pixel_lookup.h"
 #include "Win/Source/tools/tool_window.h"
@@ -9,6 +10,7 @@
 
 class CImageCorrection;
 class CReloadTools;
+class CToolHandler;
 enum class Tool : std::int16_t;
 
 // The codes of UpdatePreview, by what has ended.
@@ -53,6 +55,11 @@ protected:
     virtual void OnGroupSwitched(CorrectionGroup group) { UpdatePreview(kUpdateAtOnce); }
     LRESULT OnSetupCommand(UINT message, WPARAM wParam, LPARAM lParam) override;
 
+    // A tool of the preview that belongs to this window. Without the window it would only keep the mouse from
+    // the crop, so it ends when the window is hidden in any way.
+    void InstallTool(Tool tool, std::unique_ptr<CToolHandler> handler);
+    void OnShowWindow(bool show, UINT status) override;
+
     void AddTip(UINT id, const char* text) { m_toolTip.AddWindowTool(GetDlgItem(id), text); }
     // Back to the crop tool, if this one is active.
     void LeaveTool(Tool tool);
@@ -62,4 +69,5 @@ protected:
 private:
     CImageCorrection& m_correction;
     std::map<CorrectionGroup, std::unique_ptr<CReloadTools>> m_panels;
+    std::vector<Tool> m_tools;
 };

@@ -349,6 +349,18 @@ TEST_F(Adjustments, ThePreviewFollowsBeforeTheButtonGoesUp) {
     });
 }
 
+TEST_F(Adjustments, AHiddenWindowLeavesTheMouseToTheCrop) {
+    Run([&](User& user) {
+        for (const auto& [command, picker] :
+             {std::pair("Histogram", 1074), {"Color Correction", 1080}, {"Gradations", 1273}}) {
+            Click(user, Open(user, command), picker);
+            EXPECT_NE(View().GetToolManager()->GetActiveTool(), Tool::Crop) << command;
+            user.Choose(command);
+            EXPECT_EQ(View().GetToolManager()->GetActiveTool(), Tool::Crop) << command;
+        }
+    });
+}
+
 // ---- The controls at their limits
 
 TEST_F(Adjustments, CurvePointsByMouseAndKeys) {

@@ -75,19 +75,13 @@ bool CColorCorrectionWindow::OnInitDialog() {
     m_saturationSlider.SetRange(-kLargestSaturation, kLargestSaturation);
     m_pickButton.SubclassDlgItem(kPicker, this);
     m_correctedColor.SubclassDlgItem(kCorrectedColor, this);
-    GetToolManager()->SetHandler(
-        Tool::ColorPicker, std::make_unique<CColorPickToolHandler>(GetPreview(), LoadCursor(kPickerCursor),
-                                                                   &m_pickButton, *this));
+    InstallTool(Tool::ColorPicker, std::make_unique<CColorPickToolHandler>(
+                                       GetPreview(), LoadCursor(kPickerCursor), &m_pickButton, *this));
     AddPresetPanel(kPresetPanel, kGroupColors);
     AddTip(kPicker, GetLocalizedString("Dominant color picker", 43129));
     AddTip(kCorrectedColor, GetLocalizedString("Corrected color", 43128));
     OnImageChanged();
     return result;
-}
-
-void CColorCorrectionWindow::OnCancel() {
-    LeaveTool(Tool::ColorPicker);
-    CAdjustmentWindow::OnCancel();
 }
 
 // ---- From the correction to the controls

@@ -19,7 +19,6 @@ public:
 
     bool OnInitDialog() override;
     void OnImageChanged() override;
-    void OnCancel() override;
 
     void SetPickedColor(const CToolHandler::Pixel& colour) override;
     void OnSliderChanged(UINT sliderId) override;

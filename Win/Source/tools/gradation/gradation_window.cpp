@@ -113,9 +113,9 @@ bool CGradationWindow::OnInitDialog() {
     m_channelCombo.SetCurSel(0);
     m_pickerButton.SubclassDlgItem(kPicker, this);
     m_editor.SubclassDlgItem(kEditor, this);
-    GetToolManager()->SetHandler(
-        Tool::GradationPicker, std::make_unique<CGradPickToolHandler>(GetPreview(), LoadCursor(kPickerCursor),
-                                                                      &m_pickerButton, m_editor));
+    InstallTool(Tool::GradationPicker,
+                std::make_unique<CGradPickToolHandler>(GetPreview(), LoadCursor(kPickerCursor),
+                                                       &m_pickerButton, m_editor));
     AddPresetPanel(kSliderPanel, kGroupTone);
     AddPresetPanel(kCurvePanel, kGroupGradations);
     for (const UINT id : {kRanges[kShadowDepth].slider, kFirstEdit + UINT{kShadowDepth}})

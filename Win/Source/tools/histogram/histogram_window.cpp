@@ -106,9 +106,9 @@ void CHistogramWindow::AttachButtons() {
     for (std::size_t index = 0; index < m_pickerButtons.size(); ++index) {
         const Picker& picker = kPickers[index];
         m_pickerButtons[index].SubclassDlgItem(picker.button, this);
-        GetToolManager()->SetHandler(
-            picker.tool, std::make_unique<CCorrPickToolHandler>(GetPreview(), LoadCursor(picker.cursor),
-                                                                &m_pickerButtons[index], picker.mode));
+        InstallTool(picker.tool,
+                    std::make_unique<CCorrPickToolHandler>(GetPreview(), LoadCursor(picker.cursor),
+                                                           &m_pickerButtons[index], picker.mode));
         AddTip(picker.button, GetLocalizedString(picker.tip, picker.tipId));
     }
     const auto attach = [this](CXPStyleButtonST& button, UINT id, int icon, const char* tip) {
@@ -122,10 +122,9 @@ void CHistogramWindow::AttachButtons() {
     m_disclosureButton.SubclassDlgItem(kDisclosure, this);
 }
 
+// The form's own picker also works without this window, so it ends only with the user's Close.
 void CHistogramWindow::OnCancel() {
-    for (const Tool tool :
-         {Tool::ShadowPicker, Tool::NeutralPicker, Tool::HighlightPicker, Tool::NeutralizationPicker})
-        LeaveTool(tool);
+    LeaveTool(Tool::NeutralizationPicker);
     CAdjustmentWindow::OnCancel();
 }
 
