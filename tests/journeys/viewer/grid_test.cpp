@@ -55,6 +55,7 @@ TEST_F(ViewerJourney, MouseAndKeysSelect) {
         ClickIcon(user, 3, User::kShift);
         EXPECT_THAT(Selected(), ElementsAre("b", "c", "d"));
         EXPECT_FALSE(Window().GetDlgItem(Viewer::kShowButton)->IsWindowEnabled());
+        EXPECT_FALSE(user.CanChoose("File > Show", &Window()));
         ClickIcon(user, 2, User::kControl);
         EXPECT_THAT(Selected(), ElementsAre("b", "d"));
         ClickIcon(user, 1);
@@ -121,6 +122,9 @@ TEST_F(ViewerJourney, CellsShowThumbnailsBadgesAndCrops) {
         user.Select(user.Control(Window(), Viewer::kSizeCombo), "Medium");
         EXPECT_EQ(Icons().GetIconRect(2), CRect(6, 194, 176, 376));
         user.SavePicture("viewer_medium");
+        user.Do([] { Window().MoveWindow(0, 0, 100, 100); });
+        user.Select(user.Control(Window(), Viewer::kSizeCombo), "Large");
+        EXPECT_LE(Icons().GetIconRect(0).right, Icons().GetClientRect().right);
     });
 }
 

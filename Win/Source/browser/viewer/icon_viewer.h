@@ -64,6 +64,8 @@ public:
     void SetReservedWidth(int width) { m_ReservedWidth = width; }
     // Places the viewer in its window and the cells in the viewer. True when the total height changed.
     bool UpdateLayout(bool force);
+    // Of its window's client area, with room for a whole cell and a scroll bar.
+    int GetLeastWindowWidth() const;
     int GetColumns() const { return m_Grid.GetColumns(); }
     int GetRows() const { return m_Grid.GetRows(); }
     // Both in content coordinates: a client point plus the scroll position.

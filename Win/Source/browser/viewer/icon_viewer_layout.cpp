@@ -9,11 +9,13 @@
 #include "Win/Source/framework/controls/dialog_items.h"
 #include "engine/pipeline/image_cache.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
+#include "platform/window/desktop.h"
 
 namespace {
 
 // Between the viewer and what lies around it in its window.
 constexpr int kMargin = 3;
+constexpr int kBorder = 1;
 // What the cells leave free of the window's width, without a scroll bar and for one.
 constexpr int kGridMargins = 15 + CIconGrid::kGap;
 constexpr int kScrollBarRoom = 23;
@@ -50,6 +52,11 @@ void CIconViewer::PlaceInWindow() {
     const CRect client = window.GetClientRect();
     const int left = m_ReservedWidth + kMargin;
     MoveWindow({left, top, std::max(client.right - kMargin, left), std::max(client.bottom - kMargin, top)});
+}
+
+int CIconViewer::GetLeastWindowWidth() const {
+    return m_ReservedWidth + 2 * (kMargin + kBorder + CIconGrid::kGap) +
+           CIconGrid::GetCellSize(m_IconSize).cx + GetScrollBarWidth();
 }
 
 bool CIconViewer::ComputeGrid() {

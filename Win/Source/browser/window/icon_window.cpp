@@ -1,11 +1,14 @@
 #include "Win/Source/browser/window/icon_window.h"
 
+#include <algorithm>
+
 #include "Win/Cross/Source/windows/window_helpers.h"
 #include "Win/Source/browser/thumbnail_handler_pc.h"
 #include "Win/Source/browser/viewer/icon_viewer.h"
 #include "Win/Source/browser/window/tip_texts.h"
 #include "Win/Source/browser/window/window_menu.h"
 #include "Win/Source/framework/controls/dialog_items.h"
+#include "Win/Source/framework/windows/rect_functions.h"
 #include "Win/Source/framework/windows/window_functions.h"
 #include "Win/Source/preview/controls/tool_buttons.h"
 #include "Win/Source/preview/preview.h"
@@ -15,6 +18,7 @@
 #include "Win/Source/shell/commands/command_ids.h"
 #include "engine/foundation/application_services.h"
 #include "platform/window/controls/notifications.h"
+#include "platform/window/desktop.h"
 
 namespace {
 
@@ -36,8 +40,6 @@ constexpr std::int32_t kFirstSortName = 47030;
 constexpr std::int32_t kFirstSizeName = 47033;
 constexpr int kSortByName = 1;
 constexpr std::uint16_t kCropFramesIcon = 245;
-// Beside the column of controls there is always room for one small thumbnail.
-constexpr int kLeastViewerWidth = 140;
 constexpr COLORREF kWarningRed = RGB(255, 96, 84);
 
 }  // namespace
@@ -119,11 +121,10 @@ void CIconWindow::AttachControls() {
     DlgItemSetCheck(this, kIncludeTransferredCheck, true);
     DlgItemSetButtonIcon(this, kCropFramesButton, kCropFramesIcon);
 
-    const int columnWidth = GetWindowPosInParent(GetDlgItem(kViewer)).x;
-    m_leastSize = {columnWidth + kLeastViewerWidth, GetWindowRect().Height()};
+    m_leastHeight = GetWindowRect().Height();
+    m_viewer->SetReservedWidth(GetWindowPosInParent(GetDlgItem(kViewer)).x);
     m_viewer->SubclassDlgItem(kViewer, this);
     m_viewer->ModifyStyle(0, WS_CLIPSIBLINGS | WS_BORDER | WS_VSCROLL);
-    m_viewer->SetReservedWidth(columnWidth);
 
     LOGFONT font;
     if (GetFont()) GetFont()->GetLogFont(&font);
@@ -194,7 +195,10 @@ void CIconWindow::OnSize(UINT type, int width, int height) {
 }
 
 void CIconWindow::OnGetMinMaxInfo(MINMAXINFO* info) {
-    info->ptMinTrackSize = {m_leastSize.cx, m_leastSize.cy};
+    if (m_leastHeight == 0) return;
+    CRect least(0, 0, m_viewer->GetLeastWindowWidth(), 0);
+    CalcWindowRect(&least);
+    info->ptMinTrackSize = {least.Width(), m_leastHeight};
 }
 
 CBrush* CIconWindow::OnCtlColor(CDC* dc, CWnd* control, UINT kind) {
@@ -244,7 +248,19 @@ void CIconWindow::OnSortChanged(WPARAM viewer, LPARAM icon) {
 
 void CIconWindow::OnIconSize() {
     m_viewer->SetIconSize(static_cast<IconSize>(m_sizeCombo.GetCurSel()));
+    MakeRoomForIcons();
     ShowFilteredList();
+}
+
+// The viewer scrolls only up and down, so a wider cell would be cut off.
+void CIconWindow::MakeRoomForIcons() {
+    if (IsZoomed()) return;
+    MINMAXINFO limits;
+    OnGetMinMaxInfo(&limits);
+    CRect place = GetWindowRect();
+    place.right = std::max(place.right, place.left + limits.ptMinTrackSize.x);
+    MoveRectInside(MonitorFromWindow(this).workArea, place);
+    MoveWindow(place);
 }
 
 void CIconWindow::OnSearch() {

@@ -77,6 +77,7 @@ private:
     void ShowFilteredList();
     void OnSortDirection();
     void OnIconSize();
+    void MakeRoomForIcons();
     void OnSearch();
     void OnCropFrames();
     void OnToolTipDisplay(NMHDR* notification);
@@ -116,7 +117,8 @@ private:
     const bool m_isImport;
     const std::unique_ptr<CIconViewer> m_viewer;
     bool m_isSortAscending = true;
-    CSize m_leastSize;
+    // From the template.
+    int m_leastHeight = 0;
     BCMenu m_menu;
     CLocationComboBox m_locations;
     CThemeComboBox m_sortCombo;
