@@ -73,7 +73,7 @@ const Row kRows[] = {
     {"Setup", "Color Management", 1060, Select, "Rolvenfax T20.icm", [] { return UsesProfile(kProfileInput, "Rolvenfax T20.icm"); }},
     {"Setup", "Color Management", 1065, Tick, "", [] { return !Correction().GetEmbedProfile(); }},
     {"Preferences", "General", 1110, Select, "Pixels", [] { return Prefs().GetMeasureUnit() == 2 && !FormShows(1050, "cm"); }},
-    {"Preferences", "General", 1111, Type, "5", [] { return Prefs().GetPickerSize() == 5; }},
+    {"Preferences", "General", 1111, Select, "1 x 1", [] { return Prefs().GetPickerSize() == 0; }},
     {"Preferences", "General", 1112, Tick, "", [] { return Prefs().GetAutoAuto(); }},
     {"Preferences", "General", 1113, Tick, "", [] { return Prefs().GetUseLink(); }},
     {"Preferences", "General", 1114, Type, "/bin/true", [] { return Prefs().GetLinkToApp().GetFullPath() == "C:\\bin\\true"; }},
@@ -257,7 +257,7 @@ TEST_F(SheetJourney, TheDebugPageActsAndTheZapClearsTheSettingsAtTheEnd) {
         user.Enter(user.Control(sheet, 1170), "48");
         const bool reported = GetDebugOptions()->ReportEvent;
         TurnTo(user, sheet, "General");
-        user.Enter(user.Control(sheet, 1111), "5");
+        user.Select(user.Control(sheet, 1111), "1 x 1");
         Close(user, sheet, IDOK);
         EXPECT_NE(GetDebugOptions()->ReportEvent, reported);
         EXPECT_EQ(GetDebugOptions()->scannerMaxBlockSize, 48U * 1024);
@@ -266,14 +266,14 @@ TEST_F(SheetJourney, TheDebugPageActsAndTheZapClearsTheSettingsAtTheEnd) {
         EXPECT_TRUE(View().HasImage()) << "the scanner was found again";
     });
     Run([](User& user) {
-        EXPECT_EQ(Prefs().GetPickerSize(), 5);
+        EXPECT_EQ(Prefs().GetPickerSize(), 0);
         CWnd& sheet = OpenSheet(user, "Preferences", "Tools");
         user.ExpectBox("will be deleted");
         Push(user, sheet, "Zap...");
         Close(user, sheet, IDOK);
         user.ExpectBox("Zap LumiVista Preferences Folder now?", IDYES);
     });
-    Run([](User&) { EXPECT_NE(Prefs().GetPickerSize(), 5); });
+    Run([](User&) { EXPECT_NE(Prefs().GetPickerSize(), 0); });
 }
 
 TEST_F(SheetJourney, DeregisteringLastsUntilTheUserRegistersAgain) {

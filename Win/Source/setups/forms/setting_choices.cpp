@@ -25,6 +25,10 @@ Choices GetEndPointChoices() {
             {GetLocalizedString("Become black or white", 62096), kEndIsBlackOrWhite}};
 }
 
+Choices GetPickerSizeChoices() {
+    return {{"1 x 1", 0}, {"3 x 3", 1}, {"5 x 5", 2}};
+}
+
 Choices GetApertureChoices() {
     constexpr const char* stops[] = {"2", "2.8", "4", "5.6", "8", "11", "16", "22", "32", "45", "64", "90"};
     constexpr int last = 3 * (std::size(stops) - 1);

@@ -8,6 +8,8 @@ class CFileSpec;
 Choices GetFilmTypeChoices();
 Choices GetOutputModeChoices();
 Choices GetEndPointChoices();
+// The pixels over which the color pickers average.
+Choices GetPickerSizeChoices();
 // "2", "2+", "2++", "2.8", ... by the places in a camera back's table.
 Choices GetApertureChoices();
 

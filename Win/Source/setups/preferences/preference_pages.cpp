@@ -107,7 +107,8 @@ CGeneralPrefsPage::CGeneralPrefsPage(CPreferences& preferences) : CFieldPage(kGe
                 {GetLocalizedString("Inches", 62113), 1},
                 {GetLocalizedString("Pixels", 62114), 2}},
                SettingOf(preferences, &Prefs::GetMeasureUnit, &Prefs::SetMeasureUnit));
-    BindNumber(kPickerSize, 0, 20, SettingOf(preferences, &Prefs::GetPickerSize, &Prefs::SetPickerSize));
+    BindChoice(kPickerSize, GetPickerSizeChoices(),
+               SettingOf(preferences, &Prefs::GetPickerSize, &Prefs::SetPickerSize));
     BindCheck(kAutoAuto, SettingOf(preferences, &Prefs::GetAutoAuto, &Prefs::SetAutoAuto));
     BindCheck(kUseLink, SettingOf(preferences, &Prefs::GetUseLink, &Prefs::SetUseLink));
     BindText(kLinkedProgram,

@@ -9,6 +9,7 @@
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/preview/tools/mouse_drag.h"
 #include "Win/Source/preview/view/measure_pixel.h"
+#include "Win/Source/setups/forms/setting_choices.h"
 #include "Win/Source/shell/app.h"
 #include "Win/Source/tools/histogram/static_dbl_clk_aware.h"
 #include "engine/camera/camera.h"
@@ -94,8 +95,8 @@ bool CColorInfoWindow::OnInitDialog() {
                                  std::make_unique<CColorInfoPickToolHandler>(
                                      GetPreview(), LoadCursor(kPickerCursor), &m_pickerButton, *this));
     m_sampleCombo.SubclassDlgItem(kSampleCombo, this);
-    for (const char* size : {"1 x 1", "3 x 3", "5 x 5"})
-        m_sampleCombo.AddString(size);
+    for (const Choice& size : GetPickerSizeChoices())
+        m_sampleCombo.AddString(size.text);
     m_sampleCombo.SetCurSel(GetApp()->GetPreferences()->GetPickerSize());
     GetPreview()->SetShowColorInfoPoints(true);
     m_cursorRow.SubclassDlgItem(kCursorRow, this);
@@ -154,6 +155,9 @@ void CColorInfoWindow::ShowCursorValues(const Pixel& before, const Pixel& after)
 }
 
 void CColorInfoWindow::RemeasureAll() {
+    // The preferences sheet may have changed it.
+    if (const int size = GetApp()->GetPreferences()->GetPickerSize(); size != m_sampleCombo.GetCurSel())
+        m_sampleCombo.SetCurSel(size);
     const CImageCorrection& correction = *GetImageCorrection();
     for (CColorInfoView* row : GetCursorRows()) {
         // Values of another mode mean nothing; new ones come with the next rendering.
