@@ -193,6 +193,22 @@ TEST_F(FormControls, TypingCountsAfterAPauseOrWithReturn) {
     });
 }
 
+TEST_F(FormControls, TheViewTellsItsZoomAlsoWhenAnOutputSizeIsUndone) {
+    Run([&](User& user) {
+        Press(user, kCaptureButton);
+        const std::string fitted = Text(kZoomLabel);
+        Select(user, kResolution, "600");
+        Enter(user, kZoom, "200");
+        EXPECT_NE(Text(kZoomLabel), fitted);
+        user.Choose("Edit > Undo");
+        user.Choose("Edit > Undo");
+        WaitForPicture(user);
+        EXPECT_EQ(Text(kResolution), "300");
+        EXPECT_TRUE(View().IsFitted());
+        EXPECT_EQ(Text(kZoomLabel), fitted);
+    });
+}
+
 TEST_F(FormControls, ASetupKeepsWhatIsFramed) {
     Run([&](User& user) {
         const auto isChanged = [] { return Form().GetDlgItem(kSetupChanged)->IsWindowVisible(); };

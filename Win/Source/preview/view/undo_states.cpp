@@ -76,7 +76,7 @@ void CPreview::RestoreSetupState(const CSetupState* state, bool undo) {
         m_pPreviewWindow->ShowZoomPercent();
     }
     m_pCropTracker->UpdateFromCrop();
-    m_pPreviewWindow->UpdateFromImageSetting(false);
+    m_pPreviewWindow->UpdateFromImageSetting(true);
     if (undo ? command.UndoIt() : command.DoIt()) GetApp()->UpdateToolWindows();
     // Whatever the command said, the snapshot is in force now.
     UpdatePreview(0, true, false);
