@@ -30,8 +30,10 @@ bool HasID(const CDevice& device, const CDeviceID& id) {
     return device.GetTransport() && device.GetTransport()->GetDeviceID() == id;
 }
 
+// The newer backs put their family before their number.
 const char* GuessModelName(DeviceKind kind, const std::string& folderName) {
     if (kind == DeviceKind::Scanner) return "Rolvenfax";
+    if (folderName.starts_with("C MarloRuk")) return "MarloRuk";
     return folderName.find("C SV") != std::string::npos ? "Solvane" : BackModelName(kModelSkarnvold6190);
 }
 

@@ -144,6 +144,20 @@ TEST_P(EachBack, AWaitingPictureStaysInTheBackUntilThereIsRoom) {
     EXPECT_FALSE(PollUntil(BackStatus::kImageWaiting));
 }
 
+TEST_P(EachBack, ListedWhileItIsAwayItKeepsItsFamily) {
+    Attach(GetParam());
+    manager->Rescan(false);
+    ASSERT_TRUE(manager->SelectFirstCamera());
+    const std::string name = manager->GetSelectedDevice()->GetName();
+    const std::string family = manager->GetSelectedDevice()->GetModelName();
+    back->Unplug();
+    manager->Rescan(false);
+    const CDevice& remembered = *manager->GetDevice(0);
+    EXPECT_EQ(remembered.GetTransport(), nullptr);
+    EXPECT_EQ(remembered.GetName(), name);
+    EXPECT_EQ(remembered.GetModelName(), family);
+}
+
 // Developing the capture of another back takes the planes that held this one's calibration.
 TEST_P(EachBack, AWaitingPictureGetsItsCalibrationBack) {
     ASSERT_NO_FATAL_FAILURE(ConnectAndTakeReference(GetParam()));
