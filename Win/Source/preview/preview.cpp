@@ -66,7 +66,7 @@ CCaptureFlow* CPreview::GetFlowOfImage() const {
     CCaptureFlow* flow = m_pPreviewWindow ? m_pPreviewWindow->GetCaptureFlow() : nullptr;
     if (!flow || !IsTiffSourceActive()) return nullptr;
     const bool holdsFile = !flow->GetCurrentImageSpec().GetName().empty();
-    return holdsFile || m_pPreviewWindow->UseCameraSetups() ? flow : nullptr;
+    return holdsFile || flow->GetDisplayState() == DisplayState::kCapture ? flow : nullptr;
 }
 
 void CPreview::SetHasImage(bool on) {

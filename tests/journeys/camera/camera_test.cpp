@@ -126,6 +126,7 @@ TEST_F(CameraJourney, ATiffFileIsShownInItsOwnShapeAndTheNextCaptureInTheSensors
         WaitForBack(user);
         Press(user, kCaptureButton);
         const double sensor = shape();
+        const CString setup = Form().GetDlgItemText(kSetupCombo);
         CropToChart(user, PlaceOnSensor);
         const double crop = GetImageDescription()->GetCropWidth() / GetImageDescription()->GetCropHeight();
         ASSERT_GT(std::abs(crop - sensor), 0.1);
@@ -135,6 +136,8 @@ TEST_F(CameraJourney, ATiffFileIsShownInItsOwnShapeAndTheNextCaptureInTheSensors
         user.Click(user.Control(Form(), kCaptureButton), User::kMiddle, User::kAlt | User::kControl);
         WaitForPicture(user);
         EXPECT_NEAR(shape(), crop, 0.03);
+        user.Do([] { Form().ReloadSetupList(false); });
+        EXPECT_EQ(Form().GetDlgItemText(kSetupCombo), setup);
 
         Press(user, kCaptureButton);
         EXPECT_EQ(shape(), sensor);

@@ -196,12 +196,9 @@ void CPreviewWindow::OpenTiffAsSource() try {
 
     ForgetShownImage();
     m_pPreview->ClearHistory();
-    // The file is shown as a scan: as a capture it would get the shape of the back's sensor.
-    if (UseCameraSetups()) {
-        SetCaptureMode(false);
-        SwitchSetupList(true, false);
-        SetCaptureMode(false);
-    }
+    if (UseCameraSetups() != IsCameraMode()) SwitchSetupList(true, IsCameraMode());
+    // As a capture it would get the shape of the back's sensor.
+    m_pCaptureFlow->SetDisplayState(DisplayState::kNothing);
     GetImageData()->SelectImageSource(kSourceFile);
     auto& source = dynamic_cast<CScannerTIFF&>(*GetImageData()->GetActiveSource());
     if (!source.OpenFile(file)) return ReportNotLoaded(file);
