@@ -135,11 +135,11 @@ TEST_F(ConverterTest, ReachesTheEndsOfTheImageAtEverySize) {
 
 TEST_F(ConverterTest, PaintsMaskedPixels) {
     CBitMap32Buffer mask(kWidth, kHeight);
-    mask.SetBit(30, 20);
+    mask.SetBit(31, 21);
     SetView(kWidth, kHeight, &mask);
     Render({0, 0, kWidth, kHeight});
-    EXPECT_EQ(view[20 * kWidth + 30], 0xFF00FFu);
-    EXPECT_NE(view[20 * kWidth + 31], 0xFF00FFu);
+    EXPECT_EQ(view[21 * kWidth + 31], 0xFF00FFu);
+    EXPECT_NE(view[21 * kWidth + 32], 0xFF00FFu);
     // Half the size: a view pixel covers four pixels of the mask.
     SetView(kWidth / 2, kHeight / 2, &mask);
     Render({0, 0, kWidth / 2, kHeight / 2});
@@ -202,6 +202,22 @@ TEST_F(ConverterTest, JoinsPiecesWithoutSeams) {
             Render({left, height / 2, left + 20, height});
         }
         EXPECT_EQ(view, whole) << size;
+    }
+}
+
+// Sharpening reaches as far in a reduced view as it does in the picture.
+TEST_F(ConverterTest, SharpensAReducedViewLess) {
+    image.correction.SetUSMAmount(300);
+    image.correction.SetUSMRadius(40);
+    for (std::size_t i = 0; i < source.size(); ++i) {
+        source[i] = i / 3 % kWidth < kWidth / 2 ? 100 << 8 : 150 << 8;
+    }
+    for (const std::int32_t size : {1, 4}) {
+        const std::int32_t width = kWidth / size;
+        SetView(width, kHeight / size);
+        Render({0, 0, width, kHeight / size});
+        const std::uint32_t besideEdge = view[10 * width + width / 2 + 2] & 0xFF;
+        EXPECT_EQ(besideEdge > 150, size == 1) << besideEdge;
     }
 }
 

@@ -58,6 +58,20 @@ TEST_F(MeasurementTest, CountsTheLevelsOfTheCrop) {
     EXPECT_EQ(image.GetHistogram(1, 0).GetTotal(), 0u);
 }
 
+TEST_F(MeasurementTest, HistogramsShowRareLevelsBesideClippedOnes) {
+    Fill([](std::int32_t x, std::int32_t y) {
+        const std::int32_t level = x > 20 ? 255 : x > 0 || y > 2 ? 100 : y == 2 ? 60 : 50;
+        const auto sample = static_cast<std::uint16_t>(level << 6);
+        return std::array<std::uint16_t, 3>{sample, sample, sample};
+    });
+    CImageData::HistogramBins red, green, blue, combined;
+    image.ComputeHistograms(true, red, green, blue, combined);
+    EXPECT_EQ(red[100], 100);
+    EXPECT_EQ(red[255], 255);
+    EXPECT_EQ(red[50], 1) << "two pixels";
+    EXPECT_EQ(red[60], 0) << "a single one";
+}
+
 TEST_F(MeasurementTest, PicksPixelsThroughRotation) {
     Fill([](std::int32_t x, std::int32_t y) {
         return std::array<std::uint16_t, 3>{std::uint16_t(x * 100), std::uint16_t(y * 100), 7};

@@ -50,10 +50,16 @@ TEST(FinalPassTest, ReadsBeforeItWorksWhileTheScannerIsBusy) {
     TestImage image(40, 300);
     SwitchSharpeningOff(image);
     image.scanner->bufferFreePercent = 10;
+    image.scanner->pausesAfterLine = 1;
+    image.scanner->onLine = [&](std::int32_t line) {
+        if (line == 299) {
+            EXPECT_TRUE(image.progress->positions.empty());
+        }
+    };
     CStreamMemory stream;
-    EXPECT_EQ(image.WriteProcessedImage(stream, nullptr), ScanStatus::kFinished);
+    EXPECT_EQ(image.WriteProcessedImage(stream, "Saving"), ScanStatus::kFinished);
     EXPECT_EQ(stream.GetBytes(), MakeRGB(*image.scanner));
-    EXPECT_EQ(image.progress->ends, 0);
+    EXPECT_EQ(image.progress->positions.back(), 300u);
 }
 
 // The heights lie around the ends of bands and of batches.
