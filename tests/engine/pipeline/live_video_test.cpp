@@ -140,6 +140,38 @@ TEST_F(LiveVideoTest, ShowsAnEvenColorInEveryPhase) {
     }
 }
 
+// The greens beside the first colour and those beside the third may differ, which would show as a pattern.
+TEST_F(LiveVideoTest, EvensTheTwoGreensOut) {
+    SetupLiveVideoCorrection(MakeParams(CLiveVideoParams::kPlain, 12, 9), m_correction);
+    const auto frame = MakeFrame<std::uint8_t>(12, 9, 0, [](std::int32_t, std::int32_t y) {
+        return Color{100, y % 2 == 0 ? 100 : 110, 100};
+    });
+    View view(12, 9);
+    m_correction.ProcessFrame8(view.bits.data(), view.GetStride(), frame.data(), false, false);
+    for (std::int32_t y = 1; y < 8; ++y) {
+        for (std::int32_t x = 1; x < 11; ++x) {
+            ASSERT_EQ(view.At(x, y)[1], m_correction.GetToneTable()[105]) << x << ", " << y;
+        }
+    }
+}
+
+// The whole picture keeps half of what is darker than its darkest place, a detail nothing.
+TEST_F(LiveVideoTest, StretchesTheContrast) {
+    SetupLiveVideoCorrection(MakeParams(CLiveVideoParams::kPlain, 30, 30), m_correction);
+    std::vector<std::uint8_t> frame(900, 200);
+    frame[15 * 30 + 15] = 60;
+    View view(30, 30);
+    for (const bool detail : {false, true}) {
+        m_correction.ProcessFrame8(view.bits.data(), view.GetStride(), frame.data(), detail, !detail);
+        const auto& tones = m_correction.GetToneTable();
+        const std::int32_t black = detail ? 60 : 30;
+        EXPECT_EQ(tones[black], 0);
+        EXPECT_GT(tones[black + 1], 0);
+        EXPECT_LT(tones[199], 255);
+        EXPECT_EQ(tones[200], 255);
+    }
+}
+
 TEST_F(LiveVideoTest, TurnsThePicture) {
     struct Case {
         std::int16_t rotation;
