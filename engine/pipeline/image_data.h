@@ -59,9 +59,9 @@ public:
     CImageData(const CImageData&) = delete;
     CImageData& operator=(const CImageData&) = delete;
 
-    // --- What it works with. Colour manager, correction, description and pre-converter are not owned.
-    // ---
+    // --- What it works with ---
 
+    // Colour manager, correction, description and pre-converter are not owned.
     CColorServices* GetColorManager() const { return m_colorManager; }
     void SetColorManager(CColorServices* manager) { m_colorManager = manager; }
     CImageCorrection* GetCorrection() const { return m_correction; }

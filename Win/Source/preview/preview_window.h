@@ -289,9 +289,9 @@ public:
     void ShowImageAt(std::int32_t index);
     void ExitSlideShow();
 
-    // --- Layout (layout/). Controls are shown and enabled through these, since they may be in the column.
-    // ---
+    // --- Layout (layout/) ---
 
+    // Controls are shown and enabled through these, since they may be in the column.
     void SetControlShown(CWnd* control, bool show);
     void SetControlEnabled(CWnd* control, bool enable);
     void LayoutPreviewView();

@@ -83,8 +83,10 @@ public:
     // For diagnosis: black rows, offsets, gains and defects, one below the other as a picture.
     void WriteDumpFile(CStream& file) const;
 
-    // --- Writing (pixel_correction_writing.cpp). What is not attached is written as neutral. A frame that
-    // doesn't cover the image throws std::invalid_argument. ---
+    // --- Writing (pixel_correction_writing.cpp) ---
+
+    // What is not attached is written as neutral. A frame that doesn't cover the image throws
+    // std::invalid_argument.
 
     // 32768 is 1.0.
     void SetGainImage(const Frame& frame) { m_gainFrame = frame; }

@@ -66,9 +66,10 @@ public:
     bool GetCropMaskTransparency() const { return m_cropMaskTransparency; }
     void SetCropMaskTransparency(bool transparent) { m_cropMaskTransparency = transparent; }
 
-    // --- Recent and favourite folders: kind 0 of images on this computer, kind 1 of images inside a camera
-    // back. Folders that don't exist are in no list; letter case doesn't count ---
+    // --- Recent and favourite folders ---
 
+    // Kind 0 of images on this computer, kind 1 of images inside a camera back. Folders that don't exist are
+    // in no list; letter case doesn't count.
     using FolderList = std::vector<std::string>;
 
     // Keeps the newest five. False for a folder that is in the list already.
