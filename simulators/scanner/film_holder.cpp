@@ -8,7 +8,8 @@ namespace {
 
 constexpr SceneColour kOpen = {1, 1, 1};
 constexpr SceneColour kOpaque = {0, 0, 0};
-constexpr SceneColour kNegativeBase = {0.72f, 0.40f, 0.22f};
+// The orange mask.
+constexpr SceneColour kNegativeBase = {0.72f, 0.39f, 0.19f};
 
 // The code is a row of 33 fields: the outer two open, the odd ones closed, and the others 15 bits, highest
 // first.

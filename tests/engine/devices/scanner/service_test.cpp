@@ -222,6 +222,14 @@ TEST_F(ScannerService, FramesAreFoundAndFocused) {
     EXPECT_NEAR(frames[2].top, 7.9, 0.06);
     EXPECT_EQ(frames[2].filmType, kFilmColorNegative);
 
+    Connect({.film = Film::Negative}, 55);
+    ASSERT_EQ(scanner.FindFramesOnHolder(frames, {.frameId = 55, .limits = {}}, &progress), ScanStatus::kOK);
+    ASSERT_EQ(frames.size(), 2u);
+    EXPECT_EQ(frames[0].filmType, kFilmColorNegative);
+    EXPECT_EQ(frames[1].filmType, kFilmColorNegative);
+
+    Connect({.film = Film::Negative, .holder = Holder::Strip24x36x4}, 10);
+
     const FrameSearch nominal{
         .frameId = 10, .mode = FrameSearchMode::kNominalOfAll, .limits = {0.5f, 0.25f, 1, 1}};
     ASSERT_EQ(scanner.FindFramesOnHolder(frames, nominal, &progress), ScanStatus::kOK);
