@@ -208,6 +208,15 @@ TEST(OpticsTable, TheLensModelRecoversAThinLens) {
         EXPECT_NEAR(table.Interpolate(7, 3, resolution).focus, ideal(resolution).focus, 20) << resolution;
         EXPECT_NEAR(table.Interpolate(7, 3, resolution).zoom, ideal(resolution).zoom, 20) << resolution;
     }
+    COpticsTable birch(kScannerBirchII, 1);
+    for (const std::int32_t key : GetStandardKeys(0)) {
+        birch.SetRow(key, ideal(birch.KeyResolution(key)));
+    }
+    EXPECT_TRUE(birch.FillDefaultTables(0));
+    EXPECT_NEAR(birch.GetRow(1).zoom, ideal(3200).zoom, 20);
+    EXPECT_NEAR(birch.GetRow(6).focus, ideal(1440).focus, 20);
+    EXPECT_EQ(birch.GetRow(6).value, 25800);
+
     EXPECT_EQ(table.GetFormatKeyForResolution(0, true, 7000), 3);
     EXPECT_EQ(table.GetFormatKeyForResolution(0, false, 7000), 16);
     EXPECT_EQ(table.GetFormatKeyForResolution(0, false, 500), 18);

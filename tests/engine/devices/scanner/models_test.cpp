@@ -285,6 +285,40 @@ TEST_F(Models, DescreeningShiftsBothMotors) {
     EXPECT_NEAR(GetWindowField(58) - zoom, 1578, 2);
 }
 
+TEST_F(Models, AdaptiveLightAndSpeedChangeTheExposure) {
+    Connect(kT50, 1);
+    Show([](double, double, int) { return 0.3; });
+    description.SetCrop(1, 1, 2, 1.1f);
+    const double usual = Scan().at(2)[0];
+    description.SetAdaptiveLight(50);
+    EXPECT_NEAR(Scan().at(2)[0], 1.5 * usual, 30);
+    description.SetAdaptiveLight(0);
+    description.SetResizeLevel(kResizeSpeed);
+    Scan();
+    EXPECT_EQ(GetWindowField(50), 50);
+}
+
+TEST_F(Models, TheAutofocusLooksAtTheChosenLine) {
+    Connect(kT50, 1);
+    // 1130 motor steps a millimetre.
+    std::ranges::copy(std::array{1, 0, 0x6A, 0x04}, &device->pages[0x24][3]);
+    std::int32_t place = 0;
+    device->sense = [&](const Cdb& cdb) {
+        if (cdb[0] == kHwiScan && cdb[3] == 6) place = GetWindowField(62);
+        return 0;
+    };
+    description.SetCrop(1, 1, 2, 2);
+    scanner.SetAutoFocus(true);
+    std::array<std::int32_t, 2> places;
+    for (const int end : {0, 1}) {
+        scanner.SetFocusLine(end == 0 ? 0.2f : 0.7f);
+        EXPECT_EQ(scanner.StartScan({.description = &description}), ScanStatus::kNoAutoFocus);
+        scanner.EndScan();
+        places[end] = place;
+    }
+    EXPECT_NEAR(places[1] - places[0], 5 * 1130, 30);
+}
+
 TEST_F(Models, BlackIsLiftedClearOfItsNoise) {
     Connect(kT50, 1);
     Show([](double, double, int) { return 0.0; });

@@ -81,6 +81,22 @@ TEST_F(ScannerService, TheAutofocusFindsABulgingFilmAtAnyTake) {
     EXPECT_NEAR(device->GetFocusError(), -1500, 100);
 }
 
+// Its white changes with the focus there, so the calibration focuses first.
+TEST_F(ScannerService, TheT70AlsoFocusesLargeFormats) {
+    Connect({.holder = Holder::Large4x5, .filmSag = 2500}, 2);
+    device->SetAnswerFilter([](std::uint8_t opcode, std::span<std::uint8_t> answer) {
+        if (opcode == kHwiInquiry) answer[16 + 11] = '7';
+    });
+    scanner.SetAutoFocus(true);
+    description.SetResolution(2040);
+    description.SetCrop(4, 4, 6, 4.1f);
+    for (int scan = 0; scan < 2; ++scan) {
+        EXPECT_EQ(Scan(), ScanStatus::kFinished);
+        EXPECT_EQ(scanner.GetModel(), kScannerT70);
+        EXPECT_NEAR(device->GetFocusError(), 0, 400);
+    }
+}
+
 TEST_F(ScannerService, AMountedSlideIsSharpWithoutAutofocus) {
     Connect({.holder = Holder::SlideMount, .filmSag = 0}, 31);
     EXPECT_EQ(Scan(), ScanStatus::kFinished);
@@ -109,6 +125,8 @@ TEST_F(ScannerService, ACalibrationIsReusedUntilTheLampHasWarmedUp) {
                                   [](const Cdb& cdb) { return cdb[3]; }) > 0;
     };
     EXPECT_TRUE(calibrates());
+    // Evenly spread over 10 levels: 3 * sqrt(10 / sqrt(12)) + 10.
+    EXPECT_NEAR(scanner.GetNoiseLevel(), 15.1, 0.2);
     const std::int32_t exposure = scanner.ReadIntegrationTime(true);
     EXPECT_FALSE(calibrates());
     EXPECT_EQ(scanner.ReadIntegrationTime(true), exposure);
@@ -238,6 +256,39 @@ TEST_F(ScannerService, FramesAreFoundAndFocused) {
     EXPECT_FLOAT_EQ(frames[3].top, 1);
 }
 
+struct Plain : CScene {
+    explicit Plain(float brightness) : level(brightness) {}
+    float GetWidth() const override { return 1; }
+    void Render(ScenePoint, ScenePoint, std::span<SceneColour> pixels) const override {
+        std::ranges::fill(pixels, SceneColour{level, level, level});
+    }
+    const float level;
+};
+
+TEST_F(ScannerService, ASlideThatIsTooDarkForTheSearchIsScannedWhole) {
+    Connect({.holder = Holder::BatchFeeder, .scene = std::make_shared<Plain>(0.0f)}, 44);
+    description.SetFeederPosition(3);
+    std::vector<FoundFrame> frames;
+    ASSERT_EQ(scanner.FindFramesOnHolder(frames, {.frameId = 44, .limits = {}}, &progress), ScanStatus::kOK);
+    ASSERT_EQ(frames.size(), 1u);
+    EXPECT_EQ(frames[0].left, 0);
+    EXPECT_GT(frames[0].right, 3.9f);
+    EXPECT_GT(frames[0].bottom, 3.9f);
+}
+
+TEST_F(ScannerService, AnEmptyPlaceIsReportedAndReadAgain) {
+    Connect({.holder = Holder::BatchFeeder});
+    // The other feeder shows this code only where it holds nothing.
+    device->SetAnswerFilter([](std::uint8_t opcode, std::span<std::uint8_t> answer) {
+        if (opcode == kHwiModeSense && answer[8] == 0x27) answer[13] = kHolderSlideFeeder;
+    });
+    scanner.Reidentify();
+    std::int32_t frameId = 1;
+    EXPECT_EQ(scanner.DetectFrame(frameId, true, &progress), ScanStatus::kOK);
+    EXPECT_EQ(frameId, kFrameEmptyPlace);
+    EXPECT_THAT(std::exchange(catalogue.shown, {}), ElementsAre("2007/8"));
+}
+
 TEST_F(ScannerService, TheSearchOnAStripEndsWithoutFilm) {
     Connect({.holder = Holder::None});
     ASSERT_EQ(scanner.RunPreScanCalibration(description, &progress), ScanStatus::kOK);
@@ -259,6 +310,13 @@ TEST_F(ScannerService, FeedersChangeSlidesUnlessOneIsStuck) {
     EXPECT_EQ(scanner.ReadFeederPosition(), 3);
     scanner.MeasureDrumOffset();
     EXPECT_NEAR(scanner.GetDrumOffset(), 0, 200);
+
+    description.SetFeederPosition(3);
+    device->StartTrace();
+    EXPECT_EQ(Scan(), ScanStatus::kFinished);
+    EXPECT_EQ(scanner.ReadFeederPosition(), 0) << "the slide is back in its place";
+    const auto isHolderSearch = [](const Cdb& cdb) { return cdb[3] == kModeFrameID; };
+    EXPECT_EQ(std::ranges::count_if(GetTraced(kHwiSetScanMode), isHolderSearch), 1) << "the drum's offset";
 
     Connect({.holder = Holder::SlideFeeder, .jammedPlace = 4}, 31);
     EXPECT_EQ(scanner.MoveFeederToPosition(2), FeederResult::kOK);
@@ -409,13 +467,7 @@ TEST_F(ScannerService, TheFocusEvaluationFallsWithABulge) {
 }
 
 TEST_F(ScannerService, TheSensorCalibrationFindsAndStoresAFaultyColumn) {
-    struct Grey : CScene {
-        float GetWidth() const override { return 1; }
-        void Render(ScenePoint, ScenePoint, std::span<SceneColour> pixels) const override {
-            std::ranges::fill(pixels, SceneColour{0.02f, 0.02f, 0.02f});
-        }
-    };
-    Connect({.holder = Holder::Large4x5, .scene = std::make_shared<Grey>(), .busyMarkerInterval = 0});
+    Connect({.holder = Holder::Large4x5, .scene = std::make_shared<Plain>(0.02f), .busyMarkerInterval = 0});
     // A faulty element is not linear, so its white gain does not help: this one loses 64 levels on the
     // target.
     device->SetAnswerFilter([this](std::uint8_t opcode, std::span<std::uint8_t> answer) {
@@ -426,6 +478,33 @@ TEST_F(ScannerService, TheSensorCalibrationFindsAndStoresAFaultyColumn) {
     scanner.Reidentify();
     EXPECT_THAT(scanner.ReadFaultyPixelTable(false).colours[1].pixels,
                 testing::Contains(testing::Field(&FaultyPixel::column, 3000)));
+}
+
+TEST_F(ScannerService, ADamagedWorkingCalibrationGivesWayToTheStoredOne) {
+    Connect({.profile = ScannerProfile::BirchIII});
+    const OpticsRow factory = scanner.GetOpticsTable().GetRow(7);
+    device->SetAnswerFilter([isFirst = true](std::uint8_t opcode, std::span<std::uint8_t> answer) mutable {
+        if (opcode == kHwiReadBuffer && answer.size() == 1024 && std::exchange(isFirst, false))
+            answer[44] = 0;
+    });
+    scanner.Reidentify();
+    EXPECT_EQ(scanner.GetOpticsTable().GetRow(7), factory);
+
+    Connect({});
+    auto page = device->GetPage(0x21, false);
+    page[3] = page[4] = 0x12;
+    device->SetPage(false, page);
+    scanner.Reidentify();
+    EXPECT_EQ(scanner.GetOpticsTable().GetRow(kSensorCentreKey).value, 4000);
+    EXPECT_THAT(std::exchange(catalogue.shown, {}), ElementsAre("809/7"));
+
+    const std::int32_t home[] = {-1, 12345};
+    for (const bool stored : {false, true}) {
+        page = device->GetPage(0x22, stored);
+        std::memcpy(&page[3], &home[stored], sizeof *home);
+        device->SetPage(stored, page);
+    }
+    EXPECT_EQ(scanner.GetHomePosition(false), 12345);
 }
 
 TEST_F(ScannerService, AnUnreadableCalibrationIsNotOverwritten) {
