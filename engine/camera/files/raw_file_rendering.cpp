@@ -14,6 +14,7 @@
 #include "engine/foundation/progress.h"
 #include "engine/pipeline/task_queues.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
+#include "engine/rawprocessing/margins.h"
 #include "engine/rawprocessing/raw_image_buffer.h"
 #include "engine/rawprocessing/raw_processor.h"
 
@@ -53,7 +54,12 @@ public:
         m_mask.SetSize(GetWholeImage().Width(), true, GetWholeImage().Height());
         m_hasMask = file.ReadBurnoutBuffer(m_mask) && m_mask.GetWidth() == GetWholeImage().Width() &&
                     m_mask.GetHeight() == GetWholeImage().Height();
-        return file.ReadRawData(m_samples) == m_samples.size();
+        if (file.ReadRawData(m_samples) != m_samples.size()) return false;
+        const CRawImageBufferInfo& info = m_record.m_BufferInfo;
+        if (shots == 1)
+            FillMargins(m_samples, {info.m_nWidth, info.m_nHeight, info.m_nLeft, info.m_nRight, info.m_nTop,
+                                    info.m_nBottom});
+        return true;
     }
 
     CXRect GetWholeImage() const {

@@ -1,5 +1,6 @@
 #include "engine/rawprocessing/interpolation/interpolation_image.h"
 
+#include "engine/rawprocessing/margins.h"
 #include "engine/rawprocessing/raw_image_buffer.h"
 
 namespace {
@@ -36,6 +37,7 @@ CInterpolationImage CInterpolationImage::BuildFromPlane(std::span<std::uint16_t>
                                                         std::int16_t rotation,
                                                         std::span<std::uint16_t> output,
                                                         std::size_t workSize) {
+    FillMargins(plane, frame);
     CInterpolationImage image;
     image.m_pSamples = plane.data();
     image.m_nPitch = frame.width;

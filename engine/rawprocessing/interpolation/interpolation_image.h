@@ -11,7 +11,7 @@
 struct RawImageBuffer;
 
 struct CInterpolationImage {
-    // The active area of a whole frame.
+    // The active area of a whole frame, whose margins it fills.
     static CInterpolationImage BuildFromPlane(std::span<std::uint16_t> plane, const RawFrame& frame,
                                               std::int16_t rotation, std::span<std::uint16_t> output,
                                               std::size_t workSize);

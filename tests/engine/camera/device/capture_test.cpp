@@ -206,6 +206,23 @@ TEST_F(CameraTest, ADevelopmentIsNotWrittenIntoAFileThatHoldsAnotherCaptureByThe
     }
 }
 
+TEST_F(CameraTest, TheMaskedMarginsLeaveNoTraceInTheDevelopedPicture) {
+    TestCapture capture;
+    for (std::int32_t i = 0; i < std::ssize(capture.samples); ++i) {
+        const bool isMasked = i / 50 < 6 || i / 50 >= 36 || i % 50 < 3 || i % 50 >= 43;
+        capture.samples[i] = isMasked ? 0 : 9000;
+    }
+    capture.Write(NamedFile("even.qvx"));
+    CRawImageFile file(NamedFile("even.qvx"));
+    std::vector<std::uint16_t> pixels(3 * 40 * 30);
+    for (const std::uint8_t options : {7, 40, 64}) {
+        preferences.m_nDemosaicOptions = options;
+        ASSERT_TRUE(camera.RenderRawRegion(pixels, file, {0, 0, 40, 30}));
+        for (std::int32_t i = 0; i < std::ssize(pixels); ++i)
+            ASSERT_NEAR(pixels[i], pixels[3 * (40 * 15 + 20) + i % 3], 20) << +options << ", pixel " << i / 3;
+    }
+}
+
 TEST_F(CameraTest, ThePixelsOfAVersion3CaptureAreNotSwappedLikeItsRawSamples) {
     TestCapture capture;
     capture.GetCapture().m_nFormatVersion = 3;

@@ -240,6 +240,14 @@ TEST(InterpolationTest, ARegionOfAStoredCaptureGetsItsClippedSamplesBack) {
     EXPECT_EQ(std::ranges::count(samples, 65535), 1);
 }
 
+TEST(InterpolationTest, ThePictureIsRepeatedOverTheMaskedMargins) {
+    const RawFrame frame{15, 16, 3, 4, 4, 3};
+    const TestMosaic masked(frame, [&](std::int32_t x, std::int32_t y, int c) {
+        return frame.IsActiveRow(y) && x >= 3 && x < frame.EndColumn() ? Flat(x, y, c) : 0;
+    });
+    EXPECT_EQ(masked.plane, TestMosaic(frame, Flat).plane);
+}
+
 TEST(GreenCrosstalkTest, IsMeasuredInRedAreasAndTakenOut) {
     const auto redField = [](double excess) -> Scene {
         return [=](std::int32_t, std::int32_t y, int c) {
