@@ -204,6 +204,45 @@ TEST(FinalPassTest, RepairsDustOnTheWay) {
     EXPECT_FALSE(image.GetRepairManager()->IsActive());
 }
 
+// The same picture from the film scanner and from a file.
+class TwoSourcesImage : public TestImage {
+public:
+    TwoSourcesImage() : TestImage(300, 400) { SetUp(*scanner); }
+
+protected:
+    std::unique_ptr<CScanner> CreateFileScanner() override {
+        auto source = std::make_unique<ScriptedScanner>(300, 400);
+        SetUp(*source);
+        return source;
+    }
+
+private:
+    // A step with a square speck on it.
+    static void SetUp(ScriptedScanner& source) {
+        source.scanResolution = 4000;
+        source.picture = [](std::int32_t x, std::int32_t y, std::int32_t) -> std::uint16_t {
+            const bool isSpeck = std::abs(x - 150) <= 1 && std::abs(y - 200) <= 1;
+            return isSpeck ? 100 : x < 150 ? 8000 : 11000;
+        };
+    }
+};
+
+// Light adds up in its own measure: a file holds its square root.
+TEST(FinalPassTest, RepairsFilesByTheirLight) {
+    for (const bool fromFile : {false, true}) {
+        TwoSourcesImage image;
+        image.SelectImageSource(fromFile ? kSourceFile : kSourceScanner);
+        if (!fromFile) SwitchSharpeningOff(image);
+        image.correction.SetMode(kModeRGB16);
+        image.correction.SetApplyDust(true);
+        CStreamMemory stream;
+        ASSERT_EQ(image.WriteProcessedImage(stream, nullptr), ScanStatus::kFinished);
+        stream.Seek(6 * (200 * 300 + 150));
+        // The middle between 8000 and 11000, or the root of that between their squares.
+        EXPECT_NEAR(stream.ReadUInt16() >> 2, fromFile ? 9618 : 9500, 2);
+    }
+}
+
 TEST(PreviewScanTest, FillsThePreviewAndTheView) {
     TestImage image(450, 600);
     SwitchSharpeningOff(image);
