@@ -379,6 +379,13 @@ TEST_F(LiveVideoTest, WhiteBalanceStaysInsideTheFrame) {
     m_correction.MeasureWhiteBalance(100, 100, frame.data());
     m_correction.MeasureWhiteBalance(4, 4, std::vector<std::uint8_t>(64, 5).data());
     EXPECT_EQ(m_correction.GetGains(), expected);
+
+    // A channel that is nearly dark counts as a sixth of the mean of 80, which makes the white 84.
+    const auto yellow = MakeFrame<std::uint8_t>(8, 8, 0, [](std::int32_t, std::int32_t) {
+        return Color{120, 120, 2};
+    });
+    m_correction.MeasureWhiteBalance(4, 4, yellow.data());
+    EXPECT_EQ(m_correction.GetGains()[2], 84 * 256 / 13);
 }
 
 TEST_F(LiveVideoTest, FocusGrowsWithSharpness) {
