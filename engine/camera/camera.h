@@ -374,6 +374,7 @@ private:
     enum Flag : std::uint16_t {
         kStartValuesApplied = 0x01,
         kIdentitySetUp = 0x02,
+        kMayHoldPictures = 0x04,
         kBlackReferenceValid = 0x08,
         kCalibrationsPrepared = 0x10,
         kCalibrationCopyFailed = 0x20,
@@ -425,6 +426,7 @@ private:
     BackStatus PollStartedBack(const BackStatusReport& report);
     BackStatus GetWorkingStatus(const BackStatusReport& report) const;
     bool WelcomeRestartedBack();
+    bool FindWaitingPicture();
 
     bool SetUpSensor(std::int32_t variant, ImageSize size, bool shiftedMargins);
     void FollowBackSensor();

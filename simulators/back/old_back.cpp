@@ -112,8 +112,8 @@ void CSimulatedOldBack::OnPowerUp() {
 }
 
 void CSimulatedOldBack::OnShutterPressed() {
-    m_state.image = TakeShot(m_state.milliseconds);
-    m_state.readyAt = 0;
+    constexpr std::size_t mostImages = 4;
+    if (m_state.images.size() < mostImages) m_state.images.push_back(TakeShot(m_state.milliseconds));
 }
 
 void CSimulatedOldBack::DamageVerifiedBlock(int after) {
@@ -175,8 +175,8 @@ void CSimulatedOldBack::AnswerRead(Exchange& exchange, std::uint16_t command, st
             return SendVerifiedBlock(exchange.BeginSend(length));
         case kEndImage:
             exchange.ExpectNoData();
+            if (m_state.transfer && !m_state.images.empty()) m_state.images.pop_front();
             m_state.transfer.reset();
-            m_state.image.reset();
             return;
         default:
             Refuse(kSenseInvalidField);
@@ -274,8 +274,8 @@ Bytes CSimulatedOldBack::GetStatus(std::uint64_t now) const {
         return {static_cast<std::uint8_t>(state | working), 0, static_cast<std::uint8_t>(percent), 0, 0, 0};
     }
     if (now < m_state.readyAt) return {state, 0, 0, 0, 0, 0};
-    const bool hasImage = m_state.image || m_state.sequence == kLiveVideo;
-    return {state, 0, 0, 1, hasImage, 4};
+    const std::size_t images = m_state.sequence == kLiveVideo ? 1 : m_state.images.size();
+    return {state, 0, 0, 1, static_cast<std::uint8_t>(images), 4};
 }
 
 Bytes CSimulatedOldBack::GetInformation() const {
@@ -305,7 +305,7 @@ Bytes CSimulatedOldBack::GetBodyRecord() {
 void CSimulatedOldBack::SetSequence(std::uint8_t sequence, std::uint64_t now) {
     m_state.sequence = sequence;
     m_state.shotIndex = 0;
-    m_state.image.reset();
+    m_state.images.clear();
     m_state.transfer.reset();
     m_state.readyAt = sequence == kLiveVideo ? now + GetDuration(m_state.live.milliseconds) : 0;
 }
@@ -313,8 +313,9 @@ void CSimulatedOldBack::SetSequence(std::uint8_t sequence, std::uint64_t now) {
 void CSimulatedOldBack::Expose(std::uint64_t now) {
     Require(m_state.sequence != kLiveVideo, kSenseWrongSequence);
     const int shotCount = m_state.sequence == kFourShots ? 4 : m_state.sequence == kSixteenShots ? 16 : 1;
-    m_state.image = m_state.isDark ? TakeDarkShot(m_state.milliseconds)
-                                   : TakeShot(m_state.milliseconds, GetShift(shotCount, m_state.shotIndex++));
+    m_state.images.push_front(m_state.isDark
+                                  ? TakeDarkShot(m_state.milliseconds)
+                                  : TakeShot(m_state.milliseconds, GetShift(shotCount, m_state.shotIndex++)));
     m_state.readyAt = now + GetDuration(m_state.milliseconds);
 }
 
@@ -325,8 +326,8 @@ void CSimulatedOldBack::BeginImage(std::uint64_t now) {
         m_state.readyAt = now + GetDuration(m_state.live.milliseconds);
         return;
     }
-    Require(m_state.image.has_value(), kSenseWrongSequence);
-    m_state.transfer = ReadOut(*m_state.image);
+    Require(!m_state.images.empty(), kSenseWrongSequence);
+    m_state.transfer = ReadOut(m_state.images.front());
 }
 
 CDataStream& CSimulatedOldBack::GetTransfer() {

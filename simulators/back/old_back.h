@@ -1,6 +1,9 @@
 // A back of the oldest family ("Skarnvold 6190") with 6 or 16 million pixels: numbered commands, a gain map
-// and a defect list in its memory, and 8-bit live video. It keeps one image.
+// and a defect list in its memory, and 8-bit live video. It keeps the pictures that were taken at the camera
+// until they are read, or until the host ends the sequence.
 #pragma once
+
+#include <deque>
 
 #include "simulators/back/simulated_back.h"
 
@@ -37,7 +40,8 @@ private:
         int shotIndex = 0;
         std::uint32_t milliseconds = kShortestIntegration;
         bool isDark = false;
-        std::optional<Shot> image{};
+        // The next one to be sent comes first.
+        std::deque<Shot> images{};
         std::uint64_t readyAt = 0;
         std::optional<CDataStream> transfer{};
         bool sendsDefectList = false;

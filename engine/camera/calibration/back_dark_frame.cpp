@@ -80,6 +80,7 @@ bool CCamera::ReadBackDarkFrame(CProgress* progress, bool withoutColumnFile, boo
     if (!status.Has(kBackIdle) || GetBackType() != BackType::kBank || IsLiveVideoOn()) return true;
     const BusyScope busy(*this);
     WaitForPreparation();
+    SetFlag(kMayHoldPictures);
 
     BackResult result = back.ShotDone(kSequenceDark);
     if (result == BackResult::kOK) {

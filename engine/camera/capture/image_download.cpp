@@ -119,7 +119,7 @@ void ReleaseBankImage(CCameraBackProtocol& back) {
 }  // namespace
 
 BackResult ReceiveImage(CCameraBackProtocol& back, std::span<std::uint16_t> target, CProgress* progress,
-                        const std::function<void(std::size_t)>& onData) {
+                        const std::function<void(std::size_t)>& onData, bool keepsImage) {
     COldTransfer transfer(back, target);
     BackResult result = BackResult::kOK;
     while (result == BackResult::kOK && transfer.GetSamplesDone() < target.size()) {
@@ -128,6 +128,8 @@ BackResult ReceiveImage(CCameraBackProtocol& back, std::span<std::uint16_t> targ
         result = transfer.Complete(started);
         if (result == BackResult::kOK && IsCancelled(progress)) result = BackResult::kCancelled;
     }
+    // The end of its transfer makes the back forget the image.
+    if (keepsImage && result != BackResult::kOK && result != BackResult::kCancelled) return result;
     const BackResult closed = back.CloseTransfer();
     if (result != BackResult::kOK) return result;
     onData(target.size());

@@ -13,9 +13,10 @@ class CCameraBackProtocol;
 class CProgress;
 
 // From an old back, straight into the target and in the host's byte order. `onData` is told how many samples
-// are there. The progress, which may be null, is only asked for a cancel.
+// are there. The progress, which may be null, is only asked for a cancel. With `keepsImage` an image that
+// could not be read stays in the back.
 BackResult ReceiveImage(CCameraBackProtocol& back, std::span<std::uint16_t> target, CProgress* progress,
-                        const std::function<void(std::size_t)>& onData);
+                        const std::function<void(std::size_t)>& onData, bool keepsImage = false);
 
 struct ImageDownload {
     std::size_t byteCount = 0;

@@ -52,9 +52,16 @@ BackResult CShotDriver::Run() {
         result = TakeShot(shot);
     // The next shot of a series that has failed may be under way.
     if (m_startedEarly) (void)m_back.UpdateStatusFlags(true);
-    if (m_back.GetBackType() != BackType::kEdition) (void)m_back.ShotDone(kSequenceEnd);
+    if (m_back.GetBackType() != BackType::kEdition && !KeepsPictures(result))
+        (void)m_back.ShotDone(kSequenceEnd);
     if (result == BackResult::kOK) CloseDebugFiles();
     return result;
+}
+
+// At the end of a sequence an old back forgets the pictures that were taken at the camera and still wait.
+bool CShotDriver::KeepsPictures(BackResult result) const {
+    if (!m_camera.IsOldBack() || result == BackResult::kCancelled) return false;
+    return !m_expose || (result == BackResult::kOK && m_back.CountStoredImages() > 0);
 }
 
 bool CShotDriver::IsProcessed() const {
@@ -146,10 +153,11 @@ BackResult CShotDriver::ReceiveOldImage(std::int32_t shot) {
     }
     const std::span<std::uint16_t> target =
         isDarkTest ? m_processor.GetDarkPlane() : m_processor.GetRawPlane();
-    const BackResult result = ReceiveImage(m_back, target, m_range.GetProgress(), [&](std::size_t samples) {
+    const auto process = [&](std::size_t samples) {
         if (IsProcessed()) m_processor.ProcessReceivedData(2 * samples);
         ReportProgress(shot, kExposureShare + (1 - kExposureShare) * samples / target.size());
-    });
+    };
+    const BackResult result = ReceiveImage(m_back, target, m_range.GetProgress(), process, !m_expose);
     if (result != BackResult::kOK || !IsProcessed()) return result;
     // A series is judged when it is complete; a dark frame that saw light is useless at once.
     return m_processor.FinishShot() || !isDarkTest ? result : BackResult::kFailed;

@@ -25,6 +25,7 @@ public:
 private:
     bool IsDark() const { return m_kind == ShotKind::kBlack || m_kind == ShotKind::kUnprocessed; }
     bool IsProcessed() const;
+    bool KeepsPictures(BackResult result) const;
     RawShotKind GetRawShotKind() const;
     void ShowCaption();
     void ReportProgress(std::int32_t shot, double fraction);

@@ -60,7 +60,7 @@ CaptureResult CCamera::TakeShots(ShotKind kind, bool expose, CProgressRange& ran
     if (const std::optional<ShotRecord>& record = driver.GetRecord()) TakeOverShotRecord(*record);
     if (isBankBack) {
         if (result == BackResult::kCancelled) m_pProtocol->DiscardStoredImages();
-        if (!expose) m_pProtocol->SelectNextStoredImage(true);
+        SetFlag(kMayHoldPictures);
         if (m_pRawProcessor->GetColumnCorrection().HasNewColumns())
             ApplyBackDarkFrame(m_nCalibratedSerial, false);
         SaveColumnCorrection(m_nCalibratedSerial, false);

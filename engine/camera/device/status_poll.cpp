@@ -74,11 +74,19 @@ BackStatus CCamera::PollStartedBack(const BackStatusReport& report) {
     const bool usesBlackReference =
         IsOldBack() || (GetBackType() == BackType::kBank && GetDarkCorrection() == kThreeDarkFrames);
     if (ownsPlanes && usesBlackReference && !HasBlackReference()) return BackStatus::kNeedsBlackReference;
-    if (report.ready > 0) return BackStatus::kImageWaiting;
+    if (report.ready > 0 || FindWaitingPicture()) return BackStatus::kImageWaiting;
     if (report.Has(kBackBodyChanged)) return BackStatus::kBodyChanged;
     m_nBackStatus = status;
     if (ownsPlanes) PrepareCalibrations(nullptr);
     return status;
+}
+
+// The photographer may have taken one while the host took its own.
+bool CCamera::FindWaitingPicture() {
+    if (!HasFlag(kMayHoldPictures)) return false;
+    const std::optional<bool> found = m_pProtocol->FindWaitingImage();
+    SetFlag(kMayHoldPictures, !found);
+    return found.value_or(false);
 }
 
 // False when it is another back than the one whose calibration was prepared, or when that is missing.

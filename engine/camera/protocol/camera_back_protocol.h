@@ -211,7 +211,10 @@ public:
     bool SelectNextStoredImage(bool readyOnly);
     std::int32_t CountStoredImages();
     void DiscardStoredImages();
-    // Frees the slot of the image that SelectNextStoredImage chose, and announces the next one.
+    // Has the status announce a picture that was taken at the camera and waits in a bank back, after shots
+    // have ended its announcement. Frees what is left of these shots. Null when the back doesn't tell.
+    std::optional<bool> FindWaitingImage();
+    // Frees the slot of the image that SelectNextStoredImage chose.
     void ReleaseFetchedImage();
     // The status goes on announcing an image that was not fetched; the edition back tells of it only once.
     void KeepWaitingImage();

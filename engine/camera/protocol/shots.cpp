@@ -205,9 +205,10 @@ bool CCameraBackProtocol::PollPageShot(BackResult& result, std::int32_t& percent
     percent = 99;
     if (PollBusyStatus(false, result) || result != BackResult::kOK) return false;
     result = Is(BackType::kEdition) ? ReadEditionShotResult() : ReadBankShotResult();
+    if (result == BackResult::kFailed) return false;
     // This image is taken care of: the status must not announce it as one that waits.
     m_events.remoteExposure = m_events.takeImage = false;
-    return result != BackResult::kFailed;
+    return true;
 }
 
 // Reading the status lets the back bring its error bits up to date.

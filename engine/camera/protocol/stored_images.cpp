@@ -117,14 +117,33 @@ void CCameraBackProtocol::DiscardStoredImages() {
 }
 
 void CCameraBackProtocol::ReleaseFetchedImage() {
+    if (const auto page = ReadMemoryPage()) {
+        // An image that was read while it arrived has freed its slot already.
+        const std::int32_t index = FindOldestSlot(*page, [this](const Slot& slot) {
+            return slot.state == SlotState::kHolding && slot.id.image == m_imageIds[0];
+        });
+        if (index >= 0) DiscardSlot(index, m_imageIds[0]);
+    }
+    // If that failed, FindWaitingImage frees it like the image of a shot.
+    m_selectedSlot = -1;
+}
+
+std::optional<bool> CCameraBackProtocol::FindWaitingImage() {
     const auto page = ReadMemoryPage();
-    if (!page) return;
-    // An image that was read while it arrived has freed its slot already.
-    const std::int32_t index = FindOldestSlot(*page, [this](const Slot& slot) {
-        return slot.state == SlotState::kHolding && slot.id.image == m_imageIds[0];
-    });
-    if (index >= 0) DiscardSlot(index, m_imageIds[0]);
-    SelectNextStoredImage(true);
+    if (!page) return std::nullopt;
+    // Without a selected slot these are the ids of images that nobody wants any more.
+    const auto unwantedIds = m_selectedSlot < 0 ? m_imageIds : decltype(m_imageIds){};
+    m_events.remoteExposure = false;
+    for (std::int32_t i = 0; i < page->Get(page->kSlotCount); ++i) {
+        const Slot slot = page->GetSlot(i);
+        if (!slot.HasImage()) continue;
+        if (std::ranges::find(unwantedIds, slot.id.image) == unwantedIds.end()) {
+            m_events.remoteExposure = true;
+        } else if (slot.state == SlotState::kHolding) {
+            DiscardSlot(i, slot.id.image);
+        }
+    }
+    return m_events.remoteExposure;
 }
 
 void CCameraBackProtocol::KeepWaitingImage() {

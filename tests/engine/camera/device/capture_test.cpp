@@ -67,8 +67,8 @@ TEST_F(CameraTest, NoFailingCommandGivesABadCaptureForGood) {
     ASSERT_EQ(capture(), kOK);
     const std::vector<ScriptedBack::Command> commands = back.sent;
     for (const ScsiStatus failure : {ScsiStatus::Failed, ScsiStatus::Busy}) {
-        // The last command only ends the sequence.
-        for (std::size_t first = 0; first + 1 < commands.size(); ++first) {
+        // The last two commands only end the sequence, unless a picture waits.
+        for (std::size_t first = 0; first + 2 < commands.size(); ++first) {
             onCommand = [&](const Cdb&) { return back.sent.size() > first ? failure : ScsiStatus::Good; };
             const std::uint64_t start = clock.GetMilliseconds();
             EXPECT_THAT(capture(), testing::AnyOf(kFailed, kBackBusy)) << first;

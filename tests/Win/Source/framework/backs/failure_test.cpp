@@ -96,10 +96,13 @@ TEST_P(BackSweep, EachCommandOfACaptureMayFail) {
         failures += result != CaptureResult::kOK;
 
         back->ClearFaults();
-        // A picture that is still in the back is fetched by the next capture.
+        // A picture whose number the host never learnt is fetched by the next capture.
         ASSERT_TRUE(PollUntil(BackStatus::kReady) || camera->GetBackStatus() == BackStatus::kImageWaiting);
         if (result != CaptureResult::kOK) {
             ASSERT_EQ(CaptureAndCheck(), CaptureResult::kOK);
+        }
+        if (family == Family::Bank) {
+            EXPECT_EQ(BankBack().CountHeldImages(), 0);
         }
     }
     EXPECT_GE(failures, 3);
@@ -181,6 +184,45 @@ TEST_F(BackFailure, ABankBackKeepsAWaitingPictureUntilItsFileIsWhole) {
     EXPECT_EQ(BankBack().CountHeldImages(), 0);
     EXPECT_EQ(back->GetMalformedCommands().size(), 0u);
 }
+
+class BackThatKeepsPictures : public EachBack {};
+
+TEST_P(BackThatKeepsPictures, WaitingPicturesOutlastAFailedDownload) {
+    ASSERT_NO_FATAL_FAILURE(ConnectAndTakeReference(GetParam()));
+    const std::size_t amidTheSamples = GetParam() == Family::Old ? 100 : 20;
+    for (const Fault::Kind kind : {Fault::Kind::SenseError, Fault::Kind::Busy}) {
+        back->PressShutter();
+        back->PressShutter();
+        ASSERT_TRUE(PollUntil(BackStatus::kImageWaiting));
+        back->Inject({.kind = kind, .after = amidTheSamples, .count = Fault::kForever});
+        EXPECT_NE(CaptureAndCheck(), CaptureResult::kOK);
+        back->ClearFaults();
+        for (int picture = 0; picture < 2; ++picture) {
+            ASSERT_TRUE(PollUntil(BackStatus::kImageWaiting));
+            EXPECT_EQ(CaptureAndCheck(), CaptureResult::kOK);
+        }
+        EXPECT_FALSE(PollUntil(BackStatus::kImageWaiting));
+    }
+}
+
+TEST_P(BackThatKeepsPictures, APictureTakenAtTheCameraDuringACaptureArrivesToo) {
+    ASSERT_NO_FATAL_FAILURE(ConnectAndTakeReference(GetParam()));
+    for (const std::size_t command : {8, 18}) {
+        const std::size_t moment = back->GetCommandCount() + command;
+        bool isPressed = false;
+        back->SetAnswerFilter([&](auto&&...) {
+            if (back->GetCommandCount() >= moment && !std::exchange(isPressed, true)) back->PressShutter();
+        });
+        EXPECT_EQ(CaptureAndCheck(), CaptureResult::kOK);
+        back->SetAnswerFilter({});
+        ASSERT_TRUE(PollUntil(BackStatus::kImageWaiting)) << command;
+        EXPECT_EQ(CaptureAndCheck(), CaptureResult::kOK);
+        EXPECT_FALSE(PollUntil(BackStatus::kImageWaiting));
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(Backs, BackThatKeepsPictures, testing::Values(Family::Old, Family::Bank),
+                         testing::PrintToStringParamName());
 
 TEST_F(BackFailure, ALastingFailureToFetchIsReportedOnce) {
     ASSERT_NO_FATAL_FAILURE(ConnectAndTakeReference(Family::Bank));
