@@ -203,9 +203,10 @@ bool CCameraBackProtocol::CheckMemoryModule() {
     constexpr std::uint8_t memoryModuleDevice = 4;
     if (!HasBankPages()) return true;
     std::array<std::uint8_t, kKnownMemoryModule.size()> bytes;
-    for (std::uint8_t i = 0; i < bytes.size(); ++i) {
+    for (std::size_t i = 0; i < bytes.size(); ++i) {
         std::uint16_t value = 0;
-        if (RelayI2C(false, memoryModuleDevice, i, value) != BackResult::kOK) return true;
+        if (RelayI2C(false, memoryModuleDevice, static_cast<std::uint8_t>(i), value) != BackResult::kOK)
+            return true;
         bytes[i] = ByteOf(value, 0);
     }
     return bytes != kKnownMemoryModule;

@@ -116,7 +116,7 @@ private:
         for (int x = std::max(region.left, 10); x < region.right; ++x) {
             if (x % 1000 == 0 && !m_analysis.step.Report()) return false;
             const auto first = values.begin() + StartOfWindow(x, 20, 0, m_image.width);
-            const int level = std::accumulate(first, first + 20, 0) / 20;
+            const int level = std::accumulate(first, first + 20, std::int64_t{0}) / 20;
             if (values[x] <= level + limit || m_defects.HasColumnState(x)) continue;
             m_analysis.LogDefect(StringPrintf("Bright Col in dark(%d) (w=%d a=%d d=%d)", x,
                                               static_cast<int>(values[x]), level, limit));

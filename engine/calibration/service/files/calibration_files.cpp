@@ -29,7 +29,7 @@ enum BlemishPlace : std::size_t {
 };
 enum HeaderPlace : std::size_t { kFinished = 23, kFlags = 24, kSum = 30 };
 
-constexpr std::string_view kBlemishSignature{"Blemish", 8};
+constexpr std::string_view kBlemishSignature{"Blemish\0", 8};
 constexpr std::size_t kPixelRecordSize = 6;
 // Only the gain record of a bank back is as long.
 constexpr std::int64_t kShortestGainRecord = 25'000'000;
