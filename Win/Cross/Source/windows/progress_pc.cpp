@@ -77,7 +77,12 @@ bool CProgressPC::CheckCancel() {
     // A few messages at a time: the Stop button works, and the operation goes on.
     MSG message;
     for (int attempt = 0; attempt < 5; ++attempt) {
-        if (PeekMessage(message)) DispatchMessage(message);
+        if (!PeekMessage(message)) continue;
+        const bool isEscape = message.message == WM_KEYDOWN && message.wParam == VK_ESCAPE;
+        if (isEscape && IsWindowVisible())
+            OnCancel();
+        else
+            DispatchMessage(message);
     }
     return IsStopRequested();
 }

@@ -62,6 +62,18 @@ TEST_F(ProgressPCTest, StopEndsTheRunAndEveryLoop) {
     EXPECT_TRUE(m_progress.CheckCancel());
 }
 
+TEST_F(ProgressPCTest, EscapeStopsToo) {
+    m_progress.Start(10, "R");
+    m_progress.GetDlgItem(IDCANCEL)->PostMessage(WM_KEYDOWN, VK_ESCAPE);
+    EXPECT_TRUE(m_progress.CheckCancel());
+    m_progress.End();
+
+    m_progress.Start(10, "R");
+    m_progress.SetCancelable(false);
+    m_progress.PostMessage(WM_KEYDOWN, VK_ESCAPE);
+    EXPECT_FALSE(m_progress.CheckCancel());
+}
+
 TEST_F(ProgressPCTest, WithoutStopItIsAMessage) {
     m_progress.Start(10, "R");
     EXPECT_TRUE(IsVisible(1127) && IsVisible(IDCANCEL));
