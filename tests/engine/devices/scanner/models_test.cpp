@@ -144,27 +144,33 @@ TEST_F(Models, TheFilmDetectorSeesTheLinesOfAScanWhenAskedTo) {
 }
 
 TEST_F(Models, FlatbedPrintsAreShadedWithTheirSheet) {
-    for (const auto& [model, onTheFly] : {std::pair(kCedar, false), {kT55, false}, {kT55, true}}) {
+    // An A4 and an A3 print, whose white tables are not the same.
+    for (const auto& [model, frame, onTheFly] :
+         {std::tuple(kCedar, 23, false), {kT55, 24, false}, {kT55, 23, true}}) {
         SCOPED_TRACE(model.product + (onTheFly ? " on the fly" : ""));
         files.files.clear();
-        Connect(model, 23);
+        Connect(model, frame);
         device->pages[0x29][3] = onTheFly ? 4 : 0;
         device->brightness = model.product == kT55.product ? 0.9 : 3;
         const auto lamp = [](double x) { return 1 - x / 50; };
         Show([=](double x, double, int) { return lamp(x); });
-        ASSERT_EQ(scanner.CalibrateWhiteOneFormat(4, 4, &progress), ScanStatus::kOK);
+        ASSERT_EQ(scanner.CalibrateWhiteOneFormat(frame == 23 ? 4 : frame, 4, &progress), ScanStatus::kOK);
         EXPECT_TRUE(files.FileExists(scanner.GetWhiteCalibrationPath(WhiteSet::kGlass)));
         if (model.product == kT55.product) files.files.clear();
-        scanner.AttachTransport(nullptr);
+        // Another model makes it forget the tables.
+        ModelScanner other(kT50);
+        scanner.AttachTransport(&other);
         scanner.AttachTransport(&*device);
 
         // The strip that is measured on the fly lies before the print, and is as bright as the sheet.
         Show([&](double x, double y, int colour) {
             return lamp(x) * (GetWindowField(62) < 0 ? 1 : Corner(x - 9, y, colour));
         });
-        description.SetResolution(240);
+        // Which take 4 gives.
+        const std::uint16_t resolution = frame == 23 ? 240 : 160;
+        description.SetResolution(resolution);
         description.SetCrop(9, 0.5f, 15, 2);
-        ExpectCorner(Scan(), 1.2 * 240 / 2.54, 0.6 * 240 / 2.54, 13500);
+        ExpectCorner(Scan(), 1.2 * resolution / 2.54, 0.6 * resolution / 2.54, 13500);
     }
 }
 
@@ -236,6 +242,11 @@ TEST_F(Models, EachFindsItsHomeMark) {
             return inNotch && std::abs(across - 0.5) > 0.2 ? 0.0 : 1.0;
         };
         EXPECT_EQ(scanner.FindHomePosition(each.flatbed), each.expected) << each.model.product;
+        // The drum, or the carriage.
+        const int motor = each.flatbed ? 8 : 1;
+        EXPECT_TRUE(std::ranges::all_of(device->commands, [motor](const Cdb& cdb) {
+            return cdb[0] != kHwiMotorMove || cdb[3] == motor;
+        }));
     }
 }
 

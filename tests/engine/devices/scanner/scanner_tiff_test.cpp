@@ -86,6 +86,12 @@ TEST_F(FileScanner, APreviewHasItsOwnSizeAndFillsTheReducedCopy) {
     description.SetZoom(200);
     EXPECT_FLOAT_EQ(scanner.GetScanScale(), 2) << "the preview's scale ends with it";
     EXPECT_NEAR(Scan({}, 40).at(20)[3 * 20], 60, 1);
+
+    // A reduced file stands for the whole image.
+    scanner.SetFileScale(4);
+    EXPECT_FLOAT_EQ(scanner.GetMaxWidth(), 4);
+    scanner.SetForcedResolution(1016);
+    EXPECT_FLOAT_EQ(scanner.ChooseScanResolution(), 1016);
 }
 
 TEST_F(FileScanner, RefusesWhatItCannotRead) {

@@ -138,6 +138,44 @@ TEST_F(ScannerService, ACalibrationIsReusedUntilTheLampHasWarmedUp) {
     EXPECT_TRUE(calibrates());
 }
 
+TEST_F(ScannerService, LightInTheDarkPassSendsTheDrumToItsReference) {
+    Connect({});
+    description.SetCrop(2, 2, 2.1f, 2.1f);
+    device->SetAnswerFilter([](std::uint8_t opcode, std::span<std::uint8_t> answer) {
+        if (opcode != kHwiReadExt) return;
+        // 1000 levels of stray light in all lines.
+        for (std::size_t i = 1; i < answer.size(); i += 2)
+            answer[i] = static_cast<std::uint8_t>(std::min(answer[i] + 4 * 1000 / 256, 0xFF));
+    });
+    device->StartTrace();
+    EXPECT_EQ(Scan(), ScanStatus::kFinished);
+    EXPECT_THAT(GetTraced(kHwiMotorMove), ElementsAre(Cdb{0xE0, 0, 5, 1, 0, 0, 0, 0, 4}));
+    EXPECT_THAT(std::exchange(catalogue.shown, {}), ElementsAre("Dark calibration values too high!"));
+}
+
+TEST_F(ScannerService, TheUserIsToldOnceOfALostScannerAndOfOneThatWaits) {
+    Connect({});
+    for (int loss = 0; loss < 2; ++loss) {
+        device->Unplug();
+        scanner.SwitchLight(false);
+        scanner.SwitchLight(true);
+        EXPECT_THAT(std::exchange(catalogue.shown, {}), ElementsAre("809/3"));
+        device->Plug();
+        scanner.Reidentify();
+    }
+
+    struct Titles : CProgress {
+        void SetTitle(const char* title) override { shown.push_back(title); }
+        std::vector<std::string> shown;
+    } titles;
+    device->SetAnswerFilter([polls = 0](std::uint8_t opcode, std::span<std::uint8_t> answer) mutable {
+        if (opcode == kHwiScannerReady && ++polls < 10)
+            std::ranges::copy(std::array{1, 0x80}, answer.begin());
+    });
+    EXPECT_EQ(Scan({.progress = &titles}), ScanStatus::kFinished);
+    EXPECT_THAT(titles.shown, ElementsAre("2203/19", ""));
+}
+
 TEST_F(ScannerService, ABorderOnlyGoesWithUnscaledLines) {
     Connect({});
     description.SetResolution(800);

@@ -61,6 +61,8 @@ TEST_F(DeviceManagerTest, AScannerComesAndGoes) {
     EXPECT_EQ(m_scanner->GetFolder().GetFullPath(),
               m_folder.Program("settings\\Devices\\S RT50001234").String());
     EXPECT_FALSE(m_manager->DeviceArrived({0, 2}));
+    m_manager->Rescan(false);
+    EXPECT_TRUE(m_scanner->IsConnected()) << "a search keeps the selection";
 
     m_manager->DeviceRemoved({0, 1});
     EXPECT_EQ(m_scanner->GetTransport(), nullptr);
