@@ -57,6 +57,7 @@ TEST_F(LensSeriesTest, GuidesThroughAperturesAndFocalLengths) {
                                     "This shot is about 2 f-stops too dark", "This shot is too light"));
     EXPECT_EQ(prompts[1],
               "Set lens to minimum full f-stop aperture value and minimum focal length. Mount red filter.");
+    EXPECT_EQ(prompts[2], "Last shot level -0.1 f-stop (Range: [-3.0 - 1.0]). Mount blue filter.");
     EXPECT_EQ(prompts[3], "Retry. Mount blue filter.");
     EXPECT_EQ(prompts[7],
               "Last shot level -1.0 f-stop (Range: [-3.0 - 1.0]). Set lens to next aperture / focal length. "

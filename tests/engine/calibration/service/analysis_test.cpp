@@ -136,6 +136,18 @@ TEST_F(MadeFrames, Variant4TellsClustersStreaksAndSpotsApart) {
     EXPECT_EQ(summary.m_szSummary, "Too many defect spots ");
 }
 
+TEST_F(MadeFrames, Variant4ForgivesALittleSpillBesideADeadColumn) {
+    layout.areas[SensorArea::kDarkColumns] = {0, 10, 16, 390};
+    DefectAnalysis analysis =
+        Analyse(4, Make([](int x, int) {
+                    return x < 20 ? 1000 : x == 150 ? 2000 : x == 151 || x == 251 ? 21350 : 21000;
+                }));
+    DetectDefects(analysis, AnalysisKind::kWhite, AnalysisPass::kColumns);
+    EXPECT_EQ(defects.GetColumnState(150), ColumnDefect::kDead);
+    EXPECT_FALSE(defects.HasColumnState(151));
+    EXPECT_EQ(defects.GetColumnState(251), ColumnDefect::kOther);
+}
+
 TEST_F(MadeFrames, EachModeHasItsOwnLimitOfPixelsAndTheSummaryStaysShort) {
     for (const auto [mode, counter, limit] :
          {std::array{3, 4, 3000}, {4, 2, 3000}, {6, 13, 4000}, {7, 8, 2500}}) {

@@ -301,6 +301,30 @@ TEST(ClassicChainTest, EachPassGivesTheValuesWorkedOutByHand) {
     EXPECT_NEAR(At(mosaic, 10, 8)[1], 12000 + 0.5 * 4000 * 177 / 808, 8);
 }
 
+TEST(ClassicChainTest, ASmallWorkSpaceLeavesOutTheLastPasses) {
+    const auto develop = [](std::size_t bytesPerColumn) {
+        TestMosaic mosaic({32, 30}, Noise);
+        mosaic.image.m_nWorkSize = 32 * bytesPerColumn;
+        mosaic.Interpolate(7);
+        return mosaic.output;
+    };
+    EXPECT_NE(develop(135), develop(134));
+    EXPECT_EQ(develop(134), develop(60));
+    EXPECT_NE(develop(60), develop(59));
+}
+
+TEST(ClassicChainTest, SaturatedEdgesAreSharpenedOnlyWhenSpikesAreRemoved) {
+    const auto developRed = [](InterpolationMode mode) {
+        TestMosaic mosaic({32, 30}, [](std::int32_t x, std::int32_t, int c) {
+            return (x < 16 ? 20000 : 30000) / (c == 0 ? 1 : 5);
+        });
+        mosaic.Interpolate(7, mode);
+        return At(mosaic, 16, 14)[0];
+    };
+    EXPECT_NEAR(developRed(InterpolationMode::kPreferred), 30000, 5);
+    EXPECT_GT(developRed(InterpolationMode::kPreferredWithoutSpikes), 30200);
+}
+
 TEST(AdaptiveTest, DarkDetailGetsDarkerAndBrightDetailStays) {
     TestMosaic mosaic({16, 16}, Grey);
     FillOutput(mosaic.image, {4000, 4000, 4000});
