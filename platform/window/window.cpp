@@ -490,11 +490,8 @@ bool CWnd::IsWindowVisible() const {
 bool CWnd::EnableWindow(bool enable) {
     NativeWindow* window = NativeWindow::Find(this);
     if (!window) return false;
-    const bool wasDisabled = !window->m_enabled;
-    if (wasDisabled != !enable) {
-        window->SetEnabled(enable);
-        SendMessage(WM_ENABLE, enable);
-    }
+    const bool wasDisabled = !window->m_wantsInput;
+    window->SetEnabled(enable);
     return wasDisabled;
 }
 

@@ -91,7 +91,7 @@ void CPreviewWindow::OnFormMessage(FormMessage message, WPARAM wParam, LPARAM lP
 void CPreviewWindow::OpenWaitingFile() {
     const CString path = GetPendingFilePath();
     if (path.IsEmpty() || CBusyLock::IsBusy() || IsModalDialogOpen()) return;
-    // Under a message box, the end of the file's progress would enable the main window.
+    // A progress window without a device's command; the end of the file's own would enable the main window.
     if (!GetTopLevelParent()->IsWindowEnabled()) return;
     // Only what the browser lists is shown as a capture, and the file may lie in any folder.
     const CFileSpec file = MakeFileSpec(path);

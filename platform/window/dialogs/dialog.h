@@ -10,6 +10,9 @@
 class CMenu;
 struct DialogTemplate;
 
+// Also true for property sheets and message boxes.
+bool IsModalDialogRunning();
+
 class CDialog : public CWnd {
 public:
     CDialog();

@@ -7,6 +7,7 @@
 #include "platform/window/controls/native_control.h"
 #include "platform/window/controls/static.h"
 #include "platform/window/drawing/dc.h"
+#include "platform/window/input_block.h"
 #include "platform/window/native/native_window.h"
 #include "platform/window/native/qt_convert.h"
 #include "platform/window/resources/resources.h"
@@ -89,22 +90,6 @@ namespace {
 
 HWND s_innermostModal = nullptr;
 
-// Disables the window behind a modal dialog, unless it already is.
-class OwnerLock {
-public:
-    explicit OwnerLock(CWnd* owner) : m_owner(owner && owner->IsWindowEnabled() ? owner->m_hWnd : nullptr) {
-        if (m_owner) owner->EnableWindow(false);
-    }
-    ~OwnerLock() {
-        if (CWnd* owner = CWnd::FromHandle(m_owner)) owner->EnableWindow(true);
-    }
-    OwnerLock(const OwnerLock&) = delete;
-    OwnerLock& operator=(const OwnerLock&) = delete;
-
-private:
-    HWND m_owner;
-};
-
 // The window behind a modal dialog: the given one's, or what the user is working in, or worked in last.
 CWnd* FindModalOwner(CWnd* given) {
     CWnd* window = given && given->m_hWnd ? given : CWnd::GetActiveWindow();
@@ -124,6 +109,10 @@ CWnd* FindLastOwner(CWnd* window) {
 
 }  // namespace
 
+bool IsModalDialogRunning() {
+    return s_innermostModal != nullptr;
+}
+
 int RunModalDialog(CWnd* owner, CWnd& dialog, const std::function<bool(CWnd*)>& make) {
     owner = FindModalOwner(owner);
     struct Closing {
@@ -135,12 +124,12 @@ int RunModalDialog(CWnd* owner, CWnd& dialog, const std::function<bool(CWnd*)>& 
         HWND outer;
     } closing{dialog, s_innermostModal};
     // Enabled again before the dialog goes: the desktop then brings it back to the front.
-    const OwnerLock lock(owner);
+    const CInputBlock ownerBlock(owner);
     // The main window's commands could otherwise hide the dialog with its owner, or change what it asks
     // about.
-    const OwnerLock mainLock(FindLastOwner(owner));
+    const CInputBlock mainBlock(FindLastOwner(owner));
     // A tool window can open a dialog while another is open, which cannot end before this one has.
-    const OwnerLock outerLock(CWnd::FromHandle(closing.outer));
+    const CInputBlock outerBlock(CWnd::FromHandle(closing.outer));
     if (!make(owner)) return -1;
     s_innermostModal = dialog.m_hWnd;
     dialog.ShowWindow(SW_SHOW);

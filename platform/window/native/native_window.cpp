@@ -378,9 +378,21 @@ void ActivateNativeWindow(HWND handle) {
 }
 
 void NativeWindow::SetEnabled(bool enabled) {
-    m_enabled = enabled;
+    m_wantsInput = enabled;
+    ApplyEnabled();
+}
+
+void NativeWindow::BlockInput(bool block) {
+    m_inputBlocks += block ? 1 : -1;
+    ApplyEnabled();
+}
+
+void NativeWindow::ApplyEnabled() {
+    const bool enabled = m_wantsInput && m_inputBlocks == 0;
+    if (std::exchange(m_enabled, enabled) == enabled) return;
     // What is inside a container keeps its looks, as the controls of a window behind a modal dialog do.
     if (m_kind == Kind::Control) m_widget->setEnabled(enabled);
+    Send(WM_ENABLE, enabled);
 }
 
 bool NativeWindow::Show(int command) {
@@ -509,7 +521,7 @@ NativeWindow* ReplaceByDrawnWindow(NativeWindow& control) {
     NativeWindow* drawn = MakeWindow(create, nullptr);
     if (!drawn) return &control;
     drawn->m_background = COLOR_BTNFACE;
-    drawn->SetEnabled(control.m_enabled);
+    drawn->SetEnabled(control.m_wantsInput);
     drawn->m_widget->setVisible(!control.m_widget->isHidden());
     // The order of the controls is that of the keys.
     drawn->m_widget->stackUnder(control.m_widget);

@@ -83,7 +83,9 @@ public:
     std::vector<HWND> Children() const;  // in the order of their making
     bool IsTopLevel() const { return !(m_style & WS_CHILD); }
     bool Show(int command);  // an SW_ code; returns whether it was visible
+    // The program's wish, which has its effect while nobody blocks the input.
     void SetEnabled(bool enabled);
+    void BlockInput(bool block);
     // Behind a window, behind all, or, without either, before all. Activates nothing.
     void PlaceInOrder(HWND front, bool atBack);
     // Sends WM_MOVE and WM_SIZE for what changed since the last time.
@@ -118,7 +120,8 @@ public:
     UINT m_id = 0;
     HWND m_owner = nullptr;
     LPARAM m_icon = 0;
-    bool m_enabled = true;
+    bool m_enabled = true;  // in effect
+    bool m_wantsInput = true;
     bool m_redraw = true;
     int m_border = 0;
     QMenuBar* m_menuBar = nullptr;
@@ -141,6 +144,7 @@ private:
     friend void DestroyNativeWindow(HWND window);
 
     void TakeOver(const CREATESTRUCT& create);
+    void ApplyEnabled();
     void SendPaint(QEvent* event);
     void PlaceTopLevel(const QRect& outer);
     void ScrollBarMoved(int bar, int action);
@@ -164,6 +168,7 @@ private:
 
     CWnd* m_object = nullptr;
     std::unique_ptr<CWnd> m_ownObject;
+    int m_inputBlocks = 0;
     QImage m_picture;
     std::shared_ptr<DrawingSurface> m_surface;
     QRegion m_invalid;

@@ -336,6 +336,22 @@ TEST_F(ModalDialogTest, WaitsDisabledForALaterDialogOfAnotherOwner) {
     });
 }
 
+TEST_F(ModalDialogTest, EnablingItsOwnerTakesEffectAtTheEnd) {
+    FrameDialog dialog;
+    const auto runAndAsk = [&](bool enable) {
+        RunModal(dialog, [&] {
+            EXPECT_TRUE(IsModalDialogRunning());
+            EXPECT_FALSE(m_owner.EnableWindow(enable)) << "it was disabled before";
+            EXPECT_FALSE(m_owner.IsWindowEnabled());
+            dialog.EndDialog(IDCANCEL);
+        });
+        return m_owner.IsWindowEnabled();
+    };
+    EXPECT_TRUE(runAndAsk(true));
+    EXPECT_FALSE(runAndAsk(false));
+    EXPECT_FALSE(IsModalDialogRunning());
+}
+
 TEST_F(ModalDialogTest, ReturnPressesTheButtonThatHasTheFocus) {
     FrameDialog dialog;
     EXPECT_EQ(RunModal(dialog,

@@ -3,32 +3,15 @@
 #include <exception>
 
 #include "engine/foundation/application_services.h"
-#include "platform/window/window.h"
+#include "platform/window/dialogs/dialog.h"
 
 namespace {
 
 MainWindows (*mainWindowsSource)() = nullptr;
 int modalNesting = 0;
-bool operationRuns = false;
 
 MainWindows GetMainWindows() {
     return mainWindowsSource ? mainWindowsSource() : MainWindows();
-}
-
-void Enable(CWnd* window, bool enable) {
-    if (window && window->m_hWnd) window->EnableWindow(enable);
-}
-
-void EnableFrames(const MainWindows& windows, bool enable) {
-    Enable(windows.mainFrame, enable);
-    Enable(windows.thumbnails, enable);
-    Enable(windows.importThumbnails, enable);
-}
-
-void EnableMainWindows(bool enable) {
-    const MainWindows windows = GetMainWindows();
-    if (windows.mainFrame) Enable(windows.previewForm, enable);
-    EnableFrames(windows, enable);
 }
 
 }  // namespace
@@ -39,24 +22,25 @@ void SetMainWindowsSource(MainWindows (*source)()) {
 
 void EnableApplicationWindows(bool enable) {
     if (IsAppQuitting()) return;
-    operationRuns = !enable;
-    if (!enable || modalNesting == 0) EnableFrames(GetMainWindows(), enable);
+    const MainWindows windows = GetMainWindows();
+    for (CWnd* window : {windows.mainFrame, windows.thumbnails, windows.importThumbnails})
+        if (window) window->EnableWindow(enable);
 }
 
-CEnableWindows::CEnableWindows() {
-    EnableMainWindows(false);
+CEnableWindows::CEnableWindows() : CEnableWindows(GetMainWindows()) {}
+
+CEnableWindows::CEnableWindows(const MainWindows& windows)
+    : m_blocks{CInputBlock(windows.previewForm), CInputBlock(windows.mainFrame),
+               CInputBlock(windows.thumbnails), CInputBlock(windows.importThumbnails)} {
     ++modalNesting;
 }
 
 CEnableWindows::~CEnableWindows() {
-    if (--modalNesting > 0) return;
-    const MainWindows windows = GetMainWindows();
-    if (windows.mainFrame) Enable(windows.previewForm, true);
-    if (!operationRuns) EnableFrames(windows, true);
+    --modalNesting;
 }
 
 bool IsModalDialogOpen() {
-    return modalNesting > 0;
+    return modalNesting > 0 || IsModalDialogRunning();
 }
 
 int RunWithAppDisabled(const std::function<int()>& run) {

@@ -2,7 +2,7 @@
 
 #include <functional>
 
-class CWnd;
+#include "platform/window/input_block.h"
 
 // Keeps the user out of the program's main windows while a modal dialog or a long operation runs. Floating
 // tool windows stay as they are. For the main thread.
@@ -17,20 +17,24 @@ struct MainWindows {
 void SetMainWindowsSource(MainWindows (*source)());
 
 // For long operations that show their progress. All but the preview form, which follows the main frame. They
-// stay disabled as long as a modal dialog runs, and nothing changes any more while the application quits.
+// stay disabled as long as a modal dialog runs. Nothing changes any more while the application quits.
 void EnableApplicationWindows(bool enable);
 
-// Disables the main windows for a scope. The outermost one gives them back, unless a long operation has
-// disabled them too.
+// Disables the main windows for a scope.
 class CEnableWindows {
 public:
     CEnableWindows();
     ~CEnableWindows();
     CEnableWindows(const CEnableWindows&) = delete;
     CEnableWindows& operator=(const CEnableWindows&) = delete;
+
+private:
+    explicit CEnableWindows(const MainWindows& windows);
+
+    const CInputBlock m_blocks[4];
 };
 
-// True inside such a scope.
+// Inside such a scope, and while any other dialog or message box waits for the user.
 bool IsModalDialogOpen();
 
 // -1 when an exception ended the dialog.

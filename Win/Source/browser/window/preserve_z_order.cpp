@@ -7,16 +7,12 @@ CPreverveZOrder::CPreverveZOrder(const CWnd& window)
     : m_window(window.m_hWnd),
       m_focus(window.IsChild(CWnd::GetFocus()) ? CWnd::GetFocus()->m_hWnd : nullptr),
       m_disabled(std::in_place) {
-    for (CWnd* other : CWnd::GetTopLevelWindows()) {
-        if (dynamic_cast<CQvxInfoWindow*>(other) && !other->EnableWindow(false))
-            m_propertyWindows.push_back(other->m_hWnd);
-    }
+    for (const CWnd* other : CWnd::GetTopLevelWindows())
+        if (dynamic_cast<const CQvxInfoWindow*>(other)) m_propertyWindows.emplace_back(other);
 }
 
 CPreverveZOrder::~CPreverveZOrder() {
-    for (const HWND handle : m_propertyWindows) {
-        if (CWnd* other = CWnd::FromHandle(handle)) other->EnableWindow();
-    }
+    m_propertyWindows.clear();
     m_disabled.reset();
     CWnd* window = CWnd::FromHandle(m_window);
     if (IsAppQuitting() || !window || !window->IsWindowVisible()) return;

@@ -1,9 +1,9 @@
 #pragma once
 
+#include <deque>
 #include <optional>
 
 #include "Win/Cross/Source/windows/main_windows.h"
-#include "platform/window/window.h"
 
 // For a long command of a browser window: keeps the user out of the main window and both browser windows, and
 // afterwards brings that window to the front again, with the focus where it was.
@@ -18,5 +18,5 @@ private:
     const HWND m_window;
     const HWND m_focus;
     std::optional<CEnableWindows> m_disabled;
-    std::vector<HWND> m_propertyWindows;
+    std::deque<CInputBlock> m_propertyWindows;
 };

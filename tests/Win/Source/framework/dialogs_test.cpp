@@ -158,6 +158,23 @@ TEST_F(MainWindowsTest, WaitForALongOperation) {
     EXPECT_TRUE(mainFrame.IsWindowEnabled());
 }
 
+TEST_F(MainWindowsTest, StayDisabledUnderAMessageWhenAnOperationEnds) {
+    CDlgInfo progress(&mainFrame);
+    ASSERT_TRUE(progress.Create());
+    progress.Show(true, true);
+    Watched<COK> message(
+        [&progress](Watched<COK>& dialog) {
+            progress.Show(false, false);
+            EXPECT_FALSE(mainFrame.IsWindowEnabled());
+            EXPECT_TRUE(IsModalDialogOpen());
+            dialog.OnOK();
+        },
+        CString("text"));
+    message.DoModal();
+    EXPECT_TRUE(mainFrame.IsWindowEnabled());
+    EXPECT_FALSE(IsModalDialogOpen());
+}
+
 TEST_F(MainWindowsTest, AreLeftAloneAtTheEndOfTheProgram) {
     CDlgInfo progress(&mainFrame);
     ASSERT_TRUE(progress.Create());
