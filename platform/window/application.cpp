@@ -119,10 +119,13 @@ int CWinThread::Run() {
             idleCount = 0;
         }
         if (happened) continue;
-        if (idle)
+        if (idle) {
             idle = OnIdle(idleCount++);
-        else
+            // Qt leaves widgets that were destroyed outside its events to the end of its own loop.
+            QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+        } else {
             queue.ProcessEvents(true);
+        }
     }
     m_isRunning = false;
     m_exitCode = queue.TakeQuitCode();

@@ -2,6 +2,7 @@
 
 #include <QMenu>
 #include <QMenuBar>
+#include <QPointer>
 #include <QTest>
 #include <QTimer>
 
@@ -275,6 +276,20 @@ TEST_F(FrameTest, GoesOnWithIdleWorkWhileItAsksForMore) {
     EXPECT_EQ(m_application.Run(), 4);
     EXPECT_EQ(m_application.m_idleCounts.front(), 0);
     EXPECT_EQ(rounds, 19 + 1);
+}
+
+TEST_F(FrameTest, FreesTheWindowsThatIdleWorkDestroys) {
+    CWnd window;
+    window.CreateEx(0, "", "", WS_POPUP, CRect(0, 0, 30, 20), nullptr);
+    const QPointer<QWidget> widget = NativeWindow::WidgetOf(&window);
+    int rounds = 0;
+    m_application.m_onIdle = [&](long) {
+        window.DestroyWindow();
+        if (++rounds == 3) PostQuitMessage(0);
+        return true;
+    };
+    m_application.Run();
+    EXPECT_FALSE(widget);
 }
 
 TEST_F(FrameTest, ScrollsAndDrawsWhatComesIntoView) {
