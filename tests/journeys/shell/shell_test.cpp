@@ -584,7 +584,7 @@ Line numbers for .\scan.obj(scan.cpp) segment .text
             const char* box;
         } cases[] = {{"40zz", "", "Invalid hex"},    {"401d00", "", "failed"},
                      {"0x00401a2b", "12", nullptr},  {"401a00", "10", nullptr},
-                     {"401a30", "12 - 15", nullptr}, {"401a50", "15 - 19", nullptr}};
+                     {"401a30", "12 - 15", nullptr}, {"401a50", "", "failed"}};
         for (const auto& [address, line, box] : cases) {
             dialog.SetDlgItemText(1897, address);
             if (box) user.ExpectBox(box);

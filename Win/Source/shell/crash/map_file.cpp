@@ -63,30 +63,31 @@ bool FindFunction(MapLines& lines, std::uint32_t address, SourcePlace& place) {
     return false;
 }
 
-// The entries are "line 0001:offset", several to a line of the file.
+// The entries are "line 0001:offset", several to a row. Finds the one with that offset, or else the two of
+// the row around it; empty when there are none.
+std::string FindLineInRow(const std::vector<std::string>& words, std::uint32_t offset) {
+    std::string lineBefore;
+    std::string around;
+    for (std::size_t index = 0; index + 1 < words.size(); index += 2) {
+        if (!words[index + 1].starts_with(kCodeSection)) continue;
+        const std::uint32_t start = HexStringToInt(words[index + 1].substr(kCodeSection.size()));
+        if (start == offset) return words[index];
+        if (start > offset && !lineBefore.empty() && around.empty())
+            around = lineBefore + " - " + words[index];
+        lineBefore = start < offset ? words[index] : "";
+    }
+    return around;
+}
+
 bool FindLine(MapLines& lines, std::uint32_t offset, SourcePlace& place) {
     bool isInModule = false;
-    // The entry before, while it lies below the offset.
-    std::string lineBefore;
-    while (lines.Next()) {
-        if (lines.Holds(kLineNumbers)) {
+    while (place.line.empty() && lines.Next()) {
+        if (lines.Holds(kLineNumbers))
             isInModule = lines.Holds(place.module);
-            lineBefore.clear();
-            continue;
-        }
-        const std::vector<std::string> words = isInModule ? lines.GetWords() : std::vector<std::string>();
-        for (std::size_t index = 0; index + 1 < words.size(); index += 2) {
-            if (!words[index + 1].starts_with(kCodeSection)) continue;
-            const std::uint32_t start = HexStringToInt(words[index + 1].substr(kCodeSection.size()));
-            if (start < offset) {
-                lineBefore = words[index];
-            } else if (start == offset || !lineBefore.empty()) {
-                place.line = start == offset ? words[index] : lineBefore + " - " + words[index];
-                return true;
-            }
-        }
+        else if (isInModule)
+            place.line = FindLineInRow(lines.GetWords(), offset);
     }
-    return false;
+    return !place.line.empty();
 }
 
 }  // namespace
