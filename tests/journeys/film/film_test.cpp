@@ -191,8 +191,17 @@ TEST_F(FilmJourney, StopEndsAPreviewAndAScanAndTheNextOneRuns) {
 
 TEST_F(FilmJourney, NoAdjustmentChangesThePictureWhileItIsScanned) {
     Run([&](User& user) {
+        user.Choose("Window > Tasks");
+        const CWnd& tasks = user.WaitForWindow("Tasks");
         user.Choose("Window > Histogram");
         const CWnd& histogram = user.WaitForWindow("Histogram");
+        user.Click(user.Control(Form(), kCaptureButton));
+        WaitForLines(user);
+        EXPECT_FALSE(histogram.IsWindowEnabled());
+        EXPECT_TRUE(tasks.IsWindowEnabled()) << "it can stop what runs";
+        user.WaitUntilIdle();
+        EXPECT_TRUE(histogram.IsWindowEnabled());
+
         StartLongScan(user);
         EXPECT_FALSE(histogram.IsWindowEnabled());
         ClickStop(user);

@@ -5,7 +5,7 @@
 #include "platform/window/input_block.h"
 
 // Keeps the user out of the program's main windows while a modal dialog or a long operation runs. Floating
-// tool windows stay as they are. For the main thread.
+// tool windows stay as they are; CBusyLock keeps the user out of those. For the main thread.
 
 // The application tells which of them exist now.
 struct MainWindows {

@@ -21,6 +21,7 @@
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/frame/device_notices.h"
 #include "Win/Source/shell/frame/main_frame.h"
+#include "Win/Source/shell/tool_windows/tool_windows_lock.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
 #include "engine/devices/transport/hw_interface.h"
 #include "engine/foundation/application_services.h"
@@ -206,6 +207,8 @@ void CPreviewWindow::RunDeviceListDialog() {
     CDeviceListDialog dialog(
         *m_pDeviceManager, [this] { ReleaseCamera(); }, this);
     const ScopedValue open(m_pDeviceListDialog, &dialog);
+    // The program is not busy meanwhile, so that it notices new devices.
+    const CToolWindowsLock toolWindows;
     DoModalWithAppDisabled(&dialog);
 }
 

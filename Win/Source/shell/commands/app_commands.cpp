@@ -16,7 +16,7 @@
 
 namespace {
 
-// Shortcuts also arrive from the tool windows, which stay enabled during a preview and beside a dialog.
+// Shortcuts also arrive from tool windows that stay enabled beside a dialog or a running command.
 CPreviewWindow* GetFormIfFree() {
     return CBusyLock::IsBusy() || IsModalDialogOpen() ? nullptr : GetMainPreviewWindow();
 }

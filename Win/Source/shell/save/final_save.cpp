@@ -14,8 +14,6 @@
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/frame/main_frame.h"
-#include "Win/Source/shell/tool_windows/tool_windows.h"
-#include "Win/Source/tools/tool_window.h"
 #include "engine/foundation/application_services.h"
 #include "engine/foundation/catalogue.h"
 #include "engine/foundation/stream_factory.h"
@@ -32,28 +30,6 @@ constexpr std::int32_t kRotatingText = 41688;
 constexpr std::int64_t kHeaderBytes = 10000;
 constexpr std::int64_t kLargestTiffBytes = 0xFFFFFFFF;
 constexpr std::int32_t kRotationMemory = 5000000;
-
-// The scan reads the settings line by line, so a slider in a tool window would change the picture
-// in the middle of the file. The progress window disables the main windows only.
-class CToolWindowsLock {
-public:
-    explicit CToolWindowsLock(const CToolWindows& tools) {
-        for (CWnd* window : tools.GetWindowsOfMode()) {
-            // Its Stop button must work.
-            if (window == tools.Get(ToolWindowId::BatchScan) || !window->IsWindowEnabled()) continue;
-            window->EnableWindow(false);
-            m_disabled.push_back(window->m_hWnd);
-        }
-    }
-    ~CToolWindowsLock() {
-        for (const HWND handle : m_disabled) {
-            if (CWnd* window = CWnd::FromHandle(handle)) window->EnableWindow(true);
-        }
-    }
-
-private:
-    std::vector<HWND> m_disabled;
-};
 
 bool IsJpegPath(const CString& path) {
     const CString extension = GetPathExtension(path);
@@ -216,8 +192,7 @@ SaveResult CFinalSave::WriteTiff(const CString& path, const CString& title) {
 }
 
 ScanStatus CFinalSave::WriteImage(CStream& output, const CString& title) {
-    const CToolWindowsLock lock(m_app.GetToolWindows());
-    // One of them may have started a rendering while the save asked its questions.
+    // The questions before it may have let one begin.
     m_app.GetPreviewWindow()->GetPreview()->StopRendering();
     CImageData& image = *m_app.GetImageData();
     if (!image.GetDescription()->HasCrop()) image.ResetCropToFullImage();

@@ -27,7 +27,7 @@ constexpr std::uint32_t kList = kToolResizable | kToolRaises;
 // clang-format off
 constexpr ToolWindowEntry kToolWindows[] = {
     {Id::Detail,          MakeToolWindow<TDetailWindow>, AtStart,      2027, 32987, ToolButton::Detail,          41583, kToolHides | kToolResizable | kToolCollapsible},
-    {Id::BatchScan,       MakeToolWindow<CDlgToolBatchScan>, AtStart,       137, 32988, ToolButton::BatchScan,           0, kToolHides | kToolResizable | kToolForScanner},
+    {Id::BatchScan,       MakeToolWindow<CDlgToolBatchScan>, AtStart,       137, 32988, ToolButton::BatchScan,           0, kToolHides | kToolResizable | kToolForScanner | kToolWatchesWork},
     {Id::ColorCorrection, MakeToolWindow<CColorCorrectionWindow>, AtStart,       134, 32985, ToolButton::ColorCorrection, 41586, kAdjusts},
     {Id::Gradation,       MakeToolWindow<CGradationWindow>, AtStart,       132, 32984, ToolButton::Gradations,      41585, kAdjusts | kToolCollapsible},
     {Id::Histogram,       MakeToolWindow<CHistogramWindow>, AtStart,       133, 33416, ToolButton::Histogram,       41584, kAdjusts | kToolCollapsible},
@@ -37,7 +37,7 @@ constexpr ToolWindowEntry kToolWindows[] = {
     {Id::ColorInfo,       MakeToolWindow<CColorInfoWindow>, AtStart,       187, 32991, ToolButton::ColorInfo,       41579, kToolHides | kToolCollapsible},
     {Id::CustomFrames,    MakeToolWindow<CFrameWindow>, AtStart,       376,     0, kNoToolButton,               41730, kToolResizable | kToolStartsHidden | kToolForScanner},
     {Id::ScanQvx,         MakeToolWindow<CScanQvxWindow>, AtStart,       502, 33032, ToolButton::ScanToRawFile,   44190, kToolRaises | kToolStartsHidden | kToolForScanner},
-    {Id::Tasks,           MakeToolWindow<CTaskWindow>, AtStart,       437, 32992, kNoToolButton,               41872, kList | kToolStartsHidden},
+    {Id::Tasks,           MakeToolWindow<CTaskWindow>, AtStart,       437, 32992, kNoToolButton,               41872, kList | kToolStartsHidden | kToolWatchesWork},
     {Id::LiveVideo,       MakeToolWindow<CLiveVideoWindow>, InCameraMode,  315,     0, kNoToolButton,               41577, kToolStartsHidden},
     {Id::LiveVideoDetail, MakeToolWindow<CLiveVideoDetailWindow>, InCameraMode,  316,     0, kNoToolButton,                   0, kToolStartsHidden},
     {Id::Import,          MakeToolWindow<CIconWindow>, OnFirstUse,   2028, 33051, ToolButton::Import,              0, kList | kToolForCamera},

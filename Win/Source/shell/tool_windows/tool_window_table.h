@@ -51,6 +51,8 @@ enum ToolWindowFlag : std::uint32_t {
     kToolForCamera = 1 << 7,
     // It can be opened only while the preview shows a raw capture.
     kToolNeedsCapture = 1 << 8,
+    // It shows running work and can stop it, and so stays enabled meanwhile.
+    kToolWatchesWork = 1 << 9,
 };
 
 enum class ToolCreation { AtStart, InCameraMode, OnFirstUse };
