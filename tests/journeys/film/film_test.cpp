@@ -210,6 +210,21 @@ TEST_F(FilmJourney, NoAdjustmentChangesThePictureWhileItIsScanned) {
     });
 }
 
+TEST_F(FilmJourney, OnASmallScreenTheBatchWindowFirstOpensBesideTheHistogram) {
+    m_screenSize = {1600, 1000};
+    Run([&](User& user) {
+        PreviewAndCrop(user);
+        user.SavePicture("batch_before");
+        user.Choose("Window > Histogram");
+        const CRect histogram = user.WaitForWindow("Histogram").GetWindowRect();
+        user.Choose("Window > Batch Scan");
+        const CRect batch = user.WaitForWindow("Batch Scan").GetWindowRect();
+        user.SavePicture("batch_first");
+        EXPECT_TRUE((batch & histogram).IsRectEmpty());
+        EXPECT_EQ(batch & CRect({}, m_screenSize), batch);
+    });
+}
+
 TEST_F(FilmJourney, ExitDuringAScanWaitsForItsFile) {
     Run([&](User& user) {
         PreviewAndCrop(user);

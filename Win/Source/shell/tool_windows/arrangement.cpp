@@ -16,6 +16,8 @@
 namespace {
 
 constexpr CSize kCascadeStep(10, 19);
+// A window that was never shown doesn't know its caption.
+constexpr CSize kGap(8, 32);
 // A maximized window's border may lie this far outside its monitor.
 constexpr int kBorder = 4;
 // The windows that are not open now, and so find a new place when they are.
@@ -90,10 +92,8 @@ void RearrangeAllWindows(CApp& app) {
 }
 
 void PlaceSideBySide(std::vector<CWnd*> windows) {
-    // A window that was never shown doesn't know its caption.
-    constexpr CSize gap(8, 32);
     const CRect room = GetRoomForFirstPlaces();
-    for (int right = room.right, width = 1; width > 0; right -= width + gap.cx) {
+    for (int right = room.right, width = 1; width > 0; right -= width + kGap.cx) {
         width = 0;
         int top = room.top;
         // First fit: each column takes, in their order, all that still find room in it.
@@ -101,10 +101,19 @@ void PlaceSideBySide(std::vector<CWnd*> windows) {
             const CSize size = window ? window->GetWindowRect().Size() : CSize();
             if (!window || right - size.cx < room.left || top + size.cy > room.bottom) continue;
             MoveWindowTo(std::exchange(window, nullptr), {right - size.cx, top});
-            top += size.cy + gap.cy;
+            top += size.cy + kGap.cy;
             width = std::max(width, size.cx);
         }
     }
+}
+
+void KeepBeside(CWnd* window, const CWnd* other) {
+    if (!window || !other) return;
+    const CRect place = window->GetWindowRect();
+    const CRect taken = other->GetWindowRect();
+    const int left = taken.left - kGap.cx - place.Width();
+    const bool hasRoom = left > GetPrimaryScreenRect().Width() / 3;
+    if (hasRoom && !(place & taken).IsRectEmpty()) MoveWindowTo(window, {left, place.top});
 }
 
 void PlaceInCorner(CWnd& window, ScreenCorner corner) {

@@ -16,6 +16,9 @@ void RearrangeAllWindows(CApp& app);
 // In columns from the right edge of the first monitor, none over another. What finds no room stays.
 void PlaceSideBySide(std::vector<CWnd*> windows);
 
+// Moves a window to the left of another that it covers, unless it would take the picture's place there.
+void KeepBeside(CWnd* window, const CWnd* other);
+
 enum class ScreenCorner { TopRight, BottomRight, BottomLeft };
 // Near that corner of the first monitor, clear of the desktop's bars and the main window's caption.
 void PlaceInCorner(CWnd& window, ScreenCorner corner);

@@ -66,6 +66,7 @@ void CToolWindows::Create(ToolCreation creation, CToolManager* tools) {
     for (const ToolWindowId id : kSideBySide)
         besidePicture.push_back(Get(id));
     PlaceSideBySide(besidePicture);
+    KeepBeside(Get(ToolWindowId::BatchScan), Get(ToolWindowId::Histogram));
 }
 
 void CToolWindows::CreateHidden(ToolWindowId id) {
