@@ -1,5 +1,6 @@
 #include "platform/window/printing.h"
 
+#include <QApplication>
 #include <QPageSetupDialog>
 #include <QPainter>
 #include <QPrintDialog>
@@ -91,8 +92,15 @@ void CView::OnFilePrint() {
 }
 
 bool ShowPrintSetup(CWnd* owner) {
-    return s_filePrinter ||
-           QPageSetupDialog(&GetPrinter(), GetOwnerWidget(owner)).exec() == QDialog::Accepted;
+    if (s_filePrinter) return true;
+    // Its sample page reckons with the points of the application's font, and ours is given in pixels.
+    const QFont font = QApplication::font();
+    QFont inPoints = font;
+    inPoints.setPointSizeF(QFontInfo(font).pointSizeF());
+    QApplication::setFont(inPoints);
+    const int result = QPageSetupDialog(&GetPrinter(), GetOwnerWidget(owner)).exec();
+    QApplication::setFont(font);
+    return result == QDialog::Accepted;
 }
 
 PrintToFile::PrintToFile(const CString& path, int pixelsPerInch, UINT fromPage, UINT toPage) {

@@ -14,6 +14,7 @@
 #include "platform/window/application.h"
 #include "platform/window/dialogs/colour_dialog.h"
 #include "platform/window/dialogs/file_dialog.h"
+#include "platform/window/printing.h"
 
 namespace {
 
@@ -142,6 +143,22 @@ TEST(ColourDialog, StartsWithItsColourAndKeepsMixedOnes) {
     EXPECT_EQ(dialog.DoModal(), static_cast<int>(IDOK));
     EXPECT_EQ(dialog.GetColor(), RGB(40, 50, 60));
     EXPECT_EQ(CColorDialog::GetSavedCustomColors()[3], RGB(1, 2, 3));
+}
+
+TEST(PageSetup, FindsASizeForTheTextOfItsSamplePage) {
+    StartWindowSystem();
+    static QStringList warnings;
+    const QtMessageHandler former = qInstallMessageHandler(
+        [](QtMsgType, const QMessageLogContext&, const QString& text) { warnings += text; });
+    QTimer::singleShot(50, [] {
+        auto* dialog = qobject_cast<QDialog*>(QApplication::activeModalWidget());
+        ASSERT_TRUE(dialog);
+        dialog->grab();
+        dialog->reject();
+    });
+    ShowPrintSetup(nullptr);
+    qInstallMessageHandler(former);
+    EXPECT_THAT(warnings.join('\n').toStdString(), testing::Not(testing::HasSubstr("Point size")));
 }
 
 }  // namespace
