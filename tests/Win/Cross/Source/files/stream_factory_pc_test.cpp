@@ -129,6 +129,8 @@ TEST_F(StreamFactoryPC, ListsTheFilesOfAFolder) {
         m_folder.Write(name, "");
     gStreamFactory->CreateFolder(SpecOf("sub\\deep"));
     m_folder.Write("sub/f.tif", "");
+    // Whoever opens a pipe may wait for ever.
+    ASSERT_EQ(mkfifo(m_folder.Host("pipe.tif").c_str(), 0600), 0);
     EXPECT_THAT(NamesIn("", {"tif", "qvx"}, true), ElementsAre("a.TIF", "b.qvx"));
     EXPECT_THAT(NamesIn("", {}, false), ElementsAre("a.TIF", "b.qvx", "d", "e.tiff", "sub"));
     EXPECT_THAT(NamesIn("missing", {}, false), ElementsAre());
@@ -195,6 +197,8 @@ TEST_F(StreamFactoryPC, KnowsPathsAndVolumes) {
         spec.SetPath(path);
         EXPECT_EQ(gStreamFactory->IsTemporaryLocation(spec), isTemporary) << path;
     }
+    spec.SetPath(m_folder.Program("").TrimRight('\\').String());
+    EXPECT_TRUE(gStreamFactory->IsTemporaryLocation(spec)) << "where this test has its temporary files";
     EXPECT_GT(gStreamFactory->GetFreeSpace(SpecOf("")), 0);
     EXPECT_EQ(gStreamFactory->GetFreeSpace(SpecOf("missing")), 0);
     EXPECT_STREQ(gStreamFactory->GetPathText(SpecOf("a.tif")), m_folder.Program("a.tif"));
@@ -214,6 +218,10 @@ TEST_F(StreamFactoryPC, RenamesDamagedFilesOnTheApplicationsThread) {
     EXPECT_EQ(m_folder.Read("a.qvx_DAMAGED"), "1");
     EXPECT_EQ(m_folder.Read("b.qvx"), "2");
     EXPECT_EQ(m_folder.Read("b.qvx_DAMAGED"), "3");
+    // The next time the name may be free.
+    std::filesystem::remove(m_folder.Host("b.qvx_DAMAGED"));
+    factory.RenameDamagedFiles();
+    EXPECT_EQ(m_folder.Read("b.qvx_DAMAGED"), "2");
 }
 
 TEST_F(StreamFactoryPC, AnswersNothingForADamagedArchive) {

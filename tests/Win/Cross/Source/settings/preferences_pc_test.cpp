@@ -87,11 +87,17 @@ TEST_F(PreferencesPCTest, OldFilesHaveTheOtherByteOrder) {
 TEST_F(PreferencesPCTest, FilesOfANewerProgramGiveWayToDefaults) {
     CPreferences newer;
     newer.SetQvxMaxSize(77);
+    newer.GetImageCorrection()->SetFilmType(kFilmColorNegative);
+    newer.GetImageCorrection()->SetContrast(9);
+    newer.GetImageDescription()->SetZoom(50);
     WriteBinaryForm(newer, 37, true);
     const std::uint64_t start = m_clock.GetMilliseconds();
     {
         CPreferencesPC preferences;
         EXPECT_EQ(preferences.GetQvxMaxSize(), 1000);
+        EXPECT_EQ(preferences.GetImageCorrection()->GetFilmType(), kFilmPositive);
+        EXPECT_EQ(preferences.GetImageCorrection()->GetContrast(), 0);
+        EXPECT_EQ(preferences.GetImageDescription()->GetZoom(), 100);
     }
     EXPECT_EQ(m_clock.GetMilliseconds() - start, 2000u);
     EXPECT_THAT(GetApplicationStandIn().messages, ElementsAre(HasSubstr("is too old!")));

@@ -82,6 +82,15 @@ TEST_F(WindowPlacesTest, PlacesThatAreLostLeadToTheMiddle) {
     EXPECT_FALSE(m_preferences->ClearWindowState(22));
 }
 
+// The default places were chosen for some other screen.
+TEST_F(WindowPlacesTest, AtTheVeryFirstStartWindowsOpenInTheMiddle) {
+    std::filesystem::remove(m_folder.Host("Pref.xml"));
+    m_preferences = std::make_unique<CPreferencesPC>();
+    m_preferences->StoreWindowState(m_window, kIndex, false);
+    Restore(true);
+    EXPECT_NEAR(m_window.GetWindowRect().CenterPoint().x, GetPrimaryScreenRect().CenterPoint().x, 1);
+}
+
 TEST_F(WindowPlacesTest, AMaximizedWindowIsMaximizedAgain) {
     m_window.ShowWindow(SW_SHOWMAXIMIZED);
     m_preferences->StoreWindowState(m_window, kIndex, false);
