@@ -10,6 +10,7 @@
 #include "Win/Cross/Source/files/file_spec_pc.h"
 #include "Win/Cross/Source/files/stream_pc.h"
 #include "engine/foundation/debug_logger.h"
+#include "platform/base/known_folders.h"
 #include "platform/window/messages/message.h"
 #include "tests/platform/base/temporary_folder.h"
 #include "tests/support/engine/application_stand_in.h"
@@ -197,8 +198,8 @@ TEST_F(StreamFactoryPC, KnowsPathsAndVolumes) {
         spec.SetPath(path);
         EXPECT_EQ(gStreamFactory->IsTemporaryLocation(spec), isTemporary) << path;
     }
-    spec.SetPath(m_folder.Program("").TrimRight('\\').String());
-    EXPECT_TRUE(gStreamFactory->IsTemporaryLocation(spec)) << "where this test has its temporary files";
+    spec.SetPath(GetTemporaryFolder().TrimRight('\\').String());
+    EXPECT_TRUE(gStreamFactory->IsTemporaryLocation(spec));
     EXPECT_GT(gStreamFactory->GetFreeSpace(SpecOf("")), 0);
     EXPECT_EQ(gStreamFactory->GetFreeSpace(SpecOf("missing")), 0);
     EXPECT_STREQ(gStreamFactory->GetPathText(SpecOf("a.tif")), m_folder.Program("a.tif"));
