@@ -104,6 +104,32 @@ TEST_F(CameraTest, ACancelIsNoSuccessAndASecondCaptureLeavesTheFirstAlone) {
     EXPECT_EQ(camera.CreateFull(nullptr, 0), CaptureState::kNoData);
 }
 
+TEST_F(CameraTest, ACaptureTellsTheBackWhatItNeedsAndWaitsForTheFlash) {
+    StartForCapture();
+    camera.SetCameraBodyCode(kBodyGeneric);
+    camera.SetBodyTimingCode(300);
+    camera.SetShotDurationSeconds(4);
+    ASSERT_TRUE(camera.PrepareCapture(CaptureType::kFourShot));
+    EXPECT_THAT(back.Find(0xE650).at(0).data, ElementsAre(0, 0, 5, 0, 2));
+    const std::uint64_t start = clock.GetMilliseconds();
+    ASSERT_EQ(camera.Capture(kSingle, nullptr, 12, nullptr), kOK);
+    EXPECT_THAT(back.Find(0xE68E).at(0).data, ElementsAre(1, 0x2C));
+    ASSERT_EQ(camera.Capture(kSingle, nullptr, 12, nullptr), kOK);
+    EXPECT_GE(clock.GetMilliseconds() - start, 4000u);
+
+    // The back cannot release this one.
+    camera.SetCameraBodyCode(kBodyFlashSync);
+    EXPECT_EQ(camera.Capture(kSingle, nullptr, 12, nullptr), kNotPossible);
+
+    // After a restart it has forgotten the body.
+    camera.SetCameraBodyCode(110);
+    back.sent.clear();
+    back.replies[back.kStatus][0] = 0x10;
+    clock.Advance(100);
+    (void)camera.PollBackStatus();
+    EXPECT_THAT(back.Find(0xE617).at(0).data, ElementsAre(110, 0));
+}
+
 TEST_F(CameraTest, AFileThatCannotBeWrittenFailsTheCapture) {
     StartForCapture();
     files.lockedFile = NamedFile("locked.qvx").GetFullPath();

@@ -97,6 +97,21 @@ TEST_F(CameraRoadTest, ARefusedOrFailedShotLeavesNoFile) {
     EXPECT_FALSE(flow->IsCurrentImageSet());
 }
 
+// Its picture is twice as large, so a crop from before would show something else.
+TEST_F(CameraRoadTest, OnlyAChangeToOrFromASixteenShotClearsTheCrop) {
+    browser.freeKB = 0;
+    const auto keepsCrop = [this](CaptureType type) {
+        description.SetCrop(1, 1, 3, 2);
+        description.SetCaptureType(static_cast<std::int32_t>(type));
+        EXPECT_EQ(flow->Capture({}, false), CaptureResult::kNoDiskSpace);
+        return description.HasCrop();
+    };
+    EXPECT_TRUE(keepsCrop(CaptureType::kFourShot));
+    EXPECT_FALSE(keepsCrop(CaptureType::kSixteenShot));
+    EXPECT_TRUE(keepsCrop(CaptureType::kSixteenShot));
+    EXPECT_FALSE(keepsCrop(CaptureType::kSingleShot));
+}
+
 TEST_F(CameraRoadTest, AShotBecomesTheCurrentImageAndTakesOtherGains) {
     correction.SetContrast(12);
     camera->onShot = [this] { EXPECT_EQ(flow->Capture({}, false), CaptureResult::kFailed); };
