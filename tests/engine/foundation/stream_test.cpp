@@ -181,6 +181,14 @@ TEST(StreamBuffer, SavesCallsOfTheInnerStream) {
     EXPECT_EQ(inner.reads, 3);
 }
 
+TEST(StreamBuffer, ReadsOnWhereAWriteEnded) {
+    CStreamMemory inner(CountingBytes(10));
+    CStreamBuffer stream(64, &inner);
+    stream.WriteUInt8(100);
+    EXPECT_EQ(stream.ReadUInt8(), 1);
+    EXPECT_EQ(inner.GetBytes()[0], 100);
+}
+
 TEST(StreamBuffer, ReadsAMemoryBlockToItsLastByte) {
     Bytes block = CountingBytes(10);
     CStreamDirectMemory inner(block.data(), 10);

@@ -65,6 +65,31 @@ TEST_F(FilmDetectorTest, FindsNoFilmInLight) {
     EXPECT_FALSE(detector.GetChannelLevels(levels, 500));
 }
 
+TEST_F(FilmDetectorTest, NeedsMoreThanASliverOfFilm) {
+    FilmStrip strip;
+    for (const std::int32_t width : {8, 24}) {
+        strip.leftEdge = 190;
+        strip.rightEdge = 190 + width;
+        CFilmDetector detector(MakeSetup(strip));
+        Scan(detector, strip, 200);
+        EXPECT_EQ(detector.GetFilmType(false), width == 8 ? -1 : 1) << width;
+    }
+}
+
+// Once the dark current is taken away, what is left of dark film is film all the same.
+TEST_F(FilmDetectorTest, FindsDarkFilmInCorrectedLines) {
+    CFilmDetector detector(MakeSetup({}));
+    const std::array<float, 3> gains{10000, 10000, 10000};
+    Line line(3 * 400, 16200);
+    std::fill(line.begin() + 3 * 40, line.begin() + 3 * 360, 100);
+    for (const bool isCorrected : {false, true}) {
+        detector.SetChannelCorrection(isCorrected ? &gains : nullptr, 0, 1);
+        detector.Begin();
+        detector.ProcessLine(line.data());
+        EXPECT_EQ(detector.GetPixelLimits().left < 60, isCorrected);
+    }
+}
+
 TEST_F(FilmDetectorTest, FindsTheEdgesOfTheFilm) {
     const FilmStrip strip;
     CFilmDetector detector(MakeSetup(strip));
@@ -139,11 +164,12 @@ TEST_F(FilmDetectorTest, FindsTheLineWithTheMostStructure) {
     CFilmDetector::Setup setup = MakeSetup(strip);
     setup.profilesJumps = true;
     CFilmDetector detector(setup);
-    const auto scanWithStructure = [&](std::int32_t lineCount, std::int32_t structuredLine) {
+    const auto scanWithStructure = [&](std::int32_t lineCount, std::int32_t structuredLine,
+                                       std::int32_t otherLine = -1) {
         detector.Begin();
         for (std::int32_t y = 1; y <= lineCount; ++y) {
             Line line(3 * strip.width, 5000);
-            if (y == structuredLine) {
+            if (y == structuredLine || y == otherLine) {
                 for (std::size_t i = 0; i < line.size(); i += 60) {
                     std::fill_n(line.begin() + i, 30, 9000);
                 }
@@ -155,6 +181,8 @@ TEST_F(FilmDetectorTest, FindsTheLineWithTheMostStructure) {
     };
     EXPECT_EQ(scanWithStructure(60, 33), 33);
     EXPECT_EQ(scanWithStructure(60, 57), -1);
+    // Of two alike the one nearer to the middle.
+    EXPECT_EQ(scanWithStructure(60, 33, 10), 33);
     EXPECT_EQ(scanWithStructure(20, 10), -1);
 }
 
@@ -183,18 +211,22 @@ TEST_F(FilmDetectorTest, FollowsTheFramesOfAStrip) {
 }
 
 TEST_F(FilmDetectorTest, SeesTheEndOfTheStrip) {
-    FilmStrip strip;
+    const FilmStrip strip;
     CFilmDetector::Setup setup = MakeSetup(strip);
     setup.tracksGaps = true;
     CFilmDetector detector(setup);
     detector.SetFrameLengths(3.6f, 0.2f);
     detector.Begin();
+    // Light before the strip is not its end.
+    FilmStrip light;
+    light.leftEdge = light.rightEdge = 0;
+    detector.ProcessLine(light.MakeLine(0).data());
+    EXPECT_FALSE(detector.IsStripEnd());
     for (std::int32_t y = 0; y < 400; ++y) {
         detector.ProcessLine(strip.MakeLine(y).data());
     }
     EXPECT_FALSE(detector.IsStripEnd());
-    strip.leftEdge = strip.rightEdge = 0;
-    detector.ProcessLine(strip.MakeLine(400).data());
+    detector.ProcessLine(light.MakeLine(400).data());
     EXPECT_TRUE(detector.IsStripEnd());
 }
 

@@ -147,6 +147,25 @@ TEST_F(FilmRepairValuesTest, AScratchTakesItsDarkEdgesAlong) {
               (std::vector<int>{kClean, kClean, kScratchBody, kVerticalLine, kClean, kClean, kClean}));
 }
 
+TEST(FilmRepairSettingsTest, ThresholdsFollowFromTheLevelsAndTheFilm) {
+    const struct {
+        std::int32_t filmType;
+        float level;
+        std::int32_t dustThreshold, secondThreshold;
+    } cases[] = {
+        {0, 0.5f, 0, -5000},    {0, 1, -6500, 25000},       {0, 0.0625f, 7637, -31250},
+        {2, 0.5f, -800, -2000}, {1, 0.0625f, 2725, -19500},
+    };
+    for (const auto& each : cases) {
+        CFilmRepairSettings settings;
+        settings.Reset(each.filmType);
+        settings.SetDustLevel(each.level);
+        settings.SetSecondLevel(each.level);
+        EXPECT_EQ(settings.GetDustThreshold(), each.dustThreshold) << &each - cases;
+        EXPECT_EQ(settings.GetSecondThreshold(), each.secondThreshold) << &each - cases;
+    }
+}
+
 TEST(MedianRuleTest, KeepsWhatIsBrightestOrDarkestInTwoChannels) {
     const std::uint16_t before[] = {10, 10, 10};
     const std::uint16_t after[] = {20, 20, 20};

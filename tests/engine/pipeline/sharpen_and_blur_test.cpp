@@ -68,6 +68,36 @@ TEST_F(SharpenTest, SparesTheDenseEndOfTheFilm) {
     EXPECT_GT(stepOfEdge(kFilmColorNegative, 1000), stepOfEdge(kFilmColorNegative, 14500) + 200);
 }
 
+// A picture that is shown smaller is sharpened with a smaller radius, but not in the same measure.
+TEST_F(SharpenTest, ReducesTheRadiusWithTheStrength) {
+    image.correction.SetUSMAmount(200);
+    const auto sharpen = [&](float strength, std::int16_t radius) {
+        image.correction.SetUSMRadius(radius);
+        CSharpenAndBlur filter = MakeFilter(12, strength);
+        Line line = MakeGray({6000, 6000, 6000, 6000, 6000, 6000, 9000, 9000, 9000, 9000, 9000, 9000});
+        return Filter(filter, Picture(10, line))[5];
+    };
+    EXPECT_EQ(sharpen(0.5f, 40), sharpen(1, 20));
+    EXPECT_EQ(sharpen(0.25f, 40), sharpen(1, 15));
+    EXPECT_EQ(sharpen(0.25f, 10), sharpen(1, 5));
+    EXPECT_NE(sharpen(1, 15), sharpen(1, 10));
+}
+
+TEST_F(SharpenTest, SparesWhatIsDarkerThanTheShadowPoint) {
+    image.correction.SetUSMAmount(200);
+    image.correction.SetUSMDarkLimit(0);
+    const auto stepOfEdge = [&] {
+        CSharpenAndBlur filter = MakeFilter(4);
+        const Picture output = Filter(filter, Picture(4, MakeGray({1000, 1000, 1400, 1400})));
+        return output[1][6] - output[1][3];
+    };
+    const std::int32_t usual = stepOfEdge();
+    for (std::int32_t channel = 1; channel <= 3; ++channel) {
+        image.correction.SetShadow(channel, 8192);
+    }
+    EXPECT_LT(stepOfEdge(), usual - 100);
+}
+
 TEST(SharpeningTablesTest, KernelsGrowWithTheRadius) {
     EXPECT_THAT(MakeSharpeningKernels(1.0f, 0).sharp.weights, ElementsAre(3678, 10000, 3678));
     EXPECT_THAT(MakeSharpeningKernels(0, 0).sharp.weights, ElementsAre(0, 10000, 0));
