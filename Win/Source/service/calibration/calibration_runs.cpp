@@ -7,6 +7,7 @@
 #include "Win/Source/preview/form_access.h"
 #include "Win/Source/service/calibration/calibration_dialogs.h"
 #include "Win/Source/shell/app.h"
+#include "common/clock.h"
 #include "engine/devices/scanner/scanner_scsi.h"
 #include "engine/foundation/application_services.h"
 #include "engine/foundation/progress.h"
@@ -35,6 +36,22 @@ void ShowFailure(ScanStatus status, CWnd* owner) {
         ShowResult(text.c_str(), nullptr, owner);
 }
 
+// Takes some seconds, and handles no messages meanwhile: the window must be drawn before.
+bool StoreCalibration(CScannerSCSI& scanner, CalibrationParts permanent = {}) {
+    CProgressPC* window = GetApp()->GetProgressWindow();
+    GetProgress().Start(kProgressSteps,
+                        GetLocalizedString("Updating calibration values. Please wait...", 41651));
+    if (window) window->ShowStopButton(false);
+    for (int turn = 0; turn < 10; ++turn) {
+        GetProgress().CheckCancel();
+        Sleep(10);
+    }
+    const bool isStored = scanner.StoreCalibration(permanent);
+    GetProgress().End();
+    if (window) window->ShowStopButton(true);
+    return isStored;
+}
+
 // One run of the focus calibration. Each step returns whether the next may follow.
 class CFocusRun {
 public:
@@ -48,7 +65,7 @@ public:
     bool Run() {
         if (m_choices.drum && !RunUnit(kHolderKindDrum, 0)) return false;
         if (m_choices.flatbed && !RunUnit(kHolderKindFlatbed, kFocusResultsPerUnit)) return false;
-        return !m_calibrates || !IsServiceCalibrationMode() || Store({.tables = true});
+        return !m_calibrates || !IsServiceCalibrationMode() || StoreCalibration(m_scanner, {.tables = true});
     }
     const FocusResults& GetResults() const { return m_results; }
 
@@ -65,7 +82,7 @@ private:
             return RunCalibrationStep(holderKind, key);
         });
         if (isDone && m_resetsTables) m_scanner.FillDefaultTables(holderKind);
-        isDone = isDone && Store({});
+        isDone = isDone && StoreCalibration(m_scanner);
         // The lens is fitted to all four rows, so new ones must not stand beside old ones.
         if (!isDone) m_scanner.SetOpticsTable(former);
         m_scanner.StopAndPark();
@@ -77,17 +94,6 @@ private:
         const ScanStatus status = m_scanner.CalibrateOptics(&GetProgress(), holderKind, key, true);
         GetProgress().End();
         return status == ScanStatus::kOK;
-    }
-
-    bool Store(CalibrationParts permanent) {
-        CProgressPC* window = GetApp()->GetProgressWindow();
-        GetProgress().Start(kProgressSteps,
-                            GetLocalizedString("Updating calibration values. Please wait...", 41651));
-        if (window) window->ShowStopButton(false);
-        const bool isStored = m_scanner.StoreCalibration(permanent);
-        GetProgress().End();
-        if (window) window->ShowStopButton(true);
-        return isStored;
     }
 
     bool Evaluate(std::int32_t holderKind, std::int32_t firstResult) {
@@ -120,7 +126,7 @@ void UseFactoryCcdCalibration(CScannerSCSI& scanner, CWnd* owner) {
         return;
     const CWaitCursor wait;
     scanner.ReadFaultyPixelTable(true);
-    if (!scanner.StoreCalibration())
+    if (!StoreCalibration(scanner))
         ShowResult(GetLocalizedString("The scanner has not taken the values.", 61004), nullptr, owner);
 }
 
