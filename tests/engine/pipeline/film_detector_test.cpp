@@ -210,6 +210,35 @@ TEST_F(FilmDetectorTest, FollowsTheFramesOfAStrip) {
     }
 }
 
+TEST_F(FilmDetectorTest, TellsGapsFromPictures) {
+    const struct {
+        // How far the levels of the film go up and down, in per cent, and how many holes of 9 pixels it has.
+        std::int32_t contrast, holes;
+        bool isGap;
+    } cases[] = {{3, 0, true}, {5, 0, false}, {5, 1, false}, {5, 2, true}};
+    for (const auto& c : cases) {
+        CFilmDetector::Setup setup = MakeSetup({});
+        setup.tracksGaps = true;
+        CFilmDetector detector(setup);
+        detector.SetFrameLengths(3.6f, 0.2f);
+        Line line;
+        for (std::int32_t x = 0; x < 400; ++x) {
+            const bool isHole = x % 60 < 9 && x >= 120 && x < 120 + 60 * c.holes;
+            const bool isFilm = x >= 40 && x < 360 && !isHole;
+            const std::int32_t percent = 100 + (x / 10 % 2 ? c.contrast : -c.contrast);
+            for (const std::int32_t base : {10000, 5250, 2750}) {
+                line.push_back(static_cast<std::uint16_t>(isFilm ? base * percent / 100 : 16200));
+            }
+        }
+        detector.Begin();
+        for (std::int32_t y = 0; y < 40; ++y) {
+            detector.ProcessLine(line.data());
+        }
+        const bool endsInGap = !detector.GetGaps().empty() && detector.GetGaps().back().end == 40;
+        EXPECT_EQ(endsInGap, c.isGap) << c.contrast << " " << c.holes;
+    }
+}
+
 TEST_F(FilmDetectorTest, SeesTheEndOfTheStrip) {
     const FilmStrip strip;
     CFilmDetector::Setup setup = MakeSetup(strip);
