@@ -329,6 +329,37 @@ TEST_F(ICMColorManagerTest, ALineIsConvertedOnceTheDeviceHasAProfile) {
     EXPECT_LT(pixel[0], 1000);
 }
 
+TEST_F(ICMColorManagerTest, ATransformEndsWithEachOfItsProfiles) {
+    const auto colors = Start();
+    colors->SetConvert(true);
+    const auto convert = [&](ColorTarget target) {
+        std::uint16_t pixel[] = {8000, 12000, 8000};
+        colors->RGBToRGB(target, pixel, 1, kOutRGB);
+        return pixel[0];
+    };
+    colors->SetProfileByName(kProfileRGB, "AdobeRGB1998");
+    colors->SetProfileByName(kProfileInput, "sRGB Profile");
+    EXPECT_GT(convert(kSourceDestination), 8300);
+    colors->SetProfileByName(kProfileInput, "AdobeRGB1998");
+    EXPECT_NEAR(convert(kSourceDestination), 8000, 1);
+
+    colors->SetInputProfile(Named(kDeviceProfileKey));
+    currentDevice = "first";
+    colors->SelectDevice("sRGB Profile", "Scfirst", true);
+    EXPECT_GT(convert(kSourceDestination), 8300);
+    currentDevice = "second";
+    colors->SelectDevice("AdobeRGB1998", "Scsecond", true);
+    EXPECT_NEAR(convert(kSourceDestination), 8000, 1);
+
+    EXPECT_LT(convert(kSourceSystem), 7000);
+    // The display's profile changes.
+    std::filesystem::copy(m_folder.Host("data/icc/AdobeRGB1998.icc"),
+                          m_folder.Host("data/icc/sRGB Profile.icc"),
+                          std::filesystem::copy_options::overwrite_existing);
+    colors->SetMonitorProfile(Named("AdobeRGB1998"));
+    EXPECT_NEAR(convert(kSourceSystem), 8000, 1);
+}
+
 TEST_F(ICMColorManagerTest, OnlyTheThreadThatLockedTransformsCanUnlockThem) {
     const auto colors = Start();
     colors->UnlockTransforms();
