@@ -164,6 +164,8 @@ TEST_F(BankJourney, AFetchedImageIsNeutralizedAndExportedInThreeFormats) {
             EXPECT_NEAR(file.samples[middle], GetRValue(user.GetPixel(View(), ToView({0.5, 0.3}))), 15)
                 << name;
         }
+        EXPECT_EQ(Ask("exiftool -S -ExposureTime -FNumber", HostInHome("out/Lake 0000.tif")),
+                  "ExposureTime: 1/60\nFNumber: 5.6\n");
         for (const char* name : {"out/Lake 0000.tif", "out/Lake 0000.jpg", "out/Lake 0000.dng"})
             EXPECT_THAT(Ask("exiv2 -q -pi", HostInHome(name)), HasSubstr("Zoë")) << name;
     });

@@ -7,6 +7,7 @@
 #include <fstream>
 #include <functional>
 
+#include "engine/colour/color_manager.h"
 #include "engine/foundation/bitmap32_buffer.h"
 #include "engine/foundation/mutex.h"
 #include "engine/pipeline/image_cache.h"
@@ -318,6 +319,22 @@ TEST(ThumbnailRenderingTest, MirrorsRotatesAndFollowsTheOutputType) {
     correction.SetApplyCC(true);
     correction.SetSaturation(-50);
     EXPECT_GT(render(kModeRGB, 0)[2], uncorrected[2]);
+}
+
+TEST(ThumbnailRenderingTest, EndsInTheMonitorsColors) {
+    struct : CColorManager {
+        void ApplyColorWorld8(const CColorWorld& world, std::uint8_t* pixels, std::int32_t count) override {
+            EXPECT_EQ(world.GetProfileAt(0).GetName(), "Wide");
+            EXPECT_EQ(world.GetProfileAt(1).GetName(), kMonitorProfileKey);
+            std::fill_n(pixels, 3 * count, std::uint8_t{7});
+        }
+    } colors;
+    CImageCorrection correction;
+    correction.SetRGBProfile(NamedFile("Wide"));
+    Bytes rgb(6, 100);
+    std::int32_t width = 2, height = 1;
+    CRawImageFile::ApplySettingToThumbnail(rgb, width, height, CImageDescription(), correction, &colors);
+    EXPECT_EQ(rgb, Bytes(6, 7));
 }
 
 TEST_F(RawImageFileTest, KeepsRenderedThumbnailsUntilTheSettingChanges) {

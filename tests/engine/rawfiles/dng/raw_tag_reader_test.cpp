@@ -51,6 +51,18 @@ TEST(RawTagReaderTest, PrefersTheMakersValuesAndKeepsDefaultsForUnusableOnes) {
     EXPECT_FALSE(CRawTagReader(&noPreview).ReadCaptureTags());
 }
 
+TEST(RawTagReaderTest, TellsHowTheCameraWasTurned) {
+    const std::pair<std::uint16_t, int> cases[] = {{1, 0}, {3, 180}, {6, 90}, {8, 270}};
+    for (const auto& [orientation, degrees] : cases) {
+        CStreamMemory file(MakeEditionRawFile(4, 2, [&](EditionDirectories directories) {
+            directories.first.AddValueTag(kTagOrientation, orientation, kTiffShort);
+        }));
+        CRawTagReader reader(&file);
+        ASSERT_TRUE(reader.ReadCaptureTags());
+        EXPECT_EQ(reader.GetOrientationAngle(), degrees);
+    }
+}
+
 TEST(RawTagReaderTest, MakesSuchAFileARawImageFileThatIsOnlyRead) {
     MemoryStreamFactory factory;
     const CFileSpec name = NamedFile("A.qvx.dng");

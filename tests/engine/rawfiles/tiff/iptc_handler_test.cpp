@@ -67,8 +67,9 @@ TEST(IPTCHandlerTest, WritesThreePlacesThatItReadsAgain) {
         EXPECT_EQ(read.GetTag(CTagIPTC::kKeywords).GetText(), std::string("\0\1", 2));
         // Other programs may have written only the second place.
         directory.RemoveTag(kTagIPTC);
-        read.Read(directory);
-        EXPECT_EQ(read.GetCount(), 4);
+        CIPTCHandler copy;
+        copy.Read(directory);
+        EXPECT_EQ(copy.GetCount(), 4);
     }
 }
 
