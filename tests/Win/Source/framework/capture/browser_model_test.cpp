@@ -1,5 +1,7 @@
 #include <filesystem>
 
+#include "engine/capture/browser/thumbnail_job_options.h"
+#include "platform/image/raster_image.h"
 #include "tests/Win/Source/framework/capture/flow_fixture.h"
 
 namespace {
@@ -125,6 +127,62 @@ TEST_F(BrowserModelTest, IdleTimeFillsTheThumbnailCache) {
         EXPECT_EQ(browser.GetImage(i)->IsThumbnailRequested(), i == 1) << i;
     }
     EXPECT_EQ(browser.DeleteTasks(), 8);
+}
+
+TEST_F(BrowserModelTest, AModifiedScanKeepsItsFrameAndGetsTheRest) {
+    description.SetFrame(5, -1);
+    const CFileSpec scan = Scan();
+    ASSERT_TRUE(flow->OpenImage(scan));
+    const auto readPreview = [&] {
+        std::vector<std::uint16_t> pixels(3 * 1000 * 1000);
+        std::int32_t width = 1000, height = 1000;
+        EXPECT_EQ(CRawImageFile(scan).ReadPreviewImage(pixels, PreviewDepth::k8Bit, width, height),
+                  RawFileStatus::kOK);
+        return pixels;
+    };
+    const std::vector<std::uint16_t> before = readPreview();
+    description.SetFrame(8, -1);
+    correction.SetBrightness(40);
+    CThumbnailJobOptions& options = browser.GetJobOptions();
+    options.m_JobScope = JobScope::kAll;
+    options.m_bNeutralise = false;
+    options.m_bApplySetting = true;
+    options.m_SettingName = "Bright";
+    options.m_Crop = {0.25, 0.75, 0, 0.5};
+    CProgress progress;
+    ASSERT_EQ(browser.ModifyImages(progress), ModifyResult::kOK);
+
+    CRawImageFile file(scan);
+    const CImageDescription& stored = *file.GetCurrentSetting()->GetDescription();
+    EXPECT_EQ(file.GetCurrentSetting()->GetName(), "Bright");
+    EXPECT_EQ(stored.GetFrame(), 5);
+    EXPECT_NEAR(stored.GetCropLeft() / stored.GetCropRight(), 1.0 / 3, 0.001);
+    EXPECT_GT(stored.GetCropBottom(), 0);
+    EXPECT_NE(readPreview(), before);
+}
+
+TEST_F(BrowserModelTest, SavesEachFileOnceWithItsShareOfTheShownCrop) {
+    const CFileSpec large = Scan();
+    scanner->width = 120;
+    const CFileSpec small = Scan();
+    std::filesystem::copy_file(folder.Host(small.GetName()), folder.Host("IMAGE 2.qvx"));
+    ReadFolder();
+    ASSERT_TRUE(flow->OpenImage(large));
+    description.SetCrop(0, 0, imageData.GetActiveSource()->GetMaxWidth() / 2,
+                        imageData.GetActiveSource()->GetMaxHeight());
+    browser.GetSaveOptions().m_SaveFolder = File("");
+    browser.GetSaveOptions().m_bIndividualSettings = false;
+    EXPECT_FALSE(browser.SaveImages(std::vector{large, small, File("IMAGE 2.qvx")}));
+    EXPECT_EQ(flow->GetTaskManager().GetOpenTasks(TaskKind::kSave).size(), 2U);
+    while (flow->GetTaskManager().HasOpenTasks())
+        flow->PollTasks();
+    const auto getWidth = [&](const char* name) {
+        CRasterImage image;
+        EXPECT_TRUE(image.Load(folder.Program(name))) << image.GetLastError();
+        return image.GetPixels().width;
+    };
+    EXPECT_EQ(getWidth("Image 1.tif"), 120);
+    EXPECT_EQ(getWidth("Image 2.tif"), 60);
 }
 
 }  // namespace

@@ -52,6 +52,11 @@ TEST_F(SaveTaskTest, WritesEachKindOfFileWithTheSettingThatItWasGiven) {
         EXPECT_EQ(std::max(task.GetThumbnail().width, task.GetThumbnail().height), 60);
         EXPECT_EQ(Describe(name), expected);
     }
+    const auto getJpegSize = [&](JpegQualityCode quality) {
+        Finish(flow->QueueSaveTask(source, File("q.jpg"), GetSetting(source), {.jpegQuality = quality}));
+        return folder.Read("q.jpg").size();
+    };
+    EXPECT_GT(getJpegSize(1024), getJpegSize(0) * 1.2);
     const std::unique_ptr<CStream> tiff = gStreamFactory->OpenFileStream(File("turned.tif"));
     CIPTCHandler texts;
     texts.Read(CImageFileDirectory(tiff.get(), true));
