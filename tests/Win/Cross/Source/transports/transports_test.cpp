@@ -156,6 +156,8 @@ TEST_F(TransportTest, EveryFaultHasItsStatusWaitingOrNot) {
             EXPECT_EQ(transport.PopError(), kind == SenseError ? 0x0524 : 0);
             EXPECT_NEAR(GetTickCount64() - start, kind == Hang ? 60'000 : 0, 200);
             EXPECT_EQ(data, kind == ShortAnswer ? (Bytes{7, 7, 0, 0}) : Bytes(4, 0xEE));
+            // A port that has lost its device never works again.
+            EXPECT_EQ(transport.GetSystemHandle() == nullptr, kind == Unplug);
         }
     }
     EXPECT_EQ(transport.GetResidue(), 2u);
