@@ -214,7 +214,10 @@ TEST_F(DetailJourney, AHeldViewWaitsAndTheViewsComeBackAtTheNextStart) {
         CWnd& window = Open(user, "Detail");
         user.Do([&] { window.SetWindowPos(nullptr, 1100, 20, 0, 0, SWP_NOSIZE | SWP_NOZORDER); });
         EXPECT_FALSE(DlgItemIsEnabled(&window, kRemove));
+        user.Drag(View(), ToView({0.2, 0.3}), ToView({0.6, 0.9}));
+        const float cropWidth = GetImageDescription()->GetCropWidth();
         Pick(user, {0.3, 0.8});
+        EXPECT_FLOAT_EQ(GetImageDescription()->GetCropWidth(), cropWidth);
         EXPECT_EQ(View().GetToolManager()->GetActiveTool(), Tool::Crop);
         const auto before = Pixels();
         user.Click(user.Control(window, kHold));
@@ -276,6 +279,11 @@ TEST_F(DetailJourney, ANewImageLeavesNoDetailOfTheOldOne) {
         Press(user, kCaptureButton);
         ASSERT_TRUE(First().HasFullPicture());
         EXPECT_LT(brightness(), bright - 30);
+        const auto dark = Pixels();
+        user.Click(user.Control(window, kHold));
+        m_back->SetLight(1);
+        Press(user, kCaptureButton);
+        EXPECT_EQ(Pixels(), dark) << "a held view keeps its picture";
     });
 }
 
@@ -324,6 +332,7 @@ TEST_F(ToolJourney, TheExposureWindowDrivesTheBodyAndMetersTheCapture) {
 
         user.Do([&] {
             EXPECT_TRUE(window.SetIso(200));
+            EXPECT_EQ(Form().GetCamera()->GetExposureScale(), 200);
             EXPECT_FALSE(window.SetIso(120));
             EXPECT_FALSE(window.SetApertureCode(40));
             EXPECT_EQ(window.GetIso(), 200);
@@ -345,6 +354,14 @@ TEST_F(ToolJourney, TheExposureWindowDrivesTheBodyAndMetersTheCapture) {
         user.Click(user.Control(question, "Reset"));
         user.WaitUntilIdle();
         EXPECT_FALSE(window.GetDlgItem(kActive)->IsWindowVisible());
+
+        m_back->SetLight(30);
+        Press(user, kCaptureButton);
+        EXPECT_EQ(window.GetDlgItemText(kAdvice), "Decrease exposure level");
+        const COLORREF clipped = user.GetPixel(View(), ToView({0.5, 0.1}));
+        user.Click(user.Control(window, "Mark overexposed in preview"));
+        WaitForPicture(user);
+        EXPECT_NE(user.GetPixel(View(), ToView({0.5, 0.1})), clipped);
     });
 }
 
@@ -421,6 +438,7 @@ protected:
         kGrey = 1007,
         kAperture = 1414,
         kAuto = 1419,
+        kPickMode = 1424,
         kGrid = 2032,
         kOverlay = 32927
     };
@@ -503,6 +521,13 @@ TEST_F(LiveJourney, ABankBackIsFramedAndFocusedAndTheOtherWindowsReturn) {
         EXPECT_EQ(GetGridPixels().x, 8);
         GetGridPixels() = {};
 
+        const CLiveVideoParams& overview = Form().GetCamera()->GetLiveVideoSettings();
+        const auto gains = overview.gains;
+        user.Click(user.Control(window, kPickMode));
+        user.Click(Overview(), {60, 20});
+        user.WaitUntil([&] { return overview.gains != gains; });
+        user.Click(user.Control(window, kPickMode));
+
         // The upper left corner of the turned picture is the sensor's lower left one.
         user.Click(Overview(), {3, 3});
         CWnd& detail = user.WaitForWindow("Live Video Detail");
@@ -529,6 +554,10 @@ TEST_F(LiveJourney, ABankBackIsFramedAndFocusedAndTheOtherWindowsReturn) {
 TEST_F(LiveJourney, AnOldBackHasLevelsAndItsLossEndsTheVideo) {
     ConnectBack<CSimulatedOldBack>();
     std::ofstream(HostInHome("Notes.txt")) << "no picture";
+    ImagePixels layout;
+    layout.width = layout.height = 8;
+    layout.samples.resize(3 * 8 * 8);
+    ASSERT_TRUE(CRasterImage(layout).SaveJpeg(InHome("Layout.jpg")));
     Run([&](User& user) {
         user.WaitUntil([] { return CLiveVideoWindow::IsPossible(); });
         user.ExpectBox("select a camera model");
@@ -552,6 +581,10 @@ TEST_F(LiveJourney, AnOldBackHasLevelsAndItsLossEndsTheVideo) {
         user.ExpectBox("not supported");
         user.DropFiles(Overview(), {InHome("Notes.txt")});
         EXPECT_FALSE(DlgItemGetCheck(&window, kOverlay));
+        user.DropFiles(Overview(), {InHome("Layout.jpg")});
+        EXPECT_TRUE(DlgItemGetCheck(&window, kOverlay));
+        EXPECT_NE(View().GetOverlayImage(), nullptr);
+        user.Click(user.Control(window, kOverlay));
 
         user.Click(user.Control(window, kAuto));
         const CLiveVideoParams& params = Form().GetCamera()->GetLiveVideoSettings();

@@ -395,6 +395,9 @@ TEST_F(Adjustments, CurvePointsByMouseAndKeys) {
         user.Press(VK_TAB, User::kControl);
         user.Press(VK_LEFT);
         EXPECT_EQ(points(), "(0,0)(3,255)(251,1)(255,255)");
+        user.Choose("Edit > Undo");
+        EXPECT_EQ(points(), "(0,0)(4,255)(251,1)(255,255)");
+        user.Choose("Edit > Redo");
         dragPoint(1, {400, 70});
         EXPECT_NEAR(Correction().GetGradation(0).GetPoint(1).GetX(), 244, 4);
         user.Press(VK_DELETE);
@@ -496,8 +499,16 @@ TEST_F(Adjustments, TextureFieldsKeepTheirLimitsAndTheWindowItsState) {
         EXPECT_EQ(Correction().GetUSMDarkLimit(), 34);
         EXPECT_EQ(Correction().GetUSMNoiseLimit(), 44);
         EXPECT_EQ(Correction().GetDustLevel(), 55);
+        // The arrow's release is a step of its own.
         user.Choose("Edit > Undo");
         EXPECT_EQ(window.GetDlgItemText(1064), "33");
+        EXPECT_EQ(window.GetDlgItemText(1065), "44");
+        CWnd& colours = Open(user, "Color Correction", 900);
+        user.Click(user.Control(colours, 1047), {5, 3});
+        EXPECT_EQ(colours.GetDlgItemText(1048), "1");
+        user.Choose("Edit > Undo");
+        EXPECT_EQ(colours.GetDlgItemText(1048) + window.GetDlgItemText(1065), "044");
+        Click(user, window, 1064);
         for (const int key : {VK_UP, VK_UP, VK_DOWN})
             user.Press(key);
         EXPECT_EQ(Correction().GetUSMDarkLimit(), 34);
