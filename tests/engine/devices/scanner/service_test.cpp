@@ -518,6 +518,26 @@ TEST_F(ScannerService, TheSensorCalibrationFindsAndStoresAFaultyColumn) {
                 testing::Contains(testing::Field(&FaultyPixel::column, 3000)));
 }
 
+// One page keeps both the sensor's centre and its faulty pixels.
+TEST_F(ScannerService, ACalibrationReplacesOnlyItsOwnPartOfThePermanentOne) {
+    Connect({});
+    SetDebugValue(DebugValue::kServiceMode, 1);
+    auto page = device->GetPage(0x21, true);
+    page[3] = 3950 % 256;
+    page[4] = 3950 / 256;
+    device->SetPage(true, page);
+    const auto getStored = [&] {
+        const auto stored = device->GetPage(0x21, true);
+        return std::pair(stored[3] + 256 * stored[4], (stored.size() - page.size()) / 4);
+    };
+    const CFileSpec log = GetFileInFolder(scanner.GetFolder(), "log");
+    PutFile(log, "Blue limit:\t50\nGreen:\t1524\t-90\n");
+    EXPECT_TRUE(scanner.ImportFaultyPixelLog(log));
+    EXPECT_EQ(getStored(), std::pair(3950, std::size_t{1}));
+    EXPECT_TRUE(scanner.StoreCalibration({.tables = true}));
+    EXPECT_EQ(getStored(), std::pair(4000, std::size_t{1}));
+}
+
 TEST_F(ScannerService, ADamagedWorkingCalibrationGivesWayToTheStoredOne) {
     Connect({.profile = ScannerProfile::BirchIII});
     const OpticsRow factory = scanner.GetOpticsTable().GetRow(7);
