@@ -168,6 +168,35 @@ TEST(ReadoutCorrection, RemovesCrosstalkSmoothsShadowsAndDoesNotOverflow) {
     EXPECT_THAT(correct(60000, 60000, 0, 16), ElementsAre(65532, 65532));
 }
 
+// Slanted edges with noise, spikes and bad columns. The figure was recorded, not derived: it changes when any
+// step does.
+TEST(ReadoutCorrection, GivesTheSameImageAsEver) {
+    Calibration run;
+    run.writer.SetCrosstalkModel(
+        {.verticalTable = {{0.01, 0.02, 0.03, 0.04}}, .horizontal = {0.05, 0.06, 0.07, 0.08}});
+    const auto scene = [](std::int32_t x, std::int32_t y) {
+        const std::uint32_t hash = (x * 7919u + y * 104729u) * 2654435761u;
+        const std::int32_t noise = (hash ^ hash >> 15) * 2246822519u >> 24;
+        return noise + ((x + 3 * y) % 50 < 25 ? x : 3 * x) + 300 * ChannelAt(y, x) +
+               (hash % 97 == 0 ? 900 : 0);
+    };
+    Samples readout = run.dark;
+    // A long exposure, whose shadows are smoothed.
+    for (std::int32_t row = 6; row < 22; ++row)
+        std::fill_n(&readout[row * kStride + 3959], 24, kBlack + 4000);
+    for (std::int32_t y = 0; y < 20; ++y) {
+        for (std::int32_t x = 0; x < 3884; ++x)
+            readout[run.At(x, y)] += scene(x, y);
+        for (std::int32_t x = 100; x < 3800; x += 37)
+            run.MarkDefect(x, y);
+    }
+    ASSERT_TRUE(CorrectBackRawImage(run.Reread(), readout));
+    double squares = 0;
+    for (std::int32_t i = 0; i < 20 * 3884; ++i)
+        squares += std::pow(readout[i] - scene(i % 3884, i / 3884), 2);
+    EXPECT_NEAR(std::sqrt(squares / (20 * 3884)), 1115.539, 0.01);
+}
+
 class RawImportTest : public testing::Test {
 protected:
     static CFileSpec File(const char* name) {

@@ -148,6 +148,36 @@ TEST_F(MadeFrames, Variant4ForgivesALittleSpillBesideADeadColumn) {
     EXPECT_EQ(defects.GetColumnState(251), ColumnDefect::kOther);
 }
 
+TEST_F(MadeFrames, ChargeTransferIsJudgedWithoutTheOuterColumns) {
+    // The green beside red falls down the rows of one of the fifteen bands.
+    const auto measure = [&](int band) {
+        return MeasureVerticalCte(Make([&](int x, int y) {
+                                      const bool loses = (x - 20) / 26 == band;
+                                      constexpr int levels[] = {20000, 5000, 4000, 1000};
+                                      return levels[SiteAt(y, x)] - (loses && SiteAt(y, x) == 1 ? y : 0);
+                                  }),
+                                  layout.active, host);
+    };
+    EXPECT_EQ(measure(0), 1);
+    EXPECT_EQ(measure(14), 1);
+    // 361 of 16000 over 361 rows.
+    EXPECT_NEAR(measure(7), 1 - 1.0 / 16000, 1e-6);
+}
+
+TEST_F(MadeFrames, TheFlatFieldFollowsTheLightsSlopes) {
+    LightModel model;
+    model.m_fLightSlopes = {0.1f, 0, 0, 0.2f, 0, 0};
+    const SensorPlane flat = Make([](int, int) { return 0; });
+    ASSERT_TRUE(ComputeLightBoxFlat(model, {model, layout.width, layout.height, 0.009}, flat, {}));
+    const auto ratio = [&](int x, int y, int otherX, int otherY) {
+        return 1.0 * flat.At(x, y) / flat.At(otherX, otherY);
+    };
+    // Red, then blue.
+    EXPECT_NEAR(ratio(220, 0, 220, 398), 0.9 / 1.1, 0.005);
+    EXPECT_NEAR(ratio(0, 200, 438, 200), 0.95 / 1.05, 0.005);
+    EXPECT_NEAR(ratio(221, 1, 221, 399), 1, 0.005);
+}
+
 TEST_F(MadeFrames, EachModeHasItsOwnLimitOfPixelsAndTheSummaryStaysShort) {
     for (const auto [mode, counter, limit] :
          {std::array{3, 4, 3000}, {4, 2, 3000}, {6, 13, 4000}, {7, 8, 2500}}) {
