@@ -138,8 +138,11 @@ TEST_F(CameraJourney, ATiffFileIsShownInItsOwnShapeAndTheNextCaptureInTheSensors
         EXPECT_NEAR(shape(), crop, 0.03);
         user.Do([] { Form().ReloadSetupList(false); });
         EXPECT_EQ(Form().GetDlgItemText(kSetupCombo), setup);
+        user.Drag(View(), ToView({0.2, 0.2}), ToView({0.5, 0.5}));
+        EXPECT_TRUE(GetImageDescription()->HasCrop());
 
         Press(user, kCaptureButton);
+        EXPECT_FALSE(GetImageDescription()->HasCrop());
         EXPECT_EQ(shape(), sensor);
         EXPECT_TRUE(Form().UseCameraSetups());
     });

@@ -145,6 +145,8 @@ void CPreviewWindow::BeginNewImage() {
 
     const bool camera = IsCameraMode();
     const bool modeChanges = UseCameraSetups() != camera;
+    const bool showsTiff =
+        m_pPreview->HasImage() && m_pCaptureFlow->GetDisplayState() == DisplayState::kNothing;
     if (m_pCaptureFlow->IsCurrentImageSet()) {
         const CFileSpec shown = m_pCaptureFlow->GetCurrentImageSpec();
         m_pCaptureFlow->StopFullImageReader();
@@ -152,7 +154,7 @@ void CPreviewWindow::BeginNewImage() {
         m_pThumbnailHandler->InvalidateIcon(shown);
     }
     SetImageTitle("");
-    if (camera ? modeChanges : !HasState(kStateKeepCrop)) ClearCrop();
+    if (camera ? modeChanges || showsTiff : !HasState(kStateKeepCrop)) ClearCrop();
     SetCaptureMode(camera);
     if (modeChanges) SwitchSetupList(true, camera);
     SetCaptureMode(camera);
