@@ -244,6 +244,35 @@ TEST_F(FormControls, ASetupKeepsWhatIsFramed) {
     });
 }
 
+TEST_F(FormControls, ANewCropSetsItsLevelsUnlessCtrlIsHeld) {
+    Run([&](User& user) {
+        Press(user, kCaptureButton);
+        user.Do([] { GetApp()->GetPreferences()->SetAutoAuto(true); });
+        const int highlight = Correction().GetHighlight(1);
+        user.Drag(View(), ToView({0.2, 0.1}), ToView({0.5, 0.2}), User::kControl);
+        WaitForPicture(user);
+        EXPECT_TRUE(Image().HasCrop());
+        EXPECT_EQ(Correction().GetHighlight(1), highlight);
+        user.Drag(View(), ToView({0.3, 0.25}), ToView({0.6, 0.35}));
+        WaitForPicture(user);
+        EXPECT_NE(Correction().GetHighlight(1), highlight);
+    });
+}
+
+TEST_F(FormControls, UndoGoesBackToTheSave) {
+    Run([&](User& user) {
+        PreviewAndCrop(user);
+        Press(user, kRotateLeft);
+        SaveAs(user, "turned.tif");
+        Press(user, kRotateLeft);
+        EXPECT_EQ(Image().GetRotation(), 180);
+        user.Choose("Edit > Undo");
+        WaitForPicture(user);
+        EXPECT_EQ(Image().GetRotation(), 270);
+        EXPECT_FALSE(user.CanChoose("Edit > Undo"));
+    });
+}
+
 TEST_F(FormControls, ScannerAndCameraEachKeepTheirSettings) {
     m_devices = "scanner,back3";
     m_beforeStart = [](User&) { m_clock = new HurriedClock; };
