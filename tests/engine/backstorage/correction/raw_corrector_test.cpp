@@ -5,6 +5,7 @@
 #include "engine/backstorage/correction/binned_preview.h"
 #include "engine/backstorage/correction/calibration_set.h"
 #include "engine/backstorage/correction/noise_filters.h"
+#include "engine/backstorage/records/image_data.h"
 #include "engine/camera/calibration/calibration_file_spec.h"
 #include "engine/foundation/bitmap32_buffer.h"
 #include "engine/imagemodel/preferences/camera_preferences.h"
@@ -198,6 +199,37 @@ TEST_F(RawCorrectorTest, SubtractsTheOffsetOfABadColumnAndListsIt) {
     Run(readout);
     EXPECT_EQ(corrector.GetColumnStatus(), CY58RawCorrector::ColumnStatus::kMarkedAsDefects);
     EXPECT_EQ(GetWorstError(), 0);
+}
+
+TEST_F(RawCorrectorTest, ABadColumnLosesWhatItsOffsetLeaves) {
+    BankReadout readout(Flat);
+    readout.record.preFlushRate = 2 * 2320;
+    for (std::int32_t line = 0; line < 4112; ++line)
+        readout.samples[line * 4134 + 34 + 500] += line < 18 ? 150 : 300 + line % 8;
+    // Without noise a column is no worse than the others.
+    for (std::int32_t x = 0; x < kWidth; ++x)
+        readout.At(x, 3) = readout.At(x, 4) = static_cast<std::uint16_t>(BankReadout::kBlack + x / 3 % 2 * 4);
+    CColumnCorrection columns;
+    corrector.SetColumnCorrection(&columns);
+    Run(readout);
+    EXPECT_LE(GetWorstError(), 2);
+}
+
+TEST_F(RawCorrectorTest, AnImagesRecordPlacesAndBrightensIt) {
+    BankReadout readout(Flat);
+    CY58_ImageData record;
+    static_cast<BackShotValues&>(record) = readout.record;
+    // The colours start at an even place whatever the record says.
+    record.crop.m_left = 36;
+    record.crop.m_top = 27;
+    record.iso = 100;
+    corrector.SetGainMap(readout.gains);
+    corrector.SetDarkTable(readout.dark);
+    ASSERT_TRUE(corrector.ConfigureForImage(record));
+    image.resize(record.GetSampleCount());
+    corrector.AttachImageBuffer(image);
+    readout.Feed(corrector);
+    EXPECT_EQ(GetWorstError(2), 0);
 }
 
 TEST_F(RawCorrectorTest, TheShortSensorTakesTheMiddleOfReadoutAndTables) {
