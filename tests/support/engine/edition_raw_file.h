@@ -23,11 +23,11 @@ inline void AddFractionTag(CImageFileDirectory& directory, std::uint16_t tag, st
 }
 
 // The preview's left half is (10, 20, 30), its right half (110, 120, 130). The first raw sample is 0x1234.
-inline std::vector<std::uint8_t> MakeEditionRawFile(
-    std::uint32_t previewWidth, std::uint32_t previewHeight,
-    const std::function<void(EditionDirectories)>& edit = {}) {
+inline std::vector<std::uint8_t> MakeEditionRawFile(std::uint32_t previewWidth, std::uint32_t previewHeight,
+                                                    const std::function<void(EditionDirectories)>& edit = {},
+                                                    bool bigEndian = false) {
     CStreamMemory file;
-    file.SetLittleEndian();
+    file.SetBigEndian(bigEndian);
     CImageFileDirectory first(&file, previewHeight, previewWidth, 0, 72, 1);
     for (std::uint32_t i = 0; i < 3 * previewWidth * previewHeight; ++i) {
         file.WriteUInt8(

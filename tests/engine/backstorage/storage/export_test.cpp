@@ -5,6 +5,7 @@
 #include "engine/backstorage/directory/item_file.h"
 #include "engine/backstorage/export/back_image_exporter.h"
 #include "engine/backstorage/export/stored_calibration.h"
+#include "engine/foundation/bitmap32_buffer.h"
 #include "engine/foundation/progress.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 #include "simulators/back/bank_back.h"
@@ -99,6 +100,7 @@ TEST_P(RotationTest, ABankBacksImageDevelopsToTheScene) {
     ASSERT_THAT(images, SizeIs(1));
     ASSERT_EQ(Export(images[0], "a.qvx"), ExportResult::kOK);
     ExpectScene("a.qvx");
+    EXPECT_TRUE(CRawImageFile(File("a.qvx")).ReadBurnoutBuffer());
     EXPECT_EQ(CRawImageFile(File("a.qvx")).GetCaptureIdentity(),
               CRawImageFile(std::make_unique<CY58_ImageData>(images[0])).GetCaptureIdentity());
     EXPECT_THAT(back->GetMalformedCommands(), SizeIs(0));
@@ -290,16 +292,20 @@ TEST_F(ExportTest, AnIndexNamesOnlyFilesOfItsFolder) {
 }
 
 TEST_F(ExportTest, ConvertsAFileOnTheDisk) {
-    files.WriteFile(File("L1.DNG"), MakeEditionRawFile(8, 4, [](EditionDirectories directories) {
-                        directories.first.AddValueTag(kTagOrientation, 6, kTiffShort);
-                    }));
-    const std::unique_ptr<CY58_ImageData> image = CBackImageExporter::ReadImageRecord(File("L1.DNG"));
-    ASSERT_TRUE(image);
-    CRawImageFile file(File("a.qvx"));
-    ASSERT_EQ(CBackImageExporter(&camera).ConvertRawFile(File("L1.DNG"), *image, file, nullptr),
-              ExportResult::kOK);
-    EXPECT_EQ(ReadSamples("a.qvx"), std::vector<std::uint16_t>(200, 0x1234));
-    EXPECT_THAT((std::array{file.GetWidth(), file.GetHeight()}), ElementsAre(1, 6));
+    const auto turn = [](EditionDirectories directories) {
+        directories.first.AddValueTag(kTagOrientation, 6, kTiffShort);
+    };
+    for (const bool bigEndian : {false, true}) {
+        files.WriteFile(File("L1.DNG"), MakeEditionRawFile(8, 4, turn, bigEndian));
+        const std::unique_ptr<CY58_ImageData> image = CBackImageExporter::ReadImageRecord(File("L1.DNG"));
+        ASSERT_TRUE(image);
+        files.RemoveFile(File("a.qvx"));
+        CRawImageFile file(File("a.qvx"));
+        ASSERT_EQ(CBackImageExporter(&camera).ConvertRawFile(File("L1.DNG"), *image, file, nullptr),
+                  ExportResult::kOK);
+        EXPECT_EQ(ReadSamples("a.qvx"), std::vector<std::uint16_t>(200, 0x1234)) << bigEndian;
+        EXPECT_THAT((std::array{file.GetWidth(), file.GetHeight()}), ElementsAre(1, 6));
+    }
 }
 
 }  // namespace
