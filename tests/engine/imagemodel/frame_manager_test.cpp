@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <stdexcept>
 
 #include "engine/imagemodel/frames/frame_scanner.h"
@@ -86,6 +87,14 @@ TEST(FrameManagerTest, AnswersForTheConnectedScanner) {
     EXPECT_TRUE(frames.SnapWidth(width));
     EXPECT_EQ(width, 2.9852f);
 
+    EXPECT_EQ(frames.GetHolderType(17), 15) << "a flatbed's frame";
+
+    Scanner sixth(6);
+    frames.SetScanner(&sixth);
+    EXPECT_EQ(frames.GetHolderType(1), 16);
+    EXPECT_EQ(frames.GetHolderType(27), 27);
+    EXPECT_EQ(frames.FindFrameByName("36x24"), 29) << "and not frame 8 of other scanners";
+
     Scanner feeder(5, 2);
     frames.SetScanner(&feeder);
     EXPECT_EQ(frames.GetDefaultFrame(), 44);
@@ -125,6 +134,14 @@ TEST(FrameManagerTest, ListsTheFramesThatTheUserShows) {
     for (const auto& [id, shown] : frames.GetFrameSelection(CFrameManager::kSortForDisplay)) {
         EXPECT_NE(id, 16);
     }
+    // Mounted slides stand among the other film, by their width.
+    Scanner fifth(5);
+    frames.SetScanner(&fifth);
+    const auto byCategory = frames.GetFrameSelection(CFrameManager::kSortByCategory);
+    const auto placeOf = [&](std::int32_t id) {
+        return std::ranges::find(byCategory, id, &std::pair<std::int32_t, bool>::first) - byCategory.begin();
+    };
+    EXPECT_LT(placeOf(31), placeOf(1));
 }
 
 TEST(FrameManagerTest, KeepsCustomFramesOnTheHolder) {
@@ -138,6 +155,10 @@ TEST(FrameManagerTest, KeepsCustomFramesOnTheHolder) {
     EXPECT_EQ(strip->length, 10.0f);
     EXPECT_EQ(strip->widthD, 5.0f);
     EXPECT_EQ(strip->enabledMask, 0xA1C);
+    // A new size doesn't bring a hidden frame back into the lists.
+    frames.EnableFrame(100, false);
+    frames.SetCustomFrame(13, 100, 20, 5, 10, "Strip");
+    EXPECT_EQ(frames.FindFrame(100)->enabledMask, 0xA0C);
     EXPECT_EQ(frames.SetCustomFrame(13, 102, 2, 5, 30, "alpha"), 102);
     EXPECT_EQ(frames.FindFrame(102)->offset, 0.0f);
     EXPECT_EQ(frames.FindFrame(102)->length, 28.0f);
@@ -262,6 +283,14 @@ TEST(FrameManagerTest, KeepsItsStoredForm) {
     EXPECT_EQ(copy.FindFrame(101)->linkPosition, 1);
     EXPECT_EQ(copy.FindFrame(41)->enabledMask, 0x1);
     EXPECT_EQ(copy.GetPositions().back().length, 2.0f);
+
+    // A frame for no scanner is one for all that take its holder.
+    std::string withoutScanners = ToHex(stored);
+    const std::size_t masks = withoutScanners.find("00 43 00 43 50 61 72 74");
+    ASSERT_NE(masks, std::string::npos);
+    CFrameManager other;
+    ReadRecord(other, FromHex(withoutScanners.replace(masks, 11, "00 00 00 00")));
+    EXPECT_EQ(other.FindFrame(101)->modelMask, 0x43);
 
     for (std::size_t length = 0; length < stored.size(); ++length) {
         CFrameManager cut;

@@ -83,9 +83,20 @@ TEST(CorrectionTablesTest, SwitchesTurnCurvesOff) {
     correction.SetApplyHistogram(false);
     correction.BuildLookupTables();
     EXPECT_EQ(correction.GetChannelTable(1)[4000], 4000);
+    EXPECT_TRUE(correction.GetGradation(0).IsEnabled()) << "for the window that edits it";
     correction.SetApplyCurves(true);
     correction.BuildLookupTables();
     EXPECT_NE(correction.GetChannelTable(1)[4000], 4000);
+
+    // The colour picker measures without the grey balance that it is about to set.
+    correction.SetApplyCurves(false);
+    correction.SetApplyHistogram(true);
+    correction.SetShadow(1, 0);
+    for (const bool suspended : {false, true}) {
+        correction.SetGrayBalanceSuspended(suspended);
+        correction.BuildLookupTables();
+        EXPECT_EQ(correction.GetChannelTable(1)[4000] == 4000, suspended);
+    }
 }
 
 TEST(CorrectionTablesTest, LimitsASuddenRise) {
@@ -131,6 +142,15 @@ TEST(GrayBalanceTest, MovesGreyPointsToTheirMean) {
     correction.SetConvert(true);
     correction.UpdateGrayBalance(&colors);
     EXPECT_EQ(getTargets(), (std::vector<float>{111, 121, 131}));
+    // The same when the file only carries the profile, but never for a negative.
+    correction.SetConvert(false);
+    correction.SetEmbedProfile(true);
+    correction.UpdateGrayBalance(&colors);
+    EXPECT_EQ(getTargets(), (std::vector<float>{111, 121, 131}));
+    correction.SetFilmType(kFilmColorNegative);
+    correction.UpdateGrayBalance(&colors);
+    EXPECT_EQ(getTargets(), (std::vector<float>{121, 121, 121}));
+    correction.SetFilmType(kFilmPositive);
     for (int channel = 1; channel <= 3; ++channel) {
         correction.SetGray(channel, 128);
     }
