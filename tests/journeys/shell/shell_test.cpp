@@ -138,13 +138,17 @@ TEST_F(Shell, AFileFromASecondInstanceWaitsWhileABoxHoldsTheMainWindow) {
     });
 }
 
-TEST_F(Shell, AWindowStoredBeyondTheUpperLeftComesIntoReach) {
-    m_beforeStart = [](User&) {
-        WINDOWPLACEMENT lost;
-        lost.rcNormalPosition = CRect(-3000, -900, -1700, -100);
-        CRegKey().SetBinary("Software\\Korvelunde", "MainWinPos", &lost, sizeof lost);
-    };
-    Run([](User& user) { EXPECT_EQ(user.MainWindow().GetWindowRect(), CRect(10, 10, 1310, 810)); });
+TEST_F(Shell, AWindowStoredBeyondTheScreenComesIntoReach) {
+    for (const CPoint corner : {CPoint(-3000, -900), CPoint(9000, 7000)}) {
+        m_beforeStart = [corner](User&) {
+            WINDOWPLACEMENT lost;
+            lost.rcNormalPosition = CRect(corner, CSize(1300, 800));
+            CRegKey().SetBinary("Software\\Korvelunde", "MainWinPos", &lost, sizeof lost);
+        };
+        Run([&](User& user) {
+            EXPECT_EQ(user.MainWindow().GetWindowRect(), CRect(10, 10, 1310, 810)) << corner.x;
+        });
+    }
 }
 
 TEST_F(Shell, ASecondInstanceHandsItsFileOver) {
@@ -489,8 +493,7 @@ TEST_F(Shell, TheExtensionAloneChoosesJpegAndOtherFilesStay) {
     ConnectScanner();
     Write("old.jpg files/name.tif", "first");
     Write("old.jpg files/name0.tif", "second");
-    Write("linked program",
-          "#!/bin/sh\nprintf '%s|' \"$@\" > \"$HOME/new\" && mv \"$HOME/new\" \"$HOME/arguments\"\n");
+    Write("linked program", "#!/bin/sh\nprintf '%s|' \"$@\" >> \"$HOME/arguments\"\n");
     std::filesystem::permissions(HostInHome("linked program"), std::filesystem::perms::owner_all);
     Run([&](User& user) {
         Press(user, kCaptureButton);
@@ -510,8 +513,8 @@ TEST_F(Shell, TheExtensionAloneChoosesJpegAndOtherFilesStay) {
         };
         save("");
         save("old.jpg files/name.JPG");
-        save("long.jpeg");
         Flow().GetPreferences().SetLinkToApp(MakeFileSpec(InHome("linked program")));
+        save("long.jpeg");
         Flow().GetPreferences().SetUseLink(true);
         GetImageCorrection()->SetApplyDust(true);
         save("old.jpg files/a;b $c.jpg.tif");

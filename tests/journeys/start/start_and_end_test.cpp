@@ -6,6 +6,7 @@
 #include <fstream>
 
 #include "Win/Source/framework/application_state.h"
+#include "Win/Source/framework/dialogs/location_manager.h"
 #include "platform/base/file_system.h"
 #include "platform/window/application.h"
 #include "platform/window/controls/combo_box.h"
@@ -22,13 +23,26 @@ constexpr const char* kPreferences = ".config/LumiVista/Pref.xml";
 
 TEST_F(Journey, ComesBackWhereTheUserLeftIt) {
     const CRect place(70, 60, 1370, 860);
+    constexpr LocationId fileDialog = 7;
+    constexpr UINT foldButton = 1187;
+    const CString folder = InHome("Films") + "\\";
+    std::filesystem::create_directory(HostInHome("Films"));
     Run([&](User& user) {
+        CLocationManager::Get().SetLocation(fileDialog, folder);
         user.Do([&] { user.MainWindow().MoveWindow(place); });
         user.SavePicture("main_window");
+        user.Choose("Window > Histogram");
+        const CWnd& histogram = user.WaitForWindow("Histogram");
+        EXPECT_GT(histogram.GetWindowRect().Height(), 400);
+        user.Click(*histogram.GetDlgItem(foldButton));
         user.Choose("File > Exit");
     });
     EXPECT_TRUE(FileOrFolderExists(InHome(kPreferences)));
-    Run([&](User& user) { EXPECT_EQ(user.MainWindow().GetWindowRect(), place); });
+    Run([&](User& user) {
+        EXPECT_EQ(user.MainWindow().GetWindowRect(), place);
+        EXPECT_EQ(CLocationManager::Get().GetLocation(fileDialog), folder);
+        EXPECT_LT(user.WaitForWindow("Histogram").GetWindowRect().Height(), 300) << "its channels are folded";
+    });
 }
 
 TEST_F(Journey, SavesItsPreferencesWhenTheSystemEndsIt) {
