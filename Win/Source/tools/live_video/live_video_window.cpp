@@ -3,6 +3,7 @@
 #include "Win/Source/tools/live_video/live_video_window.h"
 
 #include <algorithm>
+#include <ranges>
 
 #include "Win/Source/framework/controls/dialog_items.h"
 #include "Win/Source/framework/windows/rect_functions.h"
@@ -22,11 +23,12 @@ using namespace LiveVideoItem;
 
 namespace {
 
+// From back to front, since each one that returns comes up in front.
 void ForOtherToolWindows(void (CToolWindow::*action)()) {
-    for (const ToolWindowEntry& entry : GetToolWindowTable()) {
-        const bool isLive = entry.id == ToolWindowId::LiveVideo || entry.id == ToolWindowId::LiveVideoDetail;
-        if (CToolWindow* window = GetApp()->GetToolWindows().Get(entry.id); window && !isLive)
-            (window->*action)();
+    for (CWnd* top : CWnd::GetTopLevelWindows() | std::views::reverse) {
+        auto* window = dynamic_cast<CToolWindow*>(top);
+        const bool isLive = window == CLiveVideoWindow::Get() || window == CLiveVideoDetailWindow::Get();
+        if (window && !isLive) (window->*action)();
     }
 }
 
