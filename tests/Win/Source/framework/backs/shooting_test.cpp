@@ -58,11 +58,15 @@ TEST_P(Shooting, ARegionPreviewShowsTheScene) {
 TEST_P(Shooting, APictureThatWasTakenAtTheCameraIsFetched) {
     Attach(GetParam());
     ASSERT_TRUE(Connect());
-    back->SetShutterAndAperture(8333, 56);
+    back->SetShutterAndAperture(4167, 40);
     back->PressShutter();
     ASSERT_TRUE(PollUntil(BackStatus::kImageWaiting));
     ASSERT_EQ(Capture(), CaptureResult::kOK);
     EXPECT_EQ(back->GetExposureCount(), 1);
+    // 1/240 s at f/4, which only the record of a bank back's shot tells.
+    if (GetParam() == Family::Bank) {
+        EXPECT_EQ(std::pair(camera->GetShutterIndex(), camera->GetAperture()), std::pair(6, 6));
+    }
     ExpectChart(SaveCards(File("Image 1.qvx"), "cards.tif"), 0.5);
     EXPECT_TRUE(PollUntil(BackStatus::kReady));
     EXPECT_THAT(messages, IsEmpty());
