@@ -23,6 +23,7 @@ using testing::HasSubstr;
 
 constexpr UINT kNeutralPicker = 1735;
 constexpr UINT kPreviousImage = 32925;
+constexpr UINT kNextImage = 32924;
 constexpr int kMiddleGreyPatch = kFirstGreyPatch + 2;
 
 // The shorter side of the picture spans the scene's height.
@@ -170,6 +171,31 @@ TEST_F(CameraJourney, ShotsAreNumberedApprovedSteppedThroughAndDeleted) {
         EXPECT_EQ(CountCaptures(), 1);
         EXPECT_THAT(Title(user), HasSubstr(" 002.qvx"));
         ExpectScene(ReadChartInPreview(user, PlaceOnSensor), 35);
+    });
+}
+
+TEST_F(CameraJourney, SteppingGoesRoundAndCarriesTheSettingsWithShift) {
+    Run([&](User& user) {
+        const auto rotation = [] { return GetImageDescription()->GetRotation(); };
+        WaitForBack(user);
+        Press(user, kCaptureButton);
+        const CFileSpec first = Flow().GetCurrentImageSpec();
+        Press(user, kCaptureButton);
+        const CFileSpec second = Flow().GetCurrentImageSpec();
+        Press(user, kRotateClockwise);
+        EXPECT_TRUE(user.CanChoose("Edit > Undo"));
+
+        Press(user, kNextImage);
+        EXPECT_TRUE(Flow().IsCurrentImage(first));
+        EXPECT_EQ(rotation(), 0);
+        EXPECT_FALSE(user.CanChoose("Edit > Undo"));
+        Press(user, kPreviousImage);
+        EXPECT_TRUE(Flow().IsCurrentImage(second));
+        Press(user, kRotateClockwise);
+        user.Click(user.Control(Form(), kNextImage), User::kMiddle, User::kShift);
+        WaitForPicture(user);
+        EXPECT_TRUE(Flow().IsCurrentImage(first));
+        EXPECT_EQ(rotation(), 90);
     });
 }
 
