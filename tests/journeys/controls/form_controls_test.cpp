@@ -221,6 +221,7 @@ TEST_F(FormControls, ASetupKeepsWhatIsFramed) {
         PreviewAndCrop(user);
         Press(user, kRotateLeft);
         Press(user, kAutoFocus);
+        user.Do([] { Image().SetFeederPosition(3); });
         const CImageDescription before = Image();
 
         Select(user, FormItem::kSetupCombo, negative);
@@ -230,13 +231,17 @@ TEST_F(FormControls, ASetupKeepsWhatIsFramed) {
         EXPECT_EQ(Image().GetCropRight(), before.GetCropRight());
         EXPECT_EQ(Image().GetFrame(), before.GetFrame());
         EXPECT_EQ(Image().GetAutoFocus(), before.GetAutoFocus());
+        EXPECT_EQ(Image().GetFeederPosition(), 3);
 
         const int highlight = Correction().GetHighlight(1);
+        const int sharpening = Correction().GetUSMAmount();
+        user.Do([] { Correction().SetUSMAmount(Correction().GetUSMAmount() + 7); });
         Press(user, FormItem::kAutoCorrections);
         EXPECT_NE(Correction().GetHighlight(1), highlight);
         EXPECT_TRUE(isChanged());
         Press(user, kReloadCorrections);
         EXPECT_EQ(Correction().GetHighlight(1), highlight);
+        EXPECT_EQ(Correction().GetUSMAmount(), sharpening);
     });
     Run([&](User&) {
         EXPECT_THAT(Text(FormItem::kSetupCombo), testing::HasSubstr("egative"));
