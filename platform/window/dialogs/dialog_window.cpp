@@ -90,21 +90,23 @@ namespace {
 
 HWND s_innermostModal = nullptr;
 
-// The window behind a modal dialog: the given one's, or what the user is working in, or worked in last.
-CWnd* FindModalOwner(CWnd* given) {
-    CWnd* window = given && given->m_hWnd ? given : CWnd::GetActiveWindow();
-    if (window) return window->GetTopLevelParent();
-    const std::vector<CWnd*> windows = CWnd::GetTopLevelWindows();
-    const auto front = std::ranges::find_if(
-        windows, [](const CWnd* other) { return other->IsWindowVisible() && other->IsWindowEnabled(); });
-    return front == windows.end() ? nullptr : *front;
-}
-
 // The main window, for a tool window or a dialog.
 CWnd* FindLastOwner(CWnd* window) {
     while (window && window->GetOwner())
         window = window->GetOwner();
     return window;
+}
+
+// The window behind a modal dialog: the given one's, or what the user is working in, or worked in last.
+CWnd* FindModalOwner(CWnd* given) {
+    CWnd* window = given && given->m_hWnd ? given : CWnd::GetActiveWindow();
+    if (window) return window->GetTopLevelParent();
+    std::vector<CWnd*> windows = CWnd::GetTopLevelWindows();
+    std::erase_if(windows, [](const CWnd* other) { return !other->IsWindowVisible(); });
+    const auto front = std::ranges::find_if(windows, &CWnd::IsWindowEnabled);
+    if (front != windows.end()) return *front;
+    // Work that has hidden its progress window keeps all others disabled.
+    return windows.empty() ? nullptr : FindLastOwner(windows.front());
 }
 
 }  // namespace

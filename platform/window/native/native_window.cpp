@@ -285,18 +285,21 @@ std::vector<HWND> NativeWindow::Children() const {
     return children;
 }
 
-// The user clicked a window behind a modal one: that one belongs in front. False when there is none.
+// The user clicked a window that takes no input. The modal one belongs in front, which it owns, or which has
+// the same main window. False when there is none.
 bool NativeWindow::ActivateInstead() {
-    for (const HWND handle : TopLevelWindows()) {
-        const NativeWindow* other = Find(handle);
-        if (!other->m_enabled || !other->m_widget->isVisible()) continue;
-        const NativeWindow* owner = other;
-        while (owner && owner != this)
-            owner = Find(owner->m_owner);
-        if (!owner) continue;
-        QMetaObject::invokeMethod(
-            qApp, [handle] { ActivateNativeWindow(handle); }, Qt::QueuedConnection);
-        return true;
+    for (const NativeWindow* behind = this; behind; behind = Find(behind->m_owner)) {
+        for (const HWND handle : TopLevelWindows()) {
+            const NativeWindow* other = Find(handle);
+            if (!other->m_enabled || !other->m_widget->isVisible()) continue;
+            const NativeWindow* owner = other;
+            while (owner && owner != behind)
+                owner = Find(owner->m_owner);
+            if (!owner) continue;
+            QMetaObject::invokeMethod(
+                qApp, [handle] { ActivateNativeWindow(handle); }, Qt::QueuedConnection);
+            return true;
+        }
     }
     return false;
 }

@@ -352,6 +352,42 @@ TEST_F(ModalDialogTest, EnablingItsOwnerTakesEffectAtTheEnd) {
     EXPECT_FALSE(IsModalDialogRunning());
 }
 
+TEST_F(ModalDialogTest, BelongsToTheMainWindowWhenNoWindowTakesInput) {
+    CWnd progress;
+    progress.CreateEx(0, "Dialog", "Progress", WS_POPUP | WS_CAPTION, CRect(0, 0, 90, 50), &m_owner);
+    progress.ShowWindow(SW_SHOW);
+    m_owner.EnableWindow(false);
+    progress.ShowWindow(SW_HIDE);
+    QApplication::setActiveWindow(nullptr);
+    FrameDialog dialog;
+    RunModal(dialog, [&] {
+        EXPECT_EQ(dialog.GetOwner(), &m_owner);
+        m_owner.EnableWindow(true);
+        EXPECT_FALSE(m_owner.IsWindowEnabled()) << "the work has ended, but not the dialog";
+        dialog.EndDialog(IDCANCEL);
+    });
+    EXPECT_TRUE(m_owner.IsWindowEnabled());
+    progress.DestroyWindow();
+}
+
+TEST_F(ModalDialogTest, ComesToTheFrontWhenAWindowWithoutInputIsClicked) {
+    CWnd tool;
+    tool.CreateEx(0, "Dialog", "Tool", WS_POPUP | WS_CAPTION, CRect(0, 0, 90, 50), &m_owner);
+    tool.ShowWindow(SW_SHOW);
+    tool.EnableWindow(false);
+    FrameDialog dialog;
+    RunModal(dialog, [&] {
+        for (CWnd* clicked : {&m_owner, &tool}) {
+            clicked->BringWindowToTop();
+            QApplication::setActiveWindow(NativeWindow::WidgetOf(clicked));
+            QCoreApplication::processEvents();
+            EXPECT_EQ(CWnd::GetActiveWindow(), &dialog);
+        }
+        dialog.EndDialog(IDCANCEL);
+    });
+    tool.DestroyWindow();
+}
+
 TEST_F(ModalDialogTest, ReturnPressesTheButtonThatHasTheFocus) {
     FrameDialog dialog;
     EXPECT_EQ(RunModal(dialog,
