@@ -25,11 +25,15 @@ namespace {
 
 // From back to front, since each one that returns comes up in front.
 void ForOtherToolWindows(void (CToolWindow::*action)()) {
-    for (CWnd* top : CWnd::GetTopLevelWindows() | std::views::reverse) {
-        auto* window = dynamic_cast<CToolWindow*>(top);
-        const bool isLive = window == CLiveVideoWindow::Get() || window == CLiveVideoDetailWindow::Get();
-        if (window && !isLive) (window->*action)();
-    }
+    const auto isOther = [](const CWnd* window) {
+        return std::ranges::any_of(GetToolWindowTable(), [window](const ToolWindowEntry& entry) {
+            const bool isLive =
+                entry.id == ToolWindowId::LiveVideo || entry.id == ToolWindowId::LiveVideoDetail;
+            return !isLive && GetApp()->GetToolWindows().Get(entry.id) == window;
+        });
+    };
+    for (CWnd* window : CWnd::GetTopLevelWindows() | std::views::reverse)
+        if (isOther(window)) (static_cast<CToolWindow*>(window)->*action)();
 }
 
 bool IsBackSelected() {
