@@ -116,10 +116,11 @@ bool BankBackUpdate::Run() {
 void BankBackUpdate::Send(const Module& module) {
     const bool isOSCode = module.kind == FirmwareKind::kOSCode;
     SetTitle(module.title);
-    if (isOSCode && m_crossOver) PrepareCrossOver();
     m_cancelled |= ShowProgress();
     if (m_cancelled) return;
 
+    // Once the back is prepared, it needs the new operating system: a cancel takes effect after it.
+    if (isOSCode && m_crossOver) PrepareCrossOver();
     m_protocol.SetProgress(m_progress, 0);
     m_failed |= !WriteDataBlock(m_protocol, module.image, module.id | kModuleStore);
     m_cancelled |= Wait(2000);

@@ -25,17 +25,26 @@ std::optional<std::int32_t> GetVersionKind(std::uint8_t id) {
     return std::nullopt;
 }
 
+// Early firmware reports a failure for the sensor logic even when it has taken it. What a busy back refused or
+// the link lost is a failure all the same.
+bool IsFalseAlarm(const CCameraBackProtocol& protocol, std::uint8_t id, BackResult result) {
+    if (id != kModuleCCD || protocol.GetBackType() != BackType::kBank || !protocol.GetInterface() ||
+        protocol.GetIdentValue(false, kIdentFirmware) >= 136)
+        return false;
+    const bool wasRefused =
+        result == BackResult::kNotInFirmware && protocol.GetLastTransportStatus() == ScsiStatus::Busy;
+    return result != BackResult::kFailed && !wasRefused;
+}
+
 bool WriteModule(CCameraBackProtocol& protocol, Image block, std::uint8_t code) {
     const std::uint8_t id = code & ~kModuleStore;
     std::array<std::uint8_t, 8> header;
     WriteLittleEndian(header, 0, 4, static_cast<std::uint32_t>(block.size()));
     WriteLittleEndian(header, 4, 4, std::accumulate(block.begin(), block.end(), 0u));
-    // Early firmware reports a failure for this module even when it has taken it.
-    const bool mayFail = id == kModuleCCD && protocol.GetBackType() == BackType::kBank &&
-                         protocol.GetIdentValue(false, kIdentFirmware) < 136;
     for (int attempt = 0; attempt < 3; ++attempt) {
         if (protocol.WriteMemory(0, id - 1, header) != BackResult::kOK) continue;
-        if (protocol.WriteMemory(0, code, block) == BackResult::kOK || mayFail) return true;
+        const BackResult result = protocol.WriteMemory(0, code, block);
+        if (result == BackResult::kOK || IsFalseAlarm(protocol, id, result)) return true;
     }
     return false;
 }

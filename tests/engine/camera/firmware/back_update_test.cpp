@@ -26,7 +26,7 @@ public:
             if (cdb[0] != kHwiWriteExt || cdb[2] < 0x80) return ScsiStatus::Good;
             EXPECT_EQ(GetTimeout(), expectedTimeOut);
             events += cdb[2] == 0xC4 ? "os " : cdb[2] == 0xC0 ? "ccd " : cdb[2] == 0xC2 ? "link " : "bank ";
-            return cdb[2] == failingCode && failures-- > 0 ? ScsiStatus::CheckCondition : ScsiStatus::Good;
+            return cdb[2] == failingCode && failures-- > 0 ? failure : ScsiStatus::Good;
         };
     }
     bool Disconnect() override {
@@ -37,6 +37,7 @@ public:
     std::string events;
     std::uint8_t failingCode = 0;
     int failures = 3;
+    ScsiStatus failure = ScsiStatus::CheckCondition;
     std::uint32_t expectedTimeOut = 60000;
 };
 
@@ -105,12 +106,25 @@ TEST(BankBackUpdate, AModuleGetsThreeAttempts) {
         EXPECT_EQ(rig.back.events, "bank link link link ccd os off ");
         EXPECT_EQ(rig.back.Get(0x20, 15, 2), failures == 2 ? 32u : 0u);
     }
-    for (const std::uint32_t firmware : {135, 136}) {
-        BankRig rig(firmware);
+}
+
+TEST(BankBackUpdate, OnlyEarlyFirmwareMayReportAFailureOfTheSensorLogicThatItHasTaken) {
+    const struct {
+        std::uint32_t firmware;
+        ScsiStatus failure;
+        bool counts;
+    } cases[] = {{135, ScsiStatus::CheckCondition, false},
+                 {136, ScsiStatus::CheckCondition, true},
+                 {135, ScsiStatus::Busy, true},
+                 {135, ScsiStatus::Failed, true}};
+    for (const auto& each : cases) {
+        BankRig rig(each.firmware);
         rig.back.failingCode = 0xC0;
+        rig.back.failure = each.failure;
         rig.back.expectedTimeOut = CHWInterface::kDefaultTimeout;
         rig.Attach(rig.back);
-        EXPECT_EQ(WriteDataBlock(*rig.camera.GetProtocol(), MakeBitStream(1), 0xC0), firmware == 135);
+        EXPECT_EQ(WriteDataBlock(*rig.camera.GetProtocol(), MakeBitStream(1), 0xC0), !each.counts);
+        EXPECT_EQ(rig.back.Get(0x20, 17, 2), each.counts ? 0u : 1u);
     }
 }
 
