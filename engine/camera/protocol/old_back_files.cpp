@@ -115,18 +115,20 @@ BackResult CCameraBackProtocol::DownloadFirmwareImage(FirmwareDownload& state,
                                                       std::span<const std::uint8_t> data, bool fpga,
                                                       bool firstCall, bool pad) {
     const std::uint32_t blockSize = fpga ? 0x6000 : 0x8000;
+    // A back in boot mode takes whole segments only, and has room for no more than these.
+    const bool isBooting = Is(BackType::kOldBoot);
+    const std::size_t bootSize = blockSize * kBlocksPerSegment * (fpga ? 1 : 3);
     if (firstCall) {
-        const auto code = GetFirmwareCode(data, fpga);
+        auto code = GetFirmwareCode(data, fpga);
+        if (code && isBooting && code->size() > bootSize) code.reset();
         state = {.block = std::vector<std::uint8_t>(blockSize),
                  .lastResult = code ? BackResult::kOK : BackResult::kOutOfRange};
         if (!code) return BackResult::kOK;
         data = *code;
     }
     if (state.leftOver.empty()) state.leftOver = data;
-    // A back in boot mode takes whole segments only.
-    const bool isBooting = Is(BackType::kOldBoot);
-    const std::size_t limit = pad && !isBooting ? state.bytesSent + state.fill + state.leftOver.size()
-                                                : blockSize * kBlocksPerSegment * (fpga ? 1 : 3);
+    const std::size_t limit =
+        pad && !isBooting ? state.bytesSent + state.fill + state.leftOver.size() : bootSize;
     const auto isDone = [&] { return state.bytesSent >= limit && !state.segmentPending; };
 
     if (state.lastResult == BackResult::kRunning && !IsBusy()) state.lastResult = m_asyncResult;

@@ -206,6 +206,14 @@ TEST(OldBackUpdate, NeverRestartsOnHalfAnImage) {
         EXPECT_FALSE(rig.camera.UpdateBackFirmware(&rig.progress));
         EXPECT_EQ(rig.events, whole.substr(0, command));
     }
+    for (const std::size_t excess : {0, 1}) {
+        OldRig rig;
+        rig.camera.GetProtocol()->Identify(BytesOf("........BrantvekVardelle Family."), false);
+        rig.camera.firmware = BytesOf("Stamp,a,1", 64 + 12 * 0x8000 + excess);
+        rig.camera.fpga = {};
+        EXPECT_EQ(rig.camera.UpdateBackFirmware(&rig.progress), excess == 0);
+        EXPECT_EQ(rig.received.empty(), excess == 1);
+    }
     for (const Bytes& image : {BytesOf("Stamp,a,1", 63), BytesOf("Stamp,a,1", 64), BytesOf("Stump", 900)}) {
         OldRig rig;
         rig.camera.firmware = image;
