@@ -25,8 +25,8 @@ std::optional<std::int32_t> GetVersionKind(std::uint8_t id) {
     return std::nullopt;
 }
 
-// Early firmware reports a failure for the sensor logic even when it has taken it. What a busy back refused or
-// the link lost is a failure all the same.
+// Early firmware reports a failure for the sensor logic even when it has taken it. What a busy back refused
+// or the link lost is a failure all the same.
 bool IsFalseAlarm(const CCameraBackProtocol& protocol, std::uint8_t id, BackResult result) {
     if (id != kModuleCCD || protocol.GetBackType() != BackType::kBank || !protocol.GetInterface() ||
         protocol.GetIdentValue(false, kIdentFirmware) >= 136)

@@ -46,13 +46,15 @@ KvpResult CKVPLib::WaitForReply(Message& reply, std::uint32_t timeOut, const Rep
 // The request goes to the controller from which the reply is expected.
 KvpResult CKVPLib::Request(Payload payload, const ReplyFilter& filter, Message& reply,
                            std::uint32_t timeOut) {
-    KvpResult result = KvpResult::kReplyTimeOut;
-    for (int attempt = 0; attempt < 2 && result != KvpResult::kOK; ++attempt) {
-        result = m_link.SendMessage(filter.source, kHost, payload);
-        if (result != KvpResult::kOK) break;
-        result = m_link.WaitSent();
-        if (result == KvpResult::kOK) result = WaitForReply(reply, timeOut, filter);
-    }
+    const auto ask = [&] {
+        KvpResult result = m_link.SendMessage(filter.source, kHost, payload);
+        if (result == KvpResult::kOK) result = m_link.WaitSent();
+        return result == KvpResult::kOK ? WaitForReply(reply, timeOut, filter) : result;
+    };
+    if (ask() == KvpResult::kOK) return KvpResult::kOK;
+    const KvpResult result = ask();
+    // The first reply may only have been late. Then another follows, which must not answer the next request.
+    if (Message second; result == KvpResult::kOK) (void)WaitForReply(second, timeOut, filter);
     return result;
 }
 

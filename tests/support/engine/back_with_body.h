@@ -13,7 +13,16 @@
 class BackWithBody : public ScriptedBankBack {
 public:
     using Memory = std::map<std::uint32_t, std::uint8_t>;
-    enum class Fault { kNone, kSilentOnce, kSilent, kRefusal, kShortReply, kCablePulled };
+    enum class Fault {
+        kNone,
+        kSilentOnce,
+        kSilent,
+        // One reply comes together with that to the repeated request; the writes after it are refused.
+        kLateThenRefusal,
+        kRefusal,
+        kShortReply,
+        kCablePulled
+    };
 
     // What "BodyFirmwareKeys.txt" must hold for it.
     static constexpr const char* kKeys =
@@ -69,6 +78,10 @@ private:
             return;
         if (Has(Fault::kShortReply)) reply.clear();
         reply.insert(reply.begin(), {frame[1], frame[0], static_cast<std::uint8_t>(reply.size())});
+        if (fault == Fault::kLateThenRefusal && m_writes == faultyWrite)
+            return m_lateReplies.push_back(reply);
+        m_replies.insert(m_replies.end(), m_lateReplies.begin(), m_lateReplies.end());
+        m_lateReplies.clear();
         // Other controllers talk too.
         m_replies.insert(m_replies.end(), {{frame[1], 0x99, 5, 0, 0x30, 0, 0, 0}, reply});
     }
@@ -99,7 +112,8 @@ private:
     Bytes WriteFlash(const Bytes& request) {
         const bool isGuard = request == Bytes{0, 0, 0, 0xF0, 0xA5, 0x5A};
         Store(flash, ReadLittleEndian(request, 0, 4), std::span(request).subspan(isGuard ? 6 : 4));
-        if (Has(Fault::kRefusal)) return {9};
+        if (Has(Fault::kRefusal) || (fault == Fault::kLateThenRefusal && m_writes > faultyWrite + 1))
+            return {9};
         if (!isGuard) return {0};
         finalized = true;
         m_unlocked = fault != Fault::kNone && m_writes == faultyWrite;
@@ -113,6 +127,7 @@ private:
     }
 
     std::deque<Bytes> m_replies;
+    std::vector<Bytes> m_lateReplies;
     bool m_unlocked = false;
     int m_writes = 0;
 };

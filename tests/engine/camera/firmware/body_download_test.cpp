@@ -117,6 +117,15 @@ TEST(BodyDownload, AFailureHalfWayIsNeverFinalizedResetOrCalledSuccess) {
     }
 }
 
+TEST(BodyDownload, ALateReplyDoesNotAnswerForTheNextPiece) {
+    BodyRig rig;
+    rig.body.fault = BackWithBody::Fault::kLateThenRefusal;
+    rig.body.faultyWrite = 3;
+    EXPECT_FALSE(rig.Download(WithImages().Build()));
+    // The refused piece is the last one.
+    EXPECT_EQ(rig.catalogue.shown[0].substr(0, 7), "7913/19");
+}
+
 TEST(BodyDownload, FollowsTheBodysMode) {
     using enum BodyMode;
     const struct {
