@@ -61,7 +61,8 @@ private:
     bool m_crossOver = false;
     // The running operating system cannot take the new sensor logic.
     bool m_twoStage = false;
-    bool m_cancelled = false;
+    // By the user, or because the operating system that the other modules need didn't arrive.
+    bool m_stopped = false;
     bool m_failed = false;
 };
 
@@ -105,34 +106,36 @@ bool BankBackUpdate::Run() {
     const std::uint32_t usualTimeOut = transport->GetTimeout();
     transport->SetTimeout(flashTimeOut);
     for (const Module& module : m_modules) {
-        if (!m_cancelled) Send(module);
+        if (!m_stopped) Send(module);
     }
-    if (!m_cancelled) RestartAtEnd();
+    if (!m_stopped) RestartAtEnd();
     const bool reconnected = Reconnect();
     if (m_protocol.GetInterface() == transport) transport->SetTimeout(usualTimeOut);
-    return reconnected && !m_cancelled && !m_failed;
+    return reconnected && !m_stopped && !m_failed;
 }
 
 void BankBackUpdate::Send(const Module& module) {
     const bool isOSCode = module.kind == FirmwareKind::kOSCode;
     SetTitle(module.title);
-    m_cancelled |= ShowProgress();
-    if (m_cancelled) return;
+    m_stopped |= ShowProgress();
+    if (m_stopped) return;
 
     // Once the back is prepared, it needs the new operating system: a cancel takes effect after it.
     if (isOSCode && m_crossOver) PrepareCrossOver();
     m_protocol.SetProgress(m_progress, 0);
-    m_failed |= !WriteDataBlock(m_protocol, module.image, module.id | kModuleStore);
-    m_cancelled |= Wait(2000);
+    const bool arrived = WriteDataBlock(m_protocol, module.image, module.id | kModuleStore);
+    m_failed |= !arrived;
+    m_stopped |= Wait(2000);
     m_protocol.SetProgress(nullptr, 0);
-    if (isOSCode && m_twoStage) RestartOnNewOSCode();
+    m_stopped |= !arrived && isOSCode && (m_twoStage || m_crossOver);
+    if (arrived && isOSCode && m_twoStage) RestartOnNewOSCode();
 }
 
 void BankBackUpdate::PrepareCrossOver() {
     constexpr std::uint8_t crossOverBlock = 13;
     (void)m_protocol.SendBlock(crossOverBlock, {});
     (void)m_protocol.Disconnect(true);
-    m_cancelled |= Wait(10000);
+    m_stopped |= Wait(10000);
     ConnectTransport();
 }
 

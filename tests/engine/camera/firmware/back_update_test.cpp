@@ -142,6 +142,22 @@ TEST(BankBackUpdate, DamagedFilesAreNotSentAndACancelIsNoSuccess) {
     EXPECT_EQ(rig.back.events, "bank ");
 }
 
+TEST(BankBackUpdate, ABackPreparedForANewOperatingSystemGetsItInSpiteOfACancel) {
+    BankRig rig(143);
+    rig.progress.onCheck = [&] { return rig.back.events.ends_with("off "); };
+    EXPECT_FALSE(rig.Update());
+    EXPECT_EQ(rig.back.events, "erase13 off os ");
+}
+
+TEST(BankBackUpdate, NothingFollowsAnOperatingSystemThatTheOtherModulesNeedAndThatDidNotArrive) {
+    for (const auto& [firmware, events] : {std::pair{161, "os os os "}, {143, "erase13 off os os os "}}) {
+        BankRig rig(firmware);
+        rig.back.failingCode = 0xC4;
+        EXPECT_FALSE(rig.Update());
+        EXPECT_EQ(rig.back.events, events);
+    }
+}
+
 TEST(BankBackUpdate, LeavesTestBacksAndUnidentifiedBacksAlone) {
     {
         BankRig rig(170);
