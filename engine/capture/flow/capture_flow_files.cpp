@@ -335,9 +335,11 @@ bool CCaptureFlow::ValidateCrop(CRawImageFile& file) {
     std::int32_t width = 0;
     std::int32_t height = 0;
     file.GetImageSize(width, height);
-    const std::int32_t scale =
-        file.GetSourceKind() == RawSourceKind::kCameraCapture && file.GetShotCount() == 16 ? 2 : 1;
-    if (!crop.IsEmpty() && crop.Width() <= scale * width && crop.Height() <= scale * height) return true;
+    // Rounding may put an edge one pixel outside.
+    const CXRect allowed(-1, -1, width + 1, height + 1);
+    if (!crop.IsEmpty() && crop.Width() <= width && crop.Height() <= height &&
+        allowed.Contains(crop.m_left, crop.m_top, crop.m_right, crop.m_bottom))
+        return true;
     setting->GetDescription()->SetCrop(0, 0, 0, 0);
     return false;
 }

@@ -185,4 +185,25 @@ TEST_F(BrowserModelTest, SavesEachFileOnceWithItsShareOfTheShownCrop) {
     EXPECT_EQ(getWidth("Image 2.tif"), 60);
 }
 
+// The crop stays for a camera's next picture, which may be upright.
+TEST_F(BrowserModelTest, SavesAPictureWholeWhenItsStoredCropLiesOutside) {
+    const CFileSpec scan = Scan();
+    ReadFolder();
+    browser.GetSaveOptions().m_SaveFolder = File("");
+    browser.GetSaveOptions().m_bIndividualSettings = true;
+    const auto saveCropped = [&](std::int32_t left, std::int32_t right) {
+        const auto centimetres = [](std::int32_t pixels) { return pixels * 2.54f / 300; };
+        browser.FindImage(scan)->GetCurrentSetting()->GetDescription()->SetCrop(
+            centimetres(left), 0, centimetres(right), centimetres(160));
+        EXPECT_TRUE(browser.SaveImages(std::vector{scan}));
+        while (flow->GetTaskManager().HasOpenTasks())
+            flow->PollTasks();
+        CRasterImage image;
+        EXPECT_TRUE(image.Load(folder.Program("Image 1.tif"))) << image.GetLastError();
+        return image.GetPixels().width;
+    };
+    EXPECT_EQ(saveCropped(140, 240), 100);
+    EXPECT_EQ(saveCropped(200, 300), 240);
+}
+
 }  // namespace

@@ -1,5 +1,6 @@
 #include "engine/pipeline/image_buffer.h"
 #include "tests/Win/Source/framework/capture/flow_fixture.h"
+#include "tests/support/engine/capture_file_fixture.h"
 #include "tests/support/full_disk.h"
 #include "tests/support/test_clock.h"
 
@@ -152,12 +153,20 @@ TEST_F(ScannerRoadTest, OpeningAFileBringsBackItsSettingAndPictures) {
 }
 
 TEST_F(ScannerRoadTest, ClearsAStoredCropThatDoesNotFit) {
-    CRawImageFile file(Scan());
-    CImageDescription& stored = *file.GetCurrentSetting()->GetDescription();
-    for (const auto& [pixels, fits] : {std::pair{240, true}, {241, false}}) {
-        stored.SetCrop(0, 0, pixels * 2.54f / 300, 1);
-        EXPECT_EQ(flow->ValidateCrop(file), fits);
-        EXPECT_EQ(stored.HasCrop(), fits);
+    // Its 16 shots of 40 x 30 samples make 80 x 60 pixels.
+    TestCapture series;
+    series.GetCapture().m_BufferInfo.m_nShotKind = CRawImageBufferInfo::kSixteenShots;
+    series.Write(File("series.qvx"));
+    for (const auto& [spec, width] : {std::pair{Scan(), 240}, {File("series.qvx"), 80}}) {
+        CRawImageFile file(spec);
+        CImageDescription& stored = *file.GetCurrentSetting()->GetDescription();
+        stored.SetResolution(300);
+        for (const auto& [left, right, fits] :
+             {std::tuple{0, width, true}, {0, width + 1, false}, {20, width, true}, {20, width + 9, false}}) {
+            stored.SetCrop(left * 2.54f / 300, 0, right * 2.54f / 300, 0.4f);
+            EXPECT_EQ(flow->ValidateCrop(file), fits) << width << ' ' << left << ' ' << right;
+            EXPECT_EQ(stored.HasCrop(), fits);
+        }
     }
 }
 
