@@ -285,10 +285,10 @@ std::vector<HWND> NativeWindow::Children() const {
     return children;
 }
 
-// The user clicked a window that takes no input. The modal one belongs in front, which it owns, or which has
-// the same main window. False when there is none.
+// The user clicked a window that takes no input. The modal one belongs in front, which it owns, or which also
+// keeps its main window from input. False when there is none.
 bool NativeWindow::ActivateInstead() {
-    for (const NativeWindow* behind = this; behind; behind = Find(behind->m_owner)) {
+    for (const NativeWindow* behind = this; behind && !behind->m_enabled; behind = Find(behind->m_owner)) {
         for (const HWND handle : TopLevelWindows()) {
             const NativeWindow* other = Find(handle);
             if (!other->m_enabled || !other->m_widget->isVisible()) continue;

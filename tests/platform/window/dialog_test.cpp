@@ -385,6 +385,9 @@ TEST_F(ModalDialogTest, ComesToTheFrontWhenAWindowWithoutInputIsClicked) {
         }
         dialog.EndDialog(IDCANCEL);
     });
+    QApplication::setActiveWindow(NativeWindow::WidgetOf(&tool));
+    QCoreApplication::processEvents();
+    EXPECT_EQ(CWnd::GetActiveWindow(), &tool) << "nothing else waits for the user";
     tool.DestroyWindow();
 }
 
