@@ -46,6 +46,22 @@ const char* GetColorModelName(std::int32_t backClass) {
     return backClass == 3 ? CCamera::GetBackModelName(kModelSkarnvold8150) : "Solvane";
 }
 
+// Clears a crop that does not lie in the file's image.
+bool ValidateCropFor(CRawImageFile& file, CImageDescription& description) {
+    const CXRect crop = GetCropInPixels(description);
+    if (crop.IsEqual({})) return true;
+    std::int32_t width = 0;
+    std::int32_t height = 0;
+    file.GetImageSize(width, height);
+    // Rounding may put an edge one pixel outside.
+    const CXRect allowed(-1, -1, width + 1, height + 1);
+    if (!crop.IsEmpty() && crop.Width() <= width && crop.Height() <= height &&
+        allowed.Contains(crop.m_left, crop.m_top, crop.m_right, crop.m_bottom))
+        return true;
+    description.SetCrop(0, 0, 0, 0);
+    return false;
+}
+
 }  // namespace
 
 // --- Opening ---
@@ -100,6 +116,7 @@ void CCaptureFlow::ApplyFileSetting(CRawImageFile& file, std::int16_t index) {
     const std::int32_t frame = description.GetFrame();
     const std::int8_t variant = description.GetFrameVariant();
     m_imageData.CopySettingsFrom(*setting);
+    ValidateCropFor(file, description);
     description.SetFrame(frame);
     description.SetFrameVariant(variant);
     m_nSettingIndex = index;
@@ -329,19 +346,7 @@ const CImageSetting* CCaptureFlow::GetCurrentImageSetting(std::int16_t index) co
 
 bool CCaptureFlow::ValidateCrop(CRawImageFile& file) {
     const CImageSetting* setting = file.GetCurrentSetting();
-    if (!setting || !setting->GetDescription()) return false;
-    const CXRect crop = GetCropInPixels(*setting->GetDescription());
-    if (crop.IsEqual({})) return true;
-    std::int32_t width = 0;
-    std::int32_t height = 0;
-    file.GetImageSize(width, height);
-    // Rounding may put an edge one pixel outside.
-    const CXRect allowed(-1, -1, width + 1, height + 1);
-    if (!crop.IsEmpty() && crop.Width() <= width && crop.Height() <= height &&
-        allowed.Contains(crop.m_left, crop.m_top, crop.m_right, crop.m_bottom))
-        return true;
-    setting->GetDescription()->SetCrop(0, 0, 0, 0);
-    return false;
+    return setting && setting->GetDescription() && ValidateCropFor(file, *setting->GetDescription());
 }
 
 // --- Neutral gains ---

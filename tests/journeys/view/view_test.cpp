@@ -4,6 +4,7 @@
 #include "Win/Cross/Source/files/file_spec_pc.h"
 #include "Win/Cross/Source/imaging/image_data_pc.h"
 #include "Win/Source/browser/new_file_names.h"
+#include "Win/Source/browser/thumbnail_handler_pc.h"
 #include "Win/Source/preview/tools/color_info_pick_tool.h"
 #include "Win/Source/preview/tools/corr_pick_tool.h"
 #include "Win/Source/preview/tools/crop_mask_option_dialog.h"
@@ -15,6 +16,8 @@
 #include "Win/Source/preview/view/preview_updater.h"
 #include "Win/Source/shell/app.h"
 #include "engine/devices/scanner/scanner_scsi.h"
+#include "engine/imagemodel/image_setting.h"
+#include "engine/rawfiles/capture_file/raw_image_file.h"
 #include "platform/window/dialogs/colour_dialog.h"
 #include "simulators/back/bank_back.h"
 #include "simulators/scanner/simulated_scanner.h"
@@ -262,6 +265,24 @@ TEST_F(ViewJourney, ACroppedCaptureShowsItsFileFittedAndInHighResolution) {
             EXPECT_LT(CompareWithFile(user, file), percent < 100 ? 4 : 1.5) << percent;
         }
         user.SavePicture("view_capture");
+    });
+}
+
+// As an upright capture has it that was taken after a cropped one.
+TEST_F(ViewJourney, AStoredCropOutsideThePictureIsDropped) {
+    Run([&](User& user) {
+        OpenRawScan(user);
+        Act(user, [] {
+            const CFileSpec file = Flow().GetCurrentImageSpec();
+            CRawImageFile& stored = *Form().GetThumbnailHandler()->FindImage(file);
+            const float width = GetImageData()->GetActiveSource()->GetMaxWidth();
+            stored.GetCurrentSetting()->GetDescription()->SetCrop(0.8f * width, 0, 1.3f * width, 1);
+            EXPECT_EQ(stored.SaveChanges(), RawFileStatus::kOK);
+            Flow().ClearCurrentImage();
+            EXPECT_TRUE(Form().ShowImage(file));
+        });
+        EXPECT_FALSE(View().HasCrop());
+        EXPECT_FALSE(Description().HasCrop());
     });
 }
 

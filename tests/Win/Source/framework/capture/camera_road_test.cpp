@@ -245,6 +245,18 @@ TEST_F(CameraRoadTest, ASeriesOfAMovingSceneIsMarkedAsSuch) {
     EXPECT_EQ(camera->GetCaptureInfo().GetState(), CaptureState::kMoved);
 }
 
+TEST_F(CameraRoadTest, TheCropIsStoredOnlyWhereItFitsTheNewPicture) {
+    const auto storesCrop = [&](double rotation) {
+        // The picture is 3072 x 2048 pixels, or 2048 x 3072.
+        description.SetCrop(2100 * 2.54f / 300, 2.54f, 3000 * 2.54f / 300, 5.08f);
+        camera->onShot = [&, rotation] { camera->GetRawProcessor()->SetRotation(rotation); };
+        EXPECT_EQ(flow->Capture({}, false), CaptureResult::kOK);
+        return CRawImageFile(flow->GetCurrentImageSpec()).GetCurrentSetting()->GetDescription()->HasCrop();
+    };
+    EXPECT_TRUE(storesCrop(0));
+    EXPECT_FALSE(storesCrop(90));
+}
+
 TEST_F(CameraRoadTest, TasksDevelopTheCropOrTheWholeCapture) {
     const CFileSpec file = TakeFourShots();
     description.SetCrop(2.54f, 2.54f, 5.08f, 3.81f);
