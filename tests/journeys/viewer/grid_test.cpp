@@ -55,7 +55,6 @@ TEST_F(ViewerJourney, MouseAndKeysSelect) {
         ClickIcon(user, 3, User::kShift);
         EXPECT_THAT(Selected(), ElementsAre("b", "c", "d"));
         EXPECT_FALSE(Window().GetDlgItem(Viewer::kShowButton)->IsWindowEnabled());
-        EXPECT_FALSE(user.CanChoose("File > Show", &Window()));
         ClickIcon(user, 2, User::kControl);
         EXPECT_THAT(Selected(), ElementsAre("b", "d"));
         ClickIcon(user, 1);
@@ -125,6 +124,9 @@ TEST_F(ViewerJourney, CellsShowThumbnailsBadgesAndCrops) {
         user.Do([] { Window().MoveWindow(0, 0, 100, 100); });
         user.Select(user.Control(Window(), Viewer::kSizeCombo), "Large");
         EXPECT_LE(Icons().GetIconRect(0).right, Icons().GetClientRect().right);
+        user.Do([] { Window().MoveWindow(-200, 0, 900, 400); });
+        user.Select(user.Control(Window(), Viewer::kSizeCombo), "Small");
+        EXPECT_LT(Window().GetWindowRect().left, 0) << "it is wide enough, so it stays";
     });
 }
 

@@ -258,7 +258,8 @@ void CIconWindow::MakeRoomForIcons() {
     MINMAXINFO limits;
     OnGetMinMaxInfo(&limits);
     CRect place = GetWindowRect();
-    place.right = std::max(place.right, place.left + limits.ptMinTrackSize.x);
+    if (place.Width() >= limits.ptMinTrackSize.x) return;
+    place.right = place.left + limits.ptMinTrackSize.x;
     MoveRectInside(MonitorFromWindow(this).workArea, place);
     MoveWindow(place);
 }

@@ -88,9 +88,6 @@ bool CIconWindow::IsCommandEnabled(UINT id) const {
             return true;
         case kSave:
             return hasSelection && !m_isImport;
-        case kShow:
-            // The Import window fetches them all.
-            return m_isImport ? hasSelection : m_viewer->CountSelected() == 1;
         case kPrintAll:
             return handler->GetImageCount() > 0;
         case kModify:
