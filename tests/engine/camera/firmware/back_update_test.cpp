@@ -15,13 +15,18 @@ Bytes MakeBitStream(std::uint8_t version) {
     return file;
 }
 
-// Notes the modules that arrive and the moments when the host lets go.
+// Notes the modules that arrive and the moments when the host lets go. Then it starts anew, which takes time.
 class UpdatedBack : public ScriptedBankBack {
 public:
     explicit UpdatedBack(std::uint32_t firmware) {
         Put(0x20, 6, 2, firmware);
         Put(0x27, 73, 4, 0x4A85300);
-        onCommand = [this](const Cdb& cdb, std::span<std::uint8_t>) {
+        onCommand = [this](const Cdb& cdb, std::span<std::uint8_t> data) {
+            if (GetTickCount() < m_startedAt) {
+                EXPECT_TRUE(cdb[0] == kHwiModeSense && cdb[2] == 0x21) << "0x" << std::hex << int{cdb[0]};
+                return ScsiStatus::Failed;
+            }
+            if (cdb[0] == 0xEE && cdb[4] == 4) data[0] = memoryModule[cdb[5]];
             if (cdb[0] == 0xD8) events += "erase" + std::to_string(cdb[3]) + " ";
             if (cdb[0] != kHwiWriteExt || cdb[2] < 0x80) return ScsiStatus::Good;
             EXPECT_EQ(GetTimeout(), expectedTimeOut);
@@ -31,6 +36,8 @@ public:
     }
     bool Disconnect() override {
         events += "off ";
+        m_startedAt = GetTickCount() + 9500;
+        Put(0x21, 6, 2, 1);
         return ScriptedBankBack::Disconnect();
     }
 
@@ -39,6 +46,10 @@ public:
     int failures = 3;
     ScsiStatus failure = ScsiStatus::CheckCondition;
     std::uint32_t expectedTimeOut = 60000;
+    Bytes memoryModule = Bytes(128);
+
+private:
+    std::uint32_t m_startedAt = 0;
 };
 
 struct BankRig : FirmwareRig {
@@ -60,13 +71,16 @@ TEST(BankBackUpdate, SendsTheModulesInTheOrderThatTheRunningFirmwareNeeds) {
         std::uint32_t back;
         const char* file;
         const char* events;
+        std::uint32_t diskSectors = 0x4A85300;
     } cases[] = {{170, "0180", "bank link ccd os off "},
                  {170, "0170", "bank link ccd off "},
                  {161, "0180", "os off bank link ccd off "},
                  {143, "0180", "erase13 off os bank link ccd off "},
+                 {169, "0180", "erase13 off os bank link ccd off ", 0x4A85301},
                  {99, "0099", "bank os off link ccd off "}};
     for (const auto& each : cases) {
         BankRig rig(each.back, each.file);
+        rig.back.Put(0x27, 73, 4, each.diskSectors);
         rig.Attach(rig.back);
         const Bytes inBootMode = BytesOf("........Tavrin  Solvane         0099");
         if (each.back < 100) rig.camera.GetProtocol()->Identify(inBootMode, false);
@@ -75,6 +89,7 @@ TEST(BankBackUpdate, SendsTheModulesInTheOrderThatTheRunningFirmwareNeeds) {
         EXPECT_TRUE(rig.back.IsConnected());
         EXPECT_EQ(rig.back.GetTimeout(), CHWInterface::kDefaultTimeout);
         EXPECT_FALSE(rig.progress.IsActive());
+        EXPECT_EQ(rig.camera.GetProtocol()->GetRemoteMode(), each.back >= 100);
     }
 }
 
@@ -158,6 +173,24 @@ TEST(BankBackUpdate, NothingFollowsAnOperatingSystemThatTheOtherModulesNeedAndTh
     }
 }
 
+TEST(BankBackUpdate, SendsNothingToABackWithTheMemoryModuleThatCannotBeUpdated) {
+    for (const std::size_t changed : {128, 0, 35, 127}) {
+        BankRig rig(170);
+        Bytes& module = rig.back.memoryModule;
+        module = {128, 8, 4, 13, 10, 1,   64, 0, 1, 117, 84, 0,  130, 8,  0,  1, 143, 4,
+                  6,   1, 1, 0,  14, 160, 96, 0, 0, 20,  15, 20, 45,  64, 21, 8, 21,  8};
+        module.resize(129);
+        module[62] = 18;
+        module[63] = 210;
+        module[126] = 100;
+        module[127] = 175;
+        ++module[changed];
+        EXPECT_TRUE(rig.Update());
+        EXPECT_EQ(rig.back.events.empty(), changed == 128);
+        EXPECT_EQ(rig.catalogue.shown, std::vector<std::string>(changed == 128, "2012/4"));
+    }
+}
+
 TEST(BankBackUpdate, LeavesTestBacksAndUnidentifiedBacksAlone) {
     {
         BankRig rig(170);
@@ -180,6 +213,9 @@ struct OldRig : FirmwareRig {
         back.onCommand = [this](const Cdb& cdb, std::span<std::uint8_t> data) {
             const std::uint16_t code = back.GetOldCode(cdb);
             if (code == 0x8200) return ScsiStatus::Good;
+            // It stores each block of its firmware, and starts anew before it takes an FPGA image.
+            EXPECT_TRUE(code == 0x82A0 || GetTickCount() >= m_readyAt);
+            m_readyAt = GetTickCount() + (code == 0x82A0 ? 8000 : data.size() == 0x8000 ? 500 : 0);
             events += code == 0x821A ? 'B' : code == 0x821B ? 'd' : code == 0x82A0 ? 'R' : '?';
             received.insert(received.end(), data.begin(), data.end());
             return events.size() == failingCommand ? ScsiStatus::Failed : ScsiStatus::Good;
@@ -189,6 +225,9 @@ struct OldRig : FirmwareRig {
     std::string events;
     Bytes received;
     std::size_t failingCommand = 0;
+
+private:
+    std::uint32_t m_readyAt = 0;
 };
 
 TEST(OldBackUpdate, SendsEachImageThatDiffersAndRestartsAfterIt) {
@@ -206,6 +245,13 @@ TEST(OldBackUpdate, SendsEachImageThatDiffersAndRestartsAfterIt) {
     rig.camera.firmware = BytesOf("Stamp,code,6050", 500);
     EXPECT_TRUE(rig.camera.UpdateBackFirmware(nullptr));
     EXPECT_EQ(rig.events, "BddR");
+
+    rig.Attach(rig.back);
+    rig.events.clear();
+    rig.camera.fpga[18] = 4;
+    rig.camera.fpga[19] = 5;
+    EXPECT_TRUE(rig.camera.UpdateBackFirmware(nullptr));
+    EXPECT_EQ(rig.events, "");
 }
 
 TEST(OldBackUpdate, NeverRestartsOnHalfAnImage) {

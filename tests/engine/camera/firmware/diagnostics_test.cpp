@@ -68,6 +68,10 @@ TEST(Diagnostics, WritesTheWholeReport) {
     rig.back.Put(0x21, 6, 2, 0x08);
     rig.back.Put(0x23, 20, 2, 5);
     rig.PutFile("CameraDiagnostics.txt", Bytes(200000, '#'));
+    rig.back.after = [&](const Cdb&, std::span<std::uint8_t>) {
+        EXPECT_TRUE(rig.camera.IsBusy());
+        return ScsiStatus::Good;
+    };
     rig.camera.RunDiagnostics();
 
     const auto bytes = rig.files.files.at(rig.SpecOf("CameraDiagnostics.txt").GetFullPath())->GetBytes();

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "engine/devices/transport/hw_interface.h"
+#include "tests/platform/base/temporary_folder.h"
 
 namespace {
 
@@ -19,6 +20,22 @@ TEST(CameraPC, AVirtualBackCanCaptureAnything) {
     EXPECT_TRUE(camera.CanCapture(CaptureType::kSixteenShot));
     EXPECT_FALSE(camera.ReconnectDriverBack());
     EXPECT_EQ(camera.PollBackStatus(), BackStatus::kNoBack);
+}
+
+TEST(CameraPC, ReadsTheImagesForAnOldBackWholeOrNotAtAll) {
+    const TemporaryFolder folder;
+    const CString previousFolder = GetCurrentFolder();
+    ASSERT_TRUE(SetCurrentFolder(folder.Program("")));
+    CCameraPC camera(nullptr, nullptr, 0);
+    EXPECT_TRUE(camera.GetFirmwareOverrides().firmware.empty());
+    folder.Write("pgacode.bin", "QuibFpga");
+    for (const std::size_t size : {999'999, 1'000'000}) {
+        folder.Write("fwcode.bin", std::string(size, 'w'));
+        const auto [firmware, fpga] = camera.GetFirmwareOverrides();
+        EXPECT_EQ(firmware.size(), size < 1'000'000 ? size : 0);
+        EXPECT_EQ(std::string(fpga.begin(), fpga.end()), "QuibFpga");
+    }
+    SetCurrentFolder(previousFolder);
 }
 
 }  // namespace
