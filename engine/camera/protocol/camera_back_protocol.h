@@ -212,7 +212,8 @@ public:
     std::int32_t CountStoredImages();
     void DiscardStoredImages();
     // Has the status announce a picture that was taken at the camera and waits in a bank back, after shots
-    // have ended its announcement. Frees what is left of these shots. Null when the back doesn't tell.
+    // have ended its announcement. Frees what is left of these shots. Null when the back doesn't tell, or is
+    // still taking one that nobody wants any more.
     std::optional<bool> FindWaitingImage();
     // Frees the slot of the image that SelectNextStoredImage chose.
     void ReleaseFetchedImage();
@@ -541,6 +542,9 @@ private:
     // The first is the image to download; the others follow it in a series.
     std::array<std::uint32_t, 17> m_imageIds{};
     std::int32_t m_selectedSlot = -1;
+    // Of the host's own shots and of fetched pictures. What is left of these only takes up a bank back's
+    // slots.
+    std::vector<std::uint32_t> m_unwantedIds;
     bool m_imageHeld = false;
     bool m_liveVideoArmed = false;
     std::vector<CalibrationKey> m_calibrationKeys;

@@ -99,6 +99,7 @@ void CCameraBackProtocol::SetBackType(BackType type) {
     m_bytesTransferred = 0;
     m_imageIds = {};
     m_selectedSlot = -1;
+    m_unwantedIds.clear();
     m_imageHeld = m_liveVideoArmed = m_wasReady = m_remoteMode = false;
     m_bankState = m_backState = 0;
     m_events = {.remoteSetupChanged = HasBankPages()};

@@ -117,32 +117,34 @@ void CCameraBackProtocol::DiscardStoredImages() {
 }
 
 void CCameraBackProtocol::ReleaseFetchedImage() {
-    if (const auto page = ReadMemoryPage()) {
-        // An image that was read while it arrived has freed its slot already.
-        const std::int32_t index = FindOldestSlot(*page, [this](const Slot& slot) {
-            return slot.state == SlotState::kHolding && slot.id.image == m_imageIds[0];
-        });
-        if (index >= 0) DiscardSlot(index, m_imageIds[0]);
-    }
-    // If that failed, FindWaitingImage frees it like the image of a shot.
-    m_selectedSlot = -1;
+    const auto page = ReadMemoryPage();
+    // An image that was read while it arrived has freed its slot already.
+    const std::int32_t index = !page ? -1 : FindOldestSlot(*page, [this](const Slot& slot) {
+        return slot.state == SlotState::kHolding && slot.id.image == m_imageIds[0];
+    });
+    if (index >= 0) DiscardSlot(index, m_imageIds[0]);
+    // If that failed, FindWaitingImage frees it.
+    m_unwantedIds.push_back(m_imageIds[0]);
 }
 
 std::optional<bool> CCameraBackProtocol::FindWaitingImage() {
     const auto page = ReadMemoryPage();
     if (!page) return std::nullopt;
-    // Without a selected slot these are the ids of images that nobody wants any more.
-    const auto unwantedIds = m_selectedSlot < 0 ? m_imageIds : decltype(m_imageIds){};
+    const std::vector<std::uint32_t> unwantedIds = std::exchange(m_unwantedIds, {});
+    bool isTakingUnwanted = false;
     m_events.remoteExposure = false;
     for (std::int32_t i = 0; i < page->Get(page->kSlotCount); ++i) {
         const Slot slot = page->GetSlot(i);
         if (!slot.HasImage()) continue;
         if (std::ranges::find(unwantedIds, slot.id.image) == unwantedIds.end()) {
             m_events.remoteExposure = true;
-        } else if (slot.state == SlotState::kHolding) {
-            DiscardSlot(i, slot.id.image);
+            continue;
         }
+        const bool isWhole = slot.state == SlotState::kHolding;
+        if (!isWhole) isTakingUnwanted = true;
+        if (!isWhole || !DiscardSlot(i, slot.id.image)) m_unwantedIds.push_back(slot.id.image);
     }
+    if (isTakingUnwanted && !m_events.remoteExposure) return std::nullopt;
     return m_events.remoteExposure;
 }
 
@@ -202,6 +204,7 @@ BackResult CCameraBackProtocol::SetArmImage(std::uint32_t address, bool firstFla
         return BackResult::kFailed;
     std::fill(m_imageIds.begin() + idIndex, m_imageIds.end(), 0);
     m_imageIds[idIndex] = ReadLittleEndian(reply, 0, 4);
+    m_unwantedIds.push_back(m_imageIds[idIndex]);
     return BackResult::kOK;
 }
 

@@ -224,6 +224,20 @@ TEST_P(BackThatKeepsPictures, APictureTakenAtTheCameraDuringACaptureArrivesToo) 
 INSTANTIATE_TEST_SUITE_P(Backs, BackThatKeepsPictures, testing::Values(Family::Old, Family::Bank),
                          testing::PrintToStringParamName());
 
+// The dark frame before a series is no picture, even when it could not be read.
+TEST_F(BackFailure, ADarkFrameThatFailsIsNotFetchedAsAPicture) {
+    cameraPreferences.m_bUseBlackShot = true;
+    ASSERT_NO_FATAL_FAILURE(ConnectAndTakeReference(Family::Bank));
+    const std::size_t itsExposure = 5, itsHeader = 16;
+    for (const std::size_t command : {itsExposure, itsHeader}) {
+        back->Inject({.kind = Fault::Kind::SenseError, .after = command, .count = 1});
+        EXPECT_EQ(Capture(CaptureType::kFourShot), CaptureResult::kOK);
+        Forget();
+        EXPECT_FALSE(PollUntil(BackStatus::kImageWaiting)) << command;
+        EXPECT_EQ(BankBack().CountHeldImages(), 0);
+    }
+}
+
 TEST_F(BackFailure, ALastingFailureToFetchIsReportedOnce) {
     ASSERT_NO_FATAL_FAILURE(ConnectAndTakeReference(Family::Bank));
     const auto countFetches = [&] {
