@@ -160,6 +160,11 @@ TEST(DarkFrames, OneThatSawLightIsRefused) {
     EXPECT_FALSE(sensor.processor.FinishShot());
     EXPECT_NEAR(sensor.processor.GetDarkMean(), 900, 2);
     EXPECT_EQ(sensor.processor.GetDarkNoise(), 30);
+
+    // Light that comes in from the left leaves only the right side dark.
+    sensor.Fill(RawPlane::kDark, [](auto, auto column) { return column < 110 ? 2400 : 900; });
+    sensor.processor.StartShot(0, RawShotKind::kLooseDarkTest);
+    EXPECT_FALSE(sensor.processor.FinishShot());
 }
 
 TEST(DarkFrames, TheNoiseOfOneLeavesOutTheWarmCornerAndSetsTheColourThresholds) {
@@ -169,11 +174,27 @@ TEST(DarkFrames, TheNoiseOfOneLeavesOutTheWarmCornerAndSetsTheColourThresholds) 
     sensor.Fill(RawPlane::kRaw, [](auto row, auto column) {
         return row < 25 && column < 25 ? 15000 : row % 2 ? 26 : -25;
     });
+    // Nor do defects count, known ones or such as can be no noise.
+    sensor.At(200, 50) = 9000;
+    sensor.processor.GetDefectMap().Mark(200, 50);
+    sensor.At(201, 60) = 20000;
     sensor.processor.FinishDarkSeries(DarkCorrection::kScaledBlackShot, nullptr);
     std::int32_t low = 0;
     std::int32_t high = 0;
     EXPECT_TRUE(sensor.processor.NoiseLevels(low, high));
     EXPECT_THAT((std::array<int, 3>{sensor.processor.GetDarkNoise(), low, high}), ElementsAre(25, 35, 140));
+    sensor.processor.SetDarkStatistics(0, 900);
+    sensor.processor.NoiseLevels(low, high);
+    EXPECT_EQ(low, 50);
+}
+
+TEST(DarkFrames, AStoredBlackShotReplacesTheLastOne) {
+    TestSensor sensor(20, 20);
+    CStreamMemory stored(std::vector<std::uint8_t>(2 * sensor.frame.SampleCount() - 2, 0x12));
+    sensor.At(29, 29, RawPlane::kDark) = 77;
+    sensor.processor.InstallBlackShot(&stored, nullptr, nullptr);
+    EXPECT_EQ(sensor.At(9, 9, RawPlane::kDark), 0x1212);
+    EXPECT_EQ(sensor.At(29, 29, RawPlane::kDark), 0);
 }
 
 TEST(DarkFrames, ServiceFramesAreAddedAndSubtractedInTurn) {
@@ -187,16 +208,20 @@ TEST(DarkFrames, ServiceFramesAreAddedAndSubtractedInTurn) {
 TEST(DarkFrames, BrightColumnsBecomeDefects) {
     TestSensor sensor(60, 500);
     sensor.Fill(RawPlane::kRaw, [](auto row, auto column) {
+        if (column == 50) return 1000 + (row < 206 ? 0 : row < 406 ? 200 : 60);
         return 1000 + (row < 306 ? 0 : column == 20 ? 80 : column == 40 ? 45 : 0);
     });
+    sensor.At(450, 30) = 60000;
+    sensor.processor.GetDefectMap().Mark(450, 30);
     sensor.At(2, 5, RawPlane::kDark) = 9000;
     sensor.At(9, 5, RawPlane::kDark) = static_cast<std::uint16_t>(-5001);
     CCCDCorrection& correction = sensor.processor.GetCCDCorrection();
-    correction.SetColumnRamps(Samples{20, 40});
+    correction.SetColumnRamps(Samples{20, 40, 50});
     sensor.processor.DetectBrightColumns();
     EXPECT_THAT(correction.GetColumnRamps(),
-                ElementsAre(ColumnRamp{20, 356, 510, 80, 80}, ColumnRamp{40, 510, 510, 0, 0}));
-    EXPECT_EQ(sensor.processor.MarkDarkOutliers(DarkCorrection::kScaledBlackShot), 201);
+                ElementsAre(ColumnRamp{20, 356, 510, 80, 80}, ColumnRamp{40, 510, 510, 0, 0},
+                            ColumnRamp{50, 256, 510, 140, 0}));
+    EXPECT_EQ(sensor.processor.MarkDarkOutliers(DarkCorrection::kScaledBlackShot), 1 + 200 + 300);
     EXPECT_TRUE(sensor.processor.GetDefectMap().IsMarked(306, 20));
 }
 
@@ -207,6 +232,7 @@ TEST(Shading, AColourCastAcrossAFlatShotGoesIntoTheGainMap) {
     };
     sensor.Fill(RawPlane::kRaw, flat);
     sensor.At(30, 30, RawPlane::kGain) = 0;
+    sensor.At(30, 20, RawPlane::kGain) = 65000;
     Cancelling cancelling;
     EXPECT_FALSE(sensor.processor.ComputeShadingMap(&cancelling));
     ASSERT_TRUE(sensor.processor.ComputeShadingMap(nullptr));
@@ -218,6 +244,7 @@ TEST(Shading, AColourCastAcrossAFlatShotGoesIntoTheGainMap) {
         EXPECT_NEAR(corrected(66, column) / corrected(66, column + 1), 19160.0 / 20000, 0.004);
     }
     EXPECT_EQ(sensor.At(30, 30, RawPlane::kGain), 0);
+    EXPECT_EQ(sensor.At(30, 20, RawPlane::kGain), 65000) << "It would have more than doubled the sample.";
 
     // Normalising takes just that drift out again.
     sensor.processor.NormalizeGainMapColor(16);

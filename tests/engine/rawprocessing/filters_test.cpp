@@ -26,8 +26,9 @@ struct Picture {
     std::int32_t At(std::int32_t x, std::int32_t y, std::int32_t channel = 1) const {
         return image.Pixel(x, y)[channel];
     }
-    void Render(MultiShotKind kind, bool full, const ChannelGains& gains = {1, 1, 1}) {
-        CMultiShotImage series(kind, true, false);
+    void Render(MultiShotKind kind, bool full, const ChannelGains& gains = {1, 1, 1},
+                bool strongSharpening = false) {
+        CMultiShotImage series(kind, true, strongSharpening);
         series.SetTarget(samples, 3 * image.width, image.width, image.height);
         ASSERT_TRUE(series.PrepareRendering(&gains, nullptr) && series.Render(full, samples, nullptr));
     }
@@ -101,6 +102,11 @@ TEST(SeriesFilters, TheLightRenderingBalancesAndThenFiltersAsThePreferencesSay) 
     SmoothChroma(twice.image, {.sharpening = SeriesSharpening::kUnsharpMask, .twoPasses = true}, {});
     EXPECT_EQ(render(MultiShotKind::kSixteenShots, 0, true, 19000), twice.At(10, 128));
 
+    preferences.m_bSixteenShotPositionCorrection = false;
+    Picture strong = MakeDot(10000, 19000);
+    strong.Render(MultiShotKind::kSixteenShots, false, {1, 1, 1}, true);
+    EXPECT_EQ(strong.At(10, 128), 17500);
+
     Picture zigzag(20, 20, [](auto x, auto, auto) { return x % 2 ? 12000 : 10000; });
     zigzag.Render(MultiShotKind::kFourShots, false);
     EXPECT_EQ(zigzag.At(10, 10), 11000);
@@ -115,6 +121,14 @@ TEST(SeriesFilters, TheLightRenderingBalancesAndThenFiltersAsThePreferencesSay) 
     });
     speck.Render(MultiShotKind::kFourShots, false);
     EXPECT_NEAR(speck.At(11, 10, kBlueChannel) - speck.At(11, 10), 1000, 150);
+
+    // Colour in the deepest shadows is noise.
+    for (const bool fadesOut : {false, true}) {
+        preferences.m_bMultiShotOption = fadesOut;
+        Picture shadow(20, 20, [](auto, auto, auto channel) { return channel == kBlueChannel ? 30 : 20; });
+        shadow.Render(MultiShotKind::kFourShots, false);
+        EXPECT_EQ(shadow.At(10, 10, kBlueChannel) < 24, fadesOut);
+    }
 }
 
 TEST(SeriesFilters, ColourSpecksAreSpreadOrRemoved) {
@@ -144,12 +158,14 @@ TEST(SeriesFilters, DarkAreasLoseHotBlocksAndNoise) {
     EXPECT_THAT((std::array{picture.At(4, 14), picture.At(5, 14)}), ElementsAre(220, 120));
 }
 
-// Soft discs, with every fourth column and row measured too far to the right and too low.
+double SoftDiscs(double x, double y, double softness) {
+    const double distance = std::hypot(std::fmod(x, 49.3) - 24.6, std::fmod(y, 47.7) - 23.8);
+    return 20000 + 15000 * std::tanh((distance - 15) / softness);
+}
+
+// Every fourth column and row was measured too far to the right and too low.
 TEST(SeriesFilters, APositionThatWasOffIsMovedBack) {
-    const auto discs = [](double x, double y) {
-        const double distance = std::hypot(std::fmod(x, 49.3) - 24.6, std::fmod(y, 47.7) - 23.8);
-        return 20000 + 15000 * std::tanh((distance - 15) / 7);
-    };
+    const auto discs = [](double x, double y) { return SoftDiscs(x, y, 7); };
     const Picture picture(
         600, 600, [&](auto x, auto y, auto) { return discs(x + (x % 4 == 2 && y % 4 == 1 ? 0.4 : 0), y); });
     const CXRect area(0, 0, 600, 600);
@@ -173,6 +189,22 @@ TEST(SeriesFilters, APositionThatWasOffIsMovedBack) {
 
     const CXRect corner(0, 0, 12, 12);
     EXPECT_FALSE(BuildPositionKernels(*MeasurePositions(picture.image, corner, {}), corner));
+}
+
+// By its two passes, when every second column was measured too low. Without that the error is 475.
+TEST(SeriesFilters, TheLightRenderingAlsoMovesPositionsBack) {
+    const auto render = [](double shift) {
+        Picture picture(600, 600,
+                        [=](auto x, auto y, auto) { return SoftDiscs(x, y + shift * (x % 2 - 0.5), 2); });
+        SmoothChroma(picture.image, {.sharpening = SeriesSharpening::kUnsharpMask, .twoPasses = true}, {});
+        return picture;
+    };
+    const Picture exact = render(0);
+    const Picture shifted = render(0.15);
+    double squares = 0;
+    for (std::int32_t i = 0; i < 560 * 560; ++i)
+        squares += std::pow(shifted.At(20 + i % 560, 20 + i / 560) - exact.At(20 + i % 560, 20 + i / 560), 2);
+    EXPECT_LT(std::sqrt(squares) / 560, 300);
 }
 
 TEST(ColorSetup, EachSensorGetsItsCorrection) {
