@@ -155,11 +155,11 @@ void CCaptureFlow::CompleteCaptureFile(CRawImageFile& file) {
     const std::int32_t scale = m_nCaptureType == CaptureType::kSixteenShot && !m_bTemporary ? 2 : 1;
     m_nFullWidth = scale * m_nImageWidth;
     m_nFullHeight = scale * m_nImageHeight;
-    // The crop of the picture before it may not fit when the camera has been turned.
-    ValidateCrop(file);
 
     // The picture itself is in the file by now, and stays there whatever becomes of its texts and previews.
     try {
+        // The crop of the picture before it may not fit when the camera has been turned.
+        ValidateCrop(file);
         StampIPTC(file);
         if (WritePreviews(file)) return;
     } catch (const std::exception& failure) {
