@@ -20,6 +20,13 @@ CString MessageOfRun(const char* title) {
     return title;
 }
 
+// Windows that stay usable beside the work, such as the batch list, have keys of their own.
+bool IsForAnotherWindow(const MSG& message, const CWnd& progress) {
+    const CWnd* target = CWnd::FromHandlePermanent(message.hwnd);
+    const CWnd* window = target ? target->GetTopLevelParent() : nullptr;
+    return window && window != &progress && window->IsWindowEnabled();
+}
+
 }  // namespace
 
 CProgressPC::CProgressPC(int templateId, PositionCallback callback, CWnd* parent, bool createNow)
@@ -79,7 +86,7 @@ bool CProgressPC::CheckCancel() {
     for (int attempt = 0; attempt < 5; ++attempt) {
         if (!PeekMessage(message)) continue;
         const bool isEscape = message.message == WM_KEYDOWN && message.wParam == VK_ESCAPE;
-        if (isEscape && IsWindowVisible())
+        if (isEscape && IsWindowVisible() && !IsForAnotherWindow(message, *this))
             OnCancel();
         else
             DispatchMessage(message);

@@ -72,6 +72,13 @@ TEST_F(ProgressPCTest, EscapeStopsToo) {
     m_progress.SetCancelable(false);
     m_progress.PostMessage(WM_KEYDOWN, VK_ESCAPE);
     EXPECT_FALSE(m_progress.CheckCancel());
+    m_progress.End();
+
+    CWnd besideTheWork;
+    besideTheWork.CreateEx(0, nullptr, "Batch", WS_POPUP, CRect(0, 0, 90, 50), nullptr);
+    m_progress.Start(10, "R");
+    besideTheWork.PostMessage(WM_KEYDOWN, VK_ESCAPE);
+    EXPECT_FALSE(m_progress.CheckCancel());
 }
 
 TEST_F(ProgressPCTest, WithoutStopItIsAMessage) {
