@@ -143,6 +143,26 @@ TEST(ChartSearch, BothSearchesFindTheSmallChartInItsRotations) {
     }
 }
 
+// Nearer to the middle than the chart lie three patches of its colours, but the red one is much smaller.
+TEST(ChartSearch, PatchesOfUnequalSizeAreNoChart) {
+    const Chart chart = SmallChart(0, {250, 360});
+    std::vector<std::uint16_t> picture = chart.Render(false);
+    const auto paint = [&](ChartPoint middle, int side, const Color& color) {
+        for (int i = 0; i < side * side; ++i) {
+            const int x = middle.x - side / 2 + i % side;
+            const int y = middle.y - side / 2 + i / side;
+            std::ranges::copy(color, &picture[3 * (y * Chart::kSide + x)]);
+        }
+    };
+    paint({240, 140}, 56, {48000, 34000, 600});
+    paint({180, 140}, 8, {26000, 1800, 2400});
+    paint({240, 80}, 48, {6600, 3000, 9000});
+    const CChartGrid grid = CChartGrid::BuildRGBCellGrid(picture, Chart::kSide, kAll, {}).value();
+    const auto points = CChartTracer(grid).LocateChart24();
+    ASSERT_TRUE(points);
+    EXPECT_THAT((*points)[2][3], IsNear(chart.PlaceOf(3, 2), 10));
+}
+
 // A frame that is not quite black falls into hundreds of small patches, which only the second pass drops.
 TEST(ChartSearch, FindsASmallChartWithFlareAndNoiseThatFillsTheArea) {
     for (const int degrees : {0, 90, 180, 270}) {
