@@ -2,8 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include "engine/camera/protocol/camera_back_protocol.h"
 #include "engine/devices/transport/hw_interface.h"
 #include "tests/platform/base/temporary_folder.h"
+#include "tests/support/engine/scripted_back.h"
+#include "tests/support/test_clock.h"
 
 namespace {
 
@@ -36,6 +39,38 @@ TEST(CameraPC, ReadsTheImagesForAnOldBackWholeOrNotAtAll) {
         EXPECT_EQ(std::string(fpga.begin(), fpga.end()), "QuibFpga");
     }
     SetCurrentFolder(previousFolder);
+}
+
+struct Host : CCameraHost {
+    std::string GetSoftwareVersionText() override { return ""; }
+    std::string GetCurrentDeviceSystemName() override { return ""; }
+    void ShowImportWindow(bool showCurrentDevice) override { events += showCurrentDevice ? "show " : "?"; }
+    void CloseImportWindow() override { events += "close "; }
+    std::string events;
+};
+
+TEST(CameraPC, ShowsTheImagesInABackUntilItLetsGoOfIt) {
+    const TestClock clock;
+    ScriptedBankBack back;
+    back.Put(0x27, 73, 4, 0x4A85300);
+    back.Put(0x2A, 68, 4, 200);
+    back.Put(0x2A, 92, 4, 2);
+    back.Connect();
+    Host host;
+    CCameraPC camera(nullptr, &back, 0, &host);
+    EXPECT_EQ(host.events, "show ");
+
+    CCameraBackProtocol& protocol = *camera.GetProtocol();
+    protocol.SetRebooted(false);
+    (void)protocol.SetRemoteMode(false);
+    camera.PrepareBackForShot();
+    EXPECT_TRUE(protocol.GetEvents().rebooted);
+    EXPECT_TRUE(protocol.GetRemoteMode());
+
+    camera.ReleaseCaptureResources();
+    EXPECT_EQ(host.events, "show close ");
+    camera.InitializeBack(nullptr);
+    EXPECT_EQ(host.events, "show close show ");
 }
 
 }  // namespace

@@ -74,6 +74,30 @@ TEST(BufferHandlerTest, DrainingReturnsWithOrWithoutAWorker) {
     EXPECT_FALSE(handler.IsWorkerRunning());
 }
 
+TEST(BufferHandlerTest, GoesOnAfterAPauseForgetsAllAtAResetAndLetsTheWholeImageInterrupt) {
+    Converter converter;
+    CBufferHandlerPC handler(converter);
+    handler.StartWorker();
+    const CXRect first(10, 20, 50, 60);
+    const CXRect second(60, 0, 70, 5);
+    const auto interrupt = [&](const auto& action) {
+        converter.held = true;
+        handler.QueueRegion(first);
+        handler.QueueRegion(second);
+        action();
+        converter.held = false;
+    };
+    interrupt([&] { handler.DrainQueue(false); });
+    EXPECT_THAT(WaitForResult(handler), IsRect(second));
+
+    interrupt([&] { handler.Reset(false); });
+    EXPECT_FALSE(handler.HasPendingRegions(true));
+
+    interrupt([&] { handler.QueueRegion(kWhole); });
+    EXPECT_THAT(handler.GetRegionBounds(), IsRect(CXRect(10, 20, 50, 30)));
+    EXPECT_THAT(WaitForResult(handler), IsRect(kWhole));
+}
+
 TEST(BufferHandlerTest, SharesItsWorkWithTheHandlerOfACoarserPicture) {
     Converter coarse;
     Converter fine(2);
