@@ -360,6 +360,39 @@ TEST_F(ICMColorManagerTest, ATransformEndsWithEachOfItsProfiles) {
     EXPECT_NEAR(convert(kSourceSystem), 8000, 1);
 }
 
+TEST_F(ICMColorManagerTest, AProofShowsAPrintsBlackAsItIs) {
+    const auto colors = Start();
+    colors->SetConvert(true);
+    colors->SetProfileByName(kProfileInput, "AdobeRGB1998");
+    colors->SetProfileByName(kProfileCMYK, "Generic CMYK Profile");
+    // Of the fourth version, whose perceptual intent would darken the ink to the monitor's own black.
+    const cmsHPROFILE monitor = cmsCreate_sRGBProfile();
+    cmsSaveProfileToFile(monitor, m_folder.Host("data/icc/sRGB Profile.icc").c_str());
+    cmsCloseProfile(monitor);
+    std::uint16_t black[3] = {};
+    colors->RGBToRGB(kSoftProof, black, 1, kOutCMYK);
+    EXPECT_GT(black[1], 1800);
+}
+
+TEST_F(ICMColorManagerTest, GrayFollowsANewOutputProfile) {
+    const auto colors = Start();
+    cmsToneCurve* const straight = cmsBuildGamma(nullptr, 1);
+    const cmsHPROFILE linear = cmsCreateGrayProfile(cmsD50_xyY(), straight);
+    cmsFreeToneCurve(straight);
+    cmsSaveProfileToFile(linear, m_folder.Host("data/icc/Linear Gray.icc").c_str());
+    cmsCloseProfile(linear);
+    colors->SetConvert(true);
+    colors->SetProfileByName(kProfileInput, "AdobeRGB1998");
+    const auto convert = [&](const char* profile) {
+        colors->SetProfileByName(kProfileGray, profile);
+        std::uint16_t gray = 8000;
+        colors->GrayToGray(&gray, 1);
+        return gray;
+    };
+    EXPECT_NEAR(convert("Generic Gray Profile"), 8000, 30);
+    EXPECT_NEAR(convert("Linear Gray"), 16383 * std::pow(8000.0 / 16383, 2.2), 60);
+}
+
 TEST_F(ICMColorManagerTest, OnlyTheThreadThatLockedTransformsCanUnlockThem) {
     const auto colors = Start();
     colors->UnlockTransforms();
