@@ -28,6 +28,8 @@ public:
     void SilenceHeaderSlot(std::uint32_t id);
     // The sector where that slot begins.
     std::uint32_t GetHeaderSector(std::uint32_t id) const;
+    // The same for its samples.
+    std::uint32_t GetImageSector(std::uint32_t id) const;
 
 protected:
     std::array<std::uint8_t, 96> GetInquiry() const override;

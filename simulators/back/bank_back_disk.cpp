@@ -67,6 +67,11 @@ std::uint32_t CSimulatedBankBack::GetHeaderSector(std::uint32_t id) const {
     return kFirstSector + static_cast<std::uint32_t>(FindItem(id)) * kHeaderSectors;
 }
 
+std::uint32_t CSimulatedBankBack::GetImageSector(std::uint32_t id) const {
+    const auto lock = Lock();
+    return kFirstImageSector + static_cast<std::uint32_t>(FindItem(id)) * kImageSectors;
+}
+
 void CSimulatedBankBack::RefreshFatPage(Bytes& page) const {
     constexpr std::uint32_t formatVersion = 2;
     const auto count = static_cast<std::uint32_t>(std::ranges::count(m_disk, false, &DiskItem::isDeleted));

@@ -124,6 +124,18 @@ TEST_F(RawCorrectorTest, FollowsTheBlackLevelThatASlowFlushBends) {
     EXPECT_LE(GetWorstError(), 8);
 }
 
+// The first band ends six rows after the bend, and one of them is bad.
+TEST_F(RawCorrectorTest, AFewRowsAfterTheBendDoNotSteerTheBlackLevel) {
+    BankReadout readout(Flat);
+    readout.record.flushRate = 10000;
+    readout.record.flushTime = 128;
+    constexpr std::int32_t bend = 4112 - 22 - 1280;
+    for (std::int32_t x = 4084; x < kWidth; ++x)
+        readout.At(x, bend + 4) += 100;
+    Run(readout);
+    EXPECT_LE(GetWorstError(), 8);
+}
+
 TEST_F(RawCorrectorTest, ThePreferencesChooseTheNoiseFilter) {
     BankReadout readout(Flat);
     readout.record.integrationTime = 600;
@@ -213,6 +225,27 @@ TEST_F(RawCorrectorTest, ABadColumnLosesWhatItsOffsetLeaves) {
     corrector.SetColumnCorrection(&columns);
     Run(readout);
     EXPECT_LE(GetWorstError(), 2);
+}
+
+TEST_F(RawCorrectorTest, LooksForNoBadColumnsInNoiseOrAmongTooMany) {
+    using Status = CY58RawCorrector::ColumnStatus;
+    for (const auto& [noise, distance, expected] : {std::tuple{1, 4000, Status::kNewColumns},
+                                                    {80, 4000, Status::kTooNoisy},
+                                                    {1, 70, Status::kTooMany}}) {
+        BankReadout readout(Flat);
+        readout.record.preFlushRate = 2 * 2320;
+        for (std::int32_t line = 0; line < 18; ++line) {
+            for (std::int32_t x = 0; x < 4000; ++x)
+                readout.samples[line * 4134 + 34 + x] +=
+                    Noise(x, 0) * noise / 256 + (x % distance == 50) * 900;
+        }
+        CColumnCorrection columns;
+        corrector.SetColumnCorrection(&columns);
+        ASSERT_TRUE(readout.Attach(corrector, image));
+        corrector.ProcessChunk(std::span(readout.samples).first(18 * 4134));
+        EXPECT_EQ(corrector.GetColumnStatus(), expected) << noise << " " << distance;
+        EXPECT_EQ(columns.ContainsColumn(50), expected == Status::kNewColumns);
+    }
 }
 
 TEST_F(RawCorrectorTest, AnImagesRecordPlacesAndBrightensIt) {

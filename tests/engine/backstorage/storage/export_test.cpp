@@ -8,6 +8,7 @@
 #include "engine/foundation/bitmap32_buffer.h"
 #include "engine/foundation/progress.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
+#include "engine/rawprocessing/raw_processor.h"
 #include "simulators/back/bank_back.h"
 #include "simulators/back/edition_back.h"
 #include "simulators/scene/test_cards.h"
@@ -213,6 +214,25 @@ TEST_F(ExportTest, ASlotThatNeverAnswersIsLeftOutFromThenOn) {
     transport->isStuck = false;
     // The first run of 31 slots is lost, and no more.
     EXPECT_THAT(List(), SizeIs(5));
+}
+
+TEST_F(ExportTest, ABadSectorUnderItsSamplesHidesAnImage) {
+    auto& bank = Attach<CSimulatedBankBack>(Holding({{"A"}, {"B"}, {"C"}}));
+    Directory().AddBadSectorRange(bank.GetImageSector(bank.GetStoredIds()[1]) + 90'000, 1);
+    const std::vector<CY58_ImageData> images = List();
+    ASSERT_THAT(images, SizeIs(2));
+    EXPECT_EQ(images[0].name + images[1].name, "AC");
+    // The service tests find the calibration by these.
+    EXPECT_TRUE(camera.GetProtocol()->FindCalibrationKey(bank.GetSerial()));
+}
+
+TEST_F(ExportTest, TellsOfANewBadColumnThatNoDarkFrameCanConfirm) {
+    Attach<CSimulatedBankBack>(Holding({{"A"}}));
+    const CY58_ImageData image = List().at(0);
+    ASSERT_EQ(Export(image, "a.qvx"), ExportResult::kOK);
+    ASSERT_TRUE(camera.GetRawProcessor()->GetColumnCorrection().AddColumn(500));
+    EXPECT_EQ(Export(image, "a.qvx"), ExportResult::kNewBadColumn);
+    EXPECT_GT(ReadSamples("a.qvx").size(), 0U);
 }
 
 TEST_F(ExportTest, AFailureOrCancelLeavesNoPicture) {
