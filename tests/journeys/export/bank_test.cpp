@@ -72,6 +72,11 @@ TEST_F(BankJourney, ABanksImagesAreFetchedOnceAndDeletedOnlyWhenTheyHaveArrived)
     Run([&](User& user) {
         CThumbnailHandlerPC& bank = OpenBank(user);
         ASSERT_THAT(List(bank), ElementsAre("Damaged", "Img0012", "Img0013", "Spare"));
+        struct : CProgress {
+            bool CheckCancel() override { return true; }
+        } cancelled;
+        user.Do([&] { bank.ReadImageBank(&cancelled); });
+        ASSERT_EQ(bank.GetImageCount(), 4);
         SelectOnly(bank, {"Spare"});
         user.Do([&] { EXPECT_EQ(bank.DeleteSelectedFromBank(), 1); });
         EXPECT_EQ(CountStored(), 3U);
@@ -137,6 +142,9 @@ TEST_F(BankJourney, AFetchedImageIsNeutralizedAndExportedInThreeFormats) {
         user.Choose("File > Close", &Import());
         const Names lake{"Lake 0000.qvx"};
         ASSERT_EQ(List(Folder()), lake);
+        EXPECT_EQ(
+            CRawImageFile(InFolder(lake[0])).GetSetting(0)->GetCorrection()->GetInputProfile().GetName(),
+            "Solvane Default.icm");
         user.Do([&] { Form().ShowImage(InFolder(lake[0])); });
         WaitForPicture(user);
         const COLORREF before = user.GetPixel(View(), ToView({0.5, 0.3}));

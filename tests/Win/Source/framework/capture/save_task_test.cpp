@@ -67,6 +67,40 @@ TEST_F(SaveTaskTest, WritesEachKindOfFileWithTheSettingThatItWasGiven) {
     EXPECT_EQ(stored.GetSetting(2)->GetDescription()->GetRotation(), 90);
 }
 
+// A turned picture needs a temporary file of its size, and a JPEG file is made from another.
+TEST_F(SaveTaskTest, ATurnedJpegFileNeedsTwiceTheRoom) {
+    struct TightFactory : CStreamFactoryPC {
+        double GetFreeSpace(const CFileSpec&) override { return 1000000 + 1.5 * 240 * 160 * 3; }
+    };
+    const CFileSpec source = Scan();
+    ReleaseStreamFactory();
+    gStreamFactory = new TightFactory;
+    for (const auto& [name, rotation, expected] : {std::tuple{"plain.jpg", 0, TaskResult::kOK},
+                                                   {"turned.tif", 90, TaskResult::kOK},
+                                                   {"turned.jpg", 90, TaskResult::kDiskFull}}) {
+        std::unique_ptr<CImageSetting> setting = GetSetting(source);
+        setting->GetDescription()->SetRotation(static_cast<std::int16_t>(rotation));
+        EXPECT_EQ(Finish(flow->QueueSaveTask(source, File(name), std::move(setting))).GetResultCode(),
+                  expected)
+            << name;
+    }
+}
+
+TEST_F(SaveTaskTest, LineArtIsNeverTurned) {
+    const CFileSpec source = Scan();
+    std::unique_ptr<CImageSetting> setting = GetSetting(source);
+    setting->GetDescription()->SetRotation(90);
+    setting->GetCorrection()->SetMode(kModeLineArt);
+    Finish(flow->QueueSaveTask(source, File("art.tif"), std::move(setting)));
+    CRasterImage image;
+    ASSERT_TRUE(image.Load(folder.Program("art.tif"))) << image.GetLastError();
+    const ImagePixels& pixels = image.GetPixels();
+    ASSERT_EQ(std::pair(pixels.width, pixels.height), std::pair(240, 160));
+    const auto at = [&](int x, int y) { return pixels.samples[pixels.channels * (y * 240 + x)]; };
+    // Only the green quarter is bright enough.
+    EXPECT_THAT((std::array{at(60, 40), at(180, 40), at(60, 120)}), ElementsAre(0, 255, 0));
+}
+
 TEST_F(SaveTaskTest, CombinesSeveralFilesIntoLayers) {
     auto context = std::make_unique<CTaskContextSaveFromQvx>(File("layers.psd"), SaveOptions());
     for (const CFileSpec& source : {Scan(), Scan()})
@@ -143,8 +177,10 @@ TEST_F(SaveTaskTest, AnOrderListsAndDeletesOnlyWhatWasWritten) {
         ids.push_back(flow->QueueSaveTask(source, target, GetSetting(source), {.exportJob = job}));
     }
     folder.Write("Image 2.qvx", "damaged");
+    ASSERT_TRUE(flow->OpenImage(sources[0]));
     flow->GetTaskManager().CancelTask(ids[3], false);
     EXPECT_EQ(Finish(ids[2]).GetState(), kTaskSucceeded);
+    EXPECT_FALSE(flow->IsCurrentImageSet());
 
     EXPECT_EQ(flow->GetTaskManager().FindTask(ids[1])->GetResultCode(), TaskResult::kImageNotOpened);
     EXPECT_THAT(messages, ElementsAre(HasSubstr("delete associated Qvx files")));
