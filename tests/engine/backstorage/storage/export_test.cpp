@@ -235,6 +235,28 @@ TEST_F(ExportTest, TellsOfANewBadColumnThatNoDarkFrameCanConfirm) {
     EXPECT_GT(ReadSamples("a.qvx").size(), 0U);
 }
 
+TEST_F(ExportTest, AColumnThatIsBadInOneImageIsUsedInTheNext) {
+    auto& bank = Attach<CSimulatedBankBack>(Holding({{"Streaked"}}));
+    ASSERT_TRUE(Directory().CopyToFolder(std::nullopt, true, {}, nullptr));
+    const CY58_ImageData image = List().at(0);
+    ASSERT_EQ(Export(image, "a.qvx"), ExportResult::kOK);
+
+    // The masked rows show that a column is bad, and only a listed one counts.
+    {
+        const std::unique_ptr<CStream> item =
+            files.OpenFileStream(MakeItemFileSpec({}, {bank.GetSerial(), image.imageNumber}));
+        const std::int64_t start = item->GetSize() - static_cast<std::int64_t>(2 * image.GetSampleCount());
+        for (std::int32_t line = 0; line < 17; ++line) {
+            item->Seek(start + 2 * (line * image.width + 34 + 500));
+            item->Write("\xFF\xFF", 2);
+        }
+    }
+    CRawProcessor& processor = *camera.GetRawProcessor();
+    processor.GetColumnCorrection().AddColumn(500);
+    EXPECT_EQ(Export(image, "a.qvx"), ExportResult::kOK);
+    EXPECT_NE(processor.GetGainPlane()[1000 * 4090 + 500], 0);
+}
+
 TEST_F(ExportTest, AFailureOrCancelLeavesNoPicture) {
     Attach<CSimulatedEditionBack>(Holding({{"A"}}));
     const CY58_ImageData image = List().at(0);
