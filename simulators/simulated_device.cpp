@@ -1,11 +1,13 @@
 #include "simulators/simulated_device.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace {
 
 constexpr std::uint8_t kInquiry = 0x12;
 constexpr std::size_t kMaxMalformedKept = 100;
+constexpr std::uint16_t kSensePowerOnOrReset = 0x0629;
 
 ScsiResult MakeSenseResult(std::uint16_t sense) {
     ScsiResult result{.outcome = ScsiResult::Outcome::CheckCondition};
@@ -27,6 +29,7 @@ ScsiResult CSimulatedDevice::Execute(const ScsiCommand& command) {
     using enum ScsiResult::Outcome;
     const auto lock = Lock();
     if (!m_plugged) return {.outcome = Gone};
+    if (TakeResetNotice(command)) return MakeSenseResult(kSensePowerOnOrReset);
     ++m_commandCount;
     TracedCommand traced{.length = command.data.size()};
     std::copy_n(command.cdb.begin(), std::min(command.cdbLength, traced.cdb.size()), traced.cdb.begin());
@@ -48,6 +51,10 @@ ScsiResult CSimulatedDevice::Execute(const ScsiCommand& command) {
     }
     if (m_trace) m_trace->push_back(traced);
     return result;
+}
+
+bool CSimulatedDevice::TakeResetNotice(const ScsiCommand& command) {
+    return command.cdb[0] != kInquiry && std::exchange(m_mustTellOfReset, false);
 }
 
 std::optional<Fault::Kind> CSimulatedDevice::TakeFault(const ScsiCommand& command) {
@@ -99,12 +106,15 @@ void CSimulatedDevice::SetAddress(std::optional<ScsiAddress> address) {
 void CSimulatedDevice::SetTarget(std::uint8_t target) {
     const auto lock = Lock();
     if (m_address) m_address->target = target;
+    m_isOnBus = m_mustTellOfReset = true;
 }
 
 bool CSimulatedDevice::ResetBus() {
     const auto lock = Lock();
-    if (m_plugged) OnPowerUp();
-    return m_plugged;
+    if (!m_plugged) return false;
+    OnPowerUp();
+    m_mustTellOfReset = m_isOnBus;
+    return true;
 }
 
 std::optional<ScsiIdentity> CSimulatedDevice::GetIdentity() const {
@@ -151,8 +161,10 @@ void CSimulatedDevice::Unplug() {
 
 void CSimulatedDevice::Plug() {
     const auto lock = Lock();
-    if (!m_plugged) OnPowerUp();
+    if (m_plugged) return;
+    OnPowerUp();
     m_plugged = true;
+    m_mustTellOfReset = m_isOnBus;
 }
 
 void CSimulatedDevice::SetAnswerFilter(std::function<void(std::uint8_t, std::span<std::uint8_t>)> filter) {

@@ -88,12 +88,16 @@ protected:
                                                     std::string_view product, std::string_view revision);
 
 private:
+    bool TakeResetNotice(const ScsiCommand& command);
     std::optional<Fault::Kind> TakeFault(const ScsiCommand& command);
     ScsiResult Run(const ScsiCommand& command, TracedCommand& traced);
 
     mutable std::recursive_mutex m_guard;
     std::optional<ScsiAddress> m_address = ScsiAddress{};
     bool m_plugged = true;
+    // Only one that stands on a bus tells of its start or reset, in place of its next answer.
+    bool m_isOnBus = false;
+    bool m_mustTellOfReset = false;
     std::optional<Fault> m_fault;
     bool m_faultStruck = false;
     std::function<void(std::uint8_t, std::span<std::uint8_t>)> m_answerFilter;

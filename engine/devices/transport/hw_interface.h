@@ -26,9 +26,9 @@ public:
 
     // --- Commands ---
 
-    // The opcode decides the CDB's length and the direction of the data. A transfer is never split and never
-    // retried. The data of an asynchronous command is only touched inside this call, DataReady() and
-    // Resend(), so a caller that gives up may free its buffer.
+    // The opcode decides the CDB's length and the direction of the data. A transfer is never split, and only
+    // repeated when the device answers that it was reset. The data of an asynchronous command is only touched
+    // inside this call, DataReady() and Resend(), so a caller that gives up may free its buffer.
     virtual ScsiStatus SendCommand(const Cdb& cdb, std::span<std::uint8_t> data, Completion completion) = 0;
     // Sends MakeCdb(opcode, address, data.size(), byte1).
     ScsiStatus SendCDB(std::uint8_t opcode, std::uint32_t address, std::span<std::uint8_t> data = {},

@@ -4,6 +4,16 @@
 
 #include "common/clock.h"
 
+namespace {
+
+// The sense key "unit attention" with the code for power on, reset or bus reset.
+bool TellsOfReset(const ScsiResult& result) {
+    return result.outcome == ScsiResult::Outcome::CheckCondition && (result.sense[2] & 0x0F) == 6 &&
+           result.sense[12] == 0x29;
+}
+
+}  // namespace
+
 CString GetScannerPortName(std::uint32_t number) {
     return "\\\\.\\Scanner" + std::to_string(number);
 }
@@ -18,13 +28,18 @@ CScsiPort::~CScsiPort() {
     FinishStarted(lock);
 }
 
+ScsiResult CScsiPort::RunOnDevice(const ScsiCommand& command) {
+    const ScsiResult result = m_device->Execute(command);
+    return TellsOfReset(result) ? m_device->Execute(command) : result;
+}
+
 ScsiResult CScsiPort::Execute(ScsiCommand command) {
     {
         std::unique_lock lock(m_guard);
         FinishStarted(lock);
     }
     command.now = GetTickCount64();
-    const ScsiResult result = m_device->Execute(command);
+    const ScsiResult result = RunOnDevice(command);
     if (result.duration != 0) Sleep(result.duration);
     return result;
 }
@@ -66,7 +81,7 @@ void CScsiPort::FinishStarted(std::unique_lock<std::mutex>& lock) {
 // A simulated device answers on the caller's thread. On a thread of its own it would race with a test's
 // clock, which lets ten seconds pass in no time.
 void CScsiPort::RunStarted() {
-    m_result = m_device->Execute(m_started);
+    m_result = RunOnDevice(m_started);
     m_state = State::Completed;
 }
 
@@ -74,7 +89,7 @@ void CScsiPort::RunHelper(std::stop_token stop) {
     std::unique_lock lock(m_guard);
     while (m_changed.wait(lock, stop, [this] { return m_state == State::Started; })) {
         lock.unlock();
-        const ScsiResult result = m_device->Execute(m_started);
+        const ScsiResult result = RunOnDevice(m_started);
         lock.lock();
         m_result = result;
         m_state = State::Completed;

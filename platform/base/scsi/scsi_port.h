@@ -1,5 +1,6 @@
 // An open handle of a scanner port, named "\\.\Scanner0" to "\\.\Scanner999". It runs commands one after the
-// other, synchronously or in the background. One thread uses it at a time.
+// other, synchronously or in the background. One thread uses it at a time. A device that was just switched on
+// or reset says so once in place of an answer; the port then repeats the command.
 #pragma once
 
 #include <condition_variable>
@@ -37,6 +38,7 @@ public:
 private:
     enum class State { Idle, Started, Completed };
 
+    ScsiResult RunOnDevice(const ScsiCommand& command);
     void FinishStarted(std::unique_lock<std::mutex>& lock);
     void RunStarted();
     void RunHelper(std::stop_token stop);

@@ -164,6 +164,25 @@ TEST_F(TransportTest, EveryFaultHasItsStatusWaitingOrNot) {
     EXPECT_EQ(CHWInterfaceIOCTLPC({0, 2}).SendCDB(kHwiUnitReady, 0), ScsiStatus::Failed);
 }
 
+TEST_F(TransportTest, ADeviceThatTellsOfAResetIsAskedOnceMore) {
+    PlainDevice& device = m_devices.Attach<PlainDevice>();
+    Search();
+    CHWInterfaceIOCTLPC transport({0, 1});
+    for (const Completion completion : {Completion::Wait, Completion::Async}) {
+        for (const bool tellsTwice : {false, true}) {
+            device.fill = 5;
+            device.ResetBus();
+            device.Inject({.kind = Fault::Kind::SenseError, .count = tellsTwice, .sense = 0x0629});
+            Bytes data(2);
+            const ScsiStatus status = transport.SendCDB(kHwiReadExt, 0, data, completion);
+            EXPECT_EQ(completion == Completion::Wait ? status : Finish(transport),
+                      tellsTwice ? ScsiStatus::CheckCondition : ScsiStatus::Good);
+            EXPECT_EQ(data, tellsTwice ? Bytes(2) : (Bytes{5, 5}));
+            EXPECT_EQ(transport.PopError(), tellsTwice ? 0x0629 : 0);
+        }
+    }
+}
+
 TEST_F(TransportTest, BusyMarkerAndResend) {
     PlainDevice& device = m_devices.Attach<PlainDevice>();
     Search();
