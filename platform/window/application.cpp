@@ -65,6 +65,20 @@ void FollowScreens() {
         QObject::connect(screen, &QScreen::geometryChanged, qApp, refresh);
 }
 
+class DesktopApplication : public QApplication {
+public:
+    using QApplication::QApplication;
+
+    // Also around what Qt's own widgets make of input, such as a menu that sends its command. A timer's work
+    // has none, even while a dialog is open that a click has opened.
+    bool notify(QObject* receiver, QEvent* event) override {
+        const bool isInput = event->isInputEvent();
+        if (!isInput && event->type() != QEvent::Timer) return QApplication::notify(receiver, event);
+        const EventTranslator::HandlingInput handling(isInput);
+        return QApplication::notify(receiver, event);
+    }
+};
+
 }  // namespace
 
 void StartWindowSystem(int argumentCount, char** arguments) {
@@ -77,7 +91,7 @@ void StartWindowSystem(int argumentCount, char** arguments) {
         static char* standardArguments[] = {name, nullptr};
         static int count = argumentCount > 0 ? argumentCount : 1;
         // Global objects of the program may use it until the very end.
-        new QApplication(count, argumentCount > 0 ? arguments : standardArguments);
+        new DesktopApplication(count, argumentCount > 0 ? arguments : standardArguments);
     }
     std::atexit(ForgetAllWindows);
     // Qt takes over the user's language, but numbers in files and protocols have a point.

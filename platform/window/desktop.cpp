@@ -22,29 +22,56 @@
 
 // ---- Keys and buttons
 
-// What the last events said; worker threads read it too.
-static std::array<std::atomic<bool>, 256> s_keysDown;
+// What the program was last told; worker threads read it too.
+static std::array<std::atomic<bool>, HeldKeys().size()> s_keysDown;
 
-void NoteKey(UINT virtualKey, bool down) {
-    if (virtualKey < s_keysDown.size()) s_keysDown[virtualKey] = down;
+HeldKeys GetHeldKeys() {
+    HeldKeys keys;
+    for (std::size_t key = 0; key < keys.size(); ++key)
+        keys[key] = s_keysDown[key];
+    return keys;
+}
+
+void SetHeldKeys(const HeldKeys& keys) {
+    for (std::size_t key = 0; key < keys.size(); ++key)
+        s_keysDown[key] = keys[key];
+}
+
+static std::optional<bool> AskForButton(Qt::MouseButton button) {
+    const std::optional<Qt::MouseButtons> held = QueryMouseButtons();
+    return held ? std::optional(held->testFlag(button)) : std::nullopt;
+}
+
+static std::optional<bool> AskForModifier(Qt::KeyboardModifier modifier) {
+    if (QGuiApplication::platformName() != "xcb") return {};
+    return QGuiApplication::queryKeyboardModifiers().testFlag(modifier);
+}
+
+// Empty for other keys, and on other display systems.
+static std::optional<bool> AskDisplayServer(int virtualKey) {
+    switch (virtualKey) {
+        case VK_LBUTTON:
+            return AskForButton(Qt::LeftButton);
+        case VK_RBUTTON:
+            return AskForButton(Qt::RightButton);
+        case VK_MBUTTON:
+            return AskForButton(Qt::MiddleButton);
+        case VK_SHIFT:
+            return AskForModifier(Qt::ShiftModifier);
+        case VK_CONTROL:
+            return AskForModifier(Qt::ControlModifier);
+        case VK_MENU:
+            return AskForModifier(Qt::AltModifier);
+        default:
+            return {};
+    }
 }
 
 bool IsKeyDown(int virtualKey) {
     // Before the first event and after work without events only the display server knows.
     if (MessageQueue::Get().IsMainThread() && !EventTranslator::IsHandlingInput()) {
         StartWindowSystem();
-        const bool isButton =
-            virtualKey == VK_LBUTTON || virtualKey == VK_RBUTTON || virtualKey == VK_MBUTTON;
-        if (const std::optional<Qt::MouseButtons> buttons = isButton ? QueryMouseButtons() : std::nullopt) {
-            NoteKey(VK_LBUTTON, buttons->testFlag(Qt::LeftButton));
-            NoteKey(VK_RBUTTON, buttons->testFlag(Qt::RightButton));
-            NoteKey(VK_MBUTTON, buttons->testFlag(Qt::MiddleButton));
-        } else if (QGuiApplication::platformName() == "xcb") {
-            const Qt::KeyboardModifiers held = QGuiApplication::queryKeyboardModifiers();
-            NoteKey(VK_SHIFT, held & Qt::ShiftModifier);
-            NoteKey(VK_CONTROL, held & Qt::ControlModifier);
-            NoteKey(VK_MENU, held & Qt::AltModifier);
-        }
+        if (const std::optional<bool> isHeld = AskDisplayServer(virtualKey)) return *isHeld;
     }
     return virtualKey >= 0 && virtualKey < 256 && s_keysDown[static_cast<std::size_t>(virtualKey)];
 }

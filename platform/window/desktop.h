@@ -10,8 +10,9 @@
 #include "platform/window/messages/message.h"
 #include "platform/window/window_constants.h"
 
-// Whether a key or mouse button is held now, VK_CAPITAL also: whether it is switched on (GetKeyState). From
-// any thread, and before the first window exists.
+// Whether a key or mouse button is held (GetKeyState). While the program handles input, or a message that was
+// posted for it, that means at the moment of that input, however long it has waited. From any thread, and
+// before the first window exists.
 bool IsKeyDown(int virtualKey);
 bool IsKeyToggled(int virtualKey);
 // The button for the index finger: the right one when the user swapped them.

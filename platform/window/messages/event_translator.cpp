@@ -36,7 +36,9 @@ struct Passing {
 };
 Passing* s_passing = nullptr;
 
-int s_inputDepth = 0;
+bool s_handlesInput = false;
+// At the newest event, which the program may not have been given yet.
+HeldKeys s_newestKeys;
 
 template <class Record>
 class Nested {
@@ -77,7 +79,7 @@ NativeWindow* EnabledWindow(NativeWindow* window) {
     return enabled;
 }
 
-WPARAM HeldKeys(Qt::MouseButtons buttons, Qt::KeyboardModifiers modifiers) {
+WPARAM HeldKeyFlags(Qt::MouseButtons buttons, Qt::KeyboardModifiers modifiers) {
     WPARAM held = 0;
     if (buttons & Qt::LeftButton) held |= MK_LBUTTON;
     if (buttons & Qt::RightButton) held |= MK_RBUTTON;
@@ -89,15 +91,21 @@ WPARAM HeldKeys(Qt::MouseButtons buttons, Qt::KeyboardModifiers modifiers) {
 
 void NoteHeldKeys(const QInputEvent& event) {
     const Qt::KeyboardModifiers modifiers = event.modifiers();
-    NoteKey(VK_SHIFT, modifiers & Qt::ShiftModifier);
-    NoteKey(VK_CONTROL, modifiers & Qt::ControlModifier);
-    NoteKey(VK_MENU, modifiers & Qt::AltModifier);
+    s_newestKeys[VK_SHIFT] = modifiers.testFlag(Qt::ShiftModifier);
+    s_newestKeys[VK_CONTROL] = modifiers.testFlag(Qt::ControlModifier);
+    s_newestKeys[VK_MENU] = modifiers.testFlag(Qt::AltModifier);
     if (event.isSinglePointEvent()) {
         const Qt::MouseButtons buttons = static_cast<const QSinglePointEvent&>(event).buttons();
-        NoteKey(VK_LBUTTON, buttons & Qt::LeftButton);
-        NoteKey(VK_RBUTTON, buttons & Qt::RightButton);
-        NoteKey(VK_MBUTTON, buttons & Qt::MiddleButton);
+        s_newestKeys[VK_LBUTTON] = buttons.testFlag(Qt::LeftButton);
+        s_newestKeys[VK_RBUTTON] = buttons.testFlag(Qt::RightButton);
+        s_newestKeys[VK_MBUTTON] = buttons.testFlag(Qt::MiddleButton);
     }
+    if (event.type() == QEvent::KeyPress || event.type() == QEvent::KeyRelease) {
+        const UINT key = VirtualKeyOf(static_cast<const QKeyEvent&>(event));
+        if (key < s_newestKeys.size()) s_newestKeys[key] = event.type() == QEvent::KeyPress;
+    }
+    // A copy that waits brings them along.
+    if (!MessageQueue::Get().IsCollecting()) SetHeldKeys(s_newestKeys);
 }
 
 UINT MouseMessage(const QMouseEvent& event) {
@@ -140,6 +148,25 @@ bool IsRepeating(const QKeyEvent& release) {
 bool IsKeyMessage(UINT message) {
     return message >= WM_KEYFIRST && message <= WM_KEYLAST;
 }
+
+bool IsMouseMessage(UINT message) {
+    return message >= WM_MOUSEFIRST && message <= WM_MOUSEWHEEL;
+}
+
+std::shared_ptr<QEvent> Borrow(QEvent* event) {
+    return {event, [](QEvent*) {}};
+}
+
+// While the program handles a message, it is told of the keys and the mouse as they were then.
+class MomentOfMessage {
+public:
+    explicit MomentOfMessage(const InputEvent& input) : m_handling(input.keys.has_value()) {
+        EventTranslator::TakeOverState(input);
+    }
+
+private:
+    const EventTranslator::HandlingInput m_handling;
+};
 
 // Delete has a character for Qt, but not for the program.
 QString Characters(const QKeyEvent& event) {
@@ -197,12 +224,21 @@ void EventTranslator::Install() {
     qApp->installEventFilter(translator);
 }
 
+EventTranslator::HandlingInput::HandlingInput(bool isInput)
+    : m_handledInput(std::exchange(s_handlesInput, isInput)) {}
+
+EventTranslator::HandlingInput::~HandlingInput() {
+    s_handlesInput = m_handledInput;
+}
+
 void EventTranslator::Deliver(const InputEvent& input) {
+    const MomentOfMessage moment(input);
     InputEvent translated = input;
     if (!PreTranslate(translated.message)) Dispatch(translated);
 }
 
 LRESULT EventTranslator::Dispatch(const InputEvent& input) {
+    const MomentOfMessage moment(input);
     const MSG& message = input.message;
     if (!message.hwnd) {
         MessageMapEntry::Event event;
@@ -303,9 +339,9 @@ bool EventTranslator::SendToWidget(NativeWindow& window, QObject* receiver, QEve
 void EventTranslator::HandOver(const MSG& message, QObject* receiver, QEvent* event) {
     MessageQueue& queue = MessageQueue::Get();
     if (queue.IsCollecting())
-        queue.Collect({message, std::shared_ptr<QEvent>(event->clone()), receiver});
+        queue.Collect({message, std::shared_ptr<QEvent>(event->clone()), receiver, s_newestKeys});
     else
-        queue.Deliver({message, std::shared_ptr<QEvent>(event, [](QEvent*) {}), receiver});
+        queue.Deliver({message, Borrow(event), receiver, s_newestKeys});
     event->accept();
 }
 
@@ -324,7 +360,6 @@ bool EventTranslator::MouseEvent(QWidget* receiver, QMouseEvent* event) {
     const HWND handle = target->m_handle;
     const UINT number = MouseMessage(*event);
     const CPoint screen = FromQPoint(event->globalPosition().toPoint());
-    NoteMousePosition(screen);
     const CPoint client = target->ToClient(target->m_widget->mapFromGlobal(event->globalPosition()));
     if (!capture) {
         const bool isPress =
@@ -336,7 +371,7 @@ bool EventTranslator::MouseEvent(QWidget* receiver, QMouseEvent* event) {
 
     const MSG message{handle,
                       number,
-                      HeldKeys(event->buttons(), event->modifiers()),
+                      HeldKeyFlags(event->buttons(), event->modifiers()),
                       MAKELPARAM(client.x, client.y),
                       GetTickCount(),
                       screen};
@@ -362,7 +397,7 @@ bool EventTranslator::WheelEvent(QWidget* receiver, QWheelEvent* event) {
     // With Alt held Qt turns the wheel sideways; the program decides that itself.
     const int delta = event->angleDelta().y() ? event->angleDelta().y() : event->angleDelta().x();
     const QPoint screen = event->globalPosition().toPoint();
-    const WPARAM held = HeldKeys(event->buttons(), event->modifiers());
+    const WPARAM held = HeldKeyFlags(event->buttons(), event->modifiers());
     const MSG message{target->m_handle,
                       WM_MOUSEWHEEL,
                       (held & 0xFFFF) | static_cast<WPARAM>(static_cast<std::uint16_t>(delta)) << 16,
@@ -379,7 +414,6 @@ bool EventTranslator::KeyEvent(QWidget* receiver, QKeyEvent* event) {
     if (!down && IsRepeating(*event)) return NativeWindow::FromWidget(receiver) != nullptr;
     // Also for the early look at a key: a modifier may have been released where we did not see it.
     NoteHeldKeys(*event);
-    if (event->type() != QEvent::ShortcutOverride) NoteKey(VirtualKeyOf(*event), down);
     NativeWindow* window = NativeWindow::FromWidget(receiver);
     if (!window) return false;
     if (EnabledWindow(window) != window) {
@@ -412,7 +446,7 @@ bool EventTranslator::KeyEvent(QWidget* receiver, QKeyEvent* event) {
         return true;
     }
     if (!m_earlyKey.consumed) {
-        const InputEvent input{m_earlyKey.message, std::shared_ptr<QEvent>(event, [](QEvent*) {}), receiver};
+        const InputEvent input{m_earlyKey.message, Borrow(event), receiver, s_newestKeys};
         CallGuarded([&] { Dispatch(input); });
     }
     event->accept();
@@ -446,16 +480,17 @@ bool EventTranslator::DropEvent(NativeWindow& window, QDropEvent* event) {
 }
 
 bool EventTranslator::IsHandlingInput() {
-    return s_inputDepth > 0;
+    return s_handlesInput;
+}
+
+void EventTranslator::TakeOverState(const InputEvent& input) {
+    if (!input.keys) return;
+    SetHeldKeys(*input.keys);
+    if (IsMouseMessage(input.message.message)) NoteMousePosition(input.message.pt);
 }
 
 bool EventTranslator::eventFilter(QObject* receiver, QEvent* event) {
     if (!receiver->isWidgetType()) return false;
-    struct Depth {
-        explicit Depth(bool isInput) : m_isInput(isInput) { s_inputDepth += m_isInput; }
-        ~Depth() { s_inputDepth -= m_isInput; }
-        bool m_isInput;
-    } const depth(event->isInputEvent());
     auto* widget = static_cast<QWidget*>(receiver);
     if (s_passing && s_passing->event->type() == QEvent::KeyPress &&
         event->type() == QEvent::ShortcutOverride) {

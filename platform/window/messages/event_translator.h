@@ -32,8 +32,22 @@ public:
     // Sends the widget an event without translating it back into a message.
     static bool SendToWidget(NativeWindow& window, QObject* receiver, QEvent* event);
 
-    // Meanwhile keys and buttons are what the events say, not what the user holds by now.
+    // Whether the program handles input, or what came of it. Keys and buttons are then as they were at that
+    // event, not as the user holds them by now.
     static bool IsHandlingInput();
+    class HandlingInput {
+    public:
+        explicit HandlingInput(bool isInput);
+        ~HandlingInput();
+        HandlingInput(const HandlingInput&) = delete;
+        HandlingInput& operator=(const HandlingInput&) = delete;
+
+    private:
+        const bool m_handledInput;
+    };
+    // For a message that the program is given: makes the keys, the buttons and the mouse's place those of its
+    // event.
+    static void TakeOverState(const InputEvent& input);
 
     bool eventFilter(QObject* receiver, QEvent* event) override;
 
@@ -54,8 +68,9 @@ private:
     } m_earlyKey;
 };
 
-// The capture window and the state of keys and buttons; see desktop.h.
+// The capture window, and what the program was last told of keys, buttons and mouse; see desktop.h.
 HWND GetCaptureHandle();
 void SetCaptureHandle(HWND window);
-void NoteKey(UINT virtualKey, bool down);
+HeldKeys GetHeldKeys();
+void SetHeldKeys(const HeldKeys& keys);
 void NoteMousePosition(CPoint screen);

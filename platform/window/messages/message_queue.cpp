@@ -81,10 +81,15 @@ void MessageQueue::RemoveWindow(HWND window) {
 }
 
 bool MessageQueue::Post(const MSG& message) {
+    const bool isFromInput = IsMainThread() && EventTranslator::IsHandlingInput();
+    return Enqueue({message, nullptr, nullptr, isFromInput ? std::optional(GetHeldKeys()) : std::nullopt});
+}
+
+bool MessageQueue::Enqueue(InputEvent input) {
     {
         const std::lock_guard lock(m_guard);
-        if (message.hwnd && !m_windows.contains(message.hwnd)) return false;
-        m_waiting.push_back({message, nullptr, nullptr});
+        if (input.message.hwnd && !m_windows.contains(input.message.hwnd)) return false;
+        m_waiting.push_back(std::move(input));
     }
     ScheduleWake();
     return true;
@@ -176,7 +181,7 @@ void MessageQueue::Tick(HWND window, std::uintptr_t id) {
                 input.message.wParam == id)
                 return;
     }
-    Post({window, WM_TIMER, id, 0, GetTickCount(), {}});
+    Enqueue({{window, WM_TIMER, id, 0, GetTickCount(), {}}, nullptr, nullptr});
 }
 
 void MessageQueue::Collect(InputEvent input) {
@@ -238,6 +243,7 @@ bool MessageQueue::PeekMessage(MSG& message, const CWnd* window, UINT first, UIN
         ScheduleWake();
         if (!Take(m_handedOut, window, first, last, remove)) return false;
     }
+    if (remove) EventTranslator::TakeOverState(m_handedOut);
     message = m_handedOut.message;
     return true;
 }
@@ -254,15 +260,16 @@ bool MessageQueue::GetMessage(MSG& message, const CWnd* window, UINT first, UINT
     }
     m_collecting = collecting;
     ScheduleWake();
-    if (found) message = m_handedOut.message;
-    return found;
+    if (!found) return false;
+    EventTranslator::TakeOverState(m_handedOut);
+    message = m_handedOut.message;
+    return true;
 }
 
 InputEvent MessageQueue::TakeEventOf(const MSG& message) {
     const MSG& handedOut = m_handedOut.message;
-    if (handedOut.hwnd == message.hwnd && handedOut.time == message.time && m_handedOut.event)
-        return {message, std::exchange(m_handedOut.event, nullptr), m_handedOut.receiver};
-    return {message, nullptr, nullptr};
+    if (handedOut.hwnd != message.hwnd || handedOut.time != message.time) return {message, nullptr, nullptr};
+    return {message, std::exchange(m_handedOut.event, nullptr), m_handedOut.receiver, m_handedOut.keys};
 }
 
 void MessageQueue::RequestQuit(int exitCode) {

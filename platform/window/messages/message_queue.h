@@ -6,6 +6,7 @@
 #include <QEvent>
 #include <QPointer>
 #include <atomic>
+#include <bitset>
 #include <condition_variable>
 #include <deque>
 #include <exception>
@@ -14,10 +15,14 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <thread>
 #include <unordered_set>
 
 #include "platform/window/messages/message.h"
+
+// The keys and mouse buttons that are held, by their virtual keys.
+using HeldKeys = std::bitset<256>;
 
 // An event of Qt on its way to the program as a message. When the program asks for the default handling of
 // that message, the event goes on to the widget it was meant for.
@@ -25,6 +30,8 @@ struct InputEvent {
     MSG message;
     std::shared_ptr<QEvent> event;
     QPointer<QObject> receiver;
+    // At the event, or at the one whose handler posted the message. Without any the present state counts.
+    std::optional<HeldKeys> keys = {};
 };
 
 class MessageQueue {
@@ -78,6 +85,7 @@ private:
         bool answered = false;
     };
 
+    bool Enqueue(InputEvent input);
     void ScheduleWake();
     void Wake();
     void AnswerSentMessages();

@@ -215,6 +215,32 @@ TEST_F(WindowTest, DragsInALoopOfItsOwn) {
     EXPECT_THAT(m_child.m_seen, ElementsAre(WM_CAPTURECHANGED));
 }
 
+TEST_F(WindowTest, InputThatHasWaitedComesWithTheKeysOfItsMoment) {
+    std::vector<std::string> seen;
+    m_child.m_before = [&](UINT message, WPARAM wParam, LPARAM) {
+        if (message == kPrivate) {
+            QTimer::singleShot(0, [widget = ChildWidget()] {
+                QTest::keyClick(widget, Qt::Key_A, Qt::ControlModifier);
+                QTest::keyClick(widget, Qt::Key_B);
+                QTest::keyPress(widget, Qt::Key_Shift, Qt::ShiftModifier);
+            });
+            // Busy work that answers no input yet.
+            MSG waiting;
+            while (!PeekMessage(waiting, nullptr, WM_KEYDOWN, WM_KEYDOWN, Peek::Leave)) {
+            }
+            return;
+        }
+        const bool isFollowUp = message == kPrivate + 1;
+        if ((message != WM_KEYDOWN && !isFollowUp) || wParam < 'A') return;
+        seen.push_back(std::string(isFollowUp ? "then " : "") + static_cast<char>(wParam) +
+                       (IsKeyDown(VK_CONTROL) ? " Ctrl" : "") + (IsKeyDown(VK_SHIFT) ? " Shift" : ""));
+        if (!isFollowUp) m_child.PostMessage(kPrivate + 1, wParam);
+    };
+    m_child.PostMessage(kPrivate);
+    RunUntil([&] { return seen.size() == 4; });
+    EXPECT_THAT(seen, ElementsAre("A Ctrl", "B", "then A Ctrl", "then B"));
+}
+
 TEST_F(WindowTest, DeliversWhatALoopLeft) {
     std::vector<WPARAM> order;
     m_child.m_before = [&](UINT message, WPARAM wParam, LPARAM) {
@@ -553,13 +579,13 @@ TEST_F(WindowTest, EndsSizingOnlyWhenTheUserLetsGo) {
     constexpr UINT longerThanAPause = 400;
     m_top.m_wanted = {WM_EXITSIZEMOVE, WM_TIMER};
     QWidget* widget = NativeWindow::WidgetOf(&m_top);
-    NoteKey(VK_LBUTTON, true);
+    SetHeldKeys(HeldKeys().set(VK_LBUTTON));
     for (const int width : {420, 440})
         widget->resize(width, 300);
     m_top.SetTimer(1, longerThanAPause);
     RunUntil([&] { return !m_top.m_seen.empty(); });
     m_top.KillTimer(1);
-    NoteKey(VK_LBUTTON, false);
+    SetHeldKeys({});
     RunUntil([&] { return m_top.m_seen.size() > 1; });
     EXPECT_THAT(m_top.m_seen, ElementsAre(WM_TIMER, WM_EXITSIZEMOVE));
 }
