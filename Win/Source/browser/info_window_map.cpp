@@ -4,6 +4,7 @@
 
 #include "Win/Source/browser/properties/qvx_info_window.h"
 #include "Win/Source/browser/thumbnail_handler_pc.h"
+#include "Win/Source/browser/viewer/icon_viewer.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 #include "platform/base/file_system.h"
 #include "platform/base/main_thread.h"
@@ -96,7 +97,8 @@ void CThumbnailHandlerPC::RefreshInfoWindowsOfSelection() {
     }
 }
 
-void CThumbnailHandlerPC::RenameInfoWindow(const CFileSpec& from, const CFileSpec& to) {
+void CThumbnailHandlerPC::OnFileRenamed(const CFileSpec& from, const CFileSpec& to) {
+    if (m_pView) m_pView->FollowRename(from, to);
     auto entry = m_InfoWindows.extract(GetKey(from));
     if (!entry) return;
     CloseInfoWindow(to);

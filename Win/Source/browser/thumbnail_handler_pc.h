@@ -80,7 +80,7 @@ public:
     bool OpenInfoWindow(const CFileSpec& file) override;
     // The window of a file that has left the list closes.
     void UpdateInfoWindowImage(const CFileSpec& file) override;
-    void RenameInfoWindow(const CFileSpec& from, const CFileSpec& to) override;
+    void OnFileRenamed(const CFileSpec& from, const CFileSpec& to) override;
     // All null when there is none. The second returns that window if it is one of ours, and for null the
     // first visible one.
     CQvxInfoWindow* FindInfoWindow(const CFileSpec& file) const;

@@ -292,7 +292,7 @@ bool CThumbnailHandler::RenameImage(CRawImageFile& image, const std::string& new
         // Another file may have had the name.
         renamed->InvalidateThumbnail();
     }
-    RenameInfoWindow(from, to);
+    OnFileRenamed(from, to);
 
     if (CRawImageFile file(to); FollowNameInCaption(file, formerBaseName, to.GetName())) {
         const CMutexProtector lock(flow.GetRawFileLock());

@@ -138,8 +138,15 @@ CFileSpec CThumbnailHandler::PopPendingFile() {
 // --- Contents ---
 
 void CThumbnailHandler::AddImage(std::unique_ptr<CRawImageFile> image) {
-    if (PassesFilter(*image)) m_VisibleList.push_back(image.get());
+    ListIfVisible(*image);
     m_FullList.push_back(std::move(image));
+}
+
+void CThumbnailHandler::ListIfVisible(CRawImageFile& image) {
+    if (PassesFilter(image))
+        m_VisibleList.push_back(&image);
+    else
+        image.SetSelected(false);
 }
 
 std::unique_ptr<CRawImageFile> CThumbnailHandler::MakeImage(const CFileSpec& file) {
@@ -260,9 +267,8 @@ bool CThumbnailHandler::PassesFilter(const CRawImageFile& image) const {
 
 void CThumbnailHandler::RebuildVisibleList() {
     m_VisibleList.clear();
-    for (const auto& image : m_FullList) {
-        if (PassesFilter(*image)) m_VisibleList.push_back(image.get());
-    }
+    for (const auto& image : m_FullList)
+        ListIfVisible(*image);
     SortList();
     UpdateStatus();
 }

@@ -278,8 +278,8 @@ public:
     virtual bool OpenInfoWindow(const CFileSpec& file) = 0;
     // Gives an open window the file's present image, or none. Called whenever an image was deleted.
     virtual void UpdateInfoWindowImage(const CFileSpec& file) = 0;
-    // After the file was renamed.
-    virtual void RenameInfoWindow(const CFileSpec& from, const CFileSpec& to) {}
+    // Its property window and the view follow.
+    virtual void OnFileRenamed(const CFileSpec& from, const CFileSpec& to) {}
 
 protected:
     // The files of the visible images in that scope.
@@ -306,6 +306,8 @@ private:
     SortEntry MakeSortEntry(CRawImageFile* image) const;
     bool ComesBefore(const SortEntry& a, const SortEntry& b) const;
     bool PassesFilter(const CRawImageFile& image) const;
+    // What the filter hides is no longer selected: a command would take what the user cannot see.
+    void ListIfVisible(CRawImageFile& image);
     OwnedImages TakeMissingImages();
     void ReleaseImages(OwnedImages images);
     void Show(const CRawImageFile* image);

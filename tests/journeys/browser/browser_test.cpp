@@ -74,7 +74,8 @@ TEST_F(BrowserJourney, OrderSizeAndFolderLastToTheNextStart) {
         user.Click(user.Control(Browser(), "...and approval"));
         EXPECT_THAT(Listed(), ElementsAre("apple", "plum", "pear"));
 
-        // In a field the keys edit its text; only Ctrl+A goes to the thumbnails.
+        // In a field the keys edit its text, also after Enter, and what a search hides is not selected.
+        ClickIcon(user, 2);
         user.Click(user.Control(Browser(), kSearch));
         user.Type("plax");
         user.Press(VK_BACK);
@@ -82,12 +83,15 @@ TEST_F(BrowserJourney, OrderSizeAndFolderLastToTheNextStart) {
         user.Press(VK_RETURN);
         EXPECT_THAT(Listed(), ElementsAre("apple", "plum"));
         EXPECT_EQ(Browser().GetDlgItemText(kImageCount), "2");
-        user.Press('A', User::kControl);
-        EXPECT_EQ(Browser().GetIconViewer()->CountSelected(), 2);
+        ClickIcon(user, 1);
         user.Click(user.Control(Browser(), kSearch));
         user.Press('A', User::kControl);
         user.Press(VK_BACK);
+        user.Press(VK_RETURN);
         EXPECT_EQ(Browser().GetDlgItemText(kSearch), "") << "and no image is to be deleted";
+        EXPECT_THAT(Listed(), ElementsAre("apple", "plum", "pear"));
+        EXPECT_EQ(Browser().GetIconViewer()->CountSelected(), 1);
+        EXPECT_TRUE(Browser().GetIconViewer()->IsIconSelected(1));
 
         user.Select(user.Control(Browser(), Viewer::kSizeCombo), "Medium");
         user.Enter(user.Control(Browser(), kNameField), "Fruit");

@@ -81,6 +81,43 @@ TEST_F(ViewerJourney, MouseAndKeysSelect) {
     });
 }
 
+TEST_F(ViewerJourney, TheKeysGoOnFromThePictureWhereverTheListMovesIt) {
+    Run([&](User& user) {
+        Open(user, Numbered(60));
+        ClickIcon(user, 9);
+        MakeFiles({"a", "b", "c"});
+        user.WaitUntil([] { return Listed().size() == 63; });
+        ClickIcon(user, 14, User::kShift);
+        EXPECT_THAT(Selected(), ElementsAre("p0009", "p0010", "p0011"));
+        fs::remove(Host("a.qvx"));
+        user.WaitUntil([] { return Listed().size() == 62; });
+        user.Press(VK_RIGHT);
+        EXPECT_THAT(Selected(), ElementsAre("p0010"));
+
+        // At the other end of the list it is still in view.
+        const auto whereItIs = [] {
+            const int index = Icons().GetFocusIndex();
+            return Icons().GetClientRect().PtInRect(Middle(index)) ? Listed()[index] : "out of view";
+        };
+        user.Do([] {
+            Icons().SetSortType(IconSortType::kNameDescending);
+            Icons().SortIcons();
+        });
+        EXPECT_EQ(whereItIs(), "p0010");
+        fs::rename(Host("p0010.qvx"), Host("z.qvx"));
+        user.WaitUntil([] { return Listed().front() == "z"; });
+        EXPECT_EQ(whereItIs(), "z");
+
+        // The one that has moved up comes next.
+        user.Press(VK_DOWN);
+        user.Click(user.Control(Window(), Viewer::kDeleteButton), User::kMiddle, User::kShift);
+        user.WaitUntilIdle();
+        EXPECT_THAT(Selected(), IsEmpty());
+        user.Press(VK_RIGHT);
+        EXPECT_THAT(Selected(), ElementsAre("p0055"));
+    });
+}
+
 TEST_F(ViewerJourney, CellsShowThumbnailsBadgesAndCrops) {
     m_screenScale = 2;
     Run([&](User& user) {

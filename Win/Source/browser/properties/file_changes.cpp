@@ -110,7 +110,7 @@ bool CQvxInfoWindow::MoveFileTo(const CString& newName) {
     m_file->SetFileSpec(to);
     // Another file may have had the name.
     m_file->InvalidateThumbnail();
-    m_handler.RenameInfoWindow(from, to);
+    m_handler.OnFileRenamed(from, to);
     ShowName();
     m_handler.RebuildVisibleList();
     if (IsCurrentImage()) m_handler.SetViewCurrentFile(to);

@@ -140,6 +140,12 @@ void CIconViewer::SetIconFileSpec(std::int32_t index, const CFileSpec& file) {
     if (CRawImageFile* image = GetImage(index)) image->SetFileSpec(file);
 }
 
+void CIconViewer::FollowRename(const CFileSpec& from, const CFileSpec& to) {
+    for (CFileSpec* file : {&m_FocusFile, &m_OpenedFile, &m_StartFile}) {
+        if (IsSameFile(*file, from)) *file = to;
+    }
+}
+
 std::int32_t CIconViewer::FindFileIndex(const CFileSpec& file) const {
     if (!m_pThumbnailHandler || file.GetName().empty()) return kNoIcon;
     return m_pThumbnailHandler->FindImageIndex(file, ImageList::kVisible);
@@ -172,7 +178,10 @@ void CIconViewer::SetCurrentFile(const CFileSpec& file, bool makeCurrent, bool m
 
 bool CIconViewer::SetCurrentFileAndShow(const CFileSpec& file) {
     UpdateLayout(false);
-    if (FindFileIndex(file) == kNoIcon) return false;
+    const std::int32_t index = FindFileIndex(file);
+    if (index == kNoIcon) return false;
+    // A new capture takes the selection.
+    if (IsIconSelected(index)) SetFocusIcon(index);
     SetCurrentFile(file, true, true);
     return true;
 }

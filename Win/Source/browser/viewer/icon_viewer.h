@@ -78,6 +78,8 @@ public:
     void InvalidateCurrentIcon();
     // Returns its index.
     std::int32_t ScrollToFile(const CFileSpec& file);
+    // To where the keys start, and otherwise to the top.
+    void ScrollToFocus();
     // True when its cell lay wholly in view.
     bool MakeFileVisible(const CFileSpec& file, bool scroll);
 
@@ -99,6 +101,8 @@ public:
     std::int32_t GetIconCount() const;
     CFileSpec GetIconFileSpec(std::int32_t index) const;
     void SetIconFileSpec(std::int32_t index, const CFileSpec& file);
+    // For a file that has another name now.
+    void FollowRename(const CFileSpec& from, const CFileSpec& to);
     std::int32_t FindFileIndex(const CFileSpec& file) const;
     bool IsUnprocessedIcon(std::int32_t index) const;
     // From 0 to 10, or -1 for none.
@@ -126,8 +130,9 @@ public:
     void SetAllSelected(bool selected);
     // Selects exactly the cells that meet the rectangle. While `live`, returns how many of them are new.
     std::int32_t SelectIconsInRect(const CRect& rect, bool live);
-    // Where the arrow keys and Shift+click start.
-    std::int32_t GetFocusIndex() const { return m_CurrentIndex; }
+    // Where the arrow keys and Shift+click start. It is a picture, wherever the list moves it; kNoIcon when
+    // there is none, or no longer.
+    std::int32_t GetFocusIndex() const { return FindFileIndex(m_FocusFile); }
     // Fills the handler's work list, and takes from it.
     std::int32_t CollectSelection();
     CFileSpec PopSelectedFile();
@@ -216,9 +221,12 @@ private:
 
     void SelectAndRedraw(std::int32_t index, bool selected);
     void SelectRange(std::int32_t first, std::int32_t last);
+    void SetFocusIcon(std::int32_t index);
+    void FollowFocus(bool wasInView);
     void FinishClick(std::int32_t index, UINT flags);
     void RunContextCommand(std::int32_t command, const CFileSpec& file);
     void MoveToEnd(bool last);
+    void GoToIcon(std::int32_t index);
     void MoveFocus(CIconGrid::Direction direction);
 
     bool HasSelectionToTransfer() const;
@@ -263,7 +271,9 @@ private:
     IconSize m_IconSize = IconSize::kSmall;
     IconSortType m_SortType = IconSortType::kDateAscending;
     bool m_bShowCropMask = false;
-    std::int32_t m_CurrentIndex = kNoIcon;
+    CFileSpec m_FocusFile;
+    // Where it was at the last layout. When it goes, the keys go on from there.
+    std::int32_t m_FocusPlace = kNoIcon;
     // A cell whose processing bar is nearly full.
     std::int32_t m_HighlightIndex = kNoIcon;
 

@@ -58,8 +58,8 @@ void CIconViewer::OpenSelected() {
         return m_pThumbnailHandler->OpenBankImage(true, nullptr);
     }
     if (CountSelected() != 1) return;
-    m_CurrentIndex = m_pThumbnailHandler->GetFirstSelectedIndex();
-    m_OpenedFile = GetIconFileSpec(m_CurrentIndex);
+    SetFocusIcon(m_pThumbnailHandler->GetFirstSelectedIndex());
+    m_OpenedFile = m_FocusFile;
     SetCurrentFile(m_OpenedFile, true, true);
     form->PostMessage(kMessageOpenSelection);
     UpdateWindowButtons();

@@ -96,7 +96,6 @@ bool CIconViewer::DeleteSelected() {
         OnImagesRemoved();
         return deleted;
     }
-    if (m_CurrentIndex > 0 && IsIconSelected(m_CurrentIndex)) m_CurrentIndex = kNoIcon;
     CollectSelection();
     const bool permanent = mode == DeleteMode::Permanent;
     if (CPreviewWindow* form = GetOwningForm()) {

@@ -30,6 +30,7 @@ constexpr LPARAM kDescendingIcon = 306;
 
 bool CIconViewer::UpdateLayout(bool force) {
     if (!m_hWnd || !GetParent()) return false;
+    const bool hadFocusInView = !(GetIconRect(m_FocusPlace) & GetViewRect()).IsRectEmpty();
     PlaceInWindow();
     const int formerHeight = GetTotalSize().cy;
     const bool gridChanged = ComputeGrid();
@@ -38,7 +39,16 @@ bool CIconViewer::UpdateLayout(bool force) {
     // One step of the wheel is one row, however long the list is.
     SetScrollSizes(MM_TEXT, {0, m_Grid.GetTotalHeight()}, size, {0, m_Grid.GetRowPitch() / kLinesPerRow});
     Invalidate();
+    FollowFocus(hadFocusInView);
     return m_Grid.GetTotalHeight() != formerHeight;
+}
+
+// The picture that the user works with stays in view when it gets another place.
+void CIconViewer::FollowFocus(bool wasInView) {
+    const std::int32_t index = GetFocusIndex();
+    if (index == kNoIcon) return m_FocusFile.Clear();
+    m_FocusPlace = index;
+    if (wasInView) ScrollCellIntoView(index);
 }
 
 void CIconViewer::PlaceInWindow() {
@@ -129,6 +139,11 @@ std::int32_t CIconViewer::ScrollToFile(const CFileSpec& file) {
     InvalidateIcon(index);
     ScrollCellIntoView(index);
     return index;
+}
+
+void CIconViewer::ScrollToFocus() {
+    SetFocusIcon(GetFocusIndex());
+    m_FocusPlace == kNoIcon ? ScrollToTop(0) : ScrollCellIntoView(m_FocusPlace);
 }
 
 bool CIconViewer::MakeFileVisible(const CFileSpec& file, bool scroll) {

@@ -52,7 +52,7 @@ void CIconViewer::SetLocation(const CFileSpec& folder, bool force) {
         m_pThumbnailHandler->SetCurrentFolder(m_Location);
         m_pThumbnailHandler->DeleteAllImages();
     }
-    m_CurrentIndex = kNoIcon;
+    SetFocusIcon(kNoIcon);
     OnImagesRemoved();
     RestartDirectoryWatch();
     Refresh();

@@ -66,6 +66,11 @@ void CIconViewer::SelectRange(std::int32_t first, std::int32_t last) {
         SelectAndRedraw(index, index >= first && index <= last);
 }
 
+void CIconViewer::SetFocusIcon(std::int32_t index) {
+    m_FocusFile = GetIconFileSpec(index);
+    m_FocusPlace = index;
+}
+
 std::int32_t CIconViewer::SelectIconsInRect(const CRect& rect, bool live) {
     const std::vector<std::int32_t> touched = m_Grid.GetCellsMeeting(rect);
     const auto added = std::ranges::count_if(touched, [this](auto index) { return !IsIconSelected(index); });
@@ -117,7 +122,7 @@ void CIconViewer::OnLButtonDown(UINT flags, CPoint point) {
     if (index == kNoIcon) {
         DeselectAll();
         m_pFetcherTool->HandleLButtonDown(flags, point);
-        m_CurrentIndex = kNoIcon;
+        SetFocusIcon(kNoIcon);
     } else {
         const CFileSpec file = GetIconFileSpec(index);
         const bool selects = !(flags & MK_CONTROL) || !IsIconSelected(index);
@@ -134,19 +139,21 @@ void CIconViewer::OnLButtonDown(UINT flags, CPoint point) {
 
 void CIconViewer::FinishClick(std::int32_t index, UINT flags) {
     if (index == kNoIcon) return;
+    const std::int32_t focus = GetFocusIndex();
     if (flags & MK_CONTROL) {
         if (!IsIconSelected(index))
-            m_CurrentIndex = index;
-        else if (m_CurrentIndex == index)
-            m_CurrentIndex = kNoIcon;
+            SetFocusIcon(index);
+        else if (focus == index)
+            SetFocusIcon(kNoIcon);
     } else if (flags & MK_SHIFT) {
-        if (index == m_CurrentIndex)
+        const std::int32_t start = focus == kNoIcon ? m_FocusPlace : focus;
+        if (index == focus)
             SetAllSelected(false);
         else
-            SelectRange(std::min(index, m_CurrentIndex), std::max(index, m_CurrentIndex));
+            SelectRange(std::min(index, start), std::max(index, start));
     } else {
         SelectRange(index, index);
-        m_CurrentIndex = index;
+        SetFocusIcon(index);
     }
 }
 
@@ -233,26 +240,28 @@ void CIconViewer::OnKeyDown(UINT key, UINT repeatCount, UINT flags) {
 
 void CIconViewer::MoveToEnd(bool last) {
     if (GetIconCount() < 2) return;
-    if (!IsShiftKeyDown()) DeselectAll(true);
-    m_CurrentIndex = last ? GetIconCount() - 1 : 0;
-    SelectAndRedraw(m_CurrentIndex, true);
-    ScrollCellIntoView(m_CurrentIndex);
+    if (!IsShiftKeyDown()) SetAllSelected(false);
+    const std::int32_t end = last ? GetIconCount() - 1 : 0;
+    SelectAndRedraw(end, true);
+    GoToIcon(end);
+}
+
+void CIconViewer::GoToIcon(std::int32_t index) {
+    SetFocusIcon(index);
+    ScrollCellIntoView(index);
 }
 
 void CIconViewer::MoveFocus(CIconGrid::Direction direction) {
     if (GetIconCount() < 2) return;
-    const std::int32_t start =
-        m_CurrentIndex >= 0 ? m_CurrentIndex : m_pThumbnailHandler->GetFirstSelectedIndex();
-    if (!GetImage(start)) {
-        m_CurrentIndex = 0;
-        return SelectAndRedraw(0, true);
-    }
-    const std::int32_t target = m_Grid.GetNeighbour(start, direction);
+    const std::int32_t focus = GetFocusIndex();
+    const std::int32_t start = focus == kNoIcon ? m_pThumbnailHandler->GetFirstSelectedIndex() : focus;
+    // After a deletion the picture that has moved up comes next.
+    const std::int32_t target = start == kNoIcon ? std::clamp(m_FocusPlace, 0, GetIconCount() - 1)
+                                                 : m_Grid.GetNeighbour(start, direction);
     if (target == kNoIcon) return;
     if (!IsShiftKeyDown())
         SelectRange(target, target);
     else if (target != start)
         SelectAndRedraw(target, !IsIconSelected(target));
-    ScrollCellIntoView(target);
-    m_CurrentIndex = target;
+    GoToIcon(target);
 }

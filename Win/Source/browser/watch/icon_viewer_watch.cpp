@@ -86,7 +86,6 @@ void CIconViewer::On_ExploreFileRemoved(const CString& name) {
 
 // Out of the list and out of the preview.
 void CIconViewer::DropEntry(const CFileSpec& file) {
-    if (m_CurrentIndex == FindFileIndex(file)) m_CurrentIndex = kNoIcon;
     FindListedFile(file)->InvalidateThumbnail();
     if (CPreviewWindow* form = GetOwningForm())
         form->RefreshAfterDelete(&file, false, true);
@@ -131,7 +130,7 @@ void CIconViewer::RenameEntry(const CFileSpec& oldFile, const CFileSpec& newFile
     image.InvalidateThumbnail();
     image.SetFileSpec(newFile);
     image.InvalidateThumbnail();
-    m_pThumbnailHandler->RenameInfoWindow(oldFile, newFile);
+    m_pThumbnailHandler->OnFileRenamed(oldFile, newFile);
     if (CPreviewWindow* form = GetOwningForm(); form && GetCaptureFlow()->IsCurrentImage(oldFile)) {
         GetCaptureFlow()->ExchangeCurrentImageSpec(newFile);
         form->SendMessage(kMessageFileRenamed);

@@ -270,6 +270,7 @@ void CIconWindow::OnSearch() {
     if (!handler || text == handler->GetFilterText()) return;
     handler->SetFilterText(text);
     ShowFilteredList();
+    m_viewer->ScrollToFocus();
 }
 
 void CIconWindow::OnCropFrames() {

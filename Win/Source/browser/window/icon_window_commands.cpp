@@ -152,6 +152,8 @@ LRESULT CIconWindow::WindowProc(UINT message, WPARAM wParam, LPARAM lParam) {
 }
 
 void CIconWindow::OnButton(UINT id) {
+    // The keys go on there. A button that the command disables would leave them to the field beside it.
+    m_viewer->SetFocus();
     RunCommand(std::ranges::find(kCommands, id, &WindowCommand::button)->id);
 }
 

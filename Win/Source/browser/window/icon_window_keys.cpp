@@ -23,18 +23,10 @@ bool CIconWindow::PreTranslateMessage(MSG* message) {
     const auto key = static_cast<UINT>(message->wParam);
     if ((message->message == WM_KEYDOWN || message->message == WM_SYSKEYDOWN) && HandleLocationKey(key))
         return true;
-    // Before the shortcut of the same key, which would select only a field's text.
-    if (message->message == WM_KEYDOWN && (key == 'A' || key == kKeypad1) && IsControlKeyDown() &&
-        !IsShiftKeyDown() && !IsAltKeyDown()) {
-        auto* field = dynamic_cast<CEdit*>(GetFocus());
-        PassToViewer('A');
-        // The field keeps the keyboard, or the Backspace meant for its text would delete all images.
-        if (field) {
-            field->SetFocus();
-            field->SetSel(0, -1);
-        }
-        return true;
-    }
+    // In a field the shortcut of the same key selects the text.
+    const bool selectsAll = message->message == WM_KEYDOWN && (key == 'A' || key == kKeypad1) &&
+                            IsControlKeyDown() && !IsShiftKeyDown() && !IsAltKeyDown();
+    if (selectsAll && !dynamic_cast<CEdit*>(GetFocus())) return PassToViewer('A');
     return CToolWindow::PreTranslateMessage(message);
 }
 
@@ -77,6 +69,11 @@ bool CIconWindow::HandleNavigationKey(MSG& message) {
     if (IsFocusWindow(m_viewer.get()))
         return IsControlKeyDown() || ((arrow == key || IsShiftKeyDown()) && PassToViewer(arrow));
     if (key != VK_RETURN) return false;
+    if (IsFocusWindow(&m_searchEdit)) {
+        // The field keeps the keyboard: elsewhere the next letter would be a command.
+        OnSearch();
+        return true;
+    }
     if (!GetFocus() || !IsEnterAsTabControl(GetFocus()->GetDlgCtrlID())) return true;
     message.wParam = VK_TAB;
     return false;
