@@ -22,6 +22,9 @@ enum ColorTarget : std::int32_t {
     kSourceDestination = 2,
     // To the output profile and on to the monitor.
     kSoftProof = 3,
+    // To the CMYK profile and on to the RGB one: a print for files that hold no inks. Straight to the RGB
+    // profile when there is no such way.
+    kPrintInRGB = 4,
 };
 
 // The colours of a conversion's output.

@@ -71,7 +71,8 @@ private:
         m_stream.SetBigEndian(owner.m_output.IsBigEndian());
         auto gate = std::make_unique<CLineGate>(m_isOpen);
         gate->SetNext(MakeOutputHandler(*owner.m_imageData.GetCorrection(), owner.m_width,
-                                        owner.m_imageData.GetColorManager(), &m_stream));
+                                        owner.m_imageData.GetColorManager(), &m_stream,
+                                        owner.m_imageData.MakesJpeg()));
         return gate;
     }
 

@@ -60,17 +60,22 @@ void CImageData::CreatePreviewBuffer() {
     m_previewPixelCount = 0;
 }
 
+OutputMode CImageData::GetFileMode() const {
+    const OutputMode mode = m_correction->GetMode();
+    return m_makesJpeg && mode == kModeCMYK ? kModeRGB : mode;
+}
+
 std::int64_t CImageData::GetOutputByteSize() {
     CImageDescription description = *m_description;
     if (!description.HasCrop() && m_activeSource) {
         description.SetCrop(0, 0, m_activeSource->GetMaxWidth(), m_activeSource->GetMaxHeight());
     }
-    return description.GetByteSize(m_correction->GetMode());
+    return description.GetByteSize(GetFileMode());
 }
 
 std::int32_t CImageData::GetBitsPerPixel() const {
     constexpr std::int32_t bits[] = {24, 48, 8, 1, 32, 16};
-    const OutputMode mode = m_correction->GetMode();
+    const OutputMode mode = GetFileMode();
     return mode >= 0 && mode < static_cast<std::int32_t>(std::size(bits)) ? bits[mode] : 0;
 }
 

@@ -138,6 +138,11 @@ public:
 
     // --- Output ---
 
+    // For passes whose file is turned into a JPEG file, which holds RGB in place of inks.
+    bool MakesJpeg() const { return m_makesJpeg; }
+    void SetMakesJpeg(bool makesJpeg) { m_makesJpeg = makesJpeg; }
+    // The type of the file's pixels.
+    OutputMode GetFileMode() const;
     // The final pass. Without a title no progress is shown.
     ScanStatus WriteProcessedImage(CStream& output, const char* title);
     // An older file stays as it is until the whole image is there. Without a crop the whole area is saved.
@@ -287,6 +292,7 @@ private:
     // Source levels, then corrected ones; red, green and blue.
     std::array<std::array<CHistogram, 3>, 2> m_histograms;
 
+    bool m_makesJpeg = false;
     bool m_rawMode = false;
     bool m_dustRepairEnabled = true;
     std::unique_ptr<CFilmRepairManager> m_repair;

@@ -22,7 +22,7 @@ ScanStatus CImageData::SaveProcessedImage(const CFileSpec& file, const char* tit
     CStream& output = newFile->GetStream();
     if (!CreateTiffDirectory(output)) return ScanStatus::kCancelled;
 
-    const bool rotates = m_description->GetRotation() != 0 && m_correction->GetMode() != kModeLineArt;
+    const bool rotates = m_description->GetRotation() != 0;
     std::unique_ptr<CStream> unrotated;
     if (rotates) unrotated = gStreamFactory->OpenFileStream(CFileSpec("*tempinc*", 0, 0, false, 0, 0));
     const ScanStatus status = WriteProcessedImage(rotates ? *unrotated : output, title);
@@ -38,7 +38,7 @@ ScanStatus CImageData::SaveProcessedImage(const CFileSpec& file, const char* tit
 bool CImageData::CreateTiffDirectory(CStream& output) {
     const std::unique_ptr<CImageDirectory> directory = CreateDirectory(output);
     if (!directory) return false;
-    const OutputMode mode = m_correction->GetMode();
+    const OutputMode mode = GetFileMode();
     if (m_correction->GetEmbedProfile()) {
         constexpr std::uint16_t profileTag = 34675;
         constexpr std::uint16_t undefinedType = 7;
@@ -48,14 +48,14 @@ bool CImageData::CreateTiffDirectory(CStream& output) {
     }
     std::int32_t width = m_description->GetOutputWidth();
     std::int32_t height = m_description->GetOutputHeight();
-    if (mode != kModeLineArt) m_description->SwapForRotation(width, height);
+    m_description->SwapForRotation(width, height);
     constexpr std::uint16_t inch = 2;
     return directory->SetImage(height, width, mode, m_description->GetResolution(), inch);
 }
 
 bool CImageData::WriteRotatedLines(CStream& unrotated, CStream& output, std::int32_t memory) {
     const ImageToRotate image{m_description->GetOutputWidth(), m_description->GetOutputHeight(),
-                              GetBitsPerPixel() / 8};
+                              GetBitsPerPixel()};
     const auto isCancelled = [this] { return m_progress->CheckCancel(); };
     return RotateImage(unrotated, output, image, m_description->GetRotation(), memory, isCancelled);
 }

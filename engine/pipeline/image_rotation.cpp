@@ -23,6 +23,7 @@ public:
         : m_source(source),
           m_output(output),
           m_image(image),
+          m_pixelBytes(image.pixelBits == 1 ? 1 : image.pixelBits / 8),
           m_degrees(degrees),
           m_outputWidth(degrees == 180 ? image.width : image.height),
           m_outputHeight(degrees == 180 ? image.height : image.width),
@@ -30,6 +31,7 @@ public:
         // One half for a band, one for the turned band.
         const std::int64_t half = std::max(memory, kLeastMemory) / 2;
         const std::int64_t rowBytes = std::max<std::int64_t>(GetBytes(m_outputWidth), 1);
+        m_packedRow.resize((std::max(image.width, image.height) + 7) / 8);
         m_bandRows = static_cast<std::int32_t>(std::clamp<std::int64_t>(half / rowBytes, 1, m_outputHeight));
         m_band.resize(m_bandRows * rowBytes);
         m_turned.resize(m_band.size());
@@ -53,22 +55,42 @@ public:
     }
 
 private:
-    std::int64_t GetBytes(std::int64_t pixels) const { return pixels * m_image.pixelBytes; }
+    // In the bands, where a bit takes a byte.
+    std::int64_t GetBytes(std::int64_t pixels) const { return pixels * m_pixelBytes; }
+    bool HasBits() const { return m_image.pixelBits == 1; }
 
     void ReadPart(std::int32_t left, std::int32_t top, std::int32_t width, std::int32_t height) {
-        const auto byteCount = static_cast<std::int32_t>(GetBytes(width));
+        const std::int64_t byteCount = GetBytes(width);
         for (std::int32_t y = 0; y < height; ++y) {
-            m_source.Seek(GetBytes(std::int64_t{top + y} * m_image.width + left));
-            if (m_source.Read(m_band.data() + std::int64_t{y} * byteCount, byteCount) != byteCount) {
-                throw std::runtime_error("The image to rotate is not complete.");
+            std::uint8_t* const pixels = m_band.data() + y * byteCount;
+            if (HasBits()) {
+                ReadBits(left, top + y, width, pixels);
+            } else {
+                ReadBytes(GetBytes(std::int64_t{top + y} * m_image.width + left), pixels, byteCount);
             }
+        }
+    }
+
+    void ReadBytes(std::int64_t place, std::uint8_t* bytes, std::int64_t count) {
+        m_source.Seek(place);
+        if (m_source.Read(bytes, static_cast<std::int32_t>(count)) != count)
+            throw std::runtime_error("The image to rotate is not complete.");
+    }
+
+    void ReadBits(std::int32_t left, std::int32_t row, std::int32_t width, std::uint8_t* pixels) {
+        const std::int32_t firstByte = left / 8;
+        const std::int64_t rowBytes = (m_image.width + 7) / 8;
+        ReadBytes(row * rowBytes + firstByte, m_packedRow.data(), (left + width + 7) / 8 - firstByte);
+        for (std::int32_t x = 0; x < width; ++x) {
+            const std::int32_t bit = left % 8 + x;
+            pixels[x] = m_packedRow[bit / 8] >> (7 - bit % 8) & 1;
         }
     }
 
     void TurnUpsideDown(std::int32_t rows) {
         const std::int32_t pixels = rows * m_image.width;
-        MovePixels(m_band.data() + GetBytes(pixels - 1), -m_image.pixelBytes, m_turned.data(),
-                   m_image.pixelBytes, pixels);
+        MovePixels(m_band.data() + GetBytes(pixels - 1), -m_pixelBytes, m_turned.data(), m_pixelBytes,
+                   pixels);
     }
 
     // The band's columns become rows. Square by square, so that both sides stay in the processor's cache.
@@ -82,7 +104,7 @@ private:
                 for (std::int32_t y = top; y < bottom; ++y) {
                     const std::int32_t firstRow = clockwise ? left : columns - 1 - left;
                     const std::int32_t column = clockwise ? m_image.height - 1 - y : y;
-                    MovePixels(m_band.data() + GetBytes(std::int64_t{y} * columns + left), m_image.pixelBytes,
+                    MovePixels(m_band.data() + GetBytes(std::int64_t{y} * columns + left), m_pixelBytes,
                                m_turned.data() + firstRow * rowBytes + GetBytes(column),
                                clockwise ? rowBytes : -rowBytes, width);
                 }
@@ -91,12 +113,25 @@ private:
     }
 
     bool WriteRows(std::int32_t first, std::int32_t count) {
-        const auto rowBytes = static_cast<std::int32_t>(GetBytes(m_outputWidth));
+        const std::int64_t rowBytes = GetBytes(m_outputWidth);
         for (std::int32_t row = 0; row < count; ++row) {
-            m_output.Write(m_turned.data() + std::int64_t{row} * rowBytes, rowBytes);
+            const std::uint8_t* const pixels = m_turned.data() + row * rowBytes;
+            if (HasBits()) {
+                WriteBits(pixels);
+            } else {
+                m_output.Write(pixels, static_cast<std::int32_t>(rowBytes));
+            }
             if ((first + row) % kRowsBetweenChecks == kRowsBetweenChecks - 1 && m_isCancelled()) return false;
         }
         return true;
+    }
+
+    void WriteBits(const std::uint8_t* pixels) {
+        const std::int32_t byteCount = (m_outputWidth + 7) / 8;
+        std::fill_n(m_packedRow.begin(), byteCount, std::uint8_t{0});
+        for (std::int32_t x = 0; x < m_outputWidth; ++x)
+            m_packedRow[x / 8] |= pixels[x] << (7 - x % 8);
+        m_output.Write(m_packedRow.data(), byteCount);
     }
 
     template <std::size_t pixelBytes>
@@ -109,7 +144,7 @@ private:
 
     void MovePixels(const std::uint8_t* from, std::ptrdiff_t fromStep, std::uint8_t* to,
                     std::ptrdiff_t toStep, std::int32_t count) const {
-        switch (m_image.pixelBytes) {
+        switch (m_pixelBytes) {
             case 1:
                 return MovePixels<1>(from, fromStep, to, toStep, count);
             case 2:
@@ -128,6 +163,7 @@ private:
     CStream& m_source;
     CStream& m_output;
     const ImageToRotate m_image;
+    const std::int32_t m_pixelBytes;
     const std::int32_t m_degrees;
     const std::int32_t m_outputWidth;
     const std::int32_t m_outputHeight;
@@ -135,6 +171,7 @@ private:
     std::int32_t m_bandRows;
     std::vector<std::uint8_t> m_band;
     std::vector<std::uint8_t> m_turned;
+    std::vector<std::uint8_t> m_packedRow;
 };
 
 }  // namespace

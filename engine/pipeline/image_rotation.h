@@ -8,7 +8,8 @@ class CStream;
 struct ImageToRotate {
     std::int32_t width;
     std::int32_t height;
-    std::int32_t pixelBytes;
+    // Rows of pixels with 1 bit end with a whole byte.
+    std::int32_t pixelBits;
 };
 
 // Copies an image from the start of one stream to the present place of another, turned clockwise by 90, 180

@@ -62,7 +62,9 @@ CLineCorrection::CLineCorrection(std::int32_t width, CImageData& imageData, CStr
       m_preTransform(preTransform) {
     AllocateLines(width);
     m_tables = ChannelTables(*m_correction);
-    if (output) m_endHandler = MakeOutputHandler(*m_correction, width, m_colorManager, output);
+    if (output) {
+        m_endHandler = MakeOutputHandler(*m_correction, width, m_colorManager, output, imageData.MakesJpeg());
+    }
     SetFilter(imageData.CreateSharpenFilter(width, imageData.GetNoiseLevel(), 1.0f));
 }
 

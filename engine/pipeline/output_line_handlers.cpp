@@ -38,7 +38,11 @@ ScanStatus COutputLineHandler<Sample>::WriteSamples() {
 }
 
 ScanStatus CRGBLineHandler::ProcessLine(std::uint16_t* line) {
-    m_colorManager->RGBToRGB(kSourceDestination, line, m_width, kOutRGB);
+    if (m_showsPrint) {
+        m_colorManager->RGBToRGB(kPrintInRGB, line, m_width, kOutCMYK);
+    } else {
+        m_colorManager->RGBToRGB(kSourceDestination, line, m_width, kOutRGB);
+    }
     ToBytes(line, 3 * m_width, m_samples.data());
     return WriteSamples();
 }
@@ -75,7 +79,8 @@ ScanStatus CCMYKLineHandler::ProcessLine(std::uint16_t* line) {
 }
 
 std::unique_ptr<CLineHandler> MakeOutputHandler(const CImageCorrection& correction, std::int32_t width,
-                                                CColorServices* colorManager, CStream* output) {
+                                                CColorServices* colorManager, CStream* output,
+                                                bool makesJpeg) {
     switch (correction.GetMode()) {
         case kModeRGB:
             return std::make_unique<CRGBLineHandler>(width, colorManager, output);
@@ -87,6 +92,7 @@ std::unique_ptr<CLineHandler> MakeOutputHandler(const CImageCorrection& correcti
             return std::make_unique<CLineArtLineHandler>(width, colorManager, output,
                                                          correction.GetThreshold());
         case kModeCMYK:
+            if (makesJpeg) return std::make_unique<CRGBLineHandler>(width, colorManager, output, true);
             return std::make_unique<CCMYKLineHandler>(width, colorManager, output);
         case kModeGray16:
             return std::make_unique<CGray16LineHandler>(width, colorManager, output);

@@ -24,9 +24,13 @@ protected:
 
 class CRGBLineHandler : public COutputLineHandler<std::uint8_t> {
 public:
-    CRGBLineHandler(std::int32_t width, CColorServices* colorManager, CStream* output)
-        : COutputLineHandler(width, colorManager, output, 3 * std::size_t(width)) {}
+    CRGBLineHandler(std::int32_t width, CColorServices* colorManager, CStream* output,
+                    bool showsPrint = false)
+        : COutputLineHandler(width, colorManager, output, 3 * std::size_t(width)), m_showsPrint(showsPrint) {}
     ScanStatus ProcessLine(std::uint16_t* line) override;
+
+private:
+    const bool m_showsPrint;
 };
 
 // In the stream's byte order. Passes the line on too.
@@ -77,5 +81,7 @@ public:
 };
 
 // The handler for the correction's output type; the one that writes lines as they are for an unknown type.
+// What becomes a JPEG file has no inks: RGB takes their place, in the colours of the print.
 std::unique_ptr<CLineHandler> MakeOutputHandler(const CImageCorrection& correction, std::int32_t width,
-                                                CColorServices* colorManager, CStream* output);
+                                                CColorServices* colorManager, CStream* output,
+                                                bool makesJpeg = false);

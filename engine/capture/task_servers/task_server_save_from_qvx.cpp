@@ -130,11 +130,12 @@ TaskResult CTaskServerSaveFromQvx::Convert(const Context& context, std::uint32_t
 }
 
 TaskResult CTaskServerSaveFromQvx::SaveAs(const Context& context, const CFileSpec& target) {
-    if (context.m_files.size() > 1) return SaveLayers(context, target);
     const std::string extension = GetExtension(context.m_destination.GetName());
-    if (extension == "dng") return SaveDNG(context, target);
     const bool isJpeg =
         LowerCase(extension) == "jpg" || LowerCase(context.m_destination.GetName()).ends_with(".jpeg");
+    m_pImageData->SetMakesJpeg(isJpeg && context.m_files.size() == 1);
+    if (context.m_files.size() > 1) return SaveLayers(context, target);
+    if (extension == "dng") return SaveDNG(context, target);
     return isJpeg ? SaveJPEG(context, target) : SaveTIFF(context, target);
 }
 
@@ -219,7 +220,7 @@ TaskResult CTaskServerSaveFromQvx::SaveFile(const Context& context, std::size_t 
     SendStatus("Saving...");
     m_progress->BeginStage(range);
     if (wholeImage || !m_description.HasCrop()) m_pImageData->ResetCropToFullImage();
-    const bool rotates = m_description.GetRotation() != 0 && m_correction.GetMode() != kModeLineArt;
+    const bool rotates = m_description.GetRotation() != 0;
     if (!HasRoom(location, rotates)) return TaskResult::kDiskFull;
     const TaskResult result = WriteImage(output, rotates);
     return result == TaskResult::kOK ? WriteMetadata(file, output) : result;

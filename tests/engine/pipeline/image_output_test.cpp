@@ -15,7 +15,7 @@ using Bytes = std::vector<std::uint8_t>;
 CStreamMemory& FillWithPlaces(CStreamMemory& stream, const ImageToRotate& image) {
     for (std::int32_t y = 0; y < image.height; ++y) {
         for (std::int32_t x = 0; x < image.width; ++x) {
-            for (std::int32_t i = 0; i < image.pixelBytes; ++i) {
+            for (std::int32_t i = 0; i < image.pixelBits / 8; ++i) {
                 stream.WriteUInt8(static_cast<std::uint8_t>(i % 2 ? y : x + 100 * (i / 2)));
             }
         }
@@ -26,7 +26,7 @@ CStreamMemory& FillWithPlaces(CStreamMemory& stream, const ImageToRotate& image)
 TEST(ImageRotationTest, TurnsPixelsOfEverySizeLikeTheView) {
     for (const std::int32_t pixelBytes : {1, 2, 3, 4, 6}) {
         for (const std::int16_t degrees : {90, 180, 270}) {
-            const ImageToRotate image{37, 70, pixelBytes};
+            const ImageToRotate image{37, 70, 8 * pixelBytes};
             CStreamMemory source;
             FillWithPlaces(source, image);
             CStreamMemory output;
@@ -53,9 +53,31 @@ TEST(ImageRotationTest, TurnsPixelsOfEverySizeLikeTheView) {
     }
 }
 
+TEST(ImageRotationTest, TurnsSingleBits) {
+    // 10 x 4 pixels; the last six bits of a row are none.
+    const Bytes shape = {0b11111111, 0b11'111111, 0b11000110, 0b00'000000,
+                         0b11000110, 0b00'000000, 0b11000000, 0b00'000000};
+    const std::pair<int, Bytes> turned[] = {
+        {90,
+         {0b1111'0000, 0b1111'0000, 0b0001'0000, 0b0001'0000, 0b0001'0000, 0b0111'0000, 0b0111'0000,
+          0b0001'0000, 0b0001'0000, 0b0001'0000}},
+        {180,
+         {0b00000000, 0b11'000000, 0b00011000, 0b11'000000, 0b00011000, 0b11'000000, 0b11111111,
+          0b11'000000}},
+        {270,
+         {0b1000'0000, 0b1000'0000, 0b1000'0000, 0b1110'0000, 0b1110'0000, 0b1000'0000, 0b1000'0000,
+          0b1000'0000, 0b1111'0000, 0b1111'0000}}};
+    for (const auto& [degrees, expected] : turned) {
+        CStreamMemory source(shape);
+        CStreamMemory output;
+        ASSERT_TRUE(RotateImage(source, output, {10, 4, 1}, degrees, 0, [] { return false; }));
+        EXPECT_EQ(output.GetBytes(), expected) << degrees;
+    }
+}
+
 // Bands that are lower than the image; the memory's least size is reached with long rows.
 TEST(ImageRotationTest, JoinsItsBands) {
-    const ImageToRotate image{60000, 100, 6};
+    const ImageToRotate image{60000, 100, 48};
     CStreamMemory source;
     std::vector<std::uint16_t> row(3 * image.width);
     for (std::int32_t y = 0; y < image.height; ++y) {
@@ -81,7 +103,7 @@ TEST(ImageRotationTest, JoinsItsBands) {
 }
 
 TEST(ImageRotationTest, CanBeCancelledAndTellsAShortSource) {
-    const ImageToRotate image{10, 200, 3};
+    const ImageToRotate image{10, 200, 24};
     CStreamMemory source;
     FillWithPlaces(source, image);
     CStreamMemory output;
@@ -140,13 +162,12 @@ TEST(SavedImageTest, IsTurnedAndCarriesItsProfile) {
     EXPECT_EQ(bytes[14], image.scanner->picture(0, 29, 0) >> 6);
     EXPECT_EQ(bytes.back(), image.scanner->picture(39, 0, 2) >> 6);
 
-    // Line art keeps its orientation.
     image.correction.SetMode(kModeLineArt);
     image.correction.SetEmbedProfile(false);
     EXPECT_EQ(image.SaveProcessedImage(file), ScanStatus::kFinished);
     bytes = factory.files.at(file.GetFullPath())->GetBytes();
-    EXPECT_EQ(bytes.size(), 10u + 30 * 5);
-    EXPECT_EQ(bytes[1], 30);
+    EXPECT_EQ(bytes.size(), 10u + 40 * 4);
+    EXPECT_EQ(bytes[1], 40);
 }
 
 TEST(SavedImageTest, ReplacesAnOlderOneOnlyWhenItIsWhole) {

@@ -171,6 +171,7 @@ bool CICMColorManager::SetRGBProfile(const CFileSpec& profile) {
     if (!CColorManager::SetRGBProfile(profile)) return false;
     DropTransform(kOutRGB, kSourceDestination);
     DropTransform(kOutRGB, kSoftProof);
+    DropTransform(kOutCMYK, kPrintInRGB);
     return true;
 }
 
@@ -179,6 +180,7 @@ bool CICMColorManager::SetCMYKProfile(const CFileSpec& profile) {
     if (!CColorManager::SetCMYKProfile(profile)) return false;
     DropTransform(kOutCMYK, kSourceDestination);
     DropTransform(kOutCMYK, kSoftProof);
+    DropTransform(kOutCMYK, kPrintInRGB);
     return true;
 }
 
@@ -213,6 +215,8 @@ CICMColorManager::Slot* CICMColorManager::GetTransformSlot(ColorTarget target, C
             return &m_transforms[1][kind];
         case kSourceSystem:
             return &m_transforms[2][kind];
+        case kPrintInRGB:
+            return &m_transforms[3][kind];
         default:
             return nullptr;
     }
@@ -225,7 +229,9 @@ bool CICMColorManager::GetPreparedFlag(ColorTarget target, ColorKind colorKind) 
 
 bool CICMColorManager::HasProfiles(ColorTarget target, ColorKind colorKind) {
     return ExpandProfileKey(GetProfileSetting(kProfileInput)) &&
-           (target == kSourceSystem || ExpandProfileKey(GetProfileSetting(GetOutputProfileKind(colorKind))));
+           (target == kSourceSystem ||
+            ExpandProfileKey(GetProfileSetting(GetOutputProfileKind(colorKind)))) &&
+           (target != kPrintInRGB || ExpandProfileKey(GetProfileSetting(kProfileRGB)));
 }
 
 bool CICMColorManager::PrepareTransform(ColorTarget target, ColorKind colorKind) {
@@ -290,7 +296,11 @@ std::vector<CICMColorManager::ProfilePointer> CICMColorManager::OpenProfilesOfTr
     if (target != kSourceSystem) {
         profiles.push_back(OpenProfile(GetProfileSetting(GetOutputProfileKind(colorKind))));
     }
-    if (target != kSourceDestination) profiles.push_back(OpenMonitorProfile());
+    if (target == kPrintInRGB) {
+        profiles.push_back(OpenProfile(GetProfileSetting(kProfileRGB)));
+    } else if (target != kSourceDestination) {
+        profiles.push_back(OpenMonitorProfile());
+    }
     return profiles;
 }
 
@@ -300,7 +310,7 @@ void CICMColorManager::DropTransform(ColorKind colorKind, ColorTarget target) {
 }
 
 void CICMColorManager::ForgetFailedTransforms() {
-    for (std::array<Slot, 3>& slots : m_transforms) {
+    for (auto& slots : m_transforms) {
         for (Slot& slot : slots) {
             slot.prepared = slot.transform != nullptr;
         }
@@ -391,7 +401,8 @@ bool CICMColorManager::ConvertLine(ColorTarget target, ColorKind colorKind, std:
 
 void CICMColorManager::RGBToRGB(ColorTarget target, std::uint16_t* pixels, std::int32_t count,
                                 ColorKind colorKind) {
-    ConvertLine(target, colorKind, count, ColorType::RGB, pixels, ColorType::RGB, pixels);
+    const bool isDone = ConvertLine(target, colorKind, count, ColorType::RGB, pixels, ColorType::RGB, pixels);
+    if (!isDone && target == kPrintInRGB) RGBToRGB(kSourceDestination, pixels, count, kOutRGB);
 }
 
 void CICMColorManager::RGBToCMYK(ColorTarget target, const std::uint16_t* pixels, std::uint8_t* cmyk,

@@ -127,8 +127,8 @@ private:
     ProfilePointer BuildGrayInputProfile();
 
     mutable CMutex m_mutex;
-    // By target and colour kind: destination, soft proof and display.
-    std::array<std::array<Slot, 3>, 3> m_transforms;
+    // By target and colour kind: destination, soft proof, display, and a print in RGB.
+    std::array<std::array<Slot, 3>, 4> m_transforms;
     std::uint32_t m_defaultProfileChanges = 0;
     std::vector<std::unique_ptr<const CCachedColorWorld>> m_colorWorlds;
     GrayProfiles m_grayProfiles;

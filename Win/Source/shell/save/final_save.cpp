@@ -172,6 +172,9 @@ SaveResult CFinalSave::ScanAndSave(const CString& path, bool asJpeg) {
 
     if (!AskForQuality()) return SaveResult::kCancelled;
     const CString tiffPath = FindFreeTiffPath(path);
+    m_app.GetImageData()->SetMakesJpeg(true);
+    const std::unique_ptr<CImageData, void (*)(CImageData*)> reset(
+        m_app.GetImageData(), [](CImageData* image) { image->SetMakesJpeg(false); });
     const SaveResult result = WriteTiff(tiffPath, MakeProgressTitle(path));
     return IsSaved(result) ? ConvertToJpeg(tiffPath, path) : result;
 }
@@ -200,9 +203,7 @@ ScanStatus CFinalSave::WriteImage(CStream& output, const CString& title) {
         static_cast<void>(ReportFailure(GetFileFailureText()));
         return ScanStatus::kCancelled;
     }
-    const bool rotates =
-        image.GetDescription()->GetRotation() != 0 && image.GetCorrection()->GetMode() != kModeLineArt;
-    if (!rotates) return image.WriteProcessedImage(output, title);
+    if (image.GetDescription()->GetRotation() == 0) return image.WriteProcessedImage(output, title);
 
     const auto unrotated = gStreamFactory->OpenFileStream(CFileSpec("*tempinc*", 0, 0, false, 0, 0));
     const ScanStatus status = image.WriteProcessedImage(*unrotated, title);

@@ -270,9 +270,7 @@ TEST_F(OutputFileTest, HasTheScannersPixelsInEveryTypeAndPosition) {
                 SCOPED_TRACE(name);
                 SaveImage(name);
                 const ReadFile file = ReadWithLibrary(m_folder.Host("images/" + name));
-                // Line art keeps its orientation.
-                const std::int32_t turned = type.mode == kModeLineArt ? 0 : rotation;
-                const bool isSideways = turned % 180 != 0;
+                const bool isSideways = rotation % 180 != 0;
                 ASSERT_EQ(file.width, isSideways ? kHeight : kWidth);
                 ASSERT_EQ(file.height, isSideways ? kWidth : kHeight);
                 EXPECT_EQ(file.resolution, 300);
@@ -280,7 +278,7 @@ TEST_F(OutputFileTest, HasTheScannersPixelsInEveryTypeAndPosition) {
                           type.profile ? m_folder.Read(std::string("data/icc/") + type.profile) : "");
                 for (std::int32_t y = 0; y < kHeight; ++y) {
                     for (std::int32_t x = 0; x < kWidth; ++x) {
-                        ASSERT_EQ(file.pixels[FindPlace(x, y, mirror, turned)], expected[y * kWidth + x])
+                        ASSERT_EQ(file.pixels[FindPlace(x, y, mirror, rotation)], expected[y * kWidth + x])
                             << x << ' ' << y;
                     }
                 }
@@ -334,29 +332,29 @@ TEST_F(OutputFileTest, LooksLikeThePreview) {
     std::vector<std::uint32_t> view(spec.GetPixelCount());
     auto* const bits = reinterpret_cast<std::uint8_t*>(view.data());
     ASSERT_EQ(m_image.ScanPreview({bits, width * 4, height, width}, {}), ScanStatus::kFinished);
-    for (const OutputType& type : kOutputTypes) {
-        if (type.mode == kModeLineArt) m_description.SetRotation(0);
+    std::vector<OutputType> types(std::begin(kOutputTypes), std::end(kOutputTypes));
+    types.push_back({"print", kModeCMYK, "8 sRGB", "AdobeRGB1998.icc"});
+    for (const OutputType& type : types) {
         SCOPED_TRACE(type.name);
         m_correction.SetMode(type.mode);
+        m_image.SetMakesJpeg(&type == &types.back());
         const std::string name = std::string(type.name) + ".tif";
         SaveImage(name);
         const ReadFile file = ReadWithLibrary(m_folder.Host("images/" + name));
         const std::vector<ColorRecord> colors = ShowPixels(file, type);
-        const std::int32_t viewWidth = type.mode == kModeLineArt ? height : width;
-        ASSERT_TRUE(m_image.RenderPreview(bits, viewWidth * 4, false));
+        ASSERT_TRUE(m_image.RenderPreview(bits, width * 4, false));
         for (std::size_t i = 0; i < colors.size(); ++i) {
             const auto place = [](std::size_t pixel, std::size_t size, std::size_t viewSize) {
                 return (2 * pixel + 1) * viewSize / (2 * size);
             };
-            const std::size_t x = place(i % file.width, file.width, viewWidth);
-            const std::size_t y = place(i / file.width, file.height, view.size() / viewWidth);
-            const std::uint32_t shown = view[y * viewWidth + x];
+            const std::size_t x = place(i % file.width, file.width, width);
+            const std::size_t y = place(i / file.width, file.height, view.size() / width);
+            const std::uint32_t shown = view[y * width + x];
             for (std::int32_t channel = 0; channel < 3; ++channel) {
                 ASSERT_NEAR(shown >> (16 - 8 * channel) & 0xFF, colors[i].words[channel] >> 8, 3)
                     << x << ' ' << y << ' ' << channel;
             }
         }
-        m_description.SetRotation(90);
     }
 }
 

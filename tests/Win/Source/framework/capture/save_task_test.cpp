@@ -86,7 +86,7 @@ TEST_F(SaveTaskTest, ATurnedJpegFileNeedsTwiceTheRoom) {
     }
 }
 
-TEST_F(SaveTaskTest, LineArtIsNeverTurned) {
+TEST_F(SaveTaskTest, LineArtIsTurnedToo) {
     const CFileSpec source = Scan();
     std::unique_ptr<CImageSetting> setting = GetSetting(source);
     setting->GetDescription()->SetRotation(90);
@@ -95,10 +95,10 @@ TEST_F(SaveTaskTest, LineArtIsNeverTurned) {
     CRasterImage image;
     ASSERT_TRUE(image.Load(folder.Program("art.tif"))) << image.GetLastError();
     const ImagePixels& pixels = image.GetPixels();
-    ASSERT_EQ(std::pair(pixels.width, pixels.height), std::pair(240, 160));
-    const auto at = [&](int x, int y) { return pixels.samples[pixels.channels * (y * 240 + x)]; };
-    // Only the green quarter is bright enough.
-    EXPECT_THAT((std::array{at(60, 40), at(180, 40), at(60, 120)}), ElementsAre(0, 255, 0));
+    ASSERT_EQ(std::pair(pixels.width, pixels.height), std::pair(160, 240));
+    const auto at = [&](int x, int y) { return pixels.samples[pixels.channels * (y * 160 + x)]; };
+    // Only the green quarter is bright enough: the upper right one before.
+    EXPECT_THAT((std::array{at(40, 60), at(120, 60), at(120, 180)}), ElementsAre(0, 0, 255));
 }
 
 TEST_F(SaveTaskTest, CombinesSeveralFilesIntoLayers) {
