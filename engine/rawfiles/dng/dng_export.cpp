@@ -11,7 +11,9 @@
 #include "engine/foundation/progress.h"
 #include "engine/foundation/stream_buffer.h"
 #include "engine/foundation/stream_factory.h"
+#include "engine/foundation/stream_memory.h"
 #include "engine/imagemodel/image_kinds.h"
+#include "engine/pipeline/image_rotation.h"
 #include "engine/rawfiles/capture_file/capture_file_tags.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 #include "engine/rawfiles/dng/dng_tags.h"
@@ -73,10 +75,8 @@ std::optional<RawImage> ReadRawImage(CRawImageFile& file, const CRawCaptureInfo&
     if (file.ReadRawData(image.samples) != count) return std::nullopt;
     if (!isOneShot) return image;
 
-    // The encoder takes two sensor rows as one, so that a sample and the one above it have the same colour.
     image.isCompressed = file.GetIPTCTag(CTagIPTC::kByline).GetText() != kUncompressedByline &&
-                         image.height >= 2 && 2 * image.width <= UINT16_MAX && image.height / 2 <= UINT16_MAX;
-    if (image.isCompressed) image.height -= image.height % 2;
+                         std::max(image.width, image.height) <= UINT16_MAX;
     for (std::size_t row = 0; row < std::size_t(image.height); ++row) {
         std::memmove(&image.samples[row * image.width],
                      &image.samples[(buffer.m_nTop + row) * buffer.m_nWidth + buffer.m_nLeft],
@@ -98,9 +98,11 @@ bool WriteCompressedStrip(CImageFileDirectory& directory, const RawImage& image)
     constexpr std::int32_t bufferBytes = 1 << 20;
     std::uint64_t byteCount = 0;
     CStreamBuffer buffered(bufferBytes, stream);
-    EncodeLosslessJPEG(1, image.samples, static_cast<std::uint16_t>(2 * image.width),
-                       static_cast<std::uint16_t>(image.height / 2),
-                       [&](std::span<const std::uint8_t> bytes) {
+    // The two colours of a row are components, so that each sample is predicted from one of its colour. Many
+    // readers take no other form of a mosaic.
+    const std::uint8_t colors = image.width % 2 == 0 ? 2 : 1;
+    EncodeLosslessJPEG(colors, image.samples, static_cast<std::uint16_t>(image.width / colors),
+                       static_cast<std::uint16_t>(image.height), [&](std::span<const std::uint8_t> bytes) {
                            buffered.Write(bytes.data(), static_cast<std::int32_t>(bytes.size()));
                            byteCount += bytes.size();
                        });
@@ -121,13 +123,14 @@ bool WriteRawDirectory(CImageFileDirectory& directory, const RawImage& image,
     directory.AddValueTag(kTagPlanarConfiguration, kChunkyPlanes, kTiffShort);
     directory.AddValueTag(kTagLightSource, kDaylight, kTiffShort);
     directory.AddValueTag(kTagSensingMethod, kColorAreaSensor, kTiffShort);
-    constexpr std::uint16_t cellSize[] = {2, 2};
-    directory.AddTagData(kTagCFARepeatPatternDim, kTiffShort, 2, cellSize);
-    directory.AddTagData(kTagCFAPattern, kTiffByte, 4, GetFilterPattern(capture.m_BufferInfo).data());
     constexpr double noAntiAliasFilter = 0;
     directory.AddTagData(kTagAntiAliasStrength, kTiffRational, 1, &noAntiAliasFilter);
 
     if (IsOneShot(capture)) {
+        // Some readers take every image with these tags for a mosaic.
+        constexpr std::uint16_t cellSize[] = {2, 2};
+        directory.AddTagData(kTagCFARepeatPatternDim, kTiffShort, 2, cellSize);
+        directory.AddTagData(kTagCFAPattern, kTiffByte, 4, GetFilterPattern(capture.m_BufferInfo).data());
         directory.SetOutputMode(kModeGray16, kPhotometricCFA);
     } else {
         directory.SetOutputMode(kModeRGB16, kPhotometricLinearRaw);
@@ -141,10 +144,34 @@ bool WriteRawDirectory(CImageFileDirectory& directory, const RawImage& image,
 
 // --- The first directory ---
 
-// The buffers of several shots are rotated already.
-std::uint16_t GetOrientation(const CRawCaptureInfo& capture) {
+// How far readers have to turn the raw image clockwise. The buffers of several shots are rotated already.
+std::int32_t GetRotation(const CRawCaptureInfo& capture) {
     const float degrees = IsOneShot(capture) ? std::trunc(capture.m_fRotation) : 0;
-    return degrees == 90 ? 6 : degrees == 180 ? 3 : degrees == 270 ? 8 : 1;
+    return degrees == 90 || degrees == 180 || degrees == 270 ? static_cast<std::int32_t>(degrees) : 0;
+}
+
+std::uint16_t GetOrientation(std::int32_t rotation) {
+    return rotation == 90 ? 6 : rotation == 180 ? 3 : rotation == 270 ? 8 : 1;
+}
+
+// A capture's preview is upright, but readers turn it like the raw image. So it is turned back.
+bool TurnBack(CImageFileDirectory& preview, std::int32_t rotation) {
+    if (rotation == 0) return true;
+    std::uint32_t byteCount = 0;
+    CStream* const stream = preview.SeekStrip(0, byteCount);
+    if (!stream || preview.GetOutputMode() != kModeRGB) return false;
+    std::vector<std::uint8_t> pixels(byteCount);
+    if (stream->Read(pixels.data(), static_cast<std::int32_t>(byteCount)) != std::int64_t{byteCount})
+        return false;
+    CStreamMemory upright(std::move(pixels));
+    const ImageToRotate image{static_cast<std::int32_t>(preview.GetImageWidth()),
+                              static_cast<std::int32_t>(preview.GetImageLength()), 24};
+    if (rotation != 180) {
+        preview.SetImageWidth(image.height);
+        preview.SetImageLength(image.width);
+    }
+    stream->Seek(preview.GetStripOffset(0));
+    return RotateImage(upright, *stream, image, 360 - rotation, 0, [] { return false; });
 }
 
 std::string FormatDate(const CDateTime& date, bool withSeconds) {
@@ -185,7 +212,7 @@ void AddFirstDirectoryTags(CImageFileDirectory& directory, const CSourceInfo& so
     directory.SetSubfileType(kReducedResolution);
     directory.AddValueTag(kTagPlanarConfiguration, kChunkyPlanes, kTiffShort);
     directory.AddValueTag(kTagSensingMethod, kColorAreaSensor, kTiffShort);
-    directory.AddValueTag(kTagOrientation, GetOrientation(capture), kTiffShort);
+    directory.AddValueTag(kTagOrientation, GetOrientation(GetRotation(capture)), kTiffShort);
     directory.AddStringTag(kTagModel, BackModelName(capture.m_nModelCode));
     directory.AddStringTag(kTagUniqueCameraModel, BackModelName(capture.m_nModelCode));
     directory.AddStringTag(kTagImageDescription, iptc.GetTag(CTagIPTC::kCaption).GetText());
@@ -260,7 +287,7 @@ RawFileStatus CRawImageFile::ExportDNG(CFileSpec destination, CProgress* progres
     destination.SetCreator(kImageEditorCreator);
     const std::unique_ptr<CNewFile> file = gStreamFactory->MakeNewFile(destination);
     CImageFileDirectory first(&file->GetStream(), *preview);
-    if (!first.IsValid()) return RawFileStatus::kFailed;
+    if (!first.IsValid() || !TurnBack(first, GetRotation(capture))) return RawFileStatus::kFailed;
     AddFirstDirectoryTags(first, *source, m_iptc, image->isCompressed);
     if (m_iptc.Write(first) != 0) return RawFileStatus::kFailed;
     report(0.4);

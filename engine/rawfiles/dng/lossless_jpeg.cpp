@@ -20,7 +20,7 @@ enum Marker : std::uint8_t {
 };
 
 constexpr std::uint8_t kPrecision = 16;
-constexpr std::uint8_t kPredictor = 6;
+constexpr std::uint8_t kPredictor = 1;
 constexpr std::size_t kChunkBytes = 4096;
 
 // How many codes have 1 to 16 bits, and the categories in the order of their codes.
@@ -70,18 +70,11 @@ std::vector<std::uint8_t> MakeHeaders(std::uint8_t components, std::uint16_t wid
     return bytes;
 }
 
-// Modulo 65536. The first row has no row above it.
-HOT_LOOP void FindDifferences(const std::uint16_t* row, const std::uint16_t* above, std::size_t width,
+// From the sample of the same component to the left, modulo 65536.
+HOT_LOOP void FindDifferences(std::span<const std::uint16_t> row, std::size_t components,
                               std::int16_t* __restrict differences) {
-    differences[0] = static_cast<std::int16_t>(row[0] - (above ? above[0] : 1 << (kPrecision - 1)));
-    if (!above) {
-        for (std::size_t x = 1; x < width; ++x)
-            differences[x] = static_cast<std::int16_t>(row[x] - row[x - 1]);
-        return;
-    }
-    for (std::size_t x = 1; x < width; ++x) {
-        differences[x] = static_cast<std::int16_t>(row[x] - (above[x] + ((row[x - 1] - above[x - 1]) >> 1)));
-    }
+    for (std::size_t x = components; x < row.size(); ++x)
+        differences[x] = static_cast<std::int16_t>(row[x] - row[x - components]);
 }
 
 // Packs the codes of one row after the other, the most significant bit first.
@@ -149,14 +142,20 @@ void HandOver(std::vector<std::uint8_t>& output, std::size_t leastBytes, const J
 
 void EncodeLosslessJPEG(std::uint8_t components, std::span<const std::uint16_t> samples, std::uint16_t width,
                         std::uint16_t height, const JpegSink& sink) {
-    if (width == 0 || samples.size() / width < height)
+    const std::size_t rowSamples = std::size_t{components} * width;
+    if (rowSamples == 0 || samples.size() / rowSamples < height)
         throw std::invalid_argument("The samples don't fill the image.");
     std::vector<std::uint8_t> output = MakeHeaders(components, width, height);
-    std::vector<std::int16_t> differences(width);
-    BitPacker packer(width);
+    std::vector<std::int16_t> differences(rowSamples);
+    BitPacker packer(rowSamples);
+    // A row's first pixel is predicted from the one above it.
+    std::vector<std::uint16_t> above(components, 1 << (kPrecision - 1));
     for (std::size_t y = 0; y < height; ++y) {
-        const std::uint16_t* const row = &samples[y * width];
-        FindDifferences(row, y > 0 ? row - width : nullptr, width, differences.data());
+        const std::span<const std::uint16_t> row = samples.subspan(y * rowSamples, rowSamples);
+        for (std::size_t component = 0; component < components; ++component)
+            differences[component] = static_cast<std::int16_t>(row[component] - above[component]);
+        FindDifferences(row, components, differences.data());
+        std::ranges::copy(row.first(components), above.begin());
         AppendStuffed(packer.Pack(differences), output);
         HandOver(output, kChunkBytes, sink);
     }

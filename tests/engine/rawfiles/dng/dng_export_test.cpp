@@ -9,6 +9,7 @@
 
 #include "engine/foundation/progress.h"
 #include "engine/rawfiles/dng/lossless_jpeg.h"
+#include "engine/rawfiles/tiff/image_file_directory.h"
 #include "tests/support/engine/capture_file_fixture.h"
 #include "tests/support/engine/memory_stream_factory.h"
 
@@ -68,8 +69,8 @@ protected:
     }
 
     // A letter for each corner of the developed picture, row by row: its strongest colour, or w for grey.
-    std::string DevelopCorners() {
-        Run("dcraw_emu -w -4 -q 0");
+    std::string DevelopCorners(const std::string& program = "dcraw_emu -w -4 -q 0") {
+        Run(program);
         const Picture picture = ReadPicture("a.dng.ppm");
         if (picture.samples.empty()) return "unreadable";
         std::string corners;
@@ -92,30 +93,44 @@ std::uint16_t SceneSample(int x, int y, int width, int height, int channel) {
                                       (quarter == channel || quarter == 3 ? 30000 : 8000));
 }
 
-TestCapture MakeScene(std::int32_t leftMargin) {
-    TestCapture capture(90, 70);
+TestCapture MakeScene(std::int32_t leftMargin, int width = 90, int height = 70) {
+    TestCapture capture(width, height);
     capture.GetCapture().m_BufferInfo.m_nLeft = leftMargin;
-    for (int i = 0; i < 90 * 70; ++i)
-        capture.samples[i] = SceneSample(i % 90, i / 90, 90, 70, i % 2 + i / 90 % 2);
+    for (int i = 0; i < width * height; ++i)
+        capture.samples[i] = SceneSample(i % width, i / width, width, height, i % 2 + i / width % 2);
+    return capture;
+}
+
+// Sixteen shots of a turned camera, which are upright already and have a pixel for each half one.
+TestCapture MakeSeries(int sensorWidth, int sensorHeight) {
+    TestCapture capture(sensorWidth, sensorHeight);
+    capture.GetCapture().m_BufferInfo.m_nShotKind = CRawImageBufferInfo::kSixteenShots;
+    capture.GetCapture().m_fRotation = 90;
+    const int width = 2 * (sensorHeight - 10), height = 2 * (sensorWidth - 10);
+    capture.samples.resize(std::size_t{3} * width * height);
+    for (int i = 0; i < 3 * width * height; ++i)
+        capture.samples[i] = SceneSample(i / 3 % width, i / 3 / width, width, height, i % 3);
     return capture;
 }
 
 TEST_F(DngExportTest, GivesBackTheExactSamples) {
     // Noise needs every category of the code, and more room than the plain samples.
-    TestCapture capture(74, 61);
     std::mt19937 random(5);
-    for (std::uint16_t& sample : capture.samples)
-        sample = static_cast<std::uint16_t>(random() >> (random() % 4 ? 16 : 16 + random() % 16));
-    std::fill_n(&capture.samples[6 * 74 + 3], 2, 0);
-    for (const char* const byline : {"Somebody", kUncompressed}) {
-        capture.byline = byline;
-        ASSERT_EQ(Export(capture), RawFileStatus::kOK);
-        Run("unprocessed_raw");
-        const Picture picture = ReadPicture("a.dng.pgm");
-        ASSERT_EQ(std::pair(picture.width, picture.height), std::pair(64, byline == kUncompressed ? 51 : 50));
-        for (int i = 0; i < picture.width * picture.height; ++i) {
-            ASSERT_EQ(picture.samples[i], capture.samples[(6 + i / 64) * 74 + 3 + i % 64])
-                << byline << " " << i;
+    for (const int width : {64, 63}) {
+        TestCapture capture(width + 10, 61);
+        for (std::uint16_t& sample : capture.samples)
+            sample = static_cast<std::uint16_t>(random() >> (random() % 4 ? 16 : 16 + random() % 16));
+        std::fill_n(&capture.samples[6 * (width + 10) + 3], 2, 0);
+        for (const char* const byline : {"Somebody", kUncompressed}) {
+            capture.byline = byline;
+            ASSERT_EQ(Export(capture), RawFileStatus::kOK);
+            Run("unprocessed_raw");
+            const Picture picture = ReadPicture("a.dng.pgm");
+            ASSERT_EQ(std::pair(picture.width, picture.height), std::pair(width, 51));
+            for (int i = 0; i < width * 51; ++i) {
+                ASSERT_EQ(picture.samples[i], capture.samples[(6 + i / width) * (width + 10) + 3 + i % width])
+                    << width << " " << byline << " " << i;
+            }
         }
     }
 }
@@ -138,16 +153,44 @@ TEST_F(DngExportTest, DevelopsWithTheRightColorsAndOrientation) {
     }
 }
 
+TEST_F(DngExportTest, HasThePreviewTurnedLikeTheRawImage) {
+    // The places in the upright preview where its first two pixels come from.
+    using Place = std::pair<int, int>;
+    const std::tuple<float, Place, Place> rotations[] = {
+        {0, {0, 0}, {1, 0}}, {90, {7, 0}, {7, 1}}, {180, {7, 5}, {6, 5}}, {270, {0, 5}, {0, 4}}};
+    for (const auto& [rotation, first, second] : rotations) {
+        TestCapture capture;
+        capture.GetCapture().m_fRotation = rotation;
+        ASSERT_EQ(Export(capture), RawFileStatus::kOK);
+        CImageFileDirectory preview(factory.files.at(NamedFile("a.dng").GetFullPath()).get(), true);
+        EXPECT_EQ(preview.GetImageWidth(), rotation == 90 || rotation == 270 ? 6u : 8u);
+        std::array<std::uint16_t, 3 * 8> row;
+        ASSERT_TRUE(preview.ReadRow(0, row.data()));
+        const auto red = [](Place place) { return (9000 + 259 * 3 * (8 * place.second + place.first)) >> 8; };
+        EXPECT_EQ(row[0] >> 6, red(first)) << rotation;
+        EXPECT_EQ(row[3] >> 6, red(second)) << rotation;
+    }
+}
+
 TEST_F(DngExportTest, HoldsSeveralShotsAsLinearRGB) {
-    TestCapture capture(50, 40);
-    capture.GetCapture().m_BufferInfo.m_nShotKind = CRawImageBufferInfo::kSixteenShots;
-    capture.GetCapture().m_fRotation = 90;
-    capture.samples.resize(60 * 80 * 3);
-    for (int i = 0; i < 60 * 80 * 3; ++i)
-        capture.samples[i] = SceneSample(i / 3 % 60, i / 3 / 60, 60, 80, i % 3);
-    ASSERT_EQ(Export(capture), RawFileStatus::kOK);
+    ASSERT_EQ(Export(MakeSeries(50, 40)), RawFileStatus::kOK);
     EXPECT_EQ(DevelopCorners(), "rgbw");
     EXPECT_THAT(Run("exiftool -validate -error -a"), Not(HasSubstr("Error")));
+}
+
+// They have readers of their own, which know fewer forms of a DNG file.
+TEST_F(DngExportTest, OpensInOtherRawConverters) {
+    const std::string home = "HOME=. XDG_CONFIG_HOME=. XDG_CACHE_HOME=. XDG_DATA_HOME=. OMP_NUM_THREADS=1 ";
+    const std::string programs[] = {
+        home + "sh -c 'darktable-cli $0 $0.ppm --core --disable-opencl --library :memory:'",
+        home + "sh -c 'rawtherapee-cli -Y -o out.tif -t -c $0 && convert -quiet out.tif $0.ppm'"};
+    TestCapture turned = MakeScene(4, 300, 240);
+    turned.GetCapture().m_fRotation = 90;
+    for (const auto& [capture, corners] : {std::pair(turned, "brwg"), {MakeSeries(160, 120), "rgbw"}}) {
+        ASSERT_EQ(Export(capture), RawFileStatus::kOK);
+        for (const std::string& program : programs)
+            EXPECT_EQ(DevelopCorners(program), corners) << program;
+    }
 }
 
 TEST_F(DngExportTest, HasValidTags) {
@@ -198,16 +241,17 @@ TEST_F(DngExportTest, MakesNoFileWhenCancelled) {
 
 TEST(LosslessJpegTest, HasTheBytesWorkedOutByHand) {
     Bytes bytes;
-    // The differences are 0, -1, -32768 and 1: 1111110, 111100 0, 11111111110, 111100 1.
-    const std::uint16_t samples[] = {32768, 32767, 0, 16384};
-    EncodeLosslessJPEG(1, samples, 2, 2,
+    // Two pixels of two components in each row. The differences are 0, 0, -1, 0, and -32768, 1, 1, 0: codes
+    // 1111110, 1111110, 111100 0, 1111110, and 11111111110, 111100 1, 111100 1, 1111110.
+    const std::uint16_t samples[] = {32768, 32768, 32767, 32768, 0, 32769, 1, 32769};
+    EncodeLosslessJPEG(2, samples, 2, 2,
                        [&](auto chunk) { bytes.insert(bytes.end(), chunk.begin(), chunk.end()); });
-    EXPECT_THAT(Bytes(bytes.begin(), bytes.begin() + 20),
-                testing::ElementsAre(0xFF, 0xD8, 0xFF, 0xC3, 0, 11, 16, 0, 2, 0, 2, 1, 0, 0x11, 0, 0xFF, 0xC4,
-                                     0, 36, 0));
-    EXPECT_THAT(
-        Bytes(bytes.begin() + 53, bytes.end()),
-        testing::ElementsAre(0xFF, 0xDA, 0, 8, 1, 0, 0, 6, 0, 0, 0xFD, 0xE3, 0xFF, 0, 0x79, 0xFF, 0xD9));
+    EXPECT_THAT(Bytes(bytes.begin(), bytes.begin() + 23),
+                testing::ElementsAre(0xFF, 0xD8, 0xFF, 0xC3, 0, 14, 16, 0, 2, 0, 2, 2, 0, 0x11, 0, 1, 0x11, 0,
+                                     0xFF, 0xC4, 0, 36, 0));
+    EXPECT_THAT(Bytes(bytes.begin() + 56, bytes.end()),
+                testing::ElementsAre(0xFF, 0xDA, 0, 10, 2, 0, 0, 1, 0, 1, 0, 0, 0xFD, 0xFB, 0xC7, 0xEF, 0xFD,
+                                     0xE7, 0xCF, 0xEF, 0xFF, 0xD9));
 }
 
 }  // namespace
