@@ -17,14 +17,10 @@ namespace {
 constexpr std::uint32_t kPortCount = 1000;
 constexpr int kOpenRetries = 5;
 constexpr std::uint32_t kRetryMilliseconds = 1000;
-constexpr const char* kAcceptedVendors[] = {"TAVRIN", "MARLO", "KORVEL", "BRANTV"};
-
 enum Text : std::int32_t { kHelpText = 41714, kNoResponseText = 41715, kNoPermissionText = 47001 };
 
 bool IsAcceptedVendor(const CString& vendor) {
-    const CString word = vendor.Left(6).Trim(' ').MakeUpper();
-    return std::ranges::any_of(kAcceptedVendors,
-                               [&word](const char* accepted) { return word.Compare(accepted) == 0; });
+    return CStillImageManager::IsListed(vendor, CStillImageManager::MakeVendorList());
 }
 
 CString GetInquiryText(const InquiryData& inquiry, int offset, int length) {
@@ -106,7 +102,7 @@ public:
                 Add(probe);
             else
                 NoteMissing(number, probe);
-            if (HasFoundAll(number)) {
+            if (m_expected != 0 && m_found >= m_expected) {
                 LogDevice("Bingo! now found all %d valid device(s).", m_found);
                 break;
             }
@@ -125,13 +121,6 @@ private:
         if (!m_stillImage) return LogDevice("STI manager not supported!\n");
         m_stillImage->SetRefreshNeeded();
         m_expected = m_stillImage->GetPortNames(true, CStillImageManager::MakeVendorList()).size();
-    }
-
-    // The still-image list knows only two of the four makers, so its count alone would hide the others'
-    // devices.
-    bool HasFoundAll(std::uint32_t number) const {
-        return m_expected != 0 && m_found >= m_expected &&
-               (m_ports.empty() || m_ports.back().number <= number);
     }
 
     const CStillImageManager::Device* FindListed(std::uint32_t number) const {

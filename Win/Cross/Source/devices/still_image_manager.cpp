@@ -61,6 +61,12 @@ bool CStillImageManager::IsEnabled() const {
     return m_available && GetDebugOptions()->UseSTIManager;
 }
 
+bool CStillImageManager::IsListed(const CString& vendor, const std::vector<CString>& vendors) {
+    const CString word = vendor.Left(6).Trim(' ');
+    return std::ranges::any_of(vendors,
+                               [&word](const CString& listed) { return listed.CompareNoCase(word) == 0; });
+}
+
 void CStillImageManager::EnumerateDevices(const std::vector<CString>& vendors) {
     if (IsDebugLogEnabled() && !GetDebugOptions()->UseSTIManager)
         return LogEventText("STI manager SKIPPED!\n");
@@ -74,8 +80,7 @@ void CStillImageManager::EnumerateDevices(const std::vector<CString>& vendors) {
     for (const StillImageDevice& record : listed) {
         const Device device = Convert(record);
         LogFields(position++, device);
-        const auto matches = [&](const CString& vendor) { return vendor.CompareNoCase(record.vendor) == 0; };
-        if (vendors.empty() || std::ranges::any_of(vendors, matches)) {
+        if (vendors.empty() || IsListed(record.vendor, vendors)) {
             LogEventText("OK! STI manager found Tavrin device:\nDeviceInfo\n%s", DumpDevice(device));
             m_devices.push_back(device);
         } else {

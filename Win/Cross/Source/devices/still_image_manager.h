@@ -32,7 +32,9 @@ public:
     static void DestroyInstance();
     bool IsEnabled() const;
 
-    static std::vector<CString> MakeVendorList() { return {"Tavrin", "Marlo"}; }
+    // The makers whose devices the program can use. Six letters tell them apart.
+    static std::vector<CString> MakeVendorList() { return {"Tavrin", "Marlo", "Korvel", "Brantv"}; }
+    static bool IsListed(const CString& vendor, const std::vector<CString>& vendors);
     // An empty vendor list accepts every device.
     void EnumerateDevices(const std::vector<CString>& vendors);
     void SetRefreshNeeded() { m_refreshNeeded = true; }

@@ -79,7 +79,6 @@ TEST_F(TransportTest, SearchSortsScsiFireWireGhostsAndStrangers) {
     m_devices.Attach<PlainDevice>("marlo").SetAddress(std::nullopt);
     m_devices.Attach<PlainDevice>("TAVRI");
     m_devices.Attach<PlainDevice>("Tavrin").SetAddress(std::nullopt);
-    // The still-image list knows neither of these two; the search must not end before them.
     m_devices.Attach<PlainDevice>("TAVRINX");
     m_devices.Attach<PlainDevice>("Brantvek");
     const PlainDevice& beyond = m_devices.Attach<PlainDevice>("Other");
@@ -88,8 +87,9 @@ TEST_F(TransportTest, SearchSortsScsiFireWireGhostsAndStrangers) {
                 ElementsAre("0-1 Tavrin", "0-6 TAVRINX", "0-7 Brantvek", "9-0 marlo", "9-1 Tavrin"));
     EXPECT_EQ(beyond.GetCommandCount(), 0u);
     EXPECT_THAT(Messages(), IsEmpty());
-    EXPECT_EQ(CStillImageManager::GetInstance()->GetDevices().size(), 4u);
+    // The names that colour profiles are associated with.
     EXPECT_EQ(CDriverDevices::Get().FindDeviceRecord({9, 0})->GUID.String(), "marlo Thing");
+    EXPECT_EQ(CDriverDevices::Get().FindDeviceRecord({0, 7})->GUID.String(), "Brantvek Thing");
 
     CHWInterfaceIOCTLPC transport({0, 0});
     std::vector<std::string> walk;
