@@ -107,6 +107,9 @@ bool CSetupHandler::ReadSetupFile(const CFileSpec& file, CImageCorrection& corre
     CImageCorrection firstCorrection;
     CImageDescription firstDescription;
     if (!ReadOldSetup(*contents, firstCorrection, firstDescription)) return false;
+    // What such a record has no place for must not come from the setup that was chosen before.
+    correction.ResetToneSettings();
+    correction.SetDefaults();
     return ReadOldSetup(*contents, correction, description);
 }
 

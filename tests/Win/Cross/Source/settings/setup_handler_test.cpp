@@ -159,12 +159,7 @@ TEST_F(SetupHandlerTest, SaysNothingOfWhatItCannotRead) {
     EXPECT_EQ(ContrastOf(setups, setups.FindSetupByName("Old", true)), 8);
     EXPECT_THAT(GetApplicationStandIn().messages, IsEmpty());
 
-    // Records have no place for some settings, which stay as they are.
-    m_correction.SetColorNoiseRadius(6);
     const std::int32_t oldId = setups.FindSetupByName("Old", true);
-    EXPECT_TRUE(setups.LoadSettingById(oldId, m_correction, m_description));
-    EXPECT_EQ(m_correction.GetColorNoiseRadius(), 6);
-
     // A file that went away is not made anew, and leaves the settings alone.
     std::filesystem::remove(m_folder.Host(kUser) + "Old.set");
     m_correction.SetContrast(3);
@@ -172,6 +167,32 @@ TEST_F(SetupHandlerTest, SaysNothingOfWhatItCannotRead) {
     EXPECT_FALSE(setups.LoadPart(oldId, kGroupTone, m_correction));
     EXPECT_EQ(m_correction.GetContrast(), 3);
     EXPECT_EQ(FilesIn(kUser).size(), files.size() - 1);
+}
+
+TEST_F(SetupHandlerTest, AnOldSetupTakesNothingFromTheOneBefore) {
+    // The first version's record ends before the output type.
+    constexpr std::size_t laterBytes = 58;
+    CStreamMemory correction;
+    CImageCorrection().Write(correction);
+    CStreamMemory description;
+    CImageDescription().Write(description);
+    const std::vector<std::uint8_t>& record = correction.GetBytes();
+    std::string setup(record.begin(), record.end() - laterBytes);
+    setup.front() = 1;
+    setup.append(description.GetBytes().begin(), description.GetBytes().end());
+    Write(kUser, "First.set", setup);
+    CSetupHandler setups;
+    setups.ReadSetupList();
+
+    m_correction.SetMode(kModeGray16);
+    m_correction.SetSaturation(40);
+    m_correction.SetThreshold(77);
+    m_correction.SetColorNoiseRadius(6);
+    ASSERT_TRUE(setups.LoadSettingById(setups.FindSetupByName("First", true), m_correction, m_description));
+    EXPECT_EQ(m_correction.GetMode(), kModeRGB);
+    EXPECT_EQ(m_correction.GetSaturation(), 0);
+    EXPECT_EQ(m_correction.GetThreshold(), 128);
+    EXPECT_EQ(m_correction.GetColorNoiseRadius(), 0);
 }
 
 TEST_F(SetupHandlerTest, KeepsTheSetupsOfTheUser) {
