@@ -159,13 +159,11 @@ CScannerTIFF& CCaptureFlow::GetFileScanner() const {
     return dynamic_cast<CScannerTIFF&>(*m_imageData.GetScanner(kSourceFile));
 }
 
-// A file that holds only the preview is given the size of the full image.
+// A file that holds only the preview stands for the full image. That need not be a multiple of its size.
 bool CCaptureFlow::OpenInFileScanner(const CFileSpec& file, bool previewOnly) {
     CScannerTIFF& scanner = GetFileScanner();
     if (!scanner.OpenFile(file)) return false;
-    if (previewOnly && scanner.GetImageWidth() > 0) {
-        scanner.SetFileScale(std::max(1.0f, static_cast<float>(m_nFullWidth / scanner.GetImageWidth())));
-    }
+    if (previewOnly) scanner.SetRealSize(m_nFullWidth, m_nFullHeight);
     scanner.ReleaseImage();
     return true;
 }

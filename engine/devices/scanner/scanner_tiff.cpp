@@ -109,14 +109,13 @@ CScannerTIFF::OpenResult CScannerTIFF::OpenImage() {
 }
 
 bool CScannerTIFF::OpenStream(std::unique_ptr<CStream>& stream) {
-    m_fileScale = 1.0f;
     auto directory = std::make_unique<CImageFileDirectory>(stream.get(), true);
     if (!CanRead(*directory)) return false;
 
     m_directory = std::move(directory);
     m_stream = std::move(stream);
-    m_imageWidth = m_directory->GetImageWidth();
-    m_imageHeight = m_directory->GetImageLength();
+    m_realWidth = m_imageWidth = m_directory->GetImageWidth();
+    m_realHeight = m_imageHeight = m_directory->GetImageLength();
     m_fileResolution = m_directory->GetXResolution();
     m_resolutionUnit = m_directory->GetResolutionUnit();
     m_row.assign(3 * std::size_t(m_imageWidth), 0);
@@ -131,6 +130,11 @@ void CScannerTIFF::ReleaseImage() {
 }
 
 // --- Sizes and resolutions ---
+
+void CScannerTIFF::SetRealSize(std::int32_t width, std::int32_t height) {
+    m_realWidth = std::max(m_imageWidth, static_cast<std::uint32_t>(std::max(width, 0)));
+    m_realHeight = std::max(m_imageHeight, static_cast<std::uint32_t>(std::max(height, 0)));
+}
 
 bool CScannerTIFF::HasResolution() const {
     return m_resolutionUnit != kUnitNone && m_fileResolution > 0;
@@ -147,16 +151,15 @@ float CScannerTIFF::GetTakeResolution(std::int32_t index, const CImageDescriptio
 }
 
 float CScannerTIFF::GetMaxHeight() {
-    return static_cast<float>(m_fileScale * m_imageHeight * kCentimetresPerInch / GetFileResolution());
+    return static_cast<float>(m_realHeight * kCentimetresPerInch / GetFileResolution());
 }
 
 float CScannerTIFF::GetMaxWidth(bool, const CImageDescription* description) {
-    return static_cast<float>(m_fileScale * m_imageWidth * kCentimetresPerInch /
-                              GetFileResolution(description));
+    return static_cast<float>(m_realWidth * kCentimetresPerInch / GetFileResolution(description));
 }
 
 float CScannerTIFF::GetScanResolution() {
-    return GetFileResolution() * m_previewBase / (m_fileScale * m_imageWidth);
+    return GetFileResolution() * m_previewBase / static_cast<float>(m_realWidth);
 }
 
 float CScannerTIFF::ChooseScanResolution() {

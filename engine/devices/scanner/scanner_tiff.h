@@ -33,8 +33,9 @@ public:
     std::uint32_t GetImageHeight() const { return m_imageHeight ? m_imageHeight : m_scanSpec.GetHeight(); }
     // In pixels per inch; the description's when the file states none.
     float GetFileResolution(const CImageDescription* description = nullptr) const;
-    // How many pixels of the real image one pixel of the file stands for. Opening a file sets it to 1.
-    void SetFileScale(float scale) { m_fileScale = scale; }
+    // Of the real image that a small file stands for; sides below the file's own have no effect. Opening a
+    // file sets its own size.
+    void SetRealSize(std::int32_t width, std::int32_t height);
     void SetNoiseLevel(float level) { m_noiseLevel = level; }
     // Replaces the file's resolution in ChooseScanResolution unless it is 0.
     float GetForcedResolution() const { return m_forcedResolution; }
@@ -77,7 +78,8 @@ private:
     std::uint32_t m_imageHeight = 3072;
     double m_fileResolution = 300.0;
     std::uint16_t m_resolutionUnit = 1;
-    float m_fileScale = 1.0f;
+    std::uint32_t m_realWidth = m_imageWidth;
+    std::uint32_t m_realHeight = m_imageHeight;
     float m_noiseLevel = 0.0f;
     float m_forcedResolution = 0.0f;
 

@@ -176,6 +176,32 @@ TEST_F(BankJourney, AFetchedImageIsNeutralizedAndExportedInThreeFormats) {
                   "ExposureTime: 1/60\nFNumber: 5.6\n");
         for (const char* name : {"out/Lake 0000.tif", "out/Lake 0000.jpg", "out/Lake 0000.dng"})
             EXPECT_THAT(Ask("exiv2 -q -pi", HostInHome(name)), HasSubstr("Zoë")) << name;
+
+        // A JPEG file holds no inks, but looks like the print that the preview shows.
+        user.Select(user.Control(Form(), kModeCombo), "CMYK");
+        WaitForPicture(user);
+        SaveAs(user, "print.jpg");
+        const ImagePixels print = Load("print.jpg");
+        const COLORREF shown = user.GetPixel(View(), ToView({0.5, 0.3}));
+        const std::size_t middle = 3 * std::size_t(print.height / 2 * print.width + print.width / 2);
+        EXPECT_NEAR(print.samples[middle], GetRValue(shown), 15);
+        EXPECT_NEAR(print.samples[middle + 2], GetBValue(shown), 15);
+    });
+}
+
+TEST_F(BankJourney, TheFormAndTheBrowserSaveTheSameFile) {
+    Attach<CSimulatedEditionBack>({{"L1"}});
+    std::filesystem::create_directory(HostInHome("out"));
+    Run([&](User& user) {
+        CThumbnailHandlerPC& bank = OpenBank(user);
+        SelectOnly(bank, List(bank));
+        PressInImport(user, "Show");
+        const std::string name = CRawImageFile(Flow().GetCurrentImageSpec()).GetBaseName();
+        Save(user, List(Folder()), "Normal");
+        SaveAs(user, "direct.tif");
+        // The preview's rows, each of which stands for six, would be 2580.
+        EXPECT_EQ(Ask("identify -quiet -format %wx%h", HostInHome("direct.tif")), "3876x2584");
+        EXPECT_TRUE(ReadFile(HostInHome("direct.tif")) == ReadFile(HostInHome("out/" + name + ".tif")));
     });
 }
 

@@ -88,8 +88,9 @@ TEST_F(FileScanner, APreviewHasItsOwnSizeAndFillsTheReducedCopy) {
     EXPECT_NEAR(Scan({}, 40).at(20)[3 * 20], 60, 1);
 
     // A reduced file stands for the whole image.
-    scanner.SetFileScale(4);
-    EXPECT_FLOAT_EQ(scanner.GetMaxWidth(), 4);
+    scanner.SetRealSize(403, 322);
+    EXPECT_FLOAT_EQ(scanner.GetMaxWidth(), 4.03f);
+    EXPECT_FLOAT_EQ(scanner.GetMaxHeight(), 3.22f);
     scanner.SetForcedResolution(1016);
     EXPECT_FLOAT_EQ(scanner.ChooseScanResolution(), 1016);
 }
