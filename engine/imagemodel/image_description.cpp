@@ -85,6 +85,18 @@ void CImageDescription::Reset() {
     *this = CImageDescription();
 }
 
+void CImageDescription::TakeOver(const CImageDescription& other) {
+    const DeviceSettings device = m_device;
+    *this = other;
+    m_device = device;
+}
+
+void CImageDescription::TakeOverExposure(const CImageDescription& other) {
+    m_device.exposure = other.m_device.exposure;
+    m_device.aperture = other.m_device.aperture;
+    m_device.iso = other.m_device.iso;
+}
+
 void CImageDescription::SetCrop(float left, float top, float right, float bottom) {
     m_cropLeft = left;
     m_cropTop = top;
@@ -224,13 +236,13 @@ void CImageDescription::Write(CStream& stream) const {
     stream.WriteFloat(m_cropBottom);
     stream.WriteBool(m_storedFlag);
     stream.WriteInt16(m_rotation);
-    stream.WriteUInt8(static_cast<std::uint8_t>(m_captureType));
-    stream.WriteInt16(static_cast<std::int16_t>(m_exposure));
-    stream.WriteInt16(static_cast<std::int16_t>(m_aperture));
+    stream.WriteUInt8(static_cast<std::uint8_t>(m_device.captureType));
+    stream.WriteInt16(static_cast<std::int16_t>(m_device.exposure));
+    stream.WriteInt16(static_cast<std::int16_t>(m_device.aperture));
     stream.WriteUInt8(m_resizeLevel);
-    stream.WriteFloat(m_iso);
-    stream.WriteBool(m_autoFocus);
-    stream.WriteInt16(m_feederPosition);
+    stream.WriteFloat(m_device.iso);
+    stream.WriteBool(m_device.autoFocus);
+    stream.WriteInt16(m_device.feederPosition);
 }
 
 void CImageDescription::Read(CStream& stream) {
@@ -256,15 +268,15 @@ void CImageDescription::Read(CStream& stream) {
     }
     if (m_readVersion >= 3) m_storedFlag = stream.ReadBool();
     if (m_readVersion >= 5) m_rotation = ToQuarterTurn(stream.ReadInt16());
-    if (m_readVersion >= 6) m_captureType = stream.ReadUInt8();
+    if (m_readVersion >= 6) m_device.captureType = stream.ReadUInt8();
     if (m_readVersion >= 7) {
-        m_exposure = stream.ReadInt16();
-        m_aperture = stream.ReadInt16();
+        m_device.exposure = stream.ReadInt16();
+        m_device.aperture = stream.ReadInt16();
     }
     if (m_readVersion >= 8) m_resizeLevel = stream.ReadUInt8();
-    if (m_readVersion >= 9) m_iso = stream.ReadFloat();
-    if (m_readVersion >= 10) m_autoFocus = stream.ReadBool();
-    if (m_readVersion >= 11) m_feederPosition = stream.ReadInt16();
+    if (m_readVersion >= 9) m_device.iso = stream.ReadFloat();
+    if (m_readVersion >= 10) m_device.autoFocus = stream.ReadBool();
+    if (m_readVersion >= 11) m_device.feederPosition = stream.ReadInt16();
 }
 
 void CImageDescription::WriteTagged(CKeyCoder& coder) const {
@@ -280,13 +292,13 @@ void CImageDescription::WriteTagged(CKeyCoder& coder) const {
     coder.WriteDouble("CropRight", m_cropRight);
     coder.WriteDouble("CropBottom", m_cropBottom);
     coder.WriteLong("Rotation", m_rotation);
-    coder.WriteLong("CaptureType", m_captureType);
-    coder.WriteLong("Exposure", m_exposure);
-    coder.WriteLong("Aperture", m_aperture);
+    coder.WriteLong("CaptureType", m_device.captureType);
+    coder.WriteLong("Exposure", m_device.exposure);
+    coder.WriteLong("Aperture", m_device.aperture);
     coder.WriteLong("ResizeLevel", m_resizeLevel);
-    coder.WriteDouble("ISO", m_iso);
-    coder.WriteBool("AutoFocus", m_autoFocus);
-    coder.WriteLong("FeederPosition", m_feederPosition);
+    coder.WriteDouble("ISO", m_device.iso);
+    coder.WriteBool("AutoFocus", m_device.autoFocus);
+    coder.WriteLong("FeederPosition", m_device.feederPosition);
 }
 
 void CImageDescription::ReadTagged(CKeyCoder& coder) {
@@ -301,11 +313,11 @@ void CImageDescription::ReadTagged(CKeyCoder& coder) {
     m_cropRight = static_cast<float>(coder.ReadDouble("CropRight"));
     m_cropBottom = static_cast<float>(coder.ReadDouble("CropBottom"));
     m_rotation = ToQuarterTurn(coder.ReadLong("Rotation"));
-    m_captureType = coder.ReadLong("CaptureType");
-    m_exposure = coder.ReadLong("Exposure");
-    m_aperture = coder.ReadLong("Aperture");
+    m_device.captureType = coder.ReadLong("CaptureType");
+    m_device.exposure = coder.ReadLong("Exposure");
+    m_device.aperture = coder.ReadLong("Aperture");
     m_resizeLevel = static_cast<std::uint8_t>(coder.ReadLong("ResizeLevel"));
-    m_iso = static_cast<float>(coder.ReadDouble("ISO"));
-    m_autoFocus = coder.ReadBool("AutoFocus");
-    m_feederPosition = static_cast<std::int16_t>(coder.ReadLong("FeederPosition"));
+    m_device.iso = static_cast<float>(coder.ReadDouble("ISO"));
+    m_device.autoFocus = coder.ReadBool("AutoFocus");
+    m_device.feederPosition = static_cast<std::int16_t>(coder.ReadLong("FeederPosition"));
 }

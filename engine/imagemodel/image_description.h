@@ -18,6 +18,12 @@ public:
     void SetDefaults();
     void Reset();
 
+    // Whatever replaces the settings in use (Undo, a setup, an opened image, the other device's) does it with
+    // this function. It takes all but m_device: the device stays as the user has set it.
+    void TakeOver(const CImageDescription& other);
+    // Exposure, aperture and ISO, which a camera's setups and captures do bring along.
+    void TakeOverExposure(const CImageDescription& other);
+
     float GetZoom() const { return m_zoom; }
     void SetZoom(float percent) { m_zoom = percent; }
 
@@ -56,15 +62,15 @@ public:
     float GetEffectiveResolution() const;
 
     // 0 single shot, 1 multi shot, 2 micro step.
-    std::int32_t GetCaptureType() const { return m_captureType; }
-    void SetCaptureType(std::int32_t type) { m_captureType = type; }
+    std::int32_t GetCaptureType() const { return m_device.captureType; }
+    void SetCaptureType(std::int32_t type) { m_device.captureType = type; }
     // Places in the camera back's tables of exposure times and apertures.
-    std::int32_t GetExposure() const { return m_exposure; }
-    void SetExposure(std::int32_t code) { m_exposure = code; }
-    std::int32_t GetAperture() const { return m_aperture; }
-    void SetAperture(std::int32_t code) { m_aperture = code; }
-    float GetISO() const { return m_iso; }
-    void SetISO(float iso) { m_iso = iso; }
+    std::int32_t GetExposure() const { return m_device.exposure; }
+    void SetExposure(std::int32_t code) { m_device.exposure = code; }
+    std::int32_t GetAperture() const { return m_device.aperture; }
+    void SetAperture(std::int32_t code) { m_device.aperture = code; }
+    float GetISO() const { return m_device.iso; }
+    void SetISO(float iso) { m_device.iso = iso; }
 
     std::int8_t GetDescreen() const { return m_descreen; }
     void SetDescreen(std::int8_t descreen) { m_descreen = descreen; }
@@ -74,10 +80,10 @@ public:
     std::uint8_t GetResizeLevel() const { return m_resizeLevel; }
     void SetResizeLevel(std::uint8_t level) { m_resizeLevel = level; }
     static float GetResizeFactor(std::int32_t level);
-    bool GetAutoFocus() const { return m_autoFocus; }
-    void SetAutoFocus(bool focus) { m_autoFocus = focus; }
-    std::int16_t GetFeederPosition() const { return m_feederPosition; }
-    void SetFeederPosition(std::int16_t position) { m_feederPosition = position; }
+    bool GetAutoFocus() const { return m_device.autoFocus; }
+    void SetAutoFocus(bool focus) { m_device.autoFocus = focus; }
+    std::int16_t GetFeederPosition() const { return m_device.feederPosition; }
+    void SetFeederPosition(std::int16_t position) { m_device.feederPosition = position; }
 
     // The length unit is the centimetre when set, the inch when clear.
     bool GetMetric() const { return m_metric; }
@@ -113,6 +119,17 @@ public:
     bool FitCropHeight(float size, float fullLength);
 
 private:
+    // How the device is set, as opposed to how the image looks.
+    struct DeviceSettings {
+        std::int32_t captureType = 0;
+        std::int32_t exposure = 12;
+        std::int32_t aperture = 9;
+        float iso = 50.0f;
+        bool autoFocus = true;
+        std::int16_t feederPosition = 1;
+    };
+
+    DeviceSettings m_device;
     float m_zoom = 100.0f;
     float m_cropLeft = 0.0f;
     float m_cropRight = 0.0f;
@@ -122,16 +139,10 @@ private:
     std::int8_t m_frameVariant = -1;
     bool m_mirror = false;
     std::uint16_t m_resolution = 300;
-    std::int32_t m_captureType = 0;
-    std::int32_t m_exposure = 12;
-    std::int32_t m_aperture = 9;
     std::int8_t m_descreen = 0;
     bool m_metric = true;
     std::uint8_t m_adaptiveLight = 0;
     bool m_storedFlag = true;
     std::int16_t m_rotation = 0;
     std::uint8_t m_resizeLevel = 1;
-    float m_iso = 50.0f;
-    bool m_autoFocus = true;
-    std::int16_t m_feederPosition = 1;
 };

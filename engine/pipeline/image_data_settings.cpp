@@ -109,7 +109,9 @@ bool CImageData::ApplySetupById(std::int32_t id) {
 void CImageData::CopySettingsFrom(const CImageSetting& setting) {
     if (!setting.GetCorrection() || !setting.GetDescription()) return;
     const std::int32_t frame = m_description->GetFrame();
-    CopySettings(*setting.GetCorrection(), *setting.GetDescription(), *m_correction, *m_description);
+    CImageDescription description = *m_description;
+    CopySettings(*setting.GetCorrection(), *setting.GetDescription(), *m_correction, description);
+    m_description->TakeOver(description);
     // A background job's image has no film scanner, and its thread may not look at the frames.
     if (m_deviceScanner && !IsFrameValid(m_description->GetFrame())) m_description->SetFrame(frame, -1);
     UpdateColorWorld();
@@ -122,15 +124,12 @@ void CImageData::WriteSnapshot(CStream& stream, const CImageCorrection& correcti
                                const CImageDescription& description) {
     CImageCorrection correctionCopy;
     CImageDescription neutral;
-    CopySettings(correction, description, correctionCopy, neutral);
+    CopySettings(correction, CImageDescription(), correctionCopy, neutral);
+    neutral.TakeOver(description);
     neutral.SetCrop(0, 0, 0, 0);
     neutral.SetFrame(0, -1);
     neutral.SetRotation(0);
     neutral.SetMirror(false);
-    neutral.SetFeederPosition(1);
-    neutral.SetExposure(12);
-    neutral.SetAperture(9);
-    neutral.SetISO(50);
     for (std::int32_t channel = 0; channel < 4; ++channel) {
         correctionCopy.SetShadow(channel, 0);
         correctionCopy.SetHighlight(channel, 0);

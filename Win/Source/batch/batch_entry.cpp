@@ -46,8 +46,10 @@ void CBatchEntry::SetSettings(const CImageCorrection& correction, const CImageDe
 }
 
 void CBatchEntry::CopySettingsTo(CImageCorrection& correction, CImageDescription& description) const {
-    CopyImageSetting(&m_correction, &m_description, &description, &correction);
-    description = m_description;
+    CImageDescription copy;
+    CopyImageSetting(&m_correction, &m_description, &copy, &correction);
+    description.TakeOver(m_description);
+    description.SetFeederPosition(m_description.GetFeederPosition());
 }
 
 void CBatchEntry::SetSetup(const std::string& name, bool isUserSetup) {

@@ -194,6 +194,8 @@ public:
     bool AddUndoState(std::unique_ptr<CUndoCommand> command);
     // Records the current setup.
     void AddUndoStateOfKind(UndoKind kind);
+    // For a change that the picture doesn't show. UpdatePreview records those that it does.
+    void RecordChange();
     bool CanUndo() const;
     bool CanRedo() const;
     void Undo();

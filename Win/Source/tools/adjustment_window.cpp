@@ -55,7 +55,10 @@ CImageCorrection& CAdjustmentWindow::EditCorrection() {
 }
 
 void CAdjustmentWindow::UpdatePreviewFor(CorrectionGroup group, PreviewUpdate code) {
-    if (IsGroupApplied(m_correction, group)) UpdatePreview(code);
+    if (IsGroupApplied(m_correction, group))
+        UpdatePreview(code);
+    else
+        GetPreview()->RecordChange();
 }
 
 void CAdjustmentWindow::BeginRealTimeFeedback() {

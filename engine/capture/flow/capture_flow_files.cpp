@@ -93,7 +93,7 @@ bool CCaptureFlow::OpenImage(const CFileSpec& fileToOpen, std::int16_t settingIn
     const bool opened = OpenInFileScanner(spec, m_bCurrentUnprocessed);
     m_bLoadedProcessed = opened && !m_bCurrentUnprocessed;
     if (!opened) return false;
-    m_nCaptureType = static_cast<CaptureType>(m_imageData.GetDescription()->GetCaptureType());
+    m_nCaptureType = static_cast<CaptureType>(file.GetShotMode());
     m_nDisplayState =
         file.GetSourceKind() == RawSourceKind::kFilmScan ? DisplayState::kScan : DisplayState::kCapture;
     m_CurrentImageSpec = m_LoadedImageSpec = spec;
@@ -116,6 +116,8 @@ void CCaptureFlow::ApplyFileSetting(CRawImageFile& file, std::int16_t index) {
     const std::int32_t frame = description.GetFrame();
     const std::int8_t variant = description.GetFrameVariant();
     m_imageData.CopySettingsFrom(*setting);
+    if (file.GetSourceKind() == RawSourceKind::kCameraCapture)
+        description.TakeOverExposure(*setting->GetDescription());
     ValidateCropFor(file, description);
     description.SetFrame(frame);
     description.SetFrameVariant(variant);

@@ -137,8 +137,6 @@ public:
     void ApplyOutputTable(std::uint16_t* line, std::int32_t pixelCount) override;
     float GetNoiseLevel() override;
 
-    bool GetAutoFocus() const { return m_autoFocus; }
-    void SetAutoFocus(bool on) { m_autoFocus = on; }
     // The next scan uses this focus correction in place of its autofocus.
     void SetPresetFocus(std::int32_t focus) { m_presetFocus = focus; }
     // The next scan focuses at this fraction of its length.
@@ -585,7 +583,6 @@ private:
 
     // --- Switches ---
 
-    bool m_autoFocus = false;
     std::optional<std::int32_t> m_presetFocus;
     float m_focusLine = 0;
     bool m_noFeederMoves = false;

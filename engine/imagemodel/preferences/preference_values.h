@@ -99,7 +99,6 @@ struct PreferenceValues {
     std::uint8_t feederToPosition = 0;
     bool feederStickToCurrPos = false;
     bool autoLevels = true;
-    bool autoFocus = true;
     // 255 for none.
     std::uint8_t useCurrentSetupForQvx = 255;
     CFileSpec jobFolder;

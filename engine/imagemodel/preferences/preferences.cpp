@@ -183,7 +183,8 @@ void CPreferences::WriteTagged(CKeyCoder& coder) const {
     coder.WriteBool("AutoLevels", values.autoLevels);
     coder.WriteLong("UseCurrentSetupForQvx", values.useCurrentSetupForQvx);
     coder.WriteLong("GradationLines", values.gradationLines);
-    coder.WriteBool("AutoFocus", values.autoFocus);
+    // For older programs; the description has its own.
+    coder.WriteBool("AutoFocus", !m_imageDescription || m_imageDescription->GetAutoFocus());
     coder.WriteBool("ShowAllOutputProfiles", values.showAllOutputProfiles);
     coder.WriteLong("JPEGQuality", values.jpegQuality);
     coder.WriteString("BriselCustomerID", values.briselCustomerID);
@@ -254,7 +255,6 @@ void CPreferences::ReadTagged(CKeyCoder& coder) {
     ReadInteger(coder, "UseCurrentSetupForQvx", values.useCurrentSetupForQvx);
     ReadInteger(coder, "GradationLines", values.gradationLines);
     if (values.gradationLines != 10) values.gradationLines = 4;
-    if (coder.HasKey("AutoFocus")) values.autoFocus = coder.ReadBool("AutoFocus");
     if (coder.HasKey("ShowAllOutputProfiles")) {
         values.showAllOutputProfiles = coder.ReadBool("ShowAllOutputProfiles");
     }

@@ -190,8 +190,6 @@ public:
     void SetAutoFrame(bool automatic) { m_values.autoFrame = automatic; }
     bool GetAutoLevels() const { return m_values.autoLevels; }
     void SetAutoLevels(bool automatic) { m_values.autoLevels = automatic; }
-    bool GetAutoFocus() const { return m_values.autoFocus; }
-    void SetAutoFocus(bool automatic) { m_values.autoFocus = automatic; }
     // Per cent of the scanner's highest resolution.
     std::int16_t GetQvxDPIResize() const { return m_values.qvxDPIResize; }
     void SetQvxDPIResize(std::int16_t percent) { m_values.qvxDPIResize = percent; }

@@ -115,6 +115,15 @@ bool CSetupHandler::ReadSetupFile(const CFileSpec& file, CImageCorrection& corre
 
 bool CSetupHandler::LoadSettingById(std::int32_t id, CImageCorrection& correction,
                                     CImageDescription& description) {
+    CImageDescription stored = description;
+    if (!ReadStoredSetting(id, correction, stored)) return false;
+    description.TakeOver(stored);
+    if (IsCameraList()) description.TakeOverExposure(stored);
+    return true;
+}
+
+bool CSetupHandler::ReadStoredSetting(std::int32_t id, CImageCorrection& correction,
+                                      CImageDescription& description) const {
     if (id < kFirstCaptureId) {
         const CSetupListEntry* const entry = FindEntry(id);
         return entry && !entry->isGroupHeader && ReadSetupFile(entry->file, correction, description);

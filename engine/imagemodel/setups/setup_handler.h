@@ -17,7 +17,8 @@ public:
     explicit CSetupHandler(const CCaptureSettings* capture = nullptr);
     void SetCaptureSettings(const CCaptureSettings* capture) { m_capture = capture; }
 
-    // All return false on failure, which changes nothing.
+    // All return false on failure, which changes nothing. Loading leaves the device as it is set, but a
+    // camera's setup brings its exposure.
     bool LoadSettingById(std::int32_t id, CImageCorrection& correction, CImageDescription& description);
     bool ReadSetupFile(const CFileSpec& file, CImageCorrection& correction,
                        CImageDescription& description) const;
@@ -54,6 +55,8 @@ private:
     bool RewriteOldFile(std::int32_t id, const CImageCorrection& correction,
                         const CImageDescription& description);
 
+    bool ReadStoredSetting(std::int32_t id, CImageCorrection& correction,
+                           CImageDescription& description) const;
     const CImageSetting* GetCaptureSetting(std::int32_t id) const;
     std::vector<std::int32_t> GetCaptureIds(std::int32_t filmType) const;
 

@@ -41,6 +41,40 @@ TEST(ImageDescriptionTest, WritesTheCurrentVersionByteForByte) {
               "00 01 0E 02 02 03 FF FF 03 42 C8 00 00 00 FF FD");
 }
 
+TEST(ImageDescriptionTest, TheDeviceStaysAsItIsSet) {
+    const auto set = [](CImageDescription& description, std::int16_t n) {
+        description.SetCaptureType(n);
+        description.SetExposure(10 + n);
+        description.SetAperture(20 + n);
+        description.SetISO(static_cast<float>(50 * n));
+        description.SetAutoFocus(n == 1);
+        description.SetFeederPosition(n);
+    };
+    CImageDescription stored;
+    stored.SetFrame(47, 3);
+    stored.SetMirror(true);
+    stored.SetResolution(1234);
+    stored.SetDescreen(5);
+    stored.SetAdaptiveLight(200);
+    stored.SetZoom(50);
+    stored.SetCrop(1, 2, 3, 4);
+    stored.SetRotation(270);
+    stored.SetResizeLevel(3);
+    CImageDescription expected = stored;
+    CImageDescription description;
+    set(stored, 2);
+    set(description, 1);
+    set(expected, 1);
+    description.TakeOver(stored);
+    EXPECT_EQ(WriteRecord(description), WriteRecord(expected));
+
+    expected.SetExposure(12);
+    expected.SetAperture(22);
+    expected.SetISO(100);
+    description.TakeOverExposure(stored);
+    EXPECT_EQ(WriteRecord(description), WriteRecord(expected));
+}
+
 // Each version adds to the one before it; what a record lacks keeps its default.
 TEST(ImageDescriptionTest, ReadsEveryVersion) {
     const std::string additions[] = {

@@ -220,7 +220,7 @@ void SetSample(CPreferences& preferences) {
     preferences.SetJobName("Job & <more>");
     preferences.SetFeederToPosition(200);
     preferences.SetGradationLines(10);
-    preferences.SetAutoFocus(false);
+    preferences.GetImageDescription()->SetAutoFocus(false);
     preferences.SetJPEGQuality(-7);
 }
 
@@ -339,15 +339,13 @@ TEST(PreferencesTest, TheKeyedFormHasItsKeysInOrder) {
     }
 }
 
-TEST(PreferencesTest, MissingKeysReadAsNothingExceptFour) {
+TEST(PreferencesTest, MissingKeysReadAsNothingExceptThree) {
     CPreferences preferences;
     std::string xml = ToXml(preferences);
-    for (const char* key :
-         {"AutoFocus", "AutoAuto", "AutoFrame", "JPEGQuality", "QvxMaxSize", "GradationLines"})
+    for (const char* key : {"AutoAuto", "AutoFrame", "JPEGQuality", "QvxMaxSize", "GradationLines"})
         xml = WithoutKey(xml, key);
     CPreferences copy;
     FromXml(copy, xml);
-    EXPECT_TRUE(copy.GetAutoFocus());
     EXPECT_EQ(copy.GetJPEGQuality(), -1);
     EXPECT_FALSE(copy.GetAutoFrame());
     EXPECT_EQ(copy.GetQvxMaxSize(), 0);
@@ -410,9 +408,9 @@ TEST(PreferenceKeysTest, EachValueIsReadFromItsOwnKey) {
         const std::string changed = std::string(defaults).replace(match->position(value), old.size(), other);
         if (rewrite(changed) != changed) notKept.insert(match->str(1));
     }
-    // CurrentSetup is only there for older programs, X and Y are the fixed ends of curves, and the others
-    // take only certain values.
-    EXPECT_EQ(notKept, (std::set<std::string>{"CurrentSetup", "GradationLines", "Rotation",
+    // CurrentSetup and the preferences' own AutoFocus are only there for older programs, X and Y are the
+    // fixed ends of curves, and the others take only certain values.
+    EXPECT_EQ(notKept, (std::set<std::string>{"AutoFocus", "CurrentSetup", "GradationLines", "Rotation",
                                               "UseCurrentSetupForQvx", "X", "Y", "streamableVersion"}));
 }
 

@@ -313,6 +313,27 @@ TEST_F(CameraJourney, UndoTakesBackALaterChangeFirstAndThenTheWhiteBalance) {
 }
 
 // Each search makes the back start again, and a capture before that would fail.
+TEST_F(CameraJourney, UndoLeavesTheCameraAsItIsSet) {
+    Run([&](User& user) {
+        constexpr UINT shutterList = 1232;
+        constexpr UINT contrast = 1005;
+        WaitForBack(user);
+        Press(user, kCaptureButton);
+        user.Choose("Window > Gradations");
+        user.Enter(user.Control(user.WaitForWindow("Gradations"), contrast), "5");
+        WaitForPicture(user);
+        user.Choose("Window > Exposure");
+        user.Select(user.Control(user.WaitForWindow("Exposure"), shutterList), "1/8");
+        user.Select(user.Control(Form(), kTypeCombo), "Multi Shot");
+        const CImageDescription before = *GetImageDescription();
+        user.Choose("Edit > Undo");
+        WaitForPicture(user);
+        EXPECT_EQ(GetImageCorrection()->GetContrast(), 0);
+        EXPECT_EQ(GetImageDescription()->GetExposure(), before.GetExposure());
+        EXPECT_EQ(Form().GetDlgItemText(kTypeCombo), "Multi Shot");
+    });
+}
+
 TEST_F(CameraJourney, TheBackWorksAfterALookAtTheDeviceListAndAfterItWasUnplugged) {
     Run([&](User& user) {
         const auto capture = [&] {

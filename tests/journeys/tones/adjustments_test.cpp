@@ -297,6 +297,55 @@ TEST_F(Adjustments, TheRepairAndItsAmountReachTheFile) {
     });
 }
 
+TEST_F(Adjustments, UndoTakesBackOneStepAndNothingElse) {
+    Run([&](User& user) {
+        struct State {
+            std::vector<std::uint8_t> settings;
+            CString setup;
+            double shape;
+            bool operator==(const State&) const = default;
+        };
+        const auto read = [&] {
+            WaitForPicture(user);
+            CImageDescription image;
+            image.TakeOver(*GetImageDescription());
+            CStreamMemory stream;
+            WriteSettingsToKeyCoder(&Correction(), &stream, &image);
+            const CRect picture = View().GetOffScreenRect();
+            return State{{stream.GetBytes().begin(), stream.GetBytes().end()},
+                         Form().GetDlgItemText(kSetupCombo),
+                         1.0 * picture.Width() / picture.Height()};
+        };
+        Press(user, kCaptureButton);
+        CWnd& texture = Open(user, "Texture");
+        CWnd& curves = Open(user, "Gradations", 800);
+        const std::pair<const char*, std::function<void()>> steps[] = {
+            {"repair on", [&] { ClickPanel(user, texture, 2, kSwitch); }},
+            {"contrast", [&] { user.Enter(user.Control(curves, 1005), "5"); }},
+            {"sliders off", [&] { ClickPanel(user, curves, 0, kSwitch); }},
+            {"contrast that is off", [&] { user.Enter(user.Control(curves, 1005), "9"); }},
+            {"repair off", [&] { ClickPanel(user, texture, 2, kSwitch); }},
+            {"repair that is off", [&] { user.Enter(user.Control(texture, 1724), "7"); }},
+            {"setup", [&] { user.Select(user.Control(Form(), kSetupCombo), "Standard Color Negative"); }},
+            {"frame", [&] { user.Select(user.Control(Form(), kTypeCombo), "24x65"); }},
+        };
+        std::vector<State> states{read()};
+        for (const auto& [name, make] : steps) {
+            make();
+            states.push_back(read());
+            EXPECT_FALSE(states.back() == states.rbegin()[1]) << name;
+        }
+        // The device's own settings are no part of a step.
+        Click(user, Form(), kAutoFocusBox);
+        for (int step = std::ssize(steps) - 1; step >= 0; --step) {
+            user.Choose("Edit > Undo");
+            EXPECT_TRUE(read() == states[step]) << steps[step].first;
+        }
+        EXPECT_FALSE(GetImageDescription()->GetAutoFocus());
+        EXPECT_FALSE(user.CanChoose("Edit > Undo"));
+    });
+}
+
 TEST_F(Adjustments, TheNoiseFilterReachesACapturesFile) {
     Connect([](SimulatedDevices& devices) { devices.Attach<CSimulatedBankBack>(BackSetup{.stored = {}}); });
     Run([&](User& user) {

@@ -159,7 +159,6 @@ TEST_F(ViewJourney, APreviewScanShowsTheFileInEveryOrientationAndAtEveryZoom) {
         EXPECT_TRUE(View().GetVisibleImageRect() == View().GetImageRect());
         // The sensor's noise makes the focus that it finds vary from run to run.
         Description().SetAutoFocus(false);
-        GetDeviceScanner()->SetAutoFocus(false);
         SetContrast(user, 25);
         user.Drag(View(), At(0.8, 0.9), At(0.15, 0.4));
         user.SavePicture("view_cropped");
@@ -184,7 +183,6 @@ TEST_F(ViewJourney, AScanLiesOffItsCropOnlyByTheRoundingOfItsWindow) {
     Run([&](User& user) {
         Press(user, kCaptureButton);
         Description().SetAutoFocus(false);
-        GetDeviceScanner()->SetAutoFocus(false);
         const double pixelsPerCm = Description().GetEffectiveResolution() / 2.54;
         // The corner in pixels of the file. The window starts at the nearest whole one, cut down to a whole
         // pixel of the sensor, which is 3/8 of it.

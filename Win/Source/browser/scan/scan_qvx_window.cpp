@@ -234,7 +234,7 @@ void CScanQvxWindow::RefreshFully(const Scanner& scanner) {
     ShowDestination();
 
     DlgItemEnable(this, kAutoFocus, scanner.CanFocus());
-    DlgItemSetCheck(this, kAutoFocus, scanner.CanFocus() && preferences.GetAutoFocus());
+    DlgItemSetCheck(this, kAutoFocus, scanner.CanFocus() && GetImageDescription()->GetAutoFocus());
     DlgItemSetCheck(this, kAutoLevels, scanner.CanFocus() && preferences.GetAutoLevels());
     LoadCropAndFilmType();
     LoadSetups();
@@ -294,7 +294,6 @@ void CScanQvxWindow::OnScan() {
     StoreChoices();
     form->ScanToQvxFiles();
     if (IsAppQuitting()) return;
-    if (CScannerSCSI* scanner = GetDeviceScanner()) scanner->SetAutoFocus(GetPreferences().GetAutoFocus());
     if (IsFrameModeForced()) GetPreferences().SetAutoFrame(true);
     form->SyncFeederPosition();
     Refresh();
@@ -305,8 +304,7 @@ void CScanQvxWindow::StoreChoices() {
     CPreferences& preferences = GetPreferences();
     StoreSetups();
     StoreFrameAndCrop();
-    preferences.SetAutoFocus(DlgItemGetCheck(this, kAutoFocus));
-    GetDeviceScanner()->SetAutoFocus(preferences.GetAutoFocus());
+    if (m_scanner.CanFocus()) GetImageDescription()->SetAutoFocus(DlgItemGetCheck(this, kAutoFocus));
     preferences.SetAutoLevels(DlgItemGetCheck(this, kAutoLevels));
 
     DlgItemSetInt(this, kPercentage, m_percentage);

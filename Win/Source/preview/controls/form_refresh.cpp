@@ -84,10 +84,7 @@ void CPreviewWindow::UpdateAutoFocusCheck() {
 }
 
 void CPreviewWindow::OnAutoFocus() {
-    const bool checked = IsDlgButtonChecked(kAutoFocus);
-    GetApp()->GetPreferences()->SetAutoFocus(checked);
-    GetImageDescription()->SetAutoFocus(checked);
-    if (CScannerSCSI* scanner = GetDeviceScanner()) scanner->SetAutoFocus(checked);
+    GetImageDescription()->SetAutoFocus(IsDlgButtonChecked(kAutoFocus));
 }
 
 void CPreviewWindow::OnAutoFrameRecognition() {

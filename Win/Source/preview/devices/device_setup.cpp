@@ -137,7 +137,6 @@ void CPreviewWindow::PrepareScanner() {
     if (!scanner) return;
     const CPreferences& preferences = *GetApp()->GetPreferences();
     if (!scanner->IsConnected()) scanner->AssumeModel(preferences.GetLastScannerValue());
-    scanner->SetAutoFocus(preferences.GetAutoFocus());
     scanner->SetUseStoredWhite(preferences.GetUseExternalWhiteCalibration());
     scanner->SetFixFaultyPixels(preferences.GetUseCCDCalibration());
 }

@@ -216,7 +216,9 @@ void CCorrectionsPage::SetRepair(bool on) {
 }
 
 void CCorrectionsPage::OnRepairSwitch() {
-    if (FindControl(kRepair) && GetImageCorrection()) GetImageCorrection()->SetApplyDust(IsRepairOn());
+    if (!FindControl(kRepair) || !GetImageCorrection()) return;
+    GetImageCorrection()->SetApplyDust(IsRepairOn());
+    if (CPreview* view = ::GetPreview()) view->RecordChange();
 }
 
 void CCorrectionsPage::OnAuto() {

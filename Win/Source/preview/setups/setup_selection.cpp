@@ -11,7 +11,6 @@
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/preview/tools/crop_tracker.h"
-#include "Win/Source/preview/undo/undo_command.h"
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/setup_list.h"
 #include "engine/foundation/application_services.h"
@@ -130,10 +129,9 @@ void CPreviewWindow::ApplyChosenSetup(std::int32_t id) {
     if (!IsAltKeyDown() && !IsExtendedSetupId(id)) {
         description.SetFrame(before.GetFrame(), -1);
         description.SetRotation(before.GetRotation());
+        description.SetMirror(before.GetMirror());
         crop.Restore();
     }
-    description.SetAutoFocus(before.GetAutoFocus());
-    description.SetFeederPosition(before.GetFeederPosition());
     ShowChangedSettings(wasFitted);
 }
 
@@ -145,7 +143,7 @@ void CPreviewWindow::ShowChangedSettings(bool fitToWindow) {
     m_pPreview->GetCropTracker()->UpdateFromCrop();
     m_pPreview->Invalidate(false);
     UpdateSetupChangedIndicator();
-    if (m_pPreview->HasImage()) m_pPreview->UpdatePreview();
+    m_pPreview->UpdatePreview();
 }
 
 // --- Loading ---
@@ -224,9 +222,6 @@ void CPreviewWindow::OnModeComboChanged() {
     UpdateAutoFocusCheck();
     UpdateOutputSize();
     RefreshColorReadout();
-    if (m_pPreview->HasImage())
-        m_pPreview->UpdatePreview();
-    else
-        m_pPreview->AddUndoStateOfKind(UndoKind::SetupUpdate);
     UpdateSetupChangedIndicator();
+    m_pPreview->UpdatePreview();
 }

@@ -123,6 +123,7 @@ void CPreviewWindow::ChangeFrame(std::int32_t frameId) {
     ResetCrop();
     FitNewImage();
     m_pControls->outputSize.Refresh();
+    if (!m_pPreview->IsScanRunning()) m_pPreview->RecordChange();
 }
 
 // A sixteen-shot has twice the width and height, so no crop carries over to it or from it.

@@ -12,7 +12,10 @@ static bool IsSetupChange(UndoKind kind) {
 static bool WriteSetupSnapshot(const CImageCorrection* correction, CStream* stream,
                                const CImageDescription* description) try {
     if (!correction || !description) return false;
-    WriteSettingsToKeyCoder(correction, stream, description);
+    // Without the device's settings, a change of which is no step.
+    CImageDescription image;
+    image.TakeOver(*description);
+    WriteSettingsToKeyCoder(correction, stream, &image);
     return true;
 } catch (const std::exception&) {
     return false;
@@ -21,7 +24,9 @@ static bool WriteSetupSnapshot(const CImageCorrection* correction, CStream* stre
 static void ReadSetupSnapshot(CStream* stream, CImageCorrection* correction,
                               CImageDescription* description) try {
     stream->Seek(0);
-    ReadSettingsFromKeyCoder(stream, correction, description);
+    CImageDescription image = *description;
+    ReadSettingsFromKeyCoder(stream, correction, &image);
+    description->TakeOver(image);
 } catch (const std::exception&) {
     // What was read so far is in force, and the caller must show it.
 }

@@ -27,6 +27,12 @@ bool CPreview::AddUndoState(std::unique_ptr<CUndoCommand> command) {
     return true;
 }
 
+void CPreview::RecordChange() {
+    if (!m_pPreviewWindow || IsAppQuitting()) return;
+    m_pPreviewWindow->UpdateSetupChangedIndicator();
+    AddUndoStateOfKind(UndoKind::SetupUpdate);
+}
+
 void CPreview::AddUndoStateOfKind(UndoKind kind) {
     if (m_bRestoringState || !m_pPreviewWindow || m_pPreviewWindow->GetCurrentSetupId() == -1) return;
     auto command = CUndoCommand::Create(kind, GetImageCorrection(), GetImageDescription(),
@@ -65,11 +71,14 @@ void CPreview::RestoreSetupState(const CSetupState* state, bool undo) {
     const ScopedValue restoring(m_bRestoringState, true);
     StopRendering();
     CUndoCommand& command = state->GetCommand();
-    std::int32_t index = -1;
-    if (!command.RestoreSnapshot(GetImageCorrection(), GetImageDescription(), index) || index == -1) return;
+    const std::int32_t frame = GetImageDescription()->GetFrame();
+    std::int32_t setupId = -1;
+    if (!command.RestoreSnapshot(GetImageCorrection(), GetImageDescription(), setupId) || setupId == -1)
+        return;
     GetImageData()->UpdateColorWorld();
+    if (setupId != m_pPreviewWindow->GetCurrentSetupId()) m_pPreviewWindow->SelectSetup(setupId, false);
 
-    if (Orientation::Current().rotation != m_nRotation) {
+    if (Orientation::Current().rotation != m_nRotation || GetImageDescription()->GetFrame() != frame) {
         const bool wasFitted = IsFitted();
         UpdateGeometry();
         if (wasFitted) FitToPage();

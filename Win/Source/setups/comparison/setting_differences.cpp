@@ -47,9 +47,6 @@ void AddScanValues(Values& values, const CImageCorrection& correction, const CIm
     const Choices qualities = {{GetLocalizedString("Quality", 41539), 1},
                                {GetLocalizedString("Speed", 41540), 2},
                                {GetLocalizedString("True resolution", 41541), 3}};
-    const Choices captureTypes = {{GetLocalizedString("Single Shot", 41475), 0},
-                                  {GetLocalizedString("Multi Shot", 41476), 1},
-                                  {GetLocalizedString("Micro Step", 41477), 2}};
     values.insert(
         values.end(),
         {
@@ -63,9 +60,6 @@ void AddScanValues(Values& values, const CImageCorrection& correction, const CIm
              GetChoiceText(qualities, description.GetResizeLevel())},
             {GetLocalizedString("Descreen", 62031), Number(description.GetDescreen())},
             {GetLocalizedString("Adaptive light", 62032), Number(description.GetAdaptiveLight())},
-            {GetLocalizedString("Auto focus", 62033), Switch(description.GetAutoFocus())},
-            {GetLocalizedString("Capture type", 62034),
-             GetChoiceText(captureTypes, description.GetCaptureType())},
         });
 }
 

@@ -26,7 +26,7 @@ bool CSetupDraft::Load(std::int32_t setupId) {
     const CImageDescription before = m_description;
     if (!m_setups.LoadSettingById(setupId, m_correction, m_description)) return false;
     m_description.SetRotation(before.GetRotation());
-    m_description.SetFeederPosition(before.GetFeederPosition());
+    m_description.SetMirror(before.GetMirror());
     m_setupId = setupId;
     return true;
 }
@@ -74,5 +74,8 @@ bool CSetupDraft::Delete() {
 }
 
 void CSetupDraft::CopyTo(CImageCorrection& correction, CImageDescription& description) const {
-    CopyImageSetting(&m_correction, &m_description, &description, &correction);
+    CImageDescription copy = description;
+    CopyImageSetting(&m_correction, &m_description, &copy, &correction);
+    description.TakeOver(copy);
+    if (m_setups.IsCameraList()) description.TakeOverExposure(copy);
 }

@@ -38,7 +38,7 @@ void KeepCurrentSetup(CPreviewWindow& form) {
         form.SelectSetupByName(preferences.GetCurrentSetup(), preferences.IsCurrentSetupUserDefined(), false);
 }
 
-// Which part of the film is shown, and the autofocus, stay as the user has set them in the form.
+// Which part of the film is shown stays as the user has set it in the form.
 void TakeOverDraft(CPreviewWindow& form, const CSetupDraft& draft) {
     CImageData& image = *GetImageData();
     CImageCorrection& correction = *image.GetCorrection();
@@ -50,7 +50,6 @@ void TakeOverDraft(CPreviewWindow& form, const CSetupDraft& draft) {
     form.GetPreview()->StopRendering();
     draft.CopyTo(correction, description);
     description.SetFrame(before.GetFrame(), before.GetFrameVariant());
-    description.SetAutoFocus(before.GetAutoFocus());
     crop.Restore();
 
     image.UpdateColorWorld();

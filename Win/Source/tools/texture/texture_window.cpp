@@ -242,21 +242,21 @@ void CTextureWindow::OnRadiusSpin(NMHDR* notification) {
 void CTextureWindow::Change(Field field, int value) {
     if (value == GetValue(field)) return;
     SetValue(field, value);
-    if (!IsGroupApplied(GetCorrection(), kFields[field].group)) return;
     // The repair takes too long to follow every step.
-    if (field != kRepair) ReprocessDetail(field == kColorNoise);
+    if (field != kRepair && IsGroupApplied(GetCorrection(), kFields[field].group))
+        ReprocessDetail(field == kColorNoise);
     if (IsPrimaryButtonDown())
         m_deferred.set(field);
     else
         Commit(field);
 }
 
-// The preview doesn't show the repair.
 void CTextureWindow::Commit(Field field) {
-    if (field == kRepair)
-        ReprocessDetail(true);
-    else
-        UpdatePreview(kUpdateAfterValue);
+    const CorrectionGroup group = kFields[field].group;
+    if (group != kGroupDust) return UpdatePreviewFor(group, kUpdateAfterValue);
+    // The preview doesn't show the repair.
+    if (IsGroupApplied(GetCorrection(), group)) ReprocessDetail(true);
+    GetPreview()->RecordChange();
 }
 
 LRESULT CTextureWindow::OnSpinReleased(WPARAM spin) {
@@ -273,7 +273,10 @@ void CTextureWindow::OnGroupSwitched(CorrectionGroup group) {
         RedisplayDetail();
     else
         ReprocessDetail(true);
-    if (group != kGroupDust) UpdatePreview(kUpdateAtOnce);
+    if (group == kGroupDust)
+        GetPreview()->RecordChange();
+    else
+        UpdatePreview(kUpdateAtOnce);
 }
 
 bool CTextureWindow::HandleKeyDown(MSG* message) {

@@ -154,7 +154,8 @@ std::int32_t CScannerSCSI::LimitIntegrationTime() {
 
 // Where the white depends on the focus, the focus comes first.
 ScanStatus CScannerSCSI::FocusDuringCalibration(std::int32_t scanLeft, std::int32_t scanPixels) {
-    if (!m_autoFocus || m_noOffsets || !TakesWhiteEveryScan() || m_calibrationMode) return ScanStatus::kOK;
+    if (!Describe().GetAutoFocus() || m_noOffsets || !TakesWhiteEveryScan() || m_calibrationMode)
+        return ScanStatus::kOK;
     SetWindowPixels(scanLeft, scanPixels);
     const ScanStatus status = Focus();
     SetWindowPixels(0, m_sensorPixels / m_take);

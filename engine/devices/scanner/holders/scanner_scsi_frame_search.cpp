@@ -327,7 +327,7 @@ ScanStatus CScannerSCSI::FindFramesOnHolder(std::vector<FoundFrame>& frames, con
                                             CProgress* progress) {
     frames.clear();
     const bool needsNoScan =
-        search.mode != FrameSearchMode::kDetectEdges && search.nominalAllowed && !m_autoFocus;
+        search.mode != FrameSearchMode::kDetectEdges && search.nominalAllowed && !Describe().GetAutoFocus();
     if (!HasModePages() || GetFrameManager().IsReflective(search.frameId) || m_model == kScannerTQ ||
         needsNoScan) {
         frames = ListFramesWithoutScan(search);
@@ -399,7 +399,7 @@ void CScannerSCSI::SweepHolder(std::vector<FoundFrame>& frames, const FrameSearc
 
 // With the optics that the frame's scan will have.
 void CScannerSCSI::FocusFrame(FoundFrame& frame, const FrameSearch& search) {
-    if (!m_autoFocus || m_model == kScannerT20 || m_link.IsStopped()) return;
+    if (!Describe().GetAutoFocus() || m_model == kScannerT20 || m_link.IsStopped()) return;
     DescriptionOverride description(*this, frame.frameId, frame.variant);
     description->SetCrop(frame.left, frame.top, frame.right, frame.bottom);
     description->SetZoom(100);

@@ -65,7 +65,7 @@ ScanStatus CScannerSCSI::SetUpScan(const ScanRequest& request) {
     m_scanArmed = true;
     if (m_link.IsStopped()) return ScanStatus::kCancelled;
 
-    const bool focusesInCalibration = m_autoFocus && !m_noOffsets && TakesWhiteEveryScan();
+    const bool focusesInCalibration = Describe().GetAutoFocus() && !m_noOffsets && TakesWhiteEveryScan();
     if (!IsCalibrationValid() || focusesInCalibration) {
         if (const ScanStatus status = Calibrate(); status != ScanStatus::kOK) return status;
     }
@@ -274,7 +274,7 @@ ScanStatus CScannerSCSI::StartLines() {
     ScanStatus status = ScanStatus::kOK;
     if (HasModePages()) {
         if (GetHolderType() != kHolderNone && !m_noFeederMoves) MeasureDrumOffset();
-        if (m_autoFocus && !m_noOffsets && !m_calibrating && m_model != kScannerT20 &&
+        if (Describe().GetAutoFocus() && !m_noOffsets && !m_calibrating && m_model != kScannerT20 &&
             !TakesWhiteEveryScan()) {
             status = Focus();
             ProgramScanWindow(m_scanIntegration);

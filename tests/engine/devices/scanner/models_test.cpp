@@ -26,6 +26,7 @@ protected:
         ASSERT_TRUE(scanner.IsConnected());
         scanner.SetDescription(&description);
         description.SetFrame(frame, -1);
+        description.SetAutoFocus(false);
         device->opticResolution = scanner.GetFrameOpticalResolution();
         // The T20 is always exposed for longer.
         if (scanner.GetModel() == kScannerT20) device->brightness = 0.7;
@@ -319,7 +320,7 @@ TEST_F(Models, TheAutofocusLooksAtTheChosenLine) {
         return 0;
     };
     description.SetCrop(1, 1, 2, 2);
-    scanner.SetAutoFocus(true);
+    description.SetAutoFocus(true);
     std::array<std::int32_t, 2> places;
     for (const int end : {0, 1}) {
         scanner.SetFocusLine(end == 0 ? 0.2f : 0.7f);

@@ -24,6 +24,7 @@ protected:
         ASSERT_TRUE(scanner.IsConnected());
         scanner.SetDescription(&description);
         description.SetFrame(frame, -1);
+        description.SetAutoFocus(false);
         description.SetCrop(1.5f, 1.5f, 2.5f, 1.6f);
     }
 
@@ -70,7 +71,7 @@ TEST_F(ScannerService, TheAutofocusFindsABulgingFilmAtAnyTake) {
     EXPECT_EQ(Scan(), ScanStatus::kFinished);
     EXPECT_NEAR(device->GetFocusError(), -2500, 100);
 
-    scanner.SetAutoFocus(true);
+    description.SetAutoFocus(true);
     for (const std::uint16_t resolution : {3200, 800}) {
         description.SetResolution(resolution);
         EXPECT_EQ(Scan(), ScanStatus::kFinished);
@@ -87,7 +88,7 @@ TEST_F(ScannerService, TheT70AlsoFocusesLargeFormats) {
     device->SetAnswerFilter([](std::uint8_t opcode, std::span<std::uint8_t> answer) {
         if (opcode == kHwiInquiry) answer[16 + 11] = '7';
     });
-    scanner.SetAutoFocus(true);
+    description.SetAutoFocus(true);
     description.SetResolution(2040);
     description.SetCrop(4, 4, 6, 4.1f);
     for (int scan = 0; scan < 2; ++scan) {
@@ -105,7 +106,7 @@ TEST_F(ScannerService, AMountedSlideIsSharpWithoutAutofocus) {
 
 TEST_F(ScannerService, LinesStillComeWhenNoFocusIsFound) {
     Connect({});
-    scanner.SetAutoFocus(true);
+    description.SetAutoFocus(true);
     description.SetCrop(2, 2, 2.1f, 2.1f);
     EXPECT_EQ(scanner.StartScan({.description = &description}), ScanStatus::kNoAutoFocus);
     line.resize(3 * description.GetOutputWidth());
@@ -254,7 +255,7 @@ TEST_F(ScannerService, TheLightIsMeasuredAgainAfterAWhitePassThatFailed) {
 
 TEST_F(ScannerService, FramesAreFoundAndFocused) {
     Connect({.holder = Holder::Small24x36, .filmSag = 2000}, 41);
-    scanner.SetAutoFocus(true);
+    description.SetAutoFocus(true);
     std::vector<FoundFrame> frames;
     ASSERT_EQ(scanner.FindFramesOnHolder(frames, {.frameId = 41, .limits = {}, .zoomPercent = 30}, &progress),
               ScanStatus::kOK);
@@ -272,7 +273,7 @@ TEST_F(ScannerService, FramesAreFoundAndFocused) {
     }
 
     Connect({.film = Film::Negative, .holder = Holder::Strip24x36x4}, 10);
-    scanner.SetAutoFocus(false);
+    description.SetAutoFocus(false);
     ASSERT_EQ(scanner.FindFramesOnHolder(frames, {.frameId = 10, .limits = {}}, &progress), ScanStatus::kOK);
     ASSERT_EQ(frames.size(), 4u);
     EXPECT_NEAR(frames[2].top, 7.9, 0.06);

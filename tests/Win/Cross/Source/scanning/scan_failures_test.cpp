@@ -160,7 +160,7 @@ TEST_P(FailingScannerTest, NonsenseAnswersNeitherCrashNorHang) {
         const std::uint64_t start = GetTickCount64();
         m_manager->Rescan(false);
         m_manager->SelectFirstScanner();
-        m_scanner->SetAutoFocus(seed % 4 == 0);
+        m_description.SetAutoFocus(seed % 4 == 0);
         m_description.SetFrame(1);
         try {
             if (!Succeeded(Save())) {

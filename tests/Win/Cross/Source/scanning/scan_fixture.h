@@ -78,6 +78,7 @@ protected:
         m_correction.SetApplyCNFilter(false);
         m_correction.SetConvert(false);
         m_correction.SetEmbedProfile(false);
+        m_description.SetAutoFocus(false);
     }
     ~ScanFixture() override {
         m_manager.reset();

@@ -110,7 +110,7 @@ TEST_P(WholeScanTest, TheFileShowsTheScene) {
     m_picture = scan.picture;
     m_description.SetFrame(scan.frame);
     m_description.SetResizeLevel(scan.resizeLevel);
-    m_scanner->SetAutoFocus(true);
+    m_description.SetAutoFocus(true);
     ASSERT_PRED1(Succeeded, Preview());
     ExpectPreviewShowsChart();
 
@@ -176,7 +176,7 @@ TEST_F(ScanningTest, FramesAreFoundOnTheHolder) {
     ASSERT_NO_FATAL_FAILURE(
         Connect({.film = Film::Negative, .holder = Holder::Strip24x36x4, .filmSag = -1500}));
     m_description.SetFrame(10);
-    m_scanner->SetAutoFocus(true);
+    m_description.SetAutoFocus(true);
     std::vector<FoundFrame> frames;
     CProgress progress;
     FrameSearch search;

@@ -19,7 +19,7 @@ protected:
         imageData.SetDeviceScanner(std::move(driver));
         connected.SetFolder(File(""));
         connected.AttachTransport(&transport.emplace(device.emplace(setup)));
-        connected.SetAutoFocus(false);
+        description.SetAutoFocus(false);
         preferences.SetQvxDPIResize(4);
     }
     void TearDown() override {
