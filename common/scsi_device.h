@@ -10,6 +10,10 @@
 #include <string>
 #include <vector>
 
+// The most bytes of one transfer. A FireWire host takes 512 KiB when the buffer begins with a page of memory,
+// and a little less otherwise. These are whole blocks of 512 and of 2048 bytes.
+constexpr std::size_t kLongestScsiTransfer = 512'000;
+
 enum class ScsiDirection { None, In, Out };
 
 struct ScsiCommand {

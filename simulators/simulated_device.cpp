@@ -75,7 +75,7 @@ ScsiResult CSimulatedDevice::Run(const ScsiCommand& command, TracedCommand& trac
     Exchange exchange(command);
     try {
         const bool isShort = exchange.GetOpcode() < 0x20 || (exchange.GetOpcode() & 0xE0) == 0xC0;
-        Require(command.cdbLength == (isShort ? 6u : 10u));
+        Require(command.cdbLength == (isShort ? 6u : 10u) && command.data.size() <= kLongestScsiTransfer);
         if (exchange.GetOpcode() == kInquiry)
             exchange.Send(GetInquiry(), exchange.GetField(4, 1));
         else

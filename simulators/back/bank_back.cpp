@@ -30,7 +30,6 @@ enum DataKind : std::uint8_t {
 
 enum Sequence : std::uint8_t { kSingleShot = 1, kSixteenShots = 4, kLiveSequence = 5 };
 
-constexpr std::size_t kLongestTransfer = 2'048'000;
 constexpr std::uint16_t kSenseMediumError = 0x0311;
 // The lines of the live-video page count from here.
 constexpr int kFirstLiveLine = 34;
@@ -231,7 +230,7 @@ void CSimulatedBankBack::ContinueTransfer(std::span<std::uint8_t> data) {
 void CSimulatedBankBack::ReadMemory(Exchange& exchange, std::uint8_t kind, std::uint32_t address,
                                     std::span<std::uint8_t> data) {
     if (kind == kBodyText) return CDataStream(std::exchange(m_bodyReply, {})).Read(data);
-    Require(data.size() <= kLongestTransfer && data.size() % kBlockSize == 0);
+    Require(data.size() % kBlockSize == 0);
     switch (kind) {
         case kGainRecord:
         case kDarkRecord:

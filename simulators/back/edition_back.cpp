@@ -26,7 +26,6 @@ enum DataKind : std::uint8_t {
     kCalibration = 0x8A
 };
 constexpr std::size_t kBlockSize = 512;
-constexpr std::size_t kLongestTransfer = 1 << 20;
 constexpr std::size_t kEntrySize = 48;
 
 constexpr int kPreviewWidth = 310;
@@ -218,7 +217,7 @@ void CSimulatedEditionBack::Expose(std::uint32_t milliseconds, bool corrected) {
 
 void CSimulatedEditionBack::ReadMemory(Exchange&, std::uint8_t kind, std::uint32_t address,
                                        std::span<std::uint8_t> data) {
-    Require(data.size() <= kLongestTransfer && data.size() % kBlockSize == 0);
+    Require(data.size() % kBlockSize == 0);
     switch (kind) {
         case kFileTable:
             return MakeFileTable().Read(data);

@@ -4,6 +4,7 @@
 #include <exception>
 #include <utility>
 
+#include "common/scsi_device.h"
 #include "engine/backstorage/directory/storage_transfer.h"
 #include "engine/camera/camera.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
@@ -102,7 +103,10 @@ void CY58_ImageDirectory::ReadFat(bool purge) {
 
 bool CY58_ImageDirectory::ReadFileTable() {
     m_familyName = "Marlo";
-    const std::uint64_t size = GetBack().GetImageCount(true) * CY58_FileEntry::kStoredSize;
+    // No transfer holds more than some ten thousand files, and only the table's first bytes can be asked for.
+    const std::uint64_t mostFiles = kLongestScsiTransfer / CY58_FileEntry::kStoredSize;
+    const std::uint64_t size =
+        std::min<std::uint64_t>(GetBack().GetImageCount(true), mostFiles) * CY58_FileEntry::kStoredSize;
     std::vector<std::uint8_t> bytes =
         ReadStorage(GetBack(), 0, kDiskFileTable, RoundUpTo(size, kEditionSectorSize));
     if (bytes.empty()) return false;

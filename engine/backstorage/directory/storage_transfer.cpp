@@ -3,13 +3,12 @@
 #include <algorithm>
 #include <memory>
 
+#include "common/scsi_device.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
 #include "engine/foundation/stream.h"
 
 namespace {
 
-// The length of a read has 24 bits.
-constexpr std::uint64_t kLongestRead = 0xFFFFFF;
 constexpr std::uint32_t kBankTimeOut = 5000;
 constexpr std::uint32_t kEditionTimeOut = 15000;
 
@@ -17,7 +16,7 @@ constexpr std::uint32_t kEditionTimeOut = 15000;
 
 std::vector<std::uint8_t> ReadStorage(CCameraBackProtocol& back, std::uint32_t address, StorageKind kind,
                                       std::uint64_t size) {
-    if (size == 0 || size > kLongestRead) return {};
+    if (size == 0 || size > kLongestScsiTransfer) return {};
     std::vector<std::uint8_t> bytes(size);
     if (back.ReadMemory(address, kind, bytes) != BackResult::kOK) bytes.clear();
     return bytes;
@@ -37,7 +36,7 @@ BackResult StreamItem(CCameraBackProtocol& back, const ItemTransfer& transfer, c
     const bool isEdition = back.GetBackType() == BackType::kEdition;
     const std::size_t unit = isEdition ? kEditionSectorSize : CCameraBackProtocol::kBankBlockSize;
     const std::uint32_t timeOut = isEdition ? kEditionTimeOut : kBankTimeOut;
-    const std::size_t blockSize = transfer.blockSize != 0 ? transfer.blockSize : back.GetMaxTransferSize();
+    const std::size_t blockSize = back.GetMaxTransferSize();
     if (blockSize == 0) return BackResult::kUnavailable;
 
     const auto memory = std::make_unique_for_overwrite<std::uint8_t[]>(2 * blockSize);

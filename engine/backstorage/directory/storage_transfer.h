@@ -52,8 +52,6 @@ using BlockSink = std::function<bool(std::span<std::uint8_t>)>;
 
 struct ItemTransfer {
     std::uint64_t byteCount = 0;
-    // 0 for the longest transfer that the back takes.
-    std::size_t blockSize = 0;
     // Of the edition back.
     std::uint32_t fileIndex = 0;
     // The item's first block has been read already.

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "common/scsi_device.h"
 #include "engine/backstorage/directory/image_directory.h"
 #include "engine/backstorage/directory/storage_transfer.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
@@ -10,7 +11,6 @@
 namespace {
 
 constexpr std::uint32_t kRunTimeOut = 10000;
-constexpr std::uint64_t kLongestRunBytes = 2'048'000;
 constexpr std::uint64_t kLongestRunSlots = 32;
 
 }  // namespace
@@ -45,7 +45,7 @@ std::span<const std::uint8_t> CHeaderScan::Next(CY58_ImageDirectory& directory) 
 void CHeaderScan::StartNextRun(const CY58_ImageDirectory& directory) {
     const HeaderSlots geometry(m_back);
     if (geometry.GetSize() == 0) return;
-    const std::uint64_t mostSlots = std::min(kLongestRunBytes / geometry.GetSize(), kLongestRunSlots);
+    const std::uint64_t mostSlots = std::min(kLongestScsiTransfer / geometry.GetSize(), kLongestRunSlots);
     std::vector<std::uint32_t> locations;
     for (const CY58_ImageEntry& entry : directory.GetImages()) {
         if (entry.headerLocation > m_lastLocation) locations.push_back(entry.headerLocation);

@@ -12,7 +12,6 @@ namespace {
 using Block = std::vector<std::uint8_t>;
 
 constexpr std::int64_t kLongestIncompleteFile = 25'000'000;
-constexpr std::size_t kPieceSize = 1'024'000;
 
 std::optional<StoredImageId> FindRecord(CCameraBackProtocol& back, std::int32_t serial,
                                         CalibrationFile kind) {
@@ -40,7 +39,7 @@ BackResult ReadFromBack(CCameraBackProtocol& back, const StoredImageId& id, Bloc
     block = ReadStorage(back, 0, kDiskSlotFirst, CCameraBackProtocol::kBankBlockSize);
     const std::size_t size = StoredSizeOfBlock(CY58_CCDCalibration::CheckBlock(block));
     if (size <= block.size()) return BackResult::kFailed;
-    const ItemTransfer rest{.byteCount = size - block.size(), .blockSize = kPieceSize, .isContinued = true};
+    const ItemTransfer rest{.byteCount = size - block.size(), .isContinued = true};
     const BackResult result = StreamItem(back, rest, AppendTo(block, size, progress));
     return result == BackResult::kOK || result == BackResult::kCancelled ? result : BackResult::kFailed;
 }

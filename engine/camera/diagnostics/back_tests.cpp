@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "common/clock.h"
+#include "common/scsi_device.h"
 #include "engine/camera/diagnostics/camera_diagnostics.h"
 #include "engine/camera/pages/bank_pages.h"
 #include "engine/camera/protocol/byte_order.h"
@@ -15,10 +16,22 @@ namespace {
 constexpr std::size_t kVerifiedCalibrationBytes = 67584;
 constexpr std::uint32_t kBlockBytes = 1 << 20;
 constexpr std::uint32_t kBlockWords = kBlockBytes / 4;
-constexpr std::uint32_t kBlockSectors = kBlockBytes / 512;
+constexpr std::uint32_t kSectorBytes = 512;
 
 std::span<std::uint8_t> BytesOf(std::span<std::uint32_t> words) {
     return {reinterpret_cast<std::uint8_t*>(words.data()), words.size_bytes()};
+}
+
+// Ends with the first transfer that fails.
+template <class Byte, class Transfer>
+bool ForEachTransfer(std::span<Byte> block, const Transfer& transfer) {
+    std::size_t offset = 0;
+    while (offset < block.size()) {
+        const auto part = block.subspan(offset, std::min(block.size() - offset, kLongestScsiTransfer));
+        if (!transfer(part, offset)) return false;
+        offset += part.size();
+    }
+    return true;
 }
 
 }  // namespace
@@ -32,8 +45,9 @@ struct CCameraDiagnostics::TestArea {
     // A mismatch is reported with its byte address instead of its block's number.
     bool reportsAddresses = false;
 
-    std::uint32_t GetAddress(std::uint32_t block) const {
-        return start + block * (kind == kDisk ? kBlockSectors : kBlockBytes);
+    std::uint32_t GetAddress(std::uint32_t block, std::size_t offset = 0) const {
+        const std::size_t unit = kind == kDisk ? kSectorBytes : 1;
+        return start + static_cast<std::uint32_t>((std::size_t{block} * kBlockBytes + offset) / unit);
     }
 };
 
@@ -103,16 +117,20 @@ bool CCameraDiagnostics::VerifyDiskCopies(std::span<const Bytes, 2> copies, bool
 }
 
 bool CCameraDiagnostics::ReadBlock(const TestArea& area, std::uint32_t block, std::span<std::uint8_t> data) {
-    if (m_protocol.ReadMemory(area.GetAddress(block), area.kind, data) == BackResult::kOK) return true;
-    Print("Error: %s: failed to read %d\n", area.name, block);
-    return false;
+    const bool isRead = ForEachTransfer(data, [&](std::span<std::uint8_t> part, std::size_t offset) {
+        return m_protocol.ReadMemory(area.GetAddress(block, offset), area.kind, part) == BackResult::kOK;
+    });
+    if (!isRead) Print("Error: %s: failed to read %d\n", area.name, block);
+    return isRead;
 }
 
 bool CCameraDiagnostics::WriteBlock(const TestArea& area, std::uint32_t block,
                                     std::span<const std::uint8_t> data) {
-    if (m_protocol.WriteMemory(area.GetAddress(block), area.kind, data) == BackResult::kOK) return true;
-    Print("Error: %s: failed to write %d\n", area.name, block);
-    return false;
+    const bool isWritten = ForEachTransfer(data, [&](std::span<const std::uint8_t> part, std::size_t offset) {
+        return m_protocol.WriteMemory(area.GetAddress(block, offset), area.kind, part) == BackResult::kOK;
+    });
+    if (!isWritten) Print("Error: %s: failed to write %d\n", area.name, block);
+    return isWritten;
 }
 
 // A cancel is no failure.
@@ -170,7 +188,7 @@ bool CCameraDiagnostics::TestDiskDataFlow() {
     const std::uint64_t start = fat.Get(fat.kFirstBlock) +
                                 fat.Get(fat.kSmallSize) * (fat.Get(fat.kMaximumFileCount) + std::uint64_t{1});
     const TestArea area{"DiskDataflow", kDisk, blockCount, static_cast<std::uint32_t>(start)};
-    if (start > addressLimit - blockCount * kBlockSectors) return Conclude(area, false);
+    if (start > addressLimit - blockCount * (kBlockBytes / kSectorBytes)) return Conclude(area, false);
 
     // The back keeps its images there.
     std::vector<Bytes> saved(blockCount, Bytes(kBlockBytes));

@@ -8,6 +8,7 @@
 #include "engine/camera/firmware/firmware_transfer.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
 #include "engine/devices/transport/hw_interface.h"
+#include "engine/foundation/application_services.h"
 #include "engine/foundation/catalogue.h"
 #include "engine/foundation/progress.h"
 
@@ -78,6 +79,13 @@ bool BankBackUpdate::FindModules() {
                  m_protocol.GetIdentValue(false, kIdentFirmware) < 162;
     m_estimatedSeconds += m_crossOver ? 5 : m_twoStage ? 20 : 0;
     if ((m_crossOver || m_twoStage) && has(FirmwareKind::kOSCode)) SendOSCodeEarly();
+    // A module goes in one transfer. The others may need the one that is too long for that.
+    for (const Module& module : m_modules) {
+        if (module.image.size() <= kLongestScsiTransfer) continue;
+        DebugLog(kDebugLogAlways, "ERROR! The back is not updated: firmware module %d has %zu bytes",
+                 module.id, module.image.size());
+        return false;
+    }
     return !m_modules.empty();
 }
 

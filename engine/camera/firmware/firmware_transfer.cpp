@@ -131,11 +131,11 @@ private:
 }  // namespace
 
 bool WriteDataBlock(CCameraBackProtocol& protocol, Image image, std::uint8_t code) {
-    constexpr std::size_t longestTransfer = 0xFFFFFF;
     const std::uint8_t id = code & ~kModuleStore;
     const bool isBitStream = id >= kModuleBank - 1 && id <= kModuleLink;
     const Image block = isBitStream ? FindBitStream(image) : image;
-    if (block.empty() || block.size() > longestTransfer || !WriteModule(protocol, block, code)) return false;
+    if (block.empty() || block.size() > kLongestScsiTransfer || !WriteModule(protocol, block, code))
+        return false;
 
     // When the version isn't stored, the module is merely sent again next time.
     const std::optional<std::int32_t> versionKind = GetVersionKind(id);

@@ -214,9 +214,9 @@ bool CCameraBackProtocol::CheckMemoryModule() {
 
 std::uint32_t CCameraBackProtocol::GetMaxTransferSize() const {
     if (!IsConnected()) return 0;
-    if (Is(BackType::kBank)) return 1000 * kBankBlockSize;
-    if (Is(BackType::kEdition)) return 1 << 20;
-    return static_cast<std::uint32_t>(std::max(m_pInterface->GetMaxBlockSize(), 0)) & ~1u;
+    constexpr std::int32_t longest = kLongestScsiTransfer;
+    if (Is(BackType::kBank) || Is(BackType::kEdition)) return longest;
+    return static_cast<std::uint32_t>(std::clamp(m_pInterface->GetMaxBlockSize(), 0, longest)) & ~1u;
 }
 
 void CCameraBackProtocol::SetTraceEnabled(bool on) {

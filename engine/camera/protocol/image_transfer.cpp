@@ -1,13 +1,12 @@
 // Reading images and live frames.
 #include <algorithm>
 
+#include "common/scsi_device.h"
 #include "engine/camera/protocol/byte_order.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
 
 namespace {
 
-// A CDB holds lengths of 24 bits.
-constexpr std::size_t kLongestRead = 0xFFFFFF;
 constexpr std::size_t kEditionBlockSize = 512;
 constexpr std::uint32_t kChunkTimeOut = 10000;
 
@@ -28,7 +27,7 @@ std::uint8_t GetChunkKind(const ImageChunk& chunk) {
 BackResult CCameraBackProtocol::ReadImageData(std::span<std::uint8_t> buffer, const ImageChunk& chunk,
                                               std::uint32_t& length) {
     length = 0;
-    buffer = AtMost(buffer, kLongestRead);
+    buffer = AtMost(buffer, kLongestScsiTransfer);
     if (Is(BackType::kOld) && m_nTransferState != TransferState::kNone)
         return ReadOldImageData(buffer, chunk, length);
     if (Is(BackType::kBank) && m_nTransferState == TransferState::kLiveVideo)
@@ -99,7 +98,6 @@ BackResult CCameraBackProtocol::ReadLiveData(std::span<std::uint8_t> buffer, con
 BackResult CCameraBackProtocol::ReadBankData(std::span<std::uint8_t> buffer, ImageChunk chunk,
                                              std::uint32_t& length) {
     if (m_bytesTransferred >= m_imageByteCount) return BackResult::kOK;
-    const std::span<std::uint8_t> wholeBuffer = buffer;
     if (buffer.size() > m_imageByteCount - m_bytesTransferred) {
         buffer = buffer.first(m_imageByteCount - m_bytesTransferred);
         chunk.last = true;
@@ -107,13 +105,7 @@ BackResult CCameraBackProtocol::ReadBankData(std::span<std::uint8_t> buffer, Ima
     if (chunk.first) {
         if (SelectShotImage(chunk.idIndex) != BackResult::kOK) return BackResult::kFailed;
     } else if (!chunk.last && IsImageHeld()) {
-        if (chunk.idIndex > 0 || (m_imageHeld && wholeBuffer.size() < m_Ident.pictureSize))
-            return BackResult::kImageHeld;
-        if (m_imageHeld) {
-            if (ReadWholeImage(wholeBuffer) != BackResult::kOK) return BackResult::kFailed;
-            length = m_Ident.pictureSize;
-            return BackResult::kImageHeld;
-        }
+        if (chunk.idIndex > 0 || m_imageHeld) return BackResult::kImageHeld;
     }
     return ReadCounted(GetChunkKind(chunk), WholeBlocks(buffer, kBankBlockSize), chunk.async, length);
 }
@@ -146,7 +138,7 @@ BackResult CCameraBackProtocol::ReadImageHeader(std::vector<std::uint8_t>& heade
                                                 bool keepSelection) {
     const std::size_t size = Is(BackType::kEdition) ? m_Ident.editionWords[0] : m_Ident.headerSize;
     const std::size_t roundedSize = (size + kBankBlockSize - 1) / kBankBlockSize * kBankBlockSize;
-    if (size == 0 || roundedSize > kLongestRead) return BackResult::kFailed;
+    if (size == 0 || roundedSize > kLongestScsiTransfer) return BackResult::kFailed;
     std::uint8_t kind = kMemoryEditionImage;
     if (Is(BackType::kBank)) {
         if (!keepSelection && SelectShotImage(0) != BackResult::kOK) return BackResult::kFailed;

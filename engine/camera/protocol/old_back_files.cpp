@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "common/scsi_device.h"
 #include "engine/camera/protocol/back_file_header.h"
 #include "engine/camera/protocol/byte_order.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
@@ -149,7 +150,7 @@ BackResult CCameraBackProtocol::DownloadFirmwareImage(FirmwareDownload& state,
 }
 
 BackResult CCameraBackProtocol::WriteFirmwareBlock(std::span<std::uint8_t> data, bool start) {
-    if (data.size() > 0xFFFFFF) return BackResult::kOutOfRange;
+    if (data.size() > kLongestScsiTransfer) return BackResult::kOutOfRange;
     m_nTransferState = TransferState::kFile;
     const bool isBooting = Is(BackType::kOldBoot);
     if (start && !isBooting) {

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "engine/foundation/application_services.h"
+
 namespace {
 
 // The adapter's own address on its bus.
@@ -9,6 +11,13 @@ constexpr std::int32_t kHostUnit = 7;
 constexpr std::uint8_t kBusyMarker[] = {0xFF, 0xFF, 0xFF, 0xFF};
 
 }  // namespace
+
+ScsiStatus CHWInterface::SendCommand(const Cdb& cdb, std::span<std::uint8_t> data, Completion completion) {
+    if (data.size() <= kLongestScsiTransfer) return Execute(cdb, data, completion);
+    DebugLog(kDebugLogAlways, "ERROR! %s of %zu bytes in one transfer", GetCommandName(cdb[0]), data.size());
+    m_residue = data.size();
+    return m_lastStatus = ScsiStatus::Failed;
+}
 
 ScsiStatus CHWInterface::SendCDB(std::uint8_t opcode, std::uint32_t address, std::span<std::uint8_t> data,
                                  Completion completion, std::uint8_t byte1) {

@@ -6,6 +6,7 @@
 #include <span>
 #include <vector>
 
+#include "common/scsi_device.h"
 #include "engine/devices/transport/scsi.h"
 #include "engine/foundation/device_id.h"
 
@@ -27,9 +28,10 @@ public:
     // --- Commands ---
 
     // The opcode decides the CDB's length and the direction of the data. A transfer is never split, and only
-    // repeated when the device answers that it was reset. The data of an asynchronous command is only touched
-    // inside this call, DataReady() and Resend(), so a caller that gives up may free its buffer.
-    virtual ScsiStatus SendCommand(const Cdb& cdb, std::span<std::uint8_t> data, Completion completion) = 0;
+    // repeated when the device answers that it was reset; one of more than kLongestScsiTransfer bytes fails.
+    // The data of an asynchronous command is only touched inside this call, DataReady() and Resend(), so a
+    // caller that gives up may free its buffer.
+    ScsiStatus SendCommand(const Cdb& cdb, std::span<std::uint8_t> data, Completion completion);
     // Sends MakeCdb(opcode, address, data.size(), byte1).
     ScsiStatus SendCDB(std::uint8_t opcode, std::uint32_t address, std::span<std::uint8_t> data = {},
                        Completion completion = Completion::Wait, std::uint8_t byte1 = 0);
@@ -51,8 +53,8 @@ public:
     // rest of a read buffer is zeroed: check this wherever the whole length is needed.
     std::size_t GetResidue() const { return m_residue; }
 
-    // The size that callers should cut long transfers into. Larger ones are still sent whole.
-    virtual std::int32_t GetMaxBlockSize() { return 0x100000; }
+    // The size that callers should cut long transfers into, where the device has no other.
+    virtual std::int32_t GetMaxBlockSize() { return kLongestScsiTransfer; }
     // Bounds every command; one that takes longer ends with ScsiStatus::Failed.
     void SetTimeout(std::uint32_t milliseconds) { m_timeout = milliseconds; }
     std::uint32_t GetTimeout() const { return m_timeout; }
@@ -91,6 +93,8 @@ public:
     virtual bool SearchDevices() { return false; }
 
 protected:
+    // SendCommand, for a transfer that isn't too long.
+    virtual ScsiStatus Execute(const Cdb& cdb, std::span<std::uint8_t> data, Completion completion) = 0;
     virtual void OnDeviceIDChanged() {}
     // Sets the status to Busy when the data of a READ(10) starts with the busy marker.
     bool CheckReadBusyMarker(std::uint8_t opcode, std::span<const std::uint8_t> data);
@@ -116,8 +120,8 @@ class CHWInterfaceVirtual final : public CHWInterface {
 public:
     explicit CHWInterfaceVirtual(const CDeviceID& id) { SetDeviceID(id); }
 
-    ScsiStatus SendCommand(const Cdb&, std::span<std::uint8_t>, Completion) override {
-        return ScsiStatus::Good;
-    }
     bool IsVirtual() const override { return true; }
+
+protected:
+    ScsiStatus Execute(const Cdb&, std::span<std::uint8_t>, Completion) override { return ScsiStatus::Good; }
 };

@@ -30,10 +30,10 @@ public:
 
     BackWithBody() { pages[0x2D].resize(48); }
 
-    ScsiStatus SendCommand(const Cdb& cdb, std::span<std::uint8_t> data, Completion completion) override {
+    ScsiStatus Execute(const Cdb& cdb, std::span<std::uint8_t> data, Completion completion) override {
         if (Has(Fault::kCablePulled)) return m_lastStatus = ScsiStatus::Failed;
         if (cdb[0] == kHwiModeSense && cdb[2] == 0x2D) ShowNextReply();
-        const ScsiStatus status = ScriptedBankBack::SendCommand(cdb, data, completion);
+        const ScsiStatus status = ScriptedBankBack::Execute(cdb, data, completion);
         if (cdb[0] == kHwiModeSelect && data[8] == 0x2D) Relay(pages[0x2D]);
         return status;
     }

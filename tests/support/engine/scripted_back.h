@@ -59,7 +59,7 @@ public:
     }
 
     std::int32_t GetMaxBlockSize() override { return maxBlockSize; }
-    ScsiStatus SendCommand(const Cdb& cdb, std::span<std::uint8_t> data, Completion completion) override {
+    ScsiStatus Execute(const Cdb& cdb, std::span<std::uint8_t> data, Completion completion) override {
         const auto kept = data.first(IsDataOut(cdb[0]) ? std::min<std::size_t>(data.size(), 256) : 0);
         sent.push_back({cdb, {kept.begin(), kept.end()}, data.size()});
         Answer(cdb, data);
@@ -145,7 +145,7 @@ public:
         info[108] = 1;
     }
 
-    ScsiStatus SendCommand(const Cdb& cdb, std::span<std::uint8_t> data, Completion completion) override {
+    ScsiStatus Execute(const Cdb& cdb, std::span<std::uint8_t> data, Completion completion) override {
         const std::uint16_t code = GetOldCode(cdb);
         if (code == kExpose) replies[kStatus] = {0, 0, 0, 1, 1, 4};
         if (code == kEndImage || code == 0xE613) replies[kStatus] = {0, 0, 0, 1, 0, 1};
@@ -163,7 +163,7 @@ public:
             replies[code].assign(at(m_position), at(m_position + data.size()));
             m_position += data.size();
         }
-        return ScriptedBack::SendCommand(cdb, data, completion);
+        return ScriptedBack::Execute(cdb, data, completion);
     }
 
 private:

@@ -23,9 +23,9 @@ protected:
     // An asynchronous command for which the device takes a minute stays unfinished until the next command.
     struct Transport : SimulatedTransport {
         using SimulatedTransport::SimulatedTransport;
-        ScsiStatus SendCommand(const Cdb& cdb, std::span<std::uint8_t> data, Completion completion) override {
+        ScsiStatus Execute(const Cdb& cdb, std::span<std::uint8_t> data, Completion completion) override {
             const std::uint64_t start = GetTickCount64();
-            const ScsiStatus status = SimulatedTransport::SendCommand(cdb, data, completion);
+            const ScsiStatus status = SimulatedTransport::Execute(cdb, data, completion);
             isStuck = completion == Completion::Async && GetTickCount64() - start >= 60000;
             return status;
         }

@@ -12,7 +12,7 @@ class SimulatedTransport : public CHWInterface {
 public:
     explicit SimulatedTransport(CScsiDevice& device) : m_device(device) { SetBusyMarkerCheck(true); }
 
-    ScsiStatus SendCommand(const Cdb& cdb, std::span<std::uint8_t> data, Completion completion) override {
+    ScsiStatus Execute(const Cdb& cdb, std::span<std::uint8_t> data, Completion completion) override {
         const ScsiDirection direction = data.empty()        ? ScsiDirection::None
                                         : IsDataOut(cdb[0]) ? ScsiDirection::Out
                                                             : ScsiDirection::In;

@@ -92,8 +92,7 @@ CHWInterfaceSCSIPC::Request CHWInterfaceSCSIPC::MakeRequest(const Cdb& cdb,
     return request;
 }
 
-ScsiStatus CHWInterfaceSCSIPC::SendCommand(const Cdb& cdb, std::span<std::uint8_t> data,
-                                           Completion completion) {
+ScsiStatus CHWInterfaceSCSIPC::Execute(const Cdb& cdb, std::span<std::uint8_t> data, Completion completion) {
     if (fCurrentAsync) LogDevice("ERROR! CHWInterfaceSCSIPC::SendCommand Upps! fCurrentAsync is Ready!");
     if (completion == Completion::Async) {
         LogDevice("SendHWCommand - async");
@@ -196,8 +195,8 @@ CString CHWInterfaceSCSIPC::GetDeviceKindName() {
 
 bool CHWInterfaceSCSIPC::ReadMaxBlockSize() {
     const DebugOptions& options = *GetDebugOptions();
-    m_maxBlockSize = static_cast<std::int32_t>(m_scannerBlockSize ? options.scannerMaxBlockSize
-                                                                  : options.cameraMaxBlockSize);
+    m_maxBlockSize = static_cast<std::int32_t>(std::min<std::size_t>(
+        m_scannerBlockSize ? options.scannerMaxBlockSize : options.cameraMaxBlockSize, kLongestScsiTransfer));
     return true;
 }
 

@@ -15,7 +15,6 @@ public:
     CHWInterfaceSCSIPC();
     ~CHWInterfaceSCSIPC() override;
 
-    ScsiStatus SendCommand(const Cdb& cdb, std::span<std::uint8_t> data, Completion completion) override;
     bool DataReady() override;
     ScsiStatus Resend() override;
     std::int32_t GetMaxBlockSize() override { return m_maxBlockSize; }
@@ -27,7 +26,7 @@ public:
     virtual CString GetDeviceKindName();
     // The open port, if there is one.
     virtual std::shared_ptr<CScsiPort> GetSystemHandle() { return nullptr; }
-    // Takes the scanners' or the cameras' block size from the debug options.
+    // Takes the scanners' or the cameras' block size from the debug options, as far as it is allowed.
     virtual bool ReadMaxBlockSize();
     // Whether the last command was a read whose data begin with the busy marker's first word.
     virtual bool IsReadBusyMarker() const { return m_readBusyMarker; }
@@ -41,6 +40,7 @@ protected:
         std::size_t transferred = 0;
     };
 
+    ScsiStatus Execute(const Cdb& cdb, std::span<std::uint8_t> data, Completion completion) override;
     // Hands the request to the system. A request that is waited for has its result in the block afterwards.
     virtual void ExecuteRequest(Request& request, Completion completion);
     // True when the asynchronous request has its result in the block and its data in the caller's buffer.

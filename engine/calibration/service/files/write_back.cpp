@@ -3,6 +3,7 @@
 #include <cstring>
 #include <numeric>
 
+#include "common/scsi_device.h"
 #include "engine/calibration/service/files/calibration_files.h"
 #include "engine/calibration/service/files/curve_tables.h"
 #include "engine/camera/camera.h"
@@ -17,11 +18,17 @@
 
 namespace {
 
+// What is written at once is a whole number of these.
 constexpr std::size_t kBankUnit = 135168;
 constexpr std::size_t kEditionUnit = 2048;
 constexpr std::size_t kOldBlock = 458752;
 // An old back's flash memory is slow.
 constexpr std::uint32_t kFlashTimeOut = 3'600'000;
+
+// As many as one transfer holds, in bytes.
+constexpr std::size_t WholeUnits(std::size_t unit) {
+    return kLongestScsiTransfer / unit * unit;
+}
 
 struct Share {
     int first = 0;
@@ -63,8 +70,7 @@ public:
         const std::size_t unit = isEdition ? kEditionUnit : kBankUnit;
         record.resize((record.size() + unit - 1) / unit * unit);
         return ForEachBlock(
-            record, unit * (isEdition ? 512 : 14), share,
-            [&](std::span<std::uint8_t> block, std::size_t offset) {
+            record, WholeUnits(unit), share, [&](std::span<std::uint8_t> block, std::size_t offset) {
                 const std::uint32_t start = m_camera.GetMilliseconds();
                 if (m_back.WriteMemory(isEdition ? static_cast<std::uint32_t>(offset) : offset > 0, kind,
                                        block) != BackResult::kOK)
@@ -79,8 +85,8 @@ public:
     // Only the sums of the bytes are compared: a back may hold its words in another order than it got them.
     BackResult VerifyRecord(const FileBytes& record, MemoryKind kind, FileBytes& copy, Share share) {
         copy.assign(record.size(), 0);
-        const BackResult result =
-            ForEachBlock(copy, 14 * kBankUnit, share, [&](std::span<std::uint8_t> block, std::size_t offset) {
+        const BackResult result = ForEachBlock(
+            copy, WholeUnits(kBankUnit), share, [&](std::span<std::uint8_t> block, std::size_t offset) {
                 m_back.Wait(17);
                 return m_back.ReadMemory(offset > 0, kind, block) == BackResult::kOK ? BackResult::kOK
                                                                                      : BackResult::kFailed;

@@ -202,8 +202,8 @@ TEST_F(ExportTest, TheNextBlockIsOnItsWayWhileOneIsWorkedOn) {
         readsAndSizes.emplace_back(bank.GetCommandCount() - before, bytes.size());
         return true;
     };
-    EXPECT_EQ(StreamItem(protocol, {.byteCount = 9000, .blockSize = 4096}, note), BackResult::kOK);
-    EXPECT_THAT(readsAndSizes, ElementsAre(std::pair(2, 4096), std::pair(3, 4096), std::pair(3, 808)));
+    EXPECT_EQ(StreamItem(protocol, {.byteCount = 1'024'808}, note), BackResult::kOK);
+    EXPECT_THAT(readsAndSizes, ElementsAre(std::pair(2, 512'000), std::pair(3, 512'000), std::pair(3, 808)));
 }
 
 TEST_F(ExportTest, ASlotThatNeverAnswersIsLeftOutFromThenOn) {
@@ -212,8 +212,8 @@ TEST_F(ExportTest, ASlotThatNeverAnswersIsLeftOutFromThenOn) {
     EXPECT_THAT(List(), SizeIs(0));
     EXPECT_TRUE(Directory().IsBadSectorRange(bank.GetHeaderSector(bank.GetStoredIds()[1]), 1));
     transport->isStuck = false;
-    // The first run of 31 slots is lost, and no more.
-    EXPECT_THAT(List(), SizeIs(5));
+    // The first run of 7 slots is lost, and no more.
+    EXPECT_THAT(List(), SizeIs(29));
 }
 
 TEST_F(ExportTest, ABadSectorUnderItsSamplesHidesAnImage) {
@@ -275,7 +275,7 @@ TEST_F(ExportTest, AFailureOrCancelLeavesNoPicture) {
 TEST_F(ExportTest, APulledCableLeavesNeitherPictureNorHalfACalibration) {
     Attach<CSimulatedBankBack>(Holding({{"A"}}));
     const CY58_ImageData image = List().at(0);
-    back->Inject({.kind = Fault::Kind::SenseError, .after = 40, .opcode = kRead});
+    back->Inject({.kind = Fault::Kind::SenseError, .after = 80, .opcode = kRead});
     EXPECT_EQ(Export(image, "a.qvx"), ExportResult::kNoCalibration);
     const auto isCurrent = [&](CalibrationFile kind) {
         return IsCalibrationFileCurrent(*camera.GetProtocol(), -1,

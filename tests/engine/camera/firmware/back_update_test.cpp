@@ -151,6 +151,13 @@ TEST(BankBackUpdate, DamagedFilesAreNotSentAndACancelIsNoSuccess) {
         EXPECT_FALSE(rig.Update());
         EXPECT_EQ(rig.back.events, "ccd os off ");
     }
+    {
+        // It would not fit into one transfer, and the others might need it.
+        BankRig rig(143);
+        rig.PutFile("OSCodeCC.bin", BytesOf("....Tavrin      Solvane             0180 ", 512'001));
+        EXPECT_TRUE(rig.Update());
+        EXPECT_EQ(rig.back.events, "");
+    }
     BankRig rig(170);
     rig.progress.onCheck = [&] { return !rig.back.events.empty(); };
     EXPECT_FALSE(rig.Update());

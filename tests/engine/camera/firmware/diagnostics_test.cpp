@@ -28,8 +28,10 @@ public:
         onCommand = [this](const Cdb& cdb, std::span<std::uint8_t> data) {
             if (cdb[0] == 0xEE) data[0] = cdb[4] << 4 | (cdb[5] & 15);
             if (cdb[0] == kHwiSendDiagnostic && cdb[2] == 2) {
-                for (std::uint32_t block = 0; block < 32; ++block)
-                    blocks[{72, (32 + block) << 20}] = blocks[{72, block << 20}];
+                for (const auto& [place, block] : std::map(blocks)) {
+                    if (place.first == 72 && place.second < 32 << 20)
+                        blocks[{72, place.second + (32 << 20)}] = block;
+                }
             }
             if (cdb[0] == kHwiReadExt || cdb[0] == kHwiWriteExt) Transfer(cdb, data);
             return after ? after(cdb, data) : ScsiStatus::Good;
@@ -124,14 +126,18 @@ TEST(Diagnostics, TheDiskKeepsItsImagesWhateverHappens) {
          "Failed\n"}};
     for (const auto& each : cases) {
         DiagnosticsRig rig;
-        for (std::uint8_t i = 0; i < 32; ++i)
-            rig.back.blocks[{73, rig.back.kFirstImageBlock + i * 2048}] = Bytes(1 << 20, i + 1);
+        for (std::uint8_t i = 0; i < 32; ++i) {
+            // Three transfers make a mebibyte.
+            for (const auto& [sector, size] : {std::pair{0, 512'000}, {1000, 512'000}, {2000, 24'576}})
+                rig.back.blocks[{73, rig.back.kFirstImageBlock + i * 2048 + sector}] = Bytes(size, i + 1);
+        }
         const auto images = rig.back.blocks;
         int transfers = 0;
         const Trouble trouble = each.first;
         rig.progress.onCheck = [&] { return trouble == kCancel && transfers > 40; };
         rig.back.after = [&](const Cdb& cdb, std::span<std::uint8_t> data) {
-            if (data.size() != 1 << 20) return ScsiStatus::Good;
+            const std::uint32_t sector = ReadBigEndian(cdb, 3, 3) - rig.back.kFirstImageBlock;
+            if (data.size() != 512'000 || sector % 2048 != 0) return ScsiStatus::Good;
             ++transfers;
             if (trouble == kBadWords && transfers == 66) std::fill_n(data.begin(), 24, 0);
             const bool fails =

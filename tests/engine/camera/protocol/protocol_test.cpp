@@ -435,25 +435,25 @@ TEST_F(BankBack, DownloadOverlapsRepeatsBusyReadsAndFailsOnShortOnes) {
         if (isShort) back.missingBytes = 2;
         return steps.size() == 2 ? ScsiStatus::Busy : ScsiStatus::Good;
     };
-    const ImageDownload download{.byteCount = 2 * 2048000 + 3000, .sink = [&](auto, std::size_t offset) {
+    const ImageDownload download{.byteCount = 2 * 512000 + 3000, .sink = [&](auto, std::size_t offset) {
                                      steps.push_back("at " + std::to_string(offset));
                                  }};
     EXPECT_EQ(DownloadBankImage(protocol, download), kOK);
-    EXPECT_THAT(steps, ElementsAre("kind 2 2048000", "kind 3 2048000", "at 0", "kind 3 2048000",
-                                   "kind 4 4096", "at 2048000", "at 4096000"));
+    EXPECT_THAT(steps, ElementsAre("kind 2 512000", "kind 3 512000", "at 0", "kind 3 512000", "kind 4 4096",
+                                   "at 512000", "at 1024000"));
     isShort = true;
     EXPECT_EQ(DownloadBankImage(protocol, download), kFailed);
 }
 
 TEST_F(BankBack, ReadsAHeldImageWhole) {
-    back.Put(0x22, 12, 4, 5'000'000);
+    back.Put(0x22, 12, 4, 1'200'000);
     Attach();
     back.Put(0x22, 17, 1, 2);
     ASSERT_TRUE(protocol.SelectNextStoredImage(false));
     std::vector<std::pair<std::size_t, std::size_t>> pieces;
     const auto note = [&](auto bytes, std::size_t offset) { pieces.emplace_back(offset, bytes.size()); };
-    EXPECT_EQ(DownloadBankImage(protocol, {.byteCount = 5'000'000, .sink = note}), kOK);
-    EXPECT_THAT(pieces, ElementsAre(std::pair(0, 5'000'000)));
+    EXPECT_EQ(DownloadBankImage(protocol, {.byteCount = 1'200'000, .sink = note}), kOK);
+    EXPECT_THAT(pieces, ElementsAre(std::pair(0, 1'200'000)));
     std::vector<int> kinds;
     for (const auto& command : back.Find(0x28))
         kinds.push_back(command.cdb[2]);

@@ -58,7 +58,7 @@ public:
     Bytes lastWindow;
     std::vector<Cdb> commands;
 
-    ScsiStatus SendCommand(const Cdb& cdb, std::span<std::uint8_t> data, Completion completion) override {
+    ScsiStatus Execute(const Cdb& cdb, std::span<std::uint8_t> data, Completion completion) override {
         if (completion == Completion::Async) m_async = {cdb, data};
         commands.push_back(cdb);
         if (cdb[0] == kHwiReadExt && earlyReadInterval != 0 && ++m_reads % earlyReadInterval == 0) {
@@ -71,7 +71,7 @@ public:
         return m_lastStatus = ScsiStatus::Good;
     }
 
-    ScsiStatus Resend() override { return SendCommand(m_async.first, m_async.second, Completion::Wait); }
+    ScsiStatus Resend() override { return Execute(m_async.first, m_async.second, Completion::Wait); }
 
 private:
     enum class View { kDark, kWhite, kPicture };

@@ -16,7 +16,7 @@ public:
         Bytes data;
     };
 
-    ScsiStatus SendCommand(const Cdb& cdb, std::span<std::uint8_t> data, Completion) override {
+    ScsiStatus Execute(const Cdb& cdb, std::span<std::uint8_t> data, Completion) override {
         if (cdb[0] == kHwiScannerReady) return m_lastStatus = ScsiStatus::Good;
         const bool isRefused = std::ssize(commands) >= firstRefused && refusals-- > 0;
         commands.push_back({cdb, {data.begin(), data.end()}});

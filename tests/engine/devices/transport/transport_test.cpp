@@ -14,7 +14,7 @@ using testing::ElementsAreArray;
 
 // Answers reads from a list, and remembers what was sent.
 struct ScriptedTransport : CHWInterface {
-    ScsiStatus SendCommand(const Cdb& cdb, std::span<std::uint8_t> data, Completion) override {
+    ScsiStatus Execute(const Cdb& cdb, std::span<std::uint8_t> data, Completion) override {
         cdbs.push_back(cdb);
         sent.assign(data.begin(), data.end());
         if (IsDataOut(cdb[0]) || answers.empty()) return status;
@@ -65,6 +65,19 @@ TEST(HWInterface, QueuesErrorsAndWalksAddresses) {
     EXPECT_THAT(ids, ElementsAre("0-1", "1-0", "1-1"));
     transport.SetLimits(1, 15);
     EXPECT_FALSE(transport.IsDevicePresent({0, 7}));
+}
+
+TEST(HWInterface, SendsNoTransferThatAFireWireHostRefuses) {
+    ScriptedTransport transport;
+    Bytes data(512'001);
+    EXPECT_EQ(transport.SendCDB(kHwiReadExt, 0, std::span(data).first(512'000)), ScsiStatus::Good);
+    EXPECT_EQ(transport.SendCDB(kHwiReadExt, 0, data), ScsiStatus::Failed);
+    EXPECT_EQ(transport.GetResidue(), data.size());
+    EXPECT_EQ(transport.cdbs.size(), 1u);
+    // The devices refuse it by themselves.
+    CSimulatedScanner scanner;
+    const ScsiCommand command{.cdb = {kHwiUnitReady}, .direction = ScsiDirection::In, .data = data};
+    EXPECT_EQ(scanner.Execute(command).outcome, ScsiResult::Outcome::CheckCondition);
 }
 
 TEST(ModePage, LearnsItsLengthAndReadsAnEvenCount) {
