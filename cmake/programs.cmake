@@ -65,6 +65,15 @@ test_programs(tests/journeys journeys program_fixture "${visible}" TIFF::TIFF)
 add_executable(fuzz_random_user EXCLUDE_FROM_ALL tests/fuzz/random_user/random_user.cpp tests/support/known_leaks.cpp)
 link_visible_folders(fuzz_random_user ${visible} simulators tests)
 target_link_libraries(fuzz_random_user PRIVATE program_fixture simulators Qt6::Widgets Qt6::Test GTest::gtest_main)
+# What tests/hardware/run starts: the journey, and the simulated devices behind a real kernel.
+add_executable(hardware_journey tests/hardware/journey.cpp $<TARGET_OBJECTS:known_leaks>)
+link_visible_folders(hardware_journey ${visible} simulators tests)
+target_link_libraries(hardware_journey PRIVATE program_fixture simulators GTest::gtest_main)
+add_executable(hardware_target tests/hardware/target.cpp)
+link_visible_folders(hardware_target common engine/devices simulators)
+target_link_libraries(hardware_target PRIVATE engine_devices simulators)
+# The kernel's header is C.
+target_compile_options(hardware_target PRIVATE -fpermissive)
 # The debug sheet is none of the window layer's dialogs, so its journey reaches it through Qt.
 target_link_libraries(journeys_service_tests PRIVATE Qt6::Widgets)
 # Nor are the dialogs for printing.

@@ -104,7 +104,11 @@ CSimulatedOldBack::CSimulatedOldBack(const BackSetup& setup)
       m_isCalibrated(setup.isCalibrated) {}
 
 std::array<std::uint8_t, 96> CSimulatedOldBack::GetInquiry() const {
-    return MakeInquiry(3, "Brantvek", "Vardelle 6190CPU", std::to_string(GetFirmware()));
+    auto inquiry = MakeInquiry(3, "Brantvek", "Vardelle 6190CPU", std::to_string(GetFirmware()));
+    // No version of the SCSI standard. In the commands to devices of SCSI-1 and SCSI-2, Linux overwrites
+    // three bits that these backs need.
+    inquiry[2] = 0;
+    return inquiry;
 }
 
 void CSimulatedOldBack::OnPowerUp() {

@@ -11,6 +11,9 @@ namespace {
 // Pixels around the sensor, for it to move in.
 constexpr int kBorder = 2;
 constexpr float kWhite = 49152;
+// The scene is drawn in blocks of rows, each when it is needed: in an emulated machine the whole takes longer
+// than a command may.
+constexpr int kBlockRows = 128;
 constexpr Matrix3 kSceneToWideGamut = {0.7152f, 0.2848f, 0, 0, 1, 0, 0, 0.0412f, 0.9588f};
 
 // By Cramer's rule.
@@ -120,24 +123,33 @@ void COpticalImage::RenderRows(int first, int end) {
     }
 }
 
-void COpticalImage::Render() {
+void COpticalImage::RenderBlockOf(int row) {
     const int height = m_optics.height + 2 * kBorder;
-    m_planes = std::make_unique_for_overwrite<std::uint16_t[]>(std::size_t{3} *
-                                                               (m_optics.width + 2 * kBorder) * height);
-    constexpr int bands = 16;
+    if (!m_planes) {
+        m_planes = std::make_unique_for_overwrite<std::uint16_t[]>(std::size_t{3} *
+                                                                   (m_optics.width + 2 * kBorder) * height);
+        m_renderedBlocks.resize(height / kBlockRows + 1);
+    }
+    const int block = (row + kBorder) / kBlockRows;
+    if (m_renderedBlocks[block]) return;
+    m_renderedBlocks[block] = true;
+
+    const int first = block * kBlockRows - kBorder;
+    const int count = std::min(kBlockRows, height - block * kBlockRows);
+    constexpr int bands = 4;
     std::vector<std::jthread> workers;
     for (int band = 0; band < bands; ++band)
-        workers.emplace_back([=, this] {
-            RenderRows(height * band / bands - kBorder, height * (band + 1) / bands - kBorder);
-        });
+        workers.emplace_back(
+            [=, this] { RenderRows(first + count * band / bands, first + count * (band + 1) / bands); });
 }
 
 void COpticalImage::GetRow(int row, SensorShift shift, std::array<int, 2> filters, std::span<float> light) {
-    if (!m_planes) Render();
+    const int upper = row + (shift.y >> 1), lower = row + ((shift.y + 1) >> 1);
+    RenderBlockOf(upper);
+    RenderBlockOf(lower);
     const auto rowsOf = [&](int filter) {
         const int column = kBorder + (shift.x >> 1);
-        return RowPair{GetPlaneRow(row + (shift.y >> 1), filter) + column,
-                       GetPlaneRow(row + ((shift.y + 1) >> 1), filter) + column};
+        return RowPair{GetPlaneRow(upper, filter) + column, GetPlaneRow(lower, filter) + column};
     };
     Interleave(rowsOf(filters[0]), rowsOf(filters[1]), shift.x & 1, light);
 }

@@ -43,7 +43,7 @@ private:
     ScenePoint ToScene(float x, float y) const;
     void RenderLine(float x, float y, float step, std::span<SceneColour> pixels) const;
     void RenderRows(int first, int end);
-    void Render();
+    void RenderBlockOf(int row);
     std::uint16_t* GetPlaneRow(int row, int filter) const;
 
     std::shared_ptr<const CScene> m_scene;
@@ -51,4 +51,5 @@ private:
     int m_rotation;
     Matrix3 m_filters;
     std::unique_ptr<std::uint16_t[]> m_planes;
+    std::vector<bool> m_renderedBlocks;
 };
