@@ -82,7 +82,7 @@ void AssembleFourShots(benchmark::State& state, std::int32_t rotation) {
     processor.SetRotation(rotation);
     Samples picture(std::size_t{3} * kWidth * kHeight);
     for (auto _ : state) {
-        CMultiShotImage series(MultiShotKind::kFourShots, true, true);
+        CMultiShotImage series(MultiShotKind::kFourShots, true);
         series.SetTarget(picture, 3 * processor.OutputWidth(true), processor.OutputWidth(true),
                          processor.OutputHeight(true));
         for (std::uint32_t shot = 0; shot < 4; ++shot) {

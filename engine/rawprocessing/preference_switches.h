@@ -16,7 +16,8 @@ inline bool ShallInterpolateDefects() {
     return GetCameraPreferences().m_nDefectInterpolation != DefectInterpolation::kOff;
 }
 
-inline bool ShallSmoothMicroSteps(bool captureAsksForIt) {
+// Once 2 left it out for bodies without shutter control, but their series need it as much.
+inline bool ShallSmoothMicroSteps() {
     const std::uint8_t choice = gCameraPreferences ? gCameraPreferences->m_nSixteenShotSmoothing : 0;
-    return choice == 1 || (choice == 2 && captureAsksForIt);
+    return choice == 1 || choice == 2;
 }

@@ -14,7 +14,6 @@ class CRawColorCorrection;
 // image, which is rotated already.
 struct RawImageBuffer {
     enum Option : std::uint8_t {
-        kSmoothMicroSteps = 0x01,
         kStrongSharpening = 0x02,
         kNoCrosstalkEstimate = 0x04,
         // Also leaves out the crosstalk estimate.

@@ -50,8 +50,9 @@ enum class RawPlane : std::int32_t {
     kDefectMap = 6,
 };
 
-// Bits of a capture's flag word that its development reads.
+// Bits of a capture's flag word that concern its development.
 enum ProcessingFlag : std::uint16_t {
+    // Set for bodies with shutter control. Earlier versions smooth only their series of 16.
     kProcessingSmoothMicroSteps = 0x1000,
     kProcessingNoCrosstalkEstimate = 0x2000,
 };

@@ -70,7 +70,7 @@ void CRawProcessor::BeginSeries() {
     m_Preview.rowsDelivered = 0;
     if (m_ShotCount <= 1) return;
     const MultiShotKind kind = MultiShotKindOf(m_ShotCount);
-    m_MultiShot = std::make_unique<CMultiShotImage>(kind, true, false);
+    m_MultiShot = std::make_unique<CMultiShotImage>(kind, false);
     m_MultiShot->SetTarget(m_RGBBuffer, OutputWidth(true) * 3, OutputWidth(true), OutputHeight(true));
     m_MultiShot->SetShotOffsets(GetShotOffsets(kind));
 }

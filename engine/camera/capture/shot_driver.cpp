@@ -230,7 +230,7 @@ void CShotDriver::BeginCorrectedImage(std::int32_t shot, double rotation) {
     m_processor.GetClipMap()->SetSize(width, true, height);
     m_processor.GetClipMap()->SetRotation(m_processor.GetRotation());
     if (m_shotCount == 1) return;
-    m_series = std::make_unique<CMultiShotImage>(MultiShotKindOf(m_shotCount), true, false);
+    m_series = std::make_unique<CMultiShotImage>(MultiShotKindOf(m_shotCount), false);
     m_series->SetTarget(m_camera.GetCaptureBuffer(), 3 * width, width, height);
 }
 

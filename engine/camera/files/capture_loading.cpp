@@ -114,7 +114,7 @@ bool CCamera::ReadStoredSamples(CRawImageFile& file, std::size_t sampleCount) {
         return false;
     if (shots > 1) {
         // Previews and the neutral picker work on the raw plane.
-        CMultiShotImage series(MultiShotKindOf(shots), true, false);
+        CMultiShotImage series(MultiShotKindOf(shots), false);
         series.SetTarget(target, 3 * width, width, height);
         series.SetShotOffsets(processor.GetShotOffsets(MultiShotKindOf(shots)));
         series.ExtractShot(processor, shots - 1);

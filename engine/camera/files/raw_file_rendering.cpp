@@ -85,7 +85,6 @@ public:
         buffer.m_nShotCount = info.m_nShotKind;
         buffer.m_nSensorKind = m_record.m_nBackClass;
         buffer.m_nOptions = buffer.kStrongSharpening |
-                            (GetFlags() & kProcessingSmoothMicroSteps ? buffer.kSmoothMicroSteps : 0) |
                             (GetFlags() & kProcessingNoCrosstalkEstimate ? buffer.kNoCrosstalkEstimate : 0);
         std::ranges::transform(info.m_fLevel, buffer.m_Gains.begin(),
                                [](float gain) { return gain > 0 ? gain : 1.0f; });

@@ -93,7 +93,6 @@ void InterpolateStoredShot(const RawImageBuffer& buffer, std::span<std::uint16_t
 
 bool RenderStoredSeries(RawImageBuffer& buffer, std::span<std::uint16_t> destination, CTaskQueues* progress) {
     CMultiShotImage series(MultiShotKindOf(buffer.m_nShotCount),
-                           buffer.m_nOptions & RawImageBuffer::kSmoothMicroSteps,
                            buffer.m_nOptions & RawImageBuffer::kStrongSharpening);
     series.SetTarget(buffer.m_Samples, buffer.m_nPitch, buffer.m_BufferRect.Width(),
                      buffer.m_BufferRect.Height());
@@ -130,7 +129,7 @@ bool CRawProcessor::ProcessFullSize(std::span<std::uint8_t> scratch, std::span<s
             return !progress.IsCancelRequested();
     } else {
         ApplyGains(m_PreviewGains, false);
-        if (m_ShotCount == 16 && ShallSmoothMicroSteps(captureFlags & kProcessingSmoothMicroSteps)) {
+        if (m_ShotCount == 16 && ShallSmoothMicroSteps()) {
             FilterMultiShot16(progress);
         } else if (m_ShotCount == 4 || m_ShotCount == 16) {
             FilterMultiShot(progress);
@@ -149,7 +148,7 @@ bool CRawProcessor::ProcessFullSize(std::span<std::uint8_t> scratch, std::span<s
 // False when the series cannot be rendered this way.
 bool CRawProcessor::RenderMultiShot(CTaskQueues& progress) {
     const RgbImage image = GetOutputImage();
-    CMultiShotImage series(MultiShotKindOf(m_ShotCount), true, true);
+    CMultiShotImage series(MultiShotKindOf(m_ShotCount), true);
     series.SetTarget(m_RGBBuffer, 3 * image.width, image.width, image.height);
     if (!series.PrepareRendering(&m_PreviewGains, m_ColorCorrection.get())) return false;
     progress.SetTotal(kRenderedSeriesSteps);
@@ -167,7 +166,9 @@ void CRawProcessor::FilterMultiShot(CTaskQueues& progress) {
     settings.smoothChroma = IsSwitchedOn(&CCameraPreferences::m_bUseXYZMatrix);
     NoiseLevels(settings.greyBelow, settings.fullColorFrom);
     if (IsSwitchedOn(&CCameraPreferences::m_bSharpenMultiShot)) {
-        settings.sharpening = image.height > 5000 ? SeriesSharpening::kUnsharpMask : SeriesSharpening::kCross;
+        settings.sharpening = m_ShotCount != 16     ? SeriesSharpening::kGentle
+                              : image.height > 5000 ? SeriesSharpening::kUnsharpMask
+                                                    : SeriesSharpening::kCross;
     }
     settings.twoPasses =
         m_ShotCount == 16 && IsSwitchedOn(&CCameraPreferences::m_bSixteenShotPositionCorrection);

@@ -56,10 +56,9 @@ std::int32_t PlaceRun(const SampleRun& run, const SiteGain& gain, std::int32_t h
 
 }  // namespace
 
-CMultiShotImage::CMultiShotImage(MultiShotKind kind, bool smoothMicroSteps, bool strongSharpening)
+CMultiShotImage::CMultiShotImage(MultiShotKind kind, bool strongSharpening)
     : m_Kind(kind),
       m_Step(PixelsPerSample(kind)),
-      m_smoothMicroSteps(smoothMicroSteps),
       m_strongSharpening(strongSharpening),
       m_offsets(GetDefaultShotOffsets(kind, false)) {}
 

@@ -22,8 +22,8 @@ class CTaskQueues;
 // owned.
 class CMultiShotImage {
 public:
-    // Both options concern the light rendering of 16 shots.
-    CMultiShotImage(MultiShotKind kind, bool smoothMicroSteps, bool strongSharpening);
+    // The option concerns the light rendering of 16 shots that are not smoothed.
+    CMultiShotImage(MultiShotKind kind, bool strongSharpening);
     ~CMultiShotImage();
 
     // The size is that of the rotated image; the stride is in samples. A buffer that is too small for it
@@ -76,7 +76,6 @@ private:
     MultiShotKind m_Kind;
     // Target pixels for each sensor pixel.
     std::int32_t m_Step;
-    bool m_smoothMicroSteps;
     bool m_strongSharpening;
     std::span<const ShotOffset> m_offsets;
     std::array<ShotOffset, 16> m_customOffsets;

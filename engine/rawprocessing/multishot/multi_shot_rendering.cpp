@@ -251,7 +251,7 @@ bool CMultiShotImage::RenderLightly(const RgbImage& image, CTaskQueues* progress
     const ProgressStage stage{progress, 0, kRenderSteps};
     const bool sixteenShots = m_Kind == MultiShotKind::kSixteenShots;
     const bool sharpen = IsSwitchedOn(&CCameraPreferences::m_bSharpenMultiShot);
-    if (sixteenShots && ShallSmoothMicroSteps(m_smoothMicroSteps)) {
+    if (sixteenShots && ShallSmoothMicroSteps()) {
         return SmoothMicroStep(image, m_pLabConversion.get(), sharpen, stage);
     }
 

@@ -119,7 +119,7 @@ void CRawProcessor::CountMovement(std::int32_t row, std::int32_t column, std::in
 
 void CRawProcessor::ExtractShot(std::int32_t shot) {
     const RgbImage image = GetOutputImage();
-    CMultiShotImage series(MultiShotKindOf(m_ShotCount), false, false);
+    CMultiShotImage series(MultiShotKindOf(m_ShotCount), false);
     series.SetTarget(m_RGBBuffer, 3 * image.width, image.width, image.height);
     series.SetShotOffsets(GetPlacementOffsets());
     if (series.ExtractShot(*this, shot) < 2) return;

@@ -28,7 +28,7 @@ struct Picture {
     }
     void Render(MultiShotKind kind, bool full, const ChannelGains& gains = {1, 1, 1},
                 bool strongSharpening = false) {
-        CMultiShotImage series(kind, true, strongSharpening);
+        CMultiShotImage series(kind, strongSharpening);
         series.SetTarget(samples, 3 * image.width, image.width, image.height);
         ASSERT_TRUE(series.PrepareRendering(&gains, nullptr) && series.Render(full, samples, nullptr));
     }

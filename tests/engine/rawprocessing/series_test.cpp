@@ -69,9 +69,9 @@ protected:
         }
         return worst;
     }
-    bool Develop(bool render, std::uint16_t flags = 0, CountingQueues&& queues = CountingQueues()) {
+    bool Develop(bool render, CountingQueues&& queues = CountingQueues()) {
         std::vector<std::uint8_t> scratch(CRawProcessor::ScratchSize(processor->GetWidth()));
-        const bool done = processor->ProcessFullSize(scratch, buffer, queues, true, flags, render);
+        const bool done = processor->ProcessFullSize(scratch, buffer, queues, true, 0, render);
         EXPECT_TRUE(std::ranges::is_sorted(queues.positions));
         return done;
     }
@@ -194,7 +194,7 @@ TEST_F(Series, HistogramsMatchTheBlackLevelToo) {
     };
     preferences.m_nDarkLevel = 0;
     Begin(4, 0);
-    CMultiShotImage series(MultiShotKind::kFourShots, false, false);
+    CMultiShotImage series(MultiShotKind::kFourShots, false);
     series.SetTarget(buffer, 3 * image.width, image.width, image.height);
     for (std::int32_t shot = 0; shot < 4; ++shot) {
         const TestSensor::Readout readout = ShotOf(shadowed, shot);
@@ -211,7 +211,7 @@ TEST_F(Series, HistogramsMatchTheBlackLevelToo) {
 
 TEST_F(Series, LargeSensorsTakeAnotherPath) {
     Samples memory(3 * 8160);
-    CMultiShotImage series(MultiShotKind::kFourShots, false, false);
+    CMultiShotImage series(MultiShotKind::kFourShots, false);
     series.SetTarget(memory, 3 * 6001, 6001, 3000);
     EXPECT_EQ(series.GetShotOffsets()[0], (ShotOffset{0, 0}));
     series.SetTarget(memory, 3 * 4080, 4080, 5440);
@@ -220,7 +220,7 @@ TEST_F(Series, LargeSensorsTakeAnotherPath) {
     EXPECT_FALSE(series.AddShot(*processor, nullptr, nullptr, false));
 
     // Sixteen shots of the smallest sensor, held upright.
-    CMultiShotImage upright(MultiShotKind::kSixteenShots, false, false);
+    CMultiShotImage upright(MultiShotKind::kSixteenShots, false);
     upright.SetTarget(memory, 3 * 4096, 4096, 6144);
     EXPECT_EQ(upright.GetShotOffsets()[0], (ShotOffset{0, 1}));
 }
@@ -248,7 +248,7 @@ TEST_F(Series, ABadColumnIsMendedFromItsSides) {
         for (std::int32_t row = 156 - markedRows; row < 156; ++row) {
             processor->GetDefectMap().Mark(row, 50);
         }
-        CMultiShotImage series(MultiShotKind::kFourShots, false, false);
+        CMultiShotImage series(MultiShotKind::kFourShots, false);
         series.SetTarget(buffer, 3 * image.width, image.width, image.height);
         for (std::int32_t shot = 0; shot < 4; ++shot) {
             sensor->Fill(RawPlane::kRaw, ShotOf(ramp, shot));
@@ -264,7 +264,7 @@ TEST_F(Series, AMarkInTheFirstRowNamesABadColumnWhichMayBeAveraged) {
     preferences.m_nDefectInterpolation = DefectInterpolation::kAverage;
     Begin(4, 0);
     processor->GetDefectMap().Mark(0, 50);
-    CMultiShotImage series(MultiShotKind::kFourShots, false, false);
+    CMultiShotImage series(MultiShotKind::kFourShots, false);
     series.SetTarget(buffer, 3 * image.width, image.width, image.height);
     for (std::int32_t shot = 0; shot < 4; ++shot) {
         sensor->Fill(RawPlane::kRaw, [&](auto row, auto column) {
@@ -278,10 +278,10 @@ TEST_F(Series, AMarkInTheFirstRowNamesABadColumnWhichMayBeAveraged) {
 struct Development {
     std::int32_t shots;
     bool render;
-    std::uint16_t flags;
+    // The preference's usual value smooths 16 shots.
+    std::uint8_t smoothing = 2;
 };
-constexpr Development kDevelopments[] = {
-    {4, true, 0}, {16, true, 0}, {4, false, 0}, {16, false, 0}, {16, false, kProcessingSmoothMicroSteps}};
+constexpr Development kDevelopments[] = {{4, true}, {16, true}, {4, false}, {16, false, 0}, {16, false}};
 
 TEST_F(Series, GreyDetailDevelopsWithoutFalseColourOnAnyNumberOfThreads) {
     const auto grey = [](auto x, auto y, auto channel, auto) {
@@ -290,12 +290,13 @@ TEST_F(Series, GreyDetailDevelopsWithoutFalseColourOnAnyNumberOfThreads) {
     // So regular a scene gives each shot another mean, which would be matched.
     preferences.m_bBypassCorrections = true;
     for (const Development& way : kDevelopments) {
-        SCOPED_TRACE(testing::Message() << way.shots << ' ' << way.render << ' ' << way.flags);
+        SCOPED_TRACE(testing::Message() << way.shots << ' ' << way.render << ' ' << +way.smoothing);
+        preferences.m_nSixteenShotSmoothing = way.smoothing;
         Begin(way.shots, 90, 140, 150);
         processor->SetPreviewGains({2, 1, 1.5});
         Shoot(grey);
         const Samples assembled = buffer;
-        ASSERT_TRUE(Develop(way.render, way.flags));
+        ASSERT_TRUE(Develop(way.render));
         double worstTint = 0;
         double sum = 0;
         for (std::size_t i = 0; i < buffer.size(); i += 3) {
@@ -310,15 +311,14 @@ TEST_F(Series, GreyDetailDevelopsWithoutFalseColourOnAnyNumberOfThreads) {
         const Samples onAllThreads = buffer;
         std::ranges::copy(assembled, buffer.begin());
         const CThreadLimit oneThread(1);
-        Develop(way.render, way.flags);
+        Develop(way.render);
         EXPECT_TRUE(buffer == onAllThreads);
     }
 }
 
 TEST_F(Series, EveryWayBalancesAndCorrectsTheColoursOnce) {
     preferences.m_bColorDebug = false;
-    const Development ways[] = {
-        {1, true, 0}, {4, true, 0}, {4, false, 0}, {16, false, kProcessingSmoothMicroSteps}};
+    constexpr Development ways[] = {{1, true}, {4, true}, {4, false}, {16, false}};
     for (const Development& way : ways) {
         for (const std::uint8_t radius : {0, 2}) {
             preferences.m_nHighlightRepairRadius = radius;
@@ -328,7 +328,7 @@ TEST_F(Series, EveryWayBalancesAndCorrectsTheColoursOnce) {
             path = path.first(way.shots);
             processor->SetPreviewGains({2, 1, 1.5});
             Shoot([](auto, auto, auto channel, auto) { return std::array{7000, 10000, 5000}[channel]; });
-            ASSERT_TRUE(Develop(way.render, way.flags));
+            ASSERT_TRUE(Develop(way.render));
             Samples expected{14000, 10000, 7500};
             processor->GetColorCorrection()->CorrectLine(expected, expected);
             // The interpolation takes a little colour away.
@@ -346,10 +346,10 @@ TEST_F(Series, TheFiltersOfOlderSensorsAnswerADot) {
         Begin(shots, 0, 20, 20);
         std::ranges::fill(buffer, 10000);
         std::fill_n(image.Pixel(10, 10), 3, dot);
-        Develop(false, kProcessingSmoothMicroSteps);
+        Develop(false);
         return image.Pixel(10, 10)[kGreenChannel];
     };
-    EXPECT_NEAR(develop(4, 19000), 17500, 100);
+    EXPECT_NEAR(develop(4, 19000), 20240, 100);
     EXPECT_EQ(develop(16, 26000), 17734);
 }
 
@@ -373,11 +373,12 @@ TEST_F(Series, ASingleShotIsOnlyInterpolatedWithOptionsWhenFastAndLosesSpecksAtS
 TEST_F(Series, BlackSaturatedAndTinyFramesDevelop) {
     preferences.m_bColorDebug = false;
     for (const Development& way : kDevelopments) {
+        preferences.m_nSixteenShotSmoothing = way.smoothing;
         for (const auto& [size, level] : {std::pair{24, 0}, {24, 65535}, {1, 9000}, {3, 9000}}) {
             preferences.m_nDarkCorrectionMode = size == 24 ? 0 : 4;
             Begin(way.shots, 90, size, size);
             Shoot([level = level](auto, auto, auto, auto) { return level; });
-            EXPECT_TRUE(Develop(way.render, way.flags));
+            EXPECT_TRUE(Develop(way.render));
             if (size == 24) {
                 EXPECT_LE(WorstError([level = level](auto, auto, auto, auto) { return level; }, 0), 70)
                     << level;
@@ -389,11 +390,12 @@ TEST_F(Series, BlackSaturatedAndTinyFramesDevelop) {
 TEST_F(Series, CancelIsSeenWithinABand) {
     const CThreadLimit oneThread(1);
     for (const Development& way : kDevelopments) {
+        preferences.m_nSixteenShotSmoothing = way.smoothing;
         Begin(way.shots, 0, 30, 400);
         processor->SetPreviewGains({2, 2, 2});
         Shoot(Confetti);
         CountingQueues queues(1);
-        EXPECT_FALSE(Develop(way.render, way.flags, std::move(queues)));
+        EXPECT_FALSE(Develop(way.render, std::move(queues)));
         EXPECT_LE(queues.questions, 4);
         if (way.render) {
             EXPECT_LT(image.Pixel(9, 200)[0], 14000);

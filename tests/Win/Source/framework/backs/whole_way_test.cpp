@@ -13,6 +13,8 @@ struct Way {
     int rotation;
     ImageSize size;
     bool largeSensor = false;
+    // 0 takes the usual one.
+    std::int32_t body = 0;
 };
 
 void PrintTo(const Way& way, std::ostream* out) {
@@ -35,6 +37,7 @@ class WholeWay : public BackFixture, public testing::WithParamInterface<Way> {};
 TEST_P(WholeWay, TheFileShowsTheScene) {
     const Way& way = GetParam();
     Attach(way.family, {.largeSensor = way.largeSensor});
+    if (way.body != 0) preferences.SetCameraType(way.body);
     back->SetRotation(way.rotation);
     ASSERT_TRUE(Connect());
     ASSERT_EQ(Capture(way.type), CaptureResult::kOK);
@@ -51,11 +54,8 @@ TEST_P(WholeWay, TheFileShowsTheScene) {
     ExpectChart(picture);
     ExpectNoDefects(picture, *back, way.rotation);
 
-    EXPECT_LT(picture.GetFringeInStar(), way.family == Family::Bank && way.type != kSingleShot ? 0.5 : 6);
-    // For the series of an old back the two ways sharpen differently.
-    if (fromRawSamples && way.family == Family::Old && way.type != kSingleShot) {
-        ExpectChart(*fromRawSamples);
-    } else if (fromRawSamples) {
+    EXPECT_LT(picture.GetFringeInStar(), way.family == Family::Bank && way.type != kSingleShot ? 0.5 : 2.5);
+    if (fromRawSamples) {
         EXPECT_LE(GetLargestDifference(picture, *fromRawSamples), 1);
     }
     if (way.type == kSingleShot) ExpectChart(Save(file, "whole.jpg"));
@@ -63,10 +63,11 @@ TEST_P(WholeWay, TheFileShowsTheScene) {
     EXPECT_EQ(back->GetMalformedCommands().size(), 0u);
 }
 
+constexpr std::int32_t kBodyWithoutShutterControl = 105;
 const Way kWays[] = {
     {"OldSingle", Family::Old, kSingleShot, 0, {3072, 2048}},
     {"OldFour", Family::Old, kFourShot, 0, {3072, 2048}},
-    {"OldSixteen", Family::Old, kSixteenShot, 0, {6144, 4096}},
+    {"OldSixteen", Family::Old, kSixteenShot, 0, {6144, 4096}, false, kBodyWithoutShutterControl},
     {"BankSingle", Family::Bank, kSingleShot, 270, {4080, 4080}},
     {"BankFour", Family::Bank, kFourShot, 180, {4080, 4080}},
     {"BankSixteen", Family::Bank, kSixteenShot, 0, {8160, 8160}},
