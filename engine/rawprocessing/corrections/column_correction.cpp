@@ -36,7 +36,8 @@ public:
         MeasureSteps();
     }
 
-    // The brightest row near a dominant step, or 0.
+    // The brightest row near a dominant step, or 0. The step's own row normally is the charge trap itself, so
+    // it must be brighter than the row above that.
     std::int32_t FindStartRow() const {
         constexpr std::int32_t reach = 100;
         const auto [smaller, larger] = std::minmax({std::abs(m_lowestStep), std::abs(m_highestStep)});
@@ -44,7 +45,9 @@ public:
         const auto first = m_raw.begin() + std::max(m_lowestStepRow - reach, 0);
         const auto end = m_raw.begin() + std::min<std::ptrdiff_t>(m_lowestStepRow + reach, std::ssize(m_raw));
         const auto brightest = std::max_element(first, end);
-        return *brightest > m_raw[m_lowestStepRow] ? static_cast<std::int32_t>(brightest - m_raw.begin()) : 0;
+        return *brightest > m_raw[std::max(m_lowestStepRow - 1, 0)]
+                   ? static_cast<std::int32_t>(brightest - m_raw.begin())
+                   : 0;
     }
 
     std::string Describe() const {

@@ -267,7 +267,6 @@ protected:
                         : row == startRow               ? 900
                                                         : 300);
             frame[i] += NoiseAt(0, i % 200, stripes) + (i % 200 == 60 ? 20 * stripes : 0);
-            if (i % 200 == 60 && row == startRow - 1) frame[i] += 200;
         }
         sensor.processor.CorrectColumns({200, 12, 10, 5000, serial}, frame);
     }

@@ -312,12 +312,11 @@ TEST_F(BankBackShooting, TheStartOfABadColumnIsRepairedAsADefect) {
     std::ranges::generate(dark, [random = std::minstd_rand()]() mutable { return 1000 + random() % 7; });
     for (int row = 400; row < 1000; ++row)
         dark[200 * row + 60] += row == 400 ? 900 : 300;
-    dark[200 * 399 + 60] += 200;
     CColumnCorrection& columns = processor.GetColumnCorrection();
     columns.DetectColumns(dark, 200, CXRect(0, 0, 200, 1000));
     ASSERT_TRUE(columns.ContainsColumn(60));
     const int start = std::ranges::find(columns.GetColumns(), 60, &CColumnInfo::m_column)->m_startCode;
-    ASSERT_NEAR(start, 400, 1);
+    ASSERT_EQ(start, 400);
 
     ASSERT_EQ(Capture(), CaptureResult::kOK);
     for (int row = start - 9; row <= start + 3; ++row)
