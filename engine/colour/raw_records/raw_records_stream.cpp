@@ -78,8 +78,8 @@ void CRawColorCorrectionInfo::ReadFields(CStream& stream, RecordForm form) {
     m_fToneHigh = stream.ReadFloat();
     const bool hasLimits = m_nFormatVersion >= 5;
     m_fTonePower = hasLimits ? stream.ReadFloat() : 1;
-    m_dDesatLow = hasLimits ? stream.ReadDouble() : 0.1;
-    m_dDesatHigh = hasLimits ? stream.ReadDouble() : 0.9;
+    m_dDesatLow = hasLimits ? stream.ReadDouble() : 0.01;
+    m_dDesatHigh = hasLimits ? stream.ReadDouble() : 0.09;
     m_bReserved = 0;
     if (m_nFormatVersion < 6) return;
     m_bReserved = stream.ReadUInt8();

@@ -98,7 +98,7 @@ TEST(RawRecordsTest, ReadsAndWritesEveryVersion) {
             EXPECT_EQ(std::tuple(color.m_fGain[2], color.m_fMatrix[8], color.m_fToneLow, color.m_fToneHigh),
                       std::tuple(4, 2, 2, 4));
             EXPECT_EQ(std::tuple(color.m_fTonePower, color.m_dDesatLow, color.m_dDesatHigh),
-                      colorVersion >= 5 ? std::tuple(0.5f, 0.25, 0.5) : std::tuple(1.0f, 0.1, 0.9));
+                      colorVersion >= 5 ? std::tuple(0.5f, 0.25, 0.5) : std::tuple(1.0f, 0.01, 0.09));
             EXPECT_EQ(color.m_nReserved[2], colorVersion >= 6 ? 7 : 0);
 
             CStreamMemory written;
@@ -170,7 +170,7 @@ TEST(RawRecordsTest, PutsACorrectionBackIntoItsState) {
     ASSERT_TRUE(info.ApplyTo(correction, true));
     EXPECT_EQ(correction.GetMatrix(), CColorMatrix::Diagonal(2, 2, 2));
     EXPECT_EQ(std::tuple(correction.GetToneHigh(), correction.GetChromaLimits().desatHigh),
-              std::tuple(4, 0.9));
+              std::tuple(4, 0.09));
 
     info.m_fMatrix = GetCameraPreferences().m_aafColorMatrix[0];
     ASSERT_TRUE(info.ApplyTo(correction, true));
