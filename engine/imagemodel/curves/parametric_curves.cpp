@@ -242,6 +242,10 @@ void CSinglePointCurve::FillTable14(std::uint16_t* table) const {
     MakeSinglePoint(m_x1 * 64.0, m_y1 * 64.0, kLevels14 - 1).Fill(table, kLevels14);
 }
 
+std::int32_t CSinglePointCurve::Evaluate8(std::int32_t level) const {
+    return m_active ? CBufferedCurve::Evaluate8(level) : level;
+}
+
 std::int32_t CSinglePointCurve::Evaluate14(std::int32_t level) const {
     return m_active ? CBufferedCurve::Evaluate14(level) : level;
 }

@@ -91,7 +91,8 @@ public:
 
     void FillTable8(std::uint8_t* table) const override;
     void FillTable14(std::uint16_t* table) const override;
-    // While the curve is not active its 14-bit result is the input; its tables are filled all the same.
+    // While the curve is not active its result is the input; its tables are filled all the same.
+    std::int32_t Evaluate8(std::int32_t level) const override;
     std::int32_t Evaluate14(std::int32_t level) const override;
     void EvaluateAll14(std::int32_t* levels, std::int32_t count) const override;
     void SetEnabled(bool enabled) override { m_active = enabled; }

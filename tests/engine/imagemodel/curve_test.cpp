@@ -93,7 +93,7 @@ TEST(CurveTest, SinglePointBendsTheTones) {
     }
     curve.SetPoint(100, 120);
     curve.SetEnabled(false);
-    ExpectLevels(curve, {{100, 120}}, {{6400, 6400}});
+    ExpectLevels(curve, {{100, 100}}, {{6400, 6400}});
 }
 
 TEST(CurveTest, ContrastAndBrightness) {
