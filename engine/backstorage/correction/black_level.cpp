@@ -1,7 +1,8 @@
 #include "engine/backstorage/correction/black_level.h"
 
+#include <algorithm>
 #include <cmath>
-#include <numeric>
+#include <vector>
 
 #include "engine/pipeline/statistics/median.h"
 #include "engine/rawprocessing/moments.h"
@@ -24,12 +25,13 @@ double ScaleByNoise(const Moments& image, const Moments& table) {
     return inImage > 0 && inTable > 0 ? std::sqrt(inImage / inTable) : 0;
 }
 
+// The median of two rows: a mean of so few samples would follow a hot one, and the fit then all rows below.
 double GetMaskedLevel(const CorrectionPlanes& planes, std::int32_t y) {
     const std::int32_t first = planes.area.m_right + 2;
-    double sum = 0;
-    for (const std::uint16_t* row : {planes.Row(y), planes.Row(y + 1)})
-        sum = std::accumulate(row + first, row + planes.width, sum);
-    return sum / (2 * (planes.width - first));
+    std::vector<std::uint16_t> samples(planes.Row(y) + first, planes.Row(y) + planes.width);
+    samples.insert(samples.end(), planes.Row(y + 1) + first, planes.Row(y + 1) + planes.width);
+    std::ranges::sort(samples);
+    return (samples[(samples.size() - 1) / 2] + samples[samples.size() / 2]) / 2.0;
 }
 
 }  // namespace

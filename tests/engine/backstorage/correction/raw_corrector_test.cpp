@@ -136,6 +136,16 @@ TEST_F(RawCorrectorTest, AFewRowsAfterTheBendDoNotSteerTheBlackLevel) {
     EXPECT_LE(GetWorstError(), 8);
 }
 
+TEST_F(RawCorrectorTest, HotPixelsAmongTheMaskedColumnsDoNotSteerTheBlackLevel) {
+    BankReadout readout(Flat);
+    for (const auto& [x, y] : {std::pair{4086, 9}, {4088, 1500}, {4089, 1500}})
+        readout.At(x, y) = 60000;
+    for (std::int32_t y = 2000; y < 4090; ++y)
+        readout.At(4087, y) += 500;
+    Run(readout);
+    EXPECT_LE(GetWorstError(), 1);
+}
+
 TEST_F(RawCorrectorTest, ThePreferencesChooseTheNoiseFilter) {
     BankReadout readout(Flat);
     readout.record.integrationTime = 600;
