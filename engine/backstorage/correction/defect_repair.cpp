@@ -60,9 +60,11 @@ double GetContrastAlong(const std::uint16_t* p, std::ptrdiff_t step) {
     return GetContrast({p[-3 * step], p[-step], p[step], p[3 * step]});
 }
 
-bool AreGains(const CorrectionPlanes& planes, std::int32_t x, std::initializer_list<std::int32_t> rows) {
+// Whether the three pixels on either side of a bad column are good in all these rows.
+bool AreSidesGood(const CorrectionPlanes& planes, std::int32_t x, std::initializer_list<std::int32_t> rows) {
     return std::ranges::all_of(rows, [&](std::int32_t y) {
-        return y >= 0 && y < planes.height && !HasDefect(planes.GainRow(y) + x - 3, 7);
+        return y >= 0 && y < planes.height && !HasDefect(planes.GainRow(y) + x - 3, 3) &&
+               !HasDefect(planes.GainRow(y) + x + 1, 3);
     });
 }
 
@@ -145,7 +147,7 @@ double ClampToDiagonals(const std::uint16_t* p, std::int32_t w, double estimate)
 }
 
 std::int32_t FindLineBesideDefects(const CorrectionPlanes& planes, std::int32_t x, std::int32_t y) {
-    if (y <= planes.area.m_top + 3 || y >= planes.area.m_bottom - 4 || !AreGains(planes, x, {y + 1}))
+    if (y <= planes.area.m_top + 3 || y >= planes.area.m_bottom - 4 || !AreSidesGood(planes, x, {y + 1}))
         return 1;
     const std::uint16_t* p = planes.Row(y) + x;
     const auto roughness = [p](std::int32_t s) {
@@ -253,7 +255,7 @@ std::uint16_t CDefectRepair::RepairInColumn(const CorrectionPlanes& planes, std:
     const auto mean = static_cast<std::uint16_t>((p[-2] + p[2]) / 2);
     std::int32_t step = 1;
     if (m_advanced && y > planes.area.m_top && y < planes.area.m_bottom - 1 &&
-        AreGains(planes, x, {y - 5, y - 3, y - 1, y + 1, y + 3, y + 5})) {
+        AreSidesGood(planes, x, {y - 5, y - 3, y - 1, y + 1, y + 3, y + 5})) {
         if (const auto value = ExtrapolateFromFlatSide(p, planes.width)) return *value;
         step = FindSmoothestLine(p, planes.width);
     }

@@ -375,6 +375,23 @@ TEST_F(StageTest, ABadColumnFollowsAnEdgeBetterThanTheMeanOfItsNeighbours) {
     }
 }
 
+TEST_F(StageTest, ABadColumnIsRepairedAlongASlantedEdge) {
+    // The advanced mode looks for such an edge everywhere, the other one beside further defects.
+    for (const bool advanced : {false, true}) {
+        const auto edge = [](std::int32_t x, std::int32_t y) {
+            return Flat(x, y) * (2 + std::tanh((x - y - 0.8) / 1.2));
+        };
+        Fill(edge);
+        std::ranges::fill(gains, kUnityGain);
+        for (std::int32_t y = 0; y < 40; ++y)
+            At(20, y) = planes.GainRow(y)[20] = 0;
+        if (!advanced) At(21, 20) = planes.GainRow(20)[21] = 0;
+        CDefectRepair repair(advanced);
+        Run([&](CRowHistory&, std::int32_t y) { repair.RepairRow(planes, y); });
+        EXPECT_NEAR(At(20, 20), edge(20, 20), 1) << advanced;
+    }
+}
+
 TEST_F(StageTest, DefectCodesKeepStoredBitsOfGoodNeighbours) {
     planes.GainRow(20)[20] = kNearUpLeft | kNearUpRight;
     planes.GainRow(19)[21] = planes.GainRow(20)[18] = planes.GainRow(6)[3] = 0;
