@@ -130,6 +130,8 @@ void CBackLiveVideo::SetUpOldPicture(CLiveVideoParams& params, const LiveVideoRe
 void CBackLiveVideo::SendSettings(bool detail) {
     StopLiveTransfer();
     CLiveVideoParams& params = m_settings[detail];
+    // The white balance that was picked in one window is that of both.
+    params.gains = m_settings[m_detailConfigured].gains;
     m_settingsChanged = GetBack().SetupLiveVideo(params) != BackResult::kOK;
     SetupLiveVideoCorrection(params, m_correction);
     m_detailConfigured = detail;

@@ -123,7 +123,7 @@ private:
     void BuildToneTable16();
     void ComputeColumnGains();
     void FinishWhiteBalance(const std::array<std::int64_t, 3>& sums);
-    Pixel ApplyGains(const Pixel& pixel, std::int32_t factor) const;
+    Pixel ApplyGains(const Pixel& pixel) const;
 
     void UseCentreWithout(std::int32_t& column, std::int32_t& row) const;
     // The sums and the numbers of the samples of each channel around a point.

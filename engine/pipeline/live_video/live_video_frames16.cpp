@@ -91,7 +91,7 @@ void CLiveVideoCorrection::DrawFrame16(const Frame16& frame, std::uint8_t* desti
             outputRow = row;
             rowStart = GetRowAddress(step, destination, row - m_margins.top, stride);
         }
-        const Pixel shown = ApplyGains(pixel, frame.factor);
+        const Pixel shown = ApplyGains(pixel);
         m_pixelWriter.PutPixel(rowStart + step * (column - m_margins.left), m_tones[shown.first],
                                m_tones[shown.green], m_tones[shown.third]);
     });
@@ -240,13 +240,12 @@ void CLiveVideoCorrection::FinishWhiteBalance(const std::array<std::int64_t, 3>&
     }
 }
 
-CLiveVideoCorrection::Pixel CLiveVideoCorrection::ApplyGains(const Pixel& pixel, std::int32_t factor) const {
+CLiveVideoCorrection::Pixel CLiveVideoCorrection::ApplyGains(const Pixel& pixel) const {
     if (!m_color) {
         const std::int32_t gray =
             std::min((pixel.third + 3 * pixel.first + 4 * pixel.green) >> 3, kLevels - 1);
         return {gray, gray, gray};
     }
-    if (factor < 2) return pixel;
     const auto amplify = [](std::int32_t value, std::int32_t gain) {
         return static_cast<std::int32_t>(
             std::min<std::int64_t>(std::int64_t{value} * gain >> 8, kLevels - 1));

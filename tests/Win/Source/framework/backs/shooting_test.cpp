@@ -4,6 +4,7 @@
 #include <numeric>
 #include <random>
 
+#include "engine/camera/live_video/back_live_video.h"
 #include "engine/pipeline/live_video/live_video_params.h"
 #include "engine/rawprocessing/raw_processor.h"
 #include "tests/Win/Source/framework/backs/back_fixture.h"
@@ -16,10 +17,13 @@ class Shooting : public BackFixture, public testing::WithParamInterface<Family> 
 
 class ShootingWithControls : public Shooting {
 protected:
-    // The fourth frame, when the exposure has settled.
     ImagePixels Watch(const LiveVideoRequest& request) {
         EXPECT_TRUE(camera->ConfigureLiveVideo(request));
-        const CLiveVideoParams& settings = camera->GetLiveVideoSettings(request.detail);
+        return WatchOn(request.detail);
+    }
+    // The fourth frame, when the exposure has settled.
+    ImagePixels WatchOn(bool detail) {
+        const CLiveVideoParams& settings = camera->GetLiveVideoSettings(detail);
         ImagePixels frame;
         frame.width = settings.columns;
         frame.height = settings.rows;
@@ -27,11 +31,24 @@ protected:
         frame.samples.resize(4 * frame.width * frame.height);
         int frames = 0;
         for (int turn = 0; turn < 200 && frames < 4; ++turn, clock.Advance(20)) {
-            frames += camera->ReadLiveFrame(request.detail, frame.samples.data(), 4 * frame.width, nullptr) ==
+            frames += camera->ReadLiveFrame(detail, frame.samples.data(), 4 * frame.width, nullptr) ==
                       LiveFrame::kConverted;
         }
         EXPECT_EQ(frames, 4);
         return frame;
+    }
+    // The chart's lower half, in full resolution.
+    ScenePicture WatchChart() {
+        const ImageSize sensor = camera->GetImageSize(false);
+        ScenePicture whole({});
+        whole.width = sensor.width;
+        whole.height = sensor.height;
+        const auto [left, top] = whole.Locate({0.32f, 0.845f});
+        const auto [right, bottom] = whole.Locate({0.64f, 0.965f});
+        whole.pixels = Watch({true, 1, top, left, (bottom - top) & ~3, (right - left) & ~3});
+        whole.left = left;
+        whole.top = top;
+        return whole;
     }
 };
 
@@ -91,22 +108,11 @@ TEST_P(ShootingWithControls, ExposureFollowsShutterApertureAndSpeed) {
 TEST_P(ShootingWithControls, LiveVideoShowsTheSceneAndACaptureFollows) {
     Attach(GetParam());
     ASSERT_TRUE(Connect());
-    const ImageSize sensor = camera->GetImageSize(false);
-    ScenePicture whole({});
-    whole.width = sensor.width;
-    whole.height = sensor.height;
-    const auto [left, top] = whole.Locate({0.32f, 0.845f});
-    const auto [right, bottom] = whole.Locate({0.64f, 0.965f});
-    std::vector<LiveVideoRequest> requests = {{.binning = 7, .rows = 1, .columns = 1},
-                                              {true, 1, top, left, (bottom - top) & ~3, (right - left) & ~3}};
-    if (GetParam() == Family::Bank) requests.push_back({.binning = 6, .rows = 1, .columns = 1});
-    for (const LiveVideoRequest& request : requests) {
-        SCOPED_TRACE(request.binning);
-        ScenePicture picture(Watch(request));
-        if (request.detail) {
-            std::tie(picture.width, picture.height) = std::tie(whole.width, whole.height);
-            std::tie(picture.left, picture.top) = std::tie(left, top);
-        }
+    for (const int binning : {7, 1, 6}) {
+        if (binning == 6 && GetParam() != Family::Bank) continue;
+        SCOPED_TRACE(binning);
+        const ScenePicture picture =
+            binning == 1 ? WatchChart() : Watch({.binning = binning, .rows = 1, .columns = 1});
         // The frame's bytes are blue, green and red, and so are the chart's primaries.
         for (int primary = 0; primary < 3; ++primary) {
             const std::array<double, 3> mean = picture.GetMean(GetChartPatch(12 + primary));
@@ -120,6 +126,23 @@ TEST_P(ShootingWithControls, LiveVideoShowsTheSceneAndACaptureFollows) {
     ASSERT_EQ(Capture(), CaptureResult::kOK);
     ExpectChart(SaveCards(File("Image 1.qvx"), "cards.tif"));
     EXPECT_EQ(back->GetMalformedCommands().size(), 0u);
+}
+
+TEST_P(ShootingWithControls, ANeutralPointOfTheLivePictureIsThatOfItsDetailToo) {
+    Attach(GetParam());
+    ASSERT_TRUE(Connect());
+    const ScenePatch cyan = GetChartPatch(17);
+    const auto getColourfulness = [&](const ScenePicture& picture) {
+        const auto [least, most] = std::ranges::minmax(picture.GetMean(cyan));
+        return most - least;
+    };
+    EXPECT_GT(getColourfulness(WatchChart()), 50);
+    const ScenePicture overview = Watch({.binning = 7, .rows = 1, .columns = 1});
+    const auto [x, y] = overview.Locate(cyan.centre);
+    camera->GetLiveVideo().SetLiveNeutralPoint(x, y);
+    WatchOn(false);
+    // An old back's overview is smeared, which the measurement takes for light.
+    EXPECT_LT(getColourfulness(WatchChart()), GetParam() == Family::Old ? 100 : 10);
 }
 
 TEST_P(ShootingWithControls, TheCalibrationIsFetchedOnlyOnce) {
