@@ -339,11 +339,11 @@ public:
     // kOK or kFailed. The file becomes the capture's destination. Without `reload`, samples that the raw
     // processor still holds are not read again.
     CaptureResult LoadCaptureFromFile(CRawImageFile* file, bool reload = false);
-    // Develops a stored capture at full size into 16-bit RGB rows: into `output`, or without one into the
-    // file's own image. The lock, which may be null, is held while the file is read and written. These two
-    // leave the camera's own capture alone and may run on any thread.
-    bool RenderRawFile(CStream* output, CRawImageFile& file, CProgress* progress, CXMutex* lock,
-                       const CXRect* crop);
+    // Develops a stored capture at full size into 16-bit RGB rows: a region of it, or all, into `output`, or
+    // without one all into the file's own image. The lock, which may be null, is held while the file is read
+    // and written. These two leave the camera's own capture alone and may run on any thread.
+    bool RenderRawFile(std::span<std::uint16_t> output, CRawImageFile& file, CProgress* progress,
+                       CXMutex* lock, const CXRect* crop);
     bool RenderRawRegion(std::span<std::uint16_t> output, CRawImageFile& file, const CXRect& region);
     // The index that the image had in the back's directory, or the negative result of the search.
     std::int32_t DeleteStoredImage(const StoredImageId& id, std::string_view name, bool markOnly);

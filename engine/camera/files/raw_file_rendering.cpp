@@ -1,16 +1,16 @@
 // Developing a stored capture in memory of its own, for background tasks and the detail window.
 #include <bit>
 #include <cmath>
-#include <functional>
 
 #include "engine/camera/camera.h"
 #include "engine/camera/device/camera_texts.h"
 #include "engine/camera/files/capture_file_writer.h"
-#include "engine/camera/files/sample_writing.h"
+#include "engine/camera/files/capture_mark.h"
 #include "engine/camera/files/stored_capture.h"
 #include "engine/colour/raw_correction/raw_color_correction.h"
 #include "engine/foundation/bitmap32_buffer.h"
 #include "engine/foundation/mutex.h"
+#include "engine/foundation/picture_memory.h"
 #include "engine/foundation/progress.h"
 #include "engine/pipeline/task_queues.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
@@ -23,22 +23,6 @@ namespace {
 // How far the filters look beyond a region.
 constexpr std::int32_t kRegionBorder = 32;
 
-// Tells a capture from another one under its name, and from itself with other neutral gains.
-struct CaptureMark {
-    explicit CaptureMark(CRawImageFile& file) {
-        const std::optional<CSourceInfo> info = file.ReadSourceInfo();
-        if (!info || !info->GetCaptureInfo()) return;
-        date = {info->GetDateTime().DateValue(), info->GetDateTime().TimeValue()};
-        gainBits = std::bit_cast<decltype(gainBits)>(info->GetCaptureInfo()->m_BufferInfo.m_fLevel);
-        file.ReadRawData(firstSamples);
-    }
-    bool operator==(const CaptureMark&) const = default;
-
-    std::pair<std::int32_t, std::int32_t> date;
-    std::array<std::uint32_t, 3> gainBits{};
-    std::array<std::uint16_t, 1024> firstSamples{};
-};
-
 // A stored capture, read into memory.
 class CLoadedCapture {
 public:
@@ -49,7 +33,7 @@ public:
         m_record = stored->record;
         const std::int32_t shots = m_record.m_BufferInfo.m_nShotKind;
         if (shots != 1 && shots != 4 && shots != 16) return false;
-        m_memory = std::make_unique_for_overwrite<std::uint16_t[]>(stored->sampleCount);
+        m_memory = AllocatePicture(stored->sampleCount);
         m_samples = {m_memory.get(), stored->sampleCount};
         m_mask.SetSize(GetWholeImage().Width(), true, GetWholeImage().Height());
         m_hasMask = file.ReadBurnoutBuffer(m_mask) && m_mask.GetWidth() == GetWholeImage().Width() &&
@@ -118,7 +102,7 @@ private:
     }
 
     CRawCaptureInfo m_record;
-    std::unique_ptr<std::uint16_t[]> m_memory;
+    PictureMemory m_memory;
     std::span<std::uint16_t> m_samples;
     CBitMap32Buffer m_mask{0, 0};
     bool m_hasMask = false;
@@ -141,20 +125,6 @@ private:
     double m_high = 1;
 };
 
-// False on cancel.
-bool WriteInBlocks(std::span<const std::uint16_t> samples, CProgress* progress,
-                   const std::function<void(std::span<const std::uint16_t>)>& write) {
-    constexpr std::size_t unit = 16384;
-    const std::size_t blockSize = (samples.size() / 20 / unit + 1) * unit;
-    const ProgressPart part(progress, 0.9, 1.0);
-    for (std::size_t done = 0; done < samples.size(); done += blockSize) {
-        if (IsCancelled(progress)) return false;
-        write(samples.subspan(done, std::min(blockSize, samples.size() - done)));
-        SetProgressFraction(progress, std::min(1.0, double(done + blockSize) / samples.size()));
-    }
-    return true;
-}
-
 // Without a look at the cancel: the file has either its small image or the whole new one.
 void ReplaceMainImage(CRawImageFile& file, const CaptureImage& image, std::uint16_t flags) {
     // Saving writes the texts too, and the user may have changed them while the image was developed.
@@ -167,8 +137,16 @@ void ReplaceMainImage(CRawImageFile& file, const CaptureImage& image, std::uint1
 
 }  // namespace
 
-bool CCamera::RenderRawFile(CStream* output, CRawImageFile& file, CProgress* progress, CXMutex* lock,
-                            const CXRect* crop) {
+CaptureMark::CaptureMark(CRawImageFile& file) {
+    const std::optional<CSourceInfo> info = file.ReadSourceInfo();
+    if (!info || !info->GetCaptureInfo()) return;
+    date = {info->GetDateTime().DateValue(), info->GetDateTime().TimeValue()};
+    gainBits = std::bit_cast<decltype(gainBits)>(info->GetCaptureInfo()->m_BufferInfo.m_fLevel);
+    file.ReadRawData(firstSamples);
+}
+
+bool CCamera::RenderRawFile(std::span<std::uint16_t> output, CRawImageFile& file, CProgress* progress,
+                            CXMutex* lock, const CXRect* crop) {
     std::optional<CMutexProtector> locked;
     CLoadedCapture capture;
     if (lock) locked.emplace(*lock);
@@ -176,18 +154,19 @@ bool CCamera::RenderRawFile(CStream* output, CRawImageFile& file, CProgress* pro
     const CaptureMark mark(file);
     locked.reset();
 
-    const CXRect region = crop && output ? *crop : capture.GetWholeImage();
+    const bool intoFile = output.empty();
+    const CXRect region = crop && !intoFile ? *crop : capture.GetWholeImage();
     if (region.IsEmpty() || region.Area() > capture.GetWholeImage().Area()) return false;
-    const auto memory = std::make_unique_for_overwrite<std::uint16_t[]>(3 * region.Area());
-    const std::span<std::uint16_t> pixels(memory.get(), 3 * region.Area());
+    const PictureMemory memory = intoFile ? AllocatePicture(3 * region.Area()) : nullptr;
+    const std::span<std::uint16_t> pixels = intoFile ? std::span(memory.get(), 3 * region.Area()) : output;
     {
         const ProgressPart part(progress, 0.1, 0.9);
         CTaskQueues queues(progress);
         if (!capture.Develop(region, pixels, &queues) || IsCancelled(progress)) return false;
     }
-    if (output) {
-        return WriteInBlocks(pixels, progress,
-                             [&](auto block) { WriteSamples(*output, block, output->IsBigEndian()); });
+    if (!intoFile) {
+        SetProgressFraction(progress, 1.0);
+        return true;
     }
     if (lock) locked.emplace(*lock);
     const CRawImageFile::CTempOpen open(file, CRawImageFile::kReadWrite);

@@ -21,7 +21,7 @@ TaskResult CTaskServerPreprocess::RunTask(CTask& client) {
     bool processed = false;
     if (gStreamFactory->FileExists(GetFile(client))) {
         CRawImageFile file(GetFile(client));
-        processed = ProcessCapture(file, nullptr, nullptr, progress);
+        processed = ProcessCapture(file, {}, nullptr, progress);
     }
     SendStatus(progress.CheckCancel() ? kTaskCancelledText : processed ? "" : kTaskFailedText);
     return processed ? TaskResult::kOK : TaskResult::kCancelled;

@@ -31,19 +31,22 @@ void Shrink(std::span<std::uint8_t> rgb, std::int32_t& width, std::int32_t& heig
 
 }  // namespace
 
-bool CTaskServerRawFiles::ProcessCapture(CRawImageFile& file, CStream* output, const CXRect* crop,
-                                         CProgress& progress) {
+bool CTaskServerRawFiles::ProcessCapture(CRawImageFile& file, std::span<std::uint16_t> output,
+                                         const CXRect* region, CProgress& progress) {
     SendStatus("Waiting");
     const CMutexProtector onlyOne(GetManager().GetLock(TaskLock::kCapture));
     if (!m_flow.GetCamera() || progress.CheckCancel()) return false;
     SendStatus("Processing...");
-    try {
-        return m_flow.GetCamera()->RenderRawFile(output, file, &progress,
-                                                 &GetManager().GetLock(TaskLock::kRawFile), crop);
-    } catch (const std::exception& failure) {
-        DebugLog(kDebugLogAlways, "%s was not processed: %s", file.GetBaseName().c_str(), failure.what());
-        return false;
-    }
+    return Render(file, output, region, progress);
+}
+
+bool CTaskServerRawFiles::Render(CRawImageFile& file, std::span<std::uint16_t> output, const CXRect* region,
+                                 CProgress& progress) try {
+    return m_flow.GetCamera()->RenderRawFile(output, file, &progress,
+                                             &GetManager().GetLock(TaskLock::kRawFile), region);
+} catch (const std::exception& failure) {
+    DebugLog(kDebugLogAlways, "%s was not processed: %s", file.GetBaseName().c_str(), failure.what());
+    return false;
 }
 
 void CTaskServerRawFiles::LoadThumbnail(CTask& client, const CFileSpec& file) try {

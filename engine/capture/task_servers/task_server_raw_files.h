@@ -2,12 +2,13 @@
 
 // What the servers share that work on stored captures.
 
+#include <span>
+
 #include "engine/foundation/file_spec.h"
 #include "engine/rawfiles/tasks/task_server.h"
 
 class CCaptureFlow;
 class CRawImageFile;
-class CStream;
 class CXRect;
 
 inline constexpr const char* kTaskFailedText = "Errors occured!";
@@ -18,9 +19,13 @@ protected:
     CTaskServerRawFiles(std::string name, TaskKind kind, CCaptureFlow& flow)
         : CTaskServer(std::move(name), kind), m_flow(flow) {}
 
-    // On the worker: develops a capture at full size, into the stream or for null into its own file. False
-    // when that failed or was cancelled.
-    bool ProcessCapture(CRawImageFile& file, CStream* output, const CXRect* crop, CProgress& progress);
+    // On the worker: develops a region of a capture at full size into 16-bit RGB rows, or without room for
+    // them all of it into its own file. False when that failed or was cancelled.
+    bool ProcessCapture(CRawImageFile& file, std::span<std::uint16_t> output, const CXRect* region,
+                        CProgress& progress);
+    // The same on any thread that holds the capture lock.
+    bool Render(CRawImageFile& file, std::span<std::uint16_t> output, const CXRect* region,
+                CProgress& progress);
 
     // On the main thread.
     static void LoadThumbnail(CTask& client, const CFileSpec& file);

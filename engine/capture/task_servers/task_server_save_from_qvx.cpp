@@ -5,9 +5,11 @@
 #include <algorithm>
 #include <cmath>
 
+#include "common/scope_exit.h"
 #include "engine/capture/flow/stored_image.h"
 #include "engine/devices/scanner/scanner_tiff.h"
 #include "engine/foundation/message_factory.h"
+#include "engine/foundation/mutex.h"
 #include "engine/foundation/stream_factory.h"
 #include "engine/foundation/string_printf.h"
 #include "engine/foundation/text_helpers.h"
@@ -15,14 +17,13 @@
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 #include "engine/rawfiles/export/export_job.h"
 #include "engine/rawfiles/export/layered_document_writer.h"
+#include "engine/rawfiles/tasks/task_manager.h"
 #include "engine/rawfiles/tiff/image_file_directory.h"
 
 namespace {
 
 constexpr std::int32_t kRotationMemory = 5000000;
 constexpr double kDiskReserve = 1000000;
-// A crop that leaves more than this of the image is not worth processing alone.
-constexpr double kLargestCropFraction = 0.9;
 
 const CFileSpec kTemporaryFile("*tempinc*", 0, 0, false, 0, 0);
 
@@ -99,6 +100,11 @@ CTaskServerSaveFromQvx::~CTaskServerSaveFromQvx() = default;
 TaskResult CTaskServerSaveFromQvx::RunTask(CTask& client) {
     m_progress->BeginJob();
     SetProcessing(std::nullopt);
+    {
+        const std::lock_guard guard(m_nextGuard);
+        m_begun = std::move(m_nextBegun);
+    }
+    const ScopeExit forget([this] { m_begun.reset(); });
     const TaskResult result = Convert(static_cast<const Context&>(client.GetContext()), client.GetId());
     if (result == TaskResult::kOK) {
         SendProgress(1);
@@ -192,20 +198,18 @@ TaskResult CTaskServerSaveFromQvx::SaveFile(const Context& context, std::size_t 
     if (!setting) return TaskResult::kFileNotRead;
     m_pImageData->CopySettingsFrom(*setting);
     const bool wholeImage = context.m_files.size() > 1;
-    CFileSpec source = file.GetFileSpec();
 
-    std::unique_ptr<CStream> processed;
+    std::unique_ptr<CStream> developed;
     if (file.IsUnprocessedCapture()) {
         const Range processing{range.low, std::lerp(range.low, range.high, 2.0 / 3)};
         range.low = processing.high;
-        SetProcessing(Processing{source, processing});
+        SetProcessing(Processing{file.GetFileSpec(), processing});
         m_progress->BeginStage(processing);
         if (context.m_processInPlace) {
-            if (!ProcessCapture(file, nullptr, nullptr, *m_progress)) return TaskResult::kCancelled;
+            if (!ProcessCapture(file, {}, nullptr, *m_progress)) return TaskResult::kCancelled;
         } else {
-            processed = ProcessIntoTemporaryFile(file, !wholeImage);
-            if (!processed) return TaskResult::kCancelled;
-            source = processed->GetFileSpec();
+            developed = Develop(file, !wholeImage);
+            if (!developed) return TaskResult::kCancelled;
         }
     }
     if (m_progress->CheckCancel()) return TaskResult::kCancelled;
@@ -214,7 +218,9 @@ TaskResult CTaskServerSaveFromQvx::SaveFile(const Context& context, std::size_t 
     // No job leaves its file open.
     const std::unique_ptr<CScannerTIFF, void (*)(CScannerTIFF*)> release(
         &scanner, [](CScannerTIFF* open) { open->ReleaseImage(); });
-    if (!scanner.OpenFile(source)) return TaskResult::kImageNotOpened;
+    if (!(developed ? scanner.OpenStream(developed) : scanner.OpenFile(file.GetFileSpec())))
+        return TaskResult::kImageNotOpened;
+    if (!wholeImage) DevelopNextAhead();
     DescribeSource(scanner, file.ReadSourceInfo());
 
     SendStatus("Saving...");
@@ -226,37 +232,41 @@ TaskResult CTaskServerSaveFromQvx::SaveFile(const Context& context, std::size_t 
     return result == TaskResult::kOK ? WriteMetadata(file, output) : result;
 }
 
-// Null when it failed.
-std::unique_ptr<CStream> CTaskServerSaveFromQvx::ProcessIntoTemporaryFile(CRawImageFile& file, bool mayCrop) {
-    std::int32_t width = 0;
-    std::int32_t height = 0;
-    file.GetImageSize(width, height);
-    const std::optional<CXRect> crop = mayCrop ? TakeCrop(width, height) : std::nullopt;
-    if (crop) {
-        width = crop->Width();
-        height = crop->Height();
+std::unique_ptr<CStream> CTaskServerSaveFromQvx::Develop(CRawImageFile& file, bool mayCrop) {
+    const RegionToDevelop region(file, mayCrop ? m_description : CImageDescription());
+    std::unique_ptr<CDevelopedCapture> picture;
+    if (m_begun && m_begun->GetFile().IsEqual(file.GetFileSpec())) {
+        SendStatus("Processing...");
+        picture = m_begun->Take(file, region, *m_progress);
+        if (m_progress->CheckCancel()) return nullptr;
     }
-    const std::int64_t bytes = std::int64_t{6} * width * height;
-    if (bytes <= 0 || bytes > UINT32_MAX) return nullptr;
-
-    std::unique_ptr<CStream> stream = gStreamFactory->OpenFileStream(kTemporaryFile);
-    CImageFileDirectory directory(stream.get(), height, width, kModeRGB16, kScreenResolution,
-                                  kNoResolutionUnit);
-    CStream* pixels = directory.PrepareStrip(0, static_cast<std::uint32_t>(bytes));
-    if (!pixels || !ProcessCapture(file, pixels, crop ? &*crop : nullptr, *m_progress)) return nullptr;
-    return directory.Write() ? std::move(stream) : nullptr;
+    if (!picture) {
+        picture = CDevelopedCapture::Create(region.pixels.Width(), region.pixels.Height());
+        if (!picture || !ProcessCapture(file, picture->GetPixels(), &region.pixels, *m_progress))
+            return nullptr;
+    }
+    // The picture begins where the crop does.
+    if (region.isCrop)
+        m_description.SetCrop(0, 0, m_description.GetCropWidth(), m_description.GetCropHeight());
+    return picture;
 }
 
-// The pixels of a crop that is worth it. The description's crop then moves to the origin.
-std::optional<CXRect> CTaskServerSaveFromQvx::TakeCrop(std::int32_t width, std::int32_t height) {
-    if (!m_description.HasCrop()) return std::nullopt;
-    CXRect crop = GetCropInPixels(m_description);
-    ++crop.m_right;
-    ++crop.m_bottom;
-    crop.Intersect({0, 0, width, height});
-    if (crop.IsEmpty() || crop.Area() >= kLargestCropFraction * width * height) return std::nullopt;
-    m_description.SetCrop(0, 0, m_description.GetCropWidth(), m_description.GetCropHeight());
-    return crop;
+void CTaskServerSaveFromQvx::DevelopNextAhead() {
+    const auto develop = [this](CRawImageFile& file, const CXRect& region,
+                                CProgress& progress) -> std::unique_ptr<CDevelopedCapture> {
+        // Whoever else develops something comes first.
+        CXMutex& onlyOne = GetManager().GetLock(TaskLock::kCapture);
+        if (!m_flow.GetCamera() || !onlyOne.Lock(false)) return nullptr;
+        const ScopeExit unlock([&] { onlyOne.Unlock(); });
+        auto picture = CDevelopedCapture::Create(region.Width(), region.Height());
+        return picture && Render(file, picture->GetPixels(), &region, progress) ? std::move(picture)
+                                                                                : nullptr;
+    };
+    const std::lock_guard guard(m_nextGuard);
+    if (!m_next) return;
+    m_nextBegun = std::make_unique<CDevelopmentAhead>(m_next->file, m_next->description,
+                                                      GetManager().GetLock(TaskLock::kRawFile), develop);
+    m_next.reset();
 }
 
 bool CTaskServerSaveFromQvx::HasRoom(const CFileSpec& location, bool rotates) {

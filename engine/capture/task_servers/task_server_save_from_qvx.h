@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "engine/capture/flow/capture_flow.h"
+#include "engine/capture/task_servers/developed_capture.h"
 #include "engine/capture/task_servers/task_server_raw_files.h"
 #include "engine/imagemodel/image_correction.h"
 #include "engine/imagemodel/image_description.h"
@@ -48,6 +49,7 @@ public:
 
 protected:
     void LoadTaskThumbnail(CTask& client) override;
+    TaskResult CheckTask(CTask& client) override;
     TaskResult RunTask(CTask& client) override;
     void OnProgress(CTask& client) override;
     void FinishTask(CTask& client) override;
@@ -77,8 +79,9 @@ private:
     // The location tells on which volume the output lies.
     TaskResult SaveFile(const Context& context, std::size_t index, CStream& output, const CFileSpec& location,
                         Range range);
-    std::unique_ptr<CStream> ProcessIntoTemporaryFile(CRawImageFile& file, bool mayCrop);
-    std::optional<CXRect> TakeCrop(std::int32_t width, std::int32_t height);
+    // Null when it failed or was cancelled.
+    std::unique_ptr<CStream> Develop(CRawImageFile& file, bool mayCrop);
+    void DevelopNextAhead();
     bool HasRoom(const CFileSpec& location, bool rotates);
     TaskResult WriteImage(CStream& output, bool rotates);
     void SetProcessing(std::optional<Processing> processing);
@@ -91,4 +94,15 @@ private:
     StagedProgress* m_progress;
     std::mutex m_processingGuard;
     std::optional<Processing> m_processing;
+
+    // The job that waits behind the present one, if it will develop a capture.
+    struct NextJob {
+        CFileSpec file;
+        CImageDescription description;
+    };
+    // The present job's capture; worker only.
+    std::unique_ptr<CDevelopmentAhead> m_begun;
+    std::mutex m_nextGuard;
+    std::optional<NextJob> m_next;
+    std::unique_ptr<CDevelopmentAhead> m_nextBegun;
 };

@@ -51,6 +51,21 @@ void CTaskServerSaveFromQvx::LoadTaskThumbnail(CTask& client) {
     if (!GetContext(client).m_files.empty()) LoadThumbnail(client, GetContext(client).m_files.front());
 }
 
+// The worker may not look at the other jobs.
+TaskResult CTaskServerSaveFromQvx::CheckTask(CTask& client) {
+    std::optional<NextJob> next;
+    for (const CTask* task : GetManager().GetOpenTasks(TaskKind::kSave)) {
+        if (task == &client || task->GetState() != kTaskNotStarted) continue;
+        const Context& context = GetContext(*task);
+        if (context.m_files.size() == 1 && !context.m_processInPlace && context.m_settings.front())
+            next = NextJob{context.m_files.front(), *context.m_settings.front()->GetDescription()};
+        break;
+    }
+    const std::lock_guard guard(m_nextGuard);
+    m_next = std::move(next);
+    return TaskResult::kOK;
+}
+
 void CTaskServerSaveFromQvx::OnProgress(CTask& client) {
     std::unique_lock lock(m_processingGuard);
     const std::optional<Processing> processing = m_processing;
@@ -75,7 +90,13 @@ void CTaskServerSaveFromQvx::FinishTask(CTask& client) {
 }
 
 void CTaskServerSaveFromQvx::ReleaseTask(CTask& client) {
-    EndExport(GetContext(client), false);
+    const Context& context = GetContext(client);
+    {
+        const std::lock_guard guard(m_nextGuard);
+        if (m_nextBegun && !context.m_files.empty() && m_nextBegun->GetFile().IsEqual(context.m_files[0]))
+            m_nextBegun->Cancel();
+    }
+    EndExport(context, false);
 }
 
 void CTaskServerSaveFromQvx::OpenResult(CTask& client) {

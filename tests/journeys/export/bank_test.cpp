@@ -1,4 +1,6 @@
 // The pictures inside a camera back and on its memory card become captures, which are changed and exported.
+#include <sys/resource.h>
+
 #include "engine/capture/browser/thumbnail_job_options.h"
 #include "engine/foundation/progress.h"
 #include "engine/imagemodel/image_description.h"
@@ -50,12 +52,12 @@ protected:
         user.Click(user.Control(dialog, IDOK));
         WaitForTasks(user);
     }
-    void Save(User& user, const Names& names, const char* mode) const {
+    void Save(User& user, const Names& names, const char* mode, const char* folder = "out") const {
         SelectOnly(Folder(), names);
         PressInBrowser(user, "Save...");
         CWnd& dialog = user.WaitForWindow("Batch save");
         user.Select(user.Control(dialog, 1696), mode);
-        user.ExpectFileDialog({InHome("out")});
+        user.ExpectFileDialog({InHome(folder)});
         user.Click(user.Control(dialog, 1258));
         if (Folder().GetSaveOptions().m_bSaveJpeg) user.Click(user.Control(user.WaitForWindow("JPEG"), IDOK));
         WaitForTasks(user);
@@ -353,6 +355,38 @@ TEST_F(BankJourney, AFileOnAMemoryCardIsConvertedAndLeavesTheBackAlone) {
         EXPECT_EQ(CRawImageFile(InFolder("L 0001.qvx")).GetRawSampleCount(), 200U);
         EXPECT_THAT(ListDisk(HostInHome("card")), IsEmpty());
         EXPECT_EQ(CountStored(), 1U);
+    });
+}
+
+// For docs/speeds.md.
+TEST_F(BankJourney, DISABLED_Speed) {
+    Attach<CSimulatedBankBack>({{"Lake"}});
+    Run([&](User& user) {
+        SelectOnly(OpenBank(user), {"Lake"});
+        Transfer(user, "Selection Only", false);
+        Names names = List(Folder());
+        for (int copy = 1; copy < 20; ++copy) {
+            names.push_back("Copy " + std::to_string(copy) + ".qvx");
+            std::filesystem::copy_file(HostInFolder(names[0]), HostInFolder(names.back()));
+            user.Do([&] { Folder().RefreshFile(InFolder(names.back()), false, false); });
+        }
+        WaitForTasks(user);
+        const auto measure = [](const char* what, const std::function<void()>& action) {
+            const auto start = std::chrono::steady_clock::now();
+            action();
+            const std::chrono::duration<double> wall = std::chrono::steady_clock::now() - start;
+            rusage usage;
+            getrusage(RUSAGE_SELF, &usage);
+            std::printf("%-22s %5.2f s, peak %4ld MB\n", what, wall.count(), usage.ru_maxrss / 1024);
+            std::fflush(stdout);
+        };
+        for (const char* mode : {"Normal", "DNG"}) {
+            std::filesystem::create_directory(HostInHome(mode));
+            measure(mode, [&] { Save(user, names, mode, mode); });
+        }
+        measure("dcraw_emu, 8 at a time", [&] {
+            Ask("sh -c 'ls \"$0\"/*.dng | xargs -d \"\\n\" -P 8 -n 1 dcraw_emu -T -q 3'", HostInHome("DNG"));
+        });
     });
 }
 

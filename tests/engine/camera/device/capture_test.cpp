@@ -200,7 +200,7 @@ TEST_F(CameraTest, AFourShotIsDevelopedAndHandedOverInChunks) {
     // The user goes on working with the file while it is developed.
     file.SetIPTCTag(CTagIPTC::kApplicationRecord, CTagIPTC::kCaption, "Meanwhile");
     ASSERT_EQ(file.SaveIPTC(), RawFileStatus::kOK);
-    ASSERT_TRUE(camera.RenderRawFile(nullptr, stored, nullptr, nullptr, nullptr));
+    ASSERT_TRUE(camera.RenderRawFile({}, stored, nullptr, nullptr, nullptr));
     EXPECT_EQ(CRawImageFile(NamedFile("four.qvx")).GetIPTCTag(CTagIPTC::kCaption).GetText(), "Meanwhile");
     EXPECT_EQ(stored.GetWidth(), 3072);
     EXPECT_NEAR(ReadMainImage(stored, 3 * (3072 * 1000 + 100), 1)[0], 0x1234, 20);
@@ -227,7 +227,7 @@ TEST_F(CameraTest, ADevelopmentIsNotWrittenIntoAFileThatHoldsAnotherCaptureByThe
         CRawImageFile file(NamedFile("a.qvx"));
         Intruder progress;
         progress.other = others[i];
-        EXPECT_EQ(camera.RenderRawFile(nullptr, file, &progress, nullptr, nullptr), i == 0) << i;
+        EXPECT_EQ(camera.RenderRawFile({}, file, &progress, nullptr, nullptr), i == 0) << i;
         EXPECT_EQ(CRawImageFile(NamedFile("a.qvx")).GetWidth(), i == 0 ? 40 : 8) << i;
     }
 }

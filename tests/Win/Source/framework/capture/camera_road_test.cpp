@@ -273,6 +273,43 @@ TEST_F(CameraRoadTest, TasksDevelopTheCropOrTheWholeCapture) {
     EXPECT_TRUE(flow->IsLoadedProcessed());
 }
 
+// While one job writes its file, the next one's capture is developed already.
+TEST_F(CameraRoadTest, EachJobOfABatchSavesItsCaptureAsItIsWhenItsTurnComes) {
+    for (const std::uint16_t level : {8000, 5000, 12000}) {
+        camera->level = level;
+        ASSERT_EQ(flow->Capture({}, false), CaptureResult::kOK);
+    }
+    const auto queue = [this](int number, const char* target) {
+        const std::string source = "Image " + std::to_string(number) + ".qvx";
+        return flow->QueueSaveTask(File(source.c_str()), File(target), nullptr);
+    };
+    CTaskManager& tasks = flow->GetTaskManager();
+    const auto waitForWriting = [&](const CTask& job) {
+        do {
+            flow->PollTasks();
+        } while (!job.HasEnded() && job.GetProgress() < 0.7f);
+    };
+    const CTask& first = *tasks.FindTask(queue(1, "first.tif"));
+    const std::uint32_t dropped = queue(2, "dropped.tif");
+    const CTask& third = *tasks.FindTask(queue(3, "third.tif"));
+    const std::uint32_t changed = queue(2, "changed.tif");
+    waitForWriting(first);
+    tasks.CancelTask(dropped, false);
+    waitForWriting(third);
+    CProgress progress;
+    EXPECT_EQ(flow->ApplyNeutralGainsToFile(*browser.FindImage(File("Image 2.qvx")), {1, 1, 1.5f}, progress),
+              NeutralizeResult::kOK);
+    EXPECT_EQ(Finish(changed).GetState(), kTaskSucceeded);
+    EXPECT_FALSE(folder.Has("dropped.tif"));
+
+    // The same, each on its own.
+    for (const auto& [number, name] : {std::pair(1, "first"), {2, "changed"}, {3, "third"}}) {
+        const std::string alone = std::string(name) + " alone.tif";
+        Finish(queue(number, alone.c_str()));
+        EXPECT_TRUE(folder.Read(std::string(name) + ".tif") == folder.Read(alone)) << name;
+    }
+}
+
 TEST_F(CameraRoadTest, AShotStopsTheProcessingOfATemporaryOneWhichIsTakenUpLater) {
     ASSERT_EQ(flow->Capture({}, true), CaptureResult::kOK);
     EXPECT_TRUE(flow->GetActiveCapture()->GetFileSpec().IsTempFile());
