@@ -31,6 +31,7 @@ enum Control : UINT {
     kSettingMode = 2069,
     kSettingSource = 2070,
     kRename = 1011,
+    kNewName = 1821,
     kChangeIptc = 1014,
     kKeywords = 1043,
     kAddKeyword = 1864,
@@ -54,7 +55,7 @@ constexpr std::pair<IDType, UINT> kCodes[] = {
     {"snam", 1818},
     {"hdi1", kRename},
     {"rent", 1820},
-    {"name", 1821},
+    {"name", kNewName},
     {"rnut", 1822},
     {"renu", 1823},
     {"hdi2", kChangeIptc},
@@ -111,6 +112,7 @@ const MessageMap& CNewModifySelectedDialog::GetMessageMap() const {
         {
             On::Clicked(kAddSetting, &Self::EnableControls),
             On::CommandRange(kRename, kChangeIptc, &Self::EnableControls),
+            On::Control(EN_CHANGE, kNewName, &Self::EnableControls),
             On::Control(CBN_SELCHANGE, kScope, &Self::OnScopeChanged),
             On::Control(CBN_SELCHANGE, kSettingSource, &Self::OnSettingSourceChanged),
             On::Control(CBN_SELCHANGE, kNeutralization, &Self::OnNeutralizationChanged),
@@ -275,7 +277,9 @@ void CNewModifySelectedDialog::EnableControls() {
     bool changesSomething = false;
     for (const IDType code : {IDType("hdi0"), IDType("hdi1"), IDType("hdi2"), IDType("hdi3"), IDType("hdi4")})
         changesSomething |= GetOwnerItemCheck(code);
-    Enable(this, "ok  ", changesSomething && GetOwnerItemInt("nimg") != 0);
+    const bool lacksName =
+        GetOwnerItemCheck("hdi1") && GetStdText(this, "name").find_first_not_of(' ') == std::string::npos;
+    Enable(this, "ok  ", changesSomething && !lacksName && GetOwnerItemInt("nimg") != 0);
 }
 
 void CNewModifySelectedDialog::EnableNeutralizationList() {

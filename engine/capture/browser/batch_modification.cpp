@@ -4,7 +4,9 @@
 // did not reach the disk.
 
 #include <algorithm>
+#include <set>
 
+#include "engine/capture/browser/rename_order.h"
 #include "engine/capture/browser/suspended_flow.h"
 #include "engine/capture/browser/thumbnail_handler.h"
 #include "engine/capture/browser/thumbnail_job_options.h"
@@ -72,6 +74,28 @@ void VaryName(std::string& name, bool first) {
         name = CutCharacters(name, 1) + name.substr(CutCharacters(name, 2).size());
 }
 
+bool IsTaken(const CThumbnailHandler& model, const CFileSpec& file) {
+    return model.FindImage(file) || gStreamFactory->FileExists(file);
+}
+
+// That name in the folder of the other file, or a similar one.
+CFileSpec FindFreeFile(CFileSpec file, std::string name,
+                       const std::function<bool(const CFileSpec&)>& isTaken) {
+    // A separator would lead into another folder, and a cut would take the extension.
+    std::ranges::replace_if(
+        name, [](char letter) { return letter == '/' || letter == '\\'; }, '_');
+    constexpr std::size_t longest = CFileSpec::GetMaxNameLength() - 1;
+    if (name.size() > longest)
+        name = CutText(name, longest - kExtensionLength) + name.substr(name.size() - kExtensionLength);
+
+    file.SetName(name);
+    for (bool first = true; isTaken(file); first = false) {
+        VaryName(name, first);
+        file.SetName(name);
+    }
+    return file;
+}
+
 }  // namespace
 
 // --- The Modify run ---
@@ -90,19 +114,62 @@ public:
             if (!m_gains) return ModifyResult::kNoNeutralGains;
             suspended.emplace(m_flow);
         }
+        const std::vector<Item> items = MakeItems(files);
         ModifyResult result = ModifyResult::kOK;
-        for (std::size_t i = 0; i < files.size(); ++i) {
-            if (!BeginItem(m_progress, i, files.size(), files[i].GetDisplayName(false))) {
+        for (std::size_t i = 0; i < items.size(); ++i) {
+            if (!BeginItem(m_progress, i, items.size(), items[i].file.GetDisplayName(false))) {
                 if (result == ModifyResult::kOK) result = ModifyResult::kCancelled;
                 break;
             }
-            if (!ModifyAndList(files[i])) result = ModifyResult::kFailed;
+            if (!ModifyAndList(items[i])) result = ModifyResult::kFailed;
         }
+        if (!GiveNamesThatWereTaken()) result = ModifyResult::kFailed;
         if (m_shownImageChanged) m_model.ReloadShownImage();
         return result;
     }
 
 private:
+    struct Item {
+        CFileSpec file;
+        // Empty when it keeps its name.
+        std::string newName = {};
+        std::int32_t number = 0;
+    };
+
+    // With the new names of all files, in an order in which none is in another's way.
+    std::vector<Item> MakeItems(std::span<const CFileSpec> files) const {
+        std::vector<Item> items;
+        for (const CFileSpec& file : files)
+            items.push_back({file});
+        if (!m_options.m_bRename) return items;
+
+        std::vector<std::string> formerNames;
+        std::ranges::transform(files, std::back_inserter(formerNames), &CFileSpec::GetName);
+        const std::set<std::string> leaving(formerNames.begin(), formerNames.end());
+        std::set<std::string> given;
+        const auto isTaken = [&](const CFileSpec& file) {
+            return given.contains(file.GetName()) ||
+                   (!leaving.contains(file.GetName()) && IsTaken(m_model, file));
+        };
+        const CFileSpec anyNewFile = m_model.GetNewImageFileSpec();
+        std::vector<std::string> newNames;
+        for (Item& item : items) {
+            item.number = m_options.m_RenameCounter + static_cast<std::int32_t>(newNames.size());
+            item.newName = FindFreeFile(anyNewFile, MakeNumberedName(item), isTaken).GetName();
+            newNames.push_back(*given.insert(item.newName).first);
+        }
+        std::vector<Item> ordered;
+        for (const std::size_t index : GetRenameOrder(formerNames, newNames))
+            ordered.push_back(items[index]);
+        return ordered;
+    }
+
+    std::string MakeNumberedName(const Item& item) const {
+        const CRawImageFile* image = m_model.FindImage(item.file);
+        const char* extension = image && image->GetFileKind() == RawFileKind::kDNG ? "dng" : "qvx";
+        return StringPrintf("%s %04i.%s", m_options.m_RenameBase.c_str(), item.number, extension);
+    }
+
     // The name changes last, when the rest cannot be taken back.
     bool CanRenameInFolder() const {
         const CFileSpec freeName = m_model.GetNewImageFileSpec();
@@ -116,13 +183,13 @@ private:
                IsCapture(file) && !file.IsUnprocessedCapture();
     }
 
-    bool ModifyAndList(const CFileSpec& spec) {
-        m_flow.WaitIfCapturing(spec);
-        CRawImageFile file(spec);
+    bool ModifyAndList(const Item& item) {
+        m_flow.WaitIfCapturing(item.file);
+        CRawImageFile file(item.file);
         if (!file.IsKnownRawFile()) return true;
-        const bool changed = TryChange(spec, [&] {
-            const std::string newName = MakeNewName(file);
-            return ChangeContents(file, newName) && Rename(file, newName) && QueueProcessing(file);
+        const bool changed = TryChange(item.file, [&] {
+            return ChangeContents(file, item.newName) && Rename(file, item) &&
+                   (IsWaitingForName(file) || QueueProcessing(file));
         });
         m_model.RefreshFile(file.GetFileSpec(), false, true);
         return changed;
@@ -202,18 +269,33 @@ private:
             set(CTagIPTC::kKeywords, keyword);
     }
 
-    std::string MakeNewName(const CRawImageFile& file) const {
-        if (!m_options.m_bRename) return {};
-        const char* extension = file.GetFileKind() == RawFileKind::kDNG ? "dng" : "qvx";
-        const std::string wanted =
-            StringPrintf("%s %04i.%s", m_options.m_RenameBase.c_str(), m_options.m_RenameCounter, extension);
-        return m_model.MakeUniqueFileSpec(wanted).GetName();
+    bool Rename(CRawImageFile& file, const Item& item) {
+        if (item.newName.empty()) return true;
+        if (!m_model.RenameImage(file, item.newName)) return false;
+        m_options.m_RenameCounter = std::max(m_options.m_RenameCounter, item.number + 1);
+        if (file.GetFileSpec().GetName() != item.newName)
+            m_waitingForName.push_back({file.GetFileSpec(), item.newName});
+        return true;
     }
 
-    bool Rename(CRawImageFile& file, const std::string& newName) {
-        if (!m_options.m_bRename) return true;
-        ++m_options.m_RenameCounter;
-        return m_model.RenameImage(file, newName);
+    bool IsWaitingForName(const CRawImageFile& file) const {
+        return !m_waitingForName.empty() && m_waitingForName.back().file.IsEqual(file.GetFileSpec());
+    }
+
+    // Of files that swap their names, one has been called like its own meanwhile.
+    bool GiveNamesThatWereTaken() {
+        bool allChanged = true;
+        for (const Item& item : m_waitingForName) {
+            CRawImageFile file(item.file);
+            CFileSpec wanted = item.file;
+            wanted.SetName(item.newName);
+            allChanged &= TryChange(item.file, [&] {
+                return (IsTaken(m_model, wanted) || m_model.RenameImage(file, item.newName)) &&
+                       QueueProcessing(file);
+            });
+            m_model.RefreshFile(file.GetFileSpec(), false, true);
+        }
+        return allChanged;
     }
 
     bool QueueProcessing(const CRawImageFile& file) {
@@ -227,6 +309,7 @@ private:
     CThumbnailJobOptions& m_options;
     CProgress& m_progress;
     std::optional<NeutralGains> m_gains;
+    std::vector<Item> m_waitingForName;
     bool m_shownImageChanged = false;
 };
 
@@ -251,27 +334,15 @@ ModifyResult CThumbnailHandler::ModifyFiles(CThumbnailJobOptions& options, std::
 // --- Names ---
 
 CFileSpec CThumbnailHandler::MakeUniqueFileSpec(const std::string& wanted) {
-    CFileSpec spec = GetNewImageFileSpec();
-    std::string name = wanted;
-    // A separator would lead into another folder, and a cut would take the extension.
-    std::ranges::replace_if(
-        name, [](char letter) { return letter == '/' || letter == '\\'; }, '_');
-    constexpr std::size_t longest = CFileSpec::GetMaxNameLength() - 1;
-    if (name.size() > longest)
-        name = CutText(name, longest - kExtensionLength) + name.substr(name.size() - kExtensionLength);
-
-    spec.SetName(name);
-    for (bool first = true; FindImage(spec) || gStreamFactory->FileExists(spec); first = false) {
-        VaryName(name, first);
-        spec.SetName(name);
-    }
-    return spec;
+    return FindFreeFile(GetNewImageFileSpec(), wanted,
+                        [this](const CFileSpec& file) { return IsTaken(*this, file); });
 }
 
 bool CThumbnailHandler::RenameImage(CRawImageFile& image, const std::string& newName) {
     if (!m_pCaptureFlow) return false;
     CCaptureFlow& flow = *m_pCaptureFlow;
     const CFileSpec from = image.GetFileSpec();
+    if (from.GetName() == newName) return true;
     const std::string formerBaseName = image.GetBaseName();
     const bool isListed = FindImage(from) == &image;
     const bool isShown = flow.IsCurrentImage(from);

@@ -264,9 +264,9 @@ TEST_F(BankJourney, TheGreyDeleteEntryOfModifyCreatesNoPreset) {
         SelectOnly(bank, List(bank));
         PressInImport(user, "Show");
         SelectOnly(Folder(), List(Folder()));
-        Folder().GetJobOptions().m_bNeutralise = true;
         PressInBrowser(user, "Modify...");
         CWnd& dialog = user.WaitForWindow("Modify");
+        user.Click(user.Control(dialog, 1012));
         CWnd& list = user.Control(dialog, 2071);
         user.Select(list, "<D!>Delete...");
         ASSERT_TRUE(dialog.IsWindowEnabled()) << "nothing is asked";

@@ -3,6 +3,7 @@
 #include <sys/syscall.h>
 
 #include "Win/Source/framework/application_state.h"
+#include "Win/Source/framework/controls/dialog_items.h"
 #include "engine/capture/browser/thumbnail_job_options.h"
 #include "engine/foundation/progress.h"
 #include "engine/imagemodel/image_correction.h"
@@ -105,6 +106,14 @@ TEST_F(BatchJourney, TheSelectionGetsASettingTextsAndNames) {
             EXPECT_EQ(file.GetIPTCTag(CTagIPTC::kKeywords, 0).GetText(), "sea");
             EXPECT_EQ(file.GetIPTCTag(CTagIPTC::kKeywords, 1).GetText(), "");
         }
+
+        // The texts are offered again, the ticks aren't.
+        PressInBrowser(user, "Modify...");
+        CWnd& next = user.WaitForWindow("Modify");
+        EXPECT_EQ(next.GetDlgItemText(1821), "B/x");
+        for (const UINT box : {1815, 1011, 1014})
+            EXPECT_FALSE(DlgItemGetCheck(&next, box));
+        user.Click(user.Control(next, IDCANCEL));
 
         // Each is saved with its new crop, and the shown one is still readable under its new name.
         user.ExpectFileDialog({InHome("any")});

@@ -17,6 +17,9 @@
 
 bool CThumbnailHandlerPC::ModifySelected(bool selectionOnly) {
     CThumbnailJobOptions& options = GetJobOptions();
+    // The texts of the last run are offered again, but nothing is done that wasn't ticked this time.
+    options.m_bApplySetting = options.m_bRename = options.m_bApplyIPTC = options.m_bNeutralise = false;
+    options.m_Processing = JobProcessing::kNone;
     if (selectionOnly || (m_pView && m_pView->IsContextCommand())) options.m_JobScope = JobScope::kSelected;
     return AskAndModify(options,
                         GetSelectionState(JobScope::kSelected, RawSourceKind::kCameraCapture).hasSourceKind);

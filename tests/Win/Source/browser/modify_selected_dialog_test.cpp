@@ -19,6 +19,7 @@ enum : UINT {
     kSettingName = 1818,
     kRenameButton = 1687,
     kRename = 1011,
+    kNewName = 1821,
     kIptc = 1014,
     kNeutralize = 1012,
     kNeutralization = 2071,
@@ -63,6 +64,10 @@ TEST_F(ModifyDialog, NeedsImagesAndAChangeAndCancelKeepsOnlyTheLayout) {
         user::Click(dialog, kProcess);
         EXPECT_FALSE(DlgItemIsEnabled(&dialog, IDOK));
         user::Click(dialog, kRename);
+        for (const auto& [name, isOne] : {std::pair("Lake", true), {" ", false}}) {
+            dialog.SetDlgItemText(kNewName, name);
+            EXPECT_EQ(DlgItemIsEnabled(&dialog, IDOK), isOne) << name;
+        }
         user::Click(dialog, kRenameButton);
         user::Click(dialog, IDCANCEL);
     });
@@ -95,7 +100,7 @@ TEST_F(ModifyDialog, StoresEveryChange) {
         for (const UINT id : {kAddSetting, kRename, kIptc, kNeutralize, kProcess})
             user::Click(dialog, id);
         for (const auto& [id, text] :
-             {std::pair(1821, "Trip"), {1823, "70"}, {1662, "A. Author"}, {1663, "Studio A"}})
+             {std::pair(UINT{kNewName}, "Trip"), {1823, "70"}, {1662, "A. Author"}, {1663, "Studio A"}})
             dialog.SetDlgItemText(id, text);
         DlgItemGetAs<CListBox>(&dialog, 1043)->SetSel(1);
         user::Click(dialog, 1865);

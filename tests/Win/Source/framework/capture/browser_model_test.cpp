@@ -19,8 +19,9 @@ protected:
     }
     void ReadFolder() {
         browser.ClearPresentFlags();
-        Finish(flow->QueueReadDirectory(browser.GetCurrentFolder(), browser));
+        WaitForReader(flow->QueueReadDirectory(browser.GetCurrentFolder(), browser));
     }
+    void WaitForReader(std::uint32_t id) { flow->GetTaskManager().WaitForTask(id, true); }
     static std::vector<std::string> GetNames(const CThumbnailHandler& model) {
         std::vector<std::string> names;
         for (int i = 0; const CRawImageFile* image = model.GetImage(i); ++i)
@@ -55,13 +56,13 @@ TEST_F(BrowserModelTest, TheModelMayChangeWhileItsFolderIsRead) {
     const std::uint32_t read = flow->QueueReadDirectory(browser.GetCurrentFolder(), browser);
     flow->GetTaskManager().PollTasks();
     browser.RefreshFile(File("a.qvx"), false, false);
-    Finish(read);
+    WaitForReader(read);
     EXPECT_THAT(GetNames(browser), ElementsAre("a", "b"));
 
     browser.DeleteAllImages();
     const std::uint32_t outdated = flow->QueueReadDirectory(browser.GetCurrentFolder(), browser);
     browser.SetCurrentFolder(File("elsewhere\\"));
-    Finish(outdated);
+    WaitForReader(outdated);
     EXPECT_THAT(GetNames(browser), IsEmpty());
 }
 
@@ -126,7 +127,7 @@ TEST_F(BrowserModelTest, IdleTimeFillsTheThumbnailCache) {
         EXPECT_EQ(browser.GetImage(i)->IsThumbnailCached(), i != 1) << i;
         EXPECT_EQ(browser.GetImage(i)->IsThumbnailRequested(), i == 1) << i;
     }
-    EXPECT_EQ(browser.DeleteTasks(), 8);
+    EXPECT_EQ(browser.DeleteTasks(), 1) << "the one that has failed";
 }
 
 TEST_F(BrowserModelTest, AModifiedScanKeepsItsFrameAndGetsTheRest) {
@@ -159,6 +160,51 @@ TEST_F(BrowserModelTest, AModifiedScanKeepsItsFrameAndGetsTheRest) {
     EXPECT_NEAR(stored.GetCropLeft() / stored.GetCropRight(), 1.0 / 3, 0.001);
     EXPECT_GT(stored.GetCropBottom(), 0);
     EXPECT_NE(readPreview(), before);
+}
+
+TEST_F(BrowserModelTest, NumberingCountsTheNamesOfItsOwnFilesAsFree) {
+    // What is renamed, in the order of the list; the first number; what each file was called before.
+    using Names = std::vector<std::string>;
+    const std::tuple<Names, int, std::map<std::string, std::string>> cases[] = {
+        {{"P 0002", "P 0003", "P 0007"},
+         1,
+         {{"P 0001", "P 0002"}, {"P 0002", "P 0003"}, {"P 0003", "P 0007"}}},
+        {{"P 0001", "P 0002"}, 1, {{"P 0001", "P 0001"}, {"P 0002", "P 0002"}}},
+        {{"P 0001", "P 0002", "a"}, 2, {{"P 0002", "P 0001"}, {"P 0003", "P 0002"}, {"P 0004", "a"}}},
+        {{"P 0003", "P 0001", "P 0002"},
+         1,
+         {{"P 0001", "P 0003"}, {"P 0002", "P 0001"}, {"P 0003", "P 0002"}}},
+        {{"a", "P 0002"}, 1, {{"P 0001", "P 0001"}, {"P 0001a", "a"}, {"P 0002", "P 0002"}}},
+    };
+    MakeFiles({"original"});
+    CThumbnailJobOptions& options = browser.GetJobOptions();
+    options.m_bNeutralise = false;
+    options.m_bRename = true;
+    options.m_RenameBase = "P";
+    options.m_JobScope = JobScope::kSelected;
+    for (const auto& [renamed, firstNumber, expected] : cases) {
+        browser.DeleteAllImages();
+        for (const auto& [now, before] : expected) {
+            std::filesystem::copy_file(folder.Host("original"), folder.Host(before + ".qvx"));
+            std::ofstream(folder.Host(before + ".qvx"), std::ios::app) << '<' << before;
+        }
+        for (const std::string& name : renamed)
+            browser.AddFile(File((name + ".qvx").c_str()), {});
+        browser.SetSelected(CThumbnailHandler::kAllImages, true);
+        options.m_RenameCounter = firstNumber;
+        CProgress progress;
+        EXPECT_EQ(browser.ModifyImages(progress), ModifyResult::kOK);
+
+        std::map<std::string, std::string> names;
+        for (const auto& entry : std::filesystem::directory_iterator(folder.Host(""))) {
+            if (entry.path().extension() != ".qvx") continue;
+            const std::string bytes = folder.Read(entry.path().filename());
+            names[entry.path().stem()] = bytes.substr(bytes.rfind('<') + 1);
+            std::filesystem::remove(entry.path());
+        }
+        EXPECT_EQ(names, expected);
+        EXPECT_EQ(options.m_RenameCounter, firstNumber + std::ssize(renamed));
+    }
 }
 
 TEST_F(BrowserModelTest, SavesEachFileOnceWithItsShareOfTheShownCrop) {

@@ -42,7 +42,11 @@ public:
     }
     std::uint64_t GetFileSize(const CFileSpec&) const override { return 0; }
     bool DeleteFile(const CFileSpec& file) override { return ::DeleteFile(file.GetFullPath()); }
-    bool RenameFile(const CFileSpec&, const std::string&) override { return false; }
+    bool RenameFile(const CFileSpec& file, const std::string& newName) override {
+        CFileSpec renamed = file;
+        renamed.SetName(newName);
+        return MoveFile(file.GetFullPath(), renamed.GetFullPath());
+    }
     CFileSpec GetNewImageFileSpec() override {
         CFileSpec file = GetCurrentFolder();
         for (int i = 1; file.SetName("Image " + std::to_string(i) + ".qvx"), GetFileTimes(file); ++i) {
