@@ -172,6 +172,25 @@ TEST_F(Properties, TheDefaultSettingSurvivesADeletion) {
     });
 }
 
+TEST_F(Properties, ManyWindowsStayOnTheScreen) {
+    m_screenSize = {1000, 700};
+    Run([&](User& user) {
+        Names names;
+        for (char letter = 'a'; letter < 'a' + 15; ++letter)
+            names.emplace_back(1, letter);
+        ChooseFolder(user, MakeFolder("day", names));
+        ClickIcon(user, 0);
+        user.Press('A', User::kControl);
+        user.Press('I', User::kControl);
+        user.WaitUntilIdle();
+        const CRect screen({0, 0}, m_screenSize);
+        for (const std::string& name : names) {
+            const CRect place = user.WaitForWindow("Properties - " + name).GetWindowRect();
+            EXPECT_EQ(place & screen, place) << name;
+        }
+    });
+}
+
 TEST_F(Properties, AScanShowsItsResolutionAndBothWindowsFollowTheirSize) {
     Run([&](User& user) {
         const CString folder = MakeFolder("day", {"b", "c", "d", "e", "f", "g"});

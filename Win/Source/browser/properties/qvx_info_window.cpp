@@ -43,10 +43,15 @@ constexpr int kLeastHeight = 220;
 constexpr int kScreenMargin = 40;
 constexpr int kMargin = 7;
 
-CPoint GetNextCascadePosition() {
+// Below and beside the last one, and from the edge again where the window would leave the screen.
+CPoint GetNextCascadePosition(CSize window) {
     static CPoint position(kCascadeStep, kCascadeStep);
-    const CRect screen = GetPrimaryScreenRect();
-    position = {(position.x + kCascadeStep) % screen.Width(), (position.y + kCascadeStep) % screen.Height()};
+    const CRect screen = MonitorFromRect(GetPrimaryScreenRect()).workArea;
+    const auto step = [](int place, int length, int first, int end) {
+        return place + kCascadeStep + length > end ? first + kCascadeStep : place + kCascadeStep;
+    };
+    position = {step(position.x, window.cx, screen.left, screen.right),
+                step(position.y, window.cy, screen.top, screen.bottom)};
     return position;
 }
 
@@ -69,7 +74,7 @@ std::unique_ptr<CQvxInfoWindow> CQvxInfoWindow::CreateForFile(CRawImageFile& fil
                                                               CThumbnailHandlerPC& handler) try {
     std::unique_ptr<CQvxInfoWindow> window(new CQvxInfoWindow(file, handler));
     if (!window->Create(kWindowTemplate, nullptr)) return nullptr;
-    MoveWindowTo(window.get(), GetNextCascadePosition());
+    MoveWindowTo(window.get(), GetNextCascadePosition(window->GetWindowRect().Size()));
     return window;
 } catch (...) {
     ReportCurrentException(__FILE__, __LINE__);
