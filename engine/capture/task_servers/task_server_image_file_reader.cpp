@@ -137,7 +137,7 @@ void CTaskServerImageFileReader::FinishTask(CTask& client) {
     LogStep("FinishTask:ENTRY", client);
     Context& context = GetContext(client);
     const bool folder = context.m_mode == Context::Mode::kFolder;
-    // Finished tasks stay in the list; what this one has found does not.
+    // A task that has failed stays in the list; what it has found does not.
     FolderContents contents = std::exchange(context.m_contents, {});
     context.m_listedDates.clear();
     if (context.m_cancelled || client.GetStatusText() == kTaskCancelledText) {

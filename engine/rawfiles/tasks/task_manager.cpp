@@ -11,6 +11,10 @@ namespace {
 
 constexpr std::int32_t kQuitWithRunningTasksQuestion = 16;
 
+bool IsListed(const CTask& task) {
+    return task.GetKind() != TaskKind::kReadImageFiles;
+}
+
 void LogDeletion(const char* step, const CTask& task) {
     DebugLog(kDebugLogTasks, "%s task:0x%lx taskID:%u type:%i state:%i name:%s\n", step, GetLogAddress(task),
              task.GetId(), static_cast<int>(task.GetKind()), task.GetState(), "CTask");
@@ -46,11 +50,11 @@ std::uint32_t CTaskManager::RegisterServer(std::unique_ptr<CTaskServer> server) 
 std::uint32_t CTaskManager::CreateTask(std::unique_ptr<CTaskContext> context, const std::string& name,
                                        std::int32_t userFlag) {
     const std::uint32_t id = m_nextId++;
-    SetChanged();
     const auto server = std::ranges::find(m_servers, context->GetKind(), &CTaskServer::GetKind);
     if (server == m_servers.end()) return 0;
     const auto task = std::make_shared<CTask>(id, name, std::move(context), **server, userFlag, Now());
     m_tasks.emplace(id, task);
+    if (IsListed(*task)) SetChanged();
     (*server)->LoadTaskThumbnail(*task);
     return id;
 }
@@ -76,9 +80,12 @@ bool CTaskManager::ProcessReplies(CTask& task, bool wait) {
     const bool changed = task.ProcessMessages(wait);
     if (changed && task.HasEnded()) {
         task.m_ended = Now();
-        SetChanged();
+        if (IsListed(task)) SetChanged();
     }
-    return changed;
+    if (IsListed(task)) return changed;
+    // One that has failed stays, or its folder would be read again and again.
+    if (task.GetState() == kTaskSucceeded) m_tasks.erase(task.GetId());
+    return false;
 }
 
 void CTaskManager::StartWaitingTasks() {
@@ -117,8 +124,12 @@ std::vector<CTask*> CTaskManager::GetOpenTasks(TaskKind kind) const {
     return tasks;
 }
 
-CTask* CTaskManager::GetTaskAt(std::size_t index) const {
-    return index < m_tasks.size() ? std::next(m_tasks.begin(), index)->second.get() : nullptr;
+std::vector<CTask*> CTaskManager::GetListedTasks() const {
+    std::vector<CTask*> tasks;
+    for (const auto& [id, task] : m_tasks) {
+        if (IsListed(*task)) tasks.push_back(task.get());
+    }
+    return tasks;
 }
 
 void CTaskManager::Cancel(CTask& task, bool wait) {

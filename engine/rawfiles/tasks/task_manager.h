@@ -39,7 +39,7 @@ public:
     std::uint32_t CreateTask(std::unique_ptr<CTaskContext> context, const std::string& name,
                              std::int32_t userFlag = 1);
 
-    // True when a task has changed.
+    // True when a listed task has changed.
     bool PollTasks();
     // False while the user is asked about quitting, and after all tasks were cancelled: nothing is polled
     // then.
@@ -49,10 +49,11 @@ public:
     bool HasOpenTasks(TaskKind kind) const;
     std::vector<CTask*> GetOpenTasks(TaskKind kind) const;
 
-    // Null when there is none. The tasks are in the order of their creation.
+    // Null when there is none. What has read a folder or a thumbnail is forgotten, since they come by the
+    // thousand; other tasks stay when they have ended.
     CTask* FindTask(std::uint32_t id) const;
-    std::size_t GetTaskCount() const { return m_tasks.size(); }
-    CTask* GetTaskAt(std::size_t index) const;
+    // In the order of their creation, without those readers.
+    std::vector<CTask*> GetListedTasks() const;
 
     // Stops an active task and drops a waiting one. False for an unknown id.
     bool CancelTask(std::uint32_t id, bool wait);
@@ -66,7 +67,7 @@ public:
     bool AskStopTasks();
     void CancelAllTasks();
 
-    // Whether tasks were added or have ended since the last call: for the controller, and for the task
+    // Whether listed tasks were added or have ended since the last call: for the controller, and for the task
     // window.
     bool TakeChangedFlag1();
     bool TakeChangedFlag2();

@@ -22,16 +22,8 @@ CCaptureFlow* GetFlow() {
     return form ? form->GetCaptureFlow() : nullptr;
 }
 
-// Without those that read folders and thumbnails, which come and go by the hundred.
 std::vector<CTask*> GetListedTasks() {
-    std::vector<CTask*> tasks;
-    if (!GetFlow()) return tasks;
-    const CTaskManager& manager = GetFlow()->GetTaskManager();
-    for (std::size_t index = 0; index < manager.GetTaskCount(); ++index) {
-        CTask* task = manager.GetTaskAt(index);
-        if (task->GetKind() != TaskKind::kReadImageFiles) tasks.push_back(task);
-    }
-    return tasks;
+    return GetFlow() ? GetFlow()->GetTaskManager().GetListedTasks() : std::vector<CTask*>();
 }
 
 // Cancelling or deleting one task may delete others, so these go by ids.
@@ -97,10 +89,14 @@ bool CTaskWindow::OnInitDialog() {
 
 void CTaskWindow::OnShowWindow(bool show, UINT status) {
     CTableWindow::OnShowWindow(show, status);
-    if (show) RefreshTaskList();
+    if (show) FillTable();
 }
 
 void CTaskWindow::RefreshTaskList() {
+    if (IsWindowVisible()) FillTable();
+}
+
+void CTaskWindow::FillTable() {
     const CTask* selected = GetSelectedTask();
     const std::vector<CTask*> tasks = GetListedTasks();
     const bool hasNewTasks = std::ssize(tasks) > m_table.GetItemCount();

@@ -10,6 +10,7 @@ class CTaskWindow : public CTableWindow {
 public:
     using CTableWindow::CTableWindow;
 
+    // While nobody sees it, there is nothing to do.
     void RefreshTaskList();
 
     bool OnInitDialog() override;
@@ -21,6 +22,7 @@ protected:
 private:
     // Null for none.
     CTask* GetSelectedTask() const;
+    void FillTable();
     void UpdateButtons();
 
     void OnTaskDone();

@@ -53,12 +53,7 @@ bool IsCalibrating(const CPreviewWindow* form) {
 
 // What the program reads for itself, thumbnails and calibrations, is not worth a question.
 bool HasOpenUserTasks(const CTaskManager& tasks) {
-    for (std::size_t index = 0; index < tasks.GetTaskCount(); ++index) {
-        const CTask& task = *tasks.GetTaskAt(index);
-        const bool isUsers = task.GetKind() == TaskKind::kSave || task.GetKind() == TaskKind::kPreprocess;
-        if (isUsers && !task.HasEnded()) return true;
-    }
-    return false;
+    return tasks.HasOpenTasks(TaskKind::kSave) || tasks.HasOpenTasks(TaskKind::kPreprocess);
 }
 
 // Before the quitting flag is set, at which workers drop what they do: a capture that is on its way into its

@@ -145,7 +145,7 @@ TEST_F(TaskManagerTest, DeletesOnlyReadingTasksAlsoFromTheirOwnHook) {
     const auto tidy = Add("tidy", Succeed, TaskKind::kReadImageFiles);
     Add("waiting", Succeed, TaskKind::kReadImageFiles);
     manager->WaitForTask(tidy, true);
-    EXPECT_EQ(manager->GetTaskCount(), 1u);
+    EXPECT_THAT(manager->GetListedTasks(), ElementsAre(manager->FindTask(save)));
 
     Add("reading", RunUntilCancelled, TaskKind::kReadImageFiles);
     manager->PollTasks();
