@@ -151,7 +151,6 @@ bool CThumbnailHandlerPC::DeleteFilePathsToRecycleBin(std::span<const CString> p
     for (const CString& path : paths) {
         if (!FileOrFolderExists(path)) RemoveImage(MakeFileSpec(path));
     }
-    UpdateControls();
     return allGone;
 }
 

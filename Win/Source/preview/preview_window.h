@@ -199,8 +199,12 @@ public:
     // Shows the browser's image at the index, or for -1 the neighbour in the direction of the arrow key.
     bool StepImage(std::int32_t index, UINT key);
     void DeleteSelectedImages();
-    // Without a file: the browser's work list. What is `alreadyGone` only leaves the list and the preview.
-    void RefreshAfterDelete(const CFileSpec* file, bool movedToRecycleBin, bool alreadyGone);
+    // Without a file: the browser's work list.
+    void RefreshAfterDelete(const CFileSpec* file, bool movedToRecycleBin);
+    // One that somebody else has deleted leaves the list and the preview. After the last call
+    // OnImagesRemoved.
+    void ForgetDeletedFile(const CFileSpec& file);
+    void OnImagesRemoved();
     void OnNewImage(std::int32_t settingIndex);
     void FollowControllerSetup(std::int32_t settingIndex);
     void ReselectCurrentSetup(bool controllerFirst, bool intoCurrent);
@@ -446,7 +450,9 @@ private:
     // Its index among the browser's visible images.
     std::int32_t FindCurrentImage() const;
     void ForgetShownImage();
-    void RemoveImageFile(const CFileSpec& file, bool toRecycleBin, bool alreadyGone);
+    void RemoveImageFile(const CFileSpec& file, bool toRecycleBin);
+    // So that nothing shows it or writes into it.
+    void ReleaseImageFile(const CFileSpec& file);
     void SelectInBrowser(const CFileSpec& file);
 
     // It deletes itself with its window.

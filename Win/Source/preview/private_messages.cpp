@@ -45,9 +45,9 @@ void CPreviewWindow::OnFormMessage(FormMessage message, WPARAM wParam, LPARAM lP
             ShowImage({});
             return SetMainStatusText(41937);
         case kMessageDeleteFiles:
-            return RefreshAfterDelete(nullptr, false, lParam != 0);
+            return RefreshAfterDelete(nullptr, false);
         case kMessageRecycleFiles:
-            return RefreshAfterDelete(nullptr, true, false);
+            return RefreshAfterDelete(nullptr, true);
         case kMessageProcessFiles:
             return m_pCaptureFlow->AdoptQueuedCaptures();
         case kMessageSaveFiles:

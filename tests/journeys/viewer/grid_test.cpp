@@ -268,4 +268,59 @@ TEST_F(ViewerJourney, DISABLED_Speed) {
     }
 }
 
+// The same for what a user waits for while the folder changes, in seconds by the clock.
+TEST_F(ViewerJourney, DISABLED_SpeedOfChanges) {
+    Run([&](User& user) {
+        Open(user, Numbered(2000));
+        const auto measure = [](const char* what, const std::function<void()>& action) {
+            const auto start = std::chrono::steady_clock::now();
+            action();
+            const std::chrono::duration<double> time = std::chrono::steady_clock::now() - start;
+            std::printf("%-50s %7.3f s\n", what, time.count());
+            std::fflush(stdout);
+        };
+        for (int top = 0; top < Icons().GetTotalSize().cy; top += 300) {
+            user.Do([top] {
+                Icons().ScrollToPosition({0, top});
+                Icons().UpdateWindow();
+            });
+        }
+        measure("a click while thumbnails are read", [&] { ClickIcon(user, Icons().GetIconCount() - 1); });
+        EXPECT_EQ(Icons().CountSelected(), 1);
+        measure("the rest of the thumbnails",
+                [&] { user.WaitUntil([] { return !Flow().GetTaskManager().HasOpenTasks(); }); });
+
+        // All are written by another program, which closes them in the end.
+        const Names arriving = Numbered(2060);
+        std::vector<std::ofstream> writers;
+        for (int number = 2000; number < 2060; ++number) {
+            writers.emplace_back(Host(arriving[number] + ".qvx"), std::ios::binary);
+            writers.back() << std::ifstream(GetSample(), std::ios::binary).rdbuf() << std::flush;
+        }
+        user.WaitUntilIdle();
+        measure("60 arriving captures are listed", [&] {
+            writers.clear();
+            user.WaitUntil([] { return Icons().GetIconCount() == 2060; });
+        });
+        // Without what the disk needs for it, which is more.
+        for (int number = 100; number < 700; ++number)
+            fs::remove(Host(arriving[number] + ".qvx"));
+        measure("600 removed outside the program", [&] {
+            user.WaitUntil([] { return Icons().GetIconCount() == 1460; });
+            user.WaitUntilIdle();
+        });
+        user.Do([] {
+            Icons().SelectIconsInRect(Icons().GetIconRect(0), false);
+            for (int index = 1; index < 500; ++index)
+                Icons().SelectIcon(true, index);
+            Icons().UpdateWindowButtons();
+        });
+        measure("500 deleted in the program", [&] {
+            user.Click(user.Control(Window(), Viewer::kDeleteButton), User::kMiddle, User::kShift);
+            user.WaitUntil([] { return Icons().GetIconCount() == 960; });
+            user.WaitUntilIdle();
+        });
+    });
+}
+
 }  // namespace

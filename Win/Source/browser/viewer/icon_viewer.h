@@ -6,7 +6,9 @@
 // The list can change whenever messages run (a menu, a drag, a question): keep the file, not the index.
 
 #include <cstdint>
+#include <functional>
 #include <memory>
+#include <set>
 
 #include "Win/Source/browser/viewer/icon_grid.h"
 #include "Win/Source/browser/viewer/viewer_codes.h"
@@ -165,20 +167,21 @@ public:
     void Refresh();
     void ReadIconsNow();
     void OnReadIconsDone();
-    void OnFolderListChanged();
+    // What happens to the list during `changes` is laid out and told once, at the end.
+    void GatherChanges(const std::function<void()>& changes);
     void UpdateWindowTitle(bool busy);
     // `changed` reads the file again whatever its date says, which counts whole seconds.
     void AddOrRefreshFile(CFileSpec file, bool redrawOnly, bool changed = false);
     void ShowStartFile();
     void SaveTopLeftIcon();
 
-    // --- The folder watch (watch/icon_viewer_watch.cpp); names are full paths ---
+    // --- The folder watch (watch/icon_viewer_watch.cpp) ---
+    // Names are full paths. What was added or renamed is complete by now, or gone.
 
     void RestartDirectoryWatch();
     void StopDirectoryWatch();
     void On_ExploreFileAdded(const CString& name);
     void On_ExploreFileRemoved(const CString& name);
-    void On_ExploreFileModified(const CString& name);
     void On_ExploreFileNameChanged(const CString& oldName, const CString& newName);
 
     // --- Dragging and printing ---
@@ -236,14 +239,17 @@ private:
     void DeleteCollectedFiles(bool permanent);
     // Null unless the handler is that form's.
     CPreviewWindow* GetOwningForm() const;
-    void OnImagesRemoved();
 
     bool ReadIcons();
     bool ReadFile(const CFileSpec& file, bool changed);
     bool IsReadingFolder() const;
     void HurryReader();
     void PollReader();
-    void OnListGrown();
+    // Those that have vanished were deleted by somebody else.
+    enum class ListChange { kShrunk, kVanished, kReordered, kGrown };
+    void OnListChanged(ListChange change);
+    void ShowListChanges();
+    void OnFolderListChanged();
     void TellFormOfList();
     CString MakeWindowTitle() const;
     void RestoreTopLeftIcon();
@@ -283,6 +289,8 @@ private:
     std::uint32_t m_ReadTask = 0;
     bool m_bHurriesReader = false;
     bool m_bTitleBusy = false;
+    std::set<ListChange> m_UnshownChanges;
+    bool m_bGathersChanges = false;
     bool m_bBusy = false;
     bool m_bMissedChanges = false;
     bool m_bContextCommand = false;

@@ -93,7 +93,7 @@ bool CIconViewer::DeleteSelected() {
 
     if (IsLiveImageBank()) {
         const bool deleted = m_pThumbnailHandler->DeleteSelectedFromBank() > 0;
-        OnImagesRemoved();
+        OnListChanged(ListChange::kShrunk);
         return deleted;
     }
     CollectSelection();
@@ -104,7 +104,7 @@ bool CIconViewer::DeleteSelected() {
     } else {
         DeleteCollectedFiles(permanent);
     }
-    OnImagesRemoved();
+    OnListChanged(ListChange::kShrunk);
     return true;
 }
 
@@ -138,12 +138,6 @@ bool CIconViewer::DeleteWholeBank() {
         return false;
     }
     m_pThumbnailHandler->DeleteAllImages();
-    OnImagesRemoved();
+    OnListChanged(ListChange::kShrunk);
     return true;
-}
-
-void CIconViewer::OnImagesRemoved() {
-    UpdateLayout(true);
-    UpdateWindowButtons();
-    if (m_pThumbnailHandler) m_pThumbnailHandler->UpdateStatus();
 }

@@ -53,7 +53,7 @@ void CIconViewer::SetLocation(const CFileSpec& folder, bool force) {
         m_pThumbnailHandler->DeleteAllImages();
     }
     SetFocusIcon(kNoIcon);
-    OnImagesRemoved();
+    OnListChanged(ListChange::kShrunk);
     RestartDirectoryWatch();
     Refresh();
 }
@@ -177,15 +177,34 @@ void CIconViewer::OnReadIconsDone() {
         m_pThumbnailHandler->PurgeMissingImages();
     }
     m_pThumbnailHandler->SortList();
-    OnListGrown();
-    OnFolderListChanged();
+    OnListChanged(ListChange::kGrown);
 }
 
-void CIconViewer::OnListGrown() {
+void CIconViewer::GatherChanges(const std::function<void()>& changes) {
+    {
+        const ScopedValue gathering(m_bGathersChanges, true);
+        changes();
+    }
+    if (!m_bGathersChanges && !m_UnshownChanges.empty()) ShowListChanges();
+}
+
+void CIconViewer::OnListChanged(ListChange change) {
+    m_UnshownChanges.insert(change);
+    if (!m_bGathersChanges) ShowListChanges();
+}
+
+void CIconViewer::ShowListChanges() {
+    const std::set<ListChange> changes = std::exchange(m_UnshownChanges, {});
+    CPreviewWindow* form = changes.contains(ListChange::kVanished) ? GetOwningForm() : nullptr;
+    if (form) form->OnImagesRemoved();
+    if (changes.contains(ListChange::kReordered)) SortIcons();
     UpdateWindowButtons();
     UpdateLayout(true);
-    ShowStartFile();
+    if (!m_pThumbnailHandler) return;
     m_pThumbnailHandler->UpdateStatus();
+    if (!changes.contains(ListChange::kGrown)) return;
+    ShowStartFile();
+    OnFolderListChanged();
 }
 
 void CIconViewer::OnFolderListChanged() {
@@ -249,8 +268,7 @@ bool CIconViewer::ReadFile(const CFileSpec& file, bool changed) {
     if (former && !changed && former->GetFileDate().IsEqual(times->modified)) return true;
     handler.SetApprovedFirst(IsApprovalSortChecked());
     if (!handler.ReadFileAgain(file)) return false;
-    OnListGrown();
-    OnFolderListChanged();
+    OnListChanged(ListChange::kGrown);
     return true;
 }
 

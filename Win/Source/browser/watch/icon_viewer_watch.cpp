@@ -19,8 +19,6 @@
 
 namespace {
 
-using Action = CScratchpadDirectoryWatch::FileAction;
-
 // A watch would keep a card from being ejected.
 bool CanWatch(const CString& folder) {
     if (folder.IsEmpty() || !FolderExists(folder)) return false;
@@ -54,10 +52,6 @@ bool CIconViewer::AcceptsNotice() {
 
 void CIconViewer::On_ExploreFileAdded(const CString& name) try {
     if (!AcceptsNotice() || !FindExactFile(name)) return;
-    if (!IsFileComplete(name)) {
-        LogFolderWatch("On_FileAdded: " + name, " -> QUEUED UP");
-        return m_pDirectoryWatch->QueueFileAction({Action::Kind::kAdded, name, name});
-    }
     LogFolderWatch("On_FileAdded: " + name);
     const CFileSpec file = MakeFileSpec(name);
     if (ReadFile(file, false)) return;
@@ -68,10 +62,10 @@ void CIconViewer::On_ExploreFileAdded(const CString& name) try {
     LogFolderWatch("On_FileAdded: " + name + ": " + failure.what(), " FAILED");
 }
 
-// Whatever the name stands for now is read anew, even when its date is the entry's.
+// Whatever the name stands for now is read anew once it is whole, even when its date is the entry's.
 void CIconViewer::OnFileReplaced(const CString& name) {
     if (CRawImageFile* image = FindListedFile(MakeFileSpec(name))) image->SetFileDate({});
-    On_ExploreFileAdded(name);
+    m_pDirectoryWatch->QueueFileAction({CScratchpadDirectoryWatch::FileAction::Kind::kAdded, name, name});
 }
 
 void CIconViewer::On_ExploreFileRemoved(const CString& name) {
@@ -88,26 +82,15 @@ void CIconViewer::On_ExploreFileRemoved(const CString& name) {
 void CIconViewer::DropEntry(const CFileSpec& file) {
     FindListedFile(file)->InvalidateThumbnail();
     if (CPreviewWindow* form = GetOwningForm())
-        form->RefreshAfterDelete(&file, false, true);
+        form->ForgetDeletedFile(file);
     else
         m_pThumbnailHandler->RemoveImage(file);
-    OnImagesRemoved();
-}
-
-void CIconViewer::On_ExploreFileModified(const CString& name) {
-    if (!AcceptsNotice()) return;
-    LogFolderWatch("On_FileModified: " + name, " -> RESTART DIRECTORY WATCH TIMER");
-    m_pDirectoryWatch->PostponeQueue();
+    OnListChanged(ListChange::kVanished);
 }
 
 void CIconViewer::On_ExploreFileNameChanged(const CString& oldName, const CString& newName) {
     if (!AcceptsNotice()) return;
-    const CString notice = "On_FileNameChanged: strOldFileName: " + oldName + " strNewFileName: " + newName;
-    if (!FindExactFile(newName) || !IsFileComplete(newName)) {
-        LogFolderWatch(notice, " QUEUED UP");
-        return m_pDirectoryWatch->QueueFileAction({Action::Kind::kNameChanged, oldName, newName});
-    }
-    LogFolderWatch(notice);
+    LogFolderWatch("On_FileNameChanged: strOldFileName: " + oldName + " strNewFileName: " + newName);
     const bool staysListed = EndsWithNoCase(newName, IsImageBankShown() ? ".dng" : ".qvx");
     const CFileSpec oldFile = MakeFileSpec(oldName);
     if (!FindListedFile(oldFile) || FindExactFile(oldName)) {
@@ -121,7 +104,7 @@ void CIconViewer::On_ExploreFileNameChanged(const CString& oldName, const CStrin
     if (!isDamaged) RenameEntry(oldFile, newFile);
     if (staysListed) return;
     m_pThumbnailHandler->RemoveImage(isDamaged ? oldFile : newFile);
-    OnImagesRemoved();
+    OnListChanged(ListChange::kShrunk);
 }
 
 void CIconViewer::RenameEntry(const CFileSpec& oldFile, const CFileSpec& newFile) {
@@ -135,8 +118,7 @@ void CIconViewer::RenameEntry(const CFileSpec& oldFile, const CFileSpec& newFile
         GetCaptureFlow()->ExchangeCurrentImageSpec(newFile);
         form->SendMessage(kMessageFileRenamed);
     }
-    SortIcons();
-    Invalidate();
+    OnListChanged(ListChange::kReordered);
     // A read that began before would not find the entry under its new name.
     if (IsReadingFolder()) Refresh();
 }

@@ -1,14 +1,26 @@
 #include "Win/Source/browser/watch/scratchpad_directory_watch.h"
 
+#include <algorithm>
+#include <iterator>
+#include <utility>
+
 #include "Win/Cross/Source/windows/message_boxes.h"
 #include "Win/Source/browser/viewer/exact_file.h"
 #include "Win/Source/browser/viewer/icon_viewer.h"
 #include "Win/Source/framework/texts/text_functions.h"
+#include "common/clock.h"
 #include "engine/foundation/application_services.h"
 
 namespace {
 
-constexpr UINT kRetryMilliseconds = 1000;
+// Long enough for what one command of another program does.
+constexpr std::uint32_t kGatherMilliseconds = 50;
+constexpr std::uint32_t kRetryMilliseconds = 1000;
+// Then the user has a turn.
+constexpr std::uint32_t kLongestLookMilliseconds = 50;
+constexpr std::uint32_t kPauseMilliseconds = 1;
+
+using Kind = CScratchpadDirectoryWatch::FileAction::Kind;
 
 }  // namespace
 
@@ -18,19 +30,19 @@ void LogFolderWatch(const CString& text, const char* ending) {
 }
 
 void CScratchpadDirectoryChangeHandler::On_FileAdded(const CString& name) {
-    m_Viewer.On_ExploreFileAdded(name);
+    m_Watch.QueueFileAction({Kind::kAdded, name, name});
 }
 
 void CScratchpadDirectoryChangeHandler::On_FileRemoved(const CString& name) {
-    m_Viewer.On_ExploreFileRemoved(name);
+    m_Watch.QueueFileAction({Kind::kRemoved, name, name});
 }
 
 void CScratchpadDirectoryChangeHandler::On_FileNameChanged(const CString& oldName, const CString& newName) {
-    m_Viewer.On_ExploreFileNameChanged(oldName, newName);
+    m_Watch.QueueFileAction({Kind::kNameChanged, oldName, newName});
 }
 
 void CScratchpadDirectoryChangeHandler::On_FileModified(const CString& name) {
-    m_Viewer.On_ExploreFileModified(name);
+    m_Watch.LookAgainSoon();
 }
 
 // Changes were lost.
@@ -51,7 +63,8 @@ void CScratchpadDirectoryWatch::StartWatch() {
     std::string folder = m_Viewer.GetLocation().GetFullPath();
     if (folder.ends_with('\\')) folder.pop_back();
     const char* filter = m_Viewer.IsImageBankShown() ? "*.dng" : "*.qvx";
-    if (!folder.empty() && WatchDirectory(folder, FileNames | FolderNames, &m_Handler, filter) != 0)
+    if (!folder.empty() &&
+        WatchDirectory(folder, FileNames | FolderNames | LastWrite, &m_Handler, filter) != 0)
         ShowSystemErrorMessage("Failed to start scratchpad watch", "LumiVista Error");
 }
 
@@ -63,13 +76,16 @@ void CScratchpadDirectoryWatch::StopWatch() {
 
 void CScratchpadDirectoryWatch::QueueFileAction(FileAction action) {
     m_QFileActions.push_back(std::move(action));
-    PostponeQueue();
+    LookAgainSoon();
 }
 
-void CScratchpadDirectoryWatch::PostponeQueue() {
-    if (m_QFileActions.empty()) return;
-    LogFolderWatch("CIconViewer::RestartDirectoryWatchTimer RESTARTING DIRECTORY TIMER");
-    m_Viewer.SetTimer(kTimer, kRetryMilliseconds);
+void CScratchpadDirectoryWatch::LookAgainSoon() {
+    // Later notices don't put it off, or a long copy would show nothing until its end.
+    if (!m_QFileActions.empty() && !std::exchange(m_bLooksSoon, true)) SetTimer(kGatherMilliseconds);
+}
+
+void CScratchpadDirectoryWatch::SetTimer(std::uint32_t milliseconds) {
+    if (m_Viewer.m_hWnd) m_Viewer.SetTimer(kTimer, milliseconds);
 }
 
 void CScratchpadDirectoryWatch::StopTimer() {
@@ -78,30 +94,32 @@ void CScratchpadDirectoryWatch::StopTimer() {
 }
 
 void CScratchpadDirectoryWatch::HandleQueue() {
-    LogFolderWatch("CIconViewer::OnTimer TIMEOUT!");
-    if (!m_QFileActions.empty()) {
-        LogFolderWatch("CScratchpadDirectoryWatch::HandleQueue m_QFileActions.size(): " +
-                       std::to_string(m_QFileActions.size()));
-        // Taken out first, since handling it may change the queue.
-        const FileAction action = m_QFileActions.front();
-        m_QFileActions.pop_front();
-        if (!HandleQueuedFile(action)) m_QFileActions.push_back(action);
-    }
-    if (m_QFileActions.empty()) StopTimer();
+    LogFolderWatch("CScratchpadDirectoryWatch::HandleQueue m_QFileActions.size(): " +
+                   std::to_string(m_QFileActions.size()));
+    const std::uint32_t start = GetTickCount();
+    std::deque<FileAction> waiting;
+    m_Viewer.GatherChanges([&] {
+        while (!m_QFileActions.empty() && GetTickCount() - start < kLongestLookMilliseconds) {
+            // Taken out first, since handling it may change the queue.
+            const FileAction action = m_QFileActions.front();
+            m_QFileActions.pop_front();
+            if (!HandleFileAction(action)) waiting.push_back(action);
+        }
+    });
+    m_bLooksSoon = !m_QFileActions.empty();
+    std::ranges::move(waiting, std::back_inserter(m_QFileActions));
+    if (m_QFileActions.empty()) return StopTimer();
+    SetTimer(m_bLooksSoon ? kPauseMilliseconds : kRetryMilliseconds);
 }
 
-bool CScratchpadDirectoryWatch::HandleQueuedFile(const FileAction& action) {
-    const bool isRename = action.kind == FileAction::Kind::kNameChanged;
-    if (!FindExactFile(action.sNewName)) {
-        // The list still has it under its former name.
-        if (isRename) m_Viewer.On_ExploreFileRemoved(action.sOldName);
+bool CScratchpadDirectoryWatch::HandleFileAction(const FileAction& action) {
+    if (action.kind == Kind::kRemoved || !FindExactFile(action.sNewName)) {
+        // When it was renamed, the list still has it under its former name.
+        m_Viewer.On_ExploreFileRemoved(action.sOldName);
         return true;
     }
     if (!IsFileComplete(action.sNewName)) return false;
-    LogFolderWatch(CString("CScratchpadDirectoryWatch::HandleQueuedFile -> ") +
-                   (isRename ? "On_ExploreFileNameChanged()" : "On_ExploreFileAdded()") +
-                   " pFileAction->sNewName: " + action.sNewName);
-    if (isRename)
+    if (action.kind == Kind::kNameChanged)
         m_Viewer.On_ExploreFileNameChanged(action.sOldName, action.sNewName);
     else
         m_Viewer.On_ExploreFileAdded(action.sNewName);

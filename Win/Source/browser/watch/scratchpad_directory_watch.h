@@ -1,8 +1,8 @@
 #pragma once
 
 // Tells a thumbnail viewer, which owns it, of the files that come, go or change their name in its folder.
-// A file that somebody still writes waits in a queue, which a timer of the viewer works through. Main thread
-// only.
+// Notices are gathered for a moment, so that hundreds of them cost the viewer one layout. A file that
+// somebody still writes waits. Main thread only.
 
 #include <deque>
 
@@ -10,9 +10,12 @@
 
 class CIconViewer;
 
+class CScratchpadDirectoryWatch;
+
 class CScratchpadDirectoryChangeHandler : public CDirectoryChangeHandler {
 public:
-    explicit CScratchpadDirectoryChangeHandler(CIconViewer& viewer) : m_Viewer(viewer) {}
+    CScratchpadDirectoryChangeHandler(CIconViewer& viewer, CScratchpadDirectoryWatch& watch)
+        : m_Viewer(viewer), m_Watch(watch) {}
 
     void On_FileAdded(const CString& name) override;
     void On_FileRemoved(const CString& name) override;
@@ -24,6 +27,7 @@ public:
 
 private:
     CIconViewer& m_Viewer;
+    CScratchpadDirectoryWatch& m_Watch;
 };
 
 class CScratchpadDirectoryWatch : public CDirectoryChangeWatcher {
@@ -31,14 +35,14 @@ public:
     static constexpr std::uintptr_t kTimer = 6666;
 
     struct FileAction {
-        enum class Kind : std::int32_t { kAdded = 1, kNameChanged = 4 };
+        enum class Kind : std::int32_t { kAdded = 1, kRemoved = 2, kNameChanged = 4 };
         Kind kind;
-        // Full paths; the same for a file that was added.
+        // Full paths; the same unless the name has changed.
         CString sOldName;
         CString sNewName;
     };
 
-    explicit CScratchpadDirectoryWatch(CIconViewer& viewer) : m_Viewer(viewer), m_Handler(viewer) {}
+    explicit CScratchpadDirectoryWatch(CIconViewer& viewer) : m_Viewer(viewer), m_Handler(viewer, *this) {}
     ~CScratchpadDirectoryWatch() override { StopWatch(); }
 
     // The viewer's location, in place of the folder before.
@@ -47,19 +51,22 @@ public:
     void StopWatch();
 
     void QueueFileAction(FileAction action);
-    // The next try comes a full second from now.
-    void PostponeQueue();
-    // For the timer: one action.
+    // When a writer has closed its file.
+    void LookAgainSoon();
+    // For the timer.
     void HandleQueue();
 
 private:
     // False when it has to wait on.
-    bool HandleQueuedFile(const FileAction& action);
+    bool HandleFileAction(const FileAction& action);
+    void SetTimer(std::uint32_t milliseconds);
     void StopTimer();
 
     CIconViewer& m_Viewer;
     CScratchpadDirectoryChangeHandler m_Handler;
+    // In the order in which they happened, apart from files that are not yet whole.
     std::deque<FileAction> m_QFileActions;
+    bool m_bLooksSoon = false;
 };
 
 // A line of the debug log, with the time between its two texts.

@@ -87,12 +87,12 @@ void CPreviewWindow::DeleteSelectedImages() {
     const std::optional<FileInformation> before = FindExactFile(paths.front());
     if (!IsShiftKeyDown() && !RunRecycleFilesDialog(deleteDialogRect, paths, this, deleteMode)) return;
     if (IsAnotherFileNow(paths.front(), before)) return;
-    RefreshAfterDelete(&file, deleteMode == DeleteMode::Recycle, false);
+    RefreshAfterDelete(&file, deleteMode == DeleteMode::Recycle);
     const std::int32_t count = m_pThumbnailHandler->GetImageCount();
     if (count > 0) ShowImageAt(std::min(position, count - 1));
 }
 
-void CPreviewWindow::RefreshAfterDelete(const CFileSpec* file, bool movedToRecycleBin, bool alreadyGone) {
+void CPreviewWindow::RefreshAfterDelete(const CFileSpec* file, bool movedToRecycleBin) {
     if (IsAppQuitting() || !m_pCaptureFlow) return;
     ClearProgress();
     LeaveDetailPicker();
@@ -102,15 +102,36 @@ void CPreviewWindow::RefreshAfterDelete(const CFileSpec* file, bool movedToRecyc
         files.push_back(m_pThumbnailHandler->PopWorkListFile());
 
     for (const CFileSpec& doomed : files)
-        RemoveImageFile(doomed, movedToRecycleBin, alreadyGone);
-    if (!files.empty()) {
-        m_pThumbnailHandler->UpdateControls();
-        Companions::RefreshBrowserLists(nullptr);
+        RemoveImageFile(doomed, movedToRecycleBin);
+    OnImagesRemoved();
+}
+
+void CPreviewWindow::ForgetDeletedFile(const CFileSpec& file) {
+    if (!m_pCaptureFlow) return;
+    if (m_pCaptureFlow->IsCurrentImage(file)) {
+        ClearProgress();
+        LeaveDetailPicker();
     }
+    ReleaseImageFile(file);
+    m_pThumbnailHandler->RemoveImage(file);
+}
+
+void CPreviewWindow::OnImagesRemoved() {
+    m_pThumbnailHandler->UpdateControls();
+    Companions::RefreshBrowserLists(nullptr);
     UpdateSaveAndCaptureButtons();
 }
 
-void CPreviewWindow::RemoveImageFile(const CFileSpec& file, bool toRecycleBin, bool alreadyGone) {
+void CPreviewWindow::RemoveImageFile(const CFileSpec& file, bool toRecycleBin) {
+    ReleaseImageFile(file);
+    const CString paths[] = {file.GetFullPath()};
+    if (toRecycleBin)
+        m_pThumbnailHandler->DeleteFilePathsToRecycleBin(paths);
+    else
+        m_pCaptureFlow->RemoveFile(file);
+}
+
+void CPreviewWindow::ReleaseImageFile(const CFileSpec& file) {
     m_pCaptureFlow->WaitIfCapturing(file);
     // Its development would be written into whichever file has the name by then.
     const CActiveCapture* developed = m_pCaptureFlow->GetActiveCapture();
@@ -119,13 +140,6 @@ void CPreviewWindow::RemoveImageFile(const CFileSpec& file, bool toRecycleBin, b
         ForgetShownImage();
         m_pPreview->ClearPictures(true);
     }
-    const CString paths[] = {file.GetFullPath()};
-    if (alreadyGone)
-        m_pThumbnailHandler->RemoveImage(file);
-    else if (toRecycleBin)
-        m_pThumbnailHandler->DeleteFilePathsToRecycleBin(paths);
-    else
-        m_pCaptureFlow->RemoveFile(file);
 }
 
 void CPreviewWindow::SelectInBrowser(const CFileSpec& file) {
