@@ -79,6 +79,7 @@ constexpr std::pair<IDType, UINT> kCodes[] = {
 constexpr UINT kThemedButtons[] = {IDOK,    IDCANCEL,    kAddKeyword,    kRemoveKeywords, kAddSetting,
                                    kRename, kChangeIptc, kAddToKeywords, kNeutralize,     kProcess};
 constexpr int kGroupButtons[] = {1686, 1687, 1690, 1688, 1689};
+constexpr std::size_t kRenameGroup = 1;
 // The groups from here on have no button to be seen, and stay open.
 constexpr std::size_t kFirstFixedGroup = 3;
 
@@ -111,7 +112,8 @@ const MessageMap& CNewModifySelectedDialog::GetMessageMap() const {
         CDialog::GetMessageMap(),
         {
             On::Clicked(kAddSetting, &Self::EnableControls),
-            On::CommandRange(kRename, kChangeIptc, &Self::EnableControls),
+            On::Clicked(kRename, &Self::OnRename),
+            On::CommandRange(kNeutralize, kChangeIptc, &Self::EnableControls),
             On::Control(EN_CHANGE, kNewName, &Self::EnableControls),
             On::Control(CBN_SELCHANGE, kScope, &Self::OnScopeChanged),
             On::Control(CBN_SELCHANGE, kSettingSource, &Self::OnSettingSourceChanged),
@@ -176,7 +178,7 @@ std::unique_ptr<CDisclosureManager> CNewModifySelectedDialog::CreateDisclosureMa
     auto manager = std::make_unique<CDisclosureManager>();
     manager->RegisterGroup(m_groups[0], this, "AddSettings",
                            {kGroupButtons[0], kSettingMode, kSettingSource});
-    manager->RegisterGroup(m_groups[1], this, "Rename", {kGroupButtons[1], kRename});
+    manager->RegisterGroup(m_groups[kRenameGroup], this, "Rename", {kGroupButtons[kRenameGroup], kRename});
     manager->RegisterGroup(m_groups[2], this, "ChangeIPTC", {kGroupButtons[2], kChangeIptc});
     manager->RegisterGroup(m_groups[3], this, "Neutralize", {kGroupButtons[3], kNeutralize, kNeutralization});
     manager->RegisterGroup(m_groups[4], this, "Process", {kGroupButtons[4], kProcess, kProcessing});
@@ -277,9 +279,19 @@ void CNewModifySelectedDialog::EnableControls() {
     bool changesSomething = false;
     for (const IDType code : {IDType("hdi0"), IDType("hdi1"), IDType("hdi2"), IDType("hdi3"), IDType("hdi4")})
         changesSomething |= GetOwnerItemCheck(code);
-    const bool lacksName =
-        GetOwnerItemCheck("hdi1") && GetStdText(this, "name").find_first_not_of(' ') == std::string::npos;
-    Enable(this, "ok  ", changesSomething && !lacksName && GetOwnerItemInt("nimg") != 0);
+    Enable(this, "ok  ", changesSomething && !LacksNewName() && GetOwnerItemInt("nimg") != 0);
+}
+
+bool CNewModifySelectedDialog::LacksNewName() {
+    return GetOwnerItemCheck("hdi1") && GetStdText(this, "name").find_first_not_of(' ') == std::string::npos;
+}
+
+void CNewModifySelectedDialog::OnRename() {
+    EnableControls();
+    if (!LacksNewName()) return;
+    // The field may be in a closed section, and nothing else would tell what is missing.
+    GetDisclosureManager()->ExpandGroup(m_groups[kRenameGroup], true);
+    FocusSelectAll(this, "name");
 }
 
 void CNewModifySelectedDialog::EnableNeutralizationList() {

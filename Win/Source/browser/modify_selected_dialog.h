@@ -51,6 +51,8 @@ private:
     void ShowSettingAndPreset();
     void SetFirstFocus();
     void EnableControls();
+    bool LacksNewName();
+    void OnRename();
     void EnableNeutralizationList();
     void DeriveSettingName();
     void CountImages();

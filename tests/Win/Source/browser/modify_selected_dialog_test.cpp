@@ -68,7 +68,7 @@ TEST_F(ModifyDialog, NeedsImagesAndAChangeAndCancelKeepsOnlyTheLayout) {
             dialog.SetDlgItemText(kNewName, name);
             EXPECT_EQ(DlgItemIsEnabled(&dialog, IDOK), isOne) << name;
         }
-        user::Click(dialog, kRenameButton);
+        // The section has opened by itself, to show that it needs a name.
         user::Click(dialog, IDCANCEL);
     });
     EXPECT_FALSE(m_options.m_bRename);
