@@ -4,9 +4,12 @@
 #include <utility>
 
 #include "engine/camera/camera.h"
+#include "engine/camera/protocol/inquiry.h"
 #include "engine/camera/protocol/model_codes.h"
 #include "engine/devices/scanner/scanner_scsi.h"
+#include "engine/devices/transport/device_name.h"
 #include "engine/devices/transport/hw_interface.h"
+#include "engine/foundation/application_services.h"
 #include "engine/foundation/back_models.h"
 #include "engine/foundation/catalogue.h"
 
@@ -19,6 +22,7 @@ constexpr std::int32_t kExtraBus = 5;
 
 constexpr std::int32_t kVirtualScannerText = 11;
 constexpr std::int32_t kVirtualCameraText = 12;
+constexpr std::int32_t kOldScsiText = 13;
 constexpr std::int32_t kDevicesFolderText = 1;
 
 std::string GetTextOr(MessageGroupId group, std::int32_t number, const char* defaultText) {
@@ -28,6 +32,21 @@ std::string GetTextOr(MessageGroupId group, std::int32_t number, const char* def
 
 bool HasID(const CDevice& device, const CDeviceID& id) {
     return device.GetTransport() && device.GetTransport()->GetDeviceID() == id;
+}
+
+std::string GetProductName(const InquiryData& inquiry) {
+    const auto getField = [&](std::size_t offset, std::size_t size) {
+        const std::string field(inquiry.begin() + offset, inquiry.begin() + offset + size);
+        return field.substr(0, field.find_last_not_of(' ') + 1);
+    };
+    return MakeSafeDeviceName(getField(8, 8) + " " + getField(16, 16));
+}
+
+// In the commands to a device that claims SCSI-1 or SCSI-2, Linux writes the LUN over three bits, which the
+// oldest backs need. Some host adapters keep it from doing so.
+bool MayGetChangedCommands(const InquiryData& inquiry) {
+    const int version = inquiry[2] & 7;
+    return (version == 1 || version == 2) && GetBackTypeOfInquiry(inquiry) == BackType::kOld;
 }
 
 // The newer backs put their family before their number.
@@ -61,6 +80,14 @@ void CDeviceManager::Rescan(bool addVirtual, const CDeviceID* preferred) {
         AddVirtualDevice(DeviceKind::Scanner);
     }
     if (selectedID) Reselect(*selectedID);
+    TellOfUnusableDevices();
+}
+
+void CDeviceManager::TellOfUnusableDevices() {
+    for (const std::string& complaint : std::exchange(m_complaints, {})) {
+        DebugLog(kDebugLogAlways, "%s", complaint.c_str());
+        ShowMessageText(complaint.c_str());
+    }
 }
 
 bool CDeviceManager::SearchBuses(const std::optional<CDeviceID>& preferred) {
@@ -97,7 +124,12 @@ std::unique_ptr<CDevice> CDeviceManager::MakeDevice(CHWInterface& probe) {
     if (!m_scannerAllowed || !m_scannerEngine->IdentifyDevice(probe, inquiry, name, modelName)) {
         const std::optional<BackName> back =
             m_cameraAllowed ? m_cameraEngine->IdentifyDevice(inquiry, probe) : std::nullopt;
-        if (!back) return nullptr;
+        if (!back) {
+            if (m_cameraAllowed && MayGetChangedCommands(inquiry))
+                m_complaints.insert(
+                    GetCatalogueText(kMessDeviceStuff, kOldScsiText, {GetProductName(inquiry)}));
+            return nullptr;
+        }
         kind = DeviceKind::Camera;
         name = back->serial;
         modelName = back->family;

@@ -7,6 +7,7 @@
 #include <functional>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -83,11 +84,14 @@ protected:
 
 private:
     std::unique_ptr<CDevice> MakeDevice(CHWInterface& probe);
+    void TellOfUnusableDevices();
     void AddRememberedDevices();
     void AddVirtualDevice(DeviceKind kind);
     void GiveFolder(CDevice& device);
 
     std::vector<std::unique_ptr<CDevice>> m_devices;
+    // What the search at hand has to tell the user. It may come to the same device more than once.
+    std::set<std::string> m_complaints;
     std::int32_t m_selected = kNoDevice;
     CScannerSCSI* m_scannerEngine;
     CCamera* m_cameraEngine;

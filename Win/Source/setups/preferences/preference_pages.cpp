@@ -11,6 +11,7 @@
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/install/file_types.h"
 #include "Win/Source/shell/start/installed_settings.h"
+#include "common/scsi_device.h"
 #include "engine/camera/camera.h"
 #include "engine/camera/protocol/back_codes.h"
 #include "engine/foundation/application_services.h"
@@ -275,9 +276,10 @@ CDebugPrefsPage::CDebugPrefsPage() : CFieldPage(kDebugPage) {
 
 void CDebugPrefsPage::BindBlockSize(UINT id, std::uint32_t& bytes) {
     constexpr int kilobyte = 1024;
+    static constexpr int most = kLongestScsiTransfer / kilobyte;
     const auto set = [this, &bytes](int kilobytes) {
         bytes = kilobytes * kilobyte;
         m_deviceSettingChanged = true;
     };
-    BindNumber(id, 32, 1024, {[&bytes] { return static_cast<int>(bytes / kilobyte); }, set});
+    BindNumber(id, 32, most, {[&bytes] { return std::min(static_cast<int>(bytes / kilobyte), most); }, set});
 }

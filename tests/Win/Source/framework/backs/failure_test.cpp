@@ -238,6 +238,22 @@ TEST_F(BackFailure, ADarkFrameThatFailsIsNotFetchedAsAPicture) {
     }
 }
 
+// Linux changes the commands to a back that claims SCSI-2.
+TEST_F(BackFailure, TheUserLearnsWhyABackThatGetsChangedCommandsIsNotFound) {
+    constexpr std::uint8_t inquiry = 0x12, read = 0x08;
+    Attach(Family::Old);
+    back->Inject({.kind = Fault::Kind::SenseError, .count = Fault::kForever, .opcode = read});
+    for (const std::uint8_t version : {0, 2}) {
+        back->SetAnswerFilter([=](std::uint8_t opcode, std::span<std::uint8_t> answer) {
+            if (opcode == inquiry) answer[2] = version;
+        });
+        EXPECT_FALSE(Connect());
+        EXPECT_EQ(messages.size(), version == 0 ? 0u : 1u) << testing::PrintToString(messages);
+    }
+    EXPECT_THAT(messages,
+                testing::Contains(testing::HasSubstr("\"Brantvek Vardelle 6190CPU\" cannot be used")));
+}
+
 TEST_F(BackFailure, ALastingFailureToFetchIsReportedOnce) {
     ASSERT_NO_FATAL_FAILURE(ConnectAndTakeReference(Family::Bank));
     const auto countFetches = [&] {
