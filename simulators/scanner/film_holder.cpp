@@ -101,11 +101,13 @@ int CFilmHolder::GetPlaceCount() const {
     return m_kind == Holder::SlideFeeder ? 10 : m_kind == Holder::BatchFeeder ? 50 : 0;
 }
 
-void CFilmHolder::Render(FilmPoint first, float step, std::span<SceneColour> pixels) const {
+void CFilmHolder::Render(FilmPoint first, float step, bool reflected, std::span<SceneColour> pixels) const {
     const bool beforeHolder = m_kind == Holder::None || first.along < kLeadingEdge;
-    std::ranges::fill(pixels, beforeHolder ? kOpen : kOpaque);
+    std::ranges::fill(pixels, beforeHolder && !reflected ? kOpen : kOpaque);
     if (beforeHolder) return;
     const bool atCode = first.along >= kCodeStart && first.along < kCodeEnd;
+    // No light comes back from film, or through a print.
+    if (!atCode && reflected != (m_kind == Holder::Print)) return;
     if (IsGateEmpty() && (!atCode || m_kind == Holder::SlideFeeder))
         return void(std::ranges::fill(GetBand(kGateWidth, first.across, step, pixels), kOpen));
     if (atCode) return RenderCode(first, step, pixels);

@@ -57,7 +57,7 @@ public:
     void SetPlace(int place) { m_place = place; }
 
     // The fraction of the light that reaches each pixel; pixel i lies at across + i * step.
-    void Render(FilmPoint first, float step, std::span<SceneColour> pixels) const;
+    void Render(FilmPoint first, float step, bool reflected, std::span<SceneColour> pixels) const;
 
     // The scene fills each picture; it is turned clockwise in an upright one and cropped to fit.
     FilmPoint Locate(ScenePoint point, std::size_t picture = 0) const;

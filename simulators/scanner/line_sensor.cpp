@@ -48,6 +48,13 @@ double Lens::GetResolution(std::int32_t zoom, std::int32_t focus) const {
     return std::clamp(magnification, 0.1, 10.0) * kLifeSizeResolution;
 }
 
+// The sensor's distance by the film's.
+double Lens::GetScale(std::int32_t zoom, std::int32_t focus, double defocus) const {
+    const double magnification = GetResolution(zoom, focus) / kLifeSizeResolution;
+    const double filmDistance = std::max(1 + 1 / magnification - defocus / kFocalLength, 0.1);
+    return (1 + magnification) / filmDistance * kLifeSizeResolution;
+}
+
 double Lens::GetPlane(std::int32_t zoom, std::int32_t focus) const {
     return static_cast<double>(zoom) - GetZoom(GetResolution(zoom, focus));
 }

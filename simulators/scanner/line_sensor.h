@@ -16,8 +16,9 @@ struct Lens {
     // The positions at which the holder's plane is sharp.
     std::int32_t GetZoom(double resolution) const;
     std::int32_t GetFocus(double resolution) const;
-    // Pixels per inch.
+    // Pixels per inch, in the plane that is sharp and on film that lies so many steps beside it.
     double GetResolution(std::int32_t zoom, std::int32_t focus) const;
+    double GetScale(std::int32_t zoom, std::int32_t focus, double defocus) const;
     // How far the sharp plane is from the holder's, in motor steps.
     double GetPlane(std::int32_t zoom, std::int32_t focus) const;
 };

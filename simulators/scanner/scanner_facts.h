@@ -24,5 +24,6 @@ constexpr double kFilmExposure = 24000;
 constexpr double kPrintExposure = 41000;
 
 constexpr std::uint16_t kSenseEndOfScan = 0x09F0;
+constexpr std::uint16_t kSenseTooMuchLight = 0x0900;
 constexpr std::uint16_t kSenseFeederFault = 0x0930;
 constexpr std::uint16_t kSenseBadChecksum = 0x0401;

@@ -50,8 +50,10 @@ void CSimulatedScanner::ReadLines(Exchange& exchange) {
 void CSimulatedScanner::MakeLine(std::span<std::uint8_t> bytes) {
     const int line = m_nextLine++;
     const bool lit = m_lampOn && m_view != View::Dark && line >= m_window.darkLines;
-    const double exposure =
-        m_exposure / (m_window.reflective ? kPrintExposure : kFilmExposure) * m_setup.lampBrightness;
+    const bool dimmed =
+        !m_gainsAdjusted && m_view == View::Picture && line >= m_window.darkLines + m_window.whiteLines;
+    const double exposure = m_exposure / (m_window.reflective ? kPrintExposure : kFilmExposure) *
+                            m_setup.lampBrightness * (dimmed ? m_window.lightPercent / 100.0 : 1);
     m_samples.resize(3 * static_cast<std::size_t>(m_window.pixels));
     m_sensor.Expose(m_window.left, GetLight(line - m_window.darkLines - m_window.whiteLines),
                     lit ? static_cast<float>(exposure) : 0, m_samples);
@@ -100,14 +102,13 @@ const SceneColour* CSimulatedScanner::GetRow(int number) {
 
 void CSimulatedScanner::RenderFilm(float along, std::int32_t zoom, std::int32_t focus,
                                    std::vector<SceneColour>& row) {
-    const double step = 2.54 * m_window.take / m_lens.GetResolution(zoom, focus);
+    const double defocus = GetDefocus(zoom, focus);
+    const double step = 2.54 * m_window.take / m_lens.GetScale(zoom, focus, defocus);
     const double across = (m_window.left + 0.5 - kAxisPixel / m_window.take) * step;
     row.resize(m_window.pixels);
-    m_holder.Render({static_cast<float>(across), along}, static_cast<float>(step), row);
-    BlurLine(
-        row,
-        std::min(static_cast<float>(std::abs(GetDefocus(zoom, focus)) * kBlurPerStep / step), kWidestBlur),
-        m_scratch);
+    m_holder.Render({static_cast<float>(across), along}, static_cast<float>(step), m_window.reflective, row);
+    BlurLine(row, std::min(static_cast<float>(std::abs(defocus) * kBlurPerStep / step), kWidestBlur),
+             m_scratch);
 }
 
 void CSimulatedScanner::RenderStill(std::vector<SceneColour>& row) {

@@ -10,7 +10,7 @@ namespace {
 constexpr std::uint32_t kMoveMilliseconds = 10;
 constexpr std::uint32_t kLongestWindow = 1'000'000;
 constexpr std::int32_t kLongestTravel = 10'000'000;
-// Smaller values in a window's time field set the line rate and leave the exposure to the scanner.
+// Smaller values in a window's time field are percentages of the exposure that the scanner finds itself.
 constexpr std::uint32_t kShortestIntegration = 1001;
 
 enum Mode { kBlack, kWhite, kHolderCode, kMonitor, kHome, kScanStart };
@@ -55,8 +55,10 @@ void CSimulatedScanner::TakeClass2Window(std::span<const std::uint8_t> list) {
     window.left = ToCount(field(14), CLineSensor::kPixels / window.take);
     window.top = ToCount(field(18), kLongestWindow);
     // The host gets as many pixels more as the sensor has masked ones.
-    window.pixels =
-        ToCount(field(22), CLineSensor::kPixels / window.take) + CLineSensor::kMaskedPixels / window.take;
+    const int width = ToCount(field(22), CLineSensor::kPixels / window.take);
+    const int masked = CLineSensor::kMaskedPixels / window.take;
+    Require(window.left + masked + width <= CLineSensor::kPixels / window.take, kSenseInvalidParameter);
+    window.pixels = width + masked;
     window.lines = ToCount(field(26), kLongestWindow);
     window.reflective = list[48] == 0;
     window.start = ToSteps(field(62));
@@ -69,6 +71,7 @@ void CSimulatedScanner::TakeClass2Window(std::span<const std::uint8_t> list) {
     window.lineDistance = static_cast<int>(std::lround(std::min(distance, 2.0 * CLineSensor::kRowDistance)));
     if (field(50) != 0)
         m_exposure = field(50) < kShortestIntegration ? kFilmExposure : 1.0 * field(50) * window.take;
+    if (field(50) != 0 && field(50) < kShortestIntegration) window.lightPercent = static_cast<int>(field(50));
     m_window = window;
     Show(IsScanning() ? View::Still : m_view);
 }
@@ -85,6 +88,7 @@ void CSimulatedScanner::TakeClass1Window(std::span<const std::uint8_t> list) {
     window.left = ToCount(field(14), CLineSensor::kPixels / take);
     window.top = ToCount(field(18), kLongestWindow);
     window.pixels = ToCount(field(22), CLineSensor::kPixels / take);
+    Require(window.left + window.pixels <= CLineSensor::kPixels / window.take, kSenseInvalidParameter);
     window.lines = ToCount(field(26), kLongestWindow);
     window.reflective = list[69] != 0;
     window.start = ToSteps(field(64)) + (mode == 2 ? kClass1RunUp : 0);
@@ -99,6 +103,7 @@ void CSimulatedScanner::TakeClass1Window(std::span<const std::uint8_t> list) {
     window.darkLines = service ? 0 : std::min(leadingLines, extended ? static_cast<int>(field(82, 2)) : 60);
     window.whiteLines = mode & 1 ? 0 : leadingLines - window.darkLines;
     m_exposure = window.reflective ? kPrintExposure : kFilmExposure;
+    if (extended && list[76] != 0) window.lightPercent = list[76];
     m_window = window;
 
     const bool scans = window.pixels != 0 && window.lines != 0 && !service;
@@ -114,6 +119,7 @@ void CSimulatedScanner::SetMode(Exchange& exchange) {
     const bool adjust = exchange[4] != 0;
     const int mode = exchange[3];
     if (mode == kWhite && adjust && !m_window.reflective) m_exposure = kFilmExposure;
+    if (mode == kWhite) m_gainsAdjusted = exchange[2] != 0;
     if (mode == kBlack && adjust) m_offsetsAdjusted = true;
 
     if (exchange[5] != 0) {
@@ -125,6 +131,9 @@ void CSimulatedScanner::SetMode(Exchange& exchange) {
         m_movingUntil = exchange.GetMilliseconds() + kMoveMilliseconds;
     }
     Show(mode == kBlack ? View::Dark : mode == kWhite ? View::White : View::Still);
+    Require(mode != kWhite || !adjust || m_window.reflective || m_window.take < 4 ||
+                m_lens.GetResolution(m_zoom, m_focus) >= m_setup.lowestBinnedResolution,
+            kSenseTooMuchLight);
 }
 
 // The transport doesn't count SCAN among the commands that send data, so its two bytes may go either way.

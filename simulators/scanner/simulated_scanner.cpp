@@ -55,7 +55,7 @@ void CSimulatedScanner::OnPowerUp() {
     m_focus = m_lens.GetFocus(3200);
     m_exposure = kFilmExposure;
     m_lampOn = true;
-    m_offsetsAdjusted = false;
+    m_offsetsAdjusted = m_gainsAdjusted = false;
     m_movingUntil = 0;
     m_upload.reset();
     m_firmwareBlocks.clear();

@@ -36,6 +36,8 @@ struct ScannerSetup {
     int jammedPlace = 0;
     // 0 is a dead lamp.
     float lampBrightness = 1;
+    // Below this resolution so much light falls on four binned pixels that no exposure is short enough.
+    float lowestBinnedResolution = 2000;
 };
 
 class CSimulatedScanner final : public CSimulatedDevice {
@@ -65,6 +67,8 @@ private:
         int left = 0, top = 0, pixels = 0, lines = 0, take = 1;
         std::int32_t start = 0;
         bool reflective = false;
+        // Of the usual light on the film.
+        int lightPercent = 100;
         int lineDistance = 0;
         // Class 1: what comes before the picture.
         int darkLines = 0, whiteLines = 0;
@@ -135,6 +139,8 @@ private:
     std::uint64_t m_movingUntil = 0;
     bool m_lampOn = true;
     bool m_offsetsAdjusted = false;
+    // The amplifiers make up for less light.
+    bool m_gainsAdjusted = false;
     // The integration time times the take.
     double m_exposure = 0;
     double m_focusError = 0;
