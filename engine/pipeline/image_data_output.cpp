@@ -26,7 +26,7 @@ ScanStatus CImageData::SaveProcessedImage(const CFileSpec& file, const char* tit
     std::unique_ptr<CStream> unrotated;
     if (rotates) unrotated = gStreamFactory->OpenFileStream(CFileSpec("*tempinc*", 0, 0, false, 0, 0));
     const ScanStatus status = WriteProcessedImage(rotates ? *unrotated : output, title);
-    if (status != ScanStatus::kFinished) return status;
+    if (!IsWholeScan(status)) return status;
     constexpr std::int32_t memory = 5000000;
     if (rotates && !WriteRotatedLines(*unrotated, output, memory)) return ScanStatus::kCancelled;
     // The disk need not take what is deleted now.

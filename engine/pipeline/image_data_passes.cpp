@@ -30,6 +30,11 @@ void ShowIntegrationTime(CProgress& progress, std::int32_t time) {
     progress.SetTitle(text);
 }
 
+// A whole image is still one that was scanned without finding the focus.
+ScanStatus EndPass(ScanStatus start, ScanStatus end) {
+    return end == ScanStatus::kFinished && start == ScanStatus::kNoAutoFocus ? start : end;
+}
+
 }  // namespace
 
 CScanSpec CImageData::MakePreviewScanSpec() {
@@ -70,12 +75,11 @@ ScanStatus CImageData::ScanToHandler(std::unique_ptr<CLineHandler> handler, cons
     const ProgressRun progressRun(*m_progress, title != nullptr);
     if (title) m_progress->Start(kPreparingSteps, kPreparingTitle);
     ScanRun scan(source);
-    ScanStatus status = source.StartScan({.description = m_description,
-                                          .progress = m_progress.get(),
-                                          .wholeArea = spec != nullptr,
-                                          .previewSpec = spec});
-    const bool withoutAutoFocus = m_rawMode && status == ScanStatus::kNoAutoFocus;
-    if (status != ScanStatus::kOK && !withoutAutoFocus) return status;
+    const ScanStatus start = source.StartScan({.description = m_description,
+                                               .progress = m_progress.get(),
+                                               .wholeArea = spec != nullptr,
+                                               .previewSpec = spec});
+    if (!HasStarted(start)) return start;
     CLinePass pass(scan, *m_progress, plan);
     if (m_progress->CheckCancel() || !pass.IsValid()) return ScanStatus::kCancelled;
 
@@ -88,8 +92,7 @@ ScanStatus CImageData::ScanToHandler(std::unique_ptr<CLineHandler> handler, cons
             ShowIntegrationTime(*m_progress, source.ReadIntegrationTime(false));
         }
     }
-    status = pass.Run(correction);
-    return withoutAutoFocus && status == ScanStatus::kFinished ? ScanStatus::kNoAutoFocus : status;
+    return EndPass(start, pass.Run(correction));
 }
 
 // The repair works on pixels as they are scanned.
@@ -121,8 +124,8 @@ ScanStatus CImageData::WriteProcessedImage(CStream& output, const char* title) {
     }
 
     ScanRun scan(source, !readsFile);
-    const ScanStatus status = source.StartScan({.description = m_description, .progress = m_progress.get()});
-    if (status != ScanStatus::kOK) return status;
+    const ScanStatus start = source.StartScan({.description = m_description, .progress = m_progress.get()});
+    if (!HasStarted(start)) return start;
     CLinePass pass(scan, *m_progress, plan);
     if (m_progress->CheckCancel() || !pass.IsValid()) return ScanStatus::kCancelled;
 
@@ -135,7 +138,7 @@ ScanStatus CImageData::WriteProcessedImage(CStream& output, const char* title) {
     const ScanStatus result = pass.Run(correction);
     // The file's directory promises all lines.
     const bool endedEarly = result == ScanStatus::kFinished && pass.GetLinesDone() < plan.lineCount;
-    return endedEarly ? ScanStatus::kImageIncomplete : result;
+    return endedEarly ? ScanStatus::kImageIncomplete : EndPass(start, result);
 }
 
 namespace {
@@ -181,7 +184,7 @@ ScanStatus CImageData::ScanToStream(CStream& output, const char* title, bool cor
                                           .unscaled = nativeWidth,
                                           .border = PrepareDustRepair(source.ChooseScanResolution())});
     if (m_progress->CheckCancel()) status = ScanStatus::kCancelled;
-    if (status != ScanStatus::kOK) return status;
+    if (!HasStarted(status)) return status;
     m_progress->Start(source.GetOutputLineCount(), title);
     if (GetDebugValue(DebugValue::kShowIntegrationTime) != 0) {
         ShowIntegrationTime(*m_progress, source.ReadIntegrationTime(false));

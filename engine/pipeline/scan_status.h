@@ -16,7 +16,7 @@ enum class [[nodiscard]] ScanStatus : std::int16_t{
     kNoWhiteCalibration = 5,
     kBadWhite = 6,
     kCalibrationReplaced = 7,
-    // A pass of raw data goes on in spite of this one.
+    // The scan goes on with the default focus. A whole pass that ends this way has succeeded too.
     kNoAutoFocus = 8,
     kSensorCentreOutOfRange = 9,
     kInvalidFrame = 10,
@@ -30,3 +30,12 @@ enum class [[nodiscard]] ScanStatus : std::int16_t{
     // The source ended before the last line of the image.
     kImageIncomplete = 19,
 };
+
+// After StartScan: whether the source will deliver lines.
+constexpr bool HasStarted(ScanStatus status) {
+    return status == ScanStatus::kOK || status == ScanStatus::kNoAutoFocus;
+}
+// After a pass: whether it has delivered the whole image.
+constexpr bool IsWholeScan(ScanStatus status) {
+    return status == ScanStatus::kFinished || status == ScanStatus::kNoAutoFocus;
+}

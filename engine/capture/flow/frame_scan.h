@@ -14,7 +14,7 @@ public:
     // Makes the file.
     FrameScan(CCaptureFlow& flow, CScanner& scanner, const CFileSpec& target);
 
-    // kFinished and kNoAutoFocus leave a whole file. Errors of the disk come as exceptions.
+    // Errors of the disk come as exceptions.
     ScanStatus Run(bool showPreview);
     void MakeCurrentImage();
 
@@ -38,7 +38,3 @@ private:
     std::unique_ptr<CStream> m_bufferStream;
     std::unique_ptr<CStream> m_previewStream;
 };
-
-inline bool IsWholeScan(ScanStatus status) {
-    return status == ScanStatus::kFinished || status == ScanStatus::kNoAutoFocus;
-}

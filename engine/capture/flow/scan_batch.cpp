@@ -163,7 +163,7 @@ ScanStatus CCaptureFlow::ScanBatch::ScanFoundFrame(const FoundFrame& frame) {
     m_description.SetCrop(frame.left, frame.top, frame.right, frame.bottom);
     m_flow.SetupScanResolution(true);
     m_scanner->SetFocusLine(frame.focusLine);
-    m_scanner->SetPresetFocus(frame.focus);
+    if (frame.focus) m_scanner->SetPresetFocus(*frame.focus);
     return ScanCrop();
 }
 

@@ -318,6 +318,11 @@ private:
         bool onFlatbed = false;
         std::uint8_t adaptiveLight = 0;
     };
+    // In centimetres along the holder.
+    struct Stretch {
+        double top = 0;
+        double bottom = 0;
+    };
     // Whether there is light enough for take 4 is tested below the first resolution, and known to be false
     // below the second.
     struct LightTestLimits {
@@ -347,6 +352,7 @@ private:
     }
     float GetFullResolution(std::int32_t frameId, std::int32_t variant) const;
     float GetHighResolution(std::int32_t frameId, std::int32_t take) const;
+    float GetZoomedResolution(const CImageDescription& description, std::int32_t take) const;
     std::int32_t FindTakeIndex(std::int32_t takeCount, const CImageDescription& description);
     std::int32_t GetEdgeMargin(std::int32_t take) const;
     std::int32_t GetCentreAtTake(std::int32_t take) const { return m_optics.GetSensorCentre() / take; }
@@ -374,7 +380,7 @@ private:
     ScanWindow GetScanArea(std::int32_t integration) const;
     void ProgramScanWindow(std::int32_t integration = 0);
     ScanStatus StartLines();
-    ScanStatus Focus();
+    bool Focus();
     void StopScan();
 
     // scan/scanner_scsi_lines.cpp
@@ -450,7 +456,7 @@ private:
     bool TakesWhiteEveryScan() const;
     ScanStatus Calibrate();
     ScanStatus CalibrateWindow(std::int32_t scanLeft, std::int32_t scanPixels);
-    ScanStatus FocusDuringCalibration(std::int32_t scanLeft, std::int32_t scanPixels);
+    bool FocusDuringCalibration(std::int32_t scanLeft, std::int32_t scanPixels);
     void SetWhiteExposure();
     ScanStatus PrepareStoredWhite();
     void RunWhitePass();
@@ -498,7 +504,11 @@ private:
     // optics/scanner_scsi_focus.cpp
     // Focuses on the window; false when stopped.
     bool Autofocus();
-    ScanWindow MakeAutofocusWindow(std::int32_t range);
+    MotorPositions GetSharpPositions() const;
+    std::vector<Stretch> ListSeenPictures(const Stretch& window) const;
+    std::vector<double> ListFocusPlaces() const;
+    ScanWindow MakeAutofocusWindow(std::int32_t range, double place);
+    std::vector<std::int32_t> SweepFocus(const ScanWindow& window);
     void PlaceFocusEvaluation(float resolution, std::int32_t formatKind);
     void CalibrateForFocusEvaluation();
 

@@ -3,6 +3,7 @@
 
 #include <array>
 #include <cstdint>
+#include <optional>
 
 // What the mechanics and the light are set up for.
 enum ScannerMode : std::uint8_t {
@@ -102,9 +103,10 @@ struct FoundFrame {
     float right = 0;
     // A FilmType, or -1 when no film was seen.
     std::int16_t filmType = -1;
-    // For SetFocusLine and SetPresetFocus; 0 when not measured.
+    // For SetFocusLine; 0 when not measured.
     float focusLine = 0;
-    std::int32_t focus = 0;
+    // For SetPresetFocus. Nothing when it was not looked for; the scan does that itself then.
+    std::optional<std::int32_t> focus{};
     // The darkest and brightest level of each channel.
     std::array<std::uint16_t, 3> lowLevels{};
     std::array<std::uint16_t, 3> highLevels{0x3FFF, 0x3FFF, 0x3FFF};

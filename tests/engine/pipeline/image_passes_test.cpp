@@ -170,16 +170,18 @@ TEST(FinalPassTest, CanBeCancelledWhileItWaits) {
     EXPECT_EQ(image.WriteProcessedImage(stream, nullptr), ScanStatus::kCancelled);
 }
 
-TEST(RawScanTest, GoesOnWithoutAutoFocus) {
-    for (const bool raw : {false, true}) {
-        TestImage image(40, 30);
-        image.SetRawMode(raw);
-        image.scanner->startStatus = ScanStatus::kNoAutoFocus;
-        CStreamMemory stream;
-        auto handler = std::make_unique<CRGB16LineHandler>(40, &image.colors, &stream, false);
-        EXPECT_EQ(image.ScanToHandler(std::move(handler), nullptr), ScanStatus::kNoAutoFocus);
-        EXPECT_EQ(stream.GetSize(), raw ? 40 * 30 * 6 : 0);
-    }
+TEST(ScanPassTest, GoesOnWithoutAutoFocusAndTellsIt) {
+    TestImage image(40, 30);
+    image.scanner->startStatus = ScanStatus::kNoAutoFocus;
+    CStreamMemory raw;
+    image.SetRawMode(true);
+    auto handler = std::make_unique<CRGB16LineHandler>(40, &image.colors, &raw, false);
+    EXPECT_EQ(image.ScanToHandler(std::move(handler), nullptr), ScanStatus::kNoAutoFocus);
+    EXPECT_EQ(raw.GetSize(), 40 * 30 * 6);
+    image.SetRawMode(false);
+    CStreamMemory file;
+    EXPECT_EQ(image.WriteProcessedImage(file, nullptr), ScanStatus::kNoAutoFocus);
+    EXPECT_EQ(file.GetSize(), 40 * 30 * 3);
 }
 
 // The lines come out of the repair late, but none is lost.

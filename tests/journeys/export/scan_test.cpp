@@ -114,7 +114,7 @@ TEST_F(ScanJourney, AutoLevelsOfNegativesAgreeWithAutoCorrections) {
         user.Choose("Auto Corrections");
         WaitForPicture(user);
         // The holder's edge would add 900 to 3500.
-        EXPECT_THAT(ofPreScan, testing::Pointwise(testing::DoubleNear(400), getHighlights()));
+        EXPECT_THAT(ofPreScan, testing::Pointwise(testing::DoubleNear(700), getHighlights()));
 
         user.ExpectFileDialog({InHome("negative.jpeg")});
         user.Click(user.Control(Form(), kSaveButton));

@@ -701,6 +701,7 @@ TEST_F(Adjustments, ABlackImageKeepsItsLevelsApart) {
             expectApart("a drag");
         }
         user.SavePicture("black_image");
+        user.ExpectBox("with the default focus");
         SaveAs(user, "black.tif");
         EXPECT_FALSE(Load("black.tif").samples.empty());
     });

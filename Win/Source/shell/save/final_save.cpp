@@ -76,7 +76,7 @@ CString DescribeScanError(ScanStatus status) {
 }
 
 bool Succeeded(ScanStatus status) {
-    return status == ScanStatus::kOK || status == ScanStatus::kFinished;
+    return status == ScanStatus::kOK || IsWholeScan(status);
 }
 
 }  // namespace
@@ -96,6 +96,9 @@ SaveResult CFinalSave::Run(CString& path) {
     const SaveResult result = isStored ? QueueSave(path, asJpeg) : ScanAndSave(path, asJpeg);
     if (!isStored) {
         image.GetProgress()->End();
+        // A batch must not wait for the user.
+        if (result == SaveResult::kDefaultFocus && asked)
+            ShowMessageBox(DescribeScanError(ScanStatus::kNoAutoFocus), MB_ICONWARNING);
         if (IsSaved(result) && asked) m_app.OpenInExternalEditor(path, false);
         if (IsSaved(result)) m_app.GetPreviewWindow()->UpdateFocusIndicator();
     }
@@ -176,7 +179,9 @@ SaveResult CFinalSave::ScanAndSave(const CString& path, bool asJpeg) {
     const std::unique_ptr<CImageData, void (*)(CImageData*)> reset(
         m_app.GetImageData(), [](CImageData* image) { image->SetMakesJpeg(false); });
     const SaveResult result = WriteTiff(tiffPath, MakeProgressTitle(path));
-    return IsSaved(result) ? ConvertToJpeg(tiffPath, path) : result;
+    if (!IsSaved(result)) return result;
+    const SaveResult converted = ConvertToJpeg(tiffPath, path);
+    return IsSaved(converted) ? result : converted;
 }
 
 SaveResult CFinalSave::WriteTiff(const CString& path, const CString& title) {

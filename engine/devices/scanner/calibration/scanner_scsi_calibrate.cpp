@@ -95,8 +95,7 @@ ScanStatus CScannerSCSI::CalibrateWindow(std::int32_t scanLeft, std::int32_t sca
         m_link.Delay(150);
     } else if (HasModePages()) {
         SetWhiteExposure();
-        if (FocusDuringCalibration(scanLeft, scanPixels) == ScanStatus::kCancelled)
-            return ScanStatus::kCancelled;
+        if (!FocusDuringCalibration(scanLeft, scanPixels)) return ScanStatus::kCancelled;
     }
     RunWhitePass();
     m_link.WaitUntilReady();
@@ -152,16 +151,15 @@ std::int32_t CScannerSCSI::LimitIntegrationTime() {
     return speed > 25 && speed < 32 ? SaturateToInt(time * speed / 32) : 0;
 }
 
-// Where the white depends on the focus, the focus comes first.
-ScanStatus CScannerSCSI::FocusDuringCalibration(std::int32_t scanLeft, std::int32_t scanPixels) {
-    if (!Describe().GetAutoFocus() || m_noOffsets || !TakesWhiteEveryScan() || m_calibrationMode)
-        return ScanStatus::kOK;
+// Where the white depends on the focus, the focus comes first. False when stopped.
+bool CScannerSCSI::FocusDuringCalibration(std::int32_t scanLeft, std::int32_t scanPixels) {
+    if (!Describe().GetAutoFocus() || m_noOffsets || !TakesWhiteEveryScan() || m_calibrationMode) return true;
     SetWindowPixels(scanLeft, scanPixels);
-    const ScanStatus status = Focus();
+    const bool isDone = Focus();
     SetWindowPixels(0, m_sensorPixels / m_take);
     ProgramScanWindow(m_scanIntegration);
     SetScannerMode(kModeWhiteCalibration, kTrimAll);
-    return status;
+    return isDone;
 }
 
 void CScannerSCSI::RunWhitePass() {

@@ -422,7 +422,7 @@ void CScannerSCSI::FocusFrame(FoundFrame& frame, const FrameSearch& search) {
     ComputeWindow(0);
     m_focusLine = frame.focusLine;
     m_link.WaitUntilIdle();
-    if (Autofocus()) frame.focus = m_focusResult;
+    if (Autofocus()) frame.focus = m_focusResult == kNoFocusFound ? 0 : m_focusResult;
 }
 
 ScanStatus CScannerSCSI::FinishFrameSearch() {

@@ -113,6 +113,30 @@ std::array<std::int32_t, 4> Sharpness(std::span<const std::uint16_t> pixels, flo
     return result;
 }
 
+std::optional<std::int32_t> FindFocusPeak(std::span<const std::int32_t> sharpness) {
+    // The highest of some hundred values that are only noise reaches seven at most.
+    constexpr std::int64_t clearPeak = 15;
+    if (sharpness.size() < 5) return std::nullopt;
+    const auto peak = std::ranges::max_element(sharpness);
+    const auto index = static_cast<std::int32_t>(peak - sharpness.begin());
+    if (index < 2 || index + 2 >= std::ssize(sharpness)) return std::nullopt;
+
+    const auto getMedian = [](std::vector<std::int64_t> values) {
+        const auto middle = values.begin() + std::ssize(values) / 2;
+        std::ranges::nth_element(values, middle);
+        return *middle;
+    };
+    std::vector<std::int64_t> changes;
+    for (std::size_t i = 1; i < sharpness.size(); ++i) {
+        changes.push_back(std::abs(std::int64_t{sharpness[i]} - sharpness[i - 1]));
+    }
+    // A single line that stands out is noise as well.
+    const std::int64_t height = std::min(peak[-2], peak[2]) - getMedian({sharpness.begin(), sharpness.end()});
+    return height > clearPeak * std::max<std::int64_t>(getMedian(std::move(changes)), 1)
+               ? std::optional(index)
+               : std::nullopt;
+}
+
 TargetMeasure MeasureTargetPeriod(std::span<const std::uint16_t> line, const TargetSearch& search) {
     const TargetPattern pattern = FindTargetPattern(line, search);
     if (pattern.bar) return {pattern.bar->length, pattern.bar->start};

@@ -13,6 +13,10 @@
 std::array<std::int32_t, 4> Sharpness(std::span<const std::uint16_t> pixels, float opticResolution,
                                       std::optional<LevelRange> range = std::nullopt);
 
+// The index of the sharpest line of a sweep. Nothing when it hardly stands out from the noise, or lies at
+// either end, where it may be the slope of a peak outside.
+std::optional<std::int32_t> FindFocusPeak(std::span<const std::int32_t> sharpness);
+
 struct TargetMeasure {
     // Pixels per centimetre; 0 when the target was not recognised.
     std::int32_t size = 0;

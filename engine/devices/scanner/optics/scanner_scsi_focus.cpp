@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 
 #include "engine/devices/scanner/optics/focus_target.h"
 #include "engine/devices/scanner/scan/description_override.h"
@@ -9,6 +10,7 @@
 #include "engine/foundation/catalogue.h"
 #include "engine/foundation/debug_values.h"
 #include "engine/foundation/progress.h"
+#include "engine/imagemodel/frames/frame_manager.h"
 
 namespace {
 
@@ -29,30 +31,78 @@ CLineFocusMeter::Result CScannerSCSI::MeasureLineFocus(const std::uint16_t* line
 std::int32_t CScannerSCSI::GetAutofocusRange() const {
     constexpr std::int32_t usualRange = 20000;
     if (m_opticResolution >= 800) return usualRange;
-    return 2 * std::min({usualRange, m_positions.zoom - 5000, m_positions.focus - 5000});
+    const MotorPositions positions = GetSharpPositions();
+    return 2 * std::min({usualRange, positions.zoom - 5000, positions.focus - 5000});
 }
 
-// A line of the scan's window, standing still while the optics move from above the calibrated position to
-// below it. Focus lines always come at take 1.
-ScanWindow CScannerSCSI::MakeAutofocusWindow(std::int32_t range) {
-    const double line = (m_windowTop + m_lastRawLine * (m_focusLine > 0.01f ? m_focusLine : 0.5)) / m_scale2;
+// Descreening blurs the film on purpose, so its shift comes on top of the focus that is found without it.
+MotorPositions CScannerSCSI::GetSharpPositions() const {
+    const MotorPositions shift = m_optics.Defocus({}, m_opticResolution, Describe().GetDescreen());
+    return {m_positions.focus - shift.focus, m_positions.zoom - shift.zoom};
+}
+
+// The parts of pictures that lie in a window, the longest first.
+std::vector<CScannerSCSI::Stretch> CScannerSCSI::ListSeenPictures(const Stretch& window) const {
+    const CFrameManager& frames = GetFrameManager();
+    const std::int32_t frameId = Describe().GetFrame();
+    std::vector<CFrameManager::FramePosition> positions;
+    frames.ListFramePositions(frameId, frameId, CFrameManager::kAllPositions, positions);
+
+    std::vector<Stretch> pictures;
+    for (const auto& [id, index] : positions) {
+        const bool hasAperture = frames.GetPositionLength(id, index) > 0;
+        const double top =
+            hasAperture ? frames.GetPositionScanStart(id, index) : frames.GetFrameFactor(id, index);
+        const double length =
+            hasAperture ? frames.GetPositionLength(id, index) : frames.GetFrameLength(id, index);
+        const Stretch seen = {std::max(top, window.top), std::min(top + length, window.bottom)};
+        if (seen.top < seen.bottom) pictures.push_back(seen);
+    }
+    if (pictures.empty()) return {window};
+    std::ranges::stable_sort(pictures, std::greater(), [](const Stretch& picture) {
+        const double millimetres = 10 * (picture.bottom - picture.top);
+        return std::lround(millimetres);
+    });
+    return pictures;
+}
+
+// Where to look for the focus until it is found. The middle of a whole holder is often the bar between two
+// pictures, an aperture may be empty, and the middle of a picture may show nothing but sky.
+std::vector<double> CScannerSCSI::ListFocusPlaces() const {
+    const double lineLength = kCentimetresPerInch * m_take / (m_opticResolution * m_scale2);
+    const Stretch window = {m_windowTop * lineLength, (m_windowTop + m_lastRawLine) * lineLength};
+    if (m_focusLine > 0.01f) return {std::lerp(window.top, window.bottom, m_focusLine)};
+    const std::vector<Stretch> pictures = ListSeenPictures(window);
+    std::vector<double> places;
+    for (const Stretch& picture : pictures) {
+        places.push_back(std::midpoint(picture.top, picture.bottom));
+    }
+    for (const double share : {0.3, 0.7}) {
+        places.push_back(std::lerp(pictures[0].top, pictures[0].bottom, share));
+    }
+    return places;
+}
+
+// A line of the film, standing still while the optics move from above the calibrated position to below it.
+// Focus lines always come at take 1.
+ScanWindow CScannerSCSI::MakeAutofocusWindow(std::int32_t range, double place) {
     CModePageMotorConv conversion;
     m_link.ReadPage(conversion);
-    const double stepsPerLine =
-        25.4 / (m_opticResolution / m_take) * conversion.GetMotorRatio(IsReflectiveHolder());
+    const double stepsPerCentimetre = 10 * conversion.GetMotorRatio(IsReflectiveHolder());
 
     const std::int32_t left = m_windowLeft * m_take;
     ScanWindow window = MakeWindow({.purpose = WindowPurpose::kFocusLines,
                                     .left = left,
                                     .width = std::min(m_linePixels * m_take, m_sensorPixels - left),
                                     .length = range / kAutofocusStep});
-    window.startPosition += ClampPosition(stepsPerLine * line);
-    window.zoomPosition += range / 2;
-    window.focusPosition += range / 2;
+    window.startPosition += ClampPosition(stepsPerCentimetre * place);
+    window.zoomPosition = GetSharpPositions().zoom + range / 2;
+    window.focusPosition = GetSharpPositions().focus + range / 2;
     window.opticResolution = GetSweepResolution(kAutofocusStep);
     return window;
 }
 
+// False when stopped.
 bool CScannerSCSI::Autofocus() {
     constexpr std::int32_t narrowestWindow = 81;
     m_focusResult = kNoFocusFound;
@@ -63,28 +113,32 @@ bool CScannerSCSI::Autofocus() {
     CScannerLog log =
         GetDebugValue(DebugValue::kScannerService) == 151 ? OpenDebugFile("AFDump") : CScannerLog();
 
-    const ScanWindow window = MakeAutofocusWindow(range);
+    for (const double place : ListFocusPlaces()) {
+        const std::vector<std::int32_t> sweep = SweepFocus(MakeAutofocusWindow(range, place));
+        if (m_link.IsStopped()) return false;
+        for (const std::int32_t sharpness : sweep)
+            log.Print("%i\n", sharpness);
+        // An empty aperture, or a picture of nothing but sky, shows no focus.
+        const std::optional<std::int32_t> peak = FindFocusPeak(sweep);
+        if (peak) m_focusResult = (std::ssize(sweep) / 2 - *peak) * kAutofocusStep;
+        log.Print("Best index %i - corr %i\n", peak.value_or(-1), m_focusResult);
+        if (peak) break;
+    }
+    return true;
+}
+
+// The sharpness of each line.
+std::vector<std::int32_t> CScannerSCSI::SweepFocus(const ScanWindow& window) {
     SetWindow(window);
     SendScanCommand(ScanCommand::kAutofocus, 8);
     const std::int32_t masked = GetEdgeMargin(1);
-    std::int32_t bestIndex = 0;
-    std::int32_t bestSharpness = 0;
-    for (std::int32_t index = 0; index < window.length && !m_link.IsStopped(); ++index) {
-        const std::int32_t sharpness =
-            Sharpness(ReadRawLine(masked + window.width).subspan(3 * masked), m_opticResolution)[3];
-        log.Print("%i\n", sharpness);
-        if (sharpness <= bestSharpness) continue;
-        bestSharpness = sharpness;
-        bestIndex = index;
+    std::vector<std::int32_t> sweep;
+    while (std::cmp_less(sweep.size(), window.length) && !m_link.IsStopped()) {
+        sweep.push_back(
+            Sharpness(ReadRawLine(masked + window.width).subspan(3 * masked), m_opticResolution)[3]);
     }
     StopScanMotion();
-    if (m_link.IsStopped()) return false;
-
-    // A peak at either end may be the slope of one outside of the range.
-    if (bestIndex > 1 && bestIndex < window.length - 2)
-        m_focusResult = (window.length / 2 - bestIndex) * kAutofocusStep;
-    log.Print("Best index %i - corr %i\n", bestIndex, m_focusResult);
-    return true;
+    return sweep;
 }
 
 // --- Evaluation ---

@@ -87,16 +87,20 @@ float CScannerSCSI::GetHighResolution(std::int32_t frameId, std::int32_t take) c
     return width > 0 ? static_cast<float>(m_sensorPixels * kCentimetresPerInch / width) : 0.0f;
 }
 
+// What the lens zooms to for a take at true resolution.
+float CScannerSCSI::GetZoomedResolution(const CImageDescription& description, std::int32_t take) const {
+    const float wanted = std::max(GetHighResolution(description.GetFrame(), take),
+                                  description.GetEffectiveResolution() * take);
+    // Beyond this the sensor would no longer cover the frame, and the lens might leave its range.
+    return std::min(wanted,
+                    GetFullResolution(description.GetFrame(), description.GetFrameVariant()) * kZoomReserve);
+}
+
 float CScannerSCSI::GetFrameOpticalResolution(const CImageDescription* description) {
     const CImageDescription& chosen = Describe(description);
-    float resolution = GetFullResolution(chosen.GetFrame(), chosen.GetFrameVariant());
-    if (IsHighResolutionMode(&chosen)) {
-        const std::int32_t take = GetTakeFactor(false, &chosen);
-        const float zoomed =
-            std::max(GetHighResolution(chosen.GetFrame(), take), chosen.GetEffectiveResolution() * take);
-        // Beyond this the sensor would no longer cover the frame, and the lens might leave its range.
-        resolution = std::min(zoomed, resolution * kZoomReserve);
-    }
+    const float resolution = IsHighResolutionMode(&chosen)
+                                 ? GetZoomedResolution(chosen, GetTakeFactor(false, &chosen))
+                                 : GetFullResolution(chosen.GetFrame(), chosen.GetFrameVariant());
     return std::trunc(resolution + 0.5f);
 }
 
@@ -124,9 +128,7 @@ float CScannerSCSI::GetTakeResolution(std::int32_t index, const CImageDescriptio
 
 // The coarsest take that is not too far below the output resolution for the resize level.
 std::int32_t CScannerSCSI::FindTakeIndex(std::int32_t takeCount, const CImageDescription& description) {
-    std::int32_t level =
-        std::clamp<std::int32_t>(description.GetResizeLevel(), kResizeQuality, kResizeTrueResolution);
-    if (level == kResizeTrueResolution && !IsHighResolutionMode(&description)) level = kResizeQuality;
+    const std::int32_t level = description.GetResizeLevel() == kResizeSpeed ? kResizeSpeed : kResizeQuality;
     const float required = description.GetEffectiveResolution() / CImageDescription::GetResizeFactor(level);
     std::int32_t takeIndex = takeCount;
     while (takeIndex > 1 && GetTakeResolution(takeIndex - 1, &description) < required)
@@ -143,10 +145,12 @@ std::int32_t CScannerSCSI::GetTakeFactor(bool largest, const CImageDescription* 
     const float optical = GetFullResolution(chosen.GetFrame(), chosen.GetFrameVariant()) + 0.5f;
     while (takeIndex > 1 && GetTake(takeIndex) * chosen.GetEffectiveResolution() > optical)
         --takeIndex;
-    return GetTake(takeIndex);
+    // The wider the lens zooms, the more light falls on each pixel.
+    return GetTake(std::min(takeIndex, GetTakeIndex(GetZoomedResolution(chosen, GetTake(takeIndex)))));
 }
 
 float CScannerSCSI::ChooseScanResolution() {
+    if (IsHighResolutionMode()) return GetFrameOpticalResolution() / GetTakeFactor(false);
     return GetTakeResolution(FindTakeIndex(CountOfferedTakes(), Describe()) - 1);
 }
 

@@ -215,14 +215,17 @@ void CScannerSCSI::ComputeWindow(std::int32_t border) {
 // The newer scanners send the masked pixels before every line. The older ones send them only when the window
 // starts there, so it does whenever the dark level's drift is followed.
 void CScannerSCSI::SetWindowPixels(std::int32_t left, std::int32_t pixels) {
-    m_windowLeft = left;
+    // The older scanners count the masked pixels as well. An output pixel that is only half on the film may
+    // reach beyond the sensor's end.
+    const std::int32_t end = m_sensorPixels / m_take + (HasModePages() ? 0 : GetEdgeMargin(m_take));
+    m_windowLeft = std::min(left, end - 1);
+    m_linePixels = std::min(pixels, end - m_windowLeft);
     m_rawLeftSkip = 0;
     if (HasModePages()) {
         m_rawLeftSkip = GetEdgeMargin(m_take);
     } else if (MonitorsDrift()) {
-        m_rawLeftSkip = std::min(std::exchange(m_windowLeft, 0), m_sensorPixels - 1);
+        m_rawLeftSkip = std::exchange(m_windowLeft, 0);
     }
-    m_linePixels = std::min(pixels, m_sensorPixels - (HasModePages() ? 0 : m_rawLeftSkip));
     m_rawPixels = m_rawLeftSkip + m_linePixels;
 }
 
@@ -271,27 +274,25 @@ void CScannerSCSI::ProgramScanWindow(std::int32_t integration) {
 
 ScanStatus CScannerSCSI::StartLines() {
     if (m_detectFilm) BeginFilmDetection();
-    ScanStatus status = ScanStatus::kOK;
     if (HasModePages()) {
         if (GetHolderType() != kHolderNone && !m_noFeederMoves) MeasureDrumOffset();
         if (Describe().GetAutoFocus() && !m_noOffsets && !m_calibrating && m_model != kScannerT20 &&
             !TakesWhiteEveryScan()) {
-            status = Focus();
+            if (!Focus()) return ScanStatus::kCancelled;
             ProgramScanWindow(m_scanIntegration);
         }
-        if (status == ScanStatus::kCancelled || m_link.HasFailed()) return ScanStatus::kCancelled;
+        if (m_link.HasFailed()) return ScanStatus::kCancelled;
         SendScanCommand(ScanCommand::kScan, GetScanFlags());
     }
-    return FillRing() ? status : ScanStatus::kCancelled;
+    if (!FillRing()) return ScanStatus::kCancelled;
+    return m_focusResult == kNoFocusFound ? ScanStatus::kNoAutoFocus : ScanStatus::kOK;
 }
 
-ScanStatus CScannerSCSI::Focus() {
-    if (m_presetFocus) {
-        m_focusResult = ClampPosition(*std::exchange(m_presetFocus, std::nullopt));
-        return ScanStatus::kOK;
-    }
-    if (!Autofocus()) return ScanStatus::kCancelled;
-    return m_focusResult == kNoFocusFound ? ScanStatus::kNoAutoFocus : ScanStatus::kOK;
+// False when stopped.
+bool CScannerSCSI::Focus() {
+    if (!m_presetFocus) return Autofocus();
+    m_focusResult = ClampPosition(*std::exchange(m_presetFocus, std::nullopt));
+    return true;
 }
 
 // --- The end ---

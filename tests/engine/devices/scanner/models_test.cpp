@@ -182,6 +182,7 @@ TEST_F(Models, DirtOnTheFlatbedsWhiteStripIsReported) {
         std::vector<ScanStatus> shown;
     } dirty;
     dirty.AttachTransport(&device.emplace(kT55));
+    description.SetAutoFocus(false);
     description.SetFrame(17, -1);
     description.SetCrop(1, 1, 1.7f, 1.4f);
     for (const double dirt : {0.95, 0.7}) {

@@ -15,6 +15,15 @@ using testing::IsEmpty;
 
 namespace {
 
+struct Plain : CScene {
+    explicit Plain(float brightness) : level(brightness) {}
+    float GetWidth() const override { return 1; }
+    void Render(ScenePoint, ScenePoint, std::span<SceneColour> pixels) const override {
+        std::ranges::fill(pixels, SceneColour{level, level, level});
+    }
+    const float level;
+};
+
 class ScannerService : public ScannerSurroundings {
 protected:
     void Connect(const ScannerSetup& setup, std::int32_t frame = 1) {
@@ -98,6 +107,48 @@ TEST_F(ScannerService, TheT70AlsoFocusesLargeFormats) {
     }
 }
 
+TEST_F(ScannerService, TheAutofocusLooksForAPictureOnTheWholeHolder) {
+    // In the middle of the first one and of the strip lies a bar.
+    for (const auto& [holder, film, frame] : {std::tuple(Holder::Small24x36, Film::Slide, 41),
+                                              {Holder::Medium60x60, Film::Slide, 55},
+                                              {Holder::Strip24x36x4, Film::Negative, 10}}) {
+        SCOPED_TRACE(frame);
+        Connect({.film = film, .holder = holder, .filmSag = 3000}, frame);
+        description.SetAutoFocus(true);
+        description.SetResolution(100);
+        description.SetCrop(0, 0, scanner.GetMaxWidth(), scanner.GetMaxHeight());
+        EXPECT_EQ(scanner.StartScan({.description = &description}), ScanStatus::kOK);
+        EXPECT_NEAR(device->GetFocusError(), 0, 150);
+        scanner.EndScan();
+    }
+}
+
+// Noise has a sharpest line too.
+TEST_F(ScannerService, AFilmWithoutDetailIsScannedAtTheDefaultFocus) {
+    for (const char model : {'5', '7'}) {
+        Connect({.holder = Holder::Large4x5, .scene = std::make_shared<Plain>(0.01f), .filmSag = 3000}, 2);
+        device->SetAnswerFilter([model](std::uint8_t opcode, std::span<std::uint8_t> answer) {
+            if (opcode == kHwiInquiry) answer[16 + 11] = static_cast<std::uint8_t>(model);
+        });
+        description.SetAutoFocus(true);
+        description.SetCrop(2, 2, 6, 6);
+        EXPECT_EQ(scanner.StartScan({.description = &description}), ScanStatus::kNoAutoFocus);
+        EXPECT_EQ(scanner.GetModel(), model == '5' ? kScannerT50 : kScannerT70);
+        EXPECT_NEAR(device->GetFocusError(), -3000, 100);
+        scanner.EndScan();
+    }
+}
+
+TEST_F(ScannerService, DescreeningBlursFromWhereTheFilmIsSharp) {
+    description.SetDescreen(20);
+    for (const bool focuses : {false, true}) {
+        Connect({.filmSag = focuses ? 3000 : 0});
+        description.SetAutoFocus(focuses);
+        EXPECT_EQ(Scan(), ScanStatus::kFinished);
+        EXPECT_NEAR(device->GetFocusError(), 12750, 150);
+    }
+}
+
 TEST_F(ScannerService, AMountedSlideIsSharpWithoutAutofocus) {
     Connect({.holder = Holder::SlideMount, .filmSag = 0}, 31);
     EXPECT_EQ(Scan(), ScanStatus::kFinished);
@@ -175,6 +226,18 @@ TEST_F(ScannerService, TheUserIsToldOnceOfALostScannerAndOfOneThatWaits) {
     });
     EXPECT_EQ(Scan({.progress = &titles}), ScanStatus::kFinished);
     EXPECT_THAT(titles.shown, ElementsAre("2203/19", ""));
+}
+
+// One output pixel is as wide as many of the sensor's, and the last one reaches beyond its end.
+TEST_F(ScannerService, AWholeStripIsScannedAtLowResolutions) {
+    for (const ScannerProfile profile : {ScannerProfile::T50, ScannerProfile::BirchIII}) {
+        Connect({.profile = profile, .holder = Holder::Strip24x36x4}, 10);
+        description.SetCrop(0, 0, scanner.GetMaxWidth(), 1);
+        for (const std::uint16_t resolution : {62, 66, 84, 88, 99, 110}) {
+            description.SetResolution(resolution);
+            EXPECT_EQ(Scan(), ScanStatus::kFinished) << resolution;
+        }
+    }
 }
 
 TEST_F(ScannerService, ABorderOnlyGoesWithUnscaledLines) {
@@ -268,7 +331,7 @@ TEST_F(ScannerService, FramesAreFoundAndFocused) {
         EXPECT_EQ(frame.variant, frame.index + 1);
         EXPECT_EQ(frame.filmType, kFilmPositive);
         // The driver expects only the upright frame where this holder has its film.
-        EXPECT_NEAR(frame.focus, frame.index == 0 ? 1000 : 2000, 400);
+        EXPECT_NEAR(frame.focus.value_or(0), frame.index == 0 ? 1000 : 2000, 400);
         EXPECT_GT(frame.highLevels[1], frame.lowLevels[1] + 8000);
     }
 
@@ -294,15 +357,6 @@ TEST_F(ScannerService, FramesAreFoundAndFocused) {
     EXPECT_FLOAT_EQ(frames[3].left, 1.611f);
     EXPECT_FLOAT_EQ(frames[3].top, 1);
 }
-
-struct Plain : CScene {
-    explicit Plain(float brightness) : level(brightness) {}
-    float GetWidth() const override { return 1; }
-    void Render(ScenePoint, ScenePoint, std::span<SceneColour> pixels) const override {
-        std::ranges::fill(pixels, SceneColour{level, level, level});
-    }
-    const float level;
-};
 
 TEST_F(ScannerService, ASlideThatIsTooDarkForTheSearchIsScannedWhole) {
     Connect({.holder = Holder::BatchFeeder, .scene = std::make_shared<Plain>(0.0f)}, 44);

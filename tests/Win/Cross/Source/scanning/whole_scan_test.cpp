@@ -26,6 +26,8 @@ const ScanCase kCases[] = {
     {"T50_24x36_Middle", T50, Holder::Small24x36, Film::Slide, 0, 1, 3150, 270},
     {"T50_24x36_Highest", T50, Holder::Small24x36, Film::Slide, 32, 1, 8000, 0, true},
     {"T50_TrueResolution", T50, Holder::Small24x36, Film::Slide, 8, 0, 2000, 0, false, 3},
+    // Where the lens zooms so wide that binning by four would get too much light.
+    {"T50_TrueResolution_Lowest", T50, Holder::Medium60x60, Film::Slide, 1, 0, 400, 90, false, 3},
     {"T50_4x5", T50, Holder::Large4x5, Film::Negative, 2, 0, 500, 90, true},
     {"T50_SlideFeeder", T50, Holder::SlideFeeder, Film::Slide, 31, 0, 1250, 180, true},
     {"T50_BatchFeeder", T50, Holder::BatchFeeder, Film::Slide, 49, 0, 2500, 270, true},
@@ -187,7 +189,7 @@ TEST_F(ScanningTest, FramesAreFoundOnTheHolder) {
         EXPECT_NEAR(frame.top, 0.3 + 3.8 * frame.index, 0.05);
         EXPECT_NEAR(frame.bottom - frame.top, 3.52, 0.08);
         EXPECT_NEAR(frame.right - frame.left, 2.4, 0.1);
-        EXPECT_NEAR(frame.focus, -1500, 150);
+        EXPECT_NEAR(frame.focus.value_or(0), -1500, 150);
     }
     EXPECT_THAT(m_device->GetMalformedCommands(), IsEmpty());
 }

@@ -57,6 +57,27 @@ TEST_F(BatchScanTest, EachFrameOfAStripGetsAFileWithItsTypeOfFilm) {
     }
 }
 
+// The TQ doesn't look for frames unless their edges are wanted, so nothing was focused before the scan.
+TEST_F(BatchScanTest, AFrameThatWasNotSearchedForIsFocusedByItsScan) {
+    Connect({.filmSag = 2000});
+    device->SetAnswerFilter([](std::uint8_t opcode, std::span<std::uint8_t> answer) {
+        if (opcode == kHwiInquiry) std::ranges::copy(std::string_view("Rolvenfax TQ "), &answer[16]);
+    });
+    auto& driver = dynamic_cast<CScannerSCSI&>(*imageData.GetScanner(kSourceScanner));
+    driver.AttachTransport(nullptr);
+    driver.AttachTransport(&*transport);
+    ASSERT_EQ(driver.GetModel(), kScannerTQ);
+    description.SetAutoFocus(true);
+    preferences.SetAutoFrame(false);
+    preferences.SetCropOption(1);
+    preferences.SetQvxDPIResize(10);
+    description.SetFrame(45);
+    EXPECT_EQ(flow->ScanToRawFiles(errors, {}), ScanStatus::kOK);
+    EXPECT_EQ(browser.GetImageCount(), 1);
+    EXPECT_NEAR(device->GetFocusError(), 0, 150);
+    EXPECT_THAT(messages, IsEmpty());
+}
+
 TEST_F(BatchScanTest, AFailingPositionIsListedAndTheBatchGoesOn) {
     Connect({.holder = Holder::BatchFeeder});
     preferences.SetFeederFromPosition(1);
