@@ -29,6 +29,9 @@ enum class [[nodiscard]] ScanStatus : std::int16_t{
     kNoFrameFound = 18,
     // The source ended before the last line of the image.
     kImageIncomplete = 19,
+    // Calibrations that could not be made. The former ones are kept.
+    kNoWhiteSheet = 20,
+    kNoClearLight = 21,
 };
 
 // After StartScan: whether the source will deliver lines.

@@ -149,7 +149,9 @@ public:
     void SetNoFeederMoves(bool on) { m_noFeederMoves = on; }
     bool GetFixFaultyPixels() const { return m_fixFaultyPixels; }
     void SetFixFaultyPixels(bool on) { m_fixFaultyPixels = on; }
+    // Prints are evened out with the white tables, on most scanners in any case.
     void SetUseStoredWhite(bool on) { m_useStoredWhite = on; }
+    bool NeedsStoredWhite() const { return !m_optionMissing; }
     // While on, the film detector sees the lines of each scan. The lengths are those of a strip's frames and
     // gaps.
     void SetDetectFilm(bool on) { m_detectFilm = on; }

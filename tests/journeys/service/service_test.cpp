@@ -129,6 +129,12 @@ TEST_F(ServiceJourney, TheWhiteCalibrationGivesTheScannerItsTables) {
         Finish(user, Open(user, "White Calibration", "White Calibration"), IDCANCEL);
         EXPECT_FALSE(FileOrFolderExists(file));
 
+        m_scanner->Load(Holder::Medium60x60, Film::Slide);
+        user.ExpectBox("has not seen the white sheet");
+        Finish(user, Open(user, "White Calibration", "White Calibration"), IDOK);
+        EXPECT_FALSE(FileOrFolderExists(file));
+
+        m_scanner->Load(Holder::Print, Film::Blank);
         CWnd& question = Open(user, "White Calibration", "White Calibration");
         EXPECT_THAT(question.GetDlgItemText(1005).String(),
                     AllOf(HasSubstr("A4 original holder"), HasSubstr("210 mm")));
@@ -203,20 +209,27 @@ TEST_F(ServiceJourney, TheTechnicianSetsAPositionAndReadsTheCounters) {
     });
 }
 
-TEST_F(ServiceJourney, ACcdCalibrationSwitchesItsUseOn) {
+TEST_F(ServiceJourney, TheCcdCalibrationIsSwitchedOffAndOn) {
     ConnectScanner({.profile = ScannerProfile::BirchIII, .film = Film::Blank});
     Run([&](User& user) {
         EnterServiceMode();
         EXPECT_FALSE(user.CanChoose("Maintenance > Feeder") || user.CanChoose("Maintenance > Info"));
-        GetApp()->GetPreferences()->SetUseCCDCalibration(false);
-        for (const bool calibrates : {false, true}) {
+        constexpr UINT calibrate = 1319;
+        const auto close = [&](bool changesTick, UINT button, bool usesCalibration) {
             CWnd& question = Open(user, "CCD calibration", "CCD Calibration");
             EXPECT_FALSE(user.Control(question, "Use factory").IsWindowEnabled());
-            if (!calibrates) user.Click(user.Control(question, "Use calibration"));
-            Finish(user, question, calibrates ? 1319 : IDCANCEL);
-            EXPECT_EQ(GetApp()->GetPreferences()->GetUseCCDCalibration(), calibrates);
-            EXPECT_EQ(GetDeviceScanner()->GetFixFaultyPixels(), calibrates);
-        }
+            if (changesTick) user.Click(user.Control(question, "Use calibration"));
+            Finish(user, question, button);
+            EXPECT_EQ(GetApp()->GetPreferences()->GetUseCCDCalibration(), usesCalibration);
+            EXPECT_EQ(GetDeviceScanner()->GetFixFaultyPixels(), usesCalibration);
+        };
+        close(true, IDCANCEL, true);
+        close(true, IDOK, false);
+        m_scanner->Load(Holder::Medium60x60, Film::Slide);
+        user.ExpectBox("take all film out");
+        close(false, calibrate, false);
+        m_scanner->Load(Holder::Medium60x60, Film::Blank);
+        close(false, calibrate, true);
     });
 }
 

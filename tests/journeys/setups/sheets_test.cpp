@@ -78,7 +78,6 @@ const Row kRows[] = {
     {"Preferences", "General", 1113, Tick, "", [] { return Prefs().GetUseLink(); }},
     {"Preferences", "General", 1114, Type, "/bin/true", [] { return Prefs().GetLinkToApp().GetFullPath() == "C:\\bin\\true"; }},
     {"Preferences", "Scanner", 1120, SlideToEnd, "", [] { return Prefs().GetPowerOff() == 240; }},
-    {"Preferences", "Scanner", 1124, Tick, "", [] { return !Prefs().GetUseExternalWhiteCalibration(); }},
     {"Preferences", "Scanner", 1125, Tick, "", [] { return !Prefs().GetUseCCDCalibration(); }},
     {"Preferences", "Camera", 1130, Select, "KorveLunde VA", [] { return Prefs().GetCameraType() == 120; }},
     {"Preferences", "Camera", 1133, Type, "137", [] { return Prefs().GetFlashDelay(120) == 137; }},
@@ -132,7 +131,10 @@ TEST_F(SheetJourney, CancelChangesNothing) {
 TEST_F(SheetJourney, UntouchedSlidersLeaveTheScannersTimes) {
     Run([](User& user) {
         GetDeviceScanner()->WriteTimingSettings({.powerDownMinutes = 90, .lightOff = 25});
-        Close(user, OpenSheet(user, "Preferences", "Scanner"), IDOK);
+        CWnd& sheet = OpenSheet(user, "Preferences", "Scanner");
+        // This scanner cannot do without it.
+        EXPECT_FALSE(user.Control(sheet, 1124).IsWindowEnabled());
+        Close(user, sheet, IDOK);
         EXPECT_EQ(GetDeviceScanner()->ReadTimingSettings().powerDownMinutes, 90);
         EXPECT_EQ(GetDeviceScanner()->ReadTimingSettings().lightOff, 25);
     });

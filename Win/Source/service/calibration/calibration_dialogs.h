@@ -59,7 +59,7 @@ private:
     CValueTable m_table;
 };
 
-// Ends with one of its two buttons' numbers, or IDCANCEL.
+// Ends with one of its two buttons' numbers, with IDOK when only the tick counts, or with IDCANCEL.
 class CCCDImprintCaliDlg : public CThemeDialog {
 public:
     static constexpr int kUseFactory = 1318;

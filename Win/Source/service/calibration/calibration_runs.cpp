@@ -130,12 +130,15 @@ void UseFactoryCcdCalibration(CScannerSCSI& scanner, CWnd* owner) {
         ShowResult(GetLocalizedString("The scanner has not taken the values.", 61004), nullptr, owner);
 }
 
-void CalibrateCcd(CScannerSCSI& scanner, FaultyPixelOrigin origin, CWnd* owner) {
+// False when there is no new calibration.
+bool CalibrateCcd(CScannerSCSI& scanner, FaultyPixelOrigin origin, CWnd* owner) {
     if (origin == FaultyPixelOrigin::kService &&
         !ConfirmCcdChange("The scanner contains a CCD calibration from factory - do you want to recalibrate?",
                           41543, owner))
-        return;
-    ShowFailure(scanner.CalibrateCCD(&GetProgress()), owner);
+        return false;
+    const ScanStatus status = scanner.CalibrateCCD(&GetProgress());
+    ShowFailure(status, owner);
+    return status == ScanStatus::kOK;
 }
 
 }  // namespace
@@ -169,8 +172,9 @@ void RunCCDCalibration(CScannerSCSI& scanner, CWnd* owner) {
         UseFactoryCcdCalibration(scanner, owner);
         preferences.SetUseCCDCalibration(dialog.UsesCalibration());
     } else if (choice == CCCDImprintCaliDlg::kCalibrate) {
-        CalibrateCcd(scanner, origin, owner);
-        preferences.SetUseCCDCalibration(true);
+        if (CalibrateCcd(scanner, origin, owner)) preferences.SetUseCCDCalibration(true);
+    } else if (choice == static_cast<int>(IDOK)) {
+        preferences.SetUseCCDCalibration(dialog.UsesCalibration());
     }
     scanner.SetFixFaultyPixels(preferences.GetUseCCDCalibration());
 }
@@ -178,10 +182,13 @@ void RunCCDCalibration(CScannerSCSI& scanner, CWnd* owner) {
 void RunExternalWhiteCalibration(CScannerSCSI& scanner, CWnd* owner) {
     CExternWhiteCaliDlg dialog(scanner.GetScanMode() == ScannerKind::kFlatbed, owner);
     if (!IsAccepted(dialog)) return;
-    const bool succeeded = scanner.CalibrateWhiteAllFormats(&GetProgress()) == ScanStatus::kOK;
-    ShowResult(succeeded ? GetLocalizedString("White calibration was successfully finished", 46057)
-                         : GetLocalizedString("White calibration failed!", 46058),
-               GetLocalizedString("White calibration", 46059), owner);
+    const ScanStatus status = scanner.CalibrateWhiteAllFormats(&GetProgress());
+    CString text = status == ScanStatus::kOK
+                       ? GetLocalizedString("White calibration was successfully finished", 46057)
+                       : GetLocalizedString("White calibration failed!", 46058);
+    if (const std::string reason = CScanner::GetScanErrorText(status); !reason.empty())
+        text += "\n" + CString(reason);
+    ShowResult(text, GetLocalizedString("White calibration", 46059), owner);
 }
 
 void RunSelectiveWhiteCalibration(CScannerSCSI& scanner, CWnd* owner) {

@@ -7,6 +7,7 @@
 #include "Win/Source/framework/controls/dialog_items.h"
 #include "Win/Source/framework/diagnostics/module_check.h"
 #include "Win/Source/framework/dialogs/file_dialogs.h"
+#include "Win/Source/preview/form_access.h"
 #include "Win/Source/setups/forms/setting_choices.h"
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/install/file_types.h"
@@ -14,6 +15,7 @@
 #include "common/scsi_device.h"
 #include "engine/camera/camera.h"
 #include "engine/camera/protocol/back_codes.h"
+#include "engine/devices/scanner/scanner_scsi.h"
 #include "engine/foundation/application_services.h"
 #include "engine/foundation/camera_bodies.h"
 #include "engine/imagemodel/color_services.h"
@@ -134,15 +136,24 @@ void CGeneralPrefsPage::OnBrowse() {
 
 // --- Scanner ---
 
-CScannerPrefsPage::CScannerPrefsPage(CPreferences& preferences) : CFieldPage(kScannerPage) {
+CScannerPrefsPage::CScannerPrefsPage(CPreferences& preferences)
+    : CFieldPage(kScannerPage),
+      m_needsWhiteCalibration(GetDeviceScanner() && GetDeviceScanner()->NeedsStoredWhite()) {
     BindSlider(kPowerOff, kLongestIdleMinutes,
                SettingOf(preferences, &Prefs::GetPowerOff, &Prefs::SetPowerOff));
     BindSlider(kLightOff, kLongestIdleMinutes,
                SettingOf(preferences, &Prefs::GetLightOff, &Prefs::SetLightOff));
-    BindCheck(kWhiteCalibration, SettingOf(preferences, &Prefs::GetUseExternalWhiteCalibration,
-                                           &Prefs::SetUseExternalWhiteCalibration));
+    const Setting<int> choice = SettingOf(preferences, &Prefs::GetUseExternalWhiteCalibration,
+                                          &Prefs::SetUseExternalWhiteCalibration);
+    const Setting<int> always{[] { return 1; }, [](int) {}};
+    BindCheck(kWhiteCalibration, m_needsWhiteCalibration ? always : choice);
     BindCheck(kCcdCalibration,
               SettingOf(preferences, &Prefs::GetUseCCDCalibration, &Prefs::SetUseCCDCalibration));
+}
+
+void CScannerPrefsPage::DoDataExchange(CDataExchange* exchange) {
+    CFieldPage::DoDataExchange(exchange);
+    DlgItemEnable(this, kWhiteCalibration, !m_needsWhiteCalibration);
 }
 
 // --- Camera ---

@@ -21,6 +21,12 @@ private:
 class CScannerPrefsPage : public CFieldPage {
 public:
     explicit CScannerPrefsPage(CPreferences& preferences);
+
+protected:
+    void DoDataExchange(CDataExchange* exchange) override;
+
+private:
+    const bool m_needsWhiteCalibration;
 };
 
 class CCameraPrefsPage : public CFieldPage {

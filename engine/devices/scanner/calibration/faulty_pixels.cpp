@@ -81,6 +81,18 @@ FaultyPixelTable ParseFaultyPixelLog(const std::string& log) {
     return table;
 }
 
+bool IsClearLight(std::vector<std::uint32_t> columnMeans) {
+    // The weakest light of the calibration gives twice as much, and the dark level half.
+    constexpr std::uint32_t darkest = 100;
+    if (columnMeans.empty()) return false;
+    std::ranges::sort(columnMeans);
+    const auto getShare = [&](std::size_t percent) {
+        return columnMeans[columnMeans.size() * percent / 100];
+    };
+    const std::uint32_t median = getShare(50);
+    return median > darkest && median < kMaxLevel && 10 * (getShare(95) - getShare(5)) < median;
+}
+
 CFaultyPixelSearch::Candidates CFaultyPixelSearch::FindCandidates(const Pass& pass,
                                                                   std::size_t colour) const {
     const auto isBeyond = [&](std::int32_t deviation) { return GetWeight(deviation) > 2 * m_limits[colour]; };

@@ -25,6 +25,10 @@ void FixFaultyPixels(const FaultyPixelTable& table, std::span<std::uint16_t> lin
 // Reads the last entry of a log that CFaultyPixelSearch wrote.
 FaultyPixelTable ParseFaultyPixelLog(const std::string& log);
 
+// Whether the columns' mean levels are those of the empty light path: lit, below full scale, and alike. Film
+// or a holder in the way would be taken for faults of the sensor.
+bool IsClearLight(std::vector<std::uint32_t> columnMeans);
+
 // Combines the two passes of a sensor calibration, one at a short and one at a long exposure.
 class CFaultyPixelSearch {
 public:

@@ -209,6 +209,8 @@ void CScannerSCSI::MeasureDarkAndWhite() {
         MeasureWhite();
         SetScannerMode(kModeBlackCalibration);
         MeasureDarkLines();
+        // The white lines came first. Their dark level would show as faults of the sensor.
+        RemoveDark(GetRawGains(), m_shading.GetDarkLevels(), GetWhiteTarget());
         ReadIntegrationTime(true);
     } else {
         MeasureDarkLines();

@@ -5,6 +5,7 @@
 
 #include "common/scope_exit.h"
 #include "engine/devices/scanner/calibration/faulty_pixels.h"
+#include "engine/devices/scanner/calibration/white_line.h"
 #include "engine/devices/scanner/scan/description_override.h"
 #include "engine/devices/scanner/scanner_codes.h"
 #include "engine/devices/transport/device_name.h"
@@ -83,6 +84,7 @@ ScanStatus CScannerSCSI::CalibrateCCD(CProgress* progress) {
         const ScanStatus status = RunCalibrationScan(exposure, stripes);
         m_fixFaultyPixels = fixedThem;
         if (status != ScanStatus::kOK) return status;
+        if (!IsClearLight(stripes.GetColumnMeans())) return ScanStatus::kNoClearLight;
         isAcceptable &= search.AnalyseFaultyPixels({stripes.GetHighPass(), stripes.GetTrends(),
                                                     stripes.GetDeviations(), CStatVStribes::GetThreshold()});
         if (GetDebugValue(DebugValue::kShowFaultyPixels) == 0) continue;
@@ -90,10 +92,7 @@ ScanStatus CScannerSCSI::CalibrateCCD(CProgress* progress) {
         if (!log.IsOpen()) log = OpenDebugFile("s-pixels");
         log.Write(search.GetLogText());
     }
-    if (!isAcceptable) {
-        if (IsServiceMode()) ShowMessageText("CCD calibration error!");
-        return ScanStatus::kOK;
-    }
+    if (!isAcceptable) return ScanStatus::kNoClearLight;
     m_faultyPixels = search.GetTable();
     m_faultyPixels->flag = GetDebugValue(DebugValue::kServiceMode) == 1;
     return StoreCalibration({.ccd = true}) ? ScanStatus::kOK : ScanStatus::kCancelled;
@@ -144,12 +143,18 @@ ScanStatus CScannerSCSI::MeasureWhiteSheet(std::int32_t format, bool onTheFly) {
     });
     if (status != ScanStatus::kOK) return status;
 
+    std::vector<float> levels(sums.size());
+    std::ranges::transform(sums, levels.begin(),
+                           [this](std::int32_t sum) { return static_cast<float>(sum) / m_lastRawLine; });
+    const auto reference = std::span(m_whiteReference).first(levels.size());
+    if (!IsWhiteSheet(levels, m_take) || (onTheFly && !IsWhiteSheet(reference, m_take)))
+        return ScanStatus::kNoWhiteSheet;
+
     const Samples section = GetWhiteTableSection();
-    const std::size_t count = std::min(sums.size(), section.size());
+    const std::size_t count = std::min(levels.size(), section.size());
     for (std::size_t i = 0; i < count; ++i) {
-        double level = double(sums[i]) / m_lastRawLine;
-        if (onTheFly) level = m_whiteReference[i] > 0 ? level / m_whiteReference[i] * 10000 : 0;
-        section[i] = static_cast<std::uint16_t>(std::min(level, 65535.0));
+        if (onTheFly) levels[i] = reference[i] > 0 ? levels[i] / reference[i] * 10000 : 0;
+        section[i] = static_cast<std::uint16_t>(std::min(levels[i], 65535.0f));
     }
     for (std::size_t i = 0; onTheFly && log.IsOpen() && i + 2 < count; i += 3) {
         const float* const reference = &m_whiteReference[i];

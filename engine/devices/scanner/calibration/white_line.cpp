@@ -4,6 +4,7 @@
 #include <numeric>
 
 #include "engine/devices/scanner/calibration/shading.h"
+#include "engine/pipeline/sample_levels.h"
 
 std::int32_t AverageAround(std::span<const std::uint16_t> samples, std::size_t centre, std::size_t count) {
     const std::size_t first = std::min(centre - count / 2, samples.size());
@@ -56,6 +57,22 @@ void ConvertToGains(std::span<float> white, float target) {
     for (float& level : white) {
         level = level > 0 ? target / level * kUnityWhiteGain : kUnityWhiteGain;
     }
+}
+
+void RemoveDark(std::span<float> gains, std::span<const std::int32_t> dark, float target) {
+    for (std::size_t i = 0; i < gains.size(); ++i) {
+        gains[i] = target / gains[i] * kUnityWhiteGain - dark[i];
+    }
+    ConvertToGains(gains, target);
+}
+
+bool IsWhiteSheet(std::span<const float> levels, std::int32_t take) {
+    constexpr float darkestWhite = kMaxLevel / 4.0f;
+    const std::size_t border = levels.size() / 3 / 20 * 3;
+    const std::span<const float> sheet = levels.subspan(border, levels.size() - 2 * border);
+    // Single pixels of the sensor may be faulty.
+    const auto darkCount = std::ranges::count_if(sheet, [](float level) { return level < darkestWhite; });
+    return 100 * darkCount < std::ssize(sheet) && MeasureSmoothness(sheet, 36 / take, 8.3).isSmooth;
 }
 
 LitEdges FindLitEdges(std::span<const float> white, std::int32_t centre, std::int32_t first) {

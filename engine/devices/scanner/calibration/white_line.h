@@ -44,6 +44,12 @@ void SmoothGains(std::span<float> gains);
 // Turns white levels into the gains, in ten-thousandths, that bring them to the target. No light gives
 // gain 1.
 void ConvertToGains(std::span<float> white, float target);
+// Corrects such gains when the dark level was still in the white.
+void RemoveDark(std::span<float> gains, std::span<const std::int32_t> dark, float target);
+
+// Whether a line of mean levels may show a white sheet: bright, and without a picture's edges. Beside the
+// sheet the holder may be seen.
+bool IsWhiteSheet(std::span<const float> levels, std::int32_t take);
 
 struct LitEdges {
     std::int32_t left = 0;

@@ -95,6 +95,16 @@ TEST(FaultyPixels, AreLimitedToWhatTheRecordHolds) {
     EXPECT_EQ(ParseFaultyPixelLog(log).colours[0].pixels.size(), 200u);
 }
 
+TEST(FaultyPixels, NeedAnEvenLightThatIsNeitherDarkNorClipped) {
+    std::vector<std::uint32_t> columns(1000, 350);
+    columns[500] = 90;
+    EXPECT_TRUE(IsClearLight(columns));
+    std::fill_n(columns.begin(), 100, 250);
+    EXPECT_FALSE(IsClearLight(columns));
+    EXPECT_FALSE(IsClearLight(std::vector<std::uint32_t>(1000, 42)));
+    EXPECT_FALSE(IsClearLight(std::vector<std::uint32_t>(1000, 16383)));
+}
+
 TEST(WhiteTables, DeviceFormsAndFile) {
     CWhiteTables tables(kScannerT55, 1);
     tables.SetVersion(5);

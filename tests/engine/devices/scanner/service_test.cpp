@@ -457,6 +457,28 @@ TEST_F(ScannerService, PrintsNeedAndUseTheWhiteTables) {
     EXPECT_NEAR(std::ranges::max(line), 13000, 200);
 }
 
+TEST_F(ScannerService, OnlyAWhiteSheetReplacesTheWhiteTables) {
+    for (const ScannerProfile profile : {ScannerProfile::T50, ScannerProfile::BirchIII}) {
+        Connect({.profile = profile, .film = Film::Blank, .holder = Holder::Print}, 4);
+        ASSERT_EQ(scanner.CalibrateWhiteOneFormat(4, 4, &progress), ScanStatus::kOK);
+        // A holder for film, an empty scanner, and a print.
+        for (const auto& [holder, film] : {std::pair(Holder::Medium60x60, Film::Slide),
+                                           {Holder::None, Film::Blank},
+                                           {Holder::Print, Film::Slide}}) {
+            device->Load(holder, film);
+            EXPECT_EQ(scanner.CalibrateWhiteOneFormat(4, 4, &progress), ScanStatus::kNoWhiteSheet);
+            EXPECT_EQ(scanner.CalibrateWhiteAllFormats(&progress), ScanStatus::kNoWhiteSheet);
+        }
+        device->Load(Holder::Print, Film::Blank);
+        description.SetCrop(3, 5, 20, 5.2f);
+        description.SetResolution(240);
+        ASSERT_EQ(Scan(), ScanStatus::kFinished);
+        const double white = profile == ScannerProfile::T50 ? 13000 : 15000;
+        EXPECT_NEAR(std::ranges::min(line), white, 200);
+        EXPECT_NEAR(std::ranges::max(line), white, 200);
+    }
+}
+
 TEST_F(ScannerService, TheOlderScannersKeepAllWhiteTablesInAFile) {
     Connect({.profile = ScannerProfile::BirchIII, .film = Film::Blank, .holder = Holder::Print}, 4);
     ASSERT_EQ(scanner.CalibrateWhiteAllFormats(&progress), ScanStatus::kOK);
@@ -560,17 +582,25 @@ TEST_F(ScannerService, TheFocusEvaluationFallsWithABulge) {
 }
 
 TEST_F(ScannerService, TheSensorCalibrationFindsAndStoresAFaultyColumn) {
-    Connect({.holder = Holder::Large4x5, .scene = std::make_shared<Plain>(0.02f), .busyMarkerInterval = 0});
-    // A faulty element is not linear, so its white gain does not help: this one loses 64 levels on the
-    // target.
+    Connect({.holder = Holder::None, .busyMarkerInterval = 0});
+    // A faulty element is not linear, so its white gain does not help: this one loses 64 levels in the weak
+    // light.
     device->SetAnswerFilter([this](std::uint8_t opcode, std::span<std::uint8_t> answer) {
         if (opcode == kHwiReadExt && answer.size() == 6 * 8016 && device->IsScanning())
             --answer[6 * 3000 + 3];
     });
+    const auto expectKnown = [this] {
+        scanner.Reidentify();
+        EXPECT_THAT(scanner.ReadFaultyPixelTable(false).colours[1].pixels,
+                    testing::Contains(testing::Field(&FaultyPixel::column, 3000)));
+    };
     ASSERT_EQ(scanner.CalibrateCCD(&progress), ScanStatus::kOK);
-    scanner.Reidentify();
-    EXPECT_THAT(scanner.ReadFaultyPixelTable(false).colours[1].pixels,
-                testing::Contains(testing::Field(&FaultyPixel::column, 3000)));
+    expectKnown();
+
+    // A picture would be taken for faults.
+    device->Load(Holder::Medium60x60, Film::Slide);
+    EXPECT_EQ(scanner.CalibrateCCD(&progress), ScanStatus::kNoClearLight);
+    expectKnown();
 }
 
 // One page keeps both the sensor's centre and its faulty pixels.
