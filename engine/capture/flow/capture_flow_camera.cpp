@@ -159,7 +159,7 @@ void CCaptureFlow::CompleteCaptureFile(CRawImageFile& file) {
     // The picture itself is in the file by now, and stays there whatever becomes of its texts and previews.
     try {
         // The crop of the picture before it may not fit when the camera has been turned.
-        ValidateCrop(file);
+        if (!ValidateCrop(file)) m_imageData.GetDescription()->SetCrop(0, 0, 0, 0);
         StampIPTC(file);
         if (WritePreviews(file)) return;
     } catch (const std::exception& failure) {

@@ -325,6 +325,23 @@ TEST_F(BankBackShooting, ASeriesSubtractsItsBlackShot) {
     EXPECT_LT(measureDarkSignal(true), 0.7 * without);
 }
 
+TEST_F(BankBackShooting, TheCropOfAWholePictureEndsWhenTheCameraIsTurned) {
+    Attach(Family::Bank, {.largeSensor = true});
+    ASSERT_TRUE(Connect());
+    ASSERT_EQ(Capture(), CaptureResult::kOK);
+    // A save leaves it behind.
+    imageData.ResetCropToFullImage();
+    const float height = description.GetCropHeight();
+    ASSERT_EQ(Capture(), CaptureResult::kOK);
+    EXPECT_EQ(description.GetCropHeight(), height);
+
+    back->SetRotation(90);
+    ASSERT_EQ(Capture(), CaptureResult::kOK);
+    const ScenePicture picture = Save(File("Image 3.qvx"), "turned.tif");
+    EXPECT_EQ((ImageSize{picture.width, picture.height}), (ImageSize{5440, 4080}));
+    ExpectChart(picture);
+}
+
 TEST_F(BankBackShooting, TheStartOfABadColumnIsRepairedAsADefect) {
     Attach(Family::Bank);
     ASSERT_TRUE(Connect());
