@@ -53,11 +53,13 @@ RgbImage GetPassOutput(const CInterpolationImage& image) {
                                area.Height());
 }
 
-void InterpolateBorderStrips(const CInterpolationImage& image) {
+void InterpolateBorderStrips(const CInterpolationImage& image,
+                             const std::function<void(std::uint16_t* pixel)>& finish) {
     const CXRect area = GetPassArea(image);
     const auto interpolate = [&](std::int32_t y, std::int32_t first, std::int32_t end) {
         for (std::int32_t x = first; x < end; ++x) {
             InterpolateBorderPixel(image, x, y);
+            if (finish) finish(image.OutputPixel(x, y));
         }
     };
     for (std::int32_t y = image.m_nTop; y < image.m_nBottom; ++y) {

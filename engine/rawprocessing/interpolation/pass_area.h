@@ -3,6 +3,7 @@
 #pragma once
 
 #include <array>
+#include <functional>
 
 #include "engine/colour/maths/color_matrix.h"
 #include "engine/rawprocessing/interpolation/interpolation_image.h"
@@ -10,8 +11,10 @@
 CXRect GetPassArea(const CInterpolationImage& image);
 RgbImage GetPassOutput(const CInterpolationImage& image);
 
-// Interpolates the odd rows and columns around the pass area bilinearly.
-void InterpolateBorderStrips(const CInterpolationImage& image);
+// Interpolates the odd rows and columns around the pass area bilinearly, and hands each of their pixels to
+// finish.
+void InterpolateBorderStrips(const CInterpolationImage& image,
+                             const std::function<void(std::uint16_t* pixel)>& finish = {});
 // Makes bright samples that a stored capture's mask marks as clipped saturated again.
 void SaturateBrightDefects(const CInterpolationImage& image);
 

@@ -6,9 +6,6 @@
 
 void InterpolateWithKernels(const CInterpolationImage& image, std::uint8_t options,
                             const ProgressStage& progress) {
-    InterpolateBorderStrips(image);
-    SaturateBrightDefects(image);
-
     const CXRect area = GetPassArea(image);
     const CColorMatrix toLumaChroma = GetLumaChromaMatrix();
     const CKernelParams params{.input = &image.Sample(area.m_left, area.m_top),
@@ -19,6 +16,9 @@ void InterpolateWithKernels(const CInterpolationImage& image, std::uint8_t optio
                                .toRgb = ToFixed12(toLumaChroma.Inverse()),
                                .chromaFilter = (options & kNoChromaFilter) == 0,
                                .gradientTest = (options & kGradientTest) != 0};
+    InterpolateBorderStrips(image,
+                            [&](std::uint16_t* pixel) { CLumaChromaStage::SharpenAlone(params, pixel); });
+    SaturateBrightDefects(image);
     const ProgressStage stage{progress.queues, progress.start, progress.length * 4 / 5};
     if (!stage.Report(0, 1)) return;
     ParallelFor(

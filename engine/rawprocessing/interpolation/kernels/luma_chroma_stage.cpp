@@ -17,14 +17,14 @@ constexpr std::int32_t kMostRows = CLumaChromaStage::kMostRows;
     return low < capped ? capped : low;
 }
 
-// Samples are halved, so that all three components fit 16 signed bits.
+// Samples are halved, so that all three components fit 16 signed bits. The column repeats its ends.
 HOT_LOOP void Convert(const RgbSamples* __restrict pixels, std::int32_t count, const FixedMatrix m,
                       ConvertedColumn& __restrict column) {
     float ratios[2][kMostRows];
-    for (std::int32_t i = 0; i < count; ++i) {
-        const std::int32_t red = pixels[i][0] / 2;
-        const std::int32_t green = pixels[i][1] / 2;
-        const std::int32_t blue = pixels[i][2] / 2;
+    for (std::int32_t i = 1; i <= count; ++i) {
+        const std::int32_t red = pixels[i - 1][0] / 2;
+        const std::int32_t green = pixels[i - 1][1] / 2;
+        const std::int32_t blue = pixels[i - 1][2] / 2;
         const std::int32_t luma = (m[0] * red + m[1] * green + m[2] * blue) / 4096;
         const std::int32_t isLit = -(luma > 0);
         column.luma[i] = luma;
@@ -36,8 +36,14 @@ HOT_LOOP void Convert(const RgbSamples* __restrict pixels, std::int32_t count, c
                 static_cast<float>(chroma & isLit) / static_cast<float>((luma & isLit) | (1 & ~isLit));
         }
     }
+    column.luma[0] = column.luma[1];
+    column.luma[count + 1] = column.luma[count];
     for (std::int32_t k = 0; k < 2; ++k) {
-        for (std::int32_t i = 1; i < count - 1; ++i) {
+        column.chroma[k][0] = column.chroma[k][1];
+        column.chroma[k][count + 1] = column.chroma[k][count];
+        ratios[k][0] = ratios[k][1];
+        ratios[k][count + 1] = ratios[k][count];
+        for (std::int32_t i = 1; i <= count; ++i) {
             column.medians[k][i] = Median3(ratios[k][i - 1], ratios[k][i], ratios[k][i + 1]);
         }
     }
@@ -48,13 +54,13 @@ HOT_LOOP void Convert(const RgbSamples* __restrict pixels, std::int32_t count, c
 HOT_LOOP void Filter(const ConvertedColumn& __restrict left, const ConvertedColumn& __restrict middle,
                      const ConvertedColumn& __restrict right, const PixelState* __restrict states,
                      std::int32_t count, Column& __restrict output) {
-    for (std::int32_t i = 1; i < count - 1; ++i) {
+    for (std::int32_t i = 1; i <= count; ++i) {
         const std::int32_t luma = middle.luma[i];
         const std::int32_t cross = left.luma[i] + right.luma[i] + middle.luma[i - 1] + middle.luma[i + 1];
         const std::int32_t around =
             cross + left.luma[i - 1] + left.luma[i + 1] + right.luma[i - 1] + right.luma[i + 1];
-        const std::int32_t isFlat = -(states[i] <= PixelState::kGradient);
-        const std::int32_t isTextured = -(states[i] >= PixelState::kTextured);
+        const std::int32_t isFlat = -(states[i - 1] <= PixelState::kGradient);
+        const std::int32_t isTextured = -(states[i - 1] >= PixelState::kTextured);
         output.luma[i] = ((4 * luma + cross) / 8 & isFlat) | (luma & ~isFlat);
         const std::int32_t brighter = around > 8 * luma ? around : 8 * luma;
         const float level = static_cast<float>(luma);
@@ -113,7 +119,7 @@ HOT_LOOP void ConvertBack(const std::int32_t* __restrict luma, const Column& __r
 
 CLumaChromaStage::CLumaChromaStage(const CKernelParams& params, std::int32_t top, std::int32_t bottom,
                                    std::int32_t start, std::int32_t end)
-    : m_params(params), m_top(top), m_rows(bottom - top), m_start(start), m_end(end) {}
+    : m_params(params), m_top(top - 1), m_rows(bottom - top), m_start(start), m_end(end) {}
 
 void CLumaChromaStage::ConvertFilterSharpen(std::int32_t column, const RgbSamples* pixels,
                                             const PixelState* previousStates) {
@@ -136,13 +142,23 @@ void CLumaChromaStage::Finish() {
     WriteOutputColumn(last);
 }
 
+void CLumaChromaStage::SharpenAlone(const CKernelParams& params, std::uint16_t* pixel) {
+    const RgbSamples samples{pixel[0], pixel[1], pixel[2]};
+    ConvertedColumn column;
+    Convert(&samples, 1, params.toLumaChroma, column);
+    std::int32_t luma[kMostRows];
+    Sharpen(column, column, column, 1, 2, luma);
+    std::uint16_t planes[3][kMostRows];
+    ConvertBack(luma, column, params.toRgb, 1, 2, planes);
+    for (std::int32_t c = 0; c < 3; ++c) {
+        pixel[c] = planes[c][1];
+    }
+}
+
 void CLumaChromaStage::WriteOutputColumn(std::int32_t column) {
     std::int32_t luma[kMostRows];
-    std::copy_n(Filtered(column).luma, m_rows, luma);
-    if (column >= 2) {
-        Sharpen(Filtered(column - 1), Filtered(column), Filtered(column + 1), std::max(m_start, 2) - m_top,
-                std::min(m_end, m_params.output.height - 2) - m_top, luma);
-    }
+    Sharpen(Filtered(std::max(column - 1, 0)), Filtered(column), Filtered(column + 1), m_start - m_top,
+            m_end - m_top, luma);
     std::uint16_t planes[3][kMostRows];
     ConvertBack(luma, Filtered(column), m_params.toRgb, m_start - m_top, m_end - m_top, planes);
     for (std::int32_t row = m_start; row < m_end; ++row) {

@@ -7,6 +7,7 @@
 
 #include "engine/rawprocessing/interpolation/kernels/kernel_params.h"
 
+// Sharpening also brightens flat areas a little, so the edges get it too: their pixels are repeated beyond.
 class CLumaChromaStage {
 public:
     // Columns hold the rows [top, bottom); those of [start, end) are written.
@@ -18,6 +19,9 @@ public:
                               const PixelState* previousStates);
     // Writes the columns that are still held back.
     void Finish();
+
+    // For a pixel outside the columns, as if all its neighbours were like it.
+    static void SharpenAlone(const CKernelParams& params, std::uint16_t* pixel);
 
     // Fixed sizes let the compiler see that the arrays do not overlap, and vectorise the loops.
     static constexpr std::int32_t kMostRows = CKernelParams::kBandRows + 8;

@@ -77,12 +77,11 @@ TEST(InterpolationTest, FlatColourStaysFlatAndARampGreyInEverySettingRotationAnd
                 SCOPED_TRACE(testing::Message() << +options << ", width " << frame.width << ", " << rotation);
                 TestMosaic flat(frame, Flat, kGains, rotation);
                 flat.Interpolate(options);
-                // The kernels' sharpening lifts the luma of all but the outermost pixels by 3.5 %, which is
-                // 570.
+                // The kernels' sharpening lifts the luma by 3.5 %, which is 570.
                 const bool lifts = options & kBandKernels;
                 EXPECT_LT(MeasureError(flat, Flat, 0), lifts ? 620 : 45);
                 const Scene lifted = [&](std::int32_t, std::int32_t, int c) { return At(flat, 20, 20)[c]; };
-                EXPECT_LT(MeasureError(flat, lifted, 4), 15);
+                EXPECT_LT(MeasureError(flat, lifted, 0), 45);
                 EXPECT_NEAR(At(flat, 20, 20)[1], 17000 + lifts * 560, 45);
                 TestMosaic grey(frame, ramp, kGains, rotation);
                 grey.Interpolate(options);

@@ -113,7 +113,7 @@ TEST(InterpolationResultsTest, StayAsTheyAre) {
     constexpr std::uint8_t wholeFrame = 16;
     const std::pair<std::uint8_t, double> cases[] = {
         {7, 6747.900},  {16, 8328.482}, {32, 6795.849}, {33, 7058.946}, {54, 6891.244},
-        {40, 6994.533}, {41, 7046.658}, {42, 7027.189}, {64, 7310.968}, {68, 6850.114}};
+        {40, 6997.090}, {41, 7049.196}, {42, 7029.734}, {64, 7310.968}, {68, 6850.114}};
     for (const auto& [options, expected] : cases) {
         TestMosaic mosaic({96, 96}, SampleCard);
         options == wholeFrame ? InterpolateFullFrame(mosaic.image, {}) : mosaic.Interpolate(options);
