@@ -16,7 +16,7 @@ inline bool ShallInterpolateDefects() {
     return GetCameraPreferences().m_nDefectInterpolation != DefectInterpolation::kOff;
 }
 
-// Once 2 left it out for bodies without shutter control, but their series need it as much.
+// 2 leaves the choice to the program, which smooths the series of every camera body.
 inline bool ShallSmoothMicroSteps() {
     const std::uint8_t choice = gCameraPreferences ? gCameraPreferences->m_nSixteenShotSmoothing : 0;
     return choice == 1 || choice == 2;

@@ -157,9 +157,8 @@ void CBackLiveVideo::SetLiveEvenBinning(bool allowed, bool detail) {
 
 CCamera::Gains CBackLiveVideo::SetLiveNeutralPoint(std::int32_t x, std::int32_t y) {
     CLiveVideoParams& params = m_settings[m_detailConfigured];
-    const std::span<std::uint8_t> frame = GetFrameMemory(!m_fillsSecondHalf);
-    if (frame.empty() || m_settingsChanged) return params.gains;
-    m_correction.MeasureWhiteBalance(x, y, frame.data());
+    if (m_settingsChanged) return params.gains;
+    m_correction.MeasureWhiteBalance(x, y);
     std::ranges::transform(m_correction.GetGains(), params.gains.begin(),
                            [](std::int32_t gain) { return gain / 256.0f; });
     m_correction.SetWhiteBalanceTarget(&params.gains);

@@ -68,9 +68,10 @@ public:
 
     // --- Measurements ---
 
-    // Makes a point of an 8-bit frame neutral. For kind 3 it remembers the point, and the next frame measures
-    // it when SetWhiteBalanceTarget has told where to put the gains.
-    void MeasureWhiteBalance(std::int32_t column, std::int32_t row, const std::uint8_t* frame);
+    // Makes a point of the last 8-bit frame neutral, as it is shown: without smear and dark levels. For kind
+    // 3 it remembers the point, and the next frame measures it when SetWhiteBalanceTarget has told where to
+    // put the gains.
+    void MeasureWhiteBalance(std::int32_t column, std::int32_t row);
     void SetWhiteBalanceTarget(Gains* target) { m_whiteBalanceTarget = target; }
     // How sharp the picture is around a point, or around the middle for a negative column or row. 0 where
     // nothing can be measured.
@@ -131,7 +132,7 @@ private:
         std::array<std::int32_t, 3> sums{};
         std::array<std::int32_t, 3> counts{};
     };
-    ChannelSums SumChannelsAround(std::int32_t column, std::int32_t row, const std::uint8_t* frame) const;
+    ChannelSums SumChannelsAround(std::int32_t column, std::int32_t row) const;
     template <class Sample>
     double MeasureContrast(const Sample* frame, std::int32_t stride, std::int32_t rows, std::int32_t column,
                            std::int32_t row) const;

@@ -6,15 +6,14 @@
 
 #include "engine/pipeline/live_video/live_video_correction.h"
 
-void CLiveVideoCorrection::MeasureWhiteBalance(std::int32_t column, std::int32_t row,
-                                               const std::uint8_t* frame) {
+void CLiveVideoCorrection::MeasureWhiteBalance(std::int32_t column, std::int32_t row) {
     if (m_kind == CLiveVideoParams::kSixteenBit) {
         m_whiteBalanceColumn = std::max(column, 0);
         m_whiteBalanceRow = std::max(row, 0);
         m_whiteBalanceTarget = nullptr;
         return;
     }
-    const ChannelSums around = SumChannelsAround(column, row, frame);
+    const ChannelSums around = SumChannelsAround(column, row);
     if (*std::min_element(around.counts.begin(), around.counts.end()) == 0) return;
     std::array<std::int32_t, 3> means;
     for (std::size_t i = 0; i < 3; ++i) {
@@ -35,19 +34,20 @@ void CLiveVideoCorrection::MeasureWhiteBalance(std::int32_t column, std::int32_t
 }
 
 CLiveVideoCorrection::ChannelSums CLiveVideoCorrection::SumChannelsAround(std::int32_t column,
-                                                                          std::int32_t row,
-                                                                          const std::uint8_t* frame) const {
+                                                                          std::int32_t row) const {
     constexpr std::int32_t reach = 2;
+    const std::int32_t columns = GetActiveColumns();
+    const std::int32_t rows = GetActiveRows();
     ChannelSums around;
+    if (m_prepared.size() < std::size_t(rows) * m_width) return around;
     for (std::int32_t dy = -reach; dy <= reach; ++dy) {
         for (std::int32_t dx = -reach; dx <= reach; ++dx) {
             const std::int32_t y = row + dy;
             const std::int32_t x = column + dx;
-            if (std::abs(dx) + std::abs(dy) > reach || x < 0 || x >= m_width || y < 0 || y >= m_height)
-                continue;
+            if (std::abs(dx) + std::abs(dy) > reach || x < 0 || x >= columns || y < 0 || y >= rows) continue;
             const Site site = GetSite(y, x);
             const std::size_t channel = site == Site::kFirst ? 0 : site == Site::kThird ? 2 : 1;
-            around.sums[channel] += frame[std::ptrdiff_t{y} * m_width + x];
+            around.sums[channel] += m_prepared[std::ptrdiff_t{y} * m_width + x];
             ++around.counts[channel];
         }
     }

@@ -339,7 +339,7 @@ TEST_F(LiveVideoTest, ANeutralPointMakesTheNextSixteenBitFrameNeutral) {
     EXPECT_GT(view.At(15, 15)[1], view.At(15, 15)[2] + 50);
 
     CLiveVideoCorrection::Gains gains{};
-    m_correction.MeasureWhiteBalance(15, 15, nullptr);
+    m_correction.MeasureWhiteBalance(15, 15);
     m_correction.SetWhiteBalanceTarget(&gains);
     m_correction.RenderFrame16(view.bits.data(), view.GetStride(), frame.data(), factor);
     EXPECT_NEAR(gains[0], 3.5 / 3, 0.01);
@@ -370,21 +370,30 @@ TEST_F(LiveVideoTest, WhiteBalanceStaysInsideTheFrame) {
     const auto frame = MakeFrame<std::uint8_t>(8, 8, 0, [](std::int32_t, std::int32_t) {
         return Color{50, 100, 150};
     });
+    View view(8, 8);
+    const auto show = [&](const std::vector<std::uint8_t>& shown) {
+        m_correction.ProcessFrame8(view.bits.data(), view.GetStride(), shown.data(), false, false);
+    };
+    m_correction.MeasureWhiteBalance(4, 4);
+    EXPECT_EQ(m_correction.GetGains()[0], 256);
+    show(frame);
     const std::array<std::int32_t, 3> expected{100 * 256 / 50, 256, 100 * 256 / 150};
     for (const auto& [x, y] : {std::pair{4, 4}, {0, 0}, {7, 7}, {0, 7}}) {
-        m_correction.MeasureWhiteBalance(x, y, frame.data());
+        m_correction.MeasureWhiteBalance(x, y);
         EXPECT_EQ(m_correction.GetGains(), expected) << x << ", " << y;
     }
     // Far outside there is nothing to measure, and too dark a place says nothing.
-    m_correction.MeasureWhiteBalance(100, 100, frame.data());
-    m_correction.MeasureWhiteBalance(4, 4, std::vector<std::uint8_t>(64, 5).data());
+    m_correction.MeasureWhiteBalance(100, 100);
+    show(std::vector<std::uint8_t>(64, 5));
+    m_correction.MeasureWhiteBalance(4, 4);
     EXPECT_EQ(m_correction.GetGains(), expected);
 
     // A channel that is nearly dark counts as a sixth of the mean of 80, which makes the white 84.
     const auto yellow = MakeFrame<std::uint8_t>(8, 8, 0, [](std::int32_t, std::int32_t) {
         return Color{120, 120, 2};
     });
-    m_correction.MeasureWhiteBalance(4, 4, yellow.data());
+    show(yellow);
+    m_correction.MeasureWhiteBalance(4, 4);
     EXPECT_EQ(m_correction.GetGains()[2], 84 * 256 / 13);
 }
 

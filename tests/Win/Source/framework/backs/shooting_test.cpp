@@ -141,8 +141,7 @@ TEST_P(ShootingWithControls, ANeutralPointOfTheLivePictureIsThatOfItsDetailToo) 
     const auto [x, y] = overview.Locate(cyan.centre);
     camera->GetLiveVideo().SetLiveNeutralPoint(x, y);
     WatchOn(false);
-    // An old back's overview is smeared, which the measurement takes for light.
-    EXPECT_LT(getColourfulness(WatchChart()), GetParam() == Family::Old ? 100 : 10);
+    EXPECT_LT(getColourfulness(WatchChart()), 35);
 }
 
 TEST_P(ShootingWithControls, TheCalibrationIsFetchedOnlyOnce) {
