@@ -93,6 +93,14 @@ TEST_F(BrowserJourney, OrderSizeAndFolderLastToTheNextStart) {
         EXPECT_EQ(Browser().GetIconViewer()->CountSelected(), 1);
         EXPECT_TRUE(Browser().GetIconViewer()->IsIconSelected(1));
 
+        // A click is meant for what is seen, not for what the search brings to that place.
+        user.Click(user.Control(Browser(), kSearch));
+        user.Type("pear");
+        ClickIcon(user, 0);
+        EXPECT_THAT(Listed(), ElementsAre("pear"));
+        EXPECT_EQ(Browser().GetIconViewer()->CountSelected(), 0);
+        user.Enter(user.Control(Browser(), kSearch), "");
+
         user.Select(user.Control(Browser(), Viewer::kSizeCombo), "Medium");
         user.Enter(user.Control(Browser(), kNameField), "Fruit");
     });

@@ -76,6 +76,8 @@ TEST_F(ViewerJourney, MouseAndKeysSelect) {
         user.WaitUntilIdle();
         EXPECT_THAT(Selected(), ElementsAre("e"));
         EXPECT_TRUE(CRawImageFile(File("e.qvx")).IsApproved());
+        user.Press(VK_LEFT);
+        EXPECT_THAT(Selected(), ElementsAre("d"));
         user.Press('A', User::kControl);
         EXPECT_EQ(Icons().CountSelected(), 6);
     });

@@ -224,6 +224,7 @@ private:
 
     void SelectAndRedraw(std::int32_t index, bool selected);
     void SelectRange(std::int32_t first, std::int32_t last);
+    void SelectOnly(std::int32_t index);
     void SetFocusIcon(std::int32_t index);
     void FollowFocus(bool wasInView);
     void FinishClick(std::int32_t index, UINT flags);

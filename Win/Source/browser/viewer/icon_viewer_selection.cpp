@@ -66,6 +66,11 @@ void CIconViewer::SelectRange(std::int32_t first, std::int32_t last) {
         SelectAndRedraw(index, index >= first && index <= last);
 }
 
+void CIconViewer::SelectOnly(std::int32_t index) {
+    SelectRange(index, index);
+    SetFocusIcon(index);
+}
+
 void CIconViewer::SetFocusIcon(std::int32_t index) {
     m_FocusFile = GetIconFileSpec(index);
     m_FocusPlace = index;
@@ -152,8 +157,7 @@ void CIconViewer::FinishClick(std::int32_t index, UINT flags) {
         else
             SelectRange(std::min(index, start), std::max(index, start));
     } else {
-        SelectRange(index, index);
-        SetFocusIcon(index);
+        SelectOnly(index);
     }
 }
 
@@ -165,7 +169,7 @@ void CIconViewer::OnLButtonDblClk(UINT flags, CPoint point) {
 void CIconViewer::OnRButtonDown(UINT, CPoint point) {
     const std::int32_t index = HitTest(point + GetScrollPosition());
     if (index == kNoIcon) return;
-    if (!IsIconSelected(index)) SelectRange(index, index);
+    if (!IsIconSelected(index)) SelectOnly(index);
     UpdateWindowButtons();
 
     BCMenu menu;
@@ -187,7 +191,7 @@ void CIconViewer::RunContextCommand(std::int32_t command, const CFileSpec& file)
     // have taken the selection from it.
     const std::int32_t index = FindListedFile(file) ? FindFileIndex(file) : kNoIcon;
     if (index == kNoIcon) return;
-    if (!IsIconSelected(index)) SelectRange(index, index);
+    if (!IsIconSelected(index)) SelectOnly(index);
     UpdateWindowButtons();
 
     if (command == Viewer::kPrintAll) m_PrintScope = PrintScope::kAll;

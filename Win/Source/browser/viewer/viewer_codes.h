@@ -23,6 +23,8 @@ constexpr UINT kMessageSortChanged = 30315;
 // Sent to the window before the context menu opens. wParam is the CMenu, lParam the clicked index. The chosen
 // command then comes as WM_RBUTTONDOWN, with the viewer as wParam and the command as lParam.
 constexpr UINT kMessageUpdateContextMenu = 30330;
+// The window posts this to itself.
+constexpr UINT kMessageSearch = 30335;
 // The viewer posts this to itself.
 constexpr UINT kMessageListUpdated = 38217;
 

@@ -89,6 +89,7 @@ void CScratchpadDirectoryWatch::SetTimer(std::uint32_t milliseconds) {
 }
 
 void CScratchpadDirectoryWatch::StopTimer() {
+    m_bLooksSoon = false;
     if (m_Viewer.m_hWnd && m_Viewer.KillTimer(kTimer))
         LogFolderWatch("CScratchpadDirectoryWatch::HandleQueue STOPPED DIRECTORY TIMER");
 }

@@ -63,7 +63,7 @@ const MessageMap& CIconWindow::GetMessageMap() const {
             On::Control(CBN_SELCHANGE, kLocationCombo, &Self::OnLocationSelected),
             On::Control(CBN_SELCHANGE, kSortCombo, &Self::ApplySortMode),
             On::Control(CBN_SELCHANGE, kSizeCombo, &Self::OnIconSize),
-            On::Control(EN_KILLFOCUS, kSearchEdit, &Self::OnSearch),
+            On::Control(EN_KILLFOCUS, kSearchEdit, &Self::OnSearchLeft),
             On::Clicked(kSortDirectionButton, &Self::OnSortDirection),
             On::Clicked(kApprovalSortCheck, &Self::ApplySortMode),
             On::Clicked(kIncludeTransferredCheck, &Self::ApplySortMode),
@@ -71,6 +71,7 @@ const MessageMap& CIconWindow::GetMessageMap() const {
             On::Command(kCommandCloseWindow, &Self::OnClose),
             On::Update(kCommandCloseWindow, &Self::OnUpdateCommand),
             On::Message(kMessageSortChanged, &Self::OnSortChanged),
+            On::Message(kMessageSearch, &Self::OnSearch),
             On::Notify(UDM_TOOLTIP_DISPLAY, 0, &Self::OnToolTipDisplay),
         };
         AddCommandHandlers(entries);
@@ -262,6 +263,11 @@ void CIconWindow::MakeRoomForIcons() {
     place.right = place.left + limits.ptMinTrackSize.x;
     MoveRectInside(MonitorFromWindow(this).workArea, place);
     MoveWindow(place);
+}
+
+// A click on a picture leaves the field first. It is meant for the list that the user still sees.
+void CIconWindow::OnSearchLeft() {
+    PostMessage(kMessageSearch);
 }
 
 void CIconWindow::OnSearch() {

@@ -78,6 +78,7 @@ private:
     void OnSortDirection();
     void OnIconSize();
     void MakeRoomForIcons();
+    void OnSearchLeft();
     void OnSearch();
     void OnCropFrames();
     void OnToolTipDisplay(NMHDR* notification);
