@@ -105,6 +105,9 @@ public:
     void ApplyDeviceMode();
     // Without `force` the form's own kind counts, not `cameraSetups`.
     void SwitchSetupList(bool force, bool cameraSetups);
+    // To its own setups and settings, from those of the other kind or of a stored scan.
+    bool HasForeignSettings() const;
+    void ReturnToDevice();
     void RefreshDeviceListDialog();
     void UpdateUpgradeMenuItem(bool cameraMode);
     void UpdateDeviceStatus(bool repaint = false);

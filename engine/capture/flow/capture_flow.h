@@ -264,6 +264,9 @@ public:
 
     // --- Stored files (capture_flow_files.cpp) ---
 
+    // A file is shown with the profile of the device that made it. The connected one's comes back with this.
+    void SelectConnectedDevice();
+
     // Makes a raw capture file the current image. False when it is none or cannot be read.
     bool OpenImage(const CFileSpec& file, std::int16_t settingIndex = kCurrentSetting, bool apply = true);
     // The same for the user: the preview is notified, and a failure is shown.

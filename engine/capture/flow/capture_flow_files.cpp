@@ -62,6 +62,14 @@ bool ValidateCropFor(CRawImageFile& file, CImageDescription& description) {
     return false;
 }
 
+// What the form says of the device is for the next picture. A stored one keeps how it was taken.
+void KeepDeviceSettings(const CImageSetting* stored, CImageSetting& setting) {
+    if (!stored || !stored->GetDescription()) return;
+    CImageDescription description = *stored->GetDescription();
+    description.TakeOver(*setting.GetDescription());
+    *setting.GetDescription() = description;
+}
+
 }  // namespace
 
 // --- Opening ---
@@ -143,6 +151,13 @@ void CCaptureFlow::SelectFileDevice(const CSourceInfo& source) {
     } else if (source.GetSourceKind() == RawSourceKind::kFilmScan) {
         SelectScannerDevice(*colors, source);
     }
+}
+
+void CCaptureFlow::SelectConnectedDevice() {
+    const CDevice* device = m_pDeviceManager ? m_pDeviceManager->GetSelectedDevice() : nullptr;
+    CScannerSCSI* scanner = GetFilmScanner();
+    if (device && device->IsCamera() && m_pCamera) m_pCamera->ShowBackName(true);
+    if (device && !device->IsCamera() && scanner) SelectScannerProfile(*scanner);
 }
 
 void CCaptureFlow::LoadPreviews(CRawImageFile& file) {
@@ -306,7 +321,7 @@ bool CCaptureFlow::AddSettingToFile(const CFileSpec& spec, const std::string& na
         const CRawImageFile::CTempOpen open(*file, CRawImageFile::kReadWrite);
         if (file->LoadInfo() != RawFileStatus::kOK) return false;
         std::unique_ptr<CImageSetting> setting = MakeDatedSetting(file->MakeUniqueSettingName(name), source);
-        if (!source) setting->GetDescription()->SetCaptureType(static_cast<std::int32_t>(m_nCaptureType));
+        if (!source) KeepDeviceSettings(file->GetCurrentSetting(), *setting);
         CImageCorrection& correction = *setting->GetCorrection();
         const std::int32_t index = file->InsertSetting(std::move(setting));
         file->SetCurrentIndex(index);
@@ -330,6 +345,7 @@ bool CCaptureFlow::UpdateCurrentSetting() {
         const CImageSetting* stored = file->GetCurrentSetting();
         if (!stored) return false;
         std::unique_ptr<CImageSetting> setting = MakeDatedSetting(stored->GetName());
+        KeepDeviceSettings(stored, *setting);
         if (file->GetSourceKind() != RawSourceKind::kCameraCapture) {
             setting->GetDescription()->SetFrame(stored->GetDescription()->GetFrame(), -1);
         }

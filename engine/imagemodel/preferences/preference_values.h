@@ -17,6 +17,9 @@ inline constexpr std::int32_t kMotorPositionCount = 20;
 // Of RGB, CMYK and grey.
 inline constexpr const char* kDefaultProfileKeys[] = {kDefaultRGBKey, kDefaultCMYKKey, kDefaultGrayKey};
 
+// Whose the current image's correction and description are. Files of older programs don't tell.
+enum class SettingsOwner : std::int32_t { kUnknown = 0, kScanner = 1, kCamera = 2, kStoredImage = 3 };
+
 // The user's settings as they are stored, each with the value that it has before anybody chose another one.
 struct PreferenceValues {
     std::array<CWindowState, kWindowStateCount> windowStates = DefaultWindowStates();
@@ -24,6 +27,8 @@ struct PreferenceValues {
     // The application that opens saved images.
     CFileSpec linkToApp;
     bool useLink = false;
+
+    SettingsOwner settingsOwner = SettingsOwner::kUnknown;
 
     // The current setup, then the three custom ones.
     std::array<std::string, 4> setupNames;

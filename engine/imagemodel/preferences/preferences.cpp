@@ -13,6 +13,7 @@ namespace {
 constexpr std::size_t kTextFieldLength = 255;
 constexpr std::int32_t kFirstCameraType = 99;
 constexpr std::int16_t kOtherFlashDelay = 150;
+constexpr const char* kSetAsideKeys[] = {"ScannerSettings", "CameraSettings"};
 
 std::string CatalogueText(std::int32_t number) {
     return gMessageFactory ? gMessageFactory->GetMessage(kMessPrefixes, number) : "";
@@ -95,6 +96,7 @@ CPreferences::CPreferences() {
 
 void CPreferences::SetDefaults() {
     m_values = PreferenceValues();
+    m_setAside = {};
     m_values.iconFileName = CutCharacters(CatalogueText(9), kTextFieldLength);
     m_values.jobName = CatalogueText(8);
     SetDefaultCredits();
@@ -192,6 +194,7 @@ void CPreferences::WriteTagged(CKeyCoder& coder) const {
     coder.WriteObject("JobFolder", &values.jobFolder);
     coder.WriteString("JobName", values.jobName);
     WriteDeviceChoices(coder, values);
+    WriteSetAside(coder);
 }
 
 // A key that is missing reads as 0 or as an empty text, except where the default is kept by name.
@@ -264,6 +267,24 @@ void CPreferences::ReadTagged(CKeyCoder& coder) {
     coder.ReadObject("JobFolder", &values.jobFolder);
     values.jobName = coder.ReadString("JobName");
     ReadDeviceChoices(coder, values);
+    ReadSetAside(coder);
+}
+
+// Older files lack these keys.
+void CPreferences::WriteSetAside(CKeyCoder& coder) const {
+    if (m_values.settingsOwner == SettingsOwner::kUnknown) return;
+    coder.WriteLong("SettingsOwner", static_cast<std::int32_t>(m_values.settingsOwner));
+    for (const bool camera : {false, true})
+        coder.WriteObject(kSetAsideKeys[camera], m_setAside[camera].get());
+}
+
+void CPreferences::ReadSetAside(CKeyCoder& coder) {
+    ReadInteger(coder, "SettingsOwner", m_values.settingsOwner);
+    for (const bool camera : {false, true}) {
+        if (!coder.HasKey(kSetAsideKeys[camera])) continue;
+        m_setAside[camera] = std::make_unique<CImageSetting>();
+        coder.ReadObject(kSetAsideKeys[camera], m_setAside[camera].get());
+    }
 }
 
 void CPreferences::ReadNeutralizations(CKeyCoder& coder) {

@@ -10,6 +10,7 @@
 #include "engine/foundation/streamable.h"
 #include "engine/imagemodel/image_correction.h"
 #include "engine/imagemodel/image_description.h"
+#include "engine/imagemodel/image_setting.h"
 #include "engine/imagemodel/preferences/preference_values.h"
 
 // The user's settings, from the program's start to its end, with the correction and the description of the
@@ -37,6 +38,15 @@ public:
     // For who still refers to them when the preferences go; nothing is left here.
     std::unique_ptr<CImageCorrection> TakeImageCorrection() { return std::move(m_imageCorrection); }
     std::unique_ptr<CImageDescription> TakeImageDescription() { return std::move(m_imageDescription); }
+
+    // Film scanner and cameras each have a setup and corrections of their own. Those that are not the current
+    // image's wait here, under their setup's name; null when there are none.
+    SettingsOwner GetSettingsOwner() const { return m_values.settingsOwner; }
+    void SetSettingsOwner(SettingsOwner owner) { m_values.settingsOwner = owner; }
+    void SetAside(bool camera, std::unique_ptr<CImageSetting> settings) {
+        m_setAside[camera] = std::move(settings);
+    }
+    std::unique_ptr<CImageSetting> TakeBack(bool camera) { return std::move(m_setAside[camera]); }
 
     // --- Setups: the current one, and three custom ones from 0 ---
 
@@ -236,9 +246,13 @@ private:
     void SetSetup(std::int32_t n, const std::string& name, bool userDefined);
     void ReadNeutralizations(CKeyCoder& coder);
     void ReadSetups(CKeyCoder& coder);
+    void WriteSetAside(CKeyCoder& coder) const;
+    void ReadSetAside(CKeyCoder& coder);
 
     std::unique_ptr<CImageCorrection> m_imageCorrection = std::make_unique<CImageCorrection>();
     std::unique_ptr<CImageDescription> m_imageDescription = std::make_unique<CImageDescription>();
+    // The scanner's, then the cameras'.
+    std::array<std::unique_ptr<CImageSetting>, 2> m_setAside;
     std::unique_ptr<CFileSpec> m_orderFolder;
     std::array<std::array<std::vector<CFileSpec>, 2>, 2> m_recentLists;
 };

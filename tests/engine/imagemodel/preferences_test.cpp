@@ -222,6 +222,12 @@ void SetSample(CPreferences& preferences) {
     preferences.SetGradationLines(10);
     preferences.GetImageDescription()->SetAutoFocus(false);
     preferences.SetJPEGQuality(-7);
+    preferences.SetSettingsOwner(SettingsOwner::kCamera);
+    auto film = std::make_unique<CImageSetting>(std::make_unique<CImageCorrection>(),
+                                                std::make_unique<CImageDescription>());
+    film->SetName("Negative");
+    film->GetCorrection()->SetContrast(20);
+    preferences.SetAside(false, std::move(film));
 }
 
 std::string ToXml(const CPreferences& preferences) {
@@ -257,6 +263,8 @@ TEST(PreferencesTest, TheKeyedFormKeepsEverything) {
     ASSERT_EQ(copy.GetNeutralizationCount(), 1);
     EXPECT_EQ(copy.GetNeutralization(0)->GetGain(2), 2.25);
     EXPECT_EQ(copy.GetWindowState(20).m_right, 140);
+    EXPECT_EQ(copy.TakeBack(true), nullptr);
+    EXPECT_EQ(copy.TakeBack(false)->GetCorrection()->GetContrast(), 20);
 }
 
 TEST(PreferencesTest, TheKeyedFormHasItsKeysInOrder) {

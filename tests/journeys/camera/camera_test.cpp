@@ -413,6 +413,58 @@ TEST_F(CameraJourney, TheUserSwitchesBetweenScannerAndBack) {
     Run([&](User&) { EXPECT_TRUE(Form().IsCameraMode()); });
 }
 
+TEST_F(CameraJourney, ScannerAndBackKeepTheirOwnSetupAndCorrections) {
+    const auto connectBoth = [this](SimulatedDevices& devices) {
+        devices.Attach<CSimulatedScanner>(ScannerSetup{.film = Film::Negative});
+        AttachBack(devices);
+    };
+    const auto showCapture = [](User& user) {
+        user.Do([] { Form().ShowImage(Form().GetThumbnailHandler()->GetImage(0)->GetFileSpec()); });
+        WaitForPicture(user);
+        EXPECT_EQ(GetImageCorrection()->GetFilmType(), kFilmPositive);
+    };
+    const auto expectFilmSettings = [](const char* when, int contrast) {
+        EXPECT_EQ(Form().GetDlgItemText(kSetupCombo), "Standard Color Negative") << when;
+        EXPECT_EQ(GetImageCorrection()->GetFilmType(), kFilmColorNegative) << when;
+        EXPECT_EQ(GetImageCorrection()->GetContrast(), contrast) << when;
+        EXPECT_EQ(Form().UpdateSetupChangedIndicator(), contrast == 0) << when;
+    };
+    Connect(connectBoth);
+    Run([&](User& user) {
+        user.Select(user.Control(Form(), kSetupCombo), "Standard Color Negative");
+        ChooseDevice(user, "Camera back");
+        WaitForBack(user);
+        user.Do([] { GetImageCorrection()->SetContrast(-5); });
+        Press(user, kCaptureButton);
+        ChooseDevice(user, "Film scanner");
+        expectFilmSettings("back from the camera", 0);
+        showCapture(user);
+        Press(user, kCaptureButton);
+        expectFilmSettings("after a look at a capture", 0);
+        user.Do([] { GetImageCorrection()->SetContrast(20); });
+        showCapture(user);
+    });
+    Connect([](SimulatedDevices&) {});
+    Run([](User&) {});
+    Connect(connectBoth);
+    Run([&](User& user) {
+        if (Form().IsCameraMode()) ChooseDevice(user, "Film scanner");
+        expectFilmSettings("after two starts", 20);
+        ChooseDevice(user, "Camera back");
+        EXPECT_EQ(Form().GetDlgItemText(kSetupCombo), "Standard Camera");
+        EXPECT_EQ(GetImageCorrection()->GetContrast(), -5);
+
+        // The next capture takes the settings of one that is shown, but not its fixed profiles.
+        user.Do([] { GetImageCorrection()->SetContrast(0); });
+        WaitForBack(user);
+        showCapture(user);
+        EXPECT_NE(GetImageCorrection()->GetInputProfile().GetName(), kDeviceProfileKey);
+        Press(user, kCaptureButton);
+        EXPECT_EQ(GetImageCorrection()->GetContrast(), -5);
+        EXPECT_EQ(GetImageCorrection()->GetInputProfile().GetName(), kDeviceProfileKey);
+    });
+}
+
 TEST_F(CameraJourney, AFileGetsTheProfileOfItsDeviceAndLeavesThoseOfOthersAlone) {
     Connect([this](SimulatedDevices& devices) {
         devices.Attach<CSimulatedScanner>();

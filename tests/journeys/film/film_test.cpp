@@ -8,6 +8,7 @@
 #include "Win/Source/shell/busy.h"
 #include "engine/capture/devices/device.h"
 #include "engine/devices/scanner/scanner_scsi.h"
+#include "engine/foundation/stream_memory.h"
 #include "engine/imagemodel/frames/frame_manager.h"
 #include "engine/imagemodel/preferences/preferences.h"
 #include "platform/window/application.h"
@@ -285,6 +286,13 @@ TEST_F(FilmJourney, AFullDiskEndsAScanIntoRawFilesAsAFailure) {
 
 TEST_F(FilmJourney, FramesAreScannedIntoRawFilesAndTheLastOneIsShown) {
     Run([&](User& user) {
+        const auto readSettings = [] {
+            CStreamMemory stream;
+            WriteSettingsToKeyCoder(GetImageCorrection(), &stream, GetImageDescription());
+            return stream.GetBytes();
+        };
+        Press(user, kCaptureButton);
+        const auto settings = readSettings();
         std::filesystem::create_directory(HostInHome("roll"));
         Flow().GetPreferences().SetQvxDPIResize(12);
         gScanQvxDestination = MakeFileSpec(InHome("roll") + "\\");
@@ -296,6 +304,11 @@ TEST_F(FilmJourney, FramesAreScannedIntoRawFilesAndTheLastOneIsShown) {
         user.SavePicture("scanner_raw_file");
         SaveAs(user, "frame.tif");
         EXPECT_GT(Load("frame.tif").width, 500);
+        // The frame's levels, and the profiles that its file names, stay with it.
+        Press(user, kRotateClockwise);
+        EXPECT_FALSE(readSettings() == settings);
+        Press(user, kCaptureButton);
+        EXPECT_TRUE(readSettings() == settings);
     });
 }
 

@@ -7,6 +7,7 @@
 #include "Win/Source/browser/thumbnail_handler_pc.h"
 #include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/preview/companion_windows.h"
+#include "Win/Source/preview/controls/form_controls.h"
 #include "Win/Source/preview/device_command.h"
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
@@ -144,7 +145,7 @@ void CPreviewWindow::BeginNewImage() {
     m_pPreview->ShowStatusMessage(0);
 
     const bool camera = IsCameraMode();
-    const bool modeChanges = UseCameraSetups() != camera;
+    const bool hasForeignSettings = HasForeignSettings();
     const bool showsTiff =
         m_pPreview->HasImage() && m_pCaptureFlow->GetDisplayState() == DisplayState::kNothing;
     if (m_pCaptureFlow->IsCurrentImageSet()) {
@@ -154,9 +155,12 @@ void CPreviewWindow::BeginNewImage() {
         m_pThumbnailHandler->InvalidateIcon(shown);
     }
     SetImageTitle("");
-    if (camera ? modeChanges || showsTiff : !HasState(kStateKeepCrop)) ClearCrop();
+    if (camera ? hasForeignSettings || showsTiff : !HasState(kStateKeepCrop)) ClearCrop();
     SetCaptureMode(camera);
-    if (modeChanges) SwitchSetupList(true, camera);
+    if (hasForeignSettings)
+        SwitchSetupList(true, camera);
+    else if (camera)
+        m_pControls->modeSettings.AdoptStored();
     SetCaptureMode(camera);
     ClearProgress();
     Companions::SetHistogramPickers(camera);
@@ -207,11 +211,6 @@ bool CPreviewWindow::ScanFilmPreview() {
         GetImageData()->SelectImageSource(kSourceScanner);
         m_pPreview->ExchangeHasImage(false);
         FitNewImage();
-        // The settings of the file that was shown are no longer in the list.
-        if (m_nCurrentSetupId >= kFirstControllerSetupId) {
-            SetState(kStateRefillSetups);
-            SelectPreferredSetup();
-        }
         UpdateFromImageSetting(true);
     }
     const ScanStatus status =

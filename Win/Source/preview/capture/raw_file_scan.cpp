@@ -8,6 +8,7 @@
 #include "Win/Source/browser/scan/scan_qvx_window.h"
 #include "Win/Source/browser/thumbnail_handler_pc.h"
 #include "Win/Source/framework/capture/capture_flow_pc.h"
+#include "Win/Source/preview/controls/form_controls.h"
 #include "Win/Source/preview/device_command.h"
 #include "Win/Source/preview/dialogs/small_questions.h"
 #include "Win/Source/preview/form_access.h"
@@ -64,7 +65,7 @@ bool CPreviewWindow::ScanToQvxFiles() {
 
 void CPreviewWindow::PrepareRawFileScan() {
     m_pPreview->ClearHistory();
-    if (UseCameraSetups()) {
+    if (HasForeignSettings()) {
         SetCaptureMode(false);
         {
             const CFormStateScope switching(*this, kStateSwitching);
@@ -94,8 +95,13 @@ void CPreviewWindow::ScanFramesInto(const CFileSpec& folder) {
     std::string errors;
     {
         const CFormStateScope scanning(*this, kStateScanningToRawFiles);
-        const ScanStatus status =
-            m_pCaptureFlow->ScanToRawFiles(errors, std::bind_front(&CPreviewWindow::OnScanEvent, this));
+        ScanStatus status = ScanStatus::kOK;
+        // Each frame gets settings of its own.
+        m_pControls->modeSettings.UseStored([&] {
+            status =
+                m_pCaptureFlow->ScanToRawFiles(errors, std::bind_front(&CPreviewWindow::OnScanEvent, this));
+            return true;
+        });
         if (status <= ScanStatus::kOK && errors.empty()) m_nLastCaptureError = 0;
         SetMainStatusText(41936);
     }
@@ -107,7 +113,7 @@ void CPreviewWindow::ScanFramesInto(const CFileSpec& folder) {
 
 void CPreviewWindow::ShowLastScannedFile() {
     const CFileSpec file = m_pCaptureFlow->GetFrameSpec();
-    if (file.GetName().empty() || !Exists(file)) return;
+    if (file.GetName().empty() || !Exists(file)) return ReturnToDevice();
     m_pPreview->SetShowCropTracker(false);
     m_pCaptureFlow->SetSettingIndex(CCaptureFlow::kKeepSettings);
     m_pCaptureFlow->ClearCurrentImage();

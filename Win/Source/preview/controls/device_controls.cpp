@@ -79,7 +79,6 @@ void CPreviewWindow::SetupControlsForDevice(bool reset) {
     Companions::FollowDeviceMode(camera, IsCameraMode());
 
     if (reset) ResetForDevice(camera);
-    m_pControls->modeSettings.SetShownMode(camera);
     if (!camera)
         SelectFrame(-1);
     else if (!m_pControls->typeComboListsCaptureTypes || !IsCurrentDeviceHardware(true) ||
@@ -98,7 +97,8 @@ void CPreviewWindow::ResetForDevice(bool camera) {
     GetImageData()->SelectImageSource(camera ? kSourceFile : kSourceScanner);
     SetState(kStateRefillSetups);
     ReloadSetupList(true);
-    m_pControls->modeSettings.EnterMode(*this, camera);
+    if (m_pControls->modeSettings.IsStoredInUse()) m_pCaptureFlow->SelectConnectedDevice();
+    m_pControls->modeSettings.Enter(*this, camera);
     if (!camera) GetImageDescription()->ValidateFrame();
     UpdateFromImageSetting(true);
     if (!HasState(kStateKeepView)) FitNewImage();

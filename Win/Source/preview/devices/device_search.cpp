@@ -14,6 +14,7 @@
 #include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/framework/windows/menu_functions.h"
 #include "Win/Source/preview/companion_windows.h"
+#include "Win/Source/preview/controls/form_controls.h"
 #include "Win/Source/preview/devices/device_list_dialog.h"
 #include "Win/Source/preview/form_access.h"
 #include "Win/Source/preview/preview.h"
@@ -248,6 +249,16 @@ void CPreviewWindow::ApplyDeviceMode() {
     m_pThumbnailHandler->SetViewCurrentFile({});
     Companions::UpdateBatchSource();
     UpdateDeviceStatus(true);
+}
+
+// A capture takes over the settings of a stored one that is shown, a film preview none.
+bool CPreviewWindow::HasForeignSettings() const {
+    return UseCameraSetups() != IsCameraMode() ||
+           (!IsCameraMode() && m_pControls->modeSettings.IsStoredInUse());
+}
+
+void CPreviewWindow::ReturnToDevice() {
+    if (HasForeignSettings()) SwitchSetupList(true, IsCameraMode());
 }
 
 void CPreviewWindow::SwitchSetupList(bool force, bool cameraSetups) {

@@ -17,6 +17,7 @@
 #include "Win/Source/framework/system/fatal_error.h"
 #include "Win/Source/framework/windows/window_functions.h"
 #include "Win/Source/preview/companion_windows.h"
+#include "Win/Source/preview/controls/form_controls.h"
 #include "Win/Source/preview/form_access.h"
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
@@ -31,7 +32,6 @@
 namespace {
 
 constexpr UINT kPreviewArea = 1032;
-constexpr std::uint16_t kUsualResolution = 300;
 constexpr std::int32_t kUsualBitmapSide = 1536;
 
 std::thread::id mainThread;
@@ -81,18 +81,12 @@ bool IsInBootMode(const CCamera& camera) {
     return type == BackType::kOldBoot || type == BackType::kBankBoot;
 }
 
-void ResetDescription(CImageDescription& description) {
-    if (description.GetResolution() == 0) description.SetResolution(kUsualResolution);
-    description.SetRotation(0);
-}
-
 }  // namespace
 
 void CPreviewWindow::SetupDevices() {
     SetProgramIcon(*this);
     SetMainWindowTitle("");
     SetState(kStateKeepCrop, false);
-    ResetDescription(*GetImageDescription());
     PrepareScanner();
     if (CScannerSCSI* scanner = GetDeviceScanner()) RestoreOpticsRows(*scanner, *GetApp()->GetPreferences());
     mainThread = std::this_thread::get_id();
@@ -207,15 +201,10 @@ CaptureWindows CPreviewWindow::MakeCaptureWindows() {
     return windows;
 }
 
-// The preferences hold the settings as the user left them, so a setup that still exists is not loaded over
-// them.
 void CPreviewWindow::SelectFirstSetup() {
     ReloadSetupList(true);
-    const CPreferences& preferences = *GetApp()->GetPreferences();
-    const std::string name = preferences.GetCurrentSetup();
-    const bool userDefined = preferences.IsCurrentSetupUserDefined();
-    SelectSetupByName(name, userDefined, GetApp()->GetSetups()->FindSetupByName(name, userDefined) == -1);
-    UpdateSetupChangedIndicator();
+    m_pControls->modeSettings.Enter(*this, IsCameraMode());
+    GetImageDescription()->SetRotation(0);
 }
 
 void CPreviewWindow::SelectMonitorProfile() {

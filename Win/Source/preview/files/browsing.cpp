@@ -103,6 +103,7 @@ void CPreviewWindow::RefreshAfterDelete(const CFileSpec* file, bool movedToRecyc
 
     for (const CFileSpec& doomed : files)
         RemoveImageFile(doomed, movedToRecycleBin);
+    if (!m_pPreview->HasImage()) ReturnToDevice();
     OnImagesRemoved();
 }
 

@@ -11,6 +11,7 @@
 #include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/framework/dialogs/file_dialogs.h"
 #include "Win/Source/preview/companion_windows.h"
+#include "Win/Source/preview/controls/form_controls.h"
 #include "Win/Source/preview/device_command.h"
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
@@ -80,7 +81,8 @@ bool CPreviewWindow::SwitchToFile(const CFileSpec& file, std::int16_t settingInd
     }
     const bool hadLargeImage = m_pPreview->IsHiresModeOn();
     m_pPreview->SetHiresMode(false);
-    if (!m_pCaptureFlow->OpenImage(file, settingIndex, applySetting)) {
+    const auto open = [&] { return m_pCaptureFlow->OpenImage(file, settingIndex, applySetting); };
+    if (!m_pControls->modeSettings.UseStored(open)) {
         m_pPreview->SetHiresMode(hadLargeImage && HasLargeImage());
         return false;
     }
@@ -196,7 +198,7 @@ void CPreviewWindow::OpenTiffAsSource() try {
 
     ForgetShownImage();
     m_pPreview->ClearHistory();
-    if (UseCameraSetups() != IsCameraMode()) SwitchSetupList(true, IsCameraMode());
+    ReturnToDevice();
     // As a capture it would get the shape of the back's sensor.
     m_pCaptureFlow->SetDisplayState(DisplayState::kNothing);
     GetImageData()->SelectImageSource(kSourceFile);

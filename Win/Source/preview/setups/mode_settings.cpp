@@ -1,43 +1,110 @@
 #include "Win/Source/preview/setups/mode_settings.h"
 
+#include "Win/Cross/Source/imaging/image_data_pc.h"
 #include "Win/Source/preview/form_access.h"
+#include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/shell/app.h"
-#include "engine/foundation/stream_memory.h"
+#include "Win/Source/shell/setup_list.h"
+#include "engine/imagemodel/image_setting.h"
 #include "engine/imagemodel/setups/setup_handler.h"
-#include "engine/pipeline/image_data.h"
 
-CModeSettings::CModeSettings() = default;
-CModeSettings::~CModeSettings() = default;
+namespace {
 
-void CModeSettings::EnterMode(CPreviewWindow& form, bool camera) {
-    const CPreferences& preferences = *GetApp()->GetPreferences();
-    const std::string name = preferences.GetCurrentSetup();
-    const bool isUserSetup = preferences.IsCurrentSetupUserDefined();
-    if (m_shownMode.value_or(camera) == camera) {
-        form.SelectSetupByName(name, isUserSetup,
-                               GetApp()->GetSetups()->FindSetupByName(name, isUserSetup) == -1);
-        return;
+// The flag of settings that are set aside.
+constexpr std::uint32_t kIsUserSetup = 1;
+
+struct ProfileAccess {
+    CFileSpec (CImageCorrection::*get)() const;
+    void (CImageCorrection::*set)(const CFileSpec&);
+};
+constexpr ProfileAccess kProfiles[] = {
+    {&CImageCorrection::GetInputProfile, &CImageCorrection::SetInputProfile},
+    {&CImageCorrection::GetRGBProfile, &CImageCorrection::SetRGBProfile},
+    {&CImageCorrection::GetCMYKProfile, &CImageCorrection::SetCMYKProfile},
+    {&CImageCorrection::GetGrayProfile, &CImageCorrection::SetGrayProfile},
+};
+
+CPreferences& Preferences() {
+    return *GetApp()->GetPreferences();
+}
+
+SettingsOwner GetOwner(bool camera) {
+    return camera ? SettingsOwner::kCamera : SettingsOwner::kScanner;
+}
+
+}  // namespace
+
+void CModeSettings::Enter(CPreviewWindow& form, bool camera) {
+    CPreferences& preferences = Preferences();
+    const auto hasSetup = [&] {
+        return GetApp()->GetSetups()->FindSetupByName(preferences.GetCurrentSetup(),
+                                                      preferences.IsCurrentSetupUserDefined()) != -1;
+    };
+    // An older program's settings are of the kind that has their setup.
+    if (preferences.GetSettingsOwner() == SettingsOwner::kUnknown)
+        preferences.SetSettingsOwner(GetOwner(hasSetup() == camera));
+    bool isOwn = preferences.GetSettingsOwner() == GetOwner(camera);
+    if (!isOwn) {
+        SetAsideOwn();
+        form.GetPreview()->StopRendering();
+        form.GetPreview()->ClearHistory();
+        if (const std::unique_ptr<CImageSetting> own = preferences.TakeBack(camera)) {
+            GetImageData()->CopySettingsFrom(*own);
+            preferences.SetCurrentSetup(own->GetName(), own->GetFlags() & kIsUserSetup);
+            isOwn = true;
+        }
+        preferences.SetSettingsOwner(GetOwner(camera));
     }
+    // The settings stay as the user has left them, if their setup still exists.
+    form.SelectSetupByName(preferences.GetCurrentSetup(), preferences.IsCurrentSetupUserDefined(),
+                           !isOwn || !hasSetup());
+}
 
+void CModeSettings::SetAsideOwn() {
+    CPreferences& preferences = Preferences();
+    if (IsStoredInUse()) return;
+    std::unique_ptr<CImageSetting> own =
+        CSetupHandler::MakeImageSetting(GetImageCorrection(), GetImageDescription());
+    own->GetDescription()->SetCrop(0, 0, 0, 0);
+    own->SetName(preferences.GetCurrentSetup());
+    own->SetFlags(preferences.IsCurrentSetupUserDefined() ? kIsUserSetup : 0);
+    preferences.SetAside(preferences.GetSettingsOwner() == SettingsOwner::kCamera, std::move(own));
+}
+
+bool CModeSettings::IsStoredInUse() const {
+    return Preferences().GetSettingsOwner() == SettingsOwner::kStoredImage;
+}
+
+bool CModeSettings::UseStored(const std::function<bool()>& load) {
+    CPreferences& preferences = Preferences();
+    const SettingsOwner former = preferences.GetSettingsOwner();
+    SetAsideOwn();
+    preferences.SetSettingsOwner(SettingsOwner::kStoredImage);
+    if (!load()) {
+        preferences.SetSettingsOwner(former);
+        return false;
+    }
+    for (std::size_t kind = 0; kind < m_storedProfiles.size(); ++kind)
+        m_storedProfiles[kind] = (GetImageCorrection()->*kProfiles[kind].get)();
+    return true;
+}
+
+void CModeSettings::OnSetupChosen(const CPreviewWindow& form, std::int32_t id) {
+    const bool camera = form.IsCameraMode();
+    if (IsStoredInUse() && !IsExtendedSetupId(id) && form.UseCameraSetups() == camera)
+        Preferences().TakeBack(camera);
+}
+
+void CModeSettings::AdoptStored() {
+    if (!IsStoredInUse()) return;
     CImageCorrection& correction = *GetImageCorrection();
-    Snapshot& left = m_snapshots[!camera];
-    left = {std::make_unique<CStreamMemory>(), name, isUserSetup};
-    WriteSettingsToKeyCoder(&correction, left.settings.get(), GetImageDescription());
-
-    const Snapshot& entered = m_snapshots[camera];
-    if (entered.settings) {
-        form.SelectSetupByName(entered.setupName, entered.isUserSetup, true);
-        entered.settings->Seek(0);
-        ReadSettingsFromKeyCoder(entered.settings.get(), &correction, GetImageDescription());
-    } else {
-        form.SelectSetupByName(name, isUserSetup, true);
+    const std::unique_ptr<CImageSetting> own = Preferences().TakeBack(true);
+    for (std::size_t kind = 0; own && kind < m_storedProfiles.size(); ++kind) {
+        const auto [get, set] = kProfiles[kind];
+        if ((correction.*get)().IsEqual(m_storedProfiles[kind]))
+            (correction.*set)((own->GetCorrection()->*get)());
     }
-    // Film has colour casts and dust; a camera has its white balance.
-    if (camera || !entered.settings) {
-        correction.SetRemoveCastHighlight(!camera);
-        correction.SetRemoveCastShadow(!camera);
-    }
-    if (camera) correction.SetApplyDust(false);
-    form.UpdateSetupChangedIndicator();
+    GetImageData()->UpdateColorWorld();
+    Preferences().SetSettingsOwner(SettingsOwner::kCamera);
 }

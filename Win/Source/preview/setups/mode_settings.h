@@ -1,35 +1,35 @@
 #pragma once
 
-// Scanner and camera each keep their setup and the image's settings while the user works with the other. The
-// form's controls own it.
+// Whose settings are in use. Film scanner and cameras each have a setup and corrections of their own, which
+// the preferences keep while the other kind, or a stored image, is being worked with. The form's controls own
+// it.
 
 #include <array>
-#include <memory>
-#include <optional>
-#include <string>
+#include <functional>
+
+#include "engine/foundation/file_spec.h"
 
 class CPreviewWindow;
-class CStreamMemory;
 
 class CModeSettings {
 public:
-    CModeSettings();
-    ~CModeSettings();
-
-    // Selects the mode's setup. After the other mode it also brings back the settings that this one had, or
-    // the first time loads the setup. The list of setups must be this mode's already.
-    void EnterMode(CPreviewWindow& form, bool camera);
-    // A file can change the mode too; it brings its own settings.
-    void SetShownMode(bool camera) { m_shownMode = camera; }
+    // At the start, when the device's kind has changed, and when a new picture follows a stored one. The list
+    // of setups must be this kind's already.
+    void Enter(CPreviewWindow& form, bool camera);
+    // Around whatever takes over the settings of a stored image; `load` returns whether it did.
+    bool UseStored(const std::function<bool()>& load);
+    bool IsStoredInUse() const;
+    // A setup that the user chooses for a stored image is also the next picture's.
+    void OnSetupChosen(const CPreviewWindow& form, std::int32_t id);
+    // The next capture takes the settings of the stored one that is shown.
+    void AdoptStored();
 
 private:
-    struct Snapshot {
-        std::unique_ptr<CStreamMemory> settings;
-        std::string setupName;
-        bool isUserSetup = false;
-    };
+    // For the input, RGB, CMYK and grey.
+    using Profiles = std::array<CFileSpec, 4>;
 
-    // The scanner's, then the camera's.
-    std::array<Snapshot, 2> m_snapshots;
-    std::optional<bool> m_shownMode;
+    void SetAsideOwn();
+
+    // A stored image names fixed profiles in place of the default ones and the device's.
+    Profiles m_storedProfiles;
 };

@@ -132,6 +132,7 @@ void CPreviewWindow::ApplyChosenSetup(std::int32_t id) {
         description.SetMirror(before.GetMirror());
         crop.Restore();
     }
+    m_pControls->modeSettings.OnSetupChosen(*this, id);
     ShowChangedSettings(wasFitted);
 }
 
@@ -159,7 +160,8 @@ bool CPreviewWindow::SelectSetup(std::int32_t id, bool intoCurrent) {
     const CSetupHandler* setups = GetApp()->GetSetups();
     if (!setups || id == -1) return false;
     if (intoCurrent) m_pPreview->StopRendering();
-    bool loaded = LoadSetup(id, intoCurrent);
+    const auto load = [&] { return LoadSetup(id, intoCurrent); };
+    bool loaded = intoCurrent && IsExtendedSetupId(id) ? m_pControls->modeSettings.UseStored(load) : load();
     if (!loaded) {
         ClearProfileLocations(*GetImageCorrection());
         id = setups->GetDefaultSetupId();

@@ -114,16 +114,19 @@ void CPreviewWindow::ChangeCaptureType(int item) {
 // The picture of another frame is of no use.
 void CPreviewWindow::ChangeFrame(std::int32_t frameId) {
     m_pPreview->StopRendering();
+    const bool isUsersChoice = !HasState(kStateSwitching) && !m_pPreview->IsScanRunning();
+    if (isUsersChoice) ReturnToDevice();
     GetImageDescription()->SetFrame(frameId, -1);
     if (HasState(kStateSwitching)) return m_pPreview->UpdateGeometry();
-    if (!m_pPreview->IsScanRunning()) {
+    if (isUsersChoice) {
+        ShowTypeInCombo();
         ForgetShownImage();
         SetImageTitle("");
     }
     ResetCrop();
     FitNewImage();
     m_pControls->outputSize.Refresh();
-    if (!m_pPreview->IsScanRunning()) m_pPreview->RecordChange();
+    if (isUsersChoice) m_pPreview->RecordChange();
 }
 
 // A sixteen-shot has twice the width and height, so no crop carries over to it or from it.

@@ -57,6 +57,8 @@ void TakeOverDraft(CPreviewWindow& form, const CSetupDraft& draft) {
         correction.SetMode(kModeRGB);
     if (correction.GetMode() == kModeLineArt) correction.ResetCurveCaches();
     form.GetControls().outputSize.ClampZoomToSource();
+    if (draft.GetSetupId() != form.GetCurrentSetupId())
+        form.GetControls().modeSettings.OnSetupChosen(form, draft.GetSetupId());
     form.SelectSetup(draft.GetSetupId(), false);
     form.ShowChangedSettings(wasFitted);
 }

@@ -20,6 +20,7 @@
 #include "Win/Source/framework/dialogs/location_manager.h"
 #include "Win/Source/framework/system/tone_generator.h"
 #include "Win/Source/framework/texts/text_functions.h"
+#include "Win/Source/preview/controls/form_controls.h"
 #include "Win/Source/preview/diagnostics/off_screen_param_window.h"
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
@@ -67,6 +68,8 @@ void FinishWork(CPreviewWindow& form) {
     flow->StopActiveCapture();
     flow->StopFullImageReader();
     flow->GetTaskManager().CancelAllTasks();
+    // The next start goes on as the next capture would have.
+    if (form.IsCameraMode() && form.UseCameraSetups()) form.GetControls().modeSettings.AdoptStored();
 }
 
 }  // namespace
