@@ -123,7 +123,7 @@ bool CColorManager::ExpandProfileKey(const CFileSpec& profile) {
 
 bool CColorManager::ChangeSetting(CFileSpec& setting, const CFileSpec& profile) {
     const CTransformLock lock(*this);
-    if (setting.IsEqual(profile)) return false;
+    if (setting.IsEqualNoCase(profile)) return false;
     setting = profile;
     return true;
 }
@@ -196,7 +196,7 @@ CFileSpec CColorManager::GetDefaultProfile(ProfileKind profileKind) {
 bool CColorManager::SetDefaultProfile(ProfileKind profileKind, const std::string& name) {
     CFileSpec profile = MakeProfileSpec(name);
     ValidateProfile(profileKind, profile);
-    if (!IsOutputKind(profileKind) || profile.IsEqual(GetDefaultProfile(profileKind))) return false;
+    if (!IsOutputKind(profileKind) || profile.IsEqualNoCase(GetDefaultProfile(profileKind))) return false;
     DefaultProfiles& defaults = GetDefaultProfiles();
     const std::lock_guard lock(defaults.guard);
     defaults.profiles[profileKind] = profile;
@@ -375,7 +375,7 @@ bool CColorManager::TakeOptionA() {
 bool CColorManager::DeviceProfileChanged() {
     const CFileSpec profile = GetDeviceProfile();
     const CTransformLock lock(*this);
-    return !profile.IsEqual(m_resolvedDeviceProfile);
+    return !profile.IsEqualNoCase(m_resolvedDeviceProfile);
 }
 
 bool CColorManager::CheckDeviceProfileChanged() {

@@ -22,6 +22,6 @@ std::int32_t CColorWorld::GetIntentAt(std::int32_t index) const {
 
 bool CColorWorld::IsEqual(const CColorWorld& other) const {
     return std::ranges::equal(m_steps, other.m_steps, [](const Step& left, const Step& right) {
-        return left.intent == right.intent && left.profile.IsEqual(right.profile);
+        return left.intent == right.intent && left.profile.IsEqualNoCase(right.profile);
     });
 }

@@ -1,7 +1,6 @@
 #include "engine/foundation/file_spec.h"
 
-#include <algorithm>
-#include <ranges>
+#include <tuple>
 
 #include "engine/foundation/constants.h"
 #include "engine/foundation/key_coder.h"
@@ -10,11 +9,6 @@
 namespace {
 
 char pathSeparator = ':';
-
-// Without copies, and from the end, where the names of a folder's files differ: whole lists are searched.
-bool IsSameText(const std::string& a, const std::string& b) {
-    return std::ranges::equal(a | std::views::reverse, b | std::views::reverse, {}, ToLower, ToLower);
-}
 
 }  // namespace
 
@@ -81,15 +75,18 @@ std::string CFileSpec::GetDisplayName(bool keepExtension) const {
 }
 
 bool CFileSpec::IsEqual(const CFileSpec& other) const {
-    return m_vRefNum == other.m_vRefNum && m_parID == other.m_parID && IsSameText(m_name, other.m_name) &&
-           IsSameText(m_path, other.m_path);
+    return m_vRefNum == other.m_vRefNum && m_parID == other.m_parID && m_name == other.m_name &&
+           m_path == other.m_path;
+}
+
+bool CFileSpec::IsEqualNoCase(const CFileSpec& other) const {
+    return m_vRefNum == other.m_vRefNum && m_parID == other.m_parID &&
+           LowerCase(m_name) == LowerCase(other.m_name) && LowerCase(m_path) == LowerCase(other.m_path);
 }
 
 bool CFileSpec::IsLess(const CFileSpec& other) const {
-    if (const int order = LowerCase(m_path).compare(LowerCase(other.m_path))) return order < 0;
-    if (const int order = LowerCase(m_name).compare(LowerCase(other.m_name))) return order < 0;
-    if (m_vRefNum != other.m_vRefNum) return m_vRefNum < other.m_vRefNum;
-    return m_parID < other.m_parID;
+    return std::tie(m_path, m_name, m_vRefNum, m_parID) <
+           std::tie(other.m_path, other.m_name, other.m_vRefNum, other.m_parID);
 }
 
 bool CFileSpec::IsTempFile() const {

@@ -43,8 +43,10 @@ public:
     void AppendToName(std::string_view component);
     std::string GetDisplayName(bool keepExtension) const;
 
-    // Names and paths are compared without regard to case.
+    // Two names that differ in letter case are two files.
     bool IsEqual(const CFileSpec& other) const;
+    // For colour profiles: they are found by name, and settings from other systems may spell it differently.
+    bool IsEqualNoCase(const CFileSpec& other) const;
     // The order of sorted containers: by folder, then by name.
     bool IsLess(const CFileSpec& other) const;
     friend bool operator<(const CFileSpec& left, const CFileSpec& right) { return left.IsLess(right); }

@@ -103,7 +103,7 @@ std::uint32_t CDirectoryChangeWatcher::WatchDirectory(const CString& folder, std
 
 std::shared_ptr<CDirectoryChangeWatcher::Watch> CDirectoryChangeWatcher::Find(const CString& folder) const {
     for (const std::shared_ptr<Watch>& watch : GetWatches())
-        if (watch->folder.CompareNoCase(folder) == 0) return watch;
+        if (watch->folder == folder) return watch;
     return nullptr;
 }
 

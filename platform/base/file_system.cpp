@@ -173,13 +173,11 @@ bool KeepDamagedFile(const CString& path) {
 
 bool MoveFile(const CString& source, const CString& target) {
     const std::string from = WithoutLastSeparator(HostPath(source));
-    std::string to = WithoutLastSeparator(HostPath(target));
+    const std::string to = WithoutLastSeparator(HostPath(target));
     if (from.empty() || to.empty()) return Fail(ERROR_PATH_NOT_FOUND);
     // A slash in a new name would move the file into a folder of the host.
     const int nameStart = target.ReverseFind('\\') + 1;
     if (nameStart > 0 && target.Find('/', nameStart) >= 0) return Fail(ERROR_INVALID_NAME);
-    // The target is the file itself, written in another letter case.
-    if (to == from) to = WithoutLastSeparator(HostPathOfNewName(target));
     if (to == from) return FileOrFolderExists(source);
     if (RenameToFreeName(from, to)) return true;
     if (errno == EXDEV) return MoveToOtherVolume(source, target);

@@ -37,8 +37,7 @@ bool CopyFile(const CString& source, const CString& target, bool failIfExists = 
 // For a file that could not be understood, before something takes its place: its contents stay beside it, in
 // a file whose name ends in "-damaged".
 bool KeepDamagedFile(const CString& path);
-// Renames files and folders; moves files also to another volume. Fails when the target exists; a new name in
-// another letter case is no obstacle.
+// Renames files and folders; moves files also to another volume. Fails when the target exists.
 bool MoveFile(const CString& source, const CString& target);
 // For good: MoveToRecycleBin() is what users can take back. A link is deleted, not what it points to.
 bool DeleteFile(const CString& path);

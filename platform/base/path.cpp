@@ -7,16 +7,13 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <array>
 #include <cctype>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
 #include <memory>
-#include <mutex>
 #include <optional>
-#include <unordered_map>
 #include <vector>
 
 #include "platform/base/error.h"
@@ -105,66 +102,26 @@ std::string Folded(std::string_view name) {
     return ValidUtf8(name).MakeLower().String();
 }
 
-// A folder's names by their lower-case form.
-struct Listing {
-    dev_t device = 0;
-    ino_t inode = 0;
-    timespec changed = {};
-    std::unordered_map<std::string, std::string> names;
-
-    Listing(const std::string& folder, const struct stat& status)
-        : device(status.st_dev), inode(status.st_ino), changed(status.st_mtim) {
-        const std::unique_ptr<DIR, int (*)(DIR*)> directory(opendir(folder.c_str()), closedir);
-        while (const dirent* entry = directory ? readdir(directory.get()) : nullptr) {
-            const auto [place, isNew] = names.try_emplace(Folded(entry->d_name), entry->d_name);
-            // Of several names that differ in case only, the same one is taken each time.
-            if (!isNew && place->second > entry->d_name) place->second = entry->d_name;
-        }
+// The name in this folder that reads like the given one after both have been changed in the same way.
+std::optional<std::string> FindName(const std::string& folder, const std::string& name,
+                                    std::string (*change)(std::string_view)) {
+    const std::unique_ptr<DIR, int (*)(DIR*)> directory(opendir(folder.empty() ? "." : folder.c_str()),
+                                                        closedir);
+    const std::string wanted = change(name);
+    std::optional<std::string> found;
+    while (const dirent* entry = directory ? readdir(directory.get()) : nullptr) {
+        // Of several such names the same one is taken each time.
+        if (change(entry->d_name) == wanted && (!found || *found > entry->d_name)) found = entry->d_name;
     }
+    return found;
+}
 
-    bool IsOf(const struct stat& status) const {
-        return inode == status.st_ino && device == status.st_dev && changed.tv_sec == status.st_mtim.tv_sec &&
-               changed.tv_nsec == status.st_mtim.tv_nsec;
-    }
-};
+std::string ReadableName(std::string_view name) {
+    return ValidUtf8(name).String();
+}
 
-// Keeps a few listings, so that a row of questions for names that do not exist reads a folder once.
-class RecentListings {
-public:
-    std::shared_ptr<const Listing> Get(const std::string& folder, const struct stat& status) {
-        {
-            const std::lock_guard lock(m_guard);
-            for (const std::shared_ptr<const Listing>& listing : m_listings)
-                if (listing && listing->IsOf(status)) return listing;
-        }
-        // Outside the lock: a network folder may let us wait.
-        const auto listing = std::make_shared<const Listing>(folder, status);
-        // A further change within the same tick of the file system's clock would not show.
-        if (time(nullptr) - status.st_mtim.tv_sec > coarsestFileClock) {
-            const std::lock_guard lock(m_guard);
-            m_listings[m_next++ % m_listings.size()] = listing;
-        }
-        return listing;
-    }
-
-private:
-    static constexpr std::time_t coarsestFileClock = 2;  // seconds
-
-    std::mutex m_guard;
-    std::array<std::shared_ptr<const Listing>, 4> m_listings;
-    std::size_t m_next = 0;
-};
-
-// The name in this folder that is written like this apart from letter case and code page.
-std::optional<std::string> FindName(const std::string& folder, const std::string& name) {
-    static RecentListings& recentListings = *new RecentListings;  // destructors of other globals may ask
-    const std::string place = folder.empty() ? "." : folder;
-    struct stat status;
-    if (stat(place.c_str(), &status) != 0 || !S_ISDIR(status.st_mode)) return std::nullopt;
-    const std::shared_ptr<const Listing> listing = recentListings.Get(place, status);
-    const auto found = listing->names.find(Folded(name));
-    if (found == listing->names.end()) return std::nullopt;
-    return found->second;
+bool IsAscii(std::string_view text) {
+    return std::ranges::all_of(text, [](char character) { return static_cast<signed char>(character) >= 0; });
 }
 
 std::string HostName(std::string name) {
@@ -194,49 +151,45 @@ std::optional<std::string> HostRoot(ParsedPath& path) {
     return root;
 }
 
-std::string Resolve(const CString& text, bool keepLastName) {
+}  // namespace
+
+std::string HostPath(const CString& text) {
     if (text.IsEmpty()) return {};
     ParsedPath path(text.String());
     const std::optional<std::string> root = HostRoot(path);
     if (!root) return {};
     if (path.names.empty()) return root->empty() ? "." : *root;
 
-    const std::string end = path.endsWithSeparator ? "/" : "";
-    std::string asWritten = *root;
-    for (const std::string& name : path.names)
-        asWritten += HostName(name) + "/";
-    asWritten.pop_back();
-    if (ExistsOnHost(asWritten)) return asWritten + end;
-
     std::string resolved = *root;
-    bool exists = true;
-    for (std::size_t index = 0; index < path.names.size(); ++index) {
-        std::string name = HostName(path.names[index]);
-        const bool keep = keepLastName && index + 1 == path.names.size();
-        if (exists && !keep && !ExistsOnHost(resolved + name)) {
-            const std::optional<std::string> found = FindName(resolved, name);
-            exists = found.has_value();
+    for (const std::string& nameInProgram : path.names) {
+        std::string name = HostName(nameInProgram);
+        if (!IsAscii(name) && !ExistsOnHost(resolved + name)) {
             // A text from before the code page was UTF-8 shall not give its old bytes to a new file.
-            name = found ? *found : ValidUtf8(name).String();
+            name = FindName(resolved, name, ReadableName).value_or(ReadableName(name));
         }
         resolved += name + "/";
     }
-    resolved.pop_back();
-    return resolved + end;
+    if (!path.endsWithSeparator) resolved.pop_back();
+    return resolved;
 }
 
-bool SameName(const std::string& left, const std::string& right) {
-    return CompareNoCase(left, right) == 0;
-}
-
-}  // namespace
-
-std::string HostPath(const CString& path) {
-    return Resolve(path, false);
-}
-
-std::string HostPathOfNewName(const CString& path) {
-    return Resolve(path, true);
+CString StoredPath(const CString& text) {
+    ParsedPath path(text.String());
+    ParsedPath belowRoot = path;
+    const std::optional<std::string> root = HostRoot(belowRoot);
+    if (!root) return text;
+    std::string folder = *root;
+    for (std::size_t index = path.names.size() - belowRoot.names.size(); index < path.names.size(); ++index) {
+        std::string name = HostName(path.names[index]);
+        if (!ExistsOnHost(folder + name)) {
+            const std::optional<std::string> found = FindName(folder, name, Folded);
+            if (!found) break;
+            name = *found;
+            path.names[index] = ProgramPath(name).String();
+        }
+        folder += name + "/";
+    }
+    return path.Text();
 }
 
 CString ProgramPath(std::string_view hostPath) {
@@ -316,10 +269,9 @@ CString FullPath(const CString& path) {
 CString RelativePath(const CString& fromFolder, const CString& path) {
     const ParsedPath from(fromFolder.String());
     const ParsedPath to(path.String());
-    if (from.root != to.root || !SameName(from.drive, to.drive)) return {};
+    if (from.root != to.root || CompareNoCase(from.drive, to.drive) != 0) return {};
     std::size_t common = 0;
-    while (common < std::min(from.names.size(), to.names.size()) &&
-           SameName(from.names[common], to.names[common]))
+    while (common < std::min(from.names.size(), to.names.size()) && from.names[common] == to.names[common])
         ++common;
     if (to.root == ParsedPath::Root::Network && common < 2) return {};
     std::string relative;
@@ -338,7 +290,7 @@ CString LongPath(const CString& path) {
         SetLastError(ERROR_FILE_NOT_FOUND);
         return {};
     }
-    // A network path keeps its form; its share has no other spelling that we could know.
+    // The folder at which a share is mounted says nothing to the user.
     return IsNetworkPath(path.String()) ? path : ProgramPath(host);
 }
 

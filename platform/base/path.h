@@ -8,12 +8,13 @@
 
 #include "platform/base/string.h"
 
-// The host's form of a path, of an existing file or folder where there is one: a name that differs in letter
-// case, or that is stored in the older code page, is found. Names that do not exist stay as they are written.
-// Empty for an empty path and for drives other than C:, so that every call with it fails.
+// The host's form of a path. It names exactly this file: on the host, "Slide.tif" and "slide.tif" are two.
+// Only a name that is stored in the older code page is found by its text. Empty for an empty path and for
+// drives other than C:, so that every call with it fails.
 std::string HostPath(const CString& path);
-// The same, but the last name stays as it is written: for creating and renaming.
-std::string HostPathOfNewName(const CString& path);
+// For a path from a settings file, which may have been written where letter case doesn't count: the same with
+// the names as they are spelled here, as far as they exist.
+CString StoredPath(const CString& path);
 // The program's form of what the host handed over (command line, file dialog, drop). Bytes that are no valid
 // UTF-8 stay, so that the file can still be opened.
 CString ProgramPath(std::string_view hostPath);
@@ -37,8 +38,7 @@ CString CanonicalPath(const CString& path);
 CString FullPath(const CString& path);
 // The way from a folder to another path, for example ..\other\name. Empty when they have no common root.
 CString RelativePath(const CString& fromFolder, const CString& path);
-// The path with its names as they are really written. Empty when it does not exist. There are no second,
-// short names here.
+// The path as its folders write it. Empty when it does not exist. There are no second, short names here.
 CString LongPath(const CString& path);
 
 CString GetCurrentFolder();

@@ -50,7 +50,7 @@ bool AssociateColorProfileWithDevice(const CString& profile, const CString& devi
     const PathParts parts = SplitPath(profile);
     const CString name = parts.name + parts.extension;
     const bool hasFolder = name != profile;
-    if (hasFolder ? !InstallColorProfile(profile) : !IsColorProfileFile(GetColorDirectory() + "\\" + name)) {
+    if (hasFolder ? !InstallColorProfile(profile) : !IsColorProfileFile(GetInstalledProfilePath(name))) {
         return false;
     }
     std::vector<CString> profiles = GetDeviceProfiles(deviceName);

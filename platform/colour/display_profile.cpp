@@ -73,7 +73,7 @@ CString GetDisplayProfile(const CString& displayName, bool isPrimary) {
     const std::vector<CString> profiles = GetDeviceProfiles(displayName);
     CString path;
     if (!profiles.empty()) {
-        path = GetColorDirectory() + "\\" + profiles.front();
+        path = GetInstalledProfilePath(profiles.front());
     } else if (isPrimary) {
         path = StoreDesktopProfile();
     }

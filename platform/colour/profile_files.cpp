@@ -19,6 +19,10 @@ bool MakeColorDirectory() {
     return !directory.IsEmpty() && (FolderExists(directory) || CreateDirectory(directory));
 }
 
+CString GetInstalledProfilePath(const CString& fileName) {
+    return StoredPath(GetColorDirectory() + "\\" + fileName);
+}
+
 bool IsColorProfileFile(const CString& path) {
     return CColorProfile::Open(path) != nullptr;
 }

@@ -22,7 +22,7 @@ void ReadDamaged(std::string_view data) {
     const CString path = ProgramPath(text);
     HostPath(path);
     HostPath(text);
-    HostPathOfNewName(text);
+    StoredPath(text);
     CanonicalPath(text);
     FullPath(text);
     RelativePath("C:\\folder\\other", text);

@@ -101,7 +101,7 @@ bool CBatchRun::CheckFiles(const std::vector<CBatchEntry*>& entries) {
     return false;
 }
 
-// One frame's scan must not replace another's.
+// One frame's scan must not replace another's, also on a disk where letter case doesn't count.
 void CBatchRun::FailNamesakes(const std::vector<CBatchEntry*>& entries) {
     for (auto entry = entries.begin(); entry != entries.end(); ++entry) {
         const auto hasSameFile = [&](const CBatchEntry* other) {

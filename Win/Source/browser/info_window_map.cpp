@@ -15,12 +15,6 @@ std::pair<std::int32_t, std::string> GetKey(const CFileSpec& file) {
     return {file.GetParID(), file.GetFullPath()};
 }
 
-// The model would also return a twin whose name differs in letter case alone.
-CRawImageFile* FindExactImage(const CThumbnailHandler& model, const CFileSpec& file) {
-    CRawImageFile* image = model.FindImage(file);
-    return image && image->GetFileSpec().GetName() == file.GetName() ? image : nullptr;
-}
-
 void Close(const std::shared_ptr<CQvxInfoWindow>& window) {
     window->ShowWindow(SW_HIDE);
     window->DestroyWindow();
@@ -69,7 +63,7 @@ void CThumbnailHandlerPC::UpdateInfoWindowImage(const CFileSpec& file) {
     const auto found = m_InfoWindows.find(GetKey(file));
     if (found == m_InfoWindows.end()) return;
     const std::weak_ptr<CQvxInfoWindow> window = found->second;
-    CRawImageFile* image = FindExactImage(*this, file);
+    CRawImageFile* image = FindImage(file);
     found->second->SetFile(image);
     if (image) return;
     if (!FileOrFolderExists(file.GetFullPath())) return (void)CloseInfoWindow(file);
@@ -77,7 +71,7 @@ void CThumbnailHandlerPC::UpdateInfoWindowImage(const CFileSpec& file) {
     PostToMainThread([this, window, file] {
         const std::shared_ptr<CQvxInfoWindow> open = window.lock();
         if (!open || !open->m_hWnd || open->GetFile()) return;
-        FindExactImage(*this, file) ? UpdateInfoWindowImage(file) : (void)CloseInfoWindow(file);
+        FindImage(file) ? UpdateInfoWindowImage(file) : (void)CloseInfoWindow(file);
     });
 }
 

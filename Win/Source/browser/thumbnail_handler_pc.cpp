@@ -19,6 +19,7 @@
 #include "engine/foundation/local_date_time.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 #include "platform/base/file_system.h"
+#include "platform/base/path.h"
 #include "platform/base/volume.h"
 
 namespace {
@@ -64,8 +65,8 @@ void CThumbnailHandlerPC::SetView(CIconViewer* view) {
     if (!view) return;
     if (!view->GetLocation().GetFullPath().empty()) m_SaveFolderText = view->GetLocation().GetFullPath();
     LTCIniFile links(CPreferencesPC::GetUserLinksIniPath().String());
-    const std::string folder = links.Load() ? links.GetString(kSaveSection, kSaveFolderKey, "") : "";
-    if (!folder.empty()) m_SaveFolderText = folder;
+    const CString folder = links.Load() ? links.GetString(kSaveSection, kSaveFolderKey, "") : "";
+    if (!folder.IsEmpty()) m_SaveFolderText = StoredPath(folder);
 }
 
 // Nothing is saved from the Import window, whose folder would take the other one's place.
@@ -164,14 +165,12 @@ bool CThumbnailHandlerPC::ReadFileAgain(const CFileSpec& changedFile) {
     const std::optional<FileTimes> times = GetFileTimes(file);
     std::unique_ptr<CRawImageFile> image = times ? ReadImage(file, *times) : nullptr;
     if (!image) return false;
-    // In another letter case it is another file.
     const CRawImageFile* listed = FindImage(file);
-    const bool replaces = listed && listed->GetFileSpec().GetName() == file.GetName();
-    image->SetSelected(replaces && listed->IsSelected());
+    image->SetSelected(listed && listed->IsSelected());
     image->InvalidateThumbnail();
     // In this order a properties window gets the new image at once.
     AddImage(std::move(image));
-    if (replaces) CThumbnailHandler::RemoveImage(file);
+    if (listed) CThumbnailHandler::RemoveImage(file);
     SortLastImage();
     return true;
 }

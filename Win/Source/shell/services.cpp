@@ -27,10 +27,6 @@ namespace {
 // From command to preset.
 std::map<std::int32_t, std::int32_t> neutralisationCommands;
 
-auto IsSamePathAs(const CString& path) {
-    return [&path](const CString& other) { return other.CompareNoCase(path) == 0; };
-}
-
 }  // namespace
 
 // --- The image ---
@@ -89,7 +85,7 @@ void CApp::ShowSelectCameraModelMessage() {
 // --- Volumes and paths ---
 
 bool CApp::IsMediaVolume(const CString& root) const {
-    return std::ranges::any_of(m_MediaFolders, IsSamePathAs(root));
+    return std::ranges::count(m_MediaFolders, root) > 0;
 }
 
 bool CApp::AddMediaVolume(const CString& root) {
@@ -99,7 +95,7 @@ bool CApp::AddMediaVolume(const CString& root) {
 }
 
 bool CApp::RemoveMediaVolume(const CString& root) {
-    return std::erase_if(m_MediaFolders, IsSamePathAs(root)) > 0;
+    return std::erase(m_MediaFolders, root) > 0;
 }
 
 CString FindNewestDcimFolder(const CString& root) {

@@ -23,7 +23,7 @@ public:
     bool SaveEach(std::span<const CFileSpec> files) {
         if (m_options.m_bExportJob && m_options.m_SaveMode == BatchSaveMode::Normal) MakeExportJob();
         bool allSaved = true;
-        // Names that differ only in case or extension would lead to one file.
+        // Names that differ only in extension would lead to one file.
         std::set<CFileSpec> targets;
         for (const CFileSpec& file : files) {
             CRawImageFile* image = m_model.FindImage(file);

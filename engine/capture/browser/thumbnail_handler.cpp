@@ -33,14 +33,10 @@ CRawImageFile* CThumbnailHandler::GetImage(std::int32_t index, ImageList list) c
 }
 
 std::int32_t CThumbnailHandler::FindImageIndex(const CFileSpec& file, ImageList list) const {
-    std::int32_t found = kNoImage;
     for (std::int32_t i = 0; i < GetImageCount(list); ++i) {
-        const CFileSpec listed = GetImage(i, list)->GetFileSpec();
-        if (!listed.IsEqual(file)) continue;
-        if (listed.GetName() == file.GetName()) return i;
-        if (found == kNoImage) found = i;
+        if (GetImage(i, list)->GetFileSpec().IsEqual(file)) return i;
     }
-    return found;
+    return kNoImage;
 }
 
 CRawImageFile* CThumbnailHandler::FindImage(const CFileSpec& file, ImageList list) const {

@@ -18,7 +18,7 @@ void ShowNotice(const char* text) {
 
 std::optional<ChromaMap> ReadColorMapFile() {
     CFileSpec file = GetApplicationFolderSpec();
-    file.AppendToName("colormaps");
+    file.AppendToName("Colormaps");
     file.AppendToName("LUTTablemarlo.xml");
     file.SetReadOnly(true);
     if (!gStreamFactory->FileExists(file)) return std::nullopt;

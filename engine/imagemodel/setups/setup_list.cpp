@@ -264,7 +264,7 @@ std::int32_t CSetupListHandler::AddEntry(CSetupListEntry entry) {
 // --- Names ---
 
 std::string CSetupListHandler::MakeUniqueName(std::string name) const {
-    // A file whose name holds one of them gets another name when its folder is listed.
+    // Setups are handed on to systems that have no room for these characters in a file's name.
     for (std::size_t i = 0; (i = name.find_first_of(":/\\*?\"<>|", i)) != std::string::npos;) {
         name[i] = '-';
     }
@@ -328,8 +328,7 @@ bool CSetupListHandler::WriteArchive(const CFileSpec& file, const ArchiveWriter&
     return gStreamFactory->WriteFile(file, text.GetBytes());
 }
 
-// The list doesn't tell which names are free: damaged files aren't in it, and a file is also found by its
-// name in other letter case.
+// The list doesn't tell which names are free: damaged files aren't in it.
 std::optional<SetupFolder> CSetupListHandler::CreateSetupFile(std::string& name,
                                                               const ArchiveWriter& write) const {
     name = FindFreeName(name, [this](const std::string& candidate) {

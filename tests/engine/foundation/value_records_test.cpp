@@ -49,12 +49,14 @@ TEST_F(FileSpec, ShowsNamesWithoutShortExtensions) {
     EXPECT_EQ(MakeSpec("", "Archive.jpeg").GetDisplayName(false), "Archive.jpeg");
 }
 
-TEST_F(FileSpec, ComparesWithoutRegardToCase) {
-    EXPECT_TRUE(MakeSpec("C:\\SCANS", "IMAGE.TIF").IsEqual(MakeSpec("c:\\scans", "image.tif")));
-    EXPECT_FALSE(MakeSpec("C:\\SCANS", "IMAGE.TIF", 1).IsEqual(MakeSpec("c:\\scans", "image.tif")));
+TEST_F(FileSpec, ComparesWhatItNames) {
+    EXPECT_TRUE(MakeSpec("C:\\Scans", "Image.tif").IsEqual(MakeSpec("C:\\Scans", "Image.tif")));
+    EXPECT_FALSE(MakeSpec("C:\\Scans", "Image.tif").IsEqual(MakeSpec("C:\\Scans", "image.tif")));
+    EXPECT_FALSE(MakeSpec("C:\\Scans", "Image.tif").IsEqual(MakeSpec("C:\\scans", "Image.tif")));
+    EXPECT_FALSE(MakeSpec("C:\\Scans", "Image.tif", 1).IsEqual(MakeSpec("C:\\Scans", "Image.tif")));
     EXPECT_TRUE(MakeSpec("C:\\A", "b.tif").IsLess(MakeSpec("C:\\B", "a.tif")));
     EXPECT_FALSE(MakeSpec("C:\\B", "a.tif").IsLess(MakeSpec("C:\\A", "b.tif")));
-    EXPECT_TRUE(MakeSpec("C:\\A", "a", -1).IsLess(MakeSpec("c:\\a", "A", 0)));
+    EXPECT_TRUE(MakeSpec("C:\\A", "a", -1).IsLess(MakeSpec("C:\\A", "a", 0)));
 }
 
 // Folders with Japanese names may be as deep as others.

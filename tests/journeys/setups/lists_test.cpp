@@ -158,7 +158,7 @@ TEST_F(BatchJourney, OneFramesScanNeverReplacesAnothersUnasked) {
     Run([&](User& user) {
         Add(user, "same.tif");
         user.Select(user.Control(Form(), kResolutionCombo), "400");
-        Add(user, "Same.tif");
+        Add(user, "same.tif");
         Scan(user);
         EXPECT_THAT(States(user), ElementsAre("Done", "Another frame has this file"));
         Push(user, OpenBatch(user), "Scan");

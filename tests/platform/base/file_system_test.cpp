@@ -8,18 +8,19 @@
 #include "common/clock.h"
 #include "platform/base/error.h"
 #include "platform/base/file.h"
+#include "platform/base/recycle_bin.h"
 #include "tests/platform/base/temporary_folder.h"
 
 TEST(FileSystem, RenameNeverReplaces) {
     const TemporaryFolder folder;
     folder.Write("Source", "new");
     folder.Write("Target", "old");
-    EXPECT_FALSE(MoveFile(folder.Program("source"), folder.Program("TARGET")));
+    EXPECT_FALSE(MoveFile(folder.Program("Source"), folder.Program("Target")));
     EXPECT_EQ(GetLastError(), 183u);
     EXPECT_EQ(folder.Read("Target"), "old");
     EXPECT_EQ(folder.Read("Source"), "new");
 
-    EXPECT_TRUE(MoveFile(folder.Program("source"), folder.Program("SOURCE")));
+    EXPECT_TRUE(MoveFile(folder.Program("Source"), folder.Program("SOURCE")));
     EXPECT_TRUE(folder.Has("SOURCE") && !folder.Has("Source"));
 
     std::filesystem::create_directory(folder.Host("sub"));
@@ -31,6 +32,20 @@ TEST(FileSystem, RenameNeverReplaces) {
     EXPECT_EQ(GetLastError(), 2u);
     EXPECT_TRUE(MoveFile(folder.Program("sub\\"), folder.Program("sub 2")));
     EXPECT_TRUE(folder.Has("sub 2"));
+}
+
+TEST(FileSystem, ANameInOtherLetterCaseIsAnotherFile) {
+    const TemporaryFolder folder;
+    folder.Write("Slide.tif", "the user's");
+    EXPECT_FALSE(FileOrFolderExists(folder.Program("slide.tif")));
+    EXPECT_FALSE(DeleteFile(folder.Program("slide.tif")));
+    EXPECT_FALSE(MoveFile(folder.Program("SLIDE.TIF"), folder.Program("moved.tif")));
+    EXPECT_FALSE(MoveToRecycleBin(folder.Program("slide.tif")));
+    CSafeFile file(folder.Program("slide.tif"));
+    file.Write("new", 3);
+    file.Commit();
+    EXPECT_EQ(folder.Read("Slide.tif"), "the user's");
+    EXPECT_EQ(folder.Read("slide.tif"), "new");
 }
 
 TEST(FileSystem, MovesToAnotherVolume) {
@@ -48,13 +63,13 @@ TEST(FileSystem, CopyReplacesOnlyWhenTold) {
     folder.Write("a", std::string(3'000'000, 'a'));
     folder.Write("b", "old");
     std::filesystem::last_write_time(folder.Host("a"), std::filesystem::file_time_type{});
-    EXPECT_FALSE(CopyFile(folder.Program("a"), folder.Program("B")));
+    EXPECT_FALSE(CopyFile(folder.Program("a"), folder.Program("b")));
     EXPECT_EQ(GetLastError(), 80u);
     EXPECT_EQ(folder.Read("b"), "old");
-    EXPECT_TRUE(CopyFile(folder.Program("a"), folder.Program("B"), false));
+    EXPECT_TRUE(CopyFile(folder.Program("a"), folder.Program("b"), false));
     EXPECT_EQ(folder.Read("b"), folder.Read("a"));
     EXPECT_EQ(std::filesystem::last_write_time(folder.Host("b")), std::filesystem::file_time_type{});
-    EXPECT_FALSE(CopyFile(folder.Program("a"), folder.Program("A"), false));
+    EXPECT_FALSE(CopyFile(folder.Program("a"), folder.Program(".\\a"), false));
     EXPECT_EQ(folder.Read("a").size(), 3'000'000u);
 }
 
@@ -105,7 +120,7 @@ TEST(FileSystem, FileIsCompleteWhenItsWriterIsGone) {
 TEST(FileSystem, RemovingALinkKeepsItsFolder) {
     const TemporaryFolder folder;
     EXPECT_TRUE(CreateDirectory(folder.Program("kept\\")));
-    EXPECT_FALSE(CreateDirectory(folder.Program("KEPT")));
+    EXPECT_FALSE(CreateDirectory(folder.Program("kept")));
     EXPECT_EQ(GetLastError(), 183u);
     folder.Write("kept/file", "x");
     std::filesystem::create_directory_symlink("kept", folder.Host("link"));

@@ -41,9 +41,9 @@ TEST(File, ReadsWritesAndSeeksFar) {
 TEST(File, OpenFlagsKeepOrEmptyWhatIsThere) {
     const TemporaryFolder folder;
     folder.Write("a", "old");
-    CFile(folder.Program("A"), CFile::modeCreate | CFile::modeNoTruncate | CFile::modeWrite);
+    CFile(folder.Program("a"), CFile::modeCreate | CFile::modeNoTruncate | CFile::modeWrite);
     EXPECT_EQ(folder.Read("a"), "old");
-    CFile(folder.Program("A"), CFile::modeCreate | CFile::modeWrite);
+    CFile(folder.Program("a"), CFile::modeCreate | CFile::modeWrite);
     EXPECT_EQ(folder.Read("a"), "");
 }
 
@@ -100,7 +100,7 @@ TEST(File, SafeFileTakesThePlaceOfTheOldOne) {
     folder.Write("setup", "old");
     std::filesystem::permissions(folder.Host("setup"), std::filesystem::perms(0640));
     std::filesystem::create_symlink("setup", folder.Host("link"));
-    CSafeFile file(folder.Program("LINK"));
+    CSafeFile file(folder.Program("link"));
     file.Write("new", 3);
     EXPECT_EQ(folder.Read("setup"), "old");
     file.Commit();

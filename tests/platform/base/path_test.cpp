@@ -1,8 +1,6 @@
 #include "platform/base/path.h"
 
-#include <fcntl.h>
 #include <gtest/gtest.h>
-#include <sys/stat.h>
 
 #include <cstring>
 #include <filesystem>
@@ -35,32 +33,44 @@ TEST(Path, BothForms) {
         EXPECT_EQ(HostPath(program), host) << program;
 }
 
-TEST(Path, FindsNamesInOtherCaseAndCodePage) {
+TEST(Path, NamesExactlyOneFile) {
+    const TemporaryFolder folder;
+    folder.Write("Slide.tif", "x");
+    EXPECT_EQ(HostPath(folder.Program("slide.tif")), folder.Host("slide.tif"));
+    EXPECT_EQ(LongPath(folder.Program("slide.tif")), "");
+    EXPECT_EQ(LongPath(folder.Program("Slide.tif")), folder.Program("Slide.tif"));
+}
+
+TEST(Path, FindsNamesInTheOlderCodePage) {
+    const TemporaryFolder folder;
+    const std::string oldName =
+        "gr\xF6\xDF"
+        "er";
+    folder.Write(oldName.c_str(), "x");
+    EXPECT_EQ(HostPath(folder.Program("größer")), folder.Host(oldName.c_str()));
+    EXPECT_EQ(HostPath(folder.Program("GRÖßER")), folder.Host("GRÖßER"));
+    EXPECT_EQ(HostPath(folder.Program("Men\xFC")), folder.Host("Menü"));
+}
+
+TEST(Path, AStoredPathFindsNamesInOtherLetterCase) {
     const TemporaryFolder folder;
     std::filesystem::create_directory(folder.Host("Größe"));
     folder.Write("Größe/Scan 1.TIF", "x");
-    folder.Write(
-        "Gr\xF6\xDF"
-        "er",
-        "x");
-    EXPECT_EQ(HostPath(folder.Program("GRÖßE\\scan 1.tif")), folder.Host("Größe/Scan 1.TIF"));
-    EXPECT_EQ(HostPath(folder.Program("größer")), folder.Host("Gr\xF6\xDF"
-                                                              "er"));
-    EXPECT_EQ(HostPath(folder.Program("GRÖßE\\New.tif")), folder.Host("Größe/New.tif"));
-    EXPECT_EQ(HostPath(folder.Program("Men\xFC")), folder.Host("Menü"));
-    EXPECT_EQ(HostPathOfNewName(folder.Program("größe\\scan 1.tif")), folder.Host("Größe/scan 1.tif"));
-    EXPECT_EQ(LongPath(folder.Program("größe")), folder.Program("Größe"));
-    EXPECT_EQ(LongPath(folder.Program("none")), "");
-}
-
-TEST(Path, SeesNewNamesAtOnce) {
-    const TemporaryFolder folder;
-    // Old enough for the names to be kept between questions.
-    const timespec old[2] = {{1000000000, 0}, {1000000000, 0}};
-    utimensat(AT_FDCWD, folder.Host("").c_str(), old, 0);
-    EXPECT_EQ(HostPath(folder.Program("IMAGE")), folder.Host("IMAGE"));
-    folder.Write("image", "x");
-    EXPECT_EQ(HostPath(folder.Program("IMAGE")), folder.Host("image"));
+    folder.Write("Größe/scan 2.tif", "x");
+    folder.Write("Größe/Scan 2.tif", "x");
+    const struct {
+        const char* stored;
+        const char* found;
+    } cases[] = {
+        {"GRÖßE\\scan 1.tif", "Größe\\Scan 1.TIF"},
+        {"GRÖßE\\scan 2.tif", "Größe\\scan 2.tif"},
+        {"GRÖßE\\New\\", "Größe\\New\\"},
+        {"none\\größe", "none\\größe"},
+    };
+    for (const auto& [stored, found] : cases)
+        EXPECT_EQ(StoredPath(folder.Program(stored)), folder.Program(found));
+    EXPECT_EQ(StoredPath("D:\\x"), "D:\\x");
+    EXPECT_EQ(StoredPath(""), "");
 }
 
 TEST(Path, Splits) {
@@ -86,7 +96,8 @@ TEST(Path, FullCanonicalAndRelative) {
     EXPECT_EQ(CanonicalPath("\\\\srv\\pub\\..\\..\\x"), "\\\\srv\\pub\\x");
     EXPECT_EQ(FullPath("\\x"), "C:\\x");
     EXPECT_EQ(FullPath("a.tif"), GetCurrentFolder() + "\\a.tif");
-    EXPECT_EQ(RelativePath("C:\\a\\b", "c:\\A\\x\\y.tif"), "..\\x\\y.tif");
+    EXPECT_EQ(RelativePath("C:\\a\\b", "c:\\a\\x\\y.tif"), "..\\x\\y.tif");
+    EXPECT_EQ(RelativePath("C:\\a\\b", "C:\\a\\B"), "..\\B");
     EXPECT_EQ(RelativePath("C:\\a\\", "C:\\a\\b\\"), "b\\");
     EXPECT_EQ(RelativePath("C:\\a", "a"), "");
 }

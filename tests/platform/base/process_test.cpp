@@ -32,7 +32,7 @@ TEST(Process, ArgumentsArriveAsTheyAre) {
     const std::vector<std::string> arguments = {"two words", "$(touch pwned) `id` ; & | \"'", "",
                                                 "Gr\xF6\xDF"
                                                 "e"};
-    EXPECT_GT(StartProgram(folder.Program("show arguments.exe"), arguments, ProgramWindow::Hidden), 31u);
+    EXPECT_GT(StartProgram(folder.Program("Show Arguments.exe"), arguments, ProgramWindow::Hidden), 31u);
     std::string expected;
     for (const std::string& argument : arguments) {
         expected += "<" + argument + ">\n";

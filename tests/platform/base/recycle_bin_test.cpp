@@ -18,7 +18,7 @@ TEST_F(RecycleBin, KeepsEverythingForTheDesktopToRestore) {
     std::filesystem::create_directory(folder.Host("a"));
     folder.Write("Bild 1%\xE9", "first");
     folder.Write("a/Bild 1%\xE9", "second");
-    EXPECT_TRUE(MoveToRecycleBin(folder.Program("BILD 1%\xE9")));
+    EXPECT_TRUE(MoveToRecycleBin(folder.Program("Bild 1%\xE9")));
     EXPECT_TRUE(MoveToRecycleBin(folder.Program("a\\Bild 1%\xE9")));
     EXPECT_FALSE(folder.Has("Bild 1%\xE9"));
     EXPECT_EQ(folder.Read("data/Trash/files/Bild 1%\xE9"), "first");

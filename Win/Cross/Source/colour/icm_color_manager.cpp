@@ -84,7 +84,7 @@ CICMColorManager::ProfilePointer CICMColorManager::OpenProfile(const CFileSpec& 
     if (name.IsEmpty()) return nullptr;
     name.Replace('/', '-');
     for (const CString& fileName : GetProfileFileNames(name)) {
-        ProfilePointer opened = CColorProfile::Open(GetColorDirectory() + "\\" + fileName);
+        ProfilePointer opened = CColorProfile::Open(GetInstalledProfilePath(fileName));
         if (!opened) continue;
         if (profile.GetName() == kDeviceProfileKey) m_resolvedDeviceProfile = real;
         return opened;

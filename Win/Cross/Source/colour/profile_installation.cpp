@@ -13,7 +13,7 @@ namespace {
 constexpr std::string_view kInstalledText = "Profiles installed";
 
 bool IsInstalled(const CString& fileName) {
-    return FileOrFolderExists(GetColorDirectory() + "\\" + fileName);
+    return FileOrFolderExists(GetInstalledProfilePath(fileName));
 }
 
 void InstallProfiles(const CString& folder, bool onlyMissing) {

@@ -40,7 +40,7 @@ CDriverDevices::Record FindRecord(const CDevice& device) {
 }
 
 bool IsSameFolder(const CString& first, const CString& second) {
-    return JoinFolder(first).CompareNoCase(JoinFolder(second)) == 0;
+    return JoinFolder(first) == JoinFolder(second);
 }
 
 bool IsMissingOrEmpty(const std::string& folder) {

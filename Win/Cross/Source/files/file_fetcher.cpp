@@ -24,7 +24,7 @@ std::string LastName(std::string path) {
 
 // The path of a folder in a form that can be compared; the folder need not exist.
 std::string ComparableFolder(const std::string& path) {
-    return AsFolder(FullPath(CPath(path, true).GetPath()).MakeLower().String());
+    return AsFolder(FullPath(CPath(path, true).GetPath()).String());
 }
 
 }  // namespace

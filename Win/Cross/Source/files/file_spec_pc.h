@@ -3,16 +3,12 @@
 #include "engine/foundation/file_spec.h"
 #include "platform/base/string.h"
 
-// What files on disk add to CFileSpec: names that every system can use, and whether a file is there.
+// What files on disk add to CFileSpec, and the names that the user gives to new ones.
 
-// The characters that no file name may hold.
+// The characters that other systems have no room for in a name. Files that are there may have them all the
+// same.
 const CString& GetIllegalNameCharacters();
 bool IsLegalName(const CString& text);
-// Looks at the last name of the path.
-bool HasLegalName(const CFileSpec& spec);
-// Takes the illegal characters out of the name of a file and renames it. False when the name had to be
-// changed and could not, or was not allowed to; a file is never replaced.
-bool MakeLegalName(CFileSpec& spec, bool renameAllowed);
 
 // Whether there is a file that can be read.
 bool Exists(const CFileSpec& spec);

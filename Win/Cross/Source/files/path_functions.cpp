@@ -129,7 +129,7 @@ bool CopyFileWritable(const CString& source, const CString& target, bool failIfE
 }
 
 bool MoveFileWritable(const CString& from, const CString& to) {
-    if (from.IsEmpty() || to.IsEmpty() || from.CompareNoCase(to) == 0) return false;
+    if (from.IsEmpty() || to.IsEmpty() || from == to) return false;
     if (MakeFileWritable(from) != 0) return false;
     MakeFileWritable(to);
     return MoveFile(from, to);

@@ -199,11 +199,10 @@ std::vector<CFileSpec> CStreamFactoryPC::ListFiles(const CFileSpec& folder,
     std::vector<CFileSpec> folders;
     for (const FoundFile& entry : SearchFolder(path + "*.*")) {
         if (IsAppQuitting()) return {};
-        CFileSpec spec = SpecIn(path, entry.name);
+        const CFileSpec spec = SpecIn(path, entry.name);
         if (entry.isFolder) {
-            if (!filesOnly && HasLegalName(spec)) folders.push_back(spec);
+            if (!filesOnly) folders.push_back(spec);
         } else if (!entry.isSystem && HasListedExtension(entry.name, extensions)) {
-            MakeLegalName(spec, true);
             files.push_back(spec);
         }
     }

@@ -28,12 +28,7 @@ CStreamPC::CStreamPC(const CFileSpec& spec) : m_file(std::make_unique<CFile>()) 
         // All of the user's processes share the folder, and each counts from 0.
         if (m_removeWhenDestroyed) path.AppendFormat("%u-%u", GetCurrentProcessId(), number);
     }
-    if (OpenFile(path, spec.IsReadOnly())) return;
-
-    CFileSpec renamed = MakeFileSpec(path);
-    if (!HasLegalName(renamed) && MakeLegalName(renamed, true)) {
-        OpenFile(renamed.GetFullPath(), spec.IsReadOnly());
-    }
+    OpenFile(path, spec.IsReadOnly());
 }
 
 CStreamPC::CStreamPC(std::unique_ptr<CFile> file) : m_file(std::move(file)) {}
@@ -45,13 +40,14 @@ CStreamPC::~CStreamPC() {
     DeleteFile(path);
 }
 
-bool CStreamPC::OpenFile(const CString& path, bool readOnly) {
+void CStreamPC::OpenFile(const CString& path, bool readOnly) {
     FileInformation information;
-    if (!GetFileInformation(path, information)) {
-        return m_file->Open(path, CFile::modeCreate | CFile::modeReadWrite | CFile::shareDenyNone);
-    }
-    if (information.isReadOnly && !readOnly) SetFileReadOnly(path, false);
-    return m_file->Open(path, (readOnly ? CFile::modeRead : CFile::modeReadWrite) | CFile::shareDenyNone);
+    const bool exists = GetFileInformation(path, information);
+    if (exists && information.isReadOnly && !readOnly) SetFileReadOnly(path, false);
+    const std::uint32_t mode = !exists    ? CFile::modeCreate | CFile::modeReadWrite
+                               : readOnly ? CFile::modeRead
+                                          : CFile::modeReadWrite;
+    m_file->Open(path, mode | CFile::shareDenyNone);
 }
 
 std::int32_t CStreamPC::Read(void* destination, std::int32_t count) {

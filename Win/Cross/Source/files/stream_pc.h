@@ -30,7 +30,7 @@ public:
     CFileSpec GetFileSpec() const override;
 
 private:
-    bool OpenFile(const CString& path, bool readOnly);
+    void OpenFile(const CString& path, bool readOnly);
 
     std::unique_ptr<CFile> m_file;
     bool m_removeWhenDestroyed = false;

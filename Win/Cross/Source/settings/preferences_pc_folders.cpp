@@ -1,4 +1,5 @@
 // The folder links and the lists of folders that CPreferencesPC keeps in "UserLinks.ini".
+#include <algorithm>
 #include <utility>
 
 #include "Win/Cross/Source/files/folder_names.h"
@@ -7,6 +8,7 @@
 #include "Win/Cross/Source/settings/ini_file.h"
 #include "Win/Cross/Source/settings/preferences_pc.h"
 #include "engine/foundation/application_services.h"
+#include "platform/base/path.h"
 
 namespace {
 
@@ -34,22 +36,26 @@ bool RemoveLocation(CPreferencesPC::FolderList& list, const std::string& path) {
 }
 
 // The names of the keys don't matter.
+CPreferencesPC::FolderList ReadFolders(const LTCIniFile& file, const char* section) {
+    CPreferencesPC::FolderList list;
+    for (const std::string& entry : file.GetSection(section, true))
+        list.push_back(StoredPath(entry.substr(entry.find('=') + 1)).String());
+    return list;
+}
+
 CPreferencesPC::FolderList ReadList(const LTCIniFile& file, const char* section, std::size_t maximum) {
     CPreferencesPC::FolderList list;
-    for (const std::string& entry : file.GetSection(section, true)) {
+    for (const std::string& path : ReadFolders(file, section)) {
         if (list.size() == maximum) break;
-        AddLocation(list, entry.substr(entry.find('=') + 1));
+        AddLocation(list, path);
     }
     return list;
 }
 
 // The stored folders that cannot be reached at present, for example on a drive that is not attached.
 CPreferencesPC::FolderList ReadAbsentFolders(const LTCIniFile& file, const char* section) {
-    CPreferencesPC::FolderList list;
-    for (const std::string& entry : file.GetSection(section, true)) {
-        const std::string path = entry.substr(entry.find('=') + 1);
-        if (!path.empty() && !PathExists(path)) list.push_back(path);
-    }
+    CPreferencesPC::FolderList list = ReadFolders(file, section);
+    std::erase_if(list, [](const std::string& path) { return path.empty() || PathExists(path); });
     return list;
 }
 
@@ -94,7 +100,7 @@ void CPreferencesPC::ReadUserLinks() {
     LTCIniFile file(GetUserLinksIniPath().String());
     if (!file.Load()) return;
 
-    const auto read = [&file](const char* key) { return CString(file.GetString("Links", key, "")); };
+    const auto read = [&file](const char* key) { return StoredPath(file.GetString("Links", key, "")); };
     const CString batchPresets = read("BatchPresetsRootFolder");
     const CString device = read("DeviceRootFolder");
     const CString settings = read("SettingsRootFolder");
@@ -141,7 +147,7 @@ void CPreferencesPC::ReadLocations(std::int32_t kind) {
     LTCIniFile file(GetUserLinksIniPath().String(), true);
     if (!file.Load()) return;
     if (kind == 1) {
-        const CString folder = file.GetString(kDefaultHWSection, kDefaultHWKey, "");
+        const CString folder = StoredPath(file.GetString(kDefaultHWSection, kDefaultHWKey, ""));
         (PathExists(folder) ? m_defaultHWImageFolder : m_absent.defaultHWImages) = folder;
     }
     m_recentLocations[kind] = ReadList(file, kRecentSections[kind], kMostRecentLocations);
@@ -167,10 +173,8 @@ void CPreferencesPC::WriteLocations(std::int32_t kind) {
 }
 
 std::int32_t CPreferencesPC::FindLocation(const FolderList& list, const std::string& path) {
-    for (std::size_t position = 0; position < list.size(); ++position) {
-        if (CompareNoCase(list[position], path) == 0) return static_cast<std::int32_t>(position);
-    }
-    return -1;
+    const auto found = std::ranges::find(list, path);
+    return found == list.end() ? -1 : static_cast<std::int32_t>(found - list.begin());
 }
 
 bool CPreferencesPC::AddToRecentList(const std::string& path, std::int32_t kind) {

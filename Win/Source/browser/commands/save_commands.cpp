@@ -165,9 +165,6 @@ void CThumbnailHandlerPC::CheckSaveTargets(std::vector<CFileSpec>& files) {
     }
     if (kept.empty()) return;
     if (!AskDuplicateFiles(duplicatesDialogRect, kept, GetDialogParent())) return files.clear();
-    std::erase_if(files, [&](const CFileSpec& file) {
-        const CString target = getTarget(file);
-        return std::ranges::any_of(
-            kept, [&target](const CString& path) { return path.CompareNoCase(target) == 0; });
-    });
+    std::erase_if(files,
+                  [&](const CFileSpec& file) { return std::ranges::count(kept, getTarget(file)) > 0; });
 }

@@ -24,6 +24,7 @@
 #include "engine/imagemodel/frames/frame_manager.h"
 #include "engine/imagemodel/setups/setup_handler.h"
 #include "engine/pipeline/scanner_models.h"
+#include "platform/base/path.h"
 
 using namespace ScanQvx;
 
@@ -62,7 +63,7 @@ const char* GetChooseLocationText() {
 
 // Empty when there can be none.
 CFileSpec FindJobFolder(const CPreferences& preferences) {
-    const CString stored = JoinFolder(preferences.GetJobFolder().GetFullPath());
+    const CString stored = JoinFolder(StoredPath(preferences.GetJobFolder().GetFullPath()));
     if (!stored.IsEmpty() && PathExists(stored, true)) return MakeFileSpec(stored);
     const CString folder = JoinFolder(GetShellFolderPath("Desktop"), "LumiVista QV Jobfolder");
     return !folder.IsEmpty() && CreateFolderTree(folder) ? MakeFileSpec(folder) : CFileSpec();

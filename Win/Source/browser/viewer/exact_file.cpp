@@ -1,12 +1,9 @@
 #include "Win/Source/browser/viewer/exact_file.h"
 
-#include "Win/Cross/Source/files/file_spec_pc.h"
-#include "platform/base/path.h"
-
 std::optional<FileInformation> FindExactFile(const CString& path) {
     FileInformation information;
     if (!GetFileInformation(path, information) || information.isFolder || information.isSystem) return {};
-    return HostPath(path).ends_with(MakeFileSpec(path).GetName()) ? std::optional(information) : std::nullopt;
+    return information;
 }
 
 bool IsAnotherFileNow(const CString& path, const std::optional<FileInformation>& before) {

@@ -36,11 +36,6 @@ CIconViewer* IfItHasWindow(CIconViewer* viewer) {
     return viewer && viewer->m_hWnd ? viewer : nullptr;
 }
 
-// Two files of a folder may differ in letter case alone.
-bool IsSameFile(const CFileSpec& a, const CFileSpec& b) {
-    return a.GetName() == b.GetName() && a.IsEqual(b);
-}
-
 }  // namespace
 
 CIconViewer::CIconViewer(bool importWindow)
@@ -127,8 +122,7 @@ CRawImageFile* CIconViewer::GetImage(std::int32_t index) const {
 }
 
 CRawImageFile* CIconViewer::FindListedFile(const CFileSpec& file) const {
-    CRawImageFile* image = m_pThumbnailHandler ? m_pThumbnailHandler->FindImage(file) : nullptr;
-    return image && IsSameFile(image->GetFileSpec(), file) ? image : nullptr;
+    return m_pThumbnailHandler ? m_pThumbnailHandler->FindImage(file) : nullptr;
 }
 
 CFileSpec CIconViewer::GetIconFileSpec(std::int32_t index) const {
@@ -142,7 +136,7 @@ void CIconViewer::SetIconFileSpec(std::int32_t index, const CFileSpec& file) {
 
 void CIconViewer::FollowRename(const CFileSpec& from, const CFileSpec& to) {
     for (CFileSpec* file : {&m_FocusFile, &m_OpenedFile, &m_StartFile}) {
-        if (IsSameFile(*file, from)) *file = to;
+        if (file->IsEqual(from)) *file = to;
     }
 }
 
@@ -215,7 +209,7 @@ void CIconViewer::DrawIcon(CDC& dc, CRawImageFile& image, std::int32_t index) {
     const IconCell cell{.rect = GetIconRect(index),
                         .size = m_IconSize,
                         .isFromBank = isFromBank,
-                        .isCurrent = IsSameFile(image.GetFileSpec(), m_CurrentFile),
+                        .isCurrent = image.GetFileSpec().IsEqual(m_CurrentFile),
                         .isTransferred = isFromBank && m_pThumbnailHandler->IsInFolder(image),
                         .showsCropMask = m_bShowCropMask};
     if (!m_pPainter->DrawIcon(dc, image, cell)) {

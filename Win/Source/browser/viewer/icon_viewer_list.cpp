@@ -276,7 +276,8 @@ bool CIconViewer::ReadFile(const CFileSpec& file, bool changed) {
 
 void CIconViewer::RestoreTopLeftIcon() {
     LTCIniFile links(CPreferencesPC::GetUserLinksIniPath().String());
-    if (links.Load()) m_StartFile = MakeFileSpec(links.GetString(kSettingsSection, kTopLeftKey, ""));
+    if (links.Load())
+        m_StartFile = MakeFileSpec(StoredPath(links.GetString(kSettingsSection, kTopLeftKey, "")));
 }
 
 void CIconViewer::SaveTopLeftIcon() {

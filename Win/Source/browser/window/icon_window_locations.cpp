@@ -57,7 +57,7 @@ CString CIconWindow::GetCurrentFolder() const {
 void CIconWindow::GoToStartFolder() {
     // The application tells that one where to look each time it opens it.
     if (m_isImport) return m_viewer->GoToLocation({});
-    const CString stored = JoinFolder(GetApp()->GetPreferences()->GetIconFolder().GetFullPath());
+    const CString stored = JoinFolder(StoredPath(GetApp()->GetPreferences()->GetIconFolder().GetFullPath()));
     m_viewer->GoToLocation(
         ToFolderSpec(!stored.IsEmpty() && FolderExists(stored) ? stored : MakeScratchFolder()));
 }

@@ -75,7 +75,7 @@ int CLocationComboBox::FindEntry(Kind kind, int number) const {
 
 int CLocationComboBox::FindFolder(Kind kind, const CString& folder) const {
     for (int row = 0; row < std::ssize(m_entries); ++row) {
-        if (m_entries[row].kind == kind && m_entries[row].folder.CompareNoCase(folder) == 0) return row;
+        if (m_entries[row].kind == kind && m_entries[row].folder == folder) return row;
     }
     return -1;
 }

@@ -78,7 +78,7 @@ bool CCaptureFlowPC::FileExists(const CFileSpec& file) {
 
 std::uint32_t CCaptureFlowPC::RenameCurrentImage(const CString& newPath) {
     CFileSpec file = GetCurrentImageSpec();
-    if (newPath.IsEmpty() || newPath.CompareNoCase(file.GetFullPath().c_str()) == 0) return 0;
+    if (newPath.IsEmpty() || newPath == file.GetFullPath().c_str()) return 0;
     WaitIfCapturing(file);
     if (!MoveFile(file.GetFullPath(), newPath)) {
         const std::uint32_t error = GetLastError();

@@ -4,6 +4,7 @@
 #include "Win/Cross/Source/settings/ini_file.h"
 #include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Source/framework/texts/text_functions.h"
+#include "platform/base/path.h"
 
 constexpr char kSection[] = "BrowserDialogLocationsSection";
 
@@ -22,7 +23,7 @@ void CLocationManager::Load() {
     if (!file.Load()) return;
     Clear();
     for (const std::string& key : file.GetSection(kSection, false)) {
-        const CString folder = FindExistingFolder(file.GetString(kSection, key.c_str(), ""));
+        const CString folder = FindExistingFolder(StoredPath(file.GetString(kSection, key.c_str(), "")));
         if (!folder.IsEmpty()) m_folders.emplace(CStringToInt(key), folder);
     }
 }

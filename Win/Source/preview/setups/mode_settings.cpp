@@ -102,7 +102,7 @@ void CModeSettings::AdoptStored() {
     const std::unique_ptr<CImageSetting> own = Preferences().TakeBack(true);
     for (std::size_t kind = 0; own && kind < m_storedProfiles.size(); ++kind) {
         const auto [get, set] = kProfiles[kind];
-        if ((correction.*get)().IsEqual(m_storedProfiles[kind]))
+        if ((correction.*get)().IsEqualNoCase(m_storedProfiles[kind]))
             (correction.*set)((own->GetCorrection()->*get)());
     }
     GetImageData()->UpdateColorWorld();

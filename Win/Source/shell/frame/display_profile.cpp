@@ -19,7 +19,7 @@ void CMainFrame::CheckMonitorProfile() {
     if (!colors || !view || !IsWindowVisible() || CBusyLock::IsBusy() || !colors->MonitorChanged()) return;
     const CFileSpec former = colors->GetMonitorProfile();
     m_PreviewWindow->SelectMonitorProfile();
-    if (colors->GetMonitorProfile().IsEqual(former)) return;
+    if (colors->GetMonitorProfile().IsEqualNoCase(former)) return;
     view->StopRendering();
     colors->RebuildDisplayTransforms();
     if (view->HasImage()) view->UpdatePreview(0, false, false);

@@ -9,6 +9,7 @@
 #include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Source/framework/application_state.h"
 #include "engine/imagemodel/setups/setup_texts.h"
+#include "platform/base/path.h"
 
 namespace {
 
@@ -33,7 +34,7 @@ bool IsOrBecomesFolder(const CString& folder) {
 bool SetScratchFolder(CPreferencesPC& preferences, const CString& chosen) {
     if (chosen.IsEmpty()) return false;
     CString folder = JoinFolder(chosen);
-    if (folder.CompareNoCase(preferences.GetIconFolder().GetFullPath().c_str()) == 0) return true;
+    if (folder == preferences.GetIconFolder().GetFullPath().c_str()) return true;
     if (!IsOrBecomesFolder(folder)) {
         folder = JoinFolder(GetPathDrive(chosen), "Scratchpad");
         if (!IsOrBecomesFolder(folder)) return false;
@@ -80,7 +81,8 @@ bool InitScratchFolder(CPreferencesPC& preferences, const CString& installerIniP
     if (!installer.Load()) return false;
     const bool isTaken = installer.GetInt(kScratchSection, "Inited", 1) != 0;
     if (isTaken && !preferences.WasKeyedFileMissing()) return false;
-    const bool done = SetScratchFolder(preferences, installer.GetString(kScratchSection, "Path", ""));
+    const bool done =
+        SetScratchFolder(preferences, StoredPath(installer.GetString(kScratchSection, "Path", "")));
     if (!isTaken) installer.SetInt(kScratchSection, "Inited", 1);
     return done;
 }

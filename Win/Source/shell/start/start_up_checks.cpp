@@ -7,6 +7,7 @@
 #include "Win/Source/framework/diagnostics/dll_version.h"
 #include "Win/Source/framework/diagnostics/system_reports.h"
 #include "engine/foundation/application_services.h"
+#include "platform/base/path.h"
 #include "platform/base/system_info.h"
 #include "platform/window/drawing/window_dc.h"
 #include "platform/window/window_constants.h"
@@ -20,9 +21,10 @@ constexpr std::uint64_t kLeastKilobytes = 230 * 1024;
 CString FindScannerDriver(const CString& driversFolder) {
     CString path = driversFolder + "scsiscan.sys";
     path.MakeUpper();
-    if (PathExists(path)) return path;
+    if (const CString found = StoredPath(path); PathExists(found)) return found;
     path.Replace("\\SYSTEM\\", "\\SYSTEM32\\");
-    return PathExists(path) ? path : CString();
+    const CString found = StoredPath(path);
+    return PathExists(found) ? found : CString();
 }
 
 CString DescribeVersion(const FileVersion& version) {

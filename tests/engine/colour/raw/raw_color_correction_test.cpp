@@ -131,7 +131,7 @@ protected:
 
     void WriteColorMap(const std::string& text) {
         CFileSpec file;
-        file.AppendToName("colormaps");
+        file.AppendToName("Colormaps");
         file.AppendToName("LUTTablemarlo.xml");
         factory.WriteFile(file, std::vector<std::uint8_t>(text.begin(), text.end()));
     }

@@ -89,7 +89,7 @@ TEST_F(FileFetcherTest, RemovesFoldersOfOneName) {
 }
 
 TEST_F(FileFetcherTest, KnowsWhatLiesInside) {
-    EXPECT_TRUE(IsFolderInside("C:\\Data\\Sub", "C:\\data"));
+    EXPECT_TRUE(IsFolderInside("C:\\Data\\Sub", "C:\\Data"));
     EXPECT_TRUE(IsFolderInside("C:\\Data\\", "C:\\Data"));
     EXPECT_FALSE(IsFolderInside("C:\\Database", "C:\\Data"));
     EXPECT_FALSE(IsFolderInside("C:\\Other\\Data", "C:\\Data"));

@@ -55,7 +55,7 @@ TEST(PathFunctions, MakeCopyAndMove) {
     EXPECT_EQ(folder.Read("a/target"), "old");
     EXPECT_TRUE(CopyFileWritable(folder.Program("a\\source"), folder.Program("a\\target"), false));
     EXPECT_EQ(folder.Read("a/target"), "new");
-    EXPECT_FALSE(MoveFileWritable(folder.Program("a\\source"), folder.Program("a\\SOURCE")));
+    EXPECT_FALSE(MoveFileWritable(folder.Program("a\\source"), folder.Program("a\\source")));
     EXPECT_TRUE(MoveFileWritable(folder.Program("a\\source"), folder.Program("a\\moved")));
     EXPECT_EQ(MakeFileWritable(folder.Program("a\\source")), 2);
     EXPECT_EQ(MakeFileWritable(""), -1);

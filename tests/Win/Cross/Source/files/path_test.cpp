@@ -73,7 +73,7 @@ TEST(PathTest, AsksTheFileSystem) {
     const TemporaryFolder folder;
     folder.Write("Image.tif", "");
     std::filesystem::resize_file(folder.Host("Image.tif"), (std::uint64_t{4} << 30) + 1);
-    const CPath path(folder.Program("image.TIF"));
+    const CPath path(folder.Program("Image.tif"));
     EXPECT_TRUE(path.FileExists() && path.FolderExists());
     EXPECT_EQ(path.GetFileSize(), 4294967297u);
     EXPECT_EQ(path.GetLongPath(), folder.Program("Image.tif"));

@@ -153,16 +153,14 @@ TEST_F(StreamFactoryPC, NamesNoFilesOfAnotherFolderWhenThePathIsLong) {
     EXPECT_EQ(MakeFileSpec(folder.GetFullPath() + "\\a.tif").GetFullPath(), "");
 }
 
-TEST_F(StreamFactoryPC, MakesNamesLegalWithoutReplacingAFile) {
-    m_folder.Write("a?b.tif", "1");
-    m_folder.Write("c:.tif", "2");
-    m_folder.Write("c.tif", "3");
-    m_folder.Write("???.tif", "4");
-    NamesIn("", {}, true);
-    EXPECT_EQ(m_folder.Read("ab.tif"), "1");
-    EXPECT_EQ(m_folder.Read("c:.tif"), "2");
-    EXPECT_EQ(m_folder.Read("c.tif"), "3");
-    EXPECT_EQ(m_folder.Read("Renamed.tif"), "4");
+TEST_F(StreamFactoryPC, ListsNamesThatOtherSystemsHaveNoRoomFor) {
+    m_folder.Write("What?.dng", "");
+    std::filesystem::create_directory(m_folder.Host("12:30"));
+    EXPECT_THAT(NamesIn("", {}, false), ElementsAre("What?.dng", "12:30"));
+    EXPECT_TRUE(m_folder.Has("What?.dng"));
+}
+
+TEST_F(StreamFactoryPC, NewNamesSuitEverySystem) {
     EXPECT_FALSE(IsLegalName(""));
     EXPECT_FALSE(IsLegalName("a?"));
     EXPECT_TRUE(IsLegalName("a"));

@@ -264,7 +264,7 @@ TEST_F(PreferencesPCTest, FoldersStayInTheirListsUntilTheyAreRemoved) {
         EXPECT_THAT(preferences.GetRecentList(0),
                     ElementsAre(Path("two"), Path("three"), Path("four [4]"), Path("five"), Path("six")));
         EXPECT_EQ(preferences.GetDefaultHWImageFolder().GetPath(), Path("three\\"));
-        EXPECT_TRUE(preferences.IsFavourite(1, Path("TWO")));
+        EXPECT_TRUE(preferences.IsFavourite(1, Path("two")));
         EXPECT_FALSE(preferences.IsFavourite(0, Path("two")));
         EXPECT_TRUE(preferences.RemoveFromRecentList(Path("six"), 0));
         EXPECT_TRUE(preferences.RemoveFromFavourites(Path("two"), 1));

@@ -259,7 +259,7 @@ TEST_F(SetupHandlerTest, NewNamesAreFree) {
     EXPECT_EQ(m_folder.Read(std::string(kUser) + "Damaged.xml"), "<plist");
     m_correction.SetContrast(9);
     ASSERT_TRUE(setups.AddSetup("my-setup", m_correction, m_description, m_id));
-    EXPECT_EQ(setups.GetSetupName(m_id), "my-setup#2");
+    EXPECT_EQ(setups.GetSetupName(m_id), "my-setup");
     EXPECT_EQ(ContrastOf(setups, setups.FindSetupByName("My-Setup", true)), 0);
 }
 

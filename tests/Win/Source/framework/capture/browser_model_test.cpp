@@ -211,14 +211,14 @@ TEST_F(BrowserModelTest, SavesEachFileOnceWithItsShareOfTheShownCrop) {
     const CFileSpec large = Scan();
     scanner->width = 120;
     const CFileSpec small = Scan();
-    std::filesystem::copy_file(folder.Host(small.GetName()), folder.Host("IMAGE 2.qvx"));
+    std::filesystem::copy_file(folder.Host(small.GetName()), folder.Host("Image 2.raw"));
     ReadFolder();
     ASSERT_TRUE(flow->OpenImage(large));
     description.SetCrop(0, 0, imageData.GetActiveSource()->GetMaxWidth() / 2,
                         imageData.GetActiveSource()->GetMaxHeight());
     browser.GetSaveOptions().m_SaveFolder = File("");
     browser.GetSaveOptions().m_bIndividualSettings = false;
-    EXPECT_FALSE(browser.SaveImages(std::vector{large, small, File("IMAGE 2.qvx")}));
+    EXPECT_FALSE(browser.SaveImages(std::vector{large, small, File("Image 2.raw")}));
     EXPECT_EQ(flow->GetTaskManager().GetOpenTasks(TaskKind::kSave).size(), 2U);
     while (flow->GetTaskManager().HasOpenTasks())
         flow->PollTasks();

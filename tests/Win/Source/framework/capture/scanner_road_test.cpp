@@ -176,7 +176,7 @@ TEST_F(ScannerRoadTest, RenamingNeverReplacesAFile) {
     EXPECT_NE(flow->RenameCurrentImage(folder.Program("taken.qvx")), 0u);
     EXPECT_EQ(folder.Read("taken.qvx"), "other");
     EXPECT_EQ(flow->RenameCurrentImage(folder.Program("IMAGE 1.QVX")), 0u);
-    EXPECT_EQ(flow->GetCurrentImageSpec().GetName(), "Image 1.qvx");
+    EXPECT_TRUE(flow->IsCurrentImage(File("IMAGE 1.QVX")) && folder.Has("IMAGE 1.QVX"));
     EXPECT_EQ(flow->RenameCurrentImage(folder.Program("free.qvx")), 0u);
     EXPECT_TRUE(flow->IsCurrentImage(File("free.qvx")));
     EXPECT_TRUE(flow->RemoveFile(File("free.qvx")));
