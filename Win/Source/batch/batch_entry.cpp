@@ -69,15 +69,11 @@ CString CBatchEntry::GetDrive() const {
 bool CBatchEntry::AskForPath(CWnd* parent) {
     const auto dialog =
         CreateFileDialog(OFN_OVERWRITEPROMPT | OFN_HIDEREADONLY | OFN_PATHMUSTEXIST,
-                         GetFileNameFromPath(m_path, true), false, ".tif", "Tiff Files (*.tif)|*.tif||",
+                         GetFileNameFromPath(m_path, true), false, ".tif", "Tiff Files|*.tif;*.tiff||",
                          parent, kBatchLocation, GetLocalizedString("File of the batch scan", 62000));
     if (DoModalWithAppDisabled(dialog.get()) != IDOK) return false;
     m_path = dialog->GetPathName();
     m_replacesFile = FileOrFolderExists(m_path);
-    // A batch writes TIFF only. The user has given no leave to replace a file of the longer name.
-    const CString extension = GetPathExtension(m_path);
-    if (extension.CompareNoCase(".tif") != 0 && extension.CompareNoCase(".tiff") != 0)
-        SetPath(m_path + ".tif");
     return true;
 }
 

@@ -135,13 +135,17 @@ CFileSpec CCaptureFlow::ExchangeCurrentImageSpec(const CFileSpec& spec) {
 }
 
 bool CCaptureFlow::IsCurrentImage(const CFileSpec& file) const {
-    // Two pictures of a folder may differ in letter case alone.
-    return !file.GetName().empty() && file.GetName() == m_CurrentImageSpec.GetName() &&
-           file.IsEqual(m_CurrentImageSpec);
+    return !file.GetName().empty() && file.IsEqual(m_CurrentImageSpec);
 }
 
 bool CCaptureFlow::IsCurrentImageReal() const {
     return !m_CurrentImageSpec.GetName().empty() && !m_CurrentImageSpec.IsTempFile();
+}
+
+std::string CCaptureFlow::GetNameToPropose(const CFileSpec& file) const {
+    CRawImageFile named;
+    named.SetFileSpec(file.IsTempFile() ? m_pThumbnailHandler->GetNewImageFileSpec() : file);
+    return named.GetBaseName();
 }
 
 void CCaptureFlow::ClearCurrentImage() {

@@ -145,6 +145,9 @@ public:
     bool IsCurrentImageSet() const { return !m_CurrentImageSpec.GetName().empty() || m_bScanImage; }
     // A file that is not temporary.
     bool IsCurrentImageReal() const;
+    // What the user may call a copy of the file, without an extension. A temporary one has no name yet; it is
+    // called as the next capture will be.
+    std::string GetNameToPropose(const CFileSpec& file) const;
     bool IsCurrentUnprocessed() const { return m_bCurrentUnprocessed; }
     // The file scanner holds a full-size image.
     bool IsLoadedProcessed() const { return m_bLoadedProcessed; }

@@ -385,7 +385,7 @@ std::optional<NeutralGains> CCaptureFlow::GetCurrentNeutralGains() const {
 
 bool CCaptureFlow::AddNeutralizationPreset(CRawImageFile& file) {
     const std::optional<NeutralGains> gains = GetNeutralGains(file);
-    const std::string name = gains ? AskNeutralizationPresetName(file.GetBaseName()) : "";
+    const std::string name = gains ? AskNeutralizationPresetName(GetNameToPropose(file.GetFileSpec())) : "";
     if (name.empty()) return false;
     m_preferences.AddNeutralization(
         CNeutralization(name.c_str(), false, (*gains)[0], (*gains)[1], (*gains)[2]));

@@ -1,11 +1,14 @@
 #include "platform/window/dialogs/file_dialog.h"
 
 #include <QAbstractItemView>
+#include <QComboBox>
 #include <QCompleter>
+#include <QEvent>
 #include <QFileDialog>
 #include <QFileSystemModel>
 #include <QHeaderView>
 #include <QLineEdit>
+#include <QMessageBox>
 #include <QTreeView>
 
 #include "platform/base/path.h"
@@ -45,11 +48,37 @@ QString ToQtFilter(const CFileDialog::Filter& filter) {
     return QStringLiteral("%1 (%2)").arg(name, patterns.join(u' '));
 }
 
-// That of its first pattern; empty for all files.
-QString GetExtensionOf(const CFileDialog::Filter& filter) {
-    const QString extension =
-        ToQString(filter.patterns.String()).section(u';', 0, 0).section(u'.', 1).trimmed();
-    return extension.contains(u'*') ? QString() : extension;
+// With their points. Empty for all files.
+QStringList GetExtensionsOf(const CFileDialog::Filter& filter) {
+    QStringList extensions;
+    for (const QString& pattern : ToQString(filter.patterns.String()).split(u';', Qt::SkipEmptyParts))
+        extensions += pattern.trimmed().mid(1);
+    return extensions.contains(QStringLiteral(".*")) ? QStringList() : extensions;
+}
+
+// The filters count from 1.
+QString GetExtensionOf(const CFileDialog& dialog, int filterIndex) {
+    const bool hasFilter = filterIndex > 0 && filterIndex <= std::ssize(dialog.m_filters);
+    return hasFilter ? GetExtensionsOf(dialog.m_filters[filterIndex - 1]).value(0) : QString();
+}
+
+// A point in a name doesn't make what follows it a type: "Portrait f1.8" still lacks one. The extension of
+// any offered type counts, since that is what the file will be.
+QString WithoutExtension(const CFileDialog& dialog, const QString& name) {
+    for (const CFileDialog::Filter& filter : dialog.m_filters) {
+        for (const QString& extension : GetExtensionsOf(filter))
+            if (name.endsWith(extension, Qt::CaseInsensitive)) return name.chopped(extension.size());
+    }
+    return name;
+}
+
+QString WithExtension(const CFileDialog& dialog, const QString& name, int filterIndex) {
+    if (dialog.m_open || dialog.m_chooseFolder || QFileInfo(name).isDir()) return name;
+    if (WithoutExtension(dialog, name) != name) return name;
+    const QString chosen = GetExtensionOf(dialog, filterIndex);
+    if (!chosen.isEmpty()) return name + chosen;
+    const bool isComplete = dialog.m_defaultExtension.IsEmpty() || QFileInfo(name).fileName().contains(u'.');
+    return isComplete ? name : name + u'.' + ToQString(dialog.m_defaultExtension.String());
 }
 
 QWidget* FindOwnerWidget(CWnd* owner) {
@@ -88,14 +117,115 @@ void ProposeAgainInTypedFolder(QFileDialog& dialog, const QString& name) {
         }
     };
     QObject::connect(files, &QFileSystemModel::rootPathChanged, field, propose, Qt::QueuedConnection);
-    // With the usual extension added, a subfolder's name would not be recognized.
-    const auto holdExtension = [&dialog, held = QString()](const QString& text) mutable {
-        if (!dialog.defaultSuffix().isEmpty()) held = dialog.defaultSuffix();
-        const bool isFolder = !text.isEmpty() && QFileInfo(dialog.directory(), text).isDir();
-        dialog.setDefaultSuffix(isFolder ? QString() : held);
-    };
-    QObject::connect(field, &QLineEdit::textChanged, &dialog, holdExtension);
 }
+
+class DesktopDialog : public QFileDialog {
+public:
+    explicit DesktopDialog(const CFileDialog& request)
+        : QFileDialog(FindOwnerWidget(request.m_parent)), m_request(request) {
+        if (!request.m_title.IsEmpty()) setWindowTitle(ToQString(request.m_title.String()));
+        const bool opens = request.m_open || request.m_chooseFolder;
+        setAcceptMode(opens ? AcceptOpen : AcceptSave);
+        setFileMode(request.m_chooseFolder                   ? Directory
+                    : !request.m_open                        ? AnyFile
+                    : request.m_flags & OFN_ALLOWMULTISELECT ? ExistingFiles
+                                                             : ExistingFile);
+        setOption(DontConfirmOverwrite, !AsksToReplace());
+        for (const CFileDialog::Filter& filter : request.m_filters)
+            m_filters += ToQtFilter(filter);
+        if (!m_filters.isEmpty() && !request.m_chooseFolder) {
+            setNameFilters(m_filters);
+            selectNameFilter(m_filters.value(request.m_filterIndex - 1, m_filters.first()));
+        }
+        Propose();
+        FitColumns(*this);
+        if (auto* types = findChild<QComboBox*>(QStringLiteral("fileTypeCombo")))
+            types->installEventFilter(this);
+        QObject::connect(this, &QFileDialog::filterSelected, this, [this] { TakeTypeIntoName(); });
+    }
+
+    // Empty for Cancel.
+    QStringList Choose() {
+        while (exec() == Accepted) {
+            QStringList files = selectedFiles();
+            if (files.isEmpty()) break;
+            const QString typed = std::exchange(files.first(), Complete(files.first()));
+            // A dialog that is not Qt's own has asked about the name as it was typed.
+            if (files.first() == typed || !AsksToReplace() || MayReplace(files.first())) return files;
+            selectFile(QFileInfo(typed).fileName());
+        }
+        return {};
+    }
+
+    int GetFilterIndex() const { return static_cast<int>(m_filters.indexOf(selectedNameFilter())) + 1; }
+    // Empty where the dialog is not Qt's own.
+    const QString& GetTypedName() const { return m_typedName; }
+
+    // Completes the name before Qt looks whether there is such a file.
+    void accept() override {
+        if (QLineEdit* field = GetNameField()) {
+            m_typedName = field->text();
+            const QString path = directory().absoluteFilePath(m_typedName);
+            if (!m_typedName.isEmpty()) field->setText(m_typedName + Complete(path).mid(path.size()));
+        }
+        QFileDialog::accept();
+    }
+
+protected:
+    // Whatever may choose another type comes here first.
+    bool eventFilter(QObject* object, QEvent* event) override {
+        const QLineEdit* field = GetNameField();
+        const bool isInput = event->type() == QEvent::KeyPress || event->type() == QEvent::MouseButtonPress ||
+                             event->type() == QEvent::Wheel;
+        if (field && isInput) m_nameBeforeType = field->text();
+        return QFileDialog::eventFilter(object, event);
+    }
+
+private:
+    // Null where the dialog is not Qt's own.
+    QLineEdit* GetNameField() const { return findChild<QLineEdit*>(QStringLiteral("fileNameEdit")); }
+
+    // Qt has put the new type in the place of whatever followed the last point.
+    void TakeTypeIntoName() {
+        QLineEdit* field = GetNameField();
+        if (!field || acceptMode() != AcceptSave) return;
+        const QString bareName = WithoutExtension(m_request, m_nameBeforeType);
+        const QString extension = GetExtensionOf(m_request, GetFilterIndex());
+        const bool hadType = bareName != m_nameBeforeType;
+        field->setText(hadType && !extension.isEmpty() ? bareName + extension : m_nameBeforeType);
+    }
+
+    void Propose() {
+        const PathParts given = SplitPath(m_request.m_fileName);
+        const CString folder =
+            m_request.m_initialFolder.IsEmpty() ? given.drive + given.directory : m_request.m_initialFolder;
+        if (!folder.IsEmpty()) {
+            setDirectory(QString::fromStdString(HostPath(folder)));
+        } else if (directory() == QDir::current()) {
+            // The current folder is the program's own, where the user has no files.
+            setDirectory(QDir::home());
+        }
+        const QString name = ToQString((given.name + given.extension).String());
+        if (!name.isEmpty()) selectFile(name);
+        if (acceptMode() == AcceptSave) ProposeAgainInTypedFolder(*this, name);
+    }
+
+    QString Complete(const QString& path) const { return WithExtension(m_request, path, GetFilterIndex()); }
+    bool AsksToReplace() const { return m_request.m_flags & OFN_OVERWRITEPROMPT; }
+
+    bool MayReplace(const QString& path) {
+        if (!QFileInfo::exists(path)) return true;
+        const QString question =
+            tr("%1 already exists.\nDo you want to replace it?").arg(QFileInfo(path).fileName());
+        return QMessageBox::warning(parentWidget(), windowTitle(), question,
+                                    QMessageBox::Yes | QMessageBox::No, QMessageBox::No) == QMessageBox::Yes;
+    }
+
+    const CFileDialog& m_request;
+    QStringList m_filters;
+    QString m_typedName;
+    QString m_nameBeforeType;
+};
 
 }  // namespace
 
@@ -112,58 +242,20 @@ int CFileDialog::DoModal() {
     if (TestAnswer()) {
         m_paths = TestAnswer()(*this);
         m_typedName = GetFileName();
+        for (CString& path : m_paths) {
+            const QString host = QString::fromStdString(HostPath(path));
+            path += WithExtension(*this, host, m_filterIndex).mid(host.size()).toStdString();
+        }
         return m_paths.empty() ? IDCANCEL : IDOK;
     }
 
-    QFileDialog dialog(FindOwnerWidget(m_parent));
-    if (!m_title.IsEmpty()) dialog.setWindowTitle(ToQString(m_title.String()));
-    dialog.setAcceptMode(m_open || m_chooseFolder ? QFileDialog::AcceptOpen : QFileDialog::AcceptSave);
-    dialog.setFileMode(m_chooseFolder                   ? QFileDialog::Directory
-                       : !m_open                        ? QFileDialog::AnyFile
-                       : m_flags & OFN_ALLOWMULTISELECT ? QFileDialog::ExistingFiles
-                                                        : QFileDialog::ExistingFile);
-    dialog.setOption(QFileDialog::DontConfirmOverwrite, !(m_flags & OFN_OVERWRITEPROMPT));
-
-    QStringList filters;
-    for (const Filter& filter : m_filters)
-        filters += ToQtFilter(filter);
-    if (!filters.isEmpty() && !m_chooseFolder) {
-        dialog.setNameFilters(filters);
-        dialog.selectNameFilter(filters.value(m_filterIndex - 1, filters.first()));
-    }
-    if (!m_defaultExtension.IsEmpty()) {
-        const QString usual = ToQString(m_defaultExtension.String());
-        dialog.setDefaultSuffix(usual);
-        // Who chooses another type of file means its extension.
-        QObject::connect(&dialog, &QFileDialog::filterSelected,
-                         [this, &dialog, filters, usual](const QString& name) {
-                             const qsizetype index = filters.indexOf(name);
-                             const QString chosen = index < 0 ? QString() : GetExtensionOf(m_filters[index]);
-                             dialog.setDefaultSuffix(chosen.isEmpty() ? usual : chosen);
-                         });
-    }
-
-    const PathParts given = SplitPath(m_fileName);
-    const CString folder = m_initialFolder.IsEmpty() ? given.drive + given.directory : m_initialFolder;
-    if (!folder.IsEmpty()) {
-        dialog.setDirectory(QString::fromStdString(HostPath(folder)));
-    } else if (dialog.directory() == QDir::current()) {
-        // The current folder is the program's own, where the user has no files.
-        dialog.setDirectory(QDir::home());
-    }
-    const CString name = given.name + given.extension;
-    if (!name.IsEmpty()) dialog.selectFile(ToQString(name.String()));
-
-    FitColumns(dialog);
-    if (!m_open && !m_chooseFolder) ProposeAgainInTypedFolder(dialog, ToQString(name.String()));
-    if (dialog.exec() != QDialog::Accepted) return IDCANCEL;
-    for (const QString& path : dialog.selectedFiles())
+    DesktopDialog dialog(*this);
+    for (const QString& path : dialog.Choose())
         m_paths.push_back(ProgramPath(path.toStdString()));
     if (m_paths.empty()) return IDCANCEL;
-    m_filterIndex = static_cast<int>(filters.indexOf(dialog.selectedNameFilter())) + 1;
-    const auto* nameField = dialog.findChild<QLineEdit*>(QStringLiteral("fileNameEdit"));
+    m_filterIndex = dialog.GetFilterIndex();
     m_typedName =
-        nameField && !nameField->text().isEmpty() ? CString(FromQString(nameField->text())) : GetFileName();
+        dialog.GetTypedName().isEmpty() ? GetFileName() : CString(FromQString(dialog.GetTypedName()));
     return IDOK;
 }
 

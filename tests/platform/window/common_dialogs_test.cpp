@@ -7,6 +7,8 @@
 #include <QFileSystemModel>
 #include <QKeyEvent>
 #include <QLineEdit>
+#include <QMessageBox>
+#include <QPushButton>
 #include <QTemporaryDir>
 #include <QTimer>
 
@@ -67,11 +69,44 @@ TEST_F(FileDialogTest, AddsTheExtensionToANewName) {
 }
 
 TEST_F(FileDialogTest, TheChosenTypeGivesTheExtension) {
-    for (const auto& [typesDown, name] : {std::pair{1, "new.jpg"}, {2, "new.tif"}}) {
-        CFileDialog dialog(false, ".tif", "old", 0, "TIFF|*.tif|JPEG|*.jpg;*.jpeg|All files|*.*||");
-        ASSERT_EQ(Run(dialog, "new", typesDown), static_cast<int>(IDOK));
-        EXPECT_EQ(dialog.GetFileName(), name);
+    constexpr int kTiff = 0;
+    constexpr int kJpeg = 1;
+    constexpr int kAllFiles = 2;
+    const struct {
+        const char* typed;
+        int type;
+        const char* saved;
+    } cases[] = {
+        {"new", kJpeg, "new.jpg"},
+        {"new.tiff", kJpeg, "new.jpg"},
+        {"new", kAllFiles, "new.tif"},
+        {"new.raw", kAllFiles, "new.raw"},
+        {"Portrait f1.8", kTiff, "Portrait f1.8.tif"},
+        {"St. Moritz 001", kJpeg, "St. Moritz 001.jpg"},
+        {"new.TIF", kTiff, "new.TIF"},
+        // The name says it more clearly than the type that happened to be there.
+        {"new.jpg", kTiff, "new.jpg"},
+    };
+    for (const auto& [typed, type, saved] : cases) {
+        CFileDialog dialog(false, ".tif", "old", 0, "TIFF|*.tif;*.tiff|JPEG|*.jpg|All files|*.*||");
+        ASSERT_EQ(Run(dialog, typed, type), static_cast<int>(IDOK));
+        EXPECT_EQ(dialog.GetFileName(), CString(saved));
     }
+}
+
+TEST_F(FileDialogTest, AsksAboutTheFileThatWouldBeReplaced) {
+    QFile(m_folder.filePath("f1.8.tif")).open(QIODevice::WriteOnly);
+    QString question;
+    QTimer::singleShot(400, [&question] {
+        auto* box = qobject_cast<QMessageBox*>(QApplication::activeModalWidget());
+        ASSERT_TRUE(box);
+        question = box->text();
+        box->button(QMessageBox::No)->click();
+        QTimer::singleShot(0, [] { qobject_cast<QDialog*>(QApplication::activeModalWidget())->reject(); });
+    });
+    CFileDialog dialog(false, ".tif", "old", OFN_OVERWRITEPROMPT, kFilter);
+    EXPECT_EQ(Run(dialog, "f1.8"), static_cast<int>(IDCANCEL));
+    EXPECT_THAT(question.toStdString(), testing::HasSubstr("f1.8.tif"));
 }
 
 TEST_F(FileDialogTest, ATypedFolderIsEnteredAndTheProposedNameComesBack) {

@@ -113,8 +113,8 @@ CString CFinalSave::AskForPath() {
     if (GetImageCorrection()->GetMode() == kModeCMYK && colors && !colors->CanOutputCMYK())
         ShowMessageBoxID(kNoCmykProfileText);
 
-    const char* filter = m_lastWasJpeg ? "JPEG Files (*.jpg)|*.jpg|Tiff Files (*.tif)|*.tif||"
-                                       : "Tiff Files (*.tif)|*.tif|JPEG Files (*.jpg)|*.jpg||";
+    const char* filter = m_lastWasJpeg ? "JPEG Files|*.jpg;*.jpeg|Tiff Files|*.tif;*.tiff||"
+                                       : "Tiff Files|*.tif;*.tiff|JPEG Files|*.jpg;*.jpeg||";
     const auto dialog = CreateFileDialog(
         OFN_OVERWRITEPROMPT | OFN_HIDEREADONLY | OFN_PATHMUSTEXIST | OFN_EXPLORER | OFN_ENABLESIZING,
         ProposeName(), false, m_lastWasJpeg ? ".jpg" : ".tif", filter, m_app.GetMainFrame(), kSaveLocation,
@@ -130,9 +130,9 @@ CString CFinalSave::AskForPath() {
 
 CString CFinalSave::ProposeName() {
     const CPreviewWindow& form = *m_app.GetPreviewWindow();
-    const CString current = form.GetCaptureFlow()->GetCurrentImageSpec().GetFullPath();
-    if (form.IsCameraMode()) return WithoutRawExtension(GetFileNameFromPath(current, true));
-    if (IsTiffSourceActive()) return WithoutRawExtension(current);
+    const CFileSpec& current = form.GetCaptureFlow()->GetCurrentImageSpec();
+    if (form.IsCameraMode()) return form.GetCaptureFlow()->GetNameToPropose(current);
+    if (IsTiffSourceActive()) return WithoutRawExtension(current.GetFullPath());
     return GetLocalizedString("Untitled", 41548) + std::to_string(m_untitledCount);
 }
 

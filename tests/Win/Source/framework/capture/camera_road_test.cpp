@@ -314,7 +314,9 @@ TEST_F(CameraRoadTest, AShotStopsTheProcessingOfATemporaryOneWhichIsTakenUpLater
     ASSERT_EQ(flow->Capture({}, true), CaptureResult::kOK);
     EXPECT_TRUE(flow->GetActiveCapture()->GetFileSpec().IsTempFile());
     EXPECT_FALSE(flow->IsCurrentImageReal());
+    EXPECT_EQ(flow->GetNameToPropose(flow->GetCurrentImageSpec()), "Image 1");
     ASSERT_EQ(flow->Capture({}, false), CaptureResult::kOK);
+    EXPECT_EQ(flow->GetNameToPropose(flow->GetCurrentImageSpec()), "Image 1");
     EXPECT_EQ(flow->GetActiveCapture(), nullptr);
 
     browser.freeKB = 1000;
