@@ -411,6 +411,22 @@ bool CThumbnailHandler::ChangeCaptures(std::span<const CFileSpec> files, const c
     return allChanged && i == files.size();
 }
 
+std::int32_t CThumbnailHandler::ToggleApproval() {
+    if (!m_pCaptureFlow) return CountSelected();
+    const std::vector<CFileSpec> files = GetFilesOfScope(JobScope::kSelected);
+    bool allChanged = true;
+    for (const CFileSpec& file : files) {
+        m_pCaptureFlow->WaitIfCapturing(file);
+        if (CRawImageFile* image = FindImage(file)) {
+            const CMutexProtector lock(m_pCaptureFlow->GetRawFileLock());
+            allChanged &= TryChange(file, [image] { return image->SetApproved(!image->IsApproved()); });
+        }
+        m_pCaptureFlow->NotifyIfCurrent(file);
+    }
+    if (!allChanged) ReportFailedModification();
+    return static_cast<std::int32_t>(files.size());
+}
+
 void CThumbnailHandler::ReportFailedModification() {
     gMessageFactory->ShowText(GetLocalizedString("The modification failed for some reason.", 41728));
 }

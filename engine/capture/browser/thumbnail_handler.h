@@ -185,12 +185,14 @@ public:
     void OpenInfoWindowsOfSelection();
     void OpenFirstSelected();
     void StepCurrentImage(bool forward);
-    // Of the selected images; returns their number.
-    std::int32_t ToggleApproval();
 
     // --- Changing many files (batch_modification.cpp) ---
 
     CThumbnailJobOptions& GetJobOptions() { return *m_pJobOptions; }
+    // Of the selected images; returns their number.
+    std::int32_t ToggleApproval();
+    // Tells the user that a file is as it was.
+    static void ReportFailedModification();
     // Applies the options to the images of their scope. A cancel takes effect between two files.
     ModifyResult ModifyImages(CProgress& progress);
     // The name has its extension, and is made unique. False when the file keeps its former name.
@@ -288,7 +290,6 @@ protected:
     ModifyResult ModifyFiles(CThumbnailJobOptions& options, std::span<const CFileSpec> files,
                              CProgress& progress);
     std::vector<CFileSpec> GetFilesOfJob(const CThumbnailJobOptions& options);
-    static void ReportFailedModification();
     // As long as the result lives, nothing is rendered and no other command starts.
     virtual std::shared_ptr<void> HoldPreview() { return nullptr; }
     // After the file of the controller's current image has changed.

@@ -71,20 +71,6 @@ void CThumbnailHandler::StepCurrentImage(bool forward) {
     Show(GetImage(current == kNoImage ? 0 : current + (forward ? 1 : -1)));
 }
 
-std::int32_t CThumbnailHandler::ToggleApproval() {
-    if (!m_pCaptureFlow) return CountSelected();
-    const std::vector<CFileSpec> files = GetFilesOfScope(JobScope::kSelected);
-    for (const CFileSpec& file : files) {
-        m_pCaptureFlow->WaitIfCapturing(file);
-        if (CRawImageFile* image = FindImage(file)) {
-            const CMutexProtector lock(m_pCaptureFlow->GetRawFileLock());
-            image->SetApproved(!image->IsApproved());
-        }
-        m_pCaptureFlow->NotifyIfCurrent(file);
-    }
-    return static_cast<std::int32_t>(files.size());
-}
-
 std::vector<CFileSpec> CThumbnailHandler::GetFilesOfScope(JobScope scope) {
     BuildWorkList(scope);
     std::vector<CFileSpec> files;

@@ -238,6 +238,7 @@ TEST_F(BatchJourney, InAFolderThatIsNotWritableNoFileIsChangedByHalf) {
 
         // The trash cannot take it, and it is not deleted in its place.
         PressInBrowser(user, "Delete...");
+        user.ExpectBox("could be moved to the recycle bin");
         user.Click(user.Control(user.WaitForWindow("Recycle"), IDOK));
         user.WaitUntilIdle();
         EXPECT_THAT(List(Folder()), ElementsAre("a.qvx", "b.qvx", "c.qvx"));

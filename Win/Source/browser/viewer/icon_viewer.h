@@ -27,6 +27,7 @@ class CRawImageFile;
 class CScratchpadDirectoryWatch;
 class CThumbnailHandler;
 class CThumbnailHandlerPC;
+enum class DeleteMode : std::int32_t;
 
 // Takes the thumbnails that are dragged from the Import window into the Thumbnails window.
 class CIconViewerOleDropTarget : public COleDropTarget {
@@ -237,7 +238,7 @@ private:
     void ProcessOpenedCapture();
     bool IsWholeBankMeant() const;
     bool DeleteWholeBank();
-    void DeleteCollectedFiles(bool permanent);
+    void DeleteCollectedFiles(DeleteMode mode);
     // Null unless the handler is that form's.
     CPreviewWindow* GetOwningForm() const;
 

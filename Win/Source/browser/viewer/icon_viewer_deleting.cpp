@@ -97,12 +97,11 @@ bool CIconViewer::DeleteSelected() {
         return deleted;
     }
     CollectSelection();
-    const bool permanent = mode == DeleteMode::Permanent;
     if (CPreviewWindow* form = GetOwningForm()) {
-        form->SendMessage(permanent ? kMessageDeleteFiles : kMessageRecycleFiles,
+        form->SendMessage(mode == DeleteMode::Permanent ? kMessageDeleteFiles : kMessageRecycleFiles,
                           reinterpret_cast<WPARAM>(m_hWnd));
     } else {
-        DeleteCollectedFiles(permanent);
+        DeleteCollectedFiles(*mode);
     }
     OnListChanged(ListChange::kShrunk);
     return true;
@@ -114,11 +113,15 @@ CPreviewWindow* CIconViewer::GetOwningForm() const {
     return form && form->GetThumbnailHandler() == m_pThumbnailHandler ? form : nullptr;
 }
 
-void CIconViewer::DeleteCollectedFiles(bool permanent) {
+void CIconViewer::DeleteCollectedFiles(DeleteMode mode) {
+    bool allGone = true;
     for (CFileSpec file; !(file = PopSelectedFile()).GetName().empty();) {
         const CString paths[] = {file.GetFullPath()};
-        if (RecycleFiles(paths, permanent) == 0) m_pThumbnailHandler->RemoveImage(file);
+        const bool isGone = RecycleFiles(paths, mode == DeleteMode::Permanent) == 0;
+        if (isGone) m_pThumbnailHandler->RemoveImage(file);
+        allGone = allGone && isGone;
     }
+    if (!allGone) ReportUndeletedImages(mode);
 }
 
 bool CIconViewer::DeleteWholeBank() {

@@ -107,6 +107,18 @@ bool CRecycleFilesDialog::ConfirmPermanentDeletion() {
     return ShowMessageBoxEx(question, -1, GetLocalizedString("Delete", 41686), MB_OKCANCEL, this) == IDOK;
 }
 
+void ReportUndeletedImages(DeleteMode mode) {
+    const char* const text =
+        mode == DeleteMode::Permanent
+            ? GetLocalizedString(
+                  "Not all images could be deleted. Please check that their folder can be written.", 64514)
+            : GetLocalizedString(
+                  "Not all images could be moved to the recycle bin. Please check that their folder can be "
+                  "written. Where there is no bin, they can only be deleted permanently.",
+                  64515);
+    ShowMessageBox(text, MB_OK | MB_ICONERROR);
+}
+
 bool RunRecycleFilesDialogForView(CRect& rememberedRect, CRecycleView* view, CWnd* parent, DeleteMode& mode,
                                   bool choiceOffered) {
     if (!view) return false;

@@ -42,6 +42,9 @@ private:
     CXListCtrl m_list;
 };
 
+// For a deletion that has left some of the images where they were.
+void ReportUndeletedImages(DeleteMode mode);
+
 // What the dialog needs of a thumbnail view, which implements it.
 class CRecycleView {
 public:

@@ -54,7 +54,9 @@ bool CPreviewWindow::SetApproved(bool approved) {
     } catch (const std::exception& failure) {
         DebugLog(kDebugLogAlways, "An approval was not stored: %s", failure.what());
     }
-    return ShowApproval(IsFileApproved(file));
+    const bool stored = IsFileApproved(file);
+    if (stored != approved) CThumbnailHandler::ReportFailedModification();
+    return ShowApproval(stored);
 }
 
 bool CPreviewWindow::ToggleApproved() {

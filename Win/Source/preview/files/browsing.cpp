@@ -1,5 +1,6 @@
 // Stepping through the browser's images, and deleting them.
 
+#include <algorithm>
 #include <optional>
 
 #include "Win/Cross/Source/files/file_spec_pc.h"
@@ -105,6 +106,9 @@ void CPreviewWindow::RefreshAfterDelete(const CFileSpec* file, bool movedToRecyc
         RemoveImageFile(doomed, movedToRecycleBin);
     if (!m_pPreview->HasImage()) ReturnToDevice();
     OnImagesRemoved();
+    const bool isLeft = std::ranges::any_of(
+        files, [this](const CFileSpec& doomed) { return m_pThumbnailHandler->FindImage(doomed); });
+    if (isLeft) ReportUndeletedImages(movedToRecycleBin ? DeleteMode::Recycle : DeleteMode::Permanent);
 }
 
 void CPreviewWindow::ForgetDeletedFile(const CFileSpec& file) {

@@ -1,6 +1,7 @@
 #include <filesystem>
 
 #include "engine/capture/browser/thumbnail_job_options.h"
+#include "engine/rawfiles/capture_file/write_claim.h"
 #include "platform/image/raster_image.h"
 #include "tests/Win/Source/framework/capture/flow_fixture.h"
 
@@ -88,6 +89,12 @@ TEST_F(BrowserModelTest, SortsStablyAndFilters) {
     EXPECT_EQ(browser.ToggleApproval(), 1);
     EXPECT_THAT(events, ElementsAre(CaptureEvent::kApprovalChanged));
     EXPECT_TRUE(CRawImageFile(File("c.qvx")).IsApproved());
+    {
+        const std::unique_ptr<CWriteClaim> otherWriter = CWriteClaim::Take(File("c.qvx").GetFullPath());
+        browser.ToggleApproval();
+        EXPECT_THAT(messages, ElementsAre(testing::HasSubstr("failed")));
+        EXPECT_TRUE(browser.IsApproved(File("c.qvx")));
+    }
     browser.SetApprovedFirst(true);
     browser.SortList();
     EXPECT_EQ(GetNames(browser).front(), "c");
