@@ -46,6 +46,9 @@ public:
     virtual bool RemoveFile(const CFileSpec& spec) = 0;
     // False, and nothing changes, when the new name is taken.
     virtual bool RenameFile(const CFileSpec& from, const CFileSpec& to) = 0;
+    // For CUnfinishedFile.
+    virtual void NoteUnfinished(const CFileSpec&) {}
+    virtual void ForgetUnfinished(const CFileSpec&) {}
     virtual double GetFreeSpace(const CFileSpec& spec) = 0;
     // Whether a stream threw this because its disk or the user's quota is full.
     virtual bool IsDiskFullError(const std::exception&) const { return false; }

@@ -15,6 +15,7 @@
 #include "engine/foundation/progress.h"
 #include "engine/foundation/stream_factory.h"
 #include "engine/foundation/string_printf.h"
+#include "engine/foundation/unfinished_file.h"
 #include "engine/imagemodel/image_setting.h"
 #include "engine/imagemodel/preferences/preferences.h"
 #include "engine/imagemodel/setups/setup_handler.h"
@@ -117,6 +118,7 @@ private:
     }
 
     ExportResult WriteFile(CBackImageExporter& exporter, const BankImage& image, const CFileSpec& target) {
+        const CUnfinishedFile unfinished(target);
         CRawImageFile file(target);
         m_flow.StampIPTC(file);
         file.InsertSetting(MakeFirstSetting(image));

@@ -18,6 +18,7 @@
 #include "engine/foundation/mutex.h"
 #include "engine/foundation/scoped_value.h"
 #include "engine/foundation/stream_factory.h"
+#include "engine/foundation/unfinished_file.h"
 #include "engine/imagemodel/image_setting.h"
 #include "engine/imagemodel/preferences/preferences.h"
 #include "engine/pipeline/image_data.h"
@@ -98,6 +99,7 @@ CaptureResult CCaptureFlow::RunCapture(const std::function<void()>& onPrepared, 
     ForgetCaptures(target);
     m_CaptureSpec = target;
 
+    const CUnfinishedFile unfinished(target);
     const CaptureResult result = ShootInto(target);
     GetCaptureProgress(temporary || m_nCaptureType == CaptureType::kSingleShot).End();
     const CapturePointer capture = std::exchange(m_pActiveCapture, nullptr);

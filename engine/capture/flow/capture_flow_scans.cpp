@@ -12,6 +12,7 @@
 #include "engine/foundation/application_services.h"
 #include "engine/foundation/message_factory.h"
 #include "engine/foundation/stream_factory.h"
+#include "engine/foundation/unfinished_file.h"
 #include "engine/imagemodel/frames/frame_manager.h"
 #include "engine/imagemodel/preferences/preferences.h"
 #include "engine/pipeline/image_data.h"
@@ -155,6 +156,7 @@ ScanStatus CCaptureFlow::ScanFrameToRawFile(bool showPreview, bool clearCrop) {
     if (target.GetName().empty() || gStreamFactory->FileExists(target)) return ScanStatus::kImageNotOpened;
     StopFullImageReader();
 
+    const CUnfinishedFile unfinished(target);
     const bool rawMode = m_imageData.IsRawMode();
     const std::uint8_t resizeLevel = description.GetResizeLevel();
     m_imageData.SetRawMode(true);

@@ -6,6 +6,7 @@
 #include "Win/Cross/Source/files/file_spec_pc.h"
 #include "Win/Cross/Source/files/path_functions.h"
 #include "Win/Cross/Source/files/stream_pc.h"
+#include "Win/Cross/Source/files/unfinished_files.h"
 #include "engine/foundation/application_services.h"
 #include "engine/foundation/constants.h"
 #include "engine/foundation/text_helpers.h"
@@ -163,6 +164,14 @@ bool CStreamFactoryPC::RemoveFile(const CFileSpec& spec) {
 
 bool CStreamFactoryPC::RenameFile(const CFileSpec& from, const CFileSpec& to) {
     return MoveFile(from.GetFullPath(), to.GetFullPath());
+}
+
+void CStreamFactoryPC::NoteUnfinished(const CFileSpec& spec) {
+    if (!spec.IsTempFile()) NoteUnfinishedFile(spec.GetFullPath());
+}
+
+void CStreamFactoryPC::ForgetUnfinished(const CFileSpec& spec) {
+    if (!spec.IsTempFile()) ForgetUnfinishedFile(spec.GetFullPath());
 }
 
 double CStreamFactoryPC::GetFreeSpace(const CFileSpec& spec) {

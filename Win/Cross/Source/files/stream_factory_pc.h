@@ -21,6 +21,8 @@ public:
     std::string GetFirmwarePath(const std::string& name) override;
     bool RemoveFile(const CFileSpec& spec) override;
     bool RenameFile(const CFileSpec& from, const CFileSpec& to) override;
+    void NoteUnfinished(const CFileSpec& spec) override;
+    void ForgetUnfinished(const CFileSpec& spec) override;
     double GetFreeSpace(const CFileSpec& spec) override;
     bool IsDiskFullError(const std::exception& failure) const override;
     bool IsTemporaryLocation(const CFileSpec& spec) override;

@@ -16,6 +16,7 @@
 #include "engine/capture/flow/capture_flow.h"
 #include "engine/foundation/application_services.h"
 #include "engine/foundation/stream_factory.h"
+#include "engine/foundation/unfinished_file.h"
 #include "engine/imagemodel/image_correction.h"
 #include "engine/imagemodel/image_description.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
@@ -42,6 +43,7 @@ bool ConvertRawTIFF(CFileSpec source, const CFileSpec& target) {
     source.SetReadOnly(true);
     const std::unique_ptr<CStream> input = gStreamFactory->OpenFileStream(source);
     if (!input->IsOK()) return false;
+    const CUnfinishedFile unfinished(target);
     CRawImageFile capture(target);
     capture.InsertSetting(MakeInitialSetting());
     PixelCorrectionHolder correction;

@@ -7,6 +7,7 @@
 #include "Win/Cross/Source/files/path_functions.h"
 #include "Win/Cross/Source/files/special_folders.h"
 #include "Win/Cross/Source/files/stream_factory_pc.h"
+#include "Win/Cross/Source/files/unfinished_files.h"
 #include "Win/Cross/Source/imaging/image_data_pc.h"
 #include "Win/Cross/Source/settings/key_coder_pc.h"
 #include "Win/Cross/Source/settings/preferences_version_check.h"
@@ -151,6 +152,7 @@ bool CApp::MakeProgram() {
         return false;
     }
     CheckSettingsFolder();
+    RemoveUnfinishedFiles();
     InitPlatformMemoryMode();
     ReadVersionInfo();
     CheckMemory(GetVersionText());
