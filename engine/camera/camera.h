@@ -285,9 +285,8 @@ public:
     const CFileSpec& GetCalibrationFolder() const { return m_CalibrationFolder; }
     void SetCalibrationFolder(const CFileSpec& folder) { m_CalibrationFolder = folder; }
     CFileSpec GetCalibrationFileSpec(std::int32_t serial, CalibrationFile kind) const;
-    // With `fetch` only a whole file is returned, or one that the platform fetches; else null. Without, the
-    // file is opened as it is, and made when it is missing.
-    std::unique_ptr<CStream> OpenCalibrationFile(std::int32_t serial, CalibrationFile kind, bool fetch);
+    std::unique_ptr<CStream> OpenCalibrationFile(std::int32_t serial, CalibrationFile kind,
+                                                 CalibrationFileUse access);
     void LoadCalibrationFiles(std::int32_t serial, CProgress* progress);
     void PrepareCalibrations(CProgress* progress);
     void WaitForPreparation();

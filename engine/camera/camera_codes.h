@@ -74,6 +74,12 @@ enum class ShotKind : std::int32_t {
 constexpr std::int32_t kCorrectedDarkFrame = -1;
 constexpr std::int32_t kRawDarkFrame = -2;
 
+enum class CalibrationFileUse {
+    kRead,   // null when the file is missing
+    kWrite,  // makes a missing one
+    kFetch,  // only a whole file, or one that is fetched from the back; else null
+};
+
 enum class CalibrationFile : std::int32_t {
     kOldDefectList = 0,
     kOldGainMap = 1,

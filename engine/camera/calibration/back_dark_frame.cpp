@@ -89,7 +89,7 @@ bool CCamera::ReadBackDarkFrame(CProgress* progress, bool withoutColumnFile, boo
     }
     if (result == BackResult::kOK && !withoutColumnFile && m_pRawProcessor) {
         m_pRawProcessor->ReadColumnCorrection(
-            OpenCalibrationFile(kConnectedBack, CalibrationFile::kColumns, false).get());
+            OpenCalibrationFile(kConnectedBack, CalibrationFile::kColumns, CalibrationFileUse::kRead).get());
         ApplyBackDarkFrame(GetBackSerial(), true);
     }
     if (result == BackResult::kOK) result = WaitUntilShotDone(*this, progress, false);

@@ -100,7 +100,7 @@ std::unique_ptr<CStream> CCamera::OpenReusableBlackFile(DarkCorrection mode, Bla
         mode == DarkCorrection::kBlackShotWithSmear || mode == DarkCorrection::kScaledBlackShot;
     if (!usesFile) return nullptr;
     std::unique_ptr<CStream> file =
-        OpenCalibrationFile(kConnectedBack, CalibrationFile::kBlackReference, true);
+        OpenCalibrationFile(kConnectedBack, CalibrationFile::kBlackReference, CalibrationFileUse::kFetch);
     BlackHeaderBytes header{};
     if (file) file->Read(header.data(), kBlackHeaderSize);
     return ParseBlackHeader(header, GetKey(*m_pProtocol, mode), record) ? std::move(file) : nullptr;
@@ -116,7 +116,8 @@ void CCamera::ReinstallBlackFile() {
 }
 
 void CCamera::WriteBlackFile(DarkCorrection mode, const BlackShotRecord& record, CProgressRange& range) try {
-    const auto file = OpenCalibrationFile(kConnectedBack, CalibrationFile::kBlackReference, false);
+    const auto file =
+        OpenCalibrationFile(kConnectedBack, CalibrationFile::kBlackReference, CalibrationFileUse::kWrite);
     if (!file) return;
     const auto header =
         MakeBlackHeader(GetKey(*m_pProtocol, mode), GetHostDateTime(), m_pRawProcessor->GetFrame(), record);

@@ -66,9 +66,11 @@ CFileSpec CCamera::GetCalibrationFileSpec(std::int32_t serial, CalibrationFile k
                                    serial == kConnectedBack ? GetBackSerial() : serial, version);
 }
 
-std::unique_ptr<CStream> CCamera::OpenCalibrationFile(std::int32_t serial, CalibrationFile kind, bool fetch) {
+std::unique_ptr<CStream> CCamera::OpenCalibrationFile(std::int32_t serial, CalibrationFile kind,
+                                                      CalibrationFileUse access) {
     const CFileSpec spec = GetCalibrationFileSpec(serial, kind);
-    if (gStreamFactory && (!fetch || gStreamFactory->FileExists(spec))) {
+    const bool fetch = access == CalibrationFileUse::kFetch;
+    if (gStreamFactory && (access == CalibrationFileUse::kWrite || gStreamFactory->FileExists(spec))) {
         std::unique_ptr<CStream> stream = gStreamFactory->OpenFileStream(spec);
         if (stream->IsOK() && (!fetch || IsWhole(*stream, kind, GetRawProcessor()))) return stream;
     }
@@ -79,16 +81,18 @@ std::unique_ptr<CStream> CCamera::OpenCalibrationFile(std::int32_t serial, Calib
 void CCamera::LoadCalibrationFiles(std::int32_t serial, CProgress* progress) {
     if (!m_pRawProcessor) return;
     CRawProcessor& processor = *m_pRawProcessor;
-    processor.LoadCalibrations(OpenCalibrationFile(serial, CalibrationFile::kGainMap, false).get(),
-                               OpenCalibrationFile(serial, CalibrationFile::kDarkReference, false).get(),
-                               serial, progress);
+    processor.LoadCalibrations(
+        OpenCalibrationFile(serial, CalibrationFile::kGainMap, CalibrationFileUse::kRead).get(),
+        OpenCalibrationFile(serial, CalibrationFile::kDarkReference, CalibrationFileUse::kRead).get(), serial,
+        progress);
     // Half a calibration must not count as loaded.
     if (IsCancelled(progress)) {
         m_nLoadedCalibrationSerial = -1;
         SetFlag(kCalibrationsPrepared, false);
         return;
     }
-    processor.ReadColumnCorrection(OpenCalibrationFile(serial, CalibrationFile::kColumns, false).get());
+    processor.ReadColumnCorrection(
+        OpenCalibrationFile(serial, CalibrationFile::kColumns, CalibrationFileUse::kRead).get());
     processor.GetColumnCorrection().ClearChanged();
     m_liveVideo->GetLiveCorrection().BuildBadColumnMap(processor.GetWidth(), processor.GetGainPlane().data());
     ApplyBackDarkFrame(serial, false);
@@ -147,11 +151,14 @@ void CCamera::PrepareOldCalibrations() {
 
 // Without `withGains` only the defect map is made anew.
 void CCamera::LoadOldGainMap(bool withGains) {
-    const auto gainMap = OpenCalibrationFile(kConnectedBack, CalibrationFile::kOldGainMap, true);
+    const auto gainMap =
+        OpenCalibrationFile(kConnectedBack, CalibrationFile::kOldGainMap, CalibrationFileUse::kFetch);
     const BackFileRecord header = gainMap ? ReadBackFileHeader(*gainMap) : BackFileRecord{};
     const bool marksDefects = header.version > 5 && header.marksDefects;
-    const auto defectList =
-        marksDefects ? nullptr : OpenCalibrationFile(kConnectedBack, CalibrationFile::kOldDefectList, true);
+    const auto defectList = marksDefects
+                                ? nullptr
+                                : OpenCalibrationFile(kConnectedBack, CalibrationFile::kOldDefectList,
+                                                      CalibrationFileUse::kFetch);
     if (marksDefects && !withGains) return m_pRawProcessor->DefectMapFromGainMap();
     m_pRawProcessor->LoadCalibration(gainMap.get(), defectList.get());
 }
@@ -173,7 +180,7 @@ bool CCamera::IsCalibrationLoadedFor(std::int32_t serial) {
 void CCamera::SaveColumnCorrection(std::int32_t serial, bool force) try {
     if (serial < 1 || !m_pRawProcessor || !(force || m_pRawProcessor->GetColumnCorrection().IsChanged()))
         return;
-    const auto stream = OpenCalibrationFile(serial, CalibrationFile::kColumns, false);
+    const auto stream = OpenCalibrationFile(serial, CalibrationFile::kColumns, CalibrationFileUse::kWrite);
     if (!stream) return;
     m_pRawProcessor->WriteColumnCorrection(*stream);
     m_pRawProcessor->GetColumnCorrection().ClearChanged();
@@ -184,8 +191,9 @@ void CCamera::SaveColumnCorrection(std::int32_t serial, bool force) try {
 
 bool CCamera::CopyCalibrationFilesFromBack(std::int32_t serial, CProgress* progress, bool& textShown) {
     if (serial == kConnectedBack) serial = GetBackSerial();
-    const auto gainMap = OpenCalibrationFile(serial, CalibrationFile::kGainMap, false);
-    const auto darkReference = OpenCalibrationFile(serial, CalibrationFile::kDarkReference, false);
+    const auto gainMap = OpenCalibrationFile(serial, CalibrationFile::kGainMap, CalibrationFileUse::kWrite);
+    const auto darkReference =
+        OpenCalibrationFile(serial, CalibrationFile::kDarkReference, CalibrationFileUse::kWrite);
     if (!gainMap || !darkReference) return false;
     if (IsCalibrationFileCurrent(*m_pProtocol, serial, *gainMap, CalibrationFile::kGainMap) &&
         IsCalibrationFileCurrent(*m_pProtocol, serial, *darkReference, CalibrationFile::kDarkReference)) {
@@ -226,8 +234,8 @@ void CCamera::RestoreGainMap() {
         // With its defect list: loading the gain map alone would clear the defect map.
         LoadOldGainMap(true);
         if (HasBlackReference()) m_pRawProcessor->MarkDarkOutliers(GetDarkCorrection());
-    } else if (const auto stream =
-                   OpenCalibrationFile(m_nCalibratedSerial, CalibrationFile::kGainMap, false)) {
+    } else if (const auto stream = OpenCalibrationFile(m_nCalibratedSerial, CalibrationFile::kGainMap,
+                                                       CalibrationFileUse::kRead)) {
         CY58_CCDCalibration record;
         record.SetData(m_pRawProcessor->GetGainPlane());
         record.Read(*stream);

@@ -28,7 +28,8 @@ const BackFileRecord& GetRecord(const CCamera& camera, BackFile file) {
 bool NeedsCopy(CCamera& camera, BackFile file) {
     const BackFileRecord& wanted = GetRecord(camera, file);
     if (wanted.version < 3 || wanted.version > 99 || wanted.dataSize > kMaxBackFileSize) return false;
-    const auto stream = camera.OpenCalibrationFile(CCamera::kConnectedBack, GetKind(file), true);
+    const auto stream =
+        camera.OpenCalibrationFile(CCamera::kConnectedBack, GetKind(file), CalibrationFileUse::kFetch);
     if (!stream) return true;
     const BackFileRecord local = ReadBackFileHeader(*stream);
     return local.version != wanted.version || local.year != wanted.year || local.date != wanted.date;
@@ -70,7 +71,8 @@ BackResult CopyFile(CCamera& camera, BackFile file, CProgress* progress) {
     const bool isPacked = ParseBackFileHeader(header).packed;
     if (isPacked) MarkUnpacked(header);
 
-    const auto stream = camera.OpenCalibrationFile(CCamera::kConnectedBack, GetKind(file), false);
+    const auto stream =
+        camera.OpenCalibrationFile(CCamera::kConnectedBack, GetKind(file), CalibrationFileUse::kWrite);
     if (!stream) return BackResult::kFailed;
     stream->SetLength(0);
     stream->Write(header.data(), kBackFileHeaderSize);

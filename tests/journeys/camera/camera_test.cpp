@@ -98,6 +98,10 @@ TEST_F(CameraJourney, ACaptureIsBalancedSavedAndOpenedAgain) {
         ExpectAlike(ReadChartInFile(Load("shot.tif"), PlaceOnSensor), shown, 8, "shot.tif");
         std::filesystem::create_symlink(HostPath(Flow().GetCurrentImageSpec().GetFullPath()),
                                         HostInHome("raw"));
+        // What the back knows of its sensor. A list that it hasn't got leaves no file.
+        const std::string devices = HostPath(GetSettingsFolder() + "Devices");
+        for (const auto& file : std::filesystem::recursive_directory_iterator(devices))
+            EXPECT_TRUE(file.is_directory() || file.file_size() > 0) << file.path();
     });
 
     // Without the back, and with the settings that the save has left in the file.

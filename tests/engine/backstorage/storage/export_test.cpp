@@ -279,7 +279,8 @@ TEST_F(ExportTest, APulledCableLeavesNeitherPictureNorHalfACalibration) {
     EXPECT_EQ(Export(image, "a.qvx"), ExportResult::kNoCalibration);
     const auto isCurrent = [&](CalibrationFile kind) {
         return IsCalibrationFileCurrent(*camera.GetProtocol(), -1,
-                                        *camera.OpenCalibrationFile(-1, kind, false), kind);
+                                        *camera.OpenCalibrationFile(-1, kind, CalibrationFileUse::kWrite),
+                                        kind);
     };
     EXPECT_TRUE(isCurrent(CalibrationFile::kGainMap));
     EXPECT_FALSE(isCurrent(CalibrationFile::kDarkReference));

@@ -75,7 +75,8 @@ TEST_F(CameraTest, CopiesAndUnpacksAGainMapOnceAndNeverKeepsHalfOfOne) {
         return back.GetOldCode(cdb) == back.kFileData && cdb[4] == 7 ? ScsiStatus::Failed : ScsiStatus::Good;
     };
     startAgain();
-    EXPECT_FALSE(camera.OpenCalibrationFile(CCamera::kConnectedBack, CalibrationFile::kOldGainMap, true));
+    EXPECT_FALSE(camera.OpenCalibrationFile(CCamera::kConnectedBack, CalibrationFile::kOldGainMap,
+                                            CalibrationFileUse::kFetch));
 }
 
 TEST_F(CameraTest, TakesTheBlackReferenceOnceAndThenReadsItsFile) {
@@ -112,7 +113,8 @@ TEST_F(CameraTest, TakesTheBlackReferenceOnceAndThenReadsItsFile) {
     EXPECT_TRUE(camera.HasBlackReference());
 
     GetFile(CalibrationFile::kBlackReference).SetLength(3120 * 2060 * 2 + 255);
-    EXPECT_FALSE(camera.OpenCalibrationFile(CCamera::kConnectedBack, CalibrationFile::kBlackReference, true));
+    EXPECT_FALSE(camera.OpenCalibrationFile(CCamera::kConnectedBack, CalibrationFile::kBlackReference,
+                                            CalibrationFileUse::kFetch));
 }
 
 TEST(BlackFile, HeaderHoldsItsRecordForOneBackAndMode) {
