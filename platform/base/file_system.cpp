@@ -136,6 +136,13 @@ bool SetFileReadOnly(const CString& path, bool readOnly) {
     return chmod(host.c_str(), mode & 07777) == 0 || FailFromHost(host);
 }
 
+bool MakeFilePrivate(const CString& path) {
+    const std::string host = HostPath(path);
+    struct stat status;
+    return (stat(host.c_str(), &status) == 0 && chmod(host.c_str(), status.st_mode & 0700) == 0) ||
+           FailFromHost(host);
+}
+
 bool IsFileComplete(const CString& path) {
     const std::string host = HostPath(path);
     const int file = open(host.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC);

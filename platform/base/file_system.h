@@ -29,6 +29,9 @@ bool MayWriteInFolder(const CString& path);
 // back.
 bool SetFileReadOnly(const CString& path, bool readOnly);
 
+// Takes all rights to the file from everybody but its owner.
+bool MakeFilePrivate(const CString& path);
+
 // False while any program, this one included, has the file open for writing.
 bool IsFileComplete(const CString& path);
 

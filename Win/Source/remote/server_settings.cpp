@@ -3,6 +3,7 @@
 #include "Win/Cross/Source/settings/ini_file.h"
 #include "Win/Source/framework/application_state.h"
 #include "engine/foundation/constants.h"
+#include "platform/base/file_system.h"
 
 namespace {
 
@@ -18,6 +19,8 @@ ServerSettings ServerSettings::Load() {
     ServerSettings settings;
     LTCIniFile file(GetIniPath());
     if (!file.Load()) return settings;
+    // Earlier versions left it readable.
+    MakeFilePrivate(GetIniPath());
     const std::int32_t port = file.GetInt(kSection, "Port", 0);
     if (port > 0 && port <= UINT16_MAX) settings.port = static_cast<std::uint16_t>(port);
     settings.acceptsOtherComputers = file.GetInt(kSection, "AcceptOtherComputers", 0) != 0;
@@ -29,6 +32,8 @@ ServerSettings ServerSettings::Load() {
 
 bool ServerSettings::Save() const {
     LTCIniFile file(GetIniPath(), true);
+    // While it is still empty. What replaces it takes over its rights.
+    MakeFilePrivate(GetIniPath());
     return file.Load() &&
            file.WriteSection(kSection, {
                                            "Port=" + std::to_string(port),

@@ -64,6 +64,7 @@ protected:
         }
         return client;
     }
+    static std::string GetSettingsPath() { return HostPath(GetSettingsFolder() + "QZRPServer.ini"); }
     static CEventGetCameraSetupResponse GetSetup(RemoteClient& client) {
         return dynamic_cast<CEventGetCameraSetupResponse&>(*client.Ask(kGetCameraSetup));
     }
@@ -111,10 +112,14 @@ TEST_F(RemoteJourney, OnlyTheUserStartsTheServerAndOnlyItsPasswordOpensIt) {
         EXPECT_FALSE(View().HasImage());
 
         std::string settings;
-        std::getline(std::ifstream(HostPath(GetSettingsFolder() + "QZRPServer.ini")), settings, '\0');
+        std::getline(std::ifstream(GetSettingsPath()), settings, '\0');
         EXPECT_THAT(settings, AllOf(HasSubstr("PasswordHash="), Not(HasSubstr("sesame"))));
+        EXPECT_EQ(std::filesystem::status(GetSettingsPath()).permissions(), std::filesystem::perms(0600));
+        // As earlier versions have left it.
+        std::filesystem::permissions(GetSettingsPath(), std::filesystem::perms(0644));
     });
     Run([&](User& user) {
+        EXPECT_EQ(std::filesystem::status(GetSettingsPath()).permissions(), std::filesystem::perms(0600));
         CWnd& window = user.WaitForWindow("Remote Control");
         EXPECT_TRUE(Call(user, false)->IsClosed());
         user.WaitUntil([] { return Form().IsCameraInUse(); });
