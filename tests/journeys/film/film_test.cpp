@@ -154,9 +154,10 @@ TEST_F(FilmJourney, AScannerVanishesDuringAScanAndReturns) {
         StartLongScan(user);
         user.ExpectBox("No scanner found");
         m_scanner->Unplug();
+        RaiseDeviceNotice();
         user.WaitUntilIdle();
         ExpectOnlyTheOlderFile();
-        AnnounceDeviceChange(user);
+        EndQuietTime(user);
         EXPECT_TRUE(Form().GetCurrentDevice()->IsVirtual());
 
         m_scanner->Plug();

@@ -117,9 +117,12 @@ protected:
 
     // The system tells that a device has come or gone, and then stays quiet until the program has looked.
     static void AnnounceDeviceChange(User& user) {
-        constexpr WPARAM rescanTimer = 666;
         user.Do(RaiseDeviceNotice);
         user.WaitUntilIdle();
+        EndQuietTime(user);
+    }
+    static void EndQuietTime(User& user) {
+        constexpr WPARAM rescanTimer = 666;
         user.MainWindow().PostMessage(WM_TIMER, rescanTimer);
         WaitForPicture(user);
     }

@@ -102,13 +102,9 @@ void FollowDeviceChange(CPreviewWindow& form) {
 LRESULT CMainFrame::OnDeviceChange(WPARAM event) {
     if (event != DBT_DEVNODES_CHANGED) return 1;
     Log("DBT_DEVNODES_CHANGED received dwData:0");
-    if (m_updatingDeviceList || AreDevicesInUse(m_PreviewWindow)) {
-        Log("  DBT_DEVNODES_CHANGED SKIPPED");
-        if (CStillImageManager* list = GetSystemDeviceList()) list->SetRefreshNeeded();
-    } else {
-        m_bDeviceListChanged = true;
-    }
-    if (m_bDeviceListChanged) StartDeviceTimer();
+    if (CStillImageManager* list = GetSystemDeviceList()) list->SetRefreshNeeded();
+    m_bDeviceListChanged = true;
+    StartDeviceTimer();
     return 1;
 }
 
@@ -122,7 +118,7 @@ void CMainFrame::UpdateDeviceList() {
     KillTimer(kDeviceRescanTimer);
     CPreviewWindow* form = GetMainPreviewWindow();
     if (!m_bDeviceListChanged || !form || !form->GetCaptureFlow()) return;
-    // A scan may have begun since the notice, and its message loop brings the tick.
+    // The device may have gone in the middle of a scan, whose message loop brings the tick.
     if (m_updatingDeviceList || AreDevicesInUse(form)) return StartDeviceTimer();
     m_bDeviceListChanged = false;
     {
