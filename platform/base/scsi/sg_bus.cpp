@@ -79,7 +79,9 @@ public:
     std::optional<ScsiAddress> GetAddress() const override { return m_address; }
     bool ResetBus() override {
         int kind = SG_SCSI_RESET_BUS;
-        return m_ioctl(m_file, SG_SCSI_RESET, &kind) == 0;
+        if (m_ioctl(m_file, SG_SCSI_RESET, &kind) == 0) return true;
+        SetLastErrorFromHost();
+        return false;
     }
     bool Blocks() const override { return true; }
 

@@ -84,12 +84,15 @@ void CDriverDevices::ReleaseAllDevices() {
     m_fireWire.clear();
 }
 
-void CDriverDevices::ResetAllBuses() {
+std::uint32_t CDriverDevices::ResetAllBuses() {
     const auto lock = Lock();
+    std::uint32_t firstError = ERROR_SUCCESS;
     for (const Record& record : GetAll()) {
         if (!record->handle) continue;
-        const std::uint32_t error = record->handle->ResetBus() ? ERROR_SUCCESS : ERROR_IO_DEVICE;
+        const std::uint32_t error = record->handle->ResetBus() ? ERROR_SUCCESS : GetLastError();
         LogDevice("Error = 0x%x\r\n", error);
         LogDevice("Exit BusReset = %d\r\n", error);
+        if (firstError == ERROR_SUCCESS) firstError = error;
     }
+    return firstError;
 }

@@ -64,7 +64,8 @@ public:
     void ReleaseAllHandles();
     // Also empties the lists.
     void ReleaseAllDevices();
-    void ResetAllBuses();
+    // Returns the first error, or ERROR_SUCCESS.
+    std::uint32_t ResetAllBuses();
 
     // While a camera system's firmware is downloaded, requests are not logged and their device is not looked
     // up again.

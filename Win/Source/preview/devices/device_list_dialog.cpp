@@ -1,11 +1,13 @@
 #include "Win/Source/preview/devices/device_list_dialog.h"
 
 #include "Win/Cross/Source/devices/driver_devices.h"
+#include "Win/Cross/Source/windows/message_boxes.h"
 #include "Win/Source/framework/controls/dialog_items.h"
 #include "Win/Source/shell/frame/device_notices.h"
 #include "engine/capture/devices/device_manager.h"
 #include "engine/devices/transport/hw_interface.h"
 #include "engine/foundation/application_services.h"
+#include "platform/base/error.h"
 #include "platform/window/controls/notifications.h"
 #include "platform/window/desktop.h"
 
@@ -27,6 +29,14 @@ CString DescribeConnection(const CDevice& device) {
     if (transport->IsVirtual()) return GetLocalizedString("Virtual", 59107);
     const CDeviceID& id = transport->GetDeviceID();
     return (id.IsFireWire() ? "FireWire " : "SCSI ") + id.GetText();
+}
+
+const char* GetResetFailureText(std::uint32_t error) {
+    if (error == ERROR_ACCESS_DENIED)
+        return GetLocalizedString(
+            "Only an administrator may reset the bus. You can switch the device off and on instead.", 59108);
+    return GetLocalizedString("The bus could not be reset. You can switch the device off and on instead.",
+                              59109);
 }
 
 }  // namespace
@@ -114,7 +124,8 @@ void CDeviceListDialog::OnSearchAgain() {
 
 // The devices forget their state and may get other addresses.
 void CDeviceListDialog::OnBusReset() {
-    CDriverDevices::Get().ResetAllBuses();
+    const std::uint32_t error = CDriverDevices::Get().ResetAllBuses();
+    if (error != ERROR_SUCCESS) ShowMessageBox(GetResetFailureText(error), MB_ICONERROR);
     OnSearchAgain();
 }
 
