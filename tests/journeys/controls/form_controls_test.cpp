@@ -220,6 +220,7 @@ TEST_F(FormControls, ASetupKeepsWhatIsFramed) {
         }
         PreviewAndCrop(user);
         Press(user, kRotateLeft);
+        Press(user, FormItem::kMirror);
         Press(user, kAutoFocus);
         user.Do([] { Image().SetFeederPosition(3); });
         const CImageDescription before = Image();
@@ -228,6 +229,7 @@ TEST_F(FormControls, ASetupKeepsWhatIsFramed) {
         EXPECT_NE(Correction().GetFilmType(), kFilmPositive);
         EXPECT_EQ(GetApp()->GetPreferences()->GetCurrentSetup(), negative);
         EXPECT_EQ(Image().GetRotation(), 270);
+        EXPECT_TRUE(Image().GetMirror());
         EXPECT_EQ(Image().GetCropRight(), before.GetCropRight());
         EXPECT_EQ(Image().GetFrame(), before.GetFrame());
         EXPECT_EQ(Image().GetAutoFocus(), before.GetAutoFocus());
