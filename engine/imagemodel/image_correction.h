@@ -47,6 +47,7 @@ public:
     void ResetColorCorrection();
     void ResetTone();
     void ResetLevels();
+    // The gradations become straight lines.
     void ResetCurveCaches();
 
     // --- Tone ---

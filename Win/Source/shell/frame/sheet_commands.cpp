@@ -55,7 +55,6 @@ void TakeOverDraft(CPreviewWindow& form, const CSetupDraft& draft) {
     image.UpdateColorWorld();
     if (correction.GetMode() == kModeCMYK && !GetApp()->GetColorManager()->CanOutputCMYK())
         correction.SetMode(kModeRGB);
-    if (correction.GetMode() == kModeLineArt) correction.ResetCurveCaches();
     form.GetControls().outputSize.ClampZoomToSource();
     if (draft.GetSetupId() != form.GetCurrentSetupId())
         form.GetControls().modeSettings.OnSetupChosen(form, draft.GetSetupId());
