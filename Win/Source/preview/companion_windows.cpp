@@ -83,7 +83,7 @@ void FollowDeviceMode(bool cameraImage, bool cameraDevice) {
     }
     if (auto* colorInfo = FindToolWindow<CColorInfoWindow>(ToolWindowId::ColorInfo))
         colorInfo->SetCompact(!cameraImage);
-    if (!cameraImage) GetApp()->GetToolWindows().Show(ToolWindowId::Exposure, false);
+    GetApp()->GetToolWindows().FollowPicture(cameraImage);
     if (cameraDevice) GetApp()->CreateCameraTools();
     GetApp()->GetToolWindows().Show(ToolWindowId::CustomFrames, false);
     if (cameraImage && cameraDevice) {

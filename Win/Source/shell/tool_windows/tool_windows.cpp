@@ -101,6 +101,7 @@ void CToolWindows::SaveStates() {
     for (const ToolWindowEntry& entry : m_table) {
         if (entry.Has(kToolStartsHidden) && IsVisible(entry.id)) Get(entry.id)->SendMessage(WM_CLOSE);
     }
+    FollowPicture(true);
     for (const ToolWindowEntry& entry : m_table) {
         CToolWindow* window = Get(entry.id);
         if (!window) continue;
@@ -180,6 +181,18 @@ void CToolWindows::Show(ToolWindowId id, bool show) {
     if (const ToolWindowEntry* entry = FindEntry(Get(id))) Show(*entry, show);
 }
 
+void CToolWindows::FollowPicture(bool isCapture) {
+    for (const ToolWindowEntry& entry : m_table) {
+        if (!entry.Has(kToolNeedsCapture)) continue;
+        if (!isCapture && IsVisible(entry.id)) {
+            m_waiting.insert(entry.id);
+            Show(entry, false);
+        } else if (isCapture && m_waiting.erase(entry.id) > 0) {
+            m_bToolsShown ? Show(entry, true) : m_HiddenToolWindows.push_back(&entry);
+        }
+    }
+}
+
 bool CToolWindows::CanToggle(const ToolWindowEntry& entry) const {
     return !IsAppQuitting() && Exists(entry.id) && BelongsToMode(entry);
 }
@@ -236,6 +249,10 @@ void CToolWindows::HideToolWindows() {
 
 void CToolWindows::RestoreToolWindows() {
     for (auto entry = m_HiddenToolWindows.rbegin(); entry != m_HiddenToolWindows.rend(); ++entry) {
+        if ((*entry)->Has(kToolNeedsCapture) && !BelongsToMode(**entry)) {
+            m_waiting.insert((*entry)->id);
+            continue;
+        }
         Show(**entry, true);
         Get((*entry)->id)->BringWindowToTop();
     }

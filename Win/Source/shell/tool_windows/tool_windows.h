@@ -1,6 +1,7 @@
 #pragma once
 
 #include <map>
+#include <set>
 #include <vector>
 
 #include "Win/Source/shell/tool_windows/tool_window_table.h"
@@ -38,6 +39,9 @@ public:
     void Toggle(const ToolWindowEntry& entry);
     // For the program's own reasons; the form's button follows.
     void Show(ToolWindowId id, bool show);
+    // What serves only raw captures is hidden while another picture is shown, and comes back with the next
+    // one.
+    void FollowPicture(bool isCapture);
     // "Hide Tools", and the way back in the former z-order.
     bool CanHideTools() const;
     bool AreToolsShown() const { return m_bToolsShown; }
@@ -67,5 +71,7 @@ private:
     bool m_bToolsShown = true;
     // From the front to the back.
     std::vector<const ToolWindowEntry*> m_HiddenToolWindows;
+    // For a raw capture to be shown.
+    std::set<ToolWindowId> m_waiting;
     HWND m_lastInFront = nullptr;
 };
