@@ -377,6 +377,8 @@ private:
     void FallBackToSupportedCaptureType();
     void ChangeCaptureType(int item);
     void ChangeFrame(std::int32_t frameId);
+    // One that was scanned with the former frame shows what no scan would give.
+    void DropPictureOfOtherFrame();
     // As if the user had chosen it. False when the combo lacks it, or it is current already.
     bool ChooseSetupInCombo(std::int32_t id);
     // In the title of the slide show's controller, if there is one.

@@ -225,6 +225,18 @@ TEST_F(CameraJourney, AChangedSetupKeepsOnePlusSignThroughASession) {
     });
 }
 
+TEST_F(CameraJourney, TheTypeOfCaptureStaysOverARestart) {
+    for (const auto& [expected, chosen] : {std::pair("Single Shot", "Preview"),
+                                           {"Single Shot", "Multi Shot"},
+                                           {"Multi Shot", "Single Shot"}}) {
+        Run([&](User& user) {
+            user.WaitUntil([] { return Form().IsCameraInUse(); });
+            EXPECT_EQ(Form().GetDlgItemText(kTypeCombo), expected);
+            user.Select(user.Control(Form(), kTypeCombo), chosen);
+        });
+    }
+}
+
 TEST_F(CameraJourney, ATrialShotIsDevelopedForZoomingAndLeavesNoFile) {
     Run([&](User& user) {
         WaitForBack(user, "Preview");

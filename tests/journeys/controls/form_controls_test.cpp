@@ -292,12 +292,16 @@ TEST_F(FormControls, ScannerAndCameraEachKeepTheirSettings) {
         EXPECT_NE(Text(FormItem::kModeCombo), "Grayscale");
         EXPECT_NE(Text(FormItem::kSetupCombo), setup);
         Select(user, FormItem::kModeCombo, "Lineart");
+        user.Choose("Window > Exposure");
+        const CWnd& exposure = user.WaitForWindow("Exposure");
 
         ChooseDevice(user, "Film scanner");
+        EXPECT_FALSE(exposure.IsWindowVisible());
         EXPECT_THAT((std::vector{Text(FormItem::kSetupCombo), Text(FormItem::kModeCombo), Text(kZoom)}),
                     ElementsAre(setup, "Grayscale", "220"));
         ChooseDevice(user, "Camera back");
         EXPECT_EQ(Correction().GetMode(), kModeLineArt);
+        EXPECT_TRUE(exposure.IsWindowVisible());
         user.WaitUntil([] { return !Flow().GetTaskManager().HasOpenTasks(); });
     });
 }
@@ -346,6 +350,29 @@ TEST_F(FormControls, AnotherFrameDropsThePicture) {
         EXPECT_FALSE(View().HasImage() || Image().HasCrop());
         user.Press(VK_UP);
         EXPECT_EQ(Image().GetFrame(), frame);
+    });
+}
+
+TEST_F(FormControls, ASetupChosenWithAltBringsItsFrameAndDropsThePictureOfAnother) {
+    Run([&](User& user) {
+        Press(user, kCaptureButton);
+        const int recognized = Image().GetFrame();
+        user.Select(user.Control(Form(), FormItem::kSetupCombo), "Standard B&W Negative", User::kAlt);
+        WaitForPicture(user);
+        EXPECT_EQ(Text(FormItem::kTypeCombo), "60x60");
+        EXPECT_NE(Image().GetFrame(), recognized);
+        EXPECT_FALSE(View().HasImage() || Form().CanSave());
+        user.Choose("Edit > Undo");
+        EXPECT_EQ(Image().GetFrame(), recognized);
+    });
+}
+
+TEST_F(FormControls, LineartLeavesTheCurvesAlone) {
+    Run([&](User& user) {
+        user.Do([] { Correction().GetGradation(2).AddPoint(100, 130); });
+        for (const char* mode : {"Lineart", "RGB"})
+            Select(user, FormItem::kModeCombo, mode);
+        EXPECT_EQ(Correction().GetGradation(2).GetPoint(1).GetY(), 130);
     });
 }
 

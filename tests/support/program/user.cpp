@@ -463,7 +463,7 @@ void User::Enter(CWnd& field, const std::string& text, Here here) {
     Press(VK_TAB);
 }
 
-void User::Select(CWnd& comboBox, const std::string& item, Here here) {
+void User::Select(CWnd& comboBox, const std::string& item, int modifiers, Here here) {
     Reach(comboBox, kMiddle, here);
     auto* widget = qobject_cast<QComboBox*>(NativeWindow::WidgetOf(&comboBox));
     if (!widget) Fail("This is no combo box.", here);
@@ -473,9 +473,9 @@ void User::Select(CWnd& comboBox, const std::string& item, Here here) {
     });
     const int row = widget->findText(ToQString(item));
     if (row < 0) Fail("The list has no \"" + item + '"', here);
-    Do([widget, row] {
+    Do([widget, row, modifiers] {
         widget->view()->setCurrentIndex(widget->model()->index(row, 0));
-        QTest::keyPress(widget->view(), Qt::Key_Return);
+        QTest::keyPress(widget->view(), Qt::Key_Return, ToQt(modifiers));
     });
 }
 

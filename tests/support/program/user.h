@@ -55,7 +55,7 @@ public:
     // Replaces the text of a field and leaves it with Tab.
     void Enter(CWnd& field, const std::string& text, Here here = Here::current());
     // Opens a combo box and takes the item of that text.
-    void Select(CWnd& comboBox, const std::string& item, Here here = Here::current());
+    void Select(CWnd& comboBox, const std::string& item, int modifiers = 0, Here here = Here::current());
 
     // ---- Message boxes and file dialogs, announced before the action that brings them, in their order. One
     // that comes unannounced fails the test, and so does one that never comes.

@@ -126,14 +126,19 @@ void CPreviewWindow::ApplyChosenSetup(std::int32_t id) {
     m_pPreview->StopRendering();
     if (!SelectSetup(id, true)) return;
 
-    if (!IsAltKeyDown() && !IsExtendedSetupId(id)) {
-        description.SetFrame(before.GetFrame(), -1);
+    const bool takesWhole = IsAltKeyDown() || IsExtendedSetupId(id);
+    if (!takesWhole) {
         description.SetRotation(before.GetRotation());
         description.SetMirror(before.GetMirror());
         crop.Restore();
     }
+    // A stored picture keeps the frame that it was scanned with.
+    if (!takesWhole || (IsTiffSourceActive() && !IsExtendedSetupId(id)))
+        description.SetFrame(before.GetFrame(), -1);
+    const bool hasOtherFrame = !IsTiffSourceActive() && description.GetFrame() != before.GetFrame();
+    if (hasOtherFrame) DropPictureOfOtherFrame();
     m_pControls->modeSettings.OnSetupChosen(*this, id);
-    ShowChangedSettings(wasFitted);
+    ShowChangedSettings(wasFitted || hasOtherFrame);
 }
 
 void CPreviewWindow::ShowChangedSettings(bool fitToWindow) {
@@ -217,10 +222,8 @@ bool CPreviewWindow::UpdateSetupChangedIndicator() {
 void CPreviewWindow::OnModeComboChanged() {
     CThemeComboBox& combo = m_pControls->modeCombo;
     if (!combo.CheckCurrentSelection()) return;
-    CImageCorrection& correction = *GetImageCorrection();
     m_pPreview->StopRendering();
-    correction.SetMode(ModeIndexToOutputType(combo.GetCurSel()));
-    if (correction.GetMode() == kModeLineArt) correction.ResetCurveCaches();
+    GetImageCorrection()->SetMode(ModeIndexToOutputType(combo.GetCurSel()));
     UpdateAutoFocusCheck();
     UpdateOutputSize();
     RefreshColorReadout();

@@ -25,7 +25,6 @@ constexpr int kFirstItem = 0;
 void CPreviewWindow::RefillTypeCombo() {
     CFrameComboBox& combo = m_pControls->typeCombo;
     const bool camera = UseCameraSetups();
-    if (camera && combo.GetCount() == 0) m_bTemporaryCapture = true;
     m_pControls->typeComboListsCaptureTypes = camera;
     if (camera) {
         FillCaptureTypeComboBox(combo, IsCurrentDeviceHardware(true) ? GetCurrentCamera() : nullptr);
@@ -37,10 +36,12 @@ void CPreviewWindow::RefillTypeCombo() {
     OnTypeChanged();
 }
 
+// To the single shot, which is kept as the series would have been. A back that is still starting can't say
+// yet what it offers.
 void CPreviewWindow::FallBackToSupportedCaptureType() {
     const auto type = static_cast<CaptureType>(GetImageDescription()->GetCaptureType());
-    if (!IsSeries(type) || !IsCameraMode() || GetCurrentCamera()->CanCapture(type)) return;
-    m_bTemporaryCapture = true;
+    if (!IsSeries(type) || !IsCameraInUse() || !IsCameraMode() || GetCurrentCamera()->CanCapture(type))
+        return;
     GetImageDescription()->SetCaptureType(0);
 }
 
@@ -111,7 +112,6 @@ void CPreviewWindow::ChangeCaptureType(int item) {
     UpdateOutputSize();
 }
 
-// The picture of another frame is of no use.
 void CPreviewWindow::ChangeFrame(std::int32_t frameId) {
     m_pPreview->StopRendering();
     const bool isUsersChoice = !HasState(kStateSwitching) && !m_pPreview->IsScanRunning();
@@ -120,13 +120,17 @@ void CPreviewWindow::ChangeFrame(std::int32_t frameId) {
     if (HasState(kStateSwitching)) return m_pPreview->UpdateGeometry();
     if (isUsersChoice) {
         ShowTypeInCombo();
-        ForgetShownImage();
-        SetImageTitle("");
+        DropPictureOfOtherFrame();
     }
     ResetCrop();
     FitNewImage();
     m_pControls->outputSize.Refresh();
     if (isUsersChoice) m_pPreview->RecordChange();
+}
+
+void CPreviewWindow::DropPictureOfOtherFrame() {
+    ForgetShownImage();
+    SetImageTitle("");
 }
 
 // A sixteen-shot has twice the width and height, so no crop carries over to it or from it.
