@@ -91,6 +91,10 @@ public:
         SetIcon(m_request.captionIcon ? m_request.captionIcon : LoadIcon(110), false);
         if (auto* picture = dynamic_cast<CStatic*>(GetDlgItem(iconId)))
             picture->SetIcon(m_request.icon ? m_request.icon : GetStandardIcon(m_request.type));
+        // KDE numbers windows of the same title. A character that cannot be seen tells this one from the main
+        // window, which would otherwise make it "LumiVista <2>".
+        QWidget* widget = NativeWindow::WidgetOf(this);
+        widget->setWindowTitle(widget->windowTitle() + QChar(0x034F));
         LayOut();
         MessageBeep(m_request.type & MB_ICONMASK);
         GotoDlgCtrl(GetDlgItem(GetDefID()));
@@ -144,8 +148,7 @@ private:
         const CSize client(std::max({textLeft + text.width() + 4, margin + buttonsWidth, narrowest}) + margin,
                            margin + contentHeight + margin + buttonSize.cy + margin);
 
-        const CSize frame = GetWindowRect().Size() - GetClientRect().Size();
-        SetWindowPos(nullptr, 0, 0, client.cx + frame.cx, client.cy + frame.cy, SWP_NOMOVE | SWP_NOZORDER);
+        NativeWindow::Find(this)->SetClientSize(client);
         if (hasIcon) GetDlgItem(iconId)->MoveWindow(margin, margin, iconSize, iconSize);
         GetDlgItem(textId)->MoveWindow(textLeft, margin + (contentHeight - text.height() - 2) / 2,
                                        text.width() + 4, text.height() + 2);

@@ -439,7 +439,7 @@ bool NativeWindow::Show(int command) {
             break;
     }
     if (Find(handle)) FitFrame();
-    if (Find(handle) && m_wantedPlace.isValid()) AwaitFrame();
+    if (Find(handle) && m_wantedPlace) AwaitFrame();
     if (activate && Find(handle)) ActivateNativeWindow(handle);
     return wasVisible;
 }

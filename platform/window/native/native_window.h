@@ -8,6 +8,7 @@
 #include <QRegion>
 #include <QWidget>
 #include <memory>
+#include <optional>
 #include <string>
 
 #include "platform/window/window.h"
@@ -180,7 +181,8 @@ private:
     CPoint m_reportedPosition;
     CSize m_reportedSize;
     UINT m_reportedState = SIZE_RESTORED;
-    QRect m_wantedPlace;        // of a top-level window with its frame, until the user changes it
+    // Of a top-level window with its frame, until the desktop has put the frame around it.
+    std::optional<QRect> m_wantedPlace;
     QRect m_largestPlace;       // where it goes when it is maximized; the whole screen when null
     QRect m_placeBefore;        // it went there
     QRect m_programPlace;       // where the program put it last

@@ -75,7 +75,7 @@ QMargins NativeWindow::NormalMargins() const {
 CRect NativeWindow::GetNormalRect() const {
     const QRect inner = m_widget->normalGeometry();
     if (!IsTopLevel() || IsNormal() || !inner.isValid()) return GetWindowRect();
-    if (m_wantedPlace.isValid()) return FromQRect(m_wantedPlace);
+    if (m_wantedPlace) return FromQRect(*m_wantedPlace);
     return FromQRect(inner.marginsAdded(NormalMargins()));
 }
 
@@ -125,11 +125,11 @@ QRegion NativeWindow::ToWidget(const QRegion& inClient) const {
 
 CRect NativeWindow::GetWindowRect() const {
     if (!IsTopLevel()) return FromQRect(QRect(m_widget->mapToGlobal(QPoint()), m_widget->size()));
-    if (!m_wantedPlace.isValid() || !IsNormal()) return FromQRect(m_widget->frameGeometry());
-    if (!KeepsClient()) return FromQRect(m_wantedPlace);
+    if (!m_wantedPlace || !IsNormal()) return FromQRect(m_widget->frameGeometry());
+    if (!KeepsClient()) return FromQRect(*m_wantedPlace);
     // The frame's width may have become known since the window was placed; a move must not take it from the
     // client area.
-    return FromQRect(QRect(m_wantedPlace.topLeft(), m_widget->size().grownBy(NormalMargins())));
+    return FromQRect(QRect(m_wantedPlace->topLeft(), m_widget->size().grownBy(NormalMargins())));
 }
 
 // What stands in a dialog needs its room, whatever frame is around it.
@@ -170,7 +170,8 @@ bool NativeWindow::IsNormal() const {
 void NativeWindow::RememberPlace() {
     if (!IsTopLevel() || !IsNormal()) return;
     m_hadFrame = m_hasNoFrame = false;
-    m_wantedPlace = m_programPlace = ToQRect(GetWindowRect());
+    m_programPlace = ToQRect(GetWindowRect());
+    m_wantedPlace = m_programPlace;
 }
 
 // The rectangle includes the desktop's frame, whose width may not be known before the window was shown.
@@ -179,15 +180,16 @@ void NativeWindow::PlaceTopLevel(const QRect& outer) {
     // At the very first start no frame is known yet, so a size cannot have counted one in.
     const bool countsFrame = !margins.isNull() || QGuiApplication::platformName() != "xcb";
     if (countsFrame) m_keepsClient &= m_widget->size() == outer.size().shrunkBy(margins);
-    m_wantedPlace = QRect();
+    m_wantedPlace.reset();
     m_widget->setMinimumSize(0, 0);
     m_widget->setMaximumSize(QWIDGETSIZE_MAX, QWIDGETSIZE_MAX);
     m_widget->resize(outer.size().shrunkBy(margins));
     m_widget->move(outer.topLeft());
     FitToLimits();
     m_programPlace = QRect(outer.topLeft(), m_widget->size().grownBy(margins));
-    m_wantedPlace = HasFrame() ? QRect() : m_programPlace;
-    if (m_widget->isVisible() && m_wantedPlace.isValid()) AwaitFrame();
+    if (HasFrame()) return;
+    m_wantedPlace = m_programPlace;
+    if (m_widget->isVisible()) AwaitFrame();
 }
 
 void NativeWindow::FitToLimits() {
@@ -217,12 +219,12 @@ void NativeWindow::FitFrame() {
     const QMargins margins = MarginsOf(*m_widget);
     if (margins.isNull() || m_reportedState != SIZE_RESTORED) return;
     LearnFrameMargins(m_margins = margins, m_style & WS_THICKFRAME);
-    const QRect wanted = std::exchange(m_wantedPlace, QRect());
-    if (!wanted.isValid() || wanted == m_widget->frameGeometry()) return;
+    const std::optional<QRect> wanted = std::exchange(m_wantedPlace, std::nullopt);
+    if (!wanted || *wanted == m_widget->frameGeometry()) return;
     if (KeepsClient()) {
-        m_widget->move(wanted.topLeft());
+        m_widget->move(wanted->topLeft());
     } else {
-        SetWindowRect(FromQRect(wanted));
+        SetWindowRect(FromQRect(*wanted));
     }
 }
 
@@ -233,7 +235,7 @@ void NativeWindow::AwaitFrame(int milliseconds) {
     if (milliseconds > longest) return DoWithoutFrame();
     QTimer::singleShot(milliseconds, m_widget, [handle = m_handle, milliseconds] {
         NativeWindow* window = Find(handle);
-        if (!window || !window->m_wantedPlace.isValid() || !window->m_widget->isVisible()) return;
+        if (!window || !window->m_wantedPlace || !window->m_widget->isVisible()) return;
         QWindow* onDesktop = window->m_widget->windowHandle();
         if (onDesktop->frameMargins().isNull()) {
             window->AwaitFrame(2 * milliseconds);
@@ -241,14 +243,14 @@ void NativeWindow::AwaitFrame(int milliseconds) {
             CallGuarded([&] { window->FitFrame(); });
         } else {
             // Moving it makes Qt look.
-            onDesktop->setFramePosition(window->m_wantedPlace.topLeft());
+            onDesktop->setFramePosition(window->m_wantedPlace->topLeft());
         }
     });
 }
 
 void NativeWindow::DoWithoutFrame() {
     m_hasNoFrame = true;
-    m_wantedPlace = QRect();
+    m_wantedPlace.reset();
     if (m_widget->windowFlags() & Qt::FramelessWindowHint) return;
     LearnFrameMargins({}, m_style & WS_THICKFRAME);
     // Such desktops like to size windows by themselves.

@@ -68,7 +68,9 @@ void CAboutDlg::Open(Mode mode) {
     if (!window->Create(AfxGetMainWnd())) return;
     s_current = window;
     if (!window->SetBitmap(kPicture, kTransparent)) return DestroyCurrent();
-    window->SetWindowText(mode == Mode::About ? "About " + GetProductName() : CString());
+    // Without a name of its own it would have the main window's, which some desktops would call "LumiVista
+    // <2>".
+    window->SetWindowText((mode == Mode::About ? "About " : "Starting ") + GetProductName());
     window->SetFadeTime(kFadeMilliseconds);
     window->SetWindowPos(&wndTopMost, 0, 0, 0, 0, SWP_NOMOVE | SWP_NOSIZE | SWP_NOACTIVATE);
     window->Show();
