@@ -136,7 +136,6 @@ public:
     SaveResult ScanBatchItem(CString path);
     // False when nothing was scanned, or when an exception ended the scan.
     bool ScanToQvxFiles();
-    void EnableCaptureButtonForCamera();
     // True when the crop must be kept, and nothing has changed.
     bool ResetCrop();
     void UpdateSaveButtonText() { UpdateSaveAndCaptureButtons(); }
@@ -247,6 +246,7 @@ public:
     // Shows the image's settings in all controls.
     void UpdateFromImageSetting(bool keepDisplayedSize);
     void UpdateSaveAndCaptureButtons();
+    void UpdateCaptureButton();
     void UpdateAutoFocusCheck();
     void UpdateFocusIndicator();
     void UpdateOverlayControls();
@@ -416,7 +416,9 @@ private:
     BackStatus PollCamera();
 
     // capture/
+    // Otherwise the user has been told why.
     bool CanStartCapture();
+    bool HasCameraModel();
     void RunCapturePasses();
     void FetchReleasedShot();
     void BeginNewImage();

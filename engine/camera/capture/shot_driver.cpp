@@ -109,6 +109,21 @@ BackResult CShotDriver::PrepareBack() {
     return m_back.ShotDone(m_shotCount == 4 ? kSequenceFour : kSequenceSixteen);
 }
 
+// Tells the user what the program waits for.
+BackResult CShotDriver::WaitForFlash() {
+    std::uint32_t shown = 0;
+    const BackResult result =
+        WaitForBack(m_camera, m_range.GetProgress(), m_back.GetFlashRechargeTime(), [&] {
+            const std::uint32_t seconds = (m_back.GetRemainingRechargeTime() + 999) / 1000;
+            if (seconds == 0) return BackResult::kOK;
+            if (std::exchange(shown, seconds) != seconds)
+                m_range.SetText(GetCameraText(CameraText::kFlashRecharge, seconds));
+            return BackResult::kRunning;
+        });
+    if (shown != 0) ShowCaption();
+    return result;
+}
+
 BackResult CShotDriver::StartExposure(std::int32_t shot) {
     if (m_shotCount > 1) m_range.SetText(GetCameraText(CameraText::kExposure, shot + 1));
     m_back.TraceDownloadStep(kTraceExposure, static_cast<std::uint8_t>(shot));
@@ -126,7 +141,8 @@ BackResult CShotDriver::FollowExposure(std::int32_t shot) {
     } else if (m_expose) {
         // A bank back keeps the flash's time by itself within a series.
         const bool keepsTime = shot > 0 && m_back.GetBackType() == BackType::kBank;
-        if (!keepsTime) started = WaitUntilShotDone(m_camera, progress, !IsDark());
+        if (!keepsTime && !IsDark()) started = WaitForFlash();
+        if (!keepsTime && started == BackResult::kOK) started = WaitUntilShotDone(m_camera, progress, false);
         if (started == BackResult::kOK) started = StartExposure(shot);
     }
     const BackResult result = FollowShot(m_camera, started, progress,

@@ -31,6 +31,7 @@ private:
     void ReportProgress(std::int32_t shot, double fraction);
 
     BackResult PrepareBack();
+    BackResult WaitForFlash();
     BackResult StartExposure(std::int32_t shot);
     BackResult FollowExposure(std::int32_t shot);
     BackResult TakeShot(std::int32_t shot);

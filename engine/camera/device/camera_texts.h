@@ -43,6 +43,7 @@ enum class CameraText : std::int32_t {
     kSimulationFailed = 36,
     kBlackReferenceNeeded = 37,
     kTakingBlackReference = 38,
+    kFlashRecharge = 39,
 };
 
 // The value goes where the text has "%i".

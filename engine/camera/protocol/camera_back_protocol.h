@@ -262,7 +262,6 @@ public:
     // --- Shots (shots.cpp) ---
 
     BackResult WriteShotSettings(BackShot kind, const ShotRequest& request = {});
-    bool ShotTimeElapsed() const;
     // The result tells a back that doesn't answer from one that isn't done yet.
     bool IsShotDone(bool respectRechargeTime, BackResult& result);
     // `result` starts as that of WriteShotSettings. True when the shot is complete.
@@ -282,6 +281,7 @@ public:
     void SetExposureTime(std::uint32_t time) { m_exposureTime = time; }
     std::uint32_t GetReleaseDelay() const { return m_releaseDelay; }
     std::uint32_t GetFlashRechargeTime() const { return m_flashRechargeTime; }
+    std::uint32_t GetRemainingRechargeTime() const;
     void SetFlashRechargeTime(std::uint32_t time) { m_flashRechargeTime = time; }
     static std::uint32_t ShutterIndexToTime(std::int32_t index);
 

@@ -139,8 +139,9 @@ BackResult CCameraBackProtocol::WriteSequenceType(std::uint8_t type) {
     return WriteModePage(page);
 }
 
-bool CCameraBackProtocol::ShotTimeElapsed() const {
-    return !m_shotStart || GetTickCount() - *m_shotStart >= m_flashRechargeTime;
+std::uint32_t CCameraBackProtocol::GetRemainingRechargeTime() const {
+    if (!m_shotStart) return 0;
+    return m_flashRechargeTime - std::min(GetTickCount() - *m_shotStart, m_flashRechargeTime);
 }
 
 std::uint32_t CCameraBackProtocol::GetRemainingShotTime() const {
@@ -158,7 +159,7 @@ std::int32_t CCameraBackProtocol::GetShotPercent() const {
 
 bool CCameraBackProtocol::IsShotDone(bool respectRechargeTime, BackResult& result) {
     result = IsConnected() && !HasNoImageDirectory() ? BackResult::kOK : BackResult::kUnavailable;
-    if (result != BackResult::kOK || (respectRechargeTime && !ShotTimeElapsed())) return false;
+    if (result != BackResult::kOK || (respectRechargeTime && GetRemainingRechargeTime() > 0)) return false;
     if (Is(BackType::kOld)) {
         // Older firmware doesn't tell.
         if (!HasFirmware(6000)) return true;

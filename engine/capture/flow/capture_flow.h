@@ -410,6 +410,7 @@ private:
     void CompleteCaptureFile(CRawImageFile& file);
     bool WritePreviews(CRawImageFile& file);
     bool ShowNewCapture(const CapturePointer& capture);
+    void ReportFailure(CaptureResult result) const;
     void ShowCaptureWarning() const;
     bool Redevelop(CRawImageFile& file);
     RawPreview DevelopPreview(CRawImageFile& file);

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/camera/camera.h"
+#include "engine/camera/device/camera_texts.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
 #include "engine/capture/browser/thumbnail_handler.h"
 #include "engine/capture/devices/device_manager.h"
@@ -12,6 +13,7 @@
 #include "engine/capture/task_servers/task_server_save_from_qvx.h"
 #include "engine/foundation/application_services.h"
 #include "engine/foundation/bitmap32_buffer.h"
+#include "engine/foundation/catalogue.h"
 #include "engine/foundation/constants.h"
 #include "engine/foundation/debug_values.h"
 #include "engine/foundation/message_factory.h"
@@ -61,9 +63,19 @@ CaptureResult CCaptureFlow::Capture(const std::function<void()>& onPrepared, boo
         isFetch ? RunFetch(onPrepared, temporary, isReported) : RunCapture(onPrepared, temporary);
     if (result == CaptureResult::kOK) ShowCaptureWarning();
     if (result == CaptureResult::kNotPossible && !m_bCameraReady) result = CaptureResult::kCameraNotReady;
-    if (const std::int32_t index = ResultToMessageIndex(result); index != 0 && !isReported)
-        gMessageFactory->ShowMessage(kMessCaptureError, index);
+    if (result != CaptureResult::kOK && !isReported) ReportFailure(result);
     return result;
+}
+
+void CCaptureFlow::ReportFailure(CaptureResult result) const {
+    // Its own text is a question for a transfer of many pictures.
+    if (result == CaptureResult::kBackBusy) result = CaptureResult::kCameraNotReady;
+    // The user has to choose another one.
+    if (result == CaptureResult::kBodyRefused) result = CaptureResult::kNoCameraBody;
+    if (const std::int32_t index = ResultToMessageIndex(result))
+        return gMessageFactory->ShowMessage(kMessCaptureError, index);
+    const std::string title = GetLocalizedString("Capture error:", 34000);
+    ShowMessageText((title + " " + std::to_string(static_cast<int>(result))).c_str());
 }
 
 // `isReported` is set when the automatic retry fails like the attempt before it.
@@ -212,8 +224,9 @@ bool CCaptureFlow::ShowNewCapture(const CapturePointer& capture) {
 void CCaptureFlow::ShowCaptureWarning() const {
     // The capture results that have a text, in the order of these.
     constexpr std::int32_t results[] = {static_cast<std::int32_t>(CaptureState::kLightChanged), 13, 14};
-    const auto found =
-        std::ranges::find(results, static_cast<std::int32_t>(m_pCamera->GetCaptureInfo().GetResult()));
+    const CaptureState result = m_pCamera->GetCaptureInfo().GetResult();
+    if (result == CaptureState::kMoved) return ShowMessageText(GetCameraText(CameraText::kMovement).c_str());
+    const auto found = std::ranges::find(results, static_cast<std::int32_t>(result));
     if (found != std::end(results)) {
         gMessageFactory->ShowMessage(kMessImageStatus, static_cast<std::int32_t>(found - results) + 1);
     }

@@ -8,12 +8,15 @@
 #include "Win/Source/browser/thumbnail_handler_pc.h"
 #include "Win/Source/framework/application_state.h"
 #include "Win/Source/shell/app.h"
+#include "Win/Source/shell/frame/main_frame.h"
 #include "engine/capture/devices/device.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 #include "platform/base/file_system.h"
 #include "platform/base/path.h"
+#include "platform/window/controls/combo_box.h"
 #include "simulators/back/bank_back.h"
 #include "simulators/back/edition_back.h"
+#include "simulators/back/old_back.h"
 #include "simulators/scanner/simulated_scanner.h"
 #include "tests/support/program/studio.h"
 
@@ -248,6 +251,27 @@ TEST_F(CameraJourney, ATrialShotIsDevelopedForZoomingAndLeavesNoFile) {
         // The program ends while this one is being developed.
         user.Click(user.Control(Form(), kCaptureButton));
         user.WaitUntil([] { return Flow().GetActiveCapture() && !View().IsScanRunning(); });
+    });
+}
+
+TEST_F(CameraJourney, AnOldBackAsksForItsCameraModelFirst) {
+    Connect([](SimulatedDevices& devices) { devices.Attach<CSimulatedOldBack>(); });
+    Run([&](User& user) {
+        user.WaitUntil(
+            [&] { return GetApp()->GetMainFrame()->GetStatusBar().GetDevicePaneText().Find("model") > 0; });
+        user.ExpectBox("select a camera model");
+        user.Click(user.Control(Form(), kCaptureButton));
+
+        constexpr UINT bodies = 1130;
+        user.Choose("Edit > Preferences");
+        CWnd& preferences = user.WaitForWindow("Preferences");
+        auto& list = static_cast<CComboBox&>(user.Control(preferences, bodies));
+        EXPECT_EQ(list.FindStringExact(-1, "KorveLunde Z7"), CB_ERR) << "This back refuses it";
+        user.Select(list, "Mamiya RZ67");
+        user.Click(user.Control(preferences, IDOK));
+        WaitForBack(user);
+        Press(user, kCaptureButton);
+        EXPECT_TRUE(View().HasImage());
     });
 }
 

@@ -26,6 +26,10 @@ void CProgressInPreviewPC::SetPosition(std::uint32_t position) {
     m_shownPosition = position;
 }
 
+void CProgressInPreviewPC::SetText(const char* text) {
+    if (!IsAppQuitting() && m_pane && m_shownPosition == 0) m_pane(text, 0);
+}
+
 void CProgressInPreviewPC::End() {
     if (!IsAppQuitting() && m_pane) m_pane("", -1);
     CProgress::End();

@@ -24,6 +24,8 @@ public:
 
     void Start(std::uint32_t total, const char* title) override;
     void SetPosition(std::uint32_t position) override;
+    // What the capture waits for before the position begins to move.
+    void SetText(const char* text) override;
     void End() override;
     bool CheckCancel() override;
 

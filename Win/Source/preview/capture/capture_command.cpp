@@ -56,13 +56,14 @@ void CPreviewWindow::CaptureImage() {
     else
         ReportNoDevice();
     if (IsAppQuitting()) return;
-    SetControlEnabled(GetDlgItem(kCaptureButton), CanCapture());
+    UpdateCaptureButton();
     AfxGetMainWnd()->SetForegroundWindow();
 }
 
 bool CPreviewWindow::CanStartCapture() {
     if (!m_pCaptureFlow) return false;
     if (IsCameraMode()) {
+        if (!HasCameraModel()) return false;
         if (IsCameraInUse()) return true;
         ShowReason(kMessCaptureError, CCaptureFlow::ResultToMessageIndex(CaptureResult::kCameraNotReady));
         return false;
@@ -70,6 +71,13 @@ bool CPreviewWindow::CanStartCapture() {
     CScannerSCSI* scanner = GetDeviceScanner();
     if (!scanner || scanner->EnsureConnected()) return true;
     ShowReason(kMessScannerErrors, static_cast<std::int32_t>(ScanStatus::kNotConnected));
+    return false;
+}
+
+bool CPreviewWindow::HasCameraModel() {
+    if (GetApp()->GetPreferences()->GetCameraType() != kBodyNone) return true;
+    m_nLastCaptureError = kCaptureErrorNoCameraModel;
+    ShowFormMessage(GetLocalizedString("Please select a camera model in the preferences dialog", 193));
     return false;
 }
 
@@ -94,10 +102,6 @@ void CPreviewWindow::RunCapturePasses() {
     } catch (...) {
         ReportCommandFailure(__FILE__, __LINE__);
     }
-}
-
-void CPreviewWindow::EnableCaptureButtonForCamera() {
-    if (IsCameraMode()) SetControlEnabled(GetDlgItem(kCaptureButton), CanCapture());
 }
 
 // The photographer has released the shutter at the camera.
@@ -167,11 +171,7 @@ void CPreviewWindow::BeginNewImage() {
 }
 
 bool CPreviewWindow::TakePicture() {
-    if (GetApp()->GetPreferences()->GetCameraType() == kBodyNone) {
-        m_nLastCaptureError = kCaptureErrorNoCameraModel;
-        ShowFormMessage(GetLocalizedString("Please select a camera model in the preferences dialog", 193));
-        return false;
-    }
+    if (!HasCameraModel()) return false;
     GetImageData()->SelectImageSource(kSourceFile);
     OnTypeChanged();
     SetCaptureType(static_cast<CaptureType>(GetImageDescription()->GetCaptureType()));

@@ -127,11 +127,14 @@ void CPreviewWindow::ShowProgress(const char* text, double fraction) {
     const auto percent = static_cast<int>(std::lround(fraction * 100));
     const CFileSpec& file = m_pCaptureFlow->GetCurrentImageSpec();
     const std::string name = file.IsTempFile() ? GetLocalizedString("Preview", 41753) : file.GetName();
-    const CString label =
-        text && *text
-            ? FormatText("%s%i%%", {text, percent})
-            : FormatText("%s %i%% : %s", {GetLocalizedString(" Processing", 41545), percent, name.c_str()});
-    statusBar.SetProgress(label, 100, false, percent);
+    if (!*text) {
+        return statusBar.SetProgress(
+            FormatText("%s %i%% : %s", {GetLocalizedString(" Processing", 41545), percent, name.c_str()}),
+            100, false, percent);
+    }
+    // A capture may have to wait before it begins; the pane would be empty at 0.
+    statusBar.SetProgress(percent > 0 ? FormatText("%s%i%%", {text, percent}) : CString(text), 100, false,
+                          std::max(percent, 1));
 }
 
 // --- The full-size image ---

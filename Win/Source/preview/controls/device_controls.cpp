@@ -35,8 +35,6 @@ void OfferDeviceControls(CFormControls& controls, bool camera, const CScannerSCS
     controls.toolButtons.Offer(ToolButton::BatchScan,
                                !camera && !(scanner && scanner->GetModel() == kScannerTQ));
     controls.LayoutAutoFocusRow(HasAutoFocus(scanner));
-    controls.SetTip(kCaptureButton, camera ? GetLocalizedString("Trigger capture", 41833)
-                                           : GetLocalizedString("Scan a preview", 43119));
 }
 
 // What belongs to the image, which may come from a file of the other kind of device.

@@ -118,7 +118,7 @@ void CPreviewWindow::OnCaptureKey(UINT key) {
         description.SetCaptureType(0);
     }
     UpdateFromImageSetting(false);
-    SetControlEnabled(GetDlgItem(kCaptureButton), CanCapture());
+    UpdateCaptureButton();
     if (key != VK_F5 && key != VK_F9) return;
     if (CanCapture() && CanStartCapture())
         OnCapture();

@@ -17,6 +17,7 @@
 #include "engine/capture/devices/device.h"
 #include "engine/devices/scanner/scanner_scsi.h"
 #include "engine/foundation/application_services.h"
+#include "engine/foundation/catalogue.h"
 
 using namespace FormItem;
 
@@ -121,6 +122,8 @@ bool CPreviewWindow::IsCurrentBackOfType(BackType type) const {
 bool CPreviewWindow::CanCapture() const {
     if (m_bOperationRunning) return false;
     if (!IsCameraMode()) return !IsRawFileScanner(GetCurrentDevice());
+    // The command says that it has to be chosen first.
+    if (GetApp()->GetPreferences()->GetCameraType() == kBodyNone) return true;
     return GetCurrentCamera()->CanCapture(static_cast<CaptureType>(GetImageDescription()->GetCaptureType()));
 }
 
@@ -145,6 +148,20 @@ void CPreviewWindow::UpdateCalibrationCommandUI(CCmdUI* item) {
         (scanner->GetScanMode() == ScannerKind::kDrum || scanner->GetScanMode() == ScannerKind::kFlatbed));
 }
 
+// A button that can't be pressed says why.
+void CPreviewWindow::UpdateCaptureButton() {
+    const bool canCapture = CanCapture();
+    m_pControls->Enable(kCaptureButton, canCapture);
+    if (!IsCameraMode())
+        return m_pControls->SetTip(kCaptureButton, GetLocalizedString("Scan a preview", 43119));
+    if (canCapture) return m_pControls->SetTip(kCaptureButton, GetLocalizedString("Trigger capture", 41833));
+    const CaptureResult reason =
+        IsCameraInUse() ? CaptureResult::kNotPossible : CaptureResult::kCameraNotReady;
+    m_pControls->SetTip(
+        kCaptureButton,
+        GetCatalogueText(kMessCaptureError, CCaptureFlow::ResultToMessageIndex(reason)).c_str());
+}
+
 void CPreviewWindow::UpdateSaveAndCaptureButtons() {
     if (!m_pControls->IsAttached() || IsAppQuitting()) return;
     const bool rawFilesOnly = IsRawFileScanner(GetCurrentDevice());
@@ -153,8 +170,7 @@ void CPreviewWindow::UpdateSaveAndCaptureButtons() {
     m_pControls->Show(kCaptureButton, !rawFilesOnly);
     m_pControls->MarkNextStep(CanSave() && !IsCameraMode() ? kSaveButton : kCaptureButton);
     // The capture command enables its button itself when it ends.
-    if (!m_pPreview->IsScanRunning() && !m_bOperationRunning)
-        m_pControls->Enable(kCaptureButton, CanCapture());
+    if (!m_pPreview->IsScanRunning() && !m_bOperationRunning) UpdateCaptureButton();
 
     const char* capture =
         IsCameraMode() ? GetLocalizedString("&Capture", 41537) : GetLocalizedString("&Preview", 41538);

@@ -33,6 +33,9 @@ int GetCameraState(BackStatus status, CameraBackState back, int shownState) {
         case BackStatus::kNotReady:
             return CSbEx::kControllerOnline;
         case BackStatus::kNoBack:
+            // An old back isn't asked for its status before the user has chosen a body.
+            if (back.controllerIdentified && GetApp()->GetPreferences()->GetCameraType() == kBodyNone)
+                return CSbEx::kCameraOnline;
             return kCameraOffline;
         case BackStatus::kSensorTooLarge:
             return kNoDevice;
@@ -142,7 +145,7 @@ void CPreviewWindow::HandleDeviceStatus(BackStatus status) {
 
     if (std::exchange(m_bCameraInUse, IsCameraInUse()) != IsCameraInUse()) {
         UpdateSaveAndCaptureButtons();
-        EnableCaptureButtonForCamera();
+        if (IsCameraMode()) UpdateCaptureButton();
         ReloadSetupList(false);
     }
     if (status == previous) return;

@@ -8,6 +8,7 @@
 #include "Win/Source/framework/diagnostics/module_check.h"
 #include "Win/Source/framework/dialogs/file_dialogs.h"
 #include "Win/Source/preview/form_access.h"
+#include "Win/Source/preview/preview_window.h"
 #include "Win/Source/setups/forms/setting_choices.h"
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/install/file_types.h"
@@ -15,6 +16,7 @@
 #include "common/scsi_device.h"
 #include "engine/camera/camera.h"
 #include "engine/camera/protocol/back_codes.h"
+#include "engine/camera/protocol/camera_back_protocol.h"
 #include "engine/devices/scanner/scanner_scsi.h"
 #include "engine/foundation/application_services.h"
 #include "engine/foundation/camera_bodies.h"
@@ -78,10 +80,15 @@ constexpr LocationId kProgramLocation = 12;
 constexpr int kLongestIdleMinutes = 240;
 constexpr int kLongestBodyDelay = 5000;
 
+// Those that the connected back accepts, whatever adapter is on it now.
 Choices GetBodyChoices(std::int32_t current) {
+    const CPreviewWindow* form = GetMainPreviewWindow();
+    CCamera* camera = form ? form->GetCurrentCamera() : nullptr;
+    if (camera && !camera->GetProtocol()->IsConnected()) camera = nullptr;
     Choices bodies = {{GetNoneText(), kBodyNone}};
     for (const CameraBody& body : kCameraBodyNames) {
-        if (body.code > 0) bodies.push_back({body.name, body.code});
+        if (body.code > 0 && (!camera || camera->IsBodyAccepted(body.code, true)))
+            bodies.push_back({body.name, body.code});
     }
     // A back may have reported one that users don't choose.
     if (GetChoiceText(bodies, current).IsEmpty())

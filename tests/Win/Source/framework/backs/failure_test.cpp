@@ -458,8 +458,19 @@ TEST_F(BackFailure, ACancelledCopyOfTheCalibrationIsMadeUpForAtTheNextCapture) {
 
 TEST_F(BackFailure, ABankBackReportsItsErrorsAndMayHoldItsImages) {
     ASSERT_NO_FATAL_FAILURE(ConnectAndTakeReference(Family::Bank));
-    BankBack().FailNextShot(8);
-    EXPECT_EQ(CaptureAndCheck(), CaptureResult::kShotError3);
+    for (const auto& [errorBit, result] : {std::pair(1, CaptureResult::kShotError0),
+                                           {4, CaptureResult::kShotError2},
+                                           {8, CaptureResult::kShotError3}}) {
+        BankBack().FailNextShot(errorBit);
+        EXPECT_EQ(CaptureAndCheck(), result);
+    }
+    constexpr std::int32_t unknownBody = 102;
+    const std::int32_t body = preferences.GetCameraType();
+    preferences.SetCameraType(unknownBody);
+    EXPECT_EQ(camera->SetCameraBody(unknownBody, false), BackResult::kBodyRefused);
+    EXPECT_EQ(CaptureAndCheck(), CaptureResult::kBodyRefused);
+    preferences.SetCameraType(body);
+    ASSERT_EQ(camera->SetCameraBody(body, false), BackResult::kOK);
     BankBack().SetHoldsImages(true);
     EXPECT_EQ(CaptureAndCheck(), CaptureResult::kOK);
     ASSERT_EQ(Capture(CaptureType::kFourShot), CaptureResult::kOK);
@@ -468,6 +479,16 @@ TEST_F(BackFailure, ABankBackReportsItsErrorsAndMayHoldItsImages) {
 }
 
 class EachSeriesBack : public EachBack {};
+
+TEST_P(EachSeriesBack, ASeriesTellsWhenItsSubjectHasMoved) {
+    ASSERT_NO_FATAL_FAILURE(ConnectAndTakeReference(GetParam()));
+    back->SetShotFilter([&](Shot& shot, auto&&...) {
+        if (back->GetExposureCount() % 2) shot.shift.x += 600;
+    });
+    ASSERT_EQ(Capture(CaptureType::kFourShot), CaptureResult::kOK);
+    EXPECT_EQ(camera->GetCaptureInfo().GetState(), CaptureState::kMoved);
+    EXPECT_THAT(messages, testing::ElementsAre(testing::HasSubstr("moved")));
+}
 
 TEST_P(EachSeriesBack, ASeriesMayLoseItsLightOrItsCable) {
     ASSERT_NO_FATAL_FAILURE(ConnectAndTakeReference(GetParam()));
