@@ -4,6 +4,7 @@
 // did not reach the disk.
 
 #include <algorithm>
+#include <atomic>
 #include <set>
 
 #include "engine/capture/browser/rename_order.h"
@@ -15,6 +16,7 @@
 #include "engine/foundation/application_services.h"
 #include "engine/foundation/message_factory.h"
 #include "engine/foundation/mutex.h"
+#include "engine/foundation/parallel_for.h"
 #include "engine/foundation/progress.h"
 #include "engine/foundation/stream_factory.h"
 #include "engine/foundation/string_printf.h"
@@ -414,15 +416,25 @@ bool CThumbnailHandler::ChangeCaptures(std::span<const CFileSpec> files, const c
 std::int32_t CThumbnailHandler::ToggleApproval() {
     if (!m_pCaptureFlow) return CountSelected();
     const std::vector<CFileSpec> files = GetFilesOfScope(JobScope::kSelected);
-    bool allChanged = true;
-    for (const CFileSpec& file : files) {
+    for (const CFileSpec& file : files)
         m_pCaptureFlow->WaitIfCapturing(file);
-        if (CRawImageFile* image = FindImage(file)) {
-            const CMutexProtector lock(m_pCaptureFlow->GetRawFileLock());
-            allChanged &= TryChange(file, [image] { return image->SetApproved(!image->IsApproved()); });
-        }
-        m_pCaptureFlow->NotifyIfCurrent(file);
+    std::vector<CRawImageFile*> images;
+    for (const CFileSpec& file : files) {
+        if (CRawImageFile* image = FindImage(file)) images.push_back(image);
     }
+    std::atomic<bool> allChanged = true;
+    const auto toggle = [&](std::int32_t index, std::int32_t) {
+        CRawImageFile& image = *images[index];
+        if (!TryChange(image.GetFileSpec(), [&] { return image.SetApproved(!image.IsApproved()); }))
+            allChanged = false;
+    };
+    {
+        // Nearly all of the time goes into waiting for the disk, which serves many files at once.
+        const CMutexProtector lock(m_pCaptureFlow->GetRawFileLock());
+        ParallelFor(0, static_cast<std::int32_t>(images.size()), 1, toggle);
+    }
+    for (const CFileSpec& file : files)
+        m_pCaptureFlow->NotifyIfCurrent(file);
     if (!allChanged) ReportFailedModification();
     return static_cast<std::int32_t>(files.size());
 }
