@@ -292,6 +292,7 @@ private:
     bool m_bHurriesReader = false;
     bool m_bTitleBusy = false;
     std::set<ListChange> m_UnshownChanges;
+    std::uint64_t m_LastShown = 0;
     bool m_bGathersChanges = false;
     bool m_bBusy = false;
     bool m_bMissedChanges = false;

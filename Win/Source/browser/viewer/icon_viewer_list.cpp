@@ -17,6 +17,7 @@
 #include "Win/Source/preview/form_access.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/shell/busy.h"
+#include "common/clock.h"
 #include "engine/capture/flow/capture_flow.h"
 #include "engine/foundation/application_services.h"
 #include "engine/foundation/scoped_value.h"
@@ -33,6 +34,8 @@ constexpr LocationId kImageLocation = 20;
 constexpr std::uint32_t kProgressSteps = 1000;
 constexpr std::uintptr_t kReaderTimer = 6667;
 constexpr UINT kReaderMilliseconds = 1;
+// How often the list is laid out while a run changes its files.
+constexpr std::uint64_t kMillisecondsOfARun = 300;
 
 void StartReading(CProgress& progress) {
     progress.Start(kProgressSteps, GetLocalizedString("Reading images", 41781));
@@ -190,10 +193,13 @@ void CIconViewer::GatherChanges(const std::function<void()>& changes) {
 
 void CIconViewer::OnListChanged(ListChange change) {
     m_UnshownChanges.insert(change);
-    if (!m_bGathersChanges) ShowListChanges();
+    // A run over thousands of files would otherwise spend most of its time on the layout.
+    const bool isDue = !m_bBusy || GetTickCount64() - m_LastShown >= kMillisecondsOfARun;
+    if (!m_bGathersChanges && isDue) ShowListChanges();
 }
 
 void CIconViewer::ShowListChanges() {
+    m_LastShown = GetTickCount64();
     const std::set<ListChange> changes = std::exchange(m_UnshownChanges, {});
     CPreviewWindow* form = changes.contains(ListChange::kVanished) ? GetOwningForm() : nullptr;
     if (form) form->OnImagesRemoved();

@@ -41,6 +41,7 @@ void CIconViewer::StopDirectoryWatch() {
 
 bool CIconViewer::SetBusy(bool busy) {
     const bool wasBusy = std::exchange(m_bBusy, busy);
+    if (!busy && !m_UnshownChanges.empty()) ShowListChanges();
     if (!busy && std::exchange(m_bMissedChanges, false)) Refresh();
     return wasBusy;
 }
