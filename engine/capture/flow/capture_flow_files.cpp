@@ -116,13 +116,16 @@ bool CCaptureFlow::OpenImage(const CFileSpec& fileToOpen, std::int16_t settingIn
     return true;
 }
 
-// The frame belongs to the scanner that is connected, not to the file.
+// The frame stays that of the next preview. With a camera there is none, and it tells the film's.
 void CCaptureFlow::ApplyFileSetting(CRawImageFile& file, std::int16_t index) {
     const CImageSetting* setting = file.GetSetting(index);
     if (!setting) return;
     CImageDescription& description = *m_imageData.GetDescription();
-    const std::int32_t frame = description.GetFrame();
-    const std::int8_t variant = description.GetFrameVariant();
+    const CDevice* device = m_pDeviceManager ? m_pDeviceManager->GetSelectedDevice() : nullptr;
+    const bool tellsFrame = device && device->IsCamera() && file.GetSourceKind() == RawSourceKind::kFilmScan;
+    const CImageDescription& framed = tellsFrame ? *setting->GetDescription() : description;
+    const std::int32_t frame = framed.GetFrame();
+    const std::int8_t variant = framed.GetFrameVariant();
     m_imageData.CopySettingsFrom(*setting);
     if (file.GetSourceKind() == RawSourceKind::kCameraCapture)
         description.TakeOverExposure(*setting->GetDescription());

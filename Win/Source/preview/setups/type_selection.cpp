@@ -51,8 +51,9 @@ void CPreviewWindow::ShowTypeInCombo() {
     if (m_pControls->typeComboListsCaptureTypes) {
         const bool isSeries = IsSeries(static_cast<CaptureType>(description.GetCaptureType()));
         combo.SetCurSel(m_bTemporaryCapture ? kFirstItem : isSeries ? description.GetCaptureType() + 1 : 1);
-    } else if (const int item = FindFrameComboIndex(combo, description.GetFrame()); item >= 0) {
-        combo.SetCurSel(item);
+    } else {
+        // None for a stored scan whose frame the last scanner doesn't have.
+        combo.SetCurSel(FindFrameComboIndex(combo, description.GetFrame()));
     }
     m_pControls->lastTypeSelection = combo.GetCurSel();
 }
@@ -61,7 +62,7 @@ void CPreviewWindow::SelectFrame(std::int32_t frameId) {
     if (!m_pControls->IsAttached() || UseCameraSetups()) return;
     CImageDescription& description = *GetImageDescription();
     if (frameId != -1 && frameId != description.GetFrame()) ChangeFrame(frameId);
-    description.ValidateFrame();
+    if (!IsCameraMode()) description.ValidateFrame();
     // A recognized frame may be one that the user has left out of the list.
     GetFrameManager().EnableFrame(description.GetFrame(), true);
     RefillTypeCombo();
