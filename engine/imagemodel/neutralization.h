@@ -1,5 +1,4 @@
-// A named white-balance preset for camera captures: a gain for each channel. The preferences keep a list of
-// them beside the built-in ones.
+// White balances of camera captures, as a gain for each channel. The preferences keep them.
 #pragma once
 
 #include <array>
@@ -8,6 +7,7 @@
 
 #include "engine/foundation/streamable.h"
 
+// A named preset, beside the built-in ones.
 class CNeutralization : public CStreamable {
 public:
     CNeutralization() = default;
@@ -32,4 +32,16 @@ private:
     std::array<double, 3> m_gain{1.0, 1.0, 1.0};
     std::string m_name;
     bool m_normalized = false;
+};
+
+// What the user has picked as neutral with one camera back, for its next captures.
+struct CBackWhiteBalance : CStreamable {
+    void WriteTagged(CKeyCoder& coder) const override;
+    void ReadTagged(CKeyCoder& coder) override;
+
+    // The back's serial number; 0 while it is unknown.
+    std::uint32_t back = 0;
+    std::array<float, 3> gains{};
+    // In kelvin; -1 for the usual one.
+    std::int16_t colorTemperature = -1;
 };

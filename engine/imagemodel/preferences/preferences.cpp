@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <span>
+#include <utility>
 
 #include "engine/foundation/key_coder.h"
 #include "engine/foundation/message_factory.h"
@@ -53,6 +54,15 @@ void ReadRecords(CKeyCoder& coder, const char* key, std::span<Record> records) {
     }
     auto count = static_cast<std::int32_t>(pointers.size());
     if (count > 0) coder.ReadObjectArray(key, pointers.data(), count);
+}
+
+// A list of any length.
+template <class Record>
+void ReadList(CKeyCoder& coder, const char* key, std::vector<Record>& records) {
+    std::int32_t count = 0;
+    coder.ReadObjectArray(key, nullptr, count);
+    records.resize(static_cast<std::size_t>(std::max(count, 0)));
+    ReadRecords<Record>(coder, key, records);
 }
 
 void ReadPositions(CKeyCoder& coder, const char* key, std::array<std::int32_t, kMotorPositionCount>& values) {
@@ -141,9 +151,9 @@ void CPreferences::WriteTagged(CKeyCoder& coder) const {
     coder.WriteBool("AutoAuto", values.autoAuto);
     coder.WriteLong("CameraType", values.cameraType);
     coder.WriteLong("FlashDelay", values.flashDelay);
-    coder.WriteDouble("CameraGainRed", values.cameraGains[0]);
-    coder.WriteDouble("CameraGainGreen", values.cameraGains[1]);
-    coder.WriteDouble("CameraGainBlue", values.cameraGains[2]);
+    coder.WriteDouble("CameraGainRed", values.whiteBalance.gains[0]);
+    coder.WriteDouble("CameraGainGreen", values.whiteBalance.gains[1]);
+    coder.WriteDouble("CameraGainBlue", values.whiteBalance.gains[2]);
     coder.WriteLong("IconSize", values.iconSize);
     coder.WriteLong("IconOrdering", values.iconOrdering);
     coder.WriteString("IconFileName", values.iconFileName);
@@ -155,7 +165,7 @@ void CPreferences::WriteTagged(CKeyCoder& coder) const {
     coder.WriteLong("ProcessWorkflow", values.processWorkflow);
     coder.WriteBool("SortByApproval", values.sortByApproval);
     coder.WriteBool("AutoFrame", values.autoFrame);
-    coder.WriteLong("ColorTemperature", values.colorTemperature);
+    coder.WriteLong("ColorTemperature", values.whiteBalance.colorTemperature);
     coder.WriteLong("QvxDPIResize", values.qvxDPIResize);
     coder.WriteLong("QvxMaxSize", values.qvxMaxSize);
     coder.WriteString("Byline", values.byline);
@@ -194,6 +204,10 @@ void CPreferences::WriteTagged(CKeyCoder& coder) const {
     coder.WriteObject("JobFolder", &values.jobFolder);
     coder.WriteString("JobName", values.jobName);
     WriteDeviceChoices(coder, values);
+    if (values.whiteBalance.back != 0) {
+        coder.WriteLong("WhiteBalanceBack", static_cast<std::int32_t>(values.whiteBalance.back));
+        WriteRecords<CBackWhiteBalance>(coder, "OtherWhiteBalances", values.otherWhiteBalances);
+    }
     WriteSetAside(coder);
 }
 
@@ -217,9 +231,9 @@ void CPreferences::ReadTagged(CKeyCoder& coder) {
     values.autoAuto = coder.ReadBool("AutoAuto");
     ReadInteger(coder, "CameraType", values.cameraType);
     ReadInteger(coder, "FlashDelay", values.flashDelay);
-    values.cameraGains = {static_cast<float>(coder.ReadDouble("CameraGainRed")),
-                          static_cast<float>(coder.ReadDouble("CameraGainGreen")),
-                          static_cast<float>(coder.ReadDouble("CameraGainBlue"))};
+    values.whiteBalance.gains = {static_cast<float>(coder.ReadDouble("CameraGainRed")),
+                                 static_cast<float>(coder.ReadDouble("CameraGainGreen")),
+                                 static_cast<float>(coder.ReadDouble("CameraGainBlue"))};
     ReadInteger(coder, "IconSize", values.iconSize);
     ReadInteger(coder, "IconOrdering", values.iconOrdering);
     ReadTextField(coder, "IconFileName", values.iconFileName);
@@ -230,7 +244,7 @@ void CPreferences::ReadTagged(CKeyCoder& coder) {
     ReadInteger(coder, "ProcessWorkflow", values.processWorkflow);
     values.sortByApproval = coder.ReadBool("SortByApproval");
     values.autoFrame = coder.ReadBool("AutoFrame");
-    ReadInteger(coder, "ColorTemperature", values.colorTemperature);
+    ReadInteger(coder, "ColorTemperature", values.whiteBalance.colorTemperature);
     ReadInteger(coder, "QvxDPIResize", values.qvxDPIResize);
     ReadInteger(coder, "QvxMaxSize", values.qvxMaxSize);
     ReadTextField(coder, "Byline", values.byline);
@@ -245,7 +259,7 @@ void CPreferences::ReadTagged(CKeyCoder& coder) {
     values.controlCamera = coder.ReadBool("ControlCamera");
     ReadRecords<CFileSpec>(coder, "DefaultOutProfiles", values.defaultOutProfiles);
     if (coder.HasKey("SaveProcessedData")) values.saveProcessedData = coder.ReadBool("SaveProcessedData");
-    ReadNeutralizations(coder);
+    ReadList(coder, "Neutralizations", values.neutralizations);
     ReadInteger(coder, "LastRecent", values.lastRecent);
     ReadInteger(coder, "LastRecentImport", values.lastRecentImport);
     ReadSetups(coder);
@@ -267,6 +281,8 @@ void CPreferences::ReadTagged(CKeyCoder& coder) {
     coder.ReadObject("JobFolder", &values.jobFolder);
     values.jobName = coder.ReadString("JobName");
     ReadDeviceChoices(coder, values);
+    values.whiteBalance.back = static_cast<std::uint32_t>(coder.ReadLong("WhiteBalanceBack"));
+    ReadList(coder, "OtherWhiteBalances", values.otherWhiteBalances);
     ReadSetAside(coder);
 }
 
@@ -285,13 +301,6 @@ void CPreferences::ReadSetAside(CKeyCoder& coder) {
         m_setAside[camera] = std::make_unique<CImageSetting>();
         coder.ReadObject(kSetAsideKeys[camera], m_setAside[camera].get());
     }
-}
-
-void CPreferences::ReadNeutralizations(CKeyCoder& coder) {
-    std::int32_t count = 0;
-    coder.ReadObjectArray("Neutralizations", nullptr, count);
-    m_values.neutralizations.resize(static_cast<std::size_t>(std::max(count, 0)));
-    ReadRecords<CNeutralization>(coder, "Neutralizations", m_values.neutralizations);
 }
 
 // The first custom setup is the current one; its own key is written for older programs.
@@ -324,10 +333,26 @@ void CPreferences::SetFlashDelay(std::int32_t cameraType, std::int16_t delay) {
     if (entry >= 0) m_values.flashDelays[entry] = delay;
 }
 
+void CPreferences::UseWhiteBalanceOf(std::uint32_t back) {
+    CBackWhiteBalance& current = m_values.whiteBalance;
+    if (back == 0 || back == current.back) return;
+    // An older program's doesn't tell whose it is, and goes to the first back.
+    if (current.back != 0) {
+        std::vector<CBackWhiteBalance>& others = m_values.otherWhiteBalances;
+        others.push_back(std::exchange(current, {}));
+        const auto own = std::ranges::find(others, back, &CBackWhiteBalance::back);
+        if (own != others.end()) {
+            current = *own;
+            others.erase(own);
+        }
+    }
+    current.back = back;
+}
+
 void CPreferences::GetNeutralGains(float& red, float& green, float& blue) const {
-    red = m_values.cameraGains[0];
-    green = m_values.cameraGains[1];
-    blue = m_values.cameraGains[2];
+    red = m_values.whiteBalance.gains[0];
+    green = m_values.whiteBalance.gains[1];
+    blue = m_values.whiteBalance.gains[2];
 }
 
 std::int32_t CPreferences::GetNeutralizationCount() const {

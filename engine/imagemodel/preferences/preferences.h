@@ -97,10 +97,15 @@ public:
     std::int16_t GetFlashDelay(std::int32_t cameraType) const;
     void SetFlashDelay(std::int32_t cameraType, std::int16_t delay);
     std::int16_t GetCurrentFlashDelay() const { return GetFlashDelay(m_values.cameraType); }
+    // Neutral gains and colour temperature belong to one camera back. This makes another back's current, by
+    // its serial number; 0 changes nothing. A new back has none.
+    void UseWhiteBalanceOf(std::uint32_t back);
     void GetNeutralGains(float& red, float& green, float& blue) const;
-    void SetNeutralGains(float red, float green, float blue) { m_values.cameraGains = {red, green, blue}; }
-    std::int16_t GetColorTemperature() const { return m_values.colorTemperature; }
-    void SetColorTemperature(std::int16_t kelvin) { m_values.colorTemperature = kelvin; }
+    void SetNeutralGains(float red, float green, float blue) {
+        m_values.whiteBalance.gains = {red, green, blue};
+    }
+    std::int16_t GetColorTemperature() const { return m_values.whiteBalance.colorTemperature; }
+    void SetColorTemperature(std::int16_t kelvin) { m_values.whiteBalance.colorTemperature = kelvin; }
     std::int32_t GetLiveVideoAperture() const { return m_values.liveVideoAperture; }
     void SetLiveVideoAperture(std::int32_t aperture) { m_values.liveVideoAperture = aperture; }
     bool GetControlCamera() const { return m_values.controlCamera; }
@@ -244,7 +249,6 @@ protected:
 
 private:
     void SetSetup(std::int32_t n, const std::string& name, bool userDefined);
-    void ReadNeutralizations(CKeyCoder& coder);
     void ReadSetups(CKeyCoder& coder);
     void WriteSetAside(CKeyCoder& coder) const;
     void ReadSetAside(CKeyCoder& coder);

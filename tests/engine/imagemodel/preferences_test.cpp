@@ -373,6 +373,31 @@ TEST(PreferencesTest, FlashDelaysBelongToCameraTypes) {
     EXPECT_EQ(preferences.GetCurrentFlashDelay(), 11);
 }
 
+TEST(PreferencesTest, EachBackHasItsWhiteBalance) {
+    const auto balance = [](const CPreferences& preferences) {
+        float red, green, blue;
+        preferences.GetNeutralGains(red, green, blue);
+        return std::vector<float>{red, green, blue, static_cast<float>(preferences.GetColorTemperature())};
+    };
+    // As an older program has left it, it goes to the first back.
+    CPreferences preferences;
+    preferences.SetNeutralGains(1.5f, 1, 2);
+    preferences.SetColorTemperature(3200);
+    preferences.UseWhiteBalanceOf(2009017);
+    preferences.UseWhiteBalanceOf(0);
+    EXPECT_EQ(balance(preferences), (std::vector<float>{1.5f, 1, 2, 3200}));
+
+    preferences.UseWhiteBalanceOf(3100572);
+    EXPECT_EQ(balance(preferences), balance(CPreferences()));
+    preferences.SetNeutralGains(1, 1.25f, 3);
+    CPreferences copy;
+    FromXml(copy, ToXml(preferences));
+    copy.UseWhiteBalanceOf(2009017);
+    EXPECT_EQ(balance(copy), (std::vector<float>{1.5f, 1, 2, 3200}));
+    copy.UseWhiteBalanceOf(3100572);
+    EXPECT_EQ(balance(copy), (std::vector<float>{1, 1.25f, 3, -1}));
+}
+
 TEST(PreferencesTest, TheNeutralizationListGrowsAndShrinks) {
     CPreferences preferences;
     preferences.SetNeutralization(2, CNeutralization("third", true, 1, 1, 1));

@@ -125,6 +125,25 @@ TEST_F(CameraJourney, ACaptureIsBalancedSavedAndOpenedAgain) {
     });
 }
 
+TEST_F(CameraJourney, AWhiteBalanceBelongsToItsBack) {
+    const auto castOfCapture = [](User& user) {
+        WaitForBack(user);
+        Press(user, kCaptureButton);
+        return GetCast(ReadChartInPreview(user, PlaceOnSensor));
+    };
+    Run([&](User& user) {
+        EXPECT_LE(castOfCapture(user), 10);
+        Press(user, kNeutralPicker);
+        user.Click(View(), ToView(PlaceOnSensor(GetChartPatch(0).centre)));
+        WaitForPicture(user);
+        EXPECT_GT(castOfCapture(user), 30);
+    });
+    Connect([](SimulatedDevices& devices) { devices.Attach<CSimulatedEditionBack>(); });
+    Run([&](User& user) { EXPECT_LE(castOfCapture(user), 10); });
+    Connect([this](SimulatedDevices& devices) { AttachBack(devices); });
+    Run([&](User& user) { EXPECT_GT(castOfCapture(user), 30); });
+}
+
 TEST_F(CameraJourney, ATiffFileIsShownInItsOwnShapeAndTheNextCaptureInTheSensors) {
     Run([&](User& user) {
         const auto shape = [] {

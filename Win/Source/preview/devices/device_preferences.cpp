@@ -27,7 +27,7 @@ void GiveTimings(CCamera& camera, const CPreferences& preferences) {
 }  // namespace
 
 void CPreviewWindow::InitializeCamera() {
-    const CPreferences& preferences = *GetApp()->GetPreferences();
+    CPreferences& preferences = *GetApp()->GetPreferences();
     const CImageDescription& description = *GetImageDescription();
     CCamera& camera = *m_pCamera;
     ChooseFirstCameraBody();
@@ -39,6 +39,7 @@ void CPreviewWindow::InitializeCamera() {
         camera.SetCameraBodyCode(preferences.GetCameraType());
     GiveTimings(camera, preferences);
 
+    preferences.UseWhiteBalanceOf(camera.GetProtocol()->GetSerialNumber());
     // A capture that is being developed reads the colour correction.
     if (m_pCaptureFlow && camera.GetColorTemperature() != preferences.GetColorTemperature())
         m_pCaptureFlow->StopActiveCapture();
