@@ -427,6 +427,8 @@ std::int32_t CThumbnailHandler::ToggleApproval() {
         CRawImageFile& image = *images[index];
         if (!TryChange(image.GetFileSpec(), [&] { return image.SetApproved(!image.IsApproved()); }))
             allChanged = false;
+        // The entry is that of the changed file, which need not be read again.
+        if (const auto times = GetFileTimes(image.GetFileSpec())) image.SetFileDate(times->modified);
     };
     {
         // Nearly all of the time goes into waiting for the disk, which serves many files at once.

@@ -166,6 +166,12 @@ TEST_F(FilesJourney, TheListFollowsRenamesReplacementsAndRemovals) {
         fs::rename(Host("z.qvx"), HostInHome("z.qvx"));
         WaitForNames(user, {"B", "e", "h"});
         EXPECT_THAT(Selected(), ElementsAre("B"));
+
+        // Overwritten in its place.
+        fs::copy_file(Host("e.qvx"), Host("h.qvx"), fs::copy_options::overwrite_existing);
+        fs::last_write_time(Host("h.qvx"), fs::file_time_type::clock::now() + std::chrono::hours(1));
+        WaitForNotices(user);
+        EXPECT_TRUE(IsApproved(2));
         EXPECT_THAT(OnDisk(), ElementsAre("B", "c", "e", "h"));
         EXPECT_THAT(InTrash(), IsEmpty());
     });

@@ -41,8 +41,9 @@ void CScratchpadDirectoryChangeHandler::On_FileNameChanged(const CString& oldNam
     m_Watch.QueueFileAction({Kind::kNameChanged, oldName, newName});
 }
 
+// A writer has closed it. It may be a new file, or another picture under the name of a listed one.
 void CScratchpadDirectoryChangeHandler::On_FileModified(const CString& name) {
-    m_Watch.LookAgainSoon();
+    m_Watch.QueueFileAction({Kind::kAdded, name, name});
 }
 
 // Changes were lost.
@@ -76,12 +77,8 @@ void CScratchpadDirectoryWatch::StopWatch() {
 
 void CScratchpadDirectoryWatch::QueueFileAction(FileAction action) {
     m_QFileActions.push_back(std::move(action));
-    LookAgainSoon();
-}
-
-void CScratchpadDirectoryWatch::LookAgainSoon() {
     // Later notices don't put it off, or a long copy would show nothing until its end.
-    if (!m_QFileActions.empty() && !std::exchange(m_bLooksSoon, true)) SetTimer(kGatherMilliseconds);
+    if (!std::exchange(m_bLooksSoon, true)) SetTimer(kGatherMilliseconds);
 }
 
 void CScratchpadDirectoryWatch::SetTimer(std::uint32_t milliseconds) {

@@ -51,8 +51,6 @@ public:
     void StopWatch();
 
     void QueueFileAction(FileAction action);
-    // When a writer has closed its file.
-    void LookAgainSoon();
     // For the timer.
     void HandleQueue();
 
