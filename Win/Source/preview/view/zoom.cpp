@@ -118,7 +118,9 @@ float CPreview::NextZoomStep(float zoom, bool up) {
     if (up) {
         if (percent < kZoomSteps.front()) return kZoomSteps.front() * 10;
         const auto step = std::ranges::upper_bound(kZoomSteps, 1.1 * percent);
-        return 10.0f * static_cast<float>(step != kZoomSteps.end() ? *step : kZoomSteps.back());
+        // A small output can fill the window at more than the last step.
+        return step != kZoomSteps.end() ? 10.0f * static_cast<float>(*step)
+                                        : std::max(zoom, 10.0f * kZoomSteps.back());
     }
     const auto step = std::ranges::lower_bound(kZoomSteps, 0.9 * percent);
     return step == kZoomSteps.begin() ? zoom : 10.0f * static_cast<float>(*(step - 1));
@@ -194,7 +196,12 @@ void CPreview::FinishZoom() {
 
 bool CPreview::IsFitted() const {
     const CSize fitted = GetZoomedSize(GetFitZoom());
-    return std::abs(fitted.cx - m_rcImage.Width()) <= 1 && std::abs(fitted.cy - m_rcImage.Height()) <= 1;
+    // An output size that was changed since has another fitting zoom, which is rounded differently.
+    const auto isNear = [](int length, int expected, int base) {
+        return std::abs(length - expected) <= 1 + base / 1000;
+    };
+    return isNear(m_rcImage.Width(), fitted.cx, m_szBaseImage.cx) &&
+           isNear(m_rcImage.Height(), fitted.cy, m_szBaseImage.cy);
 }
 
 float CPreview::GetFitZoom() const {
