@@ -27,6 +27,12 @@ std::uint16_t GetPixelCount(float start, float end, std::uint16_t resolution, fl
     return pixels >= 65535 ? 65535 : static_cast<std::uint16_t>(pixels);
 }
 
+void ScaleAboutCentre(float& start, float& end, float factor) {
+    const float centre = (start + end) / 2;
+    start = centre + (start - centre) * factor;
+    end = centre + (end - centre) * factor;
+}
+
 template <class Value>
 void MapPointToView(Value& x, Value& y, Value extentY, Value extentX, std::int16_t rotation, bool mirror) {
     if (mirror) x = extentX - x;
@@ -191,33 +197,34 @@ void CImageDescription::SwapForRotation(float& a, float& b) const {
 }
 
 bool CImageDescription::FitCropToOutput(float& start, float& end, float size, float fullLength) {
-    const bool isFull = start == 0 && (end == fullLength || end == 0);
     if (end == 0) end = fullLength;
     // Without a length there is no zoom that gives the size.
     if (!(end > start)) return false;
 
-    const float scaledSize = size * 100;
-    const float neededLength = scaledSize / m_zoom;
-    if (isFull && neededLength <= fullLength) {
-        start = std::max(0.0f, start - (neededLength - (end - start)) / 2);
-        end = std::min(fullLength, start + neededLength);
-        start = end - neededLength;
+    const float neededLength = size * 100 / m_zoom;
+    if (neededLength <= fullLength) {
+        start = std::clamp((start + end - neededLength) / 2, 0.0f, fullLength - neededLength);
+        end = start + neededLength;
         return false;
     }
-    if (isFull) {
-        start = 0.05f * fullLength;
-        end = 0.95f * fullLength;
-    }
-    m_zoom = scaledSize / (end - start);
+    start = 0;
+    end = fullLength;
+    m_zoom = size * 100 / fullLength;
     return true;
 }
 
 bool CImageDescription::FitCropWidth(float size, float fullLength) {
-    return FitCropToOutput(m_cropLeft, m_cropRight, size, fullLength);
+    const float zoom = m_zoom;
+    const bool isZoomed = FitCropToOutput(m_cropLeft, m_cropRight, size, fullLength);
+    if (isZoomed) ScaleAboutCentre(m_cropTop, m_cropBottom, zoom / m_zoom);
+    return isZoomed;
 }
 
 bool CImageDescription::FitCropHeight(float size, float fullLength) {
-    return FitCropToOutput(m_cropTop, m_cropBottom, size, fullLength);
+    const float zoom = m_zoom;
+    const bool isZoomed = FitCropToOutput(m_cropTop, m_cropBottom, size, fullLength);
+    if (isZoomed) ScaleAboutCentre(m_cropLeft, m_cropRight, zoom / m_zoom);
+    return isZoomed;
 }
 
 void CImageDescription::Write(CStream& stream) const {

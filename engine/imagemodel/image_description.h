@@ -113,7 +113,9 @@ public:
     void SwapForRotation(std::int32_t& a, std::int32_t& b) const;
     void SwapForRotation(float& a, float& b) const;
 
-    // Fit the crop to an output length, both in centimetres of the scan area; true when the zoom changed.
+    // Resize the crop around its centre, so that the output gets a length in centimetres. One that takes more
+    // than the whole scan area raises the zoom; then they return true. The output's other side keeps its
+    // length.
     bool FitCropToOutput(float& start, float& end, float size, float fullLength);
     bool FitCropWidth(float size, float fullLength);
     bool FitCropHeight(float size, float fullLength);

@@ -309,7 +309,7 @@ public:
 
     void UpdateOutputSize();
     void FillResolutionCombo();
-    // Width and height then change the zoom and keep the crop.
+    // Width and height then change the zoom and keep the crop; otherwise each resizes its side of the crop.
     bool IsSizeLocked() const;
 
     // --- Setups, frames and capture types (setups/) ---
@@ -356,6 +356,7 @@ private:
     void OnOutputPageChanged(bool alsoResolution);
     void ApplyOverlayOpacity();
     void OnLayoutButton(UINT id);
+    void OnSizeLock();
     void OnToolSelected(UINT id);
     void OnAutoFocus();
     void OnAutoFrameRecognition();

@@ -80,6 +80,8 @@ struct PreferenceValues {
     std::int16_t gradationLines = 4;
     // 0 for inches.
     std::int32_t measureUnit = 0;
+    // A typed width or height then scales the output, and keeps its shape.
+    bool sizeLocked = true;
     std::int32_t processWorkflow = 1;
     bool useMonitorFeedback = false;
 

@@ -80,7 +80,8 @@ void ReadTextField(CKeyCoder& coder, const char* key, std::string& text) {
 }
 
 // Older files lack these keys, which are written only for values other than the defaults.
-void WriteDeviceChoices(CKeyCoder& coder, const PreferenceValues& values) {
+void WriteNewerChoices(CKeyCoder& coder, const PreferenceValues& values) {
+    if (!values.sizeLocked) coder.WriteBool("SizeUnlocked", true);
     if (!values.useExternalWhiteCalibration) coder.WriteBool("IgnoreExternalWhiteCalibration", true);
     if (!values.useCCDCalibration) coder.WriteBool("IgnoreCCDCalibration", true);
     if (values.flashDelays == PreferenceValues().flashDelays) return;
@@ -88,7 +89,8 @@ void WriteDeviceChoices(CKeyCoder& coder, const PreferenceValues& values) {
     coder.WriteLongArray("FlashDelays", delays.data(), static_cast<std::int32_t>(delays.size()));
 }
 
-void ReadDeviceChoices(CKeyCoder& coder, PreferenceValues& values) {
+void ReadNewerChoices(CKeyCoder& coder, PreferenceValues& values) {
+    values.sizeLocked = !coder.ReadBool("SizeUnlocked");
     values.useExternalWhiteCalibration = !coder.ReadBool("IgnoreExternalWhiteCalibration");
     values.useCCDCalibration = !coder.ReadBool("IgnoreCCDCalibration");
     std::vector<std::int32_t> delays(values.flashDelays.size());
@@ -203,7 +205,7 @@ void CPreferences::WriteTagged(CKeyCoder& coder) const {
     coder.WriteLong("BriselJobID", values.briselJobID);
     coder.WriteObject("JobFolder", &values.jobFolder);
     coder.WriteString("JobName", values.jobName);
-    WriteDeviceChoices(coder, values);
+    WriteNewerChoices(coder, values);
     if (values.whiteBalance.back != 0) {
         coder.WriteLong("WhiteBalanceBack", static_cast<std::int32_t>(values.whiteBalance.back));
         WriteRecords<CBackWhiteBalance>(coder, "OtherWhiteBalances", values.otherWhiteBalances);
@@ -280,7 +282,7 @@ void CPreferences::ReadTagged(CKeyCoder& coder) {
     ReadInteger(coder, "BriselJobID", values.briselJobID);
     coder.ReadObject("JobFolder", &values.jobFolder);
     values.jobName = coder.ReadString("JobName");
-    ReadDeviceChoices(coder, values);
+    ReadNewerChoices(coder, values);
     values.whiteBalance.back = static_cast<std::uint32_t>(coder.ReadLong("WhiteBalanceBack"));
     ReadList(coder, "OtherWhiteBalances", values.otherWhiteBalances);
     ReadSetAside(coder);

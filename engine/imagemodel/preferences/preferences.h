@@ -174,6 +174,8 @@ public:
     void SetUseMonitorFeedback(bool use) { m_values.useMonitorFeedback = use; }
     std::int32_t GetMeasureUnit() const { return m_values.measureUnit; }
     void SetMeasureUnit(std::int32_t unit) { m_values.measureUnit = unit; }
+    bool GetSizeLocked() const { return m_values.sizeLocked; }
+    void SetSizeLocked(bool locked) { m_values.sizeLocked = locked; }
     // How many of the user's units an inch is long.
     double GetMeasureFactor() const { return m_values.measureUnit != 0 ? 2.54 : 1.0; }
 

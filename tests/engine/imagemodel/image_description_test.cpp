@@ -245,8 +245,9 @@ TEST(ImageDescriptionTest, FitsTheCropToAnOutputLength) {
         bool changesZoom;
         float newStart, newEnd, newZoom;
     } cases[] = {
-        {"a chosen crop keeps its edges", 2, 4, 10, 20, 100, true, 2, 4, 500},
-        {"the whole area is too small", 0, 0, 30, 20, 100, true, 1, 19, 3000.0f / 18},
+        {"a crop keeps its centre", 8, 10, 6, 20, 200, false, 7.5f, 10.5f, 200},
+        {"a crop stays inside the area", 2, 4, 10, 20, 100, false, 0, 10, 100},
+        {"the whole area is too small", 2, 4, 50, 20, 100, true, 0, 20, 250},
         {"the whole area is large enough", 0, 20, 10, 20, 100, false, 5, 15, 100},
         {"there is no area", 0, 0, 10, 0, 100, false, 0, 0, 100},
         {"the crop has no length", 5, 5, 10, 20, 100, false, 5, 5, 100},
@@ -255,11 +256,13 @@ TEST(ImageDescriptionTest, FitsTheCropToAnOutputLength) {
         SCOPED_TRACE(test.what);
         CImageDescription description;
         description.SetZoom(test.zoom);
-        description.SetCrop(test.start, 0, test.end, 0);
+        description.SetCrop(test.start, 4, test.end, 9);
         EXPECT_EQ(description.FitCropWidth(test.size, test.full), test.changesZoom);
         EXPECT_FLOAT_EQ(description.GetCropLeft(), test.newStart);
         EXPECT_FLOAT_EQ(description.GetCropRight(), test.newEnd);
         EXPECT_FLOAT_EQ(description.GetZoom(), test.newZoom);
+        EXPECT_FLOAT_EQ(description.GetCropHeight() * test.newZoom, 5 * test.zoom);
+        EXPECT_FLOAT_EQ(description.GetCropTop() + description.GetCropBottom(), 13);
     }
 }
 

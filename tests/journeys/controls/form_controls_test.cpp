@@ -77,33 +77,45 @@ TEST_F(FormControls, ShowTheOutputSizeInEachUnit) {
     });
 }
 
-TEST_F(FormControls, ALengthCropsTheWholeAreaAndScalesACrop) {
+TEST_F(FormControls, ALengthScalesTheOutputOrResizesTheCrop) {
     Run([&](User& user) {
-        Press(user, kCaptureButton);
-        ShowUnit(user, 0);
-        const float middle = GetImageData()->GetActiveSource()->GetMaxWidth() / 2;
-        Enter(user, kWidth, "2,00");
-        EXPECT_NEAR(Image().GetCropLeft(), middle - 1, 0.001);
-        EXPECT_NEAR(Image().GetCropRight(), middle + 1, 0.001);
+        PreviewAndCrop(user);
+        Enter(user, kWidth, "5");
+        EXPECT_THAT(Size(), ElementsAre("5.00", "2.50", "197", "300", "0.50"));
+        EXPECT_NEAR(Image().GetCropRight(), 3.04, 0.001);
+        SaveAs(user, "five.tif");
+        EXPECT_EQ(Load("five.tif").width, 591);
 
-        // Turned, the field Width stands for the crop's height.
+        // Turned, the field Height stands for the crop's width.
         Press(user, kRotateRight);
-        EXPECT_EQ(Text(kHeight), "2.00");
-        Enter(user, kWidth, "4");
-        EXPECT_NEAR(Image().GetCropHeight(), 4, 0.001);
-        EXPECT_EQ(Image().GetZoom(), 100);
+        Press(user, kSizeLock);
+        ShowUnit(user, 2);
+        Enter(user, kHeight, "400");
         user.Click(user.Control(Form(), kWidth));
         user.Press(VK_UP, User::kShift);
-        EXPECT_NEAR(Image().GetZoom(), 102.5, 0.01);
-        EXPECT_EQ(Text(kHeight), "2.05");
+        EXPECT_THAT(Size(), ElementsAre("305", "400", "197", "300", "0.35"));
+        EXPECT_NEAR(Image().GetCropLeft() + Image().GetCropRight(), 3.54, 0.001);
+        SaveAs(user, "turned.tif");
+        EXPECT_EQ(Load("turned.tif").width, 305);
+        EXPECT_EQ(Load("turned.tif").height, 400);
 
-        Press(user, kSizeLock);
-        Enter(user, kHeight, "6.005");
-        EXPECT_EQ(Image().GetZoom(), 300);
-        Enter(user, kHeight, "4000");
+        // The crop is moved without changing its size.
+        const CPoint middle = View().GetCropTracker()->GetRect().CenterPoint();
+        user.Drag(View(), middle, middle + CPoint(-20, 33));
+        EXPECT_THAT(Size(), ElementsAre("305", "400", "197", "300", "0.35"));
+
+        // The whole area is too small, so the zoom grows. The other side keeps its length.
+        Enter(user, kHeight, "6000");
+        EXPECT_NEAR(Image().GetCropWidth(), GetImageData()->GetActiveSource()->GetMaxWidth(), 0.001);
+        EXPECT_EQ(Text(kWidth), "305");
+        user.ExpectBox("height is too large");
+        Enter(user, kHeight, "999999");
         EXPECT_EQ(Image().GetZoom(), GetImageData()->GetActiveSource()->GetMaxScale());
-        EXPECT_NEAR(Image().GetCropWidth(), 2, 0.001);
+        EXPECT_EQ(Text(kWidth), "305");
+        user.Choose("Edit > Undo");
+        EXPECT_EQ(Text(kHeight), "6000");
     });
+    Run([&](User&) { EXPECT_FALSE(Form().IsSizeLocked()); });
 }
 
 TEST_F(FormControls, AnEmptiedFieldWaitsForItsValueUntilItIsLeft) {
@@ -124,6 +136,26 @@ TEST_F(FormControls, AnEmptiedFieldWaitsForItsValueUntilItIsLeft) {
         user.ExpectBox("zoom factor");
         user.Press(VK_TAB);
         EXPECT_EQ(Text(kZoom), "250");
+    });
+}
+
+TEST_F(FormControls, DecimalsCanBeTypedAfterAPause) {
+    Run([&](User& user) {
+        PreviewAndCrop(user);
+        user.Click(user.Control(Form(), kWidth));
+        user.Press('A', User::kControl);
+        const struct {
+            const char *typed, *shown, *height;
+        } steps[] = {{"3", "3", "1.50"}, {",", "3,", "1.50"}, {"5", "3,5", "1.75"}};
+        for (const auto& step : steps) {
+            user.Type(step.typed);
+            constexpr WPARAM commitTimer = 1;
+            user.Do([] { Form().SendMessage(WM_TIMER, commitTimer); });
+            EXPECT_EQ(Text(kWidth), step.shown);
+            EXPECT_EQ(Text(kHeight), step.height);
+        }
+        user.Press(VK_TAB);
+        EXPECT_EQ(Text(kWidth), "3.50");
     });
 }
 
@@ -151,7 +183,7 @@ TEST_F(FormControls, ValuesBeyondTheLimitsAreToldOnce) {
         const char* shown;
     } cases[] = {
         {kZoom, "0", "between 1 and", "100"},      {kZoom, "99999", "between 1 and", "100"},
-        {kFileSize, "7", "not valid", "0.13"},     {kResolution, "65836", "between 30 and", "300"},
+        {kWidth, "0.01", "between 1 and", "2.54"}, {kResolution, "65836", "between 30 and", "300"},
         {kResolution, "3x", "only digits", "300"}, {kResolution, "29", "between 30 and", "30"},
         {kWidth, "-3", nullptr, "2.54"},
     };
@@ -431,7 +463,7 @@ TEST_F(FormControls, ZoomKeysWorkInAField) {
         Press(user, kCaptureButton);
         const std::string fitted = Text(kZoomLabel);
         const int width = View().GetImageRect().Width();
-        user.Click(user.Control(Form(), kFileSize));
+        user.Click(user.Control(Form(), kHeight));
         user.Press(VK_ADD, User::kControl);
         EXPECT_GT(View().GetImageRect().Width(), width);
         user.Press('0', User::kControl | User::kAlt);

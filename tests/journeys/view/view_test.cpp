@@ -350,6 +350,7 @@ TEST_F(ViewJourney, TheCropIsDrawnMovedResizedLockedAndRemoved) {
     Run([&](User& user) {
         Press(user, kCaptureButton);
         Press(user, kRotateClockwise);
+        Press(user, kSizeLock);
         const Rgb bright = ToRgb(user.GetPixel(View(), {50, 50}));
         const int right = View().GetImageRect().right;
         const struct {
@@ -627,7 +628,7 @@ TEST(PixelLookup, MapsEveryLevelOfEachChannelInRunsOfAnyLength) {
 TEST(PreviewZoom, StepsSkipWhatIsWithinATenth) {
     const struct {
         float zoom, in, out;
-    } cases[] = {{1000, 2000, 660}, {8000, 8000, 6000}, {20, 50, 20},
+    } cases[] = {{1000, 2000, 660}, {8000, 8000, 6000}, {15000, 15000, 8000}, {20, 50, 20},
                  {5, 20, 5},        {950, 2000, 660},   {700, 1000, 500}};
     for (const auto& [zoom, in, out] : cases) {
         EXPECT_EQ(CPreview::NextZoomStep(zoom, true), in) << zoom;

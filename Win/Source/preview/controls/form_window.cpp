@@ -10,6 +10,7 @@
 #include "Win/Source/preview/tools/corr_pick_tool.h"
 #include "Win/Source/preview/tools/crop_tool.h"
 #include "Win/Source/setups/comparison/setup_compare.h"
+#include "Win/Source/shell/app.h"
 #include "engine/foundation/application_services.h"
 #include "platform/colour/display_profile.h"
 #include "platform/window/application.h"
@@ -62,6 +63,7 @@ const MessageMap& CPreviewWindow::GetMessageMap() const {
             On::Clicked(kFitToWindow, &CPreviewWindow::OnFitToWindow),
             On::Clicked(kMaximize, &CPreviewWindow::OnLayoutButton),
             On::Clicked(kLockPanel, &CPreviewWindow::OnLayoutButton),
+            On::Clicked(kSizeLock, &CPreviewWindow::OnSizeLock),
             On::Clicked(kGrid, &CPreviewWindow::OnGrid),
             On::Clicked(kCropMask, &CPreviewWindow::OnCropMask),
             On::Clicked(kOverlay, &CPreviewWindow::OnOverlay),
@@ -111,6 +113,7 @@ void CPreviewWindow::SetToolManager(std::unique_ptr<CToolManager> manager) {
 
 void CPreviewWindow::FinishControlsSetup() {
     CheckDlgButton(kCropMask, m_pPreview->IsCropMaskShown());
+    CheckDlgButton(kSizeLock, GetApp()->GetPreferences()->GetSizeLocked());
     UpdateOverlayControls();
     LoadGridSettings();
     ShowZoomPercent();

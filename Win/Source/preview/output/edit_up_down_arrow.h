@@ -8,19 +8,19 @@
 class CEditUpDownArrow : public CAccelAwareEdit {
 public:
     // `commit` gets the new number and shows it.
-    CEditUpDownArrow(float step, std::function<void(float)> commit)
-        : m_step(step), m_commit(std::move(commit)) {}
+    CEditUpDownArrow(std::function<float()> getStep, std::function<void(float)> commit)
+        : m_getStep(std::move(getStep)), m_commit(std::move(commit)) {}
 
     bool IsShortcutCandidate(const MSG* message) const override;
 
 protected:
-    bool OnCtrlUp() override { return Step(m_step); }
-    bool OnCtrlDown() override { return Step(-m_step); }
+    bool OnCtrlUp() override { return Step(m_getStep()); }
+    bool OnCtrlDown() override { return Step(-m_getStep()); }
 
 private:
     bool Step(float by);
 
-    const float m_step;
+    const std::function<float()> m_getStep;
     const std::function<void(float)> m_commit;
 };
 

@@ -17,7 +17,6 @@
 
 namespace {
 
-constexpr float kSmallestChangeInCentimetres = 0.009f;
 constexpr int kLowestResolution = 30;
 constexpr int kHighestStorableResolution = 65535;
 
@@ -58,11 +57,6 @@ void COutputSizeFields::Commit(OutputField field, const CString& text) {
         case OutputField::Zoom:
             CommitZoom(number);
             break;
-        case OutputField::FileSize:
-            if (std::abs(number - ReadFieldNumber(GetShownText(field))) >= 0.01f)
-                ShowLimitMessage(GetLocalizedString(
-                    "The output size is not valid. Height and width must be larger than zero!", 41800));
-            break;
         case OutputField::Resolution:
             CommitResolution(text);
             break;
@@ -78,55 +72,51 @@ void COutputSizeFields::ShowLimitMessage(const CString& text) {
 // --- Width and height ---
 
 void COutputSizeFields::CommitLength(OutputField field, float length) {
+    // What the field wouldn't show is no change.
+    const float change = length - ReadFieldNumber(GetShownText(field));
+    if (length <= 0 || std::abs(change) < 0.9f * GetLengthStep()) return;
+
     CImageData& image = *GetImageData();
     CImageDescription& description = *image.GetDescription();
+    CScanner& source = *image.GetActiveSource();
     const bool isTurned = description.GetRotation() == 90 || description.GetRotation() == 270;
-    const bool isWidth = (field == OutputField::Width) != isTurned;
-    const double unit = GetUnit() == Unit::Pixels
-                            ? kCentimetresPerInch / std::max<int>(description.GetResolution(), 1)
-                        : GetUnit() == Unit::Inches ? kCentimetresPerInch
-                                                    : 1;
-    const auto centimetres = static_cast<float>(length * unit);
-    const float cropped = isWidth ? image.GetCropWidthOrFull() : image.GetCropHeightOrFull();
-    const float change = centimetres - description.GetZoom() * 0.01f * cropped;
-    if (length <= 0 || cropped <= 0 || std::abs(change) < kSmallestChangeInCentimetres) return;
+    const bool isCropWidth = (field == OutputField::Width) != isTurned;
+    const CImageDescription output = DescribeOutput();
+    const float cropped = isCropWidth ? output.GetCropWidth() : output.GetCropHeight();
+    const float whole = isCropWidth ? source.GetMaxWidth() : source.GetMaxHeight();
+    const bool scales = m_form.IsSizeLocked() || IsBeforeFirstCapture();
+    const float available = scales ? cropped : whole;
+    if (available <= 0) return;
 
-    if (m_form.IsSizeLocked()) {
-        const float zoom =
-            std::min(std::round(centimetres * 100 / cropped), static_cast<float>(GetHighestZoom()));
-        description.SetZoom(std::max(zoom, 1.0f));
-    } else {
-        ResizeCrop(isWidth, centimetres);
-    }
-    if (IsAppQuitting()) return;
-    UpdateOutputSize();
+    const auto highestZoom = static_cast<float>(GetHighestZoom());
+    const float wanted = ToCentimetres(length);
+    const float centimetres = std::min(wanted, available * highestZoom / 100);
+    if (scales && wanted * 100 < cropped) return ShowLimitMessage(GetZoomRangeText());
+
     CPreview& view = *m_form.GetPreview();
-    view.GetCropTracker()->UpdateFromCrop();
-    view.AddUndoStateOfKind(UndoKind::SetupUpdate);
-    view.Invalidate(false);
-    GetApp()->UpdateHistogramAndExposure();
-}
-
-void COutputSizeFields::ResizeCrop(bool isWidth, float centimetres) {
-    CImageData& image = *GetImageData();
-    CImageDescription& description = *image.GetDescription();
-    if (!description.HasCrop()) image.ResetCropToFullImage();
-    if (isWidth)
-        description.FitCropWidth(centimetres, image.GetActiveSource()->GetMaxWidth());
+    view.StopRendering();
+    if (!scales && !description.HasCrop()) image.ResetCropToFullImage();
+    if (scales)
+        description.SetZoom(centimetres * 100 / cropped);
+    else if (isCropWidth)
+        description.FitCropWidth(centimetres, whole);
     else
-        description.FitCropHeight(centimetres, image.GetActiveSource()->GetMaxHeight());
-    if (!ClampZoomToSource()) ShowLimitMessage(CString(GetTooLargeText(isWidth)) + "\n" + GetZoomRangeText());
+        description.FitCropHeight(centimetres, whole);
+    UpdateOutputSize();
+    view.GetCropTracker()->UpdateFromCrop();
+    view.UpdatePreview();
+    GetApp()->UpdateHistogramAndExposure();
+    if (centimetres < wanted)
+        ShowLimitMessage(CString(GetTooLargeText(field == OutputField::Width)) + "\n" + GetZoomRangeText());
 }
 
 // --- Zoom ---
 
 void COutputSizeFields::CommitZoom(float percent) {
     CImageDescription& description = *GetImageDescription();
-    if (percent < 1 || percent > static_cast<float>(GetHighestZoom())) {
-        ShowLimitMessage(GetZoomRangeText());
-        percent = static_cast<float>(m_nLastValidZoom);
-    }
-    if (IsAppQuitting() || percent == description.GetZoom()) return;
+    if (percent < 1 || percent > static_cast<float>(GetHighestZoom()))
+        return ShowLimitMessage(GetZoomRangeText());
+    if (percent == description.GetZoom()) return;
     CPreview& view = *m_form.GetPreview();
     view.StopRendering();
     description.SetZoom(percent);

@@ -24,7 +24,7 @@ constexpr int kTakeCount = 6;
 constexpr double kBytesPerMegabyte = 1 << 20;
 
 constexpr OutputField kFields[] = {OutputField::Height, OutputField::Width, OutputField::Zoom,
-                                   OutputField::FileSize, OutputField::Resolution};
+                                   OutputField::Resolution};
 
 // Null while there is nothing to show.
 CScanner* PrepareSource() {
@@ -36,22 +36,6 @@ CScanner* PrepareSource() {
     // The view's thread may be reading it.
     if (source->GetDescription() != image->GetDescription()) source->SetDescription(image->GetDescription());
     return source;
-}
-
-// The image's description with a crop in any case. Before a camera's first picture it is the sensor's.
-CImageDescription DescribeOutput(const CPreviewWindow& form) {
-    CImageDescription output = *GetImageDescription();
-    if (output.HasCrop()) return output;
-    output.SetCrop(0, 0, GetImageData()->GetCropWidthOrFull(), GetImageData()->GetCropHeightOrFull());
-    if (!form.IsCameraMode() || form.GetPreview()->HasImage()) return output;
-
-    const ImageSize sensor = form.GetCurrentCamera()->GetImageSize(false);
-    const bool isDoubled = static_cast<CaptureType>(output.GetCaptureType()) == CaptureType::kSixteenShot;
-    const double pixel = (isDoubled ? 2 : 1) * kCentimetresPerInch / output.GetResolution();
-    if (sensor.width > 0 && sensor.height > 0)
-        output.SetCrop(0, 0, static_cast<float>(sensor.width * pixel),
-                       static_cast<float>(sensor.height * pixel));
-    return output;
 }
 
 // The output resolutions at which the source needs no resampling.
@@ -66,15 +50,14 @@ void AddTakeResolutions(std::set<int>& resolutions, CScanner& source, CImageDesc
 
 COutputSizeFields::COutputSizeFields(CPreviewWindow& form)
     : m_form(form),
-      m_width(0.01f, [this](float length) { CommitLength(OutputField::Width, length); }),
-      m_height(0.01f, [this](float length) { CommitLength(OutputField::Height, length); }),
-      m_zoom(1, [this](float percent) { CommitZoom(percent); }) {}
+      m_width(GetLengthStep, [this](float length) { CommitLength(OutputField::Width, length); }),
+      m_height(GetLengthStep, [this](float length) { CommitLength(OutputField::Height, length); }),
+      m_zoom([] { return 1.0f; }, [this](float percent) { CommitZoom(percent); }) {}
 
 void COutputSizeFields::Attach() {
     m_width.SubclassDlgItem(FormItem::kWidth, &m_form);
     m_height.SubclassDlgItem(FormItem::kHeight, &m_form);
     m_zoom.SubclassDlgItem(FormItem::kZoom, &m_form);
-    m_fileSize.SubclassDlgItem(FormItem::kFileSize, &m_form);
     m_resolution.SubclassDlgItem(FormItem::kResolution, &m_form);
 }
 
@@ -82,8 +65,15 @@ COutputSizeFields::Unit COutputSizeFields::GetUnit() {
     return static_cast<Unit>(GetApp()->GetPreferences()->GetMeasureUnit());
 }
 
+float COutputSizeFields::ToCentimetres(float length) {
+    if (GetUnit() == Unit::Centimetres) return length;
+    const double perInch =
+        GetUnit() == Unit::Pixels ? std::max<int>(GetImageDescription()->GetResolution(), 1) : 1;
+    return static_cast<float>(length * kCentimetresPerInch / perInch);
+}
+
 CWnd& COutputSizeFields::GetControl(OutputField field) {
-    CWnd* const controls[] = {&m_height, &m_width, &m_zoom, &m_fileSize, &m_resolution};
+    CWnd* const controls[] = {&m_height, &m_width, &m_zoom, &m_resolution};
     return *controls[static_cast<std::size_t>(field)];
 }
 
@@ -113,9 +103,20 @@ void COutputSizeFields::CancelEditCommit() {
 
 bool COutputSizeFields::OnTimer(std::uintptr_t id) {
     if (id != kCommitTimer) return false;
-    // An emptied field waits for its new value, which would otherwise be typed into the old one.
-    if (m_nPendingEdit && !GetControl(*m_nPendingEdit).GetWindowText().IsEmpty()) CommitPendingEdit();
+    if (!m_nPendingEdit || IsHalfTyped(*m_nPendingEdit)) return true;
+    const ScopedValue typing(m_typedField, m_nPendingEdit);
+    CommitPendingEdit();
     return true;
+}
+
+// The number is still to come, or its decimals are. It would otherwise be typed into the old one.
+bool COutputSizeFields::IsHalfTyped(OutputField field) {
+    const std::string text = GetControl(field).GetWindowText().String();
+    if (text.empty() || field == OutputField::Resolution) return text.empty();
+    int start = 0;
+    int end = 0;
+    static_cast<CEdit&>(GetControl(field)).GetSel(start, end);
+    return start > 0 && (text.at(start - 1) == '.' || text.at(start - 1) == ',');
 }
 
 void COutputSizeFields::CommitPendingEdit() {
@@ -132,7 +133,8 @@ void COutputSizeFields::CommitTyped(OutputField field) {
 void COutputSizeFields::Show(OutputField field, const CString& text) {
     m_shown[static_cast<std::size_t>(field)] = text;
     auto& edit = static_cast<CEdit&>(GetControl(field));
-    if (edit.GetWindowText() == text) return;
+    const CString typed = edit.GetWindowText();
+    if (typed == text || (field == m_typedField && ReadFieldNumber(typed) == ReadFieldNumber(text))) return;
     const ScopedValue updating(m_bUpdatingControls, true);
     int start = 0;
     int end = 0;
@@ -145,10 +147,10 @@ void COutputSizeFields::UpdateOutputSize() {
     CancelEditCommit();
     if (!m_zoom.m_hWnd || !PrepareSource()) return;
     const bool zoomChanged = ShowZoom();
-    const CImageDescription output = DescribeOutput(m_form);
+    const CImageDescription output = DescribeOutput();
     ShowLengths(output);
     const auto bytes = static_cast<double>(output.GetByteSize(GetImageCorrection()->GetMode()));
-    Show(OutputField::FileSize, FormatCString("%0.2f", bytes / kBytesPerMegabyte));
+    m_form.SetDlgItemText(FormItem::kFileSize, FormatCString("%0.2f", bytes / kBytesPerMegabyte));
     m_form.GetPreview()->UpdateBaseSize(true);
     m_form.ShowZoomPercent();
     zoomChanged ? FillResolutionCombo() : ShowResolution();
@@ -172,17 +174,33 @@ void COutputSizeFields::ShowLengths(const CImageDescription& description) {
     Show(OutputField::Height, format(height));
 }
 
+bool COutputSizeFields::IsBeforeFirstCapture() const {
+    return m_form.IsCameraMode() && !m_form.GetPreview()->HasImage();
+}
+
+CImageDescription COutputSizeFields::DescribeOutput() const {
+    CImageDescription output = *GetImageDescription();
+    if (output.HasCrop()) return output;
+    output.SetCrop(0, 0, GetImageData()->GetCropWidthOrFull(), GetImageData()->GetCropHeightOrFull());
+    if (!IsBeforeFirstCapture()) return output;
+
+    const ImageSize sensor = m_form.GetCurrentCamera()->GetImageSize(false);
+    const bool isDoubled = static_cast<CaptureType>(output.GetCaptureType()) == CaptureType::kSixteenShot;
+    const double pixel = (isDoubled ? 2 : 1) * kCentimetresPerInch / output.GetResolution();
+    if (sensor.width > 0 && sensor.height > 0)
+        output.SetCrop(0, 0, static_cast<float>(sensor.width * pixel),
+                       static_cast<float>(sensor.height * pixel));
+    return output;
+}
+
 bool COutputSizeFields::ShowZoom() {
     CImageDescription& description = *GetImageDescription();
     if (!(description.GetZoom() >= 1)) description.SetZoom(100);
     // A source without an image has no limit to tell.
     const auto highest = static_cast<float>(GetImageData()->GetActiveSource()->GetMaxScale());
     const float zoom = highest >= 1 ? std::min(description.GetZoom(), highest) : description.GetZoom();
-    if (std::trunc(description.GetZoom()) <= highest) m_nLastValidZoom = static_cast<int>(zoom);
-    const CString text = FormatCString("%.0f", std::ceil(zoom));
-    const bool changed = text != GetShownText(OutputField::Zoom);
-    Show(OutputField::Zoom, text);
-    return changed;
+    Show(OutputField::Zoom, FormatCString("%.0f", std::ceil(zoom)));
+    return std::exchange(m_shownZoom, zoom) != zoom;
 }
 
 void COutputSizeFields::ShowResolution() {
@@ -239,6 +257,10 @@ void CPreviewWindow::FillResolutionCombo() {
 
 bool CPreviewWindow::IsSizeLocked() const {
     return m_pControls->IsAttached() && IsDlgButtonChecked(FormItem::kSizeLock);
+}
+
+void CPreviewWindow::OnSizeLock() {
+    GetApp()->GetPreferences()->SetSizeLocked(IsDlgButtonChecked(FormItem::kSizeLock));
 }
 
 void CPreviewWindow::OnOutputPageChanged(bool alsoResolution) {

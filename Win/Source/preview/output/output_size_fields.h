@@ -13,7 +13,7 @@ class CImageDescription;
 class CPreviewWindow;
 
 // Width and height are those of the image as it is shown, after the rotation.
-enum class OutputField { Height, Width, Zoom, FileSize, Resolution };
+enum class OutputField { Height, Width, Zoom, Resolution };
 
 class COutputSizeFields {
 public:
@@ -49,19 +49,26 @@ public:
 private:
     enum class Unit { Centimetres = 0, Inches = 1, Pixels = 2 };
     static Unit GetUnit();
+    // At the current resolution.
+    static float ToCentimetres(float length);
+    // The smallest change of a width or height that the fields show.
+    static float GetLengthStep() { return GetUnit() == Unit::Pixels ? 1 : 0.01f; }
 
     CWnd& GetControl(OutputField field);
     void ScheduleEditCommit(OutputField field);
     void CancelEditCommit();
     void CommitTyped(OutputField field);
+    bool IsHalfTyped(OutputField field);
     void Show(OutputField field, const CString& text);
     void ShowLengths(const CImageDescription& description);
+    bool IsBeforeFirstCapture() const;
+    // The image's description with a crop in any case. Before a camera's first picture it is the sensor's.
+    CImageDescription DescribeOutput() const;
     // True when it shows another zoom than before.
     bool ShowZoom();
     void ShowResolution();
 
     void CommitLength(OutputField field, float length);
-    void ResizeCrop(bool isWidth, float centimetres);
     void CommitResolution(const CString& text);
     void SetResolution(int resolution);
     void ShowLimitMessage(const CString& text);
@@ -70,12 +77,13 @@ private:
     CEditUpDownArrow m_width;
     CEditUpDownArrow m_height;
     CEditUpDownArrow m_zoom;
-    CEdit m_fileSize;
     CDPICombo m_resolution;
 
-    std::array<CString, 5> m_shown;
+    std::array<CString, 4> m_shown;
+    float m_shownZoom = 0;
     std::optional<OutputField> m_nPendingEdit;
-    int m_nLastValidZoom = 100;
+    // Counts already, but more digits may follow. So its text stays as it is.
+    std::optional<OutputField> m_typedField;
     // The program writes the fields.
     bool m_bUpdatingControls = false;
     bool m_bFillingResolutions = false;

@@ -13,7 +13,6 @@ constexpr std::pair<UINT, OutputField> kEdits[] = {
     {FormItem::kWidth, OutputField::Width},
     {COutputPage::kHeight, OutputField::Height},
     {COutputPage::kZoom, OutputField::Zoom},
-    {FormItem::kFileSize, OutputField::FileSize},
 };
 
 }  // namespace
@@ -36,8 +35,8 @@ void COutputPage::RefreshFromSettings() {
         m_shown[field] = fields.GetShownText(static_cast<OutputField>(field));
     for (const auto& [id, field] : kEdits)
         SetDlgItemText(id, fields.GetShownText(field));
-    for (const UINT unit : {FormItem::kWidthUnit, FormItem::kHeightUnit})
-        SetDlgItemText(unit, form->GetDlgItemText(unit));
+    for (const UINT text : {FormItem::kWidthUnit, FormItem::kHeightUnit, FormItem::kFileSize})
+        SetDlgItemText(text, form->GetDlgItemText(text));
 
     const CDPICombo& list = fields.GetResolutionCombo();
     m_resolution.ResetContent();
@@ -79,7 +78,7 @@ void COutputPage::Commit(OutputField field, const CString& text) {
 void COutputPage::OnClicked(UINT id) {
     CPreviewWindow& form = *GetMainPreviewWindow();
     if (id == FormItem::kSizeLock) form.CheckDlgButton(id, IsDlgButtonChecked(id));
-    if (id == FormItem::kCropTool) form.SendMessage(WM_COMMAND, id);
+    if (id == FormItem::kSizeLock || id == FormItem::kCropTool) form.SendMessage(WM_COMMAND, id);
     if (id == kMaximumResolution && IsDlgButtonChecked(id))
         Commit(OutputField::Resolution, GetHighestAllowedResolutionText(&m_resolution));
     RefreshFromSettings();

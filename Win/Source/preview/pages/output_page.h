@@ -30,7 +30,7 @@ private:
     void OnClicked(UINT id);
 
     // By field: what was last copied from the form.
-    std::array<CString, 5> m_shown;
+    std::array<CString, 4> m_shown;
     CDPICombo m_resolution;
     CModeButton m_cropButton;
 };

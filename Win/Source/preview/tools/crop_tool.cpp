@@ -19,10 +19,18 @@ bool CCropToolHandler::HandleLButtonDown(UINT flags, CPoint point) {
         tracker.SetRect({corner, corner});
         handle = TrackerHandle::BottomRight;
     }
+    const CImageDescription before = *GetImageDescription();
     const float aspect = isNew ? 0 : GetLockedAspect();
     tracker.SetConstraints(handle, aspect, GetImageDescription()->GetZoom());
     const bool changed = tracker.Track(point, isNew, handle);
 
+    if (!isNew && !changed) {
+        // The tracker knows the crop in whole pixels only.
+        tracker.ClearConstraints();
+        GetImageDescription()->TakeOver(before);
+        m_pPreview->GetPreviewWindow()->UpdateOutputSize();
+        return CToolHandler::HandleLButtonDown(flags, point);
+    }
     tracker.Normalize();
     const CSize size = tracker.GetRect().Size();
     if (std::max(size.cx, size.cy) <= tracker.GetMinimumSize()) tracker.Clear();

@@ -263,6 +263,7 @@ bool CCropTracker::IsSizeValid(int& minimumWidth) const {
 
 void CCropTracker::SetConstraints(TrackerHandle handle, float aspect, float scale) {
     m_fAspect = aspect;
+    m_isMove = handle == TrackerHandle::Middle;
     m_nWidthAtLock = m_rect.Width();
     m_fScaleAtLock = scale;
     if (const CImageDescription* description = m_pView ? GetImageDescription() : nullptr) {
@@ -323,7 +324,7 @@ void CCropTracker::UpdateToCrop(bool notify) {
         const double y = 1.0 * image->GetActiveSource()->GetMaxHeight() / upright.cy;
         description.SetCrop(static_cast<float>(rect.left * x), static_cast<float>(rect.top * y),
                             static_cast<float>(rect.right * x), static_cast<float>(rect.bottom * y));
-        if (m_fAspect > 0) KeepOutputSize(*image);
+        if (m_fAspect > 0 || m_isMove) KeepOutputSize(*image);
     }
     if (notify) m_pView->GetPreviewWindow()->UpdateOutputSize();
 }
@@ -335,7 +336,16 @@ void CCropTracker::KeepOutputSize(CImageData& image) const {
                             : static_cast<float>(std::ceil(1.0 * m_fScaleAtLock * m_nWidthAtLock / width));
     if (!(scale > 0)) return;
     CImageDescription& description = *image.GetDescription();
+    const float cropWidth = m_fCropWidthAtLock * m_fScaleAtLock / scale;
+    const float cropHeight = m_fCropHeightAtLock * m_fScaleAtLock / scale;
+    // The tracker's whole pixels may place it a little too far out.
+    const auto keepInside = [](float start, float length, float full) {
+        return std::max(std::min(start, full - length), 0.0f);
+    };
+    const float left =
+        keepInside(description.GetCropLeft(), cropWidth, image.GetActiveSource()->GetMaxWidth());
+    const float top =
+        keepInside(description.GetCropTop(), cropHeight, image.GetActiveSource()->GetMaxHeight());
     description.SetZoom(scale);
-    description.SetCropRight(description.GetCropLeft() + m_fCropWidthAtLock * m_fScaleAtLock / scale);
-    description.SetCropBottom(description.GetCropTop() + m_fCropHeightAtLock * m_fScaleAtLock / scale);
+    description.SetCrop(left, top, left + cropWidth, top + cropHeight);
 }

@@ -49,7 +49,10 @@ public:
     // Before Track. `aspect` is the height / width that a resize keeps, or 0; the output then keeps its size
     // in pixels, and the description's zoom follows from `scale`.
     void SetConstraints(TrackerHandle handle, float aspect, float scale);
-    void ClearConstraints() { m_fAspect = 0; }
+    void ClearConstraints() {
+        m_fAspect = 0;
+        m_isMove = false;
+    }
     // Follows the mouse until the button goes up; Escape and the right button cancel. Without a handle it
     // takes the one under the point. Returns whether the rectangle changed.
     bool Track(CPoint point, bool allowInvert, std::optional<TrackerHandle> handle = {});
@@ -91,6 +94,8 @@ private:
     // Null for a plain rectangle.
     CPreview* const m_pView = nullptr;
     float m_fAspect = 0;
+    // The crop then keeps its exact size, which may be one that the user has typed.
+    bool m_isMove = false;
     int m_nWidthAtLock = 0;
     float m_fScaleAtLock = 0;
     // In centimetres.
