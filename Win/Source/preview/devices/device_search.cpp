@@ -237,6 +237,8 @@ void CPreviewWindow::ApplyDeviceMode() {
     if (!camera || m_pCamera->IsVirtualBack()) GetDebugOptions()->ShowNetworkActivityWindow = false;
 
     m_pPreview->ClearPictures(true);
+    // Undo would give this device a white balance of the former one.
+    m_pPreview->ClearHistory();
     ResetCrop();
     if (Companions::CloseColorInfoWindow()) CheckToolButton(ToolKind::ColorInfo, false);
     SwitchSetupList(true, camera);
