@@ -455,6 +455,7 @@ private:
     void OpenTiffAsSource();
     void SelectControllerSetup(bool intoCurrent);
     void OnFileSettingsChanged();
+    void OnFileSettingAdded();
     // Its index among the browser's visible images.
     std::int32_t FindCurrentImage() const;
     void ForgetShownImage();

@@ -244,6 +244,10 @@ TEST_F(CameraJourney, AChangedSetupKeepsOnePlusSignThroughASession) {
             Press(user, kCaptureButton);
             EXPECT_EQ(GetImageData()->GetName(), "Standard Camera+");
         }
+        // A save adds a setting to the file, which is no reason to choose another setup.
+        user.Select(user.Control(Form(), kSetupCombo), "Standard Camera");
+        SaveAs(user, "shot.tif");
+        EXPECT_EQ(Form().GetDlgItemText(kSetupCombo), "Standard Camera");
     });
 }
 

@@ -190,7 +190,7 @@ CaptureWindows CPreviewWindow::MakeCaptureWindows() {
     windows.getPreviewView = std::bind_front(&CPreviewWindow::GetPreviewBits, this);
     windows.previewLinesRendered = std::bind_front(&CPreviewWindow::OnPreviewLinesReady, this);
     windows.showProgress = std::bind_front(&CPreviewWindow::ShowProgress, this);
-    windows.refreshSetupList = [this] { OnFileSettingsChanged(); };
+    windows.refreshSetupList = [this] { OnFileSettingAdded(); };
     windows.displayImageFile = [this](const CFileSpec& file) { DisplayImageFile(file); };
     windows.rebuildNeutralizationMenus = BuildNeutralisationMenu;
     windows.openInExternalEditor = [](const CString& path, bool force) {

@@ -3,6 +3,7 @@
 #include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/shell/app.h"
+#include "Win/Source/shell/setup_list.h"
 #include "engine/foundation/application_services.h"
 
 void CPreviewWindow::SelectControllerSetup(bool intoCurrent) {
@@ -23,6 +24,13 @@ void CPreviewWindow::ReselectCurrentSetup(bool controllerFirst, bool intoCurrent
 void CPreviewWindow::OnFileSettingsChanged() {
     SetState(kStateRefillSetups);
     ReselectCurrentSetup(false, false);
+}
+
+// Each save adds one. A setup that the user has chosen for the picture stays.
+void CPreviewWindow::OnFileSettingAdded() {
+    if (IsExtendedSetupId(m_nCurrentSetupId)) return OnFileSettingsChanged();
+    SetState(kStateRefillSetups);
+    ReloadSetupList(false);
 }
 
 void CPreviewWindow::FollowControllerSetup(std::int32_t settingIndex) {

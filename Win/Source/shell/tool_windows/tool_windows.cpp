@@ -94,6 +94,8 @@ void CToolWindows::RestoreState(const ToolWindowEntry& entry, CToolWindow& windo
     if (preferences.WasKeyedFileMissing() || state.Width() == 0)
         GiveFirstPlace(entry.id, window, *m_app.GetPreviewWindow());
     Show(entry, window.IsWindowVisible() && !entry.Has(kToolStartsHidden));
+    // The form tells what is shown when it knows the device.
+    if (entry.Has(kToolNeedsCapture)) FollowPicture(false);
 }
 
 void CToolWindows::SaveStates() {
