@@ -42,6 +42,8 @@ public:
     virtual std::string GetFirmwarePath(const std::string& name) { return name; }
     // Opens that file, for diagnosis.
     std::unique_ptr<CStream> OpenFirmwareFile(const std::string& name);
+    // Opening a read-only file for writing lifts the mark. Who writes unasked looks here first.
+    virtual bool IsMarkedReadOnly(const CFileSpec&) { return false; }
     // Also removes a read-only file. False when there was none or it stays.
     virtual bool RemoveFile(const CFileSpec& spec) = 0;
     // False, and nothing changes, when the new name is taken.

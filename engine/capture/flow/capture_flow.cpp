@@ -12,6 +12,7 @@
 #include "engine/devices/scanner/scanner_tiff.h"
 #include "engine/foundation/bitmap32_buffer.h"
 #include "engine/foundation/local_date_time.h"
+#include "engine/imagemodel/image_setting.h"
 #include "engine/pipeline/image_buffer.h"
 #include "engine/pipeline/line_correction.h"
 #include "engine/pipeline/preview_line_handler.h"
@@ -150,6 +151,7 @@ std::string CCaptureFlow::GetNameToPropose(const CFileSpec& file) const {
 
 void CCaptureFlow::ClearCurrentImage() {
     m_CurrentImageSpec.SetName("");
+    DropChangedSettings();
     SelectCurrentImage();
     m_nDisplayState = DisplayState::kNothing;
     m_nPreviewWidthSet = m_nPreviewHeightSet = 0;

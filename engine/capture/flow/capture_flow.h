@@ -287,12 +287,6 @@ public:
     void StampIPTC(CRawImageFile& file);
     void ReadIPTCFromCurrentImage();
     void WriteIPTCTo(CImageFileDirectory& target);
-    void AddCaptureSetting(CRawImageFile& file, bool keepCrop);
-    // Appends a setting, the image data's for null, and makes it the file's current one.
-    bool AddSettingToFile(const CFileSpec& file, const std::string& name, bool setSettingIndex,
-                          bool notifyBrowser, const CImageSetting* setting = nullptr);
-    bool UpdateCurrentSetting();
-    const CImageSetting* GetCurrentImageSetting(std::int16_t index) const override;
     // Clears a stored crop that does not fit the image; true when it fits or there is none.
     static bool ValidateCrop(CRawImageFile& file);
     // Of the current image for null.
@@ -305,6 +299,22 @@ public:
     // Saves the preview of a file of the browser into the folder, as "NAME_prv.tif" or "NAME.jpg".
     bool ExportPreviewImage(const CFileSpec& file, const CFileSpec& folder, bool asJpeg,
                             JpegQualityCode quality);
+
+    // --- The settings of stored files (capture_flow_settings.cpp) ---
+
+    void AddCaptureSetting(CRawImageFile& file, bool keepCrop);
+    // Appends a setting, the image data's for null, and makes it the file's current one.
+    bool AddSettingToFile(const CFileSpec& file, const std::string& name, bool setSettingIndex,
+                          bool notifyBrowser, const CImageSetting* setting = nullptr);
+    // The settings in use take the place of those that the current image was opened with. A setting that was
+    // not opened stays in the file's list.
+    bool UpdateCurrentSetting();
+    // Before another image takes the place of the current one: does this when the user has changed the
+    // settings, and tells when the file can't be written.
+    void KeepChangedSettings();
+    // When there is nothing to keep: the file will be deleted, or its settings are read anew.
+    void DropChangedSettings();
+    const CImageSetting* GetCurrentImageSetting(std::int16_t index) const override;
 
     // --- Background tasks (capture_flow_tasks.cpp). Those that start one return its id, or 0. ---
 
@@ -446,6 +456,10 @@ private:
     void LoadPreviews(CRawImageFile& file);
     std::unique_ptr<CImageSetting> MakeDatedSetting(const std::string& name,
                                                     const CImageSetting* source = nullptr);
+    std::unique_ptr<CImageSetting> CopySettingsInUse() const;
+    // `change` may return false to leave the file alone.
+    bool ChangeStoredSettings(const CFileSpec& spec, const std::function<bool(CRawImageFile&)>& change);
+    void KeepInputProfile(const CImageSetting& stored, CImageSetting& setting) const;
     bool SavePreviewAsTiff(CRawImageFile& file, const PreviewImage& image, const CFileSpec& folder);
 
     CImageData& m_imageData;
@@ -468,6 +482,8 @@ private:
     DisplayState m_nDisplayState = DisplayState::kNothing;
     CaptureType m_nCaptureType = CaptureType::kSingleShot;
     std::int16_t m_nSettingIndex = -1;
+    // What the user has not changed since is not written into the current image's file. Null for no file.
+    std::unique_ptr<CImageSetting> m_pShownSetting;
     bool m_bHasCapture = false;
     bool m_bTemporary = false;
     bool m_bScanImage = false;

@@ -213,6 +213,7 @@ bool CCaptureFlow::ShowNewCapture(const CapturePointer& capture) {
 
     const bool opened = OpenInFileScanner(file, true);
     m_CurrentImageSpec = file;
+    m_pShownSetting = CopySettingsInUse();
     if (opened) m_nSettingIndex = 0;
     RefreshDetailViews();
     if (ProcessesAtOnce(*capture)) StartActiveCapture(capture);

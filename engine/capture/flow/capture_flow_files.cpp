@@ -30,7 +30,6 @@ namespace {
 
 constexpr std::int32_t kNotOpenedText = 1;
 constexpr std::int32_t kLargestStoredPreview = 1000;
-constexpr std::uint16_t kStoredScanResolution = 300;
 constexpr std::uint8_t kDateCreated = 55;
 constexpr std::uint8_t kTimeCreated = 60;
 
@@ -62,14 +61,6 @@ bool ValidateCropFor(CRawImageFile& file, CImageDescription& description) {
     return false;
 }
 
-// What the form says of the device is for the next picture. A stored one keeps how it was taken.
-void KeepDeviceSettings(const CImageSetting* stored, CImageSetting& setting) {
-    if (!stored || !stored->GetDescription()) return;
-    CImageDescription description = *stored->GetDescription();
-    description.TakeOver(*setting.GetDescription());
-    *setting.GetDescription() = description;
-}
-
 }  // namespace
 
 // --- Opening ---
@@ -82,12 +73,14 @@ bool CCaptureFlow::OpenImage(const CFileSpec& fileToOpen, std::int16_t settingIn
     CRawImageFile file(spec);
     if (!file.Open(CRawImageFile::kReadOnly) || !file.IsKnownRawFile()) return false;
     m_nCurrentCaptureId = -1;
+    const bool isReload = settingIndex == kKeepSettings;
     // A file whose settings cannot be read is shown with the present ones.
     apply = file.LoadInfo() == RawFileStatus::kOK && apply && settingIndex != kKeepSettings;
     m_IPTC = file.GetIPTCHandler();
     if (settingIndex < 0) settingIndex = static_cast<std::int16_t>(file.GetCurrentIndex());
     if (IsCurrentImage(spec) && settingIndex == m_nSettingIndex) return true;
 
+    if (!IsCurrentImage(spec)) KeepChangedSettings();
     m_pPixelCorrection->SetEnabled(false);
     if (apply) ApplyFileSetting(file, settingIndex);
     StopFullImageReader();
@@ -105,6 +98,12 @@ bool CCaptureFlow::OpenImage(const CFileSpec& fileToOpen, std::int16_t settingIn
     m_nDisplayState =
         file.GetSourceKind() == RawSourceKind::kFilmScan ? DisplayState::kScan : DisplayState::kCapture;
     m_CurrentImageSpec = m_LoadedImageSpec = spec;
+    if (!isReload) {
+        m_nSettingIndex = settingIndex;
+        // Settings that the user carries over from another image are a change of this one's own.
+        const CImageSetting* own = file.GetSetting(settingIndex);
+        m_pShownSetting = apply ? CopySettingsInUse() : own ? std::make_unique<CImageSetting>(*own) : nullptr;
+    }
     m_bTemporary = m_bHasCapture = m_bScanImage = false;
     SelectCurrentImage();
 
@@ -227,6 +226,7 @@ bool CCaptureFlow::RemoveFile(const CFileSpec& fileToRemove) {
         StopFullImageReader();
         m_nCurrentCaptureId = -1;
         m_CurrentImageSpec.SetName("");
+        DropChangedSettings();
         SelectCurrentImage();
         m_bLoadedProcessed = false;
     }
@@ -281,88 +281,6 @@ bool CCaptureFlow::StampSoftwareName(const CFileSpec* spec) {
     if (!source) return false;
     source->SetSoftware(GetSoftwareName());
     return file->WriteSourceInfo(*source) == RawFileStatus::kOK && file->SaveChanges() == RawFileStatus::kOK;
-}
-
-// --- Settings ---
-
-std::unique_ptr<CImageSetting> CCaptureFlow::MakeDatedSetting(const std::string& name,
-                                                              const CImageSetting* source) {
-    std::unique_ptr<CImageSetting> setting =
-        source ? std::make_unique<CImageSetting>(*source) : m_imageData.MakeImageSetting();
-    setting->SetName(name);
-    setting->SetCreated(GetCurrentDateTime());
-    setting->SetModified(setting->GetCreated());
-    return setting;
-}
-
-void CCaptureFlow::AddCaptureSetting(CRawImageFile& file, bool keepCrop) {
-    // The setting of one capture is the setup of the next, whose name must not grow with every change.
-    std::string name = m_imageData.GetName();
-    if (m_imageData.CompareWithSnapshot() && !name.ends_with('+')) name += '+';
-    std::unique_ptr<CImageSetting> setting = MakeDatedSetting(name);
-    file.SetCaptureDate(setting->GetCreated());
-    if (!keepCrop) {
-        CImageDescription& description = *setting->GetDescription();
-        description.SetCrop(0, 0, 0, 0);
-        description.SetZoom(100);
-        description.SetResolution(kStoredScanResolution);
-    }
-    file.InsertSetting(std::move(setting));
-    file.SetCurrentIndex(0);
-}
-
-bool CCaptureFlow::AddSettingToFile(const CFileSpec& spec, const std::string& name, bool setSettingIndex,
-                                    bool notifyBrowser, const CImageSetting* source) {
-    WaitIfCapturing(spec);
-    if (!gStreamFactory->FileExists(spec)) return false;
-    std::optional<CRawImageFile> unlisted;
-    CRawImageFile* file = FindInBrowser(spec);
-    if (!file) file = &unlisted.emplace(spec);
-    if (!file->IsKnownRawFile()) return false;
-    {
-        const CMutexProtector lock(GetRawFileLock());
-        const CRawImageFile::CTempOpen open(*file, CRawImageFile::kReadWrite);
-        if (file->LoadInfo() != RawFileStatus::kOK) return false;
-        std::unique_ptr<CImageSetting> setting = MakeDatedSetting(file->MakeUniqueSettingName(name), source);
-        if (!source) KeepDeviceSettings(file->GetCurrentSetting(), *setting);
-        CImageCorrection& correction = *setting->GetCorrection();
-        const std::int32_t index = file->InsertSetting(std::move(setting));
-        file->SetCurrentIndex(index);
-        // The oldest files have no preview to render from.
-        (void)file->RenderPreview(correction, m_imageData, true);
-        if (file->SaveChanges() != RawFileStatus::kOK) return false;
-        if (setSettingIndex) m_nSettingIndex = static_cast<std::int16_t>(index);
-    }
-    if (m_pThumbnailHandler) m_pThumbnailHandler->UpdateControls();
-    if (notifyBrowser) RefreshInBrowser(spec, true);
-    if (IsCurrentImage(spec)) OnSettingListChanged();
-    return true;
-}
-
-bool CCaptureFlow::UpdateCurrentSetting() {
-    WaitIfCapturing(m_CurrentImageSpec);
-    CRawImageFile* file = FindInBrowser(m_CurrentImageSpec);
-    if (!file || !file->IsKnownRawFile()) return false;
-    {
-        const CMutexProtector lock(GetRawFileLock());
-        const CImageSetting* stored = file->GetCurrentSetting();
-        if (!stored) return false;
-        std::unique_ptr<CImageSetting> setting = MakeDatedSetting(stored->GetName());
-        KeepDeviceSettings(stored, *setting);
-        if (file->GetSourceKind() != RawSourceKind::kCameraCapture) {
-            setting->GetDescription()->SetFrame(stored->GetDescription()->GetFrame(), -1);
-        }
-        file->ReplaceSetting(file->GetCurrentIndex(), std::move(setting));
-        if (file->SaveChanges() != RawFileStatus::kOK) return false;
-    }
-    RefreshInBrowser(m_CurrentImageSpec, true);
-    m_pThumbnailHandler->UpdateInfoWindowImage(m_CurrentImageSpec);
-    return true;
-}
-
-const CImageSetting* CCaptureFlow::GetCurrentImageSetting(std::int16_t index) const {
-    CRawImageFile* file = FindInBrowser(m_CurrentImageSpec);
-    return !file ? nullptr : index == kCurrentSetting ? file->GetCurrentSetting() : file->GetSetting(index);
 }
 
 bool CCaptureFlow::ValidateCrop(CRawImageFile& file) {

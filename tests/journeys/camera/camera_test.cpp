@@ -200,9 +200,9 @@ TEST_F(CameraJourney, ShotsAreNumberedApprovedSteppedThroughAndDeleted) {
     });
 }
 
-TEST_F(CameraJourney, SteppingGoesRoundAndCarriesTheSettingsWithShift) {
+TEST_F(CameraJourney, SteppingGoesRoundKeepsTheSettingsAndCarriesThemWithShift) {
+    const auto rotation = [] { return GetImageDescription()->GetRotation(); };
     Run([&](User& user) {
-        const auto rotation = [] { return GetImageDescription()->GetRotation(); };
         WaitForBack(user);
         Press(user, kCaptureButton);
         const CFileSpec first = Flow().GetCurrentImageSpec();
@@ -217,11 +217,22 @@ TEST_F(CameraJourney, SteppingGoesRoundAndCarriesTheSettingsWithShift) {
         EXPECT_FALSE(user.CanChoose("Edit > Undo"));
         Press(user, kPreviousImage);
         EXPECT_TRUE(Flow().IsCurrentImage(second));
-        Press(user, kRotateClockwise);
+        EXPECT_EQ(rotation(), 90);
         user.Click(user.Control(Form(), kNextImage), User::kMiddle, User::kShift);
         WaitForPicture(user);
         EXPECT_TRUE(Flow().IsCurrentImage(first));
         EXPECT_EQ(rotation(), 90);
+        Press(user, kCaptureButton);
+        Press(user, kNextImage);
+        EXPECT_TRUE(Flow().IsCurrentImage(first));
+        EXPECT_EQ(rotation(), 90);
+        Press(user, kRotateClockwise);
+    });
+    Run([&](User& user) {
+        WaitForBack(user);
+        Press(user, kNextImage);
+        EXPECT_THAT(Title(user), HasSubstr(" 001.qvx"));
+        EXPECT_EQ(rotation(), 180);
     });
 }
 

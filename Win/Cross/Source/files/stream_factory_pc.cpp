@@ -155,6 +155,11 @@ std::string CStreamFactoryPC::GetFirmwarePath(const std::string& name) {
     return spec.GetFullPath();
 }
 
+bool CStreamFactoryPC::IsMarkedReadOnly(const CFileSpec& spec) {
+    FileInformation information;
+    return GetFileInformation(spec.GetFullPath(), information) && information.isReadOnly;
+}
+
 bool CStreamFactoryPC::RemoveFile(const CFileSpec& spec) {
     const CString path = spec.GetFullPath();
     if (!FileOrFolderExists(path)) return false;

@@ -19,6 +19,7 @@ public:
     bool WriteFile(const CFileSpec& spec, std::span<const std::uint8_t> contents) override;
     const char* GetPathText(const CFileSpec& spec) override;
     std::string GetFirmwarePath(const std::string& name) override;
+    bool IsMarkedReadOnly(const CFileSpec& spec) override;
     bool RemoveFile(const CFileSpec& spec) override;
     bool RenameFile(const CFileSpec& from, const CFileSpec& to) override;
     void NoteUnfinished(const CFileSpec& spec) override;

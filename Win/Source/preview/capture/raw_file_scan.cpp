@@ -64,6 +64,7 @@ bool CPreviewWindow::ScanToQvxFiles() {
 }
 
 void CPreviewWindow::PrepareRawFileScan() {
+    m_pCaptureFlow->KeepChangedSettings();
     m_pPreview->ClearHistory();
     if (HasForeignSettings()) {
         SetCaptureMode(false);

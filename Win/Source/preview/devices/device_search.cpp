@@ -229,6 +229,7 @@ void CPreviewWindow::ApplyDeviceMode() {
     const bool camera = IsCameraMode();
     SetState(kStateRefillSetups);
     m_pPreview->StopRendering();
+    m_pCaptureFlow->KeepChangedSettings();
     m_pCaptureFlow->StopFullImageReader();
     GetImageData()->SelectImageSource(camera ? kSourceFile : kSourceScanner);
     SetCaptureMode(camera);

@@ -57,7 +57,6 @@ bool CPreviewWindow::StepImage(std::int32_t index, UINT key) {
     const CFileSpec file = image->GetFileSpec();
     const CWaitCursor wait;
     const bool carrySettingsOver = IsShiftKeyDown();
-    if (carrySettingsOver) m_pCaptureFlow->UpdateCurrentSetting();
     ForgetShownImage();
     ShowImage(file, CCaptureFlow::kCurrentSetting, !carrySettingsOver);
     SetMainStatusText(41937);
@@ -71,6 +70,7 @@ std::int32_t CPreviewWindow::FindCurrentImage() const {
 
 void CPreviewWindow::ForgetShownImage() {
     m_pPreview->StopRendering();
+    m_pCaptureFlow->KeepChangedSettings();
     m_pCaptureFlow->StopFullImageReader();
     m_pPreview->SetHiresMode(false);
     m_pPreview->ShowStatusMessage(0);
@@ -102,9 +102,13 @@ void CPreviewWindow::RefreshAfterDelete(const CFileSpec* file, bool movedToRecyc
     while (!file && !m_pThumbnailHandler->GetWorkList().empty())
         files.push_back(m_pThumbnailHandler->PopWorkListFile());
 
+    const CFileSpec shown = m_pCaptureFlow->GetCurrentImageSpec();
     for (const CFileSpec& doomed : files)
         RemoveImageFile(doomed, movedToRecycleBin);
-    if (!m_pPreview->HasImage()) ReturnToDevice();
+    // A file that could not be deleted is shown again, with the settings that the user has given it.
+    const bool isKept = !m_pPreview->HasImage() && m_pThumbnailHandler->FindImage(shown) &&
+                        ShowImage(shown, CCaptureFlow::kCurrentSetting, false);
+    if (!isKept && !m_pPreview->HasImage()) ReturnToDevice();
     OnImagesRemoved();
     const bool isLeft = std::ranges::any_of(
         files, [this](const CFileSpec& doomed) { return m_pThumbnailHandler->FindImage(doomed); });
@@ -142,6 +146,7 @@ void CPreviewWindow::ReleaseImageFile(const CFileSpec& file) {
     const CActiveCapture* developed = m_pCaptureFlow->GetActiveCapture();
     if (developed && developed->GetFileSpec().IsEqual(file)) m_pCaptureFlow->DeleteActiveCapture();
     if (m_pCaptureFlow->IsCurrentImage(file)) {
+        m_pCaptureFlow->DropChangedSettings();
         ForgetShownImage();
         m_pPreview->ClearPictures(true);
     }

@@ -76,6 +76,8 @@ bool CPreviewWindow::SwitchToFile(const CFileSpec& file, std::int16_t settingInd
     const CFormStateScope switching(*this, kStateSwitching);
     m_pPreview->StopRendering();
     if (IsAltKeyDown()) {
+        // Of the image that is shown already, this brings back the stored settings.
+        if (!m_pCaptureFlow->IsCurrentImage(file)) m_pCaptureFlow->KeepChangedSettings();
         m_pCaptureFlow->ClearCurrentImage();
         SetImageTitle("");
     }

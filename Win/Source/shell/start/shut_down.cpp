@@ -67,6 +67,7 @@ void FinishWork(CPreviewWindow& form) {
     flow->WaitUntilIdle();
     flow->StopActiveCapture();
     flow->StopFullImageReader();
+    flow->KeepChangedSettings();
     flow->GetTaskManager().CancelAllTasks();
     // The next start goes on as the next capture would have.
     if (form.IsCameraMode() && form.UseCameraSetups()) form.GetControls().modeSettings.AdoptStored();

@@ -152,6 +152,51 @@ TEST_F(ScannerRoadTest, OpeningAFileBringsBackItsSettingAndPictures) {
     EXPECT_TRUE(flow->IsCurrentImage(first));
 }
 
+TEST_F(ScannerRoadTest, OnlyChangedSettingsAreKeptWhenAnotherImageIsShown) {
+    correction.SetContrast(17);
+    const CFileSpec first = Scan();
+    const CFileSpec second = Scan();
+    const auto change = [&](std::int16_t contrast) {
+        EXPECT_TRUE(flow->OpenImage(first));
+        correction.SetContrast(contrast);
+        EXPECT_TRUE(flow->OpenImage(second));
+        EXPECT_EQ(correction.GetContrast(), 17);
+    };
+    const auto stored = [&] {
+        return CRawImageFile(first).GetCurrentSetting()->GetCorrection()->GetContrast();
+    };
+    const auto protect = [&](bool readOnly) { SetFileReadOnly(first.GetFullPath(), readOnly); };
+
+    protect(true);
+    change(17);
+    EXPECT_THAT(messages, IsEmpty());
+    change(30);
+    EXPECT_THAT(messages, ElementsAre(HasSubstr("Image 1.qvx")));
+    EXPECT_EQ(stored(), 17);
+    protect(false);
+    change(30);
+    EXPECT_EQ(stored(), 30);
+    // The browser shows another folder by now.
+    browser.RemoveImage(first);
+    change(-12);
+    EXPECT_EQ(stored(), -12);
+
+    // One that a save has added meanwhile is not written over.
+    ASSERT_TRUE(flow->OpenImage(first));
+    ASSERT_TRUE(flow->AddSettingToFile(first, "Saved", false, false));
+    correction.SetContrast(5);
+    ASSERT_TRUE(flow->OpenImage(second));
+    EXPECT_EQ(stored(), 5);
+    EXPECT_EQ(CRawImageFile(first).GetSetting(1)->GetCorrection()->GetContrast(), -12);
+
+    ASSERT_TRUE(flow->OpenImage(first));
+    correction.SetContrast(40);
+    ASSERT_TRUE(gStreamFactory->RemoveFile(first));
+    ASSERT_TRUE(flow->OpenImage(second));
+    EXPECT_EQ(messages.size(), 2u);
+    EXPECT_FALSE(gStreamFactory->FileExists(first));
+}
+
 TEST_F(ScannerRoadTest, ClearsAStoredCropThatDoesNotFit) {
     // Its 16 shots of 40 x 30 samples make 80 x 60 pixels.
     TestCapture series;
