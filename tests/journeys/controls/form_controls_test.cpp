@@ -514,6 +514,8 @@ TEST_F(FormControls, ASlideShowTakesTheScreenAndGivesItBack) {
             tool.CreateEx(0, "", "Tool", WS_POPUP | WS_CAPTION, CRect(600, 300, 700, 400), &Form(), 0);
             tool.ShowWindow(SW_SHOWNA);
         });
+        user.Choose("Histogram");
+        const CWnd& histogram = user.WaitForWindow("Histogram");
         const CRect place = View().GetWindowRect();
         const CSlideShow& show = Form().GetControls().slideShow;
         user.ExpectBox("Start slide", IDYES);
@@ -522,7 +524,7 @@ TEST_F(FormControls, ASlideShowTakesTheScreenAndGivesItBack) {
         WaitForPicture(user);
         user.SavePicture("slide_show");
         EXPECT_EQ(View().GetWindowRect().Size(), m_screenSize);
-        EXPECT_FALSE(user.MainWindow().IsWindowVisible());
+        EXPECT_FALSE(user.MainWindow().IsWindowVisible() || histogram.IsWindowVisible());
         EXPECT_TRUE(show.IsPlaying());
         user.Click(user.Control(controller, kNextImage));
         EXPECT_FALSE(show.IsPlaying());
@@ -533,7 +535,7 @@ TEST_F(FormControls, ASlideShowTakesTheScreenAndGivesItBack) {
         user.Press(VK_ESCAPE);
         WaitForPicture(user);
         EXPECT_FALSE(show.IsPlaying() || controller.IsWindowVisible());
-        EXPECT_TRUE(View().IsWindowVisible());
+        EXPECT_TRUE(View().IsWindowVisible() && histogram.IsWindowVisible());
         EXPECT_EQ(View().GetWindowRect(), place);
         EXPECT_TRUE(tool.isTiedToOwner);
         user.Do([&] { tool.DestroyWindow(); });

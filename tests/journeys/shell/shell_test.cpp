@@ -474,6 +474,7 @@ TEST_F(Shell, ToolWindowsAreShownHiddenAndRemembered) {
 
         toggle(2);
         tools.Get(kFirstTool)->SetWindowPos(nullptr, place.x, place.y, 0, 0, SWP_NOSIZE | SWP_NOZORDER);
+        tools.ToggleAllTools();
         tools.SaveStates();
         tools.DestroyAll();
     });

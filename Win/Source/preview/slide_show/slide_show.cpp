@@ -10,6 +10,8 @@
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/preview/slide_show/slide_show_controller.h"
+#include "Win/Source/shell/app.h"
+#include "Win/Source/shell/tool_windows/tool_windows.h"
 #include "engine/foundation/application_services.h"
 #include "engine/foundation/scoped_value.h"
 #include "platform/window/application.h"
@@ -17,7 +19,6 @@
 namespace {
 
 constexpr std::uintptr_t kSlideTimer = 5976;
-constexpr UINT kHideToolsCommand = 32966;
 constexpr int kForwardsIcon = 559;
 constexpr int kBackwardsIcon = 2043;
 
@@ -58,7 +59,6 @@ bool CSlideShow::AskStartSlideShow(bool backwards) {
         return true;
     m_backwards = backwards;
     if (!m_pController) m_pController = std::make_unique<CSlideShowController>(*this, &m_form);
-    AfxGetMainWnd()->SendMessage(WM_COMMAND, kHideToolsCommand);
     EnterSlideShow();
     Play();
     return true;
@@ -67,6 +67,9 @@ bool CSlideShow::AskStartSlideShow(bool backwards) {
 void CSlideShow::EnterSlideShow() {
     CPreview& view = *m_form.GetPreview();
     const CRect screen = MonitorFromWindow(&m_form).bounds;
+    CToolWindows& tools = GetApp()->GetToolWindows();
+    m_hasHiddenTools = tools.AreToolsShown();
+    if (m_hasHiddenTools) tools.ToggleAllTools();
     m_form.SetFullScreen(true);
     view.SetParent(nullptr);
     view.MoveWindow(screen);
@@ -87,6 +90,8 @@ void CSlideShow::ExitSlideShow() {
     view.ShowWindow(SW_SHOW);
     if (IsAppQuitting()) return;
     ReshowOwnedWindows(*AfxGetMainWnd());
+    CToolWindows& tools = GetApp()->GetToolWindows();
+    if (m_hasHiddenTools && !tools.AreToolsShown()) tools.ToggleAllTools();
     m_form.LayoutPreviewView();
     AfxGetMainWnd()->SetForegroundWindow();
     view.SetFocus();

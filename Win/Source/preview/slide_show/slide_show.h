@@ -40,4 +40,5 @@ private:
     bool m_backwards = false;
     bool m_isPlaying = false;
     bool m_isStepping = false;
+    bool m_hasHiddenTools = false;
 };

@@ -68,8 +68,7 @@ void CAboutDlg::Open(Mode mode) {
     if (!window->Create(AfxGetMainWnd())) return;
     s_current = window;
     if (!window->SetBitmap(kPicture, kTransparent)) return DestroyCurrent();
-    // Without a name of its own it would have the main window's, which some desktops would call "LumiVista
-    // <2>".
+    // Without a title of its own it has the main window's, and KDE calls the second one "LumiVista <2>".
     window->SetWindowText((mode == Mode::About ? "About " : "Starting ") + GetProductName());
     window->SetFadeTime(kFadeMilliseconds);
     window->SetWindowPos(&wndTopMost, 0, 0, 0, 0, SWP_NOMOVE | SWP_NOSIZE | SWP_NOACTIVATE);

@@ -103,6 +103,8 @@ void CToolWindows::SaveStates() {
     for (const ToolWindowEntry& entry : m_table) {
         if (entry.Has(kToolStartsHidden) && IsVisible(entry.id)) Get(entry.id)->SendMessage(WM_CLOSE);
     }
+    // What "Hide Tools" or a slide show has hidden can't be brought back after the next start.
+    if (!m_bToolsShown) ToggleAllTools();
     FollowPicture(true);
     for (const ToolWindowEntry& entry : m_table) {
         CToolWindow* window = Get(entry.id);
