@@ -9,11 +9,11 @@
 
 #include "platform/base/path.h"
 #include "platform/window/desktop.h"
+#include "platform/window/dialogs/dialog_owner.h"
 #include "platform/window/dialogs/message_box.h"
 #include "platform/window/drawing/dc.h"
 #include "platform/window/drawing/drawing_surface.h"
 #include "platform/window/frames/view.h"
-#include "platform/window/native/native_window.h"
 #include "platform/window/native/qt_convert.h"
 
 namespace {
@@ -25,11 +25,6 @@ QPrinter& GetPrinter() {
     // Never destroyed: Qt is gone by the time that static objects are.
     static QPrinter& printer = *new QPrinter(QPrinter::HighResolution);
     return printer;
-}
-
-QWidget* GetOwnerWidget(const CWnd* owner) {
-    QWidget* widget = NativeWindow::WidgetOf(owner ? owner : CWnd::GetActiveWindow());
-    return widget ? widget->window() : nullptr;
 }
 
 class PrinterDC : public CDC {
@@ -73,7 +68,8 @@ bool RunPrintJob(CView& view, CPrintInfo& print) {
 bool CView::OnPreparePrinting(CPrintInfo* print) {
     QPrinter& printer = GetPrinter();
     if (!s_filePrinter) {
-        QPrintDialog dialog(&printer, GetOwnerWidget(this));
+        const DialogOwner owner(this);
+        QPrintDialog dialog(&printer, owner.GetWidget());
         dialog.setMinMax(1, static_cast<int>(print->m_nMaxPage));
         if (dialog.exec() != QDialog::Accepted) return false;
     }
@@ -98,7 +94,8 @@ bool ShowPrintSetup(CWnd* owner) {
     QFont inPoints = font;
     inPoints.setPointSizeF(QFontInfo(font).pointSizeF());
     QApplication::setFont(inPoints);
-    const int result = QPageSetupDialog(&GetPrinter(), GetOwnerWidget(owner)).exec();
+    const DialogOwner dialogOwner(owner);
+    const int result = QPageSetupDialog(&GetPrinter(), dialogOwner.GetWidget()).exec();
     QApplication::setFont(font);
     return result == QDialog::Accepted;
 }

@@ -2,7 +2,7 @@
 
 #include <QColorDialog>
 
-#include "platform/window/native/native_window.h"
+#include "platform/window/dialogs/dialog_owner.h"
 #include "platform/window/native/qt_convert.h"
 
 static ColourDialogAnswers::Answer& TestAnswer() {
@@ -24,8 +24,8 @@ int CColorDialog::DoModal() {
     std::array<COLORREF, 16>& own = GetSavedCustomColors();
     for (std::size_t i = 0; i < own.size(); ++i)
         QColorDialog::setCustomColor(static_cast<int>(i), ToQColor(own[i]));
-    QWidget* owner = NativeWindow::WidgetOf(m_parent ? m_parent : CWnd::GetActiveWindow());
-    const QColor chosen = QColorDialog::getColor(ToQColor(m_colour), owner ? owner->window() : nullptr);
+    const DialogOwner owner(m_parent);
+    const QColor chosen = QColorDialog::getColor(ToQColor(m_colour), owner.GetWidget());
     for (std::size_t i = 0; i < own.size(); ++i)
         own[i] = FromQColor(QColorDialog::customColor(static_cast<int>(i)));
     if (!chosen.isValid()) return IDCANCEL;

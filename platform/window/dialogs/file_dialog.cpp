@@ -12,8 +12,7 @@
 #include <QTreeView>
 
 #include "platform/base/path.h"
-#include "platform/window/application.h"
-#include "platform/window/native/native_window.h"
+#include "platform/window/dialogs/dialog_owner.h"
 #include "platform/window/native/qt_convert.h"
 
 namespace {
@@ -81,13 +80,6 @@ QString WithExtension(const CFileDialog& dialog, const QString& name, int filter
     return isComplete ? name : name + u'.' + ToQString(dialog.m_defaultExtension.String());
 }
 
-QWidget* FindOwnerWidget(CWnd* owner) {
-    if (!owner) owner = CWnd::GetActiveWindow();
-    if (!owner) owner = AfxGetMainWnd();
-    QWidget* widget = NativeWindow::WidgetOf(owner);
-    return widget ? widget->window() : nullptr;
-}
-
 // Qt's own dialog, which stands in where the desktop has none, cuts sizes and dates short.
 void FitColumns(QFileDialog& dialog) {
     const auto* list = dialog.findChild<QTreeView*>(QStringLiteral("treeView"));
@@ -121,8 +113,8 @@ void ProposeAgainInTypedFolder(QFileDialog& dialog, const QString& name) {
 
 class DesktopDialog : public QFileDialog {
 public:
-    explicit DesktopDialog(const CFileDialog& request)
-        : QFileDialog(FindOwnerWidget(request.m_parent)), m_request(request) {
+    DesktopDialog(const CFileDialog& request, const DialogOwner& owner)
+        : QFileDialog(owner.GetWidget()), m_request(request) {
         if (!request.m_title.IsEmpty()) setWindowTitle(ToQString(request.m_title.String()));
         const bool opens = request.m_open || request.m_chooseFolder;
         setAcceptMode(opens ? AcceptOpen : AcceptSave);
@@ -249,7 +241,8 @@ int CFileDialog::DoModal() {
         return m_paths.empty() ? IDCANCEL : IDOK;
     }
 
-    DesktopDialog dialog(*this);
+    const DialogOwner owner(m_parent);
+    DesktopDialog dialog(*this, owner);
     for (const QString& path : dialog.Choose())
         m_paths.push_back(ProgramPath(path.toStdString()));
     if (m_paths.empty()) return IDCANCEL;

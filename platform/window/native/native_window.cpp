@@ -380,6 +380,11 @@ void ActivateNativeWindow(HWND handle) {
     QApplication::setActiveWindow(widget);
 }
 
+// Before the active window goes: the desktop would choose any window next.
+void NativeWindow::MakeWayForOwner() {
+    if (m_owner && GetActiveWindowHandle() == m_handle) ActivateNativeWindow(m_owner);
+}
+
 void NativeWindow::SetEnabled(bool enabled) {
     m_wantsInput = enabled;
     ApplyEnabled();
@@ -406,6 +411,7 @@ bool NativeWindow::Show(int command) {
     if (!Find(handle)) return wasVisible;
     if (show != wasVisible) RememberPlace();
     if (!IsTopLevel() || !show) {
+        if (IsTopLevel()) MakeWayForOwner();
         m_widget->setVisible(show);
         return wasVisible;
     }
@@ -536,11 +542,8 @@ void DestroyNativeWindow(HWND handle) {
     NativeWindow* window = NativeWindow::Find(handle);
     if (!window || std::exchange(window->m_destroying, true)) return;
     if (GetCaptureHandle() == handle) ReleaseCapture();
-    const bool wasActive = GetActiveWindowHandle() == handle;
-    const HWND owner = window->m_owner;
     if (window->IsTopLevel()) {
-        // The desktop would choose any window next.
-        if (wasActive && owner) ActivateNativeWindow(owner);
+        window->MakeWayForOwner();
         window->m_widget->hide();
         for (const HWND owned : std::vector<HWND>(TopLevelWindows())) {
             const NativeWindow* other = NativeWindow::Find(owned);

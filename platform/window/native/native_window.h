@@ -150,6 +150,7 @@ private:
     void PlaceTopLevel(const QRect& outer);
     void ScrollBarMoved(int bar, int action);
     bool ActivateInstead();
+    void MakeWayForOwner();
     void SendDestroy();
     void SendLastMessage();
     void FitPicture();
