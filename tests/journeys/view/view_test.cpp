@@ -405,12 +405,12 @@ TEST_F(ViewJourney, ThePickersSetShadowHighlightAndNeutralPoint) {
             }
             throw std::runtime_error("no such colour");
         };
-        const auto pick = [&](CCorrPickToolHandler::Mode mode, CPoint point) {
+        const auto pick = [&](CCorrPickToolHandler::Mode mode, CPoint point, int keys = 0) {
             CToolManager& tools = *View().GetToolManager();
             tools.SetHandler(Tool::ShadowPicker,
                              std::make_unique<CCorrPickToolHandler>(&View(), nullptr, nullptr, mode));
             tools.SelectTool(Tool::ShadowPicker);
-            user.Click(View(), point);
+            user.Click(View(), point, keys);
             WaitForPicture(user);
             return ToRgb(user.GetPixel(View(), point));
         };
@@ -424,13 +424,15 @@ TEST_F(ViewJourney, ThePickersSetShadowHighlightAndNeutralPoint) {
 
         Correction().SetRemoveCastHighlight(true);
         const CPoint light = find([](const Rgb& c) { return c[1] > 150 && c[1] < 190 && c[2] > c[0] + 10; });
-        const CPoint dark = find([](const Rgb& c) { return c[1] > 40 && c[1] < 80; });
+        const CPoint dark = find([](const Rgb& c) { return c[1] > 40 && c[1] < 80 && c[2] > c[0] + 10; });
         const CPoint lighter = find([](const Rgb& c) { return std::ranges::min(c) > 215; });
         EXPECT_GT(std::ranges::min(pick(Highlight, light)), 240);
         EXPECT_NE(Correction().GetHighlight(1), Correction().GetHighlight(3));
         pick(Shadow, dark);
         EXPECT_GT(Correction().GetShadow(1), 0);
         EXPECT_EQ(Correction().GetShadow(1), Correction().GetShadow(3));
+        pick(Shadow, dark, User::kShift);
+        EXPECT_LT(Correction().GetShadow(1), Correction().GetShadow(3)) << "removes the cast";
         pick(Shadow, lighter);
         EXPECT_EQ(Correction().GetShadow8(2), Correction().GetHighlight8(2) - 10);
     });

@@ -177,10 +177,11 @@ void CPreview::Deselect() {
 
 // ---- Panning
 
-// Shift has another meaning for the gradation picker, and for any picker whose window is in front.
+// Shift has another meaning for some of the pickers.
 bool CPreview::CanPan() const {
-    return m_pToolManager && m_pToolManager->GetActiveTool() != Tool::GradationPicker &&
-           GetForegroundWindow() == AfxGetMainWnd();
+    if (!m_pToolManager || GetForegroundWindow() != AfxGetMainWnd()) return false;
+    const Tool tool = m_pToolManager->GetActiveTool();
+    return tool != Tool::GradationPicker && tool != Tool::ShadowPicker && tool != Tool::HighlightPicker;
 }
 
 void CPreview::ShowPanCursor() {
