@@ -2,6 +2,7 @@
 
 #include "Win/Cross/Source/diagnostics/debug_options.h"
 #include "Win/Cross/Source/windows/window_helpers.h"
+#include "Win/Source/framework/application_state.h"
 #include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/framework/windows/menu_functions.h"
 #include "Win/Source/preview/device_command.h"
@@ -24,7 +25,7 @@ constexpr int kSaveItemPosition = 2;
 
 void CPreviewWindow::OnSave() {
     if (IsAppQuitting() || !m_pCaptureFlow) return;
-    if (IsControlKeyDown() && IsShiftKeyDown()) return OpenScannerMonitor(*this);
+    if (IsServiceMode() && IsControlKeyDown() && IsShiftKeyDown()) return OpenScannerMonitor(*this);
     const bool hasImage = !m_bOperationRunning && m_pPreview->HasImage();
     const bool isStored =
         hasImage && (IsCameraMode() ? m_pCaptureFlow->IsCurrentImageReal() : IsTiffSourceActive());
