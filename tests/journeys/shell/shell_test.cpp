@@ -138,16 +138,21 @@ TEST_F(Shell, AFileFromASecondInstanceWaitsWhileABoxHoldsTheMainWindow) {
     });
 }
 
-TEST_F(Shell, AWindowStoredBeyondTheScreenComesIntoReach) {
-    for (const CPoint corner : {CPoint(-3000, -900), CPoint(9000, 7000)}) {
-        m_beforeStart = [corner](User&) {
-            WINDOWPLACEMENT lost;
-            lost.rcNormalPosition = CRect(corner, CSize(1300, 800));
-            CRegKey().SetBinary("Software\\Korvelunde", "MainWinPos", &lost, sizeof lost);
+TEST_F(Shell, AWindowThatWasStoredForALargerScreenFitsThisOne) {
+    const struct {
+        CRect stored, shown;
+    } cases[] = {
+        {{-3000, -900, -1700, -100}, {10, 10, 1310, 810}},
+        {{1800, 600, 3100, 1400}, {620, 280, 1920, 1080}},
+        {{100, 50, 2600, 1050}, {0, 50, 1920, 1050}},
+    };
+    for (const auto& [stored, shown] : cases) {
+        m_beforeStart = [stored](User&) {
+            WINDOWPLACEMENT placement;
+            placement.rcNormalPosition = stored;
+            CRegKey().SetBinary("Software\\Korvelunde", "MainWinPos", &placement, sizeof placement);
         };
-        Run([&](User& user) {
-            EXPECT_EQ(user.MainWindow().GetWindowRect(), CRect(10, 10, 1310, 810)) << corner.x;
-        });
+        Run([&](User& user) { EXPECT_EQ(user.MainWindow().GetWindowRect(), shown) << stored.left; });
     }
 }
 

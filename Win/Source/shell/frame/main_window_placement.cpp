@@ -1,5 +1,6 @@
 // Where the main window stands, from one run of the program to the next.
 #include "Win/Source/framework/system/reg_key.h"
+#include "Win/Source/framework/windows/rect_functions.h"
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/frame/main_frame.h"
 #include "platform/window/desktop.h"
@@ -10,23 +11,24 @@ constexpr const char* kRegistryKey = "Software\\Korvelunde";
 constexpr const char* kRegistryValue = "MainWinPos";
 constexpr int kEdge = 10;
 
-// A window that stood on a monitor which is gone comes back to the upper left. Its size stays.
-void FitPlacementToScreen(WINDOWPLACEMENT& placement) {
-    const CSize primary = GetPrimaryScreenRect().Size();
-    const CSize all = GetVirtualScreenRect().Size();
-    const int right = std::max(primary.cx, all.cx) - kEdge;
-    const int bottom = std::max(primary.cy, all.cy) - kEdge;
-    for (CPoint* position : {&placement.ptMinPosition, &placement.ptMaxPosition}) {
-        if (position->x > right) position->x = kEdge;
-        if (position->y > bottom) position->y = kEdge;
-    }
-    CRect& place = placement.rcNormalPosition;
-    if (place.left > right) place.OffsetRect(kEdge - place.left, 0);
-    if (place.top > bottom) place.OffsetRect(0, kEdge - place.top);
+bool IsOnScreen(CPoint point) {
+    return MonitorFromPoint(point).bounds.PtInRect(point);
+}
+
+// A window that stood on a monitor which is gone comes back to the upper left. One that the screen cannot
+// hold any more is moved, and where that is not enough also shrunk.
+void FitToScreen(CRect& place) {
     const CRect desktop = GetVirtualScreenRect();
-    if (place.right < desktop.left + kEdge) place.OffsetRect(kEdge - place.left, 0);
-    // The title bar is what a window is moved by.
-    if (place.top < desktop.top - kEdge) place.OffsetRect(0, kEdge - place.top);
+    if (place.left >= desktop.right || place.right <= desktop.left) place.MoveToXY(kEdge, place.top);
+    if (place.top >= desktop.bottom || place.bottom <= desktop.top) place.MoveToXY(place.left, kEdge);
+    const CPoint last = place.BottomRight() - CSize(1, 1);
+    if (IsOnScreen(place.TopLeft()) && IsOnScreen({last.x, place.top}) && IsOnScreen({place.left, last.y}) &&
+        IsOnScreen(last))
+        return;
+    const CRect room = MonitorFromRect(place).workArea;
+    place.right = std::min(place.right, place.left + room.Width());
+    place.bottom = std::min(place.bottom, place.top + room.Height());
+    MoveRectInside(room, place);
 }
 
 }  // namespace
@@ -38,7 +40,7 @@ void CApp::LoadMainWindowPlacement() {
 void CApp::ApplyMainWindowPlacement() {
     int showCommand = SW_SHOWNORMAL;
     if (m_hasMainWinPos) {
-        FitPlacementToScreen(m_MainWinPos);
+        FitToScreen(m_MainWinPos.rcNormalPosition);
         // Who starts the program wants to see it.
         if (m_MainWinPos.showCmd == SW_SHOWMINIMIZED) m_MainWinPos.showCmd = SW_SHOWNORMAL;
         // It is maximized on the monitor where it stands now.
