@@ -209,6 +209,7 @@ TEST_F(Shell, AnApprovalThatCannotBeStoredIsNotShown) {
             done.acquire();
         });
         held.acquire();
+        user.ExpectBox("modification failed");
         EXPECT_FALSE(Form().SetApproved(true));
         done.release();
         job.join();
@@ -525,8 +526,8 @@ TEST_F(Shell, TheExtensionAloneChoosesJpegAndOtherFilesStay) {
         GetImageCorrection()->SetApplyDust(true);
         save("old.jpg files/a;b $c.jpg.tif");
         user.WaitUntil([&] { return Has("arguments"); });
-        EXPECT_THAT(proposals,
-                    ElementsAre("Untitled0 *.tif", "Untitled0 *.tif", "Untitled1 *.jpg", "Untitled2 *.jpg"));
+        EXPECT_THAT(proposals, ElementsAre("Untitled0 *.tif;*.tiff", "Untitled0 *.tif;*.tiff",
+                                           "Untitled1 *.jpg;*.jpeg", "Untitled2 *.jpg;*.jpeg"));
 
         EXPECT_TRUE(GetImageCorrection()->GetApplyDust());
         CString given = InHome("batch.jpg");
