@@ -50,6 +50,8 @@ NativeWindow::NativeWindow(QWidget* widget, Kind kind)
     // What one window does not want is not for the window around it.
     widget->setAttribute(Qt::WA_NoMousePropagation);
     widget->setMouseTracking(true);
+    // The user works with several windows at a time, of which only one is active.
+    widget->setAttribute(Qt::WA_AlwaysShowToolTips);
     if (kind == Kind::Drawn) {
         widget->setAttribute(Qt::WA_OpaquePaintEvent);
         widget->setAttribute(Qt::WA_NoSystemBackground);

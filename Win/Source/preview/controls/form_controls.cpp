@@ -71,8 +71,7 @@ constexpr Tip kTips[] = {
     {kHeight, 526, "Cropped height"},
     {kZoom, 524, "Zoom percentage"},
     {kFileSize, 527, "Size of saved file"},
-    {kMaximize, 41822,
-     "Maximize/Minimize the preview area - right mouse click in tool area to toggle auto hide"},
+    {kMaximize, 41822, "Maximize/Minimize the preview area"},
     {kLockPanel, 41900, "Lock/Unlock minimize panel."},
     {kFitToWindow, 510, "Fit to window"},
     {kZoomIn, 508, "Zoom in"},
@@ -105,7 +104,7 @@ constexpr Tip kTips[] = {
     {kExposureMeter, 43136, "Exposure meter"},
     {kColorReadout, 43135, "Output color values at cursor position"},
     {kAutoFocus, 41826, "Enable auto focus on final scan"},
-    {kSetupChanged, 44036, "Setup changed indicator. (Option Key + Click : Compare setup differences.)"},
+    {kSetupChanged, 44036, "Setup changed indicator. (Alt+click: Compare setup differences.)"},
     {kAutoFrame, 43019, "Auto frame recognition"},
 };
 

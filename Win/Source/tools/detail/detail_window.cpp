@@ -102,13 +102,16 @@ void TDetailWindow::SetupControls() {
         m_views[index]->SubclassDlgItem(kFirstView + index, this);
         m_holdBoxes[index].SubclassDlgItem(kHoldBoxes[index], this);
         m_holdBoxes[index].SetIcon(kIconHeld, kIconNotHeld);
+        m_holdBoxes[index].SetTooltipText(m_holdBoxes[index].GetWindowText());
     }
     for (std::size_t index = 0; index < m_buttons.size(); ++index) {
         m_buttons[index].SubclassDlgItem(kButtonIcons[index].first, this);
         m_buttons[index].SetIcon(kButtonIcons[index].second);
+        m_buttons[index].SetTooltipText(m_buttons[index].GetWindowText());
     }
     m_magnifierBox.SubclassDlgItem(kMagnifierBox, this);
     m_magnifierBox.SetIcon(kIconMagnifier);
+    m_magnifierBox.SetTooltipText(m_magnifierBox.GetWindowText());
 
     const CRect first = GetPlace(GetView(0));
     m_viewOrigin = first.TopLeft();
