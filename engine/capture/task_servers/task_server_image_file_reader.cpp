@@ -45,10 +45,16 @@ void ReadListedFile(const Context& context, const CFileSpec& file, FolderContent
     DebugLog(kDebugLogAlways, "%s was not listed: %s", file.GetFullPath().c_str(), failure.what());
 }
 
-// Lets the thumbnail be asked for again.
 void ClearRequest(const Context& context) {
     if (CRawImageFile* image = context.m_handler.FindImage(context.m_fileSpec))
         image->SetThumbnailRequested(false);
+}
+
+// Another browser's change of folder ends the reading for both. Its cell asks anew once it is painted.
+void AskAgain(const Context& context) {
+    if (context.m_mode != Context::Mode::kThumbnail) return;
+    ClearRequest(context);
+    context.m_handler.InvalidateIcon(context.m_fileSpec);
 }
 
 }  // namespace
@@ -142,7 +148,7 @@ void CTaskServerImageFileReader::FinishTask(CTask& client) {
     context.m_listedDates.clear();
     if (context.m_cancelled || client.GetStatusText() == kTaskCancelledText) {
         LogCancel("CTaskServerImageFileReader::FinishTask: SKIPPED", client, client.GetState());
-        if (!folder) ClearRequest(context);
+        AskAgain(context);
     } else if (!folder) {
         // A file whose thumbnail cannot be read keeps its mark and is not tried again.
         if (client.GetState() == kTaskSucceeded) ClearRequest(context);
@@ -154,5 +160,5 @@ void CTaskServerImageFileReader::FinishTask(CTask& client) {
 }
 
 void CTaskServerImageFileReader::ReleaseTask(CTask& client) {
-    if (GetContext(client).m_mode == Context::Mode::kThumbnail) ClearRequest(GetContext(client));
+    AskAgain(GetContext(client));
 }

@@ -169,6 +169,22 @@ TEST_F(ViewerJourney, CellsShowThumbnailsBadgesAndCrops) {
     });
 }
 
+TEST_F(ViewerJourney, ThumbnailsComeAlthoughTheOtherWindowHasEndedTheirReading) {
+    Run([&](User& user) {
+        Open(user, Numbered(20));
+        WaitForThumbnails(user, 20);
+        user.Do([] {
+            CThumbnailHandlerPC& model = *Icons().GetThumbnailHandler();
+            ASSERT_FALSE(model.QueueThumbnailReads(1)) << "or idle time would read them too";
+            for (int index = 0; index < 20; ++index)
+                model.GetImage(index)->InvalidateThumbnail();
+            Icons().RedrawWindow();
+            ASSERT_GT(model.DeleteTasks(), 10);
+        });
+        WaitForThumbnails(user, 16);
+    });
+}
+
 TEST_F(ViewerJourney, TheNextRunBeginsAtTheSameRow) {
     Run([&](User& user) {
         Open(user, Numbered(60));
