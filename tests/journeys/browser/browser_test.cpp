@@ -100,6 +100,18 @@ TEST_F(BrowserJourney, OrderSizeAndFolderLastToTheNextStart) {
         EXPECT_THAT(Listed(), ElementsAre("pear"));
         EXPECT_EQ(Browser().GetIconViewer()->CountSelected(), 0);
         user.Enter(user.Control(Browser(), kSearch), "");
+        // While a command asks, its selection stays.
+        ClickIcon(user, 2);
+        user.Click(user.Control(Browser(), kSearch));
+        user.Type("plum");
+        user.Press('M', User::kControl | User::kShift);
+        CWnd& question = user.WaitForWindow("Modify");
+        user.WaitUntilIdle();
+        EXPECT_EQ(Browser().GetIconViewer()->CountSelected(), 1);
+        user.Click(user.Control(question, IDCANCEL));
+        user.WaitUntilIdle();
+        EXPECT_THAT(Listed(), ElementsAre("plum"));
+        user.Enter(user.Control(Browser(), kSearch), "");
 
         user.Select(user.Control(Browser(), Viewer::kSizeCombo), "Medium");
         user.Enter(user.Control(Browser(), kNameField), "Fruit");

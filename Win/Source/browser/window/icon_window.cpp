@@ -270,7 +270,14 @@ void CIconWindow::OnSearchLeft() {
     PostMessage(kMessageSearch);
 }
 
+// While a question is open, the selection that it is about stays as the user saw it.
+void CIconWindow::OnEnable(bool enable) {
+    CToolWindow::OnEnable(enable);
+    if (enable) PostMessage(kMessageSearch);
+}
+
 void CIconWindow::OnSearch() {
+    if (!IsWindowEnabled()) return;
     CThumbnailHandlerPC* handler = GetThumbnailHandler();
     const std::string text = m_searchEdit.GetWindowText().String();
     if (!handler || text == handler->GetFilterText()) return;

@@ -65,6 +65,7 @@ protected:
     void OnSize(UINT type, int width, int height) override;
     void OnGetMinMaxInfo(MINMAXINFO* info) override;
     void OnShowWindow(bool show, UINT status) override;
+    void OnEnable(bool enable) override;
     CBrush* OnCtlColor(CDC* dc, CWnd* control, UINT kind) override;
     void OnInitMenuPopup(CMenu* popup, UINT index, bool systemMenu) override;
 
