@@ -94,12 +94,19 @@ HOT_LOOP void Interleave(RowPair even, RowPair odd, std::size_t beside, std::spa
 COpticalImage::COpticalImage(std::shared_ptr<const CScene> scene, const SensorOptics& optics, int rotation)
     : m_scene(std::move(scene)), m_optics(optics), m_rotation(rotation), m_filters(MakeFilters(optics)) {}
 
+// In pixels.
+float COpticalImage::GetSceneHeight() const {
+    auto width = static_cast<float>(m_optics.width), height = static_cast<float>(m_optics.height);
+    if (m_rotation % 180 != 0) std::swap(width, height);
+    return std::max(
+        {std::min(width, height), width / m_scene->GetWidth(), height / (1 + 2 * m_scene->GetReach())});
+}
+
 // From the sensor's centre, in pixels, to the scene's centre.
 ScenePoint COpticalImage::ToScene(float x, float y) const {
     for (int turned = 0; turned < m_rotation; turned += 90)
         y = std::exchange(x, -y);
-    const auto unit = static_cast<float>(std::min(m_optics.width, m_optics.height));
-    return {x / unit, y / unit};
+    return {x / GetSceneHeight(), y / GetSceneHeight()};
 }
 
 void COpticalImage::RenderLine(float x, float y, float step, std::span<SceneColour> pixels) const {

@@ -30,7 +30,7 @@ struct SensorShift {
 class COpticalImage {
 public:
     // The picture is upright after it has been turned clockwise by the rotation: 0, 90, 180 or 270 degrees.
-    // Its shorter side spans the scene's height.
+    // Its shorter side spans the scene's height, or less where the scene would not fill the longer side.
     COpticalImage(std::shared_ptr<const CScene> scene, const SensorOptics& optics, int rotation);
 
     int GetRotation() const { return m_rotation; }
@@ -40,6 +40,7 @@ public:
     std::vector<SceneColour> RenderSmall(int width, int height) const;
 
 private:
+    float GetSceneHeight() const;
     ScenePoint ToScene(float x, float y) const;
     void RenderLine(float x, float y, float step, std::span<SceneColour> pixels) const;
     void RenderRows(int first, int end);

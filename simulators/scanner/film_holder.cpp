@@ -8,8 +8,6 @@ namespace {
 
 constexpr SceneColour kOpen = {1, 1, 1};
 constexpr SceneColour kOpaque = {0, 0, 0};
-// The orange mask.
-constexpr SceneColour kNegativeBase = {0.72f, 0.39f, 0.19f};
 
 // The code is a row of 33 fields: the outer two open, the odd ones closed, and the others 15 bits, highest
 // first.
@@ -20,22 +18,29 @@ constexpr float kGateWidth = 4.0f;
 constexpr float kGrainSize = 0.0010f;
 constexpr float kGrainDepth = 0.05f;
 
-// A negative's characteristic curve, by the square root of the exposure.
-struct NegativeCurve {
-    static constexpr int kSteps = 4096;
-
-    NegativeCurve() {
+// One colour's layer of a negative: what passes where no light fell on it, and how steeply its density rises
+// with the logarithm of the exposure, straight above a soft foot. A table by the exposure's square root.
+class NegativeLayer {
+public:
+    NegativeLayer(float baseDensity, float contrast) {
+        // Where the foot ends, as a fraction of white, and how sharply.
+        constexpr float foot = 0.008f, sharpness = 1.74f;
         for (int i = 0; i <= kSteps; ++i) {
             const float root = static_cast<float>(i) / kSteps;
-            transmittance[i] = std::pow(1 + 70 * root * root, -0.6f);
+            const float light = 1 + std::pow(root * root / foot, sharpness);
+            m_transmittance[i] = std::pow(10.0f, -baseDensity) * std::pow(light, -contrast / sharpness);
         }
     }
     float operator()(float exposure) const {
-        return transmittance[static_cast<int>(std::sqrt(std::clamp(exposure, 0.0f, 1.0f)) * kSteps)];
+        return m_transmittance[static_cast<int>(std::sqrt(std::clamp(exposure, 0.0f, 1.0f)) * kSteps)];
     }
-    std::array<float, kSteps + 1> transmittance;
+
+private:
+    static constexpr int kSteps = 4096;
+    std::array<float, kSteps + 1> m_transmittance;
 };
-const NegativeCurve kNegativeCurve;
+// Together their bases are the orange mask.
+const NegativeLayer kRedLayer(0.25f, 0.52f), kGreenLayer(0.65f, 0.61f), kBlueLayer(0.90f, 0.73f);
 
 // The pixels whose centres lie within a band of this width around the axis.
 std::span<SceneColour> GetBand(float width, float first, float step, std::span<SceneColour> pixels) {
@@ -46,16 +51,16 @@ std::span<SceneColour> GetBand(float width, float first, float step, std::span<S
     return pixels.subspan(index(-width / 2), index(width / 2) - index(-width / 2));
 }
 
-void AddDust(ScenePoint first, ScenePoint step, std::span<SceneColour> pixels) {
+void AddDust(ScenePoint first, ScenePoint step, float radius, std::span<SceneColour> pixels) {
     const float pixelSize = std::hypot(step.x, step.y);
     for (const ScenePoint speck : kDustSpecks) {
         // Lines run along x or along y.
         const float distanceToLine = std::abs(step.x != 0 ? first.y - speck.y : first.x - speck.x);
-        if (distanceToLine > kDustRadius + pixelSize) continue;
+        if (distanceToLine > radius + pixelSize) continue;
         for (std::size_t i = 0; i < pixels.size(); ++i) {
             const auto index = static_cast<float>(i);
             const float x = first.x + index * step.x - speck.x, y = first.y + index * step.y - speck.y;
-            pixels[i] = pixels[i] * (1 - 0.9f * Cover(kDustRadius - std::sqrt(x * x + y * y), pixelSize));
+            pixels[i] = pixels[i] * (1 - 0.9f * Cover(radius - std::sqrt(x * x + y * y), pixelSize));
         }
     }
 }
@@ -151,13 +156,12 @@ void CFilmHolder::RenderPicture(const Area& picture, FilmPoint first, float step
             static_cast<std::uint32_t>((first.across + step * static_cast<float>(i) + 20) * (1 / kGrainSize));
         pixels[i] = Develop(pixels[i]) * (1 + kGrainDepth * (Random(grainColumn, grainRow) - 0.5f));
     }
-    AddDust(start, sceneStep, pixels);
+    AddDust(start, sceneStep, kDustRadius / GetSceneHeight(picture), pixels);
 }
 
 SceneColour CFilmHolder::Develop(SceneColour colour) const {
     if (m_film == Film::Negative)
-        return kNegativeBase * SceneColour{kNegativeCurve(colour.red), kNegativeCurve(colour.green),
-                                           kNegativeCurve(colour.blue)};
+        return {kRedLayer(colour.red), kGreenLayer(colour.green), kBlueLayer(colour.blue)};
     return colour * 0.9f + kOpen * 0.001f;
 }
 

@@ -39,7 +39,8 @@ struct FilmPoint {
 
 // Specks of dust on every picture, by the place in the scene that they hide.
 constexpr ScenePoint kDustSpecks[] = {{0.38f, 0.20f}, {0.70f, 0.27f}, {1.13f, 0.24f}, {1.20f, 0.33f}};
-constexpr float kDustRadius = 0.0012f;
+// As large on every film.
+constexpr float kDustRadius = 0.0029f;
 
 class CFilmHolder {
 public:

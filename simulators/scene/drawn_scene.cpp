@@ -18,6 +18,8 @@ SceneColour FromSrgb(std::uint32_t colour) {
 namespace {
 
 constexpr float kWidth = 1.5f;
+// More sky and more meadow.
+constexpr float kReach = 0.25f;
 constexpr float kWaterline = 0.62f;
 constexpr ScenePoint kSun = {1.06f, 0.405f};
 
@@ -159,13 +161,14 @@ public:
     }
 
     float GetWidth() const override { return kWidth; }
+    float GetReach() const override { return kReach; }
 
     void Render(ScenePoint first, ScenePoint step, std::span<SceneColour> pixels) const override {
         const float pixelSize = std::max(std::hypot(step.x, step.y), 1e-6f);
         for (std::size_t i = 0; i < pixels.size(); ++i) {
             const auto index = static_cast<float>(i);
             const ScenePoint point = {std::clamp(first.x + index * step.x, 0.0f, kWidth),
-                                      std::clamp(first.y + index * step.y, 0.0f, 1.0f)};
+                                      std::clamp(first.y + index * step.y, -kReach, 1 + kReach)};
             const SceneColour landscape =
                 IsCoveredByTestCards(point, pixelSize) ? SceneColour{} : DrawLandscape(point, pixelSize);
             pixels[i] = DrawTestCards(point, pixelSize, landscape);

@@ -43,8 +43,10 @@ public:
     virtual ~CScene() = default;
 
     virtual float GetWidth() const = 0;
+    // How far the picture goes on above and below, for those who look at more than the scene.
+    virtual float GetReach() const { return 0; }
     // Pixel i is centred on first + i * step. Edges are antialiased for pixels of the step's size, and points
-    // outside the scene continue its border.
+    // beyond its reach continue its border.
     virtual void Render(ScenePoint first, ScenePoint step, std::span<SceneColour> pixels) const = 0;
 };
 
