@@ -84,8 +84,9 @@ void FitNegatives(CImageCorrection& correction, const Densities& darkest, const 
 // The orange base lets little blue through.
 void FitColorNegatives(CImageCorrection& correction) {
     correction.SetFilmType(kFilmColorNegative);
-    FitNegatives(correction, {0.32, 0.77, 1.00}, {1.50, 2.05, 2.40});
-    correction.SetGamma(1.7f);
+    FitNegatives(correction, {0.32, 0.77, 1.00}, {1.40, 1.94, 2.33});
+    correction.SetGamma(1.9f);
+    correction.SetContrast(-20);
 }
 
 void FitBlackWhiteNegatives(CImageCorrection& correction) {

@@ -497,11 +497,12 @@ TEST_F(CameraJourney, ScannerAndBackKeepTheirOwnSetupAndCorrections) {
         WaitForPicture(user);
         EXPECT_EQ(GetImageCorrection()->GetFilmType(), kFilmPositive);
     };
+    constexpr int setupContrast = -20;
     const auto expectFilmSettings = [](const char* when, int contrast) {
         EXPECT_EQ(Form().GetDlgItemText(kSetupCombo), "Standard Color Negative") << when;
         EXPECT_EQ(GetImageCorrection()->GetFilmType(), kFilmColorNegative) << when;
         EXPECT_EQ(GetImageCorrection()->GetContrast(), contrast) << when;
-        EXPECT_EQ(Form().UpdateSetupChangedIndicator(), contrast == 0) << when;
+        EXPECT_EQ(Form().UpdateSetupChangedIndicator(), contrast == setupContrast) << when;
     };
     Connect(connectBoth);
     Run([&](User& user) {
@@ -511,10 +512,10 @@ TEST_F(CameraJourney, ScannerAndBackKeepTheirOwnSetupAndCorrections) {
         user.Do([] { GetImageCorrection()->SetContrast(-5); });
         Press(user, kCaptureButton);
         ChooseDevice(user, "Film scanner");
-        expectFilmSettings("back from the camera", 0);
+        expectFilmSettings("back from the camera", setupContrast);
         showCapture(user);
         Press(user, kCaptureButton);
-        expectFilmSettings("after a look at a capture", 0);
+        expectFilmSettings("after a look at a capture", setupContrast);
         user.Do([] { GetImageCorrection()->SetContrast(20); });
         showCapture(user);
     });

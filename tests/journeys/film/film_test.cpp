@@ -58,6 +58,14 @@ protected:
         EXPECT_NEAR(file.height, turned ? width : height, 0.015 * width);
     }
 
+    static void ExpectNeutralGreysApart(const Chart& chart) {
+        for (int patch = kFirstGreyPatch; patch < kChartPatches; ++patch) {
+            const auto [least, most] = std::ranges::minmax(chart[patch]);
+            EXPECT_LE(most - least, 18) << patch;
+            EXPECT_LT(chart[patch][1], patch == kFirstGreyPatch ? 256 : chart[patch - 1][1] - 20) << patch;
+        }
+    }
+
     void WriteOlderFile() const { std::ofstream(HostInHome("scan.tif")) << "older"; }
     void ExpectOnlyTheOlderFile() const {
         EXPECT_EQ(std::filesystem::file_size(HostInHome("scan.tif")), 5U);
@@ -113,6 +121,7 @@ TEST_F(FilmJourney, ANegativeBecomesAPositive) {
     Run([&](User& user) {
         user.Select(user.Control(Form(), kSetupCombo), "Standard Color Negative");
         PreviewAndCrop(user);
+        ExpectNeutralGreysApart(ReadChartInPreview(user, m_place));
         Press(user, kAutoCorrections);
         Press(user, kMirror);
         Press(user, kRotateClockwise);
@@ -120,6 +129,7 @@ TEST_F(FilmJourney, ANegativeBecomesAPositive) {
         user.SavePicture("scanner_negative");
         const Chart shown = ReadChartInPreview(user, m_place);
         ExpectScene(shown, 35);
+        ExpectNeutralGreysApart(shown);
 
         SaveAs(user, "negative.jpg");
         SaveAs(user, "negative.tif");
