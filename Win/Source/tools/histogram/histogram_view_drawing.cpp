@@ -41,8 +41,9 @@ void CHistogramView::DrawItem(DRAWITEMSTRUCT* item) {
 void CHistogramView::DrawBins(CDC& dc) const {
     CRect inside = GetPlot();
     inside.DeflateRect(1, 1);
+    // Clipped levels may rise beyond it, or a white background would press all others down.
     const double fullScale =
-        std::max<int>(*std::max_element(m_bins.begin() + 1, m_bins.end()), kLowestFullScale);
+        std::max<int>(*std::max_element(m_bins.begin() + 1, m_bins.end() - 1), kLowestFullScale);
     std::vector<FinePoint> bars{{1.0 * inside.left, 1.0 * inside.bottom}};
     std::vector<FinePoint> tops;
     for (int level = 0; level < kLevels8; ++level) {
