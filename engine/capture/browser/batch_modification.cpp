@@ -254,6 +254,8 @@ private:
             if (m_options.m_SettingMode == JobSettingMode::kAdd) return;
             file.SetCurrentIndex(index);
         }
+        // What the user had changed before must not take its place later.
+        if (m_flow.IsCurrentImage(file.GetFileSpec())) m_flow.DropChangedSettings();
         m_progress.SetFraction(0.5);
         // The oldest files have no preview to render from.
         (void)file.RenderPreview(correction, m_flow.GetImageData(), true);

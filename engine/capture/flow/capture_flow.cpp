@@ -151,7 +151,7 @@ std::string CCaptureFlow::GetNameToPropose(const CFileSpec& file) const {
 
 void CCaptureFlow::ClearCurrentImage() {
     m_CurrentImageSpec.SetName("");
-    DropChangedSettings();
+    m_pShownSetting.reset();
     SelectCurrentImage();
     m_nDisplayState = DisplayState::kNothing;
     m_nPreviewWidthSet = m_nPreviewHeightSet = 0;

@@ -312,7 +312,8 @@ public:
     // Before another image takes the place of the current one: does this when the user has changed the
     // settings, and tells when the file can't be written.
     void KeepChangedSettings();
-    // When there is nothing to keep: the file will be deleted, or its settings are read anew.
+    // What the user has changed so far is not to be kept: the file will be deleted, or has got other
+    // settings.
     void DropChangedSettings();
     const CImageSetting* GetCurrentImageSetting(std::int16_t index) const override;
 

@@ -226,7 +226,7 @@ bool CCaptureFlow::RemoveFile(const CFileSpec& fileToRemove) {
         StopFullImageReader();
         m_nCurrentCaptureId = -1;
         m_CurrentImageSpec.SetName("");
-        DropChangedSettings();
+        m_pShownSetting.reset();
         SelectCurrentImage();
         m_bLoadedProcessed = false;
     }

@@ -174,7 +174,7 @@ std::unique_ptr<CImageSetting> CCaptureFlow::CopySettingsInUse() const {
 }
 
 void CCaptureFlow::DropChangedSettings() {
-    m_pShownSetting.reset();
+    if (m_pShownSetting) m_pShownSetting = CopySettingsInUse();
 }
 
 void CCaptureFlow::KeepChangedSettings() {

@@ -1,3 +1,4 @@
+#include "engine/capture/browser/thumbnail_job_options.h"
 #include "engine/pipeline/image_buffer.h"
 #include "tests/Win/Source/framework/capture/flow_fixture.h"
 #include "tests/support/engine/capture_file_fixture.h"
@@ -188,6 +189,22 @@ TEST_F(ScannerRoadTest, OnlyChangedSettingsAreKeptWhenAnotherImageIsShown) {
     ASSERT_TRUE(flow->OpenImage(second));
     EXPECT_EQ(stored(), 5);
     EXPECT_EQ(CRawImageFile(first).GetSetting(1)->GetCorrection()->GetContrast(), -12);
+
+    // A batch has given the image another one since.
+    ASSERT_TRUE(flow->OpenImage(first));
+    CThumbnailJobOptions& options = browser.GetJobOptions();
+    options.m_JobScope = JobScope::kNamedFile;
+    options.m_ScopeFile = first;
+    options.m_bNeutralise = false;
+    options.m_bApplySetting = true;
+    options.m_SettingMode = JobSettingMode::kUpdateDefault;
+    correction.SetContrast(60);
+    options.m_pSettingSource = imageData.MakeImageSetting();
+    correction.SetContrast(8);
+    CProgress progress;
+    EXPECT_EQ(browser.ModifyImages(progress), ModifyResult::kOK);
+    ASSERT_TRUE(flow->OpenImage(second));
+    EXPECT_EQ(stored(), 60);
 
     ASSERT_TRUE(flow->OpenImage(first));
     correction.SetContrast(40);
