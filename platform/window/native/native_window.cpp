@@ -411,16 +411,20 @@ bool NativeWindow::Show(int command) {
     const bool show = command != SW_HIDE;
     if (show != wasVisible) Send(WM_SHOWWINDOW, show);
     if (!Find(handle)) return wasVisible;
-    if (show != wasVisible) RememberPlace();
+    if (show != wasVisible && !m_placeBelowMaximized) RememberPlace();
     if (!IsTopLevel() || !show) {
-        if (IsTopLevel()) MakeWayForOwner();
+        if (IsTopLevel()) {
+            MakeWayForOwner();
+            if (wasVisible && m_widget->isMaximized()) m_placeBelowMaximized = ToQRect(GetNormalRect());
+        }
         m_widget->setVisible(show);
         return wasVisible;
     }
-    FitToLimits();
     const bool activate = command != SW_SHOWNOACTIVATE && command != SW_SHOWNA &&
                           command != SW_SHOWMINNOACTIVE && command != SW_MINIMIZE &&
                           command != SW_SHOWMINIMIZED;
+    if (m_placeBelowMaximized && (command == SW_SHOW || command == SW_SHOWNA)) command = SW_SHOWMAXIMIZED;
+    FitToLimits();
     m_widget->setAttribute(Qt::WA_ShowWithoutActivating, !activate);
     // Qt hands that attribute to the desktop's window only when it makes it.
     if (QWindow* made = m_widget->windowHandle()) made->setProperty("_q_showWithoutActivating", !activate);

@@ -184,6 +184,9 @@ private:
     UINT m_reportedState = SIZE_RESTORED;
     // Of a top-level window with its frame, until the desktop has put the frame around it.
     std::optional<QRect> m_wantedPlace;
+    // Of a window that was hidden while it was maximized, until the user gives it back its size: the desktop
+    // has forgotten both.
+    std::optional<QRect> m_placeBelowMaximized;
     QRect m_largestPlace;       // where it goes when it is maximized; the whole screen when null
     QRect m_placeBefore;        // it went there
     QRect m_programPlace;       // where the program put it last

@@ -73,6 +73,7 @@ QMargins NativeWindow::NormalMargins() const {
 }
 
 CRect NativeWindow::GetNormalRect() const {
+    if (m_placeBelowMaximized) return FromQRect(*m_placeBelowMaximized);
     const QRect inner = m_widget->normalGeometry();
     if (!IsTopLevel() || IsNormal() || !inner.isValid()) return GetWindowRect();
     if (m_wantedPlace) return FromQRect(*m_wantedPlace);
@@ -181,6 +182,7 @@ void NativeWindow::PlaceTopLevel(const QRect& outer) {
     const bool countsFrame = !margins.isNull() || QGuiApplication::platformName() != "xcb";
     if (countsFrame) m_keepsClient &= m_widget->size() == outer.size().shrunkBy(margins);
     m_wantedPlace.reset();
+    m_placeBelowMaximized.reset();
     m_widget->setMinimumSize(0, 0);
     m_widget->setMaximumSize(QWIDGETSIZE_MAX, QWIDGETSIZE_MAX);
     m_widget->resize(outer.size().shrunkBy(margins));
@@ -280,6 +282,8 @@ void NativeWindow::GrowToLimits() {
 
 void NativeWindow::PlaceChanged() {
     const HWND handle = m_handle;
+    if (m_placeBelowMaximized && m_reportedState == SIZE_MAXIMIZED && m_widget->isVisible() && IsNormal())
+        SetWindowRect(FromQRect(*m_placeBelowMaximized));
     GrowToLimits();
     if (!Find(handle)) return;
     const bool hadFrame = std::exchange(m_hadFrame, HasFrame());
