@@ -257,8 +257,11 @@ void CToolWindows::RestoreToolWindows() {
             m_waiting.insert((*entry)->id);
             continue;
         }
+        // The keyboard stays where the user is working.
+        Get((*entry)->id)
+            ->SetWindowPos(&CWnd::wndTop, 0, 0, 0, 0,
+                           SWP_NOMOVE | SWP_NOSIZE | SWP_NOACTIVATE | SWP_SHOWWINDOW);
         Show(**entry, true);
-        Get((*entry)->id)->BringWindowToTop();
     }
 }
 
