@@ -82,6 +82,8 @@ void CPreviewWindow::SetupControlsForDevice(bool reset) {
     else if (!m_pControls->typeComboListsCaptureTypes || !IsCurrentDeviceHardware(true) ||
              IsSettled(m_nCameraStatus))
         RefillTypeCombo();
+    // With a camera the list only tells the frame of a stored scan.
+    m_pControls->Enable(kTypeCombo, camera || !IsCameraMode());
     FillResolutionCombo();
     CheckDlgButton(kAutoFocus, GetImageDescription()->GetAutoFocus());
     CheckDlgButton(kAutoFrame, GetApp()->GetPreferences()->GetAutoFrame());
