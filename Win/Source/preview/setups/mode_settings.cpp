@@ -107,4 +107,15 @@ void CModeSettings::AdoptStored() {
     }
     GetImageData()->UpdateColorWorld();
     Preferences().SetSettingsOwner(SettingsOwner::kCamera);
+    AdoptSetupOfStored();
+}
+
+// That which the capture was made with, if it still exists.
+void CModeSettings::AdoptSetupOfStored() {
+    std::string name = GetImageData()->GetName();
+    if (name.ends_with('+')) name.pop_back();
+    for (const bool userDefined : {false, true}) {
+        if (GetApp()->GetSetups()->FindSetupByName(name, userDefined) != -1)
+            Preferences().SetCurrentSetup(name, userDefined);
+    }
 }

@@ -29,6 +29,7 @@ private:
     using Profiles = std::array<CFileSpec, 4>;
 
     void SetAsideOwn();
+    static void AdoptSetupOfStored();
 
     // A stored image names fixed profiles in place of the default ones and the device's.
     Profiles m_storedProfiles;

@@ -35,11 +35,9 @@ bool CPreview::UpdatePreview(int code, bool callerFlag, bool recordUndoState) {
         m_bNeedRender = true;
         return false;
     }
-    if (m_bHasImage) {
-        if (!IsPrimaryButtonDown()) EndRealTimeAdjustment();
-        // It may rebuild tables, so it comes before the workers start.
-        if (code != kUpdateAndWait) m_pPreviewWindow->UpdateSetupChangedIndicator();
-    }
+    if (m_bHasImage && !IsPrimaryButtonDown()) EndRealTimeAdjustment();
+    // It may rebuild tables, so it comes before the workers start.
+    if (code != kUpdateAndWait) m_pPreviewWindow->UpdateSetupChangedIndicator();
     if (recordUndoState) AddUndoStateOfKind(UndoKind::SetupUpdate);
     if (m_bHasImage) UpdatePreviewNow(code);
     return true;
