@@ -196,6 +196,7 @@ public:
     // An empty file stands for the browser's first selected image. The index is that of a setting in the
     // file, -1 its current one.
     bool ShowImage(const CFileSpec& file, std::int16_t settingIndex = -1, bool applySetting = true);
+    void OpenTiff(const CFileSpec& file);
     // Shows the small picture that the file holds.
     bool DisplayImageFile(const CFileSpec& file);
     // Shows the browser's image at the index, or for -1 the neighbour in the direction of the arrow key.
@@ -321,6 +322,8 @@ public:
     // that cannot be loaded gives way to the default one; false when that fails too.
     bool SelectSetup(std::int32_t id, bool intoCurrent);
     bool SelectSetupByName(const std::string& name, bool userDefined, bool intoCurrent);
+    // As if the user had chosen it. False when the combo lacks it, or it is current already.
+    bool ChooseSetupInCombo(std::int32_t id);
     // After many settings were replaced at once, with the rendering stopped: the controls and the view
     // follow.
     void ShowChangedSettings(bool fitToWindow);
@@ -380,8 +383,6 @@ private:
     void ChangeFrame(std::int32_t frameId);
     // One that was scanned with the former frame shows what no scan would give.
     void DropPictureOfOtherFrame();
-    // As if the user had chosen it. False when the combo lacks it, or it is current already.
-    bool ChooseSetupInCombo(std::int32_t id);
     // In the title of the slide show's controller, if there is one.
     void ShowSlidePosition(std::int32_t index, std::int32_t count);
 

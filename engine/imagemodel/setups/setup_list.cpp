@@ -276,6 +276,12 @@ std::string CSetupListHandler::MakeUniqueName(std::string name) const {
     });
 }
 
+std::string CSetupListHandler::ProposeCopyName(const std::string& name) const {
+    return FindFreeName(MakeUniqueName(name), [this](const std::string& candidate) {
+        return FindSetupByName(candidate, true) >= 0 || FindSetupByName(candidate, false) >= 0;
+    });
+}
+
 // --- Files ---
 
 bool CSetupListHandler::HasOwnCodes(const CFileSpec& file) const {

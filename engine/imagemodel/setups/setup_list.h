@@ -87,6 +87,8 @@ public:
     bool DeleteSetup(std::int32_t id);
     // A name that a file can have and that no setup of the user has; empty when there is none.
     std::string MakeUniqueName(std::string name) const;
+    // The name to propose for a copy of a setup: no shipped setup has it either.
+    std::string ProposeCopyName(const std::string& name) const;
     // To be called when the file has its new name. The file name has its extension.
     void RenameEntry(std::int32_t id, const std::string& fileName, const std::string& name);
 

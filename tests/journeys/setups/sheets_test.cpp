@@ -186,6 +186,8 @@ TEST_F(SheetJourney, ASetupIsSavedRenamedAndDeleted) {
         EXPECT_FALSE(user.Control(sheet, "Delete...").IsWindowEnabled());
         ClickRow(user, sheet, "Standard Color Negative");
         Push(user, sheet, "Save As...");
+        EXPECT_EQ(user.Control(user.WaitForWindow("Name"), 1005).GetWindowText(),
+                  "Standard Color Negative#1");
         Answer(user, "Name", "../Mine");
         TurnTo(user, sheet, "Scan");
         user.Enter(user.Control(sheet, 1022), "44");
@@ -215,6 +217,8 @@ TEST_F(SheetJourney, ASetupIsSavedRenamedAndDeleted) {
         Close(user, sheet, IDCANCEL);
         EXPECT_FALSE(FileOrFolderExists(file));
         EXPECT_EQ(Form().GetCurrentSetupId(), GetApp()->GetSetups()->GetDefaultSetupId());
+        EXPECT_EQ(Correction().GetFilmType(), kFilmPositive);
+        EXPECT_FALSE(IsMarkedAsChanged());
     });
 }
 

@@ -190,12 +190,15 @@ bool CPreviewWindow::DisplayImageFile(const CFileSpec& wanted) try {
 }
 
 // Alt and Ctrl with the Capture button.
-void CPreviewWindow::OpenTiffAsSource() try {
+void CPreviewWindow::OpenTiffAsSource() {
     const auto dialog =
         CreateFileDialog(OFN_FILEMUSTEXIST | OFN_HIDEREADONLY, nullptr, true, "tif",
                          "Tiff Files (*.tif)|*.tif||", this, kTiffSourceLocation, "Choose a TIFF file");
-    if (!m_pCaptureFlow || DoModalWithAppDisabled(dialog.get()) != IDOK || IsAppQuitting()) return;
-    const CFileSpec file = MakeFileSpec(dialog->GetPathName());
+    if (DoModalWithAppDisabled(dialog.get()) == IDOK) OpenTiff(MakeFileSpec(dialog->GetPathName()));
+}
+
+void CPreviewWindow::OpenTiff(const CFileSpec& file) try {
+    if (!m_pCaptureFlow || IsAppQuitting()) return;
     if (!CScannerTIFF().OpenFile(file)) return ReportNotLoaded(file);
 
     ForgetShownImage();

@@ -69,7 +69,8 @@ void CSetupDraft::RenameInPreferences(const std::string& former, const std::stri
 
 bool CSetupDraft::Delete() {
     if (!m_setups.DeleteSetup(m_setupId)) return false;
-    m_setupId = m_setups.GetDefaultSetupId();
+    const std::int32_t next = m_setups.GetDefaultSetupId();
+    if (!Load(next)) m_setupId = next;
     return true;
 }
 

@@ -27,7 +27,7 @@ public:
     bool Save();
     bool SaveAs(const std::string& name);
     bool Rename(const std::string& name);
-    // The settings stay, and count as changes of the default setup.
+    // The default setup takes its place.
     bool Delete();
 
     void CopyTo(CImageCorrection& correction, CImageDescription& description) const;

@@ -100,7 +100,7 @@ void CSetupListPage::OnSave() {
 }
 
 void CSetupListPage::OnSaveAs() {
-    const std::string name = AskSetupName(m_draft.GetSetups().MakeUniqueName(m_draft.GetName()), GetSheet());
+    const std::string name = AskSetupName(m_draft.GetSetups().ProposeCopyName(m_draft.GetName()), GetSheet());
     if (!name.empty()) ChangeSetups([&] { return m_draft.SaveAs(name); });
 }
 

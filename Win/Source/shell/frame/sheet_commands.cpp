@@ -21,6 +21,7 @@
 #include "engine/devices/scanner/scanner_scsi.h"
 #include "engine/foundation/application_services.h"
 #include "engine/foundation/scoped_value.h"
+#include "engine/imagemodel/setups/setup_handler.h"
 
 namespace {
 
@@ -30,10 +31,14 @@ void RefillSetupCombo(CPreviewWindow& form) {
     form.ReloadSetupList(true);
 }
 
+// The default setup takes the place of one that was deleted in the sheet, with its own values.
 void KeepCurrentSetup(CPreviewWindow& form) {
     const CPreferences& preferences = *GetApp()->GetPreferences();
+    const CSetupHandler& setups = *GetApp()->GetSetups();
     if (IsExtendedSetupId(form.GetCurrentSetupId()))
         form.SelectSetup(form.GetCurrentSetupId(), false);
+    else if (setups.GetSetupName(form.GetCurrentSetupId()).empty())
+        form.ChooseSetupInCombo(setups.GetDefaultSetupId());
     else
         form.SelectSetupByName(preferences.GetCurrentSetup(), preferences.IsCurrentSetupUserDefined(), false);
 }
