@@ -1,6 +1,7 @@
 #include "engine/capture/task_servers/task_server_preprocess.h"
 
 #include "engine/capture/flow/capture_flow.h"
+#include "engine/foundation/catalogue.h"
 #include "engine/foundation/stream_factory.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 
@@ -18,11 +19,12 @@ void CTaskServerPreprocess::LoadTaskThumbnail(CTask& client) {
 
 TaskResult CTaskServerPreprocess::RunTask(CTask& client) {
     CProgressBackground progress(this);
-    bool processed = false;
-    if (gStreamFactory->FileExists(GetFile(client))) {
-        CRawImageFile file(GetFile(client));
-        processed = ProcessCapture(file, {}, nullptr, progress);
+    if (!gStreamFactory->FileExists(GetFile(client))) {
+        SendStatus(GetCatalogueText(kMessMiscErrors, kFileNotOpenedText).c_str());
+        return TaskResult::kCancelled;
     }
+    CRawImageFile file(GetFile(client));
+    const bool processed = ProcessCapture(file, {}, nullptr, progress);
     SendStatus(progress.CheckCancel() ? kTaskCancelledText : processed ? "" : kTaskFailedText);
     return processed ? TaskResult::kOK : TaskResult::kCancelled;
 }

@@ -12,6 +12,8 @@ class CRawImageFile;
 class CXRect;
 
 inline constexpr const char* kTaskFailedText = "Errors occured!";
+// In the group kMessMiscErrors.
+inline constexpr std::int32_t kFileNotOpenedText = 1;
 
 class CTaskServerRawFiles : public CTaskServer {
 protected:

@@ -8,7 +8,8 @@
 #include "common/scope_exit.h"
 #include "engine/capture/flow/stored_image.h"
 #include "engine/devices/scanner/scanner_tiff.h"
-#include "engine/foundation/message_factory.h"
+#include "engine/foundation/application_services.h"
+#include "engine/foundation/catalogue.h"
 #include "engine/foundation/mutex.h"
 #include "engine/foundation/stream_factory.h"
 #include "engine/foundation/string_printf.h"
@@ -37,6 +38,45 @@ bool StillHolds(const CFileSpec& file, const CDateTime& captureDate) {
     if (!gStreamFactory->FileExists(file)) return false;
     const CDateTime now = ReadCaptureDate(file);
     return captureDate.GetYear() == 0 || now.GetYear() == 0 || now.IsEqual(captureDate);
+}
+
+std::string DescribeFailure(TaskResult result) {
+    if (result > TaskResult::kCancelled)
+        return GetCatalogueText(kMessScannerErrors, static_cast<std::int32_t>(result));
+    switch (result) {
+        case TaskResult::kCancelled:
+            return kTaskCancelledText;
+        case TaskResult::kFileNotRead:
+        case TaskResult::kNotARawFile:
+            return GetCatalogueText(kMessMiscErrors, kFileNotOpenedText);
+        case TaskResult::kLayersDiffer:
+            return GetCatalogueText(kMessMiscErrors, 2);
+        case TaskResult::kTooManyLayers:
+            return GetCatalogueText(kMessMiscErrors, 3);
+        case TaskResult::kLayersTooLarge:
+            return GetCatalogueText(kMessMiscErrors, 4);
+        default:
+            return GetLocalizedString("The file cannot be written", 62011);
+    }
+}
+
+TaskResult ToTaskResult(CLayeredDocumentWriter::Result result) {
+    switch (result) {
+        case CLayeredDocumentWriter::kAdded:
+            return TaskResult::kOK;
+        case CLayeredDocumentWriter::kCancelled:
+            return TaskResult::kCancelled;
+        case CLayeredDocumentWriter::kOtherKindOfImage:
+            return TaskResult::kLayersDiffer;
+        case CLayeredDocumentWriter::kTooManyLayers:
+            return TaskResult::kTooManyLayers;
+        case CLayeredDocumentWriter::kTooLarge:
+            return TaskResult::kLayersTooLarge;
+        case CLayeredDocumentWriter::kNotReadable:
+            return TaskResult::kImageNotOpened;
+        default:
+            return TaskResult::kFailed;
+    }
 }
 
 TaskResult WriteMetadata(CRawImageFile& file, CStream& output) {
@@ -109,12 +149,8 @@ TaskResult CTaskServerSaveFromQvx::RunTask(CTask& client) {
     if (result == TaskResult::kOK) {
         SendProgress(1);
         SendStatus("");
-    } else if (result == TaskResult::kCancelled) {
-        SendStatus(kTaskCancelledText);
-    } else if (result > TaskResult::kCancelled) {
-        SendStatus(gMessageFactory->GetMessage(kMessScannerErrors, static_cast<std::int32_t>(result)));
     } else {
-        SendStatus(kTaskFailedText);
+        SendStatus(DescribeFailure(result).c_str());
     }
     return result;
 }
@@ -183,9 +219,8 @@ TaskResult CTaskServerSaveFromQvx::SaveLayers(const Context& context, const CFil
         if (result != TaskResult::kOK) return result;
         layer->Seek(0);
         m_progress->BeginStage({(i + 0.5) / count, (i + 1) / count});
-        const CLayeredDocumentWriter::Result added = writer.AddLayer(*layer);
-        if (added == CLayeredDocumentWriter::kCancelled) return TaskResult::kCancelled;
-        if (added != CLayeredDocumentWriter::kAdded) return static_cast<TaskResult>(added);
+        const TaskResult added = ToTaskResult(writer.AddLayer(*layer));
+        if (added != TaskResult::kOK) return added;
     }
     output->Commit();
     return TaskResult::kOK;

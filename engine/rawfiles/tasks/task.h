@@ -31,8 +31,12 @@ enum TaskState : std::int32_t {
     kTaskFailed = 3,
 };
 
-// How a job ended. A save job may also end with a ScanStatus or a result of the layered document's writer.
+// How a job ended. A save job may also end with a ScanStatus.
 enum class [[nodiscard]] TaskResult : std::int16_t{
+    // These three concern the images of a layered document.
+    kLayersDiffer = -8,
+    kLayersTooLarge = -7,
+    kTooManyLayers = -5,
     kNotARawFile = -3,
     kFileNotRead = -2,
     kFailed = -1,

@@ -108,6 +108,16 @@ TEST_F(SaveTaskTest, CombinesSeveralFilesIntoLayers) {
     EXPECT_EQ(Finish(flow->StartTask(std::move(context), ":layers")).GetName(), "layers");
     EXPECT_THAT(folder.Read("layers.psd"),
                 testing::AllOf(testing::StartsWith("8BPS"), HasSubstr("Image 1"), HasSubstr("Image 2")));
+
+    auto unlike = std::make_unique<CTaskContextSaveFromQvx>(File("unlike.psd"), SaveOptions());
+    for (const OutputMode mode : {kModeRGB, kModeGray}) {
+        const CFileSpec source = Scan();
+        std::unique_ptr<CImageSetting> setting = GetSetting(source);
+        setting->GetCorrection()->SetMode(mode);
+        unlike->AddFile(source, std::move(setting));
+    }
+    EXPECT_EQ(Finish(flow->StartTask(std::move(unlike), ":unlike")).GetResultCode(),
+              TaskResult::kLayersDiffer);
 }
 
 TEST_F(SaveTaskTest, ExportsThePreview) {
