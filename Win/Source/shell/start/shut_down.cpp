@@ -144,7 +144,7 @@ void CApp::DoAppExitStuff() {
     }
     if (m_zapSettings) {
         m_zapSettings = ShowMessageBox(GetLocalizedString("Zap LumiVista Preferences Folder now?", 41923),
-                                       MB_ICONERROR | MB_YESNO) == IDYES;
+                                       MB_ICONERROR | MB_YESNO | MB_DEFBUTTON2) == IDYES;
     }
 }
 
