@@ -11,6 +11,7 @@
 #include "Win/Source/shell/commands/app_commands.h"
 #include "Win/Source/shell/frame/main_frame.h"
 #include "Win/Source/shell/save/final_save.h"
+#include "Win/Source/shell/start/single_instance.h"
 #include "Win/Source/shell/tool_windows/tool_windows.h"
 #include "Win/Source/tools/tool_window.h"
 #include "engine/foundation/application_services.h"
@@ -50,7 +51,8 @@ bool CApp::InitInstance() {
 }
 
 int CApp::Run() {
-    return StartUp() ? CWinApp::Run() : 1;
+    if (StartUp()) return CWinApp::Run();
+    return HasHandedOver() ? 0 : 1;
 }
 
 void CApp::SetMainFrame(CMainFrame* frame) {

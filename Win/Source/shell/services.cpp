@@ -6,6 +6,7 @@
 #include "Win/Cross/Source/colour/icm_color_manager.h"
 #include "Win/Cross/Source/devices/device_manager_pc.h"
 #include "Win/Cross/Source/files/file_fetcher.h"
+#include "Win/Cross/Source/files/file_spec_pc.h"
 #include "Win/Cross/Source/files/path_functions.h"
 #include "Win/Cross/Source/imaging/image_data_pc.h"
 #include "Win/Cross/Source/settings/ini_file.h"
@@ -61,6 +62,7 @@ void OpenPendingFile() {
     SetPendingFilePath({});
     CPreview* view = GetPreview();
     if (path.IsEmpty() || !view) return;
+    if (!IsQvxFileName(path)) return GetMainPreviewWindow()->OpenTiff(MakeFileSpec(path));
     CPreview::ExchangeDropAsOverlay(false);
     if (view->AcceptDroppedFile(path)) view->Invalidate(false);
 }

@@ -22,6 +22,7 @@ constexpr const char* kMessageKey = "kShellOpenBroadcastMsgIDSectionKey";
 // Global objects: the launcher names the file before the program starts.
 CString pendingFilePath;
 std::unique_ptr<CNamedMutex> instanceMutex;
+bool hasHandedOver = false;
 
 // False when the running instance has got the file.
 bool HandOverFilePath() {
@@ -54,9 +55,13 @@ bool CheckSingleInstance() {
     if (!instanceMutex->AlreadyExisted()) return true;
     const bool hasWindow = BroadcastSystemMessage(kComeToFrontMessage);
     const bool nothingHandedOver = HandOverFilePath();
-    if (!hasWindow && nothingHandedOver)
-        ShowMessageBox(GetLocalizedString("LumiVista is already running!", 41661));
+    hasHandedOver = hasWindow || !nothingHandedOver;
+    if (!hasHandedOver) ShowMessageBox(GetLocalizedString("LumiVista is already running!", 41661));
     return false;
+}
+
+bool HasHandedOver() {
+    return hasHandedOver;
 }
 
 void ReleaseSingleInstance() {

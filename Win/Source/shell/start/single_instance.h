@@ -18,6 +18,8 @@ void ReceiveHandedOverPath(const CString& path);
 
 // False when the program runs already; the user has been told or sees its window then.
 bool CheckSingleInstance();
+// The running program has come to the front or got the file, so this start was a success.
+bool HasHandedOver();
 void ReleaseSingleInstance();
 
 // Messages from a second instance to the first one's main frame: to come to the front, and that a file waits
