@@ -9,15 +9,28 @@
 #include "engine/camera/protocol/byte_order.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
 #include "engine/devices/transport/hw_interface.h"
+#include "engine/foundation/application_services.h"
 #include "engine/foundation/message_factory.h"
 #include "engine/foundation/progress.h"
 #include "engine/foundation/stream_factory.h"
 #include "engine/foundation/string_printf.h"
 
+namespace {
+
+// Among the program's logs: its own folder may be read-only.
+CFileSpec GetReportFile() {
+    CFileSpec file = GetSettingsFolderSpec();
+    file.AppendToName("QZLogs");
+    file.AppendToName("CameraDiagnostics.txt");
+    return file;
+}
+
+}  // namespace
+
 void CCamera::RunDiagnostics() {
     if (GetBackType() != BackType::kBank || !m_pProtocol->IsConnected() || IsLiveVideoOn() || !gStreamFactory)
         return;
-    const std::unique_ptr<CStream> file = gStreamFactory->OpenFirmwareFile("CameraDiagnostics.txt");
+    const std::unique_ptr<CStream> file = gStreamFactory->OpenFileStream(GetReportFile());
     if (!file || !file->IsOK()) return;
     file->SetLength(0);
 

@@ -5,6 +5,7 @@
 #include "engine/camera/firmware/firmware_files.h"
 #include "engine/camera/firmware/kvp_lib.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
+#include "engine/foundation/application_services.h"
 #include "engine/foundation/catalogue.h"
 #include "engine/foundation/progress.h"
 #include "engine/foundation/stream_factory.h"
@@ -189,7 +190,7 @@ bool BodyDownload::Complete(BodyMode modeAfterReset) {
     // Asking for the mode has made the body ready for another download.
     m_body.ResetBody();
     EndProgress(m_progress);
-    ShowMessageText(GetKvpText(KvpText::kCompleted).c_str());
+    ShowInfoMessage(GetKvpText(KvpText::kCompleted).c_str());
     m_report.Log("Download completed successfully");
     return true;
 }

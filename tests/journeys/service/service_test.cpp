@@ -229,6 +229,7 @@ TEST_F(ServiceJourney, TheCcdCalibrationIsSwitchedOffAndOn) {
         user.ExpectBox("take all film out");
         close(false, calibrate, false);
         m_scanner->Load(Holder::Medium60x60, Film::Blank);
+        user.ExpectBox("successfully finished");
         close(false, calibrate, true);
     });
 }

@@ -25,9 +25,9 @@ bool IsAccepted(CDialog& dialog) {
     return DoModalWithAppDisabled(&dialog) == static_cast<int>(IDOK);
 }
 
-void ShowResult(const char* text, const char* caption, CWnd* owner) {
+void ShowResult(const char* text, const char* caption, CWnd* owner, bool succeeded = false) {
     GetProgress().End();
-    ShowMessageBoxEx(text, -1, caption, MB_ICONWARNING, owner);
+    ShowMessageBoxEx(text, -1, caption, succeeded ? MB_ICONINFORMATION : MB_ICONWARNING, owner);
 }
 
 // For the runs that say nothing when they succeed. A failure of the device has been shown already.
@@ -138,7 +138,9 @@ bool CalibrateCcd(CScannerSCSI& scanner, FaultyPixelOrigin origin, CWnd* owner) 
         return false;
     const ScanStatus status = scanner.CalibrateCCD(&GetProgress());
     ShowFailure(status, owner);
-    return status == ScanStatus::kOK;
+    if (status != ScanStatus::kOK) return false;
+    ShowResult(GetLocalizedString("CCD calibration was successfully finished", 61005), nullptr, owner, true);
+    return true;
 }
 
 }  // namespace
@@ -159,7 +161,7 @@ void RunFocusCalibration(CScannerSCSI& scanner, CWnd* owner) {
     }
     ShowResult(succeeded ? GetLocalizedString("Focus calibration was successfully finished", 46060)
                          : GetLocalizedString("Focus calibration failed!", 46061),
-               GetLocalizedString("Focus calibration", 46062), owner);
+               GetLocalizedString("Focus calibration", 46062), owner, succeeded);
 }
 
 void RunCCDCalibration(CScannerSCSI& scanner, CWnd* owner) {
@@ -188,7 +190,7 @@ void RunExternalWhiteCalibration(CScannerSCSI& scanner, CWnd* owner) {
                        : GetLocalizedString("White calibration failed!", 46058);
     if (const std::string reason = CScanner::GetScanErrorText(status); !reason.empty())
         text += "\n" + CString(reason);
-    ShowResult(text, GetLocalizedString("White calibration", 46059), owner);
+    ShowResult(text, GetLocalizedString("White calibration", 46059), owner, status == ScanStatus::kOK);
 }
 
 void RunSelectiveWhiteCalibration(CScannerSCSI& scanner, CWnd* owner) {

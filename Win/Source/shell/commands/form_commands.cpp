@@ -1,6 +1,7 @@
 // The table of the commands that go to the preview window.
 #include <algorithm>
 
+#include "Win/Cross/Source/diagnostics/debug_log.h"
 #include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Cross/Source/windows/message_boxes.h"
 #include "Win/Source/browser/thumbnail_handler_pc.h"
@@ -126,7 +127,7 @@ void OnRamTest(Form&) {
     wait.reset();
     ShowMessageBox(
         passed ? GetLocalizedString("SDRam verified OK", 41675) : GetLocalizedString("SDRam error!", 41676),
-        MB_ICONERROR);
+        passed ? MB_ICONINFORMATION : MB_ICONERROR);
 }
 
 bool HasBankBack(Form& form) {
@@ -135,7 +136,8 @@ bool HasBankBack(Form& form) {
 
 void OnHardwareTest(Form& form) {
     // Its report is its only result.
-    if (const CString folder = GetApplicationFolder() + "Firmware\\"; !IsFolderWritable(folder)) {
+    const CString folder = GetLogFolder(true);
+    if (!IsFolderWritable(folder)) {
         ShowMessageBox(FormatText(GetLocalizedString("The report cannot be written to %s.", 64520), {folder}),
                        MB_OK | MB_ICONERROR);
         return;
@@ -145,6 +147,10 @@ void OnHardwareTest(Form& form) {
     form.GetCaptureFlow()->StopActiveCapture();
     try {
         form.GetCurrentCamera()->RunDiagnostics();
+        if (IsAppQuitting()) return;
+        ShowMessageBox(
+            FormatText(GetLocalizedString("The report is in %s.", 64521), {folder + "CameraDiagnostics.txt"}),
+            MB_ICONINFORMATION);
     } catch (...) {
         ReportCommandFailure(__FILE__, __LINE__);
     }

@@ -62,7 +62,8 @@ TEST(BodyDownload, InstallsAPackage) {
     EXPECT_THAT(rig.catalogue.asked,
                 ElementsAre("7913/42",
                             "7913/34: 2004-03-09, @ 14:05\n7913/35 Spring\n7913/36 100%s faster\n\n7913/37"));
-    EXPECT_THAT(rig.catalogue.shown, ElementsAre("7913/10"));
+    EXPECT_THAT(rig.catalogue.shown, IsEmpty()) << "No error";
+    EXPECT_THAT(GetApplicationStandIn().messages, testing::Contains("7913/10"));
     EXPECT_THAT(rig.log, testing::IsSupersetOf({"Description: 100%s faster", "Value after filtering: 003400",
                                                 "Service mode after download entry 2",
                                                 "Camera rebooted successfully!"}));
@@ -136,12 +137,14 @@ TEST(BodyDownload, FollowsTheBodysMode) {
                  {kAbsent, kNormal, true, "7913/3"}, {kService, kService, false, "7913/11"},
                  {kNormal, kBoot, true, "7913/12"},  {kNormal, kAbsent, true, "7913/6"}};
     for (const auto& each : cases) {
+        ResetApplicationStandIn();
         BodyRig rig;
         rig.body.mode = each.before;
         rig.body.modeAfterReset = each.after;
-        EXPECT_EQ(rig.Download((each.hasProgram ? WithImages() : KvpBuilder()).Build()),
-                  each.message == std::string("7913/10"));
-        EXPECT_THAT(rig.catalogue.shown, ElementsAre(each.message));
+        const bool succeeds = each.message == std::string("7913/10");
+        EXPECT_EQ(rig.Download((each.hasProgram ? WithImages() : KvpBuilder()).Build()), succeeds);
+        EXPECT_THAT(succeeds ? GetApplicationStandIn().messages : rig.catalogue.shown,
+                    ElementsAre(each.message));
     }
     BodyRig rig;
     rig.body.relayWorks = false;

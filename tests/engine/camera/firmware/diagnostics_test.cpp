@@ -69,14 +69,15 @@ TEST(Diagnostics, WritesTheWholeReport) {
     rig.back.Put(0x21, 26, 2, 6750);
     rig.back.Put(0x21, 6, 2, 0x08);
     rig.back.Put(0x23, 20, 2, 5);
-    rig.PutFile("CameraDiagnostics.txt", Bytes(200000, '#'));
+    const std::string name = ":QZLogs:CameraDiagnostics.txt";
+    rig.PutFile(name, Bytes(200000, '#'));
     rig.back.after = [&](const Cdb&, std::span<std::uint8_t>) {
         EXPECT_TRUE(rig.camera.IsBusy());
         return ScsiStatus::Good;
     };
     rig.camera.RunDiagnostics();
 
-    const auto bytes = rig.files.files.at(rig.SpecOf("CameraDiagnostics.txt").GetFullPath())->GetBytes();
+    const auto bytes = rig.files.files.at(rig.SpecOf(name).GetFullPath())->GetBytes();
     const std::string report(bytes.begin(), bytes.end());
     std::size_t position = 0;
     for (const char* part : {"CameraDiagnostics\nHost Date: 2000/11/27 12:13:14\n",
