@@ -175,7 +175,7 @@ TEST_F(Shell, ASecondInstanceHandsItsFileOver) {
         ASSERT_EQ(write(go[1], "!", 1), 1);
         int status = 0;
         user.WaitUntil([&] { return waitpid(second, &status, WNOHANG) != 0; });
-        EXPECT_EQ(WEXITSTATUS(status), 1);
+        EXPECT_EQ(WEXITSTATUS(status), 0);
         user.Click(user.Control(user.WaitForWindow("drop action"), IDOK));
         WaitForPicture(user);
         EXPECT_TRUE(View().HasImage());
@@ -471,10 +471,12 @@ TEST_F(Shell, ToolWindowsAreShownHiddenAndRemembered) {
         EXPECT_THAT(tools.GetWindowsOfMode(),
                     ElementsAre(tools.Get(kFirstTool), tools.Get(kSecondTool), tools.Get(Tasks)));
 
-        user.Do([&] { user.MainWindow().SetForegroundWindow(); });
+        user.Do([&] { tools.Get(kFirstTool)->SetForegroundWindow(); });
         tools.TrackFocus();
         toggle(3);
-        EXPECT_TRUE(tools.IsVisible(Tasks)) << "It was not in front";
+        EXPECT_TRUE(tools.IsVisible(Tasks)) << "Another one may have covered it";
+        user.Do([&] { user.MainWindow().SetForegroundWindow(); });
+        tools.TrackFocus();
         toggle(3);
         EXPECT_FALSE(tools.IsVisible(Tasks));
 

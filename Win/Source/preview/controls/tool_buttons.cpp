@@ -74,7 +74,3 @@ void CToolButtons::OfferCommon() {
          {Gradations, Histogram, ColorCorrection, Texture, Detail, Thumbnails, ColorInfo})
         Offer(button, true);
 }
-
-void CToolButtons::TrackWindowFocus(ToolButton button, const CWnd* window) {
-    Check(button, WindowIsVisible(window) && CWnd::GetForegroundWindow() == window);
-}

@@ -37,9 +37,6 @@ public:
     // Those that every device has.
     void OfferCommon();
 
-    // For idle time: the button is checked while its window, which may be null, is the foreground window.
-    void TrackWindowFocus(ToolButton button, const CWnd* window);
-
 private:
     CWnd* GetControl(ToolButton button) const;
 

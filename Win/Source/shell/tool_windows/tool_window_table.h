@@ -42,7 +42,7 @@ enum ToolWindowFlag : std::uint32_t {
     kToolStartsHidden = 1 << 2,
     // "Hide Tools" hides it.
     kToolHides = 1 << 3,
-    // Its command brings it to the front first, and hides it only from there.
+    // Its command brings it to the front when another tool window is there, in place of hiding it.
     kToolRaises = 1 << 4,
     // It shows the current correction, and is told when that changes.
     kToolFollowsImage = 1 << 5,
@@ -70,7 +70,7 @@ struct ToolWindowEntry {
     unsigned templateId;
     // Shows and hides it; 0 for none.
     unsigned command;
-    // The form's button that follows it; with kToolRaises it is checked only while the window is in front.
+    // The form's button that is checked while the window is open.
     ToolButton button;
     // The splash window's text while it is created; 0 for none.
     std::int32_t splashText;

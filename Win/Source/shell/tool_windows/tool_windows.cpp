@@ -205,13 +205,16 @@ void CToolWindows::Toggle(const ToolWindowEntry& entry) {
     if (!CanToggle(entry)) return;
     CToolWindow* window = Get(entry.id);
     const bool wasOpen = window && window->IsWindowVisible() && !window->IsIconic();
-    const bool wasInFront =
-        window && (window->m_hWnd == m_lastInFront || window == CWnd::GetForegroundWindow());
+    // It may lie over this one.
+    const bool isOtherInFront = std::ranges::any_of(m_table, [&](const ToolWindowEntry& other) {
+        const CToolWindow* tool = Get(other.id);
+        return tool && tool != window && tool->m_hWnd == m_lastInFront;
+    });
     if (!window) window = Create(entry, m_app.GetToolManager());
     if (!window) return;
 
     m_bToolsShown = true;
-    const bool show = !wasOpen || (entry.Has(kToolRaises) && !wasInFront);
+    const bool show = !wasOpen || (entry.Has(kToolRaises) && isOtherInFront);
     Show(entry, show);
     if (show && entry.Has(kToolRaises)) {
         window->BringWindowToTop();
@@ -225,10 +228,6 @@ void CToolWindows::TrackFocus() {
     if (m_windows.empty() || IsPrimaryButtonDown()) return;
     const CWnd* front = CWnd::GetForegroundWindow();
     m_lastInFront = front ? front->m_hWnd : nullptr;
-    CToolButtons& buttons = m_app.GetPreviewWindow()->GetControls().toolButtons;
-    for (const ToolWindowEntry& entry : m_table) {
-        if (entry.Has(kToolRaises) && Get(entry.id)) buttons.TrackWindowFocus(entry.button, Get(entry.id));
-    }
 }
 
 bool CToolWindows::CanHideTools() const {
