@@ -142,8 +142,11 @@ bool CThumbnailHandlerPC::AskSaveFolder() {
     options.m_bSaveJpeg = !isDng && (EndsWithNoCase(dialog->GetFileName(), ".jpg") ||
                                      EndsWithNoCase(dialog->GetFileName(), ".jpeg"));
     if (options.m_bSaveJpeg) {
-        const std::optional<std::int16_t> quality = AskJpegQuality(options.m_JpegQuality, GetDialogParent());
+        CPreferences& preferences = GetCaptureFlow()->GetPreferences();
+        const std::optional<std::int16_t> quality =
+            AskJpegQuality(preferences.GetJPEGQuality(), GetDialogParent());
         if (!quality) return false;
+        preferences.SetJPEGQuality(*quality);
         options.m_JpegQuality = *quality;
     }
     m_SaveFolderText = JoinFolder(dialog->GetChosenFolder());

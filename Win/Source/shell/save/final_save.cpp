@@ -137,8 +137,10 @@ CString CFinalSave::ProposeName() {
 }
 
 bool CFinalSave::AskForQuality() {
-    const std::optional<std::int16_t> quality = AskJpegQuality(m_jpegQuality, m_app.GetPreviewWindow());
-    if (quality) m_jpegQuality = *quality;
+    CPreferences& preferences = *m_app.GetPreferences();
+    const std::optional<std::int16_t> quality =
+        AskJpegQuality(preferences.GetJPEGQuality(), m_app.GetPreviewWindow());
+    if (quality) preferences.SetJPEGQuality(*quality);
     return quality.has_value();
 }
 
@@ -149,7 +151,9 @@ SaveResult CFinalSave::QueueSave(const CString& path, bool asJpeg) {
     if (!image.GetDescription()->HasCrop()) image.ResetCropToFullImage();
     if (asJpeg && !AskForQuality()) return SaveResult::kCancelled;
     CCaptureFlow& flow = *m_app.GetPreviewWindow()->GetCaptureFlow();
-    const SaveOptions options{.openWhenDone = true, .addSettingToFile = true, .jpegQuality = m_jpegQuality};
+    const SaveOptions options{.openWhenDone = true,
+                              .addSettingToFile = true,
+                              .jpegQuality = m_app.GetPreferences()->GetJPEGQuality()};
     // A TIFF file that stands in for the device has no capture behind it.
     const CFileSpec& source = flow.GetCurrentImageSpec();
     if (source.GetName().empty() || flow.QueueSaveTask(source, MakeFileSpec(path), nullptr, options) == 0)
@@ -229,7 +233,8 @@ bool CFinalSave::Rotate(CStream& unrotated, CStream& output) {
 SaveResult CFinalSave::ConvertToJpeg(const CString& tiffPath, const CString& jpegPath) {
     const CWaitCursor wait;
     CCaptureFlow& flow = *m_app.GetPreviewWindow()->GetCaptureFlow();
-    if (!flow.ConvertTIFFToJPEG(MakeFileSpec(tiffPath), MakeFileSpec(jpegPath), m_jpegQuality))
+    if (!flow.ConvertTIFFToJPEG(MakeFileSpec(tiffPath), MakeFileSpec(jpegPath),
+                                m_app.GetPreferences()->GetJPEGQuality()))
         return ReportFailure("The JPEG file could not be written. The scan has been kept as\n" + tiffPath);
     DeleteFile(tiffPath);
     return SaveResult::kOK;

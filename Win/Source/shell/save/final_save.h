@@ -35,5 +35,4 @@ private:
     CApp& m_app;
     std::uint32_t m_untitledCount = 0;
     bool m_lastWasJpeg = false;
-    std::int16_t m_jpegQuality = 512;
 };
