@@ -9,6 +9,10 @@
 #include <csignal>
 #include <mutex>
 
+// Otherwise `signals` would be a word of its own.
+#define QT_NO_KEYWORDS
+#include <QStandardPaths>
+
 #include "platform/base/error.h"
 #include "platform/base/path.h"
 
@@ -113,4 +117,9 @@ std::uint32_t StartProgram(const CString& program, const std::vector<std::string
     }
     SetLastError(error);
     return error < kFirstGoodResult ? error : 0;
+}
+
+bool IsProgram(const CString& program) {
+    const std::string name = HasFolder(program) ? FindProgramByPath(program) : NameOfSystemProgram(program);
+    return !QStandardPaths::findExecutable(QString::fromStdString(name)).isEmpty();
 }

@@ -19,3 +19,5 @@ constexpr std::uint32_t kProgramStarted = 33;
 // form. On failure the result is the error code (2, 3, 5, 11), which is also the last error.
 std::uint32_t StartProgram(const CString& program, const std::vector<std::string>& arguments,
                            ProgramWindow window = ProgramWindow::Normal);
+// Whether it can be started.
+bool IsProgram(const CString& program);

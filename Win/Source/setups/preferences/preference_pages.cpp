@@ -21,6 +21,7 @@
 #include "engine/foundation/application_services.h"
 #include "engine/foundation/camera_bodies.h"
 #include "engine/imagemodel/color_services.h"
+#include "platform/base/process.h"
 #include "platform/window/controls/notifications.h"
 #include "platform/window/dialogs/data_exchange.h"
 
@@ -130,6 +131,16 @@ const MessageMap& CGeneralPrefsPage::GetMessageMap() const {
     static const MessageMap map(CFieldPage::GetMessageMap(),
                                 {On::Clicked(kBrowse, &CGeneralPrefsPage::OnBrowse)});
     return map;
+}
+
+void CGeneralPrefsPage::DoDataExchange(CDataExchange* exchange) {
+    CFieldPage::DoDataExchange(exchange);
+    const CString program = GetDlgItemText(kLinkedProgram);
+    if (!exchange->m_bSaveAndValidate || !DlgItemGetCheck(this, kUseLink)) return;
+    if (program.IsEmpty() || IsProgram(program)) return;
+    ShowMessageBox(CString(GetLocalizedString("The file cannot be opened", 62021)) + "\n" + program);
+    exchange->PrepareEditCtrl(kLinkedProgram);
+    exchange->Fail();
 }
 
 void CGeneralPrefsPage::OnBrowse() {

@@ -13,6 +13,7 @@ public:
 
 protected:
     const MessageMap& GetMessageMap() const override;
+    void DoDataExchange(CDataExchange* exchange) override;
 
 private:
     void OnBrowse();

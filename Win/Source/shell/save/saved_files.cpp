@@ -20,5 +20,7 @@ std::uint64_t CApp::GetFreeDiskSpace(const CString& path) {
 void CApp::OpenInExternalEditor(const CString& path, bool force) {
     if (!m_pPreferences || !(force || m_pPreferences->GetUseLink())) return;
     const CFileSpec& editor = m_pPreferences->GetLinkToApp();
-    if (!editor.GetName().empty()) StartProgram(editor.GetFullPath(), {HostPath(path)});
+    if (editor.GetName().empty()) return;
+    if (StartProgram(editor.GetFullPath(), {HostPath(path)}) != kProgramStarted)
+        ShowSystemErrorMessage(editor.GetFullPath().c_str());
 }
