@@ -3,6 +3,7 @@
 #include <QAbstractItemView>
 #include <QComboBox>
 #include <QLineEdit>
+#include <QStandardItemModel>
 #include <QStyledItemDelegate>
 #include <QWheelEvent>
 
@@ -351,6 +352,12 @@ int CComboBox::SetItemData(int index, std::uintptr_t data) {
     if (!native || index < 0 || index >= GetCount()) return CB_ERR;
     native->Widget().setItemData(index, QVariant::fromValue<qulonglong>(data));
     return 0;
+}
+
+void CComboBox::SetItemSelectable(int index, bool selectable) {
+    NativeComboBox* native = Find(this);
+    const auto* items = native ? qobject_cast<QStandardItemModel*>(native->Widget().model()) : nullptr;
+    if (QStandardItem* item = items ? items->item(index) : nullptr) item->setEnabled(selectable);
 }
 
 void CComboBox::ShowDropDown(bool show) {

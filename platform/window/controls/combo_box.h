@@ -32,6 +32,8 @@ public:
 
     std::uintptr_t GetItemData(int index) const;
     int SetItemData(int index, std::uintptr_t data);
+    // In the open list the user's keys pass over such an item, and a click on it does nothing.
+    void SetItemSelectable(int index, bool selectable);
     void* GetItemDataPtr(int index) const { return reinterpret_cast<void*>(GetItemData(index)); }
     int SetItemDataPtr(int index, void* data) {
         return SetItemData(index, reinterpret_cast<std::uintptr_t>(data));

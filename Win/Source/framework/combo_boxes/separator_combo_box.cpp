@@ -150,6 +150,8 @@ bool CSeparatorComboBox::PreTranslateMessage(MSG* message) {
 
 void CSeparatorComboBox::OnDropDown() {
     RememberSelection();
+    for (int index = 0; index < GetCount(); ++index)
+        SetItemSelectable(index, IsSelectableItem(index));
     CExComboBox::OnDropDown();
 }
 

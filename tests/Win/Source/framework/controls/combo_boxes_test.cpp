@@ -1,5 +1,6 @@
 #include <QAbstractItemView>
 #include <QComboBox>
+#include <QKeyEvent>
 
 #include "Win/Cross/Source/colour/gray_profiles.h"
 #include "Win/Source/framework/combo_boxes/combo_functions.h"
@@ -69,6 +70,17 @@ TEST_F(ComboBoxes, ArrowKeyStepsOnFromASelectionMadeThroughAPlainPointer) {
     user::Press(m_dialog, kCombo, Qt::Key_Up);
     EXPECT_TRUE(m_combo.ValidateSelection());
     EXPECT_EQ(m_combo.GetCurSel(), 2);
+}
+
+TEST_F(ComboBoxes, TheKeysPassOverASeparatorInTheOpenList) {
+    Fill({"One", "<!-!>", "Two"});
+    m_combo.SetCurSel(0);
+    m_combo.ShowDropDown();
+    QAbstractItemView& list = *static_cast<QComboBox*>(user::WidgetOf(m_dialog, kCombo))->view();
+    QKeyEvent down(QEvent::KeyPress, Qt::Key_Down, Qt::NoModifier);
+    QCoreApplication::sendEvent(&list, &down);
+    EXPECT_EQ(list.currentIndex().row(), 2);
+    m_combo.ShowDropDown(false);
 }
 
 TEST_F(ComboBoxes, ValuesTicksAndDataStayWithTheirItems) {
