@@ -538,6 +538,8 @@ TEST_F(Adjustments, TextureFieldsKeepTheirLimitsAndTheWindowItsState) {
         for (int click = 0; click < 2; ++click)
             user.Click(user.Control(window, 1034), {5, 3});
         EXPECT_EQ(window.GetDlgItemText(1067), "5.0");
+        user.Enter(user.Control(window, 1063), "abc");
+        EXPECT_EQ(window.GetDlgItemText(1063), "0");
         user.ExpectBox("between -200 and 999");
         user.Enter(user.Control(window, 1063), "-201");
         EXPECT_EQ(Correction().GetUSMAmount(), -20);

@@ -51,6 +51,10 @@ const MessageMap& CColorCorrectionWindow::GetMessageMap() const {
             On::ControlRange(EN_CHANGE, kEdits[0], kEdits[kAmountCount - 1],
                              &CColorCorrectionWindow::OnAmountChanged),
             On::Control(EN_CHANGE, kSaturationEdit, &CColorCorrectionWindow::OnSaturationChanged),
+            // A text that is no number goes.
+            On::ControlRange(EN_KILLFOCUS, kEdits[0], kEdits[kAmountCount - 1],
+                             &CColorCorrectionWindow::ShowValues),
+            On::Control(EN_KILLFOCUS, kSaturationEdit, &CColorCorrectionWindow::ShowValues),
             On::Message(kMessageSpinReleased, &CColorCorrectionWindow::OnSpinReleased),
             On::Clicked(kPicker, &CColorCorrectionWindow::OnPicker),
         });

@@ -91,6 +91,7 @@ const MessageMap& CGradationWindow::GetMessageMap() const {
         CAdjustmentWindow::GetMessageMap(),
         {
             On::ControlRange(EN_CHANGE, kFirstEdit, kLastEdit, &CGradationWindow::OnEditChanged),
+            On::ControlRange(EN_KILLFOCUS, kFirstEdit, kLastEdit, &CGradationWindow::OnEditLeft),
             On::Control(CBN_SELCHANGE, kChannelCombo, &CGradationWindow::OnChannelChanged),
             On::Clicked(kDisclosure, &CGradationWindow::OnDisclosure),
             On::Clicked(kPicker, &CGradationWindow::OnPicker),
@@ -185,6 +186,13 @@ void CGradationWindow::OnEditChanged(UINT id) {
         ShowDraggedValue(setting);
     else
         UpdatePreviewFor(kGroupTone, setting == kShadowDepth ? kUpdateAfterTyping : kUpdateAtOnce);
+}
+
+// A text that is no number goes.
+void CGradationWindow::OnEditLeft(UINT id) {
+    const ScopedValue refreshing(m_refreshing, true);
+    const auto setting = static_cast<Setting>(id - kFirstEdit);
+    ShowInEdit(setting, GetValue(setting));
 }
 
 void CGradationWindow::BeginSliderDrag() {

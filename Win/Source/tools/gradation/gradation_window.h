@@ -46,6 +46,7 @@ private:
     void ShowInEdit(Setting setting, double value);
     void ShowOnSlider(Setting setting);
     void OnEditChanged(UINT id);
+    void OnEditLeft(UINT id);
     void ShowDraggedValue(Setting setting);
     void OnChannelChanged();
     void OnDisclosure();

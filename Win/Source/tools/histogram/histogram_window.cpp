@@ -32,9 +32,8 @@ enum Control : UINT {
 constexpr UINT kViews[] = {1033, 1005, 1006, 1007};
 constexpr UINT kLabels[] = {1034, 1046, 1035, 1036, 1037, 1038, 1039, 1040, 1041, 1042, 1043, 1044};
 constexpr UINT kChannelCaptions[] = {1454, 1451, 1459, 1455, 1449, 1458, 1456, 1450, 1457};
-// From top to bottom.
-constexpr std::array<UINT, 3> kOutputHighlightDigits = {1253, 1254, 1255};
-constexpr std::array<UINT, 3> kOutputShadowDigits = {1271, 1256, 1257};
+constexpr UINT kOutputHighlight = 1253;
+constexpr UINT kOutputShadow = 1257;
 
 constexpr int kAutoIcon = 479;
 constexpr int kEqualIcon = 483;
@@ -57,12 +56,6 @@ constexpr Picker kPickers[] = {
     {kHighlightPicker, Tool::HighlightPicker, CCorrPickToolHandler::Mode::Highlight, 147, 43123,
      "Highlight point picker"},
 };
-
-void ShowDigits(CWnd& window, const std::array<UINT, 3>& labels, int level) {
-    const CString digits = FormatCString("%3d", level);
-    for (int place = 0; place < 3; ++place)
-        window.SetDlgItemText(labels[place], digits.Mid(place, 1));
-}
 
 }  // namespace
 
@@ -177,8 +170,8 @@ void CHistogramWindow::ShowPixelValue(const Pixel& before, const Pixel& after) {
 void CHistogramWindow::RefreshLabels() {
     for (CStaticDblClkAware& label : m_labels)
         label.ShowLevel(GetMarkLevel(GetCorrection(), label.GetMark(), label.GetChannel()));
-    ShowDigits(*this, kOutputHighlightDigits, GetMarkLevel(GetCorrection(), OutputHighlight, 0));
-    ShowDigits(*this, kOutputShadowDigits, GetMarkLevel(GetCorrection(), OutputShadow, 0));
+    DlgItemSetInt(this, kOutputHighlight, GetMarkLevel(GetCorrection(), OutputHighlight, 0));
+    DlgItemSetInt(this, kOutputShadow, GetMarkLevel(GetCorrection(), OutputShadow, 0));
 }
 
 void CHistogramWindow::ShowLevels() {

@@ -77,6 +77,8 @@ const MessageMap& CTextureWindow::GetMessageMap() const {
         {
             On::ControlRange(EN_CHANGE, kFields[kAmount].edit, kFields[kColorNoise].edit,
                              &CTextureWindow::OnEditChanged),
+            On::ControlRange(EN_KILLFOCUS, kFields[kAmount].edit, kFields[kColorNoise].edit,
+                             &CTextureWindow::OnEditLeft),
             On::Notify(UDN_DELTAPOS, kRadiusSpin, &CTextureWindow::OnRadiusSpin),
             On::Message(kMessageSpinReleased, &CTextureWindow::OnSpinReleased),
             On::Clicked(kSharpeningDisclosure, &CTextureWindow::OnDisclosure),
@@ -231,6 +233,12 @@ void CTextureWindow::OnEditChanged(UINT id) {
     if (field != kRadius) return Change(field, static_cast<int>(typed));
     Change(field, std::max(static_cast<int>(typed * 10), kSmallestRadius));
     m_spins[field].SetPos(GetValue(field));
+}
+
+// A text that is no number goes.
+void CTextureWindow::OnEditLeft(UINT id) {
+    const FieldInfo* info = std::ranges::find(kFields, id, &FieldInfo::edit);
+    if (info != std::end(kFields)) ShowValue(static_cast<Field>(info - kFields));
 }
 
 void CTextureWindow::OnRadiusSpin(NMHDR* notification) {

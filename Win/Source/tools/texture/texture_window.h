@@ -46,6 +46,7 @@ private:
     bool IsAvailable(Field field) const { return !m_unavailable[field]; }
 
     void OnEditChanged(UINT id);
+    void OnEditLeft(UINT id);
     void OnRadiusSpin(NMHDR* notification);
     LRESULT OnSpinReleased(WPARAM spin);
     void OnDisclosure() { m_disclosure.ToggleGroup(true, m_sharpeningGroup); }
