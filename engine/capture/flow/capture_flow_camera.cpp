@@ -63,7 +63,9 @@ CaptureResult CCaptureFlow::Capture(const std::function<void()>& onPrepared, boo
         isFetch ? RunFetch(onPrepared, temporary, isReported) : RunCapture(onPrepared, temporary);
     if (result == CaptureResult::kOK) ShowCaptureWarning();
     if (result == CaptureResult::kNotPossible && !m_bCameraReady) result = CaptureResult::kCameraNotReady;
-    if (result != CaptureResult::kOK && !isReported) ReportFailure(result);
+    // The user who has stopped it knows.
+    if (result != CaptureResult::kOK && result != CaptureResult::kCancelled && !isReported)
+        ReportFailure(result);
     return result;
 }
 

@@ -53,7 +53,7 @@ struct RollFilmButton {
     int tip;
 };
 constexpr RollFilmButton kRollFilmButtons[] = {
-    {kForward, 552, 44185}, {kStop, 553, 44186}, {kRewind, 554, 44187}};
+    {kForward, 554, 44185}, {kStop, 553, 44186}, {kRewind, 552, 44187}};
 
 // A layout of another version of the program may not fit this one's window.
 bool IsStoredLayoutValid(const LTCIniFile& links) {

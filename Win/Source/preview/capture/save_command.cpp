@@ -5,6 +5,7 @@
 #include "Win/Source/framework/application_state.h"
 #include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/framework/windows/menu_functions.h"
+#include "Win/Source/preview/controls/form_controls.h"
 #include "Win/Source/preview/device_command.h"
 #include "Win/Source/preview/form_access.h"
 #include "Win/Source/preview/preview.h"
@@ -32,6 +33,8 @@ void CPreviewWindow::OnSave() {
     if (!isStored && !IsCurrentDeviceHardware(false)) return ReportNoDevice();
 
     m_pPreview->ShowStatusMessage(0);
+    // One that is refused says so now, and not behind the file dialog.
+    m_pControls->outputSize.CommitPendingEdit();
     const CDeviceCommand command;
     m_pPreview->ClearHistory();
     // The next change needs a state to go back to.

@@ -85,7 +85,6 @@ bool CGridOptionsDialog::OnInitDialog() {
 
 void CGridOptionsDialog::OnUnitChanged() {
     const bool inPixels = m_unit.GetCurSel() == kPixelsItem;
-    GetGridPixels().used = inPixels;
     for (const UINT id : {kLinesLabel, kLines, kLinesSpin})
         DlgItemEnable(this, id, !inPixels);
     for (const UINT id : {kXLabel, kX, kXSpin, kYLabel, kY, kYSpin})
@@ -120,8 +119,7 @@ void CGridOptionsDialog::OnDrawItem(int id, DRAWITEMSTRUCT* item) {
 
 void CGridOptionsDialog::OnOK() {
     if (!CheckStep(kX) || !CheckStep(kY) || !UpdateData(true)) return;
-    GetGridPixels().x = m_step.cx;
-    GetGridPixels().y = m_step.cy;
+    GetGridPixels() = {m_unit.GetCurSel() == kPixelsItem, m_step.cx, m_step.cy};
     EndDialog(IDOK);
 }
 
