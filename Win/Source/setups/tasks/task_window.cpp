@@ -78,10 +78,10 @@ const MessageMap& CTaskWindow::GetMessageMap() const {
 
 bool CTaskWindow::OnInitDialog() {
     CTableWindow::OnInitDialog();
-    AttachTable({{GetLocalizedString("Task", 62125), 38},
-                 {GetLocalizedString("Added", 62126), 15},
-                 {GetLocalizedString("Progress", 62127), 15},
-                 {GetLocalizedString("Status", 62020), 32}});
+    AttachTable({{GetLocalizedString("Task", 62125), 29},
+                 {GetLocalizedString("Added", 62126), 12},
+                 {GetLocalizedString("Progress", 62127), 11},
+                 {GetLocalizedString("Status", 62020), 48}});
     DlgItemGetAs<CProgressCtrl>(this, kProgress)->SetRange(0, 100);
     UpdateButtons();
     return true;
