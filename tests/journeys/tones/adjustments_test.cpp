@@ -727,6 +727,8 @@ TEST_F(AllAdjustments, ACamerasLevelsAreStops) {
     Connect([](SimulatedDevices& devices) { devices.Attach<CSimulatedBankBack>(BackSetup{.stored = {}}); });
     Run([&](User& user) {
         user.WaitUntil([] { return Form().IsCameraInUse(); });
+        user.WaitUntilIdle();
+        user.Select(user.Control(Form(), kTypeCombo), "Preview");
         Press(user, kCaptureButton);
         OpenAll(user);
         CWnd& window = user.WaitForWindow("Histogram");

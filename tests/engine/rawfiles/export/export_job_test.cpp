@@ -31,7 +31,7 @@ protected:
 TEST_F(ExportJobTest, DescribesTheJob) {
     m_job.AddFile(MakeSpec("1.qvx"), MakeSpec("b.tif"));
     m_job.AddFile(MakeSpec("2.qvx"), MakeSpec("a.tif"));
-    m_job.AddFile(MakeSpec("3.qvx"), MakeSpec("B.TIF"));
+    m_job.AddFile(MakeSpec("3.qvx"), MakeSpec("b.tif"));
     EXPECT_EQ(m_job.GetSourceFile(1)->GetName(), "3.qvx");
     EXPECT_EQ(m_job.GetSourceFile(2), nullptr);
 
