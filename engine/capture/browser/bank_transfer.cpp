@@ -179,7 +179,8 @@ private:
             if (!m_mayContinue) m_mayContinue = gMessageFactory->AskMessage(kMessCaptureError, text);
             return *m_mayContinue;
         }
-        if (text != 0) ShowCatalogueText(kMessCaptureError, text);
+        // The user who has stopped it knows.
+        if (text != 0 && result != ExportResult::kCancelled) ShowCatalogueText(kMessCaptureError, text);
         return result == ExportResult::kOK;
     }
 

@@ -35,9 +35,10 @@ void RefillSetupCombo(CPreviewWindow& form) {
 void KeepCurrentSetup(CPreviewWindow& form) {
     const CPreferences& preferences = *GetApp()->GetPreferences();
     const CSetupHandler& setups = *GetApp()->GetSetups();
-    if (IsExtendedSetupId(form.GetCurrentSetupId()))
-        form.SelectSetup(form.GetCurrentSetupId(), false);
-    else if (setups.GetSetupName(form.GetCurrentSetupId()).empty())
+    const std::int32_t id = form.GetCurrentSetupId();
+    if (IsExtendedSetupId(id))
+        form.SelectSetup(id, false);
+    else if (id != -1 && setups.GetSetupName(id).empty())
         form.ChooseSetupInCombo(setups.GetDefaultSetupId());
     else
         form.SelectSetupByName(preferences.GetCurrentSetup(), preferences.IsCurrentSetupUserDefined(), false);
