@@ -308,6 +308,9 @@ TEST_F(ViewerJourney, DISABLED_SpeedOfChanges) {
         measure("the rest of the thumbnails",
                 [&] { user.WaitUntil([] { return !Flow().GetTaskManager().HasOpenTasks(); }); });
 
+        user.Press('A', User::kControl);
+        measure("2000 are approved", [&] { user.Press('A'); });
+
         // All are written by another program, which closes them in the end.
         const Names arriving = Numbered(2060);
         std::vector<std::ofstream> writers;
