@@ -87,6 +87,9 @@ bool PeekMessage(MSG& message, const CWnd* window = nullptr, UINT first = 0, UIN
 LRESULT DispatchMessage(const MSG& message);
 // Paints what waits to be painted and lets nothing else happen.
 void DispatchPaintMessages();
+// For a long wait on the main thread: also answers the desktop, which would otherwise call the program hung.
+// Input, posted messages and timers are kept for later. False on other threads, which have no windows.
+bool KeepWindowsAlive();
 
 constexpr UINT WM_NULL = 0x0000;
 constexpr UINT WM_CREATE = 0x0001;

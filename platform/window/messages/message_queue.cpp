@@ -208,8 +208,10 @@ bool MessageQueue::ProcessEvents(bool wait) {
         TakeFocusFromHiddenWindow();
         FlushRequestsToDisplay();
     }
-    const QEventLoop::ProcessEventsFlags flags =
-        wait ? QEventLoop::AllEvents | QEventLoop::WaitForMoreEvents : QEventLoop::AllEvents;
+    return HandleEvents(wait ? QEventLoop::AllEvents | QEventLoop::WaitForMoreEvents : QEventLoop::AllEvents);
+}
+
+bool MessageQueue::HandleEvents(QEventLoop::ProcessEventsFlags flags) {
     const bool happened = QAbstractEventDispatcher::instance()->processEvents(flags);
     if (m_exception) std::rethrow_exception(std::exchange(m_exception, nullptr));
     return happened;
@@ -229,18 +231,29 @@ bool MessageQueue::Take(InputEvent& input, const CWnd* window, UINT first, UINT 
     return false;
 }
 
+void MessageQueue::CollectEvents(QEventLoop::ProcessEventsFlags flags) {
+    const bool collecting = std::exchange(m_collecting, true);
+    try {
+        HandleEvents(flags);
+    } catch (...) {
+        m_collecting = collecting;
+        throw;
+    }
+    m_collecting = collecting;
+    // Other loops deliver what this one leaves.
+    ScheduleWake();
+}
+
+// The user's input stays with Qt, since menu bars and scroll bars take theirs without a message.
+bool MessageQueue::KeepWindowsAlive() {
+    if (!IsMainThread() || !QAbstractEventDispatcher::instance()) return false;
+    CollectEvents(QEventLoop::ExcludeUserInputEvents);
+    return true;
+}
+
 bool MessageQueue::PeekMessage(MSG& message, const CWnd* window, UINT first, UINT last, bool remove) {
     if (!Take(m_handedOut, window, first, last, remove)) {
-        const bool collecting = std::exchange(m_collecting, true);
-        try {
-            ProcessEvents(false);
-        } catch (...) {
-            m_collecting = collecting;
-            throw;
-        }
-        m_collecting = collecting;
-        // Other loops deliver what this one leaves.
-        ScheduleWake();
+        CollectEvents(QEventLoop::AllEvents);
         if (!Take(m_handedOut, window, first, last, remove)) return false;
     }
     if (remove) EventTranslator::TakeOverState(m_handedOut);
@@ -351,6 +364,10 @@ void DispatchPaintMessages() {
         PaintInvalid(window);
     for (QWidget* widget : QApplication::topLevelWidgets())
         QCoreApplication::sendPostedEvents(widget, QEvent::UpdateRequest);
+}
+
+bool KeepWindowsAlive() {
+    return MessageQueue::Get().KeepWindowsAlive();
 }
 
 LRESULT DispatchMessage(const MSG& message) {

@@ -4,6 +4,7 @@
 #pragma once
 
 #include <QEvent>
+#include <QEventLoop>
 #include <QPointer>
 #include <atomic>
 #include <bitset>
@@ -59,6 +60,7 @@ public:
 
     // Lets Qt work once. Returns whether anything happened; throws what program code threw meanwhile.
     bool ProcessEvents(bool wait);
+    bool KeepWindowsAlive();
     // Whether a message since the last call is a reason for idle processing.
     bool TakeActivity() { return std::exchange(m_activity, false); }
     void NoteActivity(const MSG& message);
@@ -89,6 +91,8 @@ private:
     void ScheduleWake();
     void Wake();
     void AnswerSentMessages();
+    bool HandleEvents(QEventLoop::ProcessEventsFlags flags);
+    void CollectEvents(QEventLoop::ProcessEventsFlags flags);
     bool Take(InputEvent& input, const CWnd* window, UINT first, UINT last, bool remove);
     void Tick(HWND window, std::uintptr_t id);
 

@@ -1,9 +1,11 @@
 #include <gmock/gmock.h>
 
+#include <QDeadlineTimer>
 #include <QLineEdit>
 #include <QTest>
 #include <QTimer>
 #include <QWindow>
+#include <future>
 #include <thread>
 
 #include "platform/window/application.h"
@@ -254,6 +256,23 @@ TEST_F(WindowTest, DeliversWhatALoopLeft) {
     EXPECT_THAT(order, IsEmpty());
     RunPending();
     EXPECT_THAT(order, ElementsAre(0, 1, 3));
+}
+
+TEST_F(WindowTest, KeptAliveItPaintsAndLeavesAllElseForLater) {
+    std::vector<UINT> seen;
+    m_child.m_before = [&](UINT message, WPARAM, LPARAM) {
+        if (message == WM_PAINT || message == WM_TIMER || message == kPrivate) seen.push_back(message);
+    };
+    m_child.SetTimer(1, 1);
+    m_child.PostMessage(kPrivate);
+    m_child.Invalidate();
+    const QDeadlineTimer soon(50);
+    while (!soon.hasExpired())
+        EXPECT_TRUE(KeepWindowsAlive());
+    EXPECT_THAT(seen, ElementsAre(WM_PAINT));
+    EXPECT_FALSE(std::async(std::launch::async, KeepWindowsAlive).get());
+    RunUntil([&] { return seen.size() >= 3; });
+    EXPECT_THAT(seen, testing::Contains(kPrivate));
 }
 
 TEST_F(WindowTest, KeepsTheOrderOfEachThread) {
