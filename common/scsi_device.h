@@ -27,7 +27,16 @@ struct ScsiCommand {
 };
 
 struct ScsiResult {
-    enum class Outcome { Good, CheckCondition, Busy, TimedOut, Gone, Failed };
+    enum class Outcome {
+        Good,
+        CheckCondition,
+        Busy,
+        TimedOut,
+        Gone,
+        Failed,
+        // By whoever waited for it; the device may still be working on the command.
+        GivenUp,
+    };
 
     Outcome outcome = Outcome::Good;
     std::size_t transferred = 0;

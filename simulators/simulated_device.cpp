@@ -40,7 +40,9 @@ ScsiResult CSimulatedDevice::Execute(const ScsiCommand& command) {
         m_plugged = false;
         result.outcome = Gone;
     } else if (fault == Fault::Kind::Busy) {
-        result.outcome = Busy;
+        // Linux repeats the command until its time limit.
+        const bool staysBusy = m_fault->count == Fault::kForever;
+        result = {.outcome = Busy, .duration = staysBusy ? command.timeout : 0};
     } else if (fault == Fault::Kind::SenseError) {
         result = MakeSenseResult(m_fault->sense);
     } else if (fault == Fault::Kind::Hang) {

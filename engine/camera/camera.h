@@ -420,7 +420,8 @@ private:
     void CopyCalibrationAtNextRestart();
     void SendCameraBody();
 
-    BackStatus ReadBackStatus();
+    BackStatus ReadBackStatus(BackStatus former);
+    BackResult LookAtStatus(BackStatusReport& report);
     BackStatus PollStartingBack(BackResult result, const BackStatusReport& report);
     BackStatus PollStartedBack(const BackStatusReport& report);
     BackStatus GetWorkingStatus(const BackStatusReport& report) const;

@@ -32,6 +32,7 @@ enum class [[nodiscard]] ScanStatus : std::int16_t{
     // Calibrations that could not be made. The former ones are kept.
     kNoWhiteSheet = 20,
     kNoClearLight = 21,
+    kBusy = 22,
 };
 
 // After StartScan: whether the source will deliver lines.

@@ -29,7 +29,7 @@ void CValueTable::Attach(UINT id, CWnd* dialog, std::initializer_list<const char
 // --- The dialog ---
 
 bool CScannerServiceDialog::RequireScanner() {
-    return Succeeded(m_scanner.EnsureConnected() ? ScanStatus::kOK : ScanStatus::kNotConnected);
+    return Succeeded(m_scanner.EnsureConnected() ? ScanStatus::kOK : m_scanner.GetConnectionFailure());
 }
 
 bool CScannerServiceDialog::Succeeded(ScanStatus status) {

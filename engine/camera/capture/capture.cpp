@@ -5,6 +5,7 @@
 #include "engine/camera/device/camera_texts.h"
 #include "engine/camera/files/capture_file_writer.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
+#include "engine/devices/transport/hw_interface.h"
 #include "engine/foundation/catalogue.h"
 #include "engine/foundation/message_factory.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
@@ -98,6 +99,10 @@ CaptureResult CCamera::Capture(CaptureType type, CRawImageFile* destination, std
     const bool isImageWaiting = m_nBackStatus == BackStatus::kImageWaiting;
 
     CaptureResult result = RunCapture(ApplyCaptureTest(type), destination, shutterIndex, range);
+    if (const CHWInterface* transport = GetTransport(); transport && result == CaptureResult::kFailed) {
+        if (transport->WasBusy()) result = CaptureResult::kBackBusy;
+        if (transport->WasGivenUp()) result = CaptureResult::kCancelled;
+    }
     if (isImageWaiting && !HasBlackReference()) result = CaptureResult::kBlackReferenceNeeded;
     if (result == CaptureResult::kOK && range.CheckCancel()) {
         result = CaptureResult::kCancelled;
@@ -145,6 +150,8 @@ CaptureResult CCamera::RunCapture(CaptureType type, CRawImageFile* destination, 
 CaptureResult CCamera::CheckCapture(CaptureType type, std::int32_t shutterIndex) {
     if (IsLiveVideoOn()) return CaptureResult::kNotPossible;
     if (m_nBackStatus == BackStatus::kSensorTooLarge || !m_pRawProcessor) return CaptureResult::kImpossible;
+    if (m_nBackStatus == BackStatus::kWorking || m_nBackStatus == BackStatus::kNotIdle)
+        return CaptureResult::kBackBusy;
     if (!CanCapture(type)) return CaptureResult::kNotPossible;
     const bool isManual = GetDarkCorrection() == DarkCorrection::kNone;
     return isManual && NeedsBlackReference(shutterIndex) ? CaptureResult::kBlackReferenceNeeded

@@ -1,16 +1,20 @@
 // The periodic look at the back.
+#include <utility>
+
+#include "common/scope_exit.h"
 #include "engine/camera/camera.h"
 #include "engine/camera/device/camera_switches.h"
 #include "engine/camera/pages/bank_pages.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
+#include "engine/devices/transport/hw_interface.h"
 #include "engine/imagemodel/preferences/preferences.h"
 
 BackStatus CCamera::PollBackStatus() {
     BackStatus status = BackStatus::kReady;
     if (!IsLiveVideoOn() && !m_bBusy) {
-        m_nBackStatus = BackStatus::kNoBack;
+        const BackStatus former = std::exchange(m_nBackStatus, BackStatus::kNoBack);
         if (!IsBackSimulated()) {
-            status = ReadBackStatus();
+            status = ReadBackStatus(former);
             const bool isReady =
                 status == BackStatus::kReadyWithFeature || status == BackStatus::kSettingsTakenOver;
             m_nBackStatus = isReady ? BackStatus::kReady : status;
@@ -20,18 +24,29 @@ BackStatus CCamera::PollBackStatus() {
     return isIdle && IsCaptureTestOn() ? BackStatus::kImageWaiting : status;
 }
 
-BackStatus CCamera::ReadBackStatus() {
+BackStatus CCamera::ReadBackStatus(BackStatus former) {
     if (!m_pProtocol->IsConnected() || GetBackType() == BackType::kOldBoot) return BackStatus::kNoBack;
     if (IsOldBack() && m_pPreferences && m_pPreferences->GetCameraType() == kBodyNone)
         return BackStatus::kNoBack;
     if (GetBackType() == BackType::kBankBoot) return BackStatus::kNeedsInitialization;
 
     BackStatusReport report;
-    const BackResult result = m_pProtocol->GetStatus(CCameraBackProtocol::kStatusInterval, report);
+    const BackResult result = LookAtStatus(report);
     if (!HasFlag(kStartValuesApplied) || !HasFlag(kIdentitySetUp)) return PollStartingBack(result, report);
     if (result == BackResult::kUnavailable) return BackStatus::kNeedsInitialization;
-    if (result != BackResult::kOK) return BackStatus::kNoBack;
+    // A back that was there may be merely busy.
+    if (result != BackResult::kOK)
+        return former != BackStatus::kNoBack && GetTransport()->WasGivenUp() ? BackStatus::kNotIdle
+                                                                             : BackStatus::kNoBack;
     return report.Has(kBackIdle) ? PollStartedBack(report) : GetWorkingStatus(report);
+}
+
+// The user is working on something else.
+BackResult CCamera::LookAtStatus(BackStatusReport& report) {
+    constexpr std::uint32_t unnoticedMilliseconds = 1000;
+    GetTransport()->SetPatience(unnoticedMilliseconds);
+    const ScopeExit restore([transport = GetTransport()] { transport->SetPatience(0); });
+    return m_pProtocol->GetStatus(CCameraBackProtocol::kStatusInterval, report);
 }
 
 BackStatus CCamera::PollStartingBack(BackResult result, const BackStatusReport& report) {

@@ -435,6 +435,7 @@ private:
     bool WasRejected() const;
 
     void UpdateProgress();
+    void Idle();
     // False when the time ran out first.
     bool WaitFor(std::uint32_t timeOut, const std::function<bool()>& isDone);
     BackResult ReadBusyStatus(bool& busy);

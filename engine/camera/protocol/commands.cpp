@@ -49,7 +49,7 @@ constexpr auto kKnownMemoryModule = [] {
 // The transport takes one command at a time, but settings may change while a live frame is on its way.
 bool CCameraBackProtocol::AwaitTransport() {
     constexpr std::uint32_t timeOut = 10000;
-    for (const std::uint32_t start = GetTickCount(); IsCommandRunning(); Sleep(1)) {
+    for (const std::uint32_t start = GetTickCount(); IsCommandRunning(); Idle()) {
         if (GetTickCount() - start >= timeOut) AbandonCommand(BackResult::kTimeOut);
     }
     return m_pInterface != nullptr;

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "common/clock.h"
+#include "engine/camera/camera.h"
 #include "engine/camera/pages/bank_pages.h"
 #include "engine/camera/pages/edition_pages.h"
 #include "engine/camera/protocol/byte_order.h"
@@ -57,8 +58,12 @@ void CCameraBackProtocol::UpdateProgress() {
     m_progress->CheckCancel();
 }
 
+void CCameraBackProtocol::Idle() {
+    m_camera ? m_camera->Idle() : Sleep(1);
+}
+
 bool CCameraBackProtocol::WaitFor(std::uint32_t timeOut, const std::function<bool()>& isDone) {
-    for (const std::uint32_t start = GetTickCount(); !isDone(); Sleep(1)) {
+    for (const std::uint32_t start = GetTickCount(); !isDone(); Idle()) {
         if (GetTickCount() - start >= timeOut) return false;
         UpdateProgress();
     }

@@ -23,6 +23,8 @@ constexpr std::int32_t kExtraBus = 5;
 constexpr std::int32_t kVirtualScannerText = 11;
 constexpr std::int32_t kVirtualCameraText = 12;
 constexpr std::int32_t kOldScsiText = 13;
+constexpr std::int32_t kBusyDeviceText = 14;
+constexpr std::int32_t kSilentDeviceText = 15;
 constexpr std::int32_t kDevicesFolderText = 1;
 
 std::string GetTextOr(MessageGroupId group, std::int32_t number, const char* defaultText) {
@@ -47,6 +49,18 @@ std::string GetProductName(const InquiryData& inquiry) {
 bool MayGetChangedCommands(const InquiryData& inquiry) {
     const int version = inquiry[2] & 7;
     return (version == 1 || version == 2) && GetBackTypeOfInquiry(inquiry) == BackType::kOld;
+}
+
+// The number of the text that says why a device cannot be used; 0 when there is nothing to say.
+std::int32_t FindComplaint(const CHWInterface& probe, const InquiryData& inquiry, bool isKnown) {
+    switch (probe.GetProbeResult()) {
+        case CHWInterface::ProbeResult::Busy:
+            return kBusyDeviceText;
+        case CHWInterface::ProbeResult::Silent:
+            return kSilentDeviceText;
+        default:
+            return !isKnown && MayGetChangedCommands(inquiry) ? kOldScsiText : 0;
+    }
 }
 
 // The newer backs put their family before their number.
@@ -117,30 +131,31 @@ bool CDeviceManager::Probe(const CDeviceID& start, bool iterate, bool stopAtFirs
 
 std::unique_ptr<CDevice> CDeviceManager::MakeDevice(CHWInterface& probe) {
     InquiryData inquiry{};
-    if (!probe.CheckDevice(inquiry)) return nullptr;
-
-    DeviceKind kind = DeviceKind::Scanner;
-    std::string name, modelName;
-    if (!m_scannerAllowed || !m_scannerEngine->IdentifyDevice(probe, inquiry, name, modelName)) {
-        const std::optional<BackName> back =
-            m_cameraAllowed ? m_cameraEngine->IdentifyDevice(inquiry, probe) : std::nullopt;
-        if (!back) {
-            if (m_cameraAllowed && MayGetChangedCommands(inquiry))
-                m_complaints.insert(
-                    GetCatalogueText(kMessDeviceStuff, kOldScsiText, {GetProductName(inquiry)}));
-            return nullptr;
-        }
-        kind = DeviceKind::Camera;
-        name = back->serial;
-        modelName = back->family;
-    }
+    probe.BeginProbe();
+    const bool answers = probe.CheckDevice(inquiry);
+    const std::optional<Identity> identity = answers ? IdentifyDevice(probe, inquiry) : std::nullopt;
+    const std::int32_t complaint = FindComplaint(probe, inquiry, identity || !m_cameraAllowed);
+    const std::string name = answers ? GetProductName(inquiry) : GetConnectionName(probe.GetDeviceID());
+    if (complaint != 0) m_complaints.insert(GetCatalogueText(kMessDeviceStuff, complaint, {name}));
+    if (complaint != 0 || !identity) return nullptr;
 
     probe.Disconnect();
-    auto device = std::make_unique<CDevice>(m_scannerEngine, kind, m_cameraEngine,
+    auto device = std::make_unique<CDevice>(m_scannerEngine, identity->kind, m_cameraEngine,
                                             CreateInterface(probe.GetDeviceID()));
-    device->SetNames(name, modelName);
+    device->SetNames(identity->name, identity->modelName);
     GiveFolder(*device);
     return device;
+}
+
+std::optional<CDeviceManager::Identity> CDeviceManager::IdentifyDevice(CHWInterface& probe,
+                                                                       const InquiryData& inquiry) {
+    Identity scanner{DeviceKind::Scanner, {}, {}};
+    if (m_scannerAllowed && m_scannerEngine->IdentifyDevice(probe, inquiry, scanner.name, scanner.modelName))
+        return scanner;
+    const std::optional<BackName> back =
+        m_cameraAllowed ? m_cameraEngine->IdentifyDevice(inquiry, probe) : std::nullopt;
+    if (!back) return std::nullopt;
+    return Identity{DeviceKind::Camera, back->serial, back->family};
 }
 
 void CDeviceManager::AddRememberedDevices() {

@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "engine/capture/devices/device.h"
+#include "engine/devices/transport/scsi.h"
 #include "engine/foundation/device_id.h"
 #include "engine/foundation/streamable.h"
 
@@ -83,7 +84,14 @@ protected:
     void ApplyDeviceProfile(const CDevice& device, const std::string& name, const char* variant, bool force);
 
 private:
+    struct Identity {
+        DeviceKind kind;
+        std::string name;
+        std::string modelName;
+    };
+
     std::unique_ptr<CDevice> MakeDevice(CHWInterface& probe);
+    std::optional<Identity> IdentifyDevice(CHWInterface& probe, const InquiryData& inquiry);
     void TellOfUnusableDevices();
     void AddRememberedDevices();
     void AddVirtualDevice(DeviceKind kind);

@@ -70,8 +70,9 @@ CaptureResult CCaptureFlow::Capture(const std::function<void()>& onPrepared, boo
 }
 
 void CCaptureFlow::ReportFailure(CaptureResult result) const {
-    // Its own text is a question for a transfer of many pictures.
-    if (result == CaptureResult::kBackBusy) result = CaptureResult::kCameraNotReady;
+    // The text of its index is a question for a transfer of many pictures.
+    constexpr std::int32_t busyText = 15;
+    if (result == CaptureResult::kBackBusy) return gMessageFactory->ShowMessage(kMessCaptureError, busyText);
     // The user has to choose another one.
     if (result == CaptureResult::kBodyRefused) result = CaptureResult::kNoCameraBody;
     if (const std::int32_t index = ResultToMessageIndex(result))

@@ -99,7 +99,7 @@ ScanStatus CCaptureFlow::ScanBatch::ScanPosition() {
         m_flow.SetupScanResolution(m_description.HasCrop());
         return ScanCrop();
     }
-    if (!m_scanner->IsConnected() && !m_scanner->EnsureConnected()) return ScanStatus::kNotConnected;
+    if (!m_scanner->IsConnected() && !m_scanner->EnsureConnected()) return m_scanner->GetConnectionFailure();
     m_flow.SelectScannerProfile(*m_scanner);
     const std::int32_t frame = m_description.GetFrame();
     const std::int8_t variant = m_description.GetFrameVariant();

@@ -134,6 +134,7 @@ void CScannerSCSI::AttachTransport(CHWInterface* transport) {
     m_connected = true;
     ReadFirmwareRevision();
     if (!m_keepScanner || !CheckSerialNumber()) m_serialText = ReadSerialText();
+    if (m_link.IsSilent()) SetOffline();
 }
 
 bool CScannerSCSI::Identify() {
@@ -158,9 +159,14 @@ void CScannerSCSI::Reidentify() {
 
 bool CScannerSCSI::EnsureConnected() {
     const Operation operation(m_link);
+    const bool wasConnected = m_connected;
     Reidentify();
-    if (!m_connected) AttachTransport(GetTransport());
-    return m_connected;
+    if (!m_connected && !(wasConnected && m_link.IsSilent())) AttachTransport(GetTransport());
+    if (!m_link.IsSilent()) return m_connected;
+    SetOffline();
+    // The caller tells the user.
+    m_link.Resume();
+    return false;
 }
 
 void CScannerSCSI::AssumeModel(std::int32_t model) {
@@ -187,7 +193,7 @@ void CScannerSCSI::SetModelDefaults(std::int32_t model, std::int32_t sensorKind)
 }
 
 std::int32_t CScannerSCSI::GetDeviceName(std::string& name) {
-    name = EnsureConnected() ? m_inquiry.GetName() : GetScanErrorText(ScanStatus::kNotConnected);
+    name = EnsureConnected() ? m_inquiry.GetName() : GetScanErrorText(GetConnectionFailure());
     return GetTransport() ? GetTransport()->GetDeviceID().GetUnit() : -1;
 }
 

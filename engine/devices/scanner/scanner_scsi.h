@@ -61,6 +61,9 @@ public:
     void Reidentify();
     // Reidentify, then attach again if need be. True when the scanner is there.
     bool EnsureConnected();
+    // Why the scanner isn't there: kNotConnected, kBusy, or kCancelled when the user didn't want to wait for
+    // it.
+    ScanStatus GetConnectionFailure() const { return m_link.GetLossReason(); }
     bool IsConnected() const { return m_connected; }
     void SetOffline() { m_connected = false; }
     // The model whose frames and resolutions are offered until a scanner has answered.

@@ -3,6 +3,8 @@
 #include <string>
 #include <string_view>
 
+#include "engine/foundation/device_id.h"
+
 // Names and serial numbers that a device reports become parts of paths, so they must not hold separators or
 // control characters. Each of those becomes "-".
 inline std::string MakeSafeDeviceName(std::string_view reported) {
@@ -12,4 +14,9 @@ inline std::string MakeSafeDeviceName(std::string_view reported) {
         if (character == '/' || character == '\\' || code < 0x20 || code == 0x7F) character = '-';
     }
     return name;
+}
+
+// Such as "SCSI 0-3".
+inline std::string GetConnectionName(const CDeviceID& id) {
+    return (id.IsFireWire() ? "FireWire " : "SCSI ") + id.GetText();
 }

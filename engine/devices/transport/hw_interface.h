@@ -53,13 +53,27 @@ public:
     // rest of a read buffer is zeroed: check this wherever the whole length is needed.
     std::size_t GetResidue() const { return m_residue; }
 
+    // After a failure: whether the device has said that it is busy and given no good answer since.
+    bool WasBusy() const { return m_wasBusy; }
+    // Whether the last command ended because the user gave up on the device, which may be merely busy.
+    bool WasGivenUp() const { return m_wasGivenUp; }
+
     // The size that callers should cut long transfers into, where the device has no other.
     virtual std::int32_t GetMaxBlockSize() { return kLongestScsiTransfer; }
     // Bounds every command; one that takes longer ends with ScsiStatus::Failed.
     void SetTimeout(std::uint32_t milliseconds) { m_timeout = milliseconds; }
     std::uint32_t GetTimeout() const { return m_timeout; }
+    // For a look at the device beside the user's work: a command that takes longer is given up on, although
+    // the device may still be working on it. 0: the time limit decides.
+    void SetPatience(std::uint32_t milliseconds) { m_patience = milliseconds; }
     // A scanner without a line ready answers a READ(10) with FF FF FF FF. For some backs that is plain data.
     void SetBusyMarkerCheck(bool on) { m_busyMarkerCheckOff = !on; }
+
+    // For a search, which has to go on with other devices: from here on no command takes longer than some
+    // seconds, and after one that the device didn't answer, or was too busy for, all others fail at once.
+    enum class ProbeResult { Answers, Busy, Silent };
+    virtual void BeginProbe() {}
+    virtual ProbeResult GetProbeResult() const { return ProbeResult::Answers; }
 
     // --- Sense errors: (sense key << 8) | additional sense code, oldest first. Only callers remove them. ---
 
@@ -95,6 +109,7 @@ public:
 protected:
     // SendCommand, for a transfer that isn't too long.
     virtual ScsiStatus Execute(const Cdb& cdb, std::span<std::uint8_t> data, Completion completion) = 0;
+    std::uint32_t GetPatience() const { return m_patience; }
     virtual void OnDeviceIDChanged() {}
     // Sets the status to Busy when the data of a READ(10) starts with the busy marker.
     bool CheckReadBusyMarker(std::uint8_t opcode, std::span<const std::uint8_t> data);
@@ -102,6 +117,8 @@ protected:
     CDeviceID m_deviceID;
     ScsiStatus m_lastStatus = ScsiStatus::Good;
     std::size_t m_residue = 0;
+    bool m_wasBusy = false;
+    bool m_wasGivenUp = false;
     // -1: there is no bus.
     std::int16_t m_maxBus = -1;
     std::int16_t m_maxUnit = -1;
@@ -112,6 +129,7 @@ private:
     std::int16_t m_currentBus = -1;
     std::vector<std::int32_t> m_errors;
     std::uint32_t m_timeout = kDefaultTimeout;
+    std::uint32_t m_patience = 0;
     bool m_busyMarkerCheckOff = true;
 };
 

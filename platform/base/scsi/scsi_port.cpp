@@ -1,10 +1,18 @@
 #include "platform/base/scsi/scsi_port.h"
 
 #include <algorithm>
+#include <deque>
+#include <utility>
 
 #include "common/clock.h"
+#include "platform/base/thread.h"
 
 namespace {
+
+constexpr std::uint32_t kTurnMilliseconds = 50;
+// What the kernel may need beyond a command's time limit to tell of its end.
+constexpr std::uint32_t kGraceMilliseconds = 1000;
+constexpr std::uint32_t kAtOnceMilliseconds = 500;
 
 // The sense key "unit attention" with the code for power on, reset or bus reset.
 bool TellsOfReset(const ScsiResult& result) {
@@ -13,6 +21,94 @@ bool TellsOfReset(const ScsiResult& result) {
 }
 
 }  // namespace
+
+// A command on its way. It works on a copy of the data, so that whoever sent it may give up on it.
+struct CScsiPort::Transfer {
+    explicit Transfer(const ScsiCommand& sent) : buffer(sent.data.begin(), sent.data.end()), command(sent) {
+        command.data = buffer;
+        command.now = GetTickCount64();
+    }
+
+    void Run(CScsiDevice& device) {
+        result = device.Execute(command);
+        if (TellsOfReset(result)) result = device.Execute(command);
+        hasRun.SetEvent();
+    }
+
+    // False when the time was over first.
+    bool Wait(std::uint32_t milliseconds) {
+        if (!hasRun.Lock(milliseconds)) return false;
+        const std::uint64_t end = command.now + result.duration;
+        const std::uint64_t now = GetTickCount64();
+        if (now >= end) return true;
+        if (milliseconds == 0)
+            CClock::Get().OnWaiting();
+        else
+            Sleep(static_cast<std::uint32_t>(std::min<std::uint64_t>(end - now, milliseconds)));
+        return GetTickCount64() >= end;
+    }
+
+    ScsiResult Deliver(std::span<std::uint8_t> data) const {
+        if (command.direction == ScsiDirection::In)
+            std::copy_n(buffer.begin(), std::min({result.transferred, data.size(), buffer.size()}),
+                        data.begin());
+        return result;
+    }
+
+    bool HasFailed() const {
+        return result.outcome != ScsiResult::Outcome::Good &&
+               result.outcome != ScsiResult::Outcome::CheckCondition;
+    }
+
+    std::vector<std::uint8_t> buffer;
+    ScsiCommand command;
+    ScsiResult result;
+    CEvent hasRun{CEvent::Reset::Manual};
+};
+
+// Runs the commands of a device that blocks, on a thread of its own. Both outlive the port when the device
+// doesn't answer.
+class CScsiPort::Worker {
+public:
+    // False when the system has no more threads.
+    static bool Begin(const std::shared_ptr<Worker>& worker, std::shared_ptr<CScsiDevice> device) {
+        const auto run = [worker, device = std::move(device)] {
+            while (const std::shared_ptr<Transfer> transfer = worker->Take())
+                transfer->Run(*device);
+            return 0u;
+        };
+        return static_cast<bool>(CThread::Begin("SCSI port", run));
+    }
+
+    void Add(std::shared_ptr<Transfer> transfer) {
+        const std::lock_guard lock(m_guard);
+        m_waiting.push_back(std::move(transfer));
+        m_changed.notify_one();
+    }
+
+    // What waits is dropped.
+    void End() {
+        const std::lock_guard lock(m_guard);
+        m_hasEnded = true;
+        m_changed.notify_one();
+    }
+
+private:
+    // Null at the end.
+    std::shared_ptr<Transfer> Take() {
+        std::unique_lock lock(m_guard);
+        m_changed.wait(lock, [this] { return m_hasEnded || !m_waiting.empty(); });
+        if (m_hasEnded) return nullptr;
+        std::shared_ptr<Transfer> next = std::move(m_waiting.front());
+        m_waiting.pop_front();
+        return next;
+    }
+
+    std::mutex m_guard;
+    std::condition_variable m_changed;
+    std::deque<std::shared_ptr<Transfer>> m_waiting;
+    bool m_hasEnded = false;
+};
 
 CString GetScannerPortName(std::uint32_t number) {
     return "\\\\.\\Scanner" + std::to_string(number);
@@ -24,75 +120,76 @@ std::shared_ptr<CScsiPort> CScsiPort::Open(std::uint32_t number, PortAccess acce
 }
 
 CScsiPort::~CScsiPort() {
-    std::unique_lock lock(m_guard);
-    FinishStarted(lock);
-}
-
-ScsiResult CScsiPort::RunOnDevice(const ScsiCommand& command) {
-    const ScsiResult result = m_device->Execute(command);
-    return TellsOfReset(result) ? m_device->Execute(command) : result;
-}
-
-ScsiResult CScsiPort::Execute(ScsiCommand command) {
-    {
-        std::unique_lock lock(m_guard);
-        FinishStarted(lock);
-    }
-    command.now = GetTickCount64();
-    const ScsiResult result = RunOnDevice(command);
-    if (result.duration != 0) Sleep(result.duration);
-    return result;
-}
-
-void CScsiPort::Start(const ScsiCommand& command) {
-    std::unique_lock lock(m_guard);
-    FinishStarted(lock);
-    if (m_buffer.size() < command.data.size()) m_buffer.resize(command.data.size());
-    if (command.direction == ScsiDirection::Out) std::ranges::copy(command.data, m_buffer.begin());
-    m_started = command;
-    m_started.data = std::span(m_buffer).first(command.data.size());
-    m_started.now = GetTickCount64();
-    m_state = State::Started;
-
-    if (!m_device->Blocks()) return RunStarted();
-    if (!m_helper.joinable()) m_helper = std::jthread([this](std::stop_token stop) { RunHelper(stop); });
-    m_changed.notify_all();
-}
-
-std::optional<ScsiResult> CScsiPort::Poll(std::span<std::uint8_t> data) {
-    const std::lock_guard lock(m_guard);
-    if (m_state != State::Completed) return std::nullopt;
-    if (m_result.duration != 0 && GetTickCount64() - m_started.now < m_result.duration) {
-        CClock::Get().OnWaiting();
-        return std::nullopt;
-    }
-    if (m_started.direction == ScsiDirection::In)
-        std::copy_n(m_buffer.begin(), std::min({m_result.transferred, data.size(), m_buffer.size()}),
-                    data.begin());
-    m_state = State::Idle;
-    return m_result;
-}
-
-// Bounded by the command's own time-out, which the kernel enforces.
-void CScsiPort::FinishStarted(std::unique_lock<std::mutex>& lock) {
-    if (m_state == State::Started) m_changed.wait(lock, [this] { return m_state != State::Started; });
+    if (m_worker) m_worker->End();
 }
 
 // A simulated device answers on the caller's thread. On a thread of its own it would race with a test's
 // clock, which lets ten seconds pass in no time.
-void CScsiPort::RunStarted() {
-    m_result = RunOnDevice(m_started);
-    m_state = State::Completed;
+std::shared_ptr<CScsiPort::Transfer> CScsiPort::Send(const ScsiCommand& command) {
+    auto transfer = std::make_shared<Transfer>(command);
+    if (m_device->Blocks() && !m_worker) {
+        auto worker = std::make_shared<Worker>();
+        if (Worker::Begin(worker, m_device)) m_worker = std::move(worker);
+    }
+    if (m_worker)
+        m_worker->Add(transfer);
+    else
+        transfer->Run(*m_device);
+    return transfer;
 }
 
-void CScsiPort::RunHelper(std::stop_token stop) {
-    std::unique_lock lock(m_guard);
-    while (m_changed.wait(lock, stop, [this] { return m_state == State::Started; })) {
-        lock.unlock();
-        const ScsiResult result = RunOnDevice(m_started);
-        lock.lock();
-        m_result = result;
-        m_state = State::Completed;
-        m_changed.notify_all();
+bool CScsiPort::IsOccupied() const {
+    return (m_started && !m_started->Wait(0)) || (m_unanswered && !m_unanswered->Wait(0));
+}
+
+// Returns why nobody waits any longer; nothing when the command has ended.
+std::optional<ScsiResult::Outcome> CScsiPort::Await(Transfer& transfer, std::uint64_t deadline,
+                                                    const KeepsWaiting& keepsWaiting) {
+    while (!transfer.Wait(kTurnMilliseconds)) {
+        if (GetTickCount64() > deadline) return ScsiResult::Outcome::TimedOut;
+        if (keepsWaiting && !keepsWaiting()) return ScsiResult::Outcome::GivenUp;
     }
+    return std::nullopt;
+}
+
+// Earlier commands are waited for first, so that none reaches the device after its sender has given up.
+ScsiResult CScsiPort::Run(const ScsiCommand& command, const KeepsWaiting& keepsWaiting) {
+    const std::uint64_t deadline = GetTickCount64() + command.timeout + kGraceMilliseconds;
+    for (const std::shared_ptr<Transfer>& earlier : {m_started, m_unanswered}) {
+        if (!earlier) continue;
+        if (const auto failure = Await(*earlier, deadline, keepsWaiting)) return {.outcome = *failure};
+    }
+    // Windows that are painted meanwhile may send a command, too.
+    const std::shared_ptr<Transfer> transfer = m_unanswered = Send(command);
+    if (const auto failure = Await(*transfer, deadline, keepsWaiting)) return {.outcome = *failure};
+    if (m_unanswered == transfer) m_unanswered.reset();
+    return transfer->Deliver(command.data);
+}
+
+ScsiResult CScsiPort::Execute(const ScsiCommand& command, const KeepsWaiting& keepsWaiting) {
+    using enum ScsiResult::Outcome;
+    const bool hasJustGivenUp = m_givenUp && GetTickCount64() - m_givenUp->time < kAtOnceMilliseconds;
+    const ScsiResult result = hasJustGivenUp && IsOccupied() ? ScsiResult{.outcome = m_givenUp->outcome}
+                                                             : Run(command, keepsWaiting);
+    m_givenUp.reset();
+    if (result.outcome == GivenUp || result.outcome == TimedOut)
+        m_givenUp = {GetTickCount64(), result.outcome};
+    return result;
+}
+
+ScsiResult CScsiPort::Glance(const ScsiCommand& command, const KeepsWaiting& keepsWaiting) {
+    if (IsOccupied()) return {.outcome = ScsiResult::Outcome::GivenUp};
+    // How the last glance has ended after all.
+    const std::shared_ptr<Transfer> last = std::exchange(m_unanswered, nullptr);
+    if (last && last->HasFailed()) return last->result;
+    return Run(command, keepsWaiting);
+}
+
+void CScsiPort::Start(const ScsiCommand& command) {
+    m_started = Send(command);
+}
+
+std::optional<ScsiResult> CScsiPort::Poll(std::span<std::uint8_t> data) {
+    if (!m_started || !m_started->Wait(0)) return std::nullopt;
+    return std::exchange(m_started, nullptr)->Deliver(data);
 }

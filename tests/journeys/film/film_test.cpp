@@ -201,6 +201,28 @@ TEST_F(FilmJourney, StopEndsAPreviewAndAScanAndTheNextOneRuns) {
     });
 }
 
+TEST_F(FilmJourney, StopNeedsNoAnswerFromTheScanner) {
+    WriteOlderFile();
+    Run([&](User& user) {
+        for (const Fault::Kind kind : {Fault::Kind::Busy, Fault::Kind::Hang}) {
+            StartLongScan(user);
+            m_scanner->Inject({.kind = kind, .count = Fault::kForever});
+            user.WaitUntil([&] { return m_scanner->HasFaultStruck(); });
+            const std::uint64_t start = GetTickCount64();
+            ClickStop(user);
+            user.WaitUntilIdle();
+            EXPECT_LT(GetTickCount64() - start, 15'000u);
+            ExpectOnlyTheOlderFile();
+
+            m_scanner->ClearFaults();
+            // Nobody is quicker.
+            m_clock->Advance(1000);
+            Press(user, kCaptureButton);
+            ASSERT_EQ(Form().GetLastCaptureError(), 0);
+        }
+    });
+}
+
 TEST_F(FilmJourney, NoAdjustmentChangesThePictureWhileItIsScanned) {
     Run([&](User& user) {
         user.Choose("Window > Tasks");

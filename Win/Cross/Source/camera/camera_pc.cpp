@@ -12,6 +12,7 @@
 #include "platform/base/system_memory.h"
 #include "platform/window/desktop.h"
 #include "platform/window/dialogs/file_dialog.h"
+#include "platform/window/messages/message.h"
 
 namespace {
 
@@ -83,6 +84,11 @@ std::string CCameraPC::GetSoftwareVersion() {
 
 CDateTime CCameraPC::GetHostDateTime() {
     return GetLocalDateTime();
+}
+
+void CCameraPC::Idle() {
+    KeepWindowsAlive();
+    CCamera::Idle();
 }
 
 void CCameraPC::OnBackInitialized() {

@@ -35,6 +35,7 @@ public:
 
     std::string GetSoftwareVersion() override;
     CDateTime GetHostDateTime() override;
+    void Idle() override;
     void OnBackInitialized() override;
     void PrepareBackForShot() override;
     void ReleaseCaptureResources() override;

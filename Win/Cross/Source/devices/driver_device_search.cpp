@@ -5,9 +5,11 @@
 #include "Win/Cross/Source/devices/driver_devices.h"
 #include "Win/Cross/Source/devices/scsi_access.h"
 #include "Win/Cross/Source/devices/still_image_manager.h"
+#include "Win/Cross/Source/windows/device_wait.h"
 #include "Win/Cross/Source/windows/message_boxes.h"
 #include "common/clock.h"
 #include "engine/devices/transport/scsi.h"
+#include "engine/foundation/catalogue.h"
 #include "platform/base/error.h"
 #include "platform/base/scsi/scsi_port.h"
 #include "platform/window/desktop.h"
@@ -18,6 +20,7 @@ constexpr std::uint32_t kPortCount = 1000;
 constexpr int kOpenRetries = 5;
 constexpr std::uint32_t kRetryMilliseconds = 1000;
 enum Text : std::int32_t { kHelpText = 41714, kNoResponseText = 41715, kNoPermissionText = 47001 };
+constexpr std::int32_t kBusyDeviceText = 14;
 
 bool IsAcceptedVendor(const CString& vendor) {
     return CStillImageManager::IsListed(vendor, CStillImageManager::MakeVendorList());
@@ -53,11 +56,17 @@ ProbeResult IOCTL_FindDevices(std::uint32_t number) {
 
     ProbeResult result{nullptr, port->GetAddress()};
     InquiryData inquiry{};
-    const ScsiCommand command{
-        .cdb = {kHwiInquiry, 0, 0, 0, kInquiryLength}, .direction = ScsiDirection::In, .data = inquiry};
-    if (port->Execute(command).outcome != ScsiResult::Outcome::Good) {
+    const ScsiCommand command{.cdb = {kHwiInquiry, 0, 0, 0, kInquiryLength},
+                              .direction = ScsiDirection::In,
+                              .data = inquiry,
+                              .timeout = CDriverDevices::kSearchTimeout};
+    CDeviceWait wait(command.timeout, CDeviceWait::GivingUp::Allowed);
+    const auto outcome = port->Execute(command, [&wait] { return wait.Continue(); }).outcome;
+    if (outcome != ScsiResult::Outcome::Good) {
         LogDevice("ERROR! IOCTL_FindDevices - the inquiry failed on %s", GetScannerPortName(number));
-        result.error = ERROR_IO_DEVICE;
+        result.error = outcome == ScsiResult::Outcome::Busy       ? ERROR_BUSY
+                       : outcome == ScsiResult::Outcome::TimedOut ? ERROR_TIMEOUT
+                                                                  : ERROR_IO_DEVICE;
         return result;
     }
 
@@ -168,6 +177,7 @@ private:
 
     void NoteMissing(std::uint32_t number, const ProbeResult& probe) {
         if (probe.error == ERROR_ACCESS_DENIED) return ExplainMissingPermission(number);
+        if (probe.error == ERROR_BUSY) return TellOfBusyDevice(number);
         if (m_expected == 0 && probe.error != ERROR_FILE_NOT_FOUND)
             LogDevice(
                 "5.Current device doesn't response correctly (IOCTL_FindDevices):\nScanner_name\n%s "
@@ -184,7 +194,7 @@ private:
         if (IsGhost(probe.address)) {
             LogDevice("4a.It's a scsi ghost device - just skip it");
             if (m_found < m_expected) --m_expected;
-        } else if (probe.error != ERROR_SUCCESS && m_found > 0) {
+        } else if (probe.error == ERROR_TIMEOUT || (probe.error != ERROR_SUCCESS && m_found > 0)) {
             m_messages.push_back(
                 GetLocalizedString("Current device doesn't respond correctly.", kNoResponseText) +
                 FormatText("\n\nPort:%s\nName:%s\nError:%d\n\n",
@@ -205,14 +215,27 @@ private:
     }
 
     void ExplainMissingPermission(std::uint32_t number) {
-        const auto port = std::ranges::find(m_ports, number, &ScsiPortInfo::number);
-        if (port == m_ports.end()) return;
+        const ScsiPortInfo* port = FindPort(number);
+        if (!port) return;
         const char* format = GetLocalizedString(
             "You have no permission to use the device %s (%s).\n\nAsk your administrator to install "
             "the udev rule from LumiVista's README, then switch the device off and on.",
             kNoPermissionText);
-        m_messages.push_back(
-            FormatText(format, {port->identity.vendor + " " + port->identity.product, port->hostName}));
+        m_messages.push_back(FormatText(format, {GetName(*port), port->hostName}));
+    }
+
+    void TellOfBusyDevice(std::uint32_t number) {
+        if (const ScsiPortInfo* port = FindPort(number))
+            m_messages.emplace_back(GetCatalogueText(kMessDeviceStuff, kBusyDeviceText, {GetName(*port)}));
+    }
+
+    const ScsiPortInfo* FindPort(std::uint32_t number) const {
+        const auto port = std::ranges::find(m_ports, number, &ScsiPortInfo::number);
+        return port == m_ports.end() ? nullptr : &*port;
+    }
+
+    static std::string GetName(const ScsiPortInfo& port) {
+        return port.identity.vendor + " " + port.identity.product;
     }
 
     CDriverDevices& m_devices;

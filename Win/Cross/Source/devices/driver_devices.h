@@ -42,6 +42,9 @@ public:
     using Record = std::shared_ptr<CDriverDevice>;
     using List = std::vector<Record>;
 
+    // How long a search waits for one answer of a device.
+    static constexpr std::uint32_t kSearchTimeout = 5000;
+
     static CDriverDevices& Get();
 
     // The request lock: held around every request and every use of a record. Re-entrant.

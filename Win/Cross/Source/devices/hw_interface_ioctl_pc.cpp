@@ -5,12 +5,14 @@
 
 #include "Win/Cross/Source/devices/device_log.h"
 #include "Win/Cross/Source/devices/scsi_access.h"
+#include "Win/Cross/Source/windows/device_wait.h"
 #include "platform/base/scsi/scsi_port.h"
 #include "platform/window/desktop.h"
 
 namespace {
 
 constexpr std::int32_t kUnknownDeviceText = 41574;
+constexpr std::uint32_t kBusyPause = 100;
 
 ScsiCommand IOCTL_Aspi2IOCTL(const AspiRequestBlock& block, std::span<std::uint8_t> data,
                              std::uint32_t timeout) {
@@ -170,13 +172,41 @@ void CHWInterfaceIOCTLPC::ExecuteRequest(Request& request, Completion completion
     if (IsDebugLogEnabled() && !m_devices.IsFirmwareDownload()) LogCdb(request.block, completion);
     const ScsiCommand command = IOCTL_Aspi2IOCTL(request.block, request.data, GetTimeout());
     if (completion == Completion::Async) return port->Start(command);
-    TakeResult(port->Execute(command), request);
+    TakeResult(m_probe ? Probe(*port, command) : RunCommand(*port, command), request);
+}
+
+// Whoever sets a longer time limit than usual writes a flash memory, which must not end halfway.
+ScsiResult CHWInterfaceIOCTLPC::RunCommand(CScsiPort& port, const ScsiCommand& command) {
+    using enum CDeviceWait::GivingUp;
+    CDeviceWait wait(command.timeout, command.timeout > kDefaultTimeout ? Never : Allowed);
+    const auto keepsWaiting = [&wait] { return wait.Continue(); };
+    if (GetPatience() == 0) return port.Execute(command, keepsWaiting);
+    const std::uint64_t end = GetTickCount64() + GetPatience();
+    return port.Glance(command, [&] { return GetTickCount64() < end && keepsWaiting(); });
+}
+
+// The kernel repeats a command for a busy device until the time limit. Other drivers may not.
+ScsiResult CHWInterfaceIOCTLPC::Probe(CScsiPort& port, ScsiCommand command) {
+    using enum ScsiResult::Outcome;
+    if (m_probe != ProbeResult::Answers) return {.outcome = Failed};
+    command.timeout = CDriverDevices::kSearchTimeout;
+    const std::uint64_t start = GetTickCount64();
+    ScsiResult result = RunCommand(port, command);
+    while (result.outcome == Busy && GetTickCount64() - start < command.timeout) {
+        Sleep(kBusyPause);
+        result = RunCommand(port, command);
+    }
+    if (result.outcome == Busy) m_probe = ProbeResult::Busy;
+    if (result.outcome == TimedOut) m_probe = ProbeResult::Silent;
+    return result;
 }
 
 void CHWInterfaceIOCTLPC::TakeResult(const ScsiResult& result, Request& request) {
     request.transferred = result.transferred;
+    m_wasGivenUp = result.outcome == ScsiResult::Outcome::GivenUp;
     IOCTL_IOCTL2Aspi(result, request.block);
     if (result.outcome != ScsiResult::Outcome::Gone) return;
+    m_wasBusy = false;
     // The handle of a device that has left never works again, even when the device returns.
     const auto lock = m_devices.Lock();
     if (m_pDriverId) m_pDriverId->Close();

@@ -18,6 +18,8 @@ public:
     bool Connect() override;
     bool Disconnect() override;
     bool SearchDevices() override;
+    void BeginProbe() override { m_probe = ProbeResult::Answers; }
+    ProbeResult GetProbeResult() const override { return m_probe.value_or(ProbeResult::Answers); }
 
     void RefreshDevices() override;
     void LogDeviceList() override;
@@ -36,12 +38,16 @@ protected:
 
 private:
     void FindDevices();
+    ScsiResult RunCommand(CScsiPort& port, const ScsiCommand& command);
+    ScsiResult Probe(CScsiPort& port, ScsiCommand command);
     void TakeResult(const ScsiResult& result, Request& request);
     bool JITConnect();
     bool OpenCurrentDevice();
 
     CDriverDevices& m_devices = CDriverDevices::Get();
     bool m_driverConnected = false;
+    // Only for a transport that belongs to a search.
+    std::optional<ProbeResult> m_probe;
     std::size_t m_searchCursor = 0;
     CDriverDevices::Record m_pDriverId;
     // The port of the asynchronous request; it stays open for it whatever happens to the record.

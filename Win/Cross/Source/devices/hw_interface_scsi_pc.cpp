@@ -145,6 +145,7 @@ ScsiStatus CHWInterfaceSCSIPC::Evaluate(const Request& request) {
         std::ranges::fill(request.data.last(m_residue), 0);
         CheckReadBusyMarker(block.cdb[0], request.data);
     }
+    if (IsBusy() || m_lastStatus == ScsiStatus::Good) m_wasBusy = IsBusy();
     m_readBusyMarker = block.cdb[0] == kHwiReadExt && request.data.size() > 2 && request.data[0] == 0xFF &&
                        request.data[1] == 0xFF;
     if (status == ScsiStatus::Failed)

@@ -81,17 +81,26 @@ void CProgressPC::End() {
 }
 
 bool CProgressPC::CheckCancel() {
-    // A few messages at a time: the Stop button works, and the operation goes on.
+    HandleMessages(nullptr);
+    return IsStopRequested();
+}
+
+bool CProgressPC::CheckStopButton() {
+    if (IsWindowVisible()) HandleMessages(this);
+    return IsStopRequested();
+}
+
+// A few at a time: the Stop button works, and the operation goes on.
+void CProgressPC::HandleMessages(const CWnd* window) {
     MSG message;
     for (int attempt = 0; attempt < 5; ++attempt) {
-        if (!PeekMessage(message)) continue;
+        if (!PeekMessage(message, window)) continue;
         const bool isEscape = message.message == WM_KEYDOWN && message.wParam == VK_ESCAPE;
         if (isEscape && IsWindowVisible() && !IsForAnotherWindow(message, *this))
             OnCancel();
         else
             DispatchMessage(message);
     }
-    return IsStopRequested();
 }
 
 void CProgressPC::ReportStatus(bool transmission, std::int32_t resolution, std::int32_t sweep) {
@@ -119,6 +128,10 @@ void CProgressPC::SetCancelable(bool cancelable) {
     ShowStopButton(cancelable);
     m_progressBar.ShowWindow(cancelable ? SW_SHOW : SW_HIDE);
     if (!cancelable) SetWindowText(GetLocalizedString("LumiVista message", 41785));
+}
+
+CProgressPC* CProgressPC::GetCurrent() {
+    return currentProgress;
 }
 
 bool CProgressPC::ShowCurrent(bool show) {

@@ -22,6 +22,8 @@ public:
     void Start(std::uint32_t total, const char* title) override;
     void End() override;
     bool CheckCancel() override;
+    // As CheckCancel, for a wait in which nothing else may happen: handles only this window's messages.
+    bool CheckStopButton();
     void SetTitle(const char* text) override { SetDetailText(text); }
     void SetText(const char* text) override { SetHeadingText(text); }
     void ReportStatus(bool transmission, std::int32_t resolution, std::int32_t sweep) override;
@@ -30,10 +32,13 @@ public:
     // A run that cannot be stopped is a message without a progress bar.
     void SetCancelable(bool cancelable) override;
 
+    // The run at hand; null when there is none.
+    static CProgressPC* GetCurrent();
     // Hides the window of the run at hand, or shows it again. True when there is one and it was visible.
     static bool ShowCurrent(bool show);
 
 private:
+    void HandleMessages(const CWnd* window);
     CString GetPercentageText(std::uint32_t position) const;
 
     PositionCallback m_callback;

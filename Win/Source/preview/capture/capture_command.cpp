@@ -70,7 +70,8 @@ bool CPreviewWindow::CanStartCapture() {
     }
     CScannerSCSI* scanner = GetDeviceScanner();
     if (!scanner || scanner->EnsureConnected()) return true;
-    ShowReason(kMessScannerErrors, static_cast<std::int32_t>(ScanStatus::kNotConnected));
+    const ScanStatus failure = scanner->GetConnectionFailure();
+    if (failure != ScanStatus::kCancelled) ShowReason(kMessScannerErrors, static_cast<std::int32_t>(failure));
     return false;
 }
 

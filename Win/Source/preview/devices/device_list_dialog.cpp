@@ -5,6 +5,7 @@
 #include "Win/Source/framework/controls/dialog_items.h"
 #include "Win/Source/shell/frame/device_notices.h"
 #include "engine/capture/devices/device_manager.h"
+#include "engine/devices/transport/device_name.h"
 #include "engine/devices/transport/hw_interface.h"
 #include "engine/foundation/application_services.h"
 #include "platform/base/error.h"
@@ -27,8 +28,7 @@ CString DescribeConnection(const CDevice& device) {
     const CHWInterface* transport = device.GetTransport();
     if (!transport) return GetLocalizedString("Not connected", 59106);
     if (transport->IsVirtual()) return GetLocalizedString("Virtual", 59107);
-    const CDeviceID& id = transport->GetDeviceID();
-    return (id.IsFireWire() ? "FireWire " : "SCSI ") + id.GetText();
+    return GetConnectionName(transport->GetDeviceID());
 }
 
 const char* GetResetFailureText(std::uint32_t error) {

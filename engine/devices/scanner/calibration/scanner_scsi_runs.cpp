@@ -20,7 +20,7 @@
 ScanStatus CScannerSCSI::BeginCalibrationScan(std::int32_t take, std::int32_t top, std::int32_t lines) {
     // The older scanners take this long to come back from their last run.
     if (!HasModePages()) m_link.Delay(480);
-    if (!EnsureConnected()) return ScanStatus::kNotConnected;
+    if (!EnsureConnected()) return GetConnectionFailure();
     m_link.WaitUntilReady();
     ResetScanCounters();
     m_shading.StopDriftMonitor();
@@ -68,7 +68,7 @@ ScanStatus CScannerSCSI::RunCalibrationScan(std::int32_t integration, CStatVStri
 
 ScanStatus CScannerSCSI::CalibrateCCD(CProgress* progress) {
     const Operation operation(m_link, progress);
-    if (!EnsureConnected()) return ScanStatus::kNotConnected;
+    if (!EnsureConnected()) return GetConnectionFailure();
     std::array<std::int32_t, 3> percents = {GetDebugValue(DebugValue::kFaultyLimitRed),
                                             GetDebugValue(DebugValue::kFaultyLimitGreen),
                                             GetDebugValue(DebugValue::kFaultyLimitBlue)};
@@ -202,7 +202,7 @@ ScanStatus CScannerSCSI::FinishWhiteCalibration(ScanStatus status, WhiteSet set)
 
 ScanStatus CScannerSCSI::CalibrateWhiteAllFormats(CProgress* progress) {
     const Operation operation(m_link, progress);
-    if (!EnsureConnected()) return ScanStatus::kNotConnected;
+    if (!EnsureConnected()) return GetConnectionFailure();
     const std::vector<std::int32_t> formats =
         m_scanMode == ScannerKind::kFlatbed
             ? std::vector<std::int32_t>{kFrameFlatbed4x6Print, kFrameFlatbedA4Print, kFrameFlatbedA3Print}
@@ -223,7 +223,7 @@ ScanStatus CScannerSCSI::CalibrateWhiteAllFormats(CProgress* progress) {
 ScanStatus CScannerSCSI::CalibrateWhiteOneFormat(std::int32_t format, std::int32_t take,
                                                  CProgress* progress) {
     const Operation operation(m_link, progress);
-    if (!EnsureConnected()) return ScanStatus::kNotConnected;
+    if (!EnsureConnected()) return GetConnectionFailure();
     bool hasTake = false;
     for (std::int32_t takeIndex = 1; takeIndex <= m_takeCount; ++takeIndex) {
         hasTake |= GetTake(takeIndex) == take;
@@ -244,7 +244,7 @@ ScanStatus CScannerSCSI::CalibrateWhiteOneFormat(std::int32_t format, std::int32
 
 ScanStatus CScannerSCSI::RunPreScanCalibration(CImageDescription& description, CProgress* progress) {
     const Operation operation(m_link, progress);
-    if (!EnsureConnected()) return ScanStatus::kNotConnected;
+    if (!EnsureConnected()) return GetConnectionFailure();
     if (!m_link.GetProgress().IsActive()) {
         m_link.GetProgress().Start(1000,
                                    GetCatalogueText(kMessScannerProgress, kTextPreScanCalibration).c_str());

@@ -205,7 +205,7 @@ ScanStatus CScannerSCSI::CalibrateHolderFocus(std::vector<HolderAperture>& apert
     apertures.clear();
     const std::unique_ptr<CProgress> window = gMessageFactory ? gMessageFactory->CreateProgress() : nullptr;
     const Operation operation(m_link, window.get());
-    if (!EnsureConnected()) return ScanStatus::kNotConnected;
+    if (!EnsureConnected()) return GetConnectionFailure();
     if (!HasModePages()) return ScanStatus::kNotSupported;
     m_link.GetProgress().Start(1000, GetCatalogueText(kMessFrameStuff, kHolderCalibrationTitle).c_str());
     m_link.GetProgress().SetCancelable(false);

@@ -175,7 +175,7 @@ void CScannerSCSI::MeasureDrumOffset() {
 
 ScanStatus CScannerSCSI::PrepareMonitor(std::int32_t frameId, bool keepFrame, bool keepPosition) {
     const Operation operation(m_link);
-    if (!EnsureConnected()) return ScanStatus::kNotConnected;
+    if (!EnsureConnected()) return GetConnectionFailure();
     const std::int32_t position = keepPosition ? ReadPositionCounter() : 40000;
     CheckLightWarmUp();
     SetFrame(frameId, -1, keepFrame);
@@ -199,7 +199,7 @@ std::span<const std::uint16_t> CScannerSCSI::ReadMonitorLine() {
 
 ScanStatus CScannerSCSI::ParkRailForCleaning() {
     const Operation operation(m_link);
-    if (!EnsureConnected()) return ScanStatus::kNotConnected;
+    if (!EnsureConnected()) return GetConnectionFailure();
     if (!UsesExtendedWindow()) return ScanStatus::kNotSupported;
     SetFrame(kFrame24x36, -1);
     MoveHome();

@@ -157,7 +157,7 @@ ScanStatus CScannerSCSI::EvaluateFocus(float resolution, std::int32_t formatKind
     results = {};
     if (resolution < 100) return ScanStatus::kCancelled;
     const Operation operation(m_link, progress);
-    if (!EnsureConnected()) return ScanStatus::kNotConnected;
+    if (!EnsureConnected()) return GetConnectionFailure();
     CheckLightWarmUp();
     PlaceFocusEvaluation(resolution, formatKind);
     const std::int32_t descreen = Describe().GetDescreen();

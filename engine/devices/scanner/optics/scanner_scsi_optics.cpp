@@ -35,7 +35,7 @@ public:
 
     ScanStatus Run() {
         if (!m_scanner.m_calibrationPrepared) {
-            if (!m_scanner.EnsureConnected()) return ScanStatus::kNotConnected;
+            if (!m_scanner.EnsureConnected()) return m_scanner.GetConnectionFailure();
             PrepareScanner();
         }
         m_resolution = m_scanner.m_optics.KeyResolution(m_key);

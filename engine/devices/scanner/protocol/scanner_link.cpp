@@ -7,11 +7,11 @@
 #include <vector>
 
 #include "common/clock.h"
+#include "common/scope_exit.h"
 #include "engine/devices/transport/hw_interface.h"
 #include "engine/foundation/application_services.h"
 #include "engine/foundation/catalogue.h"
 #include "engine/foundation/progress.h"
-#include "engine/pipeline/scan_status.h"
 
 namespace {
 
@@ -21,6 +21,11 @@ constexpr std::uint32_t kTickMilliseconds = 17;
 constexpr std::int32_t kSilenceLimit = 10 * kTicksPerSecond;
 constexpr std::int32_t kBusyLimit = 60 * kTicksPerSecond;
 constexpr std::int32_t kReadyLimit = 300 * kTicksPerSecond;
+// Of a read, in milliseconds: a little less than the scanner may stay silent, since the system tells only at
+// the end whether the scanner was silent or busy.
+constexpr std::uint32_t kReadTimeout = 9500;
+// How long a scanner may keep the user waiting who has pressed Stop.
+constexpr std::uint32_t kStopPatience = 5000;
 
 constexpr std::int32_t kSenseErrorText = 9;
 constexpr std::int32_t kNeedsAttentionText = 19;
@@ -51,6 +56,10 @@ bool IsTransportFailure(ScsiStatus status) {
     return status == ScsiStatus::Failed || status == ScsiStatus{7};
 }
 
+bool WasAnswerShort(const CHWInterface& transport, ScsiStatus status) {
+    return status == ScsiStatus::Failed && transport.GetLastStatus() == ScsiStatus::Good;
+}
+
 }  // namespace
 
 void CTickTimer::Start(std::int32_t ticks) {
@@ -63,7 +72,10 @@ bool CTickTimer::IsExpired() const {
 
 CScannerLink::Operation::Operation(CScannerLink& link, CProgress* progress)
     : m_link(link), m_previous(link.m_progress) {
-    if (m_link.m_operationDepth++ == 0) m_link.Resume();
+    if (m_link.m_operationDepth++ == 0) {
+        m_link.Resume();
+        if (m_link.m_silent) m_link.Abort();
+    }
     if (progress) m_link.m_progress = progress;
 }
 
@@ -71,15 +83,15 @@ CScannerLink::Operation::~Operation() {
     const bool isOutermost = --m_link.m_operationDepth == 0;
     m_link.m_progress = isOutermost ? nullptr : m_previous;
     if (!isOutermost || !m_link.m_lost || std::uncaught_exceptions() > 0) return;
-    if (std::exchange(m_link.m_lossReported, true)) return;
-    ShowCatalogueText(kMessScannerErrors, static_cast<std::int32_t>(ScanStatus::kNotConnected));
+    m_link.ReportLoss();
 }
 
 CScannerLink::CScannerLink(std::function<bool(ScannerCondition)> hasCondition)
     : m_hasCondition(std::move(hasCondition)) {}
 
 void CScannerLink::SetTransport(CHWInterface* transport) {
-    if (transport != m_transport) m_readPending = false;
+    if (transport != m_transport) m_readPending = m_silent = false;
+    m_dataAhead.clear();
     m_transport = transport;
 }
 
@@ -92,8 +104,20 @@ bool CScannerLink::IsStopped() const {
     return m_aborted || GetProgress().CheckCancel() || IsAppQuitting();
 }
 
-void CScannerLink::Lose() {
+void CScannerLink::Lose(bool afterLongSilence) {
     m_aborted = m_lost = true;
+    m_silent |= afterLongSilence;
+}
+
+void CScannerLink::ReportLoss() {
+    const ScanStatus reason = GetLossReason();
+    if (reason == ScanStatus::kCancelled || std::exchange(m_lossReported, true)) return;
+    ShowCatalogueText(kMessScannerErrors, static_cast<std::int32_t>(reason));
+}
+
+ScanStatus CScannerLink::GetLossReason() const {
+    if (m_transport && m_transport->WasGivenUp()) return ScanStatus::kCancelled;
+    return m_transport && m_transport->WasBusy() ? ScanStatus::kBusy : ScanStatus::kNotConnected;
 }
 
 // --- Commands ---
@@ -102,27 +126,39 @@ ScsiStatus CScannerLink::Execute(const std::function<ScsiStatus()>& command) {
     // A transport takes one command at a time.
     if (m_readPending) WaitForData();
     if (!m_transport) return ScsiStatus::Good;
+    if (m_silent) return ScsiStatus::Failed;
+    const CTickTimer patience(kSilenceLimit);
     const CTickTimer limit(kBusyLimit);
     ScsiStatus status = command();
+    if (WasAnswerShort(*m_transport, status)) status = command();
     while (m_transport->IsBusy() && !m_lost && !limit.IsExpired()) {
         Delay(2, true);
         status = command();
     }
     if (m_transport->IsBusy()) status = ScsiStatus::Failed;
-    if (IsTransportFailure(status)) Lose();
+    if (IsTransportFailure(status)) Lose(patience.IsExpired());
     return status;
 }
 
 bool CScannerLink::Inquire(InquiryData& answer) {
-    answer.fill(0);
-    const ScsiStatus status = Execute(
-        [&] { return m_transport->CheckDevice(answer) ? ScsiStatus::Good : ScsiStatus::CheckCondition; });
+    const auto inquire = [&] {
+        answer.fill(0);
+        return Execute(
+            [&] { return m_transport->CheckDevice(answer) ? ScsiStatus::Good : ScsiStatus::CheckCondition; });
+    };
+    if (std::exchange(m_silent, false)) Resume();
+    const CTickTimer patience(kSilenceLimit);
+    ScsiStatus status = inquire();
+    m_silent |= status != ScsiStatus::Good && patience.IsExpired();
+    // A scanner may have less to say, so a second short answer counts.
+    if (m_transport && status == ScsiStatus::Good && m_transport->GetResidue() > 0) status = inquire();
     if (!m_transport || status != ScsiStatus::Good) return false;
     m_lossReported = false;
     return true;
 }
 
 ScsiStatus CScannerLink::Send(const Cdb& cdb, std::span<const std::uint8_t> data) {
+    m_dataAhead.clear();
     // SCAN carries two bytes although the transport counts it among the commands that read.
     std::vector<std::uint8_t> copy(data.begin(), data.end());
     return Execute([&] { return m_transport->SendCommand(cdb, copy, Completion::Wait); });
@@ -204,9 +240,33 @@ bool CScannerLink::ReadBufferBytes(std::uint8_t bufferId, std::uint32_t offset,
 
 // --- Scan data ---
 
+void CScannerLink::BeginRead(std::span<std::uint8_t> data) {
+    m_errorsBeforeRead = m_transport->GetErrorCount();
+    m_readData = data;
+    m_shortData.reset();
+}
+
+ScsiStatus CScannerLink::SendRead(const std::function<ScsiStatus()>& send) {
+    const std::uint32_t usualTimeout = m_transport->GetTimeout();
+    m_transport->SetTimeout(kReadTimeout);
+    const ScopeExit restore([transport = m_transport, usualTimeout] { transport->SetTimeout(usualTimeout); });
+    m_readStart = GetTickCount64();
+    return send();
+}
+
+std::uint64_t CScannerLink::GetReadMilliseconds() const {
+    return GetTickCount64() - m_readStart;
+}
+
 // The errors that a read has queued by coming too early are none.
 bool CScannerLink::AsksForAnotherRead() {
     if (m_transport->IsBusy()) return true;
+    if (m_transport->GetLastStatus() == ScsiStatus::Good && m_transport->GetResidue() > 0) {
+        if (m_shortData) return false;
+        const auto received = m_readData.first(m_readData.size() - m_transport->GetResidue());
+        m_shortData.emplace(received.begin(), received.end());
+        return true;
+    }
     if (!m_checkConditionMeansBusy || m_transport->GetLastStatus() != ScsiStatus::CheckCondition)
         return false;
     if (m_errorsBeforeRead == 0) ClearErrors();
@@ -215,23 +275,43 @@ bool CScannerLink::AsksForAnotherRead() {
 
 bool CScannerLink::FinishRead() {
     const ScsiStatus status = m_transport->GetLastStatus();
-    if (status == ScsiStatus::Good && m_transport->GetResidue() == 0) return true;
+    if (status == ScsiStatus::Good && m_transport->GetResidue() == 0) {
+        if (m_shortData) MendShortRead();
+        return true;
+    }
     if (status == ScsiStatus::CheckCondition && HasErrors()) {
         Abort();
     } else {
-        Lose();
+        Lose(m_transport->IsBusy() || GetReadMilliseconds() >= kReadTimeout);
     }
     return false;
+}
+
+// When a short read is repeated, the scanner may send the same lines again, or go on with the next. Then
+// those lend the first ones the missing end, and wait for the next read. A lost line would make white
+// calibration lines of the picture's first ones.
+void CScannerLink::MendShortRead() {
+    if (std::ranges::equal(*m_shortData, m_readData.first(m_shortData->size()))) return;
+    m_dataAhead.assign(m_readData.begin(), m_readData.end());
+    std::ranges::copy(*m_shortData, m_readData.begin());
+}
+
+bool CScannerLink::TakeDataAhead(std::span<std::uint8_t> data) {
+    const std::vector<std::uint8_t> ahead = std::exchange(m_dataAhead, {});
+    if (ahead.empty() || ahead.size() != data.size()) return false;
+    std::ranges::copy(ahead, data.begin());
+    return true;
 }
 
 bool CScannerLink::ReadData(std::uint32_t address, std::span<std::uint8_t> data) {
     if (m_readPending) WaitForData();
     if (!m_transport) Lose();
     if (m_aborted) return false;
-    m_errorsBeforeRead = m_transport->GetErrorCount();
+    if (TakeDataAhead(data)) return true;
+    BeginRead(data);
     const CTickTimer limit(kBusyLimit);
     while (true) {
-        (void)m_transport->SendCDB(kHwiReadExt, address, data);
+        (void)SendRead([&] { return m_transport->SendCDB(kHwiReadExt, address, data); });
         if (!AsksForAnotherRead() || limit.IsExpired()) return FinishRead();
         Delay(2, true);
     }
@@ -239,14 +319,13 @@ bool CScannerLink::ReadData(std::uint32_t address, std::span<std::uint8_t> data)
 
 void CScannerLink::StartRead(std::uint32_t address, std::span<std::uint8_t> data) {
     if (!m_transport) Lose();
-    if (m_aborted) return;
-    m_errorsBeforeRead = m_transport->GetErrorCount();
+    if (m_aborted || TakeDataAhead(data)) return;
+    BeginRead(data);
     m_busyTimer.reset();
     // A transport may also complete the read, or refuse it, at once.
     m_readPending = true;
-    if (m_transport->SendCDB(kHwiReadExt, address, data, Completion::Async) != ScsiStatus::Pending) {
-        m_transport->SetDataReady(true);
-    }
+    const auto send = [&] { return m_transport->SendCDB(kHwiReadExt, address, data, Completion::Async); };
+    if (SendRead(send) != ScsiStatus::Pending) m_transport->SetDataReady(true);
 }
 
 bool CScannerLink::IsDataReady() {
@@ -259,7 +338,7 @@ bool CScannerLink::IsDataReady() {
     }
     if (!hasCompleted) return m_silenceTimer.IsExpired();
     if (m_busyTimer->IsExpired()) return true;
-    (void)m_transport->Resend();
+    (void)SendRead([this] { return m_transport->Resend(); });
     m_silenceTimer.Start(kSilenceLimit);
     return false;
 }
@@ -267,12 +346,16 @@ bool CScannerLink::IsDataReady() {
 bool CScannerLink::WaitForData() {
     while (!IsDataReady()) {
         // Keeps the progress window alive. A cancel takes effect once the transport is free again.
-        GetProgress().CheckCancel();
+        if (GetProgress().CheckCancel() && GetReadMilliseconds() >= kStopPatience) {
+            m_readPending = false;
+            Abort();
+            return false;
+        }
         Sleep(1);
     }
     if (!std::exchange(m_readPending, false)) return !m_aborted;
     if (m_transport->DataReady()) return FinishRead();
-    Lose();
+    Lose(true);
     return false;
 }
 
@@ -280,10 +363,11 @@ bool CScannerLink::WaitForData() {
 
 bool CScannerLink::ProbeReady(bool useTestUnitReady, bool& wantsAttention) {
     std::array<std::uint8_t, 2> word{};
+    const CTickTimer patience(kSilenceLimit);
     const ScsiStatus status = useTestUnitReady
                                   ? m_transport->SendCommand({kHwiUnitReady}, {}, Completion::Wait)
                                   : m_transport->SendCommand(kStatusWordCommand, word, Completion::Wait);
-    if (IsTransportFailure(status)) Lose();
+    if (IsTransportFailure(status)) Lose(patience.IsExpired());
     wantsAttention = word[1] & 0x80;
     if (status == ScsiStatus::Good && word[0] == 0 && m_transport->GetResidue() < word.size()) return true;
     Delay(15, true);
@@ -296,7 +380,7 @@ bool CScannerLink::WaitUntilReady(bool useTestUnitReady) {
     const CTickTimer limit(kReadyLimit);
     bool showsNotice = false;
     bool cancelled = false;
-    for (std::int32_t poll = 1; m_transport; ++poll) {
+    for (std::int32_t poll = 1; m_transport && !m_silent; ++poll) {
         cancelled = progress.CheckCancel() || IsAppQuitting();
         bool wantsAttention = false;
         if (cancelled || !m_transport || ProbeReady(useTestUnitReady, wantsAttention)) break;

@@ -8,10 +8,12 @@
 #include <functional>
 #include <optional>
 #include <span>
+#include <vector>
 
 #include "engine/devices/pages/mode_page.h"
 #include "engine/devices/scanner/scanner_types.h"
 #include "engine/devices/transport/scsi.h"
+#include "engine/pipeline/scan_status.h"
 
 class CHWInterface;
 class CProgress;
@@ -71,8 +73,14 @@ public:
     void Resume() { m_aborted = m_lost = false; }
     // A scanner that is still there is waited for again, so that it can be tidied up.
     void ResumeUnlessLost() { m_aborted = m_lost; }
+    // It has kept us waiting in vain. Nothing more is sent before Inquire has asked whether it is there.
+    bool IsSilent() const { return m_silent; }
+    // What to call it: kCancelled when the user gave up on the scanner and needs no message, kBusy when it
+    // last answered that it is busy, else kNotConnected.
+    ScanStatus GetLossReason() const;
 
-    // --- Commands. A busy scanner is asked again; a lost one, or a short answer, aborts the operation. ---
+    // --- Commands. A busy scanner is asked again, and one whose answer was short, once. What fails then
+    // aborts the operation. ---
 
     bool Inquire(InquiryData& answer);
     ScsiStatus Send(const Cdb& cdb, std::span<const std::uint8_t> data = {});
@@ -96,7 +104,7 @@ public:
     bool WriteBufferBlock(const BufferBlock& block, std::span<const std::uint8_t> data = {});
     bool ReadBufferBytes(std::uint8_t bufferId, std::uint32_t offset, std::span<std::uint8_t> data);
 
-    // --- Scan data. A read that fails aborts the operation. ---
+    // --- Scan data. A read that is short is repeated once; one that fails aborts the operation. ---
 
     // The oldest firmware has no busy status: it answers a read that comes too early with CHECK CONDITION.
     void SetCheckConditionMeansBusy(bool on) { m_checkConditionMeansBusy = on; }
@@ -129,9 +137,16 @@ public:
 private:
     ScsiStatus Execute(const std::function<ScsiStatus()>& command);
     bool ProbeReady(bool useTestUnitReady, bool& wantsAttention);
+    void BeginRead(std::span<std::uint8_t> data);
+    ScsiStatus SendRead(const std::function<ScsiStatus()>& send);
+    // Since the last read, or its last repetition, was sent.
+    std::uint64_t GetReadMilliseconds() const;
+    bool TakeDataAhead(std::span<std::uint8_t> data);
     bool AsksForAnotherRead();
     bool FinishRead();
-    void Lose();
+    void MendShortRead();
+    void Lose(bool afterLongSilence = false);
+    void ReportLoss();
 
     std::function<bool(ScannerCondition)> m_hasCondition;
     CHWInterface* m_transport = nullptr;
@@ -141,9 +156,18 @@ private:
     // The scanner did not answer. The user is told once, until it has answered again.
     bool m_lost = false;
     bool m_lossReported = false;
+    // It kept us waiting in vain, as it would for each further command.
+    bool m_silent = false;
 
     bool m_checkConditionMeansBusy = false;
     bool m_readPending = false;
+    std::uint64_t m_readStart = 0;
+    // The caller's.
+    std::span<std::uint8_t> m_readData;
+    // What a short read has brought before it was repeated.
+    std::optional<std::vector<std::uint8_t>> m_shortData;
+    // What the scanner has sent already for the next read.
+    std::vector<std::uint8_t> m_dataAhead;
     std::size_t m_errorsBeforeRead = 0;
     // From the first look at a pending read, and from its last repetition.
     std::optional<CTickTimer> m_busyTimer;

@@ -34,7 +34,7 @@ ScanStatus CScannerSCSI::StartScan(const ScanRequest& request) {
     if (!EnsureConnected()) {
         m_link.ClearErrors();
         m_scanOperation.reset();
-        return ScanStatus::kNotConnected;
+        return GetConnectionFailure();
     }
     m_scanActive = !m_calibrationMode;
 

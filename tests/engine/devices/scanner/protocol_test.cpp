@@ -130,6 +130,48 @@ TEST_F(Protocol, SenseErrorsBecomeMessages) {
     EXPECT_EQ(CScanner::GetScanErrorText(ScanStatus::kCancelled), "");
 }
 
+// Sends lines full of their number. Half of the second one is missing.
+class CutLineTransport : public CHWInterface {
+public:
+    explicit CutLineTransport(bool repeatsLine) : m_repeatsLine(repeatsLine) {}
+
+    ScsiStatus Execute(const Cdb&, std::span<std::uint8_t> data, Completion) override {
+        m_data = data;
+        return Resend();
+    }
+    ScsiStatus Resend() override {
+        const bool isCut = ++m_reads == 2;
+        m_residue = isCut ? m_data.size() / 2 : 0;
+        std::ranges::fill(m_data, m_line);
+        std::ranges::fill(m_data.last(m_residue), 0);
+        if (!isCut || !m_repeatsLine) ++m_line;
+        return ScsiStatus::Good;
+    }
+
+private:
+    const bool m_repeatsLine;
+    std::span<std::uint8_t> m_data;
+    int m_reads = 0;
+    std::uint8_t m_line = 1;
+};
+
+TEST_F(Protocol, ACutLineIsReadAgainAndNoneIsLost) {
+    for (const bool repeatsLine : {true, false}) {
+        for (const bool waits : {true, false}) {
+            CutLineTransport scanner(repeatsLine);
+            link.SetTransport(&scanner);
+            std::vector<Bytes> lines(3, Bytes(4));
+            for (Bytes& line : lines) {
+                if (!waits) link.StartRead(0, line);
+                EXPECT_TRUE(waits ? link.ReadData(0, line) : link.WaitForData());
+            }
+            const Bytes mended = repeatsLine ? Bytes{2, 2, 2, 2} : Bytes{2, 2, 3, 3};
+            EXPECT_THAT(lines, ElementsAre(Bytes(4, 1), mended, Bytes(4, 3)));
+        }
+    }
+    link.SetTransport(nullptr);
+}
+
 TEST_F(Protocol, TypedDataGoesInPiecesAfterItsChecksum) {
     EXPECT_TRUE(link.WriteTypedData(Bytes(10000, 200), 120));
     ASSERT_EQ(transport.commands.size(), 4u);

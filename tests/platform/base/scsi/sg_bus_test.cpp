@@ -11,6 +11,7 @@
 #include "platform/base/scsi/scsi_port.h"
 #include "platform/base/scsi/still_image.h"
 #include "tests/platform/base/temporary_folder.h"
+#include "tests/support/test_clock.h"
 
 namespace {
 
@@ -76,7 +77,6 @@ TEST_F(SgBusTest, HandsALargeTransferOverWhole) {
         EXPECT_EQ(header.dxfer_direction, SG_DXFER_FROM_DEV);
         EXPECT_EQ(header.cmd_len, 10);
         EXPECT_EQ(header.cmdp[8], 0x77);
-        EXPECT_EQ(header.dxferp, data.data());
         EXPECT_EQ(header.dxfer_len, data.size());
         EXPECT_EQ(header.timeout, 60'000u);
         header.resid = 48'001;
@@ -142,6 +142,44 @@ TEST_F(SgBusTest, AStartedCommandRunsInTheBackgroundOnItsOwnBuffer) {
     EXPECT_TRUE(port->Poll(data));
     EXPECT_THAT(data, ElementsAre(2, 2, 2));
     EXPECT_THAT(order, ElementsAre(1, 2, 3));
+}
+
+TEST_F(SgBusTest, NobodyWaitsForADeviceThatDoesNotAnswer) {
+    TestClock clock;
+    std::counting_semaphore<> mayAnswer(0);
+    std::atomic<int> calls = 0;
+    m_kernel = [&](sg_io_hdr& header) {
+        ++calls;
+        mayAnswer.acquire();
+        if (header.cmdp[0] == 1) header.host_status = 3;
+        return 0;
+    };
+    const auto port = CScsiPort::Open(2, PortAccess::ReadWrite);
+    int turns = 0;
+    const auto waitThreeTurns = [&turns] { return ++turns % 3 != 0; };
+    EXPECT_EQ(port->Execute({}, waitThreeTurns).outcome, GivenUp);
+    // What is sent to tidy up isn't worth another wait.
+    EXPECT_EQ(port->Execute({}).outcome, GivenUp);
+
+    clock.Advance(5000);
+    EXPECT_EQ(port->Glance({}, {}).outcome, GivenUp);
+    const std::uint64_t start = GetTickCount64();
+    EXPECT_EQ(port->Execute({.timeout = 2000}).outcome, TimedOut);
+    EXPECT_NEAR(static_cast<double>(GetTickCount64() - start), 3000, 200);
+    EXPECT_EQ(calls, 1) << "none may reach the device after its sender has given up";
+
+    mayAnswer.release(2);
+    clock.Advance(5000);
+    EXPECT_EQ(port->Execute({}).outcome, Good);
+    EXPECT_EQ(calls, 2);
+
+    // A later glance tells how the last one has ended after all.
+    EXPECT_EQ(port->Glance({.cdb = {1}}, waitThreeTurns).outcome, GivenUp);
+    mayAnswer.release();
+    ScsiResult::Outcome outcome = GivenUp;
+    while (outcome == GivenUp)
+        outcome = port->Glance({}, {}).outcome;
+    EXPECT_EQ(outcome, TimedOut);
 }
 
 }  // namespace

@@ -39,6 +39,22 @@ TEST_F(DeviceManagerTest, ListsFoundAndRememberedDevicesOnce) {
                                     "- RB30005678, Rolvenfax"));
 }
 
+TEST_F(DeviceManagerTest, ABusyOrSilentDeviceIsNamedAndTheOthersAreListed) {
+    auto& busy = m_devices.Attach<CSimulatedScanner>(ScannerSetup{.profile = ScannerProfile::BirchIII});
+    auto& silent = m_devices.Attach<CSimulatedScanner>();
+    m_devices.Attach<CSimulatedScanner>(ScannerSetup{.serial = "GOOD"});
+    busy.Inject({.kind = Fault::Kind::Busy, .after = 2, .count = Fault::kForever});
+    silent.Inject({.kind = Fault::Kind::Hang, .after = 1, .count = Fault::kForever});
+    const std::uint64_t start = GetTickCount64();
+    m_manager->Rescan(false);
+    EXPECT_LT(GetTickCount64() - start, 15'000u);
+    EXPECT_THAT(List(), ElementsAre("0-3 GOOD, Rolvenfax T50"));
+    EXPECT_THAT(Messages(),
+                testing::UnorderedElementsAre(
+                    testing::AllOf(testing::HasSubstr("III"), testing::HasSubstr("busy")),
+                    testing::AllOf(testing::HasSubstr("SCSI 0-"), testing::HasSubstr("not answer"))));
+}
+
 TEST_F(DeviceManagerTest, MoreThanFortyDevices) {
     for (int i = 0; i < 45; ++i)
         std::filesystem::create_directories(m_folder.Host("settings/Devices/S ") + std::to_string(i));

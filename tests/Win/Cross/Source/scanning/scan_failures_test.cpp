@@ -99,6 +99,8 @@ TEST_P(FailureSweepTest, AScanGivesTheRightFileOrNoneAndAMessage) {
             // Other results have a text of their own, which the caller shows.
             EXPECT_TRUE(status != ScanStatus::kCancelled || !Messages().empty());
             EXPECT_LE(Messages().size(), 3u);
+            const char* reason = kind == Fault::Kind::Busy ? "scanner is busy" : "";
+            EXPECT_THAT(Messages(), testing::Each(testing::HasSubstr(reason)));
         }
 
         // With whatever calibration the failure has left behind.
@@ -108,8 +110,8 @@ TEST_P(FailureSweepTest, AScanGivesTheRightFileOrNoneAndAMessage) {
         expectRightFile();
         EXPECT_THAT(Messages(), IsEmpty());
     }
-    // Being busy for a moment is no failure.
-    if (kind == Fault::Kind::Busy && count == 1)
+    // Being busy for a moment is no failure, nor is a single short answer.
+    if ((kind == Fault::Kind::Busy || kind == Fault::Kind::ShortAnswer) && count == 1)
         EXPECT_EQ(failedScans, 0u);
     else
         EXPECT_GT(failedScans, commands.size() / 3);
@@ -123,7 +125,9 @@ std::vector<SweepCase> MakeSweepCases() {
                                           {Busy, 1},
                                           {Busy, Fault::kForever},
                                           {ShortAnswer, 1},
+                                          {ShortAnswer, 2},
                                           {SenseError, 1},
+                                          {Hang, 1},
                                           {Hang, Fault::kForever}})
             cases.push_back({profile, kind, count});
     }

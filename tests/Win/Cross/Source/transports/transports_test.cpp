@@ -9,6 +9,7 @@
 #include "platform/base/error.h"
 #include "platform/base/library.h"
 #include "platform/base/sync.h"
+#include "tests/Win/Cross/Source/catalogue_fixture.h"
 #include "tests/support/engine/application_stand_in.h"
 #include "tests/support/simulated_devices.h"
 #include "tests/support/test_clock.h"
@@ -42,9 +43,8 @@ private:
     const char* m_vendor;
 };
 
-class TransportTest : public testing::Test {
+class TransportTest : public CatalogueFixture {
 protected:
-    TransportTest() { ResetApplicationStandIn(); }
     ~TransportTest() override {
         CDriverDevices::Get().ReleaseAllDevices();
         CStillImageManager::DestroyInstance();
@@ -104,6 +104,17 @@ TEST_F(TransportTest, SearchNamesADeviceThatDoesNotAnswer) {
     EXPECT_THAT(Search(), ElementsAre("0-1 Tavrin"));
     EXPECT_THAT(Messages(),
                 ElementsAre(AllOf(HasSubstr("doesn't respond"), HasSubstr("Port:\\\\.\\Scanner1"))));
+}
+
+TEST_F(TransportTest, SearchCallsABusyDeviceBusyAndGoesOnAfterSeconds) {
+    m_devices.Attach<PlainDevice>().Inject({.kind = Fault::Kind::Busy, .count = Fault::kForever});
+    m_devices.Attach<PlainDevice>("Marlo").Inject({.kind = Fault::Kind::Hang, .count = Fault::kForever});
+    m_devices.Attach<PlainDevice>("Brantvek");
+    const std::uint64_t start = GetTickCount64();
+    EXPECT_THAT(Search(), ElementsAre("0-3 Brantvek"));
+    EXPECT_LT(GetTickCount64() - start, 15'000u);
+    EXPECT_THAT(Messages(), ElementsAre(AllOf(HasSubstr("Tavrin Thing"), HasSubstr("busy")),
+                                        AllOf(HasSubstr("doesn't respond"), HasSubstr("Marlo Thing"))));
 }
 
 TEST_F(TransportTest, SearchNamesTheRemedyForANodeWithoutPermission) {

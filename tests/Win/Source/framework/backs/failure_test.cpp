@@ -1,5 +1,6 @@
 // Whatever goes wrong, a capture ends in bounded time, is good only when its picture is, and the next one
 // works.
+#include "engine/devices/transport/hw_interface.h"
 #include "engine/rawprocessing/raw_processor.h"
 #include "tests/Win/Source/framework/backs/back_fixture.h"
 #include "tests/support/full_disk.h"
@@ -56,6 +57,12 @@ protected:
         return result;
     }
 
+    // The last command may be unanswered until its time limit.
+    void Recover() {
+        back->ClearFaults();
+        clock.Advance(CHWInterface::kDefaultTimeout);
+    }
+
     // The commands of a capture; of a run of like ones, the first and the last.
     std::vector<std::size_t> ChooseCommands() {
         back->StartTrace();
@@ -95,7 +102,7 @@ TEST_P(BackSweep, EachCommandOfACaptureMayFail) {
         EXPECT_THAT(result, AnyOf(CaptureResult::kOK, CaptureResult::kFailed, CaptureResult::kBackBusy));
         failures += result != CaptureResult::kOK;
 
-        back->ClearFaults();
+        Recover();
         // A picture whose number the host never learnt is fetched by the next capture.
         ASSERT_TRUE(PollUntil(BackStatus::kReady) || camera->GetBackStatus() == BackStatus::kImageWaiting);
         if (result != CaptureResult::kOK) {
@@ -196,7 +203,7 @@ TEST_P(BackThatKeepsPictures, WaitingPicturesOutlastAFailedDownload) {
         ASSERT_TRUE(PollUntil(BackStatus::kImageWaiting));
         back->Inject({.kind = kind, .after = amidTheSamples, .count = Fault::kForever});
         EXPECT_NE(CaptureAndCheck(), CaptureResult::kOK);
-        back->ClearFaults();
+        Recover();
         for (int picture = 0; picture < 2; ++picture) {
             ASSERT_TRUE(PollUntil(BackStatus::kImageWaiting));
             EXPECT_EQ(CaptureAndCheck(), CaptureResult::kOK);

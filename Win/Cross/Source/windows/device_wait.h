@@ -1,0 +1,30 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+
+#include "Win/Cross/Source/windows/progress_pc.h"
+#include "common/clock.h"
+
+// Keeps the windows alive while a thread waits for a device's answer. On the main thread the user can press
+// Stop: in the progress window, or else in a window that comes after some seconds. All other input waits.
+class CDeviceWait {
+public:
+    enum class GivingUp { Allowed, Never };
+
+    CDeviceWait(std::uint32_t timeLimit, GivingUp givingUp) : m_timeLimit(timeLimit), m_givingUp(givingUp) {}
+    ~CDeviceWait();
+    CDeviceWait(const CDeviceWait&) = delete;
+    CDeviceWait& operator=(const CDeviceWait&) = delete;
+
+    // To be called every few hundredths of a second. False when the user gives up on the device.
+    bool Continue();
+
+private:
+    bool IsStopRequested(std::uint64_t elapsed);
+
+    const std::uint64_t m_start = GetTickCount64();
+    const std::uint32_t m_timeLimit;
+    const GivingUp m_givingUp;
+    std::optional<CProgressPC> m_window;
+};
