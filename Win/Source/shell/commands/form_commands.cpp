@@ -82,7 +82,8 @@ bool CanPaste(Form&) {
 }
 
 bool CanSelectAll(Form&) {
-    const auto* field = dynamic_cast<CEdit*>(CWnd::GetFocus());
+    const CWnd* field = dynamic_cast<CEdit*>(CWnd::GetFocus());
+    if (!field) field = GetFocusedEditableCombo();
     return field && field->GetWindowTextLength() > 0;
 }
 
