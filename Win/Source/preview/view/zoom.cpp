@@ -107,7 +107,9 @@ void CPreview::UpdateBaseSize(bool keepDisplayedSize) {
         upright.cy > 0 ? upright.cy : std::max(Round(1.0 * upright.cx * former.cy / former.cx), 1);
     const CSize base = orientation.Turn({upright.cx, height});
     if (std::exchange(m_szBaseImage, base) == base || !keepDisplayedSize || m_bShowShadowImage) return;
-    m_fZoom = static_cast<float>(1000.0 * m_rcImage.Width() / m_szBaseImage.cx);
+    // The smaller of the two, so that a fitted picture never gets a scroll bar by rounding.
+    m_fZoom = static_cast<float>(
+        std::min(1000.0 * m_rcImage.Width() / base.cx, 1000.0 * m_rcImage.Height() / base.cy));
     if (m_pPreviewWindow) m_pPreviewWindow->ShowZoomPercent();
 }
 
