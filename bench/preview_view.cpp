@@ -53,7 +53,10 @@ void SliderStep(benchmark::State& state) {
     benchmark::DoNotOptimize(tables);
     Measure(state, [&](Scene& scene) {
         PixelLookup(tables).Apply(scene.backup.GetPixels(), scene.picture.GetBits());
-        scene.picture.Draw(&scene.dc, kWhole, kWhole);
+        // As a preview lies in its window: as large as it is, or shrunk to fit.
+        const auto percent = static_cast<int>(state.range(0));
+        scene.picture.Draw(&scene.dc, {0, 0, kWhole.Width() * percent / 100, kWhole.Height() * percent / 100},
+                           kWhole);
     });
 }
 
@@ -65,7 +68,7 @@ void Resample(benchmark::State& state) {
 }
 
 BENCHMARK(PeerCopy)->Unit(benchmark::kMillisecond);
-BENCHMARK(SliderStep)->Unit(benchmark::kMillisecond);
+BENCHMARK(SliderStep)->ArgName("percent")->Arg(100)->Arg(60)->Arg(30)->Unit(benchmark::kMillisecond);
 BENCHMARK(Resample)->ArgName("rotation")->Arg(0)->Arg(90)->Unit(benchmark::kMillisecond);
 
 }  // namespace

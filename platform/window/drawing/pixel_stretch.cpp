@@ -6,9 +6,11 @@
 
 #include <algorithm>
 #include <cstring>
+#include <optional>
 #include <vector>
 
 #include "platform/window/drawing/dc.h"
+#include "platform/window/drawing/pixel_shrink.h"
 #include "platform/window/native/qt_convert.h"
 
 namespace {
@@ -33,6 +35,10 @@ struct Axis {
     int Count() const { return static_cast<int>(sources.size()); }
     int CountBefore(int source) const {
         return static_cast<int>(std::ranges::lower_bound(sources, source) - sources.begin());
+    }
+
+    CoveredPixels Cover(int toStart, int toLength, int fromStart, int fromLength, int sourceLength) const {
+        return {fromStart, fromLength, toLength, start - toStart, sources, sourceLength};
     }
 
     int start = 0;
@@ -102,7 +108,12 @@ void StretchPixels(QImage& target, const QRect& to, const QRect& clip, const Sou
     const Axis rows(to.y(), to.height(), visible.y(), visible.height(), from.y(), from.height(),
                     source.size.height());
     const int width = columns.Count();
-    if (width == 0) return;
+    if (width == 0 || rows.Count() == 0) return;
+    std::optional<PixelShrinker> shrinker;
+    if (to.width() < from.width() || to.height() < from.height())
+        shrinker.emplace(source.topRow, source.rowStep, source.size.width(),
+                         columns.Cover(to.x(), to.width(), from.x(), from.width(), source.size.width()),
+                         rows.Cover(to.y(), to.height(), from.y(), from.height(), source.size.height()));
     const int keptStart = mask ? columns.CountBefore(mask->kept.left) : 0;
     const int keptEnd = mask ? std::max(columns.CountBefore(mask->kept.right), keptStart) : width;
 
@@ -113,7 +124,10 @@ void StretchPixels(QImage& target, const QRect& to, const QRect& clip, const Sou
         std::uint32_t* line =
             reinterpret_cast<std::uint32_t*>(target.scanLine(rows.start + row)) + columns.start;
         const std::uint8_t* pixels = source.topRow + sourceY * source.rowStep;
-        if (to.width() == from.width()) {
+        if (shrinker) {
+            shrinker->MakeRow(static_cast<std::size_t>(row), line);
+            pixels = reinterpret_cast<const std::uint8_t*>(line);
+        } else if (to.width() == from.width()) {
             pixels += std::ptrdiff_t{columns.sources.front()} * kPixelBytes;
         } else {
             GatherRow(line, pixels, columns.sources);

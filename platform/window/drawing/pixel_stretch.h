@@ -1,5 +1,5 @@
-// Nearest-neighbour scaling of 32-bit pixels straight into a picture. This is how photographs reach the
-// screen, so it touches each visible pixel once and copies nothing in between.
+// Scales 32-bit pixels straight into a picture: nearest neighbours when it enlarges, means when it shrinks.
+// This is how photographs reach the screen, so it makes only what is visible and copies nothing in between.
 #pragma once
 
 #include <QImage>

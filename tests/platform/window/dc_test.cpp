@@ -227,6 +227,35 @@ TEST(DeviceContext, DrawsPartsOfPixelBlocksInAllDepthsAndRowOrders) {
     EXPECT_EQ(dc.StretchDIBits(0, 0, 2, 2, 0, 0, 2, 2, odd.rows[0].data(), &odd.info), -1);
 }
 
+TEST(DeviceContext, ShrinksAPictureToTheMeansOfWhatItsPixelsCover) {
+    // Nine pixels become six: each covers one and a half. Down the picture, five rows become two.
+    constexpr int width = 9, height = 5;
+    constexpr int levels[width] = {0, 90, 240, 30, 30, 30, 255, 0, 150};
+    constexpr int means[] = {30, 190, 30, 30, 170, 100};
+    std::vector<std::uint32_t> pixels;
+    for (int y = 0; y < height; ++y) {
+        for (const int level : levels)
+            pixels.push_back(level << 16 | (y < 2 ? 200u : 50u) << 8 | 7);
+    }
+    BITMAPINFO info;
+    info.bmiHeader = {.biWidth = width, .biHeight = -height, .biBitCount = 32};
+    Canvas whole(6, 2), part(6, 2);
+    whole.StretchDIBits(0, 0, 6, 2, 0, 0, width, height, pixels.data(), &info);
+    part.IntersectClipRect(CRect(2, 1, 6, 2));
+    part.StretchDIBits(0, 0, 6, 2, 0, 0, width, height, pixels.data(), &info);
+    for (int x = 0; x < 6; ++x) {
+        for (int y = 0; y < 2; ++y) {
+            const COLORREF colour = whole.GetPixel({x, y});
+            EXPECT_NEAR(GetRValue(colour), means[x], 3) << x;
+            EXPECT_NEAR(GetGValue(colour), y == 0 ? 170 : 50, 3) << y;
+            EXPECT_EQ(GetBValue(colour), 7);
+            if (x >= 2 && y == 1) {
+                EXPECT_EQ(part.GetPixel({x, y}), colour) << x;
+            }
+        }
+    }
+}
+
 TEST(DeviceContext, DrawsAroundATransparentColourAsAMaskDoes) {
     Canvas picture(3, 1, RGB(255, 0, 255));
     picture.FillSolidRect(CRect(1, 0, 2, 1), red);
