@@ -324,6 +324,9 @@ public:
     bool SelectSetupByName(const std::string& name, bool userDefined, bool intoCurrent);
     // As if the user had chosen it. False when the combo lacks it, or it is current already.
     bool ChooseSetupInCombo(std::int32_t id);
+    // After the settings were replaced. One that was scanned in other light is brighter or darker than a scan
+    // would be now.
+    void DropPictureOfOtherLight();
     // After many settings were replaced at once, with the rendering stopped: the controls and the view
     // follow.
     void ShowChangedSettings(bool fitToWindow);
@@ -495,6 +498,7 @@ private:
     std::int32_t m_nLastCaptureError = 0;
     // The frame of the last good preview.
     std::int32_t m_nScannedFrameId = -1;
+    std::uint8_t m_nScannedLight = 0;
 };
 
 // Sets or clears one state of the form for a scope, and then restores that one alone.

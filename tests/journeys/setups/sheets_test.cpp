@@ -336,4 +336,25 @@ TEST_F(SheetJourney, EveryPageOpensAndTheSheetComesBackToTheLastOne) {
     });
 }
 
+TEST_F(SheetJourney, APreviewInOtherLightMakesRoomForANewOne) {
+    Run([](User& user) {
+        Press(user, kCaptureButton);
+        ASSERT_TRUE(View().HasImage());
+        const auto enterLight = [&](const char* percent) {
+            CWnd& sheet = OpenSheet(user, "Setup", "Scan");
+            user.Enter(user.Control(sheet, 1022), percent);
+            Close(user, sheet, IDOK);
+        };
+        enterLight("0");
+        EXPECT_TRUE(View().HasImage());
+        enterLight("40");
+        EXPECT_FALSE(View().HasImage() || Form().CanSave());
+        Press(user, kCaptureButton);
+        EXPECT_TRUE(View().HasImage());
+        user.Select(user.Control(Form(), kSetupCombo), "Standard Color Negative");
+        WaitForPicture(user);
+        EXPECT_FALSE(View().HasImage());
+    });
+}
+
 }  // namespace

@@ -227,6 +227,7 @@ bool CPreviewWindow::ScanFilmPreview() {
 
 void CPreviewWindow::ShowAcquiredImage() {
     m_nScannedFrameId = GetImageDescription()->GetFrame();
+    m_nScannedLight = GetImageDescription()->GetAdaptiveLight();
     m_pPreview->GetCropTracker()->UpdateFromCrop();
     UpdateOutputSize();
     UpdateApprovalState();

@@ -137,8 +137,14 @@ void CPreviewWindow::ApplyChosenSetup(std::int32_t id) {
         description.SetFrame(before.GetFrame(), -1);
     const bool hasOtherFrame = !IsTiffSourceActive() && description.GetFrame() != before.GetFrame();
     if (hasOtherFrame) DropPictureOfOtherFrame();
+    DropPictureOfOtherLight();
     m_pControls->modeSettings.OnSetupChosen(*this, id);
     ShowChangedSettings(wasFitted || hasOtherFrame);
+}
+
+void CPreviewWindow::DropPictureOfOtherLight() {
+    const bool isOfScanner = m_pPreview->HasImage() && !IsCameraMode() && !IsTiffSourceActive();
+    if (isOfScanner && GetImageDescription()->GetAdaptiveLight() != m_nScannedLight) ForgetShownImage();
 }
 
 void CPreviewWindow::ShowChangedSettings(bool fitToWindow) {

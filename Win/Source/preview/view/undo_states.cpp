@@ -77,6 +77,7 @@ void CPreview::RestoreSetupState(const CSetupState* state, bool undo) {
         return;
     GetImageData()->UpdateColorWorld();
     if (setupId != m_pPreviewWindow->GetCurrentSetupId()) m_pPreviewWindow->SelectSetup(setupId, false);
+    m_pPreviewWindow->DropPictureOfOtherLight();
 
     if (Orientation::Current().rotation != m_nRotation || GetImageDescription()->GetFrame() != frame) {
         const bool wasFitted = IsFitted();

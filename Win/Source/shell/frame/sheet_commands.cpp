@@ -65,6 +65,7 @@ void TakeOverDraft(CPreviewWindow& form, const CSetupDraft& draft) {
     if (draft.GetSetupId() != form.GetCurrentSetupId())
         form.GetControls().modeSettings.OnSetupChosen(form, draft.GetSetupId());
     form.SelectSetup(draft.GetSetupId(), false);
+    form.DropPictureOfOtherLight();
     form.ShowChangedSettings(wasFitted);
 }
 
