@@ -124,7 +124,8 @@ void PixelShrinker::AverageRows(std::size_t place) {
                             m_means.data(), m_sums.size());
     }
     for (const std::int8_t weight : weights) {
-        if (weight != 0) AddWeighted(source, static_cast<std::uint16_t>(weight), m_sums.data(), m_sums.size());
+        if (weight != 0)
+            AddWeighted(source, static_cast<std::uint16_t>(weight), m_sums.data(), m_sums.size());
         source += m_rowStep;
     }
     TakeMeans(m_sums.data(), m_means.data(), m_sums.size());
@@ -148,8 +149,8 @@ std::uint32_t PixelShrinker::AverageColumns(std::size_t column) const {
 #if defined(__x86_64__)
 // Four pixels at a time; returns how many are done. A half of each register works on the first two.
 [[gnu::target("avx2")]] std::size_t PixelShrinker::AverageWithAvx2(std::uint32_t* row) const {
-    const __m256i byChannel = _mm256_broadcastsi128_si256(
-        _mm_setr_epi8(0, 4, 1, 5, 2, 6, 3, 7, 8, 12, 9, 13, 10, 14, 11, 15));
+    const __m256i byChannel =
+        _mm256_broadcastsi128_si256(_mm_setr_epi8(0, 4, 1, 5, 2, 6, 3, 7, 8, 12, 9, 13, 10, 14, 11, 15));
     const __m256i half = _mm256_set1_epi16(kWeightSum / 2);
     const std::size_t groups = m_columns.GetGroups();
     const auto* weights = reinterpret_cast<const __m256i*>(m_channelWeights.data());

@@ -14,8 +14,8 @@ public:
     static constexpr int kGroup = 4;
     static constexpr int kWeightSum = 64;
 
-    // The pixels `fromStart` to `fromStart + from` are drawn as `to` pixels. `first` is the first of these that
-    // counts, and `nearest` has the source pixel at the middle of each from there on.
+    // The pixels `fromStart` to `fromStart + from` are drawn as `to` pixels. `first` is the first of these
+    // that counts, and `nearest` has the source pixel at the middle of each from there on.
     CoveredPixels(int fromStart, int from, int to, int first, std::span<const int> nearest, int sourceLength);
 
     std::size_t GetCount() const { return m_firsts.size(); }

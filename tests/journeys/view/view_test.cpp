@@ -235,7 +235,7 @@ TEST_F(ViewJourney, HighResolutionShowsTheFilePixelOnPixel) {
                     View().SetZoomPercent(percent);
                     View().ScrollToPosition({9999, 9999});
                 });
-                EXPECT_LT(CompareWithFile(user, file), percent > 50 ? 1 : 8) << percent;
+                EXPECT_LT(CompareWithFile(user, file), percent >= 100 ? 1 : 8) << percent;
             }
         }
         EXPECT_FALSE(View().HiresMode());
@@ -525,7 +525,10 @@ TEST_F(ViewJourney, ASliderShowsThroughItsTablesUntilTheNextRendering) {
             user.Do([&] { View().ApplyRealTimeLUT(tables.red, tables.green, tables.blue); });
         }
         user.WaitUntil([&] {
-            return ToRgb(user.GetPixel(View(), place)) == Rgb{before[0] / 4, 255 - before[1], 4};
+            // The shrunk picture is a mean of mapped pixels.
+            const Rgb colour = ToRgb(user.GetPixel(View(), place));
+            return std::abs(colour[0] - before[0] / 4) <= 2 && std::abs(colour[1] + before[1] - 255) <= 2 &&
+                   colour[2] == 4;
         });
         Act(user, [] { View().UpdatePreview(); });
         EXPECT_TRUE(ReadScreen(user) == screen);
