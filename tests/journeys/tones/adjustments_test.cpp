@@ -241,6 +241,24 @@ TEST_F(Adjustments, HistogramGesturesReachTheFile) {
     });
 }
 
+TEST_F(Adjustments, AClippedBackgroundLeavesTheHistogramItsHeight) {
+    Run([&](User& user) {
+        CWnd& window = Open(user, "Histogram");
+        for (const UINT id : {kMasterHistogram, kRedHistogram}) {
+            auto& view = dynamic_cast<CHistogramView&>(user.Control(window, id));
+            CHistogramView::Bins bins{};
+            bins[0] = bins[255] = 255;
+            bins[100] = 100;
+            user.Do([&] { view.SetBins(bins); });
+            const auto screen = user.TakeSnapshot(view);
+            const auto levelAt = [&](int level) {
+                return CPoint(view.GetClientRect().Width() / 2 - 128 + level, 12);
+            };
+            EXPECT_NE(screen(levelAt(100)), screen(levelAt(50))) << id;
+        }
+    });
+}
+
 TEST_F(Adjustments, ColourGesturesReachTheFile) {
     Run([&](User& user) {
         const auto cyanInPickedHue = [&](CWnd& window) {
