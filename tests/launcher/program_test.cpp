@@ -200,7 +200,7 @@ TEST_F(ProgramTest, RunsOnceAndTakesTheFileOfASecondInstance) {
         second->setWorkingDirectory("/tmp");
         second->start(QString::fromStdString(kProgramFolder + "/lumivista"), {"some file.qvx"});
         QObject::connect(second, &QProcess::finished, &mainWindow, [&mainWindow](int exitCode) {
-            EXPECT_EQ(exitCode, 1);
+            EXPECT_EQ(exitCode, 0);
             // Its messages are delivered by now or with the next events.
             QTimer::singleShot(100, &mainWindow, [&mainWindow] {
                 EXPECT_FALSE(mainWindow.isMinimized());

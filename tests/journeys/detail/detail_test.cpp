@@ -480,6 +480,7 @@ TEST_F(LiveJourney, ACaptureIsDevelopedOnlyAfterTheVideo) {
     Run([&](User& user) {
         WaitForBack(user);
         CCaptureFlow& flow = *Form().GetCaptureFlow();
+        user.Select(user.Control(Form(), kTypeCombo), "Preview");
         user.Do([&] {
             Form().OnCapture();
             EXPECT_TRUE(flow.GetActiveCapture());

@@ -140,7 +140,7 @@ TEST_F(RemoteJourney, ASetupIsWrittenWholeOrNotAtAll) {
         EXPECT_EQ(offered.m_nLumiVistaMode, RemoteMode::kCamera);
         EXPECT_THAT(offered.m_CaptureTypes,
                     ElementsAre("3!Preview", "0!Single Shot", "1!Multi Shot", "2!Micro Step"));
-        ASSERT_EQ(offered.m_nCurrentCaptureType, RemoteCaptureType::kPreview);
+        ASSERT_EQ(offered.m_nCurrentCaptureType, RemoteCaptureType::kSingleShot);
 
         Wish good = IntoShoot("Vase");
         good.m_nCaptureType = RemoteCaptureType::kMultiShot;
