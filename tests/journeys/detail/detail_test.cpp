@@ -512,7 +512,8 @@ TEST_F(LiveJourney, ABankBackIsFramedAndFocusedAndTheOtherWindowsReturn) {
         EXPECT_GT(GetColourfulness(user), 20);
 
         user.Select(user.Control(window, kAperture), "8");
-        EXPECT_EQ(Preferences().GetLiveVideoAperture(), 12);
+        // Input waits while a frame is read.
+        user.WaitUntil([&] { return Preferences().GetLiveVideoAperture() == 12; });
         EXPECT_NEAR(m_back->GetBody().aperture, 80, 2);
         user.Click(user.Control(window, kGrey));
         user.WaitUntil([&] { return GetColourfulness(user) == 0; });
