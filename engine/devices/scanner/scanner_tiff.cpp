@@ -92,6 +92,7 @@ CScannerTIFF::~CScannerTIFF() = default;
 bool CScannerTIFF::OpenFile(const CFileSpec& file) {
     ReleaseImage();
     m_fileSpec = file;
+    m_realWidth = m_realHeight = 0;
     return OpenImage() == OpenResult::kOK;
 }
 
@@ -114,8 +115,8 @@ bool CScannerTIFF::OpenStream(std::unique_ptr<CStream>& stream) {
 
     m_directory = std::move(directory);
     m_stream = std::move(stream);
-    m_realWidth = m_imageWidth = m_directory->GetImageWidth();
-    m_realHeight = m_imageHeight = m_directory->GetImageLength();
+    m_imageWidth = m_directory->GetImageWidth();
+    m_imageHeight = m_directory->GetImageLength();
     m_fileResolution = m_directory->GetXResolution();
     m_resolutionUnit = m_directory->GetResolutionUnit();
     m_row.assign(3 * std::size_t(m_imageWidth), 0);
@@ -132,8 +133,8 @@ void CScannerTIFF::ReleaseImage() {
 // --- Sizes and resolutions ---
 
 void CScannerTIFF::SetRealSize(std::int32_t width, std::int32_t height) {
-    m_realWidth = std::max(m_imageWidth, static_cast<std::uint32_t>(std::max(width, 0)));
-    m_realHeight = std::max(m_imageHeight, static_cast<std::uint32_t>(std::max(height, 0)));
+    m_realWidth = static_cast<std::uint32_t>(std::max(width, 0));
+    m_realHeight = static_cast<std::uint32_t>(std::max(height, 0));
 }
 
 bool CScannerTIFF::HasResolution() const {
@@ -151,15 +152,15 @@ float CScannerTIFF::GetTakeResolution(std::int32_t index, const CImageDescriptio
 }
 
 float CScannerTIFF::GetMaxHeight() {
-    return static_cast<float>(m_realHeight * kCentimetresPerInch / GetFileResolution());
+    return static_cast<float>(GetRealHeight() * kCentimetresPerInch / GetFileResolution());
 }
 
 float CScannerTIFF::GetMaxWidth(bool, const CImageDescription* description) {
-    return static_cast<float>(m_realWidth * kCentimetresPerInch / GetFileResolution(description));
+    return static_cast<float>(GetRealWidth() * kCentimetresPerInch / GetFileResolution(description));
 }
 
 float CScannerTIFF::GetScanResolution() {
-    return GetFileResolution() * m_previewBase / static_cast<float>(m_realWidth);
+    return GetFileResolution() * m_previewBase / static_cast<float>(GetRealWidth());
 }
 
 float CScannerTIFF::ChooseScanResolution() {

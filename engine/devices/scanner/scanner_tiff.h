@@ -2,6 +2,7 @@
 // scan. The image data owns one. It reads uncompressed RGB, grey and CMYK files of 8 or 16 bits.
 #pragma once
 
+#include <algorithm>
 #include <memory>
 #include <vector>
 
@@ -64,6 +65,8 @@ public:
 private:
     class ReducedCopy;
 
+    std::uint32_t GetRealWidth() const { return std::max(m_imageWidth, m_realWidth); }
+    std::uint32_t GetRealHeight() const { return std::max(m_imageHeight, m_realHeight); }
     bool HasResolution() const;
     float PlaceWindow(const ScanRequest& request);
     void AddBorder(std::int32_t border);
@@ -78,8 +81,9 @@ private:
     std::uint32_t m_imageHeight = 3072;
     double m_fileResolution = 300.0;
     std::uint16_t m_resolutionUnit = 1;
-    std::uint32_t m_realWidth = m_imageWidth;
-    std::uint32_t m_realHeight = m_imageHeight;
+    // They outlast a release of the image, which is opened again when it is read.
+    std::uint32_t m_realWidth = 0;
+    std::uint32_t m_realHeight = 0;
     float m_noiseLevel = 0.0f;
     float m_forcedResolution = 0.0f;
 

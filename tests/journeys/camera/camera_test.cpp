@@ -144,6 +144,18 @@ TEST_F(CameraJourney, AWhiteBalanceBelongsToItsBack) {
     Run([&](User& user) { EXPECT_GT(castOfCapture(user), 30); });
 }
 
+TEST_F(CameraJourney, ACaptureThatIsShownAgainIsSavedWhole) {
+    Run([&](User& user) {
+        WaitForBack(user);
+        Press(user, kCaptureButton);
+        const CFileSpec capture = Flow().GetCurrentImageSpec();
+        user.Do([&] { Form().ShowImage(capture); });
+        WaitForPicture(user);
+        SaveAs(user, "whole.tif");
+        EXPECT_EQ(Load("whole.tif").width, Flow().GetFullWidth());
+    });
+}
+
 TEST_F(CameraJourney, ATiffFileIsShownInItsOwnShapeAndTheNextCaptureInTheSensors) {
     Run([&](User& user) {
         const auto shape = [] {
