@@ -152,16 +152,24 @@ std::optional<ScsiResult::Outcome> CScsiPort::Await(Transfer& transfer, std::uin
     return std::nullopt;
 }
 
-// Earlier commands are waited for first, so that none reaches the device after its sender has given up.
+// Earlier commands are waited for first, so that none reaches the device after its sender has given up. When
+// that takes so long because the device is busy, the end of the time doesn't make it a silent one.
 ScsiResult CScsiPort::Run(const ScsiCommand& command, const KeepsWaiting& keepsWaiting) {
+    using enum ScsiResult::Outcome;
     const std::uint64_t deadline = GetTickCount64() + command.timeout + kGraceMilliseconds;
+    bool wasBusy = false;
+    const auto await = [&](Transfer& transfer) {
+        const std::optional<ScsiResult::Outcome> failure = Await(transfer, deadline, keepsWaiting);
+        return failure == TimedOut && wasBusy ? Busy : failure;
+    };
     for (const std::shared_ptr<Transfer>& earlier : {m_started, m_unanswered}) {
-        if (!earlier) continue;
-        if (const auto failure = Await(*earlier, deadline, keepsWaiting)) return {.outcome = *failure};
+        if (!earlier || earlier->Wait(0)) continue;
+        if (const auto failure = await(*earlier)) return {.outcome = *failure};
+        wasBusy = earlier->result.outcome == Busy;
     }
     // Windows that are painted meanwhile may send a command, too.
     const std::shared_ptr<Transfer> transfer = m_unanswered = Send(command);
-    if (const auto failure = Await(*transfer, deadline, keepsWaiting)) return {.outcome = *failure};
+    if (const auto failure = await(*transfer)) return {.outcome = *failure};
     if (m_unanswered == transfer) m_unanswered.reset();
     return transfer->Deliver(command.data);
 }

@@ -182,4 +182,26 @@ TEST_F(SgBusTest, NobodyWaitsForADeviceThatDoesNotAnswer) {
     EXPECT_EQ(outcome, TimedOut);
 }
 
+TEST_F(SgBusTest, ADeviceThatWasTooBusyForAnEarlierCommandIsNotCalledSilent) {
+    TestClock clock;
+    std::counting_semaphore<> mayAnswer(0);
+    m_kernel = [&](sg_io_hdr& header) {
+        mayAnswer.acquire();
+        header.status = 8;
+        return 0;
+    };
+    const auto port = CScsiPort::Open(2, PortAccess::ReadWrite);
+    EXPECT_EQ(port->Execute({}, [] { return false; }).outcome, GivenUp);
+    clock.Advance(5000);
+    int turns = 0;
+    const auto answerTheEarlierOne = [&] {
+        if (++turns == 3) mayAnswer.release();
+        return true;
+    };
+    EXPECT_EQ(port->Execute({.timeout = 2000}, answerTheEarlierOne).outcome, Busy);
+    mayAnswer.release(2);
+    clock.Advance(5000);
+    EXPECT_EQ(port->Execute({}).outcome, Busy);
+}
+
 }  // namespace
