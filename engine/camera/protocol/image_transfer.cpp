@@ -4,6 +4,7 @@
 #include "common/scsi_device.h"
 #include "engine/camera/protocol/byte_order.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
+#include "engine/devices/transport/hw_interface.h"
 
 namespace {
 
@@ -107,6 +108,8 @@ BackResult CCameraBackProtocol::ReadBankData(std::span<std::uint8_t> buffer, Ima
     } else if (!chunk.last && IsImageHeld()) {
         if (chunk.idIndex > 0 || m_imageHeld) return BackResult::kImageHeld;
     }
+    // That look at the back needs no answer, but the user's Stop is meant for the whole image.
+    if (m_pInterface->WasGivenUp()) return BackResult::kCancelled;
     return ReadCounted(GetChunkKind(chunk), WholeBlocks(buffer, kBankBlockSize), chunk.async, length);
 }
 

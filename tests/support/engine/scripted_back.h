@@ -58,6 +58,9 @@ public:
         return found;
     }
 
+    // The user presses Stop while a command is under way.
+    void GiveUp() { m_wasGivenUp = true; }
+
     std::int32_t GetMaxBlockSize() override { return maxBlockSize; }
     ScsiStatus Execute(const Cdb& cdb, std::span<std::uint8_t> data, Completion completion) override {
         const auto kept = data.first(IsDataOut(cdb[0]) ? std::min<std::size_t>(data.size(), 256) : 0);

@@ -445,6 +445,19 @@ TEST_F(BankBack, DownloadOverlapsRepeatsBusyReadsAndFailsOnShortOnes) {
     EXPECT_EQ(DownloadBankImage(protocol, download), kFailed);
 }
 
+TEST_F(BankBack, StopDuringALookAtTheBackEndsTheDownload) {
+    Attach();
+    ASSERT_EQ(protocol.WriteShotSettings(BackShot::kSingle), kOK);
+    back.onCommand = [&](const Cdb& cdb, std::span<std::uint8_t>) {
+        if (cdb[0] != kHwiModeSense || back.Find(0x28).empty()) return ScsiStatus::Good;
+        back.GiveUp();
+        return ScsiStatus::Failed;
+    };
+    const ImageDownload download{.byteCount = 3 * 512000, .sink = [](auto, std::size_t) {}};
+    EXPECT_EQ(DownloadBankImage(protocol, download), kCancelled);
+    EXPECT_THAT(back.Find(0x28), SizeIs(1));
+}
+
 TEST_F(BankBack, ReadsAHeldImageWhole) {
     back.Put(0x22, 12, 4, 1'200'000);
     Attach();
