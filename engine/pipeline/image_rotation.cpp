@@ -180,3 +180,27 @@ bool RotateImage(CStream& source, CStream& output, const ImageToRotate& image, s
                  std::int32_t memory, const std::function<bool()>& isCancelled) {
     return Rotation(source, output, image, degrees, memory, isCancelled).Run();
 }
+
+void MirrorAndRotate(std::span<std::uint8_t> rgb, std::int32_t& width, std::int32_t& height, bool mirror,
+                     std::int32_t degrees) {
+    const std::vector<std::uint8_t> source(rgb.begin(), rgb.end());
+    const auto placeOf = [=](std::int32_t x, std::int32_t y) {
+        switch (degrees) {
+            case 90:
+                return x * height + (height - 1 - y);
+            case 180:
+                return (height - 1 - y) * width + (width - 1 - x);
+            case 270:
+                return (width - 1 - x) * height + y;
+            default:
+                return y * width + x;
+        }
+    };
+    for (std::int32_t y = 0; y < height; ++y) {
+        for (std::int32_t x = 0; x < width; ++x) {
+            const std::int32_t column = mirror ? width - 1 - x : x;
+            std::copy_n(&source[3 * (y * width + column)], 3, &rgb[3 * placeOf(x, y)]);
+        }
+    }
+    if (degrees == 90 || degrees == 270) std::swap(width, height);
+}

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <span>
 
 class CStream;
 
@@ -16,3 +17,7 @@ struct ImageToRotate {
 // or 270 degrees. It holds bands of rows in memory, never the whole image. False when it was cancelled.
 bool RotateImage(CStream& source, CStream& output, const ImageToRotate& image, std::int32_t degrees,
                  std::int32_t memory, const std::function<bool()>& isCancelled);
+
+// Of a small picture with three bytes for each pixel: mirrors it from left to right, then turns it clockwise.
+void MirrorAndRotate(std::span<std::uint8_t> rgb, std::int32_t& width, std::int32_t& height, bool mirror,
+                     std::int32_t degrees);

@@ -19,10 +19,12 @@
 #include "engine/foundation/message_factory.h"
 #include "engine/foundation/mutex.h"
 #include "engine/foundation/stream_factory.h"
+#include "engine/imagemodel/image_description.h"
 #include "engine/imagemodel/image_setting.h"
 #include "engine/imagemodel/preferences/preferences.h"
 #include "engine/pipeline/image_buffer.h"
 #include "engine/pipeline/image_data.h"
+#include "engine/pipeline/image_rotation.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 #include "engine/rawfiles/tiff/image_file_directory.h"
 
@@ -335,6 +337,11 @@ bool CCaptureFlow::ExportPreviewImage(const CFileSpec& spec, const CFileSpec& fo
                        std::vector<std::uint8_t>(3 * pixels)};
     if (stream->Read(image.rgb.data(), static_cast<std::int32_t>(image.rgb.size())) < std::ssize(image.rgb))
         return false;
+    if (const CImageSetting* setting = file->GetCurrentSetting()) {
+        const CImageDescription& description = *setting->GetDescription();
+        MirrorAndRotate(image.rgb, image.width, image.height, description.GetMirror(),
+                        description.GetRotation());
+    }
     return asJpeg ? SavePreviewAsJpeg(*file, std::move(image), folder, quality)
                   : SavePreviewAsTiff(*file, image, folder);
 }

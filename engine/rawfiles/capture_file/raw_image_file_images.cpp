@@ -351,6 +351,8 @@ RawFileStatus CRawImageFile::RenderPreview(CImageCorrection& correction, CImageD
                           std::make_unique<CRGB16LineHandler>(width, colors, &stream, false),
                           imageData.GetNoiseLevel(),
                           static_cast<float>(width) / static_cast<float>(std::max(m_width, 1)));
+    // The preview lies as the main image does, and the image data may show another picture.
+    stage.SetMirrorAllowed(false);
     for (std::int32_t row = 0; row < height; ++row) {
         if (stage.ProcessLine(&input[std::size_t{3} * width * row]).value_or(ScanStatus::kOK) !=
             ScanStatus::kOK) {

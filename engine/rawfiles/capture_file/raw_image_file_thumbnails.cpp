@@ -10,6 +10,7 @@
 #include "engine/imagemodel/image_description.h"
 #include "engine/imagemodel/image_setting.h"
 #include "engine/pipeline/image_cache.h"
+#include "engine/pipeline/image_rotation.h"
 #include "engine/rawfiles/capture_file/capture_file_tags.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 #include "engine/rawfiles/tiff/image_file_directory.h"
@@ -133,31 +134,6 @@ RawFileStatus CRawImageFile::ReadThumbnail(std::int32_t& width, std::int32_t& he
 
 namespace {
 
-void MirrorAndRotate(std::span<std::uint8_t> rgb, std::int32_t& width, std::int32_t& height,
-                     const CImageDescription& description) {
-    const std::vector<std::uint8_t> source(rgb.begin(), rgb.end());
-    const std::int16_t rotation = description.GetRotation();
-    const auto placeOf = [=](std::int32_t x, std::int32_t y) {
-        switch (rotation) {
-            case 90:
-                return x * height + (height - 1 - y);
-            case 180:
-                return (height - 1 - y) * width + (width - 1 - x);
-            case 270:
-                return (width - 1 - x) * height + y;
-            default:
-                return y * width + x;
-        }
-    };
-    for (std::int32_t y = 0; y < height; ++y) {
-        for (std::int32_t x = 0; x < width; ++x) {
-            const std::int32_t column = description.GetMirror() ? width - 1 - x : x;
-            std::copy_n(&source[3 * (y * width + column)], 3, &rgb[3 * placeOf(x, y)]);
-        }
-    }
-    if (rotation == 90 || rotation == 270) std::swap(width, height);
-}
-
 void ApplyCurves(std::span<std::uint8_t> rgb, CImageCorrection& correction, CColorManager* colorManager) {
     std::uint8_t tables[3][256];
     correction.UpdateGrayBalance(colorManager);
@@ -204,7 +180,7 @@ void CRawImageFile::ApplySettingToThumbnail(std::span<std::uint8_t> rgb, std::in
                                             CImageCorrection& correction, CColorManager* colorManager) {
     if (width <= 0 || height <= 0 || rgb.size() / 3 / width < std::size_t(height)) return;
     rgb = rgb.first(std::size_t{3} * width * height);
-    MirrorAndRotate(rgb, width, height, description);
+    MirrorAndRotate(rgb, width, height, description.GetMirror(), description.GetRotation());
     ApplyCurves(rgb, correction, colorManager);
     const OutputMode mode = correction.GetMode();
     if (mode == kModeGray || mode == kModeGray16 || mode == kModeLineArt) return MakeGray(rgb, correction);

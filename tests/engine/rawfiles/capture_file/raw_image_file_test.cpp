@@ -244,6 +244,8 @@ TEST_F(RawImageFileTest, StoresAndRendersPreviews) {
     correction.SetApplyUSM(false);
     correction.SetBrightness(30);
     correction.SetSourceKind(kSourceFile);
+    // The shown picture's, which may be another one.
+    image.description.SetMirror(true);
     ASSERT_EQ(file.RenderPreview(correction, image, true), kOK);
     ASSERT_EQ(file.ReadPreviewImage(read, PreviewDepth::k8Bit, width = 9, height = 9), kOK);
     EXPECT_EQ(width, 2);

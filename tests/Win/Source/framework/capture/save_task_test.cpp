@@ -123,10 +123,11 @@ TEST_F(SaveTaskTest, CombinesSeveralFilesIntoLayers) {
 TEST_F(SaveTaskTest, ExportsThePreview) {
     scanner->width = 246;
     const CFileSpec source = Scan();
+    browser.FindImage(source)->GetCurrentSetting()->GetDescription()->SetRotation(90);
     ASSERT_TRUE(flow->ExportPreviewImage(source, File(""), false, kDefaultJpegQuality));
     ASSERT_TRUE(flow->ExportPreviewImage(source, File(""), true, 1024));
-    EXPECT_EQ(Describe("Image 1_prv.tif"), "123x80 R");
-    EXPECT_EQ(Describe("Image 1.jpg"), "120x80 R");
+    EXPECT_EQ(Describe("Image 1_prv.tif"), "80x123 B");
+    EXPECT_EQ(Describe("Image 1.jpg"), "80x123 B");
 }
 
 TEST_F(SaveTaskTest, AFailedOrCancelledJobLeavesTheOlderFile) {
