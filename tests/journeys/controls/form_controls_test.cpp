@@ -74,6 +74,8 @@ TEST_F(FormControls, ShowTheOutputSizeInEachUnit) {
         EXPECT_EQ(Text(kWidthUnit), "pix.");
         Enter(user, kWidth, "1200");
         EXPECT_THAT(Size(), ElementsAre("1200", "600", "200", "600", "1.37"));
+        Enter(user, kZoom, "33.3");
+        EXPECT_THAT(Size(), ElementsAre("200", "100", "33", "600", "0.04"));
     });
 }
 

@@ -199,7 +199,7 @@ bool COutputSizeFields::ShowZoom() {
     // A source without an image has no limit to tell.
     const auto highest = static_cast<float>(GetImageData()->GetActiveSource()->GetMaxScale());
     const float zoom = highest >= 1 ? std::min(description.GetZoom(), highest) : description.GetZoom();
-    Show(OutputField::Zoom, FormatCString("%.0f", std::ceil(zoom)));
+    Show(OutputField::Zoom, FormatCString("%.0f", std::round(zoom)));
     return std::exchange(m_shownZoom, zoom) != zoom;
 }
 
