@@ -116,6 +116,28 @@ TEST_F(FilmJourney, ASlideIsCroppedTurnedSizedAndSaved) {
     });
 }
 
+TEST_F(FilmJourney, ASavedSlideIsOpenedAndSavedAgain) {
+    const Placement inChart = [](ScenePoint point) {
+        const auto& [first, second] = kChartCorners;
+        return Fraction{(point.x - first.x) / (second.x - first.x),
+                        (point.y - first.y) / (second.y - first.y)};
+    };
+    Run([&](User& user) {
+        PreviewAndCrop(user);
+        SaveAs(user, "slide.tif");
+        user.Do([&] { Form().OpenTiff(MakeFileSpec(InHome("slide.tif"))); });
+        WaitForPicture(user);
+        Press(user, kRotateClockwise);
+        user.Enter(user.Control(Form(), kZoomField), "50");
+        WaitForPicture(user);
+        const Chart shown = ReadChartInPreview(user, inChart);
+        SaveAs(user, "again.tif");
+        const ImagePixels file = Load("again.tif");
+        ExpectSize(file, 150, true);
+        ExpectAlike(ReadChartInFile(file, inChart), shown, 12, "again.tif");
+    });
+}
+
 TEST_F(FilmJourney, ANegativeBecomesAPositive) {
     Insert(Film::Negative);
     Run([&](User& user) {

@@ -92,7 +92,9 @@ SaveResult CFinalSave::Run(CString& path) {
     if (path.IsEmpty()) return SaveResult::kCancelled;
 
     const bool asJpeg = asked && IsJpegPath(path);
-    const bool isStored = IsTiffSourceActive();
+    // A TIFF file that was opened is read again like a film; no capture stands behind it.
+    const bool isStored =
+        IsTiffSourceActive() && !form->GetCaptureFlow()->GetCurrentImageSpec().GetName().empty();
     const SaveResult result = isStored ? QueueSave(path, asJpeg) : ScanAndSave(path, asJpeg);
     if (!isStored) {
         image.GetProgress()->End();
