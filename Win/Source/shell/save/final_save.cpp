@@ -134,7 +134,7 @@ CString CFinalSave::ProposeName() {
     const CPreviewWindow& form = *m_app.GetPreviewWindow();
     const CFileSpec& current = form.GetCaptureFlow()->GetCurrentImageSpec();
     if (form.IsCameraMode()) return form.GetCaptureFlow()->GetNameToPropose(current);
-    if (IsTiffSourceActive()) return WithoutRawExtension(current.GetFullPath());
+    if (IsTiffSourceActive() && !current.GetName().empty()) return WithoutRawExtension(current.GetFullPath());
     return GetLocalizedString("Untitled", 41548) + std::to_string(m_untitledCount);
 }
 
