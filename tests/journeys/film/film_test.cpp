@@ -125,7 +125,8 @@ TEST_F(FilmJourney, ASavedSlideIsOpenedAndSavedAgain) {
     Run([&](User& user) {
         PreviewAndCrop(user);
         SaveAs(user, "slide.tif");
-        user.Do([&] { Form().OpenTiff(MakeFileSpec(InHome("slide.tif"))); });
+        user.ExpectFileDialog({InHome("slide.tif")});
+        user.Click(user.Control(Form(), kCaptureButton), User::kMiddle, User::kAlt | User::kControl);
         WaitForPicture(user);
         Press(user, kRotateClockwise);
         user.Enter(user.Control(Form(), kZoomField), "50");
@@ -303,19 +304,6 @@ TEST_F(FilmJourney, AFullDiskIsToldAndTheOlderFileStays) {
         SaveAs(user, "scan.tif");
         ExpectOnlyTheOlderFile();
         EXPECT_FALSE(Form().IsOperationRunning());
-    });
-}
-
-TEST_F(FilmJourney, ATiffFileCanBeShownAndItsSaveSaysThatItFails) {
-    Run([&](User& user) {
-        PreviewAndCrop(user);
-        SaveAs(user, "scan.tif");
-        user.ExpectFileDialog({InHome("scan.tif")});
-        user.Click(user.Control(Form(), kCaptureButton), User::kMiddle, User::kAlt | User::kControl);
-        WaitForPicture(user);
-        EXPECT_TRUE(View().HasImage() && IsTiffSourceActive());
-        user.ExpectBox("copy.tif");
-        SaveAs(user, "copy.tif");
     });
 }
 
