@@ -12,7 +12,9 @@
 
 #include <array>
 #include <cstdint>
+#include <functional>
 #include <memory>
+#include <optional>
 #include <span>
 
 #include "Win/Source/preview/form_access.h"
@@ -196,6 +198,9 @@ public:
     void AddUndoStateOfKind(UndoKind kind);
     // For a change that the picture doesn't show. UpdatePreview records those that it does.
     void RecordChange();
+    // What is typed into a field until it is left is one step, however many digits it has.
+    void BeginTypedStep() { m_typedStep.reset(); }
+    void RunTypedChange(const std::function<void()>& change);
     bool CanUndo() const;
     bool CanRedo() const;
     void Undo();
@@ -303,6 +308,7 @@ private:
     void ContinueHires();
     void CancelHires();
 
+    bool IsCurrentStep(std::optional<std::int32_t> serialNumber) const;
     void RestoreSetupState(const CSetupState* state, bool undo);
     void Neutralize(const NeutralizeState& state, bool withGains);
 
@@ -328,6 +334,9 @@ private:
     CPreviewImageDIB m_ImageDIB;
     CPreviewImageDIB m_ShadowImageDIB;
     std::unique_ptr<CSetupStateHistory> m_SetupHistory;
+    // The serial number of the step that is being typed.
+    std::optional<std::int32_t> m_typedStep;
+    bool m_isTyping = false;
     std::unique_ptr<CCropTracker> m_pCropTracker;
     std::unique_ptr<CPreviewOverlayerImage> m_pOverlayImage;
     std::unique_ptr<CPreviewOleDropTarget> m_DropTarget;

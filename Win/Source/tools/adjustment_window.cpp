@@ -8,6 +8,7 @@
 #include "Win/Source/tools/tool_handler.h"
 #include "engine/foundation/application_services.h"
 #include "engine/imagemodel/image_correction.h"
+#include "platform/window/controls/notifications.h"
 
 static_assert(kUpdateAndWait == CPreview::kUpdateAndWait);
 
@@ -98,6 +99,16 @@ LRESULT CAdjustmentWindow::OnSetupCommand(UINT message, WPARAM wParam, LPARAM lP
         return 1;
     }
     return 0;
+}
+
+bool CAdjustmentWindow::OnCommand(WPARAM wParam, LPARAM lParam) {
+    const UINT code = HIWORD(wParam);
+    if (code == EN_SETFOCUS && !IsAppQuitting()) GetPreview()->BeginTypedStep();
+    const bool isTyped = code == EN_CHANGE && GetDlgItem(LOWORD(wParam)) == GetFocus();
+    if (!isTyped || IsAppQuitting()) return CToolWindow::OnCommand(wParam, lParam);
+    bool handled = false;
+    GetPreview()->RunTypedChange([&] { handled = CToolWindow::OnCommand(wParam, lParam); });
+    return handled;
 }
 
 void CAdjustmentWindow::InstallTool(Tool tool, std::unique_ptr<CToolHandler> handler) {

@@ -54,6 +54,7 @@ protected:
     // The correction has the switch's new state.
     virtual void OnGroupSwitched(CorrectionGroup group) { UpdatePreview(kUpdateAtOnce); }
     LRESULT OnSetupCommand(UINT message, WPARAM wParam, LPARAM lParam) override;
+    bool OnCommand(WPARAM wParam, LPARAM lParam) override;
 
     // A tool of the preview that belongs to this window. Without the window it would only keep the mouse from
     // the crop, so it ends when the window is hidden in any way.

@@ -339,11 +339,11 @@ TEST_F(Adjustments, UndoTakesBackOneStepAndNothingElse) {
         CWnd& curves = Open(user, "Gradations", 800);
         const std::pair<const char*, std::function<void()>> steps[] = {
             {"repair on", [&] { ClickPanel(user, texture, 2, kSwitch); }},
-            {"contrast", [&] { user.Enter(user.Control(curves, 1005), "5"); }},
+            {"contrast", [&] { user.Enter(user.Control(curves, 1005), "25"); }},
             {"sliders off", [&] { ClickPanel(user, curves, 0, kSwitch); }},
-            {"contrast that is off", [&] { user.Enter(user.Control(curves, 1005), "9"); }},
+            {"contrast that is off", [&] { user.Enter(user.Control(curves, 1005), "19"); }},
             {"repair off", [&] { ClickPanel(user, texture, 2, kSwitch); }},
-            {"repair that is off", [&] { user.Enter(user.Control(texture, 1724), "7"); }},
+            {"repair that is off", [&] { user.Enter(user.Control(texture, 1724), "37"); }},
             {"setup", [&] { user.Select(user.Control(Form(), kSetupCombo), "Standard Color Negative"); }},
             {"frame", [&] { user.Select(user.Control(Form(), kTypeCombo), "24x65"); }},
         };

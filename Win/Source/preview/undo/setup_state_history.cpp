@@ -15,6 +15,10 @@ void CSetupStateHistory::PushNew(CSetupState state) {
     m_redo.clear();
 }
 
+void CSetupStateHistory::DropCurrent() {
+    if (!m_undo.empty()) m_undo.pop_front();
+}
+
 const CSetupState* CSetupStateHistory::Undo() {
     if (!CanUndo()) return nullptr;
     m_redo.push_front(std::move(m_undo.front()));

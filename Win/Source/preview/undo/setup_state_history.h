@@ -36,6 +36,8 @@ public:
 
     // A new change, which discards what could have been redone.
     void PushNew(CSetupState state);
+    // The next change takes its place.
+    void DropCurrent();
     // Both return the state that has become current, or null when nothing moved.
     const CSetupState* Undo();
     const CSetupState* Redo();

@@ -37,12 +37,23 @@ void CPreview::AddUndoStateOfKind(UndoKind kind) {
     if (m_bRestoringState || !m_pPreviewWindow || m_pPreviewWindow->GetCurrentSetupId() == -1) return;
     auto command = CUndoCommand::Create(kind, GetImageCorrection(), GetImageDescription(),
                                         m_pPreviewWindow->GetCurrentSetupId());
+    if (!command) return;
+    if (m_isTyping && IsCurrentStep(m_typedStep)) m_SetupHistory->DropCurrent();
     // A rendering for another reason, such as a new display profile, is no step of the user's.
     const CSetupState* current = m_SetupHistory->GetCurrent();
-    if (kind == UndoKind::SetupUpdate && command && current &&
-        command->HasSameSnapshot(current->GetCommand()))
-        return;
+    if (kind == UndoKind::SetupUpdate && current && command->HasSameSnapshot(current->GetCommand())) return;
     AddUndoState(std::move(command));
+    if (m_isTyping) m_typedStep = m_SetupHistory->GetCurrent()->GetCommand().GetSerialNumber();
+}
+
+bool CPreview::IsCurrentStep(std::optional<std::int32_t> serialNumber) const {
+    const CSetupState* current = m_SetupHistory->GetCurrent();
+    return current && serialNumber == current->GetCommand().GetSerialNumber();
+}
+
+void CPreview::RunTypedChange(const std::function<void()>& change) {
+    const ScopedValue typing(m_isTyping, true);
+    change();
 }
 
 bool CPreview::CanUndo() const {
