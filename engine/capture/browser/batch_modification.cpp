@@ -109,6 +109,9 @@ public:
 
     ModifyResult Run(std::span<const CFileSpec> files) {
         if (m_options.m_bRename && !CanRenameInFolder()) return ModifyResult::kFailed;
+        // An added setting takes nothing away, also not what the user has changed in the shown image.
+        if (m_options.m_bApplySetting && m_options.m_SettingMode != JobSettingMode::kUpdateDefault)
+            m_flow.KeepChangedSettings();
         std::optional<CSuspendedFlow> suspended;
         if (m_options.m_bNeutralise) {
             m_gains = m_options.m_pNeutralisation ? ToGains(*m_options.m_pNeutralisation)

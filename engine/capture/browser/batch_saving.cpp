@@ -116,6 +116,8 @@ CFileSpec CThumbnailHandler::MakeSaveFileSpec(const CFileSpec& source) const {
 
 bool CThumbnailHandler::SaveImages(std::span<const CFileSpec> files) {
     if (!m_pCaptureFlow || files.empty()) return files.empty();
+    // The shown image is saved as it is shown.
+    m_pCaptureFlow->KeepChangedSettings();
     BatchSave run(*this, *m_pCaptureFlow);
     return m_SaveOptions.m_SaveMode == BatchSaveMode::Layers ? run.SaveAsLayers(files) : run.SaveEach(files);
 }

@@ -71,6 +71,8 @@ bool CCaptureFlow::OpenImage(const CFileSpec& fileToOpen, std::int16_t settingIn
     // The caller's may be one of ours.
     const CFileSpec spec = fileToOpen;
     if (!gStreamFactory->FileExists(spec)) return false;
+    // Another of its own settings is to be shown. The changes may add one, before the file is read.
+    if (IsCurrentImage(spec) && settingIndex >= 0 && settingIndex != m_nSettingIndex) KeepChangedSettings();
     WaitIfCapturing(spec);
     CRawImageFile file(spec);
     if (!file.Open(CRawImageFile::kReadOnly) || !file.IsKnownRawFile()) return false;

@@ -214,6 +214,50 @@ TEST_F(ScannerRoadTest, OnlyChangedSettingsAreKeptWhenAnotherImageIsShown) {
     EXPECT_FALSE(gStreamFactory->FileExists(first));
 }
 
+TEST_F(ScannerRoadTest, ChangedSettingsAreKeptBeforeTheFileIsUsedOtherwise) {
+    correction.SetContrast(17);
+    const CFileSpec file = Scan();
+    ASSERT_TRUE(flow->AddSettingToFile(file, "Soft", false, true));
+    const auto stored = [&] {
+        CRawImageFile read(file);
+        std::vector<int> contrasts;
+        for (std::int32_t i = 0; i < read.GetSettingCount(); ++i)
+            contrasts.push_back(read.GetSetting(i)->GetCorrection()->GetContrast());
+        return contrasts;
+    };
+
+    // Another of its own settings is shown.
+    ASSERT_TRUE(flow->OpenImage(file, 1));
+    correction.SetContrast(44);
+    ASSERT_TRUE(flow->OpenImage(file, 0));
+    EXPECT_EQ(correction.GetContrast(), 17);
+    EXPECT_THAT(stored(), ElementsAre(17, 44));
+
+    ASSERT_TRUE(flow->OpenImage(file, 1));
+    correction.SetContrast(-8);
+    BrowserSaveOptions& saving = browser.GetSaveOptions();
+    saving.m_SaveFolder = File("");
+    saving.m_bIndividualSettings = true;
+    const CFileSpec files[] = {file};
+    EXPECT_TRUE(browser.SaveImages(files));
+    EXPECT_THAT(stored(), ElementsAre(17, -8));
+    flow->GetTaskManager().CancelAllTasks();
+
+    // A batch adds one.
+    correction.SetContrast(60);
+    CThumbnailJobOptions& options = browser.GetJobOptions();
+    options.m_JobScope = JobScope::kNamedFile;
+    options.m_ScopeFile = file;
+    options.m_bApplySetting = true;
+    options.m_bNeutralise = false;
+    options.m_SettingMode = JobSettingMode::kAddAsDefault;
+    options.m_pSettingSource = imageData.MakeImageSetting();
+    correction.SetContrast(5);
+    CProgress progress;
+    EXPECT_EQ(browser.ModifyImages(progress), ModifyResult::kOK);
+    EXPECT_THAT(stored(), ElementsAre(17, 5, 60));
+}
+
 TEST_F(ScannerRoadTest, ClearsAStoredCropThatDoesNotFit) {
     // Its 16 shots of 40 x 30 samples make 80 x 60 pixels.
     TestCapture series;
