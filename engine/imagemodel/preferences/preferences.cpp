@@ -335,11 +335,12 @@ void CPreferences::SetFlashDelay(std::int32_t cameraType, std::int16_t delay) {
     if (entry >= 0) m_values.flashDelays[entry] = delay;
 }
 
-void CPreferences::UseWhiteBalanceOf(std::uint32_t back) {
+void CPreferences::UseSettingsOfBack(std::uint32_t back) {
     CBackWhiteBalance& current = m_values.whiteBalance;
     if (back == 0 || back == current.back) return;
     // An older program's doesn't tell whose it is, and goes to the first back.
     if (current.back != 0) {
+        m_imageDescription->SetCrop(0, 0, 0, 0);
         std::vector<CBackWhiteBalance>& others = m_values.otherWhiteBalances;
         others.push_back(std::exchange(current, {}));
         const auto own = std::ranges::find(others, back, &CBackWhiteBalance::back);

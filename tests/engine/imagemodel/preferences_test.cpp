@@ -383,18 +383,18 @@ TEST(PreferencesTest, EachBackHasItsWhiteBalance) {
     CPreferences preferences;
     preferences.SetNeutralGains(1.5f, 1, 2);
     preferences.SetColorTemperature(3200);
-    preferences.UseWhiteBalanceOf(2009017);
-    preferences.UseWhiteBalanceOf(0);
+    preferences.UseSettingsOfBack(2009017);
+    preferences.UseSettingsOfBack(0);
     EXPECT_EQ(balance(preferences), (std::vector<float>{1.5f, 1, 2, 3200}));
 
-    preferences.UseWhiteBalanceOf(3100572);
+    preferences.UseSettingsOfBack(3100572);
     EXPECT_EQ(balance(preferences), balance(CPreferences()));
     preferences.SetNeutralGains(1, 1.25f, 3);
     CPreferences copy;
     FromXml(copy, ToXml(preferences));
-    copy.UseWhiteBalanceOf(2009017);
+    copy.UseSettingsOfBack(2009017);
     EXPECT_EQ(balance(copy), (std::vector<float>{1.5f, 1, 2, 3200}));
-    copy.UseWhiteBalanceOf(3100572);
+    copy.UseSettingsOfBack(3100572);
     EXPECT_EQ(balance(copy), (std::vector<float>{1, 1.25f, 3, -1}));
 }
 

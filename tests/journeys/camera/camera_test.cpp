@@ -156,6 +156,22 @@ TEST_F(CameraJourney, ACaptureThatIsShownAgainIsSavedWhole) {
     });
 }
 
+TEST_F(CameraJourney, ACropDoesNotCutThePicturesOfAnotherBack) {
+    Connect([](SimulatedDevices& devices) { devices.Attach<CSimulatedEditionBack>(); });
+    Run([&](User& user) {
+        WaitForBack(user);
+        Press(user, kCaptureButton);
+        CropToChart(user, PlaceOnSensor);
+        EXPECT_TRUE(View().HasCrop());
+    });
+    Connect([this](SimulatedDevices& devices) { AttachBack(devices); });
+    Run([&](User& user) {
+        WaitForBack(user);
+        Press(user, kCaptureButton);
+        EXPECT_FALSE(View().HasCrop());
+    });
+}
+
 TEST_F(CameraJourney, ATiffFileIsShownInItsOwnShapeAndTheNextCaptureInTheSensors) {
     Run([&](User& user) {
         const auto shape = [] {

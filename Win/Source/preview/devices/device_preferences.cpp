@@ -39,7 +39,7 @@ void CPreviewWindow::InitializeCamera() {
         camera.SetCameraBodyCode(preferences.GetCameraType());
     GiveTimings(camera, preferences);
 
-    preferences.UseWhiteBalanceOf(camera.GetProtocol()->GetSerialNumber());
+    preferences.UseSettingsOfBack(camera.GetProtocol()->GetSerialNumber());
     // A capture that is being developed reads the colour correction.
     if (m_pCaptureFlow && camera.GetColorTemperature() != preferences.GetColorTemperature())
         m_pCaptureFlow->StopActiveCapture();
