@@ -14,32 +14,13 @@ std::string GetVariable(const char* name) {
 class Hardware : public Studio {
 protected:
     const std::string m_device = GetVariable("DEVICE");
-
-    void PrepareBack(User& user) const {
-        user.WaitUntil([] { return Form().IsCameraMode(); });
-        if (m_device == "back1") {
-            user.Choose("Preferences");
-            CWnd& preferences = user.WaitForWindow("Preferences");
-            user.Select(user.Control(preferences, kBodyCombo), "KorveLunde VA");
-            user.Click(user.Control(preferences, IDOK));
-        }
-        WaitForBack(user);
-        user.Select(user.Control(Form(), kTypeCombo), "Single Shot");
-    }
-    static void WaitForBack(User& user) {
-        user.WaitUntil([] { return Form().IsCameraInUse() && Form().CanCapture(); });
-        user.WaitUntilIdle();
-    }
-
-private:
-    static constexpr UINT kBodyCombo = 1130;
 };
 
 TEST_F(Hardware, TakesAPicture) {
     m_devices = GetVariable("LUMIVISTA_SIMULATE");
     Run([&](User& user) {
         const bool isBack = m_device.starts_with("back");
-        if (isBack) PrepareBack(user);
+        if (isBack) PrepareBack(user, m_device == "back1");
         Press(user, kCaptureButton);
         ASSERT_TRUE(View().HasImage());
         user.Drag(View(), ToView({0.3, 0.5}), ToView({0.7, 0.9}));

@@ -115,6 +115,21 @@ protected:
         WaitForPicture(user);
     }
 
+    // A back of the oldest family can't tell its camera body, so the user chooses one first.
+    static void PrepareBack(User& user, bool choosesBody) {
+        constexpr UINT bodies = 1130;
+        user.WaitUntil([] { return Form().IsCameraMode(); });
+        if (choosesBody) {
+            user.Choose("Preferences");
+            CWnd& preferences = user.WaitForWindow("Preferences");
+            user.Select(user.Control(preferences, bodies), "KorveLunde VA");
+            user.Click(user.Control(preferences, IDOK));
+        }
+        user.WaitUntil([] { return Form().IsCameraInUse() && Form().CanCapture(); });
+        user.WaitUntilIdle();
+        user.Select(user.Control(Form(), kTypeCombo), "Single Shot");
+    }
+
     // The system tells that a device has come or gone, and then stays quiet until the program has looked.
     static void AnnounceDeviceChange(User& user) {
         user.Do(RaiseDeviceNotice);
@@ -246,12 +261,16 @@ protected:
         const Handle own(
             cmsOpenProfileFromMem(file.profile.data(), static_cast<cmsUInt32Number>(file.profile.size())),
             cmsCloseProfile);
-        if (!own || file.channels != 3) throw std::runtime_error(name + " is no RGB file with a profile");
+        if (!own || file.channels > 3)
+            throw std::runtime_error(name + " is no RGB or grey file with a profile");
         const Handle screen(cmsCreate_sRGBProfile(), cmsCloseProfile);
-        const Handle transform(
-            cmsCreateTransform(own.get(), TYPE_RGB_8, screen.get(), TYPE_RGB_8, INTENT_PERCEPTUAL, 0),
-            cmsDeleteTransform);
-        cmsDoTransform(transform.get(), file.samples.data(), file.samples.data(), file.width * file.height);
+        const Handle transform(cmsCreateTransform(own.get(), file.channels == 1 ? TYPE_GRAY_8 : TYPE_RGB_8,
+                                                  screen.get(), TYPE_RGB_8, INTENT_PERCEPTUAL, 0),
+                               cmsDeleteTransform);
+        const std::vector<std::uint8_t> stored = std::move(file.samples);
+        file.channels = 3;
+        file.samples.resize(std::size_t(3) * file.width * file.height);
+        cmsDoTransform(transform.get(), stored.data(), file.samples.data(), file.width * file.height);
         return file;
     }
 
