@@ -273,8 +273,7 @@ private:
     Picture Look() {
         const auto screen = m_user->TakeSnapshot(View());
         const CRect whole(CPoint(), View().GetImageRect().Size());
-        const CRect crop =
-            View().HasCrop() ? View().GetCropTracker()->GetRect() : whole;
+        const CRect crop = View().HasCrop() ? View().GetCropTracker()->GetRect() : whole;
         const CPoint scrolled = View().GetScrollPosition();
         Picture picture;
         picture.shown = ReadFields([&](Fraction place) {
@@ -331,9 +330,9 @@ private:
                 if (difference > largest) largest = difference, where = field;
             }
         }
-        EXPECT_LE(largest, tolerance) << "Broken: " << what << " at column " << where % kFields << ", row "
-                                      << where / kFields << ": " << testing::PrintToString(fields[where])
-                                      << " for " << testing::PrintToString(expected[where]);
+        EXPECT_LE(largest, tolerance)
+            << "Broken: " << what << " at column " << where % kFields << ", row " << where / kFields << ": "
+            << testing::PrintToString(fields[where]) << " for " << testing::PrintToString(expected[where]);
         if (largest > tolerance) m_user->SavePicture("broken" + std::to_string(m_steps));
     }
 
@@ -377,9 +376,11 @@ void RandomPhotographer::KeepPromise(const Deed& promise) {
 
 void RandomPhotographer::TakePictures(User& user, int start) {
     m_user = &user;
+    m_files = 100 * start;
     m_random.seed(2 * std::stoi(GetVariable("SEED", "1")) + start);
     if (IsBack()) PrepareBack(user, m_devices == "back1" && start == 0);
-    if (start == 1) KeepPromise({"a restart brings back the same", &RandomPhotographer::RestartBringsBackTheSame});
+    if (start == 1)
+        KeepPromise({"a restart brings back the same", &RandomPhotographer::RestartBringsBackTheSame});
     Press(user, kCaptureButton);
     ASSERT_TRUE(View().HasImage());
     m_capture = Flow().GetCurrentImageSpec();
