@@ -18,9 +18,23 @@
 
 namespace {
 
+// So often in each start of the program, some changes are followed by a promise.
+constexpr int kRounds = 8;
+
+// The seed picks one, unless LUMIVISTA_SIMULATE names another.
+constexpr const char* kDevices[] = {"scanner",        "scanner-negative",
+                                    "scanner-35mm",   "scanner-strip",
+                                    "scanner-feeder", "scanner-birch",
+                                    "back1",          "back3",
+                                    "back3-22",       "back5"};
+
 std::string GetVariable(const char* name, const char* otherwise) {
     const char* value = std::getenv(name);
     return value ? value : otherwise;
+}
+
+unsigned GetSeed() {
+    return static_cast<unsigned>(std::stoul(GetVariable("SEED", "1")));
 }
 
 // Pictures are compared by the mean colours of so many fields in each direction.
@@ -56,9 +70,6 @@ Fields ReadFields(const ImagePixels& file) {
         return Rgb{pixel[0], pixel[1], pixel[2]};
     });
 }
-
-// So often in each start of the program, some changes are followed by a promise.
-constexpr int kRounds = 8;
 
 struct Picture {
     Fields shown;
@@ -106,23 +117,23 @@ private:
     }
     void MoveSlider() {
         constexpr UINT sliders[] = {1015, 1017, 1018, 1019};
-        CWnd& window = Open("Gradations", "Gradations");
+        CWnd& window = Open("Gradations");
         m_user->Drag(m_user->Control(window, Pick(sliders)), {74, 10}, {40 + Roll(70), 10});
     }
     void BendCurve() {
-        CWnd& window = Open("Gradations", "Gradations");
+        CWnd& window = Open("Gradations");
         m_user->Drag(m_user->Control(window, 1001), {70, 78}, {50 + Roll(40), 60 + Roll(40)});
     }
     void MoveLevels() {
         constexpr UINT channels[] = {1033, 1005, 1006, 1007};
         constexpr LevelMark marks[] = {LevelMark::Shadow, LevelMark::Highlight};
-        CWnd& window = Open("Histogram", "Histogram");
+        CWnd& window = Open("Histogram");
         auto& view = dynamic_cast<CHistogramView&>(m_user->Control(window, Pick(channels)));
         const CPoint from = view.GetMarkRect(Pick(marks)).TopLeft() + CSize(7, 5);
         m_user->Drag(view, from, from + CSize(Roll(60) - 30, 0));
     }
     void ChangeSaturation() {
-        CWnd& window = Open("Color Correction", "Color Correction");
+        CWnd& window = Open("Color Correction");
         m_user->Drag(m_user->Control(window, 1083), {100, 10}, {50 + Roll(100), 10});
     }
 
@@ -197,7 +208,7 @@ private:
         if (IsBack()) {
             name = SaveInBrowser();
         } else {
-            CWnd& window = Open("Batch Scan", "Batch Scan");
+            CWnd& window = Open("Batch Scan");
             m_user->ExpectFileDialog({InHome(name)});
             m_user->Click(m_user->Control(window, "Add..."));
             m_user->Click(m_user->Control(window, "Scan"));
@@ -234,10 +245,10 @@ private:
         WaitForPicture(*m_user);
     }
     // A tool window, which its command would close again.
-    CWnd& Open(const char* command, const char* title) {
+    CWnd& Open(const std::string& title) {
         for (CWnd* window : CWnd::GetTopLevelWindows())
-            if (window->IsWindowVisible() && window->GetWindowText() == title) return *window;
-        m_user->Choose(command);
+            if (window->IsWindowVisible() && window->GetWindowText() == title.c_str()) return *window;
+        m_user->Choose("Window > " + title);
         return m_user->WaitForWindow(title);
     }
 
@@ -257,7 +268,7 @@ private:
         for (std::int32_t image = 0; image < folder.GetImageCount(); ++image)
             folder.SetSelected(image, folder.GetImage(image)->GetFileSpec().IsEqual(m_capture));
         folder.UpdateControls();
-        m_user->Click(m_user->Control(Open("Window > Thumbnails", "Thumbnails"), "Save..."));
+        m_user->Click(m_user->Control(Open("Thumbnails"), "Save..."));
         CWnd& dialog = m_user->WaitForWindow("Batch save");
         const std::string name = std::filesystem::path(HostPath(m_capture.GetFullPath())).stem();
         std::filesystem::remove(HostInHome(name + ".tif"));
@@ -306,14 +317,12 @@ private:
         Picture picture = Look();
         ExpectSame("after the save", picture, before);
         ReadFile(name, picture);
-        // The preview may be mixed from fine details before the tone curve, the file after it.
-        ExpectAlike("file and preview", picture.saved, picture.shown, 18);
+        ExpectAlike("file and preview", picture.saved, picture.shown, 12);
         return picture;
     }
 
     void ExpectSame(const std::string& when, const Picture& picture, const Picture& before) {
-        // It may be fitted to the window anew, with other pixels of fine details.
-        ExpectAlike("preview " + when, picture.shown, before.shown, 9);
+        ExpectAlike("preview " + when, picture.shown, before.shown, 4);
         EXPECT_EQ(picture.form, before.form) << "Broken: form " << when;
         if (picture.saved.empty() || before.saved.empty()) return;
         ExpectAlike("file " + when, picture.saved, before.saved, 3);
@@ -321,19 +330,22 @@ private:
         EXPECT_NEAR(picture.size.cy, before.size.cy, 1) << "Broken: height " << when;
     }
 
+    // A steep tone curve pulls fine details apart, and they may fill a few fields.
     void ExpectAlike(const std::string& what, const Fields& fields, const Fields& expected, int tolerance) {
-        int largest = 0;
-        std::size_t where = 0;
+        constexpr int detailedFields = 4;
+        std::vector<std::pair<int, std::size_t>> differences;
         for (std::size_t field = 0; field < fields.size(); ++field) {
-            for (int colour = 0; colour < 3; ++colour) {
-                const int difference = std::abs(fields[field][colour] - expected[field][colour]);
-                if (difference > largest) largest = difference, where = field;
-            }
+            int largest = 0;
+            for (int colour = 0; colour < 3; ++colour)
+                largest = std::max(largest, std::abs(fields[field][colour] - expected[field][colour]));
+            differences.emplace_back(largest, field);
         }
-        EXPECT_LE(largest, tolerance)
-            << "Broken: " << what << " at column " << where % kFields << ", row " << where / kFields << ": "
-            << testing::PrintToString(fields[where]) << " for " << testing::PrintToString(expected[where]);
-        if (largest > tolerance) m_user->SavePicture("broken" + std::to_string(m_steps));
+        std::ranges::sort(differences, std::greater());
+        const auto [difference, field] = differences[detailedFields];
+        EXPECT_LE(difference, tolerance)
+            << "Broken: " << what << " at column " << field % kFields << ", row " << field / kFields << ": "
+            << testing::PrintToString(fields[field]) << " for " << testing::PrintToString(expected[field]);
+        if (difference > tolerance) m_user->SavePicture("broken" + std::to_string(m_steps));
     }
 
     User* m_user = nullptr;
@@ -375,9 +387,10 @@ void RandomPhotographer::KeepPromise(const Deed& promise) {
 }
 
 void RandomPhotographer::TakePictures(User& user, int start) {
+    std::fprintf(stderr, "start %d with %s\n", start, m_devices.c_str());
     m_user = &user;
     m_files = 100 * start;
-    m_random.seed(2 * std::stoi(GetVariable("SEED", "1")) + start);
+    m_random.seed(2 * GetSeed() + start);
     if (IsBack()) PrepareBack(user, m_devices == "back1" && start == 0);
     if (start == 1)
         KeepPromise({"a restart brings back the same", &RandomPhotographer::RestartBringsBackTheSame});
@@ -393,7 +406,7 @@ void RandomPhotographer::TakePictures(User& user, int start) {
 }
 
 TEST_F(RandomPhotographer, FindsEachPromiseKept) {
-    m_devices = GetVariable("LUMIVISTA_SIMULATE", "scanner");
+    m_devices = GetVariable("LUMIVISTA_SIMULATE", kDevices[GetSeed() % std::size(kDevices)]);
     m_beforeStart = [](User&) { m_clock = new HurriedClock; };
     for (const int start : {0, 1})
         Run([&](User& user) { TakePictures(user, start); });
