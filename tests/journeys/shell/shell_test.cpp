@@ -156,6 +156,22 @@ TEST_F(Shell, AWindowThatWasStoredForALargerScreenFitsThisOne) {
     }
 }
 
+TEST_F(Shell, StartsWhileAnotherInstanceIsStillEnding) {
+    m_beforeStart = [](User&) {
+        int isThere[2];
+        ASSERT_EQ(pipe(isThere), 0);
+        if (fork() == 0) {
+            const CNamedMutex instance("LumiVista:CMainFrame");
+            const bool told = write(isThere[1], "!", 1) == 1;
+            Sleep(600);
+            _exit(told ? 0 : 1);
+        }
+        char signal = 0;
+        ASSERT_EQ(read(isThere[0], &signal, 1), 1);
+    };
+    Run([](User& user) { EXPECT_TRUE(user.MainWindow().IsWindowVisible()); });
+}
+
 TEST_F(Shell, ASecondInstanceHandsItsFileOver) {
     int go[2];
     ASSERT_EQ(pipe(go), 0);

@@ -7,6 +7,7 @@
 #include "Win/Cross/Source/settings/ini_file.h"
 #include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Cross/Source/windows/message_boxes.h"
+#include "common/clock.h"
 #include "engine/foundation/application_services.h"
 #include "engine/foundation/constants.h"
 #include "platform/base/path.h"
@@ -23,6 +24,23 @@ constexpr const char* kMessageKey = "kShellOpenBroadcastMsgIDSectionKey";
 CString pendingFilePath;
 std::unique_ptr<CNamedMutex> instanceMutex;
 bool hasHandedOver = false;
+
+bool IsAnotherRunning() {
+    instanceMutex = std::make_unique<CNamedMutex>(GetProductName() + ":CMainFrame");
+    return instanceMutex->AlreadyExisted();
+}
+
+// One that was killed, or is just ending, still takes messages for a moment. False when the other one stays.
+bool HasOtherEnded() {
+    constexpr std::uint32_t turn = 100;
+    constexpr std::uint32_t patience = 2000;
+    for (std::uint32_t waited = 0; waited < patience; waited += turn) {
+        instanceMutex.reset();
+        Sleep(turn);
+        if (!IsAnotherRunning()) return true;
+    }
+    return false;
+}
 
 // False when the running instance has got the file.
 bool HandOverFilePath() {
@@ -51,10 +69,10 @@ void ReceiveHandedOverPath(const CString& path) {
 }
 
 bool CheckSingleInstance() {
-    instanceMutex = std::make_unique<CNamedMutex>(GetProductName() + ":CMainFrame");
-    if (!instanceMutex->AlreadyExisted()) return true;
+    if (!IsAnotherRunning()) return true;
     const bool hasWindow = BroadcastSystemMessage(kComeToFrontMessage);
     const bool nothingHandedOver = HandOverFilePath();
+    if (HasOtherEnded()) return true;
     hasHandedOver = hasWindow || !nothingHandedOver;
     if (!hasHandedOver) ShowMessageBox(GetLocalizedString("LumiVista is already running!", 41661));
     return false;

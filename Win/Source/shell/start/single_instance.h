@@ -16,7 +16,8 @@ void SetPendingFilePath(const CString& path);
 // From a second instance. A file that is gone by now changes nothing.
 void ReceiveHandedOverPath(const CString& path);
 
-// False when the program runs already; the user has been told or sees its window then.
+// False when the program runs already; the user has been told or sees its window then. One that is just
+// ending is waited for.
 bool CheckSingleInstance();
 // The running program has come to the front or got the file, so this start was a success.
 bool HasHandedOver();
