@@ -80,12 +80,14 @@ ScanStatus CCaptureFlow::RecognizeFrame(CScannerSCSI& scanner, ScannerMode modeA
     std::int32_t frameId = description.GetFrame();
     ScanStatus status = scanner.DetectFrame(frameId, true, m_imageData.GetProgress());
     if (status == ScanStatus::kOK) status = GetStatusOfFrame(frameId);
-    if (status != ScanStatus::kOK) {
-        m_imageData.GetProgress()->End();
-    } else if (frameId != description.GetFrame()) {
-        description.SetFrame(frameId, -1);
+    if (status == ScanStatus::kOK) {
+        if (frameId != description.GetFrame()) description.SetFrame(frameId, -1);
+        // The user has been told of a scanner that is lost here.
+        if (scanner.SetScannerMode(modeAfterwards)) return ScanStatus::kOK;
+        status = ScanStatus::kCancelled;
     }
-    scanner.SetScannerMode(status == ScanStatus::kOK ? modeAfterwards : kModeHome);
+    m_imageData.GetProgress()->End();
+    scanner.SetScannerMode(kModeHome);
     return status;
 }
 

@@ -164,7 +164,8 @@ public:
 
     // --- Single commands (protocol/scanner_scsi_commands.cpp). Most do nothing on the older protocols. ---
 
-    void SetScannerMode(ScannerMode mode, std::uint8_t options = 0, bool moveDrum = true);
+    // False when the scanner was lost on the way, which the user is told.
+    bool SetScannerMode(ScannerMode mode, std::uint8_t options = 0, bool moveDrum = true);
     void MoveHome() override;
     // Ends a calibration or scan, and parks.
     void StopAndPark();

@@ -204,6 +204,24 @@ TEST_F(FilmJourney, AScannerVanishesDuringAScanAndReturns) {
     });
 }
 
+TEST_F(FilmJourney, AScannerThatFallsSilentOnceTheFrameIsKnownIsMissedOnce) {
+    Run([&](User& user) {
+        Press(user, kCaptureButton);
+        m_scanner->StartTrace();
+        Press(user, kCaptureButton);
+        const std::vector<TracedCommand> trace = m_scanner->GetTrace();
+        const auto last = std::find_if(trace.rbegin(), trace.rend(), [](const TracedCommand& command) {
+            return command.cdb[0] == kHwiSetScanMode && command.cdb[3] == kModeFrameID;
+        });
+        ASSERT_NE(last, trace.rend());
+        const auto before = static_cast<std::size_t>(trace.rend() - last) - 1;
+        m_scanner->Inject({.kind = Fault::Kind::Hang, .after = before, .count = Fault::kForever});
+        user.ExpectBox("No scanner found");
+        Press(user, kCaptureButton);
+        EXPECT_TRUE(m_scanner->HasFaultStruck());
+    });
+}
+
 TEST_F(FilmJourney, StopEndsAPreviewAndAScanAndTheNextOneRuns) {
     WriteOlderFile();
     Run([&](User& user) {

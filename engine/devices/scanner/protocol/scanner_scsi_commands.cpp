@@ -80,14 +80,15 @@ void CScannerSCSI::ReadTestLines() {
 
 // --- Modes and motion ---
 
-void CScannerSCSI::SetScannerMode(ScannerMode mode, std::uint8_t options, bool moveDrum) {
-    if (!HasModePages()) return;
+bool CScannerSCSI::SetScannerMode(ScannerMode mode, std::uint8_t options, bool moveDrum) {
+    if (!HasModePages()) return true;
     const Operation operation(m_link);
     m_link.WaitUntilIdle();
     constexpr std::uint8_t data[2] = {};
     (void)m_link.Send(
         {kHwiSetScanMode, 0, Byte(options >> 1), mode, Byte(options & 1), moveDrum, 0, 0, sizeof data}, data);
     m_link.WaitUntilReady();
+    return !m_link.IsAborted();
 }
 
 void CScannerSCSI::MoveHome() {
