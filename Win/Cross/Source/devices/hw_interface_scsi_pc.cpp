@@ -102,11 +102,18 @@ ScsiStatus CHWInterfaceSCSIPC::Execute(const Cdb& cdb, std::span<std::uint8_t> d
     }
     LogDevice("SendHWCommand - sync");
     Request request = MakeRequest(cdb, data);
+    ForgetBusyMarker();
     ExecuteRequest(request, Completion::Wait);
     return Evaluate(request);
 }
 
+// A scanner that had no line ready has answered. If it falls silent now, that isn't because it is busy.
+void CHWInterfaceSCSIPC::ForgetBusyMarker() {
+    if (m_readBusyMarker) m_wasBusy = false;
+}
+
 void CHWInterfaceSCSIPC::StartAsyncRequest() {
+    ForgetBusyMarker();
     m_asyncRequest.block.status = kAspiPending;
     m_asyncRequest.block.targetStatus = 0;
     m_asyncRequest.transferred = 0;

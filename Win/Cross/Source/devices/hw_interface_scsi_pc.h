@@ -51,6 +51,7 @@ private:
     class AspiTransfer;
 
     Request MakeRequest(const Cdb& cdb, std::span<std::uint8_t> data) const;
+    void ForgetBusyMarker();
     void StartAsyncRequest();
     ScsiStatus Evaluate(const Request& request);
     void CheckSense(const AspiRequestBlock& block);

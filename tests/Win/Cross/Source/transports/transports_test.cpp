@@ -214,7 +214,15 @@ TEST_F(TransportTest, BusyMarkerAndResend) {
         transport.SetBusyMarkerCheck(check);
         EXPECT_EQ(transport.SendCDB(opcode, 0, line), ScsiStatus::Good);
         EXPECT_EQ(transport.IsBusy(), busy);
+        EXPECT_EQ(transport.WasBusy(), busy);
     }
+    transport.SetBusyMarkerCheck(true);
+    device.fill = 0xFF;
+    EXPECT_EQ(transport.SendCDB(kHwiReadExt, 0, line), ScsiStatus::Good);
+    device.Inject({.kind = Fault::Kind::Hang});
+    EXPECT_EQ(transport.SendCDB(kHwiReadExt, 0, line, Completion::Async), ScsiStatus::Pending);
+    EXPECT_FALSE(transport.WasBusy()) << "it is silent now";
+    EXPECT_EQ(Finish(transport), ScsiStatus::Failed);
     EXPECT_EQ(transport.SendData(MakeCdb(kHwiWriteExt, 0, 3), Bytes{9, 8, 7}), ScsiStatus::Good);
     EXPECT_THAT(device.received, ElementsAre(9, 8, 7));
 }
