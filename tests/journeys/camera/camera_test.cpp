@@ -153,6 +153,9 @@ TEST_F(CameraJourney, ACaptureThatIsShownAgainIsSavedWhole) {
         WaitForPicture(user);
         SaveAs(user, "whole.tif");
         EXPECT_EQ(Load("whole.tif").width, Flow().GetFullWidth());
+        // Saving changes nothing that would have to be written when the capture is left.
+        SetFileReadOnly(capture.GetFullPath(), true);
+        Press(user, kNextImage);
     });
 }
 

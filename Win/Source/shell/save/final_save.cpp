@@ -149,8 +149,6 @@ bool CFinalSave::AskForQuality() {
 // --- A raw capture ---
 
 SaveResult CFinalSave::QueueSave(const CString& path, bool asJpeg) {
-    CImageData& image = *m_app.GetImageData();
-    if (!image.GetDescription()->HasCrop()) image.ResetCropToFullImage();
     if (asJpeg && !AskForQuality()) return SaveResult::kCancelled;
     CCaptureFlow& flow = *m_app.GetPreviewWindow()->GetCaptureFlow();
     const SaveOptions options{.openWhenDone = true,
