@@ -549,7 +549,7 @@ bool EventTranslator::eventFilter(QObject* receiver, QEvent* event) {
             return false;
         case QEvent::Close:
             event->ignore();
-            if (EnabledWindow(window) == window) PostMessage(window->m_handle, WM_SYSCOMMAND, SC_CLOSE);
+            PostMessage(window->m_handle, WM_SYSCOMMAND, SC_CLOSE);
             return true;
         case QEvent::WindowActivate:
         case QEvent::WindowDeactivate:

@@ -151,7 +151,7 @@ LRESULT NativeWindow::Procedure(UINT message, WPARAM wParam, LPARAM lParam) {
         case WM_SYSCOMMAND:
             switch (wParam & 0xFFF0) {
                 case SC_CLOSE:
-                    return Send(WM_CLOSE);
+                    return m_enabled ? Send(WM_CLOSE) : 0;
                 case SC_MINIMIZE:
                     m_widget->showMinimized();
                     break;

@@ -371,15 +371,19 @@ TEST_F(WindowTest, ClosesInTwoSteps) {
     } window;
     ASSERT_TRUE(
         window.CreateEx(0, "Dialog", "", WS_OVERLAPPEDWINDOW | WS_VISIBLE, CRect(0, 0, 100, 100), nullptr));
-    window.m_wanted = {WM_SYSCOMMAND, WM_CLOSE, WM_DESTROY, WM_NCDESTROY};
+    window.m_wanted = {WM_CLOSE, WM_DESTROY, WM_NCDESTROY};
+    window.EnableWindow(false);
+    NativeWindow::WidgetOf(&window)->close();
+    RunPending();
+    window.EnableWindow(true);
+    EXPECT_THAT(window.m_seen, IsEmpty());
     NativeWindow::WidgetOf(&window)->close();
     RunPending();
     ASSERT_NE(window.m_hWnd, nullptr);
     NativeWindow::WidgetOf(&window)->close();
     RunPending();
     EXPECT_EQ(window.m_hWnd, nullptr);
-    EXPECT_THAT(window.m_seen,
-                ElementsAre(WM_SYSCOMMAND, WM_CLOSE, WM_SYSCOMMAND, WM_CLOSE, WM_DESTROY, WM_NCDESTROY));
+    EXPECT_THAT(window.m_seen, ElementsAre(WM_CLOSE, WM_CLOSE, WM_DESTROY, WM_NCDESTROY));
 }
 
 TEST_F(WindowTest, EndsWithItsOwner) {

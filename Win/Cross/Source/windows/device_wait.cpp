@@ -11,6 +11,13 @@ constexpr std::uint64_t kUnnoticedMilliseconds = 3000;
 // A command that a healthy device is still working on must end: the next ones count on it.
 constexpr std::uint64_t kPatienceMilliseconds = 5000;
 
+// Nobody else looks at the main window's messages during the wait.
+bool TakeCloseOfMainWindow() {
+    MSG message;
+    return AfxGetMainWnd() && PeekMessage(message, AfxGetMainWnd(), WM_SYSCOMMAND, WM_SYSCOMMAND) &&
+           message.wParam == SC_CLOSE;
+}
+
 }  // namespace
 
 CDeviceWait::~CDeviceWait() {
@@ -32,5 +39,11 @@ bool CDeviceWait::IsStopRequested(std::uint64_t elapsed) {
         progress->Start(m_timeLimit, GetLocalizedString("Waiting for the device...", kWaitingText));
     }
     if (m_window) m_window->SetPosition(static_cast<std::uint32_t>(elapsed));
-    return progress && progress->CheckStopButton();
+    if (!progress) return false;
+    // Whoever closes the program doesn't want to wait for the device first.
+    if (elapsed >= kPatienceMilliseconds && TakeCloseOfMainWindow()) {
+        progress->PostMessage(WM_COMMAND, IDCANCEL);
+        AfxGetMainWnd()->PostMessage(WM_COMMAND, ID_APP_EXIT);
+    }
+    return progress->CheckStopButton();
 }

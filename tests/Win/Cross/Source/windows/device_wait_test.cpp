@@ -28,18 +28,26 @@ TEST(DeviceWait, StopEndsItOnceAHealthyDeviceWouldHaveAnswered) {
     EXPECT_FALSE(next.Continue());
 }
 
-TEST(DeviceWait, AStopButtonComesWhereThereIsNone) {
-    ResetApplicationStandIn();
-    TestClock clock;
-    CWinApp application("LumiVista");
-    CWnd mainWindow;
-    mainWindow.CreateEx(0, nullptr, "Main", WS_POPUP | WS_VISIBLE, CRect(0, 0, 90, 50), nullptr);
-    application.m_pMainWnd = &mainWindow;
+class DeviceWaitOnScreen : public testing::Test {
+protected:
+    DeviceWaitOnScreen() {
+        ResetApplicationStandIn();
+        m_mainWindow.CreateEx(0, nullptr, "Main", WS_POPUP | WS_VISIBLE, CRect(0, 0, 90, 50), nullptr);
+        m_application.m_pMainWnd = &m_mainWindow;
+    }
+    ~DeviceWaitOnScreen() override { m_application.m_pMainWnd = nullptr; }
+
+    TestClock m_clock;
+    CWinApp m_application{"LumiVista"};
+    CWnd m_mainWindow;
+};
+
+TEST_F(DeviceWaitOnScreen, AStopButtonComesWhereThereIsNone) {
     {
         CDeviceWait wait(20'000, CDeviceWait::GivingUp::Allowed);
         EXPECT_TRUE(wait.Continue());
         EXPECT_EQ(CProgressPC::GetCurrent(), nullptr);
-        clock.Advance(6000);
+        m_clock.Advance(6000);
         EXPECT_TRUE(wait.Continue());
         ASSERT_NE(CProgressPC::GetCurrent(), nullptr);
         EXPECT_EQ(CProgressPC::GetCurrent()->GetDlgItemText(1068), "Waiting for the device...");
@@ -47,7 +55,18 @@ TEST(DeviceWait, AStopButtonComesWhereThereIsNone) {
         EXPECT_FALSE(wait.Continue());
     }
     EXPECT_EQ(CProgressPC::GetCurrent(), nullptr);
-    application.m_pMainWnd = nullptr;
+}
+
+TEST_F(DeviceWaitOnScreen, ClosingTheMainWindowEndsItAndTheProgram) {
+    CDeviceWait wait(20'000, CDeviceWait::GivingUp::Allowed);
+    m_mainWindow.PostMessage(WM_SYSCOMMAND, SC_CLOSE);
+    m_clock.Advance(4000);
+    EXPECT_TRUE(wait.Continue());
+    m_clock.Advance(2000);
+    EXPECT_FALSE(wait.Continue());
+    MSG message;
+    ASSERT_TRUE(PeekMessage(message, &m_mainWindow, WM_COMMAND, WM_COMMAND));
+    EXPECT_EQ(message.wParam, ID_APP_EXIT);
 }
 
 }  // namespace
