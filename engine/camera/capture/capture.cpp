@@ -193,7 +193,9 @@ CaptureResult CCamera::BeginCapture(CaptureType type, CRawImageFile* destination
 
 CaptureResult CCamera::CaptureWithBack(CaptureType type, std::int32_t shutterIndex, CProgressRange& range) {
     if (!IsOldBack() || BodyHasShutterControl()) m_nProcessingFlags |= kProcessingSmoothMicroSteps;
-    if (m_pRawProcessor->GetCalibrationKind() >= 2) m_nProcessingFlags |= kProcessingNoCrosstalkEstimate;
+    // Later developments of the edition back's captures estimate none either.
+    if (m_pRawProcessor->GetCalibrationKind() >= 2 || m_pProtocol->GetVariantCode() == kSensorEdition)
+        m_nProcessingFlags |= kProcessingNoCrosstalkEstimate;
     const bool isImageWaiting = m_nBackStatus == BackStatus::kImageWaiting;
     const bool needsBlack = !isImageWaiting && NeedsBlackReference(shutterIndex);
     const bool isPreviewOnly =

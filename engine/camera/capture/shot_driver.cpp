@@ -212,7 +212,7 @@ BackResult CShotDriver::ReceiveBankImage(std::int32_t shot) {
 }
 
 BackResult CShotDriver::ReceiveEditionImage() {
-    BeginCorrectedImage(0, m_processor.GetRotation());
+    BeginCorrectedImage(0, m_back.GetOrientation());
     if (!m_corrector.Begin(m_camera, nullptr, CBackImageCorrector::Use::kImage, 0))
         return BackResult::kFailed;
     const std::size_t total = m_back.GetImageByteCount();

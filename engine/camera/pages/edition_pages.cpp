@@ -2,9 +2,8 @@
 
 #include <algorithm>
 
-std::int32_t CModePageMarloStatus::GetOrientation() const {
-    const std::int32_t code = Get(kOrientationCode);
-    return code >= 2 && code <= 4 ? (code - 1) * 90 : 0;
+std::int32_t CModePageMarloStatus::GetDegrees(std::uint16_t orientationCode) {
+    return orientationCode >= 2 && orientationCode <= 4 ? (orientationCode - 1) * 90 : 0;
 }
 
 void CModePageMarloCapture::RequestShot(std::uint16_t mode, std::uint32_t exposureTime) {

@@ -38,8 +38,7 @@ public:
 
     CModePageMarloStatus() : CBackPage(0x21, 39) {}
 
-    // In degrees.
-    std::int32_t GetOrientation() const;
+    static std::int32_t GetDegrees(std::uint16_t orientationCode);
 };
 
 class CModePageMarloCapture : public CBackPage {

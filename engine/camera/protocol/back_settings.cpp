@@ -160,6 +160,8 @@ BackResult CCameraBackProtocol::GetTemperature(std::int16_t& temperature) {
 }
 
 double CCameraBackProtocol::GetOrientation() {
+    // Asking anew could announce the picture that is being fetched once more.
+    if (Is(BackType::kEdition)) return m_editionOrientation;
     const auto page = ReadFullStatus();
     return page ? page->GetOrientation() : 0;
 }

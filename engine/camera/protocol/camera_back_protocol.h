@@ -560,4 +560,6 @@ private:
     std::optional<std::uint32_t> m_shotStart;
     std::uint32_t m_shotEnd = 0;
     EditionImageInfo m_editionImage;
+    // In degrees, from the last status.
+    std::int32_t m_editionOrientation = 0;
 };

@@ -149,6 +149,9 @@ BackResult CCameraBackProtocol::PollStatusPage(CBackPage& page) {
     m_statusPoll.Note();
     m_bankState = page.Get(StatusPage::kBankState);
     m_backState = Is(BackType::kEdition) ? 0 : page.Get(StatusPage::kBackState);
+    if (Is(BackType::kEdition))
+        m_editionOrientation =
+            CModePageMarloStatus::GetDegrees(page.Get(CModePageMarloStatus::kOrientationCode));
     const std::uint16_t bits = page.Get(StatusPage::kStatusBits);
     m_trace.ReplaceLast(0x80 + StatusPage::kCode, m_backState, ByteOf(bits, 1), ByteOf(bits, 0));
     Is(BackType::kEdition) ? NoteEditionEvents(bits) : NoteBankEvents(bits);

@@ -72,7 +72,7 @@ const Way kWays[] = {
     {"BankFour", Family::Bank, kFourShot, 180, {4080, 4080}},
     {"BankSixteen", Family::Bank, kSixteenShot, 0, {8160, 8160}},
     {"LargeBankFour", Family::Bank, kFourShot, 90, {5440, 4080}, true},
-    {"Edition", Family::Edition, kSingleShot, 0, {3876, 2584}},
+    {"Edition", Family::Edition, kSingleShot, 90, {2584, 3876}},
 };
 INSTANTIATE_TEST_SUITE_P(Backs, WholeWay, testing::ValuesIn(kWays), testing::PrintToStringParamName());
 
