@@ -53,8 +53,10 @@ TEST_F(Properties, ARenameNeverReplacesAnotherFile) {
         ChooseFolder(user, MakeFolder("day", {"one", "two"}));
         user.Select(user.Control(Browser(), Viewer::kSortCombo), "Name");
         CWnd& window = OpenProperties(user, 0);
-        user.ExpectBox("Illegal setting name.");
-        for (const char* refused : {"two", "../one", "one ==="}) {
+        for (const auto& [refused, reason] : {std::pair{"two", "no other file"},
+                                              {"../one", "the name is allowed"},
+                                              {"one ===", "Illegal setting name."}}) {
+            user.ExpectBox(reason);
             user.Enter(user.Control(window, kNameField), refused);
             user.WaitUntilIdle();
             EXPECT_EQ(TextOf(window, kNameField), "one") << refused;

@@ -87,7 +87,14 @@ void CQvxInfoWindow::RenameFile() {
     if (EndsWithNoCase(name, kReservedNameEnding))
         PostMessage(kMessageIllegalName);
     else if (!name.IsEmpty() && !MoveFileTo(name + GetPathExtension(GetFileSpec().GetName())))
-        MessageBeep();
+        PostMessage(kMessageNotRenamed);
+}
+
+void CQvxInfoWindow::OnNotRenamed() {
+    ShowMessageBox(GetLocalizedString("The file could not be renamed. Please check that the name is allowed, "
+                                      "and that no other file in the folder has it.",
+                                      64517),
+                   MB_ICONERROR);
 }
 
 bool CQvxInfoWindow::MoveFileTo(const CString& newName) {

@@ -99,6 +99,7 @@ const MessageMap& CQvxInfoWindow::GetMessageMap() const {
                                     On::Command(kCommandCloseWindow, &CQvxInfoWindow::OnClose),
                                     On::Message(kMessageIllegalName, &CQvxInfoWindow::OnIllegalName),
                                     On::Message(kMessageNotWritten, &CQvxInfoWindow::OnNotWritten),
+                                    On::Message(kMessageNotRenamed, &CQvxInfoWindow::OnNotRenamed),
                                 });
     return map;
 }

@@ -76,6 +76,7 @@ private:
     // To itself: a box must not open while the focus is on its way to another control.
     static constexpr UINT kMessageIllegalName = 30312;
     static constexpr UINT kMessageNotWritten = WM_APP + 1;
+    static constexpr UINT kMessageNotRenamed = WM_APP + 2;
 
     CQvxInfoWindow(CRawImageFile& file, CThumbnailHandlerPC& handler);
 
@@ -92,6 +93,7 @@ private:
     bool MoveFileTo(const CString& newName);
     void OnIllegalName();
     void OnNotWritten();
+    void OnNotRenamed();
     // False, and the file as it was, when it cannot be changed; the user is told.
     bool ChangeFile(const std::function<void(CRawImageFile&)>& change);
     void OnSettingsChanged();
