@@ -101,6 +101,8 @@ protected:
 
     // The first of that kind in the device list: "Film scanner" or "Camera back".
     static void ChooseDevice(User& user, const std::string& kind) {
+        // The one that was chosen before may still be read.
+        user.WaitUntil([&user] { return user.CanChoose("Maintenance > Devices"); });
         user.Choose("Maintenance > Devices");
         CWnd& dialog = user.WaitForWindow("Devices");
         auto& list = dynamic_cast<CListCtrl&>(user.Control(dialog, 1890));
