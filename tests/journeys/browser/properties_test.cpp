@@ -174,6 +174,18 @@ TEST_F(Properties, TheDefaultSettingSurvivesADeletion) {
     });
 }
 
+TEST_F(Properties, ClosingGivesTheKeysBackToTheThumbnails) {
+    Run([&](User& user) {
+        ChooseFolder(user, MakeFolder("day", {"one", "two"}));
+        OpenProperties(user, 0);
+        user.Press(VK_ESCAPE);
+        user.Press(VK_RIGHT);
+        user.Press('A');
+        EXPECT_FALSE(CRawImageFile(InFolder("one.qvx")).IsApproved());
+        EXPECT_TRUE(CRawImageFile(InFolder("two.qvx")).IsApproved());
+    });
+}
+
 TEST_F(Properties, ManyWindowsStayOnTheScreen) {
     m_screenSize = {1000, 700};
     Run([&](User& user) {

@@ -130,6 +130,7 @@ void CQvxInfoWindow::CreatePages() {
 }
 
 void CQvxInfoWindow::Activate() {
+    if (const CWnd* opener = GetForegroundWindow(); opener && opener != this) m_opener = opener->m_hWnd;
     const bool wasVisible = IsWindowVisible();
     ShowFileInfo();
     ReloadThumbnail();
@@ -151,7 +152,9 @@ void CQvxInfoWindow::OnClose() {
     UpdateWindowMenuItem(false);
     const CPreviewWindow* form = GetMainPreviewWindow();
     if (!form) return;
-    AfxGetMainWnd()->SetForegroundWindow();
+    // Where it was opened from, the keys go on working.
+    CWnd* opener = FromHandle(m_opener);
+    (opener && opener->IsWindowVisible() ? opener : AfxGetMainWnd())->SetForegroundWindow();
     // Posted, since it ends this window too.
     if (closesAll) form->PostMessage(kMessagePropertiesClosed, reinterpret_cast<WPARAM>(m_hWnd));
 }

@@ -105,6 +105,7 @@ private:
     // Fields write to the file only while this is set.
     bool m_isActive = false;
     int m_initialWidth = 0;
+    HWND m_opener{};
     std::int32_t m_menuCommand = -1;
     // What the name field was given.
     CString m_shownName;
