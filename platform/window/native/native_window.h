@@ -190,6 +190,7 @@ private:
     QRect m_largestPlace;       // where it goes when it is maximized; the whole screen when null
     QRect m_placeBefore;        // it went there
     QRect m_programPlace;       // where the program put it last
+    QRect m_settledPlace;       // where it last came to rest, neither maximized nor minimized
     QMargins m_margins;         // the desktop's frame around it, once known
     bool m_hadFrame = false;    // when the place changed the last time
     bool m_hasNoFrame = false;  // the desktop gave it none

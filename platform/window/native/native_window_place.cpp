@@ -77,6 +77,9 @@ CRect NativeWindow::GetNormalRect() const {
     const QRect inner = m_widget->normalGeometry();
     if (!IsTopLevel() || IsNormal() || !inner.isValid()) return GetWindowRect();
     if (m_wantedPlace) return FromQRect(*m_wantedPlace);
+    // Some desktops tell the new size before the new state, and Qt takes it for the normal one.
+    if (m_widget->isMaximized() && inner.size() == m_widget->size() && m_settledPlace.isValid())
+        return FromQRect(m_settledPlace);
     return FromQRect(inner.marginsAdded(NormalMargins()));
 }
 
@@ -188,7 +191,7 @@ void NativeWindow::PlaceTopLevel(const QRect& outer) {
     m_widget->resize(outer.size().shrunkBy(margins));
     m_widget->move(outer.topLeft());
     FitToLimits();
-    m_programPlace = QRect(outer.topLeft(), m_widget->size().grownBy(margins));
+    m_settledPlace = m_programPlace = QRect(outer.topLeft(), m_widget->size().grownBy(margins));
     if (HasFrame()) return;
     m_wantedPlace = m_programPlace;
     if (m_widget->isVisible()) AwaitFrame();
@@ -315,6 +318,7 @@ void NativeWindow::AwaitEndOfSizing() {
 }
 
 void NativeWindow::CheckEndOfSizing() {
+    if (IsNormal()) m_settledPlace = m_widget->frameGeometry();
     // A late report of a place that the program asked for.
     if (m_widget->frameGeometry() == m_programPlace) return;
     if (IsPrimaryButtonDown()) return m_endOfSizing->start(kButtonPollMilliseconds);

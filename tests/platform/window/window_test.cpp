@@ -472,6 +472,19 @@ TEST_F(WindowTest, GrowsToItsLargestPlaceAndBackWhenMaximized) {
     EXPECT_EQ(window.GetWindowRect(), place);
 }
 
+TEST_F(WindowTest, RemembersItsNormalPlaceWhereTheDesktopTellsTheMaximizedSizeFirst) {
+    CWnd window;
+    const CRect place(50, 60, 250, 160);
+    ASSERT_TRUE(window.CreateEx(0, "Dialog", "", WS_OVERLAPPEDWINDOW | WS_VISIBLE, place, nullptr));
+    QWidget& widget = *NativeWindow::WidgetOf(&window);
+    widget.setGeometry(widget.screen()->availableGeometry());
+    widget.showMaximized();
+    ASSERT_TRUE(window.IsZoomed());
+    WINDOWPLACEMENT placement;
+    window.GetWindowPlacement(&placement);
+    EXPECT_EQ(placement.rcNormalPosition, place);
+}
+
 TEST_F(WindowTest, LetsExceptionsOutOfTheLoopOnly) {
     m_child.m_before = [&](UINT message, WPARAM, LPARAM) {
         if (message == kPrivate) throw std::runtime_error("from a handler");
