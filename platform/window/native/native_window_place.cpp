@@ -297,7 +297,10 @@ void NativeWindow::PlaceChanged() {
                          m_reportedPosition != FromQPoint(m_widget->mapToGlobal(ClientArea().topLeft()));
     const UINT formerState = m_reportedState;
     ReportPlace();
-    if (!Find(handle) || m_placing || !IsTopLevel() || !m_widget->isVisible() || !changed) return;
+    if (!Find(handle) || m_placing || !IsTopLevel() || !m_widget->isVisible()) return;
+    // A window that was shown maximized has yet to go to its normal place.
+    if (m_wantedPlace && formerState == SIZE_MAXIMIZED && m_reportedState == SIZE_RESTORED) AwaitFrame();
+    if (!changed) return;
     // Buttons of the title size the window in one go.
     if (formerState != SIZE_RESTORED || m_reportedState != SIZE_RESTORED) return;
 
