@@ -60,6 +60,13 @@ bool IsProfile(const std::string& bytes) {
 CColorProfile::CColorProfile(const CString& path, std::string bytes, bool writable)
     : m_path(path), m_bytes(std::move(bytes)), m_writable(writable) {}
 
+std::shared_ptr<CColorProfile> CColorProfile::Read(std::string bytes) {
+    if (IsProfile(bytes))
+        return std::shared_ptr<CColorProfile>(new CColorProfile("", std::move(bytes), false));
+    SetLastError(ERROR_INVALID_DATA);
+    return nullptr;
+}
+
 std::shared_ptr<CColorProfile> CColorProfile::Open(const CString& path, Access access) {
     try {
         if (access == Access::Create) {
@@ -93,6 +100,16 @@ ColorProfileHeader CColorProfile::GetHeader() const {
             .renderingIntent = word(64),
             .illuminant = {word(68), word(72), word(76)},
             .creator = word(80)};
+}
+
+CString CColorProfile::GetDescription() const {
+    const cmsHPROFILE profile =
+        cmsOpenProfileFromMem(m_bytes.data(), static_cast<cmsUInt32Number>(m_bytes.size()));
+    if (!profile) return {};
+    char text[256] = {};
+    cmsGetProfileInfoASCII(profile, cmsInfoDescription, "en", "US", text, sizeof text);
+    cmsCloseProfile(profile);
+    return text;
 }
 
 bool CColorProfile::SetHeader(const ColorProfileHeader& header) {

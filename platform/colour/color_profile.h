@@ -41,11 +41,15 @@ public:
 
     // Null, with the last error set, when the file is missing or holds no profile.
     static std::shared_ptr<CColorProfile> Open(const CString& path, Access access = Access::Read);
+    // One that a picture carries, for instance.
+    static std::shared_ptr<CColorProfile> Read(std::string bytes);
 
     // What the file holds, or will hold.
     const std::string& GetBytes() const { return m_bytes; }
     const CString& GetPath() const { return m_path; }
     ColorProfileHeader GetHeader() const;
+    // Its name for people, in English. Empty when it has none.
+    CString GetDescription() const;
 
     // For profiles that were opened for writing; the changes are in the file after Save(). These answer
     // false, with the last error set, when it didn't work.

@@ -255,7 +255,9 @@ public:
     void ShowZoomPercent();
     bool CanCapture() const;
     bool CanSave() const;
+    // Any stored image, or only a TIFF file that was opened, which no capture stands behind.
     bool IsTiffImageShown() const;
+    bool IsOpenedTiffShown() const;
     bool IsCurrentBackOfType(BackType type) const;
     void UpdateCaptureCommandUI(CCmdUI* item);
     void UpdateSaveCommandUI(CCmdUI* item);

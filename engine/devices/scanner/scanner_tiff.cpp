@@ -10,7 +10,6 @@
 
 namespace {
 
-constexpr std::uint16_t kUnitNone = 1;
 constexpr std::uint16_t kUnitCentimetre = 3;
 constexpr std::uint16_t kUncompressed = 1;
 constexpr std::uint16_t kWhiteIsZero = 0;
@@ -128,6 +127,14 @@ bool CScannerTIFF::OpenStream(std::unique_ptr<CStream>& stream) {
 void CScannerTIFF::ReleaseImage() {
     m_directory.reset();
     m_stream.reset();
+}
+
+void CScannerTIFF::ForgetFile() {
+    ReleaseImage();
+    m_fileSpec.Clear();
+    m_imageWidth = m_imageHeight = kDefaultSide;
+    m_realWidth = m_realHeight = 0;
+    m_resolutionUnit = kUnitNone;
 }
 
 // --- Sizes and resolutions ---

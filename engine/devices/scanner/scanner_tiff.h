@@ -27,8 +27,12 @@ public:
     // Takes the stream only when it holds an image that can be read.
     bool OpenStream(std::unique_ptr<CStream>& stream);
     void ReleaseImage();
+    // With its size and resolution, which would limit the next picture's.
+    void ForgetFile();
     bool IsImageOpen() const { return m_directory != nullptr; }
     const CFileSpec& GetFileSpec() const { return m_fileSpec; }
+    // Null while the image is closed.
+    const CImageFileDirectory* GetDirectory() const { return m_directory.get(); }
 
     std::uint32_t GetImageWidth() const { return m_imageWidth; }
     std::uint32_t GetImageHeight() const { return m_imageHeight ? m_imageHeight : m_scanSpec.GetHeight(); }
@@ -63,6 +67,9 @@ public:
     ImageSourceKind GetSourceType() const override { return kSourceFile; }
 
 private:
+    static constexpr std::uint32_t kDefaultSide = 3072;
+    static constexpr std::uint16_t kUnitNone = 1;
+
     class ReducedCopy;
 
     std::uint32_t GetRealWidth() const { return std::max(m_imageWidth, m_realWidth); }
@@ -77,10 +84,10 @@ private:
     CFileSpec m_fileSpec;
     std::unique_ptr<CStream> m_stream;
     std::unique_ptr<CImageFileDirectory> m_directory;
-    std::uint32_t m_imageWidth = 3072;
-    std::uint32_t m_imageHeight = 3072;
+    std::uint32_t m_imageWidth = kDefaultSide;
+    std::uint32_t m_imageHeight = kDefaultSide;
     double m_fileResolution = 300.0;
-    std::uint16_t m_resolutionUnit = 1;
+    std::uint16_t m_resolutionUnit = kUnitNone;
     // They outlast a release of the image, which is opened again when it is read.
     std::uint32_t m_realWidth = 0;
     std::uint32_t m_realHeight = 0;

@@ -188,7 +188,11 @@ TEST_F(CameraJourney, ATiffFileIsShownInItsOwnShapeAndTheNextCaptureInTheSensors
         CropToChart(user, PlaceOnSensor);
         const double crop = GetImageDescription()->GetCropWidth() / GetImageDescription()->GetCropHeight();
         ASSERT_GT(std::abs(crop - sensor), 0.1);
+        CWnd& resolution = user.Control(Form(), kResolutionCombo);
+        user.Select(resolution, "72");
         SaveAs(user, "chart.tif");
+        user.Select(resolution, "300");
+        const float gamma = GetImageCorrection()->GetGamma();
 
         user.ExpectFileDialog({InHome("chart.tif")});
         user.Click(user.Control(Form(), kCaptureButton), User::kMiddle, User::kAlt | User::kControl);
@@ -196,6 +200,8 @@ TEST_F(CameraJourney, ATiffFileIsShownInItsOwnShapeAndTheNextCaptureInTheSensors
         EXPECT_NEAR(shape(), crop, 0.03);
         user.Do([] { Form().ReloadSetupList(false); });
         EXPECT_EQ(Form().GetDlgItemText(kSetupCombo), setup);
+        SaveAs(user, "copy.tif");
+        EXPECT_TRUE(Load("copy.tif").samples == Load("chart.tif").samples);
         user.Drag(View(), ToView({0.2, 0.2}), ToView({0.5, 0.5}));
         EXPECT_TRUE(GetImageDescription()->HasCrop());
 
@@ -203,6 +209,9 @@ TEST_F(CameraJourney, ATiffFileIsShownInItsOwnShapeAndTheNextCaptureInTheSensors
         EXPECT_FALSE(GetImageDescription()->HasCrop());
         EXPECT_EQ(shape(), sensor);
         EXPECT_TRUE(Form().UseCameraSetups());
+        EXPECT_EQ(GetImageDescription()->GetResolution(), 300);
+        EXPECT_EQ(GetImageDescription()->GetZoom(), 100);
+        EXPECT_EQ(GetImageCorrection()->GetGamma(), gamma);
     });
 }
 

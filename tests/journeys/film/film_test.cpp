@@ -128,6 +128,12 @@ TEST_F(FilmJourney, ASavedSlideIsOpenedAndSavedAgain) {
         user.ExpectFileDialog({InHome("slide.tif")});
         user.Click(user.Control(Form(), kCaptureButton), User::kMiddle, User::kAlt | User::kControl);
         WaitForPicture(user);
+        SaveAs(user, "copy.tif");
+        const ImagePixels original = Load("slide.tif");
+        const ImagePixels copy = Load("copy.tif");
+        EXPECT_EQ((CSize{copy.width, copy.height}), (CSize{original.width, original.height}));
+        EXPECT_TRUE(copy.samples == original.samples && copy.profile == original.profile);
+
         Press(user, kRotateClockwise);
         user.Enter(user.Control(Form(), kZoomField), "50");
         WaitForPicture(user);

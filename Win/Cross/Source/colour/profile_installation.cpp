@@ -6,6 +6,7 @@
 #include "platform/base/file.h"
 #include "platform/base/file_system.h"
 #include "platform/base/folder_search.h"
+#include "platform/colour/color_profile.h"
 #include "platform/colour/profile_files.h"
 
 namespace {
@@ -55,5 +56,31 @@ void InstallShippedProfiles(const CString& applicationFolder) {
         control.Write(kInstalledText.data(), kInstalledText.size());
     } catch (const CFileException&) {
         // The next start installs them once more.
+    }
+}
+
+CString FindOrInstallRGBProfile(const std::string& bytes) {
+    const std::shared_ptr<CColorProfile> profile = CColorProfile::Read(bytes);
+    if (!profile || profile->GetHeader().dataColorSpace != ProfileSignature("RGB ")) return {};
+    for (const char* pattern : {"\\*.icm", "\\*.icc"}) {
+        for (const FoundFile& file : SearchFolder(GetColorDirectory() + pattern)) {
+            const std::shared_ptr<CColorProfile> installed = CColorProfile::Open(file.path);
+            if (installed && installed->GetBytes() == bytes) return file.name;
+        }
+    }
+    CString stem = profile->GetDescription().IsEmpty() ? "RGB" : profile->GetDescription();
+    for (const char separator : {'/', '\\', ':'})
+        stem.Replace(separator, '-');
+    CString name = stem + ".icc";
+    for (int number = 2; IsInstalled(name); ++number)
+        name = stem + " " + std::to_string(number).c_str() + ".icc";
+    try {
+        if (!MakeColorDirectory()) return {};
+        CSafeFile file(GetColorDirectory() + "\\" + name);
+        file.Write(bytes.data(), bytes.size());
+        file.Commit();
+        return name;
+    } catch (const CFileException&) {
+        return {};
     }
 }

@@ -152,8 +152,6 @@ void CPreviewWindow::BeginNewImage() {
 
     const bool camera = IsCameraMode();
     const bool hasForeignSettings = HasForeignSettings();
-    const bool showsTiff =
-        m_pPreview->HasImage() && m_pCaptureFlow->GetDisplayState() == DisplayState::kNothing;
     if (m_pCaptureFlow->IsCurrentImageSet()) {
         const CFileSpec shown = m_pCaptureFlow->GetCurrentImageSpec();
         m_pCaptureFlow->StopFullImageReader();
@@ -161,7 +159,7 @@ void CPreviewWindow::BeginNewImage() {
         m_pThumbnailHandler->InvalidateIcon(shown);
     }
     SetImageTitle("");
-    if (camera ? hasForeignSettings || showsTiff : !HasState(kStateKeepCrop)) ClearCrop();
+    if (camera ? hasForeignSettings : !HasState(kStateKeepCrop)) ClearCrop();
     SetCaptureMode(camera);
     if (hasForeignSettings)
         SwitchSetupList(true, camera);

@@ -29,7 +29,8 @@ void CPreviewWindow::OnSave() {
     if (IsServiceMode() && IsControlKeyDown() && IsShiftKeyDown()) return OpenScannerMonitor(*this);
     const bool hasImage = !m_bOperationRunning && m_pPreview->HasImage();
     const bool isStored =
-        hasImage && (IsCameraMode() ? m_pCaptureFlow->IsCurrentImageReal() : IsTiffSourceActive());
+        hasImage && (IsCameraMode() && !IsOpenedTiffShown() ? m_pCaptureFlow->IsCurrentImageReal()
+                                                            : IsTiffSourceActive());
     if (!isStored && !IsCurrentDeviceHardware(false)) return ReportNoDevice();
 
     m_pPreview->ShowStatusMessage(0);

@@ -12,6 +12,7 @@
 #include "Win/Source/tools/tool_handler.h"
 #include "engine/capture/devices/device.h"
 #include "engine/devices/scanner/scanner_scsi.h"
+#include "engine/devices/scanner/scanner_tiff.h"
 #include "engine/foundation/application_services.h"
 #include "engine/imagemodel/setups/setup_handler.h"
 
@@ -94,6 +95,7 @@ void CPreviewWindow::ResetForDevice(bool camera) {
     ForgetShownImage();
     SetImageTitle("");
     m_pCaptureFlow->SetDisplayState(camera ? DisplayState::kCapture : DisplayState::kNothing);
+    dynamic_cast<CScannerTIFF&>(*GetImageData()->GetScanner(kSourceFile)).ForgetFile();
     GetImageData()->SelectImageSource(camera ? kSourceFile : kSourceScanner);
     SetState(kStateRefillSetups);
     ReloadSetupList(true);

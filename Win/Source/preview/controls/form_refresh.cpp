@@ -114,6 +114,10 @@ bool CPreviewWindow::IsTiffImageShown() const {
     return m_pPreview && m_pPreview->HasImage() && IsTiffSourceActive();
 }
 
+bool CPreviewWindow::IsOpenedTiffShown() const {
+    return IsTiffImageShown() && m_pCaptureFlow->GetDisplayState() == DisplayState::kNothing;
+}
+
 bool CPreviewWindow::IsCurrentBackOfType(BackType type) const {
     return IsCameraMode() && !GetCurrentDevice()->IsVirtual() &&
            GetCurrentCamera()->GetProtocol()->GetBackType() == type;
@@ -129,7 +133,8 @@ bool CPreviewWindow::CanCapture() const {
 
 bool CPreviewWindow::CanSave() const {
     if (!m_pCaptureFlow || !m_pPreview || !m_pPreview->HasImage()) return false;
-    if (IsCameraMode()) return !m_pCaptureFlow->GetCurrentImageSpec().GetName().empty();
+    if (IsCameraMode())
+        return IsOpenedTiffShown() || !m_pCaptureFlow->GetCurrentImageSpec().GetName().empty();
     return IsTiffSourceActive() || !IsRawFileScanner(GetCurrentDevice());
 }
 

@@ -256,8 +256,10 @@ void CPreviewWindow::ApplyDeviceMode() {
 
 // A capture takes over the settings of a stored one that is shown, a film preview none.
 bool CPreviewWindow::HasForeignSettings() const {
-    return UseCameraSetups() != IsCameraMode() ||
-           (!IsCameraMode() && m_pControls->modeSettings.IsStoredInUse());
+    if (UseCameraSetups() != IsCameraMode()) return true;
+    // Only a stored capture hands its settings on to the next one.
+    return m_pControls->modeSettings.IsStoredInUse() &&
+           (!IsCameraMode() || m_pCaptureFlow->GetDisplayState() == DisplayState::kNothing);
 }
 
 void CPreviewWindow::ReturnToDevice() {

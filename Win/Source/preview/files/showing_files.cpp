@@ -13,6 +13,7 @@
 #include "Win/Source/preview/companion_windows.h"
 #include "Win/Source/preview/controls/form_controls.h"
 #include "Win/Source/preview/device_command.h"
+#include "Win/Source/preview/files/tiff_settings.h"
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/preview/tools/crop_tracker.h"
@@ -182,6 +183,7 @@ bool CPreviewWindow::DisplayImageFile(const CFileSpec& wanted) try {
         image->GetThumbnailImage(width, height, rgb, fromCache, GetApp()->GetColorManager());
     if (status < RawFileStatus::kOK || std::int64_t{3} * width * height > std::ssize(rgb)) return false;
     ForgetShownImage();
+    ReturnToDevice();
     SetImageTitle(file.GetFullPath());
     return m_pPreview->ShowEmbeddedPreview(rgb, width, height);
 } catch (const std::exception& failure) {
@@ -210,7 +212,13 @@ void CPreviewWindow::OpenTiff(const CFileSpec& file) try {
     auto& source = dynamic_cast<CScannerTIFF&>(*GetImageData()->GetActiveSource());
     if (!source.OpenFile(file)) return ReportNotLoaded(file);
     m_nLastScanKind = ScanKind::kOpenedFile;
+    // The film's corrections, or the camera's, are in the file already.
+    m_pControls->modeSettings.UseStored([&] {
+        GetImageData()->CopySettingsFrom(*MakeSettingOfTiff(source, *GetImageDescription()));
+        return true;
+    });
     ClearCrop();
+    UpdateFromImageSetting(true);
     FitNewImage();
     const ScanStatus status = ReadSourceIntoPreview();
     source.ReleaseImage();

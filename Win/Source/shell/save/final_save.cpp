@@ -93,8 +93,7 @@ SaveResult CFinalSave::Run(CString& path) {
 
     const bool asJpeg = asked && IsJpegPath(path);
     // A TIFF file that was opened is read again like a film; no capture stands behind it.
-    const bool isStored =
-        IsTiffSourceActive() && !form->GetCaptureFlow()->GetCurrentImageSpec().GetName().empty();
+    const bool isStored = IsTiffSourceActive() && !form->IsOpenedTiffShown();
     const SaveResult result = isStored ? QueueSave(path, asJpeg) : ScanAndSave(path, asJpeg);
     if (!isStored) {
         image.GetProgress()->End();
@@ -133,7 +132,8 @@ CString CFinalSave::AskForPath() {
 CString CFinalSave::ProposeName() {
     const CPreviewWindow& form = *m_app.GetPreviewWindow();
     const CFileSpec& current = form.GetCaptureFlow()->GetCurrentImageSpec();
-    if (form.IsCameraMode()) return form.GetCaptureFlow()->GetNameToPropose(current);
+    if (form.IsCameraMode() && !form.IsOpenedTiffShown())
+        return form.GetCaptureFlow()->GetNameToPropose(current);
     if (IsTiffSourceActive() && !current.GetName().empty()) return WithoutRawExtension(current.GetFullPath());
     return GetLocalizedString("Untitled", 41548) + std::to_string(m_untitledCount);
 }

@@ -70,7 +70,7 @@ void FinishWork(CPreviewWindow& form) {
     flow->KeepChangedSettings();
     flow->GetTaskManager().CancelAllTasks();
     // The next start goes on as the next capture would have.
-    if (form.IsCameraMode() && form.UseCameraSetups()) form.GetControls().modeSettings.AdoptStored();
+    if (form.IsCameraMode() && !form.HasForeignSettings()) form.GetControls().modeSettings.AdoptStored();
 }
 
 }  // namespace
