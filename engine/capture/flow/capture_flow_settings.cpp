@@ -145,7 +145,7 @@ bool CCaptureFlow::UpdateCurrentSetting() {
         if (file.GetSourceKind() != RawSourceKind::kCameraCapture)
             setting->GetDescription()->SetFrame(stored->GetDescription()->GetFrame(), -1);
         KeepInputProfile(*stored, *setting);
-        if (!opened || m_nSettingIndex == file.GetCurrentIndex()) {
+        if (m_nSettingIndex == file.GetCurrentIndex()) {
             file.ReplaceSetting(file.GetCurrentIndex(), std::move(setting));
         } else if (const std::int32_t same = FindSameLook(file, *setting); same >= 0) {
             file.SetCurrentIndex(same);

@@ -256,6 +256,12 @@ TEST_F(ScannerRoadTest, ChangedSettingsAreKeptBeforeTheFileIsUsedOtherwise) {
     CProgress progress;
     EXPECT_EQ(browser.ModifyImages(progress), ModifyResult::kOK);
     EXPECT_THAT(stored(), ElementsAre(17, 5, 60));
+
+    // The setting that is shown has been deleted.
+    flow->SetSettingIndex(-1);
+    correction.SetContrast(9);
+    flow->KeepChangedSettings();
+    EXPECT_THAT(stored(), ElementsAre(17, 5, 60, 9));
 }
 
 TEST_F(ScannerRoadTest, ClearsAStoredCropThatDoesNotFit) {
