@@ -127,6 +127,11 @@ bool CThumbnailHandler::MatchesTransferScope(JobScope scope, CRawImageFile& imag
     return matches && !IsInFolder(image);
 }
 
+bool CThumbnailHandler::HasImagesToTransfer(JobScope scope) const {
+    return std::ranges::any_of(m_FullList,
+                               [&](const auto& image) { return MatchesTransferScope(scope, *image); });
+}
+
 CFileSpec CThumbnailHandler::GetBackDeviceProfile(std::int32_t serial) {
     CColorManager* colors = GetColors(m_pCaptureFlow);
     CCamera* camera = m_pCaptureFlow ? m_pCaptureFlow->GetCamera() : nullptr;

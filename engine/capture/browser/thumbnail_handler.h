@@ -233,6 +233,7 @@ public:
     // Whether the folder's browser holds that image of the bank.
     bool IsInFolder(const CRawImageFile& image) const;
     bool MatchesTransferScope(JobScope scope, CRawImageFile& image) const;
+    bool HasImagesToTransfer(JobScope scope) const;
     // Returns how many images the back has deleted.
     std::int32_t DeleteSelectedFromBank();
     // Into raw capture files of the folder's browser. False when an image failed, which the user is told, or

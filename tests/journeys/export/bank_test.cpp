@@ -96,6 +96,9 @@ TEST_F(BankJourney, ABanksImagesAreFetchedOnceAndDeletedOnlyWhenTheyHaveArrived)
         EXPECT_THAT(List(bank), ElementsAre("Damaged", "Img0013"));
         EXPECT_EQ(bank.GetImageCount(ImageList::kFull), 3);
 
+        user.ExpectBox("nothing to load");
+        Transfer(user, "Approved", false);
+
         auto& back = dynamic_cast<CSimulatedBankBack&>(*m_back);
         back.DamageStoredImage(back.GetStoredIds().back());
         user.ExpectBox("failed");

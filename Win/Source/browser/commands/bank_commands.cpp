@@ -2,6 +2,7 @@
 
 #include "Win/Cross/Source/diagnostics/exception_report.h"
 #include "Win/Cross/Source/windows/main_windows.h"
+#include "Win/Cross/Source/windows/message_boxes.h"
 #include "Win/Cross/Source/windows/progress_pc.h"
 #include "Win/Source/browser/bank/load_solvane_images.h"
 #include "Win/Source/browser/thumbnail_handler_pc.h"
@@ -30,6 +31,11 @@ void CThumbnailHandlerPC::LoadImagesFromBank() {
     if (DoModalWithAppDisabled(&dialog) != IDOK) return;
     const TransferOptions options = dialog.GetOptions();
     lastTransferScope = options.scope;
+    if (!HasImagesToTransfer(options.scope)) {
+        ShowMessageBox(GetLocalizedString(
+            "There is nothing to load. Images that the folder has already are not loaded again.", 64518));
+        return;
+    }
     Transfer(options, GetBrowserWindow());
 }
 
