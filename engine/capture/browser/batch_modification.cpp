@@ -28,8 +28,7 @@ namespace {
 
 constexpr std::uint32_t kProgressSteps = 1000;
 constexpr std::size_t kExtensionLength = 4;
-// A name that had to be changed is kept to this many characters.
-constexpr std::size_t kShortNameLength = 32;
+constexpr std::size_t kLongestName = CFileSpec::GetMaxNameLength() - 1;
 
 NeutralGains ToGains(const CNeutralization& preset) {
     return {static_cast<float>(preset.GetGain(0)), static_cast<float>(preset.GetGain(1)),
@@ -72,7 +71,7 @@ bool FollowNameInCaption(CRawImageFile& file, const std::string& formerBaseName,
 void VaryName(std::string& name, bool first) {
     const std::size_t end = name.size() - std::min(name.size(), kExtensionLength);
     if (first || ++name[end - 1] == 'z') name.insert(end, "a");
-    if (CutCharacters(name, kShortNameLength).size() < name.size())
+    if (name.size() > kLongestName)
         name = CutCharacters(name, 1) + name.substr(CutCharacters(name, 2).size());
 }
 
@@ -86,9 +85,8 @@ CFileSpec FindFreeFile(CFileSpec file, std::string name,
     // A separator would lead into another folder, and a cut would take the extension.
     std::ranges::replace_if(
         name, [](char letter) { return letter == '/' || letter == '\\'; }, '_');
-    constexpr std::size_t longest = CFileSpec::GetMaxNameLength() - 1;
-    if (name.size() > longest)
-        name = CutText(name, longest - kExtensionLength) + name.substr(name.size() - kExtensionLength);
+    if (name.size() > kLongestName)
+        name = CutText(name, kLongestName - kExtensionLength) + name.substr(name.size() - kExtensionLength);
 
     file.SetName(name);
     for (bool first = true; isTaken(file); first = false) {

@@ -293,6 +293,13 @@ TEST_F(ScannerRoadTest, RenamingNeverReplacesAFile) {
     EXPECT_TRUE(flow->IsCurrentImage(File("free.qvx")));
     EXPECT_TRUE(flow->RemoveFile(File("free.qvx")));
     EXPECT_FALSE(folder.Has("free.qvx"));
+
+    // Only what the disk has no room for is left out.
+    const std::string castle = "Schloss Neuschwanstein im Winter 0001", longest(251, 'x');
+    for (const auto& [taken, free] : {std::pair{castle, castle + "a"}, {longest, longest.substr(1) + "a"}}) {
+        folder.Write((taken + ".qvx").c_str(), "other");
+        EXPECT_EQ(browser.MakeUniqueFileSpec(taken + ".qvx").GetName(), free + ".qvx");
+    }
 }
 
 }  // namespace
