@@ -220,6 +220,10 @@ TEST_F(FormControls, TypingCountsAfterAPauseOrWithReturn) {
         user.Press(VK_RETURN, User::kShift);
         user.Press(VK_DOWN);
         EXPECT_EQ(Image().GetZoom(), 129);
+        type("140");
+        user.Do([] { Form().UpdateOutputSize(); });
+        user.Press(VK_TAB);
+        EXPECT_EQ(Image().GetZoom(), 140);
         for (int control = 0; control < 12; ++control)
             user.Press(VK_RETURN);
         WaitForPicture(user);

@@ -108,6 +108,7 @@ void CPreviewWindow::RunCapturePasses() {
 // The photographer has released the shutter at the camera.
 void CPreviewWindow::FetchReleasedShot() {
     const CDeviceCommand command;
+    m_pControls->outputSize.CommitPendingEdit();
     m_bTemporaryCapture = false;
     GetImageDescription()->SetCaptureType(static_cast<std::int32_t>(CaptureType::kSingleShot));
     UpdateFromImageSetting(false);
@@ -117,6 +118,8 @@ void CPreviewWindow::FetchReleasedShot() {
 
 void CPreviewWindow::ScanPreview() try {
     m_nLastCaptureError = kCaptureErrorFailed;
+    // Taking a picture must not lose what the user has just typed.
+    m_pControls->outputSize.CommitPendingEdit();
     m_pPreview->StopRendering();
     bool hasImage = false;
     {

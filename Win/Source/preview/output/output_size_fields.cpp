@@ -50,9 +50,9 @@ void AddTakeResolutions(std::set<int>& resolutions, CScanner& source, CImageDesc
 
 COutputSizeFields::COutputSizeFields(CPreviewWindow& form)
     : m_form(form),
-      m_width(GetLengthStep, [this](float length) { CommitLength(OutputField::Width, length); }),
-      m_height(GetLengthStep, [this](float length) { CommitLength(OutputField::Height, length); }),
-      m_zoom([] { return 1.0f; }, [this](float percent) { CommitZoom(percent); }) {}
+      m_width(GetLengthStep, [this](float length) { CommitStep(OutputField::Width, length); }),
+      m_height(GetLengthStep, [this](float length) { CommitStep(OutputField::Height, length); }),
+      m_zoom([] { return 1.0f; }, [this](float percent) { CommitStep(OutputField::Zoom, percent); }) {}
 
 void COutputSizeFields::Attach() {
     m_width.SubclassDlgItem(FormItem::kWidth, &m_form);
@@ -128,10 +128,17 @@ void COutputSizeFields::CommitTyped(OutputField field) {
     Commit(field, GetControl(field).GetWindowText());
 }
 
+// An arrow key starts from the typed number.
+void COutputSizeFields::CommitStep(OutputField field, float number) {
+    CancelEditCommit();
+    field == OutputField::Zoom ? CommitZoom(number) : CommitLength(field, number);
+}
+
 // --- Showing ---
 
 void COutputSizeFields::Show(OutputField field, const CString& text) {
     m_shown[static_cast<std::size_t>(field)] = text;
+    if (field == m_nPendingEdit) return;
     auto& edit = static_cast<CEdit&>(GetControl(field));
     const CString typed = edit.GetWindowText();
     if (typed == text || (field == m_typedField && ReadFieldNumber(typed) == ReadFieldNumber(text))) return;
@@ -144,7 +151,6 @@ void COutputSizeFields::Show(OutputField field, const CString& text) {
 }
 
 void COutputSizeFields::UpdateOutputSize() {
-    CancelEditCommit();
     if (!m_zoom.m_hWnd || !PrepareSource()) return;
     const bool zoomChanged = ShowZoom();
     const CImageDescription output = DescribeOutput();
@@ -207,6 +213,7 @@ void COutputSizeFields::ShowResolution() {
     const ScopedValue updating(m_bUpdatingControls, true);
     const CString text = IntToString(GetImageDescription()->GetResolution());
     m_shown[static_cast<std::size_t>(OutputField::Resolution)] = text;
+    if (m_nPendingEdit == OutputField::Resolution) return;
     const int item = m_resolution.FindStringExact(-1, text);
     if (m_resolution.GetCurSel() != item) m_resolution.SetCurSel(item);
     if (m_resolution.GetWindowText() != text) m_resolution.SetWindowText(text);
@@ -215,7 +222,8 @@ void COutputSizeFields::ShowResolution() {
 void COutputSizeFields::FillResolutionCombo() {
     CScanner* source = PrepareSource();
     if (!source || !m_resolution.m_hWnd || m_bFillingResolutions) return;
-    if (m_form.HasState(kStateSwitching)) return ShowResolution();
+    if (m_form.HasState(kStateSwitching) || m_nPendingEdit == OutputField::Resolution)
+        return ShowResolution();
     const ScopedValue filling(m_bFillingResolutions, true);
     const CImageDescription& description = *GetImageDescription();
     if (description.GetResolution() > source->GetMaxResolution()) ClampZoomToSource();
@@ -238,6 +246,7 @@ void COutputSizeFields::FillResolutionCombo() {
 }
 
 void COutputSizeFields::Refresh() {
+    CancelEditCommit();
     const char* unit = GetUnit() == Unit::Pixels ? "pix." : GetUnit() == Unit::Inches ? "\"" : "cm";
     m_form.SetDlgItemText(FormItem::kWidthUnit, unit);
     m_form.SetDlgItemText(FormItem::kHeightUnit, unit);

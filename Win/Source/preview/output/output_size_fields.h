@@ -27,10 +27,11 @@ public:
 
     // --- Showing (output_size_fields.cpp) ---
 
-    // Drops what was typed and is not yet committed.
+    // A field that the user is typing into keeps its text: this is also called when a picture or a part of it
+    // has arrived.
     void UpdateOutputSize();
     void FillResolutionCombo();
-    // Both, and the units.
+    // For other settings: both, and the units. Drops what was typed and is not yet committed.
     void Refresh();
     // What the field showed before the user touched it.
     const CString& GetShownText(OutputField field) const { return m_shown[static_cast<std::size_t>(field)]; }
@@ -58,6 +59,7 @@ private:
     void ScheduleEditCommit(OutputField field);
     void CancelEditCommit();
     void CommitTyped(OutputField field);
+    void CommitStep(OutputField field, float number);
     bool IsHalfTyped(OutputField field);
     void Show(OutputField field, const CString& text);
     void ShowLengths(const CImageDescription& description);
