@@ -20,14 +20,21 @@ bool TakeCloseOfMainWindow() {
 
 }  // namespace
 
+// The live picture only moves in the active window. After Stop it rests, or the next wait would begin at
+// once.
 CDeviceWait::~CDeviceWait() {
-    if (m_window) m_window->End();
+    if (!m_window) return;
+    const bool isActive = CWnd::GetActiveWindow() == &*m_window;
+    m_window->End();
+    CWnd* former = CWnd::FromHandlePermanent(m_formerWindow);
+    if (former && isActive && !m_isGivenUp) former->SetForegroundWindow();
 }
 
 bool CDeviceWait::Continue() {
     if (!KeepWindowsAlive() || m_givingUp == GivingUp::Never) return true;
     const std::uint64_t elapsed = GetTickCount64() - m_start;
-    return !IsStopRequested(elapsed) || elapsed < kPatienceMilliseconds;
+    m_isGivenUp = IsStopRequested(elapsed) && elapsed >= kPatienceMilliseconds;
+    return !m_isGivenUp;
 }
 
 bool CDeviceWait::IsStopRequested(std::uint64_t elapsed) {
@@ -35,6 +42,7 @@ bool CDeviceWait::IsStopRequested(std::uint64_t elapsed) {
     CProgressPC* progress = CProgressPC::GetCurrent();
     if (!progress && !m_window && elapsed >= kUnnoticedMilliseconds && AfxGetMainWnd() &&
         AfxGetMainWnd()->IsWindowVisible()) {
+        if (const CWnd* active = CWnd::GetActiveWindow()) m_formerWindow = active->m_hWnd;
         progress = &m_window.emplace();
         progress->Start(m_timeLimit, GetLocalizedString("Waiting for the device...", kWaitingText));
     }

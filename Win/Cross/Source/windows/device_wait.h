@@ -27,4 +27,7 @@ private:
     const std::uint32_t m_timeLimit;
     const GivingUp m_givingUp;
     std::optional<CProgressPC> m_window;
+    // The active one before.
+    HWND m_formerWindow = nullptr;
+    bool m_isGivenUp = false;
 };

@@ -57,6 +57,24 @@ TEST_F(DeviceWaitOnScreen, AStopButtonComesWhereThereIsNone) {
     EXPECT_EQ(CProgressPC::GetCurrent(), nullptr);
 }
 
+TEST_F(DeviceWaitOnScreen, TheWindowThatWasActiveIsActiveAgainUnlessTheUserGaveUp) {
+    CWnd tool;
+    tool.CreateEx(0, nullptr, "Tool", WS_POPUP | WS_VISIBLE, CRect(0, 0, 90, 50), nullptr);
+    for (const bool stops : {false, true}) {
+        tool.SetForegroundWindow();
+        ASSERT_EQ(CWnd::GetActiveWindow(), &tool);
+        {
+            CDeviceWait wait(20'000, CDeviceWait::GivingUp::Allowed);
+            m_clock.Advance(6000);
+            EXPECT_TRUE(wait.Continue());
+            ASSERT_EQ(CWnd::GetActiveWindow(), CProgressPC::GetCurrent());
+            if (stops) CProgressPC::GetCurrent()->PostMessage(WM_COMMAND, IDCANCEL);
+            EXPECT_NE(wait.Continue(), stops);
+        }
+        EXPECT_EQ(CWnd::GetActiveWindow() == &tool, !stops);
+    }
+}
+
 TEST_F(DeviceWaitOnScreen, ClosingTheMainWindowEndsItAndTheProgram) {
     CDeviceWait wait(20'000, CDeviceWait::GivingUp::Allowed);
     m_mainWindow.PostMessage(WM_SYSCOMMAND, SC_CLOSE);
