@@ -228,6 +228,11 @@ TEST_F(FormControls, TypingCountsAfterAPauseOrWithReturn) {
             user.Press(VK_RETURN);
         WaitForPicture(user);
         EXPECT_FALSE(View().HasImage());
+        type("150");
+        user.Press(VK_F9);
+        WaitForPicture(user);
+        EXPECT_TRUE(View().HasImage());
+        EXPECT_EQ(Image().GetZoom(), 150);
     });
 }
 

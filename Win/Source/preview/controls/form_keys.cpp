@@ -109,6 +109,7 @@ void CPreviewWindow::OnCaptureKey(UINT key) {
     if (key == VK_F11 && IsServiceMode() && IsCameraMode() && GetCurrentCamera() && CanStartCapture())
         RunServiceCommand([this] { RunBackService(*GetCurrentCamera(), *m_pCaptureFlow); });
     if (key < VK_F5 || key > VK_F9) return;
+    m_pControls->outputSize.CommitPendingEdit();
     CImageDescription& description = *GetImageDescription();
     const bool wasTemporary = m_bTemporaryCapture;
     if (key != VK_F9) {
