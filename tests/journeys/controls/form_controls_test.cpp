@@ -236,6 +236,17 @@ TEST_F(FormControls, TypingCountsAfterAPauseOrWithReturn) {
     });
 }
 
+TEST_F(FormControls, AFittedPictureStaysFittedAtAnyResolution) {
+    Run([&](User& user) {
+        Press(user, kCaptureButton);
+        for (const char* resolution : {"72", "200", "300", "200", "400"}) {
+            Press(user, kRotateLeft);
+            Select(user, kResolution, resolution);
+            EXPECT_TRUE(View().IsFitted()) << resolution;
+        }
+    });
+}
+
 TEST_F(FormControls, TheViewTellsItsZoomAlsoWhenAnOutputSizeIsUndone) {
     Run([&](User& user) {
         Press(user, kCaptureButton);
