@@ -167,7 +167,8 @@ struct Bench {
     bool Save(OutputMode mode, std::int16_t rotation) const {
         CFileSpec file = Named("image.tif");
         file.SetPath(folder.Program("").String());
-        return BenchImage(mode, rotation).SaveProcessedImage(file) == ScanStatus::kFinished;
+        return BenchImage(mode, rotation).SaveProcessedImage(*gStreamFactory->MakeNewFile(file)) ==
+               ScanStatus::kFinished;
     }
 
     TemporaryFolder folder;

@@ -9,6 +9,7 @@
 #include <array>
 #include <atomic>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <string>
 #include <vector>
@@ -28,6 +29,7 @@ class CFilmRepairManager;
 class CImageBuffer;
 class CImageSetting;
 class CLineHandler;
+class CNewFile;
 class CPixelCorrection;
 class CSetupHandler;
 class CSharpenAndBlur;
@@ -145,12 +147,13 @@ public:
     OutputMode GetFileMode() const;
     // The final pass. Without a title no progress is shown.
     ScanStatus WriteProcessedImage(CStream& output, const char* title);
-    // An older file stays as it is until the whole image is there. Without a crop the whole area is saved.
-    ScanStatus SaveProcessedImage(const CFileSpec& file, const char* title = nullptr);
-    // Writes the file's directory; the stream then stands where the pixels begin.
-    bool CreateTiffDirectory(CStream& output);
-    // Copies an image that was written without its rotation. The memory is what the copy may use.
-    bool WriteRotatedLines(CStream& unrotated, CStream& output, std::int32_t memory);
+    // The same into a TIFF file, turned as the preview is. Without a crop the whole area is saved. Turning is
+    // a step of its own at the end, which onRotation announces.
+    ScanStatus SaveProcessedImage(CStream& output, const char* title = nullptr,
+                                  const std::function<void()>& onRotation = {});
+    // Commits the file when the whole image is there.
+    ScanStatus SaveProcessedImage(CNewFile& file, const char* title = nullptr,
+                                  const std::function<void()>& onRotation = {});
     // Scans the crop into a stream: as it comes from the source (unscaled, with a border), or processed.
     ScanStatus ScanToStream(CStream& output, const char* title, bool correct, bool nativeWidth);
 
@@ -268,6 +271,10 @@ protected:
     CScanner* m_activeSource = nullptr;
 
 private:
+    // Writes the file's directory; the stream then stands where the pixels begin.
+    bool CreateTiffDirectory(CStream& output);
+    // Copies an image that was written without its rotation. False when it was cancelled.
+    bool WriteRotatedLines(CStream& unrotated, CStream& output);
     bool ReadsFile() const { return m_activeSource && m_activeSource == m_fileScanner.get(); }
     void SetupRepairForPass(std::int32_t outputWidth, bool show);
     CXRect GetPreviewCrop() const;

@@ -16,22 +16,24 @@
 
 // --- Files ---
 
-ScanStatus CImageData::SaveProcessedImage(const CFileSpec& file, const char* title) {
+ScanStatus CImageData::SaveProcessedImage(CStream& output, const char* title,
+                                          const std::function<void()>& onRotation) {
     if (!m_description->HasCrop()) ResetCropToFullImage();
-    const std::unique_ptr<CNewFile> newFile = gStreamFactory->MakeNewFile(file);
-    CStream& output = newFile->GetStream();
-    if (!CreateTiffDirectory(output)) return ScanStatus::kCancelled;
+    if (!CreateTiffDirectory(output)) return ScanStatus::kNotWritten;
+    if (m_description->GetRotation() == 0) return WriteProcessedImage(output, title);
 
-    const bool rotates = m_description->GetRotation() != 0;
-    std::unique_ptr<CStream> unrotated;
-    if (rotates) unrotated = gStreamFactory->OpenFileStream(CFileSpec("*tempinc*", 0, 0, false, 0, 0));
-    const ScanStatus status = WriteProcessedImage(rotates ? *unrotated : output, title);
+    const std::unique_ptr<CStream> unrotated =
+        gStreamFactory->OpenFileStream(CFileSpec("*tempinc*", 0, 0, false, 0, 0));
+    const ScanStatus status = WriteProcessedImage(*unrotated, title);
     if (!IsWholeScan(status)) return status;
-    constexpr std::int32_t memory = 5000000;
-    if (rotates && !WriteRotatedLines(*unrotated, output, memory)) return ScanStatus::kCancelled;
-    // The disk need not take what is deleted now.
-    unrotated.reset();
-    newFile->Commit();
+    if (onRotation) onRotation();
+    return WriteRotatedLines(*unrotated, output) ? status : ScanStatus::kCancelled;
+}
+
+ScanStatus CImageData::SaveProcessedImage(CNewFile& file, const char* title,
+                                          const std::function<void()>& onRotation) {
+    const ScanStatus status = SaveProcessedImage(file.GetStream(), title, onRotation);
+    if (IsWholeScan(status)) file.Commit();
     return status;
 }
 
@@ -53,7 +55,8 @@ bool CImageData::CreateTiffDirectory(CStream& output) {
     return directory->SetImage(height, width, mode, m_description->GetResolution(), inch);
 }
 
-bool CImageData::WriteRotatedLines(CStream& unrotated, CStream& output, std::int32_t memory) {
+bool CImageData::WriteRotatedLines(CStream& unrotated, CStream& output) {
+    constexpr std::int32_t memory = 5000000;
     const ImageToRotate image{m_description->GetOutputWidth(), m_description->GetOutputHeight(),
                               GetBitsPerPixel()};
     const auto isCancelled = [this] { return m_progress->CheckCancel(); };

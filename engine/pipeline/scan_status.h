@@ -5,6 +5,8 @@
 #include <cstdint>
 
 enum class [[nodiscard]] ScanStatus : std::int16_t{
+    // The file cannot take the image.
+    kNotWritten = -2,
     // The image has no more lines. A whole pass that ends this way has succeeded.
     kFinished = -1,
     // The step succeeded and the scan goes on.

@@ -23,7 +23,6 @@
 
 namespace {
 
-constexpr std::int32_t kRotationMemory = 5000000;
 constexpr double kDiskReserve = 1000000;
 
 const CFileSpec kTemporaryFile("*tempinc*", 0, 0, false, 0, 0);
@@ -261,9 +260,8 @@ TaskResult CTaskServerSaveFromQvx::SaveFile(const Context& context, std::size_t 
     SendStatus("Saving...");
     m_progress->BeginStage(range);
     if (wholeImage || !m_description.HasCrop()) m_pImageData->ResetCropToFullImage();
-    const bool rotates = m_description.GetRotation() != 0;
-    if (!HasRoom(location, rotates)) return TaskResult::kDiskFull;
-    const TaskResult result = WriteImage(output, rotates);
+    if (!HasRoom(location)) return TaskResult::kDiskFull;
+    const TaskResult result = WriteImage(output);
     return result == TaskResult::kOK ? WriteMetadata(file, output) : result;
 }
 
@@ -304,23 +302,19 @@ void CTaskServerSaveFromQvx::DevelopNextAhead() {
     m_next.reset();
 }
 
-bool CTaskServerSaveFromQvx::HasRoom(const CFileSpec& location, bool rotates) {
+bool CTaskServerSaveFromQvx::HasRoom(const CFileSpec& location) {
+    const bool rotates = m_description.GetRotation() != 0;
     auto size = static_cast<double>(m_pImageData->GetOutputByteSize());
     if (rotates && gStreamFactory->IsTemporaryLocation(location)) size *= 2;
     const CFileSpec volume = rotates || location.IsTempFile() ? kTemporaryFile : GetFolder(location);
     return size < gStreamFactory->GetFreeSpace(volume) - kDiskReserve;
 }
 
-TaskResult CTaskServerSaveFromQvx::WriteImage(CStream& output, bool rotates) {
-    if (!m_pImageData->CreateTiffDirectory(output)) return TaskResult::kFailed;
-    const std::unique_ptr<CStream> unrotated =
-        rotates ? gStreamFactory->OpenFileStream(kTemporaryFile) : nullptr;
-    const ScanStatus status = m_pImageData->WriteProcessedImage(rotates ? *unrotated : output, "");
-    if (status != ScanStatus::kFinished) return static_cast<TaskResult>(status);
-    if (!rotates) return TaskResult::kOK;
-    SendStatus("Rotation");
-    return m_pImageData->WriteRotatedLines(*unrotated, output, kRotationMemory) ? TaskResult::kOK
-                                                                                : TaskResult::kCancelled;
+TaskResult CTaskServerSaveFromQvx::WriteImage(CStream& output) {
+    const ScanStatus status =
+        m_pImageData->SaveProcessedImage(output, "", [this] { SendStatus("Rotation"); });
+    if (IsWholeScan(status)) return TaskResult::kOK;
+    return status == ScanStatus::kNotWritten ? TaskResult::kFailed : static_cast<TaskResult>(status);
 }
 
 void CTaskServerSaveFromQvx::SetProcessing(std::optional<Processing> processing) {

@@ -82,8 +82,8 @@ private:
     // Null when it failed or was cancelled.
     std::unique_ptr<CStream> Develop(CRawImageFile& file, bool mayCrop);
     void DevelopNextAhead();
-    bool HasRoom(const CFileSpec& location, bool rotates);
-    TaskResult WriteImage(CStream& output, bool rotates);
+    bool HasRoom(const CFileSpec& location);
+    TaskResult WriteImage(CStream& output);
     void SetProcessing(std::optional<Processing> processing);
     void EndExport(const Context& context, bool written);
 

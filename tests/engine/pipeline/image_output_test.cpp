@@ -151,7 +151,7 @@ TEST(SavedImageTest, IsTurnedAndCarriesItsProfile) {
     const CFileSpec file("saved.tif", 0, 0, false, 0, 0);
     // An older, longer file.
     factory.OpenFileStream(file)->Write(Bytes(10000, 1).data(), 10000);
-    EXPECT_EQ(image.SaveProcessedImage(file), ScanStatus::kFinished);
+    EXPECT_EQ(image.SaveProcessedImage(*factory.MakeNewFile(file)), ScanStatus::kFinished);
 
     Bytes bytes = factory.files.at(file.GetFullPath())->GetBytes();
     const Bytes start(bytes.begin(), bytes.begin() + 14);
@@ -164,7 +164,7 @@ TEST(SavedImageTest, IsTurnedAndCarriesItsProfile) {
 
     image.correction.SetMode(kModeLineArt);
     image.correction.SetEmbedProfile(false);
-    EXPECT_EQ(image.SaveProcessedImage(file), ScanStatus::kFinished);
+    EXPECT_EQ(image.SaveProcessedImage(*factory.MakeNewFile(file)), ScanStatus::kFinished);
     bytes = factory.files.at(file.GetFullPath())->GetBytes();
     EXPECT_EQ(bytes.size(), 10u + 40 * 4);
     EXPECT_EQ(bytes[1], 40);
@@ -178,15 +178,15 @@ TEST(SavedImageTest, ReplacesAnOlderOneOnlyWhenItIsWhole) {
     for (const std::int16_t rotation : {0, 90}) {
         image.description.SetRotation(rotation);
         image.scanner->failingLine = -1;
-        EXPECT_EQ(image.SaveProcessedImage(file), ScanStatus::kFinished);
+        EXPECT_EQ(image.SaveProcessedImage(*factory.MakeNewFile(file)), ScanStatus::kFinished);
         const Bytes older = factory.files.at(file.GetFullPath())->GetBytes();
         // A crop of nothing means the whole area.
         EXPECT_EQ(older.size(), 10u + 40 * 30 * 3);
         image.scanner->failingLine = 20;
         image.scanner->failure = ScanStatus::kBadWhite;
-        EXPECT_EQ(image.SaveProcessedImage(file), ScanStatus::kBadWhite);
+        EXPECT_EQ(image.SaveProcessedImage(*factory.MakeNewFile(file)), ScanStatus::kBadWhite);
         image.scanner->failure = ScanStatus::kFinished;
-        EXPECT_EQ(image.SaveProcessedImage(file), ScanStatus::kImageIncomplete);
+        EXPECT_EQ(image.SaveProcessedImage(*factory.MakeNewFile(file)), ScanStatus::kImageIncomplete);
         EXPECT_EQ(factory.files.at(file.GetFullPath())->GetBytes(), older);
     }
 }

@@ -1,5 +1,7 @@
 #include "Win/Source/shell/save/final_save.h"
 
+#include <optional>
+
 #include "Win/Cross/Source/colour/icm_color_manager.h"
 #include "Win/Cross/Source/files/file_spec_pc.h"
 #include "Win/Cross/Source/files/path_functions.h"
@@ -29,7 +31,6 @@ constexpr std::int32_t kRotatingText = 41688;
 // Room for the directory of the file.
 constexpr std::int64_t kHeaderBytes = 10000;
 constexpr std::int64_t kLargestTiffBytes = 0xFFFFFFFF;
-constexpr std::int32_t kRotationMemory = 5000000;
 
 bool IsJpegPath(const CString& path) {
     const CString extension = GetPathExtension(path);
@@ -73,10 +74,6 @@ CString DescribeScanError(ScanStatus status) {
     const auto code = static_cast<std::int32_t>(status);
     if (code > 0) return GetCatalogueText(kMessScannerErrors, code);
     return GetCatalogueText(kMessScannerErrors, 1) + std::to_string(code);
-}
-
-bool Succeeded(ScanStatus status) {
-    return status == ScanStatus::kOK || IsWholeScan(status);
 }
 
 }  // namespace
@@ -191,10 +188,9 @@ SaveResult CFinalSave::ScanAndSave(const CString& path, bool asJpeg) {
 SaveResult CFinalSave::WriteTiff(const CString& path, const CString& title) {
     const std::unique_ptr<CNewFile> file = gStreamFactory->MakeNewFile(MakeFileSpec(path));
     try {
-        const ScanStatus status = WriteImage(file->GetStream(), title);
-        if (Succeeded(status))
-            file->Commit();
-        else if (status != ScanStatus::kCancelled)
+        const ScanStatus status = WriteImage(*file, title);
+        if (status == ScanStatus::kNotWritten) return ReportFailure(GetFileFailureText());
+        if (!IsWholeScan(status) && status != ScanStatus::kCancelled)
             static_cast<void>(ReportFailure(DescribeScanError(status)));
         return static_cast<SaveResult>(status);
     } catch (...) {
@@ -203,31 +199,18 @@ SaveResult CFinalSave::WriteTiff(const CString& path, const CString& title) {
     }
 }
 
-ScanStatus CFinalSave::WriteImage(CStream& output, const CString& title) {
-    // The questions before it may have let one begin.
-    m_app.GetPreviewWindow()->GetPreview()->StopRendering();
-    CImageData& image = *m_app.GetImageData();
-    if (!image.GetDescription()->HasCrop()) image.ResetCropToFullImage();
-    if (!image.CreateTiffDirectory(output)) {
-        static_cast<void>(ReportFailure(GetFileFailureText()));
-        return ScanStatus::kCancelled;
-    }
-    if (image.GetDescription()->GetRotation() == 0) return image.WriteProcessedImage(output, title);
-
-    const auto unrotated = gStreamFactory->OpenFileStream(CFileSpec("*tempinc*", 0, 0, false, 0, 0));
-    const ScanStatus status = image.WriteProcessedImage(*unrotated, title);
-    return Succeeded(status) && !Rotate(*unrotated, output) ? ScanStatus::kCancelled : status;
-}
-
-bool CFinalSave::Rotate(CStream& unrotated, CStream& output) {
-    CImageData& image = *m_app.GetImageData();
+ScanStatus CFinalSave::WriteImage(CNewFile& file, const CString& title) {
     CPreview& view = *m_app.GetPreviewWindow()->GetPreview();
-    const CWaitCursor wait;
-    view.ShowStatusMessage(kRotatingText);
-    const bool done = image.WriteRotatedLines(unrotated, output, kRotationMemory);
-    view.ShowStatusMessage(0);
-    if (!done && !image.GetProgress()->CheckCancel()) static_cast<void>(ReportFailure(GetFileFailureText()));
-    return done;
+    // The questions before it may have let one begin.
+    view.StopRendering();
+    std::optional<CWaitCursor> rotation;
+    const auto showRotation = [&] {
+        rotation.emplace();
+        view.ShowStatusMessage(kRotatingText);
+    };
+    const ScanStatus status = m_app.GetImageData()->SaveProcessedImage(file, title, showRotation);
+    if (rotation) view.ShowStatusMessage(0);
+    return status;
 }
 
 SaveResult CFinalSave::ConvertToJpeg(const CString& tiffPath, const CString& jpegPath) {

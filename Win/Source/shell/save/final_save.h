@@ -7,7 +7,7 @@
 #include "platform/base/string.h"
 
 class CApp;
-class CStream;
+class CNewFile;
 
 // Turns the image on the screen into a finished TIFF or JPEG file: a film by a final scan in the foreground,
 // a raw capture by a background task. An older file of that name stays until the new one is complete. The
@@ -28,8 +28,7 @@ private:
     SaveResult QueueSave(const CString& path, bool asJpeg);
     SaveResult ScanAndSave(const CString& path, bool asJpeg);
     SaveResult WriteTiff(const CString& path, const CString& title);
-    ScanStatus WriteImage(CStream& output, const CString& title);
-    bool Rotate(CStream& unrotated, CStream& output);
+    ScanStatus WriteImage(CNewFile& file, const CString& title);
     SaveResult ConvertToJpeg(const CString& tiffPath, const CString& jpegPath);
 
     CApp& m_app;

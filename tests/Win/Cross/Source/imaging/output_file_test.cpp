@@ -127,7 +127,7 @@ protected:
     void SaveImage(const std::string& name) {
         CFileSpec file = Named(name);
         file.SetPath(std::string(m_folder.Program("images\\").String()));
-        ASSERT_EQ(m_image.SaveProcessedImage(file), ScanStatus::kFinished);
+        ASSERT_EQ(m_image.SaveProcessedImage(*gStreamFactory->MakeNewFile(file)), ScanStatus::kFinished);
         // Texts follow when the picture is there.
         const std::unique_ptr<CStream> stream = gStreamFactory->OpenFileStream(file);
         CImageFileDirectory directory(stream.get(), true);

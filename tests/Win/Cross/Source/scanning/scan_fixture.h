@@ -108,7 +108,8 @@ protected:
     }
 
     ScanStatus Save() {
-        return m_image.SaveProcessedImage(MakeFileSpec(m_folder.Program("images\\scan.tif")));
+        return m_image.SaveProcessedImage(
+            *gStreamFactory->MakeNewFile(MakeFileSpec(m_folder.Program("images\\scan.tif"))));
     }
     ScannedPicture Load() const { return ScannedPicture(m_folder.Host("images/scan.tif")); }
 
