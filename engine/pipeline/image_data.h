@@ -82,13 +82,11 @@ public:
     void SetRawMode(bool raw) { m_rawMode = raw; }
     bool IsDustRepairEnabled() const { return m_dustRepairEnabled; }
     void EnableDustRepair(bool enable) { m_dustRepairEnabled = enable; }
-    // The name of the loaded setup.
+    // The name that the settings in use came with: that of a setup, or of an opened image's settings.
     std::string GetName() const { return m_name; }
-    void SetName(const std::string& name) { m_name = name; }
     void SetSetups(CSetupHandler* setups) { m_setups = setups; }
     // 1 sharpens by the output resolution, whatever the correction says.
     void SetSharpeningMode(std::int32_t mode) { m_sharpeningMode = mode; }
-    std::int32_t GetCurrentSetupId() const { return m_currentSetupId; }
 
     // --- Sources ---
 
@@ -211,14 +209,14 @@ public:
 
     // --- Settings ---
 
-    // Copies a correction and a description, its own for null, into a setting, a new one for null. Returns
-    // the new one.
-    std::unique_ptr<CImageSetting> MakeImageSetting(const CImageCorrection* correction = nullptr,
-                                                    CImageSetting* setting = nullptr,
-                                                    const CImageDescription* description = nullptr);
+    // Copies with their name, in which placeholders of profiles stand for nothing else on another day: of the
+    // settings in use, or of others.
+    std::unique_ptr<CImageSetting> MakeImageSetting() const;
+    std::unique_ptr<CImageSetting> MakeImageSetting(const CImageSetting& source) const;
     // Remembers a setup and its settings as loaded; reads them when none are given.
     bool LoadSetup(std::int32_t id, CImageCorrection* correction, CImageDescription* description);
     bool ApplySetupById(std::int32_t id);
+    // Makes them the settings in use, under their name.
     void CopySettingsFrom(const CImageSetting& setting);
     // True when the settings differ from the setup as loaded, or none was loaded.
     bool CompareWithSnapshot();
@@ -305,7 +303,6 @@ private:
     std::unique_ptr<CFilmRepairManager> m_repair;
     std::int32_t m_sharpeningMode = 0;
 
-    std::int32_t m_currentSetupId = -1;
     std::string m_name;
     std::unique_ptr<CStreamMemory> m_snapshot;
 };

@@ -62,23 +62,26 @@ void ResolveProfiles(CColorServices* colorManager, CImageCorrection& correction)
     correction.SetGrayProfile(resolve(correction.GetGrayProfile(), kProfileGray));
 }
 
+std::unique_ptr<CImageSetting> CopyWithProfiles(const std::string& name, const CImageCorrection& correction,
+                                                const CImageDescription& description,
+                                                CColorServices* colorManager) {
+    auto copy = std::make_unique<CImageSetting>(std::make_unique<CImageCorrection>(),
+                                                std::make_unique<CImageDescription>());
+    copy->SetName(name);
+    CopySettings(correction, description, *copy->GetCorrection(), *copy->GetDescription());
+    ResolveProfiles(colorManager, *copy->GetCorrection());
+    return copy;
+}
+
 }  // namespace
 
-std::unique_ptr<CImageSetting> CImageData::MakeImageSetting(const CImageCorrection* correction,
-                                                            CImageSetting* setting,
-                                                            const CImageDescription* description) {
-    if (!correction) correction = m_correction;
-    if (!description) description = m_description;
-    if (!correction || !description) return nullptr;
-    auto correctionCopy = std::make_unique<CImageCorrection>();
-    auto descriptionCopy = std::make_unique<CImageDescription>();
-    CopySettings(*correction, *description, *correctionCopy, *descriptionCopy);
-    ResolveProfiles(m_colorManager, *correctionCopy);
-    if (!setting)
-        return std::make_unique<CImageSetting>(std::move(correctionCopy), std::move(descriptionCopy));
-    setting->SetCorrection(std::move(correctionCopy));
-    setting->SetDescription(std::move(descriptionCopy));
-    return nullptr;
+std::unique_ptr<CImageSetting> CImageData::MakeImageSetting() const {
+    return CopyWithProfiles(m_name, *m_correction, *m_description, m_colorManager);
+}
+
+std::unique_ptr<CImageSetting> CImageData::MakeImageSetting(const CImageSetting& source) const {
+    return CopyWithProfiles(source.GetName(), *source.GetCorrection(), *source.GetDescription(),
+                            m_colorManager);
 }
 
 // --- Setups ---
@@ -91,7 +94,6 @@ bool CImageData::LoadSetup(std::int32_t id, CImageCorrection* correction, CImage
         correction = &storedCorrection;
         description = &storedDescription;
     }
-    m_currentSetupId = id;
     m_name = m_setups ? m_setups->GetSetupName(id) : "";
     m_snapshot = std::make_unique<CStreamMemory>();
     WriteSnapshot(*m_snapshot, *correction, *description);
@@ -112,6 +114,7 @@ void CImageData::CopySettingsFrom(const CImageSetting& setting) {
     CImageDescription description = *m_description;
     CopySettings(*setting.GetCorrection(), *setting.GetDescription(), *m_correction, description);
     m_description->TakeOver(description);
+    m_name = setting.GetName();
     // A background job's image has no film scanner, and its thread may not look at the frames.
     if (m_deviceScanner && !IsFrameValid(m_description->GetFrame())) m_description->SetFrame(frame, -1);
     UpdateColorWorld();

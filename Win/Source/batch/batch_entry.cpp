@@ -7,6 +7,7 @@
 #include "Win/Source/preview/form_access.h"
 #include "engine/foundation/application_services.h"
 #include "engine/foundation/key_coder.h"
+#include "engine/pipeline/image_data.h"
 #include "platform/base/file_system.h"
 #include "platform/base/volume.h"
 
@@ -21,10 +22,10 @@ void CBatchEntry::WriteTagged(CKeyCoder& coder) const {
     CStreamable::WriteTagged(coder);
     const CFileSpec file = MakeFileSpec(m_path);
     coder.WriteObject("FileSpecification", &file);
-    coder.WriteObject("ImageCorrection", &m_correction);
-    coder.WriteObject("ImageDescription", &m_description);
-    coder.WriteLong("FrameVariant", m_description.GetFrameVariant());
-    coder.WriteString("SetupName", m_setupName);
+    coder.WriteObject("ImageCorrection", m_settings.GetCorrection());
+    coder.WriteObject("ImageDescription", m_settings.GetDescription());
+    coder.WriteLong("FrameVariant", GetDescription().GetFrameVariant());
+    coder.WriteString("SetupName", GetSetupName());
     coder.WriteBool("SetupIsUserDefined", m_isUserSetup);
 }
 
@@ -33,27 +34,32 @@ void CBatchEntry::ReadTagged(CKeyCoder& coder) {
     CFileSpec file;
     coder.ReadObject("FileSpecification", &file);
     SetPath(file.GetFullPath());
-    coder.ReadObject("ImageCorrection", &m_correction);
-    coder.ReadObject("ImageDescription", &m_description);
+    CImageDescription& description = *m_settings.GetDescription();
+    coder.ReadObject("ImageCorrection", m_settings.GetCorrection());
+    coder.ReadObject("ImageDescription", &description);
     if (coder.HasKey("FrameVariant"))
-        m_description.SetFrameVariant(static_cast<std::int8_t>(coder.ReadLong("FrameVariant")));
+        description.SetFrameVariant(static_cast<std::int8_t>(coder.ReadLong("FrameVariant")));
     SetSetup(coder.ReadString("SetupName"), coder.ReadBool("SetupIsUserDefined"));
 }
 
 void CBatchEntry::SetSettings(const CImageCorrection& correction, const CImageDescription& description) {
-    CopyImageSetting(&correction, &description, &m_description, &m_correction);
-    m_description = description;
+    CopyImageSetting(&correction, &description, m_settings.GetDescription(), m_settings.GetCorrection());
+    *m_settings.GetDescription() = description;
 }
 
-void CBatchEntry::CopySettingsTo(CImageCorrection& correction, CImageDescription& description) const {
-    CImageDescription copy;
-    CopyImageSetting(&m_correction, &m_description, &copy, &correction);
-    description.TakeOver(m_description);
-    description.SetFeederPosition(m_description.GetFeederPosition());
+void CBatchEntry::CopySettingsTo(CImageData& image) const {
+    image.CopySettingsFrom(m_settings);
+    // What is not copied there: the frame's place on the holder, the unit of length, and the feeder's place.
+    image.GetDescription()->TakeOver(GetDescription());
+    image.GetDescription()->SetFeederPosition(GetDescription().GetFeederPosition());
+}
+
+std::int64_t CBatchEntry::GetByteSize() const {
+    return GetDescription().GetByteSize(m_settings.GetCorrection()->GetMode());
 }
 
 void CBatchEntry::SetSetup(const std::string& name, bool isUserSetup) {
-    m_setupName = name;
+    m_settings.SetName(name);
     m_isUserSetup = isUserSetup;
 }
 

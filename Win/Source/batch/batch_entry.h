@@ -8,8 +8,10 @@
 
 #include "engine/imagemodel/image_correction.h"
 #include "engine/imagemodel/image_description.h"
+#include "engine/imagemodel/image_setting.h"
 #include "platform/base/string.h"
 
+class CImageData;
 class CWnd;
 
 enum class BatchState { Waiting = 0, Scanning = 1, Done = 2, Failed = 3 };
@@ -22,13 +24,14 @@ public:
 
     // Without a crop the description must have been given that of the whole frame.
     void SetSettings(const CImageCorrection& correction, const CImageDescription& description);
-    void CopySettingsTo(CImageCorrection& correction, CImageDescription& description) const;
-    const CImageDescription& GetDescription() const { return m_description; }
-    std::int64_t GetByteSize() const { return m_description.GetByteSize(m_correction.GetMode()); }
+    // Makes them the image's, under the name of their setup.
+    void CopySettingsTo(CImageData& image) const;
+    const CImageDescription& GetDescription() const { return *m_settings.GetDescription(); }
+    std::int64_t GetByteSize() const;
 
     // The setup that the settings came from.
     void SetSetup(const std::string& name, bool isUserSetup);
-    const std::string& GetSetupName() const { return m_setupName; }
+    std::string GetSetupName() const { return m_settings.GetName(); }
     bool IsUserSetup() const { return m_isUserSetup; }
 
     const CString& GetPath() const { return m_path; }
@@ -46,9 +49,7 @@ public:
     const CString& GetFailure() const { return m_failure; }
 
 private:
-    CImageCorrection m_correction;
-    CImageDescription m_description;
-    std::string m_setupName;
+    CImageSetting m_settings{std::make_unique<CImageCorrection>(), std::make_unique<CImageDescription>()};
     bool m_isUserSetup = false;
     CString m_path;
     bool m_replacesFile = false;

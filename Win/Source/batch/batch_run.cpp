@@ -20,8 +20,7 @@ const char* GetNoRoomText() {
 
 void LoadSettings(CPreviewWindow& form, const CBatchEntry& entry) {
     form.GetPreview()->StopRendering();
-    entry.CopySettingsTo(*GetImageCorrection(), *GetImageDescription());
-    GetImageData()->UpdateColorWorld();
+    entry.CopySettingsTo(*GetImageData());
 }
 
 // A final scan would save that file instead; only a preview brings the form back to the scanner.
@@ -119,6 +118,7 @@ void CBatchRun::FailNamesakes(const std::vector<CBatchEntry*>& entries) {
 void CBatchRun::ScanEntries(const std::vector<CBatchEntry*>& entries) {
     CBatchEntry userSettings;
     userSettings.SetSettings(*GetImageCorrection(), *GetImageDescription());
+    userSettings.SetSetup(GetImageData()->GetName(), false);
     const bool wasFitted = m_form.GetPreview()->IsFitted();
 
     for (CBatchEntry* entry : entries) {

@@ -228,9 +228,10 @@ private:
 
     std::unique_ptr<CImageSetting> MakeSetting(CRawImageFile& file) const {
         // The image data resolves the profiles for the current device.
-        const CImageSetting* source = m_options.m_pSettingSource.get();
-        std::unique_ptr<CImageSetting> setting = m_flow.GetImageData().MakeImageSetting(
-            source ? source->GetCorrection() : nullptr, nullptr, source ? source->GetDescription() : nullptr);
+        const CImageData& image = m_flow.GetImageData();
+        std::unique_ptr<CImageSetting> setting = m_options.m_pSettingSource
+                                                     ? image.MakeImageSetting(*m_options.m_pSettingSource)
+                                                     : image.MakeImageSetting();
         setting->SetName(file.MakeUniqueSettingName(m_options.m_SettingName));
         setting->SetCreated(m_flow.GetCurrentDateTime());
         setting->SetModified(setting->GetCreated());

@@ -30,8 +30,7 @@ CCaptureFlow::ScanBatch::ScanBatch(CCaptureFlow& flow, const ScanEventSink& onEv
       m_preferences(flow.m_preferences),
       m_scanner(flow.GetFilmScanner()),
       m_feeder(FindFeeder()),
-      m_setting(m_imageData.MakeImageSetting()),
-      m_setupName(m_imageData.GetName()) {
+      m_setting(m_imageData.MakeImageSetting()) {
     if (m_preferences.GetCropOption() != kCurrentCrop || !m_description.HasCrop()) return;
     const float width = m_imageData.GetActiveSource()->GetMaxWidth();
     const float height = m_imageData.GetActiveSource()->GetMaxHeight();
@@ -184,14 +183,13 @@ void CCaptureFlow::ScanBatch::ApplySetup(const FoundFrame& frame) {
     std::int32_t type = option == kAutomaticFilmType ? frame.filmType : option - 1;
     if (type < kFilmPositive || type > kFilmBlackWhiteNegative) type = correction.GetFilmType();
 
-    std::string name = m_setupName;
     if (CSetupHandler* setups = m_flow.m_pSetups;
         setups && type != m_preferences.GetUseCurrentSetupForQvx()) {
         std::int32_t id = setups->FindSetupByName(m_preferences.GetCustomSetup(type),
                                                   m_preferences.IsCustomSetupUserDefined(type));
         if (id < 0) id = setups->GetDefaultSetupIdForFilmType(type);
         if (id >= 0 && setups->LoadSettingById(id, correction, *setting.GetDescription()))
-            name = setups->GetSetupName(id);
+            setting.SetName(setups->GetSetupName(id));
     }
     correction.SetFilmType(static_cast<FilmType>(type));
     FoundFrame levels = frame;
@@ -201,7 +199,6 @@ void CCaptureFlow::ScanBatch::ApplySetup(const FoundFrame& frame) {
     }
     *setting.GetDescription() = m_description;
     m_imageData.CopySettingsFrom(setting);
-    m_imageData.SetName(name);
 }
 
 void CCaptureFlow::ScanBatch::Notify(ScanEvent event) const {

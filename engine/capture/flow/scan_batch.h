@@ -43,6 +43,5 @@ private:
     const InsertedHolder m_feeder;
     // What the user had set when the batch began.
     const std::unique_ptr<CImageSetting> m_setting;
-    const std::string m_setupName;
     FrameLimits m_limits;
 };

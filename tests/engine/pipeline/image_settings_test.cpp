@@ -40,7 +40,6 @@ TEST_F(SettingsTest, KnowsWhetherASetupWasChanged) {
     EXPECT_TRUE(image.CompareWithSnapshot());
     ASSERT_TRUE(image.ApplySetupById(kWarmSetup));
     EXPECT_EQ(image.GetName(), "Warm");
-    EXPECT_EQ(image.GetCurrentSetupId(), kWarmSetup);
     EXPECT_EQ(image.correction.GetContrast(), 12);
     EXPECT_FALSE(image.CompareWithSnapshot());
 
@@ -72,7 +71,8 @@ TEST_F(SettingsTest, KnowsWhetherASetupWasChanged) {
     EXPECT_TRUE(image.CompareWithSnapshot());
 }
 
-TEST_F(SettingsTest, CopiesSettings) {
+TEST_F(SettingsTest, CopiesSettingsWithTheirName) {
+    ASSERT_TRUE(image.ApplySetupById(kWarmSetup));
     image.correction.SetContrast(-7);
     image.description.SetResolution(777);
     const std::unique_ptr<CImageSetting> setting = image.MakeImageSetting();
@@ -81,10 +81,10 @@ TEST_F(SettingsTest, CopiesSettings) {
     EXPECT_EQ(setting->GetDescription()->GetResolution(), 777);
 
     TestImage other(40, 30);
-    other.CopySettingsFrom(*setting);
+    other.CopySettingsFrom(*image.MakeImageSetting(*setting));
+    EXPECT_EQ(other.GetName(), "Warm");
     EXPECT_EQ(other.correction.GetContrast(), -7);
     EXPECT_EQ(other.description.GetResolution(), 777);
-    EXPECT_EQ(image.MakeImageSetting(nullptr, setting.get()), nullptr);
 }
 
 TEST_F(SettingsTest, OnlyAnImageWithAFilmScannerLooksAtTheFrames) {

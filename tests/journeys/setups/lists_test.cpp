@@ -6,6 +6,7 @@
 #include <numeric>
 
 #include "Win/Cross/Source/files/file_spec_pc.h"
+#include "Win/Cross/Source/imaging/image_data_pc.h"
 #include "Win/Source/batch/batch_entry.h"
 #include "Win/Source/batch/vol_check.h"
 #include "Win/Source/browser/new_file_names.h"
@@ -95,6 +96,7 @@ TEST_F(BatchJourney, EachFrameKeepsItsSetupAndOneThatFailsIsPassedOver) {
         EXPECT_NEAR(first.width, GetDeviceScanner()->GetMaxWidth() / 2.54 * 300, 2);
         EXPECT_NEAR(third.width, first.width / 2.0, 1);
         EXPECT_EQ(GetImageDescription()->GetResolution(), 400);
+        EXPECT_EQ(GetImageData()->GetName(), "Web");
 
         // The second run takes only what is left, so it asks about no file.
         std::filesystem::create_directory(HostInHome("gone"));

@@ -18,15 +18,15 @@ constexpr UINT kList = 1001;
 
 void CSetupCompare::Show(CPreviewWindow& form) {
     CImageData& image = *GetImageData();
-    CImageCorrection correction;
-    correction.SetSourceKind(image.GetCorrection()->GetSourceKind());
-    CImageDescription description;
-    if (!GetApp()->GetSetups()->LoadSettingById(form.GetCurrentSetupId(), correction, description))
+    const CImageSetting setup(std::make_unique<CImageCorrection>(), std::make_unique<CImageDescription>());
+    setup.GetCorrection()->SetSourceKind(image.GetCorrection()->GetSourceKind());
+    if (!GetApp()->GetSetups()->LoadSettingById(form.GetCurrentSetupId(), *setup.GetCorrection(),
+                                                *setup.GetDescription()))
         return ShowErrorMessage(GetLocalizedString("The setup cannot be read.", 62081));
 
     // These copies name the profiles that the placeholders stand for.
-    const auto stored = image.MakeImageSetting(&correction, nullptr, &description);
-    const auto current = image.MakeImageSetting(nullptr, nullptr, nullptr);
+    const auto stored = image.MakeImageSetting(setup);
+    const auto current = image.MakeImageSetting();
     CSetupCompare dialog(form.GetCurrentSetupName(), FindDifferences(*stored, *current), &form);
     DoModalWithAppDisabled(&dialog);
 }

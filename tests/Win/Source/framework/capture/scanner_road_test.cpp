@@ -52,7 +52,9 @@ TEST_F(ScannerRoadTest, AScanBecomesAFileWithItsRecordsAndPictures) {
     clock.SetUniversalMilliseconds(
         ToUniversalMilliseconds({.year = 2031, .month = 3, .day = 7, .hour = 9, .minute = 5}));
     preferences.SetByline("A. Photographer");
-    imageData.SetName("Slides");
+    const std::unique_ptr<CImageSetting> slides = imageData.MakeImageSetting();
+    slides->SetName("Slides");
+    imageData.CopySettingsFrom(*slides);
     correction.SetContrast(17);
     scanner->noiseLevel = 2.5f;
     std::vector<ScanEvent> scanEvents;
