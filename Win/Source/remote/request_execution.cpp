@@ -96,7 +96,7 @@ RemoteResult ExecuteRemoteRequest(CPreviewWindow& form, const CEventHeader& requ
     const auto* wanted = dynamic_cast<const CEventPutCameraSetupRequest*>(&request);
     if (!current && !wanted)
         return {eErrorLumiVistaUnsupportedEvent, GetLocalizedString("Unsupported network event!.", 41838)};
-    if (!form.IsCameraMode()) return Refuse("LumiVista is not in camera mode!.", 41836);
+    if (!form.IsCameraMode()) return Refuse("LumiVista is not in camera mode!", 41836);
     if (wanted) return SetUpAndShoot(form, *wanted);
     ReadCameraSetup(form, *current);
     return {};
