@@ -1,5 +1,6 @@
 #!/usr/bin/env perl
-# Fails when the code or a dialog asks for a dialog, menu, picture, string or catalogue text that doesn't exist.
+# Fails when the code or a dialog asks for a dialog, menu, picture, string or catalogue text that doesn't exist,
+# when an English text in the code isn't the string with its number, and when controls of a dialog share a number.
 # It follows numbers through constants, enumerations, tables and local variables. With -v it lists
 # the requests it cannot follow; journeys notice missing pictures among those (tests/support/program/journey.cpp).
 use strict;
@@ -14,7 +15,9 @@ sub slurp { open(my $file, '<', $_[0]) or return ''; local $/; <$file> }
 my %exists;
 my $scripts = join '', map { slurp($_) } glob 'resources/*.rc';
 $exists{"\L$2\E $1"} = 1 while $scripts =~ /^(\d+) (DIALOG|MENU|ACCELERATORS|TOOLBAR)/mg;
-$exists{"string $1"} = 1 while $scripts =~ /^\s+(\d+) "/mg;
+my $quoted = qr/"(?:[^"\\]|\\.|"")*"/;
+my %strings = $scripts =~ /^\s+(\d+) ($quoted)/mg;
+$exists{"string $_"} = 1 for keys %strings;
 m{(\w+)s/(\w+)\.} and $exists{"$1 $2"} = 1 for glob 'resources/{icons,cursors,bitmaps,commands}/*';
 /^(?:icon|bitmap) (.*)/ and $exists{"picture $1"} = 1 for keys %exists;
 my %groups = slurp('engine/foundation/message_group.cpp') =~ /"(\w+)", "(kMess\w+)"/g;
@@ -26,12 +29,12 @@ for my $name (grep { $groups{$_} } keys %arrays) {
 
 # --- Reading the code ---
 
-# Without comments and casts; of a text only remains whether it is empty.
-my %code;
+# Without comments and casts. A text that isn't empty becomes TEXT and its place in @texts.
+my (%code, @texts);
 find({no_chdir => 1, wanted => sub {
     return unless /\.(cpp|h)$/;
-    $code{$_} = slurp($_) =~ s{(#include "[^"]*")|//.*|'(?:\\.|[^'\\])'|("")|("(?:\\.|[^"\\])*")|static_cast<[\w:]+>}
-                              {$1 // $2 // ($3 ? 'TEXT' : '')}ger;
+    $code{$_} = slurp($_) =~ s{(#include "[^"]*")|//.*|'(?:\\.|[^'\\])'|("")|"((?:\\.|[^"\\])+)"|static_cast<[\w:]+>}
+                              {$1 // $2 // (defined $3 ? 'TEXT' . (push(@texts, $3) - 1) : '')}ger;
 }}, qw(engine Win platform));
 
 my $nested = qr/((?:[^(){}]++|\((?-1)\)|\{(?-1)\})*+)/;
@@ -185,8 +188,41 @@ ask('resources', 'icon', $scripts =~ /^\s+ICON (\d+),/mg);
 $asked{"bitmap $_"}{resources} = 1 for map { ("${_}U", "${_}D") } $scripts =~ /"(CROP|PICK[A-Z]+)", /g;
 ask('resources', 'menu', $scripts =~ /^MENU (\d+)/mg);
 
+# --- Texts and controls ---
+
+my @faults;
+
+# A text in the code, possibly in several pieces, against the string with that number.
+sub compare_text {
+    my ($path, $number, $places) = @_;
+    my $string = substr($strings{$number} // return, 1, -1) =~ s/""/\\"/gr;
+    my $text = join '', @texts[$places =~ /\d+/g];
+    push @faults, qq(String $number is "$string", but "$text" in $path) if $text ne $string;
+}
+
+# A text and the number of its string stand side by side, in either order. The number may be a constant.
+my $text = qr/TEXT\d+(?:\s+TEXT\d+)*/;
+for my $path (grep { !/^engine/ } sort keys %code) {
+    my @pairs = ($code{$path} =~ /\b(\w+),\s+(?=($text))/g, reverse $code{$path} =~ /($text),\s+(?=(\w+))/g);
+    while (my ($number, $places) = splice @pairs, 0, 2) {
+        ($number) = $code{$path} =~ /\b$number = (\d+)/ or next if $number =~ /\D/;
+        compare_text($path, $number, $places);
+    }
+}
+# The engine repeats only the names of frames, which it counts from 1.
+my $frames = 'engine/imagemodel/frames/frame_tables.cpp';
+compare_text($frames, 30999 + $1, $2) while $code{$frames} =~ /\{\d+, (\d+), ($text)/g;
+
+while ($scripts =~ /^(\d+) DIALOG.*?^BEGIN$(.*?)^END$/msg) {
+    my ($dialog, $controls, %count) = ($1, $2);
+    ++$count{$_} for $controls =~ /^\s+(?:EDITTEXT|COMBOBOX|LISTBOX|SCROLLBAR|\w+ (?:$quoted|\d+),) (\w+)/mg;
+    delete $count{IDC_STATIC};
+    push @faults, map { "Dialog $dialog has $count{$_} controls with the number $_" } grep { $count{$_} > 1 } sort keys %count;
+}
+
 my @missing = grep { !$exists{$_} } sort keys %asked;
 print map { "Not followed: $_\n" } sort keys %not_followed if "@ARGV" eq '-v';
 print map { "Missing: $_ (" . join(', ', sort keys %{$asked{$_}}) . ")\n" } @missing;
+print map { "$_\n" } @faults;
 printf "%d resources are asked for.\n", scalar keys %asked;
-exit(@missing || !%asked ? 1 : 0);
+exit(@missing || @faults || !%asked ? 1 : 0);

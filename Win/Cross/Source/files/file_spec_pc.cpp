@@ -5,7 +5,7 @@
 #include "platform/base/path.h"
 
 const CString& GetIllegalNameCharacters() {
-    static const CString characters = GetLocalizedString("\\/:*?<>|", 45044);
+    static const CString characters = GetLocalizedString("\\/:*?\"<>|", 45044);
     return characters;
 }
 

@@ -76,7 +76,7 @@ bool ValidateFileName(const CString& name, CString& errorText) {
     errorText.Empty();
     if (IsLegalName(name)) return true;
     if (name.IsEmpty()) {
-        errorText = GetLocalizedString("Empty", 45046);
+        errorText = GetLocalizedString("An empty name is not allowed", 45046);
     } else {
         const char* reason = GetLocalizedString(
             "contains illegal character(s) e.g. one or more of the following characters:", 45041);

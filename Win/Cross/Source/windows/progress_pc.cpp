@@ -127,7 +127,7 @@ void CProgressPC::SetCancelable(bool cancelable) {
     CProgress::SetCancelable(cancelable);
     ShowStopButton(cancelable);
     m_progressBar.ShowWindow(cancelable ? SW_SHOW : SW_HIDE);
-    if (!cancelable) SetWindowText(GetLocalizedString("LumiVista message", 41785));
+    if (!cancelable) SetWindowText(GetLocalizedString("LumiVista Message", 41785));
 }
 
 CProgressPC* CProgressPC::GetCurrent() {

@@ -61,7 +61,7 @@ CString NameBack(const CRawCaptureInfo& capture, bool prefersModelCode) {
         if (capture.m_nBackClass == kClassSolvane50C) return BackModelName(kModelSolvane50C);
     }
     return hasModel ? CString(BackModelName(capture.m_nModelCode))
-                    : CString("Solvane ") + GetLocalizedString("- Unknown cameraback", 41871);
+                    : CString("Solvane ") + GetLocalizedString("- unknown camera back", 41871);
 }
 
 CString NameCamera(const CRawImageFile& file, const CRawCaptureInfo* capture, const CY58_ImageData* record,

@@ -145,7 +145,7 @@ void CIconWindow::ChooseLocation() {
 
 void CIconWindow::OpenFolder(const CString& folder, bool force) {
     if (!FolderExists(folder)) {
-        ShowMessageBox(FormatCString("%s %s %s", folder, GetLocalizedString("is'nt a", 41858),
+        ShowMessageBox(FormatCString("%s %s %s", folder, GetLocalizedString("isn't a", 41858),
                                      GetLocalizedString("valid directory path!", 41857)));
         GetApp()->GetPreferences()->RemoveFromRecentList(folder.String(), GetFolderList());
         return;
@@ -160,7 +160,7 @@ void CIconWindow::OpenFolder(const CString& folder, bool force) {
 void CIconWindow::ExploreLocation() const {
     const std::uint32_t result = StartProgram(kFolderOpener, {HostPath(GetCurrentFolder())});
     if (result == kProgramStarted) return;
-    const char* text = GetLocalizedString("Error open browser location!", 46056);
+    const char* text = GetLocalizedString("Error opening browser location!", 46056);
     ShowMessageBoxEx(FormatCString("%s. (Error: %i)", text, result), -1, "Error", MB_ICONERROR);
 }
 

@@ -26,9 +26,9 @@ public:
 
     bool IsSeparatorText(const CString& text, bool* asCaption = nullptr) const override;
 
-    bool IsCreateItemSelected() const { return IsSelected("New setup...", 41914); }
+    bool IsCreateItemSelected() const { return IsSelected("Create...", 41914); }
     bool IsSaveItemSelected() const { return IsSelected("Save", 46064); }
-    bool IsDeleteItemSelected() const { return IsSelected("Delete setup...", 41915); }
+    bool IsDeleteItemSelected() const { return IsSelected("Delete...", 41915); }
 
 private:
     bool IsSelected(const char* defaultText, std::int32_t stringId) const;

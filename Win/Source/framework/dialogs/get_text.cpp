@@ -15,7 +15,7 @@ CString CheckCharacters(const CString& text) {
     bool replaced = false;
     const CString converted = WideToMultiByteString(Utf8ToWide(text).c_str(), CP_ACP, 'x', &replaced);
     if (!replaced) return text;
-    const char* reason = GetLocalizedString("The string contains unknown character(s).", 41945);
+    const char* reason = GetLocalizedString("Reason: The string contains unknown character(s).", 41945);
     return AskUseConvertedString(text, converted, reason) ? converted : CString();
 }
 

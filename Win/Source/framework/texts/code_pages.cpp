@@ -137,6 +137,6 @@ bool AskUseConvertedString(const CString& original, const CString& converted, co
     text += " \"" + original + "\"\n" + GetLocalizedString("The string will been converted to", 41947) +
             " \"" + converted + "\"";
     if (!reason.IsEmpty()) text += "\n\n" + reason;
-    text += CString("\n\n") + GetLocalizedString("Use the converted string anyway ?.", 41948);
+    text += CString("\n\n") + GetLocalizedString("Use the converted string anyway ?", 41948);
     return ShowMessageBox(text, MB_ICONWARNING | MB_YESNO) == IDYES;
 }

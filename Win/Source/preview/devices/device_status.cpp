@@ -88,7 +88,7 @@ void CPreviewWindow::UpdateDeviceStatus(bool repaint) {
 }
 
 void CPreviewWindow::ReportNoDevice() {
-    ShowFormMessage(GetLocalizedString("No device found!.", 41691));
+    ShowFormMessage(GetLocalizedString("No device found! Please check the device list.", 41691));
     UpdateDeviceStatus();
 }
 

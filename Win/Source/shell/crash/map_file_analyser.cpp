@@ -84,7 +84,7 @@ void CMapFileAnaLyser::OnAnalyze() {
     const std::optional<std::uint32_t> address = ParseAddress(text, isHex);
     SetDlgItemText(kAddress, address ? text.c_str() : "");
     if (!address && !text.empty()) {
-        ShowMessageBox(GetLocalizedString("Invalid hex address", 43006));
+        ShowMessageBox(GetLocalizedString("Invalid hex address!", 43006));
         return;
     }
     const CString path = GetDlgItemText(kMapPath);

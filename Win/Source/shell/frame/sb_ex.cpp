@@ -212,7 +212,7 @@ void CSbEx::SetDeviceText(const char* text, int state, bool force) {
 CString CSbEx::GetDevicePaneText() const {
     const CString name = m_strDeviceText.IsEmpty() ? CString() : " (" + m_strDeviceText + ")";
     const CString noController = GetLocalizedString("Controller not found.", 41718);
-    const CString controllerOnline = GetLocalizedString("Controller online.", 41782);
+    const CString controllerOnline = GetLocalizedString("Controller online", 41782);
     switch (m_nDeviceState) {
         case kCameraOnline: {
             const CPreviewWindow* previewWindow = GetPreviewWindow();
@@ -221,7 +221,7 @@ CString CSbEx::GetDevicePaneText() const {
             if (!back.bodyConnected) return controllerOnline;
             const CPreferencesPC* preferences = GetApp()->GetPreferences();
             const bool noModel = preferences && preferences->GetCameraType() == kBodyNone;
-            return (noModel ? GetLocalizedString("Camera is online. Please select model!.", 41717)
+            return (noModel ? GetLocalizedString("Camera is online. Please select model!", 41717)
                             : GetLocalizedString("Camera is online.", 41703)) +
                    name;
         }

@@ -51,7 +51,7 @@ bool ReportRegistration(bool doRegister, bool done) {
     const CString what = doRegister ? GetLocalizedString("Shell registration", 45031)
                                     : GetLocalizedString("Shell deregistration", 45032);
     ShowMessageBox(
-        what + (done ? GetLocalizedString(" done!.", 45034) : GetLocalizedString(" failed!.", 45033)),
+        what + (done ? GetLocalizedString(" done!", 45034) : GetLocalizedString(" failed!", 45033)),
         MB_TOPMOST | MB_SETFOREGROUND | (done ? MB_ICONEXCLAMATION : MB_ICONERROR));
     return done;
 }

@@ -151,7 +151,7 @@ void CApp::DoAppExitStuff() {
 void CApp::WarnPreferencesFolderZap() {
     m_zapSettings = true;
     const char* warning = GetLocalizedString(
-        "The LumiVista Preferences Folder will be deleted when the application quits", 41926);
+        "The LumiVista Preferences Folder will be deleted when the application quits.", 41926);
     ShowMessageBox(CString(GetLocalizedString("WARNING!", 41930)) + " " + warning, MB_ICONEXCLAMATION);
 }
 

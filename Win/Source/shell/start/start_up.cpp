@@ -167,10 +167,10 @@ bool CApp::MakeProgram() {
     LoadMainWindowPlacement();
     CollectLanguagePresets(GetInstallerIniPath());
     SelectScsiAccessKind();
-    ShowStep(41876, "Registering LumiVista components...");
+    ShowStep(41876, "Registration of LumiVista components...");
     RegisterFileTypes();
 
-    ShowStep(44172, "Setting up LumiVista userinterface...");
+    ShowStep(44172, "Setting up LumiVista user interface... ");
     if (!InitApplication() || !MakeMainWindow()) return false;
     CreateSetupList();
     BuildNeutralisationMenu();
@@ -217,7 +217,7 @@ void CApp::LoadFrames() {
     } catch (const std::exception&) {
         m_pPreferences->KeepDamagedFrames();
         ShowMessageBox(GetLocalizedString(
-                           "The preference file seems to be damaged - preferences have been reset!.", 41733),
+                           "The preference file seems to be damaged - preferences have been reset!", 41733),
                        MB_ICONERROR);
     }
     const CString message = GetLocalizedString(

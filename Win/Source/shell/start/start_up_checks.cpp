@@ -36,8 +36,7 @@ CString DescribeVersion(const FileVersion& version) {
 CString DescribeOldDriver(const FileVersion& found) {
     const CString advice = GetLocalizedString(
         "LumiVista requires a newer version of the scsiscan.sys driver to run properly. Please install the "
-        "scsiscan.sys driver that comes with the LumiVista installer. The driver is found in the INF "
-        "subdirectory under your LumiVista installation",
+        "scsiscan.sys driver that comes with the LumiVista installer",
         41813);
     return advice + "\n\n" + GetLocalizedString("Found version: ", 44030) + DescribeVersion(found) + "\n\n" +
            GetLocalizedString("Required version: ", 44031) + DescribeVersion(kRequiredDriver);
@@ -53,7 +52,7 @@ bool CheckScannerDriver(const CString& driversFolder) {
         problem = GetLocalizedString(
             "LumiVista requires the scsiscan.sys driver to run properly. Please install the scsiscan.sys "
             "driver that comes with the LumiVista installer. The driver is found in the INF subdirectory "
-            "under your LumiVista installation",
+            "under your LumiVista installation.",
             44033);
     } else {
         const auto version = CDLLVersion().ReadFileVersionInfo(CDLLVersion::Folder::None, driver);
@@ -61,7 +60,7 @@ bool CheckScannerDriver(const CString& driversFolder) {
         problem = DescribeOldDriver(*version);
     }
     const CString place = GetLocalizedString(
-        "The scsiscan.sys driver should be placed into following system directory :", 44032);
+        "The scsiscan.sys driver should be placed into the following system directory: ", 44032);
     const CString text = problem + "\n\n" + place + driversFolder;
     ShowMessageBox(text);
     DebugLog(kDebugLogApplication, "%s", static_cast<const char*>(text));
@@ -72,7 +71,7 @@ bool CheckColorDepth() {
     const CWindowDC screen(nullptr);
     if (!screen || screen.GetDeviceCaps(BITSPIXEL) >= kTrueColorBits) return true;
     const char* question = GetLocalizedString(
-        "LumiVista requires true colors (32 bits) to work properly. Proceed anyway?.", 41750);
+        "LumiVista requires true colors (32 bits) to work properly. Proceed anyway?", 41750);
     return ShowMessageBox(question, MB_OKCANCEL, 16) == IDOK;
 }
 
@@ -81,9 +80,10 @@ void CheckMemory(const CString& version) {
     if (!GetMemoryStatus(status)) return;
     if (status.availablePhysical / 1024 + status.availableVirtual / 1024 >= kLeastKilobytes) return;
     CString advice;
-    advice.Format(GetLocalizedString(
-                      "For further information - please see the Read me - LumiVista %s.txt file.\n\n", 41776),
-                  version);
+    advice.Format(
+        GetLocalizedString(
+            "For further information - please see the \"Read me - LumiVista %s.txt\" file.\n\n", 41776),
+        version);
     const CString warning = GetLocalizedString(
         "WARNING!\n\nThe current memory configuration does'nt meet the the minimum requirement for "
         "LumiVista.",

@@ -86,7 +86,7 @@ TEST_F(ProgressPCTest, WithoutStopItIsAMessage) {
     EXPECT_TRUE(IsVisible(1127) && IsVisible(IDCANCEL));
     m_progress.SetCancelable(false);
     EXPECT_FALSE(IsVisible(1127) || IsVisible(IDCANCEL));
-    EXPECT_EQ(m_progress.GetWindowText().CompareNoCase("LumiVista message"), 0);
+    EXPECT_EQ(m_progress.GetWindowText(), "LumiVista Message");
     m_progress.SendMessage(WM_COMMAND, IDCANCEL);
     EXPECT_TRUE(m_progress.IsWindowVisible() && !m_progress.CheckCancel());
     m_progress.ReportStatus(false, 300, 2);
