@@ -159,20 +159,19 @@ TEST_F(CameraJourney, ACaptureThatIsShownAgainIsSavedWhole) {
     });
 }
 
-TEST_F(CameraJourney, ACropDoesNotCutThePicturesOfAnotherBack) {
-    Connect([](SimulatedDevices& devices) { devices.Attach<CSimulatedEditionBack>(); });
-    Run([&](User& user) {
+TEST_F(CameraJourney, ACropIsKeptForTheNextStartButNotForAnotherBack) {
+    const auto hasCrop = [&](User& user) {
         WaitForBack(user);
         Press(user, kCaptureButton);
+        return View().HasCrop();
+    };
+    Run([&](User& user) {
+        EXPECT_FALSE(hasCrop(user));
         CropToChart(user, PlaceOnSensor);
-        EXPECT_TRUE(View().HasCrop());
     });
-    Connect([this](SimulatedDevices& devices) { AttachBack(devices); });
-    Run([&](User& user) {
-        WaitForBack(user);
-        Press(user, kCaptureButton);
-        EXPECT_FALSE(View().HasCrop());
-    });
+    Run([&](User& user) { EXPECT_TRUE(hasCrop(user)); });
+    Connect([](SimulatedDevices& devices) { devices.Attach<CSimulatedEditionBack>(); });
+    Run([&](User& user) { EXPECT_FALSE(hasCrop(user)); });
 }
 
 TEST_F(CameraJourney, ATiffFileIsShownInItsOwnShapeAndTheNextCaptureInTheSensors) {

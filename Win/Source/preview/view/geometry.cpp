@@ -83,6 +83,8 @@ void CPreview::ReadSourceSizes() {
 }
 
 void CPreview::DropCropOutsideImage() {
+    // How large a camera's pictures are shows with the first one.
+    if (m_pPreviewWindow->IsCameraMode() && !HasImage()) return;
     const CRect crop = m_pCropTracker->GetRect();
     // The crop of another source's whole area may differ by rounding.
     CRect allowed = m_rcImage;
