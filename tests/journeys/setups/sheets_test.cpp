@@ -297,7 +297,7 @@ TEST_F(SheetJourney, DeregisteringLastsUntilTheUserRegistersAgain) {
     }
 }
 
-TEST_F(SheetJourney, TheToolsPageCollectsPresetsAndLooksAtTheLibraries) {
+TEST_F(SheetJourney, TheToolsPageCollectsPresets) {
     Run([](User& user) {
         const CString setups = GetSettingsFolder() + "Settings\\Rolvenfax\\";
         ASSERT_TRUE(CreateFolderTree(setups + "Benutzerdefiniert\\"));
@@ -307,8 +307,6 @@ TEST_F(SheetJourney, TheToolsPageCollectsPresetsAndLooksAtTheLibraries) {
         user.ExpectBox("among your own");
         Push(user, sheet, "Collect");
         EXPECT_TRUE(FileOrFolderExists(JoinFolder(setups, GetSetupText(kTextUserDefined)) + "Dia.txt"));
-        user.ExpectBox("No DLL problems");
-        Push(user, sheet, "Analyze...");
         Close(user, sheet, IDCANCEL);
     });
 }

@@ -1,7 +1,7 @@
 #include "Win/Source/framework/diagnostics/module_check.h"
 
+#include "Win/Cross/Source/diagnostics/debug_log.h"
 #include "Win/Cross/Source/settings/ini_file.h"
-#include "Win/Cross/Source/windows/message_boxes.h"
 #include "Win/Source/framework/application_state.h"
 #include "Win/Source/framework/texts/text_functions.h"
 #include "platform/base/path.h"
@@ -21,15 +21,6 @@ CString DescribeModule(const ModuleInfo& module, std::uint64_t preferredBase) {
         return FormatCString("  Fixed  %08X %8s   %8u  %s\r\n", module.baseAddress, "", module.size, path);
     return FormatCString("  Fixed  %08X(%08X)  %8u  %s\r\n", module.baseAddress, preferredBase, module.size,
                          path);
-}
-
-bool AskToFix(const std::vector<CString>& lines) {
-    CString text = "Following DLL(s) might fragment the memoryspace:\r\n";
-    for (const CString& line : lines)
-        text += line;
-    text +=
-        "\r\nDo you want to fix the problem?\r\n(Any changes takes affect after LumiVista is re-launched.)";
-    return ShowMessageBox(text, MB_ICONINFORMATION | MB_YESNO) == IDYES;
 }
 
 }  // namespace
@@ -54,14 +45,12 @@ void RecordLibrariesToPreload(const CString& iniPath, std::span<const CString> p
         if (file.GetString(kSection, path, "").empty()) file.SetString(kSection, path, "1");
 }
 
-void CheckDllFragmentation(bool interactive) {
+void CheckDllFragmentation() {
     const CWaitCursor waitCursor;
     std::vector<CString> paths;
     std::vector<CString> lines;
     ListModulesInRange(GetCurrentProcessId(), paths, kLowestAddress, kHighestAddress, lines);
-    if (paths.empty()) {
-        if (interactive) ShowMessageBox("No DLL problems found.", MB_ICONINFORMATION);
-    } else if (!interactive || AskToFix(lines)) {
-        RecordLibrariesToPreload(GetApplicationFolder() + "Misc\\qzvm.ini", paths);
-    }
+    for (const CString& line : lines)
+        DebugLogAlways("%s", line.String().c_str());
+    if (!paths.empty()) RecordLibrariesToPreload(GetApplicationFolder() + "Misc\\qzvm.ini", paths);
 }

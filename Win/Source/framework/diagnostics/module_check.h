@@ -16,5 +16,5 @@ void ListModulesInRange(std::uint32_t processId, std::vector<CString>& paths, st
 // Adds those that the file doesn't list yet. A missing file is not made.
 void RecordLibrariesToPreload(const CString& iniPath, std::span<const CString> paths);
 
-// When `interactive` it tells the result and asks before it changes the file.
-void CheckDllFragmentation(bool interactive);
+// Logs what it finds.
+void CheckDllFragmentation();

@@ -5,7 +5,6 @@
 #include "Win/Cross/Source/windows/main_windows.h"
 #include "Win/Cross/Source/windows/message_boxes.h"
 #include "Win/Source/framework/controls/dialog_items.h"
-#include "Win/Source/framework/diagnostics/module_check.h"
 #include "Win/Source/framework/dialogs/file_dialogs.h"
 #include "Win/Source/preview/form_access.h"
 #include "Win/Source/preview/preview_window.h"
@@ -57,8 +56,7 @@ enum Control : UINT {
     kDeregister,
     kChooseViewer,
     kZap,
-    kAnalyzeLibraries = 2109,
-    kCollectPresets,
+    kCollectPresets = 2110,
 
     kLogEvents = 1160,
     kReportEvents,
@@ -255,7 +253,6 @@ const MessageMap& CToolsPrefsPage::GetMessageMap() const {
             On::CommandRange(kRegister, kDeregister, &CToolsPrefsPage::OnShellHandlers),
             On::Clicked(kChooseViewer, &CToolsPrefsPage::OnChooseViewer),
             On::Clicked(kZap, &CToolsPrefsPage::OnZap),
-            On::Clicked(kAnalyzeLibraries, &CToolsPrefsPage::OnAnalyzeLibraries),
             On::Clicked(kCollectPresets, &CToolsPrefsPage::OnCollectPresets),
         });
     return map;
@@ -271,10 +268,6 @@ void CToolsPrefsPage::OnChooseViewer() {
 
 void CToolsPrefsPage::OnZap() {
     GetApp()->WarnPreferencesFolderZap();
-}
-
-void CToolsPrefsPage::OnAnalyzeLibraries() {
-    CheckDllFragmentation(true);
 }
 
 void CToolsPrefsPage::OnCollectPresets() {

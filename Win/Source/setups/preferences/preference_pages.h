@@ -69,7 +69,6 @@ private:
     void OnShellHandlers(UINT id);
     void OnChooseViewer();
     void OnZap();
-    void OnAnalyzeLibraries();
     void OnCollectPresets();
 };
 

@@ -130,7 +130,7 @@ void CApp::DoAppExitStuff() {
         // A text that is still being typed there goes to its file.
         if (auto* info = dynamic_cast<CQvxInfoWindow*>(CWnd::GetActiveWindow())) info->SendMessage(WM_CLOSE);
         if (form) FinishWork(*form);
-        CheckDllFragmentation(false);
+        CheckDllFragmentation();
         SetAppQuitting();
         LogPreparation(2);
         DestroyOffScreenParamWindow();
