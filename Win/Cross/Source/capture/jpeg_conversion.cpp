@@ -49,7 +49,7 @@ bool MakeJPEG(const CFileSpec& jpeg, std::vector<std::uint8_t> rgb, std::int32_t
     image.SetJpegQuality(GetJpegQuality(qualityCode));
     if (!profileName.empty()) image.AttachProfile(GetColorDirectory() + "\\" + profileName.c_str());
     if (image.SaveJpeg(jpeg.GetFullPath())) return true;
-    DebugLogAlways("QT Failure: 1.MakeJPEG failed");
+    DebugLogAlways("Failure: MakeJPEG failed: %s", image.GetLastError().c_str());
     return false;
 }
 

@@ -4,7 +4,6 @@
 #include "Win/Cross/Source/capture/jpeg_conversion.h"
 #include "Win/Cross/Source/capture/progress_in_preview_pc.h"
 #include "Win/Cross/Source/colour/icm_color_manager.h"
-#include "Win/Cross/Source/diagnostics/debug_log.h"
 #include "Win/Cross/Source/diagnostics/exception_report.h"
 #include "Win/Cross/Source/files/path_functions.h"
 #include "Win/Cross/Source/imaging/full_image_reader_pc.h"
@@ -103,14 +102,9 @@ bool CCaptureFlowPC::SavePreviewAsJpeg(CRawImageFile& file, PreviewImage image, 
     if (colors && setting && setting->GetCorrection()->GetEmbedProfile()) {
         profile = ConvertToSRGB(image.rgb, *setting->GetCorrection(), *colors);
     }
-    // Readers of the log expect to be told that the system's own encoder was passed over.
-    DebugLogAlways("QT Failure: HasQT returned false");
-    DebugLogAlways("QT Failure: MakeQTJPEG returned err:%d", -1);
     CFileSpec target = folder;
     target.AppendToName(file.GetBaseName() + ".jpg");
-    if (MakeJPEG(target, std::move(image.rgb), image.width, image.height, profile, quality)) return true;
-    DebugLogAlways("QT Failure: MakeJPEG returned err:%d", -1);
-    return false;
+    return MakeJPEG(target, std::move(image.rgb), image.width, image.height, profile, quality);
 }
 
 bool CCaptureFlowPC::OpenInEditor(const CFileSpec& file, bool force) {

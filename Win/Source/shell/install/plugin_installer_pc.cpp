@@ -74,10 +74,8 @@ std::vector<CString> CPluginInstallerPC::FindTargetFolders() {
 }
 
 void CPluginInstallerPC::Install() const {
-    const std::vector<CString> targets = FindTargetFolders();
-    if (targets.empty()) return Log("Found no Adobe Photoshop installed on this machine");
     const std::vector<std::string> sources = ListPlugins(m_sourceFolder);
-    for (const CString& folder : targets) {
+    for (const CString& folder : FindTargetFolders()) {
         for (const CString source : sources)
             InstallFile(source, folder + GetFileNameFromPath(source, true));
     }

@@ -235,7 +235,6 @@ void CApp::InitPreferences() {
     InitScratchFolder(*m_pPreferences, GetInstallerIniPath());
     m_pColorManager = std::make_unique<CICMColorManager>(GetApplicationFolder());
     CreateImageData();
-    ShowStep(43011, "Checking Qvx Plugin installations...");
     CPluginInstallerPC(GetApplicationFolder() + "Plugins").Install();
     m_pImageData->UpdateColorWorld();
     if (m_hasStartTrace) TraceCrashLogSearch();
