@@ -32,7 +32,7 @@ void CDlgToolBatchScan::FillPresetCombo(std::int32_t selectedId) {
     UpdateButtons();
 }
 
-// What files of older versions hold is not known, so they give no entries.
+// The binary presets of older versions are listed, but give no entries.
 void CDlgToolBatchScan::OnPresetChosen() {
     if (CBusyLock::IsBusy()) return FillPresetCombo(-1);
     BatchList entries;

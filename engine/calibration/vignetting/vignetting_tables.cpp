@@ -1,5 +1,6 @@
-// Only these numbers are real: the shape, the outer gains 12288, 8677 and 4302, the first and last three
-// gains by square, and the gains by radius up to 8 and at 240. ALL OTHERS ARE MADE UP, as smooth stand-ins.
+// Only these numbers are final: the shape, the outer gains 12288, 8677 and 4302, the first and last three
+// gains by square, and the gains by radius up to 8 and at 240. ALL OTHERS ARE PROVISIONAL, as smooth
+// curves, until the lenses have been measured.
 #include "engine/calibration/vignetting/vignetting_tables.h"
 
 // Lens, focal length, and the outer gain at each aperture.

@@ -40,7 +40,7 @@ public:
     void Device(const CDeviceID& device);
     void ColorAs32(const CRGBPixel& color);
 
-    // What older programs kept in these places is empty now.
+    // What older versions kept in these places is empty now.
     void ObsoleteInt8() { m_stream.WriteInt8(0); }
     void ObsoleteInt32() { m_stream.WriteInt32(0); }
     void ObsoleteSetups();
@@ -57,7 +57,7 @@ public:
     PreferenceReader(CStream& stream, std::uint8_t version);
 
     // The correction and the description that follow take the place of the current ones. False when the
-    // reading ends with them: they are damaged or from a newer program.
+    // reading ends with them: they are damaged or from a newer version.
     bool ReadImageRecords(std::unique_ptr<CImageCorrection>& correction,
                           std::unique_ptr<CImageDescription>& description);
 

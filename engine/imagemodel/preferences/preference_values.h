@@ -17,7 +17,7 @@ inline constexpr std::int32_t kMotorPositionCount = 20;
 // Of RGB, CMYK and grey.
 inline constexpr const char* kDefaultProfileKeys[] = {kDefaultRGBKey, kDefaultCMYKKey, kDefaultGrayKey};
 
-// Whose the current image's correction and description are. Files of older programs don't tell.
+// Whose the current image's correction and description are. Files of older versions don't tell.
 enum class SettingsOwner : std::int32_t { kUnknown = 0, kScanner = 1, kCamera = 2, kStoredImage = 3 };
 
 // The user's settings as they are stored, each with the value that it has before anybody chose another one.

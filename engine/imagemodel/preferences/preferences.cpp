@@ -197,7 +197,7 @@ void CPreferences::WriteTagged(CKeyCoder& coder) const {
     coder.WriteBool("AutoLevels", values.autoLevels);
     coder.WriteLong("UseCurrentSetupForQvx", values.useCurrentSetupForQvx);
     coder.WriteLong("GradationLines", values.gradationLines);
-    // For older programs; the description has its own.
+    // For older versions; the description has its own.
     coder.WriteBool("AutoFocus", !m_imageDescription || m_imageDescription->GetAutoFocus());
     coder.WriteBool("ShowAllOutputProfiles", values.showAllOutputProfiles);
     coder.WriteLong("JPEGQuality", values.jpegQuality);
@@ -305,7 +305,7 @@ void CPreferences::ReadSetAside(CKeyCoder& coder) {
     }
 }
 
-// The first custom setup is the current one; its own key is written for older programs.
+// The first custom setup is the current one; its own key is written for older versions.
 void CPreferences::ReadSetups(CKeyCoder& coder) {
     std::int32_t count = 4;
     coder.ReadStringArray("CustomSetups", m_values.setupNames.data(), count);
@@ -338,7 +338,7 @@ void CPreferences::SetFlashDelay(std::int32_t cameraType, std::int16_t delay) {
 void CPreferences::UseSettingsOfBack(std::uint32_t back) {
     CBackWhiteBalance& current = m_values.whiteBalance;
     if (back == 0 || back == current.back) return;
-    // An older program's doesn't tell whose it is, and goes to the first back.
+    // An older version's doesn't tell whose it is, and goes to the first back.
     if (current.back != 0) {
         m_imageDescription->SetCrop(0, 0, 0, 0);
         std::vector<CBackWhiteBalance>& others = m_values.otherWhiteBalances;

@@ -19,7 +19,7 @@ class CPreferences : public CStreamable {
 public:
     CPreferences();
 
-    // The binary form. Data that end early, or records from a newer program, leave the remaining settings
+    // The binary form. Data that end early, or records from a newer version, leave the remaining settings
     // at their defaults.
     void Read(CStream& stream) override;
     void Write(CStream& stream) const override;

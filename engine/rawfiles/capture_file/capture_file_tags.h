@@ -22,7 +22,7 @@ enum CaptureFileTag : std::uint16_t {
     kTagBurnoutMask = 46281,
     // A keyed archive with its size.
     kTagKeyedSettings = 50457,
-    // Of newer programs: a thumbnail without the reserved bytes.
+    // Of newer versions: a thumbnail without the reserved bytes.
     kTagNewerThumbnail = 50458,
 };
 

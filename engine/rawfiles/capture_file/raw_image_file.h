@@ -9,7 +9,7 @@
 // What is written goes to unused places of the file and takes effect all at once, in SaveChanges or when the
 // file is closed. So a crash or a full disk leaves the file as it was at the last of these moments. Errors of
 // the disk come as exceptions; after one, nothing more is written until the file has been closed. A file that
-// is damaged, or comes from a newer program, is never written.
+// is damaged, or comes from a newer version, is never written.
 #pragma once
 
 #include <cstddef>

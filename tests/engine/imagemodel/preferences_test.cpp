@@ -379,7 +379,7 @@ TEST(PreferencesTest, EachBackHasItsWhiteBalance) {
         preferences.GetNeutralGains(red, green, blue);
         return std::vector<float>{red, green, blue, static_cast<float>(preferences.GetColorTemperature())};
     };
-    // As an older program has left it, it goes to the first back.
+    // As an older version has left it, it goes to the first back.
     CPreferences preferences;
     preferences.SetNeutralGains(1.5f, 1, 2);
     preferences.SetColorTemperature(3200);
@@ -441,7 +441,7 @@ TEST(PreferenceKeysTest, EachValueIsReadFromItsOwnKey) {
         const std::string changed = std::string(defaults).replace(match->position(value), old.size(), other);
         if (rewrite(changed) != changed) notKept.insert(match->str(1));
     }
-    // CurrentSetup and the preferences' own AutoFocus are only there for older programs, X and Y are the
+    // CurrentSetup and the preferences' own AutoFocus are only there for older versions, X and Y are the
     // fixed ends of curves, and the others take only certain values.
     EXPECT_EQ(notKept, (std::set<std::string>{"AutoFocus", "CurrentSetup", "GradationLines", "Rotation",
                                               "UseCurrentSetupForQvx", "X", "Y", "streamableVersion"}));

@@ -10,6 +10,7 @@ bool GetSetupCompanyName(CString& name) {
         return false;
     }
     name = value.GetText();
+    // The company has changed its name.
     if (name.CompareNoCase("tavrin ltd") == 0) name = "Korvelunde Ltd";
     return true;
 }

@@ -2,5 +2,5 @@
 
 #include "platform/base/string.h"
 
-// What the system's set-up asked the user for: the company's name. False when there is none.
+// The name of the user's company, where an administrator has put it into the registry.
 bool GetSetupCompanyName(CString& name);

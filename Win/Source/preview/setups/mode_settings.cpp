@@ -41,7 +41,7 @@ void CModeSettings::Enter(CPreviewWindow& form, bool camera) {
         return GetApp()->GetSetups()->FindSetupByName(preferences.GetCurrentSetup(),
                                                       preferences.IsCurrentSetupUserDefined()) != -1;
     };
-    // An older program's settings are of the kind that has their setup.
+    // Settings of an older version are of the kind that has their setup.
     if (preferences.GetSettingsOwner() == SettingsOwner::kUnknown)
         preferences.SetSettingsOwner(GetOwner(hasSetup() == camera));
     bool isOwn = preferences.GetSettingsOwner() == GetOwner(camera);
