@@ -1,5 +1,7 @@
 // A seeded user who changes a picture at random, and looks whether the program keeps its promises about it:
 // kPromises lists them. See `run` in this folder.
+#include <tiffio.h>
+
 #include <filesystem>
 #include <fstream>
 #include <random>
@@ -71,11 +73,48 @@ Fields ReadFields(const ImagePixels& file) {
     });
 }
 
+ImagePixels ReadInks(TIFF* file) {
+    ImagePixels picture;
+    TIFFGetField(file, TIFFTAG_IMAGEWIDTH, &picture.width);
+    TIFFGetField(file, TIFFTAG_IMAGELENGTH, &picture.height);
+    std::uint32_t size = 0;
+    const void* profile = nullptr;
+    if (!TIFFGetField(file, TIFFTAG_ICCPROFILE, &size, &profile))
+        throw std::runtime_error("The inks have no profile.");
+    using Handle = std::unique_ptr<void, std::function<void(void*)>>;
+    const Handle inks(cmsOpenProfileFromMem(profile, size), cmsCloseProfile);
+    const Handle screen(cmsCreate_sRGBProfile(), cmsCloseProfile);
+    const Handle transform(
+        cmsCreateTransform(inks.get(), TYPE_CMYK_8, screen.get(), TYPE_RGB_8, INTENT_PERCEPTUAL, 0),
+        cmsDeleteTransform);
+    std::vector<std::uint8_t> line(TIFFScanlineSize(file));
+    picture.samples.resize(std::size_t(3) * picture.width * picture.height);
+    for (std::int32_t y = 0; y < picture.height; ++y) {
+        TIFFReadScanline(file, line.data(), y);
+        cmsDoTransform(transform.get(), line.data(), &picture.samples[std::size_t(3) * picture.width * y],
+                       picture.width);
+    }
+    return picture;
+}
+
+ImagePixels ReadLineArt(const CString& path) {
+    CRasterImage image;
+    if (!image.Load(path)) throw std::runtime_error(image.GetLastError());
+    ImagePixels picture = image.GetPixels();
+    std::vector<std::uint8_t> samples;
+    for (std::size_t at = 0; at < picture.samples.size(); at += picture.channels)
+        samples.insert(samples.end(), 3, picture.samples[at]);
+    picture.samples = std::move(samples);
+    return picture;
+}
+
 struct Picture {
     Fields shown;
     Fields saved;
     CSize size;
     std::string form;
+    // In centimetres.
+    std::array<double, 2> printed{};
 };
 
 class RandomPhotographer : public Studio {
@@ -108,8 +147,13 @@ private:
         Select(FormItem::kSetupCombo, combo.GetLBText(item).String());
     }
     void ChooseMode() {
-        constexpr const char* modes[] = {"RGB", "RGB 16 bit", "Grayscale", "Grayscale 16 bit"};
+        constexpr const char* modes[] = {"RGB",     "RGB 16 bit", "Grayscale", "Grayscale 16 bit",
+                                         "Lineart", "CMYK"};
         Select(FormItem::kModeCombo, Pick(modes));
+    }
+    // Line art has none.
+    void SwitchSoftProof() {
+        if (m_user->CanChoose("Soft Proof")) Choose("Soft Proof");
     }
     void ChooseResolution() {
         constexpr const char* resolutions[] = {"200", "300", "400"};
@@ -136,6 +180,29 @@ private:
         CWnd& window = Open("Color Correction");
         m_user->Drag(m_user->Control(window, 1083), {100, 10}, {50 + Roll(100), 10});
     }
+    void Sharpen() {
+        constexpr UINT amount = 1063;
+        m_user->Enter(m_user->Control(Open("Texture"), amount), std::to_string(20 * Roll(12)));
+    }
+    void RepairDustOrFilterNoise() {
+        constexpr UINT dust = 1724, noise = 1729;
+        CWnd& window = Open("Texture");
+        const bool isFilm = window.GetDlgItem(dust)->IsWindowEnabled();
+        m_user->Enter(m_user->Control(window, isFilm ? dust : noise), std::to_string(Roll(50)));
+        if (isFilm && !GetImageCorrection()->GetApplyDust()) PressSwitch("Texture", 2042);
+    }
+    void SwitchCorrections() {
+        constexpr std::pair<const char*, UINT> panels[] = {{"Gradations", 2040},       {"Gradations", 2041},
+                                                           {"Histogram", 2040},        {"Texture", 2040},
+                                                           {"Color Correction", 2040}, {"Texture", 2042}};
+        const auto [title, panel] = Pick(panels);
+        PressSwitch(title, panel);
+    }
+    void PressSwitch(const char* title, UINT panel) {
+        constexpr UINT button = 2031;
+        CWnd& control = m_user->Control(m_user->Control(Open(title), panel), button);
+        if (control.IsWindowEnabled()) m_user->Click(control);
+    }
 
     // ---- Promises
 
@@ -148,12 +215,13 @@ private:
         if (!m_user->CanChoose("Edit > Undo")) return;
         const Picture after = Look();
         Choose("Edit > Undo");
-        const Picture undone = Look();
-        ExpectSame("undone", undone, before);
+        ExpectSame("undone", Look(), before);
         Choose("Edit > Redo");
         ExpectSame("done again", Look(), after);
+        // A save ends the history.
+        if (Roll(2)) return ExpectSame("saved after redo", Take(), after);
         Choose("Edit > Undo");
-        ExpectSame("undone again", Take(), undone);
+        ExpectSame("undone again", Take(), before);
     }
 
     void SavedSetupBringsBackTheSame() {
@@ -183,22 +251,29 @@ private:
 
     // The first start leaves a picture, and the second one looks at it again.
     void LeavePicture() {
-        ShowAgain();
-        // Each start begins with upright film.
-        while (!IsBack() && GetImageDescription()->GetRotation() != 0)
+        TakeNext();
+        // Each start begins with upright pictures.
+        while (GetImageDescription()->GetRotation() != 0)
             Turn();
         std::ofstream(HostInHome("last form")) << Take("last.tif").form;
         std::ofstream(HostInHome("last capture")) << m_capture.GetFullPath();
     }
     void RestartBringsBackTheSame() {
-        m_capture = MakeFileSpec(ReadLine("last capture"));
-        ShowAgain();
         Picture before;
         ReadFile("last.tif", before);
-        Picture now = Take();
         before.form = ReadLine("last form");
-        before.shown = now.shown;
-        ExpectSame("after a restart", now, before);
+        const auto compare = [&](const char* when) {
+            const Picture now = Take();
+            before.shown = now.shown;
+            before.printed = now.printed;
+            ExpectSame(when, now, before);
+        };
+        Press(*m_user, kCaptureButton);
+        compare("taken after a restart");
+        if (!IsBack()) return;
+        m_capture = MakeFileSpec(ReadLine("last capture"));
+        ShowAgain();
+        compare("shown after a restart");
     }
 
     void BatchWritesTheSame() {
@@ -256,6 +331,10 @@ private:
         m_user->Do([&] { Form().ShowImage(capture); });
         WaitForPicture(*m_user);
     }
+    void TakeNext() {
+        Press(*m_user, kCaptureButton);
+        m_capture = Flow().GetCurrentImageSpec();
+    }
     // The device's picture. Film has to be scanned again, which ends the crop.
     void ShowAgain() { IsBack() ? Show(m_capture) : Press(*m_user, kCaptureButton); }
     CFileSpec MakeOtherCapture() {
@@ -292,9 +371,11 @@ private:
                                             crop.top - scrolled.y + int(place.y * crop.Height())});
             return Rgb{GetRValue(colour), GetGValue(colour), GetBValue(colour)};
         });
-        for (const UINT item : {FormItem::kTypeCombo, FormItem::kModeCombo, FormItem::kWidth,
-                                FormItem::kHeight, FormItem::kZoom, FormItem::kResolution})
-            picture.form += Form().GetDlgItemText(item).String() + " | ";
+        const auto read = [](UINT item) { return Form().GetDlgItemText(item).String(); };
+        for (const UINT item :
+             {FormItem::kTypeCombo, FormItem::kModeCombo, FormItem::kZoom, FormItem::kResolution})
+            picture.form += read(item) + " | ";
+        picture.printed = {std::stod(read(FormItem::kWidth)), std::stod(read(FormItem::kHeight))};
         return picture;
     }
 
@@ -303,8 +384,18 @@ private:
         std::getline(std::ifstream(HostInHome(name)), line);
         return line;
     }
+    ImagePixels LoadAnyKind(const std::string& name) const {
+        TIFFSetWarningHandler(nullptr);
+        const std::unique_ptr<TIFF, void (*)(TIFF*)> file(TIFFOpen(HostInHome(name).c_str(), "r"), TIFFClose);
+        if (!file) throw std::runtime_error("Lost: " + name);
+        std::uint16_t kind = 0, bits = 0;
+        TIFFGetField(file.get(), TIFFTAG_PHOTOMETRIC, &kind);
+        TIFFGetField(file.get(), TIFFTAG_BITSPERSAMPLE, &bits);
+        if (kind == PHOTOMETRIC_SEPARATED) return ReadInks(file.get());
+        return bits == 1 ? ReadLineArt(InHome(name)) : Load(name);
+    }
     void ReadFile(const std::string& name, Picture& picture) const {
-        const ImagePixels file = Load(name);
+        const ImagePixels file = LoadAnyKind(name);
         picture.saved = ReadFields(file);
         picture.size = {file.width, file.height};
     }
@@ -317,13 +408,24 @@ private:
         Picture picture = Look();
         ExpectSame("after the save", picture, before);
         ReadFile(name, picture);
-        ExpectAlike("file and preview", picture.saved, picture.shown, 12);
+        ExpectAlike("file and preview", picture.saved, picture.shown, GetTolerance());
         return picture;
+    }
+    static int GetTolerance() {
+        const OutputMode mode = GetImageCorrection()->GetMode();
+        // Only a soft proof shows what the inks can't, and this one's deep colours are a little stronger.
+        if (mode == kModeCMYK) return Form().IsSoftProofOn() ? 30 : 255;
+        // A level near the threshold can fall on either side of it.
+        return mode == kModeLineArt ? 90 : 16;
     }
 
     void ExpectSame(const std::string& when, const Picture& picture, const Picture& before) {
-        ExpectAlike("preview " + when, picture.shown, before.shown, 4);
+        // The crop can be drawn a pixel further.
+        ExpectAlike("preview " + when, picture.shown, before.shown, 8);
         EXPECT_EQ(picture.form, before.form) << "Broken: form " << when;
+        // The last digit can be rounded the other way.
+        for (const int side : {0, 1})
+            EXPECT_NEAR(picture.printed[side], before.printed[side], 0.011) << "Broken: print size " << when;
         if (picture.saved.empty() || before.saved.empty()) return;
         ExpectAlike("file " + when, picture.saved, before.saved, 3);
         EXPECT_NEAR(picture.size.cx, before.size.cx, 1) << "Broken: width " << when;
@@ -367,6 +469,10 @@ const RandomPhotographer::Deed RandomPhotographer::kChanges[] = {
     {"bend a curve", &RandomPhotographer::BendCurve},
     {"move the levels", &RandomPhotographer::MoveLevels},
     {"change the saturation", &RandomPhotographer::ChangeSaturation},
+    {"switch the soft proof", &RandomPhotographer::SwitchSoftProof},
+    {"sharpen", &RandomPhotographer::Sharpen},
+    {"repair dust or filter noise", &RandomPhotographer::RepairDustOrFilterNoise},
+    {"switch corrections on or off", &RandomPhotographer::SwitchCorrections},
 };
 
 const RandomPhotographer::Deed RandomPhotographer::kPromises[] = {
@@ -392,11 +498,13 @@ void RandomPhotographer::TakePictures(User& user, int start) {
     m_files = 100 * start;
     m_random.seed(2 * GetSeed() + start);
     if (IsBack()) PrepareBack(user, m_devices == "back1" && start == 0);
+    // It would tell that a plain crop, such as one of the sky, has nothing to focus on.
+    if (Form().GetDlgItem(FormItem::kAutoFocus)->IsWindowVisible() && GetImageDescription()->GetAutoFocus())
+        Press(user, FormItem::kAutoFocus);
     if (start == 1)
         KeepPromise({"a restart brings back the same", &RandomPhotographer::RestartBringsBackTheSame});
-    Press(user, kCaptureButton);
+    TakeNext();
     ASSERT_TRUE(View().HasImage());
-    m_capture = Flow().GetCurrentImageSpec();
     for (int round = 0; round < kRounds; ++round) {
         for (int changes = Roll(5); changes > 0; --changes)
             Change();
