@@ -84,7 +84,7 @@ public:
     virtual CFileSpec ResolveProfile(const CFileSpec& profile, ProfileKind profileKind);
     CFileSpec ResolveProfileKey(const CFileSpec& profile, ProfileKind profileKind) override;
     static bool IsProfileKey(ProfileKind profileKind, const std::string& name);
-    // True when the specification names a profile once its placeholder is replaced.
+    // True when it names a profile once its placeholder is replaced.
     bool ExpandProfileKey(const CFileSpec& profile);
     // The profile with that name, if it is there.
     virtual CFileSpec GetProfileFileLocation(const std::string& name) { return CFileSpec(); }

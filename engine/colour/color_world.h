@@ -19,7 +19,7 @@ public:
     // Returns the profile's place.
     std::int32_t AddProfile(const CFileSpec& profile, std::int32_t intent = kProfileOwnIntent);
     std::int32_t GetProfileCount() const { return static_cast<std::int32_t>(m_steps.size()); }
-    // An empty specification, and the profile's own intent, outside the list.
+    // An empty CFileSpec, and the profile's own intent, outside the list.
     CFileSpec GetProfileAt(std::int32_t index) const;
     std::int32_t GetIntentAt(std::int32_t index) const;
 

@@ -20,7 +20,7 @@ public:
     virtual void Commit() = 0;
 };
 
-// The engine's only way to files, folders and keyed archives. What it creates belongs to the caller.
+// The engine's way to files, folders and keyed archives. What it creates belongs to the caller.
 class CStreamFactory {
 public:
     virtual ~CStreamFactory() = default;

@@ -242,7 +242,7 @@ public:
     // Copies the images of the scope into a folder as they are stored, with the calibration records that they
     // need. Returns the copy's index file; null unless all of it is whole. The progress may be null.
     std::optional<CFileSpec> CopyBankToFolder(JobScope scope, const CFileSpec& folder, CProgress* progress);
-    // Lists such a copy in place of the back; with an empty specification, the back again.
+    // Lists such a copy in place of the back; with an empty CFileSpec, the back again.
     void OpenLocalCopy(const CFileSpec& indexFile, CProgress* progress);
     // The input profile for the pictures of the back.
     CFileSpec GetBackDeviceProfile(std::int32_t serial);

@@ -182,7 +182,7 @@ public:
 
     // --- Output ---
 
-    // Kind 1 RGB, 2 CMYK, 3 grey. Other kinds give an empty specification and keep nothing.
+    // Kind 1 RGB, 2 CMYK, 3 grey. Other kinds give an empty CFileSpec and keep nothing.
     virtual CFileSpec GetDefaultOutProfile(std::int32_t kind) const;
     void SetDefaultOutProfile(std::int32_t kind, const CFileSpec& profile);
     bool GetShowAllOutputProfiles() const { return m_values.showAllOutputProfiles; }

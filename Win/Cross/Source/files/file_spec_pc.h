@@ -14,6 +14,6 @@ bool IsLegalName(const CString& text);
 bool Exists(const CFileSpec& spec);
 bool ExistsPath(const CString& path);
 
-// The folder of the path with its backslash, and the name after it. Empty for a folder that a specification
-// has no room for: cut, it would name another place.
+// The folder of the path with its backslash, and the name after it. Empty for a folder that a CFileSpec has
+// no room for: cut, it would name another place.
 CFileSpec MakeFileSpec(const CString& path);

@@ -49,5 +49,5 @@ bool CopyFileWritable(const CString& source, const CString& target, bool failIfE
 bool MoveFileWritable(const CString& from, const CString& to);
 
 // Changes the folder and the name only, and nothing for an empty path. A path that looks like a folder goes
-// whole into the specification's folder; otherwise like MakeFileSpec().
+// whole into the CFileSpec's folder; otherwise like MakeFileSpec().
 void SetFileSpecFromPath(CFileSpec& fileSpec, const CString& path);
