@@ -220,6 +220,8 @@ public:
     void CopySettingsFrom(const CImageSetting& setting);
     // True when the settings differ from the setup as loaded, or none was loaded.
     bool CompareWithSnapshot();
+    // The name for a copy of the settings: "+" marks those that the user has changed.
+    std::string GetNameOfCopy();
     void WriteSnapshot(CStream& stream, const CImageCorrection& correction,
                        const CImageDescription& description);
     // Hands a correction's profiles to the colour manager.

@@ -148,6 +148,11 @@ bool CImageData::CompareWithSnapshot() {
     return current.GetBytes() != m_snapshot->GetBytes();
 }
 
+// The setting of one capture is the setup of the next, whose name must not grow with every change.
+std::string CImageData::GetNameOfCopy() {
+    return CompareWithSnapshot() && !m_name.ends_with('+') ? m_name + '+' : m_name;
+}
+
 void CImageData::UpdateColorWorld(const CImageCorrection* correction) {
     if (!correction) correction = m_correction;
     if (!correction || !m_colorManager) return;

@@ -248,7 +248,7 @@ void CNewModifySelectedDialog::DeriveSettingName() {
     if (IsSetupChosen())
         name = GetSelectedText(this, "setf");
     else if (CImageData* image = GetShownImage(); image && !image->GetName().empty())
-        name = image->GetName() + (image->CompareWithSnapshot() ? "+" : "");
+        name = image->GetNameOfCopy();
     SetOwnerItemText("snam", name);
 }
 

@@ -72,10 +72,7 @@ const CImageSetting* CCaptureFlow::GetCurrentImageSetting(std::int16_t index) co
 // --- New settings ---
 
 void CCaptureFlow::AddCaptureSetting(CRawImageFile& file, bool keepCrop) {
-    // The setting of one capture is the setup of the next, whose name must not grow with every change.
-    std::string name = m_imageData.GetName();
-    if (m_imageData.CompareWithSnapshot() && !name.ends_with('+')) name += '+';
-    std::unique_ptr<CImageSetting> setting = MakeDatedSetting(name);
+    std::unique_ptr<CImageSetting> setting = MakeDatedSetting(m_imageData.GetNameOfCopy());
     file.SetCaptureDate(setting->GetCreated());
     if (!keepCrop) {
         CImageDescription& description = *setting->GetDescription();

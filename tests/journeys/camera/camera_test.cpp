@@ -294,6 +294,11 @@ TEST_F(CameraJourney, AChangedSetupKeepsOnePlusSignThroughASession) {
             Press(user, kCaptureButton);
             EXPECT_EQ(GetImageData()->GetName(), "Standard Camera+");
         }
+        user.Select(user.Control(Form(), kModeCombo), "RGB");
+        user.Choose("Image > Modify");
+        CWnd& dialog = user.WaitForWindow("Modify");
+        EXPECT_EQ(dialog.GetDlgItemText(1818), "Standard Camera+");
+        user.Click(user.Control(dialog, IDCANCEL));
         // A save adds a setting to the file, which is no reason to choose another setup.
         user.Select(user.Control(Form(), kSetupCombo), "Standard Camera");
         SaveAs(user, "shot.tif");
