@@ -47,7 +47,7 @@ public:
     }
 
     BackResult Complete(BackResult started) {
-        if (const BackResult result = m_back.Finish(started, kChunkTimeOut); result != BackResult::kOK)
+        if (const BackResult result = m_back.FinishRead(started, kChunkTimeOut); result != BackResult::kOK)
             return result;
         ByteSwapInt16Array(m_block);
         if (m_isVerified && m_block.back() != GetCheckWord()) {
@@ -89,7 +89,8 @@ BackResult StreamImage(CCameraBackProtocol& back, const ImageDownload& download,
         const BackResult started = back.ReadImageData(buffer, chunk, length);
         if (!IsAccepted(started)) return started;
         if (!received.empty()) download.sink(received, done - received.size());
-        if (const BackResult result = back.Finish(started, timeOut); result != BackResult::kOK) return result;
+        if (const BackResult result = back.FinishRead(started, timeOut); result != BackResult::kOK)
+            return result;
         if (length == 0) return BackResult::kFailed;
         back.TraceDownloadStep(kTraceChunkDone, static_cast<std::uint8_t>(download.idIndex));
         received = buffer.first(length);
@@ -161,7 +162,7 @@ BackResult DownloadEditionImage(CCameraBackProtocol& back, const ImageDownload& 
     const BackResult started =
         preview.empty() ? BackResult::kOK : back.ReadMemory(0, kMemoryEditionImage, preview, true);
     const BackResult result =
-        back.Finish(started == BackResult::kBusy ? BackResult::kRunning : started, kEditionChunkTimeOut);
+        back.FinishRead(started == BackResult::kBusy ? BackResult::kRunning : started, kEditionChunkTimeOut);
     if (result != BackResult::kOK) return result;
 
     const std::size_t headerBytes = image.byteCount - sampleBytes;

@@ -167,6 +167,9 @@ public:
     // Waits for a running command, repeats it while the back refuses it as busy, and returns how it ended.
     // Any other result is passed through. Afterwards the command's data is no longer used.
     BackResult Finish(BackResult started, std::uint32_t timeOut);
+    // The same for a read, which the user may give up on. The time-out only counts for a back that refuses
+    // it: one that is still busy with it would take no other command either.
+    BackResult FinishRead(BackResult started, std::uint32_t timeOut);
     // True while the back is busy. The result is only set on a failure.
     bool PollBusyStatus(bool force, BackResult& result);
     BackResult WaitUntilReady(std::uint32_t timeOut, bool progressOnly = false);
@@ -438,6 +441,8 @@ private:
     void Idle();
     // False when the time ran out first.
     bool WaitFor(std::uint32_t timeOut, const std::function<bool()>& isDone);
+    BackResult FinishCommand(BackResult started, std::uint32_t timeOut,
+                             const std::function<bool()>& hasEnded);
     BackResult ReadBusyStatus(bool& busy);
     BackResult PollOldStatus(std::uint32_t minimumInterval);
     BackResult GetOldStatus(BackStatusReport& report);

@@ -85,9 +85,21 @@ bool CCameraBackProtocol::IsBusy() {
 }
 
 BackResult CCameraBackProtocol::Finish(BackResult started, std::uint32_t timeOut) {
+    return FinishCommand(started, timeOut, [this] { return !IsBusy(); });
+}
+
+BackResult CCameraBackProtocol::FinishRead(BackResult started, std::uint32_t timeOut) {
+    return FinishCommand(started, timeOut, [this] {
+        if (m_asyncRunning && IsConnected()) m_pInterface->AwaitData();
+        return !IsBusy();
+    });
+}
+
+BackResult CCameraBackProtocol::FinishCommand(BackResult started, std::uint32_t timeOut,
+                                              const std::function<bool()>& hasEnded) {
     if (started != BackResult::kRunning) return started;
-    const bool ended = WaitFor(timeOut, [this] {
-        if (IsBusy()) return false;
+    const bool ended = WaitFor(timeOut, [&] {
+        if (!hasEnded()) return false;
         if (m_asyncResult != BackResult::kBusy) return true;
         m_pending = m_asyncCommand;
         return false;

@@ -42,6 +42,9 @@ public:
 
     // True once the last asynchronous command has completed, failed or timed out.
     virtual bool DataReady() { return m_dataReady; }
+    // For a caller that has nothing else to do: returns once the last asynchronous command has ended, or the
+    // user has given up on the device. Transports that can't tell return at once.
+    virtual void AwaitData() {}
     virtual void SetDataReady(bool ready) { m_dataReady = ready; }
     // Starts the last asynchronous command again, with the same buffer.
     virtual ScsiStatus Resend() { return ScsiStatus::Good; }

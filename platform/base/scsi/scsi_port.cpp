@@ -175,14 +175,17 @@ ScsiResult CScsiPort::Run(const ScsiCommand& command, const KeepsWaiting& keepsW
 }
 
 ScsiResult CScsiPort::Execute(const ScsiCommand& command, const KeepsWaiting& keepsWaiting) {
-    using enum ScsiResult::Outcome;
     const bool hasJustGivenUp = m_givenUp && GetTickCount64() - m_givenUp->time < kAtOnceMilliseconds;
     const ScsiResult result = hasJustGivenUp && IsOccupied() ? ScsiResult{.outcome = m_givenUp->outcome}
                                                              : Run(command, keepsWaiting);
-    m_givenUp.reset();
-    if (result.outcome == GivenUp || result.outcome == TimedOut)
-        m_givenUp = {GetTickCount64(), result.outcome};
+    NoteGivingUp(result.outcome);
     return result;
+}
+
+void CScsiPort::NoteGivingUp(ScsiResult::Outcome outcome) {
+    m_givenUp.reset();
+    if (outcome == ScsiResult::Outcome::GivenUp || outcome == ScsiResult::Outcome::TimedOut)
+        m_givenUp = {GetTickCount64(), outcome};
 }
 
 ScsiResult CScsiPort::Glance(const ScsiCommand& command, const KeepsWaiting& keepsWaiting) {
@@ -200,4 +203,15 @@ void CScsiPort::Start(const ScsiCommand& command) {
 std::optional<ScsiResult> CScsiPort::Poll(std::span<std::uint8_t> data) {
     if (!m_started || !m_started->Wait(0)) return std::nullopt;
     return std::exchange(m_started, nullptr)->Deliver(data);
+}
+
+ScsiResult CScsiPort::Finish(std::span<std::uint8_t> data, const KeepsWaiting& keepsWaiting) {
+    const std::shared_ptr<Transfer> started = m_started;
+    if (!started) return {.outcome = ScsiResult::Outcome::Failed};
+    const std::uint64_t deadline = started->command.now + started->command.timeout + kGraceMilliseconds;
+    const std::optional<ScsiResult::Outcome> failure = Await(*started, deadline, keepsWaiting);
+    const ScsiResult result = failure ? ScsiResult{.outcome = *failure} : started->Deliver(data);
+    if (!failure && m_started == started) m_started.reset();
+    NoteGivingUp(result.outcome);
+    return result;
 }

@@ -40,6 +40,8 @@ public:
     void Start(const ScsiCommand& command);
     // Once the started command has completed: its result, and what it read in `data`. Returns it only once.
     std::optional<ScsiResult> Poll(std::span<std::uint8_t> data);
+    // Waits for the started command, and gives up on it as Execute does.
+    ScsiResult Finish(std::span<std::uint8_t> data, const KeepsWaiting& keepsWaiting);
 
 private:
     struct Transfer;
@@ -53,6 +55,7 @@ private:
     ScsiResult Run(const ScsiCommand& command, const KeepsWaiting& keepsWaiting);
     static std::optional<ScsiResult::Outcome> Await(Transfer& transfer, std::uint64_t deadline,
                                                     const KeepsWaiting& keepsWaiting);
+    void NoteGivingUp(ScsiResult::Outcome outcome);
     // By a command that hasn't ended.
     bool IsOccupied() const;
 

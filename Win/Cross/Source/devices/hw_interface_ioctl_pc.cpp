@@ -222,6 +222,17 @@ bool CHWInterfaceIOCTLPC::PollRequest(Request& request) {
     return true;
 }
 
+void CHWInterfaceIOCTLPC::AwaitRequest(Request& request) {
+    // Windows that are painted meanwhile may ask for the result, too.
+    const std::shared_ptr<CScsiPort> port = m_asyncPort;
+    if (!port) return;
+    CDeviceWait wait(GetTimeout(), CDeviceWait::GivingUp::Allowed);
+    const ScsiResult result = port->Finish(request.data, [&wait] { return wait.Continue(); });
+    if (!m_asyncPort) return;
+    m_asyncPort.reset();
+    TakeResult(result, request);
+}
+
 void CHWInterfaceIOCTLPC::OnDeviceRemoved(const CDeviceID& id) {
     const auto lock = m_devices.Lock();
     const CDriverDevices::Record record = m_devices.FindDeviceRecord(id);

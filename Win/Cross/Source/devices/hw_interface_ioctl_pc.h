@@ -34,6 +34,7 @@ public:
 protected:
     void ExecuteRequest(Request& request, Completion completion) override;
     bool PollRequest(Request& request) override;
+    void AwaitRequest(Request& request) override;
     void OnDeviceRemoved(const CDeviceID& id) override;
 
 private:

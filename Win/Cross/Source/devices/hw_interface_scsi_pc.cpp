@@ -143,6 +143,10 @@ bool CHWInterfaceSCSIPC::DataReady() {
     return m_dataReady = true;
 }
 
+void CHWInterfaceSCSIPC::AwaitData() {
+    if (fCurrentAsync) AwaitRequest(m_asyncRequest);
+}
+
 // Returns the command's status. The last status differs from it after a busy marker.
 ScsiStatus CHWInterfaceSCSIPC::Evaluate(const Request& request) {
     const AspiRequestBlock& block = request.block;

@@ -16,6 +16,7 @@ public:
     ~CHWInterfaceSCSIPC() override;
 
     bool DataReady() override;
+    void AwaitData() override;
     ScsiStatus Resend() override;
     std::int32_t GetMaxBlockSize() override { return m_maxBlockSize; }
     bool DeviceRemoved(const CDeviceID& id) override;
@@ -45,6 +46,7 @@ protected:
     virtual void ExecuteRequest(Request& request, Completion completion);
     // True when the asynchronous request has its result in the block and its data in the caller's buffer.
     virtual bool PollRequest(Request& request);
+    virtual void AwaitRequest(Request& request) {}
     virtual void OnDeviceRemoved(const CDeviceID& id) {}
 
 private:

@@ -1,5 +1,6 @@
 // Whatever goes wrong, a capture ends in bounded time, is good only when its picture is, and the next one
 // works.
+#include "Win/Cross/Source/windows/progress_pc.h"
 #include "engine/devices/transport/hw_interface.h"
 #include "engine/rawprocessing/raw_processor.h"
 #include "tests/Win/Source/framework/backs/back_fixture.h"
@@ -128,7 +129,10 @@ INSTANTIATE_TEST_SUITE_P(Backs, BackSweep,
                                     std::get<1>(test.param).name;
                          });
 
-class EachBack : public BackFailure, public testing::WithParamInterface<Family> {};
+class EachBack : public BackFailure, public testing::WithParamInterface<Family> {
+protected:
+    static std::size_t GetCommandAmidTheSamples() { return GetParam() == Family::Old ? 100 : 20; }
+};
 
 TEST_P(EachBack, AFullDiskLeavesNoFile) {
     ASSERT_NO_FATAL_FAILURE(ConnectAndTakeReference(GetParam()));
@@ -136,6 +140,24 @@ TEST_P(EachBack, AFullDiskLeavesNoFile) {
         const FullDisk full(size);
         EXPECT_EQ(CaptureAndCheck(), CaptureResult::kNoDiskSpace) << size;
     }
+    EXPECT_EQ(CaptureAndCheck(), CaptureResult::kOK);
+}
+
+TEST_P(EachBack, StopEndsTheWaitInTheMiddleOfAPicture) {
+    ASSERT_NO_FATAL_FAILURE(ConnectAndTakeReference(GetParam()));
+    constexpr std::uint64_t longestStop = 9000;
+    back->Inject({.kind = Fault::Kind::Hang, .after = GetCommandAmidTheSamples(), .count = Fault::kForever});
+    {
+        CProgressPC progress;
+        progress.Start(10, "R");
+        progress.PostMessage(WM_COMMAND, IDCANCEL);
+        const std::uint64_t start = clock.GetMilliseconds();
+        EXPECT_EQ(Capture(), CaptureResult::kCancelled);
+        EXPECT_LT(clock.GetMilliseconds() - start, longestStop);
+    }
+    EXPECT_THAT(messages, testing::IsEmpty());
+    EXPECT_FALSE(folder.Has("Image 1.qvx"));
+    Recover();
     EXPECT_EQ(CaptureAndCheck(), CaptureResult::kOK);
 }
 
@@ -196,12 +218,11 @@ class BackThatKeepsPictures : public EachBack {};
 
 TEST_P(BackThatKeepsPictures, WaitingPicturesOutlastAFailedDownload) {
     ASSERT_NO_FATAL_FAILURE(ConnectAndTakeReference(GetParam()));
-    const std::size_t amidTheSamples = GetParam() == Family::Old ? 100 : 20;
     for (const Fault::Kind kind : {Fault::Kind::SenseError, Fault::Kind::Busy}) {
         back->PressShutter();
         back->PressShutter();
         ASSERT_TRUE(PollUntil(BackStatus::kImageWaiting));
-        back->Inject({.kind = kind, .after = amidTheSamples, .count = Fault::kForever});
+        back->Inject({.kind = kind, .after = GetCommandAmidTheSamples(), .count = Fault::kForever});
         EXPECT_NE(CaptureAndCheck(), CaptureResult::kOK);
         Recover();
         for (int picture = 0; picture < 2; ++picture) {
