@@ -2,6 +2,7 @@
 
 #include "Win/Cross/Source/files/path_functions.h"
 #include "Win/Cross/Source/windows/message_boxes.h"
+#include "engine/foundation/text_helpers.h"
 #include "platform/base/error.h"
 #include "platform/base/file.h"
 #include "platform/base/file_system.h"
@@ -68,7 +69,10 @@ CString FindOrInstallRGBProfile(const std::string& bytes) {
             if (installed && installed->GetBytes() == bytes) return file.name;
         }
     }
-    CString stem = profile->GetDescription().IsEmpty() ? "RGB" : profile->GetDescription();
+    // Room is left for a number and the extension.
+    constexpr std::size_t longestStem = 200;
+    CString stem = CutText(profile->GetDescription().String(), longestStem);
+    if (stem.IsEmpty()) stem = "RGB";
     for (const char separator : {'/', '\\', ':'})
         stem.Replace(separator, '-');
     CString name = stem + ".icc";

@@ -11,15 +11,18 @@
 #include "engine/imagemodel/image_description.h"
 #include "engine/imagemodel/image_setting.h"
 #include "engine/rawfiles/tiff/image_file_directory.h"
+#include "engine/rawfiles/tiff/tag.h"
 
 namespace {
 
 std::string ReadProfile(const CImageFileDirectory& image) {
-    constexpr std::uint16_t profileTag = 34675;
     std::uint32_t size = 0;
-    CStream* const data = image.SeekTagData(profileTag, size);
-    std::string profile(data ? size : 0, '\0');
-    if (data) profile.resize(data->Read(profile.data(), static_cast<std::int32_t>(size)));
+    CStream* const data = image.SeekTagData(kTagProfile, size);
+    // The profiles that people use have some megabytes at most.
+    constexpr std::uint32_t largestProfile = 256 << 20;
+    if (!data || size > largestProfile) return {};
+    std::string profile(size, '\0');
+    profile.resize(data->Read(profile.data(), static_cast<std::int32_t>(size)));
     return profile;
 }
 

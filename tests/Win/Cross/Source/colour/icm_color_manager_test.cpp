@@ -10,6 +10,7 @@
 
 #include "Win/Cross/Source/colour/device_color_profiles.h"
 #include "Win/Cross/Source/colour/monitor_info.h"
+#include "Win/Cross/Source/colour/profile_installation.h"
 #include "engine/foundation/stream_memory.h"
 #include "engine/foundation/xrect.h"
 #include "platform/colour/device_profiles.h"
@@ -416,6 +417,40 @@ TEST_F(ICMColorManagerTest, TakesTheProfileOfTheMonitorBelowTheWindow) {
     EXPECT_GT(colors->FlattenProfile(nullptr, Named(kMonitorProfileKey)), 0);
     colors->SetProfileByName(kProfileInput, "sRGB Profile");
     EXPECT_TRUE(colors->RebuildDisplayTransforms());
+}
+
+std::string MakeRGBProfile(const std::string& description) {
+    const cmsHPROFILE profile = cmsCreate_sRGBProfile();
+    cmsMLU* const text = cmsMLUalloc(nullptr, 1);
+    cmsMLUsetASCII(text, "en", "US", description.c_str());
+    cmsWriteTag(profile, cmsSigProfileDescriptionTag, text);
+    cmsMLUfree(text);
+    cmsUInt32Number size = 0;
+    cmsSaveProfileToMem(profile, nullptr, &size);
+    std::string bytes(size, '\0');
+    cmsSaveProfileToMem(profile, bytes.data(), &size);
+    cmsCloseProfile(profile);
+    return bytes;
+}
+
+TEST_F(ICMColorManagerTest, InstallsAPicturesProfileOnceUnderANameOfItsOwn) {
+    Start();
+    const std::string shipped = m_folder.Read("data/icc/sRGB Profile.icc");
+    EXPECT_STREQ(FindOrInstallRGBProfile(shipped), "sRGB Profile.icc");
+
+    const std::string profile = MakeRGBProfile("../../Lab: slides");
+    for (int time = 0; time < 2; ++time)
+        EXPECT_STREQ(FindOrInstallRGBProfile(profile), "..-..-Lab- slides.icc");
+    EXPECT_EQ(m_folder.Read("data/icc/..-..-Lab- slides.icc"), profile);
+
+    // Two that begin alike, and are too long for a file's name.
+    const std::string longName(255, 'n');
+    EXPECT_STREQ(FindOrInstallRGBProfile(MakeRGBProfile(longName)),
+                 (longName.substr(0, 200) + ".icc").c_str());
+    EXPECT_STREQ(FindOrInstallRGBProfile(MakeRGBProfile(longName.substr(1))),
+                 (longName.substr(0, 200) + " 2.icc").c_str());
+
+    EXPECT_STREQ(FindOrInstallRGBProfile("no profile"), "");
 }
 
 }  // namespace

@@ -11,7 +11,24 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
 
-using ScannerRoadTest = FlowFixture;
+class ScannerRoadTest : public FlowFixture {
+protected:
+    // As the browser's Modify does it. The shown image has another contrast meanwhile.
+    ModifyResult GiveSetting(const CFileSpec& file, JobSettingMode mode, std::int8_t contrast,
+                             std::int8_t shownContrast) {
+        CThumbnailJobOptions& options = browser.GetJobOptions();
+        options.m_JobScope = JobScope::kNamedFile;
+        options.m_ScopeFile = file;
+        options.m_bNeutralise = false;
+        options.m_bApplySetting = true;
+        options.m_SettingMode = mode;
+        correction.SetContrast(contrast);
+        options.m_pSettingSource = imageData.MakeImageSetting();
+        correction.SetContrast(shownContrast);
+        CProgress progress;
+        return browser.ModifyImages(progress);
+    }
+};
 
 TEST_F(ScannerRoadTest, APreviewFillsTheViewOrShowsItsError) {
     std::int32_t lastRow = -1;
@@ -194,17 +211,7 @@ TEST_F(ScannerRoadTest, OnlyChangedSettingsAreKeptWhenAnotherImageIsShown) {
 
     // A batch has given the image another one since.
     ASSERT_TRUE(flow->OpenImage(first));
-    CThumbnailJobOptions& options = browser.GetJobOptions();
-    options.m_JobScope = JobScope::kNamedFile;
-    options.m_ScopeFile = first;
-    options.m_bNeutralise = false;
-    options.m_bApplySetting = true;
-    options.m_SettingMode = JobSettingMode::kUpdateDefault;
-    correction.SetContrast(60);
-    options.m_pSettingSource = imageData.MakeImageSetting();
-    correction.SetContrast(8);
-    CProgress progress;
-    EXPECT_EQ(browser.ModifyImages(progress), ModifyResult::kOK);
+    EXPECT_EQ(GiveSetting(first, JobSettingMode::kUpdateDefault, 60, 8), ModifyResult::kOK);
     ASSERT_TRUE(flow->OpenImage(second));
     EXPECT_EQ(stored(), 60);
 
@@ -246,17 +253,7 @@ TEST_F(ScannerRoadTest, ChangedSettingsAreKeptBeforeTheFileIsUsedOtherwise) {
     flow->GetTaskManager().CancelAllTasks();
 
     // A batch adds one.
-    correction.SetContrast(60);
-    CThumbnailJobOptions& options = browser.GetJobOptions();
-    options.m_JobScope = JobScope::kNamedFile;
-    options.m_ScopeFile = file;
-    options.m_bApplySetting = true;
-    options.m_bNeutralise = false;
-    options.m_SettingMode = JobSettingMode::kAddAsDefault;
-    options.m_pSettingSource = imageData.MakeImageSetting();
-    correction.SetContrast(5);
-    CProgress progress;
-    EXPECT_EQ(browser.ModifyImages(progress), ModifyResult::kOK);
+    EXPECT_EQ(GiveSetting(file, JobSettingMode::kAddAsDefault, 60, 5), ModifyResult::kOK);
     EXPECT_THAT(stored(), ElementsAre(17, 5, 60));
 
     // The setting that is shown has been deleted.
