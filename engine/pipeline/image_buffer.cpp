@@ -4,11 +4,12 @@
 #include <cmath>
 
 CImageBuffer::CImageBuffer(std::uint32_t pixelLimit)
-    : m_data(3 * std::size_t(pixelLimit)), m_pixelLimit(pixelLimit) {}
+    : m_data(std::make_shared<Samples>(3 * std::size_t(pixelLimit))), m_pixelLimit(pixelLimit) {}
 
 bool CImageBuffer::SetSize(std::int32_t width, std::int32_t height) {
     const std::int64_t pixels = std::int64_t{width} * height;
     if (width < 0 || height < 0 || pixels >= m_pixelLimit) return false;
+    if (m_data.use_count() > 1) m_data = std::make_shared<Samples>(m_data->size());
     m_width = width;
     m_height = height;
     m_pixelsInUse = static_cast<std::uint32_t>(pixels);
@@ -17,27 +18,32 @@ bool CImageBuffer::SetSize(std::int32_t width, std::int32_t height) {
     return true;
 }
 
+std::uint16_t* CImageBuffer::GetWritableData() {
+    if (m_data.use_count() > 1) m_data = std::make_shared<Samples>(*m_data);
+    return m_data->data();
+}
+
 void CImageBuffer::PutLine(const std::uint16_t* line) {
     if (m_writePosition < m_pixelsInUse) {
-        std::copy_n(line, 3 * m_width, &m_data[3 * std::size_t(m_writePosition)]);
+        std::copy_n(line, 3 * m_width, GetWritableData() + 3 * std::size_t(m_writePosition));
         m_writePosition += m_width;
     }
 }
 
 void CImageBuffer::GetLine(std::uint16_t* line) {
     if (m_readPosition < m_pixelsInUse) {
-        std::copy_n(&m_data[3 * std::size_t(m_readPosition)], 3 * m_width, line);
+        std::copy_n(GetData() + 3 * std::size_t(m_readPosition), 3 * m_width, line);
         m_readPosition += m_width;
     }
 }
 
 void CImageBuffer::Clear() {
-    std::fill_n(m_data.begin(), 3 * std::size_t(m_pixelsInUse), std::uint16_t{0});
+    std::fill_n(GetWritableData(), 3 * std::size_t(m_pixelsInUse), std::uint16_t{0});
 }
 
 CRGBPixel CImageBuffer::GetPixel(std::int32_t x, std::int32_t y) const {
     if (x < 0 || x >= m_width || y < 0 || y >= m_height) return {};
-    return CRGBPixel(&m_data[3 * (std::size_t(y) * m_width + x)]);
+    return CRGBPixel(GetData() + 3 * (std::size_t(y) * m_width + x));
 }
 
 CRGBPixel CImageBuffer::GetPixelAt(double x, double y) const {

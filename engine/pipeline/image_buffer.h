@@ -1,8 +1,10 @@
 // An image of 16-bit RGB pixels in memory that is filled and read line by line. It is made once for its
-// largest size.
+// largest size. Copies share their pixels until one of them is written: a thread can go on reading its copy
+// while the next image arrives. Only the thread that writes may make and destroy copies.
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <vector>
 
 #include "engine/foundation/rgb_pixel.h"
@@ -12,7 +14,8 @@ public:
     CImageBuffer() = default;
     explicit CImageBuffer(std::uint32_t pixelLimit);
 
-    // Begins a new image, which must have fewer pixels than the limit; false otherwise.
+    // Begins a new image, whose pixels are still to be written. It must have fewer of them than the limit;
+    // false otherwise.
     bool SetSize(std::int32_t width, std::int32_t height);
     // Lines after the last one are ignored.
     void PutLine(const std::uint16_t* line);
@@ -31,15 +34,17 @@ public:
     std::int32_t GetLineBytes() const { return m_width * 6; }
     std::int32_t GetWidth() const { return m_width; }
     std::int32_t GetHeight() const { return m_height; }
-    std::uint16_t* GetData() { return m_data.data(); }
-    const std::uint16_t* GetData() const { return m_data.data(); }
+    const std::uint16_t* GetData() const { return m_data->data(); }
+    std::uint16_t* GetWritableData();
     std::uint32_t GetPixelsInUse() const { return m_pixelsInUse; }
     // What PutLine has filled since the last rewind.
     std::uint32_t GetPixelsWritten() const { return m_writePosition; }
     std::uint32_t GetPixelLimit() const { return m_pixelLimit; }
 
 private:
-    std::vector<std::uint16_t> m_data;
+    using Samples = std::vector<std::uint16_t>;
+
+    std::shared_ptr<Samples> m_data = std::make_shared<Samples>();
     std::uint32_t m_pixelLimit = 0;
     std::uint32_t m_pixelsInUse = 0;
     std::int32_t m_width = 0;

@@ -85,7 +85,8 @@ void CCamera::CopyPreviewToContext() {
     const PreviewSize size = m_pRawProcessor->GetSampledSize();
     if (!buffer || pixels.empty() || !buffer->SetSize(size.width, size.height)) return;
     // The buffer's samples have 14 bits.
-    std::ranges::transform(pixels, buffer->GetData(), [](std::uint16_t sample) { return sample >> 2; });
+    std::ranges::transform(pixels, buffer->GetWritableData(),
+                           [](std::uint16_t sample) { return sample >> 2; });
 }
 
 // The photographer has gone on shooting: the back's own preview of the next image is there long before that

@@ -226,7 +226,7 @@ void CCaptureFlow::SetPreview(std::span<const std::uint16_t> levels, std::int32_
                               std::int32_t height) {
     CImageBuffer* preview = m_imageData.GetPreviewBuffer();
     if (!preview || !preview->SetSize(width, height)) return;
-    std::ranges::copy(levels, preview->GetData());
+    std::ranges::copy(levels, preview->GetWritableData());
     m_imageData.SetPreviewPixelCount(width * height);
 }
 
@@ -283,7 +283,8 @@ void CCaptureFlow::OnCaptureLines(std::int32_t firstRow, std::int32_t rowCount, 
     for (std::int32_t row = firstRow; row < firstRow + rowCount; ++row, pixels += 3 * width) {
         const bool kept =
             keep && row < preview->GetHeight() && 3 * preview->GetWidth() == std::ssize(m_previewLine);
-        PutPreviewLine(pixels, width, kept ? preview->GetData() + row * m_previewLine.size() : nullptr);
+        PutPreviewLine(pixels, width,
+                       kept ? preview->GetWritableData() + row * m_previewLine.size() : nullptr);
         if (kept) m_imageData.SetPreviewPixelCount(preview->GetWidth() * (row + 1));
     }
 }

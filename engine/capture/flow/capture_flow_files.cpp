@@ -178,8 +178,8 @@ void CCaptureFlow::LoadPreviews(CRawImageFile& file) {
     m_bPreviewFromFile =
         preview && file.ReadPreviewImage({}, PreviewDepth::k16Bit, width, height) == RawFileStatus::kOK &&
         preview->SetSize(width, height) &&
-        file.ReadPreviewImage({preview->GetData(), 3 * std::size_t(width) * height}, PreviewDepth::k16Bit,
-                              width, height) == RawFileStatus::kOK;
+        file.ReadPreviewImage({preview->GetWritableData(), 3 * std::size_t(width) * height},
+                              PreviewDepth::k16Bit, width, height) == RawFileStatus::kOK;
     if (!m_bPreviewFromFile) return;
     m_imageData.SetPreviewPixelCount(width * height);
     m_nPreviewWidthSet = width;

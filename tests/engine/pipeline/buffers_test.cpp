@@ -32,6 +32,23 @@ TEST(ImageBufferTest, TakesLinesUpToItsSize) {
     EXPECT_EQ(buffer.GetPixel(2, 1).m_green, 0);
 }
 
+TEST(ImageBufferTest, LeavesACopyAsItIsWhenItIsWritten) {
+    CImageBuffer buffer(12);
+    buffer.SetSize(3, 3);
+    buffer.PutLine(Line(9, 7).data());
+    const CImageBuffer copy = buffer;
+    EXPECT_EQ(copy.GetData(), buffer.GetData());
+    buffer.PutLine(Line(9, 8).data());
+    EXPECT_EQ(buffer.GetPixel(0, 0).m_red, 7);
+    EXPECT_EQ(buffer.GetPixel(0, 1).m_red, 8);
+    EXPECT_EQ(copy.GetPixel(0, 1).m_red, 0);
+
+    const CImageBuffer second = buffer;
+    buffer.SetSize(1, 5);
+    buffer.PutLine(Line(3, 9).data());
+    EXPECT_EQ(second.GetPixel(0, 0).m_red, 7);
+}
+
 TEST(ImageBufferTest, FindsPixelsByFractions) {
     CImageBuffer buffer(20);
     buffer.SetSize(4, 4);
