@@ -3,14 +3,15 @@
 #include <algorithm>
 
 #include "engine/imagemodel/color_services.h"
+#include "engine/imagemodel/image_correction.h"
 #include "engine/imagemodel/pixel_correction.h"
 #include "engine/pipeline/channel_tables.h"
-#include "engine/pipeline/image_data.h"
+#include "engine/pipeline/line_settings.h"
 
-void ConvertForScreen(const CImageData& imageData, bool proofs, std::uint16_t* pixels, std::uint16_t* gray,
+void ConvertForScreen(const CLineSettings& settings, bool proofs, std::uint16_t* pixels, std::uint16_t* gray,
                       std::int32_t pixelCount) {
-    CColorServices& colors = *imageData.GetColorManager();
-    const OutputMode mode = imageData.GetCorrection()->GetMode();
+    CColorServices& colors = *settings.GetColorManager();
+    const OutputMode mode = settings.GetCorrection()->GetMode();
     // Black and white look alike everywhere, and the threshold has to meet the levels that it meets in the
     // file.
     if (mode == kModeLineArt) return;
@@ -23,14 +24,14 @@ void ConvertForScreen(const CImageData& imageData, bool proofs, std::uint16_t* p
     }
 }
 
-CDisplayCorrection::CDisplayCorrection(CImageData& imageData, std::int32_t width, float noiseLevel)
-    : m_imageData(imageData), m_noiseLevel(noiseLevel), m_line(3 * std::size_t(width)), m_gray(width) {}
+CDisplayCorrection::CDisplayCorrection(const CLineSettings& settings, std::int32_t width, float noiseLevel)
+    : m_settings(settings), m_noiseLevel(noiseLevel), m_line(3 * std::size_t(width)), m_gray(width) {}
 
 std::uint16_t* CDisplayCorrection::Correct(const std::uint16_t* source, std::int32_t pixelCount,
                                            bool applyLightness) {
-    const CImageCorrection& correction = *m_imageData.GetCorrection();
+    const CImageCorrection& correction = *m_settings.GetCorrection();
     std::uint16_t* const line = m_line.data();
-    if (CPixelCorrection* const converter = m_imageData.GetPreConverter()) {
+    if (CPixelCorrection* const converter = m_settings.GetPreConverter()) {
         converter->Convert(source, line, pixelCount);
     } else {
         std::copy_n(source, 3 * pixelCount, line);
@@ -39,7 +40,7 @@ std::uint16_t* CDisplayCorrection::Correct(const std::uint16_t* source, std::int
     ChannelTables(correction).Apply(line, pixelCount, line);
     correction.ApplyColorCorrection(line, 3 * pixelCount, line);
     if (applyLightness) correction.ApplyLightness(line, pixelCount);
-    ConvertForScreen(m_imageData, correction.GetConvert(), line, m_gray.data(), pixelCount);
+    ConvertForScreen(m_settings, correction.GetConvert(), line, m_gray.data(), pixelCount);
     return line;
 }
 

@@ -7,11 +7,11 @@
 
 #include "engine/pipeline/sample_levels.h"
 
-class CImageData;
+class CLineSettings;
 
 // Takes corrected pixels to the monitor's colours, or to what the output would look like on it. Grey output
 // types show grey; the grey buffer has room for all pixels.
-void ConvertForScreen(const CImageData& imageData, bool proofs, std::uint16_t* pixels, std::uint16_t* gray,
+void ConvertForScreen(const CLineSettings& settings, bool proofs, std::uint16_t* pixels, std::uint16_t* gray,
                       std::int32_t pixelCount);
 
 // What clipped and masked pixels are painted with.
@@ -19,8 +19,8 @@ constexpr std::uint16_t kSignalColor[3] = {kMaxLevel, 0, kMaxLevel};
 
 class CDisplayCorrection {
 public:
-    // For lines of up to this width. The image's corrections have been prepared.
-    CDisplayCorrection(CImageData& imageData, std::int32_t width, float noiseLevel);
+    // For lines of up to this width. The corrections have been prepared.
+    CDisplayCorrection(const CLineSettings& settings, std::int32_t width, float noiseLevel);
 
     // Returns the corrected line, which stays valid until the next call. The detail window applies the shadow
     // depth itself.
@@ -29,7 +29,7 @@ public:
     void ShowClipping(const std::uint16_t* source, std::int32_t pixelCount);
 
 private:
-    CImageData& m_imageData;
+    const CLineSettings& m_settings;
     float m_noiseLevel;
     std::vector<std::uint16_t> m_line;
     std::vector<std::uint16_t> m_gray;

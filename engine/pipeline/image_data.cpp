@@ -153,21 +153,7 @@ std::int32_t CImageData::PrepareDustRepair(double resolution) {
     return m_repair->GetScratchExtraLines();
 }
 
-bool CImageData::GetAutoSharpening(float strength, AutoSharpening& sharpening) const {
-    if (m_sharpeningMode != 1) return false;
-    const bool negative = m_correction->GetFilmType() == kFilmColorNegative;
-    const std::uint16_t chosenAmount =
-        GetDebugValue(negative ? DebugValue::kNegativeSharpening : DebugValue::kPositiveSharpening);
-    const double radius = 1 + (m_description->GetEffectiveResolution() - 1000) * 0.0005;
-    sharpening.sigma = static_cast<float>(std::max(radius, 0.4) * strength);
-    sharpening.amount = chosenAmount != 0 ? chosenAmount : negative ? 120 : 200;
-    return true;
-}
-
-std::unique_ptr<CSharpenAndBlur> CImageData::CreateSharpenFilter(std::int32_t width, float noiseLevel,
-                                                                 float strength, CImageCorrection* correction,
-                                                                 CColorServices* colorManager) {
-    return std::make_unique<CSharpenAndBlur>(colorManager ? colorManager : m_colorManager, width,
-                                             correction ? correction : m_correction, this, noiseLevel,
-                                             strength);
+std::unique_ptr<CSharpenAndBlur> CImageData::MakeSharpenFilter(const FilterJob& job) const {
+    return std::make_unique<CSharpenAndBlur>(job.colorManager, job.width, &job.correction, &job.settings,
+                                             job.noiseLevel, job.strength);
 }

@@ -21,30 +21,19 @@
 #include "engine/imagemodel/image_description.h"
 #include "engine/pipeline/drawn_rows.h"
 #include "engine/pipeline/image_directory.h"
+#include "engine/pipeline/line_settings.h"
 #include "engine/pipeline/scanner.h"
 #include "engine/pipeline/statistics/histogram.h"
 
-class CColorServices;
 class CFilmRepairManager;
 class CImageBuffer;
 class CImageSetting;
 class CLineHandler;
 class CNewFile;
-class CPixelCorrection;
 class CSetupHandler;
-class CSharpenAndBlur;
 class CStream;
 class CStreamMemory;
 class ChannelTables;
-
-// A picture on the screen: four bytes for each pixel, blue, green, red and 0. Width and height are those of
-// the image before mirroring and rotation.
-struct ViewBits {
-    std::uint8_t* bits = nullptr;
-    std::int32_t rowBytes = 0;
-    std::int32_t width = 0;
-    std::int32_t height = 0;
-};
 
 // What drawing the preview needs to know of the source, which only the main thread may ask.
 struct PreviewFacts {
@@ -54,28 +43,27 @@ struct PreviewFacts {
     float sharpeningStrength = 1;
 };
 
-class CImageData {
+class CImageData : public CLineSettings {
 public:
     CImageData();
-    virtual ~CImageData();
+    ~CImageData() override;
     CImageData(const CImageData&) = delete;
     CImageData& operator=(const CImageData&) = delete;
 
     // --- What it works with ---
 
     // Colour manager, correction, description and pre-converter are not owned.
-    CColorServices* GetColorManager() const { return m_colorManager; }
+    CColorServices* GetColorManager() const override { return m_colorManager; }
     void SetColorManager(CColorServices* manager) { m_colorManager = manager; }
-    CImageCorrection* GetCorrection() const { return m_correction; }
+    CImageCorrection* GetCorrection() const override { return m_correction; }
     void SetCorrection(CImageCorrection* correction) { m_correction = correction; }
-    CImageDescription* GetDescription() const { return m_description; }
+    CImageDescription* GetDescription() const override { return m_description; }
     // Binds the active source to it too.
     void SetDescription(CImageDescription* description);
     // Never null.
     CProgress* GetProgress() const { return m_progress.get(); }
     void SetProgress(std::unique_ptr<CProgress> progress);
-    // Converts source pixels before the corrections.
-    CPixelCorrection* GetPreConverter() const { return m_preConverter; }
+    CPixelCorrection* GetPreConverter() const override { return m_preConverter; }
     void SetPreConverter(CPixelCorrection* converter) { m_preConverter = converter; }
     // The source delivers a camera's raw data.
     bool IsRawMode() const { return m_rawMode; }
@@ -93,8 +81,7 @@ public:
     // 1 the film scanner, 2 the one that reads files, any other the active one; null when there is none.
     CScanner* GetScanner(ImageSourceKind kind);
     CScanner* GetActiveSource() const { return m_activeSource; }
-    // 0 without a source.
-    float GetNoiseLevel() const { return m_activeSource ? m_activeSource->GetNoiseLevel() : 0.0f; }
+    float GetNoiseLevel() const override { return m_activeSource ? m_activeSource->GetNoiseLevel() : 0.0f; }
     void SelectImageSource(ImageSourceKind kind);
 
     // --- The preview ---
@@ -131,10 +118,6 @@ public:
                                bool showClipping);
     // From any thread: ends RenderPreview early.
     void RequestStop() { m_stopRequested = true; }
-
-    // Draws a line of processed pixels that begins at a column of the image.
-    void PutViewLine(const std::uint16_t* line, const ViewBits& view, std::int32_t firstColumn,
-                     std::int32_t row, std::int32_t pixelCount);
 
     // --- Output ---
 
@@ -243,20 +226,10 @@ public:
     // Returns how many lines more than the crop the repair wants around it.
     std::int32_t PrepareDustRepair(double resolution);
     CFilmRepairManager* GetRepairManager() const { return m_repair.get(); }
-
-    struct AutoSharpening {
-        float sigma;
-        std::int32_t amount;
-    };
-    // False while the correction decides on the sharpening.
-    bool GetAutoSharpening(float strength, AutoSharpening& sharpening) const;
-    // With the image's own correction and colour manager for null. Null when there is no memory.
-    virtual std::unique_ptr<CSharpenAndBlur> CreateSharpenFilter(std::int32_t width, float noiseLevel,
-                                                                 float strength,
-                                                                 CImageCorrection* correction = nullptr,
-                                                                 CColorServices* colorManager = nullptr);
+    std::unique_ptr<CSharpenAndBlur> MakeSharpenFilter(const FilterJob& job) const override;
 
 protected:
+    bool SharpensByResolution() const override { return m_sharpeningMode == 1; }
     // Bytes for the ring of scan lines.
     virtual std::int32_t GetLineBufferBudget() const { return 100000; }
     virtual bool IsStopRequested() const { return m_stopRequested; }

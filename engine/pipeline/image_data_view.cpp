@@ -10,68 +10,6 @@
 #include "engine/pipeline/image_data.h"
 #include "engine/pipeline/scan_guards.h"
 
-namespace {
-
-// A row of view pixels that may run in any direction.
-struct PixelRun {
-    std::uint8_t* position;
-    std::ptrdiff_t step;
-
-    void Put(std::uint32_t red, std::uint32_t green, std::uint32_t blue) {
-        const std::uint32_t pixel = red << 16 | green << 8 | blue;
-        std::memcpy(position, &pixel, sizeof pixel);
-        position += step;
-    }
-};
-
-// Where the pixels of an image row lie in the mirrored and turned view.
-PixelRun FindRun(const CImageDescription& description, const ViewBits& view, std::int32_t column,
-                 std::int32_t row) {
-    const auto locate = [&](std::int32_t x) {
-        std::int32_t y = row;
-        description.MapPoint(x, y, view.height - 1, view.width - 1, false);
-        return std::ptrdiff_t(y) * view.rowBytes + std::ptrdiff_t(x) * 4;
-    };
-    const std::ptrdiff_t first = locate(column);
-    return {view.bits + first, locate(column + 1) - first};
-}
-
-std::int32_t To8Bits(std::uint16_t level) {
-    return level >> 6 & 0xFF;
-}
-
-}  // namespace
-
-void CImageData::PutViewLine(const std::uint16_t* line, const ViewBits& view, std::int32_t firstColumn,
-                             std::int32_t row, std::int32_t pixelCount) {
-    if (!view.bits || row < 0 || row >= view.height || firstColumn < 0) return;
-    pixelCount = std::min(pixelCount, view.width - firstColumn);
-    PixelRun run = FindRun(*m_description, view, firstColumn, row);
-
-    const OutputMode mode = m_correction->GetMode();
-    if (mode != kModeGray && mode != kModeGray16 && mode != kModeLineArt) {
-        for (const std::uint16_t* pixel = line; pixelCount > 0; --pixelCount, pixel += 3) {
-            run.Put(To8Bits(pixel[0]), To8Bits(pixel[1]), To8Bits(pixel[2]));
-        }
-        return;
-    }
-
-    constexpr std::int32_t chunkPixels = 1024;
-    std::uint16_t gray[chunkPixels];
-    const std::int32_t threshold = mode == kModeLineArt ? m_correction->GetThreshold() : -1;
-    while (pixelCount > 0) {
-        const std::int32_t count = std::min(pixelCount, chunkPixels);
-        m_colorManager->RGBToGray(line, gray, count);
-        for (std::int32_t i = 0; i < count; ++i) {
-            std::int32_t level = To8Bits(gray[i]);
-            if (threshold >= 0) level = level > threshold ? 255 : 0;
-            run.Put(level, level, level);
-        }
-        line += 3 * count;
-        pixelCount -= count;
-    }
-}
-
 // --- Passes that draw the preview ---
 
 namespace {
@@ -79,10 +17,10 @@ namespace {
 // Sharpens corrected lines and draws each one that comes out.
 class SharpenedView {
 public:
-    SharpenedView(CImageData& imageData, const PreviewFacts& facts, const ViewBits& view,
+    SharpenedView(const CLineSettings& settings, const PreviewFacts& facts, const ViewBits& view,
                   const RowsDrawn& rowsDrawn = nullptr)
-        : m_imageData(imageData), m_view(view), m_line(3 * std::size_t(view.width)), m_rows(rowsDrawn) {
-        m_filter = imageData.CreateSharpenFilter(view.width, facts.noiseLevel, facts.sharpeningStrength);
+        : m_settings(settings), m_view(view), m_line(3 * std::size_t(view.width)), m_rows(rowsDrawn) {
+        m_filter = settings.CreateSharpenFilter(view.width, facts.noiseLevel, facts.sharpeningStrength);
     }
 
     void PutLine(const std::uint16_t* line) {
@@ -104,11 +42,11 @@ public:
 
 private:
     void Draw(const std::uint16_t* line) {
-        m_imageData.PutViewLine(line, m_view, 0, m_rows.GetCount(), m_view.width);
+        m_settings.PutViewLine(line, m_view, 0, m_rows.GetCount(), m_view.width);
         m_rows.AddRow();
     }
 
-    CImageData& m_imageData;
+    const CLineSettings& m_settings;
     const ViewBits m_view;
     std::unique_ptr<CSharpenAndBlur> m_filter;
     std::vector<std::uint16_t> m_line;

@@ -19,10 +19,10 @@ std::unique_ptr<CSharpenAndBlur> MakeRawFilter(CColorServices* colorManager, std
 
 }  // namespace
 
-CLineCorrection::CLineCorrection(std::int32_t width, CImageData& imageData,
+CLineCorrection::CLineCorrection(std::int32_t width, const CLineSettings& settings,
                                  std::unique_ptr<CLineHandler> endHandler, CPixelCorrection* preTransform,
                                  float noiseLevel, float strength, bool rawMode)
-    : m_imageData(imageData),
+    : m_settings(settings),
       m_endHandler(std::move(endHandler)),
       m_noiseLevel(noiseLevel),
       m_preTransform(preTransform) {
@@ -30,34 +30,34 @@ CLineCorrection::CLineCorrection(std::int32_t width, CImageData& imageData,
     if (rawMode) {
         m_rawCurve = std::make_unique<CGammaNegCurve>(nullptr, 0);
         m_rawCurve->UpdateTable14();
-        SetFilter(MakeRawFilter(imageData.GetColorManager(), width));
+        SetFilter(MakeRawFilter(settings.GetColorManager(), width));
         return;
     }
-    m_colorManager = imageData.GetColorManager();
-    m_correction = imageData.GetCorrection();
+    m_colorManager = settings.GetColorManager();
+    m_correction = settings.GetCorrection();
     m_tables = ChannelTables(*m_correction);
-    SetFilter(imageData.CreateSharpenFilter(width, imageData.GetNoiseLevel(), strength, m_correction));
+    SetFilter(settings.CreateSharpenFilter(width, settings.GetNoiseLevel(), strength, m_correction));
 }
 
-CLineCorrection::CLineCorrection(CColorServices* colorManager, CImageCorrection& correction,
-                                 std::int32_t width, CImageData& imageData,
+CLineCorrection::CLineCorrection(CColorServices* colorManager, const CImageCorrection& correction,
+                                 std::int32_t width, const CLineSettings& settings,
                                  std::unique_ptr<CLineHandler> endHandler, float noiseLevel, float strength)
     : m_colorManager(colorManager),
       m_correction(&correction),
-      m_imageData(imageData),
+      m_settings(settings),
       m_endHandler(std::move(endHandler)),
       m_noiseLevel(noiseLevel),
-      m_hasOwnSettings(true) {
+      m_hasOwnCorrection(true) {
     AllocateLines(width);
     m_tables = ChannelTables(*m_correction);
-    SetFilter(imageData.CreateSharpenFilter(width, noiseLevel, strength, m_correction, colorManager));
+    SetFilter(settings.CreateSharpenFilter(width, noiseLevel, strength, m_correction, colorManager));
 }
 
 CLineCorrection::CLineCorrection(std::int32_t width, CImageData& imageData, CStream* output, float noiseLevel,
                                  CPixelCorrection* preTransform)
     : m_colorManager(imageData.GetColorManager()),
       m_correction(imageData.GetCorrection()),
-      m_imageData(imageData),
+      m_settings(imageData),
       m_noiseLevel(noiseLevel),
       m_preTransform(preTransform) {
     AllocateLines(width);
@@ -89,12 +89,12 @@ void CLineCorrection::Reconfigure(std::int32_t width, float noiseLevel, float st
     m_width = width;
     m_noiseLevel = noiseLevel;
     if (m_rawCurve) return;
-    if (!m_hasOwnSettings) {
-        m_colorManager = m_imageData.GetColorManager();
-        m_correction = m_imageData.GetCorrection();
+    if (!m_hasOwnCorrection) {
+        m_colorManager = m_settings.GetColorManager();
+        m_correction = m_settings.GetCorrection();
     }
     m_tables = ChannelTables(*m_correction);
-    if (m_filter) m_filter->Setup(m_colorManager, width, m_correction, &m_imageData, noiseLevel, strength);
+    if (m_filter) m_filter->Setup(m_colorManager, width, m_correction, &m_settings, noiseLevel, strength);
     m_heldLines = GetDelayLines();
 }
 
@@ -131,7 +131,7 @@ void CLineCorrection::Correct(const std::uint16_t* source) {
     m_tables.Apply(source, m_width, line);
     m_correction->ApplyColorCorrection(line, 3 * m_width, line);
     m_correction->ApplyLightness(line, m_width);
-    const CImageDescription* const description = m_imageData.GetDescription();
+    const CImageDescription* const description = m_settings.GetDescription();
     const bool mirrored = m_mirrorAllowed && description && description->GetMirror();
     if (mirrored && (!m_endHandler || m_endHandler->GetFlag())) MirrorLine();
 }

@@ -16,19 +16,21 @@ class CGammaNegCurve;
 class CImageCorrection;
 class CImageData;
 class CLineHandler;
+class CLineSettings;
 class CPixelCorrection;
 class CSharpenAndBlur;
 class CStream;
 
 class CLineCorrection final : public CLineStage {
 public:
-    // With the image's own correction. Raw mode gives a camera's raw data a curve and a fixed sharpening
+    // With the settings' own correction. Raw mode gives a camera's raw data a curve and a fixed sharpening
     // instead. The pre-transform converts source lines first; it is not owned.
-    CLineCorrection(std::int32_t width, CImageData& imageData, std::unique_ptr<CLineHandler> endHandler,
-                    CPixelCorrection* preTransform, float noiseLevel, float strength, bool rawMode);
-    // With other settings.
-    CLineCorrection(CColorServices* colorManager, CImageCorrection& correction, std::int32_t width,
-                    CImageData& imageData, std::unique_ptr<CLineHandler> endHandler, float noiseLevel,
+    CLineCorrection(std::int32_t width, const CLineSettings& settings,
+                    std::unique_ptr<CLineHandler> endHandler, CPixelCorrection* preTransform,
+                    float noiseLevel, float strength, bool rawMode);
+    // With another one.
+    CLineCorrection(CColorServices* colorManager, const CImageCorrection& correction, std::int32_t width,
+                    const CLineSettings& settings, std::unique_ptr<CLineHandler> endHandler, float noiseLevel,
                     float strength);
     // Into a stream, in the correction's output type; without a stream there is no end handler.
     CLineCorrection(std::int32_t width, CImageData& imageData, CStream* output, float noiseLevel,
@@ -44,8 +46,8 @@ public:
     ScanStatus Flush() override;
     // How many lines late the finished ones come.
     std::int32_t GetDelayLines() const;
-    // Takes the settings again, also when the image has others now, and begins a new image, whose lines are
-    // no wider than the first one's.
+    // Takes the correction again, also when the settings have another one now, and begins a new image, whose
+    // lines are no wider than the first one's.
     void Reconfigure(std::int32_t width, float noiseLevel, float strength);
 
     // A line of the caller's that receives a copy of each finished line.
@@ -65,8 +67,8 @@ private:
     ScanStatus PassOn();
 
     CColorServices* m_colorManager = nullptr;
-    CImageCorrection* m_correction = nullptr;
-    CImageData& m_imageData;
+    const CImageCorrection* m_correction = nullptr;
+    const CLineSettings& m_settings;
     std::unique_ptr<CLineHandler> m_endHandler;
     std::unique_ptr<CSharpenAndBlur> m_filter;
     float m_noiseLevel;
@@ -79,6 +81,6 @@ private:
     // Raw mode only.
     std::unique_ptr<CGammaNegCurve> m_rawCurve;
     std::int32_t m_heldLines = 0;
-    bool m_hasOwnSettings = false;
+    bool m_hasOwnCorrection = false;
     bool m_mirrorAllowed = true;
 };

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/foundation/bitmap32_buffer.h"
+#include "engine/imagemodel/image_correction.h"
 #include "engine/pipeline/display_correction.h"
 
 namespace {
@@ -11,16 +12,17 @@ constexpr std::int32_t kBlockLines = 10;
 
 }  // namespace
 
-CPreviewLineHandler::CPreviewLineHandler(std::int32_t width, CImageData& imageData)
+CPreviewLineHandler::CPreviewLineHandler(std::int32_t width, const CLineSettings& settings)
     : CLineHandler(width, nullptr),
-      m_imageData(imageData),
+      m_settings(settings),
       m_block(kBlockLines * 3 * std::size_t(width)),
       m_gray(kBlockLines * std::size_t(width)) {
     m_acceptsMirroredLines = false;
 }
 
-CPreviewLineHandler::CPreviewLineHandler(std::int32_t width, CImageData& imageData, const ViewBits& view)
-    : CPreviewLineHandler(width, imageData) {
+CPreviewLineHandler::CPreviewLineHandler(std::int32_t width, const CLineSettings& settings,
+                                         const ViewBits& view)
+    : CPreviewLineHandler(width, settings) {
     m_view = view;
     m_lines = m_drawnPart = CXRect(0, 0, width, view.height);
 }
@@ -50,7 +52,7 @@ ScanStatus CPreviewLineHandler::Flush() {
 }
 
 ScanStatus CPreviewLineHandler::ConvertBlock() {
-    ConvertForScreen(m_imageData, m_imageData.GetCorrection()->GetSoftProof(), m_block.data(), m_gray.data(),
+    ConvertForScreen(m_settings, m_settings.GetCorrection()->GetSoftProof(), m_block.data(), m_gray.data(),
                      m_linesInBlock * m_width);
     ScanStatus status = ScanStatus::kOK;
     for (std::int32_t i = 0; i < m_linesInBlock; ++i) {
@@ -67,8 +69,8 @@ ScanStatus CPreviewLineHandler::ConvertBlock() {
 
 void CPreviewLineHandler::DrawLine(const std::uint16_t* line, std::int32_t row) const {
     if (row < m_drawnPart.m_top || row >= m_drawnPart.m_bottom) return;
-    m_imageData.PutViewLine(line + 3 * (m_drawnPart.m_left - m_lines.m_left), m_view, m_drawnPart.m_left, row,
-                            m_drawnPart.Width());
+    m_settings.PutViewLine(line + 3 * (m_drawnPart.m_left - m_lines.m_left), m_view, m_drawnPart.m_left, row,
+                           m_drawnPart.Width());
 }
 
 void CPreviewLineHandler::PaintMaskedPixels(std::uint16_t* line, std::int32_t row) const {

@@ -5,16 +5,18 @@
 #include <cstdint>
 #include <vector>
 
-#include "engine/pipeline/image_data.h"
+#include "engine/foundation/xrect.h"
+#include "engine/pipeline/drawn_rows.h"
 #include "engine/pipeline/line_handler.h"
+#include "engine/pipeline/line_settings.h"
 
 class CBitMap32Buffer;
 
 class CPreviewLineHandler : public CLineHandler {
 public:
     // Room for lines of up to this width, which Setup may change.
-    CPreviewLineHandler(std::int32_t width, CImageData& imageData);
-    CPreviewLineHandler(std::int32_t width, CImageData& imageData, const ViewBits& view);
+    CPreviewLineHandler(std::int32_t width, const CLineSettings& settings);
+    CPreviewLineHandler(std::int32_t width, const CLineSettings& settings, const ViewBits& view);
 
     // Begins a picture: the lines are those of a rectangle of the image, of which only a part may be drawn.
     // Pixels that the mask covers are painted in a signal colour; a mask pixel is 1 / maskScale of a line
@@ -33,7 +35,7 @@ private:
     void DrawLine(const std::uint16_t* line, std::int32_t row) const;
     void PaintMaskedPixels(std::uint16_t* line, std::int32_t row) const;
 
-    CImageData& m_imageData;
+    const CLineSettings& m_settings;
     ViewBits m_view;
     CXRect m_lines;
     CXRect m_drawnPart;

@@ -8,7 +8,7 @@
 #include "common/hot_loop.h"
 #include "engine/imagemodel/color_services.h"
 #include "engine/imagemodel/image_correction.h"
-#include "engine/pipeline/image_data.h"
+#include "engine/pipeline/line_settings.h"
 #include "engine/pipeline/sample_levels.h"
 
 namespace {
@@ -160,9 +160,9 @@ HOT_LOOP void JoinTriples(const std::uint16_t* first, const std::uint16_t* secon
 }  // namespace
 
 CSharpenAndBlur::CSharpenAndBlur(CColorServices* colorManager, std::int32_t width,
-                                 const CImageCorrection* correction, const CImageData* imageData,
+                                 const CImageCorrection* correction, const CLineSettings* settings,
                                  float noiseLevel, float strength) {
-    Setup(colorManager, width, correction, imageData, noiseLevel, strength);
+    Setup(colorManager, width, correction, settings, noiseLevel, strength);
 }
 
 CSharpenAndBlur::CSharpenAndBlur(std::uint16_t darkLimit, std::int32_t amount, CColorServices* colorManager,
@@ -175,8 +175,8 @@ CSharpenAndBlur::CSharpenAndBlur(std::uint16_t darkLimit, std::int32_t amount, C
 CSharpenAndBlur::~CSharpenAndBlur() = default;
 
 void CSharpenAndBlur::Setup(CColorServices* colorManager, std::int32_t width,
-                            const CImageCorrection* correction, const CImageData* imageData, float noiseLevel,
-                            float strength) {
+                            const CImageCorrection* correction, const CLineSettings* settings,
+                            float noiseLevel, float strength) {
     m_colorManager = colorManager;
     const bool blursColors = strength > 0.8f && correction->GetApplyCNFilter();
     m_blurSigma = blursColors ? correction->GetColorNoiseRadius() * 0.1f : 0.0f;
@@ -195,8 +195,8 @@ void CSharpenAndBlur::Setup(CColorServices* colorManager, std::int32_t width,
         noiseLimit = correction->GetUSMNoiseLimit() * 64;
         m_amount = correction->GetUSMAmount();
     }
-    CImageData::AutoSharpening automatic;
-    if (imageData && imageData->GetAutoSharpening(strength, automatic)) {
+    CLineSettings::AutoSharpening automatic;
+    if (settings && settings->GetAutoSharpening(strength, automatic)) {
         m_sharpSigma = automatic.sigma;
         m_amount = automatic.amount;
     } else if (correction->GetSourceKind() == kSourceScanner) {

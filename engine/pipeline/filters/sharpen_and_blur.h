@@ -11,13 +11,13 @@
 
 class CColorServices;
 class CImageCorrection;
-class CImageData;
+class CLineSettings;
 
 class CSharpenAndBlur {
 public:
     // The strength scales the radius.
     CSharpenAndBlur(CColorServices* colorManager, std::int32_t width, const CImageCorrection* correction,
-                    const CImageData* imageData, float noiseLevel, float strength);
+                    const CLineSettings* settings, float noiseLevel, float strength);
     // For raw camera data. The limits are 14-bit levels.
     CSharpenAndBlur(std::uint16_t darkLimit, std::int32_t amount, CColorServices* colorManager,
                     std::int32_t width, std::uint16_t noiseLimit, float sharpSigma);
@@ -27,7 +27,7 @@ public:
 
     // Takes the settings again and begins a new image.
     void Setup(CColorServices* colorManager, std::int32_t width, const CImageCorrection* correction,
-               const CImageData* imageData, float noiseLevel, float strength);
+               const CLineSettings* settings, float noiseLevel, float strength);
     // True when the destination holds a finished line.
     bool ProcessLine(const std::uint16_t* source, std::uint16_t* destination);
     std::int32_t GetDelayLines() const { return IsActive() ? m_kernels.radius : 0; }

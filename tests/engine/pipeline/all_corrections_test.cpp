@@ -64,14 +64,12 @@ public:
         SetEverything(correction);
         CreatePreviewBuffer();
     }
-    std::unique_ptr<CSharpenAndBlur> CreateSharpenFilter(std::int32_t width, float noiseLevel, float strength,
-                                                         CImageCorrection* settings,
-                                                         CColorServices* manager) override {
-        strengths.push_back(strength);
-        return TestImage::CreateSharpenFilter(width, noiseLevel, strength, settings, manager);
+    std::unique_ptr<CSharpenAndBlur> MakeSharpenFilter(const FilterJob& job) const override {
+        strengths.push_back(job.strength);
+        return TestImage::MakeSharpenFilter(job);
     }
 
-    std::vector<float> strengths;
+    mutable std::vector<float> strengths;
 
 private:
     DimmingConverter m_converter;

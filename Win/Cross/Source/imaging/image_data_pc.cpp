@@ -44,17 +44,11 @@ void CImageDataPC::CheckProfiles() {
 }
 
 // Without memory for a filter the lines go on unsharpened.
-std::unique_ptr<CSharpenAndBlur> CImageDataPC::CreateSharpenFilter(std::int32_t width, float level,
-                                                                   float strength,
-                                                                   CImageCorrection* correction,
-                                                                   CColorServices* colorManager) {
+std::unique_ptr<CSharpenAndBlur> CImageDataPC::MakeSharpenFilter(const FilterJob& job) const {
     try {
-        if (GetCPUFeatureFlags() == 0) {
-            return CImageData::CreateSharpenFilter(width, level, strength, correction, colorManager);
-        }
-        return std::make_unique<CSharpenAndBlurPC>(colorManager ? colorManager : GetColorManager(), width,
-                                                   correction ? correction : GetCorrection(), this, level,
-                                                   strength);
+        if (GetCPUFeatureFlags() == 0) return CImageData::MakeSharpenFilter(job);
+        return std::make_unique<CSharpenAndBlurPC>(job.colorManager, job.width, &job.correction,
+                                                   &job.settings, job.noiseLevel, job.strength);
     } catch (...) {
         ReportCurrentException(__FILE__, __LINE__);
         return nullptr;

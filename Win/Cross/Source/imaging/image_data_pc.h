@@ -20,9 +20,7 @@ public:
     // The correction's profiles are found by their names alone.
     void CheckProfiles();
 
-    std::unique_ptr<CSharpenAndBlur> CreateSharpenFilter(std::int32_t width, float level, float strength,
-                                                         CImageCorrection* correction = nullptr,
-                                                         CColorServices* colorManager = nullptr) override;
+    std::unique_ptr<CSharpenAndBlur> MakeSharpenFilter(const FilterJob& job) const override;
 
 protected:
     std::int32_t GetLineBufferBudget() const override { return 20000000; }
