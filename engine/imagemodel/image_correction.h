@@ -26,8 +26,10 @@ class CImageCorrection : public CStreamable {
 public:
     CImageCorrection();
     ~CImageCorrection() override;
-    CImageCorrection(const CImageCorrection&) = delete;
     CImageCorrection& operator=(const CImageCorrection&) = delete;
+    // A copy of the settings and of the tables made from them, for threads that correct lines while this one
+    // changes. It has no curves.
+    std::unique_ptr<const CImageCorrection> Freeze() const;
 
     void Read(CStream& stream) override;
     void Write(CStream& stream) const override;
@@ -239,12 +241,15 @@ public:
     static std::int32_t GetHueSector(std::int32_t red, std::int32_t green, std::int32_t blue);
 
 private:
+    CImageCorrection(const CImageCorrection&) = default;
     void ResetSharpening();
     void ReadFirstVersion(CStream& stream);
     void EnableGradations();
 
     std::array<CPointCurve, kGradationCount> m_gradations;
-    std::unique_ptr<CCurveNetwork> m_network;
+    // Not shared with anybody, but a unique pointer would forbid copies.
+    std::shared_ptr<CCurveNetwork> m_network;
+    CPointCurve m_lightnessCurve;
     // Red, green and blue, 16384 entries each; empty before the first build.
     std::vector<std::uint16_t> m_channelTables;
 

@@ -47,7 +47,17 @@ std::uint16_t ClampLevel(std::int32_t level) {
 // --- Curves and tables ---
 
 void CImageCorrection::BuildCurveNetwork() {
-    m_network = std::make_unique<CCurveNetwork>(*this);
+    m_network = std::make_shared<CCurveNetwork>(*this);
+    m_lightnessCurve = CPointCurve();
+    m_lightnessCurve.AddPoint(2, 2);
+    m_lightnessCurve.AddPoint(100, 100);
+}
+
+std::unique_ptr<const CImageCorrection> CImageCorrection::Freeze() const {
+    std::unique_ptr<CImageCorrection> copy(new CImageCorrection(*this));
+    // Its curves follow this correction.
+    copy->m_network = nullptr;
+    return copy;
 }
 
 void CImageCorrection::UpdateCurveStates() {
@@ -124,13 +134,12 @@ void CImageCorrection::UpdateGrayBalance(CColorServices* colors) {
 void CImageCorrection::SetLightness(std::int16_t lightness) {
     m_lightness = lightness;
     if (!m_network) return;
-    CPointCurve& curve = m_network->lightness;
-    curve.MovePoint(1, 2, static_cast<std::uint8_t>(lightness * 250 / 100 + 2));
+    m_lightnessCurve.MovePoint(1, 2, static_cast<std::uint8_t>(lightness * 250 / 100 + 2));
     // The level from which on a picture keeps its tones.
     const std::uint16_t chosenPivot = GetDebugValue(DebugValue::kLightnessPivot);
     const std::uint8_t pivot = chosenPivot >= 1 && chosenPivot <= 255 ? chosenPivot : 50;
-    curve.MovePoint(2, pivot, pivot);
-    curve.UpdateTable14();
+    m_lightnessCurve.MovePoint(2, pivot, pivot);
+    m_lightnessCurve.UpdateTable14();
 }
 
 const std::uint16_t* CImageCorrection::GetChannelTable(std::int32_t channel) const {
@@ -310,8 +319,8 @@ HOT_LOOP void AddChanges(std::uint16_t* line, std::int32_t sampleCount, const st
 
 // Moves a pixel's level along the lightness curve and keeps its colour.
 void CImageCorrection::ApplyLightness(std::uint16_t* line, std::int32_t pixelCount) const {
-    if (!m_network || m_lightness <= 0 || !m_applySliders) return;
-    const std::uint16_t* table = m_network->lightness.GetTable14();
+    if (m_lightness <= 0 || !m_applySliders) return;
+    const std::uint16_t* table = m_lightnessCurve.GetTable14();
     if (!table) return;
     std::int16_t changes[3 * kLightnessBlock];
     for (std::int32_t done = 0; done < pixelCount; done += kLightnessBlock, line += 3 * kLightnessBlock) {

@@ -4,9 +4,9 @@
 #include <cmath>
 
 #include "engine/foundation/application_services.h"
+#include "engine/imagemodel/image_description.h"
 #include "engine/pipeline/filters/integral_downsizer.h"
 #include "engine/pipeline/filters/resize.h"
-#include "engine/pipeline/image_data.h"
 #include "engine/pipeline/line_correction.h"
 #include "engine/pipeline/preview_line_handler.h"
 
@@ -45,22 +45,25 @@ bool HasWholeCells(std::int32_t sourceSize, std::int32_t size) {
 
 }  // namespace
 
-CImageConverterOffscreen::CImageConverterOffscreen(CImageData& imageData) : m_imageData(imageData) {
-    BuildChain(kUsualWidth);
-}
+CImageConverterOffscreen::CImageConverterOffscreen(const CLineSettings& settings) : m_settings(&settings) {}
 
 CImageConverterOffscreen::~CImageConverterOffscreen() = default;
 
 void CImageConverterOffscreen::BuildChain(std::int32_t width) {
-    auto handler = std::make_unique<CPreviewLineHandler>(width, m_imageData);
+    auto handler = std::make_unique<CPreviewLineHandler>(width, *m_settings);
     m_previewHandler = handler.get();
     m_correction =
-        std::make_unique<CLineCorrection>(width, m_imageData, std::move(handler), nullptr, 0.0f, 1.0f, false);
+        std::make_unique<CLineCorrection>(width, *m_settings, std::move(handler), nullptr, 0.0f, 1.0f, false);
     m_downsizer = std::make_unique<CIntegralDownsizer>(width, width, width, width);
     if (!m_resizer) m_resizer = std::make_unique<CResize>();
     m_sourceLine.resize(3 * std::size_t(width));
     m_line.resize(3 * std::size_t(width));
     m_chainWidth = width;
+}
+
+void CImageConverterOffscreen::SetSettings(const CLineSettings& settings) {
+    m_settings = &settings;
+    m_chainWidth = 0;
 }
 
 void CImageConverterOffscreen::SetSource(const CXRect& rect, const std::uint16_t* pixels) {
@@ -79,7 +82,7 @@ void CImageConverterOffscreen::SetDestination(const CXRect& rect, std::int32_t s
 // --- Between the view and the buffer ---
 
 bool CImageConverterOffscreen::IsSideways() const {
-    const std::int16_t rotation = m_imageData.GetDescription()->GetRotation();
+    const std::int16_t rotation = m_settings->GetDescription()->GetRotation();
     return rotation == 90 || rotation == 270;
 }
 
@@ -90,14 +93,14 @@ CXRect CImageConverterOffscreen::GetUprightView() const {
 }
 
 CXRect CImageConverterOffscreen::ToUprightRect(CXRect rect) const {
-    m_imageData.GetDescription()->MapRect(true, rect.m_left, rect.m_top, rect.m_right, rect.m_bottom,
+    m_settings->GetDescription()->MapRect(true, rect.m_left, rect.m_top, rect.m_right, rect.m_bottom,
                                           m_imageRect.Width(), m_imageRect.Height());
     return rect;
 }
 
 CXRect CImageConverterOffscreen::FromUprightRect(CXRect rect) const {
     const CXRect view = GetUprightView();
-    m_imageData.GetDescription()->MapRect(false, rect.m_left, rect.m_top, rect.m_right, rect.m_bottom,
+    m_settings->GetDescription()->MapRect(false, rect.m_left, rect.m_top, rect.m_right, rect.m_bottom,
                                           view.Width(), view.Height());
     return rect;
 }
@@ -198,7 +201,7 @@ void CImageConverterOffscreen::UpdateRect(const CXRect& requested) {
     source.Intersect(m_offscreenRect);
     if (source.IsEmpty() || upright.IsEmpty()) return;
     const std::int32_t widest = std::max(source.Width(), lines.Width());
-    if (widest > m_chainWidth) BuildChain(widest);
+    if (widest > m_chainWidth) BuildChain(std::max(widest, kUsualWidth));
 
     const std::int32_t ratio = std::max(static_cast<std::int32_t>(std::lround(GetRatio())), 1);
     m_previewHandler->Setup({m_bits, m_stride, view.Width(), view.Height()}, lines, upright, m_mask, ratio);

@@ -1,5 +1,5 @@
 // Renders the preview: takes rows from a 16-bit buffer, brings them to the size of the view and draws them
-// through the image's correction.
+// through the image's settings.
 #pragma once
 
 #include <cstdint>
@@ -9,20 +9,23 @@
 #include "engine/pipeline/image_converter.h"
 
 class CBitMap32Buffer;
-class CImageData;
 class CIntegralDownsizer;
 class CLineCorrection;
+class CLineSettings;
 class CPreviewLineHandler;
 class CResize;
 
 class CImageConverterOffscreen : public CImageConverter {
 public:
-    explicit CImageConverterOffscreen(CImageData& imageData);
+    // The settings stay the caller's. While they change, no rendering may run.
+    explicit CImageConverterOffscreen(const CLineSettings& settings);
     ~CImageConverterOffscreen() override;
 
     CXRect ImageToOffscreenRect(const CXRect& rect) const override;
     CXRect OffscreenToImageRect(const CXRect& rect) const override;
 
+    // Between two renderings.
+    void SetSettings(const CLineSettings& settings);
     // Three samples for each pixel, 14-bit values shifted left by 2. Buffer, bitmap and mask stay the
     // caller's; null for none.
     void SetSource(const CXRect& rect, const std::uint16_t* pixels);
@@ -44,8 +47,8 @@ private:
     CXRect GetUprightView() const;
     double GetRatio() const;
 
-    CImageData& m_imageData;
-    // The longest line that the chain takes.
+    const CLineSettings* m_settings;
+    // The longest line that the chain takes; 0 while there is none for these settings.
     std::int32_t m_chainWidth = 0;
     std::unique_ptr<CLineCorrection> m_correction;
     // Belongs to the correction.

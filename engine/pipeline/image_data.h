@@ -35,14 +35,6 @@ class CStream;
 class CStreamMemory;
 class ChannelTables;
 
-// What drawing the preview needs to know of the source, which only the main thread may ask.
-struct PreviewFacts {
-    std::int32_t width = 0;
-    std::int32_t height = 0;
-    float noiseLevel = 0;
-    float sharpeningStrength = 1;
-};
-
 class CImageData : public CLineSettings {
 public:
     CImageData();
@@ -73,8 +65,9 @@ public:
     // The name that the settings in use came with: that of a setup, or of an opened image's settings.
     std::string GetName() const { return m_name; }
     void SetSetups(CSetupHandler* setups) { m_setups = setups; }
-    // 1 sharpens by the output resolution, whatever the correction says.
+    // 1 sharpens by the output resolution.
     void SetSharpeningMode(std::int32_t mode) { m_sharpeningMode = mode; }
+    bool SharpensByResolution() const override { return m_sharpeningMode == 1; }
 
     // --- Sources ---
 
@@ -111,11 +104,8 @@ public:
     // Draws the preview again with the current settings, into a view of that size. False when it was stopped,
     // or when the picture is that of another source.
     bool RenderPreview(std::uint8_t* view, std::int32_t rowBytes, bool showClipping);
-    // Of no size without a source.
-    PreviewFacts GetPreviewFacts() const;
-    // RenderPreview for a worker thread: the caller has prepared the corrections, which are then only read.
-    bool RenderPreparedPreview(const PreviewFacts& facts, std::uint8_t* view, std::int32_t rowBytes,
-                               bool showClipping);
+    // A preview that has fewer pixels than the output is sharpened less.
+    float GetPreviewSharpening() const;
     // From any thread: ends RenderPreview early.
     void RequestStop() { m_stopRequested = true; }
 
@@ -229,7 +219,6 @@ public:
     std::unique_ptr<CSharpenAndBlur> MakeSharpenFilter(const FilterJob& job) const override;
 
 protected:
-    bool SharpensByResolution() const override { return m_sharpeningMode == 1; }
     // Bytes for the ring of scan lines.
     virtual std::int32_t GetLineBufferBudget() const { return 100000; }
     virtual bool IsStopRequested() const { return m_stopRequested; }

@@ -83,7 +83,7 @@ ScanStatus CImageData::ScanToHandler(std::unique_ptr<CLineHandler> handler, cons
     CLinePass pass(scan, *m_progress, plan);
     if (m_progress->CheckCancel() || !pass.IsValid()) return ScanStatus::kCancelled;
 
-    const float strength = spec ? source.GetScanResolution() / m_description->GetEffectiveResolution() : 1.0f;
+    const float strength = spec ? GetPreviewSharpening() : 1.0f;
     CLineCorrection correction(plan.width, *this, std::move(handler), m_preConverter, source.GetNoiseLevel(),
                                strength, m_rawMode);
     if (title) {

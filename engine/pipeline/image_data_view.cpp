@@ -1,95 +1,23 @@
-// How processed lines become pixels on the screen.
+// The passes that draw the preview.
 
-#include <algorithm>
-#include <cstring>
-
-#include "engine/imagemodel/color_services.h"
 #include "engine/pipeline/display_correction.h"
-#include "engine/pipeline/filters/sharpen_and_blur.h"
 #include "engine/pipeline/image_buffer.h"
 #include "engine/pipeline/image_data.h"
+#include "engine/pipeline/preview_snapshot.h"
 #include "engine/pipeline/scan_guards.h"
+#include "engine/pipeline/sharpened_view.h"
 
-// --- Passes that draw the preview ---
-
-namespace {
-
-// Sharpens corrected lines and draws each one that comes out.
-class SharpenedView {
-public:
-    SharpenedView(const CLineSettings& settings, const PreviewFacts& facts, const ViewBits& view,
-                  const RowsDrawn& rowsDrawn = nullptr)
-        : m_settings(settings), m_view(view), m_line(3 * std::size_t(view.width)), m_rows(rowsDrawn) {
-        m_filter = settings.CreateSharpenFilter(view.width, facts.noiseLevel, facts.sharpeningStrength);
-    }
-
-    void PutLine(const std::uint16_t* line) {
-        m_lastLine = line;
-        if (!m_filter) return Draw(line);
-        if (m_filter->ProcessLine(line, m_line.data())) Draw(m_line.data());
-    }
-
-    // The last line stands for the lines below the image.
-    void Drain() {
-        const std::int32_t delay = m_filter && m_lastLine ? m_filter->GetDelayLines() : 0;
-        for (std::int32_t i = 0; i < delay; ++i) {
-            if (m_filter->ProcessLine(m_lastLine, m_line.data())) Draw(m_line.data());
-        }
-        m_rows.Finish();
-    }
-
-    std::int32_t GetRowCount() const { return m_rows.GetCount(); }
-
-private:
-    void Draw(const std::uint16_t* line) {
-        m_settings.PutViewLine(line, m_view, 0, m_rows.GetCount(), m_view.width);
-        m_rows.AddRow();
-    }
-
-    const CLineSettings& m_settings;
-    const ViewBits m_view;
-    std::unique_ptr<CSharpenAndBlur> m_filter;
-    std::vector<std::uint16_t> m_line;
-    const std::uint16_t* m_lastLine = nullptr;
-    DrawnRows m_rows;
-};
-
-}  // namespace
-
-bool CImageData::RenderPreview(std::uint8_t* bits, std::int32_t rowBytes, bool showClipping) {
-    PrepareCorrections();
-    return RenderPreparedPreview(GetPreviewFacts(), bits, rowBytes, showClipping);
+float CImageData::GetPreviewSharpening() const {
+    return m_activeSource ? m_activeSource->GetScanResolution() / m_description->GetEffectiveResolution() : 1;
 }
 
-PreviewFacts CImageData::GetPreviewFacts() const {
-    if (!m_activeSource) return {};
-    CScanner& source = *m_activeSource;
-    return {source.GetSpecPixels(), source.GetSpecLines(), source.GetNoiseLevel(),
-            source.GetScanResolution() / m_description->GetEffectiveResolution()};
-}
-
-bool CImageData::RenderPreparedPreview(const PreviewFacts& facts, std::uint8_t* bits, std::int32_t rowBytes,
-                                       bool showClipping) {
+bool CImageData::RenderPreview(std::uint8_t* view, std::int32_t rowBytes, bool showClipping) {
     m_stopRequested = false;
-    if (!m_previewBuffer) return false;
-    const ViewBits view{bits, rowBytes, facts.width, facts.height};
-    // A picture of another size was scanned before the source or its frame changed.
-    if (view.width <= 0 || view.width != m_previewBuffer->GetWidth() ||
-        view.height != m_previewBuffer->GetHeight()) {
-        return false;
-    }
-    CDisplayCorrection correction(*this, view.width, facts.noiseLevel);
-    SharpenedView sharpened(*this, facts, view);
-    for (std::int32_t row = 0; row < view.height; ++row) {
-        if (IsStopRequested()) return false;
-        const std::uint16_t* const source = m_previewBuffer->GetData() + 3 * std::size_t(row) * view.width;
-        const std::uint16_t* const line = correction.Correct(source, view.width);
-        if (showClipping) correction.ShowClipping(source, view.width);
-        sharpened.PutLine(line);
-        if (row % 20 == 19) Yield();
-    }
-    sharpened.Drain();
-    return true;
+    PrepareCorrections();
+    return CPreviewSnapshot(*this).Draw(view, rowBytes, showClipping, [this](std::int32_t row) {
+        if (row > 0 && row % 20 == 0) Yield();
+        return IsStopRequested();
+    });
 }
 
 ScanStatus CImageData::ApplyCorrectionsToPreview(std::uint8_t* bits, std::int32_t rowBytes,
@@ -104,7 +32,7 @@ ScanStatus CImageData::ApplyCorrectionsToPreview(std::uint8_t* bits, std::int32_
     m_previewPixelCount = 0;
     PrepareCorrections();
     CDisplayCorrection correction(*this, view.width, GetNoiseLevel());
-    SharpenedView sharpened(*this, GetPreviewFacts(), view, rowsDrawn);
+    CSharpenedView sharpened(*this, GetPreviewSharpening(), view, rowsDrawn);
 
     const ProgressRun progressRun(*m_progress, true);
     m_progress->Start(view.height, "P");

@@ -1,5 +1,5 @@
-// What the lines of an image are corrected and drawn with. An image is this itself, with the settings that the
-// user is changing; a thread that draws meanwhile works with a CFrozenSettings.
+// What the lines of an image are corrected and drawn with. An image is this itself, with the settings that
+// the user is changing; a thread that draws meanwhile works with a CFrozenSettings.
 #pragma once
 
 #include <cstdint>
@@ -59,8 +59,6 @@ public:
     };
     // From any thread: the filter that suits the processor.
     virtual std::unique_ptr<CSharpenAndBlur> MakeSharpenFilter(const FilterJob& job) const = 0;
-
-protected:
     // The output resolution decides on the sharpening, whatever the correction says.
     virtual bool SharpensByResolution() const = 0;
 };

@@ -14,6 +14,7 @@
 #include "engine/foundation/local_date_time.h"
 #include "engine/imagemodel/image_setting.h"
 #include "engine/pipeline/image_buffer.h"
+#include "engine/pipeline/image_data.h"
 #include "engine/pipeline/line_correction.h"
 #include "engine/pipeline/preview_line_handler.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"

@@ -7,6 +7,7 @@
 #include "engine/foundation/bitmap32_buffer.h"
 #include "engine/foundation/message_factory.h"
 #include "engine/foundation/stream_direct_memory.h"
+#include "engine/pipeline/image_data.h"
 #include "engine/pipeline/output_line_handlers.h"
 #include "engine/pipeline/preview_line_handler.h"
 #include "engine/pipeline/stage_line_handlers.h"

@@ -7,10 +7,7 @@ CCurveNetwork::CCurveNetwork(CImageCorrection& owner)
       gamma(&owner),
       commonNegative(&owner, 158.7f, 100.6f),
       channels{Channel(*this, owner, 1, 107.5f, 145.1f), Channel(*this, owner, 2, 139.9f, 124.5f),
-               Channel(*this, owner, 3, 146.7f, 90.4f)} {
-    lightness.AddPoint(2, 2);
-    lightness.AddPoint(100, 100);
-}
+               Channel(*this, owner, 3, 146.7f, 90.4f)} {}
 
 CCurveNetwork::Channel::Channel(CCurveNetwork& network, CImageCorrection& owner, std::int32_t number,
                                 float negativeX, float negativeY)

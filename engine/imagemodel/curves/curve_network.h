@@ -32,7 +32,6 @@ public:
     CContrastCurve contrast;
     CGammaCurve gamma;
     CNegativeCurve commonNegative;
-    CPointCurve lightness;
     // Red, green and blue.
     std::array<Channel, 3> channels;
 };

@@ -6,6 +6,8 @@
 #include "engine/imagemodel/pixel_correction.h"
 #include "engine/imagemodel/setups/setup_handler.h"
 #include "engine/pipeline/filters/sharpen_and_blur.h"
+#include "engine/pipeline/image_buffer.h"
+#include "engine/pipeline/preview_snapshot.h"
 #include "tests/engine/pipeline/image_fixture.h"
 
 namespace {
@@ -142,6 +144,19 @@ TEST(AllCorrectionsTest, ReachTheView) {
     ASSERT_EQ(image.ApplyCorrectionsToPreview(bits.bits, bits.rowBytes, {}), ScanStatus::kFinished);
     EXPECT_EQ(takeFirstLine(), expected);
     EXPECT_THAT(image.strengths, testing::ElementsAre(0.5f, 0.5f, 0.5f));
+
+    // A worker goes on with what it began with.
+    const CPreviewSnapshot snapshot(image);
+    image.correction.SetDefaults();
+    image.correction.SetMode(kModeLineArt);
+    image.description.SetRotation(180);
+    image.PrepareCorrections();
+    image.scanner->MakePreviewScanSpec(2);
+    image.scanner->noiseLevel = 0;
+    image.GetPreviewBuffer()->Clear();
+    ASSERT_TRUE(snapshot.Draw(bits.bits, bits.rowBytes, false, [](std::int32_t) { return false; }));
+    EXPECT_EQ(takeFirstLine(), expected);
+    EXPECT_FALSE(snapshot.Draw(bits.bits, bits.rowBytes, false, [](std::int32_t row) { return row == 2; }));
 }
 
 class RecordedProfiles : public PlainColors {

@@ -273,14 +273,8 @@ TEST(PreviewScanTest, FillsThePreviewAndTheView) {
     EXPECT_EQ(view, scanned);
 
     // The view of another frame has no room for it.
-    const PreviewFacts facts = image.GetPreviewFacts();
     image.scanner->MakePreviewScanSpec(200000);
     EXPECT_FALSE(image.RenderPreview(bits.bits, bits.rowBytes, false));
-
-    // A worker that was started before that doesn't ask the source.
-    std::fill(view.begin(), view.end(), 0);
-    EXPECT_TRUE(image.RenderPreparedPreview(facts, bits.bits, bits.rowBytes, false));
-    EXPECT_EQ(view, scanned);
 }
 
 // A monitor shows colours brighter than they are.

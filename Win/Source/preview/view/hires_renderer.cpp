@@ -15,13 +15,16 @@ CRect AlignToTiles(const CRect& rect) {
 
 }  // namespace
 
-CHiresRenderer::CHiresRenderer(CImageData& image) : m_converter(image), m_handler(m_converter) {
+CHiresRenderer::CHiresRenderer(const CLineSettings& settings)
+    : m_current(settings), m_converter(settings), m_handler(m_converter) {
     m_handler.StartWorker();
 }
 
 void CHiresRenderer::Begin(const Job& job, CImageDIB& target) {
     Reset();
     m_job = job;
+    m_frozen = std::make_unique<CFrozenSettings>(m_current);
+    m_converter.SetSettings(*m_frozen);
     m_converter.SetSource({0, 0, job.sourceSize.cx, job.sourceSize.cy}, job.source);
     m_converter.SetDestination(ToCXRect(target.GetRect()), static_cast<std::int32_t>(target.GetRowBytes()),
                                target.GetBits(), job.mask);

@@ -1,13 +1,14 @@
 #pragma once
 
 // The region worker of high-resolution mode: renders the visible area first, then the rest of the picture in
-// bands. It gets one region at a time, so between TakeFinished and Continue nothing writes into the target.
-// The view owns it. Main thread only.
+// bands, all with the settings as they were when the picture was begun. It gets one region at a time, so
+// between TakeFinished and Continue nothing writes into the target. The view owns it. Main thread only.
 
 #include "Win/Cross/Source/imaging/buffer_handler_pc.h"
 #include "Win/Cross/Source/imaging/image_converter_offscreen_pc.h"
 #include "Win/Cross/Source/windows/region_pc.h"
 #include "Win/Source/preview/view/preview_image_dib.h"
+#include "engine/pipeline/frozen_settings.h"
 
 class CHiresRenderer {
 public:
@@ -23,7 +24,7 @@ public:
         bool operator==(const Job&) const = default;
     };
 
-    explicit CHiresRenderer(CImageData& image);
+    explicit CHiresRenderer(const CLineSettings& settings);
 
     // The corrections must be prepared. The target has the job's size, and stays as it is until Reset.
     void Begin(const Job& job, CImageDIB& target);
@@ -44,6 +45,8 @@ public:
 private:
     CRect GetNextBand() const;
 
+    const CLineSettings& m_current;
+    std::unique_ptr<const CFrozenSettings> m_frozen;
     CImageConverterOffscreenPC m_converter;
     CBufferHandlerPC m_handler;
     Job m_job;

@@ -4,20 +4,20 @@
 
 #include "Win/Cross/Source/threads/thread_manager.h"
 #include "engine/foundation/application_services.h"
-#include "engine/pipeline/image_data.h"
 
-bool CPreviewUpdateThread::Start(CImageData& image, CSize size, bool showOverexposed, HWND receiver) {
+bool CPreviewUpdateThread::Start(const CImageData& image, CSize size, bool showOverexposed, HWND receiver) {
     Cancel();
-    m_image = &image;
     m_size = size;
+    m_orientation = Orientation::Current();
     m_completed = false;
     m_failure = nullptr;
     if (m_shadowBuffer.GetSize() < GetByteCount())
         m_shadowBuffer.Allocate(static_cast<std::uint32_t>(GetByteCount()));
     if (!m_shadowBuffer.GetData()) return false;
 
-    const auto procedure = [this, facts = image.GetPreviewFacts(), showOverexposed, receiver, run = ++m_run] {
-        Render(facts, showOverexposed);
+    m_image.emplace(image);
+    const auto procedure = [this, showOverexposed, receiver, run = ++m_run] {
+        Render(showOverexposed);
         PostMessage(receiver, m_completed ? kMessageFinished : kMessageCancelled, run, m_completed);
         return 0u;
     };
@@ -26,12 +26,11 @@ bool CPreviewUpdateThread::Start(CImageData& image, CSize size, bool showOverexp
 }
 
 // A box from here would wait for the main thread, which may be waiting for this one.
-void CPreviewUpdateThread::Render(const PreviewFacts& facts, bool showOverexposed) {
+void CPreviewUpdateThread::Render(bool showOverexposed) {
     DebugLog(kDebugLogPreview, "ENTERING PREVIEW THREAD");
     try {
-        m_completed =
-            !IsThreadStopRequested() &&
-            m_image->RenderPreparedPreview(facts, m_shadowBuffer.GetData(), 4 * m_size.cx, showOverexposed);
+        m_completed = m_image->Draw(m_shadowBuffer.GetData(), 4 * m_size.cx, showOverexposed,
+                                    [](std::int32_t) { return IsThreadStopRequested(); });
     } catch (...) {
         m_failure = std::current_exception();
     }
@@ -48,15 +47,11 @@ void CPreviewUpdateThread::Cancel() {
     if (!m_thread) return;
     DebugLog(kDebugLogPreview, "KILL PREVIOUS PREVIEW THREAD");
     m_thread.RequestStop();
-    // Again and again, since a rendering that is only just starting clears the request.
-    while (m_thread.IsRunning()) {
-        m_image->RequestStop();
-        m_thread.Wait(2);
-    }
     Join();
 }
 
 void CPreviewUpdateThread::Join() {
     WaitForManagedThread(m_thread);
     m_thread = {};
+    m_image.reset();
 }

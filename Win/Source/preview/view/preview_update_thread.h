@@ -1,17 +1,17 @@
 #pragma once
 
-// Renders the whole preview on a thread, into a buffer of its own. The view owns it; there is at most one run
-// at a time. Main thread only.
+// Renders the whole preview on a thread, into a buffer of its own and with the image and its settings as they
+// are when a run starts. The view owns it; there is at most one run at a time. Main thread only.
 
 #include <exception>
+#include <optional>
 #include <span>
 
 #include "Win/Source/framework/system/platform_ptr.h"
+#include "Win/Source/preview/view/preview_image_dib.h"
+#include "engine/pipeline/preview_snapshot.h"
 #include "platform/base/thread.h"
 #include "platform/window/messages/message.h"
-
-class CImageData;
-struct PreviewFacts;
 
 class CPreviewUpdateThread {
 public:
@@ -23,7 +23,7 @@ public:
 
     // The image's corrections must be prepared, and `size` is that of its preview after rotation. False
     // without memory or a thread.
-    bool Start(CImageData& image, CSize size, bool showOverexposed, HWND receiver);
+    bool Start(const CImageData& image, CSize size, bool showOverexposed, HWND receiver);
     // From Start until Finish or Cancel.
     bool IsAlive() const { return static_cast<bool>(m_thread); }
     // False for the message of a run that was finished or cancelled before it arrived.
@@ -33,19 +33,22 @@ public:
     void Cancel();
 
     CSize GetSize() const { return m_size; }
+    Orientation GetOrientation() const { return m_orientation; }
     std::span<const std::uint8_t> GetPixels() const { return {m_shadowBuffer.GetData(), GetByteCount()}; }
 
 private:
     std::size_t GetByteCount() const { return std::size_t{4} * m_size.cx * m_size.cy; }
-    void Render(const PreviewFacts& facts, bool showOverexposed);
+    void Render(bool showOverexposed);
     void Join();
 
     CThread m_thread;
     WPARAM m_run = 0;
-    CImageData* m_image = nullptr;
+    // During a run.
+    std::optional<CPreviewSnapshot> m_image;
     // It only grows.
     CPlatformPtr m_shadowBuffer;
     CSize m_size;
+    Orientation m_orientation;
     // The thread's; read after its end.
     bool m_completed = false;
     std::exception_ptr m_failure;

@@ -105,7 +105,7 @@ void CPreview::UpdateThreadFinished(bool completed) {
     if (completed) {
         m_ImageDIB.CopyFrom(m_pUpdateThread->GetPixels(), CImageDIB::PixelOrder::BlueGreenRedUnused,
                             m_ImageDIB.GetRect());
-        m_ImageDIB.SetOrientation(Orientation::Current());
+        m_ImageDIB.SetOrientation(m_pUpdateThread->GetOrientation());
         Invalidate(false);
     }
     SetUsingShadowBuffer(false);
