@@ -1,6 +1,6 @@
 // The settings of an image as they were when this was made, for a thread that draws while the user goes on
-// changing the image's own. Nothing of it changes; the colour manager, which every thread may use at any time,
-// is the image's.
+// changing the image's own. Nothing of it changes; the colour manager, which every thread may use at any
+// time, is the image's.
 #pragma once
 
 #include <memory>

@@ -1,5 +1,5 @@
-// An image's small preview, with its pixels and settings as they were when this was made: a worker thread draws
-// it while both change.
+// An image's small preview, with its pixels and settings as they were when this was made: a worker thread
+// draws it while both change.
 #pragma once
 
 #include <cstdint>
@@ -15,8 +15,8 @@ public:
     // The image's corrections are prepared. Made and destroyed on the thread that changes the image.
     explicit CPreviewSnapshot(const CImageData& image);
 
-    // Into a view of the size that the source's preview has. False when the callback, which is asked before each
-    // row, stopped it, or when the pixels are those of another source.
+    // Into a view of the size that the source's preview has. False when the callback, which is asked before
+    // each row, stopped it, or when the pixels are those of another source.
     bool Draw(std::uint8_t* view, std::int32_t rowBytes, bool showClipping,
               const std::function<bool(std::int32_t row)>& isStopped) const;
 

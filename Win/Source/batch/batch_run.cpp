@@ -18,11 +18,6 @@ const char* GetNoRoomText() {
     return GetLocalizedString("Not enough disk space on selected drive!", 41459);
 }
 
-void LoadSettings(CPreviewWindow& form, const CBatchEntry& entry) {
-    form.GetPreview()->StopRendering();
-    entry.CopySettingsTo(*GetImageData());
-}
-
 // A final scan would save that file instead; only a preview brings the form back to the scanner.
 bool ShowsStoredImage(const CPreviewWindow& form) {
     return IsTiffSourceActive() || form.UseCameraSetups();
@@ -34,13 +29,13 @@ bool ShowBatchEntry(CPreviewWindow& form, const CBatchEntry& entry, bool newPrev
     const CImageDescription& wanted = entry.GetDescription();
     newPreview |= wanted.GetFeederPosition() != GetImageDescription()->GetFeederPosition();
     form.SelectFrame(wanted.GetFrame());
-    LoadSettings(form, entry);
+    entry.CopySettingsTo(*GetImageData());
     form.UpdateFromImageSetting(true);
 
     const bool hasPreviewed = form.PreviewForBatchItem(newPreview);
     if (IsAppQuitting()) return false;
     // Leaving a stored image may have brought the settings of the last scan back.
-    LoadSettings(form, entry);
+    entry.CopySettingsTo(*GetImageData());
     form.SelectSetupByName(entry.GetSetupName(), entry.IsUserSetup(), false);
     form.ShowChangedSettings(true);
     return !hasPreviewed || (form.GetLastCaptureError() == 0 && !ShowsStoredImage(form));
@@ -130,7 +125,7 @@ void CBatchRun::ScanEntries(const std::vector<CBatchEntry*>& entries) {
         m_showEntries();
     }
     if (IsAppQuitting()) return;
-    LoadSettings(m_form, m_pShownEntry ? *m_pShownEntry : userSettings);
+    (m_pShownEntry ? *m_pShownEntry : userSettings).CopySettingsTo(*GetImageData());
     m_form.ShowChangedSettings(wasFitted);
 }
 
@@ -142,7 +137,7 @@ void CBatchRun::Scan(CBatchEntry& entry) try {
         if (!ShowBatchEntry(m_form, entry, true) || m_stopped) return BreakOff(entry);
     }
 
-    LoadSettings(m_form, entry);
+    entry.CopySettingsTo(*GetImageData());
     const SaveResult result = m_form.ScanBatchItem(entry.GetPath());
     if (IsSaved(result))
         entry.SetState(BatchState::Done);

@@ -116,10 +116,7 @@ std::shared_ptr<void> CThumbnailHandlerPC::HoldPreview() {
 
 void CThumbnailHandlerPC::ReloadShownImage() {
     CPreview* preview = GetPreview();
-    if (preview) {
-        preview->StopRendering();
-        preview->SetHiresMode(false);
-    }
+    if (preview) preview->SetHiresMode(false);
     CThumbnailHandler::ReloadShownImage();
     if (!preview) return;
     preview->UpdatePreview(0, false, false);

@@ -70,6 +70,7 @@ CCaptureFlow* CPreview::GetFlowOfImage() const {
 }
 
 void CPreview::SetHasImage(bool on) {
+    if (!on) StopRendering();
     if (ExchangeHasImage(on) != on) Invalidate(false);
     if (!m_pPreviewWindow) return;
     if (!on && m_pPreviewWindow->GetCaptureFlow()) {

@@ -146,8 +146,8 @@ public:
 
     // Renders the image anew in the background and records an undo state. False when the form forbids it.
     bool UpdatePreview(int code = 0, bool callerFlag = false, bool recordUndoState = true);
-    // Returns when neither worker reads the image or its settings any more. In high-resolution mode the
-    // work goes on at the next idle step, unless a scan runs or the form forbids updates.
+    // Returns when neither worker draws any more. The work goes on at the next idle step, unless a scan runs
+    // or the form forbids updates. A change of settings needs no stop.
     void StopRendering();
     // The same for the update thread alone.
     void KillPreviousPreviewThread();

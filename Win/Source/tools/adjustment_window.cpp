@@ -50,11 +50,6 @@ CAdjustmentWindow::CAdjustmentWindow(CToolManager* tools, CPreview* preview, Too
 
 CAdjustmentWindow::~CAdjustmentWindow() = default;
 
-CImageCorrection& CAdjustmentWindow::EditCorrection() {
-    if (!IsAppQuitting()) GetPreview()->StopRendering();
-    return m_correction;
-}
-
 void CAdjustmentWindow::UpdatePreviewFor(CorrectionGroup group, PreviewUpdate code) {
     if (IsGroupApplied(m_correction, group))
         UpdatePreview(code);

@@ -36,8 +36,7 @@ public:
     ~CAdjustmentWindow() override;
 
     const CImageCorrection& GetCorrection() const { return m_correction; }
-    // For every change: the preview's workers read the correction, so they are stopped first.
-    CImageCorrection& EditCorrection();
+    CImageCorrection& EditCorrection() { return m_correction; }
 
     void UpdatePreviewFor(CorrectionGroup group, PreviewUpdate code);
     // While something is dragged, the picture of the drag's start is shown through lookup tables.

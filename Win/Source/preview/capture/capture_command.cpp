@@ -120,7 +120,6 @@ void CPreviewWindow::ScanPreview() try {
     m_nLastCaptureError = kCaptureErrorFailed;
     // Taking a picture must not lose what the user has just typed.
     m_pControls->outputSize.CommitPendingEdit();
-    m_pPreview->StopRendering();
     bool hasImage = false;
     {
         const CScanRunning running(*m_pPreview);

@@ -167,7 +167,6 @@ PendingStatus CPreviewWindow::CheckFullReady() {
 void CPreviewWindow::ShowLargeImage() {
     if (!m_pPreview->HasImage()) return;
     if (HasLargeImage()) {
-        m_pPreview->StopRendering();
         FollowImageSize();
         m_pPreview->SetHiresMode(true);
     }
@@ -177,7 +176,6 @@ void CPreviewWindow::ShowLargeImage() {
 bool CPreviewWindow::SetCameraGain(double x, double y, NeutralGains& gains, NeutralGains& formerGains,
                                    bool detectChart) {
     if (!m_pCaptureFlow) return false;
-    m_pPreview->StopRendering();
     m_pPreview->SetHiresMode(false);
     const bool accepted = m_pCaptureFlow->SetCameraGain(gains, formerGains, detectChart, x, y);
     // Also after a failure, which may have drawn into the picture.

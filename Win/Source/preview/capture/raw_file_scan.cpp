@@ -44,7 +44,6 @@ bool CPreviewWindow::ScanToQvxFiles() {
     m_nLastCaptureError = kCaptureErrorFailed;
     CScannerSCSI* scanner = GetDeviceScanner();
     if (!scanner || !IsCurrentDeviceHardware(false) || IsAppQuitting()) return false;
-    m_pPreview->StopRendering();
     m_pPreview->ShowStatusMessage(0);
     const CDeviceCommand command;
     const DisplayState mode = m_pCaptureFlow->GetDisplayState();

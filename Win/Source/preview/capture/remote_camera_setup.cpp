@@ -85,7 +85,6 @@ bool CPreviewWindow::SetRemoteCaptureType(RemoteCaptureType type, std::string& r
     }
     // A film scan is shown: its settings and its list of frames give way to the camera's.
     if (!UseCameraSetups()) {
-        m_pPreview->StopRendering();
         ForgetShownImage();
         BeginNewImage();
     }

@@ -98,7 +98,6 @@ void CPreviewWindow::ChangeOrientation(int rotation, bool mirror) {
     if (m_pPreview->IsScanRunning()) return;
     SetState(kStateKeepView, false);
     const bool wasFitted = m_pPreview->IsFitted();
-    m_pPreview->StopRendering();
     GetImageDescription()->SetRotation(static_cast<std::int16_t>(rotation));
     GetImageDescription()->SetMirror(mirror);
     m_pControls->ShowOrientation(rotation, mirror);
@@ -188,7 +187,6 @@ void CPreviewWindow::RestoreDisplayGammaRamp() {
 void CPreviewWindow::OnAutoCorrections() {
     if (!m_pPreview->HasImage()) return;
     RestoreDisplayGammaRamp();
-    m_pPreview->StopRendering();
     GetImageData()->MeasureLevels(m_pCaptureFlow->GetDisplayState() == DisplayState::kCapture);
     Companions::UpdateCutOffLevels();
     m_pPreview->UpdatePreview();
@@ -198,7 +196,6 @@ void CPreviewWindow::OnReloadCorrections() {
     RestoreDisplayGammaRamp();
     CSetupHandler* setups = GetApp()->GetSetups();
     if (!setups || m_nCurrentSetupId == -1) return;
-    m_pPreview->StopRendering();
     for (const CorrectionGroup group :
          {kGroupTone, kGroupGradations, kGroupLevels, kGroupColors, kGroupSharpening, kGroupDust})
         setups->LoadPart(m_nCurrentSetupId, group, *GetImageCorrection());
@@ -208,7 +205,6 @@ void CPreviewWindow::OnReloadCorrections() {
 
 void CPreviewWindow::OnSoftProof() {
     RestoreDisplayGammaRamp();
-    m_pPreview->StopRendering();
     GetImageCorrection()->SetSoftProof(!IsSoftProofOn());
     m_pPreview->UpdatePreview();
     RefreshColorReadout();

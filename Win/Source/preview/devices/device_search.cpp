@@ -228,7 +228,6 @@ void CPreviewWindow::ApplyDeviceMode() {
     const CWaitCursor wait;
     const bool camera = IsCameraMode();
     SetState(kStateRefillSetups);
-    m_pPreview->StopRendering();
     m_pCaptureFlow->KeepChangedSettings();
     m_pCaptureFlow->StopFullImageReader();
     GetImageData()->SelectImageSource(camera ? kSourceFile : kSourceScanner);

@@ -69,7 +69,6 @@ std::int32_t CPreviewWindow::FindCurrentImage() const {
 }
 
 void CPreviewWindow::ForgetShownImage() {
-    m_pPreview->StopRendering();
     m_pCaptureFlow->KeepChangedSettings();
     m_pCaptureFlow->StopFullImageReader();
     m_pPreview->SetHiresMode(false);

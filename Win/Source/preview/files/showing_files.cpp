@@ -75,7 +75,6 @@ bool CPreviewWindow::ShowImage(const CFileSpec& wanted, std::int16_t settingInde
 
 bool CPreviewWindow::SwitchToFile(const CFileSpec& file, std::int16_t settingIndex, bool applySetting) {
     const CFormStateScope switching(*this, kStateSwitching);
-    m_pPreview->StopRendering();
     if (IsAltKeyDown()) {
         // Of the image that is shown already, this brings back the stored settings.
         if (!m_pCaptureFlow->IsCurrentImage(file)) m_pCaptureFlow->KeepChangedSettings();
@@ -146,7 +145,6 @@ ScanStatus CPreviewWindow::ReadSourceIntoPreview() {
 
 void CPreviewWindow::OnNewImage(std::int32_t settingIndex) {
     if (IsAppQuitting() || !m_pCaptureFlow) return;
-    m_pPreview->StopRendering();
     m_pPreview->SetHiresMode(false);
     const auto asked = static_cast<std::int16_t>(settingIndex);
     if (const CImageSetting* setting = m_pCaptureFlow->GetCurrentImageSetting(asked)) {
@@ -178,7 +176,6 @@ bool CPreviewWindow::DisplayImageFile(const CFileSpec& wanted) try {
     std::int32_t width = kThumbnailSide;
     std::int32_t height = kThumbnailSide;
     bool fromCache = false;
-    m_pPreview->StopRendering();
     const RawFileStatus status =
         image->GetThumbnailImage(width, height, rgb, fromCache, GetApp()->GetColorManager());
     if (status < RawFileStatus::kOK || std::int64_t{3} * width * height > std::ssize(rgb)) return false;

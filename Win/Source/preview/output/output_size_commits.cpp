@@ -94,7 +94,6 @@ void COutputSizeFields::CommitLength(OutputField field, float length) {
     if (scales && wanted * 100 < cropped) return ShowLimitMessage(GetZoomRangeText());
 
     CPreview& view = *m_form.GetPreview();
-    view.StopRendering();
     if (!scales && !description.HasCrop()) image.ResetCropToFullImage();
     if (scales)
         description.SetZoom(centimetres * 100 / cropped);
@@ -118,7 +117,6 @@ void COutputSizeFields::CommitZoom(float percent) {
         return ShowLimitMessage(GetZoomRangeText());
     if (percent == description.GetZoom()) return;
     CPreview& view = *m_form.GetPreview();
-    view.StopRendering();
     description.SetZoom(percent);
     UpdateOutputSize();
     FillResolutionCombo();
@@ -159,7 +157,6 @@ void COutputSizeFields::SetResolution(int resolution) {
     CImageDescription& description = *GetImageDescription();
     if (resolution == description.GetResolution()) return;
     CPreview& view = *m_form.GetPreview();
-    view.StopRendering();
     const CRelativeCrop crop(*GetImageData());
     description.SetResolution(static_cast<std::uint16_t>(resolution));
     crop.Restore();

@@ -153,7 +153,6 @@ void CCorrectionsPage::TakeValue(Index index) {
     const int limit = kRows[Position(index)].limit;
     if (!CheckValueRange(value, -limit, limit)) return UpdateFromCorrection();
 
-    view->StopRendering();
     SetSetting(*correction, index, value);
     m_sliders[Position(index)].SetPos(value);
     // No lookup table can show a change of saturation.

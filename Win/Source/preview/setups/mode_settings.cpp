@@ -47,7 +47,6 @@ void CModeSettings::Enter(CPreviewWindow& form, bool camera) {
     bool isOwn = preferences.GetSettingsOwner() == GetOwner(camera);
     if (!isOwn) {
         SetAsideOwn();
-        form.GetPreview()->StopRendering();
         form.GetPreview()->ClearHistory();
         if (const std::unique_ptr<CImageSetting> own = preferences.TakeBack(camera)) {
             GetImageData()->CopySettingsFrom(*own);

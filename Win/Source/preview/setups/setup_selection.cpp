@@ -123,7 +123,6 @@ void CPreviewWindow::ApplyChosenSetup(std::int32_t id) {
     const CImageDescription before = description;
     const CRelativeCrop crop(*GetImageData());
     const bool wasFitted = m_pPreview->IsFitted();
-    m_pPreview->StopRendering();
     if (!SelectSetup(id, true)) return;
 
     const bool takesWhole = IsAltKeyDown() || IsExtendedSetupId(id);
@@ -170,7 +169,6 @@ bool CPreviewWindow::SelectSetupByName(const std::string& name, bool userDefined
 bool CPreviewWindow::SelectSetup(std::int32_t id, bool intoCurrent) {
     const CSetupHandler* setups = GetApp()->GetSetups();
     if (!setups || id == -1) return false;
-    if (intoCurrent) m_pPreview->StopRendering();
     const auto load = [&] { return LoadSetup(id, intoCurrent); };
     bool loaded = intoCurrent && IsExtendedSetupId(id) ? m_pControls->modeSettings.UseStored(load) : load();
     if (!loaded) {
@@ -228,7 +226,6 @@ bool CPreviewWindow::UpdateSetupChangedIndicator() {
 void CPreviewWindow::OnModeComboChanged() {
     CThemeComboBox& combo = m_pControls->modeCombo;
     if (!combo.CheckCurrentSelection()) return;
-    m_pPreview->StopRendering();
     GetImageCorrection()->SetMode(ModeIndexToOutputType(combo.GetCurSel()));
     UpdateAutoFocusCheck();
     UpdateOutputSize();

@@ -114,7 +114,6 @@ void CPreviewWindow::ChangeCaptureType(int item) {
 }
 
 void CPreviewWindow::ChangeFrame(std::int32_t frameId) {
-    m_pPreview->StopRendering();
     const bool isUsersChoice = !HasState(kStateSwitching) && !m_pPreview->IsScanRunning();
     if (isUsersChoice) ReturnToDevice();
     GetImageDescription()->SetFrame(frameId, -1);

@@ -25,7 +25,6 @@ bool CCorrPickToolHandler::HandleLButtonDown(UINT flags, CPoint point) {
     const CWaitCursor wait;
     const CPoint place = point + m_pPreview->GetScrollPosition() + CSize(1, 1);
     const CRect image = m_pPreview->GetImageRect();
-    m_pPreview->StopRendering();
     if (SetsCameraGains())
         m_pPreview->NeutralizeAtPoint(1.0 * place.x / image.Width(), 1.0 * place.y / image.Height());
     else
@@ -63,7 +62,6 @@ void CCorrPickToolHandler::ApplyPick(const Pixel& sample) {
 }
 
 void CCorrPickToolHandler::SetLevels(const Levels& levels) {
-    m_pPreview->StopRendering();
     CImageCorrection& correction = *GetImageCorrection();
     const auto toByte = [](int level) { return static_cast<std::uint8_t>(std::clamp(level, 0, 255)); };
     // Channel 0 is the master.

@@ -57,7 +57,6 @@ float CCropToolHandler::GetLockedAspect() const {
 
 void CCropToolHandler::MeasureLevelsOfNewCrop() {
     const CCaptureFlow* flow = m_pPreview->GetPreviewWindow()->GetCaptureFlow();
-    m_pPreview->StopRendering();
     GetImageData()->MeasureLevels(flow && flow->GetDisplayState() == DisplayState::kCapture);
     Companions::UpdateCutOffLevels();
     m_pPreview->UpdatePreview(0, true, false);

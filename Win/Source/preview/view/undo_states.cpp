@@ -80,7 +80,6 @@ void CPreview::ClearHistory() {
 void CPreview::RestoreSetupState(const CSetupState* state, bool undo) {
     if (!state || !m_pPreviewWindow || IsAppQuitting()) return;
     const ScopedValue restoring(m_bRestoringState, true);
-    StopRendering();
     CUndoCommand& command = state->GetCommand();
     const std::int32_t frame = GetImageDescription()->GetFrame();
     std::int32_t setupId = -1;

@@ -36,7 +36,6 @@ bool CPreview::UpdatePreview(int code, bool callerFlag, bool recordUndoState) {
         return false;
     }
     if (m_bHasImage && !IsPrimaryButtonDown()) EndRealTimeAdjustment();
-    // It may rebuild tables, so it comes before the workers start.
     if (code != kUpdateAndWait) m_pPreviewWindow->UpdateSetupChangedIndicator();
     if (recordUndoState) AddUndoStateOfKind(UndoKind::SetupUpdate);
     if (m_bHasImage) UpdatePreviewNow(code);
@@ -197,7 +196,8 @@ void CPreview::CaptureDisplayGammaRamp() {
 void CPreview::ApplyRealTimeLUT(const LevelTable& red, const LevelTable& green, const LevelTable& blue) {
     CPreviewUpdater* updater = m_pPreviewWindow ? m_pPreviewWindow->GetPreviewUpdater() : nullptr;
     if (!updater || m_bScanRunning) return;
-    if (!updater->IsActive()) StopRendering();
+    // Its end would end the adjustment.
+    StopRendering();
     updater->AttachPreview(*this);
     const LevelTables tables{red, green, blue};
     updater->ApplyLUT(tables);

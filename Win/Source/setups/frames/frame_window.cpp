@@ -46,7 +46,6 @@ std::uint32_t CountPossibleParts(const FrameFormat& frame) {
 // With the reset of picture and crop that another frame brings, also when it is the same one.
 void ChooseFrameAnew(CPreviewWindow& form, std::int32_t frameId) {
     if (form.UseCameraSetups()) return;
-    form.GetPreview()->StopRendering();
     GetImageDescription()->SetFrame(-1, -1);
     form.SelectFrame(frameId);
 }

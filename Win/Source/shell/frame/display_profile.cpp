@@ -20,7 +20,6 @@ void CMainFrame::CheckMonitorProfile() {
     const CFileSpec former = colors->GetMonitorProfile();
     m_PreviewWindow->SelectMonitorProfile();
     if (colors->GetMonitorProfile().IsEqualNoCase(former)) return;
-    view->StopRendering();
     colors->RebuildDisplayTransforms();
     if (view->HasImage()) view->UpdatePreview(0, false, false);
 }

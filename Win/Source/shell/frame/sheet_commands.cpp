@@ -53,7 +53,6 @@ void TakeOverDraft(CPreviewWindow& form, const CSetupDraft& draft) {
     const CRelativeCrop crop(image);
     const bool wasFitted = form.GetPreview()->IsFitted();
 
-    form.GetPreview()->StopRendering();
     draft.CopyTo(correction, description);
     description.SetFrame(before.GetFrame(), before.GetFrameVariant());
     crop.Restore();
@@ -82,7 +81,6 @@ void ReadScannerTiming(const CPreviewWindow& form, CPreferences& preferences) {
 void TakeOverPreferences(CPreviewWindow& form, bool searchDevices) {
     const CWaitCursor wait;
     const bool wasFitted = form.GetPreview()->IsFitted();
-    form.GetPreview()->StopRendering();
     if (searchDevices) form.ReInititializeDeviceManager(false);
     form.ApplyDefaultProfiles();
     form.ApplyPreferencesToDevice();

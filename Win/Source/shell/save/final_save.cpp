@@ -201,8 +201,6 @@ SaveResult CFinalSave::WriteTiff(const CString& path, const CString& title) {
 
 ScanStatus CFinalSave::WriteImage(CNewFile& file, const CString& title) {
     CPreview& view = *m_app.GetPreviewWindow()->GetPreview();
-    // The questions before it may have let one begin.
-    view.StopRendering();
     std::optional<CWaitCursor> rotation;
     const auto showRotation = [&] {
         rotation.emplace();

@@ -174,7 +174,7 @@ void TDetailView::Render() {
                                            CDetailRenderer::GetWholeOutputSize());
     if (region.IsRectEmpty()) return;
 
-    // The preview's workers read the crop, which the read changes.
+    // At its end the histogram is measured in the crop, which the read changes.
     GetPreview()->StopRendering();
     ScanStatus status = ScanStatus::kCancelled;
     {

@@ -31,7 +31,6 @@ void RenderUncorrected(CPreview& view, CImageCorrection& correction) {
             SetGroupApplied(correction, group, on);
     };
     const ScopeExit restore([&, converted = colors.GetConvert()] {
-        view.StopRendering();
         colors.SetConvert(converted);
         apply(true);
     });

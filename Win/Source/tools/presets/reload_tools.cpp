@@ -149,7 +149,6 @@ void CReloadTools::FillMenu(CMenu& menu) const {
 
 void CReloadTools::Load(CSetupHandlerPart& source, std::int32_t id) {
     CPreviewWindow& form = *GetMainPreviewWindow();
-    form.GetPreview()->StopRendering();
     if (!source.LoadPart(id, m_group, *GetImageCorrection())) {
         ShowErrorBox(GetLocalizedString("The settings could not be read.", 63008));
         return;
