@@ -2,6 +2,7 @@
 // class works on them. Belongs to whoever hands it to the image data.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 
 class CPixelCorrection {
@@ -16,5 +17,6 @@ public:
     void SetEnabled(bool enabled) { m_enabled = enabled; }
 
 private:
-    bool m_enabled = true;
+    // The preview's worker may be converting.
+    std::atomic<bool> m_enabled = true;
 };
