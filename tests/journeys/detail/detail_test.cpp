@@ -91,7 +91,6 @@ protected:
     }
     static void ChangeCorrection(User& user, const std::function<void(CImageCorrection&)>& change) {
         user.Do([&] {
-            View().StopRendering();
             change(*GetImageCorrection());
             View().UpdatePreview();
         });

@@ -148,7 +148,6 @@ protected:
             }
             // Saving has ended the history.
             user.Do([&] {
-                View().StopRendering();
                 original.Seek(0);
                 ReadSettingsFromKeyCoder(&original, &Correction(), GetImageDescription());
                 Form().UpdateFromImageSetting(false);
@@ -535,9 +534,7 @@ TEST_F(Adjustments, MarksAndLabelsKeepTheirLimits) {
         Click(user, window, kDisclosure);
 
         // A flat image's levels.
-        user.Do([] {
-            View().StopRendering(), Correction().SetShadow8(1, 100), Correction().SetHighlight8(1, 100);
-        });
+        user.Do([] { Correction().SetShadow8(1, 100), Correction().SetHighlight8(1, 100); });
         DragMark(user, window, kRedHistogram, Highlight, {3, 0});
         EXPECT_EQ(level(Highlight, 1), 110);
     });
@@ -651,7 +648,7 @@ TEST_F(Adjustments, MeasuringPointsShowTheFilesValues) {
         Click(user, window, 1278);
         Click(user, window, 1274);
         user.Click(View(), AtPatch(kGrey));
-        user.Do([] { View().StopRendering(), Correction().SetMode(kModeGray), View().UpdatePreview(); });
+        user.Do([] { Correction().SetMode(kModeGray), View().UpdatePreview(); });
         WaitForPicture(user);
         EXPECT_NEAR(row(0)[3], 255 - chart[kGrey][1], 20);
         EXPECT_NEAR(DlgItemGetAs<CColorInfoView>(&Form(), 1277)->GetValues().colors[3], row(0)[3], 4);

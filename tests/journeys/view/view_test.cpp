@@ -56,7 +56,6 @@ protected:
     }
     static void SetContrast(User& user, std::int8_t contrast) {
         Act(user, [contrast] {
-            View().StopRendering();
             Correction().SetContrast(contrast);
             View().UpdatePreview();
         });
