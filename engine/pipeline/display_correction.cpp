@@ -24,8 +24,11 @@ void ConvertForScreen(const CLineSettings& settings, bool proofs, std::uint16_t*
     }
 }
 
-CDisplayCorrection::CDisplayCorrection(const CLineSettings& settings, std::int32_t width, float noiseLevel)
-    : m_settings(settings), m_noiseLevel(noiseLevel), m_line(3 * std::size_t(width)), m_gray(width) {}
+CDisplayCorrection::CDisplayCorrection(const CLineSettings& settings, std::int32_t width)
+    : m_settings(settings),
+      m_noiseLevel(settings.GetNoiseLevel()),
+      m_line(3 * std::size_t(width)),
+      m_gray(width) {}
 
 std::uint16_t* CDisplayCorrection::Correct(const std::uint16_t* source, std::int32_t pixelCount,
                                            bool applyLightness) {

@@ -20,7 +20,7 @@ constexpr std::uint16_t kSignalColor[3] = {kMaxLevel, 0, kMaxLevel};
 class CDisplayCorrection {
 public:
     // For lines of up to this width. The corrections have been prepared.
-    CDisplayCorrection(const CLineSettings& settings, std::int32_t width, float noiseLevel);
+    CDisplayCorrection(const CLineSettings& settings, std::int32_t width);
 
     // Returns the corrected line, which stays valid until the next call. The detail window applies the shadow
     // depth itself.

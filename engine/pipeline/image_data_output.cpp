@@ -68,7 +68,7 @@ bool CImageData::WriteRotatedLines(CStream& unrotated, CStream& output) {
 void CImageData::ConvertLines(CStream& source, CStream& output, std::int64_t pixelCount) {
     constexpr std::int32_t chunkPixels = 5000;
     constexpr std::int32_t pixelBytes = 6;
-    CDisplayCorrection correction(*this, chunkPixels, GetNoiseLevel());
+    CDisplayCorrection correction(*this, chunkPixels);
     std::vector<std::uint16_t> pixels(3 * chunkPixels);
     while (pixelCount > 0) {
         const auto wanted = static_cast<std::int32_t>(std::min<std::int64_t>(pixelCount, chunkPixels));

@@ -31,7 +31,7 @@ ScanStatus CImageData::ApplyCorrectionsToPreview(std::uint8_t* bits, std::int32_
     m_previewBuffer->Clear();
     m_previewPixelCount = 0;
     PrepareCorrections();
-    CDisplayCorrection correction(*this, view.width, GetNoiseLevel());
+    CDisplayCorrection correction(*this, view.width);
     CSharpenedView sharpened(*this, GetPreviewSharpening(), view, rowsDrawn);
 
     const ProgressRun progressRun(*m_progress, true);

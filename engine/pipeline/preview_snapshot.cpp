@@ -17,7 +17,7 @@ bool CPreviewSnapshot::Draw(std::uint8_t* bits, std::int32_t rowBytes, bool show
                             const std::function<bool(std::int32_t row)>& isStopped) const {
     // Pixels of another size were scanned before the source or its frame changed.
     if (m_width <= 0 || m_width != m_pixels.GetWidth() || m_height != m_pixels.GetHeight()) return false;
-    CDisplayCorrection correction(m_settings, m_width, m_settings.GetNoiseLevel());
+    CDisplayCorrection correction(m_settings, m_width);
     CSharpenedView sharpened(m_settings, m_sharpeningStrength, {bits, rowBytes, m_width, m_height});
     for (std::int32_t row = 0; row < m_height; ++row) {
         if (isStopped(row)) return false;
