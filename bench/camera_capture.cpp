@@ -6,6 +6,7 @@
 #include "Win/Cross/Source/files/file_spec_pc.h"
 #include "Win/Cross/Source/files/stream_factory_pc.h"
 #include "engine/camera/camera.h"
+#include "engine/camera/device/planes_lease.h"
 #include "engine/imagemodel/preferences/camera_preferences.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 #include "platform/base/known_folders.h"
@@ -50,13 +51,14 @@ void CaptureIntoFile(benchmark::State& state) {
     Camera camera;
     camera.SetCameraBodyCode(100);
     camera.AttachInterface(&back, false);
-    camera.InitializeBack(nullptr);
-    camera.InitializeBack(nullptr);
+    const CPlanesLease planes(camera);
+    camera.InitializeBack(planes, nullptr);
+    camera.InitializeBack(planes, nullptr);
     camera.RecordBlackReference(true);
     camera.PollBackStatus();
     for (auto _ : state) {
         CRawImageFile file(target);
-        if (camera.Capture(CaptureType::kSingleShot, &file, 12, nullptr) != CaptureResult::kOK) {
+        if (camera.Capture(planes, CaptureType::kSingleShot, &file, 12, nullptr) != CaptureResult::kOK) {
             state.SkipWithError("The capture failed.");
         }
         gStreamFactory->RemoveFile(target);

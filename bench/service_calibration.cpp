@@ -18,6 +18,7 @@ constexpr int kWidth = 4080;
 
 struct Camera : CCamera {
     Camera() : CCamera(nullptr) {}
+    using CCamera::SetRawSize;
     std::string GetSoftwareVersion() override { return "Bench"; }
     std::unique_ptr<CStream> FetchCCDFile() override { return nullptr; }
     std::unique_ptr<CStream> FetchPixelFile() override { return nullptr; }

@@ -7,6 +7,7 @@
 #include <array>
 #include <atomic>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <span>
@@ -30,6 +31,7 @@ class CCameraBackProtocol;
 class CColorManager;
 class CHWInterface;
 class CImageData;
+class CPlanesLease;
 class CPreferences;
 class CProgress;
 class CProgressRange;
@@ -103,6 +105,13 @@ public:
     CPreferences* GetPreferences() const { return m_pPreferences; }
     void SetPreferences(CPreferences* preferences) { m_pPreferences = preferences; }
 
+    // --- Who uses the planes (device/planes_lease.h) ---
+
+    // For whoever develops captures in them while they are not lent: `end` is called for each new lease, and
+    // returns when they are free.
+    void SetEndDevelopment(std::function<void()> end) { m_endDevelopment = std::move(end); }
+    bool ArePlanesLent() const { return m_leaseCount > 0; }
+
     // --- What the platform supplies ---
 
     virtual std::uint32_t GetMilliseconds();
@@ -143,7 +152,7 @@ public:
     BackName GetSerialName() const;
     BackReadiness CheckBackReady(bool reidentify);
     // One phase of the start-up for each call. The progress may be null, here and wherever it is a pointer.
-    void InitializeBack(CProgress* progress);
+    void InitializeBack(const CPlanesLease& planes, CProgress* progress);
     BackStatus PollBackStatus();
     BackStatus GetBackStatus() const { return m_nBackStatus; }
     // Setting it is refused while live video runs.
@@ -152,14 +161,14 @@ public:
     bool IsOldBack() const;
     // While the device search runs, a profile is applied even when it is unchanged.
     void SetRescanning(bool rescanning) { m_rescanning = rescanning; }
-    void RunLensCalibration();
+    void RunLensCalibration(const CPlanesLease& planes);
 
     // --- Firmware and service (firmware/back_firmware_update.cpp, diagnostics/) ---
 
     // Sends what differs from the firmware folder's files. False when that was begun and not completed.
     bool UpdateBackFirmware(CProgress* progress);
     // Writes "CameraDiagnostics.txt" into the firmware folder; for bank backs only.
-    void RunDiagnostics();
+    void RunDiagnostics(const CPlanesLease& planes);
 
     // --- Clock, names and versions (device/back_clock.cpp, names_and_versions.cpp) ---
 
@@ -197,25 +206,19 @@ public:
     // --- Raw processor and buffers (device/sensor_setup.cpp) ---
 
     // `shiftedMargins` chooses between the two layouts of the smallest sensors.
-    bool SetSensorVariant(std::int32_t variant, bool shiftedMargins);
-    bool SetSensorVariantForSize(std::int32_t width, std::int32_t height);
-    // The first size is the largest for ever.
-    bool SetRawSize(std::int32_t width, std::int32_t height, bool& recreated);
+    bool SetSensorVariant(const CPlanesLease& planes, std::int32_t variant, bool shiftedMargins);
     std::int32_t GetSensorVariant() const { return m_nSensorVariant; }
     // Null until a sensor is known.
     CRawProcessor* GetRawProcessor() const { return m_pRawProcessor.get(); }
-    std::span<std::uint8_t> GetWorkBuffer() { return m_workBuffer; }
     ImageSize GetMaxRawSize() const { return m_maxRawSize; }
     std::int64_t GetMaxRawPixels() const { return std::int64_t{m_maxRawSize.width} * m_maxRawSize.height; }
     bool CanHoldRawFile(CRawImageFile& file) const;
-    void AllocateCaptureBuffers();
-    void FreeCaptureBuffers();
-    void FreeSecondCaptureBuffer();
-    // Empty when there is none. The second is that of a sixteen-shot.
+    // Empty when there is none.
     std::span<std::uint16_t> GetCaptureBuffer() const;
-    std::span<std::uint16_t> GetFirstCaptureBuffer() const { return m_firstBuffer.GetSamples(); }
-    // The active area, turned as the picture is. With `reread` the back is asked how it is held.
-    ImageSize GetImageSize(bool reread);
+    // The active area, turned as the picture is.
+    ImageSize GetImageSize() const;
+    // Asks the back how it is held, and turns the next pictures and live video.
+    void FollowOrientation(const CPlanesLease& planes);
 
     // --- Camera body and exposure (device/body_settings.cpp, exposure.cpp) ---
     // The functions that end in "Code" only store the value; the others tell the back too.
@@ -261,11 +264,11 @@ public:
 
     void SetNeutralGains(float red, float green, float blue);
     Gains GetNeutralGains() const { return m_neutralGains; }
-    void SetPreviewGains(float red, float green, float blue);
+    void SetPreviewGains(const CPlanesLease& planes, float red, float green, float blue);
     // Null without a raw processor.
     std::optional<Gains> GetPreviewGains() const;
     // Balances on a point, given as fractions of the picture. True when a grey target gave the temperature.
-    bool SetNeutralFromPoint(Gains& gains, bool findTarget, double x, double y);
+    bool SetNeutralFromPoint(const CPlanesLease& planes, Gains& gains, bool findTarget, double x, double y);
     // The scale is the ISO speed.
     void SetExposureScale(float scale);
     void SetExposureScaleAndDisplay(float scale);
@@ -288,18 +291,18 @@ public:
     std::unique_ptr<CStream> OpenCalibrationFile(std::int32_t serial, CalibrationFile kind,
                                                  CalibrationFileUse access);
     void LoadCalibrationFiles(std::int32_t serial, CProgress* progress);
-    void PrepareCalibrations(CProgress* progress);
     void WaitForPreparation();
     bool IsCalibrationLoadedFor(std::int32_t serial);
     std::int32_t GetLoadedCalibrationSerial() const { return m_nLoadedCalibrationSerial; }
     void SetCalibrationsPrepared(bool prepared) { SetFlag(kCalibrationsPrepared, prepared); }
     void SaveColumnCorrection(std::int32_t serial, bool force);
     bool CopyCalibrationFilesFromBack(std::int32_t serial, CProgress* progress, bool& textShown);
-    bool ComputeFlatField(bool restoreOnly, CProgress* progress);
+    bool ComputeFlatField(const CPlanesLease& planes, bool restoreOnly, CProgress* progress);
 
-    void PrepareBlackCalibration(CProgress* progress);
-    bool ReadBackDarkFrame(CProgress* progress, bool withoutColumnFile, bool zeroExposure);
-    // Looks for bad columns in that frame. False when there is none of that back.
+    void PrepareBlackCalibration(const CPlanesLease& planes, CProgress* progress);
+    // Of a bank back, in a new dark frame.
+    void FindBadColumns(const CPlanesLease& planes);
+    // The same in the last one. False when there is none of that back.
     bool ApplyBackDarkFrame(std::int32_t serial, bool markBand);
     bool NeedsBlackReference(std::int32_t shutterIndex);
     void RecordBlackReference(bool succeeded);
@@ -312,15 +315,14 @@ public:
     // Where the small picture goes while a shot arrives, and which part of the sensor it shows.
     void SetCaptureRect(const PreviewRequest& request) { m_CaptureRect = request; }
     const PreviewRequest& GetCaptureRect() const { return m_CaptureRect; }
-    bool PrepareCapture(CaptureType type);
+    bool PrepareCapture(const CPlanesLease& planes, CaptureType type);
     virtual bool CanCapture(CaptureType type);
     // The size of the processed picture, not turned; it takes 6 bytes for each pixel.
     ImageSize GetCaptureBufferSize(CaptureType type) const;
     std::int64_t EstimateCaptureFileSize(CaptureType type) const;
     // The destination is not owned and may be null.
-    CaptureResult Capture(CaptureType type, CRawImageFile* destination, std::int32_t shutterIndex,
-                          CProgress* progress);
-    CaptureResult TakeShots(ShotKind kind, bool expose, CProgressRange& range, std::int32_t index);
+    CaptureResult Capture(const CPlanesLease& planes, CaptureType type, CRawImageFile* destination,
+                          std::int32_t shutterIndex, CProgress* progress);
     const CCaptureInfo& GetCaptureInfo() const { return m_CaptureInfo; }
     std::uint16_t GetProcessingFlags() const { return m_nProcessingFlags; }
 
@@ -334,10 +336,11 @@ public:
 
     // --- Stored captures (files/) ---
 
-    CaptureResult WriteCaptureToFile(CRawImageFile* destination, CProgress* progress);
+    CaptureResult WriteCaptureToFile(const CPlanesLease& planes, CRawImageFile* destination,
+                                     CProgress* progress);
     // kOK or kFailed. The file becomes the capture's destination. Without `reload`, samples that the raw
     // processor still holds are not read again.
-    CaptureResult LoadCaptureFromFile(CRawImageFile* file, bool reload = false);
+    CaptureResult LoadCaptureFromFile(const CPlanesLease& planes, CRawImageFile* file, bool reload = false);
     // Develops a stored capture at full size into 16-bit RGB rows: a region of it, or all, into `output`, or
     // without one all into the file's own image. The lock, which may be null, is held while the file is read
     // and written. These two leave the camera's own capture alone and may run on any thread.
@@ -358,18 +361,23 @@ public:
     void InitLiveVideoGeometry();
     const CLiveVideoParams& GetLiveVideoSettings(bool detail = false);
     bool ConfigureLiveVideo(const LiveVideoRequest& request);
-    bool SwitchLiveVideoOn();
+    bool SwitchLiveVideoOn(const CPlanesLease& planes);
     void SwitchLiveVideoOff();
     // Moves one chunk. The output has four bytes for each pixel and may be null, like the rate text.
-    LiveFrame ReadLiveFrame(bool detail, std::uint8_t* output, std::int32_t stride, std::string* rateText);
+    LiveFrame ReadLiveFrame(const CPlanesLease& planes, bool detail, std::uint8_t* output,
+                            std::int32_t stride, std::string* rateText);
     std::int32_t GetLiveAperture() const { return m_nLiveAperture; }
     void SetLiveAperture(std::int32_t index) { m_nLiveAperture = index; }
 
 protected:
     // The next connection runs the whole start-up again.
     void ForgetStartUp() { m_nFlags = 0; }
+    // The first size is the largest for ever.
+    bool SetRawSize(std::int32_t width, std::int32_t height, bool& recreated);
 
 private:
+    friend class CPlanesLease;
+
     enum Flag : std::uint16_t {
         kStartValuesApplied = 0x01,
         kIdentitySetUp = 0x02,
@@ -415,7 +423,7 @@ private:
     void RunFirstPhaseOfOldBack();
     void ApplyBackValuesFix();
     void StartBankBack(CProgress* progress);
-    void StartOldBack(CProgress* progress);
+    void StartOldBack(const CPlanesLease& planes, CProgress* progress);
     void SetUpBankIdentity(CProgress* progress);
     void CopyCalibrationAtNextRestart();
     void SendCameraBody();
@@ -429,16 +437,22 @@ private:
     bool FindWaitingPicture();
 
     bool SetUpSensor(std::int32_t variant, ImageSize size, bool shiftedMargins);
+    bool SetUpSensorOfSize(ImageSize size);
     void FollowBackSensor();
     bool HoldsOtherSensor() const;
     void DropRawProcessor();
     bool Allocate(Buffer& buffer, std::size_t samples);
+    void AllocateCaptureBuffers();
+    void FreeCaptureBuffers();
+    void FreeSecondCaptureBuffer();
 
+    void PrepareCalibrations(CProgress* progress);
     void PrepareBankCalibrations(CProgress* progress);
     void PrepareOldCalibrations();
     void LoadOldGainMap(bool withGains);
     void RestoreGainMap();
 
+    bool ReadBackDarkFrame(CProgress* progress, bool withoutColumnFile, bool zeroExposure);
     std::unique_ptr<CStream> OpenReusableBlackFile(DarkCorrection mode, BlackShotRecord& record);
     void WriteBlackFile(DarkCorrection mode, const BlackShotRecord& record, CProgressRange& range);
     CaptureResult TakeDarkShot(ShotKind kind, std::uint32_t exposureTime, CProgressRange& range,
@@ -457,6 +471,7 @@ private:
     CaptureResult CheckCalibrationAndBody();
     CaptureResult BeginCapture(CaptureType type, CRawImageFile* destination, std::int32_t shutterIndex);
     CaptureResult CaptureWithBack(CaptureType type, std::int32_t shutterIndex, CProgressRange& range);
+    CaptureResult TakeShots(ShotKind kind, bool expose, CProgressRange& range, std::int32_t index);
     CaptureResult TakeBlackBeforeShot(std::int32_t shutterIndex, CProgressRange& range);
     CaptureResult WaitForStillScene(CProgressRange& range);
     CaptureResult CaptureSimulated(CaptureType type, CProgressRange& range);
@@ -496,6 +511,9 @@ private:
     std::int32_t m_nSensorVariant = kSensorNone;
     // Raw mosaic, dark reference and gain map. They outlive the processor, which works on them.
     std::array<Buffer, 3> m_apPlanes;
+    std::function<void()> m_endDevelopment;
+    std::int32_t m_leaseCount = 0;
+    // The second is that of a sixteen-shot.
     Buffer m_firstBuffer;
     Buffer m_secondBuffer;
     bool m_firstBufferActive = true;

@@ -412,7 +412,6 @@ private:
     void CreateCaptureFlow();
     CaptureWindows MakeCaptureWindows();
     void SelectFirstSetup();
-    void ReleaseCamera();
     void ReplaceDeviceManager();
     // True when the user has been shown the device list.
     bool FindDevices(bool interactive, bool previousDevicePresent);

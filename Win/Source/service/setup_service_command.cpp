@@ -1,10 +1,11 @@
 // The hidden variants of the Setup command.
+#include "Win/Cross/Source/camera/camera_pc.h"
 #include "Win/Source/framework/application_state.h"
 #include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/preview/form_access.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/service/service_commands.h"
-#include "engine/camera/camera.h"
+#include "engine/camera/device/planes_lease.h"
 #include "engine/capture/browser/suspended_flow.h"
 #include "engine/imagemodel/preferences/camera_preferences.h"
 #include "engine/rawfiles/tasks/task_manager.h"
@@ -25,7 +26,7 @@ void EditCameraDebugValues(CPreviewWindow& form) {
     // Whatever develops a capture, background jobs too, reads these values and the colour correction.
     CCaptureFlow& flow = *form.GetCaptureFlow();
     const CSuspendedFlow suspended(flow);
-    flow.StopActiveCapture();
+    const CPlanesLease planes(*form.GetCamera());
     const CMutexProtector noDevelopment(flow.GetTaskManager().GetLock(TaskLock::kCapture));
     ShowDebugSheet();
     const CCamera* camera = form.GetCurrentCamera();

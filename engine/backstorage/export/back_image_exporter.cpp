@@ -78,7 +78,8 @@ BackResult StreamItemFile(const CFileSpec& spec, std::uint64_t byteCount, const 
 }  // namespace
 
 CBackImageExporter::CBackImageExporter(CCamera* camera) : m_camera(camera) {
-    if (camera && camera->GetSensorVariant() < kSensor16M) camera->SetSensorVariant(kSensor16M, true);
+    if (camera && camera->GetSensorVariant() < kSensor16M)
+        camera->SetSensorVariant(m_planes.emplace(*camera), kSensor16M, true);
 }
 
 CBackImageExporter::~CBackImageExporter() {
@@ -94,6 +95,7 @@ bool CBackImageExporter::TakeCamera() {
 
 ExportResult CBackImageExporter::Guard(const std::function<ExportResult()>& work) try {
     if (m_camera && !TakeCamera()) return ExportResult::kFailed;
+    if (m_camera && !m_planes) m_planes.emplace(*m_camera);
     if (m_scan) m_scan->Pause();
     return work();
 } catch (const std::exception& error) {
@@ -136,7 +138,7 @@ ExportResult CBackImageExporter::ExportShot(CRawImageFile& file, CY58_ImageData 
 
     const CProgressParts parts(progress);
     // The planes of another sensor go here, and their calibration with them.
-    if (!m_camera->SetSensorVariant(image.sensorKind, true)) return ExportResult::kFailed;
+    if (!m_camera->SetSensorVariant(*m_planes, image.sensorKind, true)) return ExportResult::kFailed;
     if (!m_camera->IsCalibrationLoadedFor(image.serial)) {
         if (const ExportResult result = PrepareCalibration(image, progress); result != ExportResult::kOK)
             return result;

@@ -5,9 +5,11 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <optional>
 
 #include "engine/backstorage/directory/storage_transfer.h"
 #include "engine/backstorage/records/image_data.h"
+#include "engine/camera/device/planes_lease.h"
 #include "engine/foundation/file_spec.h"
 
 class CCamera;
@@ -84,6 +86,8 @@ private:
     ExportResult FollowUpColumns(std::int32_t serial);
 
     CCamera* m_camera;
+    // Not before they are needed: a mere listing leaves the development of a capture alone.
+    std::optional<CPlanesLease> m_planes;
     bool m_hasMadeBusy = false;
     std::unique_ptr<CHeaderScan> m_scan;
     CFileSpec m_profile;

@@ -8,6 +8,7 @@
 
 CCameraCalibration::CCameraCalibration(CCamera& camera, CCalibrationHost& host)
     : m_camera(camera),
+      m_planes(camera),
       m_host(host),
       m_layout(CCDLayout::Of(camera)),
       m_rig(camera, host),

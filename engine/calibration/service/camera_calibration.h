@@ -13,6 +13,7 @@
 #include "engine/calibration/service/measuring/block_map.h"
 #include "engine/calibration/service/measuring/charge_transfer.h"
 #include "engine/calibration/service/series/patch_series_record.h"
+#include "engine/camera/device/planes_lease.h"
 
 class CBackPixelCorrection;
 class CCellGrid;
@@ -276,6 +277,7 @@ private:
                                 const CalibrationStep& step);
 
     CCamera& m_camera;
+    const CPlanesLease m_planes;
     CCalibrationHost& m_host;
     CCDLayout m_layout;
     CalibrationSettings m_settings;

@@ -73,6 +73,11 @@ std::vector<std::uint16_t> CBackDarkFrame::CutBand(std::span<const std::uint16_t
     return band;
 }
 
+void CCamera::FindBadColumns(const CPlanesLease& planes) {
+    const auto waitCursor = ShowWaitCursor();
+    if (PrepareCapture(planes, CaptureType::kSingleShot)) ReadBackDarkFrame(nullptr, false, true);
+}
+
 bool CCamera::ReadBackDarkFrame(CProgress* progress, bool withoutColumnFile, bool zeroExposure) {
     CCameraBackProtocol& back = *m_pProtocol;
     BackStatusReport status;

@@ -54,9 +54,9 @@ void CCamera::RecordBlackReference(bool succeeded) {
     SetFlag(kBlackReferenceValid, temperature.has_value());
 }
 
-void CCamera::PrepareBlackCalibration(CProgress* progress) {
+void CCamera::PrepareBlackCalibration(const CPlanesLease& planes, CProgress* progress) {
     if (m_bBusy || IsLiveVideoOn() || m_nBackStatus == BackStatus::kSensorTooLarge) return;
-    if (HoldsOtherSensor()) PrepareCapture(CaptureType::kSingleShot);
+    if (HoldsOtherSensor()) PrepareCapture(planes, CaptureType::kSingleShot);
     if (!m_pRawProcessor) return;
     const BusyScope busy(*this);
     WaitForPreparation();

@@ -214,7 +214,7 @@ bool CCamera::CopyCalibrationFilesFromBack(std::int32_t serial, CProgress* progr
     return isCopied;
 }
 
-bool CCamera::ComputeFlatField(bool restoreOnly, CProgress* progress) {
+bool CCamera::ComputeFlatField(const CPlanesLease&, bool restoreOnly, CProgress* progress) {
     // The edition back corrects its pictures itself: the gain plane is never applied to them.
     if (!IsBackReady() || !m_pRawProcessor || GetBackType() == BackType::kEdition) return false;
     WaitForPreparation();

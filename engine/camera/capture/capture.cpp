@@ -62,11 +62,11 @@ void ShowResult(CProgressRange& range, CaptureResult result) {
 
 }  // namespace
 
-bool CCamera::PrepareCapture(CaptureType type) {
+bool CCamera::PrepareCapture(const CPlanesLease& planes, CaptureType type) {
     if (!m_pProtocol->HasInfo()) return false;
     const bool shiftedMargins = !(IsOldBack() && m_pProtocol->GetControllerFirmware() > 6021);
     const bool takesPlanesBack = HasFlag(kIdentitySetUp) && HoldsOtherSensor();
-    if (!SetSensorVariant(m_pProtocol->GetVariantCode(), shiftedMargins)) return false;
+    if (!SetSensorVariant(planes, m_pProtocol->GetVariantCode(), shiftedMargins)) return false;
     if (takesPlanesBack) {
         PrepareCalibrations(nullptr);
         if (IsOldBack() && !HasBlackReference()) ReinstallBlackFile();
@@ -91,8 +91,8 @@ bool CCamera::CanCapture(CaptureType type) {
                           : type == CaptureType::kSingleShot || type == CaptureType::kRegionPreview;
 }
 
-CaptureResult CCamera::Capture(CaptureType type, CRawImageFile* destination, std::int32_t shutterIndex,
-                               CProgress* progress) {
+CaptureResult CCamera::Capture(const CPlanesLease&, CaptureType type, CRawImageFile* destination,
+                               std::int32_t shutterIndex, CProgress* progress) {
     if (m_bBusy) return CaptureResult::kFailed;
     const BusyScope busy(*this);
     CProgressRange range(progress, 0, 0, INT32_MAX);

@@ -52,7 +52,7 @@ CaptureState CCamera::CreateFull(CTaskQueues* queues, std::int32_t kind) {
         const bool isDone = processor->ProcessFullSize(m_workBuffer, GetCaptureBuffer(), progress, kind != 0,
                                                        m_nProcessingFlags, m_nSensorVariant >= kSensor16M);
         if (isDone && !m_firstBufferActive)
-            processor->MakeHalfSize(GetFirstCaptureBuffer(), GetCaptureBuffer(), &progress);
+            processor->MakeHalfSize(m_firstBuffer.GetSamples(), GetCaptureBuffer(), &progress);
         state = isDone && !progress.IsCancelRequested() ? CaptureState::kDone
                                                         : CaptureState::kProcessingCancelled;
         if (state == CaptureState::kDone) m_nProcessingFlags |= kProcessingDone;

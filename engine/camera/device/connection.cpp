@@ -101,7 +101,7 @@ BackReadiness CCamera::CheckBackReady(bool reidentify) {
     return isReady ? BackReadiness::kReady : BackReadiness::kNotReady;
 }
 
-void CCamera::RunLensCalibration() {
+void CCamera::RunLensCalibration(const CPlanesLease&) {
     if (GetBackType() != BackType::kEdition || IsLiveVideoOn()) return;
     const BusyScope busy(*this);
     if (std::string message; !CaptureLensCalibrationSeries(*this, message))

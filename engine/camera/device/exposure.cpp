@@ -5,6 +5,7 @@
 #include "engine/calibration/target_finder/target_finder.h"
 #include "engine/camera/camera.h"
 #include "engine/camera/device/camera_switches.h"
+#include "engine/camera/device/planes_lease.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
 #include "engine/colour/raw_correction/raw_color_correction.h"
 #include "engine/imagemodel/preferences/preferences.h"
@@ -47,7 +48,7 @@ void CCamera::SetNeutralGains(float red, float green, float blue) {
     m_neutralGains = {ValidGain(red), ValidGain(green), ValidGain(blue)};
 }
 
-void CCamera::SetPreviewGains(float red, float green, float blue) {
+void CCamera::SetPreviewGains(const CPlanesLease&, float red, float green, float blue) {
     if (m_pRawProcessor)
         m_pRawProcessor->SetPreviewGains({ValidGain(red), ValidGain(green), ValidGain(blue)});
 }
@@ -56,7 +57,7 @@ std::optional<CCamera::Gains> CCamera::GetPreviewGains() const {
     return m_pRawProcessor ? std::optional(ToFloats(m_pRawProcessor->GetPreviewGains())) : std::nullopt;
 }
 
-bool CCamera::SetNeutralFromPoint(Gains& gains, bool findTarget, double x, double y) {
+bool CCamera::SetNeutralFromPoint(const CPlanesLease&, Gains& gains, bool findTarget, double x, double y) {
     if (!m_pRawProcessor) return false;
     CRawProcessor& processor = *m_pRawProcessor;
     if (!IsSwitchOn(&CCameraPreferences::m_bAlwaysReload))
@@ -121,6 +122,8 @@ double CCamera::ExposureFromLog2(double stops) const {
 std::int16_t CCamera::SetColorTemperature(std::int16_t value) {
     const std::int16_t kelvin = ToKelvin(value);
     if (!m_pRawProcessor || kelvin == GetColorTemperature()) return kelvin;
+    // A capture that is being developed reads the colour correction.
+    const CPlanesLease planes(*this);
     m_pRawProcessor->SetColorTemperature(kelvin);
     if (m_pPreferences) m_pPreferences->SetColorTemperature(kelvin);
     if (CRawColorCorrection* correction = m_pRawProcessor->GetColorCorrection())

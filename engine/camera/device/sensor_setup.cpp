@@ -42,19 +42,20 @@ bool CCamera::Allocate(Buffer& buffer, std::size_t samples) {
     return buffer.block != nullptr;
 }
 
-bool CCamera::SetSensorVariant(std::int32_t variant, bool shiftedMargins) {
+bool CCamera::SetSensorVariant(const CPlanesLease&, std::int32_t variant, bool shiftedMargins) {
     return SetUpSensor(variant, GetSensorSize(variant), shiftedMargins);
 }
 
-bool CCamera::SetSensorVariantForSize(std::int32_t width, std::int32_t height) {
+bool CCamera::SetUpSensorOfSize(ImageSize size) {
     for (const std::int32_t variant : {kSensor6M, kSensorOld16M}) {
-        if (GetSensorSize(variant) == ImageSize{width, height}) return SetSensorVariant(variant, true);
+        if (GetSensorSize(variant) == size) return SetUpSensor(variant, size, true);
     }
     return false;
 }
 
 void CCamera::FollowBackSensor() {
-    SetSensorVariant(m_pProtocol->GetVariantCode(), true);
+    const std::int32_t variant = m_pProtocol->GetVariantCode();
+    SetUpSensor(variant, GetSensorSize(variant), true);
 }
 
 // As after a stored capture of another back was loaded.
@@ -157,12 +158,14 @@ void CCamera::FreeSecondCaptureBuffer() {
     if (m_pRawProcessor) m_pRawProcessor->SetOutputBuffer(GetCaptureBuffer());
 }
 
-ImageSize CCamera::GetImageSize(bool reread) {
+ImageSize CCamera::GetImageSize() const {
     if (!m_pRawProcessor) return {};
-    if (reread) {
-        const auto quarterTurns = static_cast<std::int32_t>((m_pProtocol->GetOrientation() + 45) / 90);
-        m_pRawProcessor->SetRotation(quarterTurns * 90);
-        m_liveVideo->SetAngle(m_pRawProcessor->GetRotation());
-    }
     return {m_pRawProcessor->OutputWidth(true, 1), m_pRawProcessor->OutputHeight(true, 1)};
+}
+
+void CCamera::FollowOrientation(const CPlanesLease&) {
+    if (!m_pRawProcessor) return;
+    const auto quarterTurns = static_cast<std::int32_t>((m_pProtocol->GetOrientation() + 45) / 90);
+    m_pRawProcessor->SetRotation(quarterTurns * 90);
+    m_liveVideo->SetAngle(m_pRawProcessor->GetRotation());
 }

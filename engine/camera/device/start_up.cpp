@@ -8,7 +8,7 @@
 #include "engine/camera/protocol/camera_back_protocol.h"
 #include "engine/foundation/application_services.h"
 
-void CCamera::InitializeBack(CProgress* progress) {
+void CCamera::InitializeBack(const CPlanesLease& planes, CProgress* progress) {
     if (HasFlag(kIdentitySetUp) || m_bBusy || !m_pProtocol->IsConnected()) return;
     const BusyScope busy(*this);
     if (!HasFlag(kStartValuesApplied)) return RunFirstPhase(progress);
@@ -22,7 +22,7 @@ void CCamera::InitializeBack(CProgress* progress) {
         SetFlag(kIdentitySetUp);
         m_bCalibrationReady = true;
     } else {
-        StartOldBack(progress);
+        StartOldBack(planes, progress);
     }
 }
 
@@ -105,9 +105,9 @@ void CCamera::StartBankBack(CProgress* progress) {
     EndProgress(progress);
 }
 
-void CCamera::StartOldBack(CProgress* progress) {
+void CCamera::StartOldBack(const CPlanesLease& planes, CProgress* progress) {
     m_nCalibratedSerial = GetBackSerial();
-    PrepareCapture(CaptureType::kSingleShot);
+    PrepareCapture(planes, CaptureType::kSingleShot);
     if (const BackResult result = UpdateOldCalibrationFiles(*this, progress); result != BackResult::kOK) {
         DebugLog(kDebugLogAlways, "The back's calibration files were not copied (%d).",
                  static_cast<int>(result));

@@ -27,7 +27,7 @@ CFileSpec GetReportFile() {
 
 }  // namespace
 
-void CCamera::RunDiagnostics() {
+void CCamera::RunDiagnostics(const CPlanesLease&) {
     if (GetBackType() != BackType::kBank || !m_pProtocol->IsConnected() || IsLiveVideoOn() || !gStreamFactory)
         return;
     const std::unique_ptr<CStream> file = gStreamFactory->OpenFileStream(GetReportFile());

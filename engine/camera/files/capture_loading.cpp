@@ -36,7 +36,8 @@ std::optional<CaptureType> GetCaptureType(std::int32_t shotCount) {
 
 }  // namespace
 
-CaptureResult CCamera::WriteCaptureToFile(CRawImageFile* destination, CProgress* progress) {
+CaptureResult CCamera::WriteCaptureToFile(const CPlanesLease&, CRawImageFile* destination,
+                                          CProgress* progress) {
     if (!m_pRawProcessor) return CaptureResult::kImpossible;
     m_CaptureInfo.SetDestination(destination);
     if (m_pRawProcessor->GetShotCount() == 1) AllocateCaptureBuffers();
@@ -47,7 +48,7 @@ CaptureResult CCamera::WriteCaptureToFile(CRawImageFile* destination, CProgress*
     return result;
 }
 
-CaptureResult CCamera::LoadCaptureFromFile(CRawImageFile* file, bool reload) {
+CaptureResult CCamera::LoadCaptureFromFile(const CPlanesLease&, CRawImageFile* file, bool reload) {
     // A capture that is under way uses the planes.
     const bool isCapturing = m_bBusy && m_CaptureInfo.GetState() == CaptureState::kWaitingForShot;
     if (!file || IsLiveVideoOn() || isCapturing) return CaptureResult::kFailed;
@@ -77,10 +78,8 @@ bool CCamera::LoadCaptureFromRawFile(CRawImageFile& file, bool reload) {
     const CRawCaptureInfo& record = stored->record;
     const CRawImageBufferInfo& buffer = record.m_BufferInfo;
     if (!GetCaptureType(buffer.m_nShotKind)) return false;
-    if (!SetUpSensor(record.m_nBackClass, {buffer.m_nWidth, buffer.m_nHeight}, true) &&
-        !SetSensorVariantForSize(buffer.m_nWidth, buffer.m_nHeight)) {
-        return false;
-    }
+    const ImageSize size{buffer.m_nWidth, buffer.m_nHeight};
+    if (!SetUpSensor(record.m_nBackClass, size, true) && !SetUpSensorOfSize(size)) return false;
 
     CRawProcessor& processor = *m_pRawProcessor;
     if (record.m_nColorTemperature > 0)

@@ -33,7 +33,8 @@ public:
     void StopLiveTransfer();
     // The body takes a new aperture only while the picture stands still.
     void ChangeAperture(std::int32_t index);
-    LiveFrame ReadFrame(bool detail, std::uint8_t* output, std::int32_t stride, std::string* rateText);
+    LiveFrame ReadFrame(const CPlanesLease& planes, bool detail, std::uint8_t* output, std::int32_t stride,
+                        std::string* rateText);
 
     // --- Pointing at the picture, and its levels ---
 

@@ -33,7 +33,7 @@ bool CCamera::ConfigureLiveVideo(const LiveVideoRequest& request) {
     return GetLiveVideo().Configure(request);
 }
 
-bool CCamera::SwitchLiveVideoOn() {
+bool CCamera::SwitchLiveVideoOn(const CPlanesLease&) {
     // Its frames would go into the plane that a capture is filling.
     if (m_bBusy || !GetLiveVideo().SwitchOn()) return false;
     m_heldCapture = 0;
@@ -47,9 +47,10 @@ void CCamera::SwitchLiveVideoOff() {
     m_liveVideo->SwitchOff();
 }
 
-LiveFrame CCamera::ReadLiveFrame(bool detail, std::uint8_t* output, std::int32_t stride,
-                                 std::string* rateText) {
+LiveFrame CCamera::ReadLiveFrame(const CPlanesLease& planes, bool detail, std::uint8_t* output,
+                                 std::int32_t stride, std::string* rateText) {
     if (!m_pProtocol->IsConnected()) return LiveFrame::kNoBack;
     if (m_nBackStatus == BackStatus::kSensorTooLarge) return LiveFrame::kSensorTooLarge;
-    return m_bBusy ? LiveFrame::kNothingNew : GetLiveVideo().ReadFrame(detail, output, stride, rateText);
+    return m_bBusy ? LiveFrame::kNothingNew
+                   : GetLiveVideo().ReadFrame(planes, detail, output, stride, rateText);
 }

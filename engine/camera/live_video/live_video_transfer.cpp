@@ -62,14 +62,14 @@ std::span<std::uint8_t> CBackLiveVideo::GetFrameMemory(bool secondHalf) const {
     return AsBytes(processor->GetRawPlane()).subspan(secondHalf ? size : 0, size);
 }
 
-LiveFrame CBackLiveVideo::ReadFrame(bool detail, std::uint8_t* output, std::int32_t stride,
-                                    std::string* rateText) {
+LiveFrame CBackLiveVideo::ReadFrame(const CPlanesLease& planes, bool detail, std::uint8_t* output,
+                                    std::int32_t stride, std::string* rateText) {
     if (detail != m_detailConfigured || m_settingsChanged) SendSettings(detail);
     const std::size_t frameSize = GetFrameMemory(false).size();
     if (frameSize == 0 || m_settingsChanged) return LiveFrame::kNothingNew;
 
     if (m_transfer == Transfer::kNone) {
-        if (!(m_isOn || m_camera.SwitchLiveVideoOn()) || !GetBack().IsExposureStarted())
+        if (!(m_isOn || m_camera.SwitchLiveVideoOn(planes)) || !GetBack().IsExposureStarted())
             return LiveFrame::kNothingNew;
         m_bytesRequested = 0;
     } else if (GetBack().IsBusy()) {

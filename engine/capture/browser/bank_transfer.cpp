@@ -72,8 +72,6 @@ public:
         }
         if (images.empty()) return true;
         const CSuspendedFlow suspended(m_flow);
-        // The export needs the raw processor.
-        m_flow.StopActiveCapture();
         CBackImageExporter exporter(m_flow.GetCamera());
         bool allTransferred = true;
         for (std::size_t i = 0; i < images.size(); ++i) {

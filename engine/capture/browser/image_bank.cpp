@@ -69,11 +69,6 @@ void CThumbnailHandler::RefreshImageBank(CProgress* progress) {
 
 bool CThumbnailHandler::ReadBankEntries(CProgress* progress) {
     if (!GetBankSource()) return true;
-    // The exporter replaces the raw processor of a smaller sensor, in which a capture may be developed.
-    if (m_pCaptureFlow && m_pCamera->GetSensorVariant() < kSensor16M) {
-        m_pCaptureFlow->WaitUntilIdle();
-        m_pCaptureFlow->StopActiveCapture();
-    }
     CBackImageExporter exporter(m_pCamera);
     if (CColorManager* colors = GetColors(m_pCaptureFlow);
         colors && m_pCamera->GetProtocol()->GetBackType() == BackType::kEdition) {

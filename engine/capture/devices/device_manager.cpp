@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "engine/camera/camera.h"
+#include "engine/camera/device/planes_lease.h"
 #include "engine/camera/protocol/inquiry.h"
 #include "engine/camera/protocol/model_codes.h"
 #include "engine/devices/scanner/scanner_scsi.h"
@@ -77,7 +78,13 @@ CDeviceManager::CDeviceManager(CScannerSCSI* scanner, CCamera* camera)
 
 CDeviceManager::~CDeviceManager() = default;
 
+// The planes may become another back's.
+std::unique_ptr<CPlanesLease> CDeviceManager::TakePlanes() const {
+    return m_cameraEngine ? std::make_unique<CPlanesLease>(*m_cameraEngine) : nullptr;
+}
+
 void CDeviceManager::Rescan(bool addVirtual, const CDeviceID* preferred) {
+    const auto planes = TakePlanes();
     // The address may be that of a transport which the search is about to delete.
     const std::optional<CDeviceID> wanted = preferred ? std::optional(*preferred) : std::nullopt;
     const CDevice* selected = GetSelectedDevice();
@@ -207,6 +214,7 @@ bool CDeviceManager::IsKindAllowed(DeviceKind kind) const {
 }
 
 void CDeviceManager::Select(std::int32_t index) {
+    const auto planes = TakePlanes();
     if (CDevice* previous = GetSelectedDevice(); previous && index != m_selected) previous->Detach();
     m_selected = GetDevice(index) ? index : kNoDevice;
     if (CDevice* device = GetSelectedDevice()) device->Attach();
@@ -273,6 +281,7 @@ void CDeviceManager::DeviceReconnected(const CDeviceID& id) {
 }
 
 void CDeviceManager::DeviceRemovedOnAllTransports(const CDeviceID& id) {
+    const auto planes = TakePlanes();
     for (const auto& device : m_devices) {
         const bool removed = device->GetTransport() && device->GetTransport()->DeviceRemoved(id);
         if (removed && device.get() == GetSelectedDevice() && device->IsCamera())

@@ -16,6 +16,8 @@
 #include "engine/foundation/device_id.h"
 #include "engine/foundation/streamable.h"
 
+class CPlanesLease;
+
 class CDeviceManager : public CStreamable {
 public:
     static constexpr std::int32_t kNoDevice = -1;
@@ -90,6 +92,7 @@ private:
         std::string modelName;
     };
 
+    std::unique_ptr<CPlanesLease> TakePlanes() const;
     std::unique_ptr<CDevice> MakeDevice(CHWInterface& probe);
     std::optional<Identity> IdentifyDevice(CHWInterface& probe, const InquiryData& inquiry);
     void TellOfUnusableDevices();

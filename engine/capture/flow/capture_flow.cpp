@@ -47,7 +47,8 @@ CCaptureFlow::CCaptureFlow(CaptureFlowParts parts)
       m_pTransfer(std::make_unique<TransferImage>()) {
     m_imageData.SetPreConverter(m_pPixelCorrection.get());
     if (!m_pCamera) return;
-    const ImageSize size = m_pCamera->GetImageSize(false);
+    m_pCamera->SetEndDevelopment(std::bind_front(&CCaptureFlow::EndDevelopment, this));
+    const ImageSize size = m_pCamera->GetImageSize();
     m_nImageWidth = size.width;
     m_nImageHeight = size.height;
     if (std::max(size.width, size.height) > 3600) m_nSubsample = 6;
@@ -56,7 +57,9 @@ CCaptureFlow::CCaptureFlow(CaptureFlowParts parts)
 
 CCaptureFlow::~CCaptureFlow() {
     m_imageData.SetPreConverter(nullptr);
-    if (m_pCamera) m_pCamera->SetCaptureRect({});
+    if (!m_pCamera) return;
+    m_pCamera->SetEndDevelopment(nullptr);
+    m_pCamera->SetCaptureRect({});
 }
 
 void CCaptureFlow::Shutdown() {
@@ -64,10 +67,8 @@ void CCaptureFlow::Shutdown() {
     for (CThumbnailHandler** browser : {&m_pThumbnailHandler, &m_pBankHandler}) {
         if (*browser) std::exchange(*browser, nullptr)->SetCaptureFlow(nullptr);
     }
-    WaitUntilIdle();
-    StopActiveCapture();
+    StopBackgroundWork();
     m_BackgroundCaptures.clear();
-    StopFullImageReader();
     m_pTaskManager.reset();
     if (m_pCamera) m_pCamera->SetTaskManager(nullptr);
 }

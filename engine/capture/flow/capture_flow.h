@@ -32,6 +32,7 @@ class CExportJob;
 class CFullImageReader;
 class CImageData;
 class CLineCorrection;
+class CPlanesLease;
 class CPreferences;
 class CPreviewLineHandler;
 class CProgress;
@@ -225,15 +226,14 @@ public:
     PendingStatus ProcessPending();
     PendingState GetPendingState() const { return m_nPendingState; }
     bool IsIdle() const { return m_nPendingState == PendingState::kIdle; }
-    void WaitUntilIdle();
     // True when the file was being handed over.
     bool WaitIfCapturing(const CFileSpec& file);
     void SuspendPending(bool suspend);
     // Null when none runs.
     CActiveCapture* GetActiveCapture() const { return m_pActiveCapture.get(); }
-    // False when none ran. A temporary capture is taken up again later, unless it is deleted.
-    bool StopActiveCapture();
     void DeleteActiveCapture();
+    // The development of captures and the full-image reader.
+    void StopBackgroundWork();
     void AdoptQueuedCaptures();
     void PollBackgroundCaptures();
     // Returns when a stored capture has its full-size image. A progress that is running gets its first half.
@@ -416,16 +416,18 @@ private:
     CaptureResult RunCapture(const std::function<void()>& onPrepared, bool temporary);
     CaptureResult RunFetch(const std::function<void()>& onPrepared, bool temporary, bool& isReported);
     bool HoldsBackWaitingPicture();
-    void PrepareCamera(bool temporary);
-    CaptureResult ShootInto(const CFileSpec& target);
+    void PrepareCamera(const CPlanesLease& planes, bool temporary);
+    CaptureResult ShootInto(const CPlanesLease& planes, const CFileSpec& target);
     void CompleteCaptureFile(CRawImageFile& file);
     bool WritePreviews(CRawImageFile& file);
-    bool ShowNewCapture(const CapturePointer& capture);
+    bool ShowNewCapture(const CPlanesLease& planes, const CapturePointer& capture);
     void ReportFailure(CaptureResult result) const;
     void ShowCaptureWarning() const;
-    bool Redevelop(CRawImageFile& file);
-    RawPreview DevelopPreview(CRawImageFile& file);
+    bool Redevelop(const CPlanesLease& planes, CRawImageFile& file);
+    RawPreview DevelopPreview(const CPlanesLease& planes, CRawImageFile& file);
     void ServeBack(BackStatus status);
+    void TakeBlackReference();
+    void StartBack();
 
     PendingStatus RunPendingStep();
     PendingStatus BeginHandOver();
@@ -438,11 +440,16 @@ private:
     CapturePointer FindBackgroundCapture(const CFileSpec& file) const;
     CapturePointer FindStoppedBackgroundCapture(const CFileSpec& file) const;
     CapturePointer FirstStoppedBackgroundCapture() const;
-    bool LoadIntoCamera(CRawImageFile& file);
+    void WaitUntilIdle();
+    // For whoever takes a lease of the camera's planes.
+    void EndDevelopment();
+    // False when none ran. A temporary capture is taken up again later, unless it is deleted.
+    bool StopActiveCapture();
+    bool LoadIntoCamera(const CPlanesLease& planes, CRawImageFile& file);
     void ForgetCaptures(const CFileSpec& file);
     void StartBackgroundCapture(const CapturePointer& capture);
     bool LoadAndStart(const CapturePointer& capture);
-    bool StartActiveCapture(const CapturePointer& capture);
+    bool StartActiveCapture(const CPlanesLease& planes, const CapturePointer& capture);
     bool IsBeingProcessed(const CFileSpec& file) const;
     ProcessResult RunProcessing(CProgress& progress, const CFileSpec& file, double weight);
 

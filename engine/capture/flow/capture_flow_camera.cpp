@@ -4,6 +4,7 @@
 
 #include "engine/camera/camera.h"
 #include "engine/camera/device/camera_texts.h"
+#include "engine/camera/device/planes_lease.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
 #include "engine/capture/browser/thumbnail_handler.h"
 #include "engine/capture/devices/device_manager.h"
@@ -102,7 +103,8 @@ CaptureResult CCaptureFlow::RunCapture(const std::function<void()>& onPrepared, 
     if (m_preferences.GetCameraType() == kBodyNone) return CaptureResult::kNoCameraBody;
     if (!m_pCamera) return CaptureResult::kFailed;
     const ScopedValue shooting(m_bShooting, true);
-    PrepareCamera(temporary);
+    const CPlanesLease planes(*m_pCamera);
+    PrepareCamera(planes, temporary);
     if (onPrepared) onPrepared();
     if (!HasRoomFor(m_pCamera->EstimateCaptureFileSize(m_nCaptureType))) return CaptureResult::kNoDiskSpace;
 
@@ -115,20 +117,18 @@ CaptureResult CCaptureFlow::RunCapture(const std::function<void()>& onPrepared, 
     m_CaptureSpec = target;
 
     const CUnfinishedFile unfinished(target);
-    const CaptureResult result = ShootInto(target);
+    const CaptureResult result = ShootInto(planes, target);
     GetCaptureProgress(temporary || m_nCaptureType == CaptureType::kSingleShot).End();
     const CapturePointer capture = std::exchange(m_pActiveCapture, nullptr);
-    if (result == CaptureResult::kOK) return ShowNewCapture(capture) ? result : CaptureResult::kFailed;
+    if (result == CaptureResult::kOK)
+        return ShowNewCapture(planes, capture) ? result : CaptureResult::kFailed;
     if (capture) capture->GetRawFile().Close();
     gStreamFactory->RemoveFile(target);
     RefreshInBrowser(target, true);
     return result;
 }
 
-void CCaptureFlow::PrepareCamera(bool temporary) {
-    // The capture before this one may still be using the camera's buffers.
-    WaitUntilIdle();
-    StopActiveCapture();
+void CCaptureFlow::PrepareCamera(const CPlanesLease& planes, bool temporary) {
     StopFullImageReader();
 
     m_bTemporary = temporary;
@@ -142,11 +142,11 @@ void CCaptureFlow::PrepareCamera(bool temporary) {
         description.SetCrop(0, 0, 0, 0);
     }
     m_nCaptureType = type;
-    m_pCamera->PrepareCapture(type);
+    m_pCamera->PrepareCapture(planes, type);
     UpdatePreviewGeometry();
 }
 
-CaptureResult CCaptureFlow::ShootInto(const CFileSpec& target) try {
+CaptureResult CCaptureFlow::ShootInto(const CPlanesLease& planes, const CFileSpec& target) try {
     const CapturePointer capture = m_pActiveCapture = CreateActiveCapture(0, target, GetCaptureKind(), false);
     CRawImageFile& file = capture->GetRawFile();
     AddCaptureSetting(file, true);
@@ -154,8 +154,9 @@ CaptureResult CCaptureFlow::ShootInto(const CFileSpec& target) try {
     BuildPreviewChain();
 
     const CaptureType type = m_bTemporary ? CaptureType::kSingleShot : m_nCaptureType;
-    const CaptureResult result = m_pCamera->Capture(type, &file, m_imageData.GetDescription()->GetExposure(),
-                                                    &GetCaptureProgress(type == CaptureType::kSingleShot));
+    const CaptureResult result =
+        m_pCamera->Capture(planes, type, &file, m_imageData.GetDescription()->GetExposure(),
+                           &GetCaptureProgress(type == CaptureType::kSingleShot));
     m_nPreviewRefresh = type == CaptureType::kSingleShot ? std::max(m_nPreviewRefresh - 1, 0) : 0;
     m_bLoadedProcessed = false;
     if (result == CaptureResult::kOK) CompleteCaptureFile(file);
@@ -205,7 +206,7 @@ bool CCaptureFlow::WritePreviews(CRawImageFile& file) {
            file.SaveChanges() == RawFileStatus::kOK;
 }
 
-bool CCaptureFlow::ShowNewCapture(const CapturePointer& capture) {
+bool CCaptureFlow::ShowNewCapture(const CPlanesLease& planes, const CapturePointer& capture) {
     const CFileSpec& file = capture->GetFileSpec();
     m_nCurrentCaptureId = ++m_nCaptureCounter;
     capture->SetId(m_nCurrentCaptureId);
@@ -219,7 +220,7 @@ bool CCaptureFlow::ShowNewCapture(const CapturePointer& capture) {
     m_pShownSetting = CopySettingsInUse();
     if (opened) m_nSettingIndex = 0;
     RefreshDetailViews();
-    if (ProcessesAtOnce(*capture)) StartActiveCapture(capture);
+    if (ProcessesAtOnce(*capture)) StartActiveCapture(planes, capture);
     RefreshInBrowser(file, false);
     SelectCurrentImage();
     return opened;
@@ -280,12 +281,6 @@ bool CCaptureFlow::HoldsBackWaitingPicture() {
 
 void CCaptureFlow::ServeBack(BackStatus status) {
     CImageDescription& description = *m_imageData.GetDescription();
-    if (status == BackStatus::kNeedsBlackReference || status == BackStatus::kNeedsInitialization) {
-        // Both work on the raw processor.
-        if (m_bShooting) return;
-        WaitUntilIdle();
-        StopActiveCapture();
-    }
     switch (status) {
         case BackStatus::kReady:
         case BackStatus::kReadyWithFeature:
@@ -298,16 +293,10 @@ void CCaptureFlow::ServeBack(BackStatus status) {
             description.SetCaptureType(static_cast<std::int32_t>(CaptureType::kSingleShot));
             break;
         case BackStatus::kNeedsBlackReference:
-            m_pCamera->SetShutterIndexCode(description.GetExposure());
-            m_pCamera->PrepareBlackCalibration(m_imageData.GetProgress());
+            if (!m_bShooting) TakeBlackReference();
             break;
         case BackStatus::kNeedsInitialization:
-            if (CDevice* device = m_pDeviceManager ? m_pDeviceManager->GetSelectedDevice() : nullptr) {
-                m_pDeviceManager->RefreshDeviceFolder(*device);
-            }
-            m_pCamera->InitializeBack(m_imageData.GetProgress());
-            // A back that refuses the body says so at the next capture.
-            (void)m_pCamera->SetCameraBody(m_preferences.GetCameraType(), false);
+            if (!m_bShooting) StartBack();
             break;
         case BackStatus::kNotReady:
         case BackStatus::kNoBack:
@@ -325,6 +314,22 @@ void CCaptureFlow::ServeBack(BackStatus status) {
     }
 }
 
+void CCaptureFlow::TakeBlackReference() {
+    const CPlanesLease planes(*m_pCamera);
+    m_pCamera->SetShutterIndexCode(m_imageData.GetDescription()->GetExposure());
+    m_pCamera->PrepareBlackCalibration(planes, m_imageData.GetProgress());
+}
+
+void CCaptureFlow::StartBack() {
+    const CPlanesLease planes(*m_pCamera);
+    if (CDevice* device = m_pDeviceManager ? m_pDeviceManager->GetSelectedDevice() : nullptr) {
+        m_pDeviceManager->RefreshDeviceFolder(*device);
+    }
+    m_pCamera->InitializeBack(planes, m_imageData.GetProgress());
+    // A back that refuses the body says so at the next capture.
+    (void)m_pCamera->SetCameraBody(m_preferences.GetCameraType(), false);
+}
+
 // --- Other gains ---
 
 bool CCaptureFlow::SetCameraGain(NeutralGains& gains, NeutralGains& previous, bool findTarget, double x,
@@ -335,12 +340,11 @@ bool CCaptureFlow::SetCameraGain(NeutralGains& gains, NeutralGains& previous, bo
     const CFileSpec picked = m_CurrentImageSpec;
     WaitForConversions(*m_pTaskManager, picked);
     if (!picked.IsEqual(m_CurrentImageSpec)) return false;
-    WaitUntilIdle();
+    const CPlanesLease planes(*m_pCamera);
     StopFullImageReader();
-    StopActiveCapture();
     if (m_nCurrentCaptureId < 1) m_CaptureSpec = m_CurrentImageSpec;
     if (m_pPixelCorrection->IsEnabled()) {
-        m_pCamera->SetNeutralFromPoint(gains, false, x, y);
+        m_pCamera->SetNeutralFromPoint(planes, gains, false, x, y);
         return true;
     }
     if (!gStreamFactory->FileExists(m_CaptureSpec)) return false;
@@ -348,21 +352,21 @@ bool CCaptureFlow::SetCameraGain(NeutralGains& gains, NeutralGains& previous, bo
     const CMutexProtector lock(GetRawFileLock());
     const CapturePointer capture =
         CreateActiveCapture(++m_nCaptureCounter, m_CaptureSpec, GetCaptureKind(), true);
-    if (!LoadIntoCamera(capture->GetRawFile())) return false;
+    if (!LoadIntoCamera(planes, capture->GetRawFile())) return false;
     ForgetCaptures(m_CaptureSpec);
     m_nCurrentCaptureId = 0;
     previous = m_pCamera->GetPreviewGains().value_or(gains);
     bool measured = true;
     if (x >= 0) {
-        measured = m_pCamera->SetNeutralFromPoint(gains, findTarget, x, y) || !findTarget;
+        measured = m_pCamera->SetNeutralFromPoint(planes, gains, findTarget, x, y) || !findTarget;
     } else {
-        m_pCamera->SetPreviewGains(gains[0], gains[1], gains[2]);
+        m_pCamera->SetPreviewGains(planes, gains[0], gains[1], gains[2]);
     }
-    if (!Redevelop(capture->GetRawFile())) return false;
+    if (!Redevelop(planes, capture->GetRawFile())) return false;
 
     if (m_CaptureSpec.IsTempFile()) m_BackgroundCaptures[capture->GetId()] = capture;
     const bool opened = OpenInFileScanner(m_CaptureSpec, true);
-    if (ProcessesAtOnce(*capture)) StartActiveCapture(capture);
+    if (ProcessesAtOnce(*capture)) StartActiveCapture(planes, capture);
     m_CurrentImageSpec = m_CaptureSpec;
     RefreshInBrowser(m_CaptureSpec, true);
     RefreshDetailViews();
@@ -370,11 +374,11 @@ bool CCaptureFlow::SetCameraGain(NeutralGains& gains, NeutralGains& previous, bo
 }
 
 // The camera holds the file's capture. Afterwards the file is unprocessed.
-bool CCaptureFlow::Redevelop(CRawImageFile& file) {
+bool CCaptureFlow::Redevelop(const CPlanesLease& planes, CRawImageFile& file) {
     UpdatePreviewGeometry();
     BuildPreviewChain();
     const ScopedValue developing(m_bDeveloping, true);
-    const CaptureResult result = m_pCamera->WriteCaptureToFile(&file, nullptr);
+    const CaptureResult result = m_pCamera->WriteCaptureToFile(planes, &file, nullptr);
     FlushPreviewChain();
     if (result != CaptureResult::kOK) return false;
     m_bLoadedProcessed = false;
@@ -390,18 +394,17 @@ NeutralizeResult CCaptureFlow::ApplyNeutralGainsToFile(CRawImageFile& file, cons
     if (file.GetSourceKind() != RawSourceKind::kCameraCapture) return NeutralizeResult::kNotACapture;
     if (!m_pCamera || m_bShooting || IsBeingConverted(*m_pTaskManager, file.GetFileSpec()))
         return NeutralizeResult::kFailed;
-    WaitUntilIdle();
-    StopActiveCapture();
+    const CPlanesLease planes(*m_pCamera);
     if (IsCurrentImage(file.GetFileSpec())) StopFullImageReader();
-    if (file.LoadInfo() != RawFileStatus::kOK || !LoadIntoCamera(file)) {
+    if (file.LoadInfo() != RawFileStatus::kOK || !LoadIntoCamera(planes, file)) {
         return NeutralizeResult::kFailed;
     }
-    m_pCamera->SetPreviewGains(gains[0], gains[1], gains[2]);
+    m_pCamera->SetPreviewGains(planes, gains[0], gains[1], gains[2]);
     progress.SetFraction(0.5);
 
     const CMutexProtector lock(GetRawFileLock());
     const RawFileStatus status = file.ChangeAtOnce([&] {
-        const RawPreview preview = DevelopPreview(file);
+        const RawPreview preview = DevelopPreview(planes, file);
         if (preview.pixels.empty() ||
             !WritePreviewPair(file, preview.pixels, preview.pixels, preview.width, preview.GetHeight())) {
             return false;
@@ -419,7 +422,7 @@ NeutralizeResult CCaptureFlow::ApplyNeutralGainsToFile(CRawImageFile& file, cons
 }
 
 // Lets the camera store its capture, and takes the preview that it makes on the way. Empty when that failed.
-CCaptureFlow::RawPreview CCaptureFlow::DevelopPreview(CRawImageFile& file) {
+CCaptureFlow::RawPreview CCaptureFlow::DevelopPreview(const CPlanesLease& planes, CRawImageFile& file) {
     RawPreview preview;
     const auto collect = [&preview](std::int32_t firstRow, std::int32_t rowCount, std::int32_t width,
                                     const std::uint16_t* pixels) {
@@ -437,6 +440,6 @@ CCaptureFlow::RawPreview CCaptureFlow::DevelopPreview(CRawImageFile& file) {
         SetCameraPreviewRequest();
         processor.SetPreviewSampling(m_pCamera->GetCaptureRect());
     });
-    return m_pCamera->WriteCaptureToFile(&file, nullptr) == CaptureResult::kOK ? std::move(preview)
-                                                                               : RawPreview();
+    const CaptureResult result = m_pCamera->WriteCaptureToFile(planes, &file, nullptr);
+    return result == CaptureResult::kOK ? std::move(preview) : RawPreview();
 }

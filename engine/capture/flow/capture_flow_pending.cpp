@@ -6,6 +6,7 @@
 
 #include "common/clock.h"
 #include "engine/camera/camera.h"
+#include "engine/camera/device/planes_lease.h"
 #include "engine/capture/browser/thumbnail_handler.h"
 #include "engine/capture/flow/capture_flow.h"
 #include "engine/foundation/application_services.h"
@@ -156,7 +157,8 @@ void CCaptureFlow::SuspendPending(bool suspend) {
 
 // --- Running and waiting captures ---
 
-bool CCaptureFlow::StartActiveCapture(const CapturePointer& capture) {
+// The processing keeps the planes when the lease has gone, until somebody else takes one.
+bool CCaptureFlow::StartActiveCapture(const CPlanesLease&, const CapturePointer& capture) {
     if (capture->Start()) {
         m_pActiveCapture = capture;
         return true;
@@ -166,17 +168,27 @@ bool CCaptureFlow::StartActiveCapture(const CapturePointer& capture) {
 }
 
 // A capture that is too large is refused before the camera gives up the one that it holds.
-bool CCaptureFlow::LoadIntoCamera(CRawImageFile& file) {
-    return m_pCamera->CanHoldRawFile(file) && m_pCamera->LoadCaptureFromFile(&file) == CaptureResult::kOK;
+bool CCaptureFlow::LoadIntoCamera(const CPlanesLease& planes, CRawImageFile& file) {
+    return m_pCamera->CanHoldRawFile(file) &&
+           m_pCamera->LoadCaptureFromFile(planes, &file) == CaptureResult::kOK;
 }
 
 // Without its own samples in the camera, the picture of another capture would be written into the file.
 bool CCaptureFlow::LoadAndStart(const CapturePointer& capture) {
-    WaitUntilIdle();
-    StopActiveCapture();
-    if (LoadIntoCamera(capture->GetRawFile())) return StartActiveCapture(capture);
+    const CPlanesLease planes(*m_pCamera);
+    if (LoadIntoCamera(planes, capture->GetRawFile())) return StartActiveCapture(planes, capture);
     m_BackgroundCaptures.erase(capture->GetId());
     return false;
+}
+
+void CCaptureFlow::EndDevelopment() {
+    WaitUntilIdle();
+    StopActiveCapture();
+}
+
+void CCaptureFlow::StopBackgroundWork() {
+    EndDevelopment();
+    StopFullImageReader();
 }
 
 bool CCaptureFlow::StopActiveCapture() {
@@ -245,7 +257,7 @@ void CCaptureFlow::PollBackgroundCaptures() {
 
 void CCaptureFlow::StartBackgroundCapture(const CapturePointer& capture) {
     // Live video has the raw plane; a load that failed for that would drop the capture from the queue.
-    if (m_bShooting || m_pCamera->IsLiveVideoOn()) return;
+    if (m_pCamera->ArePlanesLent() || m_pCamera->IsLiveVideoOn()) return;
     // Room for the largest capture there is.
     if (!HasRoomFor(m_pCamera->EstimateCaptureFileSize(CaptureType::kSixteenShot))) {
         if (!std::exchange(m_bDiskSpaceWarned, true))

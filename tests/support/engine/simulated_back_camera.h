@@ -4,6 +4,7 @@
 #include <gmock/gmock.h>
 
 #include "engine/camera/camera.h"
+#include "engine/camera/device/planes_lease.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
 #include "engine/imagemodel/preferences/camera_preferences.h"
 #include "simulators/back/simulated_back.h"
@@ -16,6 +17,7 @@ class SimulatedBackTest : public testing::Test {
 protected:
     struct Camera : CCamera {
         Camera() : CCamera(nullptr) {}
+        using CCamera::SetRawSize;
         std::string GetSoftwareVersion() override { return "Test 1.0"; }
         std::unique_ptr<CStream> FetchCCDFile() override { return nullptr; }
         std::unique_ptr<CStream> FetchPixelFile() override { return nullptr; }
@@ -57,4 +59,5 @@ protected:
     std::unique_ptr<CSimulatedBack> back;
     std::optional<Transport> transport;
     Camera camera;
+    const CPlanesLease planes{camera};
 };

@@ -2,6 +2,7 @@
 
 #include "Win/Cross/Source/windows/main_windows.h"
 #include "engine/camera/device/camera_switches.h"
+#include "engine/camera/device/planes_lease.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
 #include "engine/devices/transport/hw_interface.h"
 #include "engine/foundation/application_services.h"
@@ -51,8 +52,9 @@ CCameraPC::CCameraPC(CImageData* context, CHWInterface* transport, std::int32_t 
       m_strFpgaFile(GetLocalizedString("pgacode.bin", kFpgaFileText)),
       m_strFirmwareFile(GetLocalizedString("fwcode.bin", kFirmwareFileText)) {
     AttachInterface(transport, false);
-    if (const auto variant = GetVariantForPixels(sensorPixels)) SetSensorVariant(*variant, true);
-    InitializeBack(nullptr);
+    const CPlanesLease planes(*this);
+    if (const auto variant = GetVariantForPixels(sensorPixels)) SetSensorVariant(planes, *variant, true);
+    InitializeBack(planes, nullptr);
 }
 
 CCamera::Block CCameraPC::AllocateBlock(std::size_t samples) {

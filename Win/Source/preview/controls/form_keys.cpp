@@ -1,13 +1,13 @@
 // The keys that work wherever the focus is inside the form.
 
 #include "Win/Cross/Source/windows/window_helpers.h"
-#include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/framework/combo_boxes/combo_functions.h"
 #include "Win/Source/framework/windows/window_functions.h"
 #include "Win/Source/preview/controls/form_controls.h"
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
 #include "engine/camera/camera.h"
+#include "engine/camera/device/planes_lease.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
 #include "engine/foundation/application_services.h"
 #include "engine/imagemodel/image_description.h"
@@ -62,13 +62,10 @@ bool IsViewKey(UINT key) {
 }
 
 // An edition back calibrates its lens; a bank back looks for defective columns in a dark frame.
-void RunBackService(CCamera& camera, CCaptureFlow& flow) {
-    // A capture that is being developed uses the same raw processor.
-    flow.WaitUntilIdle();
-    flow.StopActiveCapture();
-    if (camera.GetProtocol()->GetBackType() == BackType::kEdition) return camera.RunLensCalibration();
-    const CWaitCursor wait;
-    if (camera.PrepareCapture(CaptureType::kSingleShot)) camera.ReadBackDarkFrame(nullptr, false, true);
+void RunBackService(CCamera& camera) {
+    const CPlanesLease planes(camera);
+    const bool isEdition = camera.GetProtocol()->GetBackType() == BackType::kEdition;
+    isEdition ? camera.RunLensCalibration(planes) : camera.FindBadColumns(planes);
 }
 
 }  // namespace
@@ -107,7 +104,7 @@ bool CPreviewWindow::HandleKeyDown(const MSG& message) {
 void CPreviewWindow::OnCaptureKey(UINT key) {
     if (m_pPreview->IsScanRunning()) return;
     if (key == VK_F11 && IsServiceMode() && IsCameraMode() && GetCurrentCamera() && CanStartCapture())
-        RunServiceCommand([this] { RunBackService(*GetCurrentCamera(), *m_pCaptureFlow); });
+        RunServiceCommand([this] { RunBackService(*GetCurrentCamera()); });
     if (key < VK_F5 || key > VK_F9) return;
     m_pControls->outputSize.CommitPendingEdit();
     CImageDescription& description = *GetImageDescription();

@@ -40,9 +40,6 @@ void CPreviewWindow::InitializeCamera() {
     GiveTimings(camera, preferences);
 
     preferences.UseSettingsOfBack(camera.GetProtocol()->GetSerialNumber());
-    // A capture that is being developed reads the colour correction.
-    if (m_pCaptureFlow && camera.GetColorTemperature() != preferences.GetColorTemperature())
-        m_pCaptureFlow->StopActiveCapture();
     camera.SetColorTemperature(preferences.GetColorTemperature());
     camera.SetLiveAperture(preferences.GetLiveVideoAperture());
     NeutralGains gains{};

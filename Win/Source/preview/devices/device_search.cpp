@@ -83,18 +83,10 @@ bool CPreviewWindow::IsCurrentDeviceHardware(bool rejectVirtual) const {
     return GetCurrentDevice() && CDeviceManagerPC::IsHardwareDevice(*GetCurrentDevice(), rejectVirtual);
 }
 
-// A capture that is still being processed uses buffers that the camera may replace when its back goes.
-void CPreviewWindow::ReleaseCamera() {
-    if (!m_pCaptureFlow) return;
-    m_pCaptureFlow->WaitUntilIdle();
-    m_pCaptureFlow->StopActiveCapture();
-    m_bCameraRefreshPending = true;
-}
-
 // --- Searching ---
 
 void CPreviewWindow::ReplaceDeviceManager() {
-    ReleaseCamera();
+    m_bCameraRefreshPending = true;
     if (m_pDeviceManager) m_pDeviceManager->Select(CDeviceManager::kNoDevice);
     auto manager =
         std::make_unique<CDeviceManagerPC>(GetDeviceScanner(), m_pCamera.get(), GetApp()->GetPreferences());
@@ -206,7 +198,7 @@ void CPreviewWindow::ShowDeviceList() {
 
 void CPreviewWindow::RunDeviceListDialog() {
     CDeviceListDialog dialog(
-        *m_pDeviceManager, [this] { ReleaseCamera(); }, this);
+        *m_pDeviceManager, [this] { m_bCameraRefreshPending = true; }, this);
     const ScopedValue open(m_pDeviceListDialog, &dialog);
     // The program is not busy meanwhile, so that it notices new devices.
     const CToolWindowsLock toolWindows;

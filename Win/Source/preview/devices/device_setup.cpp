@@ -24,6 +24,7 @@
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/frame/main_frame.h"
 #include "Win/Source/shell/services.h"
+#include "engine/camera/device/planes_lease.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
 #include "engine/devices/scanner/scanner_scsi.h"
 #include "engine/foundation/application_services.h"
@@ -105,7 +106,7 @@ void CPreviewWindow::SetupDevices() {
     if (inBootMode) ShowStartupStatus(GetLocalizedString("The camera is in boot mode! ", 41652));
     ShowStartupStatus("Initializing " + GetProductName() + "...");
     ShowStartupStatus("InitCamera");
-    m_pCamera->InitializeBack(GetImageData()->GetProgress());
+    m_pCamera->InitializeBack(CPlanesLease(*m_pCamera), GetImageData()->GetProgress());
     InitializeCamera();
     RememberCurrentDevice();
     GetImageData()->SelectImageSource(IsCameraMode() ? kSourceFile : kSourceScanner);
@@ -229,7 +230,7 @@ void CPreviewWindow::ApplyDefaultProfiles() {
 void CPreviewWindow::SizePreviewBitmaps() {
     if (IsAppQuitting() || !m_pPreview) return;
     if (IsCameraMode()) {
-        const ImageSize size = m_pCamera->GetImageSize(false);
+        const ImageSize size = m_pCamera->GetImageSize();
         m_pPreview->CreateOffScreenImages(size.width, size.height);
         return;
     }

@@ -12,6 +12,7 @@
 #include "Win/Source/service/scanner/feeder_maintenance_window.h"
 #include "Win/Source/service/scanner/motor_positions_dialog.h"
 #include "engine/camera/camera.h"
+#include "engine/camera/device/planes_lease.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
 #include "engine/devices/scanner/scanner_scsi.h"
 #include "engine/foundation/application_services.h"
@@ -116,7 +117,8 @@ bool CPreviewWindow::IsCameraSystemUpgradeAvailable() const {
 void CPreviewWindow::OnCameraSystemUpgrade() {
     if (!GetCurrentCamera()) return;
     RunServiceCommand([this] {
-        ReleaseCamera();
+        const CPlanesLease planes(*GetCurrentCamera());
+        m_bCameraRefreshPending = true;
         StopTimer();
         CKVPFirmwareDialog dialog(*GetCurrentCamera(), this);
         DoModalWithAppDisabled(&dialog);

@@ -190,7 +190,7 @@ CImageDescription COutputSizeFields::DescribeOutput() const {
     output.SetCrop(0, 0, GetImageData()->GetCropWidthOrFull(), GetImageData()->GetCropHeightOrFull());
     if (!IsBeforeFirstCapture()) return output;
 
-    const ImageSize sensor = m_form.GetCurrentCamera()->GetImageSize(false);
+    const ImageSize sensor = m_form.GetCurrentCamera()->GetImageSize();
     const bool isDoubled = static_cast<CaptureType>(output.GetCaptureType()) == CaptureType::kSixteenShot;
     const double pixel = (isDoubled ? 2 : 1) * kCentimetresPerInch / output.GetResolution();
     if (sensor.width > 0 && sensor.height > 0)

@@ -84,11 +84,7 @@ bool CCameraNeutralCommand::UndoIt() {
     if (!window || !IsValid()) return false;
     CCamera& camera = *window->GetCurrentCamera();
     Trace("0.CCameraNeutralCommand::UndoIt");
-    if (m_state.detectChart) {
-        // A capture that is being developed reads the colour correction.
-        if (CCaptureFlow* flow = window->GetCaptureFlow()) flow->StopActiveCapture();
-        camera.SetColorTemperature(m_state.colorTemperature);
-    }
+    if (m_state.detectChart) camera.SetColorTemperature(m_state.colorTemperature);
     NeutralGains gains = m_state.formerGains;
     NeutralGains replaced{};
     window->SetCameraGain(-1, -1, gains, replaced, false);

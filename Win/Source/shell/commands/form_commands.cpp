@@ -7,7 +7,6 @@
 #include "Win/Source/browser/thumbnail_handler_pc.h"
 #include "Win/Source/browser/window/writable_folder.h"
 #include "Win/Source/framework/application_state.h"
-#include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/preview/device_command.h"
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
@@ -18,6 +17,7 @@
 #include "Win/Source/shell/commands/image_commands.h"
 #include "Win/Source/tools/live_video/live_video_window.h"
 #include "engine/camera/camera.h"
+#include "engine/camera/device/planes_lease.h"
 #include "engine/devices/scanner/scanner_scsi.h"
 #include "engine/foundation/application_services.h"
 #include "engine/imagemodel/image_description.h"
@@ -144,10 +144,9 @@ void OnHardwareTest(Form& form) {
         return;
     }
     const CDeviceCommand command;
-    form.GetCaptureFlow()->WaitUntilIdle();
-    form.GetCaptureFlow()->StopActiveCapture();
     try {
-        form.GetCurrentCamera()->RunDiagnostics();
+        CCamera& camera = *form.GetCurrentCamera();
+        camera.RunDiagnostics(CPlanesLease(camera));
         if (IsAppQuitting()) return;
         ShowMessageBox(
             FormatText(GetLocalizedString("The report is in %s.", 64521), {folder + "CameraDiagnostics.txt"}),

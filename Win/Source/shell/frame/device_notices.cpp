@@ -6,7 +6,6 @@
 #include "Win/Cross/Source/devices/driver_devices.h"
 #include "Win/Cross/Source/devices/still_image_manager.h"
 #include "Win/Cross/Source/files/path_functions.h"
-#include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/framework/texts/text_functions.h"
 #include "Win/Source/preview/companion_windows.h"
 #include "Win/Source/preview/device_command.h"
@@ -70,8 +69,6 @@ bool IsCurrentDevicePresent(CPreviewWindow& form, const CStillImageManager* list
 void MarkCurrentDeviceGone(CPreviewWindow& form) {
     const CDevice* device = form.GetCurrentDevice();
     if (!device || device->IsVirtual()) return;
-    form.GetCaptureFlow()->WaitUntilIdle();
-    form.GetCaptureFlow()->StopActiveCapture();
     form.GetDeviceManager()->DeviceRemovedOnAllTransports(device->GetTransport()->GetDeviceID());
 }
 

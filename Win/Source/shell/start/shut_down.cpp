@@ -64,9 +64,7 @@ void FinishWork(CPreviewWindow& form) {
     CCaptureFlow* flow = form.GetCaptureFlow();
     if (!flow) return;
     form.GetPreview()->StopRendering();
-    flow->WaitUntilIdle();
-    flow->StopActiveCapture();
-    flow->StopFullImageReader();
+    flow->StopBackgroundWork();
     flow->KeepChangedSettings();
     flow->GetTaskManager().CancelAllTasks();
     // The next start goes on as the next capture would have.

@@ -17,6 +17,7 @@
 #include "Win/Source/tools/exposure/custom_white_dialog.h"
 #include "Win/Source/tools/exposure/exposure_values.h"
 #include "engine/camera/camera.h"
+#include "engine/camera/device/planes_lease.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
 #include "engine/foundation/application_services.h"
 #include "engine/foundation/catalogue.h"
@@ -306,17 +307,14 @@ void CExposureWindow::OnCustomWhite() {
     if (!camera || (choice != IDOK && choice != CCustomWhiteDialog::kReset)) return;
 
     const CDeviceCommand command;
-    // A capture that is being developed uses the same raw processor.
-    CCaptureFlow& flow = *GetMainPreviewWindow()->GetCaptureFlow();
-    flow.WaitUntilIdle();
-    flow.StopActiveCapture();
+    const CPlanesLease planes(*camera);
     if (choice == IDOK) {
-        if (camera->ComputeFlatField(false, GetImageData()->GetProgress()))
+        if (camera->ComputeFlatField(planes, false, GetImageData()->GetProgress()))
             DlgItemShow(this, kCustomWhiteActive, true);
     } else if (camera->GetBackStatus() == BackStatus::kReady ||
                camera->GetBackStatus() == BackStatus::kReadyWithFeature) {
         // Its result only tells whether a new one was computed.
-        camera->ComputeFlatField(true, nullptr);
+        camera->ComputeFlatField(planes, true, nullptr);
         DlgItemShow(this, kCustomWhiteActive, false);
     }
 }

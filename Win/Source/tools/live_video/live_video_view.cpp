@@ -7,12 +7,12 @@
 #include "Win/Cross/Source/camera/camera_pc.h"
 #include "Win/Cross/Source/windows/message_boxes.h"
 #include "Win/Cross/Source/windows/window_helpers.h"
-#include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/preview/view/overlayer_image.h"
 #include "Win/Source/preview/view/preview_image_dib.h"
 #include "Win/Source/shell/app.h"
 #include "common/clock.h"
+#include "engine/camera/device/planes_lease.h"
 #include "engine/camera/live_video/back_live_video.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
 #include "engine/foundation/application_services.h"
@@ -31,14 +31,6 @@ CCamera* GetLiveCamera() {
     // Also while the program quits, when the back must still be stopped.
     const CPreviewWindow* form = GetApp() ? GetApp()->GetPreviewWindow() : nullptr;
     return form ? form->GetCamera() : nullptr;
-}
-
-void FreeCameraForLiveVideo() {
-    const CPreviewWindow* form = GetApp() ? GetApp()->GetPreviewWindow() : nullptr;
-    CCaptureFlow* flow = form ? form->GetCaptureFlow() : nullptr;
-    if (!flow) return;
-    flow->WaitUntilIdle();
-    flow->StopActiveCapture();
 }
 
 CLiveVideoView::CLiveVideoView(Owner* owner) : m_owner(owner) {}
@@ -63,7 +55,7 @@ CSize CLiveVideoView::GetPictureSize() const {
     return Orientation{.rotation = params.rotation}.Turn({params.columns, params.rows});
 }
 
-bool CLiveVideoView::StartOverview(CCamera& camera) {
+bool CLiveVideoView::StartOverview(CCamera& camera, const CPlanesLease& planes) {
     const CLiveVideoParams& params = camera.GetLiveVideoSettings();
     if (!camera.ConfigureLiveVideo({.binning = params.subsampleFactor,
                                     .rows = params.rows,
@@ -71,7 +63,7 @@ bool CLiveVideoView::StartOverview(CCamera& camera) {
                                     .angle = m_rotation}))
         return false;
     camera.GetLiveVideo().SetColor(!s_greyPicture);
-    return camera.SwitchLiveVideoOn();
+    return camera.SwitchLiveVideoOn(planes);
 }
 
 void CLiveVideoView::CentreOn(CPoint sensor) {
@@ -96,14 +88,17 @@ void CLiveVideoView::CentreOn(CPoint sensor) {
 bool CLiveVideoView::FetchFrame() {
     CCamera* camera = GetLiveCamera();
     if (!camera || !camera->GetProtocol()->IsConnected()) return false;
-    if (!camera->IsLiveVideoOn()) FreeCameraForLiveVideo();
-    if (!m_started && !IsDetail()) m_started = StartOverview(*camera);
+    // The frames arrive in the raw plane. A development that ends for them is taken up again afterwards.
+    const CPlanesLease planes(*camera);
+    if (!m_started && !IsDetail()) m_started = StartOverview(*camera, planes);
     const CSize size = GetPictureSize();
     if (!m_started || !m_frame.SetSize(size.cx, size.cy)) return false;
     if (m_frame.WasRecreated()) m_hasFrame = false;
     const auto stride = static_cast<std::int32_t>(m_frame.GetRowBytes());
-    if (camera->ReadLiveFrame(IsDetail(), m_frame.GetBits(), stride, nullptr) != LiveFrame::kConverted)
+    if (camera->ReadLiveFrame(planes, IsDetail(), m_frame.GetBits(), stride, nullptr) !=
+        LiveFrame::kConverted) {
         return false;
+    }
 
     m_hasFrame = true;
     Compose();

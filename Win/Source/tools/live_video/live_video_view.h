@@ -12,13 +12,11 @@
 
 class CCamera;
 class COverlayerImage;
+class CPlanesLease;
 struct LiveVideoBlock;
 
 // The preview window's; null while there is none.
 CCamera* GetLiveCamera();
-// Live video turns the raw processor and puts its frames into the raw plane, from which a capture may still
-// be being developed. That one is taken up again when the video has ended.
-void FreeCameraForLiveVideo();
 
 class CLiveVideoView : public CWnd {
 public:
@@ -92,7 +90,7 @@ private:
     };
 
     bool IsDetail() const { return m_owner == nullptr; }
-    bool StartOverview(CCamera& camera);
+    bool StartOverview(CCamera& camera, const CPlanesLease& planes);
     // False when the back is gone or stays silent.
     bool WaitForFrame();
     // From the client area to the picture, and from there to the picture as it lies on the sensor.

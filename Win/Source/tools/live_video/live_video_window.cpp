@@ -16,6 +16,7 @@
 #include "Win/Source/tools/live_video/live_video_detail_window.h"
 #include "Win/Source/tools/live_video/live_video_items.h"
 #include "engine/camera/camera.h"
+#include "engine/camera/device/planes_lease.h"
 #include "engine/imagemodel/image_description.h"
 #include "platform/window/desktop.h"
 
@@ -73,9 +74,8 @@ void CLiveVideoWindow::ToggleLiveVideo() {
 }
 
 void CLiveVideoWindow::ShowLive(CCamera& camera) {
-    FreeCameraForLiveVideo();
-    // This asks the back how it is held.
-    camera.GetImageSize(true);
+    const CPlanesLease planes(camera);
+    camera.FollowOrientation(planes);
     m_view.SetRotation(GetImageDescription()->GetRotation());
     m_isLive = true;
     ForOtherToolWindows(&CToolWindow::HideTemporarily);

@@ -29,12 +29,13 @@ protected:
         back->Plug();
         preferences = CCameraPreferences();
         lightBox->SetEvenLight(true);
-        ASSERT_TRUE(customer.SetSensorVariant(GetParam(), false));
+        const CPlanesLease planes(customer);
+        ASSERT_TRUE(customer.SetSensorVariant(planes, GetParam(), false));
         customer.AttachInterface(&*transport, true);
         for (int poll = 0; poll < 10; ++poll, Sleep(500)) {
             const BackStatus status = customer.PollBackStatus();
-            if (status == BackStatus::kNeedsInitialization) customer.InitializeBack(nullptr);
-            if (status == BackStatus::kNeedsBlackReference) customer.PrepareBlackCalibration(nullptr);
+            if (status == BackStatus::kNeedsInitialization) customer.InitializeBack(planes, nullptr);
+            if (status == BackStatus::kNeedsBlackReference) customer.PrepareBlackCalibration(planes, nullptr);
         }
         ASSERT_EQ(customer.SetCameraBody(kBodyDigital, true), BackResult::kOK);
         // The others send the preferences' lamp times with each shot.
@@ -43,8 +44,9 @@ protected:
                           std::span(preferences.m_afShotParams).first<5>(), false),
                       BackResult::kOK);
         }
-        ASSERT_TRUE(customer.PrepareCapture(CaptureType::kSingleShot));
-        ASSERT_EQ(customer.Capture(CaptureType::kSingleShot, nullptr, 12, nullptr), CaptureResult::kOK);
+        ASSERT_TRUE(customer.PrepareCapture(planes, CaptureType::kSingleShot));
+        ASSERT_EQ(customer.Capture(planes, CaptureType::kSingleShot, nullptr, 12, nullptr),
+                  CaptureResult::kOK);
     }
 };
 

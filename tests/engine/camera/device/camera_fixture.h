@@ -4,6 +4,7 @@
 #include <gmock/gmock.h>
 
 #include "engine/camera/camera.h"
+#include "engine/camera/device/planes_lease.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
 #include "engine/foundation/progress.h"
 #include "engine/imagemodel/preferences/camera_preferences.h"
@@ -17,6 +18,7 @@ class TestCamera : public CCamera {
 public:
     TestCamera() : CCamera(nullptr) {}
     using CCamera::ForgetStartUp;
+    using CCamera::SetRawSize;
 
     std::string GetSoftwareVersion() override { return "Test 1.0"; }
     std::unique_ptr<CStream> FetchCCDFile() override { return nullptr; }
@@ -53,7 +55,7 @@ protected:
         camera.AttachInterface(&transport, false);
         for (int phase = 0; phase < 2; ++phase) {
             ASSERT_EQ(camera.PollBackStatus(), BackStatus::kNeedsInitialization);
-            camera.InitializeBack(nullptr);
+            camera.InitializeBack(planes, nullptr);
         }
     }
     // Without any black correction, so that the samples are known.
@@ -76,4 +78,5 @@ protected:
     std::uint16_t level = 0x1234;
     std::function<ScsiStatus(const Cdb&)> onCommand;
     TestCamera camera;
+    const CPlanesLease planes{camera};
 };

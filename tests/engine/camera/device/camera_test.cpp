@@ -41,7 +41,7 @@ TEST_F(CameraTest, TheFirstRawSizeIsTheLargest) {
     EXPECT_TRUE(camera.SetRawSize(80, 90, recreated));
     EXPECT_TRUE(recreated);
     EXPECT_EQ(camera.GetColorTemperature(), 3200);
-    camera.SetPreviewGains(0.005f, 0.01f, 150);
+    camera.SetPreviewGains(planes, 0.005f, 0.01f, 150);
     EXPECT_THAT(*camera.GetPreviewGains(), ElementsAre(1.0f, 0.01f, 1.0f));
     camera.SetExposureScale(200);
     EXPECT_NEAR(camera.GetRawProcessor()->GetGains()[1], 4.4, 1e-6);
@@ -63,8 +63,8 @@ TEST_F(CameraTest, CopiesAndUnpacksAGainMapOnceAndNeverKeepsHalfOfOne) {
     const auto startAgain = [&] {
         back.sent.clear();
         camera.ForgetStartUp();
-        camera.InitializeBack(nullptr);
-        camera.InitializeBack(nullptr);
+        camera.InitializeBack(planes, nullptr);
+        camera.InitializeBack(planes, nullptr);
     };
     startAgain();
     EXPECT_THAT(back.Find(back.kSelectFile), IsEmpty());
@@ -85,13 +85,13 @@ TEST_F(CameraTest, TakesTheBlackReferenceOnceAndThenReadsItsFile) {
     onCommand = [&](const Cdb& cdb) {
         return back.GetOldCode(cdb) == back.kImageData ? ScsiStatus::Failed : ScsiStatus::Good;
     };
-    camera.PrepareBlackCalibration(nullptr);
+    camera.PrepareBlackCalibration(planes, nullptr);
     EXPECT_FALSE(camera.HasBlackReference());
     EXPECT_EQ(camera.GetProtocol()->GetExposureTime(), 125u);
 
     onCommand = {};
     back.sent.clear();
-    camera.PrepareBlackCalibration(nullptr);
+    camera.PrepareBlackCalibration(planes, nullptr);
     EXPECT_TRUE(camera.HasBlackReference());
     ASSERT_THAT(back.Find(0xE602), SizeIs(3));
     EXPECT_THAT(back.Find(0xE602)[0].data, ElementsAre(0x98, 0x3A, 0, 0, 1));
@@ -99,7 +99,7 @@ TEST_F(CameraTest, TakesTheBlackReferenceOnceAndThenReadsItsFile) {
 
     camera.RecordBlackReference(false);
     back.sent.clear();
-    camera.PrepareBlackCalibration(nullptr);
+    camera.PrepareBlackCalibration(planes, nullptr);
     EXPECT_THAT(back.Find(back.kExpose), IsEmpty());
     EXPECT_EQ(camera.PollBackStatus(), BackStatus::kReady);
 
@@ -109,7 +109,7 @@ TEST_F(CameraTest, TakesTheBlackReferenceOnceAndThenReadsItsFile) {
     clock.Advance(100);
     EXPECT_EQ(camera.PollBackStatus(), BackStatus::kReady);
     EXPECT_EQ(camera.GetRawProcessor()->GetWidth(), 100);
-    ASSERT_TRUE(camera.PrepareCapture(CaptureType::kSingleShot));
+    ASSERT_TRUE(camera.PrepareCapture(planes, CaptureType::kSingleShot));
     EXPECT_TRUE(camera.HasBlackReference());
 
     GetFile(CalibrationFile::kBlackReference).SetLength(3120 * 2060 * 2 + 255);
@@ -177,7 +177,7 @@ TEST_F(CameraTest, PollFollowsABankBack) {
     camera.GetProtocol()->DiscardStoredImages();
     bank.Put(0x24, 88, 4, 54321);
     EXPECT_EQ(poll(0x0301, 0), BackStatus::kNeedsInitialization);
-    camera.InitializeBack(nullptr);
+    camera.InitializeBack(planes, nullptr);
     bank.onCommand = [](auto&, auto) { return ScsiStatus::Failed; };
     EXPECT_EQ(poll(0x0301, 0), BackStatus::kNoBack);
 }
@@ -192,8 +192,9 @@ TEST_F(CameraTest, LiveFramesComeInChunksAndFitThePlane) {
     EXPECT_THAT(std::span(back.sent.back().data).first(11),
                 ElementsAre(2, 0, 2, 100, 0, 4, 1, 164, 0, 84, 1));
 
-    ASSERT_TRUE(camera.SwitchLiveVideoOn());
-    EXPECT_EQ(camera.Capture(CaptureType::kSingleShot, nullptr, 12, nullptr), CaptureResult::kNotPossible);
+    ASSERT_TRUE(camera.SwitchLiveVideoOn(planes));
+    EXPECT_EQ(camera.Capture(planes, CaptureType::kSingleShot, nullptr, 12, nullptr),
+              CaptureResult::kNotPossible);
     back.maxBlockSize = 1000;
     Bytes picture(64 * 80 * 4);
     std::string rate;
@@ -202,8 +203,8 @@ TEST_F(CameraTest, LiveFramesComeInChunksAndFitThePlane) {
         clock.Advance(100);
         back.replies[back.kStatus] = {0, 0, 0, 1, 1, 3};
         for (int chunk = 0; chunk < 6; ++chunk)
-            ASSERT_EQ(camera.ReadLiveFrame(true, picture.data(), 320, &rate), LiveFrame::kNothingNew);
-        ASSERT_EQ(camera.ReadLiveFrame(true, picture.data(), 320, &rate), LiveFrame::kConverted);
+            ASSERT_EQ(camera.ReadLiveFrame(planes, true, picture.data(), 320, &rate), LiveFrame::kNothingNew);
+        ASSERT_EQ(camera.ReadLiveFrame(planes, true, picture.data(), 320, &rate), LiveFrame::kConverted);
     }
     EXPECT_THAT(rate, testing::MatchesRegex("[0-9]\\.[0-9] fps"));
     EXPECT_EQ(back.Find(back.kImageData).back().length, 120u);
@@ -212,7 +213,7 @@ TEST_F(CameraTest, LiveFramesComeInChunksAndFitThePlane) {
     ASSERT_TRUE(camera.ConfigureLiveVideo({.detail = true, .rows = 3000, .columns = 3000}));
     back.replies[back.kStatus] = {0, 0, 0, 1, 1, 3};
     back.sent.clear();
-    EXPECT_EQ(camera.ReadLiveFrame(true, nullptr, 0, nullptr), LiveFrame::kNothingNew);
+    EXPECT_EQ(camera.ReadLiveFrame(planes, true, nullptr, 0, nullptr), LiveFrame::kNothingNew);
     EXPECT_THAT(back.Find(back.kImageData), IsEmpty());
 }
 

@@ -27,7 +27,7 @@ TEST_F(CameraTest, ACaptureGoesIntoItsFileAndComesBack) {
     camera.SetApertureCode(11);
     camera.GetRawProcessor()->SetGains({2, 2, 2});
     CRawImageFile file(NamedFile("capture.qvx"));
-    ASSERT_EQ(camera.Capture(kSingle, &file, 30, nullptr), kOK);
+    ASSERT_EQ(camera.Capture(planes, kSingle, &file, 30, nullptr), kOK);
     EXPECT_THAT(back.Find(0xE602).at(0).data, ElementsAre(0xE8, 3, 0, 0, 0));
     EXPECT_EQ(camera.GetCaptureInfo().GetState(), CaptureState::kImageReady);
 
@@ -41,12 +41,13 @@ TEST_F(CameraTest, ACaptureGoesIntoItsFileAndComesBack) {
               std::tuple(20123, 30, 11, 27));
 
     TestCamera other;
-    ASSERT_EQ(other.LoadCaptureFromFile(&stored), kOK);
+    const CPlanesLease otherPlanes(other);
+    ASSERT_EQ(other.LoadCaptureFromFile(otherPlanes, &stored), kOK);
     EXPECT_EQ(other.GetRawProcessor()->GetRawPlane()[kCentre], 2 * 0x1234);
     EXPECT_THAT(*other.GetPreviewGains(), ElementsAre(2, 1, 1.25f));
 
-    other.SetPreviewGains(1.5f, 1, 3);
-    ASSERT_EQ(other.WriteCaptureToFile(&stored, nullptr), kOK);
+    other.SetPreviewGains(otherPlanes, 1.5f, 1, 3);
+    ASSERT_EQ(other.WriteCaptureToFile(otherPlanes, &stored, nullptr), kOK);
     EXPECT_THAT(stored.ReadSourceInfo()->GetCaptureInfo()->m_BufferInfo.m_fLevel, ElementsAre(1.5f, 1, 3));
     EXPECT_EQ(stored.ReadSourceInfo()->GetCaptureInfo()->m_nBackSerial, 20123);
 }
@@ -57,7 +58,7 @@ TEST_F(CameraTest, NoFailingCommandGivesABadCaptureForGood) {
     const auto capture = [&] {
         clock.Advance(5000);
         back.sent.clear();
-        const CaptureResult result = camera.Capture(kSingle, nullptr, 12, nullptr);
+        const CaptureResult result = camera.Capture(planes, kSingle, nullptr, 12, nullptr);
         const auto plane = camera.GetRawProcessor()->GetRawPlane();
         EXPECT_TRUE(result != kOK || (plane[kCentre - 3120] == level && plane[kCentre + 3120] == level));
         EXPECT_FALSE(camera.IsBusy());
@@ -94,12 +95,12 @@ TEST_F(CameraTest, ACancelIsNoSuccessAndASecondCaptureLeavesTheFirstAlone) {
     HookedProgress progress;
     progress.onCheck = [&] {
         const std::size_t before = back.sent.size();
-        EXPECT_EQ(camera.Capture(kSingle, nullptr, 12, nullptr), kFailed);
+        EXPECT_EQ(camera.Capture(planes, kSingle, nullptr, 12, nullptr), kFailed);
         EXPECT_EQ(back.sent.size(), before);
         EXPECT_TRUE(camera.IsBusy());
         return !back.Find(back.kImageData).empty();
     };
-    EXPECT_EQ(camera.Capture(kSingle, nullptr, 12, &progress), kCancelled);
+    EXPECT_EQ(camera.Capture(planes, kSingle, nullptr, 12, &progress), kCancelled);
     EXPECT_THAT(back.Find(back.kEndImage), SizeIs(1));
     EXPECT_EQ(camera.CreateFull(nullptr, 0), CaptureState::kNoData);
 }
@@ -109,17 +110,17 @@ TEST_F(CameraTest, ACaptureTellsTheBackWhatItNeedsAndWaitsForTheFlash) {
     camera.SetCameraBodyCode(kBodyGeneric);
     camera.SetBodyTimingCode(300);
     camera.SetShotDurationSeconds(4);
-    ASSERT_TRUE(camera.PrepareCapture(CaptureType::kFourShot));
+    ASSERT_TRUE(camera.PrepareCapture(planes, CaptureType::kFourShot));
     EXPECT_THAT(back.Find(0xE650).at(0).data, ElementsAre(0, 0, 5, 0, 2));
     const std::uint64_t start = clock.GetMilliseconds();
-    ASSERT_EQ(camera.Capture(kSingle, nullptr, 12, nullptr), kOK);
+    ASSERT_EQ(camera.Capture(planes, kSingle, nullptr, 12, nullptr), kOK);
     EXPECT_THAT(back.Find(0xE68E).at(0).data, ElementsAre(1, 0x2C));
-    ASSERT_EQ(camera.Capture(kSingle, nullptr, 12, nullptr), kOK);
+    ASSERT_EQ(camera.Capture(planes, kSingle, nullptr, 12, nullptr), kOK);
     EXPECT_GE(clock.GetMilliseconds() - start, 4000u);
 
     // The back cannot release this one.
     camera.SetCameraBodyCode(kBodyFlashSync);
-    EXPECT_EQ(camera.Capture(kSingle, nullptr, 12, nullptr), kNotPossible);
+    EXPECT_EQ(camera.Capture(planes, kSingle, nullptr, 12, nullptr), kNotPossible);
 
     // After a restart it has forgotten the body.
     camera.SetCameraBodyCode(110);
@@ -134,20 +135,20 @@ TEST_F(CameraTest, AFileThatCannotBeWrittenFailsTheCapture) {
     StartForCapture();
     files.lockedFile = NamedFile("locked.qvx").GetFullPath();
     CRawImageFile file(NamedFile("locked.qvx"));
-    EXPECT_EQ(camera.Capture(kSingle, &file, 12, nullptr), kFailed);
+    EXPECT_EQ(camera.Capture(planes, kSingle, &file, 12, nullptr), kFailed);
 
     struct FullFactory : MemoryStreamFactory {
         bool IsDiskFullError(const std::exception&) const override { return true; }
     } full;
     full.lockedFile = files.lockedFile;
-    EXPECT_EQ(camera.Capture(kSingle, &file, 12, nullptr), kNoDiskSpace);
+    EXPECT_EQ(camera.Capture(planes, kSingle, &file, 12, nullptr), kNoDiskSpace);
 }
 
 TEST_F(CameraTest, AManualBlackReferenceHoldsForOneTimeAndTemperature) {
     StartForCapture();
     preferences.m_bSubtractBlack = true;
     EXPECT_FALSE(camera.NeedsBlackReference(21));
-    EXPECT_EQ(camera.Capture(kSingle, nullptr, 22, nullptr), kBlackReferenceNeeded);
+    EXPECT_EQ(camera.Capture(planes, kSingle, nullptr, 22, nullptr), kBlackReferenceNeeded);
     back.replies[0xE694][3] = 29;
     EXPECT_TRUE(camera.NeedsBlackReference(12));
 
@@ -155,7 +156,7 @@ TEST_F(CameraTest, AManualBlackReferenceHoldsForOneTimeAndTemperature) {
     onCommand = [&](const Cdb& cdb) {
         return back.GetOldCode(cdb) == back.kImageData ? ScsiStatus::Failed : ScsiStatus::Good;
     };
-    EXPECT_EQ(camera.Capture(kSingle, nullptr, 12, nullptr), kFailed);
+    EXPECT_EQ(camera.Capture(planes, kSingle, nullptr, 12, nullptr), kFailed);
     EXPECT_FALSE(camera.HasBlackReference());
 }
 
@@ -165,7 +166,7 @@ TEST_F(CameraTest, AFourShotIsDevelopedAndHandedOverInChunks) {
     preferences.m_bSharpenMultiShot = preferences.m_bUseXYZMatrix = false;
     camera.SetNeutralGains(2, 1, 1.5f);
     CRawImageFile file(NamedFile("four.qvx"));
-    ASSERT_EQ(camera.Capture(CaptureType::kFourShot, &file, 12, nullptr), kOK);
+    ASSERT_EQ(camera.Capture(planes, CaptureType::kFourShot, &file, 12, nullptr), kOK);
     EXPECT_THAT(back.Find(back.kExpose), SizeIs(4));
     const auto isBalanced = ElementsAre(testing::AllOf(testing::Ge(9300), testing::Le(9340)),
                                         testing::AllOf(testing::Ge(4640), testing::Le(4680)),
@@ -175,7 +176,7 @@ TEST_F(CameraTest, AFourShotIsDevelopedAndHandedOverInChunks) {
     EXPECT_THAT(std::span(region).last(3), isBalanced);
     EXPECT_FALSE(camera.RenderRawRegion(region, file, {3040, 701, 3080, 731}));
 
-    ASSERT_EQ(camera.LoadCaptureFromFile(&file), kOK);
+    ASSERT_EQ(camera.LoadCaptureFromFile(planes, &file), kOK);
     ASSERT_EQ(camera.CreateFull(nullptr, 1), CaptureState::kDone);
     TransferImage image;
     int chunks = 0;
@@ -193,9 +194,9 @@ TEST_F(CameraTest, AFourShotIsDevelopedAndHandedOverInChunks) {
     for (const int row : {10, 1000, 2000})
         EXPECT_THAT(ReadMainImage(stored, 3 * (3072 * row + 100), 3), isBalanced);
 
-    ASSERT_EQ(camera.LoadCaptureFromFile(&stored), kOK);
-    camera.SetPreviewGains(1, 1, 1);
-    ASSERT_EQ(camera.WriteCaptureToFile(&stored, nullptr), kOK);
+    ASSERT_EQ(camera.LoadCaptureFromFile(planes, &stored), kOK);
+    camera.SetPreviewGains(planes, 1, 1, 1);
+    ASSERT_EQ(camera.WriteCaptureToFile(planes, &stored, nullptr), kOK);
     EXPECT_TRUE(stored.IsUnprocessedCapture());
     // The user goes on working with the file while it is developed.
     file.SetIPTCTag(CTagIPTC::kApplicationRecord, CTagIPTC::kCaption, "Meanwhile");
@@ -269,7 +270,7 @@ TEST_F(CameraTest, ASeriesWhoseLightChangesIsKeptButNotDeveloped) {
         level = back.Find(back.kExpose).size() == 3 ? 3000 : 4000;
         return ScsiStatus::Good;
     };
-    EXPECT_EQ(camera.Capture(CaptureType::kFourShot, nullptr, 12, nullptr), kOK);
+    EXPECT_EQ(camera.Capture(planes, CaptureType::kFourShot, nullptr, 12, nullptr), kOK);
     EXPECT_EQ(camera.GetCaptureInfo().GetResult(), CaptureState::kLightChanged);
     EXPECT_EQ(camera.CreateFull(nullptr, 1), CaptureState::kLightChanged);
 }
@@ -282,7 +283,7 @@ TEST_F(CameraTest, AStoredCaptureMustFitThePlanesAndItsOwnSamples) {
         capture.samples.resize(capture.samples.size() * (shots > 1 ? 3 : 1) - missing);
         capture.Write(NamedFile(name));
         CRawImageFile file(NamedFile(name));
-        return camera.LoadCaptureFromFile(&file);
+        return camera.LoadCaptureFromFile(planes, &file);
     };
     EXPECT_EQ(load("good", 40, 1, 0), kOK);
     EXPECT_EQ(camera.GetRawProcessor()->GetRawPlane()[1], 260);
@@ -292,7 +293,7 @@ TEST_F(CameraTest, AStoredCaptureMustFitThePlanesAndItsOwnSamples) {
 }
 
 TEST_F(CameraTest, EstimatesTheFileSize) {
-    ASSERT_TRUE(camera.SetSensorVariant(2, true));
+    ASSERT_TRUE(camera.SetSensorVariant(planes, 2, true));
     EXPECT_EQ(camera.EstimateCaptureFileSize(kSingle),
               180026 + 384 * 2048 + 12'854'400 + 3072 * 2048 * 6 + 1252);
     EXPECT_EQ(camera.EstimateCaptureFileSize(CaptureType::kSixteenShot),

@@ -96,7 +96,7 @@ TEST(BankBackUpdate, SendsTheModulesInTheOrderThatTheRunningFirmwareNeeds) {
 TEST(BankBackUpdate, StoresTheVersionsSoThatTheNextStartSendsNothing) {
     BankRig rig(170, "0170");
     rig.Attach(rig.back);
-    rig.camera.InitializeBack(&rig.progress);
+    rig.camera.InitializeBack(CPlanesLease(rig.camera), &rig.progress);
     EXPECT_EQ(rig.back.Get(0x20, 13, 4), 32u << 16 | 31);
     EXPECT_EQ(rig.back.Get(0x20, 17, 2), 33u);
     const auto writes = rig.back.Find(kHwiWriteExt);

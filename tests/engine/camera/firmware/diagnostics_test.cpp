@@ -75,7 +75,7 @@ TEST(Diagnostics, WritesTheWholeReport) {
         EXPECT_TRUE(rig.camera.IsBusy());
         return ScsiStatus::Good;
     };
-    rig.camera.RunDiagnostics();
+    rig.camera.RunDiagnostics(CPlanesLease(rig.camera));
 
     const auto bytes = rig.files.files.at(rig.SpecOf(name).GetFullPath())->GetBytes();
     const std::string report(bytes.begin(), bytes.end());
@@ -220,7 +220,7 @@ struct ValuesRig : DiagnosticsRig {
 TEST(BackValuesFix, RewritesTheEepromAtStartUp) {
     ValuesRig rig;
     rig.PutFile("BackValuesFix", MakeBackValues(555));
-    rig.camera.InitializeBack(nullptr);
+    rig.camera.InitializeBack(CPlanesLease(rig.camera), nullptr);
     EXPECT_THAT(GetApplicationStandIn().messages, ElementsAre("Back values fixed"));
     rig.diagnostics.ListModePages();
     for (const char* part :

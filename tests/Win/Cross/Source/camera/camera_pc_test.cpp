@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "engine/camera/device/planes_lease.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
 #include "engine/devices/transport/hw_interface.h"
 #include "tests/platform/base/temporary_folder.h"
@@ -69,7 +70,7 @@ TEST(CameraPC, ShowsTheImagesInABackUntilItLetsGoOfIt) {
 
     camera.ReleaseCaptureResources();
     EXPECT_EQ(host.events, "show close ");
-    camera.InitializeBack(nullptr);
+    camera.InitializeBack(CPlanesLease(camera), nullptr);
     EXPECT_EQ(host.events, "show close show ");
 }
 

@@ -28,7 +28,7 @@ protected:
         const int side = std::max(settings.rows, settings.columns);
         std::vector<std::uint8_t> bitmap(std::size_t{4} * side * side);
         for (int turn = 0; turn < 12; ++turn, clock.Advance(100))
-            (void)camera->ReadLiveFrame(false, bitmap.data(), 4 * side, nullptr);
+            (void)camera->ReadLiveFrame(CPlanesLease(*camera), false, bitmap.data(), 4 * side, nullptr);
         camera->SwitchLiveVideoOff();
     }
 };

@@ -5,6 +5,7 @@
 #include "Win/Cross/Source/devices/device_manager_pc.h"
 #include "Win/Cross/Source/devices/driver_devices.h"
 #include "Win/Cross/Source/devices/scsi_access.h"
+#include "engine/camera/device/planes_lease.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
 #include "engine/foundation/progress.h"
 #include "engine/imagemodel/preferences/camera_preferences.h"
@@ -64,7 +65,7 @@ protected:
     bool Connect() {
         manager->Rescan(false);
         if (!manager->SelectFirstCamera()) return false;
-        camera->InitializeBack(nullptr);
+        camera->InitializeBack(CPlanesLease(*camera), nullptr);
         (void)camera->SetCameraBody(preferences.GetCameraType(), false);
         ApplyExposure();
         return Settle();

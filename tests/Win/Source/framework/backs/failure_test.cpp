@@ -193,7 +193,7 @@ TEST_P(EachBack, ListedWhileItIsAwayItKeepsItsFamily) {
 // Developing the capture of another back takes the planes that held this one's calibration.
 TEST_P(EachBack, AWaitingPictureGetsItsCalibrationBack) {
     ASSERT_NO_FATAL_FAILURE(ConnectAndTakeReference(GetParam()));
-    ASSERT_TRUE(camera->SetSensorVariant(kSensor22M, true));
+    ASSERT_TRUE(camera->SetSensorVariant(CPlanesLease(*camera), kSensor22M, true));
     back->PressShutter();
     ASSERT_TRUE(PollUntil(BackStatus::kImageWaiting));
     EXPECT_EQ(CaptureAndCheck(), CaptureResult::kOK);
@@ -372,7 +372,7 @@ INSTANTIATE_TEST_SUITE_P(Backs, BackThatKeepsNothing, testing::Values(Family::Ol
 
 TEST_F(BackFailure, TheEditionBackRefusesAFlatField) {
     ASSERT_NO_FATAL_FAILURE(ConnectAndTakeReference(Family::Edition));
-    EXPECT_FALSE(camera->ComputeFlatField(false, nullptr));
+    EXPECT_FALSE(camera->ComputeFlatField(CPlanesLease(*camera), false, nullptr));
 }
 
 TEST_F(BackFailure, ASpoiltShotOfABankBackDoesNotHoldUpTheNext) {
@@ -400,7 +400,8 @@ TEST_P(EachBack, ACancelAtAnyStageEndsTheCapture) {
         const std::size_t limit = back->GetCommandCount() + command;
         bool wasCancelled = false;
         progress.isCancelled = [&] { return wasCancelled = back->GetCommandCount() >= limit; };
-        const CaptureResult result = camera->Capture(CaptureType::kSingleShot, nullptr, 12, &progress);
+        const CaptureResult result =
+            camera->Capture(CPlanesLease(*camera), CaptureType::kSingleShot, nullptr, 12, &progress);
         EXPECT_EQ(result, wasCancelled ? CaptureResult::kCancelled : CaptureResult::kOK);
         if (GetParam() == Family::Bank) {
             EXPECT_EQ(BankBack().CountHeldImages(), 0);
@@ -467,13 +468,14 @@ TEST_F(BackFailure, ACancelledCopyOfTheCalibrationIsMadeUpForAtTheNextCapture) {
     manager->Rescan(false);
     ASSERT_TRUE(manager->SelectFirstCamera());
     // Both phases of the start-up.
-    camera->InitializeBack(nullptr);
+    camera->InitializeBack(CPlanesLease(*camera), nullptr);
     ASSERT_EQ(camera->PollBackStatus(), BackStatus::kNeedsInitialization);
-    camera->InitializeBack(&cancelling);
+    camera->InitializeBack(CPlanesLease(*camera), &cancelling);
     (void)camera->SetCameraBody(preferences.GetCameraType(), false);
     ApplyExposure();
     ASSERT_TRUE(Settle());
-    EXPECT_EQ(camera->Capture(CaptureType::kSingleShot, nullptr, description.GetExposure(), &cancelling),
+    EXPECT_EQ(camera->Capture(CPlanesLease(*camera), CaptureType::kSingleShot, nullptr,
+                              description.GetExposure(), &cancelling),
               CaptureResult::kCancelled);
 
     back->PressShutter();

@@ -31,15 +31,15 @@ protected:
         frame.samples.resize(4 * frame.width * frame.height);
         int frames = 0;
         for (int turn = 0; turn < 200 && frames < 4; ++turn, clock.Advance(20)) {
-            frames += camera->ReadLiveFrame(detail, frame.samples.data(), 4 * frame.width, nullptr) ==
-                      LiveFrame::kConverted;
+            frames += camera->ReadLiveFrame(CPlanesLease(*camera), detail, frame.samples.data(),
+                                            4 * frame.width, nullptr) == LiveFrame::kConverted;
         }
         EXPECT_EQ(frames, 4);
         return frame;
     }
     // The chart's lower half, in full resolution.
     ScenePicture WatchChart() {
-        const ImageSize sensor = camera->GetImageSize(false);
+        const ImageSize sensor = camera->GetImageSize();
         ScenePicture whole({});
         whole.width = sensor.width;
         whole.height = sensor.height;
@@ -55,7 +55,7 @@ protected:
 TEST_P(Shooting, ARegionPreviewShowsTheScene) {
     Attach(GetParam());
     ASSERT_TRUE(Connect());
-    const ImageSize size = camera->GetImageSize(false);
+    const ImageSize size = camera->GetImageSize();
     ImagePixels preview;
     const auto collect = [&](int firstRow, int rowCount, int width, const std::uint16_t* pixels) {
         if (!pixels) return;
@@ -66,7 +66,8 @@ TEST_P(Shooting, ARegionPreviewShowsTheScene) {
             preview.samples.push_back(pixels[i] >> 8);
     };
     camera->SetCaptureRect({collect, 4, camera->GetRawProcessor()->GetActiveRect()});
-    ASSERT_EQ(camera->Capture(CaptureType::kRegionPreview, nullptr, 12, nullptr), CaptureResult::kOK);
+    ASSERT_EQ(camera->Capture(CPlanesLease(*camera), CaptureType::kRegionPreview, nullptr, 12, nullptr),
+              CaptureResult::kOK);
     EXPECT_EQ((ImageSize{preview.width, preview.height}), (ImageSize{size.width / 4, size.height / 4}));
     // An old back's gets no channel gains.
     if (GetParam() != Family::Old) ExpectChart(preview);
@@ -120,7 +121,8 @@ TEST_P(ShootingWithControls, LiveVideoShowsTheSceneAndACaptureFollows) {
         }
         EXPECT_GT(picture.GetMean(GetChartPatch(18))[1], 100 + picture.GetMean(GetChartPatch(23))[1]);
     }
-    EXPECT_EQ(camera->Capture(CaptureType::kSingleShot, nullptr, 12, nullptr), CaptureResult::kNotPossible);
+    EXPECT_EQ(camera->Capture(CPlanesLease(*camera), CaptureType::kSingleShot, nullptr, 12, nullptr),
+              CaptureResult::kNotPossible);
     camera->SwitchLiveVideoOff();
     ASSERT_TRUE(PollUntil(BackStatus::kReady));
     ASSERT_EQ(Capture(), CaptureResult::kOK);
@@ -199,9 +201,9 @@ TEST_P(ShootingWithControls, AFlatFieldEvensOutAColourCastUntilItIsReset) {
     const double cast = shootAndMeasureCast();
     ASSERT_GT(cast, 1.1);
     ASSERT_EQ(Develop(File("Image 1.qvx")), ProcessResult::kOK);
-    ASSERT_TRUE(camera->ComputeFlatField(false, nullptr));
+    ASSERT_TRUE(camera->ComputeFlatField(CPlanesLease(*camera), false, nullptr));
     EXPECT_NEAR(shootAndMeasureCast(), 1, 0.015);
-    camera->ComputeFlatField(true, nullptr);
+    camera->ComputeFlatField(CPlanesLease(*camera), true, nullptr);
     EXPECT_NEAR(shootAndMeasureCast(), cast, 0.015);
 
     const std::vector gains(processor.GetGainPlane().begin(), processor.GetGainPlane().end());
@@ -209,7 +211,7 @@ TEST_P(ShootingWithControls, AFlatFieldEvensOutAColourCastUntilItIsReset) {
         int polls = 0;
         bool CheckCancel() override { return ++polls > 20; }
     } cancelling;
-    EXPECT_FALSE(camera->ComputeFlatField(false, &cancelling));
+    EXPECT_FALSE(camera->ComputeFlatField(CPlanesLease(*camera), false, &cancelling));
     EXPECT_TRUE(std::ranges::equal(processor.GetGainPlane(), gains));
     EXPECT_GT(std::ranges::count_if(gains, [](int gain) { return gain != 0x8000; }), std::ssize(gains) / 2);
 }
@@ -371,7 +373,7 @@ TEST_F(BankBackShooting, ABlackReferenceLeavesItsCalibrationAlone) {
     const std::vector gains(processor.GetGainPlane().begin(), processor.GetGainPlane().end());
     const std::vector dark(processor.GetDarkPlane().begin(), processor.GetDarkPlane().end());
     ASSERT_TRUE(camera->IsAutoBlackReference());
-    camera->PrepareBlackCalibration(nullptr);
+    camera->PrepareBlackCalibration(CPlanesLease(*camera), nullptr);
     EXPECT_TRUE(camera->HasBlackReference());
     EXPECT_TRUE(std::ranges::equal(processor.GetGainPlane(), gains));
     EXPECT_TRUE(std::ranges::equal(processor.GetDarkPlane(), dark));

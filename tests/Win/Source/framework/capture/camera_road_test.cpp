@@ -1,4 +1,5 @@
 #include "Win/Cross/Source/camera/camera_pc.h"
+#include "engine/camera/device/planes_lease.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
 #include "engine/capture/browser/thumbnail_job_options.h"
 #include "engine/foundation/progress.h"
@@ -18,7 +19,7 @@ using testing::IsEmpty;
 // A camera without a back that sees a plain grey surface.
 struct PlainCamera : CCameraPC {
     explicit PlainCamera(CImageData& imageData) : CCameraPC(&imageData, nullptr, 0) {
-        SetSensorVariant(kSensor6M, true);
+        SetSensorVariant(CPlanesLease(*this), kSensor6M, true);
         SetCameraBodyCode(kBodyGeneric);
     }
     bool CanCapture(CaptureType) override { return true; }
@@ -222,7 +223,7 @@ TEST_F(CameraRoadTest, ACaptureThatCannotBeLoadedDoesNotGetThePixelsOfAnother) {
     // The camera refuses to load while it takes a shot.
     camera->onShot = [&] {
         CRawImageFile file(first);
-        EXPECT_EQ(camera->LoadCaptureFromFile(&file), CaptureResult::kFailed);
+        EXPECT_EQ(camera->LoadCaptureFromFile(CPlanesLease(*camera), &file), CaptureResult::kFailed);
     };
     TakeFourShots();
     CRawImageFile file(first);
@@ -326,6 +327,20 @@ TEST_F(CameraRoadTest, AShotStopsTheProcessingOfATemporaryOneWhichIsTakenUpLater
     browser.freeKB = 1 << 30;
     flow->PollBackgroundCaptures();
     // It is still at work when the controller goes.
+    EXPECT_NE(flow->GetActiveCapture(), nullptr);
+}
+
+TEST_F(CameraRoadTest, NothingIsDevelopedWhileThePlanesAreLent) {
+    ASSERT_EQ(flow->Capture({}, true), CaptureResult::kOK);
+    ASSERT_NE(flow->GetActiveCapture(), nullptr);
+    {
+        const CPlanesLease planes(*camera);
+        const CPlanesLease another(*camera);
+        EXPECT_EQ(flow->GetActiveCapture(), nullptr);
+        flow->PollBackgroundCaptures();
+        EXPECT_EQ(flow->GetActiveCapture(), nullptr);
+    }
+    flow->PollBackgroundCaptures();
     EXPECT_NE(flow->GetActiveCapture(), nullptr);
 }
 
