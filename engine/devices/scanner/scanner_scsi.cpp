@@ -51,16 +51,15 @@ CScannerSCSI::CScannerSCSI()
           return (condition != ScannerCondition::kStalled || m_scanArmed) &&
                  IsStatusCondition(condition, true);
       }),
-      m_optics(kScannerBirchII, m_sensorKind),
-      m_whiteTables(kScannerBirchII, m_sensorKind),
+      m_optics(kScannerBirchII, GetSensor().kind),
+      m_whiteTables(kScannerBirchII, GetSensor().kind),
       m_whiteReference(3 * kMaxRawPixels),
-      m_lineRing(49, std::vector<std::uint16_t>(3 * kMaxRawPixels)),
+      m_lineRing(2 * CSensorWindow::kLongestRowOffset + 1, std::vector<std::uint16_t>(3 * kMaxRawPixels)),
       m_rawLine(3 * kMaxRawPixels),
       m_singleLine(3 * kMaxRawPixels),
       m_outputTable(MakeOutputTable()) {
     m_model = kScannerBirchII;
     m_takeCount = 4;
-    SetFullWidthWindow(1, 1);
     GetFrameManager().SetScanner(this);
 }
 
@@ -176,20 +175,18 @@ void CScannerSCSI::AssumeModel(std::int32_t model) {
 
 void CScannerSCSI::SetModelDefaults(std::int32_t model, std::int32_t sensorKind) {
     if (GetScannerModel(model).protocolClass == kModePageProtocol) sensorKind = 1;
-    const bool isOtherModel = model != m_model || sensorKind != m_sensorKind;
+    const bool isOtherModel = model != m_model || sensorKind != GetSensor().kind;
     if (isOtherModel) {
         m_optics = COpticsTable(model, sensorKind);
         m_whiteTables = CWhiteTables(model, sensorKind);
+        m_window = CSensorWindow(GetSensorLayout(model, sensorKind));
         m_pageStatus = {};
         GetFrameManager().SetChanged();
     }
     m_model = model;
-    m_sensorKind = sensorKind;
     m_scanMode = GetScannerModel(model).kind;
     m_takeCount = sensorKind == 1 && !HasModePages() ? 6 : 4;
     m_previewBase = sensorKind == 1 ? 666 : 748;
-    m_sensorPixels = sensorKind == 1 ? 7992 : 5984;
-    if (isOtherModel) SetFullWidthWindow(1, 1);
 }
 
 std::int32_t CScannerSCSI::GetDeviceName(std::string& name) {

@@ -22,6 +22,7 @@
 #include "engine/devices/scanner/protocol/scanner_inquiry.h"
 #include "engine/devices/scanner/protocol/scanner_link.h"
 #include "engine/devices/scanner/scan/scan_line_chain.h"
+#include "engine/devices/scanner/scan/sensor_window.h"
 #include "engine/devices/scanner/scanner_files.h"
 #include "engine/devices/scanner/scanner_types.h"
 #include "engine/imagemodel/frames/frame_scanner.h"
@@ -93,7 +94,7 @@ public:
     std::int32_t GetModelOpticsClass() const override { return GetScannerModel(m_model).opticsClass; }
     bool HasAlternateOptics() const override { return GetVariantFlag(); }
     std::int32_t GetProtocolClass() const override { return GetScannerModel(m_model).protocolClass; }
-    std::int32_t GetOpticsClass() const override { return m_sensorKind; }
+    std::int32_t GetOpticsClass() const override { return GetSensor().kind; }
     // An InsertedHolder, as last read.
     std::int32_t GetHolderType() const override;
     std::int32_t GetHolderCategory() const override { return m_holderConfiguration; }
@@ -353,14 +354,14 @@ private:
     ScanStatus ReportStop();
 
     // scan/scanner_scsi_geometry.cpp
+    const SensorLayout& GetSensor() const { return m_window.GetSensor(); }
     std::int32_t GetTake(std::int32_t takeIndex) const {
-        return GetTakeTableFactor(m_sensorKind, takeIndex - 1);
+        return GetTakeTableFactor(GetSensor().kind, takeIndex - 1);
     }
     float GetFullResolution(std::int32_t frameId, std::int32_t variant) const;
     float GetHighResolution(std::int32_t frameId, std::int32_t take) const;
     float GetZoomedResolution(const CImageDescription& description, std::int32_t take) const;
     std::int32_t FindTakeIndex(std::int32_t takeCount, const CImageDescription& description);
-    std::int32_t GetEdgeMargin(std::int32_t take) const;
     std::int32_t GetCentreAtTake(std::int32_t take) const { return m_optics.GetSensorCentre() / take; }
     std::int32_t GetFrameCropOffset();
     bool IsReflectiveHolder() const;
@@ -379,10 +380,7 @@ private:
     bool WaitForFlatbed();
     void ComputeOutputSize(const CScanSpec* spec);
     void ComputeWindow(std::int32_t border);
-    void SetWindowPixels(std::int32_t left, std::int32_t pixels);
-    void SetFullWidthWindow(std::int32_t take, std::int32_t lines);
     void ResetScanCounters();
-    void CountLineBuffers();
     ScanWindow GetScanArea(std::int32_t integration) const;
     void ProgramScanWindow(std::int32_t integration = 0);
     ScanStatus StartLines();
@@ -401,16 +399,13 @@ private:
     Samples ReadFullLine(std::int32_t take);
     // Gives each of so many raw lines to the function; false when stopped before the end.
     bool ReadRawLines(std::int32_t count, const std::function<void(std::int32_t, Samples)>& take);
-    bool MonitorsDrift() const;
     void DarkMonitor(Samples line);
     void CorrectDark(Samples line);
-    std::size_t GetFirstShadingSample() const { return HasModePages() ? 3 * std::size_t(m_windowLeft) : 0; }
     void DumpRawPixels(Samples line);
     bool FillRing();
     void StartLineChain();
     bool SupplyLine(std::uint16_t* line) override;
     bool IsExhausted() const override { return m_lastLineRead; }
-    std::int32_t GetFirstFaultyColumn() const;
     void ComposeLine(Samples line);
     bool ReadNextRawLine();
     void RefreshBufferCounters();
@@ -461,8 +456,8 @@ private:
     bool IsCalibrationValid();
     bool TakesWhiteEveryScan() const;
     ScanStatus Calibrate();
-    ScanStatus CalibrateWindow(std::int32_t scanLeft, std::int32_t scanPixels);
-    bool FocusDuringCalibration(std::int32_t scanLeft, std::int32_t scanPixels);
+    ScanStatus CalibrateWindow(const CSensorWindow& scanWindow);
+    bool FocusDuringCalibration(const CSensorWindow& scanWindow);
     void SetWhiteExposure();
     ScanStatus PrepareStoredWhite();
     void RunWhitePass();
@@ -483,7 +478,7 @@ private:
     std::span<float> ClearWhite();
     void MeasureWhite();
     float GetWhiteTarget() const;
-    std::span<float> GetRawGains() { return m_shading.GetWhiteGains().first(3 * std::size_t(m_rawPixels)); }
+    std::span<float> GetRawGains() { return m_shading.GetWhiteGains().first(m_window.GetRawSamples()); }
     bool SumWhiteLines(std::span<float> white, std::int32_t smoothing);
     bool KeepBrightestLevels(std::int32_t lineCount, std::span<float> white);
     std::int32_t GetWhiteCord() const;
@@ -545,6 +540,7 @@ private:
     // --- The device ---
 
     CScannerLink m_link;
+    CSensorWindow m_window{GetSensorLayout(kScannerBirchII, 1)};
     CFileSpec m_folder;
     CColorManager* m_colorManager = nullptr;
     CScannerInquiry m_inquiry;
@@ -553,8 +549,6 @@ private:
     std::int32_t m_acceptedModels = 0;
     std::string m_serialText = "NotOK";
     std::int32_t m_firmwareVersion = 12;
-    std::int32_t m_sensorKind = 1;
-    std::int32_t m_sensorPixels = 7992;
     // The dark lines that come before a window's other lines.
     std::int32_t m_lineDelay = 60;
     // The TQ's holder kind, 6 or 7.
@@ -631,20 +625,7 @@ private:
     // By the last move of the feeder.
     bool m_hasToldOfJam = false;
 
-    // --- The window, in pixels and lines of the take ---
-
-    std::int32_t m_take = 1;
-    std::int32_t m_windowLeft = 0;
-    std::int32_t m_windowTop = 0;
-    std::int32_t m_linePixels = 0;
-    std::int32_t m_lastRawLine = 0;
-    std::int32_t m_marginPixels = 0;
-    std::int32_t m_marginLines = 0;
-    // A raw line has so many pixels before the window's.
-    std::int32_t m_rawLeftSkip = 0;
-    std::int32_t m_rawPixels = 0;
-    // The line factor: lines for each pixel's length.
-    double m_scale2 = 1.0;
+    // How much longer the motor's steps are than it is told.
     double m_resolutionFactor = 1.0;
 
     // --- The running scan ---
@@ -656,10 +637,7 @@ private:
     float m_scale = 1.0f;
     bool m_unscaledOutput = false;
     bool m_linesResized = false;
-    // The sensor's colour rows lie this many lines apart, so the ring keeps raw lines until all three have
-    // come.
-    std::int32_t m_colourLineOffset = 0;
-    std::int32_t m_ringDepth = 1;
+    // Raw lines, until those of all three colour rows have come.
     std::vector<std::vector<std::uint16_t>> m_lineRing;
     // The next line arrives here while the others are composed.
     std::vector<std::uint16_t> m_rawLine;

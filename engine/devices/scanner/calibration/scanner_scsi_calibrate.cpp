@@ -42,7 +42,7 @@ bool CScannerSCSI::TakesWhiteEveryScan() const {
 bool CScannerSCSI::IsCalibrationValid() {
     if (!HasModePages() || !m_calibrated || m_calibrationMode || m_calibrating) return false;
     if (m_model == kScannerT70 && m_opticResolution < kSteadyT70Resolution) return false;
-    const bool isSame = m_light.model == m_model && m_light.take == m_take &&
+    const bool isSame = m_light.model == m_model && m_light.take == m_window.GetTake() &&
                         m_light.opticResolution == m_opticResolution &&
                         m_light.onFlatbed == IsReflectiveHolder() &&
                         (m_model == kScannerTQ || m_light.adaptiveLight == Describe().GetAdaptiveLight());
@@ -68,21 +68,20 @@ void CScannerSCSI::RecordLightConditions(std::int32_t take, std::int32_t integra
 // The newer scanners calibrate the whole sensor, so that the result serves other crops too. The older ones
 // send the dark and white lines of the scan's own window before its picture.
 ScanStatus CScannerSCSI::Calibrate() {
-    const std::int32_t left = m_windowLeft;
-    const std::int32_t pixels = m_linePixels;
     m_calibrated = false;
     m_scanIntegration = 0;
-    if (!HasModePages()) return CalibrateWindow(left, pixels);
+    const CSensorWindow scanWindow = m_window;
+    if (!HasModePages()) return CalibrateWindow(scanWindow);
 
-    SetWindowPixels(0, m_sensorPixels / m_take);
+    m_window.Widen();
     ProgramScanWindow();
-    const ScanStatus status = CalibrateWindow(left, pixels);
-    SetWindowPixels(left, pixels);
+    const ScanStatus status = CalibrateWindow(scanWindow);
+    m_window = scanWindow;
     if (status == ScanStatus::kOK) ProgramScanWindow(m_scanIntegration);
     return status;
 }
 
-ScanStatus CScannerSCSI::CalibrateWindow(std::int32_t scanLeft, std::int32_t scanPixels) {
+ScanStatus CScannerSCSI::CalibrateWindow(const CSensorWindow& scanWindow) {
     if (const ScanStatus status = PrepareStoredWhite(); status != ScanStatus::kOK) return status;
     RestartDriftMonitor();
     m_shading.ClearDarkSums();
@@ -95,7 +94,7 @@ ScanStatus CScannerSCSI::CalibrateWindow(std::int32_t scanLeft, std::int32_t sca
         m_link.Delay(150);
     } else if (HasModePages()) {
         SetWhiteExposure();
-        if (!FocusDuringCalibration(scanLeft, scanPixels)) return ScanStatus::kCancelled;
+        if (!FocusDuringCalibration(scanWindow)) return ScanStatus::kCancelled;
     }
     RunWhitePass();
     m_link.WaitUntilReady();
@@ -124,7 +123,7 @@ ScanStatus CScannerSCSI::PrepareStoredWhite() {
 }
 
 void CScannerSCSI::RestartDriftMonitor() {
-    if (MonitorsDrift()) m_shading.StartDriftMonitor();
+    if (m_window.FollowsDrift()) m_shading.StartDriftMonitor();
 }
 
 // The scanner finds its exposure in the empty light path.
@@ -136,27 +135,28 @@ void CScannerSCSI::SetWhiteExposure() {
 
 // 0 when the scanner's own choice is fine.
 std::int32_t CScannerSCSI::LimitIntegrationTime() {
+    const std::int32_t take = m_window.GetTake();
     const std::int32_t time = ReadIntegrationTime(true);
     const std::int32_t longest = (m_model == kScannerT20               ? 90000
                                   : IsModel({kScannerT70, kScannerTQ}) ? 12000
                                                                        : 25000) /
-                                 m_take;
-    const std::int32_t shortest = (m_model == kScannerT20 ? 50000 : 0) / m_take;
+                                 take;
+    const std::int32_t shortest = (m_model == kScannerT20 ? 50000 : 0) / take;
     if (time < shortest || time > longest) return std::clamp(time, shortest, longest);
     if (m_model != kScannerT55 || !IsReflectiveHolder()) return 0;
 
     // The flatbed's carriage resonates at some speeds, in millimetres a second, and is run faster than those.
-    const double speed = 1000000 / (m_opticResolution / m_take / 25.4 * m_scale2 * time);
+    const double speed = 1000000 / (m_opticResolution / take / 25.4 * m_window.GetLineFactor() * time);
     if (speed > 10 && speed < 16) return SaturateToInt(time * speed / 16);
     return speed > 25 && speed < 32 ? SaturateToInt(time * speed / 32) : 0;
 }
 
 // Where the white depends on the focus, the focus comes first. False when stopped.
-bool CScannerSCSI::FocusDuringCalibration(std::int32_t scanLeft, std::int32_t scanPixels) {
+bool CScannerSCSI::FocusDuringCalibration(const CSensorWindow& scanWindow) {
     if (!Describe().GetAutoFocus() || m_noOffsets || !TakesWhiteEveryScan() || m_calibrationMode) return true;
-    SetWindowPixels(scanLeft, scanPixels);
+    const CSensorWindow wholeWindow = std::exchange(m_window, scanWindow);
     const bool isDone = Focus();
-    SetWindowPixels(0, m_sensorPixels / m_take);
+    m_window = wholeWindow;
     ProgramScanWindow(m_scanIntegration);
     SetScannerMode(kModeWhiteCalibration, kTrimAll);
     return isDone;
@@ -241,8 +241,8 @@ CScannerSCSI::DarkResult CScannerSCSI::MeasureDarkLines() {
     if (switchesLight) (void)m_link.Send({kHwiLightSet, 0, 0, 1});
 
     m_shading.ClearDarkSums();
-    const std::span<std::int32_t> dark = m_shading.GetDarkLevels().first(3 * m_rawPixels);
-    CStatLineVariance variance(3 * m_rawPixels, 1, 10);
+    const std::span<std::int32_t> dark = m_shading.GetDarkLevels().first(m_window.GetRawSamples());
+    CStatLineVariance variance(m_window.GetRawSamples(), 1, 10);
     variance.Begin();
     const std::int32_t lineCount = GetDarkLineCount();
     std::int32_t linesAdded = 0;
@@ -269,7 +269,7 @@ CScannerSCSI::DarkResult CScannerSCSI::MeasureDarkLines() {
     if (debugChoice == 2) DumpPixels(OpenDebugFile("DarkCal"), dark);
 
     if (!HasModePages()) return DarkResult::kGood;
-    const auto [lowest, highest] = std::ranges::minmax(dark.subspan(3 * m_rawLeftSkip));
+    const auto [lowest, highest] = std::ranges::minmax(dark.subspan(3 * m_window.GetRawLeftSkip()));
     return lowest < 3 ? DarkResult::kTooLow : highest > 800 ? DarkResult::kTooHigh : DarkResult::kGood;
 }
 
@@ -279,11 +279,14 @@ std::pair<std::int32_t, std::int32_t> CScannerSCSI::GetLitSpan() {
     const double width = GetMaxWidth();
     const bool isTooWide = !m_calibrating && m_formatKind == 0 && width > lampLength;
     const std::int32_t unlit =
-        isTooWide ? SaturateToInt(m_sensorPixels * (1 - lampLength / width) / (2 * m_take)) : 0;
-    const std::int32_t masked = GetEdgeMargin(m_take);
+        isTooWide ? SaturateToInt(GetSensor().pixels * (1 - lampLength / width) / (2 * m_window.GetTake()))
+                  : 0;
+    const std::int32_t masked = m_window.GetEdgeMargin();
     // Never a masked pixel: it sees no white, and its huge gain would swamp the mean.
-    std::int32_t first = std::max({unlit + masked - m_windowLeft - m_rawLeftSkip, masked - m_windowLeft, 0});
-    std::int32_t end = std::min(m_rawPixels, m_sensorPixels / m_take + masked - unlit - m_windowLeft);
+    std::int32_t first = std::max(
+        {unlit + masked - m_window.GetLeft() - m_window.GetRawLeftSkip(), masked - m_window.GetLeft(), 0});
+    std::int32_t end =
+        std::min(m_window.GetRawPixels(), m_window.GetWholePixels() + masked - unlit - m_window.GetLeft());
     if (m_light.rightEdge > 0) {
         first = std::max(first, m_light.leftEdge);
         end = std::min(end, m_light.rightEdge);
@@ -294,7 +297,7 @@ std::pair<std::int32_t, std::int32_t> CScannerSCSI::GetLitSpan() {
 // Leaves a little of the dark level in the picture, equally much in every column after its gain, so that the
 // noise around black is not clipped.
 void CScannerSCSI::AdjustDarkLevels() {
-    const std::span<std::int32_t> dark = m_shading.GetDarkLevels().first(3 * m_rawPixels);
+    const std::span<std::int32_t> dark = m_shading.GetDarkLevels().first(m_window.GetRawSamples());
     const std::span<float> gains = GetRawGains();
     const auto [first, end] = GetLitSpan();
     const std::array<double, 3> darkMeans = GetColourMeans(dark, first, end);
@@ -310,7 +313,7 @@ void CScannerSCSI::AdjustDarkLevels() {
         m_light.darkMean = SaturateToInt(darkMean);
         std::ranges::transform(gainMeans, m_light.gains.begin(),
                                [](double gain) { return static_cast<float>(gain); });
-        RecordLightConditions(m_take, ReadIntegrationTime(false));
+        RecordLightConditions(m_window.GetTake(), ReadIntegrationTime(false));
     }
     std::ranges::transform(dark, gains, dark.begin(), [pedestal](std::int32_t level, float gain) {
         return gain > 0 ? std::clamp(SaturateToInt(level - pedestal / gain), -0xFFFF, 0xFFFF) : level;

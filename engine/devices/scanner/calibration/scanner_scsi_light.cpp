@@ -29,7 +29,7 @@ std::span<float> CScannerSCSI::ClearWhite() {
     m_light.centreMeans = {};
     m_light.leftEdge = m_light.rightEdge = 0;
     m_shading.SetUnityGains();
-    m_shadingTake = m_take;
+    m_shadingTake = m_window.GetTake();
     std::ranges::fill(GetRawGains(), 0.0f);
     return GetRawGains();
 }
@@ -98,9 +98,9 @@ bool CScannerSCSI::KeepBrightestLevels(std::int32_t lineCount, std::span<float> 
 
 void CScannerSCSI::FindLitEdges() {
     const std::span<const float> white = GetRawGains();
-    const std::int32_t centre = GetCentreAtTake(m_take);
+    const std::int32_t centre = GetCentreAtTake(m_window.GetTake());
     m_light.centreMeans = ToIntegers(GetColourMeans(white, centre - 50, centre + 50));
-    const LitEdges edges = ::FindLitEdges(white, centre, m_rawLeftSkip);
+    const LitEdges edges = ::FindLitEdges(white, centre, m_window.GetRawLeftSkip());
     m_light.leftEdge = edges.left;
     m_light.rightEdge = edges.right;
 }
@@ -110,21 +110,25 @@ std::int32_t CScannerSCSI::GetWhiteCord() const {
     const std::int32_t frameId = Describe().GetFrame();
     if (frameId != kFrameStrip24x36) return frameId == kFrameFlatbedA3 ? 128 : 0;
     if (m_light.leftEdge == 0 || m_light.rightEdge == 0) return 1500;
-    const std::int32_t unlit = std::max(m_sensorPixels - m_take * (m_light.rightEdge - GetEdgeMargin(m_take)),
-                                        m_take * (m_light.leftEdge - m_windowLeft));
+    const std::int32_t take = m_window.GetTake();
+    const std::int32_t unlit =
+        std::max(GetSensor().pixels - take * (m_light.rightEdge - m_window.GetEdgeMargin()),
+                 take * (m_light.leftEdge - m_window.GetLeft()));
     return std::max(SaturateToInt(m_opticResolution * 0.02 + unlit), 0);
 }
 
 bool CScannerSCSI::CheckWhiteSmoothness() {
     const std::int32_t cord = GetWhiteCord();
+    const std::int32_t take = m_window.GetTake();
     const double ratio = Describe().GetFrame() == kFrameStrip24x36 ? 25 : 8.3;
-    const std::int32_t first = std::min(cord / m_take + m_rawLeftSkip, m_rawPixels);
-    const std::int32_t stripEnd = (m_sensorPixels - cord) / m_take + GetEdgeMargin(m_take) - m_windowLeft;
-    const std::int32_t end = std::clamp(stripEnd, first, m_rawPixels);
+    const std::int32_t first = std::min(cord / take + m_window.GetRawLeftSkip(), m_window.GetRawPixels());
+    const std::int32_t stripEnd =
+        (GetSensor().pixels - cord) / take + m_window.GetEdgeMargin() - m_window.GetLeft();
+    const std::int32_t end = std::clamp(stripEnd, first, m_window.GetRawPixels());
     const WhiteSmoothness result =
-        MeasureSmoothness(GetRawGains().subspan(3 * first, 3 * (end - first)), 36 / m_take, ratio);
+        MeasureSmoothness(GetRawGains().subspan(3 * first, 3 * (end - first)), 36 / take, ratio);
 
-    const std::int32_t pixel = (first + result.pixel) * m_take;
+    const std::int32_t pixel = (first + result.pixel) * take;
     const char* const verdict = result.isSmooth ? "\n" : "Error!\n";
     if (GetDebugValue(DebugValue::kLogWhiteQuality) != 0) {
         OpenDebugFile("whiteQ").Print("MaxDrop:%.4i\tPix:%.4i\tCord:%.3i\tLp:%i\tRp:%i\t%s",
@@ -136,7 +140,7 @@ bool CScannerSCSI::CheckWhiteSmoothness() {
             SaturateToInt(GetMaxWidth(true) * 5 * (pixel - 4000) * 0.00025 + 165);
         OpenDebugFile("Smoothness")
             .Print("%.4i\tPix:%.4i\tBedPos:%.3i mm\tTake:%i\t%s", result.largestDrop, pixel, bedPosition,
-                   m_take, verdict);
+                   take, verdict);
     }
     return result.isSmooth;
 }
@@ -146,9 +150,10 @@ void CScannerSCSI::TakeGainsFromTable() {
     const bool isRelative =
         m_model == kScannerT55 && m_whiteTables.GetVersion() == CWhiteTables::kVersionOnTheFly;
     // A table starts after the masked pixels.
-    const std::int32_t firstPixel = std::max(m_windowLeft + m_rawLeftSkip - GetEdgeMargin(m_take), 0);
+    const std::int32_t firstPixel =
+        std::max(m_window.GetLeft() + m_window.GetRawLeftSkip() - m_window.GetEdgeMargin(), 0);
     const Samples section = GetWhiteTableSection();
-    const std::span<float> gains = GetRawGains().subspan(3 * m_rawLeftSkip);
+    const std::span<float> gains = GetRawGains().subspan(3 * m_window.GetRawLeftSkip());
     for (std::size_t i = 0; i < gains.size(); ++i) {
         const std::size_t entry = 3 * firstPixel + i;
         gains[i] = entry < section.size() ? section[entry] : 0;
@@ -160,10 +165,10 @@ void CScannerSCSI::TakeGainsFromTable() {
 // Measures the white strip just before the frame, for the tables that are relative to it.
 ScanStatus CScannerSCSI::WhiteOnFly() {
     if (!HasModePages()) return ScanStatus::kOK;
-    const double millimetres = std::min(20.0, m_take * 2540.0 / m_opticResolution);
+    const double millimetres = std::min(20.0, m_window.GetTake() * 2540.0 / m_opticResolution);
     ScanWindow window = MakeWindow(GetScanArea(GetWhiteWindowIntegration(Describe().GetFrame())));
     window.top = 0;
-    window.length = SaturateToInt(std::round(millimetres * m_opticResolution / (m_take * 25.4)));
+    window.length = SaturateToInt(std::round(millimetres * m_opticResolution / (m_window.GetTake() * 25.4)));
     window.startPosition -= SaturateToInt(8000 + 260 * millimetres);
     SetWindow(window);
     m_scanArmed = true;
@@ -173,10 +178,10 @@ ScanStatus CScannerSCSI::WhiteOnFly() {
     SendScanCommand(ScanCommand::kScan, 0);
     ShowProgressTitle(kTextWhiteOnFilm);
 
-    const std::span<float> white = std::span(m_whiteReference).first(3 * m_linePixels);
+    const std::span<float> white = std::span(m_whiteReference).first(3 * m_window.GetPixels());
     if (KeepBrightestLevels(window.length, white) && GetDebugValue(DebugValue::kDumpWhiteTables) == 3) {
         CScannerLog log = OpenDebugFile("fwdump");
-        log.Print("WhiteOnFly - %i pixels\n", m_linePixels);
+        log.Print("WhiteOnFly - %i pixels\n", m_window.GetPixels());
         for (std::size_t i = 0; i < white.size(); i += 3) {
             log.Print("%i\t%i\t%i\n", int(white[i]), int(white[i + 1]), int(white[i + 2]));
         }
@@ -231,7 +236,7 @@ void CScannerSCSI::MeasureLight() {
     const std::int32_t time = std::min(ReadIntegrationTime(true), kLongestPreScanExposure);
     SendLineWindow(take, time);
 
-    const std::int32_t pixels = m_sensorPixels / take;
+    const std::int32_t pixels = GetSensor().pixels / take;
     const std::int32_t border = pixels / 12;
     const std::int32_t centre = GetCentreAtTake(take);
     const Samples white = ReadFullLine(take);
@@ -262,7 +267,7 @@ void CScannerSCSI::CalibrateForFrameScan() {
     SetScannerMode(kModeBlackCalibration, kTrimExposure);
     MeasureDarkWithAdaptiveLight();
     // The means and edges are new, and belong to this take and exposure.
-    m_light.take = m_take;
+    m_light.take = m_window.GetTake();
     m_light.integrationTime = time;
 }
 
@@ -305,7 +310,7 @@ void CScannerSCSI::AdjustLightLevel(std::int32_t take) {
     if (HasModePages()) return;
     const auto countBrightSamples = [&] {
         const ScanWindow window{.purpose = WindowPurpose::kTestLines,
-                                .width = m_sensorPixels / take,
+                                .width = GetSensor().pixels / take,
                                 .length = 1,
                                 .take = take,
                                 .modeBits = kWindowExtended | kWindowHoldsPosition};

@@ -104,7 +104,7 @@ CScannerSCSI::RecordState CScannerSCSI::ReadCalibrationPages(PageSet set, Optics
     m_optionMissing = m_altProfileFamily = false;
 
     // These scanners keep no start positions, so the model's own count.
-    rows = COpticsTable(m_model, m_sensorKind).GetRows();
+    rows = COpticsTable(m_model, GetSensor().kind).GetRows();
     rows[kSensorCentreKey].value = m_pageCCD.GetCentre();
     const std::vector<std::int32_t> keys = GetFocusPageKeys(m_scanMode);
     for (std::size_t i = 0; i < keys.size(); ++i) {
@@ -349,7 +349,7 @@ bool CScannerSCSI::WriteWhiteTableFile(WhiteSet set) {
 
 CScannerSCSI::Samples CScannerSCSI::GetWhiteTableSection() {
     const std::int32_t holder = GetFrameManager().GetHolderType(Describe().GetFrame());
-    return m_whiteTables.GetSection(CWhiteTables::GetTableOfHolder(holder), m_take);
+    return m_whiteTables.GetSection(CWhiteTables::GetTableOfHolder(holder), m_window.GetTake());
 }
 
 // Only the flatbed's prints have a lamp value.
@@ -368,12 +368,12 @@ std::int32_t CScannerSCSI::GetWhiteWindowIntegration(std::int32_t frameId) const
     switch (GetFrameManager().GetHolderType(frameId)) {
         case kFrameA4Print:
         case kFrameFlatbedA4Print:
-            return 39000 / m_take;
+            return 39000 / m_window.GetTake();
         case kFrame4x6Print:
         case kFrameFlatbed4x6Print:
-            return 55000 / m_take;
+            return 55000 / m_window.GetTake();
         case kFrameFlatbedA3Print:
-            return 36000 / m_take;
+            return 36000 / m_window.GetTake();
         default:
             return 0;
     }

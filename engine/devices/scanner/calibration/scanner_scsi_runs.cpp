@@ -26,8 +26,7 @@ ScanStatus CScannerSCSI::BeginCalibrationScan(std::int32_t take, std::int32_t to
     m_shading.StopDriftMonitor();
     m_scanActive = true;
     m_calibrated = false;
-    SetFullWidthWindow(take, lines);
-    m_windowTop = top;
+    m_window.SetFullWidth(take, lines, top);
     SetFrame(Describe().GetFrame(), -1);
     return GetStopStatus();
 }
@@ -56,7 +55,7 @@ ScanStatus CScannerSCSI::RunCalibrationScan(std::int32_t integration, CStatVStri
     CProgress& progress = m_link.GetProgress();
     progress.Start(lineCount, GetCatalogueText(kMessScannerProgress, kTextCcdCalibration).c_str());
     const bool showsCount = GetDebugValue(DebugValue::kShowFaultyPixels) != 0;
-    stripes = CStatVStribes(3 * m_linePixels);
+    stripes = CStatVStribes(3 * m_window.GetPixels());
     stripes.Begin();
     status = ReadAllLines([&](std::int32_t, Samples line) {
         const std::int32_t standingOut = stripes.AddLine(line.data());
@@ -76,7 +75,7 @@ ScanStatus CScannerSCSI::CalibrateCCD(CProgress* progress) {
     std::array<std::int32_t, 2> exposures = HasModePages() ? std::array{1002, 1025} : std::array{1, 45};
     if (const std::int32_t chosen = GetDebugValue(DebugValue::kSecondPassIntegration)) exposures[1] = chosen;
 
-    CFaultyPixelSearch search(percents, GetEdgeMargin(1));
+    CFaultyPixelSearch search(percents, GetSensor().maskedPixels);
     bool isAcceptable = true;
     for (const std::int32_t exposure : exposures) {
         CStatVStribes stripes(0);
@@ -130,13 +129,13 @@ ScanStatus CScannerSCSI::MeasureWhiteSheet(std::int32_t format, bool onTheFly) {
         dumpChoice == 1 || (dumpChoice == 2 && onTheFly) ? OpenDebugFile("fwdump") : CScannerLog();
     const std::string text =
         GetCatalogueText(kMessScannerProgress, kTextWhiteCalibration,
-                         {GetFrameManager().GetFrameName(format, -1), std::to_string(m_take)});
+                         {GetFrameManager().GetFrameName(format, -1), std::to_string(m_window.GetTake())});
     CProgress& progress = m_link.GetProgress();
-    progress.Start(m_lastRawLine + 1, "W");
+    progress.Start(m_window.GetLines() + 1, "W");
     progress.SetText(text.c_str());
     log.Write(text + "\n");
 
-    std::vector<std::int32_t> sums(3 * m_linePixels);
+    std::vector<std::int32_t> sums(3 * m_window.GetPixels());
     const ScanStatus status = ReadAllLines([&](std::int32_t number, Samples line) {
         std::ranges::transform(sums, line, sums.begin(), std::plus());
         if (number % 10 == 9) progress.SetTitle(std::to_string(sums[shownSample] / (number + 1)).c_str());
@@ -144,10 +143,12 @@ ScanStatus CScannerSCSI::MeasureWhiteSheet(std::int32_t format, bool onTheFly) {
     if (status != ScanStatus::kOK) return status;
 
     std::vector<float> levels(sums.size());
-    std::ranges::transform(sums, levels.begin(),
-                           [this](std::int32_t sum) { return static_cast<float>(sum) / m_lastRawLine; });
+    std::ranges::transform(sums, levels.begin(), [this](std::int32_t sum) {
+        return static_cast<float>(sum) / m_window.GetLines();
+    });
     const auto reference = std::span(m_whiteReference).first(levels.size());
-    if (!IsWhiteSheet(levels, m_take) || (onTheFly && !IsWhiteSheet(reference, m_take)))
+    if (!IsWhiteSheet(levels, m_window.GetTake()) ||
+        (onTheFly && !IsWhiteSheet(reference, m_window.GetTake())))
         return ScanStatus::kNoWhiteSheet;
 
     const Samples section = GetWhiteTableSection();
@@ -233,7 +234,7 @@ ScanStatus CScannerSCSI::CalibrateWhiteOneFormat(std::int32_t format, std::int32
     if (m_scanMode == ScannerKind::kFlatbed && format == kFrame4x6Print) format = kFrameFlatbed4x6Print;
 
     const WhiteSet set = ChooseWhiteSet(format);
-    if (!LoadWhiteTables(set)) m_whiteTables = CWhiteTables(m_model, m_sensorKind);
+    if (!LoadWhiteTables(set)) m_whiteTables = CWhiteTables(m_model, GetSensor().kind);
     const WhiteSet loadedSet = m_whiteTables.GetLoadedSet().value_or(set);
     // The new section must be of the same kind as the others, and as the version that is saved says.
     return FinishWhiteCalibration(CalibrateWhiteFormat(format, take, HasOption(ScannerOption::kWhiteOnFly)),
@@ -276,14 +277,14 @@ std::int32_t CScannerSCSI::TestIntegrationTime(std::int32_t startPosition) {
     std::int32_t round = 0;
     for (; round < 20 && found == 0 && !m_link.IsStopped(); ++round) {
         ScanWindow window = MakeWindow({.purpose = WindowPurpose::kFocusLines,
-                                        .width = m_sensorPixels,
+                                        .width = GetSensor().pixels,
                                         .length = 1,
                                         .integration = time});
         window.startPosition = startPosition;
         window.opticResolution = 1000;
         SetWindow(window);
         if (round == 0) SetScannerMode(kModeScanStart);
-        brightest = std::ranges::max(ReadFullLine(1).subspan(100, 3 * m_sensorPixels - 400));
+        brightest = std::ranges::max(ReadFullLine(1).subspan(100, 3 * GetSensor().pixels - 400));
         log.Print("TestIntTime: %i\tValue: %i\tIter: %i\n", time, brightest, round);
         if (brightest > 13000 && brightest <= 15000) found = time;
         const double factor = brightest > 15000 ? 0.5 : brightest < 5000 ? 2 : 15000.0 / brightest;

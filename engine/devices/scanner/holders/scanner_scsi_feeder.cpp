@@ -106,11 +106,11 @@ std::int32_t CScannerSCSI::JudgeSlideLine(Samples line) const {
     const std::int32_t take = m_light.take;
     const std::int32_t dark = std::min(3 * m_light.darkMean, 1000);
     const std::int32_t bright = std::max(m_light.centreMeans[1] * 2 / 3, 2500);
-    const Samples pixels = line.subspan(3 * GetEdgeMargin(take));
+    const Samples pixels = line.subspan(3 * GetSensor().GetEdgeMargin(take));
     const auto toPixel = [&](double centimetres) {
         const double pixel =
             GetCentreAtTake(take) + centimetres * m_opticResolution / (take * kCentimetresPerInch);
-        return std::clamp(SaturateToInt(pixel), 0, m_sensorPixels / take);
+        return std::clamp(SaturateToInt(pixel), 0, GetSensor().pixels / take);
     };
     const auto hasMany = [&](double from, double to, auto isWrong) {
         std::int32_t count = 0;

@@ -112,16 +112,15 @@ public:
     FrameSweep(CScannerSCSI& scanner, double start, double length, double linesPerInch)
         : m_scanner(scanner),
           m_linesPerCm(linesPerInch / kCentimetresPerInch),
-          m_pixelsPerCm(scanner.m_opticResolution / (scanner.m_take * kCentimetresPerInch)),
+          m_pixelsPerCm(scanner.m_opticResolution / (scanner.m_window.GetTake() * kCentimetresPerInch)),
           m_nextLine(ToLines(start)),
           m_endLine(m_nextLine + std::max(ToLines(length), 1)),
           m_whiteExposure(scanner.m_light.integrationTime * std::max(scanner.m_light.take, 1) /
-                          scanner.m_take),
+                          scanner.m_window.GetTake()),
           m_exposure(std::min(m_whiteExposure, kLongestPreScanExposure)) {
-        const ScopeExit resetFactor([&] { scanner.m_scale2 = 1.0; });
-        scanner.m_scale2 = scanner.m_take * linesPerInch / scanner.m_opticResolution;
-        scanner.SetFullWidthWindow(scanner.m_take, m_endLine - m_nextLine);
-        scanner.m_windowTop = m_nextLine;
+        const ScopeExit resetFactor([&] { scanner.m_window.SetLineFactor(1.0); });
+        scanner.m_window.SetLineFactor(scanner.m_window.GetTake() * linesPerInch / scanner.m_opticResolution);
+        scanner.m_window.SetFullWidth(scanner.m_window.GetTake(), m_endLine - m_nextLine, m_nextLine);
         scanner.SendWindow(scanner.GetScanArea(m_exposure));
     }
 
@@ -130,7 +129,7 @@ public:
         CFilmDetector& detector = PrepareDetector(width, false, false);
         detector.Begin();
         for (std::int32_t count = 0; const std::uint16_t* line = ReadLine(); ++count) {
-            if (count >= m_scanner.m_ringDepth) detector.ProcessLine(line);
+            if (count >= m_scanner.m_window.GetRingDepth()) detector.ProcessLine(line);
         }
         detector.Evaluate();
         return detector.GetFilmType(true);
@@ -193,32 +192,34 @@ private:
     static constexpr std::int32_t kOpenLight = 15000;
 
     std::int32_t ToLines(double centimetres) const { return SaturateToInt(centimetres * m_linesPerCm); }
-    double GetCentre() const { return m_scanner.m_rawLeftSkip + m_scanner.m_linePixels / 2.0; }
+    double GetCentre() const {
+        return m_scanner.m_window.GetRawLeftSkip() + m_scanner.m_window.GetPixels() / 2.0;
+    }
 
     // Null at the end, and when stopped.
     const std::uint16_t* ReadLine() {
         if (m_nextLine >= m_endLine || m_scanner.m_link.IsStopped()) return nullptr;
         ++m_nextLine;
-        const std::uint16_t* const line = m_scanner.ReadRawLine(m_scanner.m_rawPixels).data();
+        const std::uint16_t* const line = m_scanner.ReadRawLine(m_scanner.m_window.GetRawPixels()).data();
         return m_scanner.m_link.IsAborted() ? nullptr : line;
     }
 
     CFilmDetector& PrepareDetector(double width, bool findsEdges, bool mayUseShading) {
         const LightFigures& light = m_scanner.m_light;
-        const bool usesShading = mayUseShading && m_scanner.m_shadingTake == m_scanner.m_take;
+        const bool usesShading = mayUseShading && m_scanner.m_shadingTake == m_scanner.m_window.GetTake();
         const bool knowsEdges = usesShading && light.rightEdge > 0;
         const double reach = std::max(width * m_pixelsPerCm, double{kNarrowestDetectedLine}) / 2;
         m_seen = {std::max(SaturateToInt(GetCentre() - reach),
-                           knowsEdges ? light.leftEdge : m_scanner.m_rawLeftSkip),
+                           knowsEdges ? light.leftEdge : m_scanner.m_window.GetRawLeftSkip()),
                   std::min(SaturateToInt(GetCentre() + reach),
-                           knowsEdges ? light.rightEdge : m_scanner.m_rawPixels)};
+                           knowsEdges ? light.rightEdge : m_scanner.m_window.GetRawPixels())};
         m_seen.right = std::max(m_seen.right, m_seen.left + kNarrowestDetectedLine);
 
         CFilmDetector& detector = m_detector.emplace(CFilmDetector::Setup{
             .findsEdges = findsEdges,
             .profilesJumps = true,
             .countsColors = true,
-            .lineWidth = m_scanner.m_rawPixels,
+            .lineWidth = m_scanner.m_window.GetRawPixels(),
             .analysisStart = m_seen.left,
             .analysisLength = m_seen.right - m_seen.left,
             .horizontalResolution = static_cast<float>(m_pixelsPerCm * kCentimetresPerInch),
@@ -295,7 +296,7 @@ bool CScannerSCSI::FindFramePosition(std::int32_t frameId, std::int32_t variant,
     const double linesPerInch = 160000.0 /
                                 std::clamp(m_light.integrationTime, 1000, kLongestPreScanExposure) / 0.8 *
                                 kCentimetresPerInch;
-    m_take = m_light.take;
+    m_window.SetTake(m_light.take);
     FrameSweep sweep(*this, frames.GetFrameFactor(frameId, variant) + length / 10, 0.8 * length,
                      linesPerInch);
     SetScannerMode(kModeScanStart);
@@ -320,7 +321,7 @@ std::vector<FoundFrame> CScannerSCSI::ListFramesWithoutScan(const FrameSearch& s
 void CScannerSCSI::PlacePreScan() {
     ResetScanCounters();
     SetFrame(Describe().GetFrame(), Describe().GetFrameVariant());
-    SetFullWidthWindow(GetTake(GetTakeIndex(m_opticResolution)), 1);
+    m_window.SetFullWidth(GetTake(GetTakeIndex(m_opticResolution)), 1);
 }
 
 ScanStatus CScannerSCSI::FindFramesOnHolder(std::vector<FoundFrame>& frames, const FrameSearch& search,
@@ -413,11 +414,12 @@ void CScannerSCSI::FocusFrame(FoundFrame& frame, const FrameSearch& search) {
 
     ResetScanCounters();
     const ScopeExit reset([this] {
-        m_scale2 = m_resolutionFactor = 1.0;
+        m_window.SetLineFactor(1.0);
+        m_resolutionFactor = 1.0;
         m_focusLine = 0;
     });
     SetFrame(frame.frameId, frame.variant);
-    m_take = GetTakeFactor(false);
+    m_window.SetTake(GetTakeFactor(false));
     ComputeOutputSize(nullptr);
     ComputeWindow(0);
     m_focusLine = frame.focusLine;

@@ -26,7 +26,7 @@ void CScannerSCSI::SendFrameIdWindow(std::int32_t take) {
 std::int32_t CScannerSCSI::DecodeHolderLine(std::int32_t take) {
     const std::int64_t lightLevel = std::int64_t{ReadIntegrationTime(false)} * m_light.centreMeans[1] /
                                     std::max(m_light.integrationTime, 1);
-    const Samples line = ReadFullLine(take).subspan(3 * GetEdgeMargin(take));
+    const Samples line = ReadFullLine(take).subspan(3 * GetSensor().GetEdgeMargin(take));
     return DetectHolderCode(static_cast<std::uint32_t>(std::min<std::int64_t>(lightLevel, 0xFFFF)),
                             line.data(), m_opticResolution / take, GetScanWidthAt(m_opticResolution));
 }

@@ -193,7 +193,7 @@ ScanStatus CScannerSCSI::PrepareMonitor(std::int32_t frameId, bool keepFrame, bo
 
 std::span<const std::uint16_t> CScannerSCSI::ReadMonitorLine() {
     const Operation operation(m_link);
-    const Samples line = ReadFullLine(1).last(3 * std::size_t(m_sensorPixels));
+    const Samples line = ReadFullLine(1).last(3 * std::size_t(GetSensor().pixels));
     return ReportStop() == ScanStatus::kOK ? line : Samples();
 }
 
@@ -208,7 +208,7 @@ ScanStatus CScannerSCSI::ParkRailForCleaning() {
     SetFrame(kFrame60x60, -1);
     m_startPosition += 75000;
     SendWindow({.purpose = WindowPurpose::kTestLines,
-                .width = m_sensorPixels,
+                .width = GetSensor().pixels,
                 .length = 1,
                 .modeBits = kWindowExtended});
     ReadFullLine(1);

@@ -69,8 +69,10 @@ std::vector<CScannerSCSI::Stretch> CScannerSCSI::ListSeenPictures(const Stretch&
 // Where to look for the focus until it is found. The middle of a whole holder is often the bar between two
 // pictures, an aperture may be empty, and the middle of a picture may show nothing but sky.
 std::vector<double> CScannerSCSI::ListFocusPlaces() const {
-    const double lineLength = kCentimetresPerInch * m_take / (m_opticResolution * m_scale2);
-    const Stretch window = {m_windowTop * lineLength, (m_windowTop + m_lastRawLine) * lineLength};
+    const double lineLength =
+        kCentimetresPerInch * m_window.GetTake() / (m_opticResolution * m_window.GetLineFactor());
+    const Stretch window = {m_window.GetTop() * lineLength,
+                            (m_window.GetTop() + m_window.GetLines()) * lineLength};
     if (m_focusLine > 0.01f) return {std::lerp(window.top, window.bottom, m_focusLine)};
     const std::vector<Stretch> pictures = ListSeenPictures(window);
     std::vector<double> places;
@@ -89,11 +91,12 @@ ScanWindow CScannerSCSI::MakeAutofocusWindow(std::int32_t range, double place) {
     CModePageMotorConv conversion;
     m_link.ReadPage(conversion);
     const double stepsPerCentimetre = 10 * conversion.GetMotorRatio(IsReflectiveHolder());
+    const std::int32_t take = m_window.GetTake();
 
-    const std::int32_t left = m_windowLeft * m_take;
+    const std::int32_t left = m_window.GetLeft() * take;
     ScanWindow window = MakeWindow({.purpose = WindowPurpose::kFocusLines,
                                     .left = left,
-                                    .width = std::min(m_linePixels * m_take, m_sensorPixels - left),
+                                    .width = std::min(m_window.GetPixels() * take, GetSensor().pixels - left),
                                     .length = range / kAutofocusStep});
     window.startPosition += ClampPosition(stepsPerCentimetre * place);
     window.zoomPosition = GetSharpPositions().zoom + range / 2;
@@ -107,7 +110,7 @@ bool CScannerSCSI::Autofocus() {
     constexpr std::int32_t narrowestWindow = 81;
     m_focusResult = kNoFocusFound;
     const std::int32_t range = GetAutofocusRange();
-    if (!HasModePages() || m_model == kScannerT20 || m_linePixels < narrowestWindow || range <= 0)
+    if (!HasModePages() || m_model == kScannerT20 || m_window.GetPixels() < narrowestWindow || range <= 0)
         return true;
     ShowProgressTitle(kTextAutofocus);
     CScannerLog log =
@@ -131,7 +134,7 @@ bool CScannerSCSI::Autofocus() {
 std::vector<std::int32_t> CScannerSCSI::SweepFocus(const ScanWindow& window) {
     SetWindow(window);
     SendScanCommand(ScanCommand::kAutofocus, 8);
-    const std::int32_t masked = GetEdgeMargin(1);
+    const std::int32_t masked = GetSensor().maskedPixels;
     std::vector<std::int32_t> sweep;
     while (std::cmp_less(sweep.size(), window.length) && !m_link.IsStopped()) {
         sweep.push_back(
@@ -174,7 +177,7 @@ ScanStatus CScannerSCSI::EvaluateFocus(float resolution, std::int32_t formatKind
     const ScanStatus status = ReadAllLines([&](std::int32_t number, Samples line) {
         if (number < kSkippedEvaluationLines) return;
         constexpr std::int32_t weighted = 3;
-        const CScanLineAnalyzer analyzer(line.data(), m_linePixels, *this);
+        const CScanLineAnalyzer analyzer(line.data(), m_window.GetPixels(), *this);
         for (std::int32_t zone = 0; zone < std::ssize(sums); ++zone) {
             const std::int64_t sharpness =
                 zone == 0 ? analyzer.Analyze(1, 0, weighted) : analyzer.Analyze(4, zone - 1, weighted);
@@ -205,23 +208,20 @@ void CScannerSCSI::PlaceFocusEvaluation(float resolution, std::int32_t formatKin
     ApplyDescreen();
 
     const std::int32_t centre = m_optics.GetSensorCentre();
-    const std::int32_t widest = 2 * std::min(centre, m_sensorPixels - centre) - 100;
+    const std::int32_t widest = 2 * std::min(centre, GetSensor().pixels - centre) - 100;
     const std::int32_t width = std::min(SaturateToInt(resolution * 1.7716535), widest) / 4 * 4;
-    SetFullWidthWindow(1, kEvaluationLines);
-    m_windowLeft += centre - width / 2;
-    m_windowTop = m_linePixels = width;
-    m_rawPixels = m_rawLeftSkip + width;
+    m_window.SetFullWidth(1, kEvaluationLines, width);
+    m_window.Narrow(centre - width / 2, width);
 }
 
 void CScannerSCSI::CalibrateForFocusEvaluation() {
-    const std::int32_t left = m_windowLeft;
-    const std::int32_t width = m_linePixels;
-    if (HasModePages()) SetWindowPixels(0, m_sensorPixels);
+    const CSensorWindow target = m_window;
+    if (HasModePages()) m_window.Widen();
     SendWindow(GetScanArea(0));
     MeasureDarkAndWhite();
     AdjustDarkLevels();
     if (!HasModePages()) return;
-    SetWindowPixels(left, width);
+    m_window = target;
     SendWindow(GetScanArea(0));
     SendScanCommand(ScanCommand::kScan, 0);
 }

@@ -77,7 +77,7 @@ private:
         TakeKeyPositions();
         if (m_scanner.HasModePages()) {
             m_scanner.SendWindow({.purpose = WindowPurpose::kWhiteLines,
-                                  .width = m_scanner.m_sensorPixels,
+                                  .width = m_scanner.GetSensor().pixels,
                                   .length = m_scanner.GetWhiteLineCount()});
             m_scanner.CheckLightWarmUp(true);
             (void)m_scanner.MoveFeederToCurrentSlot();
@@ -106,7 +106,7 @@ private:
     void SendOneLine(WindowPurpose purpose, std::uint16_t moreModeBits = 0) {
         const auto modeBits = static_cast<std::uint16_t>(m_scanner.GetWindowModeBits() | moreModeBits);
         m_scanner.SendWindow(
-            {.purpose = purpose, .width = m_scanner.m_sensorPixels, .length = 1, .modeBits = modeBits});
+            {.purpose = purpose, .width = m_scanner.GetSensor().pixels, .length = 1, .modeBits = modeBits});
     }
 
     void LogHeading() {
@@ -233,7 +233,7 @@ private:
 
     void SendSweepWindow(std::int32_t focus, std::int32_t lines, std::int32_t step) {
         ScanWindow window = m_scanner.MakeWindow(
-            {.purpose = WindowPurpose::kFocusLines, .width = m_scanner.m_sensorPixels, .length = lines});
+            {.purpose = WindowPurpose::kFocusLines, .width = m_scanner.GetSensor().pixels, .length = lines});
         window.startPosition = 46000;
         window.focusPosition = focus;
         window.opticResolution = GetSweepResolution(step);
@@ -278,7 +278,7 @@ private:
     // The middle of the line, as far as the target reaches.
     Samples GetTargetPixels(Samples line) const {
         const double targetInches = (m_scanner.IsReflectiveHolder() ? 190 : 55) * 0.03937;
-        const std::int32_t sensor = m_scanner.m_sensorPixels;
+        const std::int32_t sensor = m_scanner.GetSensor().pixels;
         const std::int32_t count =
             std::max(std::min(SaturateToInt(m_resolution * targetInches), sensor) - 200, 2);
         return line.subspan(3 * ((sensor - count) / 2), 3 * count);

@@ -37,9 +37,9 @@ void CScannerSCSI::SetWindow(const ScanWindow& window) {
     const std::vector<std::uint8_t> list = BuildWindowList(
         window, {.model = m_model,
                  .resolutionFactor = m_resolutionFactor,
-                 .lineFactor = m_scale2,
-                 .colourLineOffset = m_colourLineOffset,
-                 .ringDepth = m_ringDepth,
+                 .lineFactor = m_window.GetLineFactor(),
+                 .colourLineOffset = m_window.GetColourLineOffset(),
+                 .ringDepth = m_window.GetRingDepth(),
                  .whiteLines = GetWhiteLineCount(),
                  .darkLines = GetDarkLineCount(),
                  .glassWhiteInUse = window.onFlatbed && window.reflectiveFrame && IsGlassWhiteInUse(),
@@ -54,7 +54,7 @@ void CScannerSCSI::SendWindow(const ScanWindow& area) {
 }
 
 void CScannerSCSI::SendLineWindow(std::int32_t take, std::int32_t integration) {
-    SendWindow({.width = m_sensorPixels / take, .length = 1, .take = take, .integration = integration});
+    SendWindow({.width = GetSensor().pixels / take, .length = 1, .take = take, .integration = integration});
 }
 
 // On the older protocols this ends a scan and parks.
@@ -66,12 +66,12 @@ void CScannerSCSI::SendEmptyWindow() {
 void CScannerSCSI::ReadTestLines() {
     SendEmptyWindow();
     ScanWindow line{.purpose = WindowPurpose::kTestLines,
-                    .width = m_sensorPixels,
+                    .width = GetSensor().pixels,
                     .length = 1,
                     .modeBits = GetWindowModeBits()};
     SendWindow(line);
     for (std::int32_t read = 0; read < 2; ++read) {
-        ReadScanData(m_singleLine.data(), m_sensorPixels, kSixteenBitSamples, 1);
+        ReadScanData(m_singleLine.data(), GetSensor().pixels, kSixteenBitSamples, 1);
     }
     m_link.WaitUntilReady();
     line.modeBits |= kWindowHoldsPosition;
@@ -195,7 +195,7 @@ void CScannerSCSI::WriteExposureRegisters(std::int32_t percent) {
     if (!HasModePages()) return;
     constexpr double usualFactors[] = {1.0, 1.2, 1.3, 1.5};
     constexpr double fastFactors[] = {0.6, 0.6, 0.8, 1.0};
-    const std::int32_t index = std::clamp(m_take, 1, 4) - 1;
+    const std::int32_t index = std::clamp(m_window.GetTake(), 1, 4) - 1;
     const double factor = IsModel({kScannerT70, kScannerTQ}) ? fastFactors[index] : usualFactors[index];
     const std::int32_t offset =
         percent == 0 ? 0 : SaturateToInt((ReadIntegrationTime(true) / factor - 11) / 64 * percent * 0.01);

@@ -25,7 +25,7 @@ constexpr float kZoomReserve = 1.02f;
 // --- Widths ---
 
 float CScannerSCSI::GetScanWidthAt(float resolution) const {
-    return resolution > 0 ? static_cast<float>(m_sensorPixels * kCentimetresPerInch / resolution) : 0.0f;
+    return resolution > 0 ? static_cast<float>(GetSensor().pixels * kCentimetresPerInch / resolution) : 0.0f;
 }
 
 float CScannerSCSI::GetHolderResolution(std::int32_t holderKind) const {
@@ -68,7 +68,7 @@ std::int32_t CScannerSCSI::GetTopOffset() {
 float CScannerSCSI::GetFullResolution(std::int32_t frameId, std::int32_t variant) const {
     float width = GetFrameWidth(frameId, variant);
     if (width <= 0) width = GetFrameWidth(GetFrameManager().GetDefaultFrame(), -1);
-    return width > 0 ? static_cast<float>(m_sensorPixels * kCentimetresPerInch / width) : 0.0f;
+    return width > 0 ? static_cast<float>(GetSensor().pixels * kCentimetresPerInch / width) : 0.0f;
 }
 
 bool CScannerSCSI::IsHighResolutionMode(const CImageDescription* description) const {
@@ -84,7 +84,7 @@ float CScannerSCSI::GetHighResolution(std::int32_t frameId, std::int32_t take) c
         return take < 1 ? GetMinHolderResolution(holderKind) : kResolutionSteps[std::min(take, 4) - 1];
     }
     const float width = GetFrameManager().GetMaxHolderWidth(holderKind);
-    return width > 0 ? static_cast<float>(m_sensorPixels * kCentimetresPerInch / width) : 0.0f;
+    return width > 0 ? static_cast<float>(GetSensor().pixels * kCentimetresPerInch / width) : 0.0f;
 }
 
 // What the lens zooms to for a take at true resolution.
@@ -164,7 +164,7 @@ float CScannerSCSI::GetScanResolution() {
     const std::int32_t takeIndex = CountOfferedTakes();
     const float coarsest = GetTakeResolution(takeIndex - 1);
     if (m_scanSpec.GetWidth() == 0) return coarsest;
-    return coarsest * m_scanSpec.GetResolution() / (m_sensorPixels / GetTake(takeIndex));
+    return coarsest * m_scanSpec.GetResolution() / (GetSensor().pixels / GetTake(takeIndex));
 }
 
 bool CScannerSCSI::CanReachScale(std::int32_t resolution) {
@@ -199,11 +199,6 @@ std::int32_t CScannerSCSI::EstimateScanDuration(const CImageDescription* descrip
 }
 
 // --- The window on the sensor ---
-
-// The masked pixels at the start of the sensor.
-std::int32_t CScannerSCSI::GetEdgeMargin(std::int32_t take) const {
-    return (HasModePages() ? 24 : 2 * GetTake(m_takeCount)) / take;
-}
 
 // At true resolution the sensor covers more than the frame, which then lies around the sensor's centre.
 std::int32_t CScannerSCSI::GetFrameCropOffset() {

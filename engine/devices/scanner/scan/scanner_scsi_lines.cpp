@@ -57,39 +57,34 @@ CScannerSCSI::Samples CScannerSCSI::ReadRawLine(std::int32_t pixels) {
 }
 
 CScannerSCSI::Samples CScannerSCSI::ReadFullLine(std::int32_t take) {
-    return ReadRawLine(m_sensorPixels / take + (HasModePages() ? GetEdgeMargin(take) : 0));
+    return ReadRawLine(GetSensor().pixels / take + (HasModePages() ? GetSensor().GetEdgeMargin(take) : 0));
 }
 
 bool CScannerSCSI::ReadRawLines(std::int32_t count, const std::function<void(std::int32_t, Samples)>& take) {
     if (m_link.IsStopped()) return false;
-    CReadBuffer buffer(count, m_rawPixels, kSixteenBitSamples, *this, kLinesPerBlock);
+    CReadBuffer buffer(count, m_window.GetRawPixels(), kSixteenBitSamples, *this, kLinesPerBlock);
     for (std::int32_t number = 0; number < count; ++number) {
-        const Samples line(buffer.NextLine(), 3 * m_rawPixels);
+        const Samples line(buffer.NextLine(), m_window.GetRawSamples());
         if (m_link.IsStopped()) return false;
         take(number, line);
     }
     return true;
 }
 
-// The later models hold their dark level steady themselves.
-bool CScannerSCSI::MonitorsDrift() const {
-    return m_take <= 2 && !IsModel({kScannerT50, kScannerT55, kScannerT70, kScannerTQ});
-}
-
 void CScannerSCSI::DarkMonitor(Samples line) {
-    if (!MonitorsDrift()) return;
-    const std::size_t first = 3 * ((m_sensorKind == 1 ? 8 : 6) / m_take);
-    const std::size_t count = 3 * (8 / m_take);
+    if (!m_window.FollowsDrift()) return;
+    const std::size_t first = 3 * ((GetSensor().kind == 1 ? 8 : 6) / m_window.GetTake());
+    const std::size_t count = 3 * (8 / m_window.GetTake());
     if (first + count <= line.size()) m_shading.DarkMonitor(line.subspan(first, count));
 }
 
 void CScannerSCSI::CorrectDark(Samples line) {
     DarkMonitor(line);
-    const double factor = MonitorsDrift() ? m_shading.GetDarkFactor() : 1.0;
+    const double factor = m_window.FollowsDrift() ? m_shading.GetDarkFactor() : 1.0;
     if (m_darkLevelLog.IsOpen() && m_linesRead % 20 == 0 && GetDebugValue(DebugValue::kLogDarkLevels) == 2) {
         m_darkLevelLog.Print("%i\t%f\n", m_shading.GetLongDarkMean(), factor);
     }
-    m_shading.SubtractDark(line, GetFirstShadingSample(), factor);
+    m_shading.SubtractDark(line, m_window.GetFirstShadingSample(), factor);
 }
 
 void CScannerSCSI::DumpRawPixels(Samples line) {
@@ -108,10 +103,10 @@ bool CScannerSCSI::FillRing() {
     m_linesRead = 0;
     m_linesDelivered = 0;
     m_readStarted = m_lastLineRead = false;
-    for (std::int32_t entry = 0; entry < m_ringDepth; ++entry) {
-        ReadScanData(m_lineRing[entry].data(), 3 * m_rawPixels, kSixteenBitSamples, 1);
+    for (std::int32_t entry = 0; entry < m_window.GetRingDepth(); ++entry) {
+        ReadScanData(m_lineRing[entry].data(), m_window.GetRawSamples(), kSixteenBitSamples, 1);
         if (m_link.IsStopped()) return false;
-        CorrectDark(Samples(m_lineRing[entry]).first(3 * m_rawPixels));
+        CorrectDark(Samples(m_lineRing[entry]).first(m_window.GetRawSamples()));
     }
     m_shading.PrepareComposing(GetDebugValue(DebugValue::kNoShading) == 0);
     StartLineChain();
@@ -120,52 +115,45 @@ bool CScannerSCSI::FillRing() {
 
 void CScannerSCSI::StartLineChain() {
     CLineSupply* source = this;
-    const LineArea area{m_linePixels, GetImageSizes().lines};
+    const LineArea area{m_window.GetPixels(), GetImageSizes().lines};
     if (m_linesResized) {
-        m_lineResizer.Start(*this, {m_linePixels, m_lastRawLine}, area);
+        m_lineResizer.Start(*this, {m_window.GetPixels(), m_window.GetLines()}, area);
         source = &m_lineResizer;
     }
     using enum CScanLineChain::Route;
-    const bool keepsSize = m_scale == 1.0f && (m_scale2 == 1.0 || m_linesResized);
+    const bool keepsSize = m_scale == 1.0f && (m_window.GetLineFactor() == 1.0 || m_linesResized);
     const auto route = m_unscaledOutput ? kUnchanged : keepsSize ? kRepair : kRepairAndResize;
     m_chain.Start(*source, area, m_output, route, m_repair);
-}
-
-// The column of the line's first pixel in the table of faulty pixels. That was made from whole delivered
-// lines, so on a mirrored scanner it counts from the sensor's other end.
-std::int32_t CScannerSCSI::GetFirstFaultyColumn() const {
-    const std::int32_t first = m_rawLeftSkip + m_windowLeft;
-    return IsMirrored() ? 2 * GetEdgeMargin(1) + m_sensorPixels - first - m_linePixels : first;
 }
 
 // The oldest line of the ring saw the present row of the film with the sensor's first colour, the newest with
 // its last. The flatbed moves the other way.
 void CScannerSCSI::ComposeLine(Samples line) {
     const auto entry = [this](std::int32_t colourRow) {
-        return m_lineRing[(m_linesRead + colourRow * m_colourLineOffset) % m_ringDepth].data() +
-               3 * m_rawLeftSkip;
+        const std::int32_t number = m_linesRead + colourRow * m_window.GetColourLineOffset();
+        return m_lineRing[number % m_window.GetRingDepth()].data() + 3 * m_window.GetRawLeftSkip();
     };
     const std::int32_t redRow = IsReflectiveHolder() ? 0 : 2;
-    m_shading.Compose(entry(redRow), entry(1), entry(2 - redRow), GetFirstShadingSample() + 3 * m_rawLeftSkip,
-                      line);
+    m_shading.Compose(entry(redRow), entry(1), entry(2 - redRow),
+                      m_window.GetFirstShadingSample() + 3 * m_window.GetRawLeftSkip(), line);
     if (IsMirrored()) MirrorPixels(line);
-    if (m_fixFaultyPixels && m_take == 1 && m_faultyPixels) {
+    if (m_fixFaultyPixels && m_window.GetTake() == 1 && m_faultyPixels) {
         const bool showsThem = GetDebugValue(DebugValue::kShowFaultyPixels) == 2;
-        FixFaultyPixels(*m_faultyPixels, line, GetFirstFaultyColumn(),
+        FixFaultyPixels(*m_faultyPixels, line, m_window.GetFirstColumn(IsMirrored()),
                         showsThem ? std::optional(m_linesRead) : std::nullopt);
     }
 }
 
 // One read is always under way, so the scanner transfers the next line while this one is worked on.
 bool CScannerSCSI::ReadNextRawLine() {
-    const std::size_t sampleCount = 3 * std::size_t(m_rawPixels);
+    const std::size_t sampleCount = m_window.GetRawSamples();
     const auto startRead = [&] {
         m_link.StartRead(GetReadAddress(kSixteenBitSamples, 1),
                          AsBytes(Samples(m_rawLine).first(sampleCount)));
     };
     if (!std::exchange(m_readStarted, true)) startRead();
     if (!m_link.WaitForData()) return false;
-    std::vector<std::uint16_t>& entry = m_lineRing[m_linesRead % m_ringDepth];
+    std::vector<std::uint16_t>& entry = m_lineRing[m_linesRead % m_window.GetRingDepth()];
     entry.swap(m_rawLine);
 
     if (m_linesRead % kLinesBetweenBufferChecks == 1 && UsesExtendedWindow()) RefreshBufferCounters();
@@ -181,8 +169,8 @@ bool CScannerSCSI::ReadNextRawLine() {
 }
 
 bool CScannerSCSI::SupplyLine(std::uint16_t* line) {
-    ComposeLine({line, 3 * std::size_t(m_linePixels)});
-    m_lastLineRead = m_linesRead >= m_lastRawLine;
+    ComposeLine({line, 3 * std::size_t(m_window.GetPixels())});
+    m_lastLineRead = m_linesRead >= m_window.GetLines();
     return m_lastLineRead || ReadNextRawLine();
 }
 
@@ -206,8 +194,8 @@ ScanStatus CScannerSCSI::ReadLine(std::uint16_t* line, std::int32_t& sampleCount
 }
 
 ScanStatus CScannerSCSI::ReadAllLines(const std::function<void(std::int32_t, Samples)>& take) {
-    std::vector<std::uint16_t> line(3 * std::size_t(m_linePixels));
-    m_output = {m_linePixels, m_lastRawLine};
+    std::vector<std::uint16_t> line(3 * std::size_t(m_window.GetPixels()));
+    m_output = {m_window.GetPixels(), m_window.GetLines()};
     m_scale = 1.0f;
     if (!FillRing()) return ScanStatus::kCancelled;
     for (std::int32_t number = 0; number < m_output.lines; ++number) {
@@ -234,12 +222,13 @@ void CScannerSCSI::RefreshBufferCounters() {
 }
 
 std::int32_t CScannerSCSI::GetBufferFreePercent() {
-    if (!UsesExtendedWindow() || m_rawPixels == 0) return 100;
+    if (!UsesExtendedWindow() || m_window.GetRawPixels() == 0) return 100;
     std::int64_t held = m_inquiry.GetBufferedLines();
-    std::int64_t room = 3670016 / (48144 / m_take);
+    std::int64_t room = 3670016 / (48144 / m_window.GetTake());
     if (HasModePages()) {
         held = std::int64_t{m_pageMainboard.GetScannedLines()} - m_linesDelivered;
-        room = (IsModel({kScannerT70, kScannerTQ}) ? 500'000'000 : 240'000'000) / (6 * m_rawPixels);
+        room =
+            (IsModel({kScannerT70, kScannerTQ}) ? 500'000'000 : 240'000'000) / (6 * m_window.GetRawPixels());
     }
     return static_cast<std::int32_t>(std::clamp<std::int64_t>(100 - held * 100 / room, 0, 100));
 }
@@ -263,7 +252,7 @@ void CScannerSCSI::SetStripLengths(float frameLength, float gapLength) {
 }
 
 void CScannerSCSI::BeginFilmDetection() {
-    const std::int32_t width = m_unscaledOutput ? m_linePixels : m_output.pixels;
+    const std::int32_t width = m_unscaledOutput ? m_window.GetPixels() : m_output.pixels;
     m_filmDetector.reset();
     if (width < kNarrowestDetectedLine) return;
     m_filmDetector = std::make_unique<CFilmDetector>(CFilmDetector::Setup{
@@ -271,7 +260,7 @@ void CScannerSCSI::BeginFilmDetection() {
         .countsColors = true,
         .lineWidth = width,
         .analysisLength = width,
-        .horizontalResolution = m_opticResolution * (m_unscaledOutput ? 1 : m_scale) / m_take});
+        .horizontalResolution = m_opticResolution * (m_unscaledOutput ? 1 : m_scale) / m_window.GetTake()});
     m_filmDetector->SetFrameLengths(m_stripFrameLength, m_stripGapLength);
     m_filmDetector->Begin();
 }

@@ -14,17 +14,6 @@
 #include "engine/imagemodel/image_description.h"
 #include "engine/pipeline/film_repair/film_repair_manager.h"
 
-namespace {
-
-// More than any holder has at the highest resolution.
-constexpr std::int32_t kMostLines = 1'000'000;
-
-std::int32_t ToLines(double lines, std::int32_t least) {
-    return std::clamp(SaturateToInt(lines), least, kMostLines);
-}
-
-}  // namespace
-
 ScanStatus CScannerSCSI::StartScan(const ScanRequest& request) {
     // Drops what an unfinished scan has left, whose progress may be gone by now.
     m_scanOperation.reset();
@@ -59,8 +48,8 @@ ScanStatus CScannerSCSI::SetUpScan(const ScanRequest& request) {
     // A border around a crop that is scaled would end up in the picture.
     ComputeWindow(request.unscaled ? request.border : 0);
     m_unscaledOutput = request.unscaled;
-    m_linesResized =
-        !m_noOffsets && m_scale2 != 1.0 && (m_unscaledOutput || (m_repair && m_repair->IsActive()));
+    m_linesResized = !m_noOffsets && m_window.GetLineFactor() != 1.0 &&
+                     (m_unscaledOutput || (m_repair && m_repair->IsActive()));
     ProgramScanWindow();
     m_scanArmed = true;
     if (m_link.IsStopped()) return ScanStatus::kCancelled;
@@ -92,19 +81,19 @@ ScanStatus CScannerSCSI::PrepareScan(const ScanRequest& request) {
     if (!CheckHolderAgainstFrame(m_description->GetFrame(), true)) return ScanStatus::kCancelled;
     SetFrame(m_description->GetFrame(), m_description->GetFrameVariant());
 
-    m_take = ChooseTake(request.previewSpec);
-    if (!PassesLightTest()) m_take = ChooseTake(request.previewSpec);
+    m_window.SetTake(ChooseTake(request.previewSpec));
+    if (!PassesLightTest()) m_window.SetTake(ChooseTake(request.previewSpec));
     return WaitForFlatbed() ? ScanStatus::kOK : ScanStatus::kCancelled;
 }
 
 void CScannerSCSI::ResetScanCounters() {
-    m_scale2 = m_resolutionFactor = 1.0;
+    m_window = CSensorWindow(GetSensor());
+    m_resolutionFactor = 1.0;
     m_linesResized = m_unscaledOutput = m_lastLineRead = m_readStarted = false;
-    m_linesRead = m_focusResult = m_scanIntegration = m_marginPixels = m_marginLines = 0;
+    m_linesRead = m_focusResult = m_scanIntegration = 0;
     m_linesDelivered = 0;
     m_output = {};
     if (!m_noFeederMoves) m_drumOffset = 0;
-    SetFullWidthWindow(1, 1);
 }
 
 // The T40's switches report the other way round.
@@ -139,17 +128,17 @@ bool CScannerSCSI::CheckHolderAgainstFrame(std::int32_t frameId, bool checkSlide
 std::int32_t CScannerSCSI::ChooseTake(const CScanSpec* spec) {
     if (!m_noOffsets || !spec) return GetTakeFactor(false);
     std::int32_t takeIndex = m_calibrating ? m_takeCount : GetTakeIndex(m_opticResolution);
-    while (takeIndex > 1 && std::cmp_less(m_sensorPixels / GetTake(takeIndex), spec->GetWidth()))
+    while (takeIndex > 1 && std::cmp_less(GetSensor().pixels / GetTake(takeIndex), spec->GetWidth()))
         --takeIndex;
     return GetTake(takeIndex);
 }
 
 // At take 4 and a wide frame the sensor may get more light than its shortest exposure can take.
 bool CScannerSCSI::PassesLightTest() {
-    if (!IsModel({kScannerT50, kScannerT40}) || m_calibrating || m_take != 4) return true;
+    if (!IsModel({kScannerT50, kScannerT40}) || m_calibrating || m_window.GetTake() != 4) return true;
     if (m_opticResolution >= m_lightTest.testedLimit || m_link.HasFailed()) return true;
 
-    SetFullWidthWindow(m_take, 1);
+    m_window.SetFullWidth(m_window.GetTake(), 1);
     ProgramScanWindow();
     SetScannerMode(kModeWhiteCalibration, kTrimAll);
     // Any other error stays queued, and ends the scan.
@@ -179,82 +168,34 @@ void CScannerSCSI::ComputeOutputSize(const CScanSpec* spec) {
     if (!m_noOffsets) {
         m_output = {Describe().GetOutputWidth(), Describe().GetOutputHeight()};
         m_scale = GetScanScale();
-        if (m_model == kScannerT40 && !m_calibrating) m_scale2 = 2.0;
+        if (m_model == kScannerT40 && !m_calibrating) m_window.SetLineFactor(2.0);
     } else {
         m_output = {std::max(GetSpecPixels(), 1), std::max(GetSpecLines(), 1)};
-        m_scale = spec ? static_cast<float>(spec->GetResolution()) / (m_sensorPixels / m_take) : 1.0f;
+        m_scale = spec ? static_cast<float>(spec->GetResolution()) / (m_window.GetWholePixels()) : 1.0f;
         // The newer scanners step straight to the lines of a preview.
         if (spec && HasModePages())
-            m_scale2 = m_scale * (IsReflectiveHolder() && m_opticResolution < 960 ? 2 : 1);
+            m_window.SetLineFactor(m_scale * (IsReflectiveHolder() && m_opticResolution < 960 ? 2 : 1));
     }
     if (m_model == kScannerTQ) m_resolutionFactor = 0.67;
 }
 
 void CScannerSCSI::ComputeWindow(std::int32_t border) {
-    const std::int32_t margin = HasModePages() || m_darkLevelLog.IsOpen() ? 0 : GetEdgeMargin(m_take);
+    const std::int32_t margin = HasModePages() || m_darkLevelLog.IsOpen() ? 0 : m_window.GetEdgeMargin();
 
     const double cropLeft = GetFrameCropOffset() + std::trunc(GetLeftOffset() / GetScanScale());
-    std::int32_t left = std::clamp(SaturateToInt(cropLeft), 0, m_sensorPixels / m_take - 1) + margin;
-    std::int32_t pixels = std::clamp(SaturateToInt(m_output.pixels / m_scale + 0.5), 1, kMaxRawPixels);
-    const double linesPerOutputLine = m_scale2 / m_scale;
-    m_windowTop = ToLines(GetTopOffset() * linesPerOutputLine, 0);
-    m_lastRawLine = ToLines(m_output.lines * linesPerOutputLine, 1);
-
-    m_marginPixels = std::min(border, left);
-    left -= m_marginPixels;
-    pixels += border + m_marginPixels;
-    const std::int32_t borderLines = m_noOffsets ? border : SaturateToInt(border * m_scale2);
-    m_marginLines = std::min(borderLines, m_windowTop);
-    m_windowTop -= m_marginLines;
-    m_lastRawLine += borderLines + m_marginLines;
-
-    CountLineBuffers();
-    SetWindowPixels(left, pixels);
-}
-
-// The newer scanners send the masked pixels before every line. The older ones send them only when the window
-// starts there, so it does whenever the dark level's drift is followed.
-void CScannerSCSI::SetWindowPixels(std::int32_t left, std::int32_t pixels) {
-    // The older scanners count the masked pixels as well. An output pixel that is only half on the film may
-    // reach beyond the sensor's end.
-    const std::int32_t end = m_sensorPixels / m_take + (HasModePages() ? 0 : GetEdgeMargin(m_take));
-    m_windowLeft = std::min(left, end - 1);
-    m_linePixels = std::min(pixels, end - m_windowLeft);
-    m_rawLeftSkip = 0;
-    if (HasModePages()) {
-        m_rawLeftSkip = GetEdgeMargin(m_take);
-    } else if (MonitorsDrift()) {
-        m_rawLeftSkip = std::exchange(m_windowLeft, 0);
-    }
-    m_rawPixels = m_rawLeftSkip + m_linePixels;
-}
-
-void CScannerSCSI::SetFullWidthWindow(std::int32_t take, std::int32_t lines) {
-    m_take = take;
-    m_windowLeft = HasModePages() ? 0 : GetEdgeMargin(take);
-    m_rawLeftSkip = HasModePages() ? GetEdgeMargin(take) : 0;
-    m_linePixels = m_sensorPixels / take;
-    m_rawPixels = m_rawLeftSkip + m_linePixels;
-    m_windowTop = 0;
-    m_lastRawLine = lines;
-    CountLineBuffers();
-}
-
-void CScannerSCSI::CountLineBuffers() {
-    const std::int32_t rowDistance = (m_sensorKind == 1 ? 12 : 8) / m_take;
-    const auto longest = static_cast<std::int32_t>(m_lineRing.size() / 2);
-    m_colourLineOffset = std::clamp(SaturateToInt(rowDistance * m_scale2 + 0.5), 0, longest);
-    m_ringDepth = 2 * m_colourLineOffset + 1;
+    const std::int32_t left = std::clamp(SaturateToInt(cropLeft), 0, m_window.GetWholePixels() - 1) + margin;
+    const std::int32_t pixels = std::clamp(SaturateToInt(m_output.pixels / m_scale + 0.5), 1, kMaxRawPixels);
+    const double linesPerOutputLine = m_window.GetLineFactor() / m_scale;
+    const std::int32_t borderLines = m_noOffsets ? border : SaturateToInt(border * m_window.GetLineFactor());
+    m_window.SetPixels(left, pixels, border);
+    m_window.SetLines(GetTopOffset() * linesPerOutputLine, m_output.lines * linesPerOutputLine, borderLines);
 }
 
 ScanWindow CScannerSCSI::GetScanArea(std::int32_t integration) const {
-    return {.left = m_windowLeft,
-            .top = m_windowTop,
-            .width = HasModePages() ? m_linePixels : m_rawPixels,
-            .length = m_lastRawLine,
-            .take = m_take,
-            .modeBits = GetWindowModeBits(),
-            .integration = integration};
+    ScanWindow area = m_window.GetArea();
+    area.modeBits = GetWindowModeBits();
+    area.integration = integration;
+    return area;
 }
 
 void CScannerSCSI::ProgramScanWindow(std::int32_t integration) {
@@ -305,13 +246,10 @@ void CScannerSCSI::EndScan() {
     m_darkLevelLog = {};
     m_rawLineLog = {};
 
-    if (m_linesResized) {
-        const ScannedSizes sizes = GetImageSizes();
-        m_lastRawLine = sizes.lines;
-        m_marginLines = sizes.marginLines;
-    }
+    if (m_linesResized) m_window.CountResizedLines();
     m_noOffsets = m_linesResized = m_unscaledOutput = m_readStarted = m_scanArmed = false;
-    m_scale2 = m_resolutionFactor = 1.0;
+    m_window.SetLineFactor(1.0);
+    m_resolutionFactor = 1.0;
     m_repair = nullptr;
     m_scanOperation.reset();
 }
@@ -334,11 +272,9 @@ void CScannerSCSI::StopScan() {
 }
 
 ScannedSizes CScannerSCSI::GetImageSizes() const {
-    const double lineFactor = m_linesResized ? m_scale2 : 1.0;
-    return {.linePixels = m_linePixels,
-            .lines = ToLines(m_lastRawLine / lineFactor, 1),
-            .marginPixels = m_marginPixels,
-            .marginLines = ToLines(m_marginLines / lineFactor, 0)};
+    CSensorWindow window = m_window;
+    if (m_linesResized) window.CountResizedLines();
+    return window.GetSizes();
 }
 
 std::uint32_t CScannerSCSI::GetOutputLineCount() const {
