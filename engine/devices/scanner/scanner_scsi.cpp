@@ -51,8 +51,6 @@ CScannerSCSI::CScannerSCSI()
           return (condition != ScannerCondition::kStalled || m_scanArmed) &&
                  IsStatusCondition(condition, true);
       }),
-      m_optics(kScannerBirchII, GetSensor().kind),
-      m_whiteTables(kScannerBirchII, GetSensor().kind),
       m_whiteReference(3 * kMaxRawPixels),
       m_lineRing(2 * CSensorWindow::kLongestRowOffset + 1, std::vector<std::uint16_t>(3 * kMaxRawPixels)),
       m_rawLine(3 * kMaxRawPixels),
@@ -177,7 +175,7 @@ void CScannerSCSI::SetModelDefaults(std::int32_t model, std::int32_t sensorKind)
     if (GetScannerModel(model).protocolClass == kModePageProtocol) sensorKind = 1;
     const bool isOtherModel = model != m_model || sensorKind != GetSensor().kind;
     if (isOtherModel) {
-        m_optics = COpticsTable(model, sensorKind);
+        m_calibration.SetModel(model, sensorKind);
         m_whiteTables = CWhiteTables(model, sensorKind);
         m_window = CSensorWindow(GetSensorLayout(model, sensorKind));
         m_pageStatus = {};
@@ -254,17 +252,15 @@ bool CScannerSCSI::CheckSerialNumber() {
 }
 
 bool CScannerSCSI::HasOption(ScannerOption option) const {
-    constexpr int whiteOnFlyBit = 2;
-    if (option == ScannerOption::kWhiteOnFly)
-        return m_model == kScannerT55 && m_pageRegistry.GetFlag(whiteOnFlyBit);
-    return HasModePages() || m_identity.HasSignedSerialRecord();
+    if (option == ScannerOption::kWhiteOnFly) return m_calibration.HasWhiteOnFly();
+    return HasModePages() || m_calibration.GetIdentity().HasSignedSerialRecord();
 }
 
 // --- The colour profile ---
 
 std::string CScannerSCSI::GetProfileFamilyName(std::int32_t model) const {
     if (model == kScannerUnknown) model = m_model;
-    if (model == kScannerAlder && m_altProfileFamily) model = kScannerT20;
+    if (model == kScannerAlder && m_calibration.HasAltProfileFamily()) model = kScannerT20;
     const std::int32_t family = GetScannerModel(model).profileFamily;
     return family != 0 ? GetCatalogueText(kMessScannerProfiles, family) : std::string();
 }

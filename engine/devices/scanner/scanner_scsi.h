@@ -14,10 +14,9 @@
 #include <vector>
 
 #include "engine/devices/pages/scanner_pages.h"
-#include "engine/devices/scanner/calibration/calibration_record.h"
 #include "engine/devices/scanner/calibration/shading.h"
+#include "engine/devices/scanner/calibration/stored_calibration.h"
 #include "engine/devices/scanner/calibration/white_tables.h"
-#include "engine/devices/scanner/optics/optics_table.h"
 #include "engine/devices/scanner/protocol/scan_window.h"
 #include "engine/devices/scanner/protocol/scanner_inquiry.h"
 #include "engine/devices/scanner/protocol/scanner_link.h"
@@ -77,7 +76,9 @@ public:
     void SetKeepScanner(bool on) { m_keepScanner = on; }
     // False once after another scanner has taken this one's place.
     bool CheckSerialNumber();
-    std::string GetFirmwareVersionText() const { return m_identity.GetText(CScannerIdentity::kSerialText); }
+    std::string GetFirmwareVersionText() const {
+        return m_calibration.GetIdentity().GetText(CScannerIdentity::kSerialText);
+    }
     std::int32_t GetFirmwareVersion() const { return m_firmwareVersion; }
     bool IsFirmwareFileNewer();
     bool UsesExtendedWindow() const;
@@ -155,7 +156,7 @@ public:
     void SetFixFaultyPixels(bool on) { m_fixFaultyPixels = on; }
     // Prints are evened out with the white tables, on most scanners in any case.
     void SetUseStoredWhite(bool on) { m_useStoredWhite = on; }
-    bool NeedsStoredWhite() const { return !m_optionMissing; }
+    bool NeedsStoredWhite() const { return m_calibration.HasPrintOption(); }
     // While on, the film detector sees the lines of each scan. The lengths are those of a strip's frames and
     // gaps.
     void SetDetectFilm(bool on) { m_detectFilm = on; }
@@ -198,9 +199,9 @@ public:
     bool ImportFaultyPixelLog(const CFileSpec& file);
     CFileSpec GetWhiteCalibrationPath(WhiteSet set) const;
     void OpenWhiteCalibrationFile(WhiteSet set);
-    const COpticsTable& GetOpticsTable() const { return m_optics; }
+    const COpticsTable& GetOpticsTable() const { return m_calibration.GetOptics(); }
     // The scanner learns of it with StoreCalibration.
-    void SetOpticsTable(const COpticsTable& optics) { m_optics = optics; }
+    void SetOpticsTable(const COpticsTable& optics) { m_calibration.GetOptics() = optics; }
 
     // --- Service calibrations (calibration/scanner_scsi_runs.cpp) ---
 
@@ -337,7 +338,6 @@ private:
         float takeReductionThreshold = 0;
     };
     enum class DarkResult { kGood = 0, kTooLow = 1, kTooHigh = 2 };
-    enum class RecordState { kValid, kInvalid, kUnreadable };
     enum class ScanCommand : std::uint8_t { kScan = 1, kFocusSweep = 4, kAutofocus = 6, kFlatbedScan = 8 };
 
     // scanner_scsi.cpp
@@ -362,7 +362,9 @@ private:
     float GetHighResolution(std::int32_t frameId, std::int32_t take) const;
     float GetZoomedResolution(const CImageDescription& description, std::int32_t take) const;
     std::int32_t FindTakeIndex(std::int32_t takeCount, const CImageDescription& description);
-    std::int32_t GetCentreAtTake(std::int32_t take) const { return m_optics.GetSensorCentre() / take; }
+    std::int32_t GetCentreAtTake(std::int32_t take) const {
+        return GetOpticsTable().GetSensorCentre() / take;
+    }
     std::int32_t GetFrameCropOffset();
     bool IsReflectiveHolder() const;
     void SetFrame(std::int32_t frameId, std::int32_t variant, bool keep = false);
@@ -433,14 +435,6 @@ private:
 
     // calibration/scanner_scsi_records.cpp
     void LoadCalibration();
-    RecordState ReadCalibrationHeader(bool stored, OpticsRows& rows);
-    RecordState ReadCalibrationPages(PageSet set, OpticsRows& rows);
-    void ApplyFormatDefaults(bool reset);
-    std::optional<FaultyPixelTable> ReadFaultyPixelBlock(std::uint8_t bufferId);
-    bool StoreCalibrationPages(CalibrationParts permanent);
-    bool StoreCcdPagePermanently(bool faultyPixels);
-    bool StoreCalibrationRecords(CalibrationParts permanent);
-    bool WriteVerified(std::uint8_t bufferId, std::span<const std::uint8_t> bytes);
     bool IsGlassWhiteInUse();
     WhiteSet ChooseWhiteSet(std::int32_t frameId);
     bool LoadWhiteTables(WhiteSet set);
@@ -540,7 +534,6 @@ private:
     // --- The device ---
 
     CScannerLink m_link;
-    CSensorWindow m_window{GetSensorLayout(kScannerBirchII, 1)};
     CFileSpec m_folder;
     CColorManager* m_colorManager = nullptr;
     CScannerInquiry m_inquiry;
@@ -554,23 +547,14 @@ private:
     // The TQ's holder kind, 6 or 7.
     std::int32_t m_holderConfiguration = -2;
     CModePageMainboard m_pageMainboard;
-    CModePageCCD m_pageCCD;
-    CModePageConf m_pageConf;
     CModePageDrum m_pageDrum;
     CModePageScannerStatus m_pageStatus;
-    CModePageRegistry m_pageRegistry;
-    CModePageMotorTable m_pageMotorTable;
     ScannerTiming m_timing;
 
     // --- The stored calibration ---
 
-    COpticsTable m_optics;
-    CWhiteTables m_whiteTables;
-    CScannerIdentity m_identity;
-    std::optional<FaultyPixelTable> m_faultyPixels;
-    bool m_scanOptionB = false;
-    bool m_optionMissing = true;
-    bool m_altProfileFamily = false;
+    CStoredCalibration m_calibration{m_link, kScannerBirchII, 1};
+    CWhiteTables m_whiteTables{kScannerBirchII, 1};
     bool m_replacementReported = false;
 
     // --- The light and the calibration of the last scan ---
@@ -625,6 +609,7 @@ private:
     // By the last move of the feeder.
     bool m_hasToldOfJam = false;
 
+    CSensorWindow m_window{GetSensorLayout(kScannerBirchII, 1)};
     // How much longer the motor's steps are than it is told.
     double m_resolutionFactor = 1.0;
 

@@ -113,7 +113,7 @@ ScanStatus CScannerSCSI::PrepareStoredWhite() {
     const std::int32_t frameId = Describe().GetFrame();
     const std::int32_t exposure = GetWhiteWindowIntegration(frameId);
     if (!LoadWhiteTables(ChooseWhiteSet(frameId))) {
-        return m_optionMissing ? ScanStatus::kOK : ScanStatus::kNoWhiteCalibration;
+        return NeedsStoredWhite() ? ScanStatus::kNoWhiteCalibration : ScanStatus::kOK;
     }
     // The older flatbeds' lamp value has only now been read, with the tables.
     if (GetWhiteWindowIntegration(frameId) != exposure) ProgramScanWindow();

@@ -56,7 +56,7 @@ void CScannerSCSI::MeasureWhite() {
     ConvertToGains(white, GetWhiteTarget());
     if (!m_calibrating) return;
     SmoothGains(white);
-    if (m_whiteTables.GetLoadedSet() && (m_useStoredWhite || !m_optionMissing)) TakeGainsFromTable();
+    if (m_whiteTables.GetLoadedSet() && (m_useStoredWhite || NeedsStoredWhite())) TakeGainsFromTable();
 }
 
 float CScannerSCSI::GetWhiteTarget() const {

@@ -92,8 +92,9 @@ ScanStatus CScannerSCSI::CalibrateCCD(CProgress* progress) {
         log.Write(search.GetLogText());
     }
     if (!isAcceptable) return ScanStatus::kNoClearLight;
-    m_faultyPixels = search.GetTable();
-    m_faultyPixels->flag = GetDebugValue(DebugValue::kServiceMode) == 1;
+    FaultyPixelTable table = search.GetTable();
+    table.flag = GetDebugValue(DebugValue::kServiceMode) == 1;
+    m_calibration.SetFaultyPixels(std::move(table));
     return StoreCalibration({.ccd = true}) ? ScanStatus::kOK : ScanStatus::kCancelled;
 }
 

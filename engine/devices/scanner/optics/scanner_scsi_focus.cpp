@@ -37,7 +37,7 @@ std::int32_t CScannerSCSI::GetAutofocusRange() const {
 
 // Descreening blurs the film on purpose, so its shift comes on top of the focus that is found without it.
 MotorPositions CScannerSCSI::GetSharpPositions() const {
-    const MotorPositions shift = m_optics.Defocus({}, m_opticResolution, Describe().GetDescreen());
+    const MotorPositions shift = GetOpticsTable().Defocus({}, m_opticResolution, Describe().GetDescreen());
     return {m_positions.focus - shift.focus, m_positions.zoom - shift.zoom};
 }
 
@@ -151,7 +151,7 @@ ScanStatus CScannerSCSI::EvaluateFocusAtKey(std::int32_t index, std::int32_t for
                                             CProgress* progress) {
     const auto keys = GetStandardKeys(formatKind);
     if (index < 0 || index >= std::ssize(keys)) return ScanStatus::kCancelled;
-    resolution = (m_optics.GetRow(keys[index]).value + 50) / 100;
+    resolution = (GetOpticsTable().GetRow(keys[index]).value + 50) / 100;
     return EvaluateFocus(static_cast<float>(resolution), formatKind, results, progress);
 }
 
@@ -207,7 +207,7 @@ void CScannerSCSI::PlaceFocusEvaluation(float resolution, std::int32_t formatKin
     SetOptics(resolution);
     ApplyDescreen();
 
-    const std::int32_t centre = m_optics.GetSensorCentre();
+    const std::int32_t centre = GetOpticsTable().GetSensorCentre();
     const std::int32_t widest = 2 * std::min(centre, GetSensor().pixels - centre) - 100;
     const std::int32_t width = std::min(SaturateToInt(resolution * 1.7716535), widest) / 4 * 4;
     m_window.SetFullWidth(1, kEvaluationLines, width);

@@ -38,7 +38,7 @@ public:
             if (!m_scanner.EnsureConnected()) return m_scanner.GetConnectionFailure();
             PrepareScanner();
         }
-        m_resolution = m_scanner.m_optics.KeyResolution(m_key);
+        m_resolution = m_scanner.GetOpticsTable().KeyResolution(m_key);
         if (m_resolution <= 0) return ScanStatus::kCancelled;
         TakeKeyPositions();
         PrepareLight();
@@ -62,13 +62,13 @@ private:
     // --- Preparations ---
 
     void TakeKeyPositions() {
-        const OpticsRow& row = m_scanner.m_optics.GetRow(m_key);
+        const OpticsRow& row = m_scanner.GetOpticsTable().GetRow(m_key);
         m_scanner.ResetScanCounters();
         m_scanner.m_calibrated = false;
         m_scanner.m_formatKind = m_formatKind;
         m_scanner.m_calibrating = !m_transmission;
         m_scanner.m_opticResolution =
-            row.value > 0 ? row.value / 100.0f : m_scanner.m_optics.KeyResolution(m_key);
+            row.value > 0 ? row.value / 100.0f : m_scanner.GetOpticsTable().KeyResolution(m_key);
         m_scanner.SetStartPosition(true);
         m_positions = {row.focus, row.zoom};
     }
@@ -112,7 +112,7 @@ private:
     void LogHeading() {
         m_log.Print("%sFormat:\t%i\tT\nFlash: ", kLogRule, static_cast<int>(m_resolution));
         for (std::size_t text = 0; text < CScannerIdentity::kTextCount; ++text) {
-            m_log.Print("\t%s", m_scanner.m_identity.GetText(text).c_str());
+            m_log.Print("\t%s", m_scanner.m_calibration.GetIdentity().GetText(text).c_str());
         }
         m_log.Print("\n");
     }
@@ -150,15 +150,15 @@ private:
     }
 
     ScanStatus StoreRow(std::int32_t resolution) {
-        m_scanner.m_optics.SetRow(m_key, {m_positions.focus, m_positions.zoom, resolution});
+        m_scanner.m_calibration.GetOptics().SetRow(m_key, {m_positions.focus, m_positions.zoom, resolution});
         if (m_key == kWideKey) ComputeSensorCentre();
         return ScanStatus::kOK;
     }
 
     // False when the size is as good as it gets. Both values are reciprocal magnifications.
     bool CorrectZoom() {
-        const double target = 1 / m_scanner.m_optics.GetMagnification(m_resolution);
-        const double actual = 1 / (m_scanner.m_optics.GetPixelPitch() * m_peak.target.size);
+        const double target = 1 / m_scanner.GetOpticsTable().GetMagnification(m_resolution);
+        const double actual = 1 / (m_scanner.GetOpticsTable().GetPixelPitch() * m_peak.target.size);
         m_log.Print("Magnification\tActual\t%f\tTarget\t%f\n", actual, target);
         if (std::abs(target - actual) / target < 0.05) {
             m_log.Print("Size OK!\n");
@@ -190,7 +190,7 @@ private:
     // The target's middle wanders across the sensor in proportion to the resolution; at 0 it is the lens's
     // axis.
     void ComputeSensorCentre() {
-        COpticsTable& optics = m_scanner.m_optics;
+        COpticsTable& optics = m_scanner.m_calibration.GetOptics();
         const std::int32_t narrow = std::exchange(m_scanner.m_centreA, 0);
         const std::int32_t wide = std::exchange(m_scanner.m_centreB, 0);
         if (narrow <= 0 || wide <= 0) return;
@@ -287,7 +287,7 @@ private:
     void FindPeak(std::int32_t centre, std::int32_t top, std::int32_t count, std::int32_t step) {
         constexpr std::int32_t leastSharpness = 2000;
         constexpr std::int32_t clearPeak = 25000;
-        const TargetSearch search{m_resolution, m_scanner.m_optics.GetSensorCentreDefault(),
+        const TargetSearch search{m_resolution, m_scanner.GetOpticsTable().GetSensorCentreDefault(),
                                   m_formatKind == kHolderKindFlatbed};
         m_peak = {};
         for (std::int32_t index = 0; index < count && !m_link.IsStopped(); ++index) {
@@ -344,5 +344,5 @@ ScanStatus CScannerSCSI::CalibrateOptics(CProgress* progress, std::int32_t forma
 }
 
 void CScannerSCSI::FillDefaultTables(std::int32_t holderKind) {
-    m_scanOptionB |= m_optics.FillDefaultTables(holderKind);
+    m_calibration.FillDefaultTables(holderKind);
 }

@@ -204,7 +204,7 @@ std::int32_t CScannerSCSI::EstimateScanDuration(const CImageDescription* descrip
 std::int32_t CScannerSCSI::GetFrameCropOffset() {
     if (!IsHighResolutionMode() || m_model == kScannerTQ) return 0;
     const double covered = GetMaxWidth(true);
-    return SaturateToInt((covered - GetMaxWidth()) / covered * m_optics.GetSensorCentre() /
+    return SaturateToInt((covered - GetMaxWidth()) / covered * GetOpticsTable().GetSensorCentre() /
                          GetTakeFactor(false));
 }
 
@@ -217,16 +217,18 @@ bool CScannerSCSI::IsReflectiveHolder() const {
 // The nominal position lies inside the holder, where calibration targets are.
 void CScannerSCSI::SetStartPosition(bool nominal) {
     const std::int32_t nominalOffset = IsReflectiveHolder() ? 42000 : 12000;
-    m_startPosition = m_optics.GetStartPosition(m_formatKind) + (nominal ? nominalOffset : m_drumOffset);
+    m_startPosition =
+        GetOpticsTable().GetStartPosition(m_formatKind) + (nominal ? nominalOffset : m_drumOffset);
 }
 
 void CScannerSCSI::SetOptics(float resolution) {
     m_opticResolution = resolution;
-    m_positions = m_optics.GetPositions(m_scanMode == ScannerKind::kDrum ? 0 : m_formatKind, resolution);
+    m_positions =
+        GetOpticsTable().GetPositions(m_scanMode == ScannerKind::kDrum ? 0 : m_formatKind, resolution);
 }
 
 void CScannerSCSI::ApplyDescreen() {
-    m_positions = m_optics.Defocus(m_positions, m_opticResolution, Describe().GetDescreen());
+    m_positions = GetOpticsTable().Defocus(m_positions, m_opticResolution, Describe().GetDescreen());
 }
 
 void CScannerSCSI::SetFrame(std::int32_t frameId, std::int32_t variant, bool keep) {

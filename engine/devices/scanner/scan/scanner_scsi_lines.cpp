@@ -137,9 +137,10 @@ void CScannerSCSI::ComposeLine(Samples line) {
     m_shading.Compose(entry(redRow), entry(1), entry(2 - redRow),
                       m_window.GetFirstShadingSample() + 3 * m_window.GetRawLeftSkip(), line);
     if (IsMirrored()) MirrorPixels(line);
-    if (m_fixFaultyPixels && m_window.GetTake() == 1 && m_faultyPixels) {
+    const FaultyPixelTable* const faultyPixels = m_calibration.GetFaultyPixels();
+    if (m_fixFaultyPixels && m_window.GetTake() == 1 && faultyPixels) {
         const bool showsThem = GetDebugValue(DebugValue::kShowFaultyPixels) == 2;
-        FixFaultyPixels(*m_faultyPixels, line, m_window.GetFirstColumn(IsMirrored()),
+        FixFaultyPixels(*faultyPixels, line, m_window.GetFirstColumn(IsMirrored()),
                         showsThem ? std::optional(m_linesRead) : std::nullopt);
     }
 }

@@ -20,7 +20,8 @@ SensorLayout GetSensorLayout(std::int32_t model, std::int32_t sensorKind) {
     SensorLayout sensor;
     if (sensorKind == 0) sensor = {.kind = 0, .pixels = 5984, .maskedPixels = 16, .rowDistance = 8};
     sensor.sendsMaskedPixels = GetScannerModel(model).protocolClass == kModePageProtocol;
-    sensor.drifts = model != kScannerT50 && model != kScannerT55 && model != kScannerT70 && model != kScannerTQ;
+    sensor.drifts =
+        model != kScannerT50 && model != kScannerT55 && model != kScannerT70 && model != kScannerTQ;
     return sensor;
 }
 

@@ -62,7 +62,8 @@ public:
 
     // Lines for each pixel's length.
     double GetLineFactor() const { return m_lineFactor; }
-    // How many lines the sensor's colour rows lie apart, so that raw lines are kept until all three have come.
+    // How many lines the sensor's colour rows lie apart, so that raw lines are kept until all three have
+    // come.
     std::int32_t GetColourLineOffset() const { return m_colourLineOffset; }
     std::int32_t GetRingDepth() const { return 2 * m_colourLineOffset + 1; }
 
