@@ -113,8 +113,7 @@ void CScannerSCSI::AttachTransport(CHWInterface* transport) {
         // Nothing that was measured holds for another scanner.
         m_lightTest = {};
         m_light = {};
-        m_calibrated = false;
-        m_shadingTake = 0;
+        m_shading = CShading();
         m_whiteTables.SetLoaded(std::nullopt);
     }
     m_link.SetTransport(transport);

@@ -323,8 +323,6 @@ private:
         std::int32_t model = 0;
         std::int32_t take = 0;
         float opticResolution = 0;
-        bool onFlatbed = false;
-        std::uint8_t adaptiveLight = 0;
     };
     // In centimetres along the holder.
     struct Stretch {
@@ -463,6 +461,7 @@ private:
     DarkResult MeasureDarkWithAdaptiveLight();
     std::pair<std::int32_t, std::int32_t> GetLitSpan();
     void AdjustDarkLevels();
+    ShadingConditions GetShadingConditions() const;
     void RecordLightConditions(std::int32_t take, std::int32_t integrationTime);
     std::int32_t LimitIntegrationTime();
     std::int32_t GetDarkLineCount() const;
@@ -564,9 +563,6 @@ private:
     LightFigures m_light;
     LightTestLimits m_lightTest;
     float m_darkNoise = 0;
-    bool m_calibrated = false;
-    // The take at which the shading was measured.
-    std::int32_t m_shadingTake = 0;
     // The exposure that the calibration chose for this scan; 0 leaves it to the scanner.
     std::int32_t m_scanIntegration = 0;
     bool m_whiteBad = false;

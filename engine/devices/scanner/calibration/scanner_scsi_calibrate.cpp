@@ -40,13 +40,10 @@ bool CScannerSCSI::TakesWhiteEveryScan() const {
 
 // When it is, the scanner gets the exposure back that it was made with.
 bool CScannerSCSI::IsCalibrationValid() {
-    if (!HasModePages() || !m_calibrated || m_calibrationMode || m_calibrating) return false;
+    if (!HasModePages() || m_calibrationMode || m_calibrating) return false;
     if (m_model == kScannerT70 && m_opticResolution < kSteadyT70Resolution) return false;
-    const bool isSame = m_light.model == m_model && m_light.take == m_window.GetTake() &&
-                        m_light.opticResolution == m_opticResolution &&
-                        m_light.onFlatbed == IsReflectiveHolder() &&
-                        (m_model == kScannerTQ || m_light.adaptiveLight == Describe().GetAdaptiveLight());
-    if (!isSame || m_light.integrationTime == 0 || GetDebugValue(DebugValue::kCalibrationReuse) == 2)
+    if (!m_shading.IsValidFor(GetShadingConditions()) || m_light.integrationTime == 0 ||
+        GetDebugValue(DebugValue::kCalibrationReuse) == 2)
         return false;
 
     m_scanIntegration = WithAdaptiveLight(m_light.integrationTime);
@@ -54,13 +51,19 @@ bool CScannerSCSI::IsCalibrationValid() {
     return true;
 }
 
+ShadingConditions CScannerSCSI::GetShadingConditions() const {
+    return {.model = m_model,
+            .take = m_window.GetTake(),
+            .opticResolution = m_opticResolution,
+            .onFlatbed = IsReflectiveHolder(),
+            .adaptiveLight = m_model == kScannerTQ ? std::uint8_t{0} : Describe().GetAdaptiveLight()};
+}
+
 void CScannerSCSI::RecordLightConditions(std::int32_t take, std::int32_t integrationTime) {
     m_light.model = m_model;
     m_light.take = take;
     m_light.opticResolution = m_opticResolution;
-    m_light.onFlatbed = IsReflectiveHolder();
     m_light.integrationTime = integrationTime;
-    m_light.adaptiveLight = Describe().GetAdaptiveLight();
 }
 
 // --- The steps ---
@@ -68,7 +71,7 @@ void CScannerSCSI::RecordLightConditions(std::int32_t take, std::int32_t integra
 // The newer scanners calibrate the whole sensor, so that the result serves other crops too. The older ones
 // send the dark and white lines of the scan's own window before its picture.
 ScanStatus CScannerSCSI::Calibrate() {
-    m_calibrated = false;
+    m_shading.Invalidate();
     m_scanIntegration = 0;
     const CSensorWindow scanWindow = m_window;
     if (!HasModePages()) return CalibrateWindow(scanWindow);
@@ -104,7 +107,7 @@ ScanStatus CScannerSCSI::CalibrateWindow(const CSensorWindow& scanWindow) {
     AdjustDarkLevels();
     if (m_link.HasFailed() || m_link.IsStopped()) return ScanStatus::kCancelled;
     // A print's gains come from its table, and serve no film.
-    m_calibrated = !m_calibrating;
+    if (!m_calibrating) m_shading.SetValidFor(GetShadingConditions());
     return ScanStatus::kOK;
 }
 

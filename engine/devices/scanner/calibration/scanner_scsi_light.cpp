@@ -28,10 +28,7 @@ std::array<std::int32_t, 3> ToIntegers(const std::array<double, 3>& means) {
 std::span<float> CScannerSCSI::ClearWhite() {
     m_light.centreMeans = {};
     m_light.leftEdge = m_light.rightEdge = 0;
-    m_shading.SetUnityGains();
-    m_shadingTake = m_window.GetTake();
-    std::ranges::fill(GetRawGains(), 0.0f);
-    return GetRawGains();
+    return m_shading.ClearWhite(m_window.GetTake(), m_window.GetRawSamples());
 }
 
 void CScannerSCSI::MeasureWhite() {
@@ -224,7 +221,7 @@ void CScannerSCSI::MeasureLight() {
                          m_light.take <= take && m_light.integrationTime != 0 && m_light.centreMeans[1] != 0;
     if (isKnown && !hasNewFrame) return;
 
-    m_calibrated = false;
+    m_shading.Invalidate();
     m_light = {.take = take};
     const auto switchTo = [this](ScannerMode mode, std::uint8_t options) {
         SetScannerMode(mode, options);
@@ -254,7 +251,6 @@ void CScannerSCSI::MeasureLight() {
 
 // Plain gains and dark levels for the window, which is the whole sensor's.
 void CScannerSCSI::CalibrateForFrameScan() {
-    m_calibrated = false;
     RestartDriftMonitor();
     ProgramScanWindow();
     SetWhiteExposure();

@@ -25,7 +25,7 @@ ScanStatus CScannerSCSI::BeginCalibrationScan(std::int32_t take, std::int32_t to
     ResetScanCounters();
     m_shading.StopDriftMonitor();
     m_scanActive = true;
-    m_calibrated = false;
+    m_shading.Invalidate();
     m_window.SetFullWidth(take, lines, top);
     SetFrame(Describe().GetFrame(), -1);
     return GetStopStatus();
@@ -119,7 +119,6 @@ ScanStatus CScannerSCSI::CalibrateWhiteFormat(std::int32_t format, std::int32_t 
         m_link.Delay(150);
     }
     m_shading.SetUnityGains();
-    m_shadingTake = 0;
     return FinishCalibrationScan(MeasureWhiteSheet(format, onTheFly));
 }
 

@@ -63,10 +63,21 @@ CShading::CShading()
 
 void CShading::ClearDarkSums() {
     std::ranges::fill(m_darkSums, 0);
+    Invalidate();
 }
 
 void CShading::SetUnityGains() {
     std::ranges::fill(m_whiteGains, kUnityWhiteGain);
+    m_take = 0;
+    Invalidate();
+}
+
+std::span<float> CShading::ClearWhite(std::int32_t take, std::size_t sampleCount) {
+    SetUnityGains();
+    m_take = take;
+    const std::span<float> white = GetWhiteGains().first(sampleCount);
+    std::ranges::fill(white, 0.0f);
+    return white;
 }
 
 void CShading::StartDriftMonitor() {

@@ -14,6 +14,16 @@
 constexpr std::int32_t kMaxRawPixels = 8016;
 constexpr float kUnityWhiteGain = 10000;
 
+// What a calibration holds for.
+struct ShadingConditions {
+    std::int32_t model = 0;
+    std::int32_t take = 0;
+    float opticResolution = 0;
+    bool onFlatbed = false;
+    std::uint8_t adaptiveLight = 0;
+    bool operator==(const ShadingConditions&) const = default;
+};
+
 class CShading {
 public:
     CShading();
@@ -23,6 +33,16 @@ public:
     std::span<float> GetWhiteGains() { return m_whiteGains; }
     void ClearDarkSums();
     void SetUnityGains();
+    // Forgets the last white, and returns room for so many samples of one at that take.
+    std::span<float> ClearWhite(std::int32_t take, std::size_t sampleCount);
+    // The take of the white; 0 for none.
+    std::int32_t GetTake() const { return m_take; }
+
+    // --- Whether scans can use it again: not once any of it has been cleared ---
+
+    void SetValidFor(const ShadingConditions& conditions) { m_validFor = conditions; }
+    bool IsValidFor(const ShadingConditions& conditions) const { return m_validFor == conditions; }
+    void Invalidate() { m_validFor.reset(); }
 
     // --- Drift: the masked pixels show how the dark level moves ---
 
@@ -55,4 +75,6 @@ private:
     std::vector<float> m_whiteGains;
     std::vector<float> m_factors;
     std::optional<Drift> m_drift;
+    std::int32_t m_take = 0;
+    std::optional<ShadingConditions> m_validFor;
 };

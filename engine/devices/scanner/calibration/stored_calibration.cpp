@@ -237,4 +237,3 @@ bool CStoredCalibration::WriteVerified(std::uint8_t bufferId, std::span<const st
     }
     return false;
 }
-

@@ -27,7 +27,8 @@ public:
         kLoaded,
         // Nothing changes then, and nothing may be stored.
         kUnreadable,
-        // The defaults took its place. A missing one is to be stored, an implausible one stays in the scanner.
+        // The defaults took its place. A missing one is to be stored, an implausible one stays in the
+        // scanner.
         kMissing,
         kImplausible,
     };
@@ -42,7 +43,9 @@ public:
 
     const COpticsTable& GetOptics() const { return m_optics; }
     COpticsTable& GetOptics() { return m_optics; }
-    void FillDefaultTables(std::int32_t holderKind) { m_scanOptionB |= m_optics.FillDefaultTables(holderKind); }
+    void FillDefaultTables(std::int32_t holderKind) {
+        m_scanOptionB |= m_optics.FillDefaultTables(holderKind);
+    }
     // Null before they were read.
     const FaultyPixelTable* GetFaultyPixels() const { return m_faultyPixels ? &*m_faultyPixels : nullptr; }
     void SetFaultyPixels(FaultyPixelTable table) { m_faultyPixels = std::move(table); }

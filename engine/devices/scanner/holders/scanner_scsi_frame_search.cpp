@@ -206,7 +206,8 @@ private:
 
     CFilmDetector& PrepareDetector(double width, bool findsEdges, bool mayUseShading) {
         const LightFigures& light = m_scanner.m_light;
-        const bool usesShading = mayUseShading && m_scanner.m_shadingTake == m_scanner.m_window.GetTake();
+        const bool usesShading =
+            mayUseShading && m_scanner.m_shading.GetTake() == m_scanner.m_window.GetTake();
         const bool knowsEdges = usesShading && light.rightEdge > 0;
         const double reach = std::max(width * m_pixelsPerCm, double{kNarrowestDetectedLine}) / 2;
         m_seen = {std::max(SaturateToInt(GetCentre() - reach),

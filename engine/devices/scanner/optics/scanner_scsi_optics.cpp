@@ -64,7 +64,7 @@ private:
     void TakeKeyPositions() {
         const OpticsRow& row = m_scanner.GetOpticsTable().GetRow(m_key);
         m_scanner.ResetScanCounters();
-        m_scanner.m_calibrated = false;
+        m_scanner.m_shading.Invalidate();
         m_scanner.m_formatKind = m_formatKind;
         m_scanner.m_calibrating = !m_transmission;
         m_scanner.m_opticResolution =

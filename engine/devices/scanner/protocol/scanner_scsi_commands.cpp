@@ -180,7 +180,7 @@ void CScannerSCSI::CheckLightWarmUp(bool noWindowReset) {
     SetScannerMode(kModeBlackCalibration, 1);
     m_lampCycles = std::clamp(2 * m_lampCycles, 1, 15);
     m_warmUpTimer.Start(m_lampCycles * 60 * kTicksPerSecond);
-    if (m_model != kScannerTQ && GetDebugValue(DebugValue::kCalibrationReuse) != 3) m_calibrated = false;
+    if (m_model != kScannerTQ && GetDebugValue(DebugValue::kCalibrationReuse) != 3) m_shading.Invalidate();
 }
 
 std::int32_t CScannerSCSI::ReadIntegrationTime(bool readAgain) {

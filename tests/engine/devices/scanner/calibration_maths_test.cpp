@@ -165,6 +165,20 @@ TEST(Shading, ComposesEachColourFromItsLineAndFollowsTheDrift) {
     EXPECT_THAT(samples, ElementsAre(800, 0, 47, 65535));
 }
 
+TEST(Shading, HoldsForOneSetUpUntilAnyOfItIsMeasuredAgain) {
+    const ShadingConditions conditions{.model = kScannerT50, .take = 2, .opticResolution = 3200};
+    ShadingConditions others = conditions;
+    others.take = 4;
+    CShading shading;
+    for (const auto measureAgain : {&CShading::ClearDarkSums, &CShading::SetUnityGains}) {
+        shading.SetValidFor(conditions);
+        EXPECT_TRUE(shading.IsValidFor(conditions));
+        EXPECT_FALSE(shading.IsValidFor(others));
+        (shading.*measureAgain)();
+        EXPECT_FALSE(shading.IsValidFor(conditions));
+    }
+}
+
 TEST(WhiteLine, EdgesDirtAndGains) {
     std::vector<float> white(3 * 600, 50);
     std::fill(&white[3 * 100], &white[3 * 520], 12000.0f);
