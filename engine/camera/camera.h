@@ -16,6 +16,7 @@
 #include <utility>
 #include <vector>
 
+#include "engine/backstorage/records/calibration_file_spec.h"
 #include "engine/camera/camera_codes.h"
 #include "engine/camera/protocol/back_codes.h"
 #include "engine/camera/protocol/back_records.h"
@@ -161,7 +162,9 @@ public:
     bool IsOldBack() const;
     // While the device search runs, a profile is applied even when it is unchanged.
     void SetRescanning(bool rescanning) { m_rescanning = rescanning; }
-    void RunLensCalibration(const CPlanesLease& planes);
+    // Of the edition back. The series is CaptureLensCalibrationSeries.
+    void RunLensCalibration(const CPlanesLease& planes,
+                            const std::function<bool(CCamera&, std::string& message)>& series);
 
     // --- Firmware and service (firmware/back_firmware_update.cpp, diagnostics/) ---
 

@@ -80,15 +80,6 @@ enum class CalibrationFileUse {
     kFetch,  // only a whole file, or one that is fetched from the back; else null
 };
 
-enum class CalibrationFile : std::int32_t {
-    kOldDefectList = 0,
-    kOldGainMap = 1,
-    kBlackReference = 2,
-    kGainMap = 3,
-    kDarkReference = 4,
-    kColumns = 5,
-};
-
 enum class [[nodiscard]] LiveFrame : std::int32_t{
     kConverted = 0,
     kNothingNew = 1,

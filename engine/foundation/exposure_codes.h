@@ -14,3 +14,8 @@ std::uint16_t ApertureIndexToValue(std::uint16_t index);
 std::uint16_t ShutterValueToIndex(std::uint16_t value);
 std::uint16_t ShutterIndexToValue(std::uint16_t index);
 std::int64_t ShutterValueToMicroseconds(std::int16_t value);
+
+// In whole stops of 10, from 1/8000 s; 254 for a time that is unknown or too long.
+std::uint8_t ExposureTimeToShutterValue(std::uint32_t numerator, std::uint32_t denominator);
+// In half stops of 5, from f/1.
+std::uint8_t FNumberToApertureValue(std::uint16_t fNumber10);

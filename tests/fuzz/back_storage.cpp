@@ -1,8 +1,8 @@
 // The tables and headers of a back's storage, and the edition back's pixel correction data.
-#include "engine/backstorage/directory/storage_tables.h"
 #include "engine/backstorage/records/image_data.h"
 #include "engine/calibration/edition/pixel_correction.h"
 #include "engine/calibration/edition/readout_correction.h"
+#include "engine/camera/storage/storage_tables.h"
 #include "tests/fuzz/fuzzing.h"
 #include "tests/support/engine/bank_readout.h"
 

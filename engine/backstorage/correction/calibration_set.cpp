@@ -2,8 +2,7 @@
 
 #include <algorithm>
 
-#include "engine/camera/calibration/calibration_file_spec.h"
-#include "engine/camera/protocol/back_codes.h"
+#include "engine/backstorage/records/sensor_variant.h"
 #include "engine/foundation/stream_factory.h"
 #include "engine/rawprocessing/calibrating/calibration_tables.h"
 #include "engine/rawprocessing/records/ccd_calibration.h"

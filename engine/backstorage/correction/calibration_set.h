@@ -6,7 +6,7 @@
 #include <span>
 #include <vector>
 
-#include "engine/camera/camera_codes.h"
+#include "engine/backstorage/records/calibration_file_spec.h"
 #include "engine/foundation/file_spec.h"
 #include "engine/rawprocessing/corrections/column_correction.h"
 #include "engine/rawprocessing/raw_frame.h"

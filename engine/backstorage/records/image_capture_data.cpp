@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "engine/backstorage/records/image_data.h"
-#include "engine/camera/protocol/back_codes.h"
+#include "engine/backstorage/records/sensor_variant.h"
 #include "engine/foundation/application_services.h"
 #include "engine/foundation/stream_factory.h"
 

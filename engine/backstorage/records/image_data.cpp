@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "engine/camera/pages/edition_pages.h"
-#include "engine/camera/protocol/back_codes.h"
+#include "engine/backstorage/records/sensor_variant.h"
+#include "engine/foundation/exposure_codes.h"
 #include "engine/rawfiles/dng/raw_tag_reader.h"
 
 namespace {

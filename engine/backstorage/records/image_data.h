@@ -9,7 +9,6 @@
 #include "engine/foundation/file_spec.h"
 #include "engine/rawfiles/capture_file/back_image_record.h"
 
-class CCamera;
 class CRawColorCorrection;
 class CRawTagReader;
 
@@ -61,8 +60,9 @@ struct CY58_ImageData : CY58_FileData, BackShotValues, CBackImageRecord {
     // The thumbnail has that many more rows above and below previewHeight.
     std::int32_t thumbnailCropRows = 0;
     std::vector<std::uint8_t> thumbnail;
-    // Whose colour correction develops the thumbnail; not owned, may be null.
-    CCamera* camera = nullptr;
+    // The camera's colour correction of the moment, which develops the thumbnail. It may be empty, and return
+    // null.
+    std::function<CRawColorCorrection*()> getCorrection;
 
 private:
     bool UnpackColors(std::span<const std::uint8_t> bytes);

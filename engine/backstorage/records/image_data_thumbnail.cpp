@@ -3,9 +3,8 @@
 #include <cmath>
 
 #include "engine/backstorage/records/image_data.h"
-#include "engine/camera/camera.h"
 #include "engine/colour/raw_correction/raw_color_correction.h"
-#include "engine/rawprocessing/raw_processor.h"
+#include "engine/rawprocessing/rgb_image.h"
 #include "engine/rawprocessing/sample_codes.h"
 
 namespace {
@@ -117,9 +116,7 @@ void CY58_ImageData::ConvertPreview(CRawColorCorrection* correction) {
 }
 
 void CY58_ImageData::CopyRotatedThumbnail(std::span<std::uint8_t> destination) const {
-    const CRawProcessor* processor = camera ? camera->GetRawProcessor() : nullptr;
-    const std::vector<std::uint8_t> rgb =
-        DecodeThumbnail(processor ? processor->GetColorCorrection() : nullptr);
+    const std::vector<std::uint8_t> rgb = DecodeThumbnail(getCorrection ? getCorrection() : nullptr);
     if (rgb.empty() || destination.size() < rgb.size()) return;
     const std::size_t w = previewWidth;
     const std::size_t h = previewHeight;

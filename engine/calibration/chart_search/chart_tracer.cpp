@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "engine/calibration/target_finder/square_spiral.h"
+#include "engine/rawprocessing/target_finder/square_spiral.h"
 
 namespace {
 

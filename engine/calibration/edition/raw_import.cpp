@@ -3,8 +3,8 @@
 #include <exception>
 #include <optional>
 
-#include "engine/backstorage/export/capture_output.h"
 #include "engine/calibration/edition/readout_correction.h"
+#include "engine/camera/files/capture_output.h"
 #include "engine/colour/raw_correction/sensor_color_corrections.h"
 #include "engine/foundation/application_services.h"
 #include "engine/foundation/stream_factory.h"

@@ -3,10 +3,10 @@
 #include <cmath>
 
 #include "engine/calibration/chart_search/chart_grid.h"
-#include "engine/calibration/target_finder/square_spiral.h"
-#include "engine/calibration/target_finder/target_finder.h"
 #include "engine/foundation/xrect.h"
 #include "engine/pipeline/statistics/median.h"
+#include "engine/rawprocessing/target_finder/square_spiral.h"
+#include "engine/rawprocessing/target_finder/target_finder.h"
 
 namespace {
 

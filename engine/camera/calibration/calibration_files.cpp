@@ -1,17 +1,17 @@
 // The calibration files of a back, and their way into the raw processor.
 #include <exception>
 
-#include "engine/backstorage/export/stored_calibration.h"
+#include "engine/backstorage/records/calibration_file_spec.h"
 #include "engine/camera/calibration/back_dark_frame.h"
 #include "engine/camera/calibration/black_file.h"
-#include "engine/camera/calibration/calibration_file_spec.h"
+#include "engine/camera/calibration/task_server_read_calibrations.h"
 #include "engine/camera/camera.h"
 #include "engine/camera/device/camera_switches.h"
 #include "engine/camera/device/camera_texts.h"
 #include "engine/camera/live_video/back_live_video.h"
 #include "engine/camera/protocol/back_file_header.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
-#include "engine/capture/task_servers/task_server_read_calibrations.h"
+#include "engine/camera/storage/stored_calibration.h"
 #include "engine/foundation/application_services.h"
 #include "engine/foundation/progress.h"
 #include "engine/foundation/stream_factory.h"

@@ -1,6 +1,5 @@
 // The camera's life, and its transport.
 #include "common/clock.h"
-#include "engine/calibration/lens/lens_series.h"
 #include "engine/camera/calibration/back_dark_frame.h"
 #include "engine/camera/camera.h"
 #include "engine/camera/live_video/back_live_video.h"
@@ -101,9 +100,10 @@ BackReadiness CCamera::CheckBackReady(bool reidentify) {
     return isReady ? BackReadiness::kReady : BackReadiness::kNotReady;
 }
 
-void CCamera::RunLensCalibration(const CPlanesLease&) {
+void CCamera::RunLensCalibration(const CPlanesLease&,
+                                 const std::function<bool(CCamera&, std::string& message)>& series) {
     if (GetBackType() != BackType::kEdition || IsLiveVideoOn()) return;
     const BusyScope busy(*this);
-    if (std::string message; !CaptureLensCalibrationSeries(*this, message))
+    if (std::string message; !series(*this, message))
         DebugLog(kDebugLogAlways, "The lens calibration ended early: %s", message.c_str());
 }

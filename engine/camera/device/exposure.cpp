@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "engine/calibration/target_finder/target_finder.h"
 #include "engine/camera/camera.h"
 #include "engine/camera/device/camera_switches.h"
 #include "engine/camera/device/planes_lease.h"
@@ -10,6 +9,7 @@
 #include "engine/colour/raw_correction/raw_color_correction.h"
 #include "engine/imagemodel/preferences/preferences.h"
 #include "engine/rawprocessing/raw_processor.h"
+#include "engine/rawprocessing/target_finder/target_finder.h"
 
 namespace {
 

@@ -1,10 +1,10 @@
 // Reading a stored capture back into the raw processor, and storing it again.
-#include "engine/backstorage/directory/image_directory.h"
 #include "engine/camera/camera.h"
 #include "engine/camera/device/camera_switches.h"
 #include "engine/camera/files/capture_file_writer.h"
 #include "engine/camera/files/stored_capture.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
+#include "engine/camera/storage/image_directory.h"
 #include "engine/foundation/bitmap32_buffer.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 #include "engine/rawprocessing/multishot/multi_shot_image.h"

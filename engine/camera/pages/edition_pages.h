@@ -126,8 +126,3 @@ public:
 
     CModePageMarloDisk() : CBackPage(0x2B, 32) {}
 };
-
-// In whole stops of 10, from 1/8000 s; 254 for a time that is unknown or too long.
-std::uint8_t ExposureTimeToShutterValue(std::uint32_t numerator, std::uint32_t denominator);
-// In half stops of 5, from f/1.
-std::uint8_t FNumberToApertureValue(std::uint16_t fNumber10);

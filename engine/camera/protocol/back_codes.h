@@ -3,6 +3,8 @@
 
 #include <cstdint>
 
+#include "engine/backstorage/records/sensor_variant.h"
+
 // The result of an operation that talks to a back.
 enum class [[nodiscard]] BackResult : std::int16_t{
     kOK = 0,
@@ -183,15 +185,4 @@ enum BodyCode : std::int32_t {
     // Speaks a text protocol.
     kBodyDigital = 250,
     kBodyGeneric = 255,
-};
-
-// Sensor variants.
-enum SensorVariant : std::int32_t {
-    kSensorFirst = 1,
-    kSensor6M = 2,
-    kSensorOld16M = 3,
-    kSensor16M = 4,
-    kSensor22M = 6,
-    kSensorEdition = 7,
-    kSensorNone = 255,
 };

@@ -3,12 +3,12 @@
 #include <utility>
 
 #include "common/clock.h"
-#include "engine/backstorage/directory/image_directory.h"
 #include "engine/camera/pages/bank_pages.h"
 #include "engine/camera/pages/edition_pages.h"
 #include "engine/camera/protocol/byte_order.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
 #include "engine/camera/protocol/vendor_opcodes.h"
+#include "engine/camera/storage/image_directory.h"
 
 namespace {
 

@@ -4,10 +4,10 @@
 #include <algorithm>
 #include <charconv>
 
-#include "engine/backstorage/export/back_image_exporter.h"
 #include "engine/camera/camera.h"
 #include "engine/capture/browser/suspended_flow.h"
 #include "engine/capture/browser/thumbnail_handler.h"
+#include "engine/capture/export/back_image_exporter.h"
 #include "engine/foundation/application_services.h"
 #include "engine/foundation/catalogue.h"
 #include "engine/foundation/exposure_codes.h"

@@ -2,11 +2,11 @@
 
 #include <algorithm>
 
-#include "engine/backstorage/directory/image_directory.h"
-#include "engine/backstorage/export/back_image_exporter.h"
 #include "engine/camera/camera.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
+#include "engine/camera/storage/image_directory.h"
 #include "engine/capture/browser/thumbnail_handler.h"
+#include "engine/capture/export/back_image_exporter.h"
 #include "engine/capture/flow/capture_flow.h"
 #include "engine/colour/color_manager.h"
 #include "engine/foundation/progress.h"

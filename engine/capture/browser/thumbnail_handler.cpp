@@ -7,8 +7,8 @@
 #include <tuple>
 #include <utility>
 
-#include "engine/backstorage/export/back_image_exporter.h"
 #include "engine/capture/browser/thumbnail_job_options.h"
+#include "engine/capture/export/back_image_exporter.h"
 #include "engine/capture/flow/capture_flow.h"
 #include "engine/foundation/text_helpers.h"
 #include "engine/pipeline/image_cache.h"

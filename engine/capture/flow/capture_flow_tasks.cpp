@@ -1,10 +1,10 @@
 // The background tasks that the controller queues.
 
+#include "engine/camera/calibration/task_server_read_calibrations.h"
 #include "engine/camera/camera.h"
 #include "engine/capture/flow/capture_flow.h"
 #include "engine/capture/task_servers/task_server_image_file_reader.h"
 #include "engine/capture/task_servers/task_server_preprocess.h"
-#include "engine/capture/task_servers/task_server_read_calibrations.h"
 #include "engine/capture/task_servers/task_server_save_from_qvx.h"
 #include "engine/colour/color_manager.h"
 #include "engine/foundation/application_services.h"

@@ -13,7 +13,7 @@
 #include "Win/Source/framework/dialogs/recycle_files_dialog.h"
 #include "Win/Source/preview/form_access.h"
 #include "Win/Source/preview/preview_window.h"
-#include "engine/backstorage/directory/image_directory.h"
+#include "engine/camera/storage/image_directory.h"
 #include "engine/foundation/application_services.h"
 
 namespace {

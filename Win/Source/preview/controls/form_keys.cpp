@@ -6,6 +6,7 @@
 #include "Win/Source/preview/controls/form_controls.h"
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
+#include "engine/calibration/lens/lens_series.h"
 #include "engine/camera/camera.h"
 #include "engine/camera/device/planes_lease.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
@@ -65,7 +66,8 @@ bool IsViewKey(UINT key) {
 void RunBackService(CCamera& camera) {
     const CPlanesLease planes(camera);
     const bool isEdition = camera.GetProtocol()->GetBackType() == BackType::kEdition;
-    isEdition ? camera.RunLensCalibration(planes) : camera.FindBadColumns(planes);
+    isEdition ? camera.RunLensCalibration(planes, CaptureLensCalibrationSeries)
+              : camera.FindBadColumns(planes);
 }
 
 }  // namespace

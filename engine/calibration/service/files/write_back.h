@@ -3,7 +3,7 @@
 
 #include <string>
 
-#include "engine/camera/camera_codes.h"
+#include "engine/backstorage/records/calibration_file_spec.h"
 #include "engine/camera/protocol/back_codes.h"
 
 class CBackFiles;

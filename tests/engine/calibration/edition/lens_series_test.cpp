@@ -87,7 +87,7 @@ TEST_F(LensSeriesTest, RefusesShotsForAFullTableAndEndsWithAnotherLens) {
 TEST_F(LensSeriesTest, MeasuresTheSimulatedBack) {
     Attach<CSimulatedEditionBack>().SetLens(7, 50);
     shotCount = 1;
-    camera.RunLensCalibration(planes);
+    camera.RunLensCalibration(planes, CaptureLensCalibrationSeries);
     EXPECT_THAT(GetText(),
                 HasSubstr("Shot=0,  lens=7,  focalLength=50,  aperture=5.6(50),  status=OK\n\tRGB="));
     EXPECT_THAT(back->GetMalformedCommands(), testing::IsEmpty());

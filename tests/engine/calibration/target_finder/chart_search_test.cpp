@@ -6,9 +6,9 @@
 
 #include "engine/calibration/chart_search/chart_patches.h"
 #include "engine/calibration/chart_search/chart_tracer.h"
-#include "engine/calibration/target_finder/target_finder.h"
 #include "engine/colour/maths/color_matrix.h"
 #include "engine/foundation/xrect.h"
+#include "engine/rawprocessing/target_finder/target_finder.h"
 #include "tests/support/engine/memory_stream_factory.h"
 
 namespace {

@@ -3,6 +3,7 @@
 #include "engine/camera/pages/bank_pages.h"
 #include "engine/camera/pages/edition_pages.h"
 #include "engine/foundation/date_time.h"
+#include "engine/foundation/exposure_codes.h"
 
 namespace {
 

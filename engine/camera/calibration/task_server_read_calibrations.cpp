@@ -1,4 +1,4 @@
-#include "engine/capture/task_servers/task_server_read_calibrations.h"
+#include "engine/camera/calibration/task_server_read_calibrations.h"
 
 #include "engine/camera/camera.h"
 

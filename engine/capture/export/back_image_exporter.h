@@ -7,9 +7,9 @@
 #include <memory>
 #include <optional>
 
-#include "engine/backstorage/directory/storage_transfer.h"
 #include "engine/backstorage/records/image_data.h"
 #include "engine/camera/device/planes_lease.h"
+#include "engine/camera/storage/storage_transfer.h"
 #include "engine/foundation/file_spec.h"
 
 class CCamera;

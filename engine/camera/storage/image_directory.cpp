@@ -1,13 +1,13 @@
-#include "engine/backstorage/directory/image_directory.h"
+#include "engine/camera/storage/image_directory.h"
 
 #include <algorithm>
 #include <exception>
 #include <utility>
 
 #include "common/scsi_device.h"
-#include "engine/backstorage/directory/storage_transfer.h"
 #include "engine/camera/camera.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
+#include "engine/camera/storage/storage_transfer.h"
 #include "engine/foundation/application_services.h"
 #include "engine/foundation/stream_factory.h"
 

@@ -1,4 +1,4 @@
-#include "engine/calibration/target_finder/square_spiral.h"
+#include "engine/rawprocessing/target_finder/square_spiral.h"
 
 #include <algorithm>
 

@@ -1,4 +1,4 @@
-#include "engine/backstorage/export/capture_output.h"
+#include "engine/camera/files/capture_output.h"
 
 #include <stdexcept>
 

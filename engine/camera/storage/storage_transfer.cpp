@@ -1,4 +1,4 @@
-#include "engine/backstorage/directory/storage_transfer.h"
+#include "engine/camera/storage/storage_transfer.h"
 
 #include <algorithm>
 #include <memory>

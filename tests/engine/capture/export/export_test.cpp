@@ -1,10 +1,10 @@
 // The whole way from the storage of the simulated backs to raw capture files.
 #include <cmath>
 
-#include "engine/backstorage/directory/image_directory.h"
-#include "engine/backstorage/directory/item_file.h"
-#include "engine/backstorage/export/back_image_exporter.h"
-#include "engine/backstorage/export/stored_calibration.h"
+#include "engine/camera/storage/image_directory.h"
+#include "engine/camera/storage/item_file.h"
+#include "engine/camera/storage/stored_calibration.h"
+#include "engine/capture/export/back_image_exporter.h"
 #include "engine/foundation/bitmap32_buffer.h"
 #include "engine/foundation/progress.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"

@@ -2,8 +2,16 @@
 
 #include <cstdint>
 
-#include "engine/camera/camera_codes.h"
 #include "engine/foundation/file_spec.h"
+
+enum class CalibrationFile : std::int32_t {
+    kOldDefectList = 0,
+    kOldGainMap = 1,
+    kBlackReference = 2,
+    kGainMap = 3,
+    kDarkReference = 4,
+    kColumns = 5,
+};
 
 // Only the names of an old back's files hold the version.
 CFileSpec MakeCalibrationFileSpec(const CFileSpec& folder, CalibrationFile kind, std::int32_t serial,

@@ -1,4 +1,4 @@
-#include "engine/backstorage/directory/item_file.h"
+#include "engine/camera/storage/item_file.h"
 
 #include <algorithm>
 #include <cstdio>

@@ -1,12 +1,12 @@
-#include "engine/backstorage/export/header_scan.h"
+#include "engine/capture/export/header_scan.h"
 
 #include <algorithm>
 #include <utility>
 
 #include "common/scsi_device.h"
-#include "engine/backstorage/directory/image_directory.h"
-#include "engine/backstorage/directory/storage_transfer.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
+#include "engine/camera/storage/image_directory.h"
+#include "engine/camera/storage/storage_transfer.h"
 
 namespace {
 

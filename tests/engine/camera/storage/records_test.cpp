@@ -1,9 +1,9 @@
 #include <gmock/gmock.h>
 
-#include "engine/backstorage/directory/storage_tables.h"
-#include "engine/backstorage/export/capture_output.h"
 #include "engine/backstorage/records/image_data.h"
+#include "engine/camera/files/capture_output.h"
 #include "engine/camera/protocol/byte_order.h"
+#include "engine/camera/storage/storage_tables.h"
 #include "engine/colour/raw_correction/raw_color_correction.h"
 #include "engine/rawfiles/dng/raw_tag_reader.h"
 #include "tests/support/engine/bank_readout.h"

@@ -10,8 +10,8 @@
 #include <string_view>
 #include <vector>
 
-#include "engine/backstorage/directory/storage_tables.h"
 #include "engine/backstorage/records/file_data.h"
+#include "engine/camera/storage/storage_tables.h"
 #include "engine/foundation/file_spec.h"
 
 class CCamera;

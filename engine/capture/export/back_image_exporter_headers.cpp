@@ -1,13 +1,14 @@
 // Records from the headers in a back's storage, and from the tags of the edition back's files.
-#include "engine/backstorage/directory/image_directory.h"
-#include "engine/backstorage/directory/item_file.h"
-#include "engine/backstorage/export/back_image_exporter.h"
-#include "engine/backstorage/export/header_scan.h"
 #include "engine/camera/camera.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
+#include "engine/camera/storage/image_directory.h"
+#include "engine/camera/storage/item_file.h"
+#include "engine/capture/export/back_image_exporter.h"
+#include "engine/capture/export/header_scan.h"
 #include "engine/foundation/stream_factory.h"
 #include "engine/foundation/stream_memory.h"
 #include "engine/rawfiles/dng/raw_tag_reader.h"
+#include "engine/rawprocessing/raw_processor.h"
 
 namespace {
 
@@ -20,6 +21,13 @@ bool ReadTags(CStream& stream, const std::string& fileName, std::uint32_t fallba
     image.FromRawTags(&reader, fileName.substr(0, fileName.rfind('.')), fallbackNumber);
     if (isPlain) image.thumbnail = reader.ReadPreviewImage();
     return true;
+}
+
+std::function<CRawColorCorrection*()> GetCorrectionOf(const CCamera& camera) {
+    return [&camera]() -> CRawColorCorrection* {
+        const CRawProcessor* processor = camera.GetRawProcessor();
+        return processor ? processor->GetColorCorrection() : nullptr;
+    };
 }
 
 }  // namespace
@@ -57,7 +65,7 @@ bool CBackImageExporter::AcceptHeader(CY58_ImageDirectory& directory, CY58_Image
     // Each shot of a series is an image of its own.
     if (image.kind != BackImageKind::kListedOnly) image.kind = BackImageKind::kSingleShot;
     directory.SetImageLocation(index, image.GetHeaderBlockSize(), image.kind, 2 * image.GetSampleCount());
-    image.camera = m_camera;
+    image.getCorrection = GetCorrectionOf(*m_camera);
     return true;
 }
 
@@ -72,7 +80,7 @@ bool CBackImageExporter::ReadFileHeader(CY58_ImageDirectory& directory, CY58_Ima
         return false;
     if (image.kind == BackImageKind::kSingleShot && image.thumbnail.empty()) return false;
     directory.SetFileKeys(index, {static_cast<std::uint32_t>(image.serial), image.imageNumber});
-    image.camera = m_camera;
+    image.getCorrection = GetCorrectionOf(*m_camera);
     image.SetSourceFile(m_profile, m_toDisplay);
     return true;
 }

@@ -1,4 +1,4 @@
-#include "engine/camera/calibration/calibration_file_spec.h"
+#include "engine/backstorage/records/calibration_file_spec.h"
 
 #include <cstdio>
 

@@ -4,7 +4,7 @@
 
 #include <cstdint>
 
-#include "engine/camera/camera_codes.h"
+#include "engine/backstorage/records/calibration_file_spec.h"
 #include "engine/camera/protocol/back_codes.h"
 
 class CCameraBackProtocol;

@@ -7,8 +7,8 @@
 #include <optional>
 #include <vector>
 
-#include "engine/backstorage/directory/storage_tables.h"
-#include "engine/backstorage/directory/storage_transfer.h"
+#include "engine/camera/storage/storage_tables.h"
+#include "engine/camera/storage/storage_transfer.h"
 #include "engine/foundation/file_spec.h"
 #include "engine/foundation/stream.h"
 

@@ -1,18 +1,18 @@
-#include "engine/backstorage/export/back_image_exporter.h"
+#include "engine/capture/export/back_image_exporter.h"
 
 #include <exception>
 
 #include "engine/backstorage/correction/binned_preview.h"
 #include "engine/backstorage/correction/calibration_set.h"
 #include "engine/backstorage/correction/raw_corrector.h"
-#include "engine/backstorage/directory/image_directory.h"
-#include "engine/backstorage/directory/item_file.h"
-#include "engine/backstorage/export/capture_output.h"
-#include "engine/backstorage/export/header_scan.h"
 #include "engine/camera/camera.h"
 #include "engine/camera/capture_records.h"
 #include "engine/camera/device/camera_texts.h"
+#include "engine/camera/files/capture_output.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
+#include "engine/camera/storage/image_directory.h"
+#include "engine/camera/storage/item_file.h"
+#include "engine/capture/export/header_scan.h"
 #include "engine/colour/raw_correction/sensor_color_corrections.h"
 #include "engine/foundation/application_services.h"
 #include "engine/foundation/bitmap32_buffer.h"

@@ -1,9 +1,9 @@
-#include "engine/calibration/target_finder/target_finder.h"
+#include "engine/rawprocessing/target_finder/target_finder.h"
 
 #include <algorithm>
 #include <cmath>
 
-#include "engine/calibration/target_finder/square_spiral.h"
+#include "engine/rawprocessing/target_finder/square_spiral.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "engine/backstorage/directory/storage_tables.h"
+#include "engine/camera/storage/storage_tables.h"
 
 #include <algorithm>
 #include <map>

@@ -1,8 +1,8 @@
-#include "engine/backstorage/export/stored_calibration.h"
+#include "engine/camera/storage/stored_calibration.h"
 
-#include "engine/backstorage/directory/image_directory.h"
-#include "engine/backstorage/directory/item_file.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
+#include "engine/camera/storage/image_directory.h"
+#include "engine/camera/storage/item_file.h"
 #include "engine/rawprocessing/calibrating/calibration_tables.h"
 #include "engine/rawprocessing/records/ccd_calibration.h"
 #include "engine/rawprocessing/records/color_calibration.h"

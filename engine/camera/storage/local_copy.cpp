@@ -4,11 +4,11 @@
 #include <cstdio>
 #include <exception>
 
-#include "engine/backstorage/directory/image_directory.h"
-#include "engine/backstorage/directory/item_file.h"
 #include "engine/backstorage/records/image_data.h"
 #include "engine/camera/camera.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
+#include "engine/camera/storage/image_directory.h"
+#include "engine/camera/storage/item_file.h"
 #include "engine/foundation/application_services.h"
 #include "engine/foundation/progress.h"
 #include "engine/foundation/stream_factory.h"

@@ -1,11 +1,11 @@
-#include "engine/calibration/target_finder/target_finder.h"
+#include "engine/rawprocessing/target_finder/target_finder.h"
 
 #include <gmock/gmock.h>
 
 #include <vector>
 
-#include "engine/calibration/target_finder/square_spiral.h"
 #include "engine/pipeline/statistics/median_smoothed_mean.h"
+#include "engine/rawprocessing/target_finder/square_spiral.h"
 
 namespace {
 
