@@ -3,10 +3,10 @@
 #include <benchmark/benchmark.h>
 
 #include "common/clock.h"
-#include "engine/calibration/service/camera_calibration.h"
 #include "engine/camera/camera.h"
 #include "engine/imagemodel/preferences/camera_preferences.h"
 #include "engine/rawprocessing/raw_processor.h"
+#include "engine/spare/service/camera_calibration.h"
 #include "simulators/back/bank_back.h"
 #include "simulators/light_box/light_box.h"
 #include "tests/support/engine/simulated_transport.h"

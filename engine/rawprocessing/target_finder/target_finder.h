@@ -7,8 +7,6 @@
 #include <optional>
 #include <span>
 
-class CXRect;
-
 class CTargetFinder {
 public:
     using Gains = std::array<double, 3>;
@@ -24,9 +22,6 @@ public:
         // The distance to the first sample of another colour.
         std::int32_t clearance = 0;
     };
-
-    // Red, green and blue of each patch: from the bottom row up, each from right to left.
-    using TargetSamples = std::array<std::array<std::uint16_t, 3>, 240>;
 
     // The only kind of target that FindNeutralTarget knows.
     static constexpr std::int32_t kChartMode = 1;
@@ -50,22 +45,12 @@ public:
     // The centre itself when no point of the circle has any red.
     Point FindReddestOnCircle(Point center, std::int32_t radius) const;
 
-    // Takes a raster that may be drawn into. The filter is a median of three, down and then across, in place.
-    void SetRawImage(std::span<std::uint16_t> image, std::int32_t width, std::int32_t height, bool filter);
-    // Finds the bright corner patches of a target of 20 x 12 that about fills the area, samples every patch
-    // and marks it with a spot. Null when the target's middle is dark or a corner is missing.
-    std::optional<TargetSamples> SampleTargetGrid(const CXRect& area);
-    // Draws only into a raster that came through SetRawImage.
-    void DrawSpot(Point center);
-
 private:
-    std::optional<Point> FindBrightCorner(Point seed, Point outward, std::int32_t pitch) const;
     void SetWeights(const Gains* gains);
     std::optional<Point> FindEdge(Point center) const;
     bool HasChartNeighbors(Point grey, Point red, std::int32_t greyLevel) const;
 
     std::span<const std::uint16_t> m_pRaster;
-    std::span<std::uint16_t> m_drawable;
     std::int32_t m_nColumns = 0;
     std::int32_t m_nRows = 0;
     Sample m_anReference{};

@@ -4,16 +4,14 @@
 #include <random>
 
 #include "engine/foundation/parallel_for.h"
-#include "engine/foundation/stream_memory.h"
 #include "engine/pipeline/task_queues.h"
 #include "engine/rawprocessing/interpolation/adaptive/interpolate_adaptive.h"
-#include "engine/rawprocessing/interpolation/adaptive/window_pass_variant.h"
 #include "engine/rawprocessing/interpolation/bilinear.h"
 #include "engine/rawprocessing/interpolation/classic/classic_chain.h"
-#include "engine/rawprocessing/interpolation/classic/spare_filters.h"
 #include "engine/rawprocessing/interpolation/cubic_midpoint.h"
 #include "engine/rawprocessing/interpolation/full_frame.h"
 #include "engine/rawprocessing/interpolation/green_crosstalk.h"
+#include "engine/rawprocessing/interpolation/pass_area.h"
 #include "engine/rawprocessing/interpolation/pixel_operations.h"
 #include "engine/rawprocessing/raw_image_buffer.h"
 #include "tests/engine/rawprocessing/interpolation/test_mosaic.h"
@@ -33,39 +31,9 @@ double Flat(std::int32_t, std::int32_t, int channel) {
 double Grey(std::int32_t, std::int32_t, int) {
     return 12000;
 }
-// Rings that get finer outwards, of one hue: what colour ratios are good at.
-double Rings(std::int32_t x, std::int32_t y, int channel) {
-    return (0.8 + 0.1 * channel) * (std::sin((x * x + y * y) * 0.0011) > 0 ? 30000 : 8000);
-}
 double Noise(std::int32_t x, std::int32_t y, int) {
     const std::uint32_t value = std::mt19937(x * 7919 + y)() % 90000;
     return value < 10000 ? 0 : value - 10000;
-}
-
-std::array<std::uint16_t, 3> At(const TestMosaic& mosaic, std::int32_t x, std::int32_t y) {
-    const std::uint16_t* const pixel = mosaic.image.OutputPixel(x, y);
-    return {pixel[0], pixel[1], pixel[2]};
-}
-
-// Root mean square, over the pixels at least `border` from the sides.
-double MeasureError(const TestMosaic& mosaic, const Scene& scene, std::int32_t border, double scale = 1) {
-    const CInterpolationImage& image = mosaic.image;
-    double squares = 0;
-    double count = 0;
-    for (std::int32_t y = image.m_nTop + border; y < image.m_nBottom - border; ++y) {
-        for (std::int32_t x = image.m_nLeft + border; x < image.m_nRight - border; ++x) {
-            for (int c = 0; c < 3; ++c, ++count) {
-                squares += std::pow(At(mosaic, x, y)[c] / scale - scene(x, y, c), 2);
-            }
-        }
-    }
-    return std::sqrt(squares / count);
-}
-
-// Of red and blue from green, in a scene that is grey.
-double MeasureFalseColor(const TestMosaic& mosaic, std::int32_t border) {
-    return MeasureError(
-        mosaic, [&](std::int32_t x, std::int32_t y, int) { return At(mosaic, x, y)[1]; }, border);
 }
 
 TEST(InterpolationTest, FlatColourStaysFlatAndARampGreyInEverySettingRotationAndSize) {
@@ -151,9 +119,6 @@ TEST(InterpolationTest, MakesLessFalseColourAtEdgesThanBilinear) {
     EXPECT_LT(MeasureFalseColor(whole, 14), limit);
     InterpolateRedBlueLog(whole.Frame());
     EXPECT_LT(MeasureFalseColor(whole, 14), limit);
-    TestMosaic variant(frame, rings, kGains);
-    CAdaptiveWindowPassVariant(CInterpolationPass(variant.image, 32)).Run({});
-    EXPECT_LT(MeasureFalseColor(variant, 14), limit);
 }
 
 // Bands are interpolated apart. The picture repeats after 320 rows less 64, so it meets their borders
@@ -368,7 +333,7 @@ TEST(BilinearTest, ARegionUsesTheNeighboursThatThePictureHas) {
     EXPECT_THAT(at(3, 2), testing::Each(0xABCD));
 }
 
-TEST(SpareRoutinesTest, TheSlidingCubicEqualsAFreshOne) {
+TEST(CubicMidpointTest, TheSlidingCubicEqualsAFreshOne) {
     std::mt19937 random(7);
     std::vector<std::uint16_t> plane(12 * 4);
     std::ranges::generate(plane, [&] { return 20000 + random() % 9000; });
@@ -384,40 +349,6 @@ TEST(SpareRoutinesTest, TheSlidingCubicEqualsAFreshOne) {
     EXPECT_EQ(CubicMidpoint(step + 1, 1), 0);
     EXPECT_EQ(CubicMidpoint(step + 3, 1), 800);
     EXPECT_EQ(ScaleFixed12Unclamped(60000, 6144), 90000u);
-}
-
-TEST(SpareRoutinesTest, DoWhatTheyPromise) {
-    TestMosaic mosaic({24, 24},
-                      [](std::int32_t x, std::int32_t y, int c) { return x == 9 ? 0 : 5000 + 1000 * c; });
-    const CInterpolationImage& image = mosaic.image;
-    const CInterpolationPass pass(image, 32);
-    InterpolateBilinearPass(pass);
-    EXPECT_THAT(At(mosaic, 23, 0), ElementsAre(5000, 6000, 7000));
-    EXPECT_THAT(UpperHalfMeans(image, 16, 10), ElementsAre(5000u, 6000u, 7000u));
-    EXPECT_FALSE(IsDetailPixel(pass, 16, 16));
-    image.Sample(17, 16) = 20000;
-    EXPECT_TRUE(IsDetailPixel(pass, 17, 16));
-    RepairColumn(image, 9);
-    EXPECT_EQ(image.Sample(9, 10), 6000);
-
-    FillOutput(image, {1000, 1000, 1000});
-    image.OutputPixel(5, 5)[0] = 1900;
-    LumaChroma spike = pass.ToLumaChromaPixel(image.OutputPixel(5, 5));
-    EXPECT_EQ(ChooseChromaByDirection(pass, spike, 5, 5, 2), 2);
-    EXPECT_NEAR(spike.chroma[1], 0, 5);
-    // The sum of 9900 gives a weight of 36/256 to each neighbour.
-    SmoothDarkAreas(image);
-    EXPECT_EQ(At(mosaic, 5, 5)[0], 1394);
-
-    FillOutput(image, {20000, 20000, 20000});
-    image.OutputPixel(8, 9)[1] = 60000;
-    SmoothChromaInDetail(image);
-    EXPECT_LT(At(mosaic, 8, 9)[1] - At(mosaic, 8, 9)[0], 8000);
-    GreyFromGreen(image);
-    CStreamMemory dump;
-    DumpOutput(image, dump);
-    EXPECT_THAT(std::span(dump.GetBytes()).first(14),
-                ElementsAre(255, 255, 0, 0, 0, 0, 0, 0, 255, 255, 0, 0, 0x20, 0x4E));
 }
 
 }  // namespace

@@ -1,6 +1,8 @@
 // A scene as a sensor sees it, and what the interpolation makes of that.
 #pragma once
 
+#include <array>
+#include <cmath>
 #include <functional>
 #include <vector>
 
@@ -56,3 +58,35 @@ struct TestMosaic {
     std::vector<std::uint16_t> output;
     CInterpolationImage image;
 };
+
+// Rings that get finer outwards, of one hue: what colour ratios are good at.
+inline double Rings(std::int32_t x, std::int32_t y, int channel) {
+    return (0.8 + 0.1 * channel) * (std::sin((x * x + y * y) * 0.0011) > 0 ? 30000 : 8000);
+}
+
+inline std::array<std::uint16_t, 3> At(const TestMosaic& mosaic, std::int32_t x, std::int32_t y) {
+    const std::uint16_t* const pixel = mosaic.image.OutputPixel(x, y);
+    return {pixel[0], pixel[1], pixel[2]};
+}
+
+// Root mean square, over the pixels at least `border` from the sides.
+inline double MeasureError(const TestMosaic& mosaic, const Scene& scene, std::int32_t border,
+                           double scale = 1) {
+    const CInterpolationImage& image = mosaic.image;
+    double squares = 0;
+    double count = 0;
+    for (std::int32_t y = image.m_nTop + border; y < image.m_nBottom - border; ++y) {
+        for (std::int32_t x = image.m_nLeft + border; x < image.m_nRight - border; ++x) {
+            for (int c = 0; c < 3; ++c, ++count) {
+                squares += std::pow(At(mosaic, x, y)[c] / scale - scene(x, y, c), 2);
+            }
+        }
+    }
+    return std::sqrt(squares / count);
+}
+
+// Of red and blue from green, in a scene that is grey.
+inline double MeasureFalseColor(const TestMosaic& mosaic, std::int32_t border) {
+    return MeasureError(
+        mosaic, [&](std::int32_t x, std::int32_t y, int) { return At(mosaic, x, y)[1]; }, border);
+}
