@@ -388,11 +388,6 @@ char* CString::GetBuffer(int minimum) {
     return m_text.data();
 }
 
-char* CString::GetBufferSetLength(int length) {
-    m_text.resize(static_cast<std::size_t>(length));
-    return m_text.data();
-}
-
 void CString::ReleaseBuffer(int length) {
     m_text.resize(length < 0 ? std::strlen(m_text.c_str()) : static_cast<std::size_t>(length));
 }

@@ -124,7 +124,6 @@ public:
     // Room for at least `minimum` bytes and a zero, to be filled from outside and then given back with
     // ReleaseBuffer(), which takes the length up to the first zero when none is given.
     char* GetBuffer(int minimum = 0);
-    char* GetBufferSetLength(int length);
     void ReleaseBuffer(int length = -1);
 
     // The text with this number from the resources; false and an empty text when there is none.

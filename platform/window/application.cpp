@@ -253,11 +253,6 @@ CString CWinApp::GetProfileString(const char* section, const char* entry, const 
     return value.GetText();
 }
 
-bool CWinApp::WriteProfileString(const char* section, const char* entry, const char* value) {
-    if (!value) return RemoveRegistryValue(HKEY_CURRENT_USER, GetProfileKey(section), entry);
-    return WriteRegistryValue(HKEY_CURRENT_USER, GetProfileKey(section), RegistryValue::Text(entry, value));
-}
-
 void CWinApp::BeginWaitCursor() {
     if (m_waitCursors++ == 0 && qApp) QApplication::setOverrideCursor(Qt::WaitCursor);
 }

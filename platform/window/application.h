@@ -68,7 +68,6 @@ public:
     UINT GetProfileInt(const char* section, const char* entry, int standard);
     bool WriteProfileInt(const char* section, const char* entry, int value);
     CString GetProfileString(const char* section, const char* entry, const char* standard = "");
-    bool WriteProfileString(const char* section, const char* entry, const char* value);
 
     // Wait cursor with a nesting count; CWaitCursor does it for a scope.
     void BeginWaitCursor();

@@ -129,10 +129,6 @@ CPoint GetMessagePos() {
     return s_messagePosition;
 }
 
-void SetCursorPos(CPoint screen) {
-    QCursor::setPos(ToQPoint(screen));
-}
-
 static QPointer<QWidget> s_cursorWidget;
 static HCURSOR s_cursor = nullptr;
 
@@ -237,16 +233,6 @@ CRect GetVirtualScreenRect() {
 int GetScrollBarWidth() {
     StartWindowSystem();
     return QScrollBar(Qt::Vertical).sizeHint().width();
-}
-
-int GetCaptionHeight() {
-    StartWindowSystem();
-    return QApplication::style()->pixelMetric(QStyle::PM_TitleBarHeight);
-}
-
-int GetDoubleClickTime() {
-    StartWindowSystem();
-    return QApplication::doubleClickInterval();
 }
 
 // ---- Clipboard

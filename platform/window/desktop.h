@@ -24,7 +24,6 @@ HCURSOR SetCursor(HCURSOR cursor);
 CPoint GetCursorPos();
 // Where the mouse was on the screen at its last message.
 CPoint GetMessagePos();
-void SetCursorPos(CPoint screen);
 void ReleaseCapture();
 void MessageBeep(UINT type = 0xFFFFFFFF);
 
@@ -50,8 +49,6 @@ Monitor MonitorFromWindow(const CWnd* window);
 CRect GetPrimaryScreenRect();
 CRect GetVirtualScreenRect();
 int GetScrollBarWidth();
-int GetCaptionHeight();
-int GetDoubleClickTime();
 
 // The clipboard holds the same content in several formats; a private one has a registered name.
 class Clipboard {

@@ -9,10 +9,6 @@ bool CObject::IsKindOf(const CRuntimeClass& wanted) const {
     return wanted.isKindOf(*this);
 }
 
-std::string CObject::GetClassName() const {
-    return ClassName(typeid(*this));
-}
-
 std::string ClassName(const std::type_info& type) {
     int status = 0;
     const std::unique_ptr<char, void (*)(void*)> name(

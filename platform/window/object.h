@@ -15,7 +15,6 @@ public:
 
     // object->IsKindOf(RuntimeClass<CEdit>()); dynamic_cast does the same where the class is known.
     bool IsKindOf(const struct CRuntimeClass& wanted) const;
-    std::string GetClassName() const;
 };
 
 // Lets others make an object of a class they don't know: the document template makes its document, frame and

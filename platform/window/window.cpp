@@ -676,16 +676,6 @@ void CWnd::ShowScrollBar(int bar, bool show) {
     if (bar != SB_HORZ) window->ShowScrollBar(SB_VERT, show);
 }
 
-void CWnd::EnableScrollBarCtrl(int bar, bool enable) {
-    for (const int one : {SB_HORZ, SB_VERT}) {
-        if (bar != one && bar != SB_BOTH) continue;
-        if (CScrollBar* control = GetScrollBarCtrl(one))
-            control->EnableWindow(enable);
-        else
-            ShowScrollBar(one, enable);
-    }
-}
-
 CScrollBar* CWnd::GetScrollBarCtrl(int) const {
     return nullptr;
 }
@@ -733,10 +723,6 @@ CString CWnd::GetDlgItemText(UINT id) const {
     return item ? item->GetWindowText() : CString();
 }
 
-void CWnd::SetDlgItemInt(UINT id, UINT value, bool isSigned) {
-    SetDlgItemText(id, (isSigned ? std::to_string(static_cast<int>(value)) : std::to_string(value)).c_str());
-}
-
 UINT CWnd::GetDlgItemInt(UINT id, bool* translated, bool isSigned) const {
     bool valid = false;
     const QString text = ToQString(GetDlgItemText(id).String()).trimmed();
@@ -759,18 +745,6 @@ CWnd* CWnd::GetNextDlgTabItem(CWnd* control, bool previous) const {
 
 void CWnd::SetDropFiles(bool accept) {
     ModifyStyleEx(accept ? 0 : WS_EX_ACCEPTFILES, accept ? WS_EX_ACCEPTFILES : 0);
-}
-
-void CWnd::UpdateDialogControls(CCmdTarget* target, bool disableIfNoHandler) {
-    for (CWnd* child : GetChildren()) {
-        CCmdUI item;
-        item.m_nID = child->GetDlgCtrlID();
-        item.m_pOther = child;
-        const std::uint32_t kind = child->GetStyle() & BS_TYPEMASK;
-        const bool isCommand =
-            child->GetWindowClass().CompareNoCase("Button") == 0 && kind <= BS_DEFPUSHBUTTON;
-        item.DoUpdate(target, disableIfNoHandler && isCommand);
-    }
 }
 
 void CWnd::DoDataExchange(CDataExchange*) {}

@@ -218,7 +218,6 @@ public:
     int GetScrollPos(int bar) const { return GetScrollInfo(bar).nPos; }
     void SetScrollRange(int bar, int minimum, int maximum, bool redraw = true);
     void ShowScrollBar(int bar, bool show = true);
-    void EnableScrollBarCtrl(int bar, bool enable = true);
     virtual CScrollBar* GetScrollBarCtrl(int bar) const;
 
     // ---- The menu bar. The menu is not owned.
@@ -229,7 +228,6 @@ public:
     // ---- Controls by number
     void SetDlgItemText(UINT id, const char* text);
     CString GetDlgItemText(UINT id) const;
-    void SetDlgItemInt(UINT id, UINT value, bool isSigned = true);
     UINT GetDlgItemInt(UINT id, bool* translated = nullptr, bool isSigned = true) const;
     void CheckDlgButton(UINT id, UINT check);
     UINT IsDlgButtonChecked(UINT id) const;
@@ -237,10 +235,8 @@ public:
     CWnd* GetNextDlgTabItem(CWnd* control, bool previous = false) const;
     void SetDropFiles(bool accept);  // WM_DROPFILES
     void DragAcceptFiles(bool accept = true) { SetDropFiles(accept); }
-    // Runs the update handlers of the child buttons, as idle time does for a frame's bars.
-    void UpdateDialogControls(CCmdTarget* target, bool disableIfNoHandler);
-    // The same for a menu that is about to open. Frames do it by themselves; other windows with a menu call
-    // it in OnInitMenuPopup.
+    // Runs the update handlers of a menu that is about to open. Frames do it by themselves; other windows
+    // with a menu call it in OnInitMenuPopup.
     void UpdateMenuItems(CMenu& popup, bool disableIfNoHandler = true);
 
     // ---- Data exchange and dialog templates (defined with the dialogs)

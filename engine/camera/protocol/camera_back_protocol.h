@@ -98,7 +98,6 @@ public:
     std::uint32_t GetMemoryMegabytes() const { return HasIdentification() ? m_Ident.memorySize >> 20 : 0; }
     // The version word of the sensor unit's data, which names an old back's calibration files.
     std::uint16_t GetFirmwareVersion() const;
-    bool HasFeature() const;
     std::int32_t GetVariantCode() const;
     std::int32_t GetBackModel() const;
     std::int32_t GetFirmwareClass() const;

@@ -23,10 +23,6 @@ std::uint16_t CCameraBackProtocol::GetFirmwareVersion() const {
     return Is(BackType::kOld) ? GetInfoWord(kInfoVersionWord) : m_Info.layoutVersion;
 }
 
-bool CCameraBackProtocol::HasFeature() const {
-    return HasIdentification() && (HasBankPages() || m_Ident.hasFeature);
-}
-
 std::int32_t CCameraBackProtocol::GetVariantCode() const {
     if (Is(BackType::kOld) && m_Info.valid) return GetInfoWord(kInfoVariant);
     if (Is(BackType::kBank)) return m_Info.valid ? std::int32_t{m_Info.ccdType} : kSensor16M;

@@ -376,13 +376,6 @@ bool CComboBox::GetDroppedState() const {
     return native && native->m_isOpen;
 }
 
-CRect CComboBox::GetDroppedControlRect() const {
-    const NativeComboBox* native = Find(this);
-    if (!native) return {};
-    const QWidget& list = *native->Widget().view();
-    return GetWindowRect() | FromQRect(QRect(list.mapToGlobal(QPoint()), list.size()));
-}
-
 int CComboBox::GetDroppedWidth() const {
     const NativeComboBox* native = Find(this);
     return native ? std::max(native->m_droppedWidth, native->Widget().width()) : CB_ERR;

@@ -41,7 +41,6 @@ public:
 
     void ShowDropDown(bool show = true);
     bool GetDroppedState() const;
-    CRect GetDroppedControlRect() const;
     int GetDroppedWidth() const;
     // The list is never narrower than the field.
     void SetDroppedWidth(int width);

@@ -374,26 +374,8 @@ void CEdit::SetLimitText(UINT maximum) {
     native->SetLimit(std::max(native->m_limit, static_cast<int>(native->Content().size())));
 }
 
-UINT CEdit::GetLimitText() const {
-    const NativeEdit* native = Find(this);
-    return native ? static_cast<UINT>(native->m_limit) : 0;
-}
-
 void CEdit::SetReadOnly(bool readOnly) {
     ModifyStyle(readOnly ? 0 : ES_READONLY, readOnly ? ES_READONLY : 0);
-}
-
-void CEdit::SetPasswordChar(char character) {
-    ModifyStyle(character ? 0 : ES_PASSWORD, character ? ES_PASSWORD : 0);
-}
-
-bool CEdit::GetModify() const {
-    const NativeEdit* native = Find(this);
-    return native && native->IsModified();
-}
-
-void CEdit::SetModify(bool modified) {
-    if (NativeEdit* native = Find(this)) native->SetModified(modified);
 }
 
 bool CEdit::CanUndo() const {
@@ -405,10 +387,6 @@ bool CEdit::Undo() {
     const bool canUndo = CanUndo();
     if (canUndo) Find(this)->Undo();
     return canUndo;
-}
-
-void CEdit::EmptyUndoBuffer() {
-    if (NativeEdit* native = Find(this)) native->ForgetUndo();
 }
 
 void CEdit::Copy() {
@@ -454,15 +432,6 @@ int CEdit::LineFromChar(int position) const {
     return static_cast<int>(QStringView(text).left(end).count(u'\n'));
 }
 
-int CEdit::GetFirstVisibleLine() const {
-    const NativeEdit* native = Find(this);
-    return native ? native->FirstVisibleLine() : 0;
-}
-
-void CEdit::LineScroll(int lines) {
-    if (NativeEdit* native = Find(this)) native->ScrollLines(lines);
-}
-
 bool CRichEditCtrl::Create(std::uint32_t style, const CRect& rect, CWnd* parent, UINT id) {
     return CWnd::Create("RichEdit", "", style, rect, parent, id);
 }
@@ -470,9 +439,4 @@ bool CRichEditCtrl::Create(std::uint32_t style, const CRect& rect, CWnd* parent,
 std::uint32_t CRichEditCtrl::SetEventMask(std::uint32_t mask) {
     NativeEdit* native = Find(this);
     return native ? std::exchange(native->m_eventMask, mask) : 0;
-}
-
-std::uint32_t CRichEditCtrl::GetEventMask() const {
-    const NativeEdit* native = Find(this);
-    return native ? native->m_eventMask : 0;
 }

@@ -21,15 +21,10 @@ public:
     // In characters; 0 removes the limit. Only the user is limited.
     void SetLimitText(UINT maximum);
     void LimitText(UINT maximum = 0) { SetLimitText(maximum); }
-    UINT GetLimitText() const;
     void SetReadOnly(bool readOnly = true);
-    void SetPasswordChar(char character);
 
-    bool GetModify() const;
-    void SetModify(bool modified = true);
     bool CanUndo() const;
     bool Undo();
-    void EmptyUndoBuffer();
     void Copy();
     void Cut();
     void Paste();
@@ -39,8 +34,6 @@ public:
     CString GetLine(int line) const;
     int LineIndex(int line = -1) const;  // where a line starts; -1 is the caret's line
     int LineFromChar(int position = -1) const;
-    int GetFirstVisibleLine() const;
-    void LineScroll(int lines);
 };
 
 struct CHARRANGE {
@@ -57,7 +50,6 @@ public:
 
     // Returns the former one.
     std::uint32_t SetEventMask(std::uint32_t mask);
-    std::uint32_t GetEventMask() const;
     using CEdit::GetSel;
     using CEdit::SetSel;
     void SetSel(const CHARRANGE& range) { SetSel(range.cpMin, range.cpMax); }

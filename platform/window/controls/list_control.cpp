@@ -173,13 +173,6 @@ int CListCtrl::InsertColumn(int column, const char* heading, int format, int wid
     return place;
 }
 
-bool CListCtrl::DeleteColumn(int column) {
-    NativeListControl* native = Find(this);
-    if (!native || column < 0 || column != GetColumnCount() - 1) return false;
-    native->ChangeByProgram([&](QTreeWidget& widget) { widget.setColumnCount(column); });
-    return true;
-}
-
 int CListCtrl::GetColumnCount() const {
     const NativeListControl* native = Find(this);
     return native ? native->Widget().columnCount() : 0;
@@ -197,11 +190,6 @@ CString CListCtrl::GetColumnText(int column) const {
 
 void CListCtrl::SetColumnImage(int column, HICON icon) {
     if (NativeListControl* native = Find(this)) native->Widget().headerItem()->setIcon(column, ToQIcon(icon));
-}
-
-int CListCtrl::GetColumnWidth(int column) const {
-    const NativeListControl* native = Find(this);
-    return native ? native->Widget().columnWidth(column) : 0;
 }
 
 bool CListCtrl::SetColumnWidth(int column, int width) {
@@ -253,10 +241,6 @@ bool CListCtrl::SetItemText(int row, int column, const char* text) {
     return ChangeRow(this, row, [&](QTreeWidgetItem& item) { SetCellText(item, column, text); });
 }
 
-bool CListCtrl::SetItemIcon(int row, HICON icon) {
-    return ChangeRow(this, row, [&](QTreeWidgetItem& item) { item.setIcon(0, ToQIcon(icon)); });
-}
-
 std::uintptr_t CListCtrl::GetItemData(int row) const {
     const QTreeWidgetItem* item = FindItem(this, row);
     return item ? item->data(0, dataRole).toULongLong() : 0;
@@ -300,15 +284,6 @@ bool CListCtrl::SetItemState(int row, UINT state, UINT mask) {
         if (state & LVIS_SELECTED && selectsOne) item.treeWidget()->clearSelection();
         item.setSelected(state & LVIS_SELECTED);
     });
-}
-
-int CListCtrl::GetSelectedCount() const {
-    return static_cast<int>(GetSelectedItems().size());
-}
-
-int CListCtrl::GetSelectionMark() const {
-    const NativeListControl* native = Find(this);
-    return native ? native->Row(native->Widget().currentItem()) : -1;
 }
 
 std::vector<int> CListCtrl::GetSelectedItems() const {

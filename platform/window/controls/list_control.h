@@ -22,12 +22,10 @@ public:
     std::uint32_t GetExtendedStyle() const;
 
     int InsertColumn(int column, const char* heading, int format = LVCFMT_LEFT, int width = -1);
-    bool DeleteColumn(int column);
     int GetColumnCount() const;
     void SetColumnText(int column, const char* heading);
     CString GetColumnText(int column) const;
     void SetColumnImage(int column, HICON icon);
-    int GetColumnWidth(int column) const;
     bool SetColumnWidth(int column, int width);
 
     int InsertItem(int row, const char* text, HICON icon = nullptr);
@@ -36,7 +34,6 @@ public:
     int GetItemCount() const;
     CString GetItemText(int row, int column) const;
     bool SetItemText(int row, int column, const char* text);
-    bool SetItemIcon(int row, HICON icon);
     std::uintptr_t GetItemData(int row) const;
     bool SetItemData(int row, std::uintptr_t data);
     bool GetCheck(int row) const;
@@ -45,8 +42,6 @@ public:
     // LVIS_SELECTED and LVIS_FOCUSED
     UINT GetItemState(int row, UINT mask) const;
     bool SetItemState(int row, UINT state, UINT mask);
-    int GetSelectedCount() const;
-    int GetSelectionMark() const;
     std::vector<int> GetSelectedItems() const;
     bool EnsureVisible(int row);
     int GetTopIndex() const;

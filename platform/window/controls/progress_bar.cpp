@@ -93,10 +93,6 @@ int CProgressCtrl::SetPos(int position) {
     return former;
 }
 
-int CProgressCtrl::OffsetPos(int by) {
-    return SetPos(GetPos() + by);
-}
-
 int CProgressCtrl::StepIt() {
     const int former = GetPos();
     NativeProgressBar* native = Find(this);

@@ -14,7 +14,6 @@ public:
     int GetPos() const;
     // Each returns the former position.
     int SetPos(int position);
-    int OffsetPos(int by);
     int StepIt();
     int SetStep(int step);  // returns the former step
 };

@@ -212,22 +212,6 @@ int CSliderCtrl::GetRangeMax() const {
     return native ? native->Widget().maximum() : 0;
 }
 
-int CSliderCtrl::SetLineSize(int size) {
-    NativeScroller* native = Find(this);
-    if (!native) return 0;
-    const int former = native->Widget().singleStep();
-    native->Widget().setSingleStep(size);
-    return former;
-}
-
-int CSliderCtrl::SetPageSize(int size) {
-    NativeScroller* native = Find(this);
-    if (!native) return 0;
-    const int former = native->Widget().pageStep();
-    native->Widget().setPageStep(size);
-    return former;
-}
-
 void CSliderCtrl::SetTicFreq(int frequency) {
     NativeScroller* native = Find(this);
     if (native) static_cast<QSlider&>(native->Widget()).setTickInterval(frequency);

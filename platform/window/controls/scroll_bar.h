@@ -31,7 +31,5 @@ public:
     int GetRangeMax() const;
     void SetRangeMin(int minimum, bool redraw = false) { SetRange(minimum, GetRangeMax(), redraw); }
     void SetRangeMax(int maximum, bool redraw = false) { SetRange(GetRangeMin(), maximum, redraw); }
-    int SetLineSize(int size);  // by an arrow key
-    int SetPageSize(int size);  // by a click beside the thumb
     void SetTicFreq(int frequency);
 };

@@ -275,7 +275,3 @@ CWnd* CSpinButtonCtrl::GetBuddy() const {
     const NativeSpinButton* native = Find(this);
     return native ? FromHandle(native->m_buddy) : nullptr;
 }
-
-void CSpinButtonCtrl::SetAccel(std::vector<Acceleration> accelerations) {
-    if (NativeSpinButton* native = Find(this)) native->m_accelerations = std::move(accelerations);
-}

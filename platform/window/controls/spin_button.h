@@ -23,5 +23,4 @@ public:
         int seconds = 0;
         int step = 1;
     };
-    void SetAccel(std::vector<Acceleration> accelerations);
 };

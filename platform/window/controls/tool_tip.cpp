@@ -102,11 +102,6 @@ void CToolTipCtrl::SetDelayTime(UINT kind, int milliseconds) {
     }
 }
 
-void CToolTipCtrl::SetMaxTipWidth(int width) {
-    if (!m_watcher) m_watcher = std::make_unique<Watcher>();
-    m_watcher->m_maxWidth = width;
-}
-
 void CToolTipCtrl::Pop() {
     if (qApp) QToolTip::hideText();
 }

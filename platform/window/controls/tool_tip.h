@@ -32,7 +32,6 @@ public:
     // Milliseconds that the mouse rests before the text shows, or that the text stays.
     void SetDelayTime(UINT kind, int milliseconds);
     void SetDelayTime(int milliseconds) { SetDelayTime(TTDT_AUTOMATIC, milliseconds); }
-    void SetMaxTipWidth(int width);
     // The layer sees the mouse by itself; windows need not pass their messages on.
     void RelayEvent(MSG* message) {}
     void Pop();

@@ -196,46 +196,6 @@ void DDX_CBIndex(CDataExchange* exchange, UINT id, int& index) {
     }
 }
 
-static void ExchangeComboText(CDataExchange* exchange, UINT id, CString& value, bool exact) {
-    auto* comboBox = Prepare<CComboBox>(exchange, id);
-    if (!comboBox) return;
-    if (exchange->m_bSaveAndValidate) {
-        value = comboBox->GetWindowText();
-        return;
-    }
-    const int index = exact ? comboBox->FindStringExact(-1, value) : comboBox->FindString(-1, value);
-    comboBox->SetCurSel(index);
-    if (index < 0) comboBox->SetWindowText(value);
-}
-
-void DDX_CBString(CDataExchange* exchange, UINT id, CString& value) {
-    ExchangeComboText(exchange, id, value, false);
-}
-
-void DDX_CBStringExact(CDataExchange* exchange, UINT id, CString& value) {
-    ExchangeComboText(exchange, id, value, true);
-}
-
-void DDX_LBIndex(CDataExchange* exchange, UINT id, int& index) {
-    auto* listBox = Prepare<CListBox>(exchange, id);
-    if (!listBox) return;
-    if (exchange->m_bSaveAndValidate) {
-        index = listBox->GetCurSel();
-    } else {
-        listBox->SetCurSel(index);
-    }
-}
-
-void DDX_LBString(CDataExchange* exchange, UINT id, CString& value) {
-    auto* listBox = Prepare<CListBox>(exchange, id);
-    if (!listBox) return;
-    if (exchange->m_bSaveAndValidate) {
-        value = listBox->GetText(listBox->GetCurSel());
-    } else {
-        listBox->SelectString(-1, value);
-    }
-}
-
 void DDX_Slider(CDataExchange* exchange, UINT id, int& position) {
     auto* slider = Prepare<CSliderCtrl>(exchange, id);
     if (!slider) return;

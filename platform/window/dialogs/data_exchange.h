@@ -60,10 +60,6 @@ void DDX_Check(CDataExchange* exchange, UINT id, bool& value);
 // The position in the group that begins with this radio button; -1 when none is chosen.
 void DDX_Radio(CDataExchange* exchange, UINT firstId, int& value);
 void DDX_CBIndex(CDataExchange* exchange, UINT id, int& index);
-void DDX_CBString(CDataExchange* exchange, UINT id, CString& value);
-void DDX_CBStringExact(CDataExchange* exchange, UINT id, CString& value);
-void DDX_LBIndex(CDataExchange* exchange, UINT id, int& index);
-void DDX_LBString(CDataExchange* exchange, UINT id, CString& value);
 void DDX_Slider(CDataExchange* exchange, UINT id, int& position);
 
 // Each follows the exchange of its value.

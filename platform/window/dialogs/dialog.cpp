@@ -90,14 +90,6 @@ void CDialog::OnCancel() {
     EndDialog(IDCANCEL);
 }
 
-void CDialog::NextDlgCtrl() const {
-    MoveFocus(*this, false);
-}
-
-void CDialog::PrevDlgCtrl() const {
-    MoveFocus(*this, true);
-}
-
 void CDialog::GotoDlgCtrl(CWnd* control) {
     if (control) FocusByKey(*control);
 }
@@ -105,16 +97,6 @@ void CDialog::GotoDlgCtrl(CWnd* control) {
 UINT CDialog::GetDefID() const {
     const CWnd* button = FindDefaultButton(*this);
     return button ? button->GetDlgCtrlID() : IDOK;
-}
-
-void CDialog::SetDefID(UINT id) {
-    if (auto* former = dynamic_cast<CButton*>(FindDefaultButton(*this)))
-        former->SetButtonStyle(BS_PUSHBUTTON);
-    if (auto* button = dynamic_cast<CButton*>(GetDlgItem(id))) button->SetButtonStyle(BS_DEFPUSHBUTTON);
-}
-
-void CDialog::MapDialogRect(CRect* dialogUnits) const {
-    *dialogUnits = DialogUnitsToPixels(*dialogUnits);
 }
 
 bool CDialog::PreTranslateMessage(MSG* message) {

@@ -35,13 +35,9 @@ public:
     virtual void OnOK();      // takes the data and ends with IDOK
     virtual void OnCancel();  // ends with IDCANCEL
 
-    void NextDlgCtrl() const;
-    void PrevDlgCtrl() const;
     void GotoDlgCtrl(CWnd* control);
     // The button that Return presses.
     UINT GetDefID() const;
-    void SetDefID(UINT id);
-    void MapDialogRect(CRect* dialogUnits) const;
 
     bool PreTranslateMessage(MSG* message) override;
     // Its own map; commands go on to its owner and to the application.

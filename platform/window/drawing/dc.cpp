@@ -97,11 +97,6 @@ bool CDC::CreateCompatibleDC(const CDC* like) {
     return true;
 }
 
-bool CDC::DeleteDC() {
-    *m_state = State();
-    return true;
-}
-
 CDC::operator bool() const {
     return m_state->exists && (!m_state->surface || m_state->Picture() || m_state->Page());
 }
@@ -157,9 +152,6 @@ void CDC::SelectStockObject(int stockObject) {
     }
 }
 
-CPen* CDC::GetCurrentPen() const {
-    return m_state->settings.penObject;
-}
 CBrush* CDC::GetCurrentBrush() const {
     return m_state->settings.brushObject;
 }

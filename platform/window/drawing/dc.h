@@ -148,7 +148,6 @@ public:
 
     // A context in memory; it draws once a bitmap is selected into it.
     bool CreateCompatibleDC(const CDC* like);
-    bool DeleteDC();
     // False before a context is made, and for one whose window is gone.
     explicit operator bool() const;
 
@@ -158,7 +157,6 @@ public:
     CFont* SelectObject(CFont* font);
     CBitmap* SelectObject(CBitmap* bitmap);
     void SelectStockObject(int stockObject);
-    CPen* GetCurrentPen() const;
     CBrush* GetCurrentBrush() const;
     CFont* GetCurrentFont() const;
     CBitmap* GetCurrentBitmap() const;
@@ -206,7 +204,6 @@ public:
     CPoint MoveTo(int x, int y) { return MoveTo(CPoint(x, y)); }
     bool LineTo(CPoint point);
     bool LineTo(int x, int y) { return LineTo(CPoint(x, y)); }
-    CPoint GetCurrentPosition() const;
     bool Polyline(std::span<const CPoint> points);
     bool Polyline(const CPoint* points, int count) {
         return Polyline({points, static_cast<std::size_t>(count)});
@@ -268,7 +265,6 @@ public:
     bool TextOut(int x, int y, const char* text);
     CSize GetTextExtent(const char* text) const;
     CSize GetTextExtent(const char* text, int length) const;
-    bool GetTextMetrics(TEXTMETRIC* metrics) const;
 
 protected:
     // Windows hand in their picture, and while they paint, the region that may change (device units).

@@ -93,10 +93,6 @@ QPolygon ToQPolygon(std::span<const CPoint> points) {
 
 }  // namespace
 
-CPoint CDC::GetCurrentPosition() const {
-    return m_state->settings.position;
-}
-
 CPoint CDC::MoveTo(CPoint point) {
     return std::exchange(m_state->settings.position, point);
 }

@@ -101,16 +101,3 @@ CSize CDC::GetTextExtent(const char* text) const {
 CSize CDC::GetTextExtent(const char* text, int length) const {
     return GetTextExtent(std::string(text, static_cast<std::size_t>(length)).c_str());
 }
-
-bool CDC::GetTextMetrics(TEXTMETRIC* metrics) const {
-    const QFont font = m_state->Font();
-    const QFontMetrics measured(font);
-    metrics->tmHeight = measured.height();
-    metrics->tmAscent = measured.ascent();
-    metrics->tmDescent = measured.descent();
-    metrics->tmExternalLeading = measured.leading();
-    metrics->tmAveCharWidth = measured.averageCharWidth();
-    metrics->tmMaxCharWidth = measured.maxWidth();
-    metrics->tmWeight = font.weight();
-    return true;
-}

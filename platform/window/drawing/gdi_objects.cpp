@@ -164,10 +164,6 @@ int CBitmap::GetBitsPerPixel() const {
     return m_bitsPerPixel;
 }
 
-bool CBitmap::HasAlpha() const {
-    return m_picture && m_picture->hasAlphaChannel();
-}
-
 void CBitmap::SetPicture(const QImage& picture) {
     m_picture = std::make_shared<QImage>(picture);
     m_bitsPerPixel = 32;
@@ -230,12 +226,6 @@ int CRgn::CopyRgn(const CRgn* source) {
     return CombineRgn(source, nullptr, RGN_COPY);
 }
 
-int CRgn::OffsetRgn(int dx, int dy) {
-    if (!m_region) return REGION_ERROR;
-    m_region->translate(dx, dy);
-    return GetKind(*m_region);
-}
-
 bool CRgn::EqualRgn(const CRgn* other) const {
     return m_region && other && other->m_region && *m_region == *other->m_region;
 }
@@ -247,10 +237,6 @@ int CRgn::GetRgnBox(CRect* box) const {
 
 bool CRgn::PtInRegion(CPoint point) const {
     return m_region && m_region->contains(ToQPoint(point));
-}
-
-bool CRgn::RectInRegion(const CRect& rect) const {
-    return m_region && m_region->intersects(ToQRect(rect));
 }
 
 const QRegion& CRgn::ToQRegion() const {

@@ -142,7 +142,6 @@ public:
     explicit operator bool() const { return m_picture != nullptr; }
     CSize GetSize() const;
     int GetBitsPerPixel() const;
-    bool HasAlpha() const;
 
     // The pixels themselves; null before the bitmap is made.
     QImage* GetPicture() const { return m_picture.get(); }
@@ -174,11 +173,9 @@ public:
     // `a` and `b` may be this region. Makes this region when it does not exist yet.
     int CombineRgn(const CRgn* a, const CRgn* b, int mode);
     int CopyRgn(const CRgn* source);
-    int OffsetRgn(int dx, int dy);
     bool EqualRgn(const CRgn* other) const;
     int GetRgnBox(CRect* box) const;
     bool PtInRegion(CPoint point) const;
-    bool RectInRegion(const CRect& rect) const;
 
     const QRegion& ToQRegion() const;
     void SetQRegion(const QRegion& region);

@@ -140,14 +140,6 @@ HCURSOR LoadCursor(int resourceId) {
     return found != standard.end() ? &found->second : FindKept("cursors", resourceId);
 }
 
-HICON CreateIcon(const CBitmap& picture) {
-    return picture ? new IconHandle(ToPicture(picture, CLR_NONE)) : nullptr;
-}
-
-void DestroyIcon(HICON icon) {
-    if (icon && !icon->m_isKept) delete icon;
-}
-
 CSize GetIconSize(HICON icon) {
     return icon ? icon->m_size : CSize();
 }
@@ -188,11 +180,6 @@ bool CImageList::Create(int width, int height) {
 bool CImageList::Create(int bitmapId, int width, COLORREF mask) {
     CBitmap strip;
     return strip.LoadBitmap(bitmapId) && Create(width, strip.GetSize().cy) && Add(&strip, mask) == 0;
-}
-
-bool CImageList::DeleteImageList() {
-    *this = CImageList();
-    return true;
 }
 
 int CImageList::Add(const CBitmap* bitmap, COLORREF mask) {

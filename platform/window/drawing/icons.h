@@ -51,9 +51,6 @@ enum StandardIcon : int {
     IDI_INFORMATION = 32516,
 };
 
-// The caller frees these with DestroyIcon, which leaves icons of the resources alone.
-HICON CreateIcon(const CBitmap& picture);
-void DestroyIcon(HICON icon);
 // For whoever goes on using an icon that its owner may free meanwhile.
 std::shared_ptr<const IconHandle> ShareIcon(HICON icon);
 
@@ -74,7 +71,6 @@ public:
     bool Create(int width, int height);
     // A strip of pictures from the resources, each `width` wide; pixels of the mask colour are transparent.
     bool Create(int bitmapId, int width, COLORREF mask);
-    bool DeleteImageList();
     explicit operator bool() const { return m_size.cx > 0; }
 
     // A bitmap wider than the list's pictures adds several. Each returns the first new index, or -1.

@@ -40,11 +40,6 @@ void CDocument::RemoveView(CView* view) {
     OnChangedViewList();
 }
 
-void CDocument::UpdateAllViews(CView* sender, LPARAM hint, CObject* hintObject) {
-    for (CView* view : std::vector<CView*>(m_views))
-        if (view != sender) view->OnUpdate(sender, hint, hintObject);
-}
-
 bool CDocument::OnNewDocument() {
     DeleteContents();
     m_path.Empty();

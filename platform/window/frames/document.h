@@ -25,8 +25,6 @@ public:
     void AddView(CView* view);
     void RemoveView(CView* view);
     const std::vector<CView*>& GetViews() const { return m_views; }
-    // Calls OnUpdate of every view except the sender.
-    void UpdateAllViews(CView* sender, LPARAM hint = 0, CObject* hintObject = nullptr);
 
     bool IsModified() const { return m_modified; }
     virtual void SetModifiedFlag(bool modified = true) { m_modified = modified; }

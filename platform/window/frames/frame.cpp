@@ -188,10 +188,6 @@ CWnd* CFrameWnd::GetMessageBar() {
     return GetDlgItem(AFX_IDW_STATUS_BAR);
 }
 
-void CFrameWnd::SetMessageText(const char* text) {
-    if (auto* bar = dynamic_cast<CStatusBar*>(GetMessageBar())) bar->SetPaneText(0, text);
-}
-
 // ---- Commands
 
 bool CFrameWnd::OnCmdMsg(UINT id, UINT code, CommandStep step, CCmdUI* item) {

@@ -32,7 +32,6 @@ public:
     // Bars take their place at the edges, the view gets the rest.
     virtual void RecalcLayout(bool notify = true);
     virtual CWnd* GetMessageBar();
-    void SetMessageText(const char* text);
     virtual void OnUpdateFrameTitle(bool addToTitle);
     void InitialUpdateFrame(CDocument* document, bool makeVisible);
     virtual void ActivateFrame(int showCommand = -1);

@@ -65,17 +65,6 @@ void CScrollView::ScrollToPosition(CPoint position) {
     OnScrollBy(position - GetScrollPosition());
 }
 
-void CScrollView::ResizeParentToFit(bool shrinkOnly) {
-    CFrameWnd* frame = GetParentFrame();
-    if (!frame) return;
-    const CSize client = GetClientRect().Size();
-    CSize wanted = m_total;
-    if (shrinkOnly) wanted = CSize(std::min(wanted.cx, client.cx), std::min(wanted.cy, client.cy));
-    const CRect place = frame->GetWindowRect();
-    frame->SetWindowPos(nullptr, 0, 0, place.Width() + wanted.cx - client.cx,
-                        place.Height() + wanted.cy - client.cy, SWP_NOMOVE | SWP_NOZORDER | SWP_NOACTIVATE);
-}
-
 void CScrollView::FillOutsideRect(CDC* dc, CBrush* brush) {
     const CRect client = GetClientRect();
     if (m_total.cx < client.right) dc->FillRect(CRect(m_total.cx, 0, client.right, client.bottom), brush);

@@ -58,11 +58,6 @@ bool CStatusBar::SetIndicators(const std::vector<UINT>& ids) {
     return true;
 }
 
-int CStatusBar::CommandToIndex(UINT id) const {
-    const auto pane = std::ranges::find(m_panes, id, &Pane::id);
-    return pane == m_panes.end() ? -1 : static_cast<int>(pane - m_panes.begin());
-}
-
 UINT CStatusBar::GetItemID(int index) const {
     return m_panes.at(static_cast<std::size_t>(index)).id;
 }
@@ -82,13 +77,6 @@ CRect CStatusBar::GetItemRect(int index) const {
     return rect;
 }
 
-void CStatusBar::GetPaneInfo(int index, UINT& id, UINT& style, int& width) const {
-    const Pane& pane = m_panes.at(static_cast<std::size_t>(index));
-    id = pane.id;
-    style = pane.style;
-    width = pane.width;
-}
-
 void CStatusBar::SetPaneInfo(int index, UINT id, UINT style, int width) {
     Pane& pane = m_panes.at(static_cast<std::size_t>(index));
     if (pane.id == id && pane.style == style && pane.width == width) return;
@@ -105,10 +93,6 @@ UINT CStatusBar::GetPaneStyle(int index) const {
 void CStatusBar::SetPaneStyle(int index, UINT style) {
     const Pane& pane = m_panes.at(static_cast<std::size_t>(index));
     SetPaneInfo(index, pane.id, style, pane.width);
-}
-
-CString CStatusBar::GetPaneText(int index) const {
-    return m_panes.at(static_cast<std::size_t>(index)).text;
 }
 
 bool CStatusBar::SetPaneText(int index, const char* text, bool update) {

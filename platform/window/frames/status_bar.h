@@ -23,15 +23,12 @@ public:
     // One pane for each number; a separator (0) has no text of its own, and the first pane shows messages.
     bool SetIndicators(const std::vector<UINT>& ids);
 
-    int CommandToIndex(UINT id) const;
     UINT GetItemID(int index) const;
     CRect GetItemRect(int index) const;
     int GetPaneCount() const { return static_cast<int>(m_panes.size()); }
-    void GetPaneInfo(int index, UINT& id, UINT& style, int& width) const;
     void SetPaneInfo(int index, UINT id, UINT style, int width);
     UINT GetPaneStyle(int index) const;
     void SetPaneStyle(int index, UINT style);
-    CString GetPaneText(int index) const;
     bool SetPaneText(int index, const char* text, bool update = true);
 
     // Draws a pane with SBPS_OWNERDRAW; itemID is its index.

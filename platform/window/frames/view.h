@@ -63,7 +63,6 @@ public:
     CPoint GetScrollPosition() const;
     CPoint GetDeviceScrollPosition() const { return GetScrollPosition(); }
     void ScrollToPosition(CPoint position);
-    void ResizeParentToFit(bool shrinkOnly = true);
     // Paints what lies outside the total size, in OnEraseBkgnd.
     void FillOutsideRect(CDC* dc, CBrush* brush);
 

@@ -298,10 +298,6 @@ void CPPToolTip::AddTool(CWnd* window, const char* text, const CRect* rect, UINT
     m_tip->Add({window->m_hWnd, id, rect == nullptr, rect ? *rect : CRect(), text, icon});
 }
 
-void CPPToolTip::RemoveTool(CWnd* window, UINT id) {
-    if (m_tip && window) m_tip->Remove(window->m_hWnd, id);
-}
-
 void CPPToolTip::UpdateTipText(const char* text, CWnd* window, UINT id) {
     auto* tool = m_tip && window ? m_tip->Find(window->m_hWnd, id) : nullptr;
     if (tool) tool->text = text;
@@ -321,10 +317,6 @@ void CPPToolTip::SetColorBk(COLORREF start, COLORREF middle, COLORREF end) {
 
 void CPPToolTip::SetFont(const CFont& font) {
     if (m_tip) m_tip->m_font = font;
-}
-
-void CPPToolTip::SetAutoPopTime(int milliseconds) {
-    if (m_tip) m_tip->m_shownTime = milliseconds;
 }
 
 void CPPToolTip::RelayEvent(MSG* message) {
@@ -349,10 +341,6 @@ void CPPToolTip::RelayEvent(MSG* message) {
 
 bool CPPToolTip::IsTipVisible() const {
     return m_tip && m_tip->IsVisible();
-}
-
-void CPPToolTip::HideTooltip() {
-    if (m_tip) m_tip->Hide();
 }
 
 void CPPToolTip::ShowTip(CWnd* window, CPoint point) {

@@ -37,7 +37,6 @@ public:
     // For a whole window, or for a rectangle of its client area under a number.
     void AddTool(CWnd* window, const char* text, const CRect* rect = nullptr, UINT id = 0,
                  HICON icon = nullptr);
-    void RemoveTool(CWnd* window, UINT id = 0);
     void UpdateTipText(const char* text, CWnd* window, UINT id = 0);
     int GetToolCount() const;
 
@@ -45,13 +44,10 @@ public:
     void SetColorBk(COLORREF start, COLORREF middle, COLORREF end);
     void SetColorBk(COLORREF colour) { SetColorBk(colour, colour, colour); }
     void SetFont(const CFont& font);
-    // Milliseconds that the tip stays; 0, as at first, keeps it while the mouse rests.
-    void SetAutoPopTime(int milliseconds);
 
     // Hand over every message that the owner sees in PreTranslateMessage: keys and buttons hide the tip.
     void RelayEvent(MSG* message);
     bool IsTipVisible() const;
-    void HideTooltip();
     // Shows a tool's tip at once, as if the mouse had rested there.
     void ShowTip(CWnd* window, CPoint point);
     CString GetShownText() const;  // without its tags; empty while nothing is shown

@@ -30,11 +30,6 @@ void CProgressCtrlX::SetBkColor(COLORREF colour) {
     Invalidate();
 }
 
-void CProgressCtrlX::SetShowText(bool show) {
-    m_showText = show;
-    Invalidate();
-}
-
 void CProgressCtrlX::Draw(CDC* dc, const CRect& rect) {
     int lower = 0;
     int upper = 0;

@@ -76,12 +76,6 @@ std::string CFileFetcher::GetFolder(std::int32_t index, bool nameOnly) const {
     return nameOnly ? LastName(m_folders[index]) : m_folders[index];
 }
 
-std::vector<std::string> CFileFetcher::GetSortedFiles() const {
-    std::vector<std::string> sorted = m_files;
-    std::sort(sorted.begin(), sorted.end());
-    return sorted;
-}
-
 bool CLumiVistaDirFetcher::AcceptFolder(const std::string& name, const std::string& parent) {
     const std::string start = LowerCase(name.substr(0, 2));
     return start == "s " || start == "c ";

@@ -33,7 +33,6 @@ public:
     // Both are empty for an index out of range. Paths of folders end in a backslash.
     std::string GetFile(std::int32_t index, bool nameOnly = false) const;
     std::string GetFolder(std::int32_t index, bool nameOnly = false) const;
-    std::vector<std::string> GetSortedFiles() const;
 
 protected:
     virtual bool AcceptFile(const std::string& name, const std::string& folder) { return true; }

@@ -130,10 +130,6 @@ CFileSpec CIconViewer::GetIconFileSpec(std::int32_t index) const {
     return image ? image->GetFileSpec() : CFileSpec();
 }
 
-void CIconViewer::SetIconFileSpec(std::int32_t index, const CFileSpec& file) {
-    if (CRawImageFile* image = GetImage(index)) image->SetFileSpec(file);
-}
-
 void CIconViewer::FollowRename(const CFileSpec& from, const CFileSpec& to) {
     for (CFileSpec* file : {&m_FocusFile, &m_OpenedFile, &m_StartFile}) {
         if (file->IsEqual(from)) *file = to;
@@ -156,10 +152,6 @@ void CIconViewer::SetProgressValue(int value, const CFileSpec& file) {
     if (!image || image->GetProcessingProgress() == progress) return;
     image->SetProcessingProgress(progress);
     InvalidateIcon(FindFileIndex(file));
-}
-
-void CIconViewer::ClearHighlight() {
-    InvalidateIcon(std::exchange(m_HighlightIndex, kNoIcon));
 }
 
 void CIconViewer::SetCurrentFile(const CFileSpec& file, bool makeCurrent, bool makeVisible) {

@@ -103,14 +103,12 @@ public:
 
     std::int32_t GetIconCount() const;
     CFileSpec GetIconFileSpec(std::int32_t index) const;
-    void SetIconFileSpec(std::int32_t index, const CFileSpec& file);
     // For a file that has another name now.
     void FollowRename(const CFileSpec& from, const CFileSpec& to);
     std::int32_t FindFileIndex(const CFileSpec& file) const;
     bool IsUnprocessedIcon(std::int32_t index) const;
     // From 0 to 10, or -1 for none.
     void SetProgressValue(int value, const CFileSpec& file);
-    void ClearHighlight();
 
     // The file that the preview shows; its cell has a badge.
     const CFileSpec& GetCurrentFile() const { return m_CurrentFile; }

@@ -138,10 +138,6 @@ bool CToolWindows::IsVisible(ToolWindowId id) const {
     return WindowIsVisible(Get(id));
 }
 
-bool CToolWindows::IsAnyVisible() const {
-    return std::ranges::any_of(m_table, [this](const ToolWindowEntry& entry) { return IsVisible(entry.id); });
-}
-
 const ToolWindowEntry* CToolWindows::FindCommand(UINT command) const {
     const auto entry = std::ranges::find(m_table, command, &ToolWindowEntry::command);
     return command == 0 || entry == m_table.end() ? nullptr : &*entry;

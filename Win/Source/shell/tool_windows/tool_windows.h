@@ -29,7 +29,6 @@ public:
     // It is there, or will be created when it is asked for.
     bool Exists(ToolWindowId id) const;
     bool IsVisible(ToolWindowId id) const;
-    bool IsAnyVisible() const;
 
     // --- Commands ---
 
