@@ -267,9 +267,7 @@ BackResult WriteToBack(CCamera& camera, CCalibrationHost& host, const CBackFiles
         if (isOld) return transfer.VerifyArea(item.bytes, item.area, share);
         FileBytes copy;
         const BackResult result = transfer.VerifyRecord(item.bytes, item.kind, copy, share);
-        if (item.kind == kMemoryGainMap)
-            std::ofstream("gainVerify", std::ios::binary)
-                .write(reinterpret_cast<const char*>(copy.data()), std::ssize(copy));
+        if (item.kind == kMemoryGainMap) host.WriteFile("gainVerify", {copy});
         return result;
     });
 }
