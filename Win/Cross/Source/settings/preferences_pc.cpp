@@ -84,7 +84,7 @@ void CPreferencesPC::LoadBinary() {
     if (!PathExists(GetPrefPath(false))) ResetPreferences();
     const std::unique_ptr<CStream> stream = OpenPrefStream();
     if (!stream) return;
-    // The first programs wrote the other byte order.
+    // The first versions wrote the other byte order.
     const std::uint8_t version = stream->ReadUInt8();
     stream->SetBigEndian(version >= 10);
     stream->Seek(0);
