@@ -129,7 +129,7 @@ public:
     std::int32_t GetModel() const { return m_model; }
     static const char* GetModelName(std::int32_t model) { return GetScannerModel(model).name; }
     std::int32_t GetModelMask() const { return GetScannerModelBit(m_model); }
-    ScannerKind GetScanMode() const { return m_scanMode; }
+    ScannerKind GetKind() const { return m_kind; }
     // Whether the model can zoom to any resolution ("true resolution").
     bool GetVariantFlag() const { return GetScannerModel(m_model).hasVariantOptics; }
     float GetMinHolderResolution(std::int32_t holderKind) const;
@@ -158,7 +158,7 @@ protected:
     CScanSpec m_scanSpec;
     // The width of a preview before it is fitted to the limits.
     std::uint16_t m_previewBase = 900;
-    ScannerKind m_scanMode = ScannerKind::kDrum;
+    ScannerKind m_kind = ScannerKind::kDrum;
     std::int32_t m_takeCount = 1;
     // Set during a scan of the whole area, which ignores the crop.
     bool m_noOffsets = false;

@@ -38,7 +38,7 @@ void OpenMotorPositions(CPreviewWindow& form) {
 }
 
 void OpenServicePositions(CPreviewWindow& form) {
-    if (GetDeviceScanner() && GetDeviceScanner()->GetScanMode() == ScannerKind::kFlatbed)
+    if (GetDeviceScanner() && GetDeviceScanner()->GetKind() == ScannerKind::kFlatbed)
         RunServiceDialogModal<CServicePositionDialog>(form);
     else
         RunServiceDialogModal<CServicePositionT50Dialog>(form);

@@ -181,7 +181,7 @@ void CScannerSCSI::SetModelDefaults(std::int32_t model, std::int32_t sensorKind)
         GetFrameManager().SetChanged();
     }
     m_model = model;
-    m_scanMode = GetScannerModel(model).kind;
+    m_kind = GetScannerModel(model).kind;
     m_takeCount = sensorKind == 1 && !HasModePages() ? 6 : 4;
     m_previewBase = sensorKind == 1 ? 666 : 748;
 }
@@ -198,7 +198,7 @@ std::int32_t CScannerSCSI::GetHolderType() const {
 // --- Firmware ---
 
 bool CScannerSCSI::UsesExtendedWindow() const {
-    return m_firmwareVersion >= 30 || m_scanMode != ScannerKind::kDrum || HasModePages();
+    return m_firmwareVersion >= 30 || m_kind != ScannerKind::kDrum || HasModePages();
 }
 
 void CScannerSCSI::TakeFirmwareVersion() {

@@ -106,7 +106,7 @@ public:
     float GetMaxHeight() override;
     float GetMaxWidth(bool highResolution = false, const CImageDescription* description = nullptr) override;
     std::int32_t GetTopOffset() override;
-    bool IsMirrored() const override { return m_scanMode == ScannerKind::kFixedResolution; }
+    bool IsMirrored() const override { return m_kind == ScannerKind::kFixedResolution; }
     float GetScanResolution() override;
     float ChooseScanResolution() override;
     float GetScanScale() override;
@@ -593,7 +593,7 @@ private:
     // --- The frame and the mechanics ---
 
     // The frame is a print, which is shaded with the white tables.
-    bool m_calibrating = false;
+    bool m_isReflective = false;
     // The frame's holder kind.
     std::int32_t m_formatKind = 0;
     float m_opticResolution = 0;

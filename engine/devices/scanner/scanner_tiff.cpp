@@ -80,7 +80,7 @@ private:
 };
 
 CScannerTIFF::CScannerTIFF() {
-    m_scanMode = ScannerKind::kFile;
+    m_kind = ScannerKind::kFile;
     m_previewBase = 768;
 }
 

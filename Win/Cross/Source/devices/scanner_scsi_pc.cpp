@@ -43,8 +43,7 @@ void CScannerSCSIPC::ShowScannerError(ScanStatus error) {
 }
 
 bool CScannerSCSIPC::IsStatusCondition(ScannerCondition condition, bool refresh) {
-    if (GetScanMode() != ScannerKind::kFlatbed || condition != ScannerCondition::kNeedsAttention)
-        return false;
+    if (GetKind() != ScannerKind::kFlatbed || condition != ScannerCondition::kNeedsAttention) return false;
     if (refresh) {
         GetLink().Delay(5);
         Identify();

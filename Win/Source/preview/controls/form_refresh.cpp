@@ -148,9 +148,8 @@ void CPreviewWindow::UpdateSaveCommandUI(CCmdUI* item) {
 
 void CPreviewWindow::UpdateCalibrationCommandUI(CCmdUI* item) {
     const CScannerSCSI* scanner = GetDeviceScanner();
-    item->Enable(
-        scanner && GetCurrentDevice() && !IsCameraMode() &&
-        (scanner->GetScanMode() == ScannerKind::kDrum || scanner->GetScanMode() == ScannerKind::kFlatbed));
+    item->Enable(scanner && GetCurrentDevice() && !IsCameraMode() &&
+                 (scanner->GetKind() == ScannerKind::kDrum || scanner->GetKind() == ScannerKind::kFlatbed));
 }
 
 // A button that can't be pressed says why.

@@ -146,7 +146,7 @@ bool CalibrateCcd(CScannerSCSI& scanner, FaultyPixelOrigin origin, CWnd* owner) 
 }  // namespace
 
 void RunFocusCalibration(CScannerSCSI& scanner, CWnd* owner) {
-    const bool hasFlatbed = scanner.GetScanMode() == ScannerKind::kFlatbed;
+    const bool hasFlatbed = scanner.GetKind() == ScannerKind::kFlatbed;
     FocusChoices choices{.evaluates = IsServiceCalibrationMode(), .flatbed = hasFlatbed};
     const std::unique_ptr<CFocusCaliDlg> dialog = hasFlatbed
                                                       ? std::make_unique<CCedarFocusCaliDlg>(choices, owner)
@@ -182,7 +182,7 @@ void RunCCDCalibration(CScannerSCSI& scanner, CWnd* owner) {
 }
 
 void RunExternalWhiteCalibration(CScannerSCSI& scanner, CWnd* owner) {
-    CExternWhiteCaliDlg dialog(scanner.GetScanMode() == ScannerKind::kFlatbed, owner);
+    CExternWhiteCaliDlg dialog(scanner.GetKind() == ScannerKind::kFlatbed, owner);
     if (!IsAccepted(dialog)) return;
     const ScanStatus status = scanner.CalibrateWhiteAllFormats(&GetProgress());
     CString text = status == ScanStatus::kOK

@@ -54,7 +54,7 @@ void CNewMotorPositionsDialog::ListKeys() {
     const auto add = [this](std::int32_t key) {
         if (std::ranges::find(m_keys, key) == m_keys.end()) m_keys.push_back(key);
     };
-    const ScannerKind kind = m_scanner.GetScanMode();
+    const ScannerKind kind = m_scanner.GetKind();
     if (kind != ScannerKind::kFixedResolution) std::ranges::for_each(GetStandardKeys(0), add);
     if (kind == ScannerKind::kFlatbed) std::ranges::for_each(GetStandardKeys(kHolderKindFlatbed), add);
     for (const FormatDefault& standard : GetFormatDefaults()) {

@@ -28,7 +28,7 @@ std::int32_t CScannerSCSI::GetDarkLineCount() const {
 
 std::int32_t CScannerSCSI::GetWhiteLineCount() const {
     const std::int32_t chosen = GetDebugValue(DebugValue::kWhiteLineCount);
-    return chosen != 0 ? chosen : IsReflectiveHolder() && !m_calibrating ? 100 : 50;
+    return chosen != 0 ? chosen : IsReflectiveHolder() && !m_isReflective ? 100 : 50;
 }
 
 // --- Reusing the last calibration ---
@@ -40,7 +40,7 @@ bool CScannerSCSI::TakesWhiteEveryScan() const {
 
 // When it is, the scanner gets the exposure back that it was made with.
 bool CScannerSCSI::IsCalibrationValid() {
-    if (!HasModePages() || m_calibrationMode || m_calibrating) return false;
+    if (!HasModePages() || m_calibrationMode || m_isReflective) return false;
     if (m_model == kScannerT70 && m_opticResolution < kSteadyT70Resolution) return false;
     if (!m_shading.IsValidFor(GetShadingConditions()) || m_light.integrationTime == 0 ||
         GetDebugValue(DebugValue::kCalibrationReuse) == 2)
@@ -92,7 +92,7 @@ ScanStatus CScannerSCSI::CalibrateWindow(const CSensorWindow& scanWindow) {
     m_link.WaitUntilReady();
     if (m_link.IsStopped()) return ScanStatus::kCancelled;
 
-    if (m_calibrating) {
+    if (m_isReflective) {
         // The lamp for prints has just been switched on.
         m_link.Delay(150);
     } else if (HasModePages()) {
@@ -107,12 +107,12 @@ ScanStatus CScannerSCSI::CalibrateWindow(const CSensorWindow& scanWindow) {
     AdjustDarkLevels();
     if (m_link.HasFailed() || m_link.IsStopped()) return ScanStatus::kCancelled;
     // A print's gains come from its table, and serve no film.
-    if (!m_calibrating) m_shading.SetValidFor(GetShadingConditions());
+    if (!m_isReflective) m_shading.SetValidFor(GetShadingConditions());
     return ScanStatus::kOK;
 }
 
 ScanStatus CScannerSCSI::PrepareStoredWhite() {
-    if (!m_calibrating) return ScanStatus::kOK;
+    if (!m_isReflective) return ScanStatus::kOK;
     const std::int32_t frameId = Describe().GetFrame();
     const std::int32_t exposure = GetWhiteWindowIntegration(frameId);
     if (!LoadWhiteTables(ChooseWhiteSet(frameId))) {
@@ -280,7 +280,7 @@ CScannerSCSI::DarkResult CScannerSCSI::MeasureDarkLines() {
 std::pair<std::int32_t, std::int32_t> CScannerSCSI::GetLitSpan() {
     constexpr double lampLength = 11.5;
     const double width = GetMaxWidth();
-    const bool isTooWide = !m_calibrating && m_formatKind == 0 && width > lampLength;
+    const bool isTooWide = !m_isReflective && m_formatKind == 0 && width > lampLength;
     const std::int32_t unlit =
         isTooWide ? SaturateToInt(GetSensor().pixels * (1 - lampLength / width) / (2 * m_window.GetTake()))
                   : 0;
@@ -311,8 +311,8 @@ void CScannerSCSI::AdjustDarkLevels() {
     if (!HasModePages()) {
         const double usualGain = (gainMeans[0] + gainMeans[1] + gainMeans[2]) / 3 - darkMean +
                                  12000.0 / std::max(3 * (end - first), 1);
-        pedestal = usualGain * std::min(m_darkNoise, 10.0f) * (m_calibrating ? 5 : 10);
-    } else if (!m_calibrating) {
+        pedestal = usualGain * std::min(m_darkNoise, 10.0f) * (m_isReflective ? 5 : 10);
+    } else if (!m_isReflective) {
         m_light.darkMean = SaturateToInt(darkMean);
         std::ranges::transform(gainMeans, m_light.gains.begin(),
                                [](double gain) { return static_cast<float>(gain); });

@@ -40,7 +40,7 @@ void CScannerSCSI::MeasureWhite() {
     }
 
     const std::span<float> white = ClearWhite();
-    if (m_calibrating) {
+    if (m_isReflective) {
         if (!HasModePages()) SumWhiteLines(white, printSmoothing);
     } else if (IsReflectiveHolder()) {
         m_whiteBad = KeepBrightestLevels(GetWhiteLineCount(), white) && !CheckWhiteSmoothness();
@@ -51,14 +51,14 @@ void CScannerSCSI::MeasureWhite() {
     if (GetDebugValue(DebugValue::kDumpWhiteGains) == 1) DumpPixels(OpenDebugFile("WhiteCal"), white);
 
     ConvertToGains(white, GetWhiteTarget());
-    if (!m_calibrating) return;
+    if (!m_isReflective) return;
     SmoothGains(white);
     if (m_whiteTables.GetLoadedSet() && (m_useStoredWhite || NeedsStoredWhite())) TakeGainsFromTable();
 }
 
 float CScannerSCSI::GetWhiteTarget() const {
-    if (m_calibrating) return 8192;
-    if (m_scanMode != ScannerKind::kFlatbed) return kDrumWhite;
+    if (m_isReflective) return 8192;
+    if (m_kind != ScannerKind::kFlatbed) return kDrumWhite;
     const std::int32_t frameId = Describe().GetFrame();
     return frameId == kFrameFlatbedA4 || frameId == kFrameFlatbedA3 ? 14744.7f : kMaxLevel;
 }
@@ -143,7 +143,7 @@ bool CScannerSCSI::CheckWhiteSmoothness() {
 }
 
 void CScannerSCSI::TakeGainsFromTable() {
-    const float target = m_scanMode == ScannerKind::kFlatbed ? 13500 : HasModePages() ? 13000 : 15000;
+    const float target = m_kind == ScannerKind::kFlatbed ? 13500 : HasModePages() ? 13000 : 15000;
     const bool isRelative =
         m_model == kScannerT55 && m_whiteTables.GetVersion() == CWhiteTables::kVersionOnTheFly;
     // A table starts after the masked pixels.
@@ -198,7 +198,7 @@ bool CScannerSCSI::SelectCalibrationFrame() {
     const bool hasFeeder = GetHolderType() == kHolderStripFeeder;
     const std::int32_t kind = hasFeeder ? feederKind : 0;
     const ScannerModel::Range range = GetScannerModel(m_model).GetRange(kind);
-    if (m_formatKind == kind && !m_calibrating && m_opticResolution > range.lowest - 0.4f &&
+    if (m_formatKind == kind && !m_isReflective && m_opticResolution > range.lowest - 0.4f &&
         m_opticResolution < std::min(range.highest, 6300.0f) + 0.4f) {
         return false;
     }
@@ -259,7 +259,7 @@ void CScannerSCSI::CalibrateForFrameScan() {
     // Also on the flatbed the lamp is seen standing still, so the lines are simply averaged.
     const std::span<float> white = ClearWhite();
     if (SumWhiteLines(white, 1)) FindLitEdges();
-    ConvertToGains(white, m_scanMode == ScannerKind::kFlatbed ? kMaxLevel : kDrumWhite);
+    ConvertToGains(white, m_kind == ScannerKind::kFlatbed ? kMaxLevel : kDrumWhite);
     SetScannerMode(kModeBlackCalibration, kTrimExposure);
     MeasureDarkWithAdaptiveLight();
     // The means and edges are new, and belong to this take and exposure.

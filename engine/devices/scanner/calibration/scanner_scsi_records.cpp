@@ -74,15 +74,15 @@ void CScannerSCSI::OpenWhiteCalibrationFile(WhiteSet set) {
 }
 
 bool CScannerSCSI::IsGlassWhiteInUse() {
-    if (m_scanMode != ScannerKind::kFlatbed) return false;
+    if (m_kind != ScannerKind::kFlatbed) return false;
     if (!HasModePages()) return m_inquiry.IsGlassWhiteInUse();
     m_link.ReadPage(m_pageStatus);
     return m_pageStatus.UsesOtherWhiteTables();
 }
 
 WhiteSet CScannerSCSI::ChooseWhiteSet(std::int32_t frameId) {
-    const bool isBehindGlass = m_scanMode == ScannerKind::kFlatbed && !IsGlassWhiteInUse() &&
-                               GetFrameManager().IsReflective(frameId);
+    const bool isBehindGlass =
+        m_kind == ScannerKind::kFlatbed && !IsGlassWhiteInUse() && GetFrameManager().IsReflective(frameId);
     return isBehindGlass ? WhiteSet::kGlass : WhiteSet::kNormal;
 }
 
@@ -90,7 +90,7 @@ bool CScannerSCSI::LoadWhiteTables(WhiteSet set) {
     if (m_whiteTables.GetLoadedSet() == set) return true;
     m_whiteTables.SetLoaded(std::nullopt);
     if (HasModePages() && ReadWhiteTableFromScanner(set, 0) && ReadWhiteTableFromScanner(set, 1)) {
-        if (m_scanMode == ScannerKind::kFlatbed) ReadWhiteTableFromScanner(set, 2);
+        if (m_kind == ScannerKind::kFlatbed) ReadWhiteTableFromScanner(set, 2);
         if (!m_link.IsAborted()) m_whiteTables.SetLoaded(set);
         return !m_link.IsAborted();
     }
@@ -133,7 +133,7 @@ bool CScannerSCSI::SaveWhiteTables(WhiteSet set) {
     m_whiteTables.SetVersion(HasOption(ScannerOption::kWhiteOnFly) ? CWhiteTables::kVersionOnTheFly
                                                                    : CWhiteTables::kVersionPlain);
     bool isSaved = true;
-    const std::size_t tablesInDevice = !HasModePages() ? 0 : m_scanMode == ScannerKind::kFlatbed ? 3 : 2;
+    const std::size_t tablesInDevice = !HasModePages() ? 0 : m_kind == ScannerKind::kFlatbed ? 3 : 2;
     for (std::size_t table = 0; table < tablesInDevice; ++table) {
         // The scanner takes one byte more than a table has; the two that are cut off belong to no pixel.
         std::vector<std::uint8_t> bytes = m_whiteTables.Pack(set, table);

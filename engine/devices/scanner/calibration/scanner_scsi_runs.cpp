@@ -205,7 +205,7 @@ ScanStatus CScannerSCSI::CalibrateWhiteAllFormats(CProgress* progress) {
     const Operation operation(m_link, progress);
     if (!EnsureConnected()) return GetConnectionFailure();
     const std::vector<std::int32_t> formats =
-        m_scanMode == ScannerKind::kFlatbed
+        m_kind == ScannerKind::kFlatbed
             ? std::vector<std::int32_t>{kFrameFlatbed4x6Print, kFrameFlatbedA4Print, kFrameFlatbedA3Print}
             : std::vector<std::int32_t>{kFrame4x6Print, kFrameA4Print};
     const WhiteSet set = ChooseWhiteSet(formats.back());
@@ -230,8 +230,8 @@ ScanStatus CScannerSCSI::CalibrateWhiteOneFormat(std::int32_t format, std::int32
         hasTake |= GetTake(takeIndex) == take;
     }
     if (!hasTake) return ScanStatus::kNotSupported;
-    if (m_scanMode == ScannerKind::kFlatbed && format == kFrameA4Print) format = kFrameFlatbedA4Print;
-    if (m_scanMode == ScannerKind::kFlatbed && format == kFrame4x6Print) format = kFrameFlatbed4x6Print;
+    if (m_kind == ScannerKind::kFlatbed && format == kFrameA4Print) format = kFrameFlatbedA4Print;
+    if (m_kind == ScannerKind::kFlatbed && format == kFrame4x6Print) format = kFrameFlatbed4x6Print;
 
     const WhiteSet set = ChooseWhiteSet(format);
     if (!LoadWhiteTables(set)) m_whiteTables = CWhiteTables(m_model, GetSensor().kind);

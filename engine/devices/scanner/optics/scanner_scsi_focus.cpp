@@ -201,7 +201,7 @@ void CScannerSCSI::PlaceFocusEvaluation(float resolution, std::int32_t formatKin
     ResetScanCounters();
     m_shading.StopDriftMonitor();
     m_scanActive = true;
-    m_calibrating = false;
+    m_isReflective = false;
     m_formatKind = formatKind;
     SetStartPosition(false);
     SetOptics(resolution);

@@ -66,7 +66,7 @@ private:
         m_scanner.ResetScanCounters();
         m_scanner.m_shading.Invalidate();
         m_scanner.m_formatKind = m_formatKind;
-        m_scanner.m_calibrating = !m_transmission;
+        m_scanner.m_isReflective = !m_transmission;
         m_scanner.m_opticResolution =
             row.value > 0 ? row.value / 100.0f : m_scanner.GetOpticsTable().KeyResolution(m_key);
         m_scanner.SetStartPosition(true);
@@ -82,7 +82,7 @@ private:
             m_scanner.CheckLightWarmUp(true);
             (void)m_scanner.MoveFeederToCurrentSlot();
         } else {
-            if (m_scanner.m_scanMode == ScannerKind::kDrum) {
+            if (m_scanner.m_kind == ScannerKind::kDrum) {
                 SendOneLine(WindowPurpose::kMotorReset);
                 SendOneLine(WindowPurpose::kImage);
                 m_scanner.SendEmptyWindow();
@@ -97,7 +97,7 @@ private:
         m_link.WaitUntilReady();
         m_scanner.m_flashSetting = 0;
         if (m_scanner.UsesExtendedWindow() && m_transmission) m_scanner.AdjustLightLevel(1);
-        if (m_scanner.m_scanMode == ScannerKind::kFlatbed && !m_scanner.HasModePages()) {
+        if (m_scanner.m_kind == ScannerKind::kFlatbed && !m_scanner.HasModePages()) {
             SendOneLine(WindowPurpose::kOpticsToZero);
             SendOneLine(WindowPurpose::kTestLines);
         }

@@ -27,7 +27,7 @@ ScanWindow CScannerSCSI::MakeWindow(ScanWindow area) const {
     area.zoomPosition = m_positions.zoom;
     area.focusPosition = m_positions.focus;
     area.opticResolution = m_opticResolution;
-    area.reflectiveFrame = m_calibrating;
+    area.reflectiveFrame = m_isReflective;
     area.onFlatbed = IsReflectiveHolder();
     return area;
 }
@@ -158,7 +158,7 @@ std::int32_t CScannerSCSI::ReadPositionCounter() {
 void CScannerSCSI::SwitchLight(bool on) {
     if (!HasModePages()) return;
     const Operation operation(m_link);
-    const std::uint8_t source = m_calibrating ? 2 : m_model == kScannerT55 ? 8 : 1;
+    const std::uint8_t source = m_isReflective ? 2 : m_model == kScannerT55 ? 8 : 1;
     (void)m_link.Send({kHwiLightSet, 0, source, !on});
     m_link.WaitUntilReady();
 }

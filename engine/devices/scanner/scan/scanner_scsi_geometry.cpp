@@ -211,7 +211,7 @@ std::int32_t CScannerSCSI::GetFrameCropOffset() {
 // --- The frame's motor positions ---
 
 bool CScannerSCSI::IsReflectiveHolder() const {
-    return m_scanMode == ScannerKind::kFlatbed && m_formatKind == kHolderKindFlatbed;
+    return m_kind == ScannerKind::kFlatbed && m_formatKind == kHolderKindFlatbed;
 }
 
 // The nominal position lies inside the holder, where calibration targets are.
@@ -223,8 +223,7 @@ void CScannerSCSI::SetStartPosition(bool nominal) {
 
 void CScannerSCSI::SetOptics(float resolution) {
     m_opticResolution = resolution;
-    m_positions =
-        GetOpticsTable().GetPositions(m_scanMode == ScannerKind::kDrum ? 0 : m_formatKind, resolution);
+    m_positions = GetOpticsTable().GetPositions(m_kind == ScannerKind::kDrum ? 0 : m_formatKind, resolution);
 }
 
 void CScannerSCSI::ApplyDescreen() {
@@ -233,7 +232,7 @@ void CScannerSCSI::ApplyDescreen() {
 
 void CScannerSCSI::SetFrame(std::int32_t frameId, std::int32_t variant, bool keep) {
     const CFrameManager& frames = GetFrameManager();
-    m_calibrating = frames.IsReflective(frameId);
+    m_isReflective = frames.IsReflective(frameId);
     m_formatKind = frames.GetCategory(frameId);
     SetStartPosition(keep);
     CImageDescription description = Describe();

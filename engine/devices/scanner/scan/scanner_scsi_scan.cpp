@@ -127,7 +127,7 @@ bool CScannerSCSI::CheckHolderAgainstFrame(std::int32_t frameId, bool checkSlide
 
 std::int32_t CScannerSCSI::ChooseTake(const CScanSpec* spec) {
     if (!m_noOffsets || !spec) return GetTakeFactor(false);
-    std::int32_t takeIndex = m_calibrating ? m_takeCount : GetTakeIndex(m_opticResolution);
+    std::int32_t takeIndex = m_isReflective ? m_takeCount : GetTakeIndex(m_opticResolution);
     while (takeIndex > 1 && std::cmp_less(GetSensor().pixels / GetTake(takeIndex), spec->GetWidth()))
         --takeIndex;
     return GetTake(takeIndex);
@@ -135,7 +135,7 @@ std::int32_t CScannerSCSI::ChooseTake(const CScanSpec* spec) {
 
 // At take 4 and a wide frame the sensor may get more light than its shortest exposure can take.
 bool CScannerSCSI::PassesLightTest() {
-    if (!IsModel({kScannerT50, kScannerT40}) || m_calibrating || m_window.GetTake() != 4) return true;
+    if (!IsModel({kScannerT50, kScannerT40}) || m_isReflective || m_window.GetTake() != 4) return true;
     if (m_opticResolution >= m_lightTest.testedLimit || m_link.HasFailed()) return true;
 
     m_window.SetFullWidth(m_window.GetTake(), 1);
@@ -168,7 +168,7 @@ void CScannerSCSI::ComputeOutputSize(const CScanSpec* spec) {
     if (!m_noOffsets) {
         m_output = {Describe().GetOutputWidth(), Describe().GetOutputHeight()};
         m_scale = GetScanScale();
-        if (m_model == kScannerT40 && !m_calibrating) m_window.SetLineFactor(2.0);
+        if (m_model == kScannerT40 && !m_isReflective) m_window.SetLineFactor(2.0);
     } else {
         m_output = {std::max(GetSpecPixels(), 1), std::max(GetSpecLines(), 1)};
         m_scale = spec ? static_cast<float>(spec->GetResolution()) / (m_window.GetWholePixels()) : 1.0f;
@@ -217,7 +217,7 @@ ScanStatus CScannerSCSI::StartLines() {
     if (m_detectFilm) BeginFilmDetection();
     if (HasModePages()) {
         if (GetHolderType() != kHolderNone && !m_noFeederMoves) MeasureDrumOffset();
-        if (Describe().GetAutoFocus() && !m_noOffsets && !m_calibrating && m_model != kScannerT20 &&
+        if (Describe().GetAutoFocus() && !m_noOffsets && !m_isReflective && m_model != kScannerT20 &&
             !TakesWhiteEveryScan()) {
             if (!Focus()) return ScanStatus::kCancelled;
             ProgramScanWindow(m_scanIntegration);
