@@ -9,8 +9,8 @@
 #include <fstream>
 #include <regex>
 
-#include "engine/foundation/parallel_for.h"
-#include "engine/foundation/stream_memory.h"
+#include "engine/foundation/streams/stream_memory.h"
+#include "engine/foundation/threads/parallel_for.h"
 #include "engine/pipeline/task_queues.h"
 #include "engine/rawprocessing/interpolation/bilinear.h"
 #include "engine/rawprocessing/interpolation/full_frame.h"

@@ -6,8 +6,8 @@
 #include <string>
 #include <vector>
 
-#include "engine/foundation/stream_memory.h"
-#include "engine/foundation/xml_key_coder.h"
+#include "engine/foundation/archives/xml_key_coder.h"
+#include "engine/foundation/streams/stream_memory.h"
 
 namespace {
 

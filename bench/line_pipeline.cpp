@@ -5,7 +5,7 @@
 #include <numeric>
 #include <random>
 
-#include "engine/foundation/stream_memory.h"
+#include "engine/foundation/streams/stream_memory.h"
 #include "engine/pipeline/image_buffer.h"
 #include "engine/pipeline/image_data.h"
 #include "engine/pipeline/line_correction.h"

@@ -6,7 +6,7 @@
 #include <random>
 
 #include "Win/Source/preview/view/preview_updater.h"
-#include "engine/foundation/parallel_for.h"
+#include "engine/foundation/threads/parallel_for.h"
 #include "platform/window/drawing/dc.h"
 
 namespace {

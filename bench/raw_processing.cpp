@@ -3,7 +3,7 @@
 
 #include <benchmark/benchmark.h>
 
-#include "engine/foundation/parallel_for.h"
+#include "engine/foundation/threads/parallel_for.h"
 #include "engine/rawprocessing/corrections/ccd_calibration_block.h"
 #include "engine/rawprocessing/multishot/multi_shot_image.h"
 #include "tests/engine/rawprocessing/test_sensor.h"

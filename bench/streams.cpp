@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "Win/Cross/Source/files/stream_pc.h"
-#include "engine/foundation/stream_buffer.h"
+#include "engine/foundation/streams/stream_buffer.h"
 
 namespace {
 

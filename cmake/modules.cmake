@@ -2,7 +2,7 @@
 #
 # Makes the static library of one folder, and the test program of tests/FOLDER where there is one. Folders
 # that stand BESIDE each other may include each other's headers; all must be modules.
-# Includes are written from the root ("engine/foundation/stream.h"). The include path is a folder of
+# Includes are written from the root ("engine/foundation/streams/stream.h"). The include path is a folder of
 # links to just those folders that the module may see, so an include of anything else does not compile.
 
 include(GoogleTest)

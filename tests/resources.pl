@@ -20,7 +20,7 @@ my %strings = $scripts =~ /^\s+(\d+) ($quoted)/mg;
 $exists{"string $_"} = 1 for keys %strings;
 m{(\w+)s/(\w+)\.} and $exists{"$1 $2"} = 1 for glob 'resources/{icons,cursors,bitmaps,commands}/*';
 /^(?:icon|bitmap) (.*)/ and $exists{"picture $1"} = 1 for keys %exists;
-my %groups = slurp('engine/foundation/message_group.cpp') =~ /"(\w+)", "(kMess\w+)"/g;
+my %groups = slurp('engine/foundation/texts/message_group.cpp') =~ /"(\w+)", "(kMess\w+)"/g;
 my %arrays = slurp('resources/program/Language/English/Cross/messages.xml') =~ m{<key>(\w+)</key>\s*<array>(.*?)</array>}sg;
 for my $name (grep { $groups{$_} } keys %arrays) {
     my $number = 0;

@@ -12,9 +12,9 @@
 #include <filesystem>
 #include <fstream>
 
-#include "engine/foundation/application_services.h"
-#include "engine/foundation/stream_memory.h"
-#include "engine/foundation/xml_key_coder.h"
+#include "engine/foundation/application/application_services.h"
+#include "engine/foundation/archives/xml_key_coder.h"
+#include "engine/foundation/streams/stream_memory.h"
 #include "engine/imagemodel/color_services.h"
 #include "engine/imagemodel/image_correction.h"
 #include "engine/imagemodel/image_description.h"

@@ -20,8 +20,8 @@
 #include "engine/camera/camera_codes.h"
 #include "engine/camera/protocol/back_codes.h"
 #include "engine/camera/protocol/back_records.h"
-#include "engine/foundation/date_time.h"
-#include "engine/foundation/file_spec.h"
+#include "engine/foundation/streams/file_spec.h"
+#include "engine/foundation/time/date_time.h"
 #include "engine/rawprocessing/capture_info.h"
 #include "engine/rawprocessing/previews/raw_preview.h"
 

@@ -2,7 +2,7 @@
 
 #include "engine/backstorage/records/image_data.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
-#include "engine/foundation/exposure_codes.h"
+#include "engine/foundation/devices/exposure_codes.h"
 #include "engine/rawprocessing/raw_processor.h"
 
 namespace {

@@ -3,9 +3,9 @@
 #include <atomic>
 #include <mutex>
 
-#include "engine/foundation/application_services.h"
-#include "engine/foundation/message_factory.h"
-#include "engine/foundation/stream.h"
+#include "engine/foundation/application/application_services.h"
+#include "engine/foundation/streams/stream.h"
+#include "engine/foundation/texts/message_factory.h"
 #include "engine/imagemodel/image_correction.h"
 
 namespace {

@@ -5,7 +5,7 @@
 #include <string>
 
 #include "engine/colour/color_world.h"
-#include "engine/foundation/file_spec.h"
+#include "engine/foundation/streams/file_spec.h"
 #include "engine/imagemodel/color_services.h"
 
 class CXRect;

@@ -3,7 +3,7 @@
 #include <cstdint>
 #include <vector>
 
-#include "engine/foundation/file_spec.h"
+#include "engine/foundation/streams/file_spec.h"
 
 // The intent that a profile names in its own header; 0 to 3 are those of ICC profiles (perceptual, relative
 // colorimetric, saturation, absolute colorimetric).

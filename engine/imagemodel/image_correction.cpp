@@ -5,8 +5,8 @@
 #include <algorithm>
 #include <cmath>
 
-#include "engine/foundation/key_coder.h"
-#include "engine/foundation/stream.h"
+#include "engine/foundation/archives/key_coder.h"
+#include "engine/foundation/streams/stream.h"
 #include "engine/imagemodel/curves/curve_network.h"
 
 namespace {

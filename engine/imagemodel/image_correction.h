@@ -11,8 +11,8 @@
 #include <memory>
 #include <vector>
 
-#include "engine/foundation/file_spec.h"
-#include "engine/foundation/streamable.h"
+#include "engine/foundation/streams/file_spec.h"
+#include "engine/foundation/streams/streamable.h"
 #include "engine/imagemodel/curves/point_curve.h"
 #include "engine/imagemodel/image_kinds.h"
 

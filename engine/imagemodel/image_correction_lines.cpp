@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "common/hot_loop.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 #include "engine/imagemodel/color_services.h"
 #include "engine/imagemodel/curves/curve_network.h"
 #include "engine/imagemodel/image_correction.h"

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <utility>
 
-#include "engine/foundation/key_coder.h"
-#include "engine/foundation/stream.h"
+#include "engine/foundation/archives/key_coder.h"
+#include "engine/foundation/streams/stream.h"
 #include "engine/imagemodel/frames/frame_manager.h"
 
 namespace {

@@ -4,7 +4,7 @@
 
 #include <cstdint>
 
-#include "engine/foundation/streamable.h"
+#include "engine/foundation/streams/streamable.h"
 
 class CImageDescription : public CStreamable {
 public:

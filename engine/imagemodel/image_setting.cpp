@@ -1,9 +1,9 @@
 #include "engine/imagemodel/image_setting.h"
 
-#include "engine/foundation/key_coder.h"
-#include "engine/foundation/stream.h"
-#include "engine/foundation/stream_factory.h"
-#include "engine/foundation/text_helpers.h"
+#include "engine/foundation/archives/key_coder.h"
+#include "engine/foundation/streams/stream.h"
+#include "engine/foundation/streams/stream_factory.h"
+#include "engine/foundation/texts/text_helpers.h"
 #include "engine/imagemodel/image_correction.h"
 #include "engine/imagemodel/image_description.h"
 

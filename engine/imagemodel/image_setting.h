@@ -5,8 +5,8 @@
 #include <memory>
 #include <string>
 
-#include "engine/foundation/date_time.h"
-#include "engine/foundation/streamable.h"
+#include "engine/foundation/streams/streamable.h"
+#include "engine/foundation/time/date_time.h"
 
 class CImageCorrection;
 class CImageDescription;

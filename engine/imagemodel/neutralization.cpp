@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "engine/foundation/key_coder.h"
+#include "engine/foundation/archives/key_coder.h"
 
 CNeutralization::CNeutralization(const char* name, bool normalized, double redGain, double greenGain,
                                  double blueGain)

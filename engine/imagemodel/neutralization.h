@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <string>
 
-#include "engine/foundation/streamable.h"
+#include "engine/foundation/streams/streamable.h"
 
 // A named preset, beside the built-in ones.
 class CNeutralization : public CStreamable {

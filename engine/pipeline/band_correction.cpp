@@ -4,8 +4,8 @@
 #include <thread>
 #include <utility>
 
-#include "engine/foundation/parallel_for.h"
-#include "engine/foundation/stream_null.h"
+#include "engine/foundation/streams/stream_null.h"
+#include "engine/foundation/threads/parallel_for.h"
 #include "engine/pipeline/image_data.h"
 #include "engine/pipeline/line_correction.h"
 #include "engine/pipeline/output_line_handlers.h"

@@ -8,9 +8,9 @@
 #include <memory>
 #include <vector>
 
-#include "engine/foundation/region.h"
-#include "engine/foundation/thread_message.h"
-#include "engine/foundation/xrect.h"
+#include "engine/foundation/geometry/region.h"
+#include "engine/foundation/geometry/xrect.h"
+#include "engine/foundation/threads/thread_message.h"
 
 class CImageConverter;
 

@@ -2,7 +2,7 @@
 
 #include <stdexcept>
 
-#include "engine/foundation/stream_buffer.h"
+#include "engine/foundation/streams/stream_buffer.h"
 
 namespace {
 

@@ -8,7 +8,7 @@
 #include <memory>
 #include <vector>
 
-#include "engine/foundation/file_spec.h"
+#include "engine/foundation/streams/file_spec.h"
 #include "engine/pipeline/filters/resize.h"
 #include "engine/pipeline/task_queues.h"
 

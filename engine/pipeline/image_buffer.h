@@ -7,7 +7,7 @@
 #include <memory>
 #include <vector>
 
-#include "engine/foundation/rgb_pixel.h"
+#include "engine/foundation/pixels/rgb_pixel.h"
 
 class CImageBuffer {
 public:

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <stdexcept>
 
-#include "engine/foundation/mutex.h"
-#include "engine/foundation/stream_factory.h"
+#include "engine/foundation/streams/stream_factory.h"
+#include "engine/foundation/threads/mutex.h"
 #include "engine/pipeline/filters/integral_downsizer.h"
 
 namespace {

@@ -8,8 +8,8 @@
 
 #include <optional>
 
-#include "engine/foundation/thread_message.h"
-#include "engine/foundation/xrect.h"
+#include "engine/foundation/geometry/xrect.h"
+#include "engine/foundation/threads/thread_message.h"
 
 class CBufferHandler;
 

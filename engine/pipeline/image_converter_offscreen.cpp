@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 #include "engine/imagemodel/image_description.h"
 #include "engine/pipeline/filters/integral_downsizer.h"
 #include "engine/pipeline/filters/resize.h"

@@ -5,8 +5,8 @@
 #include <algorithm>
 #include <cmath>
 
-#include "engine/foundation/application_services.h"
-#include "engine/foundation/stream_memory.h"
+#include "engine/foundation/application/application_services.h"
+#include "engine/foundation/streams/stream_memory.h"
 #include "engine/imagemodel/frames/frame_manager.h"
 #include "engine/pipeline/film_repair/film_repair_manager.h"
 #include "engine/pipeline/filters/sharpen_and_blur.h"

@@ -14,9 +14,9 @@
 #include <string>
 #include <vector>
 
-#include "engine/foundation/file_spec.h"
-#include "engine/foundation/progress.h"
-#include "engine/foundation/xrect.h"
+#include "engine/foundation/geometry/xrect.h"
+#include "engine/foundation/streams/file_spec.h"
+#include "engine/foundation/threads/progress.h"
 #include "engine/imagemodel/image_correction.h"
 #include "engine/imagemodel/image_description.h"
 #include "engine/pipeline/drawn_rows.h"

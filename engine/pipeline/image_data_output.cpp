@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "engine/foundation/stream_direct_memory.h"
-#include "engine/foundation/stream_factory.h"
+#include "engine/foundation/streams/stream_direct_memory.h"
+#include "engine/foundation/streams/stream_factory.h"
 #include "engine/imagemodel/color_services.h"
 #include "engine/pipeline/display_correction.h"
 #include "engine/pipeline/film_repair/film_repair_manager.h"

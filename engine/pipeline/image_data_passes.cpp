@@ -3,8 +3,8 @@
 #include <cmath>
 #include <cstdio>
 
-#include "engine/foundation/application_services.h"
-#include "engine/foundation/stream.h"
+#include "engine/foundation/application/application_services.h"
+#include "engine/foundation/streams/stream.h"
 #include "engine/pipeline/band_correction.h"
 #include "engine/pipeline/film_repair/film_repair_manager.h"
 #include "engine/pipeline/image_buffer.h"

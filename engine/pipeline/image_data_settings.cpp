@@ -1,8 +1,8 @@
 // Setups and the settings of the image: loading, copying and comparing them.
 
-#include "engine/foundation/key_coder.h"
-#include "engine/foundation/stream_factory.h"
-#include "engine/foundation/stream_memory.h"
+#include "engine/foundation/archives/key_coder.h"
+#include "engine/foundation/streams/stream_factory.h"
+#include "engine/foundation/streams/stream_memory.h"
 #include "engine/imagemodel/color_services.h"
 #include "engine/imagemodel/frames/frame_manager.h"
 #include "engine/imagemodel/image_setting.h"

@@ -5,8 +5,8 @@
 #include <stdexcept>
 #include <vector>
 
-#include "engine/foundation/parallel_for.h"
-#include "engine/foundation/stream.h"
+#include "engine/foundation/streams/stream.h"
+#include "engine/foundation/threads/parallel_for.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "engine/foundation/stream.h"
+#include "engine/foundation/streams/stream.h"
 
 ScanStatus CLineHandler::ProcessLine(std::uint16_t* line) {
     if (m_output) m_output->Write(line, m_width * 6);

@@ -4,8 +4,8 @@
 #include <cstdio>
 
 #include "common/clock.h"
-#include "engine/foundation/application_services.h"
-#include "engine/foundation/progress.h"
+#include "engine/foundation/application/application_services.h"
+#include "engine/foundation/threads/progress.h"
 #include "engine/pipeline/image_buffer.h"
 #include "engine/pipeline/image_data.h"
 #include "engine/pipeline/line_stage.h"

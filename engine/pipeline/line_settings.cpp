@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 #include "engine/imagemodel/color_services.h"
 #include "engine/imagemodel/image_correction.h"
 #include "engine/imagemodel/image_description.h"

@@ -3,7 +3,7 @@
 #include <bit>
 
 #include "common/hot_loop.h"
-#include "engine/foundation/stream.h"
+#include "engine/foundation/streams/stream.h"
 #include "engine/imagemodel/color_services.h"
 #include "engine/imagemodel/image_correction.h"
 

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "engine/foundation/bitmap32_buffer.h"
+#include "engine/foundation/pixels/bitmap32_buffer.h"
 #include "engine/imagemodel/image_correction.h"
 #include "engine/pipeline/display_correction.h"
 

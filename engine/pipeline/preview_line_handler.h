@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <vector>
 
-#include "engine/foundation/xrect.h"
+#include "engine/foundation/geometry/xrect.h"
 #include "engine/pipeline/drawn_rows.h"
 #include "engine/pipeline/line_handler.h"
 #include "engine/pipeline/line_settings.h"

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "engine/foundation/progress.h"
+#include "engine/foundation/threads/progress.h"
 
 // What the progress of a background job goes through. The job's task server derives from it.
 class CTaskReporter {

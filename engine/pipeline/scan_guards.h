@@ -4,7 +4,7 @@
 
 #include <cstdint>
 
-#include "engine/foundation/progress.h"
+#include "engine/foundation/threads/progress.h"
 #include "engine/pipeline/film_repair/film_repair_manager.h"
 #include "engine/pipeline/scanner.h"
 

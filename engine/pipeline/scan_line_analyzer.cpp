@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 
 namespace {
 

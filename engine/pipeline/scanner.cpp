@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "common/saturate.h"
-#include "engine/foundation/catalogue.h"
+#include "engine/foundation/texts/catalogue.h"
 #include "engine/imagemodel/frames/frame_manager.h"
 #include "engine/imagemodel/image_description.h"
 

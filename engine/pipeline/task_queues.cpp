@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "engine/foundation/progress.h"
+#include "engine/foundation/threads/progress.h"
 
 namespace {
 

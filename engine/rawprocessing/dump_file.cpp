@@ -2,8 +2,8 @@
 
 #include <exception>
 
-#include "engine/foundation/application_services.h"
-#include "engine/foundation/stream_factory.h"
+#include "engine/foundation/application/application_services.h"
+#include "engine/foundation/streams/stream_factory.h"
 
 void WriteDumpFile(const std::string& name, std::string_view contents) {
     if (!gStreamFactory) return;

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "engine/foundation/progress.h"
-#include "engine/foundation/text_helpers.h"
+#include "engine/foundation/texts/text_helpers.h"
+#include "engine/foundation/threads/progress.h"
 
 void CProgressRange::SetRange(std::int32_t low, std::int32_t high) {
     m_low = low;

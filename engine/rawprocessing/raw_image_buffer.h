@@ -3,7 +3,7 @@
 #include <cstdint>
 #include <span>
 
-#include "engine/foundation/xrect.h"
+#include "engine/foundation/geometry/xrect.h"
 #include "engine/rawprocessing/raw_frame.h"
 
 class CRawColorCorrection;

@@ -7,7 +7,7 @@
 
 #include "engine/colour/maths/lab_converter.h"
 #include "engine/colour/raw_correction/raw_color_correction.h"
-#include "engine/foundation/bitmap32_buffer.h"
+#include "engine/foundation/pixels/bitmap32_buffer.h"
 #include "engine/rawprocessing/multishot/multi_shot_image.h"
 #include "engine/rawprocessing/records/color_calibration.h"
 

@@ -8,8 +8,8 @@
 #include <span>
 #include <vector>
 
-#include "engine/foundation/xpoint.h"
-#include "engine/foundation/xrect.h"
+#include "engine/foundation/geometry/xpoint.h"
+#include "engine/foundation/geometry/xrect.h"
 #include "engine/rawprocessing/corrections/ccd_correction.h"
 #include "engine/rawprocessing/corrections/column_correction.h"
 #include "engine/rawprocessing/defect_map.h"

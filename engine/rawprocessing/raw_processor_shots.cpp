@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "engine/foundation/bitmap32_buffer.h"
+#include "engine/foundation/pixels/bitmap32_buffer.h"
 #include "engine/rawprocessing/corrections/defect_interpolation.h"
 #include "engine/rawprocessing/corrections/line_conversion.h"
 #include "engine/rawprocessing/multishot/multi_shot_image.h"

@@ -12,7 +12,7 @@
 #include <string_view>
 #include <vector>
 
-#include "engine/foundation/stream_memory.h"
+#include "engine/foundation/streams/stream_memory.h"
 
 // Files as the program writes them.
 std::vector<std::string> MakeSeeds();

@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <stdexcept>
 
-#include "engine/foundation/stream_memory.h"
+#include "engine/foundation/streams/stream_memory.h"
 #include "engine/rawfiles/tiff/image_file_directory.h"
 #include "engine/rawfiles/tiff/iptc_handler.h"
 #include "tests/fuzz/fuzzing.h"

@@ -1,8 +1,8 @@
 // Keyed XML archives: every record, and the message catalogue.
 #include <array>
 
-#include "engine/foundation/message_factory.h"
-#include "engine/foundation/progress.h"
+#include "engine/foundation/texts/message_factory.h"
+#include "engine/foundation/threads/progress.h"
 #include "tests/fuzz/fuzzing.h"
 #include "tests/fuzz/records.h"
 #include "tests/support/engine/memory_stream_factory.h"

@@ -2,7 +2,7 @@
 // change may touch the raw samples.
 #include <stdexcept>
 
-#include "engine/foundation/bitmap32_buffer.h"
+#include "engine/foundation/pixels/bitmap32_buffer.h"
 #include "engine/rawfiles/capture_file/capture_file_tags.h"
 #include "engine/rawfiles/dng/raw_tag_reader.h"
 #include "tests/fuzz/fuzzing.h"

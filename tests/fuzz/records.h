@@ -4,10 +4,10 @@
 #include <memory>
 #include <vector>
 
-#include "engine/foundation/bitmap32_buffer.h"
-#include "engine/foundation/date_time.h"
-#include "engine/foundation/file_spec.h"
-#include "engine/foundation/window_state.h"
+#include "engine/foundation/application/window_state.h"
+#include "engine/foundation/pixels/bitmap32_buffer.h"
+#include "engine/foundation/streams/file_spec.h"
+#include "engine/foundation/time/date_time.h"
 #include "engine/imagemodel/curves/curve.h"
 #include "engine/imagemodel/frames/frame_manager.h"
 #include "engine/imagemodel/image_correction.h"

@@ -6,7 +6,7 @@
 #include "Win/Source/framework/dialogs/get_text.h"
 #include "Win/Source/framework/dialogs/question_dialogs.h"
 #include "Win/Source/shell/busy.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 #include "platform/window/controls/combo_box.h"
 
 CComboBox& CDlgToolBatchScan::GetPresetCombo() const {

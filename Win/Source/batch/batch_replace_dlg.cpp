@@ -2,7 +2,7 @@
 
 #include "Win/Cross/Source/windows/main_windows.h"
 #include "Win/Source/batch/batch_entry.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 
 namespace {
 

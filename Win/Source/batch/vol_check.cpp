@@ -6,7 +6,7 @@
 #include "Win/Source/batch/batch_entry.h"
 #include "Win/Source/batch/batch_replace_dlg.h"
 #include "Win/Source/shell/app.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 #include "platform/base/file.h"
 
 namespace {

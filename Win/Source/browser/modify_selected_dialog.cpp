@@ -10,7 +10,7 @@
 #include "Win/Source/shell/setup_list.h"
 #include "engine/capture/browser/thumbnail_job_options.h"
 #include "engine/capture/flow/capture_flow.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 #include "engine/imagemodel/image_correction.h"
 #include "engine/imagemodel/image_description.h"
 #include "engine/imagemodel/setups/setup_handler.h"

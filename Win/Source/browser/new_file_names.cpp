@@ -7,7 +7,7 @@
 #include "Win/Cross/Source/files/file_fetcher.h"
 #include "Win/Cross/Source/files/file_spec_pc.h"
 #include "Win/Cross/Source/files/path_functions.h"
-#include "engine/foundation/text_helpers.h"
+#include "engine/foundation/texts/text_helpers.h"
 #include "platform/base/file_system.h"
 
 namespace {

@@ -6,7 +6,7 @@
 #include <span>
 #include <string>
 
-#include "engine/foundation/file_spec.h"
+#include "engine/foundation/streams/file_spec.h"
 
 // The next free raw capture file in the folder. `listedNames` are the file names that the browser shows.
 CFileSpec MakeNewFileSpec(const CFileSpec& folder, std::string base,

@@ -8,7 +8,7 @@
 #include "Win/Source/preview/form_access.h"
 #include "Win/Source/preview/preview.h"
 #include "engine/capture/flow/capture_flow.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 
 namespace {

@@ -1,4 +1,4 @@
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 
 #include <locale.h>
 

@@ -4,11 +4,12 @@
 #include <atomic>
 #include <cstdint>
 
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 #include "platform/base/string.h"
 
-// What the engine asks of the application (engine/foundation/application_services.h) is answered from here.
-// ShowStartupStatus and ForwardBatchScanPosition are defined beside the windows that they speak to.
+// What the engine asks of the application (engine/foundation/application/application_services.h) is answered
+// from here. ShowStartupStatus and ForwardBatchScanPosition are defined beside the windows that they speak
+// to.
 
 // Set once, when the program begins to end. Worker threads and nearly every handler do nothing more then.
 void SetAppQuitting(bool quitting = true);

@@ -15,7 +15,7 @@
 #include "Win/Source/tools/histogram/histogram_window.h"
 #include "Win/Source/tools/live_video/live_video_window.h"
 #include "Win/Source/tools/texture/texture_window.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 
 namespace Companions {
 

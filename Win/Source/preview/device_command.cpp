@@ -2,7 +2,7 @@
 
 #include "Win/Source/preview/form_access.h"
 #include "Win/Source/shell/app.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 
 CProfilePollPause::CProfilePollPause() {
     if (const CApp* app = GetApp()) m_thread = app->GetICMPollThread();

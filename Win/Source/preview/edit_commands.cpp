@@ -2,7 +2,7 @@
 
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 #include "platform/window/controls/combo_box.h"
 #include "platform/window/controls/edit.h"
 

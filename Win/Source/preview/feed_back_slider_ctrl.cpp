@@ -1,7 +1,7 @@
 #include "Win/Source/preview/feed_back_slider_ctrl.h"
 
 #include "Win/Source/preview/preview.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 
 CFeedBackSliderCtrl::Page* CFeedBackSliderCtrl::GetPage() const {
     return IsAppQuitting() ? nullptr : dynamic_cast<Page*>(GetParent());

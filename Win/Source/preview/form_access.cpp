@@ -10,8 +10,8 @@
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/frame/main_frame.h"
 #include "engine/devices/scanner/scanner_scsi.h"
-#include "engine/foundation/application_services.h"
-#include "engine/foundation/stream_memory.h"
+#include "engine/foundation/application/application_services.h"
+#include "engine/foundation/streams/stream_memory.h"
 
 namespace {
 

@@ -14,7 +14,7 @@
 #include "Win/Source/preview/view/view_resources.h"
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/frame/main_frame.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 
 CPreview::CPreview(CPreviewWindow* previewWindow)
     : m_pPreviewWindow(previewWindow),

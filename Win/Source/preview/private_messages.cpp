@@ -12,7 +12,7 @@
 #include "Win/Source/shell/busy.h"
 #include "Win/Source/shell/frame/main_frame.h"
 #include "Win/Source/shell/start/single_instance.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 
 namespace {
 

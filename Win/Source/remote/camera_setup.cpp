@@ -11,7 +11,7 @@
 #include "Win/Source/preview/form_access.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/shell/app.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 #include "engine/imagemodel/image_description.h"
 #include "platform/base/file_system.h"
 #include "platform/base/path.h"

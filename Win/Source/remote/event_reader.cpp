@@ -3,8 +3,8 @@
 #include <stdexcept>
 #include <utility>
 
-#include "engine/foundation/stream_memory.h"
-#include "engine/foundation/stream_strict.h"
+#include "engine/foundation/streams/stream_memory.h"
+#include "engine/foundation/streams/stream_strict.h"
 
 namespace {
 

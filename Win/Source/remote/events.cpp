@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <stdexcept>
 
-#include "engine/foundation/stream.h"
+#include "engine/foundation/streams/stream.h"
 
 namespace {
 

@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "Win/Source/remote/error_codes.h"
-#include "engine/foundation/streamable.h"
+#include "engine/foundation/streams/streamable.h"
 
 // Requests are odd, and each is answered with the next even type.
 enum class EEventType : std::uint8_t {

@@ -9,7 +9,7 @@
 #include "Win/Source/remote/server_dialog.h"
 #include "Win/Source/shell/busy.h"
 #include "engine/capture/devices/device.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 #include "platform/window/application.h"
 #include "platform/window/dialogs/message_box.h"
 

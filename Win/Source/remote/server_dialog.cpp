@@ -9,8 +9,8 @@
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/frame/main_frame.h"
 #include "common/clock.h"
-#include "engine/foundation/application_services.h"
-#include "engine/foundation/text_helpers.h"
+#include "engine/foundation/application/application_services.h"
+#include "engine/foundation/texts/text_helpers.h"
 #include "platform/network/password_hash.h"
 #include "platform/window/controls/edit.h"
 

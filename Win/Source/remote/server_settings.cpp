@@ -2,7 +2,7 @@
 
 #include "Win/Cross/Source/settings/ini_file.h"
 #include "Win/Source/framework/application_state.h"
-#include "engine/foundation/constants.h"
+#include "engine/foundation/application/constants.h"
 #include "platform/base/file_system.h"
 
 namespace {

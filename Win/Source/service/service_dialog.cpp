@@ -3,7 +3,7 @@
 #include "Win/Cross/Source/windows/message_boxes.h"
 #include "Win/Source/framework/controls/dialog_items.h"
 #include "engine/devices/scanner/scanner_scsi.h"
-#include "engine/foundation/debug_values.h"
+#include "engine/foundation/application/debug_values.h"
 #include "platform/window/controls/notifications.h"
 #include "platform/window/desktop.h"
 

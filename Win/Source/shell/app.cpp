@@ -14,7 +14,7 @@
 #include "Win/Source/shell/start/single_instance.h"
 #include "Win/Source/shell/tool_windows/tool_windows.h"
 #include "Win/Source/tools/tool_window.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 #include "engine/imagemodel/setups/setup_handler.h"
 
 CApp* GetApp() {

@@ -5,7 +5,7 @@
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/shell/app.h"
 #include "common/clock.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 #include "platform/base/thread.h"
 
 static constexpr std::uint32_t kPollMilliseconds = 10000;

@@ -12,8 +12,8 @@
 #include "Win/Source/shell/tool_windows/tool_windows.h"
 #include "Win/Source/tools/live_video/live_video_window.h"
 #include "common/clock.h"
-#include "engine/foundation/application_services.h"
-#include "engine/foundation/scoped_value.h"
+#include "common/scoped_value.h"
+#include "engine/foundation/application/application_services.h"
 
 namespace {
 

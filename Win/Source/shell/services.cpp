@@ -19,8 +19,8 @@
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/commands/command_ids.h"
 #include "Win/Source/shell/start/single_instance.h"
-#include "engine/foundation/catalogue.h"
-#include "engine/foundation/constants.h"
+#include "engine/foundation/application/constants.h"
+#include "engine/foundation/texts/catalogue.h"
 #include "platform/base/file_system.h"
 
 namespace {

@@ -6,7 +6,7 @@
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/tools/presets/reload_tools.h"
 #include "Win/Source/tools/tool_handler.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 #include "engine/imagemodel/image_correction.h"
 #include "platform/window/controls/notifications.h"
 

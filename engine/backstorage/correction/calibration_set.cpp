@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "engine/backstorage/records/sensor_variant.h"
-#include "engine/foundation/stream_factory.h"
+#include "engine/foundation/streams/stream_factory.h"
 #include "engine/rawprocessing/calibrating/calibration_tables.h"
 #include "engine/rawprocessing/records/ccd_calibration.h"
 

@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "engine/backstorage/records/calibration_file_spec.h"
-#include "engine/foundation/file_spec.h"
+#include "engine/foundation/streams/file_spec.h"
 #include "engine/rawprocessing/corrections/column_correction.h"
 #include "engine/rawprocessing/raw_frame.h"
 #include "engine/rawprocessing/records/color_calibration.h"

@@ -6,7 +6,7 @@
 #include <cstdint>
 #include <vector>
 
-#include "engine/foundation/xrect.h"
+#include "engine/foundation/geometry/xrect.h"
 #include "engine/rawprocessing/interpolation/pixel_operations.h"
 
 // Lower entries of a gain map mark defects.

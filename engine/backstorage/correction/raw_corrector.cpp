@@ -8,7 +8,7 @@
 #include "engine/backstorage/correction/calibration_set.h"
 #include "engine/backstorage/records/image_data.h"
 #include "engine/backstorage/records/sensor_variant.h"
-#include "engine/foundation/bitmap32_buffer.h"
+#include "engine/foundation/pixels/bitmap32_buffer.h"
 #include "engine/imagemodel/preferences/camera_preferences.h"
 #include "engine/pipeline/statistics/column_defects.h"
 #include "engine/rawprocessing/raw_processor.h"

@@ -5,8 +5,8 @@
 
 #include "common/hot_loop.h"
 #include "engine/backstorage/correction/raw_corrector.h"
-#include "engine/foundation/application_services.h"
-#include "engine/foundation/stream_factory.h"
+#include "engine/foundation/application/application_services.h"
+#include "engine/foundation/streams/stream_factory.h"
 #include "engine/imagemodel/preferences/camera_preferences.h"
 #include "engine/pipeline/statistics/median.h"
 #include "engine/rawprocessing/moments.h"

@@ -4,7 +4,7 @@
 #include "common/wide_loop.h"
 #include "engine/backstorage/correction/noise_filters.h"
 #include "engine/backstorage/correction/raw_corrector.h"
-#include "engine/foundation/debug_values.h"
+#include "engine/foundation/application/debug_values.h"
 #include "engine/imagemodel/preferences/camera_preferences.h"
 #include "engine/rawprocessing/corrections/column_correction.h"
 

@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-#include "engine/foundation/file_spec.h"
+#include "engine/foundation/streams/file_spec.h"
 
 enum class CalibrationFile : std::int32_t {
     kOldDefectList = 0,

@@ -7,8 +7,8 @@
 #include <span>
 #include <string>
 
-#include "engine/foundation/date_time.h"
-#include "engine/foundation/xrect.h"
+#include "engine/foundation/geometry/xrect.h"
+#include "engine/foundation/time/date_time.h"
 #include "engine/rawprocessing/records/packed_block.h"
 
 enum class BackImageKind : std::uint8_t {

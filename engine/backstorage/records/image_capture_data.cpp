@@ -8,8 +8,8 @@
 
 #include "engine/backstorage/records/image_data.h"
 #include "engine/backstorage/records/sensor_variant.h"
-#include "engine/foundation/application_services.h"
-#include "engine/foundation/stream_factory.h"
+#include "engine/foundation/application/application_services.h"
+#include "engine/foundation/streams/stream_factory.h"
 
 CY58_ImageCaptureData::CY58_ImageCaptureData(const CY58_ImageData& image)
     : CY58_FileData(image), BackShotValues(image) {

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "engine/backstorage/records/sensor_variant.h"
-#include "engine/foundation/exposure_codes.h"
+#include "engine/foundation/devices/exposure_codes.h"
 #include "engine/rawfiles/dng/raw_tag_reader.h"
 
 namespace {

@@ -6,7 +6,7 @@
 
 #include "engine/backstorage/records/file_data.h"
 #include "engine/colour/maths/color_matrix.h"
-#include "engine/foundation/file_spec.h"
+#include "engine/foundation/streams/file_spec.h"
 #include "engine/rawfiles/capture_file/back_image_record.h"
 
 class CRawColorCorrection;

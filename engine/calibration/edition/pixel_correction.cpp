@@ -5,7 +5,7 @@
 
 #include "engine/calibration/edition/value_code.h"
 #include "engine/camera/protocol/byte_order.h"
-#include "engine/foundation/stream_factory.h"
+#include "engine/foundation/streams/stream_factory.h"
 #include "engine/rawprocessing/dump_file.h"
 
 namespace {

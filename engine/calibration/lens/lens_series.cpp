@@ -6,9 +6,9 @@
 #include "engine/camera/camera.h"
 #include "engine/camera/pages/edition_pages.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
-#include "engine/foundation/exposure_codes.h"
-#include "engine/foundation/message_factory.h"
-#include "engine/foundation/string_printf.h"
+#include "engine/foundation/devices/exposure_codes.h"
+#include "engine/foundation/texts/message_factory.h"
+#include "engine/foundation/texts/string_printf.h"
 #include "engine/rawprocessing/dump_file.h"
 
 namespace {

@@ -9,7 +9,7 @@
 #include "engine/camera/capture/shot_waits.h"
 #include "engine/camera/protocol/byte_order.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
-#include "engine/foundation/stream.h"
+#include "engine/foundation/streams/stream.h"
 #include "engine/rawprocessing/sample_codes.h"
 
 BackResult CBackDarkFrame::Shoot(CCamera& camera, std::uint32_t exposureTime, CProgress* progress) {

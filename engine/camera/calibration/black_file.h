@@ -5,7 +5,7 @@
 #include <array>
 #include <cstdint>
 
-#include "engine/foundation/date_time.h"
+#include "engine/foundation/time/date_time.h"
 #include "engine/rawprocessing/raw_processor.h"
 
 constexpr std::size_t kBlackHeaderSize = 256;

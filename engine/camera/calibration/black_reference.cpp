@@ -8,8 +8,8 @@
 #include "engine/camera/device/camera_texts.h"
 #include "engine/camera/protocol/byte_order.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
-#include "engine/foundation/application_services.h"
-#include "engine/foundation/stream.h"
+#include "engine/foundation/application/application_services.h"
+#include "engine/foundation/streams/stream.h"
 #include "engine/rawprocessing/progress_range.h"
 
 namespace {

@@ -8,7 +8,7 @@
 #include "engine/camera/protocol/back_file_header.h"
 #include "engine/camera/protocol/byte_order.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
-#include "engine/foundation/stream.h"
+#include "engine/foundation/streams/stream.h"
 #include "engine/rawprocessing/sample_codes.h"
 
 namespace {

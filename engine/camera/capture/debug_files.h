@@ -3,7 +3,7 @@
 
 #include <string_view>
 
-#include "engine/foundation/file_spec.h"
+#include "engine/foundation/streams/file_spec.h"
 
 // The source's name after the prefix, with the suffix for its last three characters. Empty for a temporary
 // file.

@@ -6,7 +6,7 @@
 #include "engine/camera/device/camera_switches.h"
 #include "engine/camera/device/camera_texts.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
-#include "engine/foundation/bitmap32_buffer.h"
+#include "engine/foundation/pixels/bitmap32_buffer.h"
 #include "engine/rawprocessing/multishot/multi_shot_image.h"
 #include "engine/rawprocessing/progress_range.h"
 

@@ -4,7 +4,7 @@
 #include "engine/camera/live_video/back_live_video.h"
 #include "engine/camera/protocol/body_tables.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
-#include "engine/foundation/exposure_codes.h"
+#include "engine/foundation/devices/exposure_codes.h"
 #include "engine/imagemodel/preferences/preferences.h"
 
 BackResult CCamera::SetCameraBody(std::int32_t body, bool keep) {

@@ -1,7 +1,7 @@
 // The camera preferences and debug values as the camera reads them: without a record every switch is off.
 #pragma once
 
-#include "engine/foundation/debug_values.h"
+#include "engine/foundation/application/debug_values.h"
 #include "engine/imagemodel/preferences/camera_preferences.h"
 #include "engine/rawprocessing/corrections/ccd_correction.h"
 

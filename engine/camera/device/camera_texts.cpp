@@ -1,7 +1,7 @@
 #include "engine/camera/device/camera_texts.h"
 
-#include "engine/foundation/catalogue.h"
-#include "engine/foundation/progress.h"
+#include "engine/foundation/texts/catalogue.h"
+#include "engine/foundation/threads/progress.h"
 
 std::string GetCameraText(CameraText text, std::int32_t value) {
     return GetCatalogueText(kMessCameraProgress, static_cast<std::int32_t>(text), {std::to_string(value)});

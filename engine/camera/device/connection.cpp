@@ -5,7 +5,7 @@
 #include "engine/camera/live_video/back_live_video.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
 #include "engine/camera/protocol/inquiry.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 #include "engine/rawprocessing/raw_processor.h"
 
 namespace {

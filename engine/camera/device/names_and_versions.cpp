@@ -5,8 +5,8 @@
 #include "engine/camera/protocol/camera_back_protocol.h"
 #include "engine/camera/protocol/model_codes.h"
 #include "engine/colour/color_manager.h"
-#include "engine/foundation/back_models.h"
-#include "engine/foundation/catalogue.h"
+#include "engine/foundation/devices/back_models.h"
+#include "engine/foundation/texts/catalogue.h"
 
 namespace {
 

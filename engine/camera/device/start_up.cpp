@@ -6,7 +6,7 @@
 #include "engine/camera/diagnostics/back_values_fix.h"
 #include "engine/camera/firmware/firmware_files.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 
 void CCamera::InitializeBack(const CPlanesLease& planes, CProgress* progress) {
     if (HasFlag(kIdentitySetUp) || m_bBusy || !m_pProtocol->IsConnected()) return;

@@ -6,8 +6,8 @@
 #include "engine/camera/diagnostics/camera_diagnostics.h"
 #include "engine/camera/protocol/byte_order.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
-#include "engine/foundation/application_services.h"
-#include "engine/foundation/stream_memory.h"
+#include "engine/foundation/application/application_services.h"
+#include "engine/foundation/streams/stream_memory.h"
 #include "engine/rawprocessing/records/ccd_calibration.h"
 
 namespace {

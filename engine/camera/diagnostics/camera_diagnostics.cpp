@@ -9,11 +9,11 @@
 #include "engine/camera/protocol/byte_order.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
 #include "engine/devices/transport/hw_interface.h"
-#include "engine/foundation/application_services.h"
-#include "engine/foundation/message_factory.h"
-#include "engine/foundation/progress.h"
-#include "engine/foundation/stream_factory.h"
-#include "engine/foundation/string_printf.h"
+#include "engine/foundation/application/application_services.h"
+#include "engine/foundation/streams/stream_factory.h"
+#include "engine/foundation/texts/message_factory.h"
+#include "engine/foundation/texts/string_printf.h"
+#include "engine/foundation/threads/progress.h"
 
 namespace {
 

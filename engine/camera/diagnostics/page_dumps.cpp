@@ -4,7 +4,7 @@
 #include "engine/camera/pages/page_texts.h"
 #include "engine/camera/protocol/byte_order.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
-#include "engine/foundation/date_time.h"
+#include "engine/foundation/time/date_time.h"
 
 void CCameraDiagnostics::ListModePages() {
     Print("List Mode Pages:\n");

@@ -6,7 +6,7 @@
 #include "engine/camera/camera.h"
 #include "engine/camera/capture_records.h"
 #include "engine/camera/files/sample_writing.h"
-#include "engine/foundation/stream_factory.h"
+#include "engine/foundation/streams/stream_factory.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 #include "engine/rawprocessing/progress_range.h"
 #include "engine/rawprocessing/raw_processor.h"

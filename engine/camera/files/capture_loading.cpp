@@ -5,7 +5,7 @@
 #include "engine/camera/files/stored_capture.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
 #include "engine/camera/storage/image_directory.h"
-#include "engine/foundation/bitmap32_buffer.h"
+#include "engine/foundation/pixels/bitmap32_buffer.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 #include "engine/rawprocessing/multishot/multi_shot_image.h"
 #include "engine/rawprocessing/processor_records.h"

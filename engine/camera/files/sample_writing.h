@@ -6,7 +6,7 @@
 #include <span>
 #include <vector>
 
-#include "engine/foundation/stream.h"
+#include "engine/foundation/streams/stream.h"
 #include "engine/rawprocessing/sample_codes.h"
 
 inline void WriteSamples(CStream& stream, std::span<const std::uint16_t> samples, bool swap) {

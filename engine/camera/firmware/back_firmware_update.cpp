@@ -8,9 +8,9 @@
 #include "engine/camera/firmware/firmware_transfer.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
 #include "engine/devices/transport/hw_interface.h"
-#include "engine/foundation/application_services.h"
-#include "engine/foundation/catalogue.h"
-#include "engine/foundation/progress.h"
+#include "engine/foundation/application/application_services.h"
+#include "engine/foundation/texts/catalogue.h"
+#include "engine/foundation/threads/progress.h"
 
 namespace {
 

@@ -5,11 +5,11 @@
 #include "engine/camera/firmware/firmware_files.h"
 #include "engine/camera/firmware/kvp_lib.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
-#include "engine/foundation/application_services.h"
-#include "engine/foundation/catalogue.h"
-#include "engine/foundation/progress.h"
-#include "engine/foundation/stream_factory.h"
-#include "engine/foundation/string_printf.h"
+#include "engine/foundation/application/application_services.h"
+#include "engine/foundation/streams/stream_factory.h"
+#include "engine/foundation/texts/catalogue.h"
+#include "engine/foundation/texts/string_printf.h"
+#include "engine/foundation/threads/progress.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
 #include "engine/camera/firmware/firmware_files.h"
 
-#include "engine/foundation/stream_factory.h"
+#include "engine/foundation/streams/stream_factory.h"
 
 const char* GetFirmwareFileName(FirmwareKind kind) {
     constexpr const char* names[] = {"FwDebug.bin",

@@ -5,8 +5,8 @@
 #include "common/clock.h"
 #include "engine/camera/camera.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
-#include "engine/foundation/catalogue.h"
-#include "engine/foundation/progress.h"
+#include "engine/foundation/texts/catalogue.h"
+#include "engine/foundation/threads/progress.h"
 
 // What differs between flash and EEPROM images.
 struct CKVPLib::ImageKind {

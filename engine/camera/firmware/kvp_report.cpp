@@ -1,8 +1,8 @@
 #include "engine/camera/firmware/kvp_report.h"
 
-#include "engine/foundation/catalogue.h"
-#include "engine/foundation/message_factory.h"
-#include "engine/foundation/string_printf.h"
+#include "engine/foundation/texts/catalogue.h"
+#include "engine/foundation/texts/message_factory.h"
+#include "engine/foundation/texts/string_printf.h"
 
 namespace {
 

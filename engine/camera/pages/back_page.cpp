@@ -1,6 +1,6 @@
 #include "engine/camera/pages/back_page.h"
 
-#include "engine/foundation/date_time.h"
+#include "engine/foundation/time/date_time.h"
 
 CDateTime CBackPage::Get(Date field) const {
     const Byte rest{field.offset + 2, 5};

@@ -4,7 +4,7 @@
 #include <numeric>
 
 #include "engine/camera/protocol/byte_order.h"
-#include "engine/foundation/stream.h"
+#include "engine/foundation/streams/stream.h"
 
 namespace {
 

@@ -9,7 +9,7 @@
 #include "engine/camera/protocol/byte_order.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
 #include "engine/camera/protocol/vendor_opcodes.h"
-#include "engine/foundation/exposure_codes.h"
+#include "engine/foundation/devices/exposure_codes.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 
 #include <cstdio>
 
-#include "engine/foundation/stream_factory.h"
+#include "engine/foundation/streams/stream_factory.h"
 
 namespace {
 

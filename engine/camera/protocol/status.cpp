@@ -9,7 +9,7 @@
 #include "engine/camera/protocol/camera_back_protocol.h"
 #include "engine/camera/protocol/vendor_opcodes.h"
 #include "engine/devices/transport/hw_interface.h"
-#include "engine/foundation/progress.h"
+#include "engine/foundation/threads/progress.h"
 
 namespace {
 

@@ -8,8 +8,8 @@
 #include "engine/camera/camera.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
 #include "engine/camera/storage/storage_transfer.h"
-#include "engine/foundation/application_services.h"
-#include "engine/foundation/stream_factory.h"
+#include "engine/foundation/application/application_services.h"
+#include "engine/foundation/streams/stream_factory.h"
 
 namespace {
 

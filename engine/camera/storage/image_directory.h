@@ -12,7 +12,7 @@
 
 #include "engine/backstorage/records/file_data.h"
 #include "engine/camera/storage/storage_tables.h"
-#include "engine/foundation/file_spec.h"
+#include "engine/foundation/streams/file_spec.h"
 
 class CCamera;
 class CCameraBackProtocol;

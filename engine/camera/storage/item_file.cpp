@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstdio>
 
-#include "engine/foundation/stream_factory.h"
+#include "engine/foundation/streams/stream_factory.h"
 
 void ItemFileHeader::Write(CStream& stream) const {
     const std::array<std::uint32_t, kSize / 4> words{

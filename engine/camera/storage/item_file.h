@@ -9,8 +9,8 @@
 
 #include "engine/camera/storage/storage_tables.h"
 #include "engine/camera/storage/storage_transfer.h"
-#include "engine/foundation/file_spec.h"
-#include "engine/foundation/stream.h"
+#include "engine/foundation/streams/file_spec.h"
+#include "engine/foundation/streams/stream.h"
 
 struct ItemFileHeader {
     static constexpr std::int32_t kSize = 64;

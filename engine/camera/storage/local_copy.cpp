@@ -9,9 +9,9 @@
 #include "engine/camera/protocol/camera_back_protocol.h"
 #include "engine/camera/storage/image_directory.h"
 #include "engine/camera/storage/item_file.h"
-#include "engine/foundation/application_services.h"
-#include "engine/foundation/progress.h"
-#include "engine/foundation/stream_factory.h"
+#include "engine/foundation/application/application_services.h"
+#include "engine/foundation/streams/stream_factory.h"
+#include "engine/foundation/threads/progress.h"
 #include "engine/rawprocessing/calibrating/calibration_tables.h"
 #include "engine/rawprocessing/records/ccd_calibration.h"
 

@@ -5,7 +5,7 @@
 
 #include "common/scsi_device.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
-#include "engine/foundation/stream.h"
+#include "engine/foundation/streams/stream.h"
 
 namespace {
 

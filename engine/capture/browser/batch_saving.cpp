@@ -6,7 +6,7 @@
 #include "engine/capture/browser/thumbnail_handler.h"
 #include "engine/capture/flow/capture_flow.h"
 #include "engine/capture/task_servers/task_server_save_from_qvx.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 #include "engine/imagemodel/preferences/preferences.h"
 #include "engine/pipeline/image_data.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"

@@ -3,7 +3,7 @@
 #include <cstdint>
 #include <string>
 
-#include "engine/foundation/file_spec.h"
+#include "engine/foundation/streams/file_spec.h"
 
 // In the order of the save dialog's list.
 enum class BatchSaveMode : std::int32_t { Normal, Preview, Layers, Dng };

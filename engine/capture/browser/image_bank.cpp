@@ -9,8 +9,8 @@
 #include "engine/capture/export/back_image_exporter.h"
 #include "engine/capture/flow/capture_flow.h"
 #include "engine/colour/color_manager.h"
-#include "engine/foundation/progress.h"
-#include "engine/foundation/string_printf.h"
+#include "engine/foundation/texts/string_printf.h"
+#include "engine/foundation/threads/progress.h"
 #include "engine/pipeline/image_data.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 

@@ -17,8 +17,8 @@
 #include <vector>
 
 #include "engine/capture/browser/browser_save_options.h"
-#include "engine/foundation/date_time.h"
-#include "engine/foundation/file_spec.h"
+#include "engine/foundation/streams/file_spec.h"
+#include "engine/foundation/time/date_time.h"
 #include "engine/rawfiles/capture_file/source_info.h"
 
 class CCamera;

@@ -4,7 +4,7 @@
 #include "engine/devices/scanner/scanner_scsi.h"
 #include "engine/devices/transport/device_name.h"
 #include "engine/devices/transport/hw_interface.h"
-#include "engine/foundation/text_helpers.h"
+#include "engine/foundation/texts/text_helpers.h"
 
 namespace {
 

@@ -8,7 +8,7 @@
 #include <string>
 #include <string_view>
 
-#include "engine/foundation/file_spec.h"
+#include "engine/foundation/streams/file_spec.h"
 
 class CCamera;
 class CHWInterface;

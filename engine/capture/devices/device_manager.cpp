@@ -10,9 +10,9 @@
 #include "engine/devices/scanner/scanner_scsi.h"
 #include "engine/devices/transport/device_name.h"
 #include "engine/devices/transport/hw_interface.h"
-#include "engine/foundation/application_services.h"
-#include "engine/foundation/back_models.h"
-#include "engine/foundation/catalogue.h"
+#include "engine/foundation/application/application_services.h"
+#include "engine/foundation/devices/back_models.h"
+#include "engine/foundation/texts/catalogue.h"
 
 namespace {
 

@@ -13,8 +13,8 @@
 
 #include "engine/capture/devices/device.h"
 #include "engine/devices/transport/scsi.h"
-#include "engine/foundation/device_id.h"
-#include "engine/foundation/streamable.h"
+#include "engine/foundation/devices/device_id.h"
+#include "engine/foundation/streams/streamable.h"
 
 class CPlanesLease;
 

@@ -10,7 +10,7 @@
 #include "engine/backstorage/records/image_data.h"
 #include "engine/camera/device/planes_lease.h"
 #include "engine/camera/storage/storage_transfer.h"
-#include "engine/foundation/file_spec.h"
+#include "engine/foundation/streams/file_spec.h"
 
 class CCamera;
 class CHeaderScan;

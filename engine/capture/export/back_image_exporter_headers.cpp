@@ -5,8 +5,8 @@
 #include "engine/camera/storage/item_file.h"
 #include "engine/capture/export/back_image_exporter.h"
 #include "engine/capture/export/header_scan.h"
-#include "engine/foundation/stream_factory.h"
-#include "engine/foundation/stream_memory.h"
+#include "engine/foundation/streams/stream_factory.h"
+#include "engine/foundation/streams/stream_memory.h"
 #include "engine/rawfiles/dng/raw_tag_reader.h"
 #include "engine/rawprocessing/raw_processor.h"
 

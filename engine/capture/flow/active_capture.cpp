@@ -1,6 +1,6 @@
 #include "engine/capture/flow/active_capture.h"
 
-#include "engine/foundation/stream_factory.h"
+#include "engine/foundation/streams/stream_factory.h"
 #include "engine/pipeline/task_queues.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 

@@ -17,7 +17,7 @@
 
 #include "engine/camera/camera_codes.h"
 #include "engine/capture/flow/active_capture.h"
-#include "engine/foundation/date_time.h"
+#include "engine/foundation/time/date_time.h"
 #include "engine/imagemodel/capture_settings.h"
 #include "engine/pipeline/drawn_rows.h"
 #include "engine/pipeline/scan_status.h"

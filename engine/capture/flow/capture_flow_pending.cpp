@@ -5,15 +5,15 @@
 #include <utility>
 
 #include "common/clock.h"
+#include "common/scoped_value.h"
 #include "engine/camera/camera.h"
 #include "engine/camera/device/planes_lease.h"
 #include "engine/capture/browser/thumbnail_handler.h"
 #include "engine/capture/flow/capture_flow.h"
-#include "engine/foundation/application_services.h"
-#include "engine/foundation/bitmap32_buffer.h"
-#include "engine/foundation/message_factory.h"
-#include "engine/foundation/progress.h"
-#include "engine/foundation/scoped_value.h"
+#include "engine/foundation/application/application_services.h"
+#include "engine/foundation/pixels/bitmap32_buffer.h"
+#include "engine/foundation/texts/message_factory.h"
+#include "engine/foundation/threads/progress.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 #include "engine/rawfiles/tasks/task_manager.h"
 

@@ -4,9 +4,9 @@
 
 #include "engine/capture/flow/stored_image.h"
 #include "engine/devices/scanner/scanner_scsi.h"
-#include "engine/foundation/bitmap32_buffer.h"
-#include "engine/foundation/message_factory.h"
-#include "engine/foundation/stream_direct_memory.h"
+#include "engine/foundation/pixels/bitmap32_buffer.h"
+#include "engine/foundation/streams/stream_direct_memory.h"
+#include "engine/foundation/texts/message_factory.h"
 #include "engine/pipeline/image_data.h"
 #include "engine/pipeline/output_line_handlers.h"
 #include "engine/pipeline/preview_line_handler.h"

@@ -6,7 +6,7 @@
 #include <optional>
 #include <span>
 
-#include "engine/foundation/xrect.h"
+#include "engine/foundation/geometry/xrect.h"
 #include "engine/rawfiles/capture_file/source_info.h"
 
 class CImageDescription;

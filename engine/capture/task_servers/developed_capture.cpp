@@ -4,8 +4,8 @@
 #include <chrono>
 
 #include "engine/capture/flow/stored_image.h"
-#include "engine/foundation/application_services.h"
-#include "engine/foundation/mutex.h"
+#include "engine/foundation/application/application_services.h"
+#include "engine/foundation/threads/mutex.h"
 #include "engine/imagemodel/image_kinds.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 #include "engine/rawfiles/tiff/image_file_directory.h"

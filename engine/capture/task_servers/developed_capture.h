@@ -10,11 +10,11 @@
 #include <span>
 
 #include "engine/camera/files/capture_mark.h"
-#include "engine/foundation/file_spec.h"
-#include "engine/foundation/picture_memory.h"
-#include "engine/foundation/progress.h"
-#include "engine/foundation/stream_direct_memory.h"
-#include "engine/foundation/xrect.h"
+#include "engine/foundation/geometry/xrect.h"
+#include "engine/foundation/pixels/picture_memory.h"
+#include "engine/foundation/streams/file_spec.h"
+#include "engine/foundation/streams/stream_direct_memory.h"
+#include "engine/foundation/threads/progress.h"
 #include "engine/imagemodel/image_description.h"
 
 class CRawImageFile;

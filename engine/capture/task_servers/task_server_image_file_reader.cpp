@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <utility>
 
-#include "engine/foundation/application_services.h"
-#include "engine/foundation/parallel_for.h"
-#include "engine/foundation/stream_factory.h"
+#include "engine/foundation/application/application_services.h"
+#include "engine/foundation/streams/stream_factory.h"
+#include "engine/foundation/threads/parallel_for.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 
 namespace {

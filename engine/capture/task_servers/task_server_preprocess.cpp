@@ -1,8 +1,8 @@
 #include "engine/capture/task_servers/task_server_preprocess.h"
 
 #include "engine/capture/flow/capture_flow.h"
-#include "engine/foundation/catalogue.h"
-#include "engine/foundation/stream_factory.h"
+#include "engine/foundation/streams/stream_factory.h"
+#include "engine/foundation/texts/catalogue.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 
 namespace {

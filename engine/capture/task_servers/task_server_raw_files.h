@@ -4,7 +4,7 @@
 
 #include <span>
 
-#include "engine/foundation/file_spec.h"
+#include "engine/foundation/streams/file_spec.h"
 #include "engine/rawfiles/tasks/task_server.h"
 
 class CCaptureFlow;

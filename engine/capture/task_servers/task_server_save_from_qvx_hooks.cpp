@@ -5,7 +5,7 @@
 #include "engine/capture/browser/thumbnail_handler.h"
 #include "engine/capture/task_servers/task_server_preprocess.h"
 #include "engine/capture/task_servers/task_server_save_from_qvx.h"
-#include "engine/foundation/message_factory.h"
+#include "engine/foundation/texts/message_factory.h"
 #include "engine/imagemodel/preferences/preferences.h"
 #include "engine/rawfiles/export/export_job.h"
 #include "engine/rawfiles/tasks/task_manager.h"

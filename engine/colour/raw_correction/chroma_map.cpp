@@ -1,6 +1,6 @@
 #include "engine/colour/raw_correction/chroma_map.h"
 
-#include "engine/foundation/key_coder.h"
+#include "engine/foundation/archives/key_coder.h"
 
 ChromaMap::ChromaMap() {
     m_points.reserve(std::size_t(m_columns) * m_rows);

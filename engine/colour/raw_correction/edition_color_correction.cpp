@@ -1,8 +1,8 @@
 #include "engine/colour/raw_correction/hue_sectors.h"
 #include "engine/colour/raw_correction/pixel_steps.h"
-#include "engine/foundation/application_services.h"
-#include "engine/foundation/message_factory.h"
-#include "engine/foundation/stream_factory.h"
+#include "engine/foundation/application/application_services.h"
+#include "engine/foundation/streams/stream_factory.h"
+#include "engine/foundation/texts/message_factory.h"
 
 namespace {
 

@@ -9,8 +9,8 @@
 #include <array>
 #include <cstdint>
 
-#include "engine/foundation/streamable.h"
-#include "engine/foundation/xrect.h"
+#include "engine/foundation/geometry/xrect.h"
+#include "engine/foundation/streams/streamable.h"
 
 class CRawColorCorrection;
 struct CRawCaptureParams;

@@ -7,7 +7,7 @@
 #include <span>
 
 #include "engine/colour/raw_records/raw_records.h"
-#include "engine/foundation/stream.h"
+#include "engine/foundation/streams/stream.h"
 #include "engine/imagemodel/preferences/camera_preferences.h"
 
 namespace {

@@ -4,7 +4,7 @@
 #include <cstdarg>
 #include <cstdio>
 
-#include "engine/foundation/stream_factory.h"
+#include "engine/foundation/streams/stream_factory.h"
 
 CScannerLog::CScannerLog() = default;
 CScannerLog::CScannerLog(CScannerLog&&) noexcept = default;

@@ -7,7 +7,7 @@
 #include <string>
 #include <string_view>
 
-#include "engine/foundation/file_spec.h"
+#include "engine/foundation/streams/file_spec.h"
 
 class CStream;
 

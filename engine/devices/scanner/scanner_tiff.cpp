@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "common/saturate.h"
-#include "engine/foundation/stream_factory.h"
+#include "engine/foundation/streams/stream_factory.h"
 #include "engine/imagemodel/image_description.h"
 #include "engine/pipeline/sample_levels.h"
 #include "engine/rawfiles/tiff/image_file_directory.h"

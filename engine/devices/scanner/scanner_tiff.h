@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "engine/devices/scanner/scan/scan_line_chain.h"
-#include "engine/foundation/file_spec.h"
+#include "engine/foundation/streams/file_spec.h"
 #include "engine/pipeline/scanner.h"
 
 class CImageFileDirectory;

@@ -3,7 +3,7 @@
 #include <string>
 #include <string_view>
 
-#include "engine/foundation/device_id.h"
+#include "engine/foundation/devices/device_id.h"
 
 // Names and serial numbers that a device reports become parts of paths, so they must not hold separators or
 // control characters. Each of those becomes "-".

@@ -8,7 +8,7 @@
 
 #include "common/scsi_device.h"
 #include "engine/devices/transport/scsi.h"
-#include "engine/foundation/device_id.h"
+#include "engine/foundation/devices/device_id.h"
 
 enum class Completion {
     Wait,

@@ -8,7 +8,7 @@
 #include <cstdio>
 #include <vector>
 
-#include "engine/foundation/streamable.h"
+#include "engine/foundation/streams/streamable.h"
 
 constexpr std::int32_t kLevels8 = 256;
 constexpr std::int32_t kLevels14 = 16384;

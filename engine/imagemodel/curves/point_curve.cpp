@@ -8,8 +8,8 @@
 #include <span>
 
 #include "common/hot_loop.h"
-#include "engine/foundation/key_coder.h"
-#include "engine/foundation/stream.h"
+#include "engine/foundation/archives/key_coder.h"
+#include "engine/foundation/streams/stream.h"
 
 namespace {
 

@@ -6,10 +6,10 @@
 #include <cctype>
 #include <tuple>
 
-#include "engine/foundation/application_services.h"
-#include "engine/foundation/message_factory.h"
-#include "engine/foundation/stream_strict.h"
-#include "engine/foundation/text_helpers.h"
+#include "engine/foundation/application/application_services.h"
+#include "engine/foundation/streams/stream_strict.h"
+#include "engine/foundation/texts/message_factory.h"
+#include "engine/foundation/texts/text_helpers.h"
 #include "engine/imagemodel/frames/frame_scanner.h"
 #include "engine/imagemodel/frames/frame_tables.h"
 

@@ -12,7 +12,7 @@
 #include <utility>
 #include <vector>
 
-#include "engine/foundation/streamable.h"
+#include "engine/foundation/streams/streamable.h"
 #include "engine/imagemodel/frames/frame_format.h"
 
 class CFrameScanner;

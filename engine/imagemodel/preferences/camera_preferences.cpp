@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "engine/foundation/stream_factory.h"
+#include "engine/foundation/streams/stream_factory.h"
 
 CCameraPreferences* gCameraPreferences = nullptr;
 

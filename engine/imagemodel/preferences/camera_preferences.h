@@ -8,9 +8,9 @@
 #include <cstdint>
 #include <memory>
 
-#include "engine/foundation/file_spec.h"
-#include "engine/foundation/stream.h"
-#include "engine/foundation/streamable.h"
+#include "engine/foundation/streams/file_spec.h"
+#include "engine/foundation/streams/stream.h"
+#include "engine/foundation/streams/streamable.h"
 
 // A 3 x 3 matrix, row by row.
 using FloatMatrix = std::array<float, 9>;

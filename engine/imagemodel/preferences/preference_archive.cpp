@@ -1,6 +1,6 @@
 #include "engine/imagemodel/preferences/preference_archive.h"
 
-#include "engine/foundation/text_helpers.h"
+#include "engine/foundation/texts/text_helpers.h"
 
 void PreferenceWriter::FilePlace(const CFileSpec& file) {
     m_stream.WriteInt16(file.GetVRefNum());

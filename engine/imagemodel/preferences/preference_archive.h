@@ -4,7 +4,7 @@
 #include <memory>
 #include <string>
 
-#include "engine/foundation/stream.h"
+#include "engine/foundation/streams/stream.h"
 #include "engine/imagemodel/image_correction.h"
 #include "engine/imagemodel/image_description.h"
 #include "engine/imagemodel/preferences/preference_values.h"

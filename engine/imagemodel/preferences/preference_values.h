@@ -5,10 +5,10 @@
 #include <string>
 #include <vector>
 
-#include "engine/foundation/device_id.h"
-#include "engine/foundation/file_spec.h"
-#include "engine/foundation/rgb_pixel.h"
-#include "engine/foundation/window_state.h"
+#include "engine/foundation/application/window_state.h"
+#include "engine/foundation/devices/device_id.h"
+#include "engine/foundation/pixels/rgb_pixel.h"
+#include "engine/foundation/streams/file_spec.h"
 #include "engine/imagemodel/color_services.h"
 #include "engine/imagemodel/neutralization.h"
 

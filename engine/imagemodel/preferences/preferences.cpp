@@ -4,9 +4,9 @@
 #include <span>
 #include <utility>
 
-#include "engine/foundation/key_coder.h"
-#include "engine/foundation/message_factory.h"
-#include "engine/foundation/text_helpers.h"
+#include "engine/foundation/archives/key_coder.h"
+#include "engine/foundation/texts/message_factory.h"
+#include "engine/foundation/texts/text_helpers.h"
 #include "engine/imagemodel/preferences/preference_archive.h"
 
 namespace {

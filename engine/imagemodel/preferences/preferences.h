@@ -7,7 +7,7 @@
 #include <string_view>
 #include <vector>
 
-#include "engine/foundation/streamable.h"
+#include "engine/foundation/streams/streamable.h"
 #include "engine/imagemodel/image_correction.h"
 #include "engine/imagemodel/image_description.h"
 #include "engine/imagemodel/image_setting.h"

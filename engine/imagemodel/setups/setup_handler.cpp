@@ -3,10 +3,10 @@
 #include <limits>
 #include <stdexcept>
 
-#include "engine/foundation/key_coder.h"
-#include "engine/foundation/stream_factory.h"
-#include "engine/foundation/stream_memory.h"
-#include "engine/foundation/stream_strict.h"
+#include "engine/foundation/archives/key_coder.h"
+#include "engine/foundation/streams/stream_factory.h"
+#include "engine/foundation/streams/stream_memory.h"
+#include "engine/foundation/streams/stream_strict.h"
 #include "engine/imagemodel/capture_settings.h"
 #include "engine/imagemodel/image_correction.h"
 #include "engine/imagemodel/image_description.h"

@@ -1,9 +1,9 @@
 #include "engine/imagemodel/setups/setup_handler_batch.h"
 
-#include "engine/foundation/application_services.h"
-#include "engine/foundation/key_coder.h"
-#include "engine/foundation/stream_factory.h"
-#include "engine/foundation/stream_memory.h"
+#include "engine/foundation/application/application_services.h"
+#include "engine/foundation/archives/key_coder.h"
+#include "engine/foundation/streams/stream_factory.h"
+#include "engine/foundation/streams/stream_memory.h"
 #include "engine/imagemodel/setups/setup_texts.h"
 
 namespace {

@@ -2,9 +2,9 @@
 
 #include <span>
 
-#include "engine/foundation/application_services.h"
-#include "engine/foundation/key_coder.h"
-#include "engine/foundation/stream_factory.h"
+#include "engine/foundation/application/application_services.h"
+#include "engine/foundation/archives/key_coder.h"
+#include "engine/foundation/streams/stream_factory.h"
 #include "engine/imagemodel/image_correction.h"
 #include "engine/imagemodel/setups/setup_texts.h"
 

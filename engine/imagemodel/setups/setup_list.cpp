@@ -4,11 +4,11 @@
 #include <tuple>
 #include <utility>
 
-#include "engine/foundation/application_services.h"
-#include "engine/foundation/key_coder.h"
-#include "engine/foundation/stream_factory.h"
-#include "engine/foundation/stream_memory.h"
-#include "engine/foundation/text_helpers.h"
+#include "engine/foundation/application/application_services.h"
+#include "engine/foundation/archives/key_coder.h"
+#include "engine/foundation/streams/stream_factory.h"
+#include "engine/foundation/streams/stream_memory.h"
+#include "engine/foundation/texts/text_helpers.h"
 
 namespace {
 

@@ -12,7 +12,7 @@
 #include <string>
 #include <vector>
 
-#include "engine/foundation/file_spec.h"
+#include "engine/foundation/streams/file_spec.h"
 
 class CKeyCoder;
 class CStreamMemory;

@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <string>
 
-#include "engine/foundation/message_factory.h"
+#include "engine/foundation/texts/message_factory.h"
 
 enum SetupText : std::int32_t {
     kTextSettings = 1,

@@ -6,8 +6,8 @@
 #include <cstdio>
 #include <exception>
 
-#include "engine/foundation/application_services.h"
-#include "engine/foundation/stream_factory.h"
+#include "engine/foundation/application/application_services.h"
+#include "engine/foundation/streams/stream_factory.h"
 
 bool WritesFilmDiagnosis() {
     return GetDebugValue(DebugValue::kFilmDiagnosis) == 40;

@@ -5,7 +5,7 @@
 #include <cstring>
 
 #include "common/hot_loop.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 #include "engine/pipeline/sample_levels.h"
 
 namespace {

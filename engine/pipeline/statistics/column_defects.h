@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-#include "engine/foundation/xrect.h"
+#include "engine/foundation/geometry/xrect.h"
 
 // Finds the columns of a sensor that read brighter than their neighbours along the whole of a rectangle.
 // Picture content and single hot pixels don't count.

@@ -5,10 +5,10 @@
 #include <algorithm>
 #include <exception>
 
-#include "engine/foundation/application_services.h"
-#include "engine/foundation/scoped_value.h"
-#include "engine/foundation/stream_factory.h"
-#include "engine/foundation/text_helpers.h"
+#include "common/scoped_value.h"
+#include "engine/foundation/application/application_services.h"
+#include "engine/foundation/streams/stream_factory.h"
+#include "engine/foundation/texts/text_helpers.h"
 #include "engine/imagemodel/image_kinds.h"
 #include "engine/rawfiles/capture_file/capture_file_tags.h"
 #include "engine/rawfiles/capture_file/stored_records.h"

@@ -21,8 +21,8 @@
 #include <string>
 #include <vector>
 
-#include "engine/foundation/date_time.h"
-#include "engine/foundation/file_spec.h"
+#include "engine/foundation/streams/file_spec.h"
+#include "engine/foundation/time/date_time.h"
 #include "engine/pipeline/full_image_reader.h"
 #include "engine/rawfiles/capture_file/back_image_record.h"
 #include "engine/rawfiles/capture_file/source_info.h"

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <stdexcept>
 
-#include "engine/foundation/bitmap32_buffer.h"
-#include "engine/foundation/stream_direct_memory.h"
+#include "engine/foundation/pixels/bitmap32_buffer.h"
+#include "engine/foundation/streams/stream_direct_memory.h"
 #include "engine/imagemodel/image_correction.h"
 #include "engine/imagemodel/image_description.h"
 #include "engine/pipeline/image_data.h"

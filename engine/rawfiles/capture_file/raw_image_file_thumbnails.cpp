@@ -5,7 +5,7 @@
 
 #include "engine/colour/color_manager.h"
 #include "engine/colour/color_world.h"
-#include "engine/foundation/stream.h"
+#include "engine/foundation/streams/stream.h"
 #include "engine/imagemodel/image_correction.h"
 #include "engine/imagemodel/image_description.h"
 #include "engine/imagemodel/image_setting.h"

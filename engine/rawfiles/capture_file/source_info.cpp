@@ -1,6 +1,6 @@
 #include "engine/rawfiles/capture_file/source_info.h"
 
-#include "engine/foundation/stream.h"
+#include "engine/foundation/streams/stream.h"
 
 void CSourceInfo::Write(CStream& stream) const {
     CStreamable::Write(stream);

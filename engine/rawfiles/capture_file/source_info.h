@@ -7,7 +7,7 @@
 #include <string>
 
 #include "engine/colour/raw_records/raw_records.h"
-#include "engine/foundation/date_time.h"
+#include "engine/foundation/time/date_time.h"
 
 // kUnknown is never stored: a file has it until its record is read.
 enum class RawSourceKind : std::int32_t { kFilmScan = 0, kCameraCapture = 1, kUnknown = 2 };

@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <stdexcept>
 
-#include "engine/foundation/stream_factory.h"
-#include "engine/foundation/stream_memory.h"
-#include "engine/foundation/stream_strict.h"
+#include "engine/foundation/streams/stream_factory.h"
+#include "engine/foundation/streams/stream_memory.h"
+#include "engine/foundation/streams/stream_strict.h"
 #include "engine/imagemodel/image_correction.h"
 #include "engine/imagemodel/image_description.h"
 #include "engine/rawfiles/capture_file/capture_file_tags.h"

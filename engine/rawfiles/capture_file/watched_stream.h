@@ -4,8 +4,8 @@
 
 #include <memory>
 
-#include "engine/foundation/file_spec.h"
-#include "engine/foundation/stream.h"
+#include "engine/foundation/streams/file_spec.h"
+#include "engine/foundation/streams/stream.h"
 #include "engine/rawfiles/capture_file/write_claim.h"
 
 class CWatchedStream : public CStream {

@@ -6,12 +6,12 @@
 #include <cstdio>
 #include <cstring>
 
-#include "engine/foundation/back_models.h"
-#include "engine/foundation/exposure_codes.h"
-#include "engine/foundation/progress.h"
-#include "engine/foundation/stream_buffer.h"
-#include "engine/foundation/stream_factory.h"
-#include "engine/foundation/stream_memory.h"
+#include "engine/foundation/devices/back_models.h"
+#include "engine/foundation/devices/exposure_codes.h"
+#include "engine/foundation/streams/stream_buffer.h"
+#include "engine/foundation/streams/stream_factory.h"
+#include "engine/foundation/streams/stream_memory.h"
+#include "engine/foundation/threads/progress.h"
 #include "engine/imagemodel/image_kinds.h"
 #include "engine/pipeline/image_rotation.h"
 #include "engine/rawfiles/capture_file/capture_file_tags.h"

@@ -4,7 +4,7 @@
 #include <cctype>
 #include <optional>
 
-#include "engine/foundation/stream.h"
+#include "engine/foundation/streams/stream.h"
 #include "engine/rawfiles/dng/dng_tags.h"
 #include "engine/rawfiles/tiff/image_file_directory.h"
 

@@ -4,7 +4,7 @@
 #include <cstdio>
 #include <utility>
 
-#include "engine/foundation/stream_factory.h"
+#include "engine/foundation/streams/stream_factory.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 
 CDateTime ReadCaptureDate(const CFileSpec& file) try {

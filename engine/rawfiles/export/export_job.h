@@ -7,8 +7,8 @@
 #include <set>
 #include <string>
 
-#include "engine/foundation/date_time.h"
-#include "engine/foundation/file_spec.h"
+#include "engine/foundation/streams/file_spec.h"
+#include "engine/foundation/time/date_time.h"
 
 // When the picture in a raw capture file was taken; an empty date when that cannot be read. A job that waits
 // knows its files by name only, and learns from this whether a name has gone to another picture.

@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <cmath>
 
-#include "engine/foundation/progress.h"
-#include "engine/foundation/stream.h"
-#include "engine/foundation/text_helpers.h"
+#include "engine/foundation/streams/stream.h"
+#include "engine/foundation/texts/text_helpers.h"
+#include "engine/foundation/threads/progress.h"
 #include "engine/imagemodel/color_services.h"
 #include "engine/imagemodel/image_correction.h"
 #include "engine/imagemodel/image_description.h"

@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-#include "engine/foundation/file_spec.h"
+#include "engine/foundation/streams/file_spec.h"
 #include "engine/rawfiles/export/tiff_strip_reader.h"
 
 class CColorServices;

@@ -2,8 +2,8 @@
 
 #include <utility>
 
-#include "engine/foundation/application_services.h"
-#include "engine/foundation/thread_message.h"
+#include "engine/foundation/application/application_services.h"
+#include "engine/foundation/threads/thread_message.h"
 #include "engine/rawfiles/tasks/task_server.h"
 
 CTask::CTask(std::uint32_t id, std::string name, std::unique_ptr<CTaskContext> context, CTaskServer& server,

@@ -10,7 +10,7 @@
 #include <string>
 #include <vector>
 
-#include "engine/foundation/date_time.h"
+#include "engine/foundation/time/date_time.h"
 
 class CTaskServer;
 class CThreadMessage;

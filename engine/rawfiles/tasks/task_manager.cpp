@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <utility>
 
-#include "engine/foundation/application_services.h"
-#include "engine/foundation/message_factory.h"
+#include "engine/foundation/application/application_services.h"
+#include "engine/foundation/texts/message_factory.h"
 #include "engine/rawfiles/tasks/task_server.h"
 
 namespace {

@@ -12,7 +12,7 @@
 #include <string>
 #include <vector>
 
-#include "engine/foundation/mutex.h"
+#include "engine/foundation/threads/mutex.h"
 #include "engine/rawfiles/tasks/task.h"
 
 class CThreadMessageQueue;

@@ -8,7 +8,7 @@
 #include <set>
 #include <string>
 
-#include "engine/foundation/thread_message.h"
+#include "engine/foundation/threads/thread_message.h"
 #include "engine/pipeline/progress_background.h"
 #include "engine/rawfiles/tasks/task.h"
 

@@ -6,7 +6,7 @@
 #include <cmath>
 #include <cstring>
 
-#include "engine/foundation/stream.h"
+#include "engine/foundation/streams/stream.h"
 
 CImageFileDirectory::CImageFileDirectory(CStream* stream, bool read) : m_pStream(stream) {
     if (stream && read && ReadHeader() == 0) Clear(stream);

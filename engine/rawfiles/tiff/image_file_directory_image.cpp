@@ -5,7 +5,7 @@
 #include <bit>
 
 #include "common/hot_loop.h"
-#include "engine/foundation/stream.h"
+#include "engine/foundation/streams/stream.h"
 #include "engine/rawfiles/tiff/image_file_directory.h"
 
 namespace {

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "engine/foundation/stream.h"
+#include "engine/foundation/streams/stream.h"
 #include "engine/rawfiles/tiff/file_block.h"
 
 void CImageFileDirectory::CollectBlocks(std::vector<Block>& blocks, std::int32_t depth) {

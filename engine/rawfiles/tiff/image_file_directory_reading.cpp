@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "engine/foundation/stream.h"
-#include "engine/foundation/stream_direct_memory.h"
+#include "engine/foundation/streams/stream.h"
+#include "engine/foundation/streams/stream_direct_memory.h"
 #include "engine/rawfiles/tiff/image_file_directory.h"
 #include "engine/rawfiles/tiff/tree_reading.h"
 

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "engine/foundation/stream.h"
+#include "engine/foundation/streams/stream.h"
 #include "engine/rawfiles/tiff/file_block.h"
 
 bool CImageFileDirectory::IsWhole(std::span<const std::uint16_t> roomyTags) {

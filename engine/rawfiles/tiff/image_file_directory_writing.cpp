@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "engine/foundation/stream_memory.h"
+#include "engine/foundation/streams/stream_memory.h"
 #include "engine/rawfiles/tiff/file_block.h"
 
 bool CImageFileDirectory::Write() {

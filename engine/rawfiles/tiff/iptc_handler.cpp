@@ -4,9 +4,9 @@
 #include <optional>
 
 #include "common/utf8.h"
-#include "engine/foundation/stream_direct_memory.h"
-#include "engine/foundation/stream_memory.h"
-#include "engine/foundation/text_helpers.h"
+#include "engine/foundation/streams/stream_direct_memory.h"
+#include "engine/foundation/streams/stream_memory.h"
+#include "engine/foundation/texts/text_helpers.h"
 #include "engine/rawfiles/tiff/image_file_directory.h"
 
 namespace {

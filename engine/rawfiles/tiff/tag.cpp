@@ -2,7 +2,7 @@
 
 #include <array>
 
-#include "engine/foundation/stream.h"
+#include "engine/foundation/streams/stream.h"
 
 CTag::CTag(CStream& stream) {
     m_nTag = stream.ReadUInt16();

@@ -1,8 +1,8 @@
 // Loading a back's calibration into the raw processor.
 #include <algorithm>
 
-#include "engine/foundation/progress.h"
-#include "engine/foundation/stream_factory.h"
+#include "engine/foundation/streams/stream_factory.h"
+#include "engine/foundation/threads/progress.h"
 #include "engine/imagemodel/preferences/camera_preferences.h"
 #include "engine/rawprocessing/calibrating/calibration_tables.h"
 #include "engine/rawprocessing/corrections/ccd_calibration_block.h"

@@ -2,8 +2,8 @@
 
 #include <exception>
 
-#include "engine/foundation/progress.h"
-#include "engine/foundation/stream_factory.h"
+#include "engine/foundation/streams/stream_factory.h"
+#include "engine/foundation/threads/progress.h"
 #include "engine/rawprocessing/corrections/column_correction.h"
 #include "engine/rawprocessing/moments.h"
 #include "engine/rawprocessing/records/ccd_calibration.h"

@@ -3,7 +3,7 @@
 #include <functional>
 #include <numeric>
 
-#include "engine/foundation/progress.h"
+#include "engine/foundation/threads/progress.h"
 #include "engine/rawprocessing/raw_processor.h"
 #include "engine/rawprocessing/records/ccd_calibration.h"
 

@@ -7,7 +7,7 @@
 #include <span>
 #include <vector>
 
-#include "engine/foundation/xrect.h"
+#include "engine/foundation/geometry/xrect.h"
 #include "engine/rawprocessing/raw_frame.h"
 
 class CCCDModel;

@@ -5,11 +5,11 @@
 #include <numeric>
 #include <string>
 
-#include "engine/foundation/application_services.h"
-#include "engine/foundation/debug_values.h"
-#include "engine/foundation/key_coder.h"
+#include "engine/foundation/application/application_services.h"
+#include "engine/foundation/application/debug_values.h"
+#include "engine/foundation/archives/key_coder.h"
 
-#include "engine/foundation/xrect.h"
+#include "engine/foundation/geometry/xrect.h"
 #include "engine/pipeline/statistics/column_defects.h"
 #include "engine/pipeline/statistics/median.h"
 #include "engine/rawprocessing/dump_file.h"

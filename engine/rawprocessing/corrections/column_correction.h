@@ -4,7 +4,7 @@
 #include <span>
 #include <vector>
 
-#include "engine/foundation/streamable.h"
+#include "engine/foundation/streams/streamable.h"
 
 class CXRect;
 

@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "engine/colour/raw_correction/raw_color_correction.h"
-#include "engine/foundation/parallel_for.h"
+#include "engine/foundation/threads/parallel_for.h"
 #include "engine/pipeline/task_queues.h"
 
 namespace {

@@ -6,7 +6,7 @@
 #include <cmath>
 #include <vector>
 
-#include "engine/foundation/bitmap32_buffer.h"
+#include "engine/foundation/pixels/bitmap32_buffer.h"
 
 namespace {
 

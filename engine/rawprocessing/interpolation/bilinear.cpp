@@ -1,6 +1,6 @@
 #include "engine/rawprocessing/interpolation/bilinear.h"
 
-#include "engine/foundation/stream.h"
+#include "engine/foundation/streams/stream.h"
 #include "engine/rawprocessing/interpolation/pixel_operations.h"
 #include "engine/rawprocessing/interpolation/rows.h"
 

@@ -4,7 +4,7 @@
 
 #include <span>
 
-#include "engine/foundation/xrect.h"
+#include "engine/foundation/geometry/xrect.h"
 #include "engine/rawprocessing/raw_frame.h"
 #include "engine/rawprocessing/rgb_image.h"
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "engine/foundation/parallel_for.h"
+#include "engine/foundation/threads/parallel_for.h"
 #include "engine/rawprocessing/development/bands.h"
 
 // Calls work(y) for independent rows on all cores. Returns false on cancel.

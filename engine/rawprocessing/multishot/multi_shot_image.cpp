@@ -6,8 +6,8 @@
 #include <cstdlib>
 
 #include "engine/colour/maths/lab_converter.h"
-#include "engine/foundation/parallel_for.h"
-#include "engine/foundation/progress.h"
+#include "engine/foundation/threads/parallel_for.h"
+#include "engine/foundation/threads/progress.h"
 #include "engine/rawprocessing/multishot/series_cleanup.h"
 #include "engine/rawprocessing/preference_switches.h"
 #include "engine/rawprocessing/raw_processor.h"

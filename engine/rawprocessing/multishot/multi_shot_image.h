@@ -5,7 +5,7 @@
 #include <memory>
 #include <span>
 
-#include "engine/foundation/xrect.h"
+#include "engine/foundation/geometry/xrect.h"
 #include "engine/rawprocessing/multishot/shot_histograms.h"
 #include "engine/rawprocessing/multishot/shot_offsets.h"
 #include "engine/rawprocessing/raw_frame.h"

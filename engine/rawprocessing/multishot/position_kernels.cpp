@@ -4,7 +4,7 @@
 #include <cmath>
 #include <vector>
 
-#include "engine/foundation/parallel_for.h"
+#include "engine/foundation/threads/parallel_for.h"
 #include "engine/rawprocessing/multishot/multi_shot_filters.h"
 
 namespace {

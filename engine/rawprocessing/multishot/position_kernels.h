@@ -6,7 +6,7 @@
 #include <cstdint>
 #include <optional>
 
-#include "engine/foundation/xrect.h"
+#include "engine/foundation/geometry/xrect.h"
 #include "engine/rawprocessing/development/bands.h"
 
 // Positions repeat after so many pixels.

@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <cstdlib>
 
-#include "engine/foundation/bitmap32_buffer.h"
+#include "engine/foundation/pixels/bitmap32_buffer.h"
 #include "engine/rawprocessing/multishot/multi_shot_filters.h"
 #include "engine/rawprocessing/multishot/multi_shot_image.h"
 #include "engine/rawprocessing/multishot/series_cleanup.h"

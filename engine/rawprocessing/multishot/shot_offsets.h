@@ -3,7 +3,7 @@
 #include <cstdint>
 #include <span>
 
-#include "engine/foundation/xrect.h"
+#include "engine/foundation/geometry/xrect.h"
 
 enum class MultiShotKind : std::int32_t {
     kFourShots = 1,

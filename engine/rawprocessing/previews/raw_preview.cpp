@@ -4,7 +4,7 @@
 #include <algorithm>
 
 #include "engine/colour/raw_correction/raw_color_correction.h"
-#include "engine/foundation/bitmap32_buffer.h"
+#include "engine/foundation/pixels/bitmap32_buffer.h"
 #include "engine/rawprocessing/previews/bayer_bins.h"
 #include "engine/rawprocessing/progress_range.h"
 #include "engine/rawprocessing/raw_processor.h"

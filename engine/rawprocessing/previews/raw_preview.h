@@ -5,7 +5,7 @@
 #include <functional>
 #include <vector>
 
-#include "engine/foundation/xrect.h"
+#include "engine/foundation/geometry/xrect.h"
 
 // Gets the first new row, the number of new rows, the width, and those rows as 16-bit RGB. A last call with
 // null for the pixels ends the preview. It is called on the thread of the capture.

@@ -1,7 +1,7 @@
 // Lets one function template read or write a record in both of its forms.
 #pragma once
 
-#include "engine/foundation/stream.h"
+#include "engine/foundation/streams/stream.h"
 #include "engine/rawprocessing/records/packed_block.h"
 
 inline bool HoldsBytes(CStream& stream, std::size_t count) {

@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "engine/colour/maths/color_matrix.h"
-#include "engine/foundation/xrect.h"
+#include "engine/foundation/geometry/xrect.h"
 #include "engine/rawprocessing/dump_file.h"
 
 namespace {

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "engine/foundation/xrect.h"
+#include "engine/foundation/geometry/xrect.h"
 #include "engine/pipeline/statistics/median.h"
 #include "engine/rawprocessing/target_finder/square_spiral.h"
 #include "engine/spare/chart_search/chart_grid.h"

@@ -6,7 +6,7 @@
 #include <string>
 #include <string_view>
 
-#include "engine/foundation/string_printf.h"
+#include "engine/foundation/texts/string_printf.h"
 
 class CCalibrationLog {
 public:

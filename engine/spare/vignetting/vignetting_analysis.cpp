@@ -4,7 +4,7 @@
 #include <cmath>
 #include <numeric>
 
-#include "engine/foundation/string_printf.h"
+#include "engine/foundation/texts/string_printf.h"
 #include "engine/rawprocessing/dump_file.h"
 #include "engine/spare/vignetting/ring_tracker.h"
 

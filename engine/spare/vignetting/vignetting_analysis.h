@@ -9,8 +9,8 @@
 #include <string>
 #include <vector>
 
-#include "engine/foundation/file_spec.h"
-#include "engine/foundation/xpoint.h"
+#include "engine/foundation/geometry/xpoint.h"
+#include "engine/foundation/streams/file_spec.h"
 
 class CVignettingAnalysis {
 public:

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <string>
 
-#include "engine/foundation/string_printf.h"
+#include "engine/foundation/texts/string_printf.h"
 #include "engine/rawprocessing/dump_file.h"
 #include "engine/spare/vignetting/vignetting_tables.h"
 

@@ -1,8 +1,8 @@
-#include "engine/foundation/bitmap32_buffer.h"
+#include "engine/foundation/pixels/bitmap32_buffer.h"
 
 #include <gmock/gmock.h>
 
-#include "engine/foundation/stream_memory.h"
+#include "engine/foundation/streams/stream_memory.h"
 
 using testing::ElementsAre;
 

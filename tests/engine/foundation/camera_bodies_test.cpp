@@ -1,4 +1,4 @@
-#include "engine/foundation/camera_bodies.h"
+#include "engine/foundation/devices/camera_bodies.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "engine/foundation/constants.h"
+#include "engine/foundation/application/constants.h"
 
 #include <gtest/gtest.h>
 

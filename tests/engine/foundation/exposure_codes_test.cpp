@@ -1,4 +1,4 @@
-#include "engine/foundation/exposure_codes.h"
+#include "engine/foundation/devices/exposure_codes.h"
 
 #include <gtest/gtest.h>
 

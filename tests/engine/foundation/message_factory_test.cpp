@@ -1,8 +1,8 @@
-#include "engine/foundation/message_factory.h"
+#include "engine/foundation/texts/message_factory.h"
 
 #include <gtest/gtest.h>
 
-#include "engine/foundation/progress.h"
+#include "engine/foundation/threads/progress.h"
 #include "tests/support/engine/memory_stream_factory.h"
 
 namespace {

@@ -1,4 +1,4 @@
-#include "engine/foundation/parallel_for.h"
+#include "engine/foundation/threads/parallel_for.h"
 
 #include <gtest/gtest.h>
 

@@ -1,14 +1,14 @@
-#include "engine/foundation/stream.h"
+#include "engine/foundation/streams/stream.h"
 
 #include <gmock/gmock.h>
 
 #include <numeric>
 #include <stdexcept>
 
-#include "engine/foundation/stream_buffer.h"
-#include "engine/foundation/stream_direct_memory.h"
-#include "engine/foundation/stream_memory.h"
-#include "engine/foundation/stream_null.h"
+#include "engine/foundation/streams/stream_buffer.h"
+#include "engine/foundation/streams/stream_direct_memory.h"
+#include "engine/foundation/streams/stream_memory.h"
+#include "engine/foundation/streams/stream_null.h"
 
 using testing::ElementsAre;
 using testing::ElementsAreArray;

@@ -1,10 +1,10 @@
-#include "engine/foundation/streamable.h"
+#include "engine/foundation/streams/streamable.h"
 
 #include <gmock/gmock.h>
 
-#include "engine/foundation/date_time.h"
-#include "engine/foundation/stream_memory.h"
-#include "engine/foundation/xml_key_coder.h"
+#include "engine/foundation/archives/xml_key_coder.h"
+#include "engine/foundation/streams/stream_memory.h"
+#include "engine/foundation/time/date_time.h"
 
 using testing::ElementsAre;
 

@@ -1,4 +1,4 @@
-#include "engine/foundation/text_helpers.h"
+#include "engine/foundation/texts/text_helpers.h"
 
 #include <gtest/gtest.h>
 

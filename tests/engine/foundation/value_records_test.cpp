@@ -1,11 +1,11 @@
 #include <gmock/gmock.h>
 
-#include "engine/foundation/date_time.h"
-#include "engine/foundation/file_spec.h"
-#include "engine/foundation/window_state.h"
-#include "engine/foundation/xml_key_coder.h"
-#include "engine/foundation/xpoint.h"
-#include "engine/foundation/xrect.h"
+#include "engine/foundation/application/window_state.h"
+#include "engine/foundation/archives/xml_key_coder.h"
+#include "engine/foundation/geometry/xpoint.h"
+#include "engine/foundation/geometry/xrect.h"
+#include "engine/foundation/streams/file_spec.h"
+#include "engine/foundation/time/date_time.h"
 
 namespace {
 

@@ -1,11 +1,11 @@
-#include "engine/foundation/xml_key_coder.h"
+#include "engine/foundation/archives/xml_key_coder.h"
 
 #include <gmock/gmock.h>
 
 #include <stdexcept>
 
-#include "engine/foundation/stream_memory.h"
-#include "engine/foundation/xpoint.h"
+#include "engine/foundation/geometry/xpoint.h"
+#include "engine/foundation/streams/stream_memory.h"
 
 using testing::ElementsAre;
 

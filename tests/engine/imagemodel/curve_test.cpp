@@ -4,7 +4,7 @@
 #include <map>
 #include <numeric>
 
-#include "engine/foundation/xml_key_coder.h"
+#include "engine/foundation/archives/xml_key_coder.h"
 #include "engine/imagemodel/curves/composed_curves.h"
 #include "engine/imagemodel/curves/parametric_curves.h"
 #include "engine/imagemodel/image_correction.h"

@@ -5,7 +5,7 @@
 #include <cmath>
 #include <functional>
 
-#include "engine/foundation/xml_key_coder.h"
+#include "engine/foundation/archives/xml_key_coder.h"
 #include "engine/imagemodel/image_description.h"
 #include "tests/engine/imagemodel/record_bytes.h"
 

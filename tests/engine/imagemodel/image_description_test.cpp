@@ -4,7 +4,7 @@
 
 #include <tuple>
 
-#include "engine/foundation/xml_key_coder.h"
+#include "engine/foundation/archives/xml_key_coder.h"
 #include "tests/engine/imagemodel/record_bytes.h"
 
 namespace {

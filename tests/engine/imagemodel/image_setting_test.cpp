@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "engine/foundation/xml_key_coder.h"
+#include "engine/foundation/archives/xml_key_coder.h"
 #include "engine/imagemodel/image_correction.h"
 #include "engine/imagemodel/image_description.h"
 #include "engine/imagemodel/neutralization.h"

@@ -5,7 +5,7 @@
 #include <regex>
 #include <set>
 
-#include "engine/foundation/xml_key_coder.h"
+#include "engine/foundation/archives/xml_key_coder.h"
 #include "tests/engine/imagemodel/record_bytes.h"
 
 namespace {

@@ -6,8 +6,8 @@
 #include <string>
 #include <vector>
 
-#include "engine/foundation/stream_memory.h"
-#include "engine/foundation/streamable.h"
+#include "engine/foundation/streams/stream_memory.h"
+#include "engine/foundation/streams/streamable.h"
 
 inline std::vector<std::uint8_t> FromHex(const std::string& text) {
     std::istringstream input(text);

@@ -1,7 +1,7 @@
 // With no setting neutral, the file and the view must both show every step of the correction.
 #include <gmock/gmock.h>
 
-#include "engine/foundation/stream_memory.h"
+#include "engine/foundation/streams/stream_memory.h"
 #include "engine/imagemodel/image_setting.h"
 #include "engine/imagemodel/pixel_correction.h"
 #include "engine/imagemodel/setups/setup_handler.h"

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "engine/foundation/mutex.h"
+#include "engine/foundation/threads/mutex.h"
 #include "tests/support/engine/memory_stream_factory.h"
 
 namespace {

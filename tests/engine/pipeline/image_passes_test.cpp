@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "engine/foundation/stream_memory.h"
+#include "engine/foundation/streams/stream_memory.h"
 #include "engine/pipeline/image_buffer.h"
 #include "engine/pipeline/output_line_handlers.h"
 #include "tests/engine/pipeline/damaged_picture.h"

@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "engine/foundation/stream_memory.h"
+#include "engine/foundation/streams/stream_memory.h"
 #include "engine/pipeline/filters/sharpen_and_blur.h"
 #include "engine/pipeline/line_handler.h"
 #include "tests/engine/pipeline/image_fixture.h"

@@ -1,6 +1,6 @@
 #include <gmock/gmock.h>
 
-#include "engine/foundation/progress.h"
+#include "engine/foundation/threads/progress.h"
 #include "engine/rawprocessing/records/ccd_calibration.h"
 #include "engine/rawprocessing/records/color_calibration.h"
 #include "engine/rawprocessing/sample_codes.h"

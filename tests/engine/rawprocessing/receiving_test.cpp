@@ -1,7 +1,7 @@
 // Known faults are put into a clean scene, and the processor must give the scene back.
 #include <gmock/gmock.h>
 
-#include "engine/foundation/bitmap32_buffer.h"
+#include "engine/foundation/pixels/bitmap32_buffer.h"
 #include "engine/rawprocessing/corrections/ccd_calibration_block.h"
 #include "tests/engine/rawprocessing/test_sensor.h"
 

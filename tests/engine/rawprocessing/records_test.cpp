@@ -2,7 +2,7 @@
 
 #include <numeric>
 
-#include "engine/foundation/stream_memory.h"
+#include "engine/foundation/streams/stream_memory.h"
 #include "engine/rawprocessing/records/ccd_calibration.h"
 #include "engine/rawprocessing/records/color_calibration.h"
 #include "engine/rawprocessing/sample_codes.h"

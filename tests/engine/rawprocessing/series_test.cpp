@@ -4,9 +4,9 @@
 #include <cmath>
 
 #include "engine/colour/raw_correction/raw_color_correction.h"
-#include "engine/foundation/bitmap32_buffer.h"
-#include "engine/foundation/parallel_for.h"
-#include "engine/foundation/progress.h"
+#include "engine/foundation/pixels/bitmap32_buffer.h"
+#include "engine/foundation/threads/parallel_for.h"
+#include "engine/foundation/threads/progress.h"
 #include "engine/rawprocessing/multishot/multi_shot_image.h"
 #include "engine/rawprocessing/raw_image_buffer.h"
 #include "tests/engine/rawprocessing/test_sensor.h"

@@ -2,7 +2,7 @@
 #include <sys/resource.h>
 
 #include "engine/capture/browser/thumbnail_job_options.h"
-#include "engine/foundation/progress.h"
+#include "engine/foundation/threads/progress.h"
 #include "engine/imagemodel/image_description.h"
 #include "engine/imagemodel/neutralization.h"
 #include "platform/window/drawing/look.h"

@@ -5,7 +5,7 @@
 #include "Win/Source/framework/application_state.h"
 #include "Win/Source/framework/controls/dialog_items.h"
 #include "engine/capture/browser/thumbnail_job_options.h"
-#include "engine/foundation/progress.h"
+#include "engine/foundation/threads/progress.h"
 #include "engine/imagemodel/image_correction.h"
 #include "engine/imagemodel/image_description.h"
 #include "tests/journeys/export/export_studio.h"

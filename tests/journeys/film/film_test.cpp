@@ -8,7 +8,7 @@
 #include "Win/Source/shell/busy.h"
 #include "engine/capture/devices/device.h"
 #include "engine/devices/scanner/scanner_scsi.h"
-#include "engine/foundation/stream_memory.h"
+#include "engine/foundation/streams/stream_memory.h"
 #include "engine/imagemodel/frames/frame_manager.h"
 #include "engine/imagemodel/preferences/preferences.h"
 #include "platform/window/application.h"

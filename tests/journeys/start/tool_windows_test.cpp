@@ -6,7 +6,7 @@
 #include "Win/Source/framework/application_state.h"
 #include "Win/Source/shell/debug/debug_console.h"
 #include "Win/Source/shell/debug/debug_value_dialog.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 #include "simulators/scanner/simulated_scanner.h"
 #include "tests/support/program/studio.h"
 

@@ -10,7 +10,7 @@
 #include "Win/Source/tools/gradation/gradation_view.h"
 #include "Win/Source/tools/histogram/histogram_window.h"
 #include "engine/devices/scanner/scanner_scsi.h"
-#include "engine/foundation/stream_memory.h"
+#include "engine/foundation/streams/stream_memory.h"
 #include "engine/imagemodel/frames/frame_manager.h"
 #include "engine/pipeline/image_data.h"
 #include "simulators/back/bank_back.h"

@@ -6,8 +6,8 @@
 #include <string>
 #include <vector>
 
-#include "engine/foundation/application_services.h"
-#include "engine/foundation/file_spec.h"
+#include "engine/foundation/application/application_services.h"
+#include "engine/foundation/streams/file_spec.h"
 
 // What the engine's tests have in place of the application. A test sets what the engine shall be told, and
 // looks at what the engine said. Made anew for each test by ResetApplicationStandIn().

@@ -5,7 +5,7 @@
 #include <functional>
 #include <vector>
 
-#include "engine/foundation/stream_memory.h"
+#include "engine/foundation/streams/stream_memory.h"
 #include "engine/rawfiles/dng/dng_tags.h"
 #include "engine/rawfiles/tiff/image_file_directory.h"
 

@@ -6,9 +6,9 @@
 #include <string>
 #include <utility>
 
-#include "engine/foundation/stream_factory.h"
-#include "engine/foundation/stream_memory.h"
-#include "engine/foundation/xml_key_coder.h"
+#include "engine/foundation/archives/xml_key_coder.h"
+#include "engine/foundation/streams/stream_factory.h"
+#include "engine/foundation/streams/stream_memory.h"
 
 // A stream factory whose files live in memory. It is the engine's factory as long as it lives. A test looks
 // at the files by their full paths, and names the one that cannot be written.

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
-#include "engine/foundation/file_spec.h"
-#include "engine/foundation/stream.h"
+#include "engine/foundation/streams/file_spec.h"
+#include "engine/foundation/streams/stream.h"
 #include "engine/imagemodel/color_services.h"
 
 // Colour management without profiles: the plain formulas, and RGB that stays as it is. A test derives from it

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "engine/foundation/stream_memory.h"
+#include "engine/foundation/streams/stream_memory.h"
 #include "engine/pipeline/full_image_reader.h"
 
 // A raw capture file in memory, whose sample in column x, row y and channel c is 100 * y + 3 * x + c.

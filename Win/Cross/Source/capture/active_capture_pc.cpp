@@ -4,8 +4,8 @@
 #include "Win/Cross/Source/threads/thread_manager.h"
 #include "common/scope_exit.h"
 #include "engine/camera/camera.h"
-#include "engine/foundation/application_services.h"
-#include "engine/foundation/debug_values.h"
+#include "engine/foundation/application/application_services.h"
+#include "engine/foundation/application/debug_values.h"
 #include "platform/window/desktop.h"
 
 bool CActiveCapturePC::Start() {

@@ -6,7 +6,7 @@
 #include <cstdint>
 #include <vector>
 
-#include "engine/foundation/file_spec.h"
+#include "engine/foundation/streams/file_spec.h"
 
 class CColorManager;
 class CImageCorrection;

@@ -1,7 +1,7 @@
 #include "Win/Cross/Source/capture/progress_in_preview_pc.h"
 
 #include "common/clock.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 #include "platform/window/messages/message.h"
 
 namespace {

@@ -7,7 +7,7 @@
 #include <optional>
 #include <utility>
 
-#include "engine/foundation/progress.h"
+#include "engine/foundation/threads/progress.h"
 
 class CProgressInPreviewPC : public CProgress {
 public:

@@ -5,8 +5,8 @@
 
 #include "Win/Cross/Source/files/path_functions.h"
 #include "Win/Cross/Source/settings/preferences_pc.h"
-#include "engine/foundation/application_services.h"
-#include "engine/foundation/constants.h"
+#include "engine/foundation/application/application_services.h"
+#include "engine/foundation/application/constants.h"
 #include "platform/base/thread.h"
 #include "platform/colour/device_profiles.h"
 #include "platform/window/application.h"

@@ -4,8 +4,8 @@
 #include <cmath>
 
 #include "Win/Cross/Source/windows/message_boxes.h"
-#include "engine/foundation/application_services.h"
-#include "engine/foundation/text_helpers.h"
+#include "engine/foundation/application/application_services.h"
+#include "engine/foundation/texts/text_helpers.h"
 #include "platform/base/error.h"
 #include "platform/base/main_thread.h"
 #include "platform/colour/color_transform.h"

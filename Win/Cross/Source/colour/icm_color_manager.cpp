@@ -6,8 +6,8 @@
 #include "Win/Cross/Source/colour/profile_installation.h"
 #include "Win/Cross/Source/diagnostics/exception_report.h"
 #include "common/hot_loop.h"
-#include "engine/foundation/application_services.h"
-#include "engine/foundation/stream.h"
+#include "engine/foundation/application/application_services.h"
+#include "engine/foundation/streams/stream.h"
 #include "platform/colour/profile_files.h"
 
 namespace {

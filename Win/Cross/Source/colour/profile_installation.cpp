@@ -2,7 +2,7 @@
 
 #include "Win/Cross/Source/files/path_functions.h"
 #include "Win/Cross/Source/windows/message_boxes.h"
-#include "engine/foundation/text_helpers.h"
+#include "engine/foundation/texts/text_helpers.h"
 #include "platform/base/error.h"
 #include "platform/base/file.h"
 #include "platform/base/file_system.h"

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Win/Cross/Source/diagnostics/debug_log.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 
 // A line about device commands in the debug log. Costs next to nothing while the log is off: every command
 // writes several.

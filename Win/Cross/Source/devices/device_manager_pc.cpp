@@ -12,8 +12,8 @@
 #include "Win/Cross/Source/settings/ini_file.h"
 #include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Cross/Source/system/system_version.h"
-#include "engine/foundation/progress.h"
-#include "engine/foundation/text_helpers.h"
+#include "engine/foundation/texts/text_helpers.h"
+#include "engine/foundation/threads/progress.h"
 #include "platform/window/desktop.h"
 
 namespace {

@@ -9,7 +9,7 @@
 #include "Win/Cross/Source/windows/message_boxes.h"
 #include "common/clock.h"
 #include "engine/devices/transport/scsi.h"
-#include "engine/foundation/catalogue.h"
+#include "engine/foundation/texts/catalogue.h"
 #include "platform/base/error.h"
 #include "platform/base/scsi/scsi_port.h"
 #include "platform/window/desktop.h"

@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "common/scsi_device.h"
-#include "engine/foundation/device_id.h"
+#include "engine/foundation/devices/device_id.h"
 #include "platform/base/string.h"
 
 class CScsiPort;

@@ -2,7 +2,7 @@
 
 #include "Win/Cross/Source/colour/device_color_profiles.h"
 #include "common/wide_loop.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 #include "platform/window/desktop.h"
 #include "platform/window/messages/virtual_keys.h"
 

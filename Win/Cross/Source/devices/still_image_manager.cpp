@@ -7,7 +7,7 @@
 #include "Win/Cross/Source/devices/scsi_access.h"
 #include "Win/Cross/Source/diagnostics/debug_log.h"
 #include "Win/Cross/Source/system/system_version.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 #include "platform/base/scsi/still_image.h"
 
 namespace {

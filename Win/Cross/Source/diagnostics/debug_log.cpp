@@ -5,7 +5,7 @@
 #include "Win/Cross/Source/files/path_functions.h"
 #include "Win/Cross/Source/files/special_folders.h"
 #include "common/clock.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 #include "platform/base/file.h"
 #include "platform/base/file_system.h"
 #include "platform/base/sync.h"

@@ -5,14 +5,15 @@
 #include <string>
 
 #include "Win/Cross/Source/diagnostics/debug_options.h"
-#include "engine/foundation/xrect.h"
+#include "engine/foundation/geometry/xrect.h"
 #include "platform/base/string.h"
 
 // The program's diagnostic log, "QZLog.txt", and its other text logs. Any thread may write; nothing here
 // throws or reports a failure. Records have the form "12.14:03:55 text"; the number runs through all files. A
 // file above 4 MiB begins anew. Texts are cut to 999 bytes.
 //
-// What most of the program calls is the levelled DebugLog() of engine/foundation/application_services.h.
+// What most of the program calls is the levelled DebugLog() of
+// engine/foundation/application/application_services.h.
 
 // The debug option LogEvent. Without it DebugLog() and DebugLogAlways() write nothing; logs that are written
 // to by path are kept all the same.

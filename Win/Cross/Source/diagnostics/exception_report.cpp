@@ -1,6 +1,6 @@
 #include "Win/Cross/Source/diagnostics/exception_report.h"
 
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 #include "platform/base/error.h"
 
 void ReportCurrentException(const char* sourceFile, int line) {

@@ -4,7 +4,7 @@
 
 #include "Win/Cross/Source/files/path.h"
 #include "Win/Cross/Source/files/path_functions.h"
-#include "engine/foundation/text_helpers.h"
+#include "engine/foundation/texts/text_helpers.h"
 #include "platform/base/file_system.h"
 #include "platform/base/folder_search.h"
 #include "platform/base/path.h"

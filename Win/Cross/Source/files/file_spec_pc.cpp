@@ -1,6 +1,6 @@
 #include "Win/Cross/Source/files/file_spec_pc.h"
 
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 #include "platform/base/file.h"
 #include "platform/base/path.h"
 

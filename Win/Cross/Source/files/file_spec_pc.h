@@ -1,6 +1,6 @@
 #pragma once
 
-#include "engine/foundation/file_spec.h"
+#include "engine/foundation/streams/file_spec.h"
 #include "platform/base/string.h"
 
 // What files on disk add to CFileSpec, and the names that the user gives to new ones.

@@ -2,8 +2,8 @@
 
 #include "Win/Cross/Source/files/file_spec_pc.h"
 #include "Win/Cross/Source/system/system_version.h"
-#include "engine/foundation/application_services.h"
-#include "engine/foundation/file_spec.h"
+#include "engine/foundation/application/application_services.h"
+#include "engine/foundation/streams/file_spec.h"
 #include "platform/base/error.h"
 #include "platform/base/file_system.h"
 #include "platform/base/path.h"

@@ -4,7 +4,7 @@
 #include <string>
 
 #include "Win/Cross/Source/files/path_functions.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 #include "platform/base/file_system.h"
 #include "platform/base/known_folders.h"
 #include "platform/base/path.h"

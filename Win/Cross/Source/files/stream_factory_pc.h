@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Win/Cross/Source/threads/safe_queue.h"
-#include "engine/foundation/stream_factory.h"
+#include "engine/foundation/streams/stream_factory.h"
 
 // Posted to the application's thread, whose handler calls CStreamFactoryPC::RenameDamagedFiles.
 constexpr std::uint32_t kMessageRenameDamagedFiles = 30334;

@@ -2,8 +2,8 @@
 
 #include <memory>
 
-#include "engine/foundation/file_spec.h"
-#include "engine/foundation/stream.h"
+#include "engine/foundation/streams/file_spec.h"
+#include "engine/foundation/streams/stream.h"
 #include "platform/base/file.h"
 
 // A stream on a file. Errors come as CFileException, also from a stream whose file could not be opened.

@@ -3,7 +3,7 @@
 #include "Win/Cross/Source/diagnostics/exception_report.h"
 #include "Win/Cross/Source/threads/task_queues_pc.h"
 #include "Win/Cross/Source/threads/thread_manager.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 
 CFullImageReaderPC::~CFullImageReaderPC() {
     Stop();

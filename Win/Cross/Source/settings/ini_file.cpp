@@ -8,7 +8,7 @@
 
 #include "Win/Cross/Source/files/whole_file.h"
 #include "Win/Cross/Source/settings/ini_sections.h"
-#include "engine/foundation/text_helpers.h"
+#include "engine/foundation/texts/text_helpers.h"
 #include "platform/base/file.h"
 #include "platform/base/file_system.h"
 

@@ -4,7 +4,7 @@
 
 #include "Win/Cross/Source/diagnostics/exception_report.h"
 #include "Win/Cross/Source/files/whole_file.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 #include "platform/base/file_system.h"
 #include "platform/window/desktop.h"
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "engine/foundation/xml_key_coder.h"
+#include "engine/foundation/archives/xml_key_coder.h"
 #include "platform/base/file.h"
 #include "platform/base/string.h"
 

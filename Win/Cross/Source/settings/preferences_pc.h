@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "engine/foundation/stream.h"
+#include "engine/foundation/streams/stream.h"
 #include "engine/imagemodel/preferences/preferences.h"
 #include "platform/base/string.h"
 

@@ -7,7 +7,7 @@
 #include "Win/Cross/Source/files/path_functions.h"
 #include "Win/Cross/Source/settings/ini_file.h"
 #include "Win/Cross/Source/settings/preferences_pc.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 #include "platform/base/path.h"
 
 namespace {

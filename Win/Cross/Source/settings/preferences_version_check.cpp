@@ -1,7 +1,7 @@
 #include "Win/Cross/Source/settings/preferences_version_check.h"
 
 #include "common/clock.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 #include "platform/window/desktop.h"
 
 bool CPreferencesVersionCheck::Check() const {

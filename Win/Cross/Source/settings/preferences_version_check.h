@@ -2,7 +2,7 @@
 
 #include <functional>
 
-#include "engine/foundation/streamable.h"
+#include "engine/foundation/streams/streamable.h"
 #include "platform/base/string.h"
 
 // Protects the program against settings that a newer one wrote: it tells the user and begins with new ones.

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "engine/foundation/text_helpers.h"
+#include "engine/foundation/texts/text_helpers.h"
 #include "engine/imagemodel/setups/setup_handler_batch.h"
 
 // Lists the presets of older versions, ".bpr", too.

@@ -8,7 +8,7 @@
 #include "Win/Cross/Source/texts/ui_language.h"
 #include "Win/Cross/Source/windows/message_boxes.h"
 #include "Win/Cross/Source/windows/progress_pc.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 #include "engine/imagemodel/setups/setup_texts.h"
 #include "platform/base/path.h"
 #include "platform/base/version_resource.h"

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "engine/foundation/file_spec.h"
-#include "engine/foundation/message_factory.h"
+#include "engine/foundation/streams/file_spec.h"
+#include "engine/foundation/texts/message_factory.h"
 #include "platform/base/string.h"
 
 // The message catalogue with its windows. A text that the catalogue lacks comes as a line that says which one

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "engine/foundation/mutex.h"
+#include "engine/foundation/threads/mutex.h"
 #include "platform/base/sync.h"
 
 // The engine's lock over a critical section.

@@ -3,7 +3,7 @@
 #include "Win/Cross/Source/threads/mutex_pc.h"
 #include "Win/Cross/Source/threads/thread_manager.h"
 #include "Win/Cross/Source/threads/thread_message_queue_pc.h"
-#include "engine/foundation/local_date_time.h"
+#include "engine/foundation/time/local_date_time.h"
 #include "engine/rawfiles/tasks/task_server.h"
 
 std::unique_ptr<CXMutex> CTaskManagerPC::CreateLock() {

@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "common/clock.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 #include "platform/base/error.h"
 
 namespace {

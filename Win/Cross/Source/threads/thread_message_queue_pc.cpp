@@ -1,7 +1,7 @@
 #include "Win/Cross/Source/threads/thread_message_queue_pc.h"
 
 #include "Win/Cross/Source/diagnostics/debug_log.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 #include "platform/base/thread.h"
 
 std::string CNotifyQ::Print(const CThreadMessage& message) const {

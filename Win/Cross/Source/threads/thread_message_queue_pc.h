@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Win/Cross/Source/threads/notification_queue.h"
-#include "engine/foundation/thread_message.h"
+#include "engine/foundation/threads/thread_message.h"
 
 // The queue beneath a command queue.
 class CNotifyQ : public CNotificationQueue<CThreadMessage> {

@@ -1,6 +1,6 @@
 #include "Win/Cross/Source/windows/device_wait.h"
 
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 #include "platform/window/application.h"
 #include "platform/window/messages/message.h"
 

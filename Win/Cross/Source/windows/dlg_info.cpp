@@ -4,7 +4,7 @@
 
 #include "Win/Cross/Source/diagnostics/debug_options.h"
 #include "Win/Cross/Source/windows/main_windows.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 #include "platform/window/application.h"
 #include "platform/window/drawing/icons.h"
 

@@ -2,7 +2,7 @@
 
 #include <exception>
 
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 #include "platform/window/dialogs/dialog.h"
 
 namespace {

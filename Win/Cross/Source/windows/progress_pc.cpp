@@ -5,7 +5,7 @@
 
 #include "Win/Cross/Source/diagnostics/debug_options.h"
 #include "Win/Cross/Source/windows/message_boxes.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 #include <functional>
 
 #include "Win/Cross/Source/windows/dlg_info.h"
-#include "engine/foundation/progress.h"
+#include "engine/foundation/threads/progress.h"
 
 // Shows the engine's progress in a window. Only the main thread uses it: it handles waiting window messages
 // whenever the operation asks whether it shall stop.

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "engine/foundation/xrect.h"
+#include "engine/foundation/geometry/xrect.h"
 #include "platform/window/geometry.h"
 
 // The engine's rectangle and that of windows.

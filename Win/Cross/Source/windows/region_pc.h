@@ -2,7 +2,7 @@
 
 #include <memory>
 
-#include "engine/foundation/region.h"
+#include "engine/foundation/geometry/region.h"
 #include "platform/window/drawing/gdi_objects.h"
 
 // The engine's region over one of the window layer. A copy is the bounding rectangle of its source, and two

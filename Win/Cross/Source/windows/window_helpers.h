@@ -3,7 +3,7 @@
 #include <cstddef>
 #include <cstring>
 
-#include "engine/foundation/rgb_pixel.h"
+#include "engine/foundation/pixels/rgb_pixel.h"
 #include "platform/window/desktop.h"
 #include "platform/window/drawing/dc.h"
 #include "platform/window/window.h"

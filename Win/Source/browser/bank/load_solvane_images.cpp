@@ -5,7 +5,7 @@
 
 #include "Win/Source/framework/controls/dialog_items.h"
 #include "common/clock.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 #include "platform/window/dialogs/data_exchange.h"
 
 namespace {

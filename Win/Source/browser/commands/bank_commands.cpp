@@ -12,7 +12,7 @@
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
 #include "engine/capture/flow/capture_flow.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 #include "platform/window/desktop.h"
 

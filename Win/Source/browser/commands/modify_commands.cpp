@@ -11,7 +11,7 @@
 #include "Win/Source/preview/preview_window.h"
 #include "engine/capture/browser/thumbnail_job_options.h"
 #include "engine/capture/flow/capture_flow.h"
-#include "engine/foundation/progress.h"
+#include "engine/foundation/threads/progress.h"
 #include "engine/imagemodel/preferences/preferences.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 

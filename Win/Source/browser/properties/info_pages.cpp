@@ -7,7 +7,7 @@
 #include "Win/Source/browser/window/tip_texts.h"
 #include "Win/Source/framework/controls/dialog_items.h"
 #include "Win/Source/framework/windows/window_functions.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 #include "platform/window/controls/notifications.h"
 

@@ -9,7 +9,7 @@
 #include "Win/Source/framework/combo_boxes/theme_combo_box.h"
 #include "Win/Source/framework/controls/accel_aware_edit.h"
 #include "Win/Source/tools/tool_window.h"
-#include "engine/foundation/file_spec.h"
+#include "engine/foundation/streams/file_spec.h"
 #include "engine/rawfiles/tiff/iptc_handler.h"
 
 class CCaptureFlow;

@@ -5,7 +5,7 @@
 #include "Win/Source/browser/scan/scan_size.h"
 #include "Win/Source/framework/controls/dialog_items.h"
 #include "Win/Source/shell/app.h"
-#include "engine/foundation/scoped_value.h"
+#include "common/scoped_value.h"
 #include "platform/window/controls/notifications.h"
 #include "platform/window/dialogs/data_exchange.h"
 

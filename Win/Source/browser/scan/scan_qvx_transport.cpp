@@ -9,8 +9,8 @@
 #include "Win/Source/preview/form_access.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/shell/busy.h"
+#include "common/scoped_value.h"
 #include "engine/devices/scanner/scanner_scsi.h"
-#include "engine/foundation/scoped_value.h"
 #include "engine/imagemodel/preferences/preferences.h"
 
 using namespace ScanQvx;

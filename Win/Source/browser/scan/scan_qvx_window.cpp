@@ -12,10 +12,10 @@
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/busy.h"
+#include "common/scoped_value.h"
 #include "engine/devices/scanner/scanner_scsi.h"
-#include "engine/foundation/application_services.h"
-#include "engine/foundation/catalogue.h"
-#include "engine/foundation/scoped_value.h"
+#include "engine/foundation/application/application_services.h"
+#include "engine/foundation/texts/catalogue.h"
 #include "platform/window/controls/notifications.h"
 #include "platform/window/dialogs/data_exchange.h"
 

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "engine/foundation/application_services.h"
-#include "engine/foundation/file_spec.h"
+#include "engine/foundation/application/application_services.h"
+#include "engine/foundation/streams/file_spec.h"
 #include "platform/window/drawing/dc.h"
 
 namespace {

@@ -9,7 +9,7 @@
 #include "Win/Source/preview/view/view_resources.h"
 #include "Win/Source/shell/app.h"
 #include "engine/capture/flow/stored_image.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 #include "engine/imagemodel/image_description.h"
 #include "engine/imagemodel/image_setting.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"

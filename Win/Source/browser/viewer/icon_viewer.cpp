@@ -16,7 +16,7 @@
 #include "Win/Source/browser/watch/scratchpad_directory_watch.h"
 #include "Win/Source/framework/controls/dialog_items.h"
 #include "engine/capture/flow/capture_flow.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 #include "platform/window/drawing/look.h"
 #include "platform/window/printing.h"

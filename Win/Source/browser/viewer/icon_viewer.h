@@ -12,7 +12,7 @@
 
 #include "Win/Source/browser/viewer/icon_grid.h"
 #include "Win/Source/browser/viewer/viewer_codes.h"
-#include "engine/foundation/file_spec.h"
+#include "engine/foundation/streams/file_spec.h"
 #include "platform/window/drag_and_drop.h"
 #include "platform/window/frames/view.h"
 

@@ -7,8 +7,8 @@
 #include "Win/Source/browser/viewer/icon_fetcher.h"
 #include "Win/Source/browser/viewer/icon_viewer.h"
 #include "Win/Source/framework/controls/dialog_items.h"
-#include "engine/foundation/application_services.h"
-#include "engine/foundation/scoped_value.h"
+#include "common/scoped_value.h"
+#include "engine/foundation/application/application_services.h"
 #include "platform/window/menus/bc_menu.h"
 #include "platform/window/printing.h"
 

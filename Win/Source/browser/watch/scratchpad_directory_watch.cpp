@@ -9,7 +9,7 @@
 #include "Win/Source/browser/viewer/icon_viewer.h"
 #include "Win/Source/framework/texts/text_functions.h"
 #include "common/clock.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 
 namespace {
 

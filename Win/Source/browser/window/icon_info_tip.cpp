@@ -8,7 +8,7 @@
 #include "Win/Source/browser/window/tip_texts.h"
 #include "Win/Source/framework/texts/text_functions.h"
 #include "Win/Source/framework/windows/window_functions.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 #include "engine/imagemodel/image_correction.h"
 #include "engine/imagemodel/image_setting.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"

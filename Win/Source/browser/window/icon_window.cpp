@@ -16,7 +16,7 @@
 #include "Win/Source/preview/tools/crop_mask_option_dialog.h"
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/commands/command_ids.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 #include "platform/window/controls/notifications.h"
 #include "platform/window/desktop.h"
 

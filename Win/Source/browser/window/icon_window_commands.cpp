@@ -17,7 +17,7 @@
 #include "Win/Source/shell/commands/command_ids.h"
 #include "Win/Source/shell/services.h"
 #include "engine/capture/flow/capture_flow.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 
 namespace {

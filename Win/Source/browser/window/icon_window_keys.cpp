@@ -4,7 +4,7 @@
 #include "Win/Source/browser/window/icon_window.h"
 #include "Win/Source/framework/windows/window_functions.h"
 #include "Win/Source/preview/controls/tool_buttons.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 
 namespace {
 

@@ -11,7 +11,7 @@
 #include "Win/Source/framework/dialogs/file_dialogs.h"
 #include "Win/Source/framework/texts/text_functions.h"
 #include "Win/Source/shell/app.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 #include "platform/base/file_system.h"
 #include "platform/base/path.h"
 #include "platform/base/process.h"

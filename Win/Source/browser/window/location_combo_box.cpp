@@ -1,7 +1,7 @@
 #include "Win/Source/browser/window/location_combo_box.h"
 
 #include "Win/Source/framework/texts/text_functions.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 
 namespace {
 

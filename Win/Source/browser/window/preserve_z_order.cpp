@@ -1,7 +1,7 @@
 #include "Win/Source/browser/window/preserve_z_order.h"
 
 #include "Win/Source/browser/properties/qvx_info_window.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 
 CPreverveZOrder::CPreverveZOrder(const CWnd& window)
     : m_window(window.m_hWnd),

@@ -2,7 +2,7 @@
 
 #include "Win/Source/framework/windows/menu_functions.h"
 #include "Win/Source/shell/commands/command_ids.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 #include "platform/window/application.h"
 #include "platform/window/window.h"
 

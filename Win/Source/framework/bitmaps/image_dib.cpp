@@ -8,7 +8,7 @@
 #include "Win/Cross/Source/diagnostics/debug_log.h"
 #include "Win/Cross/Source/system/system_version.h"
 #include "Win/Source/framework/texts/text_functions.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 #include "platform/window/drawing/dc.h"
 
 namespace {

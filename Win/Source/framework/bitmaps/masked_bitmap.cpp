@@ -3,7 +3,7 @@
 #include "Win/Cross/Source/diagnostics/debug_log.h"
 #include "Win/Cross/Source/windows/message_boxes.h"
 #include "Win/Source/framework/texts/text_functions.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 #include "platform/window/drawing/dc.h"
 
 constexpr std::int32_t kTextMemoryIsLow = 41647;

@@ -13,7 +13,7 @@
 #include "Win/Cross/Source/threads/task_manager_pc.h"
 #include "Win/Cross/Source/windows/message_boxes.h"
 #include "Win/Source/framework/dialogs/get_text.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 #include "engine/imagemodel/image_setting.h"
 #include "engine/pipeline/preview_line_handler.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"

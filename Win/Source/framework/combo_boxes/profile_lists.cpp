@@ -4,7 +4,7 @@
 
 #include "Win/Cross/Source/colour/gray_profiles.h"
 #include "Win/Source/framework/combo_boxes/combo_functions.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 #include "platform/base/file_system.h"
 #include "platform/base/folder_search.h"
 #include "platform/colour/color_profile.h"

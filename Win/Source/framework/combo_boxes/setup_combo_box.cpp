@@ -1,6 +1,6 @@
 #include "Win/Source/framework/combo_boxes/setup_combo_box.h"
 
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 
 constexpr char kCaptionMark[] = "<D!>===";
 

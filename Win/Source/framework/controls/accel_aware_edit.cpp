@@ -1,7 +1,7 @@
 #include "Win/Source/framework/controls/accel_aware_edit.h"
 
 #include "Win/Cross/Source/windows/window_helpers.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 #include "platform/window/application.h"
 
 HACCEL LoadEditAccelerators(std::int32_t resourceId) {

@@ -3,7 +3,7 @@
 #include "Win/Cross/Source/windows/main_windows.h"
 #include "Win/Source/framework/controls/dialog_items.h"
 #include "Win/Source/framework/texts/code_pages.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 
 namespace {
 

@@ -6,7 +6,7 @@
 #include "Win/Cross/Source/windows/main_windows.h"
 #include "Win/Cross/Source/windows/message_boxes.h"
 #include "Win/Source/framework/windows/window_functions.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 #include "platform/window/desktop.h"
 #include "platform/window/drawing/window_dc.h"
 

@@ -6,7 +6,7 @@
 
 #include "Win/Cross/Source/windows/message_boxes.h"
 #include "common/utf8.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 #include "platform/window/window_constants.h"
 
 namespace {

@@ -8,9 +8,9 @@
 #include <span>
 
 #include "common/clock.h"
-#include "engine/foundation/application_services.h"
-#include "engine/foundation/date_time.h"
-#include "engine/foundation/message_factory.h"
+#include "engine/foundation/application/application_services.h"
+#include "engine/foundation/texts/message_factory.h"
+#include "engine/foundation/time/date_time.h"
 
 namespace {
 

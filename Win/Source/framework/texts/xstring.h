@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 #include "platform/base/string.h"
 
 // A text that is made where it is used: from a format, or from the string table.

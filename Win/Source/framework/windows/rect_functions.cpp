@@ -4,7 +4,7 @@
 #include <limits>
 
 #include "Win/Source/framework/texts/text_functions.h"
-#include "engine/foundation/xrect.h"
+#include "engine/foundation/geometry/xrect.h"
 
 namespace {
 

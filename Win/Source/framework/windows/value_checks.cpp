@@ -2,7 +2,7 @@
 
 #include "Win/Cross/Source/windows/message_boxes.h"
 #include "Win/Source/framework/texts/text_functions.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 
 constexpr UINT kGeneralHelpContext = 16;
 

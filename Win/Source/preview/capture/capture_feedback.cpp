@@ -14,8 +14,8 @@
 #include "Win/Source/preview/tools/crop_tracker.h"
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/frame/main_frame.h"
-#include "engine/foundation/application_services.h"
-#include "engine/foundation/scoped_value.h"
+#include "common/scoped_value.h"
+#include "engine/foundation/application/application_services.h"
 #include "engine/pipeline/image_converter_offscreen.h"
 
 namespace {

@@ -5,7 +5,7 @@
 #include "Win/Source/remote/events.h"
 #include "Win/Source/tools/exposure/exposure_window.h"
 #include "engine/camera/camera.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 #include "engine/imagemodel/image_description.h"
 
 namespace {

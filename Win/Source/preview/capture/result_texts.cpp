@@ -6,8 +6,8 @@
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/remote/error_codes.h"
 #include "engine/camera/camera_codes.h"
-#include "engine/foundation/application_services.h"
-#include "engine/foundation/catalogue.h"
+#include "engine/foundation/application/application_services.h"
+#include "engine/foundation/texts/catalogue.h"
 #include "engine/pipeline/scanner.h"
 
 namespace {

@@ -13,8 +13,8 @@
 #include "Win/Source/preview/undo/undo_command.h"
 #include "Win/Source/service/service_commands.h"
 #include "Win/Source/shell/app.h"
-#include "engine/foundation/application_services.h"
-#include "engine/foundation/scoped_value.h"
+#include "common/scoped_value.h"
+#include "engine/foundation/application/application_services.h"
 
 namespace {
 

@@ -13,7 +13,7 @@
 #include "engine/capture/devices/device.h"
 #include "engine/devices/scanner/scanner_scsi.h"
 #include "engine/devices/scanner/scanner_tiff.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 #include "engine/imagemodel/setups/setup_handler.h"
 
 using namespace FormItem;

@@ -2,8 +2,8 @@
 
 #include "Win/Source/framework/controls/dialog_items.h"
 #include "Win/Source/preview/preview_window.h"
-#include "engine/foundation/application_services.h"
-#include "engine/foundation/debug_values.h"
+#include "engine/foundation/application/application_services.h"
+#include "engine/foundation/application/debug_values.h"
 #include "platform/window/controls/static.h"
 
 using namespace FormItem;

@@ -10,7 +10,7 @@
 #include "engine/camera/camera.h"
 #include "engine/camera/device/planes_lease.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 #include "engine/imagemodel/image_description.h"
 #include "engine/rawprocessing/capture_info.h"
 #include "platform/window/application.h"

@@ -11,7 +11,7 @@
 #include "Win/Source/preview/tools/crop_tool.h"
 #include "Win/Source/setups/comparison/setup_compare.h"
 #include "Win/Source/shell/app.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 #include "platform/colour/display_profile.h"
 #include "platform/window/application.h"
 #include "platform/window/controls/notifications.h"

@@ -6,7 +6,7 @@
 #include "Win/Source/preview/layout/panel_layout.h"
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/tool_windows/tool_windows.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 #include "platform/window/application.h"
 
 namespace {

@@ -1,7 +1,7 @@
 #include "Win/Cross/Source/files/special_folders.h"
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 #include "platform/window/application.h"
 
 void CPreviewWindow::SetMainWindowTitle(const CString& text) {

@@ -7,7 +7,7 @@
 #include "engine/capture/devices/device_manager.h"
 #include "engine/devices/transport/device_name.h"
 #include "engine/devices/transport/hw_interface.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 #include "platform/base/error.h"
 #include "platform/window/controls/notifications.h"
 #include "platform/window/desktop.h"

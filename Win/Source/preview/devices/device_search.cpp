@@ -23,10 +23,10 @@
 #include "Win/Source/shell/frame/device_notices.h"
 #include "Win/Source/shell/frame/main_frame.h"
 #include "Win/Source/shell/tool_windows/tool_windows_lock.h"
+#include "common/scoped_value.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
 #include "engine/devices/transport/hw_interface.h"
-#include "engine/foundation/application_services.h"
-#include "engine/foundation/scoped_value.h"
+#include "engine/foundation/application/application_services.h"
 #include "engine/imagemodel/setups/setup_handler.h"
 #include "platform/window/desktop.h"
 

@@ -27,7 +27,7 @@
 #include "engine/camera/device/planes_lease.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
 #include "engine/devices/scanner/scanner_scsi.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 #include "engine/imagemodel/setups/setup_handler.h"
 
 namespace {

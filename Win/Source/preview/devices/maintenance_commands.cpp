@@ -11,12 +11,12 @@
 #include "Win/Source/service/firmware/kvp_firmware_dialog.h"
 #include "Win/Source/service/scanner/feeder_maintenance_window.h"
 #include "Win/Source/service/scanner/motor_positions_dialog.h"
+#include "common/scoped_value.h"
 #include "engine/camera/camera.h"
 #include "engine/camera/device/planes_lease.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
 #include "engine/devices/scanner/scanner_scsi.h"
-#include "engine/foundation/application_services.h"
-#include "engine/foundation/scoped_value.h"
+#include "engine/foundation/application/application_services.h"
 #include "engine/imagemodel/image_description.h"
 
 namespace {

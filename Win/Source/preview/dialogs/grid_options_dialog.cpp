@@ -7,7 +7,7 @@
 #include "Win/Source/framework/controls/dialog_items.h"
 #include "Win/Source/framework/windows/value_checks.h"
 #include "Win/Source/preview/view/preview_grid.h"
-#include "engine/foundation/scoped_value.h"
+#include "common/scoped_value.h"
 #include "platform/window/controls/notifications.h"
 #include "platform/window/dialogs/colour_dialog.h"
 #include "platform/window/dialogs/data_exchange.h"

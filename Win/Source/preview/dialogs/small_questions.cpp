@@ -4,7 +4,7 @@
 
 #include "Win/Cross/Source/windows/main_windows.h"
 #include "Win/Source/framework/controls/dialog_items.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 #include "platform/window/controls/notifications.h"
 #include "platform/window/desktop.h"
 

@@ -9,8 +9,8 @@
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/frame/main_frame.h"
-#include "engine/foundation/application_services.h"
-#include "engine/foundation/mutex.h"
+#include "engine/foundation/application/application_services.h"
+#include "engine/foundation/threads/mutex.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 
 namespace {

@@ -4,7 +4,7 @@
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/setup_list.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 
 void CPreviewWindow::SelectControllerSetup(bool intoCurrent) {
     const std::int16_t index = m_pCaptureFlow->GetSettingIndex();

@@ -19,10 +19,10 @@
 #include "Win/Source/preview/tools/crop_tracker.h"
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/frame/main_frame.h"
+#include "common/scoped_value.h"
 #include "engine/devices/scanner/scanner_tiff.h"
-#include "engine/foundation/application_services.h"
-#include "engine/foundation/catalogue.h"
-#include "engine/foundation/scoped_value.h"
+#include "engine/foundation/application/application_services.h"
+#include "engine/foundation/texts/catalogue.h"
 #include "engine/imagemodel/image_setting.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 

@@ -6,7 +6,7 @@
 #include "Win/Cross/Source/colour/profile_installation.h"
 #include "engine/colour/color_manager.h"
 #include "engine/devices/scanner/scanner_tiff.h"
-#include "engine/foundation/stream.h"
+#include "engine/foundation/streams/stream.h"
 #include "engine/imagemodel/image_correction.h"
 #include "engine/imagemodel/image_description.h"
 #include "engine/imagemodel/image_setting.h"

@@ -3,7 +3,7 @@
 #include "Win/Source/preview/controls/form_controls.h"
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 
 void CPreviewWindow::SetControlShown(CWnd* control, bool show) {
     m_pControls->layout.SetShown(control, show);

@@ -12,8 +12,8 @@
 #include "Win/Source/preview/tools/crop_tracker.h"
 #include "Win/Source/preview/undo/undo_command.h"
 #include "Win/Source/shell/app.h"
-#include "engine/foundation/application_services.h"
-#include "engine/foundation/scoped_value.h"
+#include "common/scoped_value.h"
+#include "engine/foundation/application/application_services.h"
 
 namespace {
 

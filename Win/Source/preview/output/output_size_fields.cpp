@@ -9,8 +9,8 @@
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/shell/app.h"
+#include "common/scoped_value.h"
 #include "engine/camera/camera.h"
-#include "engine/foundation/scoped_value.h"
 #include "platform/window/controls/notifications.h"
 
 namespace {

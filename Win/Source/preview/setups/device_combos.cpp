@@ -5,7 +5,7 @@
 #include "Win/Source/preview/form_access.h"
 #include "engine/camera/camera.h"
 #include "engine/devices/scanner/scanner_scsi.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 #include "engine/imagemodel/frames/frame_manager.h"
 
 namespace {

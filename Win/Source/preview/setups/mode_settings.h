@@ -7,7 +7,7 @@
 #include <array>
 #include <functional>
 
-#include "engine/foundation/file_spec.h"
+#include "engine/foundation/streams/file_spec.h"
 
 class CPreviewWindow;
 

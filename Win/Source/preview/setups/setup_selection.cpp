@@ -13,7 +13,7 @@
 #include "Win/Source/preview/tools/crop_tracker.h"
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/setup_list.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 #include "engine/imagemodel/setups/setup_handler.h"
 
 namespace {

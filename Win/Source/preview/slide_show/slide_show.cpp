@@ -12,8 +12,8 @@
 #include "Win/Source/preview/slide_show/slide_show_controller.h"
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/tool_windows/tool_windows.h"
-#include "engine/foundation/application_services.h"
-#include "engine/foundation/scoped_value.h"
+#include "common/scoped_value.h"
+#include "engine/foundation/application/application_services.h"
 #include "platform/window/application.h"
 
 namespace {

@@ -4,7 +4,7 @@
 #include "Win/Source/framework/texts/text_functions.h"
 #include "Win/Source/framework/windows/window_functions.h"
 #include "Win/Source/preview/slide_show/slide_show.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 #include "platform/window/application.h"
 
 namespace {

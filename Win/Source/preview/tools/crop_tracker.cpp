@@ -13,7 +13,7 @@
 #include "Win/Source/preview/tools/mouse_drag.h"
 #include "Win/Source/preview/view/view_resources.h"
 #include "common/saturate.h"
-#include "engine/foundation/scoped_value.h"
+#include "common/scoped_value.h"
 #include "platform/window/drawing/window_dc.h"
 
 namespace {

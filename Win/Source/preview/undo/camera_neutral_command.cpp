@@ -8,7 +8,7 @@
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/shell/app.h"
 #include "engine/camera/camera.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 #include "Win/Source/preview/undo/undo_command.h"
 
 #include "Win/Source/preview/undo/camera_neutral_command.h"
-#include "engine/foundation/stream_memory.h"
+#include "engine/foundation/streams/stream_memory.h"
 #include "engine/pipeline/image_data.h"
 
 static bool IsSetupChange(UndoKind kind) {

@@ -8,7 +8,7 @@
 #include "Win/Source/preview/tools/crop_tracker.h"
 #include "Win/Source/preview/view/overlayer_image.h"
 #include "Win/Source/preview/view/preview_grid.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 #include "platform/window/drawing/dc.h"
 #include "platform/window/drawing/look.h"
 

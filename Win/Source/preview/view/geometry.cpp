@@ -12,8 +12,8 @@
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/preview/tools/crop_tracker.h"
 #include "Win/Source/preview/view/hires_renderer.h"
-#include "engine/foundation/application_services.h"
-#include "engine/foundation/scoped_value.h"
+#include "common/scoped_value.h"
+#include "engine/foundation/application/application_services.h"
 #include "platform/base/error.h"
 #include "platform/window/application.h"
 

@@ -11,7 +11,7 @@
 #include "Win/Source/preview/view/hires_renderer.h"
 #include "Win/Source/preview/view/view_companions.h"
 #include "Win/Source/preview/view/view_resources.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 
 namespace {
 

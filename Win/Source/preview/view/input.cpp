@@ -18,7 +18,7 @@
 #include "Win/Source/preview/view/view_companions.h"
 #include "Win/Source/preview/view/view_resources.h"
 #include "Win/Source/shell/app.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 
 namespace {
 

@@ -16,7 +16,7 @@
 #include "Win/Source/preview/view/view_companions.h"
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/busy.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 
 namespace {
 

@@ -7,7 +7,7 @@
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/tools/crop_tracker.h"
 #include "Win/Source/preview/view/view_resources.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 #include "platform/window/desktop.h"
 
 namespace {

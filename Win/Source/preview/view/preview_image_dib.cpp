@@ -8,7 +8,7 @@
 #include "Win/Source/preview/form_access.h"
 #include "Win/Source/preview/view/view_resources.h"
 #include "Win/Source/shell/app.h"
-#include "engine/foundation/parallel_for.h"
+#include "engine/foundation/threads/parallel_for.h"
 
 namespace {
 

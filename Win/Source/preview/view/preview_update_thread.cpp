@@ -3,7 +3,7 @@
 #include <utility>
 
 #include "Win/Cross/Source/threads/thread_manager.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 
 bool CPreviewUpdateThread::Start(const CImageData& image, CSize size, bool showOverexposed, HWND receiver) {
     Cancel();

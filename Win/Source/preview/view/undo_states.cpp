@@ -9,9 +9,9 @@
 #include "Win/Source/preview/undo/camera_neutral_command.h"
 #include "Win/Source/preview/undo/setup_state_history.h"
 #include "Win/Source/shell/app.h"
+#include "common/scoped_value.h"
 #include "engine/camera/camera.h"
-#include "engine/foundation/application_services.h"
-#include "engine/foundation/scoped_value.h"
+#include "engine/foundation/application/application_services.h"
 
 namespace {
 

@@ -4,7 +4,7 @@
 
 #include <cstdint>
 
-#include "engine/foundation/rgb_pixel.h"
+#include "engine/foundation/pixels/rgb_pixel.h"
 #include "platform/window/drawing/colours.h"
 
 constexpr int kCursorOnPoint = 104;

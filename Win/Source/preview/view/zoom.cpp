@@ -12,7 +12,7 @@
 #include "Win/Source/preview/tools/crop_tracker.h"
 #include "Win/Source/preview/view/overlayer_image.h"
 #include "common/saturate.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 
 namespace {
 

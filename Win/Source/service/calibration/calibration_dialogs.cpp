@@ -3,7 +3,7 @@
 #include "Win/Source/framework/controls/dialog_items.h"
 #include "Win/Source/framework/texts/text_functions.h"
 #include "engine/devices/scanner/scanner_codes.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 
 namespace {
 

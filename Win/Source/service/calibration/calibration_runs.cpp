@@ -9,8 +9,8 @@
 #include "Win/Source/shell/app.h"
 #include "common/clock.h"
 #include "engine/devices/scanner/scanner_scsi.h"
-#include "engine/foundation/application_services.h"
-#include "engine/foundation/progress.h"
+#include "engine/foundation/application/application_services.h"
+#include "engine/foundation/threads/progress.h"
 
 namespace {
 

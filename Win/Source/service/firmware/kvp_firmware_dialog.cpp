@@ -8,7 +8,7 @@
 #include "Win/Source/framework/dialogs/file_dialogs.h"
 #include "common/scope_exit.h"
 #include "engine/camera/firmware/body_firmware_download.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 #include "platform/window/controls/notifications.h"
 
 namespace {

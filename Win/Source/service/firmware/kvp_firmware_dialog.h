@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Win/Source/framework/dialogs/theme_dialog.h"
-#include "engine/foundation/progress.h"
+#include "engine/foundation/threads/progress.h"
 #include "platform/window/controls/edit.h"
 #include "platform/window/controls/progress_bar.h"
 

@@ -6,7 +6,7 @@
 #include "Win/Source/framework/dialogs/file_dialogs.h"
 #include "Win/Source/framework/texts/text_functions.h"
 #include "engine/devices/scanner/scanner_scsi.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 #include "platform/window/controls/notifications.h"
 #include "platform/window/desktop.h"
 

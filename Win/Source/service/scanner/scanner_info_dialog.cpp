@@ -4,7 +4,7 @@
 #include "Win/Source/framework/texts/text_functions.h"
 #include "engine/devices/pages/log_page.h"
 #include "engine/devices/scanner/scanner_scsi.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 #include "Win/Source/setups/comparison/setting_differences.h"
 
 #include "Win/Source/setups/forms/setting_choices.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 #include "engine/imagemodel/image_correction.h"
 #include "engine/imagemodel/image_description.h"
 #include "engine/imagemodel/image_setting.h"

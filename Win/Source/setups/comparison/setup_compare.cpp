@@ -5,7 +5,7 @@
 #include "Win/Source/preview/form_access.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/shell/app.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 #include "engine/imagemodel/image_setting.h"
 #include "engine/imagemodel/setups/setup_handler.h"
 

@@ -1,7 +1,7 @@
 #include "Win/Source/setups/forms/setting_choices.h"
 
-#include "engine/foundation/application_services.h"
-#include "engine/foundation/file_spec.h"
+#include "engine/foundation/application/application_services.h"
+#include "engine/foundation/streams/file_spec.h"
 #include "engine/imagemodel/image_kinds.h"
 
 Choices GetFilmTypeChoices() {

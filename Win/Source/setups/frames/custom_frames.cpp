@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <vector>
 
-#include "engine/foundation/text_helpers.h"
+#include "engine/foundation/texts/text_helpers.h"
 #include "engine/imagemodel/frames/frame_manager.h"
 
 namespace {

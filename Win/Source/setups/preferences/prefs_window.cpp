@@ -1,7 +1,7 @@
 #include "Win/Source/setups/preferences/prefs_window.h"
 
 #include "Win/Source/framework/windows/window_functions.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 
 namespace {
 

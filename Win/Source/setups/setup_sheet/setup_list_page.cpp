@@ -5,8 +5,8 @@
 #include "Win/Source/framework/dialogs/get_text.h"
 #include "Win/Source/framework/dialogs/question_dialogs.h"
 #include "Win/Source/setups/setup_sheet/setup_draft.h"
-#include "engine/foundation/application_services.h"
-#include "engine/foundation/scoped_value.h"
+#include "common/scoped_value.h"
+#include "engine/foundation/application/application_services.h"
 #include "engine/imagemodel/setups/setup_handler.h"
 #include "platform/window/controls/notifications.h"
 

@@ -7,7 +7,7 @@
 #include "Win/Source/setups/forms/setting_choices.h"
 #include "Win/Source/setups/setup_sheet/setup_draft.h"
 #include "Win/Source/shell/app.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 #include "platform/window/controls/notifications.h"
 
 namespace {

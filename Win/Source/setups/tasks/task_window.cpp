@@ -8,7 +8,7 @@
 #include "Win/Source/preview/form_access.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/shell/busy.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 #include "engine/rawfiles/tasks/task_manager.h"
 #include "platform/window/controls/notifications.h"
 #include "platform/window/controls/progress_bar.h"

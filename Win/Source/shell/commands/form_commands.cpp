@@ -19,7 +19,7 @@
 #include "engine/camera/camera.h"
 #include "engine/camera/device/planes_lease.h"
 #include "engine/devices/scanner/scanner_scsi.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 #include "engine/imagemodel/image_description.h"
 #include "platform/window/controls/combo_box.h"
 #include "platform/window/controls/edit.h"

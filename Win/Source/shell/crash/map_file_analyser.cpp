@@ -6,7 +6,7 @@
 #include "Win/Cross/Source/windows/main_windows.h"
 #include "Win/Cross/Source/windows/message_boxes.h"
 #include "Win/Source/shell/crash/map_file.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 #include "platform/base/file.h"
 #include "platform/window/desktop.h"
 #include "platform/window/dialogs/file_dialog.h"

@@ -8,7 +8,7 @@
 #include "Win/Source/shell/crash/stack_handler.h"
 #include "Win/Source/shell/services.h"
 #include "Win/Source/shell/splash/about_dlg.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 #include "platform/base/file_system.h"
 #include "platform/base/mail.h"
 #include "platform/base/path.h"

@@ -13,7 +13,7 @@
 #include "Win/Source/framework/windows/window_functions.h"
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/debug/debug_console.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 #include "platform/base/file_system.h"
 #include "platform/base/known_folders.h"
 #include "platform/base/path.h"

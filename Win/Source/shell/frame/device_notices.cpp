@@ -13,9 +13,9 @@
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/frame/main_frame.h"
+#include "common/scoped_value.h"
 #include "engine/devices/transport/hw_interface.h"
-#include "engine/foundation/application_services.h"
-#include "engine/foundation/scoped_value.h"
+#include "engine/foundation/application/application_services.h"
 #include "platform/base/volume.h"
 #include "platform/window/system_notices.h"
 

@@ -16,7 +16,7 @@
 #include "Win/Source/shell/debug/debug_value_dialog.h"
 #include "Win/Source/shell/frame/main_frame.h"
 #include "Win/Source/shell/tool_windows/tool_windows.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 
 namespace {
 

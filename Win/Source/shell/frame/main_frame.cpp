@@ -9,7 +9,7 @@
 #include "Win/Source/shell/commands/command_ids.h"
 #include "Win/Source/shell/debug/debug_console.h"
 #include "Win/Source/shell/start/single_instance.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 #include "platform/window/desktop.h"
 #include "platform/window/messages/broadcast.h"
 #include "platform/window/system_notices.h"

@@ -6,7 +6,7 @@
 #include "Win/Source/shell/app.h"
 #include "common/clock.h"
 #include "engine/camera/protocol/back_codes.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 #include "platform/window/desktop.h"
 #include "platform/window/drawing/dc.h"
 #include "platform/window/drawing/look.h"

@@ -18,9 +18,9 @@
 #include "Win/Source/shell/frame/main_frame.h"
 #include "Win/Source/shell/setup_list.h"
 #include "Win/Source/shell/tool_windows/find_tool_window.h"
+#include "common/scoped_value.h"
 #include "engine/devices/scanner/scanner_scsi.h"
-#include "engine/foundation/application_services.h"
-#include "engine/foundation/scoped_value.h"
+#include "engine/foundation/application/application_services.h"
 #include "engine/imagemodel/setups/setup_handler.h"
 
 namespace {

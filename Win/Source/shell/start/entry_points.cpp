@@ -5,7 +5,7 @@
 #include "Win/Cross/Source/windows/message_boxes.h"
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/start/single_instance.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 #include "platform/base/path.h"
 #include "platform/base/sync.h"
 #include "platform/base/version_resource.h"

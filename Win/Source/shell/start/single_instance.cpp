@@ -8,8 +8,8 @@
 #include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Cross/Source/windows/message_boxes.h"
 #include "common/clock.h"
-#include "engine/foundation/application_services.h"
-#include "engine/foundation/constants.h"
+#include "engine/foundation/application/application_services.h"
+#include "engine/foundation/application/constants.h"
 #include "platform/base/path.h"
 #include "platform/window/messages/broadcast.h"
 

@@ -42,7 +42,7 @@
 #include "Win/Source/tools/tool_handler.h"
 #include "Win/Source/tools/tool_window.h"
 #include "engine/devices/scanner/scanner_scsi.h"
-#include "engine/foundation/constants.h"
+#include "engine/foundation/application/constants.h"
 #include "engine/imagemodel/frames/frame_manager.h"
 #include "engine/imagemodel/preferences/camera_preferences.h"
 #include "engine/imagemodel/setups/setup_handler.h"

@@ -6,7 +6,7 @@
 #include "Win/Cross/Source/windows/message_boxes.h"
 #include "Win/Source/framework/diagnostics/dll_version.h"
 #include "Win/Source/framework/diagnostics/system_reports.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 #include "platform/base/path.h"
 #include "platform/base/system_info.h"
 #include "platform/window/drawing/window_dc.h"

@@ -11,7 +11,7 @@
 #include "Win/Source/shell/frame/main_frame.h"
 #include "Win/Source/shell/services.h"
 #include "Win/Source/shell/tool_windows/tool_windows.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 #include "platform/base/file_system.h"
 
 namespace {

@@ -2,7 +2,7 @@
 
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/tool_windows/tool_windows.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 
 // One of the application's tool windows, as its own class. Null before it is made, and while the program
 // quits.

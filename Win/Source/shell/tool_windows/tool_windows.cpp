@@ -11,7 +11,7 @@
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/tool_windows/arrangement.h"
 #include "Win/Source/tools/tool_window.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 #include "platform/window/desktop.h"
 
 namespace {

@@ -5,8 +5,8 @@
 
 #include "Win/Source/framework/controls/dialog_items.h"
 #include "Win/Source/framework/windows/value_checks.h"
-#include "engine/foundation/application_services.h"
-#include "engine/foundation/scoped_value.h"
+#include "common/scoped_value.h"
+#include "engine/foundation/application/application_services.h"
 #include "engine/imagemodel/image_correction.h"
 #include "platform/window/controls/notifications.h"
 #include "platform/window/desktop.h"

@@ -13,7 +13,7 @@
 #include "Win/Source/shell/app.h"
 #include "Win/Source/tools/histogram/static_dbl_clk_aware.h"
 #include "engine/camera/camera.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 #include "engine/imagemodel/image_correction.h"
 #include "platform/window/controls/notifications.h"
 

@@ -13,7 +13,7 @@
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/preview/view/preview_image_dib.h"
 #include "engine/devices/scanner/scanner_scsi.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 #include "engine/pipeline/filters/sharpen_and_blur.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 #include "platform/window/desktop.h"

@@ -7,7 +7,7 @@
 #include <memory>
 #include <vector>
 
-#include "engine/foundation/stream_memory.h"
+#include "engine/foundation/streams/stream_memory.h"
 #include "engine/pipeline/scanner.h"
 #include "platform/window/geometry.h"
 

@@ -1,6 +1,6 @@
 #include "Win/Source/tools/exposure/exposure_values.h"
 
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 
 namespace {
 

@@ -19,8 +19,8 @@
 #include "engine/camera/camera.h"
 #include "engine/camera/device/planes_lease.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
-#include "engine/foundation/application_services.h"
-#include "engine/foundation/catalogue.h"
+#include "engine/foundation/application/application_services.h"
+#include "engine/foundation/texts/catalogue.h"
 #include "platform/window/controls/notifications.h"
 #include "platform/window/controls/static.h"
 

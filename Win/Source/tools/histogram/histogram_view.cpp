@@ -10,7 +10,7 @@
 #include "Win/Source/tools/arrow_keys.h"
 #include "Win/Source/tools/histogram/histogram_window.h"
 #include "common/scope_exit.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 #include "engine/imagemodel/image_correction.h"
 
 using enum LevelMark;

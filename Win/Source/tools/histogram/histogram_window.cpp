@@ -10,7 +10,7 @@
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/preview/tools/corr_pick_tool.h"
 #include "Win/Source/shell/app.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 #include "engine/imagemodel/image_correction.h"
 
 using enum LevelMark;

@@ -15,7 +15,7 @@
 #include "engine/camera/device/planes_lease.h"
 #include "engine/camera/live_video/back_live_video.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 #include "platform/window/drawing/window_dc.h"
 
 namespace {

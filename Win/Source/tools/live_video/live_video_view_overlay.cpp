@@ -6,7 +6,7 @@
 #include "Win/Source/preview/view/overlayer_image.h"
 #include "Win/Source/shell/app.h"
 #include "Win/Source/tools/live_video/live_video_view.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 
 bool CLiveVideoView::LoadOverlay(const CString& path, bool remember) {
     if (IsDetail() || path.IsEmpty()) return false;

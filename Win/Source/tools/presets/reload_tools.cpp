@@ -9,8 +9,8 @@
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/preview/undo/undo_command.h"
 #include "Win/Source/shell/app.h"
-#include "engine/foundation/application_services.h"
-#include "engine/foundation/catalogue.h"
+#include "engine/foundation/application/application_services.h"
+#include "engine/foundation/texts/catalogue.h"
 #include "engine/imagemodel/setups/setup_handler.h"
 #include "platform/window/menus/menu.h"
 

@@ -6,8 +6,8 @@
 #include "engine/devices/scanner/calibration/white_line.h"
 #include "engine/devices/scanner/scan/description_override.h"
 #include "engine/devices/scanner/scanner_codes.h"
-#include "engine/foundation/application_services.h"
-#include "engine/foundation/debug_values.h"
+#include "engine/foundation/application/application_services.h"
+#include "engine/foundation/application/debug_values.h"
 #include "engine/imagemodel/frames/frame_manager.h"
 #include "engine/pipeline/sample_levels.h"
 

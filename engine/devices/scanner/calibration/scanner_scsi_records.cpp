@@ -6,9 +6,9 @@
 #include "engine/devices/scanner/calibration/faulty_pixels.h"
 #include "engine/devices/scanner/scanner_codes.h"
 #include "engine/devices/scanner/scanner_scsi.h"
-#include "engine/foundation/catalogue.h"
-#include "engine/foundation/debug_values.h"
-#include "engine/foundation/stream_factory.h"
+#include "engine/foundation/application/debug_values.h"
+#include "engine/foundation/streams/stream_factory.h"
+#include "engine/foundation/texts/catalogue.h"
 #include "engine/imagemodel/frames/frame_manager.h"
 #include "engine/imagemodel/image_description.h"
 

@@ -8,7 +8,7 @@
 
 #include "engine/devices/scanner/protocol/scanner_link.h"
 #include "engine/devices/scanner/scanner_codes.h"
-#include "engine/foundation/debug_values.h"
+#include "engine/foundation/application/debug_values.h"
 
 namespace {
 

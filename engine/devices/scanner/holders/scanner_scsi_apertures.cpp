@@ -6,9 +6,9 @@
 #include "engine/devices/scanner/calibration/white_line.h"
 #include "engine/devices/scanner/scan/description_override.h"
 #include "engine/devices/scanner/scanner_codes.h"
-#include "engine/foundation/catalogue.h"
-#include "engine/foundation/message_factory.h"
-#include "engine/foundation/progress.h"
+#include "engine/foundation/texts/catalogue.h"
+#include "engine/foundation/texts/message_factory.h"
+#include "engine/foundation/threads/progress.h"
 #include "engine/imagemodel/frames/frame_manager.h"
 
 namespace {

@@ -6,7 +6,7 @@
 
 #include "engine/devices/scanner/scanner_codes.h"
 #include "engine/devices/scanner/scanner_scsi.h"
-#include "engine/foundation/catalogue.h"
+#include "engine/foundation/texts/catalogue.h"
 #include "engine/imagemodel/image_description.h"
 
 namespace {

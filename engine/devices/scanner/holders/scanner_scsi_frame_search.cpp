@@ -9,7 +9,7 @@
 #include "engine/devices/scanner/holders/frame_runs.h"
 #include "engine/devices/scanner/scan/description_override.h"
 #include "engine/devices/scanner/scanner_codes.h"
-#include "engine/foundation/progress.h"
+#include "engine/foundation/threads/progress.h"
 #include "engine/imagemodel/frames/frame_manager.h"
 #include "engine/pipeline/film_detection/film_detector.h"
 

@@ -4,8 +4,8 @@
 
 #include "engine/devices/scanner/scanner_codes.h"
 #include "engine/devices/scanner/scanner_scsi.h"
-#include "engine/foundation/catalogue.h"
-#include "engine/foundation/progress.h"
+#include "engine/foundation/texts/catalogue.h"
+#include "engine/foundation/threads/progress.h"
 #include "engine/imagemodel/frames/frame_manager.h"
 #include "engine/imagemodel/frames/holder_code.h"
 #include "engine/imagemodel/image_description.h"

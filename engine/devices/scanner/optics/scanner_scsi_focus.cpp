@@ -7,9 +7,9 @@
 #include "engine/devices/scanner/optics/focus_target.h"
 #include "engine/devices/scanner/scan/description_override.h"
 #include "engine/devices/scanner/scanner_codes.h"
-#include "engine/foundation/catalogue.h"
-#include "engine/foundation/debug_values.h"
-#include "engine/foundation/progress.h"
+#include "engine/foundation/application/debug_values.h"
+#include "engine/foundation/texts/catalogue.h"
+#include "engine/foundation/threads/progress.h"
 #include "engine/imagemodel/frames/frame_manager.h"
 
 namespace {

@@ -8,8 +8,8 @@
 #include "engine/devices/scanner/optics/focus_target.h"
 #include "engine/devices/scanner/scanner_codes.h"
 #include "engine/devices/scanner/scanner_scsi.h"
-#include "engine/foundation/debug_values.h"
-#include "engine/foundation/progress.h"
+#include "engine/foundation/application/debug_values.h"
+#include "engine/foundation/threads/progress.h"
 
 namespace {
 

@@ -5,7 +5,7 @@
 #include <stdexcept>
 
 #include "common/saturate.h"
-#include "engine/foundation/catalogue.h"
+#include "engine/foundation/texts/catalogue.h"
 #include "engine/pipeline/scanner_models.h"
 
 namespace {

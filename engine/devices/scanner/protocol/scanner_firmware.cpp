@@ -9,9 +9,9 @@
 #include "engine/devices/scanner/protocol/scanner_link.h"
 #include "engine/devices/scanner/scanner_files.h"
 #include "engine/devices/transport/hw_interface.h"
-#include "engine/foundation/catalogue.h"
-#include "engine/foundation/message_factory.h"
-#include "engine/foundation/progress.h"
+#include "engine/foundation/texts/catalogue.h"
+#include "engine/foundation/texts/message_factory.h"
+#include "engine/foundation/threads/progress.h"
 #include "engine/pipeline/scanner_models.h"
 
 namespace {

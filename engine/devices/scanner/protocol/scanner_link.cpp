@@ -9,9 +9,9 @@
 #include "common/clock.h"
 #include "common/scope_exit.h"
 #include "engine/devices/transport/hw_interface.h"
-#include "engine/foundation/application_services.h"
-#include "engine/foundation/catalogue.h"
-#include "engine/foundation/progress.h"
+#include "engine/foundation/application/application_services.h"
+#include "engine/foundation/texts/catalogue.h"
+#include "engine/foundation/threads/progress.h"
 
 namespace {
 

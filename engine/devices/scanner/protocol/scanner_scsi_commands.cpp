@@ -4,8 +4,8 @@
 
 #include "common/saturate.h"
 #include "engine/devices/scanner/scanner_scsi.h"
-#include "engine/foundation/debug_values.h"
-#include "engine/foundation/message_factory.h"
+#include "engine/foundation/application/debug_values.h"
+#include "engine/foundation/texts/message_factory.h"
 #include "engine/imagemodel/image_description.h"
 
 namespace {

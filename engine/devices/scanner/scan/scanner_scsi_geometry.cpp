@@ -6,7 +6,7 @@
 #include "common/saturate.h"
 #include "engine/devices/scanner/scanner_codes.h"
 #include "engine/devices/scanner/scanner_scsi.h"
-#include "engine/foundation/debug_values.h"
+#include "engine/foundation/application/debug_values.h"
 #include "engine/imagemodel/frames/frame_manager.h"
 #include "engine/imagemodel/image_description.h"
 

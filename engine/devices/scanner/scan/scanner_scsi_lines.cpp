@@ -7,8 +7,8 @@
 #include "engine/devices/scanner/calibration/faulty_pixels.h"
 #include "engine/devices/scanner/scanner_scsi.h"
 #include "engine/devices/transport/hw_interface.h"
-#include "engine/foundation/debug_values.h"
-#include "engine/foundation/progress.h"
+#include "engine/foundation/application/debug_values.h"
+#include "engine/foundation/threads/progress.h"
 #include "engine/pipeline/film_detection/film_detector.h"
 #include "engine/pipeline/sample_levels.h"
 

@@ -1,6 +1,6 @@
 #include "engine/rawprocessing/interpolation/kernels/interpolate_with_kernels.h"
 
-#include "engine/foundation/parallel_for.h"
+#include "engine/foundation/threads/parallel_for.h"
 #include "engine/rawprocessing/interpolation/interpolate_cfa.h"
 #include "engine/rawprocessing/interpolation/kernels/band_demosaic.h"
 

@@ -9,7 +9,7 @@
 #include "engine/camera/protocol/back_file_header.h"
 #include "engine/camera/protocol/byte_order.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
-#include "engine/foundation/progress.h"
+#include "engine/foundation/threads/progress.h"
 #include "engine/rawprocessing/corrections/ccd_calibration_block.h"
 #include "engine/rawprocessing/records/ccd_calibration.h"
 #include "engine/rawprocessing/sample_codes.h"

@@ -9,7 +9,7 @@
 #include "engine/camera/capture/shot_waits.h"
 #include "engine/camera/protocol/byte_order.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
-#include "engine/foundation/progress.h"
+#include "engine/foundation/threads/progress.h"
 #include "engine/rawprocessing/dump_file.h"
 #include "engine/rawprocessing/rgb_image.h"
 #include "engine/rawprocessing/sample_codes.h"

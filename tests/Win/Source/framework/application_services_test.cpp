@@ -1,4 +1,4 @@
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 
 #include <gmock/gmock.h>
 
@@ -8,7 +8,7 @@
 #include "Win/Source/framework/application_state.h"
 #include "Win/Source/framework/system/fatal_error.h"
 #include "Win/Source/framework/texts/code_pages.h"
-#include "engine/foundation/file_spec.h"
+#include "engine/foundation/streams/file_spec.h"
 #include "platform/base/error.h"
 #include "platform/base/file.h"
 #include "platform/base/file_system.h"

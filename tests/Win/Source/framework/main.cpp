@@ -2,8 +2,8 @@
 
 #include <cstdlib>
 
-#include "engine/foundation/application_services.h"
-#include "engine/foundation/file_spec.h"
+#include "engine/foundation/application/application_services.h"
+#include "engine/foundation/streams/file_spec.h"
 #include "platform/window/application.h"
 #include "tests/platform/base/temporary_folder.h"
 

@@ -7,7 +7,7 @@
 #include "Win/Source/framework/system/platform_ptr.h"
 #include "Win/Source/framework/texts/code_pages.h"
 #include "Win/Source/framework/windows/frame_positions.h"
-#include "engine/foundation/date_time.h"
+#include "engine/foundation/time/date_time.h"
 #include "engine/imagemodel/frames/frame_manager.h"
 #include "engine/imagemodel/frames/frame_scanner.h"
 #include "tests/support/test_clock.h"

@@ -2,7 +2,7 @@
 
 #include <cstdlib>
 
-#include "engine/foundation/file_spec.h"
+#include "engine/foundation/streams/file_spec.h"
 #include "platform/window/application.h"
 #include "tests/platform/base/temporary_folder.h"
 

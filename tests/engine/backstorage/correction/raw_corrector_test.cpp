@@ -7,7 +7,7 @@
 #include "engine/backstorage/correction/noise_filters.h"
 #include "engine/backstorage/records/calibration_file_spec.h"
 #include "engine/backstorage/records/image_data.h"
-#include "engine/foundation/bitmap32_buffer.h"
+#include "engine/foundation/pixels/bitmap32_buffer.h"
 #include "engine/imagemodel/preferences/camera_preferences.h"
 #include "engine/rawprocessing/records/ccd_calibration.h"
 #include "tests/support/engine/bank_readout.h"

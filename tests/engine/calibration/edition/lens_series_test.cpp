@@ -1,8 +1,8 @@
 #include "engine/calibration/lens/lens_series.h"
 
 #include "engine/calibration/lens/lens_tables.h"
-#include "engine/foundation/message_factory.h"
-#include "engine/foundation/progress.h"
+#include "engine/foundation/texts/message_factory.h"
+#include "engine/foundation/threads/progress.h"
 #include "simulators/back/edition_back.h"
 #include "tests/support/engine/simulated_back_camera.h"
 

@@ -6,7 +6,7 @@
 #include "engine/calibration/edition/readout_correction.h"
 #include "engine/calibration/edition/value_code.h"
 #include "engine/camera/protocol/byte_order.h"
-#include "engine/foundation/progress.h"
+#include "engine/foundation/threads/progress.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 #include "tests/support/engine/edition_raw_file.h"
 #include "tests/support/engine/memory_stream_factory.h"

@@ -6,7 +6,7 @@
 #include "engine/camera/camera.h"
 #include "engine/camera/device/planes_lease.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
-#include "engine/foundation/progress.h"
+#include "engine/foundation/threads/progress.h"
 #include "engine/imagemodel/preferences/camera_preferences.h"
 #include "engine/rawprocessing/raw_processor.h"
 #include "tests/support/engine/application_stand_in.h"

@@ -1,6 +1,6 @@
 #include "engine/camera/capture/debug_files.h"
 #include "engine/camera/files/capture_file_writer.h"
-#include "engine/foundation/xrect.h"
+#include "engine/foundation/geometry/xrect.h"
 #include "tests/engine/camera/device/camera_fixture.h"
 #include "tests/support/engine/capture_file_fixture.h"
 

@@ -1,7 +1,7 @@
 // A camera with a bank back, a firmware folder, and a catalogue whose texts are their numbers.
 #pragma once
 
-#include "engine/foundation/message_factory.h"
+#include "engine/foundation/texts/message_factory.h"
 #include "tests/engine/camera/device/camera_fixture.h"
 
 class AnsweringCatalogue : public CMessageFactory {

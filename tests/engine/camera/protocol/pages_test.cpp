@@ -2,8 +2,8 @@
 
 #include "engine/camera/pages/bank_pages.h"
 #include "engine/camera/pages/edition_pages.h"
-#include "engine/foundation/date_time.h"
-#include "engine/foundation/exposure_codes.h"
+#include "engine/foundation/devices/exposure_codes.h"
+#include "engine/foundation/time/date_time.h"
 
 namespace {
 

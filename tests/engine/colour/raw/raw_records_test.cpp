@@ -5,7 +5,7 @@
 
 #include "engine/colour/raw_correction/raw_color_correction.h"
 #include "engine/colour/raw_records/raw_capture_params.h"
-#include "engine/foundation/stream_memory.h"
+#include "engine/foundation/streams/stream_memory.h"
 #include "engine/imagemodel/preferences/camera_preferences.h"
 
 namespace {

@@ -7,9 +7,9 @@
 #include <utility>
 
 #include "engine/devices/scanner/scanner_scsi.h"
-#include "engine/foundation/debug_values.h"
-#include "engine/foundation/message_factory.h"
-#include "engine/foundation/progress.h"
+#include "engine/foundation/application/debug_values.h"
+#include "engine/foundation/texts/message_factory.h"
+#include "engine/foundation/threads/progress.h"
 #include "engine/imagemodel/image_description.h"
 #include "tests/support/engine/application_stand_in.h"
 #include "tests/support/engine/memory_stream_factory.h"

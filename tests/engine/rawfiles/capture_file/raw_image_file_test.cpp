@@ -8,8 +8,8 @@
 #include <functional>
 
 #include "engine/colour/color_manager.h"
-#include "engine/foundation/bitmap32_buffer.h"
-#include "engine/foundation/mutex.h"
+#include "engine/foundation/pixels/bitmap32_buffer.h"
+#include "engine/foundation/threads/mutex.h"
 #include "engine/pipeline/image_cache.h"
 #include "engine/rawfiles/capture_file/capture_file_tags.h"
 #include "engine/rawfiles/tiff/image_file_directory.h"

@@ -4,7 +4,7 @@
 
 #include <functional>
 
-#include "engine/foundation/bitmap32_buffer.h"
+#include "engine/foundation/pixels/bitmap32_buffer.h"
 #include "engine/rawfiles/capture_file/capture_file_tags.h"
 #include "engine/rawfiles/tiff/image_file_directory.h"
 #include "tests/support/engine/capture_file_fixture.h"

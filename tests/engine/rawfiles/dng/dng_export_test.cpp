@@ -7,7 +7,7 @@
 #include <fstream>
 #include <random>
 
-#include "engine/foundation/progress.h"
+#include "engine/foundation/threads/progress.h"
 #include "engine/rawfiles/dng/lossless_jpeg.h"
 #include "engine/rawfiles/tiff/image_file_directory.h"
 #include "tests/support/engine/capture_file_fixture.h"

@@ -4,8 +4,8 @@
 
 #include <map>
 
-#include "engine/foundation/progress.h"
-#include "engine/foundation/stream_memory.h"
+#include "engine/foundation/streams/stream_memory.h"
+#include "engine/foundation/threads/progress.h"
 #include "engine/imagemodel/image_correction.h"
 #include "engine/imagemodel/image_description.h"
 #include "tests/support/engine/plain_colors.h"

@@ -8,7 +8,7 @@
 #include <array>
 #include <numeric>
 
-#include "engine/foundation/stream_memory.h"
+#include "engine/foundation/streams/stream_memory.h"
 
 namespace {
 

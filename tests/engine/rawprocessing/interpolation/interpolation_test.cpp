@@ -3,7 +3,7 @@
 #include <cmath>
 #include <random>
 
-#include "engine/foundation/parallel_for.h"
+#include "engine/foundation/threads/parallel_for.h"
 #include "engine/pipeline/task_queues.h"
 #include "engine/rawprocessing/interpolation/adaptive/interpolate_adaptive.h"
 #include "engine/rawprocessing/interpolation/bilinear.h"

@@ -5,7 +5,7 @@
 #include <random>
 
 #include "engine/colour/maths/color_matrix.h"
-#include "engine/foundation/xrect.h"
+#include "engine/foundation/geometry/xrect.h"
 #include "engine/spare/chart_search/chart_patches.h"
 #include "engine/spare/chart_search/chart_tracer.h"
 #include "engine/spare/chart_search/target_sampler.h"

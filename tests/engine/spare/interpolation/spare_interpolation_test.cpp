@@ -1,6 +1,6 @@
 #include <gmock/gmock.h>
 
-#include "engine/foundation/stream_memory.h"
+#include "engine/foundation/streams/stream_memory.h"
 #include "engine/rawprocessing/interpolation/bilinear.h"
 #include "engine/rawprocessing/interpolation/green_crosstalk.h"
 #include "engine/spare/interpolation/spare_filters.h"

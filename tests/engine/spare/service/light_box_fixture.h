@@ -4,7 +4,7 @@
 #include <sstream>
 
 #include "engine/camera/protocol/old_info_block.h"
-#include "engine/foundation/progress.h"
+#include "engine/foundation/threads/progress.h"
 #include "engine/rawprocessing/raw_processor.h"
 #include "engine/spare/service/camera_calibration.h"
 #include "simulators/back/bank_back.h"

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "engine/foundation/file_spec.h"
+#include "engine/foundation/streams/file_spec.h"
 #include "platform/base/file_system.h"
 #include "tests/platform/base/temporary_folder.h"
 

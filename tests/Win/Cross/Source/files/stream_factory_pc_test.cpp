@@ -9,7 +9,7 @@
 
 #include "Win/Cross/Source/files/file_spec_pc.h"
 #include "Win/Cross/Source/files/stream_pc.h"
-#include "engine/foundation/debug_logger.h"
+#include "engine/foundation/application/debug_logger.h"
 #include "platform/base/known_folders.h"
 #include "platform/window/messages/message.h"
 #include "tests/platform/base/temporary_folder.h"

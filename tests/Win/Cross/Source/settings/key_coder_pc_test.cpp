@@ -9,7 +9,7 @@
 #include <csignal>
 #include <filesystem>
 
-#include "engine/foundation/xpoint.h"
+#include "engine/foundation/geometry/xpoint.h"
 #include "tests/platform/base/temporary_folder.h"
 #include "tests/support/engine/application_stand_in.h"
 

@@ -8,7 +8,7 @@
 #include <filesystem>
 #include <thread>
 
-#include "engine/foundation/stream_memory.h"
+#include "engine/foundation/streams/stream_memory.h"
 #include "tests/platform/base/temporary_folder.h"
 #include "tests/support/engine/application_stand_in.h"
 #include "tests/support/full_disk.h"

@@ -5,9 +5,9 @@
 
 #include "Win/Cross/Source/files/file_spec_pc.h"
 #include "Win/Cross/Source/settings/setup_handler_batch_pc.h"
-#include "engine/foundation/key_coder.h"
-#include "engine/foundation/stream_factory.h"
-#include "engine/foundation/stream_memory.h"
+#include "engine/foundation/archives/key_coder.h"
+#include "engine/foundation/streams/stream_factory.h"
+#include "engine/foundation/streams/stream_memory.h"
 #include "engine/imagemodel/capture_settings.h"
 #include "engine/imagemodel/image_correction.h"
 #include "engine/imagemodel/image_description.h"

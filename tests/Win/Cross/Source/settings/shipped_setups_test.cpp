@@ -2,7 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include "engine/foundation/stream_memory.h"
+#include "engine/foundation/streams/stream_memory.h"
 #include "engine/imagemodel/setups/setup_handler.h"
 #include "platform/colour/color_profile.h"
 #include "platform/colour/color_transform.h"

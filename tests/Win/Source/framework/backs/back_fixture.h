@@ -7,7 +7,7 @@
 #include "Win/Cross/Source/devices/scsi_access.h"
 #include "engine/camera/device/planes_lease.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
-#include "engine/foundation/progress.h"
+#include "engine/foundation/threads/progress.h"
 #include "engine/imagemodel/preferences/camera_preferences.h"
 #include "platform/image/raster_image.h"
 #include "simulators/back/bank_back.h"

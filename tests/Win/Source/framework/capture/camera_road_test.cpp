@@ -2,7 +2,7 @@
 #include "engine/camera/device/planes_lease.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
 #include "engine/capture/browser/thumbnail_job_options.h"
-#include "engine/foundation/progress.h"
+#include "engine/foundation/threads/progress.h"
 #include "engine/imagemodel/preferences/camera_preferences.h"
 #include "engine/pipeline/image_buffer.h"
 #include "engine/rawprocessing/raw_processor.h"

@@ -13,7 +13,7 @@
 #include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "engine/capture/browser/thumbnail_handler.h"
 #include "engine/colour/color_manager.h"
-#include "engine/foundation/local_date_time.h"
+#include "engine/foundation/time/local_date_time.h"
 #include "engine/imagemodel/image_setting.h"
 #include "engine/imagemodel/preferences/preferences.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"

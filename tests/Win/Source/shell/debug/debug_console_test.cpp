@@ -8,7 +8,7 @@
 #include "Win/Source/framework/controls/dialog_items.h"
 #include "Win/Source/framework/diagnostics/ui_message_poster.h"
 #include "Win/Source/framework/windows/window_functions.h"
-#include "engine/foundation/application_services.h"
+#include "engine/foundation/application/application_services.h"
 #include "platform/base/file_system.h"
 #include "platform/base/path.h"
 #include "tests/support/dialog_user.h"

@@ -1,5 +1,0 @@
-#include "engine/foundation/stream_null.h"
-
-void CStreamNull::Write(const void* source, std::int32_t count) {
-    m_byteCount += count;
-}
