@@ -384,7 +384,9 @@ private:
     void RefillTypeCombo();
     void ShowTypeInCombo();
     void FallBackToSupportedCaptureType();
-    void ChangeCaptureType(int item);
+    // For the next captures. A temporary one is a single shot into the temporary file.
+    void ChooseCaptureType(CaptureType type, bool temporary);
+    void ChangeCaptureType(CaptureType type, bool temporary);
     void ChangeFrame(std::int32_t frameId);
     // One that was scanned with the former frame shows what no scan would give.
     void DropPictureOfOtherFrame();
@@ -484,7 +486,7 @@ private:
     CStateVector m_States;
     // -1 for none; from kFirstControllerSetupId on, a setting of the current capture.
     std::int32_t m_nCurrentSetupId = -1;
-    // The Type combo's first entry: the camera captures into the temporary file.
+    // Beside the description's capture type, see ChooseCaptureType.
     bool m_bTemporaryCapture = false;
     bool m_bOperationRunning = false;
     bool m_bServiceCommandRunning = false;

@@ -109,8 +109,7 @@ void CPreviewWindow::RunCapturePasses() {
 void CPreviewWindow::FetchReleasedShot() {
     const CDeviceCommand command;
     m_pControls->outputSize.CommitPendingEdit();
-    m_bTemporaryCapture = false;
-    GetImageDescription()->SetCaptureType(static_cast<std::int32_t>(CaptureType::kSingleShot));
+    ChooseCaptureType(CaptureType::kSingleShot, false);
     UpdateFromImageSetting(false);
     ScanPreview();
     if (!IsAppQuitting() && m_pCaptureFlow->GetPreviewRefresh() == 0) UpdateFromImageSetting(false);

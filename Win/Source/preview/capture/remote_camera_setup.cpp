@@ -88,8 +88,7 @@ bool CPreviewWindow::SetRemoteCaptureType(RemoteCaptureType type, std::string& r
         ForgetShownImage();
         BeginNewImage();
     }
-    m_bTemporaryCapture = type == RemoteCaptureType::kPreview;
-    GetImageDescription()->SetCaptureType(static_cast<std::int32_t>(ToCaptureType(type)));
+    ChooseCaptureType(ToCaptureType(type), type == RemoteCaptureType::kPreview);
     RefillTypeCombo();
     return true;
 }

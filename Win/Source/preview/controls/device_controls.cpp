@@ -80,7 +80,7 @@ void CPreviewWindow::SetupControlsForDevice(bool reset) {
     if (reset) ResetForDevice(camera);
     if (!camera)
         SelectFrame(-1);
-    else if (!m_pControls->typeComboListsCaptureTypes || !IsCurrentDeviceHardware(true) ||
+    else if (!m_pControls->typeCombo.ListsCaptureTypes() || !IsCurrentDeviceHardware(true) ||
              IsSettled(m_nCameraStatus))
         RefillTypeCombo();
     // With a camera the list only tells the frame of a stored scan.

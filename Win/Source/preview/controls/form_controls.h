@@ -15,6 +15,7 @@
 #include "Win/Source/preview/layout/panel_layout.h"
 #include "Win/Source/preview/output/output_size_fields.h"
 #include "Win/Source/preview/setups/mode_settings.h"
+#include "Win/Source/preview/setups/type_combo_box.h"
 #include "Win/Source/preview/slide_show/slide_show.h"
 #include "Win/Source/tools/color_info/color_info_view.h"
 #include "Win/Source/tools/exposure/exposure_view.h"
@@ -51,7 +52,7 @@ public:
     CModeSettings modeSettings;
 
     CSetupComboBox setupCombo;
-    CFrameComboBox typeCombo;
+    CTypeComboBox typeCombo;
     CThemeComboBox modeCombo;
     CModeButton cropButton;
     CModeButton pickerButton;
@@ -60,10 +61,8 @@ public:
     CNotifySliderCtrl opacitySlider;
     CColorInfoView colorReadout;
 
-    // The last choices that were accepted.
+    // The last one that was accepted.
     int lastSetupSelection = -1;
-    int lastTypeSelection = -1;
-    bool typeComboListsCaptureTypes = false;
     CaptureType lastCaptureType{};
 
 private:

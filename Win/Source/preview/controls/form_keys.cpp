@@ -112,8 +112,8 @@ void CPreviewWindow::OnCaptureKey(UINT key) {
     CImageDescription& description = *GetImageDescription();
     const bool wasTemporary = m_bTemporaryCapture;
     if (key != VK_F9) {
-        m_bTemporaryCapture = key == VK_F5;
-        description.SetCaptureType(key == VK_F5 ? 0 : static_cast<std::int32_t>(key - VK_F6));
+        ChooseCaptureType(key == VK_F5 ? CaptureType::kSingleShot : static_cast<CaptureType>(key - VK_F6),
+                          key == VK_F5);
     } else if (description.GetCaptureType() == static_cast<std::int32_t>(CaptureType::kRegionPreview)) {
         description.SetCaptureType(0);
     }

@@ -4,7 +4,6 @@
 #include "Win/Source/preview/controls/form_controls.h"
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
-#include "Win/Source/preview/setups/device_combos.h"
 #include "Win/Source/setups/frames/frame_window.h"
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/tool_windows/find_tool_window.h"
@@ -13,24 +12,14 @@
 #include "engine/imagemodel/frames/frame_manager.h"
 #include "engine/imagemodel/image_description.h"
 
-namespace {
-
-// The capture into the temporary file among capture types, "Customize..." among frames.
-constexpr int kFirstItem = 0;
-
-}  // namespace
-
 // --- Filling ---
 
 void CPreviewWindow::RefillTypeCombo() {
-    CFrameComboBox& combo = m_pControls->typeCombo;
-    const bool camera = UseCameraSetups();
-    m_pControls->typeComboListsCaptureTypes = camera;
-    if (camera) {
-        FillCaptureTypeComboBox(combo, IsCurrentDeviceHardware(true) ? GetCurrentCamera() : nullptr);
+    if (UseCameraSetups()) {
+        m_pControls->typeCombo.ListCaptureTypes(IsCurrentDeviceHardware(true) ? GetCurrentCamera() : nullptr);
         FallBackToSupportedCaptureType();
     } else {
-        FillFrameComboBox(combo, true);
+        m_pControls->typeCombo.ListFrames();
     }
     ShowTypeInCombo();
     OnTypeChanged();
@@ -46,16 +35,12 @@ void CPreviewWindow::FallBackToSupportedCaptureType() {
 }
 
 void CPreviewWindow::ShowTypeInCombo() {
-    CFrameComboBox& combo = m_pControls->typeCombo;
+    CTypeComboBox& combo = m_pControls->typeCombo;
     const CImageDescription& description = *GetImageDescription();
-    if (m_pControls->typeComboListsCaptureTypes) {
-        const bool isSeries = IsSeries(static_cast<CaptureType>(description.GetCaptureType()));
-        combo.SetCurSel(m_bTemporaryCapture ? kFirstItem : isSeries ? description.GetCaptureType() + 1 : 1);
-    } else {
-        // None for a stored scan whose frame the last scanner doesn't have.
-        combo.SetCurSel(FindFrameComboIndex(combo, description.GetFrame()));
-    }
-    m_pControls->lastTypeSelection = combo.GetCurSel();
+    if (combo.ListsCaptureTypes())
+        combo.ShowCaptureType(static_cast<CaptureType>(description.GetCaptureType()), m_bTemporaryCapture);
+    else
+        combo.ShowFrame(description.GetFrame());
 }
 
 void CPreviewWindow::SelectFrame(std::int32_t frameId) {
@@ -72,22 +57,20 @@ void CPreviewWindow::SelectFrame(std::int32_t frameId) {
 // --- The user's choice ---
 
 void CPreviewWindow::OnTypeChanged() {
-    CFrameComboBox& combo = m_pControls->typeCombo;
-    const int item = combo.GetCurSel();
-    const bool camera = m_pControls->typeComboListsCaptureTypes;
-    if (item == CB_ERR) return;
-    if (!combo.IsSelectableItem(item) || (!camera && item == kFirstItem)) {
-        combo.SetCurSel(m_pControls->lastTypeSelection);
-        if (!camera && item == kFirstItem) OnCustomFrames();
-    } else if (camera) {
-        ChangeCaptureType(item);
+    CTypeComboBox& combo = m_pControls->typeCombo;
+    if (combo.GetCurSel() == CB_ERR) return;
+    const bool customizes = combo.IsCustomizeSelected();
+    if (!combo.CheckChoice()) {
+        if (customizes) OnCustomFrames();
+    } else if (combo.ListsCaptureTypes()) {
+        ChangeCaptureType(combo.GetCaptureType(), combo.IsTemporaryCapture());
     } else {
-        const auto frameId = static_cast<std::int32_t>(combo.GetItemData(item));
+        const std::int32_t frameId = combo.GetFrame();
         if (frameId != GetImageDescription()->GetFrame()) ChangeFrame(frameId);
         auto* window = FindToolWindow<CFrameWindow>(ToolWindowId::CustomFrames);
         if (window && window->IsWindowVisible()) window->ShowFrame(frameId);
     }
-    m_pControls->lastTypeSelection = combo.GetCurSel();
+    combo.AcceptChoice();
     UpdateSetupChangedIndicator();
     UpdateSaveAndCaptureButtons();
 }
@@ -100,9 +83,13 @@ void CPreviewWindow::OnCustomFrames() {
     window->SetForegroundWindow();
 }
 
-void CPreviewWindow::ChangeCaptureType(int item) {
-    m_bTemporaryCapture = item == kFirstItem;
-    GetImageDescription()->SetCaptureType(m_bTemporaryCapture ? 0 : item - 1);
+void CPreviewWindow::ChooseCaptureType(CaptureType type, bool temporary) {
+    m_bTemporaryCapture = temporary;
+    GetImageDescription()->SetCaptureType(static_cast<std::int32_t>(type));
+}
+
+void CPreviewWindow::ChangeCaptureType(CaptureType type, bool temporary) {
+    ChooseCaptureType(type, temporary);
     const bool isSwitching = HasState(kStateSwitching);
     m_pCaptureFlow->SetTemporary(m_bTemporaryCapture && !isSwitching);
     // An image that is shown keeps its own size until the next capture.

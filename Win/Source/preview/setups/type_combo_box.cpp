@@ -1,0 +1,57 @@
+#include "Win/Source/preview/setups/type_combo_box.h"
+
+#include <algorithm>
+
+#include "Win/Source/preview/setups/device_combos.h"
+#include "engine/camera/camera_codes.h"
+
+namespace {
+
+// The capture into the temporary file among capture types, "Customize..." among frames. Each further capture
+// type stands one below its number.
+constexpr int kFirstItem = 0;
+
+}  // namespace
+
+void CTypeComboBox::ListCaptureTypes(CCamera* camera) {
+    m_listsCaptureTypes = true;
+    FillCaptureTypeComboBox(*this, camera);
+}
+
+void CTypeComboBox::ListFrames() {
+    m_listsCaptureTypes = false;
+    FillFrameComboBox(*this, true);
+}
+
+void CTypeComboBox::ShowCaptureType(CaptureType type, bool temporary) {
+    const CaptureType listed = IsSeries(type) ? type : CaptureType::kSingleShot;
+    SetCurSel(temporary ? kFirstItem : static_cast<int>(listed) + 1);
+    AcceptChoice();
+}
+
+CaptureType CTypeComboBox::GetCaptureType() const {
+    return static_cast<CaptureType>(std::max(GetCurSel() - 1, 0));
+}
+
+bool CTypeComboBox::IsTemporaryCapture() const {
+    return m_listsCaptureTypes && GetCurSel() == kFirstItem;
+}
+
+void CTypeComboBox::ShowFrame(std::int32_t frameId) {
+    SetCurSel(FindFrameComboIndex(*this, frameId));
+    AcceptChoice();
+}
+
+std::int32_t CTypeComboBox::GetFrame() const {
+    return static_cast<std::int32_t>(GetItemData(GetCurSel()));
+}
+
+bool CTypeComboBox::IsCustomizeSelected() const {
+    return !m_listsCaptureTypes && GetCurSel() == kFirstItem;
+}
+
+bool CTypeComboBox::CheckChoice() {
+    if (IsSelectableItem(GetCurSel()) && !IsCustomizeSelected()) return true;
+    SetCurSel(m_nLastTypeSelection);
+    return false;
+}
