@@ -29,8 +29,7 @@ constexpr UINT kIdleMilliseconds = 250;
 CPreviewWindow::CPreviewWindow()
     : CFormView(kFormTemplate),
       m_pPreview(new CPreview(this)),
-      m_pPreviewUpdater(std::make_unique<CPreviewUpdater>()),
-      m_nCameraStatus(BackStatus::kSensorTooLarge) {
+      m_pPreviewUpdater(std::make_unique<CPreviewUpdater>()) {
     SetState(kStateRefillSetups);
     CreateControls();
     CApp* app = GetApp();

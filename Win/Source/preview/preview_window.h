@@ -15,6 +15,7 @@
 #include <vector>
 
 #include "Win/Source/framework/state_vector.h"
+#include "Win/Source/preview/devices/device_watch.h"
 #include "Win/Source/preview/form_codes.h"
 #include "Win/Source/shell/save_result.h"
 #include "Win/Source/tools/tool_kind.h"
@@ -36,7 +37,6 @@ class CPreview;
 class CPreviewUpdater;
 class CThumbnailHandlerPC;
 class CToolManager;
-enum class BackStatus : std::int32_t;
 enum class BackType : std::int32_t;
 enum class CaptureEvent : std::int32_t;
 enum class CaptureType : std::int32_t;
@@ -100,7 +100,7 @@ public:
     void ShowDeviceList();
     bool IsDeviceListOpen() const { return m_pDeviceListDialog != nullptr; }
     // What the last poll returned.
-    BackStatus GetCameraStatus() const { return m_nCameraStatus; }
+    BackStatus GetCameraStatus() const { return m_deviceWatch.GetStatus(); }
     // Switches the whole form to the kind of the selected device.
     void ApplyDeviceMode();
     // Without `force` the form's own kind counts, not `cameraSetups`.
@@ -492,11 +492,7 @@ private:
     bool m_bServiceCommandRunning = false;
     bool m_bSlideShow = false;
     bool m_bSwitchingFile = false;
-    BackStatus m_nCameraStatus;
-    bool m_bCameraInUse = false;
-    // The controls have yet to learn what the back can do.
-    bool m_bCameraRefreshPending = true;
-    bool m_bBatteryWarned = false;
+    CDeviceWatch m_deviceWatch;
     ScanKind m_nLastScanKind = ScanKind::kNone;
     std::int32_t m_nLastCaptureError = 0;
     // The frame of the last good preview.

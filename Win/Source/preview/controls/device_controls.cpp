@@ -81,7 +81,7 @@ void CPreviewWindow::SetupControlsForDevice(bool reset) {
     if (!camera)
         SelectFrame(-1);
     else if (!m_pControls->typeCombo.ListsCaptureTypes() || !IsCurrentDeviceHardware(true) ||
-             IsSettled(m_nCameraStatus))
+             IsSettled(m_deviceWatch.GetStatus()))
         RefillTypeCombo();
     // With a camera the list only tells the frame of a stored scan.
     m_pControls->Enable(kTypeCombo, camera || !IsCameraMode());

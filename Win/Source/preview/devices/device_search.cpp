@@ -86,7 +86,7 @@ bool CPreviewWindow::IsCurrentDeviceHardware(bool rejectVirtual) const {
 // --- Searching ---
 
 void CPreviewWindow::ReplaceDeviceManager() {
-    m_bCameraRefreshPending = true;
+    m_deviceWatch.AwaitBack();
     if (m_pDeviceManager) m_pDeviceManager->Select(CDeviceManager::kNoDevice);
     auto manager =
         std::make_unique<CDeviceManagerPC>(GetDeviceScanner(), m_pCamera.get(), GetApp()->GetPreferences());
@@ -149,7 +149,7 @@ void CPreviewWindow::ReInititializeDeviceManager(bool keepCurrent) {
     }
 
     const CDevice* device = GetCurrentDevice();
-    m_bCameraRefreshPending = true;
+    m_deviceWatch.AwaitBack();
     ChooseFirstCameraBody();
     if (device && (!previous || previous->kind != device->GetKind())) {
         ApplyDeviceMode();
@@ -198,7 +198,7 @@ void CPreviewWindow::ShowDeviceList() {
 
 void CPreviewWindow::RunDeviceListDialog() {
     CDeviceListDialog dialog(
-        *m_pDeviceManager, [this] { m_bCameraRefreshPending = true; }, this);
+        *m_pDeviceManager, [this] { m_deviceWatch.AwaitBack(); }, this);
     const ScopedValue open(m_pDeviceListDialog, &dialog);
     // The program is not busy meanwhile, so that it notices new devices.
     const CToolWindowsLock toolWindows;
@@ -224,7 +224,7 @@ void CPreviewWindow::ApplyDeviceMode() {
     m_pCaptureFlow->StopFullImageReader();
     GetImageData()->SelectImageSource(camera ? kSourceFile : kSourceScanner);
     SetCaptureMode(camera);
-    m_bCameraRefreshPending = true;
+    m_deviceWatch.AwaitBack();
     ChooseFirstCameraBody();
     if (!camera || m_pCamera->IsVirtualBack()) GetDebugOptions()->ShowNetworkActivityWindow = false;
 

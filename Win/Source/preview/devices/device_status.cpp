@@ -1,7 +1,5 @@
 // How the device is doing: the poll at idle time, and the device pane of the status bar.
 
-#include <utility>
-
 #include "Win/Cross/Source/camera/camera_pc.h"
 #include "Win/Cross/Source/devices/device_manager_pc.h"
 #include "Win/Source/framework/capture/capture_flow_pc.h"
@@ -80,9 +78,9 @@ void CPreviewWindow::UpdateDeviceStatus(bool repaint) {
     if (!m_pDeviceManager || !frame || IsAppQuitting()) return;
     DevicePane pane;
     if (const CDevice* device = GetCurrentDevice()) {
-        pane = IsCameraMode()
-                   ? DescribeCamera(*device, m_nCameraStatus, ReadBackState(), frame->GetDeviceState())
-                   : DescribeScanner(*device, m_nCameraStatus);
+        pane = IsCameraMode() ? DescribeCamera(*device, m_deviceWatch.GetStatus(), ReadBackState(),
+                                               frame->GetDeviceState())
+                              : DescribeScanner(*device, m_deviceWatch.GetStatus());
     }
     frame->SetDeviceState(pane.state, repaint, pane.text);
 }
@@ -93,8 +91,7 @@ void CPreviewWindow::ReportNoDevice() {
 }
 
 bool CPreviewWindow::IsCameraInUse() const {
-    // After a search the capture controller's answer is an old one, until the back has started again.
-    return m_pCaptureFlow && m_pCaptureFlow->IsCameraReady() && !m_bCameraRefreshPending;
+    return m_pCaptureFlow && m_pCaptureFlow->IsCameraReady() && !m_deviceWatch.IsBackAwaited();
 }
 
 BackStatus CPreviewWindow::PollDeviceStatus() {
@@ -112,38 +109,30 @@ BackStatus CPreviewWindow::PollDeviceStatus() {
 BackStatus CPreviewWindow::PollCamera() {
     const BackStatus status = m_pCaptureFlow->PollCameraStatus();
     if (IsAppQuitting()) return BackStatus::kReady;
-    if (status == BackStatus::kNeedsInitialization) m_bCameraRefreshPending = true;
-
-    // Which types of capture there are is known only when the back has started. A weak battery is no
-    // obstacle.
-    const bool isReady = status == BackStatus::kReady || status == BackStatus::kReadyWithFeature;
-    const bool hasStarted = isReady && m_pCaptureFlow->IsCameraReady();
-    if (m_bCameraRefreshPending &&
-        (hasStarted || (status == BackStatus::kNotReady && status != m_nCameraStatus))) {
-        m_bCameraRefreshPending = !hasStarted;
-        ReloadSetupList(false);
-        RefillTypeCombo();
-        UpdateUpgradeMenuItem(true);
-        SyncCameraBody();
-        // A back with another sensor has got a new raw processor, which knows none of the settings.
-        if (hasStarted) InitializeCamera();
-    }
+    const BackStart start = m_deviceWatch.FollowStart(status, m_pCaptureFlow->IsCameraReady());
+    if (start == BackStart::kNothingNew) return status;
+    ReloadSetupList(false);
+    RefillTypeCombo();
+    UpdateUpgradeMenuItem(true);
+    SyncCameraBody();
+    // A back with another sensor has got a new raw processor, which knows none of the settings.
+    if (start == BackStart::kStarted) InitializeCamera();
     return status;
 }
 
 void CPreviewWindow::HandleDeviceStatus(BackStatus status) {
     if (!m_pCaptureFlow || IsAppQuitting()) return;
-    const BackStatus previous = std::exchange(m_nCameraStatus, status);
+    const BackStatus previous = m_deviceWatch.SetStatus(status);
     if (status == BackStatus::kReady && IsChangeAtCamera(previous)) RefillTypeCombo();
     if (status == BackStatus::kImageWaiting) FetchReleasedShot();
-    if (status == BackStatus::kReadyWithFeature && !std::exchange(m_bBatteryWarned, true)) {
+    if (status == BackStatus::kReadyWithFeature && m_deviceWatch.IsFirstBatteryWarning()) {
         ShowFormMessage(GetLocalizedString(
             "Controller battery is running low - less than 10 minutes use remaining!", 41612));
     }
     if (IsAppQuitting()) return;
     if (IsChangeAtCamera(status) && status != previous) GetApp()->UpdateToolWindows();
 
-    if (std::exchange(m_bCameraInUse, IsCameraInUse()) != IsCameraInUse()) {
+    if (m_deviceWatch.ChangeCameraInUse(IsCameraInUse())) {
         UpdateSaveAndCaptureButtons();
         if (IsCameraMode()) UpdateCaptureButton();
         ReloadSetupList(false);

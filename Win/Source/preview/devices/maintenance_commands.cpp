@@ -118,7 +118,7 @@ void CPreviewWindow::OnCameraSystemUpgrade() {
     if (!GetCurrentCamera()) return;
     RunServiceCommand([this] {
         const CPlanesLease planes(*GetCurrentCamera());
-        m_bCameraRefreshPending = true;
+        m_deviceWatch.AwaitBack();
         StopTimer();
         CKVPFirmwareDialog dialog(*GetCurrentCamera(), this);
         DoModalWithAppDisabled(&dialog);
