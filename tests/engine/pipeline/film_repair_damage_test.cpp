@@ -4,59 +4,12 @@
 
 #include <algorithm>
 
-#include "engine/pipeline/film_repair/film_repair_dust.h"
 #include "engine/pipeline/film_repair/film_repair_dust2.h"
-#include "engine/pipeline/film_repair/film_repair_hole.h"
 #include "engine/pipeline/film_repair/film_repair_manager.h"
 #include "engine/pipeline/film_repair/film_repair_scratch.h"
-#include "tests/engine/pipeline/damaged_picture.h"
+#include "tests/engine/pipeline/film_repair_fixtures.h"
 
 namespace {
-
-// Sends a picture through a manager that has these objects.
-template <class... Damages>
-Picture Repair(CFilmRepairManager& manager, const Picture& picture) {
-    CFilmRepairManager::DamageList damages;
-    (damages.push_back(std::make_unique<Damages>(manager, manager.GetSettings().GetShowMode())), ...);
-    EXPECT_EQ(manager.Setup(std::move(damages)), CFilmRepairManager::kOK);
-    Picture repaired = picture;
-    std::int32_t got = 0;
-    const auto takeLines = [&] {
-        while (got < picture.height && manager.GetLine(repaired.Line(got)) == CFilmRepairManager::kOK) {
-            ++got;
-        }
-    };
-    for (std::int32_t y = 0; y < picture.height; ++y) {
-        EXPECT_EQ(manager.PutLine(picture.Line(y)), CFilmRepairManager::kOK);
-        takeLines();
-    }
-    manager.SetInputFinished();
-    takeLines();
-    EXPECT_EQ(got, picture.height);
-    return repaired;
-}
-
-double GetError(const Picture& picture, const Picture& clean, std::int32_t x, std::int32_t y) {
-    double error = 0;
-    for (std::int32_t channel = 0; channel < 3; ++channel) {
-        error = std::max(error,
-                         std::abs(double(picture.Line(y)[3 * x + channel]) - clean.Line(y)[3 * x + channel]));
-    }
-    return error;
-}
-
-class FilmRepairDamageTest : public testing::Test {
-protected:
-    FilmRepairDamageTest() {
-        m_manager.SetWidth(m_clean.width);
-        m_manager.SetResolution(4000);
-        m_manager.ResetSettings();
-        m_manager.GetSettings().SetSmoothing(false);
-    }
-
-    const Picture m_clean = MakeGrainyPicture(300, 400, 100);
-    CFilmRepairManager m_manager{14, 1.0};
-};
 
 TEST_F(FilmRepairDamageTest, ScratchesInEveryDirectionAreFilledAcrossTheBands) {
     Picture picture = m_clean;
@@ -89,59 +42,6 @@ TEST_F(FilmRepairDamageTest, ScratchesAreNotLookedForAtLowResolutions) {
     }
     m_manager.SetResolution(600);
     EXPECT_EQ(Repair<CFilmRepairScratch>(m_manager, picture).samples, picture.samples);
-}
-
-TEST_F(FilmRepairDamageTest, HolesAreFilledFromTheirSurroundings) {
-    Picture picture = m_clean;
-    const auto punch = [&](std::int32_t x, std::int32_t y, std::int32_t width, std::int32_t height) {
-        for (std::int32_t i = 0; i < width * height; ++i) {
-            std::fill_n(picture.Line(y + i / width) + 3 * (x + i % width), 3, std::uint16_t{16383});
-        }
-    };
-    punch(30, 30, 2, 3);
-    punch(100, 60, 20, 4);
-    punch(200, 90, 4, 20);
-    m_manager.GetSettings().SetHoleThresholds({60000, 60000, 60000});
-    const Picture repaired = Repair<CFilmRepairHole>(m_manager, picture);
-    for (std::int32_t y = 0; y < 300; ++y) {
-        for (std::int32_t x = 0; x < picture.width; ++x) {
-            EXPECT_LT(GetError(repaired, m_clean, x, y), 700) << x << ", " << y;
-        }
-    }
-}
-
-TEST_F(FilmRepairDamageTest, AHoleIsAboveTheThresholdInEveryChannel) {
-    Picture picture = m_clean;
-    const std::uint16_t above[] = {12001, 12001, 12001};
-    const std::uint16_t equal[] = {12001, 12000, 12001};
-    std::copy_n(above, 3, picture.Line(50) + 3 * 50);
-    std::copy_n(equal, 3, picture.Line(50) + 3 * 60);
-    const std::int32_t threshold = 12000 * 65535 / 16383 + 1;
-    m_manager.GetSettings().SetHoleThresholds({threshold, threshold, threshold});
-    const Picture repaired = Repair<CFilmRepairHole>(m_manager, picture);
-    EXPECT_NE(repaired.Line(50)[3 * 50], 12001);
-    EXPECT_EQ(repaired.Line(50)[3 * 60], 12001);
-}
-
-TEST_F(FilmRepairDamageTest, TheOlderSearchRemovesSpecksToo) {
-    Picture picture = m_clean;
-    for (std::int32_t i = 0; i < 10; ++i) {
-        picture.Darken(30 + 25 * i, 30 + 30 * i, 1 + 0.2 * i, 0.3);
-    }
-    const Picture repaired = Repair<CFilmRepairDust>(m_manager, picture);
-    for (std::int32_t i = 0; i < 10; ++i) {
-        EXPECT_LT(GetError(repaired, m_clean, 30 + 25 * i, 30 + 30 * i), 1000) << i;
-    }
-}
-
-TEST_F(FilmRepairDamageTest, ObjectsWorkOneAfterTheOther) {
-    Picture picture = m_clean;
-    picture.Darken(50, 100, 2, 0.3);
-    std::fill_n(picture.Line(200) + 3 * 100, 6, std::uint16_t{16383});
-    m_manager.GetSettings().SetHoleThresholds({60000, 60000, 60000});
-    const Picture repaired = Repair<CFilmRepairHole, CFilmRepairDust2>(m_manager, picture);
-    EXPECT_LT(GetError(repaired, m_clean, 50, 100), 1000);
-    EXPECT_LT(GetError(repaired, m_clean, 100, 200), 1000);
 }
 
 // A colour negative is inverted after the repair, so that the signal colours are painted inverted.

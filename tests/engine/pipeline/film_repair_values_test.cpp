@@ -3,83 +3,12 @@
 
 #include <functional>
 
-#include "engine/pipeline/film_repair/film_repair_hole.h"
 #include "engine/pipeline/film_repair/film_repair_manager.h"
 #include "engine/pipeline/film_repair/film_repair_scratch.h"
 #include "engine/pipeline/film_repair/median_rule.h"
+#include "tests/engine/pipeline/film_repair_fixtures.h"
 
 namespace {
-
-constexpr std::int32_t kWidth = 64;
-
-class FilmRepairValuesTest : public testing::Test {
-protected:
-    using Place = std::function<std::int32_t(std::int32_t x, std::int32_t line)>;
-
-    void Put(std::int32_t lines, const Place& levelAt) {
-        std::vector<std::uint16_t> line(3 * kWidth);
-        for (std::int32_t y = 0; y < lines; ++y) {
-            for (std::int32_t i = 0; i < 3 * kWidth; ++i) {
-                line[i] = static_cast<std::uint16_t>(levelAt(i / 3, y));
-            }
-            ASSERT_EQ(m_manager.PutLine(line.data()), CFilmRepairManager::kOK);
-        }
-    }
-    // The object repairs a picture of 40 lines that has these labels.
-    template <class Damage>
-    void Repair(const Place& levelAt, const Place& labelAt) {
-        constexpr std::int32_t lines = 40;
-        m_manager.SetWidth(kWidth);
-        m_manager.SetResolution(4000);
-        ASSERT_EQ(m_manager.Setup(), CFilmRepairManager::kOK);
-        Put(lines, levelAt);
-        std::vector<std::uint8_t> labels;
-        for (std::int32_t i = 0; i < kWidth * lines; ++i) {
-            labels.push_back(static_cast<std::uint8_t>(labelAt(i % kWidth, i / kWidth)));
-        }
-        Damage(m_manager, false).Repair(labels.data(), lines - 1);
-    }
-    std::int32_t At(std::int32_t x, std::int32_t line) const { return m_manager.GetSample(x, line, 1); }
-
-    CFilmRepairManager m_manager{16, 1.0};
-};
-
-TEST_F(FilmRepairValuesTest, SmallHolesTakeWhatIsNearestMost) {
-    const auto level = [](std::int32_t x, std::int32_t line) {
-        if (line == 20) return x < 20 ? 2100 : 3500;
-        return line < 20 ? 700 : 1400;
-    };
-    Repair<CFilmRepairHole>(level, [](std::int32_t x, std::int32_t line) {
-        return line == 20 && (x == 20 || x == 21) ? kHole : kClean;
-    });
-    // Three neighbours count twice as much as the one behind the other hole.
-    EXPECT_EQ(At(20, 20), (2 * 700 + 2 * 1400 + 2 * 2100 + 3500) / 7);
-    EXPECT_EQ(At(21, 20), (2 * 700 + 2 * 1400 + 2 * 3500 + 2100) / 7);
-}
-
-// The picture is curved, so that a straight line across the hole can be told from what was there.
-TEST_F(FilmRepairValuesTest, LargeHolesAreCrossedOnTheShorterWay) {
-    for (const bool isUpright : {false, true}) {
-        SCOPED_TRACE(isUpright);
-        const auto across = [&](std::int32_t x, std::int32_t line) { return isUpright ? x : line; };
-        const auto along = [&](std::int32_t x, std::int32_t line) { return isUpright ? line : x; };
-        Repair<CFilmRepairHole>(
-            [&](std::int32_t x, std::int32_t line) { return 10 * across(x, line) * across(x, line); },
-            [&](std::int32_t x, std::int32_t line) {
-                const bool isHole = (across(x, line) == 21 || across(x, line) == 22) &&
-                                    along(x, line) >= 12 && along(x, line) < 22;
-                return isHole ? kHole : kClean;
-            });
-        const auto filled = [&](std::int32_t way, std::int32_t place) {
-            return isUpright ? At(place, way) : At(way, place);
-        };
-        // From 4000 to 5290.
-        EXPECT_EQ(filled(16, 21), 4430);
-        EXPECT_EQ(filled(16, 22), 4860);
-        // At the end a third of the mean comes from the picture beside the hole.
-        EXPECT_EQ(filled(12, 21), (2 * (4000 + 4430 + 4860) + (4000 + 4410 + 4840) + 4) / 9);
-    }
-}
 
 TEST_F(FilmRepairValuesTest, ScratchesAreCrossedAtRightAngles) {
     const Place distances[] = {

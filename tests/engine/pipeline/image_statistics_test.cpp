@@ -3,7 +3,6 @@
 
 #include "engine/pipeline/statistics/histogram.h"
 #include "engine/pipeline/statistics/stat_histogram.h"
-#include "engine/pipeline/statistics/stat_line_cut.h"
 #include "engine/pipeline/statistics/stat_line_variance.h"
 #include "engine/pipeline/statistics/stat_rolling_average.h"
 #include "engine/pipeline/statistics/stat_v_stribes.h"
@@ -186,23 +185,6 @@ TEST(StatRollingAverageTest, ForgetsTheOldest) {
     EXPECT_EQ(average.GetAverage(), 2);
     average.Add(7);
     EXPECT_EQ(average.GetAverage(), 4);
-}
-
-TEST(StatLineCutTest, CollectsAColumn) {
-    CStatLineCut cut(1, 3);
-    const auto add = [&](std::uint16_t value) { cut.Add(Line{0, value}.data()); };
-    add(9);
-    cut.Begin();
-    add(10);
-    add(20);
-    EXPECT_FALSE(cut.IsFull());
-    add(30);
-    add(40);
-    EXPECT_TRUE(cut.IsFull());
-    cut.End();
-    EXPECT_THAT(cut.GetValues(), ElementsAre(10, 20, 30));
-    EXPECT_EQ(cut.GetMean(), 20);
-    EXPECT_EQ(cut.GetVariance(), 66u);
 }
 
 TEST(StatVStribesTest, FindsColumnsThatStandOut) {

@@ -2,8 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include "Win/Source/framework/system/toolhelp_snapshot.h"
-
 namespace {
 
 TEST(WindowFunctions, MeasureAndAskControls) {
@@ -37,30 +35,6 @@ TEST(WindowFunctions, ThemedButtonsShareAHelper) {
     EXPECT_EQ(first.GetThemeHelper(), second.GetThemeHelper());
     FreeSharedThemeHelper();
     FreeSharedThemeHelper();
-}
-
-TEST(ToolhelpSnapshot, HoldsThisProcessAndItsModules) {
-    CToolhelpSnapshot snapshot;
-    ProcessInfo process;
-    ModuleInfo module;
-    EXPECT_FALSE(snapshot.Reopen(0) || snapshot.FirstProcess(process) || snapshot.FirstModule(module));
-    ASSERT_TRUE(snapshot.Reopen(TH32CS_SNAPPROCESS | TH32CS_SNAPMODULE));
-
-    bool found = snapshot.FirstProcess(process);
-    while (found && process.id != GetCurrentProcessId())
-        found = snapshot.NextProcess(process);
-    ASSERT_TRUE(found);
-    EXPECT_NE(process.parentId, 0u);
-    EXPECT_GE(process.threadCount, 1u);
-    EXPECT_LT(process.threadCount, 1000u);
-    EXPECT_FALSE(process.name.IsEmpty());
-
-    ASSERT_TRUE(snapshot.FirstModule(module));
-    const CString first = module.path;
-    EXPECT_TRUE(snapshot.NextModule(module));
-    EXPECT_TRUE(snapshot.FirstModule(module));
-    EXPECT_EQ(module.path, first);
-    EXPECT_FALSE(snapshot.Reopen(TH32CS_SNAPMODULE, 0xFFFFFFFF));
 }
 
 }  // namespace

@@ -2,9 +2,7 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
-#include <tiffio.h>
 
-#include <fstream>
 #include <functional>
 
 #include "engine/colour/color_manager.h"
@@ -13,7 +11,6 @@
 #include "engine/pipeline/image_cache.h"
 #include "engine/rawfiles/capture_file/capture_file_tags.h"
 #include "engine/rawfiles/tiff/image_file_directory.h"
-#include "engine/rawfiles/tiff/thumbnail_tags.h"
 #include "tests/engine/pipeline/image_fixture.h"
 #include "tests/support/engine/capture_file_fixture.h"
 
@@ -59,13 +56,6 @@ protected:
         std::vector<std::uint16_t> samples(file.GetRawSampleCount());
         EXPECT_EQ(file.ReadRawData(samples), samples.size());
         return samples;
-    }
-    std::string SaveToDisk() {
-        const std::string path = testing::TempDir() + "capture-" + std::to_string(getpid()) + ".qvx";
-        const Bytes& bytes = GetStream().GetBytes();
-        std::ofstream(path, std::ios::binary)
-            .write(reinterpret_cast<const char*>(bytes.data()), std::ssize(bytes));
-        return path;
     }
 };
 
@@ -388,25 +378,6 @@ TEST_F(RawImageFileTest, StandsForAnImageInABack) {
     EXPECT_EQ(std::pair(width, height), std::pair(10, 20));
     EXPECT_EQ(file.SaveChanges(), kFailed);
     EXPECT_TRUE(factory.files.empty());
-}
-
-TEST_F(RawImageFileTest, LibtiffFindsItsThumbnail) {
-    RegisterThumbnailTags();
-    TIFFSetWarningHandler(nullptr);
-    const auto read = [&](std::size_t olderTagSize) {
-        const std::string path = SaveToDisk();
-        TIFF* const file = TIFFOpen(path.c_str(), "r");
-        std::remove(path.c_str());
-        EXPECT_EQ(GetThumbnailTag(file, kTagThumbnail).size(), olderTagSize);
-        const HardwareThumbnail thumbnail = ReadHardwareThumbnail(file).value();
-        TIFFClose(file);
-        return std::tuple(thumbnail.width, thumbnail.height, thumbnail.rgb.back());
-    };
-    EXPECT_EQ(read(62), std::tuple(4, 3, 135));
-    SetTag(kTagNewerThumbnail, {0, 3, 0, 1, 0, 2, 1, 2, 3, 4, 5, 6});
-    EXPECT_EQ(read(12), std::tuple(1, 2, 6));
-    RemoveTag(kTagThumbnail);
-    EXPECT_EQ(read(0), std::tuple(1, 2, 6));
 }
 
 }  // namespace

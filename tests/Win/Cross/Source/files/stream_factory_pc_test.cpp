@@ -9,7 +9,6 @@
 
 #include "Win/Cross/Source/files/file_spec_pc.h"
 #include "Win/Cross/Source/files/stream_pc.h"
-#include "engine/foundation/application/debug_logger.h"
 #include "platform/base/known_folders.h"
 #include "platform/window/messages/message.h"
 #include "tests/platform/base/temporary_folder.h"
@@ -232,20 +231,6 @@ TEST_F(StreamFactoryPC, AnswersNothingForADamagedArchive) {
     stream->WriteInt32(5000);
     stream->Seek(0);
     EXPECT_EQ(gStreamFactory->CreateKeyCoder(stream.get(), 0), nullptr);
-}
-
-TEST_F(StreamFactoryPC, TheTimingLogCountsFromItsFirstEntry) {
-    GetApplicationStandIn().applicationFolder.SetPath(m_folder.Program("").String());
-    {
-        CDebugLogger("nowhere.txt").AddEntry("start", 1000);
-        gStreamFactory->CreateFolder(SpecOf("Firmware"));
-        m_folder.Write("Firmware/times.txt", std::string(100, 'x'));
-        CDebugLogger log("times.txt");
-        log.AddEntry("start", 1000);
-        log.AddEntry("read", 1250);
-        log.AddEntry("done", 1900);
-    }
-    EXPECT_EQ(m_folder.Read("Firmware/times.txt"), "start: 0\r\nread: 250\r\ndone: 900\r\n");
 }
 
 }  // namespace

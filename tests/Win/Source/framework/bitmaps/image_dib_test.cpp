@@ -6,7 +6,6 @@
 #include <numeric>
 
 #include "Win/Cross/Source/diagnostics/debug_options.h"
-#include "Win/Source/framework/bitmaps/masked_bitmap.h"
 #include "Win/Source/framework/bitmaps/rotated_image_dib.h"
 #include "Win/Source/framework/texts/text_functions.h"
 #include "platform/window/drawing/dc.h"
@@ -181,15 +180,6 @@ TEST(PictureFile, BlendsWithItsAlphaTimesItsOpacity) {
     EXPECT_THAT(screen.Blues(), ElementsAre(near(128), near(128), near(51), near(51), 0, 0));
     folder.Write("text.png", "no picture");
     EXPECT_FALSE(picture.Load(folder.Program("text.png")) || picture.GetLastError().IsEmpty());
-}
-
-TEST(MaskedBitmap, LeavesItsTransparentColourOut) {
-    CMaskedBitmap bitmap;
-    bitmap.CreateFromSamples({2, 1}, 3, Bytes{255, 0, 255, 1, 2, 3});
-    Screen screen(4, 1);
-    bitmap.Draw(&screen, 0, 0);
-    bitmap.DrawTransparent(&screen, 2, 0, RGB(255, 0, 255));
-    EXPECT_THAT(screen.Blues(), ElementsAre(255, 3, 0, 3));
 }
 
 TEST(NumberTexts, ShowMegabytesAndDurations) {

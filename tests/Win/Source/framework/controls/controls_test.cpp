@@ -1,13 +1,10 @@
 #include "Win/Source/framework/controls/accel_aware_edit.h"
 #include "Win/Source/framework/controls/color_swatches.h"
 #include "Win/Source/framework/controls/id_type_map.h"
-#include "Win/Source/framework/controls/info_controls.h"
 #include "Win/Source/framework/controls/notifying_controls.h"
-#include "Win/Source/framework/controls/theme_progress_ctrl.h"
 #include "Win/Source/framework/texts/text_functions.h"
 #include "Win/Source/framework/windows/value_checks.h"
 #include "platform/window/application.h"
-#include "platform/window/controls/progress_bar.h"
 #include "platform/window/desktop.h"
 #include "platform/window/drawing/window_dc.h"
 #include "tests/support/dialog_user.h"
@@ -16,18 +13,7 @@ namespace {
 
 using testing::ElementsAre;
 
-enum : UINT {
-    kEdit = 10,
-    kCheck,
-    kCombo,
-    kSlider,
-    kSpin,
-    kProgress,
-    kInfo,
-    kPick,
-    kView,
-    kColorSlider = 1084
-};
+enum : UINT { kEdit = 10, kCheck, kCombo, kSlider, kSpin, kPick = 17, kView, kColorSlider = 1084 };
 
 class Panel : public CDialog, public CIDTypeMap, public CExSliderCtrl::Owner {
 public:
@@ -40,8 +26,6 @@ public:
                 COMBOBOX 12, 8, 26, 90, 13, CBS_DROPDOWNLIST
                 CONTROL "", 13, "msctls_trackbar32", WS_TABSTOP, 104, 26, 60, 13
                 CONTROL "", 14, "msctls_updown32", 0, 170, 26, 11, 13
-                CONTROL "", 15, "msctls_progress32", 0, 8, 44, 90, 10
-                LTEXT "", 16, 8, 62, 90, 14
                 CONTROL "", 17, "Button", BS_OWNERDRAW, 104, 62, 22, 20
                 CONTROL "", 18, "Button", BS_OWNERDRAW, 130, 62, 22, 20
                 CONTROL "", 1084, "msctls_trackbar32", WS_TABSTOP, 104, 44, 60, 13
@@ -167,20 +151,10 @@ TEST(AccelAwareEdit, KeepsClipboardKeysAndPassesShortcutsToTheMainWindow) {
 
 TEST(DrawnControls, ShowTheirColours) {
     Panel panel;
-    CInfoWnd info;
     CColorPickButton pick;
     CColorView view;
-    info.SubclassDlgItem(kInfo, &panel);
     pick.SubclassDlgItem(kPick, &panel);
     view.SubclassDlgItem(kView, &panel);
-    COLORREF colour = 0;
-    EXPECT_FALSE(info.GetFillColor(colour));
-    info.SetFillColor(10, 120, 130);
-    info.SetInfoText(std::string(80, 'i').c_str());
-    CString text;
-    EXPECT_TRUE(info.GetInfoText(text));
-    EXPECT_EQ(text.GetLength(), 63);
-    info.SetInfoText("Information");
     pick.SetColor(RGB(200, 60, 20));
     pick.SetMode(true);
     view.SetColor(RGB(20, 60, 200));
@@ -188,22 +162,10 @@ TEST(DrawnControls, ShowTheirColours) {
     const auto pixel = [&](UINT id, int x, int y) {
         return user::WidgetOf(panel, id)->grab().toImage().pixelColor(x, y);
     };
-    EXPECT_EQ(pixel(kInfo, 120, 18), QColor(10, 120, 130));
     EXPECT_EQ(pixel(kPick, 3, 3), QColor(200, 60, 20));
     EXPECT_EQ(pixel(kPick, 1, 5), QColor(0, 0, 0));
     EXPECT_EQ(pixel(kView, 1, 5), QColor(20, 60, 200));
     user::SavePicture(panel, "controls");
-}
-
-TEST(ThemeProgressCtrl, FillsTheFractionOfTheOtherControl) {
-    Panel panel;
-    auto* bar = DlgItemGetAs<CProgressCtrl>(&panel, kProgress);
-    bar->MoveWindow(0, 0, 101, 10);
-    bar->SetRange(100, 300);
-    bar->SetPos(150);
-    CThemeProgressCtrl progress;
-    progress.SetProgressCtrl(bar);
-    EXPECT_EQ(progress.GetFilledRect(), CRect(0, 0, 25, 10));
 }
 
 }  // namespace

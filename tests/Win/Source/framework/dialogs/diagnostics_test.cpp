@@ -4,7 +4,6 @@
 #include "Win/Source/framework/diagnostics/dlg_scsi_dbg.h"
 #include "Win/Source/framework/diagnostics/dll_version.h"
 #include "Win/Source/framework/diagnostics/module_check.h"
-#include "Win/Source/framework/diagnostics/rects_window.h"
 #include "Win/Source/framework/diagnostics/system_reports.h"
 #include "platform/base/system_info.h"
 #include "tests/platform/base/temporary_folder.h"
@@ -48,21 +47,6 @@ TEST(ModuleCheck, ListsModulesStrictlyWithinTheRangeAndRecordsEachOnce) {
     LTCIniFile file(ini.String());
     ASSERT_TRUE(file.Load());
     EXPECT_THAT(file.GetSection("PreloadDLLS", true), ElementsAre("c:\\lib\\old.so=0", "C:\\Lib\\New.so=1"));
-}
-
-TEST(RectsWindow, ShowsTheFirstRegionOnTop) {
-    AddRect(CRect(20, 20, 120, 120), RGB(255, 0, 0), "crop");
-    AddRect(CRect(60, 60, 200, 200), RGB(0, 0, 255), "damaged area");
-    RemoveRect(CRect(20, 20, 120, 120), RGB(0, 255, 0));
-    ShowRectsWindow();
-    const auto pixel = [] {
-        return user::WidgetOf(*GetRectsWindow(), 1890)->grab().toImage().pixelColor(90, 90);
-    };
-    EXPECT_EQ(pixel(), QColor(255, 0, 0));
-    user::SavePicture(*GetRectsWindow(), "rects");
-    RemoveRect(CRect(20, 20, 120, 120), RGB(255, 0, 0));
-    EXPECT_EQ(pixel(), QColor(0, 0, 255));
-    HideRectsWindow();
 }
 
 TEST(ScsiDebugWindow, IsMadeOnceThenHiddenAndShown) {

@@ -1,4 +1,4 @@
-#include "engine/rawfiles/tiff/thumbnail_tags.h"
+#include "engine/spare/thumbnail_tags.h"
 
 #include <tiffio.h>
 

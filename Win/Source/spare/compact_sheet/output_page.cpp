@@ -1,4 +1,4 @@
-#include "Win/Source/preview/pages/output_page.h"
+#include "Win/Source/spare/compact_sheet/output_page.h"
 
 #include "Win/Source/preview/controls/form_controls.h"
 #include "Win/Source/preview/form_access.h"

@@ -1,4 +1,4 @@
-#include "Win/Source/framework/controls/info_controls.h"
+#include "Win/Source/spare/info_controls.h"
 
 #include "platform/window/drawing/window_dc.h"
 

@@ -1,4 +1,4 @@
-#include "engine/pipeline/film_repair/film_repair_dust.h"
+#include "engine/spare/film_repair/film_repair_dust.h"
 
 #include <algorithm>
 

@@ -1,4 +1,4 @@
-#include "Win/Source/preview/feed_back_slider_ctrl.h"
+#include "Win/Source/spare/compact_sheet/feed_back_slider_ctrl.h"
 
 #include "Win/Source/preview/preview.h"
 #include "engine/foundation/application/application_services.h"

@@ -1,4 +1,4 @@
-#include "Win/Source/preview/pages/corrections_page.h"
+#include "Win/Source/spare/compact_sheet/corrections_page.h"
 
 #include <algorithm>
 

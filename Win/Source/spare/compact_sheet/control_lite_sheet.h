@@ -3,8 +3,8 @@
 // A compact sheet with the pages "Corrections" and "Output size", to be embedded in another window, which
 // owns it. It opens on the page that was in front last.
 
-#include "Win/Source/preview/pages/corrections_page.h"
-#include "Win/Source/preview/pages/output_page.h"
+#include "Win/Source/spare/compact_sheet/corrections_page.h"
+#include "Win/Source/spare/compact_sheet/output_page.h"
 
 class CControlLiteSheet : public CPropertySheet {
 public:

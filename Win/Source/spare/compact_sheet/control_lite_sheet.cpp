@@ -1,4 +1,4 @@
-#include "Win/Source/preview/pages/control_lite_sheet.h"
+#include "Win/Source/spare/compact_sheet/control_lite_sheet.h"
 
 #include <algorithm>
 

@@ -1,4 +1,4 @@
-#include "Win/Source/framework/system/toolhelp_snapshot.h"
+#include "Win/Source/spare/toolhelp_snapshot.h"
 
 #include <utility>
 

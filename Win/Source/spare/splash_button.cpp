@@ -1,4 +1,4 @@
-#include "Win/Source/framework/controls/splash_button.h"
+#include "Win/Source/spare/splash_button.h"
 
 #include "Win/Cross/Source/windows/window_helpers.h"
 

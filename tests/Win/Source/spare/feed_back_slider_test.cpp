@@ -1,4 +1,4 @@
-#include "Win/Source/preview/feed_back_slider_ctrl.h"
+#include "Win/Source/spare/compact_sheet/feed_back_slider_ctrl.h"
 #include "tests/support/dialog_user.h"
 
 namespace {

@@ -1,4 +1,4 @@
-#include "Win/Source/framework/controls/theme_progress_ctrl.h"
+#include "Win/Source/spare/theme_progress_ctrl.h"
 
 #include <cmath>
 

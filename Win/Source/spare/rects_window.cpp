@@ -1,4 +1,4 @@
-#include "Win/Source/framework/diagnostics/rects_window.h"
+#include "Win/Source/spare/rects_window.h"
 
 #include <algorithm>
 #include <ranges>

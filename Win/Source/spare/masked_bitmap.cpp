@@ -1,4 +1,4 @@
-#include "Win/Source/framework/bitmaps/masked_bitmap.h"
+#include "Win/Source/spare/masked_bitmap.h"
 
 #include "Win/Cross/Source/diagnostics/debug_log.h"
 #include "Win/Cross/Source/windows/message_boxes.h"

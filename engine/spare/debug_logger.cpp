@@ -1,4 +1,4 @@
-#include "engine/foundation/application/debug_logger.h"
+#include "engine/spare/debug_logger.h"
 
 #include <exception>
 

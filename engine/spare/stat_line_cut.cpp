@@ -1,4 +1,4 @@
-#include "engine/pipeline/statistics/stat_line_cut.h"
+#include "engine/spare/stat_line_cut.h"
 
 #include <algorithm>
 

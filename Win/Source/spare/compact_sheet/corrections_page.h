@@ -7,7 +7,7 @@
 
 #include "Win/Source/framework/controls/accel_aware_edit.h"
 #include "Win/Source/framework/controls/my_tool_tip_ctrl.h"
-#include "Win/Source/preview/feed_back_slider_ctrl.h"
+#include "Win/Source/spare/compact_sheet/feed_back_slider_ctrl.h"
 #include "platform/window/dialogs/property_sheet.h"
 #include "platform/window/kits/button_st.h"
 
