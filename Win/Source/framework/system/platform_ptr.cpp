@@ -6,6 +6,9 @@
 #include "Win/Cross/Source/system/system_version.h"
 #include "platform/base/system_memory.h"
 
+// Previews lie in these blocks, and SIMD registers are slow to write across the border of two cache lines.
+constexpr std::align_val_t kCacheLine{64};
+
 static std::atomic<bool> usesSystemMemory = false;
 
 void InitPlatformMemoryMode() {
@@ -17,12 +20,12 @@ void PlatformBlockDeleter::operator()(std::uint8_t* data) const {
     if (systemBytes > 0)
         FreeSystemMemory(data, systemBytes);
     else
-        delete[] data;
+        ::operator delete[](data, kCacheLine);
 }
 
 CPlatformPtr::Block CPlatformPtr::MakeBlock(std::size_t bytes) {
     if (usesSystemMemory) {
         if (std::uint8_t* data = AllocateSystemMemory(bytes)) return Block(data, PlatformBlockDeleter{bytes});
     }
-    return Block(new (std::nothrow) std::uint8_t[bytes]);
+    return Block(new (kCacheLine, std::nothrow) std::uint8_t[bytes]);
 }

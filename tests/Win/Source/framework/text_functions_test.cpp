@@ -91,7 +91,7 @@ TEST(PlatformPtr, KeepsItsBlockWhenNothingIsAskedFor) {
 
 TEST(PlatformPtr, TakesItsBlocksFromWhereTheOptionsSay) {
     CPlatformPtr former;
-    former.Allocate(100);
+    EXPECT_EQ(reinterpret_cast<std::uintptr_t>(former.Allocate(100)) % 64, 0u);
     GetDebugOptions()->useCppAllocation = false;
     InitPlatformMemoryMode();
     CPlatformPtr block;
