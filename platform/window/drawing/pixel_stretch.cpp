@@ -134,7 +134,7 @@ void StretchPixels(QImage& target, const QRect& to, const QRect& clip, const Sou
             pixels = reinterpret_cast<const std::uint8_t*>(line);
         }
         if (!mask) {
-            CopyRun(line, pixels, width);
+            if (!shrinker) CopyRun(line, pixels, width);
         } else if (sourceY < mask->kept.top || sourceY >= mask->kept.bottom) {
             MaskRun(line, pixels, width, *mask);
         } else {
