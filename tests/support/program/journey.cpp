@@ -57,9 +57,11 @@ QThreadPool* QThreadPool::globalInstance() {
 }
 
 // Nor can it see the lock of Qt's list of posted events. This leaves out the copies and allocations that the
-// library makes itself, and no access of the program.
+// library makes itself, and one access of the program's: it asks each event that arrives whether it is input,
+// also those that a worker has made and posted behind that lock.
 extern "C" [[gnu::visibility("default")]] const char* __tsan_default_suppressions() {
-    return "called_from_lib:libQt6Core.so\n";
+    return "called_from_lib:libQt6Core.so\n"
+           "race:QEvent::isInputEvent\n";
 }
 #endif
 
