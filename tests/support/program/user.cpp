@@ -30,8 +30,13 @@
 
 namespace {
 
-// Real time, also under a test's clock; long enough for the sanitizers on a busy machine.
+// Real time, also under a test's clock; long enough for the sanitizers on a busy machine. Under the thread
+// sanitizer a whole scan can take minutes there.
+#ifdef __SANITIZE_THREAD__
+constexpr int kPatienceMilliseconds = 900'000;
+#else
 constexpr int kPatienceMilliseconds = 120'000;
+#endif
 // A step that runs messages this often without ever waiting is a long one.
 constexpr int kTurnsOfLongStep = 100;
 constexpr int kRestOverdueMilliseconds = 2000;
