@@ -153,7 +153,7 @@ public:
     // The row callback of passes that draw into the preview.
     void OnPreviewLinesReady(std::int32_t first, std::int32_t last);
     // Draws a region of `target`, which shows all of the 16-bit RGB rows in the image's orientation, through
-    // the correction. The view's renderers must be stopped. The mask of clipped pixels may be null.
+    // the correction. The mask of clipped pixels may be null.
     static void RenderRawPreview(const std::uint16_t* rows, CSize size, const CBitMap32Buffer* mask,
                                  CImageDIB& target, const CRect& region);
 
@@ -329,8 +329,7 @@ public:
     // After the settings were replaced. One that was scanned in other light is brighter or darker than a scan
     // would be now.
     void DropPictureOfOtherLight();
-    // After many settings were replaced at once, with the rendering stopped: the controls and the view
-    // follow.
+    // After many settings were replaced at once: the controls and the view follow.
     void ShowChangedSettings(bool fitToWindow);
     bool SetCurrentSetupId(std::int32_t id);
     CString GetCurrentSetupName() const;

@@ -47,8 +47,6 @@ void CApp::ReapplyCurrentCrop() {
     if (!description) return;
     const std::array crop{description->GetCropLeft(), description->GetCropTop(), description->GetCropRight(),
                           description->GetCropBottom()};
-    // The preview's workers may be reading a valid crop, so it is not written again.
-    if (std::ranges::min(crop) >= 0) return;
     const bool changed = SetCropRect(description, crop[0], crop[1], crop[2], crop[3]);
     CPreview* view = GetPreview();
     if (!changed || !view || !view->GetCropTracker()) return;

@@ -183,8 +183,7 @@ void CDetailRenderer::Convert() {
     m_resizedStream.Seek(0);
     m_correctedStream.Seek(0);
     m_correctedStream.SetLength(0);
-    // While the preview's workers run, the tables are current, and must not be built under them.
-    if (!GetPreview()->IsRendering()) GetImageData()->PrepareCorrections();
+    GetImageData()->PrepareCorrections();
     GetImageData()->ConvertLines(m_resizedStream, m_correctedStream,
                                  std::int64_t{m_outputSize.cx} * m_outputSize.cy);
 }
