@@ -191,10 +191,9 @@ public:
 
     // --- The camera (capture_flow_camera.cpp) ---
 
-    // Takes a picture into a new file of the browser's folder, or into the temporary one. The callback runs
-    // when the picture's size is known and must stop whoever draws the preview. Failures are shown to the
-    // user.
-    CaptureResult Capture(const std::function<void()>& onPrepared, bool temporary);
+    // Takes a picture into a new file of the browser's folder, or into the temporary one. Failures are shown
+    // to the user.
+    CaptureResult Capture(bool temporary);
     // The number of a result's text in the catalogue's group of capture errors; 0 for none.
     static std::int32_t ResultToMessageIndex(CaptureResult result);
     // For a timer: looks after the background captures, and gives the back what it asks for. A picture that
@@ -224,7 +223,6 @@ public:
 
     // For a timer: one short step of handing a processed capture over into its file.
     PendingStatus ProcessPending();
-    PendingState GetPendingState() const { return m_nPendingState; }
     bool IsIdle() const { return m_nPendingState == PendingState::kIdle; }
     // True when the file was being handed over.
     bool WaitIfCapturing(const CFileSpec& file);
@@ -365,6 +363,8 @@ protected:
     // Where a preview of that size is drawn, and who is told of it. Without bits nothing is drawn.
     virtual ViewBits GetPreviewView(std::int32_t width, std::int32_t height) = 0;
     virtual void AttachPreviewCallback(CPreviewLineHandler& handler) = 0;
+    // The large copy and its mask are about to be replaced. Returns when nobody reads them any more.
+    virtual void StopPreviewRendering() = 0;
     virtual bool SavePreviewAsJpeg(CRawImageFile& file, PreviewImage image, const CFileSpec& folder,
                                    JpegQualityCode quality) = 0;
     virtual void OnTasksChanged() = 0;
@@ -413,8 +413,8 @@ private:
     bool HasRoomFor(std::int64_t bytes) const;
     CRawImageFile* FindInBrowser(const CFileSpec& file) const;
 
-    CaptureResult RunCapture(const std::function<void()>& onPrepared, bool temporary);
-    CaptureResult RunFetch(const std::function<void()>& onPrepared, bool temporary, bool& isReported);
+    CaptureResult RunCapture(bool temporary);
+    CaptureResult RunFetch(bool temporary, bool& isReported);
     bool HoldsBackWaitingPicture();
     void PrepareCamera(const CPlanesLease& planes, bool temporary);
     CaptureResult ShootInto(const CPlanesLease& planes, const CFileSpec& target);

@@ -55,13 +55,12 @@ CaptureKind CCaptureFlow::GetCaptureKind() const {
     return m_imageData.GetCorrection()->GetApplyUSM() ? CaptureKind::kSharpened : CaptureKind::kNormal;
 }
 
-CaptureResult CCaptureFlow::Capture(const std::function<void()>& onPrepared, bool temporary) {
+CaptureResult CCaptureFlow::Capture(bool temporary) {
     // The progress keeps the message loop alive, and with it the command that leads here.
     if (m_bShooting) return CaptureResult::kFailed;
     const bool isFetch = m_pCamera && m_pCamera->GetBackStatus() == BackStatus::kImageWaiting;
     bool isReported = false;
-    CaptureResult result =
-        isFetch ? RunFetch(onPrepared, temporary, isReported) : RunCapture(onPrepared, temporary);
+    CaptureResult result = isFetch ? RunFetch(temporary, isReported) : RunCapture(temporary);
     if (result == CaptureResult::kOK) ShowCaptureWarning();
     if (result == CaptureResult::kNotPossible && !m_bCameraReady) result = CaptureResult::kCameraNotReady;
     // The user who has stopped it knows.
@@ -83,11 +82,10 @@ void CCaptureFlow::ReportFailure(CaptureResult result) const {
 }
 
 // `isReported` is set when the automatic retry fails like the attempt before it.
-CaptureResult CCaptureFlow::RunFetch(const std::function<void()>& onPrepared, bool temporary,
-                                     bool& isReported) {
+CaptureResult CCaptureFlow::RunFetch(bool temporary, bool& isReported) {
     const std::optional<FailedFetch> before = std::exchange(m_failedFetch, std::nullopt);
     const std::int32_t waitingBefore = m_pCamera->GetProtocol()->CountStoredImages();
-    const CaptureResult result = RunCapture(onPrepared, temporary);
+    const CaptureResult result = RunCapture(temporary);
     if (result == CaptureResult::kOK || result == CaptureResult::kCancelled) return result;
     m_pCamera->GetProtocol()->KeepWaitingImage();
 
@@ -99,13 +97,12 @@ CaptureResult CCaptureFlow::RunFetch(const std::function<void()>& onPrepared, bo
     return result;
 }
 
-CaptureResult CCaptureFlow::RunCapture(const std::function<void()>& onPrepared, bool temporary) {
+CaptureResult CCaptureFlow::RunCapture(bool temporary) {
     if (m_preferences.GetCameraType() == kBodyNone) return CaptureResult::kNoCameraBody;
     if (!m_pCamera) return CaptureResult::kFailed;
     const ScopedValue shooting(m_bShooting, true);
     const CPlanesLease planes(*m_pCamera);
     PrepareCamera(planes, temporary);
-    if (onPrepared) onPrepared();
     if (!HasRoomFor(m_pCamera->EstimateCaptureFileSize(m_nCaptureType))) return CaptureResult::kNoDiskSpace;
 
     CFileSpec target = m_pThumbnailHandler->GetNewImageFileSpec();

@@ -109,6 +109,7 @@ PendingStatus CCaptureFlow::FinishHandOver() {
 
 bool CCaptureFlow::ShowFinishedCapture(const CFileSpec& file) {
     const TransferImage& image = *m_pTransfer;
+    StopPreviewRendering();
     if (image.mask) {
         *m_pMask = *image.mask;
         m_pMask->SetRotation(0);

@@ -376,7 +376,7 @@ TEST_F(ToolJourney, CustomWhiteInterruptsTheDevelopmentOfACapture) {
         {
             // Keeps the timer from ending the development, and from taking it up again.
             const CBusyLock busy;
-            user.Do([&] { EXPECT_EQ(flow.Capture({}, true), CaptureResult::kOK); });
+            user.Do([&] { EXPECT_EQ(flow.Capture(true), CaptureResult::kOK); });
             ASSERT_NE(flow.GetActiveCapture(), nullptr);
             user.Click(user.Control(question, IDOK));
             user.WaitUntil([&] { return window.GetDlgItem(kActive)->IsWindowVisible(); });

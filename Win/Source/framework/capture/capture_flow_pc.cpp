@@ -123,6 +123,10 @@ void CCaptureFlowPC::AttachPreviewCallback(CPreviewLineHandler& handler) {
     handler.SetProgressCallback(m_windows.previewLinesRendered);
 }
 
+void CCaptureFlowPC::StopPreviewRendering() {
+    Tell(m_windows.stopPreviewRendering);
+}
+
 std::string CCaptureFlowPC::AskNeutralizationPresetName(const std::string& baseName) {
     CGetText dialog(GetLocalizedString("Neutralization Preset based on ", kPresetPromptText) + baseName,
                     CWnd::GetForegroundWindow());

@@ -18,6 +18,8 @@ struct CaptureWindows {
     // The preview's picture for an image of this size, which is the one before mirroring and rotation.
     std::function<ViewBits(std::int32_t width, std::int32_t height)> getPreviewView;
     RowsDrawn previewLinesRendered;
+    // Returns when no worker draws the preview.
+    std::function<void()> stopPreviewRendering;
     // In the status bar; a negative fraction clears it.
     std::function<void(const char* label, double fraction)> showProgress;
     // Also selects the current file's setting again.
@@ -60,6 +62,7 @@ protected:
                                                             std::uint16_t* output) override;
     ViewBits GetPreviewView(std::int32_t width, std::int32_t height) override;
     void AttachPreviewCallback(CPreviewLineHandler& handler) override;
+    void StopPreviewRendering() override;
     bool SavePreviewAsJpeg(CRawImageFile& file, PreviewImage image, const CFileSpec& folder,
                            JpegQualityCode quality) override;
     void OnTasksChanged() override;

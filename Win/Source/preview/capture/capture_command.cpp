@@ -176,8 +176,7 @@ bool CPreviewWindow::TakePicture() {
     GetImageData()->SelectImageSource(kSourceFile);
     OnTypeChanged();
     SetCaptureType(static_cast<CaptureType>(GetImageDescription()->GetCaptureType()));
-    const CaptureResult result =
-        m_pCaptureFlow->Capture([this] { m_pPreview->StopRendering(); }, m_bTemporaryCapture);
+    const CaptureResult result = m_pCaptureFlow->Capture(m_bTemporaryCapture);
     GetImageData()->GetProgress()->End();
     if (IsAppQuitting()) return false;
     if (result == CaptureResult::kOK) {

@@ -148,8 +148,6 @@ bool CPreviewWindow::HasLargeImage() const {
 
 PendingStatus CPreviewWindow::CheckFullReady() {
     if (!m_pCaptureFlow || IsModalDialogOpen()) return PendingStatus::kNothing;
-    // The last step of a hand-over replaces what the renderers read.
-    if (m_pCaptureFlow->GetPendingState() == PendingState::kFinishing) m_pPreview->StopRendering();
     const PendingStatus status = m_pCaptureFlow->ProcessPending();
     if (status == PendingStatus::kNothing) return status;
 

@@ -190,6 +190,7 @@ CaptureWindows CPreviewWindow::MakeCaptureWindows() {
     CaptureWindows windows;
     windows.getPreviewView = std::bind_front(&CPreviewWindow::GetPreviewBits, this);
     windows.previewLinesRendered = std::bind_front(&CPreviewWindow::OnPreviewLinesReady, this);
+    windows.stopPreviewRendering = [this] { m_pPreview->StopRendering(); };
     windows.showProgress = std::bind_front(&CPreviewWindow::ShowProgress, this);
     windows.refreshSetupList = [this] { OnFileSettingAdded(); };
     windows.displayImageFile = [this](const CFileSpec& file) { DisplayImageFile(file); };

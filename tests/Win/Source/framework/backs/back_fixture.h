@@ -88,7 +88,7 @@ protected:
 
     CaptureResult Capture(CaptureType type = CaptureType::kSingleShot) {
         description.SetCaptureType(static_cast<std::int32_t>(type));
-        return flow->Capture({}, false);
+        return flow->Capture(false);
     }
     ProcessResult Develop(const CFileSpec& file) {
         struct : CProgress {

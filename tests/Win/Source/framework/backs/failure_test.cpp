@@ -437,7 +437,7 @@ INSTANTIATE_TEST_SUITE_P(Backs, EachBack, testing::Values(Family::Old, Family::B
 TEST_F(BackFailure, ASecondCaptureAndTheEndMayComeWhileTheFirstIsDeveloped) {
     Attach(Family::Old);
     ASSERT_TRUE(Connect());
-    ASSERT_EQ(flow->Capture({}, true), CaptureResult::kOK);
+    ASSERT_EQ(flow->Capture(true), CaptureResult::kOK);
     const CFileSpec temporary = flow->GetActiveCapture()->GetFileSpec();
     back->SetLight(0.25f);
     ASSERT_EQ(Capture(), CaptureResult::kOK);
@@ -448,7 +448,7 @@ TEST_F(BackFailure, ASecondCaptureAndTheEndMayComeWhileTheFirstIsDeveloped) {
     ExpectChart(SaveCards(temporary, "first.tif"));
     ExpectChart(SaveCards(File("Image 1.qvx"), "second.tif"), 0.25);
 
-    ASSERT_EQ(flow->Capture({}, true), CaptureResult::kOK);
+    ASSERT_EQ(flow->Capture(true), CaptureResult::kOK);
     SetAppQuitting(true);
     flow.reset();
     EXPECT_TRUE(CRawImageFile(File("Image 1.qvx")).IsUnprocessedCapture());

@@ -284,7 +284,7 @@ TEST_F(OldBackShooting, TwoHundredCapturesLeaveNothingBehind) {
             ASSERT_EQ(Capture(), CaptureResult::kOK);
             if (i % 20 == 0) {
                 ASSERT_EQ(Develop(File("Image 1.qvx")), ProcessResult::kOK);
-                ASSERT_EQ(flow->Capture({}, true), CaptureResult::kOK);
+                ASSERT_EQ(flow->Capture(true), CaptureResult::kOK);
             }
             flow->RemoveFile(File("Image 1.qvx"));
         }

@@ -69,7 +69,7 @@ protected:
     }
     CFileSpec TakeFourShots() {
         description.SetCaptureType(static_cast<std::int32_t>(CaptureType::kFourShot));
-        EXPECT_EQ(flow->Capture({}, false), CaptureResult::kOK);
+        EXPECT_EQ(flow->Capture(false), CaptureResult::kOK);
         return flow->GetCurrentImageSpec();
     }
     CRGBPixel GetPreviewCentre() { return imageData.GetPreviewBuffer()->GetPixelAt(0.5, 0.5); }
@@ -80,17 +80,17 @@ protected:
 
 TEST_F(CameraRoadTest, ARefusedOrFailedShotLeavesNoFile) {
     preferences.SetCameraType(kBodyNone);
-    EXPECT_EQ(flow->Capture({}, false), CaptureResult::kNoCameraBody);
+    EXPECT_EQ(flow->Capture(false), CaptureResult::kNoCameraBody);
     preferences.SetCameraType(kBodyGeneric);
     browser.freeKB = (camera->EstimateCaptureFileSize(CaptureType::kSingleShot) >> 10) + 99;
-    EXPECT_EQ(flow->Capture({}, false), CaptureResult::kNoDiskSpace);
+    EXPECT_EQ(flow->Capture(false), CaptureResult::kNoDiskSpace);
     ++browser.freeKB;
     camera->result = SimulationResult::kNotAvailable;
-    EXPECT_EQ(flow->Capture({}, false), CaptureResult::kFailed);
+    EXPECT_EQ(flow->Capture(false), CaptureResult::kFailed);
     camera->result = SimulationResult::kOK;
     {
         const FullDisk full(2000000);
-        EXPECT_EQ(flow->Capture({}, false), CaptureResult::kNoDiskSpace);
+        EXPECT_EQ(flow->Capture(false), CaptureResult::kNoDiskSpace);
     }
     EXPECT_THAT(messages, ElementsAre(HasSubstr("camera body"), HasSubstr("disk space"), HasSubstr("failed"),
                                       HasSubstr("disk space")));
@@ -104,7 +104,7 @@ TEST_F(CameraRoadTest, OnlyAChangeToOrFromASixteenShotClearsTheCrop) {
     const auto keepsCrop = [this](CaptureType type) {
         description.SetCrop(1, 1, 3, 2);
         description.SetCaptureType(static_cast<std::int32_t>(type));
-        EXPECT_EQ(flow->Capture({}, false), CaptureResult::kNoDiskSpace);
+        EXPECT_EQ(flow->Capture(false), CaptureResult::kNoDiskSpace);
         return description.HasCrop();
     };
     EXPECT_TRUE(keepsCrop(CaptureType::kFourShot));
@@ -115,8 +115,8 @@ TEST_F(CameraRoadTest, OnlyAChangeToOrFromASixteenShotClearsTheCrop) {
 
 TEST_F(CameraRoadTest, AShotBecomesTheCurrentImageAndTakesOtherGains) {
     correction.SetContrast(12);
-    camera->onShot = [this] { EXPECT_EQ(flow->Capture({}, false), CaptureResult::kFailed); };
-    ASSERT_EQ(flow->Capture({}, false), CaptureResult::kOK);
+    camera->onShot = [this] { EXPECT_EQ(flow->Capture(false), CaptureResult::kFailed); };
+    ASSERT_EQ(flow->Capture(false), CaptureResult::kOK);
     EXPECT_THAT(messages, IsEmpty());
     const CFileSpec file = File("Image 1.qvx");
     EXPECT_TRUE(browser.highlighted.IsEqual(file));
@@ -183,7 +183,7 @@ TEST_F(CameraRoadTest, AModifyRunChangesAllOfAFileOrNothingWheneverTheDiskFills)
 }
 
 TEST_F(CameraRoadTest, OtherGainsWaitForTheJobThatReadsTheFile) {
-    ASSERT_EQ(flow->Capture({}, false), CaptureResult::kOK);
+    ASSERT_EQ(flow->Capture(false), CaptureResult::kOK);
     const CFileSpec file = File("Image 1.qvx");
     CTaskManager& tasks = flow->GetTaskManager();
     for (const bool saves : {true, false}) {
@@ -211,7 +211,10 @@ TEST_F(CameraRoadTest, ProcessingFillsTheFileOrLeavesItAsItWas) {
     EXPECT_EQ(flow->ProcessPending(), PendingStatus::kNotWritten);
     EXPECT_TRUE(CRawImageFile(file).IsUnprocessedCapture());
 
+    bool stoppedInTime = false;
+    onStopRendering = [&] { stoppedInTime = !flow->IsLoadedProcessed(); };
     ASSERT_EQ(flow->ProcessFileNow(progress, file), ProcessResult::kOK);
+    EXPECT_TRUE(stoppedInTime) << "The large copy was replaced while it may be drawn.";
     EXPECT_EQ(flow->ProcessPending(), PendingStatus::kImageReady);
     EXPECT_EQ(browser.FindImage(file)->GetWidth(), 3072);
     EXPECT_TRUE(flow->IsLoadedProcessed());
@@ -251,7 +254,7 @@ TEST_F(CameraRoadTest, TheCropIsStoredOnlyWhereItFitsTheNewPicture) {
         // The picture is 3072 x 2048 pixels, or 2048 x 3072.
         description.SetCrop(2100 * 2.54f / 300, 2.54f, 3000 * 2.54f / 300, 5.08f);
         camera->onShot = [&, rotation] { camera->GetRawProcessor()->SetRotation(rotation); };
-        EXPECT_EQ(flow->Capture({}, false), CaptureResult::kOK);
+        EXPECT_EQ(flow->Capture(false), CaptureResult::kOK);
         return CRawImageFile(flow->GetCurrentImageSpec()).GetCurrentSetting()->GetDescription()->HasCrop();
     };
     EXPECT_TRUE(storesCrop(0));
@@ -278,7 +281,7 @@ TEST_F(CameraRoadTest, TasksDevelopTheCropOrTheWholeCapture) {
 TEST_F(CameraRoadTest, EachJobOfABatchSavesItsCaptureAsItIsWhenItsTurnComes) {
     for (const std::uint16_t level : {8000, 5000, 12000}) {
         camera->level = level;
-        ASSERT_EQ(flow->Capture({}, false), CaptureResult::kOK);
+        ASSERT_EQ(flow->Capture(false), CaptureResult::kOK);
     }
     const auto queue = [this](int number, const char* target) {
         const std::string source = "Image " + std::to_string(number) + ".qvx";
@@ -312,11 +315,11 @@ TEST_F(CameraRoadTest, EachJobOfABatchSavesItsCaptureAsItIsWhenItsTurnComes) {
 }
 
 TEST_F(CameraRoadTest, AShotStopsTheProcessingOfATemporaryOneWhichIsTakenUpLater) {
-    ASSERT_EQ(flow->Capture({}, true), CaptureResult::kOK);
+    ASSERT_EQ(flow->Capture(true), CaptureResult::kOK);
     EXPECT_TRUE(flow->GetActiveCapture()->GetFileSpec().IsTempFile());
     EXPECT_FALSE(flow->IsCurrentImageReal());
     EXPECT_EQ(flow->GetNameToPropose(flow->GetCurrentImageSpec()), "Image 1");
-    ASSERT_EQ(flow->Capture({}, false), CaptureResult::kOK);
+    ASSERT_EQ(flow->Capture(false), CaptureResult::kOK);
     EXPECT_EQ(flow->GetNameToPropose(flow->GetCurrentImageSpec()), "Image 1");
     EXPECT_EQ(flow->GetActiveCapture(), nullptr);
 
@@ -331,7 +334,7 @@ TEST_F(CameraRoadTest, AShotStopsTheProcessingOfATemporaryOneWhichIsTakenUpLater
 }
 
 TEST_F(CameraRoadTest, NothingIsDevelopedWhileThePlanesAreLent) {
-    ASSERT_EQ(flow->Capture({}, true), CaptureResult::kOK);
+    ASSERT_EQ(flow->Capture(true), CaptureResult::kOK);
     ASSERT_NE(flow->GetActiveCapture(), nullptr);
     {
         const CPlanesLease planes(*camera);

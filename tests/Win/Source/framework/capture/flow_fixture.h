@@ -135,6 +135,9 @@ protected:
             view.assign(4 * std::size_t(width) * height, 0);
             return ViewBits{view.data(), 4 * width, width, height};
         };
+        windows.stopPreviewRendering = [this] {
+            if (onStopRendering) onStopRendering();
+        };
         flow.reset();
         flow.emplace(CaptureFlowParts{.imageData = imageData,
                                       .preferences = preferences,
@@ -182,6 +185,7 @@ protected:
     Scanner* scanner;
     PlainBrowser browser;
     std::vector<std::uint8_t> view;
+    std::function<void()> onStopRendering;
     std::vector<CaptureEvent> events;
     std::optional<CCaptureFlowPC> flow;
 };
