@@ -20,13 +20,13 @@
 #include "engine/imagemodel/image_correction.h"
 #include "engine/imagemodel/image_description.h"
 #include "engine/pipeline/drawn_rows.h"
-#include "engine/pipeline/image_directory.h"
 #include "engine/pipeline/line_settings.h"
 #include "engine/pipeline/scanner.h"
 #include "engine/pipeline/statistics/histogram.h"
 
 class CFilmRepairManager;
 class CImageBuffer;
+class CImageDirectory;
 class CImageSetting;
 class CLineHandler;
 class CNewFile;
@@ -226,7 +226,7 @@ protected:
     virtual void Yield() {}
     // What the application brings: the source that reads files, and the directory of an output file.
     virtual std::unique_ptr<CScanner> CreateFileScanner() { return nullptr; }
-    virtual std::unique_ptr<CImageDirectory> CreateDirectory(CStream& output) { return nullptr; }
+    virtual std::unique_ptr<CImageDirectory> CreateDirectory(CStream& output);
 
     std::unique_ptr<CScanner> m_deviceScanner;
     std::unique_ptr<CScanner> m_fileScanner;

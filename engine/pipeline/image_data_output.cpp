@@ -8,6 +8,7 @@
 #include "engine/pipeline/display_correction.h"
 #include "engine/pipeline/film_repair/film_repair_manager.h"
 #include "engine/pipeline/image_data.h"
+#include "engine/pipeline/image_directory.h"
 #include "engine/pipeline/image_rotation.h"
 #include "engine/pipeline/line_correction.h"
 #include "engine/pipeline/line_handler.h"
@@ -35,6 +36,10 @@ ScanStatus CImageData::SaveProcessedImage(CNewFile& file, const char* title,
     const ScanStatus status = SaveProcessedImage(file.GetStream(), title, onRotation);
     if (IsWholeScan(status)) file.Commit();
     return status;
+}
+
+std::unique_ptr<CImageDirectory> CImageData::CreateDirectory(CStream& output) {
+    return nullptr;
 }
 
 bool CImageData::CreateTiffDirectory(CStream& output) {
