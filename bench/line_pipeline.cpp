@@ -10,6 +10,7 @@
 #include "engine/pipeline/image_data.h"
 #include "engine/pipeline/line_correction.h"
 #include "engine/pipeline/output_line_handlers.h"
+#include "engine/pipeline/statistics/picture_histograms.h"
 #include "tests/support/engine/plain_colors.h"
 #include "tests/support/engine/scripted_scanner.h"
 
@@ -172,8 +173,7 @@ BENCHMARK(PreviewRead)->Unit(benchmark::kMillisecond);
 
 void PreviewHistograms(benchmark::State& state) {
     MeasurePreview(state, [](BenchImage& image, const CImageBuffer&) {
-        CImageData::HistogramBins bins;
-        image.ComputeHistograms(false, bins, bins, bins, bins);
+        benchmark::DoNotOptimize(image.ComputeHistograms(false).GetBins());
     });
 }
 BENCHMARK(PreviewHistograms)->Unit(benchmark::kMillisecond);

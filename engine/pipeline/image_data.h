@@ -22,7 +22,6 @@
 #include "engine/pipeline/drawn_rows.h"
 #include "engine/pipeline/line_settings.h"
 #include "engine/pipeline/scanner.h"
-#include "engine/pipeline/statistics/histogram.h"
 
 class CFilmRepairManager;
 class CImageBuffer;
@@ -30,6 +29,7 @@ class CImageDirectory;
 class CImageSetting;
 class CLineHandler;
 class CNewFile;
+class CPictureHistograms;
 class CSetupHandler;
 class CStream;
 class CStreamMemory;
@@ -150,19 +150,8 @@ public:
 
     // --- Measurements ---
 
-    using HistogramBins = std::array<std::uint8_t, 256>;
-    // Bins in per cent of the largest one. Counts source levels (raw) or corrected ones.
-    void ComputeHistograms(bool raw, HistogramBins& red, HistogramBins& green, HistogramBins& blue,
-                           HistogramBins& combined);
-    const CHistogram& GetHistogram(std::int32_t set, std::int32_t channel) const {
-        return m_histograms[set][channel];
-    }
-    float GetAverageLevel() const { return m_averageLevel; }
-    std::uint16_t GetMaximumLevel() const { return m_maximumLevel; }
-    // The fraction of the samples of a set that have the highest level.
-    float GetClippedShare(std::int32_t set) const;
-    // The highest level that clips at most 0.8 % of the samples.
-    std::int32_t GetHistogramClipLevel() const;
+    // Of the crop's source levels (raw) or corrected ones.
+    CPictureHistograms ComputeHistograms(bool raw);
 
     // Pixels other than the preview's, with 16-bit samples.
     struct PixelSource {
@@ -255,11 +244,6 @@ private:
     std::unique_ptr<CImageBuffer> m_previewBuffer;
     std::int32_t m_previewPixelCount = 0;
     std::atomic<bool> m_stopRequested = false;
-
-    float m_averageLevel = 0.0f;
-    std::uint16_t m_maximumLevel = 0;
-    // Source levels, then corrected ones; red, green and blue.
-    std::array<std::array<CHistogram, 3>, 2> m_histograms;
 
     bool m_makesJpeg = false;
     bool m_rawMode = false;

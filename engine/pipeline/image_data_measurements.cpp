@@ -9,6 +9,7 @@
 #include "engine/pipeline/image_buffer.h"
 #include "engine/pipeline/image_data.h"
 #include "engine/pipeline/sample_levels.h"
+#include "engine/pipeline/statistics/picture_histograms.h"
 
 using RGBLevels = CImageCorrection::RGBLevels;
 
@@ -90,69 +91,14 @@ std::array<Counts, 3> CountLevels(const CImageBuffer& preview, const CXRect& par
     return counts;
 }
 
-std::uint32_t FindLargestCount(const Counts& counts) {
-    // Clipped samples would dwarf all others.
-    return *std::max_element(counts.begin() + 1, counts.end() - 1);
-}
-
-// A level that has samples shows at least a trace.
-void FillBins(const Counts& counts, std::uint32_t largest, CImageData::HistogramBins& bins) {
-    largest = std::max(largest, 1u);
-    for (std::size_t i = 0; i < bins.size(); ++i) {
-        const std::uint64_t percent = std::min<std::uint64_t>(std::uint64_t{counts[i]} * 100 / largest, 255);
-        bins[i] = static_cast<std::uint8_t>(counts[i] > 1 ? std::max<std::uint64_t>(percent, 1) : percent);
-    }
-}
-
 }  // namespace
 
-void CImageData::ComputeHistograms(bool raw, HistogramBins& red, HistogramBins& green, HistogramBins& blue,
-                                   HistogramBins& combined) {
+CPictureHistograms CImageData::ComputeHistograms(bool raw) {
     const ChannelTables tables = GetLevelTables(raw);
     const CXRect crop = GetPreviewCrop();
     std::array<Counts, 3> counts{};
     if (crop.Width() > 2 && crop.Height() > 2) counts = CountLevels(*m_previewBuffer, crop, tables);
-
-    Counts sums;
-    std::uint64_t sampleCount = 0;
-    std::uint64_t levelSum = 0;
-    m_maximumLevel = 0;
-    for (std::size_t level = 0; level < sums.size(); ++level) {
-        sums[level] = counts[0][level] + counts[1][level] + counts[2][level];
-        sampleCount += sums[level];
-        levelSum += sums[level] * level;
-        if (sums[level] > 0) m_maximumLevel = static_cast<std::uint16_t>(level);
-    }
-    m_averageLevel = sampleCount > 0 ? static_cast<float>(double(levelSum) / sampleCount) : 0.0f;
-    for (std::size_t c = 0; c < counts.size(); ++c) {
-        m_histograms[raw ? 0 : 1][c].SetCounts(counts[c]);
-    }
-
-    const std::uint32_t largest =
-        std::max({FindLargestCount(counts[0]), FindLargestCount(counts[1]), FindLargestCount(counts[2])});
-    FillBins(counts[0], largest, red);
-    FillBins(counts[1], largest, green);
-    FillBins(counts[2], largest, blue);
-    FillBins(sums, FindLargestCount(sums), combined);
-}
-
-float CImageData::GetClippedShare(std::int32_t set) const {
-    std::uint64_t clipped = 0;
-    std::uint64_t total = 0;
-    for (const CHistogram& histogram : m_histograms[set]) {
-        clipped += histogram.GetCounts().back();
-        total += histogram.GetTotal();
-    }
-    return total > 0 ? static_cast<float>(double(clipped) / total) : 0.0f;
-}
-
-std::int32_t CImageData::GetHistogramClipLevel() const {
-    std::int32_t highest = 0;
-    for (const CHistogram& histogram : m_histograms[0]) {
-        // The 0.8 per cent are the histogram's own default.
-        if (histogram.GetTotal() > 0) highest = std::max(highest, histogram.GetHighlightLevel(0));
-    }
-    return highest;
+    return CPictureHistograms(counts);
 }
 
 // --- Colour pickers ---
@@ -242,10 +188,9 @@ void CImageData::FindLevelsByExtremes(const CXRect& crop, RGBLevels& shadow, RGB
 }
 
 void CImageData::FindLevelsByHistograms(RGBLevels& shadow, RGBLevels& highlight) {
-    HistogramBins unused;
-    ComputeHistograms(true, unused, unused, unused, unused);
-    for (std::size_t c = 0; c < shadow.size(); ++c) {
-        const CHistogram& histogram = m_histograms[0][c];
+    const CPictureHistograms histograms = ComputeHistograms(true);
+    for (std::int32_t c = 0; c < 3; ++c) {
+        const CHistogram& histogram = histograms.GetHistogram(c + 1);
         const std::int32_t dark = histogram.GetShadowLevel(m_correction->GetAutoShadow());
         const std::int32_t bright = histogram.GetHighlightLevel(m_correction->GetAutoHighlight());
         shadow[c] = static_cast<std::uint16_t>(dark << 6);

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "engine/pipeline/image_buffer.h"
+#include "engine/pipeline/statistics/picture_histograms.h"
 #include "tests/engine/pipeline/image_fixture.h"
 
 namespace {
@@ -38,38 +39,20 @@ TEST_F(MeasurementTest, CountsTheLevelsOfTheCrop) {
                       : std::array<std::uint16_t, 3>{200 * 64, 200 * 64, 16383};
     });
     SetCropPixels(25, 20, 75, 60);
-    CImageData::HistogramBins red, green, blue, combined;
-    image.ComputeHistograms(true, red, green, blue, combined);
-    EXPECT_EQ(image.GetHistogram(0, 0).GetCounts()[100], 1000u);
-    EXPECT_EQ(image.GetHistogram(0, 0).GetCounts()[200], 1000u);
-    EXPECT_EQ(red[100], 100);
-    EXPECT_EQ(green[50], 100);
-    EXPECT_EQ(combined[200], 100);
-    EXPECT_EQ(combined[100], 50);
-    // Clipped samples are counted, but don't set the scale.
-    EXPECT_EQ(blue[255], 100);
-    EXPECT_EQ(image.GetMaximumLevel(), 255);
-    EXPECT_NEAR(image.GetAverageLevel(), (100 + 50 + 10 + 200 + 200 + 255) / 6.0, 0.01);
-    EXPECT_FLOAT_EQ(image.GetClippedShare(0), 1 / 6.0f);
-    EXPECT_EQ(image.GetHistogramClipLevel(), 255);
+    const CPictureHistograms histograms = image.ComputeHistograms(true);
+    EXPECT_EQ(histograms.GetHistogram(1).GetCounts()[100], 1000u);
+    EXPECT_EQ(histograms.GetHistogram(1).GetCounts()[200], 1000u);
+    EXPECT_EQ(histograms.GetHistogram(2).GetCounts()[50], 1000u);
+    EXPECT_EQ(histograms.GetHistogram(3).GetCounts()[255], 1000u);
+
+    // The corrected levels have their own.
+    image.correction.SetGamma(1.0f);
+    image.PrepareCorrections();
+    EXPECT_EQ(image.ComputeHistograms(true).GetHistogram(1).GetCounts()[100], 1000u);
+    EXPECT_EQ(image.ComputeHistograms(false).GetHistogram(1).GetCounts()[100], 0u);
 
     SetCropPixels(25, 20, 27, 60);
-    image.ComputeHistograms(false, red, green, blue, combined);
-    EXPECT_EQ(image.GetHistogram(1, 0).GetTotal(), 0u);
-}
-
-TEST_F(MeasurementTest, HistogramsShowRareLevelsBesideClippedOnes) {
-    Fill([](std::int32_t x, std::int32_t y) {
-        const std::int32_t level = x > 20 ? 255 : x > 0 || y > 2 ? 100 : y == 2 ? 60 : 50;
-        const auto sample = static_cast<std::uint16_t>(level << 6);
-        return std::array<std::uint16_t, 3>{sample, sample, sample};
-    });
-    CImageData::HistogramBins red, green, blue, combined;
-    image.ComputeHistograms(true, red, green, blue, combined);
-    EXPECT_EQ(red[100], 100);
-    EXPECT_EQ(red[255], 255);
-    EXPECT_EQ(red[50], 1) << "two pixels";
-    EXPECT_EQ(red[60], 0) << "a single one";
+    EXPECT_EQ(image.ComputeHistograms(false).GetHistogram(0).GetTotal(), 0u);
 }
 
 TEST_F(MeasurementTest, PicksPixelsThroughRotation) {

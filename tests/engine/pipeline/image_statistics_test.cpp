@@ -1,7 +1,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "engine/pipeline/statistics/histogram.h"
+#include "engine/pipeline/statistics/picture_histograms.h"
 #include "engine/pipeline/statistics/stat_histogram.h"
 #include "engine/pipeline/statistics/stat_line_variance.h"
 #include "engine/pipeline/statistics/stat_rolling_average.h"
@@ -35,6 +35,40 @@ TEST(HistogramTest, FindsClippedLevels) {
     EXPECT_EQ(histogram.GetShadowLevel(0), 3);
     EXPECT_EQ(histogram.GetHighlightLevel(5), 10);
     EXPECT_EQ(histogram.GetHighlightLevel(-1), 200);
+}
+
+TEST(PictureHistogramsTest, MeasureAllColoursTogether) {
+    std::array<CHistogram::Counts, 3> counts{};
+    counts[0][100] = counts[0][200] = counts[1][50] = counts[1][200] = counts[2][10] = counts[2][255] = 1000;
+    const CPictureHistograms histograms(counts);
+    EXPECT_NEAR(histograms.GetAverageLevel(), (100 + 50 + 10 + 200 + 200 + 255) / 6.0, 0.01);
+    EXPECT_EQ(histograms.GetMaximumLevel(), 255);
+    EXPECT_FLOAT_EQ(histograms.GetClippedShare(), 1 / 6.0f);
+    EXPECT_EQ(histograms.GetHistogramClipLevel(), 255);
+
+    const CPictureHistograms nothing({});
+    EXPECT_EQ(nothing.GetAverageLevel(), 0);
+    EXPECT_EQ(nothing.GetMaximumLevel(), 0);
+    EXPECT_EQ(nothing.GetClippedShare(), 0);
+    EXPECT_EQ(nothing.GetHistogramClipLevel(), 0);
+}
+
+TEST(PictureHistogramsTest, DrawRareLevelsBesideClippedOnes) {
+    std::array<CHistogram::Counts, 3> counts{};
+    counts[0][255] = 90000;
+    counts[0][100] = 1600;
+    counts[0][50] = 2;
+    counts[0][60] = 1;
+    counts[1][100] = 800;
+    const auto [all, red, green, blue] = CPictureHistograms(counts).GetBins();
+    EXPECT_EQ(red[255], 255) << "does not set the scale";
+    EXPECT_EQ(red[100], 100);
+    EXPECT_EQ(red[50], 1) << "two pixels";
+    EXPECT_EQ(red[60], 0) << "a single one";
+    // The colours have one scale, and all together another.
+    EXPECT_EQ(green[100], 50);
+    EXPECT_EQ(all[100], 100);
+    EXPECT_EQ(blue, CPictureHistograms::Bins());
 }
 
 TEST(StatHistogramTest, CountsEveryValueInItsBin) {

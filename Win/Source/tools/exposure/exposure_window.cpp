@@ -21,6 +21,7 @@
 #include "engine/camera/protocol/camera_back_protocol.h"
 #include "engine/foundation/application/application_services.h"
 #include "engine/foundation/texts/catalogue.h"
+#include "engine/pipeline/statistics/picture_histograms.h"
 #include "platform/window/controls/notifications.h"
 #include "platform/window/controls/static.h"
 
@@ -258,10 +259,9 @@ void CExposureWindow::UpdateExposureMeter() {
     CImageData* image = GetImageData();
     const CPreviewWindow* form = GetMainPreviewWindow();
     if (!image || !form || !form->UseCameraSetups() || !GetPreview()->HasImage()) return;
-    // The histogram window may have counted the corrected levels instead.
-    std::array<CImageData::HistogramBins, 4> bins;
-    image->ComputeHistograms(true, bins[0], bins[1], bins[2], bins[3]);
-    const int level = CExposureView::ComputeLevel(image->GetHistogramClipLevel(), image->GetClippedShare(0));
+    const CPictureHistograms histograms = image->ComputeHistograms(true);
+    const int level =
+        CExposureView::ComputeLevel(histograms.GetHistogramClipLevel(), histograms.GetClippedShare());
     m_meter.SetLevel(level);
     form->GetControls().exposureMeter.SetLevel(level);
 

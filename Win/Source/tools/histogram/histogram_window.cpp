@@ -12,6 +12,7 @@
 #include "Win/Source/shell/app.h"
 #include "engine/foundation/application/application_services.h"
 #include "engine/imagemodel/image_correction.h"
+#include "engine/pipeline/statistics/picture_histograms.h"
 
 using enum LevelMark;
 
@@ -153,8 +154,7 @@ void CHistogramWindow::UpdateHistograms() {
     if (IsAppQuitting() || GetPreviewWindow()->HasState(kStateSwitching)) return;
     GetApp()->ReapplyCurrentCrop();
     std::array<CHistogramView::Bins, 4> bins{};
-    if (GetPreview()->HasImage())
-        GetImageData()->ComputeHistograms(!ShowsOutputHistogram(), bins[1], bins[2], bins[3], bins[0]);
+    if (GetPreview()->HasImage()) bins = GetImageData()->ComputeHistograms(!ShowsOutputHistogram()).GetBins();
     for (std::size_t channel = 0; channel < m_views.size(); ++channel)
         m_views[channel].SetBins(bins[channel]);
     RefreshLabels();
