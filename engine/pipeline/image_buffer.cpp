@@ -13,6 +13,7 @@ bool CImageBuffer::SetSize(std::int32_t width, std::int32_t height) {
     m_width = width;
     m_height = height;
     m_pixelsInUse = static_cast<std::uint32_t>(pixels);
+    m_hasPicture = false;
     RewindRead();
     RewindWrite();
     return true;
@@ -20,6 +21,7 @@ bool CImageBuffer::SetSize(std::int32_t width, std::int32_t height) {
 
 std::uint16_t* CImageBuffer::GetWritableData() {
     if (m_data.use_count() > 1) m_data = std::make_shared<Samples>(*m_data);
+    m_hasPicture = true;
     return m_data->data();
 }
 
@@ -39,6 +41,7 @@ void CImageBuffer::GetLine(std::uint16_t* line) {
 
 void CImageBuffer::Clear() {
     std::fill_n(GetWritableData(), 3 * std::size_t(m_pixelsInUse), std::uint16_t{0});
+    m_hasPicture = false;
 }
 
 CRGBPixel CImageBuffer::GetPixel(std::int32_t x, std::int32_t y) const {

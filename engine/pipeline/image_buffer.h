@@ -25,6 +25,8 @@ public:
     void RewindWrite() { m_writePosition = 0; }
     // Makes the image black.
     void Clear();
+    // Whether anything was written since the image was begun or made black.
+    bool HasPicture() const { return m_hasPicture; }
 
     // Black outside of the image.
     CRGBPixel GetPixel(std::int32_t x, std::int32_t y) const;
@@ -52,4 +54,5 @@ private:
     // In pixels from the start.
     std::uint32_t m_readPosition = 0;
     std::uint32_t m_writePosition = 0;
+    bool m_hasPicture = false;
 };

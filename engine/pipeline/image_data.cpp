@@ -57,7 +57,6 @@ void CImageData::CreatePreviewBuffer() {
     const std::int64_t height = std::lround(GetFrameManager().GetMaxAspectRatio() * shortSide);
     m_previewBuffer =
         std::make_unique<CImageBuffer>(static_cast<std::uint32_t>(std::min(height * width, mostPixels)));
-    m_previewPixelCount = 0;
 }
 
 OutputMode CImageData::GetFileMode() const {

@@ -6,13 +6,11 @@
 // ScanStatus::kFinished for a normal end, ScanStatus::kCancelled, or what the source or the file said.
 #pragma once
 
-#include <array>
 #include <atomic>
 #include <cstdint>
 #include <functional>
 #include <memory>
 #include <string>
-#include <vector>
 
 #include "engine/foundation/geometry/xrect.h"
 #include "engine/foundation/streams/file_spec.h"
@@ -83,10 +81,6 @@ public:
     void PrepareCorrections();
     void CreatePreviewBuffer();
     CImageBuffer* GetPreviewBuffer() const { return m_previewBuffer.get(); }
-    // The pixels that the last preview scan filled.
-    std::int32_t GetPreviewPixelCount() const { return m_previewPixelCount; }
-    // For whoever fills the buffer in another way.
-    void SetPreviewPixelCount(std::int32_t count) { m_previewPixelCount = count; }
 
     // The size of the active source's preview, as large as the buffer allows. The source keeps it, and views
     // are made for it.
@@ -242,7 +236,6 @@ private:
     std::unique_ptr<CProgress> m_progress;
 
     std::unique_ptr<CImageBuffer> m_previewBuffer;
-    std::int32_t m_previewPixelCount = 0;
     std::atomic<bool> m_stopRequested = false;
 
     bool m_makesJpeg = false;

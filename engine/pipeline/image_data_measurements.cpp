@@ -200,7 +200,7 @@ void CImageData::FindLevelsByHistograms(RGBLevels& shadow, RGBLevels& highlight)
 
 void CImageData::MeasureLevels(std::int32_t mode) {
     const CXRect crop = GetPreviewCrop();
-    if (crop.Width() < 3 || crop.Height() < 3 || m_previewPixelCount == 0) return;
+    if (crop.Width() < 3 || crop.Height() < 3 || !m_previewBuffer->HasPicture()) return;
     RGBLevels shadow;
     RGBLevels highlight;
     if (mode == 0) {

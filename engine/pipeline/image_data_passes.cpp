@@ -50,13 +50,10 @@ ScanStatus CImageData::ScanPreview(const ViewBits& view, const RowsDrawn& rowsDr
     // Nothing is left of an area that is very long and narrow.
     if (spec.GetPixelCount() == 0 || !m_previewBuffer->SetSize(width, height)) return ScanStatus::kCancelled;
     m_previewBuffer->Clear();
-    m_previewPixelCount = 0;
 
     auto handler = std::make_unique<CPreviewLineHandler>(width, *this, view);
     handler->SetProgressCallback(rowsDrawn);
-    const ScanStatus status = ScanToHandler(std::move(handler), "R", m_previewBuffer.get(), &spec);
-    m_previewPixelCount = static_cast<std::int32_t>(m_previewBuffer->GetPixelsWritten());
-    return status;
+    return ScanToHandler(std::move(handler), "R", m_previewBuffer.get(), &spec);
 }
 
 ScanStatus CImageData::ScanToHandler(std::unique_ptr<CLineHandler> handler, const char* title,

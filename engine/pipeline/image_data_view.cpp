@@ -29,7 +29,6 @@ ScanStatus CImageData::ApplyCorrectionsToPreview(std::uint8_t* bits, std::int32_
     if (view.width <= 0 || view.height <= 0) return ScanStatus::kCancelled;
     if (!m_previewBuffer->SetSize(view.width, view.height)) return ScanStatus::kCancelled;
     m_previewBuffer->Clear();
-    m_previewPixelCount = 0;
     PrepareCorrections();
     CDisplayCorrection correction(*this, view.width);
     CSharpenedView sharpened(*this, GetPreviewSharpening(), view, rowsDrawn);
@@ -51,7 +50,6 @@ ScanStatus CImageData::ApplyCorrectionsToPreview(std::uint8_t* bits, std::int32_
         if (status != ScanStatus::kOK) break;
         source.ApplyOutputTable(line.data(), view.width);
         m_previewBuffer->PutLine(line.data());
-        m_previewPixelCount += sampleCount / 3;
         sharpened.PutLine(correction.Correct(line.data(), view.width));
 
         const std::int32_t rows = sharpened.GetRowCount();

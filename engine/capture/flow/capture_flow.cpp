@@ -229,7 +229,6 @@ void CCaptureFlow::SetPreview(std::span<const std::uint16_t> levels, std::int32_
     CImageBuffer* preview = m_imageData.GetPreviewBuffer();
     if (!preview || !preview->SetSize(width, height)) return;
     std::ranges::copy(levels, preview->GetWritableData());
-    m_imageData.SetPreviewPixelCount(width * height);
 }
 
 void CCaptureFlow::UpdatePreviewGeometry() {
@@ -287,7 +286,6 @@ void CCaptureFlow::OnCaptureLines(std::int32_t firstRow, std::int32_t rowCount, 
             keep && row < preview->GetHeight() && 3 * preview->GetWidth() == std::ssize(m_previewLine);
         PutPreviewLine(pixels, width,
                        kept ? preview->GetWritableData() + row * m_previewLine.size() : nullptr);
-        if (kept) m_imageData.SetPreviewPixelCount(preview->GetWidth() * (row + 1));
     }
 }
 

@@ -181,7 +181,6 @@ void CCaptureFlow::LoadPreviews(CRawImageFile& file) {
         file.ReadPreviewImage({preview->GetWritableData(), 3 * std::size_t(width) * height},
                               PreviewDepth::k16Bit, width, height) == RawFileStatus::kOK;
     if (!m_bPreviewFromFile) return;
-    m_imageData.SetPreviewPixelCount(width * height);
     m_nPreviewWidthSet = width;
     m_nPreviewHeightSet = height;
 }

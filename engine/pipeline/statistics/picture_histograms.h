@@ -5,7 +5,8 @@
 
 #include "engine/pipeline/statistics/histogram.h"
 
-// What was counted in a picture at one time. Channel 0 is all colours together, then come red, green and blue.
+// What was counted in a picture at one time. Channel 0 is all colours together, then come red, green and
+// blue.
 class CPictureHistograms {
 public:
     explicit CPictureHistograms(const std::array<CHistogram::Counts, 3>& colours);

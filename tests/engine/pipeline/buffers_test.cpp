@@ -17,9 +17,11 @@ TEST(ImageBufferTest, TakesLinesUpToItsSize) {
     CImageBuffer buffer(12);
     EXPECT_FALSE(buffer.SetSize(3, 4));
     ASSERT_TRUE(buffer.SetSize(3, 3));
+    EXPECT_FALSE(buffer.HasPicture());
     for (std::uint16_t y = 1; y <= 4; ++y) {
         buffer.PutLine(Line(9, y).data());
     }
+    EXPECT_TRUE(buffer.HasPicture());
     Line line(9);
     for (std::uint16_t y : {1, 2, 3, 3}) {
         buffer.GetLine(line.data());
@@ -29,6 +31,7 @@ TEST(ImageBufferTest, TakesLinesUpToItsSize) {
     EXPECT_EQ(buffer.GetPixel(3, 1).m_green, 0);
     EXPECT_EQ(buffer.GetPixel(0, -1).m_green, 0);
     buffer.Clear();
+    EXPECT_FALSE(buffer.HasPicture());
     EXPECT_EQ(buffer.GetPixel(2, 1).m_green, 0);
 }
 

@@ -16,7 +16,6 @@ struct MeasurementTest : testing::Test {
     void Fill(const std::function<std::array<std::uint16_t, 3>(std::int32_t, std::int32_t)>& picture) {
         image.CreatePreviewBuffer();
         ASSERT_TRUE(image.GetPreviewBuffer()->SetSize(100, 80));
-        image.SetPreviewPixelCount(100 * 80);
         for (std::int32_t y = 0; y < 80; ++y) {
             std::vector<std::uint16_t> line;
             for (std::int32_t x = 0; x < 100; ++x) {

@@ -255,7 +255,7 @@ TEST(PreviewScanTest, FillsThePreviewAndTheView) {
     const ViewBits bits{reinterpret_cast<std::uint8_t*>(view.data()), 900 * 4, 900, 1200};
     const auto rowsDrawn = [&](std::int32_t from, std::int32_t to) { drawn.emplace_back(from, to); };
     EXPECT_EQ(image.ScanPreview(bits, rowsDrawn), ScanStatus::kFinished);
-    EXPECT_EQ(image.GetPreviewPixelCount(), 900 * 1200);
+    EXPECT_EQ(image.GetPreviewBuffer()->GetPixelsWritten(), 900u * 1200);
     for (const std::int32_t y : {0, 599, 1199}) {
         for (const std::int32_t x : {0, 450, 899}) {
             const std::uint32_t level = image.scanner->picture(x / 2, y / 2, 0);
@@ -337,7 +337,7 @@ TEST(PreviewScanTest, LeavesNothingToMeasureWhenItFails) {
     std::vector<std::uint8_t> view(4 * spec.GetPixelCount());
     image.scanner->startStatus = ScanStatus::kNotConnected;
     EXPECT_EQ(image.ScanPreview({view.data(), 4 * width, width, height}, {}), ScanStatus::kNotConnected);
-    EXPECT_EQ(image.GetPreviewPixelCount(), 0);
+    EXPECT_FALSE(image.GetPreviewBuffer()->HasPicture());
     image.correction.SetShadow(1, 700);
     image.correction.SetHighlight(1, 15000);
     image.MeasureLevels(0);
