@@ -107,10 +107,6 @@ std::shared_ptr<CDirectoryChangeWatcher::Watch> CDirectoryChangeWatcher::Find(co
     return nullptr;
 }
 
-bool CDirectoryChangeWatcher::IsWatchingDirectory(const CString& folder) const {
-    return Find(folder) != nullptr;
-}
-
 void CDirectoryChangeWatcher::End(const std::shared_ptr<Watch>& watch) {
     {
         const std::lock_guard lock(m_guard);

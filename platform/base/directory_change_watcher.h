@@ -48,7 +48,6 @@ public:
     // filter, such as *.tif; a change of name counts when the old or the new one does.
     std::uint32_t WatchDirectory(const CString& folder, std::uint32_t changes,
                                  CDirectoryChangeHandler* handler, const CString& includeFilter = "*");
-    bool IsWatchingDirectory(const CString& folder) const;
     // When these return, the handler is not called any more except for On_WatchStopped, which they call.
     bool UnwatchDirectory(const CString& folder);
     void UnwatchAllDirectories();

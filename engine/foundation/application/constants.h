@@ -1,7 +1,5 @@
 #pragma once
 
-#include <string_view>
-
 // Names and texts that several parts of the system must agree on.
 
 // Settings files in the user's settings folder: the debug switches, and the remote-control server's.
@@ -30,6 +28,3 @@ inline constexpr const char* kBrowserFlagTexts[] = {"<D!>", "<!-!>", "<D!>==="};
 
 // How far, in pixels, a position in the preview window may lie beside what it means: a border of 7 less 2.
 inline constexpr int kPreviewPositionTolerance = 7 - 2;
-
-// Whether a device that names itself so is one of ours. Blanks around the name and letter case don't count.
-bool IsAcceptedScsiVendor(std::string_view vendor);

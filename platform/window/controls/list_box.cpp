@@ -211,11 +211,6 @@ int CListBox::SetCurSel(int index) {
     return exists ? index : LB_ERR;
 }
 
-int CListBox::SelectString(int startAfter, const char* prefix) {
-    const int index = FindString(startAfter, prefix);
-    return index < 0 ? LB_ERR : SetCurSel(index);
-}
-
 int CListBox::GetSel(int index) const {
     const NativeListBox* native = FindWithRow(this, index);
     return native ? native->Widget().item(index)->isSelected() : LB_ERR;
@@ -265,40 +260,12 @@ int CListBox::SetCaretIndex(int index, bool scroll) {
     return 0;
 }
 
-int CListBox::GetTopIndex() const {
-    const NativeListBox* native = Find(this);
-    return native ? std::max(native->Widget().indexAt(QPoint(1, 1)).row(), 0) : LB_ERR;
-}
-
-int CListBox::SetTopIndex(int index) {
-    NativeListBox* native = FindWithRow(this, index);
-    if (!native) return LB_ERR;
-    native->Widget().scrollToItem(native->Widget().item(index), QListWidget::PositionAtTop);
-    return 0;
-}
-
 int CListBox::GetItemRect(int index, CRect* rect) const {
     const NativeListBox* native = FindWithRow(this, index);
     if (!native) return LB_ERR;
     const QListWidget& widget = native->Widget();
     const QPoint origin = widget.viewport()->pos();
     *rect = FromQRect(widget.visualItemRect(widget.item(index)).translated(origin));
-    return 0;
-}
-
-int CListBox::GetItemHeight(int index) const {
-    CRect rect;
-    const NativeListBox* native = Find(this);
-    if (!native) return LB_ERR;
-    if (GetItemRect(index, &rect) != LB_ERR && rect.Height() > 0) return rect.Height();
-    return native->m_rowHeight > 0 ? native->m_rowHeight : native->Widget().fontMetrics().height() + 2;
-}
-
-int CListBox::SetItemHeight(int, int height) {
-    NativeListBox* native = Find(this);
-    if (!native) return LB_ERR;
-    native->m_rowHeight = height;
-    native->Widget().doItemsLayout();
     return 0;
 }
 

@@ -32,7 +32,6 @@ public:
     // Lists with a single selection
     int GetCurSel() const;
     int SetCurSel(int index);
-    int SelectString(int startAfter, const char* prefix);
     // Lists with LBS_MULTIPLESEL or LBS_EXTENDEDSEL; GetSel works with both kinds. -1 means every row.
     int GetSel(int index) const;
     int SetSel(int index, bool select = true);
@@ -42,11 +41,7 @@ public:
     int GetCaretIndex() const;
     int SetCaretIndex(int index, bool scroll = true);
 
-    int GetTopIndex() const;
-    int SetTopIndex(int index);
     int GetItemRect(int index, CRect* rect) const;  // in the client area
-    int GetItemHeight(int index) const;
-    int SetItemHeight(int index, int height);
     // The nearest row; `outside` tells whether the point lies beside all of them.
     int ItemFromPoint(CPoint point, bool& outside) const;
 

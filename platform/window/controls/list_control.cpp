@@ -263,13 +263,6 @@ bool CListCtrl::SetCheck(int row, bool check) {
     });
 }
 
-UINT CListCtrl::GetItemState(int row, UINT mask) const {
-    const QTreeWidgetItem* item = FindItem(this, row);
-    if (!item) return 0;
-    const bool isCurrent = Find(this)->Widget().currentItem() == item;
-    return ((item->isSelected() ? LVIS_SELECTED : 0) | (isCurrent ? LVIS_FOCUSED : 0)) & mask;
-}
-
 bool CListCtrl::SetItemState(int row, UINT state, UINT mask) {
     if (row == -1) {
         for (int i = 0; i < GetItemCount(); ++i)
@@ -297,11 +290,6 @@ bool CListCtrl::EnsureVisible(int row) {
     QTreeWidgetItem* item = FindItem(this, row);
     if (item) item->treeWidget()->scrollToItem(item);
     return item != nullptr;
-}
-
-int CListCtrl::GetTopIndex() const {
-    const NativeListControl* native = Find(this);
-    return native ? std::max(native->Row(native->Widget().itemAt(1, 1)), 0) : 0;
 }
 
 int CListCtrl::HitTest(CPoint point) const {

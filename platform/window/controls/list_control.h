@@ -40,11 +40,9 @@ public:
     bool SetCheck(int row, bool check = true);
 
     // LVIS_SELECTED and LVIS_FOCUSED
-    UINT GetItemState(int row, UINT mask) const;
     bool SetItemState(int row, UINT state, UINT mask);
     std::vector<int> GetSelectedItems() const;
     bool EnsureVisible(int row);
-    int GetTopIndex() const;
     int HitTest(CPoint point) const;  // -1 beside the rows
     bool GetItemRect(int row, CRect* rect) const;
 };

@@ -164,12 +164,6 @@ int CScrollBar::SetScrollPos(int position, bool) {
     return former;
 }
 
-void CScrollBar::GetScrollRange(int* minimum, int* maximum) const {
-    const NativeScroller* native = Find(this);
-    *minimum = native ? native->Widget().minimum() : 0;
-    *maximum = native ? native->Widget().maximum() : 0;
-}
-
 void CScrollBar::SetScrollRange(int minimum, int maximum, bool) {
     NativeScroller* native = Find(this);
     if (!native) return;
@@ -200,19 +194,4 @@ void CScrollBar::SetScrollInfo(const SCROLLINFO& info, bool redraw) {
 
 bool CSliderCtrl::Create(std::uint32_t style, const CRect& rect, CWnd* parent, UINT id) {
     return CWnd::Create("msctls_trackbar32", "", style, rect, parent, id);
-}
-
-int CSliderCtrl::GetRangeMin() const {
-    const NativeScroller* native = Find(this);
-    return native ? native->Widget().minimum() : 0;
-}
-
-int CSliderCtrl::GetRangeMax() const {
-    const NativeScroller* native = Find(this);
-    return native ? native->Widget().maximum() : 0;
-}
-
-void CSliderCtrl::SetTicFreq(int frequency) {
-    NativeScroller* native = Find(this);
-    if (native) static_cast<QSlider&>(native->Widget()).setTickInterval(frequency);
 }

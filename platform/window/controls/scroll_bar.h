@@ -12,7 +12,6 @@ public:
 
     int GetScrollPos() const;
     int SetScrollPos(int position, bool redraw = true);  // returns the former one
-    void GetScrollRange(int* minimum, int* maximum) const;
     void SetScrollRange(int minimum, int maximum, bool redraw = true);
     SCROLLINFO GetScrollInfo() const;
     void SetScrollInfo(const SCROLLINFO& info, bool redraw = true);
@@ -25,11 +24,5 @@ public:
 
     int GetPos() const { return GetScrollPos(); }
     void SetPos(int position) { SetScrollPos(position); }
-    void GetRange(int& minimum, int& maximum) const { GetScrollRange(&minimum, &maximum); }
     void SetRange(int minimum, int maximum, bool redraw = false) { SetScrollRange(minimum, maximum, redraw); }
-    int GetRangeMin() const;
-    int GetRangeMax() const;
-    void SetRangeMin(int minimum, bool redraw = false) { SetRange(minimum, GetRangeMax(), redraw); }
-    void SetRangeMax(int maximum, bool redraw = false) { SetRange(GetRangeMin(), maximum, redraw); }
-    void SetTicFreq(int frequency);
 };

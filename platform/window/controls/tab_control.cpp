@@ -115,11 +115,6 @@ bool CTabCtrl::DeleteItem(int index) {
     return true;
 }
 
-void CTabCtrl::DeleteAllItems() {
-    while (GetItemCount() > 0)
-        DeleteItem(0);
-}
-
 int CTabCtrl::GetItemCount() const {
     const NativeTabControl* native = Find(this);
     return native ? native->Tabs().count() : 0;

@@ -10,7 +10,6 @@ public:
 
     int InsertItem(int index, const char* text, HICON icon = nullptr);
     bool DeleteItem(int index);
-    void DeleteAllItems();
     int GetItemCount() const;
     CString GetItemText(int index) const;
     void SetItemText(int index, const char* text);

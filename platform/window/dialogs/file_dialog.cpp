@@ -273,14 +273,6 @@ CString CFileDialog::GetFileExt() const {
     return SplitPath(GetPathName()).extension.Mid(1);
 }
 
-CString ChooseFolder(const char* title, const char* initialFolder, CWnd* parent) {
-    CFileDialog dialog(true, nullptr, nullptr, 0, nullptr, parent);
-    dialog.m_chooseFolder = true;
-    dialog.m_title = title;
-    dialog.m_initialFolder = initialFolder;
-    return dialog.DoModal() == IDOK ? dialog.GetPathName() : CString();
-}
-
 FileDialogAnswers::FileDialogAnswers(Answer answer)
     : m_former(std::exchange(TestAnswer(), std::move(answer))) {}
 

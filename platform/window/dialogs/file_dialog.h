@@ -64,9 +64,6 @@ protected:
     friend class FileDialogAnswers;
 };
 
-// The chosen folder, or an empty text.
-CString ChooseFolder(const char* title, const char* initialFolder, CWnd* parent);
-
 // Answers file and folder dialogs while it lives, in place of the user: with paths in the program's form,
 // none for Cancel.
 class FileDialogAnswers {

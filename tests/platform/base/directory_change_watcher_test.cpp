@@ -83,7 +83,6 @@ TEST(DirectoryChangeWatcher, TellsWhatHappensToNames) {
     ASSERT_EQ(
         watcher.WatchDirectory(folder.Program(""), CDirectoryChangeWatcher::FileNames, &handler, "*.qvx"),
         0u);
-    EXPECT_TRUE(watcher.IsWatchingDirectory(folder.Program("")));
 
     const auto move = [](const std::string& from, const std::string& to) {
         std::filesystem::rename(from, to);
@@ -133,5 +132,5 @@ TEST(DirectoryChangeWatcher, FolderThatIsMissingOrVanishes) {
     std::filesystem::remove(folder.Host("sub"));
     mainThread.RunUntil([&] { return !handler.events.empty(); });
     EXPECT_THAT(handler.events, testing::ElementsAre("error 3"));
-    EXPECT_FALSE(watcher.IsWatchingDirectory(folder.Program("sub")));
+    EXPECT_FALSE(watcher.UnwatchDirectory(folder.Program("sub")));
 }

@@ -161,7 +161,6 @@ public:
         Get<CListBox>(*this, 34).SetSel(1);
         Get<CSliderCtrl>(*this, 40).SetPos(30);
         Get<CSliderCtrl>(*this, 41).SetPos(70);
-        Get<CSliderCtrl>(*this, 41).SetTicFreq(10);
         Get<CProgressCtrl>(*this, 42).SetPos(40);
         Get<CScrollBar>(*this, 44).SetScrollInfo({0, 99, 20, 40, 0});
         Get<CTabCtrl>(*this, 50).InsertItem(0, "Corrections");
