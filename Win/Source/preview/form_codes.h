@@ -45,7 +45,6 @@ enum FormState : std::uint32_t {
     // An image or a setup list is being switched: no preview updates.
     kStateSwitching = 1 << 23,
     kStateKeepCrop = 1 << 24,
-    kStateProgressShown = 1 << 25,
     // The setup combo must be refilled at the next reload of the setup list.
     kStateRefillSetups = 1 << 27,
     // No refit, no preview updates and no high-resolution regions.

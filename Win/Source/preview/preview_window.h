@@ -373,6 +373,8 @@ private:
     void ResetForDevice(bool camera);
 
     // setups/
+    // Film scanner and cameras each have a list. False when it was that one already.
+    bool ReadSetupsOf(bool camera);
     void OnSetupComboChanged();
     void ApplyChosenSetup(std::int32_t id);
     void ShowCurrentSetupInCombo();
@@ -490,7 +492,6 @@ private:
     bool m_bOperationRunning = false;
     bool m_bServiceCommandRunning = false;
     bool m_bSlideShow = false;
-    bool m_bSwitchingFile = false;
     CDeviceWatch m_deviceWatch;
     ScanKind m_nLastScanKind = ScanKind::kNone;
     std::int32_t m_nLastCaptureError = 0;

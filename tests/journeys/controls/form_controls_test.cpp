@@ -282,6 +282,12 @@ TEST_F(FormControls, ASetupKeepsWhatIsFramed) {
         Select(user, FormItem::kSetupCombo, negative);
         EXPECT_NE(Correction().GetFilmType(), kFilmPositive);
         EXPECT_EQ(GetApp()->GetPreferences()->GetCurrentSetup(), negative);
+        user.Do([&combo] {
+            combo.SetCurSel(0);
+            Form().SendMessage(WM_COMMAND, MAKEWPARAM(FormItem::kSetupCombo, CBN_SELCHANGE),
+                               reinterpret_cast<LPARAM>(combo.m_hWnd));
+        });
+        EXPECT_EQ(Text(FormItem::kSetupCombo), negative) << "the caption of a group was chosen";
         EXPECT_EQ(Image().GetRotation(), 270);
         EXPECT_TRUE(Image().GetMirror());
         EXPECT_EQ(Image().GetCropRight(), before.GetCropRight());

@@ -118,9 +118,7 @@ void CPreviewWindow::OnScanEvent(ScanEvent event, std::int32_t frameId) {
 }
 
 void CPreviewWindow::ShowProgress(const char* text, double fraction) {
-    if (!m_pCaptureFlow) return;
-    if (fraction < 0) SetState(kStateProgressShown, false);
-    if (IsAppQuitting()) return;
+    if (!m_pCaptureFlow || IsAppQuitting()) return;
     CSbEx& statusBar = GetApp()->GetMainFrame()->GetStatusBar();
     if (fraction < 0) return statusBar.SetProgress("", 100, true, -1);
 

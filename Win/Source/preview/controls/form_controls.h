@@ -61,8 +61,6 @@ public:
     CNotifySliderCtrl opacitySlider;
     CColorInfoView colorReadout;
 
-    // The last one that was accepted.
-    int lastSetupSelection = -1;
     CaptureType lastCaptureType{};
 
 private:

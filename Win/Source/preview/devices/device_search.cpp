@@ -258,14 +258,8 @@ void CPreviewWindow::ReturnToDevice() {
 }
 
 void CPreviewWindow::SwitchSetupList(bool force, bool cameraSetups) {
-    CSetupHandler* setups = GetApp()->GetSetups();
-    const bool camera = force ? cameraSetups : UseCameraSetups();
-    if (setups && setups->IsCameraList() != camera) {
-        const CWaitCursor wait;
-        setups->SwitchList(camera);
-        setups->ReadSetupList();
-        SetState(kStateRefillSetups);
-        const std::int32_t id = setups->GetDefaultSetupId();
+    if (ReadSetupsOf(force ? cameraSetups : UseCameraSetups())) {
+        const std::int32_t id = GetApp()->GetSetups()->GetDefaultSetupId();
         if (id != -1) SetCurrentSetupId(id);
     }
     SetupControlsForDevice(true);

@@ -13,12 +13,10 @@ void CPreviewWindow::SelectControllerSetup(bool intoCurrent) {
 }
 
 void CPreviewWindow::ReselectCurrentSetup(bool controllerFirst, bool intoCurrent) {
-    if (!GetApp()->GetSetups() || !m_pCaptureFlow || IsAppQuitting()) return;
-    if (m_nCurrentSetupId == -1 && !m_bSwitchingFile) return;
+    if (!GetApp()->GetSetups() || !m_pCaptureFlow || IsAppQuitting() || m_nCurrentSetupId == -1) return;
     if (controllerFirst && m_nCurrentSetupId >= kFirstControllerSetupId) SelectControllerSetup(intoCurrent);
     ReloadSetupList(false);
     if (!controllerFirst) SelectControllerSetup(intoCurrent);
-    m_bSwitchingFile = false;
 }
 
 void CPreviewWindow::OnFileSettingsChanged() {

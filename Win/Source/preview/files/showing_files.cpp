@@ -19,7 +19,6 @@
 #include "Win/Source/preview/tools/crop_tracker.h"
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/frame/main_frame.h"
-#include "common/scoped_value.h"
 #include "engine/devices/scanner/scanner_tiff.h"
 #include "engine/foundation/application/application_services.h"
 #include "engine/foundation/texts/catalogue.h"
@@ -101,14 +100,14 @@ bool CPreviewWindow::SwitchToFile(const CFileSpec& file, std::int16_t settingInd
 
 // A camera's capture can be shown with a scanner connected, and the other way round.
 void CPreviewWindow::FitControlsToFile() {
-    const ScopedValue switchingFile(m_bSwitchingFile, true);
     const DisplayState kind = m_pCaptureFlow->GetDisplayState();
     m_nCurrentSetupId = -1;
     SetState(kStateRefillSetups);
     SetupControlsForDevice(false);
     m_pCaptureFlow->SetDisplayState(kind);
     Companions::SetHistogramPickers(kind == DisplayState::kCapture);
-    ReselectCurrentSetup(false, false);
+    ReloadSetupList(false);
+    SelectControllerSetup(false);
 }
 
 // The capture controller has opened it.

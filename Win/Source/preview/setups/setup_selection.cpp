@@ -58,15 +58,20 @@ bool CPreviewWindow::UseCameraSetups() const {
 
 // --- The list ---
 
+bool CPreviewWindow::ReadSetupsOf(bool camera) {
+    CSetupHandler* setups = GetApp()->GetSetups();
+    if (!setups || setups->IsCameraList() == camera) return false;
+    const CWaitCursor wait;
+    setups->SwitchList(camera);
+    setups->ReadSetupList();
+    SetState(kStateRefillSetups);
+    return true;
+}
+
 void CPreviewWindow::ReloadSetupList(bool refillOnly) {
     CSetupHandler* setups = GetApp()->GetSetups();
     if (!setups || !m_pControls->IsAttached()) return;
-    if (setups->IsCameraList() != UseCameraSetups()) {
-        const CWaitCursor wait;
-        setups->SwitchList(UseCameraSetups());
-        setups->ReadSetupList();
-        SetState(kStateRefillSetups);
-    }
+    ReadSetupsOf(UseCameraSetups());
     if (HasState(kStateRefillSetups)) FillSetupComboBox(&m_pControls->setupCombo, setups, true);
     SetState(kStateRefillSetups, false);
     if (!refillOnly && m_nCurrentSetupId != -1) ShowCurrentSetupInCombo();
@@ -79,7 +84,6 @@ void CPreviewWindow::ShowCurrentSetupInCombo() {
     const std::int32_t id = exists ? m_nCurrentSetupId : setups.GetDefaultSetupId();
     const int item = FindSetupItem(combo, id);
     item >= 0 ? combo.SetCurSel(item) : combo.SelectFirst();
-    m_pControls->lastSetupSelection = combo.GetCurSel();
     if (combo.GetCurSel() == CB_ERR) return;
     SetCurrentSetupId(combo.GetItemValue(combo.GetCurSel()));
     if (item < 0 && !IsExtendedSetupId(id) && !HasState(kStateSwitching)) OnSetupComboChanged();
@@ -103,15 +107,12 @@ bool CPreviewWindow::ChooseSetupInCombo(std::int32_t id) {
 
 void CPreviewWindow::OnSetupComboChanged() try {
     CSetupComboBox& combo = m_pControls->setupCombo;
-    const std::int32_t id = combo.CheckCurrentSelection() ? combo.GetItemValue(combo.GetCurSel()) : -1;
-    if (id == -1) {
-        combo.SetCurSel(m_pControls->lastSetupSelection);
-        return;
-    }
+    // The captions of the groups can't be chosen.
+    if (!combo.CheckCurrentSelection()) return;
     const CFormStateScope keepList(*this, kStateRefillSetups, false);
     const CProfilePollPause pause;
     const CDeviceProfileCache cache(*GetApp()->GetColorManager());
-    ApplyChosenSetup(id);
+    ApplyChosenSetup(combo.GetItemValue(combo.GetCurSel()));
 } catch (...) {
     ReportCommandFailure(__FILE__, __LINE__);
 }
@@ -184,8 +185,7 @@ bool CPreviewWindow::SelectSetup(std::int32_t id, bool intoCurrent) {
     MakeSetupCurrent(id);
 
     CSetupComboBox& combo = m_pControls->setupCombo;
-    if (const int item = FindSetupItem(combo, id); item >= 0)
-        m_pControls->lastSetupSelection = combo.SetCurSel(item);
+    if (const int item = FindSetupItem(combo, id); item >= 0) combo.SetCurSel(item);
     if (intoCurrent && loaded) UpdateAutoFocusCheck();
     return loaded;
 }
