@@ -9,6 +9,7 @@
 #include "engine/spare/service/camera_calibration.h"
 #include "simulators/back/bank_back.h"
 #include "simulators/light_box/light_box.h"
+#include "tests/support/engine/memory_stream_factory.h"
 #include "tests/support/engine/simulated_transport.h"
 #include "tests/support/test_clock.h"
 
@@ -45,7 +46,6 @@ struct Rig {
         while (!calibration->PrepareBack())
             Sleep(50);
     }
-    ~Rig() { std::filesystem::remove_all(folder); }
 
     void CountPixels(benchmark::State& state) const {
         state.SetItemsProcessed(state.iterations() * calibration->GetLayout().SampleCount());
@@ -56,8 +56,8 @@ struct Rig {
     CSimulatedLightBox lightBox;
     SimulatedTransport transport{back};
     Camera camera;
-    std::filesystem::path folder = std::filesystem::temp_directory_path() / "lumivista-bench-calibration";
-    CCalibrationHost host{folder};
+    MemoryStreamFactory files;
+    CCalibrationHost host{CFileSpec()};
     std::optional<CCameraCalibration> calibration;
 };
 

@@ -1,5 +1,7 @@
 #include "engine/spare/service/files/calibration_host.h"
 
+#include "engine/foundation/streams/stream_factory.h"
+
 namespace {
 
 constexpr int kChannels = 4;
@@ -10,54 +12,55 @@ std::string GetFrameName(int channel, int shot) {
 
 }  // namespace
 
-CCalibrationHost::CCalibrationHost(const std::filesystem::path& folder) : m_folder(folder) {
-    std::filesystem::create_directories(folder);
-    m_runLog.open(folder / kRunLogName, std::ios::app);
-    m_dataLog.open(folder / kDataLogName, std::ios::app);
+CCalibrationHost::CCalibrationHost(const CFileSpec& folder) : m_folder(folder.GetFullPath()) {
+    gStreamFactory->CreateFolder(folder);
 }
 
-std::filesystem::path CCalibrationHost::GetPath(const std::string& name) const {
-    const bool isPlain =
-        !name.empty() && name.find_first_of("/\\") == name.npos && name.find("..") == name.npos;
-    return isPlain ? m_folder / name : std::filesystem::path();
+CFileSpec CCalibrationHost::GetFile(const std::string& name) const {
+    CFileSpec file;
+    file.SetPath(m_folder);
+    if (name.find_first_of("/\\") == name.npos && name.find("..") == name.npos) file.SetName(name);
+    return file;
+}
+
+std::unique_ptr<CStream> CCalibrationHost::OpenFile(const std::string& name) const {
+    CFileSpec file = GetFile(name);
+    file.SetReadOnly(true);
+    if (file.GetName().empty() || !gStreamFactory->FileExists(file)) return nullptr;
+    std::unique_ptr<CStream> stream = gStreamFactory->OpenFileStream(file);
+    return stream->IsOK() ? std::move(stream) : nullptr;
 }
 
 bool CCalibrationHost::WriteFile(const std::string& name,
-                                 std::initializer_list<std::span<const std::uint8_t>> parts) {
-    const std::filesystem::path draft = GetPath(name + ".part");
-    std::ofstream file(draft, std::ios::binary);
+                                 std::initializer_list<std::span<const std::uint8_t>> parts) try {
+    const CFileSpec file = GetFile(name);
+    if (file.GetName().empty()) return false;
+    const std::unique_ptr<CNewFile> output = gStreamFactory->MakeNewFile(file);
     for (const auto& part : parts)
-        file.write(reinterpret_cast<const char*>(part.data()), std::ssize(part));
-    file.close();
-    std::error_code error;
-    if (file) std::filesystem::rename(draft, GetPath(name), error);
-    const bool isWritten = file && !error;
-    std::filesystem::remove(draft, error);
-    return isWritten;
-}
-
-bool CCalibrationHost::ReadPart(const std::string& name, std::size_t offset,
-                                std::span<std::byte> bytes) const {
-    std::ifstream file(GetPath(name), std::ios::binary);
-    return file.seekg(static_cast<std::streamoff>(offset)) &&
-           file.read(reinterpret_cast<char*>(bytes.data()), std::ssize(bytes));
+        output->GetStream().Write(part.data(), static_cast<std::int32_t>(part.size()));
+    output->Commit();
+    return true;
+} catch (const std::exception&) {
+    return false;
 }
 
 std::optional<FileBytes> CCalibrationHost::ReadFile(const std::string& name) const {
-    FileBytes bytes(FileLength(name));
-    if (!ReadPart(name, 0, std::as_writable_bytes(std::span(bytes)))) return std::nullopt;
+    const std::unique_ptr<CStream> file = OpenFile(name);
+    if (!file) return std::nullopt;
+    FileBytes bytes(static_cast<std::size_t>(file->GetSize()));
+    if (file->Read(bytes.data(), static_cast<std::int32_t>(bytes.size())) != std::ssize(bytes))
+        return std::nullopt;
     return bytes;
 }
 
 std::int64_t CCalibrationHost::FileLength(const std::string& name) const {
-    std::error_code error;
-    const std::uintmax_t size = std::filesystem::file_size(GetPath(name), error);
-    return error ? 0 : static_cast<std::int64_t>(size);
+    const std::unique_ptr<CStream> file = OpenFile(name);
+    return file ? file->GetSize() : 0;
 }
 
 void CCalibrationHost::DiscardFile(const std::string& name) {
-    std::error_code error;
-    std::filesystem::remove(GetPath(name), error);
+    const CFileSpec file = GetFile(name);
+    if (!file.GetName().empty()) gStreamFactory->RemoveFile(file);
 }
 
 bool CCalibrationHost::SaveSeriesFrame(int channel, int shot, std::span<const std::uint16_t> samples) {
@@ -67,7 +70,11 @@ bool CCalibrationHost::SaveSeriesFrame(int channel, int shot, std::span<const st
 
 bool CCalibrationHost::LoadSeriesFrame(int channel, int shot, std::size_t firstSample,
                                        std::span<std::uint16_t> samples) const {
-    return ReadPart(GetFrameName(channel, shot), 2 * firstSample, std::as_writable_bytes(samples));
+    const std::unique_ptr<CStream> file = OpenFile(GetFrameName(channel, shot));
+    if (!file) return false;
+    const auto size = static_cast<std::int32_t>(samples.size_bytes());
+    file->Seek(static_cast<std::int64_t>(2 * firstSample));
+    return file->Read(samples.data(), size) == size;
 }
 
 void CCalibrationHost::DiscardSeriesFrames() {
@@ -77,16 +84,22 @@ void CCalibrationHost::DiscardSeriesFrames() {
     }
 }
 
+void CCalibrationHost::AppendToLog(const char* name, std::string_view text) const try {
+    const std::unique_ptr<CStream> log = gStreamFactory->OpenFileStream(GetFile(name));
+    log->Seek(log->GetSize());
+    log->Write(text.data(), static_cast<std::int32_t>(text.size()));
+} catch (const std::exception&) {
+    // A calibration goes on without its logs.
+}
+
 void CCalibrationHost::LogLine(std::string_view text, bool endOfLine) {
-    m_runLog << text;
-    if (endOfLine) m_runLog << std::endl;
+    AppendToLog(kRunLogName, std::string(text) + (endOfLine ? "\n" : ""));
 }
 
 void CCalibrationHost::LogValue(std::string_view text, bool endOfLine) {
-    m_dataLog << text << (endOfLine ? '\n' : '\t');
-    if (endOfLine) m_dataLog.flush();
+    AppendToLog(kDataLogName, std::string(text) + (endOfLine ? '\n' : '\t'));
 }
 
 void CCalibrationHost::LogSection(std::string_view text) {
-    m_runLog << '\n' << text << std::endl;
+    AppendToLog(kRunLogName, '\n' + std::string(text) + '\n');
 }

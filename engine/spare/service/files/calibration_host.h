@@ -2,13 +2,15 @@
 // whole or not at all. Whoever starts the calibration owns it.
 #pragma once
 
-#include <filesystem>
-#include <fstream>
+#include <memory>
 #include <optional>
 #include <span>
 #include <vector>
 
+#include "engine/foundation/streams/file_spec.h"
 #include "engine/spare/service/calibration_log.h"
+
+class CStream;
 
 using FileBytes = std::vector<std::uint8_t>;
 
@@ -18,7 +20,7 @@ public:
     static constexpr const char* kDataLogName = "Calibration data.txt";
 
     // The folder is made if need be, and the logs go on where they ended.
-    explicit CCalibrationHost(const std::filesystem::path& folder);
+    explicit CCalibrationHost(const CFileSpec& folder);
 
     // Names contain what a device calls itself: one that could lead out of the folder is no file's name.
     virtual bool WriteFile(const std::string& name,
@@ -40,11 +42,11 @@ public:
     void LogSection(std::string_view text) override;
 
 private:
-    // Empty for a name that is refused.
-    std::filesystem::path GetPath(const std::string& name) const;
-    bool ReadPart(const std::string& name, std::size_t offset, std::span<std::byte> bytes) const;
+    // Without a name when that is refused.
+    CFileSpec GetFile(const std::string& name) const;
+    // Null when there is no such file.
+    std::unique_ptr<CStream> OpenFile(const std::string& name) const;
+    void AppendToLog(const char* name, std::string_view text) const;
 
-    std::filesystem::path m_folder;
-    std::ofstream m_runLog;
-    std::ofstream m_dataLog;
+    std::string m_folder;
 };

@@ -25,8 +25,8 @@ std::vector<SensorPoint> ListDefects(const CSensorDefects& defects, int skippedC
 class NewerSensors : public testing::TestWithParam<int> {};
 
 TEST_P(NewerSensors, ShowTheirDefectsAndAreRefusedForCloseColumns) {
-    const HostFolder folder;
-    CCalibrationHost host(folder.path);
+    const MemoryStreamFactory files;
+    CCalibrationHost host{CFileSpec()};
     const CCDLayout layout = CCDLayout::OfBankBack(640, 480);
     CSensorDefects defects(layout.width, layout.height, host);
     defects.GetSummary().m_nCalibrationMode = GetParam();
@@ -84,8 +84,8 @@ protected:
     }
     std::string Log() const { return host.ReadText(host.kRunLogName); }
 
-    HostFolder folder;
-    TestHost host{folder.path};
+    MemoryStreamFactory disk;
+    TestHost host{CFileSpec()};
     CCDLayout layout = CCDLayout::Plain(440, 400, {20, 10, 420, 390});
     CSensorDefects defects{layout.width, layout.height, host};
     std::vector<std::vector<std::uint16_t>> memory;
@@ -365,7 +365,7 @@ TEST_F(MadeFrames, OnlyABankBacksRecordsGetSignatures) {
     host.WriteFile("Back_SV12.ccd", {FileBytes(100, 9)});
     host.WriteFile(kCurvesFileName, {FileBytes(100, 9)});
     EXPECT_FALSE(files.SetCalibrationSignatures(1, 2));
-    std::filesystem::resize_file(folder.path + "/Back_SV12.ccd", 25'000'000);
+    disk.files["Back_SV12.ccd"]->SetLength(25'000'000);
     ASSERT_TRUE(files.SetCalibrationSignatures(0xFFFF0102, 0xFFFE0304));
     const FileBytes gains = host.ReadFile("Back_SV12.ccd").value();
     const FileBytes curves = host.ReadFile(kCurvesFileName).value();

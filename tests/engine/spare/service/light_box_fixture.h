@@ -17,21 +17,6 @@ inline void PrintTo(const SensorPoint& point, std::ostream* out) {
     *out << '(' << point.x << ", " << point.y << ')';
 }
 
-// A temporary folder, which is the working folder meanwhile: some dumps go there.
-struct HostFolder {
-    HostFolder() {
-        EXPECT_TRUE(mkdtemp(path.data()));
-        std::filesystem::current_path(path);
-    }
-    ~HostFolder() {
-        std::filesystem::current_path(before);
-        std::filesystem::remove_all(path);
-    }
-
-    std::filesystem::path before = std::filesystem::current_path();
-    std::string path = testing::TempDir() + "calibration-XXXXXX";
-};
-
 // Its disk can be made to fill up.
 class TestHost : public CCalibrationHost {
 public:
@@ -72,8 +57,8 @@ protected:
     // With an empty folder.
     void BeginAnew() {
         calibration.reset();
-        std::filesystem::remove_all(folder.path + "/host");
-        host.emplace(folder.path + "/host");
+        std::erase_if(files.files, [](const auto& file) { return file.first.starts_with("Host:"); });
+        host.emplace(File("Host"));
         Reopen();
     }
     // With what the folder holds.
@@ -123,7 +108,6 @@ protected:
         return wrong;
     }
 
-    HostFolder folder;
     std::optional<CSimulatedLightBox> lightBox;
     std::optional<TestHost> host;
     std::optional<CCameraCalibration> calibration;

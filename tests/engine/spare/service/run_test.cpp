@@ -1,11 +1,8 @@
 // The run and the finish, on small sensors.
-#include <csignal>
-
 #include "engine/calibration/edition/pixel_correction.h"
 #include "engine/rawprocessing/records/ccd_calibration.h"
 #include "engine/rawprocessing/records/color_calibration.h"
 #include "tests/engine/spare/service/light_box_fixture.h"
-#include "tests/support/full_disk.h"
 
 namespace {
 
@@ -475,16 +472,13 @@ TEST_F(LightBoxTest, ADoubleShotFailsWhenTheLightChangesInBetween) {
     EXPECT_TRUE(files.files.contains(File("DoubleShotB.raw").GetFullPath()));
 }
 
-TEST(CalibrationHost, KeepsTheOldFileWhenTheDiskIsFullAndStaysInItsFolder) {
-    const HostFolder folder;
-    CCalibrationHost host(folder.path);
+TEST(CalibrationHost, KeepsTheOldFileWhenANewOneCannotBeMadeAndStaysInItsFolder) {
+    MemoryStreamFactory disk;
+    CCalibrationHost host{CFileSpec()};
     ASSERT_TRUE(host.WriteFile("Curves", {FileBytes(100, 1)}));
-    const auto handler = std::signal(SIGXFSZ, SIG_IGN);
-    {
-        const FullDisk full(1000);
-        EXPECT_FALSE(host.WriteFile("Curves", {FileBytes(2000, 2)}));
-    }
-    std::signal(SIGXFSZ, handler);
+    disk.lockedFile = "Curves";
+    EXPECT_FALSE(host.WriteFile("Curves", {FileBytes(200, 2)}));
+    disk.lockedFile.clear();
     EXPECT_EQ(host.ReadFile("Curves"), FileBytes(100, 1));
     EXPECT_FALSE(host.WriteFile("Back_../x.ccd", {}));
 }
