@@ -13,6 +13,7 @@
 #include <fstream>
 
 #include "engine/foundation/application/application_services.h"
+#include "engine/foundation/application/debug_values.h"
 #include "engine/foundation/archives/xml_key_coder.h"
 #include "engine/foundation/streams/stream_memory.h"
 #include "engine/imagemodel/color_services.h"

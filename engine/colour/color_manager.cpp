@@ -4,6 +4,7 @@
 #include <mutex>
 
 #include "engine/foundation/application/application_services.h"
+#include "engine/foundation/application/debug_values.h"
 #include "engine/foundation/streams/stream.h"
 #include "engine/foundation/texts/message_factory.h"
 #include "engine/imagemodel/image_correction.h"

@@ -5,6 +5,7 @@
 
 #include "common/hot_loop.h"
 #include "engine/foundation/application/application_services.h"
+#include "engine/foundation/application/debug_values.h"
 #include "engine/imagemodel/color_services.h"
 #include "engine/imagemodel/curves/curve_network.h"
 #include "engine/imagemodel/image_correction.h"

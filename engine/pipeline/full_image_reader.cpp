@@ -3,6 +3,7 @@
 #include <stdexcept>
 
 #include "engine/foundation/streams/stream_buffer.h"
+#include "engine/pipeline/task_queues.h"
 
 namespace {
 

@@ -10,10 +10,10 @@
 
 #include "engine/foundation/streams/file_spec.h"
 #include "engine/pipeline/filters/resize.h"
-#include "engine/pipeline/task_queues.h"
 
 class CStream;
 class CStreamBuffer;
+class CTaskQueues;
 
 // What the reader asks of a raw capture file. The class of those files derives from it.
 class CRawImageInput {

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "engine/foundation/application/application_services.h"
+#include "engine/foundation/application/debug_values.h"
 #include "engine/imagemodel/image_description.h"
 #include "engine/pipeline/filters/integral_downsizer.h"
 #include "engine/pipeline/filters/resize.h"

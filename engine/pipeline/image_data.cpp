@@ -7,6 +7,7 @@
 
 #include "engine/foundation/application/application_services.h"
 #include "engine/foundation/streams/stream_memory.h"
+#include "engine/foundation/threads/progress.h"
 #include "engine/imagemodel/frames/frame_manager.h"
 #include "engine/pipeline/film_repair/film_repair_manager.h"
 #include "engine/pipeline/filters/sharpen_and_blur.h"

@@ -14,7 +14,6 @@
 
 #include "engine/foundation/geometry/xrect.h"
 #include "engine/foundation/streams/file_spec.h"
-#include "engine/foundation/threads/progress.h"
 #include "engine/imagemodel/image_correction.h"
 #include "engine/imagemodel/image_description.h"
 #include "engine/pipeline/drawn_rows.h"
@@ -28,6 +27,7 @@ class CImageSetting;
 class CLineHandler;
 class CNewFile;
 class CPictureHistograms;
+class CProgress;
 class CSetupHandler;
 class CStream;
 class CStreamMemory;

@@ -4,6 +4,7 @@
 #include <cstdio>
 
 #include "engine/foundation/application/application_services.h"
+#include "engine/foundation/application/debug_values.h"
 #include "engine/foundation/streams/stream.h"
 #include "engine/pipeline/band_correction.h"
 #include "engine/pipeline/film_repair/film_repair_manager.h"

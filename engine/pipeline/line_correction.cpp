@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/foundation/application/application_services.h"
+#include "engine/foundation/application/debug_values.h"
 #include "engine/imagemodel/curves/parametric_curves.h"
 #include "engine/imagemodel/pixel_correction.h"
 #include "engine/pipeline/filters/sharpen_and_blur.h"

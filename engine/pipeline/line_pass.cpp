@@ -5,6 +5,7 @@
 
 #include "common/clock.h"
 #include "engine/foundation/application/application_services.h"
+#include "engine/foundation/application/debug_values.h"
 #include "engine/foundation/threads/progress.h"
 #include "engine/pipeline/image_buffer.h"
 #include "engine/pipeline/image_data.h"

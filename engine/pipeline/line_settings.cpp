@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "engine/foundation/application/application_services.h"
+#include "engine/foundation/application/debug_values.h"
 #include "engine/imagemodel/color_services.h"
 #include "engine/imagemodel/image_correction.h"
 #include "engine/imagemodel/image_description.h"

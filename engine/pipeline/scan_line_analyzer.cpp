@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/foundation/application/application_services.h"
+#include "engine/foundation/application/debug_values.h"
 
 namespace {
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "Win/Cross/Source/imaging/image_data_pc.h"
+#include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Cross/Source/windows/progress_pc.h"
 #include "Win/Source/batch/vol_check.h"
 #include "Win/Source/preview/device_command.h"

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "Win/Cross/Source/files/path_functions.h"
+#include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Source/batch/batch_items.h"
 #include "Win/Source/batch/batch_run.h"
 #include "Win/Source/framework/application_state.h"

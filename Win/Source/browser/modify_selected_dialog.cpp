@@ -2,6 +2,7 @@
 
 #include <ranges>
 
+#include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Cross/Source/windows/main_windows.h"
 #include "Win/Cross/Source/windows/message_boxes.h"
 #include "Win/Source/framework/dialogs/get_text.h"

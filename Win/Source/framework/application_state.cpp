@@ -4,6 +4,7 @@
 #include "Win/Cross/Source/files/file_spec_pc.h"
 #include "Win/Cross/Source/files/path_functions.h"
 #include "Win/Cross/Source/files/special_folders.h"
+#include "engine/foundation/application/application_services.h"
 #include "platform/base/file_system.h"
 #include "platform/base/known_folders.h"
 #include "platform/base/path.h"

@@ -4,7 +4,7 @@
 #include <atomic>
 #include <cstdint>
 
-#include "engine/foundation/application/application_services.h"
+#include "engine/foundation/application/debug_values.h"
 #include "platform/base/string.h"
 
 // What the engine asks of the application (engine/foundation/application/application_services.h) is answered

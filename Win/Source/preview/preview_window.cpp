@@ -5,6 +5,7 @@
 #include "Win/Cross/Source/camera/camera_pc.h"
 #include "Win/Cross/Source/colour/monitor_info.h"
 #include "Win/Cross/Source/devices/device_manager_pc.h"
+#include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Source/browser/thumbnail_handler_pc.h"
 #include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/preview/companion_windows.h"

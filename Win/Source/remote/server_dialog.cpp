@@ -13,6 +13,7 @@
 #include "engine/foundation/texts/text_helpers.h"
 #include "platform/network/password_hash.h"
 #include "platform/window/controls/edit.h"
+#include "platform/window/dialogs/data_exchange.h"
 
 namespace {
 

@@ -6,6 +6,7 @@
 #include "engine/foundation/application/debug_values.h"
 #include "platform/window/controls/notifications.h"
 #include "platform/window/desktop.h"
+#include "platform/window/dialogs/data_exchange.h"
 
 bool IsServiceCalibrationMode() {
     return GetDebugValue(DebugValue::kServiceMode) == 1;

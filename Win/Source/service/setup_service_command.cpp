@@ -7,6 +7,7 @@
 #include "Win/Source/service/service_commands.h"
 #include "engine/camera/device/planes_lease.h"
 #include "engine/capture/browser/suspended_flow.h"
+#include "engine/foundation/application/application_services.h"
 #include "engine/imagemodel/preferences/camera_preferences.h"
 #include "engine/rawfiles/tasks/task_manager.h"
 #include "engine/rawprocessing/raw_processor.h"

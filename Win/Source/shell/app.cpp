@@ -3,6 +3,8 @@
 #include "Win/Cross/Source/colour/icm_color_manager.h"
 #include "Win/Cross/Source/files/stream_factory_pc.h"
 #include "Win/Cross/Source/imaging/image_data_pc.h"
+#include "Win/Cross/Source/settings/preferences_pc.h"
+#include "Win/Cross/Source/system/file_version_info.h"
 #include "Win/Cross/Source/system/processor.h"
 #include "Win/Cross/Source/windows/main_windows.h"
 #include "Win/Source/framework/system/tone_generator.h"

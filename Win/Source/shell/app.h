@@ -4,8 +4,6 @@
 #include <memory>
 #include <vector>
 
-#include "Win/Cross/Source/settings/preferences_pc.h"
-#include "Win/Cross/Source/system/file_version_info.h"
 #include "Win/Source/shell/save_result.h"
 #include "platform/base/thread.h"
 #include "platform/window/application.h"
@@ -16,13 +14,16 @@ class CFinalSave;
 class CICMColorManager;
 class CIconWindow;
 class CImageDataPC;
+class CImageDescription;
 class CMainFrame;
+class CPreferencesPC;
 class CPreviewWindow;
 class CProgressPC;
 class CSetupHandler;
 class CToneGenerator;
 class CToolManager;
 class CToolWindows;
+struct CFileVersionInfo;
 
 // The application object. There is one, a global object of the library, and all windows reach each other
 // through it. The desktop side begins and ends inside Run, so nothing of it may be a member by value.

@@ -11,6 +11,7 @@
 #include "engine/capture/flow/stored_image.h"
 #include "engine/devices/scanner/scanner_tiff.h"
 #include "engine/foundation/pixels/bitmap32_buffer.h"
+#include "engine/foundation/threads/progress.h"
 #include "engine/foundation/time/local_date_time.h"
 #include "engine/imagemodel/image_setting.h"
 #include "engine/pipeline/image_buffer.h"

@@ -13,6 +13,7 @@
 #include "engine/foundation/streams/stream_factory.h"
 #include "engine/foundation/streams/unfinished_file.h"
 #include "engine/foundation/texts/message_factory.h"
+#include "engine/foundation/threads/progress.h"
 #include "engine/imagemodel/frames/frame_manager.h"
 #include "engine/imagemodel/preferences/preferences.h"
 #include "engine/pipeline/image_data.h"

@@ -6,6 +6,7 @@
 #include "engine/devices/scanner/scanner_scsi.h"
 #include "engine/foundation/application/application_services.h"
 #include "engine/foundation/texts/message_factory.h"
+#include "engine/foundation/threads/progress.h"
 #include "engine/imagemodel/image_setting.h"
 #include "engine/imagemodel/preferences/preferences.h"
 #include "engine/imagemodel/setups/setup_handler.h"

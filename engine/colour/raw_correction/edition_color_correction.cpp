@@ -1,6 +1,7 @@
 #include "engine/colour/raw_correction/hue_sectors.h"
 #include "engine/colour/raw_correction/pixel_steps.h"
 #include "engine/foundation/application/application_services.h"
+#include "engine/foundation/archives/key_coder.h"
 #include "engine/foundation/streams/stream_factory.h"
 #include "engine/foundation/texts/message_factory.h"
 

@@ -2,12 +2,10 @@
 
 #include <cstdint>
 
-#include "engine/foundation/application/debug_values.h"
-
 class CFileSpec;
 
-// What the engine asks of the application: a log line, a service value, a message to the user, the quitting
-// flag, a text in the user's language. The application defines these functions; tests link a stand-in.
+// What the engine asks of the application: a log line, a message to the user, the quitting flag, a text in
+// the user's language. The application defines these functions; tests link a stand-in.
 
 // What a line of the debug log is about. Developers choose in the debug console what it shows.
 enum DebugLogLevel : std::uint32_t {

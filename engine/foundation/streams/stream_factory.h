@@ -7,9 +7,10 @@
 #include <string>
 #include <vector>
 
-#include "engine/foundation/archives/key_coder.h"
 #include "engine/foundation/streams/file_spec.h"
 #include "engine/foundation/streams/stream.h"
+
+class CKeyCoder;
 
 // A file that is being made. Only Commit() gives it its name and the place of an older file, when all of it
 // is on the disk; what was not committed is gone with the object.

@@ -3,6 +3,7 @@
 #include <charconv>
 #include <optional>
 
+#include "engine/foundation/archives/key_coder.h"
 #include "engine/foundation/streams/file_spec.h"
 #include "engine/foundation/streams/stream_factory.h"
 #include "engine/foundation/texts/utf16.h"
@@ -57,6 +58,10 @@ std::optional<std::string> ReadQuotedText(std::string_view& rest) {
 }
 
 }  // namespace
+
+CMessageFactory::CMessageFactory() : m_groups(MakeMessageGroups()) {}
+
+CMessageFactory::~CMessageFactory() = default;
 
 void CMessageFactory::WriteTagged(CKeyCoder& coder) const {
     for (const CMessageGroup& group : m_groups) {

@@ -5,19 +5,21 @@
 #include <string>
 #include <vector>
 
-#include "engine/foundation/archives/key_coder.h"
 #include "engine/foundation/streams/streamable.h"
 #include "engine/foundation/texts/message_group.h"
 
 class CFileSpec;
+class CKeyCoder;
 class CProgress;
+class CStream;
 
 // The message catalogue: the engine's texts in the user's language, in numbered groups. It is read once, at
 // the program's start, from the file "messages.xml"; afterwards any thread may look texts up. The application
 // decides how a text is shown.
 class CMessageFactory : public CStreamable {
 public:
-    CMessageFactory() : m_groups(MakeMessageGroups()) {}
+    CMessageFactory();
+    ~CMessageFactory() override;
 
     void WriteTagged(CKeyCoder& coder) const override;
     void ReadTagged(CKeyCoder& coder) override;

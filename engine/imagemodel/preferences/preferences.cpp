@@ -7,6 +7,9 @@
 #include "engine/foundation/archives/key_coder.h"
 #include "engine/foundation/texts/message_factory.h"
 #include "engine/foundation/texts/text_helpers.h"
+#include "engine/imagemodel/image_correction.h"
+#include "engine/imagemodel/image_description.h"
+#include "engine/imagemodel/image_setting.h"
 #include "engine/imagemodel/preferences/preference_archive.h"
 
 namespace {
@@ -102,8 +105,28 @@ void ReadNewerChoices(CKeyCoder& coder, PreferenceValues& values) {
 
 }  // namespace
 
-CPreferences::CPreferences() {
+CPreferences::CPreferences()
+    : m_imageCorrection(std::make_unique<CImageCorrection>()),
+      m_imageDescription(std::make_unique<CImageDescription>()) {
     SetDefaults();
+}
+
+CPreferences::~CPreferences() = default;
+
+std::unique_ptr<CImageCorrection> CPreferences::TakeImageCorrection() {
+    return std::move(m_imageCorrection);
+}
+
+std::unique_ptr<CImageDescription> CPreferences::TakeImageDescription() {
+    return std::move(m_imageDescription);
+}
+
+void CPreferences::SetAside(bool camera, std::unique_ptr<CImageSetting> settings) {
+    m_setAside[camera] = std::move(settings);
+}
+
+std::unique_ptr<CImageSetting> CPreferences::TakeBack(bool camera) {
+    return std::move(m_setAside[camera]);
 }
 
 void CPreferences::SetDefaults() {

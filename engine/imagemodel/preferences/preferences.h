@@ -8,16 +8,18 @@
 #include <vector>
 
 #include "engine/foundation/streams/streamable.h"
-#include "engine/imagemodel/image_correction.h"
-#include "engine/imagemodel/image_description.h"
-#include "engine/imagemodel/image_setting.h"
 #include "engine/imagemodel/preferences/preference_values.h"
+
+class CImageCorrection;
+class CImageDescription;
+class CImageSetting;
 
 // The user's settings, from the program's start to its end, with the correction and the description of the
 // current image. The application keeps the one object; only the main thread uses it.
 class CPreferences : public CStreamable {
 public:
     CPreferences();
+    ~CPreferences() override;
 
     // The binary form. Data that end early, or records from a newer version, leave the remaining settings
     // at their defaults.
@@ -36,17 +38,15 @@ public:
     CImageCorrection* GetImageCorrection() { return m_imageCorrection.get(); }
     CImageDescription* GetImageDescription() { return m_imageDescription.get(); }
     // For who still refers to them when the preferences go; nothing is left here.
-    std::unique_ptr<CImageCorrection> TakeImageCorrection() { return std::move(m_imageCorrection); }
-    std::unique_ptr<CImageDescription> TakeImageDescription() { return std::move(m_imageDescription); }
+    std::unique_ptr<CImageCorrection> TakeImageCorrection();
+    std::unique_ptr<CImageDescription> TakeImageDescription();
 
     // Film scanner and cameras each have a setup and corrections of their own. Those that are not the current
     // image's wait here, under their setup's name; null when there are none.
     SettingsOwner GetSettingsOwner() const { return m_values.settingsOwner; }
     void SetSettingsOwner(SettingsOwner owner) { m_values.settingsOwner = owner; }
-    void SetAside(bool camera, std::unique_ptr<CImageSetting> settings) {
-        m_setAside[camera] = std::move(settings);
-    }
-    std::unique_ptr<CImageSetting> TakeBack(bool camera) { return std::move(m_setAside[camera]); }
+    void SetAside(bool camera, std::unique_ptr<CImageSetting> settings);
+    std::unique_ptr<CImageSetting> TakeBack(bool camera);
 
     // --- Setups: the current one, and three custom ones from 0 ---
 
@@ -256,8 +256,8 @@ private:
     void WriteSetAside(CKeyCoder& coder) const;
     void ReadSetAside(CKeyCoder& coder);
 
-    std::unique_ptr<CImageCorrection> m_imageCorrection = std::make_unique<CImageCorrection>();
-    std::unique_ptr<CImageDescription> m_imageDescription = std::make_unique<CImageDescription>();
+    std::unique_ptr<CImageCorrection> m_imageCorrection;
+    std::unique_ptr<CImageDescription> m_imageDescription;
     // The scanner's, then the cameras'.
     std::array<std::unique_ptr<CImageSetting>, 2> m_setAside;
     std::unique_ptr<CFileSpec> m_orderFolder;

@@ -7,6 +7,7 @@
 #include <exception>
 
 #include "engine/foundation/application/application_services.h"
+#include "engine/foundation/application/debug_values.h"
 #include "engine/foundation/streams/stream_factory.h"
 
 bool WritesFilmDiagnosis() {

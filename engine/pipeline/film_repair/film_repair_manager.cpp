@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "engine/foundation/application/application_services.h"
+#include "engine/foundation/application/debug_values.h"
 #include "engine/pipeline/film_repair/film_repair_damage.h"
 #include "engine/pipeline/film_repair/film_repair_dust2.h"
 #include "engine/pipeline/film_repair/film_repair_scratch.h"

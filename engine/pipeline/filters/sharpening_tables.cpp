@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "engine/foundation/application/application_services.h"
+#include "engine/foundation/application/debug_values.h"
 #include "engine/pipeline/sample_levels.h"
 
 namespace {

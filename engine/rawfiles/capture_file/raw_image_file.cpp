@@ -10,6 +10,7 @@
 #include "engine/foundation/streams/stream_factory.h"
 #include "engine/foundation/texts/text_helpers.h"
 #include "engine/imagemodel/image_kinds.h"
+#include "engine/rawfiles/capture_file/back_image_record.h"
 #include "engine/rawfiles/capture_file/capture_file_tags.h"
 #include "engine/rawfiles/capture_file/stored_records.h"
 #include "engine/rawfiles/capture_file/watched_stream.h"
@@ -54,6 +55,10 @@ CRawImageFile::CRawImageFile(std::unique_ptr<CBackImageRecord> record)
                                            : CRawImageBufferInfo::kOneShot;
     m_shotMode = GetShotMode();
     m_captureIdentity = MakeCaptureIdentity(image.folderNumber, image.volumeNumber);
+}
+
+void CRawImageFile::SetImageRecord(std::unique_ptr<CBackImageRecord> record) {
+    m_pImageRecord = std::move(record);
 }
 
 CRawImageFile::~CRawImageFile() {

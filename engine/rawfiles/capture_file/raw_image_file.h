@@ -24,10 +24,10 @@
 #include "engine/foundation/streams/file_spec.h"
 #include "engine/foundation/time/date_time.h"
 #include "engine/pipeline/full_image_reader.h"
-#include "engine/rawfiles/capture_file/back_image_record.h"
 #include "engine/rawfiles/capture_file/source_info.h"
 #include "engine/rawfiles/tiff/iptc_handler.h"
 
+class CBackImageRecord;
 class CBitMap32Buffer;
 class CColorManager;
 class CImageCache;
@@ -117,7 +117,7 @@ public:
     std::string GetBaseName() const;
     // Null for a file on the disk that was not given one.
     CBackImageRecord* GetImageRecord() const { return m_pImageRecord.get(); }
-    void SetImageRecord(std::unique_ptr<CBackImageRecord> record) { m_pImageRecord = std::move(record); }
+    void SetImageRecord(std::unique_ptr<CBackImageRecord> record);
     bool IsImageBankFile() const;
     CDateTime GetFileDate() const { return m_fileDate; }
     void SetFileDate(const CDateTime& date) { m_fileDate = date; }

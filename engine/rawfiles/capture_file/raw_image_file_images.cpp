@@ -10,6 +10,7 @@
 #include "engine/pipeline/image_data.h"
 #include "engine/pipeline/line_correction.h"
 #include "engine/pipeline/output_line_handlers.h"
+#include "engine/rawfiles/capture_file/back_image_record.h"
 #include "engine/rawfiles/capture_file/capture_file_tags.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 #include "engine/rawfiles/capture_file/stored_records.h"

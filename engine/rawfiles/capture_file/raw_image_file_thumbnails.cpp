@@ -11,6 +11,7 @@
 #include "engine/imagemodel/image_setting.h"
 #include "engine/pipeline/image_cache.h"
 #include "engine/pipeline/image_rotation.h"
+#include "engine/rawfiles/capture_file/back_image_record.h"
 #include "engine/rawfiles/capture_file/capture_file_tags.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 #include "engine/rawfiles/tiff/image_file_directory.h"

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <stdexcept>
 
+#include "engine/foundation/archives/key_coder.h"
 #include "engine/foundation/streams/stream_factory.h"
 #include "engine/foundation/streams/stream_memory.h"
 #include "engine/foundation/streams/stream_strict.h"

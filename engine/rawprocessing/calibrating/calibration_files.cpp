@@ -1,6 +1,7 @@
 // Loading a back's calibration into the raw processor.
 #include <algorithm>
 
+#include "engine/foundation/archives/key_coder.h"
 #include "engine/foundation/streams/stream_factory.h"
 #include "engine/foundation/threads/progress.h"
 #include "engine/imagemodel/preferences/camera_preferences.h"

@@ -2,6 +2,7 @@
 
 #include <exception>
 
+#include "engine/foundation/archives/key_coder.h"
 #include "engine/foundation/streams/stream_factory.h"
 #include "engine/foundation/threads/progress.h"
 #include "engine/rawprocessing/corrections/column_correction.h"

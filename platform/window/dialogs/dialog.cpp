@@ -6,6 +6,7 @@
 #include "platform/window/dialogs/dialog_window.h"
 #include "platform/window/menus/menu.h"
 #include "platform/window/native/native_window.h"
+#include "platform/window/resources/resource_templates.h"
 #include "platform/window/resources/resources.h"
 
 CDialog::CDialog() = default;

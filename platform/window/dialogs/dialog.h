@@ -4,7 +4,6 @@
 
 #include <memory>
 
-#include "platform/window/dialogs/data_exchange.h"
 #include "platform/window/window.h"
 
 class CMenu;

@@ -10,6 +10,7 @@
 #include "platform/window/input_block.h"
 #include "platform/window/native/native_window.h"
 #include "platform/window/native/qt_convert.h"
+#include "platform/window/resources/resource_templates.h"
 #include "platform/window/resources/resources.h"
 
 namespace {

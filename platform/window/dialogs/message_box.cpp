@@ -14,6 +14,7 @@
 #include "platform/window/messages/message_queue.h"
 #include "platform/window/native/native_window.h"
 #include "platform/window/native/qt_convert.h"
+#include "platform/window/resources/resource_templates.h"
 #include "platform/window/resources/resources.h"
 
 namespace {

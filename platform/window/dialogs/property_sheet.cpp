@@ -5,6 +5,7 @@
 #include "platform/window/desktop.h"
 #include "platform/window/dialogs/dialog_window.h"
 #include "platform/window/native/native_window.h"
+#include "platform/window/resources/resource_templates.h"
 #include "platform/window/resources/resources.h"
 
 namespace {

@@ -3,6 +3,8 @@
 #include "platform/window/desktop.h"
 #include "platform/window/menus/menu.h"
 #include "platform/window/messages/message.h"
+#include "platform/window/resources/resource_templates.h"
+#include "platform/window/resources/resources.h"
 #include "platform/window/window.h"
 
 HACCEL LoadAccelerators(std::int32_t resourceId) {

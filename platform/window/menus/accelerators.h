@@ -3,9 +3,8 @@
 
 #include <cstdint>
 
-#include "platform/window/resources/resources.h"
-
 class CWnd;
+struct AcceleratorTemplate;
 struct MSG;
 
 using HACCEL = const AcceleratorTemplate*;

@@ -8,6 +8,7 @@
 #include "platform/window/menus/menu_style.h"
 #include "platform/window/messages/message.h"
 #include "platform/window/native/qt_convert.h"
+#include "platform/window/resources/resource_templates.h"
 #include "platform/window/resources/resources.h"
 
 bool BCMenu::LoadToolbar(std::int32_t resourceId) {

@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "platform/window/resources/resource_templates.h"
 #include "platform/window/resources/resources.h"
 
 constexpr std::uint32_t itemStates = MF_GRAYED | MF_DISABLED | MF_CHECKED | MF_OWNERDRAW | MF_DEFAULT;

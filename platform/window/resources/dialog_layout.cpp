@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <string_view>
 
+#include "platform/window/resources/resource_templates.h"
+
 // All sizes are dialog units.
 
 namespace {

@@ -4,7 +4,7 @@
 
 #include <vector>
 
-#include "platform/window/resources/resource_templates.h"
+struct DialogTemplate;
 
 // What the script said about a control's place.
 enum class GivenPlace { Nothing, Size, All };

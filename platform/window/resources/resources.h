@@ -8,7 +8,12 @@
 #include <string_view>
 
 #include "platform/base/string.h"
-#include "platform/window/resources/resource_templates.h"
+#include "platform/window/geometry.h"
+
+struct AcceleratorTemplate;
+struct DialogTemplate;
+struct MenuTemplate;
+struct ToolbarTemplate;
 
 // Null when there is none with this number.
 const DialogTemplate* FindDialogTemplate(std::int32_t id);

@@ -6,6 +6,9 @@
 #include <set>
 
 #include "engine/foundation/archives/xml_key_coder.h"
+#include "engine/imagemodel/image_correction.h"
+#include "engine/imagemodel/image_description.h"
+#include "engine/imagemodel/image_setting.h"
 #include "tests/engine/imagemodel/record_bytes.h"
 
 namespace {

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "engine/pipeline/task_queues.h"
 #include "tests/support/engine/raw_image_stand_in.h"
 
 namespace {

@@ -3,6 +3,7 @@
 #include <memory>
 #include <vector>
 
+#include "engine/foundation/threads/progress.h"
 #include "engine/pipeline/image_data.h"
 #include "tests/support/engine/application_stand_in.h"
 #include "tests/support/engine/memory_stream_factory.h"

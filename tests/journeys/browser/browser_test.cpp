@@ -1,6 +1,7 @@
 // A day's work in the Thumbnails and Import windows.
 #include <fstream>
 
+#include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Source/framework/windows/menu_functions.h"
 #include "platform/base/volume.h"
 #include "simulators/scanner/simulated_scanner.h"

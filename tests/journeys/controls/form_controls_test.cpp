@@ -1,6 +1,7 @@
 // The form's fields, combos, buttons and keys, worked as a person does.
 #include "Win/Source/preview/controls/form_controls.h"
 #include "Win/Cross/Source/imaging/image_data_pc.h"
+#include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Source/preview/diagnostics/off_screen_param_window.h"
 #include "Win/Source/preview/tools/crop_tracker.h"
 #include "Win/Source/preview/view/preview_grid.h"

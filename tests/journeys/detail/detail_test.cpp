@@ -2,6 +2,7 @@
 
 #include "Win/Cross/Source/camera/camera_pc.h"
 #include "Win/Cross/Source/imaging/image_data_pc.h"
+#include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Source/framework/controls/dialog_items.h"
 #include "Win/Source/preview/controls/form_controls.h"
 #include "Win/Source/preview/view/preview_grid.h"

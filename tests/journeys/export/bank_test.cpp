@@ -3,6 +3,7 @@
 
 #include "engine/capture/browser/thumbnail_job_options.h"
 #include "engine/foundation/threads/progress.h"
+#include "engine/imagemodel/image_correction.h"
 #include "engine/imagemodel/image_description.h"
 #include "engine/imagemodel/neutralization.h"
 #include "platform/window/drawing/look.h"

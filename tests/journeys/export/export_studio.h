@@ -5,6 +5,7 @@
 #include <fstream>
 
 #include "Win/Cross/Source/files/file_spec_pc.h"
+#include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Source/browser/thumbnail_handler_pc.h"
 #include "Win/Source/browser/window/icon_window.h"
 #include "Win/Source/preview/form_access.h"

@@ -1,5 +1,6 @@
 // A feeder's slides become raw capture files, through the window for that and its page of the preferences.
 #include "Win/Source/browser/scan/scan_qvx_prefs_dialog.h"
+#include "engine/imagemodel/image_correction.h"
 #include "engine/imagemodel/image_description.h"
 #include "tests/journeys/export/export_studio.h"
 

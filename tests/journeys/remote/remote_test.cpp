@@ -3,10 +3,12 @@
 #include <fstream>
 
 #include "Win/Cross/Source/files/file_spec_pc.h"
+#include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Source/browser/new_file_names.h"
 #include "Win/Source/framework/application_state.h"
 #include "Win/Source/shell/app.h"
 #include "engine/devices/transport/scsi.h"
+#include "engine/imagemodel/image_description.h"
 #include "platform/base/path.h"
 #include "simulators/back/bank_back.h"
 #include "simulators/scanner/simulated_scanner.h"

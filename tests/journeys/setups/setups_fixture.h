@@ -1,6 +1,7 @@
 // What the journeys through the sheets and the list windows share.
 #pragma once
 
+#include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Source/shell/app.h"
 #include "engine/devices/scanner/scanner_scsi.h"
 #include "engine/imagemodel/image_setting.h"

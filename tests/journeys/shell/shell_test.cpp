@@ -14,6 +14,7 @@
 
 #include "Win/Cross/Source/files/file_spec_pc.h"
 #include "Win/Cross/Source/imaging/image_data_pc.h"
+#include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Source/framework/application_state.h"
 #include "Win/Source/framework/system/reg_key.h"
 #include "Win/Source/preview/form_access.h"
@@ -30,6 +31,7 @@
 #include "Win/Source/tools/tool_window.h"
 #include "engine/capture/browser/thumbnail_handler.h"
 #include "engine/devices/scanner/scanner_scsi.h"
+#include "engine/foundation/application/application_services.h"
 #include "platform/base/path.h"
 #include "platform/window/desktop.h"
 #include "platform/window/dialogs/file_dialog.h"

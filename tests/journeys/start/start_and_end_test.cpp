@@ -14,6 +14,7 @@
 #include "platform/window/dialogs/message_box.h"
 #include "platform/window/drag_and_drop.h"
 #include "platform/window/menus/menu.h"
+#include "platform/window/resources/resource_templates.h"
 #include "platform/window/resources/resources.h"
 #include "tests/support/program/journey.h"
 

@@ -3,6 +3,7 @@
 
 #include "Win/Cross/Source/files/file_spec_pc.h"
 #include "Win/Cross/Source/imaging/image_data_pc.h"
+#include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Source/browser/new_file_names.h"
 #include "Win/Source/browser/thumbnail_handler_pc.h"
 #include "Win/Source/preview/tools/color_info_pick_tool.h"

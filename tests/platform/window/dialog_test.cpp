@@ -14,6 +14,7 @@
 #include "platform/window/controls/edit.h"
 #include "platform/window/controls/notifications.h"
 #include "platform/window/controls/spin_button.h"
+#include "platform/window/dialogs/data_exchange.h"
 #include "platform/window/dialogs/message_box.h"
 #include "platform/window/dialogs/property_sheet.h"
 #include "platform/window/drawing/dc.h"

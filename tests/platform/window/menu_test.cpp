@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "platform/window/menus/bc_menu.h"
+#include "platform/window/resources/resource_templates.h"
 #include "platform/window/resources/resources.h"
 
 namespace {

@@ -11,6 +11,7 @@
 #include "platform/window/menus/accelerators.h"
 #include "platform/window/menus/menu.h"
 #include "platform/window/native/native_window.h"
+#include "platform/window/resources/resource_templates.h"
 
 namespace {
 

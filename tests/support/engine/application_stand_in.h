@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "engine/foundation/application/application_services.h"
+#include "engine/foundation/application/debug_values.h"
 #include "engine/foundation/streams/file_spec.h"
 
 // What the engine's tests have in place of the application. A test sets what the engine shall be told, and

@@ -12,6 +12,7 @@
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
 #include "common/clock.h"
+#include "engine/imagemodel/image_description.h"
 #include "engine/rawfiles/tasks/task_manager.h"
 #include "platform/image/raster_image.h"
 #include "platform/window/controls/list_control.h"

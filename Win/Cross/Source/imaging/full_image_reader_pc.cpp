@@ -4,6 +4,7 @@
 #include "Win/Cross/Source/threads/task_queues_pc.h"
 #include "Win/Cross/Source/threads/thread_manager.h"
 #include "engine/foundation/application/application_services.h"
+#include "engine/foundation/application/debug_values.h"
 
 CFullImageReaderPC::~CFullImageReaderPC() {
     Stop();

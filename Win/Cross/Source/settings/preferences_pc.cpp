@@ -11,6 +11,8 @@
 #include "engine/foundation/application/application_services.h"
 #include "engine/foundation/streams/stream_memory.h"
 #include "engine/imagemodel/frames/frame_manager.h"
+#include "engine/imagemodel/image_correction.h"
+#include "engine/imagemodel/image_description.h"
 #include "platform/base/file.h"
 #include "platform/base/file_system.h"
 #include "platform/colour/profile_files.h"

@@ -5,7 +5,6 @@
 #include <string>
 #include <vector>
 
-#include "engine/foundation/streams/stream.h"
 #include "engine/imagemodel/preferences/preferences.h"
 #include "platform/base/string.h"
 

@@ -6,6 +6,7 @@
 #include "Win/Cross/Source/windows/main_windows.h"
 #include "engine/foundation/application/application_services.h"
 #include "platform/window/application.h"
+#include "platform/window/dialogs/data_exchange.h"
 #include "platform/window/drawing/icons.h"
 
 namespace {

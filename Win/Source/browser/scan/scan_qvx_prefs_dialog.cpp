@@ -2,6 +2,7 @@
 
 #include <tuple>
 
+#include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Source/browser/scan/scan_size.h"
 #include "Win/Source/framework/controls/dialog_items.h"
 #include "Win/Source/shell/app.h"

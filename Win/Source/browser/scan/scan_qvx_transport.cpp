@@ -11,6 +11,7 @@
 #include "Win/Source/shell/busy.h"
 #include "common/scoped_value.h"
 #include "engine/devices/scanner/scanner_scsi.h"
+#include "engine/imagemodel/image_description.h"
 #include "engine/imagemodel/preferences/preferences.h"
 
 using namespace ScanQvx;

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "Win/Cross/Source/settings/ini_file.h"
+#include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Cross/Source/windows/window_helpers.h"
 #include "Win/Source/browser/scan/scan_qvx_items.h"
 #include "Win/Source/browser/scan/scan_size.h"
@@ -16,6 +17,7 @@
 #include "engine/devices/scanner/scanner_scsi.h"
 #include "engine/foundation/application/application_services.h"
 #include "engine/foundation/texts/catalogue.h"
+#include "engine/imagemodel/image_description.h"
 #include "platform/window/controls/notifications.h"
 #include "platform/window/dialogs/data_exchange.h"
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Cross/Source/windows/window_helpers.h"
 #include "Win/Source/browser/thumbnail_handler_pc.h"
 #include "Win/Source/browser/viewer/icon_viewer.h"

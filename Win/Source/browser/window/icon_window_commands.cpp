@@ -11,6 +11,7 @@
 #include "Win/Source/framework/texts/text_functions.h"
 #include "Win/Source/framework/windows/menu_functions.h"
 
+#include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Source/preview/form_access.h"
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/busy.h"

@@ -1,6 +1,7 @@
 // Where a browser window looks: its location chooser, and the folders that come and go.
 #include "Win/Cross/Source/files/path_functions.h"
 #include "Win/Cross/Source/files/special_folders.h"
+#include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Cross/Source/windows/message_boxes.h"
 #include "Win/Cross/Source/windows/window_helpers.h"
 #include "Win/Source/browser/thumbnail_handler_pc.h"

@@ -5,6 +5,7 @@
 #include "engine/foundation/application/application_services.h"
 #include "platform/window/controls/notifications.h"
 #include "platform/window/desktop.h"
+#include "platform/window/dialogs/data_exchange.h"
 
 namespace {
 

@@ -1,6 +1,7 @@
 #include "Win/Source/framework/dialogs/custom_frame_dialogs.h"
 
 #include "Win/Source/framework/controls/dialog_items.h"
+#include "platform/window/dialogs/data_exchange.h"
 
 namespace {
 

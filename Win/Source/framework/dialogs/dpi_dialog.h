@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Win/Source/framework/dialogs/theme_dialog.h"
+#include "platform/window/dialogs/data_exchange.h"
 
 // Asks for an output resolution as a number within a range.
 class CDPIDialog : public CThemeDialog {

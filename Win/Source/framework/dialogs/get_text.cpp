@@ -4,6 +4,7 @@
 #include "Win/Source/framework/controls/dialog_items.h"
 #include "Win/Source/framework/texts/code_pages.h"
 #include "engine/foundation/application/application_services.h"
+#include "platform/window/dialogs/data_exchange.h"
 
 namespace {
 

@@ -8,6 +8,7 @@
 #include "Win/Source/framework/windows/window_functions.h"
 #include "engine/foundation/application/application_services.h"
 #include "platform/window/desktop.h"
+#include "platform/window/dialogs/data_exchange.h"
 #include "platform/window/drawing/window_dc.h"
 
 namespace {

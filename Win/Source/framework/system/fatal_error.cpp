@@ -2,6 +2,7 @@
 
 #include "Win/Cross/Source/windows/message_boxes.h"
 #include "Win/Source/framework/application_state.h"
+#include "engine/foundation/application/application_services.h"
 #include "platform/window/window.h"
 
 void FatalErrorQuit(int line, const char* sourceFile, const char* reason) {

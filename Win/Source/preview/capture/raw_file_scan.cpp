@@ -3,6 +3,7 @@
 #include "Win/Cross/Source/devices/device_manager_pc.h"
 #include "Win/Cross/Source/files/file_spec_pc.h"
 #include "Win/Cross/Source/imaging/image_data_pc.h"
+#include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Cross/Source/windows/main_windows.h"
 #include "Win/Source/browser/new_file_names.h"
 #include "Win/Source/browser/scan/scan_qvx_window.h"

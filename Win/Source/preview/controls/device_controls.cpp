@@ -2,6 +2,7 @@
 
 #include "Win/Cross/Source/devices/hw_interface_scsi_pc.h"
 #include "Win/Cross/Source/imaging/image_data_pc.h"
+#include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Cross/Source/windows/message_boxes.h"
 #include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/preview/companion_windows.h"

@@ -2,6 +2,7 @@
 
 #include "Win/Cross/Source/colour/icm_color_manager.h"
 #include "Win/Cross/Source/imaging/image_data_pc.h"
+#include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/framework/controls/dialog_items.h"
 #include "Win/Source/preview/companion_windows.h"

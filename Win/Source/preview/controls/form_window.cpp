@@ -1,6 +1,7 @@
 // The form as a window: its start, and the messages that lead to its controls.
 
 #include "Win/Cross/Source/colour/monitor_info.h"
+#include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Cross/Source/windows/window_helpers.h"
 #include "Win/Source/preview/companion_windows.h"
 #include "Win/Source/preview/controls/form_controls.h"

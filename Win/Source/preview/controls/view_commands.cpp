@@ -3,6 +3,7 @@
 #include "Win/Cross/Source/colour/icm_color_manager.h"
 #include "Win/Cross/Source/files/path_functions.h"
 #include "Win/Cross/Source/imaging/image_data_pc.h"
+#include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Cross/Source/windows/main_windows.h"
 #include "Win/Cross/Source/windows/message_boxes.h"
 #include "Win/Cross/Source/windows/window_helpers.h"

@@ -3,6 +3,7 @@
 #include "Win/Cross/Source/camera/camera_pc.h"
 #include "Win/Cross/Source/devices/device_manager_pc.h"
 #include "Win/Cross/Source/imaging/image_data_pc.h"
+#include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/preview/form_access.h"
 #include "Win/Source/preview/preview_window.h"

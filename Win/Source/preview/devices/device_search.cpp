@@ -8,6 +8,7 @@
 #include "Win/Cross/Source/devices/driver_devices.h"
 #include "Win/Cross/Source/diagnostics/debug_options.h"
 #include "Win/Cross/Source/imaging/image_data_pc.h"
+#include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Cross/Source/windows/main_windows.h"
 #include "Win/Cross/Source/windows/message_boxes.h"
 #include "Win/Source/browser/thumbnail_handler_pc.h"

@@ -12,6 +12,7 @@
 #include "Win/Cross/Source/files/path_functions.h"
 #include "Win/Cross/Source/files/special_folders.h"
 #include "Win/Cross/Source/imaging/image_data_pc.h"
+#include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Source/browser/thumbnail_handler_pc.h"
 #include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/framework/system/fatal_error.h"

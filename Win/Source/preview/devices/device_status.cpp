@@ -2,6 +2,7 @@
 
 #include "Win/Cross/Source/camera/camera_pc.h"
 #include "Win/Cross/Source/devices/device_manager_pc.h"
+#include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/framework/texts/text_functions.h"
 #include "Win/Source/preview/form_access.h"

@@ -4,6 +4,7 @@
 #include <set>
 
 #include "Win/Cross/Source/imaging/image_data_pc.h"
+#include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Source/framework/texts/text_functions.h"
 #include "Win/Source/preview/controls/form_controls.h"
 #include "Win/Source/preview/preview.h"

@@ -1,6 +1,7 @@
 #include "Win/Source/preview/setups/mode_settings.h"
 
 #include "Win/Cross/Source/imaging/image_data_pc.h"
+#include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Source/preview/form_access.h"
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"

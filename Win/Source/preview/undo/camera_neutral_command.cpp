@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/framework/texts/text_functions.h"
 #include "Win/Source/framework/windows/value_checks.h"
@@ -9,6 +10,8 @@
 #include "Win/Source/shell/app.h"
 #include "engine/camera/camera.h"
 #include "engine/foundation/application/application_services.h"
+#include "engine/imagemodel/image_correction.h"
+#include "engine/imagemodel/image_description.h"
 
 namespace {
 

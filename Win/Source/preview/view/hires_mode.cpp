@@ -12,6 +12,7 @@
 #include "Win/Source/preview/view/view_companions.h"
 #include "Win/Source/preview/view/view_resources.h"
 #include "engine/foundation/application/application_services.h"
+#include "engine/foundation/application/debug_values.h"
 
 namespace {
 

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "Win/Cross/Source/imaging/image_data_pc.h"
+#include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Cross/Source/windows/window_helpers.h"
 #include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/preview/preview.h"

@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Cross/Source/windows/window_helpers.h"
 #include "Win/Source/preview/view/view_resources.h"
 #include "Win/Source/shell/app.h"

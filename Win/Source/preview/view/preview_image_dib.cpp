@@ -4,11 +4,13 @@
 #include <cstring>
 #include <vector>
 
+#include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Source/preview/diagnostics/off_screen_param_window.h"
 #include "Win/Source/preview/form_access.h"
 #include "Win/Source/preview/view/view_resources.h"
 #include "Win/Source/shell/app.h"
 #include "engine/foundation/threads/parallel_for.h"
+#include "engine/imagemodel/image_description.h"
 
 namespace {
 

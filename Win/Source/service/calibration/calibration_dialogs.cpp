@@ -4,6 +4,7 @@
 #include "Win/Source/framework/texts/text_functions.h"
 #include "engine/devices/scanner/scanner_codes.h"
 #include "engine/foundation/application/application_services.h"
+#include "platform/window/dialogs/data_exchange.h"
 
 namespace {
 

@@ -10,6 +10,7 @@
 #include "engine/camera/firmware/body_firmware_download.h"
 #include "engine/foundation/application/application_services.h"
 #include "platform/window/controls/notifications.h"
+#include "platform/window/dialogs/data_exchange.h"
 
 namespace {
 

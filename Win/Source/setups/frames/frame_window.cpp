@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "Win/Cross/Source/files/file_spec_pc.h"
+#include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Cross/Source/windows/main_windows.h"
 #include "Win/Source/framework/controls/dialog_items.h"
 #include "Win/Source/framework/dialogs/custom_frame_dialogs.h"
@@ -18,6 +19,7 @@
 #include "engine/devices/scanner/scanner_scsi.h"
 #include "engine/foundation/application/application_services.h"
 #include "engine/imagemodel/frames/frame_manager.h"
+#include "engine/imagemodel/image_description.h"
 #include "platform/window/controls/notifications.h"
 #include "platform/window/dialogs/data_exchange.h"
 

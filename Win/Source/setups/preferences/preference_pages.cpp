@@ -20,6 +20,7 @@
 #include "engine/foundation/application/application_services.h"
 #include "engine/foundation/devices/camera_bodies.h"
 #include "engine/imagemodel/color_services.h"
+#include "engine/imagemodel/preferences/preferences.h"
 #include "platform/base/process.h"
 #include "platform/window/controls/notifications.h"
 #include "platform/window/dialogs/data_exchange.h"

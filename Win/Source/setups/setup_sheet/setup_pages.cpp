@@ -8,6 +8,7 @@
 #include "Win/Source/setups/setup_sheet/setup_draft.h"
 #include "Win/Source/shell/app.h"
 #include "engine/foundation/application/application_services.h"
+#include "engine/imagemodel/preferences/preference_values.h"
 #include "platform/window/controls/notifications.h"
 
 namespace {

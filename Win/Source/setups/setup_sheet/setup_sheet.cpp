@@ -1,5 +1,6 @@
 #include "Win/Source/setups/setup_sheet/setup_sheet.h"
 
+#include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Source/framework/windows/window_functions.h"
 #include "Win/Source/shell/app.h"
 

@@ -1,5 +1,6 @@
 #include "Win/Source/shell/commands/app_commands.h"
 
+#include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Cross/Source/windows/main_windows.h"
 #include "Win/Source/browser/properties/qvx_info_window.h"
 #include "Win/Source/browser/window/icon_window.h"

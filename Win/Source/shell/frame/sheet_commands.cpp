@@ -2,6 +2,7 @@
 #include "Win/Cross/Source/colour/icm_color_manager.h"
 #include "Win/Cross/Source/diagnostics/debug_options.h"
 #include "Win/Cross/Source/imaging/image_data_pc.h"
+#include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Cross/Source/windows/main_windows.h"
 #include "Win/Source/browser/scan/scan_qvx_window.h"
 #include "Win/Source/preview/controls/form_controls.h"

@@ -7,6 +7,7 @@
 #include "Win/Source/framework/application_state.h"
 #include "Win/Source/framework/dialogs/file_dialogs.h"
 #include "Win/Source/framework/system/registry_functions.h"
+#include "engine/foundation/application/application_services.h"
 #include "platform/base/path.h"
 #include "platform/window/application.h"
 #include "platform/window/desktop_entry.h"

@@ -7,6 +7,7 @@
 #include "Win/Cross/Source/files/path_functions.h"
 #include "Win/Cross/Source/files/special_folders.h"
 #include "Win/Cross/Source/imaging/image_data_pc.h"
+#include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Cross/Source/windows/main_windows.h"
 #include "Win/Cross/Source/windows/message_boxes.h"
 #include "Win/Source/framework/capture/capture_flow_pc.h"

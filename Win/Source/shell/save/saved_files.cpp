@@ -1,6 +1,8 @@
 // The room for a file, and what happens to it once it is saved.
+#include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Cross/Source/windows/message_boxes.h"
 #include "Win/Source/shell/app.h"
+#include "engine/foundation/streams/file_spec.h"
 #include "platform/base/error.h"
 #include "platform/base/path.h"
 #include "platform/base/process.h"

@@ -9,6 +9,7 @@
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/commands/command_ids.h"
 #include "Win/Source/shell/services.h"
+#include "engine/foundation/application/application_services.h"
 
 namespace {
 

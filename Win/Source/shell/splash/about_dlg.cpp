@@ -5,6 +5,7 @@
 #include "Win/Source/framework/application_state.h"
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/service/device_identification.h"
+#include "engine/foundation/application/application_services.h"
 #include "platform/base/path.h"
 #include "platform/base/process.h"
 #include "platform/window/drawing/look.h"

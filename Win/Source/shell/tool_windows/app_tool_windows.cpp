@@ -1,4 +1,5 @@
 // What the rest of the program tells the tool windows through the application.
+#include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Cross/Source/windows/progress_pc.h"
 #include "Win/Source/framework/system/tone_generator.h"
 #include "Win/Source/preview/preview_window.h"

@@ -2,6 +2,7 @@
 
 #include <cstdlib>
 
+#include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Cross/Source/windows/message_boxes.h"
 #include "Win/Cross/Source/windows/progress_pc.h"
 #include "Win/Source/framework/windows/rect_functions.h"

@@ -1,6 +1,7 @@
 // The application's two browser windows, and the Import window's part in backs and memory cards that come and
 // go.
 #include "Win/Cross/Source/files/path_functions.h"
+#include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Source/browser/thumbnail_handler_pc.h"
 #include "Win/Source/browser/viewer/icon_viewer.h"
 #include "Win/Source/browser/window/icon_window.h"

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/framework/controls/mode_button.h"
 #include "Win/Source/framework/windows/window_functions.h"

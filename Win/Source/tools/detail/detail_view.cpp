@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <optional>
 
+#include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Cross/Source/windows/message_boxes.h"
 #include "Win/Cross/Source/windows/window_helpers.h"
 #include "Win/Source/framework/bitmaps/rotated_image_dib.h"

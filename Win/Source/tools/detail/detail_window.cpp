@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "Win/Cross/Source/settings/ini_file.h"
+#include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Source/framework/controls/dialog_items.h"
 #include "Win/Source/framework/windows/window_functions.h"
 #include "Win/Source/shell/app.h"

@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "Win/Cross/Source/imaging/image_data_pc.h"
+#include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Cross/Source/windows/main_windows.h"
 #include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/framework/controls/dialog_items.h"

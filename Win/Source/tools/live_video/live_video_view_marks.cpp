@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Cross/Source/windows/window_helpers.h"
 #include "Win/Source/preview/view/preview_grid.h"
 #include "Win/Source/preview/view/view_resources.h"

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <ranges>
 
+#include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Source/framework/controls/dialog_items.h"
 #include "Win/Source/framework/windows/rect_functions.h"
 #include "Win/Source/framework/windows/window_functions.h"

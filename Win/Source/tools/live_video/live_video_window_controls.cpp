@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Source/framework/controls/dialog_items.h"
 #include "Win/Source/preview/controls/view_options.h"
 #include "Win/Source/shell/app.h"

@@ -9,6 +9,7 @@
 
 #include "Win/Cross/Source/files/file_spec_pc.h"
 #include "Win/Cross/Source/files/stream_pc.h"
+#include "engine/foundation/archives/key_coder.h"
 #include "platform/base/known_folders.h"
 #include "platform/window/messages/message.h"
 #include "tests/platform/base/temporary_folder.h"

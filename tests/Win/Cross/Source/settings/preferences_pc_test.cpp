@@ -9,6 +9,8 @@
 #include <thread>
 
 #include "engine/foundation/streams/stream_memory.h"
+#include "engine/imagemodel/image_correction.h"
+#include "engine/imagemodel/image_description.h"
 #include "tests/platform/base/temporary_folder.h"
 #include "tests/support/engine/application_stand_in.h"
 #include "tests/support/full_disk.h"
