@@ -25,8 +25,7 @@ public:
     PlainColors colors;
 
     BenchImage() {
-        m_deviceScanner = std::make_unique<ScriptedScanner>(kWidth, 100);
-        m_activeSource = m_deviceScanner.get();
+        SetDeviceScanner(std::make_unique<ScriptedScanner>(kWidth, 100));
         SetColorManager(&colors);
         SetCorrection(&correction);
         SetDescription(&description);

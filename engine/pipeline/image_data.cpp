@@ -19,7 +19,7 @@ CImageData::~CImageData() = default;
 
 void CImageData::SetDescription(CImageDescription* description) {
     m_description = description;
-    if (m_activeSource) m_activeSource->SetDescription(description);
+    m_sources.SetDescription(description);
 }
 
 void CImageData::SetProgress(std::unique_ptr<CProgress> progress) {
@@ -29,17 +29,14 @@ void CImageData::SetProgress(std::unique_ptr<CProgress> progress) {
 // --- Sources ---
 
 CScanner* CImageData::GetScanner(ImageSourceKind kind) {
-    if (kind == kSourceScanner) return m_deviceScanner.get();
-    if (kind != kSourceFile) return m_activeSource;
-    if (!m_fileScanner) m_fileScanner = CreateFileScanner();
-    if (m_fileScanner) m_fileScanner->SetDescription(m_description);
-    return m_fileScanner.get();
+    if (kind == kSourceFile && !m_sources.GetScanner(kind)) m_sources.SetFileScanner(CreateFileScanner());
+    return m_sources.GetScanner(kind);
 }
 
 void CImageData::SelectImageSource(ImageSourceKind kind) {
     if (kind != kSourceScanner && kind != kSourceFile) return;
-    m_activeSource = GetScanner(kind);
-    if (m_activeSource) m_activeSource->SetDescription(m_description);
+    GetScanner(kind);
+    m_sources.Activate(kind);
     if (m_correction) m_correction->SetSourceKind(kind);
 }
 
@@ -67,8 +64,8 @@ OutputMode CImageData::GetFileMode() const {
 
 std::int64_t CImageData::GetOutputByteSize() {
     CImageDescription description = *m_description;
-    if (!description.HasCrop() && m_activeSource) {
-        description.SetCrop(0, 0, m_activeSource->GetMaxWidth(), m_activeSource->GetMaxHeight());
+    if (!description.HasCrop() && GetActiveSource()) {
+        description.SetCrop(0, 0, GetActiveSource()->GetMaxWidth(), GetActiveSource()->GetMaxHeight());
     }
     return description.GetByteSize(GetFileMode());
 }
@@ -80,18 +77,18 @@ std::int32_t CImageData::GetBitsPerPixel() const {
 }
 
 void CImageData::ResetCropToFullImage() {
-    if (!m_activeSource) return;
-    m_description->SetCrop(0, 0, m_activeSource->GetMaxWidth(), m_activeSource->GetMaxHeight());
+    if (!GetActiveSource()) return;
+    m_description->SetCrop(0, 0, GetActiveSource()->GetMaxWidth(), GetActiveSource()->GetMaxHeight());
 }
 
 float CImageData::GetCropWidthOrFull() {
     const float width = m_description->GetCropWidth();
-    return width == 0 && m_activeSource ? m_activeSource->GetMaxWidth() : width;
+    return width == 0 && GetActiveSource() ? GetActiveSource()->GetMaxWidth() : width;
 }
 
 float CImageData::GetCropHeightOrFull() {
     const float height = m_description->GetCropHeight();
-    return height == 0 && m_activeSource ? m_activeSource->GetMaxHeight() : height;
+    return height == 0 && GetActiveSource() ? GetActiveSource()->GetMaxHeight() : height;
 }
 
 float CImageData::FindZoomForSize(double megabytes) {
@@ -148,7 +145,7 @@ void CImageData::SetupDustRepair(std::int32_t lineWidth, double resolution, doub
 
 std::int32_t CImageData::PrepareDustRepair(double resolution) {
     if (!m_repair) m_repair = std::make_unique<CFilmRepairManager>(kInputBits, kRepairGamma);
-    if (resolution < 1.0 && m_activeSource) resolution = m_activeSource->ChooseScanResolution();
+    if (resolution < 1.0 && GetActiveSource()) resolution = GetActiveSource()->ChooseScanResolution();
     m_repair->SetResolution(resolution);
     return m_repair->GetScratchExtraLines();
 }

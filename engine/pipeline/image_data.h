@@ -17,8 +17,8 @@
 #include "engine/imagemodel/image_correction.h"
 #include "engine/imagemodel/image_description.h"
 #include "engine/pipeline/drawn_rows.h"
+#include "engine/pipeline/image_sources.h"
 #include "engine/pipeline/line_settings.h"
-#include "engine/pipeline/scanner.h"
 
 class CFilmRepairManager;
 class CImageBuffer;
@@ -48,7 +48,7 @@ public:
     CImageCorrection* GetCorrection() const override { return m_correction; }
     void SetCorrection(CImageCorrection* correction) { m_correction = correction; }
     CImageDescription* GetDescription() const override { return m_description; }
-    // Binds the active source to it too.
+    // The sources work with it too.
     void SetDescription(CImageDescription* description);
     // Never null.
     CProgress* GetProgress() const { return m_progress.get(); }
@@ -71,8 +71,14 @@ public:
 
     // 1 the film scanner, 2 the one that reads files, any other the active one; null when there is none.
     CScanner* GetScanner(ImageSourceKind kind);
-    CScanner* GetActiveSource() const { return m_activeSource; }
-    float GetNoiseLevel() const override { return m_activeSource ? m_activeSource->GetNoiseLevel() : 0.0f; }
+    // The film scanner, which is the active source at first.
+    void SetDeviceScanner(std::unique_ptr<CScanner> scanner) {
+        m_sources.SetDeviceScanner(std::move(scanner));
+    }
+    CScanner* GetActiveSource() const { return m_sources.GetActive(); }
+    float GetNoiseLevel() const override {
+        return GetActiveSource() ? GetActiveSource()->GetNoiseLevel() : 0;
+    }
     void SelectImageSource(ImageSourceKind kind);
 
     // --- The preview ---
@@ -211,16 +217,12 @@ protected:
     virtual std::unique_ptr<CScanner> CreateFileScanner() { return nullptr; }
     virtual std::unique_ptr<CImageDirectory> CreateDirectory(CStream& output);
 
-    std::unique_ptr<CScanner> m_deviceScanner;
-    std::unique_ptr<CScanner> m_fileScanner;
-    CScanner* m_activeSource = nullptr;
-
 private:
     // Writes the file's directory; the stream then stands where the pixels begin.
     bool CreateTiffDirectory(CStream& output);
     // Copies an image that was written without its rotation. False when it was cancelled.
     bool WriteRotatedLines(CStream& unrotated, CStream& output);
-    bool ReadsFile() const { return m_activeSource && m_activeSource == m_fileScanner.get(); }
+    bool ReadsFile() const { return m_sources.GetActiveKind() == kSourceFile; }
     void SetupRepairForPass(std::int32_t outputWidth, bool show);
     CXRect GetPreviewCrop() const;
     ChannelTables GetLevelTables(bool raw);
@@ -228,6 +230,7 @@ private:
                               CImageCorrection::RGBLevels& highlight);
     void FindLevelsByHistograms(CImageCorrection::RGBLevels& shadow, CImageCorrection::RGBLevels& highlight);
 
+    CImageSources m_sources;
     CColorServices* m_colorManager = nullptr;
     CImageCorrection* m_correction = nullptr;
     CImageDescription* m_description = nullptr;

@@ -37,9 +37,10 @@ CXRect CImageData::GetPreviewCrop() const {
     if (!m_previewBuffer) return {};
     const std::int32_t width = m_previewBuffer->GetWidth();
     const std::int32_t height = m_previewBuffer->GetHeight();
-    if (!m_description->HasCrop() || !m_activeSource) return {0, 0, width, height};
-    const float columns = width / m_activeSource->GetMaxWidth();
-    const float rows = height / m_activeSource->GetMaxHeight();
+    CScanner* const source = GetActiveSource();
+    if (!m_description->HasCrop() || !source) return {0, 0, width, height};
+    const float columns = width / source->GetMaxWidth();
+    const float rows = height / source->GetMaxHeight();
     CXRect crop(static_cast<std::int32_t>(std::lround(m_description->GetCropLeft() * columns)),
                 static_cast<std::int32_t>(std::lround(m_description->GetCropTop() * rows)),
                 static_cast<std::int32_t>(std::lround(m_description->GetCropRight() * columns)),

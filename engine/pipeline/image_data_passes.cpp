@@ -39,9 +39,9 @@ ScanStatus EndPass(ScanStatus start, ScanStatus end) {
 }  // namespace
 
 CScanSpec CImageData::MakePreviewScanSpec() {
-    if (!m_activeSource || !m_previewBuffer) return {};
+    if (!GetActiveSource() || !m_previewBuffer) return {};
     // An image that fills the buffer does not fit it.
-    return m_activeSource->MakePreviewScanSpec(m_previewBuffer->GetPixelLimit() - 1);
+    return GetActiveSource()->MakePreviewScanSpec(m_previewBuffer->GetPixelLimit() - 1);
 }
 
 ScanStatus CImageData::ScanPreview(const ViewBits& view, const RowsDrawn& rowsDrawn) {
@@ -59,7 +59,7 @@ ScanStatus CImageData::ScanPreview(const ViewBits& view, const RowsDrawn& rowsDr
 
 ScanStatus CImageData::ScanToHandler(std::unique_ptr<CLineHandler> handler, const char* title,
                                      CImageBuffer* buffer, const CScanSpec* spec) {
-    if (!m_activeSource) return ScanStatus::kCancelled;
+    if (!GetActiveSource()) return ScanStatus::kCancelled;
     if (!m_rawMode) PrepareCorrections();
     LinePassPlan plan;
     plan.width = spec ? static_cast<std::int32_t>(spec->GetWidth()) : m_description->GetOutputWidth();
@@ -69,7 +69,7 @@ ScanStatus CImageData::ScanToHandler(std::unique_ptr<CLineHandler> handler, cons
     plan.worksFirst = spec != nullptr;
     plan.copy = buffer;
 
-    CScanner& source = *m_activeSource;
+    CScanner& source = *GetActiveSource();
     const ProgressRun progressRun(*m_progress, title != nullptr);
     if (title) m_progress->Start(kPreparingSteps, kPreparingTitle);
     ScanRun scan(source);
@@ -95,14 +95,14 @@ ScanStatus CImageData::ScanToHandler(std::unique_ptr<CLineHandler> handler, cons
 
 // The repair works on pixels as they are scanned.
 void CImageData::SetupRepairForPass(std::int32_t outputWidth, bool show) {
-    const float scale = m_activeSource->GetScanScale();
+    const float scale = GetActiveSource()->GetScanScale();
     const auto width = static_cast<std::int32_t>(std::lround(outputWidth / (scale > 0 ? scale : 1)));
-    SetupDustRepair(width, m_activeSource->ChooseScanResolution(), ReadsFile() ? 2.0 : 1.0, show);
+    SetupDustRepair(width, GetActiveSource()->ChooseScanResolution(), ReadsFile() ? 2.0 : 1.0, show);
 }
 
 ScanStatus CImageData::WriteProcessedImage(CStream& output, const char* title) {
-    if (!m_activeSource) return ScanStatus::kCancelled;
-    CScanner& source = *m_activeSource;
+    if (!GetActiveSource()) return ScanStatus::kCancelled;
+    CScanner& source = *GetActiveSource();
     const bool readsFile = ReadsFile();
     PrepareCorrections();
 
@@ -164,10 +164,10 @@ ScanStatus PassLines(ScanRun& scan, CProgress& progress, std::int32_t width, Sta
 }  // namespace
 
 ScanStatus CImageData::ScanToStream(CStream& output, const char* title, bool correct, bool nativeWidth) {
-    if (!m_activeSource) return ScanStatus::kCancelled;
+    if (!GetActiveSource()) return ScanStatus::kCancelled;
     if (nativeWidth) correct = false;
     if (correct) PrepareCorrections();
-    CScanner& source = *m_activeSource;
+    CScanner& source = *GetActiveSource();
     const ProgressRun progressRun(*m_progress, true);
     m_progress->Start(kPreparingSteps, kPreparingTitle);
     RepairRun repair;

@@ -116,7 +116,8 @@ void CImageData::CopySettingsFrom(const CImageSetting& setting) {
     m_description->TakeOver(description);
     m_name = setting.GetName();
     // A background job's image has no film scanner, and its thread may not look at the frames.
-    if (m_deviceScanner && !IsFrameValid(m_description->GetFrame())) m_description->SetFrame(frame, -1);
+    if (m_sources.GetScanner(kSourceScanner) && !IsFrameValid(m_description->GetFrame()))
+        m_description->SetFrame(frame, -1);
     UpdateColorWorld();
 }
 

@@ -8,7 +8,8 @@
 #include "engine/pipeline/sharpened_view.h"
 
 float CImageData::GetPreviewSharpening() const {
-    return m_activeSource ? m_activeSource->GetScanResolution() / m_description->GetEffectiveResolution() : 1;
+    CScanner* const source = GetActiveSource();
+    return source ? source->GetScanResolution() / m_description->GetEffectiveResolution() : 1;
 }
 
 bool CImageData::RenderPreview(std::uint8_t* view, std::int32_t rowBytes, bool showClipping) {
@@ -23,8 +24,8 @@ bool CImageData::RenderPreview(std::uint8_t* view, std::int32_t rowBytes, bool s
 ScanStatus CImageData::ApplyCorrectionsToPreview(std::uint8_t* bits, std::int32_t rowBytes,
                                                  const RowsDrawn& rowsDrawn, std::uint16_t* reducedImage,
                                                  std::int32_t reducedWidth) {
-    if (!m_activeSource || !m_previewBuffer) return ScanStatus::kCancelled;
-    CScanner& source = *m_activeSource;
+    if (!GetActiveSource() || !m_previewBuffer) return ScanStatus::kCancelled;
+    CScanner& source = *GetActiveSource();
     const ViewBits view{bits, rowBytes, source.GetSpecPixels(), source.GetSpecLines()};
     if (view.width <= 0 || view.height <= 0) return ScanStatus::kCancelled;
     if (!m_previewBuffer->SetSize(view.width, view.height)) return ScanStatus::kCancelled;

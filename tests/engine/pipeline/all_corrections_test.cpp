@@ -59,9 +59,9 @@ void SetEverything(CImageCorrection& correction) {
 class CorrectedImage : public TestImage {
 public:
     CorrectedImage() : TestImage(kWidth, kHeight) {
-        m_deviceScanner = std::make_unique<SwappingScanner>();
+        SetDeviceScanner(std::make_unique<SwappingScanner>());
         SelectImageSource(kSourceScanner);
-        scanner = static_cast<ScriptedScanner*>(m_activeSource);
+        scanner = static_cast<ScriptedScanner*>(GetActiveSource());
         SetPreConverter(&m_converter);
         SetEverything(correction);
         CreatePreviewBuffer();

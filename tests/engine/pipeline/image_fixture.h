@@ -48,8 +48,7 @@ public:
         auto recorder = std::make_unique<RecordedProgress>();
         scanner = source.get();
         progress = recorder.get();
-        m_deviceScanner = std::move(source);
-        m_activeSource = scanner;
+        SetDeviceScanner(std::move(source));
         SetProgress(std::move(recorder));
         SetColorManager(&colors);
         SetCorrection(&correction);

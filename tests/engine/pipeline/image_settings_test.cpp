@@ -88,12 +88,8 @@ TEST_F(SettingsTest, CopiesSettingsWithTheirName) {
 }
 
 TEST_F(SettingsTest, OnlyAnImageWithAFilmScannerLooksAtTheFrames) {
-    struct JobImage : TestImage {
-        JobImage() : TestImage(40, 30) {
-            m_activeSource = nullptr;
-            m_deviceScanner.reset();
-        }
-    } job;
+    TestImage job(40, 30);
+    job.SetDeviceScanner(nullptr);
     constexpr std::int32_t unknownFrame = 4321;
     image.description.SetFrame(unknownFrame, 2);
     const std::unique_ptr<CImageSetting> setting = image.MakeImageSetting();

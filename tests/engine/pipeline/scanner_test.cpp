@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include "engine/imagemodel/image_description.h"
+#include "engine/pipeline/image_sources.h"
 #include "tests/support/engine/scripted_scanner.h"
 
 namespace {
@@ -33,6 +35,33 @@ TEST(ScannerTest, PreviewFitsItsLimits) {
         EXPECT_EQ(std::max(spec.GetWidth(), spec.GetHeight()), c.longSide);
         EXPECT_EQ(scanner.GetSpecLines(), static_cast<std::int32_t>(spec.GetHeight()));
     }
+}
+
+TEST(ImageSourcesTest, WorkWithTheImagesDescription) {
+    constexpr auto anyOther = ImageSourceKind{0};
+    CImageDescription first;
+    CImageDescription second;
+    CImageSources sources;
+    EXPECT_EQ(sources.GetActive(), nullptr);
+    sources.SetDescription(&first);
+    sources.SetDeviceScanner(std::make_unique<ScriptedScanner>(1, 1));
+    sources.SetFileScanner(std::make_unique<ScriptedScanner>(1, 1));
+    CScanner* const device = sources.GetScanner(kSourceScanner);
+    CScanner* const file = sources.GetScanner(kSourceFile);
+    EXPECT_EQ(sources.GetScanner(anyOther), device);
+    EXPECT_EQ(device->GetDescription(), &first);
+    EXPECT_EQ(file->GetDescription(), &first);
+
+    // Also the one that is not active.
+    sources.SetDescription(&second);
+    EXPECT_EQ(device->GetDescription(), &second);
+    EXPECT_EQ(file->GetDescription(), &second);
+    sources.Activate(kSourceFile);
+    EXPECT_EQ(sources.GetScanner(anyOther), file);
+    // A scanner that comes later does not become active.
+    sources.SetDeviceScanner(std::make_unique<ScriptedScanner>(1, 1));
+    EXPECT_EQ(sources.GetActive(), file);
+    EXPECT_EQ(sources.GetScanner(kSourceScanner)->GetDescription(), &second);
 }
 
 }  // namespace

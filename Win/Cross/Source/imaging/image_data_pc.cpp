@@ -19,12 +19,6 @@ CImageDataPC::CImageDataPC(std::unique_ptr<CProgress> progress) {
 
 CImageDataPC::~CImageDataPC() = default;
 
-void CImageDataPC::SetDeviceScanner(std::unique_ptr<CScanner> scanner) {
-    if (m_activeSource == m_deviceScanner.get()) m_activeSource = scanner.get();
-    m_deviceScanner = std::move(scanner);
-    if (m_activeSource) m_activeSource->SetDescription(GetDescription());
-}
-
 void CImageDataPC::TakeColorManager(std::unique_ptr<CColorServices> colorManager) {
     SetColorManager(colorManager.get());
     m_ownColorManager = std::move(colorManager);

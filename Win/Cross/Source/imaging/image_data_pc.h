@@ -12,8 +12,6 @@ public:
     explicit CImageDataPC(std::unique_ptr<CProgress> progress);
     ~CImageDataPC() override;
 
-    // The film scanner, which becomes the active source.
-    void SetDeviceScanner(std::unique_ptr<CScanner> scanner);
     // Where nobody else owns the colour manager.
     void TakeColorManager(std::unique_ptr<CColorServices> colorManager);
 

@@ -33,10 +33,7 @@ CScanner* PrepareSource() {
     if (!image || !image->GetDescription() || !image->GetActiveSource()) return nullptr;
     if (image->GetDescription()->GetResolution() == 0)
         image->GetDescription()->SetResolution(kUsualResolution);
-    CScanner* source = image->GetActiveSource();
-    // The view's thread may be reading it.
-    if (source->GetDescription() != image->GetDescription()) source->SetDescription(image->GetDescription());
-    return source;
+    return image->GetActiveSource();
 }
 
 // The output resolutions at which the source needs no resampling.
