@@ -250,8 +250,3 @@ private:
     std::string m_name;
     std::unique_ptr<CStreamMemory> m_snapshot;
 };
-
-// A correction and a description together, in keyed form. Nothing happens when one is missing.
-void WriteSettingsToKeyCoder(const CImageCorrection* correction, CStream* stream,
-                             const CImageDescription* description);
-void ReadSettingsFromKeyCoder(CStream* stream, CImageCorrection* correction, CImageDescription* description);

@@ -12,6 +12,7 @@
 #include "engine/devices/scanner/scanner_scsi.h"
 #include "engine/foundation/application/application_services.h"
 #include "engine/foundation/streams/stream_memory.h"
+#include "engine/imagemodel/keyed_settings.h"
 
 namespace {
 

@@ -3,6 +3,7 @@
 
 #include "engine/imagemodel/capture_settings.h"
 #include "engine/imagemodel/image_setting.h"
+#include "engine/imagemodel/keyed_settings.h"
 #include "engine/imagemodel/setups/setup_handler.h"
 #include "engine/pipeline/image_buffer.h"
 #include "tests/engine/pipeline/image_fixture.h"

@@ -10,6 +10,7 @@
 #include "engine/devices/scanner/scanner_scsi.h"
 #include "engine/foundation/streams/stream_memory.h"
 #include "engine/imagemodel/frames/frame_manager.h"
+#include "engine/imagemodel/keyed_settings.h"
 #include "engine/imagemodel/preferences/preferences.h"
 #include "platform/window/application.h"
 #include "simulators/scanner/simulated_scanner.h"

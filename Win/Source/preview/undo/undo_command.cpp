@@ -2,7 +2,8 @@
 
 #include "Win/Source/preview/undo/camera_neutral_command.h"
 #include "engine/foundation/streams/stream_memory.h"
-#include "engine/pipeline/image_data.h"
+#include "engine/imagemodel/image_description.h"
+#include "engine/imagemodel/keyed_settings.h"
 
 static bool IsSetupChange(UndoKind kind) {
     return kind >= UndoKind::Crop && kind <= UndoKind::SetupUpdate;

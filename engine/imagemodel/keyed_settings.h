@@ -1,0 +1,10 @@
+#pragma once
+
+class CImageCorrection;
+class CImageDescription;
+class CStream;
+
+// A correction and a description together, in keyed form. Nothing happens when one is missing.
+void WriteSettingsToKeyCoder(const CImageCorrection* correction, CStream* stream,
+                             const CImageDescription* description);
+void ReadSettingsFromKeyCoder(CStream* stream, CImageCorrection* correction, CImageDescription* description);
