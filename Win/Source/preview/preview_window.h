@@ -76,8 +76,7 @@ public:
     std::int32_t GetLastCaptureError() const { return m_nLastCaptureError; }
     std::int32_t GetCurrentSetupId() const { return m_nCurrentSetupId; }
     // True during a slide show.
-    bool IsFullScreen() const { return m_bSlideShow; }
-    void SetFullScreen(bool on) { m_bSlideShow = on; }
+    bool IsFullScreen() const;
     // Where the image is shown, on the screen.
     CRect GetPictureRect() const;
     // For other windows that take drops. False without a view, or when it doesn't know the data.
@@ -491,7 +490,6 @@ private:
     bool m_bTemporaryCapture = false;
     bool m_bOperationRunning = false;
     bool m_bServiceCommandRunning = false;
-    bool m_bSlideShow = false;
     CDeviceWatch m_deviceWatch;
     ScanKind m_nLastScanKind = ScanKind::kNone;
     std::int32_t m_nLastCaptureError = 0;

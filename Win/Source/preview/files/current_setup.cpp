@@ -37,5 +37,5 @@ void CPreviewWindow::FollowControllerSetup(std::int32_t settingIndex) {
     if (settingIndex < 0 || !m_pCaptureFlow->GetCurrentImageSetting(static_cast<std::int16_t>(settingIndex)))
         return;
     const CFormStateScope showing(*this, kStateSwitching, false);
-    if (ChooseSetupInCombo(kFirstControllerSetupId + settingIndex) && !m_bSlideShow) BringWindowToTop();
+    if (ChooseSetupInCombo(kFirstControllerSetupId + settingIndex) && !IsFullScreen()) BringWindowToTop();
 }

@@ -42,7 +42,7 @@ void ReportNotLoaded(const CFileSpec& file) {
 
 void CPreviewWindow::BringMainFrameToFront() {
     CWnd* frame = AfxGetMainWnd();
-    if (!frame || m_bSlideShow) return;
+    if (!frame || IsFullScreen()) return;
     frame->ShowWindow(frame->IsIconic() ? SW_RESTORE : SW_SHOW);
     frame->SetForegroundWindow();
 }
@@ -160,7 +160,7 @@ void CPreviewWindow::OnNewImage(std::int32_t settingIndex) {
     PresentCurrentFile();
     m_pPreview->UpdatePreview();
     Companions::ReprocessDetailViews();
-    if (!m_bSlideShow) BringWindowToTop();
+    if (!IsFullScreen()) BringWindowToTop();
 }
 
 bool CPreviewWindow::DisplayImageFile(const CFileSpec& wanted) try {

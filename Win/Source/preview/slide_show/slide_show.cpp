@@ -52,7 +52,7 @@ bool CSlideShow::Step(UINT key, std::int32_t index) {
 }
 
 bool CSlideShow::AskStartSlideShow(bool backwards) {
-    if (m_form.IsFullScreen()) return false;
+    if (m_isFullScreen) return false;
     if (ShowMessageBox(GetLocalizedString("Start slide show ?", 46082), MB_YESNO | MB_ICONINFORMATION, 0,
                        backwards ? kBackwardsIcon : kForwardsIcon) != IDYES ||
         IsAppQuitting())
@@ -70,7 +70,7 @@ void CSlideShow::EnterSlideShow() {
     CToolWindows& tools = GetApp()->GetToolWindows();
     m_hasHiddenTools = tools.AreToolsShown();
     if (m_hasHiddenTools) tools.ToggleAllTools();
-    m_form.SetFullScreen(true);
+    m_isFullScreen = true;
     view.SetParent(nullptr);
     view.MoveWindow(screen);
     view.ShowWindow(SW_SHOW);
@@ -81,8 +81,7 @@ void CSlideShow::EnterSlideShow() {
 
 void CSlideShow::ExitSlideShow() {
     Pause();
-    if (!m_form.IsFullScreen()) return;
-    m_form.SetFullScreen(false);
+    if (!std::exchange(m_isFullScreen, false)) return;
     CPreview& view = *m_form.GetPreview();
     AfxGetMainWnd()->ShowWindow(SW_SHOW);
     m_pController->ShowWindow(SW_HIDE);
@@ -110,7 +109,7 @@ void CSlideShow::Play() {
 }
 
 void CSlideShow::Resume() {
-    if (!m_form.IsFullScreen() || IsAppQuitting()) return;
+    if (!m_isFullScreen || IsAppQuitting()) return;
     m_isPlaying = true;
     m_form.SetTimer(kSlideTimer, static_cast<UINT>(m_pController->GetInterval()) * 1000);
     m_pController->SetForegroundWindow();
@@ -126,7 +125,7 @@ bool CSlideShow::OnTimer(std::uintptr_t id) {
 }
 
 void CSlideShow::ShowPosition(std::int32_t index, std::int32_t count) {
-    if (m_form.IsFullScreen()) m_pController->ShowPosition(index, count);
+    if (m_isFullScreen) m_pController->ShowPosition(index, count);
 }
 
 // --- The preview window's commands ---
@@ -143,6 +142,10 @@ void CPreviewWindow::OnNextImage() {
 
 void CPreviewWindow::ShowImageAt(std::int32_t index) {
     m_pControls->slideShow.Step(VK_LEFT, index);
+}
+
+bool CPreviewWindow::IsFullScreen() const {
+    return m_pControls->slideShow.IsFullScreen();
 }
 
 void CPreviewWindow::ExitSlideShow() {

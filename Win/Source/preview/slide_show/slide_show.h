@@ -21,6 +21,8 @@ public:
     // False, and no question, while a show runs.
     bool AskStartSlideShow(bool backwards);
     void ExitSlideShow();
+    // The view covers the screen, also while the show is paused.
+    bool IsFullScreen() const { return m_isFullScreen; }
     // Shows the next image now, and from then on after each interval.
     void Play();
     // The same without the first step.
@@ -38,6 +40,7 @@ private:
     // It stays, hidden, until the next show: a show ends inside the controller's own handlers.
     std::unique_ptr<CSlideShowController> m_pController;
     bool m_backwards = false;
+    bool m_isFullScreen = false;
     bool m_isPlaying = false;
     bool m_isStepping = false;
     bool m_hasHiddenTools = false;
