@@ -133,7 +133,16 @@ private:
 
     void DrawCrop() {
         const auto pick = [this](double from) { return from + 0.01 * Roll(30); };
-        m_user->Drag(View(), ToView({pick(0.05), pick(0.05)}), ToView({pick(0.6), pick(0.6)}));
+        const auto draw = [&] {
+            m_user->Drag(View(), ToView({pick(0.05), pick(0.05)}), ToView({pick(0.6), pick(0.6)}));
+        };
+        draw();
+        // Dragging a corner of the last crop can leave little more of it than its frame.
+        constexpr int smallest = 24;
+        const CSize size = View().GetCropTracker()->GetRect().Size();
+        if (std::min(size.cx, size.cy) >= smallest) return;
+        Choose("Edit > Deselect");
+        draw();
     }
     void Turn() { Press(*m_user, FormItem::kRotateRight); }
     void Mirror() { Press(*m_user, FormItem::kMirror); }
