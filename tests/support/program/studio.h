@@ -116,6 +116,10 @@ protected:
         user.SavePicture("device_list");
         user.Click(user.Control(dialog, IDOK));
         WaitForPicture(user);
+        // A back only starts when the program is idle next. Its progress and its Import window would come
+        // over whatever the user has begun by then.
+        user.WaitUntil([] { return !Form().IsCameraMode() || Form().IsCameraInUse(); });
+        WaitForPicture(user);
     }
 
     // A back of the oldest family can't tell its camera body, so the user chooses one first.
