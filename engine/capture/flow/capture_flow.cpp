@@ -8,9 +8,9 @@
 #include "engine/camera/camera.h"
 #include "engine/capture/browser/thumbnail_handler.h"
 #include "engine/capture/flow/camera_pixel_correction.h"
+#include "engine/capture/flow/large_copy.h"
 #include "engine/capture/flow/stored_image.h"
 #include "engine/devices/scanner/scanner_tiff.h"
-#include "engine/foundation/pixels/bitmap32_buffer.h"
 #include "engine/foundation/threads/progress.h"
 #include "engine/foundation/time/local_date_time.h"
 #include "engine/imagemodel/image_setting.h"
@@ -24,13 +24,9 @@
 
 namespace {
 
-// No side of a preview is longer.
-constexpr std::int32_t kPreviewSide = 800;
 // So many rows at once are the back's own preview, which is shown but not kept.
 constexpr std::int32_t kBackPreviewRows = 200;
-// Room for the largest sixteen-shot. The mask's memory never moves, since the preview's threads read it.
-constexpr std::int32_t kMaskWidth = 8160;
-constexpr std::int32_t kMaskHeight = 11000;
+constexpr ImageSize kSizeWithoutCamera{900, 900};
 
 }  // namespace
 
@@ -43,16 +39,12 @@ CCaptureFlow::CCaptureFlow(CaptureFlowParts parts)
       m_pLineCallback(parts.lineCallback ? std::move(parts.lineCallback)
                                          : std::bind_front(&CCaptureFlow::OnCaptureLines, this)),
       m_pNotify(std::move(parts.notify)),
-      m_pMask(std::make_unique<CBitMap32Buffer>(kMaskWidth, kMaskHeight)),
+      m_pLargeCopy(std::make_unique<CLargeCopy>(m_pCamera ? m_pCamera->GetImageSize() : kSizeWithoutCamera)),
       m_pPixelCorrection(std::make_unique<CCameraPixelCorrection>(m_pCamera)),
       m_pTransfer(std::make_unique<TransferImage>()) {
     m_imageData.SetPreConverter(m_pPixelCorrection.get());
     if (!m_pCamera) return;
     m_pCamera->SetEndDevelopment(std::bind_front(&CCaptureFlow::EndDevelopment, this));
-    const ImageSize size = m_pCamera->GetImageSize();
-    m_nImageWidth = size.width;
-    m_nImageHeight = size.height;
-    if (std::max(size.width, size.height) > 3600) m_nSubsample = 6;
     SetCameraPreviewRequest();
 }
 
@@ -80,9 +72,7 @@ void CCaptureFlow::AllocatePreviewBuffer() {
         const CRawProcessor* processor = m_pCamera->GetRawProcessor();
         pixels = processor ? processor->GetActiveRect().Area() : 0;
     }
-    if (pixels <= 0) return;
-    m_pPreviewBuffer = std::make_unique_for_overwrite<std::uint16_t[]>(3 * pixels);
-    m_nPreviewCapacity = pixels;
+    if (pixels > 0) m_pLargeCopy->Allocate(pixels);
 }
 
 void CCaptureFlow::SetPreviewProgress(std::unique_ptr<CProgress> progress) {
@@ -157,7 +147,7 @@ void CCaptureFlow::ClearCurrentImage() {
     m_pShownSetting.reset();
     SelectCurrentImage();
     m_nDisplayState = DisplayState::kNothing;
-    m_nPreviewWidthSet = m_nPreviewHeightSet = 0;
+    m_pLargeCopy->SetPreviewSize({});
 }
 
 void CCaptureFlow::NotifyIfCurrent(const CFileSpec& file) const {
@@ -172,57 +162,43 @@ CScannerTIFF& CCaptureFlow::GetFileScanner() const {
 bool CCaptureFlow::OpenInFileScanner(const CFileSpec& file, bool previewOnly) {
     CScannerTIFF& scanner = GetFileScanner();
     if (!scanner.OpenFile(file)) return false;
-    if (previewOnly) scanner.SetRealSize(m_nFullWidth, m_nFullHeight);
+    if (previewOnly) scanner.SetRealSize(GetFullWidth(), GetFullHeight());
     scanner.ReleaseImage();
     return true;
 }
 
 // --- Sizes ---
 
-std::int32_t CCaptureFlow::GetSubsample(std::int32_t width, std::int32_t height) {
-    const std::int32_t factor = std::max(width, height) / kPreviewSide + 1;
-    return factor + factor % 2;
-}
-
-std::int32_t CCaptureFlow::GetPreviewSide(std::int32_t chosen, std::int32_t image, std::int32_t full) const {
-    if (chosen != 0) return chosen;
-    if (m_nImageWidth > 0) return std::max(image / m_nSubsample, 1);
-    return std::max(full / (std::max(m_nFullWidth, m_nFullHeight) / kPreviewSide + 1), full > 0 ? 1 : 0);
-}
-
 std::int32_t CCaptureFlow::GetPreviewWidth() const {
-    return GetPreviewSide(m_nPreviewWidthSet, m_nImageWidth, m_nFullWidth);
+    return m_pLargeCopy->GetPreviewSize().width;
 }
 
 std::int32_t CCaptureFlow::GetPreviewHeight() const {
-    return GetPreviewSide(m_nPreviewHeightSet, m_nImageHeight, m_nFullHeight);
+    return m_pLargeCopy->GetPreviewSize().height;
 }
 
 std::int32_t CCaptureFlow::GetPreviewWidthOrBuffer() const {
-    return m_pPreviewBuffer ? m_nImageWidth : GetPreviewWidth();
+    return m_pLargeCopy->IsAllocated() ? m_pLargeCopy->GetSize().width : GetPreviewWidth();
 }
 
 std::int32_t CCaptureFlow::GetPreviewHeightOrBuffer() const {
-    return m_pPreviewBuffer ? m_nImageHeight : GetPreviewHeight();
+    return m_pLargeCopy->IsAllocated() ? m_pLargeCopy->GetSize().height : GetPreviewHeight();
+}
+
+std::int32_t CCaptureFlow::GetFullWidth() const {
+    return m_pLargeCopy->GetFullSize().width;
+}
+
+std::int32_t CCaptureFlow::GetFullHeight() const {
+    return m_pLargeCopy->GetFullSize().height;
 }
 
 std::span<const std::uint16_t> CCaptureFlow::GetPreviewBuffer() const {
-    const std::int64_t pixels = std::int64_t{m_nImageWidth} * m_nImageHeight;
-    return {m_pPreviewBuffer.get(), static_cast<std::size_t>(pixels <= m_nPreviewCapacity ? 3 * pixels : 0)};
+    return m_pLargeCopy->GetPixels();
 }
 
-void CCaptureFlow::SetImageSize(std::int32_t height, std::int32_t width) {
-    m_nFullWidth = width;
-    m_nFullHeight = height;
-    while (std::int64_t{width} * height > m_nPreviewCapacity) {
-        width /= 2;
-        height /= 2;
-    }
-    const bool held = width > 0 && height > 0;
-    m_nImageWidth = held ? width : 0;
-    m_nImageHeight = held ? height : 0;
-    m_nSubsample = GetSubsample(m_nImageWidth, m_nImageHeight);
-    m_nPreviewWidthSet = m_nPreviewHeightSet = 0;
+const CBitMap32Buffer& CCaptureFlow::GetMask() const {
+    return m_pLargeCopy->GetMask();
 }
 
 void CCaptureFlow::SetPreview(std::span<const std::uint16_t> levels, std::int32_t width,
@@ -233,21 +209,19 @@ void CCaptureFlow::SetPreview(std::span<const std::uint16_t> levels, std::int32_
 }
 
 void CCaptureFlow::UpdatePreviewGeometry() {
-    m_nPreviewWidthSet = m_nPreviewHeightSet = 0;
-    m_nImageWidth = m_nImageHeight = 0;
+    ImageSize picture;
     if (const CRawProcessor* processor = m_pCamera ? m_pCamera->GetRawProcessor() : nullptr) {
-        m_nImageWidth = processor->GetFrame().ActiveWidth();
-        m_nImageHeight = processor->GetFrame().ActiveHeight();
-        if (processor->GetRotation() % 180 != 0) std::swap(m_nImageWidth, m_nImageHeight);
+        picture = {processor->GetFrame().ActiveWidth(), processor->GetFrame().ActiveHeight()};
+        if (processor->GetRotation() % 180 != 0) std::swap(picture.width, picture.height);
     }
-    m_nSubsample = GetSubsample(m_nImageWidth, m_nImageHeight);
+    m_pLargeCopy->ExpectPicture(picture);
     if (m_pCamera) SetCameraPreviewRequest();
 }
 
 void CCaptureFlow::SetCameraPreviewRequest() {
     const CRawProcessor* processor = m_pCamera->GetRawProcessor();
     m_pCamera->SetCaptureRect(
-        {m_pLineCallback, m_nSubsample, processor ? processor->GetActiveRect() : CXRect()});
+        {m_pLineCallback, m_pLargeCopy->GetSubsample(), processor ? processor->GetActiveRect() : CXRect()});
 }
 
 // --- The preview of a shot ---
@@ -260,8 +234,9 @@ CLineCorrection& CCaptureFlow::BuildPreviewChain() {
     auto handler = std::make_unique<CPreviewLineHandler>(width, m_imageData, GetPreviewView(width, height));
     AttachPreviewCallback(*handler);
     m_pPreviewHandler = handler.get();
-    m_pLineCorrection = std::make_unique<CLineCorrection>(
-        width, m_imageData, std::move(handler), m_pPixelCorrection.get(), 0.0f, 1.0f / m_nSubsample, false);
+    m_pLineCorrection =
+        std::make_unique<CLineCorrection>(width, m_imageData, std::move(handler), m_pPixelCorrection.get(),
+                                          0.0f, 1.0f / m_pLargeCopy->GetSubsample(), false);
     m_previewLine.assign(3 * std::size_t(width), 0);
     m_chainLinesLeft = height;
     return *m_pLineCorrection;

@@ -31,6 +31,7 @@ class CDeviceManager;
 class CExportJob;
 class CFullImageReader;
 class CImageData;
+class CLargeCopy;
 class CLineCorrection;
 class CPlanesLease;
 class CPreferences;
@@ -170,10 +171,11 @@ public:
     // Its size, or without it the preview's.
     std::int32_t GetPreviewWidthOrBuffer() const;
     std::int32_t GetPreviewHeightOrBuffer() const;
-    std::int32_t GetFullWidth() const { return m_nFullWidth; }
-    std::int32_t GetFullHeight() const { return m_nFullHeight; }
+    // Of the image in its file.
+    std::int32_t GetFullWidth() const;
+    std::int32_t GetFullHeight() const;
     // The clipped pixels.
-    const CBitMap32Buffer& GetMask() const { return *m_pMask; }
+    const CBitMap32Buffer& GetMask() const;
     CCameraPixelCorrection& GetPixelCorrection() const { return *m_pPixelCorrection; }
 
     // Takes the preview's size from the camera, and tells the camera which preview is wanted.
@@ -398,9 +400,6 @@ private:
     class FrameScan;
     class ScanBatch;
 
-    static std::int32_t GetSubsample(std::int32_t width, std::int32_t height);
-    std::int32_t GetPreviewSide(std::int32_t chosen, std::int32_t image, std::int32_t full) const;
-    void SetImageSize(std::int32_t height, std::int32_t width);
     void SetPreview(std::span<const std::uint16_t> levels, std::int32_t width, std::int32_t height);
     void SetCameraPreviewRequest();
     void PutPreviewLine(const std::uint16_t* line, std::int32_t width, std::uint16_t* keptLine);
@@ -501,21 +500,7 @@ private:
     bool m_bCameraReady = false;
     bool m_bShooting = false;
 
-    // The image as the preview buffer holds it, and as the file does.
-    std::int32_t m_nImageWidth = 900;
-    std::int32_t m_nImageHeight = 900;
-    std::int32_t m_nFullWidth = 0;
-    std::int32_t m_nFullHeight = 0;
-    std::int32_t m_nSubsample = 4;
-    // 0 while the preview's size follows from the image's.
-    std::int32_t m_nPreviewWidthSet = 0;
-    std::int32_t m_nPreviewHeightSet = 0;
-    std::unique_ptr<std::uint16_t[]> m_pPreviewBuffer;
-    // In pixels.
-    std::int64_t m_nPreviewCapacity = 0;
-    std::unique_ptr<CBitMap32Buffer> m_pMask;
-    std::unique_ptr<CFullImageReader> m_pFullImageReader;
-
+    const std::unique_ptr<CLargeCopy> m_pLargeCopy;
     std::unique_ptr<CCameraPixelCorrection> m_pPixelCorrection;
     std::unique_ptr<CLineCorrection> m_pLineCorrection;
     // The chain's.

@@ -11,12 +11,12 @@
 #include "engine/capture/devices/device_manager.h"
 #include "engine/capture/flow/camera_pixel_correction.h"
 #include "engine/capture/flow/capture_flow.h"
+#include "engine/capture/flow/large_copy.h"
 #include "engine/capture/flow/stored_image.h"
 #include "engine/capture/task_servers/task_server_save_from_qvx.h"
 #include "engine/foundation/application/application_services.h"
 #include "engine/foundation/application/constants.h"
 #include "engine/foundation/application/debug_values.h"
-#include "engine/foundation/pixels/bitmap32_buffer.h"
 #include "engine/foundation/streams/stream_factory.h"
 #include "engine/foundation/streams/unfinished_file.h"
 #include "engine/foundation/texts/catalogue.h"
@@ -166,10 +166,10 @@ CaptureResult CCaptureFlow::ShootInto(const CPlanesLease& planes, const CFileSpe
 void CCaptureFlow::CompleteCaptureFile(CRawImageFile& file) {
     UpdatePreviewGeometry();
     const CRawProcessor* processor = m_pCamera->GetRawProcessor();
-    if (processor && processor->GetClipMap()) *m_pMask = *processor->GetClipMap();
+    if (processor && processor->GetClipMap()) m_pLargeCopy->GetMask() = *processor->GetClipMap();
     const std::int32_t scale = m_nCaptureType == CaptureType::kSixteenShot && !m_bTemporary ? 2 : 1;
-    m_nFullWidth = scale * m_nImageWidth;
-    m_nFullHeight = scale * m_nImageHeight;
+    const ImageSize picture = m_pLargeCopy->GetSize();
+    m_pLargeCopy->SetFullSize({scale * picture.width, scale * picture.height});
 
     // The picture itself is in the file by now, and stays there whatever becomes of its texts and previews.
     try {
@@ -431,7 +431,7 @@ CCaptureFlow::RawPreview CCaptureFlow::DevelopPreview(const CPlanesLease& planes
     };
     CRawProcessor& processor = *m_pCamera->GetRawProcessor();
     const CXRect area = processor.GetActiveRect();
-    m_pCamera->SetCaptureRect({collect, GetSubsample(area.Width(), area.Height()), area});
+    m_pCamera->SetCaptureRect({collect, CLargeCopy::GetSubsample({area.Width(), area.Height()}), area});
     // Neither the camera nor its processor may keep the sink.
     const std::shared_ptr<void> restore(nullptr, [&](void*) {
         SetCameraPreviewRequest();

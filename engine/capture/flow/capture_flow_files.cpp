@@ -10,12 +10,12 @@
 #include "engine/capture/devices/device_manager.h"
 #include "engine/capture/flow/camera_pixel_correction.h"
 #include "engine/capture/flow/capture_flow.h"
+#include "engine/capture/flow/large_copy.h"
 #include "engine/capture/flow/stored_image.h"
 #include "engine/capture/task_servers/task_server_save_from_qvx.h"
 #include "engine/colour/color_manager.h"
 #include "engine/devices/scanner/scanner_tiff.h"
 #include "engine/foundation/application/application_services.h"
-#include "engine/foundation/pixels/bitmap32_buffer.h"
 #include "engine/foundation/streams/stream_factory.h"
 #include "engine/foundation/texts/message_factory.h"
 #include "engine/foundation/threads/mutex.h"
@@ -170,8 +170,8 @@ void CCaptureFlow::LoadPreviews(CRawImageFile& file) {
     std::int32_t width = 0;
     std::int32_t height = 0;
     file.GetImageSize(width, height);
-    SetImageSize(height, width);
-    if (!file.ReadBurnoutBuffer(*m_pMask)) m_pMask->SetSize(m_nImageWidth, true, m_nImageHeight);
+    m_pLargeCopy->MakeRoomFor({width, height});
+    if (!file.ReadBurnoutBuffer(m_pLargeCopy->GetMask())) m_pLargeCopy->ClearMask();
 
     CImageBuffer* preview = m_imageData.GetPreviewBuffer();
     width = height = kLargestStoredPreview;
@@ -181,8 +181,7 @@ void CCaptureFlow::LoadPreviews(CRawImageFile& file) {
         file.ReadPreviewImage({preview->GetWritableData(), 3 * std::size_t(width) * height},
                               PreviewDepth::k16Bit, width, height) == RawFileStatus::kOK;
     if (!m_bPreviewFromFile) return;
-    m_nPreviewWidthSet = width;
-    m_nPreviewHeightSet = height;
+    m_pLargeCopy->SetPreviewSize({width, height});
 }
 
 bool CCaptureFlow::PreprocessFile(const CFileSpec& file, std::int16_t settingIndex, bool apply) {

@@ -10,8 +10,8 @@
 #include "engine/camera/device/planes_lease.h"
 #include "engine/capture/browser/thumbnail_handler.h"
 #include "engine/capture/flow/capture_flow.h"
+#include "engine/capture/flow/large_copy.h"
 #include "engine/foundation/application/application_services.h"
-#include "engine/foundation/pixels/bitmap32_buffer.h"
 #include "engine/foundation/texts/message_factory.h"
 #include "engine/foundation/threads/progress.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
@@ -45,9 +45,7 @@ PendingStatus CCaptureFlow::RunPendingStep() try {
         case PendingState::kIdle:
             if (m_pActiveCapture)
                 return m_pActiveCapture->IsFinished() ? BeginHandOver() : PendingStatus::kNothing;
-            if (!m_pFullImageReader || m_pFullImageReader->Poll()) return PendingStatus::kNothing;
-            m_pFullImageReader.reset();
-            return PendingStatus::kReaderEnded;
+            return m_pLargeCopy->TakeEndOfReading() ? PendingStatus::kReaderEnded : PendingStatus::kNothing;
         case PendingState::kCopying:
             return AdvanceHandOver(false);
         case PendingState::kFinishing:
@@ -111,27 +109,17 @@ bool CCaptureFlow::ShowFinishedCapture(const CFileSpec& file) {
     const TransferImage& image = *m_pTransfer;
     StopPreviewRendering();
     if (image.mask) {
-        *m_pMask = *image.mask;
-        m_pMask->SetRotation(0);
-        m_pMask->UpdateBounds();
+        CBitMap32Buffer& mask = m_pLargeCopy->GetMask();
+        mask = *image.mask;
+        mask.SetRotation(0);
+        mask.UpdateBounds();
     }
     if (!OpenInFileScanner(file, false)) return false;
     m_bLoadedProcessed = !file.IsTempFile();
     m_bCurrentUnprocessed = false;
     m_LoadedImageSpec = file;
 
-    StopFullImageReader();
-    // The image data's preview keeps its size.
-    m_nPreviewWidthSet = GetPreviewWidth();
-    m_nPreviewHeightSet = GetPreviewHeight();
-    const std::int64_t pixels = std::int64_t{image.width} * image.height;
-    const bool fits = image.pixels && pixels <= m_nPreviewCapacity;
-    m_nImageWidth = fits ? image.width : 0;
-    m_nImageHeight = fits ? image.height : 0;
-    if (fits) {
-        m_nSubsample = GetSubsample(image.width, image.height);
-        std::copy_n(image.pixels, 3 * pixels, m_pPreviewBuffer.get());
-    }
+    m_pLargeCopy->Replace(image);
     return true;
 }
 
@@ -326,35 +314,28 @@ ProcessResult CCaptureFlow::RunProcessing(CProgress& progress, const CFileSpec& 
 
 void CCaptureFlow::StartFullImageReader(const CFileSpec& file) {
     StopFullImageReader();
-    // With just this budget the reader arrives at the size that SetImageSize has chosen.
-    const auto pixels = std::ssize(GetPreviewBuffer()) / 3;
-    if (pixels == 0) return;
-    std::unique_ptr<CFullImageReader> reader = CreateFullImageReader(file, pixels, m_pPreviewBuffer.get());
-    if (!reader->IsUsable()) return;
-    m_nImageWidth = reader->GetOutputWidth();
-    m_nImageHeight = reader->GetOutputHeight();
-    m_pFullImageReader = std::move(reader);
-    m_pFullImageReader->Start();
+    // With just this budget the reader arrives at the size for which there is room.
+    const std::span<std::uint16_t> samples = m_pLargeCopy->GetPixels();
+    if (!samples.empty())
+        m_pLargeCopy->StartReader(CreateFullImageReader(file, std::ssize(samples) / 3, samples.data()));
 }
 
 bool CCaptureFlow::IsFullImageReaderRunning() const {
-    return m_pFullImageReader && m_pFullImageReader->Poll();
+    return m_pLargeCopy->IsReading();
 }
 
 bool CCaptureFlow::RestartFullImageReader() {
     if (!IsFullImageReaderRunning()) return false;
-    StartFullImageReader(m_pFullImageReader->GetFileSpec());
+    StartFullImageReader(m_pLargeCopy->GetReaderFile());
     return true;
 }
 
 void CCaptureFlow::StopFullImageReader() {
-    if (m_pFullImageReader) m_pFullImageReader->Stop();
-    m_pFullImageReader.reset();
+    m_pLargeCopy->StopReader();
 }
 
 bool CCaptureFlow::AbortFullImageReader() {
-    if (!m_pFullImageReader) return false;
-    StopFullImageReader();
+    if (!m_pLargeCopy->StopReader()) return false;
     SetFullImageReaderAbort();
     return true;
 }

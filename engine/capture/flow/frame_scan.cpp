@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
+#include "engine/capture/flow/large_copy.h"
 #include "engine/capture/flow/stored_image.h"
 #include "engine/devices/scanner/scanner_scsi.h"
-#include "engine/foundation/pixels/bitmap32_buffer.h"
 #include "engine/foundation/streams/stream_direct_memory.h"
 #include "engine/foundation/texts/message_factory.h"
 #include "engine/pipeline/image_data.h"
@@ -65,7 +65,8 @@ CSourceInfo CCaptureFlow::FrameScan::MakeSourceInfo() const {
 }
 
 std::unique_ptr<CLineHandler> CCaptureFlow::FrameScan::BuildChain(CStream& pixels, bool showPreview) {
-    m_flow.SetImageSize(m_height, m_width);
+    CLargeCopy& copy = *m_flow.m_pLargeCopy;
+    copy.MakeRoomFor({m_width, m_height});
     m_previewWidth = m_flow.GetPreviewWidth();
     m_previewHeight = m_flow.GetPreviewHeight();
     m_preview.resize(3 * std::size_t(m_previewWidth) * m_previewHeight);
@@ -81,10 +82,10 @@ std::unique_ptr<CLineHandler> CCaptureFlow::FrameScan::BuildChain(CStream& pixel
 
     std::int32_t width = m_width;
     std::int32_t height = m_height;
-    if (const std::size_t samples = m_flow.GetPreviewBuffer().size()) {
-        m_bufferStream = MakeStream({m_flow.m_pPreviewBuffer.get(), samples});
-        width = m_flow.m_nImageWidth;
-        height = m_flow.m_nImageHeight;
+    if (!copy.GetPixels().empty()) {
+        m_bufferStream = MakeStream(copy.GetPixels());
+        width = copy.GetSize().width;
+        height = copy.GetSize().height;
         append(std::make_unique<CLineHandlerResize>(m_bufferStream.get(), m_width, m_height, width, height));
     }
     m_previewStream = MakeStream(m_preview);
@@ -112,9 +113,8 @@ bool CCaptureFlow::FrameScan::CompleteFile() {
 
 void CCaptureFlow::FrameScan::MakeCurrentImage() {
     // The large copy has 16 bits, as it would when read from the file.
-    std::for_each_n(m_flow.m_pPreviewBuffer.get(), m_flow.GetPreviewBuffer().size(),
-                    [](std::uint16_t& level) { level <<= 2; });
-    m_flow.m_pMask->SetSize(m_flow.m_nImageWidth, true, m_flow.m_nImageHeight);
+    std::ranges::for_each(m_flow.m_pLargeCopy->GetPixels(), [](std::uint16_t& level) { level <<= 2; });
+    m_flow.m_pLargeCopy->ClearMask();
     m_flow.SetPreview(m_preview, m_previewWidth, m_previewHeight);
 
     const CFileSpec file = m_file.GetFileSpec();
