@@ -40,8 +40,7 @@ CCaptureFlow::CCaptureFlow(CaptureFlowParts parts)
                                          : std::bind_front(&CCaptureFlow::OnCaptureLines, this)),
       m_pNotify(std::move(parts.notify)),
       m_pLargeCopy(std::make_unique<CLargeCopy>(m_pCamera ? m_pCamera->GetImageSize() : kSizeWithoutCamera)),
-      m_pPixelCorrection(std::make_unique<CCameraPixelCorrection>(m_pCamera)),
-      m_pTransfer(std::make_unique<TransferImage>()) {
+      m_pPixelCorrection(std::make_unique<CCameraPixelCorrection>(m_pCamera)) {
     m_imageData.SetPreConverter(m_pPixelCorrection.get());
     if (!m_pCamera) return;
     m_pCamera->SetEndDevelopment(std::bind_front(&CCaptureFlow::EndDevelopment, this));

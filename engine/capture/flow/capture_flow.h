@@ -17,6 +17,7 @@
 
 #include "engine/camera/camera_codes.h"
 #include "engine/capture/flow/active_capture.h"
+#include "engine/capture/flow/hand_over.h"
 #include "engine/foundation/time/date_time.h"
 #include "engine/imagemodel/capture_settings.h"
 #include "engine/pipeline/drawn_rows.h"
@@ -46,31 +47,11 @@ class CTaskContext;
 class CTaskManager;
 class CThumbnailHandler;
 class CXMutex;
-struct TransferImage;
 struct ViewBits;
 enum ScannerMode : std::uint8_t;
 
 // What the preview shows.
 enum class DisplayState : std::uint32_t { kScan = 0, kCapture = 1, kNothing = 2 };
-
-// How far the hand-over of a processed capture is.
-enum class PendingState : std::int32_t { kIdle = 0, kCopying = 1, kFinishing = 2, kSuspended = 3 };
-
-// What a step of the pending work reports. A capture that ended without an image gives its CaptureState.
-enum class PendingStatus : std::int32_t {
-    kNothing = 0,
-    kImageReady = 2,
-    kNoProcessor = 3,
-    kNoMemory = 6,
-    kNotWritten = 7,
-    kLightChanged = 8,
-    kMoved = 9,
-    kNotLoaded = 10,
-    kCancelled = 11,
-    kCopying = 12,
-    // The full-image reader has ended, or was aborted.
-    kReaderEnded = 14,
-};
 
 enum class [[nodiscard]] ProcessResult : std::int16_t{kFailed = -1, kOK = 0, kCancelled = 1};
 enum class [[nodiscard]] NeutralizeResult : std::int16_t{kNotACapture = -100, kFailed = -1, kOK = 0};
@@ -225,7 +206,7 @@ public:
 
     // For a timer: one short step of handing a processed capture over into its file.
     PendingStatus ProcessPending();
-    bool IsIdle() const { return m_nPendingState == PendingState::kIdle; }
+    bool IsIdle() const;
     // True when the file was being handed over.
     bool WaitIfCapturing(const CFileSpec& file);
     void SuspendPending(bool suspend);
@@ -429,11 +410,10 @@ private:
     void StartBack();
 
     PendingStatus RunPendingStep();
-    PendingStatus BeginHandOver();
-    PendingStatus AdvanceHandOver(bool first);
-    PendingStatus FinishHandOver();
+    PendingStatus RunHandOverStep();
+    PendingStatus EndHandOver();
     PendingStatus DropHandOver(PendingStatus status);
-    bool ShowFinishedCapture(const CFileSpec& file);
+    bool ShowFinishedCapture(const CFileSpec& file, const TransferImage& image);
     // Keeps what the step reports for the next ProcessPending.
     void RunPendingStepQuietly();
     CapturePointer FindBackgroundCapture(const CFileSpec& file) const;
@@ -449,6 +429,7 @@ private:
     void StartBackgroundCapture(const CapturePointer& capture);
     bool LoadAndStart(const CapturePointer& capture);
     bool StartActiveCapture(const CPlanesLease& planes, const CapturePointer& capture);
+    bool IsHandingOver(const CFileSpec& file) const;
     bool IsBeingProcessed(const CFileSpec& file) const;
     ProcessResult RunProcessing(CProgress& progress, const CFileSpec& file, double weight);
 
@@ -511,13 +492,13 @@ private:
     std::int16_t m_nPreviewRefresh = 0;
     bool m_bDeveloping = false;
 
-    PendingState m_nPendingState = PendingState::kIdle;
     PendingStatus m_deferredStatus = PendingStatus::kNothing;
     CapturePointer m_pActiveCapture;
-    CapturePointer m_pFinishingCapture;
+    // Null while none goes on.
+    std::unique_ptr<CHandOver> m_pHandOver;
+    bool m_bSuspended = false;
     // The temporary captures whose processing has not ended, by id.
     std::map<std::int32_t, CapturePointer> m_BackgroundCaptures;
-    std::unique_ptr<TransferImage> m_pTransfer;
     std::int32_t m_nCurrentCaptureId = -1;
     std::int32_t m_nCaptureCounter = 0;
     // What one step of a hand-over may copy.

@@ -41,72 +41,46 @@ void CCaptureFlow::RunPendingStepQuietly() {
 }
 
 PendingStatus CCaptureFlow::RunPendingStep() try {
-    switch (m_nPendingState) {
-        case PendingState::kIdle:
-            if (m_pActiveCapture)
-                return m_pActiveCapture->IsFinished() ? BeginHandOver() : PendingStatus::kNothing;
-            return m_pLargeCopy->TakeEndOfReading() ? PendingStatus::kReaderEnded : PendingStatus::kNothing;
-        case PendingState::kCopying:
-            return AdvanceHandOver(false);
-        case PendingState::kFinishing:
-            return FinishHandOver();
-        default:
-            return PendingStatus::kNothing;
-    }
+    if (m_bSuspended) return PendingStatus::kNothing;
+    if (m_pHandOver) return RunHandOverStep();
+    if (!m_pActiveCapture)
+        return m_pLargeCopy->TakeEndOfReading() ? PendingStatus::kReaderEnded : PendingStatus::kNothing;
+    if (!m_pActiveCapture->IsFinished()) return PendingStatus::kNothing;
+    m_BackgroundCaptures.erase(m_pActiveCapture->GetId());
+    m_pHandOver = std::make_unique<CHandOver>(*m_pCamera, std::exchange(m_pActiveCapture, nullptr));
+    return RunHandOverStep();
 } catch (const std::exception& failure) {
     DebugLog(kDebugLogAlways, "A processed capture was not written: %s", failure.what());
     return DropHandOver(PendingStatus::kNotWritten);
 }
 
-PendingStatus CCaptureFlow::BeginHandOver() {
-    m_pFinishingCapture = std::exchange(m_pActiveCapture, nullptr);
-    m_BackgroundCaptures.erase(m_pFinishingCapture->GetId());
-    const CaptureState state = m_pCamera->GetCaptureInfo().GetState();
-    if (state != CaptureState::kDone) return DropHandOver(static_cast<PendingStatus>(state));
-
-    CRawImageFile& file = m_pFinishingCapture->GetRawFile();
-    if (!file.Open(CRawImageFile::kReadWrite) || file.LoadInfo() != RawFileStatus::kOK) {
-        return DropHandOver(PendingStatus::kNotWritten);
-    }
-    return AdvanceHandOver(true);
-}
-
-PendingStatus CCaptureFlow::AdvanceHandOver(bool first) {
-    CRawImageFile& file = m_pFinishingCapture->GetRawFile();
-    const CaptureState state = m_pCamera->HandOverCapture(first, &file, *m_pTransfer, m_nMemoryMB << 20);
-    if (state == CaptureState::kMoreToHandOver) {
-        m_nPendingState = PendingState::kCopying;
-        return PendingStatus::kCopying;
-    }
-    if (state != CaptureState::kDone) return DropHandOver(static_cast<PendingStatus>(state));
-    m_nPendingState = PendingState::kFinishing;
-    return PendingStatus::kNothing;
+PendingStatus CCaptureFlow::RunHandOverStep() {
+    const PendingStatus status = m_pHandOver->Step(m_nMemoryMB << 20);
+    if (m_pHandOver->GetState() != PendingState::kIdle) return status;
+    return status == PendingStatus::kImageReady ? EndHandOver() : DropHandOver(status);
 }
 
 // The file stays as it was before the hand-over.
 PendingStatus CCaptureFlow::DropHandOver(PendingStatus status) {
-    m_nPendingState = PendingState::kIdle;
-    if (const CapturePointer capture = std::exchange(m_pFinishingCapture, nullptr)) {
-        capture->GetRawFile().DiscardChanges();
-        ShowProcessingProgress(capture->GetFileSpec(), CThumbnailHandler::kNoProgress);
+    if (const std::unique_ptr<CHandOver> handOver = std::exchange(m_pHandOver, nullptr)) {
+        handOver->Discard();
+        ShowProcessingProgress(handOver->GetFileSpec(), CThumbnailHandler::kNoProgress);
     }
     return status;
 }
 
-PendingStatus CCaptureFlow::FinishHandOver() {
-    if (m_pFinishingCapture->GetRawFile().SaveChanges() != RawFileStatus::kOK) {
-        return DropHandOver(PendingStatus::kNotWritten);
-    }
-    const CFileSpec file = std::exchange(m_pFinishingCapture, nullptr)->GetFileSpec();
-    m_nPendingState = PendingState::kIdle;
-    const bool shown = !IsCurrentImage(file) || ShowFinishedCapture(file);
+PendingStatus CCaptureFlow::EndHandOver() {
+    const CFileSpec file = m_pHandOver->GetFileSpec();
+    const TransferImage image = m_pHandOver->GetImage();
+    // This closes the file.
+    m_pHandOver.reset();
+    const bool shown = !IsCurrentImage(file) || ShowFinishedCapture(file, image);
     RefreshInBrowser(file, true);
     if (IsCurrentImage(file)) SelectCurrentImage();
     return shown ? PendingStatus::kImageReady : PendingStatus::kNotLoaded;
 }
 
-bool CCaptureFlow::ShowFinishedCapture(const CFileSpec& file) {
-    const TransferImage& image = *m_pTransfer;
+bool CCaptureFlow::ShowFinishedCapture(const CFileSpec& file, const TransferImage& image) {
     StopPreviewRendering();
     if (image.mask) {
         CBitMap32Buffer& mask = m_pLargeCopy->GetMask();
@@ -123,25 +97,28 @@ bool CCaptureFlow::ShowFinishedCapture(const CFileSpec& file) {
     return true;
 }
 
+bool CCaptureFlow::IsIdle() const {
+    return !m_bSuspended && (!m_pHandOver || m_pHandOver->GetState() == PendingState::kIdle);
+}
+
 void CCaptureFlow::WaitUntilIdle() {
-    while (m_nPendingState == PendingState::kCopying || m_nPendingState == PendingState::kFinishing) {
+    while (!m_bSuspended && !IsIdle())
         RunPendingStepQuietly();
-    }
+}
+
+bool CCaptureFlow::IsHandingOver(const CFileSpec& file) const {
+    return m_pHandOver && m_pHandOver->GetFileSpec().IsEqual(file);
 }
 
 bool CCaptureFlow::WaitIfCapturing(const CFileSpec& file) {
-    if (!m_pFinishingCapture || !m_pFinishingCapture->GetFileSpec().IsEqual(file)) return false;
+    if (!IsHandingOver(file)) return false;
     WaitUntilIdle();
     return true;
 }
 
 void CCaptureFlow::SuspendPending(bool suspend) {
-    if (suspend) {
-        WaitUntilIdle();
-        m_nPendingState = PendingState::kSuspended;
-    } else if (m_nPendingState == PendingState::kSuspended) {
-        m_nPendingState = PendingState::kIdle;
-    }
+    if (suspend) WaitUntilIdle();
+    m_bSuspended = suspend;
 }
 
 // --- Running and waiting captures ---
@@ -258,8 +235,7 @@ void CCaptureFlow::StartBackgroundCapture(const CapturePointer& capture) {
 }
 
 bool CCaptureFlow::IsBeingProcessed(const CFileSpec& file) const {
-    return (m_pActiveCapture && m_pActiveCapture->GetFileSpec().IsEqual(file)) ||
-           (m_pFinishingCapture && m_pFinishingCapture->GetFileSpec().IsEqual(file));
+    return (m_pActiveCapture && m_pActiveCapture->GetFileSpec().IsEqual(file)) || IsHandingOver(file);
 }
 
 ProcessResult CCaptureFlow::ProcessFileNow(CProgress& progress, const CFileSpec& file) {
@@ -299,8 +275,7 @@ ProcessResult CCaptureFlow::RunProcessing(CProgress& progress, const CFileSpec& 
 
     const ScopedValue memory(m_nMemoryMB, kUrgentMemoryMB);
     while (IsBeingProcessed(file)) {
-        if (progress.CheckCancel() || m_nPendingState == PendingState::kSuspended)
-            return ProcessResult::kCancelled;
+        if (progress.CheckCancel() || m_bSuspended) return ProcessResult::kCancelled;
         if (m_pActiveCapture) {
             progress.SetFraction(m_pActiveCapture->GetProgress() * weight);
             Sleep(kWaitMilliseconds);
