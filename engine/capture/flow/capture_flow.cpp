@@ -60,7 +60,7 @@ void CCaptureFlow::Shutdown() {
         if (*browser) std::exchange(*browser, nullptr)->SetCaptureFlow(nullptr);
     }
     StopBackgroundWork();
-    m_BackgroundCaptures.clear();
+    m_captures.Clear();
     m_pTaskManager.reset();
     if (m_pCamera) m_pCamera->SetTaskManager(nullptr);
 }

@@ -8,7 +8,6 @@
 #include <array>
 #include <cstdint>
 #include <functional>
-#include <map>
 #include <memory>
 #include <optional>
 #include <span>
@@ -16,7 +15,7 @@
 #include <vector>
 
 #include "engine/camera/camera_codes.h"
-#include "engine/capture/flow/active_capture.h"
+#include "engine/capture/flow/capture_queue.h"
 #include "engine/capture/flow/hand_over.h"
 #include "engine/foundation/time/date_time.h"
 #include "engine/imagemodel/capture_settings.h"
@@ -211,7 +210,7 @@ public:
     bool WaitIfCapturing(const CFileSpec& file);
     void SuspendPending(bool suspend);
     // Null when none runs.
-    CActiveCapture* GetActiveCapture() const { return m_pActiveCapture.get(); }
+    CActiveCapture* GetActiveCapture() const { return m_captures.GetActive().get(); }
     void DeleteActiveCapture();
     // The development of captures and the full-image reader.
     void StopBackgroundWork();
@@ -361,8 +360,7 @@ protected:
     void Shutdown();
 
 private:
-    // One capture can be the running one and wait in the background map at the same time.
-    using CapturePointer = std::shared_ptr<CActiveCapture>;
+    using CapturePointer = CCaptureQueue::Capture;
     // 14-bit RGB.
     struct RawPreview {
         std::int32_t width = 0;
@@ -416,9 +414,6 @@ private:
     bool ShowFinishedCapture(const CFileSpec& file, const TransferImage& image);
     // Keeps what the step reports for the next ProcessPending.
     void RunPendingStepQuietly();
-    CapturePointer FindBackgroundCapture(const CFileSpec& file) const;
-    CapturePointer FindStoppedBackgroundCapture(const CFileSpec& file) const;
-    CapturePointer FirstStoppedBackgroundCapture() const;
     void WaitUntilIdle();
     // For whoever takes a lease of the camera's planes.
     void EndDevelopment();
@@ -428,7 +423,6 @@ private:
     void ForgetCaptures(const CFileSpec& file);
     void StartBackgroundCapture(const CapturePointer& capture);
     bool LoadAndStart(const CapturePointer& capture);
-    bool StartActiveCapture(const CPlanesLease& planes, const CapturePointer& capture);
     bool IsHandingOver(const CFileSpec& file) const;
     bool IsBeingProcessed(const CFileSpec& file) const;
     ProcessResult RunProcessing(CProgress& progress, const CFileSpec& file, double weight);
@@ -493,14 +487,11 @@ private:
     bool m_bDeveloping = false;
 
     PendingStatus m_deferredStatus = PendingStatus::kNothing;
-    CapturePointer m_pActiveCapture;
+    CCaptureQueue m_captures;
     // Null while none goes on.
     std::unique_ptr<CHandOver> m_pHandOver;
     bool m_bSuspended = false;
-    // The temporary captures whose processing has not ended, by id.
-    std::map<std::int32_t, CapturePointer> m_BackgroundCaptures;
     std::int32_t m_nCurrentCaptureId = -1;
-    std::int32_t m_nCaptureCounter = 0;
     // What one step of a hand-over may copy.
     std::int64_t m_nMemoryMB = 1;
     std::int32_t m_nPollCount = 0;

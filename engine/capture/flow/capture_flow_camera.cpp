@@ -116,7 +116,7 @@ CaptureResult CCaptureFlow::RunCapture(bool temporary) {
     const CUnfinishedFile unfinished(target);
     const CaptureResult result = ShootInto(planes, target);
     GetCaptureProgress(temporary || m_nCaptureType == CaptureType::kSingleShot).End();
-    const CapturePointer capture = std::exchange(m_pActiveCapture, nullptr);
+    const CapturePointer capture = m_captures.EndShot();
     if (result == CaptureResult::kOK)
         return ShowNewCapture(planes, capture) ? result : CaptureResult::kFailed;
     if (capture) capture->GetRawFile().Close();
@@ -144,7 +144,8 @@ void CCaptureFlow::PrepareCamera(const CPlanesLease& planes, bool temporary) {
 }
 
 CaptureResult CCaptureFlow::ShootInto(const CPlanesLease& planes, const CFileSpec& target) try {
-    const CapturePointer capture = m_pActiveCapture = CreateActiveCapture(0, target, GetCaptureKind(), false);
+    const CapturePointer capture = CreateActiveCapture(0, target, GetCaptureKind(), false);
+    m_captures.BeginShot(capture);
     CRawImageFile& file = capture->GetRawFile();
     AddCaptureSetting(file, true);
     m_pPixelCorrection->SetEnabled(GetDebugValue(DebugValue::kCameraPixelCorrection) != 0);
@@ -205,19 +206,19 @@ bool CCaptureFlow::WritePreviews(CRawImageFile& file) {
 
 bool CCaptureFlow::ShowNewCapture(const CPlanesLease& planes, const CapturePointer& capture) {
     const CFileSpec& file = capture->GetFileSpec();
-    m_nCurrentCaptureId = ++m_nCaptureCounter;
+    m_nCurrentCaptureId = m_captures.MakeId();
     capture->SetId(m_nCurrentCaptureId);
     m_nDisplayState = DisplayState::kCapture;
     m_bHasCapture = m_bCurrentUnprocessed = true;
     m_bScanImage = false;
-    if (file.IsTempFile()) m_BackgroundCaptures[capture->GetId()] = capture;
+    if (file.IsTempFile()) m_captures.Add(capture);
 
     const bool opened = OpenInFileScanner(file, true);
     m_CurrentImageSpec = file;
     m_pShownSetting = CopySettingsInUse();
     if (opened) m_nSettingIndex = 0;
     RefreshDetailViews();
-    if (ProcessesAtOnce(*capture)) StartActiveCapture(planes, capture);
+    if (ProcessesAtOnce(*capture)) m_captures.Start(planes, capture);
     RefreshInBrowser(file, false);
     SelectCurrentImage();
     return opened;
@@ -285,7 +286,8 @@ void CCaptureFlow::ServeBack(BackStatus status) {
             m_nPreviewRefresh = 0;
             break;
         case BackStatus::kImageWaiting:
-            if (m_pActiveCapture && m_pActiveCapture->GetState() != CActiveCapture::State::kStarted) break;
+            if (GetActiveCapture() && GetActiveCapture()->GetState() != CActiveCapture::State::kStarted)
+                break;
             m_bCameraReady = true;
             description.SetCaptureType(static_cast<std::int32_t>(CaptureType::kSingleShot));
             break;
@@ -348,7 +350,7 @@ bool CCaptureFlow::SetCameraGain(NeutralGains& gains, NeutralGains& previous, bo
 
     const CMutexProtector lock(GetRawFileLock());
     const CapturePointer capture =
-        CreateActiveCapture(++m_nCaptureCounter, m_CaptureSpec, GetCaptureKind(), true);
+        CreateActiveCapture(m_captures.MakeId(), m_CaptureSpec, GetCaptureKind(), true);
     if (!LoadIntoCamera(planes, capture->GetRawFile())) return false;
     ForgetCaptures(m_CaptureSpec);
     m_nCurrentCaptureId = 0;
@@ -361,9 +363,9 @@ bool CCaptureFlow::SetCameraGain(NeutralGains& gains, NeutralGains& previous, bo
     }
     if (!Redevelop(planes, capture->GetRawFile())) return false;
 
-    if (m_CaptureSpec.IsTempFile()) m_BackgroundCaptures[capture->GetId()] = capture;
+    if (m_CaptureSpec.IsTempFile()) m_captures.Add(capture);
     const bool opened = OpenInFileScanner(m_CaptureSpec, true);
-    if (ProcessesAtOnce(*capture)) StartActiveCapture(planes, capture);
+    if (ProcessesAtOnce(*capture)) m_captures.Start(planes, capture);
     m_CurrentImageSpec = m_CaptureSpec;
     RefreshInBrowser(m_CaptureSpec, true);
     RefreshDetailViews();

@@ -113,7 +113,7 @@ bool CCaptureFlow::OpenImage(const CFileSpec& fileToOpen, std::int16_t settingIn
 
     if (!m_bCurrentUnprocessed) {
         StartFullImageReader(spec);
-    } else if (const CapturePointer capture = FindStoppedBackgroundCapture(spec)) {
+    } else if (const CapturePointer capture = m_captures.FindStopped(spec)) {
         StartBackgroundCapture(capture);
     }
     return true;

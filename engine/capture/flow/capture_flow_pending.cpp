@@ -43,11 +43,11 @@ void CCaptureFlow::RunPendingStepQuietly() {
 PendingStatus CCaptureFlow::RunPendingStep() try {
     if (m_bSuspended) return PendingStatus::kNothing;
     if (m_pHandOver) return RunHandOverStep();
-    if (!m_pActiveCapture)
+    if (!GetActiveCapture())
         return m_pLargeCopy->TakeEndOfReading() ? PendingStatus::kReaderEnded : PendingStatus::kNothing;
-    if (!m_pActiveCapture->IsFinished()) return PendingStatus::kNothing;
-    m_BackgroundCaptures.erase(m_pActiveCapture->GetId());
-    m_pHandOver = std::make_unique<CHandOver>(*m_pCamera, std::exchange(m_pActiveCapture, nullptr));
+    CapturePointer finished = m_captures.TakeFinished();
+    if (!finished) return PendingStatus::kNothing;
+    m_pHandOver = std::make_unique<CHandOver>(*m_pCamera, std::move(finished));
     return RunHandOverStep();
 } catch (const std::exception& failure) {
     DebugLog(kDebugLogAlways, "A processed capture was not written: %s", failure.what());
@@ -123,16 +123,6 @@ void CCaptureFlow::SuspendPending(bool suspend) {
 
 // --- Running and waiting captures ---
 
-// The processing keeps the planes when the lease has gone, until somebody else takes one.
-bool CCaptureFlow::StartActiveCapture(const CPlanesLease&, const CapturePointer& capture) {
-    if (capture->Start()) {
-        m_pActiveCapture = capture;
-        return true;
-    }
-    m_BackgroundCaptures.erase(capture->GetId());
-    return false;
-}
-
 // A capture that is too large is refused before the camera gives up the one that it holds.
 bool CCaptureFlow::LoadIntoCamera(const CPlanesLease& planes, CRawImageFile& file) {
     return m_pCamera->CanHoldRawFile(file) &&
@@ -142,8 +132,8 @@ bool CCaptureFlow::LoadIntoCamera(const CPlanesLease& planes, CRawImageFile& fil
 // Without its own samples in the camera, the picture of another capture would be written into the file.
 bool CCaptureFlow::LoadAndStart(const CapturePointer& capture) {
     const CPlanesLease planes(*m_pCamera);
-    if (LoadIntoCamera(planes, capture->GetRawFile())) return StartActiveCapture(planes, capture);
-    m_BackgroundCaptures.erase(capture->GetId());
+    if (LoadIntoCamera(planes, capture->GetRawFile())) return m_captures.Start(planes, capture);
+    m_captures.Remove(*capture);
     return false;
 }
 
@@ -158,63 +148,38 @@ void CCaptureFlow::StopBackgroundWork() {
 }
 
 bool CCaptureFlow::StopActiveCapture() {
-    // One that was not started is still being shot.
-    if (!m_pActiveCapture || m_pActiveCapture->GetState() == CActiveCapture::State::kCreated) return false;
-    const CapturePointer capture = std::exchange(m_pActiveCapture, nullptr);
-    capture->StopAndMark();
+    const CapturePointer capture = m_captures.Stop();
+    if (!capture) return false;
     ShowProcessingProgress(capture->GetFileSpec(), CThumbnailHandler::kNoProgress);
     return true;
 }
 
 void CCaptureFlow::DeleteActiveCapture() {
-    if (m_pActiveCapture && !m_bShooting) ForgetCaptures(CFileSpec(m_pActiveCapture->GetFileSpec()));
+    if (GetActiveCapture() && !m_bShooting) ForgetCaptures(CFileSpec(GetActiveCapture()->GetFileSpec()));
 }
 
-CCaptureFlow::CapturePointer CCaptureFlow::FindBackgroundCapture(const CFileSpec& file) const {
-    for (const auto& [id, capture] : m_BackgroundCaptures) {
-        if (capture->GetFileSpec().IsEqual(file)) return capture;
-    }
-    return nullptr;
-}
-
-CCaptureFlow::CapturePointer CCaptureFlow::FindStoppedBackgroundCapture(const CFileSpec& file) const {
-    const CapturePointer capture = FindBackgroundCapture(file);
-    return capture && capture->GetState() == CActiveCapture::State::kStopped ? capture : nullptr;
-}
-
-CCaptureFlow::CapturePointer CCaptureFlow::FirstStoppedBackgroundCapture() const {
-    for (const auto& [id, capture] : m_BackgroundCaptures) {
-        if (capture->GetState() == CActiveCapture::State::kStopped) return capture;
-    }
-    return nullptr;
-}
-
-// Before the file is deleted or written anew. All temporary captures share one file.
+// Before the file is deleted or written anew.
 void CCaptureFlow::ForgetCaptures(const CFileSpec& file) {
-    const auto usesFile = [&file](const CapturePointer& capture) {
-        return file.IsTempFile() ? capture->GetFileSpec().IsTempFile() : capture->GetFileSpec().IsEqual(file);
-    };
     WaitIfCapturing(file);
-    if (m_pActiveCapture && usesFile(m_pActiveCapture)) StopActiveCapture();
-    std::erase_if(m_BackgroundCaptures, [&](const auto& entry) { return usesFile(entry.second); });
+    if (m_captures.IsActive(file)) StopActiveCapture();
+    m_captures.Remove(file);
 }
 
 void CCaptureFlow::AdoptQueuedCaptures() {
     if (!m_pCamera || !m_pThumbnailHandler) return;
     for (CFileSpec file; !(file = m_pThumbnailHandler->PopPendingFile()).GetName().empty();) {
-        if (!file.IsTempFile() || FindBackgroundCapture(file)) continue;
-        const CapturePointer capture = CreateActiveCapture(++m_nCaptureCounter, file, GetCaptureKind(), true);
+        if (!file.IsTempFile() || m_captures.Find(file)) continue;
+        const CapturePointer capture = CreateActiveCapture(m_captures.MakeId(), file, GetCaptureKind(), true);
         capture->StopAndMark();
-        m_BackgroundCaptures[capture->GetId()] = capture;
+        m_captures.Add(capture);
     }
 }
 
 void CCaptureFlow::PollBackgroundCaptures() {
-    if (m_pActiveCapture) {
-        ShowProcessingProgress(m_pActiveCapture->GetFileSpec(),
-                               static_cast<std::int16_t>(m_pActiveCapture->GetProgress() * 10));
+    if (const CActiveCapture* active = GetActiveCapture()) {
+        ShowProcessingProgress(active->GetFileSpec(), static_cast<std::int16_t>(active->GetProgress() * 10));
     } else if (IsIdle()) {
-        if (const CapturePointer stopped = FirstStoppedBackgroundCapture()) StartBackgroundCapture(stopped);
+        if (const CapturePointer stopped = m_captures.GetNextStopped()) StartBackgroundCapture(stopped);
     }
     if (++m_nPollCount <= kPollsBetweenStatusUpdates) return;
     m_nPollCount = 0;
@@ -235,7 +200,7 @@ void CCaptureFlow::StartBackgroundCapture(const CapturePointer& capture) {
 }
 
 bool CCaptureFlow::IsBeingProcessed(const CFileSpec& file) const {
-    return (m_pActiveCapture && m_pActiveCapture->GetFileSpec().IsEqual(file)) || IsHandingOver(file);
+    return (GetActiveCapture() && GetActiveCapture()->GetFileSpec().IsEqual(file)) || IsHandingOver(file);
 }
 
 ProcessResult CCaptureFlow::ProcessFileNow(CProgress& progress, const CFileSpec& file) {
@@ -268,16 +233,16 @@ ProcessResult CCaptureFlow::RunProcessing(CProgress& progress, const CFileSpec& 
     const auto isProcessed = [&file] { return !CRawImageFile(file).IsUnprocessedCapture(); };
     if (!IsBeingProcessed(file)) {
         if (isProcessed()) return ProcessResult::kOK;
-        CapturePointer capture = FindStoppedBackgroundCapture(file);
-        if (!capture) capture = CreateActiveCapture(++m_nCaptureCounter, file, GetCaptureKind(), true);
+        CapturePointer capture = m_captures.FindStopped(file);
+        if (!capture) capture = CreateActiveCapture(m_captures.MakeId(), file, GetCaptureKind(), true);
         if (!LoadAndStart(capture)) return ProcessResult::kFailed;
     }
 
     const ScopedValue memory(m_nMemoryMB, kUrgentMemoryMB);
     while (IsBeingProcessed(file)) {
         if (progress.CheckCancel() || m_bSuspended) return ProcessResult::kCancelled;
-        if (m_pActiveCapture) {
-            progress.SetFraction(m_pActiveCapture->GetProgress() * weight);
+        if (const CActiveCapture* active = GetActiveCapture()) {
+            progress.SetFraction(active->GetProgress() * weight);
             Sleep(kWaitMilliseconds);
         }
         RunPendingStepQuietly();
