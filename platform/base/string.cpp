@@ -4,7 +4,6 @@
 
 #include <QChar>
 #include <algorithm>
-#include <atomic>
 #include <cstdio>
 #include <cstring>
 
@@ -200,8 +199,6 @@ constexpr char32_t windows1252[32] = {
     0x2013, 0x2014, 0x02DC, 0x2122, 0x0161, 0x203A, 0x0153, 0x009D, 0x017E, 0x0178,
 };
 
-std::atomic<CString::StringTable> stringTable = nullptr;
-
 }  // namespace
 
 std::int64_t FormatArgument::Signed() const {
@@ -364,42 +361,12 @@ CString& CString::MakeLower() {
     return *this;
 }
 
-CString& CString::MakeReverse() {
-    std::string reversed;
-    for (std::size_t end = m_text.size(); end > 0;) {
-        const std::size_t start = CharacterStart(m_text, end - 1);
-        reversed.append(m_text, start, end - start);
-        end = start;
-    }
-    m_text = reversed;
-    return *this;
-}
-
 int CString::Compare(const char* other) const {
     return m_text.compare(other ? other : "");
 }
 
 int CString::CompareNoCase(const char* other) const {
     return ::CompareNoCase(m_text, other ? other : "");
-}
-
-char* CString::GetBuffer(int minimum) {
-    if (minimum > GetLength()) m_text.resize(static_cast<std::size_t>(minimum));
-    return m_text.data();
-}
-
-void CString::ReleaseBuffer(int length) {
-    m_text.resize(length < 0 ? std::strlen(m_text.c_str()) : static_cast<std::size_t>(length));
-}
-
-bool CString::LoadString(std::uint32_t id) {
-    Empty();
-    const StringTable table = stringTable;
-    return table && table(id, *this);
-}
-
-void CString::SetStringTable(StringTable table) {
-    stringTable = table;
 }
 
 CString ValidUtf8(std::string_view text) {

@@ -105,7 +105,6 @@ public:
 
     CString& MakeUpper();
     CString& MakeLower();
-    CString& MakeReverse();
 
     int Compare(const char* other) const;
     int CompareNoCase(const char* other) const;
@@ -120,17 +119,6 @@ public:
     void AppendFormat(const char* format, const Arguments&... arguments) {
         m_text += FormatText(format, {FormatArgument(arguments)...}).m_text;
     }
-
-    // Room for at least `minimum` bytes and a zero, to be filled from outside and then given back with
-    // ReleaseBuffer(), which takes the length up to the first zero when none is given.
-    char* GetBuffer(int minimum = 0);
-    void ReleaseBuffer(int length = -1);
-
-    // The text with this number from the resources; false and an empty text when there is none.
-    bool LoadString(std::uint32_t id);
-    // The resources live in the window layer, which sets this at start-up.
-    using StringTable = bool (*)(std::uint32_t id, CString& text);
-    static void SetStringTable(StringTable table);
 
     CString& operator+=(const CString& other) {
         m_text += other.m_text;

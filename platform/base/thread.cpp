@@ -140,27 +140,6 @@ std::uint32_t CThread::GetExitCode() const {
     return m_state->exitCode;
 }
 
-int CThread::GetPriority() const {
-    if (!m_state) {
-        return kThreadPriorityNormal;
-    }
-    const std::lock_guard lock(m_state->guard);
-    return m_state->priority;
-}
-
-bool CThread::SetPriority(int priority) {
-    if (!m_state) {
-        return false;
-    }
-    const std::lock_guard lock(m_state->guard);
-    // The number of a thread that has ended may belong to another one by now.
-    if (m_state->exitCode != kStillActive || !ApplyPriority(m_state->id, priority)) {
-        return false;
-    }
-    m_state->priority = priority;
-    return true;
-}
-
 bool CThread::Suspend() {
     if (!m_state) {
         return false;
@@ -194,10 +173,6 @@ bool CThread::Wait(std::uint32_t milliseconds) const {
         return false;
     }
     return m_state->ended.Lock(milliseconds);
-}
-
-std::shared_ptr<CThreadMessages> CThread::GetMessages() const {
-    return m_state ? m_state->messages : nullptr;
 }
 
 std::uint32_t GetCurrentThreadId() {

@@ -48,9 +48,6 @@ public:
     // kStillActive while it runs.
     std::uint32_t GetExitCode() const;
     bool IsRunning() const { return GetExitCode() == kStillActive; }
-    int GetPriority() const;
-    // False when the system refuses: without special rights a thread only goes down.
-    bool SetPriority(int priority);
 
     // Suspensions count; the thread goes on when each has had its Resume.
     bool Suspend();
@@ -58,9 +55,6 @@ public:
     bool RequestStop();
     // True when the thread has ended.
     bool Wait(std::uint32_t milliseconds = kWaitForever) const;
-
-    // Messages posted to the thread; null for an empty handle.
-    std::shared_ptr<CThreadMessages> GetMessages() const;
 
     struct State;
 

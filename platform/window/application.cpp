@@ -221,10 +221,6 @@ void CWinApp::OnFileNew() {
     OpenDocumentFile(nullptr);
 }
 
-void CWinApp::OnAppExit() {
-    if (m_pMainWnd) m_pMainWnd->SendMessage(WM_CLOSE);
-}
-
 void CWinApp::OnFilePrintSetup() {
     ShowPrintSetup(nullptr);
 }
@@ -245,12 +241,6 @@ UINT CWinApp::GetProfileInt(const char* section, const char* entry, int standard
 bool CWinApp::WriteProfileInt(const char* section, const char* entry, int value) {
     const std::string bytes(reinterpret_cast<const char*>(&value), sizeof value);
     return WriteRegistryValue(HKEY_CURRENT_USER, GetProfileKey(section), {entry, REG_DWORD, bytes});
-}
-
-CString CWinApp::GetProfileString(const char* section, const char* entry, const char* standard) {
-    RegistryValue value;
-    if (!ReadRegistryValue(HKEY_CURRENT_USER, GetProfileKey(section), entry, value)) return standard;
-    return value.GetText();
 }
 
 void CWinApp::BeginWaitCursor() {

@@ -59,7 +59,6 @@ public:
     CDocument* OpenDocumentFile(const char* path);
     void CloseAllDocuments();
     void OnFileNew();  // a new document from the first template
-    void OnAppExit();  // closes the main window, as the user would
 
     void OnFilePrintSetup();
 
@@ -67,7 +66,6 @@ public:
     void SetRegistryKey(const char* key) { m_strRegistryKey = key; }
     UINT GetProfileInt(const char* section, const char* entry, int standard);
     bool WriteProfileInt(const char* section, const char* entry, int value);
-    CString GetProfileString(const char* section, const char* entry, const char* standard = "");
 
     // Wait cursor with a nesting count; CWaitCursor does it for a scope.
     void BeginWaitCursor();

@@ -237,11 +237,6 @@ int GetScrollBarWidth() {
 
 // ---- Clipboard
 
-// Private formats keep the name that the program registered.
-static QString MimeType(const char* format) {
-    return QStringLiteral("application/x-lumivista;format=\"%1\"").arg(ToQString(format));
-}
-
 bool Clipboard::HasText() {
     StartWindowSystem();
     const QMimeData* content = QApplication::clipboard()->mimeData();
@@ -256,27 +251,4 @@ CString Clipboard::GetText() {
 void Clipboard::SetText(const char* text) {
     StartWindowSystem();
     QApplication::clipboard()->setText(ToQString(text));
-}
-
-bool Clipboard::HasData(const char* format) {
-    StartWindowSystem();
-    const QMimeData* content = QApplication::clipboard()->mimeData();
-    return content && content->hasFormat(MimeType(format));
-}
-
-std::string Clipboard::GetData(const char* format) {
-    if (!HasData(format)) return {};
-    return QApplication::clipboard()->mimeData()->data(MimeType(format)).toStdString();
-}
-
-void Clipboard::SetData(const char* format, const std::string& data) {
-    StartWindowSystem();
-    auto* content = new QMimeData;
-    content->setData(MimeType(format), QByteArray::fromStdString(data));
-    QApplication::clipboard()->setMimeData(content);
-}
-
-void Clipboard::Empty() {
-    StartWindowSystem();
-    QApplication::clipboard()->clear();
 }

@@ -50,14 +50,9 @@ CRect GetPrimaryScreenRect();
 CRect GetVirtualScreenRect();
 int GetScrollBarWidth();
 
-// The clipboard holds the same content in several formats; a private one has a registered name.
 class Clipboard {
 public:
     static bool HasText();
     static CString GetText();
     static void SetText(const char* text);
-    static bool HasData(const char* format);
-    static std::string GetData(const char* format);
-    static void SetData(const char* format, const std::string& data);
-    static void Empty();
 };

@@ -5,10 +5,6 @@
 #include <cstdlib>
 #include <map>
 
-bool CObject::IsKindOf(const CRuntimeClass& wanted) const {
-    return wanted.isKindOf(*this);
-}
-
 std::string ClassName(const std::type_info& type) {
     int status = 0;
     const std::unique_ptr<char, void (*)(void*)> name(

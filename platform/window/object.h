@@ -12,9 +12,6 @@ public:
     CObject(const CObject&) = delete;
     CObject& operator=(const CObject&) = delete;
     virtual ~CObject() = default;
-
-    // object->IsKindOf(RuntimeClass<CEdit>()); dynamic_cast does the same where the class is known.
-    bool IsKindOf(const struct CRuntimeClass& wanted) const;
 };
 
 // Lets others make an object of a class they don't know: the document template makes its document, frame and
@@ -22,7 +19,6 @@ public:
 struct CRuntimeClass {
     std::string name;
     std::unique_ptr<CObject> (*create)();  // null when the class can't be made without arguments
-    bool (*isKindOf)(const CObject&);
 
     // Classes that stored data name by themselves.
     static void Register(const CRuntimeClass& runtimeClass);
@@ -35,9 +31,7 @@ std::string ClassName(const std::type_info& type);
 template <class Class>
 const CRuntimeClass& RuntimeClass() {
     static const CRuntimeClass runtimeClass = [] {
-        CRuntimeClass result{ClassName(typeid(Class)), nullptr, [](const CObject& object) {
-                                 return dynamic_cast<const Class*>(&object) != nullptr;
-                             }};
+        CRuntimeClass result{ClassName(typeid(Class)), nullptr};
         if constexpr (std::is_default_constructible_v<Class>)
             result.create = []() -> std::unique_ptr<CObject> { return std::make_unique<Class>(); };
         return result;

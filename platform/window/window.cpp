@@ -192,29 +192,6 @@ std::vector<CWnd*> CWnd::GetTopLevelWindows() {
     return windows;
 }
 
-CWnd* CWnd::GetWindow(Relative relative) const {
-    if (relative == Relative::Owner)
-        return FromHandle(NativeWindow::Find(this) ? NativeWindow::Find(this)->m_owner : nullptr);
-    if (relative == Relative::Child) {
-        const std::vector<CWnd*> children = GetChildren();
-        return children.empty() ? nullptr : children.front();
-    }
-    const NativeWindow* window = NativeWindow::Find(this);
-    if (!window) return nullptr;
-    const std::vector<HWND> siblings = window->Parent() ? window->Parent()->Children() : TopLevelWindows();
-    const auto self = std::ranges::find(siblings, m_hWnd);
-    switch (relative) {
-        case Relative::First:
-            return FromHandle(siblings.front());
-        case Relative::Last:
-            return FromHandle(siblings.back());
-        case Relative::Next:
-            return self + 1 == siblings.end() ? nullptr : FromHandle(*(self + 1));
-        default:
-            return self == siblings.begin() ? nullptr : FromHandle(*(self - 1));
-    }
-}
-
 bool CWnd::IsChild(const CWnd* other) const {
     const NativeWindow* window = NativeWindow::Find(other);
     while (window && (window = window->Parent()))
@@ -662,13 +639,6 @@ int CWnd::SetScrollPos(int bar, int position, bool redraw) {
     return former;
 }
 
-void CWnd::SetScrollRange(int bar, int minimum, int maximum, bool redraw) {
-    SCROLLINFO info = GetScrollInfo(bar);
-    info.nMin = minimum;
-    info.nMax = maximum;
-    SetScrollInfo(bar, info, redraw);
-}
-
 void CWnd::ShowScrollBar(int bar, bool show) {
     NativeWindow* window = NativeWindow::Find(this);
     if (!window) return;
@@ -729,18 +699,6 @@ UINT CWnd::GetDlgItemInt(UINT id, bool* translated, bool isSigned) const {
     const UINT value = isSigned ? static_cast<UINT>(text.toInt(&valid)) : text.toUInt(&valid);
     if (translated) *translated = valid;
     return valid ? value : 0;
-}
-
-CWnd* CWnd::GetNextDlgTabItem(CWnd* control, bool previous) const {
-    std::vector<CWnd*> stops;
-    for (CWnd* child : GetChildren())
-        if (child == control ||
-            (child->GetStyle() & (WS_TABSTOP | WS_VISIBLE | WS_DISABLED)) == (WS_TABSTOP | WS_VISIBLE))
-            stops.push_back(child);
-    if (stops.empty()) return nullptr;
-    if (previous) std::ranges::reverse(stops);
-    const auto self = std::ranges::find(stops, control);
-    return self == stops.end() || self + 1 == stops.end() ? stops.front() : *(self + 1);
 }
 
 void CWnd::SetDropFiles(bool accept) {

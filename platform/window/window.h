@@ -102,7 +102,6 @@ public:
     CWnd* GetTopLevelParent() const;
     CFrameWnd* GetParentFrame() const;
     CFrameWnd* GetTopLevelFrame() const;
-    CWnd* GetWindow(Relative relative) const;
     bool IsChild(const CWnd* window) const;
     std::vector<CWnd*> GetChildren() const;  // in tab order
     // The program's visible and hidden top-level windows, front to back.
@@ -216,7 +215,6 @@ public:
     SCROLLINFO GetScrollInfo(int bar) const;
     int SetScrollPos(int bar, int position, bool redraw = true);
     int GetScrollPos(int bar) const { return GetScrollInfo(bar).nPos; }
-    void SetScrollRange(int bar, int minimum, int maximum, bool redraw = true);
     void ShowScrollBar(int bar, bool show = true);
     virtual CScrollBar* GetScrollBarCtrl(int bar) const;
 
@@ -232,7 +230,6 @@ public:
     void CheckDlgButton(UINT id, UINT check);
     UINT IsDlgButtonChecked(UINT id) const;
     void CheckRadioButton(UINT first, UINT last, UINT checked);
-    CWnd* GetNextDlgTabItem(CWnd* control, bool previous = false) const;
     void SetDropFiles(bool accept);  // WM_DROPFILES
     void DragAcceptFiles(bool accept = true) { SetDropFiles(accept); }
     // Runs the update handlers of a menu that is about to open. Frames do it by themselves; other windows

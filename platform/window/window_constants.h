@@ -173,9 +173,6 @@ enum VirtualKey : int {
     VK_OEM_102 = 0xE2,  // < >
 };
 
-// GetWindow(): relatives in z-order, front to back.
-enum class Relative { First, Last, Next, Previous, Owner, Child };
-
 constexpr std::uint32_t ID_SEPARATOR = 0;
 constexpr std::uint32_t IDOK = 1;
 constexpr std::uint32_t IDCANCEL = 2;

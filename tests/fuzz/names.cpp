@@ -32,7 +32,7 @@ void ReadDamaged(std::string_view data) {
     JoinFolder(GetPathFolder(text), GetFileNameFromPath(text, false));
     CString errorText;
     ValidateFileName(text, errorText);
-    ValidUtf8(text).MakeUpper().MakeReverse();
+    ValidUtf8(text).MakeUpper();
     CompareNoCase(text, CString(text).MakeLower().String());
     const std::wstring wide = MultiByteToWideString(text.c_str(), CP_WESTERN);
     WideToMultiByteString(wide.c_str(), CP_UTF8);

@@ -19,14 +19,6 @@ bool CBitmapButton::LoadBitmaps(UINT normal, UINT selected, UINT focus, UINT dis
                        name(disabled).c_str());
 }
 
-bool CBitmapButton::AutoLoad(UINT id, CWnd* parent) {
-    if (!SubclassDlgItem(id, parent)) return false;
-    const CString name = GetWindowText();
-    if (!LoadBitmaps(name + "U", name + "D", name + "F", name + "X")) return false;
-    SizeToContent();
-    return true;
-}
-
 void CBitmapButton::SizeToContent() {
     if (!m_bitmap) return;
     const CSize size = m_bitmap.GetSize();

@@ -49,8 +49,6 @@ public:
     bool LoadBitmaps(const char* normal, const char* selected = nullptr, const char* focus = nullptr,
                      const char* disabled = nullptr);
     bool LoadBitmaps(UINT normal, UINT selected = 0, UINT focus = 0, UINT disabled = 0);
-    // Takes over a control whose text names its pictures: text + "U", "D", "F" and "X".
-    bool AutoLoad(UINT id, CWnd* parent);
     void SizeToContent();
 
     void DrawItem(DRAWITEMSTRUCT* item) override;

@@ -336,11 +336,6 @@ int CComboBox::FindStringExact(int startAfter, const char* text) const {
         GetCount(), [this](int index) { return GetLBText(index); }, startAfter, text, true);
 }
 
-int CComboBox::SelectString(int startAfter, const char* prefix) {
-    const int index = FindString(startAfter, prefix);
-    return index < 0 ? CB_ERR : SetCurSel(index);
-}
-
 std::uintptr_t CComboBox::GetItemData(int index) const {
     const NativeComboBox* native = Find(this);
     return native && index >= 0 && index < GetCount() ? native->GetData(index)
@@ -385,13 +380,6 @@ void CComboBox::SetDroppedWidth(int width) {
     if (NativeComboBox* native = Find(this)) native->m_droppedWidth = width;
 }
 
-int CComboBox::GetItemHeight(int index) const {
-    const NativeComboBox* native = Find(this);
-    if (!native) return CB_ERR;
-    if (index < 0) return native->m_fieldHeight;
-    return native->m_itemHeight > 0 ? native->m_itemHeight : native->Widget().fontMetrics().height() + 2;
-}
-
 void CComboBox::SetItemHeight(int index, int height) {
     NativeComboBox* native = Find(this);
     if (!native) return;
@@ -400,25 +388,6 @@ void CComboBox::SetItemHeight(int index, int height) {
     } else {
         native->m_itemHeight = height;
     }
-}
-
-int CComboBox::GetTopIndex() const {
-    const NativeComboBox* native = Find(this);
-    return native ? std::max(native->Widget().view()->indexAt(QPoint(1, 1)).row(), 0) : CB_ERR;
-}
-
-void CComboBox::SetTopIndex(int index) {
-    NativeComboBox* native = Find(this);
-    if (!native) return;
-    QAbstractItemView& view = *native->Widget().view();
-    view.scrollTo(view.model()->index(index, 0), QAbstractItemView::PositionAtTop);
-}
-
-bool CComboBox::LimitText(int maximum) {
-    NativeComboBox* native = Find(this);
-    QLineEdit* edit = native ? native->Widget().lineEdit() : nullptr;
-    if (edit) edit->setMaxLength(maximum > 0 ? maximum : 32767);
-    return edit != nullptr;
 }
 
 bool CComboBox::SetEditSel(int start, int end) {

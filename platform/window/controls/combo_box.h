@@ -28,7 +28,6 @@ public:
     // Without regard to case. The search begins after an item and goes round; -1 starts at the first.
     int FindString(int startAfter, const char* prefix) const;
     int FindStringExact(int startAfter, const char* text) const;
-    int SelectString(int startAfter, const char* prefix);
 
     std::uintptr_t GetItemData(int index) const;
     int SetItemData(int index, std::uintptr_t data);
@@ -45,13 +44,9 @@ public:
     // The list is never narrower than the field.
     void SetDroppedWidth(int width);
     // -1 is the field itself.
-    int GetItemHeight(int index) const;
     void SetItemHeight(int index, int height);
-    int GetTopIndex() const;
-    void SetTopIndex(int index);
 
     // The field of a combo box that can be typed into; positions as with CEdit.
-    bool LimitText(int maximum);
     bool SetEditSel(int start, int end);
     void GetEditSel(int& start, int& end) const;
     void Clear();

@@ -71,7 +71,7 @@ public:
     }
 
     void ReportChange() {
-        if (m_isMade && m_eventMask & ENM_CHANGE) NotifyParent(EN_CHANGE);
+        if (m_isMade && m_reportsChanges) NotifyParent(EN_CHANGE);
     }
 
     void StyleChanged() override {
@@ -131,7 +131,7 @@ public:
     virtual void ScrollLines(int) {}
 
     int m_limit = noLimit;
-    std::uint32_t m_eventMask = ENM_CHANGE;
+    bool m_reportsChanges = true;
 
 private:
     bool m_isMade = false;  // nobody hears of the text that it is made with
@@ -302,7 +302,7 @@ template <class Base>
 class NativeRichEdit : public Base {
 public:
     NativeRichEdit(const CREATESTRUCT& create, QWidget* parent) : Base(create, parent) {
-        this->m_eventMask = ENM_NONE;
+        this->m_reportsChanges = false;
     }
     std::unique_ptr<CWnd> MakeObject() const override { return std::make_unique<CRichEditCtrl>(); }
 };
@@ -415,28 +415,6 @@ CString CEdit::GetLine(int line) const {
     return native ? FromQString(native->Content().section(u'\n', line, line)) : std::string();
 }
 
-int CEdit::LineIndex(int line) const {
-    const NativeEdit* native = Find(this);
-    if (!native) return -1;
-    if (line < 0) line = LineFromChar();
-    const QString text = native->Content();
-    if (line > text.count(u'\n')) return -1;
-    return line == 0 ? 0 : CountBytes(text.section(u'\n', 0, line - 1)) + 2;
-}
-
-int CEdit::LineFromChar(int position) const {
-    const NativeEdit* native = Find(this);
-    if (!native) return 0;
-    const QString text = native->Content();
-    const int end = position < 0 ? native->SelectionStart() : FindCharacter(text, position);
-    return static_cast<int>(QStringView(text).left(end).count(u'\n'));
-}
-
 bool CRichEditCtrl::Create(std::uint32_t style, const CRect& rect, CWnd* parent, UINT id) {
     return CWnd::Create("RichEdit", "", style, rect, parent, id);
-}
-
-std::uint32_t CRichEditCtrl::SetEventMask(std::uint32_t mask) {
-    NativeEdit* native = Find(this);
-    return native ? std::exchange(native->m_eventMask, mask) : 0;
 }

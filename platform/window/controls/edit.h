@@ -20,7 +20,6 @@ public:
 
     // In characters; 0 removes the limit. Only the user is limited.
     void SetLimitText(UINT maximum);
-    void LimitText(UINT maximum = 0) { SetLimitText(maximum); }
     void SetReadOnly(bool readOnly = true);
 
     bool CanUndo() const;
@@ -32,24 +31,18 @@ public:
 
     int GetLineCount() const;
     CString GetLine(int line) const;
-    int LineIndex(int line = -1) const;  // where a line starts; -1 is the caret's line
-    int LineFromChar(int position = -1) const;
 };
 
 struct CHARRANGE {
     int cpMin = 0;
     int cpMax = 0;
 };
-constexpr std::uint32_t ENM_NONE = 0;
-constexpr std::uint32_t ENM_CHANGE = 1;
 
-// The text field for longer texts. It sends EN_CHANGE only when its event mask asks for it.
+// The text field for longer texts. It sends no EN_CHANGE.
 class CRichEditCtrl : public CEdit {
 public:
     bool Create(std::uint32_t style, const CRect& rect, CWnd* parent, UINT id);
 
-    // Returns the former one.
-    std::uint32_t SetEventMask(std::uint32_t mask);
     using CEdit::GetSel;
     using CEdit::SetSel;
     void SetSel(const CHARRANGE& range) { SetSel(range.cpMin, range.cpMax); }

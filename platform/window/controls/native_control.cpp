@@ -25,7 +25,6 @@ std::unique_ptr<NativeWindow> MakeControl(const CREATESTRUCT& create, QWidget* p
         {"msctls_progress32", MakeProgressBar},
         {"SysTabControl32", MakeTabControl},
         {"SysListView32", MakeListControl},
-        {"SysTreeView32", MakeTreeControl},
     };
     for (const auto& [className, make] : makers)
         if (create.className.CompareNoCase(className) == 0) return make(create, parent);

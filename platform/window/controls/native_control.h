@@ -23,7 +23,6 @@ std::unique_ptr<NativeWindow> MakeSpinButton(const CREATESTRUCT& create, QWidget
 std::unique_ptr<NativeWindow> MakeProgressBar(const CREATESTRUCT& create, QWidget* parent);
 std::unique_ptr<NativeWindow> MakeTabControl(const CREATESTRUCT& create, QWidget* parent);
 std::unique_ptr<NativeWindow> MakeListControl(const CREATESTRUCT& create, QWidget* parent);
-std::unique_ptr<NativeWindow> MakeTreeControl(const CREATESTRUCT& create, QWidget* parent);
 
 // The control behind a window object; null when there is none, or one of another kind.
 template <class Native>

@@ -77,16 +77,6 @@ struct NMLISTVIEW {
     bool checkChanged = false;  // the box in front of the row
 };
 
-// Tree controls (WM_NOTIFY)
-using HTREEITEM = struct TreeItem*;
-constexpr UINT TVN_SELCHANGED = static_cast<UINT>(-402);
-constexpr UINT TVN_ITEMEXPANDED = static_cast<UINT>(-406);
-struct NMTREEVIEW {
-    NMHDR hdr;
-    HTREEITEM itemOld = nullptr;
-    HTREEITEM itemNew = nullptr;
-};
-
 // What a control returns for WM_GETDLGCODE: the keys that it wants for itself instead of the dialog. lParam
 // is the MSG in question, or 0.
 constexpr LRESULT DLGC_WANTARROWS = 0x0001;

@@ -66,11 +66,6 @@ void CToolTipCtrl::DelTool(CWnd* window, UINT id) {
     if (m_watcher && window) m_watcher->Remove(window->m_hWnd, id);
 }
 
-void CToolTipCtrl::UpdateTipText(const char* text, CWnd* window, UINT id) {
-    auto* tool = m_watcher && window ? m_watcher->Find(window->m_hWnd, id) : nullptr;
-    if (tool) tool->text = text;
-}
-
 void CToolTipCtrl::SetToolRect(CWnd* window, UINT id, const CRect& rect) {
     auto* tool = m_watcher && window ? m_watcher->Find(window->m_hWnd, id) : nullptr;
     if (!tool) return;

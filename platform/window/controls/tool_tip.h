@@ -23,7 +23,6 @@ public:
     // For a whole window, or for a rectangle of its client area under a number.
     bool AddTool(CWnd* window, const char* text, const CRect* rect = nullptr, UINT id = 0);
     void DelTool(CWnd* window, UINT id = 0);
-    void UpdateTipText(const char* text, CWnd* window, UINT id = 0);
     void SetToolRect(CWnd* window, UINT id, const CRect& rect);
     CString GetText(CWnd* window, UINT id = 0) const;
     int GetToolCount() const;

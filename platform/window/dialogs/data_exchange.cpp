@@ -168,24 +168,6 @@ void DDX_Check(CDataExchange* exchange, UINT id, bool& value) {
     value = check != BST_UNCHECKED;
 }
 
-void DDX_Radio(CDataExchange* exchange, UINT firstId, int& value) {
-    CWnd* first = exchange->PrepareCtrl(firstId);
-    if (!first) return;
-    int position = 0;
-    if (exchange->m_bSaveAndValidate) value = -1;
-    for (CWnd* control : GetControlGroup(*first)) {
-        auto* button = dynamic_cast<CButton*>(control);
-        const UINT type = button ? button->GetButtonStyle() : 0;
-        if (type != BS_AUTORADIOBUTTON && type != BS_RADIOBUTTON) continue;
-        if (!exchange->m_bSaveAndValidate) {
-            button->SetCheck(position == value);
-        } else if (button->GetCheck()) {
-            value = position;
-        }
-        ++position;
-    }
-}
-
 void DDX_CBIndex(CDataExchange* exchange, UINT id, int& index) {
     auto* comboBox = Prepare<CComboBox>(exchange, id);
     if (!comboBox) return;

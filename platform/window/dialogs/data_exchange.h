@@ -57,8 +57,6 @@ void DDX_Text(CDataExchange* exchange, UINT id, Integer& value) {
 // 0, 1, or 2 for neither.
 void DDX_Check(CDataExchange* exchange, UINT id, int& value);
 void DDX_Check(CDataExchange* exchange, UINT id, bool& value);
-// The position in the group that begins with this radio button; -1 when none is chosen.
-void DDX_Radio(CDataExchange* exchange, UINT firstId, int& value);
 void DDX_CBIndex(CDataExchange* exchange, UINT id, int& index);
 void DDX_Slider(CDataExchange* exchange, UINT id, int& position);
 

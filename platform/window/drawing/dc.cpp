@@ -152,9 +152,6 @@ void CDC::SelectStockObject(int stockObject) {
     }
 }
 
-CBrush* CDC::GetCurrentBrush() const {
-    return m_state->settings.brushObject;
-}
 CFont* CDC::GetCurrentFont() const {
     return m_state->settings.fontObject;
 }
@@ -185,39 +182,18 @@ COLORREF CDC::SetBkColor(COLORREF colour) {
 int CDC::SetBkMode(int mode) {
     return std::exchange(m_state->settings.backgroundMode, mode);
 }
-int CDC::SetROP2(int drawMode) {
-    return std::exchange(m_state->settings.drawMode, drawMode);
-}
 COLORREF CDC::GetTextColor() const {
     return m_state->settings.textColour;
 }
 COLORREF CDC::GetBkColor() const {
     return m_state->settings.backgroundColour;
 }
-int CDC::GetBkMode() const {
-    return m_state->settings.backgroundMode;
-}
-int CDC::GetROP2() const {
-    return m_state->settings.drawMode;
-}
 
 CPoint CDC::SetViewportOrg(CPoint origin) {
     return std::exchange(m_state->settings.origin, origin);
 }
-CPoint CDC::OffsetViewportOrg(int dx, int dy) {
-    return SetViewportOrg(GetViewportOrg() + CSize(dx, dy));
-}
 CPoint CDC::GetViewportOrg() const {
     return m_state->settings.origin;
-}
-void CDC::LPtoDP(CPoint* point) const {
-    *point += GetViewportOrg();
-}
-void CDC::LPtoDP(CRect* rect) const {
-    *rect += GetViewportOrg();
-}
-void CDC::DPtoLP(CPoint* point) const {
-    *point -= GetViewportOrg();
 }
 void CDC::DPtoLP(CRect* rect) const {
     *rect -= GetViewportOrg();

@@ -157,7 +157,6 @@ public:
     CFont* SelectObject(CFont* font);
     CBitmap* SelectObject(CBitmap* bitmap);
     void SelectStockObject(int stockObject);
-    CBrush* GetCurrentBrush() const;
     CFont* GetCurrentFont() const;
     CBitmap* GetCurrentBitmap() const;
 
@@ -168,20 +167,13 @@ public:
     COLORREF SetTextColor(COLORREF colour);
     COLORREF SetBkColor(COLORREF colour);
     int SetBkMode(int mode);
-    int SetROP2(int drawMode);
     COLORREF GetTextColor() const;
     COLORREF GetBkColor() const;
-    int GetBkMode() const;
-    int GetROP2() const;
 
     // Where the logical point (0, 0) lies on the device.
     CPoint SetViewportOrg(CPoint origin);
     CPoint SetViewportOrg(int x, int y) { return SetViewportOrg(CPoint(x, y)); }
-    CPoint OffsetViewportOrg(int dx, int dy);
     CPoint GetViewportOrg() const;
-    void LPtoDP(CPoint* point) const;
-    void LPtoDP(CRect* rect) const;
-    void DPtoLP(CPoint* point) const;
     void DPtoLP(CRect* rect) const;
 
     // Regions count in device units, rectangles in logical ones. A null region means no clipping.
@@ -209,20 +201,9 @@ public:
         return Polyline({points, static_cast<std::size_t>(count)});
     }
 
-    // Outlined with the pen and filled with the brush.
-    bool Rectangle(const CRect& rect);
-    bool Rectangle(int left, int top, int right, int bottom) {
-        return Rectangle(CRect(left, top, right, bottom));
-    }
-    bool Ellipse(const CRect& rect);
-    bool Ellipse(int left, int top, int right, int bottom) {
-        return Ellipse(CRect(left, top, right, bottom));
-    }
-
     void FillRect(const CRect& rect, const CBrush* brush);
     void FillSolidRect(const CRect& rect, COLORREF colour);
     void FrameRect(const CRect& rect, const CBrush* brush);
-    void InvertRect(const CRect& rect);
     void Draw3dRect(const CRect& rect, COLORREF topLeft, COLORREF bottomRight);
     bool DrawEdge(const CRect& rect, std::uint32_t edge, std::uint32_t sides);
     // Drawn twice, it is gone again.
@@ -241,7 +222,6 @@ public:
                 std::uint32_t operation);
     // Takes the nearest pixel.
     bool StretchBlt(const CRect& to, const CDC* source, const CRect& from, std::uint32_t operation);
-    bool TransparentBlt(const CRect& to, const CDC* source, const CRect& from, COLORREF transparent);
     // With the source's own alpha channel, where it has one, times opacity / 255.
     bool AlphaBlend(const CRect& to, const CDC* source, const CRect& from, int opacity);
     bool DrawBitmap(CPoint at, const CBitmap* bitmap, COLORREF transparent = CLR_NONE);

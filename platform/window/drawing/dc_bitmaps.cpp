@@ -177,18 +177,6 @@ bool CDC::StretchBlt(const CRect& to, const CDC* source, const CRect& from, std:
                           [&](QPainter& painter) { CopyPixels(painter, to, *picture, part, operation); });
 }
 
-bool CDC::TransparentBlt(const CRect& to, const CDC* source, const CRect& from, COLORREF transparent) {
-    const QImage* picture = source ? source->m_state->Picture() : nullptr;
-    if (!picture) return false;
-    const QRectF part = ToPixels(from + source->GetViewportOrg(), picture->devicePixelRatio());
-    QImage copy = picture->copy(part.toAlignedRect());
-    copy.setDevicePixelRatio(1);
-    copy = MakeTransparent(copy, transparent);
-    return m_state->Paint(ToQRect(to), [&](QPainter& painter) {
-        CopyPixels(painter, to, copy, QRectF(QPointF(), part.size()), SRCCOPY);
-    });
-}
-
 bool CDC::AlphaBlend(const CRect& to, const CDC* source, const CRect& from, int opacity) {
     const QImage* picture = source ? source->m_state->Picture() : nullptr;
     if (!picture) return false;

@@ -33,10 +33,6 @@ bool IsSolid(const CPen& pen) {
     return pen.GetStyle() == PS_SOLID || pen.GetStyle() == PS_INSIDEFRAME;
 }
 
-QBrush ToQBrush(const CBrush& brush) {
-    return brush.IsHollow() ? QBrush(Qt::NoBrush) : QBrush(ToQColor(brush.GetColour()));
-}
-
 // The pixels of a line that runs straight across or down, without its last one.
 QRect GetStraightLine(CPoint from, CPoint to, int width) {
     const int before = (width - 1) / 2;
@@ -60,15 +56,6 @@ std::array<QRect, 4> GetFrame(const QRect& rect, int width, int height) {
 void FillFrame(QPainter& painter, const QRect& rect, int width, int height, const QColor& colour) {
     for (const QRect& side : GetFrame(rect, width, height))
         if (!side.isEmpty()) painter.fillRect(side, colour);
-}
-
-// Smooth edges, unless the pen inverts: drawn twice it has to leave nothing behind. Pixel centres lie on
-// whole numbers then.
-void PrepareCurves(QPainter& painter, int drawMode) {
-    painter.setCompositionMode(ToCompositionMode(drawMode));
-    if (drawMode != R2_COPYPEN) return;
-    painter.setRenderHint(QPainter::Antialiasing);
-    painter.translate(0.5, 0.5);
 }
 
 QRect GetBounds(std::span<const CPoint> points, int penWidth) {
@@ -108,17 +95,16 @@ bool CDC::Polyline(std::span<const CPoint> points) {
     const CPen& pen = settings.pen;
     const bool isStraight = points.size() == 2 && (points[0].x == points[1].x || points[0].y == points[1].y);
     return m_state->Paint(GetBounds(points, pen.GetWidth()), [&](QPainter& painter) {
-        if (pen.GetStyle() == PS_NULL || settings.drawMode == R2_NOP) return;
+        if (pen.GetStyle() == PS_NULL) return;
         if (isStraight && IsSolid(pen)) {
-            painter.setCompositionMode(ToCompositionMode(settings.drawMode));
             const QRect line = GetStraightLine(points[0], points[1], pen.GetWidth());
             if (!line.isEmpty()) painter.fillRect(line, ToQColor(pen.GetColour()));
             return;
         }
         if (IsSolid(pen)) {
-            PrepareCurves(painter, settings.drawMode);
-        } else {
-            painter.setCompositionMode(ToCompositionMode(settings.drawMode));
+            painter.setRenderHint(QPainter::Antialiasing);
+            // So that pixel centres lie on whole numbers.
+            painter.translate(0.5, 0.5);
         }
         const QPolygon line = ToQPolygon(points);
         // The gaps of a dotted line have the background's colour.
@@ -130,45 +116,6 @@ bool CDC::Polyline(std::span<const CPoint> points) {
         painter.setPen(ToQPen(pen));
         painter.drawPolyline(line);
     });
-}
-
-bool CDC::Rectangle(const CRect& rect) {
-    const State::Settings& settings = m_state->settings;
-    CRect normalized = rect;
-    normalized.NormalizeRect();
-    if (normalized.IsRectEmpty()) return true;
-    const QRect area = ToQRect(normalized);
-    const CPen& pen = settings.pen;
-    return m_state->Paint(area, [&](QPainter& painter) {
-        painter.setCompositionMode(ToCompositionMode(settings.drawMode));
-        const int border = pen.GetStyle() == PS_NULL ? 0 : pen.GetWidth();
-        const QRect inside = area.adjusted(border, border, -border, -border);
-        if (!settings.brush.IsHollow() && !inside.isEmpty())
-            painter.fillRect(inside, ToQColor(settings.brush.GetColour()));
-        if (IsSolid(pen)) {
-            FillFrame(painter, area, border, border, ToQColor(pen.GetColour()));
-        } else if (border > 0) {
-            if (settings.backgroundMode == OPAQUE)
-                FillFrame(painter, area, border, border, ToQColor(settings.backgroundColour));
-            painter.setPen(ToQPen(pen));
-            painter.drawRect(area.adjusted(0, 0, -1, -1));
-        }
-    });
-}
-
-bool CDC::Ellipse(const CRect& rect) {
-    const State::Settings& settings = m_state->settings;
-    CRect normalized = rect;
-    normalized.NormalizeRect();
-    if (normalized.IsRectEmpty()) return true;
-    const int margin = settings.pen.GetWidth();
-    return m_state->Paint(ToQRect(normalized).adjusted(-margin, -margin, margin, margin),
-                          [&](QPainter& painter) {
-                              PrepareCurves(painter, settings.drawMode);
-                              painter.setPen(ToQPen(settings.pen));
-                              painter.setBrush(ToQBrush(settings.brush));
-                              painter.drawEllipse(ToQRect(normalized).adjusted(0, 0, -1, -1));
-                          });
 }
 
 void CDC::FillRect(const CRect& rect, const CBrush* brush) {
@@ -186,10 +133,6 @@ void CDC::FrameRect(const CRect& rect, const CBrush* brush) {
     m_state->Paint(ToQRect(rect), [&](QPainter& painter) {
         FillFrame(painter, ToQRect(rect), 1, 1, ToQColor(brush->GetColour()));
     });
-}
-
-void CDC::InvertRect(const CRect& rect) {
-    PatBlt(rect.left, rect.top, rect.Width(), rect.Height(), DSTINVERT);
 }
 
 void CDC::Draw3dRect(const CRect& rect, COLORREF topLeft, COLORREF bottomRight) {

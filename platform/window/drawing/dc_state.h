@@ -23,7 +23,6 @@ struct CDC::State {
         COLORREF textColour = RGB(0, 0, 0);
         COLORREF backgroundColour = RGB(255, 255, 255);
         int backgroundMode = OPAQUE;
-        int drawMode = R2_COPYPEN;
         CPoint origin;
         CPoint position;
         bool hasClip = false;

@@ -160,10 +160,6 @@ CSize CBitmap::GetSize() const {
     return m_picture ? FromQSize(m_picture->deviceIndependentSize().toSize()) : CSize();
 }
 
-int CBitmap::GetBitsPerPixel() const {
-    return m_bitsPerPixel;
-}
-
 void CBitmap::SetPicture(const QImage& picture) {
     m_picture = std::make_shared<QImage>(picture);
     m_bitsPerPixel = 32;

@@ -141,7 +141,6 @@ public:
 
     explicit operator bool() const { return m_picture != nullptr; }
     CSize GetSize() const;
-    int GetBitsPerPixel() const;
 
     // The pixels themselves; null before the bitmap is made.
     QImage* GetPicture() const { return m_picture.get(); }

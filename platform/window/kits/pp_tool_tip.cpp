@@ -298,11 +298,6 @@ void CPPToolTip::AddTool(CWnd* window, const char* text, const CRect* rect, UINT
     m_tip->Add({window->m_hWnd, id, rect == nullptr, rect ? *rect : CRect(), text, icon});
 }
 
-void CPPToolTip::UpdateTipText(const char* text, CWnd* window, UINT id) {
-    auto* tool = m_tip && window ? m_tip->Find(window->m_hWnd, id) : nullptr;
-    if (tool) tool->text = text;
-}
-
 int CPPToolTip::GetToolCount() const {
     return m_tip ? m_tip->GetCount() : 0;
 }

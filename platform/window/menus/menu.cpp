@@ -22,11 +22,6 @@ bool CMenu::CreateMenu() {
     return m_exists = true;
 }
 
-bool CMenu::DestroyMenu() {
-    m_items.clear();
-    return std::exchange(m_exists, false);
-}
-
 bool CMenu::LoadMenu(std::int32_t resourceId) {
     const MenuTemplate* menu = FindMenuTemplate(resourceId);
     if (!menu) return false;

@@ -55,8 +55,7 @@ public:
     bool CreateMenu();
     bool CreatePopupMenu() { return CreateMenu(); }
     bool LoadMenu(std::int32_t resourceId);
-    bool DestroyMenu();
-    // False before the menu is made or loaded, and after DestroyMenu.
+    // False before the menu is made or loaded.
     explicit operator bool() const { return m_exists; }
 
     // An item is named by its position (MF_BYPOSITION) or by its command, which is also looked for in the

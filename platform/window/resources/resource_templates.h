@@ -12,7 +12,7 @@
 struct ControlTemplate {
     std::int32_t id = -1;
     // "Button", "Edit", "Static", "ComboBox", "ListBox", "ScrollBar", "RichEdit", "SysListView32",
-    // "SysTreeView32", "SysTabControl32", "msctls_trackbar32", "msctls_updown32", "msctls_progress32",
+    // "SysTabControl32", "msctls_trackbar32", "msctls_updown32", "msctls_progress32",
     // or a class of the program.
     std::string windowClass;
     std::string text;

@@ -44,15 +44,6 @@ const typename Map::mapped_type* Find(const Map& map, std::int32_t id) {
     return found == map.end() ? nullptr : &found->second;
 }
 
-bool LoadResourceString(std::uint32_t id, CString& text) {
-    const std::string* found = FindString(static_cast<std::int32_t>(id));
-    if (found) text = *found;
-    return found != nullptr;
-}
-
-// CString::LoadString works from the moment that the library is loaded.
-[[maybe_unused]] const bool stringTableIsSet = (CString::SetStringTable(LoadResourceString), true);
-
 }  // namespace
 
 const DialogTemplate* FindDialogTemplate(std::int32_t id) {

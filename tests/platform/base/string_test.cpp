@@ -34,15 +34,6 @@ TEST(String, ConcatenatesAndCompares) {
     EXPECT_EQ(CString("naïve").MakeUpper(), "NAÏVE");
 }
 
-TEST(String, FilledFromOutside) {
-    CString text = "old";
-    char* buffer = text.GetBuffer(260);
-    CopyText(buffer, 260, "new text");
-    text.ReleaseBuffer();
-    EXPECT_EQ(text, "new text");
-    EXPECT_EQ(text.GetLength(), 8);
-}
-
 TEST(String, NeverCutsACharacter) {
     const CString text = "aé€";  // 1, 2 and 3 bytes
     EXPECT_EQ(text.Left(2), "a");

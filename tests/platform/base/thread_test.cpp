@@ -25,7 +25,6 @@ TEST(Thread, KeepsItsExitCode) {
     EXPECT_TRUE(thread.Wait());
     EXPECT_EQ(thread.GetExitCode(), 7u);
     EXPECT_EQ(thread.GetName(), "CPreview::Worker");
-    EXPECT_FALSE(thread.SetPriority(kThreadPriorityLowest));
 }
 
 TEST(Thread, EndsFromTheDepthOfItsWork) {
@@ -47,7 +46,6 @@ TEST(Thread, SuspendedStartRunsOnlyAfterResume) {
     CThread thread = CThread::Begin("suspended", work, kThreadPriorityLowest, CThread::Start::Suspended);
     EXPECT_FALSE(thread.Wait(20));
     EXPECT_FALSE(ran);
-    EXPECT_EQ(thread.GetPriority(), kThreadPriorityLowest);
     thread.Resume();
     EXPECT_TRUE(thread.Wait());
     EXPECT_TRUE(ran);
@@ -130,8 +128,7 @@ TEST(Thread, StopLeavesOrdinaryWaitsAlone) {
 TEST(Thread, EmptyHandleRefusesAll) {
     CThread none;
     EXPECT_FALSE(none);
-    EXPECT_FALSE(none.Suspend() || none.Resume() || none.RequestStop() || none.Wait(0) ||
-                 none.SetPriority(0));
+    EXPECT_FALSE(none.Suspend() || none.Resume() || none.RequestStop() || none.Wait(0));
     EXPECT_FALSE(CThread::GetCurrent());
 }
 
@@ -186,7 +183,6 @@ TEST(ThreadMessages, EightProducersKeepTheirOrder) {
 TEST(ThreadMessages, PostingToAThreadThatIsGoneDoesNothing) {
     const CThread thread = CThread::Begin("short", [] { return 0u; });
     thread.Wait();
-    EXPECT_FALSE(thread.GetMessages()->Post(1));
     EXPECT_FALSE(PostThreadMessage(thread.GetId(), 1));
 }
 

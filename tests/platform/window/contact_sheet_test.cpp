@@ -19,7 +19,6 @@
 #include "platform/window/controls/spin_button.h"
 #include "platform/window/controls/static.h"
 #include "platform/window/controls/tab_control.h"
-#include "platform/window/controls/tree_control.h"
 #include "platform/window/dialogs/dialog.h"
 #include "platform/window/dialogs/message_box.h"
 #include "platform/window/drawing/dc.h"
@@ -86,7 +85,6 @@ constexpr char kControls[] = R"(
 
         CONTROL "", 50, "SysTabControl32", WS_TABSTOP, 115, 122, 100, 60
         CONTROL "", 51, "SysListView32", LVS_REPORT | WS_BORDER | WS_TABSTOP, 222, 122, 110, 80
-        CONTROL "", 52, "SysTreeView32", TVS_HASBUTTONS | TVS_LINESATROOT | WS_BORDER | WS_TABSTOP, 338, 122, 75, 80
         CONTROL "", 53, "RichEdit", ES_MULTILINE | WS_BORDER | WS_TABSTOP, 115, 188, 100, 50
     END
 )";
@@ -175,10 +173,6 @@ public:
             table.SetItemText(row, 1, file);
             table.SetCheck(row);
         }
-        auto& tree = Get<CTreeCtrl>(*this, 52);
-        const HTREEITEM root = tree.InsertItem("Devices");
-        tree.InsertItem("Scanner", root);
-        tree.Expand(root);
         return true;
     }
 

@@ -20,7 +20,6 @@
 #include "platform/window/controls/scroll_bar.h"
 #include "platform/window/controls/spin_button.h"
 #include "platform/window/controls/tab_control.h"
-#include "platform/window/controls/tree_control.h"
 #include "platform/window/native/native_window.h"
 
 namespace {
@@ -140,20 +139,12 @@ const std::vector<Case>& GetCases() {
          {Code(EN_CHANGE)},
          [](CWnd& edit) { edit.SetWindowText("text"); },
          {Code(EN_CHANGE)}},
-        {"RichEditWithoutMask",
+        {"RichEdit",
          "RichEdit",
          ES_MULTILINE,
          nullptr,
          [](QWidget& widget) { QTest::keyClicks(&widget, "a"); },
          {},
-         nullptr,
-         {}},
-        {"RichEditWithMask",
-         "RichEdit",
-         ES_MULTILINE,
-         With<CRichEditCtrl>([](CRichEditCtrl& edit) { edit.SetEventMask(ENM_CHANGE); }),
-         [](QWidget& widget) { QTest::keyClicks(&widget, "a"); },
-         {Code(EN_CHANGE)},
          nullptr,
          {}},
         {"DropDownList",
@@ -267,16 +258,6 @@ const std::vector<Case>& GetCases() {
          With<CListCtrl>([](CListCtrl& list) {
              list.SetExtendedStyle(LVS_EX_CHECKBOXES), list.SetCheck(0), list.SetItemText(0, 0, "two");
              list.SetItemState(0, 0, LVIS_SELECTED), list.DeleteAllItems();
-         }),
-         {}},
-        {"TreeControl",
-         "SysTreeView32",
-         0,
-         With<CTreeCtrl>([](CTreeCtrl& tree) { tree.InsertItem("one"), tree.InsertItem("two"); }),
-         [](QWidget& widget) { QTest::keyClick(&widget, Qt::Key_Down); },
-         {Code(TVN_SELCHANGED)},
-         With<CTreeCtrl>([](CTreeCtrl& tree) {
-             tree.SelectItem(tree.InsertItem("two", tree.GetRootItem())), tree.Expand(tree.GetRootItem());
          }),
          {}},
     };

@@ -8,17 +8,10 @@
 
 namespace {
 
-TEST(Clipboard, KeepsTextAndPrivateFormatsApart) {
+TEST(Clipboard, KeepsText) {
     Clipboard::SetText("caf\u00e9");
     EXPECT_TRUE(Clipboard::HasText());
     EXPECT_EQ(Clipboard::GetText(), "caf\u00e9");
-    const std::string bytes("a\0b", 3);
-    Clipboard::SetData("QZ_CLIPBOARD_FORMAT", bytes);
-    EXPECT_FALSE(Clipboard::HasText());
-    EXPECT_FALSE(Clipboard::HasData("ANOTHER_FORMAT"));
-    EXPECT_EQ(Clipboard::GetData("QZ_CLIPBOARD_FORMAT"), bytes);
-    Clipboard::Empty();
-    EXPECT_FALSE(Clipboard::HasData("QZ_CLIPBOARD_FORMAT"));
 }
 
 TEST(Monitors, AreKnownToWorkerThreads) {

@@ -155,12 +155,13 @@ private:
     const MessageMap& GetMessageMap() const override {
         static const MessageMap map(CWinApp::GetMessageMap(),
                                     {
-                                        On::Command(kQuit, &TestApplication::OnAppExit),
+                                        On::Command(kQuit, &TestApplication::OnQuit),
                                         On::Command(kAbout, &TestApplication::OnAbout),
                                         On::ThreadMessage(30334, &TestApplication::OnDamagedFiles),
                                     });
         return map;
     }
+    void OnQuit() { m_pMainWnd->SendMessage(WM_CLOSE); }
     void OnAbout() { s_log.push_back("about"); }
     void OnDamagedFiles(WPARAM count) { s_log.push_back("files " + std::to_string(count)); }
 };
@@ -331,7 +332,6 @@ TEST_F(FrameTest, ShowsAFormWithAViewInAPlaceOfItsTemplate) {
     form->ScreenToClient(&place);
     EXPECT_EQ(place, DialogUnitsToPixels(CRect(60, 10, 160, 90)));
     EXPECT_EQ(form->GetDlgItem(1032), &form->m_picture);
-    EXPECT_EQ(form->GetNextDlgTabItem(form->GetDlgItem(1008)), form->GetDlgItem(1025));
     QTest::mousePress(NativeWindow::WidgetOf(&form->m_picture), Qt::LeftButton, {}, {7, 8});
     EXPECT_THAT(s_log, ElementsAre("at 7"));
     form->m_picture.UpdateWindow();

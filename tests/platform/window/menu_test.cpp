@@ -71,8 +71,6 @@ TEST(Menu, ChangesAtRunTimeByCommandAndByPosition) {
     CString text;
     EXPECT_EQ(menu.GetMenuString(5, text, MF_BYCOMMAND), 8);
     EXPECT_EQ(text, "Before B");
-    EXPECT_TRUE(menu.DestroyMenu());
-    EXPECT_EQ(menu.GetMenuItemCount(), -1);
 }
 
 TEST(Menu, TellsAKitMenuAndItsPopupsFromOthers) {

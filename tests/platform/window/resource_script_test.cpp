@@ -154,10 +154,6 @@ TEST(Resources, AnswerByNumberWithTheCallersTextAsDefault) {
     EXPECT_EQ(GetResourceString(60003, "default"), "default");
     EXPECT_EQ(FindPicture("icons", 60002), "<svg/>");
     EXPECT_EQ(FindPicture("icons", 60003), "");
-    CString text;
-    EXPECT_TRUE(text.LoadString(60001));
-    EXPECT_EQ(text, "from the resources");
-    EXPECT_FALSE(text.LoadString(60003));
 }
 
 }  // namespace

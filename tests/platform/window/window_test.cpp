@@ -538,7 +538,7 @@ TEST_F(WindowTest, PaintsOnlyWhatIsInvalidAndKeepsTheRest) {
     const CRect part(5, 5, 10, 10);
     {
         CClientDC dc(&window);
-        dc.InvertRect(part);
+        dc.FillSolidRect(part, RGB(0, 255, 255));
     }
     EXPECT_EQ(window.ShownAt(7, 7), QColor(0, 255, 255));
     EXPECT_EQ(window.ShownAt(20, 20), QColor(255, 0, 0));
