@@ -4,8 +4,10 @@
 
 #include "Win/Cross/Source/diagnostics/debug_log.h"
 #include "Win/Source/framework/application_state.h"
+#include "Win/Source/shell/app.h"
 #include "Win/Source/shell/debug/debug_console.h"
 #include "Win/Source/shell/debug/debug_value_dialog.h"
+#include "Win/Source/shell/tool_windows/arrangement.h"
 #include "engine/foundation/application/application_services.h"
 #include "simulators/scanner/simulated_scanner.h"
 #include "tests/support/program/studio.h"
@@ -49,6 +51,16 @@ TEST_F(ToolWindows, TheirFieldsKeepTheClipboardKeysAndRunAShortcutOnce) {
             EXPECT_FALSE(IsShown("Gradations")) << title;
             user.Choose(title);
         }
+    });
+}
+
+TEST_F(ToolWindows, AnExitWaitsUntilTheyAreRearranged) {
+    Run([](User& user) {
+        user.Do([] {
+            AfxGetMainWnd()->PostMessage(WM_COMMAND, ID_APP_EXIT);
+            RearrangeAllWindows(*GetApp());
+            EXPECT_TRUE(GetApp()->IsExitPending());
+        });
     });
 }
 

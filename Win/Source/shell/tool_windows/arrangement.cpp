@@ -9,6 +9,7 @@
 #include "Win/Source/framework/windows/window_functions.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/shell/app.h"
+#include "Win/Source/shell/busy.h"
 #include "Win/Source/shell/frame/main_frame.h"
 #include "Win/Source/shell/tool_windows/tool_windows.h"
 #include "common/clock.h"
@@ -40,6 +41,8 @@ bool IsMisplaced(const CRect& frame, const CRect& monitor) {
 // The window manager answers later, or never; until then the frame reports its former place.
 void Maximize(CMainFrame& frame) {
     constexpr std::uint32_t timeOut = 1000;
+    // An Exit among the messages would delete the frame.
+    const CBusyLock busy;
     frame.ShowWindow(SW_SHOWMAXIMIZED);
     const CRect screen = MonitorFromWindow(&frame).workArea;
     const auto fillsScreen = [&] {
