@@ -1,4 +1,5 @@
 // The start-up of a connected back, in two phases.
+#include "common/scope_exit.h"
 #include "engine/camera/calibration/old_calibration_files.h"
 #include "engine/camera/camera.h"
 #include "engine/camera/device/camera_switches.h"
@@ -88,6 +89,8 @@ void CCamera::CopyCalibrationAtNextRestart() {
 }
 
 void CCamera::StartBankBack(CProgress* progress) {
+    // Also when the back has gone, or the user has chosen another device meanwhile.
+    const ScopeExit end([progress] { EndProgress(progress); });
     SetProgressPart(progress, 0.0, 0.5);
     SetUpBankIdentity(progress);
     if (!HasFlag(kIdentitySetUp)) return;
@@ -102,7 +105,6 @@ void CCamera::StartBankBack(CProgress* progress) {
     SetProgressPart(progress, 0.5, 1.0);
     SetProgressText(progress, CameraText::kPreparingCalibrations);
     PrepareCalibrations(progress);
-    EndProgress(progress);
 }
 
 void CCamera::StartOldBack(const CPlanesLease& planes, CProgress* progress) {

@@ -486,6 +486,26 @@ TEST_F(BackFailure, ACancelledCopyOfTheCalibrationIsMadeUpForAtTheNextCapture) {
     ExpectNoDefects(picture, *back, 0);
 }
 
+TEST_F(BackFailure, AStartUpEndsItsProgressWhenTheUserChoosesAnotherDeviceMeanwhile) {
+    struct Interruption : CProgress {
+        explicit Interruption(CCamera& camera) : camera(camera) {}
+        bool CheckCancel() override {
+            EXPECT_TRUE(IsActive());
+            camera.ReleaseCaptureResources();
+            return false;
+        }
+        CCamera& camera;
+    } progress(*camera);
+    Attach(Family::Bank);
+    manager->Rescan(false);
+    ASSERT_TRUE(manager->SelectFirstCamera());
+    camera->InitializeBack(CPlanesLease(*camera), nullptr);
+    ASSERT_EQ(camera->PollBackStatus(), BackStatus::kNeedsInitialization);
+    camera->InitializeBack(CPlanesLease(*camera), &progress);
+    EXPECT_EQ(camera->PollBackStatus(), BackStatus::kNeedsInitialization);
+    EXPECT_FALSE(progress.IsActive());
+}
+
 TEST_F(BackFailure, ABankBackReportsItsErrorsAndMayHoldItsImages) {
     ASSERT_NO_FATAL_FAILURE(ConnectAndTakeReference(Family::Bank));
     for (const auto& [errorBit, result] : {std::pair(1, CaptureResult::kShotError0),
