@@ -546,10 +546,12 @@ TEST_F(LiveJourney, ABankBackIsFramedAndFocusedAndTheOtherWindowsReturn) {
         user.Press('W', User::kControl);
         user.WaitUntil([&] { return !detail.IsWindowVisible(); });
         user.Choose("Live Video");
+        // The back's answer to the end of the video is awaited in between.
+        user.WaitUntil([&] {
+            return !Preferences().GetControlCamera() && CWnd::GetActiveWindow() == &user.MainWindow();
+        });
         EXPECT_FALSE(window.IsWindowVisible() || Form().GetCamera()->IsLiveVideoOn());
         EXPECT_TRUE(other.IsWindowVisible());
-        EXPECT_EQ(CWnd::GetActiveWindow(), &user.MainWindow());
-        EXPECT_FALSE(Preferences().GetControlCamera());
     });
 }
 
