@@ -55,10 +55,10 @@ void SetLevels(CImageCorrection& correction, const std::array<std::uint16_t, 3>&
 
 // --- Slides
 
-// Whites of slides are never quite clear.
+// Whites of slides are never quite clear, and scanners leave a little of their dark level in black. The
+// default gamma is the one that the scanners' profiles undo.
 void FitSlides(CImageCorrection& correction) {
-    SetLevels(correction, {0, 0, 0}, {14400, 14400, 14400});
-    correction.SetGamma(2.4f);
+    SetLevels(correction, {832, 832, 832}, {14400, 14400, 14400});
 }
 
 // --- Negatives
@@ -93,7 +93,8 @@ void FitColorNegatives(CImageCorrection& correction) {
 void FitBlackWhiteNegatives(CImageCorrection& correction) {
     correction.SetFilmType(kFilmBlackWhiteNegative);
     FitNegatives(correction, {0.38, 0.38, 0.38}, {1.60, 1.60, 1.60});
-    correction.SetGamma(1.5f);
+    correction.SetGamma(1.4f);
+    correction.SetContrast(-25);
     correction.SetMode(kModeGray);
 }
 

@@ -162,7 +162,8 @@ void CFilmHolder::RenderPicture(const Area& picture, FilmPoint first, float step
 SceneColour CFilmHolder::Develop(SceneColour colour) const {
     if (m_film == Film::Negative)
         return {kRedLayer(colour.red), kGreenLayer(colour.green), kBlueLayer(colour.blue)};
-    return colour * 0.9f + kOpen * 0.001f;
+    // Clear slide film still takes a good quarter of the light.
+    return colour * 0.7f + kOpen * 0.001f;
 }
 
 float CFilmHolder::GetSceneHeight(const Area& picture) const {

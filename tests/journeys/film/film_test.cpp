@@ -117,6 +117,20 @@ TEST_F(FilmJourney, ASlideIsCroppedTurnedSizedAndSaved) {
     });
 }
 
+TEST_F(FilmJourney, AnUntouchedSlideHasTheGreysOfItsScene) {
+    Run([&](User& user) {
+        PreviewAndCrop(user);
+        SaveAs(user, "untouched.tif");
+        const Chart chart = ReadChartInFile(Load("untouched.tif"), m_place);
+        for (int patch = kFirstGreyPatch; patch < kChartPatches; ++patch) {
+            const double light = GetChartPatch(patch).colour[1];
+            const double level = 255 * (1.055 * std::pow(light, 1 / 2.4) - 0.055);
+            for (const int channel : chart[patch])
+                EXPECT_NEAR(channel, level, 8) << patch;
+        }
+    });
+}
+
 TEST_F(FilmJourney, ASavedSlideIsOpenedAndSavedAgain) {
     const Placement inChart = [](ScenePoint point) {
         const auto& [first, second] = kChartCorners;

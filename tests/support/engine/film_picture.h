@@ -5,10 +5,10 @@
 #include <cmath>
 #include <cstdint>
 
-// A scene of known colours, and what a film scanner delivers of a film that it was taken on. Film keeps
-// densities that rise with the light (a negative's) or fall (a slide's) along a soft curve; the base of
-// colour negatives is orange. The scanner delivers the square root of the light that comes through, in 14
-// bits.
+// A scene of known colours, and what a film scanner delivers of its film. A slide shows it on the light
+// table, through film that takes a quarter of the light. A negative keeps densities that rise with the
+// scene's light along a soft curve; the base of colour negatives is orange. The scanner delivers the square
+// root of the light that comes through, in 14 bits, over a little of its own dark level.
 
 using SceneColor = std::array<double, 3>;
 
@@ -28,11 +28,11 @@ inline std::uint16_t ScanLevel(Film film, const SceneColor& light, std::int32_t 
         return base + contrast * 0.25 * std::log1p(std::exp((exposure(value) + 2.1) / 0.25));
     };
     constexpr double bases[] = {0.25, 0.65, 0.90};
-    constexpr double contrasts[] = {0.55, 0.62, 0.68};
+    constexpr double contrasts[] = {0.52, 0.61, 0.73};
     double density = 0;
     switch (film) {
         case Film::Slide:
-            density = 0.15 + 3.1 / (1 + std::exp(2.7 * (exposure(light[channel]) + 1.15)));
+            density = 0.15 - exposure(light[channel]);
             break;
         case Film::ColorNegative:
             density = negative(bases[channel], contrasts[channel], light[channel]);
@@ -44,5 +44,6 @@ inline std::uint16_t ScanLevel(Film film, const SceneColor& light, std::int32_t 
             density = -exposure(light[channel]);
             break;
     }
-    return static_cast<std::uint16_t>(std::lround(16383 * std::sqrt(std::pow(10, -density))));
+    const double level = 17406 * std::pow(10, -density) + 42;
+    return static_cast<std::uint16_t>(std::lround(std::min(16383.0, std::sqrt(16383 * level))));
 }

@@ -86,6 +86,8 @@ TEST_F(ShippedSetupsTest, GiveFilmTheColorsOfItsScene) {
     const Film films[] = {Film::Slide, Film::ColorNegative, Film::BlackWhiteNegative};
     for (std::int32_t filmType = 0; filmType < 3; ++filmType) {
         SCOPED_TRACE(filmType);
+        // A slide shows the scene itself; how a negative shows it is a matter of taste.
+        const int grayTolerance = filmType == 0 ? 8 : 35, colorTolerance = filmType == 0 ? 10 : 45;
         const std::int32_t id = m_setups.GetDefaultSetupIdForFilmType(filmType);
         ASSERT_GE(id, 0);
         const auto colors = Develop(id, films[filmType]);
@@ -93,14 +95,14 @@ TEST_F(ShippedSetupsTest, GiveFilmTheColorsOfItsScene) {
         for (std::size_t i = 0; i < kGrayCount; ++i) {
             const auto [lowest, highest] = std::minmax_element(colors[i].begin(), colors[i].end());
             EXPECT_LE(*highest - *lowest, 25) << i;
-            EXPECT_NEAR(colors[i][1], kPatches[i][1], 35) << i;
+            EXPECT_NEAR(colors[i][1], kPatches[i][1], grayTolerance) << i;
         }
         for (std::size_t i = 1; i < kGrayCount; ++i) {
             EXPECT_LT(colors[i][1], colors[i - 1][1] - 12) << i;
         }
         for (std::size_t i = kGrayCount; i < kPatches.size() && filmType != 2; ++i) {
             for (std::size_t c = 0; c < 3; ++c) {
-                EXPECT_NEAR(colors[i][c], kPatches[i][c], 45) << i << " " << c;
+                EXPECT_NEAR(colors[i][c], kPatches[i][c], colorTolerance) << i << " " << c;
             }
         }
     }
