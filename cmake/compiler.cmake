@@ -1,4 +1,4 @@
-# One set of compiler rules for everything: C++20, warnings are errors, quick rebuilds.
+# One set of compiler rules for everything: C++20, all warnings, quick rebuilds.
 
 set(CMAKE_CXX_STANDARD 20)
 set(CMAKE_CXX_STANDARD_REQUIRED ON)
@@ -8,7 +8,8 @@ set(CMAKE_CXX_VISIBILITY_PRESET hidden)
 set(CMAKE_VISIBILITY_INLINES_HIDDEN ON)
 set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
 
-add_compile_options(-Wall -Wextra -Werror -Wnon-virtual-dtor -Wno-unused-parameter)
+option(WARNINGS_ARE_ERRORS "Stop the build at a compiler's warning" ON)
+add_compile_options(-Wall -Wextra $<$<BOOL:${WARNINGS_ARE_ERRORS}>:-Werror> -Wnon-virtual-dtor -Wno-unused-parameter)
 
 set(SANITIZE "" CACHE STRING "Sanitizers to build with, for example address,undefined")
 if(SANITIZE)

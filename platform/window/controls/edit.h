@@ -41,6 +41,7 @@ struct CHARRANGE {
 // The text field for longer texts. It sends no EN_CHANGE.
 class CRichEditCtrl : public CEdit {
 public:
+    using CWnd::Create;
     bool Create(std::uint32_t style, const CRect& rect, CWnd* parent, UINT id);
 
     using CEdit::GetSel;

@@ -20,6 +20,7 @@ public:
 
 class CSliderCtrl : public CScrollBar {
 public:
+    using CWnd::Create;
     bool Create(std::uint32_t style, const CRect& rect, CWnd* parent, UINT id);
 
     int GetPos() const { return GetScrollPos(); }
