@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <optional>
+#include <ranges>
 
+#include "common/older_texts.h"
 #include "common/utf8.h"
 #include "engine/foundation/streams/stream_direct_memory.h"
 #include "engine/foundation/streams/stream_memory.h"
@@ -18,16 +20,37 @@ constexpr std::uint8_t kMarker = 0x1C;
 constexpr std::uint8_t kEnvelopeRecord = 1;
 constexpr std::uint8_t kCharacterSet = 90;
 constexpr const char* kUtf8 = "\x1B%G";
+constexpr const char* kLatin1 = "\x1B.A";
 
 bool TellsCharacterSet(const CTagIPTC& tag) {
     return tag.GetRecord() == kEnvelopeRecord && tag.GetDataSet() == kCharacterSet;
+}
+
+// Of the application record, only a rasterized caption and a preview of the picture are no texts.
+bool IsText(const CTagIPTC& tag) {
+    constexpr std::uint8_t rasterizedCaption = 125;
+    constexpr std::uint8_t firstOfPreview = 200;
+    return tag.GetRecord() == CTagIPTC::kApplicationRecord && tag.GetDataSet() != rasterizedCaption &&
+           tag.GetDataSet() < firstOfPreview;
+}
+
+// Texts from other times and programs become UTF-8, as those are that will be added to them. A character set
+// that is neither UTF-8 nor a part of Windows-1252 stays with its texts.
+void MakeTextsUtf8(std::vector<CTagIPTC>& tags) {
+    std::erase_if(tags, [](const CTagIPTC& tag) {
+        return TellsCharacterSet(tag) && (tag.GetText() == kUtf8 || tag.GetText() == kLatin1);
+    });
+    if (std::ranges::any_of(tags, TellsCharacterSet)) return;
+    for (CTagIPTC& tag : tags | std::views::filter(IsText))
+        tag.SetText(ToValidUtf8(tag.GetText()));
 }
 
 // True when the texts don't tell it themselves.
 bool MustTellUtf8(const std::vector<CTagIPTC>& tags) {
     const auto isAscii = [](const CTagIPTC& tag) { return IsAscii(tag.GetText()); };
     const auto isUtf8 = [](const CTagIPTC& tag) { return IsValidUtf8(tag.GetText()); };
-    return !std::ranges::all_of(tags, isAscii) && std::ranges::all_of(tags, isUtf8) &&
+    auto texts = tags | std::views::filter(IsText);
+    return !std::ranges::all_of(texts, isAscii) && std::ranges::all_of(texts, isUtf8) &&
            std::ranges::none_of(tags, TellsCharacterSet);
 }
 
@@ -105,10 +128,8 @@ DataSets ParseDataSets(Bytes& bytes, bool bigEndian) {
     data.SetBigEndian(bigEndian);
     DataSets sets;
     std::int64_t end = 0;
-    for (CTagIPTC tag; end < data.GetSize() && tag.Read(data); end = data.Tell()) {
-        // Write() sees by itself what the texts are.
-        if (!TellsCharacterSet(tag) || tag.GetText() != kUtf8) sets.tags.push_back(tag);
-    }
+    for (CTagIPTC tag; end < data.GetSize() && tag.Read(data); end = data.Tell())
+        sets.tags.push_back(tag);
     sets.areWhole =
         std::all_of(bytes.begin() + end, bytes.end(), [](std::uint8_t byte) { return byte == 0; });
     return sets;
@@ -128,6 +149,8 @@ void CIPTCHandler::Read(const CImageFileDirectory& directory) {
         if (merit(swapped) > merit(sets)) sets = std::move(swapped);
     }
     m_Tags = std::move(sets.tags);
+    // Write() sees by itself what the texts are.
+    MakeTextsUtf8(m_Tags);
 }
 
 namespace {

@@ -112,7 +112,7 @@ TEST(IPTCHandlerTest, TellsOtherProgramsThatTextsAreUtf8) {
     const struct {
         std::string text;
         bool isMarked;
-    } cases[] = {{"Kueste", false}, {"K\xC3\xBCste", true}, {"\xE6\xB5\xB7", true}, {"K\xFCste", false}};
+    } cases[] = {{"Kueste", false}, {"K\xC3\xBCste", true}, {"\xE6\xB5\xB7", true}};
     for (const auto& [text, isMarked] : cases) {
         CStreamMemory file;
         CImageFileDirectory directory(&file, false);
@@ -126,6 +126,35 @@ TEST(IPTCHandlerTest, TellsOtherProgramsThatTextsAreUtf8) {
         handler.Read(directory);
         EXPECT_EQ(handler.GetCount(), 2) << text;
         EXPECT_EQ(handler.GetTag(CTagIPTC::kCaption).GetText(), text);
+    }
+}
+
+TEST(IPTCHandlerTest, MakesOlderTextsUtf8) {
+    // The character set that another program has told, and what a byline and a preview of the picture become.
+    const struct {
+        std::string characterSet;
+        std::string byline;
+        bool isMarked;
+    } cases[] = {
+        {"", "J\xC3\xBCrgen", true}, {"\x1B.A", "J\xC3\xBCrgen", true}, {"\x1B-B", "J\xFCrgen", false}};
+    constexpr std::uint8_t preview = 202;
+    for (const auto& [characterSet, byline, isMarked] : cases) {
+        CStreamMemory file;
+        CImageFileDirectory directory(&file, false);
+        CIPTCHandler older;
+        if (!characterSet.empty()) older.AddTag(CTagIPTC(1, 90, characterSet));
+        older.AddTag(CTagIPTC(2, CTagIPTC::kByline, "J\xFCrgen"));
+        older.AddTag(CTagIPTC(2, preview, "\xFF\xD8"));
+        older.Write(directory);
+
+        CIPTCHandler handler;
+        handler.Read(directory);
+        EXPECT_EQ(handler.GetTag(CTagIPTC::kByline).GetText(), byline);
+        EXPECT_EQ(handler.GetTag(preview).GetText(), "\xFF\xD8");
+        handler.AddTag(CTagIPTC(2, CTagIPTC::kCaption, "K\xC3\xBCste"));
+        handler.Write(directory);
+        const Bytes start = GetTagBytes(directory, kTagIPTC);
+        EXPECT_EQ(std::string(start.begin() + 5, start.begin() + 8), isMarked ? "\x1B%G" : characterSet);
     }
 }
 
