@@ -121,11 +121,17 @@ TEST_F(Properties, TextsAreWrittenWhenTheyChangeAndNoKeywordIsLost) {
         CRawImageFile otherWriter(spec);
         ASSERT_TRUE(otherWriter.Open(CRawImageFile::kReadWrite));
         user.ExpectBox("read/write operation failed");
-        user.Enter(user.Control(OpenProperties(user, 0), kByline), "Nobody");
+        user.Enter(user.Control(OpenProperties(user, 0), kByline), "Somebody");
         user.WaitUntilIdle();
-        EXPECT_EQ(TextOf(window, kByline), "Åsa Lind");
+        EXPECT_EQ(text(CTagIPTC::kByline), "Åsa Lind");
 
+        // What was typed is still there, and stored as soon as that is possible.
         otherWriter.Close();
+        EXPECT_EQ(TextOf(window, kByline), "Somebody");
+        user.Click(Caption(window));
+        user.Press(VK_TAB);
+        user.WaitUntilIdle();
+        EXPECT_EQ(text(CTagIPTC::kByline), "Somebody");
 
         // The program ends while this is being typed.
         user.Click(Caption(window));

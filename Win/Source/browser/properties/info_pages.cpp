@@ -7,6 +7,7 @@
 #include "Win/Source/browser/window/tip_texts.h"
 #include "Win/Source/framework/controls/dialog_items.h"
 #include "Win/Source/framework/windows/window_functions.h"
+#include "common/scoped_value.h"
 #include "engine/foundation/application/application_services.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 #include "platform/window/controls/notifications.h"
@@ -131,10 +132,13 @@ CString CQvxGeneralInfo::GetText(CTagIPTC::DataSet dataSet) {
 }
 
 void CQvxGeneralInfo::CommitFields() {
+    // Writing may let messages run, and these take the focus from a field.
+    if (m_isCommitting) return;
+    const ScopedValue committing(m_isCommitting, true);
     for (Field& field : m_fields) {
-        if (!field.IsChanged()) continue;
-        field.remembered = field.edit.GetWindowText();
-        m_owner.WriteIPTCField(field.dataSet);
+        // What cannot be written stays as it was typed, and is tried again when a field is left.
+        const CString text = field.edit.GetWindowText();
+        if (field.IsChanged() && m_owner.WriteIPTCField(field.dataSet)) field.remembered = text;
     }
 }
 

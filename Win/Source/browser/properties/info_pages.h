@@ -64,6 +64,7 @@ private:
     CKeywordList m_keywords;
     CPPToolTip m_toolTip;
     std::array<Field, 3> m_fields;
+    bool m_isCommitting = false;
 };
 
 // The settings that are stored in the file.

@@ -51,7 +51,8 @@ public:
 
     // Changes of the file (file_changes.cpp)
     void AddKeyword();
-    void WriteIPTCField(CTagIPTC::DataSet dataSet);
+    // False when it could not be written.
+    bool WriteIPTCField(CTagIPTC::DataSet dataSet);
     void ShowStoredSetting();
     void MakeSelectedDefault();
     void DeleteSelectedSettings();
@@ -92,6 +93,7 @@ private:
     // Inside its folder; never in the place of another file.
     bool MoveFileTo(const CString& newName);
     void OnIllegalName();
+    void ReportNotWritten();
     void OnNotWritten();
     void OnNotRenamed();
     // False, and the file as it was, when it cannot be changed; the user is told.
@@ -104,6 +106,8 @@ private:
     const bool m_isReadOnly;
     // Fields write to the file only while this is set.
     bool m_isActive = false;
+    // A box says so, or will.
+    bool m_isReportingNotWritten = false;
     int m_initialWidth = 0;
     HWND m_opener{};
     std::int32_t m_menuCommand = -1;
