@@ -92,6 +92,7 @@ void CThumbnailHandlerPC::RefreshInfoWindowsOfSelection() {
 }
 
 void CThumbnailHandlerPC::OnFileRenamed(const CFileSpec& from, const CFileSpec& to) {
+    CThumbnailHandler::OnFileRenamed(from, to);
     if (m_pView) m_pView->FollowRename(from, to);
     auto entry = m_InfoWindows.extract(GetKey(from));
     if (!entry) return;

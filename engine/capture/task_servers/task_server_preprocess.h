@@ -8,7 +8,7 @@ struct CTaskContextPreprocess : CTaskContext {
     explicit CTaskContextPreprocess(const CFileSpec& file)
         : CTaskContext(TaskKind::kPreprocess), m_file(file) {}
 
-    const CFileSpec m_file;
+    CFileSpec m_file;
 };
 
 class CTaskServerPreprocess : public CTaskServerRawFiles {

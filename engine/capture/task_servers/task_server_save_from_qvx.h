@@ -40,6 +40,8 @@ bool IsSaveDestination(const CTaskManager& tasks, const CFileSpec& file);
 bool IsBeingConverted(const CTaskManager& tasks, const CFileSpec& file);
 // Returns when none does. Jobs that wait to start are not waited for.
 void WaitForConversions(CTaskManager& tasks, const CFileSpec& file);
+// Jobs that wait to start find the raw capture file under its new name.
+void FollowRename(const CTaskManager& tasks, const CFileSpec& from, const CFileSpec& to);
 
 class CTaskServerSaveFromQvx : public CTaskServerRawFiles {
 public:

@@ -47,6 +47,21 @@ void WaitForConversions(CTaskManager& tasks, const CFileSpec& file) {
         tasks.WaitForTask(task->GetId(), true);
 }
 
+void FollowRename(const CTaskManager& tasks, const CFileSpec& from, const CFileSpec& to) {
+    const auto follow = [&](CFileSpec& file) {
+        if (file.IsEqual(from)) file = to;
+    };
+    for (const CTask* task : tasks.GetOpenTasks(TaskKind::kSave)) {
+        auto& context = static_cast<CTaskContextSaveFromQvx&>(task->GetContext());
+        if (context.m_options.exportJob) context.m_options.exportJob->RenameSource(from, to);
+        if (task->GetState() == kTaskNotStarted) std::ranges::for_each(context.m_files, follow);
+    }
+    for (const CTask* task : tasks.GetOpenTasks(TaskKind::kPreprocess)) {
+        auto& context = static_cast<CTaskContextPreprocess&>(task->GetContext());
+        if (task->GetState() == kTaskNotStarted) follow(context.m_file);
+    }
+}
+
 void CTaskServerSaveFromQvx::LoadTaskThumbnail(CTask& client) {
     if (!GetContext(client).m_files.empty()) LoadThumbnail(client, GetContext(client).m_files.front());
 }

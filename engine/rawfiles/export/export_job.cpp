@@ -32,6 +32,14 @@ bool CExportJob::MayDelete(const CFileSpec& source) const {
            date->second.IsEqual(ReadCaptureDate(source));
 }
 
+void CExportJob::RenameSource(const CFileSpec& from, const CFileSpec& to) {
+    for (auto& [output, entry] : m_files) {
+        if (entry.source.IsEqual(from)) entry.source = to;
+    }
+    if (m_keptSources.erase(from) > 0) m_keptSources.insert(to);
+    if (const auto date = m_sourceDates.extract(from)) m_sourceDates[to] = date.mapped();
+}
+
 void CExportJob::SetDone(const CFileSpec& output) {
     const auto file = m_files.find(output);
     if (file != m_files.end()) file->second.done = true;

@@ -22,6 +22,8 @@ public:
 
     // An output file that is added again starts anew with its new source.
     void AddFile(const CFileSpec& source, const CFileSpec& output);
+    // The file was renamed.
+    void RenameSource(const CFileSpec& from, const CFileSpec& to);
     void SetDone(const CFileSpec& output);
     // For one that was not written: it is not listed, and its source is not deleted.
     void RemoveFile(const CFileSpec& output);
