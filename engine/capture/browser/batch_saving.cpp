@@ -89,6 +89,7 @@ private:
         std::unique_ptr<CImageSetting> setting = shown.MakeImageSetting();
         const CropFractions crop = m_flow.IsCurrentImageSet() ? GetCropFractions(shown) : CropFractions();
         SetCropFractions(*setting->GetDescription(), crop, image);
+        KeepOrientation(*setting->GetDescription(), m_flow, image);
         return setting;
     }
 

@@ -1,5 +1,7 @@
 #include "engine/capture/browser/crop_fractions.h"
 
+#include "engine/capture/flow/capture_flow.h"
+#include "engine/imagemodel/image_setting.h"
 #include "engine/pipeline/image_data.h"
 #include "engine/pipeline/scanner_models.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
@@ -25,4 +27,14 @@ void SetCropFractions(CImageDescription& description, const CropFractions& crop,
     };
     description.SetCrop(edge(width, crop.m_CropX0), edge(height, crop.m_CropY0), edge(width, crop.m_CropX1),
                         edge(height, crop.m_CropY1));
+}
+
+void KeepOrientation(CImageDescription& description, const CCaptureFlow& flow, CRawImageFile& image) {
+    const CImageSetting* stored = image.GetCurrentSetting();
+    const CImageDescription* own = flow.IsCurrentImage(image.GetFileSpec())
+                                       ? flow.GetImageData().GetDescription()
+                                   : stored ? stored->GetDescription()
+                                            : nullptr;
+    description.SetRotation(own ? own->GetRotation() : 0);
+    description.SetMirror(own && own->GetMirror());
 }

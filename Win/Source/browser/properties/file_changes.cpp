@@ -11,7 +11,9 @@
 #include "Win/Source/preview/form_access.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/shell/busy.h"
+#include "engine/capture/browser/crop_fractions.h"
 #include "engine/capture/flow/capture_flow.h"
+#include "engine/capture/task_servers/task_server_save_from_qvx.h"
 #include "engine/foundation/application/application_services.h"
 #include "engine/foundation/threads/mutex.h"
 #include "engine/imagemodel/image_setting.h"
@@ -65,12 +67,20 @@ bool CQvxInfoWindow::ChangeFile(const std::function<void(CRawImageFile&)>& chang
     }
     if (const auto times = m_handler.GetFileTimes(GetFileSpec())) m_file->SetFileDate(times->modified);
     ShowFileInfo();
-    if (!isChanged) PostMessage(kMessageNotWritten);
+    if (!isChanged) ReportNotWritten();
     return isChanged;
 }
 
+// The box takes the focus from the field, which then tries again.
+void CQvxInfoWindow::ReportNotWritten() {
+    if (!std::exchange(m_isReportingNotWritten, true)) PostMessage(kMessageNotWritten);
+}
+
 void CQvxInfoWindow::OnNotWritten() {
+    // The window may be closed, with its file, while the box is open.
+    const HWND window = m_hWnd;
     ShowMessageBox(GetLocalizedString("A file read/write operation failed!.", 41789), MB_ICONERROR);
+    if (FromHandlePermanent(window)) m_isReportingNotWritten = false;
 }
 
 void CQvxInfoWindow::OnIllegalName() {
@@ -102,6 +112,7 @@ bool CQvxInfoWindow::MoveFileTo(const CString& newName) {
     const CFileSpec from = GetFileSpec();
     if (!flow || newName.GetLength() >= CFileSpec::GetMaxNameLength()) return false;
     flow->WaitIfCapturing(from);
+    WaitForConversions(flow->GetTaskManager(), from);
     if (!m_file) return false;
     {
         const CMutexProtector lock(flow->GetRawFileLock());
@@ -137,15 +148,14 @@ void CQvxInfoWindow::AddKeyword() {
     WriteIPTCField(CTagIPTC::kKeywords);
 }
 
-void CQvxInfoWindow::WriteIPTCField(CTagIPTC::DataSet dataSet) {
+bool CQvxInfoWindow::WriteIPTCField(CTagIPTC::DataSet dataSet) {
     if (dataSet == CTagIPTC::kKeywords) {
         const std::vector<std::string> keywords = m_generalPage->GetKeywordList().GetKeywords();
-        ChangeFile([&](CRawImageFile& file) { ReplaceKeywords(file.GetIPTCHandler(), keywords); });
-    } else {
-        const std::string text = m_generalPage->GetText(dataSet).String();
-        ChangeFile(
-            [&](CRawImageFile& file) { file.SetIPTCTag(CTagIPTC::kApplicationRecord, dataSet, text); });
+        return ChangeFile([&](CRawImageFile& file) { ReplaceKeywords(file.GetIPTCHandler(), keywords); });
     }
+    const std::string text = m_generalPage->GetText(dataSet).String();
+    return ChangeFile(
+        [&](CRawImageFile& file) { file.SetIPTCTag(CTagIPTC::kApplicationRecord, dataSet, text); });
 }
 
 // --- The stored settings ---
@@ -209,6 +219,7 @@ void CQvxInfoWindow::AddCurrentSetting() {
         setting->SetName(file.MakeUniqueSettingName("* " + file.GetBaseName()));
         setting->SetCreated(GetCaptureFlow()->GetCurrentDateTime());
         setting->SetModified(setting->GetCreated());
+        KeepOrientation(*setting->GetDescription(), *GetCaptureFlow(), file);
         file.InsertSetting(std::move(setting));
     });
     if (!isChanged) return;
