@@ -97,7 +97,7 @@ public:
     // --- Commands on the selection, with their dialogs (commands/) ---
 
     // The Modify dialog and its run. True when files may have changed.
-    bool ModifySelected(bool selectionOnly = false);
+    bool ModifySelected();
     // The same for one file, whatever is selected.
     bool ModifyFile(const CFileSpec& file);
     // A run without the dialog. Without an image the scope of the options counts.

@@ -105,8 +105,9 @@ public:
     Modification(CThumbnailHandler& model, CThumbnailJobOptions& options, CProgress& progress)
         : m_model(model), m_flow(*model.m_pCaptureFlow), m_options(options), m_progress(progress) {}
 
-    ModifyResult Run(std::span<const CFileSpec> files) {
-        if (m_options.m_bRename && !CanRenameInFolder()) return ModifyResult::kFailed;
+    Outcome Run(std::span<const CFileSpec> files) {
+        const std::vector<CFileSpec> all(files.begin(), files.end());
+        if (m_options.m_bRename && !CanRenameInFolder()) return {ModifyResult::kFailed, all};
         // An added setting takes nothing away, also not what the user has changed in the shown image.
         if (m_options.m_bApplySetting && m_options.m_SettingMode != JobSettingMode::kUpdateDefault)
             m_flow.KeepChangedSettings();
@@ -114,21 +115,26 @@ public:
         if (m_options.m_bNeutralise) {
             m_gains = m_options.m_pNeutralisation ? ToGains(*m_options.m_pNeutralisation)
                                                   : m_flow.GetCurrentNeutralGains();
-            if (!m_gains) return ModifyResult::kNoNeutralGains;
+            if (!m_gains) return {ModifyResult::kNoNeutralGains, all};
             suspended.emplace(m_flow);
         }
         const std::vector<Item> items = MakeItems(files);
-        ModifyResult result = ModifyResult::kOK;
+        bool isCancelled = false;
         for (std::size_t i = 0; i < items.size(); ++i) {
-            if (!BeginItem(m_progress, i, items.size(), items[i].file.GetDisplayName(false))) {
-                if (result == ModifyResult::kOK) result = ModifyResult::kCancelled;
-                break;
-            }
-            if (!ModifyAndList(items[i])) result = ModifyResult::kFailed;
+            isCancelled =
+                isCancelled || !BeginItem(m_progress, i, items.size(), items[i].file.GetDisplayName(false));
+            if (isCancelled)
+                m_leftOut.push_back(items[i].file);
+            else if (!ModifyAndList(items[i]))
+                m_failed.push_back(items[i].file);
         }
-        if (!GiveNamesThatWereTaken()) result = ModifyResult::kFailed;
+        GiveNamesThatWereTaken();
         if (m_shownImageChanged) m_model.ReloadShownImage();
-        return result;
+        const ModifyResult result = !m_failed.empty() ? ModifyResult::kFailed
+                                    : isCancelled     ? ModifyResult::kCancelled
+                                                      : ModifyResult::kOK;
+        std::ranges::copy(m_leftOut, std::back_inserter(m_failed));
+        return {result, std::move(m_failed)};
     }
 
 private:
@@ -238,6 +244,7 @@ private:
 
         CImageDescription& description = *setting->GetDescription();
         SetCropFractions(description, m_options.m_Crop, file);
+        KeepOrientation(description, m_flow, file);
         description.SetCaptureType(file.GetShotMode());
         if (const CImageSetting* current = file.GetCurrentSetting(); current && !IsCapture(file))
             description.SetFrame(current->GetDescription()->GetFrame(), -1);
@@ -289,19 +296,18 @@ private:
     }
 
     // Of files that swap their names, one has been called like its own meanwhile.
-    bool GiveNamesThatWereTaken() {
-        bool allChanged = true;
+    void GiveNamesThatWereTaken() {
         for (const Item& item : m_waitingForName) {
             CRawImageFile file(item.file);
             CFileSpec wanted = item.file;
             wanted.SetName(item.newName);
-            allChanged &= TryChange(item.file, [&] {
+            const bool isChanged = TryChange(item.file, [&] {
                 return (IsTaken(m_model, wanted) || m_model.RenameImage(file, item.newName)) &&
                        QueueProcessing(file);
             });
+            if (!isChanged) m_failed.push_back(file.GetFileSpec());
             m_model.RefreshFile(file.GetFileSpec(), false, true);
         }
-        return allChanged;
     }
 
     bool QueueProcessing(const CRawImageFile& file) {
@@ -316,6 +322,9 @@ private:
     CProgress& m_progress;
     std::optional<NeutralGains> m_gains;
     std::vector<Item> m_waitingForName;
+    std::vector<CFileSpec> m_failed;
+    // After a cancel.
+    std::vector<CFileSpec> m_leftOut;
     bool m_shownImageChanged = false;
 };
 
@@ -326,15 +335,32 @@ std::vector<CFileSpec> CThumbnailHandler::GetFilesOfJob(const CThumbnailJobOptio
 }
 
 ModifyResult CThumbnailHandler::ModifyImages(CProgress& progress) {
-    return ModifyFiles(*m_pJobOptions, GetFilesOfJob(*m_pJobOptions), progress);
+    return ModifyFiles(*m_pJobOptions, GetFilesOfJob(*m_pJobOptions), progress).result;
 }
 
-ModifyResult CThumbnailHandler::ModifyFiles(CThumbnailJobOptions& options, std::span<const CFileSpec> files,
-                                            CProgress& progress) {
-    if (!m_pCaptureFlow) return ModifyResult::kFailed;
+CThumbnailHandler::Outcome CThumbnailHandler::ModifyFiles(CThumbnailJobOptions& options,
+                                                          std::span<const CFileSpec> files,
+                                                          CProgress& progress) {
+    if (!m_pCaptureFlow) return {ModifyResult::kFailed, {files.begin(), files.end()}};
     const std::shared_ptr<void> hold = HoldPreview();
     progress.Start(kProgressSteps, "Modifying images");
     return Modification(*this, options, progress).Run(files);
+}
+
+void CThumbnailHandler::ReportUnchanged(std::size_t fileCount, const Outcome& outcome) {
+    const std::size_t count = outcome.unchanged.size();
+    if (count == fileCount && outcome.result < ModifyResult::kOK) return ReportFailedModification();
+    if (count == 0 || fileCount == 1) return;
+    std::set<std::string> paths;
+    for (const CFileSpec& file : outcome.unchanged)
+        paths.insert(file.GetFullPath());
+    for (CRawImageFile* image : m_VisibleList)
+        image->SetSelected(paths.contains(image->GetFileSpec().GetFullPath()));
+    UpdateControls();
+    const std::string text =
+        StringPrintf(GetLocalizedString("%d of %d images were changed. The others are selected now.", 64560),
+                     static_cast<int>(fileCount - count), static_cast<int>(fileCount));
+    gMessageFactory->ShowText(text.c_str());
 }
 
 // --- Names ---
@@ -355,8 +381,10 @@ bool CThumbnailHandler::RenameImage(CRawImageFile& image, const std::string& new
     CFileSpec to = from;
     to.SetName(MakeUniqueFileSpec(newName).GetName());
 
-    // The end of a hand-over replaces the listed image, so `image` is not used before the new name is set.
+    // The end of a hand-over or of a job replaces the listed image, so `image` is not used before the new
+    // name is set.
     flow.WaitIfCapturing(from);
+    WaitForConversions(flow.GetTaskManager(), from);
     if (!RenameFile(from, to.GetName())) return false;
     // The result of a processing that still runs would be written under the former name.
     if (flow.GetActiveCapture() && flow.GetActiveCapture()->GetFileSpec().IsEqual(from))
@@ -388,6 +416,10 @@ bool CThumbnailHandler::RenameImage(CRawImageFile& image, const std::string& new
     return true;
 }
 
+void CThumbnailHandler::OnFileRenamed(const CFileSpec& from, const CFileSpec& to) {
+    if (m_pCaptureFlow) FollowRename(m_pCaptureFlow->GetTaskManager(), from, to);
+}
+
 // --- Commands on the selection ---
 
 bool CThumbnailHandler::ChangeCaptures(std::span<const CFileSpec> files, const char* title,
@@ -402,19 +434,23 @@ bool CThumbnailHandler::ChangeCaptures(std::span<const CFileSpec> files, const c
         progress = ownProgress.get();
         progress->Start(kProgressSteps, title);
     }
-    bool allChanged = true;
+    Outcome outcome{ModifyResult::kOK, {}};
     std::size_t i = 0;
     for (; i < files.size() && BeginItem(*progress, i, files.size(), files[i].GetName()); ++i) {
         m_pCaptureFlow->WaitIfCapturing(files[i]);
         CRawImageFile file(files[i]);
         if (!IsCapture(file)) continue;
-        allChanged &= TryChange(files[i], [&] { return change(file, *progress); });
+        if (!TryChange(files[i], [&] { return change(file, *progress); })) {
+            outcome.result = ModifyResult::kFailed;
+            outcome.unchanged.push_back(files[i]);
+        }
         RefreshFile(files[i], false, true);
         if (m_pCaptureFlow->IsCurrentImage(files[i])) ReloadShownImage();
     }
+    std::ranges::copy(files.subspan(i), std::back_inserter(outcome.unchanged));
     if (ownProgress) ownProgress->End();
-    if (!allChanged) ReportFailedModification();
-    return allChanged && i == files.size();
+    ReportUnchanged(files.size(), outcome);
+    return outcome.unchanged.empty();
 }
 
 std::int32_t CThumbnailHandler::ToggleApproval() {

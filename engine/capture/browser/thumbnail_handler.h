@@ -281,15 +281,21 @@ public:
     virtual bool OpenInfoWindow(const CFileSpec& file) = 0;
     // Gives an open window the file's present image, or none. Called whenever an image was deleted.
     virtual void UpdateInfoWindowImage(const CFileSpec& file) = 0;
-    // Its property window and the view follow.
-    virtual void OnFileRenamed(const CFileSpec& from, const CFileSpec& to) {}
+    // After the name has changed on the disk: waiting jobs follow, and its property window and the view.
+    virtual void OnFileRenamed(const CFileSpec& from, const CFileSpec& to);
 
 protected:
     // The files of the visible images in that scope.
     std::vector<CFileSpec> GetFilesOfScope(JobScope scope);
+    struct Outcome {
+        ModifyResult result;
+        // Those that failed, and those that a cancel has left out.
+        std::vector<CFileSpec> unchanged;
+    };
     // ModifyImages with other options than the model's, and for these files.
-    ModifyResult ModifyFiles(CThumbnailJobOptions& options, std::span<const CFileSpec> files,
-                             CProgress& progress);
+    Outcome ModifyFiles(CThumbnailJobOptions& options, std::span<const CFileSpec> files, CProgress& progress);
+    // After a run over so many files that has not changed all: the user is told, and the rest stays selected.
+    void ReportUnchanged(std::size_t fileCount, const Outcome& outcome);
     std::vector<CFileSpec> GetFilesOfJob(const CThumbnailJobOptions& options);
     // As long as the result lives, nothing is rendered and no other command starts.
     virtual std::shared_ptr<void> HoldPreview() { return nullptr; }

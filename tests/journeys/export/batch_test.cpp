@@ -74,6 +74,7 @@ TEST_F(BatchJourney, TheSelectionGetsASettingTextsAndNames) {
         GetImageCorrection()->SetBrightness(17);
         user.Drag(View(), ToView({0.25, 0.2}), ToView({0.75, 0.6}));
         WaitForPicture(user);
+        Press(user, kMirror);
 
         SelectOnly(Folder(), {"a.qvx", "b.qvx"});
         Folder().GetJobOptions().m_GroupOpen.fill(true);
@@ -103,13 +104,18 @@ TEST_F(BatchJourney, TheSelectionGetsASettingTextsAndNames) {
             ASSERT_EQ(file.GetSettingCount(), 2);
             EXPECT_EQ(file.GetCurrentSetting()->GetName(), "Bright");
             EXPECT_EQ(file.GetCurrentSetting()->GetCorrection()->GetBrightness(), 17);
+            // How a picture lies is its own.
+            EXPECT_EQ(file.GetCurrentSetting()->GetDescription()->GetMirror(),
+                      Flow().IsCurrentImage(file.GetFileSpec()));
             EXPECT_EQ(file.GetIPTCTag(CTagIPTC::kKeywords, 0).GetText(), "sea");
             EXPECT_EQ(file.GetIPTCTag(CTagIPTC::kKeywords, 1).GetText(), "");
         }
 
-        // The texts are offered again, the ticks aren't.
+        // The texts are offered again, but neither the ticks nor a choice of other images than the selected.
+        Folder().GetJobOptions().m_JobScope = JobScope::kAll;
         PressInBrowser(user, "Modify...");
         CWnd& next = user.WaitForWindow("Modify");
+        EXPECT_EQ(next.GetDlgItemText(1678), "2");
         EXPECT_EQ(next.GetDlgItemText(1821), "B/x");
         for (const UINT box : {1815, 1011, 1014})
             EXPECT_FALSE(DlgItemGetCheck(&next, box));
@@ -174,6 +180,13 @@ TEST_F(BatchJourney, AFailureOrACancelLeavesFilesWholeAndIsNoSuccess) {
         };
         EXPECT_EQ(settings("a.qvx"), std::tuple(3, 1, "S #1"));
         EXPECT_EQ(settings("c.qvx"), std::tuple(1, 0, "S"));
+
+        SelectOnly(Folder(), {"a.qvx", "b.qvx"});
+        user.ExpectBox("2 of 3 images were changed");
+        user.Do([&] { Folder().RunModifyJob(options, nullptr, true); });
+        user.WaitUntilIdle();
+        EXPECT_EQ(Folder().CountSelected(), 1);
+        EXPECT_EQ(Folder().GetFirstSelected()->GetFileSpec().GetName(), "b.qvx");
     });
 }
 
@@ -203,9 +216,10 @@ TEST_F(BatchJourney, PreviewsLayersAndJpegsSpareTheFilesThatTheUserKeeps) {
         WaitForTasks(user);
         EXPECT_THAT(Ask("identify", HostInHome("out/both.psd")), HasSubstr("both.psd[2]"));
 
-        // The dialog offers the former type first. All get the crop of the shown image.
+        // The dialog offers the former type first. All get the crop of the shown image, but lie as they did.
         user.Drag(View(), ToView({0.1, 0.2}), ToView({0.4, 0.9}));
         WaitForPicture(user);
+        Press(user, kRotateClockwise);
         Folder().GetSaveOptions().m_bSaveJpeg = true;
         CWnd& again = StartSaving(user, {"b.qvx"}, "Normal");
         user.Click(user.Control(again, 1119));
@@ -268,6 +282,28 @@ TEST_F(BatchJourney, AFileThatAnEarlierRunWillWriteCountsAsADuplicate) {
         user.Do([] { Flow().GetTaskManager().ReleaseLock(TaskLock::kCapture); });
         user.Click(user.Control(user.WaitForWindow("Duplicate"), IDCANCEL));
         WaitForTasks(user);
+    });
+}
+
+TEST_F(BatchJourney, ASaveThatWaitsFindsItsPictureUnderItsNewName) {
+    std::filesystem::create_directory(HostInHome("out"));
+    Run([&](User& user) {
+        user.WaitUntilIdle();
+        for (const char* name : {"a.qvx", "b.qvx", "c.qvx"})
+            TestCapture().Write(InFolder(name));
+        user.WaitUntil([] { return Folder().GetImageCount() == 3; });
+        // The first one's development has to wait for this, and the others for the first one.
+        user.Do([] { Flow().GetTaskManager().AcquireLock(TaskLock::kCapture, true); });
+        user.ExpectFileDialog({InHome("out")});
+        user.Click(user.Control(StartSaving(user, {"a.qvx", "b.qvx", "c.qvx"}, "Normal"), kSave));
+        user.WaitUntilIdle();
+        user.Do([] { Folder().RenameImage(*Folder().FindImage(InFolder("b.qvx")), "lake.qvx"); });
+        // As a file manager does.
+        std::filesystem::rename(HostInFolder("c.qvx"), HostInFolder("sea.qvx"));
+        user.WaitUntil([] { return Folder().FindImage(InFolder("sea.qvx")) != nullptr; });
+        user.Do([] { Flow().GetTaskManager().ReleaseLock(TaskLock::kCapture); });
+        WaitForTasks(user);
+        EXPECT_THAT(ListDisk(HostInHome("out")), ElementsAre("a.tif", "b.tif", "c.tif"));
     });
 }
 

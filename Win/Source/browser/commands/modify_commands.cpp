@@ -15,12 +15,13 @@
 #include "engine/imagemodel/preferences/preferences.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 
-bool CThumbnailHandlerPC::ModifySelected(bool selectionOnly) {
+bool CThumbnailHandlerPC::ModifySelected() {
     CThumbnailJobOptions& options = GetJobOptions();
     // The texts of the last run are offered again, but nothing is done that wasn't ticked this time.
     options.m_bApplySetting = options.m_bRename = options.m_bApplyIPTC = options.m_bNeutralise = false;
     options.m_Processing = JobProcessing::kNone;
-    if (selectionOnly || (m_pView && m_pView->IsContextCommand())) options.m_JobScope = JobScope::kSelected;
+    // What was chosen for the last run must not change pictures that nobody has chosen for this one.
+    if (CountSelected() > 0) options.m_JobScope = JobScope::kSelected;
     return AskAndModify(options,
                         GetSelectionState(JobScope::kSelected, RawSourceKind::kCameraCapture).hasSourceKind);
 }
@@ -74,13 +75,13 @@ void CThumbnailHandlerPC::RunModification(CThumbnailJobOptions& options, std::sp
     if (files.empty()) return;
     const bool hasShownFile = std::ranges::any_of(
         files, [this](const CFileSpec& file) { return GetCaptureFlow()->IsCurrentImage(file); });
+    Outcome outcome{ModifyResult::kOK, {}};
     try {
         const CKeepForegroundWindow foreground;
         std::unique_ptr<CProgress> progress = CreateProgress();
         if (!progress) throw std::bad_alloc();
-        const ModifyResult result = ModifyFiles(options, files, *progress);
+        outcome = ModifyFiles(options, files, *progress);
         progress->End();
-        if (result < ModifyResult::kOK) ReportFailedModification();
     } catch (...) {
         ReportCurrentException(__FILE__, __LINE__);
     }
@@ -93,4 +94,5 @@ void CThumbnailHandlerPC::RunModification(CThumbnailJobOptions& options, std::sp
         if (options.m_bApplySetting && hasShownFile) form->SendMessage(kMessageSettingsChanged);
     }
     UpdateStatus();
+    ReportUnchanged(files.size(), outcome);
 }

@@ -59,7 +59,6 @@ public:
     // While the handler changes many files the folder is not followed, but read again afterwards if anything
     // happened in it. Returns the former state.
     bool SetBusy(bool busy);
-    bool IsContextCommand() const { return m_bContextCommand; }
 
     // --- Layout and view settings (icon_viewer_layout.cpp) ---
 

@@ -92,7 +92,7 @@ void CIconViewer::ProcessOpenedCapture() {
 }
 
 void CIconViewer::ModifySelected() {
-    if (m_pThumbnailHandler) m_pThumbnailHandler->ModifySelected(m_bContextCommand);
+    if (m_pThumbnailHandler) m_pThumbnailHandler->ModifySelected();
 }
 
 void CIconViewer::SaveOrLoadSelected() {
