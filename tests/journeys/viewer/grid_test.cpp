@@ -70,6 +70,13 @@ TEST_F(ViewerJourney, MouseAndKeysSelect) {
         user.Click(Icons(), Middle(7));
         EXPECT_THAT(Selected(), IsEmpty());
 
+        // A picture that is not selected is dragged alone.
+        ClickIcon(user, 1);
+        ClickIcon(user, 2, User::kControl);
+        user.Drag(Icons(), Middle(4), View(), {View().GetClientRect().right - 50, 50});
+        WaitForPicture(user);
+        EXPECT_THAT(Selected(), ElementsAre("e"));
+
         user.RightClick(Icons(), Middle(4));
         user.SavePicture("viewer_menu");
         user.ChooseFromPopup("Approve");

@@ -131,6 +131,8 @@ void CIconViewer::OnLButtonDown(UINT flags, CPoint point) {
     } else {
         const CFileSpec file = GetIconFileSpec(index);
         const bool selects = !(flags & MK_CONTROL) || !IsIconSelected(index);
+        // A drag takes the whole selection along, but only by one of its own icons.
+        if (!(flags & (MK_CONTROL | MK_SHIFT)) && !IsIconSelected(index)) SelectOnly(index);
         SelectAndRedraw(index, selects);
         if (selects && !m_bContextCommand && BeginDrag(index) != DROPEFFECT_NONE)
             return UpdateWindowButtons();
