@@ -129,6 +129,16 @@ std::unique_ptr<CImageSetting> CPreferences::TakeBack(bool camera) {
     return std::move(m_setAside[camera]);
 }
 
+void CPreferences::FollowRenamedSetup(bool camera, const std::string& former, const std::string& name) {
+    // The custom ones are for film.
+    const std::size_t count = camera ? 1 : m_values.setupNames.size();
+    for (std::size_t n = 0; n < count; ++n) {
+        if (m_values.setupIsUserDefined[n] && m_values.setupNames[n] == former) m_values.setupNames[n] = name;
+    }
+    CImageSetting* aside = m_setAside[camera].get();
+    if (aside && aside->GetFlags() & kIsUserSetup && aside->GetName() == former) aside->SetName(name);
+}
+
 void CPreferences::SetDefaults() {
     m_values = PreferenceValues();
     m_setAside = {};

@@ -47,6 +47,8 @@ public:
     void SetSettingsOwner(SettingsOwner owner) { m_values.settingsOwner = owner; }
     void SetAside(bool camera, std::unique_ptr<CImageSetting> settings);
     std::unique_ptr<CImageSetting> TakeBack(bool camera);
+    // The flag of those that came from a setup of the user's.
+    static constexpr std::uint32_t kIsUserSetup = 1;
 
     // --- Setups: the current one, and three custom ones from 0 ---
 
@@ -58,6 +60,8 @@ public:
     void SetCustomSetup(std::int32_t n, const std::string& name, bool userDefined) {
         SetSetup(n + 1, name, userDefined);
     }
+    // After the user has renamed one of the scanner's or the cameras': it is still the chosen one.
+    void FollowRenamedSetup(bool camera, const std::string& former, const std::string& name);
 
     // --- Windows ---
 

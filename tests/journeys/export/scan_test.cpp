@@ -1,7 +1,9 @@
 // A feeder's slides become raw capture files, through the window for that and its page of the preferences.
 #include "Win/Source/browser/scan/scan_qvx_prefs_dialog.h"
+#include "Win/Source/setups/setup_sheet/setup_draft.h"
 #include "engine/imagemodel/image_correction.h"
 #include "engine/imagemodel/image_description.h"
+#include "engine/imagemodel/setups/setup_handler.h"
 #include "tests/journeys/export/export_studio.h"
 
 namespace {
@@ -65,6 +67,30 @@ TEST_F(ScanJourney, ARangeOfSlidesIsScannedIntoTheChosenFolderAndSaved) {
         EXPECT_EQ(user.Control(window, kTo).GetWindowText(), "3");
         user.Click(user.Control(window, 1009));
         user.SavePicture("scan_window_200");
+    });
+}
+
+TEST_F(ScanJourney, ASetupThatIsRenamedMeanwhileIsStillTheChosenOne) {
+    Insert(Holder::Strip24x36x4);
+    Run([&](User& user) {
+        constexpr UINT firstSetup = 2039;
+        const CImageCorrection correction;
+        std::int32_t id = -1;
+        ASSERT_TRUE(GetApp()->GetSetups()->AddSetup("Mine", correction, CImageDescription(), id));
+        CWnd& window = OpenWithAllGroups(user);
+        user.Select(user.Control(window, kFilmType), "Positive");
+        user.Select(user.Control(window, firstSetup), "Mine");
+
+        user.Do([&] {
+            CSetupDraft draft(*GetApp()->GetSetups(), *GetApp()->GetPreferences(), correction,
+                              CImageDescription(), id);
+            ASSERT_TRUE(draft.Rename("Yours"));
+        });
+        user.Click(user.Control(window, kScan));
+        WaitForTasks(user);
+        const CFileSpec file = Folder().GetImage(0)->GetFileSpec();
+        EXPECT_THAT(CRawImageFile(file).GetCurrentSetting()->GetName(), testing::StartsWith("Yours"));
+        EXPECT_EQ(user.Control(window, firstSetup).GetWindowText(), "Yours");
     });
 }
 

@@ -72,6 +72,21 @@ CFileSpec FindJobFolder(const CPreferences& preferences) {
     return !folder.IsEmpty() && CreateFolderTree(folder) ? MakeFileSpec(folder) : CFileSpec();
 }
 
+// The film scanner's setups, also while the form lists those of cameras.
+class CFilmSetups {
+public:
+    CFilmSetups() : m_wereCameras(m_setups.SwitchList(false)) { m_setups.ReadSetupList(); }
+    ~CFilmSetups() { m_setups.SwitchList(m_wereCameras); }
+    CFilmSetups(const CFilmSetups&) = delete;
+    CFilmSetups& operator=(const CFilmSetups&) = delete;
+
+    const CSetupHandler* operator->() const { return &m_setups; }
+
+private:
+    CSetupHandler& m_setups = *GetApp()->GetSetups();
+    const bool m_wereCameras;
+};
+
 }  // namespace
 
 // --- Frame and crop ---
@@ -178,8 +193,10 @@ void CScanQvxWindow::StoreFrameAndCrop() {
 void CScanQvxWindow::LoadSetups() {
     const CPreferences& preferences = GetPreferences();
     m_currentSetupType = preferences.GetUseCurrentSetupForQvx();
-    for (std::int32_t type = 0; type < std::ssize(m_setupChoices); ++type)
-        m_setupChoices[type] = {preferences.GetCustomSetup(type), preferences.IsCustomSetupUserDefined(type)};
+    const CFilmSetups setups;
+    for (std::int32_t type = 0; type < std::ssize(m_chosenSetups); ++type)
+        m_chosenSetups[type] = setups->FindSetupByName(preferences.GetCustomSetup(type),
+                                                       preferences.IsCustomSetupUserDefined(type));
     FillSetups();
 }
 
@@ -203,20 +220,18 @@ void CScanQvxWindow::FillSetupList(SetupList& list, std::int32_t filmType) {
         list.combo.AddString(GetCatalogueText(kMessPrefixes, kCurrentSetupText).c_str());
         list.choices.emplace_back();
     }
-    const CSetupHandler& setups = *GetApp()->GetSetups();
-    const SetupChoice& choice = m_setupChoices[filmType];
-    const std::int32_t chosenId = setups.FindSetupByName(choice.name, choice.isUserSetup);
+    const CFilmSetups setups;
     int chosenItem = CB_ERR;
     int defaultItem = CB_ERR;
-    for (std::int32_t number = 1; number <= setups.GetItemCount(filmType); ++number) {
-        const std::optional<SetupItem> setup = setups.GetItem(number, filmType);
+    for (std::int32_t number = 1; number <= setups->GetItemCount(filmType); ++number) {
+        const std::optional<SetupItem> setup = setups->GetItem(number, filmType);
         // The settings of the shown capture have no name under which a batch would find them.
         if (!setup || setup->id >= CSetupHandler::kFirstCaptureId) continue;
         const int item = list.combo.AddString(setup->name.c_str());
-        list.choices.push_back(SetupChoice{setups.GetSetupName(setup->id), setup->isUserSetup});
+        list.choices.push_back(setup->id);
         if (setup->isHeader) list.combo.DisableItem(item);
-        if (setup->id == chosenId) chosenItem = item;
-        if (setup->id == setups.GetDefaultSetupIdForFilmType(filmType)) defaultItem = item;
+        if (setup->id == m_chosenSetups[filmType]) chosenItem = item;
+        if (setup->id == setups->GetDefaultSetupIdForFilmType(filmType)) defaultItem = item;
     }
     if (m_currentSetupType == filmType || (chosenItem == CB_ERR && defaultItem == CB_ERR)) {
         list.combo.SelectFirst();
@@ -232,12 +247,12 @@ void CScanQvxWindow::OnFilmTypeChosen() {
 void CScanQvxWindow::OnSetupChosen(UINT id) {
     SetupList& list = m_setupLists[id - kFirstSetup];
     if (!list.combo.ValidateSelection() || list.combo.GetCurSel() == CB_ERR) return;
-    const std::optional<SetupChoice>& choice = list.choices[list.combo.GetCurSel()];
+    const std::optional<std::int32_t> choice = list.choices[list.combo.GetCurSel()];
     if (!choice) {
         m_currentSetupType = list.filmType;
         return;
     }
-    m_setupChoices[list.filmType] = *choice;
+    m_chosenSetups[list.filmType] = *choice;
     if (m_currentSetupType == list.filmType) m_currentSetupType = kNoFilmType;
 }
 
@@ -245,11 +260,13 @@ void CScanQvxWindow::StoreSetups() {
     CPreferences& preferences = GetPreferences();
     preferences.SetFilmTypeOption(ToOption(m_filmTypes.GetCurSel()));
     preferences.SetUseCurrentSetupForQvx(kNoFilmType);
+    const CFilmSetups setups;
     const std::size_t listCount = m_filmTypes.GetCurSel() == kDetectFilm ? 2 : 1;
     for (const SetupList& list : std::span(m_setupLists).first(listCount)) {
         if (list.combo.GetCurSel() == CB_ERR) continue;
-        if (const std::optional<SetupChoice>& choice = list.choices[list.combo.GetCurSel()]) {
-            preferences.SetCustomSetup(list.filmType, choice->name, choice->isUserSetup);
+        if (const std::optional<std::int32_t> choice = list.choices[list.combo.GetCurSel()]) {
+            preferences.SetCustomSetup(list.filmType, setups->GetSetupName(*choice),
+                                       setups->IsUserSetup(*choice));
         } else {
             preferences.SetUseCurrentSetupForQvx(static_cast<std::uint8_t>(list.filmType));
         }

@@ -56,15 +56,11 @@ private:
         bool CanDetect() const { return HasModePages() && !IsRollFilm(); }
         bool CanFocus() const;
     };
-    struct SetupChoice {
-        std::string name;
-        bool isUserSetup = false;
-    };
     struct SetupList {
         CThemeComboBox combo;
         std::int32_t filmType = 0;
-        // One for each item; nothing for the current setup.
-        std::vector<std::optional<SetupChoice>> choices;
+        // The setup of each item, by its id, which a new name doesn't change; nothing for the current setup.
+        std::vector<std::optional<std::int32_t>> choices;
     };
     static constexpr std::int32_t kNoFilmType = 255;
 
@@ -130,7 +126,7 @@ private:
     std::int32_t m_frameOfImage = -1;
     bool m_recognizeFrame = false;
     // By film type, and the type for which the current setup is used.
-    std::array<SetupChoice, 3> m_setupChoices;
+    std::array<std::int32_t, 3> m_chosenSetups{};
     std::int32_t m_currentSetupType = kNoFilmType;
     // The last valid values.
     int m_percentage = 0;

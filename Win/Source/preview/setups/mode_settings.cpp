@@ -12,9 +12,6 @@
 
 namespace {
 
-// The flag of settings that are set aside.
-constexpr std::uint32_t kIsUserSetup = 1;
-
 struct ProfileAccess {
     CFileSpec (CImageCorrection::*get)() const;
     void (CImageCorrection::*set)(const CFileSpec&);
@@ -51,7 +48,7 @@ void CModeSettings::Enter(CPreviewWindow& form, bool camera) {
         form.GetPreview()->ClearHistory();
         if (const std::unique_ptr<CImageSetting> own = preferences.TakeBack(camera)) {
             GetImageData()->CopySettingsFrom(*own);
-            preferences.SetCurrentSetup(own->GetName(), own->GetFlags() & kIsUserSetup);
+            preferences.SetCurrentSetup(own->GetName(), own->GetFlags() & CPreferences::kIsUserSetup);
             isOwn = true;
         }
         preferences.SetSettingsOwner(GetOwner(camera));
@@ -68,7 +65,7 @@ void CModeSettings::SetAsideOwn() {
         CSetupHandler::MakeImageSetting(GetImageCorrection(), GetImageDescription());
     own->GetDescription()->SetCrop(0, 0, 0, 0);
     own->SetName(preferences.GetCurrentSetup());
-    own->SetFlags(preferences.IsCurrentSetupUserDefined() ? kIsUserSetup : 0);
+    own->SetFlags(preferences.IsCurrentSetupUserDefined() ? CPreferences::kIsUserSetup : 0);
     preferences.SetAside(preferences.GetSettingsOwner() == SettingsOwner::kCamera, std::move(own));
 }
 

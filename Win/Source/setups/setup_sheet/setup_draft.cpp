@@ -53,18 +53,8 @@ bool CSetupDraft::Rename(const std::string& name) {
     const std::string fileName = freeName + m_setups.GetExtension(m_setupId);
     if (!MoveFile(path, GetPathFolder(path) + fileName.c_str())) return false;
     m_setups.RenameEntry(m_setupId, fileName, freeName);
-    RenameInPreferences(former, freeName);
+    m_preferences.FollowRenamedSetup(m_setups.IsCameraList(), former, freeName);
     return true;
-}
-
-void CSetupDraft::RenameInPreferences(const std::string& former, const std::string& name) {
-    if (m_preferences.IsCurrentSetupUserDefined() && m_preferences.GetCurrentSetup() == former)
-        m_preferences.SetCurrentSetup(name, true);
-    if (m_setups.IsCameraList()) return;
-    for (const FilmType type : {kFilmPositive, kFilmColorNegative, kFilmBlackWhiteNegative}) {
-        if (m_preferences.IsCustomSetupUserDefined(type) && m_preferences.GetCustomSetup(type) == former)
-            m_preferences.SetCustomSetup(type, name, true);
-    }
 }
 
 bool CSetupDraft::Delete() {

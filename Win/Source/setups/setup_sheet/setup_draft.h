@@ -33,8 +33,6 @@ public:
     void CopyTo(CImageCorrection& correction, CImageDescription& description) const;
 
 private:
-    void RenameInPreferences(const std::string& former, const std::string& name);
-
     CSetupHandler& m_setups;
     CPreferences& m_preferences;
     CImageCorrection m_correction;
