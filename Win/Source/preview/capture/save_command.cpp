@@ -10,7 +10,6 @@
 #include "Win/Source/preview/form_access.h"
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
-#include "Win/Source/preview/undo/undo_command.h"
 #include "Win/Source/service/service_commands.h"
 #include "Win/Source/shell/app.h"
 #include "common/scoped_value.h"
@@ -37,9 +36,6 @@ void CPreviewWindow::OnSave() {
     // One that is refused says so now, and not behind the file dialog.
     m_pControls->outputSize.CommitPendingEdit();
     const CDeviceCommand command;
-    m_pPreview->ClearHistory();
-    // The next change needs a state to go back to.
-    m_pPreview->AddUndoStateOfKind(UndoKind::Setup);
     m_nLastScanKind = ScanKind::kFinalScan;
     if (!hasImage) return;
     SelectCropTool();

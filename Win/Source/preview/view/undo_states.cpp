@@ -39,9 +39,11 @@ void CPreview::AddUndoStateOfKind(UndoKind kind) {
                                         m_pPreviewWindow->GetCurrentSetupId());
     if (!command) return;
     if (m_isTyping && IsCurrentStep(m_typedStep)) m_SetupHistory->DropCurrent();
-    // A rendering for another reason, such as a new display profile, is no step of the user's.
+    // Neither a click that changed nothing nor a rendering for another reason, such as a new display profile,
+    // is a step of the user's. The camera's gains are not in the snapshot.
     const CSetupState* current = m_SetupHistory->GetCurrent();
-    if (kind == UndoKind::SetupUpdate && current && command->HasSameSnapshot(current->GetCommand())) return;
+    const bool isSnapshotAll = kind != UndoKind::CameraNeutral;
+    if (isSnapshotAll && current && command->HasSameSnapshot(current->GetCommand())) return;
     AddUndoState(std::move(command));
     if (m_isTyping) m_typedStep = m_SetupHistory->GetCurrent()->GetCommand().GetSerialNumber();
 }
