@@ -6,9 +6,9 @@
 #include <cmath>
 
 #include "engine/foundation/application/application_services.h"
-#include "engine/foundation/streams/stream_memory.h"
 #include "engine/foundation/threads/progress.h"
 #include "engine/imagemodel/frames/frame_manager.h"
+#include "engine/imagemodel/image_setting.h"
 #include "engine/pipeline/film_repair/film_repair_manager.h"
 #include "engine/pipeline/filters/sharpen_and_blur.h"
 #include "engine/pipeline/image_buffer.h"

@@ -30,7 +30,6 @@ class CPictureHistograms;
 class CProgress;
 class CSetupHandler;
 class CStream;
-class CStreamMemory;
 class ChannelTables;
 
 class CImageData : public CLineSettings {
@@ -184,6 +183,8 @@ public:
     bool CompareWithSnapshot();
     // The name for a copy of the settings: "+" marks those that the user has changed.
     std::string GetNameOfCopy();
+    // The end points, which are no part of that comparison.
+    void TakeLevelsOfSetup();
     void WriteSnapshot(CStream& stream, const CImageCorrection& correction,
                        const CImageDescription& description);
     // Hands a correction's profiles to the colour manager.
@@ -248,5 +249,6 @@ private:
     std::int32_t m_sharpeningMode = 0;
 
     std::string m_name;
-    std::unique_ptr<CStreamMemory> m_snapshot;
+    // The setup as it was loaded.
+    std::unique_ptr<CImageSetting> m_snapshot;
 };

@@ -68,8 +68,7 @@ bool CImageData::LoadSetup(std::int32_t id, CImageCorrection* correction, CImage
         description = &storedDescription;
     }
     m_name = m_setups ? m_setups->GetSetupName(id) : "";
-    m_snapshot = std::make_unique<CStreamMemory>();
-    WriteSnapshot(*m_snapshot, *correction, *description);
+    m_snapshot = CopyWithProfiles(m_name, *correction, *description, nullptr);
     return true;
 }
 
@@ -117,9 +116,21 @@ void CImageData::WriteSnapshot(CStream& stream, const CImageCorrection& correcti
 
 bool CImageData::CompareWithSnapshot() {
     if (!m_snapshot) return true;
+    // Both now: another default profile is a change of neither.
     CStreamMemory current;
+    CStreamMemory loaded;
     WriteSnapshot(current, *m_correction, *m_description);
-    return current.GetBytes() != m_snapshot->GetBytes();
+    WriteSnapshot(loaded, *m_snapshot->GetCorrection(), *m_snapshot->GetDescription());
+    return current.GetBytes() != loaded.GetBytes();
+}
+
+void CImageData::TakeLevelsOfSetup() {
+    if (!m_snapshot) return;
+    const CImageCorrection& setup = *m_snapshot->GetCorrection();
+    for (std::int32_t channel = 0; channel < 4; ++channel) {
+        m_correction->SetShadow(channel, setup.GetShadow(channel));
+        m_correction->SetHighlight(channel, setup.GetHighlight(channel));
+    }
 }
 
 // The setting of one capture is the setup of the next, whose name must not grow with every change.

@@ -375,6 +375,7 @@ private:
     // Film scanner and cameras each have a list. False when it was that one already.
     bool ReadSetupsOf(bool camera);
     void OnSetupComboChanged();
+    void OnSetupConfirmed();
     void ApplyChosenSetup(std::int32_t id);
     void ShowCurrentSetupInCombo();
     void MakeSetupCurrent(std::int32_t id);

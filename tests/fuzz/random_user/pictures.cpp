@@ -227,8 +227,7 @@ private:
         ExpectSame("undone", Look(), before);
         Choose("Edit > Redo");
         ExpectSame("done again", Look(), after);
-        // A save ends the history.
-        if (Roll(2)) return ExpectSame("saved after redo", Take(), after);
+        if (Roll(2)) ExpectSame("saved after redo", Take(), after);
         Choose("Edit > Undo");
         ExpectSame("undone again", Take(), before);
     }
@@ -261,9 +260,13 @@ private:
     // The first start leaves a picture, and the second one looks at it again.
     void LeavePicture() {
         TakeNext();
-        // Each start begins with upright pictures.
+        // Each start begins with upright pictures, and with the levels of a setup that isn't marked as
+        // changed.
         while (GetImageDescription()->GetRotation() != 0)
             Turn();
+        if (GetImageDescription()->GetMirror()) Mirror();
+        while (!GetImageData()->CompareWithSnapshot())
+            MoveSlider();
         std::ofstream(HostInHome("last form")) << Take("last.tif").form;
         std::ofstream(HostInHome("last capture")) << m_capture.GetFullPath();
     }

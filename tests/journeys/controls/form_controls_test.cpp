@@ -1,5 +1,8 @@
 // The form's fields, combos, buttons and keys, worked as a person does.
 #include "Win/Source/preview/controls/form_controls.h"
+
+#include <fstream>
+
 #include "Win/Cross/Source/imaging/image_data_pc.h"
 #include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Source/preview/diagnostics/off_screen_param_window.h"
@@ -327,18 +330,61 @@ TEST_F(FormControls, ANewCropSetsItsLevelsUnlessCtrlIsHeld) {
     });
 }
 
-TEST_F(FormControls, UndoGoesBackToTheSave) {
+TEST_F(FormControls, NeitherASaveNorAClickTakesAStepFromUndoOrRedo) {
     Run([&](User& user) {
-        PreviewAndCrop(user);
-        Press(user, kRotateLeft);
-        SaveAs(user, "turned.tif");
-        Press(user, kRotateLeft);
-        EXPECT_EQ(Image().GetRotation(), 180);
-        user.Choose("Edit > Undo");
+        Press(user, kCaptureButton);
+        user.Drag(View(), ToView({0.3, 0.3}), ToView({0.7, 0.7}));
         WaitForPicture(user);
-        EXPECT_EQ(Image().GetRotation(), 270);
+        Press(user, kRotateLeft);
+        Press(user, kRotateLeft);
+        const auto after = [&](const char* command) {
+            user.Choose(command);
+            WaitForPicture(user);
+            return Image().GetRotation();
+        };
+        EXPECT_EQ(after("Edit > Undo"), 270);
+        SaveAs(user, "turned.tif");
+        // Inside the crop.
+        user.Click(View());
+        WaitForPicture(user);
+        EXPECT_EQ(after("Edit > Undo"), 0);
+        EXPECT_TRUE(Image().HasCrop());
+        EXPECT_EQ(after("Edit > Undo"), 0);
+        EXPECT_FALSE(Image().HasCrop());
+        // Where there is no crop.
+        user.Click(View());
+        WaitForPicture(user);
         EXPECT_FALSE(user.CanChoose("Edit > Undo"));
+        EXPECT_EQ(after("Edit > Redo"), 0);
+        EXPECT_EQ(after("Edit > Redo"), 270);
+        EXPECT_EQ(after("Edit > Redo"), 180);
     });
+}
+
+TEST_F(FormControls, ARestartBeginsWithTheSetupThatTheFormNames) {
+    std::uint16_t highlight = 0;
+    for (const int contrast : {0, 9}) {
+        Run([&](User& user) {
+            // Its levels are measured in the new crop.
+            GetApp()->GetPreferences()->SetAutoAuto(true);
+            Press(user, kCaptureButton);
+            user.Drag(View(), ToView({0.3, 0.3}), ToView({0.7, 0.7}));
+            WaitForPicture(user);
+            Press(user, kRotateLeft);
+            Press(user, FormItem::kMirror);
+            Correction().SetContrast(contrast);
+            std::ofstream(HostInHome("highlight")) << Correction().GetHighlight(1);
+        });
+        Run([&](User&) {
+            EXPECT_EQ(Image().GetRotation(), 0);
+            EXPECT_FALSE(Image().GetMirror());
+            EXPECT_EQ(Correction().GetContrast(), contrast);
+            std::ifstream(HostInHome("highlight")) >> highlight;
+            const bool isMarked = Form().GetDlgItem(FormItem::kSetupChanged)->IsWindowVisible();
+            EXPECT_EQ(isMarked, contrast != 0);
+            EXPECT_EQ(Correction().GetHighlight(1) == highlight, isMarked);
+        });
+    }
 }
 
 TEST_F(FormControls, ScannerAndCameraEachKeepTheirSettings) {

@@ -220,7 +220,23 @@ TEST_F(SheetJourney, ASetupIsSavedRenamedAndDeleted) {
         Close(user, sheet, IDCANCEL);
         EXPECT_FALSE(FileOrFolderExists(file));
         EXPECT_EQ(Form().GetCurrentSetupId(), GetApp()->GetSetups()->GetDefaultSetupId());
+        EXPECT_EQ(Correction().GetFilmType(), kFilmColorNegative) << "the picture keeps its settings";
+        EXPECT_TRUE(IsMarkedAsChanged());
+
+        // The one that is shown already is chosen to begin anew.
+        CWnd& setups = user.Control(Form(), kSetupCombo);
+        user.Select(setups, setups.GetWindowText().String());
         EXPECT_EQ(Correction().GetFilmType(), kFilmPositive);
+        EXPECT_FALSE(IsMarkedAsChanged());
+    });
+}
+
+TEST_F(SheetJourney, AnotherDefaultProfileIsNoChangeOfTheSetup) {
+    Run([](User& user) {
+        CWnd& sheet = OpenSheet(user, "Preferences", "Profiles");
+        user.Select(user.Control(sheet, 1140), "sRGB Profile.icc");
+        Close(user, sheet, IDOK);
+        EXPECT_TRUE(UsesProfile(kProfileRGB, "sRGB Profile.icc"));
         EXPECT_FALSE(IsMarkedAsChanged());
     });
 }

@@ -47,6 +47,7 @@ const MessageMap& CPreviewWindow::GetMessageMap() const {
             On::Command(ID_EDIT_UNDO, &CPreviewWindow::OnUndo),
             On::Command(ID_EDIT_REDO, &CPreviewWindow::OnRedo),
             On::Control(CBN_SELCHANGE, kSetupCombo, &CPreviewWindow::OnSetupComboChanged),
+            On::Control(CBN_SELENDOK, kSetupCombo, &CPreviewWindow::OnSetupConfirmed),
             On::Control(CBN_SELCHANGE, kTypeCombo, &CPreviewWindow::OnTypeChanged),
             On::Control(CBN_SELCHANGE, kModeCombo, &CPreviewWindow::OnModeComboChanged),
             On::Clicked(kCustomFrames, &CPreviewWindow::OnCustomFrames),

@@ -207,7 +207,12 @@ CaptureWindows CPreviewWindow::MakeCaptureWindows() {
 void CPreviewWindow::SelectFirstSetup() {
     ReloadSetupList(true);
     m_pControls->modeSettings.Enter(*this, IsCameraMode());
+    // These belonged to the last session's picture. Its levels did too, but they stay with other corrections
+    // that the user has made, since the form then marks the setup as changed.
     GetImageDescription()->SetRotation(0);
+    GetImageDescription()->SetMirror(false);
+    GetImageData()->CheckProfiles();
+    if (!GetImageData()->CompareWithSnapshot()) GetImageData()->TakeLevelsOfSetup();
 }
 
 void CPreviewWindow::SelectMonitorProfile() {

@@ -118,6 +118,12 @@ void CPreviewWindow::OnSetupComboChanged() try {
     ReportCommandFailure(__FILE__, __LINE__);
 }
 
+// The setup in use is chosen again to begin anew. Another one brings a notice of its own.
+void CPreviewWindow::OnSetupConfirmed() {
+    const CSetupComboBox& combo = m_pControls->setupCombo;
+    if (combo.GetItemValue(combo.GetCurSel()) == m_nCurrentSetupId) OnSetupComboChanged();
+}
+
 // A setup says how the image looks. Which part of the film it shows stays as the user has set it, unless
 // Alt is held or the setup came with the image.
 void CPreviewWindow::ApplyChosenSetup(std::int32_t id) {

@@ -32,7 +32,8 @@ void RefillSetupCombo(CPreviewWindow& form) {
     form.ReloadSetupList(true);
 }
 
-// The default setup takes the place of one that was deleted in the sheet, with its own values.
+// The picture's settings stay, also when their setup was deleted in the sheet. They then count as a changed
+// default setup.
 void KeepCurrentSetup(CPreviewWindow& form) {
     const CPreferences& preferences = *GetApp()->GetPreferences();
     const CSetupHandler& setups = *GetApp()->GetSetups();
@@ -40,7 +41,7 @@ void KeepCurrentSetup(CPreviewWindow& form) {
     if (IsExtendedSetupId(id))
         form.SelectSetup(id, false);
     else if (id != -1 && setups.GetSetupName(id).empty())
-        form.ChooseSetupInCombo(setups.GetDefaultSetupId());
+        form.SelectSetup(setups.GetDefaultSetupId(), false);
     else
         form.SelectSetupByName(preferences.GetCurrentSetup(), preferences.IsCurrentSetupUserDefined(), false);
 }
