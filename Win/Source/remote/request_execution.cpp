@@ -78,7 +78,7 @@ RemoteResult ScanToRawFiles(CPreviewWindow& form) {
     if (form.IsCameraMode()) return Refuse("LumiVista is not in scanner mode!.", 41839);
     const CWnd* button = form.GetDescendantWindow(kScanQvxButton);
     if (!button || !button->IsWindowEnabled())
-        return Refuse("Image capturing is diabled in LumiVista!.", 41837);
+        return Refuse("Image capturing is disabled in LumiVista!", 41837);
     form.ScanToQvxFiles();
     return GetCaptureResult(form, kStringQvxScanFailed);
 }

@@ -17,7 +17,7 @@ void CMaskedBitmap::DrawTransparent(CDC* dc, int x, int y, COLORREF transparent)
     TraceSourceLine(FormatCString("bitmapAnd.CreateBitmap failed w:%d h:%d", GetSize().cx, GetSize().cy),
                     __FILE__, __LINE__);
     ShowMessageBox(
-        GetLocalizedString("Memory is low! LumiVista could'nt allocate sufficient memory. Try to close other "
-                           "applications or free some diskspace",
+        GetLocalizedString("Memory is low! LumiVista couldn't allocate sufficient memory. Try to close other "
+                           "applications or free some disk space",
                            kTextMemoryIsLow));
 }

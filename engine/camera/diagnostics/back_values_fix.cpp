@@ -133,7 +133,7 @@ BackValuesResult FixBackValues(CCameraBackProtocol& protocol, std::span<const st
     if (!values) return {false, "Invalid back values file"};
     if (values->serial != 0) {
         if (!IsThisBack(protocol, values->serial)) return {false, "Failed to validate Back ID"};
-        if (!WriteValues(protocol, *values)) return {false, "Failed to fix back valuse"};
+        if (!WriteValues(protocol, *values)) return {false, "Failed to fix back values"};
     }
     if (values->findsNeutralPosition) {
         ShowInfoMessage("Please put the back in a neutral position. The camera must look down or up");

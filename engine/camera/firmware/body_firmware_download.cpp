@@ -85,7 +85,7 @@ bool BodyDownload::CheckPackage() {
     }
     m_report.Log("Correct file identifier!");
     if (result == KvpParseResult::kWrongVersion) {
-        m_report.Log("Incorrect file version!. Please use the lastest version of LumiVista.");
+        m_report.Log("Incorrect file version!. Please use the latest version of LumiVista.");
         return m_report.Fail(KvpText::kWrongVersion);
     }
     return result == KvpParseResult::kOK || m_report.Fail(KvpFailure::kRead);

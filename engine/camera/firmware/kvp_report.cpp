@@ -35,10 +35,10 @@ const char* GetBuiltInText(KvpText text) {
         case KvpText::kVerifying:
             return "Verifying firmware file please wait...";
         case KvpText::kRemoveLens:
-            return "Before continue please make sure that the viewfinder and the lense are removed from the "
+            return "Before continue please make sure that the viewfinder and the lens are removed from the "
                    "camera.\nContinue?";
         case KvpText::kWrongVersion:
-            return "Incorrect file version!. Please use the lastest version of LumiVista.";
+            return "Incorrect file version!. Please use the latest version of LumiVista.";
         default:
             return "";
     }

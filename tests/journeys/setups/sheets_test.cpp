@@ -286,7 +286,7 @@ TEST_F(SheetJourney, TheDebugPageActsAndTheZapClearsTheSettingsAtTheEnd) {
         Close(user, sheet, IDOK);
         EXPECT_NE(GetDebugOptions()->ReportEvent, reported);
         EXPECT_EQ(GetDebugOptions()->scannerMaxBlockSize, 48U * 1024);
-        user.WaitForWindow("Imaging Parametres");
+        user.WaitForWindow("Imaging Parameters");
         Press(user, kCaptureButton);
         EXPECT_TRUE(View().HasImage()) << "the scanner was found again";
     });

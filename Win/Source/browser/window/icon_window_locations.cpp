@@ -153,7 +153,7 @@ void CIconWindow::OpenFolder(const CString& folder, bool force) {
     }
     SwitchToFolder(folder, force);
     if (!IsFolderWritable(folder)) {
-        ShowMessageBoxEx(GetLocalizedString("WARNING! The choosen directory is not writable.", 46074), -1,
+        ShowMessageBoxEx(GetLocalizedString("WARNING! The chosen directory is not writable.", 46074), -1,
                          "Warning", MB_ICONERROR, this);
     }
 }

@@ -21,7 +21,7 @@ struct ResultText {
 constexpr ResultText kResultTexts[] = {
     {-9, 34007, "Not enough disk space!"},
     {-8, 34006, "You must make a black calibration before using the remote trigger!"},
-    {-6, 34005, "Movement detected during multishot - marked in preview!"},
+    {-6, 34005, "Movement detected during multi-shot - marked in preview!"},
     {-5, 34004, "Light changed during multi shots"},
     {-4, 34003, "This capture type is not supported"},
     {-3, 34002, "Not enough temporary memory! Close other applications and try again."},
@@ -39,7 +39,7 @@ constexpr ResultText kResultTexts[] = {
     {12, 34019, "Scan model confusion"},
     {13, 34020, "Scan frame recognition failed"},
     {14, 34021, "Scan no disk space"},
-    {15, 34022, "Scan sense error occured"},
+    {15, 34022, "Scan sense error occurred"},
     {16, 34023, "Scan io error"},
     {17, 34012, "Scan white calibration"},
 };

@@ -153,8 +153,8 @@ void CPreview::ReportLowMemory(int line) {
     // The box runs the idle handler, which would try again.
     m_bHiresMode = m_bNeedRender = false;
     const char* text = GetLocalizedString(
-        "Memory is low! LumiVista could'nt allocate sufficient memory. Try to close other applications or "
-        "free some diskspace",
+        "Memory is low! LumiVista couldn't allocate sufficient memory. Try to close other applications or "
+        "free some disk space",
         41647);
     ShowMessageBox(FormatCString("%s lasterror:%d file:%s lineno:%d", text, GetLastError(),
                                  "Win/Source/CPreview", line));

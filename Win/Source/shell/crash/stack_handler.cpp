@@ -151,7 +151,7 @@ void CStackHandler::CrashHandlerFilter(CCrashReport& report) {
     WriteMemory(file);
     if (*self.m_deviceInformation) file.WriteSection("Device information:", self.m_deviceInformation);
     file.WriteSection("\nFault reason:\n", report.GetFaultReason());
-    file.WriteSection("\nRegister Infomation:\n", report.GetRegisterString());
+    file.WriteSection("\nRegister Information:\n", report.GetRegisterString());
     file.WriteLine("\nStack trace:\n");
     for (const char* frame = report.GetFirstStackTraceString(); frame;
          frame = report.GetNextStackTraceString())

@@ -46,7 +46,7 @@ bool IsBackStillThere(CPreviewWindow& form) {
     // A back that is merely busy, or holds a picture, must keep its connection.
     const BackStatus status = form.GetCameraStatus();
     if (status == BackStatus::kNoBack || status == BackStatus::kNotReady) {
-        Log("Rescaning the device chain now...");
+        Log("Rescanning the device chain now...");
         camera.ReconnectDriverBack();
     }
     const BackReadiness after = camera.CheckBackReady(true);

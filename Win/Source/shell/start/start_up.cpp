@@ -295,8 +295,8 @@ void CApp::CheckRequiredFolders() {
     }
     if (missing.IsEmpty()) return;
     const CString warning = GetLocalizedString(
-        "WARNING!\n\nFollowing subfolder(s) is/are missing (or renamed) in the application folder.\n"
-        "This could prevent the application to work properly:",
+        "WARNING!\n\nThe following subfolder(s) of the application folder are missing or renamed.\n"
+        "This could prevent the application from working properly:",
         46063);
     ShowMessageBox(warning + "\n\n" + missing, MB_ICONWARNING);
 }

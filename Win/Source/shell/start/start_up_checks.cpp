@@ -85,7 +85,7 @@ void CheckMemory(const CString& version) {
             "For further information - please see the \"Read me - LumiVista %s.txt\" file.\n\n", 41776),
         version);
     const CString warning = GetLocalizedString(
-        "WARNING!\n\nThe current memory configuration does'nt meet the the minimum requirement for "
+        "WARNING!\n\nThe current memory configuration doesn't meet the minimum requirement for "
         "LumiVista.",
         41775);
     const CString text =

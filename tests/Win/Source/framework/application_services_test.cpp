@@ -163,7 +163,7 @@ TEST_F(MessageBoxTest, NamesTheLastError) {
 TEST_F(MessageBoxTest, EndsTheProgramAfterAFatalError) {
     FatalErrorQuit(12, "file.cpp", "m_pCamera is NULL");
     EXPECT_EQ(m_last.text,
-              "A fatal error has occured!\nReason: m_pCamera is NULL\n\nLine:12 File:file.cpp.\n\n"
+              "A fatal error has occurred!\nReason: m_pCamera is NULL\n\nLine:12 File:file.cpp.\n\n"
               "LumiVista will quit now!");
     EXPECT_TRUE(IsAppQuitting());
     SetAppQuitting(false);

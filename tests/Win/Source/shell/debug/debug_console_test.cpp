@@ -26,7 +26,7 @@ protected:
         GetDebugOptions()->LogEvent = true;
         DeleteFile(GetLogFilePath());
         ShowDebugConsole(true, 0);
-        m_console = CWnd::FindWindow("Debug Log Consol");
+        m_console = CWnd::FindWindow("Debug Log Console");
         ASSERT_NE(m_console, nullptr);
     }
     void TearDown() override {
