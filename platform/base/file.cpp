@@ -22,13 +22,14 @@ void TreatSizeLimitAsFullDisk() {
 }
 
 int HostFlags(std::uint32_t flags) {
-    int hostFlags = O_CLOEXEC;
+    int hostFlags = O_CLOEXEC | O_NONBLOCK;
     // To empty a file takes the right to write it.
     if (flags & CFile::modeReadWrite || (flags & CFile::modeCreate && !(flags & CFile::modeWrite)))
         hostFlags |= O_RDWR;
     else
         hostFlags |= flags & CFile::modeWrite ? O_WRONLY : O_RDONLY;
     if (flags & CFile::modeCreate) hostFlags |= O_CREAT;
+    if (flags & CFile::modeNew) hostFlags |= O_EXCL;
     return hostFlags;
 }
 
@@ -41,6 +42,9 @@ int CheckOpenedFile(int file, std::uint32_t flags) {
     struct stat status;
     if (fstat(file, &status) != 0) return errno;
     if (S_ISDIR(status.st_mode)) return EISDIR;
+    if (S_ISFIFO(status.st_mode)) return EACCES;
+    // Only the opening must not wait.
+    if (!S_ISREG(status.st_mode)) fcntl(file, F_SETFL, fcntl(file, F_GETFL) & ~O_NONBLOCK);
     const bool readOnly = (status.st_mode & 0222) == 0;
     if (IsWriting(flags) && readOnly) return EACCES;
     const bool empties = (flags & CFile::modeCreate) && !(flags & CFile::modeNoTruncate);

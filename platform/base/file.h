@@ -25,6 +25,7 @@ public:
         shareDenyNone = 0x0040,
         modeCreate = 0x1000,      // makes the file; empties one that exists
         modeNoTruncate = 0x2000,  // with modeCreate: keeps the contents of one that exists
+        modeNew = 0x10000,        // with modeCreate: fails when the name is taken, if only by a link
         typeText = 0x4000,
         typeBinary = 0x8000,
     };
@@ -36,7 +37,7 @@ public:
     CFile& operator=(const CFile&) = delete;
     virtual ~CFile();
 
-    // Closes a file that is open already.
+    // Closes a file that is open already. Refuses a pipe, which would wait for another program.
     virtual bool Open(const CString& path, std::uint32_t flags, CFileException* error = nullptr);
     virtual bool IsOpen() const { return m_file >= 0; }
     // The data may still be in the system's memory; Flush() brings it to the disk.

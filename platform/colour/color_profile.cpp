@@ -109,7 +109,9 @@ CString CColorProfile::GetDescription() const {
     char text[256] = {};
     cmsGetProfileInfoASCII(profile, cmsInfoDescription, "en", "US", text, sizeof text);
     cmsCloseProfile(profile);
-    return text;
+    std::string name = text;
+    std::erase_if(name, [](unsigned char character) { return character < ' ' || character == 0x7F; });
+    return name;
 }
 
 bool CColorProfile::SetHeader(const ColorProfileHeader& header) {

@@ -48,7 +48,7 @@ public:
     const std::string& GetBytes() const { return m_bytes; }
     const CString& GetPath() const { return m_path; }
     ColorProfileHeader GetHeader() const;
-    // Its name for people, in English. Empty when it has none.
+    // Its name for people, in English, without control characters. Empty when it has none.
     CString GetDescription() const;
 
     // For profiles that were opened for writing; the changes are in the file after Save(). These answer

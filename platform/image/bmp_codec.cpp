@@ -25,7 +25,7 @@ std::int32_t ReadLittleEndian(std::span<const std::uint8_t> file, std::size_t of
 }  // namespace
 
 // Uncompressed, with 24 or 32 bits a pixel.
-ImagePixels DecodeBmp(std::span<const std::uint8_t> file) {
+ImagePixels DecodeBmp(std::span<const std::uint8_t> file, std::int64_t mostPixels) {
     if (file.size() < kHeadersEnd || file[0] != 'B' || file[1] != 'M')
         throw std::runtime_error("Not a BMP file");
     const std::int32_t bits = ReadLittleEndian(file, kBitCount, 2);
@@ -41,7 +41,7 @@ ImagePixels DecodeBmp(std::span<const std::uint8_t> file) {
         throw std::runtime_error("The BMP file is too short");
     }
 
-    ImagePixels pixels = MakePixels(width, height, 3);
+    ImagePixels pixels = MakePixels(width, height, 3, mostPixels);
     std::uint8_t* out = pixels.samples.data();
     for (std::int64_t y = 0; y < height; ++y) {
         const std::uint8_t* in = &file[start + rowBytes * (signedHeight < 0 ? y : height - 1 - y)];

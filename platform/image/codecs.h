@@ -5,12 +5,13 @@
 
 class CFile;
 
-// Refuses sizes that only a damaged file would claim.
-ImagePixels MakePixels(std::int64_t width, std::int64_t height, std::int32_t channels);
+// Refuses larger pictures, and sizes that only a damaged file would claim.
+ImagePixels MakePixels(std::int64_t width, std::int64_t height, std::int32_t channels,
+                       std::int64_t mostPixels);
 
 // From the file, not from memory: TIFF files are as large as the picture.
-ImagePixels DecodeTiff(CFile& file);
-ImagePixels DecodeBmp(std::span<const std::uint8_t> file);
-ImagePixels DecodePng(std::span<const std::uint8_t> file);
-ImagePixels DecodeJpeg(std::span<const std::uint8_t> file);
+ImagePixels DecodeTiff(CFile& file, std::int64_t mostPixels);
+ImagePixels DecodeBmp(std::span<const std::uint8_t> file, std::int64_t mostPixels);
+ImagePixels DecodePng(std::span<const std::uint8_t> file, std::int64_t mostPixels);
+ImagePixels DecodeJpeg(std::span<const std::uint8_t> file, std::int64_t mostPixels);
 void EncodeJpeg(const ImagePixels& pixels, std::int32_t quality, CFile& file);

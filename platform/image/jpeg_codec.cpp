@@ -86,7 +86,7 @@ void WriteResources(jpeg_compress_struct& codec, std::span<const std::uint8_t> r
 
 }  // namespace
 
-ImagePixels DecodeJpeg(std::span<const std::uint8_t> file) {
+ImagePixels DecodeJpeg(std::span<const std::uint8_t> file, std::int64_t mostPixels) {
     Errors errors;
     jpeg_decompress_struct codec{};
     codec.err = &errors;
@@ -98,7 +98,7 @@ ImagePixels DecodeJpeg(std::span<const std::uint8_t> file) {
     jpeg_read_header(&codec, TRUE);
     const bool grey = codec.jpeg_color_space == JCS_GRAYSCALE;
     codec.out_color_space = grey ? JCS_GRAYSCALE : JCS_RGB;
-    ImagePixels pixels = MakePixels(codec.image_width, codec.image_height, grey ? 1 : 3);
+    ImagePixels pixels = MakePixels(codec.image_width, codec.image_height, grey ? 1 : 3, mostPixels);
     if (codec.density_unit == kDotsPerInch) pixels.resolution = codec.X_density;
     pixels.profile = ReadProfile(codec);
     jpeg_start_decompress(&codec);

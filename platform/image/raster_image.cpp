@@ -8,9 +8,8 @@
 
 namespace {
 
-// The limit of JPEG files, and a gigapixel.
+// The limit of JPEG files.
 constexpr std::int64_t kMaxSide = 65535;
-constexpr std::int64_t kMaxPixels = std::int64_t{1} << 30;
 
 std::vector<std::uint8_t> ReadAll(CFile& file) {
     std::vector<std::uint8_t> bytes(file.GetLength());
@@ -30,25 +29,26 @@ ImageFormat DetectFormat(CFile& file) {
     throw std::runtime_error("Unknown image format");
 }
 
-ImagePixels DecodeFile(CFile& file, ImageFormat format) {
+ImagePixels DecodeFile(CFile& file, ImageFormat format, std::int64_t mostPixels) {
     switch (format) {
         case ImageFormat::Tiff:
-            return DecodeTiff(file);
+            return DecodeTiff(file, mostPixels);
         case ImageFormat::Jpeg:
-            return DecodeJpeg(ReadAll(file));
+            return DecodeJpeg(ReadAll(file), mostPixels);
         case ImageFormat::Png:
-            return DecodePng(ReadAll(file));
+            return DecodePng(ReadAll(file), mostPixels);
         case ImageFormat::Bmp:
-            return DecodeBmp(ReadAll(file));
+            return DecodeBmp(ReadAll(file), mostPixels);
         default:
-            return DecodeFile(file, DetectFormat(file));
+            return DecodeFile(file, DetectFormat(file), mostPixels);
     }
 }
 
 }  // namespace
 
-ImagePixels MakePixels(std::int64_t width, std::int64_t height, std::int32_t channels) {
-    if (width < 1 || height < 1 || width > kMaxSide || height > kMaxSide || width * height > kMaxPixels) {
+ImagePixels MakePixels(std::int64_t width, std::int64_t height, std::int32_t channels,
+                       std::int64_t mostPixels) {
+    if (width < 1 || height < 1 || width > kMaxSide || height > kMaxSide || width * height > mostPixels) {
         throw std::runtime_error("The image is empty or too large");
     }
     ImagePixels pixels;
@@ -74,7 +74,7 @@ bool CRasterImage::Load(const CString& path, ImageFormat format) {
     m_pixels = {};
     return Try([&] {
         CFile file(path, CFile::modeRead);
-        m_pixels = DecodeFile(file, format);
+        m_pixels = DecodeFile(file, format, m_mostPixels);
     });
 }
 
@@ -84,7 +84,7 @@ bool CRasterImage::Decode(std::span<const std::uint8_t> bytes, ImageFormat forma
         CMemFile file;
         file.Write(bytes.data(), bytes.size());
         file.SeekToBegin();
-        m_pixels = DecodeFile(file, format);
+        m_pixels = DecodeFile(file, format, m_mostPixels);
     });
 }
 

@@ -28,6 +28,8 @@ struct ImagePixels {
 class CRasterImage {
 public:
     static constexpr std::int32_t kDefaultJpegQuality = 90;
+    // A gigapixel.
+    static constexpr std::int64_t kMostPixels = std::int64_t{1} << 30;
 
     CRasterImage() = default;
     explicit CRasterImage(ImagePixels pixels) : m_pixels(std::move(pixels)) {}
@@ -44,6 +46,8 @@ public:
     std::int32_t GetHeight() const { return m_pixels.height; }
     const ImagePixels& GetPixels() const { return m_pixels; }
 
+    // Larger pictures are not loaded. They would take gigabytes.
+    void SetMostPixels(std::int64_t count) { m_mostPixels = count; }
     // From 1 to 100.
     void SetJpegQuality(std::int32_t quality) { m_jpegQuality = quality; }
     // The ICC profile that is saved with the picture. False when the file cannot be read.
@@ -57,6 +61,7 @@ private:
     bool Try(const Step& step);
 
     ImagePixels m_pixels;
+    std::int64_t m_mostPixels = kMostPixels;
     std::int32_t m_jpegQuality = kDefaultJpegQuality;
     std::string m_lastError;
 };

@@ -33,7 +33,7 @@ int KeepError(TIFF*, void* error, const char*, const char* format, va_list argum
 
 class TiffReader {
 public:
-    explicit TiffReader(CFile& file) {
+    TiffReader(CFile& file, std::int64_t mostPixels) : m_mostPixels(mostPixels) {
         TIFFOpenOptions* options = TIFFOpenOptionsAlloc();
         TIFFOpenOptionsSetErrorHandlerExtR(options, KeepError, &m_error);
         TIFFOpenOptionsSetWarningHandlerExtR(
@@ -77,7 +77,7 @@ private:
 
     ImagePixels Allocate(std::int32_t channels) const {
         return MakePixels(Get<std::uint32_t>(TIFFTAG_IMAGEWIDTH), Get<std::uint32_t>(TIFFTAG_IMAGELENGTH),
-                          channels);
+                          channels, m_mostPixels);
     }
 
     // Row by row, so that a large scan is in memory only once.
@@ -134,12 +134,13 @@ private:
         }
     }
 
+    const std::int64_t m_mostPixels;
     std::string m_error = "Not a TIFF file";
     std::unique_ptr<TIFF, void (*)(TIFF*)> m_tiff{nullptr, TIFFClose};
 };
 
 }  // namespace
 
-ImagePixels DecodeTiff(CFile& file) {
-    return TiffReader(file).Read();
+ImagePixels DecodeTiff(CFile& file, std::int64_t mostPixels) {
+    return TiffReader(file, mostPixels).Read();
 }

@@ -1,6 +1,7 @@
 #include "platform/base/file.h"
 
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include "platform/base/file_system.h"
@@ -45,6 +46,18 @@ TEST(File, OpenFlagsKeepOrEmptyWhatIsThere) {
     EXPECT_EQ(folder.Read("a"), "old");
     CFile(folder.Program("a"), CFile::modeCreate | CFile::modeWrite);
     EXPECT_EQ(folder.Read("a"), "");
+}
+
+TEST(File, NeverWaitsForAPipeNorWritesThroughALink) {
+    const TemporaryFolder folder;
+    ASSERT_EQ(mkfifo(folder.Host("pipe").c_str(), 0600), 0);
+    OpenError(folder.Program("pipe"), CFile::modeRead);
+    OpenError(folder.Program("pipe"), CFile::modeReadWrite);
+    ASSERT_EQ(symlink(folder.Host("elsewhere").c_str(), folder.Host("link").c_str()), 0);
+    OpenError(folder.Program("link"), CFile::modeCreate | CFile::modeNew | CFile::modeWrite);
+    EXPECT_FALSE(FileOrFolderExists(folder.Program("elsewhere")));
+    CFile(folder.Program("new"), CFile::modeCreate | CFile::modeNew | CFile::modeWrite).Write("x", 1);
+    EXPECT_EQ(folder.Read("new"), "x");
 }
 
 TEST(File, ErrorsAreThosePeopleKnow) {

@@ -57,6 +57,17 @@ TEST_F(RasterImageTest, ReadsEachFormatAndSurvivesItsTruncation) {
     }
 }
 
+TEST_F(RasterImageTest, RefusesMorePixelsThanItsUserWants) {
+    for (const char* name : {"a.tif", "b.png", "c.jpg", "d.bmp"}) {
+        Convert("-type TrueColor -depth 8 ", name);
+        CRasterImage image;
+        image.SetMostPixels(18 * 32 - 1);
+        EXPECT_FALSE(image.Load(folder.Program(name))) << name;
+        image.SetMostPixels(18 * 32);
+        EXPECT_TRUE(image.Load(folder.Program(name))) << name;
+    }
+}
+
 TEST_F(RasterImageTest, SavesQualityResolutionAndProfileOrLeavesTheOlderFile) {
     Convert("-type TrueColor -units PixelsPerInch -density 450 ", "in.tif");
     folder.Write("profile", "the profile's bytes");

@@ -44,7 +44,7 @@ void CStreamPC::OpenFile(const CString& path, bool readOnly) {
     FileInformation information;
     const bool exists = GetFileInformation(path, information);
     if (exists && information.isReadOnly && !readOnly) SetFileReadOnly(path, false);
-    const std::uint32_t mode = !exists    ? CFile::modeCreate | CFile::modeReadWrite
+    const std::uint32_t mode = !exists    ? CFile::modeCreate | CFile::modeNew | CFile::modeReadWrite
                                : readOnly ? CFile::modeRead
                                           : CFile::modeReadWrite;
     m_file->Open(path, mode | CFile::shareDenyNone);

@@ -3,8 +3,16 @@
 #include "platform/image/raster_image.h"
 #include "platform/window/drawing/dc.h"
 
+namespace {
+
+// More than any screen or page needs, and 400 MB in memory.
+constexpr std::int64_t kMostPixels = 100'000'000;
+
+}  // namespace
+
 bool CxImage::Load(const CString& path) {
     CRasterImage image;
+    image.SetMostPixels(kMostPixels);
     image.Load(path);
     return Take(image);
 }
