@@ -3,12 +3,14 @@
 #include <QAbstractItemView>
 #include <QComboBox>
 #include <QCompleter>
+#include <QDialogButtonBox>
 #include <QEvent>
 #include <QFileDialog>
 #include <QFileSystemModel>
 #include <QHeaderView>
 #include <QLineEdit>
 #include <QMessageBox>
+#include <QPushButton>
 #include <QTreeView>
 
 #include "platform/base/path.h"
@@ -158,6 +160,11 @@ public:
         if (QLineEdit* field = GetNameField()) {
             m_typedName = field->text();
             const QString path = directory().absoluteFilePath(m_typedName);
+            if (acceptMode() == AcceptSave && !m_typedName.isEmpty() && QDir(path) == directory()) {
+                // The folder is shown already.
+                field->setText(m_proposedName);
+                return field->selectAll();
+            }
             if (!m_typedName.isEmpty()) field->setText(m_typedName + Complete(path).mid(path.size()));
         }
         QFileDialog::accept();
@@ -167,6 +174,12 @@ protected:
     // Whatever may choose another type comes here first.
     bool eventFilter(QObject* object, QEvent* event) override {
         const QLineEdit* field = GetNameField();
+        if (auto* save = qobject_cast<QPushButton*>(object)) {
+            // Qt greys it for paths of folders, and sometimes of files, that are there already.
+            if (event->type() == QEvent::EnabledChange && field && !field->text().isEmpty())
+                save->setEnabled(true);
+            return QFileDialog::eventFilter(object, event);
+        }
         const bool isInput = event->type() == QEvent::KeyPress || event->type() == QEvent::MouseButtonPress ||
                              event->type() == QEvent::Wheel;
         if (field && isInput) m_nameBeforeType = field->text();
@@ -199,7 +212,12 @@ private:
         }
         const QString name = ToQString((given.name + given.extension).String());
         if (!name.isEmpty()) selectFile(name);
-        if (acceptMode() == AcceptSave) ProposeAgainInTypedFolder(*this, name);
+        if (acceptMode() != AcceptSave) return;
+        m_proposedName = name;
+        ProposeAgainInTypedFolder(*this, name);
+        const auto* buttons = findChild<QDialogButtonBox*>();
+        if (QPushButton* save = buttons ? buttons->button(QDialogButtonBox::Save) : nullptr)
+            save->installEventFilter(this);
     }
 
     QString Complete(const QString& path) const { return WithExtension(m_request, path, GetFilterIndex()); }
@@ -216,6 +234,7 @@ private:
     const CFileDialog& m_request;
     QStringList m_filters;
     QString m_typedName;
+    QString m_proposedName;
     QString m_nameBeforeType;
 };
 

@@ -415,7 +415,6 @@ void NativeWindow::ShowScrollBar(int bar, bool show) {
     if (!scrollBar) {
         if (!show) return;
         scrollBar = new QScrollBar(bar == SB_HORZ ? Qt::Horizontal : Qt::Vertical, m_widget);
-        scrollBar->setTracking(false);
         scrollBar->setCursor(Qt::ArrowCursor);
         QObject::connect(scrollBar, &QScrollBar::actionTriggered, m_widget,
                          [this, bar](int action) { ScrollBarMoved(bar, action); });
@@ -474,7 +473,10 @@ void NativeWindow::ScrollBarMoved(int bar, int action) {
             break;
     }
     m_scrollInfo[bar].nTrackPos = position;
-    if (code != SB_THUMBTRACK) scrollBar->setSliderPosition(m_scrollInfo[bar].nPos);
+    if (code != SB_THUMBTRACK) {
+        const QSignalBlocker quiet(scrollBar);
+        scrollBar->setSliderPosition(m_scrollInfo[bar].nPos);
+    }
     const UINT message = bar == SB_HORZ ? WM_HSCROLL : WM_VSCROLL;
     const HWND handle = m_handle;
     CallGuarded([&] {

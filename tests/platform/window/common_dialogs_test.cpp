@@ -3,6 +3,7 @@
 
 #include <QApplication>
 #include <QColorDialog>
+#include <QDialogButtonBox>
 #include <QFileDialog>
 #include <QFileSystemModel>
 #include <QKeyEvent>
@@ -124,6 +125,26 @@ TEST_F(FileDialogTest, ATypedFolderIsEnteredAndTheProposedNameComesBack) {
         ASSERT_EQ(Run(dialog, folder), static_cast<int>(IDOK));
         EXPECT_EQ(dialog.GetPathName(), Path("inside\\old.tif"));
     }
+}
+
+TEST_F(FileDialogTest, SaveStaysUsableWhenTheShownFolderIsTyped) {
+    CFileDialog dialog(false, ".tif", "old", 0, kFilter);
+    dialog.m_initialFolder = Path("");
+    QTimer::singleShot(50, [this] {
+        auto* shown = qobject_cast<QFileDialog*>(QApplication::activeModalWidget());
+        auto* field = shown->findChild<QLineEdit*>("fileNameEdit");
+        auto* save = shown->findChild<QDialogButtonBox*>()->button(QDialogButtonBox::Save);
+        field->setText(m_folder.path());
+        EXPECT_TRUE(save->isEnabled());
+        save->click();
+        EXPECT_EQ(field->text(), "old");
+        EXPECT_TRUE(save->isEnabled());
+        field->setText(m_folder.filePath("one.TIF"));
+        save->click();
+        if (shown->isVisible()) shown->reject();
+    });
+    EXPECT_EQ(dialog.DoModal(), static_cast<int>(IDOK));
+    EXPECT_EQ(dialog.GetFileName(), "one.TIF");
 }
 
 TEST_F(FileDialogTest, NoListOfCompletionsStaysOpenInATypedFolder) {

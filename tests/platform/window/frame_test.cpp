@@ -3,6 +3,7 @@
 #include <QMenu>
 #include <QMenuBar>
 #include <QPointer>
+#include <QScrollBar>
 #include <QTest>
 #include <QTimer>
 
@@ -308,6 +309,17 @@ TEST_F(FrameTest, ScrollsAndDrawsWhatComesIntoView) {
     EXPECT_THAT(m_view->m_drawn, ElementsAre(CRect(0, left.cy, left.cx, left.cy + 10)));
     m_view->ScrollToPosition({0, 100000});
     EXPECT_EQ(m_view->GetScrollPosition().y, 5000 - left.cy);
+
+    // The view follows the thumb while it is held, and stays when it is let go.
+    auto* bar = NativeWindow::Find(m_view)->m_widget->findChild<QScrollBar*>();
+    for (const int position : {700, 1500}) {
+        bar->setSliderDown(true);
+        bar->setSliderPosition(position);
+        EXPECT_EQ(m_view->GetScrollPosition().y, position);
+    }
+    bar->setSliderDown(false);
+    EXPECT_EQ(m_view->GetScrollPosition().y, 1500);
+    EXPECT_EQ(bar->value(), 1500);
 
     // Everything fits again: the bars go, and the picture starts at its corner.
     m_view->SetScrollSizes(MM_TEXT, CSize(10, 10));
