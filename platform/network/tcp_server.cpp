@@ -48,6 +48,10 @@ std::uint16_t CTcpServer::GetPort() const {
     return m_state ? m_state->server.serverPort() : 0;
 }
 
+bool CTcpServer::HasNewPeer() const {
+    return m_state && m_state->server.hasPendingConnections();
+}
+
 std::optional<CTcpServer::ConnectionId> CTcpServer::Accept() {
     QTcpSocket* socket = m_state ? m_state->server.nextPendingConnection() : nullptr;
     if (!socket) return std::nullopt;
@@ -77,6 +81,14 @@ std::vector<std::uint8_t> CTcpServer::Receive(ConnectionId id) {
     QTcpSocket& socket = *m_state->sockets.at(id);
     const QByteArray bytes = socket.bytesAvailable() > 0 ? socket.readAll() : QByteArray();
     return {bytes.begin(), bytes.end()};
+}
+
+bool CTcpServer::HasUnread(ConnectionId id) const {
+    const QTcpSocket& socket = *m_state->sockets.at(id);
+    if (socket.bytesAvailable() > 0) return true;
+    // Qt reads only in the event loop, so what came a moment ago is still with the system.
+    pollfd data{.fd = static_cast<int>(socket.socketDescriptor()), .events = POLLIN, .revents = 0};
+    return poll(&data, 1, 0) > 0 && !(data.revents & (POLLHUP | POLLERR));
 }
 
 void CTcpServer::Send(ConnectionId id, std::span<const std::uint8_t> bytes) {

@@ -28,12 +28,15 @@ public:
     bool IsListening() const;
     std::uint16_t GetPort() const;
 
+    bool HasNewPeer() const;
     // The next peer that waits. Its number is valid until Close, also when the peer has gone.
     std::optional<ConnectionId> Accept();
     std::string GetPeerAddress(ConnectionId id) const;
     bool IsConnected(ConnectionId id) const;
     // What has arrived. A peer is held back while 64 KB of its data wait here.
     std::vector<std::uint8_t> Receive(ConnectionId id);
+    // Something has arrived that Receive has not given yet.
+    bool HasUnread(ConnectionId id) const;
     void Send(ConnectionId id, std::span<const std::uint8_t> bytes);
     // What the peer has not been willing to take so far.
     std::int64_t CountUnsentBytes(ConnectionId id) const;

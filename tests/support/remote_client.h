@@ -16,10 +16,14 @@ public:
     using Wait = std::function<void(const std::function<bool()>&)>;
     using Response = std::unique_ptr<CEventHeaderResponse>;
 
-    RemoteClient(std::uint16_t port, Wait waitUntil, const char* host = "127.0.0.1")
+    // `from` is the address that the server sees.
+    RemoteClient(std::uint16_t port, Wait waitUntil, const char* host = "127.0.0.1",
+                 const char* from = "127.0.0.1")
         : m_waitUntil(std::move(waitUntil)) {
+        const sockaddr_in own = MakeAddress(from, 0);
         const sockaddr_in address = MakeAddress(host, port);
-        m_isClosed = connect(m_socket, reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0;
+        m_isClosed = bind(m_socket, reinterpret_cast<const sockaddr*>(&own), sizeof own) != 0 ||
+                     connect(m_socket, reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0;
     }
     ~RemoteClient() { close(m_socket); }
     RemoteClient(const RemoteClient&) = delete;

@@ -11,22 +11,20 @@ constexpr std::uint64_t kLongestBlockMilliseconds = 30'000;
 
 }  // namespace
 
-void CRemoteEventQueue::Dispatch(std::unique_ptr<CEventHeader> request) {
-    if (m_requests.empty() && !IsRemoteBusy()) return HandleRemoteRequest(*request);
-    m_requests.push_back(std::move(request));
-}
-
-bool CRemoteEventQueue::CanDrain() const {
+bool CRemoteEventQueue::CanRun() const {
     return !m_requests.empty() && !IsRemoteBusy();
 }
 
-void CRemoteEventQueue::Drain() {
-    while (CanDrain() && !MustWaitForCaptureButton()) {
-        const std::unique_ptr<CEventHeader> request = std::move(m_requests.front());
-        m_requests.pop_front();
-        if (GetRemoteServerDialog()->IsUserConnected(request->m_nUserId)) HandleRemoteRequest(*request);
-    }
+void CRemoteEventQueue::RunNext() {
+    const auto isGone = [](const auto& request) {
+        return !GetRemoteServerDialog()->IsUserConnected(request->m_nUserId);
+    };
+    std::erase_if(m_requests, isGone);
     if (m_requests.empty()) m_blockedSince.reset();
+    if (!CanRun() || MustWaitForCaptureButton()) return;
+    const std::unique_ptr<CEventHeader> request = std::move(m_requests.front());
+    m_requests.pop_front();
+    HandleRemoteRequest(*request);
 }
 
 bool CRemoteEventQueue::MustWaitForCaptureButton() {

@@ -10,15 +10,15 @@
 // Posted to the main frame, which then drains its queue.
 constexpr unsigned kMessageRemoteEventsWaiting = 8938;
 
-// Runs remote requests in the order of their arrival, and keeps them while the program is busy. Each gets
-// exactly one response, unless its client leaves first: then it does not run. The main frame owns the one
-// object; main thread only.
+// Runs remote requests in the order of their arrival, one for each message, so that the user's input has its
+// turn between them, and keeps them while the program is busy. Each gets exactly one response, unless its
+// client leaves first: then it does not run. The main frame owns the one object; main thread only.
 class CRemoteEventQueue {
 public:
-    // Runs it at once when the program is free and nothing waits.
-    void Dispatch(std::unique_ptr<CEventHeader> request);
-    bool CanDrain() const;
-    void Drain();
+    void Add(std::unique_ptr<CEventHeader> request) { m_requests.push_back(std::move(request)); }
+    bool CanRun() const;
+    // The next one, unless it has to wait.
+    void RunNext();
 
 private:
     bool MustWaitForCaptureButton();

@@ -46,25 +46,37 @@ void CRemoteServer::Poll() {
             entry = m_connections.erase(entry);
         }
     }
+    std::erase_if(m_nextLogons, [](const auto& entry) { return entry.second <= GetTickCount64(); });
     AcceptConnections();
 }
 
 void CRemoteServer::AcceptConnections() {
-    while (const std::optional<UserId> user = m_tcp.Accept()) {
-        if (m_connections.size() >= kMostConnections && !DropOldestStranger()) {
+    while (m_tcp.HasNewPeer()) {
+        const bool hasRoom = m_connections.size() < kMostConnections || DropOldestSilentStranger();
+        // It stays at the door until the logons before it have been read.
+        if (!hasRoom && HasStranger()) return;
+        const std::optional<UserId> user = m_tcp.Accept();
+        if (!user) return;
+        if (!hasRoom) {
             Log(*user, "was turned away: there are too many connections.");
             m_tcp.Close(*user);
             continue;
         }
-        Log(*user, "connected from " + m_tcp.GetPeerAddress(*user) + ".");
-        m_connections[*user].waitStart = GetTickCount64();
+        Connection& connection = m_connections[*user];
+        connection.address = m_tcp.GetPeerAddress(*user);
+        connection.waitStart = GetTickCount64();
+        Log(*user, "connected from " + connection.address + ".");
     }
 }
 
+bool CRemoteServer::HasStranger() const {
+    return std::ranges::any_of(m_connections, [](const auto& entry) { return !entry.second.isLoggedOn; });
+}
+
 // Otherwise anybody could keep all clients out by connecting and saying nothing.
-bool CRemoteServer::DropOldestStranger() {
-    const auto stranger = std::ranges::find_if(m_connections, [](const auto& entry) {
-        return !entry.second.isLoggedOn && entry.second.openRequests == 0;
+bool CRemoteServer::DropOldestSilentStranger() {
+    const auto stranger = std::ranges::find_if(m_connections, [this](const auto& entry) {
+        return !entry.second.isLoggedOn && entry.second.openRequests == 0 && !m_tcp.HasUnread(entry.first);
     });
     if (stranger == m_connections.end()) return false;
     Log(stranger->first, "disconnected. It has not logged on, and its place is needed.");
@@ -73,10 +85,17 @@ bool CRemoteServer::DropOldestStranger() {
     return true;
 }
 
+bool CRemoteServer::MayLogOn(const Connection& connection) const {
+    const auto pause = m_nextLogons.find(connection.address);
+    return pause == m_nextLogons.end() || GetTickCount64() >= pause->second;
+}
+
 void CRemoteServer::Serve(UserId user, Connection& connection) {
     const std::uint64_t now = GetTickCount64();
     if (connection.isLoggedOn && connection.reader.IsEmpty()) connection.waitStart = now;
-    if (connection.isLoggedOn || now >= m_nextLogon) {
+    if (!connection.isLoggedOn && !MayLogOn(connection)) {
+        if (m_tcp.HasUnread(user)) connection.waitStart = now;
+    } else {
         connection.reader.Append(m_tcp.Receive(user));
         while (std::unique_ptr<CEventHeader> request = connection.reader.TakeEvent()) {
             connection.waitStart = now;
@@ -112,7 +131,7 @@ void CRemoteServer::Handle(Connection& connection, std::unique_ptr<CEventHeader>
 
 void CRemoteServer::LogOn(Connection& connection, const CEventLogonRequest& request) {
     if (!connection.isLoggedOn && !IsPasswordRight(request.m_sPassword, m_passwordHash)) {
-        m_nextLogon = GetTickCount64() + kLogonPauseMilliseconds;
+        m_nextLogons[connection.address] = GetTickCount64() + kLogonPauseMilliseconds;
         Answer(request, eErrorNOK, "Wrong password.");
         throw std::runtime_error("Wrong password.");
     }

@@ -39,6 +39,7 @@ public:
 
 private:
     struct Connection {
+        std::string address;
         CEventReader reader;
         bool isLoggedOn = false;
         // Since when it owes a logon or the rest of an event.
@@ -47,7 +48,9 @@ private:
     };
 
     void AcceptConnections();
-    bool DropOldestStranger();
+    bool HasStranger() const;
+    bool DropOldestSilentStranger();
+    bool MayLogOn(const Connection& connection) const;
     // These throw std::runtime_error when the connection has to end.
     void Serve(UserId user, Connection& connection);
     void Handle(Connection& connection, std::unique_ptr<CEventHeader> request);
@@ -58,8 +61,9 @@ private:
     CTcpServer m_tcp;
     const std::function<void(const std::string&)> m_log;
     std::string m_passwordHash;
-    // A wrong password holds up all logons for a moment, so that guessing is slow.
-    std::uint64_t m_nextLogon = 0;
+    // A wrong password holds up the logons from its computer for a moment, so that guessing is slow. They are
+    // read in the order of their connections, so that a right one among them has its turn.
+    std::map<std::string, std::uint64_t> m_nextLogons;
     std::map<UserId, Connection> m_connections;
     std::deque<std::unique_ptr<CEventHeader>> m_requests;
 };

@@ -153,7 +153,8 @@ void CQZRPServerDlg::StopServer() {
 
 // --- Serving ---
 
-// A request that captures keeps the message loop alive, and so comes back here for the next ones.
+// The requests only go into the main frame's queue: one that captures keeps the message loop alive, and so
+// comes back here for the next ones.
 void CQZRPServerDlg::ServeClients() {
     m_isWakeUpPosted = false;
     m_server.Poll();

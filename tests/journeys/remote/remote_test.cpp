@@ -220,6 +220,22 @@ TEST_F(RemoteJourney, RequestsDuringACaptureWaitAndAreAnsweredOnceEach) {
     });
 }
 
+TEST_F(RemoteJourney, TheUserHasATurnBetweenShotsThatCameInOneGo) {
+    Run([&](User& user) {
+        CWnd& window = StartServer(user);
+        const auto client = Call(user);
+        constexpr std::size_t wanted = 8;
+        for (std::size_t shot = 0; shot < wanted; ++shot)
+            client->Send(kSingleShot, IntoShoot("Burst"));
+        ExpectSuccess(client->Receive());
+        user.Click(user.Control(window, "Stop Server"));
+        while (client->Receive()) {
+        }
+        user.WaitUntilIdle();
+        EXPECT_LT(ListShoot().size(), wanted);
+    });
+}
+
 TEST_F(RemoteJourney, ARequestWaitsForADialogAndAFailedShotOpensNoBox) {
     Run([&](User& user) {
         StartServer(user);

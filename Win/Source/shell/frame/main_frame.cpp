@@ -49,7 +49,7 @@ const MessageMap& CMainFrame::GetMessageMap() const {
                                     On::Update(kCommandPreferences, &CMainFrame::OnUpdateSheetCommand),
                                     On::Command(kCommandSetup, &CMainFrame::OnSetup),
                                     On::Update(kCommandSetup, &CMainFrame::OnUpdateSheetCommand),
-                                    On::Message(kMessageRemoteEventsWaiting, &CMainFrame::DrainRemoteEvents),
+                                    On::Message(kMessageRemoteEventsWaiting, &CMainFrame::RunRemoteEvent),
                                     On::Command(kCommandServerSetup, &CMainFrame::OnServerSetup),
                                     On::Update(kCommandServerSetup, &CMainFrame::OnUpdateServerSetup),
                                     On::Command(kCommandScsiDebug, &CMainFrame::OnTestScsiDbg),

@@ -42,7 +42,7 @@ public:
 
     // --- Remote control (remote_control.cpp) ---
 
-    // Runs the request of a client that has logged on, now or as soon as the program is free.
+    // Runs the request of a client that has logged on as soon as the program is free.
     void DispatchRemoteEvent(std::unique_ptr<CEventHeader> request);
     // Wakes the requests that wait, unless the program is still busy.
     void ResumeRemoteEvents();
@@ -96,7 +96,7 @@ private:
     // remote_control.cpp
     void OnUpdateServerSetup(CCmdUI* item);
     void OnServerSetup();
-    void DrainRemoteEvents();
+    void RunRemoteEvent();
 
     // display_profile.cpp
     void CheckMonitorProfile();
@@ -115,6 +115,7 @@ private:
     bool m_updatingDeviceList = false;
     std::unique_ptr<CDlgScsiDbg> m_pScsiDebugDialog;
     std::unique_ptr<CRemoteEventQueue> m_RemoteEventQueue;
+    bool m_isRemoteEventPosted = false;
     // Not owned; null unless it is open.
     CSetupSheet* m_pSetupSheet = nullptr;
     // The sheets open where they were left.

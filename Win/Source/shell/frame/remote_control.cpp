@@ -7,15 +7,18 @@
 #include "engine/camera/protocol/camera_back_protocol.h"
 
 void CMainFrame::DispatchRemoteEvent(std::unique_ptr<CEventHeader> request) {
-    m_RemoteEventQueue->Dispatch(std::move(request));
+    m_RemoteEventQueue->Add(std::move(request));
+    ResumeRemoteEvents();
 }
 
 void CMainFrame::ResumeRemoteEvents() {
-    if (m_RemoteEventQueue->CanDrain()) PostMessage(kMessageRemoteEventsWaiting);
+    if (!m_isRemoteEventPosted && m_RemoteEventQueue->CanRun())
+        m_isRemoteEventPosted = PostMessage(kMessageRemoteEventsWaiting);
 }
 
-void CMainFrame::DrainRemoteEvents() {
-    m_RemoteEventQueue->Drain();
+void CMainFrame::RunRemoteEvent() {
+    m_isRemoteEventPosted = false;
+    m_RemoteEventQueue->RunNext();
 }
 
 void CMainFrame::OnUpdateServerSetup(CCmdUI* item) {

@@ -128,6 +128,37 @@ TEST_F(RemoteServer, AWrongPasswordHoldsUpTheNextGuess) {
     EXPECT_EQ(next->Receive()->m_lLumiVistaErrorCode, eErrorNOK);
 }
 
+TEST_F(RemoteServer, GuessersCannotKeepARightPasswordOut) {
+    const auto send = [](RemoteClient& client, const char* password) {
+        CEventLogonRequest request;
+        request.m_sPassword = password;
+        client.Send(kLogon, std::move(request));
+    };
+    std::vector<std::unique_ptr<RemoteClient>> guessers;
+    while (guessers.size() < CRemoteServer::kMostConnections + 3) {
+        guessers.push_back(Connect(false));
+        send(*guessers.back(), "guess");
+    }
+    const auto late = Connect(false);
+    send(*late, "secret");
+    // Only one guess is read each second, in the order of their coming.
+    for (std::size_t seconds = 0; !late->HasResponse(); ++seconds) {
+        ASSERT_LE(seconds, guessers.size()) << log;
+        for (int turn = 0; turn < 20; ++turn) {
+            QCoreApplication::processEvents();
+            server.Poll();
+        }
+        clock.Advance(1000);
+    }
+    EXPECT_EQ(late->Receive()->m_lLumiVistaErrorCode, eErrorOK);
+
+    // Another computer's client has nothing to do with it.
+    Start(true);
+    Connect(false)->LogOn("guess");
+    RemoteClient other(server.GetPort(), wait, "127.0.0.1", "127.0.0.2");
+    EXPECT_EQ(other.LogOn("secret")->m_lLumiVistaErrorCode, eErrorOK);
+}
+
 TEST_F(RemoteServer, ABadMessageClosesOnlyItsOwnConnection) {
     const std::pair<const char*, Bytes> cases[] = {
         {"oversized", {0, 0, 0x40, 1}},
