@@ -4,9 +4,9 @@
 // did not reach the disk.
 
 #include <algorithm>
-#include <atomic>
 #include <set>
 
+#include "common/clock.h"
 #include "engine/capture/browser/rename_order.h"
 #include "engine/capture/browser/suspended_flow.h"
 #include "engine/capture/browser/thumbnail_handler.h"
@@ -27,6 +27,8 @@
 namespace {
 
 constexpr std::uint32_t kProgressSteps = 1000;
+constexpr std::uint64_t kMillisecondsWithoutProgress = 500;
+constexpr std::int32_t kFilesAtOnce = 32;
 constexpr std::size_t kExtensionLength = 4;
 constexpr std::size_t kLongestName = CFileSpec::GetMaxNameLength() - 1;
 
@@ -49,13 +51,13 @@ bool BeginItem(CProgress& progress, std::size_t index, std::size_t count, const 
 }
 
 // A failure of one file doesn't end the run.
-bool TryChange(const CFileSpec& file, const std::function<bool()>& change) try {
-    return change();
+ModifyResult TryChange(const CFileSpec& file, const std::function<bool()>& change) try {
+    return change() ? ModifyResult::kOK : ModifyResult::kFailed;
 } catch (const std::bad_alloc&) {
     throw;
 } catch (const std::exception& failure) {
     DebugLog(kDebugLogAlways, "%s was not changed: %s", file.GetFullPath().c_str(), failure.what());
-    return false;
+    return gStreamFactory->IsDiskFullError(failure) ? ModifyResult::kDiskFull : ModifyResult::kFailed;
 }
 
 // A caption that only repeats the file's name follows it. False for any other caption.
@@ -107,7 +109,10 @@ public:
 
     Outcome Run(std::span<const CFileSpec> files) {
         const std::vector<CFileSpec> all(files.begin(), files.end());
-        if (m_options.m_bRename && !CanRenameInFolder()) return {ModifyResult::kFailed, all};
+        if (m_options.m_bRename) {
+            if (const ModifyResult result = TryRenamingInFolder(); result != ModifyResult::kOK)
+                return {result, all};
+        }
         // An added setting takes nothing away, also not what the user has changed in the shown image.
         if (m_options.m_bApplySetting && m_options.m_SettingMode != JobSettingMode::kUpdateDefault)
             m_flow.KeepChangedSettings();
@@ -125,16 +130,14 @@ public:
                 isCancelled || !BeginItem(m_progress, i, items.size(), items[i].file.GetDisplayName(false));
             if (isCancelled)
                 m_leftOut.push_back(items[i].file);
-            else if (!ModifyAndList(items[i]))
-                m_failed.push_back(items[i].file);
+            else
+                m_outcome.Add(items[i].file, ModifyAndList(items[i]));
         }
         GiveNamesThatWereTaken();
         if (m_shownImageChanged) m_model.ReloadShownImage();
-        const ModifyResult result = !m_failed.empty() ? ModifyResult::kFailed
-                                    : isCancelled     ? ModifyResult::kCancelled
-                                                      : ModifyResult::kOK;
-        std::ranges::copy(m_leftOut, std::back_inserter(m_failed));
-        return {result, std::move(m_failed)};
+        if (m_outcome.unchanged.empty() && isCancelled) m_outcome.result = ModifyResult::kCancelled;
+        std::ranges::copy(m_leftOut, std::back_inserter(m_outcome.unchanged));
+        return std::move(m_outcome);
     }
 
 private:
@@ -180,7 +183,7 @@ private:
     }
 
     // The name changes last, when the rest cannot be taken back.
-    bool CanRenameInFolder() const {
+    ModifyResult TryRenamingInFolder() const {
         const CFileSpec freeName = m_model.GetNewImageFileSpec();
         // Without a commit it leaves no trace.
         return TryChange(freeName, [&] { return gStreamFactory->MakeNewFile(freeName) != nullptr; });
@@ -192,11 +195,11 @@ private:
                IsCapture(file) && !file.IsUnprocessedCapture();
     }
 
-    bool ModifyAndList(const Item& item) {
+    ModifyResult ModifyAndList(const Item& item) {
         m_flow.WaitIfCapturing(item.file);
         CRawImageFile file(item.file);
-        if (!file.IsKnownRawFile()) return true;
-        const bool changed = TryChange(item.file, [&] {
+        if (!file.IsKnownRawFile()) return ModifyResult::kOK;
+        const ModifyResult changed = TryChange(item.file, [&] {
             return ChangeContents(file, item.newName) && Rename(file, item) &&
                    (IsWaitingForName(file) || QueueProcessing(file));
         });
@@ -301,11 +304,11 @@ private:
             CRawImageFile file(item.file);
             CFileSpec wanted = item.file;
             wanted.SetName(item.newName);
-            const bool isChanged = TryChange(item.file, [&] {
+            const ModifyResult result = TryChange(item.file, [&] {
                 return (IsTaken(m_model, wanted) || m_model.RenameImage(file, item.newName)) &&
                        QueueProcessing(file);
             });
-            if (!isChanged) m_failed.push_back(file.GetFileSpec());
+            m_outcome.Add(file.GetFileSpec(), result);
             m_model.RefreshFile(file.GetFileSpec(), false, true);
         }
     }
@@ -322,7 +325,7 @@ private:
     CProgress& m_progress;
     std::optional<NeutralGains> m_gains;
     std::vector<Item> m_waitingForName;
-    std::vector<CFileSpec> m_failed;
+    Outcome m_outcome;
     // After a cancel.
     std::vector<CFileSpec> m_leftOut;
     bool m_shownImageChanged = false;
@@ -349,7 +352,8 @@ CThumbnailHandler::Outcome CThumbnailHandler::ModifyFiles(CThumbnailJobOptions& 
 
 void CThumbnailHandler::ReportUnchanged(std::size_t fileCount, const Outcome& outcome) {
     const std::size_t count = outcome.unchanged.size();
-    if (count == fileCount && outcome.result < ModifyResult::kOK) return ReportFailedModification();
+    if (count == fileCount && outcome.result < ModifyResult::kOK)
+        return ReportFailedModification(outcome.result);
     if (count == 0 || fileCount == 1) return;
     std::set<std::string> paths;
     for (const CFileSpec& file : outcome.unchanged)
@@ -357,7 +361,9 @@ void CThumbnailHandler::ReportUnchanged(std::size_t fileCount, const Outcome& ou
     for (CRawImageFile* image : m_VisibleList)
         image->SetSelected(paths.contains(image->GetFileSpec().GetFullPath()));
     UpdateControls();
+    const bool isFull = outcome.result == ModifyResult::kDiskFull;
     const std::string text =
+        (isFull ? GetLocalizedString("Not enough disk space.", 41795) + std::string("\n") : "") +
         StringPrintf(GetLocalizedString("%d of %d images were changed. The others are selected now.", 64560),
                      static_cast<int>(fileCount - count), static_cast<int>(fileCount));
     gMessageFactory->ShowText(text.c_str());
@@ -402,7 +408,8 @@ bool CThumbnailHandler::RenameImage(CRawImageFile& image, const std::string& new
     if (CRawImageFile file(to); FollowNameInCaption(file, formerBaseName, to.GetName())) {
         const CMutexProtector lock(flow.GetRawFileLock());
         // The file has its new name even when the disk has no room for the caption.
-        if (TryChange(to, [&] { return file.SaveIPTC() == RawFileStatus::kOK; })) {
+        const auto save = [&file] { return file.SaveIPTC() == RawFileStatus::kOK; };
+        if (TryChange(to, save) == ModifyResult::kOK) {
             if (listed) listed->LoadIPTC();
             if (!isListed) image.LoadIPTC();
         }
@@ -434,16 +441,13 @@ bool CThumbnailHandler::ChangeCaptures(std::span<const CFileSpec> files, const c
         progress = ownProgress.get();
         progress->Start(kProgressSteps, title);
     }
-    Outcome outcome{ModifyResult::kOK, {}};
+    Outcome outcome;
     std::size_t i = 0;
     for (; i < files.size() && BeginItem(*progress, i, files.size(), files[i].GetName()); ++i) {
         m_pCaptureFlow->WaitIfCapturing(files[i]);
         CRawImageFile file(files[i]);
         if (!IsCapture(file)) continue;
-        if (!TryChange(files[i], [&] { return change(file, *progress); })) {
-            outcome.result = ModifyResult::kFailed;
-            outcome.unchanged.push_back(files[i]);
-        }
+        outcome.Add(files[i], TryChange(files[i], [&] { return change(file, *progress); }));
         RefreshFile(files[i], false, true);
         if (m_pCaptureFlow->IsCurrentImage(files[i])) ReloadShownImage();
     }
@@ -453,36 +457,72 @@ bool CThumbnailHandler::ChangeCaptures(std::span<const CFileSpec> files, const c
     return outcome.unchanged.empty();
 }
 
-std::int32_t CThumbnailHandler::ToggleApproval() {
-    if (!m_pCaptureFlow) return CountSelected();
-    const std::vector<CFileSpec> files = GetFilesOfScope(JobScope::kSelected);
+void CThumbnailHandler::ApproveFiles(std::span<const CFileSpec> files, bool approved, Outcome& outcome) {
     for (const CFileSpec& file : files)
         m_pCaptureFlow->WaitIfCapturing(file);
-    std::vector<CRawImageFile*> images;
-    for (const CFileSpec& file : files) {
-        if (CRawImageFile* image = FindImage(file)) images.push_back(image);
-    }
-    std::atomic<bool> allChanged = true;
-    const auto toggle = [&](std::int32_t index, std::int32_t) {
-        CRawImageFile& image = *images[index];
-        if (!TryChange(image.GetFileSpec(), [&] { return image.SetApproved(!image.IsApproved()); }))
-            allChanged = false;
-        // The entry is that of the changed file, which need not be read again.
-        if (const auto times = GetFileTimes(image.GetFileSpec())) image.SetFileDate(times->modified);
+    std::vector<ModifyResult> results(files.size(), ModifyResult::kOK);
+    const auto approve = [&](std::int32_t index, std::int32_t) {
+        results[index] =
+            TryChange(files[index], [&] { return CRawImageFile(files[index]).SetApproved(approved); });
     };
     {
         // Nearly all of the time goes into waiting for the disk, which serves many files at once.
         const CMutexProtector lock(m_pCaptureFlow->GetRawFileLock());
-        ParallelFor(0, static_cast<std::int32_t>(images.size()), 1, toggle);
+        const CThreadLimit writers(kFilesAtOnce);
+        if (!m_bIsBankHandler) ParallelFor(0, static_cast<std::int32_t>(files.size()), 1, approve);
     }
-    for (const CFileSpec& file : files)
-        m_pCaptureFlow->NotifyIfCurrent(file);
-    if (!allChanged) ReportFailedModification();
-    return static_cast<std::int32_t>(files.size());
+    for (std::size_t i = 0; i < files.size(); ++i) {
+        outcome.Add(files[i], results[i]);
+        CRawImageFile* const image = results[i] == ModifyResult::kOK ? FindImage(files[i]) : nullptr;
+        if (!image) continue;
+        image->NoteApproved(approved);
+        // The entry is that of the changed file, which need not be read again.
+        if (const auto times = GetFileTimes(files[i])) image->SetFileDate(times->modified);
+        InvalidateIcon(files[i]);
+        m_pCaptureFlow->NotifyIfCurrent(files[i]);
+    }
 }
 
-void CThumbnailHandler::ReportFailedModification() {
-    gMessageFactory->ShowText(GetLocalizedString("The modification failed for some reason.", 41728));
+std::int32_t CThumbnailHandler::ToggleApproval() {
+    std::vector<CFileSpec> approved;
+    std::vector<CFileSpec> others;
+    for (const CRawImageFile* image : m_VisibleList) {
+        if (image->IsSelected()) (image->IsApproved() ? approved : others).push_back(image->GetFileSpec());
+    }
+    const auto selectedCount = static_cast<std::int32_t>(approved.size() + others.size());
+    if (!m_pCaptureFlow) return selectedCount;
+    const bool approves = !others.empty();
+    const std::span<const CFileSpec> files = approves ? others : approved;
+
+    // A window for a single picture would only flash.
+    const std::uint64_t start = GetTickCount64();
+    std::shared_ptr<void> hold;
+    std::unique_ptr<CProgress> progress;
+    Outcome outcome;
+    std::size_t done = 0;
+    while (done < files.size()) {
+        if (!progress && GetTickCount64() - start >= kMillisecondsWithoutProgress) {
+            hold = HoldPreview();
+            progress = CreateProgress();
+            if (!progress) progress = std::make_unique<CProgress>();
+            progress->Start(kProgressSteps, "Modifying images");
+        }
+        if (progress && !BeginItem(*progress, done, files.size(), files[done].GetDisplayName(false))) break;
+        const std::size_t count = std::min<std::size_t>(kFilesAtOnce, files.size() - done);
+        ApproveFiles(files.subspan(done, count), approves, outcome);
+        done += count;
+    }
+    std::ranges::copy(files.subspan(done), std::back_inserter(outcome.unchanged));
+    if (progress) progress->End();
+    ReportUnchanged(files.size(), outcome);
+    return selectedCount;
+}
+
+void CThumbnailHandler::ReportFailedModification(ModifyResult result) {
+    if (result == ModifyResult::kOK) return;
+    gMessageFactory->ShowText(result == ModifyResult::kDiskFull
+                                  ? GetLocalizedString("Not enough disk space.", 41795)
+                                  : GetLocalizedString("The modification failed for some reason.", 41728));
 }
 
 bool CThumbnailHandler::NeutraliseSelected(const CNeutralization& preset, CProgress* progress) {

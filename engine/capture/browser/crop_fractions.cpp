@@ -1,6 +1,9 @@
 #include "engine/capture/browser/crop_fractions.h"
 
+#include <algorithm>
+
 #include "engine/capture/flow/capture_flow.h"
+#include "engine/capture/flow/stored_image.h"
 #include "engine/imagemodel/image_setting.h"
 #include "engine/pipeline/image_data.h"
 #include "engine/pipeline/scanner_models.h"
@@ -37,4 +40,23 @@ void KeepOrientation(CImageDescription& description, const CCaptureFlow& flow, C
                                             : nullptr;
     description.SetRotation(own ? own->GetRotation() : 0);
     description.SetMirror(own && own->GetMirror());
+}
+
+PicturePart FindCropInThumbnail(CRawImageFile& file) {
+    const CImageSetting* setting = file.GetCurrentSetting();
+    const CImageDescription* description = setting ? setting->GetDescription() : nullptr;
+    if (!description || !description->HasCrop()) return {};
+    std::int32_t width = 0;
+    std::int32_t height = 0;
+    file.GetImageSize(width, height);
+    if (width <= 0 || height <= 0) return {};
+
+    const CXRect pixels = GetCropInPixels(*description);
+    const auto fraction = [](std::int32_t part, std::int32_t whole) {
+        return std::clamp(static_cast<float>(part) / static_cast<float>(whole), 0.0f, 1.0f);
+    };
+    PicturePart crop{fraction(pixels.m_left, width), fraction(pixels.m_top, height),
+                     fraction(pixels.m_right, width), fraction(pixels.m_bottom, height)};
+    description->MapRect(false, crop.left, crop.top, crop.right, crop.bottom, 1.0f, 1.0f);
+    return crop;
 }

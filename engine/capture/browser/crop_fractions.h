@@ -7,6 +7,7 @@ class CCaptureFlow;
 class CImageData;
 class CImageDescription;
 class CRawImageFile;
+struct PicturePart;
 
 // Left and right as fractions of the width, top and bottom of the height. No crop when m_CropX1 is 0.
 struct CropFractions {
@@ -22,3 +23,7 @@ CropFractions GetCropFractions(const CImageData& shown);
 void SetCropFractions(CImageDescription& description, const CropFractions& crop, CRawImageFile& image);
 // Rotated and mirrored as the image is now: on the screen when it is shown there, otherwise in its file.
 void KeepOrientation(CImageDescription& description, const CCaptureFlow& flow, CRawImageFile& image);
+
+// Where the crop of a file's current setting lies in its thumbnail, which is mirrored and turned already.
+// Reads the file.
+PicturePart FindCropInThumbnail(CRawImageFile& file);

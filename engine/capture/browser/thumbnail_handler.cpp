@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <map>
+#include <set>
 #include <tuple>
 #include <utility>
 
@@ -202,19 +203,21 @@ void CThumbnailHandler::ClearPresentFlags() {
         image->SetPresent(false);
 }
 
-CThumbnailHandler::OwnedImages CThumbnailHandler::TakeMissingImages() {
-    const auto gone = std::ranges::stable_partition(m_FullList, &CRawImageFile::IsPresent);
-    OwnedImages missing(std::make_move_iterator(gone.begin()), std::make_move_iterator(gone.end()));
+CThumbnailHandler::OwnedImages CThumbnailHandler::TakeImages(
+    const std::function<bool(const CRawImageFile&)>& isTaken) {
+    const auto gone =
+        std::ranges::stable_partition(m_FullList, [&](const auto& image) { return !isTaken(*image); });
+    OwnedImages taken(std::make_move_iterator(gone.begin()), std::make_move_iterator(gone.end()));
     m_FullList.erase(gone.begin(), gone.end());
     // Another file may come to have the name.
-    for (const auto& image : missing)
+    for (const auto& image : taken)
         image->InvalidateThumbnail();
-    m_WorkList.clear();
-    return missing;
+    if (!taken.empty()) m_WorkList.clear();
+    return taken;
 }
 
 std::int32_t CThumbnailHandler::PurgeMissingImages() {
-    OwnedImages missing = TakeMissingImages();
+    OwnedImages missing = TakeImages([](const CRawImageFile& image) { return !image.IsPresent(); });
     const auto count = static_cast<std::int32_t>(missing.size());
     RebuildVisibleList();
     ReleaseImages(std::move(missing));
@@ -227,22 +230,37 @@ void CThumbnailHandler::DeleteAllImages() {
     ReleaseImages(std::exchange(m_FullList, {}));
 }
 
-void CThumbnailHandler::OnReaderFinished(FolderContents contents) {
-    if (!contents.folder.IsEqual(m_CurrentFolder)) return;
+CThumbnailHandler::OwnedImages CThumbnailHandler::ListContents(FolderContents contents) {
     std::map<std::string, CRawImageFile*> listed;
     for (const auto& image : m_FullList)
         listed[image->GetFileSpec().GetFullPath()] = image.get();
     for (const CFileSpec& file : contents.unchanged) {
         if (CRawImageFile* image = listed[file.GetFullPath()]) image->SetPresent(true);
     }
+    std::set<const CRawImageFile*> replaced;
     for (auto& image : contents.images) {
         // The file has changed, or was added to the model while the folder was being read.
-        CRawImageFile* other = listed[image->GetFileSpec().GetFullPath()];
-        if (other)
-            other->SetPresent(!other->GetFileDate().IsLess(image->GetFileDate()) && other->IsPresent());
-        if (!other || !other->IsPresent()) m_FullList.push_back(std::move(image));
+        const CRawImageFile* other = listed[image->GetFileSpec().GetFullPath()];
+        if (other && other->IsPresent() && !other->GetFileDate().IsLess(image->GetFileDate())) continue;
+        if (other) replaced.insert(other);
+        m_FullList.push_back(std::move(image));
     }
+    return TakeImages([&replaced](const CRawImageFile& image) { return replaced.contains(&image); });
+}
+
+void CThumbnailHandler::OnReaderProgress(FolderContents contents) {
+    if (!contents.folder.IsEqual(m_CurrentFolder)) return;
+    OwnedImages replaced = ListContents(std::move(contents));
+    RebuildVisibleList();
+    ReleaseImages(std::move(replaced));
+    RefreshView();
+}
+
+void CThumbnailHandler::OnReaderFinished(FolderContents contents) {
+    if (!contents.folder.IsEqual(m_CurrentFolder)) return;
+    OwnedImages replaced = ListContents(std::move(contents));
     PurgeMissingImages();
+    ReleaseImages(std::move(replaced));
     RefreshView();
     m_bAllThumbnailsQueued = false;
 
@@ -273,18 +291,22 @@ void CThumbnailHandler::SetFilterText(const std::string& text) {
     if (std::exchange(m_FilterText, text) != text) RebuildVisibleList();
 }
 
-// Made beforehand: the approval may have to be read from the file.
+// Made once for each image.
 struct CThumbnailHandler::SortEntry {
     CRawImageFile* image;
     bool first;
-    std::tuple<std::string, std::int32_t, std::int32_t> key;
+    // Pictures of the same second come in the order of their names.
+    std::tuple<std::int32_t, std::int32_t, std::string> key;
 };
 
 CThumbnailHandler::SortEntry CThumbnailHandler::MakeSortEntry(CRawImageFile* image) const {
     SortEntry entry{image, m_bApprovedFirst && image->IsApproved(), {}};
     const CDateTime date = image->GetCaptureDate();
-    if (m_SortKey == SortKey::kName) entry.key = {UpperCase(image->GetBaseName()), 0, 0};
-    if (m_SortKey == SortKey::kDate) entry.key = {"", date.DateValue(), date.TimeValue()};
+    entry.key = {0, 0, MakeNameKey(image->GetBaseName())};
+    if (m_SortKey == SortKey::kDate) {
+        std::get<0>(entry.key) = date.DateValue();
+        std::get<1>(entry.key) = date.TimeValue();
+    }
     return entry;
 }
 

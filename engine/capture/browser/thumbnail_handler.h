@@ -7,6 +7,7 @@
 // Whatever shows a progress lets other messages run, and these may replace any image of the lists. So the
 // long operations note the names of their files, and look each one up when its turn has come.
 
+#include <algorithm>
 #include <cstdint>
 #include <deque>
 #include <functional>
@@ -43,6 +44,8 @@ enum class [[nodiscard]] ModifyResult : std::int16_t{
     kCancelled = 1,
     // A file could not be changed or renamed; the others were.
     kFailed = -1,
+    // The same, because the disk is full.
+    kDiskFull = -2,
     // There is no preset, and the shown image has no neutral gains. Nothing was changed.
     kNoNeutralGains = -400,
 };
@@ -152,7 +155,9 @@ public:
     // Deletes the images that are not marked present, and returns their number.
     std::int32_t PurgeMissingImages();
     void DeleteAllImages();
-    // The result of reading another folder than the current one is dropped.
+    // A part of the folder that is being read. What is found in another one than the current is dropped.
+    void OnReaderProgress(FolderContents contents);
+    // The last part: what none has named is gone.
     void OnReaderFinished(FolderContents contents);
 
     // --- Filter and order. After the setters of the order, call SortList. ---
@@ -189,10 +194,11 @@ public:
     // --- Changing many files (batch_modification.cpp) ---
 
     CThumbnailJobOptions& GetJobOptions() { return *m_pJobOptions; }
-    // Of the selected images; returns their number.
+    // Approves the selected images; when all of them are approved, it takes that from them. Shows a progress
+    // when it takes long. Returns how many are selected.
     std::int32_t ToggleApproval();
-    // Tells the user that a file is as it was.
-    static void ReportFailedModification();
+    // Tells the user that a file is as it was. Nothing for kOK.
+    static void ReportFailedModification(ModifyResult result);
     // Applies the options to the images of their scope. A cancel takes effect between two files.
     ModifyResult ModifyImages(CProgress& progress);
     // The name has its extension, and is made unique. False when the file keeps its former name.
@@ -288,9 +294,16 @@ protected:
     // The files of the visible images in that scope.
     std::vector<CFileSpec> GetFilesOfScope(JobScope scope);
     struct Outcome {
-        ModifyResult result;
+        // A full disk is what the user has to know of several failures.
+        void Add(const CFileSpec& file, ModifyResult one) {
+            if (one == ModifyResult::kOK) return;
+            unchanged.push_back(file);
+            result = std::min(result, one);
+        }
+
+        ModifyResult result = ModifyResult::kOK;
         // Those that failed, and those that a cancel has left out.
-        std::vector<CFileSpec> unchanged;
+        std::vector<CFileSpec> unchanged = {};
     };
     // ModifyImages with other options than the model's, and for these files.
     Outcome ModifyFiles(CThumbnailJobOptions& options, std::span<const CFileSpec> files, CProgress& progress);
@@ -316,11 +329,15 @@ private:
     bool PassesFilter(const CRawImageFile& image) const;
     // What the filter hides is no longer selected: a command would take what the user cannot see.
     void ListIfVisible(CRawImageFile& image);
-    OwnedImages TakeMissingImages();
+    // Adds what was read, and returns the images in whose place it comes.
+    OwnedImages ListContents(FolderContents contents);
+    // Out of the full list; RebuildVisibleList follows.
+    OwnedImages TakeImages(const std::function<bool(const CRawImageFile&)>& isTaken);
     void ReleaseImages(OwnedImages images);
     void Show(const CRawImageFile* image);
     // Marks the images that it finds as present. False when the user has cancelled.
     bool ReadBankEntries(CProgress* progress);
+    void ApproveFiles(std::span<const CFileSpec> files, bool approved, Outcome& outcome);
     bool ChangeCaptures(std::span<const CFileSpec> files, const char* title, CProgress* progress,
                         const std::function<bool(CRawImageFile&, CProgress&)>& change);
 

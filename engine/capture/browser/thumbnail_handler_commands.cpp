@@ -27,13 +27,14 @@ void CThumbnailHandler::SetCaptureFlow(CCaptureFlow* flow) {
 void CThumbnailHandler::LeaveCaptureFlow() {
     CCaptureFlow* flow = std::exchange(m_pCaptureFlow, nullptr);
     if (!flow) return;
-    flow->GetTaskManager().DeleteTasks();
+    // The one that runs uses this model.
+    flow->GetTaskManager().DeleteTasks(true);
     if (flow->GetThumbnailHandler() == this) flow->ExchangeThumbnailHandler(nullptr);
     if (flow->GetBankHandler() == this) flow->SetBankHandler(nullptr);
 }
 
 bool CThumbnailHandler::QueueThumbnailRead(CRawImageFile& image) {
-    return m_pCaptureFlow && !image.IsThumbnailCached() &&
+    return m_pCaptureFlow && !image.IsThumbnailKnown() &&
            m_pCaptureFlow->QueueReadThumbnail(image, *this) != 0;
 }
 

@@ -1,10 +1,14 @@
 #include "engine/capture/task_servers/task_server_image_file_reader.h"
 
 #include <algorithm>
+#include <ranges>
 #include <utility>
 
+#include "common/clock.h"
+#include "engine/capture/browser/crop_fractions.h"
 #include "engine/foundation/application/application_services.h"
 #include "engine/foundation/streams/stream_factory.h"
+#include "engine/foundation/texts/text_helpers.h"
 #include "engine/foundation/threads/parallel_for.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 
@@ -12,7 +16,10 @@ namespace {
 
 using Context = CTaskContextImageFileReader;
 
-constexpr std::int32_t kFilesPerPiece = 16;
+constexpr std::int32_t kFilesPerPiece = 8;
+// Nearly all of the time goes into waiting for the disk, which serves many files at once.
+constexpr std::int32_t kFilesAtOnce = 32;
+constexpr std::uint64_t kMillisecondsOfAPart = 250;
 
 Context& GetContext(const CTask& client) {
     return static_cast<Context&>(client.GetContext());
@@ -45,9 +52,41 @@ void ReadListedFile(const Context& context, const CFileSpec& file, FolderContent
     DebugLog(kDebugLogAlways, "%s was not listed: %s", file.GetFullPath().c_str(), failure.what());
 }
 
+// So that what is listed while the rest is read mostly keeps its place.
+std::vector<CFileSpec> ListByName(const CFileSpec& folder) {
+    std::multimap<std::string, CFileSpec> files;
+    for (const CFileSpec& file : gStreamFactory->ListFiles(folder, {"qvx", "ibi", "raw", "dng"}, true))
+        files.emplace(MakeNameKey(file.GetName()), file);
+    std::vector<CFileSpec> sorted;
+    std::ranges::copy(std::views::values(files), std::back_inserter(sorted));
+    return sorted;
+}
+
+// The pieces that are read and not yet taken, up to the first that is missing.
+FolderContents TakePieces(Context& context) {
+    FolderContents contents;
+    contents.folder = context.m_fileSpec;
+    const std::lock_guard guard(context.m_guard);
+    for (; context.m_nextPiece < context.m_pieces.size(); ++context.m_nextPiece) {
+        std::optional<FolderContents>& piece = context.m_pieces[context.m_nextPiece];
+        if (!piece) break;
+        std::ranges::move(piece->unchanged, std::back_inserter(contents.unchanged));
+        std::ranges::move(piece->images, std::back_inserter(contents.images));
+        piece.reset();
+    }
+    return contents;
+}
+
 void ClearRequest(const Context& context) {
     if (CRawImageFile* image = context.m_handler.FindImage(context.m_fileSpec))
         image->SetThumbnailRequested(false);
+}
+
+void HandThumbnailOver(Context& context) {
+    CRawImageFile* image = context.m_handler.FindImage(context.m_fileSpec);
+    if (!image) return;
+    image->TakeThumbnail(*context.m_thumbnailReader, context.m_crop);
+    image->SetThumbnailRequested(false);
 }
 
 // Another browser's change of folder ends the reading for both. Its cell asks anew once it is painted.
@@ -74,6 +113,7 @@ TaskResult CTaskServerImageFileReader::CheckTask(CTask& client) {
     Context& context = GetContext(client);
     if (context.m_mode != Context::Mode::kFolder) return TaskResult::kOK;
     context.m_wantsDNG = context.m_handler.ShowsDNG();
+    context.m_lastListed = GetTickCount64();
     context.m_listedDates.clear();
     for (std::int32_t i = 0; const CRawImageFile* image = context.m_handler.GetImage(i, ImageList::kFull);
          ++i) {
@@ -94,27 +134,27 @@ TaskResult CTaskServerImageFileReader::RunTask(CTask& client) {
 TaskResult CTaskServerImageFileReader::ReadDirectory(CTask& client) {
     LogStep("ReadDirectory:ENTRY", client);
     Context& context = GetContext(client);
-    context.m_contents.folder = context.m_fileSpec;
-    const std::vector<CFileSpec> files =
-        gStreamFactory->ListFiles(context.m_fileSpec, {"qvx", "ibi", "raw", "dng"}, true);
-    // Each piece has contents of its own, so the order is the folder's on any number of threads.
+    const std::vector<CFileSpec> files = ListByName(context.m_fileSpec);
     const auto count = static_cast<std::int32_t>(files.size());
-    std::vector<FolderContents> pieces(count / kFilesPerPiece + 1);
+    {
+        const std::lock_guard guard(context.m_guard);
+        context.m_pieces.resize((count + kFilesPerPiece - 1) / kFilesPerPiece);
+    }
     const auto readPiece = [&](std::int32_t first, std::int32_t end) {
+        FolderContents piece;
         for (std::int32_t i = first; i < end; ++i)
-            ReadListedFile(context, files[i], pieces[first / kFilesPerPiece]);
+            ReadListedFile(context, files[i], piece);
+        const std::lock_guard guard(context.m_guard);
+        context.m_pieces[first / kFilesPerPiece] = std::move(piece);
     };
     const auto keepGoing = [&](std::int32_t done) {
         SendProgress(static_cast<float>(done) / std::max(count, 1));
         return !IsCancelled();
     };
+    const CThreadLimit readers(kFilesAtOnce);
     context.m_cancelled = !ParallelFor(0, count, kFilesPerPiece, readPiece, keepGoing) || IsCancelled();
     if (context.m_cancelled)
         LogCancel("CTaskServerImageFileReader::ReadDirectory: halted", client, kTaskActive);
-    for (FolderContents& piece : pieces) {
-        std::ranges::move(piece.unchanged, std::back_inserter(context.m_contents.unchanged));
-        std::ranges::move(piece.images, std::back_inserter(context.m_contents.images));
-    }
     LogStep("ReadDirectory:DONE", client);
     return TaskResult::kOK;
 }
@@ -132,11 +172,21 @@ TaskResult CTaskServerImageFileReader::ReadThumbnail(CTask& client) {
     std::int32_t width = kThumbnailSide;
     std::int32_t height = kThumbnailSide;
     bool fromCache = false;
+    context.m_thumbnailReader = CThumbnailHandler::MakeImage(context.m_fileSpec);
+    CRawImageFile& file = *context.m_thumbnailReader;
+    const CRawImageFile::CTempOpen open(file, CRawImageFile::kReadOnly);
     const RawFileStatus status =
-        CThumbnailHandler::MakeImage(context.m_fileSpec)
-            ->GetThumbnailImage(width, height, pixels, fromCache, context.m_pColorManager);
+        file.GetThumbnailImage(width, height, pixels, fromCache, context.m_pColorManager);
+    if (status == RawFileStatus::kOK) context.m_crop = FindCropInThumbnail(file);
     LogStep("ReadThumbnail:DONE", client);
     return static_cast<TaskResult>(status);
+}
+
+void CTaskServerImageFileReader::OnProgress(CTask& client) {
+    Context& context = GetContext(client);
+    if (GetTickCount64() - context.m_lastListed < kMillisecondsOfAPart) return;
+    context.m_handler.OnReaderProgress(TakePieces(context));
+    context.m_lastListed = GetTickCount64();
 }
 
 void CTaskServerImageFileReader::FinishTask(CTask& client) {
@@ -144,14 +194,15 @@ void CTaskServerImageFileReader::FinishTask(CTask& client) {
     Context& context = GetContext(client);
     const bool folder = context.m_mode == Context::Mode::kFolder;
     // A task that has failed stays in the list; what it has found does not.
-    FolderContents contents = std::exchange(context.m_contents, {});
+    FolderContents contents = TakePieces(context);
+    context.m_pieces.clear();
     context.m_listedDates.clear();
     if (context.m_cancelled || client.GetStatusText() == kTaskCancelledText) {
         LogCancel("CTaskServerImageFileReader::FinishTask: SKIPPED", client, client.GetState());
         AskAgain(context);
     } else if (!folder) {
         // A file whose thumbnail cannot be read keeps its mark and is not tried again.
-        if (client.GetState() == kTaskSucceeded) ClearRequest(context);
+        if (client.GetState() == kTaskSucceeded) HandThumbnailOver(context);
         context.m_handler.RefreshFile(context.m_fileSpec, true, true);
     } else if (client.GetState() == kTaskSucceeded) {
         context.m_handler.OnReaderFinished(std::move(contents));

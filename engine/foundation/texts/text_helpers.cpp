@@ -1,7 +1,12 @@
 #include "engine/foundation/texts/text_helpers.h"
 
+#include <wctype.h>
+
 #include <algorithm>
+#include <clocale>
 #include <cstring>
+
+#include "common/utf8.h"
 
 namespace {
 
@@ -46,8 +51,40 @@ std::string UpperCase(std::string_view text) {
     return raised;
 }
 
+std::string FoldCase(std::string_view text) {
+    static const locale_t anyScript = newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);
+    if (!anyScript || IsAscii(text)) return UpperCase(text);
+    std::string folded;
+    for (std::size_t position = 0; position < text.size();) {
+        const Utf8Character character = DecodeUtf8At(text, position);
+        const bool isCharacter = character.code < kStrayByte;
+        AppendUtf8(folded, isCharacter ? towupper_l(character.code, anyScript) : character.code);
+        position += character.length;
+    }
+    return folded;
+}
+
 bool ContainsNoCase(std::string_view text, std::string_view part) {
-    return LowerCase(text).find(LowerCase(part)) != std::string::npos;
+    return FoldCase(text).find(FoldCase(part)) != std::string::npos;
+}
+
+// Each number gets its length before it, so that a longer one is greater.
+std::string MakeNameKey(std::string_view name) {
+    const std::string folded = FoldCase(name);
+    std::string key;
+    for (auto at = folded.begin(); at != folded.end();) {
+        if (!IsDigit(*at)) {
+            key += *at++;
+            continue;
+        }
+        const auto end = std::find_if_not(at, folded.end(), IsDigit);
+        const auto number = std::find_if(at, end, [](char digit) { return digit != '0'; });
+        key += '0';
+        key += static_cast<char>(std::min<std::ptrdiff_t>(end - number, UINT8_MAX));
+        key.append(number, end);
+        at = end;
+    }
+    return key;
 }
 
 std::string CutText(std::string_view text, std::size_t maximum) {

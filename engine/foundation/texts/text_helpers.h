@@ -5,14 +5,20 @@
 #include <string>
 #include <string_view>
 
-// Small helpers for 8-bit texts. Letter case is that of the letters A to Z.
+// Small helpers for 8-bit texts. Letter case is that of the letters A to Z, unless it says otherwise.
 
 constexpr char ToLower(char character) {
     return character >= 'A' && character <= 'Z' ? static_cast<char>(character + ('a' - 'A')) : character;
 }
 std::string LowerCase(std::string_view text);
 std::string UpperCase(std::string_view text);
+// Equal for texts that differ in nothing but letter case, in any script.
+std::string FoldCase(std::string_view text);
+// In any script.
 bool ContainsNoCase(std::string_view text, std::string_view part);
+// Names whose keys are compared come in the order that people expect: letter case doesn't count, and "Image
+// 998" comes before "Image 1000".
+std::string MakeNameKey(std::string_view name);
 
 // The first bytes of a text, at most `maximum`, without the beginning of a character that doesn't fit whole.
 std::string CutText(std::string_view text, std::size_t maximum);

@@ -56,6 +56,14 @@ inline constexpr std::int32_t kThumbnailSide = 300;
 // The room that a caller's thumbnail buffer must have.
 inline constexpr std::size_t kThumbnailBytes = kThumbnailSide * kThumbnailSide * 3;
 
+// A part of a picture, in fractions of its sides.
+struct PicturePart {
+    float left = 0;
+    float top = 0;
+    float right = 1;
+    float bottom = 1;
+};
+
 // The rendered thumbnails of all files. The browser's model makes and deletes it; null while there is none.
 extern CImageCache* gThumbnailCache;
 
@@ -173,10 +181,12 @@ public:
     void SetCaptureIdentity(std::uint64_t identity) { m_captureIdentity = identity; }
     bool IsUnprocessedCapture() const;
 
-    bool IsApproved();
-    RawFileStatus LoadApproved();
+    // As the source record said when it was last read.
+    bool IsApproved() const { return m_approved; }
     // Stored at once in an own file with a source record; false when that fails.
     bool SetApproved(bool approved);
+    // Another object has stored it in the file.
+    void NoteApproved(bool approved) { m_approved = approved; }
 
     // --- IPTC ---
 
@@ -261,6 +271,12 @@ public:
     static void ApplySettingToThumbnail(std::span<std::uint8_t> rgb, std::int32_t& width,
                                         std::int32_t& height, const CImageDescription& description,
                                         CImageCorrection& correction, CColorManager* colorManager);
+    // Takes over what another object of the same file has rendered, and where the crop lies in it.
+    void TakeThumbnail(CRawImageFile& reader, const PicturePart& crop);
+    // Nothing until a thumbnail was taken over.
+    const std::optional<PicturePart>& GetThumbnailCrop() const { return m_thumbnailCrop; }
+    // Thumbnail and crop can be shown without reading the file.
+    bool IsThumbnailKnown() const { return m_thumbnailCrop && (m_pThumbnail || IsThumbnailCached()); }
     std::string GetCacheKey() const;
     bool IsThumbnailCached() const;
     void InvalidateThumbnail();
@@ -335,7 +351,7 @@ private:
     std::int32_t m_shotMode = CSourceInfo::kNoShotMode;
     std::int16_t m_shotCount = 0;
     std::uint64_t m_captureIdentity = 0;
-    std::optional<bool> m_approved;
+    bool m_approved = false;
     CDateTime m_fileDate;
     CDateTime m_captureDate;
 
@@ -346,4 +362,5 @@ private:
     // Of a file whose thumbnail the cache doesn't take.
     std::optional<RenderedThumbnail> m_pThumbnail;
     bool m_thumbnailFromCache = false;
+    std::optional<PicturePart> m_thumbnailCrop;
 };

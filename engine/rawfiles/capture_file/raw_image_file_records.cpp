@@ -109,6 +109,7 @@ std::optional<CSourceInfo> CRawImageFile::ReadSourceInfo() {
     if (m_fileKind == RawFileKind::kOwn) {
         const CTempOpen open(*this, kReadOnly);
         if (IsOpen()) info = ReadStoredSourceInfo(*m_pDirectory);
+        if (info) m_approved = info->GetApproved();
     }
     if (!info) return std::nullopt;
     CacheSourceValues(*info);
@@ -148,18 +149,6 @@ bool CRawImageFile::IsUnprocessedCapture() const {
 }
 
 // --- Approval ---
-
-bool CRawImageFile::IsApproved() {
-    if (!m_approved) static_cast<void>(LoadApproved());
-    return m_approved.value_or(false);
-}
-
-RawFileStatus CRawImageFile::LoadApproved() {
-    const std::optional<CSourceInfo> info = m_fileKind == RawFileKind::kOwn ? ReadSourceInfo() : std::nullopt;
-    if (!info) return RawFileStatus::kFailed;
-    m_approved = info->GetApproved();
-    return RawFileStatus::kOK;
-}
 
 bool CRawImageFile::SetApproved(bool approved) {
     if (m_fileKind == RawFileKind::kOwn) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "engine/colour/color_manager.h"
 #include "engine/colour/color_world.h"
@@ -194,7 +195,7 @@ void CRawImageFile::ApplySettingToThumbnail(std::span<std::uint8_t> rgb, std::in
 RawFileStatus CRawImageFile::GetThumbnailImage(std::int32_t& width, std::int32_t& height,
                                                std::span<std::uint8_t> rgb, bool& fromCache,
                                                CColorManager* colorManager) {
-    if (fromCache && !IsThumbnailCached()) return RawFileStatus::kNotCached;
+    if (fromCache && !m_pThumbnail && !IsThumbnailCached()) return RawFileStatus::kNotCached;
     fromCache = false;
     if (rgb.size() < kThumbnailBytes) return RawFileStatus::kFailed;
     if (GetKeptThumbnail(width, height, rgb, fromCache)) return RawFileStatus::kOK;
@@ -241,6 +242,11 @@ void CRawImageFile::KeepThumbnail(std::int32_t width, std::int32_t height,
     }
 }
 
+void CRawImageFile::TakeThumbnail(CRawImageFile& reader, const PicturePart& crop) {
+    m_pThumbnail = std::exchange(reader.m_pThumbnail, std::nullopt);
+    m_thumbnailCrop = crop;
+}
+
 std::string CRawImageFile::GetCacheKey() const {
     return std::to_string(static_cast<std::uint32_t>(m_fileSpec.GetParID())) + m_fileSpec.GetName() +
            m_fileSpec.GetPath();
@@ -252,6 +258,7 @@ bool CRawImageFile::IsThumbnailCached() const {
 
 void CRawImageFile::InvalidateThumbnail() {
     m_pThumbnail.reset();
+    m_thumbnailCrop.reset();
     m_thumbnailRequested = false;
     if (gThumbnailCache) gThumbnailCache->Remove(GetCacheKey());
 }

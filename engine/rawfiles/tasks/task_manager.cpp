@@ -170,7 +170,7 @@ CTaskManager::DeleteResult CTaskManager::DeleteTask(std::uint32_t id) {
     return DeleteResult::kDeleted;
 }
 
-std::int32_t CTaskManager::DeleteTasks() {
+std::int32_t CTaskManager::DeleteTasks(bool wait) {
     DebugLog(kDebugLogTasks, "CTaskManagerPC::DeleteTasks:ENTRY\n");
     DebugLog(kDebugLogTasks, "DeleteTasks: CANCELLING SECTION:\n");
     for (const TaskPointer& task : GetTasks(kTaskActive)) {
@@ -178,9 +178,9 @@ std::int32_t CTaskManager::DeleteTasks() {
             LogDeletion("DeleteTasks(CANCELLING): SKIPPED(Other taskType)!!", *task);
             continue;
         }
-        LogDeletion("DeleteTasks(CANCELLING...): Cancel(true) on", *task);
-        Cancel(*task, true);
-        LogDeletion("DeleteTasks(CANCELLED): AFTER Cancel(true)", *task);
+        LogDeletion("DeleteTasks(CANCELLING...): Cancel on", *task);
+        Cancel(*task, wait);
+        LogDeletion("DeleteTasks(CANCELLED): AFTER Cancel", *task);
     }
 
     DebugLog(kDebugLogTasks, "DeleteTasks: DELETING SECTION:\n");

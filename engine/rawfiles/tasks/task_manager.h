@@ -61,8 +61,9 @@ public:
     bool WaitForTask(std::uint32_t id, bool wait);
     enum class [[nodiscard]] DeleteResult : std::int16_t{kActive = -2, kUnknown = -1, kDeleted = 0};
     DeleteResult DeleteTask(std::uint32_t id);
-    // Cancels and deletes all tasks that read folders and thumbnails, and returns their number.
-    std::int32_t DeleteTasks();
+    // Deletes all tasks that read folders and thumbnails, and returns their number. The one that runs is only
+    // asked to stop, which a slow disk delays, unless `wait` is set.
+    std::int32_t DeleteTasks(bool wait = false);
     // Asks the user when tasks are open, and cancels them. False when the program shall go on.
     bool AskStopTasks();
     void CancelAllTasks();

@@ -41,9 +41,19 @@ TEST(TextHelpers, TrimsFixedTextFields) {
     EXPECT_EQ(field[254], ' ');
 }
 
+TEST(TextHelpers, NameKeysSortAsPeopleDo) {
+    const char* const sorted[] = {"a 2", "A 10", "a 10b", "A 99999999999999999999999",
+                                  "a x", "B007", "b8",    "É"};
+    for (std::size_t i = 1; i < std::size(sorted); ++i)
+        EXPECT_LT(MakeNameKey(sorted[i - 1]), MakeNameKey(sorted[i])) << sorted[i];
+    EXPECT_EQ(MakeNameKey("Übung 07"), MakeNameKey("übung 7"));
+}
+
 TEST(TextHelpers, FindsAndReplacesInTexts) {
     EXPECT_TRUE(ContainsNoCase("PREVIEW-RAW", "Raw"));
     EXPECT_FALSE(ContainsNoCase("PREVIEW", "Raw"));
+    EXPECT_TRUE(ContainsNoCase("Erste Übung", "übUNG"));
+    EXPECT_TRUE(ContainsNoCase("Снимок 3", "снимок"));
     std::string text = "Open\xE2\x80\xA6 or\xE2\x80\xA6";
     ReplaceEllipsis(text);
     EXPECT_EQ(text, "Open... or...");

@@ -75,7 +75,7 @@ void CThumbnailHandlerPC::RunModification(CThumbnailJobOptions& options, std::sp
     if (files.empty()) return;
     const bool hasShownFile = std::ranges::any_of(
         files, [this](const CFileSpec& file) { return GetCaptureFlow()->IsCurrentImage(file); });
-    Outcome outcome{ModifyResult::kOK, {}};
+    Outcome outcome;
     try {
         const CKeepForegroundWindow foreground;
         std::unique_ptr<CProgress> progress = CreateProgress();

@@ -8,10 +8,7 @@
 #include "Win/Source/browser/viewer/icon_grid.h"
 #include "Win/Source/preview/view/view_resources.h"
 #include "Win/Source/shell/app.h"
-#include "engine/capture/flow/stored_image.h"
 #include "engine/foundation/application/application_services.h"
-#include "engine/imagemodel/image_description.h"
-#include "engine/imagemodel/image_setting.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 #include "platform/window/drawing/dc.h"
 #include "platform/window/drawing/look.h"
@@ -42,27 +39,12 @@ CRect FitThumbnail(CSize thumbnail, const IconCell& cell) {
             size};
 }
 
-// Where the current setting's crop lies in a thumbnail of that size; empty when nothing is cut off.
-CRect MapCrop(CRawImageFile& image, CSize size) {
-    const CImageSetting* setting = image.GetCurrentSetting();
-    const CImageDescription* description = setting ? setting->GetDescription() : nullptr;
-    if (!description || !description->HasCrop()) return {};
-    std::int32_t width = 0;
-    std::int32_t height = 0;
-    image.GetImageSize(width, height);
-    if (width <= 0 || height <= 0) return {};
-
-    const CXRect pixels = GetCropInPixels(*description);
-    const auto fraction = [](float part, float whole) { return std::clamp(part / whole, 0.0f, 1.0f); };
-    float left = fraction(pixels.m_left, width);
-    float top = fraction(pixels.m_top, height);
-    float right = fraction(pixels.m_right, width);
-    float bottom = fraction(pixels.m_bottom, height);
-    // The thumbnail is mirrored and turned already.
-    description->MapRect(false, left, top, right, bottom, 1.0f, 1.0f);
-    const auto x = [&](float part) { return static_cast<int>(std::lround(part * size.cx)); };
-    const auto y = [&](float part) { return static_cast<int>(std::lround(part * size.cy)); };
-    const CRect crop(x(left), y(top), x(right), y(bottom));
+// Where the crop lies in a thumbnail of that size; empty when nothing is cut off, and while it isn't known.
+CRect MapCrop(const CRawImageFile& image, CSize size) {
+    const PicturePart part = image.GetThumbnailCrop().value_or(PicturePart());
+    const auto x = [&](float fraction) { return static_cast<int>(std::lround(fraction * size.cx)); };
+    const auto y = [&](float fraction) { return static_cast<int>(std::lround(fraction * size.cy)); };
+    const CRect crop(x(part.left), y(part.top), x(part.right), y(part.bottom));
     return crop.Size() == size ? CRect() : crop;
 }
 
@@ -94,12 +76,15 @@ int CIconPainter::GetWantedEdge(IconSize size) {
 bool CIconPainter::DrawIcon(CDC& dc, CRawImageFile& image, const IconCell& cell) {
     const bool selected = image.IsSelected();
     dc.FillSolidRect(cell.rect, selected ? Look::kAccent : Look::kPanel);
-    const Thumbnail thumbnail = ReadThumbnail(image, GetWantedEdge(cell.size), !cell.isFromBank);
+    // An image inside a back has its thumbnail in memory. Painting reads no file.
+    const bool isInMemory = image.GetFileKind() == RawFileKind::kBackImage;
+    const Thumbnail thumbnail = ReadThumbnail(image, GetWantedEdge(cell.size), !isInMemory);
     if (thumbnail == Thumbnail::kRead) DrawThumbnail(dc, image, cell);
     DrawIconLabel(dc, image, cell, selected ? Look::kTextOnAccent : Look::kText);
     DrawBadges(dc, image, cell);
     DrawFrame(dc, cell.rect, selected ? Look::kAccentLight : Look::kLine);
-    return thumbnail != Thumbnail::kNotCached;
+    const bool lacksCrop = cell.showsCropMask && !isInMemory && !image.GetThumbnailCrop();
+    return thumbnail != Thumbnail::kNotCached && !lacksCrop;
 }
 
 void CIconPainter::PrintIcon(CDC& dc, CRawImageFile& image, const IconCell& cell) {
@@ -124,7 +109,7 @@ CIconPainter::Thumbnail CIconPainter::ReadThumbnail(CRawImageFile& image, int ed
     return Thumbnail::kFailed;
 }
 
-void CIconPainter::DrawThumbnail(CDC& dc, CRawImageFile& image, const IconCell& cell) {
+void CIconPainter::DrawThumbnail(CDC& dc, const CRawImageFile& image, const IconCell& cell) {
     const CRect place = Scaled(FitThumbnail(m_IconDIB.GetSize(), cell), cell.scale);
     const CRect crop = cell.showsCropMask ? MapCrop(image, place.Size()) : CRect();
     if (crop.IsRectEmpty()) {
@@ -158,7 +143,7 @@ void CIconPainter::DrawIconLabel(CDC& dc, const CRawImageFile& image, const Icon
     dc.RestoreDC(saved);
 }
 
-void CIconPainter::DrawBadges(CDC& dc, CRawImageFile& image, const IconCell& cell) {
+void CIconPainter::DrawBadges(CDC& dc, const CRawImageFile& image, const IconCell& cell) {
     if (!m_ApprovedBadge) {
         m_ApprovedBadge.LoadBitmap(kApprovedBitmap);
         m_CurrentBadge.LoadBitmap(kCurrentBitmap);

@@ -29,7 +29,7 @@ public:
     // The edge of a thumbnail in the physical pixels of the screen.
     static int GetWantedEdge(IconSize size);
 
-    // False when the thumbnail of a folder's file is not in the cache: the cell is then drawn without it.
+    // False when something of a file has yet to be read: the cell is then drawn without it.
     bool DrawIcon(CDC& dc, CRawImageFile& image, const IconCell& cell);
     // Without selection and badges; the thumbnail is read if need be.
     void PrintIcon(CDC& dc, CRawImageFile& image, const IconCell& cell);
@@ -38,9 +38,9 @@ private:
     enum class Thumbnail { kRead, kNotCached, kFailed };
 
     Thumbnail ReadThumbnail(CRawImageFile& image, int edge, bool cachedOnly);
-    void DrawThumbnail(CDC& dc, CRawImageFile& image, const IconCell& cell);
+    void DrawThumbnail(CDC& dc, const CRawImageFile& image, const IconCell& cell);
     void DrawIconLabel(CDC& dc, const CRawImageFile& image, const IconCell& cell, COLORREF colour);
-    void DrawBadges(CDC& dc, CRawImageFile& image, const IconCell& cell);
+    void DrawBadges(CDC& dc, const CRawImageFile& image, const IconCell& cell);
     void DrawStatusBadge(CDC& dc, const CRawImageFile& image, const IconCell& cell);
 
     std::vector<std::uint8_t> m_ThumbnailBuffer;

@@ -165,7 +165,10 @@ void CIconViewer::SetCurrentFile(const CFileSpec& file, bool makeCurrent, bool m
 bool CIconViewer::SetCurrentFileAndShow(const CFileSpec& file) {
     UpdateLayout(false);
     const std::int32_t index = FindFileIndex(file);
-    if (index == kNoIcon) return false;
+    if (index == kNoIcon) {
+        SetCurrentFile(file, true, false);
+        return false;
+    }
     // A new capture takes the selection.
     if (IsIconSelected(index)) SetFocusIcon(index);
     SetCurrentFile(file, true, true);

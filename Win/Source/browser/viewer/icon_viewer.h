@@ -112,7 +112,7 @@ public:
     // The file that the preview shows; its cell has a badge.
     const CFileSpec& GetCurrentFile() const { return m_CurrentFile; }
     void SetCurrentFile(const CFileSpec& file, bool makeCurrent, bool makeVisible);
-    // False, and the current file stays, when that one is not listed.
+    // False when it is not listed: no cell has the badge then.
     bool SetCurrentFileAndShow(const CFileSpec& file);
     void ClearCurrentFile();
     std::int32_t GetCurrentIconIndex() const { return FindFileIndex(m_CurrentFile); }
@@ -160,7 +160,6 @@ public:
     void SetLocation(const CFileSpec& folder, bool force);
     // Makes the folder if need be, but reads nothing. An empty one is the image bank.
     void GoToLocation(const CFileSpec& folder);
-    bool BrowseImageLocation(bool notify);
     void SetImageBankSource(CCamera* camera);
     void Refresh();
     void ReadIconsNow();

@@ -8,12 +8,10 @@
 #include "Win/Cross/Source/settings/ini_file.h"
 #include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Cross/Source/windows/main_windows.h"
-#include "Win/Cross/Source/windows/message_boxes.h"
 #include "Win/Cross/Source/windows/progress_pc.h"
 #include "Win/Source/browser/thumbnail_handler_pc.h"
 #include "Win/Source/browser/viewer/icon_viewer.h"
 #include "Win/Source/browser/watch/scratchpad_directory_watch.h"
-#include "Win/Source/framework/dialogs/file_dialogs.h"
 #include "Win/Source/preview/form_access.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/shell/busy.h"
@@ -30,7 +28,6 @@ namespace {
 
 constexpr const char* kSettingsSection = "IconViewerWindow";
 constexpr const char* kTopLeftKey = "TopLeftIconPath";
-constexpr LocationId kImageLocation = 20;
 constexpr std::uint32_t kProgressSteps = 1000;
 constexpr std::uintptr_t kReaderTimer = 6667;
 constexpr UINT kReaderMilliseconds = 1;
@@ -70,29 +67,6 @@ void CIconViewer::GoToLocation(const CFileSpec& folder) {
     RestartDirectoryWatch();
 }
 
-bool CIconViewer::BrowseImageLocation(bool notify) {
-    if (!IsImageBankShown()) return false;
-    const auto dialog =
-        CreateFolderDialog(kImageLocation, GetParent(), GetLocalizedString("Browse Image Location", 41855));
-    if (DoModalWithAppDisabled(dialog.get()) != IDOK) return false;
-    const CString path = JoinFolder(dialog->GetChosenFolder());
-    const CFileSpec folder = MakeFileSpec(path);
-    if (folder.GetFullPath() != path.String()) {
-        const CString text = CString(GetLocalizedString("Illegal file path", 41949)) + " \"" + path + "\".\n";
-        ShowMessageBoxEx(text.String().c_str(), -1, "Warning", MB_ICONERROR, GetParent());
-        return false;
-    }
-    if (!FolderExists(path)) return false;
-
-    CProgressPC progress(-1, {}, GetParent());
-    StartReading(progress);
-    SetLocation(folder, true);
-    if (IsReadingFolder()) GetCaptureFlow()->GetTaskManager().WaitForTask(m_ReadTask, true);
-    progress.End();
-    if (notify) TellFormOfList();
-    return true;
-}
-
 void CIconViewer::SetImageBankSource(CCamera* camera) {
     if (!m_pThumbnailHandler) return;
     m_pThumbnailHandler->SetCamera(camera);
@@ -127,7 +101,7 @@ void CIconViewer::ReadIconsNow() {
 // True when the list is complete; a folder's is once its task has ended.
 bool CIconViewer::ReadIcons() {
     CCaptureFlow* flow = GetCaptureFlow();
-    if (IsReadingFolder()) flow->GetTaskManager().CancelTask(m_ReadTask, true);
+    if (IsReadingFolder()) flow->GetTaskManager().CancelTask(m_ReadTask, false);
     m_ReadTask = 0;
     if (IsLiveImageBank()) {
         const CBusyLock busy;

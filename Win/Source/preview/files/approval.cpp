@@ -10,6 +10,7 @@
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/frame/main_frame.h"
 #include "engine/foundation/application/application_services.h"
+#include "engine/foundation/streams/stream_factory.h"
 #include "engine/foundation/threads/mutex.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 
@@ -48,14 +49,16 @@ void CPreviewWindow::UpdateApprovalState() {
 bool CPreviewWindow::SetApproved(bool approved) {
     if (!m_pCaptureFlow || !m_pCaptureFlow->IsCurrentImageReal()) return ShowApproval(false);
     const CFileSpec file = m_pCaptureFlow->GetCurrentImageSpec();
+    ModifyResult result = ModifyResult::kFailed;
     try {
         StoreApproval(*m_pCaptureFlow, file, approved);
         if (m_pThumbnailHandler->FindImage(file)) m_pThumbnailHandler->RefreshFile(file, false, true);
     } catch (const std::exception& failure) {
         DebugLog(kDebugLogAlways, "An approval was not stored: %s", failure.what());
+        if (gStreamFactory->IsDiskFullError(failure)) result = ModifyResult::kDiskFull;
     }
     const bool stored = IsFileApproved(file);
-    if (stored != approved) CThumbnailHandler::ReportFailedModification();
+    if (stored != approved) CThumbnailHandler::ReportFailedModification(result);
     return ShowApproval(stored);
 }
 

@@ -19,6 +19,7 @@ protected:
 
 TEST_F(NewFileNames, CountOnFromTheHighestNumberAndSkipFilesThatAreNotListed) {
     std::ofstream(m_folder.Host("Taken 003.qvx")) << "x";
+    const std::string longestBase(240, 'x');
     const struct {
         std::string base;
         std::vector<std::string> listed;
@@ -32,7 +33,7 @@ TEST_F(NewFileNames, CountOnFromTheHighestNumberAndSkipFilesThatAreNotListed) {
         {"", {}, " 001.qvx"},
         {"Shoot.qvx", {}, "Shoot.qvx 001.qvx"},
         {"../a\\b", {".._a_b 007.qvx"}, ".._a_b 008.qvx"},
-        {std::string(300, 'x'), {std::string(240, 'x') + " 001.qvx"}, std::string(240, 'x') + " 002.qvx"},
+        {std::string(300, 'x'), {longestBase + " 001.qvx"}, longestBase + " 002.qvx"},
     };
     for (const auto& [base, listed, name] : cases) {
         const CFileSpec file = MakeNewFileSpec(Folder(), base, listed);

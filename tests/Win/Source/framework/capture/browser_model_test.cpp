@@ -67,6 +67,45 @@ TEST_F(BrowserModelTest, TheModelMayChangeWhileItsFolderIsRead) {
     EXPECT_THAT(GetNames(browser), IsEmpty());
 }
 
+TEST_F(BrowserModelTest, TheListGrowsWhileItsFolderIsRead) {
+    MakeFiles({"a.qvx", "b.qvx", "c.qvx", "elsewhere.qvx"});
+    const auto read = [&](const char* name, int year) {
+        const CDateTime date(year, 1, 1, 0, 0, 0);
+        return CThumbnailHandler::ReadImage(File(name), {date, date});
+    };
+    const auto makePart = [&](std::initializer_list<const char*> names) {
+        FolderContents part;
+        part.folder = browser.GetCurrentFolder();
+        for (const char* name : names)
+            part.images.push_back(read(name, 2031));
+        return part;
+    };
+    browser.AddImage(read("a.qvx", 2030));
+    browser.AddImage(read("b.qvx", 2030));
+    browser.ClearPresentFlags();
+    browser.OnReaderProgress(makePart({"a.qvx"}));
+    EXPECT_THAT(GetNames(browser), ElementsAre("a", "b")) << "the new one has taken the old one's place";
+    FolderContents elsewhere = makePart({"elsewhere.qvx"});
+    elsewhere.folder = File("elsewhere\\");
+    browser.OnReaderProgress(std::move(elsewhere));
+    browser.OnReaderFinished(makePart({"c.qvx"}));
+    EXPECT_THAT(GetNames(browser), ElementsAre("a", "c")) << "nobody has found b";
+}
+
+TEST_F(BrowserModelTest, ApproveTakesNoApprovalAwayUnlessAllHaveIt) {
+    MakeFiles({"a.qvx", "b.qvx", "c.qvx"});
+    ASSERT_TRUE(CRawImageFile(File("b.qvx")).SetApproved(true));
+    ReadFolder();
+    browser.SetSelected(CThumbnailHandler::kAllImages, true);
+    for (const bool approved : {true, false, true}) {
+        EXPECT_EQ(browser.ToggleApproval(), 3);
+        for (const char* name : {"a.qvx", "b.qvx", "c.qvx"}) {
+            EXPECT_EQ(browser.IsApproved(File(name)), approved) << name;
+            EXPECT_EQ(CRawImageFile(File(name)).IsApproved(), approved) << name;
+        }
+    }
+}
+
 TEST_F(BrowserModelTest, SortsStablyAndFilters) {
     MakeFiles({"b.qvx", "A.qvx", "a.qvx", "c.qvx"});
     int day = 20;

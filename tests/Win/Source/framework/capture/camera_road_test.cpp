@@ -173,7 +173,7 @@ TEST_F(CameraRoadTest, AModifyRunChangesAllOfAFileOrNothingWheneverTheDiskFills)
         {
             FillingProgress progress;
             progress.moment = moment;
-            EXPECT_EQ(browser.ModifyImages(progress), ModifyResult::kFailed);
+            EXPECT_EQ(browser.ModifyImages(progress), ModifyResult::kDiskFull);
         }
         EXPECT_EQ(describe(), before) << moment;
     }

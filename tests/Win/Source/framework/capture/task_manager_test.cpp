@@ -149,7 +149,8 @@ TEST_F(TaskManagerTest, DeletesOnlyReadingTasksAlsoFromTheirOwnHook) {
 
     Add("reading", RunUntilCancelled, TaskKind::kReadImageFiles);
     manager->PollTasks();
-    EXPECT_EQ(manager->DeleteTasks(), 1);
+    EXPECT_EQ(manager->DeleteTasks(), 0) << "it is only asked to stop";
+    EXPECT_EQ(manager->DeleteTasks(true), 1);
     EXPECT_EQ(GetState(save), kTaskActive);
 }
 
