@@ -76,19 +76,25 @@ void CScanQvxWindow::OnUseFeeder() {
 
 // The spin buttons come here too, through their fields.
 void CScanQvxWindow::OnPositionChanged(UINT id) {
-    if (m_updating || !ScansFeederRange() || DlgItemGetText(this, id).IsEmpty()) return;
+    if (m_updating || !ScansFeederRange()) return;
     const ScopedValue updating(m_updating, true);
-    int& position = id == kFrom ? m_fromPosition : m_toPosition;
     int lowest = 0;
     int highest = 0;
     (id == kFrom ? m_fromSpin : m_toSpin).GetRange(lowest, highest);
-    if (const int typed = DlgItemGetInt(this, id); CheckValueRange(typed, lowest, highest)) {
-        position = typed;
-        CouplePositions();
-    } else {
-        DlgItemSetInt(this, id, position);
-        DlgItemFocusSelectAll(this, id);
-    }
+    const std::optional<double> typed = ReadFieldInRange(lowest, DlgItemGetText(this, id), highest);
+    if (!typed) return;
+    (id == kFrom ? m_fromPosition : m_toPosition) = static_cast<int>(*typed);
+    CouplePositions();
+}
+
+void CScanQvxWindow::OnPositionLeft(UINT id) {
+    if (!ScansFeederRange()) return;
+    int lowest = 0;
+    int highest = 0;
+    (id == kFrom ? m_fromSpin : m_toSpin).GetRange(lowest, highest);
+    const CString typed = DlgItemGetText(this, id);
+    ShowFeeder();
+    CheckLeftField(lowest, typed, highest);
 }
 
 void CScanQvxWindow::OnMaintenance() {

@@ -9,6 +9,7 @@
 #include "Win/Source/browser/scan/scan_size.h"
 #include "Win/Source/framework/controls/dialog_items.h"
 #include "Win/Source/framework/windows/stored_position.h"
+#include "Win/Source/framework/windows/value_checks.h"
 #include "Win/Source/preview/form_access.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/shell/app.h"
@@ -78,9 +79,12 @@ const MessageMap& CScanQvxWindow::GetMessageMap() const {
             On::ControlRange(CBN_SELCHANGE, kFirstSetup, kSecondSetup, &Self::OnSetupChosen),
             On::Control(CBN_SELCHANGE, kDestination, &Self::OnDestinationChosen),
             On::ControlRange(EN_CHANGE, kPercentage, kMaximumSize, &Self::OnScanSizeChanged),
+            On::ControlRange(EN_KILLFOCUS, kPercentage, kMaximumSize, &Self::OnScanSizeLeft),
             On::Clicked(kUseFeeder, &Self::OnUseFeeder),
             On::ControlRange(EN_CHANGE, kFrom, kFrom, &Self::OnPositionChanged),
             On::ControlRange(EN_CHANGE, kTo, kTo, &Self::OnPositionChanged),
+            On::ControlRange(EN_KILLFOCUS, kFrom, kFrom, &Self::OnPositionLeft),
+            On::ControlRange(EN_KILLFOCUS, kTo, kTo, &Self::OnPositionLeft),
             On::Clicked(kMaintenance, &Self::OnMaintenance),
             On::Clicked(kRollFilmHeader, &Self::OnRollFilmHeader),
             On::ControlRange(BN_CLICKED, kForward, kForward, &Self::OnRollFilmButton),
@@ -271,18 +275,17 @@ void CScanQvxWindow::RefreshLightly() {
 // --- Scanning ---
 
 void CScanQvxWindow::OnScanSizeChanged(UINT id) {
-    // An empty field is on its way to another number.
-    if (m_updating || DlgItemGetText(this, id).IsEmpty()) return;
-    const ScopedValue updating(m_updating, true);
-    int& lastValid = id == kPercentage ? m_percentage : m_maximumSize;
+    if (m_updating) return;
     const int highest = id == kPercentage ? kHighestPercentage : kMostMegabytes;
-    if (const int number = DlgItemGetInt(this, id); number >= 1 && number <= highest) {
-        lastValid = number;
-        return;
-    }
-    ShowRangeMessage(1, highest);
-    DlgItemSetInt(this, id, lastValid);
-    DlgItemFocusSelectAll(this, id);
+    if (const auto number = ReadFieldInRange(1, DlgItemGetText(this, id), highest))
+        (id == kPercentage ? m_percentage : m_maximumSize) = static_cast<int>(*number);
+}
+
+void CScanQvxWindow::OnScanSizeLeft(UINT id) {
+    const ScopedValue updating(m_updating, true);
+    const CString typed = DlgItemGetText(this, id);
+    DlgItemSetInt(this, id, id == kPercentage ? m_percentage : m_maximumSize);
+    CheckLeftField(1, typed, id == kPercentage ? kHighestPercentage : kMostMegabytes);
 }
 
 void CScanQvxWindow::OnScan() {

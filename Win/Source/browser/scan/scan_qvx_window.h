@@ -73,6 +73,7 @@ private:
     void LoadLayout();
     void SaveLayout() const;
     void OnScanSizeChanged(UINT id);
+    void OnScanSizeLeft(UINT id);
     void OnScan();
     void StoreChoices();
 
@@ -110,6 +111,7 @@ private:
     void CouplePositions();
     void OnUseFeeder();
     void OnPositionChanged(UINT id);
+    void OnPositionLeft(UINT id);
     void OnMaintenance();
     void StoreFeeder();
     void OnRollFilmHeader();

@@ -1,5 +1,10 @@
 #include "Win/Source/framework/windows/value_checks.h"
 
+#include <algorithm>
+#include <charconv>
+#include <cmath>
+#include <string>
+
 #include "Win/Cross/Source/windows/message_boxes.h"
 #include "Win/Source/framework/texts/text_functions.h"
 #include "engine/foundation/application/application_services.h"
@@ -20,6 +25,25 @@ bool CheckValueInRange(double low, double value, double high) {
     if (value >= low && value <= high) return true;
     ShowValueRangeError(low, high);
     return false;
+}
+
+double ReadTypedNumber(const CString& text) {
+    std::string digits = text.String();
+    std::ranges::replace(digits, ',', '.');
+    digits.erase(0, digits.find_first_not_of(" +"));
+    double value = 0;
+    std::from_chars(digits.data(), digits.data() + digits.size(), value, std::chars_format::fixed);
+    return std::isfinite(value) ? value : 0;
+}
+
+std::optional<double> ReadFieldInRange(double low, const CString& text, double high) {
+    const double value = ReadTypedNumber(text);
+    if (text.IsEmpty() || value < low || value > high) return std::nullopt;
+    return value;
+}
+
+void CheckLeftField(double low, const CString& text, double high) {
+    if (!text.IsEmpty()) CheckValueInRange(low, ReadTypedNumber(text), high);
 }
 
 int ShowErrorBox(const char* text) {

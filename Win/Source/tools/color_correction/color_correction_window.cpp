@@ -51,10 +51,10 @@ const MessageMap& CColorCorrectionWindow::GetMessageMap() const {
             On::ControlRange(EN_CHANGE, kEdits[0], kEdits[kAmountCount - 1],
                              &CColorCorrectionWindow::OnAmountChanged),
             On::Control(EN_CHANGE, kSaturationEdit, &CColorCorrectionWindow::OnSaturationChanged),
-            // A text that is no number goes.
             On::ControlRange(EN_KILLFOCUS, kEdits[0], kEdits[kAmountCount - 1],
-                             &CColorCorrectionWindow::ShowValues),
-            On::Control(EN_KILLFOCUS, kSaturationEdit, &CColorCorrectionWindow::ShowValues),
+                             &CColorCorrectionWindow::OnEditLeft),
+            On::ControlRange(EN_KILLFOCUS, kSaturationEdit, kSaturationEdit,
+                             &CColorCorrectionWindow::OnEditLeft),
             On::Message(kMessageSpinReleased, &CColorCorrectionWindow::OnSpinReleased),
             On::Clicked(kPicker, &CColorCorrectionWindow::OnPicker),
         });
@@ -135,13 +135,19 @@ void CColorCorrectionWindow::SetPickedColor(const CToolHandler::Pixel& colour) {
 void CColorCorrectionWindow::OnAmountChanged(UINT id) {
     if (m_refreshing) return;
     const int entry = GetEntry(static_cast<int>(std::ranges::find(kEdits, id) - kEdits));
-    const int value = DlgItemGetInt(this, id);
-    if (value == GetCorrection().GetColorCorr(entry)) return;
-    if (!CheckValueRange(value, -kLargestAmount, kLargestAmount)) return ShowValues();
-    EditCorrection().SetColorCorr(entry, static_cast<std::int16_t>(value));
+    const std::optional<double> value = ReadFieldInRange(-kLargestAmount, GetDlgItemText(id), kLargestAmount);
+    if (!value || static_cast<int>(*value) == GetCorrection().GetColorCorr(entry)) return;
+    EditCorrection().SetColorCorr(entry, static_cast<std::int16_t>(*value));
     ShowCorrectedColor();
     m_updatePending = IsPrimaryButtonDown();
     if (!m_updatePending) UpdatePreviewFor(kGroupColors, kUpdateAfterTyping);
+}
+
+void CColorCorrectionWindow::OnEditLeft(UINT id) {
+    const int largest = id == kSaturationEdit ? kLargestSaturation : kLargestAmount;
+    const CString typed = GetDlgItemText(id);
+    ShowValues();
+    CheckLeftField(-largest, typed, largest);
 }
 
 LRESULT CColorCorrectionWindow::OnSpinReleased() {
@@ -161,10 +167,12 @@ void CColorCorrectionWindow::OnSliderChanged(UINT sliderId) {
 }
 
 void CColorCorrectionWindow::OnSaturationChanged() {
-    const int value = DlgItemGetInt(this, kSaturationEdit);
-    if (m_refreshing || value == GetCorrection().GetSaturation()) return;
-    if (!CheckValueRange(value, -kLargestSaturation, kLargestSaturation)) return ShowValues();
-    EditCorrection().SetSaturation(static_cast<std::int16_t>(value));
+    const std::optional<double> typed =
+        ReadFieldInRange(-kLargestSaturation, GetDlgItemText(kSaturationEdit), kLargestSaturation);
+    if (m_refreshing || !typed) return;
+    const auto value = static_cast<std::int16_t>(*typed);
+    if (value == GetCorrection().GetSaturation()) return;
+    EditCorrection().SetSaturation(value);
     m_saturationSlider.SetPos(value);
     ShowCorrectedColor();
     UpdatePreviewFor(kGroupColors, kUpdateAfterTyping);

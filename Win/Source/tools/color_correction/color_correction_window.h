@@ -42,6 +42,7 @@ private:
     void ShowCorrectedColor();
     void OnHueChanged();
     void OnAmountChanged(UINT id);
+    void OnEditLeft(UINT id);
     void OnSaturationChanged();
     LRESULT OnSpinReleased();
     void OnPicker() { GetToolManager()->SelectTool(Tool::ColorPicker); }

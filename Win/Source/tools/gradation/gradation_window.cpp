@@ -5,7 +5,6 @@
 
 #include "Win/Source/framework/controls/dialog_items.h"
 #include "Win/Source/framework/windows/value_checks.h"
-#include "Win/Source/tools/typed_number.h"
 #include "common/scoped_value.h"
 #include "engine/foundation/application/application_services.h"
 #include "engine/imagemodel/image_correction.h"
@@ -120,7 +119,7 @@ bool CGradationWindow::OnInitDialog() {
     AddPresetPanel(kSliderPanel, kGroupTone);
     AddPresetPanel(kCurvePanel, kGroupGradations);
     for (const UINT id : {kRanges[kShadowDepth].slider, kFirstEdit + UINT{kShadowDepth}})
-        AddTip(id, GetLocalizedString("Shadow dept - increases detail in dark areas", 43127));
+        AddTip(id, GetLocalizedString("Shadow depth - increases detail in dark areas", 43127));
     AddTip(kPicker, GetLocalizedString("Gradation point picker", 43126));
     OnImageChanged();
     return result;
@@ -177,10 +176,10 @@ void CGradationWindow::OnHScroll(UINT code, UINT position, CWnd* scrollBar) {
 void CGradationWindow::OnEditChanged(UINT id) {
     if (m_refreshing) return;
     const auto setting = static_cast<Setting>(id - kFirstEdit);
-    const double value = setting == kGamma ? ReadTypedNumber(GetDlgItemText(id)) : DlgItemGetInt(this, id);
-    if (std::abs(value - GetValue(setting)) < 0.05) return;
-    if (!CheckValueInRange(kRanges[setting].low, value, kRanges[setting].high)) return OnImageChanged();
-    SetValue(setting, value);
+    const std::optional<double> value =
+        ReadFieldInRange(kRanges[setting].low, GetDlgItemText(id), kRanges[setting].high);
+    if (!value || std::abs(*value - GetValue(setting)) < 0.05) return;
+    SetValue(setting, *value);
     ShowOnSlider(setting);
     if (m_dragging)
         ShowDraggedValue(setting);
@@ -188,11 +187,12 @@ void CGradationWindow::OnEditChanged(UINT id) {
         UpdatePreviewFor(kGroupTone, setting == kShadowDepth ? kUpdateAfterTyping : kUpdateAtOnce);
 }
 
-// A text that is no number goes.
 void CGradationWindow::OnEditLeft(UINT id) {
     const ScopedValue refreshing(m_refreshing, true);
     const auto setting = static_cast<Setting>(id - kFirstEdit);
+    const CString typed = GetDlgItemText(id);
     ShowInEdit(setting, GetValue(setting));
+    CheckLeftField(kRanges[setting].low, typed, kRanges[setting].high);
 }
 
 void CGradationWindow::BeginSliderDrag() {

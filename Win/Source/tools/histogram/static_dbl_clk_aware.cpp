@@ -4,10 +4,10 @@
 
 #include "Win/Cross/Source/camera/camera_pc.h"
 #include "Win/Source/framework/texts/text_functions.h"
+#include "Win/Source/framework/windows/value_checks.h"
 #include "Win/Source/framework/windows/window_functions.h"
 #include "Win/Source/preview/form_access.h"
 #include "Win/Source/preview/preview_window.h"
-#include "Win/Source/tools/typed_number.h"
 #include "engine/foundation/application/application_services.h"
 
 namespace {

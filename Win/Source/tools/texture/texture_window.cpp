@@ -12,7 +12,6 @@
 #include "Win/Source/tools/detail/detail_window.h"
 #include "Win/Source/tools/presets/reload_tools.h"
 #include "Win/Source/tools/tool_handler.h"
-#include "Win/Source/tools/typed_number.h"
 #include "common/scoped_value.h"
 #include "engine/foundation/application/application_services.h"
 #include "engine/imagemodel/image_correction.h"
@@ -49,7 +48,8 @@ constexpr FieldInfo kFields[] = {
     {1065, 1098, 0, 245, kGroupSharpening, 43134, "USM grain limit"},
     {1064, 1099, 0, 245, kGroupSharpening, 43133, "USM dark limit"},
     {1729, 1730, 0, 50, kGroupColorNoise, 43140, "Color Noise Filter amount"},
-    {1724, 1723, 0, 80, kGroupDust, 43130, "Mendora amount"},
+    {1724, 1723, 0, 80, kGroupDust, 43130,
+     "Removes dust and scratches. The preview doesn't show it; the detail window and the saved picture do."},
 };
 
 // In tenths.
@@ -228,17 +228,19 @@ void CTextureWindow::OnEditChanged(UINT id) {
     const FieldInfo* info = std::ranges::find(kFields, id, &FieldInfo::edit);
     if (m_refreshing || info == std::end(kFields)) return;
     const auto field = static_cast<Field>(info - kFields);
-    const double typed = field == kRadius ? ReadTypedNumber(GetDlgItemText(id)) : DlgItemGetInt(this, id);
-    if (!CheckValueInRange(info->low, typed, info->high)) return ShowValue(field);
-    if (field != kRadius) return Change(field, static_cast<int>(typed));
-    Change(field, std::max(static_cast<int>(typed * 10), kSmallestRadius));
+    const std::optional<double> typed = ReadFieldInRange(info->low, GetDlgItemText(id), info->high);
+    if (!typed) return;
+    if (field != kRadius) return Change(field, static_cast<int>(*typed));
+    Change(field, std::max(static_cast<int>(*typed * 10), kSmallestRadius));
     m_spins[field].SetPos(GetValue(field));
 }
 
-// A text that is no number goes.
 void CTextureWindow::OnEditLeft(UINT id) {
     const FieldInfo* info = std::ranges::find(kFields, id, &FieldInfo::edit);
-    if (info != std::end(kFields)) ShowValue(static_cast<Field>(info - kFields));
+    if (info == std::end(kFields)) return;
+    const CString typed = GetDlgItemText(id);
+    ShowValue(static_cast<Field>(info - kFields));
+    CheckLeftField(info->low, typed, info->high);
 }
 
 void CTextureWindow::OnRadiusSpin(NMHDR* notification) {
