@@ -670,7 +670,7 @@ TEST_F(FormControls, TheCompactSheetCorrectsAndSizesTheImage) {
 TEST_F(FormControls, TheDiagnosticWindowFollowsTheView) {
     Run([&](User& user) {
         user.Do([] { ShowOffScreenParamWindow(true); });
-        CWnd& window = user.WaitForWindow("Imaging Parametres");
+        CWnd& window = user.WaitForWindow("Imaging Parameters");
         EXPECT_EQ(window.GetDlgItemText(1797), "No");
         user.Do([] { Form().OnCapture(); });
         WaitForPicture(user);

@@ -489,6 +489,15 @@ TEST_F(Shell, ToolWindowsAreShownHiddenAndRemembered) {
         EXPECT_THAT(tools.GetWindowsOfMode(),
                     ElementsAre(tools.Get(kFirstTool), tools.Get(kSecondTool), tools.Get(Tasks)));
 
+        // Another window that is opened meanwhile doesn't make it forget them.
+        tools.ToggleAllTools();
+        toggle(3);
+        tools.ToggleAllTools();
+        EXPECT_FALSE(tools.IsVisible(kFirstTool));
+        tools.ToggleAllTools();
+        EXPECT_TRUE(tools.IsVisible(kFirstTool) && tools.IsVisible(kSecondTool));
+        tools.Show(Tasks, true);
+
         user.Do([&] { tools.Get(kFirstTool)->SetForegroundWindow(); });
         tools.TrackFocus();
         toggle(3);

@@ -38,10 +38,15 @@ CWnd* CToolButtons::GetControl(ToolButton button) const {
     return entry && m_form.m_hWnd && !IsAppQuitting() ? m_form.GetDlgItem(entry->control) : nullptr;
 }
 
-bool CToolButtons::OnClicked(UINT controlId) const {
+bool CToolButtons::OnClicked(UINT controlId) {
     const Entry* entry = std::ranges::find(kEntries, controlId, &Entry::control);
     if (entry == std::end(kEntries)) return false;
     RunCommand(entry->button);
+    if (IsAppQuitting()) return true;
+    // The click has switched the button, also when the command was refused.
+    const CToolWindows& windows = GetApp()->GetToolWindows();
+    const ToolWindowEntry* window = windows.FindCommand(entry->command);
+    Check(entry->button, window && windows.IsVisible(window->id));
     return true;
 }
 

@@ -26,7 +26,7 @@ public:
     CToolButtons(CWnd& form, CPanelLayout& layout) : m_form(form), m_layout(layout) {}
 
     // Runs the command of a button; false when the control is none of them.
-    bool OnClicked(UINT controlId) const;
+    bool OnClicked(UINT controlId);
     static void RunCommand(ToolButton button);
     static bool HasWindow(ToolButton button);
 

@@ -41,6 +41,9 @@ bool CCropToolHandler::HandleLButtonDown(UINT flags, CPoint point) {
     GetApp()->UpdateHistogramAndExposure();
     const bool measures = isNew && changed && GetApp()->GetPreferences()->GetAutoAuto() != IsControlKeyDown();
     if (measures) MeasureLevelsOfNewCrop();
+    // Sharpening depends on the size of the saved picture.
+    const bool isZoomed = GetImageDescription()->GetZoom() != before.GetZoom();
+    if (isZoomed && !measures) m_pPreview->UpdatePreview(0, true, false);
     if (aspect > 0) m_pPreview->GetPreviewWindow()->FillResolutionCombo();
     m_pPreview->AddUndoStateOfKind(UndoKind::Crop);
     m_pPreview->Invalidate(false);

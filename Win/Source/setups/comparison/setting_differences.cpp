@@ -89,7 +89,11 @@ void AddLevelValues(Values& values, const CImageCorrection& correction) {
         values.end(),
         {
             {GetLocalizedString("Apply histogram", 62050), Switch(correction.GetApplyHistogram())},
+            {GetLocalizedString("Shadow point", 62190),
+             List(correction, &CImageCorrection::GetShadow8, 0, 4)},
             {GetLocalizedString("Neutral point", 62051), List(correction, &CImageCorrection::GetGray, 0, 4)},
+            {GetLocalizedString("Highlight point", 62191),
+             List(correction, &CImageCorrection::GetHighlight8, 0, 4)},
             {GetLocalizedString("Shadow dot", 62052), List(correction, &CImageCorrection::GetDotColor, 0, 3)},
             {GetLocalizedString("Highlight dot", 62053),
              List(correction, &CImageCorrection::GetDotColor, highlightDot, 3)},

@@ -7,6 +7,8 @@
 #include "Win/Source/browser/thumbnail_handler_pc.h"
 #include "Win/Source/browser/window/writable_folder.h"
 #include "Win/Source/framework/application_state.h"
+#include "Win/Source/framework/controls/dialog_items.h"
+#include "Win/Source/preview/controls/form_items.h"
 #include "Win/Source/preview/device_command.h"
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
@@ -156,7 +158,10 @@ void OnHardwareTest(Form& form) {
     }
 }
 
-constexpr auto kHasImage = AskView<&CPreview::HasImage>;
+template <UINT button>
+bool IsButtonEnabled(Form& form) {
+    return DlgItemIsEnabled(&form, button);
+}
 
 // Columns: command, what it does, when it is enabled, when it is checked.
 constexpr FormCommand kFormCommands[] = {
@@ -189,9 +194,10 @@ constexpr FormCommand kFormCommands[] = {
     {kCommandNextImage, Call<&Form::OnNextImage>, HasImagesToBrowse},
     {kCommandPreviousImage, Call<&Form::OnPreviousImage>, HasImagesToBrowse},
     {kCommandLiveVideo, OnLiveVideo, [](Form&) { return CLiveVideoWindow::IsPossible(); }},
-    {kCommandRotateClockwise, Call<&Form::OnRotateClockwise>, kHasImage},
-    {kCommandRotateCounterClockwise, Call<&Form::OnRotateCounterClockwise>, kHasImage},
-    {kCommandMirror, Call<&Form::OnMirror>, kHasImage, IsMirrored},
+    {kCommandRotateClockwise, Call<&Form::OnRotateClockwise>, IsButtonEnabled<FormItem::kRotateRight>},
+    {kCommandRotateCounterClockwise, Call<&Form::OnRotateCounterClockwise>,
+     IsButtonEnabled<FormItem::kRotateLeft>},
+    {kCommandMirror, Call<&Form::OnMirror>, IsButtonEnabled<FormItem::kMirror>, IsMirrored},
     {kCommandZoomOut, Call<&Form::OnZoomOut>},
     {kCommandZoomIn, Call<&Form::OnZoomIn>},
     {kCommandFitToWindow, Call<&Form::OnFitToWindow>},

@@ -1,6 +1,7 @@
 #include "Win/Source/shell/tool_windows/tool_windows.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Source/framework/capture/capture_flow_pc.h"
@@ -105,7 +106,8 @@ void CToolWindows::SaveStates() {
         if (entry.Has(kToolStartsHidden) && IsVisible(entry.id)) Get(entry.id)->SendMessage(WM_CLOSE);
     }
     // What "Hide Tools" or a slide show has hidden can't be brought back after the next start.
-    if (!m_bToolsShown) ToggleAllTools();
+    m_bToolsShown = true;
+    RestoreToolWindows();
     FollowPicture(true);
     for (const ToolWindowEntry& entry : m_table) {
         CToolWindow* window = Get(entry.id);
@@ -211,6 +213,7 @@ void CToolWindows::Toggle(const ToolWindowEntry& entry) {
     if (!window) return;
 
     m_bToolsShown = true;
+    std::erase(m_HiddenToolWindows, &entry);
     const bool show = !wasOpen || (entry.Has(kToolRaises) && isOtherInFront);
     Show(entry, show);
     if (show && entry.Has(kToolRaises)) {
@@ -237,18 +240,21 @@ void CToolWindows::ToggleAllTools() {
     m_bToolsShown = !m_bToolsShown;
 }
 
+// Those that are still hidden from the last time come back together with these.
 void CToolWindows::HideToolWindows() {
-    m_HiddenToolWindows.clear();
+    std::vector<const ToolWindowEntry*> visible;
     for (const CWnd* window : GetWindowsOfMode()) {
         const ToolWindowEntry* entry = FindEntry(window);
-        if (entry->Has(kToolHides) && window->IsWindowVisible()) m_HiddenToolWindows.push_back(entry);
+        if (entry->Has(kToolHides) && window->IsWindowVisible()) visible.push_back(entry);
     }
-    for (const ToolWindowEntry* entry : m_HiddenToolWindows)
+    for (const ToolWindowEntry* entry : visible)
         Show(*entry, false);
+    m_HiddenToolWindows.insert(m_HiddenToolWindows.begin(), visible.begin(), visible.end());
 }
 
 void CToolWindows::RestoreToolWindows() {
-    for (auto entry = m_HiddenToolWindows.rbegin(); entry != m_HiddenToolWindows.rend(); ++entry) {
+    const std::vector<const ToolWindowEntry*> hidden = std::exchange(m_HiddenToolWindows, {});
+    for (auto entry = hidden.rbegin(); entry != hidden.rend(); ++entry) {
         if ((*entry)->Has(kToolNeedsCapture) && !BelongsToMode(**entry)) {
             m_waiting.insert((*entry)->id);
             continue;

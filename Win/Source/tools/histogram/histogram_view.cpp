@@ -20,6 +20,9 @@ namespace {
 constexpr int kPlotWidth = 258;
 constexpr CSize kMarkSize(16, 16);
 constexpr int kLargeStep = 5;
+// The neutral mark stays under the mouse down to this distance of the others. Between closer ones it would
+// jump from level to level, so that it falls behind.
+constexpr int kLeastNeutralWay = 64;
 
 // Returns when the preview shows the levels that the marks act on.
 void RenderUncorrected(CPreview& view, CImageCorrection& correction) {
@@ -149,7 +152,8 @@ void CHistogramView::OnMouseMove(UINT flags, CPoint point) {
     if (IsOutputMark(m_selectedMark))
         MoveSelectedMark(m_startLevel - way.cy * kMaxLevel8 / (GetPlot().Height() - 1));
     else if (m_selectedMark == Neutral)
-        MoveSelectedMark(m_startLevel + way.cx * kMaxLevel8 / std::max(m_startHighlight - m_startShadow, 1));
+        MoveSelectedMark(m_startLevel +
+                         way.cx * kMaxLevel8 / std::max(m_startHighlight - m_startShadow, kLeastNeutralWay));
     else
         MoveSelectedMark(m_startLevel + way.cx);
 }
@@ -223,11 +227,11 @@ LevelTables CHistogramView::MakeNeutralTables() {
 LevelTables CHistogramView::MakeStretchTables() const {
     const int shadow = GetLevel(Shadow);
     const int span = std::max(GetLevel(Highlight) - shadow, 1);
+    const int startSpan = m_startHighlight - m_startShadow;
     LevelTable stretch = MakeIdentityTable();
     for (int shown = 1; shown < kMaxLevel8; ++shown) {
-        const int source = m_startShadow + shown * (m_startHighlight - m_startShadow) / kMaxLevel8;
-        stretch[shown] =
-            static_cast<std::uint8_t>(std::clamp((source - shadow) * kMaxLevel8 / span, 0, kMaxLevel8));
+        const int level = ((m_startShadow - shadow) * kMaxLevel8 + shown * startSpan) / span;
+        stretch[shown] = static_cast<std::uint8_t>(std::clamp(level, 0, kMaxLevel8));
     }
     const auto tableOf = [&](int channel) {
         return m_channel == 0 || m_channel == channel ? stretch : MakeIdentityTable();

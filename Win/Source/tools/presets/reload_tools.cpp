@@ -10,7 +10,11 @@
 #include "Win/Source/preview/undo/undo_command.h"
 #include "Win/Source/shell/app.h"
 #include "engine/foundation/application/application_services.h"
+#include "engine/foundation/archives/key_coder.h"
+#include "engine/foundation/streams/stream_factory.h"
+#include "engine/foundation/streams/stream_memory.h"
 #include "engine/foundation/texts/catalogue.h"
+#include "engine/imagemodel/image_correction.h"
 #include "engine/imagemodel/setups/setup_handler.h"
 #include "platform/window/menus/menu.h"
 
@@ -41,6 +45,16 @@ void AppendPopup(CMenu& menu, const char* text, Action action, const std::vector
     CMenu& popup = *menu.GetSubMenu(menu.GetMenuItemCount() - 1);
     for (const SetupItem& preset : presets)
         popup.AppendMenu(MF_STRING, MakeCommand(action, preset.id), ToMenuText(preset.name));
+}
+
+// The group's values in the settings in use, as a preset's file holds them.
+std::vector<std::uint8_t> WriteGroup(CorrectionGroup group) {
+    if (!GetImageCorrection()) return {};
+    const std::unique_ptr<CKeyCoder> archive = gStreamFactory->CreateKeyCoder(nullptr, 0);
+    GetImageCorrection()->WriteTaggedGroup(group, *archive);
+    CStreamMemory stream;
+    archive->SaveToStream(stream, false);
+    return stream.GetBytes();
 }
 
 void ReportWriteFailure() {
@@ -128,7 +142,13 @@ void CReloadTools::OnMenuButton() {
     }
 }
 
+void CReloadTools::NotePreset(const std::string& name) {
+    m_presetName = name;
+    m_presetValues = WriteGroup(m_group);
+}
+
 void CReloadTools::FillMenu(CMenu& menu) const {
+    const bool isPresetInUse = m_presetValues == WriteGroup(m_group);
     menu.CreatePopupMenu();
     menu.AppendMenu(MF_STRING, MakeCommand(Action::FromSetup),
                     GetLocalizedString("Reload from Setup", 63002));
@@ -137,7 +157,7 @@ void CReloadTools::FillMenu(CMenu& menu) const {
     for (std::int32_t index = 1; index <= m_presets->GetItemCount(); ++index) {
         const std::optional<SetupItem> item = m_presets->GetItem(index);
         if (!item || item->isHeader) continue;
-        menu.AppendMenu(item->name == m_presetName ? MF_CHECKED : MF_STRING,
+        menu.AppendMenu(isPresetInUse && item->name == m_presetName ? MF_CHECKED : MF_STRING,
                         MakeCommand(Action::Load, item->id), ToMenuText(item->name));
         if (item->isUserSetup) own.push_back(*item);
     }
@@ -154,7 +174,7 @@ void CReloadTools::Load(CSetupHandlerPart& source, std::int32_t id) {
         return;
     }
     form.UpdateFromImageSetting(false);
-    m_presetName = &source == m_presets.get() ? source.GetSetupName(id) : "";
+    NotePreset(&source == m_presets.get() ? source.GetSetupName(id) : "");
     m_window->SendSetupCommand(CUndoCommand::Create(UndoKind::Setup, GetImageCorrection(),
                                                     GetImageDescription(), form.GetCurrentSetupId()));
     m_window->UpdatePreview(0);
@@ -168,12 +188,12 @@ void CReloadTools::SaveNew() {
     std::int32_t id = -1;
     if (name.empty() || !m_presets->AddPart(name, m_group, *GetImageCorrection(), id))
         return ReportWriteFailure();
-    m_presetName = name;
+    NotePreset(name);
 }
 
 void CReloadTools::Replace(std::int32_t id) {
     if (!m_presets->ReplacePart(id, m_group, *GetImageCorrection())) return ReportWriteFailure();
-    m_presetName = m_presets->GetSetupName(id);
+    NotePreset(m_presets->GetSetupName(id));
 }
 
 void CReloadTools::Delete(std::int32_t id) {

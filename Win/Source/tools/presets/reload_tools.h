@@ -25,7 +25,7 @@ public:
     void ShowButtonState(bool on);
     void EnablePanel(bool enable);
 
-    void ResetPreset() override { m_presetName.clear(); }
+    void ResetPreset() override { NotePreset(""); }
     // The dialog keys are the tool window's.
     bool PreTranslateMessage(MSG* message) override { return false; }
 
@@ -36,6 +36,7 @@ private:
     void OnToggle() { SetButtonState(!m_on); }
     void OnMenuButton();
     void FillMenu(CMenu& menu) const;
+    void NotePreset(const std::string& name);
     void Load(CSetupHandlerPart& source, std::int32_t id);
     void SaveNew();
     void Replace(std::int32_t id);
@@ -46,6 +47,8 @@ private:
     std::unique_ptr<CSetupHandlerPart> m_presets;
     // The one that was last loaded or saved for this image. By name, since a new scan changes the ids.
     std::string m_presetName;
+    // The group's values as they were then.
+    std::vector<std::uint8_t> m_presetValues;
     bool m_on = true;
     CXPStyleButtonST m_menuButton;
     CXPStyleButtonST m_toggle;
