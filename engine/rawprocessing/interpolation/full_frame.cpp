@@ -5,6 +5,7 @@
 
 #include "engine/rawprocessing/interpolation/ratio_lines.h"
 #include "engine/rawprocessing/interpolation/rows.h"
+#include "engine/rawprocessing/interpolation/strong_colors.h"
 
 namespace {
 
@@ -143,7 +144,11 @@ void InterpolateFullFrame(const CInterpolationImage& image, const ProgressStage&
     SmoothLumaZigzags(frame);
     if (!goesOnAt(70)) return;
     SmoothLumaZigzags(Transposed(frame));
-    if (goesOnAt(88)) RepairClippedSamples(frame);
+    if (!goesOnAt(88)) return;
+    const CXRect inner(2, 2, (frame.width - 2) & ~1, (frame.height - 2) & ~1);
+    if (!inner.IsEmpty())
+        CalmStrongColors(image, inner, frame.Part(2, 2, inner.Width(), inner.Height()), {1, 1, 1});
+    RepairClippedSamples(frame);
 }
 
 void InterpolateRedBlueLog(const RgbImage& frame) {

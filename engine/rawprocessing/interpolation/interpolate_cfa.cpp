@@ -6,6 +6,8 @@
 #include "engine/rawprocessing/interpolation/classic/classic_chain.h"
 #include "engine/rawprocessing/interpolation/green_crosstalk.h"
 #include "engine/rawprocessing/interpolation/kernels/interpolate_with_kernels.h"
+#include "engine/rawprocessing/interpolation/pass_area.h"
+#include "engine/rawprocessing/interpolation/strong_colors.h"
 #include "engine/rawprocessing/preference_switches.h"
 
 namespace {
@@ -63,6 +65,7 @@ void InterpolateCFA(bool estimateCrosstalk, InterpolationMode mode, const CInter
             if (crosstalk > kNegligibleCrosstalk) CorrectGreenCrosstalk(image, crosstalk);
             (options & kBandKernels ? InterpolateWithKernels : InterpolateAdaptive)(image, options, progress);
         }
+        CalmStrongColors(image, GetPassArea(image), GetPassOutput(image), image.m_Gains);
     }
     progress.Report(1, 1);
 }

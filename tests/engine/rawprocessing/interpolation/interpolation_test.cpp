@@ -121,6 +121,37 @@ TEST(InterpolationTest, MakesLessFalseColourAtEdgesThanBilinear) {
     EXPECT_LT(MeasureFalseColor(whole, 14), limit);
 }
 
+// The dark colours say nothing of the bright ones, and their noise must not land there.
+TEST(InterpolationTest, AStrongColourComesOutNoNoisierThanItWentIn) {
+    constexpr std::uint8_t wholeFrame = 16;
+    constexpr std::array<double, 3> colours[] = {
+        {20000, 1500, 1500}, {20000, 100, 100}, {300, 1500, 20000}, {100, 300, 3000}, {20000, 300, 16000}};
+    constexpr std::int32_t size = 64;
+    // Where one method finds its own black border.
+    constexpr std::int32_t border = 4;
+    for (const auto& colour : colours) {
+        const auto noise = [&](int channel) { return std::sqrt(150 + colour[channel]); };
+        std::mt19937 random;
+        std::normal_distribution<double> normal;
+        const Scene scene = [&](auto, auto, int channel) {
+            return colour[channel] + noise(channel) * normal(random);
+        };
+        for (const std::uint8_t options : {7, 16, 32, 33, 48, 64, 68, 40, 41, 42}) {
+            TestMosaic mosaic({size, size}, scene);
+            options == wholeFrame ? InterpolateFullFrame(mosaic.image, {}) : mosaic.Interpolate(options);
+            for (int channel = 0; channel < 3; ++channel) {
+                double squares = 0;
+                for (std::int32_t i = border * size; i < size * (size - border); ++i) {
+                    if (i % size >= border && i % size < size - border)
+                        squares += std::pow(mosaic.output[3 * i + channel] - colour[channel], 2);
+                }
+                EXPECT_LT(std::sqrt(squares) / (size - 2 * border), 1.05 * noise(channel))
+                    << +options << " " << channel << " " << testing::PrintToString(colour);
+            }
+        }
+    }
+}
+
 // Bands are interpolated apart. The picture repeats after 320 rows less 64, so it meets their borders
 // elsewhere.
 TEST(InterpolationTest, BandsLeaveNoSeams) {
