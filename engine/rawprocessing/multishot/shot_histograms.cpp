@@ -1,6 +1,7 @@
 #include "engine/rawprocessing/multishot/shot_histograms.h"
 
 #include <algorithm>
+#include <cmath>
 #include <numeric>
 #include <vector>
 
@@ -44,6 +45,32 @@ DarkestSamples MeasureDarkest(const Histogram& histogram, std::int64_t count) {
     return darkest;
 }
 
+// Each shot sees a row and a column of the scene that the first one doesn't. So many samples may lie
+// elsewhere.
+std::int64_t GetSlack(std::int64_t samples) {
+    return 2 * static_cast<std::int64_t>(std::sqrt(samples));
+}
+
+// Where hardly any samples lie, few of them decide how far the darkest reach.
+bool IsDenseAt(const Histogram& histogram, std::int64_t count, std::int64_t slack) {
+    constexpr std::int32_t tolerance = 16;
+    return MeasureDarkest(histogram, count + slack).levels -
+               MeasureDarkest(histogram, std::max<std::int64_t>(count - slack, 0)).levels <=
+           tolerance;
+}
+
+// Fewer where some of the next samples, which are much brighter, would change the mean; none where too few
+// are left.
+std::int64_t CountComparable(const Histogram& histogram, std::int64_t count, std::int64_t samples) {
+    constexpr double brightest = 8;
+    const std::int64_t slack = GetSlack(samples);
+    while (count > slack && MeasureDarkest(histogram, std::min(count + slack, samples)).levels >
+                                brightest * MeasureDarkest(histogram, count).mean) {
+        count -= count / 20 + 1;
+    }
+    return count > slack ? count : 0;
+}
+
 }  // namespace
 
 SiteGain SiteGain::FromLevels(std::int32_t offset, std::int64_t firstLevel, std::int64_t ownLevel) {
@@ -59,11 +86,14 @@ CShotHistograms::CShotHistograms(const CRawProcessor& firstShot) {
     for (std::size_t i = 0; i < m_sites.size(); ++i) {
         const Histogram& histogram = histograms[i];
         Site& site = m_sites[i];
-        site.darkCount = std::accumulate(histogram.begin(), histogram.end(), std::int64_t{0}) / 20;
+        const std::int64_t samples = std::accumulate(histogram.begin(), histogram.end(), std::int64_t{0});
+        site.darkCount = samples / 20;
         site.darkLevel = MeasureDarkest(histogram, site.darkCount).levels;
-        if (site.darkLevel > 1000) site.darkCount = 0;
+        if (site.darkLevel > 1000 || !IsDenseAt(histogram, site.darkCount, GetSlack(samples)))
+            site.darkCount = 0;
         site.linearCount =
             std::accumulate(histogram.begin(), histogram.begin() + highlightLevel, std::int64_t{0});
+        site.linearCount = CountComparable(histogram, site.linearCount, samples);
         site.linearMean = MeasureDarkest(histogram, site.linearCount).mean;
     }
 }

@@ -29,10 +29,11 @@ public:
 
 private:
     struct Site {
-        // The darkest 5 % and the level that they reach; no samples when they are not dark.
+        // The darkest 5 % and the level that they reach; no samples when they are not dark, or when that
+        // level depends on a few of them.
         std::int64_t darkCount = 0;
         std::int32_t darkLevel = 0;
-        // The samples below the highlights.
+        // Those below the highlights whose mean can be compared.
         std::int64_t linearCount = 0;
         double linearMean = 0;
     };

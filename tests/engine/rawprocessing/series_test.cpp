@@ -209,6 +209,23 @@ TEST_F(Series, HistogramsMatchTheBlackLevelToo) {
     EXPECT_EQ(image.Pixel(20, 20)[1], 0);
 }
 
+// A twentieth of the picture is black, then comes a gap, and at the other end lies a lamp. The samples at the
+// edges of these areas must not pass for another black level or another brightness.
+TEST_F(Series, AThinHistogramGivesNoGrid) {
+    const auto scene = [](auto x, auto y, auto channel, auto) {
+        return x < 50 ? 100.0 : y < 200 ? 60000.0 : 900.0 + 10 * channel;
+    };
+    preferences.m_nDarkLevel = 0;
+    Begin(4, 0, 1000, 800);
+    CMultiShotImage series(MultiShotKind::kFourShots, false);
+    series.SetTarget(buffer, 3 * image.width, image.width, image.height);
+    for (std::int32_t shot = 0; shot < 4; ++shot) {
+        sensor->Fill(RawPlane::kRaw, ShotOf(scene, shot));
+        series.AddShot(*processor, nullptr, nullptr, true);
+    }
+    EXPECT_LE(WorstError(scene), 200);
+}
+
 TEST_F(Series, LargeSensorsTakeAnotherPath) {
     Samples memory(3 * 8160);
     CMultiShotImage series(MultiShotKind::kFourShots, false);
