@@ -128,16 +128,27 @@ std::optional<CTargetFinder::Patch> CTargetFinder::CenterOnPatch(Point start) {
     }
 }
 
+// At a sharp edge of the patch, a block can have its red pixels inside and the others on the black frame. So
+// the least red of the 3 x 3 blocks around a point counts.
+double CTargetFinder::MeasureRedness(Point point) const {
+    double least = HUGE_VAL;
+    for (const std::int32_t dy : {-2 * kReach, 0, 2 * kReach}) {
+        for (const std::int32_t dx : {-2 * kReach, 0, 2 * kReach}) {
+            const std::optional<Sample> block = SampleBayerBlock({point.x + dx, point.y + dy});
+            if (!block) return 0;
+            const Sample& c = *block;
+            least = std::min(least, double(c[0]) / std::max(c[1] + c[2] + c[3], 1));
+        }
+    }
+    return least;
+}
+
 CTargetFinder::Point CTargetFinder::FindReddestOnCircle(Point center, std::int32_t radius) const {
     Point best = center;
     double bestScore = 0;
     const auto visit = [&](std::int32_t dx, std::int32_t dy) {
         const Point point{center.x + dx, center.y + dy};
-        if (point.x <= kReach || point.x >= m_nColumns - kReach) return;
-        if (point.y <= kReach || point.y >= m_nRows - kReach) return;
-        const Sample c = *SampleBayerBlock(point);
-        const std::int32_t others = c[1] + c[2] + c[3];
-        const double score = others > 0 ? double(c[0]) / others : c[0] > 0 ? HUGE_VAL : 0.0;
+        const double score = MeasureRedness(point);
         if (score <= bestScore) return;
         bestScore = score;
         best = point;

@@ -48,6 +48,7 @@ public:
 private:
     void SetWeights(const Gains* gains);
     std::optional<Point> FindEdge(Point center) const;
+    double MeasureRedness(Point point) const;
     bool HasChartNeighbors(Point grey, Point red, std::int32_t greyLevel) const;
 
     std::span<const std::uint16_t> m_pRaster;

@@ -33,6 +33,7 @@ struct Chart {
     bool mirrored = false;
     // Of the middle grey.
     Point center{211, 208};
+    int frame = 2600;
 
     Color GetColor(int x, int y) const {
         for (int turn = 0; turn < quarterTurns; ++turn)
@@ -42,7 +43,8 @@ struct Chart {
         const auto isInside = [](int value, int count) {
             return value >= 0 && value < count * kPitch && value % kPitch >= 5 && value % kPitch < kPitch - 5;
         };
-        return isInside(x, 5) && isInside(y, 2) ? patches[y / kPitch][x / kPitch] : Color{2600, 2600, 2600};
+        return isInside(x, 5) && isInside(y, 2) ? patches[y / kPitch][x / kPitch]
+                                                : Color{frame, frame, frame};
     }
     bool IsFoundAt(int dx, int dy, const CTargetFinder::Gains* gains = &kGains, int size = 20) const {
         std::vector<std::uint16_t> raster(kSize * kSize);
@@ -62,6 +64,16 @@ TEST(TargetFinder, FindsTheMiddleGreyOfATurnedChartButNotOfAMirroredOne) {
         for (const Point& pick : {Point{0, 0}, {-16, -16}, {0, 8}}) {
             EXPECT_TRUE((Chart{.quarterTurns = turns}.IsFoundAt(pick.x, pick.y))) << turns << " " << pick.x;
             EXPECT_FALSE((Chart{.quarterTurns = turns, .mirrored = true}.IsFoundAt(pick.x, pick.y)));
+        }
+    }
+}
+
+TEST(TargetFinder, FindsASharpChartOnABlackFrameWhereverThePixelsLie) {
+    for (const int turns : {0, 1, 2, 3}) {
+        for (const int x : {210, 211, 212, 213}) {
+            for (const int y : {207, 208, 209, 210})
+                EXPECT_TRUE((Chart{.quarterTurns = turns, .center = {x, y}, .frame = 300}.IsFoundAt(3, 2)))
+                    << turns << " " << x << " " << y;
         }
     }
 }
