@@ -1,6 +1,7 @@
 // Developing a stored capture in memory of its own, for background tasks and the detail window.
 #include <bit>
 #include <cmath>
+#include <memory>
 
 #include "engine/camera/camera.h"
 #include "engine/camera/device/camera_texts.h"
@@ -147,9 +148,9 @@ CaptureMark::CaptureMark(CRawImageFile& file) {
 
 bool CCamera::RenderRawFile(std::span<std::uint16_t> output, CRawImageFile& file, CProgress* progress,
                             CXMutex* lock, const CXRect* crop) {
-    std::optional<CMutexProtector> locked;
+    std::unique_ptr<CMutexProtector> locked;
     CLoadedCapture capture;
-    if (lock) locked.emplace(*lock);
+    if (lock) locked = std::make_unique<CMutexProtector>(*lock);
     if (!capture.Read(file)) return false;
     const CaptureMark mark(file);
     locked.reset();
@@ -168,7 +169,7 @@ bool CCamera::RenderRawFile(std::span<std::uint16_t> output, CRawImageFile& file
         SetProgressFraction(progress, 1.0);
         return true;
     }
-    if (lock) locked.emplace(*lock);
+    if (lock) locked = std::make_unique<CMutexProtector>(*lock);
     const CRawImageFile::CTempOpen open(file, CRawImageFile::kReadWrite);
     // During the development the user may have neutralized the capture, or given its name to another one.
     if (!file.IsOpen() || CaptureMark(file) != mark) return false;

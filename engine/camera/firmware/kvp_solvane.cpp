@@ -1,5 +1,6 @@
 #include "engine/camera/firmware/kvp_solvane.h"
 
+#include <algorithm>
 #include <numeric>
 
 #include "common/clock.h"

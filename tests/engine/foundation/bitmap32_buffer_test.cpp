@@ -97,7 +97,8 @@ TEST(BitMap32Buffer, ADamagedRecordLeavesAnEmptyMask) {
         EXPECT_FALSE(read.AnyBitInRect(0, 0, 40, 3)) << length;
     }
     std::vector<std::uint8_t> huge = stream.GetBytes();
-    std::fill(huge.begin() + 1, huge.begin() + 17, 0x7F);
+    for (std::size_t i = 1; i < 17; ++i)
+        huge.at(i) = 0x7F;
     CStreamMemory damaged(huge);
     CBitMap32Buffer read(40, 3);
     read.Read(damaged);

@@ -45,8 +45,8 @@ TEST(CameraPreferencesTest, ReadsItsOwnFormAndOlderOnes) {
     EXPECT_EQ(Read(whole), std::tuple(7, 5.0f, -3, 77));
 
     const auto endingAt = [&](std::size_t group) {
-        Bytes bytes = whole;
-        bytes.erase(bytes.begin() + group, bytes.begin() + kTail - 1);
+        Bytes bytes(whole.begin(), whole.begin() + group);
+        bytes.insert(bytes.end(), whole.begin() + kTail - 1, whole.end());
         return bytes;
     };
     EXPECT_EQ(Read(endingAt(kExtraMatrixGroup)), std::tuple(7, 5.0f, 0, 77));

@@ -3,6 +3,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "engine/foundation/streams/stream_memory.h"
 #include "engine/rawfiles/tiff/image_file_directory.h"
 
