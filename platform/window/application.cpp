@@ -143,7 +143,10 @@ int CWinThread::Run() {
     }
     m_isRunning = false;
     m_exitCode = queue.TakeQuitCode();
-    return ExitInstance();
+    const int exitCode = ExitInstance();
+    // Nor does it free those that went since then, and at the end of the process it is too late.
+    QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+    return exitCode;
 }
 
 bool CWinThread::OnIdle(long count) {
