@@ -154,9 +154,7 @@ void ReadLine(Root& root, Key*& key, std::string_view line) {
 
 CString FileOfRoot(RegistryRoot root) {
     constexpr const char* names[] = {"classes_root", "current_user", "local_machine"};
-    const CString folder = GetKnownFolder(KnownFolder::ApplicationData) + "\\lumivista-registry";
-    CreateDirectory(folder);
-    return folder + "\\" + names[root];
+    return GetRegistryFolder() + "\\" + names[root];
 }
 
 // The user's folders, which programs look up here. They follow the desktop's settings unless somebody wrote
@@ -250,6 +248,12 @@ bool Change(RegistryRoot which, const std::function<bool(Root&)>& change) {
 }
 
 }  // namespace
+
+CString GetRegistryFolder() {
+    const CString folder = GetKnownFolder(KnownFolder::ApplicationData) + "\\lumivista-registry";
+    CreateDirectory(folder);
+    return folder;
+}
 
 bool ReadRegistryKey(RegistryRoot root, const CString& key, RegistryKeyContents& contents) {
     contents = {};

@@ -46,6 +46,9 @@ struct RegistryKeyContents {
 bool ReadRegistryKey(RegistryRoot root, const CString& key, RegistryKeyContents& contents);
 bool ReadRegistryValue(RegistryRoot root, const CString& key, const CString& name, RegistryValue& value);
 
+// The folder of these files.
+CString GetRegistryFolder();
+
 // These return when the change is on the disk. Writing makes the key, and those above it.
 bool WriteRegistryValue(RegistryRoot root, const CString& key, const RegistryValue& value);
 bool RemoveRegistryValue(RegistryRoot root, const CString& key, const CString& name);

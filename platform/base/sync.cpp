@@ -9,7 +9,9 @@
 #include <map>
 
 #include "common/clock.h"
-#include "platform/base/runtime_folder.h"
+#include "platform/base/path.h"
+#include "platform/base/registry.h"
+#include "platform/base/system_info.h"
 #include "platform/base/thread.h"
 
 bool CWaitableObject::Lock(std::uint32_t milliseconds) {
@@ -171,17 +173,21 @@ struct CNamedMutex::Shared {
     bool existedElsewhere = false;
 };
 
+// It lies beside the settings, since whoever reads and writes these has to meet here.
+static std::string GetMutexPath(const CString& name) {
+    std::string file = name.String() + "-" + GetComputerName().String() + ".mutex";
+    std::ranges::replace(file, '/', '-');
+    return HostPath(GetRegistryFolder()) + "/" + file;
+}
+
 CNamedMutex::Shared::Shared(const CString& name) {
-    const std::string folder = GetRuntimeFolder();
-    if (folder.empty()) {
-        return;
-    }
-    const std::string path = folder + ToRuntimeFileName(name.String()) + ".mutex";
-    file = open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, 0600);
+    file = open(GetMutexPath(name).c_str(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, 0600);
     if (file == -1) {
         return;
     }
-    existedElsewhere = !LockByte(file, kKnownByte, F_WRLCK, F_OFD_SETLK);
+    // Any other failure means that this file system knows no locks.
+    existedElsewhere =
+        !LockByte(file, kKnownByte, F_WRLCK, F_OFD_SETLK) && (errno == EAGAIN || errno == EACCES);
     LockByte(file, kKnownByte, F_RDLCK, F_OFD_SETLKW);
 }
 

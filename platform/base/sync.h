@@ -106,8 +106,8 @@ private:
     std::int32_t m_count;
 };
 
-// A mutex that all processes of this user share by its name. It is free again when the process that held it
-// ends, however it ended.
+// A mutex that all processes on this computer with the same settings share by its name, in whatever session
+// or container. It is free again when the process that held it ends, however it ended.
 class CNamedMutex final : public CSyncObject {
 public:
     explicit CNamedMutex(const CString& name);

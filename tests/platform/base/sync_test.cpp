@@ -127,8 +127,8 @@ private:
 
 class NamedMutex : public testing::Test {
 protected:
-    void SetUp() override { setenv("XDG_RUNTIME_DIR", m_folder.Host("").c_str(), 1); }
-    void TearDown() override { unsetenv("XDG_RUNTIME_DIR"); }
+    void SetUp() override { setenv("XDG_CONFIG_HOME", m_folder.Host("").c_str(), 1); }
+    void TearDown() override { unsetenv("XDG_CONFIG_HOME"); }
 
     const CString name = "test";
 
@@ -154,7 +154,11 @@ TEST_F(NamedMutex, IsFreeAgainWhenItsOwnerIsKilled) {
 TEST_F(NamedMutex, ExistsOnlyWhileSomebodyHoldsAnObjectOfTheName) {
     EXPECT_FALSE(CNamedMutex(name).AlreadyExisted());
     {
-        OtherProcess other([&] { new CNamedMutex(name); });
+        OtherProcess other([&] {
+            // Of another session, but with the same settings.
+            setenv("XDG_RUNTIME_DIR", "/tmp", 1);
+            new CNamedMutex(name);
+        });
         EXPECT_TRUE(CNamedMutex(name).AlreadyExisted());
     }
     const CNamedMutex first(name);
