@@ -19,6 +19,7 @@
 #include "platform/window/native/look_style.h"
 #include "platform/window/native/native_window.h"
 #include "platform/window/printing.h"
+#include "platform/window/session.h"
 
 static CWinApp* s_application = nullptr;
 
@@ -85,11 +86,11 @@ void StartWindowSystem(int argumentCount, char** arguments) {
     static bool started = false;
     if (std::exchange(started, true)) return;
     if (!qApp) {
-        // Tool windows place and raise themselves, which the newer display protocol refuses.
-        qputenv("QT_QPA_PLATFORM", qEnvironmentVariable("QT_QPA_PLATFORM", "xcb").toUtf8());
-        static char name[] = "LumiVista";
-        static char* standardArguments[] = {name, nullptr};
-        static int count = argumentCount > 0 ? argumentCount : 1;
+        // Tool windows place and raise themselves, which Wayland refuses. Some people set it for all
+        // programs.
+        static char name[] = "LumiVista", option[] = "-platform", x11[] = "xcb";
+        static char* standardArguments[] = {name, option, x11, nullptr};
+        static int count = argumentCount > 0 ? argumentCount : IsOffscreen() ? 1 : 3;
         // Global objects of the program may use it until the very end.
         new DesktopApplication(count, argumentCount > 0 ? arguments : standardArguments);
     }

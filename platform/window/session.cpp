@@ -34,8 +34,14 @@ void AskForExit() {
 
 }  // namespace
 
-bool HasDisplay() {
-    return qApp || qEnvironmentVariable("QT_QPA_PLATFORM", "xcb") != "xcb" || CanOpenXDisplay();
+bool IsOffscreen() {
+    return qgetenv("QT_QPA_PLATFORM").startsWith("offscreen");
+}
+
+const char* WhyNoWindows() {
+    if (qApp || IsOffscreen() || CanOpenXDisplay()) return nullptr;
+    if (qEnvironmentVariableIsEmpty("WAYLAND_DISPLAY")) return "there is no display to show its windows on";
+    return "this Wayland desktop shows no X11 windows. Install the package xwayland, and log in again";
 }
 
 void AskForExitOnSystemRequest() {

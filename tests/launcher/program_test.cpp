@@ -106,13 +106,15 @@ TEST_F(ProgramTest, EndsInOrderHoweverTheUserLeaves) {
     EXPECT_TRUE(std::ifstream(InHome(".config/LumiVista/Pref.xml")));
 }
 
-TEST_F(ProgramTest, SaysSoWhenThereIsNoDisplay) {
-    const auto runWithoutDisplay = [] {
-        for (const char* variable : {"QT_QPA_PLATFORM", "DISPLAY"})
-            qunsetenv(variable);
+TEST_F(ProgramTest, SaysWhatIsMissingWithoutAnXDisplay) {
+    const auto runWithoutX = [](const char* platform, const char* waylandDisplay) {
+        qunsetenv("DISPLAY");
+        qputenv("QT_QPA_PLATFORM", platform);
+        qputenv("WAYLAND_DISPLAY", waylandDisplay);
         RunProgram(PressCtrlQ);
     };
-    EXPECT_EXIT(runWithoutDisplay(), testing::ExitedWithCode(1), "^[^\n]*no display[^\n]*\n$");
+    EXPECT_EXIT(runWithoutX("", ""), testing::ExitedWithCode(1), "^[^\n]*no display[^\n]*\n$");
+    EXPECT_EXIT(runWithoutX("wayland", "wayland-0"), testing::ExitedWithCode(1), "^[^\n]*xwayland[^\n]*\n$");
 }
 
 TEST_F(ProgramTest, KeepsTheStoredFrames) {

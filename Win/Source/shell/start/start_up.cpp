@@ -93,8 +93,8 @@ void TraceCrashLogSearch() {
 
 bool CApp::StartUp() {
     if (!m_bInitialised) return true;
-    if (!HasDisplay()) {
-        std::fputs("LumiVista cannot start: there is no display to show its windows on.\n", stderr);
+    if (const char* reason = WhyNoWindows()) {
+        std::fprintf(stderr, "LumiVista cannot start: %s.\n", reason);
         return false;
     }
     StartWindowSystem();
