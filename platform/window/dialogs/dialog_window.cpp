@@ -116,6 +116,10 @@ bool IsModalDialogRunning() {
     return s_innermostModal != nullptr;
 }
 
+HWND GetModalDialog() {
+    return s_innermostModal;
+}
+
 int RunModalDialog(CWnd* owner, CWnd& dialog, const std::function<bool(CWnd*)>& make) {
     owner = FindModalOwner(owner);
     struct Closing {

@@ -3,6 +3,7 @@
 #include <xcb/xcb.h>
 
 #include <QGuiApplication>
+#include <QWidget>
 #include <QWindow>
 #include <algorithm>
 #include <cstdlib>
@@ -31,6 +32,15 @@ std::optional<Qt::MouseButtons> QueryMouseButtons() {
     buttons.setFlag(Qt::MiddleButton, pointer->mask & XCB_KEY_BUT_MASK_BUTTON_2);
     buttons.setFlag(Qt::RightButton, pointer->mask & XCB_KEY_BUT_MASK_BUTTON_3);
     return buttons;
+}
+
+void KeepAbove(const QWidget& window, const QWidget& other) {
+    xcb_connection_t* connection = GetConnection();
+    if (!connection || !window.isVisible()) return;
+    // Qt tells the desktop only when it shows a window.
+    const auto below = static_cast<xcb_window_t>(other.winId());
+    xcb_change_property(connection, XCB_PROP_MODE_REPLACE, static_cast<xcb_window_t>(window.winId()),
+                        XCB_ATOM_WM_TRANSIENT_FOR, XCB_ATOM_WINDOW, 32, 1, &below);
 }
 
 void FlushRequestsToDisplay() {

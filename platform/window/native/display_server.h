@@ -4,12 +4,17 @@
 #include <Qt>
 #include <optional>
 
+class QWidget;
+
 // Before the Qt application is made, which aborts without a display.
 bool CanOpenXDisplay();
 
 // Qt only knows the buttons from events, and gets none while the user holds a window's border. Empty on other
 // display systems.
 std::optional<Qt::MouseButtons> QueryMouseButtons();
+
+// Has the desktop keep one window above another, even when the user clicks that one's title.
+void KeepAbove(const QWidget& window, const QWidget& other);
 
 // Qt sends its requests, such as another order of the windows, only when it draws the next time.
 void FlushRequestsToDisplay();

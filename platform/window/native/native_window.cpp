@@ -9,10 +9,12 @@
 #include "common/clock.h"
 #include "platform/window/application.h"
 #include "platform/window/desktop.h"
+#include "platform/window/dialogs/dialog_window.h"
 #include "platform/window/drawing/drawing_surface.h"
 #include "platform/window/drawing/window_dc.h"
 #include "platform/window/messages/event_translator.h"
 #include "platform/window/messages/message_queue.h"
+#include "platform/window/native/display_server.h"
 #include "platform/window/native/qt_convert.h"
 
 namespace {
@@ -287,27 +289,46 @@ std::vector<HWND> NativeWindow::Children() const {
     return children;
 }
 
-// The user clicked a window that takes no input. The modal one belongs in front, which it owns, or which also
-// keeps its main window from input. False when there is none.
+static bool Owns(const NativeWindow* owner, const NativeWindow* window) {
+    while (window && window != owner)
+        window = NativeWindow::Find(window->m_owner);
+    return window != nullptr;
+}
+
+// What the user has to answer or to wait for before this window takes input again: the modal dialog, or else
+// the frontmost window that it owns, or that its own owner does. Null when there is none.
+static HWND FindAwaitedWindow(const NativeWindow* disabled) {
+    const auto takesInput = [](HWND handle) {
+        const NativeWindow* window = NativeWindow::Find(handle);
+        return window && window->m_enabled && window->m_widget->isVisible();
+    };
+    if (takesInput(GetModalDialog())) return GetModalDialog();
+    for (; disabled && !disabled->m_enabled; disabled = NativeWindow::Find(disabled->m_owner))
+        for (const HWND handle : TopLevelWindows())
+            if (takesInput(handle) && Owns(disabled, NativeWindow::Find(handle))) return handle;
+    return nullptr;
+}
+
+// The user clicked a window that takes no input. False when there is none to activate in its place.
 bool NativeWindow::ActivateInstead() {
-    for (const NativeWindow* behind = this; behind && !behind->m_enabled; behind = Find(behind->m_owner)) {
-        for (const HWND handle : TopLevelWindows()) {
-            const NativeWindow* other = Find(handle);
-            if (!other->m_enabled || !other->m_widget->isVisible()) continue;
-            const NativeWindow* owner = other;
-            while (owner && owner != behind)
-                owner = Find(owner->m_owner);
-            if (!owner) continue;
-            QMetaObject::invokeMethod(
-                qApp, [handle] { ActivateNativeWindow(handle); }, Qt::QueuedConnection);
-            return true;
-        }
-    }
-    return false;
+    const HWND awaited = FindAwaitedWindow(this);
+    if (!awaited) return false;
+    QMetaObject::invokeMethod(
+        qApp, [awaited] { ActivateNativeWindow(awaited); }, Qt::QueuedConnection);
+    return true;
+}
+
+// The user may go on with the tool windows, but they must not hide what waits for an answer.
+static void KeepModalDialogAbove(const NativeWindow& active) {
+    const NativeWindow* dialog = NativeWindow::Find(GetModalDialog());
+    if (!dialog || Owns(dialog, &active)) return;
+    KeepAbove(*dialog->m_widget, *active.m_widget);
+    dialog->m_widget->raise();
 }
 
 void NativeWindow::ActivationChanged(bool active) {
     if (active && !m_enabled && ActivateInstead()) return;
+    if (active) KeepModalDialogAbove(*this);
     // Whoever drags something loses it when another window comes up.
     if (!active) ReleaseCapture();
     if (active) {

@@ -370,13 +370,16 @@ TEST_F(ModalDialogTest, BelongsToTheMainWindowWhenNoWindowTakesInput) {
 }
 
 TEST_F(ModalDialogTest, ComesToTheFrontWhenAWindowWithoutInputIsClicked) {
-    CWnd tool;
-    tool.CreateEx(0, "Dialog", "Tool", WS_POPUP | WS_CAPTION, CRect(0, 0, 90, 50), &m_owner);
-    tool.ShowWindow(SW_SHOW);
+    CWnd tool, usable;
+    for (CWnd* window : {&tool, &usable}) {
+        window->CreateEx(0, "Dialog", "Tool", WS_POPUP | WS_CAPTION, CRect(0, 0, 90, 50), &m_owner);
+        window->ShowWindow(SW_SHOW);
+    }
     tool.EnableWindow(false);
     FrameDialog dialog;
     RunModal(dialog, [&] {
         for (CWnd* clicked : {&m_owner, &tool}) {
+            usable.BringWindowToTop();
             clicked->BringWindowToTop();
             QApplication::setActiveWindow(NativeWindow::WidgetOf(clicked));
             QCoreApplication::processEvents();
@@ -384,6 +387,7 @@ TEST_F(ModalDialogTest, ComesToTheFrontWhenAWindowWithoutInputIsClicked) {
         }
         dialog.EndDialog(IDCANCEL);
     });
+    usable.DestroyWindow();
     QApplication::setActiveWindow(NativeWindow::WidgetOf(&tool));
     QCoreApplication::processEvents();
     EXPECT_EQ(CWnd::GetActiveWindow(), &tool) << "nothing else waits for the user";
