@@ -101,8 +101,8 @@ void CRecycleFilesDialog::OnOK() {
 
 bool CRecycleFilesDialog::ConfirmPermanentDeletion() {
     const char* question = GetLocalizedString(
-        "Are you sure you want to permanently delete the selected images?. Press shift key to skip this "
-        "warning.",
+        "Are you sure you want to permanently delete the selected images? To skip this warning, hold Shift "
+        "while you press Delete.",
         41685);
     return ShowMessageBoxEx(question, -1, GetLocalizedString("Delete", 41686), MB_OKCANCEL, this) == IDOK;
 }
