@@ -6,6 +6,7 @@
 #include "Win/Cross/Source/windows/main_windows.h"
 #include "Win/Cross/Source/windows/message_boxes.h"
 #include "Win/Source/framework/dialogs/get_text.h"
+#include "Win/Source/framework/windows/rect_functions.h"
 #include "Win/Source/framework/windows/stored_position.h"
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/setup_list.h"
@@ -19,6 +20,7 @@
 #include "engine/pipeline/scanner.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 #include "platform/window/controls/notifications.h"
+#include "platform/window/desktop.h"
 
 namespace {
 
@@ -144,6 +146,10 @@ bool CNewModifySelectedDialog::OnInitDialog() {
     EnableControls();
     kPosition.Restore(*this);
     m_context.preferences.RestoreWindowState(kWindowState, *this, false);
+    // It may have been smaller when it was there.
+    CRect place = CWnd::GetWindowRect();
+    MoveRectInside(MonitorFromWindow(this).workArea, place);
+    MoveWindowTo(this, place.TopLeft());
     // A window that was stored as hidden comes back disabled.
     EnableWindow();
     SetFirstFocus();

@@ -166,6 +166,9 @@ void LookStyle::Install() {
     QApplication::setStyle(new LookStyle);
     QApplication::setPalette(QApplication::style()->standardPalette());
     QToolTip::setPalette(QApplication::palette());
+    // A light desktop's icons are dark. This theme has none for buttons, so that Qt takes its own.
+    QIcon::setThemeName(QStringLiteral("hicolor"));
+    QIcon::setFallbackThemeName(QStringLiteral("hicolor"));
 }
 
 QPalette LookStyle::standardPalette() const {

@@ -77,13 +77,25 @@ TEST_F(ModifyDialog, NeedsImagesAndAChangeAndCancelKeepsOnlyTheLayout) {
 }
 
 TEST_F(ModifyDialog, StaysOnTheScreenWhenASectionOpens) {
-    Run([](CDialog& dialog) {
+    const auto moveToBottom = [](CDialog& dialog) {
         const CRect screen = MonitorFromWindow(&dialog).workArea;
         const CSize size = dialog.GetWindowRect().Size();
         dialog.MoveWindow(CRect({50, screen.bottom - size.cy - 5}, size));
+        return screen.bottom;
+    };
+    Run([&](CDialog& dialog) {
+        const int bottom = moveToBottom(dialog);
+        const int height = dialog.GetWindowRect().Height();
         user::Click(dialog, kRenameButton);
-        EXPECT_GT(dialog.GetWindowRect().Height(), size.cy + 5);
-        EXPECT_LE(dialog.GetWindowRect().bottom, screen.bottom);
+        EXPECT_GT(dialog.GetWindowRect().Height(), height + 5);
+        EXPECT_LE(dialog.GetWindowRect().bottom, bottom);
+        user::Click(dialog, kRenameButton);
+        moveToBottom(dialog);
+        user::Click(dialog, IDCANCEL);
+    });
+    m_options.m_GroupOpen = {true, true, true};
+    Run([&](CDialog& dialog) {
+        EXPECT_LE(dialog.GetWindowRect().bottom, MonitorFromWindow(&dialog).workArea.bottom);
         user::Click(dialog, IDCANCEL);
     });
 }
