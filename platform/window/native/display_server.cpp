@@ -2,7 +2,7 @@
 
 #include <xcb/xcb.h>
 
-#include <QGuiApplication>
+#include <QApplication>
 #include <QWidget>
 #include <QWindow>
 #include <algorithm>
@@ -32,6 +32,14 @@ std::optional<Qt::MouseButtons> QueryMouseButtons() {
     buttons.setFlag(Qt::MiddleButton, pointer->mask & XCB_KEY_BUT_MASK_BUTTON_2);
     buttons.setFlag(Qt::RightButton, pointer->mask & XCB_KEY_BUT_MASK_BUTTON_3);
     return buttons;
+}
+
+void SetActiveWindowAtOnce(QWidget* window) {
+    // What Qt recommends instead only asks the desktop.
+    QT_WARNING_PUSH
+    QT_WARNING_DISABLE_DEPRECATED
+    QApplication::setActiveWindow(window);
+    QT_WARNING_POP
 }
 
 void KeepAbove(const QWidget& window, const QWidget& other) {

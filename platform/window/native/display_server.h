@@ -13,6 +13,9 @@ bool CanOpenXDisplay();
 // display systems.
 std::optional<Qt::MouseButtons> QueryMouseButtons();
 
+// Makes a window the active one before the desktop has said so; null when there is none.
+void SetActiveWindowAtOnce(QWidget* window);
+
 // Has the desktop keep one window above another, even when the user clicks that one's title.
 void KeepAbove(const QWidget& window, const QWidget& other);
 

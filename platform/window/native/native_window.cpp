@@ -400,7 +400,7 @@ void ActivateNativeWindow(HWND handle) {
     widget->raise();
     widget->activateWindow();
     // The desktop may take its time; the program goes on with the new active window at once.
-    QApplication::setActiveWindow(widget);
+    SetActiveWindowAtOnce(widget);
 }
 
 // Before the active window goes: the desktop would choose any window next.

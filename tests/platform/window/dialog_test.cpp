@@ -20,6 +20,7 @@
 #include "platform/window/drawing/dc.h"
 #include "platform/window/frames/view.h"
 #include "platform/window/messages/message_queue.h"
+#include "platform/window/native/display_server.h"
 #include "platform/window/native/native_window.h"
 #include "platform/window/resources/resources.h"
 
@@ -357,7 +358,7 @@ TEST_F(ModalDialogTest, BelongsToTheMainWindowWhenNoWindowTakesInput) {
     progress.ShowWindow(SW_SHOW);
     m_owner.EnableWindow(false);
     progress.ShowWindow(SW_HIDE);
-    QApplication::setActiveWindow(nullptr);
+    SetActiveWindowAtOnce(nullptr);
     FrameDialog dialog;
     RunModal(dialog, [&] {
         EXPECT_EQ(dialog.GetOwner(), &m_owner);
@@ -381,14 +382,14 @@ TEST_F(ModalDialogTest, ComesToTheFrontWhenAWindowWithoutInputIsClicked) {
         for (CWnd* clicked : {&m_owner, &tool}) {
             usable.BringWindowToTop();
             clicked->BringWindowToTop();
-            QApplication::setActiveWindow(NativeWindow::WidgetOf(clicked));
+            SetActiveWindowAtOnce(NativeWindow::WidgetOf(clicked));
             QCoreApplication::processEvents();
             EXPECT_EQ(CWnd::GetActiveWindow(), &dialog);
         }
         dialog.EndDialog(IDCANCEL);
     });
     usable.DestroyWindow();
-    QApplication::setActiveWindow(NativeWindow::WidgetOf(&tool));
+    SetActiveWindowAtOnce(NativeWindow::WidgetOf(&tool));
     QCoreApplication::processEvents();
     EXPECT_EQ(CWnd::GetActiveWindow(), &tool) << "nothing else waits for the user";
     tool.DestroyWindow();
