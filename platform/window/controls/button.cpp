@@ -202,6 +202,8 @@ void NativeButton::StyleChanged() {
 void NativeButton::SetText(const CString& text) {
     NativeWindow::SetText(text);
     Widget().setText(ToQString(text.String()));
+    // It says more than the label beside the button.
+    if (!text.IsEmpty()) Widget().setAccessibleName({});
     // Dialogs handle mnemonics, so that the program sees the keys first.
     Widget().setShortcut({});
     if (m_kind == Kind::Drawn) Invalidate(m_widget->rect(), true);

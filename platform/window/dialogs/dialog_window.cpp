@@ -25,22 +25,45 @@ CFont* FindFont(const std::string& name, int size) {
     return &font;
 }
 
-void MakeTemplateControl(const ControlTemplate& control, const ControlTemplate* former, CWnd& dialog,
-                         CFont* font) {
+// What those who listen to the screen hear of a control that has no text: the label before it, which also
+// names the slider and the arrows of a field, or for a button that opens a section the label after it.
+// Without a label it is what the dialog is for.
+std::string FindName(const DialogTemplate& dialog, std::size_t index) {
+    const ControlTemplate& control = dialog.controls[index];
+    const bool hasNext = index + 1 < dialog.controls.size();
+    if (control.windowClass == "Button" && hasNext && dialog.controls[index + 1].windowClass == "Static" &&
+        !dialog.controls[index + 1].text.empty())
+        return dialog.controls[index + 1].text;
+    while (index-- > 0) {
+        const ControlTemplate& before = dialog.controls[index];
+        if (!before.text.empty()) return before.text;
+        if (before.windowClass == "Static") break;
+    }
+    return dialog.caption;
+}
+
+void NameControl(QWidget& widget, const DialogTemplate& dialog, std::size_t index) {
+    const ControlTemplate& control = dialog.controls[index];
+    if (control.windowClass == "Static" || !control.text.empty()) return;
+    const QString name = PlainText(ToQString(FindName(dialog, index)));
+    widget.setAccessibleName(name);
+    // Here Qt says a combo box's value in place of its name.
+    if (control.windowClass == "ComboBox") widget.setAccessibleDescription(name);
+}
+
+void MakeTemplateControl(const DialogTemplate& dialog, std::size_t index, CWnd& object, CFont* font) {
+    const ControlTemplate& control = dialog.controls[index];
     CREATESTRUCT create{control.windowClass,
                         control.text,
                         control.style | WS_CHILD,
                         control.exStyle,
                         DialogUnitsToPixels(control.place),
-                        &dialog,
+                        &object,
                         static_cast<UINT>(control.id),
                         nullptr};
     NativeWindow* window = MakeControlWindow(create, font);
     if (!window) return;
-    // The label before a field is its name for those who listen to the screen.
-    if (former && former->windowClass == "Static" && control.text.empty() &&
-        window->m_kind == NativeWindow::Kind::Control)
-        window->m_widget->setAccessibleName(PlainText(ToQString(former->text)));
+    NameControl(*window->m_widget, dialog, index);
     auto* picture = control.picture ? dynamic_cast<CStatic*>(window->Object()) : nullptr;
     if (!picture) return;
     CBitmap bitmap;
@@ -76,9 +99,8 @@ bool MakeDialogWindow(const DialogTemplate& dialog, CWnd& object, CWnd* parent) 
     CFont* font = FindFont(dialog.fontName, dialog.fontSize);
     window->Send(WM_SETFONT, reinterpret_cast<WPARAM>(font));
     if (!isChild) window->SetClientSize(place.Size());
-    const ControlTemplate* former = nullptr;
-    for (const ControlTemplate& control : dialog.controls)
-        MakeTemplateControl(control, std::exchange(former, &control), object, font);
+    for (std::size_t index = 0; index < dialog.controls.size(); ++index)
+        MakeTemplateControl(dialog, index, object, font);
     return object.m_hWnd != nullptr;
 }
 

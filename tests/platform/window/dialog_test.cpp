@@ -227,8 +227,12 @@ TEST_F(DialogTest, ViewsStandInThePlaceOfAnOwnerDrawnButton) {
     EXPECT_THAT(view.m_keys, ElementsAre(VK_RIGHT, VK_SPACE));
 }
 
-TEST_F(DialogTest, FieldsHaveTheNameOfTheirLabel) {
+TEST_F(DialogTest, ControlsWithoutATextHaveTheNameOfTheirLabel) {
     EXPECT_EQ(NativeWindow::WidgetOf(m_dialog.GetDlgItem(11))->accessibleName(), "Parts:");
+    EXPECT_EQ(NativeWindow::WidgetOf(m_dialog.GetDlgItem(31))->accessibleName(), "Holder");
+    CDialog page;
+    ASSERT_TRUE(page.Create(61001, &m_dialog));
+    EXPECT_EQ(NativeWindow::WidgetOf(page.GetDlgItem(10))->accessibleName(), "First page");
 }
 
 // The colour of a label is its parent's wish.
