@@ -413,6 +413,30 @@ TEST_F(FormControls, ScannerAndCameraEachKeepTheirSettings) {
     });
 }
 
+TEST_F(FormControls, ALineOfPixelsIsNoPictureToOpen) {
+    m_devices = "scanner";
+    for (const char* size : {"1x9000", "9000x1", "60x40"}) {
+        const std::string command = std::string("convert -size ") + size +
+                                    " xc:red -type TrueColor -depth 8 -compress none " + HostInHome(size) +
+                                    ".tif";
+        ASSERT_EQ(std::system(command.c_str()), 0);
+    }
+    Run([&](User& user) {
+        const auto open = [&](const char* size) {
+            user.ExpectFileDialog({InHome(size) + ".tif"});
+            user.Click(user.Control(Form(), kCaptureButton), User::kMiddle, User::kControl | User::kAlt);
+            user.WaitUntilIdle();
+        };
+        for (const char* size : {"1x9000", "9000x1"}) {
+            user.ExpectBox("Failed loading image");
+            open(size);
+            EXPECT_FALSE(View().HasImage()) << size;
+        }
+        open("60x40");
+        EXPECT_TRUE(View().HasImage());
+    });
+}
+
 TEST_F(FormControls, ACaptureKeepsItsPixelsAtAnyResolution) {
     m_devices = "back3";
     m_beforeStart = [](User&) { m_clock = new HurriedClock; };

@@ -38,6 +38,15 @@ void ReportNotLoaded(const CFileSpec& file) {
     ShowFormMessage(text);
 }
 
+// The preview has a fixed width. Of a line of pixels it would have no line, or millions.
+bool IsPicture(const CFileSpec& file) {
+    constexpr float highest = 50;
+    constexpr float widest = 500;
+    CScannerTIFF tiff;
+    return tiff.OpenFile(file) && tiff.GetMaxHeight() <= highest * tiff.GetMaxWidth() &&
+           tiff.GetMaxWidth() <= widest * tiff.GetMaxHeight();
+}
+
 }  // namespace
 
 void CPreviewWindow::BringMainFrameToFront() {
@@ -197,7 +206,7 @@ void CPreviewWindow::OpenTiffAsSource() {
 
 void CPreviewWindow::OpenTiff(const CFileSpec& file) try {
     if (!m_pCaptureFlow || IsAppQuitting()) return;
-    if (!CScannerTIFF().OpenFile(file)) return ReportNotLoaded(file);
+    if (!IsPicture(file)) return ReportNotLoaded(file);
 
     ForgetShownImage();
     m_pPreview->ClearHistory();
