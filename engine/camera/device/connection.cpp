@@ -54,6 +54,8 @@ bool CCamera::SetBusy(bool busy) {
 }
 
 void CCamera::AttachInterface(CHWInterface* transport, bool readDirectory) {
+    // A back that is left sending video would refuse every picture from then on.
+    SwitchLiveVideoOff();
     if (!transport) return m_pProtocol->Detach();
     m_pProtocol->SetInterface(transport);
     IdentifyBack(readDirectory);

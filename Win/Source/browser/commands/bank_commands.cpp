@@ -8,6 +8,7 @@
 #include "Win/Source/browser/thumbnail_handler_pc.h"
 #include "Win/Source/browser/viewer/icon_viewer.h"
 #include "Win/Source/framework/controls/dialog_items.h"
+#include "Win/Source/preview/companion_windows.h"
 #include "Win/Source/preview/form_access.h"
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
@@ -40,6 +41,8 @@ void CThumbnailHandlerPC::LoadImagesFromBank() {
 }
 
 bool CThumbnailHandlerPC::Transfer(const TransferOptions& options, CWnd* parent) {
+    // A back hands out no images while it sends video.
+    Companions::CloseLiveVideo();
     bool transferred = false;
     try {
         const CWaitCursor wait;

@@ -219,6 +219,8 @@ void CPreviewWindow::SetCaptureMode(bool camera) {
 
 void CPreviewWindow::ApplyDeviceMode() {
     const CWaitCursor wait;
+    // Its controls are those of the former back.
+    Companions::CloseLiveVideo();
     const bool camera = IsCameraMode();
     SetState(kStateRefillSetups);
     m_pCaptureFlow->KeepChangedSettings();

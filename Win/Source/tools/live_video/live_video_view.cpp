@@ -90,6 +90,8 @@ bool CLiveVideoView::FetchFrame() {
     if (!camera || !camera->GetProtocol()->IsConnected()) return false;
     // The frames arrive in the raw plane. A development that ends for them is taken up again afterwards.
     const CPlanesLease planes(*camera);
+    // A device search ends the video.
+    if (!IsDetail() && !camera->IsLiveVideoOn()) m_started = false;
     if (!m_started && !IsDetail()) m_started = StartOverview(*camera, planes);
     const CSize size = GetPictureSize();
     if (!m_started || !m_frame.SetSize(size.cx, size.cy)) return false;
