@@ -57,7 +57,7 @@ void UpdateBatchSource() {
 
 void ConnectCaptureFlow(CaptureWindows& windows) {
     windows.refreshDetailViews = [] {
-        if (TDetailWindow* detail = TDetailWindow::Get()) detail->RenderUnheldViews();
+        if (TDetailWindow* detail = TDetailWindow::Get()) detail->RenderViews();
     };
     windows.taskWindow = FindToolWindow<CTaskWindow>(ToolWindowId::Tasks);
     windows.refreshTaskList = [](bool) {

@@ -38,6 +38,8 @@ public:
     // are reported here.
     ScanStatus Read(const CRect& region);
     bool HasLines() const { return m_outputSize.cx > 0; }
+    // Whether the output has still the scale at which they were read.
+    bool HasScaleOfOutput() const { return m_wholeSize == GetWholeOutputSize(); }
     void Clear() { m_outputSize = {}; }
 
     // Runs the stages from `first` on. The picture gets the region's size, turned and mirrored like the
@@ -59,6 +61,7 @@ private:
     ScannedSizes m_readSizes;
     CSize m_rawSize;
     CSize m_outputSize;
+    CSize m_wholeSize;
     float m_scanResolution = 0;
     std::unique_ptr<CSharpenAndBlur> m_filter;
     std::vector<std::uint16_t> m_line;

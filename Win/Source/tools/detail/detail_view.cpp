@@ -24,6 +24,7 @@ namespace {
 // Around the picture, for the frame of the active view.
 constexpr int kBorder = 2;
 constexpr std::int32_t kScanErrorGroup = 809;
+constexpr UINT kMessageReadAgain = WM_APP + 1;
 
 // Tells the user, for a scope, that a view is being worked on. No wait cursor disturbs a drag.
 class CBusyNotice {
@@ -46,6 +47,12 @@ private:
 
 TDetailView::TDetailView(TDetailWindow& window, int index) : m_window(window), m_index(index) {
     UseScreenPixels();
+}
+
+const MessageMap& TDetailView::GetMessageMap() const {
+    static const MessageMap map(CWnd::GetMessageMap(),
+                                {On::Message(kMessageReadAgain, &TDetailView::OnReadAgain)});
+    return map;
 }
 
 void TDetailView::SetActive(bool active) {
@@ -80,7 +87,7 @@ void TDetailView::Reset() {
     SetActive(false);
     ClearPictures();
     m_renderer.Clear();
-    m_pendingUpdate = false;
+    m_pendingUpdate = m_pendingRead = false;
     m_window.GetHoldBox(m_index).SetCheck(BST_UNCHECKED);
 }
 
@@ -170,6 +177,10 @@ bool TDetailView::CanRender() const {
 }
 
 void TDetailView::Render() {
+    if (IsHeld()) {
+        m_pendingRead = true;
+        return;
+    }
     if (!CanRender()) return;
     const CRect region = PlaceDetailRegion(m_position, Orientation::Current().Turn(GetInnerSize()),
                                            CDetailRenderer::GetWholeOutputSize());
@@ -187,7 +198,7 @@ void TDetailView::Render() {
     if (status != ScanStatus::kFinished) return ShowReadFailure(status);
 
     m_quickReady = m_fullReady = true;
-    m_hadFullPicture = false;
+    m_hadFullPicture = m_pendingRead = false;
     m_renderedPosition = m_position;
     m_window.OnViewRendered(m_index);
     Reprocess(Stage::kResample);
@@ -201,11 +212,22 @@ void TDetailView::ShowReadFailure(ScanStatus status) {
 }
 
 void TDetailView::Reread(bool force) {
-    if (!m_fullReady && !force) return;
-    if (IsHeld())
-        m_pendingUpdate = true;
-    else if (m_fullReady)
-        Render();
+    if (m_fullReady || (force && IsHeld())) Render();
+}
+
+// Sharpening is judged at the size of the output. A film isn't scanned again unasked.
+void TDetailView::FollowScale() {
+    if (IsTiffSourceActive()) {
+        PostMessage(kMessageReadAgain);
+        return;
+    }
+    m_renderer.Clear();
+    m_fullReady = false;
+    RefreshQuickPicture();
+}
+
+void TDetailView::OnReadAgain() {
+    if (m_fullReady && !IsHeld() && !m_renderer.HasScaleOfOutput()) Render();
 }
 
 void TDetailView::Reprocess(Stage first, bool force) {
@@ -213,6 +235,7 @@ void TDetailView::Reprocess(Stage first, bool force) {
     // During a read the dust repair and the image's settings are not ours to use.
     m_pendingUpdate = m_pendingUpdate || IsHeld() || m_window.IsReading();
     if (IsHeld() || m_window.IsReading()) return;
+    if (!m_renderer.HasScaleOfOutput()) return FollowScale();
 
     const CBusyNotice notice(m_window.GetLabel(m_index));
     if (std::exchange(m_pendingUpdate, false)) first = Stage::kResample;
@@ -231,7 +254,10 @@ void TDetailView::RestoreFullPicture() {
 
 void TDetailView::OnHoldChanged() {
     m_hadFullPicture = false;
-    if (m_pendingUpdate) Reprocess(Stage::kResample);
+    if (!IsHeld() && std::exchange(m_pendingRead, false))
+        Render();
+    else if (m_pendingUpdate)
+        Reprocess(Stage::kResample);
     if (!m_fullReady) ClearPictures();
     if (!m_fullReady || IsHeld()) SetActive(false);
 }

@@ -54,6 +54,7 @@ public:
     void OnHoldChanged();
 
 protected:
+    const MessageMap& GetMessageMap() const override;
     void OnPaint() override;
     bool OnEraseBkgnd(CDC* dc) override { return true; }
     void OnLButtonDown(UINT flags, CPoint point) override;
@@ -65,6 +66,8 @@ private:
     CRect ComputeRegion() const;
     void RefreshQuickPicture();
     bool CanRender() const;
+    void FollowScale();
+    void OnReadAgain();
     void ShowReadFailure(ScanStatus status);
     void Redraw();
     bool ShowsFullPicture() const { return m_fullReady && !IsMagnifierOn(); }
@@ -87,7 +90,8 @@ private:
     bool m_fullReady = false;
     // The view was clicked while it had a full picture, which the next move of the point drops.
     bool m_hadFullPicture = false;
-    // A change was skipped while the view was held.
+    // A change was skipped while the view was held, and a new picture.
     bool m_pendingUpdate = false;
+    bool m_pendingRead = false;
     bool m_reading = false;
 };

@@ -167,10 +167,9 @@ void TDetailWindow::RereadViews(bool force) {
         view->Reread(force);
 }
 
-void TDetailWindow::RenderUnheldViews() {
-    for (const auto& view : GetShownViews()) {
-        if (!view->IsHeld()) view->Render();
-    }
+void TDetailWindow::RenderViews() {
+    for (const auto& view : GetShownViews())
+        view->Render();
 }
 
 bool TDetailWindow::IsReading() const {

@@ -31,7 +31,8 @@ public:
     void RedisplayViews();
     // The source has other pixels now.
     void RereadViews(bool force = false);
-    void RenderUnheldViews();
+    // One that is held waits for its release.
+    void RenderViews();
     // Fractions of the picture as the preview shows it.
     void TrackMagnifier(double x, double y);
 
