@@ -27,6 +27,10 @@ bool IsGiven(const std::string& text) {
     return !text.empty() && text != Setup::kSameText;
 }
 
+bool IsTypeGiven(RemoteCaptureType type) {
+    return type != RemoteCaptureType::kUnchanged && static_cast<int>(type) != Setup::kSameNumber;
+}
+
 bool HasControlCharacter(const std::string& text) {
     return std::ranges::any_of(text,
                                [](unsigned char character) { return character < ' ' || character == 0x7F; });
@@ -60,11 +64,21 @@ RemoteResult Refuse(EError error, const std::string& reason, const char* usualRe
     return {error, reason.empty() ? GetLocalizedString(usualReason, stringId) : reason};
 }
 
+// The settings of `wishes`, and in place of them those that the request names.
+Setup AddTo(const Setup& wishes, const Setup& request) {
+    Setup all = wishes;
+    if (IsTypeGiven(request.m_nCaptureType)) all.m_nCaptureType = request.m_nCaptureType;
+    if (request.m_nAperture != Setup::kSameNumber) all.m_nAperture = request.m_nAperture;
+    if (request.m_nShutterSpeed != Setup::kSameNumber) all.m_nShutterSpeed = request.m_nShutterSpeed;
+    if (ParseISO(request.m_sISO)) all.m_sISO = request.m_sISO;
+    if (IsGiven(request.m_sImageName)) all.m_sImageName = request.m_sImageName;
+    if (IsGiven(request.m_sImagePath)) all.m_sImagePath = request.m_sImagePath;
+    return all;
+}
+
 RemoteResult SetTypeAndExposure(CPreviewWindow& form, RemoteCaptureType type, const Setup& setup) {
     std::string reason;
-    const bool keepsType =
-        type == RemoteCaptureType::kUnchanged || static_cast<int>(type) == Setup::kSameNumber;
-    if (!keepsType && !form.SetRemoteCaptureType(type, reason))
+    if (IsTypeGiven(type) && !form.SetRemoteCaptureType(type, reason))
         return Refuse(eErrorLumiVistaCaptureTypeInvalid, reason, "Capture type is not supported!", 9000);
     if (setup.m_nShutterSpeed != Setup::kSameNumber &&
         !form.SetRemoteShutterSpeed(setup.m_nShutterSpeed, reason))
@@ -76,24 +90,57 @@ RemoteResult SetTypeAndExposure(CPreviewWindow& form, RemoteCaptureType type, co
     return {};
 }
 
-RemoteResult SetDestination(const Setup& setup) {
-    const CFileSpec folder = IsGiven(setup.m_sImagePath) ? FindFolder(setup.m_sImagePath) : CFileSpec();
-    if (IsGiven(setup.m_sImagePath) && folder.GetFullPath().empty())
+RemoteResult CheckDestination(const Setup& setup) {
+    if (IsGiven(setup.m_sImagePath) && FindFolder(setup.m_sImagePath).GetFullPath().empty())
         return {eErrorLumiVistaPathInvalid, GetLocalizedString("Image path doesn't exist!", 9004)};
     if (IsGiven(setup.m_sImageName) && !IsSafeImageName(setup.m_sImageName))
         return {eErrorLumiVistaPathInvalid,
                 GetLocalizedString("The image name cannot be part of a file name!", 61110)};
-    CIconViewer* viewer = CIconViewer::GetThumbnailsViewer();
-    if (!viewer) return {};
-    if (IsGiven(setup.m_sImagePath))
-        GetApp()->GetBrowserWindow()->SwitchToFolder(folder.GetFullPath(), false);
-    if (IsGiven(setup.m_sImageName)) viewer->SetNewImageName(setup.m_sImageName);
     return {};
 }
 
+void SetDestination(const CString& folder, const CString& name) {
+    CIconViewer* viewer = CIconViewer::GetThumbnailsViewer();
+    if (!viewer) return;
+    GetApp()->GetBrowserWindow()->SwitchToFolder(folder, false);
+    if (viewer->GetNewImageName() != name) viewer->SetNewImageName(name);
+}
+
+// Brings back what the person at the computer has chosen.
+class CUsersSetup {
+public:
+    explicit CUsersSetup(CPreviewWindow& form) : m_form(form) {
+        if (const CIconViewer* viewer = CIconViewer::GetThumbnailsViewer()) {
+            m_folder = viewer->GetLocation().GetFullPath();
+            m_name = viewer->GetNewImageName();
+        }
+    }
+    ~CUsersSetup() {
+        if (IsAppQuitting() || !m_form.IsCameraMode()) return;
+        std::string ignored;
+        if (m_form.GetRemoteCaptureType() != m_type) m_form.SetRemoteCaptureType(m_type, ignored);
+        m_form.SetRemoteShutterSpeed(m_description.GetExposure(), ignored);
+        m_form.SetRemoteAperture(m_description.GetAperture(), ignored);
+        m_form.SetRemoteISO(m_description.GetISO(), ignored);
+        SetDestination(m_folder, m_name);
+    }
+    CUsersSetup(const CUsersSetup&) = delete;
+    CUsersSetup& operator=(const CUsersSetup&) = delete;
+
+    const CString& GetFolder() const { return m_folder; }
+    const CString& GetName() const { return m_name; }
+
+private:
+    CPreviewWindow& m_form;
+    const RemoteCaptureType m_type = m_form.GetRemoteCaptureType();
+    const CImageDescription m_description = *GetImageDescription();
+    CString m_folder;
+    CString m_name;
+};
+
 }  // namespace
 
-void ReadCameraSetup(const CPreviewWindow& form, CEventGetCameraSetupResponse& setup) {
+void CClientSetup::Read(const CPreviewWindow& form, CEventGetCameraSetupResponse& setup) const {
     if (const CIconViewer* viewer = CIconViewer::GetThumbnailsViewer()) {
         setup.m_sCurrentImageName = viewer->GetNewImageName().String();
         setup.m_sCurrentImagePath = HostPath(viewer->GetLocation().GetFullPath());
@@ -106,19 +153,36 @@ void ReadCameraSetup(const CPreviewWindow& form, CEventGetCameraSetupResponse& s
     setup.m_nCurrentAperture = form.GetRemoteAperture();
     setup.m_nCurrentShutterSpeed = form.GetRemoteShutterSpeed();
     setup.m_sCurrentISO = std::to_string(std::lround(form.GetRemoteISO() * 100));
+
+    if (IsTypeGiven(m_wishes.m_nCaptureType)) setup.m_nCurrentCaptureType = m_wishes.m_nCaptureType;
+    if (m_wishes.m_nAperture != Setup::kSameNumber) setup.m_nCurrentAperture = m_wishes.m_nAperture;
+    if (m_wishes.m_nShutterSpeed != Setup::kSameNumber)
+        setup.m_nCurrentShutterSpeed = m_wishes.m_nShutterSpeed;
+    if (ParseISO(m_wishes.m_sISO)) setup.m_sCurrentISO = m_wishes.m_sISO;
+    if (IsGiven(m_wishes.m_sImageName)) setup.m_sCurrentImageName = m_wishes.m_sImageName;
+    if (IsGiven(m_wishes.m_sImagePath)) setup.m_sCurrentImagePath = m_wishes.m_sImagePath;
 }
 
-RemoteResult WriteCameraSetup(CPreviewWindow& form, RemoteCaptureType captureType, const Setup& setup) {
-    const RemoteCaptureType formerType = form.GetRemoteCaptureType();
-    const CImageDescription former = *GetImageDescription();
-    RemoteResult result = SetTypeAndExposure(form, captureType, setup);
-    if (result.error == eErrorOK) result = SetDestination(setup);
-    if (result.error == eErrorOK) return result;
-
-    std::string ignored;
-    form.SetRemoteCaptureType(formerType, ignored);
-    form.SetRemoteShutterSpeed(former.GetExposure(), ignored);
-    form.SetRemoteAperture(former.GetAperture(), ignored);
-    form.SetRemoteISO(former.GetISO(), ignored);
+RemoteResult CClientSetup::Change(CPreviewWindow& form, const Setup& request) {
+    const Setup wishes = AddTo(m_wishes, request);
+    const CUsersSetup users(form);
+    RemoteResult result = SetTypeAndExposure(form, wishes.m_nCaptureType, wishes);
+    if (result.error == eErrorOK) result = CheckDestination(wishes);
+    if (result.error == eErrorOK) m_wishes = wishes;
     return result;
+}
+
+RemoteResult CClientSetup::Shoot(CPreviewWindow& form, RemoteCaptureType type, const Setup& request,
+                                 const std::function<RemoteResult()>& shoot) {
+    Setup wishes = AddTo(m_wishes, request);
+    wishes.m_nCaptureType = m_wishes.m_nCaptureType;
+    const CUsersSetup users(form);
+    RemoteResult result = SetTypeAndExposure(form, type, wishes);
+    if (result.error == eErrorOK) result = CheckDestination(wishes);
+    if (result.error != eErrorOK) return result;
+    m_wishes = wishes;
+    SetDestination(IsGiven(wishes.m_sImagePath) ? CString(FindFolder(wishes.m_sImagePath).GetFullPath())
+                                                : users.GetFolder(),
+                   IsGiven(wishes.m_sImageName) ? CString(wishes.m_sImageName) : users.GetName());
+    return shoot();
 }

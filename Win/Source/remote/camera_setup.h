@@ -1,7 +1,10 @@
 #pragma once
 
-// Reads and writes the camera's setup for a remote client: the capture type and exposure through the preview
-// window, the name and folder of new images through the browser.
+// The camera's setup as one remote client sees it: the capture type and exposure through the preview window,
+// the name and folder of new images through the browser. What a client asks for holds for its own shots only.
+// The person at the computer keeps what they have chosen.
+
+#include <functional>
 
 #include "Win/Source/remote/events.h"
 
@@ -12,7 +15,17 @@ struct RemoteResult {
     std::string reason;
 };
 
-void ReadCameraSetup(const CPreviewWindow& form, CEventGetCameraSetupResponse& setup);
-// All or nothing: after a refusal the setup is as it was.
-RemoteResult WriteCameraSetup(CPreviewWindow& form, RemoteCaptureType captureType,
-                              const CEventPutCameraSetupRequest& setup);
+class CClientSetup {
+public:
+    // The user's own where the client has asked for nothing.
+    void Read(const CPreviewWindow& form, CEventGetCameraSetupResponse& setup) const;
+    // All or nothing: after a refusal the setup is as it was.
+    RemoteResult Change(CPreviewWindow& form, const CEventPutCameraSetupRequest& request);
+    // The same, and runs `shoot` with this setup in force. The type is for this shot only.
+    RemoteResult Shoot(CPreviewWindow& form, RemoteCaptureType type,
+                       const CEventPutCameraSetupRequest& request,
+                       const std::function<RemoteResult()>& shoot);
+
+private:
+    CEventPutCameraSetupRequest m_wishes;
+};

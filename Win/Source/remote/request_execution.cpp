@@ -1,5 +1,7 @@
 #include "Win/Source/remote/request_execution.h"
 
+#include <map>
+
 #include "Win/Cross/Source/diagnostics/exception_report.h"
 #include "Win/Cross/Source/windows/main_windows.h"
 #include "Win/Source/preview/capture/result_texts.h"
@@ -52,10 +54,8 @@ RemoteResult GetCaptureResult(const CPreviewWindow& form, std::int32_t titleId) 
             BuildErrorReasonText(error, titleId).String()};
 }
 
-RemoteCaptureType ShotCaptureType(const CEventPutCameraSetupRequest& request) {
-    switch (request.m_nType) {
-        case EEventType::kSingleShot:
-            return RemoteCaptureType::kSingleShot;
+RemoteCaptureType GetCaptureTypeOfShot(EEventType shot) {
+    switch (shot) {
         case EEventType::kMultiShot:
             return RemoteCaptureType::kMultiShot;
         case EEventType::kMicroStep:
@@ -63,15 +63,24 @@ RemoteCaptureType ShotCaptureType(const CEventPutCameraSetupRequest& request) {
         case EEventType::kPreview:
             return RemoteCaptureType::kPreview;
         default:
-            return request.m_nCaptureType;
+            return RemoteCaptureType::kSingleShot;
     }
 }
 
+CClientSetup& GetSetupOfClient(std::int32_t userId) {
+    static std::map<std::int32_t, CClientSetup> setups;
+    std::erase_if(setups,
+                  [](const auto& entry) { return !GetRemoteServerDialog()->IsUserConnected(entry.first); });
+    return setups[userId];
+}
+
 RemoteResult SetUpAndShoot(CPreviewWindow& form, const CEventPutCameraSetupRequest& request) {
-    RemoteResult result = WriteCameraSetup(form, ShotCaptureType(request), request);
-    if (result.error != eErrorOK || request.m_nType == EEventType::kPutCameraSetup) return result;
-    form.CaptureImage();
-    return GetCaptureResult(form, kStringError);
+    CClientSetup& setup = GetSetupOfClient(request.m_nUserId);
+    if (request.m_nType == EEventType::kPutCameraSetup) return setup.Change(form, request);
+    return setup.Shoot(form, GetCaptureTypeOfShot(request.m_nType), request, [&form] {
+        form.CaptureImage();
+        return GetCaptureResult(form, kStringError);
+    });
 }
 
 RemoteResult ScanToRawFiles(CPreviewWindow& form) {
@@ -98,7 +107,7 @@ RemoteResult ExecuteRemoteRequest(CPreviewWindow& form, const CEventHeader& requ
         return {eErrorLumiVistaUnsupportedEvent, GetLocalizedString("Unsupported network event!.", 41838)};
     if (!form.IsCameraMode()) return Refuse("LumiVista is not in camera mode!", 41836);
     if (wanted) return SetUpAndShoot(form, *wanted);
-    ReadCameraSetup(form, *current);
+    GetSetupOfClient(request.m_nUserId).Read(form, *current);
     return {};
 }
 

@@ -83,11 +83,6 @@ bool CPreviewWindow::SetRemoteCaptureType(RemoteCaptureType type, std::string& r
         reason = GetLocalizedString("Unsupported image capture type!", 41840);
         return false;
     }
-    // A film scan is shown: its settings and its list of frames give way to the camera's.
-    if (!UseCameraSetups()) {
-        ForgetShownImage();
-        BeginNewImage();
-    }
     ChooseCaptureType(ToCaptureType(type), type == RemoteCaptureType::kPreview);
     RefillTypeCombo();
     return true;
