@@ -101,7 +101,6 @@ void CPreviewWindow::ApplyCameraPreferences() {
         camera->SetLiveAperture(preferences->GetLiveVideoAperture());
     }
     if (camera->BodyHasShutterControl()) camera->SetShutterIndex(description.GetExposure());
-    preferences->SetColorTemperature(CCamera::kDefaultColorTemperature);
 }
 
 CameraLinkState CPreviewWindow::GetCameraLinkState() const {
