@@ -9,6 +9,7 @@
 namespace {
 
 constexpr UINT kKeypad1 = VK_NUMPAD0 + 1;
+constexpr UINT kUpdateCommand = 33503;
 
 bool IsNavigationKey(UINT key) {
     return key >= VK_PRIOR && key <= VK_DOWN;
@@ -52,6 +53,11 @@ bool CIconWindow::HandleKeyDown(MSG* message) {
     const auto* combo = dynamic_cast<CComboBox*>(GetFocus());
     if (!GetIconViewer() || (combo && combo->GetDroppedState())) return false;
     const auto key = static_cast<UINT>(message->wParam);
+    // Elsewhere this key takes a picture, which nobody wants who looks at thumbnails.
+    if (key == VK_F5) {
+        OnMenuCommand(kUpdateCommand);
+        return true;
+    }
     if (key == VK_BACK || key == VK_DELETE || key == 'A') return HandleEditingKey(key);
     if (key == VK_RETURN || IsNavigationKey(NumpadKeyToArrowKey(key))) return HandleNavigationKey(*message);
     return CToolWindow::HandleKeyDown(message);
