@@ -275,7 +275,10 @@ public:
     // The scale is the ISO speed.
     void SetExposureScale(float scale);
     void SetExposureScaleAndDisplay(float scale);
+    // Of the picture that the planes hold.
     float GetExposureScale() const;
+    // That of the next picture. Null until one is set.
+    std::optional<float> GetChosenExposureScale() const { return m_exposureScale; }
     static double GetVariantScale() { return 50.0; }
     const std::array<double, 3>& GetVariantFactors() const { return m_adVariantFactors; }
     std::int32_t GetSensitivityLimit() const;
@@ -300,7 +303,11 @@ public:
     void SetCalibrationsPrepared(bool prepared) { SetFlag(kCalibrationsPrepared, prepared); }
     void SaveColumnCorrection(std::int32_t serial, bool force);
     bool CopyCalibrationFilesFromBack(std::int32_t serial, CProgress* progress, bool& textShown);
-    bool ComputeFlatField(const CPlanesLease& planes, bool restoreOnly, CProgress* progress);
+    // The picture of a white surface that the planes hold evens out light and colour of later ones, until the
+    // back's own calibration is restored or loaded again.
+    WhiteResult ApplyCustomWhite(const CPlanesLease& planes, CProgress* progress);
+    void RemoveCustomWhite(const CPlanesLease& planes);
+    bool HasCustomWhite() const { return HasFlag(kCustomWhite); }
 
     void PrepareBlackCalibration(const CPlanesLease& planes, CProgress* progress);
     // Of a bank back, in a new dark frame.
@@ -390,6 +397,7 @@ private:
         kCalibrationCopyFailed = 0x20,
         kHeldImagesCleared = 0x40,
         kPlatformNotified = 0x80,
+        kCustomWhite = 0x100,
     };
     struct Buffer {
         Block block;

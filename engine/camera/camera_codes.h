@@ -55,6 +55,14 @@ enum class BackStatus : std::int32_t {
     kBodyChanged = 14,
 };
 
+enum class [[nodiscard]] WhiteResult : std::int16_t{
+    kOK = 0,
+    // There is no picture of an evenly lit white surface, taken with this back.
+    kNotWhite = 1,
+    // The back isn't ready, or the user has stopped it.
+    kNotDone = 2,
+};
+
 enum class BackReadiness : std::int16_t { kReady = 0, kNoCheck = 1, kNotReady = 2 };
 
 // What TakeShots does.

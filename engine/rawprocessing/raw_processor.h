@@ -245,6 +245,8 @@ public:
     bool CheckDarkStripe(bool loose) const;
     // kScaledBlackShot takes the one frame in the raw plane; any other mode averages the dark pairs.
     void FinishDarkSeries(DarkCorrection mode, CProgressRange* progress);
+    // Whether the raw plane has an evenly lit, neutral and well exposed surface that fills the frame.
+    bool ShowsWhiteSurface() const;
     // Adds the shading of the flat shot in the raw plane to the gain map. False on cancel.
     bool ComputeShadingMap(CProgress* progress);
     // Takes the slow colour drift out of the gain map; the window is in cells of 2 x 2 samples.

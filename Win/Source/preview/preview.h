@@ -22,6 +22,7 @@
 #include "Win/Source/preview/view/preview_image_dib.h"
 #include "platform/window/frames/view.h"
 
+class CCameraNeutralCommand;
 class CCaptureFlow;
 class CColorInfoPickToolHandler;
 class CCropTracker;
@@ -311,6 +312,7 @@ private:
     bool IsCurrentStep(std::optional<std::int32_t> serialNumber) const;
     void RestoreSetupState(const CSetupState* state, bool undo);
     void Neutralize(const NeutralizeState& state, bool withGains);
+    void RecordNeutralization(const CCameraNeutralCommand& change);
 
     // Null unless measuring points are shown and may take the mouse from the active tool.
     CColorInfoPickToolHandler* GetCompetingPointTool() const;

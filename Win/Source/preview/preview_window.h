@@ -7,7 +7,6 @@
 //
 // Each group of functions names the file that holds it.
 
-#include <array>
 #include <cstdint>
 #include <functional>
 #include <memory>
@@ -19,6 +18,7 @@
 #include "Win/Source/preview/form_codes.h"
 #include "Win/Source/shell/save_result.h"
 #include "Win/Source/tools/tool_kind.h"
+#include "engine/capture/flow/neutral_gains.h"
 #include "engine/pipeline/scan_status.h"
 #include "platform/window/frames/view.h"
 
@@ -46,9 +46,6 @@ enum class ScanEvent : std::int32_t;
 struct CaptureWindows;
 struct ViewBits;
 
-// Red, green, blue.
-using NeutralGains = std::array<float, 3>;
-
 class CPreviewWindow : public CFormView {
 public:
     CPreviewWindow();
@@ -58,7 +55,7 @@ public:
 
     CPreview* GetPreview() const { return m_pPreview; }
     CPreviewUpdater* GetPreviewUpdater() const { return m_pPreviewUpdater.get(); }
-    CCameraPC* GetCamera() const { return m_pCamera.get(); }
+    virtual CCameraPC* GetCamera() const { return m_pCamera.get(); }
     CDeviceManagerPC* GetDeviceManager() const { return m_pDeviceManager.get(); }
     CThumbnailHandlerPC* GetThumbnailHandler() const { return m_pThumbnailHandler.get(); }
     CCaptureFlowPC* GetCaptureFlow() const { return m_pCaptureFlow.get(); }
@@ -91,7 +88,7 @@ public:
     void SetupDevices();
     // The selected device; each is null when there is none of that kind.
     CDevice* GetCurrentDevice() const;
-    virtual CCamera* GetCurrentCamera() const;
+    CCamera* GetCurrentCamera() const;
     bool IsCameraMode() const;
     bool IsCurrentDeviceHardware(bool rejectVirtual) const;
     // Replaces the device manager, searches again and brings the form into line with the result.
@@ -141,10 +138,10 @@ public:
     void UpdateCaptureMenuItems(const CString& capture, const CString& save);
     // For the idle handler: one step of the background work on the current capture.
     PendingStatus CheckFullReady();
-    // With a point (not negative) it measures the gains there, otherwise it applies them. Returns whether the
-    // colour chart was found.
-    virtual bool SetCameraGain(double x, double y, NeutralGains& gains, NeutralGains& formerGains,
-                               bool detectChart);
+    // With a point of the upright image (not negative) it measures the gains there, otherwise it applies
+    // them.
+    virtual NeutralizeResult SetCameraGain(double x, double y, NeutralGains& gains, NeutralGains& formerGains,
+                                           bool detectChart);
     // In the status bar; a negative fraction clears it.
     void ShowProgress(const char* text, double fraction);
     void ClearProgress() { ShowProgress("", -1); }
@@ -334,7 +331,6 @@ public:
     CString GetCurrentSetupName() const;
     // True when the settings are the setup's.
     bool UpdateSetupChangedIndicator();
-    void SetCaptureType(CaptureType type);
     // -1 keeps the description's frame.
     void SelectFrame(std::int32_t frameId);
 
@@ -387,6 +383,7 @@ private:
     void FallBackToSupportedCaptureType();
     // For the next captures. A temporary one is a single shot into the temporary file.
     void ChooseCaptureType(CaptureType type, bool temporary);
+    void CaptureWithType(CaptureType type, bool temporary, const std::function<void()>& capture);
     void ChangeCaptureType(CaptureType type, bool temporary);
     void ChangeFrame(std::int32_t frameId);
     // One that was scanned with the former frame shows what no scan would give.

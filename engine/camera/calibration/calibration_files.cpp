@@ -81,6 +81,7 @@ std::unique_ptr<CStream> CCamera::OpenCalibrationFile(std::int32_t serial, Calib
 void CCamera::LoadCalibrationFiles(std::int32_t serial, CProgress* progress) {
     if (!m_pRawProcessor) return;
     CRawProcessor& processor = *m_pRawProcessor;
+    SetFlag(kCustomWhite, false);
     processor.LoadCalibrations(
         OpenCalibrationFile(serial, CalibrationFile::kGainMap, CalibrationFileUse::kRead).get(),
         OpenCalibrationFile(serial, CalibrationFile::kDarkReference, CalibrationFileUse::kRead).get(), serial,
@@ -137,6 +138,7 @@ void CCamera::PrepareBankCalibrations(CProgress* progress) {
 
 void CCamera::PrepareOldCalibrations() {
     m_bCalibrationReady = true;
+    SetFlag(kCustomWhite, false);
     LoadOldGainMap(true);
     const BackCurves& curves = m_pProtocol->GetInfo().curves;
     CCDCalibrationBlock block{.kind = curves.words[0], .version = curves.words[1], .data = curves.values};
@@ -214,22 +216,31 @@ bool CCamera::CopyCalibrationFilesFromBack(std::int32_t serial, CProgress* progr
     return isCopied;
 }
 
-bool CCamera::ComputeFlatField(const CPlanesLease&, bool restoreOnly, CProgress* progress) {
+WhiteResult CCamera::ApplyCustomWhite(const CPlanesLease&, CProgress* progress) {
     // The edition back corrects its pictures itself: the gain plane is never applied to them.
-    if (!IsBackReady() || !m_pRawProcessor || GetBackType() == BackType::kEdition) return false;
+    if (!IsBackReady() || !m_pRawProcessor || GetBackType() == BackType::kEdition)
+        return WhiteResult::kNotDone;
     WaitForPreparation();
-    bool isComputed = false;
-    if (!restoreOnly) {
-        StartProgress(progress, CameraText::kFlatField);
-        isComputed = m_pRawProcessor->ComputeShadingMap(progress);
-        if (!isComputed) SetProgressText(progress, CameraText::kRestoringGainMap);
+    if (HoldsOtherSensor() || !m_pRawProcessor->ShowsWhiteSurface()) return WhiteResult::kNotWhite;
+    StartProgress(progress, CameraText::kFlatField);
+    const bool isComputed = m_pRawProcessor->ComputeShadingMap(progress);
+    if (!isComputed) {
+        SetProgressText(progress, CameraText::kRestoringGainMap);
+        RestoreGainMap();
     }
-    if (!isComputed) RestoreGainMap();
-    if (!restoreOnly) EndProgress(progress);
-    return isComputed;
+    EndProgress(progress);
+    SetFlag(kCustomWhite, isComputed);
+    return isComputed ? WhiteResult::kOK : WhiteResult::kNotDone;
+}
+
+void CCamera::RemoveCustomWhite(const CPlanesLease&) {
+    if (!IsBackReady() || !m_pRawProcessor || GetBackType() == BackType::kEdition) return;
+    WaitForPreparation();
+    RestoreGainMap();
 }
 
 void CCamera::RestoreGainMap() {
+    SetFlag(kCustomWhite, false);
     if (GetBackType() != BackType::kBank) {
         // With its defect list: loading the gain map alone would clear the defect map.
         LoadOldGainMap(true);

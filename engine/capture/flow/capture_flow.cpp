@@ -13,6 +13,7 @@
 #include "engine/devices/scanner/scanner_tiff.h"
 #include "engine/foundation/threads/progress.h"
 #include "engine/foundation/time/local_date_time.h"
+#include "engine/imagemodel/image_description.h"
 #include "engine/imagemodel/image_setting.h"
 #include "engine/pipeline/image_buffer.h"
 #include "engine/pipeline/image_data.h"
@@ -42,6 +43,9 @@ CCaptureFlow::CCaptureFlow(CaptureFlowParts parts)
       m_pLargeCopy(std::make_unique<CLargeCopy>(m_pCamera ? m_pCamera->GetImageSize() : kSizeWithoutCamera)),
       m_pPixelCorrection(std::make_unique<CCameraPixelCorrection>(m_pCamera)) {
     m_imageData.SetPreConverter(m_pPixelCorrection.get());
+    // The last session has left the crop of such a picture.
+    if (const CImageDescription* description = m_imageData.GetDescription())
+        m_nCaptureType = static_cast<CaptureType>(description->GetCaptureType());
     if (!m_pCamera) return;
     m_pCamera->SetEndDevelopment(std::bind_front(&CCaptureFlow::EndDevelopment, this));
     SetCameraPreviewRequest();
@@ -133,6 +137,10 @@ bool CCaptureFlow::IsCurrentImage(const CFileSpec& file) const {
 
 bool CCaptureFlow::IsCurrentImageReal() const {
     return !m_CurrentImageSpec.GetName().empty() && !m_CurrentImageSpec.IsTempFile();
+}
+
+bool CCaptureFlow::IsCaptureShown() const {
+    return m_nDisplayState == DisplayState::kCapture && !m_CurrentImageSpec.GetName().empty();
 }
 
 std::string CCaptureFlow::GetNameToPropose(const CFileSpec& file) const {

@@ -5,7 +5,6 @@
 // tasks. The preview window owns the one CCaptureFlowPC; everything here runs on the main thread. Each group
 // of functions names the file that holds it.
 
-#include <array>
 #include <cstdint>
 #include <functional>
 #include <memory>
@@ -17,6 +16,7 @@
 #include "engine/camera/camera_codes.h"
 #include "engine/capture/flow/capture_queue.h"
 #include "engine/capture/flow/hand_over.h"
+#include "engine/capture/flow/neutral_gains.h"
 #include "engine/foundation/time/date_time.h"
 #include "engine/imagemodel/capture_settings.h"
 #include "engine/pipeline/drawn_rows.h"
@@ -53,7 +53,6 @@ enum ScannerMode : std::uint8_t;
 enum class DisplayState : std::uint32_t { kScan = 0, kCapture = 1, kNothing = 2 };
 
 enum class [[nodiscard]] ProcessResult : std::int16_t{kFailed = -1, kOK = 0, kCancelled = 1};
-enum class [[nodiscard]] NeutralizeResult : std::int16_t{kNotACapture = -100, kFailed = -1, kOK = 0};
 
 enum class CaptureEvent : std::int32_t { kNewImage = 2, kImageReloaded = 3, kApprovalChanged = 4 };
 enum class ScanEvent : std::int32_t { kFrameChanged = 0, kScanStarts = 1, kFrameSaved = 2 };
@@ -62,8 +61,6 @@ using ScanEventSink = std::function<void(ScanEvent event, std::int32_t frameId)>
 // 0, 256, 512, 768, 1023 or 1024, from the smallest file to the best picture.
 using JpegQualityCode = std::int16_t;
 inline constexpr JpegQualityCode kDefaultJpegQuality = -1;
-
-using NeutralGains = std::array<float, 3>;
 
 // What the controller works with. Nothing is owned, and all must outlive it.
 struct CaptureFlowParts {
@@ -137,6 +134,8 @@ public:
     // The image data's preview was read from the file and needs no pass.
     bool IsPreviewFromFile() const { return m_bPreviewFromFile; }
     DisplayState GetDisplayState() const { return m_nDisplayState; }
+    // A camera's capture, from its file; no scan, and no other kind of file.
+    bool IsCaptureShown() const;
     void SetDisplayState(DisplayState state) { m_nDisplayState = state; }
     // Which of the file's settings is applied; negative for none.
     std::int16_t GetSettingIndex() const { return m_nSettingIndex; }
@@ -181,18 +180,22 @@ public:
     // For a timer: looks after the background captures, and gives the back what it asks for. A picture that
     // could not be fetched is not announced without end; Capture still fetches it.
     BackStatus PollCameraStatus();
-    // Develops the preview of the current capture again. With x >= 0 the gains are measured at that point,
-    // given in fractions of the image; otherwise they are the caller's.
-    bool SetCameraGain(NeutralGains& gains, NeutralGains& previous, bool findTarget, double x, double y);
+    // Develops the preview of the capture that is shown again. With x >= 0 the gains are measured at that
+    // point, given in fractions of the upright image; otherwise they are the caller's.
+    NeutralizeResult SetCameraGain(NeutralGains& gains, NeutralGains& previous, bool findTarget, double x,
+                                   double y);
+    // The capture that is shown evens out light and colour of later ones.
+    WhiteResult UseAsCustomWhite(CProgress& progress);
     // `alsoChange` may make further changes to the open file. All take effect together, or none does.
     NeutralizeResult ApplyNeutralGainsToFile(CRawImageFile& file, const NeutralGains& gains,
                                              CProgress& progress,
                                              const std::function<bool()>& alsoChange = {});
 
-    const CFileSpec& GetCaptureSpec() const { return m_CaptureSpec; }
     CaptureKind GetCaptureKind() const;
+    // Of the picture that is shown, or was the last one.
     CaptureType GetCaptureType() const { return m_nCaptureType; }
-    void SetCaptureType(CaptureType type) { m_nCaptureType = type; }
+    // A sixteen-shot has twice the width and height, so no crop carries over to it or from it.
+    void FitCropToNextCapture();
     bool IsTemporary() const { return m_bTemporary; }
     void SetTemporary(bool temporary) { m_bTemporary = temporary; }
     // The current image was just taken, not opened.
@@ -392,6 +395,7 @@ private:
     CRawImageFile* FindInBrowser(const CFileSpec& file) const;
 
     CaptureResult RunCapture(bool temporary);
+    CaptureResult TakePicture(bool temporary);
     CaptureResult RunFetch(bool temporary, bool& isReported);
     bool HoldsBackWaitingPicture();
     void PrepareCamera(const CPlanesLease& planes, bool temporary);
@@ -434,6 +438,7 @@ private:
     ScanStatus RecognizeFrame(CScannerSCSI& scanner, ScannerMode modeAfterwards);
 
     void ApplyFileSetting(CRawImageFile& file, std::int16_t index);
+    bool IsOfConnectedBack(const CSourceInfo& source) const;
     void SelectFileDevice(const CSourceInfo& source);
     void LoadPreviews(CRawImageFile& file);
     std::unique_ptr<CImageSetting> MakeDatedSetting(const std::string& name,
@@ -456,9 +461,10 @@ private:
     std::unique_ptr<CProgress> m_pProgress;
     std::unique_ptr<CTaskManager> m_pTaskManager;
 
-    CFileSpec m_CaptureSpec;
     CFileSpec m_CurrentImageSpec;
     CFileSpec m_LoadedImageSpec;
+    // What it has to even out is in the camera's calibration already.
+    CFileSpec m_whiteCapture;
     CFileSpec m_FrameSpec;
     CIPTCHandler m_IPTC;
     DisplayState m_nDisplayState = DisplayState::kNothing;
@@ -491,7 +497,6 @@ private:
     // Null while none goes on.
     std::unique_ptr<CHandOver> m_pHandOver;
     bool m_bSuspended = false;
-    std::int32_t m_nCurrentCaptureId = -1;
     // What one step of a hand-over may copy.
     std::int64_t m_nMemoryMB = 1;
     std::int32_t m_nPollCount = 0;

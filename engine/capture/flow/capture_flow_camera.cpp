@@ -101,6 +101,19 @@ CaptureResult CCaptureFlow::RunCapture(bool temporary) {
     if (m_preferences.GetCameraType() == kBodyNone) return CaptureResult::kNoCameraBody;
     if (!m_pCamera) return CaptureResult::kFailed;
     const ScopedValue shooting(m_bShooting, true);
+    // The next attempt finds the crop that this one would have had.
+    CImageDescription& description = *m_imageData.GetDescription();
+    const CImageDescription before = description;
+    const CaptureType formerType = m_nCaptureType;
+    const CaptureResult result = TakePicture(temporary);
+    if (result == CaptureResult::kOK) return result;
+    description.SetCrop(before.GetCropLeft(), before.GetCropTop(), before.GetCropRight(),
+                        before.GetCropBottom());
+    m_nCaptureType = formerType;
+    return result;
+}
+
+CaptureResult CCaptureFlow::TakePicture(bool temporary) {
     const CPlanesLease planes(*m_pCamera);
     PrepareCamera(planes, temporary);
     if (!HasRoomFor(m_pCamera->EstimateCaptureFileSize(m_nCaptureType))) return CaptureResult::kNoDiskSpace;
@@ -111,7 +124,6 @@ CaptureResult CCaptureFlow::RunCapture(bool temporary) {
     if (target.GetName().empty() || (!temporary && gStreamFactory->FileExists(target)))
         return CaptureResult::kFailed;
     ForgetCaptures(target);
-    m_CaptureSpec = target;
 
     const CUnfinishedFile unfinished(target);
     const CaptureResult result = ShootInto(planes, target);
@@ -132,15 +144,20 @@ void CCaptureFlow::PrepareCamera(const CPlanesLease& planes, bool temporary) {
     DescribeSource(GetFileScanner(), std::nullopt);
     m_pCamera->ShowBackName(true);
 
-    CImageDescription& description = *m_imageData.GetDescription();
-    const auto type = static_cast<CaptureType>(description.GetCaptureType());
-    // A sixteen-shot is twice as large, so the crop would show something else.
-    if ((type == CaptureType::kSixteenShot) != (m_nCaptureType == CaptureType::kSixteenShot)) {
-        description.SetCrop(0, 0, 0, 0);
-    }
-    m_nCaptureType = type;
-    m_pCamera->PrepareCapture(planes, type);
+    FitCropToNextCapture();
+    m_pCamera->PrepareCapture(planes, m_nCaptureType);
     UpdatePreviewGeometry();
+}
+
+void CCaptureFlow::FitCropToNextCapture() {
+    CImageDescription& description = *m_imageData.GetDescription();
+    // A picture that waits in the back is a single shot, whatever was asked for.
+    const bool isWaiting = m_pCamera && m_pCamera->GetBackStatus() == BackStatus::kImageWaiting;
+    const auto type =
+        isWaiting ? CaptureType::kSingleShot : static_cast<CaptureType>(description.GetCaptureType());
+    const CaptureType former = std::exchange(m_nCaptureType, type);
+    if ((type == CaptureType::kSixteenShot) != (former == CaptureType::kSixteenShot))
+        description.SetCrop(0, 0, 0, 0);
 }
 
 CaptureResult CCaptureFlow::ShootInto(const CPlanesLease& planes, const CFileSpec& target) try {
@@ -206,8 +223,7 @@ bool CCaptureFlow::WritePreviews(CRawImageFile& file) {
 
 bool CCaptureFlow::ShowNewCapture(const CPlanesLease& planes, const CapturePointer& capture) {
     const CFileSpec& file = capture->GetFileSpec();
-    m_nCurrentCaptureId = m_captures.MakeId();
-    capture->SetId(m_nCurrentCaptureId);
+    capture->SetId(m_captures.MakeId());
     m_nDisplayState = DisplayState::kCapture;
     m_bHasCapture = m_bCurrentUnprocessed = true;
     m_bScanImage = false;
@@ -289,7 +305,6 @@ void CCaptureFlow::ServeBack(BackStatus status) {
             if (GetActiveCapture() && GetActiveCapture()->GetState() != CActiveCapture::State::kStarted)
                 break;
             m_bCameraReady = true;
-            description.SetCaptureType(static_cast<std::int32_t>(CaptureType::kSingleShot));
             break;
         case BackStatus::kNeedsBlackReference:
             if (!m_bShooting) TakeBlackReference();
@@ -331,29 +346,27 @@ void CCaptureFlow::StartBack() {
 
 // --- Other gains ---
 
-bool CCaptureFlow::SetCameraGain(NeutralGains& gains, NeutralGains& previous, bool findTarget, double x,
-                                 double y) {
-    if (!m_pCamera || m_bShooting) return false;
+NeutralizeResult CCaptureFlow::SetCameraGain(NeutralGains& gains, NeutralGains& previous, bool findTarget,
+                                             double x, double y) {
+    if (!IsCaptureShown()) return NeutralizeResult::kNotACapture;
+    if (!m_pCamera || m_bShooting) return NeutralizeResult::kFailed;
     // The file is about to be rewritten. The end of a job may ask a question, whose message loop can bring
     // another picture.
     const CFileSpec picked = m_CurrentImageSpec;
     WaitForConversions(*m_pTaskManager, picked);
-    if (!picked.IsEqual(m_CurrentImageSpec)) return false;
+    if (!IsCurrentImage(picked)) return NeutralizeResult::kFailed;
     const CPlanesLease planes(*m_pCamera);
     StopFullImageReader();
-    if (m_nCurrentCaptureId < 1) m_CaptureSpec = m_CurrentImageSpec;
     if (m_pPixelCorrection->IsEnabled()) {
         m_pCamera->SetNeutralFromPoint(planes, gains, false, x, y);
-        return true;
+        return NeutralizeResult::kOK;
     }
-    if (!gStreamFactory->FileExists(m_CaptureSpec)) return false;
+    if (!gStreamFactory->FileExists(picked)) return NeutralizeResult::kFailed;
 
     const CMutexProtector lock(GetRawFileLock());
-    const CapturePointer capture =
-        CreateActiveCapture(m_captures.MakeId(), m_CaptureSpec, GetCaptureKind(), true);
-    if (!LoadIntoCamera(planes, capture->GetRawFile())) return false;
-    ForgetCaptures(m_CaptureSpec);
-    m_nCurrentCaptureId = 0;
+    const CapturePointer capture = CreateActiveCapture(m_captures.MakeId(), picked, GetCaptureKind(), true);
+    if (!LoadIntoCamera(planes, capture->GetRawFile())) return NeutralizeResult::kFailed;
+    ForgetCaptures(picked);
     previous = m_pCamera->GetPreviewGains().value_or(gains);
     bool measured = true;
     if (x >= 0) {
@@ -361,15 +374,15 @@ bool CCaptureFlow::SetCameraGain(NeutralGains& gains, NeutralGains& previous, bo
     } else {
         m_pCamera->SetPreviewGains(planes, gains[0], gains[1], gains[2]);
     }
-    if (!Redevelop(planes, capture->GetRawFile())) return false;
+    if (!Redevelop(planes, capture->GetRawFile())) return NeutralizeResult::kFailed;
 
-    if (m_CaptureSpec.IsTempFile()) m_captures.Add(capture);
-    const bool opened = OpenInFileScanner(m_CaptureSpec, true);
+    if (picked.IsTempFile()) m_captures.Add(capture);
+    const bool opened = OpenInFileScanner(picked, true);
     if (ProcessesAtOnce(*capture)) m_captures.Start(planes, capture);
-    m_CurrentImageSpec = m_CaptureSpec;
-    RefreshInBrowser(m_CaptureSpec, true);
+    RefreshInBrowser(picked, true);
     RefreshDetailViews();
-    return measured && opened;
+    if (!opened) return NeutralizeResult::kFailed;
+    return measured ? NeutralizeResult::kOK : NeutralizeResult::kNoChart;
 }
 
 // The camera holds the file's capture. Afterwards the file is unprocessed.
@@ -384,6 +397,21 @@ bool CCaptureFlow::Redevelop(const CPlanesLease& planes, CRawImageFile& file) {
     m_bCurrentUnprocessed = true;
     file.InvalidateThumbnail();
     return WritePreviews(file);
+}
+
+// The planes may hold live video or another capture by now.
+WhiteResult CCaptureFlow::UseAsCustomWhite(CProgress& progress) {
+    if (!m_pCamera || m_bShooting) return WhiteResult::kNotDone;
+    if (!IsCaptureShown()) return WhiteResult::kNotWhite;
+    if (IsCurrentImage(m_whiteCapture) && m_pCamera->HasCustomWhite()) return WhiteResult::kOK;
+    const CPlanesLease planes(*m_pCamera);
+    CRawImageFile file(m_CurrentImageSpec);
+    const std::optional<CSourceInfo> source = file.ReadSourceInfo();
+    if (!source || !IsOfConnectedBack(*source) || !LoadIntoCamera(planes, file))
+        return WhiteResult::kNotWhite;
+    const WhiteResult result = m_pCamera->ApplyCustomWhite(planes, &progress);
+    m_whiteCapture = result == WhiteResult::kOK ? m_CurrentImageSpec : CFileSpec();
+    return result;
 }
 
 NeutralizeResult CCaptureFlow::ApplyNeutralGainsToFile(CRawImageFile& file, const NeutralGains& gains,

@@ -76,7 +76,6 @@ bool CCaptureFlow::OpenImage(const CFileSpec& fileToOpen, std::int16_t settingIn
     WaitIfCapturing(spec);
     CRawImageFile file(spec);
     if (!file.Open(CRawImageFile::kReadOnly) || !file.IsKnownRawFile()) return false;
-    m_nCurrentCaptureId = -1;
     const bool isReload = settingIndex == kKeepSettings;
     // A file whose settings cannot be read is shown with the present ones.
     apply = file.LoadInfo() == RawFileStatus::kOK && apply && settingIndex != kKeepSettings;
@@ -138,6 +137,13 @@ void CCaptureFlow::ApplyFileSetting(CRawImageFile& file, std::int16_t index) {
     m_nSettingIndex = index;
 }
 
+bool CCaptureFlow::IsOfConnectedBack(const CSourceInfo& source) const {
+    const CDevice* device = m_pDeviceManager ? m_pDeviceManager->GetSelectedDevice() : nullptr;
+    const CRawCaptureInfo* capture = source.GetCaptureInfo();
+    return capture && m_pCamera && device && device->IsCamera() && capture->m_nBackSerial != 0 &&
+           std::cmp_equal(capture->m_nBackSerial, m_pCamera->GetBackVersions().serial);
+}
+
 // Colours are shown with the profile of the device that made the file. The system knows only the selected
 // device, and under a name of its own. Any other is forced: selecting it would register its family's profile
 // with the selected one.
@@ -145,11 +151,7 @@ void CCaptureFlow::SelectFileDevice(const CSourceInfo& source) {
     auto* colors = dynamic_cast<CColorManager*>(m_imageData.GetColorManager());
     if (!colors) return;
     if (const CRawCaptureInfo* capture = source.GetCaptureInfo(); capture && m_pCamera) {
-        const CDevice* device = m_pDeviceManager ? m_pDeviceManager->GetSelectedDevice() : nullptr;
-        if (device && device->IsCamera() && capture->m_nBackSerial != 0 &&
-            std::cmp_equal(capture->m_nBackSerial, m_pCamera->GetBackVersions().serial)) {
-            return m_pCamera->ShowBackName(true);
-        }
+        if (IsOfConnectedBack(source)) return m_pCamera->ShowBackName(true);
         const std::string serial = Format("%.8i", capture->m_nBackSerial);
         const std::string name = m_pCamera->CCamera::ComposeBackName(
             true, GetColorModelName(capture->m_nBackClass), serial.c_str());
@@ -226,7 +228,6 @@ bool CCaptureFlow::RemoveFile(const CFileSpec& fileToRemove) {
     const bool wasCurrent = IsCurrentImage(file);
     if (wasCurrent) {
         StopFullImageReader();
-        m_nCurrentCaptureId = -1;
         m_CurrentImageSpec.SetName("");
         m_pShownSetting.reset();
         SelectCurrentImage();

@@ -118,7 +118,7 @@ void CCaptureFlow::FrameScan::MakeCurrentImage() {
     m_flow.SetPreview(m_preview, m_previewWidth, m_previewHeight);
 
     const CFileSpec file = m_file.GetFileSpec();
-    m_flow.m_FrameSpec = m_flow.m_CurrentImageSpec = m_flow.m_CaptureSpec = m_flow.m_LoadedImageSpec = file;
+    m_flow.m_FrameSpec = m_flow.m_CurrentImageSpec = m_flow.m_LoadedImageSpec = file;
     m_flow.m_bHasCapture = m_flow.m_bCurrentUnprocessed = false;
     m_flow.m_bLoadedProcessed = m_flow.OpenInFileScanner(file, false);
     m_flow.m_nSettingIndex = 0;

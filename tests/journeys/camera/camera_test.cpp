@@ -125,6 +125,61 @@ TEST_F(CameraJourney, ACaptureIsBalancedSavedAndOpenedAgain) {
     });
 }
 
+TEST_F(CameraJourney, TheNeutralPickerMeasuresWhereTheUserClicksAndOnlyWhatIsShown) {
+    Connect([this](SimulatedDevices& devices) {
+        devices.Attach<CSimulatedScanner>();
+        AttachBack(devices);
+    });
+    Run([&](User& user) {
+        const auto pick = [&](CPoint place) {
+            Press(user, kNeutralPicker);
+            user.Click(View(), place);
+            WaitForPicture(user);
+        };
+        const auto getGrey = [] { return ToView(PlaceOnSensor(GetChartPatch(kMiddleGreyPatch).centre)); };
+        ChooseDevice(user, "Camera back");
+        WaitForBack(user);
+        m_back->SetScene(std::make_shared<WarmScene>());
+        Press(user, kCaptureButton);
+        const CFileSpec capture = Flow().GetCurrentImageSpec();
+        const auto getGains = [&] {
+            CRawImageFile file(capture);
+            return CCaptureFlow::GetNeutralGains(file);
+        };
+        Press(user, kRotateClockwise);
+        Press(user, kMirror);
+        pick(getGrey());
+        EXPECT_LE(GetCast(ReadChartInPreview(user, PlaceOnSensor)), 4);
+        EXPECT_TRUE(user.CanChoose("Edit > Undo"));
+        const auto balanced = getGains();
+
+        // Of a TIFF file it sets the neutral point. The capture before it is no longer on the screen.
+        SaveAs(user, "shot.tif");
+        user.ExpectFileDialog({InHome("shot.tif")});
+        user.Click(user.Control(Form(), kCaptureButton), User::kMiddle, User::kAlt | User::kControl);
+        WaitForPicture(user);
+        const CPoint wall(View().GetImageRect().Width() / 8, View().GetImageRect().Height() / 8);
+        const COLORREF before = user.GetPixel(View(), wall);
+        pick(wall);
+        const COLORREF after = user.GetPixel(View(), wall);
+        EXPECT_NE(before, after);
+        EXPECT_NEAR(GetRValue(after), GetBValue(after), 3);
+        EXPECT_THAT(Title(user), HasSubstr("shot.tif"));
+        EXPECT_EQ(getGains(), balanced);
+
+        // A capture is balanced without its back as well.
+        ChooseDevice(user, "Film scanner");
+        user.Do([&] { Form().ShowImage(capture); });
+        WaitForPicture(user);
+        pick(ToView(PlaceOnSensor(GetChartPatch(0).centre)));
+        EXPECT_NE(getGains(), balanced);
+        EXPECT_GT(GetCast(ReadChartInPreview(user, PlaceOnSensor)), 30);
+        user.Choose("Edit > Undo");
+        WaitForPicture(user);
+        EXPECT_LE(GetCast(ReadChartInPreview(user, PlaceOnSensor)), 4);
+    });
+}
+
 TEST_F(CameraJourney, AWhiteBalanceBelongsToItsBack) {
     const auto castOfCapture = [](User& user) {
         WaitForBack(user);
@@ -316,6 +371,67 @@ TEST_F(CameraJourney, TheTypeOfCaptureStaysOverARestart) {
             user.Select(user.Control(Form(), kTypeCombo), chosen);
         });
     }
+}
+
+TEST_F(CameraJourney, AShotOfAnotherTypeLeavesTheChosenOne) {
+    Run([&](User& user) {
+        WaitForBack(user, "Multi Shot");
+        static std::atomic<int> shots = 0;
+        m_back->SetShotFilter([](auto&&...) { ++shots; });
+        Form().PostMessage(WM_KEYDOWN, VK_F5);
+        WaitForPicture(user);
+        EXPECT_EQ(shots, 1);
+        EXPECT_EQ(CountCaptures(), 0);
+        EXPECT_EQ(Form().GetDlgItemText(kTypeCombo), "Multi Shot");
+
+        m_back->PressShutter();
+        user.WaitUntil([] { return CountCaptures() == 1; });
+        WaitForPicture(user);
+        EXPECT_EQ(Form().GetDlgItemText(kTypeCombo), "Multi Shot");
+        Press(user, kCaptureButton);
+        const int before = shots;
+        EXPECT_GE(before, 6);
+
+        // Among the thumbnails the same key looks for new files.
+        user.Choose("Window > Thumbnails");
+        user.Click(user.WaitForWindow("Thumbnails"), {5, 5});
+        user.Press(VK_F5);
+        WaitForPicture(user);
+        EXPECT_EQ(shots, before);
+    });
+}
+
+TEST_F(CameraJourney, AFailedCaptureAndALookAtAnotherPictureLeaveCropAndRotation) {
+    Run([&](User& user) {
+        WaitForBack(user, "Micro Step");
+        Press(user, kCaptureButton);
+        const CFileSpec first = Flow().GetCurrentImageSpec();
+        Press(user, kRotateClockwise);
+        user.Select(user.Control(Form(), kTypeCombo), "Single Shot");
+        Press(user, kCaptureButton);
+        const CFileSpec second = Flow().GetCurrentImageSpec();
+        EXPECT_FALSE(View().HasCrop());
+        Press(user, kRotateClockwise);
+        Press(user, kRotateClockwise);
+        Press(user, kRotateClockwise);
+        ASSERT_EQ(GetImageDescription()->GetRotation(), 0);
+        CropToChart(user, PlaceOnSensor);
+        const float crop = GetImageDescription()->GetCropLeft();
+
+        dynamic_cast<CSimulatedBankBack&>(*m_back).FailNextShot(1);
+        user.ExpectBox("apture");
+        user.Click(user.Control(Form(), kCaptureButton));
+        WaitForPicture(user);
+        EXPECT_FALSE(View().HasImage());
+        Press(user, kCaptureButton);
+        EXPECT_FLOAT_EQ(GetImageDescription()->GetCropLeft(), crop);
+
+        user.Do([&] { Form().ShowImage(first); });
+        WaitForPicture(user);
+        ASSERT_EQ(GetImageDescription()->GetRotation(), 90);
+        Press(user, kCaptureButton);
+        EXPECT_EQ(GetImageDescription()->GetRotation(), 0);
+    });
 }
 
 TEST_F(CameraJourney, ATrialShotIsDevelopedForZoomingAndLeavesNoFile) {

@@ -202,8 +202,13 @@ TEST_F(DetailJourney, ACapturesDetailIsTheSavedFiles) {
         Pick(user, kSpot);
         user.SavePicture("detail_capture");
         SaveAs(user, "shot.tif");
-        const double difference = CompareWithFile(Load("shot.tif"), Orient(kSpot));
-        EXPECT_LT(difference, 1);
+        EXPECT_LT(CompareWithFile(Load("shot.tif"), Orient(kSpot)), 1);
+
+        const auto before = Pixels();
+        user.Enter(user.Control(Form(), kZoomField), "60");
+        WaitForPicture(user);
+        EXPECT_TRUE(First().HasFullPicture());
+        EXPECT_NE(Pixels(), before) << "the scale is that of the output";
     });
 }
 
@@ -284,6 +289,9 @@ TEST_F(DetailJourney, ANewImageLeavesNoDetailOfTheOldOne) {
         m_back->SetLight(1);
         Press(user, kCaptureButton);
         EXPECT_EQ(Pixels(), dark) << "a held view keeps its picture";
+        user.Click(user.Control(window, kHold));
+        WaitForPicture(user);
+        EXPECT_GT(brightness(), bright - 10) << "and gets the new one afterwards";
     });
 }
 
@@ -365,13 +373,39 @@ TEST_F(ToolJourney, TheExposureWindowDrivesTheBodyAndMetersTheCapture) {
     });
 }
 
-TEST_F(ToolJourney, CustomWhiteInterruptsTheDevelopmentOfACapture) {
+// A card that is a little darker on one side.
+class WhiteCard : public CScene {
+public:
+    float GetWidth() const override { return 1.5f; }
+    void Render(ScenePoint point, ScenePoint step, std::span<SceneColour> pixels) const override {
+        for (SceneColour& pixel : pixels) {
+            const float level = 0.5f - 0.1f * point.x;
+            pixel = {level, level, level};
+            point.x += step.x;
+        }
+    }
+};
+
+TEST_F(ToolJourney, CustomWhiteTakesOnlyAWhiteSurfaceAndInterruptsTheDevelopmentOfACapture) {
     enum Item : UINT { kWhite = 1993, kActive = 1994 };
     ConnectBack<CSimulatedBankBack>();
     Run([&](User& user) {
         WaitForBack(user);
         CCaptureFlow& flow = *Form().GetCaptureFlow();
         CWnd& window = Open(user, "Exposure");
+        const auto useCapture = [&] {
+            user.Click(user.Control(window, kWhite));
+            user.Click(user.Control(user.WaitForWindow("Custom White"), IDOK));
+            user.WaitUntilIdle();
+        };
+        user.ExpectBox("take a picture of a white or gray surface");
+        useCapture();
+        Press(user, kCaptureButton);
+        user.ExpectBox("take a picture of a white or gray surface");
+        useCapture();
+        EXPECT_FALSE(window.GetDlgItem(kActive)->IsWindowVisible() || Form().GetCamera()->HasCustomWhite());
+
+        m_back->SetScene(std::make_shared<WhiteCard>());
         user.Click(user.Control(window, kWhite));
         CWnd& question = user.WaitForWindow("Custom White");
         {
@@ -471,6 +505,22 @@ TEST_F(LiveJourney, ACaptureEndsTheVideo) {
         user.Choose("Capture");
         user.WaitUntil([] { return Form().GetCaptureFlow()->IsCurrentImageSet(); });
         EXPECT_FALSE(window.IsWindowVisible());
+    });
+}
+
+TEST_F(LiveJourney, ABackThatGivesWayToAnotherDeviceTakesPicturesAgain) {
+    Connect([this](SimulatedDevices& devices) {
+        devices.Attach<CSimulatedScanner>();
+        m_back = &devices.Attach<CSimulatedBankBack>(BackSetup{.stored = {}});
+    });
+    Run([&](User& user) {
+        ChooseDevice(user, "Camera back");
+        const CWnd& window = StartLive(user);
+        ChooseDevice(user, "Film scanner");
+        EXPECT_FALSE(window.IsWindowVisible() || Form().GetCamera()->IsLiveVideoOn());
+        ChooseDevice(user, "Camera back");
+        Capture(user);
+        EXPECT_EQ(Form().GetLastCaptureError(), 0);
     });
 }
 

@@ -73,7 +73,7 @@ protected:
     // All but the header.
     static std::vector<std::uint8_t> GetSetupBytes(RemoteClient& client) {
         CEventGetCameraSetupResponse setup = GetSetup(client);
-        setup.m_nToken = 0;
+        setup.m_nToken = setup.m_nUserId = 0;
         return PackEvent(setup);
     }
     static void ExpectSuccess(const RemoteClient::Response& response) {
@@ -186,8 +186,14 @@ TEST_F(RemoteJourney, ASetupIsWrittenWholeOrNotAtAll) {
         EXPECT_EQ(after.m_sCurrentISO, "20000");
         EXPECT_EQ(after.m_sCurrentImageName, "Vase");
         EXPECT_TRUE(std::filesystem::equivalent(after.m_sCurrentImagePath, HostInHome("shoot")));
-        EXPECT_EQ(user.Control(Form(), kTypeCombo).GetWindowText(), "Multi Shot");
         EXPECT_FALSE(View().HasImage());
+        // All that is the client's. The person at the computer keeps what they have chosen, and so does
+        // another client.
+        EXPECT_EQ(user.Control(Form(), kTypeCombo).GetWindowText(), "Single Shot");
+        EXPECT_EQ(GetSetupBytes(*Call(user)), before);
+        ExpectSuccess(client->Ask(kSingleShot));
+        EXPECT_THAT(ListShoot(), ElementsAre("Vase 001.qvx"));
+        EXPECT_EQ(GetSetupBytes(*Call(user)), before);
     });
 }
 
@@ -301,7 +307,9 @@ TEST_P(RemoteSeries, IsTakenIntoTheClientsFolder) {
         StartServer(user);
         const auto client = Call(user);
         ExpectSuccess(client->Ask(GetParam(), IntoShoot("Still")));
-        EXPECT_EQ(GetImageDescription()->GetCaptureType(), GetParam() == kMultiShot ? 1 : 2);
+        EXPECT_EQ(Flow().GetCaptureType(),
+                  GetParam() == kMultiShot ? CaptureType::kFourShot : CaptureType::kSixteenShot);
+        EXPECT_EQ(GetImageDescription()->GetCaptureType(), 0) << "the user's";
         EXPECT_THAT(ListShoot(), ElementsAre("Still 001.qvx"));
     });
 }

@@ -32,6 +32,13 @@ private:
     CPreview& m_view;
 };
 
+// Those on the grey Capture button have waited until now, and each would take another picture.
+void DropClicks(const CWnd& button) {
+    MSG message;
+    while (PeekMessage(message, &button, WM_MOUSEFIRST, WM_MOUSELAST)) {
+    }
+}
+
 void ShowReason(MessageGroupId group, std::int32_t number) {
     if (!IsRemoteRequestRunning()) ShowCatalogueText(group, number);
 }
@@ -57,6 +64,7 @@ void CPreviewWindow::CaptureImage() {
     else
         ReportNoDevice();
     if (IsAppQuitting()) return;
+    DropClicks(*GetDlgItem(kCaptureButton));
     UpdateCaptureButton();
     AfxGetMainWnd()->SetForegroundWindow();
 }
@@ -110,10 +118,7 @@ void CPreviewWindow::RunCapturePasses() {
 void CPreviewWindow::FetchReleasedShot() {
     const CDeviceCommand command;
     m_pControls->outputSize.CommitPendingEdit();
-    ChooseCaptureType(CaptureType::kSingleShot, false);
-    UpdateFromImageSetting(false);
-    ScanPreview();
-    if (!IsAppQuitting() && m_pCaptureFlow->GetPreviewRefresh() == 0) UpdateFromImageSetting(false);
+    CaptureWithType(CaptureType::kSingleShot, false, [this] { ScanPreview(); });
 }
 
 void CPreviewWindow::ScanPreview() try {
@@ -176,7 +181,6 @@ bool CPreviewWindow::TakePicture() {
     if (!HasCameraModel()) return false;
     GetImageData()->SelectImageSource(kSourceFile);
     OnTypeChanged();
-    SetCaptureType(static_cast<CaptureType>(GetImageDescription()->GetCaptureType()));
     const CaptureResult result = m_pCaptureFlow->Capture(m_bTemporaryCapture);
     GetImageData()->GetProgress()->End();
     if (IsAppQuitting()) return false;
@@ -187,7 +191,6 @@ bool CPreviewWindow::TakePicture() {
     }
     TraceSourceLine(FormatText("Capture ERROR: %d\n", {static_cast<int>(result)}), __FILE__, __LINE__);
     m_pPreview->ClearPictures(true);
-    ResetCrop();
     return false;
 }
 

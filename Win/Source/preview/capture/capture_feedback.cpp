@@ -83,6 +83,8 @@ void CPreviewWindow::OnPreviewLinesReady(std::int32_t first, std::int32_t last) 
 
 void CPreviewWindow::OnCaptureLines(std::int32_t firstRow, std::int32_t rowCount, std::int32_t width,
                                     const std::uint16_t* pixels) {
+    // A picture of another size has no crop.
+    if (firstRow == 0) m_pPreview->GetCropTracker()->UpdateFromCrop();
     m_pCaptureFlow->OnCaptureLines(firstRow, rowCount, width, pixels);
     if (!pixels && GetImageDescription()->GetCaptureType() != 0) GetApp()->UpdateHistogramAndExposure();
 }
@@ -169,19 +171,19 @@ void CPreviewWindow::ShowLargeImage() {
     m_pPreview->UpdatePreview(0, false, false);
 }
 
-bool CPreviewWindow::SetCameraGain(double x, double y, NeutralGains& gains, NeutralGains& formerGains,
-                                   bool detectChart) {
-    if (!m_pCaptureFlow) return false;
+NeutralizeResult CPreviewWindow::SetCameraGain(double x, double y, NeutralGains& gains,
+                                               NeutralGains& formerGains, bool detectChart) {
+    if (!m_pCaptureFlow) return NeutralizeResult::kFailed;
     m_pPreview->SetHiresMode(false);
-    const bool accepted = m_pCaptureFlow->SetCameraGain(gains, formerGains, detectChart, x, y);
+    const NeutralizeResult result = m_pCaptureFlow->SetCameraGain(gains, formerGains, detectChart, x, y);
     // Also after a failure, which may have drawn into the picture.
     m_pPreview->UpdatePreview(0, false, false);
-    if (!accepted) return false;
+    if (result < NeutralizeResult::kOK) return result;
     UpdateSaveAndCaptureButtons();
     GetApp()->UpdateHistogramAndExposure();
     LeaveDetailPicker();
     Companions::OnCameraGainChanged();
-    return true;
+    return result;
 }
 
 void CPreviewWindow::RenderRawPreview(const std::uint16_t* rows, CSize size, const CBitMap32Buffer* mask,

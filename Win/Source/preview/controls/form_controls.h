@@ -21,8 +21,6 @@
 #include "Win/Source/tools/exposure/exposure_view.h"
 #include "platform/window/kits/button_st.h"
 
-enum class CaptureType : std::int32_t;
-
 class CFormControls {
 public:
     explicit CFormControls(CPreviewWindow& form);
@@ -60,8 +58,6 @@ public:
     CExposureView exposureMeter;
     CNotifySliderCtrl opacitySlider;
     CColorInfoView colorReadout;
-
-    CaptureType lastCaptureType{};
 
 private:
     void AttachButtons();

@@ -109,19 +109,16 @@ void CPreviewWindow::OnCaptureKey(UINT key) {
         RunServiceCommand([this] { RunBackService(*GetCurrentCamera()); });
     if (key < VK_F5 || key > VK_F9) return;
     m_pControls->outputSize.CommitPendingEdit();
+    const auto capture = [this] {
+        UpdateCaptureButton();
+        if (CanCapture() && CanStartCapture()) OnCapture();
+    };
     CImageDescription& description = *GetImageDescription();
-    const bool wasTemporary = m_bTemporaryCapture;
-    if (key != VK_F9) {
-        ChooseCaptureType(key == VK_F5 ? CaptureType::kSingleShot : static_cast<CaptureType>(key - VK_F6),
-                          key == VK_F5);
-    } else if (description.GetCaptureType() == static_cast<std::int32_t>(CaptureType::kRegionPreview)) {
+    if (key == VK_F5) return CaptureWithType(CaptureType::kSingleShot, true, capture);
+    if (key != VK_F9)
+        ChooseCaptureType(static_cast<CaptureType>(key - VK_F6), false);
+    else if (description.GetCaptureType() == static_cast<std::int32_t>(CaptureType::kRegionPreview))
         description.SetCaptureType(0);
-    }
     UpdateFromImageSetting(false);
-    UpdateCaptureButton();
-    if (key != VK_F5 && key != VK_F9) return;
-    if (CanCapture() && CanStartCapture())
-        OnCapture();
-    else
-        m_bTemporaryCapture = wasTemporary;
+    key == VK_F9 ? capture() : UpdateCaptureButton();
 }

@@ -45,8 +45,7 @@ bool CPreviewWindow::StepImage(std::int32_t index, UINT key) {
         const std::optional<std::int32_t> step = GetStep(key);
         if (!step) return false;
         const std::int32_t current = FindCurrentImage();
-        const bool showsTemporary =
-            m_bTemporaryCapture && m_pPreview->HasImage() && !m_pCaptureFlow->IsCurrentImageReal();
+        const bool showsTemporary = m_pCaptureFlow->GetCurrentImageSpec().IsTempFile();
         index = current == CThumbnailHandler::kNoImage || showsTemporary ? 0 : current + *step;
     }
     const std::int32_t count = m_pThumbnailHandler->GetImageCount();

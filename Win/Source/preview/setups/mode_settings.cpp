@@ -102,6 +102,11 @@ void CModeSettings::AdoptStored() {
         if ((correction.*get)().IsEqualNoCase(m_storedProfiles[kind]))
             (correction.*set)((own->GetCorrection()->*get)());
     }
+    // How the stored one is turned says nothing of how the camera is held now.
+    if (own) {
+        GetImageDescription()->SetRotation(own->GetDescription()->GetRotation());
+        GetImageDescription()->SetMirror(own->GetDescription()->GetMirror());
+    }
     GetImageData()->UpdateColorWorld();
     Preferences().SetSettingsOwner(SettingsOwner::kCamera);
     AdoptSetupOfStored();

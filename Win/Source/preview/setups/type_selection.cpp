@@ -88,6 +88,19 @@ void CPreviewWindow::ChooseCaptureType(CaptureType type, bool temporary) {
     GetImageDescription()->SetCaptureType(static_cast<std::int32_t>(type));
 }
 
+// Afterwards the type is the one that the user has chosen.
+void CPreviewWindow::CaptureWithType(CaptureType type, bool temporary, const std::function<void()>& capture) {
+    const auto chosen = static_cast<CaptureType>(GetImageDescription()->GetCaptureType());
+    const bool wasTemporary = m_bTemporaryCapture;
+    ChooseCaptureType(type, temporary);
+    UpdateFromImageSetting(false);
+    capture();
+    if (IsAppQuitting()) return;
+    ChooseCaptureType(chosen, wasTemporary);
+    UpdateFromImageSetting(false);
+    UpdateSaveAndCaptureButtons();
+}
+
 void CPreviewWindow::ChangeCaptureType(CaptureType type, bool temporary) {
     ChooseCaptureType(type, temporary);
     const bool isSwitching = HasState(kStateSwitching);
@@ -118,15 +131,4 @@ void CPreviewWindow::ChangeFrame(std::int32_t frameId) {
 void CPreviewWindow::DropPictureOfOtherFrame() {
     ForgetShownImage();
     SetImageTitle("");
-}
-
-// A sixteen-shot has twice the width and height, so no crop carries over to it or from it.
-void CPreviewWindow::SetCaptureType(CaptureType type) {
-    const auto isDoubled = [](CaptureType kind) { return kind == CaptureType::kSixteenShot; };
-    const CaptureType former = std::exchange(m_pControls->lastCaptureType, type);
-    m_pCaptureFlow->SetCaptureType(type);
-    if (isDoubled(former) == isDoubled(type)) return;
-    ClearCrop();
-    m_pPreview->Invalidate();
-    UpdateOutputSize();
 }

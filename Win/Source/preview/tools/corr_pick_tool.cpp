@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "Win/Cross/Source/windows/window_helpers.h"
+#include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/preview/view/view_companions.h"
@@ -16,20 +17,28 @@ constexpr int kSmallestRange = 10;
 
 }  // namespace
 
+// The picture decides. A scan or a TIFF file may be shown with a camera connected, and a capture without one.
 bool CCorrPickToolHandler::SetsCameraGains() const {
-    return m_mode == Mode::Neutral && m_pPreview->GetPreviewWindow()->UseCameraSetups();
+    return m_mode == Mode::Neutral && m_pPreview->GetPreviewWindow()->GetCaptureFlow()->IsCaptureShown();
 }
 
 bool CCorrPickToolHandler::HandleLButtonDown(UINT flags, CPoint point) {
     if (!m_pPreview->GetPreviewWindow()->GetCaptureFlow()) return false;
     const CWaitCursor wait;
     const CPoint place = point + m_pPreview->GetScrollPosition() + CSize(1, 1);
-    const CRect image = m_pPreview->GetImageRect();
     if (SetsCameraGains())
-        m_pPreview->NeutralizeAtPoint(1.0 * place.x / image.Width(), 1.0 * place.y / image.Height());
+        NeutralizeCapture(place);
     else
         ApplyPick(Sample(place));
     return CToolHandler::HandleLButtonDown(flags, point);
+}
+
+void CCorrPickToolHandler::NeutralizeCapture(CPoint place) const {
+    const CRect image = m_pPreview->GetImageRect();
+    double x = 1.0 * place.x / image.Width();
+    double y = 1.0 * place.y / image.Height();
+    Orientation::Current().ToImage(x, y);
+    m_pPreview->NeutralizeAtPoint(x, y);
 }
 
 // The neutral point is measured on the corrected image, but without the neutral point that it replaces.

@@ -21,6 +21,7 @@ public:
 
 private:
     bool SetsCameraGains() const;
+    void NeutralizeCapture(CPoint place) const;
     Pixel Sample(CPoint point) const;
 
     const Mode m_mode;

@@ -2,23 +2,24 @@
 
 #include <algorithm>
 
+#include "Win/Cross/Source/camera/camera_pc.h"
 #include "Win/Cross/Source/settings/preferences_pc.h"
+#include "Win/Cross/Source/windows/message_boxes.h"
 #include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/framework/texts/text_functions.h"
 #include "Win/Source/framework/windows/value_checks.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/shell/app.h"
-#include "engine/camera/camera.h"
 #include "engine/foundation/application/application_services.h"
 #include "engine/imagemodel/image_correction.h"
 #include "engine/imagemodel/image_description.h"
 
 namespace {
 
-// Null unless it has a camera.
+// Null unless it has a camera, which develops captures also while a film scanner is the chosen device.
 CPreviewWindow* FindCameraWindow() {
     CPreviewWindow* window = GetApp() && !IsAppQuitting() ? GetApp()->GetPreviewWindow() : nullptr;
-    return window && window->GetCurrentCamera() ? window : nullptr;
+    return window && window->GetCamera() ? window : nullptr;
 }
 
 void StoreAsDefault(CCamera& camera, const NeutralGains& gains) {
@@ -26,9 +27,20 @@ void StoreAsDefault(CCamera& camera, const NeutralGains& gains) {
     camera.SetNeutralGains(gains[0], gains[1], gains[2]);
 }
 
-void TellChartResult(const CCamera& camera, bool found) {
-    ShowErrorBox(found ? "Color temperature calibrated: " + IntToString(camera.GetColorTemperature())
-                       : CString("Unable to detect Macbeth chart!"));
+void TellFailure() {
+    ShowErrorBox(GetLocalizedString(
+        "The image could not be neutralized. Please check that its file can be written.", 64540));
+}
+
+void TellResult(const CCamera& camera, NeutralizeResult result, bool detectsChart) {
+    if (result < NeutralizeResult::kOK) return TellFailure();
+    if (!detectsChart) return;
+    if (result == NeutralizeResult::kNoChart) {
+        ShowErrorBox("Unable to detect Macbeth chart!");
+    } else {
+        ShowMessageBox("Color temperature calibrated: " + IntToString(camera.GetColorTemperature()),
+                       MB_ICONINFORMATION);
+    }
 }
 
 }  // namespace
@@ -37,11 +49,6 @@ CCameraNeutralCommand::CCameraNeutralCommand(const CImageCorrection* correction,
                                              const CImageDescription* description, std::int32_t index)
     : CUndoCommand(correction, description, index, UndoKind::CameraNeutral) {
     CUndoCommand::SetEnabled(false);
-}
-
-void CCameraNeutralCommand::Assign(const CCameraNeutralCommand& other) {
-    CopyHeader(other);
-    m_state = other.m_state;
 }
 
 void CCameraNeutralCommand::Reset() {
@@ -54,10 +61,14 @@ bool CCameraNeutralCommand::IsValid() const {
     return std::ranges::all_of(m_state.formerGains, [](float gain) { return gain >= 0; });
 }
 
+bool CCameraNeutralCommand::HasChangedGains() const {
+    return m_state.formerGains != m_state.gains;
+}
+
 bool CCameraNeutralCommand::DoIt() {
     CPreviewWindow* window = FindCameraWindow();
     if (!window || !IsValid()) return false;
-    CCamera& camera = *window->GetCurrentCamera();
+    CCamera& camera = *window->GetCamera();
     Trace("0.CCameraNeutralCommand::DoIt");
     m_state.colorTemperature = camera.GetColorTemperature();
 
@@ -70,13 +81,15 @@ bool CCameraNeutralCommand::DoIt() {
     }
 
     NeutralGains& former = m_state.formerGains;
-    const bool found =
+    const NeutralizeResult result =
         window->SetCameraGain(m_state.x, m_state.y, m_state.gains, former, m_state.detectChart);
-    if (m_state.storeAsDefault) {
+    if (result < NeutralizeResult::kOK) {
+        former = m_state.gains;
+    } else if (m_state.storeAsDefault) {
         GetApp()->GetPreferences()->GetNeutralGains(former[0], former[1], former[2]);
         StoreAsDefault(camera, m_state.gains);
     }
-    if (m_state.detectChart) TellChartResult(camera, found);
+    TellResult(camera, result, m_state.detectChart);
     Trace("1.CCameraNeutralCommand::DoIt");
     return true;
 }
@@ -85,12 +98,13 @@ bool CCameraNeutralCommand::UndoIt() {
     if (m_keepsGainsOnUndo) return true;
     CPreviewWindow* window = FindCameraWindow();
     if (!window || !IsValid()) return false;
-    CCamera& camera = *window->GetCurrentCamera();
+    CCamera& camera = *window->GetCamera();
     Trace("0.CCameraNeutralCommand::UndoIt");
     if (m_state.detectChart) camera.SetColorTemperature(m_state.colorTemperature);
     NeutralGains gains = m_state.formerGains;
     NeutralGains replaced{};
-    window->SetCameraGain(-1, -1, gains, replaced, false);
+    const NeutralizeResult result = window->SetCameraGain(-1, -1, gains, replaced, false);
+    TellResult(camera, result, false);
     if (m_state.storeAsDefault) StoreAsDefault(camera, m_state.formerGains);
     return true;
 }

@@ -1,11 +1,7 @@
 #pragma once
 
-#include <array>
-
 #include "Win/Source/preview/undo/undo_command.h"
-
-// Red, green, blue; the capture flow has the same.
-using NeutralGains = std::array<float, 3>;
+#include "engine/capture/flow/neutral_gains.h"
 
 struct NeutralizeState {
     // Negative while they are unknown.
@@ -22,8 +18,9 @@ struct NeutralizeState {
     double y = -1;
 };
 
-// Neutralizes the colours of a camera capture, and brings the former gains back on undo. It is made disabled;
-// a disabled command without a point undoes when it is asked to do.
+// Neutralizes the colours of a camera capture, and brings the former gains back on undo. It is made disabled:
+// without a point such a command stands for the state before the change, and brings them back on redo as
+// well.
 class CCameraNeutralCommand : public CUndoCommand {
 public:
     CCameraNeutralCommand(const CImageCorrection* correction, const CImageDescription* description,
@@ -31,12 +28,11 @@ public:
 
     void SetState(const NeutralizeState& state) { m_state = state; }
     const NeutralizeState& GetState() const { return m_state; }
-    // Takes the other's state, enabled state, kind and index. It keeps its own snapshot and serial number, so
-    // that the history can still go back to it.
-    void Assign(const CCameraNeutralCommand& other);
-
     // For the state after the change. Undo arrives at that one from a later change, which alone is undone.
     void KeepGainsOnUndo() { m_keepsGainsOnUndo = true; }
+
+    // False when the picture has the gains that it had.
+    bool HasChangedGains() const;
 
     // Both false without a camera or valid former gains, and while the program quits.
     bool DoIt() override;

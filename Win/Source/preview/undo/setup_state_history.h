@@ -30,9 +30,8 @@ public:
     // The current state alone cannot be undone.
     bool CanUndo() const { return m_undo.size() > 1; }
     bool CanRedo() const { return !m_redo.empty(); }
-    // The current state and the one before it; null when there is none.
+    // Null when there is none.
     const CSetupState* GetCurrent() const { return m_undo.empty() ? nullptr : &m_undo[0]; }
-    const CSetupState* GetOlder() const { return CanUndo() ? &m_undo[1] : nullptr; }
 
     // A new change, which discards what could have been redone.
     void PushNew(CSetupState state);

@@ -86,10 +86,6 @@ void CUndoCommand::Reset() {
 void CUndoCommand::CopyFrom(const CUndoCommand& other) {
     if (&other == this) return;
     CUndoCommand::Reset();
-    CopyHeader(other);
-}
-
-void CUndoCommand::CopyHeader(const CUndoCommand& other) {
     m_enabled = other.m_enabled;
     m_kind = other.m_kind;
     m_index = other.m_index;

@@ -57,10 +57,6 @@ public:
     std::int32_t GetSerialNumber() const { return m_serialNumber; }
     void SetSerialNumber(std::int32_t number) { m_serialNumber = number; }
 
-protected:
-    // The enabled state, kind and index.
-    void CopyHeader(const CUndoCommand& other);
-
 private:
     bool m_enabled = true;
     std::int32_t m_serialNumber = -1;

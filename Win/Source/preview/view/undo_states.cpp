@@ -13,14 +13,6 @@
 #include "engine/camera/camera.h"
 #include "engine/foundation/application/application_services.h"
 
-namespace {
-
-CCameraNeutralCommand* GetNeutralCommand(const CSetupState* state) {
-    return state ? dynamic_cast<CCameraNeutralCommand*>(&state->GetCommand()) : nullptr;
-}
-
-}  // namespace
-
 bool CPreview::AddUndoState(std::unique_ptr<CUndoCommand> command) {
     if (!command || m_bRestoringState) return false;
     m_SetupHistory->PushNew(CSetupState(std::move(command)));
@@ -114,29 +106,40 @@ void CPreview::SetNeutralGains(double red, double green, double blue) {
     Neutralize({.formerGains = {0, 0, 0}, .gains = gains}, true);
 }
 
-// Undo runs the command of the state that it arrives at. So two states are recorded, and the older one learns
-// the former gains from the newer one once that has run.
 void CPreview::Neutralize(const NeutralizeState& request, bool withGains) {
-    if (!m_pPreviewWindow || !m_pPreviewWindow->UseCameraSetups()) return;
-    const CCamera* camera = m_pPreviewWindow->GetCurrentCamera();
-    if (!camera) return;
-    AddUndoStateOfKind(UndoKind::CameraNeutral);
-    AddUndoStateOfKind(UndoKind::CameraNeutral);
-    CCameraNeutralCommand* newer = GetNeutralCommand(m_SetupHistory->GetCurrent());
-    CCameraNeutralCommand* older = GetNeutralCommand(m_SetupHistory->GetOlder());
-    if (!newer || !older) return;
-
+    const CCaptureFlow* flow = m_pPreviewWindow ? m_pPreviewWindow->GetCaptureFlow() : nullptr;
+    if (!flow || !flow->IsCaptureShown() || m_bRestoringState) return;
     NeutralizeState state = request;
-    state.storeAsDefault =
-        m_pPreviewWindow->GetCaptureFlow() && m_pPreviewWindow->GetCaptureFlow()->HasCapture();
+    state.storeAsDefault = flow->HasCapture();
     state.detectChart = IsAltKeyDown();
-    state.colorTemperature = camera->GetColorTemperature();
-    newer->SetState(state);
-    newer->SetEnabled(withGains);
+    CCameraNeutralCommand change(nullptr, nullptr, -1);
+    change.SetState(state);
+    change.SetEnabled(withGains);
+    {
+        const ScopedValue keepsHistory(m_bRestoringState, true);
+        change.DoIt();
+    }
+    if (change.HasChangedGains()) RecordNeutralization(change);
+}
 
-    const ScopedValue keepsHistory(m_bRestoringState, true);
-    newer->DoIt();
-    newer->KeepGainsOnUndo();
-    older->Assign(*newer);
-    older->SetEnabled(true);
+// Undo runs the command of the state that it arrives at. So the state before the change gets a command as
+// well, which brings back the former gains from either side.
+void CPreview::RecordNeutralization(const CCameraNeutralCommand& change) {
+    const auto make = [&] {
+        return std::make_unique<CCameraNeutralCommand>(GetImageCorrection(), GetImageDescription(),
+                                                       m_pPreviewWindow->GetCurrentSetupId());
+    };
+    std::unique_ptr<CCameraNeutralCommand> before = make();
+    NeutralizeState formerState = change.GetState();
+    formerState.x = formerState.y = -1;
+    before->SetState(formerState);
+    const CSetupState* current = m_SetupHistory->GetCurrent();
+    if (current && before->HasSameSnapshot(current->GetCommand())) m_SetupHistory->DropCurrent();
+
+    std::unique_ptr<CCameraNeutralCommand> after = make();
+    after->SetState(change.GetState());
+    after->SetEnabled(change.IsEnabled());
+    after->KeepGainsOnUndo();
+    AddUndoState(std::move(before));
+    AddUndoState(std::move(after));
 }

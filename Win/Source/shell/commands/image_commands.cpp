@@ -25,7 +25,7 @@ bool ShowsListedFile(CPreviewWindow& form) {
 }
 
 bool ShowsCameraCapture(CPreviewWindow& form) {
-    return ShowsRawFile(form) && form.GetCaptureFlow()->GetDisplayState() == DisplayState::kCapture;
+    return form.GetCaptureFlow() && form.GetCaptureFlow()->IsCaptureShown();
 }
 
 bool CanProcess(CPreviewWindow& form) {

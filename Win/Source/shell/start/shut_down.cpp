@@ -71,7 +71,9 @@ void FinishWork(CPreviewWindow& form) {
     flow->KeepChangedSettings();
     flow->GetTaskManager().CancelAllTasks();
     // The next start goes on as the next capture would have.
-    if (form.IsCameraMode() && !form.HasForeignSettings()) form.GetControls().modeSettings.AdoptStored();
+    if (!form.IsCameraMode() || form.HasForeignSettings()) return;
+    form.GetControls().modeSettings.AdoptStored();
+    flow->FitCropToNextCapture();
 }
 
 }  // namespace

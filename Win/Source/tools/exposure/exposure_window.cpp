@@ -5,6 +5,7 @@
 #include "Win/Cross/Source/imaging/image_data_pc.h"
 #include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Cross/Source/windows/main_windows.h"
+#include "Win/Cross/Source/windows/message_boxes.h"
 #include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/framework/controls/dialog_items.h"
 #include "Win/Source/framework/preserve.h"
@@ -146,6 +147,13 @@ void CExposureWindow::RefreshControls() {
     Fill(m_aperture, GetApertureValues(), limits.lowestAperture, limits.highestAperture);
     Fill(m_iso, GetIsoValues(), kLowestIso, camera ? camera->GetSensitivityLimit() : kHighestIso);
 
+    // An edition back exposes by itself, and doesn't say how.
+    const bool exposesItself = camera && camera->GetProtocol()->GetBackType() == BackType::kEdition;
+    m_shutter.EnableWindow(!exposesItself);
+    m_iso.EnableWindow(!exposesItself);
+
+    DlgItemShow(this, kCustomWhiteActive, camera && camera->HasCustomWhite());
+
     const bool canControl = isDriven && IsBackReady();
     const bool isOn = GetApp()->GetPreferences()->GetControlCamera();
     DlgItemSetCheck(this, kCameraControl, canControl && isOn);
@@ -164,14 +172,15 @@ void CExposureWindow::OnImageChanged() {
     RefreshControls();
     const bool hasNewShutter = ShowCode(m_shutter, description->GetExposure());
     const bool hasNewAperture = ShowCode(m_aperture, description->GetAperture());
-    const int formerIso = m_iso.GetCurSel();
     SelectIso(description->GetISO());
 
-    // This is how the values of a setup or a file reach the camera.
-    if (!IsBackReady() || !GetCamera()->BodyHasApertureControl()) return;
+    // This is how the values of a setup or a file reach the camera. The speed is the back's, whatever its
+    // body.
+    if (!IsBackReady()) return;
+    if (m_iso.IsWindowEnabled() && GetCamera()->GetChosenExposureScale() != GetIso()) OnIsoChanged();
+    if (!GetCamera()->BodyHasApertureControl()) return;
     if (hasNewShutter) OnShutterChanged();
     if (hasNewAperture && m_aperture.IsWindowEnabled()) OnApertureChanged();
-    if (m_iso.GetCurSel() != formerIso) OnIsoChanged();
 }
 
 void CExposureWindow::OnShutterChanged() {
@@ -307,15 +316,22 @@ void CExposureWindow::OnCustomWhite() {
     CCamera* camera = GetCamera();
     if (!camera || (choice != IDOK && choice != CCustomWhiteDialog::kReset)) return;
 
-    const CDeviceCommand command;
-    const CPlanesLease planes(*camera);
-    if (choice == IDOK) {
-        if (camera->ComputeFlatField(planes, false, GetImageData()->GetProgress()))
-            DlgItemShow(this, kCustomWhiteActive, true);
-    } else if (camera->GetBackStatus() == BackStatus::kReady ||
-               camera->GetBackStatus() == BackStatus::kReadyWithFeature) {
-        // Its result only tells whether a new one was computed.
-        camera->ComputeFlatField(planes, true, nullptr);
-        DlgItemShow(this, kCustomWhiteActive, false);
+    WhiteResult result = WhiteResult::kOK;
+    {
+        const CDeviceCommand command;
+        if (choice == IDOK)
+            result =
+                GetMainPreviewWindow()->GetCaptureFlow()->UseAsCustomWhite(*GetImageData()->GetProgress());
+        else
+            camera->RemoveCustomWhite(CPlanesLease(*camera));
+    }
+    if (IsAppQuitting()) return;
+    DlgItemShow(this, kCustomWhiteActive, camera->HasCustomWhite());
+    if (result == WhiteResult::kNotWhite) {
+        ShowMessageBox(
+            GetLocalizedString("Please take a picture of a white or gray surface with this camera "
+                               "back first. It must fill the frame, be evenly lit, and be neither "
+                               "too dark nor overexposed.",
+                               64541));
     }
 }

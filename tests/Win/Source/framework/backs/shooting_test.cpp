@@ -201,9 +201,9 @@ TEST_P(ShootingWithControls, AFlatFieldEvensOutAColourCastUntilItIsReset) {
     const double cast = shootAndMeasureCast();
     ASSERT_GT(cast, 1.1);
     ASSERT_EQ(Develop(File("Image 1.qvx")), ProcessResult::kOK);
-    ASSERT_TRUE(camera->ComputeFlatField(CPlanesLease(*camera), false, nullptr));
+    ASSERT_EQ(camera->ApplyCustomWhite(CPlanesLease(*camera), nullptr), WhiteResult::kOK);
     EXPECT_NEAR(shootAndMeasureCast(), 1, 0.015);
-    camera->ComputeFlatField(CPlanesLease(*camera), true, nullptr);
+    camera->RemoveCustomWhite(CPlanesLease(*camera));
     EXPECT_NEAR(shootAndMeasureCast(), cast, 0.015);
 
     const std::vector gains(processor.GetGainPlane().begin(), processor.GetGainPlane().end());
@@ -211,7 +211,7 @@ TEST_P(ShootingWithControls, AFlatFieldEvensOutAColourCastUntilItIsReset) {
         int polls = 0;
         bool CheckCancel() override { return ++polls > 20; }
     } cancelling;
-    EXPECT_FALSE(camera->ComputeFlatField(CPlanesLease(*camera), false, &cancelling));
+    EXPECT_EQ(camera->ApplyCustomWhite(CPlanesLease(*camera), &cancelling), WhiteResult::kNotDone);
     EXPECT_TRUE(std::ranges::equal(processor.GetGainPlane(), gains));
     EXPECT_GT(std::ranges::count_if(gains, [](int gain) { return gain != 0x8000; }), std::ssize(gains) / 2);
 }

@@ -129,7 +129,7 @@ TEST_F(CameraRoadTest, AShotBecomesTheCurrentImageAndTakesOtherGains) {
 
     NeutralGains gains{1.5f, 1, 1};
     NeutralGains previous{};
-    ASSERT_TRUE(flow->SetCameraGain(gains, previous, false, -1, -1));
+    ASSERT_EQ(flow->SetCameraGain(gains, previous, false, -1, -1), NeutralizeResult::kOK);
     EXPECT_THAT(previous, ElementsAre(1, 1, 1));
     EXPECT_EQ(flow->GetCurrentNeutralGains(), gains);
     const CRGBPixel reddish = GetPreviewCentre();
@@ -194,7 +194,7 @@ TEST_F(CameraRoadTest, OtherGainsWaitForTheJobThatReadsTheFile) {
         ASSERT_EQ(job.GetState(), kTaskActive);
         NeutralGains gains{saves ? 1.5f : 1.25f, 1, 1};
         NeutralGains previous{};
-        ASSERT_TRUE(flow->SetCameraGain(gains, previous, false, -1, -1));
+        ASSERT_EQ(flow->SetCameraGain(gains, previous, false, -1, -1), NeutralizeResult::kOK);
         EXPECT_EQ(job.GetState(), kTaskSucceeded);
         EXPECT_EQ(flow->GetCurrentNeutralGains(), gains);
         EXPECT_TRUE(CRawImageFile(file).IsUnprocessedCapture());

@@ -43,14 +43,15 @@ TEST(UndoCommand, RestoresTheSetupAsItWas) {
 // A preview window that measures the gains 2, 1, 3 at any point.
 class CameraWindow : public CPreviewWindow {
 public:
-    CCamera* GetCurrentCamera() const override { return m_camera; }
-    bool SetCameraGain(double x, double, NeutralGains& gains, NeutralGains& former, bool) override {
+    CCameraPC* GetCamera() const override { return m_camera; }
+    NeutralizeResult SetCameraGain(double x, double, NeutralGains& gains, NeutralGains& former,
+                                   bool) override {
         if (x >= 0) gains = {2, 1, 3};
         former = std::exchange(m_gains, gains);
-        return false;
+        return NeutralizeResult::kNoChart;
     }
 
-    CCamera* m_camera = nullptr;
+    CCameraPC* m_camera = nullptr;
     NeutralGains m_gains{1.5F, 1, 1.25F};
 };
 
@@ -82,11 +83,15 @@ TEST_F(CameraNeutralCommand, NeutralizesAndGoesBackThroughTheOlderState) {
     EXPECT_THAT(m_window.m_gains, ElementsAre(2, 1, 3));
     EXPECT_THAT(m_boxes.texts, ElementsAre("Unable to detect Macbeth chart!"));
 
-    older.Assign(newer);
+    NeutralizeState before = newer.GetState();
+    before.x = before.y = -1;
+    older.SetState(before);
     CImageCorrection restored;
     std::int32_t index = -1;
     EXPECT_TRUE(older.RestoreSnapshot(&restored, &description, index)) << "or the history stops here";
     EXPECT_TRUE(older.UndoIt());
+    EXPECT_THAT(m_window.m_gains, ElementsAre(1.5F, 1, 1.25F));
+    EXPECT_TRUE(newer.DoIt() && older.DoIt()) << "redone as far as the state before the change";
     EXPECT_THAT(m_window.m_gains, ElementsAre(1.5F, 1, 1.25F));
 }
 
