@@ -66,7 +66,7 @@ void ReadAndComposeLines(benchmark::State& state) {
         state.PauseTiming();
         scanner.EndScan();
         device.instant = false;
-        if (scanner.StartScan({.description = &description}) != ScanStatus::kOK)
+        if (scanner.StartScan({.description = &description}).status != ScanStatus::kOK)
             return state.SkipWithError("no scan");
         device.instant = true;
         std::int32_t count = 0;

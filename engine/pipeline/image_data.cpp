@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "common/saturate.h"
 #include "engine/foundation/application/application_services.h"
 #include "engine/foundation/threads/progress.h"
 #include "engine/imagemodel/frames/frame_manager.h"
@@ -62,12 +63,23 @@ OutputMode CImageData::GetFileMode() const {
     return m_makesJpeg && mode == kModeCMYK ? kModeRGB : mode;
 }
 
-std::int64_t CImageData::GetOutputByteSize() {
+CImageDescription CImageData::DescribeOutput() {
     CImageDescription description = *m_description;
     if (!description.HasCrop() && GetActiveSource()) {
         description.SetCrop(0, 0, GetActiveSource()->GetMaxWidth(), GetActiveSource()->GetMaxHeight());
     }
-    return description.GetByteSize(GetFileMode());
+    return description;
+}
+
+std::int32_t CImageData::GetLongerOutputSide() {
+    const CImageDescription output = DescribeOutput();
+    return SaturateToInt(std::max(output.GetCropWidth(), output.GetCropHeight()) *
+                             double{output.GetEffectiveResolution()} / kCentimetresPerInch +
+                         0.5);
+}
+
+std::int64_t CImageData::GetOutputByteSize() {
+    return DescribeOutput().GetByteSize(GetFileMode());
 }
 
 std::int32_t CImageData::GetBitsPerPixel() const {
@@ -125,11 +137,11 @@ constexpr double kRepairGamma = 2.0;
 
 }  // namespace
 
-void CImageData::SetupDustRepair(std::int32_t lineWidth, double resolution, double gamma, bool show) {
+void CImageData::SetupDustRepair(std::int32_t lineWidth, double resolution, bool show) {
     if (!m_dustRepairEnabled) return;
     if (!m_repair) m_repair = std::make_unique<CFilmRepairManager>(kInputBits, kRepairGamma);
     m_repair->SetFilmType(m_correction->GetFilmType());
-    m_repair->SetGamma(gamma);
+    m_repair->SetGamma(ReadsFile() ? 2.0 : 1.0);
     m_repair->SetResolution(resolution);
     m_repair->SetWidth(lineWidth);
     m_repair->ResetSettings();
@@ -143,9 +155,8 @@ void CImageData::SetupDustRepair(std::int32_t lineWidth, double resolution, doub
     m_repair->Setup();
 }
 
-std::int32_t CImageData::PrepareDustRepair(double resolution) {
+std::int32_t CImageData::GetRepairBorder(double resolution) {
     if (!m_repair) m_repair = std::make_unique<CFilmRepairManager>(kInputBits, kRepairGamma);
-    if (resolution < 1.0 && GetActiveSource()) resolution = GetActiveSource()->ChooseScanResolution();
     m_repair->SetResolution(resolution);
     return m_repair->GetScratchExtraLines();
 }

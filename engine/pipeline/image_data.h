@@ -118,14 +118,17 @@ public:
     // The final pass. Without a title no progress is shown.
     ScanStatus WriteProcessedImage(CStream& output, const char* title);
     // The same into a TIFF file, turned as the preview is. Without a crop the whole area is saved. Turning is
-    // a step of its own at the end, which onRotation announces.
-    ScanStatus SaveProcessedImage(CStream& output, const char* title = nullptr,
+    // a step of its own at the end, which onRotation announces. Until then the picture lies in a temporary
+    // file beside the location.
+    ScanStatus SaveProcessedImage(CStream& output, const CFileSpec& location, const char* title = nullptr,
                                   const std::function<void()>& onRotation = {});
     // Commits the file when the whole image is there.
     ScanStatus SaveProcessedImage(CNewFile& file, const char* title = nullptr,
                                   const std::function<void()>& onRotation = {});
     // Scans the crop into a stream: as it comes from the source (unscaled, with a border), or processed.
-    ScanStatus ScanToStream(CStream& output, const char* title, bool correct, bool nativeWidth);
+    // Tells on request what was scanned.
+    ScanStatus ScanToStream(CStream& output, const char* title, bool correct, bool nativeWidth,
+                            StartedScan* scanned = nullptr);
 
     // --- Blocks of pixels for other windows. Streams hold 16-bit samples in memory order. ---
 
@@ -192,7 +195,12 @@ public:
 
     // --- Geometry ---
 
+    // The description, with the whole area in place of an empty crop.
+    CImageDescription DescribeOutput();
     std::int64_t GetOutputByteSize();
+    // The description's counts of pixels end at the longest side, so a longer image must not be begun.
+    static constexpr std::int32_t kLongestOutputSide = 65535;
+    std::int32_t GetLongerOutputSide();
     std::int32_t GetBitsPerPixel() const;
     void ResetCropToFullImage();
     float GetCropWidthOrFull();
@@ -202,9 +210,6 @@ public:
 
     // --- Dust repair and sharpening ---
 
-    void SetupDustRepair(std::int32_t lineWidth, double resolution, double gamma, bool show);
-    // Returns how many lines more than the crop the repair wants around it.
-    std::int32_t PrepareDustRepair(double resolution);
     CFilmRepairManager* GetRepairManager() const { return m_repair.get(); }
     std::unique_ptr<CSharpenAndBlur> MakeSharpenFilter(const FilterJob& job) const override;
 
@@ -224,7 +229,10 @@ private:
     // Copies an image that was written without its rotation. False when it was cancelled.
     bool WriteRotatedLines(CStream& unrotated, CStream& output);
     bool ReadsFile() const { return m_sources.GetActiveKind() == kSourceFile; }
-    void SetupRepairForPass(std::int32_t outputWidth, bool show);
+    // For lines as they were read.
+    void SetupDustRepair(std::int32_t lineWidth, double resolution, bool show);
+    // Returns how many lines more than the crop the repair wants around it.
+    std::int32_t GetRepairBorder(double resolution);
     CXRect GetPreviewCrop() const;
     ChannelTables GetLevelTables(bool raw);
     void FindLevelsByExtremes(const CXRect& crop, CImageCorrection::RGBLevels& shadow,

@@ -73,11 +73,11 @@ ScanStatus CImageData::ScanToHandler(std::unique_ptr<CLineHandler> handler, cons
     const ProgressRun progressRun(*m_progress, title != nullptr);
     if (title) m_progress->Start(kPreparingSteps, kPreparingTitle);
     ScanRun scan(source);
-    const ScanStatus start = source.StartScan({.description = m_description,
-                                               .progress = m_progress.get(),
-                                               .wholeArea = spec != nullptr,
-                                               .previewSpec = spec});
-    if (!HasStarted(start)) return start;
+    const StartedScan started = source.StartScan({.description = m_description,
+                                                  .progress = m_progress.get(),
+                                                  .wholeArea = spec != nullptr,
+                                                  .previewSpec = spec});
+    if (!HasStarted(started.status)) return started.status;
     CLinePass pass(scan, *m_progress, plan);
     if (m_progress->CheckCancel() || !pass.IsValid()) return ScanStatus::kCancelled;
 
@@ -85,19 +85,12 @@ ScanStatus CImageData::ScanToHandler(std::unique_ptr<CLineHandler> handler, cons
     CLineCorrection correction(plan.width, *this, std::move(handler), m_preConverter, source.GetNoiseLevel(),
                                strength, m_rawMode);
     if (title) {
-        m_progress->Start(source.GetOutputLineCount(), title);
+        m_progress->Start(started.lineCount, title);
         if (IsServiceMode() && source.GetProtocolClass() == 2) {
             ShowIntegrationTime(*m_progress, source.ReadIntegrationTime(false));
         }
     }
-    return EndPass(start, pass.Run(correction));
-}
-
-// The repair works on pixels as they are scanned.
-void CImageData::SetupRepairForPass(std::int32_t outputWidth, bool show) {
-    const float scale = GetActiveSource()->GetScanScale();
-    const auto width = static_cast<std::int32_t>(std::lround(outputWidth / (scale > 0 ? scale : 1)));
-    SetupDustRepair(width, GetActiveSource()->ChooseScanResolution(), ReadsFile() ? 2.0 : 1.0, show);
+    return EndPass(started.status, pass.Run(correction));
 }
 
 ScanStatus CImageData::WriteProcessedImage(CStream& output, const char* title) {
@@ -116,19 +109,21 @@ ScanStatus CImageData::WriteProcessedImage(CStream& output, const char* title) {
     const ProgressRun progressRun(*m_progress, title != nullptr);
     if (title) m_progress->Start(kPreparingSteps, kPreparingTitle);
     RepairRun repair;
+    ScanRun scan(source, !readsFile);
+    const StartedScan started = source.StartScan({.description = m_description,
+                                                  .progress = m_progress.get(),
+                                                  .repairs = m_correction->GetApplyDust()});
+    if (!HasStarted(started.status)) return started.status;
     if (m_correction->GetApplyDust()) {
-        SetupRepairForPass(plan.width, GetDebugValue(DebugValue::kShowRepairs) == 1);
+        SetupDustRepair(started.sizes.linePixels, started.resolution,
+                        GetDebugValue(DebugValue::kShowRepairs) == 1);
         repair.Begin(m_repair.get(), &source);
     }
-
-    ScanRun scan(source, !readsFile);
-    const ScanStatus start = source.StartScan({.description = m_description, .progress = m_progress.get()});
-    if (!HasStarted(start)) return start;
     CLinePass pass(scan, *m_progress, plan);
     if (m_progress->CheckCancel() || !pass.IsValid()) return ScanStatus::kCancelled;
 
     CBandCorrection correction(plan.width, *this, output, source.GetNoiseLevel(), m_preConverter);
-    if (title) m_progress->Start(source.GetOutputLineCount(), title);
+    if (title) m_progress->Start(started.lineCount, title);
     if (!readsFile) {
         const std::int32_t time = source.ReadIntegrationTime(false);
         if (IsServiceMode()) ShowIntegrationTime(*m_progress, time);
@@ -136,7 +131,7 @@ ScanStatus CImageData::WriteProcessedImage(CStream& output, const char* title) {
     const ScanStatus result = pass.Run(correction);
     // The file's directory promises all lines.
     const bool endedEarly = result == ScanStatus::kFinished && pass.GetLinesDone() < plan.lineCount;
-    return endedEarly ? ScanStatus::kImageIncomplete : EndPass(start, result);
+    return endedEarly ? ScanStatus::kImageIncomplete : EndPass(started.status, result);
 }
 
 namespace {
@@ -163,33 +158,36 @@ ScanStatus PassLines(ScanRun& scan, CProgress& progress, std::int32_t width, Sta
 
 }  // namespace
 
-ScanStatus CImageData::ScanToStream(CStream& output, const char* title, bool correct, bool nativeWidth) {
+ScanStatus CImageData::ScanToStream(CStream& output, const char* title, bool correct, bool nativeWidth,
+                                    StartedScan* scanned) {
     if (!GetActiveSource()) return ScanStatus::kCancelled;
     if (nativeWidth) correct = false;
     if (correct) PrepareCorrections();
     CScanner& source = *GetActiveSource();
     const ProgressRun progressRun(*m_progress, true);
     m_progress->Start(kPreparingSteps, kPreparingTitle);
+    const bool repairs = !nativeWidth && m_correction->GetApplyDust();
     RepairRun repair;
-    if (!nativeWidth && m_correction->GetApplyDust()) {
-        SetupRepairForPass(m_description->GetOutputWidth(), false);
+    ScanRun scan(source);
+    const StartedScan started =
+        source.StartScan({.description = m_description,
+                          .progress = m_progress.get(),
+                          .repairs = repairs,
+                          .unscaled = nativeWidth,
+                          .border = std::bind_front(&CImageData::GetRepairBorder, this)});
+    if (m_progress->CheckCancel()) return ScanStatus::kCancelled;
+    if (!HasStarted(started.status)) return started.status;
+    if (scanned) *scanned = started;
+    if (repairs) {
+        SetupDustRepair(started.sizes.linePixels, started.resolution, false);
         repair.Begin(m_repair.get(), &source);
     }
-
-    ScanRun scan(source);
-    ScanStatus status = source.StartScan({.description = m_description,
-                                          .progress = m_progress.get(),
-                                          .unscaled = nativeWidth,
-                                          .border = PrepareDustRepair(source.ChooseScanResolution())});
-    if (m_progress->CheckCancel()) status = ScanStatus::kCancelled;
-    if (!HasStarted(status)) return status;
-    m_progress->Start(source.GetOutputLineCount(), title);
+    m_progress->Start(started.lineCount, title);
     if (GetDebugValue(DebugValue::kShowIntegrationTime) != 0) {
         ShowIntegrationTime(*m_progress, source.ReadIntegrationTime(false));
     }
 
-    const std::int32_t width =
-        nativeWidth ? source.GetImageSizes().linePixels : m_description->GetOutputWidth();
+    const std::int32_t width = nativeWidth ? started.sizes.linePixels : m_description->GetOutputWidth();
     if (!correct) return PassLines(scan, *m_progress, width, CLineHandler(width, &output));
     if (GetDebugValue(DebugValue::kColumnMeansOutput) == 1) {
         const std::int32_t height = m_description->GetOutputHeight();

@@ -37,11 +37,13 @@ ScanStatus CImageData::ApplyCorrectionsToPreview(std::uint8_t* bits, std::int32_
     const ProgressRun progressRun(*m_progress, true);
     m_progress->Start(view.height, "P");
     ScanRun scan(source);
-    ScanStatus status = source.StartScan({.description = m_description,
-                                          .progress = m_progress.get(),
-                                          .wholeArea = true,
-                                          .reducedImage = reducedImage,
-                                          .reducedWidth = reducedWidth});
+    ScanStatus status = source
+                            .StartScan({.description = m_description,
+                                        .progress = m_progress.get(),
+                                        .wholeArea = true,
+                                        .reducedImage = reducedImage,
+                                        .reducedWidth = reducedWidth})
+                            .status;
     if (status == ScanStatus::kOK && m_progress->CheckCancel()) status = ScanStatus::kCancelled;
 
     std::vector<std::uint16_t> line(3 * std::size_t(view.width));

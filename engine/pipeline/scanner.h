@@ -4,6 +4,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <string>
 
 #include "engine/imagemodel/image_kinds.h"
@@ -35,9 +36,26 @@ struct ScanRequest {
     // Where a small copy of the whole picture is written on the way, and how wide that is.
     std::uint16_t* reducedImage = nullptr;
     std::int32_t reducedWidth = 0;
-    // Lines come as the source reads them, with a border of so many pixels around the crop.
+    // The pass will hand a repair manager to the source once the scan has started.
+    bool repairs = false;
+    // Lines come as the source reads them, with a border around the crop. It has so many pixels, by the
+    // resolution that they are read with; none without the function.
     bool unscaled = false;
-    std::int32_t border = 0;
+    std::function<std::int32_t(double resolution)> border = {};
+};
+
+// What a source has confirmed. A film scanner settles its resolution only while it starts, so whatever works
+// on the lines is built from this, and not from what was planned before.
+struct StartedScan {
+    // kOK when the scan runs; the rest counts only then.
+    ScanStatus status = ScanStatus::kCancelled;
+    // As they are read.
+    ScannedSizes sizes = {};
+    double resolution = 0;
+    // Output pixels for each pixel that is read.
+    double scale = 1;
+    // As they are delivered.
+    std::uint32_t lineCount = 0;
 };
 
 class CScanner {
@@ -49,16 +67,12 @@ public:
 
     // --- A scan ---
 
-    // Returns kOK when the scan runs.
-    virtual ScanStatus StartScan(const ScanRequest& request) = 0;
+    virtual StartedScan StartScan(const ScanRequest& request) = 0;
     // Writes 14-bit samples, red, green and blue, and adds their number to the count. Returns kOK for a line,
     // kFinished after the last one (the source has ended the scan by then), or an error.
     virtual ScanStatus ReadLine(std::uint16_t* line, std::int32_t& sampleCount) = 0;
     virtual void EndScan() = 0;
 
-    // The lines that the running scan delivers.
-    virtual std::uint32_t GetOutputLineCount() const = 0;
-    virtual ScannedSizes GetImageSizes() const = 0;
     // How much room the source's own buffer has. A scanner whose buffer runs full must stop and start again,
     // so lines are read before others are worked on while there is little.
     virtual std::int32_t GetBufferFreePercent() { return 100; }
@@ -76,10 +90,10 @@ public:
     // The size of the preview that was last made.
     virtual std::int32_t GetSpecLines() const { return static_cast<std::int32_t>(m_scanSpec.GetHeight()); }
     virtual std::int32_t GetSpecPixels() const { return static_cast<std::int32_t>(m_scanSpec.GetWidth()); }
-    // The resolution of a preview, and the one that the lines of a final scan are read with.
+    // The resolution of a preview, and the one that the lines of a final scan would be read with.
     virtual float GetScanResolution() = 0;
     virtual float ChooseScanResolution() = 0;
-    // Output pixels for each pixel that is read.
+    // Output pixels for each pixel that would be read.
     virtual float GetScanScale() = 0;
     // For the shadow-noise step and the sharpening.
     virtual float GetNoiseLevel() { return 0.0f; }

@@ -132,11 +132,9 @@ public:
 
     // A device error shows its message and gives kCancelled. After kNoAutoFocus the lines can still be read.
     // The caller calls EndScan after any result.
-    ScanStatus StartScan(const ScanRequest& request) override;
+    StartedScan StartScan(const ScanRequest& request) override;
     ScanStatus ReadLine(std::uint16_t* line, std::int32_t& sampleCount) override;
     void EndScan() override;
-    std::uint32_t GetOutputLineCount() const override;
-    ScannedSizes GetImageSizes() const override;
     std::int32_t GetBufferFreePercent() override;
     bool IsLineReady() override;
     void ApplyOutputTable(std::uint16_t* line, std::int32_t pixelCount) override;
@@ -359,6 +357,7 @@ private:
     float GetFullResolution(std::int32_t frameId, std::int32_t variant) const;
     float GetHighResolution(std::int32_t frameId, std::int32_t take) const;
     float GetZoomedResolution(const CImageDescription& description, std::int32_t take) const;
+    float GetExactScale();
     std::int32_t FindTakeIndex(std::int32_t takeCount, const CImageDescription& description);
     std::int32_t GetCentreAtTake(std::int32_t take) const {
         return GetOpticsTable().GetSensorCentre() / take;
@@ -372,6 +371,9 @@ private:
 
     // scan/scanner_scsi_scan.cpp
     ScanStatus SetUpScan(const ScanRequest& request);
+    // Of the lines that are read, and the number of those that are delivered.
+    ScannedSizes GetImageSizes() const;
+    std::uint32_t GetOutputLineCount() const;
     ScanStatus PrepareScan(const ScanRequest& request);
     bool IsHolderStateRefused() const;
     bool CheckHolderAgainstFrame(std::int32_t frameId, bool checkSlideHolder);

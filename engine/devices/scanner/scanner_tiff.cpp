@@ -190,17 +190,18 @@ std::int32_t CScannerTIFF::GetMaxResolution(const CImageDescription* description
 
 // --- A scan ---
 
-ScanStatus CScannerTIFF::StartScan(const ScanRequest& request) {
+StartedScan CScannerTIFF::StartScan(const ScanRequest& request) {
     m_linesLeft = 0;
-    if (OpenImage() != OpenResult::kOK) return ScanStatus::kImageNotOpened;
+    if (OpenImage() != OpenResult::kOK) return {ScanStatus::kImageNotOpened};
     if (request.description) m_description = request.description;
     m_noOffsets = request.wholeArea;
 
     const float scale = PlaceWindow(request);
     if (std::max({m_sizes.linePixels, m_sizes.lines, m_windowLeft, m_windowTop}) > kLongestSide) {
-        return ScanStatus::kImageNotOpened;
+        return {ScanStatus::kImageNotOpened};
     }
-    if (request.unscaled) AddBorder(request.border);
+    const double resolution = ChooseScanResolution();
+    if (request.unscaled && request.border) AddBorder(request.border(resolution));
 
     using enum CScanLineChain::Route;
     const auto route = request.unscaled ? kUnchanged : scale == 1.0f ? kRepair : kRepairAndResize;
@@ -214,7 +215,11 @@ ScanStatus CScannerTIFF::StartScan(const ScanRequest& request) {
                              static_cast<std::int32_t>(m_imageHeight)};
         m_reduced = std::make_unique<ReducedCopy>(image, request.reducedImage, request.reducedWidth);
     }
-    return ScanStatus::kOK;
+    return {.status = ScanStatus::kOK,
+            .sizes = m_sizes,
+            .resolution = resolution,
+            .scale = scale,
+            .lineCount = static_cast<std::uint32_t>(m_output.lines)};
 }
 
 // Returns the scale.

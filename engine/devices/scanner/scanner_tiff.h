@@ -48,11 +48,9 @@ public:
 
     // --- CScanner ---
 
-    ScanStatus StartScan(const ScanRequest& request) override;
+    StartedScan StartScan(const ScanRequest& request) override;
     ScanStatus ReadLine(std::uint16_t* line, std::int32_t& sampleCount) override;
     void EndScan() override;
-    std::uint32_t GetOutputLineCount() const override { return static_cast<std::uint32_t>(m_output.lines); }
-    ScannedSizes GetImageSizes() const override { return m_sizes; }
 
     float GetMaxHeight() override;
     float GetMaxWidth(bool highResolution = false, const CImageDescription* description = nullptr) override;

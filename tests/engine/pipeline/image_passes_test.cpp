@@ -192,6 +192,9 @@ TEST(FinalPassTest, RepairsDustOnTheWay) {
     TestImage image(300, 400);
     SwitchSharpeningOff(image);
     image.scanner->scanResolution = 4000;
+    // Before it started, the device would have read other pixels.
+    image.scanner->scale = 0.75f;
+    image.scanner->onStart = [&] { image.scanner->scale = 1; };
     image.scanner->picture = [&](std::int32_t x, std::int32_t y, std::int32_t channel) {
         return picture.Line(y)[3 * x + channel];
     };

@@ -33,6 +33,8 @@ public:
     // The line that fails, and how.
     std::int32_t failingLine = -1;
     ScanStatus failure = ScanStatus::kNoWhiteCalibration;
+    // The device may settle its resolution as late as this.
+    std::function<void()> onStart;
     // Called before each line.
     std::function<void(std::int32_t)> onLine;
 
@@ -42,9 +44,10 @@ public:
     std::int32_t linesRead = 0;
     std::int32_t homeMoves = 0;
 
-    ScanStatus StartScan(const ScanRequest& request) override {
+    StartedScan StartScan(const ScanRequest& request) override {
         ++starts;
-        if (startStatus != ScanStatus::kOK && startStatus != ScanStatus::kNoAutoFocus) return startStatus;
+        if (!HasStarted(startStatus)) return {startStatus};
+        if (onStart) onStart();
         m_description = request.description;
         m_columns = request.wholeArea ? GetSpecPixels() : width;
         m_lines = request.wholeArea ? GetSpecLines() : height;
@@ -53,7 +56,11 @@ public:
         m_pausesLeft = 0;
         running = true;
         if (request.reducedImage) WriteReducedImage(request.reducedImage, request.reducedWidth);
-        return startStatus;
+        return {.status = startStatus,
+                .sizes = {m_columns, m_lines, 0, 0},
+                .resolution = scanResolution,
+                .scale = scale,
+                .lineCount = static_cast<std::uint32_t>(m_lines)};
     }
 
     ScanStatus ReadLine(std::uint16_t* line, std::int32_t& sampleCount) override {
@@ -81,8 +88,6 @@ public:
         m_repair = nullptr;
     }
 
-    std::uint32_t GetOutputLineCount() const override { return static_cast<std::uint32_t>(m_lines); }
-    ScannedSizes GetImageSizes() const override { return {m_columns, m_lines, 0, 0}; }
     std::int32_t GetBufferFreePercent() override { return bufferFreePercent; }
     bool IsLineReady() override { return m_pausesLeft == 0 || m_pausesLeft-- == 0; }
 

@@ -115,19 +115,18 @@ ScanStatus CDetailRenderer::Read(const CRect& region) {
 
 ScanStatus CDetailRenderer::ReadFromSource(const CRect& region) {
     CImageData& image = *GetImageData();
-    CScanner& source = *image.GetActiveSource();
     const CRegionCrop crop(*image.GetDescription(), region);
+    StartedScan scan;
     const ScanStatus status =
-        image.ScanToStream(m_rawStream, GetLocalizedString("Detail view", 41711), false, true);
+        image.ScanToStream(m_rawStream, GetLocalizedString("Detail view", 41711), false, true, &scan);
     if (status != ScanStatus::kFinished) return status;
 
-    const double scale = source.GetScanScale();
-    m_scanResolution = source.ChooseScanResolution();
-    m_readSizes = source.GetImageSizes();
-    m_rawSize = {
-        std::min(std::max(Round(region.Width() / scale), 1),
-                 m_readSizes.linePixels - m_readSizes.marginPixels),
-        std::min(std::max(Round(region.Height() / scale), 1), m_readSizes.lines - m_readSizes.marginLines)};
+    m_scanResolution = scan.resolution;
+    m_readSizes = scan.sizes;
+    m_rawSize = {std::min(std::max(Round(region.Width() / scan.scale), 1),
+                          m_readSizes.linePixels - m_readSizes.marginPixels),
+                 std::min(std::max(Round(region.Height() / scan.scale), 1),
+                          m_readSizes.lines - m_readSizes.marginLines)};
     return m_rawSize.cx > 0 && m_rawSize.cy > 0 ? status : ScanStatus::kCancelled;
 }
 

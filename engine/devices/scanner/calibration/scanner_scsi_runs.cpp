@@ -263,7 +263,7 @@ ScanStatus CScannerSCSI::RunPreScanCalibration(CImageDescription& description, C
 
     m_calibrationMode = true;
     const ScopeExit endMode([this] { m_calibrationMode = false; });
-    const ScanStatus status = StartScan({.description = &description, .progress = progress});
+    const ScanStatus status = StartScan({.description = &description, .progress = progress}).status;
     if (status == ScanStatus::kOK) MoveStrip(2);
     return status;
 }

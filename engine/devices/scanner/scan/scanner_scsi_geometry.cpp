@@ -154,10 +154,23 @@ float CScannerSCSI::ChooseScanResolution() {
     return GetTakeResolution(FindTakeIndex(CountOfferedTakes(), Describe()) - 1);
 }
 
-float CScannerSCSI::GetScanScale() {
+float CScannerSCSI::GetExactScale() {
     const float resolution = ChooseScanResolution();
-    const float scale = resolution > 0 ? Describe().GetEffectiveResolution() / resolution : 1.0f;
-    return scale > 0.99f && scale < 1.01f ? 1.0f : scale;
+    return resolution > 0 ? Describe().GetEffectiveResolution() / resolution : 1.0f;
+}
+
+// Pixels are passed on as they are read when the frame then keeps its size to half a pixel. At true
+// resolution nothing is interpolated, so it is enough there that the output's whole number of pixels per inch
+// is the nearest one.
+float CScannerSCSI::GetScanScale() {
+    const CImageDescription& description = Describe();
+    const float resolution = ChooseScanResolution(), scale = GetExactScale();
+    const float inches = std::max(GetMaxWidth(), GetMaxHeight()) / static_cast<float>(kCentimetresPerInch);
+    const bool keepsSize = std::abs(scale - 1) * resolution * inches < 0.5f;
+    const bool isNearest =
+        description.GetResizeLevel() == kResizeTrueResolution &&
+        std::lround(resolution * 100 / description.GetZoom()) == description.GetResolution();
+    return keepsSize || isNearest ? 1.0f : scale;
 }
 
 float CScannerSCSI::GetScanResolution() {

@@ -12,9 +12,8 @@
 #include "engine/foundation/threads/progress.h"
 #include "engine/imagemodel/frames/frame_manager.h"
 #include "engine/imagemodel/image_description.h"
-#include "engine/pipeline/film_repair/film_repair_manager.h"
 
-ScanStatus CScannerSCSI::StartScan(const ScanRequest& request) {
+StartedScan CScannerSCSI::StartScan(const ScanRequest& request) {
     // Drops what an unfinished scan has left, whose progress may be gone by now.
     m_scanOperation.reset();
     m_scanOperation.emplace(m_link, request.progress);
@@ -23,7 +22,7 @@ ScanStatus CScannerSCSI::StartScan(const ScanRequest& request) {
     if (!EnsureConnected()) {
         m_link.ClearErrors();
         m_scanOperation.reset();
-        return GetConnectionFailure();
+        return {GetConnectionFailure()};
     }
     m_scanActive = !m_calibrationMode;
 
@@ -33,8 +32,15 @@ ScanStatus CScannerSCSI::StartScan(const ScanRequest& request) {
         m_link.Abort();
         SetScannerMode(kModeHome);
     }
+    StartedScan started{hasFailed ? ScanStatus::kCancelled : status};
+    if (HasStarted(started.status)) {
+        started.sizes = GetImageSizes();
+        started.resolution = ChooseScanResolution();
+        started.scale = m_scale;
+        started.lineCount = GetOutputLineCount();
+    }
     if (hasFailed || m_calibrationMode) EndScan();
-    return hasFailed ? ScanStatus::kCancelled : status;
+    return started;
 }
 
 ScanStatus CScannerSCSI::SetUpScan(const ScanRequest& request) {
@@ -46,10 +52,9 @@ ScanStatus CScannerSCSI::SetUpScan(const ScanRequest& request) {
     if (GetDebugValue(DebugValue::kRawDumpPixel) != 0) m_rawLineLog = OpenDebugFile("Rawline");
     ComputeOutputSize(request.previewSpec);
     // A border around a crop that is scaled would end up in the picture.
-    ComputeWindow(request.unscaled ? request.border : 0);
+    ComputeWindow(request.unscaled && request.border ? request.border(ChooseScanResolution()) : 0);
     m_unscaledOutput = request.unscaled;
-    m_linesResized = !m_noOffsets && m_window.GetLineFactor() != 1.0 &&
-                     (m_unscaledOutput || (m_repair && m_repair->IsActive()));
+    m_linesResized = !m_noOffsets && m_window.GetLineFactor() != 1.0 && (m_unscaledOutput || request.repairs);
     ProgramScanWindow();
     m_scanArmed = true;
     if (m_link.IsStopped()) return ScanStatus::kCancelled;
@@ -182,13 +187,16 @@ void CScannerSCSI::ComputeOutputSize(const CScanSpec* spec) {
 void CScannerSCSI::ComputeWindow(std::int32_t border) {
     const std::int32_t margin = HasModePages() || m_darkLevelLog.IsOpen() ? 0 : m_window.GetEdgeMargin();
 
-    const double cropLeft = GetFrameCropOffset() + std::trunc(GetLeftOffset() / GetScanScale());
+    // The crop starts where it was drawn, also when its pixels are passed on as they are read.
+    const double scale = m_noOffsets ? m_scale : GetExactScale();
+    const double cropLeft = GetFrameCropOffset() + std::trunc(GetLeftOffset() / scale);
     const std::int32_t left = std::clamp(SaturateToInt(cropLeft), 0, m_window.GetWholePixels() - 1) + margin;
     const std::int32_t pixels = std::clamp(SaturateToInt(m_output.pixels / m_scale + 0.5), 1, kMaxRawPixels);
     const double linesPerOutputLine = m_window.GetLineFactor() / m_scale;
     const std::int32_t borderLines = m_noOffsets ? border : SaturateToInt(border * m_window.GetLineFactor());
     m_window.SetPixels(left, pixels, border);
-    m_window.SetLines(GetTopOffset() * linesPerOutputLine, m_output.lines * linesPerOutputLine, borderLines);
+    m_window.SetLines(GetTopOffset() * m_window.GetLineFactor() / scale, m_output.lines * linesPerOutputLine,
+                      borderLines);
 }
 
 ScanWindow CScannerSCSI::GetScanArea(std::int32_t integration) const {

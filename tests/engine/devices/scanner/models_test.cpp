@@ -44,7 +44,7 @@ protected:
 
     std::vector<Line> Scan(ScanRequest request = {}) {
         request.description = &description;
-        ScanStatus status = scanner.StartScan(request);
+        ScanStatus status = scanner.StartScan(request).status;
         Line line(3 * (request.previewSpec ? request.previewSpec->GetWidth() : description.GetOutputWidth()));
         std::vector<Line> lines;
         for (std::int32_t count = 0; status == ScanStatus::kOK;) {
@@ -188,7 +188,7 @@ TEST_F(Models, DirtOnTheFlatbedsWhiteStripIsReported) {
     for (const double dirt : {0.95, 0.7}) {
         device->white = [dirt](double across) { return across > 0.4 && across < 0.41 ? dirt : 1; };
         description.SetAdaptiveLight(dirt < 0.9);
-        EXPECT_EQ(dirty.StartScan({.description = &description}), ScanStatus::kOK);
+        EXPECT_EQ(dirty.StartScan({.description = &description}).status, ScanStatus::kOK);
         dirty.EndScan();
         EXPECT_EQ(dirty.shown, std::vector(dirt < 0.9 ? 1 : 0, ScanStatus::kBadWhite));
     }
@@ -272,7 +272,7 @@ TEST_F(Models, TooMuchLightForTake4MakesItTake3FromThenOn) {
 
 TEST_F(Models, AScanIsRefusedInTheWrongState) {
     const auto start = [&] {
-        const ScanStatus status = scanner.StartScan({.description = &description});
+        const ScanStatus status = scanner.StartScan({.description = &description}).status;
         scanner.EndScan();
         return status;
     };
@@ -325,7 +325,7 @@ TEST_F(Models, TheAutofocusLooksAtTheChosenLine) {
     std::array<std::int32_t, 2> places;
     for (const int end : {0, 1}) {
         scanner.SetFocusLine(end == 0 ? 0.2f : 0.7f);
-        EXPECT_EQ(scanner.StartScan({.description = &description}), ScanStatus::kNoAutoFocus);
+        EXPECT_EQ(scanner.StartScan({.description = &description}).status, ScanStatus::kNoAutoFocus);
         scanner.EndScan();
         places[end] = place;
     }
@@ -344,8 +344,9 @@ TEST_F(Models, TheLargestPreviewHasTwiceTheLinesAndFillsTheBuffer) {
     // The scanner is 10000 lines ahead, and has room for 19960.
     std::ranges::copy(std::array{0x10, 0x27}, &device->pages[0x20][23]);
     const CScanSpec preview(300, 300, 130);
-    ASSERT_EQ(scanner.StartScan({.description = &description, .wholeArea = true, .previewSpec = &preview}),
-              ScanStatus::kOK);
+    ASSERT_EQ(
+        scanner.StartScan({.description = &description, .wholeArea = true, .previewSpec = &preview}).status,
+        ScanStatus::kOK);
     EXPECT_NEAR(GetWindowField(10), 2 * 300 / 31.229 * 25400, 100);
     EXPECT_EQ(scanner.GetBufferFreePercent(), 50);
     scanner.EndScan();

@@ -30,7 +30,8 @@ protected:
     // In 8 bits.
     std::vector<std::vector<int>> Scan(ScanRequest request, int width) {
         request.description = &description;
-        EXPECT_EQ(scanner.StartScan(request), ScanStatus::kOK);
+        started = scanner.StartScan(request);
+        EXPECT_EQ(started.status, ScanStatus::kOK);
         std::vector<std::vector<int>> lines;
         std::vector<std::uint16_t> line(3 * width);
         for (int count = 0; scanner.ReadLine(line.data(), count) == ScanStatus::kOK; count = 0) {
@@ -45,6 +46,7 @@ protected:
     CFileSpec file;
     CImageDescription description;
     CScannerTIFF scanner;
+    StartedScan started;
 };
 
 TEST_F(FileScanner, DeliversACropOfEachKindOfFileAsRGB) {
@@ -63,8 +65,8 @@ TEST_F(FileScanner, DeliversACropOfEachKindOfFileAsRGB) {
 TEST_F(FileScanner, ABorderBeyondTheImageRepeatsItsLastPixel) {
     Open(kModeRGB, 3);
     description.SetCrop(0.04f, 0.3f, 1.0f, 0.8f);
-    const auto lines = Scan({.unscaled = true, .border = 10}, 110);
-    const ScannedSizes sizes = scanner.GetImageSizes();
+    const auto lines = Scan({.unscaled = true, .border = [](double) { return 10; }}, 110);
+    const ScannedSizes sizes = started.sizes;
     EXPECT_THAT((std::array{sizes.linePixels, sizes.lines, sizes.marginPixels, sizes.marginLines}),
                 ElementsAre(110, 70, 4, 10));
     ASSERT_EQ(lines.size(), 70u);
@@ -98,7 +100,7 @@ TEST_F(FileScanner, APreviewHasItsOwnSizeAndFillsTheReducedCopy) {
 TEST_F(FileScanner, RefusesWhatItCannotRead) {
     file.SetName("missing");
     EXPECT_FALSE(scanner.OpenFile(file));
-    EXPECT_EQ(scanner.StartScan({.description = &description}), ScanStatus::kImageNotOpened);
+    EXPECT_EQ(scanner.StartScan({.description = &description}).status, ScanStatus::kImageNotOpened);
     EXPECT_FALSE(files.FileExists(file));
 
     std::unique_ptr<CStream> stream = files.OpenFileStream(file);
