@@ -4,6 +4,7 @@
 #include <stdexcept>
 
 #include "engine/foundation/streams/stream_factory.h"
+#include "engine/foundation/streams/temporary_file.h"
 #include "engine/foundation/threads/mutex.h"
 #include "engine/pipeline/filters/integral_downsizer.h"
 
@@ -14,9 +15,11 @@ constexpr std::int32_t kSizesBytes = 8;
 
 }  // namespace
 
-CImageCache::CImageCache(std::int32_t slotBlockSize, std::int32_t recordSize, std::unique_ptr<CXMutex> mutex)
+CImageCache::CImageCache(std::int32_t slotBlockSize, std::int32_t recordSize, std::unique_ptr<CXMutex> mutex,
+                         Capacity capacity)
     : m_mutex(std::move(mutex)),
-      m_recordFile(gStreamFactory->OpenFileStream(CFileSpec("*tempinc*", 0, 0, false, 0, 0))),
+      m_recordFile(gStreamFactory->OpenFileStream(GetTemporaryBeside({}))),
+      m_capacity(capacity),
       m_record(recordSize - kSizesBytes),
       m_slotBlock(slotBlockSize) {}
 
@@ -61,7 +64,45 @@ bool CImageCache::Contains(const std::string& key) const {
 void CImageCache::Remove(const std::string& key) {
     const CMutexProtector protector(*m_mutex);
     ForgetCopy(key);
-    m_records.erase(key);
+    const auto record = m_records.find(key);
+    if (record == m_records.end()) return;
+    m_freePlaces.push_back(record->second.place);
+    m_records.erase(record);
+}
+
+std::int32_t CImageCache::GetCapacity() const {
+    const CMutexProtector protector(*m_mutex);
+    return m_hasFile ? m_capacity.file : m_capacity.memory;
+}
+
+std::int32_t CImageCache::TakePlace() {
+    if (m_freePlaces.empty() && m_placeCount < GetCapacity()) return m_placeCount++;
+    if (m_freePlaces.empty()) {
+        Remove(std::ranges::min_element(m_records, {}, [](const Records::value_type& record) {
+                   return record.second.lastUse;
+               })->first);
+    }
+    const std::int32_t place = m_freePlaces.back();
+    m_freePlaces.pop_back();
+    return place;
+}
+
+// From the buffer. Whole records only, so that the file never ends inside one.
+void CImageCache::WriteRecord(std::int32_t place, std::int32_t width, std::int32_t height) {
+    m_recordFile->Seek(std::int64_t{place} * (m_record.size() + kSizesBytes));
+    m_recordFile->WriteInt32(width);
+    m_recordFile->WriteInt32(height);
+    m_recordFile->Write(m_record.data(), static_cast<std::int32_t>(m_record.size()));
+}
+
+// Which gives the user's files the room that it had.
+void CImageCache::DoWithoutFile() {
+    Clear();
+    m_records.clear();
+    m_freePlaces.clear();
+    m_placeCount = 0;
+    m_recordFile = gStreamFactory->OpenMemoryStream();
+    m_hasFile = false;
 }
 
 bool CImageCache::Put(const std::string& key, std::int32_t width, std::int32_t height,
@@ -69,31 +110,30 @@ bool CImageCache::Put(const std::string& key, std::int32_t width, std::int32_t h
     const CMutexProtector protector(*m_mutex);
     const std::int64_t byteCount = std::int64_t{3} * width * height;
     if (width <= 0 || height <= 0 || byteCount > static_cast<std::int64_t>(m_record.size())) return false;
-    ForgetCopy(key);
-    const auto [record, isNew] = m_records.try_emplace(key, m_nextRecord);
-    if (isNew) ++m_nextRecord;
+    Remove(key);
+    std::fill(std::copy_n(pixels, byteCount, m_record.begin()), m_record.end(), std::uint8_t{0});
+    std::int32_t place = TakePlace();
     try {
-        m_recordFile->Seek(std::int64_t{record->second} * (m_record.size() + kSizesBytes));
-        m_recordFile->WriteInt32(width);
-        m_recordFile->WriteInt32(height);
-        // Whole records only, so that the file never ends inside one.
-        std::fill(std::copy_n(pixels, byteCount, m_record.begin()), m_record.end(), std::uint8_t{0});
-        m_recordFile->Write(m_record.data(), static_cast<std::int32_t>(m_record.size()));
-    } catch (...) {
-        m_records.erase(record);
-        throw;
+        WriteRecord(place, width, height);
+    } catch (const std::exception&) {
+        if (!m_hasFile) throw;
+        DoWithoutFile();
+        place = TakePlace();
+        WriteRecord(place, width, height);
     }
+    m_records[key] = {place, ++m_useCounter};
     return true;
 }
 
 bool CImageCache::Get(const std::string& key, std::int32_t& width, std::int32_t& height, std::uint8_t* pixels,
                       bool fullSize) {
     const CMutexProtector protector(*m_mutex);
+    const auto record = m_records.find(key);
+    if (record == m_records.end()) return false;
+    record->second.lastUse = ++m_useCounter;
     auto copy = fullSize ? m_copies.end() : m_copies.find(key);
     if (copy == m_copies.end()) {
-        const auto record = m_records.find(key);
-        if (record == m_records.end()) return false;
-        m_recordFile->Seek(std::int64_t{record->second} * (m_record.size() + kSizesBytes));
+        m_recordFile->Seek(std::int64_t{record->second.place} * (m_record.size() + kSizesBytes));
         width = m_recordFile->ReadInt32();
         height = m_recordFile->ReadInt32();
         const std::int32_t byteCount = width * height * 3;
@@ -109,7 +149,7 @@ bool CImageCache::Get(const std::string& key, std::int32_t& width, std::int32_t&
     width = slot.width;
     height = slot.height;
     std::copy_n(GetSlotPixels(copy->second), width * height * 3, pixels);
-    slot.lastUse = ++m_useCounter;
+    slot.lastUse = m_useCounter;
     return true;
 }
 

@@ -1,6 +1,6 @@
-// Keeps the small pictures of the thumbnail browser, so that files need not be read again: every picture in a
-// temporary file, and reduced copies of those used last in memory. Pictures are found by a text. Any thread
-// may use the cache.
+// Keeps the small pictures of the thumbnail browser, so that files need not be read again: those used last in
+// a temporary file, and reduced copies of some in memory. On a full disk it does without the file, and keeps
+// fewer pictures. They are found by a text. Any thread may use the cache.
 //
 // A picture has three bytes for each pixel, red, green and blue, and its rows follow each other without a
 // gap.
@@ -17,8 +17,14 @@ class CXMutex;
 
 class CImageCache {
 public:
+    // How many pictures there is room for, in the file and without it.
+    struct Capacity {
+        std::int32_t file;
+        std::int32_t memory;
+    };
     // The memory for reduced copies, and the room for each picture with its 8 bytes of sizes, in bytes.
-    CImageCache(std::int32_t slotBlockSize, std::int32_t recordSize, std::unique_ptr<CXMutex> mutex);
+    CImageCache(std::int32_t slotBlockSize, std::int32_t recordSize, std::unique_ptr<CXMutex> mutex,
+                Capacity capacity = {1000, 240});
     ~CImageCache();
     CImageCache(const CImageCache&) = delete;
     CImageCache& operator=(const CImageCache&) = delete;
@@ -33,6 +39,8 @@ public:
     bool Get(const std::string& key, std::int32_t& width, std::int32_t& height, std::uint8_t* pixels,
              bool fullSize);
     bool Contains(const std::string& key) const;
+    // A new picture takes the place of the one that was not used for longest when there are so many.
+    std::int32_t GetCapacity() const;
     void Remove(const std::string& key);
     // Discards the reduced copies.
     void Clear();
@@ -47,6 +55,16 @@ private:
     };
     static constexpr std::int64_t kNever = -1;
 
+    // A whole picture in the file.
+    struct Record {
+        std::int32_t place = 0;
+        std::int64_t lastUse = 0;
+    };
+    using Records = std::map<std::string, Record>;
+
+    std::int32_t TakePlace();
+    void WriteRecord(std::int32_t place, std::int32_t width, std::int32_t height);
+    void DoWithoutFile();
     std::int32_t GetSlotPixelBytes() const { return m_slotWidth * m_slotHeight * 3; }
     std::uint8_t* GetSlotPixels(std::size_t slot);
     void ForgetCopy(const std::string& key);
@@ -55,8 +73,11 @@ private:
 
     std::unique_ptr<CXMutex> m_mutex;
     std::unique_ptr<CStream> m_recordFile;
-    std::map<std::string, std::int32_t> m_records;
-    std::int32_t m_nextRecord = 0;
+    Capacity m_capacity;
+    bool m_hasFile = true;
+    Records m_records;
+    std::vector<std::int32_t> m_freePlaces;
+    std::int32_t m_placeCount = 0;
     // A picture on its way to or from the file.
     std::vector<std::uint8_t> m_record;
 

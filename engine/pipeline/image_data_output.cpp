@@ -4,6 +4,7 @@
 
 #include "engine/foundation/streams/stream_direct_memory.h"
 #include "engine/foundation/streams/stream_factory.h"
+#include "engine/foundation/streams/temporary_file.h"
 #include "engine/imagemodel/color_services.h"
 #include "engine/pipeline/display_correction.h"
 #include "engine/pipeline/film_repair/film_repair_manager.h"
@@ -17,14 +18,14 @@
 
 // --- Files ---
 
-ScanStatus CImageData::SaveProcessedImage(CStream& output, const char* title,
+ScanStatus CImageData::SaveProcessedImage(CStream& output, const CFileSpec& location, const char* title,
                                           const std::function<void()>& onRotation) {
     if (!m_description->HasCrop()) ResetCropToFullImage();
+    if (GetLongerOutputSide() > kLongestOutputSide) return ScanStatus::kNotWritten;
     if (!CreateTiffDirectory(output)) return ScanStatus::kNotWritten;
     if (m_description->GetRotation() == 0) return WriteProcessedImage(output, title);
 
-    const std::unique_ptr<CStream> unrotated =
-        gStreamFactory->OpenFileStream(CFileSpec("*tempinc*", 0, 0, false, 0, 0));
+    const std::unique_ptr<CStream> unrotated = gStreamFactory->OpenFileStream(GetTemporaryBeside(location));
     const ScanStatus status = WriteProcessedImage(*unrotated, title);
     if (!IsWholeScan(status)) return status;
     if (onRotation) onRotation();
@@ -33,7 +34,8 @@ ScanStatus CImageData::SaveProcessedImage(CStream& output, const char* title,
 
 ScanStatus CImageData::SaveProcessedImage(CNewFile& file, const char* title,
                                           const std::function<void()>& onRotation) {
-    const ScanStatus status = SaveProcessedImage(file.GetStream(), title, onRotation);
+    CStream& output = file.GetStream();
+    const ScanStatus status = SaveProcessedImage(output, output.GetFileSpec(), title, onRotation);
     if (IsWholeScan(status)) file.Commit();
     return status;
 }
@@ -101,7 +103,7 @@ void CImageData::ResizeLines(const ResizeJob& job) {
     RepairRun repairRun;
     CFilmRepairManager* repair = nullptr;
     if (m_correction->GetApplyDust()) {
-        SetupDustRepair(job.read.linePixels, job.resolution, ReadsFile() ? 2.0 : 1.0, true);
+        SetupDustRepair(job.read.linePixels, job.resolution, true);
         repairRun.Begin(m_repair.get());
         if (m_repair && m_repair->IsActive()) repair = m_repair.get();
     }

@@ -270,6 +270,28 @@ void CStdioFile::WriteString(const CString& text) {
     Write(onDisk, static_cast<std::size_t>(onDisk.GetLength()));
 }
 
+bool CScratchFile::Open(const CString& folder, std::uint32_t, CFileException* error) {
+    TreatSizeLimitAsFullDisk();
+    if (m_file >= 0) CFile::Close();
+    const std::string host = HostPath(folder);
+    m_file = open(host.c_str(), O_TMPFILE | O_RDWR | O_CLOEXEC, 0600);
+    if (m_file < 0) {
+        // For volumes that know no files without a name: it is taken away at once.
+        std::string name = host + "/.scratch-XXXXXX";
+        m_file = mkostemp(name.data(), O_CLOEXEC);
+        if (m_file >= 0) unlink(name.c_str());
+    }
+    if (m_file >= 0) {
+        m_path = ProgramPath("/proc/self/fd/" + std::to_string(m_file));
+        return true;
+    }
+    m_path = FullPath(folder);
+    const std::uint32_t systemError = ErrorOfHostPath(errno, host);
+    SetLastError(systemError);
+    if (error) *error = CFileException(systemError, m_path);
+    return false;
+}
+
 CSafeFile::CSafeFile(const CString& path) {
     CFileException error;
     if (!CSafeFile::Open(path, 0, &error)) throw error;

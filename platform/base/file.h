@@ -121,6 +121,15 @@ private:
     Direction m_direction = Direction::None;
 };
 
+// A file for work under way, on the volume of a folder. It has no name, so nothing of it stays behind when
+// the program is killed. Its path opens it again as long as the object lives.
+class CScratchFile : public CFile {
+public:
+    // Takes the path of the folder. It is always opened for reading and writing.
+    bool Open(const CString& folder, std::uint32_t flags = modeReadWrite,
+              CFileException* error = nullptr) override;
+};
+
 // Writes a file beside the one it shall replace, so that a full disk or a crash leaves the old one whole.
 // What was not committed is gone with the object.
 class CSafeFile : public CFile {

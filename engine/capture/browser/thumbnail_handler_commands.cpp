@@ -1,5 +1,6 @@
 // What the browser's model does together with the capture controller.
 
+#include <algorithm>
 #include <utility>
 
 #include "engine/capture/browser/thumbnail_handler.h"
@@ -40,11 +41,15 @@ bool CThumbnailHandler::QueueThumbnailRead(CRawImageFile& image) {
 
 bool CThumbnailHandler::QueueThumbnailReads(std::int32_t count) {
     if (m_bAllThumbnailsQueued) return false;
+    // More than the cache can hold would push each other out for ever.
+    const std::size_t room = gThumbnailCache ? gThumbnailCache->GetCapacity() : m_VisibleList.size();
+    const auto end =
+        m_VisibleList.begin() + static_cast<std::ptrdiff_t>(std::min(room, m_VisibleList.size()));
     auto next = m_VisibleList.begin();
-    while (next != m_VisibleList.end() && count > 0) {
+    while (next != end && count > 0) {
         if (QueueThumbnailRead(**next++)) --count;
     }
-    m_bAllThumbnailsQueued = next == m_VisibleList.end();
+    m_bAllThumbnailsQueued = next == end;
     return !m_bAllThumbnailsQueued;
 }
 

@@ -10,6 +10,7 @@
 #include "engine/devices/scanner/scanner_tiff.h"
 #include "engine/foundation/application/application_services.h"
 #include "engine/foundation/streams/stream_factory.h"
+#include "engine/foundation/streams/temporary_file.h"
 #include "engine/foundation/texts/catalogue.h"
 #include "engine/foundation/texts/string_printf.h"
 #include "engine/foundation/texts/text_helpers.h"
@@ -24,8 +25,6 @@
 namespace {
 
 constexpr double kDiskReserve = 1000000;
-
-const CFileSpec kTemporaryFile("*tempinc*", 0, 0, false, 0, 0);
 
 CFileSpec GetFolder(CFileSpec file) {
     file.SetName("");
@@ -188,8 +187,8 @@ TaskResult CTaskServerSaveFromQvx::SaveTIFF(const Context& context, const CFileS
 }
 
 TaskResult CTaskServerSaveFromQvx::SaveJPEG(const Context& context, const CFileSpec& target) {
-    const std::unique_ptr<CStream> tiff = gStreamFactory->OpenFileStream(kTemporaryFile);
-    const TaskResult result = SaveFile(context, 0, *tiff, kTemporaryFile, {0, 1});
+    const std::unique_ptr<CStream> tiff = gStreamFactory->OpenFileStream(GetTemporaryBeside(target));
+    const TaskResult result = SaveFile(context, 0, *tiff, target, {0, 1});
     if (result != TaskResult::kOK) return result;
     SendStatus("JPEG Conversion");
     return m_flow.ConvertTIFFToJPEG(tiff->GetFileSpec(), target, context.m_options.jpegQuality)
@@ -212,9 +211,8 @@ TaskResult CTaskServerSaveFromQvx::SaveLayers(const Context& context, const CFil
                                   m_description, m_pImageData->GetColorManager());
     const double count = static_cast<double>(context.m_files.size());
     for (std::size_t i = 0; i < context.m_files.size(); ++i) {
-        const std::unique_ptr<CStream> layer = gStreamFactory->OpenFileStream(kTemporaryFile);
-        const TaskResult result =
-            SaveFile(context, i, *layer, kTemporaryFile, {i / count, (i + 0.5) / count});
+        const std::unique_ptr<CStream> layer = gStreamFactory->OpenFileStream(GetTemporaryBeside(target));
+        const TaskResult result = SaveFile(context, i, *layer, target, {i / count, (i + 0.5) / count});
         if (result != TaskResult::kOK) return result;
         layer->Seek(0);
         m_progress->BeginStage({(i + 0.5) / count, (i + 1) / count});
@@ -261,7 +259,7 @@ TaskResult CTaskServerSaveFromQvx::SaveFile(const Context& context, std::size_t 
     m_progress->BeginStage(range);
     if (wholeImage || !m_description.HasCrop()) m_pImageData->ResetCropToFullImage();
     if (!HasRoom(location)) return TaskResult::kDiskFull;
-    const TaskResult result = WriteImage(output);
+    const TaskResult result = WriteImage(output, location);
     return result == TaskResult::kOK ? WriteMetadata(file, output) : result;
 }
 
@@ -303,16 +301,15 @@ void CTaskServerSaveFromQvx::DevelopNextAhead() {
 }
 
 bool CTaskServerSaveFromQvx::HasRoom(const CFileSpec& location) {
-    const bool rotates = m_description.GetRotation() != 0;
-    auto size = static_cast<double>(m_pImageData->GetOutputByteSize());
-    if (rotates && gStreamFactory->IsTemporaryLocation(location)) size *= 2;
-    const CFileSpec volume = rotates || location.IsTempFile() ? kTemporaryFile : GetFolder(location);
-    return size < gStreamFactory->GetFreeSpace(volume) - kDiskReserve;
+    const auto size = static_cast<double>(m_pImageData->GetOutputByteSize());
+    // Until it has been turned, the picture is there twice.
+    const double needed = m_description.GetRotation() != 0 ? 2 * size : size;
+    return needed < gStreamFactory->GetFreeSpace(GetFolder(location)) - kDiskReserve;
 }
 
-TaskResult CTaskServerSaveFromQvx::WriteImage(CStream& output) {
+TaskResult CTaskServerSaveFromQvx::WriteImage(CStream& output, const CFileSpec& location) {
     const ScanStatus status =
-        m_pImageData->SaveProcessedImage(output, "", [this] { SendStatus("Rotation"); });
+        m_pImageData->SaveProcessedImage(output, location, "", [this] { SendStatus("Rotation"); });
     if (IsWholeScan(status)) return TaskResult::kOK;
     return status == ScanStatus::kNotWritten ? TaskResult::kFailed : static_cast<TaskResult>(status);
 }

@@ -85,7 +85,7 @@ private:
     std::unique_ptr<CStream> Develop(CRawImageFile& file, bool mayCrop);
     void DevelopNextAhead();
     bool HasRoom(const CFileSpec& location);
-    TaskResult WriteImage(CStream& output);
+    TaskResult WriteImage(CStream& output, const CFileSpec& location);
     void SetProcessing(std::optional<Processing> processing);
     void EndExport(const Context& context, bool written);
 

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "engine/foundation/streams/temporary_file.h"
 #include "engine/foundation/threads/mutex.h"
 #include "tests/support/engine/memory_stream_factory.h"
 
@@ -98,6 +99,42 @@ TEST_F(ImageCacheTest, KeepsThePicturesUsedLast) {
     cache.Clear();
     Get("3");
     EXPECT_EQ(pixels[0], 99);
+}
+
+TEST_F(ImageCacheTest, TheOneNotUsedForLongestMakesRoomForANewOne) {
+    CImageCache small(3 * kSlotBytes, 30 * 30 * 3 + 8, std::make_unique<CountingMutex>(lockDepth), {3, 2});
+    const auto put = [&](const std::string& key, std::uint8_t level) {
+        const std::vector<std::uint8_t> picture(3 * 10 * 10, level);
+        ASSERT_TRUE(small.Put(key, 10, 10, picture.data()));
+    };
+    const auto expectHeld = [&](const std::string& keys, const std::string& gone) {
+        pixels.assign(30 * 30 * 3, 0);
+        for (const char key : keys) {
+            ASSERT_TRUE(small.Get({key}, width, height, pixels.data(), true)) << key;
+            EXPECT_EQ(pixels[0], key);
+        }
+        for (const char key : gone)
+            EXPECT_FALSE(small.Contains({key}) || small.Get({key}, width, height, pixels.data(), false))
+                << key;
+    };
+    small.SetThumbnailSize(16, 16);
+    for (const char key : {'a', 'b', 'c'})
+        put({key}, key);
+    expectHeld("a", "");
+    put("d", 'd');
+    expectHeld("cad", "b");
+    // A picture that is removed leaves its room.
+    small.Remove("a");
+    put("e", 'e');
+    expectHeld("cde", "ab");
+
+    // The disk is full: the cache goes on in memory, with less.
+    factory.fullFile = GetTemporaryBeside({}).GetFullPath();
+    put("f", 'f');
+    EXPECT_EQ(small.GetCapacity(), 2);
+    put("g", 'g');
+    put("h", 'h');
+    expectHeld("gh", "cdef");
 }
 
 TEST_F(ImageCacheTest, RefusesWhatHasNoRoom) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <map>
 #include <memory>
 #include <stdexcept>
@@ -19,6 +20,8 @@ public:
 
     std::map<std::string, std::shared_ptr<CStreamMemory>> files;
     std::string lockedFile;
+    // Writing to it throws.
+    std::string fullFile;
 
     std::unique_ptr<CStream> OpenFileStream(const CFileSpec& spec) override {
         const std::string path = spec.GetFullPath();
@@ -26,7 +29,7 @@ public:
         std::shared_ptr<CStreamMemory>& file = files[path];
         if (!file) file = std::make_shared<CStreamMemory>();
         file->Seek(0);
-        return std::make_unique<FileStream>(file);
+        return std::make_unique<FileStream>(file, [this, path] { return path == fullFile; });
     }
     std::unique_ptr<CStream> OpenMemoryStream(std::int32_t) override {
         return std::make_unique<CStreamMemory>();
@@ -82,12 +85,16 @@ private:
     // Like a stream on a file that could not be opened, it throws when it has no file.
     class FileStream : public CStream {
     public:
-        explicit FileStream(std::shared_ptr<CStreamMemory> file) : m_file(std::move(file)) {}
+        explicit FileStream(std::shared_ptr<CStreamMemory> file, std::function<bool()> isFull = {})
+            : m_file(std::move(file)), m_isFull(std::move(isFull)) {}
 
         std::int32_t Read(void* destination, std::int32_t count) override {
             return GetFile().Read(destination, count);
         }
-        void Write(const void* source, std::int32_t count) override { return GetFile().Write(source, count); }
+        void Write(const void* source, std::int32_t count) override {
+            if (m_isFull && m_isFull()) throw std::runtime_error("The disk is full.");
+            GetFile().Write(source, count);
+        }
         void Seek(std::int64_t position) override { GetFile().Seek(position); }
         std::int64_t Tell() override { return m_file ? m_file->Tell() : -1; }
         void Flush() override {}
@@ -101,6 +108,7 @@ private:
         }
 
         std::shared_ptr<CStreamMemory> m_file;
+        std::function<bool()> m_isFull;
     };
 
     CStreamFactory* m_previous;

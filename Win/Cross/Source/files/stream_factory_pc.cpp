@@ -10,6 +10,7 @@
 #include "engine/foundation/application/application_services.h"
 #include "engine/foundation/application/constants.h"
 #include "engine/foundation/archives/xml_key_coder.h"
+#include "engine/foundation/streams/temporary_file.h"
 #include "engine/foundation/texts/text_helpers.h"
 #include "platform/base/file.h"
 #include "platform/base/file_system.h"
@@ -56,7 +57,7 @@ private:
 class COverwrittenFile : public CNewFile {
 public:
     explicit COverwrittenFile(std::unique_ptr<CFile> file)
-        : m_file(std::move(file)), m_contents(CFileSpec("*tempinc*", 0, 0, false, 0, 0)) {}
+        : m_file(std::move(file)), m_contents(CFileSpec(kNewTemporaryFilePattern, 0, 0, false, 0, 0)) {}
 
     CStream& GetStream() override { return m_contents; }
     // What needs more room is written first: where there is none, the old contents are still there.
@@ -180,7 +181,8 @@ void CStreamFactoryPC::ForgetUnfinished(const CFileSpec& spec) {
 }
 
 double CStreamFactoryPC::GetFreeSpace(const CFileSpec& spec) {
-    const CString path = spec.IsTempFile() ? GetTemporaryFolder() : CString(spec.GetFullPath());
+    const CString place = spec.IsTempFile() ? spec.GetPath() : spec.GetFullPath();
+    const CString path = place.IsEmpty() ? GetTemporaryFolder() : place;
     std::uint64_t bytes = 0;
     if (!FileOrFolderExists(path) || !GetVolumeFreeSpace(path, bytes)) return 0;
     return static_cast<double>(bytes);

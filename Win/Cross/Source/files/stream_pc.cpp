@@ -1,17 +1,19 @@
 #include "Win/Cross/Source/files/stream_pc.h"
 
-#include <atomic>
-
 #include "Win/Cross/Source/files/file_spec_pc.h"
+#include "engine/foundation/streams/temporary_file.h"
 #include "platform/base/file_system.h"
 #include "platform/base/known_folders.h"
-#include "platform/base/system_info.h"
 
 namespace {
 
 constexpr char kTemporaryName[] = "QZTemp";
 
-std::atomic<std::uint32_t> temporaryFileCount = 0;
+std::unique_ptr<CFile> OpenScratchFile(const CString& folder) {
+    auto file = std::make_unique<CScratchFile>();
+    if (folder.IsEmpty() || !file->Open(folder)) file->Open(GetTemporaryFolder());
+    return file;
+}
 
 }  // namespace
 
@@ -20,25 +22,15 @@ CString GetTemporaryStreamPath() {
 }
 
 CStreamPC::CStreamPC(const CFileSpec& spec) : m_file(std::make_unique<CFile>()) {
-    CString path = spec.GetFullPath();
-    if (spec.IsTempFile()) {
-        m_removeWhenDestroyed = path == "*tempinc*";
-        const std::uint32_t number = temporaryFileCount++;
-        path = GetTemporaryStreamPath();
-        // All of the user's processes share the folder, and each counts from 0.
-        if (m_removeWhenDestroyed) path.AppendFormat("%u-%u", GetCurrentProcessId(), number);
+    if (spec.GetName() == kNewTemporaryFilePattern) {
+        m_file = OpenScratchFile(spec.GetPath());
+    } else {
+        OpenFile(spec.IsTempFile() ? GetTemporaryStreamPath() : CString(spec.GetFullPath()),
+                 spec.IsReadOnly());
     }
-    OpenFile(path, spec.IsReadOnly());
 }
 
 CStreamPC::CStreamPC(std::unique_ptr<CFile> file) : m_file(std::move(file)) {}
-
-CStreamPC::~CStreamPC() {
-    if (!m_removeWhenDestroyed || !IsOK()) return;
-    const CString path = m_file->GetFilePath();
-    m_file.reset();
-    DeleteFile(path);
-}
 
 void CStreamPC::OpenFile(const CString& path, bool readOnly) {
     FileInformation information;

@@ -11,10 +11,10 @@
 class CStreamPC : public CStream {
 public:
     // Makes a file that is missing. The names "*temp*" and "*tempinc*" stand for a temporary file: one that
-    // stays and is shared by all, and a new one that is deleted with the stream.
+    // stays and is shared by all, and a new one that is gone with the stream. The latter lies in the
+    // specification's folder, if that has one and takes new files.
     explicit CStreamPC(const CFileSpec& spec);
     explicit CStreamPC(std::unique_ptr<CFile> file);
-    ~CStreamPC() override;
 
     bool IsOK() const override { return m_file && m_file->IsOpen(); }
 
@@ -33,7 +33,6 @@ private:
     void OpenFile(const CString& path, bool readOnly);
 
     std::unique_ptr<CFile> m_file;
-    bool m_removeWhenDestroyed = false;
 };
 
 // Cuts or extends a stream on a file in memory; leaves all others alone.

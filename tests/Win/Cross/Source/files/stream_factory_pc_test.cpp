@@ -2,20 +2,21 @@
 
 #include <gmock/gmock.h>
 #include <sys/stat.h>
-#include <sys/wait.h>
 #include <unistd.h>
 
 #include <cstdlib>
+#include <filesystem>
 
 #include "Win/Cross/Source/files/file_spec_pc.h"
 #include "Win/Cross/Source/files/stream_pc.h"
 #include "engine/foundation/archives/key_coder.h"
-#include "platform/base/known_folders.h"
+#include "engine/foundation/streams/temporary_file.h"
 #include "platform/window/messages/message.h"
 #include "tests/platform/base/temporary_folder.h"
 #include "tests/support/engine/application_stand_in.h"
 
 using testing::ElementsAre;
+using testing::IsEmpty;
 
 namespace {
 
@@ -25,7 +26,7 @@ protected:
         ResetApplicationStandIn();
         CFileSpec::SetPathSeparator('\\');
         CreateStreamFactory();
-        // Temporary files of other tests that run at the same time have the same names.
+        // The shared temporary file has one name for all tests that run at the same time.
         setenv("TMPDIR", m_folder.Host("").c_str(), 1);
     }
     ~StreamFactoryPC() override {
@@ -83,37 +84,32 @@ TEST_F(StreamFactoryPC, AStreamOnAFileThatCannotBeOpenedThrowsWhenItIsUsed) {
     EXPECT_FALSE(m_folder.Has("a.bin"));
 }
 
-TEST_F(StreamFactoryPC, DeletesNumberedTemporaryFilesWithTheirStreams) {
-    const CFileSpec numbered("*tempinc*", 0, 0, false, 0, 0);
-    std::unique_ptr<CStream> first = gStreamFactory->OpenFileStream(numbered);
-    const std::unique_ptr<CStream> second = gStreamFactory->OpenFileStream(numbered);
-    const CFileSpec firstFile = first->GetFileSpec();
-    EXPECT_TRUE(firstFile.GetName().starts_with("QZTemp"));
-    EXPECT_FALSE(firstFile.IsEqual(second->GetFileSpec()));
-    EXPECT_TRUE(Exists(firstFile));
+TEST_F(StreamFactoryPC, ANewTemporaryFileHasNoNameWhereItLies) {
+    gStreamFactory->CreateFolder(SpecOf("scans"));
+    const CFileSpec beside = GetTemporaryBeside(SpecOf("scans\\a.tif"));
+    std::unique_ptr<CStream> first = gStreamFactory->OpenFileStream(beside);
+    const std::unique_ptr<CStream> second = gStreamFactory->OpenFileStream(beside);
+    first->WriteInt8('x');
+    EXPECT_EQ(second->GetSize(), 0);
+    EXPECT_THAT(NamesIn("scans", {}, true), IsEmpty());
+    const CFileSpec place = first->GetFileSpec();
+    EXPECT_EQ(std::filesystem::read_symlink(HostPath(place.GetFullPath())).parent_path(),
+              m_folder.Host("scans"));
+    EXPECT_EQ(gStreamFactory->OpenFileStream(place)->ReadInt8(), 'x');
     first.reset();
-    EXPECT_FALSE(Exists(firstFile));
+    EXPECT_FALSE(Exists(place));
 
+    // Without a folder of its own, or one that is there, it lies with the program's.
+    for (const CFileSpec& spec : {GetTemporaryBeside({}), GetTemporaryBeside(SpecOf("gone\\a.tif"))})
+        EXPECT_TRUE(gStreamFactory->OpenFileStream(spec)->IsOK());
+}
+
+TEST_F(StreamFactoryPC, TheSharedTemporaryFileStays) {
     const CFileSpec shared("*temp*", 0, 0, false, 0, 0);
     gStreamFactory->OpenFileStream(shared)->WriteInt8('x');
     const std::unique_ptr<CStream> again = gStreamFactory->OpenFileStream(shared);
     EXPECT_EQ(again->GetFileSpec().GetName(), "QZTemp");
     EXPECT_EQ(again->ReadInt8(), 'x');
-}
-
-TEST_F(StreamFactoryPC, SharesNoNumberedTemporaryFileWithAnotherProcess) {
-    const CFileSpec numbered("*tempinc*", 0, 0, false, 0, 0);
-    const pid_t child = fork();
-    if (child == 0) {
-        // Ends without destroying the stream, so its file stays.
-        const std::unique_ptr<CStream> stream = gStreamFactory->OpenFileStream(numbered);
-        stream->WriteInt8('x');
-        _exit(0);
-    }
-    int status = -1;
-    ASSERT_EQ(waitpid(child, &status, 0), child);
-    ASSERT_EQ(status, 0);
-    EXPECT_EQ(gStreamFactory->OpenFileStream(numbered)->GetSize(), 0);
 }
 
 TEST_F(StreamFactoryPC, GrowsStreamsInMemory) {
@@ -187,17 +183,6 @@ TEST_F(StreamFactoryPC, RemovesFiles) {
 }
 
 TEST_F(StreamFactoryPC, KnowsPathsAndVolumes) {
-    CFileSpec spec;
-    for (const auto& [path, isTemporary] :
-         std::initializer_list<std::pair<const char*, bool>>{{"C:\\TEMP", true},
-                                                             {"C:\\TEMP\\", false},
-                                                             {"C:\\Windows\\Temp", true},
-                                                             {"C:\\Scans\\temp", false}}) {
-        spec.SetPath(path);
-        EXPECT_EQ(gStreamFactory->IsTemporaryLocation(spec), isTemporary) << path;
-    }
-    spec.SetPath(GetTemporaryFolder().TrimRight('\\').String());
-    EXPECT_TRUE(gStreamFactory->IsTemporaryLocation(spec));
     EXPECT_GT(gStreamFactory->GetFreeSpace(SpecOf("")), 0);
     EXPECT_EQ(gStreamFactory->GetFreeSpace(SpecOf("missing")), 0);
     EXPECT_STREQ(gStreamFactory->GetPathText(SpecOf("a.tif")), m_folder.Program("a.tif"));
