@@ -2,6 +2,7 @@
 
 #include <charconv>
 #include <cmath>
+#include <type_traits>
 
 #include "platform/window/controls/button.h"
 #include "platform/window/controls/combo_box.h"
@@ -46,10 +47,11 @@ void ShowNumberRange(const CString& lowest, const CString& highest, bool isInteg
     AfxMessageBox(Fill(text, lowest, highest), MB_ICONEXCLAMATION);
 }
 
-// The whole text must be the number.
+// The whole text must be the number. Half of all keyboards have a comma where others have the decimal point.
 template <typename Number>
 bool ReadNumber(CString text, Number& number) {
     text.Trim();
+    if (std::is_floating_point_v<Number>) text.Replace(",", ".");
     if (text.GetLength() > 1 && text[0] == '+') text = text.Mid(1);
     const std::string& digits = text.String();
     const char* end = digits.data() + digits.size();

@@ -144,6 +144,19 @@ TEST(FrameManagerTest, ListsTheFramesThatTheUserShows) {
     EXPECT_LT(placeOf(31), placeOf(1));
 }
 
+TEST(FrameManagerTest, EveryFrameInTheListsHasAWidth) {
+    for (std::int32_t model = 1; model <= 13; ++model) {
+        CFrameManager frames;
+        Scanner scanner(model);
+        scanner.opticsClass = scanner.GetModelOpticsClass();
+        frames.SetScanner(&scanner);
+        for (const std::int32_t frame : GetFrameList(frames)) {
+            if (frame == CFrameManager::kFrameSeparator) continue;
+            EXPECT_GT(frames.GetMaxResolution(frame, -1), 2.4f) << frame << " of model " << model;
+        }
+    }
+}
+
 TEST(FrameManagerTest, KeepsCustomFramesOnTheHolder) {
     CFrameManager frames;
     Scanner fifth(5);

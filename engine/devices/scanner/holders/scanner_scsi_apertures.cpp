@@ -89,28 +89,26 @@ private:
 
     // A hole that is too short for a frame is passed over once.
     Outcome FindFocusRange(double start) {
-        bool isAfterAperture = m_width > 0;
+        const bool isFirst = m_width == 0;
+        if (!isFirst) start += kBar;
         for (std::int32_t attempt = 0; attempt < 2; ++attempt) {
-            if (isAfterAperture) start += kBar;
-            const double limit = isAfterAperture ? std::min(start + kShortestAperture + 0.01, m_end) : m_end;
-            if (const Outcome outcome = FindLowerEdge(start, limit); outcome != Outcome::kFound)
-                return outcome;
-            if (!FindUpperEdge(m_top + kBar)) return Outcome::kEdgeNotFound;
+            if (const Outcome outcome = FindLowerEdge(start); outcome != Outcome::kFound) return outcome;
+            // Light up to the end comes from behind the holder.
+            if (!FindUpperEdge(m_top + kBar)) return isFirst ? Outcome::kEdgeNotFound : Outcome::kNoMoreLight;
             if (m_bottom - m_top > kShortestAperture) return Outcome::kFound;
-            start = m_bottom;
-            isAfterAperture = true;
+            start = m_bottom + kBar;
         }
         return Outcome::kEdgeNotFound;
     }
 
     // Coarsely forwards into the light, then finely back out of it.
-    Outcome FindLowerEdge(double start, double limit) {
-        if (start + kShortestAperture >= limit) return Outcome::kNoMoreLight;
+    Outcome FindLowerEdge(double start) {
+        if (start + kShortestAperture >= m_end) return Outcome::kNoMoreLight;
         if (MeasureAt(start) > m_shut) return Outcome::kEdgeNotFound;
         double place = start + 3 * kCoarseStep;
         while (MeasureAt(place) < m_open) {
             place += kCoarseStep;
-            if (place > limit) return Outcome::kNoMoreLight;
+            if (place > m_end) return Outcome::kNoMoreLight;
         }
         m_width = MeasureWidth();
         do {

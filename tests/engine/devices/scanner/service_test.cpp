@@ -45,9 +45,9 @@ protected:
     // Keeps the last line, and the mean of each.
     ScanStatus Scan(ScanRequest request = {}) {
         request.description = &description;
-        ScanStatus status = scanner.StartScan(request);
-        line.assign(
-            3 * (request.unscaled ? scanner.GetImageSizes().linePixels : description.GetOutputWidth()), 0);
+        started = scanner.StartScan(request);
+        ScanStatus status = started.status;
+        line.assign(3 * (request.unscaled ? started.sizes.linePixels : description.GetOutputWidth()), 0);
         lineMeans.clear();
         for (std::int32_t count = 0; status == ScanStatus::kOK;) {
             status = scanner.ReadLine(line.data(), count);
@@ -71,6 +71,7 @@ protected:
     CImageDescription description;
     TestScanner scanner;
     CProgress progress;
+    StartedScan started;
     std::vector<std::uint16_t> line;
     std::vector<double> lineMeans;
 };
@@ -117,7 +118,7 @@ TEST_F(ScannerService, TheAutofocusLooksForAPictureOnTheWholeHolder) {
         description.SetAutoFocus(true);
         description.SetResolution(100);
         description.SetCrop(0, 0, scanner.GetMaxWidth(), scanner.GetMaxHeight());
-        EXPECT_EQ(scanner.StartScan({.description = &description}), ScanStatus::kOK);
+        EXPECT_EQ(scanner.StartScan({.description = &description}).status, ScanStatus::kOK);
         EXPECT_NEAR(device->GetFocusError(), 0, 150);
         scanner.EndScan();
     }
@@ -132,7 +133,7 @@ TEST_F(ScannerService, AFilmWithoutDetailIsScannedAtTheDefaultFocus) {
         });
         description.SetAutoFocus(true);
         description.SetCrop(2, 2, 6, 6);
-        EXPECT_EQ(scanner.StartScan({.description = &description}), ScanStatus::kNoAutoFocus);
+        EXPECT_EQ(scanner.StartScan({.description = &description}).status, ScanStatus::kNoAutoFocus);
         EXPECT_EQ(scanner.GetModel(), model == '5' ? kScannerT50 : kScannerT70);
         EXPECT_NEAR(device->GetFocusError(), -3000, 100);
         scanner.EndScan();
@@ -159,7 +160,7 @@ TEST_F(ScannerService, LinesStillComeWhenNoFocusIsFound) {
     Connect({});
     description.SetAutoFocus(true);
     description.SetCrop(2, 2, 2.1f, 2.1f);
-    EXPECT_EQ(scanner.StartScan({.description = &description}), ScanStatus::kNoAutoFocus);
+    EXPECT_EQ(scanner.StartScan({.description = &description}).status, ScanStatus::kNoAutoFocus);
     line.resize(3 * description.GetOutputWidth());
     std::int32_t count = 0;
     EXPECT_EQ(scanner.ReadLine(line.data(), count), ScanStatus::kOK);
@@ -243,11 +244,12 @@ TEST_F(ScannerService, AWholeStripIsScannedAtLowResolutions) {
 TEST_F(ScannerService, ABorderOnlyGoesWithUnscaledLines) {
     Connect({});
     description.SetResolution(800);
-    EXPECT_EQ(Scan({.border = 20}), ScanStatus::kFinished);
-    EXPECT_EQ(scanner.GetImageSizes().linePixels, 315);
-    EXPECT_EQ(Scan({.unscaled = true, .border = 20}), ScanStatus::kFinished);
-    EXPECT_EQ(scanner.GetImageSizes().linePixels, 355);
-    EXPECT_EQ(scanner.GetImageSizes().marginLines, 20);
+    const auto border = [](double resolution) { return std::lround(resolution / 40); };
+    EXPECT_EQ(Scan({.border = border}), ScanStatus::kFinished);
+    EXPECT_EQ(started.sizes.linePixels, 315);
+    EXPECT_EQ(Scan({.unscaled = true, .border = border}), ScanStatus::kFinished);
+    EXPECT_EQ(started.sizes.linePixels, 355);
+    EXPECT_EQ(started.sizes.marginLines, 20);
 }
 
 // The T40 scans twice as many lines as it delivers, the T70 has other takes, and dust repair holds lines
@@ -272,7 +274,7 @@ TEST_F(ScannerService, OtherModelsAndRoutesShowTheSamePicture) {
             EXPECT_TRUE(repair.IsActive());
             scanner.SetRepairManager(&repair);
         }
-        EXPECT_EQ(Scan({.unscaled = unscaled}), ScanStatus::kFinished);
+        EXPECT_EQ(Scan({.repairs = repairs, .unscaled = unscaled}), ScanStatus::kFinished);
         EXPECT_EQ(scanner.GetModel(), model == '4' ? kScannerT40 : model == '5' ? kScannerT50 : kScannerT70);
         return lineMeans;
     };
@@ -435,6 +437,12 @@ TEST_F(ScannerService, AperturesAndTheHomeMarkAreMeasured) {
     EXPECT_NEAR(apertures[0].length, 5.7, 0.11);
     EXPECT_NEAR(apertures[1].width, 5.7, 0.11);
     EXPECT_NEAR(apertures[1].scanStart - apertures[0].scanStart, 6.5, 0.05);
+
+    Connect({.film = Film::Blank, .holder = Holder::Small24x36});
+    ASSERT_EQ(scanner.CalibrateHolderFocus(apertures), ScanStatus::kOK);
+    ASSERT_EQ(apertures.size(), 3u) << "a bar of 2 cm lies between them";
+    EXPECT_NEAR(apertures[1].width, 2.4, 0.11);
+    EXPECT_NEAR(apertures[1].scanStart - apertures[0].scanStart, 4.5, 0.05);
 
     Connect({.holder = Holder::None});
     EXPECT_NEAR(scanner.FindHomePosition(false), -18000, 100);
