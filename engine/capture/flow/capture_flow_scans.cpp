@@ -135,6 +135,8 @@ void CCaptureFlow::SetupScanResolution(bool keepCrop) {
     const std::int32_t limit = m_preferences.GetQvxMaxSize();
     if (limit > 0 && megabytes > limit)
         setResolution(std::lround(description.GetResolution() / std::sqrt(megabytes / limit)));
+    if (const std::int32_t side = m_imageData.GetLongerOutputSide(); side > CImageData::kLongestOutputSide)
+        setResolution(std::int64_t{description.GetResolution()} * CImageData::kLongestOutputSide / side);
     description.SetResizeLevel(resizeLevel);
 }
 

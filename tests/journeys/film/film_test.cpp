@@ -12,6 +12,7 @@
 #include "engine/imagemodel/frames/frame_manager.h"
 #include "engine/imagemodel/keyed_settings.h"
 #include "engine/imagemodel/preferences/preferences.h"
+#include "engine/rawfiles/capture_file/raw_image_file.h"
 #include "platform/window/application.h"
 #include "simulators/scanner/simulated_scanner.h"
 #include "tests/support/full_disk.h"
@@ -391,6 +392,24 @@ TEST_F(FilmJourney, FramesAreScannedIntoRawFilesAndTheLastOneIsShown) {
         EXPECT_FALSE(readSettings() == settings);
         Press(user, kCaptureButton);
         EXPECT_TRUE(readSettings() == settings);
+    });
+}
+
+TEST_F(FilmJourney, EveryScanIntoRawFilesHasTheCropOfThePreview) {
+    Run([&](User& user) {
+        std::filesystem::create_directory(HostInHome("roll"));
+        CPreferences& preferences = Flow().GetPreferences();
+        constexpr std::int32_t currentCrop = 1;
+        preferences.SetCropOption(currentCrop);
+        preferences.SetQvxDPIResize(12);
+        gScanQvxDestination = MakeFileSpec(InHome("roll") + "\\");
+        PreviewAndCrop(user);
+        const float width = GetImageDescription()->GetCropWidth() * 0.12f * 3200 / 2.54f;
+        for (int scan = 0; scan < 3; ++scan) {
+            user.Do([] { EXPECT_TRUE(Form().ScanToQvxFiles()); });
+            WaitForPicture(user);
+            EXPECT_NEAR(CRawImageFile(Flow().GetCurrentImageSpec()).GetWidth(), width, 3) << scan;
+        }
     });
 }
 

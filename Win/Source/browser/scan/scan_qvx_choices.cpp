@@ -120,18 +120,24 @@ void CScanQvxWindow::LoadCropAndFilmType() {
     m_crops.SetItemEnabled(kDetectCrop, canDetect);
     m_filmTypes.SetItemEnabled(kDetectFilm, m_scanner.CanDetect());
 
-    const int crop = std::min<int>(ToItem(GetPreferences().GetCropOption()), kFullSize);
-    m_crops.SetCurSel(crop == kDetectCrop && !canDetect ? kFullSize : crop);
+    m_chosenCrop = std::min<int>(ToItem(GetPreferences().GetCropOption()), kFullSize);
     OfferCurrentCrop();
-    const int film = std::min<int>(ToItem(GetPreferences().GetFilmTypeOption()), kLastFilm);
-    m_filmTypes.SetCurSel(film == kDetectFilm && !canDetect ? kPositiveFilm : film);
+    m_chosenFilm = std::min<int>(ToItem(GetPreferences().GetFilmTypeOption()), kLastFilm);
+    m_filmTypes.SetCurSel(m_chosenFilm == kDetectFilm && !canDetect ? kPositiveFilm : m_chosenFilm);
 }
 
+// What can't be had now is replaced in the list, and comes back when it can.
 void CScanQvxWindow::OfferCurrentCrop() {
     const bool offered = HasUsableCrop() && !m_scanner.IsRollFilm();
-    if (!offered && m_crops.GetCurSel() == kCurrentCrop)
-        m_crops.SetCurSel(m_scanner.CanDetect() && !IsFlatbedFrame(m_frame) ? kDetectCrop : kFullSize);
+    const bool canDetect = m_scanner.CanDetect() && !IsFlatbedFrame(m_frame);
+    const int crop = m_chosenCrop == kCurrentCrop && !offered ? kDetectCrop : m_chosenCrop;
+    m_crops.SetCurSel(crop == kDetectCrop && !canDetect ? kFullSize : crop);
     m_crops.SetItemEnabled(kCurrentCrop, offered);
+}
+
+void CScanQvxWindow::KeepChosenCropAndFilmType() const {
+    GetPreferences().SetCropOption(ToOption(m_chosenCrop));
+    GetPreferences().SetFilmTypeOption(ToOption(m_chosenFilm));
 }
 
 bool CScanQvxWindow::IsFrameModeForced() const {
@@ -174,7 +180,9 @@ void CScanQvxWindow::OnFrameChosen() {
 }
 
 void CScanQvxWindow::OnCropChosen() {
-    if (m_crops.ValidateSelection()) ApplyFrameRules();
+    if (!m_crops.ValidateSelection()) return;
+    m_chosenCrop = m_crops.GetCurSel();
+    ApplyFrameRules();
 }
 
 void CScanQvxWindow::StoreFrameAndCrop() {
@@ -241,7 +249,9 @@ void CScanQvxWindow::FillSetupList(SetupList& list, std::int32_t filmType) {
 }
 
 void CScanQvxWindow::OnFilmTypeChosen() {
-    if (m_filmTypes.ValidateSelection()) FillSetups();
+    if (!m_filmTypes.ValidateSelection()) return;
+    m_chosenFilm = m_filmTypes.GetCurSel();
+    FillSetups();
 }
 
 void CScanQvxWindow::OnSetupChosen(UINT id) {

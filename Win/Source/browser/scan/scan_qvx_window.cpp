@@ -298,6 +298,7 @@ void CScanQvxWindow::OnScan() {
 
     StoreChoices();
     form->ScanToQvxFiles();
+    KeepChosenCropAndFilmType();
     if (IsAppQuitting()) return;
     if (IsFrameModeForced()) GetPreferences().SetAutoFrame(true);
     form->SyncFeederPosition();

@@ -85,6 +85,8 @@ private:
     void FillFrames();
     void LoadCropAndFilmType();
     void OfferCurrentCrop();
+    // In the preferences, in place of what was scanned with.
+    void KeepChosenCropAndFilmType() const;
     bool IsFrameModeForced() const;
     bool IsRecognitionForced() const;
     void ApplyFrameRules();
@@ -124,6 +126,9 @@ private:
     // The controls are being set from here.
     bool m_updating = false;
 
+    // The items that the user has chosen. The lists may show others that this scanner has in their place.
+    int m_chosenCrop = 0;
+    int m_chosenFilm = 0;
     std::int32_t m_frame = -1;
     std::int32_t m_frameOfImage = -1;
     bool m_recognizeFrame = false;

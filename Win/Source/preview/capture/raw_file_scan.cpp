@@ -74,6 +74,7 @@ void CPreviewWindow::PrepareRawFileScan() {
         }
         SetImageTitle("");
         m_pPreview->Deselect();
+        m_pControls->modeSettings.RestoreCropOnFilm();
     }
     SelectCropTool();
     FillResolutionCombo();

@@ -61,12 +61,20 @@ void CModeSettings::Enter(CPreviewWindow& form, bool camera) {
 void CModeSettings::SetAsideOwn() {
     CPreferences& preferences = Preferences();
     if (IsStoredInUse()) return;
+    if (preferences.GetSettingsOwner() == SettingsOwner::kScanner) m_filmDescription = *GetImageDescription();
     std::unique_ptr<CImageSetting> own =
         CSetupHandler::MakeImageSetting(GetImageCorrection(), GetImageDescription());
     own->GetDescription()->SetCrop(0, 0, 0, 0);
     own->SetName(preferences.GetCurrentSetup());
     own->SetFlags(preferences.IsCurrentSetupUserDefined() ? CPreferences::kIsUserSetup : 0);
     preferences.SetAside(preferences.GetSettingsOwner() == SettingsOwner::kCamera, std::move(own));
+}
+
+void CModeSettings::RestoreCropOnFilm() const {
+    CImageDescription& description = *GetImageDescription();
+    if (m_filmDescription.HasCrop() && m_filmDescription.GetFrame() == description.GetFrame())
+        description.SetCrop(m_filmDescription.GetCropLeft(), m_filmDescription.GetCropTop(),
+                            m_filmDescription.GetCropRight(), m_filmDescription.GetCropBottom());
 }
 
 bool CModeSettings::IsStoredInUse() const {

@@ -8,6 +8,7 @@
 #include <functional>
 
 #include "engine/foundation/streams/file_spec.h"
+#include "engine/imagemodel/image_description.h"
 
 class CPreviewWindow;
 
@@ -19,6 +20,9 @@ public:
     // Around whatever takes over the settings of a stored image; `load` returns whether it did.
     bool UseStored(const std::function<bool()>& load);
     bool IsStoredInUse() const;
+    // Gives the scanner's settings the crop that they had when they were last set aside. A stored image has
+    // none for the film.
+    void RestoreCropOnFilm() const;
     // A setup that the user chooses for a stored image is also the next picture's.
     void OnSetupChosen(const CPreviewWindow& form, std::int32_t id);
     // The next capture takes the settings of the stored one that is shown.
@@ -33,4 +37,5 @@ private:
 
     // A stored image names fixed profiles in place of the default ones and the device's.
     Profiles m_storedProfiles;
+    CImageDescription m_filmDescription;
 };

@@ -262,6 +262,8 @@ void CScannerSCSI::CalibrateForFrameScan() {
     ConvertToGains(white, m_kind == ScannerKind::kFlatbed ? kMaxLevel : kDrumWhite);
     SetScannerMode(kModeBlackCalibration, kTrimExposure);
     MeasureDarkWithAdaptiveLight();
+    // The levels that are found count for the lines of a scan.
+    AdjustDarkLevels();
     // The means and edges are new, and belong to this take and exposure.
     m_light.take = m_window.GetTake();
     m_light.integrationTime = time;

@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <optional>
 #include <ranges>
+#include <span>
 
 #include "common/scope_exit.h"
 #include "engine/devices/scanner/holders/frame_runs.h"
@@ -12,6 +14,7 @@
 #include "engine/foundation/threads/progress.h"
 #include "engine/imagemodel/frames/frame_manager.h"
 #include "engine/pipeline/film_detection/film_detector.h"
+#include "engine/pipeline/sample_levels.h"
 
 namespace {
 
@@ -68,39 +71,52 @@ void ReplaceDoubtfulSlide(std::vector<FoundFrame>& frames, const FramePosition& 
     frames = {MakeNominalFrame(position, limits, levels)};
 }
 
-// The darkest levels of a frame's film. Where the holder's edge blurs into the film, pixels are darker than
-// any of the picture, and would become the white point of a negative.
-class DarkestFilmLevels {
+// The levels between which a frame's film lies, as the automatic corrections find them in a preview: single
+// pixels don't count, nor does what is as small as a speck of dust. Where the holder's edge blurs into the
+// film, pixels are darker than any of the picture, and would become the white point of a negative.
+class FilmRange {
 public:
     void Clear() { m_lines.clear(); }
 
     // The detector's limits lie some pixels inside the film.
-    void AddLine(CFilmDetector& detector) {
+    void AddLine(CFilmDetector& detector, std::int32_t pixelsOfDetail) {
         const CFilmDetector::Edges film = detector.GetPixelLimits();
-        if (film.left >= film.right) return;
+        const std::int32_t width = std::max(pixelsOfDetail, 1);
+        if (film.right - film.left < width) return;
         const std::uint16_t* const line = detector.GetLineBuffer();
-        Levels darkest{UINT16_MAX, UINT16_MAX, UINT16_MAX};
-        for (std::int32_t x = film.left; x < film.right; ++x) {
-            for (std::int32_t colour = 0; colour < 3; ++colour)
-                darkest[colour] = std::min(darkest[colour], line[3 * x + colour]);
+        LineRange& range = m_lines.emplace_back();
+        for (std::int32_t colour = 0; colour < 3; ++colour) {
+            std::int32_t sum = 0;
+            for (std::int32_t x = film.left; x < film.right; ++x) {
+                sum += line[3 * x + colour];
+                if (x + 1 - film.left < width) continue;
+                range.darkest[colour] = std::min(range.darkest[colour], sum / width);
+                range.brightest[colour] = std::max(range.brightest[colour], sum / width);
+                sum -= line[3 * (x + 1 - width) + colour];
+            }
         }
-        m_lines.push_back(darkest);
     }
 
-    // What three lines in a row reach: the holder's end or a speck of dust darkens fewer. 0 with too few
-    // lines.
-    std::int32_t Get(std::int32_t colour) const {
-        if (m_lines.size() < 3) return 0;
-        std::uint16_t darkest = UINT16_MAX;
-        for (std::size_t i = 2; i < m_lines.size(); ++i)
-            darkest = std::min(
-                darkest, std::max({m_lines[i - 2][colour], m_lines[i - 1][colour], m_lines[i][colour]}));
-        return darkest;
+    // What three lines in a row reach. Nothing with too few lines.
+    std::optional<std::pair<std::int32_t, std::int32_t>> Get(std::int32_t colour) const {
+        if (m_lines.size() < 3) return std::nullopt;
+        std::int32_t darkest = kMaxLevel, brightest = 0;
+        for (std::size_t i = 2; i < m_lines.size(); ++i) {
+            const auto lines = std::span(m_lines).subspan(i - 2, 3);
+            const auto dark = [&](const LineRange& line) { return line.darkest[colour]; };
+            const auto bright = [&](const LineRange& line) { return line.brightest[colour]; };
+            darkest = std::min(darkest, std::ranges::max(lines | std::views::transform(dark)));
+            brightest = std::max(brightest, std::ranges::min(lines | std::views::transform(bright)));
+        }
+        return {{std::min(darkest, brightest), brightest}};
     }
 
 private:
-    using Levels = std::array<std::uint16_t, 3>;
-    std::vector<Levels> m_lines;
+    struct LineRange {
+        std::array<std::int32_t, 3> darkest{kMaxLevel, kMaxLevel, kMaxLevel};
+        std::array<std::int32_t, 3> brightest{};
+    };
+    std::vector<LineRange> m_lines;
 };
 
 }  // namespace
@@ -174,12 +190,12 @@ public:
             const CFrameRuns::Event event = runs.AddLine(isFilm);
             if (event == CFrameRuns::Event::kFrameStarts) {
                 detector.Begin();
-                m_darkest.Clear();
+                m_levels.Clear();
             }
             if (event == CFrameRuns::Event::kFrameEnds) endFrame();
             if (!runs.IsInFrame() || !isFilm) continue;
             detector.CollectStatistics();
-            m_darkest.AddLine(detector);
+            m_levels.AddLine(detector, SaturateToInt(kDetail * m_pixelsPerCm));
         }
         if (runs.IsInFrame()) endFrame();
         return frames;
@@ -190,6 +206,8 @@ public:
 
 private:
     static constexpr std::int32_t kOpenLight = 15000;
+    // In centimetres: three pixels of a preview.
+    static constexpr double kDetail = 0.02;
 
     std::int32_t ToLines(double centimetres) const { return SaturateToInt(centimetres * m_linesPerCm); }
     double GetCentre() const {
@@ -256,9 +274,9 @@ private:
             .focusLine = static_cast<float>(std::max(m_detector->GetEdgeLine(), 0)) / runs.GetFilmLines()};
         for (std::int32_t colour = 0; colour < 3; ++colour) {
             const CStatHistogram& histogram = m_detector->GetChannelHistogram(colour);
-            const std::int32_t low = std::max(histogram.GetPercentileValue(0, true), m_darkest.Get(colour));
-            const std::int32_t high = histogram.GetPercentileValue(1000, true);
-            frame.lowLevels[colour] = static_cast<std::uint16_t>(std::min(low, high));
+            const auto [low, high] = m_levels.Get(colour).value_or(
+                std::pair(histogram.GetPercentileValue(0, true), histogram.GetPercentileValue(1000, true)));
+            frame.lowLevels[colour] = static_cast<std::uint16_t>(low);
             frame.highLevels[colour] = static_cast<std::uint16_t>(high);
         }
         return frame;
@@ -275,7 +293,7 @@ private:
     std::int32_t m_exposure;
     std::optional<CFilmDetector> m_detector;
     CFilmDetector::Edges m_seen;
-    DarkestFilmLevels m_darkest;
+    FilmRange m_levels;
     bool m_endsInFilm = false;
 };
 

@@ -17,6 +17,7 @@ struct ScanCase {
     std::int16_t rotation = 0;
     bool mirror = false;
     std::uint8_t resizeLevel = 1;
+    bool repairsDust = false;
 };
 
 const ScanCase kCases[] = {
@@ -26,8 +27,11 @@ const ScanCase kCases[] = {
     {"T50_24x36_Middle", T50, Holder::Small24x36, Film::Slide, 0, 1, 3150, 270},
     {"T50_24x36_Highest", T50, Holder::Small24x36, Film::Slide, 32, 1, 8000, 0, true},
     {"T50_TrueResolution", T50, Holder::Small24x36, Film::Slide, 8, 0, 2000, 0, false, 3},
-    // Where the lens zooms so wide that binning by four would get too much light.
-    {"T50_TrueResolution_Lowest", T50, Holder::Medium60x60, Film::Slide, 1, 0, 400, 90, false, 3},
+    // Where the lens zooms so wide that binning by four would get too much light. The scanner only tells so
+    // when the scan starts.
+    {"T50_TrueResolution_Lowest", T50, Holder::Medium60x60, Film::Slide, 1, 0, 400, 90, false, 3, true},
+    // Nearly the sensor's own 1600 ppi.
+    {"T50_60x60_NearlyNative", T50, Holder::Medium60x60, Film::Slide, 1, 0, 1588},
     {"T50_4x5", T50, Holder::Large4x5, Film::Negative, 2, 0, 500, 90, true},
     {"T50_SlideFeeder", T50, Holder::SlideFeeder, Film::Slide, 31, 0, 1250, 180, true},
     {"T50_BatchFeeder", T50, Holder::BatchFeeder, Film::Slide, 49, 0, 2500, 270, true},
@@ -120,6 +124,8 @@ TEST_P(WholeScanTest, TheFileShowsTheScene) {
     m_description.SetResolution(scan.resolution);
     m_description.SetRotation(scan.rotation);
     m_description.SetMirror(scan.mirror);
+    m_image.EnableDustRepair(scan.repairsDust);
+    m_correction.SetApplyDust(scan.repairsDust);
     // A feeder puts its slide back after the scan.
     m_scanner->SetNoFeederMoves(true);
     ASSERT_PRED1(Succeeded, Save());
@@ -155,6 +161,37 @@ TEST_F(ScanningTest, AWholeFrameWithTheDefaultSettings) {
     if (const char* path = std::getenv("SCANNED_PICTURE"))
         std::filesystem::copy(m_folder.Host("images/scan.tif"), path,
                               std::filesystem::copy_options::overwrite_existing);
+}
+
+TEST_F(ScanningTest, APreScanFindsTheLevelsOfTheAutomaticCorrections) {
+    ASSERT_NO_FATAL_FAILURE(Connect({.film = Film::Negative}));
+    m_correction.SetFilmType(kFilmColorNegative);
+    m_correction.SetRemoveCastShadow(true);
+    m_correction.SetRemoveCastHighlight(true);
+    using Levels = std::array<double, 6>;
+    const auto getLevels = [&] {
+        Levels levels;
+        for (std::int32_t channel = 1; channel <= 3; ++channel) {
+            levels[channel - 1] = m_correction.GetShadow(channel);
+            levels[channel + 2] = m_correction.GetHighlight(channel);
+        }
+        return levels;
+    };
+    const auto search = [&] {
+        std::vector<FoundFrame> frames;
+        EXPECT_EQ(m_scanner->FindFramesOnHolder(frames, {.frameId = 1, .limits = {}}, m_image.GetProgress()),
+                  ScanStatus::kOK);
+        m_correction.SetLevelsFromPoints(frames.at(0).lowLevels, frames.at(0).highLevels);
+        return getLevels();
+    };
+    const Levels first = search();
+    ASSERT_PRED1(Succeeded, Preview());
+    const float centre = GetDrawnScene()->GetWidth() / 2;
+    CropTo({centre - 0.48f, 0.02f}, {centre + 0.48f, 0.98f});
+    m_image.MeasureLevels(0);
+    EXPECT_THAT(first, testing::Pointwise(testing::DoubleNear(350), getLevels()));
+    EXPECT_THAT(search(), testing::Pointwise(testing::DoubleNear(40), first))
+        << "the scanner is calibrated now";
 }
 
 TEST_F(ScanningTest, HoldersAreKnownByTheirCode) {
