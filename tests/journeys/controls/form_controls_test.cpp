@@ -292,7 +292,7 @@ TEST_F(FormControls, ASetupKeepsWhatIsFramed) {
                                reinterpret_cast<LPARAM>(combo.m_hWnd));
         });
         EXPECT_EQ(Text(FormItem::kSetupCombo), negative) << "the caption of a group was chosen";
-        EXPECT_EQ(Image().GetRotation(), 270);
+        EXPECT_EQ(Image().GetRotation(), before.GetRotation());
         EXPECT_TRUE(Image().GetMirror());
         EXPECT_EQ(Image().GetCropRight(), before.GetCropRight());
         EXPECT_EQ(Image().GetFrame(), before.GetFrame());
@@ -513,14 +513,20 @@ TEST_F(FormControls, TurnAndMirrorThePicture) {
         int rotation;
         bool mirrored;
         int icon;
-    } steps[] = {{kRotateRight, 90, false, 211}, {FormItem::kMirror, 90, true, 215},
-                 {kRotateRight, 180, true, 216}, {kRotateLeft, 90, true, 215},
-                 {kRotateLeft, 0, true, 214},    {FormItem::kMirror, 0, false, 199},
-                 {kRotateLeft, 270, false, 213}};
+    } steps[] = {{kRotateRight, 90, false, 211}, {FormItem::kMirror, 270, true, 217},
+                 {kRotateRight, 0, true, 214},   {kRotateLeft, 270, true, 217},
+                 {kRotateLeft, 180, true, 216},  {FormItem::kMirror, 180, false, 212},
+                 {kRotateLeft, 90, false, 211}};
     Run([&](User& user) {
         PreviewAndCrop(user);
         for (const auto& step : steps) {
+            const CPoint before = View().GetCropTracker()->GetRect().CenterPoint();
             Press(user, step.button);
+            if (step.button == FormItem::kMirror) {
+                const CPoint after = View().GetCropTracker()->GetRect().CenterPoint();
+                EXPECT_NEAR(after.x, View().GetImageRect().Width() - before.x, 2) << "from left to right";
+                EXPECT_NEAR(after.y, before.y, 2);
+            }
             EXPECT_EQ(Image().GetRotation(), step.rotation);
             EXPECT_EQ(Image().GetMirror(), step.mirrored);
             EXPECT_EQ(Form().IsDlgButtonChecked(FormItem::kMirror), step.mirrored);

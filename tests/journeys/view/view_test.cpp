@@ -384,6 +384,11 @@ TEST_F(ViewJourney, TheCropIsDrawnMovedResizedLockedAndRemoved) {
         EXPECT_NEAR(Description().GetOutputWidth(), output.cx, 1);
         EXPECT_NEAR(Description().GetOutputHeight(), output.cy, 1);
 
+        Description().SetZoom(100);
+        user.Drag(View(), Crop().BottomRight() - CSize(1, 1), Crop().TopLeft() - CSize(20, 20));
+        EXPECT_FALSE(View().HasCrop());
+        EXPECT_EQ(Description().GetZoom(), 100) << "as before the crop was dragged to nothing";
+
         user.Click(View(), {400, 200});
         EXPECT_FALSE(View().HasCrop());
         EXPECT_FLOAT_EQ(Description().GetCropWidth(), GetImageData()->GetActiveSource()->GetMaxWidth());

@@ -89,9 +89,12 @@ void CPreviewWindow::Rotate(int degrees) {
     ChangeOrientation((description.GetRotation() + degrees) % 360, description.GetMirror());
 }
 
+// From left to right as one sees it. The picture is mirrored before it is turned, so one that lies on its
+// side would be flipped from top to bottom otherwise.
 void CPreviewWindow::OnMirror() {
     const CImageDescription& description = *GetImageDescription();
-    ChangeOrientation(description.GetRotation(), !description.GetMirror());
+    const int halfTurn = description.GetRotation() % 180 == 0 ? 0 : 180;
+    ChangeOrientation((description.GetRotation() + halfTurn) % 360, !description.GetMirror());
 }
 
 void CPreviewWindow::ChangeOrientation(int rotation, bool mirror) {

@@ -34,7 +34,13 @@ bool CCropToolHandler::HandleLButtonDown(UINT flags, CPoint point) {
     }
     tracker.Normalize();
     const CSize size = tracker.GetRect().Size();
-    if (std::max(size.cx, size.cy) <= tracker.GetMinimumSize()) tracker.Clear();
+    // The longer side of a locked crop never gets as small as the shorter one.
+    const auto [shorter, longer] = std::minmax({size.cx, size.cy});
+    if ((aspect > 0 ? shorter : longer) <= tracker.GetMinimumSize()) {
+        tracker.Clear();
+        // A locked crop has raised it on its way to nothing.
+        GetImageDescription()->SetZoom(before.GetZoom());
+    }
     m_pPreview->GetPreviewWindow()->ApplyCropFromTracker();
     tracker.ClearConstraints();
 
