@@ -72,11 +72,12 @@ CString CBatchEntry::GetDrive() const {
     return GetVolumeRoot(m_path);
 }
 
-bool CBatchEntry::AskForPath(CWnd* parent) {
-    const auto dialog =
-        CreateFileDialog(OFN_OVERWRITEPROMPT | OFN_HIDEREADONLY | OFN_PATHMUSTEXIST,
-                         GetFileNameFromPath(m_path, true), false, ".tif", "Tiff Files|*.tif;*.tiff||",
-                         parent, kBatchLocation, GetLocalizedString("File of the batch scan", 62000));
+bool CBatchEntry::AskForPath(CWnd* parent, const CString& reason) {
+    const CString title =
+        reason.IsEmpty() ? CString(GetLocalizedString("File of the batch scan", 62000)) : reason;
+    const auto dialog = CreateFileDialog(OFN_OVERWRITEPROMPT | OFN_HIDEREADONLY | OFN_PATHMUSTEXIST,
+                                         GetFileNameFromPath(m_path, true), false, ".tif",
+                                         "Tiff Files|*.tif;*.tiff||", parent, kBatchLocation, title);
     if (DoModalWithAppDisabled(dialog.get()) != IDOK) return false;
     m_path = dialog->GetPathName();
     m_replacesFile = FileOrFolderExists(m_path);
@@ -92,6 +93,12 @@ void CBatchEntry::SetState(BatchState state) {
 void CBatchEntry::SetFailed(const CString& reason) {
     m_state = BatchState::Failed;
     m_failure = reason;
+}
+
+void CBatchEntry::Restore(const Outcome& outcome) {
+    if (m_path != outcome.path) return;
+    m_state = outcome.state;
+    m_failure = outcome.failure;
 }
 
 void WriteBatchList(const BatchList& list, CKeyCoder& coder) {

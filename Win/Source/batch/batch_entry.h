@@ -39,14 +39,25 @@ public:
     void SetPath(const CString& path);
     // The mount point of the file's volume.
     CString GetDrive() const;
-    // Runs the file dialog, which also asks about a file that is there. False when the user cancels.
-    bool AskForPath(CWnd* parent);
+    // Runs the file dialog, which also asks about a file that is there. Its title says why it comes when the
+    // user hasn't asked for it. False when the user cancels.
+    bool AskForPath(CWnd* parent, const CString& reason = {});
     bool ReplacesFile() const { return m_replacesFile; }
 
     BatchState GetState() const { return m_state; }
     void SetState(BatchState state);
     void SetFailed(const CString& reason);
     const CString& GetFailure() const { return m_failure; }
+
+    // For a run that is called off before it has begun.
+    struct Outcome {
+        CString path;
+        BatchState state;
+        CString failure;
+    };
+    Outcome GetOutcome() const { return {m_path, m_state, m_failure}; }
+    // Without effect when the entry has another file by now, which waits for its scan.
+    void Restore(const Outcome& outcome);
 
 private:
     CImageSetting m_settings{std::make_unique<CImageCorrection>(), std::make_unique<CImageDescription>()};

@@ -48,7 +48,13 @@ CBatchRun::CBatchRun(CPreviewWindow& form, BatchList& list, CWnd* parent, std::f
 void CBatchRun::Run() {
     const CDeviceCommand command;
     const std::vector<CBatchEntry*> entries = ChooseEntries();
+    std::vector<CBatchEntry::Outcome> former;
+    std::ranges::transform(entries, std::back_inserter(former), &CBatchEntry::GetOutcome);
+    for (CBatchEntry* entry : entries)
+        entry->SetState(BatchState::Waiting);
     const bool mayScan = CheckFiles(entries);
+    for (std::size_t i = 0; i < entries.size() && !mayScan; ++i)
+        entries[i]->Restore(former[i]);
     m_showEntries();
     if (mayScan) ScanEntries(entries);
 }
@@ -66,9 +72,7 @@ std::vector<CBatchEntry*> CBatchRun::ChooseEntries() {
     const bool repeats = std::ranges::all_of(m_list, isDone);
     std::vector<CBatchEntry*> entries;
     for (const auto& entry : m_list) {
-        if (isDone(entry) && !repeats) continue;
-        entry->SetState(BatchState::Waiting);
-        entries.push_back(entry.get());
+        if (!isDone(entry) || repeats) entries.push_back(entry.get());
     }
     return entries;
 }
@@ -91,9 +95,19 @@ bool CBatchRun::CheckFiles(const std::vector<CBatchEntry*>& entries) {
     }
     FailNamesakes(entries);
 
-    if (std::ranges::all_of(accounts, &CVolCheck::HasRoom)) return true;
-    ShowErrorMessage(GetNoRoomText());
-    return false;
+    const auto isWaiting = [](const CBatchEntry* entry) { return entry->GetState() == BatchState::Waiting; };
+    const auto hasNoRoom = [&](const CBatchEntry* entry) {
+        return isWaiting(entry) && !getAccount(entry->GetDrive()).HasRoom();
+    };
+    const auto crowded = std::ranges::count_if(entries, hasNoRoom);
+    if (crowded > 0 && crowded == std::ranges::count_if(entries, isWaiting)) {
+        ShowErrorMessage(GetNoRoomText());
+        return false;
+    }
+    for (CBatchEntry* entry : entries) {
+        if (hasNoRoom(entry)) entry->SetFailed(GetNoRoomText());
+    }
+    return true;
 }
 
 // One frame's scan must not replace another's, also on a disk where letter case doesn't count.

@@ -22,6 +22,7 @@ public:
 
 private:
     std::vector<CBatchEntry*> ChooseEntries();
+    // False when the user cancels, and when no entry has room.
     bool CheckFiles(const std::vector<CBatchEntry*>& entries);
     void FailNamesakes(const std::vector<CBatchEntry*>& entries);
     void ScanEntries(const std::vector<CBatchEntry*>& entries);

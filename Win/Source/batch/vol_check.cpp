@@ -30,7 +30,14 @@ std::optional<std::int64_t> CVolCheck::FindExistingLength(CBatchEntry& entry) co
     CFileException error;
     const std::optional<std::int64_t> length = ReadLength(entry.GetPath(), error);
     if (length || error.m_cause == CFileException::fileNotFound) return length;
-    if (entry.AskForPath(m_parent)) return ReadLength(entry.GetPath(), error);
+    const CString folder = GetPathFolder(entry.GetPath());
+    const CString reason =
+        PathExists(folder, true)
+            ? FormatText(GetLocalizedString("%s cannot be opened. Choose another file.", 62033),
+                         {GetFileNameFromPath(entry.GetPath(), true)})
+            : FormatText(GetLocalizedString("The folder %s does not exist. Choose another one.", 62034),
+                         {folder});
+    if (entry.AskForPath(m_parent, reason)) return ReadLength(entry.GetPath(), error);
 
     // A file that cannot be read must not be replaced unasked.
     entry.SetFailed(GetLocalizedString("The file cannot be opened", 62021));

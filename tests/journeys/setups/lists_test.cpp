@@ -16,6 +16,7 @@
 #include "platform/base/volume.h"
 #include "platform/window/controls/combo_box.h"
 #include "tests/journeys/setups/setups_fixture.h"
+#include "tests/support/full_disk.h"
 
 namespace {
 
@@ -119,6 +120,11 @@ TEST_F(BatchJourney, NoTiffFileGetsTheNameOfAnotherFormat) {
         Scan(user);
         EXPECT_GT(Read("slide.jpg.tif").width, 0);
         EXPECT_TRUE(IsOlderFile("slide.jpg"));
+
+        Push(user, OpenBatch(user), "Scan");
+        Dismiss(user, "Replace", "Cancel");
+        user.WaitUntilIdle();
+        EXPECT_THAT(States(user), ElementsAre("Done")) << "a run that is called off changes nothing";
     });
 }
 
@@ -190,6 +196,26 @@ TEST_F(BatchJourney, NothingIsScannedWithoutRoomForAll) {
         user.ExpectBox("Not enough disk space");
         Scan(user);
         EXPECT_THAT(States(user), ElementsAre("Waiting", "Waiting"));
+    });
+}
+
+TEST_F(BatchJourney, AFullDiskOnlyConcernsTheFramesThatGoThere) {
+    std::filesystem::create_directory(HostInHome("card"));
+    Run([&](User& user) {
+        const SimulatedVolume card(InHome("card"), DRIVE_REMOVABLE);
+        const CImageDescription usual = *GetImageDescription();
+        GetImageDescription()->SetResolution(20000);
+        GetImageDescription()->SetCrop(0, 0, 1000, 1000);
+        Add(user, "huge.tif");
+        GetImageDescription()->TakeOver(usual);
+        Add(user, "card/large.tif");
+        GetImageDescription()->SetResolution(50);
+        Add(user, "card/small.tif");
+        const FullDisk full(100'000);
+        Scan(user);
+        EXPECT_THAT(States(user), ElementsAre("Not enough disk space on selected drive!",
+                                              "The file cannot be written", "Done"));
+        EXPECT_FALSE(FileOrFolderExists(InHome("card/large.tif")));
     });
 }
 
@@ -328,7 +354,7 @@ TEST_F(FramesJourney, AFrameIsMadeSizedSplitRenamedHiddenAndDeleted) {
         user.ExpectBox("must not contain");
         Answer(user, "New custom", "a/b");
         Answer(user, "New custom", "Strip");
-        user.Enter(user.Control(window, 1002), "1.5");
+        user.Enter(user.Control(window, 1002), "1,5");
         user.Enter(user.Control(window, 1004), "9");
         Push(user, window, "Apply");
         Push(user, window, "Split...");

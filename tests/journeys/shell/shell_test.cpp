@@ -591,6 +591,19 @@ TEST_F(Shell, AScanIsKeptWhenItsJpegFailsAndOneTooLargeIsNotBegun) {
         user.ExpectBox("4 GB");
         SaveAs(user, "huge.tif");
         EXPECT_FALSE(Has("huge.tif"));
+
+        // 6 cm at these resolutions are 65,540 and 65,510 pixels.
+        GetImageCorrection()->SetMode(kModeGray);
+        for (const auto& [resolution, name, text] :
+             {std::tuple(27745, "tall.tif", "65,535"), {27732, "tall.jpg", "JPEG"}}) {
+            GetImageDescription()->SetResolution(static_cast<std::uint16_t>(resolution));
+            GetImageDescription()->SetCrop(0, 0, 0.1f, 6);
+            user.ExpectBox(text);
+            user.ExpectFileDialog({InHome(name)});
+            user.Click(user.Control(Form(), kSaveButton));
+            user.WaitUntilIdle();
+            EXPECT_FALSE(Has(name));
+        }
     });
 }
 

@@ -1,6 +1,7 @@
 #include "Win/Source/shell/save/final_save.h"
 
 #include <optional>
+#include <stdexcept>
 
 #include "Win/Cross/Source/colour/icm_color_manager.h"
 #include "Win/Cross/Source/files/file_spec_pc.h"
@@ -17,9 +18,11 @@
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/frame/main_frame.h"
+#include "common/scope_exit.h"
 #include "engine/foundation/application/application_services.h"
 #include "engine/foundation/streams/stream_factory.h"
 #include "engine/foundation/texts/catalogue.h"
+#include "engine/imagemodel/image_description.h"
 #include "engine/imagemodel/image_setting.h"
 #include "platform/base/file_system.h"
 #include "platform/window/desktop.h"
@@ -32,6 +35,9 @@ constexpr std::int32_t kRotatingText = 41688;
 // Room for the directory of the file.
 constexpr std::int64_t kHeaderBytes = 10000;
 constexpr std::int64_t kLargestTiffBytes = 0xFFFFFFFF;
+// What the library writes, and how large a file the conversion loads.
+constexpr std::int32_t kLongestJpegSide = 65500;
+constexpr std::int64_t kMostJpegPixels = std::int64_t{1} << 30;
 
 bool IsJpegPath(const CString& path) {
     const CString extension = GetPathExtension(path);
@@ -83,25 +89,28 @@ SaveResult CFinalSave::Run(CString& path) {
     CImageData& image = *m_app.GetImageData();
     const CPreviewWindow* form = m_app.GetPreviewWindow();
     if (!form || !form->GetCaptureFlow()) return SaveResult::kCancelled;
-    const bool asked = path.IsEmpty();
+    m_isBatch = !path.IsEmpty();
     // A batch switches dust repair on for each frame that wants it.
-    const bool dustAfterwards = asked && image.GetCorrection()->GetApplyDust();
-    if (asked) path = AskForPath();
+    const bool dustAfterwards = !m_isBatch && image.GetCorrection()->GetApplyDust();
+    if (!m_isBatch) path = AskForPath();
     if (path.IsEmpty()) return SaveResult::kCancelled;
 
-    const bool asJpeg = asked && IsJpegPath(path);
+    const ScopeExit resetDust([&] { image.GetCorrection()->SetApplyDust(dustAfterwards); });
+    const bool asJpeg = !m_isBatch && IsJpegPath(path);
+    if (const CString excess = DescribeExcess(image, asJpeg); !excess.IsEmpty()) {
+        if (m_isBatch) throw std::length_error(excess.String());
+        return ReportFailure(excess);
+    }
     // A TIFF file that was opened is read again like a film; no capture stands behind it.
     const bool isStored = IsTiffSourceActive() && !form->IsOpenedTiffShown();
     const SaveResult result = isStored ? QueueSave(path, asJpeg) : ScanAndSave(path, asJpeg);
     if (!isStored) {
         image.GetProgress()->End();
-        // A batch must not wait for the user.
-        if (result == SaveResult::kDefaultFocus && asked)
+        if (result == SaveResult::kDefaultFocus && !m_isBatch)
             ShowMessageBox(DescribeScanError(ScanStatus::kNoAutoFocus), MB_ICONWARNING);
-        if (IsSaved(result) && asked) m_app.OpenInExternalEditor(path, false);
+        if (IsSaved(result) && !m_isBatch) m_app.OpenInExternalEditor(path, false);
         if (IsSaved(result)) m_app.GetPreviewWindow()->UpdateFocusIndicator();
     }
-    image.GetCorrection()->SetApplyDust(dustAfterwards);
     return result;
 }
 
@@ -144,6 +153,19 @@ bool CFinalSave::AskForQuality() {
     return quality.has_value();
 }
 
+// Empty for an image that the file can hold.
+CString CFinalSave::DescribeExcess(CImageData& image, bool asJpeg) {
+    const CImageDescription output = image.DescribeOutput();
+    if (output.GetByteSize(image.GetFileMode()) + kHeaderBytes > kLargestTiffBytes)
+        return "The image would be larger than 4 GB, which is the limit of a TIFF file.";
+    if (image.GetLongerOutputSide() > CImageData::kLongestOutputSide)
+        return "The image would be longer than 65,535 pixels. Choose a lower resolution or zoom.";
+    const std::int64_t pixels = std::int64_t{output.GetOutputWidth()} * output.GetOutputHeight();
+    if (asJpeg && (image.GetLongerOutputSide() > kLongestJpegSide || pixels > kMostJpegPixels))
+        return "The image would be too large for a JPEG file. Save it as TIFF.";
+    return {};
+}
+
 // --- A raw capture ---
 
 SaveResult CFinalSave::QueueSave(const CString& path, bool asJpeg) {
@@ -169,9 +191,9 @@ SaveResult CFinalSave::ScanAndSave(const CString& path, bool asJpeg) {
             ProcessResult::kCancelled) {
         return SaveResult::kCancelled;
     }
-    const std::int64_t needed = m_app.GetImageData()->GetOutputByteSize() + kHeaderBytes;
-    if (needed > kLargestTiffBytes)
-        return ReportFailure("The image would be larger than 4 GB, which is the limit of a TIFF file.");
+    // Until it has been turned, the picture is there twice.
+    const std::int64_t copies = GetImageDescription()->GetRotation() != 0 ? 2 : 1;
+    const std::int64_t needed = copies * m_app.GetImageData()->GetOutputByteSize() + kHeaderBytes;
     if (static_cast<std::uint64_t>(needed) > CApp::GetFreeDiskSpace(path)) return SaveResult::kNoDiskSpace;
     if (!asJpeg) return WriteTiff(path, MakeProgressTitle(path));
 
@@ -190,11 +212,13 @@ SaveResult CFinalSave::WriteTiff(const CString& path, const CString& title) {
     const std::unique_ptr<CNewFile> file = gStreamFactory->MakeNewFile(MakeFileSpec(path));
     try {
         const ScanStatus status = WriteImage(*file, title);
+        if (status == ScanStatus::kNotWritten && m_isBatch) throw std::runtime_error("No TIFF directory");
         if (status == ScanStatus::kNotWritten) return ReportFailure(GetFileFailureText());
         if (!IsWholeScan(status) && status != ScanStatus::kCancelled)
             static_cast<void>(ReportFailure(DescribeScanError(status)));
         return static_cast<SaveResult>(status);
     } catch (...) {
+        if (m_isBatch) throw;
         ReportCommandFailure(__FILE__, __LINE__);
         return SaveResult::kCancelled;
     }

@@ -7,6 +7,7 @@
 #include "platform/base/string.h"
 
 class CApp;
+class CImageData;
 class CNewFile;
 
 // Turns the image on the screen into a finished TIFF or JPEG file: a film by a final scan in the foreground,
@@ -16,8 +17,8 @@ class CFinalSave {
 public:
     explicit CFinalSave(CApp& app) : m_app(app) {}
 
-    // The user is asked for an empty path; a given one always gets TIFF data. Throws when the file cannot be
-    // created.
+    // The user is asked for an empty path. A given one is a batch's, which must not wait for the user: it
+    // always gets TIFF data, and a file that cannot be written throws in place of a message.
     SaveResult Run(CString& path);
 
 private:
@@ -25,6 +26,7 @@ private:
     CString AskForPath();
     CString ProposeName();
     bool AskForQuality();
+    static CString DescribeExcess(CImageData& image, bool asJpeg);
     SaveResult QueueSave(const CString& path, bool asJpeg);
     SaveResult ScanAndSave(const CString& path, bool asJpeg);
     SaveResult WriteTiff(const CString& path, const CString& title);
@@ -34,4 +36,5 @@ private:
     CApp& m_app;
     std::uint32_t m_untitledCount = 0;
     bool m_lastWasJpeg = false;
+    bool m_isBatch = false;
 };
