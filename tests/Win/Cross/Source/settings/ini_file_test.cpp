@@ -69,7 +69,7 @@ TEST_F(IniFileTest, ReadsNumbersAndTexts) {
         EXPECT_EQ(file.GetInt("DEBUG", key, 7), value) << key;
     EXPECT_EQ(file.GetString("Debug", "empty", "default"), "");
     EXPECT_EQ(file.GetString("Debug", "gone", "default"), "default");
-    EXPECT_EQ(file.GetString("Debug", "long", ""), std::string(258, 'x') + "ä");
+    EXPECT_EQ(file.GetString("Debug", "long", ""), std::string(258, 'x').append("ä"));
     EXPECT_EQ(file.GetKeyCount("debug"), 8);
 }
 
