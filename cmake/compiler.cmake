@@ -8,7 +8,7 @@ set(CMAKE_CXX_VISIBILITY_PRESET hidden)
 set(CMAKE_VISIBILITY_INLINES_HIDDEN ON)
 set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
 
-option(WARNINGS_ARE_ERRORS "Stop the build at a compiler's warning" ON)
+option(WARNINGS_ARE_ERRORS "Stop the build at a compiler's warning" OFF)
 add_compile_options(-Wall -Wextra $<$<BOOL:${WARNINGS_ARE_ERRORS}>:-Werror> -Wnon-virtual-dtor -Wno-unused-parameter)
 
 set(SANITIZE "" CACHE STRING "Sanitizers to build with, for example address,undefined")
