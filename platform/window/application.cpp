@@ -86,8 +86,8 @@ void StartWindowSystem(int argumentCount, char** arguments) {
     static bool started = false;
     if (std::exchange(started, true)) return;
     if (!qApp) {
-        // Tool windows place and raise themselves, which Wayland refuses. Some people set it for all
-        // programs.
+        // Tool windows place and raise themselves, which Wayland refuses, even where QT_QPA_PLATFORM asks
+        // for it.
         static char name[] = "LumiVista", option[] = "-platform", x11[] = "xcb";
         static char* standardArguments[] = {name, option, x11, nullptr};
         static int count = argumentCount > 0 ? argumentCount : IsOffscreen() ? 1 : 3;
@@ -145,7 +145,7 @@ int CWinThread::Run() {
     m_isRunning = false;
     m_exitCode = queue.TakeQuitCode();
     const int exitCode = ExitInstance();
-    // Nor does it free those that went since then, and at the end of the process it is too late.
+    // The windows that closed meanwhile: Qt would free them after its own end, and crash.
     QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
     return exitCode;
 }
