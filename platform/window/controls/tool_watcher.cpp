@@ -11,6 +11,10 @@ void ToolWatcher::Add(const Tool& tool) {
     if (!window) return;
     Remove(tool.window, tool.id);
     m_tools.push_back(tool);
+    // The text of a button that the program draws may be the name of its picture.
+    if (tool.isWhole && !tool.text.IsEmpty() && window->m_className == "Button" &&
+        (window->m_style & BS_TYPEMASK) == BS_OWNERDRAW)
+        window->m_widget->setAccessibleName(ToQString(tool.text.String()));
     window->m_widget->installEventFilter(this);
     // The mouse goes through a label that is not interested in clicks.
     if (window->m_widget->testAttribute(Qt::WA_TransparentForMouseEvents) && window->m_widget->parentWidget())
