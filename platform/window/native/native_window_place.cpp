@@ -401,9 +401,6 @@ void NativeWindow::ApplyFrameStyle() {
     if (m_widget->windowFlags() == flags && m_widget->parentWidget() == ownerWidget) return;
     const bool visible = m_widget->isVisible();
     const QPoint place = m_widget->pos();
-    // KDE brings all others of Qt's kind of tool window to the front with each click into the main window,
-    // where they hide the browser.
-    m_widget->setAttribute(Qt::WA_X11NetWmWindowTypeDialog, m_exStyle & WS_EX_TOOLWINDOW);
     m_widget->setParent(ownerWidget, flags);
     m_widget->move(place);
     if (visible) m_widget->show();
