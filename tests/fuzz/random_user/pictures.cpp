@@ -7,10 +7,12 @@
 #include <random>
 
 #include "Win/Cross/Source/files/file_spec_pc.h"
+#include "Win/Cross/Source/imaging/image_data_pc.h"
 #include "Win/Source/browser/thumbnail_handler_pc.h"
 #include "Win/Source/browser/window/icon_window.h"
 #include "Win/Source/preview/controls/form_controls.h"
 #include "Win/Source/preview/tools/crop_tracker.h"
+#include "Win/Source/preview/undo/undo_command.h"
 #include "Win/Source/shell/app.h"
 #include "Win/Source/tools/histogram/histogram_view.h"
 #include "engine/imagemodel/setups/setup_handler.h"
@@ -219,6 +221,10 @@ private:
 
     void UndoAndRedoBringBackTheSame() {
         const Picture before = Take();
+        m_user->Do([] {
+            View().ClearHistory();
+            View().AddUndoStateOfKind(UndoKind::Setup);
+        });
         Change();
         // It may have chosen what was chosen already.
         if (!m_user->CanChoose("Edit > Undo")) return;
@@ -265,8 +271,10 @@ private:
         while (GetImageDescription()->GetRotation() != 0)
             Turn();
         if (GetImageDescription()->GetMirror()) Mirror();
-        while (!GetImageData()->CompareWithSnapshot())
+        while (!GetImageData()->CompareWithSnapshot()) {
             MoveSlider();
+            WaitForPicture(*m_user);
+        }
         std::ofstream(HostInHome("last form")) << Take("last.tif").form;
         std::ofstream(HostInHome("last capture")) << m_capture.GetFullPath();
     }

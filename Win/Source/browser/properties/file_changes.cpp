@@ -1,5 +1,6 @@
 // What a properties window does to its file: the name, the IPTC texts and the stored settings.
 #include <algorithm>
+#include <utility>
 
 #include "Win/Cross/Source/files/file_spec_pc.h"
 #include "Win/Cross/Source/files/path_functions.h"
