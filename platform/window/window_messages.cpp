@@ -1,5 +1,6 @@
 // How a message finds its function: the message map for private messages, commands and notifications, and one
 // virtual function of CWnd for each usual message.
+#include "common/scope_exit.h"
 #include "platform/window/application.h"
 #include "platform/window/controls/notifications.h"
 #include "platform/window/desktop.h"
@@ -70,9 +71,7 @@ HWND ReflectedControl(UINT message, WPARAM wParam, LPARAM lParam, const CWnd* pa
 LRESULT CWnd::WindowProc(UINT message, WPARAM wParam, LPARAM lParam) {
     HandledMessage handledMessage{{m_hWnd, message, wParam, lParam, 0, {}}, s_handled};
     s_handled = &handledMessage;
-    struct Restore {
-        ~Restore() { s_handled = s_handled->outer; }
-    } restore;
+    const ScopeExit restore([] { s_handled = s_handled->outer; });
 
     bool handled = false;
     // The object may be gone afterwards, then `handled` is true.

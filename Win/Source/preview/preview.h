@@ -163,7 +163,7 @@ public:
     // While it is set the window keeps what it shows. The end of a rendering or scan clears it. Returns the
     // former value.
     bool SetUsingShadowBuffer(bool on);
-    bool GetDoNotDraw() const { return m_bUsingShadowBuffer; }
+    bool GetDoNotDraw() const { return m_bUsingShadowBuffer; }  // Whether that is set.
 
     // --- High-resolution mode (hires_mode.cpp) ---
 
@@ -187,7 +187,7 @@ public:
 
     // --- Adjustments in real time (updating.cpp) ---
 
-    // Before one begins.
+    // Before one begins: waits until the picture that it starts from is shown.
     void CaptureDisplayGammaRamp();
     // Shows the picture, as it was when the adjustment began, through the tables.
     void ApplyRealTimeLUT(const LevelTable& red, const LevelTable& green, const LevelTable& blue);

@@ -125,7 +125,7 @@ public:
     void OnCapture();
     // The same, whatever keys are held.
     void CaptureImage();
-    // One capture or one preview scan.
+    // One picture of the chosen device: a camera's capture or a film scanner's preview.
     void ScanPreview();
     void OnSave();
     // The final scan of the current settings, for a batch. Throws when the file cannot be created.

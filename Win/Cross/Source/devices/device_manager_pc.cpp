@@ -12,6 +12,7 @@
 #include "Win/Cross/Source/settings/ini_file.h"
 #include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Cross/Source/system/system_version.h"
+#include "common/scoped_value.h"
 #include "engine/foundation/texts/text_helpers.h"
 #include "engine/foundation/threads/progress.h"
 #include "platform/window/desktop.h"
@@ -21,18 +22,6 @@ namespace {
 constexpr char kActionSection[] = "Action";
 constexpr char kImportKey[] = "ImportDeviceFolder";
 constexpr std::int32_t kImportingText = 41848;
-
-// Gives a variable its value back when the scope ends.
-template <class Value>
-class Restore {
-public:
-    explicit Restore(Value& variable) : m_variable(variable), m_value(variable) {}
-    ~Restore() { m_variable = m_value; }
-
-private:
-    Value& m_variable;
-    const Value m_value;
-};
 
 CDriverDevices::Record FindRecord(const CDevice& device) {
     const auto* transport = dynamic_cast<const CHWInterfaceIOCTLPC*>(device.GetTransport());
@@ -84,7 +73,7 @@ bool CDeviceManagerPC::SearchBuses(const std::optional<CDeviceID>& preferred) {
 // That system reaches FireWire devices through the driver and SCSI devices through ASPI.
 bool CDeviceManagerPC::SearchWithBothAccessKinds(const std::optional<CDeviceID>& preferred) {
     std::int32_t& accessKind = GetDebugOptions()->scsiProtocol;
-    const Restore restore(accessKind);
+    const ScopedValue trying(accessKind, accessKind);
     constexpr ScsiAccessKind kKinds[] = {kScsiAccessDriver, kScsiAccessAspi};
     for (const ScsiAccessKind kind : kKinds) {
         accessKind = kind;
@@ -124,8 +113,7 @@ bool CDeviceManagerPC::SelectDeviceOfKind(DeviceKind kind, bool isVirtual, bool 
 void CDeviceManagerPC::OnSelectionChanged(std::int32_t index, bool force) {
     const CDevice* device = GetDevice(index);
     if (!device || m_changingSelection || IsAppQuitting()) return;
-    const Restore restore(m_changingSelection);
-    m_changingSelection = true;
+    const ScopedValue changing(m_changingSelection, true);
 
     CString systemName = GetDeviceSystemName(*device);
     if (systemName.IsEmpty()) systemName = GetStillImageName(*device);
