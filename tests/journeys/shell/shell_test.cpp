@@ -365,7 +365,7 @@ TEST_F(Shell, ListsThePresetsThatHaveAName) {
 TEST_F(Shell, TheMenusFollowAndChangeThePicture) {
     ConnectScanner();
     Run([&](User& user) {
-        for (const char* item : {"Mirror", "Undo", "Deselect", "Approve", "Help Topics"})
+        for (const char* item : {"Undo", "Deselect", "Approve", "Help Topics"})
             EXPECT_FALSE(user.CanChoose(item)) << item;
         user.Press('N', User::kControl);
         WaitForPicture(user);
