@@ -99,12 +99,14 @@ TEST_F(CameraRoadTest, ARefusedOrFailedShotLeavesNoFile) {
 }
 
 // Its picture is twice as large, so a crop from before would show something else.
-TEST_F(CameraRoadTest, OnlyAChangeToOrFromASixteenShotClearsTheCrop) {
-    browser.freeKB = 0;
+TEST_F(CameraRoadTest, OnlyAChangeToOrFromASixteenShotClearsTheCropUnlessItFails) {
     const auto keepsCrop = [this](CaptureType type) {
         description.SetCrop(1, 1, 3, 2);
         description.SetCaptureType(static_cast<std::int32_t>(type));
+        browser.freeKB = 0;
         EXPECT_EQ(flow->Capture(false), CaptureResult::kNoDiskSpace);
+        EXPECT_TRUE(description.HasCrop());
+        flow->FitCropToNextCapture();
         return description.HasCrop();
     };
     EXPECT_TRUE(keepsCrop(CaptureType::kFourShot));
