@@ -74,6 +74,8 @@ public:
     // Four bytes for each pixel.
     virtual void RGBToCMYK(ColorTarget target, const std::uint16_t* pixels, std::uint8_t* cmyk,
                            std::int32_t count) = 0;
+    // False where there are profiles, but none for inks: nobody wants to print what the plain formula gives.
+    virtual bool CanMakeInks() { return true; }
     // One bit for each pixel, the first in the most significant bit; set above the threshold, which is an
     // 8-bit level. Bits after the last pixel stay as they are.
     virtual void RGBToLineArt(const std::uint16_t* pixels, std::uint8_t* bits, std::int32_t count,
@@ -113,4 +115,26 @@ public:
     // the profile.
     virtual std::int32_t FlattenProfileToEmbed(OutputMode outputMode) = 0;
     virtual std::int32_t FlattenProfileToEmbedEx(CStream& stream, OutputMode outputMode) = 0;
+
+    // For CProfileHold.
+    virtual void HoldProfiles() {}
+    virtual void ReleaseProfiles() {}
+};
+
+// Whoever converts a picture, or writes one with its profile, holds the profiles until the end. The colours
+// then begin with the profiles as their files are now, and no change of these files or of the default
+// profiles reaches them: a picture carries the very profile that it was converted with.
+class CProfileHold {
+public:
+    explicit CProfileHold(CColorServices* colors) : m_colors(colors) {
+        if (m_colors) m_colors->HoldProfiles();
+    }
+    ~CProfileHold() {
+        if (m_colors) m_colors->ReleaseProfiles();
+    }
+    CProfileHold(const CProfileHold&) = delete;
+    CProfileHold& operator=(const CProfileHold&) = delete;
+
+private:
+    CColorServices* m_colors;
 };

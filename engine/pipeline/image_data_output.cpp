@@ -20,6 +20,10 @@
 
 ScanStatus CImageData::SaveProcessedImage(CStream& output, const CFileSpec& location, const char* title,
                                           const std::function<void()>& onRotation) {
+    const CProfileHold profiles(m_colorManager);
+    UpdateColorWorld();
+    if (GetFileMode() == kModeCMYK && m_colorManager && !m_colorManager->CanMakeInks())
+        return ScanStatus::kNoInkProfile;
     if (!m_description->HasCrop()) ResetCropToFullImage();
     if (GetLongerOutputSide() > kLongestOutputSide) return ScanStatus::kNotWritten;
     if (!CreateTiffDirectory(output)) return ScanStatus::kNotWritten;

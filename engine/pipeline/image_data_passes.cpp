@@ -6,6 +6,7 @@
 #include "engine/foundation/application/application_services.h"
 #include "engine/foundation/application/debug_values.h"
 #include "engine/foundation/streams/stream.h"
+#include "engine/imagemodel/color_services.h"
 #include "engine/pipeline/band_correction.h"
 #include "engine/pipeline/film_repair/film_repair_manager.h"
 #include "engine/pipeline/image_buffer.h"
@@ -45,6 +46,8 @@ CScanSpec CImageData::MakePreviewScanSpec() {
 }
 
 ScanStatus CImageData::ScanPreview(const ViewBits& view, const RowsDrawn& rowsDrawn) {
+    const CProfileHold profiles(m_colorManager);
+    UpdateColorWorld();
     const CScanSpec spec = MakePreviewScanSpec();
     const auto width = static_cast<std::int32_t>(spec.GetWidth());
     const auto height = static_cast<std::int32_t>(spec.GetHeight());

@@ -1,5 +1,6 @@
 // The passes that draw the preview.
 
+#include "engine/imagemodel/color_services.h"
 #include "engine/pipeline/display_correction.h"
 #include "engine/pipeline/image_buffer.h"
 #include "engine/pipeline/image_data.h"
@@ -25,6 +26,8 @@ ScanStatus CImageData::ApplyCorrectionsToPreview(std::uint8_t* bits, std::int32_
                                                  const RowsDrawn& rowsDrawn, std::uint16_t* reducedImage,
                                                  std::int32_t reducedWidth) {
     if (!GetActiveSource() || !m_previewBuffer) return ScanStatus::kCancelled;
+    const CProfileHold profiles(m_colorManager);
+    UpdateColorWorld();
     CScanner& source = *GetActiveSource();
     const ViewBits view{bits, rowBytes, source.GetSpecPixels(), source.GetSpecLines()};
     if (view.width <= 0 || view.height <= 0) return ScanStatus::kCancelled;

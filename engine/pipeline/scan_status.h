@@ -35,6 +35,7 @@ enum class [[nodiscard]] ScanStatus : std::int16_t{
     kNoWhiteSheet = 20,
     kNoClearLight = 21,
     kBusy = 22,
+    kNoInkProfile = 23,
 };
 
 // After StartScan: whether the source will deliver lines.

@@ -33,31 +33,49 @@ bool GetColorType(cmsHPROFILE profile, ColorType& type) {
     }
 }
 
-// Links the profiles as the library's own transforms do. A profile in the middle is left by the way that it
-// was entered, so the library sees it twice.
+// The way from one profile to the next, as the library's own transforms take it.
+PipelinePointer LinkProfiles(cmsHPROFILE from, cmsHPROFILE to, std::uint32_t wantedIntent) {
+    // A header may hold more than the intent in its field.
+    wantedIntent &= 0xFFFF;
+    const std::uint32_t intent = wantedIntent <= kAbsoluteColorimetric ? wantedIntent : kPerceptual;
+    // Their black point is fixed for these intents.
+    const bool byIntent = intent == kPerceptual || intent == kSaturation;
+    cmsHPROFILE profiles[] = {from, to};
+    cmsUInt32Number intents[] = {intent, intent};
+    cmsBool blackPointCompensation[2];
+    cmsFloat64Number adaptation[] = {1.0, 1.0};
+    for (int i = 0; i < 2; ++i) {
+        blackPointCompensation[i] = byIntent && cmsGetEncodedICCversion(profiles[i]) >= 0x4000000;
+    }
+    return PipelinePointer(
+        _cmsDefaultICCintents(nullptr, 2, intents, profiles, blackPointCompensation, adaptation, 0));
+}
+
+// A file holds nothing beyond the darkest and the brightest level of its profile, which curves that are a
+// formula would pass on to the next profile.
+bool AddClamp(cmsPipeline& pipeline) {
+    const cmsUInt16Number ends[] = {0, 65535};
+    const std::unique_ptr<cmsToneCurve, decltype(&cmsFreeToneCurve)> straight(
+        cmsBuildTabulatedToneCurve16(nullptr, 2, ends), &cmsFreeToneCurve);
+    const std::vector<cmsToneCurve*> curves(cmsPipelineOutputChannels(&pipeline), straight.get());
+    cmsStage* const clamp =
+        cmsStageAllocToneCurves(nullptr, static_cast<cmsUInt32Number>(curves.size()), curves.data());
+    return clamp && cmsPipelineInsertStage(&pipeline, cmsAT_END, clamp);
+}
+
 PipelinePointer LinkProfiles(const std::vector<OpenProfile>& profiles,
                              std::span<const std::uint32_t> intents) {
-    std::vector<cmsHPROFILE> steps;
-    std::vector<cmsUInt32Number> stepIntents;
-    std::vector<cmsBool> blackPointCompensation;
-    const auto addStep = [&](cmsHPROFILE profile, std::size_t way) {
-        // A header may hold more than the intent in its field.
-        const std::uint32_t wanted = intents[std::min(way, intents.size() - 1)] & 0xFFFF;
-        const std::uint32_t intent = wanted <= kAbsoluteColorimetric ? wanted : kPerceptual;
-        // Their black point is fixed for these intents.
-        const bool byIntent = intent == kPerceptual || intent == kSaturation;
-        steps.push_back(profile);
-        stepIntents.push_back(intent);
-        blackPointCompensation.push_back(byIntent && cmsGetEncodedICCversion(profile) >= 0x4000000);
-    };
-    for (std::size_t i = 0; i < profiles.size(); ++i) {
-        if (i > 0) addStep(profiles[i].get(), i - 1);
-        if (i + 1 < profiles.size()) addStep(profiles[i].get(), i);
+    PipelinePointer all;
+    for (std::size_t i = 0; i + 1 < profiles.size(); ++i) {
+        PipelinePointer next =
+            LinkProfiles(profiles[i].get(), profiles[i + 1].get(), intents[std::min(i, intents.size() - 1)]);
+        if (!next) return nullptr;
+        if (!all)
+            all = std::move(next);
+        else if (!AddClamp(*all) || !cmsPipelineCat(all.get(), next.get()))
+            return nullptr;
     }
-    std::vector<cmsFloat64Number> adaptation(steps.size(), 1.0);
-    return PipelinePointer(_cmsDefaultICCintents(nullptr, static_cast<cmsUInt32Number>(steps.size()),
-                                                 stepIntents.data(), steps.data(),
-                                                 blackPointCompensation.data(), adaptation.data(), 0));
+    return all;
 }
 
 }  // namespace

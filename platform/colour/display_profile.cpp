@@ -22,37 +22,68 @@ constexpr std::uint32_t kLargestProfile = 64 << 20;
 template <class Reply>
 using ReplyPointer = std::unique_ptr<Reply, decltype(&std::free)>;
 
-// Empty when there is none, or no X server.
-std::string ReadDesktopProfile() {
-    int screen = 0;
-    const std::unique_ptr<xcb_connection_t, decltype(&xcb_disconnect)> connection(
-        xcb_connect(nullptr, &screen), &xcb_disconnect);
-    if (xcb_connection_has_error(connection.get())) return {};
-    xcb_screen_iterator_t roots = xcb_setup_roots_iterator(xcb_get_setup(connection.get()));
-    while (screen-- > 0) {
-        xcb_screen_next(&roots);
+class RootWindow {
+public:
+    RootWindow() {
+        if (xcb_connection_has_error(m_connection.get())) return;
+        xcb_screen_iterator_t roots = xcb_setup_roots_iterator(xcb_get_setup(m_connection.get()));
+        while (m_screen-- > 0) {
+            xcb_screen_next(&roots);
+        }
+        m_root = roots.data->root;
+        const ReplyPointer<xcb_intern_atom_reply_t> atom(
+            xcb_intern_atom_reply(
+                m_connection.get(),
+                xcb_intern_atom(m_connection.get(), false, kProfileProperty.size(), kProfileProperty.data()),
+                nullptr),
+            &std::free);
+        if (atom) m_property = atom->atom;
     }
-    const ReplyPointer<xcb_intern_atom_reply_t> atom(
-        xcb_intern_atom_reply(
-            connection.get(),
-            xcb_intern_atom(connection.get(), true, kProfileProperty.size(), kProfileProperty.data()),
-            nullptr),
-        &std::free);
-    if (!atom || atom->atom == XCB_ATOM_NONE) return {};
-    const ReplyPointer<xcb_get_property_reply_t> property(
-        xcb_get_property_reply(connection.get(),
-                               xcb_get_property(connection.get(), false, roots.data->root, atom->atom,
-                                                XCB_ATOM_ANY, 0, kLargestProfile / 4),
-                               nullptr),
-        &std::free);
-    if (!property) return {};
-    return std::string(static_cast<const char*>(xcb_get_property_value(property.get())),
-                       static_cast<std::size_t>(xcb_get_property_value_length(property.get())));
-}
+
+    // Empty when there is none, or no X server.
+    std::string ReadProfile() const {
+        if (m_property == XCB_ATOM_NONE) return {};
+        const ReplyPointer<xcb_get_property_reply_t> property(
+            xcb_get_property_reply(m_connection.get(),
+                                   xcb_get_property(m_connection.get(), false, m_root, m_property,
+                                                    XCB_ATOM_ANY, 0, kLargestProfile / 4),
+                                   nullptr),
+            &std::free);
+        if (!property) return {};
+        return std::string(static_cast<const char*>(xcb_get_property_value(property.get())),
+                           static_cast<std::size_t>(xcb_get_property_value_length(property.get())));
+    }
+
+    void Watch() const {
+        if (m_property == XCB_ATOM_NONE) return;
+        const std::uint32_t events = XCB_EVENT_MASK_PROPERTY_CHANGE;
+        xcb_change_window_attributes(m_connection.get(), m_root, XCB_CW_EVENT_MASK, &events);
+        xcb_flush(m_connection.get());
+    }
+
+    // Since the last call.
+    bool TakeChange() const {
+        bool hasChanged = false;
+        while (m_property != XCB_ATOM_NONE) {
+            const ReplyPointer<xcb_generic_event_t> event(xcb_poll_for_event(m_connection.get()), &std::free);
+            if (!event) break;
+            hasChanged |= (event->response_type & 0x7F) == XCB_PROPERTY_NOTIFY &&
+                          reinterpret_cast<const xcb_property_notify_event_t&>(*event).atom == m_property;
+        }
+        return hasChanged;
+    }
+
+private:
+    int m_screen = 0;
+    std::unique_ptr<xcb_connection_t, decltype(&xcb_disconnect)> m_connection{xcb_connect(nullptr, &m_screen),
+                                                                              &xcb_disconnect};
+    xcb_window_t m_root = XCB_NONE;
+    xcb_atom_t m_property = XCB_ATOM_NONE;
+};
 
 // Profiles are known by their files, so this one gets its own, among the installed ones.
 CString StoreDesktopProfile() {
-    const std::string bytes = ReadDesktopProfile();
+    const std::string bytes = RootWindow().ReadProfile();
     if (bytes.empty() || !MakeColorDirectory()) return "";
     CString path;
     path.Format("%s\\Display %zx.icc", GetColorDirectory(), std::hash<std::string>()(bytes));
@@ -69,6 +100,16 @@ CString StoreDesktopProfile() {
 
 }  // namespace
 
+bool TakeDesktopProfileChange() {
+    // Never destroyed: the X server may be gone by the time that static objects are.
+    static const RootWindow* const root = [] {
+        const auto* watched = new RootWindow;
+        watched->Watch();
+        return watched;
+    }();
+    return root->TakeChange();
+}
+
 CString GetDisplayProfile(const CString& displayName, bool isPrimary) {
     const std::vector<CString> profiles = GetDeviceProfiles(displayName);
     CString path;
@@ -77,5 +118,5 @@ CString GetDisplayProfile(const CString& displayName, bool isPrimary) {
     } else if (isPrimary) {
         path = StoreDesktopProfile();
     }
-    return IsColorProfileFile(path) ? path : GetColorDirectory() + "\\" + kStandardProfile;
+    return IsColorProfileFile(path) ? path : GetInstalledProfilePath(kStandardProfile);
 }

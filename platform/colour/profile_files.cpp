@@ -7,6 +7,16 @@
 #include "platform/base/path.h"
 #include "platform/colour/color_profile.h"
 
+namespace {
+
+CString spareDirectory;
+
+}  // namespace
+
+void SetSpareColorDirectory(const CString& folder) {
+    spareDirectory = folder;
+}
+
 CString GetColorDirectory() {
     // Where the desktop's own colour settings look for them, too.
     const CString folder = GetKnownFolder(KnownFolder::LocalApplicationData);
@@ -20,7 +30,22 @@ bool MakeColorDirectory() {
 }
 
 CString GetInstalledProfilePath(const CString& fileName) {
-    return StoredPath(GetColorDirectory() + "\\" + fileName);
+    const CString path = StoredPath(GetColorDirectory() + "\\" + fileName);
+    if (spareDirectory.IsEmpty() || FileOrFolderExists(path)) return path;
+    return StoredPath(spareDirectory + "\\" + fileName);
+}
+
+std::vector<FoundFile> FindInstalledProfiles() {
+    std::vector<FoundFile> profiles;
+    for (const char* pattern : {"\\*.icm", "\\*.icc"}) {
+        for (const CString& folder : {GetColorDirectory(), spareDirectory}) {
+            if (folder.IsEmpty()) continue;
+            for (FoundFile& file : SearchFolder(folder + pattern)) {
+                if (file.path == GetInstalledProfilePath(file.name)) profiles.push_back(std::move(file));
+            }
+        }
+    }
+    return profiles;
 }
 
 bool IsColorProfileFile(const CString& path) {

@@ -125,6 +125,10 @@ void EncodeJpeg(const ImagePixels& pixels, std::int32_t quality, CFile& file) {
                                                   : JCS_EXT_RGBX;
     jpeg_set_defaults(&codec);
     jpeg_set_quality(&codec, quality, TRUE);
+    // The library halves the colours' resolution. Fine lines of pure colours don't bear that.
+    constexpr std::int32_t leastWithWholeColours = 80;
+    if (quality >= leastWithWholeColours)
+        codec.comp_info[0].h_samp_factor = codec.comp_info[0].v_samp_factor = 1;
     codec.density_unit = kDotsPerInch;
     codec.X_density = codec.Y_density =
         static_cast<UINT16>(std::clamp(std::lround(pixels.resolution), 1L, 65535L));

@@ -88,13 +88,6 @@ bool CRasterImage::Decode(std::span<const std::uint8_t> bytes, ImageFormat forma
     });
 }
 
-bool CRasterImage::AttachProfile(const CString& path) {
-    return Try([&] {
-        CFile file(path, CFile::modeRead);
-        m_pixels.profile = ReadAll(file);
-    });
-}
-
 bool CRasterImage::SaveJpeg(const CString& path) {
     return Try([&] {
         CSafeFile file(path);

@@ -50,8 +50,6 @@ public:
     void SetMostPixels(std::int64_t count) { m_mostPixels = count; }
     // From 1 to 100.
     void SetJpegQuality(std::int32_t quality) { m_jpegQuality = quality; }
-    // The ICC profile that is saved with the picture. False when the file cannot be read.
-    bool AttachProfile(const CString& path);
 
     const std::string& GetLastError() const { return m_lastError; }
     void SetLastError(std::string text) { m_lastError = std::move(text); }

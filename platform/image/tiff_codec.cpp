@@ -1,5 +1,6 @@
 #include <tiffio.h>
 
+#include <algorithm>
 #include <cstdio>
 #include <cstring>
 #include <memory>
@@ -7,6 +8,7 @@
 
 #include "platform/base/file.h"
 #include "platform/image/codecs.h"
+#include "platform/image/tiff_obstacle.h"
 
 namespace {
 
@@ -63,7 +65,41 @@ public:
         return pixels;
     }
 
+    TiffObstacle FindObstacle(std::uint64_t fileSize) const {
+        const auto samples = Get<std::uint16_t>(TIFFTAG_SAMPLESPERPIXEL);
+        const auto bits = Get<std::uint16_t>(TIFFTAG_BITSPERSAMPLE);
+        const auto format = Get<std::uint16_t>(TIFFTAG_SAMPLEFORMAT);
+        if (Get<std::uint32_t>(TIFFTAG_SUBFILETYPE) & FILETYPE_REDUCEDIMAGE) return TiffObstacle::OnlyPreview;
+        if (!HasPlainColours(samples)) return TiffObstacle::OtherColours;
+        if (Get<std::uint16_t>(TIFFTAG_COMPRESSION) != COMPRESSION_NONE) return TiffObstacle::Compressed;
+        const bool separate = Get<std::uint16_t>(TIFFTAG_PLANARCONFIG) != PLANARCONFIG_CONTIG && samples > 1;
+        if (TIFFIsTiled(m_tiff.get()) || separate) return TiffObstacle::Scattered;
+        if ((bits != 8 && bits != 16) || (format != SAMPLEFORMAT_UINT && format != SAMPLEFORMAT_VOID))
+            return TiffObstacle::OtherSamples;
+        return HoldsAllRows(fileSize) ? TiffObstacle::None : TiffObstacle::Incomplete;
+    }
+
 private:
+    // Beside the three of RGB there may be an alpha channel.
+    bool HasPlainColours(std::uint16_t samples) const {
+        const auto photometric = Get<std::uint16_t>(TIFFTAG_PHOTOMETRIC);
+        return photometric == PHOTOMETRIC_RGB ? samples == 3 || samples == 4
+                                              : samples == 1 && (photometric == PHOTOMETRIC_MINISBLACK ||
+                                                                 photometric == PHOTOMETRIC_MINISWHITE);
+    }
+
+    bool HoldsAllRows(std::uint64_t fileSize) const {
+        const auto height = Get<std::uint32_t>(TIFFTAG_IMAGELENGTH);
+        const auto stripRows = std::min(Get<std::uint32_t>(TIFFTAG_ROWSPERSTRIP), height);
+        const std::uint32_t stripCount = TIFFNumberOfStrips(m_tiff.get());
+        for (std::uint32_t strip = 0; strip < stripCount; ++strip) {
+            const std::uint32_t rows = std::min(stripRows, height - strip * stripRows);
+            const std::uint64_t offset = TIFFGetStrileOffset(m_tiff.get(), strip);
+            if (offset == 0 || offset + TIFFVStripSize64(m_tiff.get(), rows) > fileSize) return false;
+        }
+        return stripCount > 0;
+    }
+
     void Check(bool succeeded) const {
         if (!succeeded) throw std::runtime_error(m_error);
     }
@@ -143,4 +179,11 @@ private:
 
 ImagePixels DecodeTiff(CFile& file, std::int64_t mostPixels) {
     return TiffReader(file, mostPixels).Read();
+}
+
+TiffObstacle FindTiffObstacle(const CString& path) try {
+    CFile file(path, CFile::modeRead);
+    return TiffReader(file).FindObstacle(file.GetLength());
+} catch (const std::exception&) {
+    return TiffObstacle::NotReadable;
 }

@@ -2,6 +2,7 @@
 
 #include "Win/Cross/Source/files/file_spec_pc.h"
 #include "Win/Cross/Source/files/path_functions.h"
+#include "Win/Cross/Source/files/special_folders.h"
 #include "Win/Cross/Source/windows/main_windows.h"
 #include "Win/Source/framework/dialogs/file_dialogs.h"
 #include "Win/Source/preview/form_access.h"
@@ -78,7 +79,15 @@ bool CBatchEntry::AskForPath(CWnd* parent, const CString& reason) {
     const auto dialog = CreateFileDialog(OFN_OVERWRITEPROMPT | OFN_HIDEREADONLY | OFN_PATHMUSTEXIST,
                                          GetFileNameFromPath(m_path, true), false, ".tif",
                                          "Tiff Files|*.tif;*.tiff||", parent, kBatchLocation, title);
+    if (dialog->m_initialFolder.IsEmpty()) dialog->m_initialFolder = GetShellFolderPath("My Pictures");
     if (DoModalWithAppDisabled(dialog.get()) != IDOK) return false;
+    // A batch writes TIFF files, whatever type was typed. The dialog has added its own, and asked about that
+    // name.
+    const CString typed = dialog->GetPathName().Left(dialog->GetPathName().GetLength() - 4);
+    if (EndsWithNoCase(typed, ".jpg") || EndsWithNoCase(typed, ".jpeg")) {
+        SetPath(GetPathFolder(typed) + GetPathBaseName(typed) + ".tif");
+        return true;
+    }
     m_path = dialog->GetPathName();
     m_replacesFile = FileOrFolderExists(m_path);
     return true;

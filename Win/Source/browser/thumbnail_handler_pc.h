@@ -127,7 +127,8 @@ private:
     bool AskSaveMode(std::span<const CFileSpec> files);
     bool PrepareExportJob();
     bool AskLayersFile();
-    bool AskSaveFolder();
+    bool AskSaveFolder(std::span<const CFileSpec> files);
+    bool WouldBeCmyk(std::span<const CFileSpec> files);
     // Takes out the files whose targets the user wants to keep; all of them when the user cancels.
     void CheckSaveTargets(std::vector<CFileSpec>& files);
     bool Transfer(const TransferOptions& options, CWnd* parent);

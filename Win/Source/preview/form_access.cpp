@@ -79,6 +79,12 @@ void ShowFormMessage(const char* text) {
     if (form && !IsRemoteRequestRunning()) ShowMessageBoxEx(text, -1, nullptr, MB_OK, form);
 }
 
+void ReportNotLoaded(const CFileSpec& file, const CString& reason) {
+    CString text = GetLocalizedString("Failed loading image %1!", 41755);
+    text.Replace("%1", file.GetFullPath().c_str());
+    ShowFormMessage(reason.IsEmpty() ? text : text + "\n" + reason);
+}
+
 void EndShownProgress() {
     if (IsAppQuitting() || !GetImageData()) return;
     auto* progress = dynamic_cast<CProgressPC*>(GetImageData()->GetProgress());

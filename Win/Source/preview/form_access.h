@@ -8,6 +8,7 @@
 #include "engine/imagemodel/image_kinds.h"
 #include "platform/base/string.h"
 
+class CFileSpec;
 class CImageCorrection;
 class CImageDataPC;
 class CImageDescription;
@@ -38,6 +39,7 @@ void ResumeRemoteEvents();
 
 // A box with an OK button, owned by the form; nothing during a remote request.
 void ShowFormMessage(const char* text);
+void ReportNotLoaded(const CFileSpec& file, const CString& reason = {});
 // Closes the progress window of the image data, if it is shown.
 void EndShownProgress();
 // For the catch (...) block of a command: ends the progress and tells the user what was thrown.

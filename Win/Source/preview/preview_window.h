@@ -20,6 +20,7 @@
 #include "Win/Source/tools/tool_kind.h"
 #include "engine/capture/flow/neutral_gains.h"
 #include "engine/pipeline/scan_status.h"
+#include "platform/base/file_system.h"
 #include "platform/window/frames/view.h"
 
 class CBitMap32Buffer;
@@ -193,6 +194,9 @@ public:
     // file, -1 its current one.
     bool ShowImage(const CFileSpec& file, std::int16_t settingIndex = -1, bool applySetting = true);
     void OpenTiff(const CFileSpec& file);
+    // Shows the opened TIFF file anew, without corrections, when it has been written since: the picture on
+    // the screen is no longer in it. True when that was so.
+    bool FollowOpenedTiff();
     // Shows the small picture that the file holds.
     bool DisplayImageFile(const CFileSpec& file);
     // Shows the browser's image at the index, or for -1 the neighbour in the direction of the arrow key.
@@ -494,6 +498,8 @@ private:
     // The frame of the last good preview.
     std::int32_t m_nScannedFrameId = -1;
     std::uint8_t m_nScannedLight = 0;
+    // As it was when it was opened.
+    FileInformation m_openedTiff;
 };
 
 // Sets or clears one state of the form for a scope, and then restores that one alone.

@@ -51,6 +51,8 @@ void CApp::DoPeriodicWork(CPreviewWindow& form) {
 
     form.GetPreview()->CheckOffscreen();
     form.CheckFullReady();
+    if (!IsAppQuitting() && !IsModalDialogOpen()) form.FollowOpenedTiff();
+    if (!IsAppQuitting()) m_pMainFrame->FollowDesktopProfile();
     if (IsAppQuitting()) return;
     form.HandleDeviceStatus(form.PollDeviceStatus());
     if (!IsAppQuitting() && !IsModalDialogOpen()) LookAfterThumbnailWindows();

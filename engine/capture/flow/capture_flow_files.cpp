@@ -359,6 +359,7 @@ bool CCaptureFlow::SavePreviewAsTiff(CRawImageFile& file, const PreviewImage& im
     // The preview has the colours of its source.
     const CImageSetting* setting = file.GetCurrentSetting();
     auto* colors = dynamic_cast<CColorManager*>(m_imageData.GetColorManager());
+    const CProfileHold profiles(colors);
     if (colors && setting && setting->GetCorrection()->GetEmbedProfile()) {
         constexpr std::uint16_t profileTag = 34675;
         constexpr std::uint16_t undefinedType = 7;

@@ -15,6 +15,7 @@
 #include "engine/foundation/texts/string_printf.h"
 #include "engine/foundation/texts/text_helpers.h"
 #include "engine/foundation/threads/mutex.h"
+#include "engine/imagemodel/color_services.h"
 #include "engine/pipeline/image_data.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 #include "engine/rawfiles/export/export_job.h"
@@ -206,6 +207,7 @@ TaskResult CTaskServerSaveFromQvx::SaveDNG(const Context& context, const CFileSp
 }
 
 TaskResult CTaskServerSaveFromQvx::SaveLayers(const Context& context, const CFileSpec& target) {
+    const CProfileHold profiles(m_pImageData->GetColorManager());
     const std::unique_ptr<CNewFile> output = gStreamFactory->MakeNewFile(target);
     CLayeredDocumentWriter writer(&output->GetStream(), context.m_files, m_progress, m_correction,
                                   m_description, m_pImageData->GetColorManager());

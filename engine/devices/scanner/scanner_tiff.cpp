@@ -14,21 +14,31 @@ constexpr std::uint16_t kUnitCentimetre = 3;
 constexpr std::uint16_t kUncompressed = 1;
 constexpr std::uint16_t kWhiteIsZero = 0;
 constexpr std::uint16_t kPalette = 3;
-constexpr std::uint16_t kSeparated = 5;
+constexpr std::uint16_t kInks = 5;
+constexpr std::uint16_t kYCbCr = 6;
+constexpr std::uint16_t kFirstLab = 8;
+constexpr std::uint16_t kLastLab = 10;
 
 // Far beyond any real image: a larger one, or a larger window, comes from damaged tags.
 constexpr std::int32_t kLongestSide = 1 << 20;
 
+// Raw captures have a number of their own, above these.
+bool IsRGBOrGray(std::uint16_t photometric) {
+    return photometric != kPalette && photometric != kInks && photometric != kYCbCr &&
+           (photometric < kFirstLab || photometric > kLastLab);
+}
+
 bool CanRead(const CImageFileDirectory& image) {
     const auto isSide = [](std::uint32_t side) { return side > 0 && side <= kLongestSide; };
     const std::uint16_t samples = image.GetSamplesPerPixel();
-    return image.IsValid() && image.GetCompression() == kUncompressed && image.GetPhotometric() != kPalette &&
+    return image.IsValid() && image.GetCompression() == kUncompressed &&
+           IsRGBOrGray(image.GetPhotometric()) &&
            (image.GetBitsPerSample() == 8 || image.GetBitsPerSample() == 16) &&
            (samples == 1 || samples == 3 || samples == 4) && isSide(image.GetImageWidth()) &&
            isSide(image.GetImageLength());
 }
 
-// Grey is repeated; of four samples the last, black or alpha, is dropped.
+// Grey is repeated; of four samples the last, alpha, is dropped.
 void ConvertToRGB(std::span<const std::uint16_t> stored, std::size_t samplesPerPixel, bool invert,
                   std::uint16_t* rgb) {
     const std::size_t step = samplesPerPixel == 1 ? 0 : 1;
@@ -253,22 +263,24 @@ void CScannerTIFF::AddBorder(std::int32_t border) {
     m_sizes.lines += border + m_sizes.marginLines;
 }
 
-// A row that the file does not hold leaves the one before it in the buffer.
-void CScannerTIFF::ReadRow(std::int32_t row) {
+// A row below the image leaves the last one in the buffer. False when the file does not hold the row.
+bool CScannerTIFF::ReadRow(std::int32_t row) {
     const auto number = static_cast<std::uint32_t>(row);
-    if (m_storedRow.empty()) {
-        m_directory->ReadRow(number, m_row.data());
-    } else if (m_directory->ReadRow(number, m_storedRow.data())) {
-        const std::uint16_t photometric = m_directory->GetPhotometric();
-        ConvertToRGB(m_storedRow, m_directory->GetSamplesPerPixel(),
-                     photometric == kSeparated || photometric == kWhiteIsZero, m_row.data());
+    if (number < m_imageHeight) {
+        if (!m_directory->ReadRow(number, m_storedRow.empty() ? m_row.data() : m_storedRow.data()))
+            return false;
+        if (!m_storedRow.empty()) {
+            ConvertToRGB(m_storedRow, m_directory->GetSamplesPerPixel(),
+                         m_directory->GetPhotometric() == kWhiteIsZero, m_row.data());
+        }
     }
     if (m_reduced && m_reduced->GetNextRow() == row) m_reduced->AddRow(m_row.data());
+    return true;
 }
 
 bool CScannerTIFF::SupplyLine(std::uint16_t* line) {
     if (!IsImageOpen()) return false;
-    if (!IsExhausted()) ReadRow(m_linesRead++);
+    if (!IsExhausted() && !ReadRow(m_linesRead++)) return false;
     const auto width = static_cast<std::int32_t>(m_imageWidth);
     const std::int32_t left = std::min(m_windowLeft, width - 1);
     const std::int32_t pixels = std::min(m_sizes.linePixels, width - left);
@@ -280,13 +292,16 @@ bool CScannerTIFF::SupplyLine(std::uint16_t* line) {
 ScanStatus CScannerTIFF::ReadLine(std::uint16_t* line, std::int32_t& sampleCount) {
     if (m_linesLeft == 0) {
         // The window may have ended a few rows before the image does.
-        while (m_reduced && IsImageOpen() && !m_reduced->IsComplete())
-            ReadRow(m_reduced->GetNextRow());
+        while (m_reduced && IsImageOpen() && !m_reduced->IsComplete()) {
+            if (!ReadRow(m_reduced->GetNextRow())) return ScanStatus::kImageIncomplete;
+        }
         EndScan();
         return ScanStatus::kFinished;
     }
     --m_linesLeft;
-    if (!m_chain.ReadLine(line)) return ScanStatus::kImageNotOpened;
+    if (!m_chain.ReadLine(line)) {
+        return IsImageOpen() ? ScanStatus::kImageIncomplete : ScanStatus::kImageNotOpened;
+    }
     sampleCount += 3 * m_chain.GetDeliveredPixels();
     return ScanStatus::kOK;
 }

@@ -1,5 +1,5 @@
 // Presents a stored TIFF image as a scanner: its rows are cropped, repaired and scaled like those of a film
-// scan. The image data owns one. It reads uncompressed RGB, grey and CMYK files of 8 or 16 bits.
+// scan. The image data owns one. It reads uncompressed RGB and grey files of 8 or 16 bits.
 #pragma once
 
 #include <algorithm>
@@ -75,7 +75,7 @@ private:
     bool HasResolution() const;
     float PlaceWindow(const ScanRequest& request);
     void AddBorder(std::int32_t border);
-    void ReadRow(std::int32_t row);
+    bool ReadRow(std::int32_t row);
     bool SupplyLine(std::uint16_t* line) override;
     bool IsExhausted() const override { return m_linesRead >= m_windowTop + m_sizes.lines; }
 

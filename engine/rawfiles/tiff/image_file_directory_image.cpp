@@ -141,9 +141,10 @@ CStream* CImageFileDirectory::SeekStrip(std::uint32_t index, std::uint32_t& byte
 
 namespace {
 
+// The high bits fill the low ones, so that white stays white.
 HOT_LOOP void From8Bits(const std::uint8_t* samples, std::size_t count, std::uint16_t* values) {
     for (std::size_t i = 0; i < count; ++i) {
-        values[i] = static_cast<std::uint16_t>(samples[i] << 6);
+        values[i] = static_cast<std::uint16_t>(samples[i] << 6 | samples[i] >> 2);
     }
 }
 

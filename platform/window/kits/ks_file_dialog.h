@@ -1,13 +1,11 @@
-// The file dialog kit: a file dialog that can also choose a folder, and with it the type of the files that
-// will be saved there.
+// The file dialog kit: a file dialog that can also choose a folder.
 #pragma once
 
 #include "platform/window/dialogs/file_dialog.h"
 
 class CKSFileDialog : public CFileDialog {
 public:
-    // As the file name it makes the dialog choose a folder. GetFileName() is then this text with the
-    // extension of the chosen type.
+    // As the file name it makes the dialog choose a folder.
     static constexpr char kFolderSelection[] = "Save in this folder";
 
     using CFileDialog::CFileDialog;
@@ -17,8 +15,5 @@ public:
     const CString& GetChosenFolder() const { return m_chosenFolder; }
 
 private:
-    int ChooseFolderAndType();
-    CString GetExtensionOfFilter() const;
-
     CString m_chosenFolder;
 };

@@ -10,10 +10,10 @@
 #include "Win/Source/batch/batch_entry.h"
 #include "Win/Source/batch/vol_check.h"
 #include "Win/Source/browser/new_file_names.h"
-#include "Win/Source/framework/combo_boxes/profile_lists.h"
 #include "Win/Source/shell/tool_windows/tool_windows.h"
 #include "engine/imagemodel/frames/frame_manager.h"
 #include "platform/base/volume.h"
+#include "platform/colour/profile_files.h"
 #include "platform/window/controls/combo_box.h"
 #include "tests/journeys/setups/setups_fixture.h"
 #include "tests/support/full_disk.h"
@@ -60,7 +60,7 @@ protected:
     }
 
     static bool HasProfile(const ImagePixels& file, const char* name) {
-        const CString path = GetColorFolder() + "\\" + name;
+        const CString path = GetColorDirectory() + "\\" + name;
         std::ifstream profile(HostPath(path), std::ios::binary);
         const std::vector<std::uint8_t> bytes(std::istreambuf_iterator<char>(profile), {});
         return !bytes.empty() && file.profile == bytes;

@@ -171,6 +171,29 @@ TEST(ColorTransform, DoesNotClampBetweenStages) {
     }
 }
 
+// The profile in the middle is that of a file, which keeps no colours beyond those of its profile.
+TEST(ColorTransform, AProofShowsWhatTheFileCannotHold) {
+    const auto wide = CColorProfile::Open(ShippedProfile("AdobeRGB1998.icc"));
+    const auto file = CColorProfile::Open(ShippedProfile("sRGB Profile.icc"));
+    const CColorProfile* const proof[] = {wide.get(), file.get(), wide.get()};
+    const std::uint32_t intents[] = {kPerceptual, kRelativeColorimetric};
+    const auto convert = [&](std::span<const CColorProfile* const> profiles, TransformUse use,
+                             std::vector<ColorRecord>& colors) {
+        CColorTransform::Create(profiles, intents, use)
+            ->Translate(colors, ColorType::RGB, colors.data(), ColorType::RGB);
+    };
+    for (const TransformUse use : {TransformUse::Lines, TransformUse::SingleColors}) {
+        std::vector<ColorRecord> shown = MakeColors(2000);
+        std::vector<ColorRecord> saved = shown;
+        convert(proof, use, shown);
+        convert(std::span(proof).first(2), use, saved);
+        convert(std::span(proof).last(2), use, saved);
+        for (std::size_t i = 0; i < 3 * shown.size(); ++i) {
+            ASSERT_NEAR(shown[i / 3].words[i % 3], saved[i / 3].words[i % 3], 40) << i;
+        }
+    }
+}
+
 TEST(ColorTransform, FollowsTheRenderingIntent) {
     const auto press = CColorProfile::Open(ShippedProfile("Generic CMYK Profile.icm"));
     const auto screen = CColorProfile::Open(ShippedProfile("sRGB Profile.icc"));

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "platform/image/tiff_obstacle.h"
 #include "tests/platform/base/temporary_folder.h"
 #include "tests/support/full_disk.h"
 
@@ -68,12 +69,44 @@ TEST_F(RasterImageTest, RefusesMorePixelsThanItsUserWants) {
     }
 }
 
+TEST_F(RasterImageTest, TellsWhyATiffFileCannotBeReadRowByRow) {
+    const std::pair<const char*, TiffObstacle> files[] = {
+        {"-type TrueColor -depth 8 ", TiffObstacle::None},
+        {"-colorspace Gray -depth 16 -endian MSB ", TiffObstacle::None},
+        {"-type TrueColorAlpha ", TiffObstacle::None},
+        {"-type TrueColor -compress LZW ", TiffObstacle::Compressed},
+        {"-type TrueColor -define tiff:tile-geometry=16x16 ", TiffObstacle::Scattered},
+        {"-type TrueColor -interlace plane ", TiffObstacle::Scattered},
+        {"-colorspace CMYK ", TiffObstacle::OtherColours},
+        {"-colorspace Lab ", TiffObstacle::OtherColours},
+        {"-type Palette ", TiffObstacle::OtherColours},
+        {"-type Bilevel ", TiffObstacle::OtherSamples},
+        {"-type TrueColor -define quantum:format=floating-point -depth 32 ", TiffObstacle::OtherSamples},
+        {"-type TrueColor -define tiff:subfiletype=REDUCEDIMAGE ", TiffObstacle::OnlyPreview},
+    };
+    for (const auto& [options, obstacle] : files) {
+        Convert(std::string(options).find("-compress") == std::string::npos
+                    ? std::string("-compress None ") + options
+                    : options,
+                "a.tif");
+        EXPECT_EQ(FindTiffObstacle(folder.Program("a.tif")), obstacle) << options;
+    }
+    // Its rows come last in the file.
+    Convert("-type TrueColor -compress None ", "whole.tif");
+    const std::string whole = folder.Read("whole.tif");
+    folder.Write("cut.tif", whole.substr(0, whole.size() - 100));
+    EXPECT_NE(FindTiffObstacle(folder.Program("cut.tif")), TiffObstacle::None);
+    EXPECT_EQ(FindTiffObstacle(folder.Program("missing.tif")), TiffObstacle::NotReadable);
+}
+
 TEST_F(RasterImageTest, SavesQualityResolutionAndProfileOrLeavesTheOlderFile) {
     Convert("-type TrueColor -units PixelsPerInch -density 450 ", "in.tif");
-    folder.Write("profile", "the profile's bytes");
     folder.Write("out.jpg", "older");
-    CRasterImage image;
-    ASSERT_TRUE(image.Load(folder.Program("in.tif")) && image.AttachProfile(folder.Program("profile")));
+    CRasterImage loaded;
+    ASSERT_TRUE(loaded.Load(folder.Program("in.tif")));
+    ImagePixels pixels = loaded.GetPixels();
+    pixels.profile = {'i', 'n', 'k', 's'};
+    CRasterImage image(std::move(pixels));
     image.SetJpegQuality(60);
     {
         const FullDisk full(100);
@@ -82,11 +115,30 @@ TEST_F(RasterImageTest, SavesQualityResolutionAndProfileOrLeavesTheOlderFile) {
     EXPECT_EQ(folder.Read("out.jpg"), "older");
 
     ASSERT_TRUE(image.SaveJpeg(folder.Program("out.jpg")));
-    EXPECT_THAT(folder.Read("out.jpg"), testing::HasSubstr("the profile's bytes"));
+    EXPECT_THAT(folder.Read("out.jpg"), testing::HasSubstr("inks"));
     const std::string command =
         "identify -quiet -format '%Q %x' " + folder.Host("out.jpg") + " > " + folder.Host("facts");
     ASSERT_EQ(std::system(command.c_str()), 0);
     EXPECT_EQ(folder.Read("facts"), "60 450");
+}
+
+// One pixel wide lines of red and blue, which half the resolution turns into purple.
+TEST_F(RasterImageTest, TheBestQualitiesKeepTheColoursOfFineLines) {
+    ImagePixels lines{.width = 32, .height = 32, .channels = 3, .samples = {}, .profile = {}};
+    for (int i = 0; i < lines.width * lines.height; ++i) {
+        const std::uint8_t red = i % 2 ? 230 : 20;
+        lines.samples.insert(lines.samples.end(), {red, 20, static_cast<std::uint8_t>(250 - red)});
+    }
+    for (const int quality : {80, 100}) {
+        CRasterImage image(lines);
+        image.SetJpegQuality(quality);
+        ASSERT_TRUE(image.SaveJpeg(folder.Program("lines.jpg")) && image.Load(folder.Program("lines.jpg")));
+        const std::vector<std::uint8_t>& samples = image.GetPixels().samples;
+        EXPECT_THAT(std::vector(samples.begin() + 30, samples.begin() + 36),
+                    ElementsAre(testing::Lt(60), testing::_, testing::Gt(190), testing::Gt(190), testing::_,
+                                testing::Lt(60)))
+            << quality;
+    }
 }
 
 }  // namespace

@@ -4,8 +4,8 @@
 
 #include "Win/Cross/Source/diagnostics/debug_log.h"
 #include "engine/colour/color_manager.h"
+#include "engine/foundation/streams/stream_memory.h"
 #include "engine/imagemodel/image_correction.h"
-#include "platform/colour/profile_files.h"
 #include "platform/image/raster_image.h"
 
 std::int32_t GetJpegQuality(std::int16_t qualityCode) {
@@ -35,7 +35,7 @@ bool ConvertTIFFToJPEG(const CFileSpec& tiff, const CFileSpec& jpeg, std::int16_
 }
 
 bool MakeJPEG(const CFileSpec& jpeg, std::vector<std::uint8_t> rgb, std::int32_t width, std::int32_t height,
-              const std::string& profileName, std::int16_t qualityCode) {
+              std::vector<std::uint8_t> profile, std::int16_t qualityCode) {
     const std::int32_t keptWidth = width / 4 * 4;
     if (keptWidth <= 0 || height <= 0 || rgb.size() < 3 * std::size_t(width) * height) return false;
     const std::size_t keptBytes = 3 * std::size_t(keptWidth);
@@ -45,16 +45,17 @@ bool MakeJPEG(const CFileSpec& jpeg, std::vector<std::uint8_t> rgb, std::int32_t
     }
     rgb.resize(keptBytes * height);
 
-    CRasterImage image({.width = keptWidth, .height = height, .samples = std::move(rgb), .profile = {}});
+    CRasterImage image(
+        {.width = keptWidth, .height = height, .samples = std::move(rgb), .profile = std::move(profile)});
     image.SetJpegQuality(GetJpegQuality(qualityCode));
-    if (!profileName.empty()) image.AttachProfile(GetColorDirectory() + "\\" + profileName.c_str());
     if (image.SaveJpeg(jpeg.GetFullPath())) return true;
     DebugLogAlways("Failure: MakeJPEG failed: %s", image.GetLastError().c_str());
     return false;
 }
 
-std::string ConvertToSRGB(std::vector<std::uint8_t>& rgb, const CImageCorrection& correction,
-                          CColorManager& colors) {
+std::vector<std::uint8_t> ConvertToSRGB(std::vector<std::uint8_t>& rgb, const CImageCorrection& correction,
+                                        CColorManager& colors) {
+    const CProfileHold profiles(&colors);
     CFileSpec input = correction.GetInputProfile();
     colors.ValidateProfile(kProfileInput, input);
     if (input.GetName().empty()) return {};
@@ -65,7 +66,9 @@ std::string ConvertToSRGB(std::vector<std::uint8_t>& rgb, const CImageCorrection
         if (output.GetName().empty()) continue;
         colors.ApplyColorWorld8(CColorWorld(input, output), rgb.data(),
                                 static_cast<std::int32_t>(rgb.size() / 3));
-        return name;
+        CStreamMemory profile;
+        colors.FlattenProfile(&profile, output);
+        return profile.GetBytes();
     }
     return {};
 }

@@ -17,12 +17,11 @@ std::int32_t GetJpegQuality(std::int16_t qualityCode);
 // The resolution and an RGB or grey profile go with the picture. Other formats than TIFF are read too.
 bool ConvertTIFFToJPEG(const CFileSpec& tiff, const CFileSpec& jpeg, std::int16_t qualityCode);
 
-// Takes 8-bit RGB. The width is cut to a multiple of 4. The profile is named by its file in the profile
-// folder; empty for none.
+// Takes 8-bit RGB, and the bytes of its profile; empty for none. The width is cut to a multiple of 4.
 bool MakeJPEG(const CFileSpec& jpeg, std::vector<std::uint8_t> rgb, std::int32_t width, std::int32_t height,
-              const std::string& profileName, std::int16_t qualityCode);
+              std::vector<std::uint8_t> profile, std::int16_t qualityCode);
 
-// Converts 8-bit pixels from the correction's input profile to sRGB and returns the name of that profile.
-// Empty, and nothing is converted, when one of the two is missing.
-std::string ConvertToSRGB(std::vector<std::uint8_t>& rgb, const CImageCorrection& correction,
-                          CColorManager& colors);
+// Converts 8-bit pixels from the correction's input profile to sRGB and returns that profile. Empty, and
+// nothing is converted, when one of the two is missing.
+std::vector<std::uint8_t> ConvertToSRGB(std::vector<std::uint8_t>& rgb, const CImageCorrection& correction,
+                                        CColorManager& colors);

@@ -7,8 +7,10 @@
 #include "engine/foundation/application/application_services.h"
 #include "engine/foundation/texts/text_helpers.h"
 #include "platform/base/error.h"
+#include "platform/base/file_system.h"
 #include "platform/base/main_thread.h"
 #include "platform/colour/color_transform.h"
+#include "platform/colour/gray_carrier.h"
 #include "platform/colour/profile_files.h"
 
 namespace {
@@ -83,7 +85,9 @@ std::shared_ptr<CColorProfile> CreateGrayProfile(const CString& profileName, boo
 }
 
 bool SaveGrayProfile(const CColorProfile& profile, bool input) {
-    if (MakeColorDirectory() && profile.Save()) return true;
+    // Only other programs need the files. Start-up has told the user of a home that cannot be written.
+    if (!MakeColorDirectory() || !MayWriteInFolder(GetColorDirectory())) return true;
+    if (profile.Save()) return true;
     // Whoever converts colours now must not wait for the user.
     PostToMainThread([input, error = GetLastError()] {
         SetLastError(error);
@@ -143,6 +147,8 @@ bool FitGamma(const CColorProfile& rgbProfile, const GrayProfiles& profiles) {
 }  // namespace
 
 GrayProfiles MakeGrayProfiles(const CColorProfile& rgbProfile, const CString& rgbProfileName) {
+    if (std::shared_ptr<CColorProfile> own = GetCarriedGrayProfile(rgbProfile))
+        return {.input = own, .output = own};
     const GrayProfiles profiles = {CreateGrayProfile(rgbProfileName, true),
                                    CreateGrayProfile(rgbProfileName, false)};
     if (profiles.input && profiles.output && FitGamma(rgbProfile, profiles) &&

@@ -12,8 +12,9 @@ struct GrayProfiles {
     std::shared_ptr<CColorProfile> output;
 };
 
-// Makes both anew. The name is that of the RGB profile. Both are null when one cannot be made; the user is
-// told when its file cannot be written.
+// Makes both anew. The name is that of the RGB profile. One that carries a grey profile has no need of them:
+// both are that one then. Both are null when one cannot be made; the user is told when its file cannot be
+// written.
 GrayProfiles MakeGrayProfiles(const CColorProfile& rgbProfile, const CString& rgbProfileName);
 
 CString GetDefaultGrayProfileName(bool input);

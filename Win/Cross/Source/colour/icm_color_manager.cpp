@@ -79,6 +79,14 @@ CFileSpec CICMColorManager::ReplacePlaceholder(const CFileSpec& profile) {
 CICMColorManager::ProfilePointer CICMColorManager::OpenProfile(const CFileSpec& profile) {
     const CTransformLock lock(*this);
     if (profile.GetName() == kGrayInputKey) return BuildGrayInputProfile();
+    const auto held = std::ranges::find(m_heldProfiles, profile.GetName(), &HeldProfile::name);
+    if (held != m_heldProfiles.end()) return held->profile;
+    ProfilePointer opened = ReadProfile(profile);
+    if (m_holdCount > 0) m_heldProfiles.push_back({profile.GetName(), opened});
+    return opened;
+}
+
+CICMColorManager::ProfilePointer CICMColorManager::ReadProfile(const CFileSpec& profile) {
     const CFileSpec real = ReplacePlaceholder(profile);
     CString name = RemoveDeviceLabel(real.GetName());
     if (name.IsEmpty()) return nullptr;
@@ -150,6 +158,7 @@ CICMColorManager::ProfilePointer CICMColorManager::BuildGrayInputProfile() {
     const ProfilePointer rgbProfile = ExpandProfileKey(setting) ? OpenProfile(setting) : nullptr;
     if (!rgbProfile) return nullptr;
     m_grayProfiles = MakeGrayProfiles(*rgbProfile, GetResolvedProfileSetting(kProfileInput).GetName());
+    m_grayProfilesSource = rgbProfile;
     return m_grayProfiles.input;
 }
 
@@ -158,6 +167,8 @@ bool CICMColorManager::SetInputProfile(const CFileSpec& profile) {
     if (!CColorManager::SetInputProfile(profile)) return false;
     m_transforms = {};
     m_grayProfiles = {};
+    // ".dp:" may stand for another profile now.
+    std::erase_if(m_heldProfiles, [](const HeldProfile& held) { return held.name == kDeviceProfileKey; });
     try {
         BuildGrayInputProfile();
     } catch (...) {
@@ -202,6 +213,51 @@ bool CICMColorManager::SetMonitorProfile(const CFileSpec& profile) {
     return true;
 }
 
+// --- Profiles that are kept for a picture
+
+namespace {
+
+bool HaveSameBytes(const std::shared_ptr<const CColorProfile>& first,
+                   const std::shared_ptr<const CColorProfile>& second) {
+    return first == second || (first && second && first->GetBytes() == second->GetBytes());
+}
+
+}  // namespace
+
+void CICMColorManager::HoldProfiles() {
+    const CTransformLock lock(*this);
+    if (m_holdCount++ > 0) return;
+    try {
+        ForgetChangedProfiles();
+    } catch (...) {
+        ReportCurrentException(__FILE__, __LINE__);
+    }
+}
+
+void CICMColorManager::ReleaseProfiles() {
+    const CTransformLock lock(*this);
+    if (--m_holdCount == 0) m_heldProfiles.clear();
+}
+
+void CICMColorManager::ForgetChangedProfiles() {
+    if (m_grayProfiles.input &&
+        !HaveSameBytes(m_grayProfilesSource, OpenProfile(GetProfileSetting(kProfileInput)))) {
+        m_grayProfiles = {};
+    }
+    for (const ColorTarget target : {kSourceDestination, kSoftProof, kSourceSystem, kPrintInRGB}) {
+        for (const ColorKind kind : {kOutRGB, kOutCMYK, kOutGray}) {
+            Slot& slot = *GetTransformSlot(target, kind);
+            const bool isCurrent =
+                slot.transform &&
+                std::ranges::equal(slot.profiles, OpenProfilesOfTransform(target, kind), HaveSameBytes);
+            if (!isCurrent) slot = {};
+        }
+    }
+    std::erase_if(m_colorWorlds, [this](const CCachedColorWorld& cached) {
+        return !std::ranges::equal(cached.profiles, OpenProfilesOfWorld(cached.world), HaveSameBytes);
+    });
+}
+
 // --- Transforms
 
 CICMColorManager::Slot* CICMColorManager::GetTransformSlot(ColorTarget target, ColorKind colorKind) {
@@ -238,7 +294,8 @@ bool CICMColorManager::PrepareTransform(ColorTarget target, ColorKind colorKind)
     const CTransformLock lock(*this);
     Slot* slot = GetTransformSlot(target, colorKind);
     if (!slot || (!m_bConvert && target != kSourceSystem)) return false;
-    if (const std::uint32_t changes = CountDefaultProfileChanges(); changes != m_defaultProfileChanges) {
+    const std::uint32_t changes = CountDefaultProfileChanges();
+    if (m_holdCount == 0 && changes != m_defaultProfileChanges) {
         m_transforms = {};
         m_defaultProfileChanges = changes;
     }
@@ -272,7 +329,7 @@ bool CICMColorManager::BuildTransform(ColorTarget target, ColorKind colorKind) {
     slot->prepared = true;
     try {
         if (!HasProfiles(target, colorKind)) return false;
-        const std::vector<ProfilePointer> profiles = OpenProfilesOfTransform(target, colorKind);
+        std::vector<ProfilePointer> profiles = OpenProfilesOfTransform(target, colorKind);
         if (std::ranges::count(profiles, nullptr) > 0) return false;
         if (!HaveRightColorSpaces(profiles, target, colorKind)) return false;
         std::vector<const CColorProfile*> way;
@@ -282,6 +339,7 @@ bool CICMColorManager::BuildTransform(ColorTarget target, ColorKind colorKind) {
         // A soft proof shows what was made for the printer as it is.
         const std::uint32_t intents[] = {kPerceptual, kRelativeColorimetric};
         slot->transform = CColorTransform::Create(way, intents);
+        slot->profiles = std::move(profiles);
     } catch (...) {
         ReportCurrentException(__FILE__, __LINE__);
     }
@@ -310,6 +368,7 @@ void CICMColorManager::DropTransform(ColorKind colorKind, ColorTarget target) {
 }
 
 void CICMColorManager::ForgetFailedTransforms() {
+    std::erase_if(m_heldProfiles, [](const HeldProfile& held) { return !held.profile; });
     for (auto& slots : m_transforms) {
         for (Slot& slot : slots) {
             slot.prepared = slot.transform != nullptr;
@@ -371,8 +430,7 @@ HOT_LOOP void WriteSamples(const ColorRecord* __restrict colors, std::int32_t co
 
 }  // namespace
 
-std::shared_ptr<const CColorTransform> CICMColorManager::GetTransform(ColorTarget target,
-                                                                      ColorKind colorKind) {
+CICMColorManager::TransformPointer CICMColorManager::GetTransform(ColorTarget target, ColorKind colorKind) {
     const CTransformLock lock(*this);
     return PrepareTransform(target, colorKind) ? GetTransformSlot(target, colorKind)->transform : nullptr;
 }
@@ -382,7 +440,7 @@ template <class Sample>
 bool CICMColorManager::ConvertLine(ColorTarget target, ColorKind colorKind, std::int32_t count,
                                    ColorType inputType, const std::uint16_t* input, ColorType outputType,
                                    Sample* output) {
-    const std::shared_ptr<const CColorTransform> transform = GetTransform(target, colorKind);
+    const TransformPointer transform = GetTransform(target, colorKind);
     if (!transform) return false;
     ColorRecord colors[kMaximumPiece];
     ColorRecord converted[kMaximumPiece];
@@ -425,22 +483,30 @@ void CICMColorManager::GrayToRGB(ColorTarget target, const std::uint16_t* gray, 
 
 // --- Conversions between named profiles
 
-std::unique_ptr<const CColorTransform> CICMColorManager::BuildColorWorld(const CColorWorld& world) {
+std::vector<CICMColorManager::ProfilePointer> CICMColorManager::OpenProfilesOfWorld(
+    const CColorWorld& world) {
     std::vector<ProfilePointer> profiles;
-    std::vector<const CColorProfile*> way;
-    std::vector<std::uint32_t> intents;
     for (std::int32_t i = 0; i < world.GetProfileCount(); ++i) {
         profiles.push_back(OpenProfile(world.GetProfileAt(i)));
-        if (!profiles.back()) return nullptr;
-        way.push_back(profiles.back().get());
-        const std::int32_t intent = world.GetIntentAt(i);
-        intents.push_back(intent == kProfileOwnIntent ? profiles.back()->GetHeader().renderingIntent
+    }
+    return profiles;
+}
+
+CICMColorManager::TransformPointer CICMColorManager::BuildColorWorld(
+    const CColorWorld& world, const std::vector<ProfilePointer>& profiles) {
+    if (std::ranges::count(profiles, nullptr) > 0) return nullptr;
+    std::vector<const CColorProfile*> way;
+    std::vector<std::uint32_t> intents;
+    for (const ProfilePointer& profile : profiles) {
+        const std::int32_t intent = world.GetIntentAt(static_cast<std::int32_t>(way.size()));
+        way.push_back(profile.get());
+        intents.push_back(intent == kProfileOwnIntent ? profile->GetHeader().renderingIntent
                                                       : static_cast<std::uint32_t>(intent));
     }
     return CColorTransform::Create(way, intents);
 }
 
-const CColorTransform* CICMColorManager::GetCachedTransform(const CColorWorld& world) {
+CICMColorManager::TransformPointer CICMColorManager::GetCachedTransform(const CColorWorld& world) {
     const CTransformLock lock(*this);
     // A placeholder may stand for another profile the next time.
     CColorWorld real;
@@ -448,21 +514,19 @@ const CColorTransform* CICMColorManager::GetCachedTransform(const CColorWorld& w
         real.AddProfile(ReplacePlaceholder(world.GetProfileAt(i)), world.GetIntentAt(i));
     }
     const auto found =
-        std::ranges::find_if(m_colorWorlds, [&](const auto& cached) { return cached->world.IsEqual(real); });
-    if (found != m_colorWorlds.end()) return (*found)->transform.get();
-    std::unique_ptr<const CColorTransform> transform = BuildColorWorld(real);
-    if (!transform) return nullptr;
-    m_colorWorlds.push_back(
-        std::make_unique<const CCachedColorWorld>(CCachedColorWorld{real, std::move(transform)}));
-    return m_colorWorlds.back()->transform.get();
+        std::ranges::find_if(m_colorWorlds, [&](const auto& cached) { return cached.world.IsEqual(real); });
+    if (found != m_colorWorlds.end()) return found->transform;
+    std::vector<ProfilePointer> profiles = OpenProfilesOfWorld(real);
+    TransformPointer transform = BuildColorWorld(real, profiles);
+    if (transform) m_colorWorlds.push_back({real, transform, std::move(profiles)});
+    return transform;
 }
 
-// A cached transform stays as long as the colour manager, so that pictures are converted without the lock.
 template <class Sample>
 void CICMColorManager::ApplyWorldTo(const CColorWorld& world, Sample* pixels, std::int32_t count) {
     constexpr int kShift = 16 - 8 * static_cast<int>(sizeof(Sample));
     if (!pixels || count <= 0) return;
-    const CColorTransform* transform = GetCachedTransform(world);
+    const TransformPointer transform = GetCachedTransform(world);
     if (!transform) return;
     std::vector<ColorRecord> colors(static_cast<std::size_t>(std::min(count, kMaximumPiece)));
     for (std::int32_t start = 0; start < count; start += kMaximumPiece) {

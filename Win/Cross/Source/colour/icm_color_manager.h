@@ -14,8 +14,9 @@
 // Converts colours with the profiles that are installed for this user. The application owns one; background
 // jobs have their own.
 //
-// Transforms are made when the first line needs them, and are kept until a setting changes. One lock guards
-// the settings and all that is made from them. Nobody asks the user anything while holding it.
+// Transforms are made when the first line needs them, and are kept until a setting changes or the next
+// CProfileHold finds other profiles. One lock guards the settings and all that is made from them. Nobody asks
+// the user anything while holding it.
 class CICMColorManager : public CColorManager {
 public:
     CICMColorManager();
@@ -34,6 +35,7 @@ public:
                   ColorKind colorKind) override;
     void RGBToCMYK(ColorTarget target, const std::uint16_t* pixels, std::uint8_t* cmyk,
                    std::int32_t count) override;
+    bool CanMakeInks() override { return PrepareTransform(kSourceDestination, kOutCMYK); }
     void GrayToGray(std::uint16_t* gray, std::int32_t count) override;
     void GrayToRGB(ColorTarget target, const std::uint16_t* gray, std::uint16_t* pixels,
                    std::int32_t count) override;
@@ -54,6 +56,8 @@ public:
     bool SetCMYKProfile(const CFileSpec& profile) override;
     bool SetGrayProfile(const CFileSpec& profile) override;
     bool SetMonitorProfile(const CFileSpec& profile) override;
+    void HoldProfiles() override;
+    void ReleaseProfiles() override;
 
     // --- The current device ---
 
@@ -90,16 +94,23 @@ public:
 
 private:
     using ProfilePointer = std::shared_ptr<const CColorProfile>;
+    // Shared with the lines that are being converted, which hold no lock.
+    using TransformPointer = std::shared_ptr<const CColorTransform>;
 
     struct Slot {
-        // Shared with the lines that are being converted, which hold no lock.
-        std::shared_ptr<const CColorTransform> transform;
+        TransformPointer transform;
+        std::vector<ProfilePointer> profiles;
         // A transform that could not be made isn't tried again until a setting changes.
         bool prepared = false;
     };
     struct CCachedColorWorld {
         CColorWorld world;
-        std::unique_ptr<const CColorTransform> transform;
+        TransformPointer transform;
+        std::vector<ProfilePointer> profiles;
+    };
+    struct HeldProfile {
+        std::string name;
+        ProfilePointer profile;
     };
 
     Slot* GetTransformSlot(ColorTarget target, ColorKind colorKind);
@@ -109,34 +120,48 @@ private:
     std::vector<ProfilePointer> OpenProfilesOfTransform(ColorTarget target, ColorKind colorKind);
     void DropTransform(ColorKind colorKind, ColorTarget target);
     void ForgetFailedTransforms() override;
+    void ForgetChangedProfiles();
 
-    std::shared_ptr<const CColorTransform> GetTransform(ColorTarget target, ColorKind colorKind);
+    TransformPointer GetTransform(ColorTarget target, ColorKind colorKind);
     template <class Sample>
     bool ConvertLine(ColorTarget target, ColorKind colorKind, std::int32_t count, ColorType inputType,
                      const std::uint16_t* input, ColorType outputType, Sample* output);
 
-    std::unique_ptr<const CColorTransform> BuildColorWorld(const CColorWorld& world);
-    const CColorTransform* GetCachedTransform(const CColorWorld& world);
+    std::vector<ProfilePointer> OpenProfilesOfWorld(const CColorWorld& world);
+    static TransformPointer BuildColorWorld(const CColorWorld& world,
+                                            const std::vector<ProfilePointer>& profiles);
+    TransformPointer GetCachedTransform(const CColorWorld& world);
     template <class Sample>
     void ApplyWorldTo(const CColorWorld& world, Sample* pixels, std::int32_t count);
 
     // The profile that a placeholder stands for now; any other profile as it is.
     CFileSpec ReplacePlaceholder(const CFileSpec& profile);
     ProfilePointer OpenProfile(const CFileSpec& profile);
+    ProfilePointer ReadProfile(const CFileSpec& profile);
     ProfilePointer OpenMonitorProfile();
     ProfilePointer BuildGrayInputProfile();
 
     mutable CMutex m_mutex;
+    CString FindDeviceProfile(const CString& deviceName);
+
     // By target and colour kind: destination, soft proof, display, and a print in RGB.
     std::array<std::array<Slot, 3>, 4> m_transforms;
     std::uint32_t m_defaultProfileChanges = 0;
-    std::vector<std::unique_ptr<const CCachedColorWorld>> m_colorWorlds;
+    std::vector<CCachedColorWorld> m_colorWorlds;
     GrayProfiles m_grayProfiles;
+    // What they were made from.
+    ProfilePointer m_grayProfilesSource;
+    std::int32_t m_holdCount = 0;
+    // Those that were opened during the hold, by the names that were asked for.
+    std::vector<HeldProfile> m_heldProfiles;
 
     bool m_bCacheDeviceProfile = false;
     std::int32_t m_nRequestDeviceProfile = 0;
     CString m_cachedDeviceProfile;
     CString m_associatedProfile;
+    // The profile of the last device whose association could not be stored.
+    CString m_unstoredProfile;
+    CString m_deviceOfUnstoredProfile;
     // The one that display transforms are made for.
     Monitor m_monitor;
     std::atomic<bool> m_optionA = false;

@@ -26,6 +26,12 @@ bool CICMColorManager::IsDeviceProfileName(const CString& text) {
     return !text.IsEmpty() && ContainsNoCase(text.String(), GetLocalizedString("Device: ", 41815));
 }
 
+CString CICMColorManager::FindDeviceProfile(const CString& deviceName) {
+    const CString profile = GetFirstDeviceProfile(deviceName);
+    const CTransformLock lock(*this);
+    return profile.IsEmpty() && deviceName == m_deviceOfUnstoredProfile ? m_unstoredProfile : profile;
+}
+
 CFileSpec CICMColorManager::GetDeviceProfile() {
     const CTransformLock lock(*this);
     const CString deviceName = GetDeviceSystemName();
@@ -37,7 +43,7 @@ CFileSpec CICMColorManager::GetDeviceProfile() {
              cached ? "CACHED call to GetDeviceProfile(ThreadId:%u) m_nRequestDeviceProfile:%i"
                     : "NOT CACHED! call to GetDeviceProfile(ThreadId:%u) m_nRequestDeviceProfile:%i",
              GetCurrentThreadId(), m_nRequestDeviceProfile);
-    if (!cached) m_cachedDeviceProfile = GetFirstDeviceProfile(deviceName);
+    if (!cached) m_cachedDeviceProfile = FindDeviceProfile(deviceName);
     ++m_nRequestDeviceProfile;
     return GetProfileFileLocation(m_cachedDeviceProfile.String());
 }
@@ -57,9 +63,15 @@ std::int32_t CICMColorManager::RegisterDeviceProfile(const std::string& profileN
     const CString deviceName = GetCurrentDeviceSystemName();
     if (profileName.empty() || deviceName.IsEmpty()) return 1;
     if (IsProfileAssociated(profileName, deviceName)) return 0;
-    if (AssociateProfileWithDevice(profileName, deviceName)) {
+    const bool isStored = AssociateProfileWithDevice(profileName, deviceName);
+    // In a home that cannot be written it holds until the program ends.
+    if (isStored || !GetProfileFileLocation(profileName).GetName().empty()) {
         const CTransformLock lock(*this);
         m_associatedProfile = profileName;
+        if (!isStored) {
+            m_unstoredProfile = profileName;
+            m_deviceOfUnstoredProfile = deviceName;
+        }
         return 0;
     }
     if (gMessageFactory) {
@@ -83,7 +95,7 @@ std::int32_t CICMColorManager::GetCurrentDeviceProfileName(CString& name, bool r
 }
 
 CString CICMColorManager::RefreshAssociatedProfile() {
-    const CString name = GetFirstDeviceProfile(GetCurrentDeviceSystemName());
+    const CString name = FindDeviceProfile(GetCurrentDeviceSystemName());
     const CTransformLock lock(*this);
     m_associatedProfile = name;
     return name;

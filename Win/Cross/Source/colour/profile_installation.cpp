@@ -8,6 +8,7 @@
 #include "platform/base/file_system.h"
 #include "platform/base/folder_search.h"
 #include "platform/colour/color_profile.h"
+#include "platform/colour/gray_carrier.h"
 #include "platform/colour/profile_files.h"
 
 namespace {
@@ -35,21 +36,23 @@ void InstallProfiles(const CString& folder, bool onlyMissing) {
 }  // namespace
 
 void InstallShippedProfiles(const CString& applicationFolder) {
-    // Start-up has told the user of a read-only home.
-    if (!MakeColorDirectory() || !MayWriteInFolder(GetColorDirectory())) return;
     const CString folder = JoinFolder(applicationFolder, "Profiles");
+    // Start-up has told the user of a read-only home.
+    const bool writable = MakeColorDirectory() && MayWriteInFolder(GetColorDirectory());
+    SetSpareColorDirectory(writable ? CString() : folder.Left(folder.GetLength() - 1));
+    if (!writable) return;
     const CString controlPath = folder + "Install.txt";
     // Only administrators may write to some program folders: nobody can note there what was done.
     CFile control;
-    const bool writable = control.Open(controlPath, CFile::modeReadWrite);
-    if (!writable && !control.Open(controlPath, CFile::modeRead)) return;
+    const bool mayNote = control.Open(controlPath, CFile::modeReadWrite);
+    if (!mayNote && !control.Open(controlPath, CFile::modeRead)) return;
     char text[64] = {};
     control.Read(text, sizeof text - 1);
     int start = 0;
     const bool asked = CString(text).Tokenize(" \t\r\n", start) == "Install";
     const bool done = std::string_view(text).starts_with(kInstalledText);
     if (!asked && !done) return;
-    const bool installAll = asked && writable;
+    const bool installAll = asked && mayNote;
     InstallProfiles(folder, !installAll);
     if (!installAll) return;
     try {
@@ -60,14 +63,15 @@ void InstallShippedProfiles(const CString& applicationFolder) {
     }
 }
 
-CString FindOrInstallRGBProfile(const std::string& bytes) {
-    const std::shared_ptr<CColorProfile> profile = CColorProfile::Read(bytes);
+CString FindOrInstallRGBProfile(const std::string& pictureProfile) {
+    std::shared_ptr<CColorProfile> profile = CColorProfile::Read(pictureProfile);
+    if (profile && profile->GetHeader().dataColorSpace == ProfileSignature("GRAY"))
+        profile = MakeGrayCarrier(*profile);
     if (!profile || profile->GetHeader().dataColorSpace != ProfileSignature("RGB ")) return {};
-    for (const char* pattern : {"\\*.icm", "\\*.icc"}) {
-        for (const FoundFile& file : SearchFolder(GetColorDirectory() + pattern)) {
-            const std::shared_ptr<CColorProfile> installed = CColorProfile::Open(file.path);
-            if (installed && installed->GetBytes() == bytes) return file.name;
-        }
+    const std::string& bytes = profile->GetBytes();
+    for (const FoundFile& file : FindInstalledProfiles()) {
+        const std::shared_ptr<CColorProfile> installed = CColorProfile::Open(file.path);
+        if (installed && installed->GetBytes() == bytes) return file.name;
     }
     // Room is left for a number and the extension.
     constexpr std::size_t longestStem = 200;

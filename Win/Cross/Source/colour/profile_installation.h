@@ -10,6 +10,6 @@
 void InstallShippedProfiles(const CString& applicationFolder);
 
 // The name of the installed file that holds this profile. One that came with a picture is installed first,
-// since colours are converted with installed profiles only. Empty when it is no RGB profile, or can't be
-// written.
-CString FindOrInstallRGBProfile(const std::string& bytes);
+// since colours are converted with installed profiles only. A grey one is carried by an RGB profile. Empty
+// when it is for other colours, or can't be written.
+CString FindOrInstallRGBProfile(const std::string& pictureProfile);

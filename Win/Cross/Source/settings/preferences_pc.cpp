@@ -211,7 +211,7 @@ CFileSpec GetAdobeRGBProfileSpec() {
     CFileSpec found;
     for (const char* name :
          {"Adobe RGB (1998).icc", "Adobe RGB (1998).icm", "AdobeRGB1998.icc", "AdobeRGB1998.icm"}) {
-        const CString path = JoinFolder(GetColorDirectory()) + name;
+        const CString path = GetInstalledProfilePath(name);
         if (!IsColorProfileFile(path)) continue;
         SetFileSpecFromPath(found, path);
         break;

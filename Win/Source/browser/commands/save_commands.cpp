@@ -17,7 +17,9 @@
 #include "engine/capture/task_servers/task_server_save_from_qvx.h"
 #include "engine/foundation/application/application_services.h"
 #include "engine/foundation/texts/string_printf.h"
+#include "engine/imagemodel/image_setting.h"
 #include "engine/imagemodel/preferences/preferences.h"
+#include "engine/pipeline/image_data.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 #include "platform/base/file_system.h"
 
@@ -39,12 +41,6 @@ int RunAt(CRect& place, CRememberedDialog& dialog) {
     return result;
 }
 
-const char* GetFilter(const BrowserSaveOptions& options) {
-    if (options.m_SaveMode == BatchSaveMode::Dng) return "DNG files (*.dng)|*.dng|All Files (*.*)|*.*||";
-    return options.m_bSaveJpeg ? "JPEG Files (*.jpg)|*.jpg|TIFF Files (*.tif)|*.tif||"
-                               : "TIFF Files (*.tif)|*.tif|JPEG Files (*.jpg)|*.jpg||";
-}
-
 void ReportUnsavedImages() {
     ShowMessageBox(GetLocalizedString("Not all images could be saved. Please check that the destination can "
                                       "be written, and that no two images have the same name.",
@@ -60,7 +56,8 @@ void CThumbnailHandlerPC::SaveSelected() try {
     if (files.empty() || !GetCaptureFlow() || !AskSaveMode(files)) return;
     const BrowserSaveOptions& options = GetSaveOptions();
     const bool isLayers = options.m_SaveMode == BatchSaveMode::Layers;
-    if (!(options.m_bExportJob ? PrepareExportJob() : isLayers ? AskLayersFile() : AskSaveFolder())) return;
+    if (!(options.m_bExportJob ? PrepareExportJob() : isLayers ? AskLayersFile() : AskSaveFolder(files)))
+        return;
     // An empty folder stands for one whose path is too long.
     if (options.m_SaveFolder.GetPath().empty()) return ReportUnsavedImages();
     // The file dialog has asked about the layered file.
@@ -83,6 +80,7 @@ bool CThumbnailHandlerPC::AskSaveMode(std::span<const CFileSpec> files) {
             : std::make_unique<CSaveThumbnails>(GetDialogParent());
     dialog->SetMode(options.m_SaveMode);
     dialog->SetIndividualSettings(options.m_bIndividualSettings);
+    dialog->SetSavesJpeg(options.m_bSaveJpeg);
     dialog->SetLayersAllowed(files.size() > 1);
     BuildWorkList(JobScope::kSelected);
     dialog->SetDngAllowed(std::ranges::all_of(GetWorkList(), [](const CRawImageFile* image) {
@@ -93,6 +91,7 @@ bool CThumbnailHandlerPC::AskSaveMode(std::span<const CFileSpec> files) {
     if (result != CSaveThumbnails::kResultSave && !options.m_bExportJob) return false;
     options.m_SaveMode = dialog->GetMode();
     options.m_bIndividualSettings = dialog->GetIndividualSettings();
+    options.m_bSaveJpeg = dialog->GetSavesJpeg();
     return GetCaptureFlow() != nullptr;
 }
 
@@ -131,20 +130,16 @@ bool CThumbnailHandlerPC::AskLayersFile() {
     return true;
 }
 
-bool CThumbnailHandlerPC::AskSaveFolder() {
+bool CThumbnailHandlerPC::AskSaveFolder(std::span<const CFileSpec> files) {
     BrowserSaveOptions& options = GetSaveOptions();
-    const bool isDng = options.m_SaveMode == BatchSaveMode::Dng;
-    const auto dialog = CreateFileDialog(
-        kFileDialogFlags, CKSFileDialog::kFolderSelection, false, isDng ? ".dng" : ".tif", GetFilter(options),
-        GetDialogParent(), kSaveLocation, GetLocalizedString("Choose Destination for Saved Images", 44180));
-    if (dialog->m_initialFolder.IsEmpty()) dialog->m_initialFolder = m_SaveFolderText;
+    const auto dialog = CreateFolderDialog(kSaveLocation, GetDialogParent(),
+                                           GetLocalizedString("Choose Destination for Saved Images", 44180),
+                                           m_SaveFolderText);
     if (DoModalWithAppDisabled(dialog.get()) != IDOK) return false;
-    options.m_bSaveJpeg = !isDng && (EndsWithNoCase(dialog->GetFileName(), ".jpg") ||
-                                     EndsWithNoCase(dialog->GetFileName(), ".jpeg"));
-    if (options.m_bSaveJpeg) {
+    if (options.m_bSaveJpeg && options.m_SaveMode != BatchSaveMode::Dng) {
         CPreferences& preferences = GetCaptureFlow()->GetPreferences();
         const std::optional<std::int16_t> quality =
-            AskJpegQuality(preferences.GetJPEGQuality(), GetDialogParent());
+            AskJpegQuality(preferences.GetJPEGQuality(), WouldBeCmyk(files), GetDialogParent());
         if (!quality) return false;
         preferences.SetJPEGQuality(*quality);
         options.m_JpegQuality = *quality;
@@ -152,6 +147,18 @@ bool CThumbnailHandlerPC::AskSaveFolder() {
     m_SaveFolderText = JoinFolder(dialog->GetChosenFolder());
     options.m_SaveFolder = MakeFileSpec(m_SaveFolderText);
     return true;
+}
+
+bool CThumbnailHandlerPC::WouldBeCmyk(std::span<const CFileSpec> files) {
+    const BrowserSaveOptions& options = GetSaveOptions();
+    if (options.m_SaveMode != BatchSaveMode::Normal) return false;
+    if (!options.m_bIndividualSettings)
+        return GetCaptureFlow()->GetImageData().GetCorrection()->GetMode() == kModeCMYK;
+    return std::ranges::any_of(files, [this](const CFileSpec& file) {
+        CRawImageFile* image = FindImage(file);
+        const CImageSetting* setting = image ? image->GetCurrentSetting() : nullptr;
+        return setting && setting->GetCorrection()->GetMode() == kModeCMYK;
+    });
 }
 
 void CThumbnailHandlerPC::CheckSaveTargets(std::vector<CFileSpec>& files) {

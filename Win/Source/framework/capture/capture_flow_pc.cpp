@@ -96,7 +96,7 @@ bool CCaptureFlowPC::ConvertTIFFToJPEG(const CFileSpec& tiff, const CFileSpec& j
 
 bool CCaptureFlowPC::SavePreviewAsJpeg(CRawImageFile& file, PreviewImage image, const CFileSpec& folder,
                                        JpegQualityCode quality) {
-    std::string profile;
+    std::vector<std::uint8_t> profile;
     const CImageSetting* setting = file.GetCurrentSetting();
     auto* colors = dynamic_cast<CColorManager*>(GetImageData().GetColorManager());
     if (colors && setting && setting->GetCorrection()->GetEmbedProfile()) {
@@ -104,7 +104,7 @@ bool CCaptureFlowPC::SavePreviewAsJpeg(CRawImageFile& file, PreviewImage image, 
     }
     CFileSpec target = folder;
     target.AppendToName(file.GetBaseName() + ".jpg");
-    return MakeJPEG(target, std::move(image.rgb), image.width, image.height, profile, quality);
+    return MakeJPEG(target, std::move(image.rgb), image.width, image.height, std::move(profile), quality);
 }
 
 bool CCaptureFlowPC::OpenInEditor(const CFileSpec& file, bool force) {

@@ -5,17 +5,10 @@
 #include "Win/Cross/Source/colour/gray_profiles.h"
 #include "Win/Source/framework/combo_boxes/combo_functions.h"
 #include "engine/foundation/application/application_services.h"
-#include "platform/base/file_system.h"
-#include "platform/base/folder_search.h"
 #include "platform/colour/color_profile.h"
 #include "platform/colour/profile_files.h"
 
 namespace {
-
-CString MakePattern(const char* extension) {
-    const CString folder = GetColorFolder();
-    return folder.IsEmpty() ? folder : folder + "\\*" + extension;
-}
 
 // Nothing for a profile that no list offers.
 std::optional<ProfileListKind> ClassifyProfile(const ColorProfileHeader& header, const CString& name) {
@@ -33,19 +26,6 @@ std::optional<ProfileListKind> ClassifyProfile(const ColorProfileHeader& header,
 
 }  // namespace
 
-CString GetColorFolder() {
-    const CString folder = GetColorDirectory();
-    return FolderExists(folder) ? folder : CString();
-}
-
-CString GetIcmPattern() {
-    return MakePattern(".icm");
-}
-
-CString GetIccPattern() {
-    return MakePattern(".icc");
-}
-
 bool IsGrayProfileName(const CString& name) {
     return name.CompareNoCase(GetDefaultGrayProfileName(true)) == 0 ||
            name.CompareNoCase(GetDefaultGrayProfileName(false)) == 0 || name.Find("Tavrin GrayProfile") >= 0;
@@ -59,20 +39,14 @@ CString NoneTextToEmpty(const CString& text) {
     return text == GetNoneText() ? CString() : text;
 }
 
-void AddProfilesToCombo(const CString& pattern, ProfileListKind kind, CComboBox* combo, int image) {
-    if (!combo || pattern.IsEmpty()) return;
-    for (FoundFile& file : SearchFolder(pattern)) {
+void FillProfileComboBox(CComboBox* combo, ProfileListKind kind, bool reset, bool addNone, int image) {
+    if (reset) ResetComboContent(combo);
+    if (addNone) AddComboString(combo, GetNoneText());
+    for (FoundFile& file : FindInstalledProfiles()) {
         const CString& name = file.name.Trim(' ');
         const std::shared_ptr<CColorProfile> profile = CColorProfile::Open(file.path);
         if (!profile) continue;
         const std::optional<ProfileListKind> found = ClassifyProfile(profile->GetHeader(), name);
         if (found && (kind == ProfileListKind::All || kind == found)) AddComboString(combo, name, image);
     }
-}
-
-void FillProfileComboBox(CComboBox* combo, ProfileListKind kind, bool reset, bool addNone, int image) {
-    if (reset) ResetComboContent(combo);
-    if (addNone) AddComboString(combo, GetNoneText());
-    AddProfilesToCombo(GetIcmPattern(), kind, combo, image);
-    AddProfilesToCombo(GetIccPattern(), kind, combo, image);
 }

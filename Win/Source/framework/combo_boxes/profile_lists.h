@@ -16,11 +16,6 @@ enum class ProfileListKind : std::int32_t {
     Gray = 3,  // without the program's own two
 };
 
-// All three are empty when there is no such folder.
-CString GetColorFolder();
-CString GetIcmPattern();
-CString GetIccPattern();
-
 // Whether it is one of the grey profiles that the program makes.
 bool IsGrayProfileName(const CString& name);
 // The entry that stands for no profile.
@@ -28,5 +23,4 @@ CString GetNoneText();
 CString NoneTextToEmpty(const CString& text);
 
 // `image` is the picture of each entry in a themed box, -1 for none.
-void AddProfilesToCombo(const CString& pattern, ProfileListKind kind, CComboBox* combo, int image = -1);
 void FillProfileComboBox(CComboBox* combo, ProfileListKind kind, bool reset, bool addNone, int image = -1);

@@ -12,6 +12,7 @@ namespace {
 constexpr UINT kSaveTemplate = 218;
 constexpr UINT kExportTemplate = 2031;
 constexpr UINT kModeList = 1696;
+constexpr UINT kTypeList = 1697;
 constexpr UINT kIndividualSettings = 1118;
 constexpr UINT kCurrentSetting = 1119;
 constexpr UINT kSaveButton = 1258;
@@ -49,6 +50,10 @@ bool CSaveThumbnails::OnInitDialog() {
     m_modeList.SetModeAllowed(BatchSaveMode::Dng, m_dngAllowed);
     if (!m_modeList.IsSelectableItem(static_cast<int>(m_mode))) m_mode = BatchSaveMode::Normal;
     m_modeList.SetCurSel(static_cast<int>(m_mode));
+    m_typeList.SubclassDlgItem(kTypeList, this);
+    m_typeList.AddString("TIFF");
+    m_typeList.AddString("JPEG");
+    m_typeList.SetCurSel(m_savesJpeg);
     CheckRadioButton(kIndividualSettings, kCurrentSetting,
                      m_individualSettings ? kIndividualSettings : kCurrentSetting);
     ApplyMode();
@@ -60,6 +65,7 @@ void CSaveThumbnails::ApplyMode() {
     if (!isNormal) CheckRadioButton(kIndividualSettings, kCurrentSetting, kIndividualSettings);
     DlgItemEnable(this, kIndividualSettings, isNormal);
     DlgItemEnable(this, kCurrentSetting, isNormal);
+    DlgItemEnable(this, kTypeList, isNormal || m_mode == BatchSaveMode::Preview);
 }
 
 void CSaveThumbnails::OnModeChanged() {
@@ -78,6 +84,7 @@ void CSaveThumbnails::OnSettingsClicked(UINT id) {
 void CSaveThumbnails::Finish(int result) {
     // A visit to another mode has moved the radio buttons: what the user sees counts.
     if (m_mode == BatchSaveMode::Normal) m_individualSettings = DlgItemGetCheck(this, kIndividualSettings);
+    m_savesJpeg = m_typeList.GetCurSel() == 1;
     EndDialog(result);
 }
 

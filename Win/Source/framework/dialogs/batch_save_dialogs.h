@@ -31,6 +31,9 @@ public:
     // others always use the images' own.
     void SetIndividualSettings(bool individual) { m_individualSettings = individual; }
     bool GetIndividualSettings() const { return m_individualSettings; }
+    // JPEG files in place of TIFF. The other modes have a type of their own.
+    void SetSavesJpeg(bool jpeg) { m_savesJpeg = jpeg; }
+    bool GetSavesJpeg() const { return m_savesJpeg; }
 
     bool OnInitDialog() override;
     void OnOK() override { Finish(kResultSave); }
@@ -49,7 +52,9 @@ private:
     bool m_layersAllowed = true;
     bool m_dngAllowed = true;
     bool m_individualSettings = false;
+    bool m_savesJpeg = false;
     CSaveBatchComboBox m_modeList;
+    CThemeComboBox m_typeList;
 };
 
 // Also offers the export to the order system.

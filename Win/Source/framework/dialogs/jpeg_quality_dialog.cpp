@@ -12,6 +12,7 @@ namespace {
 constexpr UINT kTemplate = 505;
 constexpr UINT kQualityList = 2082;
 constexpr UINT kOnlyWithAlt = 2095;
+constexpr UINT kReplacesInks = 2096;
 constexpr std::int32_t kFirstQualityString = 47071;
 
 // In the order of the list.
@@ -41,6 +42,7 @@ bool CJpegQualityDialog::OnInitDialog() {
     m_qualityList.SetCurSel(found == kQualities.end() ? kNormalEntry
                                                       : static_cast<int>(found - kQualities.begin()));
     DlgItemSetCheck(this, kOnlyWithAlt, shownOnlyWithAlt);
+    if (m_replacesInks) GetDlgItem(kReplacesInks)->ShowWindow(SW_SHOW);
     return CThemeDialog::OnInitDialog();
 }
 
@@ -54,11 +56,12 @@ void CJpegQualityDialog::OnOK() {
     CThemeDialog::OnOK();
 }
 
-std::optional<std::int16_t> AskJpegQuality(std::int16_t proposed, CWnd* parent) {
-    if (proposed < -1 || (shownOnlyWithAlt && !IsAltKeyDown()))
+std::optional<std::int16_t> AskJpegQuality(std::int16_t proposed, bool isCmyk, CWnd* parent) {
+    if (proposed < -1 || (shownOnlyWithAlt && !isCmyk && !IsAltKeyDown()))
         return proposed >= 0 ? proposed : CJpegQualityDialog::kNormalQuality;
     CJpegQualityDialog dialog(parent);
     dialog.SetQuality(proposed);
+    dialog.SetReplacesInks(isCmyk);
     if (DoModalWithAppDisabled(&dialog) != IDOK) return std::nullopt;
     return dialog.GetQuality();
 }

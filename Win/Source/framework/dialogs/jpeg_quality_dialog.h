@@ -15,6 +15,8 @@ public:
     // Any other value than the six shows as the normal one.
     void SetQuality(std::int32_t quality) { m_quality = quality; }
     std::int32_t GetQuality() const { return m_quality; }
+    // Tells that the file will not hold the inks that were asked for.
+    void SetReplacesInks(bool replaces) { m_replacesInks = replaces; }
     // The user's wish to see the dialog only while Alt is held. It lasts until the program ends.
     static bool IsShownOnlyWithAlt();
 
@@ -28,9 +30,10 @@ private:
     void OnOnlyWithAlt();
 
     std::int32_t m_quality = -1;
+    bool m_replacesInks = false;
     CThemeComboBox m_qualityList;
 };
 
 // The quality for a JPEG file; nothing when the user cancels. A user who wishes so is asked only while Alt is
-// held.
-std::optional<std::int16_t> AskJpegQuality(std::int16_t proposed, CWnd* parent);
+// held, except for a CMYK image, which becomes RGB.
+std::optional<std::int16_t> AskJpegQuality(std::int16_t proposed, bool isCmyk, CWnd* parent);

@@ -8,9 +8,8 @@
 
 constexpr char kSection[] = "BrowserDialogLocationsSection";
 
-static CString FindExistingFolder(const CString& path) {
-    const CString folder = LooksLikeFolderPath(path) ? path : GetPathFolder(path);
-    return !folder.IsEmpty() && PathExists(folder, true) ? folder : CString();
+static CString GetFolderOf(const CString& path) {
+    return LooksLikeFolderPath(path) ? path : GetPathFolder(path);
 }
 
 CLocationManager& CLocationManager::Get() {
@@ -23,7 +22,7 @@ void CLocationManager::Load() {
     if (!file.Load()) return;
     Clear();
     for (const std::string& key : file.GetSection(kSection, false)) {
-        const CString folder = FindExistingFolder(StoredPath(file.GetString(kSection, key.c_str(), "")));
+        const CString folder = GetFolderOf(file.GetString(kSection, key.c_str(), ""));
         if (!folder.IsEmpty()) m_folders.emplace(CStringToInt(key), folder);
     }
 }
@@ -38,13 +37,14 @@ void CLocationManager::Save() const {
 
 CString CLocationManager::GetLocation(LocationId id) const {
     const auto found = m_folders.find(id);
-    return found == m_folders.end() ? CString() : FindExistingFolder(found->second);
+    if (found == m_folders.end()) return {};
+    const CString folder = StoredPath(found->second);
+    return PathExists(folder, true) ? folder : CString();
 }
 
 bool CLocationManager::SetLocation(LocationId id, const CString& path) {
-    if (path.IsEmpty()) return false;
-    m_folders.erase(id);
-    const CString folder = FindExistingFolder(path);
-    if (!folder.IsEmpty()) m_folders[id] = folder;
-    return !folder.IsEmpty();
+    const CString folder = GetFolderOf(path);
+    if (folder.IsEmpty() || !PathExists(folder, true)) return false;
+    m_folders[id] = folder;
+    return true;
 }

@@ -18,9 +18,10 @@ public:
     void Load();
     void Save() const;
 
-    // Ends in a backslash; empty when there is none, or the folder is gone.
+    // Ends in a backslash; empty when there is none, or the folder isn't there. It is remembered all the
+    // same: its disk may come back.
     CString GetLocation(LocationId id) const;
-    // Of a file's path it keeps the folder. False for one that doesn't exist.
+    // Of a file's path it keeps the folder. False for one that doesn't exist, and the former one stays.
     bool SetLocation(LocationId id, const CString& path);
     void Clear() { m_folders.clear(); }
 

@@ -26,6 +26,7 @@ constexpr int kSaveItemPosition = 2;
 void CPreviewWindow::OnSave() {
     if (IsAppQuitting() || !m_pCaptureFlow) return;
     if (IsServiceMode() && IsControlKeyDown() && IsShiftKeyDown()) return OpenScannerMonitor(*this);
+    if (!m_bOperationRunning && FollowOpenedTiff()) return;
     const bool hasImage = !m_bOperationRunning && m_pPreview->HasImage();
     const bool isStored =
         hasImage && (IsCameraMode() && !IsOpenedTiffShown() ? m_pCaptureFlow->IsCurrentImageReal()
@@ -48,6 +49,8 @@ void CPreviewWindow::OnSave() {
     while (saved && (loopFlags & kLoopFinalScan) && IsCurrentDeviceHardware(false) && !IsAppQuitting())
         saved = SaveOnce();
     if (!saved) loopFlags &= ~kLoopFinalScan;
+    // It may have been saved over itself.
+    if (saved) FollowOpenedTiff();
 }
 
 bool CPreviewWindow::SaveOnce() try {

@@ -1,6 +1,5 @@
 // The form as a window: its start, and the messages that lead to its controls.
 
-#include "Win/Cross/Source/colour/monitor_info.h"
 #include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Cross/Source/windows/window_helpers.h"
 #include "Win/Source/preview/companion_windows.h"
@@ -13,7 +12,6 @@
 #include "Win/Source/setups/comparison/setup_compare.h"
 #include "Win/Source/shell/app.h"
 #include "engine/foundation/application/application_services.h"
-#include "platform/colour/display_profile.h"
 #include "platform/window/application.h"
 #include "platform/window/controls/notifications.h"
 
@@ -22,12 +20,6 @@ using namespace FormItem;
 namespace {
 
 constexpr int kPickerCursor = 270;
-
-void BuildMonitorList() {
-    gMonitorList.clear();
-    for (const Monitor& monitor : GetMonitors())
-        gMonitorList.emplace_back(monitor.bounds, GetDisplayProfile(monitor.name, monitor.primary));
-}
 
 // With Shift it also counts while it is hidden.
 bool IsOverSetupIndicator(const CWnd& form, CPoint screen) {
@@ -97,7 +89,6 @@ void CPreviewWindow::CreateControls() {
 void CPreviewWindow::OnInitialUpdate() {
     CFormView::OnInitialUpdate();
     if (m_pControls->IsAttached()) return;
-    BuildMonitorList();
     m_pControls->Attach();
 }
 

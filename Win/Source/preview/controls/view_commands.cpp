@@ -14,6 +14,7 @@
 #include "Win/Source/preview/controls/form_controls.h"
 #include "Win/Source/preview/controls/view_options.h"
 #include "Win/Source/preview/dialogs/grid_options_dialog.h"
+#include "Win/Source/preview/files/tiff_settings.h"
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/preview/tools/crop_mask_option_dialog.h"
@@ -199,10 +200,14 @@ void CPreviewWindow::OnAutoCorrections() {
 void CPreviewWindow::OnReloadCorrections() {
     RestoreDisplayGammaRamp();
     CSetupHandler* setups = GetApp()->GetSetups();
-    if (!setups || m_nCurrentSetupId == -1) return;
-    for (const CorrectionGroup group :
-         {kGroupTone, kGroupGradations, kGroupLevels, kGroupColors, kGroupSharpening, kGroupDust})
-        setups->LoadPart(m_nCurrentSetupId, group, *GetImageCorrection());
+    if (IsOpenedTiffShown()) {
+        ResetCorrectionsOfTiff(*GetImageCorrection());
+    } else {
+        if (!setups || m_nCurrentSetupId == -1) return;
+        for (const CorrectionGroup group :
+             {kGroupTone, kGroupGradations, kGroupLevels, kGroupColors, kGroupSharpening, kGroupDust})
+            setups->LoadPart(m_nCurrentSetupId, group, *GetImageCorrection());
+    }
     UpdateAutoFocusCheck();
     m_pPreview->UpdatePreview();
 }

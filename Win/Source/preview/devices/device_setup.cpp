@@ -6,6 +6,7 @@
 #include "Win/Cross/Source/camera/camera_pc.h"
 #include "Win/Cross/Source/colour/device_color_profiles.h"
 #include "Win/Cross/Source/colour/icm_color_manager.h"
+#include "Win/Cross/Source/colour/monitor_info.h"
 #include "Win/Cross/Source/devices/device_manager_pc.h"
 #include "Win/Cross/Source/diagnostics/debug_options.h"
 #include "Win/Cross/Source/files/file_spec_pc.h"
@@ -30,6 +31,8 @@
 #include "engine/devices/scanner/scanner_scsi.h"
 #include "engine/foundation/application/application_services.h"
 #include "engine/imagemodel/setups/setup_handler.h"
+#include "platform/colour/display_profile.h"
+#include "platform/window/desktop.h"
 
 namespace {
 
@@ -218,6 +221,9 @@ void CPreviewWindow::SelectFirstSetup() {
 void CPreviewWindow::SelectMonitorProfile() {
     CICMColorManager* colors = GetApp()->GetColorManager();
     if (IsAppQuitting() || !colors) return;
+    gMonitorList.clear();
+    for (const Monitor& monitor : GetMonitors())
+        gMonitorList.emplace_back(monitor.bounds, GetDisplayProfile(monitor.name, monitor.primary));
     const CPoint centre = GetWindowRect().CenterPoint();
     colors->GetMonitorProfileAt(CXRect(centre.x - 1, centre.y - 1, centre.x, centre.y));
 }

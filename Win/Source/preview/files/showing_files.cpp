@@ -9,11 +9,9 @@
 #include "Win/Cross/Source/windows/window_helpers.h"
 #include "Win/Source/browser/thumbnail_handler_pc.h"
 #include "Win/Source/framework/capture/capture_flow_pc.h"
-#include "Win/Source/framework/dialogs/file_dialogs.h"
 #include "Win/Source/preview/companion_windows.h"
 #include "Win/Source/preview/controls/form_controls.h"
 #include "Win/Source/preview/device_command.h"
-#include "Win/Source/preview/files/tiff_settings.h"
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/preview/tools/crop_tracker.h"
@@ -21,31 +19,13 @@
 #include "Win/Source/shell/frame/main_frame.h"
 #include "engine/devices/scanner/scanner_tiff.h"
 #include "engine/foundation/application/application_services.h"
-#include "engine/foundation/texts/catalogue.h"
 #include "engine/imagemodel/image_setting.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 
 namespace {
 
-constexpr LocationId kTiffSourceLocation = 21;
-
 // 'Slvn': the file lies inside a camera back.
 constexpr std::uint32_t kBankCreator = 0x536C766E;
-
-void ReportNotLoaded(const CFileSpec& file) {
-    CString text = GetLocalizedString("Failed loading image %1!", 41755);
-    text.Replace("%1", file.GetFullPath().c_str());
-    ShowFormMessage(text);
-}
-
-// The preview has a fixed width. Of a line of pixels it would have no line, or millions.
-bool IsPicture(const CFileSpec& file) {
-    constexpr float highest = 50;
-    constexpr float widest = 500;
-    CScannerTIFF tiff;
-    return tiff.OpenFile(file) && tiff.GetMaxHeight() <= highest * tiff.GetMaxWidth() &&
-           tiff.GetMaxWidth() <= widest * tiff.GetMaxHeight();
-}
 
 }  // namespace
 
@@ -194,47 +174,4 @@ bool CPreviewWindow::DisplayImageFile(const CFileSpec& wanted) try {
 } catch (const std::exception& failure) {
     ShowFormMessage(failure.what());
     return false;
-}
-
-// Alt and Ctrl with the Capture button.
-void CPreviewWindow::OpenTiffAsSource() {
-    const auto dialog =
-        CreateFileDialog(OFN_FILEMUSTEXIST | OFN_HIDEREADONLY, nullptr, true, "tif",
-                         "Tiff Files (*.tif)|*.tif||", this, kTiffSourceLocation, "Choose a TIFF file");
-    if (DoModalWithAppDisabled(dialog.get()) == IDOK) OpenTiff(MakeFileSpec(dialog->GetPathName()));
-}
-
-void CPreviewWindow::OpenTiff(const CFileSpec& file) try {
-    if (!m_pCaptureFlow || IsAppQuitting()) return;
-    if (!IsPicture(file)) return ReportNotLoaded(file);
-
-    ForgetShownImage();
-    m_pPreview->ClearHistory();
-    ReturnToDevice();
-    // As a capture it would get the shape of the back's sensor.
-    m_pCaptureFlow->SetDisplayState(DisplayState::kNothing);
-    GetImageData()->SelectImageSource(kSourceFile);
-    auto& source = dynamic_cast<CScannerTIFF&>(*GetImageData()->GetActiveSource());
-    if (!source.OpenFile(file)) return ReportNotLoaded(file);
-    m_nLastScanKind = ScanKind::kOpenedFile;
-    // The film's corrections, or the camera's, are in the file already.
-    m_pControls->modeSettings.UseStored([&] {
-        GetImageData()->CopySettingsFrom(*MakeSettingOfTiff(source, *GetImageDescription()));
-        return true;
-    });
-    ClearCrop();
-    UpdateFromImageSetting(true);
-    FitNewImage();
-    const ScanStatus status = ReadSourceIntoPreview();
-    source.ReleaseImage();
-
-    const bool hasImage = status <= ScanStatus::kCancelled;
-    m_pPreview->SetHasImage(hasImage);
-    SetImageTitle(status == ScanStatus::kFinished ? file.GetFullPath() : "");
-    UpdateSaveButtonText();
-    if (!hasImage) return ShowCatalogueText(kMessScannerErrors, static_cast<std::int32_t>(status));
-    ShowAcquiredImage();
-    Companions::ResetDetailViews();
-} catch (...) {
-    ReportCommandFailure(__FILE__, __LINE__);
 }

@@ -6,12 +6,16 @@
 #include "Win/Cross/Source/colour/profile_installation.h"
 #include "engine/colour/color_manager.h"
 #include "engine/devices/scanner/scanner_tiff.h"
+#include "engine/foundation/application/application_services.h"
+#include "engine/foundation/archives/key_coder.h"
 #include "engine/foundation/streams/stream.h"
+#include "engine/foundation/streams/stream_factory.h"
 #include "engine/imagemodel/image_correction.h"
 #include "engine/imagemodel/image_description.h"
 #include "engine/imagemodel/image_setting.h"
 #include "engine/rawfiles/tiff/image_file_directory.h"
 #include "engine/rawfiles/tiff/tag.h"
+#include "platform/image/tiff_obstacle.h"
 
 namespace {
 
@@ -26,11 +30,27 @@ std::string ReadProfile(const CImageFileDirectory& image) {
     return profile;
 }
 
-// Inks are read as RGB.
 OutputMode FindMode(const CImageFileDirectory& image) {
     const bool isDeep = image.GetBitsPerSample() == 16;
     if (image.GetSamplesPerPixel() == 1) return isDeep ? kModeGray16 : kModeGray;
     return isDeep ? kModeRGB16 : kModeRGB;
+}
+
+// How the stored picture becomes upright: mirrored first, and then turned.
+void SetOrientation(const CImageFileDirectory& image, CImageDescription& description) {
+    struct Orientation {
+        bool mirror;
+        std::int16_t rotation;
+    };
+    // By the value of the tag, which begins with 1.
+    constexpr Orientation orientations[] = {{false, 0},  {true, 0},   {false, 180}, {true, 180},
+                                            {true, 270}, {false, 90}, {true, 90},   {false, 270}};
+    const CTag* const tag = image.FindTag(kTagOrientation);
+    const std::uint32_t value = tag ? tag->GetValue() : 1;
+    const Orientation wanted =
+        value >= 1 && value <= std::size(orientations) ? orientations[value - 1] : orientations[0];
+    description.SetMirror(wanted.mirror);
+    description.SetRotation(wanted.rotation);
 }
 
 std::unique_ptr<CImageCorrection> MakeNeutralCorrection() {
@@ -57,10 +77,37 @@ std::unique_ptr<CImageSetting> MakeSettingOfTiff(const CScannerTIFF& file, const
 
     auto description = std::make_unique<CImageDescription>(current);
     description->SetCrop(0, 0, 0, 0);
-    description->SetRotation(0);
-    description->SetMirror(false);
+    SetOrientation(image, *description);
     const float resolution = file.GetFileResolution();
     description->SetResolution(static_cast<std::uint16_t>(std::lround(resolution)));
     description->SetZoom(100 * resolution / description->GetResolution());
     return std::make_unique<CImageSetting>(std::move(correction), std::move(description));
+}
+
+void ResetCorrectionsOfTiff(CImageCorrection& correction) {
+    const std::unique_ptr<CImageCorrection> neutral = MakeNeutralCorrection();
+    const std::unique_ptr<CKeyCoder> archive = gStreamFactory->CreateKeyCoder(nullptr, 0);
+    for (std::int32_t group = 0; group < kGroupCount; ++group) {
+        neutral->WriteTaggedGroup(CorrectionGroup{group}, *archive);
+        correction.ReadTaggedGroup(CorrectionGroup{group}, *archive);
+    }
+}
+
+CString DescribeTiffObstacle(const CFileSpec& file) {
+    switch (FindTiffObstacle(file.GetFullPath().c_str())) {
+        case TiffObstacle::OnlyPreview:
+            return GetLocalizedString("The file holds only a small preview of its picture.", 62200);
+        case TiffObstacle::Compressed:
+            return GetLocalizedString("Only files without compression can be opened.", 62201);
+        case TiffObstacle::Scattered:
+            return GetLocalizedString("Only files that hold their picture row by row can be opened.", 62202);
+        case TiffObstacle::OtherColours:
+            return GetLocalizedString("Only files with RGB or gray colors can be opened.", 62203);
+        case TiffObstacle::OtherSamples:
+            return GetLocalizedString("Only files with 8 or 16 bits for each color can be opened.", 62204);
+        case TiffObstacle::Incomplete:
+            return GetLocalizedString("The file ends before its picture does.", 62205);
+        default:
+            return {};
+    }
 }

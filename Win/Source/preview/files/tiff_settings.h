@@ -2,6 +2,10 @@
 
 #include <memory>
 
+#include "platform/base/string.h"
+
+class CFileSpec;
+class CImageCorrection;
 class CImageDescription;
 class CImageSetting;
 class CScannerTIFF;
@@ -9,3 +13,8 @@ class CScannerTIFF;
 // The settings with which an opened TIFF file is shown as it is, and is saved as the same picture.
 // Frame and unit stay as they are.
 std::unique_ptr<CImageSetting> MakeSettingOfTiff(const CScannerTIFF& file, const CImageDescription& current);
+// Takes all corrections back that such a file has got since.
+void ResetCorrectionsOfTiff(CImageCorrection& correction);
+
+// Why a TIFF file cannot be shown as the picture that it is. Empty when it can.
+CString DescribeTiffObstacle(const CFileSpec& file);

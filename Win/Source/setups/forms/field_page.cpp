@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "Win/Cross/Source/colour/missing_profile.h"
 #include "Win/Source/framework/controls/dialog_items.h"
 #include "platform/window/controls/combo_box.h"
 #include "platform/window/controls/scroll_bar.h"
@@ -33,8 +34,8 @@ void ShowProfiles(CComboBox& combo, ProfileListKind kind, const std::vector<Prof
     const auto placeholder = std::ranges::find(placeholders, name, &ProfilePlaceholder::name);
     int item = placeholder != placeholders.end() ? static_cast<int>(placeholder - placeholders.begin())
                                                  : FindProfile(combo, name);
-    // A profile that is not installed stays chosen until the user takes another one.
-    if (item == CB_ERR && !name.empty()) item = combo.AddString(name.c_str());
+    // A profile that cannot be used stays chosen until the user takes another one.
+    if (item == CB_ERR && !name.empty()) item = combo.AddString(DescribeMissingProfile(name));
     combo.SetCurSel(item);
 }
 
@@ -155,9 +156,10 @@ void CFieldPage::BindProfile(UINT id, ProfileListKind kind,
 
         const int item = combo.GetCurSel();
         if (item == CB_ERR) return;
+        const CString text = combo.GetLBText(item);
         if (item < std::ssize(placeholders))
             name = placeholders[item].name;
-        else if (item != FindProfile(combo, name))
-            name = combo.GetLBText(item).String();
+        else if (item != FindProfile(combo, name) && text != DescribeMissingProfile(name))
+            name = text.String();
     });
 }

@@ -1,6 +1,8 @@
 #include "Win/Source/setups/setup_sheet/setup_pages.h"
 
 #include "Win/Cross/Source/colour/icm_color_manager.h"
+#include "Win/Cross/Source/colour/missing_profile.h"
+#include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Source/framework/controls/dialog_items.h"
 #include "Win/Source/framework/windows/window_functions.h"
 #include "Win/Source/preview/setups/device_combos.h"
@@ -75,8 +77,10 @@ std::vector<ProfilePlaceholder> GetInputPlaceholders() {
 
 auto OutputPlaceholders(const char* key, ProfileKind kind) {
     return [=] {
-        return MakePlaceholders(key, GetLocalizedString("Default", 62123),
-                                CColorManager::GetDefaultProfileName(kind));
+        std::string name = GetApp()->GetPreferences()->GetDefaultOutProfile(kind).GetName();
+        const bool isThere = !GetApp()->GetColorManager()->GetProfileFileLocation(name).GetName().empty();
+        if (!name.empty() && !isThere) name = DescribeMissingProfile(name).String();
+        return MakePlaceholders(key, GetLocalizedString("Default", 62123), name);
     };
 }
 

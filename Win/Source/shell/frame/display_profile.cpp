@@ -1,4 +1,5 @@
 // The preview follows the colour profiles of the monitor and the device.
+#include "platform/colour/display_profile.h"
 #include "Win/Cross/Source/colour/icm_color_manager.h"
 #include "Win/Source/preview/device_command.h"
 #include "Win/Source/preview/preview.h"
@@ -14,9 +15,18 @@ void CMainFrame::OnMove(int x, int y) {
 }
 
 void CMainFrame::CheckMonitorProfile() {
-    CICMColorManager* colors = GetApp() ? GetApp()->GetColorManager() : nullptr;
+    const CICMColorManager* colors = GetApp() ? GetApp()->GetColorManager() : nullptr;
+    if (colors && IsWindowVisible() && !CBusyLock::IsBusy() && colors->MonitorChanged()) UseMonitorProfile();
+}
+
+void CMainFrame::FollowDesktopProfile() {
+    if (TakeDesktopProfileChange()) UseMonitorProfile();
+}
+
+void CMainFrame::UseMonitorProfile() {
+    CICMColorManager* colors = GetApp()->GetColorManager();
     CPreview* view = GetPreview();
-    if (!colors || !view || !IsWindowVisible() || CBusyLock::IsBusy() || !colors->MonitorChanged()) return;
+    if (!colors || !view) return;
     const CFileSpec former = colors->GetMonitorProfile();
     m_PreviewWindow->SelectMonitorProfile();
     if (colors->GetMonitorProfile().IsEqualNoCase(former)) return;

@@ -58,6 +58,8 @@ public:
     void StopStatusTimer();
     void SetDeviceState(int state, bool force, const char* text);
     int GetDeviceState() const;
+    // Shows the picture with the profile that the desktop gives the display now.
+    void FollowDesktopProfile();
 
 protected:
     const MessageMap& GetMessageMap() const override;
@@ -100,6 +102,7 @@ private:
 
     // display_profile.cpp
     void CheckMonitorProfile();
+    void UseMonitorProfile();
 
     void OnDebugLinesWaiting();
     LRESULT OnComeToFront();

@@ -4,6 +4,7 @@
 #include "Win/Cross/Source/imaging/image_data_pc.h"
 #include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Cross/Source/windows/main_windows.h"
+#include "Win/Cross/Source/windows/message_boxes.h"
 #include "Win/Source/browser/scan/scan_qvx_window.h"
 #include "Win/Source/preview/controls/form_controls.h"
 #include "Win/Source/preview/device_command.h"
@@ -60,14 +61,19 @@ void TakeOverDraft(CPreviewWindow& form, const CSetupDraft& draft) {
     crop.Restore();
 
     image.UpdateColorWorld();
-    if (correction.GetMode() == kModeCMYK && !GetApp()->GetColorManager()->CanOutputCMYK())
-        correction.SetMode(kModeRGB);
+    const bool lacksInks = correction.GetMode() == kModeCMYK && !GetApp()->GetColorManager()->CanOutputCMYK();
+    if (lacksInks) correction.SetMode(kModeRGB);
     form.GetControls().outputSize.ClampZoomToSource();
     if (draft.GetSetupId() != form.GetCurrentSetupId())
         form.GetControls().modeSettings.OnSetupChosen(form, draft.GetSetupId());
     form.SelectSetup(draft.GetSetupId(), false);
     form.DropPictureOfOtherLight();
     form.ShowChangedSettings(wasFitted);
+    if (lacksInks)
+        ShowMessageBox(
+            GetLocalizedString("The image is RGB now: CMYK needs a CMYK profile and the conversion to it, "
+                               "under Color Management.",
+                               62208));
 }
 
 // A scanner with mode pages keeps these itself, and OK writes them back.

@@ -4,6 +4,7 @@
 #include <stdexcept>
 
 #include "Win/Cross/Source/colour/icm_color_manager.h"
+#include "Win/Cross/Source/colour/missing_profile.h"
 #include "Win/Cross/Source/files/file_spec_pc.h"
 #include "Win/Cross/Source/files/path_functions.h"
 #include "Win/Cross/Source/files/special_folders.h"
@@ -30,7 +31,6 @@
 namespace {
 
 constexpr LocationId kSaveLocation = 8;
-constexpr UINT kNoCmykProfileText = 41462;
 constexpr std::int32_t kRotatingText = 41688;
 // Room for the directory of the file.
 constexpr std::int64_t kHeaderBytes = 10000;
@@ -92,7 +92,7 @@ SaveResult CFinalSave::Run(CString& path) {
     m_isBatch = !path.IsEmpty();
     // A batch switches dust repair on for each frame that wants it.
     const bool dustAfterwards = !m_isBatch && image.GetCorrection()->GetApplyDust();
-    if (!m_isBatch) path = AskForPath();
+    if (!m_isBatch && CheckProfiles()) path = AskForPath();
     if (path.IsEmpty()) return SaveResult::kCancelled;
 
     const ScopeExit resetDust([&] { image.GetCorrection()->SetApplyDust(dustAfterwards); });
@@ -116,11 +116,29 @@ SaveResult CFinalSave::Run(CString& path) {
 
 // --- Questions ---
 
-CString CFinalSave::AskForPath() {
+bool CFinalSave::CheckProfiles() {
     CICMColorManager* colors = m_app.GetColorManager();
-    if (GetImageCorrection()->GetMode() == kModeCMYK && colors && !colors->CanOutputCMYK())
-        ShowMessageBoxID(kNoCmykProfileText);
+    if (!colors) return true;
+    const CImageCorrection& correction = *GetImageCorrection();
+    const CString missing = FindMissingOutputProfile(correction, *m_app.GetPreferences(), *colors);
+    const CString name = missing.IsEmpty() ? missing : "\n" + DescribeMissingProfile(missing);
+    if (correction.GetMode() == kModeCMYK && !colors->CanOutputCMYK()) {
+        ShowMessageBox(GetLocalizedString("CMYK files need a CMYK profile and the conversion to it. Choose "
+                                          "both in the setup, under Color Management.",
+                                          41462) +
+                           name,
+                       MB_ICONWARNING);
+        return false;
+    }
+    if (missing.IsEmpty()) return true;
+    const CString question = GetLocalizedString(
+        "The output profile cannot be used, so the file would keep the colors of its source. Save it all the "
+        "same?",
+        62209);
+    return ShowMessageBox(question + name, MB_YESNO | MB_ICONWARNING) == IDYES;
+}
 
+CString CFinalSave::AskForPath() {
     const char* filter = m_lastWasJpeg ? "JPEG Files|*.jpg;*.jpeg|Tiff Files|*.tif;*.tiff||"
                                        : "Tiff Files|*.tif;*.tiff|JPEG Files|*.jpg;*.jpeg||";
     const auto dialog = CreateFileDialog(
@@ -147,8 +165,8 @@ CString CFinalSave::ProposeName() {
 
 bool CFinalSave::AskForQuality() {
     CPreferences& preferences = *m_app.GetPreferences();
-    const std::optional<std::int16_t> quality =
-        AskJpegQuality(preferences.GetJPEGQuality(), m_app.GetPreviewWindow());
+    const std::optional<std::int16_t> quality = AskJpegQuality(
+        preferences.GetJPEGQuality(), GetImageCorrection()->GetMode() == kModeCMYK, m_app.GetPreviewWindow());
     if (quality) preferences.SetJPEGQuality(*quality);
     return quality.has_value();
 }

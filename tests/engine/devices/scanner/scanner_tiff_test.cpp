@@ -50,8 +50,8 @@ protected:
 };
 
 TEST_F(FileScanner, DeliversACropOfEachKindOfFileAsRGB) {
-    const std::tuple<OutputMode, int, std::vector<int>> cases[] = {
-        {kModeRGB, 3, {41, 61, 81}}, {kModeGray, 1, {41, 41, 41}}, {kModeCMYK, 4, {214, 194, 174}}};
+    const std::tuple<OutputMode, int, std::vector<int>> cases[] = {{kModeRGB, 3, {41, 61, 81}},
+                                                                   {kModeGray, 1, {41, 41, 41}}};
     for (const auto& [mode, samples, pixel] : cases) {
         Open(mode, samples);
         EXPECT_FLOAT_EQ(scanner.GetMaxHeight(), 0.8f);
@@ -104,10 +104,28 @@ TEST_F(FileScanner, RefusesWhatItCannotRead) {
     EXPECT_FALSE(files.FileExists(file));
 
     std::unique_ptr<CStream> stream = files.OpenFileStream(file);
-    const CImageFileDirectory lineArt(stream.get(), 8, 8, kModeLineArt, 100, 2);
-    stream->WriteDouble(0);
-    EXPECT_FALSE(scanner.OpenStream(stream));
-    EXPECT_TRUE(stream);
+    for (const OutputMode mode : {kModeLineArt, kModeCMYK}) {
+        const CImageFileDirectory directory(stream.get(), 8, 8, mode, 100, 2);
+        stream->Write(std::array<char, 256>().data(), 256);
+        EXPECT_FALSE(scanner.OpenStream(stream)) << mode;
+        EXPECT_TRUE(stream);
+    }
+}
+
+TEST_F(FileScanner, TellsThatRowsAreMissing) {
+    Open(kModeRGB, 3);
+    scanner.ReleaseImage();
+    const std::unique_ptr<CStream> stream = files.OpenFileStream(file);
+    stream->SetLength(stream->GetSize() - 1);
+    description.SetCrop(0, 0, 1.0f, 0.8f);
+    std::vector<std::uint16_t> line(3 * kWidth);
+    ASSERT_EQ(scanner.StartScan({.description = &description}), ScanStatus::kOK);
+    ScanStatus status = ScanStatus::kOK;
+    int lines = -1;
+    for (int count = 0; status == ScanStatus::kOK; ++lines)
+        status = scanner.ReadLine(line.data(), count);
+    EXPECT_EQ(status, ScanStatus::kImageIncomplete);
+    EXPECT_EQ(lines, kHeight - 1);
 }
 
 }  // namespace

@@ -95,7 +95,7 @@ TEST(ImageFileDirectoryTest, ReadsRowsAs14BitSamples) {
     Write(file, {0, 1, 255});
     std::array<std::uint16_t, 3> row{};
     EXPECT_TRUE(CImageFileDirectory(&file, true).ReadRow(0, row.data()));
-    EXPECT_THAT(row, ElementsAre(0, 64, 16320));
+    EXPECT_THAT(row, ElementsAre(0, 64, 16383));
 }
 
 TEST(ImageFileDirectoryTest, WritesSeveralStrips) {
@@ -117,9 +117,9 @@ TEST(ImageFileDirectoryTest, WritesSeveralStrips) {
     EXPECT_EQ(read.GetStripCount(), 3u);
     std::array<std::uint16_t, 4> row{};
     EXPECT_TRUE(read.ReadRow(3, row.data()));
-    EXPECT_EQ(row[0], 14 * 64);
+    EXPECT_EQ(row[0] >> 6, 14);
     EXPECT_TRUE(read.ReadRow(4, row.data()));
-    EXPECT_EQ(row[3], 23 * 64);
+    EXPECT_EQ(row[3] >> 6, 23);
     EXPECT_FALSE(directory.PrepareStrip(3, 4));
 }
 

@@ -24,10 +24,10 @@ TEST_F(JpegConversionTest, APreviewIsConvertedToTheProfileThatItCarries) {
         rgb.insert(rgb.end(), {100, 160, 90});
 
     correction.SetInputProfile(CFileSpec("missing.icc", 0, 0, false, 0, 0));
-    EXPECT_EQ(ConvertToSRGB(rgb, correction, colors), "");
+    EXPECT_TRUE(ConvertToSRGB(rgb, correction, colors).empty());
     correction.SetInputProfile(CFileSpec("AdobeRGB1998.icc", 0, 0, false, 0, 0));
-    const std::string profile = ConvertToSRGB(rgb, correction, colors);
-    EXPECT_EQ(profile, "sRGB Profile.icc");
+    const std::vector<std::uint8_t> profile = ConvertToSRGB(rgb, correction, colors);
+    EXPECT_EQ(std::string(profile.begin(), profile.end()), folder.Read("icc/sRGB Profile.icc"));
     EXPECT_LT(rgb[0], 80);
 
     EXPECT_FALSE(MakeJPEG(MakeFileSpec(folder.Program("a.jpg")), rgb, 3, 2, profile, 768));

@@ -213,6 +213,25 @@ TEST_F(ICMColorManagerTest, GrayKeepsItsTonesThroughTheFittedProfile) {
     EXPECT_EQ(std::string(stream.GetBytes().begin(), stream.GetBytes().end()), profile);
 }
 
+TEST_F(ICMColorManagerTest, TheShippedProfilesServeWhereNothingCanBeWritten) {
+    setenv("XDG_DATA_HOME", "/dev/null/data", 1);
+    setenv("XDG_CONFIG_HOME", "/dev/null/config", 1);
+    const auto colors = Start();
+    currentDevice = "scanner";
+    colors->SetInputProfile(Named(kDeviceProfileKey));
+    EXPECT_EQ(colors->SelectDevice("Solvane Default", "Scscanner", true), 0);
+    colors->SetProfileByName(kProfileRGB, "sRGB Profile");
+    colors->SetProfileByName(kProfileGray, "Generic Gray Profile");
+    colors->SetConvert(true);
+    std::uint16_t pixel[] = {4000, 12000, 4000};
+    colors->RGBToRGB(kSourceDestination, pixel, 1, kOutRGB);
+    EXPECT_LT(pixel[0], 1000);
+    EXPECT_TRUE(colors->PrepareTransform(kSourceDestination, kOutGray));
+    EXPECT_TRUE(colors->PrepareTransform(kSourceSystem, kOutRGB));
+    EXPECT_THAT(GetApplicationStandIn().messages, IsEmpty());
+    EXPECT_GT(FindInstalledProfiles().size(), 5U);
+}
+
 TEST_F(ICMColorManagerTest, AGrayProfileThatCannotBeWrittenIsReportedAndTriedAgain) {
     const auto colors = Start();
     std::filesystem::create_directory(m_folder.Host("data/icc/Korvelunde GrayProfile Output.icm"));
@@ -361,6 +380,45 @@ TEST_F(ICMColorManagerTest, ATransformEndsWithEachOfItsProfiles) {
     EXPECT_NEAR(convert(kSourceSystem), 8000, 1);
 }
 
+TEST_F(ICMColorManagerTest, APictureCarriesTheVeryProfileThatItWasConvertedWith) {
+    const auto colors = Start();
+    colors->SetConvert(true);
+    colors->SetProfileByName(kProfileInput, "AdobeRGB1998");
+    const auto replaceBy = [&](const char* profile) {
+        std::filesystem::copy(m_folder.Host("program/Profiles/") + profile,
+                              m_folder.Host("data/icc/Output.icc"),
+                              std::filesystem::copy_options::overwrite_existing);
+    };
+    // The red of a green pixel: 8000 when it stays as it is, less in sRGB.
+    const auto expectColours = [&](const char* profile, int lowest, int highest) {
+        std::uint16_t pixel[] = {8000, 12000, 8000};
+        colors->RGBToRGB(kSourceDestination, pixel, 1, kOutRGB);
+        EXPECT_GE(pixel[0], lowest) << profile;
+        EXPECT_LE(pixel[0], highest) << profile;
+        CStreamMemory embedded;
+        colors->FlattenProfileToEmbedEx(embedded, kModeRGB);
+        EXPECT_EQ(std::string(embedded.GetBytes().begin(), embedded.GetBytes().end()),
+                  m_folder.Read(std::string("program/Profiles/") + profile));
+    };
+    replaceBy("AdobeRGB1998.icc");
+    colors->SetProfileByName(kProfileRGB, "Output");
+    {
+        const CProfileHold hold(colors.get());
+        expectColours("AdobeRGB1998.icc", 7999, 8001);
+        replaceBy("sRGB Profile.icc");
+        expectColours("AdobeRGB1998.icc", 7999, 8001);
+    }
+    {
+        const CProfileHold hold(colors.get());
+        expectColours("sRGB Profile.icc", 0, 7000);
+        std::filesystem::remove(m_folder.Host("data/icc/Output.icc"));
+        expectColours("sRGB Profile.icc", 0, 7000);
+    }
+    // Pixels that cannot be converted belong to the input profile.
+    const CProfileHold hold(colors.get());
+    expectColours("AdobeRGB1998.icc", 8000, 8000);
+}
+
 TEST_F(ICMColorManagerTest, AProofShowsAPrintsBlackAsItIs) {
     const auto colors = Start();
     colors->SetConvert(true);
@@ -451,6 +509,32 @@ TEST_F(ICMColorManagerTest, InstallsAPicturesProfileOnceUnderANameOfItsOwn) {
                  (longName.substr(0, 200) + " 2.icc").c_str());
 
     EXPECT_STREQ(FindOrInstallRGBProfile("no profile"), "");
+}
+
+TEST_F(ICMColorManagerTest, AGrayPicturesProfileComesBackWithIt) {
+    const auto colors = Start();
+    cmsToneCurve* const dark = cmsBuildGamma(nullptr, 1.4);
+    const cmsHPROFILE made = cmsCreateGrayProfile(cmsD50_xyY(), dark);
+    cmsFreeToneCurve(dark);
+    cmsSaveProfileToFile(made, m_folder.Host("own.icc").c_str());
+    cmsCloseProfile(made);
+    const std::string own = m_folder.Read("own.icc");
+
+    const CString name = FindOrInstallRGBProfile(own);
+    EXPECT_FALSE(name.IsEmpty());
+    EXPECT_EQ(FindOrInstallRGBProfile(own), name);
+    colors->SetProfileByName(kProfileInput, name.String());
+    CStreamMemory embedded;
+    colors->FlattenProfileToEmbedEx(embedded, kModeGray);
+    EXPECT_EQ(std::string(embedded.GetBytes().begin(), embedded.GetBytes().end()), own);
+    // The screen shows the same tones.
+    std::uint16_t pixel[] = {6000, 6000, 6000};
+    colors->RGBToRGB(kSourceSystem, pixel, 1, kOutRGB);
+    const double brightness = std::pow(6000.0 / 16383, 1.4);
+    const double shown = 1.055 * std::pow(brightness, 1 / 2.4) - 0.055;
+    for (const std::uint16_t level : pixel) {
+        EXPECT_NEAR(level, 16383 * shown, 40);
+    }
 }
 
 }  // namespace

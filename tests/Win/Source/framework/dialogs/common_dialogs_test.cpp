@@ -193,28 +193,32 @@ TEST(RecycleFiles, GoesOnAfterAFailureAndReportsIt) {
     EXPECT_EQ(RecycleFiles({}, false), -1);
 }
 
-TEST(FileDialogs, ChooseAFolderWithATypeAndStartThereNextTime) {
+TEST(FileDialogs, StartWhereTheyWereUsedLast) {
     const TemporaryFolder folder;
     ASSERT_TRUE(CreateDirectory(folder.Program("out")));
     CString startedIn;
     const FileDialogAnswers answers([&](const CFileDialog& dialog) {
         startedIn = dialog.m_initialFolder;
-        const_cast<CFileDialog&>(dialog).m_filterIndex = 2;
         return std::vector{dialog.m_chooseFolder ? folder.Program("out") : folder.Program("out\\typed.tif")};
     });
-    const auto save = CreateFileDialog(OFN_OVERWRITEPROMPT, CKSFileDialog::kFolderSelection, false, ".tif",
+    const auto save = CreateFileDialog(OFN_OVERWRITEPROMPT, "scan", false, ".tif",
                                        "TIFF (*.tif)|*.tif|JPEG (*.jpg)|*.jpg||", nullptr, 14);
     EXPECT_EQ(save->DoModal(), IDOK);
     EXPECT_EQ(save->GetChosenFolder(), folder.Program("out"));
-    EXPECT_EQ(save->GetFileExt(), "jpg");
 
     const auto browse = CreateFolderDialog(14, nullptr, "Browse", "C:\\elsewhere\\");
     EXPECT_EQ(browse->DoModal(), IDOK);
     EXPECT_EQ(startedIn, folder.Program("out") + "\\");
     EXPECT_EQ(browse->GetChosenFolder(), folder.Program("out"));
 
-    RemoveDirectory(folder.Program("out"));
+    // A disk that isn't there now, and a folder that never was, are no reason to forget it.
+    MoveFile(folder.Program("out"), folder.Program("away"));
     EXPECT_EQ(CLocationManager::Get().GetLocation(14), "");
+    EXPECT_FALSE(CLocationManager::Get().SetLocation(14, folder.Program("typed\\")));
+    CLocationManager::Get().Save();
+    CLocationManager::Get().Load();
+    MoveFile(folder.Program("away"), folder.Program("out"));
+    EXPECT_EQ(CLocationManager::Get().GetLocation(14), folder.Program("out") + "\\");
 }
 
 }  // namespace

@@ -1,0 +1,103 @@
+// A TIFF file that the user opens is shown as it is, and can be corrected and saved like a scan.
+
+#include "Win/Cross/Source/files/file_spec_pc.h"
+#include "Win/Cross/Source/imaging/image_data_pc.h"
+#include "Win/Cross/Source/windows/main_windows.h"
+#include "Win/Source/framework/capture/capture_flow_pc.h"
+#include "Win/Source/framework/dialogs/file_dialogs.h"
+#include "Win/Source/preview/companion_windows.h"
+#include "Win/Source/preview/controls/form_controls.h"
+#include "Win/Source/preview/files/tiff_settings.h"
+#include "Win/Source/preview/form_access.h"
+#include "Win/Source/preview/preview.h"
+#include "Win/Source/preview/preview_window.h"
+#include "engine/devices/scanner/scanner_tiff.h"
+#include "engine/foundation/application/application_services.h"
+#include "engine/foundation/texts/catalogue.h"
+#include "engine/imagemodel/image_setting.h"
+
+namespace {
+
+constexpr LocationId kTiffSourceLocation = 21;
+constexpr std::int32_t kShownAnewText = 62206;
+
+bool IsSameFile(const FileInformation& first, const FileInformation& second) {
+    return first.volume == second.volume && first.fileIndex == second.fileIndex &&
+           first.size == second.size && first.writeTime == second.writeTime;
+}
+
+// The preview has a fixed width. Of a line of pixels it would have no line, or millions.
+bool IsPicture(const CFileSpec& file) {
+    constexpr float highest = 50;
+    constexpr float widest = 500;
+    CScannerTIFF tiff;
+    return tiff.OpenFile(file) && tiff.GetMaxHeight() <= highest * tiff.GetMaxWidth() &&
+           tiff.GetMaxWidth() <= widest * tiff.GetMaxHeight();
+}
+
+}  // namespace
+
+// Alt and Ctrl with the Capture button.
+void CPreviewWindow::OpenTiffAsSource() {
+    const auto dialog =
+        CreateFileDialog(OFN_FILEMUSTEXIST | OFN_HIDEREADONLY, nullptr, true, "tif",
+                         "Tiff Files (*.tif)|*.tif||", this, kTiffSourceLocation, "Choose a TIFF file");
+    if (DoModalWithAppDisabled(dialog.get()) == IDOK) OpenTiff(MakeFileSpec(dialog->GetPathName()));
+}
+
+void CPreviewWindow::OpenTiff(const CFileSpec& file) try {
+    if (!m_pCaptureFlow || IsAppQuitting()) return;
+    const CString obstacle = DescribeTiffObstacle(file);
+    if (!obstacle.IsEmpty() || !IsPicture(file)) return ReportNotLoaded(file, obstacle);
+
+    ForgetShownImage();
+    m_pPreview->ClearHistory();
+    ReturnToDevice();
+    // As a capture it would get the shape of the back's sensor.
+    m_pCaptureFlow->SetDisplayState(DisplayState::kNothing);
+    GetImageData()->SelectImageSource(kSourceFile);
+    // Before it is read, so that no later change is missed.
+    GetFileInformation(file.GetFullPath(), m_openedTiff);
+    auto& source = dynamic_cast<CScannerTIFF&>(*GetImageData()->GetActiveSource());
+    if (!source.OpenFile(file)) return ReportNotLoaded(file);
+    m_nLastScanKind = ScanKind::kOpenedFile;
+    // The film's corrections, or the camera's, are in the file already.
+    m_pControls->modeSettings.UseStored([&] {
+        GetImageData()->CopySettingsFrom(*MakeSettingOfTiff(source, *GetImageDescription()));
+        return true;
+    });
+    ClearCrop();
+    UpdateFromImageSetting(true);
+    FitNewImage();
+    const ScanStatus status = ReadSourceIntoPreview();
+    source.ReleaseImage();
+
+    const bool hasImage = status <= ScanStatus::kCancelled;
+    m_pPreview->SetHasImage(hasImage);
+    SetImageTitle(status == ScanStatus::kFinished ? file.GetFullPath() : "");
+    UpdateSaveButtonText();
+    if (!hasImage) return ShowCatalogueText(kMessScannerErrors, static_cast<std::int32_t>(status));
+    ShowAcquiredImage();
+    Companions::ResetDetailViews();
+} catch (...) {
+    ReportCommandFailure(__FILE__, __LINE__);
+}
+
+bool CPreviewWindow::FollowOpenedTiff() {
+    if (!IsOpenedTiffShown()) return false;
+    const CFileSpec file = dynamic_cast<CScannerTIFF&>(*GetImageData()->GetActiveSource()).GetFileSpec();
+    FileInformation now;
+    if (!GetFileInformation(file.GetFullPath(), now) || IsSameFile(now, m_openedTiff) ||
+        !IsFileComplete(file.GetFullPath())) {
+        return false;
+    }
+    // What is shown is in no file any more, also when the new one cannot be opened.
+    ForgetShownImage();
+    OpenTiff(file);
+    if (!m_pPreview->HasImage()) {
+        m_pPreview->ClearPictures(true);
+        SetImageTitle("");
+    }
+    SetMainStatusText(kShownAnewText);
+    return true;
+}

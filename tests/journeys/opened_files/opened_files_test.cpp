@@ -1,0 +1,117 @@
+// TIFF files that the user opens: how they look, what is refused, and what a save makes of them.
+#include <cstdlib>
+#include <fstream>
+#include <sstream>
+
+#include "Win/Cross/Source/files/file_spec_pc.h"
+#include "engine/imagemodel/image_correction.h"
+#include "tests/support/program/studio.h"
+
+namespace {
+
+using testing::HasSubstr;
+
+class OpenedFiles : public Studio {
+protected:
+    // Written by another program: a picture with no symmetry.
+    void Make(const std::string& name, const std::string& options) const {
+        Run("convert -size 120x80 gradient:'#102030-#f0b040' -fill '#2040e0' -draw 'rectangle 5,8 50,20' "
+            "-type TrueColor -depth 8 -density 300 -units PixelsPerInch -compress None " +
+            options + " " + HostInHome(name));
+    }
+    static void Run(const std::string& command) { ASSERT_EQ(std::system(command.c_str()), 0) << command; }
+    using Studio::Run;
+
+    std::string Ask(const std::string& command) const {
+        Run(command + " > " + HostInHome("answer"));
+        return (std::stringstream() << std::ifstream(HostInHome("answer")).rdbuf()).str();
+    }
+    // All samples, as the file has them.
+    std::string GetPixels(const std::string& name, const std::string& options = "") const {
+        return Ask("convert " + HostInHome(name) + " -strip " + options + " -depth 8 rgb:-");
+    }
+    void Open(User& user, const std::string& name) const {
+        user.Do([&] { Form().OpenTiff(MakeFileSpec(InHome(name))); });
+        WaitForPicture(user);
+    }
+};
+
+TEST_F(OpenedFiles, AreSavedAsTheyAreWithTheirOwnProfile) {
+    const std::string gray = HostInHome("gray.icc");
+    {
+        cmsToneCurve* const curve = cmsBuildGamma(nullptr, 1.7);
+        const cmsHPROFILE profile = cmsCreateGrayProfile(cmsD50_xyY(), curve);
+        cmsFreeToneCurve(curve);
+        cmsSaveProfileToFile(profile, gray.c_str());
+        cmsCloseProfile(profile);
+    }
+    Make("rgb.tif", "");
+    Make("gray.tif", "-colorspace Gray -profile " + gray);
+    Run([&](User& user) {
+        for (const std::string name : {"rgb.tif", "gray.tif"}) {
+            Open(user, name);
+            user.SavePicture("opened_" + name);
+            SaveAs(user, "copy.tif");
+            EXPECT_EQ(GetPixels("copy.tif"), GetPixels(name)) << name;
+        }
+        const std::string extract = "exiftool -icc_profile -b " + HostInHome("");
+        EXPECT_EQ(Ask(extract + "copy.tif"), Ask("cat " + gray));
+    });
+}
+
+TEST_F(OpenedFiles, AreUprightWhateverTheirOrientation) {
+    const char* const names[] = {"TopLeft", "TopRight", "BottomRight", "BottomLeft",
+                                 "LeftTop", "RightTop", "RightBottom", "LeftBottom"};
+    Run([&](User& user) {
+        for (const std::string orientation : names) {
+            Make("turned.tif", "-orient " + orientation);
+            Open(user, "turned.tif");
+            SaveAs(user, "upright.tif");
+            EXPECT_EQ(GetPixels("upright.tif"), GetPixels("turned.tif", "-auto-orient")) << orientation;
+        }
+    });
+}
+
+TEST_F(OpenedFiles, CorrectionsThatWereSavedIntoTheFileAreNotAppliedAgain) {
+    Make("slide.tif", "");
+    const std::string original = GetPixels("slide.tif");
+    Run([&](User& user) {
+        Open(user, "slide.tif");
+        user.Do([] {
+            GetImageCorrection()->SetContrast(40);
+            View().UpdatePreview();
+        });
+        WaitForPicture(user);
+        SaveAs(user, "slide.tif");
+        WaitForPicture(user);
+        EXPECT_NE(GetPixels("slide.tif"), original);
+        EXPECT_EQ(GetImageCorrection()->GetContrast(), 0);
+        SaveAs(user, "beside.tif");
+        EXPECT_EQ(GetPixels("beside.tif"), GetPixels("slide.tif"));
+
+        // Another program writes it, and corrections of the former picture go with that.
+        user.Do([] { GetImageCorrection()->SetContrast(40); });
+        Make("slide.tif", "-flop");
+        user.WaitUntil([] { return GetImageCorrection()->GetContrast() == 0; });
+        WaitForPicture(user);
+        SaveAs(user, "beside.tif");
+        EXPECT_EQ(GetPixels("beside.tif"), GetPixels("slide.tif"));
+
+        user.Do([] { GetImageCorrection()->SetContrast(40); });
+        user.Choose("Reload Corrections");
+        WaitForPicture(user);
+        SaveAs(user, "beside.tif");
+        EXPECT_EQ(GetPixels("beside.tif"), GetPixels("slide.tif"));
+    });
+}
+
+TEST_F(OpenedFiles, ThatWouldLookWrongAreRefusedWithTheReason) {
+    Make("print.tif", "-colorspace CMYK");
+    Run([&](User& user) {
+        user.ExpectBox("RGB or gray");
+        Open(user, "print.tif");
+        EXPECT_FALSE(View().HasImage());
+    });
+}
+
+}  // namespace
