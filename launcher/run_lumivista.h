@@ -1,7 +1,8 @@
 #pragma once
 
 #include <string>
+#include <vector>
 
-// Loads the program's library and runs it on this thread, with a file to open or null. Returns the program's
-// exit code.
-int RunLumiVista(const std::string& libraryPath, const char* fileToOpen);
+// Loads the program's library and runs it on this thread, with the files to open. Returns the program's exit
+// code.
+int RunLumiVista(const std::string& libraryPath, const std::vector<const char*>& filesToOpen = {});

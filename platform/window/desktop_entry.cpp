@@ -19,14 +19,16 @@ QString QuoteForExec(QString argument) {
     return '"' + argument.replace("\\", "\\\\").replace("%", "%%").replace("\n", "\\n") + '"';
 }
 
-QString MakeProgramEntry(const CString& name, const CString& programPath, const CString& mimeType) {
-    return QString("[Desktop Entry]\nType=Application\nName=%1\nExec=%2 %f\nMimeType=%3;\n")
+// `files` is %F for a program that opens several at once, otherwise %f.
+QString MakeProgramEntry(const CString& name, const CString& programPath, const char* files,
+                         const CString& mimeType) {
+    return QString("[Desktop Entry]\nType=Application\nName=%1\nExec=%2 %3\nMimeType=%4;\n")
         .arg(ToQString(name.String()), QuoteForExec(QString::fromStdString(HostPath(programPath))),
-             ToQString(mimeType.String()));
+             QString(files), ToQString(mimeType.String()));
 }
 
 QString MakeMenuEntry(const DesktopEntry& entry) {
-    return MakeProgramEntry(entry.name, entry.programPath, entry.mimeType) +
+    return MakeProgramEntry(entry.name, entry.programPath, "%F", entry.mimeType) +
            "Icon=" + ToQString(entry.id.String()) + "\nCategories=Graphics;Photography;Scanning;\n";
 }
 
@@ -131,7 +133,7 @@ bool SetDefaultViewer(const DesktopEntry& entry, const CString& viewerPath) {
     const EntryFiles files(entry);
     DataFolder folder;
     const QString text =
-        MakeProgramEntry(entry.name + " file viewer", viewerPath, entry.mimeType) + "NoDisplay=true\n";
+        MakeProgramEntry(entry.name + " file viewer", viewerPath, "%f", entry.mimeType) + "NoDisplay=true\n";
     if (folder.Write(files.viewerEntry, text.toUtf8())) folder.UpdateProgramCache();
     const std::string name = QFileInfo(files.viewerEntry).fileName().toStdString();
     return !folder.HasFailed() && StartProgram("xdg-mime", {"default", name, entry.mimeType.String()},

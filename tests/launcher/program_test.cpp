@@ -96,7 +96,7 @@ private:
 [[noreturn]] void RunProgram(UserAction action) {
     s_userAction = std::move(action);
     alarm(90);
-    const int exitCode = RunLumiVista(kProgramFolder + "/DLLS/LumiVista.so", nullptr);
+    const int exitCode = RunLumiVista(kProgramFolder + "/DLLS/LumiVista.so");
     std::exit(testing::Test::HasFailure() ? kTestFailed : exitCode);
 }
 

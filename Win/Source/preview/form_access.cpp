@@ -13,6 +13,7 @@
 #include "engine/foundation/application/application_services.h"
 #include "engine/foundation/streams/stream_memory.h"
 #include "engine/imagemodel/keyed_settings.h"
+#include "platform/base/file_system.h"
 
 namespace {
 
@@ -82,7 +83,10 @@ void ShowFormMessage(const char* text) {
 void ReportNotLoaded(const CFileSpec& file, const CString& reason) {
     CString text = GetLocalizedString("Failed loading image %1!", 41755);
     text.Replace("%1", file.GetFullPath().c_str());
-    ShowFormMessage(reason.IsEmpty() ? text : text + "\n" + reason);
+    const bool isMissing = reason.IsEmpty() && !FileOrFolderExists(file.GetFullPath());
+    CString why = reason;
+    if (isMissing) why = GetLocalizedString("There is no such file.", 62212);
+    ShowFormMessage(why.IsEmpty() ? text : text + "\n" + why);
 }
 
 void EndShownProgress() {

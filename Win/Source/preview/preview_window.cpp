@@ -122,5 +122,5 @@ void CPreviewWindow::OnIdleTimer() {
     ApplyPendingLayout();
     if (app.RetryPendingExit() || !m_pCaptureFlow) return;
     m_pCaptureFlow->PollTasks();
-    OpenWaitingFile();
+    OpenWaitingFiles();
 }

@@ -193,6 +193,8 @@ public:
     // An empty file stands for the browser's first selected image. The index is that of a setting in the
     // file, -1 its current one.
     bool ShowImage(const CFileSpec& file, std::int16_t settingIndex = -1, bool applySetting = true);
+    // Shows the first file. The browser lists the other captures, and the user is told what cannot be seen.
+    void OpenFiles(const std::vector<CString>& paths);
     void OpenTiff(const CFileSpec& file);
     // Shows the opened TIFF file anew, without corrections, when it has been written since: the picture on
     // the screen is no longer in it. True when that was so.
@@ -404,7 +406,7 @@ private:
     void LeaveDetailPicker();
     void OnIdleTimer();
     void OnFormMessage(FormMessage message, WPARAM wParam, LPARAM lParam);
-    void OpenWaitingFile();
+    void OpenWaitingFiles();
 
     // devices/
     void PrepareScanner();

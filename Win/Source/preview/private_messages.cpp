@@ -81,22 +81,16 @@ void CPreviewWindow::OnFormMessage(FormMessage message, WPARAM wParam, LPARAM lP
         case kMessageOverlayOpacity:
             return ApplyOverlayOpacity();
         case kMessageOpenPendingFile:
-            return OpenWaitingFile();
+            return OpenWaitingFiles();
         case kMessageImagesModified:
             return;
     }
 }
 
-// A file that comes during a scan or a dialog waits for the next tick of the timer.
-void CPreviewWindow::OpenWaitingFile() {
-    const CString path = GetPendingFilePath();
-    if (path.IsEmpty() || CBusyLock::IsBusy() || IsModalDialogOpen()) return;
+// Files that come during a scan or a dialog wait for the next tick of the timer.
+void CPreviewWindow::OpenWaitingFiles() {
+    if (!HasPendingFiles() || CBusyLock::IsBusy() || IsModalDialogOpen()) return;
     // A progress window without a device's command; the end of the file's own would enable the main window.
     if (!GetTopLevelParent()->IsWindowEnabled()) return;
-    // Only what the browser lists is shown as a capture, and the file may lie in any folder.
-    const CFileSpec file = MakeFileSpec(path);
-    if (IsQvxFileName(path) && !m_pThumbnailHandler->FindImage(file) &&
-        m_pThumbnailHandler->ReadFileAgain(file))
-        m_pThumbnailHandler->RefreshFile(file, false, false);
-    OpenPendingFile();
+    OpenFiles(TakePendingFiles());
 }

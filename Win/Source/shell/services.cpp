@@ -19,7 +19,6 @@
 #include "Win/Source/preview/tools/crop_tracker.h"
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/commands/command_ids.h"
-#include "Win/Source/shell/start/single_instance.h"
 #include "engine/foundation/application/application_services.h"
 #include "engine/foundation/application/constants.h"
 #include "engine/foundation/texts/catalogue.h"
@@ -54,17 +53,6 @@ void CApp::ReapplyCurrentCrop() {
     if (!changed || !view || !view->GetCropTracker()) return;
     view->GetCropTracker()->UpdateFromCrop();
     view->Invalidate(false);
-}
-
-void OpenPendingFile() {
-    const CString path = GetPendingFilePath();
-    // First, since opening may ask a question, during which the timer would come for the file again.
-    SetPendingFilePath({});
-    CPreview* view = GetPreview();
-    if (path.IsEmpty() || !view) return;
-    if (!IsQvxFileName(path)) return GetMainPreviewWindow()->OpenTiff(MakeFileSpec(path));
-    CPreview::ExchangeDropAsOverlay(false);
-    if (view->AcceptDroppedFile(path)) view->Invalidate(false);
 }
 
 // --- The device ---

@@ -131,10 +131,9 @@ TEST_F(Shell, AFileFromASecondInstanceWaitsWhileABoxHoldsTheMainWindow) {
     Run([&](User& user) {
         user.Do([&] {
             user.MainWindow().EnableWindow(false);
-            ReceiveHandedOverPath(InHome("notes.txt"));
+            AddPendingFile(InHome("notes.txt"));
             GetApp()->GetPreviewWindow()->SendMessage(kMessageOpenPendingFile);
-            EXPECT_FALSE(GetPendingFilePath().IsEmpty());
-            SetPendingFilePath({});
+            EXPECT_FALSE(TakePendingFiles().empty());
             user.MainWindow().EnableWindow(true);
         });
     });
@@ -174,7 +173,7 @@ TEST_F(Shell, StartsWhileAnotherInstanceIsStillEnding) {
     Run([](User& user) { EXPECT_TRUE(user.MainWindow().IsWindowVisible()); });
 }
 
-TEST_F(Shell, ASecondInstanceHandsItsFileOver) {
+TEST_F(Shell, ASecondInstanceHandsAllItsFilesOver) {
     int go[2];
     ASSERT_EQ(pipe(go), 0);
     pid_t second = 0;
@@ -184,19 +183,24 @@ TEST_F(Shell, ASecondInstanceHandsItsFileOver) {
         close(go[1]);
         char signal = 0;
         if (read(go[0], &signal, 1) != 1) _exit(2);
-        SetCmdLineArg(HostInHome("My Roll/Frame 7.qvx").c_str());
+        // As an address, whose blanks are written as codes.
+        SetCmdLineArg(("file://" + HostInHome("My%20Roll/Frame%207.qvx")).c_str());
+        SetCmdLineArg(HostInHome("My Roll/Frame 8.qvx").c_str());
+        SetCmdLineArg(HostInHome("My Roll/notes.txt").c_str());
         _exit(RunLumivistaDLL(""));
     };
     Run([&](User& user) {
         std::filesystem::create_directory(HostInHome("My Roll"));
         TestCapture().Write(MakeFileSpec(InHome("My Roll/Frame 7.qvx")));
+        TestCapture().Write(MakeFileSpec(InHome("My Roll/Frame 8.qvx")));
+        user.ExpectBox("notes.txt");
         ASSERT_EQ(write(go[1], "!", 1), 1);
         int status = 0;
         user.WaitUntil([&] { return waitpid(second, &status, WNOHANG) != 0; });
         EXPECT_EQ(WEXITSTATUS(status), 0);
-        user.Click(user.Control(user.WaitForWindow("drop action"), IDOK));
+        user.WaitUntil([] { return View().HasImage(); });
         WaitForPicture(user);
-        EXPECT_TRUE(View().HasImage());
+        EXPECT_TRUE(Flow().GetThumbnailHandler()->FindImage(MakeFileSpec(InHome("My Roll/Frame 8.qvx"))));
         EXPECT_THAT(user.MainWindow().GetWindowText().String(), HasSubstr("Frame 7"));
     });
 }
@@ -391,15 +395,15 @@ TEST_F(Shell, AFileThatComesUnderAMessageBoxWaitsForItsEnd) {
         const MessageBoxAnswers none(nullptr);
         user.Do([] { RunMessageBox({.text = "Well?", .caption = "A question"}); });
         CWnd& box = user.WaitForWindow("A question");
-        SetPendingFilePath(InHome("capture.qvx"));
+        AddPendingFile(InHome("capture.qvx"));
         Form().PostMessage(kMessageOpenPendingFile);
         bool wasSeen = false;
         user.Do([&] { wasSeen = true; });
         user.WaitUntil([&] { return wasSeen; });
-        EXPECT_FALSE(GetPendingFilePath().IsEmpty());
+        EXPECT_TRUE(HasPendingFiles());
         EXPECT_FALSE(user.MainWindow().IsWindowEnabled());
         user.Click(user.Control(box, IDOK));
-        user.Click(user.Control(user.WaitForWindow("drop action"), IDOK));
+        user.WaitUntil([] { return View().HasImage(); });
         WaitForPicture(user);
         EXPECT_TRUE(user.MainWindow().IsWindowEnabled());
     });
@@ -410,8 +414,8 @@ TEST_F(Shell, TheImageMenuWorksOnTheCaptureThatIsShown) {
         const CFileSpec capture = MakeFileSpec(InHome("capture.qvx"));
         // A narrower image never counts as processed.
         TestCapture(1120, 300).Write(capture);
-        SetPendingFilePath(InHome("capture.qvx"));
-        user.Click(user.Control(user.WaitForWindow("drop action"), IDOK));
+        AddPendingFile(InHome("capture.qvx"));
+        user.WaitUntil([] { return View().HasImage(); });
         WaitForPicture(user);
         CThumbnailHandler& browser = *Flow().GetThumbnailHandler();
 

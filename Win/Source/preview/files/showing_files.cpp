@@ -1,9 +1,11 @@
 // A stored image becomes the one that the preview shows.
 
+#include <span>
 #include <vector>
 
 #include "Win/Cross/Source/colour/icm_color_manager.h"
 #include "Win/Cross/Source/files/file_spec_pc.h"
+#include "Win/Cross/Source/files/path_functions.h"
 #include "Win/Cross/Source/imaging/image_data_pc.h"
 #include "Win/Cross/Source/windows/main_windows.h"
 #include "Win/Cross/Source/windows/window_helpers.h"
@@ -34,6 +36,30 @@ void CPreviewWindow::BringMainFrameToFront() {
     if (!frame || IsFullScreen()) return;
     frame->ShowWindow(frame->IsIconic() ? SW_RESTORE : SW_SHOW);
     frame->SetForegroundWindow();
+}
+
+void CPreviewWindow::OpenFiles(const std::vector<CString>& paths) {
+    if (paths.empty()) return;
+    const CFileSpec first = MakeFileSpec(paths.front());
+    if (IsQvxFileName(paths.front()))
+        ShowImage(first);
+    else
+        OpenTiff(first);
+
+    CString unseen;
+    for (const CString& path : std::span(paths).subspan(1)) {
+        if (IsAppQuitting() || !m_pThumbnailHandler) return;
+        const CFileSpec file = MakeFileSpec(path);
+        const bool isListed = IsQvxFileName(path) && (m_pThumbnailHandler->FindImage(file) ||
+                                                      m_pThumbnailHandler->ReadFileAgain(file));
+        if (isListed)
+            m_pThumbnailHandler->RefreshFile(file, false, false);
+        else
+            unseen += "\n" + path;
+    }
+    if (!unseen.IsEmpty())
+        ShowFormMessage(GetLocalizedString("One file is shown at a time. These were not opened:", 62210) +
+                        unseen);
 }
 
 bool CPreviewWindow::ShowImage(const CFileSpec& wanted, std::int16_t settingIndex, bool applySetting) try {

@@ -15,6 +15,7 @@
 #include "engine/imagemodel/image_setting.h"
 #include "engine/rawfiles/tiff/image_file_directory.h"
 #include "engine/rawfiles/tiff/tag.h"
+#include "platform/base/file_system.h"
 #include "platform/image/tiff_obstacle.h"
 
 namespace {
@@ -107,6 +108,10 @@ CString DescribeTiffObstacle(const CFileSpec& file) {
             return GetLocalizedString("Only files with 8 or 16 bits for each color can be opened.", 62204);
         case TiffObstacle::Incomplete:
             return GetLocalizedString("The file ends before its picture does.", 62205);
+        case TiffObstacle::NotReadable:
+            return FileOrFolderExists(file.GetFullPath())
+                       ? GetLocalizedString("It is neither a capture nor a TIFF file.", 62211)
+                       : "";
         default:
             return {};
     }

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "Win/Cross/Source/files/file_spec_pc.h"
+#include "Win/Cross/Source/files/path_functions.h"
 #include "Win/Cross/Source/windows/main_windows.h"
 #include "Win/Cross/Source/windows/message_boxes.h"
 #include "Win/Cross/Source/windows/window_helpers.h"
@@ -84,8 +85,14 @@ bool CPreview::AcceptDroppedFile(const CString& path) {
 }
 
 void CPreview::OnDropFiles(const DroppedFiles& files) {
-    if (!files.paths.empty() && m_pPreviewWindow && m_pPreviewWindow->GetCaptureFlow())
-        AcceptDroppedFile(files.paths.front());
+    if (files.paths.empty() || !m_pPreviewWindow || !m_pPreviewWindow->GetCaptureFlow()) return;
+    const CString& first = files.paths.front();
+    // A capture is a picture of its own, unless the user has it in the browser and wants to compare.
+    const bool isOpened = IsQvxFileName(first) && (files.paths.size() > 1 || !IsListedCapture(first));
+    if (!isOpened)
+        AcceptDroppedFile(first);
+    else if (!IsAppQuitting() && !CBusyLock::IsBusy() && !IsModalDialogOpen())
+        m_pPreviewWindow->OpenFiles(files.paths);
 }
 
 bool CPreview::OnDrop(COleDataObject* data) {

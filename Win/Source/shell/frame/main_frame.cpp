@@ -77,9 +77,7 @@ int CMainFrame::OnCreate(CREATESTRUCT* create) {
     if (!m_wndStatusBar.Create(this)) return -1;
     RecalcLayout();
     GetDebugLineQueue().SetTargetWindow(m_hWnd);
-    const bool reachable = ReceiveBroadcasts();
-    WriteShellOpenLink(reachable ? static_cast<std::int32_t>(kHandOverMessage) : -1,
-                       reachable ? ReadShellOpenLink().second : CString());
+    AnnounceHandOver(ReceiveBroadcasts());
     ReceiveSystemNotices(m_hWnd, kMessageMediaChanged);
     return 0;
 }
@@ -158,9 +156,8 @@ LRESULT CMainFrame::OnComeToFront() {
 
 LRESULT CMainFrame::OnHandOverMessage(WPARAM sender) {
     if (sender == reinterpret_cast<WPARAM>(m_hWnd)) return 0;
-    const CString path = ReadShellOpenLink().second;
-    if (path.IsEmpty() || IsAppQuitting() || !m_PreviewWindow) return 0;
-    ReceiveHandedOverPath(path);
+    if (IsAppQuitting() || !m_PreviewWindow) return 0;
+    ReceiveHandedOverFiles();
     m_PreviewWindow->PostMessage(kMessageOpenPendingFile, reinterpret_cast<WPARAM>(m_hWnd));
     return 1;
 }

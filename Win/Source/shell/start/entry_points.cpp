@@ -1,6 +1,10 @@
 #include "Win/Source/shell/start/entry_points.h"
 
+#include <algorithm>
+#include <charconv>
+#include <filesystem>
 #include <memory>
+#include <string>
 
 #include "Win/Cross/Source/windows/message_boxes.h"
 #include "Win/Source/shell/app.h"
@@ -24,6 +28,19 @@ MODULE_VERSION_RESOURCE((VersionDescription{.fileVersion = {1, 0, 0, 0},
 
 namespace {
 
+std::string DecodePercents(const std::string& text) {
+    std::string decoded;
+    for (std::size_t i = 0; i < text.size(); ++i) {
+        unsigned code = 0;
+        const char* const digits = text.data() + i + 1;
+        const bool isCode = text[i] == '%' && i + 2 < text.size() &&
+                            std::from_chars(digits, digits + 2, code, 16).ptr == digits + 2;
+        decoded += isCode ? static_cast<char>(code) : text[i];
+        if (isCode) i += 2;
+    }
+    return decoded;
+}
+
 // Made when the library is loaded; it lives until the process ends.
 CApp application;
 const bool isInitialised = application.InitInstance();
@@ -31,11 +48,21 @@ const bool isInitialised = application.InitInstance();
 // Held for the life of the program.
 std::unique_ptr<CNamedMutex> launcherMutex;
 
+// Some desktops hand over addresses. Start-up changes the current folder, so the path gets its root here.
+CString FindArgument(std::string argument) {
+    constexpr std::string_view scheme = "file://";
+    if (argument.starts_with(scheme)) {
+        // An empty host, or this one's name, comes before the path.
+        const std::size_t path = argument.find('/', scheme.size());
+        argument = DecodePercents(argument.substr(std::min(path, argument.size())));
+    }
+    return FullPath(ProgramPath(std::filesystem::absolute(argument).string()));
+}
+
 }  // namespace
 
 EXPORTED void SetCmdLineArg(const char* hostPath) {
-    // Start-up changes the current folder.
-    SetPendingFilePath(hostPath && *hostPath ? FullPath(ProgramPath(hostPath)) : CString());
+    if (hostPath && *hostPath) AddPendingFile(FindArgument(hostPath));
 }
 
 // Address space is plentiful: there is no block to give back.

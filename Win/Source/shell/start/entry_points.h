@@ -3,7 +3,7 @@
 // What the launcher calls, in this order, on the thread that becomes the program's main thread.
 extern "C" {
 
-// The file to open, as the user named it on the command line; null or empty for none.
+// Once for each file to open, as the user named it on the command line; null or empty for none.
 void SetCmdLineArg(const char* hostPath);
 // A block of addresses that the launcher kept free for the program's libraries; null for none.
 void SetVMBaseAddress(void* block);

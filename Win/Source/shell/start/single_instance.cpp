@@ -1,6 +1,8 @@
 #include "Win/Source/shell/start/single_instance.h"
 
 #include <memory>
+#include <string>
+#include <utility>
 
 #include "Win/Cross/Source/files/path_functions.h"
 #include "Win/Cross/Source/files/special_folders.h"
@@ -10,18 +12,19 @@
 #include "common/clock.h"
 #include "engine/foundation/application/application_services.h"
 #include "engine/foundation/application/constants.h"
-#include "platform/base/path.h"
+#include "platform/base/file.h"
+#include "platform/base/file_system.h"
+#include "platform/base/folder_search.h"
+#include "platform/base/system_info.h"
 #include "platform/window/messages/broadcast.h"
 
 namespace {
 
-constexpr const char* kPathSection = "kShellOpenSection";
-constexpr const char* kPathKey = "kShellOpenSectionKey";
 constexpr const char* kMessageSection = "kShellOpenBroadcastMsgIDSection";
 constexpr const char* kMessageKey = "kShellOpenBroadcastMsgIDSectionKey";
 
-// Global objects: the launcher names the file before the program starts.
-CString pendingFilePath;
+// Global objects: the launcher names the files before the program starts.
+std::vector<CString> pendingFiles;
 std::unique_ptr<CNamedMutex> instanceMutex;
 bool hasHandedOver = false;
 
@@ -42,13 +45,45 @@ bool HasOtherEnded() {
     return false;
 }
 
-// False when the running instance has got the file.
-bool HandOverFilePath() {
-    if (pendingFilePath.IsEmpty()) return true;
-    const std::int32_t messageId = ReadShellOpenLink().first;
+// -1 when nobody listens.
+std::int32_t ReadMessageOfListener() {
+    const CSingleLock lock(&IniFileLock, true);
+    LTCIniFile file(CPreferencesPC::GetUserLinksIniPath().String(), true);
+    return file.Load() ? file.GetInt(kMessageSection, kMessageKey, -1) : -1;
+}
+
+// Several instances may hand over at the same time, so each leaves a file of its own there.
+CString GetHandOverFolder() {
+    return GetPathFolder(CPreferencesPC::GetUserLinksIniPath()) + "HandedOver\\";
+}
+
+std::vector<FoundFile> FindHandOvers() {
+    return SearchFolder(GetHandOverFolder() + "*.txt");
+}
+
+// Names may hold any character but zero.
+bool WriteHandOver(const CString& path) try {
+    CreateDirectory(GetHandOverFolder());
+    CSafeFile file(path);
+    for (const CString& pending : pendingFiles)
+        file.Write(pending.String().c_str(), pending.GetLength() + 1);
+    file.Commit();
+    return true;
+} catch (const CFileException&) {
+    return false;
+}
+
+// False when the running instance has got the files.
+bool HandOverFiles() {
+    const std::int32_t messageId = pendingFiles.empty() ? -1 : ReadMessageOfListener();
     if (messageId == -1) return true;
-    WriteShellOpenLink(messageId, pendingFilePath);
-    return !BroadcastSystemMessage(static_cast<UINT>(messageId));
+    CString path;
+    path.Format("%s%lld-%u.txt", GetHandOverFolder(),
+                static_cast<long long>(CClock::Get().GetUniversalMilliseconds()), GetCurrentProcessId());
+    if (!WriteHandOver(path)) return true;
+    if (BroadcastSystemMessage(static_cast<UINT>(messageId))) return false;
+    DeleteFile(path);
+    return true;
 }
 
 }  // namespace
@@ -56,22 +91,37 @@ bool HandOverFilePath() {
 const UINT kComeToFrontMessage = RegisterWindowMessage("LumiVista comes to the front");
 const UINT kHandOverMessage = RegisterWindowMessage(kInstanceMessageName);
 
-const CString& GetPendingFilePath() {
-    return pendingFilePath;
+void AddPendingFile(const CString& path) {
+    pendingFiles.push_back(path);
 }
 
-void SetPendingFilePath(const CString& path) {
-    pendingFilePath = GetLongPath(path);
+bool HasPendingFiles() {
+    return !pendingFiles.empty();
 }
 
-void ReceiveHandedOverPath(const CString& path) {
-    if (const CString longPath = LongPath(path); !longPath.IsEmpty()) SetPendingFilePath(longPath);
+std::vector<CString> TakePendingFiles() {
+    return std::exchange(pendingFiles, {});
+}
+
+void ReceiveHandedOverFiles() {
+    for (const FoundFile& handOver : FindHandOvers()) {
+        CFile file;
+        if (!file.Open(handOver.path, CFile::modeRead)) continue;
+        std::string paths(file.GetLength(), '\0');
+        paths.resize(file.Read(paths.data(), paths.size()));
+        file.Close();
+        DeleteFile(handOver.path);
+        for (std::size_t start = 0; start < paths.size();) {
+            AddPendingFile(paths.c_str() + start);
+            start += pendingFiles.back().GetLength() + 1;
+        }
+    }
 }
 
 bool CheckSingleInstance() {
     if (!IsAnotherRunning()) return true;
     const bool hasWindow = BroadcastSystemMessage(kComeToFrontMessage);
-    const bool nothingHandedOver = HandOverFilePath();
+    const bool nothingHandedOver = HandOverFiles();
     if (HasOtherEnded()) return true;
     hasHandedOver = hasWindow || !nothingHandedOver;
     if (!hasHandedOver) ShowMessageBox(GetLocalizedString("LumiVista is already running!", 41661));
@@ -86,18 +136,11 @@ void ReleaseSingleInstance() {
     instanceMutex.reset();
 }
 
-void WriteShellOpenLink(std::int32_t messageId, const CString& path) {
+void AnnounceHandOver(bool isListening) {
+    for (const FoundFile& forgotten : FindHandOvers())
+        DeleteFile(forgotten.path);
     const CSingleLock lock(&IniFileLock, true);
     LTCIniFile file(CPreferencesPC::GetUserLinksIniPath().String(), true);
     if (!file.Load()) return;
-    file.SetString(kPathSection, kPathKey, GetLongPath(path));
-    file.SetInt(kMessageSection, kMessageKey, messageId);
-}
-
-ShellOpenLink ReadShellOpenLink() {
-    const CSingleLock lock(&IniFileLock, true);
-    LTCIniFile file(CPreferencesPC::GetUserLinksIniPath().String(), true);
-    if (!file.Load()) return {-1, CString()};
-    return {file.GetInt(kMessageSection, kMessageKey, -1),
-            GetLongPath(file.GetString(kPathSection, kPathKey, ""))};
+    file.SetInt(kMessageSection, kMessageKey, isListening ? static_cast<std::int32_t>(kHandOverMessage) : -1);
 }

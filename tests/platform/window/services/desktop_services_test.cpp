@@ -152,7 +152,7 @@ TEST(DesktopEntry, NamesTheProgramAndItsFiles) {
     EXPECT_TRUE(InstallDesktopEntry({"lumivista", "LumiVista", "C:\\my $100%\\lumivista", 110, "image/x-raw",
                                      "Raw & more", ".qvx", 111}));
     EXPECT_THAT(data.Read("applications/lumivista.desktop"),
-                HasSubstr("\nExec=\"/my \\\\$100%%/lumivista\" %f\n"));
+                HasSubstr("\nExec=\"/my \\\\$100%%/lumivista\" %F\n"));
     EXPECT_THAT(data.Read("mime/packages/lumivista.xml"),
                 testing::AllOf(HasSubstr("Raw &amp; more"), HasSubstr("\"*.qvx\"")));
     EXPECT_TRUE(data.Has("icons/hicolor/scalable/mimetypes/image-x-raw.svg"));
