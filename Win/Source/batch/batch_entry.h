@@ -27,6 +27,7 @@ public:
     // Makes them the image's, under the name of their setup.
     void CopySettingsTo(CImageData& image) const;
     const CImageDescription& GetDescription() const { return *m_settings.GetDescription(); }
+    const CImageCorrection& GetCorrection() const { return *m_settings.GetCorrection(); }
     std::int64_t GetByteSize() const;
 
     // The setup that the settings came from.

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "Win/Cross/Source/colour/icm_color_manager.h"
+#include "Win/Cross/Source/colour/missing_profile.h"
 #include "Win/Cross/Source/imaging/image_data_pc.h"
 #include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Cross/Source/windows/progress_pc.h"
@@ -52,7 +54,7 @@ void CBatchRun::Run() {
     std::ranges::transform(entries, std::back_inserter(former), &CBatchEntry::GetOutcome);
     for (CBatchEntry* entry : entries)
         entry->SetState(BatchState::Waiting);
-    const bool mayScan = CheckFiles(entries);
+    const bool mayScan = CheckFiles(entries) && CheckProfiles(entries);
     for (std::size_t i = 0; i < entries.size() && !mayScan; ++i)
         entries[i]->Restore(former[i]);
     m_showEntries();
@@ -108,6 +110,14 @@ bool CBatchRun::CheckFiles(const std::vector<CBatchEntry*>& entries) {
         if (hasNoRoom(entry)) entry->SetFailed(GetNoRoomText());
     }
     return true;
+}
+
+bool CBatchRun::CheckProfiles(const std::vector<CBatchEntry*>& entries) const {
+    std::vector<const CImageCorrection*> corrections;
+    for (const CBatchEntry* entry : entries)
+        corrections.push_back(&entry->GetCorrection());
+    CICMColorManager* colors = GetApp()->GetColorManager();
+    return !colors || ConfirmOutputProfiles(corrections, *GetApp()->GetPreferences(), *colors);
 }
 
 // One frame's scan must not replace another's, also on a disk where letter case doesn't count.

@@ -24,6 +24,7 @@ private:
     std::vector<CBatchEntry*> ChooseEntries();
     // False when the user cancels, and when no entry has room.
     bool CheckFiles(const std::vector<CBatchEntry*>& entries);
+    bool CheckProfiles(const std::vector<CBatchEntry*>& entries) const;
     void FailNamesakes(const std::vector<CBatchEntry*>& entries);
     void ScanEntries(const std::vector<CBatchEntry*>& entries);
     void Scan(CBatchEntry& entry);

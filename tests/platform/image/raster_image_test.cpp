@@ -79,16 +79,13 @@ TEST_F(RasterImageTest, TellsWhyATiffFileCannotBeReadRowByRow) {
         {"-type TrueColor -interlace plane ", TiffObstacle::Scattered},
         {"-colorspace CMYK ", TiffObstacle::OtherColours},
         {"-colorspace Lab ", TiffObstacle::OtherColours},
-        {"-type Palette ", TiffObstacle::OtherColours},
-        {"-type Bilevel ", TiffObstacle::OtherSamples},
+        {"-type Palette -compress LZW ", TiffObstacle::OtherColours},
+        {"-monochrome -depth 1 ", TiffObstacle::OtherSamples},
         {"-type TrueColor -define quantum:format=floating-point -depth 32 ", TiffObstacle::OtherSamples},
         {"-type TrueColor -define tiff:subfiletype=REDUCEDIMAGE ", TiffObstacle::OnlyPreview},
     };
     for (const auto& [options, obstacle] : files) {
-        Convert(std::string(options).find("-compress") == std::string::npos
-                    ? std::string("-compress None ") + options
-                    : options,
-                "a.tif");
+        Convert(std::string("-compress None ") + options, "a.tif");
         EXPECT_EQ(FindTiffObstacle(folder.Program("a.tif")), obstacle) << options;
     }
     // Its rows come last in the file.

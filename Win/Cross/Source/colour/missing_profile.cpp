@@ -1,45 +1,75 @@
 #include "Win/Cross/Source/colour/missing_profile.h"
 
+#include <set>
+#include <string>
+
+#include "Win/Cross/Source/windows/message_boxes.h"
 #include "engine/colour/color_manager.h"
 #include "engine/foundation/application/application_services.h"
 #include "engine/imagemodel/image_correction.h"
 #include "engine/imagemodel/preferences/preferences.h"
+#include "platform/window/dialogs/message_box.h"
 
 namespace {
 
-// Line art has none.
-CFileSpec GetOutputProfile(const CImageCorrection& correction, ProfileKind& kind) {
+// Of the output type. Empty for line art, and for a user who wants none.
+std::string GetOutputProfile(const CImageCorrection& correction, const CPreferences& preferences) {
+    ProfileKind kind = kProfileRGB;
+    CFileSpec profile;
     switch (correction.GetMode()) {
         case kModeRGB:
         case kModeRGB16:
-            kind = kProfileRGB;
-            return correction.GetRGBProfile();
+            profile = correction.GetRGBProfile();
+            break;
         case kModeGray:
         case kModeGray16:
             kind = kProfileGray;
-            return correction.GetGrayProfile();
+            profile = correction.GetGrayProfile();
+            break;
         case kModeCMYK:
             kind = kProfileCMYK;
-            return correction.GetCMYKProfile();
+            profile = correction.GetCMYKProfile();
+            break;
         default:
             return {};
     }
+    const bool isDefault = CColorManager::IsProfileKey(kind, profile.GetName());
+    return isDefault ? preferences.GetDefaultOutProfile(kind).GetName() : profile.GetName();
 }
 
 }  // namespace
 
-CString FindMissingOutputProfile(const CImageCorrection& correction, const CPreferences& preferences,
-                                 CColorManager& colors) {
-    if (!correction.GetConvert() || !colors.IsActive(false)) return {};
-    ProfileKind kind = kProfileRGB;
-    CFileSpec profile = GetOutputProfile(correction, kind);
-    if (CColorManager::IsProfileKey(kind, profile.GetName()))
-        profile = preferences.GetDefaultOutProfile(kind);
-    const std::string& name = profile.GetName();
-    const bool isThere = name.empty() || !colors.GetProfileFileLocation(name).GetName().empty();
-    return isThere ? std::string() : name;
-}
-
 CString DescribeMissingProfile(const CString& name) {
     return FormatText(GetLocalizedString("%s (missing or damaged)", 62207), {name});
+}
+
+bool ConfirmOutputProfiles(const std::vector<const CImageCorrection*>& corrections,
+                           const CPreferences& preferences, CColorManager& colors) {
+    if (!colors.IsActive(false)) return true;
+    std::set<std::string> missing;
+    bool lacksInks = false;
+    for (const CImageCorrection* correction : corrections) {
+        const std::string name =
+            correction->GetConvert() ? GetOutputProfile(*correction, preferences) : std::string();
+        const bool isMissing = !name.empty() && colors.GetProfileFileLocation(name).GetName().empty();
+        if (isMissing) missing.insert(name);
+        lacksInks |= correction->GetMode() == kModeCMYK && (name.empty() || isMissing);
+    }
+    CString names;
+    for (const std::string& name : missing)
+        names += "\n" + DescribeMissingProfile(name);
+    if (lacksInks) {
+        ShowMessageBox(GetLocalizedString("CMYK files need a CMYK profile and the conversion to it. Choose "
+                                          "both in the setup, under Color Management.",
+                                          41462) +
+                           names,
+                       MB_ICONWARNING);
+        return false;
+    }
+    return names.IsEmpty() ||
+           ShowMessageBox(GetLocalizedString("The output profile cannot be used, so the file would keep the "
+                                             "colors of its source. Save it all the same?",
+                                             62209) +
+                              names,
+                          MB_YESNO | MB_ICONWARNING) == IDYES;
 }

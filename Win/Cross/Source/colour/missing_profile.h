@@ -1,4 +1,7 @@
+// Output profiles that settings ask for and that cannot be used.
 #pragma once
+
+#include <vector>
 
 #include "platform/base/string.h"
 
@@ -6,10 +9,10 @@ class CColorManager;
 class CImageCorrection;
 class CPreferences;
 
-// The output profile that a picture with these settings would go through, by name, when it is missing or
-// damaged. Empty when all is well, and when the settings ask for no conversion.
-CString FindMissingOutputProfile(const CImageCorrection& correction, const CPreferences& preferences,
-                                 CColorManager& colors);
-
 // How lists and messages call such a profile.
 CString DescribeMissingProfile(const CString& name);
+
+// Before pictures with these settings are saved: tells the user which profiles are missing, since the files
+// would get other colours than they should. False when nothing shall be saved.
+bool ConfirmOutputProfiles(const std::vector<const CImageCorrection*>& corrections,
+                           const CPreferences& preferences, CColorManager& colors);

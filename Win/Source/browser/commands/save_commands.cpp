@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "Win/Cross/Source/colour/missing_profile.h"
 #include "Win/Cross/Source/diagnostics/exception_report.h"
 #include "Win/Cross/Source/files/file_spec_pc.h"
 #include "Win/Cross/Source/files/path_functions.h"
@@ -15,6 +16,7 @@
 #include "Win/Source/preview/dialogs/small_questions.h"
 #include "engine/capture/flow/capture_flow.h"
 #include "engine/capture/task_servers/task_server_save_from_qvx.h"
+#include "engine/colour/color_manager.h"
 #include "engine/foundation/application/application_services.h"
 #include "engine/foundation/texts/string_printf.h"
 #include "engine/imagemodel/image_setting.h"
@@ -56,6 +58,10 @@ void CThumbnailHandlerPC::SaveSelected() try {
     if (files.empty() || !GetCaptureFlow() || !AskSaveMode(files)) return;
     const BrowserSaveOptions& options = GetSaveOptions();
     const bool isLayers = options.m_SaveMode == BatchSaveMode::Layers;
+    auto* colors = dynamic_cast<CColorManager*>(GetCaptureFlow()->GetImageData().GetColorManager());
+    if (colors &&
+        !ConfirmOutputProfiles(GetCorrectionsToSave(files), GetCaptureFlow()->GetPreferences(), *colors))
+        return;
     if (!(options.m_bExportJob ? PrepareExportJob() : isLayers ? AskLayersFile() : AskSaveFolder(files)))
         return;
     // An empty folder stands for one whose path is too long.
@@ -138,8 +144,10 @@ bool CThumbnailHandlerPC::AskSaveFolder(std::span<const CFileSpec> files) {
     if (DoModalWithAppDisabled(dialog.get()) != IDOK) return false;
     if (options.m_bSaveJpeg && options.m_SaveMode != BatchSaveMode::Dng) {
         CPreferences& preferences = GetCaptureFlow()->GetPreferences();
+        const bool isCmyk =
+            std::ranges::count(GetCorrectionsToSave(files), kModeCMYK, &CImageCorrection::GetMode) > 0;
         const std::optional<std::int16_t> quality =
-            AskJpegQuality(preferences.GetJPEGQuality(), WouldBeCmyk(files), GetDialogParent());
+            AskJpegQuality(preferences.GetJPEGQuality(), isCmyk, GetDialogParent());
         if (!quality) return false;
         preferences.SetJPEGQuality(*quality);
         options.m_JpegQuality = *quality;
@@ -149,16 +157,20 @@ bool CThumbnailHandlerPC::AskSaveFolder(std::span<const CFileSpec> files) {
     return true;
 }
 
-bool CThumbnailHandlerPC::WouldBeCmyk(std::span<const CFileSpec> files) {
+// Previews and DNG files have the colours of their source.
+std::vector<const CImageCorrection*> CThumbnailHandlerPC::GetCorrectionsToSave(
+    std::span<const CFileSpec> files) {
     const BrowserSaveOptions& options = GetSaveOptions();
-    if (options.m_SaveMode != BatchSaveMode::Normal) return false;
-    if (!options.m_bIndividualSettings)
-        return GetCaptureFlow()->GetImageData().GetCorrection()->GetMode() == kModeCMYK;
-    return std::ranges::any_of(files, [this](const CFileSpec& file) {
+    const bool isNormal = options.m_SaveMode == BatchSaveMode::Normal;
+    if (!isNormal && options.m_SaveMode != BatchSaveMode::Layers) return {};
+    if (isNormal && !options.m_bIndividualSettings) return {GetCaptureFlow()->GetImageData().GetCorrection()};
+    std::vector<const CImageCorrection*> corrections;
+    for (const CFileSpec& file : files) {
         CRawImageFile* image = FindImage(file);
         const CImageSetting* setting = image ? image->GetCurrentSetting() : nullptr;
-        return setting && setting->GetCorrection()->GetMode() == kModeCMYK;
-    });
+        if (setting) corrections.push_back(setting->GetCorrection());
+    }
+    return corrections;
 }
 
 void CThumbnailHandlerPC::CheckSaveTargets(std::vector<CFileSpec>& files) {

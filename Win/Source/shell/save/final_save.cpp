@@ -92,7 +92,10 @@ SaveResult CFinalSave::Run(CString& path) {
     m_isBatch = !path.IsEmpty();
     // A batch switches dust repair on for each frame that wants it.
     const bool dustAfterwards = !m_isBatch && image.GetCorrection()->GetApplyDust();
-    if (!m_isBatch && CheckProfiles()) path = AskForPath();
+    CICMColorManager* colors = m_app.GetColorManager();
+    const bool mayAsk =
+        !m_isBatch && (!colors || ConfirmOutputProfiles({GetImageCorrection()}, *m_app.GetPreferences(), *colors));
+    if (mayAsk) path = AskForPath();
     if (path.IsEmpty()) return SaveResult::kCancelled;
 
     const ScopeExit resetDust([&] { image.GetCorrection()->SetApplyDust(dustAfterwards); });
@@ -115,28 +118,6 @@ SaveResult CFinalSave::Run(CString& path) {
 }
 
 // --- Questions ---
-
-bool CFinalSave::CheckProfiles() {
-    CICMColorManager* colors = m_app.GetColorManager();
-    if (!colors) return true;
-    const CImageCorrection& correction = *GetImageCorrection();
-    const CString missing = FindMissingOutputProfile(correction, *m_app.GetPreferences(), *colors);
-    const CString name = missing.IsEmpty() ? missing : "\n" + DescribeMissingProfile(missing);
-    if (correction.GetMode() == kModeCMYK && !colors->CanOutputCMYK()) {
-        ShowMessageBox(GetLocalizedString("CMYK files need a CMYK profile and the conversion to it. Choose "
-                                          "both in the setup, under Color Management.",
-                                          41462) +
-                           name,
-                       MB_ICONWARNING);
-        return false;
-    }
-    if (missing.IsEmpty()) return true;
-    const CString question = GetLocalizedString(
-        "The output profile cannot be used, so the file would keep the colors of its source. Save it all the "
-        "same?",
-        62209);
-    return ShowMessageBox(question + name, MB_YESNO | MB_ICONWARNING) == IDYES;
-}
 
 CString CFinalSave::AskForPath() {
     const char* filter = m_lastWasJpeg ? "JPEG Files|*.jpg;*.jpeg|Tiff Files|*.tif;*.tiff||"

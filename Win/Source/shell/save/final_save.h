@@ -22,8 +22,6 @@ public:
     SaveResult Run(CString& path);
 
 private:
-    // Tells the user of an output profile that is missing. False when nothing shall be saved then.
-    bool CheckProfiles();
     // Empty when the user cancels.
     CString AskForPath();
     CString ProposeName();
