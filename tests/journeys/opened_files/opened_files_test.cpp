@@ -16,7 +16,7 @@ protected:
     // Written by another program: a picture with no symmetry.
     void Make(const std::string& name, const std::string& options) const {
         Run("convert -size 120x80 gradient:'#102030-#f0b040' -fill '#2040e0' -draw 'rectangle 5,8 50,20' "
-            "-type TrueColor -depth 8 -density 300 -units PixelsPerInch -compress None " +
+            "-alpha off -depth 8 -density 300 -units PixelsPerInch -compress None " +
             options + " " + HostInHome(name));
     }
     static void Run(const std::string& command) { ASSERT_EQ(std::system(command.c_str()), 0) << command; }
@@ -46,7 +46,7 @@ TEST_F(OpenedFiles, AreSavedAsTheyAreWithTheirOwnProfile) {
         cmsCloseProfile(profile);
     }
     Make("rgb.tif", "");
-    Make("gray.tif", "-colorspace Gray -profile " + gray);
+    Make("gray.tif", "-type Grayscale -profile " + gray);
     Run([&](User& user) {
         for (const std::string name : {"rgb.tif", "gray.tif"}) {
             Open(user, name);
@@ -106,7 +106,7 @@ TEST_F(OpenedFiles, CorrectionsThatWereSavedIntoTheFileAreNotAppliedAgain) {
 }
 
 TEST_F(OpenedFiles, ThatWouldLookWrongAreRefusedWithTheReason) {
-    Make("print.tif", "-colorspace CMYK");
+    Make("print.tif", "-type ColorSeparation");
     Run([&](User& user) {
         user.ExpectBox("RGB or gray");
         Open(user, "print.tif");

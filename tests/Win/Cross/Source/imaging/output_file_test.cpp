@@ -358,4 +358,31 @@ TEST_F(OutputFileTest, LooksLikeThePreview) {
     }
 }
 
+TEST_F(OutputFileTest, AProfileThatChangesBetweenTwoSavesCountsForTheSecond) {
+    const std::string folder = "data/icc/";
+    const std::string output = "AdobeRGB1998.icc";
+    const std::string input = m_folder.Read(folder + "sRGB Profile.icc");
+    const auto save = [&](const std::string& profile) {
+        SaveImage("a.tif");
+        const ReadFile file = ReadWithLibrary(m_folder.Host("images/a.tif"));
+        EXPECT_EQ(file.profile, profile);
+        EXPECT_EQ(file.pixels, GetExpectedPixels(kModeRGB));
+        return file.pixels;
+    };
+    const std::vector<Bytes> wide = save(m_folder.Read(folder + output));
+    m_folder.Write(folder + output, input);
+    EXPECT_NE(save(input), wide);
+    // Without it the pixels keep the colours of the scan.
+    std::filesystem::remove(m_folder.Host(folder + output));
+    EXPECT_NE(save(input), wide);
+
+    // What a plain formula gives is no print.
+    m_correction.SetMode(kModeCMYK);
+    std::filesystem::remove(m_folder.Host("data/icc/Generic CMYK Profile.icm"));
+    CFileSpec print = Named("print.tif");
+    print.SetPath(std::string(m_folder.Program("images\\").String()));
+    EXPECT_EQ(m_image.SaveProcessedImage(*gStreamFactory->MakeNewFile(print)), ScanStatus::kNoInkProfile);
+    EXPECT_FALSE(m_folder.Has("images/print.tif"));
+}
+
 }  // namespace
