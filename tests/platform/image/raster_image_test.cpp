@@ -81,7 +81,7 @@ TEST_F(RasterImageTest, TellsWhyATiffFileCannotBeReadRowByRow) {
         {"-colorspace Lab ", TiffObstacle::OtherColours},
         {"-type Palette -compress LZW ", TiffObstacle::OtherColours},
         {"-monochrome -depth 1 ", TiffObstacle::OtherSamples},
-        {"-type TrueColor -define quantum:format=floating-point -depth 32 ", TiffObstacle::OtherSamples},
+        {"-type TrueColor -depth 32 ", TiffObstacle::OtherSamples},
         {"-type TrueColor -define tiff:subfiletype=REDUCEDIMAGE ", TiffObstacle::OnlyPreview},
     };
     for (const auto& [options, obstacle] : files) {
