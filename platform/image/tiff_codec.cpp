@@ -183,7 +183,7 @@ ImagePixels DecodeTiff(CFile& file, std::int64_t mostPixels) {
 
 TiffObstacle FindTiffObstacle(const CString& path) try {
     CFile file(path, CFile::modeRead);
-    return TiffReader(file).FindObstacle(file.GetLength());
+    return TiffReader(file, CRasterImage::kMostPixels).FindObstacle(file.GetLength());
 } catch (const std::exception&) {
     return TiffObstacle::NotReadable;
 }
