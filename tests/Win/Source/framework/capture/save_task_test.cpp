@@ -68,7 +68,7 @@ TEST_F(SaveTaskTest, WritesEachKindOfFileWithTheSettingThatItWasGiven) {
 }
 
 // A turned picture needs a temporary file of its size, and a JPEG file is made from another.
-TEST_F(SaveTaskTest, ATurnedJpegFileNeedsTwiceTheRoom) {
+TEST_F(SaveTaskTest, ATurnedPictureNeedsTwiceTheRoom) {
     struct TightFactory : CStreamFactoryPC {
         double GetFreeSpace(const CFileSpec&) override { return 1000000 + 1.5 * 240 * 160 * 3; }
     };
@@ -76,7 +76,7 @@ TEST_F(SaveTaskTest, ATurnedJpegFileNeedsTwiceTheRoom) {
     ReleaseStreamFactory();
     gStreamFactory = new TightFactory;
     for (const auto& [name, rotation, expected] : {std::tuple{"plain.jpg", 0, TaskResult::kOK},
-                                                   {"turned.tif", 90, TaskResult::kOK},
+                                                   {"turned.tif", 90, TaskResult::kDiskFull},
                                                    {"turned.jpg", 90, TaskResult::kDiskFull}}) {
         std::unique_ptr<CImageSetting> setting = GetSetting(source);
         setting->GetDescription()->SetRotation(static_cast<std::int16_t>(rotation));
