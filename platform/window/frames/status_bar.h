@@ -16,6 +16,7 @@ constexpr std::uint32_t CBRS_BOTTOM = 0x8000;
 
 class CStatusBar : public CWnd {
 public:
+    using CWnd::Create;
     bool Create(CWnd* parent, std::uint32_t style = WS_CHILD | WS_VISIBLE | CBRS_BOTTOM,
                 UINT id = AFX_IDW_STATUS_BAR);
     bool CreateEx(CWnd* parent, std::uint32_t controlStyle,
