@@ -119,7 +119,7 @@ TEST_F(FileScanner, TellsThatRowsAreMissing) {
     stream->SetLength(stream->GetSize() - 1);
     description.SetCrop(0, 0, 1.0f, 0.8f);
     std::vector<std::uint16_t> line(3 * kWidth);
-    ASSERT_EQ(scanner.StartScan({.description = &description}), ScanStatus::kOK);
+    ASSERT_EQ(scanner.StartScan({.description = &description}).status, ScanStatus::kOK);
     ScanStatus status = ScanStatus::kOK;
     int lines = -1;
     for (int count = 0; status == ScanStatus::kOK; ++lines)
