@@ -118,7 +118,7 @@ TEST_F(BatchJourney, NoTiffFileGetsTheNameOfAnotherFormat) {
     Run([&](User& user) {
         Add(user, "slide.jpg");
         Scan(user);
-        EXPECT_GT(Read("slide.jpg.tif").width, 0);
+        EXPECT_GT(Read("slide.tif").width, 0);
         EXPECT_TRUE(IsOlderFile("slide.jpg"));
 
         Push(user, OpenBatch(user), "Scan");

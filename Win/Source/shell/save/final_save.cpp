@@ -93,8 +93,8 @@ SaveResult CFinalSave::Run(CString& path) {
     // A batch switches dust repair on for each frame that wants it.
     const bool dustAfterwards = !m_isBatch && image.GetCorrection()->GetApplyDust();
     CICMColorManager* colors = m_app.GetColorManager();
-    const bool mayAsk =
-        !m_isBatch && (!colors || ConfirmOutputProfiles({GetImageCorrection()}, *m_app.GetPreferences(), *colors));
+    const bool mayAsk = !m_isBatch && (!colors || ConfirmOutputProfiles({GetImageCorrection()},
+                                                                        *m_app.GetPreferences(), *colors));
     if (mayAsk) path = AskForPath();
     if (path.IsEmpty()) return SaveResult::kCancelled;
 
