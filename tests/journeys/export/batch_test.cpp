@@ -122,7 +122,7 @@ TEST_F(BatchJourney, TheSelectionGetsASettingTextsAndNames) {
         user.Click(user.Control(next, IDCANCEL));
 
         // Each is saved with its new crop, and the shown one is still readable under its new name.
-        user.ExpectFileDialog({InHome("any")});
+        user.ExpectFileDialog({InHome("")});
         user.Click(user.Control(StartSaving(user, {"B_x 0008a.qvx"}, "Normal"), kSave));
         WaitForTasks(user);
         const CRawImageFile whole(InFolder("c.qvx"));
