@@ -49,6 +49,8 @@ ScsiResult CSimulatedDevice::Execute(const ScsiCommand& command) {
         result = {.outcome = TimedOut, .duration = command.timeout};
     } else {
         result = Run(command, traced);
+        if (m_trace && command.direction == ScsiDirection::Out && traced.refusal == 0)
+            traced.written.assign(command.data.begin(), command.data.end());
         if (fault == Fault::Kind::ShortAnswer) result.transferred /= 2;
     }
     if (m_trace) m_trace->push_back(traced);

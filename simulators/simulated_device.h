@@ -42,6 +42,8 @@ struct TracedCommand {
     std::size_t length = 0;
     // Why the device itself refused it, else 0. Injected faults don't show here.
     std::uint16_t refusal = 0;
+    // What the host has sent with it, when the device took it.
+    Bytes written{};
 };
 
 class CSimulatedDevice : public CPluggableScsiDevice {

@@ -47,6 +47,7 @@ struct BlackShotRecord;
 struct CLiveVideoParams;
 struct ShotRecord;
 enum class DarkCorrection : std::int16_t;
+enum class DiagnosticsResult;
 
 struct BackName {
     std::string serial;
@@ -171,7 +172,9 @@ public:
     // Sends what differs from the firmware folder's files. False when that was begun and not completed.
     bool UpdateBackFirmware(CProgress* progress);
     // Writes "CameraDiagnostics.txt" into the firmware folder; for bank backs only.
-    void RunDiagnostics(const CPlanesLease& planes);
+    DiagnosticsResult RunDiagnostics(const CPlanesLease& planes);
+    // By another shot, which came at the camera while the last capture was on its way.
+    bool IsCaptureDamaged() const { return m_isCaptureDamaged; }
 
     // --- Clock, names and versions (device/back_clock.cpp, names_and_versions.cpp) ---
 
@@ -398,6 +401,7 @@ private:
         kHeldImagesCleared = 0x40,
         kPlatformNotified = 0x80,
         kCustomWhite = 0x100,
+        kFirmwareUpdateFailed = 0x200,
     };
     struct Buffer {
         Block block;
@@ -546,6 +550,7 @@ private:
     std::int64_t m_bytesHandedOver = 0;
     // The identity of the stored capture whose samples the raw plane still holds unchanged; 0 for none.
     std::atomic<std::uint64_t> m_heldCapture = 0;
+    bool m_isCaptureDamaged = false;
 
     std::unique_ptr<CBackLiveVideo> m_liveVideo;
 };

@@ -1,6 +1,8 @@
 #include "engine/camera/calibration/old_calibration_files.h"
 
 #include <algorithm>
+#include <utility>
+#include <vector>
 
 #include "engine/camera/camera.h"
 #include "engine/camera/capture/shot_waits.h"
@@ -61,12 +63,60 @@ std::span<std::uint8_t> Unpack(std::span<std::uint16_t> buffer, std::size_t pack
     return AsBytes(samples);
 }
 
+// Reads a file from its beginning, hundreds of pieces long. The back cannot seek, so after one that failed it
+// copies the file out anew, and what had come already is dropped.
+class FileReader {
+public:
+    FileReader(CCamera& camera, BackFile file, CProgress* progress)
+        : m_camera(camera), m_file(file), m_progress(progress) {}
+
+    BackResult Read(std::span<std::uint8_t> piece) {
+        constexpr int mostAttempts = 4;
+        BackResult result = m_isOpen ? ReadNext(piece) : BackResult::kFailed;
+        for (int attempt = 0; attempt < mostAttempts && IsWorthRepeating(result); ++attempt) {
+            result = Open();
+            if (result == BackResult::kOK) result = ReadNext(piece);
+        }
+        if (result == BackResult::kOK) m_done += piece.size();
+        return result;
+    }
+
+private:
+    static bool IsWorthRepeating(BackResult result) {
+        return result == BackResult::kFailed || result == BackResult::kBusy || result == BackResult::kTimeOut;
+    }
+
+    // Up to the piece that comes next.
+    BackResult Open() {
+        const std::uint32_t size = GetRecord(m_camera, m_file).dataSize + kBackFileHeaderSize;
+        BackResult result = SelectFile(m_camera, m_file, size, m_progress);
+        m_isOpen = result == BackResult::kOK;
+        m_isAtStart = true;
+        std::vector<std::uint8_t> dropped;
+        for (std::size_t left = m_done; left > 0 && result == BackResult::kOK; left -= dropped.size()) {
+            if (IsCancelled(m_progress)) return BackResult::kCancelled;
+            dropped.resize(std::min<std::size_t>(left, kChunkSamples));
+            result = ReadNext(dropped);
+        }
+        return result;
+    }
+    BackResult ReadNext(std::span<std::uint8_t> piece) {
+        return m_camera.GetProtocol()->ReadFileChunks(piece, std::exchange(m_isAtStart, false));
+    }
+
+    CCamera& m_camera;
+    BackFile m_file;
+    CProgress* m_progress;
+    std::size_t m_done = 0;
+    bool m_isOpen = false;
+    bool m_isAtStart = false;
+};
+
 BackResult CopyFile(CCamera& camera, BackFile file, CProgress* progress) {
-    CCameraBackProtocol& back = *camera.GetProtocol();
     const std::uint32_t size = GetRecord(camera, file).dataSize;
+    FileReader reader(camera, file, progress);
     BackFileHeader header{};
-    BackResult result = SelectFile(camera, file, size + kBackFileHeaderSize, progress);
-    if (result == BackResult::kOK) result = back.ReadFileChunks(header, true);
+    BackResult result = reader.Read(header);
     if (result != BackResult::kOK) return result;
     const bool isPacked = ParseBackFileHeader(header).packed;
     if (isPacked) MarkUnpacked(header);
@@ -81,7 +131,7 @@ BackResult CopyFile(CCamera& camera, BackFile file, CProgress* progress) {
     for (std::size_t done = 0; done < size; done += chunkSize) {
         if (IsCancelled(progress)) return BackResult::kCancelled;
         std::span<std::uint8_t> chunk = AsBytes(buffer).first(std::min(chunkSize, size - done));
-        if (result = back.ReadFileChunks(chunk, false); result != BackResult::kOK) return result;
+        if (result = reader.Read(chunk); result != BackResult::kOK) return result;
         if (isPacked) chunk = Unpack(buffer, chunk.size());
         stream->Write(chunk.data(), static_cast<std::int32_t>(chunk.size()));
         SetProgressFraction(progress, kSelectionShare + (1 - kSelectionShare) * done / size);

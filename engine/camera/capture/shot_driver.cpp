@@ -1,6 +1,7 @@
 #include "engine/camera/capture/shot_driver.h"
 
 #include "engine/camera/capture/debug_files.h"
+#include "engine/camera/capture/exposure_watch.h"
 #include "engine/camera/capture/image_download.h"
 #include "engine/camera/capture/shot_waits.h"
 #include "engine/camera/device/camera_switches.h"
@@ -219,8 +220,10 @@ BackResult CShotDriver::ReceiveEditionImage() {
     const auto correct = [&](std::span<std::uint8_t> bytes, std::size_t offset) {
         CorrectChunk(0, bytes, offset, total);
     };
+    ExposureWatch watch(m_back);
     const BackResult result =
         DownloadEditionImage(m_back, {.sink = correct, .progress = m_range.GetProgress()});
+    m_isDamaged = watch.HasSeenShot();
     return result == BackResult::kOK ? FinishCorrectedImage(0) : result;
 }
 

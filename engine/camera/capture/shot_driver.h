@@ -21,6 +21,8 @@ public:
     // Of the last image of a bank back; null before one was read.
     const std::optional<ShotRecord>& GetRecord() const { return m_record; }
     bool HasChangedCalibration() const { return m_corrector.HasChangedCalibration(); }
+    // By a shot at the camera that came while the picture was on its way.
+    bool IsDamaged() const { return m_isDamaged; }
 
 private:
     bool IsDark() const { return m_kind == ShotKind::kBlack || m_kind == ShotKind::kUnprocessed; }
@@ -57,6 +59,7 @@ private:
     // How the next exposure was started, when that was done during the download before it.
     std::optional<BackResult> m_startedEarly;
     std::optional<ShotRecord> m_record;
+    bool m_isDamaged = false;
     CBackImageCorrector m_corrector;
     std::unique_ptr<CMultiShotImage> m_series;
 };

@@ -57,6 +57,7 @@ CaptureResult CCamera::TakeShots(ShotKind kind, bool expose, CProgressRange& ran
     if (gCameraPreferences && gCameraPreferences->UsesBlackShot(static_cast<std::int32_t>(kind)))
         driver.SetBlackShot(m_darkFrame->GetBlackShot(GetBackSerial()));
     const BackResult result = driver.Run();
+    m_isCaptureDamaged = driver.IsDamaged();
     if (const std::optional<ShotRecord>& record = driver.GetRecord()) TakeOverShotRecord(*record);
     if (isBankBack) {
         if (result == BackResult::kCancelled) m_pProtocol->DiscardStoredImages();

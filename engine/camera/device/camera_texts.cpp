@@ -7,6 +7,10 @@ std::string GetCameraText(CameraText text, std::int32_t value) {
     return GetCatalogueText(kMessCameraProgress, static_cast<std::int32_t>(text), {std::to_string(value)});
 }
 
+void ShowCameraNotice(CameraNotice notice) {
+    ShowCatalogueText(kMessCamera, static_cast<std::int32_t>(notice));
+}
+
 void StartProgress(CProgress* progress, CameraText text, std::uint32_t steps) {
     if (progress) progress->Start(steps, GetCameraText(text).c_str());
 }

@@ -44,7 +44,20 @@ enum class CameraText : std::int32_t {
     kBlackReferenceNeeded = 37,
     kTakingBlackReference = 38,
     kFlashRecharge = 39,
+    kDiskNotRestored = 40,
 };
+
+// What the user is told in a box, from the group kMessCamera.
+enum class CameraNotice : std::int32_t {
+    kInvalidIdentification = 3,
+    kUnsupportedMemory = 4,
+    kNoCalibration = 9,
+    kFirmwareNotUpdated = 10,
+    // A shot at the camera came while another picture was on its way.
+    kTwoAtOnce = 11,
+    kMissedShot = 12,
+};
+void ShowCameraNotice(CameraNotice notice);
 
 // The value goes where the text has "%i".
 std::string GetCameraText(CameraText text, std::int32_t value = 0);

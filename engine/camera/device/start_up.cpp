@@ -25,10 +25,12 @@ void CCamera::InitializeBack(const CPlanesLease& planes, CProgress* progress) {
     } else {
         StartOldBack(planes, progress);
     }
+    // The next restart tries it again, and not the one that led here.
+    if (HasFlag(kFirmwareUpdateFailed)) m_pProtocol->SetRebooted(false);
 }
 
 void CCamera::RunFirstPhase(CProgress* progress) {
-    UpdateBackFirmware(progress);
+    SetFlag(kFirmwareUpdateFailed, !UpdateBackFirmware(progress));
     if (IsOldBack() || GetBackType() == BackType::kOldBoot) return RunFirstPhaseOfOldBack();
 
     SetFlag(kStartValuesApplied);
@@ -114,6 +116,9 @@ void CCamera::StartOldBack(const CPlanesLease& planes, CProgress* progress) {
         DebugLog(kDebugLogAlways, "The back's calibration files were not copied (%d).",
                  static_cast<int>(result));
         CopyCalibrationAtNextRestart();
+        // Without it an old back takes pictures all the same.
+        if (result != BackResult::kCancelled && m_pProtocol->IsConnected())
+            ShowCameraNotice(CameraNotice::kNoCalibration);
     }
     SetFlag(kIdentitySetUp);
     SendCameraBody();

@@ -73,14 +73,16 @@ BackStatus CCamera::PollStartedBack(const BackStatusReport& report) {
     BackStatus status = report.Has(kBackFeatureActive) ? BackStatus::kReadyWithFeature : BackStatus::kReady;
     if (report.Has(kBackRebooted)) {
         if (!WelcomeRestartedBack()) {
-            m_nFlags = (m_nFlags & kPlatformNotified) | kStartValuesApplied;
+            const std::uint16_t done = HasFlag(kFirmwareUpdateFailed) ? 0 : kStartValuesApplied;
+            m_nFlags = (m_nFlags & kPlatformNotified) | done;
             if (IsSensorTooLarge()) return BackStatus::kSensorTooLarge;
             ShowBackName(false);
             status = BackStatus::kNeedsInitialization;
         }
     } else if (report.Has(kBackSetupChanged)) {
         const BackResult result = m_pProtocol->ReadDisplaySettings();
-        m_pProtocol->ClearRemoteSetupChanged();
+        // What could not be read is asked for again, before the host's own settings replace it.
+        if (result != BackResult::kFailed) m_pProtocol->ClearRemoteSetupChanged();
         if (result == BackResult::kOK) return BackStatus::kSettingsTakenOver;
     }
 
@@ -108,7 +110,7 @@ bool CCamera::FindWaitingPicture() {
 bool CCamera::WelcomeRestartedBack() {
     (void)m_pProtocol->EnsureBackInfo();
     if (m_nCalibratedSerial < 0 || m_nCalibratedSerial != GetBackSerial()) return false;
-    if (HasFlag(kCalibrationCopyFailed)) return false;
+    if (HasFlag(kCalibrationCopyFailed) || HasFlag(kFirmwareUpdateFailed)) return false;
     SendCameraBody();
     m_pProtocol->SetRebooted(false);
     IsOldBack() ? SetFlag(kBlackReferenceValid, false) : m_pProtocol->RefreshCameraBody();

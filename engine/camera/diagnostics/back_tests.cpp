@@ -5,11 +5,13 @@
 
 #include "common/clock.h"
 #include "common/scsi_device.h"
+#include "engine/camera/device/camera_texts.h"
 #include "engine/camera/diagnostics/camera_diagnostics.h"
 #include "engine/camera/pages/bank_pages.h"
 #include "engine/camera/protocol/byte_order.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
 #include "engine/devices/transport/hw_interface.h"
+#include "engine/foundation/threads/progress.h"
 
 namespace {
 
@@ -133,22 +135,25 @@ bool CCameraDiagnostics::WriteBlock(const TestArea& area, std::uint32_t block,
     return isWritten;
 }
 
-// A cancel is no failure.
-bool CCameraDiagnostics::WritePattern(const TestArea& area) {
+// Up to a cancel, which is no failure.
+bool CCameraDiagnostics::WritePattern(const TestArea& area, std::uint32_t firstBlock,
+                                      std::uint32_t endBlock) {
     std::vector<std::uint32_t> words(kBlockWords);
-    for (std::uint32_t block = 0; block < area.blockCount && GoesOn(); ++block) {
+    for (std::uint32_t block = firstBlock; block < endBlock && GoesOn(); ++block) {
         std::iota(words.begin(), words.end(), block * kBlockWords);
         if (!WriteBlock(area, block, BytesOf(words))) return false;
     }
     return true;
 }
 
-bool CCameraDiagnostics::VerifyPattern(const TestArea& area) {
+// Returns the number of mismatches; null when a block could not be read.
+std::optional<std::uint32_t> CCameraDiagnostics::VerifyPattern(const TestArea& area, std::uint32_t firstBlock,
+                                                               std::uint32_t endBlock) {
     constexpr std::uint32_t listedMismatches = 4;
     std::vector<std::uint32_t> words(kBlockWords);
     std::uint32_t mismatches = 0;
-    std::uint32_t block = 0;
-    for (; block < area.blockCount && ReadBlock(area, block, BytesOf(words)); ++block) {
+    for (std::uint32_t block = firstBlock; block < endBlock; ++block) {
+        if (!ReadBlock(area, block, BytesOf(words))) return std::nullopt;
         for (std::uint32_t i = 0, expected = block * kBlockWords; i < kBlockWords; ++i, ++expected) {
             if (words[i] == expected || ++mismatches > listedMismatches) continue;
             Print("Error: %s: Verify %d 0x%x != 0x%x\n", area.name,
@@ -156,28 +161,36 @@ bool CCameraDiagnostics::VerifyPattern(const TestArea& area) {
         }
         GoesOn();
     }
-    if (mismatches > 0) Print("Error: %s: %d verification errors\n", area.name, mismatches);
-    return block == area.blockCount && mismatches == 0;
+    return mismatches;
 }
 
-bool CCameraDiagnostics::Conclude(const TestArea& area, bool passed) {
-    Print(passed ? "%s: Passed\n" : "Error: %s: Failed\n", area.name);
-    return passed;
+bool CCameraDiagnostics::TestWhole(const TestArea& area, const TestArea& copy,
+                                   const std::function<bool()>& transfer) {
+    if (!WritePattern(area, 0, area.blockCount)) return Conclude(area, std::nullopt);
+    if (m_cancelled) return Conclude(area, 0);
+    return Conclude(area, transfer() ? VerifyPattern(copy, 0, copy.blockCount) : std::nullopt);
+}
+
+// What was stopped has neither passed nor failed, unless it had found something by then.
+bool CCameraDiagnostics::Conclude(const TestArea& area, std::optional<std::uint32_t> mismatches) {
+    if (mismatches.value_or(0) > 0) Print("Error: %s: %d verification errors\n", area.name, *mismatches);
+    const bool isGood = mismatches == 0u;
+    Print(!isGood ? "Error: %s: Failed\n" : m_cancelled ? "%s: Stopped\n" : "%s: Passed\n", area.name);
+    return isGood && !m_cancelled;
 }
 
 bool CCameraDiagnostics::TestSdram() {
     const TestArea area{.name = "SDRAM", .kind = kImageMemory, .blockCount = 256, .reportsAddresses = true};
-    return Conclude(area, WritePattern(area) && (m_cancelled || VerifyPattern(area)));
+    return TestWhole(area, area, [] { return true; });
 }
 
 // The back copies the area through its image path to the memory after it.
 bool CCameraDiagnostics::TestGigaDataFlow() {
     const TestArea area{"GigaDataflow", kImageMemory, 32};
     const TestArea copy{area.name, area.kind, area.blockCount, area.GetAddress(area.blockCount)};
-    const auto copies = [&] {
+    return TestWhole(area, copy, [this] {
         return m_protocol.SendDiagnostic(static_cast<std::uint8_t>(SelfTest::kGigaCopy)) == BackResult::kOK;
-    };
-    return Conclude(area, WritePattern(area) && (m_cancelled || (copies() && VerifyPattern(copy))));
+    });
 }
 
 bool CCameraDiagnostics::TestDiskDataFlow() {
@@ -188,25 +201,46 @@ bool CCameraDiagnostics::TestDiskDataFlow() {
     const std::uint64_t start = fat.Get(fat.kFirstBlock) +
                                 fat.Get(fat.kSmallSize) * (fat.Get(fat.kMaximumFileCount) + std::uint64_t{1});
     const TestArea area{"DiskDataflow", kDisk, blockCount, static_cast<std::uint32_t>(start)};
-    if (start > addressLimit - blockCount * (kBlockBytes / kSectorBytes)) return Conclude(area, false);
+    if (start > addressLimit - blockCount * (kBlockBytes / kSectorBytes)) return Conclude(area, std::nullopt);
 
-    // The back keeps its images there.
-    std::vector<Bytes> saved(blockCount, Bytes(kBlockBytes));
-    for (std::uint32_t block = 0; block < blockCount; ++block) {
-        if (!ReadBlock(area, block, saved[block])) return Conclude(area, false);
-        GoesOn();
+    std::optional<std::uint32_t> mismatches = 0;
+    for (std::uint32_t block = 0; block < blockCount && mismatches && GoesOn(); ++block) {
+        const std::optional<std::uint32_t> found = TestBlockOfDisk(area, block);
+        mismatches = found ? std::optional(*mismatches + *found) : std::nullopt;
     }
-    const bool passed = WritePattern(area) && (m_cancelled || VerifyPattern(area));
-    return Conclude(area, RestoreBlocks(area, saved) && passed);
+    return Conclude(area, mismatches);
 }
 
-bool CCameraDiagnostics::RestoreBlocks(const TestArea& area, std::span<const Bytes> blocks) {
-    bool restored = true;
-    for (std::uint32_t block = 0; block < blocks.size(); ++block) {
-        restored &= WriteBlock(area, block, blocks[block]) || WriteBlock(area, block, blocks[block]);
-        GoesOn();
+// The back keeps its images there. No more than this block is ever away from its place.
+std::optional<std::uint32_t> CCameraDiagnostics::TestBlockOfDisk(const TestArea& area, std::uint32_t block) {
+    Bytes saved(kBlockBytes);
+    if (!ReadBlock(area, block, saved)) return std::nullopt;
+    const bool isWritten = WritePattern(area, block, block + 1);
+    const auto mismatches = isWritten && !m_cancelled ? VerifyPattern(area, block, block + 1)
+                            : isWritten               ? std::optional(0u)
+                                                      : std::nullopt;
+    if (RestoreBlock(area, block, saved)) return mismatches;
+    m_isDiskRestored = false;
+    return std::nullopt;
+}
+
+// A back that was unplugged or switched off is waited for, also after a cancel.
+bool CCameraDiagnostics::RestoreBlock(const TestArea& area, std::uint32_t block,
+                                      std::span<const std::uint8_t> data) {
+    constexpr std::uint32_t patience = 10 * 60'000;
+    constexpr std::uint32_t pause = 1000;
+    constexpr int mostRefusals = 5;
+    int refusals = 0;
+    for (const std::uint32_t start = GetTickCount(); GetTickCount() - start < patience;) {
+        if (WriteBlock(area, block, data)) return true;
+        if (m_protocol.GetLastTransportStatus() == ScsiStatus::CheckCondition && ++refusals == mostRefusals)
+            return false;
+        if (m_progress) m_progress->SetTitle(GetCameraText(CameraText::kDiskNotRestored).c_str());
+        for (const std::uint32_t end = GetTickCount() + pause; GetTickCount() < end; Sleep(10))
+            GoesOn();
+        Reconnect();
     }
-    return restored;
+    return false;
 }
 
 bool CCameraDiagnostics::RunSelfTest(SelfTest test, std::uint32_t timeOut) {

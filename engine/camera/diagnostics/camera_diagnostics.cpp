@@ -27,11 +27,11 @@ CFileSpec GetReportFile() {
 
 }  // namespace
 
-void CCamera::RunDiagnostics(const CPlanesLease&) {
+DiagnosticsResult CCamera::RunDiagnostics(const CPlanesLease&) {
     if (GetBackType() != BackType::kBank || !m_pProtocol->IsConnected() || IsLiveVideoOn() || !gStreamFactory)
-        return;
+        return DiagnosticsResult::kUnavailable;
     const std::unique_ptr<CStream> file = gStreamFactory->OpenFileStream(GetReportFile());
-    if (!file || !file->IsOK()) return;
+    if (!file || !file->IsOK()) return DiagnosticsResult::kUnavailable;
     file->SetLength(0);
 
     // The progress window lets the status poll run.
@@ -42,8 +42,9 @@ void CCamera::RunDiagnostics(const CPlanesLease&) {
     diagnostics.Print("CameraDiagnostics\nHost Date: %d/%d/%d %d:%02d:%02d\n", now.GetYear(), now.GetMonth(),
                       now.GetDay(), now.GetHour(), now.GetMinute(), now.GetSecond());
     StartProgress(progress.get(), CameraText::kDiagnostics);
-    diagnostics.WriteFullReport();
+    const DiagnosticsResult result = diagnostics.WriteFullReport();
     EndProgress(progress.get());
+    return result;
 }
 
 std::string FormatHexDump(std::span<const std::uint8_t> data, bool swapPairs) {
@@ -88,7 +89,7 @@ bool CCameraDiagnostics::GoesOn() {
     return !m_cancelled;
 }
 
-bool CCameraDiagnostics::WriteFullReport() {
+DiagnosticsResult CCameraDiagnostics::WriteFullReport() {
     if (WriteTexts() && WriteEeproms() && WriteFlashSectors()) {
         Print("\n\nChecking calibration data\n");
         VerifyCalibrationData();
@@ -102,7 +103,8 @@ bool CCameraDiagnostics::WriteFullReport() {
         Restart();
     }
     Reconnect();
-    return !m_cancelled;
+    if (!m_isDiskRestored) return DiagnosticsResult::kDiskNotRestored;
+    return m_cancelled ? DiagnosticsResult::kStopped : DiagnosticsResult::kDone;
 }
 
 void CCameraDiagnostics::Restart() {

@@ -3,6 +3,8 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
+#include <optional>
 #include <span>
 #include <string>
 #include <vector>
@@ -13,6 +15,16 @@ class CBackPage;
 class CCameraBackProtocol;
 class CProgress;
 class CStream;
+
+enum class DiagnosticsResult {
+    kDone,
+    // By the user.
+    kStopped,
+    // Another kind of back, live video is on, or the report cannot be written.
+    kUnavailable,
+    // A part of the back's disk still holds the test's pattern.
+    kDiskNotRestored
+};
 
 enum class SelfTest : std::uint8_t {
     kGigaCopy = 2,
@@ -32,8 +44,8 @@ public:
 
     // --- The report (camera_diagnostics.cpp) ---
 
-    // Restarts the back and overwrites its image memory. False when the user cancelled.
-    bool WriteFullReport();
+    // Restarts the back and overwrites its image memory.
+    DiagnosticsResult WriteFullReport();
     void Print(const char* format, ...) __attribute__((format(printf, 2, 3)));
     // Empty when there is none.
     std::string ReadText(MemoryKind kind, std::size_t length);
@@ -48,7 +60,7 @@ public:
     bool VerifyCalibrationData();
     bool TestSdram();
     bool TestGigaDataFlow();
-    // Puts back what the tested part of the disk held.
+    // Puts back what the tested part of the disk held, one block after the other.
     bool TestDiskDataFlow();
     bool RunSelfTest(SelfTest test, std::uint32_t timeOut);
 
@@ -92,10 +104,15 @@ private:
     bool ExpectSame(const Bytes& earlier, const Bytes& later);
     bool ReadBlock(const TestArea& area, std::uint32_t block, std::span<std::uint8_t> data);
     bool WriteBlock(const TestArea& area, std::uint32_t block, std::span<const std::uint8_t> data);
-    bool WritePattern(const TestArea& area);
-    bool VerifyPattern(const TestArea& area);
-    bool RestoreBlocks(const TestArea& area, std::span<const Bytes> blocks);
-    bool Conclude(const TestArea& area, bool passed);
+    bool WritePattern(const TestArea& area, std::uint32_t firstBlock, std::uint32_t endBlock);
+    std::optional<std::uint32_t> VerifyPattern(const TestArea& area, std::uint32_t firstBlock,
+                                               std::uint32_t endBlock);
+    // Writes one area and looks at another after the transfer between them.
+    bool TestWhole(const TestArea& area, const TestArea& copy, const std::function<bool()>& transfer);
+    std::optional<std::uint32_t> TestBlockOfDisk(const TestArea& area, std::uint32_t block);
+    bool RestoreBlock(const TestArea& area, std::uint32_t block, std::span<const std::uint8_t> data);
+    // Null when it could not be tested to its end.
+    bool Conclude(const TestArea& area, std::optional<std::uint32_t> mismatches);
 
     CCameraBackProtocol& m_protocol;
     CStream* m_output;
@@ -103,4 +120,5 @@ private:
     std::uint32_t m_start;
     std::uint32_t m_expectedDuration = 140000;
     bool m_cancelled = false;
+    bool m_isDiskRestored = true;
 };

@@ -14,10 +14,6 @@
 
 namespace {
 
-// In the group kMessCamera.
-constexpr std::int32_t kInvalidIdentificationText = 3;
-constexpr std::int32_t kUnsupportedMemoryText = 4;
-
 struct Module {
     FirmwareKind kind;
     FirmwareModuleId id;
@@ -202,7 +198,7 @@ bool BankBackUpdate::Wait(std::uint32_t milliseconds) {
 bool UpdateBankBack(CCamera& camera, CProgress* progress) {
     CCameraBackProtocol& protocol = *camera.GetProtocol();
     if (protocol.GetBackType() == BackType::kBank && protocol.GetIdentValue(false, kIdentFirmware) == 0) {
-        ShowCatalogueText(kMessCamera, kInvalidIdentificationText);
+        ShowCameraNotice(CameraNotice::kInvalidIdentification);
         protocol.MarkDisconnected();
         return true;
     }
@@ -210,13 +206,15 @@ bool UpdateBankBack(CCamera& camera, CProgress* progress) {
     const bool isTestBack = protocol.IsNoBodySerial() || IsTestSerial(protocol.GetControllerSerial());
     if (isTestBack || !update.FindModules()) return true;
     if (!protocol.CheckMemoryModule()) {
-        ShowCatalogueText(kMessCamera, kUnsupportedMemoryText);
+        ShowCameraNotice(CameraNotice::kUnsupportedMemory);
         return true;
     }
     StartProgress(progress, CameraText::kUpdatingBack);
     const bool updated = update.Run();
+    const bool wasCancelled = IsCancelled(progress);
     protocol.ExtractImageDirectory();
     EndProgress(progress);
+    if (!updated && !wasCancelled) ShowCameraNotice(CameraNotice::kFirmwareNotUpdated);
     camera.ShowBackName(false);
     (void)protocol.SetRemoteMode(true);
     return updated;
@@ -234,7 +232,9 @@ bool UpdateOldBack(CCamera& camera, CProgress* progress) {
     StartProgress(progress, CameraText::kUpdatingBack);
     const BackResult result = DownloadFirmware(protocol, firmware, fpga, progress);
     EndProgress(progress);
-    return result == (isBooting ? BackResult::kNotSupported : BackResult::kOK);
+    const bool updated = result == (isBooting ? BackResult::kNotSupported : BackResult::kOK);
+    if (!updated && result != BackResult::kCancelled) ShowCameraNotice(CameraNotice::kFirmwareNotUpdated);
+    return updated;
 }
 
 }  // namespace

@@ -43,7 +43,7 @@ BackResult CCameraBackProtocol::WriteDisplayPage() {
     if (m_camera)
         page.Set(page.kISO,
                  static_cast<std::uint32_t>(std::max(m_camera->GetExposureScale() + 0.001f, 0.0f)));
-    page.Set(page.kAdapter, GetAdapter());
+    if (const auto status = ReadFullStatus()) page.Set(page.kAdapter, status->GetAdapter());
     return WriteModePage(page);
 }
 

@@ -191,6 +191,9 @@ public:
     const BackEvents& GetEvents() const { return m_events; }
     void SetRebooted(bool rebooted) { m_events.rebooted = rebooted; }
     void ClearRemoteSetupChanged() { m_events.remoteSetupChanged = false; }
+    // How many shots at the camera the edition back has told of, and no longer telling of the last one.
+    std::uint32_t GetRemoteShotCount() const { return m_remoteShotCount; }
+    void ForgetRemoteShot() { m_events.remoteExposure = m_events.takeImage = false; }
 
     // --- Images (image_transfer.cpp, stored_images.cpp) ---
 
@@ -236,7 +239,11 @@ public:
     CY58_ImageDirectory* GetImageDirectory();
     // Forgets the directory and what was read with it.
     void ReleaseImageDirectory();
-    std::uint32_t GetImageCount(bool read);
+    // Of the edition back.
+    BackResult ReadFileCount();
+    std::uint32_t GetFileCount() const { return m_Ident.editionFileCount; }
+    // Whether the last command failed since the back could not read its disk there.
+    bool HadMediumError() const { return m_hadMediumError; }
     void SetCalibrationKeys(std::vector<CalibrationKey> keys) { m_calibrationKeys = std::move(keys); }
     // Null when the disk has no calibration of that back.
     const CalibrationKey* FindCalibrationKey(std::uint32_t serial) const;
@@ -535,6 +542,8 @@ private:
     PollTimer m_statusPoll;
     PollTimer m_busyPoll;
     std::uint32_t m_busyMilliseconds = 0;
+    bool m_hadMediumError = false;
+    std::uint32_t m_remoteShotCount = 0;
     std::array<std::uint8_t, 6> m_oldStatus{};
     std::uint8_t m_bankState = 0;
     std::uint8_t m_backState = 0;

@@ -80,6 +80,9 @@ BackResult CCameraBackProtocol::Send(const Cdb& cdb, std::span<std::uint8_t> dat
 }
 
 BackResult CCameraBackProtocol::Evaluate(const Cdb& cdb, ScsiStatus status) {
+    constexpr std::int32_t mediumErrorKey = 3;
+    m_hadMediumError =
+        status == ScsiStatus::CheckCondition && m_pInterface->GetLastError() >> 8 == mediumErrorKey;
     if (IsGoodOrTolerated(status) && m_pInterface->IsBusy()) status = ScsiStatus::Busy;
     if (IsGoodOrTolerated(status) && m_pInterface->GetResidue() != 0 && !MayEndEarly(cdb))
         status = ScsiStatus::Failed;
@@ -108,8 +111,11 @@ BackResult CCameraBackProtocol::SendVendorCommand(const Cdb& cdb, std::span<std:
 
 BackResult CCameraBackProtocol::ReadModePage(CModePage& page) {
     if (!AwaitTransport()) return BackResult::kUnavailable;
+    constexpr std::uint32_t soon = 1000;
     const std::uint32_t start = GetTickCount();
-    const ScsiStatus status = page.Read(m_pInterface);
+    ScsiStatus status = page.Read(m_pInterface);
+    // What a back says of itself is kept for long, so it may stumble once.
+    if (!IsGoodOrTolerated(status) && GetTickCount() - start < soon) status = page.Read(m_pInterface);
     m_trace.Add(kTraceModeSense + page.GetPageCode(), IsGoodOrTolerated(status) ? 0 : 0xFE,
                 MillisecondsForTrace(start));
     return NoteStatus(status);

@@ -190,6 +190,7 @@ void CCameraBackProtocol::NoteBankEvents(std::uint16_t bits) {
 void CCameraBackProtocol::NoteEditionEvents(std::uint16_t bits) {
     if (bits & CModePageMarloStatus::kRemoteExposure) {
         m_events.remoteExposure = true;
+        ++m_remoteShotCount;
         m_shotEnd = GetTickCount() + (HasFirmware(133) ? 2000 : 0);
     }
     if (bits & CModePageMarloStatus::kTakeImage) m_events.takeImage = true;

@@ -256,7 +256,7 @@ void CCameraBackProtocol::ExtractImageDirectory() {
         if (CModePageFAT page; ReadModePage(page) == BackResult::kOK) m_Ident.fat = page.GetSummary();
         if (m_Ident.fat.entryCount == 0) return;
     } else if (Is(BackType::kEdition)) {
-        GetImageCount(true);
+        (void)ReadFileCount();
         if (CModePageMarloFAT page; ReadModePage(page) == BackResult::kOK)
             page.GetAll(page.kSummary, m_Ident.editionFat);
     } else {
@@ -278,13 +278,11 @@ void CCameraBackProtocol::ReleaseImageDirectory() {
     m_Ident.editionFileCount = 0;
 }
 
-std::uint32_t CCameraBackProtocol::GetImageCount(bool read) {
-    if (Is(BackType::kBank)) return m_Ident.fat.entryCount;
-    if (!Is(BackType::kEdition)) return 0;
-    if (CModePageMarloDisk page; read) {
-        m_Ident.editionFileCount = ReadModePage(page) == BackResult::kOK ? page.Get(page.kFileCount) : 0;
-    }
-    return m_Ident.editionFileCount;
+BackResult CCameraBackProtocol::ReadFileCount() {
+    CModePageMarloDisk page;
+    const BackResult result = ReadModePage(page);
+    if (result == BackResult::kOK) m_Ident.editionFileCount = page.Get(page.kFileCount);
+    return result;
 }
 
 const CalibrationKey* CCameraBackProtocol::FindCalibrationKey(std::uint32_t serial) const {

@@ -49,7 +49,7 @@ std::string ReadListFile(CFileSpec spec) try {
 }
 
 CY58_ImageDirectory::CY58_ImageDirectory(CCamera& camera) : m_camera(camera) {
-    Read();
+    (void)Read();
 }
 
 CCameraBackProtocol& CY58_ImageDirectory::GetBack() const {
@@ -59,16 +59,21 @@ CCameraBackProtocol& CY58_ImageDirectory::GetBack() const {
 void CY58_ImageDirectory::InitBase() {
     m_serial = static_cast<std::int32_t>(GetBack().GetSerialNumber());
     m_capacity = 0;
+    m_hiddenCount = 0;
     m_images.clear();
     m_files.clear();
     m_calibrationKeys.clear();
 }
 
-void CY58_ImageDirectory::Read(bool purge) {
-    InitBase();
-    if (HasFileSpec()) return ReadLocalIndex();
-    if (GetBack().GetBackType() == BackType::kBank) ReadFat(purge);
-    if (GetBack().GetBackType() == BackType::kEdition) ReadFileTable();
+bool CY58_ImageDirectory::Read(bool purge) {
+    if (HasFileSpec()) {
+        InitBase();
+        ReadLocalIndex();
+        return true;
+    }
+    if (m_serial != static_cast<std::int32_t>(GetBack().GetSerialNumber())) InitBase();
+    if (GetBack().GetBackType() == BackType::kBank) return ReadFat(purge);
+    return GetBack().GetBackType() != BackType::kEdition || ReadFileTable();
 }
 
 std::optional<std::vector<FatEntry>> CY58_ImageDirectory::ReadFatEntries() const {
@@ -79,18 +84,30 @@ std::optional<std::vector<FatEntry>> CY58_ImageDirectory::ReadFatEntries() const
     return bytes.empty() ? std::nullopt : std::optional(DecodeFat(bytes, fat));
 }
 
-void CY58_ImageDirectory::ReadFat(bool purge) {
+bool CY58_ImageDirectory::ReadFat(bool purge) {
+    const std::optional<std::vector<FatEntry>> entries = ReadFatEntries();
+    if (!entries) return false;
+    const bool holdsImages = std::ranges::any_of(
+        *entries, [](const FatEntry& entry) { return entry.IsLive() && !entry.IsCalibration(); });
+    // After a format the places are as good as new.
+    if (!holdsImages) ForgetBadSectors();
+    InitBase();
+    TakeFat(*entries, purge);
+    return true;
+}
+
+void CY58_ImageDirectory::TakeFat(std::span<const FatEntry> entries, bool purge) {
     const FatSummary& fat = GetBack().GetIdentification().fat;
     m_familyName = GetBack().IsInternalModel() ? "Quorra" : "Solvane";
     m_capacity = fat.entryCount;
     const CBadSectors bad(ReadListFile(GetBadSectorFile()));
     std::vector<StoredImageId> calibrations;
-    for (const FatEntry& entry : ReadFatEntries().value_or(std::vector<FatEntry>())) {
-        if (!entry.IsLive() || bad.Touches(entry.smallLocation, fat.smallSize) ||
+    for (const FatEntry& entry : entries) {
+        if (!entry.IsLive()) continue;
+        if (bad.Touches(entry.smallLocation, fat.smallSize) ||
             bad.Touches(entry.largeLocation, fat.largeSize)) {
-            continue;
-        }
-        if (entry.IsCalibration()) {
+            m_hiddenCount += !entry.IsCalibration();
+        } else if (entry.IsCalibration()) {
             calibrations.push_back(entry.id);
         } else {
             m_images.push_back({.id = entry.id, .headerLocation = entry.smallLocation, .localFile = {}});
@@ -102,14 +119,15 @@ void CY58_ImageDirectory::ReadFat(bool purge) {
 }
 
 bool CY58_ImageDirectory::ReadFileTable() {
+    if (GetBack().ReadFileCount() != BackResult::kOK) return false;
     m_familyName = "Marlo";
     // No transfer holds more than some ten thousand files, and only the table's first bytes can be asked for.
     const std::uint64_t mostFiles = kLongestScsiTransfer / CY58_FileEntry::kStoredSize;
     const std::uint64_t size =
-        std::min<std::uint64_t>(GetBack().GetImageCount(true), mostFiles) * CY58_FileEntry::kStoredSize;
+        std::min<std::uint64_t>(GetBack().GetFileCount(), mostFiles) * CY58_FileEntry::kStoredSize;
     std::vector<std::uint8_t> bytes =
         ReadStorage(GetBack(), 0, kDiskFileTable, RoundUpTo(size, kEditionSectorSize));
-    if (bytes.empty()) return false;
+    if (bytes.empty() && size > 0) return false;
     bytes.resize(size);
     const std::vector<CY58_FileEntry> before = std::exchange(m_files, DecodeFileTable(bytes));
     for (CY58_FileEntry& entry : m_files) {
@@ -211,6 +229,7 @@ bool CY58_ImageDirectory::DeleteAll() {
         GetBack().DeleteImageId(everything, false) != BackResult::kOK)
         return false;
     m_images.clear();
+    ForgetBadSectors();
     return true;
 }
 
@@ -235,6 +254,11 @@ CFileSpec CY58_ImageDirectory::GetBadSectorFile() const {
     CFileSpec spec = m_camera.GetCalibrationFolder();
     spec.AppendToName("BadSectors.txt");
     return spec;
+}
+
+void CY58_ImageDirectory::ForgetBadSectors() {
+    if (gStreamFactory && gStreamFactory->FileExists(GetBadSectorFile()))
+        gStreamFactory->RemoveFile(GetBadSectorFile());
 }
 
 bool CY58_ImageDirectory::IsBadSectorRange(std::int64_t first, std::int64_t count) const {

@@ -40,9 +40,9 @@ public:
     // Reads the back's list. The camera is not owned.
     explicit CY58_ImageDirectory(CCamera& camera);
 
-    // Makes the list anew, without marks; it is empty when the back fails. With `purge`, doubtful calibration
-    // records are passed over.
-    void Read(bool purge = false);
+    // Makes the list anew, without marks. False when the back fails, whose list then stays as it was. With
+    // `purge`, doubtful calibration records are passed over.
+    [[nodiscard]] bool Read(bool purge = false);
     std::int32_t GetCount() const { return static_cast<std::int32_t>(m_images.size() + m_files.size()); }
     std::int32_t GetSerial() const { return m_serial; }
     const std::string& GetFamilyName() const { return m_familyName; }
@@ -79,8 +79,10 @@ public:
     // Returns how many entries remain.
     std::int32_t CommitDeletions();
 
-    // --- The list of bad sectors in the camera's folder ---
+    // --- The list of bad sectors in the camera's folder. The images there aren't listed. ---
 
+    std::int32_t GetHiddenCount() const { return m_hiddenCount; }
+    void ForgetBadSectors();
     bool IsBadSectorRange(std::int64_t first, std::int64_t count) const;
     void AddBadSectorRange(std::int64_t first, std::int64_t count);
 
@@ -99,9 +101,10 @@ public:
 private:
     CCameraBackProtocol& GetBack() const;
     void InitBase();
+    bool ReadFat(bool purge);
     // Null when the transfer fails.
     std::optional<std::vector<FatEntry>> ReadFatEntries() const;
-    void ReadFat(bool purge);
+    void TakeFat(std::span<const FatEntry> entries, bool purge);
     // False, with the list unchanged, when no table comes. Files that stay keep their keys.
     bool ReadFileTable();
     void ReadLocalIndex();
@@ -117,6 +120,7 @@ private:
     std::vector<CY58_ImageEntry> m_images;
     std::vector<CY58_FileEntry> m_files;
     std::vector<CalibrationKey> m_calibrationKeys;
+    std::int32_t m_hiddenCount = 0;
 };
 
 // Empty for a file that is missing, cannot be read, or is too long for a list.

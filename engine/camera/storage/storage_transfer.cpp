@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <memory>
 
+#include "common/clock.h"
 #include "common/scsi_device.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
 #include "engine/foundation/streams/stream.h"
@@ -16,9 +17,14 @@ constexpr std::uint32_t kEditionTimeOut = 15000;
 
 std::vector<std::uint8_t> ReadStorage(CCameraBackProtocol& back, std::uint32_t address, StorageKind kind,
                                       std::uint64_t size) {
+    constexpr std::uint32_t soon = 1000;
     if (size == 0 || size > kLongestScsiTransfer) return {};
     std::vector<std::uint8_t> bytes(size);
-    if (back.ReadMemory(address, kind, bytes) != BackResult::kOK) bytes.clear();
+    const std::uint32_t start = GetTickCount();
+    BackResult result = back.ReadMemory(address, kind, bytes);
+    if (result != BackResult::kOK && GetTickCount() - start < soon)
+        result = back.ReadMemory(address, kind, bytes);
+    if (result != BackResult::kOK) bytes.clear();
     return bytes;
 }
 

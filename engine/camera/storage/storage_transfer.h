@@ -30,7 +30,7 @@ constexpr std::uint64_t RoundUpTo(std::uint64_t size, std::uint64_t unit) {
     return (size + unit - 1) / unit * unit;
 }
 
-// In one transfer. Empty when it fails, or when no transfer can be that long.
+// In one transfer, which is repeated once. Empty when it fails, or when no transfer can be that long.
 std::vector<std::uint8_t> ReadStorage(CCameraBackProtocol& back, std::uint32_t address, StorageKind kind,
                                       std::uint64_t size);
 

@@ -3,8 +3,10 @@
 
 #include <algorithm>
 #include <charconv>
+#include <map>
 
 #include "engine/camera/camera.h"
+#include "engine/capture/browser/picture_names.h"
 #include "engine/capture/browser/suspended_flow.h"
 #include "engine/capture/browser/thumbnail_handler.h"
 #include "engine/capture/export/back_image_exporter.h"
@@ -25,13 +27,16 @@
 namespace {
 
 constexpr std::int32_t kNoRoomText = 6;
-constexpr std::int64_t kMegabytesPerImage = 42;
-constexpr std::int64_t kSpareMegabytes = 30;
+constexpr std::int32_t kNotLoadedText = 7;
+// Of a capture file, beside its samples: the preview, the thumbnail and the settings.
+constexpr std::int64_t kPreviewBytes = 10 << 20;
+constexpr std::int64_t kSpareBytes = 30 << 20;
 
 struct BankImage {
     CFileSpec spec;
     std::string baseName;
     std::uint64_t identity;
+    CDateTime captured;
     // On a disk of the computer, not in the back.
     bool isFile;
     // Empty for a file that is none of a back's.
@@ -66,11 +71,22 @@ public:
 
     bool Run() {
         const std::vector<BankImage> images = ListImages();
-        if (m_folder.GetFreeSpaceKB() / 1024 < std::ssize(images) * kMegabytesPerImage + kSpareMegabytes) {
+        std::int64_t wanted = kSpareBytes;
+        for (const BankImage& image : images)
+            wanted += kPreviewBytes + (image.record ? 2 * std::int64_t(image.record->GetSampleCount()) : 0);
+        if (m_folder.GetFreeSpaceKB() < wanted / 1024) {
             ShowCatalogueText(kMessProcessing, kNoRoomText);
             return false;
         }
         if (images.empty()) return true;
+        const bool allTransferred = TransferAll(images);
+        if (m_options.deleteAfter) m_bank.SettleDeletions(m_undeleted);
+        TellOfFailures();
+        return allTransferred;
+    }
+
+private:
+    bool TransferAll(const std::vector<BankImage>& images) {
         const CSuspendedFlow suspended(m_flow);
         CBackImageExporter exporter(m_flow.GetCamera());
         bool allTransferred = true;
@@ -83,7 +99,16 @@ public:
         return allTransferred;
     }
 
-private:
+    // One message for all that have failed for the same reason.
+    void TellOfFailures() const {
+        for (const auto& [result, names] : m_failures) {
+            std::string message = ListPictures(kNotLoadedText, names);
+            if (result != ExportResult::kFailed)
+                message += "\n" + GetCatalogueText(kMessCaptureError, GetMessageIndex(result));
+            ShowMessageText(message.c_str());
+        }
+    }
+
     // Copies, since the progress lets the model change.
     std::vector<BankImage> ListImages() const {
         std::vector<BankImage> images;
@@ -91,7 +116,7 @@ private:
             if (!m_bank.MatchesTransferScope(m_options.scope, *image)) continue;
             const auto* record = dynamic_cast<const CY58_ImageData*>(image->GetImageRecord());
             images.push_back({image->GetFileSpec(), image->GetBaseName(), image->GetCaptureIdentity(),
-                              image->GetFileKind() != RawFileKind::kBackImage,
+                              image->GetCaptureDate(), image->GetFileKind() != RawFileKind::kBackImage,
                               record ? std::optional(*record) : std::nullopt});
         }
         return images;
@@ -99,17 +124,18 @@ private:
 
     bool Transfer(CBackImageExporter& exporter, const BankImage& image, std::size_t index) {
         const CFileSpec target = m_folder.MakeUniqueFileSpec(MakeFileName(image.baseName, m_options, index));
-        if (!image.record) return Accept(ExportResult::kFailed);
+        if (!image.record) return Accept(ExportResult::kFailed, image);
         m_progress.SetTitle(target.GetName().c_str());
-        if (!Accept(WriteFile(exporter, image, target))) {
+        if (!Accept(WriteFile(exporter, image, target), image)) {
             gStreamFactory->RemoveFile(target);
             m_folder.RemoveImage(target);
             return false;
         }
-        ListInFolder(target, image.identity);
+        ListInFolder(target, image);
         if (m_options.deleteAfter && DeleteSource(image)) {
             m_bank.RemoveImage(image.spec);
         } else {
+            if (m_options.deleteAfter) m_undeleted.push_back(image.spec);
             m_bank.InvalidateIcon(image.spec);
         }
         return true;
@@ -170,25 +196,27 @@ private:
         imageData.UpdateColorWorld();
     }
 
-    // Tells the user of a failure. True when the file shall be kept.
-    bool Accept(ExportResult result) {
-        const std::int32_t text = GetMessageIndex(result);
+    // Notes a failure. True when the file shall be kept.
+    bool Accept(ExportResult result, const BankImage& image) {
         if (result == ExportResult::kNewBadColumn) {
-            if (!m_mayContinue) m_mayContinue = gMessageFactory->AskMessage(kMessCaptureError, text);
+            if (!m_mayContinue)
+                m_mayContinue = gMessageFactory->AskMessage(kMessCaptureError, GetMessageIndex(result));
             return *m_mayContinue;
         }
         // The user who has stopped it knows.
-        if (text != 0 && result != ExportResult::kCancelled) ShowCatalogueText(kMessCaptureError, text);
+        if (result != ExportResult::kOK && result != ExportResult::kCancelled)
+            m_failures[result].push_back(image.baseName);
         return result == ExportResult::kOK;
     }
 
-    void ListInFolder(const CFileSpec& file, std::uint64_t identity) const {
+    void ListInFolder(const CFileSpec& file, const BankImage& source) const {
         // The folder's watch may have been quicker.
         m_folder.RemoveImage(file);
         const CDateTime now = m_flow.GetCurrentDateTime();
         m_folder.AddFile(file, m_folder.GetFileTimes(file).value_or(FileTimes{now, now}));
         if (CRawImageFile* image = m_folder.FindImage(file)) {
-            image->SetCaptureIdentity(identity);
+            image->SetCaptureIdentity(source.identity);
+            image->SetCaptureDate(source.captured);
             image->InvalidateThumbnail();
         }
     }
@@ -206,6 +234,8 @@ private:
     CThumbnailHandler& m_folder;
     const TransferOptions& m_options;
     CProgress& m_progress;
+    std::map<ExportResult, std::vector<std::string>> m_failures;
+    std::vector<CFileSpec> m_undeleted;
     // The user's answer to the question that is asked once.
     std::optional<bool> m_mayContinue;
 };

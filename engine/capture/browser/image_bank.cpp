@@ -5,10 +5,12 @@
 #include "engine/camera/camera.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
 #include "engine/camera/storage/image_directory.h"
+#include "engine/capture/browser/picture_names.h"
 #include "engine/capture/browser/thumbnail_handler.h"
 #include "engine/capture/export/back_image_exporter.h"
 #include "engine/capture/flow/capture_flow.h"
 #include "engine/colour/color_manager.h"
+#include "engine/foundation/texts/catalogue.h"
 #include "engine/foundation/texts/string_printf.h"
 #include "engine/foundation/threads/progress.h"
 #include "engine/pipeline/image_data.h"
@@ -16,8 +18,16 @@
 
 namespace {
 
+constexpr std::int32_t kNotDeletedText = 8;
+constexpr std::int32_t kUnreadText = 9;
+constexpr std::int32_t kUnlistedText = 10;
+
 const CY58_ImageData* GetRecord(const CRawImageFile& image) {
     return dynamic_cast<const CY58_ImageData*>(image.GetImageRecord());
+}
+
+StoredImageId GetStoredId(const CY58_ImageData& record) {
+    return {static_cast<std::uint32_t>(record.serial), record.imageNumber};
 }
 
 CColorManager* GetColors(const CCaptureFlow* flow) {
@@ -52,29 +62,29 @@ CY58_ImageDirectory* CThumbnailHandler::GetBankSource() const {
 
 // --- Listing ---
 
-std::int32_t CThumbnailHandler::ReadImageBank(CProgress* progress) {
-    if (!m_pCamera) return 0;
+void CThumbnailHandler::ReadImageBank(CProgress* progress) {
+    if (!m_pCamera) return;
     ClearPresentFlags();
-    // What a cancelled walk has not reached is still on the back.
+    // What a cancelled walk has not reached is still on the back, and so is all when the back fails.
     if (!ReadBankEntries(progress)) {
         for (const auto& image : m_FullList)
             image->SetPresent(true);
     }
-    return PurgeMissingImages();
-}
-
-void CThumbnailHandler::RefreshImageBank(CProgress* progress) {
-    ReadBankEntries(progress);
+    PurgeMissingImages();
 }
 
 bool CThumbnailHandler::ReadBankEntries(CProgress* progress) {
+    m_unreadBankImages = 0;
     if (!GetBankSource()) return true;
     CBackImageExporter exporter(m_pCamera);
     if (CColorManager* colors = GetColors(m_pCaptureFlow);
         colors && m_pCamera->GetProtocol()->GetBackType() == BackType::kEdition) {
         ShowThumbnailsInMonitorColors(exporter, *colors);
     }
-    GetBankSource()->Read();
+    if (!GetBankSource()->Read()) {
+        m_unreadBankImages.reset();
+        return false;
+    }
     const std::int32_t count = GetBankSource()->GetCount();
     for (std::int32_t index = 0; index < count; ++index) {
         if (progress && progress->CheckCancel()) return false;
@@ -89,7 +99,26 @@ bool CThumbnailHandler::ReadBankEntries(CProgress* progress) {
             AddBankImage(std::move(record));
         }
     }
+    if (const CY58_ImageDirectory* directory = GetBankSource()) {
+        KeepUnreadImages(*directory);
+        m_unreadBankImages = exporter.GetUnreadCount() + directory->GetHiddenCount();
+    }
     return true;
+}
+
+void CThumbnailHandler::TellOfUnreadBankImages() const {
+    if (!m_unreadBankImages) return ShowCatalogueText(kMessProcessing, kUnlistedText);
+    if (*m_unreadBankImages > 0)
+        ShowCatalogueText(kMessProcessing, kUnreadText, {std::to_string(*m_unreadBankImages)});
+}
+
+void CThumbnailHandler::KeepUnreadImages(const CY58_ImageDirectory& directory) {
+    for (const auto& image : m_FullList) {
+        const CY58_ImageData* record = GetRecord(*image);
+        if (!record) continue;
+        if (directory.FindImage(GetStoredId(*record), record->name) != directory.kNotFound)
+            image->SetPresent(true);
+    }
 }
 
 bool CThumbnailHandler::AddBankImage(std::unique_ptr<CY58_ImageData> record) {
@@ -113,7 +142,7 @@ bool CThumbnailHandler::IsInFolder(const CRawImageFile& image) const {
     const CThumbnailHandler* folder = m_pCaptureFlow ? m_pCaptureFlow->GetThumbnailHandler() : nullptr;
     // 0 is the identity of all that no back has made.
     return folder && image.GetCaptureIdentity() != 0 &&
-           folder->FindByBankIdentity(image.GetCaptureIdentity());
+           folder->FindTransferred(image.GetCaptureIdentity(), image.GetCaptureDate());
 }
 
 bool CThumbnailHandler::MatchesTransferScope(JobScope scope, CRawImageFile& image) const {
@@ -154,7 +183,7 @@ std::optional<CFileSpec> CThumbnailHandler::CopyBankToFolder(JobScope scope, con
 
     const CFileSpec indexFile = directory->GetLocalCopy();
     directory->SetLocalCopy({});
-    directory->Read();
+    (void)directory->Read();
     return isWhole ? std::optional(indexFile) : std::nullopt;
 }
 
@@ -169,27 +198,40 @@ void CThumbnailHandler::OpenLocalCopy(const CFileSpec& indexFile, CProgress* pro
 std::int32_t CThumbnailHandler::DeleteSelectedFromBank() {
     CY58_ImageDirectory* directory = GetBankSource();
     if (!directory) return 0;
-    struct Marked {
-        CFileSpec file;
-        StoredImageId id;
-    };
-    std::vector<Marked> marked;
-    for (const CFileSpec& file : GetFilesOfScope(JobScope::kSelected)) {
-        const CRawImageFile& image = *FindImage(file);
-        // A file on a memory card has the same numbers as its twin in the back.
-        if (image.GetFileKind() != RawFileKind::kBackImage) continue;
-        const CY58_ImageData& record = *GetRecord(image);
-        const StoredImageId id{static_cast<std::uint32_t>(record.serial), record.imageNumber};
-        if (m_pCamera->DeleteStoredImage(id, record.name, true) >= 0) marked.push_back({file, id});
+    std::vector<CFileSpec> files = GetFilesOfScope(JobScope::kSelected);
+    // A file on a memory card has the same numbers as its twin in the back.
+    std::erase_if(files, [this](const CFileSpec& file) {
+        return FindImage(file)->GetFileKind() != RawFileKind::kBackImage;
+    });
+    for (const CFileSpec& file : files) {
+        const CY58_ImageData& record = *GetRecord(*FindImage(file));
+        m_pCamera->DeleteStoredImage(GetStoredId(record), record.name, true);
     }
+    if (directory->HasFileSpec()) return 0;
     directory->CommitDeletions();
-
-    // The edition back's files went at once. Of a bank back's images, those that it kept stay listed.
-    std::int32_t deleted = 0;
-    for (const Marked& image : marked) {
-        if (directory->GetImages().empty() || directory->FindImage(image.id) == directory->kNotFound)
-            deleted += RemoveImage(image.file);
-    }
+    const std::int32_t deleted = SettleDeletions(files);
     UpdateStatus();
+    return deleted;
+}
+
+std::int32_t CThumbnailHandler::SettleDeletions(std::span<const CFileSpec> files) {
+    const auto isThere = [this](const CFileSpec& file) {
+        const CY58_ImageDirectory* directory = GetBankSource();
+        const CRawImageFile* image = FindImage(file);
+        const CY58_ImageData* record = image ? GetRecord(*image) : nullptr;
+        return record && (!directory ||
+                          directory->FindImage(GetStoredId(*record), record->name) != directory->kNotFound);
+    };
+    // The back may have deleted an image although its answer got lost.
+    if (GetBankSource() && std::ranges::any_of(files, isThere)) (void)GetBankSource()->Read();
+    std::int32_t deleted = 0;
+    std::vector<std::string> kept;
+    for (const CFileSpec& file : files) {
+        if (isThere(file))
+            kept.push_back(file.GetName());
+        else
+            deleted += RemoveImage(file);
+    }
+    if (!kept.empty()) ShowMessageText(ListPictures(kNotDeletedText, kept).c_str());
     return deleted;
 }

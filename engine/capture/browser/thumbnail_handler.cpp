@@ -44,8 +44,13 @@ CRawImageFile* CThumbnailHandler::FindImage(const CFileSpec& file, ImageList lis
     return GetImage(FindImageIndex(file, list), list);
 }
 
-CRawImageFile* CThumbnailHandler::FindByBankIdentity(std::uint64_t identity) const {
-    const auto found = std::ranges::find(m_FullList, identity, &CRawImageFile::GetCaptureIdentity);
+// A back may begin its numbers anew, so the date counts too.
+CRawImageFile* CThumbnailHandler::FindTransferred(std::uint64_t identity, const CDateTime& captured) const {
+    const auto found = std::ranges::find_if(m_FullList, [&](const auto& image) {
+        const CDateTime date = image->GetCaptureDate();
+        return image->GetCaptureIdentity() == identity &&
+               (date.GetYear() == 0 || captured.GetYear() == 0 || date.IsEqual(captured));
+    });
     return found == m_FullList.end() ? nullptr : found->get();
 }
 

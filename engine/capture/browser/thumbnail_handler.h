@@ -101,7 +101,8 @@ public:
     // Letter case counts only between files whose names differ in nothing else.
     std::int32_t FindImageIndex(const CFileSpec& file, ImageList list) const;
     CRawImageFile* FindImage(const CFileSpec& file, ImageList list = ImageList::kFull) const;
-    CRawImageFile* FindByBankIdentity(std::uint64_t identity) const;
+    // The folder's file of an image that a back has taken.
+    CRawImageFile* FindTransferred(std::uint64_t identity, const CDateTime& captured) const;
     CRawImageFile* GetImage(std::int32_t index, ImageList list = ImageList::kVisible) const;
     std::int32_t GetImageCount(ImageList list = ImageList::kVisible) const;
     bool IsUnprocessedCapture(const CFileSpec& file) const;
@@ -229,10 +230,12 @@ public:
     CCamera* GetCamera() const { return m_pCamera; }
     // The camera's list of stored images; null while its back has none.
     CY58_ImageDirectory* GetBankSource() const;
-    // Adds the images that are new on the back, and drops those that are gone; returns how many it dropped.
-    std::int32_t ReadImageBank(CProgress* progress);
-    // Only adds.
-    void RefreshImageBank(CProgress* progress);
+    // Adds the images that are new on the back, and drops those that are gone.
+    void ReadImageBank(CProgress* progress);
+    // How many of them the last reading has not got; null when the back has not even told which it has.
+    std::optional<std::int32_t> GetUnreadBankImages() const { return m_unreadBankImages; }
+    // Tells the user when there are any.
+    void TellOfUnreadBankImages() const;
     // False for a record without an image.
     bool AddBankImage(std::unique_ptr<CY58_ImageData> record);
     CRawImageFile* FindBankImage(const CY58_ImageData& record) const;
@@ -240,7 +243,7 @@ public:
     bool IsInFolder(const CRawImageFile& image) const;
     bool MatchesTransferScope(JobScope scope, CRawImageFile& image) const;
     bool HasImagesToTransfer(JobScope scope) const;
-    // Returns how many images the back has deleted.
+    // Returns how many images the back has deleted, and tells the user of the others.
     std::int32_t DeleteSelectedFromBank();
     // Into raw capture files of the folder's browser. False when an image failed, which the user is told, or
     // when the user cancelled.
@@ -338,6 +341,9 @@ private:
     // Marks the images that it finds as present. False when the user has cancelled.
     bool ReadBankEntries(CProgress* progress);
     void ApproveFiles(std::span<const CFileSpec> files, bool approved, Outcome& outcome);
+    void KeepUnreadImages(const CY58_ImageDirectory& directory);
+    // Removes those that the back no longer has, and tells the user of the others.
+    std::int32_t SettleDeletions(std::span<const CFileSpec> files);
     bool ChangeCaptures(std::span<const CFileSpec> files, const char* title, CProgress* progress,
                         const std::function<bool(CRawImageFile&, CProgress&)>& change);
 
@@ -357,6 +363,7 @@ private:
     CFileSpec m_CurrentFolder;
     CCaptureFlow* m_pCaptureFlow = nullptr;
     CCamera* m_pCamera = nullptr;
+    std::optional<std::int32_t> m_unreadBankImages = 0;
     const std::unique_ptr<CThumbnailJobOptions> m_pJobOptions;
     BrowserSaveOptions m_SaveOptions;
     // The one behind gThumbnailCache, in the model that made it.

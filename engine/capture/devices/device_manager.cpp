@@ -45,6 +45,16 @@ std::string GetProductName(const InquiryData& inquiry) {
     return MakeSafeDeviceName(getField(8, 8) + " " + getField(16, 16));
 }
 
+// A device may have less to say, so a second short answer counts.
+bool AskForInquiry(CHWInterface& probe, InquiryData& inquiry) {
+    const auto ask = [&] {
+        inquiry.fill(0);
+        return probe.CheckDevice(inquiry);
+    };
+    const bool answers = ask();
+    return answers && probe.GetResidue() > 0 ? ask() : answers;
+}
+
 // In the commands to a device that claims SCSI-1 or SCSI-2, Linux writes the LUN over three bits, which the
 // oldest backs need. Some host adapters keep it from doing so.
 bool MayGetChangedCommands(const InquiryData& inquiry) {
@@ -138,9 +148,15 @@ bool CDeviceManager::Probe(const CDeviceID& start, bool iterate, bool stopAtFirs
 
 std::unique_ptr<CDevice> CDeviceManager::MakeDevice(CHWInterface& probe) {
     InquiryData inquiry{};
-    probe.BeginProbe();
-    const bool answers = probe.CheckDevice(inquiry);
-    const std::optional<Identity> identity = answers ? IdentifyDevice(probe, inquiry) : std::nullopt;
+    bool answers = false;
+    std::optional<Identity> identity;
+    // A device may stumble once. One that is busy or silent isn't asked again.
+    for (int attempt = 0; attempt < 2 && !identity; ++attempt) {
+        if (attempt > 0 && probe.GetProbeResult() != CHWInterface::ProbeResult::Answers) break;
+        probe.BeginProbe();
+        answers = AskForInquiry(probe, inquiry);
+        if (answers) identity = IdentifyDevice(probe, inquiry);
+    }
     const std::int32_t complaint = FindComplaint(probe, inquiry, identity || !m_cameraAllowed);
     const std::string name = answers ? GetProductName(inquiry) : GetConnectionName(probe.GetDeviceID());
     if (complaint != 0) m_complaints.insert(GetCatalogueText(kMessDeviceStuff, complaint, {name}));

@@ -6,6 +6,7 @@
 #include "engine/backstorage/correction/calibration_set.h"
 #include "engine/backstorage/correction/raw_corrector.h"
 #include "engine/camera/camera.h"
+#include "engine/camera/capture/exposure_watch.h"
 #include "engine/camera/capture_records.h"
 #include "engine/camera/device/camera_texts.h"
 #include "engine/camera/files/capture_output.h"
@@ -232,10 +233,23 @@ ExportResult CBackImageExporter::ExportStoredFile(CRawImageFile& file, const CY5
     const std::optional<std::uint32_t> place =
         directory ? directory->LocateFile(directory->FindImage(GetId(image), image.name)) : std::nullopt;
     if (!place) return ExportResult::kFailed;
+    ExposureWatch watch(back);
+    bool isDisturbed = false;
     const Source source = [&](std::uint64_t byteCount, const BlockSink& sink) {
-        return StreamItem(back, {.byteCount = byteCount, .fileIndex = *place}, sink);
+        const BackResult result = StreamItem(back, {.byteCount = byteCount, .fileIndex = *place}, sink);
+        isDisturbed = watch.HasSeenShot();
+        return isDisturbed ? BackResult::kFailed : result;
     };
-    return WriteUnchanged(file, image, source, progress);
+    constexpr int mostAttempts = 3;
+    bool hasMissedShot = false;
+    ExportResult result = ExportResult::kFailed;
+    for (int attempt = 0; attempt < mostAttempts; ++attempt) {
+        result = WriteUnchanged(file, image, source, progress);
+        if (!isDisturbed) break;
+        hasMissedShot = true;
+    }
+    if (hasMissedShot) ShowCameraNotice(CameraNotice::kMissedShot);
+    return result;
 }
 
 ExportResult CBackImageExporter::ConvertRawFile(const CFileSpec& source, const CY58_ImageData& image,

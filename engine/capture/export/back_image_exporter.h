@@ -47,6 +47,8 @@ public:
     // Call it once for each entry of the directory. A bank back's headers come in the order of its disk,
     // whatever the index. False for an entry that is no usable image.
     bool ReadNextHeader(CY58_ImageDirectory& directory, CY58_ImageData& image, std::int32_t index);
+    // How many of them the back has not given.
+    std::int32_t GetUnreadCount() const;
 
     // After any other result than kOK and kNewBadColumn the file is closed, and holds what it held before.
     // Each of sixteen shots is an export of its own into that file. The progress may be null.
@@ -90,6 +92,7 @@ private:
     std::optional<CPlanesLease> m_planes;
     bool m_hasMadeBusy = false;
     std::unique_ptr<CHeaderScan> m_scan;
+    std::int32_t m_unreadFiles = 0;
     CFileSpec m_profile;
     CY58_ImageData::DisplayConversion m_toDisplay;
     CFileSpec m_offlineFolder;

@@ -53,6 +53,10 @@ bool CBackImageExporter::ReadNextHeader(CY58_ImageDirectory& directory, CY58_Ima
     return false;
 }
 
+std::int32_t CBackImageExporter::GetUnreadCount() const {
+    return m_unreadFiles + (m_scan ? m_scan->GetFailureCount() : 0);
+}
+
 bool CBackImageExporter::AcceptHeader(CY58_ImageDirectory& directory, CY58_ImageData& image,
                                       std::span<const std::uint8_t> header) {
     if (!image.Unpack(header, false)) return false;
@@ -75,7 +79,10 @@ bool CBackImageExporter::ReadFileHeader(CY58_ImageDirectory& directory, CY58_Ima
     CCameraBackProtocol& back = *m_camera->GetProtocol();
     const std::uint64_t size =
         RoundUpTo(std::uint64_t{back.GetIdentification().editionWords[0]} + 1024, kEditionSectorSize);
-    CStreamMemory start(ReadStorage(back, directory.GetFiles()[index].tableIndex, kDiskFileStart, size));
+    std::vector<std::uint8_t> bytes =
+        ReadStorage(back, directory.GetFiles()[index].tableIndex, kDiskFileStart, size);
+    if (bytes.empty()) ++m_unreadFiles;
+    CStreamMemory start(std::move(bytes));
     if (!ReadTags(start, directory.GetFileShortName(index), m_camera->GetMilliseconds() / 200, image))
         return false;
     if (image.kind == BackImageKind::kSingleShot && image.thumbnail.empty()) return false;

@@ -20,26 +20,40 @@ void CHeaderScan::Pause() {
 }
 
 std::span<const std::uint8_t> CHeaderScan::Next(CY58_ImageDirectory& directory) {
-    if (m_failedBack == m_back.GetSerialNumber()) return {};
     const HeaderSlots geometry(m_back);
     if (m_arrived.slots.empty()) {
         if (m_arriving.slots.empty()) StartNextRun(directory);
         Pause();
         m_arrived = std::exchange(m_arriving, {});
-        if (m_arrived.result == BackResult::kTimeOut) {
-            directory.AddBadSectorRange(
-                geometry.firstSector + std::int64_t{m_arrived.firstSlot} * geometry.sectorsPerSlot,
-                std::ssize(m_arrived.bytes) / 512);
-            m_failedBack = m_back.GetSerialNumber();
-            m_arrived = {};
-        }
         if (m_arrived.slots.empty()) return {};
-        StartNextRun(directory);
+        if (m_arrived.result == BackResult::kOK) StartNextRun(directory);
     }
-    const std::uint64_t start = m_arrived.slots.front() * geometry.GetSize();
+    const std::uint32_t slot = m_arrived.slots.front();
     m_arrived.slots.pop_front();
-    if (m_arrived.result != BackResult::kOK || start + geometry.GetSize() > m_arrived.bytes.size()) return {};
+    if (m_arrived.result != BackResult::kOK) return ReadAlone(directory, m_arrived.firstSlot + slot);
+    const std::uint64_t start = slot * geometry.GetSize();
+    if (start + geometry.GetSize() > m_arrived.bytes.size()) return {};
     return std::span(m_arrived.bytes).subspan(start, geometry.GetSize());
+}
+
+std::span<const std::uint8_t> CHeaderScan::ReadAlone(CY58_ImageDirectory& directory, std::uint32_t slot) {
+    constexpr int mostAttempts = 2;
+    constexpr int mostSilentSlots = 2;
+    const HeaderSlots geometry(m_back);
+    m_single.resize(geometry.GetSize());
+    BackResult result = BackResult::kTimeOut;
+    for (int attempt = 0; attempt < mostAttempts && m_silentSlots < mostSilentSlots; ++attempt) {
+        result = m_back.Finish(m_back.ReadMemory(slot, kDiskHeaderSlots, m_single, true), kRunTimeOut);
+        if (result == BackResult::kOK) m_silentSlots = 0;
+        if (result == BackResult::kOK) return m_single;
+        if (result == BackResult::kTimeOut) ++m_silentSlots;
+        if (result == BackResult::kTimeOut || m_back.HadMediumError()) break;
+    }
+    ++m_failures;
+    if (result != BackResult::kTimeOut && m_back.HadMediumError())
+        directory.AddBadSectorRange(geometry.firstSector + std::int64_t{slot} * geometry.sectorsPerSlot,
+                                    geometry.sectorsPerSlot);
+    return {};
 }
 
 void CHeaderScan::StartNextRun(const CY58_ImageDirectory& directory) {

@@ -13,7 +13,8 @@ class CCameraBackProtocol;
 class CY58_ImageDirectory;
 
 // Reads the header slots of a bank back's images in the order of the disk. Neighbouring slots come in one
-// transfer, and the next such run arrives while the headers of one are handed out. The exporter owns it.
+// transfer, and the next such run arrives while the headers of one are handed out. The slots of a run that
+// failed are read alone. The exporter owns it.
 class CHeaderScan {
 public:
     explicit CHeaderScan(CCameraBackProtocol& back) : m_back(back) {}
@@ -21,9 +22,12 @@ public:
     CHeaderScan(const CHeaderScan&) = delete;
     CHeaderScan& operator=(const CHeaderScan&) = delete;
 
-    // The next slot's bytes, valid until the next call. Empty when it could not be read, or none is left. A
-    // run that doesn't arrive is noted as bad sectors, and ends the scan of that back.
+    // The next slot's bytes, valid until the next call. Empty when it could not be read, or none is left. One
+    // that the back itself calls unreadable is noted as bad sectors; a back that falls silent isn't asked
+    // again.
     std::span<const std::uint8_t> Next(CY58_ImageDirectory& directory);
+    // How many could not be read.
+    std::int32_t GetFailureCount() const { return m_failures; }
     // Waits for the running transfer, so that the back is free for other reads.
     void Pause();
 
@@ -37,11 +41,15 @@ private:
     };
 
     void StartNextRun(const CY58_ImageDirectory& directory);
+    std::span<const std::uint8_t> ReadAlone(CY58_ImageDirectory& directory, std::uint32_t slot);
 
     CCameraBackProtocol& m_back;
     Run m_arriving;
     Run m_arrived;
     // The header sector of the last image that was taken into a run.
     std::uint32_t m_lastLocation = 0;
-    std::optional<std::uint32_t> m_failedBack;
+    std::vector<std::uint8_t> m_single;
+    std::int32_t m_failures = 0;
+    // Slots in a row that got no answer.
+    int m_silentSlots = 0;
 };

@@ -33,14 +33,14 @@ std::vector<std::uint16_t> MakeOutputTable() {
     return table;
 }
 
-std::string ReadSerialNumber(CScannerLink& link, bool hasModePages, PageSet set) {
+std::optional<std::string> ReadSerialNumber(CScannerLink& link, bool hasModePages, PageSet set) {
     if (hasModePages) {
-        CModePageConf page;
-        link.ReadPage(page, set);
-        return MakeSafeDeviceName(page.GetField(kConfSerialField));
+        const auto page = link.ReadPage<CModePageConf>(set);
+        return page ? std::optional(MakeSafeDeviceName(page->GetField(kConfSerialField))) : std::nullopt;
     }
     std::array<std::uint8_t, CCalibrationRecord::kSerialSize> text;
-    link.ReadBufferBytes(kStoredCalibrationBuffer, CCalibrationRecord::kSerialOffset, text);
+    if (!link.ReadBufferBytes(kStoredCalibrationBuffer, CCalibrationRecord::kSerialOffset, text))
+        return std::nullopt;
     return MakeSafeDeviceName(std::string(text.begin(), std::ranges::find(text, 0)));
 }
 
@@ -95,11 +95,14 @@ bool CScannerSCSI::IdentifyDevice(CHWInterface& transport, const InquiryData& da
     CScannerLink link([](ScannerCondition) { return false; });
     link.SetTransport(&transport);
     if (GetScannerModel(model).protocolClass == kModePageProtocol) {
-        serial = ReadSerialNumber(link, true, PageSet::Any);
+        const std::optional<std::string> number = ReadSerialNumber(link, true, PageSet::Any);
+        if (!number) return false;
+        serial = *number;
     } else {
         CCalibrationRecord record;
-        link.ReadBufferBytes(kStoredCalibrationBuffer, 0,
-                             record.GetBytes().first(CCalibrationRecord::kIdentitySize));
+        if (!link.ReadBufferBytes(kStoredCalibrationBuffer, 0,
+                                  record.GetBytes().first(CCalibrationRecord::kIdentitySize)))
+            return false;
         serial = record.IsSigned()
                      ? MakeSafeDeviceName(record.GetIdentity().GetText(CScannerIdentity::kSerialText))
                      : std::string();
@@ -112,6 +115,8 @@ void CScannerSCSI::AttachTransport(CHWInterface* transport) {
     if (transport != GetTransport()) {
         // Nothing that was measured holds for another scanner.
         m_lightTest = {};
+        m_darkLamp.reset();
+        m_lampTimer = {};
         m_light = {};
         m_shading = CShading();
         m_whiteTables.SetLoaded(std::nullopt);
@@ -129,8 +134,11 @@ void CScannerSCSI::AttachTransport(CHWInterface* transport) {
                                                                          : smallFormatHolder;
     m_connected = true;
     ReadFirmwareRevision();
-    if (!m_keepScanner || !CheckSerialNumber()) m_serialText = ReadSerialText();
-    if (m_link.IsSilent()) SetOffline();
+    if (m_keepScanner && CheckSerialNumber()) return;
+    const std::optional<std::string> serial = ReadSerialNumber(m_link, HasModePages(), PageSet::Working);
+    // The next job attaches it again.
+    if (!serial || m_link.IsSilent()) SetOffline();
+    m_serialText = serial.value_or("NotOK");
 }
 
 bool CScannerSCSI::Identify() {
@@ -141,7 +149,7 @@ bool CScannerSCSI::Identify() {
     if (!inquiry.HasScannerVendor() || model == kScannerUnknown) return false;
     m_inquiry = inquiry;
     SetModelDefaults(model, inquiry.GetSensorKind());
-    if (HasModePages()) m_link.ReadPage(m_pageStatus);
+    if (HasModePages()) m_link.RefreshPage(m_pageStatus);
     return true;
 }
 
@@ -239,15 +247,10 @@ void CScannerSCSI::ReadFirmwareRevision() {
 
 // --- Serial number and options ---
 
-std::string CScannerSCSI::ReadSerialText() {
-    const Operation operation(m_link);
-    return ReadSerialNumber(m_link, HasModePages(), PageSet::Working);
-}
-
 bool CScannerSCSI::CheckSerialNumber() {
     const Operation operation(m_link);
-    const std::string serial = ReadSerialNumber(m_link, HasModePages(), PageSet::Stored);
-    return std::exchange(m_serialText, serial) == serial;
+    const std::optional<std::string> serial = ReadSerialNumber(m_link, HasModePages(), PageSet::Stored);
+    return serial && std::exchange(m_serialText, *serial) == *serial;
 }
 
 bool CScannerSCSI::HasOption(ScannerOption option) const {

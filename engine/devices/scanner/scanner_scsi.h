@@ -71,7 +71,6 @@ public:
 
     std::int32_t GetDeviceName(std::string& name) override;
     const std::string& GetSerialText() const { return m_serialText; }
-    std::string ReadSerialText();
     // While set, attaching stops early when the same scanner has come back.
     void SetKeepScanner(bool on) { m_keepScanner = on; }
     // False once after another scanner has taken this one's place.
@@ -169,21 +168,34 @@ public:
     void MoveHome() override;
     // Ends a calibration or scan, and parks.
     void StopAndPark();
+    // Whatever needs the light switches it on again, and waits until it is steady.
     void SwitchLight(bool on);
-    std::int32_t ReadParameter(ScannerMotor motor, std::uint8_t flag = 0);
+    // False too when the scanner hasn't said that it has switched it on.
+    bool IsLightOn() const { return !m_darkLamp; }
+    // Whether its last change is over.
+    bool IsLightSteady() const { return m_lampTimer.IsExpired(); }
+    // Null when the scanner doesn't say.
+    [[nodiscard]] std::optional<std::int32_t> ReadParameter(ScannerMotor motor, std::uint8_t flag = 0);
     bool WriteParameter(std::int32_t value, MotorOperation operation, ScannerMotor motor,
                         std::uint8_t flag = 0);
-    std::int32_t ReadPositionCounter();
+    [[nodiscard]] std::optional<std::int32_t> ReadPositionCounter();
     std::int32_t ReadIntegrationTime(bool readAgain) override;
-    // The memory test. False when it failed; its errors were shown.
-    bool SendSelfTest();
+    // The memory test. False when it failed, and null when nothing was tested; the errors were shown.
+    std::optional<bool> SendSelfTest();
     // Asks first; true when it was sent.
     bool ResetLogCounters();
     bool SendDebugValues(std::int32_t a, std::int32_t b, std::int32_t c, std::uint8_t channelMask);
-    ScannerTiming ReadTimingSettings();
-    void WriteTimingSettings(const ScannerTiming& timing);
-    // For the service windows. False after a failure, which was shown.
-    bool ReadPage(CModePage& page);
+    [[nodiscard]] std::optional<ScannerTiming> ReadTimingSettings();
+    // Changes what is given.
+    void WriteTimingSettings(const ScannerTimingChange& change);
+    // For the service windows. Null or false after a failure, which was shown.
+    template <class Page>
+    [[nodiscard]] std::optional<Page> ReadPage() {
+        const Operation operation(m_link);
+        std::optional<Page> page;
+        if (HasModePages()) page = m_link.ReadPage<Page>();
+        return m_link.ReportTransportErrors() ? std::nullopt : page;
+    }
     bool WritePage(CModePage& page, PageSet set);
     bool ReportTransportErrors() { return m_link.ReportTransportErrors(); }
 
@@ -191,8 +203,9 @@ public:
 
     // Always into the scanner's working memory. False when it did not arrive.
     bool StoreCalibration(CalibrationParts permanent = {});
-    const FaultyPixelTable& ReadFaultyPixelTable(bool stored);
-    FaultyPixelOrigin CheckFaultyPixelTable();
+    [[nodiscard]] const FaultyPixelTable* ReadFaultyPixelTable(bool stored);
+    // Null when the scanner doesn't say.
+    std::optional<FaultyPixelOrigin> CheckFaultyPixelTable();
     // False when the file is no such log, or the scanner does not take it.
     bool ImportFaultyPixelLog(const CFileSpec& file);
     CFileSpec GetWhiteCalibrationPath(WhiteSet set) const;
@@ -256,7 +269,9 @@ public:
     // After a scan, unless the user has just been told that the feeder is stuck.
     void PutSlideBack();
     bool MoveFeederToSlot(std::int32_t slot, std::uint8_t extra = 0);
-    std::int32_t ReadFeederPosition() { return ReadParameter(ScannerMotor::kFeeder, 1); }
+    [[nodiscard]] std::optional<std::int32_t> ReadFeederPosition() {
+        return ReadParameter(ScannerMotor::kFeeder, 1);
+    }
     bool CheckSlidePosition();
     void MoveStrip(float centimetres);
     void CountStripEvent(bool isReturn);
@@ -319,7 +334,7 @@ private:
         std::int32_t darkMean = 0;
         std::int32_t integrationTime = 0;
         std::int32_t model = 0;
-        std::int32_t take = 0;
+        std::int32_t take = 1;
         float opticResolution = 0;
     };
     // In centimetres along the holder.
@@ -429,7 +444,10 @@ private:
     void StopScanMotion();
     void MoveMotor(std::int32_t value, MotorOperation operation, ScannerMotor motor, std::uint8_t flag = 0);
     void MovePositionMotor(std::int32_t position);
+    // For moves from there. Aborts the operation when the scanner doesn't say.
+    std::int32_t RequirePosition();
     void WriteExposureRegisters(std::int32_t percent);
+    void RequireLight();
     void CheckLightWarmUp(bool noWindowReset = false);
     void ReadTestLines();
 
@@ -531,6 +549,7 @@ private:
     // holders/scanner_scsi_positions.cpp
     std::int32_t FindDrumEdge();
     std::int32_t SearchHomeMark(bool flatbed);
+    bool HoldsFilmHolder();
 
     // --- The device ---
 
@@ -569,6 +588,9 @@ private:
     std::int32_t m_scanIntegration = 0;
     bool m_whiteBad = false;
     CTickTimer m_warmUpTimer;
+    // By its number in the command that has switched it off.
+    std::optional<std::uint8_t> m_darkLamp;
+    CTickTimer m_lampTimer;
     std::int32_t m_lampCycles = 0;
     // The lamp's brightness on the older protocols.
     std::uint8_t m_flashSetting = 0;

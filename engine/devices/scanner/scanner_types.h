@@ -56,6 +56,11 @@ struct ScannerTiming {
     std::int32_t lightOff = 0;
 };
 
+struct ScannerTimingChange {
+    std::optional<std::int32_t> powerDownMinutes{};
+    std::optional<std::int32_t> lightOff{};
+};
+
 // What DetectFrame gives in place of a frame id.
 constexpr std::int32_t kFrameNoCodeRead = -1;
 constexpr std::int32_t kFrameNotRecognised = -2;

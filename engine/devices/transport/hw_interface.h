@@ -83,6 +83,8 @@ public:
     void PushError(std::int32_t code) { m_errors.push_back(code); }
     // 0 when there is none.
     std::int32_t PopError();
+    // The newest, which stays; 0 when there is none.
+    std::int32_t GetLastError() const { return m_errors.empty() ? 0 : m_errors.back(); }
     void RemoveError(std::int32_t code);
     bool HasError(std::int32_t code) const;
     std::size_t GetErrorCount() const { return m_errors.size(); }

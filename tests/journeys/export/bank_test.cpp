@@ -102,7 +102,7 @@ TEST_F(BankJourney, ABanksImagesAreFetchedOnceAndDeletedOnlyWhenTheyHaveArrived)
 
         auto& back = dynamic_cast<CSimulatedBankBack&>(*m_back);
         back.DamageStoredImage(back.GetStoredIds().back());
-        user.ExpectBox("failed");
+        user.ExpectBox("could not be loaded, and are still where they were:\nDamaged");
         SelectOnly(bank, {"Damaged"});
         Transfer(user, "All", true, "Trip");
         EXPECT_THAT(ListDisk(HostInFolder("")),

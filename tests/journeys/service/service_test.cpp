@@ -27,6 +27,7 @@
 #include "engine/imagemodel/preferences/camera_preferences.h"
 #include "engine/rawfiles/tasks/task_manager.h"
 #include "platform/base/file_system.h"
+#include "platform/window/controls/button.h"
 #include "simulators/back/bank_back.h"
 #include "simulators/scanner/simulated_scanner.h"
 #include "simulators/scene/mark_target.h"
@@ -179,6 +180,28 @@ TEST_F(ServiceJourney, TheMonitorShowsWhatTheSensorSees) {
     }
 }
 
+TEST_F(ServiceJourney, TheMonitorLeavesTheLightOnWhenAReadHasEndedIt) {
+    ConnectScanner({.holder = Holder::None});
+    Run([&](User& user) {
+        EnterServiceMode();
+        CWnd& monitor = Open(user, "Monitor window", "Scanner Monitor");
+        const auto& light = dynamic_cast<CButton&>(user.Control(monitor, "Light on"));
+        user.Click(user.Control(monitor, "Light on"));
+        user.WaitUntil([&] { return light.IsWindowEnabled(); });
+        EXPECT_EQ(light.GetCheck(), 0);
+        user.ExpectBox("");
+        m_scanner->Inject({.kind = Fault::Kind::SenseError, .opcode = 0x28});
+        user.WaitUntil([&] { return !light.IsWindowEnabled(); });
+        Finish(user, monitor, IDCANCEL);
+        EXPECT_TRUE(GetDeviceScanner()->IsLightOn());
+        m_scanner->Load(Holder::Medium60x60, Film::Slide);
+        Press(user, kCaptureButton);
+        EXPECT_EQ(Form().GetLastCaptureError(), 0);
+        const COLORREF sky = user.GetPixel(View(), ToView({0.5, 0.2}));
+        EXPECT_GT(GetGValue(sky), 100);
+    });
+}
+
 TEST_F(ServiceJourney, TheTechnicianSetsAPositionAndReadsTheCounters) {
     ConnectScanner({});
     Run([&](User& user) {
@@ -193,11 +216,16 @@ TEST_F(ServiceJourney, TheTechnicianSetsAPositionAndReadsTheCounters) {
         EXPECT_EQ(m_scanner->GetPage(kDrumPage, true), factory);
 
         CWnd& again = Open(user, "Positions", "Positions");
+        user.ExpectBox("no original holder is mounted");
+        user.Click(user.Control(again, "Find Drum Home"));
+        EXPECT_EQ(again.GetDlgItemText(1001), "27123");
+        m_scanner->Load(Holder::None, Film::Slide);
         user.Click(user.Control(again, "Find Drum Home"));
         user.WaitUntil([&] { return again.GetDlgItemText(1001) != "27123"; });
         Finish(user, again, IDCANCEL);
         EXPECT_EQ(GetDeviceScanner()->GetHomePosition(false), 27123);
 
+        m_scanner->Load(Holder::Medium60x60, Film::Slide);
         Press(user, kCaptureButton);
         SetDebugValue(DebugValue::kServiceMode, 1);
         CWnd& info = Open(user, "Info", "Scanner Information");
@@ -242,7 +270,7 @@ TEST_F(ServiceJourney, TheFactorysCcdCalibrationComesBack) {
         EnterServiceMode();
         CScannerSCSI& scanner = *GetDeviceScanner();
         const auto getRed = [&]() -> auto& {
-            return const_cast<FaultyPixelTable&>(scanner.ReadFaultyPixelTable(false)).colours[0].pixels;
+            return const_cast<FaultyPixelTable*>(scanner.ReadFaultyPixelTable(false))->colours[0].pixels;
         };
         // As the factory does; then the working copy is lost.
         SetDebugValue(DebugValue::kServiceMode, 1);
@@ -275,9 +303,9 @@ TEST_F(ServiceJourney, OnlyACcdLogReplacesTheFaultyPixels) {
             if (file == "letter") user.ExpectBox("could not be imported");
             user.Click(user.Control(positions, "Import CCD Log"));
             Finish(user, positions, IDCANCEL);
-            CModePageCCD page;
-            ASSERT_TRUE(GetDeviceScanner()->ReadPage(page));
-            EXPECT_EQ(page.GetTable().colours[1].pixels.size(), 1U) << file;
+            const auto page = GetDeviceScanner()->ReadPage<CModePageCCD>();
+            ASSERT_TRUE(page);
+            EXPECT_EQ(page->GetTable().colours[1].pixels.size(), 1U) << file;
         }
     });
 }

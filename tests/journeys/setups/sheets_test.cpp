@@ -138,8 +138,8 @@ TEST_F(SheetJourney, UntouchedSlidersLeaveTheScannersTimes) {
         // This scanner cannot do without it.
         EXPECT_FALSE(user.Control(sheet, 1124).IsWindowEnabled());
         Close(user, sheet, IDOK);
-        EXPECT_EQ(GetDeviceScanner()->ReadTimingSettings().powerDownMinutes, 90);
-        EXPECT_EQ(GetDeviceScanner()->ReadTimingSettings().lightOff, 25);
+        EXPECT_EQ(GetDeviceScanner()->ReadTimingSettings()->powerDownMinutes, 90);
+        EXPECT_EQ(GetDeviceScanner()->ReadTimingSettings()->lightOff, 25);
     });
 }
 
@@ -147,7 +147,7 @@ TEST_F(SheetJourney, ValuesTakeEffectAndSurviveARestart) {
     Run([](User& user) {
         EnterAllRows(user, IDOK);
         ExpectInForce(true);
-        EXPECT_EQ(GetDeviceScanner()->ReadTimingSettings().powerDownMinutes, 240);
+        EXPECT_EQ(GetDeviceScanner()->ReadTimingSettings()->powerDownMinutes, 240);
         EXPECT_TRUE(IsMarkedAsChanged());
     });
     Run([](User&) { ExpectInForce(true); });

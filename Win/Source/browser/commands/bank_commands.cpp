@@ -32,6 +32,9 @@ void CThumbnailHandlerPC::LoadImagesFromBank() {
     if (DoModalWithAppDisabled(&dialog) != IDOK) return;
     const TransferOptions options = dialog.GetOptions();
     lastTransferScope = options.scope;
+    // Its images are not loaded again.
+    if (const CThumbnailHandlerPC* folder = GetFolderHandler(); folder && folder->m_pView)
+        folder->m_pView->WaitForFolder();
     if (!HasImagesToTransfer(options.scope)) {
         ShowMessageBox(GetLocalizedString(
             "There is nothing to load. Images that the folder has already are not loaded again.", 64518));
@@ -62,10 +65,12 @@ bool CThumbnailHandlerPC::Transfer(const TransferOptions& options, CWnd* parent)
 void CThumbnailHandlerPC::OpenBankImage(bool display, CWnd* parent) {
     CThumbnailHandlerPC* folder = GetFolderHandler();
     CPreviewWindow* form = GetMainPreviewWindow();
+    if (folder && folder->m_pView) folder->m_pView->WaitForFolder();
     const CRawImageFile* first = GetFirstSelected();
     if (!first || !folder || !form) return;
     const bool opens = display && CountSelected() == 1;
     const std::uint64_t identity = first->GetCaptureIdentity();
+    const CDateTime captured = first->GetCaptureDate();
     const CFileSpec formerImage = GetCaptureFlow()->GetCurrentImageSpec();
 
     // The new files shall be seen.
@@ -77,7 +82,8 @@ void CThumbnailHandlerPC::OpenBankImage(bool display, CWnd* parent) {
     const bool transferred = Transfer({.scope = JobScope::kSelected}, parent ? parent : GetBrowserWindow());
     if (IsAppQuitting()) return;
 
-    if (const CRawImageFile* image = opens && transferred ? folder->FindByBankIdentity(identity) : nullptr) {
+    const CRawImageFile* image = opens && transferred ? folder->FindTransferred(identity, captured) : nullptr;
+    if (image) {
         folder->SetSelected(kAllImages, false);
         folder->SetSelected(folder->FindImageIndex(image->GetFileSpec(), ImageList::kVisible), true);
         if (folder->m_pView) folder->m_pView->Invalidate();

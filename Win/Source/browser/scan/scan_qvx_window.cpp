@@ -265,7 +265,7 @@ void CScanQvxWindow::RefreshLightly() {
     FillFrames();
     OfferCurrentCrop();
     if (m_scanner.feederPlaces != 0) {
-        const int position = std::max(GetDeviceScanner()->ReadFeederPosition(), 1);
+        const int position = std::max(GetDeviceScanner()->ReadFeederPosition().value_or(m_feederPosition), 1);
         if (std::exchange(m_feederPosition, position) != position) ShowFeeder();
     }
     ApplyFrameRules();

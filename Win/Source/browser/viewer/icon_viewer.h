@@ -162,6 +162,8 @@ public:
     void GoToLocation(const CFileSpec& folder);
     void SetImageBankSource(CCamera* camera);
     void Refresh();
+    // Returns when the folder's list is complete.
+    void WaitForFolder();
     void ReadIconsNow();
     void OnReadIconsDone();
     // What happens to the list during `changes` is laid out and told once, at the end.

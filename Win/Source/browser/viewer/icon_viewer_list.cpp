@@ -17,6 +17,7 @@
 #include "Win/Source/shell/busy.h"
 #include "common/clock.h"
 #include "common/scoped_value.h"
+#include "engine/camera/storage/image_directory.h"
 #include "engine/capture/flow/capture_flow.h"
 #include "engine/foundation/application/application_services.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
@@ -67,6 +68,10 @@ void CIconViewer::GoToLocation(const CFileSpec& folder) {
     RestartDirectoryWatch();
 }
 
+void CIconViewer::WaitForFolder() {
+    if (IsReadingFolder()) GetCaptureFlow()->GetTaskManager().WaitForTask(m_ReadTask, true);
+}
+
 void CIconViewer::SetImageBankSource(CCamera* camera) {
     if (!m_pThumbnailHandler) return;
     m_pThumbnailHandler->SetCamera(camera);
@@ -76,6 +81,8 @@ void CIconViewer::SetImageBankSource(CCamera* camera) {
 // --- Reading ---
 
 void CIconViewer::Refresh() {
+    if (IsLiveImageBank() && m_pThumbnailHandler->GetBankSource())
+        m_pThumbnailHandler->GetBankSource()->ForgetBadSectors();
     ReadIconsNow();
     CIconViewer* bank = GetImportViewer();
     if (IsImageBankShown() || !bank || !bank->m_pThumbnailHandler) return;
@@ -96,6 +103,7 @@ void CIconViewer::ReadIconsNow() {
         ReportCurrentException("Win\\Source\\CIconViewer", __LINE__);
     }
     if (isComplete) OnReadIconsDone();
+    if (isComplete && !IsAppQuitting()) m_pThumbnailHandler->TellOfUnreadBankImages();
 }
 
 // True when the list is complete; a folder's is once its task has ended.

@@ -78,11 +78,7 @@ void CPreviewWindow::RememberCurrentDevice() {
 }
 
 void CPreviewWindow::ApplyPreferencesToDevice() {
-    const CPreferences& preferences = *GetApp()->GetPreferences();
     PrepareScanner();
-    if (CScannerSCSI* scanner = GetDeviceScanner(); scanner && !IsCameraMode() && scanner->IsConnected())
-        scanner->WriteTimingSettings(
-            {.powerDownMinutes = preferences.GetPowerOff(), .lightOff = preferences.GetLightOff()});
     if (IsCameraMode()) ApplyCameraPreferences();
     SelectSetup(m_nCurrentSetupId, false);
     GetImageDescription()->ValidateFrame();

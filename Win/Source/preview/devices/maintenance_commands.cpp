@@ -100,8 +100,9 @@ void CPreviewWindow::OpenFeederMaintenance() {
 void CPreviewWindow::SyncFeederPosition() {
     CScannerSCSI* scanner = GetDeviceScanner();
     if (!scanner || !GetCurrentDevice() || IsCameraMode()) return;
-    const std::int32_t position = std::clamp<std::int32_t>(scanner->ReadFeederPosition(), 1, INT16_MAX);
-    GetImageDescription()->SetFeederPosition(static_cast<std::int16_t>(position));
+    const std::optional<std::int32_t> position = scanner->ReadFeederPosition();
+    if (!position) return;
+    GetImageDescription()->SetFeederPosition(static_cast<std::int16_t>(std::clamp(*position, 1, INT16_MAX)));
     Companions::OnImageSettingChanged();
 }
 

@@ -126,8 +126,7 @@ void UseFactoryCcdCalibration(CScannerSCSI& scanner, CWnd* owner) {
             owner))
         return;
     const CWaitCursor wait;
-    scanner.ReadFaultyPixelTable(true);
-    if (!StoreCalibration(scanner))
+    if (!scanner.ReadFaultyPixelTable(true) || !StoreCalibration(scanner))
         ShowResult(GetLocalizedString("The scanner has not taken the values.", 61004), nullptr, owner);
 }
 
@@ -167,7 +166,9 @@ void RunFocusCalibration(CScannerSCSI& scanner, CWnd* owner) {
 
 void RunCCDCalibration(CScannerSCSI& scanner, CWnd* owner) {
     CPreferences& preferences = *GetApp()->GetPreferences();
-    const FaultyPixelOrigin origin = scanner.CheckFaultyPixelTable();
+    const std::optional<FaultyPixelOrigin> origin = scanner.CheckFaultyPixelTable();
+    // It could be the factory's, which is not to be replaced without a question.
+    if (!origin) return ShowFailure(scanner.GetConnectionFailure(), owner);
     CCCDImprintCaliDlg dialog(preferences.GetUseCCDCalibration(), origin == FaultyPixelOrigin::kFactory,
                               owner);
     const int choice = DoModalWithAppDisabled(&dialog);
@@ -175,7 +176,7 @@ void RunCCDCalibration(CScannerSCSI& scanner, CWnd* owner) {
         UseFactoryCcdCalibration(scanner, owner);
         preferences.SetUseCCDCalibration(dialog.UsesCalibration());
     } else if (choice == CCCDImprintCaliDlg::kCalibrate) {
-        if (CalibrateCcd(scanner, origin, owner)) preferences.SetUseCCDCalibration(true);
+        if (CalibrateCcd(scanner, *origin, owner)) preferences.SetUseCCDCalibration(true);
     } else if (choice == static_cast<int>(IDOK)) {
         preferences.SetUseCCDCalibration(dialog.UsesCalibration());
     }

@@ -53,13 +53,15 @@ bool CFeederMaintenanceWindow::OnInitDialog() {
 }
 
 void CFeederMaintenanceWindow::ShowState() {
-    const bool isThere = m_scanner.IsConnected();
+    const std::optional<std::int32_t> position =
+        m_scanner.IsConnected() ? m_scanner.ReadFeederPosition() : std::nullopt;
+    const bool isThere = position.has_value();
     const std::int32_t places = isThere ? m_scanner.GetHolderSlotCount() : 0;
     CString state = isThere ? GetLocalizedString("No feeder is mounted.", 61061)
                             : GetLocalizedString("The scanner does not answer.", 61060);
     if (places > 0)
         state.Format(GetLocalizedString("A feeder with %d places, at position %d.", 61062), places,
-                     m_scanner.ReadFeederPosition());
+                     *position);
     SetDlgItemText(kState, state);
     DlgItemEnable(this, kMount, isThere);
     for (UINT id = kPosition; id <= kLastTest; ++id)

@@ -1,8 +1,10 @@
 #include "Win/Source/service/scanner/monitor_window.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "Win/Source/framework/controls/dialog_items.h"
+#include "Win/Source/framework/texts/text_functions.h"
 #include "Win/Source/preview/setups/device_combos.h"
 #include "engine/devices/scanner/scanner_scsi.h"
 #include "engine/imagemodel/frames/frame_manager.h"
@@ -65,22 +67,30 @@ bool CNewMonitorWindow::OnInitDialog() {
     FillFrameComboBox(m_frames, false);
     for (const char* name : kModeNames)
         DlgItemAddString(this, kMode, name);
-    DlgItemSetCheck(this, kLight, true);
     Start();
     return true;
 }
 
 // --- Running ---
 
+// For the chosen frame, which is prepared in a steady light.
 void CNewMonitorWindow::Start() {
+    KillTimer(kLineTimer);
+    const CWaitCursor wait;
+    if (!m_scanner.IsLightOn()) m_scanner.SwitchLight(true);
+    if (m_scanner.IsLightSteady()) return Prepare();
+    m_isRunning = false;
+    EnableControls();
+    SetTimer(kLineTimer, kLineMilliseconds);
+}
+
+void CNewMonitorWindow::Prepare() {
     m_frames.ValidateSelection();
     const int item = m_frames.GetCurSel();
     const auto frame = item < 0 ? GetFrameManager().GetDefaultFrame()
                                 : static_cast<std::int32_t>(m_frames.GetItemData(item));
-    const bool keepsPosition = m_isRunning;
-    Stop();
     const CWaitCursor wait;
-    m_isRunning = Succeeded(m_scanner.PrepareMonitor(frame, false, keepsPosition));
+    m_isRunning = Succeeded(m_scanner.PrepareMonitor(frame, false, std::exchange(m_mustPark, true)));
     EnableControls();
     if (!m_isRunning) return;
     DlgItemSetCurSel(this, kMode, kModeMonitor);
@@ -88,15 +98,12 @@ void CNewMonitorWindow::Start() {
     SetTimer(kLineTimer, kLineMilliseconds);
 }
 
-void CNewMonitorWindow::Stop() {
-    KillTimer(kLineTimer);
-    m_isRunning = false;
-}
-
 // The older scanners take no commands for their motors and their light.
 void CNewMonitorWindow::EnableControls() {
+    const bool takesCommands = m_scanner.GetProtocolClass() == kModePageProtocol;
     for (UINT id = kMode; id <= kMoveFocus; ++id)
-        DlgItemEnable(this, id, m_isRunning && m_scanner.GetProtocolClass() == kModePageProtocol);
+        DlgItemEnable(this, id, m_isRunning && takesCommands && m_scanner.IsLightSteady());
+    DlgItemSetCheck(this, kLight, m_scanner.IsLightOn());
 }
 
 void CNewMonitorWindow::OnTimer(std::uintptr_t id) {
@@ -104,21 +111,21 @@ void CNewMonitorWindow::OnTimer(std::uintptr_t id) {
     // A box, of this read or of another command, keeps the timer ticking.
     if (!IsWindowEnabled()) return;
     KillTimer(kLineTimer);
-    const std::span<const std::uint16_t> line = m_scanner.ReadMonitorLine();
-    m_graph.SetLine(line);
-    if (line.empty()) {
-        Stop();
-        return EnableControls();
+    if (!m_isRunning && m_scanner.IsLightSteady()) return Prepare();
+    if (m_isRunning) {
+        const std::span<const std::uint16_t> line = m_scanner.ReadMonitorLine();
+        m_graph.SetLine(line);
+        m_isRunning = !line.empty();
+        EnableControls();
+        if (!m_isRunning) return;
+        ShowLevels(line);
     }
-    ShowLevels(line);
     SetTimer(kLineTimer, kLineMilliseconds);
 }
 
 void CNewMonitorWindow::OnDestroy() {
-    if (m_isRunning) {
-        if (!DlgItemGetCheck(this, kLight)) m_scanner.SwitchLight(true);
-        m_scanner.MoveHome();
-    }
+    if (!m_scanner.IsLightOn()) m_scanner.SwitchLight(true);
+    if (m_mustPark) m_scanner.MoveHome();
     CScannerServiceDialog::OnDestroy();
 }
 
@@ -145,9 +152,13 @@ void CNewMonitorWindow::ShowLevels(std::span<const std::uint16_t> line) {
 }
 
 void CNewMonitorWindow::ShowMotors() {
-    DlgItemSetInt(this, kPosition, m_scanner.ReadPositionCounter());
-    DlgItemSetInt(this, kFocus, m_scanner.ReadParameter(ScannerMotor::kFocus));
+    ShowMotor(kPosition, m_scanner.ReadPositionCounter());
+    ShowMotor(kFocus, m_scanner.ReadParameter(ScannerMotor::kFocus));
     DlgItemSetInt(this, kIntegrationTime, m_scanner.ReadIntegrationTime(true));
+}
+
+void CNewMonitorWindow::ShowMotor(UINT id, std::optional<std::int32_t> steps) {
+    SetDlgItemText(id, steps ? IntToString(*steps) : CString());
 }
 
 // --- The technician's commands ---
@@ -160,6 +171,7 @@ void CNewMonitorWindow::OnModeChosen() {
 
 void CNewMonitorWindow::OnLight() {
     m_scanner.SwitchLight(DlgItemGetCheck(this, kLight));
+    EnableControls();
 }
 
 void CNewMonitorWindow::OnMoveMotor(UINT id) {

@@ -1,6 +1,8 @@
 #pragma once
 
 #include <array>
+#include <cstdint>
+#include <optional>
 #include <span>
 
 #include "Win/Source/framework/combo_boxes/setup_combo_box.h"
@@ -9,7 +11,8 @@
 #include "Win/Source/tools/color_info/color_info_view.h"
 
 // Shows what a film scanner's sensor sees, several times a second, while the technician chooses the optics'
-// frame and the scanner's mode, switches the light and moves the motors. It parks the scanner when it closes.
+// frame and the scanner's mode, switches the light and moves the motors. When it closes, it parks the scanner
+// with its light on.
 class CNewMonitorWindow : public CScannerServiceDialog {
 public:
     CNewMonitorWindow(CScannerSCSI& scanner, CWnd* parent);
@@ -23,17 +26,19 @@ protected:
 
 private:
     void Start();
-    void Stop();
+    void Prepare();
     void EnableControls();
     void ShowMotors();
     void ShowLevels(std::span<const std::uint16_t> line);
     void OnModeChosen();
     void OnLight();
     void OnMoveMotor(UINT id);
+    void ShowMotor(UINT id, std::optional<std::int32_t> steps);
 
     CFrameComboBox m_frames;
     CLineGraph m_graph;
     // The line's highest, mean and lowest levels.
     std::array<CColorInfoView, 3> m_levels;
     bool m_isRunning = false;
+    bool m_mustPark = false;
 };

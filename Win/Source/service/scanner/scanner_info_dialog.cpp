@@ -39,9 +39,10 @@ void CScannerInfoDialog::Fill() {
     AddNumber("Firmware version", 61032, m_scanner.GetFirmwareVersion());
     AddCounters();
     AddHardware();
-    const ScannerTiming timing = m_scanner.ReadTimingSettings();
-    AddNumber("Power down after (minutes)", 61049, timing.powerDownMinutes);
-    AddNumber("Light off after", 61050, timing.lightOff);
+    const std::optional<ScannerTiming> timing = m_scanner.ReadTimingSettings();
+    if (!timing) return;
+    AddNumber("Power down after (minutes)", 61049, timing->powerDownMinutes);
+    AddNumber("Light off after", 61050, timing->lightOff);
 }
 
 void CScannerInfoDialog::AddNumber(const char* name, std::int32_t stringId, std::int32_t value) {
@@ -60,18 +61,18 @@ void CScannerInfoDialog::AddCounters() {
 }
 
 void CScannerInfoDialog::AddHardware() {
-    CModePageExtConf page;
-    if (!m_scanner.ReadPage(page)) return;
-    AddNumber("RAM size", 61039, page.GetRamSize());
-    AddNumber("Mainboard ID", 61040, page.GetMainboardId());
-    AddNumber("Mainboard FPGA hardware", 61041, page.GetMainboardFpgaHardware());
-    AddNumber("Mainboard FPGA software", 61042, page.GetMainboardFpgaSoftware());
-    AddNumber("Mainboard temperature", 61043, page.GetMainboardTemperature());
-    AddNumber("CCD board ID", 61044, page.GetCcdBoardId());
-    AddNumber("CCD FPGA software", 61045, page.GetCcdFpgaSoftware());
-    AddNumber("CCD temperature", 61046, page.GetCcdTemperature());
-    AddNumber("Sensor ID", 61047, page.GetSensorId());
-    AddNumber("SCSI ID", 61048, page.GetScsiId());
+    const auto page = m_scanner.ReadPage<CModePageExtConf>();
+    if (!page) return;
+    AddNumber("RAM size", 61039, page->GetRamSize());
+    AddNumber("Mainboard ID", 61040, page->GetMainboardId());
+    AddNumber("Mainboard FPGA hardware", 61041, page->GetMainboardFpgaHardware());
+    AddNumber("Mainboard FPGA software", 61042, page->GetMainboardFpgaSoftware());
+    AddNumber("Mainboard temperature", 61043, page->GetMainboardTemperature());
+    AddNumber("CCD board ID", 61044, page->GetCcdBoardId());
+    AddNumber("CCD FPGA software", 61045, page->GetCcdFpgaSoftware());
+    AddNumber("CCD temperature", 61046, page->GetCcdTemperature());
+    AddNumber("Sensor ID", 61047, page->GetSensorId());
+    AddNumber("SCSI ID", 61048, page->GetScsiId());
 }
 
 void CScannerInfoDialog::OnResetLog() {

@@ -46,7 +46,8 @@ bool CServicePositionT50Dialog::OnInitDialog() {
     m_table.Attach(kTable, this, {GetLocalizedString("Position", 61010), GetLocalizedString("Steps", 61020)},
                    2);
     const bool isThere = RequireScanner();
-    if (isThere && m_scanner.ReadPage(m_page)) ListPositions();
+    if (isThere) m_page = m_scanner.ReadPage<CModePageDrum>();
+    if (m_page) ListPositions();
     if (isThere && m_scanner.GetProtocolClass() != kModePageProtocol)
         SetDlgItemText(kNote, GetLocalizedString(
                                   "This scanner's start positions are among its motor positions.", 61021));
@@ -85,7 +86,7 @@ void CServicePositionT50Dialog::ListPositions() {
 void CServicePositionT50Dialog::ShowPositions() {
     for (int row = 0; row < std::ssize(m_positions); ++row) {
         const std::vector<CString> texts{m_positions[row].name,
-                                         IntToString(m_page.GetPosition(m_positions[row].position))};
+                                         IntToString(m_page->GetPosition(m_positions[row].position))};
         m_table.SetRow(row, texts);
     }
 }
@@ -94,7 +95,7 @@ void CServicePositionT50Dialog::OnSelectionChanged() {
     const int row = m_table.GetSelectedRow();
     for (const UINT id : {kSteps, kSet, kMoveThere})
         DlgItemEnable(this, id, row >= 0);
-    if (row >= 0) DlgItemSetInt(this, kSteps, m_page.GetPosition(m_positions[row].position));
+    if (row >= 0) DlgItemSetInt(this, kSteps, m_page->GetPosition(m_positions[row].position));
 }
 
 bool CServicePositionT50Dialog::TakeField() {
@@ -102,8 +103,8 @@ bool CServicePositionT50Dialog::TakeField() {
     std::int32_t steps = 0;
     if (row < 0) return true;
     if (!ReadNumber(kSteps, -kFarthestPosition, kFarthestPosition, steps)) return false;
-    m_isChanged |= steps != m_page.GetPosition(m_positions[row].position);
-    m_page.SetPosition(m_positions[row].position, steps);
+    m_isChanged |= steps != m_page->GetPosition(m_positions[row].position);
+    m_page->SetPosition(m_positions[row].position, steps);
     ShowPositions();
     return true;
 }
@@ -116,7 +117,7 @@ void CServicePositionT50Dialog::OnMoveThere() {
     const bool isOnFlatbed = position >= DrumPosition::FlatbedHome && position <= DrumPosition::Fbnh;
     const CWaitCursor wait;
     m_mustPark = true;
-    m_scanner.WriteParameter(m_page.GetPosition(position), MotorOperation::kMoveTo,
+    m_scanner.WriteParameter(m_page->GetPosition(position), MotorOperation::kMoveTo,
                              isOnFlatbed ? ScannerMotor::kFeeder : ScannerMotor::kPosition);
     m_scanner.ReportTransportErrors();
 }
@@ -141,7 +142,7 @@ void CServicePositionT50Dialog::OnFindHome(UINT id) {
                           "Unable to calibrate drum position - verify that no original holder is mounted!",
                           61022));
     }
-    m_page.SetPosition(flatbed ? DrumPosition::FlatbedHome : GetHomeOfDrum(), home);
+    m_page->SetPosition(flatbed ? DrumPosition::FlatbedHome : GetHomeOfDrum(), home);
     m_isChanged = true;
     ShowPositions();
     OnSelectionChanged();
@@ -167,8 +168,8 @@ void CServicePositionT50Dialog::OnOK() {
         IsServiceCalibrationMode() &&
         Confirm(GetLocalizedString("Do you want to update the factory flash values too?", 41470));
     const CWaitCursor wait;
-    if (m_scanner.WritePage(m_page, PageSet::Working) &&
-        (!isPermanent || m_scanner.WritePage(m_page, PageSet::Stored)))
+    if (m_scanner.WritePage(*m_page, PageSet::Working) &&
+        (!isPermanent || m_scanner.WritePage(*m_page, PageSet::Stored)))
         return CScannerServiceDialog::OnOK();
     Tell(GetLocalizedString("The scanner has not taken the values.", 61004));
 }

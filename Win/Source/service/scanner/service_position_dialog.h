@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <vector>
 
 #include "Win/Source/service/service_dialog.h"
@@ -38,7 +39,8 @@ private:
     void OnParkRail();
 
     const bool m_hasFlatbed;
-    CModePageDrum m_page;
+    // Null when the scanner has none, or has not given it: then there are no positions.
+    std::optional<CModePageDrum> m_page;
     // Of the table's rows.
     std::vector<NamedPosition> m_positions;
     CValueTable m_table;

@@ -20,6 +20,7 @@
 #include "Win/Source/tools/live_video/live_video_window.h"
 #include "engine/camera/camera.h"
 #include "engine/camera/device/planes_lease.h"
+#include "engine/camera/diagnostics/camera_diagnostics.h"
 #include "engine/devices/scanner/scanner_scsi.h"
 #include "engine/foundation/application/application_services.h"
 #include "engine/imagemodel/image_description.h"
@@ -126,10 +127,12 @@ bool CanCalibrateCcd(Form& form) {
 void OnRamTest(Form&) {
     const CDeviceCommand command;
     std::optional<CWaitCursor> wait(std::in_place);
-    const bool passed = GetDeviceScanner()->SendSelfTest();
+    const std::optional<bool> passed = GetDeviceScanner()->SendSelfTest();
     wait.reset();
+    // The scanner has told why nothing was tested.
+    if (!passed) return;
     ShowMessageBox(
-        passed ? GetLocalizedString("SDRam verified OK", 41675) : GetLocalizedString("SDRam error!", 41676),
+        *passed ? GetLocalizedString("SDRam verified OK", 41675) : GetLocalizedString("SDRam error!", 41676),
         passed ? MB_ICONINFORMATION : MB_ICONERROR);
 }
 
@@ -137,7 +140,25 @@ bool HasBankBack(Form& form) {
     return form.IsCurrentBackOfType(BackType::kBank);
 }
 
+CString DescribeEnd(DiagnosticsResult result) {
+    switch (result) {
+        case DiagnosticsResult::kStopped:
+            return GetLocalizedString("The test was stopped, and the camera back can be switched off.",
+                                      64604);
+        case DiagnosticsResult::kDiskNotRestored:
+            return GetLocalizedString(
+                "A part of the camera back's disk could not be restored. Pictures on it may be damaged.",
+                64605);
+        default:
+            return GetLocalizedString("The test has ended, and the camera back can be switched off.", 64603);
+    }
+}
+
 void OnHardwareTest(Form& form) {
+    const char* const question = GetLocalizedString(
+        "The test takes some minutes, and writes to the camera back's memory and disk. The back must stay "
+        "connected and switched on until the test says that it has ended. Do you want to start it?",
+        64602);
     // Its report is its only result.
     const CString folder = GetLogFolder(true);
     if (!IsFolderWritable(folder)) {
@@ -148,11 +169,19 @@ void OnHardwareTest(Form& form) {
     const CDeviceCommand command;
     try {
         CCamera& camera = *form.GetCurrentCamera();
-        camera.RunDiagnostics(CPlanesLease(camera));
+        if (!camera.IsLiveVideoOn() && ShowMessageBox(question, MB_OKCANCEL | MB_ICONQUESTION) != IDOK)
+            return;
+        const DiagnosticsResult result = camera.RunDiagnostics(CPlanesLease(camera));
         if (IsAppQuitting()) return;
-        ShowMessageBox(
-            FormatText(GetLocalizedString("The report is in %s.", 64521), {folder + "CameraDiagnostics.txt"}),
-            MB_ICONINFORMATION);
+        if (result == DiagnosticsResult::kUnavailable) {
+            ShowMessageBox(GetLocalizedString(
+                "The camera back cannot be tested now. Please end the live video first.", 64606));
+            return;
+        }
+        const CString report =
+            FormatText(GetLocalizedString("The report is in %s.", 64521), {folder + "CameraDiagnostics.txt"});
+        ShowMessageBox(DescribeEnd(result) + "\n" + report,
+                       result == DiagnosticsResult::kDiskNotRestored ? MB_ICONERROR : MB_ICONINFORMATION);
     } catch (...) {
         ReportCommandFailure(__FILE__, __LINE__);
     }

@@ -76,15 +76,43 @@ void TakeOverDraft(CPreviewWindow& form, const CSetupDraft& draft) {
                                62208));
 }
 
-// A scanner with mode pages keeps these itself, and OK writes them back.
-void ReadScannerTiming(const CPreviewWindow& form, CPreferences& preferences) {
+// Null unless it is the chosen device.
+CScannerSCSI* GetChosenScanner(const CPreviewWindow& form) {
     CScannerSCSI* scanner = GetDeviceScanner();
-    if (!scanner || form.IsCameraMode() || !scanner->IsConnected()) return;
-    if (scanner->GetProtocolClass() != kModePageProtocol) return;
-    const ScannerTiming timing = scanner->ReadTimingSettings();
-    preferences.SetPowerOff(static_cast<std::uint16_t>(timing.powerDownMinutes));
-    preferences.SetLightOff(static_cast<std::uint16_t>(timing.lightOff));
+    return scanner && !form.IsCameraMode() && scanner->IsConnected() ? scanner : nullptr;
 }
+
+// A scanner with mode pages keeps the times after which it switches off. The sheet shows them, and the
+// scanner gets those that the user changes there: what it didn't tell is not replaced.
+class CScannerTimes {
+public:
+    CScannerTimes(const CPreviewWindow& form, CPreferences& preferences) : m_preferences(preferences) {
+        CScannerSCSI* scanner = GetChosenScanner(form);
+        if (scanner && scanner->GetProtocolClass() == kModePageProtocol) {
+            if (const std::optional<ScannerTiming> timing = scanner->ReadTimingSettings()) {
+                preferences.SetPowerOff(static_cast<std::uint16_t>(timing->powerDownMinutes));
+                preferences.SetLightOff(static_cast<std::uint16_t>(timing->lightOff));
+            }
+        }
+        m_shown = GetTimes();
+    }
+
+    void WriteChanges(const CPreviewWindow& form) const {
+        const ScannerTiming chosen = GetTimes();
+        ScannerTimingChange change;
+        if (chosen.powerDownMinutes != m_shown.powerDownMinutes)
+            change.powerDownMinutes = chosen.powerDownMinutes;
+        if (chosen.lightOff != m_shown.lightOff) change.lightOff = chosen.lightOff;
+        CScannerSCSI* scanner = GetChosenScanner(form);
+        if (scanner && (change.powerDownMinutes || change.lightOff)) scanner->WriteTimingSettings(change);
+    }
+
+private:
+    ScannerTiming GetTimes() const { return {m_preferences.GetPowerOff(), m_preferences.GetLightOff()}; }
+
+    const CPreferences& m_preferences;
+    ScannerTiming m_shown;
+};
 
 void TakeOverPreferences(CPreviewWindow& form, bool searchDevices) {
     const CWaitCursor wait;
@@ -122,7 +150,7 @@ void CMainFrame::UpdateSetupSheetICMPage() {
 
 void CMainFrame::RunPreferencesSheet(CPreviewWindow& form) {
     const CDeviceCommand command;
-    ReadScannerTiming(form, *GetApp()->GetPreferences());
+    const CScannerTimes times(form, *GetApp()->GetPreferences());
     CPrefsWindow sheet(*GetApp()->GetPreferences(), form.IsCameraMode(), m_lastPreferencesPage, this);
     const int result = DoModalWithAppDisabled(&sheet);
     if (IsAppQuitting()) return;
@@ -131,7 +159,10 @@ void CMainFrame::RunPreferencesSheet(CPreviewWindow& form) {
     const DebugOptions& options = *GetDebugOptions();
     const bool showedConsole = options.ShowLogMessageDialog;
     const bool showedParameters = options.ShowDebugWindow;
-    if (result == IDOK && sheet.Store()) TakeOverPreferences(form, sheet.HasChangedDeviceSetting());
+    if (result == IDOK && sheet.Store()) {
+        TakeOverPreferences(form, sheet.HasChangedDeviceSetting());
+        times.WriteChanges(form);
+    }
     if (showedConsole || options.ShowLogMessageDialog)
         ShowDebugConsole(options.ShowLogMessageDialog, static_cast<std::int32_t>(options.DebugMessageLevels));
     if (showedParameters || options.ShowDebugWindow) ShowOffScreenParamWindow(options.ShowDebugWindow);

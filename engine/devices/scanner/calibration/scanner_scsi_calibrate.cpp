@@ -59,7 +59,12 @@ ShadingConditions CScannerSCSI::GetShadingConditions() const {
             .adaptiveLight = m_model == kScannerTQ ? std::uint8_t{0} : Describe().GetAdaptiveLight()};
 }
 
+// What was measured while something failed must not serve later scans.
 void CScannerSCSI::RecordLightConditions(std::int32_t take, std::int32_t integrationTime) {
+    if (m_link.IsStopped() || m_link.HasFailed()) {
+        m_light = {};
+        return;
+    }
     m_light.model = m_model;
     m_light.take = take;
     m_light.opticResolution = m_opticResolution;

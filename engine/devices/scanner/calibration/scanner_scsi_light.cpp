@@ -246,7 +246,7 @@ void CScannerSCSI::MeasureLight() {
     switchTo(kModeBlackCalibration, 0);
     const std::array<double, 3> dark = GetColourMeans(ReadFullLine(take), border, pixels);
     m_light.darkMean = SaturateToInt((dark[0] + dark[1] + dark[2]) / 3);
-    if (!m_link.IsStopped()) RecordLightConditions(take, time);
+    RecordLightConditions(take, time);
 }
 
 // Plain gains and dark levels for the window, which is the whole sensor's.
@@ -262,11 +262,13 @@ void CScannerSCSI::CalibrateForFrameScan() {
     ConvertToGains(white, m_kind == ScannerKind::kFlatbed ? kMaxLevel : kDrumWhite);
     SetScannerMode(kModeBlackCalibration, kTrimExposure);
     MeasureDarkWithAdaptiveLight();
+    // The scan needs no full exposure.
+    m_link.RemoveError(kSenseLightOutOfRange);
+    m_link.RemoveError(kSenseExposureOutOfRange);
     // The levels that are found count for the lines of a scan.
     AdjustDarkLevels();
     // The means and edges are new, and belong to this take and exposure.
-    m_light.take = m_window.GetTake();
-    m_light.integrationTime = time;
+    RecordLightConditions(m_window.GetTake(), time);
 }
 
 // Clear means bright and even.

@@ -19,6 +19,8 @@ void CScannerSCSI::LoadCalibration() {
     using enum CStoredCalibration::LoadResult;
     const CStoredCalibration::LoadResult result = m_calibration.LoadCalibration();
     if (m_calibration.IsOtherScanner()) m_whiteTables.SetLoaded(std::nullopt);
+    // The model's defaults would make a blurred picture.
+    if (result == kUnreadable) m_link.Abort();
     if (result == kMissing) StoreCalibration({.identification = true, .tables = true});
     if (result == kImplausible && !std::exchange(m_replacementReported, true)) {
         ShowCatalogueText(kMessScannerErrors, static_cast<std::int32_t>(ScanStatus::kCalibrationReplaced));
@@ -27,7 +29,6 @@ void CScannerSCSI::LoadCalibration() {
 
 bool CScannerSCSI::StoreCalibration(CalibrationParts permanent) {
     const Operation operation(m_link);
-    ReadFaultyPixelTable(false);
     if (!UsesExtendedWindow()) return true;
     const bool isPermanent = GetDebugValue(DebugValue::kServiceMode) == 1 &&
                              (permanent.identification || permanent.tables || permanent.ccd) &&
@@ -35,15 +36,19 @@ bool CScannerSCSI::StoreCalibration(CalibrationParts permanent) {
     return m_calibration.StoreCalibration(permanent, isPermanent);
 }
 
-const FaultyPixelTable& CScannerSCSI::ReadFaultyPixelTable(bool stored) {
+const FaultyPixelTable* CScannerSCSI::ReadFaultyPixelTable(bool stored) {
     const Operation operation(m_link);
     return m_calibration.ReadFaultyPixelTable(stored);
 }
 
-FaultyPixelOrigin CScannerSCSI::CheckFaultyPixelTable() {
+std::optional<FaultyPixelOrigin> CScannerSCSI::CheckFaultyPixelTable() {
     const Operation operation(m_link);
-    if (ReadFaultyPixelTable(false).flag != 0) return FaultyPixelOrigin::kService;
-    return m_calibration.HasFactoryFaultyPixels() ? FaultyPixelOrigin::kFactory : FaultyPixelOrigin::kNone;
+    const FaultyPixelTable* const table = ReadFaultyPixelTable(false);
+    if (!table) return std::nullopt;
+    if (table->flag != 0) return FaultyPixelOrigin::kService;
+    const std::optional<bool> hasFactorys = m_calibration.HasFactoryFaultyPixels();
+    if (!hasFactorys) return std::nullopt;
+    return *hasFactorys ? FaultyPixelOrigin::kFactory : FaultyPixelOrigin::kNone;
 }
 
 bool CScannerSCSI::ImportFaultyPixelLog(const CFileSpec& file) {
@@ -76,7 +81,7 @@ void CScannerSCSI::OpenWhiteCalibrationFile(WhiteSet set) {
 bool CScannerSCSI::IsGlassWhiteInUse() {
     if (m_kind != ScannerKind::kFlatbed) return false;
     if (!HasModePages()) return m_inquiry.IsGlassWhiteInUse();
-    m_link.ReadPage(m_pageStatus);
+    m_link.RefreshPage(m_pageStatus);
     return m_pageStatus.UsesOtherWhiteTables();
 }
 

@@ -252,7 +252,7 @@ ScanStatus CScannerSCSI::RunPreScanCalibration(CImageDescription& description, C
     }
     SetScannerMode(kModeWhiteCalibration);
     m_link.WaitUntilIdle();
-    const std::int32_t position = ReadPositionCounter() + 25000;
+    const std::int32_t position = RequirePosition() + 25000;
     for (std::int32_t attempt = 1; !CheckWhiteLevels(position); ++attempt) {
         const bool isStopped = m_link.IsStopped();
         if (!isStopped) MoveStrip(-3);

@@ -38,22 +38,26 @@ void CStoredCalibration::SetModel(std::int32_t model, std::int32_t sensorKind) {
 
 bool CStoredCalibration::HasWhiteOnFly() const {
     constexpr int whiteOnFlyBit = 2;
-    return m_model == kScannerT55 && m_pageRegistry.GetFlag(whiteOnFlyBit);
+    return m_model == kScannerT55 && m_pageRegistry && m_pageRegistry->GetFlag(whiteOnFlyBit);
 }
 
 // --- Loading ---
 
 CStoredCalibration::LoadResult CStoredCalibration::LoadCalibration() {
+    m_hasRecord = false;
     m_faultyPixels.reset();
-    ReadFaultyPixelTable(false);
-    if (HasModePages()) m_link.ReadPage(m_pageRegistry);
-    if (m_model == kScannerT55) m_link.ReadPage(m_pageMotorTable);
+    m_pageCCD.reset();
+    m_pageConf.reset();
+    if (!ReadFaultyPixelTable(false)) return LoadResult::kUnreadable;
+    if (HasModePages()) m_pageRegistry = m_link.ReadPage<CModePageRegistry>();
+    if (m_model == kScannerT55) m_pageMotorTable = m_link.ReadPage<CModePageMotorTable>();
 
     m_isOtherScanner = false;
     OpticsRows rows;
     RecordState state = ReadCalibrationHeader(false, rows);
     if (state == RecordState::kInvalid) state = ReadCalibrationHeader(true, rows);
     if (state == RecordState::kUnreadable) return LoadResult::kUnreadable;
+    m_hasRecord = true;
     if (state == RecordState::kInvalid) {
         ApplyFormatDefaults(true);
         return LoadResult::kMissing;
@@ -89,73 +93,95 @@ CStoredCalibration::RecordState CStoredCalibration::ReadCalibrationHeader(bool s
 }
 
 CStoredCalibration::RecordState CStoredCalibration::ReadCalibrationPages(PageSet set, OpticsRows& rows) {
-    CModePageFocus focus;
-    if (!m_link.ReadPage(m_pageCCD, set) || !m_link.ReadPage(focus, set) ||
-        !m_link.ReadPage(m_pageConf, set)) {
-        return RecordState::kUnreadable;
-    }
-    if (m_pageConf.GetField(kConfSerialField) != m_identity.GetText(CScannerIdentity::kSerialText)) {
+    const auto focus = m_link.ReadPage<CModePageFocus>(set);
+    m_pageCCD = m_link.ReadPage<CModePageCCD>(set);
+    m_pageConf = m_link.ReadPage<CModePageConf>(set);
+    if (!focus || !m_pageCCD || !m_pageConf) return RecordState::kUnreadable;
+    if (m_pageConf->GetField(kConfSerialField) != m_identity.GetText(CScannerIdentity::kSerialText)) {
         m_isOtherScanner = true;
         m_identity.ClearTexts();
     }
     for (const auto& [field, text] : kConfFields) {
-        m_identity.SetText(text, m_pageConf.GetField(field));
+        m_identity.SetText(text, m_pageConf->GetField(field));
     }
     m_hasPrintOption = true;
     m_hasAltProfileFamily = false;
 
     // These scanners keep no start positions, so the model's own count.
     rows = COpticsTable(m_model, m_sensorKind).GetRows();
-    rows[kSensorCentreKey].value = m_pageCCD.GetCentre();
+    rows[kSensorCentreKey].value = m_pageCCD->GetCentre();
     const std::vector<std::int32_t> keys = GetFocusPageKeys(GetScannerKind());
     for (std::size_t i = 0; i < keys.size(); ++i) {
-        const auto [focusPosition, zoom, value] = focus.GetRecord(i);
+        const auto [focusPosition, zoom, value] = focus->GetRecord(i);
         rows[keys[i]] = {focusPosition, zoom, value};
     }
     const bool isValid = keys.empty()
-                             ? std::abs(m_optics.GetSensorCentreDefault() - m_pageCCD.GetCentre()) < 100
-                             : focus.GetCount() == keys.size();
+                             ? std::abs(m_optics.GetSensorCentreDefault() - m_pageCCD->GetCentre()) < 100
+                             : focus->GetCount() == keys.size();
     return isValid ? RecordState::kValid : RecordState::kInvalid;
 }
 
 // --- Faulty pixels ---
 
-std::optional<FaultyPixelTable> CStoredCalibration::ReadFaultyPixelBlock(std::uint8_t bufferId) {
+CStoredCalibration::RecordState CStoredCalibration::ReadFaultyPixelBlock(
+    std::uint8_t bufferId, std::optional<FaultyPixelTable>& table) {
     CCalibrationRecord record;
     const auto read = [&](std::size_t size) {
         constexpr std::uint32_t offset = CCalibrationRecord::kHeaderSize;
         return m_link.ReadBufferBytes(bufferId, offset, record.GetBytes().subspan(offset, size));
     };
-    if (!read(CCalibrationRecord::kFaultyPixelHeadSize)) return std::nullopt;
+    if (!read(CCalibrationRecord::kFaultyPixelHeadSize)) return RecordState::kUnreadable;
     const std::optional<std::size_t> size = record.GetFaultyPixelBlockSize();
-    return size && read(*size) ? record.GetFaultyPixels() : std::nullopt;
+    if (!size) return RecordState::kInvalid;
+    if (!read(*size)) return RecordState::kUnreadable;
+    std::optional<FaultyPixelTable> found = record.GetFaultyPixels();
+    if (!found) return RecordState::kInvalid;
+    table = std::move(found);
+    return RecordState::kValid;
 }
 
-const FaultyPixelTable& CStoredCalibration::ReadFaultyPixelTable(bool stored) {
+CStoredCalibration::RecordState CStoredCalibration::ReadFaultyPixelBlocks(bool stored) {
+    const RecordState working =
+        stored ? RecordState::kInvalid : ReadFaultyPixelBlock(kWorkingCalibrationBuffer, m_faultyPixels);
+    return working == RecordState::kInvalid ? ReadFaultyPixelBlock(kStoredCalibrationBuffer, m_faultyPixels)
+                                            : working;
+}
+
+const FaultyPixelTable* CStoredCalibration::ReadFaultyPixelTable(bool stored) {
     if (HasModePages()) {
-        if (!m_faultyPixels && m_link.ReadPage(m_pageCCD, stored ? PageSet::Stored : PageSet::Working)) {
-            m_faultyPixels = m_pageCCD.GetTable();
-        }
+        if (m_faultyPixels) return &*m_faultyPixels;
+        m_pageCCD = m_link.ReadPage<CModePageCCD>(stored ? PageSet::Stored : PageSet::Working);
+        if (m_pageCCD) m_faultyPixels = m_pageCCD->GetTable();
     } else if (!m_faultyPixels || (stored && m_faultyPixels->flag == 0)) {
-        std::optional<FaultyPixelTable> table =
-            stored ? std::nullopt : ReadFaultyPixelBlock(kWorkingCalibrationBuffer);
-        if (!table) table = ReadFaultyPixelBlock(kStoredCalibrationBuffer);
-        if (table) m_faultyPixels = std::move(table);
+        if (ReadFaultyPixelBlocks(stored) == RecordState::kUnreadable) return nullptr;
+        if (!m_faultyPixels) m_faultyPixels.emplace();
     }
-    if (!m_faultyPixels) m_faultyPixels.emplace();
-    return *m_faultyPixels;
+    return GetFaultyPixels();
 }
 
-bool CStoredCalibration::HasFactoryFaultyPixels() {
-    return !HasModePages() && ReadFaultyPixelBlock(kStoredCalibrationBuffer);
+std::optional<bool> CStoredCalibration::HasFactoryFaultyPixels() {
+    if (HasModePages()) return false;
+    std::optional<FaultyPixelTable> table;
+    const RecordState state = ReadFaultyPixelBlock(kStoredCalibrationBuffer, table);
+    return state == RecordState::kUnreadable ? std::nullopt : std::optional(state == RecordState::kValid);
 }
 
 // --- Storing ---
 
 bool CStoredCalibration::StoreCalibration(CalibrationParts parts, bool permanently) {
-    ReadFaultyPixelTable(false);
-    return HasModePages() ? StoreCalibrationPages(parts, permanently)
+    if (!m_hasRecord || !ReadFaultyPixelTable(false)) return false;
+    return HasModePages() ? CompletePages(parts) && StoreCalibrationPages(parts, permanently)
                           : StoreCalibrationRecords(parts, permanently);
+}
+
+// A table that came from elsewhere says nothing of the page's other values.
+bool CStoredCalibration::CompletePages(CalibrationParts parts) {
+    const auto complete = [this]<class Page>(std::optional<Page>& page) {
+        if (!page) page = m_link.ReadPage<Page>();
+        return page.has_value();
+    };
+    return complete(m_pageCCD) && (!parts.identification || complete(m_pageConf)) &&
+           (GetScannerKind() != ScannerKind::kFlatbed || complete(m_pageMotorTable));
 }
 
 bool CStoredCalibration::StoreCalibrationPages(CalibrationParts parts, bool permanently) {
@@ -168,19 +194,19 @@ bool CStoredCalibration::StoreCalibrationPages(CalibrationParts parts, bool perm
     }
     const auto writeTables = [&](PageSet set) {
         return m_link.WriteModePage(focus, set) &&
-               (GetScannerKind() != ScannerKind::kFlatbed || m_link.WriteModePage(m_pageMotorTable, set));
+               (GetScannerKind() != ScannerKind::kFlatbed || m_link.WriteModePage(*m_pageMotorTable, set));
     };
     const auto writeIdentity = [&](PageSet set) {
-        return !parts.identification || m_link.WriteModePage(m_pageConf, set);
+        return !parts.identification || m_link.WriteModePage(*m_pageConf, set);
     };
     for (const auto& [field, text] : kConfFields) {
-        m_pageConf.SetField(field, m_identity.GetText(text));
+        if (parts.identification) m_pageConf->SetField(field, m_identity.GetText(text));
     }
-    m_pageCCD.SetTable(*m_faultyPixels);
-    m_pageCCD.SetCentre(static_cast<std::uint16_t>(m_optics.GetSensorCentre()));
+    m_pageCCD->SetTable(*m_faultyPixels);
+    m_pageCCD->SetCentre(static_cast<std::uint16_t>(m_optics.GetSensorCentre()));
 
     if (!writeTables(PageSet::Working) || !writeIdentity(PageSet::Working) ||
-        !m_link.WriteModePage(m_pageCCD))
+        !m_link.WriteModePage(*m_pageCCD))
         return false;
     if (!permanently) return true;
     if (parts.tables && !writeTables(PageSet::Stored)) return false;
@@ -191,10 +217,10 @@ bool CStoredCalibration::StoreCalibrationPages(CalibrationParts parts, bool perm
 // The page holds the results of two calibrations: either the faulty pixels or the sensor's centre is
 // replaced.
 bool CStoredCalibration::StoreCcdPagePermanently(bool faultyPixels) {
-    CModePageCCD stored;
-    if (!m_link.ReadPage(stored, PageSet::Stored)) return false;
-    CModePageCCD page = faultyPixels ? m_pageCCD : stored;
-    page.SetCentre((faultyPixels ? stored : m_pageCCD).GetCentre());
+    const auto stored = m_link.ReadPage<CModePageCCD>(PageSet::Stored);
+    if (!stored) return false;
+    CModePageCCD page = faultyPixels ? *m_pageCCD : *stored;
+    page.SetCentre((faultyPixels ? *stored : *m_pageCCD).GetCentre());
     return m_link.WriteModePage(page, PageSet::Stored);
 }
 

@@ -33,11 +33,14 @@ public:
         kImplausible,
     };
     LoadResult LoadCalibration();
-    // Into the working memory, and those parts into the permanent one too. False when it did not arrive.
+    // Into the working memory, and those parts into the permanent one too. False when it did not arrive, and
+    // when anything of it could not be read before: the scanner then keeps what it has.
     bool StoreCalibration(CalibrationParts parts, bool permanently);
-    // Read once. A table that service staff made stays, even when the factory's is asked for.
-    const FaultyPixelTable& ReadFaultyPixelTable(bool stored);
-    bool HasFactoryFaultyPixels();
+    // Read once. A table that service staff made stays, even when the factory's is asked for. Null when the
+    // scanner doesn't give it.
+    [[nodiscard]] const FaultyPixelTable* ReadFaultyPixelTable(bool stored);
+    // Null when the scanner doesn't say.
+    std::optional<bool> HasFactoryFaultyPixels();
 
     // --- What it says ---
 
@@ -59,14 +62,17 @@ public:
     bool HasWhiteOnFly() const;
 
 private:
-    enum class RecordState { kValid, kInvalid, kUnreadable };
+    enum class [[nodiscard]] RecordState{kValid, kInvalid, kUnreadable};
 
     bool HasModePages() const { return ::HasModePages(m_model); }
     ScannerKind GetScannerKind() const { return GetScannerModel(m_model).kind; }
     void ApplyFormatDefaults(bool reset);
     RecordState ReadCalibrationHeader(bool stored, OpticsRows& rows);
     RecordState ReadCalibrationPages(PageSet set, OpticsRows& rows);
-    std::optional<FaultyPixelTable> ReadFaultyPixelBlock(std::uint8_t bufferId);
+    // Leaves the table as it is unless the state is kValid.
+    RecordState ReadFaultyPixelBlock(std::uint8_t bufferId, std::optional<FaultyPixelTable>& table);
+    RecordState ReadFaultyPixelBlocks(bool stored);
+    bool CompletePages(CalibrationParts parts);
     bool StoreCalibrationPages(CalibrationParts parts, bool permanently);
     bool StoreCcdPagePermanently(bool faultyPixels);
     bool StoreCalibrationRecords(CalibrationParts parts, bool permanently);
@@ -82,8 +88,10 @@ private:
     bool m_scanOptionB = false;
     bool m_hasPrintOption = false;
     bool m_hasAltProfileFamily = false;
-    CModePageCCD m_pageCCD;
-    CModePageConf m_pageConf;
-    CModePageRegistry m_pageRegistry;
-    CModePageMotorTable m_pageMotorTable;
+    // What is written must have been read. Of the older scanners, the whole record.
+    bool m_hasRecord = false;
+    std::optional<CModePageCCD> m_pageCCD;
+    std::optional<CModePageConf> m_pageConf;
+    std::optional<CModePageRegistry> m_pageRegistry;
+    std::optional<CModePageMotorTable> m_pageMotorTable;
 };

@@ -57,8 +57,9 @@ void CScannerSCSI::PutSlideBack() {
 }
 
 FeederResult CScannerSCSI::ChangeSlide(std::int32_t position) {
-    const std::int32_t current = ReadFeederPosition();
-    if (current >= 1 && current < GetHolderSlotCount()) m_feederSlot = current;
+    const std::optional<std::int32_t> current = ReadFeederPosition();
+    if (!current) return FeederResult::kDeviceError;
+    if (*current >= 1 && *current < GetHolderSlotCount()) m_feederSlot = *current;
     if (position != m_feederSlot && m_feederSlot >= 1 && !ReturnSlide()) {
         if (m_link.IsStopped()) return FeederResult::kDeviceError;
         // Where the user can reach the slide.
@@ -89,9 +90,10 @@ bool CScannerSCSI::ReturnSlide() {
 // The long feeder has play, so it always reaches a slot from below.
 bool CScannerSCSI::MoveFeederToSlot(std::int32_t slot, std::uint8_t extra) {
     const Operation operation(m_link);
-    const std::int32_t current = ReadFeederPosition();
-    if (GetHolderType() == kHolderStripFeeder && slot > 0 && slot < current &&
-        current < GetHolderSlotCount()) {
+    const std::optional<std::int32_t> current = ReadFeederPosition();
+    if (!current) return false;
+    if (GetHolderType() == kHolderStripFeeder && slot > 0 && slot < *current &&
+        *current < GetHolderSlotCount()) {
         MoveMotor(std::max(slot - 1, 1), MotorOperation::kSelectSlot, ScannerMotor::kFeeder, kMoveBackwards);
         if (slot == 1) MoveMotor(0, MotorOperation::kReference, ScannerMotor::kFeeder);
     }
@@ -134,9 +136,9 @@ bool CScannerSCSI::CheckSlidePosition() {
     if (m_link.HasFailed()) return false;
     SetScannerMode(kModeFrameID);
     m_link.WaitUntilIdle();
-    m_link.ReadPage(m_pageDrum);
+    m_link.RefreshPage(m_pageDrum);
 
-    std::int32_t position = ReadPositionCounter();
+    std::int32_t position = RequirePosition();
     for (std::int32_t attempt = 0; attempt < 5 && !m_link.IsAborted(); ++attempt) {
         const std::int32_t move = JudgeSlideLine(ReadFullLine(m_light.take));
         if (move == 0) return true;
@@ -154,13 +156,13 @@ void CScannerSCSI::MoveStrip(float centimetres) {
     SetScannerMode(kModeHome);
     m_link.WaitUntilIdle();
     // The strip has a motor at each end, and both must count alike.
-    const std::int32_t first = ClampPosition(ReadParameter(ScannerMotor::kFeeder));
-    const std::int32_t second = ClampPosition(ReadParameter(ScannerMotor::kStripCounter));
-    if (m_link.HasFailed()) return;
-    if (std::abs(first - second) > 10)
-        WriteParameter(first, MotorOperation::kSetCounter, ScannerMotor::kStripCounter);
-    MoveMotor(first - ClampPosition(centimetres * stepsPerCentimetre), MotorOperation::kMoveTo,
-              ScannerMotor::kStrip);
+    const std::optional<std::int32_t> first = ReadParameter(ScannerMotor::kFeeder);
+    const std::optional<std::int32_t> second = ReadParameter(ScannerMotor::kStripCounter);
+    if (!first || !second || m_link.HasFailed()) return;
+    if (std::abs(ClampPosition(*first) - ClampPosition(*second)) > 10)
+        WriteParameter(ClampPosition(*first), MotorOperation::kSetCounter, ScannerMotor::kStripCounter);
+    MoveMotor(ClampPosition(*first) - ClampPosition(centimetres * stepsPerCentimetre),
+              MotorOperation::kMoveTo, ScannerMotor::kStrip);
 }
 
 void CScannerSCSI::CountStripEvent(bool isReturn) {

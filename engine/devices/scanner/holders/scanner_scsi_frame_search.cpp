@@ -365,7 +365,6 @@ ScanStatus CScannerSCSI::FindFramesOnHolder(std::vector<FoundFrame>& frames, con
     if (!IsCalibrationValid()) {
         m_link.ReportTransportErrors();
         CalibrateForFrameScan();
-        if (!m_link.IsAborted()) m_link.ClearErrors();
     }
     m_link.WaitUntilIdle();
     if (!m_link.IsStopped()) SweepHolder(frames, search);

@@ -39,10 +39,10 @@ ScanStatus CScannerSCSI::ReadHolderCode(std::int32_t& code, bool moveFeeder, CPr
     if (!m_link.GetProgress().IsActive()) m_link.GetProgress().Start(1000, "P");
     MeasureLight();
     ShowProgressTitle(kTextHolderCode);
-    if (m_link.IsStopped()) return ReportStop();
+    if (m_link.IsStopped() || m_link.HasFailed()) return ReportStop();
 
     SendFrameIdWindow(m_light.take);
-    const std::int32_t position = ReadPositionCounter();
+    const std::int32_t position = RequirePosition();
     ReadIntegrationTime(true);
     // A holder that was not pushed in all the way has its code a little further on.
     for (std::int32_t attempt = 0; attempt < 3 && code <= 0 && !m_link.IsStopped(); ++attempt) {

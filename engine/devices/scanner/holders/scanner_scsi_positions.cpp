@@ -63,12 +63,15 @@ std::int32_t CScannerSCSI::GetHomePosition(bool flatbed) {
                                                : DrumPosition::ThirdHome;
     if (flatbed) which = DrumPosition::FlatbedHome;
 
-    m_link.ReadPage(m_pageDrum, PageSet::Any);
+    m_link.RefreshPage(m_pageDrum, PageSet::Any);
     std::int32_t home = m_pageDrum.GetPosition(which);
     if (home == kUnsetPosition && m_model == kScannerTQ && !isMediumFormat)
         home = m_pageDrum.GetPosition(DrumPosition::Home);
-    CModePageDrum stored;
-    if (home == kUnsetPosition && m_link.ReadPage(stored, PageSet::Stored)) home = stored.GetPosition(which);
+    if (home == kUnsetPosition) {
+        CModePageDrum stored;
+        m_link.RefreshPage(stored, PageSet::Stored);
+        home = stored.GetPosition(which);
+    }
     if (home != kUnsetPosition) return ClampPosition(home);
 
     if (flatbed) return 44000;
@@ -79,8 +82,16 @@ std::int32_t CScannerSCSI::GetHomePosition(bool flatbed) {
                                     : 26500;
 }
 
+bool CScannerSCSI::HoldsFilmHolder() {
+    std::int32_t code = 0;
+    if (!IsModel({kScannerT50, kScannerT55, kScannerT70})) return false;
+    return ReadHolderCode(code, false, nullptr) == ScanStatus::kOK && code > 0;
+}
+
 std::int32_t CScannerSCSI::FindHomePosition(bool flatbed) {
     const Operation operation(m_link);
+    // Its edges look like the mark.
+    if (!flatbed && HoldsFilmHolder()) return -1;
     const std::int32_t frameId = m_model == kScannerTQ ? GetFrameManager().GetDefaultFrame()
                                  : flatbed             ? kFrameFlatbed60x180
                                                        : kFrame60x60;
@@ -138,7 +149,7 @@ std::int32_t CScannerSCSI::FindDrumEdge() {
     if (m_light.centreMeans[1] == 0) MeasureLight();
     const std::int32_t take = std::max(m_light.take, 1);
     SendFrameIdWindow(take);
-    const std::int32_t base = ReadPositionCounter();
+    const std::int32_t base = RequirePosition();
     ReadIntegrationTime(true);
     std::optional<std::int32_t> edge;
     for (std::int32_t offset = 0; !m_link.IsStopped();) {
@@ -176,11 +187,11 @@ void CScannerSCSI::MeasureDrumOffset() {
 ScanStatus CScannerSCSI::PrepareMonitor(std::int32_t frameId, bool keepFrame, bool keepPosition) {
     const Operation operation(m_link);
     if (!EnsureConnected()) return GetConnectionFailure();
-    const std::int32_t position = keepPosition ? ReadPositionCounter() : 40000;
+    const std::int32_t position = keepPosition ? RequirePosition() : 40000;
     CheckLightWarmUp();
     SetFrame(frameId, -1, keepFrame);
     if (HasModePages()) {
-        if (keepPosition && ReadPositionCounter() != position) MovePositionMotor(position);
+        if (keepPosition && RequirePosition() != position) MovePositionMotor(position);
         m_startPosition = position + m_drumOffset;
         SendLineWindow(1);
         SetScannerMode(kModeMonitor);

@@ -87,6 +87,12 @@ TargetPattern FindTargetPattern(std::span<const std::uint16_t> line, const Targe
     return pattern;
 }
 
+std::int64_t GetMedian(std::vector<std::int64_t> values) {
+    const auto middle = values.begin() + std::ssize(values) / 2;
+    std::ranges::nth_element(values, middle);
+    return *middle;
+}
+
 }  // namespace
 
 std::array<std::int32_t, 4> Sharpness(std::span<const std::uint16_t> pixels, float opticResolution,
@@ -116,25 +122,36 @@ std::array<std::int32_t, 4> Sharpness(std::span<const std::uint16_t> pixels, flo
 std::optional<std::int32_t> FindFocusPeak(std::span<const std::int32_t> sharpness) {
     // The highest of some hundred values that are only noise reaches seven at most.
     constexpr std::int64_t clearPeak = 15;
-    if (sharpness.size() < 5) return std::nullopt;
-    const auto peak = std::ranges::max_element(sharpness);
-    const auto index = static_cast<std::int32_t>(peak - sharpness.begin());
-    if (index < 2 || index + 2 >= std::ssize(sharpness)) return std::nullopt;
+    constexpr std::ptrdiff_t reach = 2;
+    const std::ptrdiff_t end = std::ssize(sharpness) - reach;
+    if (end <= reach) return std::nullopt;
 
-    const auto getMedian = [](std::vector<std::int64_t> values) {
-        const auto middle = values.begin() + std::ssize(values) / 2;
-        std::ranges::nth_element(values, middle);
-        return *middle;
+    // For each line, the lowest level from either end up to it. A single line is noise.
+    std::vector<std::int64_t> fromStart, fromEnd;
+    const auto follow = [&](std::vector<std::int64_t>& lowest, std::ptrdiff_t line) {
+        const std::int64_t level = GetMedian({&sharpness[line - reach], &sharpness[line] + reach + 1});
+        lowest.push_back(lowest.empty() ? level : std::min(lowest.back(), level));
     };
+    for (std::ptrdiff_t line = reach; line < end; ++line) {
+        follow(fromStart, line);
+        follow(fromEnd, end - 1 + reach - line);
+    }
+    std::ranges::reverse(fromEnd);
+
+    std::ptrdiff_t peak = 0;
+    std::int64_t height = 0;
+    for (std::ptrdiff_t line = reach; line < end; ++line) {
+        const std::int64_t level = std::min(sharpness[line - reach], sharpness[line + reach]);
+        const std::int64_t rise = level - std::max(fromStart[line - reach], fromEnd[line - reach]);
+        if (rise > height) peak = line, height = rise;
+    }
     std::vector<std::int64_t> changes;
     for (std::size_t i = 1; i < sharpness.size(); ++i) {
         changes.push_back(std::abs(std::int64_t{sharpness[i]} - sharpness[i - 1]));
     }
-    // A single line that stands out is noise as well.
-    const std::int64_t height = std::min(peak[-2], peak[2]) - getMedian({sharpness.begin(), sharpness.end()});
-    return height > clearPeak * std::max<std::int64_t>(getMedian(std::move(changes)), 1)
-               ? std::optional(index)
-               : std::nullopt;
+    if (height <= clearPeak * std::max<std::int64_t>(GetMedian(std::move(changes)), 1)) return std::nullopt;
+    const auto sharpest = std::ranges::max_element(sharpness.subspan(peak - reach, 2 * reach + 1));
+    return static_cast<std::int32_t>(&*sharpest - sharpness.data());
 }
 
 TargetMeasure MeasureTargetPeriod(std::span<const std::uint16_t> line, const TargetSearch& search) {

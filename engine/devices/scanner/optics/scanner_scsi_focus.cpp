@@ -89,7 +89,7 @@ std::vector<double> CScannerSCSI::ListFocusPlaces() const {
 // Focus lines always come at take 1.
 ScanWindow CScannerSCSI::MakeAutofocusWindow(std::int32_t range, double place) {
     CModePageMotorConv conversion;
-    m_link.ReadPage(conversion);
+    m_link.RefreshPage(conversion);
     const double stepsPerCentimetre = 10 * conversion.GetMotorRatio(IsReflectiveHolder());
     const std::int32_t take = m_window.GetTake();
 

@@ -175,14 +175,14 @@ bool CScannerFirmware::UploadMicrocode(Image image) {
 
 // --- The FPGAs ---
 
-// The version is read until it stands still; 0 when it never does.
-std::int32_t CScannerFirmware::ReadFpgaVersion(FirmwareKind kind) {
-    CModePageExtConf page;
+// The version is read until it stands still; 0 when it never does, and null when it cannot be read.
+std::optional<std::int32_t> CScannerFirmware::ReadFpgaVersion(FirmwareKind kind) {
     std::int32_t previous = -1;
     for (std::int32_t reading = 0; reading <= 10; ++reading) {
-        m_link.ReadPage(page);
+        const auto page = m_link.ReadPage<CModePageExtConf>();
+        if (!page) return std::nullopt;
         const std::int32_t version =
-            kind == FirmwareKind::kMainFpga ? page.GetMainboardFpgaSoftware() : page.GetCcdFpgaSoftware();
+            kind == FirmwareKind::kMainFpga ? page->GetMainboardFpgaSoftware() : page->GetCcdFpgaSoftware();
         if (version == previous) return version;
         previous = version;
     }
@@ -193,7 +193,8 @@ bool CScannerFirmware::UpdateFpga(FirmwareKind kind, bool force) {
     const Image image = ReadFirmwareFile(kind);
     if (image.empty()) return false;
     const std::int32_t fileVersion = image.front();
-    const bool isWanted = ReadFpgaVersion(kind) < fileVersion || (force && fileVersion != 0);
+    const std::optional<std::int32_t> version = ReadFpgaVersion(kind);
+    const bool isWanted = version && (*version < fileVersion || (force && fileVersion != 0));
     if (!isWanted || m_link.IsAborted() || !m_link.GetTransport()) return false;
 
     UpdateProgress progress(

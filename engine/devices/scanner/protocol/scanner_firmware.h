@@ -31,7 +31,7 @@ public:
 
 private:
     const char* GetFileName(FirmwareKind kind) const;
-    std::int32_t ReadFpgaVersion(FirmwareKind kind);
+    std::optional<std::int32_t> ReadFpgaVersion(FirmwareKind kind);
     void UploadFpga(FirmwareKind kind, std::span<const std::uint8_t> image);
     bool UploadOperatingCode(Image image, std::int32_t scannerRevision);
     bool UploadWithLoader(Image image);

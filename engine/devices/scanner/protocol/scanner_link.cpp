@@ -74,6 +74,7 @@ CScannerLink::Operation::Operation(CScannerLink& link, CProgress* progress)
     : m_link(link), m_previous(link.m_progress) {
     if (m_link.m_operationDepth++ == 0) {
         m_link.Resume();
+        m_link.ClearErrors();
         if (m_link.m_silent) m_link.Abort();
     }
     if (progress) m_link.m_progress = progress;
@@ -172,8 +173,12 @@ ScsiStatus CScannerLink::Receive(const Cdb& cdb, std::span<std::uint8_t> answer)
     });
 }
 
-bool CScannerLink::ReadPage(CModePage& page, PageSet set) {
+bool CScannerLink::TryRefreshPage(CModePage& page, PageSet set) {
     return IsGoodOrTolerated(Execute([&] { return page.Read(m_transport, set); })) && m_transport;
+}
+
+void CScannerLink::RefreshPage(CModePage& page, PageSet set) {
+    if (!TryRefreshPage(page, set) && m_transport) Abort();
 }
 
 bool CScannerLink::SendUntilAccepted(const std::function<ScsiStatus()>& send) {
@@ -401,15 +406,14 @@ bool CScannerLink::WaitUntilReady(bool useTestUnitReady) {
     return cancelled;
 }
 
-std::uint16_t CScannerLink::ReadStatusWord() {
+bool CScannerLink::IsMoving() {
     std::array<std::uint8_t, 2> word;
-    (void)Receive(kStatusWordCommand, word);
-    return static_cast<std::uint16_t>(word[0] | word[1] << 8);
+    return Receive(kStatusWordCommand, word) != ScsiStatus::Good || word[0] != 0 || word[1] != 0;
 }
 
 bool CScannerLink::WaitUntilIdle() {
     const CTickTimer limit(kReadyLimit);
-    while (ReadStatusWord() != 0 && !m_aborted) {
+    while (IsMoving() && !m_aborted) {
         if (Delay(5)) return true;
         if (limit.IsExpired()) Lose();
     }

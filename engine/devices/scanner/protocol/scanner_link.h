@@ -38,8 +38,9 @@ enum ScannerSense : std::int32_t { kSenseLightOutOfRange = 0x0900, kSenseExposur
 
 class CScannerLink {
 public:
-    // The scope of something that a caller asked for. The outermost one starts afresh after a failure, and
-    // tells the user at its end when the scanner was lost. A progress is used for as long as the scope lasts.
+    // The scope of something that a caller asked for. The outermost one starts afresh after a failure,
+    // without the errors of others, and tells the user at its end when the scanner was lost. A progress is
+    // used for as long as the scope lasts.
     class Operation {
     public:
         explicit Operation(CScannerLink& link, CProgress* progress = nullptr);
@@ -80,12 +81,20 @@ public:
     ScanStatus GetLossReason() const;
 
     // --- Commands. A busy scanner is asked again, and one whose answer was short, once. What fails then
-    // aborts the operation. ---
+    // aborts the operation. What the scanner refuses leaves an error, and nothing that looks like an answer.
+    // ---
 
     bool Inquire(InquiryData& answer);
     ScsiStatus Send(const Cdb& cdb, std::span<const std::uint8_t> data = {});
     ScsiStatus Receive(const Cdb& cdb, std::span<std::uint8_t> answer);
-    bool ReadPage(CModePage& page, PageSet set = PageSet::Working);
+    template <class Page>
+    [[nodiscard]] std::optional<Page> ReadPage(PageSet set = PageSet::Working) {
+        Page page;
+        return TryRefreshPage(page, set) ? std::optional(std::move(page)) : std::nullopt;
+    }
+    // For a page that the operation cannot do without: when it doesn't come, it keeps its former values, and
+    // the operation is aborted.
+    void RefreshPage(CModePage& page, PageSet set = PageSet::Working);
     // Up to three attempts; the errors of the last are reported.
     bool WriteModePage(CModePage& page, PageSet set = PageSet::Working);
     // Sends up to three times, until the scanner has no complaint about it.
@@ -102,7 +111,8 @@ public:
         bool last = false;
     };
     bool WriteBufferBlock(const BufferBlock& block, std::span<const std::uint8_t> data = {});
-    bool ReadBufferBytes(std::uint8_t bufferId, std::uint32_t offset, std::span<std::uint8_t> data);
+    [[nodiscard]] bool ReadBufferBytes(std::uint8_t bufferId, std::uint32_t offset,
+                                       std::span<std::uint8_t> data);
 
     // --- Scan data. A read that is short is repeated once; one that fails aborts the operation. ---
 
@@ -121,7 +131,6 @@ public:
     // Until the status word is 0: the motors stand.
     bool WaitUntilIdle();
     bool Delay(std::int32_t ticks, bool ignoreCancel = false);
-    std::uint16_t ReadStatusWord();
 
     // --- The transport's queue of sense errors ---
 
@@ -136,6 +145,9 @@ public:
 
 private:
     ScsiStatus Execute(const std::function<ScsiStatus()>& command);
+    bool TryRefreshPage(CModePage& page, PageSet set);
+    // Also when the scanner doesn't say.
+    bool IsMoving();
     bool ProbeReady(bool useTestUnitReady, bool& wantsAttention);
     void BeginRead(std::span<std::uint8_t> data);
     ScsiStatus SendRead(const std::function<ScsiStatus()>& send);

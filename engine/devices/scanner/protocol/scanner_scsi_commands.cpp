@@ -117,11 +117,12 @@ void CScannerSCSI::StopScanMotion() {
     (void)m_link.Send({kHwiScanStop});
 }
 
-std::int32_t CScannerSCSI::ReadParameter(ScannerMotor motor, std::uint8_t flag) {
+std::optional<std::int32_t> CScannerSCSI::ReadParameter(ScannerMotor motor, std::uint8_t flag) {
     if (!HasModePages()) return 0;
     const Operation operation(m_link);
     std::array<std::uint8_t, 4> bytes;
-    (void)m_link.Receive({kHwiMotorGet, 0, 0, 0, flag, Byte(motor), 0, 0, bytes.size()}, bytes);
+    const Cdb cdb{kHwiMotorGet, 0, 0, 0, flag, Byte(motor), 0, 0, bytes.size()};
+    if (m_link.Receive(cdb, bytes) != ScsiStatus::Good) return std::nullopt;
     return bytes[0] | bytes[1] << 8 | bytes[2] << 16 | bytes[3] << 24;
 }
 
@@ -147,27 +148,49 @@ void CScannerSCSI::MovePositionMotor(std::int32_t position) {
 }
 
 // Limited so that adding a move to whatever the device states cannot overflow.
-std::int32_t CScannerSCSI::ReadPositionCounter() {
-    const std::int32_t position =
+std::optional<std::int32_t> CScannerSCSI::ReadPositionCounter() {
+    const auto position =
         ReadParameter(IsReflectiveHolder() ? ScannerMotor::kFeeder : ScannerMotor::kPosition);
-    return ClampPosition(position);
+    return position ? std::optional(ClampPosition(*position)) : std::nullopt;
+}
+
+std::int32_t CScannerSCSI::RequirePosition() {
+    const std::optional<std::int32_t> position = ReadPositionCounter();
+    if (!position) m_link.Abort();
+    return position.value_or(0);
 }
 
 // --- The light and the exposure ---
 
+// On goes the lamp that was off, whatever frame has been chosen since.
 void CScannerSCSI::SwitchLight(bool on) {
+    constexpr std::int32_t ticksUntilDark = 220;
+    constexpr std::int32_t ticksUntilSteady = 600;
     if (!HasModePages()) return;
     const Operation operation(m_link);
-    const std::uint8_t source = m_isReflective ? 2 : m_model == kScannerT55 ? 8 : 1;
-    (void)m_link.Send({kHwiLightSet, 0, source, !on});
+    const std::uint8_t usual = m_isReflective ? 2 : m_model == kScannerT55 ? 8 : 1;
+    const std::uint8_t source = on ? m_darkLamp.value_or(usual) : usual;
+    const ScsiStatus status = m_link.Send({kHwiLightSet, 0, source, !on});
+    // Without an answer it may be off.
+    const bool isOff = status == ScsiStatus::Good ? !on : m_darkLamp || status != ScsiStatus::CheckCondition;
+    m_darkLamp = isOff ? std::optional(source) : std::nullopt;
+    m_lampTimer.Start(on ? ticksUntilSteady : ticksUntilDark);
     m_link.WaitUntilReady();
+}
+
+void CScannerSCSI::RequireLight() {
+    if (m_darkLamp) SwitchLight(true);
+    if (m_darkLamp) m_link.Abort();
+    while (!m_lampTimer.IsExpired() && !m_link.IsStopped() && !m_link.Delay(1)) {
+    }
 }
 
 // A lamp drifts while it warms up, so the dark level is trimmed again after 1, 2, 4, 8 and then every 15
 // minutes.
 void CScannerSCSI::CheckLightWarmUp(bool noWindowReset) {
     if (!HasModePages()) return;
-    m_link.ReadPage(m_pageMainboard);
+    RequireLight();
+    m_link.RefreshPage(m_pageMainboard);
     constexpr std::int16_t offsetAfterReset = 0x0800;
     const bool wasReset = std::ranges::all_of(std::array{0, 1, 2}, [this](int colour) {
         return m_pageMainboard.GetOffset(colour) == offsetAfterReset;
@@ -185,7 +208,7 @@ void CScannerSCSI::CheckLightWarmUp(bool noWindowReset) {
 
 std::int32_t CScannerSCSI::ReadIntegrationTime(bool readAgain) {
     if (!HasModePages()) return 0;
-    if (readAgain) m_link.ReadPage(m_pageMainboard);
+    if (readAgain) m_link.RefreshPage(m_pageMainboard);
     constexpr std::int32_t farBeyondLongest = 1'000'000;
     return std::clamp(m_pageMainboard.GetIntegrationTime(), 0, farBeyondLongest);
 }
@@ -208,13 +231,18 @@ void CScannerSCSI::WriteExposureRegisters(std::int32_t percent) {
 
 // --- Service ---
 
-bool CScannerSCSI::SendSelfTest() {
-    if (!HasModePages()) return true;
+std::optional<bool> CScannerSCSI::SendSelfTest() {
+    if (!HasModePages()) return std::nullopt;
     const Operation operation(m_link);
-    m_link.ReportTransportErrors();
-    (void)m_link.Send({kHwiSendDiagnostic, 0, 1});
+    if (!EnsureConnected()) {
+        ShowScannerError(GetConnectionFailure());
+        return std::nullopt;
+    }
+    const ScsiStatus status = m_link.Send({kHwiSendDiagnostic, 0, 1});
     m_link.WaitUntilReady();
-    return !m_link.ReportTransportErrors() && !m_link.IsAborted();
+    const bool hadErrors = m_link.ReportTransportErrors();
+    if (m_link.IsAborted()) return std::nullopt;
+    return status == ScsiStatus::Good && !hadErrors;
 }
 
 bool CScannerSCSI::ResetLogCounters() {
@@ -234,34 +262,29 @@ bool CScannerSCSI::SendDebugValues(std::int32_t a, std::int32_t b, std::int32_t 
     return !m_link.ReportTransportErrors() && !m_link.IsAborted();
 }
 
-bool CScannerSCSI::ReadPage(CModePage& page) {
-    const Operation operation(m_link);
-    const bool isRead = HasModePages() && m_link.ReadPage(page);
-    return !m_link.ReportTransportErrors() && isRead;
-}
-
 bool CScannerSCSI::WritePage(CModePage& page, PageSet set) {
     const Operation operation(m_link);
     return HasModePages() && m_link.WriteModePage(page, set);
 }
 
-ScannerTiming CScannerSCSI::ReadTimingSettings() {
+std::optional<ScannerTiming> CScannerSCSI::ReadTimingSettings() {
+    if (!HasModePages()) return m_timing;
     const Operation operation(m_link);
-    CModePageTiming page;
-    if (HasModePages() && m_link.ReadPage(page))
-        m_timing = {page.GetPowerDownSeconds() / 60, page.GetLightOff()};
-    return m_timing;
+    const auto page = m_link.ReadPage<CModePageTiming>();
+    if (!page) return std::nullopt;
+    return ScannerTiming{page->GetPowerDownSeconds() / 60, page->GetLightOff()};
 }
 
-void CScannerSCSI::WriteTimingSettings(const ScannerTiming& timing) {
-    m_timing = timing;
+void CScannerSCSI::WriteTimingSettings(const ScannerTimingChange& change) {
+    m_timing = {change.powerDownMinutes.value_or(m_timing.powerDownMinutes),
+                change.lightOff.value_or(m_timing.lightOff)};
+    if (!HasModePages()) return;
     const Operation operation(m_link);
-    CModePageTiming page;
-    if (!HasModePages() || !m_link.ReadPage(page)) return;
-    const auto seconds = static_cast<std::uint16_t>(std::clamp(timing.powerDownMinutes, 0, 0xFFFF / 60) * 60);
-    const auto lightOff = static_cast<std::uint16_t>(timing.lightOff);
-    if (page.GetPowerDownSeconds() == seconds && page.GetLightOff() == lightOff) return;
-    page.SetPowerDownSeconds(seconds);
-    page.SetLightOff(lightOff);
-    m_link.WriteModePage(page);
+    auto page = m_link.ReadPage<CModePageTiming>();
+    if (!page) return;
+    const std::pair before(page->GetPowerDownSeconds(), page->GetLightOff());
+    if (const auto minutes = change.powerDownMinutes)
+        page->SetPowerDownSeconds(static_cast<std::uint16_t>(std::clamp(*minutes, 0, 0xFFFF / 60) * 60));
+    if (change.lightOff) page->SetLightOff(static_cast<std::uint16_t>(*change.lightOff));
+    if (before != std::pair(page->GetPowerDownSeconds(), page->GetLightOff())) m_link.WriteModePage(*page);
 }

@@ -216,7 +216,7 @@ bool CScannerSCSI::IsLineReady() {
 void CScannerSCSI::RefreshBufferCounters() {
     InquiryData data;
     if (HasModePages()) {
-        m_link.ReadPage(m_pageMainboard);
+        m_link.RefreshPage(m_pageMainboard);
     } else if (m_link.Inquire(data)) {
         m_inquiry = CScannerInquiry(data);
     }

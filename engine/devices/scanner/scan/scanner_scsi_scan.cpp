@@ -77,7 +77,7 @@ ScanStatus CScannerSCSI::PrepareScan(const ScanRequest& request) {
 
     if (HasModePages()) {
         CheckLightWarmUp();
-        m_link.ReadPage(m_pageStatus);
+        m_link.RefreshPage(m_pageStatus);
         if (m_link.HasFailed()) return ScanStatus::kCancelled;
         if (IsHolderStateRefused()) return ScanStatus::kUnusableHolder;
         if (MoveFeederToCurrentSlot() != FeederResult::kOK) return ScanStatus::kCancelled;

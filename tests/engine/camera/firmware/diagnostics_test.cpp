@@ -116,10 +116,11 @@ TEST(Diagnostics, FormatsAHexDump) {
 }
 
 TEST(Diagnostics, TheDiskKeepsItsImagesWhateverHappens) {
-    enum Trouble { kNone, kCancel, kUnreadable, kWriteFails, kBadWords };
+    enum Trouble { kNone, kGoesAway, kCancel, kUnreadable, kWriteFails, kBadWords };
     const std::pair<Trouble, const char*> cases[] = {
         {kNone, "DiskDataflow: Passed\n"},
-        {kCancel, "DiskDataflow: Passed\n"},
+        {kGoesAway, "DiskDataflow: Passed\n"},
+        {kCancel, "DiskDataflow: Stopped\n"},
         {kUnreadable, "Error: DiskDataflow: failed to read 2\nError: DiskDataflow: Failed\n"},
         {kWriteFails, "Error: DiskDataflow: failed to write 2\nError: DiskDataflow: Failed\n"},
         {kBadWords,
@@ -140,12 +141,17 @@ TEST(Diagnostics, TheDiskKeepsItsImagesWhateverHappens) {
             const std::uint32_t sector = ReadBigEndian(cdb, 3, 3) - rig.back.kFirstImageBlock;
             if (data.size() != 512'000 || sector % 2048 != 0) return ScsiStatus::Good;
             ++transfers;
-            if (trouble == kBadWords && transfers == 66) std::fill_n(data.begin(), 24, 0);
+            if (trouble == kBadWords && transfers == 7) std::fill_n(data.begin(), 24, 0);
+            // Each block is read, written, read and written.
+            if (trouble == kGoesAway && transfers >= 8 && transfers < 20) {
+                std::ranges::fill(rig.back.blocks[{73, sector + rig.back.kFirstImageBlock}], 0);
+                return ScsiStatus::Failed;
+            }
             const bool fails =
-                (trouble == kUnreadable && transfers == 3) || (trouble == kWriteFails && transfers == 35);
+                (trouble == kUnreadable && transfers == 9) || (trouble == kWriteFails && transfers == 10);
             return fails ? ScsiStatus::CheckCondition : ScsiStatus::Good;
         };
-        EXPECT_EQ(rig.diagnostics.TestDiskDataFlow(), trouble <= kCancel);
+        EXPECT_EQ(rig.diagnostics.TestDiskDataFlow(), trouble <= kGoesAway);
         EXPECT_THAT(rig.GetText(), EndsWith(each.second));
         EXPECT_TRUE(rig.back.blocks == images) << trouble;
     }

@@ -39,7 +39,7 @@ protected:
     CY58_ImageDirectory& Directory() { return *camera.GetProtocol()->GetImageDirectory(); }
     std::vector<CY58_ImageData> List() {
         CBackImageExporter exporter(&camera);
-        Directory().Read();
+        EXPECT_TRUE(Directory().Read());
         std::vector<CY58_ImageData> images;
         for (std::int32_t i = 0; i < Directory().GetCount(); ++i) {
             if (CY58_ImageData image; exporter.ReadNextHeader(Directory(), image, i)) images.push_back(image);
@@ -169,7 +169,7 @@ TEST_F(ExportTest, AFileIsFoundAfterTheCardHasChanged) {
 
     ASSERT_EQ(camera.GetProtocol()->DeleteImageId({.image = 1}, false), BackResult::kOK);
     EXPECT_EQ(Export(images[0], "gone.qvx"), ExportResult::kFailed);
-    edition.Inject({.kind = Fault::Kind::SenseError, .opcode = kRead});
+    edition.Inject({.kind = Fault::Kind::SenseError, .count = 2, .opcode = kRead});
     EXPECT_EQ(Delete(images[1]), -1);
     EXPECT_EQ(Directory().GetCount(), 2);
 }
@@ -206,14 +206,30 @@ TEST_F(ExportTest, TheNextBlockIsOnItsWayWhileOneIsWorkedOn) {
     EXPECT_THAT(readsAndSizes, ElementsAre(std::pair(2, 512'000), std::pair(3, 512'000), std::pair(3, 808)));
 }
 
-TEST_F(ExportTest, ASlotThatNeverAnswersIsLeftOutFromThenOn) {
+TEST_F(ExportTest, OneHeaderThatCannotBeReadHidesNoOther) {
     auto& bank = Attach<CSimulatedBankBack>(Holding({{"A", 0, 16}, {"B", 0, 16}, {"C", 0, 4}}));
     bank.SilenceHeaderSlot(bank.GetStoredIds()[1]);
-    EXPECT_THAT(List(), SizeIs(0));
-    EXPECT_TRUE(Directory().IsBadSectorRange(bank.GetHeaderSector(bank.GetStoredIds()[1]), 1));
-    transport->isStuck = false;
-    // The first run of 7 slots is lost, and no more.
-    EXPECT_THAT(List(), SizeIs(29));
+    EXPECT_THAT(List(), SizeIs(35));
+    EXPECT_THAT(List(), SizeIs(35)) << "it may answer next time, and is asked again";
+}
+
+TEST_F(ExportTest, OnlyWhatTheBackCallsUnreadableIsLeftOutFromThenOn) {
+    constexpr std::uint16_t unreadable = 0x0311;
+    auto& bank = Attach<CSimulatedBankBack>(Holding({{"A", 0, 4}}));
+    // The list comes first, and the first header is asked for twice.
+    const Fault fault{.kind = Fault::Kind::SenseError, .after = 1, .count = 2, .opcode = kRead};
+    bank.Inject(fault);
+    EXPECT_THAT(List(), SizeIs(4));
+    Fault damage = fault;
+    damage.sense = unreadable;
+    bank.Inject(damage);
+    EXPECT_THAT(List(), SizeIs(3));
+    EXPECT_TRUE(Directory().IsBadSectorRange(bank.GetHeaderSector(bank.GetStoredIds()[0]), 1));
+    EXPECT_FALSE(Directory().IsBadSectorRange(bank.GetHeaderSector(bank.GetStoredIds()[1]), 1));
+    EXPECT_THAT(List(), SizeIs(3));
+    EXPECT_EQ(Directory().GetHiddenCount(), 1);
+    Directory().ForgetBadSectors();
+    EXPECT_THAT(List(), SizeIs(4));
 }
 
 TEST_F(ExportTest, ABadSectorUnderItsSamplesHidesAnImage) {
@@ -262,7 +278,8 @@ TEST_F(ExportTest, AFailureOrCancelLeavesNoPicture) {
     const CY58_ImageData image = List().at(0);
     for (const std::size_t after : {0, 1, 2, 9, 20}) {
         for (const Fault::Kind kind : {Fault::Kind::SenseError, Fault::Kind::ShortAnswer}) {
-            back->Inject({.kind = kind, .after = after, .opcode = kRead});
+            // The list of files is asked for twice.
+            back->Inject({.kind = kind, .after = after, .count = 2, .opcode = kRead});
             EXPECT_EQ(Export(image, "a.qvx"), ExportResult::kFailed) << after;
             EXPECT_THAT(ReadSamples("a.qvx"), SizeIs(0));
         }
@@ -315,7 +332,7 @@ TEST_F(ExportTest, ALocalCopyGivesTheSamePictureAndLeavesOutWhatFailed) {
         ->SetLength(30'000'000);
     EXPECT_EQ(Export(copied[0], "short.qvx"), ExportResult::kFailed);
     Directory().SetLocalCopy({});
-    Directory().Read();
+    EXPECT_TRUE(Directory().Read());
     ASSERT_EQ(Export(stored[0], "back.qvx"), ExportResult::kOK);
     EXPECT_TRUE(ReadSamples("back.qvx") == ReadSamples("copy.qvx"));
 }
@@ -328,7 +345,7 @@ TEST_F(ExportTest, AnIndexNamesOnlyFilesOfItsFolder) {
         "DEVICE=3000123\r\nNAME=..\\other.ibi\r\nNAME=missing.ibi\r\nNAME=good.ibi\r\n\r\n";
     files.OpenFileStream(File("fat.ibb"))->Write(index.data(), index.size());
     Directory().SetLocalCopy(File("fat.ibb"));
-    Directory().Read();
+    EXPECT_TRUE(Directory().Read());
     EXPECT_EQ(Directory().GetSerial(), 3000123);
     ASSERT_EQ(Directory().GetCount(), 1);
     EXPECT_EQ(Directory().GetImages()[0].localFile.GetName(), "good.ibi");

@@ -39,7 +39,8 @@ TEST(CalibrationRecord, KeepsEachValueInItsSlot) {
     EXPECT_EQ(TextAt(record, 22, 44), "----------\0"s + "000000\0\0"s + "1\0\0TAVRIN    \0SN12345678\0"s);
     EXPECT_EQ(TextAt(record, 66 + 3 * 24, 48), " 299500,1000000, 576000,      1,9999999,  -7000,");
     EXPECT_EQ(TextAt(record, 1024, 68),
-              "Faul Pixs\0  0\n  2\n  0\n  0\t  0\n999\t 35\n  17\t+12\n\0"s + "8000\t-999\n  0\t  0\n1\n");
+              "Faul Pixs\0  0\n  2\n  0\n  0\t  0\n999\t 35\n  17\t+12\n\0"
+              "8000\t-999\n  0\t  0\n1\n"s);
 
     EXPECT_TRUE(record.IsSigned());
     EXPECT_TRUE(record.GetIdentity().HasOptionB());

@@ -508,7 +508,7 @@ TEST_F(ScannerService, ServicePositionsAreReached) {
     EXPECT_GT(scanner.TestIntegrationTime(20000), 0);
     scanner.WriteTimingSettings({90, 15});
     EXPECT_EQ(device->GetPage(0x28, false)[3], 5400 % 256);
-    EXPECT_EQ(scanner.ReadTimingSettings().powerDownMinutes, 90);
+    EXPECT_EQ(scanner.ReadTimingSettings()->powerDownMinutes, 90);
 
     Connect({.profile = ScannerProfile::BirchIII, .holder = Holder::None});
     EXPECT_EQ(scanner.PrepareMonitor(1, true, false), ScanStatus::kOK);
@@ -599,7 +599,7 @@ TEST_F(ScannerService, TheSensorCalibrationFindsAndStoresAFaultyColumn) {
     });
     const auto expectKnown = [this] {
         scanner.Reidentify();
-        EXPECT_THAT(scanner.ReadFaultyPixelTable(false).colours[1].pixels,
+        EXPECT_THAT(scanner.ReadFaultyPixelTable(false)->colours[1].pixels,
                     testing::Contains(testing::Field(&FaultyPixel::column, 3000)));
     };
     ASSERT_EQ(scanner.CalibrateCCD(&progress), ScanStatus::kOK);
@@ -656,6 +656,60 @@ TEST_F(ScannerService, ADamagedWorkingCalibrationGivesWayToTheStoredOne) {
         device->SetPage(stored, page);
     }
     EXPECT_EQ(scanner.GetHomePosition(false), 12345);
+}
+
+TEST_F(ScannerService, OneFailedReadCostsNoCalibrationAndNoPreview) {
+    for (const ScannerProfile profile : {ScannerProfile::T50, ScannerProfile::BirchIII}) {
+        Connect({.profile = profile});
+        const CFileSpec log = GetFileInFolder(scanner.GetFolder(), "log");
+        PutFile(log, "Blue limit:\t50\nGreen:\t1524\t-90\n");
+        ASSERT_TRUE(scanner.ImportFaultyPixelLog(log));
+        const auto getKept = [&] {
+            return profile == ScannerProfile::T50 ? device->GetPage(0x21, false) : device->GetBuffer(0xE0);
+        };
+        const auto kept = getKept();
+        const std::uint8_t read = profile == ScannerProfile::T50 ? kHwiModeSense : kHwiReadBuffer;
+        bool hasStruck = true;
+        for (std::size_t after = 0; hasStruck; ++after) {
+            device->Inject({.kind = Fault::Kind::SenseError, .after = after, .opcode = read});
+            scanner.Reidentify();
+            scanner.StoreCalibration();
+            hasStruck = device->HasFaultStruck();
+            device->ClearFaults();
+            EXPECT_EQ(getKept(), kept) << after;
+        }
+    }
+    catalogue.shown.clear();
+}
+
+TEST_F(ScannerService, TheHolderIsKnownAgainAfterAnyAccident) {
+    Connect({});
+    std::int32_t code = 0;
+    bool hasStruck = true;
+    for (std::size_t after = 0; hasStruck; after += 3) {
+        scanner.AttachTransport(nullptr);
+        Connect({});
+        device->Inject({.kind = Fault::Kind::SenseError, .after = after});
+        (void)scanner.ReadHolderCode(code, false, &progress);
+        hasStruck = device->HasFaultStruck();
+        device->ClearFaults();
+        EXPECT_EQ(scanner.ReadHolderCode(code, false, &progress), ScanStatus::kOK) << after;
+        EXPECT_EQ(code, 0x760A) << after;
+    }
+    catalogue.shown.clear();
+}
+
+TEST_F(ScannerService, AScanWaitsForTheLampThatWasSwitchedOff) {
+    Connect({});
+    ASSERT_EQ(Scan(), ScanStatus::kFinished);
+    const auto before = line;
+    scanner.SwitchLight(false);
+    EXPECT_FALSE(scanner.IsLightOn());
+    const std::uint64_t start = GetTickCount64();
+    ASSERT_EQ(Scan(), ScanStatus::kFinished);
+    EXPECT_TRUE(scanner.IsLightOn());
+    EXPECT_GE(GetTickCount64() - start, 10'000u);
+    EXPECT_NEAR(std::ranges::max(line), std::ranges::max(before), 200);
 }
 
 TEST_F(ScannerService, AnUnreadableCalibrationIsNotOverwritten) {

@@ -460,6 +460,34 @@ TEST_F(BackFailure, ADamagedBlockOfAnOldBackIsReadAgain) {
     EXPECT_EQ(CaptureAndCheck(), CaptureResult::kOK);
 }
 
+TEST_F(BackFailure, OneFailedReadCostsAnOldBackNoCalibration) {
+    constexpr std::uint8_t read = 0x08;
+    Attach(Family::Old);
+    // The gain map comes in some 390 reads.
+    back->Inject({.kind = Fault::Kind::ShortAnswer, .after = 200, .opcode = read});
+    ASSERT_TRUE(Connect());
+    EXPECT_TRUE(back->HasFaultStruck());
+    EXPECT_THAT(messages, testing::IsEmpty());
+    ASSERT_EQ(Capture(), CaptureResult::kOK);
+    const ScenePicture picture = SaveCards(File("Image 1.qvx"), "cards.tif");
+    ExpectChart(picture);
+    ExpectNoDefects(picture, *back, 0);
+}
+
+// Its memory holds one picture.
+TEST_F(BackFailure, AShotAtTheCameraDuringATransferFromAnEditionBackIsTold) {
+    constexpr std::uint8_t read = 0x28;
+    ASSERT_NO_FATAL_FAILURE(ConnectAndTakeReference(Family::Edition));
+    back->SetAnswerFilter([this, reads = 0](std::uint8_t opcode, std::span<std::uint8_t>) mutable {
+        if (opcode == read && ++reads == 20) back->PressShutter();
+    });
+    EXPECT_EQ(Capture(), CaptureResult::kOK);
+    EXPECT_THAT(messages, testing::ElementsAre(testing::HasSubstr("taken at the camera")));
+    EXPECT_TRUE(PollUntil(BackStatus::kReady)) << "what is left of the other one is no picture";
+    Forget();
+    EXPECT_EQ(CaptureAndCheck(), CaptureResult::kOK);
+}
+
 TEST_F(BackFailure, ACancelledCopyOfTheCalibrationIsMadeUpForAtTheNextCapture) {
     struct : CProgress {
         bool CheckCancel() override { return true; }
