@@ -69,7 +69,11 @@ protected:
         }
         return worst;
     }
-    bool Develop(bool render, CountingQueues&& queues = CountingQueues()) {
+    bool Develop(bool render) {
+        CountingQueues queues;
+        return Develop(render, queues);
+    }
+    bool Develop(bool render, CountingQueues& queues) {
         std::vector<std::uint8_t> scratch(CRawProcessor::ScratchSize(processor->GetWidth()));
         const bool done = processor->ProcessFullSize(scratch, buffer, queues, true, 0, render);
         EXPECT_TRUE(std::ranges::is_sorted(queues.positions));
@@ -412,7 +416,7 @@ TEST_F(Series, CancelIsSeenWithinABand) {
         processor->SetPreviewGains({2, 2, 2});
         Shoot(Confetti);
         CountingQueues queues(1);
-        EXPECT_FALSE(Develop(way.render, std::move(queues)));
+        EXPECT_FALSE(Develop(way.render, queues));
         EXPECT_LE(queues.questions, 4);
         if (way.render) {
             EXPECT_LT(image.Pixel(9, 200)[0], 14000);

@@ -42,9 +42,10 @@ TEST(File, ReadsWritesAndSeeksFar) {
 TEST(File, OpenFlagsKeepOrEmptyWhatIsThere) {
     const TemporaryFolder folder;
     folder.Write("a", "old");
-    CFile(folder.Program("a"), CFile::modeCreate | CFile::modeNoTruncate | CFile::modeWrite);
+    const auto open = [&](std::uint32_t flags) { const CFile file(folder.Program("a"), flags); };
+    open(CFile::modeCreate | CFile::modeNoTruncate | CFile::modeWrite);
     EXPECT_EQ(folder.Read("a"), "old");
-    CFile(folder.Program("a"), CFile::modeCreate | CFile::modeWrite);
+    open(CFile::modeCreate | CFile::modeWrite);
     EXPECT_EQ(folder.Read("a"), "");
 }
 
