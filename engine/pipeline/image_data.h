@@ -11,6 +11,7 @@
 #include <functional>
 #include <memory>
 #include <string>
+#include <utility>
 
 #include "engine/foundation/geometry/xrect.h"
 #include "engine/foundation/streams/file_spec.h"
@@ -180,8 +181,10 @@ public:
     // Remembers a setup and its settings as loaded; reads them when none are given.
     bool LoadSetup(std::int32_t id, CImageCorrection* correction, CImageDescription* description);
     bool ApplySetupById(std::int32_t id);
-    // Makes them the settings in use, under their name.
+    // Makes them the settings in use, under their name. Whoever shows a stored picture learns it before,
+    // while the settings in use are still the picture's.
     void CopySettingsFrom(const CImageSetting& setting);
+    void SetLeavePicture(std::function<void()> leave) { m_leavePicture = std::move(leave); }
     // True when the settings differ from the setup as loaded, or none was loaded.
     bool CompareWithSnapshot();
     // The name for a copy of the settings: "+" marks those that the user has changed.
@@ -259,4 +262,5 @@ private:
     std::string m_name;
     // The setup as it was loaded.
     std::unique_ptr<CImageSetting> m_snapshot;
+    std::function<void()> m_leavePicture;
 };

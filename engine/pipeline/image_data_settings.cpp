@@ -82,6 +82,7 @@ bool CImageData::ApplySetupById(std::int32_t id) {
 
 void CImageData::CopySettingsFrom(const CImageSetting& setting) {
     if (!setting.GetCorrection() || !setting.GetDescription()) return;
+    if (m_leavePicture) m_leavePicture();
     const std::int32_t frame = m_description->GetFrame();
     CImageDescription description = *m_description;
     CopySettings(*setting.GetCorrection(), *setting.GetDescription(), *m_correction, description);

@@ -1,14 +1,21 @@
 #include "platform/window/session.h"
 
 #include <sys/eventfd.h>
+#include <unistd.h>
 
 #include <QGuiApplication>
 #include <QSocketNotifier>
 #include <QTimer>
+#include <atomic>
 #include <cerrno>
 #include <csignal>
+#include <cstdio>
+#include <cstdlib>
+#include <utility>
 
 #include "platform/window/application.h"
+#include "platform/window/dialogs/message_box.h"
+#include "platform/window/messages/message_queue.h"
 #include "platform/window/native/display_server.h"
 #include "platform/window/window.h"
 
@@ -16,11 +23,35 @@ namespace {
 
 // Carries a signal from its handler to the main thread.
 int s_signalEvent = -1;
+// Requests that the main thread has not seen yet.
+std::atomic<int> s_unseenRequests = 0;
+constexpr int kMostUnseenRequests = 2;
 
-void OnSignal(int) {
+bool s_isFollowing = false;
+std::function<void()> s_store;
+
+// A closing terminal sends SIGHUP more than once, which is no insisting.
+void OnSignal(int signal) {
     const int error = errno;
+    // The program hangs.
+    if (signal != SIGHUP && ++s_unseenRequests > kMostUnseenRequests) _exit(128 + signal);
     eventfd_write(s_signalEvent, 1);
     errno = error;
+}
+
+void Store() {
+    // It may run messages, and with them the next request.
+    const std::function<void()> store = std::exchange(s_store, nullptr);
+    if (!store) return;
+    const MessageBoxAnswers nobodyAnswers([](const MessageBoxRequest&) { return IDCANCEL; });
+    store();
+    s_store = store;
+}
+
+// What the objects of the program would still do at a regular end can't be done from within a command.
+[[noreturn]] void EndAtOnce() {
+    std::fflush(nullptr);
+    _exit(EXIT_FAILURE);
 }
 
 void AskForExit() {
@@ -30,6 +61,60 @@ void AskForExit() {
         QTimer::singleShot(retryMilliseconds, qApp, AskForExit);
     else
         AfxGetMainWnd()->PostMessage(WM_COMMAND, ID_APP_EXIT);
+}
+
+void AnswerSignal() {
+    static bool wasAsked = false;
+    eventfd_t count = 0;
+    if (eventfd_read(s_signalEvent, &count) != 0) return;
+    const bool isRequest = s_unseenRequests.exchange(0) > 0;
+    Store();
+    if (isRequest && std::exchange(wasAsked, true)) EndAtOnce();
+    AskForExit();
+}
+
+// The session's own request comes as an event, which would close all windows.
+class QuitFilter : public QObject {
+public:
+    using QObject::QObject;
+
+    bool eventFilter(QObject* receiver, QEvent* event) override {
+        if (receiver != qApp || event->type() != QEvent::Quit) return false;
+        Store();
+        AskForExit();
+        return true;
+    }
+};
+
+// The window system calls exit() when its display has gone, from wherever the program is.
+void OnExitCall() {
+    constexpr unsigned secondsForStoring = 20;
+    if (!s_isFollowing) return;
+    // Whoever has the lock of a file may wait for the main thread.
+    alarm(secondsForStoring);
+    if (MessageQueue::Get().IsMainThread()) Store();
+    EndAtOnce();
+}
+
+// Of a process that exits, the objects of its thread end first. All others are still there.
+struct ExitWatch {
+    ~ExitWatch() { OnExitCall(); }
+};
+
+void ReceiveSignals() {
+    s_signalEvent = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
+    if (s_signalEvent < 0) return;
+    auto* notifier = new QSocketNotifier(s_signalEvent, QSocketNotifier::Read, qApp);
+    QObject::connect(notifier, &QSocketNotifier::activated, AnswerSignal);
+    struct sigaction action {};
+    action.sa_handler = OnSignal;
+    action.sa_flags = SA_RESTART;
+    for (const int signal : {SIGTERM, SIGINT, SIGHUP}) {
+        struct sigaction former {};
+        // Whoever started the program with a signal ignored, as nohup does, meant it.
+        if (sigaction(signal, nullptr, &former) == 0 && former.sa_handler != SIG_IGN)
+            sigaction(signal, &action, nullptr);
+    }
 }
 
 }  // namespace
@@ -44,24 +129,19 @@ const char* WhyNoWindows() {
     return "this Wayland desktop shows no X11 windows. Install the package xwayland, and log in again";
 }
 
-void AskForExitOnSystemRequest() {
-    if (s_signalEvent >= 0) return;
+void FollowSession(std::function<void()> store) {
     StartWindowSystem();
-    QObject::connect(qGuiApp, &QGuiApplication::commitDataRequest, qApp, AskForExit);
-    s_signalEvent = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
-    if (s_signalEvent < 0) return;
-    auto* notifier = new QSocketNotifier(s_signalEvent, QSocketNotifier::Read, qApp);
-    QObject::connect(notifier, &QSocketNotifier::activated, [] {
-        eventfd_t count = 0;
-        if (eventfd_read(s_signalEvent, &count) == 0) AskForExit();
-    });
-    struct sigaction action {};
-    action.sa_handler = OnSignal;
-    action.sa_flags = static_cast<int>(SA_RESTART | SA_RESETHAND);
-    for (const int signal : {SIGTERM, SIGINT, SIGHUP}) {
-        struct sigaction former {};
-        // Whoever started the program with a signal ignored, as nohup does, meant it.
-        if (sigaction(signal, nullptr, &former) == 0 && former.sa_handler != SIG_IGN)
-            sigaction(signal, &action, nullptr);
-    }
+    s_store = std::move(store);
+    if (std::exchange(s_isFollowing, true)) return;
+    thread_local const ExitWatch watch;
+    // For a second call of exit(), while the first one stores.
+    std::atexit(OnExitCall);
+    QObject::connect(qGuiApp, &QGuiApplication::commitDataRequest, qApp, Store);
+    qApp->installEventFilter(new QuitFilter(qApp));
+    ReceiveSignals();
+}
+
+void LeaveSession() {
+    s_isFollowing = false;
+    s_store = nullptr;
 }

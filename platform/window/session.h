@@ -1,5 +1,7 @@
-// The program's place in the user's session: whether there is a display, and requests to end.
+// The program's place in the user's session: whether there is a display, and ends that come from outside.
 #pragma once
+
+#include <functional>
 
 // Whether the windows are drawn into memory, for tests (QT_QPA_PLATFORM=offscreen).
 bool IsOffscreen();
@@ -7,6 +9,12 @@ bool IsOffscreen();
 // which cannot do without a display.
 const char* WhyNoWindows();
 
-// From now on SIGTERM, SIGINT, SIGHUP and logging out give the main window the Exit command, as soon as there
-// is one. The same signal a second time ends the process at once. Main thread.
-void AskForExitOnSystemRequest();
+// From now on SIGTERM, SIGINT, SIGHUP and the session's request to quit give the main window the Exit
+// command, as soon as there is one. `store` is called before: it writes what the user has done, whatever
+// window is open, and asks nothing, since there may be nobody to answer. It is also called when the session
+// is only saved. A second SIGTERM or SIGINT ends the process at once after it, and so does the end of the
+// display. Main thread.
+void FollowSession(std::function<void()> store);
+
+// The program has ended by itself.
+void LeaveSession();

@@ -34,15 +34,17 @@ void CDlgToolBatchScan::FillPresetCombo(std::int32_t selectedId) {
 
 // The binary presets of older versions are listed, but give no entries.
 void CDlgToolBatchScan::OnPresetChosen() {
-    if (CBusyLock::IsBusy()) return FillPresetCombo(-1);
+    if (CBusyLock::IsBusy() || !ConfirmDropping(this)) return FillPresetCombo(-1);
     BatchList entries;
     const bool wasRead = m_presets.LoadPreset(GetPresetId(), [&](CKeyCoder* archive, CStream*) {
         if (archive) entries = ReadBatchList(*archive);
     });
-    if (wasRead && !entries.empty())
+    if (wasRead && !entries.empty()) {
         m_entries = std::move(entries);
-    else
+        m_isPreset = true;
+    } else {
         ShowErrorMessage(GetLocalizedString("The preset cannot be read.", 62001));
+    }
     ShowEntries();
 }
 
@@ -59,7 +61,10 @@ void CDlgToolBatchScan::OnSavePreset() try {
     const auto write = [this](CKeyCoder& archive) { WriteBatchList(m_entries, archive); };
     const bool saved = id != -1 ? m_presets.ReplacePreset(id, write)
                                 : m_presets.AddPreset(m_presets.MakeUniqueName(name), write, id);
-    if (!saved) ShowErrorMessage(GetLocalizedString("The file of the preset cannot be changed.", 62005));
+    if (saved)
+        m_isPreset = true;
+    else
+        ShowErrorMessage(GetLocalizedString("The file of the preset cannot be changed.", 62005));
     FillPresetCombo(id);
 } catch (...) {
     ReportCurrentException(__FILE__, __LINE__);
@@ -70,7 +75,9 @@ void CDlgToolBatchScan::OnDeletePreset() {
     if (!AskYesNoMessage(this, FormatText(GetLocalizedString("Delete the preset \"%s\"?", 62006),
                                           {m_presets.GetSetupName(id)})))
         return;
-    if (!m_presets.DeleteSetup(id))
+    if (m_presets.DeleteSetup(id))
+        m_isPreset = false;
+    else
         ShowErrorMessage(GetLocalizedString("The file of the preset cannot be changed.", 62005));
     FillPresetCombo(id);
 }

@@ -8,6 +8,7 @@
 #include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Cross/Source/windows/progress_pc.h"
 #include "Win/Source/batch/vol_check.h"
+#include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/preview/device_command.h"
 #include "Win/Source/preview/form_access.h"
 #include "Win/Source/preview/preview.h"
@@ -31,6 +32,8 @@ bool ShowsStoredImage(const CPreviewWindow& form) {
 bool ShowBatchEntry(CPreviewWindow& form, const CBatchEntry& entry, bool newPreview) {
     const CImageDescription& wanted = entry.GetDescription();
     newPreview |= wanted.GetFeederPosition() != GetImageDescription()->GetFeederPosition();
+    newPreview |= ShowsStoredImage(form);
+    form.GetCaptureFlow()->LeaveCurrentImage();
     form.SelectFrame(wanted.GetFrame());
     entry.CopySettingsTo(*GetImageData());
     form.UpdateFromImageSetting(true);

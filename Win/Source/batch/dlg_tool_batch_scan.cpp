@@ -8,6 +8,7 @@
 #include "Win/Source/batch/batch_run.h"
 #include "Win/Source/framework/application_state.h"
 #include "Win/Source/framework/controls/dialog_items.h"
+#include "Win/Source/framework/dialogs/question_dialogs.h"
 #include "Win/Source/preview/form_access.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/shell/app.h"
@@ -199,6 +200,7 @@ void CDlgToolBatchScan::OnAdd() {
     if (!entry->AskForPath(this)) return;
 
     m_entries.push_back(std::move(entry));
+    m_isPreset = false;
     ShowEntries();
     m_table.SelectRow(m_table.GetItemCount() - 1);
     UpdateButtons();
@@ -213,13 +215,18 @@ void CDlgToolBatchScan::OnShow() {
 }
 
 void CDlgToolBatchScan::OnUpdateEntry() {
-    if (CBatchEntry* entry = GetEntryToChange()) TakeCurrentSettings(*entry);
+    if (CBatchEntry* entry = GetEntryToChange()) {
+        TakeCurrentSettings(*entry);
+        m_isPreset = false;
+    }
     ShowEntries();
 }
 
 void CDlgToolBatchScan::OnChangeFile() {
-    if (CBatchEntry* entry = GetEntryToChange(); entry && entry->AskForPath(this))
+    if (CBatchEntry* entry = GetEntryToChange(); entry && entry->AskForPath(this)) {
         entry->SetState(BatchState::Waiting);
+        m_isPreset = false;
+    }
     ShowEntries();
 }
 
@@ -228,8 +235,16 @@ void CDlgToolBatchScan::OnRemove() {
     ShowEntries();
 }
 
+bool CDlgToolBatchScan::ConfirmDropping(CWnd* owner) const {
+    const auto isDone = [](const auto& entry) { return entry->GetState() == BatchState::Done; };
+    return m_isPreset || std::ranges::all_of(m_entries, isDone) ||
+           AskYesNoMessage(owner, GetLocalizedString("Frames in the batch list have not been scanned yet. Do "
+                                                     "you want to discard the list?",
+                                                     62195));
+}
+
 void CDlgToolBatchScan::OnClear() {
-    if (CBusyLock::IsBusy()) return;
+    if (CBusyLock::IsBusy() || !ConfirmDropping(this)) return;
     m_entries.clear();
     FillPresetCombo(-1);
     ShowEntries();

@@ -18,6 +18,9 @@ public:
     // The progress of any long operation.
     void OnBatchNotification(std::uint32_t position, std::uint32_t rangeStart, std::uint32_t rangeEnd);
 
+    // Asks when frames still wait that no preset has. False when the user wants to keep them.
+    bool ConfirmDropping(CWnd* owner) const;
+
     bool OnInitDialog() override;
     bool IsTextInputFocused() const override;
 
@@ -53,6 +56,8 @@ private:
     void OnDeletePreset();
 
     BatchList m_entries;
+    // They are a preset's.
+    bool m_isPreset = false;
     CSetupHandlerBatchPC m_presets;
     // Not owned; null unless the batch runs.
     CBatchRun* m_pRun = nullptr;

@@ -117,7 +117,7 @@ bool CThumbnailHandlerPC::RenameFile(const CFileSpec& file, const std::string& n
     const CString newPath = JoinFolder(GetPathFolder(file.GetFullPath())) + newName.c_str();
     if (!MoveFile(file.GetFullPath(), newPath)) return false;
     if (CCaptureFlow* flow = GetCaptureFlow(); flow && flow->IsCurrentImage(file)) {
-        flow->ExchangeCurrentImageSpec(MakeFileSpec(newPath));
+        flow->SetCurrentImageSpec(MakeFileSpec(newPath));
         if (CPreviewWindow* form = GetMainPreviewWindow()) form->SetImageTitle(newPath);
     }
     return true;

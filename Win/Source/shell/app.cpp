@@ -18,6 +18,7 @@
 #include "Win/Source/tools/tool_window.h"
 #include "engine/foundation/application/application_services.h"
 #include "engine/imagemodel/setups/setup_handler.h"
+#include "platform/window/session.h"
 
 CApp* GetApp() {
     return dynamic_cast<CApp*>(AfxGetApp());
@@ -53,8 +54,9 @@ bool CApp::InitInstance() {
 }
 
 int CApp::Run() {
-    if (StartUp()) return CWinApp::Run();
-    return HasHandedOver() ? 0 : 1;
+    const int exitCode = StartUp() ? CWinApp::Run() : HasHandedOver() ? 0 : 1;
+    LeaveSession();
+    return exitCode;
 }
 
 void CApp::SetMainFrame(CMainFrame* frame) {

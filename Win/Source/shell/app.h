@@ -10,6 +10,7 @@
 #include "platform/window/window.h"
 
 class CAppCommands;
+class CCaptureFlow;
 class CFinalSave;
 class CICMColorManager;
 class CIconWindow;
@@ -142,6 +143,8 @@ public:
 
     // --- The end (start/shut_down.cpp) ---
 
+    // What the user has done and no file has yet, as the end of the session needs it. The program may go on.
+    void StoreWork();
     // Ends what still works and sets the quitting flag, unless a calibration runs. Acts once.
     void DoAppExitStuff();
     // For a timer: repeats an Exit command that had to wait. True when it did.
@@ -186,7 +189,8 @@ private:
     // start/shut_down.cpp
     void OnExit();
     bool MustDeferExit() const;
-    bool ConfirmStoppingTasks();
+    bool ConfirmExit();
+    static bool ConfirmStoppingTasks(CCaptureFlow& flow);
     void WriteApplicationVersion();
     void SaveSettings();
     void FreeObjects();

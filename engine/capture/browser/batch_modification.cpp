@@ -115,7 +115,7 @@ public:
         }
         // An added setting takes nothing away, also not what the user has changed in the shown image.
         if (m_options.m_bApplySetting && m_options.m_SettingMode != JobSettingMode::kUpdateDefault)
-            m_flow.KeepChangedSettings();
+            static_cast<void>(m_flow.StoreChangedSettings());
         std::optional<CSuspendedFlow> suspended;
         if (m_options.m_bNeutralise) {
             m_gains = m_options.m_pNeutralisation ? ToGains(*m_options.m_pNeutralisation)
@@ -415,7 +415,7 @@ bool CThumbnailHandler::RenameImage(CRawImageFile& image, const std::string& new
         }
     }
     if (isShown) {
-        flow.ExchangeCurrentImageSpec(to);
+        flow.SetCurrentImageSpec(to);
         SetViewCurrentFile(to);
         ReloadShownImage();
     }

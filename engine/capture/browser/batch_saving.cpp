@@ -118,7 +118,7 @@ CFileSpec CThumbnailHandler::MakeSaveFileSpec(const CFileSpec& source) const {
 bool CThumbnailHandler::SaveImages(std::span<const CFileSpec> files) {
     if (!m_pCaptureFlow || files.empty()) return files.empty();
     // The shown image is saved as it is shown.
-    m_pCaptureFlow->KeepChangedSettings();
+    static_cast<void>(m_pCaptureFlow->StoreChangedSettings());
     BatchSave run(*this, *m_pCaptureFlow);
     return m_SaveOptions.m_SaveMode == BatchSaveMode::Layers ? run.SaveAsLayers(files) : run.SaveEach(files);
 }
@@ -130,7 +130,10 @@ void CThumbnailHandler::OnExportJobFileSaved(const CExportJob& job) {
     if (!job.GetDeleteSources()) return;
     for (std::size_t i = 0; const CFileSpec* source = job.GetSourceFile(i); ++i) {
         if (!job.MayDelete(*source)) continue;
-        if (m_pCaptureFlow && m_pCaptureFlow->IsCurrentImage(*source)) m_pCaptureFlow->ClearCurrentImage();
+        if (m_pCaptureFlow && m_pCaptureFlow->IsCurrentImage(*source)) {
+            m_pCaptureFlow->DropChangedSettings();
+            m_pCaptureFlow->ClearCurrentImage();
+        }
         RemoveImage(*source);
     }
     job.DeleteSources();

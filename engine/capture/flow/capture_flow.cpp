@@ -9,6 +9,7 @@
 #include "engine/capture/browser/thumbnail_handler.h"
 #include "engine/capture/flow/camera_pixel_correction.h"
 #include "engine/capture/flow/large_copy.h"
+#include "engine/capture/flow/shown_picture.h"
 #include "engine/capture/flow/stored_image.h"
 #include "engine/devices/scanner/scanner_tiff.h"
 #include "engine/foundation/threads/progress.h"
@@ -40,12 +41,14 @@ CCaptureFlow::CCaptureFlow(CaptureFlowParts parts)
       m_pLineCallback(parts.lineCallback ? std::move(parts.lineCallback)
                                          : std::bind_front(&CCaptureFlow::OnCaptureLines, this)),
       m_pNotify(std::move(parts.notify)),
+      m_pShown(std::make_unique<ShownPicture>(*this)),
       m_pLargeCopy(std::make_unique<CLargeCopy>(m_pCamera ? m_pCamera->GetImageSize() : kSizeWithoutCamera)),
       m_pPixelCorrection(std::make_unique<CCameraPixelCorrection>(m_pCamera)) {
     m_imageData.SetPreConverter(m_pPixelCorrection.get());
     // The last session has left the crop of such a picture.
     if (const CImageDescription* description = m_imageData.GetDescription())
         m_nCaptureType = static_cast<CaptureType>(description->GetCaptureType());
+    m_imageData.SetLeavePicture(std::bind_front(&CCaptureFlow::LeaveCurrentImage, this));
     if (!m_pCamera) return;
     m_pCamera->SetEndDevelopment(std::bind_front(&CCaptureFlow::EndDevelopment, this));
     SetCameraPreviewRequest();
@@ -53,6 +56,7 @@ CCaptureFlow::CCaptureFlow(CaptureFlowParts parts)
 
 CCaptureFlow::~CCaptureFlow() {
     m_imageData.SetPreConverter(nullptr);
+    m_imageData.SetLeavePicture(nullptr);
     if (!m_pCamera) return;
     m_pCamera->SetEndDevelopment(nullptr);
     m_pCamera->SetCaptureRect({});
@@ -109,7 +113,7 @@ CRawImageFile* CCaptureFlow::FindInBrowser(const CFileSpec& file) const {
 }
 
 void CCaptureFlow::SelectCurrentImage() const {
-    if (m_pThumbnailHandler) m_pThumbnailHandler->SetViewCurrentFile(m_CurrentImageSpec);
+    if (m_pThumbnailHandler) m_pThumbnailHandler->SetViewCurrentFile(GetCurrentImageSpec());
 }
 
 void CCaptureFlow::RefreshInBrowser(const CFileSpec& file, bool changed) const {
@@ -127,20 +131,32 @@ bool CCaptureFlow::HasRoomFor(std::int64_t bytes) const {
 
 // --- The current image ---
 
-CFileSpec CCaptureFlow::ExchangeCurrentImageSpec(const CFileSpec& spec) {
-    return std::exchange(m_CurrentImageSpec, spec);
+const CFileSpec& CCaptureFlow::GetCurrentImageSpec() const {
+    return m_pShown->GetFile();
+}
+
+void CCaptureFlow::SetCurrentImageSpec(const CFileSpec& spec) {
+    m_pShown->SetFile(spec);
 }
 
 bool CCaptureFlow::IsCurrentImage(const CFileSpec& file) const {
-    return !file.GetName().empty() && file.IsEqual(m_CurrentImageSpec);
+    return !file.GetName().empty() && file.IsEqual(GetCurrentImageSpec());
 }
 
 bool CCaptureFlow::IsCurrentImageReal() const {
-    return !m_CurrentImageSpec.GetName().empty() && !m_CurrentImageSpec.IsTempFile();
+    return m_pShown->IsStored();
+}
+
+std::int16_t CCaptureFlow::GetSettingIndex() const {
+    return m_pShown->GetSettingIndex();
+}
+
+void CCaptureFlow::SetSettingIndex(std::int16_t index) {
+    m_pShown->SetSettingIndex(index);
 }
 
 bool CCaptureFlow::IsCaptureShown() const {
-    return m_nDisplayState == DisplayState::kCapture && !m_CurrentImageSpec.GetName().empty();
+    return m_nDisplayState == DisplayState::kCapture && !GetCurrentImageSpec().GetName().empty();
 }
 
 std::string CCaptureFlow::GetNameToPropose(const CFileSpec& file) const {
@@ -149,9 +165,12 @@ std::string CCaptureFlow::GetNameToPropose(const CFileSpec& file) const {
     return named.GetBaseName();
 }
 
+void CCaptureFlow::LeaveCurrentImage() {
+    m_pShown->Leave();
+}
+
 void CCaptureFlow::ClearCurrentImage() {
-    m_CurrentImageSpec.SetName("");
-    m_pShownSetting.reset();
+    LeaveCurrentImage();
     SelectCurrentImage();
     m_nDisplayState = DisplayState::kNothing;
     m_pLargeCopy->SetPreviewSize({});

@@ -85,9 +85,8 @@ struct SaveOptions {
 
 class CCaptureFlow : public CCaptureSettings {
 public:
-    // In place of the index of a setting: the file's current one, and the same without applying it.
+    // In place of the index of a setting: the file's current one.
     static constexpr std::int16_t kCurrentSetting = -1;
-    static constexpr std::int16_t kKeepSettings = -2;
 
     explicit CCaptureFlow(CaptureFlowParts parts);
     // A derived class calls Shutdown() in its own destructor.
@@ -116,12 +115,17 @@ public:
 
     // --- The current image and its preview (capture_flow.cpp) ---
 
-    const CFileSpec& GetCurrentImageSpec() const { return m_CurrentImageSpec; }
-    CFileSpec ExchangeCurrentImageSpec(const CFileSpec& spec);
+    const CFileSpec& GetCurrentImageSpec() const;
+    // Its file has another name now.
+    void SetCurrentImageSpec(const CFileSpec& spec);
     bool IsCurrentImage(const CFileSpec& file) const;
+    // Before another image takes the place of the current one, or other settings that of its own: stores what
+    // the user has changed, and tells when the file can't be written. From then on there is none.
+    void LeaveCurrentImage();
+    // The same, and the preview shows nothing.
     void ClearCurrentImage();
     // A file, or a preview scan.
-    bool IsCurrentImageSet() const { return !m_CurrentImageSpec.GetName().empty() || m_bScanImage; }
+    bool IsCurrentImageSet() const { return !GetCurrentImageSpec().GetName().empty() || m_bScanImage; }
     // A file that is not temporary.
     bool IsCurrentImageReal() const;
     // What the user may call a copy of the file, without an extension. A temporary one has no name yet; it is
@@ -138,8 +142,8 @@ public:
     bool IsCaptureShown() const;
     void SetDisplayState(DisplayState state) { m_nDisplayState = state; }
     // Which of the file's settings is applied; negative for none.
-    std::int16_t GetSettingIndex() const { return m_nSettingIndex; }
-    void SetSettingIndex(std::int16_t index) { m_nSettingIndex = index; }
+    std::int16_t GetSettingIndex() const;
+    void SetSettingIndex(std::int16_t index);
     void NotifyIfCurrent(const CFileSpec& file) const;
 
     // Of the image data's preview.
@@ -286,17 +290,12 @@ public:
     // --- The settings of stored files (capture_flow_settings.cpp) ---
 
     void AddCaptureSetting(CRawImageFile& file, bool keepCrop);
-    // Appends a setting, the image data's for null, and makes it the file's current one.
-    bool AddSettingToFile(const CFileSpec& file, const std::string& name, bool setSettingIndex,
-                          bool notifyBrowser, const CImageSetting* setting = nullptr);
-    // The settings in use take the place of those that the current image was opened with. A setting that was
-    // not opened stays in the file's list.
-    bool UpdateCurrentSetting();
-    // Before another image takes the place of the current one: does this when the user has changed the
-    // settings, and tells when the file can't be written.
-    void KeepChangedSettings();
-    // What the user has changed so far is not to be kept: the file will be deleted, or has got other
-    // settings.
+    // Notes in the file's list what was made of the image. Its current setting stays: that is the user's.
+    bool AddSettingToFile(const CFileSpec& file, const std::string& name, const CImageSetting& setting);
+    // What the user has changed of the current image's settings goes into its file, and the image stays.
+    // False when it can't be written.
+    bool StoreChangedSettings();
+    // It is not to be kept: the file will be deleted, or has got other settings.
     void DropChangedSettings();
     const CImageSetting* GetCurrentImageSetting(std::int16_t index) const override;
 
@@ -381,6 +380,7 @@ private:
     };
     class FrameScan;
     class ScanBatch;
+    class ShownPicture;
 
     void SetPreview(std::span<const std::uint16_t> levels, std::int32_t width, std::int32_t height);
     void SetCameraPreviewRequest();
@@ -439,6 +439,10 @@ private:
 
     void ApplyFileSetting(CRawImageFile& file, std::int16_t index);
     bool IsOfConnectedBack(const CSourceInfo& source) const;
+    // All but the settings. Afterwards the file is closed.
+    bool LoadPicture(CRawImageFile& file);
+    // In the background.
+    void LoadFullImage();
     void SelectFileDevice(const CSourceInfo& source);
     void LoadPreviews(CRawImageFile& file);
     std::unique_ptr<CImageSetting> MakeDatedSetting(const std::string& name,
@@ -446,7 +450,6 @@ private:
     std::unique_ptr<CImageSetting> CopySettingsInUse() const;
     // `change` may return false to leave the file alone.
     bool ChangeStoredSettings(const CFileSpec& spec, const std::function<bool(CRawImageFile&)>& change);
-    void KeepInputProfile(const CImageSetting& stored, CImageSetting& setting) const;
     bool SavePreviewAsTiff(CRawImageFile& file, const PreviewImage& image, const CFileSpec& folder);
 
     CImageData& m_imageData;
@@ -461,7 +464,7 @@ private:
     std::unique_ptr<CProgress> m_pProgress;
     std::unique_ptr<CTaskManager> m_pTaskManager;
 
-    CFileSpec m_CurrentImageSpec;
+    const std::unique_ptr<ShownPicture> m_pShown;
     CFileSpec m_LoadedImageSpec;
     // What it has to even out is in the camera's calibration already.
     CFileSpec m_whiteCapture;
@@ -469,9 +472,6 @@ private:
     CIPTCHandler m_IPTC;
     DisplayState m_nDisplayState = DisplayState::kNothing;
     CaptureType m_nCaptureType = CaptureType::kSingleShot;
-    std::int16_t m_nSettingIndex = -1;
-    // What the user has not changed since is not written into the current image's file. Null for no file.
-    std::unique_ptr<CImageSetting> m_pShownSetting;
     bool m_bHasCapture = false;
     bool m_bTemporary = false;
     bool m_bScanImage = false;

@@ -12,6 +12,7 @@
 #include "engine/capture/flow/camera_pixel_correction.h"
 #include "engine/capture/flow/capture_flow.h"
 #include "engine/capture/flow/large_copy.h"
+#include "engine/capture/flow/shown_picture.h"
 #include "engine/capture/flow/stored_image.h"
 #include "engine/capture/task_servers/task_server_save_from_qvx.h"
 #include "engine/foundation/application/application_services.h"
@@ -230,9 +231,7 @@ bool CCaptureFlow::ShowNewCapture(const CPlanesLease& planes, const CapturePoint
     if (file.IsTempFile()) m_captures.Add(capture);
 
     const bool opened = OpenInFileScanner(file, true);
-    m_CurrentImageSpec = file;
-    m_pShownSetting = CopySettingsInUse();
-    if (opened) m_nSettingIndex = 0;
+    m_pShown->Enter(file, 0, CopySettingsInUse());
     RefreshDetailViews();
     if (ProcessesAtOnce(*capture)) m_captures.Start(planes, capture);
     RefreshInBrowser(file, false);
@@ -353,7 +352,7 @@ NeutralizeResult CCaptureFlow::SetCameraGain(NeutralGains& gains, NeutralGains& 
     if (!m_pCamera || m_bShooting) return NeutralizeResult::kFailed;
     // The file is about to be rewritten. The end of a job may ask a question, whose message loop can bring
     // another picture.
-    const CFileSpec picked = m_CurrentImageSpec;
+    const CFileSpec picked = GetCurrentImageSpec();
     WaitForConversions(*m_pTaskManager, picked);
     if (!IsCurrentImage(picked)) return NeutralizeResult::kFailed;
     const CPlanesLease planes(*m_pCamera);
@@ -406,12 +405,12 @@ WhiteResult CCaptureFlow::UseAsCustomWhite(CProgress& progress) {
     if (!IsCaptureShown()) return WhiteResult::kNotWhite;
     if (IsCurrentImage(m_whiteCapture) && m_pCamera->HasCustomWhite()) return WhiteResult::kOK;
     const CPlanesLease planes(*m_pCamera);
-    CRawImageFile file(m_CurrentImageSpec);
+    CRawImageFile file(GetCurrentImageSpec());
     const std::optional<CSourceInfo> source = file.ReadSourceInfo();
     if (!source || !IsOfConnectedBack(*source) || !LoadIntoCamera(planes, file))
         return WhiteResult::kNotWhite;
     const WhiteResult result = m_pCamera->ApplyCustomWhite(planes, &progress);
-    m_whiteCapture = result == WhiteResult::kOK ? m_CurrentImageSpec : CFileSpec();
+    m_whiteCapture = result == WhiteResult::kOK ? GetCurrentImageSpec() : CFileSpec();
     return result;
 }
 

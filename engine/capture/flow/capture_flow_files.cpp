@@ -11,6 +11,7 @@
 #include "engine/capture/flow/camera_pixel_correction.h"
 #include "engine/capture/flow/capture_flow.h"
 #include "engine/capture/flow/large_copy.h"
+#include "engine/capture/flow/shown_picture.h"
 #include "engine/capture/flow/stored_image.h"
 #include "engine/capture/task_servers/task_server_save_from_qvx.h"
 #include "engine/colour/color_manager.h"
@@ -71,21 +72,35 @@ bool CCaptureFlow::OpenImage(const CFileSpec& fileToOpen, std::int16_t settingIn
     // The caller's may be one of ours.
     const CFileSpec spec = fileToOpen;
     if (!gStreamFactory->FileExists(spec)) return false;
-    // Another of its own settings is to be shown. The changes may add one, before the file is read.
-    if (IsCurrentImage(spec) && settingIndex >= 0 && settingIndex != m_nSettingIndex) KeepChangedSettings();
+    // What the user has changed may become another of the file's settings. A failure is told on leaving.
+    if (IsCurrentImage(spec)) static_cast<void>(StoreChangedSettings());
     WaitIfCapturing(spec);
     CRawImageFile file(spec);
     if (!file.Open(CRawImageFile::kReadOnly) || !file.IsKnownRawFile()) return false;
-    const bool isReload = settingIndex == kKeepSettings;
     // A file whose settings cannot be read is shown with the present ones.
-    apply = file.LoadInfo() == RawFileStatus::kOK && apply && settingIndex != kKeepSettings;
-    m_IPTC = file.GetIPTCHandler();
+    apply = file.LoadInfo() == RawFileStatus::kOK && apply;
     if (settingIndex < 0) settingIndex = static_cast<std::int16_t>(file.GetCurrentIndex());
-    if (IsCurrentImage(spec) && settingIndex == m_nSettingIndex) return true;
+    if (IsCurrentImage(spec) && settingIndex == GetSettingIndex() && m_pShown->IsInFile()) {
+        m_IPTC = file.GetIPTCHandler();
+        return true;
+    }
 
-    if (!IsCurrentImage(spec)) KeepChangedSettings();
-    m_pPixelCorrection->SetEnabled(false);
+    LeaveCurrentImage();
+    if (!LoadPicture(file)) return false;
     if (apply) ApplyFileSetting(file, settingIndex);
+    // Settings that the user carries over from another image are a change of this one's own.
+    const CImageSetting* own = file.GetSetting(settingIndex);
+    m_pShown->Enter(spec, settingIndex,
+                    apply ? CopySettingsInUse()
+                    : own ? std::make_unique<CImageSetting>(*own)
+                          : nullptr);
+    LoadFullImage();
+    return true;
+}
+
+bool CCaptureFlow::LoadPicture(CRawImageFile& file) {
+    m_IPTC = file.GetIPTCHandler();
+    m_pPixelCorrection->SetEnabled(false);
     StopFullImageReader();
     const std::optional<CSourceInfo> source = file.ReadSourceInfo();
     if (source) SelectFileDevice(*source);
@@ -94,28 +109,24 @@ bool CCaptureFlow::OpenImage(const CFileSpec& fileToOpen, std::int16_t settingIn
     m_bCurrentUnprocessed = file.IsUnprocessedCapture();
     file.Close();
 
-    const bool opened = OpenInFileScanner(spec, m_bCurrentUnprocessed);
+    const bool opened = OpenInFileScanner(file.GetFileSpec(), m_bCurrentUnprocessed);
     m_bLoadedProcessed = opened && !m_bCurrentUnprocessed;
     if (!opened) return false;
     m_nCaptureType = static_cast<CaptureType>(file.GetShotMode());
     m_nDisplayState =
         file.GetSourceKind() == RawSourceKind::kFilmScan ? DisplayState::kScan : DisplayState::kCapture;
-    m_CurrentImageSpec = m_LoadedImageSpec = spec;
-    if (!isReload) {
-        m_nSettingIndex = settingIndex;
-        // Settings that the user carries over from another image are a change of this one's own.
-        const CImageSetting* own = file.GetSetting(settingIndex);
-        m_pShownSetting = apply ? CopySettingsInUse() : own ? std::make_unique<CImageSetting>(*own) : nullptr;
-    }
+    m_LoadedImageSpec = file.GetFileSpec();
     m_bTemporary = m_bHasCapture = m_bScanImage = false;
-    SelectCurrentImage();
+    return true;
+}
 
+void CCaptureFlow::LoadFullImage() {
+    SelectCurrentImage();
     if (!m_bCurrentUnprocessed) {
-        StartFullImageReader(spec);
-    } else if (const CapturePointer capture = m_captures.FindStopped(spec)) {
+        StartFullImageReader(GetCurrentImageSpec());
+    } else if (const CapturePointer capture = m_captures.FindStopped(GetCurrentImageSpec())) {
         StartBackgroundCapture(capture);
     }
-    return true;
 }
 
 // The frame stays that of the next preview. With a camera there is none, and it tells the film's.
@@ -134,7 +145,6 @@ void CCaptureFlow::ApplyFileSetting(CRawImageFile& file, std::int16_t index) {
     ValidateCropFor(file, description);
     description.SetFrame(frame);
     description.SetFrameVariant(variant);
-    m_nSettingIndex = index;
 }
 
 bool CCaptureFlow::IsOfConnectedBack(const CSourceInfo& source) const {
@@ -197,9 +207,13 @@ bool CCaptureFlow::PreprocessFile(const CFileSpec& file, std::int16_t settingInd
 }
 
 void CCaptureFlow::ReloadCurrentImage() {
-    const CFileSpec file = m_CurrentImageSpec;
-    m_CurrentImageSpec.SetName("");
-    OpenImage(file, kKeepSettings, false);
+    if (!gStreamFactory->FileExists(GetCurrentImageSpec())) return;
+    WaitIfCapturing(GetCurrentImageSpec());
+    CRawImageFile file(GetCurrentImageSpec());
+    if (!file.Open(CRawImageFile::kReadOnly) || !file.IsKnownRawFile()) return;
+    // A file whose settings can't be read still has its picture.
+    static_cast<void>(file.LoadInfo());
+    if (LoadPicture(file)) LoadFullImage();
 }
 
 bool CCaptureFlow::UnprocessFile(CRawImageFile& file, const std::function<bool()>& alsoChange) {
@@ -228,8 +242,8 @@ bool CCaptureFlow::RemoveFile(const CFileSpec& fileToRemove) {
     const bool wasCurrent = IsCurrentImage(file);
     if (wasCurrent) {
         StopFullImageReader();
-        m_CurrentImageSpec.SetName("");
-        m_pShownSetting.reset();
+        DropChangedSettings();
+        LeaveCurrentImage();
         SelectCurrentImage();
         m_bLoadedProcessed = false;
     }
@@ -268,8 +282,8 @@ void CCaptureFlow::StampIPTC(CRawImageFile& file) {
 }
 
 void CCaptureFlow::ReadIPTCFromCurrentImage() {
-    if (gStreamFactory->FileExists(m_CurrentImageSpec))
-        m_IPTC = CRawImageFile(m_CurrentImageSpec).GetIPTCHandler();
+    if (gStreamFactory->FileExists(GetCurrentImageSpec()))
+        m_IPTC = CRawImageFile(GetCurrentImageSpec()).GetIPTCHandler();
 }
 
 void CCaptureFlow::WriteIPTCTo(CImageFileDirectory& target) {
@@ -277,7 +291,7 @@ void CCaptureFlow::WriteIPTCTo(CImageFileDirectory& target) {
 }
 
 bool CCaptureFlow::StampSoftwareName(const CFileSpec* spec) {
-    CRawImageFile* file = FindInBrowser(spec ? *spec : m_CurrentImageSpec);
+    CRawImageFile* file = FindInBrowser(spec ? *spec : GetCurrentImageSpec());
     if (!file || file->LoadInfo() != RawFileStatus::kOK) return false;
     const CMutexProtector lock(GetRawFileLock());
     std::optional<CSourceInfo> source = file->ReadSourceInfo();
@@ -301,9 +315,9 @@ std::optional<NeutralGains> CCaptureFlow::GetNeutralGains(CRawImageFile& file) {
 }
 
 std::optional<NeutralGains> CCaptureFlow::GetCurrentNeutralGains() const {
-    const bool stored = gStreamFactory->FileExists(m_CurrentImageSpec);
+    const bool stored = gStreamFactory->FileExists(GetCurrentImageSpec());
     if (m_nDisplayState != DisplayState::kCapture || !stored) return std::nullopt;
-    CRawImageFile file(m_CurrentImageSpec);
+    CRawImageFile file(GetCurrentImageSpec());
     return GetNeutralGains(file);
 }
 

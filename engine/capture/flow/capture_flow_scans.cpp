@@ -185,7 +185,7 @@ ScanStatus CCaptureFlow::ScanFrameToRawFile(bool showPreview, bool clearCrop) {
         scan.reset();
         gStreamFactory->RemoveFile(target);
         // The scan has written over the large copy of the image that was shown.
-        if (!m_CurrentImageSpec.GetName().empty()) ClearCurrentImage();
+        if (!m_bScanImage) ClearCurrentImage();
     }
     return status;
 }

@@ -5,6 +5,7 @@
 
 #include "engine/capture/browser/thumbnail_handler.h"
 #include "engine/capture/flow/capture_flow.h"
+#include "engine/capture/flow/shown_picture.h"
 #include "engine/foundation/application/application_services.h"
 #include "engine/foundation/streams/stream_factory.h"
 #include "engine/foundation/streams/stream_memory.h"
@@ -22,37 +23,6 @@ namespace {
 
 constexpr std::uint16_t kStoredScanResolution = 300;
 
-// What the form says of the device is for the next picture. A stored one keeps how it was taken.
-void KeepDeviceSettings(const CImageSetting* stored, CImageSetting& setting) {
-    if (!stored || !stored->GetDescription()) return;
-    CImageDescription description = *stored->GetDescription();
-    description.TakeOver(*setting.GetDescription());
-    *setting.GetDescription() = description;
-}
-
-// How the picture looks, in a form that can be compared. The frame belongs to the connected scanner.
-std::vector<std::uint8_t> DescribeLook(const CImageSetting& setting) {
-    CImageDescription description;
-    description.TakeOver(*setting.GetDescription());
-    description.SetFrame(0, -1);
-    description.SetMetric(true);
-    CStreamMemory stream;
-    WriteSettingsToKeyCoder(setting.GetCorrection(), &stream, &description);
-    return stream.GetBytes();
-}
-
-bool LookTheSame(const CImageSetting& one, const CImageSetting& other) {
-    return DescribeLook(one) == DescribeLook(other);
-}
-
-// -1 for none.
-std::int32_t FindSameLook(CRawImageFile& file, const CImageSetting& setting) {
-    std::int32_t index = file.GetSettingCount() - 1;
-    while (index >= 0 && !LookTheSame(*file.GetSetting(index), setting))
-        --index;
-    return index;
-}
-
 }  // namespace
 
 std::unique_ptr<CImageSetting> CCaptureFlow::MakeDatedSetting(const std::string& name,
@@ -66,7 +36,7 @@ std::unique_ptr<CImageSetting> CCaptureFlow::MakeDatedSetting(const std::string&
 }
 
 const CImageSetting* CCaptureFlow::GetCurrentImageSetting(std::int16_t index) const {
-    CRawImageFile* file = FindInBrowser(m_CurrentImageSpec);
+    CRawImageFile* file = FindInBrowser(GetCurrentImageSpec());
     return !file ? nullptr : index == kCurrentSetting ? file->GetCurrentSetting() : file->GetSetting(index);
 }
 
@@ -85,18 +55,14 @@ void CCaptureFlow::AddCaptureSetting(CRawImageFile& file, bool keepCrop) {
     file.SetCurrentIndex(0);
 }
 
-bool CCaptureFlow::AddSettingToFile(const CFileSpec& spec, const std::string& name, bool setSettingIndex,
-                                    bool notifyBrowser, const CImageSetting* source) {
+bool CCaptureFlow::AddSettingToFile(const CFileSpec& spec, const std::string& name,
+                                    const CImageSetting& setting) {
     const bool isAdded = ChangeStoredSettings(spec, [&](CRawImageFile& file) {
-        std::unique_ptr<CImageSetting> setting = MakeDatedSetting(file.MakeUniqueSettingName(name), source);
-        if (!source) KeepDeviceSettings(file.GetCurrentSetting(), *setting);
-        file.SetCurrentIndex(file.InsertSetting(std::move(setting)));
-        if (setSettingIndex) m_nSettingIndex = static_cast<std::int16_t>(file.GetCurrentIndex());
+        file.InsertSetting(MakeDatedSetting(file.MakeUniqueSettingName(name), &setting));
         return true;
     });
     if (!isAdded) return false;
     if (m_pThumbnailHandler) m_pThumbnailHandler->UpdateControls();
-    if (notifyBrowser) RefreshInBrowser(spec, true);
     if (IsCurrentImage(spec)) OnSettingListChanged();
     return true;
 }
@@ -131,59 +97,14 @@ bool CCaptureFlow::ChangeStoredSettings(const CFileSpec& spec,
     return false;
 }
 
-bool CCaptureFlow::UpdateCurrentSetting() {
-    if (!IsCurrentImageReal()) return false;
-    const CFileSpec spec = m_CurrentImageSpec;
-    const bool isSaved = ChangeStoredSettings(spec, [this](CRawImageFile& file) {
-        const CImageSetting* opened = file.GetSetting(m_nSettingIndex);
-        const CImageSetting* stored = opened ? opened : file.GetCurrentSetting();
-        if (!stored) return false;
-        std::unique_ptr<CImageSetting> setting = MakeDatedSetting(stored->GetName());
-        KeepDeviceSettings(stored, *setting);
-        if (file.GetSourceKind() != RawSourceKind::kCameraCapture)
-            setting->GetDescription()->SetFrame(stored->GetDescription()->GetFrame(), -1);
-        KeepInputProfile(*stored, *setting);
-        if (m_nSettingIndex == file.GetCurrentIndex()) {
-            file.ReplaceSetting(file.GetCurrentIndex(), std::move(setting));
-        } else if (const std::int32_t same = FindSameLook(file, *setting); same >= 0) {
-            file.SetCurrentIndex(same);
-        } else {
-            setting->SetName(file.MakeUniqueSettingName(setting->GetName()));
-            file.SetCurrentIndex(file.InsertSetting(std::move(setting)));
-        }
-        m_nSettingIndex = static_cast<std::int16_t>(file.GetCurrentIndex());
-        return true;
-    });
-    if (!isSaved) return false;
-    RefreshInBrowser(spec, true);
-    if (m_pThumbnailHandler) m_pThumbnailHandler->UpdateInfoWindowImage(spec);
-    return true;
-}
-
-// The profile of "the device" may be that of another device by now.
-void CCaptureFlow::KeepInputProfile(const CImageSetting& stored, CImageSetting& setting) const {
-    const CFileSpec inUse = m_imageData.GetCorrection()->GetInputProfile();
-    if (m_pShownSetting && inUse.IsEqualNoCase(m_pShownSetting->GetCorrection()->GetInputProfile()))
-        setting.GetCorrection()->SetInputProfile(stored.GetCorrection()->GetInputProfile());
-}
-
 std::unique_ptr<CImageSetting> CCaptureFlow::CopySettingsInUse() const {
     return CSetupHandler::MakeImageSetting(m_imageData.GetCorrection(), m_imageData.GetDescription());
 }
 
-void CCaptureFlow::DropChangedSettings() {
-    if (m_pShownSetting) m_pShownSetting = CopySettingsInUse();
+bool CCaptureFlow::StoreChangedSettings() {
+    return m_pShown->StoreChanges();
 }
 
-void CCaptureFlow::KeepChangedSettings() {
-    if (!m_pShownSetting || !IsCurrentImageReal()) return;
-    std::unique_ptr<CImageSetting> inUse = CopySettingsInUse();
-    if (LookTheSame(*m_pShownSetting, *inUse)) return;
-    const CFileSpec file = m_CurrentImageSpec;
-    const bool isKept = !gStreamFactory->IsMarkedReadOnly(file) && UpdateCurrentSetting();
-    m_pShownSetting = std::move(inUse);
-    if (isKept) return;
-    const std::string text =
-        GetLocalizedString("The changed settings could not be saved in the image's file:", 64516);
-    gMessageFactory->ShowText((text + "\n" + file.GetFullPath()).c_str());
+void CCaptureFlow::DropChangedSettings() {
+    m_pShown->DropChanges();
 }

@@ -3,10 +3,12 @@
 #include <algorithm>
 
 #include "engine/capture/flow/large_copy.h"
+#include "engine/capture/flow/shown_picture.h"
 #include "engine/capture/flow/stored_image.h"
 #include "engine/devices/scanner/scanner_scsi.h"
 #include "engine/foundation/streams/stream_direct_memory.h"
 #include "engine/foundation/texts/message_factory.h"
+#include "engine/imagemodel/image_setting.h"
 #include "engine/pipeline/image_data.h"
 #include "engine/pipeline/output_line_handlers.h"
 #include "engine/pipeline/preview_line_handler.h"
@@ -118,10 +120,11 @@ void CCaptureFlow::FrameScan::MakeCurrentImage() {
     m_flow.SetPreview(m_preview, m_previewWidth, m_previewHeight);
 
     const CFileSpec file = m_file.GetFileSpec();
-    m_flow.m_FrameSpec = m_flow.m_CurrentImageSpec = m_flow.m_LoadedImageSpec = file;
+    m_flow.m_FrameSpec = m_flow.m_LoadedImageSpec = file;
     m_flow.m_bHasCapture = m_flow.m_bCurrentUnprocessed = false;
     m_flow.m_bLoadedProcessed = m_flow.OpenInFileScanner(file, false);
-    m_flow.m_nSettingIndex = 0;
+    // The next frame brings other settings, and the last one is opened from its file.
+    m_flow.m_pShown->Enter(file, -1, nullptr);
     DescribeSource(m_flow.GetFileScanner(), m_file.ReadSourceInfo());
     m_flow.RefreshInBrowser(file, false);
     m_flow.SelectCurrentImage();

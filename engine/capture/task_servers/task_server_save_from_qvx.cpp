@@ -17,6 +17,7 @@
 #include "engine/foundation/threads/mutex.h"
 #include "engine/imagemodel/color_services.h"
 #include "engine/pipeline/image_data.h"
+#include "engine/rawfiles/capture_file/capture_date.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 #include "engine/rawfiles/export/export_job.h"
 #include "engine/rawfiles/export/layered_document_writer.h"
@@ -30,13 +31,6 @@ constexpr double kDiskReserve = 1000000;
 CFileSpec GetFolder(CFileSpec file) {
     file.SetName("");
     return file;
-}
-
-// While a job waits, its file may be deleted, or its name given to another picture.
-bool StillHolds(const CFileSpec& file, const CDateTime& captureDate) {
-    if (!gStreamFactory->FileExists(file)) return false;
-    const CDateTime now = ReadCaptureDate(file);
-    return captureDate.GetYear() == 0 || now.GetYear() == 0 || now.IsEqual(captureDate);
 }
 
 std::string DescribeFailure(TaskResult result) {
@@ -155,7 +149,7 @@ TaskResult CTaskServerSaveFromQvx::RunTask(CTask& client) {
 }
 
 TaskResult CTaskServerSaveFromQvx::Convert(const Context& context, std::uint32_t taskId) {
-    if (context.m_files.empty() || !std::ranges::equal(context.m_files, context.m_captureDates, StillHolds))
+    if (context.m_files.empty() || !std::ranges::equal(context.m_files, context.m_captureDates, HoldsCapture))
         return TaskResult::kFileNotRead;
     if (context.m_mayReplace) return SaveAs(context, context.m_destination);
     if (gStreamFactory->FileExists(context.m_destination)) return TaskResult::kFailed;

@@ -95,8 +95,8 @@ void CTaskServerSaveFromQvx::FinishTask(CTask& client) {
     const bool written = client.GetState() == kTaskSucceeded;
     for (std::size_t i = 0; i < context.m_files.size(); ++i) {
         if (written && context.m_options.addSettingToFile && context.m_settings[i]) {
-            m_flow.AddSettingToFile(context.m_files[i], context.m_destination.GetDisplayName(false), false,
-                                    false, context.m_settings[i].get());
+            m_flow.AddSettingToFile(context.m_files[i], context.m_destination.GetDisplayName(false),
+                                    *context.m_settings[i]);
         }
         RefreshFile(context.m_files[i]);
     }

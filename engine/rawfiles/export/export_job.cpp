@@ -5,13 +5,7 @@
 #include <utility>
 
 #include "engine/foundation/streams/stream_factory.h"
-#include "engine/rawfiles/capture_file/raw_image_file.h"
-
-CDateTime ReadCaptureDate(const CFileSpec& file) try {
-    return CRawImageFile(file).GetCaptureDate();
-} catch (const std::exception&) {
-    return {};
-}
+#include "engine/rawfiles/capture_file/capture_date.h"
 
 CExportJob::CExportJob(std::int32_t jobNumber, const CFileSpec& folder, bool deleteSources,
                        std::string customerId, std::string code)

@@ -10,10 +10,6 @@
 #include "engine/foundation/streams/file_spec.h"
 #include "engine/foundation/time/date_time.h"
 
-// When the picture in a raw capture file was taken; an empty date when that cannot be read. A job that waits
-// knows its files by name only, and learns from this whether a name has gone to another picture.
-CDateTime ReadCaptureDate(const CFileSpec& file);
-
 class CExportJob {
 public:
     CExportJob(std::int32_t jobNumber, const CFileSpec& folder, bool deleteSources, std::string customerId,

@@ -4,12 +4,9 @@
 #include <utility>
 
 #include "engine/foundation/application/application_services.h"
-#include "engine/foundation/texts/message_factory.h"
 #include "engine/rawfiles/tasks/task_server.h"
 
 namespace {
-
-constexpr std::int32_t kQuitWithRunningTasksQuestion = 16;
 
 bool IsListed(const CTask& task) {
     return task.GetKind() != TaskKind::kReadImageFiles;
@@ -197,17 +194,6 @@ std::int32_t CTaskManager::DeleteTasks(bool wait) {
     }
     DebugLog(kDebugLogTasks, "DeleteTasks: DONE\n");
     return deleted;
-}
-
-bool CTaskManager::AskStopTasks() {
-    if (!HasOpenTasks()) return true;
-    m_running = false;
-    if (!gMessageFactory->AskMessage(kMessComfirm, kQuitWithRunningTasksQuestion)) {
-        m_running = true;
-        return false;
-    }
-    CancelAllTasks();
-    return true;
 }
 
 void CTaskManager::CancelAllTasks() {

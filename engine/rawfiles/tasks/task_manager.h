@@ -41,8 +41,7 @@ public:
 
     // True when a listed task has changed.
     bool PollTasks();
-    // False while the user is asked about quitting, and after all tasks were cancelled: nothing is polled
-    // then.
+    // False after all tasks were cancelled: nothing is polled then.
     bool IsRunning() const { return m_running; }
     // Whether one is active or waits to start.
     bool HasOpenTasks() const;
@@ -64,8 +63,7 @@ public:
     // Deletes all tasks that read folders and thumbnails, and returns their number. The one that runs is only
     // asked to stop, which a slow disk delays, unless `wait` is set.
     std::int32_t DeleteTasks(bool wait = false);
-    // Asks the user when tasks are open, and cancels them. False when the program shall go on.
-    bool AskStopTasks();
+    // For the end of the program.
     void CancelAllTasks();
 
     // Whether listed tasks were added or have ended since the last call: for the controller, and for the task

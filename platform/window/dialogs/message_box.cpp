@@ -59,6 +59,8 @@ HICON GetStandardIcon(UINT type) {
 
 constexpr int iconId = 20;
 constexpr int textId = 0xFFFF;
+constexpr std::uintptr_t answerTimer = 1;
+constexpr UINT answerMilliseconds = 100;
 
 // All sizes are pixels.
 constexpr int margin = 16;
@@ -99,7 +101,13 @@ public:
         LayOut();
         MessageBeep(m_request.type & MB_ICONMASK);
         GotoDlgCtrl(GetDlgItem(GetDefID()));
+        if (m_request.findAnswer) SetTimer(answerTimer, answerMilliseconds);
         return false;
+    }
+
+    void OnTimer(std::uintptr_t id) override {
+        if (id != answerTimer) return CDialog::OnTimer(id);
+        if (const int answer = m_request.findAnswer()) EndDialog(answer);
     }
 
     bool PreTranslateMessage(MSG* message) override {

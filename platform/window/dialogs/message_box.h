@@ -41,6 +41,8 @@ struct MessageBoxRequest {
     CWnd* owner = nullptr;        // disabled meanwhile
     HICON icon = nullptr;         // in place of the type's icon, when the type has one
     HICON captionIcon = nullptr;  // the main window's when null
+    // Asked while the box is open, whose question may settle itself: any answer but 0 closes it.
+    std::function<int()> findAnswer = {};
 };
 // The pressed button: IDOK, IDCANCEL, IDYES, ...
 int RunMessageBox(const MessageBoxRequest& request);

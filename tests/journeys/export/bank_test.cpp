@@ -163,7 +163,7 @@ TEST_F(BankJourney, AFetchedImageIsNeutralizedAndExportedInThreeFormats) {
         // A small crop keeps the conversions short.
         user.Drag(View(), ToView({0.4, 0.25}), ToView({0.6, 0.35}));
         WaitForPicture(user);
-        user.Do([] { Flow().UpdateCurrentSetting(); });
+        user.Do([] { EXPECT_TRUE(Flow().StoreChangedSettings()); });
         Save(user, lake, "DNG");
         Save(user, lake, "Normal");
         Folder().GetSaveOptions().m_bSaveJpeg = true;

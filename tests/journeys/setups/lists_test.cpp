@@ -12,6 +12,7 @@
 #include "Win/Source/browser/new_file_names.h"
 #include "Win/Source/shell/tool_windows/tool_windows.h"
 #include "engine/imagemodel/frames/frame_manager.h"
+#include "engine/rawfiles/capture_file/raw_image_file.h"
 #include "platform/base/volume.h"
 #include "platform/colour/profile_files.h"
 #include "platform/window/controls/combo_box.h"
@@ -196,6 +197,13 @@ TEST_F(BatchJourney, NothingIsScannedWithoutRoomForAll) {
         user.ExpectBox("Not enough disk space");
         Scan(user);
         EXPECT_THAT(States(user), ElementsAre("Waiting", "Waiting"));
+        // Neither Clear nor the end of the program drops them unasked.
+        user.ExpectBox("discard the list?", IDNO);
+        Push(user, OpenBatch(user), "Clear");
+        EXPECT_THAT(States(user), ElementsAre("Waiting", "Waiting"));
+        user.ExpectBox("discard the list?", IDNO);
+        user.Choose("File > Exit");
+        user.ExpectBox("discard the list?", IDYES);
     });
 }
 
@@ -231,6 +239,7 @@ TEST_F(BatchJourney, StopEndsTheRunAndLeavesNoFile) {
         WaitForPicture(user);
         EXPECT_THAT(States(user), ElementsAre("Stopped", "Waiting"));
         EXPECT_FALSE(FileOrFolderExists(InHome("a.tif")) || FileOrFolderExists(InHome("b.tif")));
+        user.ExpectBox("discard the list?", IDYES);
     });
 }
 
@@ -324,7 +333,24 @@ TEST_F(BatchJourney, TasksShowTheirResultsAndABatchAfterAStoredImageScansTheFilm
         EXPECT_THAT(Column(user, tasks, 0), IsEmpty());
         user.Do([&] { tasks.SendMessage(WM_CLOSE); });
 
+        // The picture keeps its own corrections, whichever frame takes its place.
+        const CFileSpec picture = Flow().GetCurrentImageSpec();
+        const auto correct = [&](std::int8_t contrast) {
+            user.Do([&] { Form().ShowImage(picture); });
+            WaitForPicture(user);
+            GetImageCorrection()->SetContrast(contrast);
+        };
+        const auto getContrast = [&] {
+            return int{CRawImageFile(picture).GetCurrentSetting()->GetCorrection()->GetContrast()};
+        };
+        correct(21);
+        ClickRow(user, OpenBatch(user), "film.tif");
+        Push(user, OpenBatch(user), "Show");
+        WaitForPicture(user);
+        EXPECT_EQ(getContrast(), 21);
+        correct(22);
         Scan(user);
+        EXPECT_EQ(getContrast(), 22);
         EXPECT_THAT(States(user), ElementsAre("Done"));
         EXPECT_FALSE(IsTiffSourceActive());
         EXPECT_NEAR(Read("film.tif").width, GetDeviceScanner()->GetMaxWidth() / 2.54 * 300, 2);

@@ -43,6 +43,15 @@ int ShowMessageBox(const char* text, UINT type, UINT, int iconId) {
     return RunBox({.text = text, .caption = {}, .type = type, .owner = GetVisibleActiveWindow()}, iconId);
 }
 
+int ShowMessageBoxUntil(const char* text, UINT type, const std::function<int()>& findAnswer) {
+    return RunBox({.text = text,
+                   .caption = {},
+                   .type = type,
+                   .owner = GetVisibleActiveWindow(),
+                   .findAnswer = findAnswer},
+                  -1);
+}
+
 int ShowMessageBoxID(UINT textId, UINT type, UINT helpContext, int iconId) {
     return ShowMessageBox(GetResourceString(static_cast<std::int32_t>(textId)), type, helpContext, iconId);
 }

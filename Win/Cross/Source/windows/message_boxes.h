@@ -8,6 +8,9 @@
 
 // With the program's name as caption, owned by the active window.
 int ShowMessageBox(const char* text, UINT type = MB_OK, UINT helpContext = 0, int iconId = -1);
+// The same for a question that may settle itself: `findAnswer` is asked while the box is open, and any answer
+// but 0 closes it.
+int ShowMessageBoxUntil(const char* text, UINT type, const std::function<int()>& findAnswer);
 // The text comes from the string table.
 int ShowMessageBoxID(UINT textId, UINT type = MB_OK, UINT helpContext = 0, int iconId = -1);
 // Null as caption means the program's name.

@@ -146,7 +146,7 @@ void CQvxInfoWindow::Activate() {
 
 void CQvxInfoWindow::OnClose() {
     const bool closesAll = IsAltKeyDown();
-    m_generalPage->CommitFields();
+    CommitFields();
     ShowWindow(SW_HIDE);
     ResetName();
     UpdateWindowMenuItem(false);
@@ -225,6 +225,10 @@ bool CQvxInfoWindow::ReloadThumbnail() {
     if (!m_file || !m_hWnd || !m_thumbnail->LoadFromFile(*m_file)) return false;
     m_thumbnail->Invalidate(false);
     return true;
+}
+
+void CQvxInfoWindow::CommitFields() {
+    m_generalPage->CommitFields();
 }
 
 void CQvxInfoWindow::SelectLastSetting() {

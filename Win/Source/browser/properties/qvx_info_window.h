@@ -40,6 +40,8 @@ public:
     // Repaints it too. False when it cannot be read.
     bool ReloadThumbnail();
     void SelectLastSetting();
+    // A text that is being typed goes to the file.
+    void CommitFields();
     void UpdateWindowMenuItem(bool add);
     // Of its item in the Window menu; -1 without one.
     std::int32_t GetMenuCommand() const { return m_menuCommand; }

@@ -116,7 +116,7 @@ void CIconViewer::RenameEntry(const CFileSpec& oldFile, const CFileSpec& newFile
     image.InvalidateThumbnail();
     m_pThumbnailHandler->OnFileRenamed(oldFile, newFile);
     if (CPreviewWindow* form = GetOwningForm(); form && GetCaptureFlow()->IsCurrentImage(oldFile)) {
-        GetCaptureFlow()->ExchangeCurrentImageSpec(newFile);
+        GetCaptureFlow()->SetCurrentImageSpec(newFile);
         form->SendMessage(kMessageFileRenamed);
     }
     OnListChanged(ListChange::kReordered);

@@ -85,7 +85,7 @@ std::uint32_t CCaptureFlowPC::RenameCurrentImage(const CString& newPath) {
         return error != 0 ? error : ERROR_ACCESS_DENIED;
     }
     SetFileSpecFromPath(file, newPath);
-    ExchangeCurrentImageSpec(file);
+    SetCurrentImageSpec(file);
     return 0;
 }
 

@@ -149,7 +149,6 @@ void CPreviewWindow::ScanPreview() try {
 
 // Lets go of the image that was shown, which may have come from the other kind of device.
 void CPreviewWindow::BeginNewImage() {
-    m_pCaptureFlow->KeepChangedSettings();
     m_pPreview->ClearHistory();
     if (m_nLastScanKind == ScanKind::kRawFiles || m_nLastScanKind == ScanKind::kFinalScan)
         m_pPreview->ClearPictures(true);

@@ -64,7 +64,7 @@ bool CPreviewWindow::ScanToQvxFiles() {
 }
 
 void CPreviewWindow::PrepareRawFileScan() {
-    m_pCaptureFlow->KeepChangedSettings();
+    m_pCaptureFlow->LeaveCurrentImage();
     m_pPreview->ClearHistory();
     if (HasForeignSettings()) {
         SetCaptureMode(false);
@@ -117,7 +117,6 @@ void CPreviewWindow::ShowLastScannedFile() {
     const CFileSpec file = m_pCaptureFlow->GetFrameSpec();
     if (file.GetName().empty() || !Exists(file)) return ReturnToDevice();
     m_pPreview->SetShowCropTracker(false);
-    m_pCaptureFlow->SetSettingIndex(CCaptureFlow::kKeepSettings);
     m_pCaptureFlow->ClearCurrentImage();
     ShowImage(file);
     m_pCaptureFlow->ClearFrameSpec();

@@ -222,8 +222,8 @@ void CPreviewWindow::ApplyDeviceMode() {
     // Its controls are those of the former back.
     Companions::CloseLiveVideo();
     const bool camera = IsCameraMode();
+    m_pCaptureFlow->LeaveCurrentImage();
     SetState(kStateRefillSetups);
-    m_pCaptureFlow->KeepChangedSettings();
     m_pCaptureFlow->StopFullImageReader();
     GetImageData()->SelectImageSource(camera ? kSourceFile : kSourceScanner);
     SetCaptureMode(camera);

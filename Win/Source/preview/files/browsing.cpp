@@ -68,7 +68,7 @@ std::int32_t CPreviewWindow::FindCurrentImage() const {
 }
 
 void CPreviewWindow::ForgetShownImage() {
-    m_pCaptureFlow->KeepChangedSettings();
+    m_pCaptureFlow->LeaveCurrentImage();
     m_pCaptureFlow->StopFullImageReader();
     m_pPreview->SetHiresMode(false);
     m_pPreview->ShowStatusMessage(0);

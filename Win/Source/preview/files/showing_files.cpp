@@ -91,7 +91,7 @@ bool CPreviewWindow::SwitchToFile(const CFileSpec& file, std::int16_t settingInd
     const CFormStateScope switching(*this, kStateSwitching);
     if (IsAltKeyDown()) {
         // Of the image that is shown already, this brings back the stored settings.
-        if (!m_pCaptureFlow->IsCurrentImage(file)) m_pCaptureFlow->KeepChangedSettings();
+        if (m_pCaptureFlow->IsCurrentImage(file)) m_pCaptureFlow->DropChangedSettings();
         m_pCaptureFlow->ClearCurrentImage();
         SetImageTitle("");
     }

@@ -2,6 +2,7 @@
 
 #include "Win/Cross/Source/imaging/image_data_pc.h"
 #include "Win/Cross/Source/settings/preferences_pc.h"
+#include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/preview/form_access.h"
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
@@ -43,6 +44,7 @@ void CModeSettings::Enter(CPreviewWindow& form, bool camera) {
     if (preferences.GetSettingsOwner() == SettingsOwner::kUnknown)
         preferences.SetSettingsOwner(GetOwner(hasSetup() == camera));
     bool isOwn = preferences.GetSettingsOwner() == GetOwner(camera);
+    if (!isOwn || !hasSetup()) form.GetCaptureFlow()->LeaveCurrentImage();
     if (!isOwn) {
         SetAsideOwn();
         form.GetPreview()->ClearHistory();

@@ -15,6 +15,7 @@
 #include "Win/Cross/Source/threads/thread_manager.h"
 #include "Win/Cross/Source/windows/main_windows.h"
 #include "Win/Cross/Source/windows/message_boxes.h"
+#include "Win/Source/batch/dlg_tool_batch_scan.h"
 #include "Win/Source/browser/properties/qvx_info_window.h"
 #include "Win/Source/framework/application_state.h"
 #include "Win/Source/framework/capture/capture_flow_pc.h"
@@ -33,15 +34,19 @@
 #include "Win/Source/shell/frame/main_frame.h"
 #include "Win/Source/shell/splash/about_dlg.h"
 #include "Win/Source/shell/start/single_instance.h"
+#include "Win/Source/shell/tool_windows/find_tool_window.h"
 #include "Win/Source/shell/tool_windows/tool_windows.h"
 #include "engine/devices/scanner/scanner_scsi.h"
 #include "engine/foundation/application/application_services.h"
+#include "engine/foundation/texts/catalogue.h"
 #include "engine/imagemodel/preferences/camera_preferences.h"
 #include "engine/imagemodel/setups/setup_handler.h"
 #include "engine/rawfiles/tasks/task_manager.h"
 #include "platform/window/desktop.h"
 
 namespace {
+
+constexpr std::int32_t kStopTasksQuestion = 16;
 
 void LogPreparation(int step) {
     DebugLog(kDebugLogApplication, "%d.CApp::DoAppExitStuff", step);
@@ -68,7 +73,7 @@ void FinishWork(CPreviewWindow& form) {
     if (!flow) return;
     form.GetPreview()->StopRendering();
     flow->StopBackgroundWork();
-    flow->KeepChangedSettings();
+    flow->LeaveCurrentImage();
     flow->GetTaskManager().CancelAllTasks();
     // The next start goes on as the next capture would have.
     if (!form.IsCameraMode() || form.HasForeignSettings()) return;
@@ -96,14 +101,14 @@ void CApp::OnExit() {
     if (form && form->IsFullScreen()) form->ExitSlideShow();
     m_bExitPending = !IsCalibrating(form) && MustDeferExit();
     if (m_bExitPending) return;
-    if (!IsCalibrating(form) && !ConfirmStoppingTasks()) return;
+    if (!IsCalibrating(form) && !ConfirmExit()) return;
     DoAppExitStuff();
     if (!IsAppQuitting()) return;
     if (m_pMainFrame) m_pMainFrame->CloseForExit();
     PostQuitMessage(0);
 }
 
-bool CApp::ConfirmStoppingTasks() {
+bool CApp::ConfirmExit() {
     CPreviewWindow* form = GetPreviewWindow();
     if (!form || !form->GetCaptureFlow()) return true;
     if (form->GetPreview()->IsScanRunning()) {
@@ -112,11 +117,22 @@ bool CApp::ConfirmStoppingTasks() {
     }
     // No device is polled and no second Exit begins while the user is asked.
     const CBusyLock busy;
-    CTaskManager& tasks = form->GetCaptureFlow()->GetTaskManager();
-    tasks.PollTasks();
-    if (!HasOpenUserTasks(tasks) || tasks.AskStopTasks()) return true;
+    const auto* batch = FindToolWindow<CDlgToolBatchScan>(ToolWindowId::BatchScan);
+    if ((!batch || batch->ConfirmDropping(m_pMainFrame)) && ConfirmStoppingTasks(*form->GetCaptureFlow()))
+        return true;
     m_bExitPending = false;
     return false;
+}
+
+// They go on meanwhile, and when they have ended there is nothing left to ask.
+bool CApp::ConfirmStoppingTasks(CCaptureFlow& flow) {
+    const auto findAnswer = [&flow] {
+        flow.PollTasks();
+        return HasOpenUserTasks(flow.GetTaskManager()) ? 0 : IDYES;
+    };
+    return findAnswer() != 0 ||
+           ShowMessageBoxUntil(GetCatalogueText(kMessComfirm, kStopTasksQuestion).c_str(), MB_YESNO,
+                               findAnswer) == IDYES;
 }
 
 void CApp::DoAppExitStuff() {
@@ -156,6 +172,19 @@ void CApp::WarnPreferencesFolderZap() {
     const char* warning = GetLocalizedString(
         "The LumiVista Preferences Folder will be deleted when the application quits.", 41926);
     ShowMessageBox(CString(GetLocalizedString("WARNING!", 41930)) + " " + warning, MB_ICONEXCLAMATION);
+}
+
+void CApp::StoreWork() try {
+    const CPreviewWindow* form = GetPreviewWindow();
+    if (!IsRunning() || IsAppQuitting() || !form || !form->GetCaptureFlow()) return;
+    // A text that is still being typed there.
+    if (auto* info = dynamic_cast<CQvxInfoWindow*>(CWnd::GetActiveWindow())) info->CommitFields();
+    static_cast<void>(form->GetCaptureFlow()->StoreChangedSettings());
+    SaveBrowserState();
+    m_pToolWindows->SaveStates();
+    SaveSettings();
+} catch (const std::exception& failure) {
+    DebugLog(kDebugLogAlways, "Not everything was stored: %s", failure.what());
 }
 
 // --- After the message loop ---

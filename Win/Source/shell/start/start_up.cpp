@@ -98,7 +98,7 @@ bool CApp::StartUp() {
         return false;
     }
     StartWindowSystem();
-    AskForExitOnSystemRequest();
+    FollowSession(std::bind_front(&CApp::StoreWork, this));
     m_hasStartTrace = IsKeyDown(VK_CONTROL);
     PrepareFoldersAndTexts();
     PrepareLog();

@@ -139,8 +139,7 @@ TEST_F(ScannerRoadTest, AFailedScanLeavesNoFileAndTheNextOneWorks) {
 TEST_F(ScannerRoadTest, OpeningAFileBringsBackItsSettingAndPictures) {
     correction.SetContrast(17);
     const CFileSpec first = Scan();
-    correction.SetContrast(-30);
-    ASSERT_TRUE(flow->AddSettingToFile(first, "Soft", false, true));
+    ASSERT_EQ(GiveSetting(first, JobSettingMode::kAddAsDefault, -30, 17), ModifyResult::kOK);
     scanner->picture = [](std::int32_t, std::int32_t, std::int32_t) { return 500; };
     correction.SetContrast(5);
     Scan();
@@ -157,9 +156,8 @@ TEST_F(ScannerRoadTest, OpeningAFileBringsBackItsSettingAndPictures) {
     EXPECT_EQ(correction.GetContrast(), -30);
     EXPECT_THAT(events, ElementsAre(CaptureEvent::kNewImage, CaptureEvent::kImageReloaded));
     correction.SetContrast(44);
-    ASSERT_TRUE(flow->UpdateCurrentSetting());
+    ASSERT_TRUE(flow->StoreChangedSettings());
     CRawImageFile stored(first);
-    EXPECT_EQ(stored.GetSetting(1)->GetName(), "Soft");
     EXPECT_EQ(stored.GetSetting(1)->GetCorrection()->GetContrast(), 44);
     EXPECT_EQ(stored.GetSetting(0)->GetCorrection()->GetContrast(), 17);
     EXPECT_THAT(messages, IsEmpty());
@@ -201,14 +199,6 @@ TEST_F(ScannerRoadTest, OnlyChangedSettingsAreKeptWhenAnotherImageIsShown) {
     change(-12);
     EXPECT_EQ(stored(), -12);
 
-    // One that a save has added meanwhile is not written over.
-    ASSERT_TRUE(flow->OpenImage(first));
-    ASSERT_TRUE(flow->AddSettingToFile(first, "Saved", false, false));
-    correction.SetContrast(5);
-    ASSERT_TRUE(flow->OpenImage(second));
-    EXPECT_EQ(stored(), 5);
-    EXPECT_EQ(CRawImageFile(first).GetSetting(1)->GetCorrection()->GetContrast(), -12);
-
     // A batch has given the image another one since.
     ASSERT_TRUE(flow->OpenImage(first));
     EXPECT_EQ(GiveSetting(first, JobSettingMode::kUpdateDefault, 60, 8), ModifyResult::kOK);
@@ -226,7 +216,7 @@ TEST_F(ScannerRoadTest, OnlyChangedSettingsAreKeptWhenAnotherImageIsShown) {
 TEST_F(ScannerRoadTest, ChangedSettingsAreKeptBeforeTheFileIsUsedOtherwise) {
     correction.SetContrast(17);
     const CFileSpec file = Scan();
-    ASSERT_TRUE(flow->AddSettingToFile(file, "Soft", false, true));
+    ASSERT_EQ(GiveSetting(file, JobSettingMode::kAddAsDefault, 17, 17), ModifyResult::kOK);
     const auto stored = [&] {
         CRawImageFile read(file);
         std::vector<int> contrasts;
@@ -259,8 +249,79 @@ TEST_F(ScannerRoadTest, ChangedSettingsAreKeptBeforeTheFileIsUsedOtherwise) {
     // The setting that is shown has been deleted.
     flow->SetSettingIndex(-1);
     correction.SetContrast(9);
-    flow->KeepChangedSettings();
+    flow->LeaveCurrentImage();
     EXPECT_THAT(stored(), ElementsAre(17, 5, 60, 9));
+}
+
+TEST_F(ScannerRoadTest, ASaveNeverBringsOlderSettingsBack) {
+    correction.SetContrast(17);
+    const CFileSpec first = Scan();
+    const CFileSpec second = Scan();
+    const auto save = [&](const char* name) {
+        return flow->QueueSaveTask(first, File(name), nullptr, {.addSettingToFile = true});
+    };
+    const auto finish = [&](std::uint32_t task) { flow->GetTaskManager().WaitForTask(task, true); };
+    const auto expectStored = [&](int contrast, std::vector<std::string> names) {
+        CRawImageFile file(first);
+        EXPECT_EQ(file.GetCurrentSetting()->GetCorrection()->GetContrast(), contrast);
+        for (int index = 1; index < file.GetSettingCount(); ++index)
+            EXPECT_EQ(file.GetSetting(index)->GetName(), names.at(index - 1));
+    };
+    ASSERT_TRUE(flow->OpenImage(first));
+    correction.SetContrast(9);
+    finish(save("nine.tif"));
+    expectStored(9, {"nine"});
+
+    // A double click on the picture that is shown changes nothing.
+    correction.SetContrast(25);
+    ASSERT_TRUE(flow->OpenImage(first));
+    EXPECT_EQ(correction.GetContrast(), 25);
+
+    // Back to what the picture was opened with.
+    correction.SetContrast(17);
+    ASSERT_TRUE(flow->OpenImage(second));
+    expectStored(17, {"nine"});
+
+    // The save ends after the picture was changed and left.
+    ASSERT_TRUE(flow->OpenImage(first));
+    correction.SetContrast(10);
+    const std::uint32_t slow = save("ten.tif");
+    correction.SetContrast(26);
+    ASSERT_TRUE(flow->OpenImage(second));
+    finish(slow);
+    expectStored(26, {"nine", "ten"});
+}
+
+TEST_F(ScannerRoadTest, OnlyThePictureThatWasChangedGetsTheChanges) {
+    correction.SetContrast(17);
+    const CFileSpec first = Scan();
+    const auto stored = [](const CFileSpec& spec) {
+        CRawImageFile file(spec);
+        const CImageSetting& setting = *file.GetCurrentSetting();
+        return std::pair<int, bool>(setting.GetCorrection()->GetContrast(),
+                                    setting.GetDescription()->HasCrop());
+    };
+
+    // Other settings are loaded for the next scan, and the crop of the picture is cleared with them.
+    ASSERT_TRUE(flow->OpenImage(first));
+    correction.SetContrast(30);
+    description.SetCrop(0.1f, 0.1f, 1, 1);
+    correction.SetContrast(31);
+    const std::unique_ptr<CImageSetting> other = imageData.MakeImageSetting();
+    other->GetCorrection()->SetContrast(-50);
+    imageData.CopySettingsFrom(*other);
+    description.SetCrop(0, 0, 0, 0);
+    flow->ClearCurrentImage();
+    EXPECT_EQ(stored(first), (std::pair<int, bool>(31, true)));
+
+    // Another program has put another picture in its place.
+    ASSERT_TRUE(flow->OpenImage(first));
+    correction.SetContrast(44);
+    ASSERT_TRUE(gStreamFactory->RemoveFile(first));
+    TestCapture().Write(first);
+    flow->LeaveCurrentImage();
+    EXPECT_EQ(stored(first), (std::pair<int, bool>(20, false)));
+    EXPECT_THAT(messages, ElementsAre(HasSubstr("Image 1.qvx")));
 }
 
 TEST_F(ScannerRoadTest, ClearsAStoredCropThatDoesNotFit) {

@@ -96,19 +96,12 @@ TEST_F(TaskManagerTest, ACancelAtAnyMomentNeverHitsTheNextJob) {
     }
 }
 
-TEST_F(TaskManagerTest, AsksBeforeQuittingWithOpenTasks) {
-    EXPECT_TRUE(manager->AskStopTasks());
+TEST_F(TaskManagerTest, CancelsTheRunningTaskAndDropsTheWaitingOne) {
     const auto running = Add("running", RunUntilCancelled);
     Add("waiting", Succeed);
     manager->PollTasks();
     EXPECT_EQ(manager->DeleteTask(running), CTaskManager::DeleteResult::kActive);
-
-    saysYes = false;
-    EXPECT_FALSE(manager->AskStopTasks());
-    EXPECT_TRUE(manager->IsRunning());
-    saysYes = true;
-    EXPECT_TRUE(manager->AskStopTasks());
-    EXPECT_EQ(messages.size(), 2u);
+    manager->CancelAllTasks();
     EXPECT_THAT(hooks, ElementsAre("finish running", "release waiting"));
     EXPECT_EQ(manager->FindTask(running)->GetStatusText(), "Cancelled");
 }

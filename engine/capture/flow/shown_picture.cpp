@@ -1,0 +1,129 @@
+#include "engine/capture/flow/shown_picture.h"
+
+#include <functional>
+#include <utility>
+
+#include "engine/capture/browser/thumbnail_handler.h"
+#include "engine/foundation/application/application_services.h"
+#include "engine/foundation/streams/stream_factory.h"
+#include "engine/foundation/streams/stream_memory.h"
+#include "engine/foundation/texts/message_factory.h"
+#include "engine/imagemodel/image_correction.h"
+#include "engine/imagemodel/image_description.h"
+#include "engine/imagemodel/image_setting.h"
+#include "engine/imagemodel/keyed_settings.h"
+#include "engine/pipeline/image_data.h"
+#include "engine/rawfiles/capture_file/capture_date.h"
+#include "engine/rawfiles/capture_file/raw_image_file.h"
+
+namespace {
+
+// How the picture looks, in a form that can be compared. The frame belongs to the connected scanner.
+std::vector<std::uint8_t> DescribeLook(const CImageSetting& setting) {
+    CImageDescription description;
+    description.TakeOver(*setting.GetDescription());
+    description.SetFrame(0, -1);
+    description.SetMetric(true);
+    CStreamMemory stream;
+    WriteSettingsToKeyCoder(setting.GetCorrection(), &stream, &description);
+    return stream.GetBytes();
+}
+
+bool LookTheSame(const CImageSetting& one, const CImageSetting& other) {
+    return DescribeLook(one) == DescribeLook(other);
+}
+
+// -1 for none.
+std::int32_t FindSameLook(CRawImageFile& file, const CImageSetting& setting) {
+    std::int32_t index = file.GetSettingCount() - 1;
+    while (index >= 0 && !LookTheSame(*file.GetSetting(index), setting))
+        --index;
+    return index;
+}
+
+}  // namespace
+
+CCaptureFlow::ShownPicture::ShownPicture(CCaptureFlow& flow) : m_flow(flow) {}
+
+CCaptureFlow::ShownPicture::~ShownPicture() = default;
+
+bool CCaptureFlow::ShownPicture::IsInFile() const {
+    return HoldsCapture(m_file, m_captureDate);
+}
+
+void CCaptureFlow::ShownPicture::Enter(const CFileSpec& file, std::int16_t settingIndex,
+                                       std::unique_ptr<CImageSetting> settings) {
+    m_file = file;
+    m_captureDate = IsStored() ? ReadCaptureDate(file) : CDateTime();
+    m_settingIndex = settingIndex;
+    m_settings = std::move(settings);
+}
+
+void CCaptureFlow::ShownPicture::Leave() {
+    const bool isStored = StoreChanges();
+    m_settings.reset();
+    m_settingIndex = -1;
+    const CFileSpec file = std::exchange(m_file, CFileSpec());
+    if (isStored) return;
+    const std::string text =
+        GetLocalizedString("The changed settings could not be saved in the image's file:", 64516);
+    gMessageFactory->ShowText((text + "\n" + file.GetFullPath()).c_str());
+}
+
+bool CCaptureFlow::ShownPicture::StoreChanges() {
+    if (!m_settings || !IsStored()) return true;
+    std::unique_ptr<CImageSetting> inUse = m_flow.CopySettingsInUse();
+    if (LookTheSame(*m_settings, *inUse)) return true;
+    if (!IsInFile() || gStreamFactory->IsMarkedReadOnly(m_file) || !WriteSettingsInUse()) return false;
+    m_settings = std::move(inUse);
+    return true;
+}
+
+void CCaptureFlow::ShownPicture::DropChanges() {
+    if (m_settings) m_settings = m_flow.CopySettingsInUse();
+}
+
+bool CCaptureFlow::ShownPicture::WriteSettingsInUse() {
+    const CFileSpec written = m_file;
+    const std::int16_t formerIndex = m_settingIndex;
+    if (!m_flow.ChangeStoredSettings(written, std::bind_front(&ShownPicture::ReplaceSetting, this))) {
+        m_settingIndex = formerIndex;
+        return false;
+    }
+    m_flow.RefreshInBrowser(written, true);
+    if (m_flow.m_pThumbnailHandler) m_flow.m_pThumbnailHandler->UpdateInfoWindowImage(written);
+    return true;
+}
+
+// A setting that the picture doesn't have stays in the file's list.
+bool CCaptureFlow::ShownPicture::ReplaceSetting(CRawImageFile& file) {
+    const CImageSetting* own = file.GetSetting(m_settingIndex);
+    const CImageSetting* stored = own ? own : file.GetCurrentSetting();
+    if (!stored) return false;
+    std::unique_ptr<CImageSetting> setting = m_flow.MakeDatedSetting(stored->GetName());
+    // What the form says of the device is for the next picture. A stored one keeps how it was taken.
+    CImageDescription description = *stored->GetDescription();
+    description.TakeOver(*setting->GetDescription());
+    if (file.GetSourceKind() != RawSourceKind::kCameraCapture)
+        description.SetFrame(stored->GetDescription()->GetFrame(), -1);
+    *setting->GetDescription() = description;
+    KeepInputProfile(*stored, *setting);
+
+    if (m_settingIndex == file.GetCurrentIndex()) {
+        file.ReplaceSetting(m_settingIndex, std::move(setting));
+    } else if (const std::int32_t same = FindSameLook(file, *setting); same >= 0) {
+        file.SetCurrentIndex(same);
+    } else {
+        setting->SetName(file.MakeUniqueSettingName(setting->GetName()));
+        file.SetCurrentIndex(file.InsertSetting(std::move(setting)));
+    }
+    m_settingIndex = static_cast<std::int16_t>(file.GetCurrentIndex());
+    return true;
+}
+
+// The profile of "the device" may be that of another device by now.
+void CCaptureFlow::ShownPicture::KeepInputProfile(const CImageSetting& stored, CImageSetting& setting) const {
+    const CFileSpec inUse = m_flow.m_imageData.GetCorrection()->GetInputProfile();
+    if (inUse.IsEqualNoCase(m_settings->GetCorrection()->GetInputProfile()))
+        setting.GetCorrection()->SetInputProfile(stored.GetCorrection()->GetInputProfile());
+}

@@ -1,0 +1,48 @@
+#pragma once
+
+// The stored picture that is shown. What the user changes of its settings belongs into its file, and is
+// written there when the picture is left. There is one way in and one way out: after it, nothing that happens
+// to the settings in use can reach the file. The capture controller owns the one object.
+
+#include "engine/capture/flow/capture_flow.h"
+#include "engine/foundation/streams/file_spec.h"
+
+class CCaptureFlow::ShownPicture {
+public:
+    explicit ShownPicture(CCaptureFlow& flow);
+    ~ShownPicture();
+
+    // Without a name when none is shown.
+    const CFileSpec& GetFile() const { return m_file; }
+    // After it was renamed.
+    void SetFile(const CFileSpec& file) { m_file = file; }
+    // In a file that stays.
+    bool IsStored() const { return !m_file.GetName().empty() && !m_file.IsTempFile(); }
+    // The file still holds the picture, and not another one.
+    bool IsInFile() const;
+    // Which of the file's settings it has; negative for none of them.
+    std::int16_t GetSettingIndex() const { return m_settingIndex; }
+    void SetSettingIndex(std::int16_t index) { m_settingIndex = index; }
+
+    // The settings are those that the file has for it. What differs from them in those in use is the user's
+    // change; without any, nothing is written.
+    void Enter(const CFileSpec& file, std::int16_t settingIndex, std::unique_ptr<CImageSetting> settings);
+    // Stores the changes, and tells the user when that fails.
+    void Leave();
+
+    // The picture stays. False when there are changes that can't be written.
+    bool StoreChanges();
+    // What was changed so far is not to be stored.
+    void DropChanges();
+
+private:
+    bool WriteSettingsInUse();
+    bool ReplaceSetting(CRawImageFile& file);
+    void KeepInputProfile(const CImageSetting& stored, CImageSetting& setting) const;
+
+    CCaptureFlow& m_flow;
+    CFileSpec m_file;
+    CDateTime m_captureDate;
+    std::int16_t m_settingIndex = -1;
+    std::unique_ptr<CImageSetting> m_settings;
+};

@@ -1,0 +1,88 @@
+#include <gtest/gtest-spi.h>
+
+#include <QGuiApplication>
+#include <QSessionManager>
+#include <csignal>
+#include <cstdlib>
+
+#include "Win/Cross/Source/files/file_spec_pc.h"
+#include "Win/Source/browser/thumbnail_handler_pc.h"
+#include "engine/foundation/streams/stream_factory.h"
+#include "engine/imagemodel/image_correction.h"
+#include "platform/base/file_system.h"
+#include "platform/window/application.h"
+#include "tests/support/engine/capture_file_fixture.h"
+#include "tests/support/program/studio.h"
+
+namespace {
+
+class SessionEnd : public Studio {
+protected:
+    // Leaves it shown with that contrast.
+    void ChangePicture(User& user, std::int8_t contrast) const {
+        const CFileSpec file = MakeFileSpec(InHome("picture.qvx"));
+        if (!gStreamFactory->FileExists(file)) TestCapture().Write(file);
+        user.Do([&] { EXPECT_TRUE(Form().ShowImage(file)); });
+        WaitForPicture(user);
+        user.Do([contrast] {
+            GetImageCorrection()->SetContrast(contrast);
+            View().UpdatePreview();
+        });
+        WaitForPicture(user);
+        EXPECT_NE(GetStoredContrast(), contrast);
+    }
+
+    int GetStoredContrast() const {
+        CRawImageFile file(MakeFileSpec(InHome("picture.qvx")));
+        return file.GetCurrentSetting()->GetCorrection()->GetContrast();
+    }
+};
+
+// Only the session has such an object, and nobody looks at it.
+void SaveSession() {
+    alignas(QSessionManager) static char manager[sizeof(QSessionManager)];
+    emit qApp->commitDataRequest(reinterpret_cast<QSessionManager&>(manager));
+}
+
+void QuitSession() {
+    QEvent quit(QEvent::Quit);
+    QCoreApplication::sendEvent(qApp, &quit);
+}
+
+// A dialog keeps the program from ending, and nobody may be there to close it.
+TEST_F(SessionEnd, StoresTheChangesOfTheShownPictureWhileADialogIsOpen) {
+    const struct {
+        const char* name;
+        std::int8_t contrast;
+        std::function<void()> request;
+        bool ends;
+    } cases[] = {{"a session that is saved", 31, SaveSession, false},
+                 {"the end of a session", 32, QuitSession, true},
+                 {"a closing terminal", 33, [] { raise(SIGHUP), raise(SIGHUP); }, true},
+                 {"a shutdown", 34, [] { raise(SIGTERM); }, true}};
+    for (const auto& end : cases) {
+        SCOPED_TRACE(end.name);
+        Run([&](User& user) {
+            ChangePicture(user, end.contrast);
+            user.Choose("Preferences");
+            CWnd& dialog = user.WaitForWindow("Preferences");
+            user.Do(end.request);
+            user.WaitUntil([&] { return GetStoredContrast() == end.contrast; });
+            user.Click(user.Control(dialog, IDCANCEL));
+            if (end.ends) user.WaitUntil([] { return AfxGetMainWnd() == nullptr; });
+        });
+    }
+}
+
+// The window system calls exit() when it loses its display.
+TEST_F(SessionEnd, TheEndOfTheDisplayIsNoCrashAndLosesNothing) {
+    const auto loseDisplay = [this](User& user) {
+        ChangePicture(user, 41);
+        user.Do([] { std::exit(1); });
+    };
+    EXPECT_NONFATAL_FAILURE(Run(loseDisplay), "exit code");
+    EXPECT_FALSE(FileOrFolderExists(InHome(".config/LumiVista/QZLogs/qzbomblog.txt")));
+    Run([&](User&) { EXPECT_EQ(GetStoredContrast(), 41); });
+}
+
+}  // namespace
