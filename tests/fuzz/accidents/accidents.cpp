@@ -55,6 +55,12 @@ bool IsPassing(std::uint8_t opcode) {
     return std::ranges::count(passing, opcode) > 0;
 }
 
+// The status page of a back, by which the host sets its clock.
+bool IsClock(const TracedCommand& command) {
+    constexpr std::uint8_t modeSelect = 0x55, statusPage = 0x21;
+    return command.cdb[0] == modeSelect && command.written.size() == 32 && command.written[8] == statusPage;
+}
+
 std::string ToHex(std::span<const std::uint8_t> bytes) {
     std::string text;
     for (const std::uint8_t byte : bytes)
@@ -101,7 +107,8 @@ private:
         CWnd* window = FindWindow(title);
         if (window && button && window->IsWindowEnabled()) Click(*window, button);
         m_user->WaitUntilIdle();
-        if ((window = FindWindow(title))) m_user->Do([window] { window->PostMessage(WM_CLOSE); });
+        if ((window = FindWindow(title)) && window->IsWindowEnabled())
+            m_user->Click(m_user->Control(*window, IDCANCEL));
         m_user->WaitUntil([] { return !Form().IsServiceCommandRunning(); });
         WaitForPicture(*m_user);
     }
@@ -265,7 +272,7 @@ void Accidents::NoteCommands() const {
 void Accidents::NoteWritten() const {
     std::set<std::string> written;
     for (const TracedCommand& command : m_device->GetTrace()) {
-        if (command.written.empty() || IsPassing(command.cdb[0])) continue;
+        if (command.written.empty() || IsPassing(command.cdb[0]) || IsClock(command)) continue;
         std::string text = ToHex(std::span(command.cdb)) + ":";
         if (command.written.size() < 400) {
             text += ToHex(command.written);
@@ -342,7 +349,7 @@ void Accidents::Explore(unsigned seed) {
     for (const char* name : {"1.tif", "2.tif"})
         if (fs::exists(HostInHome(name)))
             fs::copy_file(HostInHome(name), m_folder.Host(name), fs::copy_options::overwrite_existing);
-    EXPECT_TRUE(fs::exists(m_folder.Host("1.tif")) && fs::exists(m_folder.Host("2.tif")));
+    ASSERT_TRUE(fs::exists(m_folder.Host("1.tif")) && fs::exists(m_folder.Host("2.tif")));
 
     for (int number = GetSetting("ACCIDENTS", 10); number > 0; --number) {
         const Lines& sent = usual.Get("1sent");

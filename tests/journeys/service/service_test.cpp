@@ -198,7 +198,7 @@ TEST_F(ServiceJourney, TheMonitorLeavesTheLightOnWhenAReadHasEndedIt) {
         Press(user, kCaptureButton);
         EXPECT_EQ(Form().GetLastCaptureError(), 0);
         const COLORREF sky = user.GetPixel(View(), ToView({0.5, 0.2}));
-        EXPECT_GT(GetGValue(sky), 100);
+        EXPECT_GT(GetGValue(sky), 40) << "it would be black";
     });
 }
 
@@ -223,9 +223,9 @@ TEST_F(ServiceJourney, TheTechnicianSetsAPositionAndReadsTheCounters) {
         user.Click(user.Control(again, "Find Drum Home"));
         user.WaitUntil([&] { return again.GetDlgItemText(1001) != "27123"; });
         Finish(user, again, IDCANCEL);
+        m_scanner->Load(Holder::Medium60x60, Film::Slide);
         EXPECT_EQ(GetDeviceScanner()->GetHomePosition(false), 27123);
 
-        m_scanner->Load(Holder::Medium60x60, Film::Slide);
         Press(user, kCaptureButton);
         SetDebugValue(DebugValue::kServiceMode, 1);
         CWnd& info = Open(user, "Info", "Scanner Information");

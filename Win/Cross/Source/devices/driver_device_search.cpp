@@ -60,8 +60,16 @@ ProbeResult IOCTL_FindDevices(std::uint32_t number) {
                               .direction = ScsiDirection::In,
                               .data = inquiry,
                               .timeout = CDriverDevices::kSearchTimeout};
-    CDeviceWait wait(command.timeout, CDeviceWait::GivingUp::Allowed);
-    const auto outcome = port->Execute(command, [&wait] { return wait.Continue(); }).outcome;
+    const auto ask = [&] {
+        inquiry.fill(0);
+        CDeviceWait wait(command.timeout, CDeviceWait::GivingUp::Allowed);
+        return port->Execute(command, [&wait] { return wait.Continue(); });
+    };
+    ScsiResult answer = ask();
+    // A device may stumble once. One that is busy or silent isn't asked again.
+    const bool isShort = answer.outcome == ScsiResult::Outcome::Good && answer.transferred < inquiry.size();
+    if (isShort || answer.outcome == ScsiResult::Outcome::CheckCondition) answer = ask();
+    const ScsiResult::Outcome outcome = answer.outcome;
     if (outcome != ScsiResult::Outcome::Good) {
         LogDevice("ERROR! IOCTL_FindDevices - the inquiry failed on %s", GetScannerPortName(number));
         result.error = outcome == ScsiResult::Outcome::Busy       ? ERROR_BUSY

@@ -103,6 +103,8 @@ std::int32_t CScannerSCSI::FindHomePosition(bool flatbed) {
     SetScannerMode(kModeWhiteCalibration);
 
     const std::int32_t position = SearchHomeMark(flatbed);
+    // The scanner keeps the search's exposure, in which no holder's code can be read.
+    m_light = {};
     SetScannerMode(kModeHome);
     if (position <= 0) return position;
     return position - (m_model == kScannerT20 ? 7500 : m_model == kScannerTQ ? 33500 : 0);
