@@ -38,10 +38,14 @@ CString GetInstalledProfilePath(const CString& fileName) {
 std::vector<FoundFile> FindInstalledProfiles() {
     std::vector<FoundFile> profiles;
     for (const char* pattern : {"\\*.icm", "\\*.icc"}) {
-        for (const CString& folder : {GetColorDirectory(), spareDirectory}) {
-            if (folder.IsEmpty()) continue;
-            for (FoundFile& file : SearchFolder(folder + pattern)) {
-                if (file.path == GetInstalledProfilePath(file.name)) profiles.push_back(std::move(file));
+        for (FoundFile& file : SearchFolder(GetColorDirectory() + pattern)) {
+            profiles.push_back(std::move(file));
+        }
+        if (spareDirectory.IsEmpty()) continue;
+        for (FoundFile& file : SearchFolder(spareDirectory + pattern)) {
+            // The user's own profile of that name counts.
+            if (!FileOrFolderExists(StoredPath(GetColorDirectory() + "\\" + file.name))) {
+                profiles.push_back(std::move(file));
             }
         }
     }
