@@ -123,6 +123,8 @@ std::optional<std::int32_t> FindFocusPeak(std::span<const std::int32_t> sharpnes
     // The highest of some hundred values that are only noise reaches seven at most.
     constexpr std::int64_t clearPeak = 15;
     constexpr std::ptrdiff_t reach = 2;
+    // The lines on either side that a peak is compared with.
+    constexpr std::ptrdiff_t nearest = 6, farthest = 20;
     const std::ptrdiff_t end = std::ssize(sharpness) - reach;
     if (end <= reach) return std::nullopt;
 
@@ -138,18 +140,31 @@ std::optional<std::int32_t> FindFocusPeak(std::span<const std::int32_t> sharpnes
     }
     std::ranges::reverse(fromEnd);
 
-    std::ptrdiff_t peak = 0;
-    std::int64_t height = 0;
-    for (std::ptrdiff_t line = reach; line < end; ++line) {
-        const std::int64_t level = std::min(sharpness[line - reach], sharpness[line + reach]);
-        const std::int64_t rise = level - std::max(fromStart[line - reach], fromEnd[line - reach]);
-        if (rise > height) peak = line, height = rise;
-    }
     std::vector<std::int64_t> changes;
     for (std::size_t i = 1; i < sharpness.size(); ++i) {
         changes.push_back(std::abs(std::int64_t{sharpness[i]} - sharpness[i - 1]));
     }
-    if (height <= clearPeak * std::max<std::int64_t>(GetMedian(std::move(changes)), 1)) return std::nullopt;
+    const std::int64_t clearRise = clearPeak * std::max<std::int64_t>(GetMedian(std::move(changes)), 1);
+
+    // Film that is far out of focus has little contrast, and its noise may make a broad hill that is as high
+    // as the focus. But only the focus rises steeply, so clear peaks are compared with the lines close by.
+    const auto getLevel = [&](std::ptrdiff_t first, std::ptrdiff_t last) {
+        const auto begin = sharpness.begin();
+        return GetMedian(
+            {begin + std::max<std::ptrdiff_t>(first, 0), begin + std::min(last + 1, std::ssize(sharpness))});
+    };
+    std::ptrdiff_t peak = 0;
+    std::int64_t height = 0;
+    for (std::ptrdiff_t line = nearest; line < std::ssize(sharpness) - nearest; ++line) {
+        const std::int64_t level = std::min(sharpness[line - reach], sharpness[line + reach]);
+        if (level - std::max(fromStart[line - reach], fromEnd[line - reach]) <= clearRise) continue;
+        const std::int64_t top =
+            (std::int64_t{sharpness[line - 1]} + sharpness[line] + sharpness[line + 1]) / 3;
+        const std::int64_t rise = top - std::max(getLevel(line - farthest, line - nearest),
+                                                 getLevel(line + nearest, line + farthest));
+        if (rise > height) peak = line, height = rise;
+    }
+    if (height == 0) return std::nullopt;
     const auto sharpest = std::ranges::max_element(sharpness.subspan(peak - reach, 2 * reach + 1));
     return static_cast<std::int32_t>(&*sharpest - sharpness.data());
 }

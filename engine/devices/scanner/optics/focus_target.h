@@ -13,7 +13,7 @@
 std::array<std::int32_t, 4> Sharpness(std::span<const std::uint16_t> pixels, float opticResolution,
                                       std::optional<LevelRange> range = std::nullopt);
 
-// The index of the sharpest line of the peak in a sweep that stands out most from both its sides. So the
+// The index of the sharpest line of the steepest peak in a sweep that stands out from both its sides. So the
 // slope of a peak outside, which the sweep cuts off, is none, however high. Nothing when all is hardly more
 // than noise.
 std::optional<std::int32_t> FindFocusPeak(std::span<const std::int32_t> sharpness);
