@@ -111,7 +111,6 @@ TEST_F(CameraJourney, ACaptureIsBalancedSavedAndOpenedAgain) {
     Connect([](SimulatedDevices&) {});
     m_fileToOpen = ProgramPath(std::filesystem::read_symlink(HostInHome("raw")).string());
     Run([&](User& user) {
-        user.Click(user.Control(user.WaitForWindow("drag and drop"), IDOK));
         user.WaitUntil([] { return View().HasImage(); });
         WaitForPicture(user);
         user.SavePicture("camera_reopened");
@@ -486,7 +485,6 @@ TEST_P(ExitDuringAShot, WaitsForItsFile) {
 
     Connect([](SimulatedDevices&) {});
     Run([&](User& user) {
-        user.Click(user.Control(user.WaitForWindow("drag and drop"), IDOK));
         user.WaitUntil([] { return View().HasImage(); });
         WaitForPicture(user);
         ExpectScene(ReadChartInPreview(user, PlaceOnSensor), 35);
