@@ -1,5 +1,5 @@
 // Runs the whole program, each time in a process of its own, and uses it as a person would.
-#include <gmock/gmock.h>
+#include <gtest/gtest.h>
 
 #include <unistd.h>
 
@@ -23,8 +23,8 @@ constexpr int kTestFailed = 99;
 
 using UserAction = std::function<void(QWidget& mainWindow)>;
 UserAction s_userAction;
-// The texts of the boxes that came before the main window.
-QStringList s_earlyMessages;
+// The texts of the boxes that were confirmed.
+QStringList s_messages;
 
 QWidget* FindMainWindow() {
     for (QWidget* window : QApplication::topLevelWidgets())
@@ -36,7 +36,7 @@ void ConfirmMessageBox() {
     QWidget* button = QApplication::focusWidget();
     if (!button) return;
     for (const QWidget* control : button->window()->findChildren<QWidget*>())
-        s_earlyMessages += control->accessibleName();
+        s_messages += control->accessibleName();
     QTest::keyClick(button, Qt::Key_Return);
 }
 
@@ -139,7 +139,7 @@ TEST_F(ProgramTest, TellsOfDamagedFramesAndBeginsWithNewOnes) {
     const auto wholeSize = std::filesystem::file_size(framesPath);
     std::filesystem::resize_file(framesPath, wholeSize / 2);
     const auto look = [](QWidget& mainWindow) {
-        EXPECT_TRUE(s_earlyMessages.join('\n').contains("preferences have been reset"));
+        EXPECT_TRUE(s_messages.join('\n').contains("preferences have been reset"));
         PressCtrlQ(mainWindow);
     };
     EXPECT_EXIT(RunProgram(look), testing::ExitedWithCode(0), "");
@@ -203,17 +203,19 @@ TEST_F(ProgramTest, RunsOnceAndTakesTheFileOfASecondInstance) {
         second->start(QString::fromStdString(kProgramFolder + "/lumivista"), {"some file.qvx"});
         QObject::connect(second, &QProcess::finished, &mainWindow, [&mainWindow](int exitCode) {
             EXPECT_EQ(exitCode, 0);
-            // Its messages are delivered by now or with the next events.
-            QTimer::singleShot(100, &mainWindow, [&mainWindow] {
+            // The first instance has tried to open the file, and says in a box that there is none.
+            auto* timer = new QTimer(&mainWindow);
+            QObject::connect(timer, &QTimer::timeout, [&mainWindow, timer] {
+                if (!mainWindow.isActiveWindow()) return ConfirmMessageBox();
+                if (!s_messages.join('\n').contains("/tmp/some file.qvx")) return;
+                timer->stop();
                 EXPECT_FALSE(mainWindow.isMinimized());
                 PressCtrlQ(mainWindow);
             });
+            timer->start(10);
         });
     };
     EXPECT_EXIT(RunProgram(startAgain), testing::ExitedWithCode(0), "");
-    std::ifstream links(InHome(".config/LumiVista/UserLinks.ini"));
-    const std::string text{std::istreambuf_iterator<char>(links), {}};
-    EXPECT_THAT(text, testing::HasSubstr("kShellOpenSectionKey=C:\\tmp\\some file.qvx"));
 }
 
 }  // namespace
