@@ -224,6 +224,7 @@ TEST_F(BatchJourney, AFullDiskOnlyConcernsTheFramesThatGoThere) {
         EXPECT_THAT(States(user), ElementsAre("Not enough disk space on selected drive!",
                                               "The file cannot be written", "Done"));
         EXPECT_FALSE(FileOrFolderExists(InHome("card/large.tif")));
+        user.ExpectBox("discard the list?", IDYES);
     });
 }
 
