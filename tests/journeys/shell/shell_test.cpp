@@ -17,6 +17,7 @@
 #include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Source/framework/application_state.h"
 #include "Win/Source/framework/system/reg_key.h"
+#include "Win/Source/preview/controls/form_items.h"
 #include "Win/Source/preview/form_access.h"
 #include "Win/Source/preview/form_codes.h"
 #include "Win/Source/shell/app.h"
@@ -371,6 +372,11 @@ TEST_F(Shell, TheMenusFollowAndChangeThePicture) {
     Run([&](User& user) {
         for (const char* item : {"Undo", "Deselect", "Approve", "Help Topics"})
             EXPECT_FALSE(user.CanChoose(item)) << item;
+        // Grey in the menu exactly when its button is.
+        for (const bool enabled : {false, true}) {
+            user.Do([enabled] { Form().GetDlgItem(FormItem::kMirror)->EnableWindow(enabled); });
+            EXPECT_EQ(user.CanChoose("Mirror"), enabled);
+        }
         user.Press('N', User::kControl);
         WaitForPicture(user);
         user.Choose("View > Mirror");
