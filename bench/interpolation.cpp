@@ -11,7 +11,7 @@
 
 #include "engine/foundation/streams/stream_memory.h"
 #include "engine/foundation/threads/parallel_for.h"
-#include "engine/pipeline/task_queues.h"
+#include "engine/pipeline/tasks/task_queues.h"
 #include "engine/rawprocessing/interpolation/bilinear.h"
 #include "engine/rawprocessing/interpolation/full_frame.h"
 #include "tests/engine/rawprocessing/interpolation/test_mosaic.h"

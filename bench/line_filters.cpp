@@ -10,7 +10,7 @@
 #include "engine/colour/color_manager.h"
 #include "engine/pipeline/filters/integral_downsizer.h"
 #include "engine/pipeline/filters/resize.h"
-#include "engine/pipeline/image_data.h"
+#include "engine/pipeline/image/image_data.h"
 #include "platform/base/system_info.h"
 
 namespace {

@@ -6,10 +6,10 @@
 #include <random>
 
 #include "engine/foundation/streams/stream_memory.h"
-#include "engine/pipeline/image_buffer.h"
-#include "engine/pipeline/image_data.h"
-#include "engine/pipeline/line_correction.h"
-#include "engine/pipeline/output_line_handlers.h"
+#include "engine/pipeline/image/image_buffer.h"
+#include "engine/pipeline/image/image_data.h"
+#include "engine/pipeline/lines/line_correction.h"
+#include "engine/pipeline/lines/output_line_handlers.h"
 #include "engine/pipeline/statistics/picture_histograms.h"
 #include "tests/support/engine/plain_colors.h"
 #include "tests/support/engine/scripted_scanner.h"

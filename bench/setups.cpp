@@ -10,7 +10,7 @@
 #include "engine/imagemodel/image_correction.h"
 #include "engine/imagemodel/image_description.h"
 #include "engine/imagemodel/setups/setup_handler.h"
-#include "engine/pipeline/image_data.h"
+#include "engine/pipeline/image/image_data.h"
 #include "tests/platform/base/temporary_folder.h"
 
 namespace {

@@ -14,7 +14,7 @@ endfunction()
 
 expect_refused_include(engine/foundation QString)
 expect_refused_include(engine/foundation platform/base/string.h)
-expect_refused_include(engine/imagemodel engine/pipeline/line_handler.h)
+expect_refused_include(engine/imagemodel engine/pipeline/lines/line_handler.h)
 expect_refused_include(platform/base platform/window/window.h)
 expect_refused_include(platform/window Win/Cross/Source/files/path.h)
 expect_refused_include(Win/Cross/Source Win/Source/framework/state_vector.h)

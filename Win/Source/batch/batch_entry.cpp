@@ -8,7 +8,7 @@
 #include "Win/Source/preview/form_access.h"
 #include "engine/foundation/application/application_services.h"
 #include "engine/foundation/archives/key_coder.h"
-#include "engine/pipeline/image_data.h"
+#include "engine/pipeline/image/image_data.h"
 #include "platform/base/file_system.h"
 #include "platform/base/volume.h"
 

@@ -4,7 +4,7 @@
 #include "Win/Source/framework/texts/text_functions.h"
 #include "Win/Source/shell/app.h"
 #include "engine/imagemodel/image_description.h"
-#include "engine/pipeline/scanner.h"
+#include "engine/pipeline/source/scanner.h"
 
 bool CanDeliverResolution(CImageData& image, int pixelsPerInch) {
     constexpr std::uint8_t kTrueResolution = 3;

@@ -19,7 +19,7 @@
 #include "Win/Source/shell/save_result.h"
 #include "Win/Source/tools/tool_kind.h"
 #include "engine/capture/flow/neutral_gains.h"
-#include "engine/pipeline/scan_status.h"
+#include "engine/pipeline/source/scan_status.h"
 #include "platform/base/file_system.h"
 #include "platform/window/frames/view.h"
 

@@ -4,7 +4,7 @@
 
 #include "Win/Source/framework/dialogs/theme_dialog.h"
 #include "Win/Source/setups/forms/table_ctrl.h"
-#include "engine/pipeline/scan_status.h"
+#include "engine/pipeline/source/scan_status.h"
 
 class CScannerSCSI;
 

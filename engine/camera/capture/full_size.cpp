@@ -2,7 +2,7 @@
 #include "engine/camera/camera.h"
 #include "engine/camera/files/capture_file_writer.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
-#include "engine/pipeline/task_queues.h"
+#include "engine/pipeline/tasks/task_queues.h"
 #include "engine/rawprocessing/raw_processor.h"
 
 namespace {

@@ -8,8 +8,8 @@
 #include "engine/camera/device/camera_switches.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
 #include "engine/foundation/devices/exposure_codes.h"
-#include "engine/pipeline/image_buffer.h"
-#include "engine/pipeline/image_data.h"
+#include "engine/pipeline/image/image_buffer.h"
+#include "engine/pipeline/image/image_data.h"
 #include "engine/rawprocessing/progress_range.h"
 
 namespace {

@@ -13,7 +13,7 @@
 #include "engine/foundation/pixels/picture_memory.h"
 #include "engine/foundation/threads/mutex.h"
 #include "engine/foundation/threads/progress.h"
-#include "engine/pipeline/task_queues.h"
+#include "engine/pipeline/tasks/task_queues.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 #include "engine/rawprocessing/margins.h"
 #include "engine/rawprocessing/raw_image_buffer.h"

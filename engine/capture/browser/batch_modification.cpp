@@ -21,7 +21,7 @@
 #include "engine/foundation/threads/mutex.h"
 #include "engine/foundation/threads/parallel_for.h"
 #include "engine/foundation/threads/progress.h"
-#include "engine/pipeline/image_data.h"
+#include "engine/pipeline/image/image_data.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 
 namespace {

@@ -8,7 +8,7 @@
 #include "engine/capture/task_servers/task_server_save_from_qvx.h"
 #include "engine/foundation/application/application_services.h"
 #include "engine/imagemodel/preferences/preferences.h"
-#include "engine/pipeline/image_data.h"
+#include "engine/pipeline/image/image_data.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 #include "engine/rawfiles/export/export_job.h"
 

@@ -5,8 +5,8 @@
 #include "engine/capture/flow/capture_flow.h"
 #include "engine/capture/flow/stored_image.h"
 #include "engine/imagemodel/image_setting.h"
-#include "engine/pipeline/image_data.h"
-#include "engine/pipeline/scanner_models.h"
+#include "engine/pipeline/image/image_data.h"
+#include "engine/pipeline/source/scanner_models.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 
 CropFractions GetCropFractions(const CImageData& shown) {

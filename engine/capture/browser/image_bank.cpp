@@ -13,7 +13,7 @@
 #include "engine/foundation/texts/catalogue.h"
 #include "engine/foundation/texts/string_printf.h"
 #include "engine/foundation/threads/progress.h"
-#include "engine/pipeline/image_data.h"
+#include "engine/pipeline/image/image_data.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 
 namespace {

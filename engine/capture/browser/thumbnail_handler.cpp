@@ -12,7 +12,7 @@
 #include "engine/capture/export/back_image_exporter.h"
 #include "engine/capture/flow/capture_flow.h"
 #include "engine/foundation/texts/text_helpers.h"
-#include "engine/pipeline/image_cache.h"
+#include "engine/pipeline/view/image_cache.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 #include "engine/rawfiles/tiff/image_file_directory.h"
 

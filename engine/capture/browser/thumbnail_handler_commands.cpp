@@ -5,7 +5,7 @@
 
 #include "engine/capture/browser/thumbnail_handler.h"
 #include "engine/capture/flow/capture_flow.h"
-#include "engine/pipeline/image_cache.h"
+#include "engine/pipeline/view/image_cache.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 #include "engine/rawfiles/tasks/task_manager.h"
 

@@ -1,7 +1,7 @@
 #include "engine/capture/flow/active_capture.h"
 
 #include "engine/foundation/streams/stream_factory.h"
-#include "engine/pipeline/task_queues.h"
+#include "engine/pipeline/tasks/task_queues.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 
 CActiveCapture::CActiveCapture(std::int32_t id, CCamera& camera, const CFileSpec& target, CaptureKind kind,

@@ -19,8 +19,8 @@
 #include "engine/capture/flow/neutral_gains.h"
 #include "engine/foundation/time/date_time.h"
 #include "engine/imagemodel/capture_settings.h"
-#include "engine/pipeline/drawn_rows.h"
-#include "engine/pipeline/scan_status.h"
+#include "engine/pipeline/source/scan_status.h"
+#include "engine/pipeline/view/drawn_rows.h"
 #include "engine/rawfiles/tiff/iptc_handler.h"
 #include "engine/rawprocessing/previews/raw_preview.h"
 

@@ -25,7 +25,7 @@
 #include "engine/foundation/threads/mutex.h"
 #include "engine/imagemodel/image_setting.h"
 #include "engine/imagemodel/preferences/preferences.h"
-#include "engine/pipeline/image_data.h"
+#include "engine/pipeline/image/image_data.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 #include "engine/rawprocessing/raw_processor.h"
 

@@ -23,9 +23,9 @@
 #include "engine/imagemodel/image_description.h"
 #include "engine/imagemodel/image_setting.h"
 #include "engine/imagemodel/preferences/preferences.h"
-#include "engine/pipeline/image_buffer.h"
-#include "engine/pipeline/image_data.h"
-#include "engine/pipeline/image_rotation.h"
+#include "engine/pipeline/image/image_buffer.h"
+#include "engine/pipeline/image/image_data.h"
+#include "engine/pipeline/image/image_rotation.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 #include "engine/rawfiles/tiff/image_file_directory.h"
 

@@ -16,7 +16,7 @@
 #include "engine/foundation/threads/progress.h"
 #include "engine/imagemodel/frames/frame_manager.h"
 #include "engine/imagemodel/preferences/preferences.h"
-#include "engine/pipeline/image_data.h"
+#include "engine/pipeline/image/image_data.h"
 
 namespace {
 

@@ -16,7 +16,7 @@
 #include "engine/imagemodel/image_setting.h"
 #include "engine/imagemodel/keyed_settings.h"
 #include "engine/imagemodel/setups/setup_handler.h"
-#include "engine/pipeline/image_data.h"
+#include "engine/pipeline/image/image_data.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 
 namespace {

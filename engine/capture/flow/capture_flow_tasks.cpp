@@ -10,7 +10,7 @@
 #include "engine/foundation/application/application_services.h"
 #include "engine/foundation/streams/stream_factory.h"
 #include "engine/imagemodel/preferences/preferences.h"
-#include "engine/pipeline/image_data.h"
+#include "engine/pipeline/image/image_data.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 #include "engine/rawfiles/export/export_job.h"
 #include "engine/rawfiles/tasks/task_manager.h"

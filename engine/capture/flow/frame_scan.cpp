@@ -9,10 +9,10 @@
 #include "engine/foundation/streams/stream_direct_memory.h"
 #include "engine/foundation/texts/message_factory.h"
 #include "engine/imagemodel/image_setting.h"
-#include "engine/pipeline/image_data.h"
-#include "engine/pipeline/output_line_handlers.h"
-#include "engine/pipeline/preview_line_handler.h"
-#include "engine/pipeline/stage_line_handlers.h"
+#include "engine/pipeline/image/image_data.h"
+#include "engine/pipeline/lines/output_line_handlers.h"
+#include "engine/pipeline/lines/stage_line_handlers.h"
+#include "engine/pipeline/view/preview_line_handler.h"
 
 namespace {
 

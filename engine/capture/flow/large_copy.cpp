@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "engine/pipeline/full_image_reader.h"
+#include "engine/pipeline/source/full_image_reader.h"
 
 namespace {
 

@@ -12,7 +12,7 @@
 #include "engine/imagemodel/image_description.h"
 #include "engine/imagemodel/image_setting.h"
 #include "engine/imagemodel/keyed_settings.h"
-#include "engine/pipeline/image_data.h"
+#include "engine/pipeline/image/image_data.h"
 #include "engine/rawfiles/capture_file/capture_date.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 

@@ -16,7 +16,7 @@
 #include "engine/foundation/texts/text_helpers.h"
 #include "engine/foundation/threads/mutex.h"
 #include "engine/imagemodel/color_services.h"
-#include "engine/pipeline/image_data.h"
+#include "engine/pipeline/image/image_data.h"
 #include "engine/rawfiles/capture_file/capture_date.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 #include "engine/rawfiles/export/export_job.h"

@@ -4,7 +4,7 @@
 
 #include <cstdint>
 
-#include "engine/pipeline/scanner_models.h"
+#include "engine/pipeline/source/scanner_models.h"
 
 inline bool HasModePages(std::int32_t model) {
     return GetScannerModel(model).protocolClass == kModePageProtocol;

@@ -18,7 +18,7 @@
 #include "engine/foundation/threads/progress.h"
 #include "engine/imagemodel/frames/frame_manager.h"
 #include "engine/pipeline/film_detection/film_detector.h"
-#include "engine/pipeline/sample_levels.h"
+#include "engine/pipeline/lines/sample_levels.h"
 
 namespace {
 

@@ -25,9 +25,9 @@
 #include "engine/devices/scanner/scanner_files.h"
 #include "engine/devices/scanner/scanner_types.h"
 #include "engine/imagemodel/frames/frame_scanner.h"
-#include "engine/pipeline/read_buffer.h"
-#include "engine/pipeline/scan_line_analyzer.h"
-#include "engine/pipeline/scanner.h"
+#include "engine/pipeline/source/read_buffer.h"
+#include "engine/pipeline/source/scan_line_analyzer.h"
+#include "engine/pipeline/source/scanner.h"
 
 class CColorManager;
 class CFilmDetector;

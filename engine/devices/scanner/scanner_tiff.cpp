@@ -5,7 +5,7 @@
 #include "common/saturate.h"
 #include "engine/foundation/streams/stream_factory.h"
 #include "engine/imagemodel/image_description.h"
-#include "engine/pipeline/sample_levels.h"
+#include "engine/pipeline/lines/sample_levels.h"
 #include "engine/rawfiles/tiff/image_file_directory.h"
 
 namespace {

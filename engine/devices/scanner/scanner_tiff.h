@@ -8,7 +8,7 @@
 
 #include "engine/devices/scanner/scan/scan_line_chain.h"
 #include "engine/foundation/streams/file_spec.h"
-#include "engine/pipeline/scanner.h"
+#include "engine/pipeline/source/scanner.h"
 
 class CImageFileDirectory;
 class CStream;

@@ -5,7 +5,7 @@
 #include <cmath>
 
 #include "common/hot_loop.h"
-#include "engine/pipeline/sample_levels.h"
+#include "engine/pipeline/lines/sample_levels.h"
 #include "engine/pipeline/statistics/median.h"
 
 namespace {

@@ -7,7 +7,7 @@
 #include "common/hot_loop.h"
 #include "engine/foundation/application/application_services.h"
 #include "engine/foundation/application/debug_values.h"
-#include "engine/pipeline/sample_levels.h"
+#include "engine/pipeline/lines/sample_levels.h"
 
 namespace {
 

@@ -8,8 +8,8 @@
 #include "common/hot_loop.h"
 #include "engine/imagemodel/color_services.h"
 #include "engine/imagemodel/image_correction.h"
-#include "engine/pipeline/line_settings.h"
-#include "engine/pipeline/sample_levels.h"
+#include "engine/pipeline/lines/line_settings.h"
+#include "engine/pipeline/lines/sample_levels.h"
 
 namespace {
 

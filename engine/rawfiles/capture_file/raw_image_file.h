@@ -23,7 +23,7 @@
 
 #include "engine/foundation/streams/file_spec.h"
 #include "engine/foundation/time/date_time.h"
-#include "engine/pipeline/full_image_reader.h"
+#include "engine/pipeline/source/full_image_reader.h"
 #include "engine/rawfiles/capture_file/source_info.h"
 #include "engine/rawfiles/tiff/iptc_handler.h"
 

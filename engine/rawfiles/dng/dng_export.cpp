@@ -13,7 +13,7 @@
 #include "engine/foundation/streams/stream_memory.h"
 #include "engine/foundation/threads/progress.h"
 #include "engine/imagemodel/image_kinds.h"
-#include "engine/pipeline/image_rotation.h"
+#include "engine/pipeline/image/image_rotation.h"
 #include "engine/rawfiles/capture_file/capture_file_tags.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 #include "engine/rawfiles/dng/dng_tags.h"

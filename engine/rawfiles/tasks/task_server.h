@@ -9,7 +9,7 @@
 #include <string>
 
 #include "engine/foundation/threads/thread_message.h"
-#include "engine/pipeline/progress_background.h"
+#include "engine/pipeline/tasks/progress_background.h"
 #include "engine/rawfiles/tasks/task.h"
 
 class CTaskManager;

@@ -15,7 +15,7 @@
 #include <utility>
 #include <vector>
 
-#include "engine/pipeline/image_directory.h"
+#include "engine/pipeline/image/image_directory.h"
 #include "engine/rawfiles/tiff/tag.h"
 
 class CStream;

@@ -5,7 +5,7 @@
 
 #include "engine/colour/raw_correction/raw_color_correction.h"
 #include "engine/foundation/threads/parallel_for.h"
-#include "engine/pipeline/task_queues.h"
+#include "engine/pipeline/tasks/task_queues.h"
 
 namespace {
 

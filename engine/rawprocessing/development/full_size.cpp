@@ -4,7 +4,7 @@
 #include <stdexcept>
 #include <vector>
 
-#include "engine/pipeline/task_queues.h"
+#include "engine/pipeline/tasks/task_queues.h"
 #include "engine/rawprocessing/development/highlight_repair.h"
 #include "engine/rawprocessing/development/luma_chroma.h"
 #include "engine/rawprocessing/interpolation/bilinear.h"

@@ -1,6 +1,6 @@
 #include "engine/rawprocessing/interpolation/interpolate_cfa.h"
 
-#include "engine/pipeline/task_queues.h"
+#include "engine/pipeline/tasks/task_queues.h"
 #include "engine/rawprocessing/interpolation/adaptive/interpolate_adaptive.h"
 #include "engine/rawprocessing/interpolation/bilinear.h"
 #include "engine/rawprocessing/interpolation/classic/classic_chain.h"

@@ -6,8 +6,8 @@
 #include "engine/imagemodel/pixel_correction.h"
 #include "engine/imagemodel/setups/setup_handler.h"
 #include "engine/pipeline/filters/sharpen_and_blur.h"
-#include "engine/pipeline/image_buffer.h"
-#include "engine/pipeline/preview_snapshot.h"
+#include "engine/pipeline/image/image_buffer.h"
+#include "engine/pipeline/view/preview_snapshot.h"
 #include "tests/engine/pipeline/image_fixture.h"
 
 namespace {

@@ -1,11 +1,11 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "engine/pipeline/image_buffer.h"
-#include "engine/pipeline/line_buffer.h"
-#include "engine/pipeline/long_aligned_buffer.h"
-#include "engine/pipeline/read_buffer.h"
-#include "engine/pipeline/scan_line_analyzer.h"
+#include "engine/pipeline/image/image_buffer.h"
+#include "engine/pipeline/image/line_buffer.h"
+#include "engine/pipeline/source/long_aligned_buffer.h"
+#include "engine/pipeline/source/read_buffer.h"
+#include "engine/pipeline/source/scan_line_analyzer.h"
 #include "tests/support/engine/application_stand_in.h"
 
 namespace {

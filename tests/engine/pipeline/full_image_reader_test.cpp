@@ -1,8 +1,8 @@
-#include "engine/pipeline/full_image_reader.h"
+#include "engine/pipeline/source/full_image_reader.h"
 
 #include <gtest/gtest.h>
 
-#include "engine/pipeline/task_queues.h"
+#include "engine/pipeline/tasks/task_queues.h"
 #include "tests/support/engine/raw_image_stand_in.h"
 
 namespace {

@@ -1,4 +1,4 @@
-#include "engine/pipeline/image_cache.h"
+#include "engine/pipeline/view/image_cache.h"
 
 #include <gtest/gtest.h>
 

@@ -4,7 +4,7 @@
 #include <deque>
 
 #include "engine/foundation/pixels/bitmap32_buffer.h"
-#include "engine/pipeline/image_converter_offscreen.h"
+#include "engine/pipeline/view/image_converter_offscreen.h"
 #include "tests/engine/pipeline/image_fixture.h"
 
 namespace {

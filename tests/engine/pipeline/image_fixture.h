@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "engine/foundation/threads/progress.h"
-#include "engine/pipeline/image_data.h"
+#include "engine/pipeline/image/image_data.h"
 #include "tests/support/engine/application_stand_in.h"
 #include "tests/support/engine/memory_stream_factory.h"
 #include "tests/support/engine/plain_colors.h"

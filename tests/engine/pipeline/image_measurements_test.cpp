@@ -1,7 +1,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "engine/pipeline/image_buffer.h"
+#include "engine/pipeline/image/image_buffer.h"
 #include "engine/pipeline/statistics/picture_histograms.h"
 #include "tests/engine/pipeline/image_fixture.h"
 

@@ -4,8 +4,8 @@
 #include <gtest/gtest.h>
 
 #include "engine/foundation/streams/stream_memory.h"
-#include "engine/pipeline/image_directory.h"
-#include "engine/pipeline/image_rotation.h"
+#include "engine/pipeline/image/image_directory.h"
+#include "engine/pipeline/image/image_rotation.h"
 #include "tests/engine/pipeline/image_fixture.h"
 
 namespace {

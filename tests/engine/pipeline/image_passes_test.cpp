@@ -4,8 +4,8 @@
 #include <gtest/gtest.h>
 
 #include "engine/foundation/streams/stream_memory.h"
-#include "engine/pipeline/image_buffer.h"
-#include "engine/pipeline/output_line_handlers.h"
+#include "engine/pipeline/image/image_buffer.h"
+#include "engine/pipeline/lines/output_line_handlers.h"
 #include "tests/engine/pipeline/damaged_picture.h"
 #include "tests/engine/pipeline/image_fixture.h"
 

@@ -5,7 +5,7 @@
 #include "engine/imagemodel/image_setting.h"
 #include "engine/imagemodel/keyed_settings.h"
 #include "engine/imagemodel/setups/setup_handler.h"
-#include "engine/pipeline/image_buffer.h"
+#include "engine/pipeline/image/image_buffer.h"
 #include "tests/engine/pipeline/image_fixture.h"
 
 namespace {

@@ -1,11 +1,11 @@
-#include "engine/pipeline/line_correction.h"
+#include "engine/pipeline/lines/line_correction.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include "engine/foundation/streams/stream_memory.h"
 #include "engine/pipeline/filters/sharpen_and_blur.h"
-#include "engine/pipeline/line_handler.h"
+#include "engine/pipeline/lines/line_handler.h"
 #include "tests/engine/pipeline/image_fixture.h"
 
 namespace {

@@ -1,4 +1,4 @@
-#include "engine/pipeline/output_line_handlers.h"
+#include "engine/pipeline/lines/output_line_handlers.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>

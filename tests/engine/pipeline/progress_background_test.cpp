@@ -1,4 +1,4 @@
-#include "engine/pipeline/progress_background.h"
+#include "engine/pipeline/tasks/progress_background.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>

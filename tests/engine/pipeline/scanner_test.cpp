@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "engine/imagemodel/image_description.h"
-#include "engine/pipeline/image_sources.h"
+#include "engine/pipeline/source/image_sources.h"
 #include "tests/support/engine/scripted_scanner.h"
 
 namespace {

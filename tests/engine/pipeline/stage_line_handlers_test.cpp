@@ -1,4 +1,4 @@
-#include "engine/pipeline/stage_line_handlers.h"
+#include "engine/pipeline/lines/stage_line_handlers.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>

@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "engine/imagemodel/preferences/camera_preferences.h"
-#include "engine/pipeline/task_queues.h"
+#include "engine/pipeline/tasks/task_queues.h"
 #include "engine/rawprocessing/raw_processor.h"
 
 using Samples = std::vector<std::uint16_t>;

@@ -13,7 +13,7 @@
 #include "engine/foundation/streams/stream_memory.h"
 #include "engine/imagemodel/frames/frame_manager.h"
 #include "engine/imagemodel/keyed_settings.h"
-#include "engine/pipeline/image_data.h"
+#include "engine/pipeline/image/image_data.h"
 #include "simulators/back/bank_back.h"
 #include "simulators/scanner/simulated_scanner.h"
 #include "tests/support/program/studio.h"

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "engine/foundation/streams/stream_memory.h"
-#include "engine/pipeline/full_image_reader.h"
+#include "engine/pipeline/source/full_image_reader.h"
 
 // A raw capture file in memory, whose sample in column x, row y and channel c is 100 * y + 3 * x + c.
 class RawImageStandIn : public CRawImageInput {

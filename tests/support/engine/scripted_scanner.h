@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "engine/pipeline/film_repair/film_repair_manager.h"
-#include "engine/pipeline/scanner.h"
+#include "engine/pipeline/source/scanner.h"
 
 // A scanner that delivers a picture which the test knows, in the size that the test says, and does on the way
 // what real ones do: it pauses, fills its own buffer, refuses to start, fails in the middle, and passes its

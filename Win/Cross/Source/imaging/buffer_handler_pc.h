@@ -3,7 +3,7 @@
 // The buffer handler with the thread that runs its converter. The converter must outlive it.
 
 #include "Win/Cross/Source/threads/thread_message_queue_pc.h"
-#include "engine/pipeline/buffer_handler.h"
+#include "engine/pipeline/view/buffer_handler.h"
 #include "platform/base/thread.h"
 
 class CBufferHandlerPC : public CBufferHandler {

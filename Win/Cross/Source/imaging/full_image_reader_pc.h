@@ -2,7 +2,7 @@
 
 #include <atomic>
 
-#include "engine/pipeline/full_image_reader.h"
+#include "engine/pipeline/source/full_image_reader.h"
 #include "platform/base/thread.h"
 
 // Reads on a worker thread. Its destructor stops the thread and waits for it.

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Win/Cross/Source/threads/thread_message_queue_pc.h"
-#include "engine/pipeline/image_converter_offscreen.h"
+#include "engine/pipeline/view/image_converter_offscreen.h"
 
 // The preview's converter. The preview may put replies of its own beside those of the rendering.
 class CImageConverterOffscreenPC : public CImageConverterOffscreen {

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Win/Cross/Source/windows/progress_pc.h"
-#include "engine/pipeline/image_data.h"
+#include "engine/pipeline/image/image_data.h"
 
 // The application's image: shows its passes in the progress window, and has room for longer rings of lines.
 class CImageDataPC : public CImageData {

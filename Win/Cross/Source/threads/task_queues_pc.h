@@ -2,7 +2,7 @@
 
 #include <atomic>
 
-#include "engine/pipeline/task_queues.h"
+#include "engine/pipeline/tasks/task_queues.h"
 
 // Joins a worker thread with the thread that watches it. A cancel request cannot be withdrawn.
 class CTaskQueuesPC : public CTaskQueues {

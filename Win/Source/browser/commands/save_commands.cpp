@@ -21,7 +21,7 @@
 #include "engine/foundation/texts/string_printf.h"
 #include "engine/imagemodel/image_setting.h"
 #include "engine/imagemodel/preferences/preferences.h"
-#include "engine/pipeline/image_data.h"
+#include "engine/pipeline/image/image_data.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 #include "platform/base/file_system.h"
 

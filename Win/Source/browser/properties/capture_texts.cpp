@@ -13,7 +13,7 @@
 #include "engine/foundation/devices/exposure_codes.h"
 #include "engine/imagemodel/frames/frame_manager.h"
 #include "engine/imagemodel/preferences/camera_preferences.h"
-#include "engine/pipeline/scanner.h"
+#include "engine/pipeline/source/scanner.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 
 namespace {

@@ -18,7 +18,7 @@
 #include "engine/foundation/application/application_services.h"
 #include "engine/foundation/threads/mutex.h"
 #include "engine/imagemodel/image_setting.h"
-#include "engine/pipeline/image_data.h"
+#include "engine/pipeline/image/image_data.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 #include "platform/window/desktop.h"
 

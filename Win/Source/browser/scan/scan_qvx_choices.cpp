@@ -26,7 +26,7 @@
 #include "engine/imagemodel/image_correction.h"
 #include "engine/imagemodel/image_description.h"
 #include "engine/imagemodel/setups/setup_handler.h"
-#include "engine/pipeline/scanner_models.h"
+#include "engine/pipeline/source/scanner_models.h"
 #include "platform/base/path.h"
 
 using namespace ScanQvx;

@@ -7,7 +7,7 @@
 #include "Win/Source/browser/viewer/icon_painter.h"
 #include "Win/Source/browser/viewer/icon_viewer.h"
 #include "Win/Source/framework/controls/dialog_items.h"
-#include "engine/pipeline/image_cache.h"
+#include "engine/pipeline/view/image_cache.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 #include "platform/window/desktop.h"
 

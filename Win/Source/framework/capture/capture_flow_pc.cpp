@@ -15,7 +15,7 @@
 #include "Win/Source/framework/dialogs/get_text.h"
 #include "engine/foundation/application/application_services.h"
 #include "engine/imagemodel/image_setting.h"
-#include "engine/pipeline/preview_line_handler.h"
+#include "engine/pipeline/view/preview_line_handler.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 #include "platform/base/error.h"
 #include "platform/base/file_system.h"

@@ -4,8 +4,8 @@
 // after the camera, the device manager and the browser's model, and deletes it before them.
 
 #include "engine/capture/flow/capture_flow.h"
-#include "engine/pipeline/drawn_rows.h"
-#include "engine/pipeline/line_settings.h"
+#include "engine/pipeline/lines/line_settings.h"
+#include "engine/pipeline/view/drawn_rows.h"
 #include "platform/base/string.h"
 
 class CWnd;

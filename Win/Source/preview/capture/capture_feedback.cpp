@@ -16,7 +16,7 @@
 #include "Win/Source/shell/frame/main_frame.h"
 #include "common/scoped_value.h"
 #include "engine/foundation/application/application_services.h"
-#include "engine/pipeline/image_converter_offscreen.h"
+#include "engine/pipeline/view/image_converter_offscreen.h"
 
 namespace {
 

@@ -8,7 +8,7 @@
 #include "engine/camera/camera_codes.h"
 #include "engine/foundation/application/application_services.h"
 #include "engine/foundation/texts/catalogue.h"
-#include "engine/pipeline/scanner.h"
+#include "engine/pipeline/source/scanner.h"
 
 namespace {
 

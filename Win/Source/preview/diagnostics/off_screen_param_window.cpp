@@ -15,7 +15,7 @@
 #include "Win/Source/tools/detail/detail_window.h"
 #include "Win/Source/tools/tool_window.h"
 #include "engine/imagemodel/frames/frame_manager.h"
-#include "engine/pipeline/image_converter.h"
+#include "engine/pipeline/view/image_converter.h"
 #include "platform/base/error.h"
 
 namespace {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "engine/pipeline/image_data.h"
+#include "engine/pipeline/image/image_data.h"
 
 // Keeps the crop on the same part of the picture while the resolution changes. The crop is in centimetres,
 // and how many of them a stored image measures depends on the resolution.

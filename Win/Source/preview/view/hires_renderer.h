@@ -8,7 +8,7 @@
 #include "Win/Cross/Source/imaging/image_converter_offscreen_pc.h"
 #include "Win/Cross/Source/windows/region_pc.h"
 #include "Win/Source/preview/view/preview_image_dib.h"
-#include "engine/pipeline/frozen_settings.h"
+#include "engine/pipeline/lines/frozen_settings.h"
 
 class CHiresRenderer {
 public:

@@ -9,7 +9,7 @@
 
 #include "Win/Source/framework/system/platform_ptr.h"
 #include "Win/Source/preview/view/preview_image_dib.h"
-#include "engine/pipeline/preview_snapshot.h"
+#include "engine/pipeline/view/preview_snapshot.h"
 #include "platform/base/thread.h"
 #include "platform/window/messages/message.h"
 

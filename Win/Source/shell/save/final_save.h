@@ -3,7 +3,7 @@
 #include <cstdint>
 
 #include "Win/Source/shell/save_result.h"
-#include "engine/pipeline/scan_status.h"
+#include "engine/pipeline/source/scan_status.h"
 #include "platform/base/string.h"
 
 class CApp;

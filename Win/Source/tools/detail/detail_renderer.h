@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "engine/foundation/streams/stream_memory.h"
-#include "engine/pipeline/scanner.h"
+#include "engine/pipeline/source/scanner.h"
 #include "platform/window/geometry.h"
 
 class CImageDIB;

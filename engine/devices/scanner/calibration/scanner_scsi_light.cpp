@@ -9,7 +9,7 @@
 #include "engine/foundation/application/application_services.h"
 #include "engine/foundation/application/debug_values.h"
 #include "engine/imagemodel/frames/frame_manager.h"
-#include "engine/pipeline/sample_levels.h"
+#include "engine/pipeline/lines/sample_levels.h"
 
 namespace {
 

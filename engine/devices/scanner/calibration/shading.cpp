@@ -6,7 +6,7 @@
 #include <numeric>
 
 #include "common/wide_loop.h"
-#include "engine/pipeline/sample_levels.h"
+#include "engine/pipeline/lines/sample_levels.h"
 
 namespace {
 

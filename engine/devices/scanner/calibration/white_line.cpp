@@ -4,7 +4,7 @@
 #include <numeric>
 
 #include "engine/devices/scanner/calibration/shading.h"
-#include "engine/pipeline/sample_levels.h"
+#include "engine/pipeline/lines/sample_levels.h"
 
 std::int32_t AverageAround(std::span<const std::uint16_t> samples, std::size_t centre, std::size_t count) {
     const std::size_t first = std::min(centre - count / 2, samples.size());

@@ -4,7 +4,7 @@
 #include <charconv>
 
 #include "engine/devices/scanner/scanner_codes.h"
-#include "engine/pipeline/scanner_models.h"
+#include "engine/pipeline/source/scanner_models.h"
 
 namespace {
 

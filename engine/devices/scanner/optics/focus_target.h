@@ -6,7 +6,7 @@
 #include <optional>
 #include <span>
 
-#include "engine/pipeline/scan_line_analyzer.h"
+#include "engine/pipeline/source/scan_line_analyzer.h"
 
 // Red, green, blue and their weighted sum: the squared differences of neighbouring pixels, relative to the
 // range of levels. Without a range it is that of the pixels themselves.

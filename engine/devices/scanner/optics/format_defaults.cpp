@@ -1,7 +1,7 @@
 // The optics of each scanner model as it leaves the factory, before its own calibration.
 
 #include "engine/devices/scanner/optics/optics_table.h"
-#include "engine/pipeline/scanner_models.h"
+#include "engine/pipeline/source/scanner_models.h"
 
 namespace {
 

@@ -6,7 +6,7 @@
 
 #include "common/saturate.h"
 #include "engine/foundation/texts/catalogue.h"
-#include "engine/pipeline/scanner_models.h"
+#include "engine/pipeline/source/scanner_models.h"
 
 namespace {
 

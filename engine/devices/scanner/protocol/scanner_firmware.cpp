@@ -12,7 +12,7 @@
 #include "engine/foundation/texts/catalogue.h"
 #include "engine/foundation/texts/message_factory.h"
 #include "engine/foundation/threads/progress.h"
-#include "engine/pipeline/scanner_models.h"
+#include "engine/pipeline/source/scanner_models.h"
 
 namespace {
 

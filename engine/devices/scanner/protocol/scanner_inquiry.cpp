@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "engine/pipeline/scanner_models.h"
+#include "engine/pipeline/source/scanner_models.h"
 
 namespace {
 

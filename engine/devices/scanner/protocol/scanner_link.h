@@ -13,7 +13,7 @@
 #include "engine/devices/pages/mode_page.h"
 #include "engine/devices/scanner/scanner_types.h"
 #include "engine/devices/transport/scsi.h"
-#include "engine/pipeline/scan_status.h"
+#include "engine/pipeline/source/scan_status.h"
 
 class CHWInterface;
 class CProgress;

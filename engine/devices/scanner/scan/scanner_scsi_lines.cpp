@@ -10,7 +10,7 @@
 #include "engine/foundation/application/debug_values.h"
 #include "engine/foundation/threads/progress.h"
 #include "engine/pipeline/film_detection/film_detector.h"
-#include "engine/pipeline/sample_levels.h"
+#include "engine/pipeline/lines/sample_levels.h"
 
 namespace {
 

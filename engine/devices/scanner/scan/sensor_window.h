@@ -6,7 +6,7 @@
 #include <cstdint>
 
 #include "engine/devices/scanner/protocol/scan_window.h"
-#include "engine/pipeline/scanner.h"
+#include "engine/pipeline/source/scanner.h"
 
 // A model's sensor, at take 1.
 struct SensorLayout {

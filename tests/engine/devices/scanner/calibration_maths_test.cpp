@@ -11,7 +11,7 @@
 #include "engine/devices/scanner/calibration/white_tables.h"
 #include "engine/devices/scanner/holders/frame_runs.h"
 #include "engine/devices/scanner/optics/focus_target.h"
-#include "engine/pipeline/scanner_models.h"
+#include "engine/pipeline/source/scanner_models.h"
 
 using namespace std::string_literals;
 using testing::ElementsAre;

@@ -8,7 +8,7 @@
 #include "engine/colour/color_manager.h"
 #include "engine/foundation/pixels/bitmap32_buffer.h"
 #include "engine/foundation/threads/mutex.h"
-#include "engine/pipeline/image_cache.h"
+#include "engine/pipeline/view/image_cache.h"
 #include "engine/rawfiles/capture_file/back_image_record.h"
 #include "engine/rawfiles/capture_file/capture_file_tags.h"
 #include "engine/rawfiles/tiff/image_file_directory.h"

@@ -4,7 +4,7 @@
 #include <random>
 
 #include "engine/foundation/threads/parallel_for.h"
-#include "engine/pipeline/task_queues.h"
+#include "engine/pipeline/tasks/task_queues.h"
 #include "engine/rawprocessing/interpolation/adaptive/interpolate_adaptive.h"
 #include "engine/rawprocessing/interpolation/bilinear.h"
 #include "engine/rawprocessing/interpolation/classic/classic_chain.h"

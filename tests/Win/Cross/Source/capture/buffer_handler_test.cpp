@@ -4,7 +4,7 @@
 #include <thread>
 
 #include "Win/Cross/Source/imaging/buffer_handler_pc.h"
-#include "engine/pipeline/image_converter.h"
+#include "engine/pipeline/view/image_converter.h"
 
 namespace {
 

@@ -4,7 +4,7 @@
 #include "engine/capture/browser/thumbnail_job_options.h"
 #include "engine/foundation/threads/progress.h"
 #include "engine/imagemodel/preferences/camera_preferences.h"
-#include "engine/pipeline/image_buffer.h"
+#include "engine/pipeline/image/image_buffer.h"
 #include "engine/rawprocessing/raw_processor.h"
 #include "platform/image/raster_image.h"
 #include "tests/Win/Source/framework/capture/flow_fixture.h"

@@ -1,5 +1,5 @@
 #include "engine/capture/browser/thumbnail_job_options.h"
-#include "engine/pipeline/image_buffer.h"
+#include "engine/pipeline/image/image_buffer.h"
 #include "tests/Win/Source/framework/capture/flow_fixture.h"
 #include "tests/support/engine/capture_file_fixture.h"
 #include "tests/support/full_disk.h"
