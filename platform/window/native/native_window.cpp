@@ -4,6 +4,7 @@
 #include <QMenuBar>
 #include <QWindow>
 #include <algorithm>
+#include <ranges>
 #include <unordered_map>
 
 #include "common/clock.h"
@@ -326,8 +327,21 @@ static void KeepModalDialogAbove(const NativeWindow& active) {
     dialog->m_widget->raise();
 }
 
+// KDE 5 brings the windows of a clicked owner up in the order in which they were made. Others keep them as
+// they are, and some activate what is raised. Where the focus follows the mouse, what was active last needn't
+// be in front, so this is for a click only.
+static void KeepOrderOfOwned(const NativeWindow& clicked) {
+    if (qEnvironmentVariableIntValue("KDE_SESSION_VERSION") != 5) return;
+    for (const HWND handle : std::vector<HWND>(TopLevelWindows()) | std::views::reverse) {
+        const NativeWindow* window = NativeWindow::Find(handle);
+        if (window != &clicked && Owns(&clicked, window) && window->m_widget->isVisible())
+            window->m_widget->raise();
+    }
+}
+
 void NativeWindow::ActivationChanged(bool active) {
     if (active && !m_enabled && ActivateInstead()) return;
+    if (active && QueryMouseButtons().value_or(Qt::NoButton)) KeepOrderOfOwned(*this);
     if (active) KeepModalDialogAbove(*this);
     // Whoever drags something loses it when another window comes up.
     if (!active) ReleaseCapture();
