@@ -314,8 +314,13 @@ static HWND FindAwaitedWindow(const NativeWindow* disabled) {
 bool NativeWindow::ActivateInstead() {
     const HWND awaited = FindAwaitedWindow(this);
     if (!awaited) return false;
-    QMetaObject::invokeMethod(
-        qApp, [awaited] { ActivateNativeWindow(awaited); }, Qt::QueuedConnection);
+    const auto activate = [awaited, handle = m_handle] {
+        NativeWindow* window = Find(handle);
+        if (!window || !window->m_enabled) return ActivateNativeWindow(awaited);
+        // What it waited for has ended meanwhile.
+        if (window->m_widget->isActiveWindow()) window->ActivationChanged(true);
+    };
+    QMetaObject::invokeMethod(qApp, activate, Qt::QueuedConnection);
     return true;
 }
 

@@ -399,6 +399,24 @@ TEST_F(ModalDialogTest, ComesToTheFrontWhenAWindowWithoutInputIsClicked) {
     tool.DestroyWindow();
 }
 
+TEST_F(ModalDialogTest, AWindowWhoseWorkEndsStaysInFrontOfTheOthers) {
+    CWnd busy, other;
+    for (CWnd* window : {&other, &busy}) {
+        window->CreateEx(0, "Dialog", "Tool", WS_POPUP | WS_CAPTION, CRect(0, 0, 90, 50), &m_owner);
+        window->ShowWindow(SW_SHOW);
+    }
+    other.BringWindowToTop();
+    for (CWnd* window : {&m_owner, &busy})
+        window->EnableWindow(false);
+    SetActiveWindowAtOnce(NativeWindow::WidgetOf(&busy));
+    for (CWnd* window : {&m_owner, &busy})
+        window->EnableWindow(true);
+    QCoreApplication::processEvents();
+    EXPECT_EQ(CWnd::GetActiveWindow(), &busy);
+    other.DestroyWindow();
+    busy.DestroyWindow();
+}
+
 TEST_F(ModalDialogTest, ReturnPressesTheButtonThatHasTheFocus) {
     FrameDialog dialog;
     EXPECT_EQ(RunModal(dialog,
