@@ -50,9 +50,18 @@ bool BeginItem(CProgress& progress, std::size_t index, std::size_t count, const 
     return !progress.CheckCancel();
 }
 
+ModifyResult ToModifyResult(bool succeeded) {
+    return succeeded ? ModifyResult::kOK : ModifyResult::kFailed;
+}
+
+ModifyResult ToModifyResult(NeutralizeResult result) {
+    return result == NeutralizeResult::kDiskFull ? ModifyResult::kDiskFull
+                                                 : ToModifyResult(result == NeutralizeResult::kOK);
+}
+
 // A failure of one file doesn't end the run.
-ModifyResult TryChange(const CFileSpec& file, const std::function<bool()>& change) try {
-    return change() ? ModifyResult::kOK : ModifyResult::kFailed;
+ModifyResult TryChange(const CFileSpec& file, const std::function<ModifyResult()>& change) try {
+    return change();
 } catch (const std::bad_alloc&) {
     throw;
 } catch (const std::exception& failure) {
@@ -186,7 +195,8 @@ private:
     ModifyResult TryRenamingInFolder() const {
         const CFileSpec freeName = m_model.GetNewImageFileSpec();
         // Without a commit it leaves no trace.
-        return TryChange(freeName, [&] { return gStreamFactory->MakeNewFile(freeName) != nullptr; });
+        return TryChange(freeName,
+                         [&] { return ToModifyResult(gStreamFactory->MakeNewFile(freeName) != nullptr); });
     }
 
     // Neutralizing drops the processed image by itself.
@@ -200,30 +210,30 @@ private:
         CRawImageFile file(item.file);
         if (!file.IsKnownRawFile()) return ModifyResult::kOK;
         const ModifyResult changed = TryChange(item.file, [&] {
-            return ChangeContents(file, item.newName) && Rename(file, item) &&
-                   (IsWaitingForName(file) || QueueProcessing(file));
+            const ModifyResult contents = ChangeContents(file, item.newName);
+            if (contents != ModifyResult::kOK) return contents;
+            return ToModifyResult(Rename(file, item) && (IsWaitingForName(file) || QueueProcessing(file)));
         });
         m_model.RefreshFile(file.GetFileSpec(), false, true);
         return changed;
     }
 
     // In one commit, so that a disk that fills leaves the file as it was.
-    bool ChangeContents(CRawImageFile& file, const std::string& newName) {
+    ModifyResult ChangeContents(CRawImageFile& file, const std::string& newName) {
         const auto applyRest = [&] { return ApplySettingAndTexts(file, newName); };
         const bool isShown = m_flow.IsCurrentImage(file.GetFileSpec());
         // Without a preset the gains are the shown image's own.
         if (m_gains && IsCapture(file) && (!isShown || m_options.m_pNeutralisation)) {
             m_shownImageChanged |= isShown;
-            return m_flow.ApplyNeutralGainsToFile(file, *m_gains, m_progress, applyRest) ==
-                   NeutralizeResult::kOK;
+            return ToModifyResult(m_flow.ApplyNeutralGainsToFile(file, *m_gains, m_progress, applyRest));
         }
         if (Unprocesses(file)) {
             m_shownImageChanged |= isShown;
-            return m_flow.UnprocessFile(file, applyRest);
+            return ToModifyResult(m_flow.UnprocessFile(file, applyRest));
         }
-        if (!m_options.m_bApplySetting && !m_options.m_bApplyIPTC) return true;
+        if (!m_options.m_bApplySetting && !m_options.m_bApplyIPTC) return ModifyResult::kOK;
         const CMutexProtector lock(m_flow.GetRawFileLock());
-        return file.ChangeAtOnce(applyRest) == RawFileStatus::kOK;
+        return ToModifyResult(file.ChangeAtOnce(applyRest) == RawFileStatus::kOK);
     }
 
     bool ApplySettingAndTexts(CRawImageFile& file, const std::string& newName) {
@@ -305,8 +315,8 @@ private:
             CFileSpec wanted = item.file;
             wanted.SetName(item.newName);
             const ModifyResult result = TryChange(item.file, [&] {
-                return (IsTaken(m_model, wanted) || m_model.RenameImage(file, item.newName)) &&
-                       QueueProcessing(file);
+                return ToModifyResult((IsTaken(m_model, wanted) || m_model.RenameImage(file, item.newName)) &&
+                                      QueueProcessing(file));
             });
             m_outcome.Add(file.GetFileSpec(), result);
             m_model.RefreshFile(file.GetFileSpec(), false, true);
@@ -408,7 +418,7 @@ bool CThumbnailHandler::RenameImage(CRawImageFile& image, const std::string& new
     if (CRawImageFile file(to); FollowNameInCaption(file, formerBaseName, to.GetName())) {
         const CMutexProtector lock(flow.GetRawFileLock());
         // The file has its new name even when the disk has no room for the caption.
-        const auto save = [&file] { return file.SaveIPTC() == RawFileStatus::kOK; };
+        const auto save = [&file] { return ToModifyResult(file.SaveIPTC() == RawFileStatus::kOK); };
         if (TryChange(to, save) == ModifyResult::kOK) {
             if (listed) listed->LoadIPTC();
             if (!isListed) image.LoadIPTC();
@@ -429,9 +439,9 @@ void CThumbnailHandler::OnFileRenamed(const CFileSpec& from, const CFileSpec& to
 
 // --- Commands on the selection ---
 
-bool CThumbnailHandler::ChangeCaptures(std::span<const CFileSpec> files, const char* title,
-                                       CProgress* progress,
-                                       const std::function<bool(CRawImageFile&, CProgress&)>& change) {
+bool CThumbnailHandler::ChangeCaptures(
+    std::span<const CFileSpec> files, const char* title, CProgress* progress,
+    const std::function<ModifyResult(CRawImageFile&, CProgress&)>& change) {
     if (!m_pCaptureFlow || files.empty()) return files.empty();
     const std::shared_ptr<void> hold = HoldPreview();
     std::unique_ptr<CProgress> ownProgress;
@@ -462,8 +472,8 @@ void CThumbnailHandler::ApproveFiles(std::span<const CFileSpec> files, bool appr
         m_pCaptureFlow->WaitIfCapturing(file);
     std::vector<ModifyResult> results(files.size(), ModifyResult::kOK);
     const auto approve = [&](std::int32_t index, std::int32_t) {
-        results[index] =
-            TryChange(files[index], [&] { return CRawImageFile(files[index]).SetApproved(approved); });
+        results[index] = TryChange(
+            files[index], [&] { return ToModifyResult(CRawImageFile(files[index]).SetApproved(approved)); });
     };
     {
         // Nearly all of the time goes into waiting for the disk, which serves many files at once.
@@ -527,11 +537,11 @@ void CThumbnailHandler::ReportFailedModification(ModifyResult result) {
 
 bool CThumbnailHandler::NeutraliseSelected(const CNeutralization& preset, CProgress* progress) {
     const NeutralGains gains = ToGains(preset);
-    return ChangeCaptures(GetFilesOfScope(JobScope::kSelected), "Neutralization of images", progress,
-                          [this, &gains](CRawImageFile& file, CProgress& run) {
-                              return m_pCaptureFlow->ApplyNeutralGainsToFile(file, gains, run) ==
-                                     NeutralizeResult::kOK;
-                          });
+    return ChangeCaptures(
+        GetFilesOfScope(JobScope::kSelected), "Neutralization of images", progress,
+        [this, &gains](CRawImageFile& file, CProgress& run) {
+            return ToModifyResult(m_pCaptureFlow->ApplyNeutralGainsToFile(file, gains, run));
+        });
 }
 
 bool CThumbnailHandler::UnprocessSelected(CProgress* progress) {
@@ -540,7 +550,7 @@ bool CThumbnailHandler::UnprocessSelected(CProgress* progress) {
 
 bool CThumbnailHandler::UnprocessFiles(std::span<const CFileSpec> files, CProgress* progress) {
     return ChangeCaptures(files, "Unprocessing images", progress, [this](CRawImageFile& file, CProgress&) {
-        return file.IsUnprocessedCapture() || m_pCaptureFlow->UnprocessFile(file);
+        return ToModifyResult(file.IsUnprocessedCapture() || m_pCaptureFlow->UnprocessFile(file));
     });
 }
 

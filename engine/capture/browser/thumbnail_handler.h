@@ -345,7 +345,7 @@ private:
     // Removes those that the back no longer has, and tells the user of the others.
     std::int32_t SettleDeletions(std::span<const CFileSpec> files);
     bool ChangeCaptures(std::span<const CFileSpec> files, const char* title, CProgress* progress,
-                        const std::function<bool(CRawImageFile&, CProgress&)>& change);
+                        const std::function<ModifyResult(CRawImageFile&, CProgress&)>& change);
 
     OwnedImages m_FullList;
     std::vector<CRawImageFile*> m_VisibleList;

@@ -363,8 +363,9 @@ protected:
 
 private:
     using CapturePointer = CCaptureQueue::Capture;
-    // 14-bit RGB.
+    // 14-bit RGB, whole only with a good result.
     struct RawPreview {
+        CaptureResult result = CaptureResult::kFailed;
         std::int32_t width = 0;
         std::vector<std::uint16_t> pixels;
         std::int32_t GetHeight() const { return static_cast<std::int32_t>(pixels.size() / 3 / width); }
@@ -405,7 +406,7 @@ private:
     bool ShowNewCapture(const CPlanesLease& planes, const CapturePointer& capture);
     void ReportFailure(CaptureResult result) const;
     void ShowCaptureWarning() const;
-    bool Redevelop(const CPlanesLease& planes, CRawImageFile& file);
+    NeutralizeResult Redevelop(const CPlanesLease& planes, CRawImageFile& file);
     RawPreview DevelopPreview(const CPlanesLease& planes, CRawImageFile& file);
     void ServeBack(BackStatus status);
     void TakeBlackReference();

@@ -39,6 +39,19 @@ bool ProcessesAtOnce(const CActiveCapture& capture) {
            GetDebugValue(DebugValue::kSingleThread) != kNoFullProcessing;
 }
 
+NeutralizeResult ToNeutralizeResult(CaptureResult result) {
+    if (result == CaptureResult::kOK) return NeutralizeResult::kOK;
+    return result == CaptureResult::kNoDiskSpace ? NeutralizeResult::kDiskFull : NeutralizeResult::kFailed;
+}
+
+// The camera returns that the disk is full, and a file throws it.
+NeutralizeResult CatchDiskFull(const std::function<NeutralizeResult()>& change) try {
+    return change();
+} catch (const std::exception& failure) {
+    if (!gStreamFactory->IsDiskFullError(failure)) throw;
+    return NeutralizeResult::kDiskFull;
+}
+
 }  // namespace
 
 std::int32_t CCaptureFlow::ResultToMessageIndex(CaptureResult result) {
@@ -374,7 +387,9 @@ NeutralizeResult CCaptureFlow::SetCameraGain(NeutralGains& gains, NeutralGains& 
     } else {
         m_pCamera->SetPreviewGains(planes, gains[0], gains[1], gains[2]);
     }
-    if (!Redevelop(planes, capture->GetRawFile())) return NeutralizeResult::kFailed;
+    const NeutralizeResult developed =
+        CatchDiskFull([&] { return Redevelop(planes, capture->GetRawFile()); });
+    if (developed != NeutralizeResult::kOK) return developed;
 
     if (picked.IsTempFile()) m_captures.Add(capture);
     const bool opened = OpenInFileScanner(picked, true);
@@ -386,17 +401,17 @@ NeutralizeResult CCaptureFlow::SetCameraGain(NeutralGains& gains, NeutralGains& 
 }
 
 // The camera holds the file's capture. Afterwards the file is unprocessed.
-bool CCaptureFlow::Redevelop(const CPlanesLease& planes, CRawImageFile& file) {
+NeutralizeResult CCaptureFlow::Redevelop(const CPlanesLease& planes, CRawImageFile& file) {
     UpdatePreviewGeometry();
     BuildPreviewChain();
     const ScopedValue developing(m_bDeveloping, true);
     const CaptureResult result = m_pCamera->WriteCaptureToFile(planes, &file, nullptr);
     FlushPreviewChain();
-    if (result != CaptureResult::kOK) return false;
+    if (result != CaptureResult::kOK) return ToNeutralizeResult(result);
     m_bLoadedProcessed = false;
     m_bCurrentUnprocessed = true;
     file.InvalidateThumbnail();
-    return WritePreviews(file);
+    return WritePreviews(file) ? NeutralizeResult::kOK : NeutralizeResult::kFailed;
 }
 
 // The planes may hold live video or another capture by now.
@@ -430,9 +445,11 @@ NeutralizeResult CCaptureFlow::ApplyNeutralGainsToFile(CRawImageFile& file, cons
     progress.SetFraction(0.5);
 
     const CMutexProtector lock(GetRawFileLock());
-    const RawFileStatus status = file.ChangeAtOnce([&] {
+    CaptureResult developed = CaptureResult::kFailed;
+    const auto change = [&] {
         const RawPreview preview = DevelopPreview(planes, file);
-        if (preview.pixels.empty() ||
+        developed = preview.result;
+        if (preview.result != CaptureResult::kOK || preview.pixels.empty() ||
             !WritePreviewPair(file, preview.pixels, preview.pixels, preview.width, preview.GetHeight())) {
             return false;
         }
@@ -441,14 +458,18 @@ NeutralizeResult CCaptureFlow::ApplyNeutralGainsToFile(CRawImageFile& file, cons
             return false;
         progress.SetFraction(0.8);
         return file.SaveChanges() == RawFileStatus::kOK && (!alsoChange || alsoChange());
+    };
+    const NeutralizeResult result = CatchDiskFull([&] {
+        if (file.ChangeAtOnce(change) == RawFileStatus::kOK) return NeutralizeResult::kOK;
+        return developed == CaptureResult::kOK ? NeutralizeResult::kFailed : ToNeutralizeResult(developed);
     });
-    if (status != RawFileStatus::kOK) return NeutralizeResult::kFailed;
+    if (result != NeutralizeResult::kOK) return result;
     file.InvalidateThumbnail();
     progress.SetFraction(1);
-    return NeutralizeResult::kOK;
+    return result;
 }
 
-// Lets the camera store its capture, and takes the preview that it makes on the way. Empty when that failed.
+// Lets the camera store its capture, and takes the preview that it makes on the way.
 CCaptureFlow::RawPreview CCaptureFlow::DevelopPreview(const CPlanesLease& planes, CRawImageFile& file) {
     RawPreview preview;
     const auto collect = [&preview](std::int32_t firstRow, std::int32_t rowCount, std::int32_t width,
@@ -467,6 +488,6 @@ CCaptureFlow::RawPreview CCaptureFlow::DevelopPreview(const CPlanesLease& planes
         SetCameraPreviewRequest();
         processor.SetPreviewSampling(m_pCamera->GetCaptureRect());
     });
-    const CaptureResult result = m_pCamera->WriteCaptureToFile(planes, &file, nullptr);
-    return result == CaptureResult::kOK ? std::move(preview) : RawPreview();
+    preview.result = m_pCamera->WriteCaptureToFile(planes, &file, nullptr);
+    return preview;
 }

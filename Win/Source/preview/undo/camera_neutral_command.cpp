@@ -27,13 +27,16 @@ void StoreAsDefault(CCamera& camera, const NeutralGains& gains) {
     camera.SetNeutralGains(gains[0], gains[1], gains[2]);
 }
 
-void TellFailure() {
-    ShowErrorBox(GetLocalizedString(
-        "The image could not be neutralized. Please check that its file can be written.", 64540));
+void TellFailure(NeutralizeResult result) {
+    ShowErrorBox(
+        result == NeutralizeResult::kDiskFull
+            ? GetLocalizedString("Not enough disk space.", 41795)
+            : GetLocalizedString(
+                  "The image could not be neutralized. Please check that its file can be written.", 64540));
 }
 
 void TellResult(const CCamera& camera, NeutralizeResult result, bool detectsChart) {
-    if (result < NeutralizeResult::kOK) return TellFailure();
+    if (result < NeutralizeResult::kOK) return TellFailure(result);
     if (!detectsChart) return;
     if (result == NeutralizeResult::kNoChart) {
         ShowErrorBox("Unable to detect Macbeth chart!");

@@ -175,8 +175,7 @@ TEST_F(CameraRoadTest, AModifyRunChangesAllOfAFileOrNothingWheneverTheDiskFills)
         {
             FillingProgress progress;
             progress.moment = moment;
-            EXPECT_THAT(browser.ModifyImages(progress),
-                        testing::AnyOf(ModifyResult::kFailed, ModifyResult::kDiskFull));
+            EXPECT_EQ(browser.ModifyImages(progress), ModifyResult::kDiskFull);
         }
         EXPECT_EQ(describe(), before) << moment;
     }
