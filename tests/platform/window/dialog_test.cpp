@@ -406,6 +406,7 @@ TEST_F(ModalDialogTest, AWindowWhoseWorkEndsStaysInFrontOfTheOthers) {
         window->ShowWindow(SW_SHOW);
     }
     other.BringWindowToTop();
+    QCoreApplication::processEvents();
     for (CWnd* window : {&m_owner, &busy})
         window->EnableWindow(false);
     SetActiveWindowAtOnce(NativeWindow::WidgetOf(&busy));
