@@ -212,6 +212,11 @@ private:
         const ModifyResult changed = TryChange(item.file, [&] {
             const ModifyResult contents = ChangeContents(file, item.newName);
             if (contents != ModifyResult::kOK) return contents;
+            if (m_options.GivesDefaultSetting() && m_flow.IsCurrentImage(file.GetFileSpec())) {
+                // What the user had changed before must not take its place later.
+                m_flow.DropChangedSettings();
+                m_flow.SetSettingIndex(-1);
+            }
             return ToModifyResult(Rename(file, item) && (IsWaitingForName(file) || QueueProcessing(file)));
         });
         m_model.RefreshFile(file.GetFileSpec(), false, true);
@@ -276,8 +281,6 @@ private:
             if (m_options.m_SettingMode == JobSettingMode::kAdd) return;
             file.SetCurrentIndex(index);
         }
-        // What the user had changed before must not take its place later.
-        if (m_flow.IsCurrentImage(file.GetFileSpec())) m_flow.DropChangedSettings();
         m_progress.SetFraction(0.5);
         // The oldest files have no preview to render from.
         (void)file.RenderPreview(correction, m_flow.GetImageData(), true);

@@ -28,6 +28,7 @@ struct CThumbnailJobOptions {
     // Null for the setting of the shown image.
     std::unique_ptr<CImageSetting> m_pSettingSource;
     CropFractions m_Crop;
+    bool GivesDefaultSetting() const { return m_bApplySetting && m_SettingMode != JobSettingMode::kAdd; }
 
     bool m_bRename = false;
     std::string m_RenameBase;

@@ -136,6 +136,33 @@ TEST_F(BatchJourney, TheSelectionGetsASettingTextsAndNames) {
     });
 }
 
+TEST_F(BatchJourney, TheShownPictureLooksAsTheSettingThatItGets) {
+    Run([&](User& user) {
+        MakeScans(user);
+        for (const auto& [mode, brightness] :
+             {std::pair(JobSettingMode::kUpdateDefault, -30), {JobSettingMode::kAddAsDefault, 20}}) {
+            // What the user has changed before gives way to it.
+            GetImageCorrection()->SetBrightness(17);
+            CThumbnailJobOptions options;
+            options.m_JobScope = JobScope::kNamedFile;
+            options.m_ScopeFile = InFolder("a.qvx");
+            options.m_bNeutralise = false;
+            options.m_bApplySetting = true;
+            options.m_SettingMode = mode;
+            options.m_SettingName = "Given";
+            options.m_pSettingSource = std::make_unique<CImageSetting>(std::make_unique<CImageCorrection>(),
+                                                                       std::make_unique<CImageDescription>());
+            options.m_pSettingSource->GetCorrection()->SetBrightness(brightness);
+            user.Do([&] { Folder().RunModifyJob(options, nullptr, true); });
+            WaitForPicture(user);
+            EXPECT_EQ(GetImageCorrection()->GetBrightness(), brightness);
+        }
+        user.Do([] { Form().ShowImage(InFolder("b.qvx")); });
+        CRawImageFile file(InFolder("a.qvx"));
+        EXPECT_EQ(file.GetCurrentSetting()->GetCorrection()->GetBrightness(), 20);
+    });
+}
+
 TEST_F(BatchJourney, AFailureOrACancelLeavesFilesWholeAndIsNoSuccess) {
     // Cancels when it has been told of that file.
     struct Canceller : CProgress {

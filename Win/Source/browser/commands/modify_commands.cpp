@@ -73,11 +73,11 @@ void CThumbnailHandlerPC::RunModifyJob(CThumbnailJobOptions& options, const CRaw
 
 void CThumbnailHandlerPC::RunModification(CThumbnailJobOptions& options, std::span<const CFileSpec> files) {
     if (files.empty()) return;
-    const bool hasShownFile = std::ranges::any_of(
-        files, [this](const CFileSpec& file) { return GetCaptureFlow()->IsCurrentImage(file); });
+    const auto isShown = [this](const CFileSpec& file) { return GetCaptureFlow()->IsCurrentImage(file); };
+    const bool hasShownFile = std::ranges::any_of(files, isShown);
+    const CKeepForegroundWindow foreground;
     Outcome outcome;
     try {
-        const CKeepForegroundWindow foreground;
         std::unique_ptr<CProgress> progress = CreateProgress();
         if (!progress) throw std::bad_alloc();
         outcome = ModifyFiles(options, files, *progress);
@@ -91,7 +91,13 @@ void CThumbnailHandlerPC::RunModification(CThumbnailJobOptions& options, std::sp
     if (options.m_bApplySetting) RefreshInfoWindowsOfSelection();
     if (CPreviewWindow* form = GetMainPreviewWindow()) {
         if (options.m_Processing != JobProcessing::kNone) form->PostMessage(kMessageImagesModified);
-        if (options.m_bApplySetting && hasShownFile) form->SendMessage(kMessageSettingsChanged);
+        if (options.m_bApplySetting && hasShownFile) {
+            form->SendMessage(kMessageSettingsChanged);
+            // It has another setting now than the one that it is shown with.
+            const CFormStateScope keepView(*form, kStateKeepView);
+            if (options.GivesDefaultSetting() && GetCaptureFlow()->GetSettingIndex() < 0)
+                form->ShowImage(GetCaptureFlow()->GetCurrentImageSpec());
+        }
     }
     UpdateStatus();
     ReportUnchanged(files.size(), outcome);
