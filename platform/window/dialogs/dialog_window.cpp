@@ -1,5 +1,7 @@
 #include "platform/window/dialogs/dialog_window.h"
 
+#include <QLineEdit>
+#include <QRegularExpression>
 #include <algorithm>
 #include <map>
 
@@ -25,19 +27,28 @@ CFont* FindFont(const std::string& name, int size) {
     return &font;
 }
 
+// A label or the text of a tick box. What a push button does, or a sign such as "+", says nothing about
+// others.
+bool IsLabel(const ControlTemplate& control) {
+    const UINT type = control.style & BS_TYPEMASK;
+    const bool isPushed = type == BS_PUSHBUTTON || type == BS_DEFPUSHBUTTON || type == BS_OWNERDRAW;
+    return (control.windowClass == "Static" || (control.windowClass == "Button" && !isPushed)) &&
+           ToQString(control.text).contains(QRegularExpression("\\w"));
+}
+
 // What those who listen to the screen hear of a control that has no text: the label before it, which also
 // names the slider and the arrows of a field, or for a button that opens a section the label after it.
 // Without a label it is what the dialog is for.
 std::string FindName(const DialogTemplate& dialog, std::size_t index) {
-    const ControlTemplate& control = dialog.controls[index];
-    const bool hasNext = index + 1 < dialog.controls.size();
-    if (control.windowClass == "Button" && hasNext && dialog.controls[index + 1].windowClass == "Static" &&
-        !dialog.controls[index + 1].text.empty())
-        return dialog.controls[index + 1].text;
+    if (dialog.controls[index].windowClass == "Button" && index + 1 < dialog.controls.size()) {
+        const ControlTemplate& next = dialog.controls[index + 1];
+        const bool isBeside = next.place.top < dialog.controls[index].place.bottom;
+        if (IsLabel(next) && isBeside && !(next.style & BS_PUSHLIKE)) return next.text;
+    }
     while (index-- > 0) {
         const ControlTemplate& before = dialog.controls[index];
-        if (!before.text.empty()) return before.text;
-        if (before.windowClass == "Static") break;
+        if (IsLabel(before)) return before.text;
+        if (before.windowClass == "Button" || (before.windowClass == "Static" && before.text.empty())) break;
     }
     return dialog.caption;
 }
@@ -49,6 +60,7 @@ void NameControl(QWidget& widget, const DialogTemplate& dialog, std::size_t inde
     widget.setAccessibleName(name);
     // Here Qt says a combo box's value in place of its name.
     if (control.windowClass == "ComboBox") widget.setAccessibleDescription(name);
+    if (auto* typed = widget.findChild<QLineEdit*>()) typed->setAccessibleName(name);
 }
 
 void MakeTemplateControl(const DialogTemplate& dialog, std::size_t index, CWnd& object, CFont* font) {

@@ -1,6 +1,10 @@
 // Every command of the menu bars is given once: with a scanner, with a back, and in the service mode.
+#include <QAbstractButton>
+#include <QAccessible>
 #include <QApplication>
 #include <QDialog>
+#include <QLineEdit>
+#include <QRegularExpression>
 #include <map>
 #include <set>
 
@@ -18,6 +22,7 @@
 #include "platform/window/dialogs/file_dialog.h"
 #include "platform/window/dialogs/message_box.h"
 #include "platform/window/menus/menu.h"
+#include "platform/window/native/native_window.h"
 #include "simulators/back/bank_back.h"
 #include "simulators/scanner/simulated_scanner.h"
 #include "tests/support/program/studio.h"
@@ -42,6 +47,24 @@ void ListCommands(CWnd& window, CMenu& menu, const std::string& path, bool isEna
             ListCommands(window, *popup, name, isItemEnabled, commands);
         } else if (item.id > 0) {
             commands.push_back({static_cast<UINT>(item.id), name, isItemEnabled});
+        }
+    }
+}
+
+// For those who listen to the screen. The text of a button that the program draws may be its picture's name.
+void ExpectSpokenNames() {
+    for (CWnd* window : CWnd::GetTopLevelWindows()) {
+        if (!window->IsWindowVisible()) continue;
+        for (QWidget* control : NativeWindow::WidgetOf(window)->findChildren<QWidget*>()) {
+            const bool isSpoken =
+                qobject_cast<QAbstractButton*>(control) || qobject_cast<QLineEdit*>(control);
+            // The desktop's own dialogs lie in the program's windows, too.
+            const NativeWindow* own = NativeWindow::FromWidget(control);
+            if (!isSpoken || !own || !control->isVisible() || control->focusPolicy() == Qt::NoFocus) continue;
+            const QString name = QAccessible::queryAccessibleInterface(control)->text(QAccessible::Name);
+            EXPECT_FALSE(name.isEmpty() || QRegularExpression("^[A-Z]{4,}$").match(name).hasMatch())
+                << '"' << name.toStdString() << "\" in " << window->GetWindowText() << ", control "
+                << own->m_id;
         }
     }
 }
@@ -87,10 +110,12 @@ private:
         m_user.Do([&] { isHandled = window.OnCmdMsg(command.id, 0, CommandStep::Execute); });
         while (!isHandled) {
             m_user.WaitUntil([&] { return isHandled || FindDialog() || QApplication::activeModalWidget(); });
+            m_user.Do(ExpectSpokenNames);
             if (!isHandled) CancelDialog();
         }
         EXPECT_TRUE(*isHandled);
         CAboutDlg::DestroyCurrent();
+        m_user.Do(ExpectSpokenNames);
         m_user.WaitUntilIdle();
         m_user.WaitUntil([] {
             return !GetPreview()->IsRendering() &&

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <QApplication>
+#include <QLineEdit>
 #include <QTest>
 #include <QTimer>
 #include <thread>
@@ -64,6 +65,19 @@ constexpr char kScript[] = R"(
     BEGIN
         EDITTEXT 10, 7, 7, 40, 13
         CONTROL "", 11, "msctls_updown32", UDS_SETBUDDYINT | UDS_AUTOBUDDY | UDS_ARROWKEYS, 50, 7, 11, 13
+    END
+    61004 DIALOG 0, 0, 200, 80
+    STYLE WS_POPUP | WS_CAPTION
+    CAPTION "Films"
+    BEGIN
+        LTEXT "Setup", 65535, 7, 7, 40, 8
+        CTEXT "+", 65535, 50, 7, 10, 8
+        COMBOBOX 10, 62, 5, 60, 80, CBS_DROPDOWN
+        PUSHBUTTON "Delete", 11, 130, 5, 50, 14
+        LISTBOX 12, 7, 22, 100, 20
+        CONTROL "", 13, "Button", BS_OWNERDRAW, 7, 45, 10, 10
+        AUTOCHECKBOX "Rename", 14, 20, 45, 60, 10
+        EDITTEXT 15, 90, 45, 60, 13
     END
 )";
 
@@ -233,6 +247,15 @@ TEST_F(DialogTest, ControlsWithoutATextHaveTheNameOfTheirLabel) {
     CDialog page;
     ASSERT_TRUE(page.Create(61001, &m_dialog));
     EXPECT_EQ(NativeWindow::WidgetOf(page.GetDlgItem(10))->accessibleName(), "First page");
+
+    CDialog films;
+    ASSERT_TRUE(films.Create(61004));
+    const std::pair<UINT, const char*> names[] = {
+        {10, "Setup"}, {12, "Films"}, {13, "Rename"}, {15, "Rename"}};
+    for (const auto& [id, name] : names)
+        EXPECT_EQ(NativeWindow::WidgetOf(films.GetDlgItem(id))->accessibleName(), name) << id;
+    const QWidget* typed = NativeWindow::WidgetOf(films.GetDlgItem(10))->findChild<QLineEdit*>();
+    EXPECT_EQ(typed->accessibleName(), "Setup");
 }
 
 // The colour of a label is its parent's wish.

@@ -91,6 +91,7 @@ const MessageMap& CColorInfoWindow::GetMessageMap() const {
 bool CColorInfoWindow::OnInitDialog() {
     const bool result = CToolWindow::OnInitDialog();
     m_pickerButton.SubclassDlgItem(kPicker, this);
+    m_toolTip.AddWindowTool(&m_pickerButton, GetLocalizedString("Color point picker", 43141));
     GetToolManager()->SetHandler(Tool::ColorInfoPicker,
                                  std::make_unique<CColorInfoPickToolHandler>(
                                      GetPreview(), LoadCursor(kPickerCursor), &m_pickerButton, *this));
