@@ -345,14 +345,16 @@ TEST_F(FormControls, NeitherASaveNorAClickTakesAStepFromUndoOrRedo) {
         EXPECT_EQ(after("Edit > Undo"), 270);
         SaveAs(user, "turned.tif");
         // Inside the crop.
-        user.Click(View());
+        user.Click(View(), ToView({0.5, 0.5}));
         WaitForPicture(user);
         EXPECT_EQ(after("Edit > Undo"), 0);
         EXPECT_TRUE(Image().HasCrop());
         EXPECT_EQ(after("Edit > Undo"), 0);
         EXPECT_FALSE(Image().HasCrop());
-        // Where there is no crop.
-        user.Click(View());
+        // Where there is no crop, also with a hand that isn't still.
+        const CPoint middle = ToView({0.5, 0.5});
+        user.Click(View(), middle);
+        user.Drag(View(), middle, middle + CPoint(3, 2));
         WaitForPicture(user);
         EXPECT_FALSE(user.CanChoose("Edit > Undo"));
         EXPECT_EQ(after("Edit > Redo"), 0);

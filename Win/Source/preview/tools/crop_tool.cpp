@@ -13,6 +13,7 @@
 
 bool CCropToolHandler::HandleLButtonDown(UINT flags, CPoint point) {
     CCropTracker& tracker = *m_pPreview->GetCropTracker();
+    const bool hadCrop = m_pPreview->HasCrop();
     TrackerHandle handle = tracker.HitTest(point);
     const bool isNew = handle == TrackerHandle::Nothing;
     if (isNew) {
@@ -40,6 +41,8 @@ bool CCropToolHandler::HandleLButtonDown(UINT flags, CPoint point) {
         tracker.Clear();
         // A locked crop has raised it on its way to nothing.
         GetImageDescription()->SetZoom(before.GetZoom());
+        // A click of a hand that isn't still has made a tiny crop.
+        if (!hadCrop) GetImageDescription()->TakeOver(before);
     }
     m_pPreview->GetPreviewWindow()->ApplyCropFromTracker();
     tracker.ClearConstraints();

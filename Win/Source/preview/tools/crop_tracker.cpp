@@ -315,7 +315,8 @@ void CCropTracker::UpdateToCrop(bool notify) {
     const CRect bounds = GetBounds();
     CRect rect = Normalized(m_rect) & bounds;
     if (rect.IsRectEmpty()) {
-        image->ResetCropToFullImage();
+        // A description without a crop means the whole image, too, and stays as it is.
+        if (description.HasCrop()) image->ResetCropToFullImage();
     } else {
         description.MapRect(true, rect.left, rect.top, rect.right, rect.bottom, bounds.Width(),
                             bounds.Height());
