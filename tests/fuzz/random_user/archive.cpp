@@ -5,115 +5,45 @@
 
 #include <QApplication>
 #include <csignal>
-#include <filesystem>
-#include <fstream>
 #include <map>
 #include <random>
-#include <set>
 
-#include "Win/Cross/Source/files/file_spec_pc.h"
 #include "Win/Source/browser/new_file_names.h"
-#include "Win/Source/browser/thumbnail_handler_pc.h"
-#include "Win/Source/shell/app.h"
-#include "engine/foundation/streams/stream_memory.h"
+#include "Win/Source/preview/controls/form_controls.h"
+#include "engine/capture/browser/thumbnail_job_options.h"
+#include "engine/foundation/threads/mutex.h"
 #include "engine/imagemodel/image_correction.h"
-#include "engine/imagemodel/keyed_settings.h"
-#include "engine/imagemodel/preferences/preferences.h"
-#include "platform/base/path.h"
 #include "platform/window/dialogs/message_box.h"
+#include "platform/window/dialogs/property_sheet.h"
 #include "simulators/back/bank_back.h"
 #include "simulators/back/edition_back.h"
 #include "simulators/back/old_back.h"
-#include "simulators/scanner/simulated_scanner.h"
+#include "tests/fuzz/random_user/watched_file.h"
+#include "tests/journeys/export/export_studio.h"
 #include "tests/support/engine/capture_file_fixture.h"
-#include "tests/support/program/studio.h"
 
 namespace {
 
 namespace fs = std::filesystem;
 
 constexpr int kStarts = 3;
-constexpr int kDeedsInEachStart = 30;
 
-unsigned GetSeed() {
-    const char* seed = std::getenv("SEED");
-    return seed ? static_cast<unsigned>(std::stoul(seed)) : 1;
+int GetSetting(const char* variable, int otherwise) {
+    const char* text = std::getenv(variable);
+    return text ? std::stoi(text) : otherwise;
 }
 
-// How a picture looks: all settings but those of the device and the names of profiles, which the stored ones
-// have in another form.
-std::string DescribeLook(const CImageCorrection& correction, const CImageDescription& description) {
-    CImageDescription image;
-    image.TakeOver(description);
-    image.SetFrame(0, -1);
-    image.SetMetric(true);
-    CStreamMemory copied;
-    WriteSettingsToKeyCoder(&correction, &copied, &image);
-    CImageCorrection look;
-    ReadSettingsFromKeyCoder(&copied, &look, &image);
-    look.SetInputProfile({});
-    look.SetRGBProfile({});
-    look.SetCMYKProfile({});
-    look.SetGrayProfile({});
-    CStreamMemory text;
-    WriteSettingsToKeyCoder(&look, &text, &image);
-    return {text.GetBytes().begin(), text.GetBytes().end()};
-}
-
-std::string DescribeLook(const CImageSetting& setting) {
-    return DescribeLook(*setting.GetCorrection(), *setting.GetDescription());
-}
-
-// The lines that differ.
-std::string Compare(const std::string& now, const std::string& before) {
-    std::istringstream left(now), right(before);
-    std::string text;
-    for (std::string a, b; std::getline(left, a) && std::getline(right, b);)
-        if (a != b) text += "\n" + a + " for " + b;
-    return text;
-}
-
-// What a file holds. Of a stored picture only what belongs to the user: its development changes the rest.
-struct Contents {
-    std::string look;
-    // Of the other settings in its list.
-    std::multiset<std::string> others;
-    std::string rest;
-};
-
-Contents ReadContents(const fs::path& path) {
-    if (path.extension() != ".qvx") {
-        std::ifstream file(path, std::ios::binary);
-        return {"", {}, std::string(std::istreambuf_iterator<char>(file), {})};
-    }
-    CRawImageFile file(MakeFileSpec(ProgramPath(path.string())));
-    Contents contents;
-    for (int index = 0; index < file.GetSettingCount(); ++index) {
-        std::string look = DescribeLook(*file.GetSetting(index));
-        if (index == file.GetCurrentIndex())
-            contents.look = std::move(look);
-        else
-            contents.others.insert(std::move(look));
-    }
-    file.LoadIPTC();
-    for (const std::uint8_t text : {CTagIPTC::kByline, CTagIPTC::kCaption, CTagIPTC::kRightsNotice})
-        contents.rest += file.GetIPTCTag(text).GetText() + "|";
-    const CDateTime date = file.GetCaptureDate();
-    contents.rest += std::to_string(date.GetDay() * 86400 + date.GetHour() * 3600 + date.GetMinute() * 60 +
-                                    date.GetSecond());
-    contents.rest += file.IsApproved() ? " approved" : "";
-    return contents;
-}
-
-class RandomArchivist : public Studio {
+class RandomArchivist : public ExportStudio {
 protected:
     void Work(User& user, int start);
     void End(User& user);
     void RunWithAnyEnd(const std::function<void(User&)>& journey);
 
+    const int m_seed = GetSetting("SEED", 1);
     std::vector<CSimulatedDevice*> m_plugged;
 
 private:
+    // What an action changes of other files, it writes into m_files and m_looks itself.
     struct Deed {
         const char* name;
         void (RandomArchivist::*act)();
@@ -143,24 +73,39 @@ private:
         constexpr const char* modes[] = {"RGB", "RGB 16 bit", "Grayscale"};
         m_user->Select(m_user->Control(Form(), kModeCombo), modes[Roll(3)]);
     }
+    void ChooseSetup() {
+        const CSetupComboBox& combo = Form().GetControls().setupCombo;
+        int item = 0;
+        do
+            item = Roll(combo.GetCount());
+        while (!combo.IsSelectableItem(item));
+        m_user->Select(m_user->Control(Form(), kSetupCombo), combo.GetLBText(item).String());
+    }
+    // Not back to what another picture had.
     void Undo() {
         const char* command = Roll(3) ? "Edit > Undo" : "Edit > Redo";
-        if (m_user->CanChoose(command)) m_user->Choose(command);
+        for (int steps = 1 + Roll(4); steps > 0 && m_user->CanChoose(command); --steps) {
+            m_user->Choose(command);
+            WaitForPicture(*m_user);
+            EXPECT_TRUE(m_shown.file.empty() || m_shown.pastLooks.contains(GetLookInUse()))
+                << "Broken: " << command << " gives a look that the picture never had"
+                << CompareLooks(GetLookInUse(), m_shown.look);
+        }
     }
 
     // ---- What leaves or keeps it
 
     void ShowStored() {
-        std::vector<fs::path> pictures;
-        for (const auto& [path, contents] : m_files)
-            if (path.extension() == ".qvx") pictures.push_back(path);
-        if (pictures.empty()) return;
-        const CFileSpec file = MakeFileSpec(ProgramPath(pictures[Roll(int(pictures.size()))].string()));
-        m_user->Do([file] { EXPECT_TRUE(Form().ShowImage(file)); });
+        const std::vector<fs::path> pictures = ListPictures();
+        if (!pictures.empty()) Show(Pick(pictures));
     }
     void ShowTheSameAgain() {
-        const CFileSpec file = Flow().GetCurrentImageSpec();
-        if (!file.GetName().empty()) m_user->Do([file] { EXPECT_TRUE(Form().ShowImage(file)); });
+        if (!m_shown.file.empty()) Show(m_shown.file);
+    }
+    void Show(const fs::path& picture) {
+        // Then it is another one.
+        if (m_shown.isReplaced) m_shown = {};
+        m_user->Do([file = SpecOf(picture)] { EXPECT_TRUE(Form().ShowImage(file)); });
     }
     void TakePicture() {
         if (CanPress(kCaptureButton)) Press(*m_user, kCaptureButton);
@@ -206,7 +151,7 @@ private:
             ChooseDevice(*m_user, Form().IsCameraMode() ? "Film scanner" : "Camera back");
     }
     void PullCable() {
-        CSimulatedDevice& device = *m_plugged[Roll(int(m_plugged.size()))];
+        CSimulatedDevice& device = *Pick(m_plugged);
         device.Inject({.kind = Fault::Kind::Unplug});
         AnnounceDeviceChange(*m_user);
         for (CSimulatedDevice* each : m_plugged)
@@ -219,35 +164,193 @@ private:
         m_user->ExpectFileDialog({InHome(NewName(".tif"))});
         m_user->Click(m_user->Control(Form(), kSaveButton));
     }
-    void WaitForSaves() {
-        m_user->WaitUntil([] { return !Flow().GetTaskManager().HasOpenTasks(); });
+    void WaitForSaves() { WaitForTasks(*m_user); }
+    void OpenTiff() {
+        for (const auto& [path, contents] : m_files) {
+            if (path.extension() != ".tif") continue;
+            return m_user->Do([file = SpecOf(path)] { Form().OpenTiff(file); });
+        }
     }
+
+    // ---- Sheets
+
     void LookAtSheet() {
         const char* command = Roll(2) ? "Setup" : "Preferences";
         if (!m_user->CanChoose(command)) return;
         m_user->Choose(command);
         m_user->Click(m_user->Control(m_user->WaitForWindow(command), Roll(2) ? IDOK : IDCANCEL));
     }
-    void OpenTiff() {
-        for (const auto& [path, contents] : m_files) {
-            if (path.extension() != ".tif") continue;
-            const CFileSpec file = MakeFileSpec(ProgramPath(path.string()));
-            return m_user->Do([file] { Form().OpenTiff(file); });
+    void TendSetups() {
+        if (!m_user->CanChoose("Setup")) return;
+        m_user->Choose("Setup");
+        CWnd& sheet = m_user->WaitForWindow("Setup");
+        m_user->Do([&sheet] { dynamic_cast<CPropertySheet&>(sheet).SetActivePage(0); });
+        constexpr const char* commands[] = {"Save As...", "Save As...", "Rename...", "Delete..."};
+        const std::string command = commands[Roll(4)];
+        CWnd& button = m_user->Control(sheet, command);
+        const bool isEnabled = button.IsWindowEnabled();
+        if (isEnabled) m_user->Click(button);
+        if (isEnabled && command != "Delete...") {
+            CWnd& question = m_user->WaitForWindow("Name");
+            m_user->Press('A', User::kControl);
+            m_user->Type(NewName(""));
+            m_user->Click(m_user->Control(question, "OK"));
         }
+        // After a deletion the sheet offers the default setup, and OK takes it.
+        const bool takesOther = isEnabled && command == "Delete..." && Roll(2);
+        m_user->Click(
+            m_user->Control(sheet, takesOther || (command != "Delete..." && Roll(2)) ? IDOK : IDCANCEL));
+        m_mayChangePicture = takesOther;
+    }
+
+    // ---- The browser's commands, on pictures that needn't be shown
+
+    // Some that it lists, which are now selected.
+    std::vector<fs::path> SelectPictures(int most) {
+        std::vector<fs::path> pictures = ListPictures();
+        std::ranges::shuffle(pictures, m_random);
+        pictures.resize(std::min(std::ssize(pictures), 1 + std::ptrdiff_t(Roll(most))));
+        Names names;
+        for (const fs::path& picture : pictures)
+            names.push_back(picture.filename());
+        m_user->Do([names] { SelectOnly(Folder(), names); });
+        return pictures;
+    }
+    // It would cover the form.
+    void CloseBrowser() {
+        m_user->WaitUntilIdle();
+        CWnd& browser = *GetApp()->GetBrowserWindow();
+        if (browser.IsWindowVisible()) m_user->Do([&browser] { browser.SendMessage(WM_CLOSE); });
+    }
+
+    void RenameOrDescribe() {
+        constexpr UINT name = 1012, byline = 1662;
+        const std::vector<fs::path> pictures = SelectPictures(1);
+        if (pictures.empty()) return;
+        PressInBrowser(*m_user, "Properties...");
+        CWnd& window = m_user->WaitForWindow("Properties - ");
+        const std::string text = NewName("");
+        if (Roll(2)) {
+            m_user->Enter(m_user->Control(window, name), text);
+            FollowRename(pictures[0], text + ".qvx", false);
+        } else {
+            m_user->Enter(m_user->Control(window, byline), text);
+            m_files.at(pictures[0]).byline = text;
+        }
+        m_user->WaitUntilIdle();
+        m_user->Do([&window] { window.SendMessage(WM_CLOSE); });
+        CloseBrowser();
+    }
+    void Approve() {
+        const std::vector<fs::path> pictures = SelectPictures(3);
+        if (pictures.empty()) return;
+        const auto isApproved = [this](const fs::path& picture) { return m_files.at(picture).isApproved; };
+        const bool approves = !std::ranges::all_of(pictures, isApproved);
+        PressInBrowser(*m_user, "Approve");
+        for (const fs::path& picture : pictures)
+            m_files.at(picture).isApproved = approves;
+        CloseBrowser();
+    }
+    void Delete() {
+        const std::vector<fs::path> pictures = SelectPictures(2);
+        if (pictures.empty()) return;
+        PressInBrowser(*m_user, "Delete...");
+        const bool agrees = Roll(3) != 0;
+        m_user->Click(m_user->Control(m_user->WaitForWindow("Recycle"), agrees ? IDOK : IDCANCEL));
+        for (const fs::path& picture : pictures)
+            if (agrees) Forget(picture);
+        CloseBrowser();
+    }
+    void SaveFromBrowser() {
+        constexpr UINT saveMode = 1696, save = 1258;
+        if (SelectPictures(3).empty()) return;
+        PressInBrowser(*m_user, "Save...");
+        CWnd& dialog = m_user->WaitForWindow("Batch save");
+        m_user->Select(m_user->Control(dialog, saveMode), Roll(3) ? "Normal" : "Preview");
+        const std::string folder = NewName("");
+        fs::create_directory(HostInHome(folder));
+        m_user->ExpectFileDialog({InHome(folder)});
+        m_user->Click(m_user->Control(dialog, save));
+        CloseBrowser();
+    }
+    void Modify();
+    void ExpectSettingInUse(const fs::path& picture, bool isAdded, bool isDefault);
+
+    // ---- Another program
+
+    void WorkElsewhere() {
+        const std::vector<fs::path> pictures = ListPictures();
+        if (pictures.empty()) return;
+        const fs::path picture = Pick(pictures);
+        const int kind = Roll(4);
+        if (kind == 0) {
+            fs::remove(picture);
+            Forget(picture);
+            m_user->WaitUntil([&] { return !Folder().FindImage(SpecOf(picture)); });
+        } else if (kind == 1) {
+            const std::string name = NewName(".qvx");
+            fs::rename(picture, HostInHome(name));
+            FollowRename(picture, name, false);
+            m_user->WaitUntil([&] { return Folder().FindImage(SpecOf(HostInHome(name))); });
+        } else {
+            Replace(picture);
+        }
+    }
+    void Replace(const fs::path& picture) {
+        fs::create_directory(HostInHome("elsewhere"));
+        const fs::path made = HostInHome("elsewhere/made.qvx");
+        TestCapture capture;
+        capture.source.SetDateTime(CDateTime(2006, 1 + m_steps / 28 % 12, 1 + m_steps % 28, 9, 30, 0));
+        capture.Write(SpecOf(made));
+        fs::rename(made, picture);
+        m_files[picture] = ReadWatchedFile(picture);
+        m_looks[picture] = m_files[picture].look;
+        m_shown.isReplaced |= m_shown.file == picture;
+        m_user->WaitUntil([&] {
+            const CRawImageFile* image = Folder().FindImage(SpecOf(picture));
+            return image && ReadWatchedFile(picture).captureDate == m_files[picture].captureDate;
+        });
     }
 
     // ---- The rule
 
     int Roll(int sides) { return static_cast<int>(m_random() % static_cast<unsigned>(sides)); }
+    template <class Item>
+    Item Pick(const std::vector<Item>& items) {
+        return items[Roll(static_cast<int>(items.size()))];
+    }
     bool CanPress(UINT button) { return Form().GetDlgItem(button)->IsWindowEnabled(); }
     std::string NewName(const char* type) { return "new" + std::to_string(++m_number) + type; }
+    static CFileSpec SpecOf(const fs::path& path) { return MakeFileSpec(ProgramPath(path.string())); }
 
-    std::map<fs::path, Contents> ReadFiles() const {
-        std::map<fs::path, Contents> files;
+    // Those that the browser lists.
+    std::vector<fs::path> ListPictures() const {
+        std::vector<fs::path> pictures;
+        for (const std::string& name : List(Folder()))
+            if (m_files.contains(HostInHome(name))) pictures.emplace_back(HostInHome(name));
+        return pictures;
+    }
+    void Forget(const fs::path& picture) {
+        m_files.erase(picture);
+        m_looks.erase(picture);
+    }
+    // Only Modify also renames in a caption that repeats the name.
+    void FollowRename(const fs::path& picture, const std::string& name, bool isInCaption) {
+        const fs::path renamed = HostInHome(name);
+        WatchedFile& file = m_files[renamed] = m_files[picture];
+        if (isInCaption && file.caption == picture.stem()) file.caption = renamed.stem();
+        m_looks[renamed] = m_looks[picture];
+        if (m_shown.file == picture) m_shown.file = renamed;
+        Forget(picture);
+    }
+
+    std::map<fs::path, WatchedFile> ReadFiles() const {
+        const CMutexProtector lock(Flow().GetRawFileLock());
+        std::map<fs::path, WatchedFile> files;
         for (const fs::directory_entry& entry : fs::directory_iterator(HostInHome(""))) {
             const std::string name = entry.path().filename().string();
             if (entry.is_regular_file() && !name.starts_with('.') && name != kNotes)
-                files.emplace(entry.path(), ReadContents(entry.path()));
+                files.emplace(entry.path(), ReadWatchedFile(entry.path()));
         }
         return files;
     }
@@ -258,7 +361,8 @@ private:
 
     void Perform(const Deed& deed);
     void Check(const Deed& deed);
-    void CompareFile(const Deed& deed, const fs::path& path, const Contents& now);
+    void FollowShownPicture(const Deed& deed);
+    void CompareFile(const Deed& deed, const fs::path& path, const WatchedFile& now);
     void NoteLooks() const;
     void ReadNotes();
 
@@ -266,9 +370,19 @@ private:
 
     User* m_user = nullptr;
     std::mt19937 m_random;
-    std::map<fs::path, Contents> m_files;
+    // As they have to be.
+    std::map<fs::path, WatchedFile> m_files;
     // How the user has left each picture, or has it now.
     std::map<fs::path, std::string> m_looks;
+    struct {
+        fs::path file;
+        std::string look;
+        // Since it is shown.
+        std::set<std::string> pastLooks;
+        // Another picture has its name now.
+        bool isReplaced = false;
+    } m_shown;
+    bool m_mayChangePicture = false;
     // Each run of the batch writes them anew.
     std::set<fs::path> m_batchFiles;
     int m_devicesInList = 0;
@@ -282,6 +396,7 @@ const RandomArchivist::Deed RandomArchivist::kDeeds[] = {
     {"turn", &RandomArchivist::Turn, true},
     {"draw a crop", &RandomArchivist::DrawCrop, true},
     {"choose a mode", &RandomArchivist::ChooseMode, true},
+    {"choose a setup", &RandomArchivist::ChooseSetup, true},
     {"undo or redo", &RandomArchivist::Undo, true},
     {"look at a picture", &RandomArchivist::ShowStored},
     {"look at another picture", &RandomArchivist::ShowStored},
@@ -294,48 +409,132 @@ const RandomArchivist::Deed RandomArchivist::kDeeds[] = {
     {"pull a cable", &RandomArchivist::PullCable},
     {"save", &RandomArchivist::Save, false, true},
     {"wait for the saves", &RandomArchivist::WaitForSaves, false, true},
-    {"look at a sheet", &RandomArchivist::LookAtSheet},
     {"open a finished file", &RandomArchivist::OpenTiff},
+    {"look at a sheet", &RandomArchivist::LookAtSheet},
+    {"tend the setups", &RandomArchivist::TendSetups},
+    {"rename or describe", &RandomArchivist::RenameOrDescribe},
+    {"approve", &RandomArchivist::Approve},
+    {"delete", &RandomArchivist::Delete},
+    {"save from the browser", &RandomArchivist::SaveFromBrowser},
+    {"modify", &RandomArchivist::Modify},
+    {"work with another program", &RandomArchivist::WorkElsewhere},
 };
+
+void RandomArchivist::Modify() {
+    enum Control : UINT {
+        kSetting = 1815,
+        kSettingMode = 2069,
+        kRename = 1011,
+        kNewName = 1821,
+        kNumber = 1823,
+        kTexts = 1014,
+        kByline = 1662
+    };
+    const std::vector<fs::path> pictures = SelectPictures(3);
+    if (pictures.empty()) return;
+    m_user->Do([] { Folder().GetJobOptions().m_GroupOpen.fill(true); });
+    PressInBrowser(*m_user, "Modify...");
+    CWnd& dialog = m_user->WaitForWindow("Modify");
+    const auto tick = [&](UINT box) {
+        const bool isTicked = Roll(2);
+        if (isTicked) m_user->Click(m_user->Control(dialog, box));
+        return isTicked;
+    };
+    const int mode = Roll(3);
+    const bool givesSetting = tick(kSetting);
+    if (givesSetting) {
+        constexpr const char* modes[] = {"Add Setting", "Add Default Setting", "Update Default Setting"};
+        m_user->Select(m_user->Control(dialog, kSettingMode), modes[mode]);
+    }
+    const std::string text = NewName("");
+    const bool givesByline = tick(kTexts);
+    if (givesByline) m_user->Enter(m_user->Control(dialog, kByline), text);
+    const bool renames = pictures.size() == 1 && tick(kRename);
+    if (renames) {
+        m_user->Enter(m_user->Control(dialog, kNewName), text);
+        m_user->Enter(m_user->Control(dialog, kNumber), "7");
+    }
+    const bool agrees = givesSetting || givesByline || renames;
+    m_user->Click(m_user->Control(dialog, agrees ? IDOK : IDCANCEL));
+    WaitForPicture(*m_user);
+    CloseBrowser();
+
+    if (renames) FollowRename(pictures[0], text + " 0007.qvx", true);
+    for (const fs::path& picture :
+         renames ? std::vector<fs::path>{HostInHome(text + " 0007.qvx")} : pictures) {
+        if (givesByline) m_files.at(picture).byline = text;
+        if (givesSetting) ExpectSettingInUse(picture, mode != 2, mode != 0);
+    }
+}
+
+// How it lies and what is cropped are its own.
+void RandomArchivist::ExpectSettingInUse(const fs::path& picture, bool isAdded, bool isDefault) {
+    WatchedFile& expected = m_files.at(picture);
+    const WatchedFile now = ReadWatchedFile(picture);
+    if (isAdded && isDefault) expected.otherLooks.insert(m_looks[picture]);
+    EXPECT_TRUE(std::ranges::includes(now.otherLooks, expected.otherLooks))
+        << "Broken: Modify has taken settings from " << picture;
+    expected.otherLooks = now.otherLooks;
+    if (!isDefault) return;
+    CRawImageFile file(SpecOf(picture));
+    const CImageSetting& setting = *file.GetCurrentSetting();
+    EXPECT_EQ(setting.GetCorrection()->GetContrast(), GetImageCorrection()->GetContrast())
+        << "Broken: Modify has not given its setting to " << picture;
+    expected.look = m_looks[picture] = now.look;
+}
 
 void RandomArchivist::Perform(const Deed& deed) {
     std::fprintf(stderr, "%d: %s\n", ++m_steps, deed.name);
     SCOPED_TRACE(std::to_string(m_steps) + ": " + deed.name);
+    m_mayChangePicture = deed.changesPicture;
     (this->*deed.act)();
     WaitForPicture(*m_user);
     Check(deed);
 }
 
 void RandomArchivist::Check(const Deed& deed) {
-    const fs::path shown = GetShownFile();
-    const std::string inUse = GetLookInUse();
-    std::map<fs::path, Contents> files = ReadFiles();
+    std::map<fs::path, WatchedFile> files = ReadFiles();
     for (const auto& [path, contents] : m_files)
         EXPECT_TRUE(files.contains(path)) << "Lost: " << path;
     for (const auto& [path, contents] : files) {
-        const bool isNew = !m_files.contains(path);
+        if (m_files.contains(path)) continue;
         // A save that goes on in the background may end at any time.
-        EXPECT_TRUE(!isNew || deed.makesFiles || path.extension() == ".tif") << "Broken: new file " << path;
-        if (isNew || (path == shown && deed.changesPicture))
-            m_looks[path] = path == shown ? inUse : contents.look;
-        if (!isNew) CompareFile(deed, path, contents);
+        EXPECT_TRUE(deed.makesFiles || path.extension() == ".tif") << "Broken: new file " << path;
+        m_looks[path] = path == GetShownFile() ? GetLookInUse() : contents.look;
     }
-    if (!shown.empty() && m_looks.contains(shown)) {
-        EXPECT_EQ(Compare(inUse, m_looks[shown]), "") << "Broken: shown otherwise than the user left it";
-        m_looks[shown] = inUse;
-    }
+    FollowShownPicture(deed);
+    for (const auto& [path, contents] : files)
+        if (m_files.contains(path)) CompareFile(deed, path, contents);
     m_files = std::move(files);
     NoteLooks();
 }
 
-void RandomArchivist::CompareFile(const Deed& deed, const fs::path& path, const Contents& now) {
-    const Contents& before = m_files.at(path);
-    EXPECT_TRUE(now.rest == before.rest || (deed.makesFiles && m_batchFiles.contains(path)))
+void RandomArchivist::FollowShownPicture(const Deed& deed) {
+    const fs::path file = GetShownFile();
+    const std::string look = GetLookInUse();
+    if (file != m_shown.file) m_shown = {.file = file, .look = {}, .pastLooks = {}, .isReplaced = false};
+    if (file.empty()) return;
+    if (m_mayChangePicture && look != m_shown.look && !m_shown.isReplaced) m_looks[file] = look;
+    if (!m_shown.isReplaced && look != m_shown.look) {
+        EXPECT_EQ(CompareLooks(look, m_looks[file]), "") << "Broken: shown otherwise than the user left it";
+    }
+    m_shown.look = look;
+    m_shown.pastLooks.insert(look);
+}
+
+void RandomArchivist::CompareFile(const Deed& deed, const fs::path& path, const WatchedFile& now) {
+    const WatchedFile& before = m_files.at(path);
+    EXPECT_TRUE(now.bytes == before.bytes || (deed.makesFiles && m_batchFiles.contains(path)))
         << "Broken: contents of " << path;
+    EXPECT_EQ(now.captureDate, before.captureDate) << "Broken: " << path;
+    EXPECT_EQ(now.byline, before.byline) << "Broken: " << path;
+    EXPECT_EQ(now.caption, before.caption) << "Broken: " << path;
+    EXPECT_EQ(now.isApproved, before.isApproved) << "Broken: " << path;
     // What the user does to the shown picture may wait until it is left.
-    const bool isPending = path == GetShownFile() && now.look == before.look;
-    EXPECT_EQ(isPending ? "" : Compare(now.look, m_looks[path]), "") << "Broken: settings of " << path;
-    EXPECT_TRUE(std::ranges::includes(now.others, before.others) || now.others.contains(before.look))
+    const bool isPending = path == m_shown.file && now.look == before.look;
+    EXPECT_EQ(isPending ? "" : CompareLooks(now.look, m_looks[path]), "") << "Broken: settings of " << path;
+    EXPECT_TRUE(std::ranges::includes(now.otherLooks, before.otherLooks) ||
+                now.otherLooks.contains(before.look))
         << "Broken: older settings of " << path;
 }
 
@@ -354,7 +553,7 @@ void RandomArchivist::ReadNotes() {
 
 void RandomArchivist::Work(User& user, int start) {
     m_user = &user;
-    m_random.seed(kStarts * GetSeed() + start);
+    m_random.seed(kStarts * m_seed + start);
     m_number = 100 * start;
     m_devicesInList = static_cast<int>(m_plugged.size());
     // Nobody else answers, and each question is one about going on.
@@ -362,12 +561,14 @@ void RandomArchivist::Work(User& user, int start) {
         std::fprintf(stderr, "   box %s\n", request.text.String().c_str());
         return (request.type & MB_TYPEMASK) == MB_YESNO ? int(IDYES) : int(IDOK);
     });
-    // The oldest backs can't tell their body.
-    if (Form().IsCameraMode()) PrepareBack(user, start == 0 && GetSeed() % 3 == 0);
+    // The oldest backs can't tell their body. The program keeps the choice.
+    constexpr std::int32_t body = 120;
+    user.Do([] { Preferences().SetCameraType(body); });
+    if (Form().IsCameraMode()) PrepareBack(user, false);
     const CFileSpec folder = MakeFileSpec(InHome(""));
     gScanQvxDestination = folder;
-    Flow().GetPreferences().SetQvxDPIResize(12);
-    user.Do([&] { Form().GetThumbnailHandler()->ShowFolder(folder); });
+    Preferences().SetQvxDPIResize(12);
+    user.Do([&] { Folder().ShowFolder(folder); });
     for (int index = 0; start == 0 && index < 3; ++index) {
         TestCapture capture;
         capture.source.SetDateTime(CDateTime(2005, 11, 1 + index, 14, 5, 59));
@@ -380,9 +581,10 @@ void RandomArchivist::Work(User& user, int start) {
     for (const auto& [path, contents] : m_files) {
         if (path.extension() != ".qvx") continue;
         const auto [left, isNew] = m_looks.emplace(path, contents.look);
-        EXPECT_EQ(Compare(contents.look, left->second), "") << "Broken: settings after the end of " << path;
+        EXPECT_EQ(CompareLooks(contents.look, left->second), "")
+            << "Broken: settings after the end of " << path;
     }
-    for (int deed = 0; deed < kDeedsInEachStart; ++deed)
+    for (int deeds = GetSetting("DEEDS", 30); deeds > 0; --deeds)
         Perform(kDeeds[Roll(std::size(kDeeds))]);
     End(user);
 }
@@ -418,18 +620,17 @@ void RandomArchivist::RunWithAnyEnd(const std::function<void(User&)>& journey) {
 }
 
 TEST_F(RandomArchivist, FindsEachFileAsItWasLeft) {
-    const unsigned seed = GetSeed();
     Connect([&](SimulatedDevices& bus) {
         const BackSetup back{.stored = {}};
-        if (seed % 4 != 3) {
+        if (m_seed % 4 != 3) {
             constexpr Holder holders[] = {Holder::Medium60x60, Holder::Small24x36, Holder::Strip24x36x4};
-            m_plugged.push_back(&bus.Attach<CSimulatedScanner>(
-                ScannerSetup{.film = seed % 2 ? Film::Slide : Film::Negative, .holder = holders[seed % 3]}));
+            m_plugged.push_back(&bus.Attach<CSimulatedScanner>(ScannerSetup{
+                .film = m_seed % 2 ? Film::Slide : Film::Negative, .holder = holders[m_seed % 3]}));
         }
-        if (seed % 4 == 0) return;
-        if (seed % 3 == 0) m_plugged.push_back(&bus.Attach<CSimulatedOldBack>(back));
-        if (seed % 3 == 1) m_plugged.push_back(&bus.Attach<CSimulatedEditionBack>(back));
-        if (seed % 3 == 2) m_plugged.push_back(&bus.Attach<CSimulatedBankBack>(back));
+        if (m_seed % 4 == 0) return;
+        if (m_seed % 3 == 0) m_plugged.push_back(&bus.Attach<CSimulatedOldBack>(back));
+        if (m_seed % 3 == 1) m_plugged.push_back(&bus.Attach<CSimulatedEditionBack>(back));
+        if (m_seed % 3 == 2) m_plugged.push_back(&bus.Attach<CSimulatedBankBack>(back));
     });
     for (int start = 0; start < kStarts; ++start)
         RunWithAnyEnd([this, start](User& user) { Work(user, start); });
