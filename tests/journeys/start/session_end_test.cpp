@@ -11,6 +11,7 @@
 #include "engine/imagemodel/image_correction.h"
 #include "platform/base/file_system.h"
 #include "platform/window/application.h"
+#include "platform/window/dialogs/message_box.h"
 #include "tests/support/engine/capture_file_fixture.h"
 #include "tests/support/program/studio.h"
 
@@ -83,6 +84,27 @@ TEST_F(SessionEnd, TheEndOfTheDisplayIsNoCrashAndLosesNothing) {
     EXPECT_NONFATAL_FAILURE(Run(loseDisplay), "exit code");
     EXPECT_FALSE(FileOrFolderExists(InHome(".config/LumiVista/QZLogs/qzbomblog.txt")));
     Run([&](User&) { EXPECT_EQ(GetStoredContrast(), 41); });
+}
+
+// The tasks that it asks about go on meanwhile, and with the last one there is nothing left to ask.
+TEST_F(SessionEnd, TheQuestionAboutRunningTasksClosesItself) {
+    Run([this](User& user) {
+        ChangePicture(user, 51);
+        // The development of the picture has to wait for this.
+        user.Do([] { Flow().GetTaskManager().AcquireLock(TaskLock::kCapture, true); });
+        user.ExpectFileDialog({InHome("picture.tif")});
+        user.Click(user.Control(Form(), kSaveButton));
+        user.WaitUntilIdle();
+        // The box itself, in place of the journey's answers.
+        const MessageBoxAnswers none(nullptr);
+        user.Choose("File > Exit");
+        user.WaitUntil([&user] { return !user.MainWindow().IsWindowEnabled(); });
+        user.SavePicture("running_tasks");
+        EXPECT_FALSE(FileOrFolderExists(InHome("picture.tif")));
+        user.Do([] { Flow().GetTaskManager().ReleaseLock(TaskLock::kCapture); });
+        user.WaitUntil([] { return AfxGetMainWnd() == nullptr; });
+    });
+    EXPECT_TRUE(FileOrFolderExists(InHome("picture.tif")));
 }
 
 }  // namespace
