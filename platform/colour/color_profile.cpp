@@ -48,11 +48,25 @@ std::string MakeEmptyProfile() {
     return bytes;
 }
 
-// Reading goes through the library, which refuses what no program could use.
+// A display and a printer are converted to, and from for a proof; a scanner only from.
+bool HasConversions(cmsHPROFILE profile) {
+    if (cmsIsMatrixShaper(profile)) return true;
+    const bool from = cmsIsCLUT(profile, INTENT_PERCEPTUAL, LCMS_USED_AS_INPUT);
+    const bool to = cmsIsCLUT(profile, INTENT_PERCEPTUAL, LCMS_USED_AS_OUTPUT);
+    const cmsProfileClassSignature deviceClass = cmsGetDeviceClass(profile);
+    const bool needsBoth = deviceClass == cmsSigDisplayClass || deviceClass == cmsSigOutputClass;
+    return needsBoth ? from && to : from || to;
+}
+
+// Reading goes through the library, which refuses what no program could use. But of a file that was cut short
+// it only leaves out the lost elements.
 bool IsProfile(const std::string& bytes) {
     const cmsHPROFILE profile =
         cmsOpenProfileFromMem(bytes.data(), static_cast<cmsUInt32Number>(bytes.size()));
-    return profile && cmsCloseProfile(profile);
+    if (!profile) return false;
+    const bool isUsable = HasConversions(profile);
+    cmsCloseProfile(profile);
+    return isUsable;
 }
 
 }  // namespace

@@ -254,6 +254,17 @@ TEST_F(ICMColorManagerTest, FindsProfilesByTheNamesThatSettingsHold) {
     EXPECT_EQ(colors->FlattenProfile(nullptr, Named(kDefaultGrayKey)), 0);
 }
 
+TEST_F(ICMColorManagerTest, AProfileThatWasCutShortIsNotThere) {
+    const auto colors = Start();
+    for (const char* name : {"AdobeRGB1998.icc", "Generic CMYK Profile.icm", "Generic Gray Profile.icm"}) {
+        const std::string path = m_folder.Host("data/icc/") + name;
+        EXPECT_EQ(colors->GetProfileFileLocation(name).GetName(), name);
+        // The header and the table of its elements are whole.
+        std::filesystem::resize_file(path, std::filesystem::file_size(path) / 2 + 100);
+        EXPECT_EQ(colors->GetProfileFileLocation(name).GetName(), "");
+    }
+}
+
 TEST_F(ICMColorManagerTest, ConvertsPicturesBetweenNamedProfiles) {
     const auto colors = Start();
     std::uint8_t pixels[] = {10, 10, 10, 128, 128, 128, 250, 250, 250};

@@ -154,7 +154,9 @@ void MakeProfile(const CString& name, const char (&deviceClass)[5], const char (
     header.deviceClass = ProfileSignature(deviceClass);
     header.dataColorSpace = ProfileSignature(space);
     header.connectionSpace = ProfileSignature("XYZ ");
-    ASSERT_TRUE(profile && profile->SetHeader(header) && profile->Save());
+    ASSERT_TRUE(profile && profile->SetHeader(header) &&
+                profile->SetElement(ProfileSignature("A2B0"), "from") &&
+                profile->SetElement(ProfileSignature("B2A0"), "to") && profile->Save());
 }
 
 TEST_F(ComboBoxes, ProfileListsHoldTheirKindOnly) {
