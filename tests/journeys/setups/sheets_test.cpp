@@ -1,10 +1,12 @@
 // The setup sheet, the comparison with a setup, and the preferences sheet.
 #include <gmock/gmock.h>
 
+#include <cstdlib>
 #include <fstream>
 
 #include "Win/Cross/Source/colour/icm_color_manager.h"
 #include "Win/Cross/Source/diagnostics/debug_options.h"
+#include "Win/Cross/Source/files/file_spec_pc.h"
 #include "Win/Cross/Source/files/path_functions.h"
 #include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Source/framework/application_state.h"
@@ -15,6 +17,7 @@
 #include "engine/imagemodel/setups/setup_handler.h"
 #include "engine/imagemodel/setups/setup_texts.h"
 #include "platform/base/path.h"
+#include "platform/colour/profile_files.h"
 #include "simulators/back/old_back.h"
 #include "tests/journeys/setups/setups_fixture.h"
 
@@ -238,6 +241,21 @@ TEST_F(SheetJourney, AnotherDefaultProfileIsNoChangeOfTheSetup) {
         Close(user, sheet, IDOK);
         EXPECT_TRUE(UsesProfile(kProfileRGB, "sRGB Profile.icc"));
         EXPECT_FALSE(IsMarkedAsChanged());
+    });
+}
+
+TEST_F(SheetJourney, TheOwnProfileOfAnOpenedPictureIsNotCalledMissing) {
+    Run([&](User& user) {
+        const std::string profile = HostPath(GetInstalledProfilePath("AdobeRGB1998.icc"));
+        const std::string command =
+            "convert -size 60x40 gradient: -type TrueColor -compress None -profile '" + profile + "' " +
+            HostInHome("slide.tif");
+        ASSERT_EQ(std::system(command.c_str()), 0);
+        user.Do([&] { Form().OpenTiff(MakeFileSpec(InHome("slide.tif"))); });
+        WaitForPicture(user);
+        CWnd& sheet = OpenSheet(user, "Setup", "Color Management");
+        EXPECT_EQ(user.Control(sheet, 1060).GetWindowText(), "AdobeRGB1998.icc");
+        Close(user, sheet, IDCANCEL);
     });
 }
 

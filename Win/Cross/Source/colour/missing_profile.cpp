@@ -37,10 +37,15 @@ std::string GetOutputProfile(const CImageCorrection& correction, const CPreferen
     return isDefault ? preferences.GetDefaultOutProfile(kind).GetName() : profile.GetName();
 }
 
+bool IsMissing(const std::string& name, CColorManager& colors) {
+    return !name.empty() && colors.GetProfileFileLocation(name).GetName().empty();
+}
+
 }  // namespace
 
-CString DescribeMissingProfile(const CString& name) {
-    return FormatText(GetLocalizedString("%s (missing or damaged)", 62207), {name});
+CString DescribeProfile(const std::string& name, CColorManager& colors) {
+    if (!IsMissing(name, colors)) return name;
+    return FormatText(GetLocalizedString("%s (missing or damaged)", 62207), {name.c_str()});
 }
 
 bool ConfirmOutputProfiles(const std::vector<const CImageCorrection*>& corrections,
@@ -51,13 +56,12 @@ bool ConfirmOutputProfiles(const std::vector<const CImageCorrection*>& correctio
     for (const CImageCorrection* correction : corrections) {
         const std::string name =
             correction->GetConvert() ? GetOutputProfile(*correction, preferences) : std::string();
-        const bool isMissing = !name.empty() && colors.GetProfileFileLocation(name).GetName().empty();
-        if (isMissing) missing.insert(name);
-        lacksInks |= correction->GetMode() == kModeCMYK && (name.empty() || isMissing);
+        if (IsMissing(name, colors)) missing.insert(name);
+        lacksInks |= correction->GetMode() == kModeCMYK && (name.empty() || IsMissing(name, colors));
     }
     CString names;
     for (const std::string& name : missing)
-        names += "\n" + DescribeMissingProfile(name);
+        names += "\n" + DescribeProfile(name, colors);
     if (lacksInks) {
         ShowMessageBox(GetLocalizedString("CMYK files need a CMYK profile and the conversion to it. Choose "
                                           "both in the setup, under Color Management.",

@@ -6,6 +6,7 @@
 #include "Win/Source/framework/combo_boxes/combo_functions.h"
 #include "engine/foundation/application/application_services.h"
 #include "platform/colour/color_profile.h"
+#include "platform/colour/gray_carrier.h"
 #include "platform/colour/profile_files.h"
 
 namespace {
@@ -45,7 +46,8 @@ void FillProfileComboBox(CComboBox* combo, ProfileListKind kind, bool reset, boo
     for (FoundFile& file : FindInstalledProfiles()) {
         const CString& name = file.name.Trim(' ');
         const std::shared_ptr<CColorProfile> profile = CColorProfile::Open(file.path);
-        if (!profile) continue;
+        // The program makes those for opened grey pictures.
+        if (!profile || GetCarriedGrayProfile(*profile)) continue;
         const std::optional<ProfileListKind> found = ClassifyProfile(profile->GetHeader(), name);
         if (found && (kind == ProfileListKind::All || kind == found)) AddComboString(combo, name, image);
     }

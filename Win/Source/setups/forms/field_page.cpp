@@ -3,8 +3,10 @@
 #include <algorithm>
 #include <utility>
 
+#include "Win/Cross/Source/colour/icm_color_manager.h"
 #include "Win/Cross/Source/colour/missing_profile.h"
 #include "Win/Source/framework/controls/dialog_items.h"
+#include "Win/Source/shell/app.h"
 #include "platform/window/controls/combo_box.h"
 #include "platform/window/controls/scroll_bar.h"
 #include "platform/window/dialogs/data_exchange.h"
@@ -24,6 +26,10 @@ int FindProfile(const CComboBox& combo, const std::string& name) {
     return CB_ERR;
 }
 
+CString DescribeProfile(const std::string& name) {
+    return DescribeProfile(name, *GetApp()->GetColorManager());
+}
+
 void ShowProfiles(CComboBox& combo, ProfileListKind kind, const std::vector<ProfilePlaceholder>& placeholders,
                   const std::string& name) {
     combo.ResetContent();
@@ -34,8 +40,9 @@ void ShowProfiles(CComboBox& combo, ProfileListKind kind, const std::vector<Prof
     const auto placeholder = std::ranges::find(placeholders, name, &ProfilePlaceholder::name);
     int item = placeholder != placeholders.end() ? static_cast<int>(placeholder - placeholders.begin())
                                                  : FindProfile(combo, name);
-    // A profile that cannot be used stays chosen until the user takes another one.
-    if (item == CB_ERR && !name.empty()) item = combo.AddString(DescribeMissingProfile(name));
+    // One that the list doesn't offer stays chosen until the user takes another one: a picture's own profile,
+    // or one that cannot be used.
+    if (item == CB_ERR && !name.empty()) item = combo.AddString(DescribeProfile(name));
     combo.SetCurSel(item);
 }
 
@@ -159,7 +166,7 @@ void CFieldPage::BindProfile(UINT id, ProfileListKind kind,
         const CString text = combo.GetLBText(item);
         if (item < std::ssize(placeholders))
             name = placeholders[item].name;
-        else if (item != FindProfile(combo, name) && text != DescribeMissingProfile(name))
+        else if (item != FindProfile(combo, name) && text != DescribeProfile(name))
             name = text.String();
     });
 }

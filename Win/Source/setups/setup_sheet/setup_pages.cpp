@@ -77,10 +77,9 @@ std::vector<ProfilePlaceholder> GetInputPlaceholders() {
 
 auto OutputPlaceholders(const char* key, ProfileKind kind) {
     return [=] {
-        std::string name = GetApp()->GetPreferences()->GetDefaultOutProfile(kind).GetName();
-        const bool isThere = !GetApp()->GetColorManager()->GetProfileFileLocation(name).GetName().empty();
-        if (!name.empty() && !isThere) name = DescribeMissingProfile(name).String();
-        return MakePlaceholders(key, GetLocalizedString("Default", 62123), name);
+        const std::string name = GetApp()->GetPreferences()->GetDefaultOutProfile(kind).GetName();
+        return MakePlaceholders(key, GetLocalizedString("Default", 62123),
+                                DescribeProfile(name, *GetApp()->GetColorManager()).String());
     };
 }
 
