@@ -5,6 +5,7 @@
 #include <cstring>
 #include <memory>
 #include <stdexcept>
+#include <string_view>
 
 #include "platform/base/file.h"
 #include "platform/image/codecs.h"
@@ -70,6 +71,7 @@ public:
         const auto bits = Get<std::uint16_t>(TIFFTAG_BITSPERSAMPLE);
         const auto format = Get<std::uint16_t>(TIFFTAG_SAMPLEFORMAT);
         if (Get<std::uint32_t>(TIFFTAG_SUBFILETYPE) & FILETYPE_REDUCEDIMAGE) return TiffObstacle::OnlyPreview;
+        if (TIFFIsBigTIFF(m_tiff.get())) return TiffObstacle::BigTiff;
         if (!HasPlainColours(samples)) return TiffObstacle::OtherColours;
         if (Get<std::uint16_t>(TIFFTAG_COMPRESSION) != COMPRESSION_NONE) return TiffObstacle::Compressed;
         const bool separate = Get<std::uint16_t>(TIFFTAG_PLANARCONFIG) != PLANARCONFIG_CONTIG && samples > 1;
@@ -181,9 +183,21 @@ ImagePixels DecodeTiff(CFile& file, std::int64_t mostPixels) {
     return TiffReader(file, mostPixels).Read();
 }
 
-TiffObstacle FindTiffObstacle(const CString& path) try {
-    CFile file(path, CFile::modeRead);
-    return TiffReader(file, CRasterImage::kMostPixels).FindObstacle(file.GetLength());
-} catch (const std::exception&) {
-    return TiffObstacle::NotReadable;
+static bool HasTiffSignature(CFile& file) {
+    char start[4] = {};
+    file.Read(start, sizeof start);
+    file.SeekToBegin();
+    const std::string_view signature(start, sizeof start);
+    return signature == std::string_view("II*\0", 4) || signature == std::string_view("MM\0*", 4);
+}
+
+TiffObstacle FindTiffObstacle(const CString& path) {
+    bool isTiff = false;
+    try {
+        CFile file(path, CFile::modeRead);
+        isTiff = HasTiffSignature(file);
+        return TiffReader(file, CRasterImage::kMostPixels).FindObstacle(file.GetLength());
+    } catch (const std::exception&) {
+        return isTiff ? TiffObstacle::Incomplete : TiffObstacle::NotReadable;
+    }
 }

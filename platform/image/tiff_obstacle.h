@@ -8,6 +8,8 @@ enum class TiffObstacle {
     NotReadable,
     // The first image is a small copy of the picture, as in the raw files of many cameras.
     OnlyPreview,
+    // With room for more than four gigabytes.
+    BigTiff,
     Compressed,
     // In tiles, or one colour after the other.
     Scattered,
@@ -15,7 +17,7 @@ enum class TiffObstacle {
     OtherColours,
     // Neither 8 nor 16 bits without a sign.
     OtherSamples,
-    // The file ends before its picture does.
+    // The file is damaged, or ends before its picture does.
     Incomplete,
 };
 

@@ -83,16 +83,18 @@ TEST_F(RasterImageTest, TellsWhyATiffFileCannotBeReadRowByRow) {
         {"-monochrome -depth 1 ", TiffObstacle::OtherSamples},
         {"-type TrueColor -depth 32 ", TiffObstacle::OtherSamples},
         {"-type TrueColor -define tiff:subfiletype=REDUCEDIMAGE ", TiffObstacle::OnlyPreview},
+        {"-type TrueColor TIFF64:", TiffObstacle::BigTiff},
     };
     for (const auto& [options, obstacle] : files) {
         Convert(std::string("-compress None ") + options, "a.tif");
         EXPECT_EQ(FindTiffObstacle(folder.Program("a.tif")), obstacle) << options;
     }
-    // Its rows come last in the file.
     Convert("-type TrueColor -compress None ", "whole.tif");
     const std::string whole = folder.Read("whole.tif");
     folder.Write("cut.tif", whole.substr(0, whole.size() - 100));
-    EXPECT_NE(FindTiffObstacle(folder.Program("cut.tif")), TiffObstacle::None);
+    EXPECT_EQ(FindTiffObstacle(folder.Program("cut.tif")), TiffObstacle::Incomplete);
+    folder.Write("notes.tif", "no picture");
+    EXPECT_EQ(FindTiffObstacle(folder.Program("notes.tif")), TiffObstacle::NotReadable);
     EXPECT_EQ(FindTiffObstacle(folder.Program("missing.tif")), TiffObstacle::NotReadable);
 }
 

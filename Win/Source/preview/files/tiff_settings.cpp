@@ -97,7 +97,11 @@ void ResetCorrectionsOfTiff(CImageCorrection& correction) {
 CString DescribeTiffObstacle(const CFileSpec& file) {
     switch (FindTiffObstacle(file.GetFullPath().c_str())) {
         case TiffObstacle::OnlyPreview:
-            return GetLocalizedString("The file holds only a small preview of its picture.", 62200);
+            return GetLocalizedString(
+                "The full picture is stored in a form that cannot be opened, such as a camera's raw data.",
+                62200);
+        case TiffObstacle::BigTiff:
+            return GetLocalizedString("BigTIFF files cannot be opened.", 62213);
         case TiffObstacle::Compressed:
             return GetLocalizedString("Only files without compression can be opened.", 62201);
         case TiffObstacle::Scattered:
@@ -107,7 +111,7 @@ CString DescribeTiffObstacle(const CFileSpec& file) {
         case TiffObstacle::OtherSamples:
             return GetLocalizedString("Only files with 8 or 16 bits for each color can be opened.", 62204);
         case TiffObstacle::Incomplete:
-            return GetLocalizedString("The file ends before its picture does.", 62205);
+            return GetLocalizedString("The file is damaged, or ends before its picture does.", 62205);
         case TiffObstacle::NotReadable:
             return FileOrFolderExists(file.GetFullPath())
                        ? GetLocalizedString("It is neither a capture nor a TIFF file.", 62211)
