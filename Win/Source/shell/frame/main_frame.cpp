@@ -11,7 +11,6 @@
 #include "Win/Source/shell/start/single_instance.h"
 #include "engine/foundation/application/application_services.h"
 #include "platform/window/desktop.h"
-#include "platform/window/messages/broadcast.h"
 #include "platform/window/system_notices.h"
 
 namespace {
@@ -77,7 +76,7 @@ int CMainFrame::OnCreate(CREATESTRUCT* create) {
     if (!m_wndStatusBar.Create(this)) return -1;
     RecalcLayout();
     GetDebugLineQueue().SetTargetWindow(m_hWnd);
-    AnnounceHandOver(ReceiveBroadcasts());
+    ListenForInstances();
     ReceiveSystemNotices(m_hWnd, kMessageMediaChanged);
     return 0;
 }
@@ -156,9 +155,11 @@ LRESULT CMainFrame::OnComeToFront() {
 
 LRESULT CMainFrame::OnHandOverMessage(WPARAM sender) {
     if (sender == reinterpret_cast<WPARAM>(m_hWnd)) return 0;
-    if (IsAppQuitting() || !m_PreviewWindow) return 0;
+    if (IsAppQuitting()) return 0;
     ReceiveHandedOverFiles();
-    m_PreviewWindow->PostMessage(kMessageOpenPendingFile, reinterpret_cast<WPARAM>(m_hWnd));
+    // Files that come before it is there wait for its timer.
+    if (m_PreviewWindow)
+        m_PreviewWindow->PostMessage(kMessageOpenPendingFile, reinterpret_cast<WPARAM>(m_hWnd));
     return 1;
 }
 

@@ -33,18 +33,6 @@ bool IsAnotherRunning() {
     return instanceMutex->AlreadyExisted();
 }
 
-// One that was killed, or is just ending, still takes messages for a moment. False when the other one stays.
-bool HasOtherEnded() {
-    constexpr std::uint32_t turn = 100;
-    constexpr std::uint32_t patience = 2000;
-    for (std::uint32_t waited = 0; waited < patience; waited += turn) {
-        instanceMutex.reset();
-        Sleep(turn);
-        if (!IsAnotherRunning()) return true;
-    }
-    return false;
-}
-
 // -1 when nobody listens.
 std::int32_t ReadMessageOfListener() {
     const CSingleLock lock(&IniFileLock, true);
@@ -73,17 +61,18 @@ bool WriteHandOver(const CString& path) try {
     return false;
 }
 
-// False when the running instance has got the files.
+// True when the running instance has got them, or there are none.
 bool HandOverFiles() {
-    const std::int32_t messageId = pendingFiles.empty() ? -1 : ReadMessageOfListener();
-    if (messageId == -1) return true;
+    if (pendingFiles.empty()) return true;
+    const std::int32_t messageId = ReadMessageOfListener();
+    if (messageId == -1) return false;
     CString path;
     path.Format("%s%lld-%u.txt", GetHandOverFolder(),
                 static_cast<long long>(CClock::Get().GetUniversalMilliseconds()), GetCurrentProcessId());
-    if (!WriteHandOver(path)) return true;
-    if (BroadcastSystemMessage(static_cast<UINT>(messageId))) return false;
+    if (!WriteHandOver(path)) return false;
+    if (BroadcastSystemMessage(static_cast<UINT>(messageId))) return true;
     DeleteFile(path);
-    return true;
+    return false;
 }
 
 }  // namespace
@@ -120,10 +109,25 @@ void ReceiveHandedOverFiles() {
 
 bool CheckSingleInstance() {
     if (!IsAnotherRunning()) return true;
-    const bool hasWindow = BroadcastSystemMessage(kComeToFrontMessage);
-    const bool nothingHandedOver = HandOverFiles();
-    if (HasOtherEnded()) return true;
-    hasHandedOver = hasWindow || !nothingHandedOver;
+    constexpr std::uint32_t turn = 100;
+    // One that is still starting has no window yet.
+    constexpr std::uint32_t patienceForStart = 30000;
+    // One that was killed, or is just ending, still takes messages for a moment.
+    constexpr std::uint32_t patienceForEnd = 2000;
+    bool hasWindow = false;
+    bool hasFiles = false;
+    std::uint32_t patience = patienceForStart;
+    for (std::uint32_t waited = 0; waited < patience; waited += turn) {
+        if (!hasWindow && BroadcastSystemMessage(kComeToFrontMessage)) {
+            hasWindow = true;
+            patience = waited + patienceForEnd;
+        }
+        if (hasWindow && !hasFiles) hasFiles = HandOverFiles();
+        instanceMutex.reset();
+        Sleep(turn);
+        if (!IsAnotherRunning()) return true;
+    }
+    hasHandedOver = hasWindow && hasFiles;
     if (!hasHandedOver) ShowMessageBox(GetLocalizedString("LumiVista is already running!", 41661));
     return false;
 }
@@ -136,9 +140,10 @@ void ReleaseSingleInstance() {
     instanceMutex.reset();
 }
 
-void AnnounceHandOver(bool isListening) {
+void ListenForInstances() {
     for (const FoundFile& forgotten : FindHandOvers())
         DeleteFile(forgotten.path);
+    const bool isListening = ReceiveBroadcasts();
     const CSingleLock lock(&IniFileLock, true);
     LTCIniFile file(CPreferencesPC::GetUserLinksIniPath().String(), true);
     if (!file.Load()) return;

@@ -18,7 +18,7 @@ std::vector<CString> TakePendingFiles();
 void ReceiveHandedOverFiles();
 
 // False when the program runs already; the user has been told or sees its window then. One that is just
-// ending is waited for.
+// starting or ending is waited for.
 bool CheckSingleInstance();
 // The running program has come to the front or got the file, so this start was a success.
 bool HasHandedOver();
@@ -29,5 +29,5 @@ void ReleaseSingleInstance();
 extern const UINT kComeToFrontMessage;
 extern const UINT kHandOverMessage;
 
-// The first instance tells the others whether it listens. What one that has ended was given is forgotten.
-void AnnounceHandOver(bool isListening);
+// From now on the first instance hears the others. What one that has ended was given is forgotten.
+void ListenForInstances();
