@@ -11,6 +11,7 @@
 #include "common/clock.h"
 #include "platform/base/path.h"
 #include "platform/base/registry.h"
+#include "platform/base/runtime_folder.h"
 #include "platform/base/system_info.h"
 #include "platform/base/thread.h"
 
@@ -173,15 +174,22 @@ struct CNamedMutex::Shared {
     bool existedElsewhere = false;
 };
 
-// It lies beside the settings, since whoever reads and writes these has to meet here.
-static std::string GetMutexPath(const CString& name) {
-    std::string file = name.String() + "-" + GetComputerName().String() + ".mutex";
-    std::ranges::replace(file, '/', '-');
-    return HostPath(GetRegistryFolder()) + "/" + file;
+// It lies beside the settings, since whoever reads and writes these has to meet here. Where they cannot be
+// written, at least the programs of one session meet.
+static int OpenMutexFile(const CString& name) {
+    std::string fileName = name.String() + "-" + GetComputerName().String() + ".mutex";
+    std::ranges::replace(fileName, '/', '-');
+    for (const std::string& folder : {HostPath(GetRegistryFolder()) + "/", GetRuntimeFolder()}) {
+        const int file = folder.empty() ? -1
+                                        : open((folder + fileName).c_str(),
+                                               O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, 0600);
+        if (file != -1) return file;
+    }
+    return -1;
 }
 
 CNamedMutex::Shared::Shared(const CString& name) {
-    file = open(GetMutexPath(name).c_str(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, 0600);
+    file = OpenMutexFile(name);
     if (file == -1) {
         return;
     }
