@@ -80,6 +80,13 @@ public:
     }
 };
 
+// Qt would free the windows that have closed since the last idle time after its own end, and crash.
+struct ClosedWindows {
+    ~ClosedWindows() {
+        if (qApp) QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+    }
+};
+
 }  // namespace
 
 void StartWindowSystem(int argumentCount, char** arguments) {
@@ -94,6 +101,8 @@ void StartWindowSystem(int argumentCount, char** arguments) {
         // Global objects of the program may use it until the very end.
         new DesktopApplication(count, argumentCount > 0 ? arguments : standardArguments);
     }
+    // What belongs to the thread goes before all global objects, Qt's among them.
+    static thread_local const ClosedWindows closedWindows;
     std::atexit(ForgetAllWindows);
     // Qt takes over the user's language, but numbers in files and protocols have a point.
     std::setlocale(LC_NUMERIC, "C");
@@ -144,10 +153,7 @@ int CWinThread::Run() {
     }
     m_isRunning = false;
     m_exitCode = queue.TakeQuitCode();
-    const int exitCode = ExitInstance();
-    // The windows that closed meanwhile: Qt would free them after its own end, and crash.
-    QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
-    return exitCode;
+    return ExitInstance();
 }
 
 bool CWinThread::OnIdle(long count) {

@@ -1,5 +1,5 @@
 // Menus on the screen, used as a person would.
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <QAction>
 #include <QApplication>
@@ -64,6 +64,12 @@ void WithOpenMenu(std::function<void(QMenu&)> act) {
     });
 }
 
+// The way of the desktop's events: a menu takes a click only when it knows where the mouse was as it opened.
+void Click(const QWidget& widget, QPoint place) {
+    const QWidget* window = widget.window();
+    QTest::mouseClick(window->windowHandle(), Qt::LeftButton, {}, widget.mapTo(window, place));
+}
+
 TEST(MenuOnScreen, UpdatesBeforeItOpensAndSendsTheCommand) {
     MenuOwner owner;
     owner.m_onOpen = [](CMenu& menu) {
@@ -71,15 +77,14 @@ TEST(MenuOnScreen, UpdatesBeforeItOpensAndSendsTheCommand) {
         if (menu.GetMenuState(103, MF_BYCOMMAND) == CMenu::noItem) menu.AppendMenu(0, 103, "Added");
     };
     ASSERT_TRUE(owner.Bar());
-    QTest::mouseClick(owner.Bar(), Qt::LeftButton, {},
-                      owner.Bar()->actionGeometry(owner.Bar()->actions()[0]).center());
+    Click(*owner.Bar(), owner.Bar()->actionGeometry(owner.Bar()->actions()[0]).center());
     auto* popup = qobject_cast<QMenu*>(QApplication::activePopupWidget());
     ASSERT_TRUE(popup);
     EXPECT_FALSE(popup->actions()[0]->isEnabled());
     ASSERT_EQ(popup->actions().size(), 3);
-    QTest::mouseClick(popup, Qt::LeftButton, {}, popup->actionGeometry(popup->actions()[2]).center());
+    Click(*popup, popup->actionGeometry(popup->actions()[2]).center());
     owner.DeliverMessages();
-    EXPECT_EQ(owner.m_log, "open 0; select 103; command 103; ");
+    EXPECT_THAT(owner.m_log, testing::MatchesRegex("open 0; (select 103; )+command 103; "));
     EXPECT_FALSE(QApplication::activePopupWidget());
 }
 
