@@ -508,6 +508,18 @@ TEST_F(LiveJourney, ACaptureEndsTheVideo) {
     });
 }
 
+TEST_F(LiveJourney, OnASmallScreenTheWholePictureIsSeen) {
+    m_screenSize = {1280, 500};
+    ConnectBack<CSimulatedBankBack>();
+    Run([&](User& user) {
+        const CRect window = StartLive(user).GetWindowRect();
+        EXPECT_EQ(window & CRect({}, m_screenSize), window);
+        const CRect picture = Overview().GetWindowRect();
+        EXPECT_EQ(picture & window, picture);
+        EXPECT_NEAR(picture.Width(), picture.Height(), 2);
+    });
+}
+
 TEST_F(LiveJourney, ABackThatGivesWayToAnotherDeviceTakesPicturesAgain) {
     Connect([this](SimulatedDevices& devices) {
         devices.Attach<CSimulatedScanner>();

@@ -164,23 +164,28 @@ CSize CLiveVideoWindow::GetSizeForScale(int scale) const {
     return window.Size();
 }
 
+// For a picture in its own size, or for a smaller one where the screen has no room for that.
+CSize CLiveVideoWindow::GetSmallestSize() const {
+    const CSize size = GetSizeForScale(1);
+    const CSize screen = MonitorFromWindow(this).workArea.Size();
+    return {std::min(size.cx, screen.cx), std::min(size.cy, screen.cy)};
+}
+
 void CLiveVideoWindow::LayoutView(bool fitWindow) {
     if (fitWindow) m_pictureSize = m_view.GetPictureSize();
     if (m_pictureSize.cx <= 0 || m_pictureSize.cy <= 0) return;
     if (fitWindow) {
-        CRect place(GetWindowRect().TopLeft(), GetSizeForScale(1));
+        CRect place(GetWindowRect().TopLeft(), GetSmallestSize());
         MoveRectInside(MonitorFromWindow(this).workArea, place);
         MoveWindow(place);
     }
-    // Up to twice the size, as far as there is room. A window with a largest size is never reported as
+    // At most twice the size, as far as there is room. A window with a largest size is never reported as
     // maximized: it only grows to that size.
-    const CRect room(0, m_viewTop, GetClientRect().right, GetClientRect().bottom);
-    CRect view(CPoint(), m_pictureSize);
-    if (room.Width() > view.Width() && room.Height() > view.Height()) {
-        view = CRect(0, 0, 2 * m_pictureSize.cx, 2 * m_pictureSize.cy);
-        if (view.Width() > room.Width() || view.Height() > room.Height()) ScaleRectToFit(view, room, false);
-    }
-    m_view.MoveWindow(std::max((room.Width() - view.Width()) / 2, 0), m_viewTop, view.Width(), view.Height());
+    const CSize room(GetClientRect().Width(), GetClientRect().Height() - m_viewTop);
+    const double scale = std::min({2.0, static_cast<double>(room.cx) / m_pictureSize.cx,
+                                   static_cast<double>(room.cy) / m_pictureSize.cy});
+    const CSize view(static_cast<int>(scale * m_pictureSize.cx), static_cast<int>(scale * m_pictureSize.cy));
+    m_view.MoveWindow((room.cx - view.cx) / 2, m_viewTop, view.cx, view.cy);
 }
 
 void CLiveVideoWindow::OnSize(UINT type, int width, int height) {
@@ -192,7 +197,7 @@ void CLiveVideoWindow::OnGetMinMaxInfo(MINMAXINFO* info) {
     if (m_pictureSize.cx <= 0) return;
     const CRect screen = MonitorFromWindow(this).workArea;
     const CSize largest = GetSizeForScale(2);
-    info->ptMinTrackSize = CPoint(GetSizeForScale(1));
+    info->ptMinTrackSize = CPoint(GetSmallestSize());
     info->ptMaxTrackSize = CPoint(largest);
     info->ptMaxSize = {std::min(largest.cx, screen.Width()), std::min(largest.cy, screen.Height())};
     info->ptMaxPosition = screen.TopLeft();

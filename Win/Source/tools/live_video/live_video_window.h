@@ -45,6 +45,7 @@ private:
     void OnIdleStep();
     // Of the whole window, when the picture has that many units for each pixel.
     CSize GetSizeForScale(int scale) const;
+    CSize GetSmallestSize() const;
     void LayoutView(bool fitWindow);
     void OnCloseCommand() { PostMessage(WM_CLOSE); }
 
