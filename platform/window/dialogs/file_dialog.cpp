@@ -8,10 +8,13 @@
 #include <QFileDialog>
 #include <QFileSystemModel>
 #include <QHeaderView>
+#include <QItemSelectionModel>
 #include <QLineEdit>
+#include <QListView>
 #include <QMessageBox>
 #include <QPushButton>
 #include <QTreeView>
+#include <algorithm>
 
 #include "platform/base/path.h"
 #include "platform/window/dialogs/dialog_owner.h"
@@ -93,6 +96,16 @@ void FitColumns(QFileDialog& dialog) {
     dialog.resize(780, 480);
 }
 
+void ProposeAgain(QLineEdit& field, const QString& name) {
+    field.setText(name);
+    field.selectAll();
+    // Else an empty list of completions opens once the folder is read, and swallows the click on Save.
+    if (QCompleter* completer = field.completer()) {
+        completer->setCompletionPrefix(name);
+        completer->popup()->hide();
+    }
+}
+
 // Qt's own dialog enters a folder whose name is typed, but leaves that name in the field: Save then stays
 // grey, or makes a file of the folder's name.
 void ProposeAgainInTypedFolder(QFileDialog& dialog, const QString& name) {
@@ -101,14 +114,7 @@ void ProposeAgainInTypedFolder(QFileDialog& dialog, const QString& name) {
     if (!field || !files) return;
     const auto propose = [field, name, former = dialog.directory()](const QString& folder) mutable {
         const QString typed = std::exchange(former, folder).absoluteFilePath(field->text());
-        if (!QFileInfo(typed).isDir()) return;
-        field->setText(name);
-        field->selectAll();
-        // Else an empty list of completions opens once the folder is read, and swallows the click on Save.
-        if (QCompleter* completer = field->completer()) {
-            completer->setCompletionPrefix(name);
-            completer->popup()->hide();
-        }
+        if (QFileInfo(typed).isDir()) ProposeAgain(*field, name);
     };
     QObject::connect(files, &QFileSystemModel::rootPathChanged, field, propose, Qt::QueuedConnection);
 }
@@ -162,10 +168,10 @@ public:
             const QString path = directory().absoluteFilePath(m_typedName);
             if (acceptMode() == AcceptSave && !m_typedName.isEmpty() && QDir(path) == directory()) {
                 // The folder is shown already.
-                field->setText(m_proposedName);
-                return field->selectAll();
+                return ProposeAgain(*field, m_proposedName);
             }
             if (!m_typedName.isEmpty()) field->setText(m_typedName + Complete(path).mid(path.size()));
+            if (acceptMode() == AcceptSave) LetNameCount(*field);
         }
         QFileDialog::accept();
     }
@@ -189,6 +195,19 @@ protected:
 private:
     // Null where the dialog is not Qt's own.
     QLineEdit* GetNameField() const { return findChild<QLineEdit*>(QStringLiteral("fileNameEdit")); }
+
+    // Qt takes what is selected in its list before what the field says. Only a folder that the user has
+    // chosen there is to be opened.
+    void LetNameCount(const QLineEdit& field) {
+        const auto* list = findChild<QListView*>(QStringLiteral("listView"));
+        if (!list || field.text().isEmpty()) return;
+        const auto isFolder = [](const QModelIndex& row) {
+            return QFileInfo(row.data(QFileSystemModel::FilePathRole).toString()).isDir();
+        };
+        QItemSelectionModel& selection = *list->selectionModel();
+        if (field.text().contains(u'/') || !std::ranges::any_of(selection.selectedRows(), isFolder))
+            selection.clearSelection();
+    }
 
     // Qt has put the new type in the place of whatever followed the last point.
     void TakeTypeIntoName() {

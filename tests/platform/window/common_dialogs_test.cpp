@@ -127,6 +127,19 @@ TEST_F(FileDialogTest, ATypedFolderIsEnteredAndTheProposedNameComesBack) {
     }
 }
 
+TEST_F(FileDialogTest, TheNameCountsAndNotWhatIsSelectedInTheList) {
+    for (const auto& [name, saved] : {std::pair(QString("new.tif"), "new.tif"),
+                                      {m_folder.filePath("inside/other.tif"), "inside\\other.tif"}}) {
+        CFileDialog dialog(false, ".tif", "old", 0, kFilter);
+        QTimer::singleShot(20, [this] {
+            auto* shown = qobject_cast<QFileDialog*>(QApplication::activeModalWidget());
+            shown->selectFile(m_folder.filePath("one.TIF"));
+        });
+        ASSERT_EQ(Run(dialog, name), static_cast<int>(IDOK));
+        EXPECT_EQ(dialog.GetPathName(), Path(saved));
+    }
+}
+
 TEST_F(FileDialogTest, SaveStaysUsableWhenTheShownFolderIsTyped) {
     CFileDialog dialog(false, ".tif", "old", 0, kFilter);
     dialog.m_initialFolder = Path("");
