@@ -263,11 +263,13 @@ private:
             return static_cast<float>(std::clamp(
                 rules.width / 2 + direction * (column - GetCentre()) / m_pixelsPerCm, 0.0, rules.width));
         };
+        // The holder may cover a part of the first and of the last line, as of the outermost pixels.
+        const std::int32_t inset = rules.findsEdges ? 1 : 0;
         FoundFrame frame{
             .variant = static_cast<std::int8_t>(position.second),
             .frameId = position.first,
-            .top = static_cast<float>((missedLines + runs.GetTop()) / m_linesPerCm),
-            .bottom = static_cast<float>((missedLines + runs.GetBottom()) / m_linesPerCm),
+            .top = static_cast<float>((missedLines + runs.GetTop() + inset) / m_linesPerCm),
+            .bottom = static_cast<float>((missedLines + runs.GetBottom() - inset) / m_linesPerCm),
             .left = std::min(across(edges.left), across(edges.right)),
             .right = std::max(across(edges.left), across(edges.right)),
             .filmType = static_cast<std::int16_t>(m_detector->GetFilmType(true)),

@@ -4,7 +4,10 @@
 namespace {
 
 using enum ScannerProfile;
+using testing::AllOf;
+using testing::Ge;
 using testing::IsEmpty;
+using testing::Lt;
 
 struct ScanCase {
     const char* name;
@@ -224,11 +227,34 @@ TEST_F(ScanningTest, FramesAreFoundOnTheHolder) {
     ASSERT_EQ(frames.size(), 4u);
     for (const FoundFrame& frame : frames) {
         EXPECT_NEAR(frame.top, 0.3 + 3.8 * frame.index, 0.05);
-        EXPECT_NEAR(frame.bottom - frame.top, 3.52, 0.08);
+        EXPECT_NEAR(frame.bottom - frame.top, 3.48, 0.08);
         EXPECT_NEAR(frame.right - frame.left, 2.4, 0.1);
         EXPECT_NEAR(frame.focus.value_or(0), -1500, 150);
     }
     EXPECT_THAT(m_device->GetMalformedCommands(), IsEmpty());
+}
+
+TEST_F(ScanningTest, AFoundFrameHoldsNothingOfTheHolder) {
+    // Where the holder's two openings begin and end, in centimetres.
+    constexpr std::pair<double, double> openings[] = {{0.3, 6.0}, {6.8, 11.05}};
+    constexpr double width = 5.7;
+    // Not much of the picture may be lost either.
+    constexpr double margin = 0.06;
+    ASSERT_NO_FATAL_FAILURE(Connect({}));
+    for (const Film film : {Film::Slide, Film::Negative}) {
+        m_device->Load(Holder::Medium60x60, film);
+        std::vector<FoundFrame> frames;
+        ASSERT_EQ(m_scanner->FindFramesOnHolder(frames, {.frameId = 55, .limits = {}}, m_image.GetProgress()),
+                  ScanStatus::kOK);
+        ASSERT_EQ(frames.size(), std::size(openings));
+        for (const FoundFrame& frame : frames) {
+            const auto [top, bottom] = openings[frame.index];
+            const double start = GetFrameManager().GetFrameFactor(frame.frameId, frame.variant);
+            EXPECT_THAT(start + frame.top - top, AllOf(Ge(0), Lt(margin)));
+            EXPECT_THAT(bottom - start - frame.bottom, AllOf(Ge(0), Lt(margin)));
+            EXPECT_THAT(width - (frame.right - frame.left), AllOf(Ge(0), Lt(2 * margin)));
+        }
+    }
 }
 
 TEST_F(ScanningTest, TheFeederChangesSlidesAndReportsAJam) {
