@@ -5,6 +5,7 @@
 #include "engine/capture/browser/thumbnail_handler.h"
 #include "engine/capture/task_servers/task_server_preprocess.h"
 #include "engine/capture/task_servers/task_server_save_from_qvx.h"
+#include "engine/foundation/application/application_services.h"
 #include "engine/foundation/texts/message_factory.h"
 #include "engine/imagemodel/preferences/preferences.h"
 #include "engine/rawfiles/export/export_job.h"
@@ -94,9 +95,11 @@ void CTaskServerSaveFromQvx::FinishTask(CTask& client) {
     const Context& context = GetContext(client);
     const bool written = client.GetState() == kTaskSucceeded;
     for (std::size_t i = 0; i < context.m_files.size(); ++i) {
-        if (written && context.m_options.addSettingToFile && context.m_settings[i]) {
-            m_flow.AddSettingToFile(context.m_files[i], context.m_destination.GetDisplayName(false),
-                                    *context.m_settings[i]);
+        if (written && context.m_options.addSettingToFile && context.m_settings[i] &&
+            !m_flow.AddSettingToFile(context.m_files[i], context.m_destination.GetDisplayName(false),
+                                     *context.m_settings[i])) {
+            client.SetNote(
+                GetLocalizedString("Done, but the settings could not be added to the raw file", 62128));
         }
         RefreshFile(context.m_files[i]);
     }

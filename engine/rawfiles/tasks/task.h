@@ -8,6 +8,7 @@
 #include <memory>
 #include <span>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "engine/foundation/time/date_time.h"
@@ -85,6 +86,9 @@ public:
     float GetProgress() const { return m_progress; }
     TaskResult GetResultCode() const { return m_resultCode; }
     const std::string& GetStatusText() const { return m_statusText; }
+    // What the user has to know of a job although it has succeeded.
+    const std::string& GetNote() const { return m_note; }
+    void SetNote(std::string note) { m_note = std::move(note); }
     const CDateTime& GetCreated() const { return m_created; }
     const CDateTime& GetStarted() const { return m_started; }
     const CDateTime& GetEnded() const { return m_ended; }
@@ -121,6 +125,7 @@ private:
     TaskState m_state = kTaskNotStarted;
     TaskResult m_resultCode = TaskResult::kOK;
     std::string m_statusText;
+    std::string m_note;
     Thumbnail m_thumbnail;
 };
 

@@ -47,7 +47,7 @@ CString DescribeState(const CTask& task) {
         case kTaskActive:
             return text.IsEmpty() ? CString(GetLocalizedString("Running", 62124)) : text;
         case kTaskSucceeded:
-            return GetLocalizedString("Done", 62015);
+            return task.GetNote().empty() ? GetLocalizedString("Done", 62015) : task.GetNote().c_str();
         case kTaskFailed:
             break;
     }

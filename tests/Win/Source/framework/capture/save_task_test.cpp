@@ -48,6 +48,7 @@ TEST_F(SaveTaskTest, WritesEachKindOfFileWithTheSettingThatItWasGiven) {
         const CTask& task =
             Finish(flow->QueueSaveTask(source, File(name), std::move(setting), {.addSettingToFile = true}));
         EXPECT_EQ(task.GetState(), kTaskSucceeded) << name << " " << task.GetStatusText();
+        EXPECT_EQ(task.GetNote(), "");
         EXPECT_EQ(task.GetProgress(), 1);
         EXPECT_EQ(std::max(task.GetThumbnail().width, task.GetThumbnail().height), 60);
         EXPECT_EQ(Describe(name), expected);
@@ -65,6 +66,16 @@ TEST_F(SaveTaskTest, WritesEachKindOfFileWithTheSettingThatItWasGiven) {
     ASSERT_EQ(stored.GetSettingCount(), 5);
     EXPECT_EQ(stored.GetSetting(2)->GetName(), "turned");
     EXPECT_EQ(stored.GetSetting(2)->GetDescription()->GetRotation(), 90);
+}
+
+TEST_F(SaveTaskTest, TellsThatTheSettingWasNotAddedToTheRawFile) {
+    const CFileSpec source = Scan();
+    const FullDisk full(std::filesystem::file_size(folder.Host(source.GetName())));
+    const CTask& task = Finish(
+        flow->QueueSaveTask(source, File("saved.tif"), GetSetting(source), {.addSettingToFile = true}));
+    EXPECT_EQ(task.GetState(), kTaskSucceeded);
+    EXPECT_THAT(task.GetNote(), HasSubstr("settings"));
+    EXPECT_TRUE(folder.Has("saved.tif"));
 }
 
 // A turned picture needs a temporary file of its size, and a JPEG file is made from another.
