@@ -247,7 +247,7 @@ public:
     // Chooses the resolution for a raw file by the preferences.
     void SetupScanResolution(bool keepCrop);
     // Scans the description's crop; the file becomes the current image.
-    ScanStatus ScanFrameToRawFile(bool showPreview, bool clearCrop);
+    ScanStatus ScanFrameToRawFile(const std::string& settingName);
     // The last file of the batch; empty when it wrote none.
     const CFileSpec& GetFrameSpec() const { return m_FrameSpec; }
     void ClearFrameSpec() { m_FrameSpec.Clear(); }
@@ -289,9 +289,10 @@ public:
 
     // --- The settings of stored files (capture_flow_settings.cpp) ---
 
-    void AddCaptureSetting(CRawImageFile& file, bool keepCrop);
+    void AddCaptureSetting(CRawImageFile& file, const std::string& name, bool keepCrop);
     // Notes in the file's list what was made of the image. Its current setting stays: that is the user's.
-    bool AddSettingToFile(const CFileSpec& file, const std::string& name, const CImageSetting& setting);
+    [[nodiscard]] bool AddSettingToFile(const CFileSpec& file, const std::string& name,
+                                        const CImageSetting& setting);
     // What the user has changed of the current image's settings goes into its file, and the image stays.
     // False when it can't be written.
     bool StoreChangedSettings();

@@ -178,7 +178,7 @@ CaptureResult CCaptureFlow::ShootInto(const CPlanesLease& planes, const CFileSpe
     const CapturePointer capture = CreateActiveCapture(0, target, GetCaptureKind(), false);
     m_captures.BeginShot(capture);
     CRawImageFile& file = capture->GetRawFile();
-    AddCaptureSetting(file, true);
+    AddCaptureSetting(file, m_imageData.GetNameOfCopy(), true);
     m_pPixelCorrection->SetEnabled(GetDebugValue(DebugValue::kCameraPixelCorrection) != 0);
     BuildPreviewChain();
 

@@ -148,7 +148,7 @@ ScanStatus CCaptureFlow::ScanToRawFiles(std::string& errors, const ScanEventSink
     return ScanBatch(*this, onEvent).Run(errors);
 }
 
-ScanStatus CCaptureFlow::ScanFrameToRawFile(bool showPreview, bool clearCrop) {
+ScanStatus CCaptureFlow::ScanFrameToRawFile(const std::string& settingName) {
     m_imageData.SelectImageSource(kSourceScanner);
     CScanner* scanner = m_imageData.GetActiveSource();
     if (!scanner) return ScanStatus::kNotConnected;
@@ -169,7 +169,7 @@ ScanStatus CCaptureFlow::ScanFrameToRawFile(bool showPreview, bool clearCrop) {
     std::optional<FrameScan> scan;
     ScanStatus status;
     try {
-        status = scan.emplace(*this, *scanner, target).Run(showPreview);
+        status = scan.emplace(*this, *scanner, target).Run(settingName);
     } catch (const std::exception& failure) {
         DebugLog(kDebugLogAlways, "A scan was not written: %s", failure.what());
         status =
@@ -177,7 +177,7 @@ ScanStatus CCaptureFlow::ScanFrameToRawFile(bool showPreview, bool clearCrop) {
     }
     m_imageData.SetRawMode(rawMode);
     description.SetResizeLevel(resizeLevel);
-    if (clearCrop) description.SetCrop(0, 0, 0, 0);
+    description.SetCrop(0, 0, 0, 0);
 
     if (IsWholeScan(status)) {
         scan->MakeCurrentImage();

@@ -42,8 +42,8 @@ const CImageSetting* CCaptureFlow::GetCurrentImageSetting(std::int16_t index) co
 
 // --- New settings ---
 
-void CCaptureFlow::AddCaptureSetting(CRawImageFile& file, bool keepCrop) {
-    std::unique_ptr<CImageSetting> setting = MakeDatedSetting(m_imageData.GetNameOfCopy());
+void CCaptureFlow::AddCaptureSetting(CRawImageFile& file, const std::string& name, bool keepCrop) {
+    std::unique_ptr<CImageSetting> setting = MakeDatedSetting(name);
     file.SetCaptureDate(setting->GetCreated());
     if (!keepCrop) {
         CImageDescription& description = *setting->GetDescription();

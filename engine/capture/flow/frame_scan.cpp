@@ -34,9 +34,9 @@ CCaptureFlow::FrameScan::FrameScan(CCaptureFlow& flow, CScanner& scanner, const 
       m_height(m_imageData.GetDescription()->GetOutputHeight()),
       m_thumbnail(kThumbnailBytes) {}
 
-ScanStatus CCaptureFlow::FrameScan::Run(bool showPreview) {
+ScanStatus CCaptureFlow::FrameScan::Run(const std::string& settingName) {
     const CRawImageFile::CTempOpen open(m_file, CRawImageFile::kReadWrite);
-    m_flow.AddCaptureSetting(m_file, false);
+    m_flow.AddCaptureSetting(m_file, settingName, false);
     if (m_file.WriteSourceInfo(MakeSourceInfo()) != RawFileStatus::kOK) return ScanStatus::kImageNotOpened;
     m_file.SetImageSize(m_width, m_height);
     CStream* pixels = m_file.PrepareImageData();
@@ -44,7 +44,7 @@ ScanStatus CCaptureFlow::FrameScan::Run(bool showPreview) {
 
     const std::string title =
         gMessageFactory->GetMessage(kMessScannerProgress, kScanningText) + (" " + m_file.GetBaseName());
-    const ScanStatus status = m_imageData.ScanToHandler(BuildChain(*pixels, showPreview), title.c_str());
+    const ScanStatus status = m_imageData.ScanToHandler(BuildChain(*pixels), title.c_str());
     if (!IsWholeScan(status)) {
         m_file.DiscardChanges();
         return status;
@@ -66,7 +66,7 @@ CSourceInfo CCaptureFlow::FrameScan::MakeSourceInfo() const {
     return info;
 }
 
-std::unique_ptr<CLineHandler> CCaptureFlow::FrameScan::BuildChain(CStream& pixels, bool showPreview) {
+std::unique_ptr<CLineHandler> CCaptureFlow::FrameScan::BuildChain(CStream& pixels) {
     CLargeCopy& copy = *m_flow.m_pLargeCopy;
     copy.MakeRoomFor({m_width, m_height});
     m_previewWidth = m_flow.GetPreviewWidth();
@@ -96,12 +96,10 @@ std::unique_ptr<CLineHandler> CCaptureFlow::FrameScan::BuildChain(CStream& pixel
     m_imageData.PrepareCorrections();
     append(std::make_unique<CLineHandlerCorrection>(m_imageData, MakeStream(m_correctedPreview),
                                                     m_previewWidth));
-    if (showPreview) {
-        auto handler = std::make_unique<CPreviewLineHandler>(
-            m_previewWidth, m_imageData, m_flow.GetPreviewView(m_previewWidth, m_previewHeight));
-        m_flow.AttachPreviewCallback(*handler);
-        append(std::move(handler));
-    }
+    auto shown = std::make_unique<CPreviewLineHandler>(
+        m_previewWidth, m_imageData, m_flow.GetPreviewView(m_previewWidth, m_previewHeight));
+    m_flow.AttachPreviewCallback(*shown);
+    append(std::move(shown));
     return chain;
 }
 

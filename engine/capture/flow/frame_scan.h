@@ -15,12 +15,12 @@ public:
     FrameScan(CCaptureFlow& flow, CScanner& scanner, const CFileSpec& target);
 
     // Errors of the disk come as exceptions.
-    ScanStatus Run(bool showPreview);
+    ScanStatus Run(const std::string& settingName);
     void MakeCurrentImage();
 
 private:
     CSourceInfo MakeSourceInfo() const;
-    std::unique_ptr<CLineHandler> BuildChain(CStream& pixels, bool showPreview);
+    std::unique_ptr<CLineHandler> BuildChain(CStream& pixels);
     bool CompleteFile();
 
     CCaptureFlow& m_flow;

@@ -31,7 +31,9 @@ CCaptureFlow::ScanBatch::ScanBatch(CCaptureFlow& flow, const ScanEventSink& onEv
       m_preferences(flow.m_preferences),
       m_scanner(flow.GetFilmScanner()),
       m_feeder(FindFeeder()),
-      m_setting(m_imageData.MakeImageSetting()) {
+      m_setting(m_imageData.MakeImageSetting()),
+      m_nameOfSetting(m_imageData.GetNameOfCopy()),
+      m_nameInFile(m_nameOfSetting) {
     if (m_preferences.GetCropOption() != kCurrentCrop || !m_description.HasCrop()) return;
     const float width = m_imageData.GetActiveSource()->GetMaxWidth();
     const float height = m_imageData.GetActiveSource()->GetMaxHeight();
@@ -169,7 +171,7 @@ ScanStatus CCaptureFlow::ScanBatch::ScanFoundFrame(const FoundFrame& frame) {
 
 ScanStatus CCaptureFlow::ScanBatch::ScanCrop() {
     Notify(ScanEvent::kScanStarts);
-    const ScanStatus status = m_flow.ScanFrameToRawFile(true, true);
+    const ScanStatus status = m_flow.ScanFrameToRawFile(m_nameInFile);
     if (!IsWholeScan(status)) return status;
     Notify(ScanEvent::kFrameSaved);
     return ScanStatus::kOK;
@@ -179,6 +181,7 @@ ScanStatus CCaptureFlow::ScanBatch::ScanCrop() {
 // the batch began with.
 void CCaptureFlow::ScanBatch::ApplySetup(const FoundFrame& frame) {
     CImageSetting setting(*m_setting);
+    m_nameInFile = m_nameOfSetting;
     CImageCorrection& correction = *setting.GetCorrection();
     const std::int32_t option = m_preferences.GetFilmTypeOption();
     std::int32_t type = option == kAutomaticFilmType ? frame.filmType : option - 1;
@@ -190,7 +193,7 @@ void CCaptureFlow::ScanBatch::ApplySetup(const FoundFrame& frame) {
                                                   m_preferences.IsCustomSetupUserDefined(type));
         if (id < 0) id = setups->GetDefaultSetupIdForFilmType(type);
         if (id >= 0 && setups->LoadSettingById(id, correction, *setting.GetDescription()))
-            setting.SetName(setups->GetSetupName(id));
+            setting.SetName(m_nameInFile = setups->GetSetupName(id));
     }
     correction.SetFilmType(static_cast<FilmType>(type));
     FoundFrame levels = frame;

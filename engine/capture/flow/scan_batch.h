@@ -43,5 +43,8 @@ private:
     const InsertedHolder m_feeder;
     // What the user had set when the batch began.
     const std::unique_ptr<CImageSetting> m_setting;
+    // Marked when it was no longer the setup's. Nobody changes a setup that the batch chooses.
+    const std::string m_nameOfSetting;
+    std::string m_nameInFile;
     FrameLimits m_limits;
 };

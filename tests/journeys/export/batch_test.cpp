@@ -125,7 +125,8 @@ TEST_F(BatchJourney, TheSelectionGetsASettingTextsAndNames) {
         user.ExpectFileDialog({InHome("")});
         user.Click(user.Control(StartSaving(user, {"B_x 0008a.qvx"}, "Normal"), kSave));
         WaitForTasks(user);
-        const CRawImageFile whole(InFolder("c.qvx"));
+        CRawImageFile whole(InFolder("c.qvx"));
+        EXPECT_EQ(whole.GetCurrentSetting()->GetName(), "Standard Positive") << "as the scan found it";
         const ImagePixels saved = Load("B_x 0008a.tif");
         EXPECT_NEAR(saved.width, 0.5 * whole.GetWidth(), 3);
         EXPECT_NEAR(saved.height, 0.4 * whole.GetHeight(), 3);
