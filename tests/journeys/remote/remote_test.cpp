@@ -242,6 +242,23 @@ TEST_F(RemoteJourney, TheUserHasATurnBetweenShotsThatCameInOneGo) {
     });
 }
 
+TEST_F(RemoteJourney, TheServerCanBeStoppedWhileAShotWaitsForTheFlash) {
+    Run([&](User& user) {
+        CWnd& window = StartServer(user);
+        const auto client = Call(user);
+        user.Do([] {
+            GetApp()->GetPreferences()->SetFlashDelay(60);
+            Form().ApplyCameraPreferences();
+        });
+        for (int shot = 0; shot < 2; ++shot)
+            client->Send(kSingleShot, IntoShoot("Flash"));
+        ExpectSuccess(client->Receive());
+        user.Click(user.Control(window, "Stop Server"));
+        EXPECT_EQ(client->Receive(), nullptr) << "the second shot was taken first";
+        user.WaitUntilIdle();
+    });
+}
+
 TEST_F(RemoteJourney, ARequestWaitsForADialogAndAFailedShotOpensNoBox) {
     Run([&](User& user) {
         StartServer(user);

@@ -46,7 +46,10 @@ bool CProgressInPreviewPC::CheckCancel() {
 
 void CProgressInPreviewPC::Pump() const {
     DispatchPaintMessages();
-    if (m_pumpFlags == PumpFlags::kPaintOnly) return;
+    if (m_pumpFlags == PumpFlags::kPaintOnly) {
+        if (m_serveFreeWindows) m_serveFreeWindows();
+        return;
+    }
     MSG message;
     for (int count = 0; count < kMessagesAtOnce && PeekMessage(message); ++count)
         DispatchMessage(message);

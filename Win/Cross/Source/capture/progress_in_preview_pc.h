@@ -14,10 +14,12 @@ public:
     // Shows a label with a fraction; a negative one clears the pane. May be empty.
     using Pane = std::function<void(const char* label, double fraction)>;
 
-    // What CheckCancel lets through. With all messages the user can give commands during a capture.
+    // What CheckCancel lets through, beside the input for windows that stay free. With all messages the user
+    // can give commands during a capture.
     enum class PumpFlags { kPaintOnly, kAllMessages };
 
-    explicit CProgressInPreviewPC(Pane pane) : m_pane(std::move(pane)) {}
+    explicit CProgressInPreviewPC(Pane pane, std::function<void()> serveFreeWindows = {})
+        : m_pane(std::move(pane)), m_serveFreeWindows(std::move(serveFreeWindows)) {}
 
     // Returns the former ones.
     PumpFlags SetPumpFlags(PumpFlags flags) { return std::exchange(m_pumpFlags, flags); }
@@ -33,6 +35,7 @@ private:
     void Pump() const;
 
     const Pane m_pane;
+    const std::function<void()> m_serveFreeWindows;
     PumpFlags m_pumpFlags = PumpFlags::kPaintOnly;
     std::optional<std::uint32_t> m_shownPosition;
     std::uint32_t m_lastPaintTime = 0;

@@ -40,7 +40,8 @@ CCaptureFlowPC::CCaptureFlowPC(CaptureFlowParts parts, CaptureWindows windows)
     } catch (const std::bad_alloc&) {
         ReportCurrentException(__FILE__, __LINE__);
     }
-    SetPreviewProgress(std::make_unique<CProgressInPreviewPC>(m_windows.showProgress));
+    SetPreviewProgress(
+        std::make_unique<CProgressInPreviewPC>(m_windows.showProgress, m_windows.serveFreeWindows));
     SetUpTasks();
 }
 

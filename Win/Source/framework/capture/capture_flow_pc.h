@@ -23,6 +23,8 @@ struct CaptureWindows {
     std::function<void()> stopPreviewRendering;
     // In the status bar; a negative fraction clears it.
     std::function<void(const char* label, double fraction)> showProgress;
+    // Handles what the user does in the windows that stay free during a capture.
+    std::function<void()> serveFreeWindows;
     // Also selects the current file's setting again.
     std::function<void()> refreshSetupList;
     std::function<void()> rebuildNeutralizationMenus;
