@@ -137,7 +137,7 @@ void LogFailure(CQZRPServerDlg& server, const CEventHeader& request, const Remot
                        std::to_string(request.m_nUserId));
     if (server.LogsContents() && !request.DumpBody().empty()) server.AppendToLog(request.DumpBody());
     const char* name = ErrorCodeName(result.error);
-    server.AppendToLog("Could'nt handle the message: ErrorCode (Text): " + std::to_string(result.error) +
+    server.AppendToLog("Couldn't handle the message: ErrorCode (Text): " + std::to_string(result.error) +
                        " (" + (name ? name : "") + ") Reason: " + result.reason);
 }
 

@@ -12,6 +12,7 @@
 #include "platform/base/path.h"
 #include "simulators/back/bank_back.h"
 #include "simulators/scanner/simulated_scanner.h"
+#include "tests/support/full_disk.h"
 #include "tests/support/program/studio.h"
 #include "tests/support/remote_client.h"
 
@@ -286,6 +287,12 @@ TEST_F(RemoteJourney, AShotIntoAFolderThatTakesNoFileFails) {
         const auto response =
             client->Ask(kSingleShot, With([](Wish& wish) { wish.m_sImagePath = "/proc/sys"; }));
         EXPECT_NE(response->m_lLumiVistaErrorCode, eErrorOK);
+        {
+            const FullDisk full(1'000'000);
+            const auto refused = client->Ask(kSingleShot, IntoShoot("Large"));
+            EXPECT_EQ(refused->m_lLumiVistaErrorCode, eErrorCaptureNoDiskSpace);
+            EXPECT_THAT(refused->m_sReason, HasSubstr("disk space"));
+        }
         ExpectSuccess(client->Ask(kSingleShot, IntoShoot("100%s %n")));
         EXPECT_THAT(ListShoot(), ElementsAre("100%s %n 001.qvx"));
     });

@@ -188,6 +188,8 @@ bool CPreviewWindow::TakePicture() {
         TakeOverCapture();
         return true;
     }
+    // A remote client can do something about this one.
+    if (result == CaptureResult::kNoDiskSpace) m_nLastCaptureError = static_cast<std::int32_t>(result);
     TraceSourceLine(FormatText("Capture ERROR: %d\n", {static_cast<int>(result)}), __FILE__, __LINE__);
     m_pPreview->ClearPictures(true);
     return false;

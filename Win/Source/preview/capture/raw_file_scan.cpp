@@ -105,6 +105,8 @@ void CPreviewWindow::ScanFramesInto(const CFileSpec& folder) {
             return true;
         });
         if (status <= ScanStatus::kOK && errors.empty()) m_nLastCaptureError = 0;
+        if (status == ScanStatus::kDiskFull)
+            m_nLastCaptureError = kCaptureErrorScanner + static_cast<std::int32_t>(status);
         SetMainStatusText(41936);
     }
     ShowLastScannedFile();
