@@ -181,10 +181,13 @@ TEST_F(DngExportTest, HoldsSeveralShotsAsLinearRGB) {
 
 // They have readers of their own, which know fewer forms of a DNG file.
 TEST_F(DngExportTest, OpensInOtherRawConverters) {
-    const std::string home = "HOME=. XDG_CONFIG_HOME=. XDG_CACHE_HOME=. XDG_DATA_HOME=. OMP_NUM_THREADS=1 ";
+    const std::string home = "HOME=. XDG_CONFIG_HOME=. XDG_CACHE_HOME=. XDG_DATA_HOME=. ";
+    // Darktable 5 leaves most of the picture black when only OMP_NUM_THREADS tells it to use one thread.
     const std::string programs[] = {
-        home + "sh -c 'darktable-cli $0 $0.ppm --core --disable-opencl --library :memory:'",
-        home + "sh -c 'rawtherapee-cli -Y -o out.tif -t -c $0 && convert -quiet out.tif $0.ppm'"};
+        home + "sh -c 'darktable-cli $0 $0.ppm --core -t 1 --disable-opencl --library :memory:'",
+        home +
+            "OMP_NUM_THREADS=1 "
+            "sh -c 'rawtherapee-cli -Y -o out.tif -t -c $0 && convert -quiet out.tif -strip $0.ppm'"};
     TestCapture turned = MakeScene(4, 300, 240);
     turned.GetCapture().m_fRotation = 90;
     for (const auto& [capture, corners] : {std::pair(turned, "brwg"), {MakeSeries(160, 120), "rgbw"}}) {
