@@ -98,24 +98,43 @@ private:
         m_user->Click(m_user->Control(m_user->WaitForWindow("Preferences"), IDOK));
         WaitForPicture(*m_user);
     }
-    void UseService(const char* command, const char* title, const char* button = nullptr) {
+    void EnterServiceMode() {
         m_user->Do([] { SetServiceMode(true), AddServiceMenu(); });
+    }
+    // An accident may keep the window away, or close it.
+    void UseService(const char* command, const char* title, const char* button) {
+        EnterServiceMode();
         const std::string path = std::string("Maintenance > ") + command;
         if (!m_user->CanChoose(path)) return;
         m_user->Choose(path);
-        m_user->WaitUntilIdle();
-        CWnd* window = FindWindow(title);
-        if (window && button && window->IsWindowEnabled()) Click(*window, button);
-        m_user->WaitUntilIdle();
-        if ((window = FindWindow(title)) && window->IsWindowEnabled())
-            m_user->Click(m_user->Control(*window, IDCANCEL));
-        m_user->WaitUntil([] { return !Form().IsServiceCommandRunning(); });
+        const auto hasEnded = [] { return !Form().IsServiceCommandRunning(); };
+        const auto find = [&]() -> CWnd* {
+            m_user->WaitUntil([&] {
+                const CWnd* window = FindWindow(title);
+                return hasEnded() || (window && window->IsWindowEnabled());
+            });
+            return hasEnded() ? nullptr : FindWindow(title);
+        };
+        if (CWnd* window = find()) Click(*window, button);
+        if (CWnd* window = find()) m_user->Click(m_user->Control(*window, IDCANCEL));
+        m_user->WaitUntil(hasEnded);
         WaitForPicture(*m_user);
     }
     void SwitchLampOffInMonitor() { UseService("Monitor window", "Scanner Monitor", "Light on"); }
-    void FindDrumHome() { UseService("Positions", "Positions", "Find Drum Home"); }
-    void CalibrateSensor() { UseService("CCD calibration", "CCD Calibration", "Calibrate..."); }
+    void FindDrumHome() {
+        UseService("Positions", "Positions", "Find Drum Home");
+        LoadSlide();
+    }
+    void CalibrateSensor() {
+        UseService("CCD calibration", "CCD Calibration", "Calibrate");
+        LoadSlide();
+    }
+    void LoadSlide() {
+        dynamic_cast<CSimulatedScanner&>(*m_device).Load(Holder::Medium60x60, Film::Slide);
+        m_user->WaitUntilIdle();
+    }
     void TestHardware() {
+        EnterServiceMode();
         if (!m_user->CanChoose("Solvane Hardware Test")) return;
         m_user->Choose("Solvane Hardware Test");
         WaitForPicture(*m_user);
