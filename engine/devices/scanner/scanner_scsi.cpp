@@ -113,13 +113,9 @@ bool CScannerSCSI::IdentifyDevice(CHWInterface& transport, const InquiryData& da
 
 void CScannerSCSI::AttachTransport(CHWInterface* transport) {
     if (transport != GetTransport()) {
-        // Nothing that was measured holds for another scanner.
-        m_lightTest = {};
+        ForgetMeasurements();
         m_darkLamp.reset();
         m_lampTimer = {};
-        m_light = {};
-        m_shading = CShading();
-        m_whiteTables.SetLoaded(std::nullopt);
     }
     m_link.SetTransport(transport);
     m_connected = false;
@@ -139,6 +135,14 @@ void CScannerSCSI::AttachTransport(CHWInterface* transport) {
     // The next job attaches it again.
     if (!serial || m_link.IsSilent()) SetOffline();
     m_serialText = serial.value_or("NotOK");
+}
+
+// They hold neither for another scanner nor after a restart, which ends its exposure and gains.
+void CScannerSCSI::ForgetMeasurements() {
+    m_lightTest = {};
+    m_light = {};
+    m_shading = CShading();
+    m_whiteTables.SetLoaded(std::nullopt);
 }
 
 bool CScannerSCSI::Identify() {
@@ -166,6 +170,7 @@ bool CScannerSCSI::EnsureConnected() {
     const bool wasConnected = m_connected;
     Reidentify();
     if (!m_connected && !(wasConnected && m_link.IsSilent())) AttachTransport(GetTransport());
+    if (GetTransport() && GetTransport()->TakeRestart()) ForgetMeasurements();
     if (!m_link.IsSilent()) return m_connected;
     SetOffline();
     // The caller tells the user.

@@ -499,6 +499,7 @@ private:
     void TakeGainsFromTable();
     ScanStatus WhiteOnFly();
     void FindLitEdges();
+    void ForgetMeasurements();
     void MeasureLight();
     bool SelectCalibrationFrame();
     void CalibrateForFrameScan();

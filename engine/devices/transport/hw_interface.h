@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "common/scsi_device.h"
@@ -104,6 +105,8 @@ public:
     virtual bool Connect();
     virtual bool Disconnect();
     bool IsConnected() const { return m_connected; }
+    // Once after the device may have been switched off and on, and has forgotten what it was told.
+    bool TakeRestart() { return std::exchange(m_mayHaveRestarted, false); }
     // Only sets the flag; the device is neither opened nor closed.
     void SetConnected(bool connected) { m_connected = connected; }
     // True when the device that left the system is this transport's.
@@ -124,6 +127,7 @@ protected:
     std::size_t m_residue = 0;
     bool m_wasBusy = false;
     bool m_wasGivenUp = false;
+    bool m_mayHaveRestarted = false;
     // -1: there is no bus.
     std::int16_t m_maxBus = -1;
     std::int16_t m_maxUnit = -1;

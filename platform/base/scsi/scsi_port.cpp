@@ -31,7 +31,8 @@ struct CScsiPort::Transfer {
 
     void Run(CScsiDevice& device) {
         result = device.Execute(command);
-        if (TellsOfReset(result)) result = device.Execute(command);
+        wasReset = TellsOfReset(result);
+        if (wasReset) result = device.Execute(command);
         hasRun.SetEvent();
     }
 
@@ -48,13 +49,6 @@ struct CScsiPort::Transfer {
         return GetTickCount64() >= end;
     }
 
-    ScsiResult Deliver(std::span<std::uint8_t> data) const {
-        if (command.direction == ScsiDirection::In)
-            std::copy_n(buffer.begin(), std::min({result.transferred, data.size(), buffer.size()}),
-                        data.begin());
-        return result;
-    }
-
     bool HasFailed() const {
         return result.outcome != ScsiResult::Outcome::Good &&
                result.outcome != ScsiResult::Outcome::CheckCondition;
@@ -63,6 +57,7 @@ struct CScsiPort::Transfer {
     std::vector<std::uint8_t> buffer;
     ScsiCommand command;
     ScsiResult result;
+    bool wasReset = false;
     CEvent hasRun{CEvent::Reset::Manual};
 };
 
@@ -138,6 +133,15 @@ std::shared_ptr<CScsiPort::Transfer> CScsiPort::Send(const ScsiCommand& command)
     return transfer;
 }
 
+ScsiResult CScsiPort::Deliver(const Transfer& transfer, std::span<std::uint8_t> data) {
+    const ScsiResult& result = transfer.result;
+    m_wasReset |= transfer.wasReset;
+    if (transfer.command.direction == ScsiDirection::In)
+        std::copy_n(transfer.buffer.begin(),
+                    std::min({result.transferred, data.size(), transfer.buffer.size()}), data.begin());
+    return result;
+}
+
 bool CScsiPort::IsOccupied() const {
     return (m_started && !m_started->Wait(0)) || (m_unanswered && !m_unanswered->Wait(0));
 }
@@ -171,7 +175,7 @@ ScsiResult CScsiPort::Run(const ScsiCommand& command, const KeepsWaiting& keepsW
     const std::shared_ptr<Transfer> transfer = m_unanswered = Send(command);
     if (const auto failure = await(*transfer)) return {.outcome = *failure};
     if (m_unanswered == transfer) m_unanswered.reset();
-    return transfer->Deliver(command.data);
+    return Deliver(*transfer, command.data);
 }
 
 ScsiResult CScsiPort::Execute(const ScsiCommand& command, const KeepsWaiting& keepsWaiting) {
@@ -202,7 +206,7 @@ void CScsiPort::Start(const ScsiCommand& command) {
 
 std::optional<ScsiResult> CScsiPort::Poll(std::span<std::uint8_t> data) {
     if (!m_started || !m_started->Wait(0)) return std::nullopt;
-    return std::exchange(m_started, nullptr)->Deliver(data);
+    return Deliver(*std::exchange(m_started, nullptr), data);
 }
 
 ScsiResult CScsiPort::Finish(std::span<std::uint8_t> data, const KeepsWaiting& keepsWaiting) {
@@ -210,7 +214,7 @@ ScsiResult CScsiPort::Finish(std::span<std::uint8_t> data, const KeepsWaiting& k
     if (!started) return {.outcome = ScsiResult::Outcome::Failed};
     const std::uint64_t deadline = started->command.now + started->command.timeout + kGraceMilliseconds;
     const std::optional<ScsiResult::Outcome> failure = Await(*started, deadline, keepsWaiting);
-    const ScsiResult result = failure ? ScsiResult{.outcome = *failure} : started->Deliver(data);
+    const ScsiResult result = failure ? ScsiResult{.outcome = *failure} : Deliver(*started, data);
     if (!failure && m_started == started) m_started.reset();
     NoteGivingUp(result.outcome);
     return result;

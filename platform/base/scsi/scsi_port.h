@@ -5,6 +5,7 @@
 
 #include <functional>
 #include <memory>
+#include <utility>
 #include <vector>
 
 #include "platform/base/scsi/scsi_bus.h"
@@ -43,6 +44,10 @@ public:
     // Waits for the started command, and gives up on it as Execute does.
     ScsiResult Finish(std::span<std::uint8_t> data, const KeepsWaiting& keepsWaiting);
 
+    // Once after the device has told that it was switched on or reset. The command that it told so has been
+    // repeated.
+    bool TakeReset() { return std::exchange(m_wasReset, false); }
+
 private:
     struct Transfer;
     class Worker;
@@ -52,6 +57,7 @@ private:
     };
 
     std::shared_ptr<Transfer> Send(const ScsiCommand& command);
+    ScsiResult Deliver(const Transfer& transfer, std::span<std::uint8_t> data);
     ScsiResult Run(const ScsiCommand& command, const KeepsWaiting& keepsWaiting);
     static std::optional<ScsiResult::Outcome> Await(Transfer& transfer, std::uint64_t deadline,
                                                     const KeepsWaiting& keepsWaiting);
@@ -66,4 +72,5 @@ private:
     // The last command of Execute or Glance while it hasn't ended or its end hasn't been noticed.
     std::shared_ptr<Transfer> m_unanswered;
     std::optional<GivenUp> m_givenUp;
+    bool m_wasReset = false;
 };

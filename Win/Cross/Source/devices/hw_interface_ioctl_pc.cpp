@@ -173,6 +173,10 @@ void CHWInterfaceIOCTLPC::ExecuteRequest(Request& request, Completion completion
     const ScsiCommand command = IOCTL_Aspi2IOCTL(request.block, request.data, GetTimeout());
     if (completion == Completion::Async) return port->Start(command);
     TakeResult(m_probe ? Probe(*port, command) : RunCommand(*port, command), request);
+    // A port that was opened anew may belong to a device that has been away.
+    const bool isOtherPort = m_lastPort.lock() != port;
+    m_lastPort = port;
+    m_mayHaveRestarted |= port->TakeReset() || isOtherPort;
 }
 
 // Whoever sets a longer time limit than usual writes a flash memory, which must not end halfway.

@@ -53,4 +53,5 @@ private:
     CDriverDevices::Record m_pDriverId;
     // The port of the asynchronous request; it stays open for it whatever happens to the record.
     std::shared_ptr<CScsiPort> m_asyncPort;
+    std::weak_ptr<CScsiPort> m_lastPort;
 };

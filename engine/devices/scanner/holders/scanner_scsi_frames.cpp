@@ -88,7 +88,8 @@ ScanStatus CScannerSCSI::ChooseVariant(std::int32_t& frameId) {
          ++variant) {
         std::int32_t filmType = 0;
         if (FindFramePosition(frameId, variant, filmType)) used.push_back(variant);
-        if (m_link.IsStopped()) return ReportStop();
+        // An aperture that could not be looked at isn't an empty one.
+        if (m_link.IsStopped() || m_link.HasFailed()) return ReportStop();
     }
     if (used.size() == 1 && (isMixed || used[0] == 1))
         frameId = GetFrameManager().ResolveFrameId(frameId, used[0]);

@@ -214,6 +214,26 @@ TEST_F(ScanningTest, HoldersAreKnownByTheirCode) {
     EXPECT_THAT(m_device->GetMalformedCommands(), IsEmpty());
 }
 
+TEST_F(ScanningTest, AHolderIsKnownAfterTheScannerWasSwitchedOffAndOn) {
+    ASSERT_NO_FATAL_FAILURE(Connect({}));
+    for (const bool wasOff : {false, true}) {
+        if (wasOff) m_device->Unplug();
+        m_device->Plug();
+        ASSERT_TRUE(m_scanner->EnsureConnected());
+        std::int32_t frame = 1;
+        EXPECT_EQ(m_scanner->DetectFrame(frame, true, nullptr), ScanStatus::kOK);
+        EXPECT_EQ(frame, 55);
+    }
+}
+
+TEST_F(ScanningTest, AnApertureThatCouldNotBeLookedAtIsNotTakenForAnEmptyOne) {
+    ASSERT_NO_FATAL_FAILURE(Connect({}));
+    m_device->Inject({.kind = Fault::Kind::SenseError, .opcode = 0x1B});
+    std::int32_t frame = 1;
+    EXPECT_EQ(m_scanner->DetectFrame(frame, true, nullptr), ScanStatus::kCancelled);
+    EXPECT_THAT(Messages(), testing::SizeIs(1));
+}
+
 TEST_F(ScanningTest, FramesAreFoundOnTheHolder) {
     ASSERT_NO_FATAL_FAILURE(
         Connect({.film = Film::Negative, .holder = Holder::Strip24x36x4, .filmSag = -1500}));
