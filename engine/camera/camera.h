@@ -445,6 +445,7 @@ private:
 
     BackStatus ReadBackStatus(BackStatus former);
     BackResult LookAtStatus(BackStatusReport& report);
+    void LookForMissingBack();
     BackStatus PollStartingBack(BackResult result, const BackStatusReport& report);
     BackStatus PollStartedBack(const BackStatusReport& report);
     BackStatus GetWorkingStatus(const BackStatusReport& report) const;
@@ -507,6 +508,7 @@ private:
     bool m_bBusy = false;
     bool m_rescanning = false;
     BackStatus m_nBackStatus = BackStatus::kNoBack;
+    std::uint32_t m_nLastLookForBack = 0;
     // The task that loads the calibration changes these too.
     std::atomic<std::uint16_t> m_nFlags = 0;
     std::atomic<std::int32_t> m_nLoadedCalibrationSerial = -1;

@@ -9,6 +9,16 @@
 #include "engine/devices/transport/hw_interface.h"
 #include "engine/imagemodel/preferences/preferences.h"
 
+namespace {
+
+auto LimitPatience(CHWInterface& transport) {
+    constexpr std::uint32_t unnoticedMilliseconds = 1000;
+    transport.SetPatience(unnoticedMilliseconds);
+    return ScopeExit([&transport] { transport.SetPatience(0); });
+}
+
+}  // namespace
+
 BackStatus CCamera::PollBackStatus() {
     BackStatus status = BackStatus::kReady;
     if (!IsLiveVideoOn() && !m_bBusy) {
@@ -25,6 +35,7 @@ BackStatus CCamera::PollBackStatus() {
 }
 
 BackStatus CCamera::ReadBackStatus(BackStatus former) {
+    if (m_pProtocol->MissedIdentification()) LookForMissingBack();
     if (!m_pProtocol->IsConnected() || GetBackType() == BackType::kOldBoot) return BackStatus::kNoBack;
     if (IsOldBack() && m_pPreferences && m_pPreferences->GetCameraType() == kBodyNone)
         return BackStatus::kNoBack;
@@ -43,10 +54,19 @@ BackStatus CCamera::ReadBackStatus(BackStatus former) {
 
 // The user is working on something else.
 BackResult CCamera::LookAtStatus(BackStatusReport& report) {
-    constexpr std::uint32_t unnoticedMilliseconds = 1000;
-    GetTransport()->SetPatience(unnoticedMilliseconds);
-    const ScopeExit restore([transport = GetTransport()] { transport->SetPatience(0); });
+    const ScopeExit restore = LimitPatience(*GetTransport());
     return m_pProtocol->GetStatus(CCameraBackProtocol::kStatusInterval, report);
+}
+
+void CCamera::LookForMissingBack() {
+    constexpr std::uint32_t pause = 5000;
+    if (GetMilliseconds() - m_nLastLookForBack < pause) return;
+    const bool answers = [&] {
+        const ScopeExit restore = LimitPatience(*GetTransport());
+        return m_pProtocol->InquireAndIdentify(false);
+    }();
+    if (answers) AttachInterface(GetTransport(), true);
+    m_nLastLookForBack = GetMilliseconds();
 }
 
 BackStatus CCamera::PollStartingBack(BackResult result, const BackStatusReport& report) {

@@ -64,6 +64,8 @@ public:
     bool IsConnected() const { return m_pInterface && m_connected; }
     // Until InitializeBack identifies the back again.
     void MarkDisconnected() { m_connected = false; }
+    // A back that failed to answer when it was attached may do so later.
+    bool MissedIdentification() const { return m_missedIdentification && !IsConnected(); }
     // With `release` the transport lets go of the device; without, it gets up to 8 s to find it again.
     BackResult Disconnect(bool release);
 
@@ -518,6 +520,7 @@ private:
     CCamera* m_camera;
     CHWInterface* m_pInterface = nullptr;
     bool m_connected = false;
+    bool m_missedIdentification = false;
     BackType m_nBackType = BackType::kOld;
     BackIdentification m_Ident;
     BackInfo m_Info;

@@ -122,6 +122,7 @@ BackResult CCameraBackProtocol::InitializeBack(std::uint32_t minimumFirmware) {
     if (!m_connected) {
         InquiryData inquiry{};
         m_connected = m_pInterface->CheckDevice(inquiry) && Identify(inquiry, false);
+        m_missedIdentification = !m_connected;
         if (!m_connected) return BackResult::kUnavailable;
     }
     const bool known = VerifyIdentification() && VerifyBackInfo();

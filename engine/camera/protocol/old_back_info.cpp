@@ -55,6 +55,7 @@ BackResult CCameraBackProtocol::InitializeOldBack(std::uint32_t minimumFirmware)
     if (result == BackResult::kOK) result = ReadIdentification();
     if (result != BackResult::kOK) {
         m_connected = false;
+        m_missedIdentification = true;
         return result;
     }
     if (m_extraShotTime == 0 && HasFirmware(0, 5011)) m_extraShotTime = 200;

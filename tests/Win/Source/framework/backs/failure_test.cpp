@@ -134,6 +134,19 @@ protected:
     static std::size_t GetCommandAmidTheSamples() { return GetParam() == Family::Old ? 100 : 20; }
 };
 
+TEST_P(EachBack, IsFoundLaterWhenItWasSilentAsItWasChosen) {
+    Attach(GetParam());
+    manager->Rescan(false);
+    back->Inject({.kind = Fault::Kind::Hang, .opcode = 0x12});
+    ASSERT_TRUE(manager->SelectFirstCamera());
+    ASSERT_TRUE(back->HasFaultStruck());
+    ApplyExposure();
+    EXPECT_FALSE(flow->IsCameraReady());
+    clock.Advance(5000);
+    ASSERT_TRUE(Settle());
+    EXPECT_EQ(Capture(), CaptureResult::kOK);
+}
+
 TEST_P(EachBack, AFullDiskLeavesNoFile) {
     ASSERT_NO_FATAL_FAILURE(ConnectAndTakeReference(GetParam()));
     for (const rlim_t size : {100, 300'000, 9'000'000}) {
