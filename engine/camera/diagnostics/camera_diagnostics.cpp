@@ -104,6 +104,7 @@ DiagnosticsResult CCameraDiagnostics::WriteFullReport() {
     }
     Reconnect();
     if (!m_isDiskRestored) return DiagnosticsResult::kDiskNotRestored;
+    if (!m_protocol.InquireAndIdentify(false)) return DiagnosticsResult::kBackGone;
     return m_cancelled ? DiagnosticsResult::kStopped : DiagnosticsResult::kDone;
 }
 

@@ -23,7 +23,9 @@ enum class DiagnosticsResult {
     // Another kind of back, live video is on, or the report cannot be written.
     kUnavailable,
     // A part of the back's disk still holds the test's pattern.
-    kDiskNotRestored
+    kDiskNotRestored,
+    // It was unplugged or switched off.
+    kBackGone
 };
 
 enum class SelfTest : std::uint8_t {

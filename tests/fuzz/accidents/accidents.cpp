@@ -1,6 +1,7 @@
 // One accident in each journey: the k-th command of a kind fails, comes short, is refused as busy, gets no
-// answer, or finds the device unplugged. Whatever the user does then must end well or with a true message,
-// the device must keep its data, and the next picture must be as good as ever. See `run` in this folder.
+// answer, or finds the device unplugged, and sometimes each later one of that kind does, too. Whatever the
+// user does then must end well or with a true message, the device must keep its data, and the next picture
+// must be as good as ever. See `run` in this folder.
 #include <filesystem>
 #include <fstream>
 #include <map>
@@ -12,6 +13,7 @@
 #include "Win/Source/framework/application_state.h"
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/service/service_mode.h"
+#include "engine/capture/devices/device.h"
 #include "platform/base/path.h"
 #include "platform/window/dialogs/file_dialog.h"
 #include "platform/window/dialogs/message_box.h"
@@ -55,10 +57,13 @@ bool IsPassing(std::uint8_t opcode) {
     return std::ranges::count(passing, opcode) > 0;
 }
 
-// The status page of a back, by which the host sets its clock.
-bool IsClock(const TracedCommand& command) {
-    constexpr std::uint8_t modeSelect = 0x55, statusPage = 0x21;
-    return command.cdb[0] == modeSelect && command.written.size() == 32 && command.written[8] == statusPage;
+// The pages by which the host sets a back's clock, describes the next shot, the body and the display, and
+// chooses a file to read.
+bool IsForNextShot(const TracedCommand& command) {
+    constexpr std::uint8_t modeSelect = 0x55;
+    constexpr std::uint8_t pages[] = {0x21, 0x23, 0x25, 0x2B, 0x2C};
+    return command.cdb[0] == modeSelect && command.written.size() > 8 &&
+           std::ranges::count(pages, command.written[8]) > 0;
 }
 
 std::string ToHex(std::span<const std::uint8_t> bytes) {
@@ -71,10 +76,11 @@ std::string ToHex(std::span<const std::uint8_t> bytes) {
 
 std::string Format(const Fault& fault) {
     constexpr const char* kinds[] = {"unplugged", "busy", "short", "failed", "silent"};
-    char text[80];
-    std::snprintf(text, sizeof text, "%d:%d:%zu (command %02x number %zu is %s)",
-                  static_cast<int>(fault.kind), *fault.opcode, fault.after, *fault.opcode, fault.after + 1,
-                  kinds[static_cast<int>(fault.kind)]);
+    const bool lasts = fault.count > 1;
+    char text[100];
+    std::snprintf(text, sizeof text, "%d:%d:%zu:%d (command %02x number %zu%s is %s)",
+                  static_cast<int>(fault.kind), *fault.opcode, fault.after, lasts, *fault.opcode,
+                  fault.after + 1, lasts ? " and each later one" : "", kinds[static_cast<int>(fault.kind)]);
     return text;
 }
 
@@ -289,9 +295,11 @@ void Accidents::NoteCommands() const {
 }
 
 void Accidents::NoteWritten() const {
+    const bool isBack = !dynamic_cast<CSimulatedScanner*>(m_device);
     std::set<std::string> written;
     for (const TracedCommand& command : m_device->GetTrace()) {
-        if (command.written.empty() || IsPassing(command.cdb[0]) || IsClock(command)) continue;
+        if (command.written.empty() || IsPassing(command.cdb[0]) || (isBack && IsForNextShot(command)))
+            continue;
         std::string text = ToHex(std::span(command.cdb)) + ":";
         if (command.written.size() < 400) {
             text += ToHex(command.written);
@@ -306,9 +314,11 @@ void Accidents::NoteWritten() const {
 }
 
 void Accidents::MendDevice() {
-    const bool wasUnplugged = !m_device->GetIdentity();
+    // The user was told to search again for a device that the first search has missed.
+    const CDevice* chosen = Form().GetCurrentDevice();
+    const bool isAway = !m_device->GetIdentity() || !chosen || chosen->IsVirtual();
     m_device->ClearFaults();
-    if (wasUnplugged) AnnounceDeviceChange(*m_user);
+    if (isAway) AnnounceDeviceChange(*m_user);
     // Nobody is quicker.
     m_clock->Advance(1000);
     m_user->WaitUntilIdle();
@@ -345,7 +355,9 @@ void Accidents::Judge(Record& usual) const {
         return text;
     };
     const std::string first = Compare("1.tif"), second = Compare("2.tif");
-    const bool wasTold = now.Get("1box").size() > usual.Get("1box").size();
+    const auto isNew = [&](const std::string& box) { return !std::ranges::count(usual.Get("1box"), box); };
+    // A button that is disabled tells, too.
+    const bool wasTold = std::ranges::any_of(now.Get("1box"), isNew) || !now.Get("1refused").empty();
     if (!first.empty()) {
         std::printf("  the picture %s:%s\n", first.c_str(), list("1box").c_str());
         EXPECT_TRUE(wasTold) << "Silent: the picture " << first;
@@ -378,11 +390,13 @@ void Accidents::Explore(unsigned seed) {
         command >> opcode >> count;
         Fault fault{.kind = static_cast<Fault::Kind>(roll(5)),
                     .after = roll(count),
+                    .count = roll(4) == 0 ? Fault::kForever : 1,
                     .opcode = static_cast<std::uint8_t>(opcode)};
         // One that was seen before, as it was printed.
         if (const char* wanted = std::getenv("ACCIDENT")) {
-            int kind = 0;
-            std::sscanf(wanted, "%d:%d:%zu", &kind, &opcode, &fault.after);
+            int kind = 0, lasts = 0;
+            std::sscanf(wanted, "%d:%d:%zu:%d", &kind, &opcode, &fault.after, &lasts);
+            fault.count = lasts ? Fault::kForever : 1;
             fault.kind = static_cast<Fault::Kind>(kind);
             fault.opcode = static_cast<std::uint8_t>(opcode);
             number = 1;

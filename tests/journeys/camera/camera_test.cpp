@@ -5,10 +5,12 @@
 #include "Win/Cross/Source/colour/device_color_profiles.h"
 #include "Win/Cross/Source/colour/icm_color_manager.h"
 #include "Win/Cross/Source/imaging/image_data_pc.h"
+#include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Source/browser/thumbnail_handler_pc.h"
 #include "Win/Source/framework/application_state.h"
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/frame/main_frame.h"
+#include "engine/camera/protocol/back_codes.h"
 #include "engine/capture/devices/device.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 #include "platform/base/file_system.h"
@@ -586,6 +588,10 @@ TEST_F(CameraJourney, TheBackWorksAfterALookAtTheDeviceListAndAfterItWasUnplugge
         m_back->Unplug();
         AnnounceDeviceChange(user);
         EXPECT_TRUE(Form().GetCurrentDevice()->IsVirtual());
+        // As at a first start without a back, where it is no help to choose a camera model.
+        GetApp()->GetPreferences()->SetCameraType(kBodyNone);
+        user.ExpectBox("connected and switched on");
+        user.Click(user.Control(Form(), kCaptureButton));
         m_back->Plug();
         AnnounceDeviceChange(user);
         ExpectAlike(capture(), first, 3, "after its return");

@@ -72,7 +72,8 @@ void CPreviewWindow::CaptureImage() {
 bool CPreviewWindow::CanStartCapture() {
     if (!m_pCaptureFlow) return false;
     if (IsCameraMode()) {
-        if (!HasCameraModel()) return false;
+        // A camera model doesn't help where there is no back.
+        if ((IsCurrentDeviceHardware(true) || IsCameraInUse()) && !HasCameraModel()) return false;
         if (IsCameraInUse()) return true;
         ShowReason(kMessCaptureError, CCaptureFlow::ResultToMessageIndex(CaptureResult::kCameraNotReady));
         return false;

@@ -133,7 +133,7 @@ void OnRamTest(Form&) {
     if (!passed) return;
     ShowMessageBox(
         *passed ? GetLocalizedString("SDRam verified OK", 41675) : GetLocalizedString("SDRam error!", 41676),
-        passed ? MB_ICONINFORMATION : MB_ICONERROR);
+        *passed ? MB_ICONINFORMATION : MB_ICONERROR);
 }
 
 bool HasBankBack(Form& form) {
@@ -149,6 +149,11 @@ CString DescribeEnd(DiagnosticsResult result) {
             return GetLocalizedString(
                 "A part of the camera back's disk could not be restored. Pictures on it may be damaged.",
                 64605);
+        case DiagnosticsResult::kBackGone:
+            return GetLocalizedString(
+                "The camera back does not answer any more. Please check its cables, and switch it off and "
+                "on.",
+                64607);
         default:
             return GetLocalizedString("The test has ended, and the camera back can be switched off.", 64603);
     }
@@ -178,10 +183,11 @@ void OnHardwareTest(Form& form) {
                 "The camera back cannot be tested now. Please end the live video first.", 64606));
             return;
         }
+        const bool isAlarming =
+            result == DiagnosticsResult::kDiskNotRestored || result == DiagnosticsResult::kBackGone;
         const CString report =
             FormatText(GetLocalizedString("The report is in %s.", 64521), {folder + "CameraDiagnostics.txt"});
-        ShowMessageBox(DescribeEnd(result) + "\n" + report,
-                       result == DiagnosticsResult::kDiskNotRestored ? MB_ICONERROR : MB_ICONINFORMATION);
+        ShowMessageBox(DescribeEnd(result) + "\n" + report, isAlarming ? MB_ICONERROR : MB_ICONINFORMATION);
     } catch (...) {
         ReportCommandFailure(__FILE__, __LINE__);
     }

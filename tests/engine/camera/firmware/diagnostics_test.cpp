@@ -75,7 +75,7 @@ TEST(Diagnostics, WritesTheWholeReport) {
         EXPECT_TRUE(rig.camera.IsBusy());
         return ScsiStatus::Good;
     };
-    rig.camera.RunDiagnostics(CPlanesLease(rig.camera));
+    EXPECT_EQ(rig.camera.RunDiagnostics(CPlanesLease(rig.camera)), DiagnosticsResult::kDone);
 
     const auto bytes = rig.files.files.at(rig.SpecOf(name).GetFullPath())->GetBytes();
     const std::string report(bytes.begin(), bytes.end());
@@ -107,6 +107,9 @@ TEST(Diagnostics, WritesTheWholeReport) {
     EXPECT_THAT(report, EndsWith("\n\nReboot...\n"));
     EXPECT_THAT(rig.back.Find(0xD8), IsEmpty());
     EXPECT_EQ(rig.back.Find(0xD0).size(), 2u);
+
+    rig.back.after = [](auto&&...) { return ScsiStatus::Failed; };
+    EXPECT_EQ(rig.camera.RunDiagnostics(CPlanesLease(rig.camera)), DiagnosticsResult::kBackGone);
 }
 
 TEST(Diagnostics, FormatsAHexDump) {
