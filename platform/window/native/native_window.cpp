@@ -312,15 +312,15 @@ static HWND FindAwaitedWindow(const NativeWindow* disabled) {
 
 // The user clicked a window that takes no input. False when there is none to activate in its place.
 bool NativeWindow::ActivateInstead() {
-    const HWND awaited = FindAwaitedWindow(this);
-    if (!awaited) return false;
-    const auto activate = [awaited, handle = m_handle] {
+    if (!FindAwaitedWindow(this)) return false;
+    // By then its work may have ended, or have opened a window of its own.
+    const auto settle = [handle = m_handle] {
         NativeWindow* window = Find(handle);
-        if (!window || !window->m_enabled) return ActivateNativeWindow(awaited);
-        // What it waited for has ended meanwhile.
-        if (window->m_widget->isActiveWindow()) window->ActivationChanged(true);
+        if (!window || !window->m_widget->isActiveWindow()) return;
+        const HWND awaited = window->m_enabled ? nullptr : FindAwaitedWindow(window);
+        awaited ? ActivateNativeWindow(awaited) : window->ActivationChanged(true);
     };
-    QMetaObject::invokeMethod(qApp, activate, Qt::QueuedConnection);
+    QMetaObject::invokeMethod(qApp, settle, Qt::QueuedConnection);
     return true;
 }
 
