@@ -50,6 +50,12 @@ CAdjustmentWindow::CAdjustmentWindow(CToolManager* tools, CPreview* preview, Too
 
 CAdjustmentWindow::~CAdjustmentWindow() = default;
 
+const MessageMap& CAdjustmentWindow::GetMessageMap() const {
+    static const MessageMap map(CToolWindow::GetMessageMap(),
+                                {On::Message(kMessagePresetToggled, &CAdjustmentWindow::OnPresetToggled)});
+    return map;
+}
+
 void CAdjustmentWindow::UpdatePreviewFor(CorrectionGroup group, PreviewUpdate code) {
     if (IsGroupApplied(m_correction, group))
         UpdatePreview(code);
@@ -83,17 +89,14 @@ void CAdjustmentWindow::AddPresetPanel(UINT placeId, CorrectionGroup group) {
     AddPresetBehavior(&panel);
 }
 
-LRESULT CAdjustmentWindow::OnSetupCommand(UINT message, WPARAM wParam, LPARAM lParam) {
-    if (message != kMessagePresetToggled) return CToolWindow::OnSetupCommand(message, wParam, lParam);
-    if (IsAppQuitting()) return 0;
-    const bool on = lParam != 0;
+void CAdjustmentWindow::OnPresetToggled(WPARAM sender, LPARAM on) {
+    if (IsAppQuitting()) return;
     for (const auto& [group, panel] : m_panels) {
-        if (panel.get() != FromParameter<CWnd>(wParam) || on == IsGroupApplied(m_correction, group)) continue;
-        SetGroupApplied(EditCorrection(), group, on);
-        OnGroupSwitched(group);
-        return 1;
+        if (panel.get() != FromParameter<CWnd>(sender) || (on != 0) == IsGroupApplied(m_correction, group))
+            continue;
+        SetGroupApplied(EditCorrection(), group, on != 0);
+        return OnGroupSwitched(group);
     }
-    return 0;
 }
 
 bool CAdjustmentWindow::OnCommand(WPARAM wParam, LPARAM lParam) {

@@ -52,7 +52,7 @@ protected:
     CReloadTools& GetPresetPanel(CorrectionGroup group) const { return *m_panels.at(group); }
     // The correction has the switch's new state.
     virtual void OnGroupSwitched(CorrectionGroup group) { UpdatePreview(kUpdateAtOnce); }
-    LRESULT OnSetupCommand(UINT message, WPARAM wParam, LPARAM lParam) override;
+    const MessageMap& GetMessageMap() const override;
     bool OnCommand(WPARAM wParam, LPARAM lParam) override;
 
     // A tool of the preview that belongs to this window. Without the window it would only keep the mouse from
@@ -67,6 +67,8 @@ protected:
     static bool IsMinusSign(const MSG& message);
 
 private:
+    void OnPresetToggled(WPARAM sender, LPARAM on);
+
     CImageCorrection& m_correction;
     std::map<CorrectionGroup, std::unique_ptr<CReloadTools>> m_panels;
     std::vector<Tool> m_tools;

@@ -78,22 +78,14 @@ void CToolWindow::ResetPresetBehaviors() {
         panel->ResetPreset();
 }
 
-void CToolWindow::SendSetupCommand(std::unique_ptr<CUndoCommand> command) {
-    if (m_hWnd) SendMessage(kMessageSetupCommand, 0, ToParameter(command.release()));
-}
-
-LRESULT CToolWindow::OnSetupCommand(UINT message, WPARAM wParam, LPARAM lParam) {
-    if (message != kMessageSetupCommand || !lParam) return 0;
-    std::unique_ptr<CUndoCommand> command(FromParameter<CUndoCommand>(lParam));
+void CToolWindow::RunSetupCommand(std::unique_ptr<CUndoCommand> command) {
+    if (!command) return;
     command->DoIt();
     if (m_preview) m_preview->AddUndoState(std::move(command));
-    return 0;
 }
 
 LRESULT CToolWindow::DefWindowProc(UINT message, WPARAM wParam, LPARAM lParam) {
     if (message == WM_FLOATSTATUS) return 1;
-    const bool isFromPanel = message == kMessageSetupCommand || message == kMessagePresetToggled;
-    if (isFromPanel && OnSetupCommand(message, wParam, lParam) == 0) return 0;
     return CDialog::DefWindowProc(message, wParam, lParam);
 }
 

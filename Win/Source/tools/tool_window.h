@@ -13,9 +13,7 @@ class CPreviewWindow;
 class CToolManager;
 class CUndoCommand;
 
-// To a tool window from its preset panels. The first carries an undo command in lParam, which the window
-// takes over (use SendSetupCommand); the second carries the panel in wParam and its switch in lParam.
-constexpr UINT kMessageSetupCommand = 30324;
+// To a tool window from one of its preset panels: the panel in wParam, and its switch in lParam.
 constexpr UINT kMessagePresetToggled = 30325;
 
 // A second base class of the preset panels inside tool windows.
@@ -47,7 +45,7 @@ public:
     void AddPresetBehavior(CPresetBehavior* panel);
     void ResetPresetBehaviors();
     // Carries the command out and puts it into the preview's undo history.
-    void SendSetupCommand(std::unique_ptr<CUndoCommand> command);
+    void RunSetupCommand(std::unique_ptr<CUndoCommand> command);
 
     // Ends the window at the bottom or the top of a control. `buttonId` is a CModeButton that shows the
     // state, or -1.
@@ -78,8 +76,6 @@ protected:
     // those for which IsTextInputControl returns true; setting `stop` ends the questions.
     void LimitEnterAsTab() { m_enterAsTabEverywhere = false; }
     virtual bool IsTextInputControl(UINT id, bool* stop) { return false; }
-    // Gets the two messages above. 0 ends the message.
-    virtual LRESULT OnSetupCommand(UINT message, WPARAM wParam, LPARAM lParam);
     // Null without a preview.
     CPreviewWindow* GetPreviewWindow() const;
 

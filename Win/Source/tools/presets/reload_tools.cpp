@@ -175,8 +175,8 @@ void CReloadTools::Load(CSetupHandlerPart& source, std::int32_t id) {
     }
     form.UpdateFromImageSetting(false);
     NotePreset(&source == m_presets.get() ? source.GetSetupName(id) : "");
-    m_window->SendSetupCommand(CUndoCommand::Create(UndoKind::Setup, GetImageCorrection(),
-                                                    GetImageDescription(), form.GetCurrentSetupId()));
+    m_window->RunSetupCommand(CUndoCommand::Create(UndoKind::Setup, GetImageCorrection(),
+                                                   GetImageDescription(), form.GetCurrentSetupId()));
     m_window->UpdatePreview(0);
 }
 

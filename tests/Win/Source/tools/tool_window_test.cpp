@@ -137,7 +137,7 @@ TEST_F(ToolWindow, CollapsesToASectionAndTurnsTranslucentWhereAllowed) {
     EXPECT_NEAR(opacity(), 255, 1);
 }
 
-TEST_F(ToolWindow, RunsSetupCommandsButTakesAPanelsSwitchForNone) {
+TEST_F(ToolWindow, RunsSetupCommands) {
     struct Command : CChangedSetupCommand {
         explicit Command(int& count)
             : CChangedSetupCommand(nullptr, nullptr, 0, UndoKind::Setup), runs(count) {}
@@ -146,9 +146,8 @@ TEST_F(ToolWindow, RunsSetupCommandsButTakesAPanelsSwitchForNone) {
     };
     int runs = 0;
     Window window(&m_preview);
-    window.SendSetupCommand(std::make_unique<Command>(runs));
-    window.SendSetupCommand(nullptr);
-    window.SendMessage(kMessagePresetToggled, 0, 1);
+    window.RunSetupCommand(std::make_unique<Command>(runs));
+    window.RunSetupCommand(nullptr);
     EXPECT_EQ(runs, 1);
 }
 
