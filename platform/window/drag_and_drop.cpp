@@ -2,6 +2,7 @@
 
 #include <QApplication>
 
+#include "common/scope_exit.h"
 #include "platform/window/desktop.h"
 #include "platform/window/messages/message_queue.h"
 #include "platform/window/native/qt_convert.h"
@@ -95,9 +96,7 @@ CWnd* COleDataSource::GetDragSource() {
 DROPEFFECT COleDataSource::DoDragDrop(CWnd* source, UINT allowedEffects) {
     if (!source || !source->m_hWnd || s_dragSource || !IsPrimaryButtonDown()) return DROPEFFECT_NONE;
     s_dragSource = source->m_hWnd;
-    struct Ending {
-        ~Ending() { s_dragSource = nullptr; }
-    } ending;
+    const ScopeExit ending([] { s_dragSource = nullptr; });
     source->SetCapture();
     const CPoint start = GetMessagePos();
     Drag drag(*this, allowedEffects);

@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <exception>
 
+#include "common/scope_exit.h"
 #include "engine/backstorage/records/image_data.h"
 #include "engine/camera/camera.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
@@ -76,26 +77,13 @@ bool IsPlainFileName(std::string_view name) {
     return !name.empty() && name != "." && name != ".." && name.find_first_of("\\/:") == name.npos;
 }
 
-class CBusyMark {
-public:
-    explicit CBusyMark(CCamera& camera) : m_camera(camera), m_wasBusy(camera.IsBusy()) {
-        camera.SetBusy(true);
-    }
-    ~CBusyMark() { m_camera.SetBusy(m_wasBusy); }
-    CBusyMark(const CBusyMark&) = delete;
-    CBusyMark& operator=(const CBusyMark&) = delete;
-
-private:
-    CCamera& m_camera;
-    bool m_wasBusy;
-};
-
 }  // namespace
 
 bool CY58_ImageDirectory::CopyToFolder(std::optional<std::span<const StoredImageId>> selection, bool liveOnly,
                                        const CFileSpec& folder, CProgress* progress) try {
     if (GetBack().GetBackType() != BackType::kBank || m_camera.IsLiveVideoOn()) return false;
-    const CBusyMark busy(m_camera);
+    const ScopeExit busyAsBefore([this, wasBusy = m_camera.IsBusy()] { m_camera.SetBusy(wasBusy); });
+    m_camera.SetBusy(true);
     std::optional<std::vector<FatEntry>> entries = ReadFatEntries();
     if (!entries) return false;
     std::erase_if(*entries, [&](const FatEntry& entry) {

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <type_traits>
 
+#include "common/scoped_value.h"
 #include "platform/window/controls/button.h"
 #include "platform/window/controls/combo_box.h"
 #include "platform/window/controls/edit.h"
@@ -72,11 +73,7 @@ bool IsExchangingData(const CWnd* window) {
 
 bool CWnd::UpdateData(bool saveAndValidate) {
     CDataExchange exchange(this, saveAndValidate);
-    struct Exchanging {
-        explicit Exchanging(HWND window) : m_outer(std::exchange(s_exchanging, window)) {}
-        ~Exchanging() { s_exchanging = m_outer; }
-        HWND m_outer;
-    } exchanging(m_hWnd);
+    const ScopedValue exchanging(s_exchanging, m_hWnd);
     try {
         DoDataExchange(&exchange);
         return true;

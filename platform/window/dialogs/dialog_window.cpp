@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <map>
 
+#include "common/scope_exit.h"
 #include "platform/window/application.h"
 #include "platform/window/controls/native_control.h"
 #include "platform/window/controls/static.h"
@@ -156,21 +157,18 @@ HWND GetModalDialog() {
 
 int RunModalDialog(CWnd* owner, CWnd& dialog, const std::function<bool(CWnd*)>& make) {
     owner = FindModalOwner(owner);
-    struct Closing {
-        ~Closing() {
-            s_innermostModal = outer;
-            dialog.DestroyWindow();
-        }
-        CWnd& dialog;
-        HWND outer;
-    } closing{dialog, s_innermostModal};
+    const HWND outer = s_innermostModal;
+    const ScopeExit closing([&] {
+        s_innermostModal = outer;
+        dialog.DestroyWindow();
+    });
     // Enabled again before the dialog goes: the desktop then brings it back to the front.
     const CInputBlock ownerBlock(owner);
     // The main window's commands could otherwise hide the dialog with its owner, or change what it asks
     // about.
     const CInputBlock mainBlock(FindLastOwner(owner));
     // A tool window can open a dialog while another is open, which cannot end before this one has.
-    const CInputBlock outerBlock(CWnd::FromHandle(closing.outer));
+    const CInputBlock outerBlock(CWnd::FromHandle(outer));
     if (!make(owner)) return -1;
     s_innermostModal = dialog.m_hWnd;
     dialog.ShowWindow(SW_SHOW);

@@ -8,6 +8,7 @@
 #include "Win/Cross/Source/windows/device_wait.h"
 #include "Win/Cross/Source/windows/message_boxes.h"
 #include "common/clock.h"
+#include "common/scope_exit.h"
 #include "engine/devices/transport/scsi.h"
 #include "engine/foundation/texts/catalogue.h"
 #include "platform/base/error.h"
@@ -92,16 +93,6 @@ ProbeResult IOCTL_FindDevices(std::uint32_t number) {
     result.record->adapterName = GetScannerPortName(number);
     return result;
 }
-
-// Holding Ctrl logs a search.
-class CSearchLogging {
-public:
-    CSearchLogging() { DebugOptions::LogEvent = m_before || IsKeyDown(VK_CONTROL); }
-    ~CSearchLogging() { DebugOptions::LogEvent = m_before; }
-
-private:
-    const bool m_before = IsDebugLogEnabled();
-};
 
 }  // namespace
 
@@ -263,7 +254,10 @@ void CDriverDevices::FindDevices(std::uint32_t maxBlockSize) {
     std::vector<CString> messages;
     {
         const auto lock = Lock();
-        const CSearchLogging logging;
+        // Holding Ctrl logs a search.
+        const ScopeExit logsAsBefore(
+            [wasLogging = IsDebugLogEnabled()] { DebugOptions::LogEvent = wasLogging; });
+        if (IsKeyDown(VK_CONTROL)) DebugOptions::LogEvent = true;
         ReleaseAllDevices();
         messages = Search(*this, maxBlockSize).Run();
     }

@@ -8,6 +8,7 @@
 #include "Win/Cross/Source/texts/ui_language.h"
 #include "Win/Cross/Source/windows/message_boxes.h"
 #include "Win/Cross/Source/windows/progress_pc.h"
+#include "common/scope_exit.h"
 #include "engine/foundation/application/application_services.h"
 #include "engine/imagemodel/setups/setup_texts.h"
 #include "platform/base/path.h"
@@ -112,9 +113,7 @@ void CMessageFactoryPC::ShowText(const char* text) {
     static std::atomic<bool> isShowing = false;
     if (!text || *text == 0 || isShowing.exchange(true)) return;
     // Also when a message that the box handles throws.
-    const struct End {
-        ~End() { isShowing = false; }
-    } end;
+    const ScopeExit end([] { isShowing = false; });
     const bool hadProgress = CProgressPC::ShowCurrent(false);
     ShowMessageBoxEx(text, -1, GetLocalizedString("LumiVista message", 41524),
                      MB_SYSTEMMODAL | MB_SETFOREGROUND | MB_ICONERROR, nullptr);

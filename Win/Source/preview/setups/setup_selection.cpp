@@ -14,24 +14,11 @@
 #include "Win/Source/preview/tools/crop_tracker.h"
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/setup_list.h"
+#include "common/scope_exit.h"
 #include "engine/foundation/application/application_services.h"
 #include "engine/imagemodel/setups/setup_handler.h"
 
 namespace {
-
-// Loading a setup asks for the device's profile many times.
-class CDeviceProfileCache {
-public:
-    explicit CDeviceProfileCache(CICMColorManager& colors) : m_colors(colors) {
-        colors.SetDeviceProfileCaching(true);
-    }
-    ~CDeviceProfileCache() { m_colors.SetDeviceProfileCaching(false); }
-    CDeviceProfileCache(const CDeviceProfileCache&) = delete;
-    CDeviceProfileCache& operator=(const CDeviceProfileCache&) = delete;
-
-private:
-    CICMColorManager& m_colors;
-};
 
 bool LoadSetup(std::int32_t id, bool intoCurrent) {
     CImageData& image = *GetImageData();
@@ -112,7 +99,10 @@ void CPreviewWindow::OnSetupComboChanged() try {
     if (!combo.CheckCurrentSelection()) return;
     const CFormStateScope keepList(*this, kStateRefillSetups, false);
     const CProfilePollPause pause;
-    const CDeviceProfileCache cache(*GetApp()->GetColorManager());
+    // Loading a setup asks for the device's profile many times.
+    CICMColorManager& colors = *GetApp()->GetColorManager();
+    colors.SetDeviceProfileCaching(true);
+    const ScopeExit endCaching([&colors] { colors.SetDeviceProfileCaching(false); });
     ApplyChosenSetup(combo.GetItemValue(combo.GetCurSel()));
 } catch (...) {
     ReportCommandFailure(__FILE__, __LINE__);
