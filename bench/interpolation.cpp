@@ -8,6 +8,7 @@
 #include <cmath>
 #include <fstream>
 #include <regex>
+#include <stdexcept>
 
 #include "engine/foundation/streams/stream_memory.h"
 #include "engine/foundation/threads/parallel_for.h"

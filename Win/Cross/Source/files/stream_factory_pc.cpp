@@ -1,6 +1,7 @@
 #include "Win/Cross/Source/files/stream_factory_pc.h"
 
 #include <algorithm>
+#include <stdexcept>
 
 #include "Win/Cross/Source/diagnostics/exception_report.h"
 #include "Win/Cross/Source/files/file_spec_pc.h"

@@ -1,6 +1,7 @@
 // A simulated back of any sensor variant on the simulated light box, and a calibration for it.
 #pragma once
 
+#include <climits>
 #include <sstream>
 
 #include "engine/camera/protocol/old_info_block.h"

@@ -1,4 +1,6 @@
 // The run and the finish, on small sensors.
+#include <climits>
+
 #include "engine/calibration/edition/pixel_correction.h"
 #include "engine/rawprocessing/records/ccd_calibration.h"
 #include "engine/rawprocessing/records/color_calibration.h"
