@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <QGuiApplication>
+#include <QSessionManager>
 #include <QSocketNotifier>
 #include <QTimer>
 #include <atomic>
@@ -101,6 +102,11 @@ struct ExitWatch {
     ~ExitWatch() { OnExitCall(); }
 };
 
+// What the next login starts. The window system would name a program that doesn't exist.
+void DescribeRestart(QSessionManager& session) {
+    session.setRestartCommand({QCoreApplication::applicationFilePath()});
+}
+
 void ReceiveSignals() {
     s_signalEvent = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
     if (s_signalEvent < 0) return;
@@ -137,6 +143,7 @@ void FollowSession(std::function<void()> store) {
     // For a second call of exit(), while the first one stores.
     std::atexit(OnExitCall);
     QObject::connect(qGuiApp, &QGuiApplication::commitDataRequest, qApp, Store);
+    QObject::connect(qGuiApp, &QGuiApplication::saveStateRequest, qApp, DescribeRestart);
     qApp->installEventFilter(new QuitFilter(qApp));
     ReceiveSignals();
 }

@@ -9,7 +9,7 @@
 #include <random>
 
 #include "Win/Source/browser/new_file_names.h"
-#include "Win/Source/preview/controls/form_controls.h"
+#include "Win/Source/framework/combo_boxes/separator_combo_box.h"
 #include "engine/capture/browser/thumbnail_job_options.h"
 #include "engine/foundation/threads/mutex.h"
 #include "engine/imagemodel/image_correction.h"
@@ -73,13 +73,14 @@ private:
         constexpr const char* modes[] = {"RGB", "RGB 16 bit", "Grayscale"};
         m_user->Select(m_user->Control(Form(), kModeCombo), modes[Roll(3)]);
     }
-    void ChooseSetup() {
-        const CSetupComboBox& combo = Form().GetControls().setupCombo;
+    void ChooseSetup() { SelectAnyItem(m_user->Control(Form(), kSetupCombo)); }
+    void SelectAnyItem(CWnd& control) {
+        const auto& combo = dynamic_cast<CSeparatorComboBox&>(control);
         int item = 0;
         do
             item = Roll(combo.GetCount());
         while (!combo.IsSelectableItem(item));
-        m_user->Select(m_user->Control(Form(), kSetupCombo), combo.GetLBText(item).String());
+        m_user->Select(control, combo.GetLBText(item).String());
     }
     // Not back to what another picture had.
     void Undo() {
@@ -274,7 +275,7 @@ private:
         CloseBrowser();
     }
     void Modify();
-    void ExpectSettingInUse(const fs::path& picture, bool isAdded, bool isDefault);
+    void ExpectNewSetting(const fs::path& picture, bool isAdded, bool isDefault);
 
     // ---- Another program
 
@@ -424,6 +425,7 @@ void RandomArchivist::Modify() {
     enum Control : UINT {
         kSetting = 1815,
         kSettingMode = 2069,
+        kSettingSource = 2070,
         kRename = 1011,
         kNewName = 1821,
         kNumber = 1823,
@@ -445,6 +447,7 @@ void RandomArchivist::Modify() {
     if (givesSetting) {
         constexpr const char* modes[] = {"Add Setting", "Add Default Setting", "Update Default Setting"};
         m_user->Select(m_user->Control(dialog, kSettingMode), modes[mode]);
+        if (Roll(2)) SelectAnyItem(m_user->Control(dialog, kSettingSource));
     }
     const std::string text = NewName("");
     const bool givesByline = tick(kTexts);
@@ -463,24 +466,23 @@ void RandomArchivist::Modify() {
     for (const fs::path& picture :
          renames ? std::vector<fs::path>{HostInHome(text + " 0007.qvx")} : pictures) {
         if (givesByline) m_files.at(picture).byline = text;
-        if (givesSetting) ExpectSettingInUse(picture, mode != 2, mode != 0);
+        if (givesSetting) ExpectNewSetting(picture, mode != 2, mode != 0);
     }
 }
 
-// How it lies and what is cropped are its own.
-void RandomArchivist::ExpectSettingInUse(const fs::path& picture, bool isAdded, bool isDefault) {
+// No other setting of the file goes, and the shown picture is shown as it is now.
+void RandomArchivist::ExpectNewSetting(const fs::path& picture, bool isAdded, bool isDefault) {
     WatchedFile& expected = m_files.at(picture);
     const WatchedFile now = ReadWatchedFile(picture);
     if (isAdded && isDefault) expected.otherLooks.insert(m_looks[picture]);
     EXPECT_TRUE(std::ranges::includes(now.otherLooks, expected.otherLooks))
         << "Broken: Modify has taken settings from " << picture;
     expected.otherLooks = now.otherLooks;
-    if (!isDefault) return;
-    CRawImageFile file(SpecOf(picture));
-    const CImageSetting& setting = *file.GetCurrentSetting();
-    EXPECT_EQ(setting.GetCorrection()->GetContrast(), GetImageCorrection()->GetContrast())
-        << "Broken: Modify has not given its setting to " << picture;
-    expected.look = m_looks[picture] = now.look;
+    if (isDefault) expected.look = m_looks[picture] = now.look;
+    if (isDefault && picture == m_shown.file && !m_shown.isReplaced) {
+        EXPECT_EQ(CompareLooks(GetLookInUse(), now.look), "")
+            << "Broken: Modify has changed the shown picture, but not what is shown";
+    }
 }
 
 void RandomArchivist::Perform(const Deed& deed) {
@@ -533,6 +535,8 @@ void RandomArchivist::CompareFile(const Deed& deed, const fs::path& path, const 
     // What the user does to the shown picture may wait until it is left.
     const bool isPending = path == m_shown.file && now.look == before.look;
     EXPECT_EQ(isPending ? "" : CompareLooks(now.look, m_looks[path]), "") << "Broken: settings of " << path;
+    // One complaint is enough.
+    if (!isPending) m_looks[path] = now.look;
     EXPECT_TRUE(std::ranges::includes(now.otherLooks, before.otherLooks) ||
                 now.otherLooks.contains(before.look))
         << "Broken: older settings of " << path;

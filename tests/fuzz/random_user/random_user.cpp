@@ -24,9 +24,11 @@
 #include <random>
 #include <set>
 
+#include "Win/Source/browser/thumbnail_handler_pc.h"
 #include "Win/Source/framework/application_state.h"
 #include "Win/Source/shell/busy.h"
 #include "Win/Source/shell/service/service_mode.h"
+#include "engine/rawfiles/capture_file/raw_image_file.h"
 #include "platform/base/path.h"
 #include "platform/window/application.h"
 #include "platform/window/dialogs/colour_dialog.h"
@@ -38,6 +40,7 @@
 #include "simulators/back/edition_back.h"
 #include "simulators/back/old_back.h"
 #include "simulators/scanner/simulated_scanner.h"
+#include "tests/fuzz/random_user/watched_file.h"
 #include "tests/support/program/studio.h"
 
 namespace {
@@ -73,7 +76,25 @@ bool IsPicture(const fs::path& path) {
     return type == ".qvx" || type == ".tif" || type == ".jpg" || type == ".dng";
 }
 
-// Follows the pictures in a folder through renaming and replacing.
+// The pictures that a command may mean: the shown one, those that are selected in the browser, and those
+// whose properties are open.
+std::set<fs::path> ListPicturesInUse() {
+    const CPreviewWindow* form = GetMainPreviewWindow();
+    if (!form || !form->GetCaptureFlow() || !form->GetThumbnailHandler()) return {};
+    std::set<fs::path> pictures{HostPath(form->GetCaptureFlow()->GetCurrentImageSpec().GetFullPath())};
+    const CThumbnailHandler& browser = *form->GetThumbnailHandler();
+    for (std::int32_t index = 0; index < browser.GetImageCount(); ++index) {
+        const CRawImageFile& image = *browser.GetImage(index);
+        const bool isOpen = std::ranges::any_of(CWnd::GetTopLevelWindows(), [&](const CWnd* window) {
+            return window->GetWindowText() == ("Properties - " + image.GetBaseName()).c_str();
+        });
+        if (image.IsSelected() || isOpen) pictures.insert(HostPath(image.GetFileSpec().GetFullPath()));
+    }
+    return pictures;
+}
+
+// Follows the pictures in a folder through renaming and replacing. Those that nobody has to do with stay as
+// they are.
 class PictureWatch {
 public:
     explicit PictureWatch(fs::path folder) : m_folder(std::move(folder)) {}
@@ -83,7 +104,12 @@ public:
         static const QRegularExpression deleting("delet|remov|recycle|trash|replace|overwrit",
                                                  QRegularExpression::CaseInsensitiveOption);
         if (text.contains(deleting)) m_excusedChecks = 3;
+        // It can change all that the browser lists.
+        if (text.startsWith("Modify")) m_excusedChanges = 3;
     }
+
+    // Between two checks the user may turn from one picture to the next.
+    void NotePicturesInUse() { m_inUse.merge(ListPicturesInUse()); }
 
     void Check() {
         std::map<ino_t, fs::path> pictures;
@@ -100,7 +126,9 @@ public:
         for (const auto& [node, path] : pictures)
             if (!m_pictures.contains(node)) LogReached("file " + path.extension().string());
         m_pictures = std::move(pictures);
+        CompareCaptures();
         m_excusedChecks = std::max(m_excusedChecks - 1, 0);
+        m_excusedChanges = std::max(m_excusedChanges - 1, 0);
     }
 
     std::vector<fs::path> GetPictures() const {
@@ -112,9 +140,32 @@ public:
     }
 
 private:
+    void CompareCaptures() {
+        std::map<fs::path, WatchedFile> captures;
+        for (const auto& [node, path] : m_pictures)
+            if (path.extension() == ".qvx") captures.emplace(path, ReadWatchedFile(path));
+        NotePicturesInUse();
+        for (const auto& [path, now] : captures) {
+            const auto before = m_captures.find(path);
+            if (before == m_captures.end() || m_excusedChecks + m_excusedChanges > 0 ||
+                m_inUse.contains(path))
+                continue;
+            EXPECT_EQ(CompareLooks(now.look, before->second.look), "") << "Broken: settings of " << path;
+            EXPECT_TRUE(now.byline == before->second.byline && now.caption == before->second.caption &&
+                        now.isApproved == before->second.isApproved)
+                << "Broken: texts of " << path;
+        }
+        m_captures = std::move(captures);
+        m_inUse = ListPicturesInUse();
+    }
+
     fs::path m_folder;
     std::map<ino_t, fs::path> m_pictures;
+    std::map<fs::path, WatchedFile> m_captures;
+    // Since the last check.
+    std::set<fs::path> m_inUse;
     int m_excusedChecks = 0;
+    int m_excusedChanges = 0;
 };
 
 class Monkey {
@@ -135,6 +186,7 @@ public:
 
     void Step() {
         alarm(kHangSeconds);
+        m_watch.NotePicturesInUse();
         for (const QWidget* window : GetWindows()) {
             m_watch.Hear(window->windowTitle());
             const std::string title = window->windowTitle().section(" - ", 0, 0).toStdString();
