@@ -33,6 +33,7 @@
 #include "engine/capture/browser/thumbnail_handler.h"
 #include "engine/devices/scanner/scanner_scsi.h"
 #include "engine/foundation/application/application_services.h"
+#include "platform/base/file_system.h"
 #include "platform/base/path.h"
 #include "platform/window/desktop.h"
 #include "platform/window/dialogs/file_dialog.h"
@@ -237,6 +238,42 @@ TEST_F(Shell, AnApprovalThatCannotBeStoredIsNotShown) {
         done.release();
         job.join();
         user.WaitUntil([] { return Form().SetApproved(true); });
+    });
+}
+
+TEST_F(Shell, APictureWhoseChangesCannotBeStoredMayStay) {
+    Run([&](User& user) {
+        const CFileSpec changed = MakeFileSpec(InHome("changed.qvx"));
+        const CFileSpec other = MakeFileSpec(InHome("other.qvx"));
+        TestCapture().Write(changed);
+        TestCapture().Write(other);
+        const auto show = [&](const CFileSpec& file) {
+            bool isShown = false;
+            user.Do([&] { isShown = Form().ShowImage(file); });
+            WaitForPicture(user);
+            return isShown;
+        };
+        ASSERT_TRUE(show(changed));
+        user.Do([] { GetImageCorrection()->SetContrast(31); });
+        SetFileReadOnly(changed.GetFullPath(), true);
+        user.ExpectBox("could not be saved", IDNO);
+        EXPECT_FALSE(show(other));
+        user.ExpectBox("could not be saved", IDNO);
+        user.Do([] { AfxGetMainWnd()->SendMessage(WM_COMMAND, ID_APP_EXIT); });
+        EXPECT_FALSE(IsAppQuitting());
+        EXPECT_EQ(GetImageCorrection()->GetContrast(), 31);
+
+        SetFileReadOnly(changed.GetFullPath(), false);
+        EXPECT_TRUE(show(other));
+        EXPECT_TRUE(show(changed));
+        EXPECT_EQ(GetImageCorrection()->GetContrast(), 31);
+        // Given up.
+        user.Do([] { GetImageCorrection()->SetContrast(7); });
+        SetFileReadOnly(changed.GetFullPath(), true);
+        user.ExpectBox("could not be saved", IDYES);
+        EXPECT_TRUE(show(other));
+        EXPECT_TRUE(show(changed));
+        EXPECT_EQ(GetImageCorrection()->GetContrast(), 31);
     });
 }
 

@@ -49,7 +49,7 @@ void CPreviewWindow::OnCapture() {
     // A running capture keeps the message loop alive, and with it this command.
     if (IsAppQuitting() || m_bOperationRunning || m_pPreview->IsScanRunning()) return;
     if (IsAltKeyDown() && IsControlKeyDown()) return OpenTiffAsSource();
-    CaptureImage();
+    if (!m_pCaptureFlow || ConfirmLeavingImage()) CaptureImage();
 }
 
 void CPreviewWindow::CaptureImage() {

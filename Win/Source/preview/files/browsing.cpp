@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "Win/Cross/Source/files/file_spec_pc.h"
+#include "Win/Cross/Source/windows/message_boxes.h"
 #include "Win/Cross/Source/windows/window_helpers.h"
 #include "Win/Source/browser/thumbnail_handler_pc.h"
 #include "Win/Source/browser/viewer/exact_file.h"
@@ -51,7 +52,7 @@ bool CPreviewWindow::StepImage(std::int32_t index, UINT key) {
     const std::int32_t count = m_pThumbnailHandler->GetImageCount();
     index = index >= count ? 0 : index < 0 ? count - 1 : index;
     const CRawImageFile* image = m_pThumbnailHandler->GetImage(index);
-    if (!image) return false;
+    if (!image || !ConfirmLeavingImage()) return false;
 
     const CFileSpec file = image->GetFileSpec();
     const CWaitCursor wait;
@@ -65,6 +66,21 @@ bool CPreviewWindow::StepImage(std::int32_t index, UINT key) {
 
 std::int32_t CPreviewWindow::FindCurrentImage() const {
     return m_pThumbnailHandler->FindImageIndex(m_pCaptureFlow->GetCurrentImageSpec(), ImageList::kVisible);
+}
+
+bool CPreviewWindow::ConfirmLeavingImage() {
+    if (m_pCaptureFlow->StoreChangedSettings()) return true;
+    const std::string question = std::string(GetLocalizedString(
+                                     "The changed settings could not be saved in the image's file:", 64516)) +
+                                 "\n" + m_pCaptureFlow->GetCurrentImageSpec().GetFullPath() + "\n" +
+                                 GetLocalizedString("Do you want to discard them?", 64519);
+    if (ShowMessageBox(question.c_str(), MB_YESNO | MB_DEFBUTTON2) != IDYES) {
+        // The browser has marked the other one already.
+        m_pThumbnailHandler->SetViewCurrentFile(m_pCaptureFlow->GetCurrentImageSpec());
+        return false;
+    }
+    m_pCaptureFlow->DropChangedSettings();
+    return true;
 }
 
 void CPreviewWindow::ForgetShownImage() {

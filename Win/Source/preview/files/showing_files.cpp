@@ -71,10 +71,12 @@ bool CPreviewWindow::ShowImage(const CFileSpec& wanted, std::int16_t settingInde
         file = selected->GetFileSpec();
         settingIndex = CCaptureFlow::kCurrentSetting;
     }
+    if (!m_pCaptureFlow->IsCurrentImage(file) && !ConfirmLeavingImage()) return false;
     const CWaitCursor wait;
     BringMainFrameToFront();
     if (!SwitchToFile(file, settingIndex, applySetting)) {
         ReportNotLoaded(file);
+        m_pThumbnailHandler->SetViewCurrentFile(m_pCaptureFlow->GetCurrentImageSpec());
         return false;
     }
     UpdateFromImageSetting(false);

@@ -118,7 +118,8 @@ bool CApp::ConfirmExit() {
     // No device is polled and no second Exit begins while the user is asked.
     const CBusyLock busy;
     const auto* batch = FindToolWindow<CDlgToolBatchScan>(ToolWindowId::BatchScan);
-    if ((!batch || batch->ConfirmDropping(m_pMainFrame)) && ConfirmStoppingTasks(*form->GetCaptureFlow()))
+    if ((!batch || batch->ConfirmDropping(m_pMainFrame)) && ConfirmStoppingTasks(*form->GetCaptureFlow()) &&
+        form->ConfirmLeavingImage())
         return true;
     m_bExitPending = false;
     return false;
