@@ -19,6 +19,7 @@
 #include "Win/Source/shell/save_result.h"
 #include "Win/Source/tools/tool_kind.h"
 #include "engine/capture/flow/neutral_gains.h"
+#include "engine/foundation/streams/file_spec.h"
 #include "engine/pipeline/source/scan_status.h"
 #include "platform/base/file_system.h"
 #include "platform/window/frames/view.h"
@@ -30,7 +31,6 @@ class CCaptureFlowPC;
 class CDevice;
 class CDeviceListDialog;
 class CDeviceManagerPC;
-class CFileSpec;
 class CFormControls;
 class CImageDIB;
 class COleDataObject;
@@ -201,6 +201,8 @@ public:
     // Shows the opened TIFF file anew, without corrections, when it has been written since: the picture on
     // the screen is no longer in it. True when that was so.
     bool FollowOpenedTiff();
+    // Setups ask for the device's profile, which says nothing about the colours of an opened file.
+    void KeepProfileOfOpenedTiff();
     // Shows the small picture that the file holds.
     bool DisplayImageFile(const CFileSpec& file);
     // Shows the browser's image at the index, or for -1 the neighbour in the direction of the arrow key.
@@ -504,6 +506,7 @@ private:
     std::uint8_t m_nScannedLight = 0;
     // As it was when it was opened.
     FileInformation m_openedTiff;
+    CFileSpec m_openedTiffProfile;
 };
 
 // Sets or clears one state of the form for a scope, and then restores that one alone.

@@ -244,7 +244,7 @@ TEST_F(SheetJourney, AnotherDefaultProfileIsNoChangeOfTheSetup) {
     });
 }
 
-TEST_F(SheetJourney, TheOwnProfileOfAnOpenedPictureIsNotCalledMissing) {
+TEST_F(SheetJourney, AnOpenedPictureKeepsItsOwnProfile) {
     Run([&](User& user) {
         const std::string profile = HostPath(GetInstalledProfilePath("AdobeRGB1998.icc"));
         const std::string command =
@@ -256,6 +256,12 @@ TEST_F(SheetJourney, TheOwnProfileOfAnOpenedPictureIsNotCalledMissing) {
         CWnd& sheet = OpenSheet(user, "Setup", "Color Management");
         EXPECT_EQ(user.Control(sheet, 1060).GetWindowText(), "AdobeRGB1998.icc");
         Close(user, sheet, IDCANCEL);
+        user.Select(user.Control(Form(), kSetupCombo), "Standard Color Negative");
+        EXPECT_TRUE(UsesProfile(kProfileInput, "AdobeRGB1998.icc"));
+        // The next scan has the chosen setup, and the scanner's profile.
+        Press(user, kCaptureButton);
+        EXPECT_EQ(Correction().GetFilmType(), kFilmColorNegative);
+        EXPECT_FALSE(UsesProfile(kProfileInput, "AdobeRGB1998.icc"));
     });
 }
 

@@ -14,6 +14,8 @@
 #include "engine/devices/scanner/scanner_tiff.h"
 #include "engine/foundation/application/application_services.h"
 #include "engine/foundation/texts/catalogue.h"
+#include "engine/imagemodel/color_services.h"
+#include "engine/imagemodel/image_correction.h"
 #include "engine/imagemodel/image_setting.h"
 
 namespace {
@@ -66,6 +68,7 @@ void CPreviewWindow::OpenTiff(const CFileSpec& file) try {
         GetImageData()->CopySettingsFrom(*MakeSettingOfTiff(source, *GetImageDescription()));
         return true;
     });
+    m_openedTiffProfile = GetImageCorrection()->GetInputProfile();
     ClearCrop();
     UpdateFromImageSetting(true);
     FitNewImage();
@@ -100,4 +103,10 @@ bool CPreviewWindow::FollowOpenedTiff() {
     }
     SetMainStatusText(kShownAnewText);
     return true;
+}
+
+void CPreviewWindow::KeepProfileOfOpenedTiff() {
+    CImageCorrection& correction = *GetImageCorrection();
+    if (IsOpenedTiffShown() && correction.GetInputProfile().GetName() == kDeviceProfileKey)
+        correction.SetInputProfile(m_openedTiffProfile);
 }

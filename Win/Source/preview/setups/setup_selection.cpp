@@ -122,6 +122,7 @@ void CPreviewWindow::ApplyChosenSetup(std::int32_t id) {
     const CRelativeCrop crop(*GetImageData());
     const bool wasFitted = m_pPreview->IsFitted();
     if (!SelectSetup(id, true)) return;
+    KeepProfileOfOpenedTiff();
 
     const bool takesWhole = IsAltKeyDown() || IsExtendedSetupId(id);
     if (!takesWhole) {

@@ -57,6 +57,7 @@ void TakeOverDraft(CPreviewWindow& form, const CSetupDraft& draft) {
     const bool wasFitted = form.GetPreview()->IsFitted();
 
     draft.CopyTo(correction, description);
+    form.KeepProfileOfOpenedTiff();
     description.SetFrame(before.GetFrame(), before.GetFrameVariant());
     crop.Restore();
 
