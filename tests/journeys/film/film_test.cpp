@@ -395,6 +395,40 @@ TEST_F(FilmJourney, FramesAreScannedIntoRawFilesAndTheLastOneIsShown) {
     });
 }
 
+// Each of the two apertures ends between two lines of the search.
+TEST_F(FilmJourney, ARawFileHoldsNothingOfTheHolder) {
+    Run([&](User& user) {
+        std::filesystem::create_directory(HostInHome("roll"));
+        Flow().GetPreferences().SetQvxDPIResize(25);
+        gScanQvxDestination = MakeFileSpec(InHome("roll") + "\\");
+        user.Do([] { EXPECT_TRUE(Form().ScanToQvxFiles()); });
+        WaitForPicture(user);
+        SaveAs(user, "frame.tif");
+        const ImagePixels frame = Load("frame.tif");
+        const std::size_t row = std::size_t{3} * frame.width;
+        EXPECT_GT(std::ranges::max(std::span(frame.samples).first(row)), 80);
+        EXPECT_GT(std::ranges::max(std::span(frame.samples).last(row)), 80);
+    });
+}
+
+TEST_F(FilmJourney, AnotherScannersChoicesOutliveAScanIntoRawFiles) {
+    Connect([](SimulatedDevices& devices) {
+        devices.Attach<CSimulatedScanner>(ScannerSetup{.profile = ScannerProfile::BirchIII});
+    });
+    Run([&](User& user) {
+        CPreferences& preferences = Flow().GetPreferences();
+        preferences.SetQvxDPIResize(12);
+        preferences.SetAutoLevels(true);
+        const std::int32_t crop = preferences.GetCropOption();
+        user.Choose("Scan Qvx");
+        user.Click(user.Control(user.WaitForWindow("Scan Qvx"), "Scan"));
+        WaitForPicture(user);
+        EXPECT_TRUE(IsTiffSourceActive());
+        EXPECT_TRUE(preferences.GetAutoLevels());
+        EXPECT_EQ(preferences.GetCropOption(), crop);
+    });
+}
+
 TEST_F(FilmJourney, EveryScanIntoRawFilesHasTheCropOfThePreview) {
     Run([&](User& user) {
         std::filesystem::create_directory(HostInHome("roll"));

@@ -296,9 +296,12 @@ void CScanQvxWindow::OnScan() {
     // Another scanner or feeder has other choices, which the user shall see first.
     if (!m_refreshed || ReadScanner() != m_scanner) return Refresh();
 
+    const bool chosenAutoLevels = GetPreferences().GetAutoLevels();
     StoreChoices();
     form->ScanToQvxFiles();
     KeepChosenCropAndFilmType();
+    // Such a scanner begins without them, whatever was chosen for another one.
+    if (!m_scanner.CanFocus()) GetPreferences().SetAutoLevels(chosenAutoLevels);
     if (IsAppQuitting()) return;
     if (IsFrameModeForced()) GetPreferences().SetAutoFrame(true);
     form->SyncFeederPosition();

@@ -168,7 +168,8 @@ public:
         const std::int32_t endLine = std::min(firstLine + ToLines(length), m_endLine);
         while (m_nextLine < firstLine && ReadLine()) {
         }
-        const std::int32_t missedLines = m_nextLine - firstLine;
+        // The position may begin between two lines.
+        const double missedLines = m_nextLine - start * m_linesPerCm;
         CFilmDetector& detector = PrepareDetector(rules.seenWidth, rules.findsEdges, true);
         detector.Begin();
         CFrameRuns runs(rules.longestGap);
@@ -255,7 +256,7 @@ private:
         return detector;
     }
 
-    FoundFrame Describe(const FramePosition& position, const CFrameRuns& runs, std::int32_t missedLines,
+    FoundFrame Describe(const FramePosition& position, const CFrameRuns& runs, double missedLines,
                         const Rules& rules) const {
         const CFilmDetector::Edges edges = rules.findsEdges ? m_detector->GetFilmEdges() : m_seen;
         const double direction = m_scanner.IsMirrored() ? -1 : 1;
