@@ -125,8 +125,10 @@ void CCaptureFlow::SuspendPending(bool suspend) {
 
 // A capture that is too large is refused before the camera gives up the one that it holds.
 bool CCaptureFlow::LoadIntoCamera(const CPlanesLease& planes, CRawImageFile& file) {
-    return m_pCamera->CanHoldRawFile(file) &&
-           m_pCamera->LoadCaptureFromFile(planes, &file) == CaptureResult::kOK;
+    if (!m_pCamera->CanHoldRawFile(file)) return false;
+    // Its frames lie in the planes. An open window takes it up again afterwards.
+    m_pCamera->SwitchLiveVideoOff();
+    return m_pCamera->LoadCaptureFromFile(planes, &file) == CaptureResult::kOK;
 }
 
 // Without its own samples in the camera, the picture of another capture would be written into the file.

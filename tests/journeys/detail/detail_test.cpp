@@ -536,6 +536,30 @@ TEST_F(LiveJourney, ABackThatGivesWayToAnotherDeviceTakesPicturesAgain) {
     });
 }
 
+TEST_F(LiveJourney, TheShownCaptureIsMeasuredMeanwhile) {
+    ConnectBack<CSimulatedBankBack>();
+    Run([&](User& user) {
+        WaitForBack(user);
+        m_back->SetScene(std::make_shared<WhiteCard>());
+        Capture(user);
+        StartLive(user);
+        const auto isOn = [] { return Form().GetCamera()->IsLiveVideoOn(); };
+        user.Do([] {
+            NeutralGains gains{};
+            NeutralGains former{};
+            EXPECT_EQ(Form().SetCameraGain(0.5, 0.5, gains, former, false), NeutralizeResult::kOK);
+        });
+        user.WaitUntil(isOn);
+        user.Do([] {
+            EXPECT_EQ(Form().GetCaptureFlow()->UseAsCustomWhite(*GetImageData()->GetProgress()),
+                      WhiteResult::kOK);
+            // The progress came in front of it.
+            CLiveVideoWindow::Get()->SetForegroundWindow();
+        });
+        user.WaitUntil(isOn);
+    });
+}
+
 // The frames go into the plane from which the capture is developed.
 TEST_F(LiveJourney, ACaptureIsDevelopedOnlyAfterTheVideo) {
     ConnectBack<CSimulatedBankBack>();
