@@ -455,6 +455,7 @@ private:
     bool SetUpSensor(std::int32_t variant, ImageSize size, bool shiftedMargins);
     bool SetUpSensorOfSize(ImageSize size);
     void FollowBackSensor();
+    void FollowBackFrame();
     bool HoldsOtherSensor() const;
     void DropRawProcessor();
     bool Allocate(Buffer& buffer, std::size_t samples);

@@ -67,6 +67,7 @@ bool CCamera::PrepareCapture(const CPlanesLease& planes, CaptureType type) {
     const bool shiftedMargins = !(IsOldBack() && m_pProtocol->GetControllerFirmware() > 6021);
     const bool takesPlanesBack = HasFlag(kIdentitySetUp) && HoldsOtherSensor();
     if (!SetSensorVariant(planes, m_pProtocol->GetVariantCode(), shiftedMargins)) return false;
+    FollowBackFrame();
     if (takesPlanesBack) {
         PrepareCalibrations(nullptr);
         if (IsOldBack() && !HasBlackReference()) ReinstallBlackFile();

@@ -2,7 +2,9 @@
 #include <cmath>
 #include <new>
 
+#include "engine/backstorage/records/image_data.h"
 #include "engine/camera/camera.h"
+#include "engine/camera/device/camera_switches.h"
 #include "engine/camera/live_video/back_live_video.h"
 #include "engine/camera/protocol/camera_back_protocol.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
@@ -56,6 +58,15 @@ bool CCamera::SetUpSensorOfSize(ImageSize size) {
 void CCamera::FollowBackSensor() {
     const std::int32_t variant = m_pProtocol->GetVariantCode();
     SetUpSensor(variant, GetSensorSize(variant), true);
+}
+
+// Some bank backs deliver only the middle of the sensor. A stored capture brings the frame of its own back.
+void CCamera::FollowBackFrame() {
+    if (GetBackType() != BackType::kBank) return;
+    const bool isShort = m_pProtocol->IsInternalModel() && GetDarkCorrection() != kThreeDarkFrames;
+    RawFrame frame = m_pRawProcessor->GetFrame();
+    frame.bottomMargin = 4 + (isShort ? 2 * CY58_ImageData::kShortSensorMargin : 0);
+    if (frame != m_pRawProcessor->GetFrame()) m_pRawProcessor->SetFrame(frame);
 }
 
 // As after a stored capture of another back was loaded.

@@ -326,6 +326,19 @@ TEST_F(BankBackShooting, ASeriesSubtractsItsBlackShot) {
     EXPECT_LT(measureDarkSignal(true), 0.7 * without);
 }
 
+// Some backs deliver the middle of the sensor only.
+TEST_F(BankBackShooting, ASeriesHasRoomAfterThePictureOfABackWithFewerRows) {
+    Attach(Family::Bank, {.serial = 2043016});
+    ASSERT_TRUE(Connect());
+    ASSERT_EQ(Capture(), CaptureResult::kOK);
+    ASSERT_EQ(camera->GetImageSize(), (ImageSize{4080, 3060}));
+    back->Unplug();
+    Attach(Family::Bank);
+    ASSERT_TRUE(Connect());
+    EXPECT_EQ(Capture(CaptureType::kSixteenShot), CaptureResult::kOK);
+    EXPECT_EQ(camera->GetImageSize(), (ImageSize{4080, 4080}));
+}
+
 TEST_F(BankBackShooting, TheCropOfAWholePictureEndsWhenTheCameraIsTurned) {
     Attach(Family::Bank, {.largeSensor = true});
     ASSERT_TRUE(Connect());
