@@ -361,7 +361,8 @@ TEST_F(FilmJourney, AFullDiskEndsAScanIntoRawFilesAsAFailure) {
         user.Do([] { Form().ScanToQvxFiles(); });
         user.WaitUntilIdle();
         SetRemoteRequestRunning(false);
-        EXPECT_EQ(Form().GetLastCaptureError(), kCaptureErrorFailed);
+        EXPECT_EQ(Form().GetLastCaptureError(),
+                  kCaptureErrorScanner + static_cast<std::int32_t>(ScanStatus::kDiskFull));
         EXPECT_FALSE(Form().HasState(kStateScanningToRawFiles) || m_scanner->IsScanning());
         EXPECT_TRUE(std::filesystem::is_empty(HostInHome("roll")));
     });
