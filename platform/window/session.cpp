@@ -104,7 +104,9 @@ struct ExitWatch {
 
 // What the next login starts. The window system would name a program that doesn't exist.
 void DescribeRestart(QSessionManager& session) {
-    session.setRestartCommand({QCoreApplication::applicationFilePath()});
+    const QString program = QCoreApplication::applicationFilePath();
+    session.setRestartCommand({program});
+    session.setManagerProperty("Program", program);
 }
 
 void ReceiveSignals() {
