@@ -74,6 +74,7 @@ public:
     void UpdateControls() override;
     void UpdateStatus() override;
     std::unique_ptr<CProgress> CreateProgress() override;
+    std::shared_ptr<void> HoldPreview() override;
 
     // --- Property windows, one for each file (info_window_map.cpp) ---
 
@@ -114,7 +115,6 @@ public:
     void OpenBankImage(bool display, CWnd* parent);
 
 protected:
-    std::shared_ptr<void> HoldPreview() override;
     void ReloadShownImage() override;
 
 private:

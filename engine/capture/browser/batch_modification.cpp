@@ -6,7 +6,7 @@
 #include <algorithm>
 #include <set>
 
-#include "common/clock.h"
+#include "engine/capture/browser/late_progress.h"
 #include "engine/capture/browser/rename_order.h"
 #include "engine/capture/browser/suspended_flow.h"
 #include "engine/capture/browser/thumbnail_handler.h"
@@ -27,7 +27,6 @@
 namespace {
 
 constexpr std::uint32_t kProgressSteps = 1000;
-constexpr std::uint64_t kMillisecondsWithoutProgress = 500;
 constexpr std::int32_t kFilesAtOnce = 32;
 constexpr std::size_t kExtensionLength = 4;
 constexpr std::size_t kLongestName = CFileSpec::GetMaxNameLength() - 1;
@@ -39,15 +38,6 @@ NeutralGains ToGains(const CNeutralization& preset) {
 
 bool IsCapture(const CRawImageFile& image) {
     return image.GetSourceKind() == RawSourceKind::kCameraCapture;
-}
-
-// False when the user has cancelled.
-bool BeginItem(CProgress& progress, std::size_t index, std::size_t count, const std::string& title) {
-    if (progress.CheckCancel()) return false;
-    progress.SetTitle(title.c_str());
-    progress.SetSubRange(static_cast<double>(index) / count, static_cast<double>(index + 1) / count);
-    progress.SetFraction(0);
-    return !progress.CheckCancel();
 }
 
 ModifyResult ToModifyResult(bool succeeded) {
@@ -507,26 +497,20 @@ std::int32_t CThumbnailHandler::ToggleApproval() {
     const bool approves = !others.empty();
     const std::span<const CFileSpec> files = approves ? others : approved;
 
-    // A window for a single picture would only flash.
-    const std::uint64_t start = GetTickCount64();
     std::shared_ptr<void> hold;
-    std::unique_ptr<CProgress> progress;
+    CLateProgress progress("Modifying images", files.size(), [&] {
+        hold = HoldPreview();
+        return CreateProgress();
+    });
     Outcome outcome;
     std::size_t done = 0;
-    while (done < files.size()) {
-        if (!progress && GetTickCount64() - start >= kMillisecondsWithoutProgress) {
-            hold = HoldPreview();
-            progress = CreateProgress();
-            if (!progress) progress = std::make_unique<CProgress>();
-            progress->Start(kProgressSteps, "Modifying images");
-        }
-        if (progress && !BeginItem(*progress, done, files.size(), files[done].GetDisplayName(false))) break;
+    while (done < files.size() && progress.BeginItem(done, files[done].GetDisplayName(false))) {
         const std::size_t count = std::min<std::size_t>(kFilesAtOnce, files.size() - done);
         ApproveFiles(files.subspan(done, count), approves, outcome);
         done += count;
     }
     std::ranges::copy(files.subspan(done), std::back_inserter(outcome.unchanged));
-    if (progress) progress->End();
+    progress.End();
     ReportUnchanged(files.size(), outcome);
     return selectedCount;
 }

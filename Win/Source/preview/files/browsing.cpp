@@ -14,6 +14,7 @@
 #include "Win/Source/preview/form_access.h"
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
+#include "engine/capture/browser/late_progress.h"
 #include "engine/foundation/application/application_services.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 
@@ -117,8 +118,18 @@ void CPreviewWindow::RefreshAfterDelete(const CFileSpec* file, bool movedToRecyc
         files.push_back(m_pThumbnailHandler->PopWorkListFile());
 
     const CFileSpec shown = m_pCaptureFlow->GetCurrentImageSpec();
-    for (const CFileSpec& doomed : files)
-        RemoveImageFile(doomed, movedToRecycleBin);
+    {
+        std::shared_ptr<void> hold;
+        CLateProgress progress("Deleting images", files.size(), [&] {
+            hold = m_pThumbnailHandler->HoldPreview();
+            return m_pThumbnailHandler->CreateProgress();
+        });
+        std::size_t done = 0;
+        for (; done < files.size() && progress.BeginItem(done, files[done].GetDisplayName(false)); ++done)
+            RemoveImageFile(files[done], movedToRecycleBin);
+        // What the user has kept by a Stop.
+        files.resize(done);
+    }
     // A file that could not be deleted is shown again, with the settings that the user has given it.
     const bool isKept = !m_pPreview->HasImage() && m_pThumbnailHandler->FindImage(shown) &&
                         ShowImage(shown, CCaptureFlow::kCurrentSetting, false);

@@ -1,9 +1,11 @@
 #include <filesystem>
 
+#include "engine/capture/browser/late_progress.h"
 #include "engine/capture/browser/thumbnail_job_options.h"
 #include "engine/rawfiles/capture_file/write_claim.h"
 #include "platform/image/raster_image.h"
 #include "tests/Win/Source/framework/capture/flow_fixture.h"
+#include "tests/support/test_clock.h"
 
 namespace {
 
@@ -90,6 +92,23 @@ TEST_F(BrowserModelTest, TheListGrowsWhileItsFolderIsRead) {
     browser.OnReaderProgress(std::move(elsewhere));
     browser.OnReaderFinished(makePart({"c.qvx"}));
     EXPECT_THAT(GetNames(browser), ElementsAre("a", "c")) << "nobody has found b";
+}
+
+TEST(LateProgressTest, ComesWhenARunLastsAndStopsIt) {
+    struct Stopped : CProgress {
+        bool CheckCancel() override { return true; }
+    };
+    TestClock clock;
+    int windows = 0;
+    CLateProgress progress("Deleting images", 2, [&windows] {
+        ++windows;
+        return std::make_unique<Stopped>();
+    });
+    EXPECT_TRUE(progress.BeginItem(0, "a"));
+    EXPECT_EQ(windows, 0);
+    clock.Advance(500);
+    EXPECT_FALSE(progress.BeginItem(1, "b"));
+    EXPECT_EQ(windows, 1);
 }
 
 TEST_F(BrowserModelTest, ApproveTakesNoApprovalAwayUnlessAllHaveIt) {
