@@ -58,8 +58,9 @@ private:
     bool Save(CRawImageFile& image, const CFileSpec& target) try {
         const CFileSpec file = image.GetFileSpec();
         if (m_options.m_SaveMode == BatchSaveMode::Preview) {
-            return m_flow.ExportPreviewImage(file, m_options.m_SaveFolder, m_options.m_bSaveJpeg,
-                                             m_options.m_JpegQuality);
+            return m_flow.ExportPreviewImage(
+                file, m_options.m_SaveFolder,
+                m_options.m_bSaveJpeg ? std::optional(m_options.m_jpegOptions) : std::nullopt);
         }
         if (m_options.m_SaveMode == BatchSaveMode::Dng) {
             auto context = std::make_unique<CTaskContextSaveFromQvx>(target, SaveOptions());
@@ -70,7 +71,7 @@ private:
             m_options.m_bIndividualSettings ? CopyOwnSetting(image) : CopyShownSetting(image);
         if (m_job) m_job->AddFile(file, target);
         return m_flow.QueueSaveTask(file, target, std::move(setting),
-                                    {.jpegQuality = m_options.m_JpegQuality, .exportJob = m_job}) != 0;
+                                    {.jpegOptions = m_options.m_jpegOptions, .exportJob = m_job}) != 0;
     } catch (const std::exception& failure) {
         DebugLog(kDebugLogAlways, "%s was not saved: %s", target.GetFullPath().c_str(), failure.what());
         if (m_job) m_job->RemoveFile(target);

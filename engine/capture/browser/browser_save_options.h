@@ -4,6 +4,7 @@
 #include <string>
 
 #include "engine/foundation/streams/file_spec.h"
+#include "engine/imagemodel/jpeg_options.h"
 
 // In the order of the save dialog's list.
 enum class BatchSaveMode : std::int32_t { Normal, Preview, Layers, Dng };
@@ -16,7 +17,7 @@ struct BrowserSaveOptions {
     // Each image with its own setting and crop, rather than with those of the shown image.
     bool m_bIndividualSettings = true;
     bool m_bSaveJpeg = false;
-    std::int16_t m_JpegQuality = -1;
+    JpegOptions m_jpegOptions;
 
     // For the order system.
     bool m_bExportJob = false;

@@ -19,6 +19,7 @@
 #include "engine/capture/flow/neutral_gains.h"
 #include "engine/foundation/time/date_time.h"
 #include "engine/imagemodel/capture_settings.h"
+#include "engine/imagemodel/jpeg_options.h"
 #include "engine/pipeline/source/scan_status.h"
 #include "engine/pipeline/view/drawn_rows.h"
 #include "engine/rawfiles/tiff/iptc_handler.h"
@@ -58,10 +59,6 @@ enum class CaptureEvent : std::int32_t { kNewImage = 2, kImageReloaded = 3, kApp
 enum class ScanEvent : std::int32_t { kFrameChanged = 0, kScanStarts = 1, kFrameSaved = 2 };
 using ScanEventSink = std::function<void(ScanEvent event, std::int32_t frameId)>;
 
-// 0, 256, 512, 768, 1023 or 1024, from the smallest file to the best picture.
-using JpegQualityCode = std::int16_t;
-inline constexpr JpegQualityCode kDefaultJpegQuality = -1;
-
 // What the controller works with. Nothing is owned, and all must outlive it.
 struct CaptureFlowParts {
     CImageData& imageData;
@@ -78,7 +75,7 @@ struct CaptureFlowParts {
 struct SaveOptions {
     bool openWhenDone = false;
     bool addSettingToFile = false;
-    JpegQualityCode jpegQuality = kDefaultJpegQuality;
+    JpegOptions jpegOptions = {};
     // The order that the file belongs to, which must know it already; null for none.
     std::shared_ptr<CExportJob> exportJob = {};
 };
@@ -283,9 +280,10 @@ public:
     static std::optional<NeutralGains> GetNeutralGains(CRawImageFile& file);
     std::optional<NeutralGains> GetCurrentNeutralGains() const;
     bool AddNeutralizationPreset(CRawImageFile& file);
-    // Saves the preview of a file of the browser into the folder, as "NAME_prv.tif" or "NAME.jpg".
-    bool ExportPreviewImage(const CFileSpec& file, const CFileSpec& folder, bool asJpeg,
-                            JpegQualityCode quality);
+    // Saves the preview of a file of the browser into the folder, as "NAME_prv.tif", or with
+    // options as "NAME.jpg".
+    bool ExportPreviewImage(const CFileSpec& file, const CFileSpec& folder,
+                            const std::optional<JpegOptions>& asJpeg);
 
     // --- The settings of stored files (capture_flow_settings.cpp) ---
 
@@ -321,7 +319,8 @@ public:
     virtual std::optional<std::int32_t> GetTimeZoneOffset();
     virtual std::string GetSoftwareName() = 0;
     // May be called from any thread.
-    virtual bool ConvertTIFFToJPEG(const CFileSpec& tiff, const CFileSpec& jpeg, JpegQualityCode quality) = 0;
+    virtual bool ConvertTIFFToJPEG(const CFileSpec& tiff, const CFileSpec& jpeg,
+                                   const JpegOptions& options) = 0;
     // Unless it is forced, the preferences decide.
     virtual bool OpenInEditor(const CFileSpec& file, bool force) = 0;
     virtual void ShowTaskWindow(bool show) = 0;
@@ -351,7 +350,7 @@ protected:
     // The large copy and its mask are about to be replaced. Returns when nobody reads them any more.
     virtual void StopPreviewRendering() = 0;
     virtual bool SavePreviewAsJpeg(CRawImageFile& file, PreviewImage image, const CFileSpec& folder,
-                                   JpegQualityCode quality) = 0;
+                                   const JpegOptions& options) = 0;
     virtual void OnTasksChanged() = 0;
 
     // For the constructor of a derived class. The save jobs need image data of their own.

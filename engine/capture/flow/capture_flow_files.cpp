@@ -333,8 +333,8 @@ bool CCaptureFlow::AddNeutralizationPreset(CRawImageFile& file) {
 
 // --- Exported previews ---
 
-bool CCaptureFlow::ExportPreviewImage(const CFileSpec& spec, const CFileSpec& folder, bool asJpeg,
-                                      JpegQualityCode quality) {
+bool CCaptureFlow::ExportPreviewImage(const CFileSpec& spec, const CFileSpec& folder,
+                                      const std::optional<JpegOptions>& asJpeg) {
     CRawImageFile* file = FindInBrowser(spec);
     if (!file) return false;
     ValidateCrop(*file);
@@ -357,7 +357,7 @@ bool CCaptureFlow::ExportPreviewImage(const CFileSpec& spec, const CFileSpec& fo
         MirrorAndRotate(image.rgb, image.width, image.height, description.GetMirror(),
                         description.GetRotation());
     }
-    return asJpeg ? SavePreviewAsJpeg(*file, std::move(image), folder, quality)
+    return asJpeg ? SavePreviewAsJpeg(*file, std::move(image), folder, *asJpeg)
                   : SavePreviewAsTiff(*file, image, folder);
 }
 

@@ -186,7 +186,7 @@ TaskResult CTaskServerSaveFromQvx::SaveJPEG(const Context& context, const CFileS
     const TaskResult result = SaveFile(context, 0, *tiff, target, {0, 1});
     if (result != TaskResult::kOK) return result;
     SendStatus("JPEG Conversion");
-    return m_flow.ConvertTIFFToJPEG(tiff->GetFileSpec(), target, context.m_options.jpegQuality)
+    return m_flow.ConvertTIFFToJPEG(tiff->GetFileSpec(), target, context.m_options.jpegOptions)
                ? TaskResult::kOK
                : TaskResult::kFailed;
 }
@@ -244,8 +244,7 @@ TaskResult CTaskServerSaveFromQvx::SaveFile(const Context& context, std::size_t 
 
     auto& scanner = static_cast<CScannerTIFF&>(*m_pImageData->GetActiveSource());
     // No job leaves its file open.
-    const std::unique_ptr<CScannerTIFF, void (*)(CScannerTIFF*)> release(
-        &scanner, [](CScannerTIFF* open) { open->ReleaseImage(); });
+    const ScopeExit release([&scanner] { scanner.ReleaseImage(); });
     if (!(developed ? scanner.OpenStream(developed) : scanner.OpenFile(file.GetFileSpec())))
         return TaskResult::kImageNotOpened;
     if (!wholeImage) DevelopNextAhead();

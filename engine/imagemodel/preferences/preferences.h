@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "engine/foundation/streams/streamable.h"
+#include "engine/imagemodel/jpeg_options.h"
 #include "engine/imagemodel/preferences/preference_values.h"
 
 class CImageCorrection;
@@ -191,8 +192,10 @@ public:
     void SetDefaultOutProfile(std::int32_t kind, const CFileSpec& profile);
     bool GetShowAllOutputProfiles() const { return m_values.showAllOutputProfiles; }
     void SetShowAllOutputProfiles(bool show) { m_values.showAllOutputProfiles = show; }
-    std::int16_t GetJPEGQuality() const { return m_values.jpegQuality; }
-    void SetJPEGQuality(std::int16_t quality) { m_values.jpegQuality = quality; }
+    JpegOptions GetJpegOptions() const { return {static_cast<JpegQuality>(m_values.jpegQuality)}; }
+    void SetJpegOptions(const JpegOptions& options) {
+        m_values.jpegQuality = static_cast<std::int16_t>(options.quality);
+    }
     const std::string& GetByline() const { return m_values.byline; }
     void SetByline(std::string_view text);
     const std::string& GetCopyright() const { return m_values.copyright; }

@@ -224,7 +224,7 @@ void SetSample(CPreferences& preferences) {
     preferences.SetFeederToPosition(200);
     preferences.SetGradationLines(10);
     preferences.GetImageDescription()->SetAutoFocus(false);
-    preferences.SetJPEGQuality(-7);
+    preferences.SetJpegOptions({static_cast<JpegQuality>(-7)});
     preferences.SetSettingsOwner(SettingsOwner::kCamera);
     auto film = std::make_unique<CImageSetting>(std::make_unique<CImageCorrection>(),
                                                 std::make_unique<CImageDescription>());
@@ -357,7 +357,7 @@ TEST(PreferencesTest, MissingKeysReadAsNothingExceptThree) {
         xml = WithoutKey(xml, key);
     CPreferences copy;
     FromXml(copy, xml);
-    EXPECT_EQ(copy.GetJPEGQuality(), -1);
+    EXPECT_EQ(copy.GetJpegOptions().quality, JpegQuality::kNotChosen);
     EXPECT_FALSE(copy.GetAutoFrame());
     EXPECT_EQ(copy.GetQvxMaxSize(), 0);
     EXPECT_EQ(copy.GetGradationLines(), 4);

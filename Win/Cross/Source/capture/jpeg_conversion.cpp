@@ -8,34 +8,40 @@
 #include "engine/imagemodel/image_correction.h"
 #include "platform/image/raster_image.h"
 
-std::int32_t GetJpegQuality(std::int16_t qualityCode) {
-    constexpr std::pair<std::int16_t, std::int32_t> qualities[] = {{-1, CRasterImage::kDefaultJpegQuality},
-                                                                   {0, 20},
-                                                                   {256, 30},
-                                                                   {512, 40},
-                                                                   {768, 60},
-                                                                   {1023, 80},
-                                                                   {1024, 100}};
-    for (const auto& [code, quality] : qualities) {
-        if (code == qualityCode) return quality;
+std::int32_t GetEncoderQuality(const JpegOptions& options) {
+    switch (options.quality) {
+        case JpegQuality::kNotChosen:
+            return CRasterImage::kDefaultJpegQuality;
+        case JpegQuality::kMinimum:
+            return 20;
+        case JpegQuality::kLow:
+            return 30;
+        case JpegQuality::kNormal:
+            return 40;
+        case JpegQuality::kHigh:
+            return 60;
+        case JpegQuality::kMaximum:
+            return 80;
+        case JpegQuality::kLossless:
+            return 100;
     }
     return 75;
 }
 
-bool ConvertTIFFToJPEG(const CFileSpec& tiff, const CFileSpec& jpeg, std::int16_t qualityCode) {
+bool ConvertTIFFToJPEG(const CFileSpec& tiff, const CFileSpec& jpeg, const JpegOptions& options) {
     CRasterImage image;
     if (!image.Load(tiff.GetFullPath())) {
         DebugLogAlways("Failure: 3.ConvertTIFFToJPEG failed: %s", image.GetLastError().c_str());
         return false;
     }
-    image.SetJpegQuality(GetJpegQuality(qualityCode));
+    image.SetJpegQuality(GetEncoderQuality(options));
     if (image.SaveJpeg(jpeg.GetFullPath())) return true;
     DebugLogAlways("Failure: 1.ConvertTIFFToJPEG failed: %s", image.GetLastError().c_str());
     return false;
 }
 
 bool MakeJPEG(const CFileSpec& jpeg, std::vector<std::uint8_t> rgb, std::int32_t width, std::int32_t height,
-              std::vector<std::uint8_t> profile, std::int16_t qualityCode) {
+              std::vector<std::uint8_t> profile, const JpegOptions& options) {
     const std::int32_t keptWidth = width / 4 * 4;
     if (keptWidth <= 0 || height <= 0 || rgb.size() < 3 * std::size_t(width) * height) return false;
     const std::size_t keptBytes = 3 * std::size_t(keptWidth);
@@ -47,7 +53,7 @@ bool MakeJPEG(const CFileSpec& jpeg, std::vector<std::uint8_t> rgb, std::int32_t
 
     CRasterImage image(
         {.width = keptWidth, .height = height, .samples = std::move(rgb), .profile = std::move(profile)});
-    image.SetJpegQuality(GetJpegQuality(qualityCode));
+    image.SetJpegQuality(GetEncoderQuality(options));
     if (image.SaveJpeg(jpeg.GetFullPath())) return true;
     DebugLogAlways("Failure: MakeJPEG failed: %s", image.GetLastError().c_str());
     return false;

@@ -146,11 +146,11 @@ bool CThumbnailHandlerPC::AskSaveFolder(std::span<const CFileSpec> files) {
         CPreferences& preferences = GetCaptureFlow()->GetPreferences();
         const bool isCmyk =
             std::ranges::count(GetCorrectionsToSave(files), kModeCMYK, &CImageCorrection::GetMode) > 0;
-        const std::optional<std::int16_t> quality =
-            AskJpegQuality(preferences.GetJPEGQuality(), isCmyk, GetDialogParent());
-        if (!quality) return false;
-        preferences.SetJPEGQuality(*quality);
-        options.m_JpegQuality = *quality;
+        const std::optional<JpegOptions> chosen =
+            AskJpegQuality(preferences.GetJpegOptions(), isCmyk, GetDialogParent());
+        if (!chosen) return false;
+        preferences.SetJpegOptions(*chosen);
+        options.m_jpegOptions = *chosen;
     }
     m_SaveFolderText = JoinFolder(dialog->GetChosenFolder());
     options.m_SaveFolder = MakeFileSpec(m_SaveFolderText);

@@ -91,12 +91,12 @@ std::uint32_t CCaptureFlowPC::RenameCurrentImage(const CString& newPath) {
 }
 
 bool CCaptureFlowPC::ConvertTIFFToJPEG(const CFileSpec& tiff, const CFileSpec& jpeg,
-                                       JpegQualityCode quality) {
-    return ::ConvertTIFFToJPEG(tiff, jpeg, quality);
+                                       const JpegOptions& options) {
+    return ::ConvertTIFFToJPEG(tiff, jpeg, options);
 }
 
 bool CCaptureFlowPC::SavePreviewAsJpeg(CRawImageFile& file, PreviewImage image, const CFileSpec& folder,
-                                       JpegQualityCode quality) {
+                                       const JpegOptions& options) {
     std::vector<std::uint8_t> profile;
     const CImageSetting* setting = file.GetCurrentSetting();
     auto* colors = dynamic_cast<CColorManager*>(GetImageData().GetColorManager());
@@ -105,7 +105,7 @@ bool CCaptureFlowPC::SavePreviewAsJpeg(CRawImageFile& file, PreviewImage image, 
     }
     CFileSpec target = folder;
     target.AppendToName(file.GetBaseName() + ".jpg");
-    return MakeJPEG(target, std::move(image.rgb), image.width, image.height, std::move(profile), quality);
+    return MakeJPEG(target, std::move(image.rgb), image.width, image.height, std::move(profile), options);
 }
 
 bool CCaptureFlowPC::OpenInEditor(const CFileSpec& file, bool force) {

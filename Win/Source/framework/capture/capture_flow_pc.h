@@ -49,7 +49,7 @@ public:
     static bool FileExists(const CFileSpec& file);
 
     std::string GetSoftwareName() override { return m_windows.softwareVersion; }
-    bool ConvertTIFFToJPEG(const CFileSpec& tiff, const CFileSpec& jpeg, JpegQualityCode quality) override;
+    bool ConvertTIFFToJPEG(const CFileSpec& tiff, const CFileSpec& jpeg, const JpegOptions& options) override;
     bool OpenInEditor(const CFileSpec& file, bool force) override;
     void ShowTaskWindow(bool show) override;
     void OnSettingListChanged() override;
@@ -67,7 +67,7 @@ protected:
     void AttachPreviewCallback(CPreviewLineHandler& handler) override;
     void StopPreviewRendering() override;
     bool SavePreviewAsJpeg(CRawImageFile& file, PreviewImage image, const CFileSpec& folder,
-                           JpegQualityCode quality) override;
+                           const JpegOptions& options) override;
     void OnTasksChanged() override;
 
 private:

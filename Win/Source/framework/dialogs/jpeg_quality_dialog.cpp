@@ -16,7 +16,8 @@ constexpr UINT kReplacesInks = 2096;
 constexpr std::int32_t kFirstQualityString = 47071;
 
 // In the order of the list.
-constexpr std::array<std::int32_t, 6> kQualities{0, 256, 512, 768, 1023, 1024};
+constexpr std::array kQualities{JpegQuality::kMinimum, JpegQuality::kLow,     JpegQuality::kNormal,
+                                JpegQuality::kHigh,    JpegQuality::kMaximum, JpegQuality::kLossless};
 constexpr int kNormalEntry = 2;
 
 bool shownOnlyWithAlt = false;
@@ -52,16 +53,16 @@ void CJpegQualityDialog::OnOnlyWithAlt() {
 
 void CJpegQualityDialog::OnOK() {
     const auto entry = static_cast<std::size_t>(m_qualityList.GetCurSel());
-    m_quality = entry < kQualities.size() ? kQualities[entry] : kNormalQuality;
+    m_quality = entry < kQualities.size() ? kQualities[entry] : JpegQuality::kNormal;
     CThemeDialog::OnOK();
 }
 
-std::optional<std::int16_t> AskJpegQuality(std::int16_t proposed, bool isCmyk, CWnd* parent) {
-    if (proposed < -1 || (shownOnlyWithAlt && !isCmyk && !IsAltKeyDown()))
-        return proposed >= 0 ? proposed : CJpegQualityDialog::kNormalQuality;
+std::optional<JpegOptions> AskJpegQuality(const JpegOptions& proposed, bool isCmyk, CWnd* parent) {
+    if (proposed.quality < JpegQuality::kNotChosen || (shownOnlyWithAlt && !isCmyk && !IsAltKeyDown()))
+        return proposed.quality >= JpegQuality::kMinimum ? proposed : JpegOptions{JpegQuality::kNormal};
     CJpegQualityDialog dialog(parent);
-    dialog.SetQuality(proposed);
+    dialog.SetQuality(proposed.quality);
     dialog.SetReplacesInks(isCmyk);
     if (DoModalWithAppDisabled(&dialog) != IDOK) return std::nullopt;
-    return dialog.GetQuality();
+    return JpegOptions{dialog.GetQuality()};
 }

@@ -146,10 +146,10 @@ CString CFinalSave::ProposeName() {
 
 bool CFinalSave::AskForQuality() {
     CPreferences& preferences = *m_app.GetPreferences();
-    const std::optional<std::int16_t> quality = AskJpegQuality(
-        preferences.GetJPEGQuality(), GetImageCorrection()->GetMode() == kModeCMYK, m_app.GetPreviewWindow());
-    if (quality) preferences.SetJPEGQuality(*quality);
-    return quality.has_value();
+    const std::optional<JpegOptions> chosen = AskJpegQuality(
+        preferences.GetJpegOptions(), GetImageCorrection()->GetMode() == kModeCMYK, m_app.GetPreviewWindow());
+    if (chosen) preferences.SetJpegOptions(*chosen);
+    return chosen.has_value();
 }
 
 // Empty for an image that the file can hold.
@@ -172,7 +172,7 @@ SaveResult CFinalSave::QueueSave(const CString& path, bool asJpeg) {
     CCaptureFlow& flow = *m_app.GetPreviewWindow()->GetCaptureFlow();
     const SaveOptions options{.openWhenDone = true,
                               .addSettingToFile = true,
-                              .jpegQuality = m_app.GetPreferences()->GetJPEGQuality()};
+                              .jpegOptions = m_app.GetPreferences()->GetJpegOptions()};
     // A TIFF file that stands in for the device has no capture behind it.
     const CFileSpec& source = flow.GetCurrentImageSpec();
     if (source.GetName().empty() || flow.QueueSaveTask(source, MakeFileSpec(path), nullptr, options) == 0)
@@ -199,8 +199,7 @@ SaveResult CFinalSave::ScanAndSave(const CString& path, bool asJpeg) {
     if (!AskForQuality()) return SaveResult::kCancelled;
     const CString tiffPath = FindFreeTiffPath(path);
     m_app.GetImageData()->SetMakesJpeg(true);
-    const std::unique_ptr<CImageData, void (*)(CImageData*)> reset(
-        m_app.GetImageData(), [](CImageData* image) { image->SetMakesJpeg(false); });
+    const ScopeExit reset([this] { m_app.GetImageData()->SetMakesJpeg(false); });
     const SaveResult result = WriteTiff(tiffPath, MakeProgressTitle(path));
     if (!IsSaved(result)) return result;
     const SaveResult converted = ConvertToJpeg(tiffPath, path);
@@ -239,7 +238,7 @@ SaveResult CFinalSave::ConvertToJpeg(const CString& tiffPath, const CString& jpe
     const CWaitCursor wait;
     CCaptureFlow& flow = *m_app.GetPreviewWindow()->GetCaptureFlow();
     if (!flow.ConvertTIFFToJPEG(MakeFileSpec(tiffPath), MakeFileSpec(jpegPath),
-                                m_app.GetPreferences()->GetJPEGQuality()))
+                                m_app.GetPreferences()->GetJpegOptions()))
         return ReportFailure("The JPEG file could not be written. The scan has been kept as\n" + tiffPath);
     DeleteFile(tiffPath);
     return SaveResult::kOK;

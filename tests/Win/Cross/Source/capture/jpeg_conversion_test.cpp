@@ -30,8 +30,8 @@ TEST_F(JpegConversionTest, APreviewIsConvertedToTheProfileThatItCarries) {
     EXPECT_EQ(std::string(profile.begin(), profile.end()), folder.Read("icc/sRGB Profile.icc"));
     EXPECT_LT(rgb[0], 80);
 
-    EXPECT_FALSE(MakeJPEG(MakeFileSpec(folder.Program("a.jpg")), rgb, 3, 2, profile, 768));
-    ASSERT_TRUE(MakeJPEG(MakeFileSpec(folder.Program("a.jpg")), rgb, 7, 2, profile, 768));
+    EXPECT_FALSE(MakeJPEG(MakeFileSpec(folder.Program("a.jpg")), rgb, 3, 2, profile, {JpegQuality::kHigh}));
+    ASSERT_TRUE(MakeJPEG(MakeFileSpec(folder.Program("a.jpg")), rgb, 7, 2, profile, {JpegQuality::kHigh}));
     const std::string command =
         "identify -format '%w %Q %[profiles]' " + folder.Host("a.jpg") + " > " + folder.Host("facts");
     ASSERT_EQ(std::system(command.c_str()), 0);

@@ -53,11 +53,11 @@ TEST_F(SaveTaskTest, WritesEachKindOfFileWithTheSettingThatItWasGiven) {
         EXPECT_EQ(std::max(task.GetThumbnail().width, task.GetThumbnail().height), 60);
         EXPECT_EQ(Describe(name), expected);
     }
-    const auto getJpegSize = [&](JpegQualityCode quality) {
-        Finish(flow->QueueSaveTask(source, File("q.jpg"), GetSetting(source), {.jpegQuality = quality}));
+    const auto getJpegSize = [&](JpegQuality quality) {
+        Finish(flow->QueueSaveTask(source, File("q.jpg"), GetSetting(source), {.jpegOptions = {quality}}));
         return folder.Read("q.jpg").size();
     };
-    EXPECT_GT(getJpegSize(1024), getJpegSize(0) * 1.2);
+    EXPECT_GT(getJpegSize(JpegQuality::kLossless), getJpegSize(JpegQuality::kMinimum) * 1.2);
     const std::unique_ptr<CStream> tiff = gStreamFactory->OpenFileStream(File("turned.tif"));
     CIPTCHandler texts;
     texts.Read(CImageFileDirectory(tiff.get(), true));
@@ -135,8 +135,8 @@ TEST_F(SaveTaskTest, ExportsThePreview) {
     scanner->width = 246;
     const CFileSpec source = Scan();
     browser.FindImage(source)->GetCurrentSetting()->GetDescription()->SetRotation(90);
-    ASSERT_TRUE(flow->ExportPreviewImage(source, File(""), false, kDefaultJpegQuality));
-    ASSERT_TRUE(flow->ExportPreviewImage(source, File(""), true, 1024));
+    ASSERT_TRUE(flow->ExportPreviewImage(source, File(""), std::nullopt));
+    ASSERT_TRUE(flow->ExportPreviewImage(source, File(""), JpegOptions{JpegQuality::kLossless}));
     EXPECT_EQ(Describe("Image 1_prv.tif"), "80x123 B");
     EXPECT_EQ(Describe("Image 1.jpg"), "80x123 B");
 }

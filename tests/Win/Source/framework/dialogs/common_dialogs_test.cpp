@@ -36,14 +36,14 @@ TEST(GetText, ReturnsWhatWasTypedOverTheProposal) {
 
 TEST(JpegQualityDialog, MapsEntriesAndKeepsTheSwitchOnCancel) {
     CJpegQualityDialog quality;
-    quality.SetQuality(1000);
+    quality.SetQuality(static_cast<JpegQuality>(1000));
     user::InNextDialog([](CDialog& dialog) {
         EXPECT_EQ(DlgItemGetSelectedText(&dialog, 2082), "Normal");
         user::Choose(dialog, 2082, 4);
         user::Click(dialog, IDOK);
     });
     quality.DoModal();
-    EXPECT_EQ(quality.GetQuality(), 1023);
+    EXPECT_EQ(quality.GetQuality(), JpegQuality::kMaximum);
     user::InNextDialog([](CDialog& dialog) {
         EXPECT_EQ(DlgItemGetSelectedText(&dialog, 2082), "Maximum");
         user::Click(dialog, 2095);
