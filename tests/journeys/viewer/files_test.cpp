@@ -177,6 +177,19 @@ TEST_F(FilesJourney, TheListFollowsRenamesReplacementsAndRemovals) {
     });
 }
 
+TEST_F(FilesJourney, APictureThatIsMovedOverAListedOneTakesItsPlaceWhateverItsDate) {
+    Run([&](User& user) {
+        Open(user, {"a"});
+        PutApprovedFile("b.qvx");
+        WaitForNames(user, {"a", "b"});
+        fs::copy_file(Host("b.qvx"), HostInHome("moved"));
+        fs::last_write_time(HostInHome("moved"), fs::last_write_time(Host("a.qvx")));
+        EXPECT_FALSE(IsApproved(0));
+        fs::rename(HostInHome("moved"), Host("a.qvx"));
+        user.WaitUntil([] { return IsApproved(0); });
+    });
+}
+
 TEST_F(FilesJourney, ThePreviewFollowsItsFile) {
     Run([&](User& user) {
         Open(user, {"a", "b"});

@@ -30,6 +30,8 @@ void LogFolderWatch(const CString& text, const char* ending) {
 }
 
 void CScratchpadDirectoryChangeHandler::On_FileAdded(const CString& name) {
+    // Moved here from elsewhere, it has perhaps taken the place of a listed one, and may be just as old.
+    m_Watch.QueueFileAction({Kind::kRemoved, name, name});
     m_Watch.QueueFileAction({Kind::kAdded, name, name});
 }
 
