@@ -101,9 +101,11 @@ private:
         if (!pictures.empty()) Show(Pick(pictures));
     }
     void ShowTheSameAgain() {
-        if (!m_shown.file.empty()) Show(m_shown.file);
+        const fs::path picture = m_shown.file;
+        if (!picture.empty()) Show(picture);
     }
     void Show(const fs::path& picture) {
+        Log(picture);
         // Then it is another one.
         if (m_shown.isReplaced) m_shown = {};
         m_user->Do([file = SpecOf(picture)] { EXPECT_TRUE(Form().ShowImage(file)); });
@@ -212,8 +214,10 @@ private:
         std::ranges::shuffle(pictures, m_random);
         pictures.resize(std::min(std::ssize(pictures), 1 + std::ptrdiff_t(Roll(most))));
         Names names;
-        for (const fs::path& picture : pictures)
+        for (const fs::path& picture : pictures) {
+            Log(picture);
             names.push_back(picture.filename());
+        }
         m_user->Do([names] { SelectOnly(Folder(), names); });
         return pictures;
     }
@@ -283,6 +287,7 @@ private:
         const std::vector<fs::path> pictures = ListPictures();
         if (pictures.empty()) return;
         const fs::path picture = Pick(pictures);
+        Log(picture);
         const int kind = Roll(4);
         if (kind == 0) {
             fs::remove(picture);
@@ -307,9 +312,10 @@ private:
         m_files[picture] = ReadWatchedFile(picture);
         m_looks[picture] = m_files[picture].look;
         m_shown.isReplaced |= m_shown.file == picture;
+        // The browser shows it as it is now.
         m_user->WaitUntil([&] {
             const CRawImageFile* image = Folder().FindImage(SpecOf(picture));
-            return image && ReadWatchedFile(picture).captureDate == m_files[picture].captureDate;
+            return image && image->IsApproved() == m_files[picture].isApproved;
         });
     }
 
@@ -320,6 +326,7 @@ private:
     Item Pick(const std::vector<Item>& items) {
         return items[Roll(static_cast<int>(items.size()))];
     }
+    static void Log(const fs::path& picture) { std::fprintf(stderr, "   %s\n", picture.filename().c_str()); }
     bool CanPress(UINT button) { return Form().GetDlgItem(button)->IsWindowEnabled(); }
     std::string NewName(const char* type) { return "new" + std::to_string(++m_number) + type; }
     static CFileSpec SpecOf(const fs::path& path) { return MakeFileSpec(ProgramPath(path.string())); }
