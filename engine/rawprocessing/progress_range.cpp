@@ -25,8 +25,7 @@ void CProgressRange::SetFraction(double fraction) {
 }
 
 void CProgressRange::SetText(std::string_view text) {
-    m_text = CutText(text, 255);
-    if (m_progress) m_progress->SetText(m_text.c_str());
+    if (m_progress) m_progress->SetText(CutText(text, 255).c_str());
 }
 
 bool CProgressRange::CheckCancel() const {

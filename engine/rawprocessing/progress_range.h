@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <string>
 #include <string_view>
 
 class CProgress;
@@ -16,21 +15,16 @@ public:
 
     // Also tells the progress object, whose SetFraction then moves within base + low ... base + high.
     void SetRange(std::int32_t low, std::int32_t high);
-    void SetBase(std::int32_t base) { m_base = base; }
     void SetPosition(std::int32_t position);
     // Moves to a fraction of the way from low to high.
     void SetFraction(double fraction);
     // Keeps at most 255 bytes.
     void SetText(std::string_view text);
     bool CheckCancel() const;
-    void Reset() { *this = CProgressRange(); }
 
     CProgress* GetProgress() const { return m_progress; }
-    std::int32_t GetBase() const { return m_base; }
     std::int32_t GetLow() const { return m_low; }
-    std::int32_t GetHigh() const { return m_high; }
     std::int32_t GetPosition() const { return m_position; }
-    const std::string& GetText() const { return m_text; }
 
 private:
     CProgress* m_progress;
@@ -38,5 +32,4 @@ private:
     std::int32_t m_low;
     std::int32_t m_high;
     std::int32_t m_position = 0;
-    std::string m_text;
 };

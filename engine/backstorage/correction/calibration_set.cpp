@@ -69,7 +69,6 @@ bool CY58Calibration::LoadColorCalibration(CStream* stream, CProgress* progress)
     if (!isRead) std::ranges::fill(m_darkTable, 0);
     const std::int32_t serial = m_serial.value_or(0);
     m_diffusion = isRead ? CCalibrationSummary(serial, record) : CCalibrationSummary(serial);
-    m_colorVersion = isRead ? static_cast<std::int16_t>(record.GetHeader().version) : kNoVersion;
     return ReportFraction(progress, 1) && isRead;
 }
 

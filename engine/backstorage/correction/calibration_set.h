@@ -38,7 +38,6 @@ public:
     CColumnCorrection& GetColumnCorrection() { return m_columns; }
     const CCalibrationSummary& GetDiffusionParameters() const { return m_diffusion; }
     std::int16_t GetCCDVersion() const { return m_ccdVersion; }
-    std::int16_t GetColorVersion() const { return m_colorVersion; }
 
 private:
     void AllocateTables();
@@ -52,5 +51,4 @@ private:
     CColumnCorrection m_columns;
     CCalibrationSummary m_diffusion;
     std::int16_t m_ccdVersion = kNoVersion;
-    std::int16_t m_colorVersion = kNoVersion;
 };

@@ -98,7 +98,6 @@ bool CY58_ImageDirectory::ReadFat(bool purge) {
 
 void CY58_ImageDirectory::TakeFat(std::span<const FatEntry> entries, bool purge) {
     const FatSummary& fat = GetBack().GetIdentification().fat;
-    m_familyName = GetBack().IsInternalModel() ? "Quorra" : "Solvane";
     m_capacity = fat.entryCount;
     const CBadSectors bad(ReadListFile(GetBadSectorFile()));
     std::vector<StoredImageId> calibrations;
@@ -120,7 +119,6 @@ void CY58_ImageDirectory::TakeFat(std::span<const FatEntry> entries, bool purge)
 
 bool CY58_ImageDirectory::ReadFileTable() {
     if (GetBack().ReadFileCount() != BackResult::kOK) return false;
-    m_familyName = "Marlo";
     // No transfer holds more than some ten thousand files, and only the table's first bytes can be asked for.
     const std::uint64_t mostFiles = kLongestScsiTransfer / CY58_FileEntry::kStoredSize;
     const std::uint64_t size =

@@ -45,7 +45,6 @@ public:
     [[nodiscard]] bool Read(bool purge = false);
     std::int32_t GetCount() const { return static_cast<std::int32_t>(m_images.size() + m_files.size()); }
     std::int32_t GetSerial() const { return m_serial; }
-    const std::string& GetFamilyName() const { return m_familyName; }
     // At most one of these two holds anything.
     const std::vector<CY58_ImageEntry>& GetImages() const { return m_images; }
     const std::vector<CY58_FileEntry>& GetFiles() const { return m_files; }
@@ -116,7 +115,6 @@ private:
     std::int32_t m_serial = 0;
     // The most images that the list can have.
     std::size_t m_capacity = 0;
-    std::string m_familyName;
     std::vector<CY58_ImageEntry> m_images;
     std::vector<CY58_FileEntry> m_files;
     std::vector<CalibrationKey> m_calibrationKeys;

@@ -27,7 +27,6 @@ public:
         SetLabConversionMatrix(b.Multiply(a));
     }
     const CColorMatrix& GetMatrix() const { return m_dMatrix; }
-    const CColorMatrix& GetInverse() const { return m_dInverse; }
     const CColorVector& GetWhite() const { return kWhite; }
     // L*a*b* of the RGB white.
     const CColorVector& GetWhiteLab() const { return m_dWhiteLab; }

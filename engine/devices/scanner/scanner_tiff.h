@@ -43,7 +43,6 @@ public:
     void SetRealSize(std::int32_t width, std::int32_t height);
     void SetNoiseLevel(float level) { m_noiseLevel = level; }
     // Replaces the file's resolution in ChooseScanResolution unless it is 0.
-    float GetForcedResolution() const { return m_forcedResolution; }
     void SetForcedResolution(float resolution) { m_forcedResolution = resolution; }
 
     // --- CScanner ---

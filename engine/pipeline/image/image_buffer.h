@@ -33,12 +33,10 @@ public:
     // From 0 to 1 across the image.
     CRGBPixel GetPixelAt(double x, double y) const;
 
-    std::int32_t GetLineBytes() const { return m_width * 6; }
     std::int32_t GetWidth() const { return m_width; }
     std::int32_t GetHeight() const { return m_height; }
     const std::uint16_t* GetData() const { return m_data->data(); }
     std::uint16_t* GetWritableData();
-    std::uint32_t GetPixelsInUse() const { return m_pixelsInUse; }
     // What PutLine has filled since the last rewind.
     std::uint32_t GetPixelsWritten() const { return m_writePosition; }
     std::uint32_t GetPixelLimit() const { return m_pixelLimit; }

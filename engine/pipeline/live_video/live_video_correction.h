@@ -37,7 +37,6 @@ public:
     void SetExposureRange(double minimum, double maximum, std::int32_t maximumHalvings);
     void SetOffsetRange(double minimum, double maximum);
     void SetOffset(double offset);
-    double GetOffset() const { return m_offset; }
     struct Window {
         std::int32_t top = 0;
         std::int32_t left = 0;
@@ -46,7 +45,6 @@ public:
     };
     // Where automatic levels and the exposure measure.
     void SetMeteringWindow(const Window& window) { m_metering = window; }
-    const Window& GetMeteringWindow() const { return m_metering; }
     // One value for each column of the sensor; a column below 4096 is bad.
     void BuildBadColumnMap(std::int32_t count, const std::uint16_t* values);
     // Samples of kind 3 come most significant byte first, unless this is set.

@@ -59,7 +59,6 @@ void CStatVStribes::Begin() {
     std::fill(m_trends.begin(), m_trends.end(), 0);
     m_maxima = m_minima = m_deviations = {};
     m_linesAdded = 0;
-    m_hasResult = false;
     m_active = true;
 }
 
@@ -79,7 +78,6 @@ void CStatVStribes::End() {
     }
     FilterColumns();
     Summarize();
-    m_hasResult = true;
 }
 
 void CStatVStribes::FilterColumns() {

@@ -19,10 +19,8 @@ public:
     // For each sample the number of lines running in which it was a peak; negative for a trough.
     const std::vector<std::int16_t>& GetTrends() const { return m_trends; }
 
-    // After End: the mean of each column, its difference from the next pixel's, and how far it stands out.
-    bool HasResult() const { return m_hasResult; }
+    // After End: the mean of each column, and how far it stands out.
     const std::vector<std::uint32_t>& GetColumnMeans() const { return m_columns; }
-    const std::vector<std::int16_t>& GetDifferences() const { return m_differences; }
     const std::vector<std::int16_t>& GetHighPass() const { return m_highPass; }
     // Of how far columns stand out; red, green and blue.
     using Levels = std::array<std::int16_t, 3>;
@@ -35,7 +33,6 @@ private:
     void Summarize();
 
     bool m_active = false;
-    bool m_hasResult = false;
     std::int32_t m_linesAdded = 0;
     // Sums until End, then means.
     std::vector<std::uint32_t> m_columns;

@@ -45,7 +45,6 @@ public:
 
     // An active handler renders the whole image once it has nothing else to do.
     bool IsActive() const { return m_bActive; }
-    void SetActive(bool active) { m_bActive = active; }
 
 protected:
     // The parent is the handler of a coarser picture, or null. Converter and parent are not owned.

@@ -26,7 +26,6 @@ public:
     virtual CXRect OffscreenToImageRect(const CXRect& rect) const { return rect.Scaled(m_zoom); }
 
     void SetOwner(CBufferHandler* owner) { m_owner = owner; }
-    CBufferHandler* GetOwner() const { return m_owner; }
     void SetCommandQueue(CThreadMessageQueue* queue) { m_commands = queue; }
     void SetReplyQueue(CThreadMessageQueue* queue) { m_replies = queue; }
     CXRect GetOffscreenRect() const { return m_offscreenRect; }

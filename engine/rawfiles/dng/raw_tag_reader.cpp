@@ -177,7 +177,7 @@ bool CRawTagReader::ReadCaptureTags() {
     TakeExifValues(Entries(exif), m_Params);
     TakeMakerValues(Entries(exif ? exif->GetChild() : nullptr), m_Params);
     TakeDateTime(Entries(&first).ReadCharacters(kTagDateTime), m_Params);
-    ReadTexts(first);
+    if (first.GetTagDataSize(kTagMake) > 4) m_sMake = first.GetString(kTagMake);
     std::uint16_t orientation = 1;
     Entries(&first).Take(kTagOrientation, orientation);
     m_nOrientationAngle = orientation == 6 ? 90 : orientation == 3 ? 180 : orientation == 8 ? 270 : 0;
@@ -191,16 +191,6 @@ bool CRawTagReader::ReadCaptureTags() {
     m_nPreviewDataOffset = preview->GetStripOffset(0);
     m_bRawIsCFA = raw->GetPhotometric() != kPhotometricRGB;
     return true;
-}
-
-void CRawTagReader::ReadTexts(const CImageFileDirectory& first) {
-    const auto read = [&](std::uint16_t tag) {
-        return first.GetTagDataSize(tag) > 4 ? first.GetString(tag) : std::string();
-    };
-    m_sDescription = read(kTagImageDescription);
-    m_sMake = read(kTagMake);
-    m_sModel = read(kTagModel);
-    m_sSoftware = read(kTagSoftware);
 }
 
 bool CRawTagReader::SeekSamples(std::uint8_t rawKind, std::int32_t leastWidth, std::int32_t leastLength) {

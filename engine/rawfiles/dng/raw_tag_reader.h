@@ -19,10 +19,7 @@ public:
     bool ReadCaptureTags();
     bool AreTagsRead() const { return m_bTagsRead; }
     const CRawCaptureParams& GetParams() const { return m_Params; }
-    const std::string& GetDescription() const { return m_sDescription; }
     const std::string& GetMake() const { return m_sMake; }
-    const std::string& GetModel() const { return m_sModel; }
-    const std::string& GetSoftware() const { return m_sSoftware; }
     // Clockwise, in degrees.
     std::int16_t GetOrientationAngle() const { return m_nOrientationAngle; }
     std::uint32_t GetRawDataOffset() const { return m_nRawDataOffset; }
@@ -36,7 +33,6 @@ public:
 
 private:
     bool SeekSamples(std::uint8_t rawKind, std::int32_t leastWidth, std::int32_t leastLength);
-    void ReadTexts(const CImageFileDirectory& first);
 
     CStream* m_pStream;
     CRawCaptureParams m_Params;
@@ -44,10 +40,7 @@ private:
     std::int16_t m_nOrientationAngle = 0;
     std::uint32_t m_nRawDataOffset = 0;
     std::uint32_t m_nPreviewDataOffset = 0;
-    std::string m_sDescription;
     std::string m_sMake;
-    std::string m_sModel;
-    std::string m_sSoftware;
     bool m_bTagsRead = false;
     bool m_bRawIsCFA = false;
 };

@@ -100,9 +100,8 @@ bool CTiffStripReader::ReadDirectory(CStream& stream) {
         std::copy_n(bytes + 8, 4, entry.value.begin());
         m_entries.push_back(entry);
     }
-    if (!ReadAll(stream, number, 4)) return false;
-    m_nextDirectory = GetNumber(number, 4);
-    return true;
+    // Where the next directory is.
+    return ReadAll(stream, number, 4);
 }
 
 const CTiffStripReader::Entry* CTiffStripReader::FindTag(std::uint16_t tag) const {

@@ -24,7 +24,6 @@ public:
     void ReadValues(CStream& stream, const Entry& entry, std::uint32_t* values, std::int32_t& count) const;
 
     bool IsBigEndian() const { return m_bigEndian; }
-    std::uint32_t GetNextDirectory() const { return m_nextDirectory; }
 
     struct Image {
         std::uint32_t width = 0;
@@ -49,6 +48,5 @@ private:
 
     bool m_bigEndian = true;
     std::vector<Entry> m_entries;
-    std::uint32_t m_nextDirectory = 0;
     Image m_image;
 };

@@ -48,7 +48,6 @@ public:
 
     const CalibrationHeader& GetHeader() const { return m_header; }
     std::uint32_t GetSerial() const { return m_serial; }
-    std::uint32_t GetTableOffset() const { return m_tableOffset; }
     const std::vector<Illuminant>& GetIlluminants() const { return m_illuminants; }
     // K1 to K4 and D1 to D9.
     const std::array<float, 4>& GetK() const { return m_k; }

@@ -172,11 +172,6 @@ CString CListBox::GetText(int index) const {
                   : CString();
 }
 
-int CListBox::FindString(int startAfter, const char* prefix) const {
-    return FindRow(
-        GetCount(), [this](int row) { return GetText(row); }, startAfter, prefix, false);
-}
-
 int CListBox::FindStringExact(int startAfter, const char* text) const {
     return FindRow(
         GetCount(), [this](int row) { return GetText(row); }, startAfter, text, true);

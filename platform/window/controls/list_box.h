@@ -19,15 +19,10 @@ public:
     int GetCount() const;
     CString GetText(int index) const;
     void GetText(int index, CString& text) const { text = GetText(index); }
-    int FindString(int startAfter, const char* prefix) const;
     int FindStringExact(int startAfter, const char* text) const;
 
     std::uintptr_t GetItemData(int index) const;
     int SetItemData(int index, std::uintptr_t data);
-    void* GetItemDataPtr(int index) const { return reinterpret_cast<void*>(GetItemData(index)); }
-    int SetItemDataPtr(int index, void* data) {
-        return SetItemData(index, reinterpret_cast<std::uintptr_t>(data));
-    }
 
     // Lists with a single selection
     int GetCurSel() const;

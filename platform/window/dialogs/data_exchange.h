@@ -72,10 +72,6 @@ inline void DDV_MinMaxUInt(CDataExchange* exchange, std::uint32_t value, std::ui
                            std::uint32_t highest) {
     CheckIntegerRange(exchange, value, lowest, highest);
 }
-inline void DDV_MinMaxShort(CDataExchange* exchange, std::int16_t value, std::int16_t lowest,
-                            std::int16_t highest) {
-    CheckIntegerRange(exchange, value, lowest, highest);
-}
 
 // The message for a number outside its range, for windows that check by themselves.
 void ShowRangeMessage(std::int64_t lowest, std::int64_t highest);

@@ -49,11 +49,6 @@ bool CPropertyPage::OnApply() {
     return true;
 }
 
-void CPropertyPage::SetModified(bool changed) {
-    m_modified = changed;
-    if (m_sheet) m_sheet->UpdateApplyButton();
-}
-
 // ---- The sheet
 
 CPropertySheet::CPropertySheet(const char* caption, CWnd* parent, UINT firstPage)

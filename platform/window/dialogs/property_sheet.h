@@ -24,8 +24,6 @@ public:
     void OnOK() override {}
     void OnCancel() override {}
     virtual bool OnQueryCancel() { return true; }
-    // Enables the Apply button.
-    void SetModified(bool changed = true);
 
     CPropertySheet* GetSheet() const { return m_sheet; }
     CString GetCaption() const;

@@ -32,11 +32,6 @@ bool CSplashScreenEx::SetBitmap(int resourceId, COLORREF transparent) {
     return true;
 }
 
-void CSplashScreenEx::SetText(const char* text) {
-    m_text = text;
-    RedrawWindow(&m_textRect);
-}
-
 void CSplashScreenEx::Show() {
     ShowWindow(SW_SHOWNA);
     UpdateWindow();
@@ -63,8 +58,4 @@ void CSplashScreenEx::Hide() {
 void CSplashScreenEx::OnPaint() {
     CPaintDC dc(this);
     dc.DrawBitmap(CPoint(), &m_bitmap);
-    dc.SelectObject(&m_font);
-    dc.SetBkMode(TRANSPARENT);
-    dc.SetTextColor(m_textColour);
-    dc.DrawText(m_text, &m_textRect, DT_WORDBREAK | DT_NOPREFIX);
 }

@@ -16,12 +16,6 @@ public:
     bool SetBitmap(int resourceId, COLORREF transparent = CLR_NONE);
     CBitmap& GetBitmap() { return m_bitmap; }
 
-    void SetText(const char* text);
-    void SetTextRect(const CRect& rect) { m_textRect = rect; }
-    void SetTextFont(const char* faceName, int tenthsOfPoint) {
-        m_font.CreatePointFont(tenthsOfPoint, faceName);
-    }
-    void SetTextColor(COLORREF colour) { m_textColour = colour; }
     void SetFadeTime(int milliseconds) { m_fadeMilliseconds = milliseconds; }
 
     void Show();
@@ -33,9 +27,5 @@ protected:
 
 private:
     CBitmap m_bitmap;
-    CString m_text;
-    CRect m_textRect;
-    CFont m_font;
-    COLORREF m_textColour = RGB(0, 0, 0);
     int m_fadeMilliseconds = 0;
 };

@@ -41,7 +41,6 @@ public:
     // With `refresh`, the devices are enumerated first if that is needed.
     std::vector<CString> GetPortNames(bool refresh, const std::vector<CString>& vendors);
 
-    const std::vector<Device>& GetDevices() const { return m_devices; }
     // The first one for an index out of range; null when the list is empty.
     const Device* GetDevice(std::size_t index) const;
     const Device* FindDevice(Field field, const CString& text) const;

@@ -20,7 +20,6 @@ public:
     CFileFetcher(std::vector<std::string> roots, Extensions extensions, std::int32_t depthLimit);
     virtual ~CFileFetcher() = default;
 
-    void SetRoot(const std::string& root) { m_roots = {root}; }
     void SetExtensions(Extensions extensions) { m_extensions = std::move(extensions); }
     void SetDepthLimit(std::int32_t depthLimit) { m_depthLimit = depthLimit; }
     void SetDescendIntoRejected(bool descend) { m_descendIntoRejected = descend; }

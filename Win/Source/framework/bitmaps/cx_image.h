@@ -28,7 +28,6 @@ public:
 
     // The opacity of the whole picture. It multiplies the alpha channel, and works without one too.
     void AlphaSetMax(std::uint8_t opacity) { m_opacity = opacity; }
-    std::uint8_t AlphaGetMax() const { return m_opacity; }
 
     // Scaled to the place and blended with what is there.
     bool Draw(CDC* dc, const CRect& place);

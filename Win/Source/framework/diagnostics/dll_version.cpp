@@ -47,6 +47,5 @@ CString GetFileVersionString(const CString& path) {
 }
 
 std::optional<FileVersion> CDLLVersion::ReadFileVersionInfo(Folder folder, const CString& fileName) {
-    m_versionText = GetFileVersionString(FindPath(folder, fileName));
-    return ParseFileVersion(m_versionText);
+    return ParseFileVersion(GetFileVersionString(FindPath(folder, fileName)));
 }

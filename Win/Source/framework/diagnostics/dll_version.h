@@ -25,8 +25,6 @@ public:
     enum class Folder { Windows, System, Current, None };
 
     std::optional<FileVersion> ReadFileVersionInfo(Folder folder, const CString& fileName);
-    // Of the file that was read last.
-    const CString& GetVersionText() const { return m_versionText; }
 
 private:
     CString m_versionText;

@@ -81,7 +81,6 @@ public:
     const std::string& GetCustomerID() const { return m_customerId; }
     void SetJobCode(const std::string& code) { m_jobCode = code; }
     const std::string& GetJobCode() const { return m_jobCode; }
-    void SetDeleteAfterExport(bool remove) { m_deleteAfterExport = remove; }
     bool GetDeleteAfterExport() const { return m_deleteAfterExport; }
 
     bool OnInitDialog() override;

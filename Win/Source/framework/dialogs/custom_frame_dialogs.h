@@ -47,7 +47,6 @@ public:
     CSplitCustomFrameDialog(const CString& prompt, std::uint32_t partCount, std::uint32_t maximum,
                             CWnd* parent = nullptr);
 
-    void SetMaximum(std::uint32_t maximum) { m_maximum = maximum; }
     std::uint32_t GetPartCount() const { return m_partCount; }
 
     bool OnInitDialog() override;
