@@ -103,6 +103,7 @@ void CDeviceManager::Rescan(bool addVirtual, const CDeviceID* preferred) {
 
     m_selected = kNoDevice;
     m_devices.clear();
+    m_missesScanner = false;
     PrepareDeviceFolder(GetDevicesFolder());
     const bool found = SearchBuses(wanted);
     AddRememberedDevices();
@@ -160,6 +161,7 @@ std::unique_ptr<CDevice> CDeviceManager::MakeDevice(CHWInterface& probe) {
     const std::int32_t complaint = FindComplaint(probe, inquiry, identity || !m_cameraAllowed);
     const std::string name = answers ? GetProductName(inquiry) : GetConnectionName(probe.GetDeviceID());
     if (complaint != 0) m_complaints.insert(GetCatalogueText(kMessDeviceStuff, complaint, {name}));
+    m_missesScanner |= complaint != 0 && answers && !IsCameraBackInquiry(inquiry);
     if (complaint != 0 || !identity) return nullptr;
 
     probe.Disconnect();
@@ -245,9 +247,21 @@ bool CDeviceManager::Reselect(const CDeviceID& id) {
     return index != kNoDevice;
 }
 
+// A scanner that is away must not leave its user with a camera that is not ready.
+bool CDeviceManager::IsForScannersOnly() const {
+    const auto isRemembered = [this](DeviceKind kind) {
+        return FindDevice([kind](const CDevice& device) {
+                   return !device.GetTransport() && device.GetKind() == kind;
+               }) != kNoDevice;
+    };
+    return (m_missesScanner || isRemembered(DeviceKind::Scanner)) && !isRemembered(DeviceKind::Camera);
+}
+
 bool CDeviceManager::SelectFirstWithTransport() {
-    const std::int32_t index =
-        FindDevice([](const CDevice& device) { return device.GetTransport() != nullptr; });
+    const bool skipsVirtualCamera = IsForScannersOnly();
+    const std::int32_t index = FindDevice([&](const CDevice& device) {
+        return device.GetTransport() && !(skipsVirtualCamera && device.IsVirtual() && device.IsCamera());
+    });
     if (index == kNoDevice) return false;
     Select(index);
     OnSelectionChanged(index, true);

@@ -96,6 +96,7 @@ private:
     std::unique_ptr<CDevice> MakeDevice(CHWInterface& probe);
     std::optional<Identity> IdentifyDevice(CHWInterface& probe, const InquiryData& inquiry);
     void TellOfUnusableDevices();
+    bool IsForScannersOnly() const;
     void AddRememberedDevices();
     void AddVirtualDevice(DeviceKind kind);
     void GiveFolder(CDevice& device);
@@ -103,6 +104,8 @@ private:
     std::vector<std::unique_ptr<CDevice>> m_devices;
     // What the search at hand has to tell the user. It may come to the same device more than once.
     std::set<std::string> m_complaints;
+    // The last search has found a scanner that cannot be used now.
+    bool m_missesScanner = false;
     std::int32_t m_selected = kNoDevice;
     CScannerSCSI* m_scannerEngine;
     CCamera* m_cameraEngine;

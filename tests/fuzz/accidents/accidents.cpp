@@ -47,9 +47,10 @@ private:
     std::map<std::string, Lines> m_lines;
 };
 
-// As far as two pictures of one scene differ by their noise.
+// As far as two pictures of one scene differ by their noise, and by the part of a line that its neighbour has
+// lent after a short read.
 constexpr double kUsualMean = 2;
-constexpr double kUsualStray = 50;
+constexpr double kUsualStray = 100;
 
 // What the device forgets: windows, motions and the like.
 bool IsPassing(std::uint8_t opcode) {

@@ -226,6 +226,18 @@ TEST_F(FilmJourney, AScannerVanishesDuringAScanAndReturns) {
     });
 }
 
+TEST_F(FilmJourney, AScannerThatIsBusyAtTheStartIsNotTakenForACamera) {
+    m_beforeStart = [this, connect = m_beforeStart](User& user) {
+        connect(user);
+        m_scanner->Inject({.kind = Fault::Kind::Busy, .after = 2, .count = Fault::kForever});
+        user.ExpectBox("is busy");
+    };
+    Run([&](User& user) {
+        user.ExpectBox("No scanner found");
+        user.Click(user.Control(Form(), kCaptureButton));
+    });
+}
+
 TEST_F(FilmJourney, AScannerThatFallsSilentOnceTheFrameIsKnownIsMissedOnce) {
     Run([&](User& user) {
         Press(user, kCaptureButton);

@@ -179,8 +179,10 @@ void OnHardwareTest(Form& form) {
         const DiagnosticsResult result = camera.RunDiagnostics(CPlanesLease(camera));
         if (IsAppQuitting()) return;
         if (result == DiagnosticsResult::kUnavailable) {
-            ShowMessageBox(GetLocalizedString(
-                "The camera back cannot be tested now. Please end the live video first.", 64606));
+            const char* const needsNoVideo = GetLocalizedString(
+                "The camera back cannot be tested now. Please end the live video first.", 64606);
+            ShowMessageBox(camera.IsLiveVideoOn() ? CString(needsNoVideo)
+                                                  : DescribeEnd(DiagnosticsResult::kBackGone));
             return;
         }
         const bool isAlarming =
