@@ -643,7 +643,8 @@ TEST_F(RandomArchivist, FindsEachFileAsItWasLeft) {
         if (m_seed % 3 == 1) m_plugged.push_back(&bus.Attach<CSimulatedEditionBack>(back));
         if (m_seed % 3 == 2) m_plugged.push_back(&bus.Attach<CSimulatedBankBack>(back));
     });
-    for (int start = 0; start < kStarts; ++start)
+    // After a complaint the next start would find what a regular end never leaves.
+    for (int start = 0; start < kStarts && !HasFailure(); ++start)
         RunWithAnyEnd([this, start](User& user) { Work(user, start); });
 }
 

@@ -33,8 +33,9 @@ std::string DescribeLook(const CImageCorrection& correction, const CImageDescrip
 std::string CompareLooks(const std::string& now, const std::string& before) {
     std::istringstream left(now), right(before);
     std::string text;
-    for (std::string a, b; std::getline(left, a) && std::getline(right, b);)
-        if (a != b) text += "\n" + a + " for " + b;
+    std::string key;
+    for (std::string a, b; std::getline(left, a) && std::getline(right, b); key = a)
+        if (a != b) text += "\n" + key + ": " + a + " for " + b;
     return text;
 }
 

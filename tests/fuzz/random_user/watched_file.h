@@ -12,7 +12,7 @@ class CImageDescription;
 // have in another form.
 std::string DescribeLook(const CImageCorrection& correction, const CImageDescription& description);
 
-// The lines that differ, as "now for before".
+// The lines that differ, as "key: now for before".
 std::string CompareLooks(const std::string& now, const std::string& before);
 
 struct WatchedFile {
