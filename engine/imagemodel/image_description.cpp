@@ -127,9 +127,9 @@ float CImageDescription::GetEffectiveResolution() const {
     return static_cast<float>(m_resolution * static_cast<double>(m_zoom) * 0.01);
 }
 
-float CImageDescription::GetResizeFactor(std::int32_t level) {
+float CImageDescription::GetResizeFactor(ResizeLevel level) {
     constexpr float factors[] = {1.15f, 1.6f, 1.001f};
-    return factors[std::clamp(level, 1, 3) - 1];
+    return factors[std::clamp<int>(level, kResizeQuality, kResizeTrueResolution) - 1];
 }
 
 std::uint16_t CImageDescription::GetOutputWidth() const {
@@ -275,12 +275,12 @@ void CImageDescription::Read(CStream& stream) {
     }
     if (m_readVersion >= 3) m_storedFlag = stream.ReadBool();
     if (m_readVersion >= 5) m_rotation = ToQuarterTurn(stream.ReadInt16());
-    if (m_readVersion >= 6) m_device.captureType = stream.ReadUInt8();
+    if (m_readVersion >= 6) m_device.captureType = static_cast<CaptureType>(stream.ReadUInt8());
     if (m_readVersion >= 7) {
         m_device.exposure = stream.ReadInt16();
         m_device.aperture = stream.ReadInt16();
     }
-    if (m_readVersion >= 8) m_resizeLevel = stream.ReadUInt8();
+    if (m_readVersion >= 8) m_resizeLevel = static_cast<ResizeLevel>(stream.ReadUInt8());
     if (m_readVersion >= 9) m_device.iso = stream.ReadFloat();
     if (m_readVersion >= 10) m_device.autoFocus = stream.ReadBool();
     if (m_readVersion >= 11) m_device.feederPosition = stream.ReadInt16();
@@ -299,7 +299,7 @@ void CImageDescription::WriteTagged(CKeyCoder& coder) const {
     coder.WriteDouble("CropRight", m_cropRight);
     coder.WriteDouble("CropBottom", m_cropBottom);
     coder.WriteLong("Rotation", m_rotation);
-    coder.WriteLong("CaptureType", m_device.captureType);
+    coder.WriteLong("CaptureType", static_cast<std::int32_t>(m_device.captureType));
     coder.WriteLong("Exposure", m_device.exposure);
     coder.WriteLong("Aperture", m_device.aperture);
     coder.WriteLong("ResizeLevel", m_resizeLevel);
@@ -320,10 +320,10 @@ void CImageDescription::ReadTagged(CKeyCoder& coder) {
     m_cropRight = static_cast<float>(coder.ReadDouble("CropRight"));
     m_cropBottom = static_cast<float>(coder.ReadDouble("CropBottom"));
     m_rotation = ToQuarterTurn(coder.ReadLong("Rotation"));
-    m_device.captureType = coder.ReadLong("CaptureType");
+    m_device.captureType = static_cast<CaptureType>(coder.ReadLong("CaptureType"));
     m_device.exposure = coder.ReadLong("Exposure");
     m_device.aperture = coder.ReadLong("Aperture");
-    m_resizeLevel = static_cast<std::uint8_t>(coder.ReadLong("ResizeLevel"));
+    m_resizeLevel = static_cast<ResizeLevel>(coder.ReadLong("ResizeLevel"));
     m_device.iso = static_cast<float>(coder.ReadDouble("ISO"));
     m_device.autoFocus = coder.ReadBool("AutoFocus");
     m_device.feederPosition = static_cast<std::int16_t>(coder.ReadLong("FeederPosition"));

@@ -5,6 +5,7 @@
 #include <cstdint>
 
 #include "engine/foundation/streams/streamable.h"
+#include "engine/imagemodel/image_kinds.h"
 
 class CImageDescription : public CStreamable {
 public:
@@ -61,9 +62,8 @@ public:
     void SetResolution(std::uint16_t resolution) { m_resolution = resolution; }
     float GetEffectiveResolution() const;
 
-    // 0 single shot, 1 multi shot, 2 micro step.
-    std::int32_t GetCaptureType() const { return m_device.captureType; }
-    void SetCaptureType(std::int32_t type) { m_device.captureType = type; }
+    CaptureType GetCaptureType() const { return m_device.captureType; }
+    void SetCaptureType(CaptureType type) { m_device.captureType = type; }
     // Places in the camera back's tables of exposure times and apertures.
     std::int32_t GetExposure() const { return m_device.exposure; }
     void SetExposure(std::int32_t code) { m_device.exposure = code; }
@@ -76,10 +76,9 @@ public:
     void SetDescreen(std::int8_t descreen) { m_descreen = descreen; }
     std::uint8_t GetAdaptiveLight() const { return m_adaptiveLight; }
     void SetAdaptiveLight(std::uint8_t light) { m_adaptiveLight = light; }
-    // 1 quality, 2 speed, 3 true resolution.
-    std::uint8_t GetResizeLevel() const { return m_resizeLevel; }
-    void SetResizeLevel(std::uint8_t level) { m_resizeLevel = level; }
-    static float GetResizeFactor(std::int32_t level);
+    ResizeLevel GetResizeLevel() const { return m_resizeLevel; }
+    void SetResizeLevel(ResizeLevel level) { m_resizeLevel = level; }
+    static float GetResizeFactor(ResizeLevel level);
     bool GetAutoFocus() const { return m_device.autoFocus; }
     void SetAutoFocus(bool focus) { m_device.autoFocus = focus; }
     std::int16_t GetFeederPosition() const { return m_device.feederPosition; }
@@ -123,7 +122,7 @@ public:
 private:
     // How the device is set, as opposed to how the image looks.
     struct DeviceSettings {
-        std::int32_t captureType = 0;
+        CaptureType captureType = CaptureType::kSingleShot;
         std::int32_t exposure = 12;
         std::int32_t aperture = 9;
         float iso = 50.0f;
@@ -146,5 +145,5 @@ private:
     std::uint8_t m_adaptiveLight = 0;
     bool m_storedFlag = true;
     std::int16_t m_rotation = 0;
-    std::uint8_t m_resizeLevel = 1;
+    ResizeLevel m_resizeLevel = kResizeQuality;
 };

@@ -1,4 +1,5 @@
-// The kinds and modes that an image correction stores. Their numbers are part of the file formats.
+// The kinds and modes that an image's correction and description store. Their numbers are part of the file
+// formats.
 #pragma once
 
 #include <cstdint>
@@ -36,3 +37,14 @@ enum CorrectionGroup : std::int32_t {
     kGroupColorNoise = 6,
     kGroupCount = 7,
 };
+
+// How a camera back takes a picture.
+enum class CaptureType : std::int32_t {
+    kSingleShot = 0,
+    kFourShot = 1,
+    kSixteenShot = 2,
+    kRegionPreview = 3,
+};
+
+// How a film scanner's take is chosen for an output resolution.
+enum ResizeLevel : std::uint8_t { kResizeQuality = 1, kResizeSpeed = 2, kResizeTrueResolution = 3 };

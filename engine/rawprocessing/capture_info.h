@@ -3,6 +3,8 @@
 #include <atomic>
 #include <cstdint>
 
+#include "engine/imagemodel/image_kinds.h"
+
 class CRawImageFile;
 class CRawProcessor;
 
@@ -19,13 +21,6 @@ enum class CaptureState : std::int32_t {
     kNoProcessor = 10,
     kProcessingCancelled = 11,
     kMoreToHandOver = 12,
-};
-
-enum class CaptureType : std::int32_t {
-    kSingleShot = 0,
-    kFourShot = 1,
-    kSixteenShot = 2,
-    kRegionPreview = 3,
 };
 
 // How the running capture stands. The camera holds one; nothing that it points to is owned. The state and

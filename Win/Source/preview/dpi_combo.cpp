@@ -7,11 +7,10 @@
 #include "engine/pipeline/source/scanner.h"
 
 bool CanDeliverResolution(CImageData& image, int pixelsPerInch) {
-    constexpr std::uint8_t kTrueResolution = 3;
     CScanner* source = image.GetActiveSource();
     if (!source || !image.GetDescription()) return false;
     return source->IsTakeResolution(pixelsPerInch) ||
-           (image.GetDescription()->GetResizeLevel() == kTrueResolution &&
+           (image.GetDescription()->GetResizeLevel() == kResizeTrueResolution &&
             source->CanReachScale(pixelsPerInch));
 }
 

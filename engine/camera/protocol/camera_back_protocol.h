@@ -121,7 +121,7 @@ public:
     bool IsInternalModel() const;
     bool HasNoImageDirectory() const;
     // True for a back whose sensor cannot be moved.
-    bool HasColorInformation() const;
+    bool HasFixedSensor() const;
     bool CanTakePictures() const;
     bool CanTakeSeries() const;
     bool HasLiveVideo() const;

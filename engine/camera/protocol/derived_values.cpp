@@ -33,7 +33,7 @@ std::int32_t CCameraBackProtocol::GetFirmwareClass() const {
     if (Is(BackType::kBank) || Is(BackType::kEdition)) return 0;
     if (!Is(BackType::kOld) || !m_Info.valid) return 660;
     const std::uint32_t series = m_Info.serial / 10000;
-    const bool isFixed = HasColorInformation();
+    const bool isFixed = HasFixedSensor();
     if (GetVariantCode() == kSensorOld16M) return series == 1 ? 691 : isFixed ? 695 : 690;
     if (series == 2) return isFixed ? 666 : 662;
     return series == 1 ? 661 : isFixed ? 650 : 660;
@@ -130,7 +130,7 @@ bool CCameraBackProtocol::HasNoImageDirectory() const {
     return Is(BackType::kOldBoot) || Is(BackType::kBankBoot);
 }
 
-bool CCameraBackProtocol::HasColorInformation() const {
+bool CCameraBackProtocol::HasFixedSensor() const {
     if (!m_Info.valid) return false;
     if (Is(BackType::kOld)) return GetInfoWord(kInfoChannels) == 0;
     return Is(BackType::kEdition) || m_Info.piezo.first[0] == 0;
@@ -141,7 +141,7 @@ bool CCameraBackProtocol::CanTakePictures() const {
 }
 
 bool CCameraBackProtocol::CanTakeSeries() const {
-    return m_Info.valid && !HasColorInformation();
+    return m_Info.valid && !HasFixedSensor();
 }
 
 bool CCameraBackProtocol::HasLiveVideo() const {

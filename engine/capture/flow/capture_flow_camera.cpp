@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "common/scope_exit.h"
 #include "common/scoped_value.h"
 #include "engine/camera/camera.h"
 #include "engine/camera/device/camera_texts.h"
@@ -167,8 +168,7 @@ void CCaptureFlow::FitCropToNextCapture() {
     CImageDescription& description = *m_imageData.GetDescription();
     // A picture that waits in the back is a single shot, whatever was asked for.
     const bool isWaiting = m_pCamera && m_pCamera->GetBackStatus() == BackStatus::kImageWaiting;
-    const auto type =
-        isWaiting ? CaptureType::kSingleShot : static_cast<CaptureType>(description.GetCaptureType());
+    const CaptureType type = isWaiting ? CaptureType::kSingleShot : description.GetCaptureType();
     const CaptureType former = std::exchange(m_nCaptureType, type);
     if ((type == CaptureType::kSixteenShot) != (former == CaptureType::kSixteenShot))
         description.SetCrop(0, 0, 0, 0);
@@ -484,7 +484,7 @@ CCaptureFlow::RawPreview CCaptureFlow::DevelopPreview(const CPlanesLease& planes
     const CXRect area = processor.GetActiveRect();
     m_pCamera->SetCaptureRect({collect, CLargeCopy::GetSubsample({area.Width(), area.Height()}), area});
     // Neither the camera nor its processor may keep the sink.
-    const std::shared_ptr<void> restore(nullptr, [&](void*) {
+    const ScopeExit restore([&] {
         SetCameraPreviewRequest();
         processor.SetPreviewSampling(m_pCamera->GetCaptureRect());
     });

@@ -112,7 +112,7 @@ bool CCaptureFlow::LoadPicture(CRawImageFile& file) {
     const bool opened = OpenInFileScanner(file.GetFileSpec(), m_bCurrentUnprocessed);
     m_bLoadedProcessed = opened && !m_bCurrentUnprocessed;
     if (!opened) return false;
-    m_nCaptureType = static_cast<CaptureType>(file.GetShotMode());
+    m_nCaptureType = file.GetShotMode();
     m_nDisplayState =
         file.GetSourceKind() == RawSourceKind::kFilmScan ? DisplayState::kScan : DisplayState::kCapture;
     m_LoadedImageSpec = file.GetFileSpec();

@@ -124,7 +124,7 @@ void CCaptureFlow::SetupScanResolution(bool keepCrop) {
     const auto setResolution = [&description](long resolution) {
         description.SetResolution(static_cast<std::uint16_t>(std::clamp(resolution, 1L, 65535L)));
     };
-    const std::uint8_t resizeLevel = description.GetResizeLevel();
+    const ResizeLevel resizeLevel = description.GetResizeLevel();
     description.SetResizeLevel(kResizeQuality);
     description.SetZoom(100);
     setResolution(std::lround(scanner->GetTakeResolution(0, &description)) * m_preferences.GetQvxDPIResize() /
@@ -163,7 +163,7 @@ ScanStatus CCaptureFlow::ScanFrameToRawFile(const std::string& settingName) {
 
     const CUnfinishedFile unfinished(target);
     const bool rawMode = m_imageData.IsRawMode();
-    const std::uint8_t resizeLevel = description.GetResizeLevel();
+    const ResizeLevel resizeLevel = description.GetResizeLevel();
     m_imageData.SetRawMode(true);
     if (scanner->GetVariantFlag()) description.SetResizeLevel(kResizeTrueResolution);
     std::optional<FrameScan> scan;

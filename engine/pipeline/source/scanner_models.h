@@ -6,9 +6,6 @@
 
 constexpr double kCentimetresPerInch = 2.54;
 
-// The description's resize level: how a take is chosen for an output resolution.
-enum ResizeLevel : std::uint8_t { kResizeQuality = 1, kResizeSpeed = 2, kResizeTrueResolution = 3 };
-
 // The codes are stored in capture files and in the preferences.
 enum ScannerModelCode : std::int32_t {
     kScannerUnknown = 0,

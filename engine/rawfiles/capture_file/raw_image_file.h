@@ -23,6 +23,7 @@
 
 #include "engine/foundation/streams/file_spec.h"
 #include "engine/foundation/time/date_time.h"
+#include "engine/imagemodel/image_kinds.h"
 #include "engine/pipeline/source/full_image_reader.h"
 #include "engine/rawfiles/capture_file/source_info.h"
 #include "engine/rawfiles/tiff/iptc_handler.h"
@@ -172,7 +173,7 @@ public:
     // 1, 4 or 16; 2 and 3 stand for full RGB.
     std::int16_t GetShotCount() const { return m_shotCount; }
     // 0 one shot, 1 four shots, 2 sixteen shots.
-    std::int32_t GetShotMode() const;
+    CaptureType GetShotMode() const;
     // The capture record's capture kind.
     std::int32_t GetCaptureKind() const { return m_shotMode; }
     // Names the image on its back: the capture value in the low half, the back's serial number in the high

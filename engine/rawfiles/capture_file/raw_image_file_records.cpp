@@ -137,10 +137,10 @@ void CRawImageFile::CacheSourceValues(const CSourceInfo& info) {
     }
 }
 
-std::int32_t CRawImageFile::GetShotMode() const {
-    return m_shotCount == CRawImageBufferInfo::kFourShots      ? 1
-           : m_shotCount == CRawImageBufferInfo::kSixteenShots ? 2
-                                                               : 0;
+CaptureType CRawImageFile::GetShotMode() const {
+    return m_shotCount == CRawImageBufferInfo::kFourShots      ? CaptureType::kFourShot
+           : m_shotCount == CRawImageBufferInfo::kSixteenShots ? CaptureType::kSixteenShot
+                                                               : CaptureType::kSingleShot;
 }
 
 bool CRawImageFile::IsUnprocessedCapture() const {

@@ -28,10 +28,10 @@ TEST(ImageDescriptionTest, WritesTheCurrentVersionByteForByte) {
     description.SetCrop(1.0f, 2.0f, 3.0f, 4.0f);
     description.SetStoredFlag(false);
     description.SetRotation(270);
-    description.SetCaptureType(2);
+    description.SetCaptureType(CaptureType::kSixteenShot);
     description.SetExposure(0x10203);
     description.SetAperture(-1);
-    description.SetResizeLevel(3);
+    description.SetResizeLevel(kResizeTrueResolution);
     description.SetISO(100.0f);
     description.SetAutoFocus(false);
     description.SetFeederPosition(-3);
@@ -43,7 +43,7 @@ TEST(ImageDescriptionTest, WritesTheCurrentVersionByteForByte) {
 
 TEST(ImageDescriptionTest, TheDeviceStaysAsItIsSet) {
     const auto set = [](CImageDescription& description, std::int16_t n) {
-        description.SetCaptureType(n);
+        description.SetCaptureType(static_cast<CaptureType>(n));
         description.SetExposure(10 + n);
         description.SetAperture(20 + n);
         description.SetISO(static_cast<float>(50 * n));
@@ -59,7 +59,7 @@ TEST(ImageDescriptionTest, TheDeviceStaysAsItIsSet) {
     stored.SetZoom(50);
     stored.SetCrop(1, 2, 3, 4);
     stored.SetRotation(270);
-    stored.SetResizeLevel(3);
+    stored.SetResizeLevel(kResizeTrueResolution);
     CImageDescription expected = stored;
     CImageDescription description;
     set(stored, 2);
@@ -113,10 +113,11 @@ TEST(ImageDescriptionTest, ReadsEveryVersion) {
         EXPECT_EQ(description.GetCropRight(), version >= 2 ? 3.0f : 0.0f);
         EXPECT_EQ(description.GetStoredFlag(), version < 3);
         EXPECT_EQ(description.GetRotation(), version >= 5 ? 90 : 0);
-        EXPECT_EQ(description.GetCaptureType(), version >= 6 ? 2 : 0);
+        EXPECT_EQ(description.GetCaptureType(),
+                  version >= 6 ? CaptureType::kSixteenShot : CaptureType::kSingleShot);
         EXPECT_EQ(description.GetExposure(), version >= 7 ? -2 : 12);
         EXPECT_EQ(description.GetAperture(), version >= 7 ? 7 : 9);
-        EXPECT_EQ(description.GetResizeLevel(), version >= 8 ? 2 : 1);
+        EXPECT_EQ(description.GetResizeLevel(), version >= 8 ? kResizeSpeed : kResizeQuality);
         EXPECT_EQ(description.GetISO(), version >= 9 ? 200.0f : 50.0f);
         EXPECT_EQ(description.GetAutoFocus(), version < 10);
         EXPECT_EQ(description.GetFeederPosition(), version >= 11 ? 5 : 1);

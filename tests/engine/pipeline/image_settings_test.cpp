@@ -51,7 +51,7 @@ TEST_F(SettingsTest, KnowsWhetherASetupWasChanged) {
     image.description.SetFrame(5, 2);
     image.description.SetFeederPosition(4);
     image.description.SetAutoFocus(false);
-    image.description.SetCaptureType(1);
+    image.description.SetCaptureType(CaptureType::kFourShot);
     image.description.SetExposure(7);
     image.description.SetAperture(3);
     image.description.SetISO(100);

@@ -333,7 +333,7 @@ TEST_P(RemoteSeries, IsTakenIntoTheClientsFolder) {
         ExpectSuccess(client->Ask(GetParam(), IntoShoot("Still")));
         EXPECT_EQ(Flow().GetCaptureType(),
                   GetParam() == kMultiShot ? CaptureType::kFourShot : CaptureType::kSixteenShot);
-        EXPECT_EQ(GetImageDescription()->GetCaptureType(), 0) << "the user's";
+        EXPECT_EQ(GetImageDescription()->GetCaptureType(), CaptureType::kSingleShot) << "the user's";
         EXPECT_THAT(ListShoot(), ElementsAre("Still 001.qvx"));
     });
 }

@@ -14,23 +14,12 @@
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/preview/tools/crop_tracker.h"
 #include "Win/Source/shell/app.h"
+#include "common/scope_exit.h"
 #include "engine/devices/scanner/scanner_scsi.h"
 #include "engine/foundation/application/application_services.h"
 #include "engine/foundation/texts/catalogue.h"
 
 namespace {
-
-// The view renders nothing meanwhile.
-class CScanRunning {
-public:
-    explicit CScanRunning(CPreview& view) : m_view(view) { view.SetScanRunning(true); }
-    ~CScanRunning() { m_view.SetScanRunning(false); }
-    CScanRunning(const CScanRunning&) = delete;
-    CScanRunning& operator=(const CScanRunning&) = delete;
-
-private:
-    CPreview& m_view;
-};
 
 // Those on the grey Capture button have waited until now, and each would take another picture.
 void DropClicks(const CWnd& button) {
@@ -128,7 +117,9 @@ void CPreviewWindow::ScanPreview() try {
     m_pControls->outputSize.CommitPendingEdit();
     bool hasImage = false;
     {
-        const CScanRunning running(*m_pPreview);
+        // The view renders nothing meanwhile.
+        m_pPreview->SetScanRunning(true);
+        const ScopeExit scanHasEnded([this] { m_pPreview->SetScanRunning(false); });
         BeginNewImage();
         hasImage = IsCameraMode() ? TakePicture() : ScanFilmPreview();
     }

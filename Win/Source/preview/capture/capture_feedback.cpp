@@ -86,7 +86,8 @@ void CPreviewWindow::OnCaptureLines(std::int32_t firstRow, std::int32_t rowCount
     // A picture of another size has no crop.
     if (firstRow == 0) m_pPreview->GetCropTracker()->UpdateFromCrop();
     m_pCaptureFlow->OnCaptureLines(firstRow, rowCount, width, pixels);
-    if (!pixels && GetImageDescription()->GetCaptureType() != 0) GetApp()->UpdateHistogramAndExposure();
+    if (!pixels && GetImageDescription()->GetCaptureType() != CaptureType::kSingleShot)
+        GetApp()->UpdateHistogramAndExposure();
 }
 
 void CPreviewWindow::OnCaptureEvent(CaptureEvent event) {

@@ -117,8 +117,8 @@ void CPreviewWindow::OnCaptureKey(UINT key) {
     if (key == VK_F5) return CaptureWithType(CaptureType::kSingleShot, true, capture);
     if (key != VK_F9)
         ChooseCaptureType(static_cast<CaptureType>(key - VK_F6), false);
-    else if (description.GetCaptureType() == static_cast<std::int32_t>(CaptureType::kRegionPreview))
-        description.SetCaptureType(0);
+    else if (description.GetCaptureType() == CaptureType::kRegionPreview)
+        description.SetCaptureType(CaptureType::kSingleShot);
     UpdateFromImageSetting(false);
     key == VK_F9 ? capture() : UpdateCaptureButton();
 }

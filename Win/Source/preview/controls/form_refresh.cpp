@@ -129,7 +129,7 @@ bool CPreviewWindow::CanCapture() const {
     if (!IsCameraMode()) return !IsRawFileScanner(GetCurrentDevice());
     // The command says that it has to be chosen first.
     if (GetApp()->GetPreferences()->GetCameraType() == kBodyNone) return true;
-    return GetCurrentCamera()->CanCapture(static_cast<CaptureType>(GetImageDescription()->GetCaptureType()));
+    return GetCurrentCamera()->CanCapture(GetImageDescription()->GetCaptureType());
 }
 
 bool CPreviewWindow::CanSave() const {

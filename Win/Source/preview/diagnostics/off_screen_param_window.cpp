@@ -173,7 +173,7 @@ private:
                                            IntToString(image.GetFrameVariant()),
                                            YesNo(image.GetMirror()),
                                            IntToString(image.GetResolution()),
-                                           IntToString(image.GetCaptureType()),
+                                           IntToString(static_cast<int>(image.GetCaptureType())),
                                            IntToString(image.GetExposure()),
                                            IntToString(image.GetAperture()),
                                            IntToString(image.GetDescreen()),

@@ -189,7 +189,7 @@ CImageDescription COutputSizeFields::DescribeOutput() const {
     if (!IsBeforeFirstCapture()) return output;
 
     const ImageSize sensor = m_form.GetCurrentCamera()->GetImageSize();
-    const bool isDoubled = static_cast<CaptureType>(output.GetCaptureType()) == CaptureType::kSixteenShot;
+    const bool isDoubled = output.GetCaptureType() == CaptureType::kSixteenShot;
     const double pixel = (isDoubled ? 2 : 1) * kCentimetresPerInch / output.GetResolution();
     if (sensor.width > 0 && sensor.height > 0)
         output.SetCrop(0, 0, static_cast<float>(sensor.width * pixel),

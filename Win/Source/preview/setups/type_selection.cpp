@@ -28,17 +28,17 @@ void CPreviewWindow::RefillTypeCombo() {
 // To the single shot, which is kept as the series would have been. A back that is still starting can't say
 // yet what it offers.
 void CPreviewWindow::FallBackToSupportedCaptureType() {
-    const auto type = static_cast<CaptureType>(GetImageDescription()->GetCaptureType());
+    const CaptureType type = GetImageDescription()->GetCaptureType();
     if (!IsSeries(type) || !IsCameraInUse() || !IsCameraMode() || GetCurrentCamera()->CanCapture(type))
         return;
-    GetImageDescription()->SetCaptureType(0);
+    GetImageDescription()->SetCaptureType(CaptureType::kSingleShot);
 }
 
 void CPreviewWindow::ShowTypeInCombo() {
     CTypeComboBox& combo = m_pControls->typeCombo;
     const CImageDescription& description = *GetImageDescription();
     if (combo.ListsCaptureTypes())
-        combo.ShowCaptureType(static_cast<CaptureType>(description.GetCaptureType()), m_bTemporaryCapture);
+        combo.ShowCaptureType(description.GetCaptureType(), m_bTemporaryCapture);
     else
         combo.ShowFrame(description.GetFrame());
 }
@@ -85,7 +85,7 @@ void CPreviewWindow::OnCustomFrames() {
 
 void CPreviewWindow::ChooseCaptureType(CaptureType type, bool temporary) {
     m_bTemporaryCapture = temporary;
-    GetImageDescription()->SetCaptureType(static_cast<std::int32_t>(type));
+    GetImageDescription()->SetCaptureType(type);
 }
 
 // Afterwards the type is the one that the user has chosen.

@@ -111,10 +111,9 @@ bool CFilmPage::OnInitDialog() {
 
 CScanPage::CScanPage(CSetupDraft& draft, bool cameraMode) : CDraftPage(kScanPage), m_cameraMode(cameraMode) {
     Description& description = draft.GetDescription();
-    BindIndex(kQuality, {[&description] { return description.GetResizeLevel() - 1; },
-                         [&description](int item) {
-                             description.SetResizeLevel(static_cast<std::uint8_t>(item + 1));
-                         }});
+    BindIndex(kQuality,
+              {[&description] { return description.GetResizeLevel() - 1; },
+               [&description](int item) { description.SetResizeLevel(static_cast<ResizeLevel>(item + 1)); }});
     BindNumber(kDescreen, 0, 100,
                SettingOf(description, &Description::GetDescreen, &Description::SetDescreen));
     BindNumber(kAdaptiveLight, 0, 100,

@@ -128,7 +128,7 @@ float CScannerSCSI::GetTakeResolution(std::int32_t index, const CImageDescriptio
 
 // The coarsest take that is not too far below the output resolution for the resize level.
 std::int32_t CScannerSCSI::FindTakeIndex(std::int32_t takeCount, const CImageDescription& description) {
-    const std::int32_t level = description.GetResizeLevel() == kResizeSpeed ? kResizeSpeed : kResizeQuality;
+    const ResizeLevel level = description.GetResizeLevel() == kResizeSpeed ? kResizeSpeed : kResizeQuality;
     const float required = description.GetEffectiveResolution() / CImageDescription::GetResizeFactor(level);
     std::int32_t takeIndex = takeCount;
     while (takeIndex > 1 && GetTakeResolution(takeIndex - 1, &description) < required)

@@ -281,7 +281,7 @@ TEST_F(Protocol, TakesFollowFromFrameResolutionAndResizeLevel) {
         scanner.AssumeModel(test.model);
         description.SetFrame(test.frame, -1);
         description.SetResolution(static_cast<std::uint16_t>(test.resolution));
-        description.SetResizeLevel(static_cast<std::uint8_t>(test.level));
+        description.SetResizeLevel(static_cast<ResizeLevel>(test.level));
         EXPECT_EQ(scanner.GetTakeFactor(false), test.take);
         EXPECT_EQ(scanner.GetFrameOpticalResolution(), test.optical);
         EXPECT_NEAR(scanner.GetScanScale(), test.scale, 1e-5);
@@ -298,7 +298,7 @@ TEST_F(Protocol, TakesFollowFromFrameResolutionAndResizeLevel) {
     EXPECT_EQ(scanner.GetMaxResolution(), 1600);
     EXPECT_TRUE(scanner.CanReachScale(1630));
     EXPECT_FALSE(scanner.CanReachScale(1640));
-    description.SetResizeLevel(1);
+    description.SetResizeLevel(kResizeQuality);
     EXPECT_EQ(scanner.GetMaxScale(), 640);
     EXPECT_TRUE(scanner.IsTakeResolution(800));
     EXPECT_FALSE(scanner.IsTakeResolution(700));

@@ -371,7 +371,7 @@ TEST_F(RawImageFileTest, StandsForAnImageInABack) {
     CRawImageFile file(std::make_unique<Record>());
     EXPECT_TRUE(file.IsKnownRawFile());
     EXPECT_EQ(file.GetBaseName(), "a.qvx");
-    EXPECT_EQ(file.GetShotMode(), 2);
+    EXPECT_EQ(file.GetShotMode(), CaptureType::kSixteenShot);
     EXPECT_EQ(file.GetCaptureIdentity(), 0x200000009u);
     EXPECT_EQ(file.ReadThumbnail(width, height, rgb), RawFileStatus::kFromRecord);
     EXPECT_EQ(std::tuple(width, height, rgb[5]), std::tuple(1, 2, 42));

@@ -19,7 +19,7 @@ struct ScanCase {
     std::uint16_t resolution;
     std::int16_t rotation = 0;
     bool mirror = false;
-    std::uint8_t resizeLevel = 1;
+    ResizeLevel resizeLevel = kResizeQuality;
     bool repairsDust = false;
 };
 
@@ -29,10 +29,11 @@ const ScanCase kCases[] = {
     {"T50_60x60_Highest", T50, Holder::Medium60x60, Film::Slide, 1, 0, 3200, 180},
     {"T50_24x36_Middle", T50, Holder::Small24x36, Film::Slide, 0, 1, 3150, 270},
     {"T50_24x36_Highest", T50, Holder::Small24x36, Film::Slide, 32, 1, 8000, 0, true},
-    {"T50_TrueResolution", T50, Holder::Small24x36, Film::Slide, 8, 0, 2000, 0, false, 3},
+    {"T50_TrueResolution", T50, Holder::Small24x36, Film::Slide, 8, 0, 2000, 0, false, kResizeTrueResolution},
     // Where the lens zooms so wide that binning by four would get too much light. The scanner only tells so
     // when the scan starts.
-    {"T50_TrueResolution_Lowest", T50, Holder::Medium60x60, Film::Slide, 1, 0, 400, 90, false, 3, true},
+    {"T50_TrueResolution_Lowest", T50, Holder::Medium60x60, Film::Slide, 1, 0, 400, 90, false,
+     kResizeTrueResolution, true},
     // Nearly the sensor's own 1600 ppi.
     {"T50_60x60_NearlyNative", T50, Holder::Medium60x60, Film::Slide, 1, 0, 1588},
     {"T50_4x5", T50, Holder::Large4x5, Film::Negative, 2, 0, 500, 90, true},

@@ -87,7 +87,7 @@ protected:
     }
 
     CaptureResult Capture(CaptureType type = CaptureType::kSingleShot) {
-        description.SetCaptureType(static_cast<std::int32_t>(type));
+        description.SetCaptureType(type);
         return flow->Capture(false);
     }
     ProcessResult Develop(const CFileSpec& file) {

@@ -68,7 +68,7 @@ protected:
         gCameraPreferences = nullptr;
     }
     CFileSpec TakeFourShots() {
-        description.SetCaptureType(static_cast<std::int32_t>(CaptureType::kFourShot));
+        description.SetCaptureType(CaptureType::kFourShot);
         EXPECT_EQ(flow->Capture(false), CaptureResult::kOK);
         return flow->GetCurrentImageSpec();
     }
@@ -102,7 +102,7 @@ TEST_F(CameraRoadTest, ARefusedOrFailedShotLeavesNoFile) {
 TEST_F(CameraRoadTest, OnlyAChangeToOrFromASixteenShotClearsTheCropUnlessItFails) {
     const auto keepsCrop = [this](CaptureType type) {
         description.SetCrop(1, 1, 3, 2);
-        description.SetCaptureType(static_cast<std::int32_t>(type));
+        description.SetCaptureType(type);
         browser.freeKB = 0;
         EXPECT_EQ(flow->Capture(false), CaptureResult::kNoDiskSpace);
         EXPECT_TRUE(description.HasCrop());
