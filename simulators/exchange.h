@@ -89,7 +89,6 @@ public:
     // For data that mean nothing, whichever way they go.
     void AcceptEitherWay() { m_result.transferred = GetLength(); }
 
-    void ReportBusy() { m_result = {.outcome = ScsiResult::Outcome::Busy}; }
     // The host sees the command complete only after this time.
     void TakeTime(std::uint32_t milliseconds) { m_result.duration = milliseconds; }
     const ScsiResult& GetResult() const { return m_result; }

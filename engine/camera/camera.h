@@ -216,7 +216,6 @@ public:
     std::int32_t GetSensorVariant() const { return m_nSensorVariant; }
     // Null until a sensor is known.
     CRawProcessor* GetRawProcessor() const { return m_pRawProcessor.get(); }
-    ImageSize GetMaxRawSize() const { return m_maxRawSize; }
     std::int64_t GetMaxRawPixels() const { return std::int64_t{m_maxRawSize.width} * m_maxRawSize.height; }
     bool CanHoldRawFile(CRawImageFile& file) const;
     // Empty when there is none.

@@ -62,9 +62,6 @@ std::uint16_t RemapMeasuredLevel(std::uint16_t level, bool positive) {
 }  // namespace
 
 CImageCorrection::CImageCorrection() {
-    for (std::int32_t n = 4; n < kGradationCount; ++n) {
-        m_gradations[n].SetSubtracting(true);
-    }
     ResetToneSettings();
     SetDefaults();
 }

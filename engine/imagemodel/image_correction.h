@@ -152,14 +152,8 @@ public:
     void SetEmbedProfile(bool embed) { m_embedProfile = embed; }
 
     // Kept for the files that carry them; nothing here acts on them.
-    std::int16_t GetFilmMidpoint() const { return m_filmMidpoint; }
-    void SetFilmMidpoint(std::int16_t value) { m_filmMidpoint = value; }
-    std::int16_t GetFilmShadowCompensation() const { return m_filmShadowCompensation; }
-    void SetFilmShadowCompensation(std::int16_t value) { m_filmShadowCompensation = value; }
     std::int16_t GetFilmHighlightCompensation() const { return m_filmHighlightCompensation; }
-    void SetFilmHighlightCompensation(std::int16_t value) { m_filmHighlightCompensation = value; }
     bool GetOptimizeBlackWhite() const { return m_optimizeBlackWhite; }
-    void SetOptimizeBlackWhite(bool optimize) { m_optimizeBlackWhite = optimize; }
 
     // --- Sharpening, colour noise and dust ---
 
@@ -174,7 +168,6 @@ public:
     void SetUSMNoiseLimit(std::uint8_t limit) { m_usmNoiseLimit = limit; }
     // Per cent for red (0), green and blue.
     std::uint16_t GetUSMColFactor(std::int32_t n) const { return m_usmColFactor[n]; }
-    void SetUSMColFactor(std::int32_t n, std::uint16_t percent) { m_usmColFactor[n] = percent; }
     std::int32_t GetColorNoiseRadius() const { return m_colorNoiseRadius; }
     void SetColorNoiseRadius(std::int32_t radius) { m_colorNoiseRadius = radius; }
     // Levels of the repair filter, in per cent.

@@ -33,10 +33,7 @@ public:
     float GetCropTop() const { return m_cropTop; }
     float GetCropRight() const { return m_cropRight; }
     float GetCropBottom() const { return m_cropBottom; }
-    void SetCropLeft(float centimetres) { m_cropLeft = centimetres; }
-    void SetCropTop(float centimetres) { m_cropTop = centimetres; }
     void SetCropRight(float centimetres) { m_cropRight = centimetres; }
-    void SetCropBottom(float centimetres) { m_cropBottom = centimetres; }
     void SetCrop(float left, float top, float right, float bottom);
     float GetCropWidth() const { return m_cropRight - m_cropLeft; }
     float GetCropHeight() const { return m_cropBottom - m_cropTop; }

@@ -20,9 +20,7 @@ public:
     void SetName(const std::string& name) { m_name = name; }
     // Channel 0 red, 1 green, 2 blue.
     double GetGain(std::int32_t channel) const { return m_gain[channel]; }
-    void SetGain(std::int32_t channel, double gain) { m_gain[channel] = gain; }
     bool IsNormalized() const { return m_normalized; }
-    void SetNormalized(bool normalized) { m_normalized = normalized; }
 
     // The built-in presets; the one after the last has an empty name and gains of 1.
     static const CNeutralization& GetPreset(std::int32_t index);

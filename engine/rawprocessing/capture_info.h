@@ -47,8 +47,6 @@ public:
     }
     void SetResult(CaptureState result) { m_result = result; }
     void SetState(CaptureState state) { m_state = state; }
-    void SetShotKind(CaptureType shotKind) { m_shotKind = shotKind; }
-    void SetParameter(std::int32_t parameter) { m_parameter = parameter; }
     void SetRawProcessor(CRawProcessor* processor) { m_processor = processor; }
 
     CRawImageFile* GetDestination() const { return m_destination; }

@@ -132,7 +132,6 @@ public:
     void MarkClipped(std::int32_t row, std::int32_t column);
     // The RGB buffer in which series are assembled; not owned.
     void SetOutputBuffer(std::span<std::uint16_t> buffer);
-    std::span<std::uint16_t> GetOutputBuffer() const { return m_RGBBuffer; }
 
     // Colours.
     void SetupColorCorrection(std::int32_t sensorKind);
@@ -173,7 +172,6 @@ public:
     void SetShotIndex(std::int32_t index);
     std::int32_t GetShotIndex() const { return m_ShotIndex; }
     void SetShotKind(RawShotKind kind) { m_ShotKind = kind; }
-    RawShotKind GetShotKind() const { return m_ShotKind; }
     // The channel means of a finished shot; null for an index outside 0 ... 15.
     const ChannelLevels* GetShotSums(std::int32_t shot) const;
     void SetShotSums(std::int32_t shot, const ChannelLevels& means);
@@ -225,8 +223,6 @@ public:
     void SetCCDCalibration(const CCDCalibrationBlock* block, bool fixedSections);
     // The version of the loaded gain map: 0 without a file, -1 for one that was missing or rejected.
     std::int16_t GetGainMapVersion() const { return m_GainMapVersion; }
-    // True for a gain map whose header carries the mark of the extended version.
-    bool IsGainMapExtended() const { return m_gainMapExtended; }
     // -1 without a calibration.
     std::int16_t GetCalibrationKind() const { return m_CalibrationKind; }
     // Null before LoadCalibrations.
@@ -323,7 +319,6 @@ private:
 
     bool LoadGainRecord(CStream* stream);
     bool LoadDarkRecord(CStream* stream, CProgress* progress);
-    bool LevelDarkPlane(CProgress* progress);
     void ResetGainMap(std::int16_t version);
     void ReadDefectList(CStream* stream, std::int32_t columnShift);
     void AccumulateServiceRow(std::int32_t row);
@@ -378,7 +373,6 @@ private:
     std::int16_t m_ColorTemperature = 5700;
 
     std::int16_t m_GainMapVersion = -1;
-    bool m_gainMapExtended = false;
     bool m_gainMapNormalized = false;
     std::int16_t m_CalibrationKind = -1;
     std::unique_ptr<CCalibrationSummary> m_CalibrationHeader;

@@ -63,8 +63,6 @@ public:
     int GetLength() const { return static_cast<int>(m_text.size()); }
     bool IsEmpty() const { return m_text.empty(); }
     void Empty() { m_text.clear(); }
-    char GetAt(int index) const { return m_text[static_cast<std::size_t>(index)]; }
-    void SetAt(int index, char character) { m_text[static_cast<std::size_t>(index)] = character; }
     template <std::integral Index>
     char operator[](Index index) const {
         return m_text[static_cast<std::size_t>(index)];
@@ -92,9 +90,6 @@ public:
     int Insert(int index, const char* text);
     int Insert(int index, char character);
     int Delete(int index, int count = 1);
-    void Append(const char* text) { m_text += text; }
-    void Append(const char* text, int length) { m_text.append(text, static_cast<std::size_t>(length)); }
-    void AppendChar(char character) { m_text += character; }
 
     CString& TrimLeft(const char* characters = " \t\r\n\v\f");
     CString& TrimRight(const char* characters = " \t\r\n\v\f");
@@ -108,8 +103,6 @@ public:
 
     int Compare(const char* other) const;
     int CompareNoCase(const char* other) const;
-    int Collate(const char* other) const { return Compare(other); }
-    int CollateNoCase(const char* other) const { return CompareNoCase(other); }
 
     template <typename... Arguments>
     void Format(const char* format, const Arguments&... arguments) {

@@ -63,7 +63,6 @@ private:
 class CCriticalSection final : public CSyncObject {
 public:
     bool Lock(std::uint32_t milliseconds = kWaitForever) override;
-    bool TryLock() { return m_mutex.try_lock(); }
     bool Unlock() override;
 
 private:
@@ -136,7 +135,6 @@ public:
 
     bool Lock(std::uint32_t milliseconds = kWaitForever);
     bool Unlock();
-    bool IsLocked() const { return m_locked; }
 
 private:
     CSyncObject* m_object;

@@ -52,7 +52,6 @@ public:
     void SetJpegQuality(std::int32_t quality) { m_jpegQuality = quality; }
 
     const std::string& GetLastError() const { return m_lastError; }
-    void SetLastError(std::string text) { m_lastError = std::move(text); }
 
 private:
     template <class Step>

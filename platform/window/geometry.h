@@ -84,13 +84,9 @@ public:
     constexpr bool PtInRect(CPoint point) const {
         return point.x >= left && point.x < right && point.y >= top && point.y < bottom;
     }
-    constexpr bool EqualRect(const CRect& other) const { return *this == other; }
     constexpr bool operator==(const CRect&) const = default;
 
-    constexpr void SetRect(int l, int t, int r, int b) { *this = CRect(l, t, r, b); }
     constexpr void SetRectEmpty() { *this = CRect(); }
-    constexpr void CopyRect(const CRect& other) { *this = other; }
-    constexpr void CopyRect(const CRect* other) { *this = *other; }
 
     // Puts the smaller edge first.
     constexpr void NormalizeRect() {
@@ -106,8 +102,6 @@ public:
     }
     constexpr void OffsetRect(CPoint by) { OffsetRect(by.x, by.y); }
     constexpr void OffsetRect(CSize by) { OffsetRect(by.cx, by.cy); }
-    constexpr void MoveToX(int x) { OffsetRect(x - left, 0); }
-    constexpr void MoveToY(int y) { OffsetRect(0, y - top); }
     constexpr void MoveToXY(int x, int y) { OffsetRect(x - left, y - top); }
     constexpr void MoveToXY(CPoint to) { MoveToXY(to.x, to.y); }
 

@@ -20,15 +20,9 @@ constexpr std::size_t kDateOffset = 8;
 
 }  // namespace
 
-bool CSimulatedPagedBack::IsInRemoteMode() const {
-    const auto lock = Lock();
-    return m_isRemote;
-}
-
 void CSimulatedPagedBack::OnPowerUp() {
     m_events = 0;
     m_busyUntil = 0;
-    m_isRemote = false;
 }
 
 void CSimulatedPagedBack::Answer(Exchange& exchange) {
@@ -36,6 +30,7 @@ void CSimulatedPagedBack::Answer(Exchange& exchange) {
     switch (exchange.GetOpcode()) {
         case kTestUnitReady:
         case kSendDiagnostic:
+        case kRemoteMode:
             return exchange.ExpectNoData();
         case kModeSense:
             return SensePage(exchange);
@@ -43,9 +38,6 @@ void CSimulatedPagedBack::Answer(Exchange& exchange) {
             return SelectPage(exchange);
         case kBusyStatus:
             return exchange.Send(Bytes{static_cast<std::uint8_t>(IsBusy() ? 8 : 0), 0}, exchange[4]);
-        case kRemoteMode:
-            m_isRemote = exchange[3] != 0;
-            return exchange.ExpectNoData();
         case kRestart:
             OnPowerUp();
             return exchange.ExpectNoData();

@@ -8,8 +8,6 @@
 
 class CSimulatedPagedBack : public CSimulatedBack {
 public:
-    bool IsInRemoteMode() const;
-
 protected:
     using CSimulatedBack::CSimulatedBack;
 
@@ -70,5 +68,4 @@ private:
     std::uint64_t m_busyUntil = 0;
     // The back's clock less the host's ticks, in seconds since 1970.
     std::int64_t m_clockOffset = 1'120'000'000;
-    bool m_isRemote = false;
 };

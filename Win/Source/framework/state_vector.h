@@ -15,11 +15,8 @@ public:
     }
 
     bool IsAnySet(std::uint32_t bits) const { return (m_word & bits) != 0; }
-    bool IsNoneSet(std::uint32_t bits) const { return (m_word & bits) == 0; }
 
-    void SetAll() { m_word = ~0U; }
     void ClearAll() { m_word = 0; }
-    bool IsAllSet() const { return m_word == ~0U; }
     bool IsEmpty() const { return m_word == 0; }
 
 private:

@@ -77,8 +77,4 @@ struct CameraLinkState {
     std::int32_t status = 1;
     std::int32_t linkKind = 0;
     std::int32_t bodyCode = 99;
-
-    bool HasExtraChoices() const {
-        return status == 0 && linkKind == 3 && (bodyCode == 128 || bodyCode == 135);
-    }
 };

@@ -141,7 +141,6 @@ public:
     // Shows a file's small picture (packed RGB) fitted to the window, until the next rendering has finished.
     bool ShowEmbeddedPreview(std::span<const std::uint8_t> rgb, int width, int height);
     void ShowShadowImage(bool show, bool refit);
-    bool IsShadowImageShown() const { return m_bShowShadowImage; }
 
     // --- Rendering (updating.cpp) ---
 

@@ -36,7 +36,6 @@ public:
     void SetContext(CToolManager* toolManager, CPreview* preview, ToolKind kind);
     CToolManager* GetToolManager() const { return m_toolManager; }
     CPreview* GetPreview() const { return m_preview; }
-    ToolKind GetToolKind() const { return m_kind; }
 
     // The current image or its setting changed. An override refreshes its controls and calls this.
     virtual void OnImageChanged() { ResetPresetBehaviors(); }
@@ -57,7 +56,6 @@ public:
     // outlasts a move of the window.
     void SetTranslucent(bool on);
     void ToggleTranslucency();
-    bool IsTranslucent() const { return m_translucent; }
 
     // Whether a control that needs the keys has the focus; the preview window asks before it acts on one.
     virtual bool IsTextInputFocused() const { return false; }

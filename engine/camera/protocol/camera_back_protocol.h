@@ -174,7 +174,6 @@ public:
     // True while the back is busy. The result is only set on a failure.
     bool PollBusyStatus(bool force, BackResult& result);
     BackResult WaitUntilReady(std::uint32_t timeOut, bool progressOnly = false);
-    std::uint32_t GetBusyMilliseconds() const { return m_busyMilliseconds; }
 
     // A status that is younger than the interval is used again.
     BackResult GetStatus(std::uint32_t minimumInterval, BackStatusReport& report);
@@ -212,7 +211,6 @@ public:
     // Reads the held image with the lowest id from `minimumId` on; an empty `image` reads its header only.
     BackResult ReadStoredImage(std::span<std::uint8_t> image, std::vector<std::uint8_t>& header,
                                std::uint32_t minimumId, bool restoreSelection, std::uint32_t& id);
-    TransferState GetTransferState() const { return m_nTransferState; }
 
     // True when an image was found. With `readyOnly` it is only announced in the status.
     bool SelectNextStoredImage(bool readyOnly);
@@ -544,7 +542,6 @@ private:
 
     PollTimer m_statusPoll;
     PollTimer m_busyPoll;
-    std::uint32_t m_busyMilliseconds = 0;
     bool m_hadMediumError = false;
     std::uint32_t m_remoteShotCount = 0;
     std::array<std::uint8_t, 6> m_oldStatus{};

@@ -131,7 +131,6 @@ bool CCameraBackProtocol::PollBusyStatus(bool force, BackResult& result) {
 BackResult CCameraBackProtocol::WaitUntilReady(std::uint32_t timeOut, bool progressOnly) {
     if (!CanSendVendorCommands()) return BackResult::kNotSupported;
     m_busyPoll.Clear();
-    const std::uint32_t start = GetTickCount();
     progressOnly ? UpdateProgress() : Wait(kBusyPollInterval);
 
     BackResult result = BackResult::kOK;
@@ -140,7 +139,6 @@ BackResult CCameraBackProtocol::WaitUntilReady(std::uint32_t timeOut, bool progr
     }
     if (result != BackResult::kOK) return result;
     if (!progressOnly) Wait(kBusyPollInterval);
-    m_busyMilliseconds += GetTickCount() - start;
     return result;
 }
 

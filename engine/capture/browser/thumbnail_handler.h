@@ -167,13 +167,9 @@ public:
     const std::string& GetFilterText() const { return m_FilterText; }
     void SetFilterText(const std::string& text);
     // Also those images of the bank that the folder holds already.
-    bool ShowsAllBankImages() const { return m_bShowAllBankImages; }
     void SetShowAllBankImages(bool show) { m_bShowAllBankImages = show; }
-    SortKey GetSortKey() const { return m_SortKey; }
     void SetSortKey(SortKey key) { m_SortKey = key; }
-    bool IsSortDescending() const { return m_bSortDescending; }
     void SetSortDescending(bool descending) { m_bSortDescending = descending; }
-    bool IsApprovedFirst() const { return m_bApprovedFirst; }
     void SetApprovedFirst(bool first) { m_bApprovedFirst = first; }
     // Stable. True when the order changed.
     bool SortList();
@@ -232,8 +228,6 @@ public:
     CY58_ImageDirectory* GetBankSource() const;
     // Adds the images that are new on the back, and drops those that are gone.
     void ReadImageBank(CProgress* progress);
-    // How many of them the last reading has not got; null when the back has not even told which it has.
-    std::optional<std::int32_t> GetUnreadBankImages() const { return m_unreadBankImages; }
     // Tells the user when there are any.
     void TellOfUnreadBankImages() const;
     // False for a record without an image.

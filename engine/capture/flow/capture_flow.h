@@ -95,7 +95,6 @@ public:
 
     CImageData& GetImageData() const { return m_imageData; }
     CPreferences& GetPreferences() const { return m_preferences; }
-    CDeviceManager* GetDeviceManager() const { return m_pDeviceManager; }
     void SetDeviceManager(CDeviceManager* manager) { m_pDeviceManager = manager; }
     CCamera* GetCamera() const { return m_pCamera; }
     CThumbnailHandler* GetThumbnailHandler() const { return m_pThumbnailHandler; }
@@ -156,13 +155,11 @@ public:
     std::int32_t GetFullHeight() const;
     // The clipped pixels.
     const CBitMap32Buffer& GetMask() const;
-    CCameraPixelCorrection& GetPixelCorrection() const { return *m_pPixelCorrection; }
 
     // Takes the preview's size from the camera, and tells the camera which preview is wanted.
     void UpdatePreviewGeometry();
     // Makes the chain that corrects a shot's lines and draws them.
     CLineCorrection& BuildPreviewChain();
-    CLineCorrection* GetLineCorrection() const { return m_pLineCorrection.get(); }
     CPreviewLineHandler* GetPreviewHandler() const { return m_pPreviewHandler; }
     // A PreviewSink. Row 0 updates the geometry and builds the chain; the rows go into the image data's
     // preview and through the chain; null pixels end the picture.
@@ -197,7 +194,6 @@ public:
     CaptureType GetCaptureType() const { return m_nCaptureType; }
     // A sixteen-shot has twice the width and height, so no crop carries over to it or from it.
     void FitCropToNextCapture();
-    bool IsTemporary() const { return m_bTemporary; }
     void SetTemporary(bool temporary) { m_bTemporary = temporary; }
     // The current image was just taken, not opened.
     bool HasCapture() const { return m_bHasCapture; }
@@ -226,8 +222,6 @@ public:
     // Fills the preview buffer from the file.
     void StartFullImageReader(const CFileSpec& file);
     bool IsFullImageReaderRunning() const;
-    // False when none was running.
-    bool RestartFullImageReader();
     void StopFullImageReader();
     // The same, and the next pending step reports it. False when there was none.
     bool AbortFullImageReader();

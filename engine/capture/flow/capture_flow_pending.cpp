@@ -266,12 +266,6 @@ bool CCaptureFlow::IsFullImageReaderRunning() const {
     return m_pLargeCopy->IsReading();
 }
 
-bool CCaptureFlow::RestartFullImageReader() {
-    if (!IsFullImageReaderRunning()) return false;
-    StartFullImageReader(m_pLargeCopy->GetReaderFile());
-    return true;
-}
-
 void CCaptureFlow::StopFullImageReader() {
     m_pLargeCopy->StopReader();
 }

@@ -94,10 +94,6 @@ bool CLargeCopy::IsReading() const {
     return m_reader && m_reader->Poll();
 }
 
-CFileSpec CLargeCopy::GetReaderFile() const {
-    return m_reader ? m_reader->GetFileSpec() : CFileSpec();
-}
-
 bool CLargeCopy::StopReader() {
     if (!m_reader) return false;
     m_reader->Stop();

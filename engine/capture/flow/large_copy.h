@@ -51,7 +51,6 @@ public:
     // The reader writes into the pixels; one that is not usable is dropped.
     void StartReader(std::unique_ptr<CFullImageReader> reader);
     bool IsReading() const;
-    CFileSpec GetReaderFile() const;
     // False when there was none.
     bool StopReader();
     // True once, after the reader has come to its end.

@@ -13,18 +13,11 @@ class CModePageMainboard : public CModePage {
 public:
     CModePageMainboard() : CModePage(0x20, 25) {}
 
-    std::int16_t GetBlackPixels() const { return GetInt16(11); }
-    std::int16_t GetShutter(int colour) const { return GetInt16(13 + 2 * colour); }
     std::int16_t GetOffset(int colour) const { return GetInt16(19 + 2 * colour); }
-    std::int16_t GetGain() const { return GetInt16(25); }
     std::int32_t GetIntegrationTime() const { return GetInt32(27); }
     // Of the running scan.
     std::uint16_t GetScannedLines() const { return GetUInt16(31); }
 
-    void SetBlackPixels(std::int16_t pixels) { SetInt16(11, pixels); }
-    void SetShutter(int colour, std::int16_t time) { SetInt16(13 + 2 * colour, time); }
-    void SetOffset(int colour, std::int16_t offset) { SetInt16(19 + 2 * colour, offset); }
-    void SetGain(std::int16_t gain) { SetInt16(25, gain); }
     void SetIntegrationTime(std::int32_t time) { SetInt32(27, time); }
 };
 
@@ -57,7 +50,6 @@ public:
     std::uint16_t GetCentre() const { return GetUInt16(11); }
     void SetCentre(std::uint16_t pixel) { SetUInt16(11, pixel); }
     // 0 by default.
-    std::uint16_t GetSecondValue() const { return GetUInt16(13); }
     void SetSecondValue(std::uint16_t value) { SetUInt16(13, value); }
 
     // Only entries that really lie in the page count, whatever the device states.
@@ -142,7 +134,6 @@ public:
     std::uint8_t GetCcdFpgaSoftware() const { return GetByte(16); }
     std::uint8_t GetMainboardFpgaHardware() const { return GetByte(17); }
     std::uint8_t GetSensorId() const { return GetByte(18); }
-    std::uint8_t GetLineGap() const { return GetByte(19); }
     std::uint8_t GetCcdTemperature() const { return GetByte(20); }
     std::uint8_t GetMainboardTemperature() const { return GetByte(21); }
     std::uint8_t GetScsiId() const { return GetByte(22); }

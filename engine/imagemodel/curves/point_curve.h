@@ -55,9 +55,6 @@ public:
     // The point that the editor has selected, -1 for none.
     std::int16_t GetSelectedPoint() const { return m_selectedPoint; }
     void SetSelectedPoint(std::int16_t n) { m_selectedPoint = n; }
-    // Marks the curves whose levels a correction takes away again.
-    bool IsSubtracting() const { return m_subtracting; }
-    void SetSubtracting(bool subtracting) { m_subtracting = subtracting; }
 
     using CBufferedCurve::InvalidateTables;
 
@@ -71,5 +68,4 @@ private:
     std::array<CCurvePoint, kMaxPoints> m_points;
     std::int16_t m_pointCount = 0;
     std::int16_t m_selectedPoint = -1;
-    bool m_subtracting = false;
 };

@@ -137,8 +137,6 @@ public:
     void SetIconOrdering(std::int32_t ordering) { m_values.iconOrdering = ordering; }
     std::int32_t GetHWIconOrdering() const { return m_values.hwIconOrdering; }
     void SetHWIconOrdering(std::int32_t ordering) { m_values.hwIconOrdering = ordering; }
-    std::int32_t GetHWIconFlag() const { return m_values.hwIconFlag; }
-    void SetHWIconFlag(std::int32_t flag) { m_values.hwIconFlag = flag; }
     bool GetSortByApproval() const { return m_values.sortByApproval; }
     void SetSortByApproval(bool sort) { m_values.sortByApproval = sort; }
     bool GetHWSortByApproval() const { return m_values.hwSortByApproval; }
@@ -147,10 +145,6 @@ public:
     void SetIconFileName(std::string_view name);
     const CFileSpec& GetIconFolder() const { return m_values.iconFolder; }
     void SetIconFolder(const CFileSpec& folder) { m_values.iconFolder = folder; }
-    std::int16_t GetLastRecent() const { return m_values.lastRecent; }
-    void SetLastRecent(std::int16_t position) { m_values.lastRecent = position; }
-    std::int16_t GetLastRecentImport() const { return m_values.lastRecentImport; }
-    void SetLastRecentImport(std::int16_t position) { m_values.lastRecentImport = position; }
 
     // --- Recent places: two kinds with two lists each, counted from 0. They are not stored. ---
 
@@ -176,7 +170,6 @@ public:
     void SetPickerSize(std::int8_t size) { m_values.pickerSize = size; }
     bool GetAutoAuto() const { return m_values.autoAuto; }
     void SetAutoAuto(bool automatic) { m_values.autoAuto = automatic; }
-    bool GetUseMonitorFeedback() const { return m_values.useMonitorFeedback; }
     void SetUseMonitorFeedback(bool use) { m_values.useMonitorFeedback = use; }
     std::int32_t GetMeasureUnit() const { return m_values.measureUnit; }
     void SetMeasureUnit(std::int32_t unit) { m_values.measureUnit = unit; }
@@ -190,8 +183,6 @@ public:
     // Kind 1 RGB, 2 CMYK, 3 grey. Other kinds give an empty CFileSpec and keep nothing.
     virtual CFileSpec GetDefaultOutProfile(std::int32_t kind) const;
     void SetDefaultOutProfile(std::int32_t kind, const CFileSpec& profile);
-    bool GetShowAllOutputProfiles() const { return m_values.showAllOutputProfiles; }
-    void SetShowAllOutputProfiles(bool show) { m_values.showAllOutputProfiles = show; }
     JpegOptions GetJpegOptions() const { return {static_cast<JpegQuality>(m_values.jpegQuality)}; }
     void SetJpegOptions(const JpegOptions& options) {
         m_values.jpegQuality = static_cast<std::int16_t>(options.quality);
@@ -209,8 +200,6 @@ public:
 
     bool GetPreviewBatch() const { return m_values.previewBatch; }
     void SetPreviewBatch(bool preview) { m_values.previewBatch = preview; }
-    std::int32_t GetProcessWorkflow() const { return m_values.processWorkflow; }
-    void SetProcessWorkflow(std::int32_t workflow) { m_values.processWorkflow = workflow; }
     bool GetAutoFrame() const { return m_values.autoFrame; }
     void SetAutoFrame(bool automatic) { m_values.autoFrame = automatic; }
     bool GetAutoLevels() const { return m_values.autoLevels; }

@@ -18,15 +18,12 @@ public:
     float GetDustLevel() const { return m_dustLevel; }
     float GetSecondLevel() const { return m_secondLevel; }
     std::int32_t GetDustThreshold() const { return m_dustThreshold; }
-    void SetDustThreshold(std::int32_t threshold) { m_dustThreshold = threshold; }
     std::int32_t GetSecondThreshold() const { return m_secondThreshold; }
 
     std::int32_t GetScratchMode() const { return m_scratchMode; }
     void SetScratchMode(std::int32_t mode) { m_scratchMode = mode; }
     std::int32_t GetDustMode() const { return m_dustMode; }
     void SetDustMode(std::int32_t mode) { m_dustMode = mode; }
-    std::int32_t GetHoleMode() const { return m_holeMode; }
-    void SetHoleMode(std::int32_t mode) { m_holeMode = mode; }
     // Turns every mode that is not off into showing defects, or back into repairing them.
     void SetShowMode(bool show);
     bool GetShowMode() const { return m_show; }

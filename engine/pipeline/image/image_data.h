@@ -58,7 +58,6 @@ public:
     // The source delivers a camera's raw data.
     bool IsRawMode() const { return m_rawMode; }
     void SetRawMode(bool raw) { m_rawMode = raw; }
-    bool IsDustRepairEnabled() const { return m_dustRepairEnabled; }
     void EnableDustRepair(bool enable) { m_dustRepairEnabled = enable; }
     // The name that the settings in use came with: that of a setup, or of an opened image's settings.
     std::string GetName() const { return m_name; }

@@ -53,7 +53,6 @@ CRawImageFile::CRawImageFile(std::unique_ptr<CBackImageRecord> record)
     m_shotCount = image.captureType == 3   ? CRawImageBufferInfo::kFourShots
                   : image.captureType == 4 ? CRawImageBufferInfo::kSixteenShots
                                            : CRawImageBufferInfo::kOneShot;
-    m_shotMode = static_cast<std::int32_t>(GetShotMode());
     m_captureIdentity = MakeCaptureIdentity(image.folderNumber, image.volumeNumber);
 }
 

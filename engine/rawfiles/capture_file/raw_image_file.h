@@ -174,8 +174,6 @@ public:
     std::int16_t GetShotCount() const { return m_shotCount; }
     // 0 one shot, 1 four shots, 2 sixteen shots.
     CaptureType GetShotMode() const;
-    // The capture record's capture kind.
-    std::int32_t GetCaptureKind() const { return m_shotMode; }
     // Names the image on its back: the capture value in the low half, the back's serial number in the high
     // one.
     std::uint64_t GetCaptureIdentity() const { return m_captureIdentity; }
@@ -349,7 +347,6 @@ private:
     // Of a DNG file, built from its tags.
     std::optional<CSourceInfo> m_pSourceInfo;
     RawSourceKind m_sourceKind = RawSourceKind::kUnknown;
-    std::int32_t m_shotMode = CSourceInfo::kNoShotMode;
     std::int16_t m_shotCount = 0;
     std::uint64_t m_captureIdentity = 0;
     bool m_approved = false;

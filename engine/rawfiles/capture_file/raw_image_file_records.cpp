@@ -130,7 +130,6 @@ std::uint64_t CRawImageFile::MakeCaptureIdentity(std::int32_t low, std::int32_t 
 
 void CRawImageFile::CacheSourceValues(const CSourceInfo& info) {
     m_sourceKind = info.GetSourceKind();
-    m_shotMode = info.GetShotMode();
     if (const CRawCaptureInfo* const capture = info.GetCaptureInfo()) {
         m_captureIdentity = MakeCaptureIdentity(capture->m_nCaptureValue, capture->m_nBackSerial);
         m_shotCount = capture->m_BufferInfo.m_nShotKind;

@@ -90,8 +90,6 @@ public:
     const std::string& GetNote() const { return m_note; }
     void SetNote(std::string note) { m_note = std::move(note); }
     const CDateTime& GetCreated() const { return m_created; }
-    const CDateTime& GetStarted() const { return m_started; }
-    const CDateTime& GetEnded() const { return m_ended; }
     const Thumbnail& GetThumbnail() const { return m_thumbnail; }
     void SetThumbnail(std::int32_t width, std::int32_t height, std::span<const std::uint8_t> pixels);
 

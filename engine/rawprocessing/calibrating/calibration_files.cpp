@@ -24,7 +24,6 @@ struct OldFileHeader {
     std::uint32_t RecordCount() const {
         return bytes[15] | bytes[16] << 8 | bytes[17] << 16 | std::uint32_t{bytes[18]} << 24;
     }
-    bool IsExtended() const { return bytes[23] == 0xB5; }
     bool MarksDefects() const { return Version() >= 6 && (bytes[24] & 1) != 0; }
 };
 
@@ -52,7 +51,6 @@ void ExtendBadColumns(CDefectMap& defects, const RawFrame& frame, std::int32_t l
 void CRawProcessor::ResetGainMap(std::int16_t version) {
     std::ranges::fill(m_GainPlane, kUnityGain);
     m_GainMapVersion = version;
-    m_gainMapExtended = false;
     m_gainMapNormalized = false;
 }
 
@@ -102,7 +100,6 @@ void CRawProcessor::LoadCalibration(CStream* gainMap, CStream* defectList) {
     OldFileHeader header;
     if (!IsReadable(gainMap) || !header.Read(*gainMap)) return LoadDefectList(defectList);
     m_GainMapVersion = header.Version();
-    m_gainMapExtended = header.IsExtended();
 
     // Early maps of the smallest sensor were measured six samples late.
     const std::int32_t shift = header.Version() <= 5 && m_frame.SampleCount() == 3120 * 2060 ? 6 : 0;

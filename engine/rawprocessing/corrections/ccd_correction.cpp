@@ -157,7 +157,7 @@ std::int32_t CCCDCorrection::MeasureDarkRows(DarkCorrection mode, std::int32_t r
         m_storedPattern = ComputeColumnPattern();
         double deviation = 0;
         MeasureDarkStatistics(&deviation);
-        result = m_darkRowsNoise = static_cast<std::int16_t>(std::min(deviation, 32767.0));
+        result = static_cast<std::int32_t>(std::min(deviation, 32767.0));
     } else if (mode == DarkCorrection::kRowTrend) {
         std::ranges::copy(ComputeColumnPattern(), m_workingPattern.begin());
     }

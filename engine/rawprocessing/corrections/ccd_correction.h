@@ -70,8 +70,6 @@ public:
     // Takes the pattern from the first rows of a dark frame. Returns the noise for kBlackShotWithSmear, else
     // the row count.
     std::int32_t MeasureDarkRows(DarkCorrection mode, std::int32_t rows);
-    std::uint16_t GetBlackNoise() const { return m_blackNoise; }
-    std::int16_t GetDarkRowsNoise() const { return m_darkRowsNoise; }
     std::uint16_t GetBlackShotDarkNoise() const { return m_blackShotDarkNoise; }
     // The factor of the black shot, 4096 for 1.0.
     std::int32_t GetBlackScale() const { return m_blackScale; }
@@ -161,7 +159,6 @@ private:
     std::uint16_t m_blackNoise = 0;
     std::uint16_t m_blackRowScale = 0;
     std::uint16_t m_blackNoiseScale = 0;
-    std::int16_t m_darkRowsNoise = 0;
     std::uint16_t m_blackShotDarkNoise = 0;
 
     DarkCorrection m_kind = DarkCorrection::kNone;

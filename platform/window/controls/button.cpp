@@ -325,15 +325,6 @@ HICON CButton::GetIcon() const {
     return native ? native->m_icon : nullptr;
 }
 
-void CButton::SetBitmap(const CBitmap& bitmap) {
-    NativeButton* native = Find(this);
-    if (!native) return;
-    native->m_picture = {};
-    if (bitmap)
-        native->m_picture = {QIcon(QPixmap::fromImage(*bitmap.GetPicture())), ToQSize(bitmap.GetSize())};
-    native->Widget().update();
-}
-
 bool CButton::OnChildNotify(UINT message, WPARAM wParam, LPARAM lParam, LRESULT* result) {
     if (message == WM_DRAWITEM) {
         m_drawsItself = true;

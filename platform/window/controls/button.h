@@ -29,7 +29,6 @@ public:
     // A picture beside the text, or alone with BS_ICON or BS_BITMAP. Returns the former one.
     HICON SetIcon(HICON icon);
     HICON GetIcon() const;
-    void SetBitmap(const CBitmap& bitmap);
 
     // Draws a button with BS_OWNERDRAW, unless its parent does it in OnDrawItem.
     virtual void DrawItem(DRAWITEMSTRUCT* item) { m_drawsItself = false; }

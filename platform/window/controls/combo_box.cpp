@@ -322,10 +322,6 @@ CString CComboBox::GetLBText(int index) const {
     return native ? native->GetItemText(index) : CString();
 }
 
-int CComboBox::GetLBTextLen(int index) const {
-    return index >= 0 && index < GetCount() ? GetLBText(index).GetLength() : CB_ERR;
-}
-
 int CComboBox::FindString(int startAfter, const char* prefix) const {
     return FindRow(
         GetCount(), [this](int index) { return GetLBText(index); }, startAfter, prefix, false);
@@ -413,22 +409,6 @@ void CComboBox::GetEditSel(int& start, int& end) const {
     };
     start = bytes(edit->hasSelectedText() ? edit->selectionStart() : edit->cursorPosition());
     end = bytes(edit->hasSelectedText() ? edit->selectionEnd() : edit->cursorPosition());
-}
-
-void CComboBox::Clear() {
-    SendMessage(WM_CLEAR);
-}
-
-void CComboBox::Copy() {
-    SendMessage(WM_COPY);
-}
-
-void CComboBox::Cut() {
-    SendMessage(WM_CUT);
-}
-
-void CComboBox::Paste() {
-    SendMessage(WM_PASTE);
 }
 
 bool CComboBox::OnChildNotify(UINT message, WPARAM wParam, LPARAM lParam, LRESULT* result) {

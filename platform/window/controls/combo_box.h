@@ -23,7 +23,6 @@ public:
     int SetCurSel(int index);
     CString GetLBText(int index) const;
     void GetLBText(int index, CString& text) const { text = GetLBText(index); }
-    int GetLBTextLen(int index) const;  // CB_ERR when there is no such item
 
     // Without regard to case. The search begins after an item and goes round; -1 starts at the first.
     int FindString(int startAfter, const char* prefix) const;
@@ -33,10 +32,6 @@ public:
     int SetItemData(int index, std::uintptr_t data);
     // In the open list the user's keys pass over such an item, and a click on it does nothing.
     void SetItemSelectable(int index, bool selectable);
-    void* GetItemDataPtr(int index) const { return reinterpret_cast<void*>(GetItemData(index)); }
-    int SetItemDataPtr(int index, void* data) {
-        return SetItemData(index, reinterpret_cast<std::uintptr_t>(data));
-    }
 
     void ShowDropDown(bool show = true);
     bool GetDroppedState() const;
@@ -49,10 +44,6 @@ public:
     // The field of a combo box that can be typed into; positions as with CEdit.
     bool SetEditSel(int start, int end);
     void GetEditSel(int& start, int& end) const;
-    void Clear();
-    void Copy();
-    void Cut();
-    void Paste();
 
     // For combo boxes with an owner-drawn style, unless the parent does it. `item` -1 is the empty field.
     virtual void DrawItem(DRAWITEMSTRUCT* item) { m_drawsItself = false; }

@@ -119,7 +119,6 @@ public:
     virtual void ShowCaret() = 0;
     virtual int Length() const { return static_cast<int>(Content().size()); }
     virtual void SetLimit(int characters) = 0;
-    virtual bool CanUndo() const = 0;
     virtual void Undo() = 0;
     virtual void ForgetUndo() = 0;
     virtual bool IsModified() const = 0;
@@ -192,7 +191,6 @@ public:
     // Qt shows the caret whenever it moves.
     void ShowCaret() override {}
     void SetLimit(int characters) override { Widget().setMaxLength(characters); }
-    bool CanUndo() const override { return Widget().isUndoAvailable(); }
     void Undo() override { Widget().undo(); }
     void ForgetUndo() override {
         const QSignalBlocker silence(&Widget());
@@ -280,7 +278,6 @@ public:
     void ShowCaret() override { Widget().ensureCursorVisible(); }
     int Length() const override { return Widget().document()->characterCount() - 1; }
     void SetLimit(int characters) override { Widget().m_limit = characters; }
-    bool CanUndo() const override { return Widget().document()->isUndoAvailable(); }
     void Undo() override { Widget().undo(); }
     void ForgetUndo() override { Widget().document()->clearUndoRedoStacks(); }
     bool IsModified() const override { return Widget().document()->isModified(); }
@@ -376,38 +373,6 @@ void CEdit::SetLimitText(UINT maximum) {
 
 void CEdit::SetReadOnly(bool readOnly) {
     ModifyStyle(readOnly ? 0 : ES_READONLY, readOnly ? ES_READONLY : 0);
-}
-
-bool CEdit::CanUndo() const {
-    const NativeEdit* native = Find(this);
-    return native && native->CanUndo();
-}
-
-bool CEdit::Undo() {
-    const bool canUndo = CanUndo();
-    if (canUndo) Find(this)->Undo();
-    return canUndo;
-}
-
-void CEdit::Copy() {
-    SendMessage(WM_COPY);
-}
-
-void CEdit::Cut() {
-    SendMessage(WM_CUT);
-}
-
-void CEdit::Paste() {
-    SendMessage(WM_PASTE);
-}
-
-void CEdit::Clear() {
-    SendMessage(WM_CLEAR);
-}
-
-int CEdit::GetLineCount() const {
-    const NativeEdit* native = Find(this);
-    return native ? static_cast<int>(native->Content().count(u'\n')) + 1 : 0;
 }
 
 CString CEdit::GetLine(int line) const {

@@ -22,14 +22,6 @@ public:
     void SetLimitText(UINT maximum);
     void SetReadOnly(bool readOnly = true);
 
-    bool CanUndo() const;
-    bool Undo();
-    void Copy();
-    void Cut();
-    void Paste();
-    void Clear();  // deletes the selected text
-
-    int GetLineCount() const;
     CString GetLine(int line) const;
 };
 
@@ -48,5 +40,4 @@ public:
     using CEdit::SetSel;
     void SetSel(const CHARRANGE& range) { SetSel(range.cpMin, range.cpMax); }
     void GetSel(CHARRANGE& range) const { GetSel(range.cpMin, range.cpMax); }
-    int GetTextLength() const { return GetWindowTextLength(); }
 };

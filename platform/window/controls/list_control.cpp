@@ -183,11 +183,6 @@ void CListCtrl::SetColumnText(int column, const char* heading) {
         native->Widget().headerItem()->setText(column, ToQString(heading));
 }
 
-CString CListCtrl::GetColumnText(int column) const {
-    const NativeListControl* native = Find(this);
-    return native ? CString(FromQString(native->Widget().headerItem()->text(column))) : CString();
-}
-
 void CListCtrl::SetColumnImage(int column, HICON icon) {
     if (NativeListControl* native = Find(this)) native->Widget().headerItem()->setIcon(column, ToQIcon(icon));
 }

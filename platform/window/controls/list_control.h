@@ -24,7 +24,6 @@ public:
     int InsertColumn(int column, const char* heading, int format = LVCFMT_LEFT, int width = -1);
     int GetColumnCount() const;
     void SetColumnText(int column, const char* heading);
-    CString GetColumnText(int column) const;
     void SetColumnImage(int column, HICON icon);
     bool SetColumnWidth(int column, int width);
 

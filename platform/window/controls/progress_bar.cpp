@@ -102,8 +102,3 @@ int CProgressCtrl::StepIt() {
     native->SetPosition(next > native->m_upper ? native->m_lower + next - native->m_upper : next);
     return former;
 }
-
-int CProgressCtrl::SetStep(int step) {
-    NativeProgressBar* native = Find(this);
-    return native ? std::exchange(native->m_step, step) : 0;
-}

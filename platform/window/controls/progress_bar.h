@@ -15,5 +15,4 @@ public:
     // Each returns the former position.
     int SetPos(int position);
     int StepIt();
-    int SetStep(int step);  // returns the former step
 };

@@ -15,7 +15,6 @@ public:
     void SetScrollRange(int minimum, int maximum, bool redraw = true);
     SCROLLINFO GetScrollInfo() const;
     void SetScrollInfo(const SCROLLINFO& info, bool redraw = true);
-    bool EnableScrollBar(bool enable = true) { return EnableWindow(enable), true; }
 };
 
 class CSliderCtrl : public CScrollBar {

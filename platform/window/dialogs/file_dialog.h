@@ -33,7 +33,6 @@ public:
 
     // After IDOK
     CString GetPathName() const { return m_paths.empty() ? CString() : m_paths.front(); }
-    const std::vector<CString>& GetPathNames() const { return m_paths; }
     CString GetFolderPath() const;  // without the last separator
     CString GetFileName() const;    // with its extension
     CString GetFileTitle() const;   // without it

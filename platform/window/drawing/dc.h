@@ -215,7 +215,6 @@ public:
     bool FrameRgn(const CRgn* region, const CBrush* brush, int width, int height);
 
     COLORREF GetPixel(CPoint point) const;
-    COLORREF SetPixel(CPoint point, COLORREF colour);
 
     bool PatBlt(int x, int y, int width, int height, std::uint32_t operation);
     bool BitBlt(int x, int y, int width, int height, const CDC* source, int sourceX, int sourceY,

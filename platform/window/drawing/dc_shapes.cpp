@@ -205,8 +205,3 @@ COLORREF CDC::GetPixel(CPoint point) const {
     return FromQColor(
         picture->pixelColor(static_cast<int>(onDevice.x * ratio), static_cast<int>(onDevice.y * ratio)));
 }
-
-COLORREF CDC::SetPixel(CPoint point, COLORREF colour) {
-    FillSolidRect(CRect(point, CSize(1, 1)), colour);
-    return GetPixel(point);
-}

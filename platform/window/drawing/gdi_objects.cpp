@@ -186,10 +186,6 @@ void CRgn::SetRectRgn(const CRect& rect) {
     SetQRegion(ToQRect(normalized));
 }
 
-void CRgn::DeleteObject() {
-    m_region.reset();
-}
-
 static int GetKind(const QRegion& region) {
     return region.isEmpty() ? NULLREGION : region.rectCount() == 1 ? SIMPLEREGION : COMPLEXREGION;
 }

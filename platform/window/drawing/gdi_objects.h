@@ -30,7 +30,6 @@ public:
     CPen() = default;
     CPen(int style, int width, COLORREF colour) { CreatePen(style, width, colour); }
     bool CreatePen(int style, int width, COLORREF colour);
-    void DeleteObject() { *this = CPen(); }
 
     int GetStyle() const { return m_style; }
     int GetWidth() const { return m_width; }
@@ -47,7 +46,6 @@ public:
     CBrush() = default;
     explicit CBrush(COLORREF colour) { CreateSolidBrush(colour); }
     bool CreateSolidBrush(COLORREF colour);
-    void DeleteObject() { *this = CBrush(); }
 
     bool IsHollow() const { return m_hollow; }
     COLORREF GetColour() const { return m_colour; }
@@ -75,7 +73,6 @@ public:
     // Counts 96 pixels to the inch, or as many as the given device context has.
     bool CreatePointFont(int tenthsOfPoint, const char* faceName, const CDC* device = nullptr);
     bool GetLogFont(LOGFONT* description) const;
-    void DeleteObject() { *this = CFont(); }
     explicit operator bool() const { return m_description != nullptr; }
 
     QFont ToQFont() const;
@@ -165,7 +162,6 @@ public:
     bool CreateRectRgn(int left, int top, int right, int bottom);
     bool CreateRectRgnIndirect(const CRect& rect);
     void SetRectRgn(const CRect& rect);
-    void DeleteObject();
     // False before the region is made; an empty region is true.
     explicit operator bool() const { return m_region != nullptr; }
 

@@ -76,7 +76,6 @@ public:
     virtual bool SaveAllModified();
     virtual void CloseAllDocuments(bool endSession);
     void RemoveDocument(CDocument* document);
-    const std::vector<CDocument*>& GetDocuments() const { return m_documents; }
 
     // The menu that the main frame shows while one of these documents is active; null for the frame's own.
     CMenu* m_pMenuShared = nullptr;

@@ -92,7 +92,6 @@ public:
                 UINT id = 0, CCreateContext* context = nullptr) override;
     CMDIFrameWnd* GetMDIFrame() const;
     void MDIActivate();
-    void MDIDestroy() { DestroyWindow(); }
     void ActivateFrame(int showCommand = -1) override;
     CWnd* GetMessageBar() override;
 

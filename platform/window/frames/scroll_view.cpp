@@ -65,13 +65,6 @@ void CScrollView::ScrollToPosition(CPoint position) {
     OnScrollBy(position - GetScrollPosition());
 }
 
-void CScrollView::FillOutsideRect(CDC* dc, CBrush* brush) {
-    const CRect client = GetClientRect();
-    if (m_total.cx < client.right) dc->FillRect(CRect(m_total.cx, 0, client.right, client.bottom), brush);
-    if (m_total.cy < client.bottom)
-        dc->FillRect(CRect(0, m_total.cy, std::min(m_total.cx, client.right), client.bottom), brush);
-}
-
 void CScrollView::OnPrepareDC(CDC* dc, CPrintInfo* print) {
     if (!print) dc->SetViewportOrg(-GetScrollPosition());
 }

@@ -61,10 +61,7 @@ public:
     // The room that the view would have if it needed no scroll bars.
     CSize GetClientSizeWithoutBars() const;
     CPoint GetScrollPosition() const;
-    CPoint GetDeviceScrollPosition() const { return GetScrollPosition(); }
     void ScrollToPosition(CPoint position);
-    // Paints what lies outside the total size, in OnEraseBkgnd.
-    void FillOutsideRect(CDC* dc, CBrush* brush);
 
     void OnPrepareDC(CDC* dc, CPrintInfo* print = nullptr) override;
     // Moves by an amount, as far as possible; false and nothing moved at the end.

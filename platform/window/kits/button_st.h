@@ -9,8 +9,6 @@
 // Returns what the desktop's theme offers. Windows hold one and share it with their buttons.
 class CThemeHelperST {
 public:
-    bool IsAppThemed() const { return true; }
-    bool IsThemeLibAvailable() const { return true; }
 };
 
 class CButtonST : public CButton {
@@ -28,7 +26,6 @@ public:
 
     // Frameless until the mouse is over it.
     void SetFlat(bool flat = true, bool repaint = true);
-    bool GetFlat() const { return m_flat; }
     // Whether it keeps a check state. Radio buttons do too.
     bool IsCheckBox() const;
     void SetCheck(int check, bool repaint = true);

@@ -298,10 +298,6 @@ void CPPToolTip::AddTool(CWnd* window, const char* text, const CRect* rect, UINT
     m_tip->Add({window->m_hWnd, id, rect == nullptr, rect ? *rect : CRect(), text, icon});
 }
 
-int CPPToolTip::GetToolCount() const {
-    return m_tip ? m_tip->GetCount() : 0;
-}
-
 void CPPToolTip::SetColorBk(COLORREF start, COLORREF middle, COLORREF end) {
     if (!m_tip) return;
     m_tip->m_hasColours = true;

@@ -37,7 +37,6 @@ public:
     // For a whole window, or for a rectangle of its client area under a number.
     void AddTool(CWnd* window, const char* text, const CRect* rect = nullptr, UINT id = 0,
                  HICON icon = nullptr);
-    int GetToolCount() const;
 
     // The background runs from the first colour through the second to the third.
     void SetColorBk(COLORREF start, COLORREF middle, COLORREF end);

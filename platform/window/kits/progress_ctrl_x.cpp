@@ -25,11 +25,6 @@ void CProgressCtrlX::SetGradientColors(COLORREF start, COLORREF end) {
     Invalidate();
 }
 
-void CProgressCtrlX::SetBkColor(COLORREF colour) {
-    m_background = colour;
-    Invalidate();
-}
-
 void CProgressCtrlX::Draw(CDC* dc, const CRect& rect) {
     int lower = 0;
     int upper = 0;

@@ -11,7 +11,6 @@ public:
 
     // From the bar's left end to its right one when it is full.
     void SetGradientColors(COLORREF start, COLORREF end);
-    void SetBkColor(COLORREF colour);
 
     // As it is now, without its frame.
     void Draw(CDC* dc, const CRect& rect);

@@ -9,7 +9,6 @@ class CXPStyleComboBoxST : public CComboBox {
 public:
     // Not owned.
     void SetThemeHelper(CThemeHelperST* helper) { m_helper = helper; }
-    CThemeHelperST* GetThemeHelper() const { return m_helper; }
 
 private:
     CThemeHelperST* m_helper = nullptr;

@@ -10,7 +10,6 @@ public:
 
     // A menu of this kind, or null.
     static BCMenu* From(CMenu* menu) { return dynamic_cast<BCMenu*>(menu); }
-    static DrawMode GetMenuDrawMode() { return DrawMode::XP; }
 
     // Gives the items of this menu and its popups the pictures of the tool bar's commands.
     bool LoadToolbar(std::int32_t resourceId);

@@ -73,7 +73,6 @@ public:
     bool InsertMenu(std::uint32_t item, std::uint32_t flags, std::int32_t id = 0, const char* text = nullptr);
     bool ModifyMenu(std::uint32_t item, std::uint32_t flags, std::int32_t id = 0, const char* text = nullptr);
     bool RemoveMenu(std::uint32_t item, std::uint32_t flags);
-    bool DeleteMenu(std::uint32_t item, std::uint32_t flags) { return RemoveMenu(item, flags); }
 
     // Each returns the former state.
     std::uint32_t CheckMenuItem(std::uint32_t item, std::uint32_t flags);

@@ -38,8 +38,6 @@ public:
     virtual void SetCheck(int check = 1);
     virtual void SetRadio(bool on = true);
     virtual void SetText(const char* text);
-    // For a handler that leaves the decision to the next one on the route.
-    void ContinueRouting() { m_bContinueRouting = true; }
 
     // Asks the target's update handler; without one, disables the item when nobody handles its command.
     // Returns whether there was an update handler.

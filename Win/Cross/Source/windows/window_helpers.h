@@ -58,12 +58,6 @@ inline CRect GetClipBox(CDC* dc) {
     return box;
 }
 
-// Copies nothing from or to a missing block, nor a block onto itself. Returns the destination.
-inline void* CopyGuarded(void* destination, const void* source, std::size_t count) {
-    if (!destination || !source || destination == source || count == 0) return destination;
-    return std::memcpy(destination, source, count);
-}
-
 using CRGBPixelPC = CRGBPixel;
 inline const CRGBPixelPC kWhitePixel{65535, 65535, 65535};
 inline const CRGBPixelPC kBlackPixel{0, 0, 0};

@@ -69,7 +69,6 @@ public:
     // Of its window's client area, with room for a whole cell and a scroll bar.
     int GetLeastWindowWidth() const;
     int GetColumns() const { return m_Grid.GetColumns(); }
-    int GetRows() const { return m_Grid.GetRows(); }
     // Both in content coordinates: a client point plus the scroll position.
     CRect GetIconRect(std::int32_t index) const { return m_Grid.GetCellRect(index); }
     std::int32_t HitTest(CPoint point) const;

@@ -40,7 +40,6 @@ public:
     bool SetSize(int width, int height);
     // Whether the last Create or SetSize changed the width or the height.
     bool WasRecreated() const { return m_recreated; }
-    void ClearRecreated() { m_recreated = false; }
 
     int GetWidth() const { return m_header.bmiHeader.biWidth; }
     int GetHeight() const;

@@ -10,7 +10,6 @@ public:
     using CThemeComboBox::CThemeComboBox;
 
     void SetIconColumnForFirstItem(bool on);
-    bool GetIconColumnForFirstItem() const { return m_iconColumnForFirstItem; }
 
 protected:
     bool ShowIconColumnInField() const override { return m_iconColumnForFirstItem && GetCurSel() == 0; }

@@ -221,7 +221,7 @@ TEST_F(ScanningTest, AHolderIsKnownAfterTheScannerWasSwitchedOffAndOn) {
         if (wasOff) m_device->Unplug();
         m_device->Plug();
         ASSERT_TRUE(m_scanner->EnsureConnected());
-        std::int32_t frame = 1;
+        FrameId frame = kFrame60x60;
         EXPECT_EQ(m_scanner->DetectFrame(frame, true, nullptr), ScanStatus::kOK);
         EXPECT_EQ(frame, 55);
     }
@@ -230,7 +230,7 @@ TEST_F(ScanningTest, AHolderIsKnownAfterTheScannerWasSwitchedOffAndOn) {
 TEST_F(ScanningTest, AnApertureThatCouldNotBeLookedAtIsNotTakenForAnEmptyOne) {
     ASSERT_NO_FATAL_FAILURE(Connect({}));
     m_device->Inject({.kind = Fault::Kind::SenseError, .opcode = 0x1B});
-    std::int32_t frame = 1;
+    FrameId frame = kFrame60x60;
     EXPECT_EQ(m_scanner->DetectFrame(frame, true, nullptr), ScanStatus::kCancelled);
     EXPECT_THAT(Messages(), testing::SizeIs(1));
 }
@@ -265,7 +265,8 @@ TEST_F(ScanningTest, AFoundFrameHoldsNothingOfTheHolder) {
     for (const Film film : {Film::Slide, Film::Negative}) {
         m_device->Load(Holder::Medium60x60, film);
         std::vector<FoundFrame> frames;
-        ASSERT_EQ(m_scanner->FindFramesOnHolder(frames, {.frameId = 55, .limits = {}}, m_image.GetProgress()),
+        ASSERT_EQ(m_scanner->FindFramesOnHolder(frames, {.frameId = kFrameMixed60x60, .limits = {}},
+                                                m_image.GetProgress()),
                   ScanStatus::kOK);
         ASSERT_EQ(frames.size(), std::size(openings));
         for (const FoundFrame& frame : frames) {
