@@ -110,7 +110,7 @@ void CImageDescription::SetCrop(float left, float top, float right, float bottom
     m_cropBottom = bottom;
 }
 
-void CImageDescription::SetFrame(std::int32_t frame, std::int8_t variant) {
+void CImageDescription::SetFrame(FrameId frame, std::int8_t variant) {
     m_frame = frame;
     m_frameVariant = variant;
 }
@@ -255,7 +255,7 @@ void CImageDescription::Write(CStream& stream) const {
 void CImageDescription::Read(CStream& stream) {
     m_readVersion = stream.ReadUInt8();
     SetDefaults();
-    m_frame = stream.ReadUInt8();
+    m_frame = FrameId{stream.ReadUInt8()};
     if (m_readVersion <= 3) {
         stream.ReadUInt8();
         stream.ReadUInt8();
@@ -309,7 +309,7 @@ void CImageDescription::WriteTagged(CKeyCoder& coder) const {
 }
 
 void CImageDescription::ReadTagged(CKeyCoder& coder) {
-    m_frame = coder.ReadLong("Frame");
+    m_frame = FrameId{coder.ReadLong("Frame")};
     m_mirror = coder.ReadBool("Mirror");
     m_resolution = static_cast<std::uint16_t>(coder.ReadLong("Resolution"));
     m_descreen = static_cast<std::int8_t>(coder.ReadLong("Descreen"));

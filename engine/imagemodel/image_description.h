@@ -5,6 +5,7 @@
 #include <cstdint>
 
 #include "engine/foundation/streams/streamable.h"
+#include "engine/imagemodel/frames/frame_format.h"
 #include "engine/imagemodel/image_kinds.h"
 
 class CImageDescription : public CStreamable {
@@ -39,9 +40,9 @@ public:
     float GetCropHeight() const { return m_cropBottom - m_cropTop; }
     bool HasCrop() const { return GetCropWidth() > 0 && GetCropHeight() > 0; }
 
-    std::int32_t GetFrame() const { return m_frame; }
-    void SetFrame(std::int32_t frame) { m_frame = frame; }
-    void SetFrame(std::int32_t frame, std::int8_t variant);
+    FrameId GetFrame() const { return m_frame; }
+    void SetFrame(FrameId frame) { m_frame = frame; }
+    void SetFrame(FrameId frame, std::int8_t variant);
     // The frame's place on the holder, -1 for none.
     std::int8_t GetFrameVariant() const { return m_frameVariant; }
     void SetFrameVariant(std::int8_t variant) { m_frameVariant = variant; }
@@ -133,7 +134,7 @@ private:
     float m_cropRight = 0.0f;
     float m_cropTop = 0.0f;
     float m_cropBottom = 0.0f;
-    std::int32_t m_frame = 1;
+    FrameId m_frame = kFrame60x60;
     std::int8_t m_frameVariant = -1;
     bool m_mirror = false;
     std::uint16_t m_resolution = 300;

@@ -54,8 +54,8 @@ CScannerSCSI* GetDeviceScanner() {
     return GetImageData() ? dynamic_cast<CScannerSCSI*>(GetImageData()->GetScanner(kSourceScanner)) : nullptr;
 }
 
-std::int32_t GetCurrentFrameNumber() {
-    return GetImageDescription() ? GetImageDescription()->GetFrame() : -1;
+FrameId GetCurrentFrameNumber() {
+    return GetImageDescription() ? GetImageDescription()->GetFrame() : kNoFrame;
 }
 
 bool IsTiffSourceActive() {

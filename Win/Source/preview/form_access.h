@@ -16,6 +16,7 @@ class CPreview;
 class CPreviewWindow;
 class CScannerSCSI;
 class CStream;
+enum FrameId : std::int32_t;
 
 // Both null while there is none, and while the program quits.
 CPreviewWindow* GetMainPreviewWindow();
@@ -27,7 +28,7 @@ CImageDescription* GetImageDescription();
 CImageCorrection* GetImageCorrection();
 CScannerSCSI* GetDeviceScanner();
 // -1 while there is no image description.
-std::int32_t GetCurrentFrameNumber();
+FrameId GetCurrentFrameNumber();
 // The image comes from a file or a camera, not from the film scanner.
 bool IsTiffSourceActive();
 

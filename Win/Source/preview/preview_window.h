@@ -46,6 +46,7 @@ enum class RemoteCaptureType : std::int32_t;
 enum class ScanEvent : std::int32_t;
 struct CaptureWindows;
 struct ViewBits;
+enum FrameId : std::int32_t;
 
 class CPreviewWindow : public CFormView {
 public:
@@ -342,7 +343,7 @@ public:
     // True when the settings are the setup's.
     bool UpdateSetupChangedIndicator();
     // -1 keeps the description's frame.
-    void SelectFrame(std::int32_t frameId);
+    void SelectFrame(FrameId frameId);
 
 protected:
     const MessageMap& GetMessageMap() const override;
@@ -395,7 +396,7 @@ private:
     void ChooseCaptureType(CaptureType type, bool temporary);
     void CaptureWithType(CaptureType type, bool temporary, const std::function<void()>& capture);
     void ChangeCaptureType(CaptureType type, bool temporary);
-    void ChangeFrame(std::int32_t frameId);
+    void ChangeFrame(FrameId frameId);
     // One that was scanned with the former frame shows what no scan would give.
     void DropPictureOfOtherFrame();
     // In the title of the slide show's controller, if there is one.
@@ -456,7 +457,7 @@ private:
     void OnCaptureLines(std::int32_t firstRow, std::int32_t rowCount, std::int32_t width,
                         const std::uint16_t* pixels);
     void OnCaptureEvent(CaptureEvent event);
-    void OnScanEvent(ScanEvent event, std::int32_t frameId);
+    void OnScanEvent(ScanEvent event, FrameId frameId);
     // The capture controller's copy for zooming in is complete.
     bool HasLargeImage() const;
     void ShowLargeImage();
@@ -502,7 +503,7 @@ private:
     ScanKind m_nLastScanKind = ScanKind::kNone;
     std::int32_t m_nLastCaptureError = 0;
     // The frame of the last good preview.
-    std::int32_t m_nScannedFrameId = -1;
+    FrameId m_nScannedFrameId{-1};
     std::uint8_t m_nScannedLight = 0;
     // As it was when it was opened.
     FileInformation m_openedTiff;

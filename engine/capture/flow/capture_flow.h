@@ -19,6 +19,7 @@
 #include "engine/capture/flow/neutral_gains.h"
 #include "engine/foundation/time/date_time.h"
 #include "engine/imagemodel/capture_settings.h"
+#include "engine/imagemodel/frames/frame_format.h"
 #include "engine/imagemodel/jpeg_options.h"
 #include "engine/pipeline/source/scan_status.h"
 #include "engine/pipeline/view/drawn_rows.h"
@@ -57,7 +58,7 @@ enum class [[nodiscard]] ProcessResult : std::int16_t{kFailed = -1, kOK = 0, kCa
 
 enum class CaptureEvent : std::int32_t { kNewImage = 2, kImageReloaded = 3, kApprovalChanged = 4 };
 enum class ScanEvent : std::int32_t { kFrameChanged = 0, kScanStarts = 1, kFrameSaved = 2 };
-using ScanEventSink = std::function<void(ScanEvent event, std::int32_t frameId)>;
+using ScanEventSink = std::function<void(ScanEvent event, FrameId frameId)>;
 
 // What the controller works with. Nothing is owned, and all must outlive it.
 struct CaptureFlowParts {

@@ -137,7 +137,7 @@ void CCaptureFlow::ApplyFileSetting(CRawImageFile& file, std::int16_t index) {
     const CDevice* device = m_pDeviceManager ? m_pDeviceManager->GetSelectedDevice() : nullptr;
     const bool tellsFrame = device && device->IsCamera() && file.GetSourceKind() == RawSourceKind::kFilmScan;
     const CImageDescription& framed = tellsFrame ? *setting->GetDescription() : description;
-    const std::int32_t frame = framed.GetFrame();
+    const FrameId frame = framed.GetFrame();
     const std::int8_t variant = framed.GetFrameVariant();
     m_imageData.CopySettingsFrom(*setting);
     if (file.GetSourceKind() == RawSourceKind::kCameraCapture)

@@ -30,10 +30,10 @@ double GetScanBytes(const CImageDescription& description) {
 bool CanRecognizeFrames(const CScannerSCSI& scanner, const CImageDescription& description) {
     const FrameFormat* frame = GetFrameManager().FindFrame(description.GetFrame());
     return scanner.IsConnected() && scanner.GetProtocolClass() == kModePageProtocol &&
-           scanner.GetModel() != kScannerT20 && (!frame || frame->category != kHolderKindFlatbed);
+           scanner.GetModel() != kScannerT20 && (!frame || frame->category != kCategoryFlatbed);
 }
 
-ScanStatus GetStatusOfFrame(std::int32_t frameId) {
+ScanStatus GetStatusOfFrame(FrameId frameId) {
     switch (frameId) {
         case kFrameNoCodeRead:
             return ScanStatus::kUnknownHolder;
@@ -78,7 +78,7 @@ void CCaptureFlow::SelectScannerDevice(CColorManager& colors, const CSourceInfo&
 ScanStatus CCaptureFlow::RecognizeFrame(CScannerSCSI& scanner, ScannerMode modeAfterwards) {
     CImageDescription& description = *m_imageData.GetDescription();
     if (!m_preferences.GetAutoFrame() || !CanRecognizeFrames(scanner, description)) return ScanStatus::kOK;
-    std::int32_t frameId = description.GetFrame();
+    FrameId frameId = description.GetFrame();
     ScanStatus status = scanner.DetectFrame(frameId, true, m_imageData.GetProgress());
     if (status == ScanStatus::kOK) status = GetStatusOfFrame(frameId);
     if (status == ScanStatus::kOK) {
@@ -100,7 +100,7 @@ ScanStatus CCaptureFlow::ScanPreview(const RowsDrawn& rowsDrawn, const ScanEvent
         SelectScannerProfile(*scanner);
         const CImageDescription& description = *m_imageData.GetDescription();
         const std::int32_t holder = scanner->GetHolderType();
-        const std::int32_t frame = description.GetFrame();
+        const FrameId frame = description.GetFrame();
         if (!scanner->GetNoFeederMoves()) scanner->EnsureConnected();
         status = RecognizeFrame(*scanner, kModeFrameID);
         if (onEvent && (holder != scanner->GetHolderType() || frame != description.GetFrame())) {

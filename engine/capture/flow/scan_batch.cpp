@@ -44,7 +44,7 @@ CCaptureFlow::ScanBatch::ScanBatch(CCaptureFlow& flow, const ScanEventSink& onEv
 CCaptureFlow::ScanBatch::~ScanBatch() = default;
 
 InsertedHolder CCaptureFlow::ScanBatch::FindFeeder() const {
-    const auto holder = static_cast<InsertedHolder>(m_scanner ? m_scanner->GetHolderType() : kHolderNone);
+    const InsertedHolder holder = m_scanner ? m_scanner->GetHolderType() : kHolderNone;
     return holder == kHolderSlideFeeder || holder == kHolderStripFeeder ? holder : kHolderNone;
 }
 
@@ -103,7 +103,7 @@ ScanStatus CCaptureFlow::ScanBatch::ScanPosition() {
     }
     if (!m_scanner->IsConnected() && !m_scanner->EnsureConnected()) return m_scanner->GetConnectionFailure();
     m_flow.SelectScannerProfile(*m_scanner);
-    const std::int32_t frame = m_description.GetFrame();
+    const FrameId frame = m_description.GetFrame();
     const std::int8_t variant = m_description.GetFrameVariant();
 
     ScanStatus status = m_flow.RecognizeFrame(*m_scanner, kModeHome);
@@ -145,7 +145,7 @@ ScanStatus CCaptureFlow::ScanBatch::ScanHolder() {
 }
 
 ScanStatus CCaptureFlow::ScanBatch::ScanStrip() {
-    const std::int32_t frameId = m_description.GetFrame();
+    const FrameId frameId = m_description.GetFrame();
     ScanStatus status = m_scanner->RunPreScanCalibration(m_description, m_imageData.GetProgress());
     while (status == ScanStatus::kOK) {
         std::vector<FoundFrame> frames;

@@ -22,7 +22,7 @@ namespace {
 std::vector<std::uint8_t> DescribeLook(const CImageSetting& setting) {
     CImageDescription description;
     description.TakeOver(*setting.GetDescription());
-    description.SetFrame(0, -1);
+    description.SetFrame(kFrame24x36, -1);
     description.SetMetric(true);
     CStreamMemory stream;
     WriteSettingsToKeyCoder(setting.GetCorrection(), &stream, &description);

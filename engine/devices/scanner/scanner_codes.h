@@ -13,36 +13,6 @@ inline bool HasModePages(std::int32_t model) {
 // The field of the configuration page that holds the serial number.
 constexpr std::size_t kConfSerialField = 1;
 
-// Frame ids. A holder is known by the id of the frame that stands for it.
-enum ScannerFrame : std::int32_t {
-    kFrame24x36 = 0,
-    kFrame60x60 = 1,
-    kFrame4x5 = 2,
-    kFrameA4Print = 4,
-    kFrame4x6Print = 5,
-    kFrame24x36x2 = 9,
-    kFrame24x36x4 = 10,
-    kFrame120x170 = 12,
-    kFrameFlatbed60x180 = 17,
-    kFrameFlatbedA4 = 19,
-    kFrameFlatbedA3 = 20,
-    kFrameFlatbed4x6Print = 22,
-    kFrameFlatbedA4Print = 23,
-    kFrameFlatbedA3Print = 24,
-    kFrameOlderSlide = 28,
-    kFrameSlide = 31,
-    kFrame24x36HiRes = 32,
-    kFrame36x24x5 = 33,
-    kFrameFixed24x36x4 = 39,
-    kFrame60x60x2 = 40,
-    kFrameMixed24x36 = 41,
-    kFrameFeeder = 44,
-    kFrameStrip24x36 = 45,
-    kFrameFeederHiRes = 47,
-    kFrameFeeder24x36 = 48,
-    kFrameMixed60x60 = 55,
-};
-
 // In group kMessScanner.
 enum ScannerMessage : std::int32_t {
     kTextNeedsSlideHolder = 3,

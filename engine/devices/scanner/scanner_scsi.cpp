@@ -123,11 +123,9 @@ void CScannerSCSI::AttachTransport(CHWInterface* transport) {
     m_link.Resume();
     if (!Identify()) return m_link.Resume();
 
-    constexpr std::int32_t smallFormatHolder = 6;
-    constexpr std::int32_t mediumFormatHolder = 7;
-    m_holderConfiguration = m_model != kScannerTQ                        ? -2
-                            : m_pageStatus.GetHolderConfiguration() == 2 ? mediumFormatHolder
-                                                                         : smallFormatHolder;
+    m_holderConfiguration = m_model != kScannerTQ                        ? kNoCategory
+                            : m_pageStatus.GetHolderConfiguration() == 2 ? kCategoryMediumFormat
+                                                                         : kCategoryStrip;
     m_connected = true;
     ReadFirmwareRevision();
     if (m_keepScanner && CheckSerialNumber()) return;
@@ -204,8 +202,8 @@ std::int32_t CScannerSCSI::GetDeviceName(std::string& name) {
     return GetTransport() ? GetTransport()->GetDeviceID().GetUnit() : -1;
 }
 
-std::int32_t CScannerSCSI::GetHolderType() const {
-    return IsModel({kScannerT50, kScannerT70}) ? m_pageStatus.GetHolderType() : 0;
+InsertedHolder CScannerSCSI::GetHolderType() const {
+    return IsModel({kScannerT50, kScannerT70}) ? GetStatusHolderByte() : kHolderNone;
 }
 
 // --- Firmware ---

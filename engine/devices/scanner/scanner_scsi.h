@@ -96,9 +96,11 @@ public:
     std::int32_t GetProtocolClass() const override { return GetScannerModel(m_model).protocolClass; }
     std::int32_t GetOpticsClass() const override { return GetSensor().kind; }
     // An InsertedHolder, as last read.
-    std::int32_t GetHolderType() const override;
-    std::int32_t GetHolderCategory() const override { return m_holderConfiguration; }
-    std::int32_t GetStatusHolderByte() const override { return m_pageStatus.GetHolderType(); }
+    InsertedHolder GetHolderType() const override;
+    FrameCategory GetHolderCategory() const override { return m_holderConfiguration; }
+    InsertedHolder GetStatusHolderByte() const override {
+        return static_cast<InsertedHolder>(m_pageStatus.GetHolderType());
+    }
 
     // --- Resolutions and takes (scan/scanner_scsi_geometry.cpp) ---
 
@@ -109,16 +111,16 @@ public:
     float GetScanResolution() override;
     float ChooseScanResolution() override;
     float GetScanScale() override;
-    std::int32_t GetTakeCount(std::int32_t frameId, std::int32_t variant) override;
+    std::int32_t GetTakeCount(FrameId frameId, std::int32_t variant) override;
     float GetTakeResolution(std::int32_t index, const CImageDescription* description = nullptr) override;
     std::int32_t GetTakeFactor(bool largest, const CImageDescription* description = nullptr) override;
     bool CanReachScale(std::int32_t resolution) override;
 
-    float GetFrameWidth(std::int32_t frameId, std::int32_t variant) const;
+    float GetFrameWidth(FrameId frameId, std::int32_t variant) const;
     // The width that the sensor covers at a resolution, and its limits for a holder kind.
     float GetScanWidthAt(float resolution) const;
-    float GetHolderResolution(std::int32_t holderKind) const;
-    float GetHolderResolutionLow(std::int32_t holderKind) const;
+    float GetHolderResolution(FrameCategory category) const;
+    float GetHolderResolutionLow(FrameCategory category) const;
     // The coarsest take, counted from 1, that may be used at an optical resolution.
     std::int32_t GetTakeIndex(float resolution) const;
     // At true resolution the lens zooms so that the lines need no resizing.
@@ -218,7 +220,7 @@ public:
 
     ScanStatus CalibrateCCD(CProgress* progress);
     ScanStatus CalibrateWhiteAllFormats(CProgress* progress);
-    ScanStatus CalibrateWhiteOneFormat(std::int32_t format, std::int32_t take, CProgress* progress);
+    ScanStatus CalibrateWhiteOneFormat(FrameId format, std::int32_t take, CProgress* progress);
     // For the TQ, before a strip: calibrates on a clear piece of it.
     ScanStatus RunPreScanCalibration(CImageDescription& description, CProgress* progress);
     // Whether the light path is clear at a position of the drum; -1 is its white calibration position.
@@ -231,13 +233,13 @@ public:
     // A series of CalibrateOptics starts with this and ends with StopAndPark.
     void BeginOpticsCalibration();
     // With fixed windows the newer scanners step from focus to focus, as the older ones always do.
-    ScanStatus CalibrateOptics(CProgress* progress, std::int32_t formatKind, std::int32_t key,
+    ScanStatus CalibrateOptics(CProgress* progress, FrameCategory category, std::int32_t key,
                                bool transmission, bool fixedWindows = false);
-    void FillDefaultTables(std::int32_t holderKind);
-    ScanStatus EvaluateFocus(float resolution, std::int32_t formatKind, FocusEvaluation& results,
+    void FillDefaultTables(FrameCategory category);
+    ScanStatus EvaluateFocus(float resolution, FrameCategory category, FocusEvaluation& results,
                              CProgress* progress);
     // Index 0 to 3 of the standard keys.
-    ScanStatus EvaluateFocusAtKey(std::int32_t index, std::int32_t formatKind, std::int32_t& resolution,
+    ScanStatus EvaluateFocusAtKey(std::int32_t index, FrameCategory category, std::int32_t& resolution,
                                   FocusEvaluation& results, CProgress* progress);
     Result MeasureLineFocus(const std::uint16_t* line, std::int32_t segmentStart, std::int32_t segmentLength,
                             const LevelRange& range) override;
@@ -247,15 +249,15 @@ public:
     // The code is -1 when none was read.
     ScanStatus ReadHolderCode(std::int32_t& code, bool moveFeeder, CProgress* progress);
     // Gives the frame of the inserted holder, or kFrameNoCodeRead, kFrameNotRecognised or kFrameEmptyPlace.
-    ScanStatus DetectFrame(std::int32_t& frameId, bool findVariant, CProgress* progress);
+    ScanStatus DetectFrame(FrameId& frameId, bool findVariant, CProgress* progress);
     // Whether there is film at a position of the holder, and its FilmType or -1.
-    bool FindFramePosition(std::int32_t frameId, std::int32_t variant, std::int32_t& filmType);
+    bool FindFramePosition(FrameId frameId, std::int32_t variant, std::int32_t& filmType);
     // After a cancel the list holds what was found so far. The description stays as it is.
     ScanStatus FindFramesOnHolder(std::vector<FoundFrame>& frames, const FrameSearch& search,
                                   CProgress* progress);
     std::vector<FoundFrame> ListFramesWithoutScan(const FrameSearch& search) const;
     // For the TQ: advances the strip to the next frame. The list stays empty at the strip's end.
-    ScanStatus FindFramesOnStrip(std::vector<FoundFrame>& frames, std::int32_t frameId, CProgress* progress);
+    ScanStatus FindFramesOnStrip(std::vector<FoundFrame>& frames, FrameId frameId, CProgress* progress);
     // Measures the apertures of the inserted holder, in a progress window of its own.
     // The last record is no aperture, but the dark rest of the holder.
     ScanStatus CalibrateHolderFocus(std::vector<HolderAperture>& apertures);
@@ -287,7 +289,7 @@ public:
     // Where the holder really lies; scans start from there.
     void MeasureDrumOffset();
     std::int32_t GetDrumOffset() const { return m_drumOffset; }
-    ScanStatus PrepareMonitor(std::int32_t frameId, bool keepFrame, bool keepPosition);
+    ScanStatus PrepareMonitor(FrameId frameId, bool keepFrame, bool keepPosition);
     // After PrepareMonitor: the sensor's raw line, valid until the next command. Empty after a failure.
     std::span<const std::uint16_t> ReadMonitorLine();
     // Also switches the scanner off.
@@ -369,8 +371,8 @@ private:
     std::int32_t GetTake(std::int32_t takeIndex) const {
         return GetTakeTableFactor(GetSensor().kind, takeIndex - 1);
     }
-    float GetFullResolution(std::int32_t frameId, std::int32_t variant) const;
-    float GetHighResolution(std::int32_t frameId, std::int32_t take) const;
+    float GetFullResolution(FrameId frameId, std::int32_t variant) const;
+    float GetHighResolution(FrameId frameId, std::int32_t take) const;
     float GetZoomedResolution(const CImageDescription& description, std::int32_t take) const;
     float GetExactScale();
     std::int32_t FindTakeIndex(std::int32_t takeCount, const CImageDescription& description);
@@ -379,7 +381,7 @@ private:
     }
     std::int32_t GetFrameCropOffset();
     bool IsReflectiveHolder() const;
-    void SetFrame(std::int32_t frameId, std::int32_t variant, bool keep = false);
+    void SetFrame(FrameId frameId, std::int32_t variant, bool keep = false);
     void SetStartPosition(bool nominal);
     void SetOptics(float resolution);
     void ApplyDescreen();
@@ -391,7 +393,7 @@ private:
     std::uint32_t GetOutputLineCount() const;
     ScanStatus PrepareScan(const ScanRequest& request);
     bool IsHolderStateRefused() const;
-    bool CheckHolderAgainstFrame(std::int32_t frameId, bool checkSlideHolder);
+    bool CheckHolderAgainstFrame(FrameId frameId, bool checkSlideHolder);
     std::int32_t ChooseTake(const CScanSpec* spec);
     bool PassesLightTest();
     bool WaitForFlatbed();
@@ -454,15 +456,15 @@ private:
     // calibration/scanner_scsi_records.cpp
     void LoadCalibration();
     bool IsGlassWhiteInUse();
-    WhiteSet ChooseWhiteSet(std::int32_t frameId);
+    WhiteSet ChooseWhiteSet(FrameId frameId);
     bool LoadWhiteTables(WhiteSet set);
     bool LoadWhiteTableFile(WhiteSet set);
     bool ReadWhiteTableFromScanner(WhiteSet set, std::size_t table);
     bool SaveWhiteTables(WhiteSet set);
     bool WriteWhiteTableFile(WhiteSet set);
     Samples GetWhiteTableSection();
-    std::optional<std::size_t> FindLampTable(std::int32_t frameId) const;
-    std::int32_t GetWhiteWindowIntegration(std::int32_t frameId) const;
+    std::optional<std::size_t> FindLampTable(FrameId frameId) const;
+    std::int32_t GetWhiteWindowIntegration(FrameId frameId) const;
 
     // calibration/scanner_scsi_calibrate.cpp
     bool IsCalibrationValid();
@@ -509,11 +511,11 @@ private:
     // calibration/scanner_scsi_runs.cpp
     ScanStatus BeginCalibrationScan(std::int32_t take, std::int32_t top, std::int32_t lines);
     ScanStatus RunCalibrationScan(std::int32_t integration, CStatVStribes& stripes);
-    ScanStatus CalibrateWhiteFormat(std::int32_t format, std::int32_t take, bool onTheFly);
-    ScanStatus MeasureWhiteSheet(std::int32_t format, bool onTheFly);
-    ScanStatus CalibrateWhiteAllTakes(std::int32_t format, std::int32_t warmUpRuns);
+    ScanStatus CalibrateWhiteFormat(FrameId format, std::int32_t take, bool onTheFly);
+    ScanStatus MeasureWhiteSheet(FrameId format, bool onTheFly);
+    ScanStatus CalibrateWhiteAllTakes(FrameId format, std::int32_t warmUpRuns);
     ScanStatus FinishWhiteCalibration(ScanStatus status, WhiteSet set);
-    void MeasureReflectiveLamp(std::int32_t format);
+    void MeasureReflectiveLamp(FrameId format);
     ScanStatus FinishCalibrationScan(ScanStatus status);
 
     // optics/scanner_scsi_focus.cpp
@@ -524,13 +526,13 @@ private:
     std::vector<double> ListFocusPlaces() const;
     ScanWindow MakeAutofocusWindow(std::int32_t range, double place);
     std::vector<std::int32_t> SweepFocus(const ScanWindow& window);
-    void PlaceFocusEvaluation(float resolution, std::int32_t formatKind);
+    void PlaceFocusEvaluation(float resolution, FrameCategory category);
     void CalibrateForFocusEvaluation();
 
     // holders/scanner_scsi_frames.cpp
     void SendFrameIdWindow(std::int32_t take);
     std::int32_t DecodeHolderLine(std::int32_t take);
-    ScanStatus ChooseVariant(std::int32_t& frameId);
+    ScanStatus ChooseVariant(FrameId& frameId);
 
     // holders/scanner_scsi_frame_search.cpp
     void PlacePreScan();
@@ -539,7 +541,7 @@ private:
     ScanStatus FinishFrameSearch();
 
     // holders/scanner_scsi_apertures.cpp
-    std::int32_t GetApertureSearchFrame() const;
+    FrameId GetApertureSearchFrame() const;
     ScanStatus MeasureApertures(std::vector<HolderAperture>& apertures);
 
     // holders/scanner_scsi_feeder.cpp
@@ -566,7 +568,7 @@ private:
     // The dark lines that come before a window's other lines.
     std::int32_t m_lineDelay = 60;
     // The TQ's holder kind, 6 or 7.
-    std::int32_t m_holderConfiguration = -2;
+    FrameCategory m_holderConfiguration = kNoCategory;
     CModePageMainboard m_pageMainboard;
     CModePageDrum m_pageDrum;
     CModePageScannerStatus m_pageStatus;
@@ -620,7 +622,7 @@ private:
     // The frame is a print, which is shaded with the white tables.
     bool m_isReflective = false;
     // The frame's holder kind.
-    std::int32_t m_formatKind = 0;
+    FrameCategory m_formatKind = kCategoryFilm;
     float m_opticResolution = 0;
     MotorPositions m_positions;
     std::int32_t m_startPosition = 0;

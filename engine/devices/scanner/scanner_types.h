@@ -5,6 +5,8 @@
 #include <cstdint>
 #include <optional>
 
+#include "engine/imagemodel/frames/frame_format.h"
+
 // What the mechanics and the light are set up for.
 enum ScannerMode : std::uint8_t {
     kModeBlackCalibration = 0,
@@ -13,14 +15,6 @@ enum ScannerMode : std::uint8_t {
     kModeMonitor = 3,
     kModeHome = 4,
     kModeScanStart = 5,
-};
-
-// The holder that a T50 or T70 reports.
-enum InsertedHolder : std::int32_t {
-    kHolderNone = 0,
-    kHolderSlideFeeder = 1,
-    kHolderStripFeeder = 2,
-    kHolderFocusTarget = 3,
 };
 
 enum class ScannerMotor : std::uint8_t {
@@ -61,11 +55,6 @@ struct ScannerTimingChange {
     std::optional<std::int32_t> lightOff{};
 };
 
-// What DetectFrame gives in place of a frame id.
-constexpr std::int32_t kFrameNoCodeRead = -1;
-constexpr std::int32_t kFrameNotRecognised = -2;
-constexpr std::int32_t kFrameEmptyPlace = -3;
-
 // A part of a frame, in fractions of its width and length.
 struct FrameLimits {
     float left = 0;
@@ -84,7 +73,7 @@ enum class FrameSearchMode : std::int32_t {
 };
 
 struct FrameSearch {
-    std::int32_t frameId = 1;
+    FrameId frameId = kFrame60x60;
     // For kNominalOfVariant: the position whose kind of frame is wanted.
     std::int32_t variant = -1;
     FrameSearchMode mode = FrameSearchMode::kDetectEdges;
@@ -100,7 +89,7 @@ struct FoundFrame {
     std::uint8_t index = 0;
     // With the frame id, for CImageDescription::SetFrame.
     std::int8_t variant = -1;
-    std::int32_t frameId = -1;
+    FrameId frameId = kNoFrame;
     // The crop within that frame.
     float top = 0;
     float bottom = 0;

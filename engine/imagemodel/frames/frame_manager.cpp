@@ -40,8 +40,8 @@ std::string GetShownName(const BuiltInFrame& frame) {
 
 FrameFormat MakeFrame(const BuiltInFrame& builtIn) {
     FrameFormat frame;
-    frame.id = builtIn.id;
-    frame.holderKind = builtIn.holderKind;
+    frame.id = FrameId{builtIn.id};
+    frame.holderKind = FrameId{builtIn.holderKind};
     frame.offset = builtIn.offset;
     frame.widthA = builtIn.widthA;
     frame.widthB = builtIn.widthB;
@@ -51,11 +51,25 @@ FrameFormat MakeFrame(const BuiltInFrame& builtIn) {
     frame.modelMask = builtIn.modelMask;
     frame.enabledMask = builtIn.enabledMask;
     frame.reflective = builtIn.reflective;
-    frame.category = builtIn.category;
+    frame.category = FrameCategory{builtIn.category};
     frame.name = GetShownName(builtIn);
-    frame.linkId = builtIn.linkId;
+    frame.linkId = FrameId{builtIn.linkId};
     frame.sortOrder = builtIn.sortOrder;
     return frame;
+}
+
+HolderPosition MakePosition(const BuiltInPosition& builtIn) {
+    return {.holderCode = builtIn.holderCode,
+            .alias = builtIn.alias,
+            .index = builtIn.index,
+            .hasGeometry = builtIn.hasGeometry,
+            .frameId = FrameId{builtIn.frameId},
+            .variantId = FrameId{builtIn.variantId},
+            .offset = builtIn.offset,
+            .scanStart = builtIn.scanStart,
+            .width = builtIn.width,
+            .length = builtIn.length,
+            .modelMask = builtIn.modelMask};
 }
 
 float GetWidth(const FrameFormat& frame, std::int32_t opticsClass, bool alternateOptics) {
@@ -75,7 +89,7 @@ void MoveOntoHolder(FrameFormat& frame, float holderLength) {
 }
 
 const std::string& GetDisplayName(const FrameFormat& frame) {
-    return frame.linkId == -1 ? frame.name : frame.linkName;
+    return frame.linkId == kNoFrame ? frame.name : frame.linkName;
 }
 
 bool IsBeforeByCategory(const FrameFormat& left, const FrameFormat& right) {
@@ -83,12 +97,12 @@ bool IsBeforeByCategory(const FrameFormat& left, const FrameFormat& right) {
     if (left.IsCustom()) {
         // Of frames with the same name those without a link come first, by id.
         const auto key = [](const FrameFormat& frame) {
-            return std::tuple(UpperCase(frame.name), frame.linkId, frame.linkId == -1 ? frame.id : 0);
+            return std::tuple(UpperCase(frame.name), frame.linkId, frame.linkId == kNoFrame ? frame.id : 0);
         };
         return key(left) < key(right);
     }
     const auto key = [](const FrameFormat& frame) {
-        const std::int32_t category = frame.category == 2 ? 0 : frame.category;
+        const FrameCategory category = frame.category == kCategorySlide ? kCategoryFilm : frame.category;
         return std::tuple(category, frame.reflective, frame.widthD, frame.length);
     };
     return key(left) < key(right);
@@ -98,7 +112,7 @@ bool IsBeforeForDisplay(const FrameFormat& left, const FrameFormat& right) {
     if (left.IsCustom() != right.IsCustom()) return right.IsCustom();
     if (!left.IsCustom()) return left.sortOrder < right.sortOrder;
     const auto key = [](const FrameFormat& frame) {
-        const bool linked = frame.linkId != -1;
+        const bool linked = frame.linkId != kNoFrame;
         return std::tuple(UpperCase(GetDisplayName(frame)), linked, linked ? frame.linkId : frame.id,
                           frame.linkPosition);
     };
@@ -112,7 +126,9 @@ CFrameManager& GetFrameManager() {
     return manager;
 }
 
-CFrameManager::CFrameManager() : m_positions(std::begin(kBuiltInPositions), std::end(kBuiltInPositions)) {
+CFrameManager::CFrameManager() {
+    m_positions.reserve(kBuiltInPositionCount);
+    std::ranges::transform(kBuiltInPositions, std::back_inserter(m_positions), MakePosition);
     m_frames.reserve(kBuiltInFrameCount);
     std::transform(std::begin(kBuiltInFrames), std::end(kBuiltInFrames), std::back_inserter(m_frames),
                    MakeFrame);
@@ -124,26 +140,26 @@ std::int32_t CFrameManager::GetModelBit() const {
 
 // --- Look-ups ---
 
-const FrameFormat* CFrameManager::FindFrame(std::int32_t id, bool validOnly) const {
+const FrameFormat* CFrameManager::FindFrame(FrameId id, bool validOnly) const {
     for (const FrameFormat& frame : m_frames) {
         if (frame.id == id && (!validOnly || IsFrameValidForHolder(frame))) return &frame;
     }
     return nullptr;
 }
 
-FrameFormat* CFrameManager::FindFrameToChange(std::int32_t id, bool validOnly) {
+FrameFormat* CFrameManager::FindFrameToChange(FrameId id, bool validOnly) {
     return const_cast<FrameFormat*>(FindFrame(id, validOnly));
 }
 
-FrameFormat* CFrameManager::FindCustomFrame(std::int32_t id) {
+FrameFormat* CFrameManager::FindCustomFrame(FrameId id) {
     return id >= kFirstCustomFrame ? FindFrameToChange(id, false) : nullptr;
 }
 
-const FrameFormat* CFrameManager::FindFrameAt(std::int32_t id, std::int32_t position) const {
+const FrameFormat* CFrameManager::FindFrameAt(FrameId id, std::int32_t position) const {
     return FindFrame(position >= 0 ? ResolveFrameId(id, position) : id);
 }
 
-const FrameFormat* CFrameManager::FindHolderFrame(std::int32_t holderKind) const {
+const FrameFormat* CFrameManager::FindHolderFrame(FrameId holderKind) const {
     const auto found = std::find_if(m_frames.begin(), m_frames.end(), [&](const FrameFormat& frame) {
         return frame.id == holderKind && frame.holderKind == holderKind;
     });
@@ -158,23 +174,21 @@ bool CFrameManager::IsFrameValidForHolder(const FrameFormat& frame) const {
     if (modelBit == kModel13) {
         if (frame.category != m_scanner->GetHolderCategory()) return false;
     } else {
-        constexpr std::int32_t slideFeeder = 2;
-        constexpr std::int32_t slideFeederCategory = 3;
-        const bool hasFeeder = m_scanner->GetHolderType() == slideFeeder;
-        if ((frame.category == slideFeederCategory) != hasFeeder) return false;
+        const bool hasFeeder = m_scanner->GetHolderType() == kHolderStripFeeder;
+        if ((frame.category == kCategorySlideFeeder) != hasFeeder) return false;
     }
     return !frame.IsCustom() || GetHolderKindPlace(frame.holderKind) > 0;
 }
 
-std::int32_t CFrameManager::FindFrameByName(const std::string& name) const {
+FrameId CFrameManager::FindFrameByName(const std::string& name) const {
     const std::string wanted = UpperCase(name);
     for (const FrameFormat& frame : m_frames) {
         if (UpperCase(frame.name) == wanted && IsFrameValidForHolder(frame)) return frame.id;
     }
-    return -1;
+    return kNoFrame;
 }
 
-float CFrameManager::GetMaxResolution(std::int32_t id, std::int32_t position) const {
+float CFrameManager::GetMaxResolution(FrameId id, std::int32_t position) const {
     const FrameFormat* frame = FindFrameAt(id, position);
     return frame ? GetCurrentWidth(*frame) : 0.0f;
 }
@@ -184,75 +198,75 @@ float CFrameManager::GetCurrentWidth(const FrameFormat& frame) const {
     return GetWidth(frame, m_scanner->GetOpticsClass(), m_scanner->HasAlternateOptics());
 }
 
-float CFrameManager::GetEffectiveMaxResolution(std::int32_t id, std::int32_t position) const {
+float CFrameManager::GetEffectiveMaxResolution(FrameId id, std::int32_t position) const {
     return std::min(GetMaxResolution(id, position), 1.1f * GetVariantMaxResolution(id, position));
 }
 
-float CFrameManager::GetFrameLength(std::int32_t id, std::int32_t position) const {
+float CFrameManager::GetFrameLength(FrameId id, std::int32_t position) const {
     const FrameFormat* frame = FindFrameAt(id, position);
     return frame ? frame->length : 0.0f;
 }
 
-std::string CFrameManager::GetFrameName(std::int32_t id, std::int32_t position) const {
+std::string CFrameManager::GetFrameName(FrameId id, std::int32_t position) const {
     const FrameFormat* frame = FindFrameAt(id, position);
     return frame ? frame->name : std::string();
 }
 
-bool CFrameManager::IsReflective(std::int32_t id) const {
+bool CFrameManager::IsReflective(FrameId id) const {
     const FrameFormat* frame = FindFrame(id);
     return frame && frame->reflective;
 }
 
-std::int32_t CFrameManager::GetCategory(std::int32_t id) const {
+FrameCategory CFrameManager::GetCategory(FrameId id) const {
     const FrameFormat* frame = FindFrame(id);
-    return frame ? frame->category : 0;
+    return frame ? frame->category : kCategoryFilm;
 }
 
-std::int32_t CFrameManager::GetHolderKind(std::int32_t id) const {
+FrameId CFrameManager::GetHolderKind(FrameId id) const {
     const FrameFormat* frame = FindFrame(id);
-    return frame ? frame->holderKind : -1;
+    return frame ? frame->holderKind : kNoFrame;
 }
 
-std::int32_t CFrameManager::GetLinkId(std::int32_t id) const {
+FrameId CFrameManager::GetLinkId(FrameId id) const {
     const FrameFormat* frame = FindFrame(id);
-    return frame ? frame->linkId : -1;
+    return frame ? frame->linkId : kNoFrame;
 }
 
-std::int32_t CFrameManager::GetHolderType(std::int32_t id) const {
+FrameId CFrameManager::GetHolderType(FrameId id) const {
     const FrameFormat* frame = FindFrame(id);
-    if (!frame) return -1;
+    if (!frame) return kNoFrame;
     const std::int32_t modelBit = GetModelBit();
     if (frame->reflective || (modelBit & kModelsWithOwnHolders) || modelBit == kModel13) {
         return frame->holderKind;
     }
-    const bool isPlainFilm = frame->category == 0;
-    if (modelBit & kModelsWithStandardHolder) return isPlainFilm ? 16 : frame->holderKind;
-    if (modelBit & kModelsWithTransmissionHolder) return isPlainFilm ? 13 : frame->holderKind;
-    if (modelBit & kModelsWithDrum) return isPlainFilm ? 14 : 15;
-    return -1;
+    const bool isPlainFilm = frame->category == kCategoryFilm;
+    if (modelBit & kModelsWithStandardHolder) return isPlainFilm ? kFrameStandardHolder : frame->holderKind;
+    if (modelBit & kModelsWithTransmissionHolder) return isPlainFilm ? kFrameTransmission : frame->holderKind;
+    if (modelBit & kModelsWithDrum) return isPlainFilm ? kFrameDrumTransmission : kFrameFlatbedTransmission;
+    return kNoFrame;
 }
 
-std::int32_t CFrameManager::GetDefaultFrame() const {
-    constexpr std::int32_t standardFrame = 1;
-    if (!m_scanner) return standardFrame;
+FrameId CFrameManager::GetDefaultFrame() const {
+    if (!m_scanner) return kFrame60x60;
     if (m_scanner->GetModelBit() == kModel13) {
         switch (m_scanner->GetHolderCategory()) {
-            case 6:
-                return 45;
-            case 7:
-                return 50;
+            case kCategoryStrip:
+                return kFrameStrip24x36;
+            case kCategoryMediumFormat:
+                return kFrame60x90MediumFormat;
             default:
-                return standardFrame;
+                return kFrame60x60;
         }
     }
-    const bool hasSlideFeeder = m_scanner->GetProtocolClass() == 2 && m_scanner->GetStatusHolderByte() == 2;
-    return hasSlideFeeder ? 44 : standardFrame;
+    const bool hasSlideFeeder =
+        m_scanner->GetProtocolClass() == 2 && m_scanner->GetStatusHolderByte() == kHolderStripFeeder;
+    return hasSlideFeeder ? kFrameFeeder : kFrame60x60;
 }
 
 namespace {
 
-const HolderLimits* FindHolderLimits(std::int32_t modelBit, std::int32_t category) {
-    if (category < 0 || category >= static_cast<std::int32_t>(kFrameCategoryCount)) return nullptr;
+const HolderLimits* FindHolderLimits(std::int32_t modelBit, FrameCategory category) {
+    if (category < 0 || category >= kCategoryCount) return nullptr;
     const auto found = std::find_if(std::begin(kHolderLimits), std::end(kHolderLimits),
                                     [&](const HolderLimits& limits) { return limits.modelMask & modelBit; });
     return found == std::end(kHolderLimits) ? nullptr : found;
@@ -266,17 +280,17 @@ const HolderKinds* FindHolderKinds(std::int32_t modelBit) {
 
 }  // namespace
 
-float CFrameManager::GetMaxHolderLength(std::int32_t category) const {
+float CFrameManager::GetMaxHolderLength(FrameCategory category) const {
     const HolderLimits* limits = FindHolderLimits(GetModelBit(), category);
     return limits ? limits->maxLength[category] : 0.0f;
 }
 
-float CFrameManager::GetMaxHolderWidth(std::int32_t category) const {
+float CFrameManager::GetMaxHolderWidth(FrameCategory category) const {
     const HolderLimits* limits = FindHolderLimits(GetModelBit(), category);
     return limits ? limits->maxWidth[category] : 0.0f;
 }
 
-std::int32_t CFrameManager::GetHolderKindPlace(std::int32_t holderKind) const {
+std::int32_t CFrameManager::GetHolderKindPlace(FrameId holderKind) const {
     const HolderKinds* kinds = FindHolderKinds(GetModelBit());
     if (!kinds) return 0;
     const auto end = kinds->kinds + kinds->kindCount;
@@ -284,9 +298,9 @@ std::int32_t CFrameManager::GetHolderKindPlace(std::int32_t holderKind) const {
     return found == end ? 0 : static_cast<std::int32_t>(found - kinds->kinds) + 1;
 }
 
-std::int32_t CFrameManager::GetHolderKindAt(std::int32_t place) const {
+FrameId CFrameManager::GetHolderKindAt(std::int32_t place) const {
     const HolderKinds* kinds = FindHolderKinds(GetModelBit());
-    return kinds && place >= 1 && place <= kinds->kindCount ? kinds->kinds[place - 1] : -1;
+    return kinds && place >= 1 && place <= kinds->kindCount ? FrameId{kinds->kinds[place - 1]} : kNoFrame;
 }
 
 float CFrameManager::GetMaxAspectRatio() const {
@@ -314,19 +328,20 @@ bool CFrameManager::SnapWidth(float& width) {
 // --- Custom frames ---
 
 // The scanners that take a holder kind when nothing else is known of a frame.
-std::uint16_t CFrameManager::GetDefaultModelMask(std::int32_t holderKind) const {
-    if (holderKind == 0 || holderKind == 1 || holderKind == 2 || holderKind == 12) {
+std::uint16_t CFrameManager::GetDefaultModelMask(FrameId holderKind) const {
+    if (holderKind == kFrame24x36 || holderKind == kFrame60x60 || holderKind == kFrame4x5 ||
+        holderKind == kFrame120x170) {
         return kModelsWithOwnHolders;
     }
-    if (holderKind >= 17 && holderKind <= 20) return kModel7;
+    if (holderKind >= kFrameFlatbed60x180 && holderKind <= kFrameFlatbedA3) return kModel7;
     const FrameFormat* holder = FindHolderFrame(holderKind);
     return holder ? holder->modelMask : 0;
 }
 
-std::int32_t CFrameManager::SetCustomFrame(std::int32_t holderKind, std::int32_t id, float offset,
-                                           float width, float length, const std::string& name) {
-    if (id == -1) id = NextFreeCustomFrameId();
-    if (id < kFirstCustomFrame) return -1;
+FrameId CFrameManager::SetCustomFrame(FrameId holderKind, FrameId id, float offset, float width, float length,
+                                      const std::string& name) {
+    if (id == kNoFrame) id = NextFreeCustomFrameId();
+    if (id < kFirstCustomFrame) return kNoFrame;
     const FrameFormat* existing = FindCustomFrame(id);
     FrameFormat frame = existing ? *existing : FrameFormat();
     frame.id = id;
@@ -348,7 +363,7 @@ std::int32_t CFrameManager::SetCustomFrame(std::int32_t holderKind, std::int32_t
 void CFrameManager::TakeKindOfHolder(FrameFormat& frame) const {
     const FrameFormat* holder = FindHolderFrame(frame.holderKind);
     frame.reflective = holder && holder->reflective;
-    frame.category = holder ? holder->category : 0;
+    frame.category = holder ? holder->category : kCategoryFilm;
 }
 
 // Most holders are as wide as their frames.
@@ -377,7 +392,7 @@ void CFrameManager::StoreCustomFrame(const FrameFormat& frame) {
     SetChanged();
 }
 
-void CFrameManager::CopyAsCustomFrame(std::int32_t id, std::int32_t sourceId, const std::string& name) {
+void CFrameManager::CopyAsCustomFrame(FrameId id, FrameId sourceId, const std::string& name) {
     const FrameFormat* source = FindFrame(sourceId);
     if (!source || id < kFirstCustomFrame) return;
     FrameFormat frame = *source;
@@ -385,30 +400,30 @@ void CFrameManager::CopyAsCustomFrame(std::int32_t id, std::int32_t sourceId, co
     frame.holderKind = GetHolderType(sourceId);
     frame.modelMask = frame.enabledMask = GetDefaultModelMask(frame.holderKind);
     frame.name = name;
-    frame.linkId = -1;
+    frame.linkId = kNoFrame;
     frame.linkPosition = 0;
     frame.linkName.clear();
     frame.sortOrder = 0;
     StoreCustomFrame(frame);
 }
 
-void CFrameManager::DeleteCustomFrame(std::int32_t id) {
+void CFrameManager::DeleteCustomFrame(FrameId id) {
     if (id < kFirstCustomFrame) return;
     const auto found = std::find_if(m_frames.begin(), m_frames.end(),
                                     [&](const FrameFormat& frame) { return frame.id == id; });
     if (found != m_frames.end()) m_frames.erase(found);
 }
 
-std::int32_t CFrameManager::NextFreeCustomFrameId() {
+FrameId CFrameManager::NextFreeCustomFrameId() {
     SortFrames(kSortById);
-    std::int32_t id = kFirstCustomFrame;
+    FrameId id = kFirstCustomFrame;
     for (const FrameFormat& frame : m_frames) {
-        if (frame.id == id) ++id;
+        if (frame.id == id) id = FrameId{id + 1};
     }
     return id;
 }
 
-void CFrameManager::RenameCustomFrame(std::int32_t id, const std::string& name) {
+void CFrameManager::RenameCustomFrame(FrameId id, const std::string& name) {
     if (FrameFormat* frame = FindCustomFrame(id)) {
         frame->name = name;
         SetChanged();
@@ -417,7 +432,7 @@ void CFrameManager::RenameCustomFrame(std::int32_t id, const std::string& name) 
 
 // --- Which frames the lists show ---
 
-void CFrameManager::EnableFrame(std::int32_t id, bool enabled) {
+void CFrameManager::EnableFrame(FrameId id, bool enabled) {
     FrameFormat* frame = FindFrameToChange(id, true);
     const std::uint16_t modelBit = static_cast<std::uint16_t>(GetModelBit());
     if (!frame || static_cast<bool>(frame->enabledMask & modelBit) == enabled) return;
@@ -425,7 +440,7 @@ void CFrameManager::EnableFrame(std::int32_t id, bool enabled) {
     SetChanged();
 }
 
-void CFrameManager::SetEnabledMask(std::int32_t id, std::uint16_t modelMask, std::uint16_t enabledMask) {
+void CFrameManager::SetEnabledMask(FrameId id, std::uint16_t modelMask, std::uint16_t enabledMask) {
     for (FrameFormat& frame : m_frames) {
         if (frame.id != id || frame.modelMask != modelMask) continue;
         frame.enabledMask = enabledMask;
@@ -436,7 +451,7 @@ void CFrameManager::SetEnabledMask(std::int32_t id, std::uint16_t modelMask, std
 void CFrameManager::RestoreEnabledFrames() {
     const std::int32_t modelBit = GetModelBit();
     for (const BuiltInFrame& builtIn : kBuiltInFrames) {
-        if (builtIn.modelMask & modelBit) EnableFrame(builtIn.id, builtIn.enabledMask & modelBit);
+        if (builtIn.modelMask & modelBit) EnableFrame(FrameId{builtIn.id}, builtIn.enabledMask & modelBit);
     }
 }
 
@@ -459,7 +474,7 @@ void CFrameManager::RebuildFrameList(bool force) {
     m_changed = false;
 }
 
-std::int32_t CFrameManager::GetCustomFrameId(std::int32_t n) const {
+FrameId CFrameManager::GetCustomFrameId(std::int32_t n) const {
     return n >= 0 && n < static_cast<std::int32_t>(m_frameList.size()) ? m_frameList[n] : kEndOfFrames;
 }
 
@@ -484,19 +499,19 @@ void CFrameManager::SortFrames(std::int32_t order) {
     }
 }
 
-std::vector<std::pair<std::int32_t, bool>> CFrameManager::GetFrameSelection(std::int32_t order) {
+std::vector<std::pair<FrameId, bool>> CFrameManager::GetFrameSelection(std::int32_t order) {
     SortFrames(order);
     const std::int32_t modelBit = GetModelBit();
-    std::vector<std::pair<std::int32_t, bool>> selection;
+    std::vector<std::pair<FrameId, bool>> selection;
     for (const FrameFormat& frame : m_frames) {
-        const bool isHolder = frame.id >= 13 && frame.id <= 16;
+        const bool isHolder = frame.id >= kFrameTransmission && frame.id <= kFrameStandardHolder;
         if (isHolder || !IsFrameValidForHolder(frame)) continue;
         selection.emplace_back(frame.id, (frame.enabledMask & modelBit) != 0);
     }
     return selection;
 }
 
-std::int32_t CFrameManager::GetCustomFrameNumber(std::int32_t id) {
+std::int32_t CFrameManager::GetCustomFrameNumber(FrameId id) {
     if (id < kFirstCustomFrame || !FindFrame(ResolveFrameId(id, 1))) return 0;
     SortFrames(kSortByName);
     std::int32_t number = 0;
@@ -507,13 +522,13 @@ std::int32_t CFrameManager::GetCustomFrameNumber(std::int32_t id) {
     return 0;
 }
 
-std::int32_t CFrameManager::GetCustomFrameByNumber(std::int32_t number) {
+FrameId CFrameManager::GetCustomFrameByNumber(std::int32_t number) {
     SortFrames(kSortByName);
     std::int32_t current = 0;
     for (const FrameFormat& frame : m_frames) {
         if (frame.IsCustom() && IsFrameValidForHolder(frame) && ++current == number) return frame.id;
     }
-    return -1;
+    return kNoFrame;
 }
 
 // --- The stored form ---
@@ -560,14 +575,14 @@ void CFrameManager::Read(CStream& stream) {
     read.ReadCustomFrames(record);
     read.ReadPositions(record);
     if (m_readVersion > 1) read.ReadPositionGeometry(record);
-    read.ApplyFrameLinks(-1);
+    read.ApplyFrameLinks(kNoFrame);
     *this = std::move(read);
 }
 
 void CFrameManager::ReadEnabledMasks(CStream& stream) {
     const std::int16_t count = stream.ReadInt16();
     for (std::int16_t i = 0; i < count; ++i) {
-        const std::int16_t id = stream.ReadInt16();
+        const FrameId id{stream.ReadInt16()};
         const std::uint16_t modelMask = stream.ReadUInt16();
         SetEnabledMask(id, modelMask, stream.ReadUInt16());
     }
@@ -582,8 +597,8 @@ void CFrameManager::ReadCustomFrames(CStream& stream) {
 
 void CFrameManager::ReadCustomFrame(CStream& stream) {
     FrameFormat frame;
-    frame.id = stream.ReadInt16();
-    frame.holderKind = stream.ReadInt16();
+    frame.id = FrameId{stream.ReadInt16()};
+    frame.holderKind = FrameId{stream.ReadInt16()};
     frame.offset = stream.ReadFloat();
     frame.widthB = stream.ReadFloat();
     frame.widthD = stream.ReadFloat();

@@ -25,11 +25,11 @@ bool IsBeforeByCode(const HolderPosition& left, const HolderPosition& right) {
 // --- Look-ups by frame ---
 
 // An alias only translates a code; the other records count for the models that they name.
-bool CFrameManager::IsPositionOf(const HolderPosition& position, std::int32_t frameId) const {
+bool CFrameManager::IsPositionOf(const HolderPosition& position, FrameId frameId) const {
     return !position.alias && position.frameId == frameId && (position.modelMask & GetModelBit());
 }
 
-const HolderPosition* CFrameManager::FindPosition(std::int32_t frameId, std::int32_t index) const {
+const HolderPosition* CFrameManager::FindPosition(FrameId frameId, std::int32_t index) const {
     const auto found =
         std::find_if(m_positions.begin(), m_positions.end(), [&](const HolderPosition& position) {
             return position.index == index && IsPositionOf(position, frameId);
@@ -37,7 +37,7 @@ const HolderPosition* CFrameManager::FindPosition(std::int32_t frameId, std::int
     return found == m_positions.end() ? nullptr : &*found;
 }
 
-std::int32_t CFrameManager::CountFrameVariants(std::int32_t frameId, bool withWhole) const {
+std::int32_t CFrameManager::CountFrameVariants(FrameId frameId, bool withWhole) const {
     const auto count =
         std::count_if(m_positions.begin(), m_positions.end(), [&](const HolderPosition& position) {
             return IsPositionOf(position, frameId) && (withWhole || position.index != 0);
@@ -45,18 +45,18 @@ std::int32_t CFrameManager::CountFrameVariants(std::int32_t frameId, bool withWh
     return std::max(static_cast<std::int32_t>(count), 1);
 }
 
-std::int32_t CFrameManager::ResolveFrameId(std::int32_t frameId, std::int32_t index) const {
+FrameId CFrameManager::ResolveFrameId(FrameId frameId, std::int32_t index) const {
     const HolderPosition* position = FindPosition(frameId, index);
     return position ? position->variantId : frameId;
 }
 
-float CFrameManager::GetFrameFactor(std::int32_t frameId, std::int32_t index) const {
+float CFrameManager::GetFrameFactor(FrameId frameId, std::int32_t index) const {
     if (const HolderPosition* position = FindPosition(frameId, index)) return position->offset;
     const FrameFormat* frame = FindFrame(frameId);
     return frame ? frame->offset : 0.0f;
 }
 
-std::int32_t CFrameManager::GetDefaultVariant(std::int32_t frameId, bool withGeometryOnly) const {
+std::int32_t CFrameManager::GetDefaultVariant(FrameId frameId, bool withGeometryOnly) const {
     std::int32_t lowest = -1;
     for (const HolderPosition& position : m_positions) {
         if (!IsPositionOf(position, frameId) || (withGeometryOnly && !position.hasGeometry)) continue;
@@ -65,27 +65,27 @@ std::int32_t CFrameManager::GetDefaultVariant(std::int32_t frameId, bool withGeo
     return lowest;
 }
 
-bool CFrameManager::HasPositionGeometry(std::int32_t frameId, std::int32_t index) const {
+bool CFrameManager::HasPositionGeometry(FrameId frameId, std::int32_t index) const {
     const HolderPosition* position = FindPosition(frameId, index);
     return position && position->hasGeometry;
 }
 
-float CFrameManager::GetPositionScanStart(std::int32_t frameId, std::int32_t index) const {
+float CFrameManager::GetPositionScanStart(FrameId frameId, std::int32_t index) const {
     return HasPositionGeometry(frameId, index) ? FindPosition(frameId, index)->scanStart : 0.0f;
 }
 
-float CFrameManager::GetPositionLength(std::int32_t frameId, std::int32_t index) const {
+float CFrameManager::GetPositionLength(FrameId frameId, std::int32_t index) const {
     return HasPositionGeometry(frameId, index) ? FindPosition(frameId, index)->length : 0.0f;
 }
 
-float CFrameManager::GetVariantMaxResolution(std::int32_t frameId, std::int32_t index) const {
+float CFrameManager::GetVariantMaxResolution(FrameId frameId, std::int32_t index) const {
     const float frameWidth = GetMaxResolution(frameId, index);
     if (index < 0) {
         // A frame that describes one position of another frame has that position's aperture.
-        const std::int32_t linkId = GetLinkId(frameId);
+        const FrameId linkId = GetLinkId(frameId);
         const auto linked =
             std::find_if(m_positions.begin(), m_positions.end(), [&](const HolderPosition& position) {
-                return linkId != -1 && position.variantId == frameId && position.hasGeometry &&
+                return linkId != kNoFrame && position.variantId == frameId && position.hasGeometry &&
                        IsPositionOf(position, linkId);
             });
         if (linked == m_positions.end()) return frameWidth;
@@ -111,17 +111,14 @@ float CFrameManager::GetVariantMaxResolution(std::int32_t frameId, std::int32_t 
     return best > 0 ? best : frameWidth;
 }
 
-bool CFrameManager::HasVariantPosition(std::int32_t frameId, std::int32_t variantId) const {
+bool CFrameManager::HasVariantPosition(FrameId frameId, FrameId variantId) const {
     return std::any_of(m_positions.begin(), m_positions.end(), [&](const HolderPosition& position) {
         return position.variantId == variantId && position.hasGeometry && IsPositionOf(position, frameId);
     });
 }
 
-std::int32_t CFrameManager::ListFramePositions(std::int32_t frameId, std::int32_t variantId,
-                                               std::int32_t kind,
+std::int32_t CFrameManager::ListFramePositions(FrameId frameId, FrameId variantId, std::int32_t kind,
                                                std::vector<FramePosition>& positions) const {
-    constexpr std::int32_t slideFeederFrame = 44;
-
     positions.clear();
     std::int32_t first = GetDefaultVariant(frameId);
     if (first == -1) {
@@ -131,8 +128,8 @@ std::int32_t CFrameManager::ListFramePositions(std::int32_t frameId, std::int32_
 
     std::int32_t last = CountFrameVariants(frameId, kind == kPositionsOfVariant);
     if (last >= 2 && kind == kAllPositions) {
-        first = frameId == slideFeederFrame ? 0 : 1;
-        if (frameId == slideFeederFrame) last = 1;
+        first = frameId == kFrameFeeder ? 0 : 1;
+        if (frameId == kFrameFeeder) last = 1;
     } else if (last >= 2 && kind == kPositionsWithGeometry) {
         first = GetDefaultVariant(frameId, true);
     }
@@ -146,8 +143,8 @@ std::int32_t CFrameManager::ListFramePositions(std::int32_t frameId, std::int32_
 
 // --- Look-ups by holder code ---
 
-std::int32_t CFrameManager::FindFrameForCode(std::int32_t code, std::int32_t index) const {
-    std::int32_t answer = kUnknownHolderCode;
+FrameId CFrameManager::FindFrameForCode(std::int32_t code, std::int32_t index) const {
+    FrameId answer = kUnknownHolderCode;
     for (const HolderPosition& position : m_positions) {
         if (position.holderCode != code) continue;
         if (position.index == index && (position.modelMask & GetModelBit())) return position.frameId;
@@ -156,8 +153,8 @@ std::int32_t CFrameManager::FindFrameForCode(std::int32_t code, std::int32_t ind
     return answer;
 }
 
-std::int32_t CFrameManager::GetFrameForCode(std::int32_t code, std::int32_t index, float& offset) const {
-    const std::int32_t frameId = FindFrameForCode(code, index);
+FrameId CFrameManager::GetFrameForCode(std::int32_t code, std::int32_t index, float& offset) const {
+    const FrameId frameId = FindFrameForCode(code, index);
     offset = frameId == kUnknownHolderCode ? 0.0f : GetFrameFactor(frameId, index);
     return frameId;
 }
@@ -174,9 +171,9 @@ HolderPosition* CFrameManager::FindCodeToChange(std::int32_t code, std::int32_t 
     return const_cast<HolderPosition*>(FindCode(code, index));
 }
 
-std::int32_t CFrameManager::GetFrameOfCustomCode(std::int32_t code) const {
+FrameId CFrameManager::GetFrameOfCustomCode(std::int32_t code) const {
     const HolderPosition* position = IsTargetRange(code) ? FindCode(code, 1) : nullptr;
-    return position ? position->frameId : -1;
+    return position ? position->frameId : kNoFrame;
 }
 
 bool CFrameManager::IsTargetCode(std::int32_t code) const {
@@ -185,7 +182,7 @@ bool CFrameManager::IsTargetCode(std::int32_t code) const {
     return !position || !position->alias;
 }
 
-std::uint16_t CFrameManager::GetHolderCode(std::int32_t frameId) const {
+std::uint16_t CFrameManager::GetHolderCode(FrameId frameId) const {
     for (const HolderPosition& position : m_positions) {
         if (!position.alias && position.frameId == frameId) return position.holderCode;
     }
@@ -209,8 +206,8 @@ std::uint16_t CFrameManager::NextFreeHolderCode() {
     return code;
 }
 
-void CFrameManager::AddPosition(std::uint16_t code, std::uint8_t index, std::int32_t frameId,
-                                std::int32_t variantId, float offset, std::uint16_t modelMask) {
+void CFrameManager::AddPosition(std::uint16_t code, std::uint8_t index, FrameId frameId, FrameId variantId,
+                                float offset, std::uint16_t modelMask) {
     if (HolderPosition* first = FindCodeToChange(code, 1)) {
         first->index = 0;
         return;
@@ -227,7 +224,7 @@ void CFrameManager::AddPosition(std::uint16_t code, std::uint8_t index, std::int
 }
 
 void CFrameManager::AddOrUpdatePosition(std::uint16_t code, std::uint8_t index, bool hasGeometry,
-                                        std::int32_t frameId, std::int32_t variantId, float offset,
+                                        FrameId frameId, FrameId variantId, float offset,
                                         std::uint16_t modelMask) {
     HolderPosition* position = FindCodeToChange(code, index);
     if (!position) {
@@ -253,7 +250,7 @@ void CFrameManager::SetPositionGeometry(std::uint16_t code, std::uint8_t index, 
     position->length = length;
 }
 
-void CFrameManager::SetOffsetForVariant(std::int32_t variantId, float offset) {
+void CFrameManager::SetOffsetForVariant(FrameId variantId, float offset) {
     if (variantId < kFirstCustomFrame) return;
     for (HolderPosition& position : m_positions) {
         if (position.variantId == variantId) position.offset = offset;
@@ -282,7 +279,7 @@ void CFrameManager::DeleteCode(std::uint16_t code) {
     });
 }
 
-void CFrameManager::DeleteVariant(std::int32_t variantId) {
+void CFrameManager::DeleteVariant(FrameId variantId) {
     if (variantId < kFirstCustomFrame) return;
     std::uint16_t code = 0;
     std::erase_if(m_positions, [&](const HolderPosition& position) {
@@ -293,39 +290,38 @@ void CFrameManager::DeleteVariant(std::int32_t variantId) {
     RenumberPositions(code);
 }
 
-void CFrameManager::DeleteFramePositions(std::int32_t frameId) {
+void CFrameManager::DeleteFramePositions(FrameId frameId) {
     if (frameId < kFirstCustomFrame) return;
     std::erase_if(m_positions, [&](const HolderPosition& position) {
         return position.frameId == frameId || position.variantId == frameId;
     });
 }
 
-void CFrameManager::DetachCustomFrame(std::int32_t id) {
+void CFrameManager::DetachCustomFrame(FrameId id) {
     if (id < kFirstCustomFrame) return;
     DeleteCode(GetHolderCode(id));
     Unlink(id);
 }
 
-void CFrameManager::ApplyFrameLinks(std::int32_t frameId) {
+void CFrameManager::ApplyFrameLinks(FrameId frameId) {
     for (const HolderPosition& position : m_positions) {
         if (position.frameId < kFirstCustomFrame || position.variantId < kFirstCustomFrame) continue;
-        if (frameId != -1 && position.frameId != frameId) continue;
+        if (frameId != kNoFrame && position.frameId != frameId) continue;
         const FrameFormat* frame = FindCustomFrame(position.frameId);
         SetLink(position.variantId, position.index, frame ? frame->name : std::string(), position.frameId);
     }
 }
 
-void CFrameManager::Unlink(std::int32_t frameId) {
+void CFrameManager::Unlink(FrameId frameId) {
     for (FrameFormat& frame : m_frames) {
         if (frame.linkId != frameId) continue;
-        frame.linkId = -1;
+        frame.linkId = kNoFrame;
         frame.linkPosition = 0;
         frame.linkName.clear();
     }
 }
 
-void CFrameManager::SetLink(std::int32_t frameId, std::uint8_t position, const std::string& name,
-                            std::int32_t linkId) {
+void CFrameManager::SetLink(FrameId frameId, std::uint8_t position, const std::string& name, FrameId linkId) {
     FrameFormat* frame = FindCustomFrame(frameId);
     if (!frame) return;
     frame->linkId = linkId;
@@ -368,8 +364,8 @@ void CFrameManager::ReadPositions(CStream& stream) {
         const std::uint8_t index = stream.ReadUInt8();
         const bool hasGeometry = stream.ReadBool();
         const float offset = stream.ReadFloat();
-        const std::int16_t frameId = stream.ReadInt16();
-        const std::int16_t variantId = stream.ReadInt16();
+        const FrameId frameId{stream.ReadInt16()};
+        const FrameId variantId{stream.ReadInt16()};
         AddOrUpdatePosition(code, index, hasGeometry, frameId, variantId, offset, stream.ReadUInt16());
     }
 }

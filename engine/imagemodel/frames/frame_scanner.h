@@ -3,6 +3,8 @@
 
 #include <cstdint>
 
+#include "engine/imagemodel/frames/frame_format.h"
+
 class CFrameScanner {
 public:
     virtual ~CFrameScanner() = default;
@@ -21,9 +23,9 @@ public:
     // What this very device said of itself when it was identified.
     virtual std::int32_t GetOpticsClass() const = 0;
 
-    // The inserted holder: its type (2 is the slide feeder; models 5 and 12 only), the category that a
-    // model 13 keeps for it (6 or 7), and the holder byte of the status page.
-    virtual std::int32_t GetHolderType() const = 0;
-    virtual std::int32_t GetHolderCategory() const = 0;
-    virtual std::int32_t GetStatusHolderByte() const = 0;
+    // The inserted holder: its type (models 5 and 12 only), the category of the frames that a model 13 takes
+    // in it, and the holder byte of the status page, whatever the model.
+    virtual InsertedHolder GetHolderType() const = 0;
+    virtual FrameCategory GetHolderCategory() const = 0;
+    virtual InsertedHolder GetStatusHolderByte() const = 0;
 };

@@ -68,7 +68,7 @@ const BuiltInFrame kBuiltInFrames[kBuiltInFrameCount] = {
 };
 
 // Holder code, alias, index, has geometry, frame, variant, offset, scan start, width, length (cm), models.
-const HolderPosition kBuiltInPositions[kBuiltInPositionCount] = {
+const BuiltInPosition kBuiltInPositions[kBuiltInPositionCount] = {
     {0x7601, false, 0, false, 41, 41, 0.0f, 0.0f, 0.0f, 0.0f, 0xBDF},
     {0x7601, false, 1, true, 41, 8, 0.0f, 0.3f, 3.5f, 2.4f, 0xBDF},
     {0x7601, false, 2, true, 41, 0, 4.5f, 4.8f, 2.4f, 3.5f, 0xBDF},

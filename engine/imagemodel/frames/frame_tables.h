@@ -30,7 +30,21 @@ constexpr std::size_t kBuiltInFrameCount = 60;
 extern const BuiltInFrame kBuiltInFrames[kBuiltInFrameCount];
 
 constexpr std::size_t kBuiltInPositionCount = 94;
-extern const HolderPosition kBuiltInPositions[kBuiltInPositionCount];
+struct BuiltInPosition {
+    std::uint16_t holderCode;
+    bool alias;
+    std::uint8_t index;
+    bool hasGeometry;
+    std::int16_t frameId;
+    std::int16_t variantId;
+    float offset;
+    float scanStart;
+    float width;
+    float length;
+    std::uint16_t modelMask;
+};
+
+extern const BuiltInPosition kBuiltInPositions[kBuiltInPositionCount];
 
 struct HolderKinds {
     std::uint16_t modelMask;
@@ -41,12 +55,10 @@ struct HolderKinds {
 constexpr std::size_t kHolderKindsCount = 9;
 extern const HolderKinds kHolderKinds[kHolderKindsCount];
 
-constexpr std::size_t kFrameCategoryCount = 8;
-
 struct HolderLimits {
     std::uint16_t modelMask;
-    float maxLength[kFrameCategoryCount];
-    float maxWidth[kFrameCategoryCount];
+    float maxLength[kCategoryCount];
+    float maxWidth[kCategoryCount];
 };
 
 constexpr std::size_t kHolderLimitsCount = 5;

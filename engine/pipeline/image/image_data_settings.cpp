@@ -17,7 +17,7 @@ void CopySettings(const CImageCorrection& correction, const CImageDescription& d
     ReadSettingsFromKeyCoder(&stream, &correctionCopy, &descriptionCopy);
 }
 
-bool IsFrameValid(std::int32_t id) {
+bool IsFrameValid(FrameId id) {
     const CFrameManager& frames = GetFrameManager();
     const FrameFormat* const frame = frames.FindFrame(frames.ResolveFrameId(id, 1));
     return frame && frames.IsFrameValidForHolder(*frame);
@@ -73,7 +73,7 @@ bool CImageData::LoadSetup(std::int32_t id, CImageCorrection* correction, CImage
 }
 
 bool CImageData::ApplySetupById(std::int32_t id) {
-    const std::int32_t frame = m_description->GetFrame();
+    const FrameId frame = m_description->GetFrame();
     if (!m_setups || !m_setups->LoadSettingById(id, *m_correction, *m_description)) return false;
     const bool cameWithImage = id > CSetupHandler::kFirstCaptureId;
     if (cameWithImage && !IsFrameValid(m_description->GetFrame())) m_description->SetFrame(frame, -1);
@@ -83,7 +83,7 @@ bool CImageData::ApplySetupById(std::int32_t id) {
 void CImageData::CopySettingsFrom(const CImageSetting& setting) {
     if (!setting.GetCorrection() || !setting.GetDescription()) return;
     if (m_leavePicture) m_leavePicture();
-    const std::int32_t frame = m_description->GetFrame();
+    const FrameId frame = m_description->GetFrame();
     CImageDescription description = *m_description;
     CopySettings(*setting.GetCorrection(), *setting.GetDescription(), *m_correction, description);
     m_description->TakeOver(description);
@@ -104,7 +104,7 @@ void CImageData::WriteSnapshot(CStream& stream, const CImageCorrection& correcti
     CopySettings(correction, CImageDescription(), correctionCopy, neutral);
     neutral.TakeOver(description);
     neutral.SetCrop(0, 0, 0, 0);
-    neutral.SetFrame(0, -1);
+    neutral.SetFrame(kFrame24x36, -1);
     neutral.SetRotation(0);
     neutral.SetMirror(false);
     for (std::int32_t channel = 0; channel < 4; ++channel) {

@@ -118,8 +118,8 @@ std::int32_t CScanner::GetMaxScale(const CImageDescription* description) {
                          std::max<int>(chosen.GetResolution(), 1));
 }
 
-float CScanner::GetMinHolderResolution(std::int32_t holderKind) const {
-    return GetScannerModel(m_model).GetRange(holderKind).lowest;
+float CScanner::GetMinHolderResolution(FrameCategory category) const {
+    return GetScannerModel(m_model).GetRange(category).lowest;
 }
 
 // --- Names and texts ---

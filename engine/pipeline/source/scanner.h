@@ -109,7 +109,7 @@ public:
 
     // --- Takes: the source's native resolutions, each the optical one divided by a whole factor ---
 
-    virtual std::int32_t GetTakeCount(std::int32_t frameId, std::int32_t variant) { return m_takeCount; }
+    virtual std::int32_t GetTakeCount(FrameId frameId, std::int32_t variant) { return m_takeCount; }
     // Index 0 is the finest take. 0 for a take that does not exist.
     virtual float GetTakeResolution(std::int32_t index, const CImageDescription* description = nullptr);
     // The factor that a final scan would use, or the frame's largest.
@@ -146,7 +146,7 @@ public:
     ScannerKind GetKind() const { return m_kind; }
     // Whether the model can zoom to any resolution ("true resolution").
     bool GetVariantFlag() const { return GetScannerModel(m_model).hasVariantOptics; }
-    float GetMinHolderResolution(std::int32_t holderKind) const;
+    float GetMinHolderResolution(FrameCategory category) const;
     virtual std::int32_t GetProtocolClass() const { return 0; }
     // The sensor's exposure in the scanner's own unit, 0 when it tells none.
     virtual std::int32_t ReadIntegrationTime(bool readAgain) { return 0; }

@@ -9,11 +9,11 @@ using Range = ScannerModel::Range;
 using enum ScannerKind;
 
 constexpr auto Holders(std::initializer_list<int> kinds, Range range, Range flatbed = {}) {
-    std::array<Range, kHolderKindCount> ranges{};
+    std::array<Range, kCategoryCount> ranges{};
     for (const int kind : kinds) {
         ranges[kind] = range;
     }
-    ranges[kHolderKindFlatbed] = flatbed;
+    ranges[kCategoryFlatbed] = flatbed;
     return ranges;
 }
 

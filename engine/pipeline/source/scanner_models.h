@@ -4,6 +4,8 @@
 #include <array>
 #include <cstdint>
 
+#include "engine/imagemodel/frames/frame_format.h"
+
 constexpr double kCentimetresPerInch = 2.54;
 
 // The codes are stored in capture files and in the preferences.
@@ -33,15 +35,11 @@ enum class ScannerKind : std::int32_t {
     kFlatbed = 2,
 };
 
-// Holder kinds are the frames' categories, 0 to 7.
-constexpr std::int32_t kHolderKindCount = 8;
-constexpr std::int32_t kHolderKindFlatbed = 5;
-
 // Scanners of this protocol class have mode pages and motor commands; classes 0 and 1 have vendor buffers.
 constexpr std::int32_t kModePageProtocol = 2;
 
 struct ScannerModel {
-    // Optical resolutions; 0 for a holder kind that the model does not take.
+    // Optical resolutions; 0 for a frame category that the model does not take.
     struct Range {
         float lowest = 0;
         float highest = 0;
@@ -55,10 +53,10 @@ struct ScannerModel {
     ScannerKind kind;
     // The number of its input profile's name in the message catalogue.
     std::int32_t profileFamily;
-    std::array<Range, kHolderKindCount> ranges;
+    std::array<Range, kCategoryCount> ranges;
 
-    Range GetRange(std::int32_t holderKind) const {
-        return holderKind >= 0 && holderKind < kHolderKindCount ? ranges[holderKind] : Range();
+    Range GetRange(FrameCategory category) const {
+        return category >= 0 && category < kCategoryCount ? ranges[category] : Range();
     }
 };
 

@@ -14,7 +14,7 @@ namespace {
 
 class Scanner : public CFrameScanner {
 public:
-    explicit Scanner(std::int32_t model, std::int32_t holderType = 0)
+    explicit Scanner(std::int32_t model, InsertedHolder holderType = kHolderNone)
         : model(model), holderType(holderType) {}
 
     std::int32_t GetModel() const override { return model; }
@@ -23,13 +23,13 @@ public:
     bool HasAlternateOptics() const override { return 0x1B9C & GetModelBit(); }
     std::int32_t GetProtocolClass() const override { return model == 5 || model >= 9 ? 2 : 1; }
     std::int32_t GetOpticsClass() const override { return opticsClass; }
-    std::int32_t GetHolderType() const override { return holderType; }
-    std::int32_t GetHolderCategory() const override { return holderCategory; }
-    std::int32_t GetStatusHolderByte() const override { return holderType; }
+    InsertedHolder GetHolderType() const override { return holderType; }
+    FrameCategory GetHolderCategory() const override { return holderCategory; }
+    InsertedHolder GetStatusHolderByte() const override { return holderType; }
 
     std::int32_t model;
-    std::int32_t holderType;
-    std::int32_t holderCategory = 0;
+    InsertedHolder holderType;
+    FrameCategory holderCategory = kCategoryFilm;
     std::int32_t opticsClass = 0;
 };
 
@@ -46,7 +46,7 @@ TEST(FrameManagerTest, KnowsTheBuiltInFrames) {
     const CFrameManager frames;
     ASSERT_EQ(frames.GetFrames().size(), 60u);
     ASSERT_EQ(frames.GetPositions().size(), 94u);
-    const FrameFormat& standard = *frames.FindFrame(1);
+    const FrameFormat& standard = *frames.FindFrame(kFrame60x60);
     EXPECT_EQ(&standard, &frames.GetFrames()[24]);
     EXPECT_EQ(standard.name, "60x60");
     EXPECT_EQ(standard.widthA, 6.333f);
@@ -68,42 +68,43 @@ TEST(FrameManagerTest, AnswersForTheConnectedScanner) {
     EXPECT_EQ(frames.GetDefaultFrame(), 1);
     Scanner first(1);
     frames.SetScanner(&first);
-    EXPECT_EQ(frames.GetMaxResolution(0, -1), 3.1665f);
-    EXPECT_EQ(frames.FindFrame(0)->modelMask, 0xADF);
-    EXPECT_EQ(frames.GetHolderType(0), 0);
-    EXPECT_EQ(frames.GetMaxResolution(999, -1), 0.0f);
-    EXPECT_EQ(frames.GetHolderKind(999), -1);
-    EXPECT_EQ(frames.GetHolderKindPlace(12), 4);
+    EXPECT_EQ(frames.GetMaxResolution(kFrame24x36, -1), 3.1665f);
+    EXPECT_EQ(frames.FindFrame(kFrame24x36)->modelMask, 0xADF);
+    EXPECT_EQ(frames.GetHolderType(kFrame24x36), 0);
+    EXPECT_EQ(frames.GetMaxResolution(FrameId{999}, -1), 0.0f);
+    EXPECT_EQ(frames.GetHolderKind(FrameId{999}), -1);
+    EXPECT_EQ(frames.GetHolderKindPlace(kFrame120x170), 4);
     EXPECT_EQ(frames.GetHolderKindAt(4), 12);
     EXPECT_EQ(frames.GetHolderKindAt(7), -1);
 
     Scanner ninth(9);
     ninth.opticsClass = 1;
     frames.SetScanner(&ninth);
-    EXPECT_EQ(frames.FindFrame(0)->modelMask, 0x100);
-    EXPECT_EQ(frames.GetHolderType(0), 14);
-    EXPECT_EQ(frames.GetMaxResolution(0, -1), 2.9852f);
+    EXPECT_EQ(frames.FindFrame(kFrame24x36)->modelMask, 0x100);
+    EXPECT_EQ(frames.GetHolderType(kFrame24x36), 14);
+    EXPECT_EQ(frames.GetMaxResolution(kFrame24x36, -1), 2.9852f);
     float width = 2.95f;
     EXPECT_TRUE(frames.SnapWidth(width));
     EXPECT_EQ(width, 2.9852f);
 
-    EXPECT_EQ(frames.GetHolderType(17), 15) << "a flatbed's frame";
+    EXPECT_EQ(frames.GetHolderType(kFrameFlatbed60x180), 15) << "a flatbed's frame";
 
     Scanner sixth(6);
     frames.SetScanner(&sixth);
-    EXPECT_EQ(frames.GetHolderType(1), 16);
-    EXPECT_EQ(frames.GetHolderType(27), 27);
+    EXPECT_EQ(frames.GetHolderType(kFrame60x60), 16);
+    EXPECT_EQ(frames.GetHolderType(FrameId{27}), 27);
     EXPECT_EQ(frames.FindFrameByName("36x24"), 29) << "and not frame 8 of other scanners";
 
-    Scanner feeder(5, 2);
+    Scanner feeder(5, kHolderStripFeeder);
     frames.SetScanner(&feeder);
     EXPECT_EQ(frames.GetDefaultFrame(), 44);
-    EXPECT_TRUE(frames.FindFrame(47));
-    EXPECT_FALSE(frames.FindFrame(1));
+    EXPECT_TRUE(frames.FindFrame(kFrameFeederHiRes));
+    EXPECT_FALSE(frames.FindFrame(kFrame60x60));
 
     Scanner last(13);
     frames.SetScanner(&last);
-    for (const auto& [category, frame] : {std::pair(6, 45), std::pair(7, 50), std::pair(0, 1)}) {
+    for (const auto& [category, frame] :
+         {std::pair(kCategoryStrip, 45), std::pair(kCategoryMediumFormat, 50), std::pair(kCategoryFilm, 1)}) {
         last.holderCategory = category;
         EXPECT_EQ(frames.GetDefaultFrame(), frame);
     }
@@ -119,13 +120,13 @@ TEST(FrameManagerTest, ListsTheFramesThatTheUserShows) {
     EXPECT_EQ(frames.GetCustomFrameId(-1), -1);
     EXPECT_FALSE(frames.IsChanged());
 
-    frames.EnableFrame(35, false);
+    frames.EnableFrame(FrameId{35}, false);
     EXPECT_TRUE(frames.IsChanged());
     EXPECT_EQ(GetFrameList(frames)[1], 8);
     frames.RestoreEnabledFrames();
     EXPECT_EQ(GetFrameList(frames)[1], 35);
 
-    Scanner feeder(5, 2);
+    Scanner feeder(5, kHolderStripFeeder);
     frames.SetScanner(&feeder);
     EXPECT_EQ(GetFrameList(frames), (std::vector<std::int32_t>{47, 48, 49, 44}));
     Scanner sixth(6);
@@ -138,10 +139,10 @@ TEST(FrameManagerTest, ListsTheFramesThatTheUserShows) {
     Scanner fifth(5);
     frames.SetScanner(&fifth);
     const auto byCategory = frames.GetFrameSelection(CFrameManager::kSortByCategory);
-    const auto placeOf = [&](std::int32_t id) {
-        return std::ranges::find(byCategory, id, &std::pair<std::int32_t, bool>::first) - byCategory.begin();
+    const auto placeOf = [&](FrameId id) {
+        return std::ranges::find(byCategory, id, &std::pair<FrameId, bool>::first) - byCategory.begin();
     };
-    EXPECT_LT(placeOf(31), placeOf(1));
+    EXPECT_LT(placeOf(kFrameSlide), placeOf(kFrame60x60));
 }
 
 TEST(FrameManagerTest, EveryFrameInTheListsHasAWidth) {
@@ -152,7 +153,7 @@ TEST(FrameManagerTest, EveryFrameInTheListsHasAWidth) {
         frames.SetScanner(&scanner);
         for (const std::int32_t frame : GetFrameList(frames)) {
             if (frame == CFrameManager::kFrameSeparator) continue;
-            EXPECT_GT(frames.GetMaxResolution(frame, -1), 2.4f) << frame << " of model " << model;
+            EXPECT_GT(frames.GetMaxResolution(FrameId{frame}, -1), 2.4f) << frame << " of model " << model;
         }
     }
 }
@@ -161,59 +162,59 @@ TEST(FrameManagerTest, KeepsCustomFramesOnTheHolder) {
     CFrameManager frames;
     Scanner fifth(5);
     frames.SetScanner(&fifth);
-    EXPECT_EQ(frames.SetCustomFrame(13, -1, 20, 5, 10, "Strip"), 100);
-    const FrameFormat* strip = frames.FindFrame(100);
+    EXPECT_EQ(frames.SetCustomFrame(kFrameTransmission, kNoFrame, 20, 5, 10, "Strip"), 100);
+    const FrameFormat* strip = frames.FindFrame(kFirstCustomFrame);
     ASSERT_TRUE(strip);
     EXPECT_EQ(strip->offset, 18.0f);
     EXPECT_EQ(strip->length, 10.0f);
     EXPECT_EQ(strip->widthD, 5.0f);
     EXPECT_EQ(strip->enabledMask, 0xA1C);
     // A new size doesn't bring a hidden frame back into the lists.
-    frames.EnableFrame(100, false);
-    frames.SetCustomFrame(13, 100, 20, 5, 10, "Strip");
-    EXPECT_EQ(frames.FindFrame(100)->enabledMask, 0xA0C);
-    EXPECT_EQ(frames.SetCustomFrame(13, 102, 2, 5, 30, "alpha"), 102);
-    EXPECT_EQ(frames.FindFrame(102)->offset, 0.0f);
-    EXPECT_EQ(frames.FindFrame(102)->length, 28.0f);
+    frames.EnableFrame(kFirstCustomFrame, false);
+    frames.SetCustomFrame(kFrameTransmission, kFirstCustomFrame, 20, 5, 10, "Strip");
+    EXPECT_EQ(frames.FindFrame(kFirstCustomFrame)->enabledMask, 0xA0C);
+    EXPECT_EQ(frames.SetCustomFrame(kFrameTransmission, FrameId{102}, 2, 5, 30, "alpha"), 102);
+    EXPECT_EQ(frames.FindFrame(FrameId{102})->offset, 0.0f);
+    EXPECT_EQ(frames.FindFrame(FrameId{102})->length, 28.0f);
     EXPECT_EQ(frames.NextFreeCustomFrameId(), 101);
-    EXPECT_EQ(frames.SetCustomFrame(5, 7, 0, 5, 5, "not a custom id"), -1);
+    EXPECT_EQ(frames.SetCustomFrame(kFrame4x6Print, FrameId{7}, 0, 5, 5, "not a custom id"), -1);
 
-    EXPECT_EQ(frames.GetCustomFrameNumber(100), 2);
+    EXPECT_EQ(frames.GetCustomFrameNumber(kFirstCustomFrame), 2);
     EXPECT_EQ(frames.GetCustomFrameByNumber(1), 102);
-    EXPECT_EQ(frames.GetCustomFrameNumber(1), 0);
+    EXPECT_EQ(frames.GetCustomFrameNumber(kFrame60x60), 0);
     EXPECT_EQ(frames.FindFrameByName("ALPHA"), 102);
-    frames.RenameCustomFrame(102, "zeta");
-    EXPECT_EQ(frames.GetCustomFrameNumber(100), 1);
+    frames.RenameCustomFrame(FrameId{102}, "zeta");
+    EXPECT_EQ(frames.GetCustomFrameNumber(kFirstCustomFrame), 1);
 
-    frames.CopyAsCustomFrame(101, 2, "4x5 copy");
-    EXPECT_EQ(frames.FindFrame(101)->holderKind, 13);
-    EXPECT_EQ(frames.FindFrame(101)->widthC, 11.278f);
-    frames.DeleteCustomFrame(101);
-    EXPECT_FALSE(frames.FindFrame(101));
-    frames.DeleteCustomFrame(1);
-    EXPECT_TRUE(frames.FindFrame(1));
+    frames.CopyAsCustomFrame(FrameId{101}, kFrame4x5, "4x5 copy");
+    EXPECT_EQ(frames.FindFrame(FrameId{101})->holderKind, 13);
+    EXPECT_EQ(frames.FindFrame(FrameId{101})->widthC, 11.278f);
+    frames.DeleteCustomFrame(FrameId{101});
+    EXPECT_FALSE(frames.FindFrame(FrameId{101}));
+    frames.DeleteCustomFrame(kFrame60x60);
+    EXPECT_TRUE(frames.FindFrame(kFrame60x60));
 }
 
 TEST(FrameManagerTest, FindsHolderPositions) {
     CFrameManager frames;
     Scanner first(1);
     frames.SetScanner(&first);
-    EXPECT_EQ(frames.ResolveFrameId(41, 1), 8);
-    EXPECT_EQ(frames.ResolveFrameId(41, 2), 0);
-    EXPECT_EQ(frames.ResolveFrameId(41, 9), 41);
-    EXPECT_EQ(frames.GetFrameFactor(41, 2), 4.5f);
-    EXPECT_EQ(frames.CountFrameVariants(41, false), 2);
-    EXPECT_EQ(frames.CountFrameVariants(41, true), 3);
-    EXPECT_EQ(frames.CountFrameVariants(999, false), 1);
-    EXPECT_EQ(frames.GetVariantMaxResolution(41, 1), 3.5f);
-    EXPECT_EQ(frames.GetVariantMaxResolution(41, 0), 3.5f);
+    EXPECT_EQ(frames.ResolveFrameId(kFrameMixed24x36, 1), 8);
+    EXPECT_EQ(frames.ResolveFrameId(kFrameMixed24x36, 2), 0);
+    EXPECT_EQ(frames.ResolveFrameId(kFrameMixed24x36, 9), 41);
+    EXPECT_EQ(frames.GetFrameFactor(kFrameMixed24x36, 2), 4.5f);
+    EXPECT_EQ(frames.CountFrameVariants(kFrameMixed24x36, false), 2);
+    EXPECT_EQ(frames.CountFrameVariants(kFrameMixed24x36, true), 3);
+    EXPECT_EQ(frames.CountFrameVariants(FrameId{999}, false), 1);
+    EXPECT_EQ(frames.GetVariantMaxResolution(kFrameMixed24x36, 1), 3.5f);
+    EXPECT_EQ(frames.GetVariantMaxResolution(kFrameMixed24x36, 0), 3.5f);
     // Frame 0 is the second position of frame 41.
-    EXPECT_EQ(frames.GetVariantMaxResolution(0, -1), 2.4f);
-    EXPECT_EQ(frames.GetEffectiveMaxResolution(0, -1), 1.1f * 2.4f);
-    EXPECT_EQ(frames.GetPositionScanStart(33, 3), 7.5f);
-    EXPECT_EQ(frames.GetPositionLength(10, 1), 0.0f);
-    EXPECT_EQ(frames.GetDefaultVariant(10), 0);
-    EXPECT_TRUE(frames.HasVariantPosition(41, 8));
+    EXPECT_EQ(frames.GetVariantMaxResolution(kFrame24x36, -1), 2.4f);
+    EXPECT_EQ(frames.GetEffectiveMaxResolution(kFrame24x36, -1), 1.1f * 2.4f);
+    EXPECT_EQ(frames.GetPositionScanStart(kFrame36x24x5, 3), 7.5f);
+    EXPECT_EQ(frames.GetPositionLength(kFrame24x36x4, 1), 0.0f);
+    EXPECT_EQ(frames.GetDefaultVariant(kFrame24x36x4), 0);
+    EXPECT_TRUE(frames.HasVariantPosition(kFrameMixed24x36, FrameId{8}));
 
     EXPECT_EQ(frames.FindFrameForCode(0x7601, 2), 41);
     EXPECT_EQ(frames.FindFrameForCode(0x7601, 7), CFrameManager::kNoFrameForScanner);
@@ -226,22 +227,31 @@ TEST(FrameManagerTest, FindsHolderPositions) {
     EXPECT_EQ(frames.GetFrameOfCustomCode(0x4810), 6);
 
     std::vector<CFrameManager::FramePosition> positions;
-    EXPECT_EQ(frames.ListFramePositions(33, 33, CFrameManager::kPositionsWithGeometry, positions), 5);
-    EXPECT_EQ(positions.front(), std::pair(33, 1));
-    EXPECT_EQ(positions.back(), std::pair(33, 5));
-    EXPECT_EQ(frames.ListFramePositions(41, 0, CFrameManager::kPositionsOfVariant, positions), 1);
-    EXPECT_EQ(positions.front(), std::pair(41, 2));
-    EXPECT_EQ(frames.ListFramePositions(10, 10, CFrameManager::kPositionsWithGeometry, positions), 1);
-    EXPECT_EQ(frames.ListFramePositions(10, 10, CFrameManager::kAllPositions, positions), 4);
-    EXPECT_EQ(frames.ListFramePositions(999, 999, CFrameManager::kPositionsWithGeometry, positions), 1);
-    EXPECT_EQ(positions.front(), std::pair(999, -1));
+    EXPECT_EQ(frames.ListFramePositions(kFrame36x24x5, kFrame36x24x5, CFrameManager::kPositionsWithGeometry,
+                                        positions),
+              5);
+    EXPECT_EQ(positions.front(), std::pair(kFrame36x24x5, 1));
+    EXPECT_EQ(positions.back(), std::pair(kFrame36x24x5, 5));
+    EXPECT_EQ(frames.ListFramePositions(kFrameMixed24x36, kFrame24x36, CFrameManager::kPositionsOfVariant,
+                                        positions),
+              1);
+    EXPECT_EQ(positions.front(), std::pair(kFrameMixed24x36, 2));
+    EXPECT_EQ(frames.ListFramePositions(kFrame24x36x4, kFrame24x36x4, CFrameManager::kPositionsWithGeometry,
+                                        positions),
+              1);
+    EXPECT_EQ(
+        frames.ListFramePositions(kFrame24x36x4, kFrame24x36x4, CFrameManager::kAllPositions, positions), 4);
+    EXPECT_EQ(frames.ListFramePositions(FrameId{999}, FrameId{999}, CFrameManager::kPositionsWithGeometry,
+                                        positions),
+              1);
+    EXPECT_EQ(positions.front(), std::pair(FrameId{999}, -1));
 }
 
 TEST(FrameManagerTest, KeepsCustomPositionsInOrder) {
     CFrameManager frames;
     EXPECT_EQ(frames.NextFreeHolderCode(), 2048);
-    frames.AddPosition(2048, 1, 100, 101, 1.5f, 0x1);
-    frames.AddPosition(2050, 1, 100, 101, 1.5f, 0x1);
+    frames.AddPosition(2048, 1, kFirstCustomFrame, FrameId{101}, 1.5f, 0x1);
+    frames.AddPosition(2050, 1, kFirstCustomFrame, FrameId{101}, 1.5f, 0x1);
     EXPECT_EQ(frames.NextFreeHolderCode(), 2049);
     frames.DeleteCode(2050);
 
@@ -253,19 +263,19 @@ TEST(FrameManagerTest, KeepsCustomPositionsInOrder) {
         return indexes;
     };
     const std::size_t count = frames.GetPositions().size();
-    frames.AddPosition(2048, 1, 100, 102, 2.5f, 0x1);
+    frames.AddPosition(2048, 1, kFirstCustomFrame, FrameId{102}, 2.5f, 0x1);
     EXPECT_EQ(frames.GetPositions().size(), count);
     EXPECT_EQ(getIndexes(), (std::vector<int>{0}));
     frames.RenumberPositions(2048);
     EXPECT_EQ(getIndexes(), (std::vector<int>{1}));
-    frames.AddOrUpdatePosition(2048, 5, true, 100, 102, 0.0f, 0x1);
-    frames.AddOrUpdatePosition(2048, 9, true, 100, 103, 0.0f, 0x1);
+    frames.AddOrUpdatePosition(2048, 5, true, kFirstCustomFrame, FrameId{102}, 0.0f, 0x1);
+    frames.AddOrUpdatePosition(2048, 9, true, kFirstCustomFrame, FrameId{103}, 0.0f, 0x1);
     frames.RenumberPositions(2048);
     EXPECT_EQ(getIndexes(), (std::vector<int>{0, 1, 2}));
     EXPECT_EQ(frames.NextFreeHolderCode(), 2051);
-    frames.DeleteVariant(102);
+    frames.DeleteVariant(FrameId{102});
     EXPECT_EQ(getIndexes(), (std::vector<int>{0, 1}));
-    frames.DeleteFramePositions(100);
+    frames.DeleteFramePositions(kFirstCustomFrame);
     EXPECT_TRUE(getIndexes().empty());
 }
 
@@ -279,22 +289,23 @@ TEST(FrameManagerTest, KeepsItsStoredForm) {
     EXPECT_EQ(ReadRecord(copy, fresh), 369);
     EXPECT_EQ(WriteRecord(copy), fresh);
 
-    frames.SetCustomFrame(1, 100, 1.0f, 2.0f, 4.0f, "A name that is longer than thirty-one characters");
-    frames.SetCustomFrame(1, 101, 1.0f, 2.0f, 4.0f, "Part");
-    frames.AddOrUpdatePosition(2048, 1, true, 100, 101, 0.5f, 0x43);
+    frames.SetCustomFrame(kFrame60x60, kFirstCustomFrame, 1.0f, 2.0f, 4.0f,
+                          "A name that is longer than thirty-one characters");
+    frames.SetCustomFrame(kFrame60x60, FrameId{101}, 1.0f, 2.0f, 4.0f, "Part");
+    frames.AddOrUpdatePosition(2048, 1, true, kFirstCustomFrame, FrameId{101}, 0.5f, 0x43);
     frames.SetPositionGeometry(2048, 1, 0.25f, 1.0f, 2.0f);
-    frames.SetEnabledMask(41, 0xBDF, 0x1);
+    frames.SetEnabledMask(kFrameMixed24x36, 0xBDF, 0x1);
     const std::vector<std::uint8_t> stored = WriteRecord(frames);
     EXPECT_NE(ToHex(stored).find("50 61 72 74 00 00 01 08 00 01 01 3F 00 00 00 00 64 00 65 00 43 "
                                  "00 01 08 00 01 3E 80 00 00 3F 80 00 00 40 00 00 00"),
               std::string::npos);
 
     EXPECT_EQ(ReadRecord(copy, stored), static_cast<std::int64_t>(stored.size()));
-    EXPECT_EQ(copy.FindFrame(100)->name, "A name that is longer than thir");
-    EXPECT_EQ(copy.FindFrame(100)->widthA, 6.333f);
-    EXPECT_EQ(copy.FindFrame(101)->linkName, "A name that is longer than thir");
-    EXPECT_EQ(copy.FindFrame(101)->linkPosition, 1);
-    EXPECT_EQ(copy.FindFrame(41)->enabledMask, 0x1);
+    EXPECT_EQ(copy.FindFrame(kFirstCustomFrame)->name, "A name that is longer than thir");
+    EXPECT_EQ(copy.FindFrame(kFirstCustomFrame)->widthA, 6.333f);
+    EXPECT_EQ(copy.FindFrame(FrameId{101})->linkName, "A name that is longer than thir");
+    EXPECT_EQ(copy.FindFrame(FrameId{101})->linkPosition, 1);
+    EXPECT_EQ(copy.FindFrame(kFrameMixed24x36)->enabledMask, 0x1);
     EXPECT_EQ(copy.GetPositions().back().length, 2.0f);
 
     // A frame for no scanner is one for all that take its holder.
@@ -303,7 +314,7 @@ TEST(FrameManagerTest, KeepsItsStoredForm) {
     ASSERT_NE(masks, std::string::npos);
     CFrameManager other;
     ReadRecord(other, FromHex(withoutScanners.replace(masks, 11, "00 00 00 00")));
-    EXPECT_EQ(other.FindFrame(101)->modelMask, 0x43);
+    EXPECT_EQ(other.FindFrame(FrameId{101})->modelMask, 0x43);
 
     for (std::size_t length = 0; length < stored.size(); ++length) {
         CFrameManager cut;
@@ -315,7 +326,7 @@ TEST(FrameManagerTest, KeepsItsStoredForm) {
 
 TEST(FrameManagerTest, DescriptionTakesAFrameThatTheScannerHas) {
     CImageDescription description;
-    Scanner feeder(5, 2);
+    Scanner feeder(5, kHolderStripFeeder);
     GetFrameManager().SetScanner(&feeder);
     EXPECT_FALSE(description.ValidateFrame());
     EXPECT_EQ(description.GetFrame(), 44);

@@ -18,7 +18,7 @@ TEST(ImageDescriptionTest, WritesTheCurrentVersionByteForByte) {
     CImageDescription description;
     EXPECT_EQ(ToHex(WriteRecord(description)), kDefaultRecord);
 
-    description.SetFrame(0x12F, 3);
+    description.SetFrame(FrameId{0x12F}, 3);
     description.SetMirror(true);
     description.SetResolution(0x1234);
     description.SetDescreen(-2);
@@ -51,7 +51,7 @@ TEST(ImageDescriptionTest, TheDeviceStaysAsItIsSet) {
         description.SetFeederPosition(n);
     };
     CImageDescription stored;
-    stored.SetFrame(47, 3);
+    stored.SetFrame(kFrameFeederHiRes, 3);
     stored.SetMirror(true);
     stored.SetResolution(1234);
     stored.SetDescreen(5);
@@ -98,7 +98,7 @@ TEST(ImageDescriptionTest, ReadsEveryVersion) {
         bytes[0] = static_cast<std::uint8_t>(version);
 
         CImageDescription description;
-        description.SetFrame(7, 5);
+        description.SetFrame(FrameId{7}, 5);
         EXPECT_EQ(ReadRecord(description, bytes), static_cast<std::int64_t>(bytes.size()));
         EXPECT_EQ(description.GetReadVersion(), version);
         EXPECT_EQ(description.GetFrame(), 240);
@@ -136,7 +136,7 @@ TEST(ImageDescriptionTest, TakesARecordThatIsCutShort) {
 
 TEST(ImageDescriptionTest, KeepsItsKeyedForm) {
     CImageDescription description;
-    description.SetFrame(123, 2);
+    description.SetFrame(FrameId{123}, 2);
     description.SetRotation(90);
     description.SetDescreen(-5);
     description.SetExposure(100000);

@@ -48,7 +48,7 @@ TEST_F(SettingsTest, KnowsWhetherASetupWasChanged) {
     image.description.SetCrop(1, 2, 3, 4);
     image.description.SetRotation(90);
     image.description.SetMirror(true);
-    image.description.SetFrame(5, 2);
+    image.description.SetFrame(kFrame4x6Print, 2);
     image.description.SetFeederPosition(4);
     image.description.SetAutoFocus(false);
     image.description.SetCaptureType(CaptureType::kFourShot);
@@ -92,10 +92,10 @@ TEST_F(SettingsTest, OnlyAnImageWithAFilmScannerLooksAtTheFrames) {
     TestImage job(40, 30);
     job.SetDeviceScanner(nullptr);
     constexpr std::int32_t unknownFrame = 4321;
-    image.description.SetFrame(unknownFrame, 2);
+    image.description.SetFrame(FrameId{unknownFrame}, 2);
     const std::unique_ptr<CImageSetting> setting = image.MakeImageSetting();
     TestImage scan(40, 30);
-    scan.description.SetFrame(5, 2);
+    scan.description.SetFrame(kFrame4x6Print, 2);
     scan.CopySettingsFrom(*setting);
     EXPECT_EQ(scan.description.GetFrame(), 5);
     job.CopySettingsFrom(*setting);

@@ -15,7 +15,7 @@
 std::string DescribeLook(const CImageCorrection& correction, const CImageDescription& description) {
     CImageDescription image;
     image.TakeOver(description);
-    image.SetFrame(0, -1);
+    image.SetFrame(kFrame24x36, -1);
     image.SetMetric(true);
     CStreamMemory copied;
     WriteSettingsToKeyCoder(&correction, &copied, &image);

@@ -247,8 +247,7 @@ TEST_F(BatchJourney, StopEndsTheRunAndLeavesNoFile) {
 TEST_F(BatchJourney, TheFeederBringsEachFramesSlideForItsPreviewAndScan) {
     Insert({.holder = Holder::SlideFeeder});
     Run([&](User& user) {
-        constexpr std::int32_t mountedSlide = 31;
-        user.Do([] { Form().SelectFrame(mountedSlide); });
+        user.Do([] { Form().SelectFrame(kFrameSlide); });
         user.Click(user.Control(OpenBatch(user), "Preview each frame"), {6, 6});
         for (const std::string position : {"2", "3"}) {
             user.Enter(user.Control(OpenBatch(user), 1468), position);

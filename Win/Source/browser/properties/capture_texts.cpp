@@ -81,7 +81,7 @@ void DescribeScan(const CSourceInfo& source, CaptureFacts& facts) {
     facts.isScan = true;
     facts.device = CScanner::GetModelName(source.GetDeviceModel());
     if (source.GetScanValueA() != -1)
-        facts.frame = GetFrameManager().GetFrameName(source.GetScanValueA(), -1);
+        facts.frame = GetFrameManager().GetFrameName(FrameId{source.GetScanValueA()}, -1);
     if (source.GetScanValueB() > 0) facts.resolution = IntToString(source.GetScanValueB());
 }
 

@@ -51,13 +51,13 @@ std::int32_t ToOption(int item) {
     return std::max(item - 1, 0);
 }
 
-bool IsValidFrame(std::int32_t frameId) {
+bool IsValidFrame(FrameId frameId) {
     return GetFrameManager().GetScanner() && GetFrameManager().FindFrame(frameId);
 }
 
 // Nothing can be detected on the flatbed.
-bool IsFlatbedFrame(std::int32_t frameId) {
-    return IsValidFrame(frameId) && GetFrameManager().GetCategory(frameId) == kHolderKindFlatbed;
+bool IsFlatbedFrame(FrameId frameId) {
+    return IsValidFrame(frameId) && GetFrameManager().GetCategory(frameId) == kCategoryFlatbed;
 }
 
 const char* GetChooseLocationText() {
@@ -103,7 +103,7 @@ void CScanQvxWindow::LoadFrame(bool afterClose) {
 }
 
 void CScanQvxWindow::FollowImageFrame() {
-    const std::int32_t frame = GetImageDescription()->GetFrame();
+    const FrameId frame = GetImageDescription()->GetFrame();
     if (IsValidFrame(frame) && frame != m_frameOfImage && !m_recognizeFrame && !IsRecognitionForced())
         m_frame = m_frameOfImage = frame;
 }
@@ -150,7 +150,7 @@ bool CScanQvxWindow::IsRecognitionForced() const {
 
 void CScanQvxWindow::ApplyFrameRules() {
     const bool usesImageFrame = m_crops.GetCurSel() == kCurrentCrop;
-    const std::int32_t frame = usesImageFrame ? GetImageDescription()->GetFrame() : m_frame;
+    const FrameId frame = usesImageFrame ? GetImageDescription()->GetFrame() : m_frame;
     bool mayRecognize = !IsFrameModeForced();
     if (m_scanner.model == kScannerT55) {
         mayRecognize = !IsFlatbedFrame(frame);
@@ -167,7 +167,7 @@ void CScanQvxWindow::ApplyFrameRules() {
     }
 }
 
-void CScanQvxWindow::ShowFrame(std::int32_t frameId) {
+void CScanQvxWindow::ShowFrame(FrameId frameId) {
     m_frames.SetCurSel(std::max(FindFrameComboIndex(m_frames, frameId), kFirstFrameItem));
 }
 
@@ -175,7 +175,7 @@ void CScanQvxWindow::OnFrameChosen() {
     if (!m_frames.ValidateSelection()) return;
     const int item = m_frames.GetCurSel();
     m_recognizeFrame = item == kRecognitionItem;
-    if (!m_recognizeFrame) m_frame = static_cast<std::int32_t>(m_frames.GetItemData(item));
+    if (!m_recognizeFrame) m_frame = static_cast<FrameId>(m_frames.GetItemData(item));
     ApplyFrameRules();
 }
 
@@ -192,7 +192,7 @@ void CScanQvxWindow::StoreFrameAndCrop() {
     if (m_crops.GetCurSel() == kCurrentCrop || (recognizes && m_scanner.model != kScannerT55)) return;
     // The frame that the list shows, which is its first one when the chosen one is not listed.
     if (const int item = m_frames.GetCurSel(); item >= kFirstFrameItem)
-        m_frame = static_cast<std::int32_t>(m_frames.GetItemData(item));
+        m_frame = static_cast<FrameId>(m_frames.GetItemData(item));
     GetImageDescription()->SetFrame(m_frame, -1);
 }
 

@@ -17,6 +17,7 @@
 #include "engine/imagemodel/setups/setup_list.h"
 
 class CPreferences;
+enum FrameId : std::int32_t;
 
 class CScanQvxWindow : public CDisclosureWindow<CToolWindow> {
 public:
@@ -90,7 +91,7 @@ private:
     bool IsFrameModeForced() const;
     bool IsRecognitionForced() const;
     void ApplyFrameRules();
-    void ShowFrame(std::int32_t frameId);
+    void ShowFrame(FrameId frameId);
     void OnFrameChosen();
     void OnCropChosen();
     void StoreFrameAndCrop();
@@ -129,8 +130,8 @@ private:
     // The items that the user has chosen. The lists may show others that this scanner has in their place.
     int m_chosenCrop = 0;
     int m_chosenFilm = 0;
-    std::int32_t m_frame = -1;
-    std::int32_t m_frameOfImage = -1;
+    FrameId m_frame{-1};
+    FrameId m_frameOfImage{-1};
     bool m_recognizeFrame = false;
     // By film type, and the type for which the current setup is used.
     std::array<std::int32_t, 3> m_chosenSetups{};

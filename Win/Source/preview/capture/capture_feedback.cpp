@@ -96,7 +96,7 @@ void CPreviewWindow::OnCaptureEvent(CaptureEvent event) {
     if (event == CaptureEvent::kApprovalChanged) UpdateApprovalState();
 }
 
-void CPreviewWindow::OnScanEvent(ScanEvent event, std::int32_t frameId) {
+void CPreviewWindow::OnScanEvent(ScanEvent event, FrameId frameId) {
     if (IsAppQuitting()) return;
     switch (event) {
         case ScanEvent::kFrameChanged:

@@ -80,7 +80,7 @@ void CPreviewWindow::SetupControlsForDevice(bool reset) {
 
     if (reset) ResetForDevice(camera);
     if (!camera)
-        SelectFrame(-1);
+        SelectFrame(kNoFrame);
     else if (!m_pControls->typeCombo.ListsCaptureTypes() || !IsCurrentDeviceHardware(true) ||
              IsSettled(m_deviceWatch.GetStatus()))
         RefillTypeCombo();

@@ -30,7 +30,7 @@ void FillFrameComboBox(CComboBox& combo, bool withCustomize) {
     // Another scanner may have been connected since the list was made.
     if (frames.GetScanner()) frames.RebuildFrameList(true);
     for (std::int32_t n = 0; frames.GetCustomFrameId(n) != CFrameManager::kEndOfFrames; ++n) {
-        const std::int32_t id = frames.GetCustomFrameId(n);
+        const FrameId id = frames.GetCustomFrameId(n);
         AddItem(combo,
                 id == CFrameManager::kFrameSeparator ? kComboSeparator : frames.GetFrameName(id, -1).c_str(),
                 id);
@@ -39,7 +39,7 @@ void FillFrameComboBox(CComboBox& combo, bool withCustomize) {
     combo.SetCurSel(item != CB_ERR ? item : firstFrame);
 }
 
-int FindFrameComboIndex(const CComboBox& combo, std::int32_t frameId) {
+int FindFrameComboIndex(const CComboBox& combo, FrameId frameId) {
     for (int item = 0; frameId >= 0 && item < combo.GetCount(); ++item)
         if (combo.GetItemData(item) == static_cast<std::uintptr_t>(frameId)) return item;
     return -1;

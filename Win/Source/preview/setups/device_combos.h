@@ -7,12 +7,13 @@
 
 class CCamera;
 class CComboBox;
+enum FrameId : std::int32_t;
 
 // The connected scanner's frames in their groups, each with its id as item data; with `withCustomize` after
 // "Customize...". The frame that was selected stays so when it is still there, otherwise the first one is.
 void FillFrameComboBox(CComboBox& combo, bool withCustomize);
 // -1 when the combo lacks the frame.
-int FindFrameComboIndex(const CComboBox& combo, std::int32_t frameId);
+int FindFrameComboIndex(const CComboBox& combo, FrameId frameId);
 
 // "Preview", then the capture types by their numbers. What a camera cannot do is disabled; null can do all.
 // Nothing is selected afterwards.

@@ -37,13 +37,13 @@ bool CTypeComboBox::IsTemporaryCapture() const {
     return m_listsCaptureTypes && GetCurSel() == kFirstItem;
 }
 
-void CTypeComboBox::ShowFrame(std::int32_t frameId) {
+void CTypeComboBox::ShowFrame(FrameId frameId) {
     SetCurSel(FindFrameComboIndex(*this, frameId));
     AcceptChoice();
 }
 
-std::int32_t CTypeComboBox::GetFrame() const {
-    return static_cast<std::int32_t>(GetItemData(GetCurSel()));
+FrameId CTypeComboBox::GetFrame() const {
+    return static_cast<FrameId>(GetItemData(GetCurSel()));
 }
 
 bool CTypeComboBox::IsCustomizeSelected() const {

@@ -8,6 +8,7 @@
 
 class CCamera;
 enum class CaptureType : std::int32_t;
+enum FrameId : std::int32_t;
 
 class CTypeComboBox : public CFrameComboBox {
 public:
@@ -25,8 +26,8 @@ public:
     // --- Among frames. "Customize...", the first, is a command. ---
 
     // Selects none for a frame that the scanner doesn't have.
-    void ShowFrame(std::int32_t frameId);
-    std::int32_t GetFrame() const;
+    void ShowFrame(FrameId frameId);
+    FrameId GetFrame() const;
     bool IsCustomizeSelected() const;
 
     // --- The user's choice ---

@@ -43,10 +43,10 @@ void CPreviewWindow::ShowTypeInCombo() {
         combo.ShowFrame(description.GetFrame());
 }
 
-void CPreviewWindow::SelectFrame(std::int32_t frameId) {
+void CPreviewWindow::SelectFrame(FrameId frameId) {
     if (!m_pControls->IsAttached() || UseCameraSetups()) return;
     CImageDescription& description = *GetImageDescription();
-    if (frameId != -1 && frameId != description.GetFrame()) ChangeFrame(frameId);
+    if (frameId != kNoFrame && frameId != description.GetFrame()) ChangeFrame(frameId);
     if (!IsCameraMode()) description.ValidateFrame();
     // A recognized frame may be one that the user has left out of the list.
     GetFrameManager().EnableFrame(description.GetFrame(), true);
@@ -65,7 +65,7 @@ void CPreviewWindow::OnTypeChanged() {
     } else if (combo.ListsCaptureTypes()) {
         ChangeCaptureType(combo.GetCaptureType(), combo.IsTemporaryCapture());
     } else {
-        const std::int32_t frameId = combo.GetFrame();
+        const FrameId frameId = combo.GetFrame();
         if (frameId != GetImageDescription()->GetFrame()) ChangeFrame(frameId);
         auto* window = FindToolWindow<CFrameWindow>(ToolWindowId::CustomFrames);
         if (window && window->IsWindowVisible()) window->ShowFrame(frameId);
@@ -113,7 +113,7 @@ void CPreviewWindow::ChangeCaptureType(CaptureType type, bool temporary) {
     UpdateOutputSize();
 }
 
-void CPreviewWindow::ChangeFrame(std::int32_t frameId) {
+void CPreviewWindow::ChangeFrame(FrameId frameId) {
     const bool isUsersChoice = !HasState(kStateSwitching) && !m_pPreview->IsScanRunning();
     if (isUsersChoice) ReturnToDevice();
     GetImageDescription()->SetFrame(frameId, -1);

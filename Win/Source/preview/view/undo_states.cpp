@@ -75,7 +75,7 @@ void CPreview::RestoreSetupState(const CSetupState* state, bool undo) {
     if (!state || !m_pPreviewWindow || IsAppQuitting()) return;
     const ScopedValue restoring(m_bRestoringState, true);
     CUndoCommand& command = state->GetCommand();
-    const std::int32_t frame = GetImageDescription()->GetFrame();
+    const FrameId frame = GetImageDescription()->GetFrame();
     std::int32_t setupId = -1;
     if (!command.RestoreSnapshot(GetImageCorrection(), GetImageDescription(), setupId) || setupId == -1)
         return;

@@ -22,7 +22,7 @@ enum Item : UINT {
 
 struct WhiteFormat {
     const char* name;
-    ScannerFrame frame;
+    FrameId frame;
 };
 constexpr WhiteFormat kWhiteFormats[] = {
     {"4 x 5\"", kFrame4x6Print}, {"A4", kFrameA4Print}, {"A3", kFrameFlatbedA3Print}, {"", kFrame4x5}};
@@ -111,7 +111,7 @@ void CSelWhiteCaliDlg::DoDataExchange(CDataExchange* exchange) {
     DDX_CBIndex(exchange, kTakeCombo, m_takeIndex);
 }
 
-std::int32_t CSelWhiteCaliDlg::GetFormat() const {
+FrameId CSelWhiteCaliDlg::GetFormat() const {
     return kWhiteFormats[std::max(m_frameIndex, 0)].frame;
 }
 

@@ -8,6 +8,8 @@
 #include "Win/Source/service/service_dialog.h"
 #include "engine/devices/scanner/scanner_types.h"
 
+enum FrameId : std::int32_t;
+
 struct FocusChoices {
     bool evaluates = false;
     bool drum = true;
@@ -87,7 +89,7 @@ class CSelWhiteCaliDlg : public CThemeDialog {
 public:
     explicit CSelWhiteCaliDlg(CWnd* parent) : CThemeDialog(293, parent) {}
     bool OnInitDialog() override;
-    std::int32_t GetFormat() const;
+    FrameId GetFormat() const;
     std::int32_t GetTake() const;
 
 protected:

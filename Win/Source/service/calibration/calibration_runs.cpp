@@ -15,7 +15,6 @@
 
 namespace {
 
-constexpr std::int32_t kHolderKindDrum = 0;
 constexpr std::uint32_t kProgressSteps = 1000;
 
 CProgress& GetProgress() {
@@ -64,25 +63,24 @@ public:
                          scanner.GetProtocolClass() != kModePageProtocol) {}
 
     bool Run() {
-        if (m_choices.drum && !RunUnit(kHolderKindDrum, 0)) return false;
-        if (m_choices.flatbed && !RunUnit(kHolderKindFlatbed, kFocusResultsPerUnit)) return false;
+        if (m_choices.drum && !RunUnit(kCategoryFilm, 0)) return false;
+        if (m_choices.flatbed && !RunUnit(kCategoryFlatbed, kFocusResultsPerUnit)) return false;
         return !m_calibrates || !IsServiceCalibrationMode() || StoreCalibration(m_scanner, {.tables = true});
     }
     const FocusResults& GetResults() const { return m_results; }
 
 private:
-    bool RunUnit(std::int32_t holderKind, std::int32_t firstResult) {
-        return (!m_calibrates || Calibrate(holderKind)) &&
-               (!m_choices.evaluates || Evaluate(holderKind, firstResult));
+    bool RunUnit(FrameCategory category, std::int32_t firstResult) {
+        return (!m_calibrates || Calibrate(category)) &&
+               (!m_choices.evaluates || Evaluate(category, firstResult));
     }
 
-    bool Calibrate(std::int32_t holderKind) {
+    bool Calibrate(FrameCategory category) {
         const COpticsTable former = m_scanner.GetOpticsTable();
         m_scanner.BeginOpticsCalibration();
-        bool isDone = std::ranges::all_of(GetStandardKeys(holderKind), [&](std::int32_t key) {
-            return RunCalibrationStep(holderKind, key);
-        });
-        if (isDone && m_resetsTables) m_scanner.FillDefaultTables(holderKind);
+        bool isDone = std::ranges::all_of(
+            GetStandardKeys(category), [&](std::int32_t key) { return RunCalibrationStep(category, key); });
+        if (isDone && m_resetsTables) m_scanner.FillDefaultTables(category);
         isDone = isDone && StoreCalibration(m_scanner);
         // The lens is fitted to all four rows, so new ones must not stand beside old ones.
         if (!isDone) m_scanner.SetOpticsTable(former);
@@ -90,17 +88,17 @@ private:
         return isDone;
     }
 
-    bool RunCalibrationStep(std::int32_t holderKind, std::int32_t key) {
+    bool RunCalibrationStep(FrameCategory category, std::int32_t key) {
         GetProgress().Start(kProgressSteps, "");
-        const ScanStatus status = m_scanner.CalibrateOptics(&GetProgress(), holderKind, key, true);
+        const ScanStatus status = m_scanner.CalibrateOptics(&GetProgress(), category, key, true);
         GetProgress().End();
         return status == ScanStatus::kOK;
     }
 
-    bool Evaluate(std::int32_t holderKind, std::int32_t firstResult) {
+    bool Evaluate(FrameCategory category, std::int32_t firstResult) {
         for (std::int32_t index = 0; index < kFocusResultsPerUnit; ++index) {
             FocusResult& result = m_results[firstResult + index];
-            const ScanStatus status = m_scanner.EvaluateFocusAtKey(index, holderKind, result.resolution,
+            const ScanStatus status = m_scanner.EvaluateFocusAtKey(index, category, result.resolution,
                                                                    result.sharpness, &GetProgress());
             GetProgress().End();
             if (status != ScanStatus::kOK) return false;

@@ -87,8 +87,8 @@ void CNewMonitorWindow::Start() {
 void CNewMonitorWindow::Prepare() {
     m_frames.ValidateSelection();
     const int item = m_frames.GetCurSel();
-    const auto frame = item < 0 ? GetFrameManager().GetDefaultFrame()
-                                : static_cast<std::int32_t>(m_frames.GetItemData(item));
+    const FrameId frame =
+        item < 0 ? GetFrameManager().GetDefaultFrame() : static_cast<FrameId>(m_frames.GetItemData(item));
     const CWaitCursor wait;
     m_isRunning = Succeeded(m_scanner.PrepareMonitor(frame, false, std::exchange(m_mustPark, true)));
     EnableControls();

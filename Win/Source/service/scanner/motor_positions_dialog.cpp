@@ -55,8 +55,8 @@ void CNewMotorPositionsDialog::ListKeys() {
         if (std::ranges::find(m_keys, key) == m_keys.end()) m_keys.push_back(key);
     };
     const ScannerKind kind = m_scanner.GetKind();
-    if (kind != ScannerKind::kFixedResolution) std::ranges::for_each(GetStandardKeys(0), add);
-    if (kind == ScannerKind::kFlatbed) std::ranges::for_each(GetStandardKeys(kHolderKindFlatbed), add);
+    if (kind != ScannerKind::kFixedResolution) std::ranges::for_each(GetStandardKeys(kCategoryFilm), add);
+    if (kind == ScannerKind::kFlatbed) std::ranges::for_each(GetStandardKeys(kCategoryFlatbed), add);
     for (const FormatDefault& standard : GetFormatDefaults()) {
         if (m_scanner.GetProtocolClass() != kModePageProtocol &&
             (standard.modelMask & m_scanner.GetModelMask()))
@@ -68,12 +68,12 @@ void CNewMotorPositionsDialog::ListKeys() {
 CString CNewMotorPositionsDialog::DescribeKey(std::int32_t key) const {
     if (key == kSensorCentreKey) return GetLocalizedString("CCD center", 61014);
     if (IsStartPosition(key)) return FormatCString(GetLocalizedString("Start position %d", 61015), key);
-    const auto isOfUnit = [key](std::int32_t holderKind) {
-        return std::ranges::count(GetStandardKeys(holderKind), key) > 0;
+    const auto isOfUnit = [key](FrameCategory category) {
+        return std::ranges::count(GetStandardKeys(category), key) > 0;
     };
-    const char* unit = isOfUnit(0)                    ? GetLocalizedString("Drum", 61002)
-                       : isOfUnit(kHolderKindFlatbed) ? GetLocalizedString("Flatbed", 61003)
-                                                      : GetLocalizedString("Format", 61016);
+    const char* unit = isOfUnit(kCategoryFilm)      ? GetLocalizedString("Drum", 61002)
+                       : isOfUnit(kCategoryFlatbed) ? GetLocalizedString("Flatbed", 61003)
+                                                    : GetLocalizedString("Format", 61016);
     return FormatCString("%s, %d ppi", unit, static_cast<int>(m_optics.KeyResolution(key)));
 }
 

@@ -21,8 +21,6 @@ enum Item : UINT {
     kNote
 };
 
-constexpr std::int32_t kMediumFormatHolder = 7;
-
 }  // namespace
 
 CServicePositionT50Dialog::CServicePositionT50Dialog(CScannerSCSI& scanner, bool hasFlatbed, CWnd* parent)
@@ -124,8 +122,8 @@ void CServicePositionT50Dialog::OnMoveThere() {
 
 DrumPosition CServicePositionT50Dialog::GetHomeOfDrum() const {
     if (m_scanner.GetModel() != kScannerTQ) return DrumPosition::Home;
-    return m_scanner.GetHolderCategory() == kMediumFormatHolder ? DrumPosition::SecondHome
-                                                                : DrumPosition::ThirdHome;
+    return m_scanner.GetHolderCategory() == kCategoryMediumFormat ? DrumPosition::SecondHome
+                                                                  : DrumPosition::ThirdHome;
 }
 
 void CServicePositionT50Dialog::OnFindHome(UINT id) {

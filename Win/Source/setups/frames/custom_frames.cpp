@@ -13,11 +13,11 @@ std::string FindPartName(const CFrameManager& frames, const std::string& wholeNa
     for (int number = 1;; ++number) {
         const std::string suffix = " " + std::to_string(number);
         const std::string name = CutText(wholeName, kLongestFrameName - suffix.size()) + suffix;
-        if (frames.FindFrameByName(name) == -1) return name;
+        if (frames.FindFrameByName(name) == kNoFrame) return name;
     }
 }
 
-void AddApertures(CFrameManager& frames, std::int32_t id, std::uint16_t code,
+void AddApertures(CFrameManager& frames, FrameId id, std::uint16_t code,
                   std::span<const HolderAperture> apertures) {
     // A copy, since new frames move the list.
     const FrameFormat whole = *frames.FindFrame(id);
@@ -26,10 +26,11 @@ void AddApertures(CFrameManager& frames, std::int32_t id, std::uint16_t code,
 
     std::uint8_t index = 1;
     for (const HolderAperture& aperture : apertures) {
-        const std::int32_t part =
-            hasParts ? frames.SetCustomFrame(whole.holderKind, -1, aperture.frameOffset, aperture.frameWidth,
-                                             aperture.frameLength, FindPartName(frames, whole.name))
-                     : id;
+        const FrameId part =
+            hasParts
+                ? frames.SetCustomFrame(whole.holderKind, kNoFrame, aperture.frameOffset, aperture.frameWidth,
+                                        aperture.frameLength, FindPartName(frames, whole.name))
+                : id;
         frames.AddOrUpdatePosition(code, index, true, id, part, aperture.frameOffset, whole.modelMask);
         frames.SetPositionGeometry(code, index++, aperture.scanStart, aperture.width, aperture.length);
     }
@@ -45,18 +46,18 @@ std::uint16_t ClaimHolderCode(CFrameManager& frames, std::int32_t readCode) {
 
 }  // namespace
 
-std::int32_t CreateCustomFrame(CFrameManager& frames, std::int32_t modelId, const std::string& name) {
-    const std::int32_t id = frames.NextFreeCustomFrameId();
+FrameId CreateCustomFrame(CFrameManager& frames, FrameId modelId, const std::string& name) {
+    const FrameId id = frames.NextFreeCustomFrameId();
     frames.CopyAsCustomFrame(id, modelId, name);
     if (frames.FindFrame(id)) return id;
     frames.DeleteCustomFrame(id);
-    return -1;
+    return kNoFrame;
 }
 
-std::int32_t CreateMeasuredFrame(CFrameManager& frames, std::int32_t modelId, const std::string& name,
-                                 std::span<const HolderAperture> apertures) {
-    const std::int32_t id = CreateCustomFrame(frames, modelId, name);
-    if (id == -1) return -1;
+FrameId CreateMeasuredFrame(CFrameManager& frames, FrameId modelId, const std::string& name,
+                            std::span<const HolderAperture> apertures) {
+    const FrameId id = CreateCustomFrame(frames, modelId, name);
+    if (id == kNoFrame) return id;
 
     const float start = apertures.front().frameOffset;
     const float end = apertures.back().frameOffset + apertures.back().frameLength;
@@ -66,13 +67,13 @@ std::int32_t CreateMeasuredFrame(CFrameManager& frames, std::int32_t modelId, co
     return id;
 }
 
-void ResizeCustomFrame(CFrameManager& frames, std::int32_t id, float offset, float width, float length) {
+void ResizeCustomFrame(CFrameManager& frames, FrameId id, float offset, float width, float length) {
     const FrameFormat frame = *frames.FindFrame(id);
     frames.SetCustomFrame(frame.holderKind, id, offset, width, length, frame.name);
     frames.SetOffsetForVariant(id, frames.FindFrame(id)->offset);
 }
 
-void SplitCustomFrame(CFrameManager& frames, std::int32_t id, std::uint32_t partCount) {
+void SplitCustomFrame(CFrameManager& frames, FrameId id, std::uint32_t partCount) {
     const FrameFormat whole = *frames.FindFrame(id);
     const float width = frames.GetMaxResolution(id, -1);
     const float length = whole.length / static_cast<float>(partCount);
@@ -89,7 +90,7 @@ void SplitCustomFrame(CFrameManager& frames, std::int32_t id, std::uint32_t part
     AddApertures(frames, id, frames.NextFreeHolderCode(), apertures);
 }
 
-void RemoveCustomFrame(CFrameManager& frames, std::int32_t id) {
+void RemoveCustomFrame(CFrameManager& frames, FrameId id) {
     frames.DetachCustomFrame(id);
     frames.DeleteVariant(id);
     frames.DeleteCustomFrame(id);

@@ -42,13 +42,13 @@ double RoundLength(float centimetres) {
 }
 
 std::uint32_t CountPossibleParts(const FrameFormat& frame) {
-    return frame.linkId == -1 ? static_cast<std::uint32_t>(frame.length / (2 * kSmallestSide)) : 0;
+    return frame.linkId == kNoFrame ? static_cast<std::uint32_t>(frame.length / (2 * kSmallestSide)) : 0;
 }
 
 // With the reset of picture and crop that another frame brings, also when it is the same one.
-void ChooseFrameAnew(CPreviewWindow& form, std::int32_t frameId) {
+void ChooseFrameAnew(CPreviewWindow& form, FrameId frameId) {
     if (form.UseCameraSetups()) return;
-    GetImageDescription()->SetFrame(-1, -1);
+    GetImageDescription()->SetFrame(kNoFrame, -1);
     form.SelectFrame(frameId);
 }
 
@@ -83,7 +83,7 @@ bool CFrameWindow::OnInitDialog() {
 void CFrameWindow::DoDataExchange(CDataExchange* exchange) {
     CTableWindow::DoDataExchange(exchange);
     const CFrameManager& frames = GetFrameManager();
-    const std::int32_t category = frames.GetCategory(GetSelectedId());
+    const FrameCategory category = frames.GetCategory(GetSelectedId());
     const double holderLength = RoundLength(frames.GetMaxHolderLength(category));
     const double widest =
         std::max(frames.GetMaxHolderWidth(category), frames.GetMaxResolution(GetSelectedId(), -1));
@@ -97,7 +97,7 @@ void CFrameWindow::DoDataExchange(CDataExchange* exchange) {
 
 // --- The list ---
 
-void CFrameWindow::ShowFrame(std::int32_t frameId) {
+void CFrameWindow::ShowFrame(FrameId frameId) {
     if (m_filling) return;
     const ScopedValue filling(m_filling, true);
     CFrameManager& frames = GetFrameManager();
@@ -119,9 +119,9 @@ void CFrameWindow::ShowFrame(std::int32_t frameId) {
     ShowSelection();
 }
 
-std::int32_t CFrameWindow::GetSelectedId() const {
+FrameId CFrameWindow::GetSelectedId() const {
     const int row = m_table.m_hWnd ? m_table.GetSelectedRow() : -1;
-    return row == -1 ? -1 : static_cast<std::int32_t>(m_table.GetItemData(row));
+    return row == -1 ? kNoFrame : static_cast<FrameId>(m_table.GetItemData(row));
 }
 
 const FrameFormat* CFrameWindow::GetSelectedFrame() const {
@@ -158,17 +158,16 @@ void CFrameWindow::OnItemChanged(NMHDR* notification) {
 void CFrameWindow::OnTicksChanged() {
     if (CBusyLock::IsBusy()) return ShowFrame(GetSelectedId());
     for (int row = 0; row < m_table.GetItemCount(); ++row)
-        GetFrameManager().EnableFrame(static_cast<std::int32_t>(m_table.GetItemData(row)),
-                                      m_table.GetCheck(row));
+        GetFrameManager().EnableFrame(static_cast<FrameId>(m_table.GetItemData(row)), m_table.GetCheck(row));
     PublishChange(GetSelectedId());
 }
 
-void CFrameWindow::PublishChange(std::int32_t frameToSelect) {
+void CFrameWindow::PublishChange(FrameId frameToSelect) {
     if (IsAppQuitting()) return;
     {
         // The form would have its own frame selected here, which scrolls the list.
         const ScopedValue filling(m_filling, true);
-        GetPreviewWindow()->SelectFrame(-1);
+        GetPreviewWindow()->SelectFrame(kNoFrame);
     }
     ShowFrame(frameToSelect);
     if (!GetApp()->GetPreferences()->SaveFrames())
@@ -177,8 +176,8 @@ void CFrameWindow::PublishChange(std::int32_t frameToSelect) {
 
 // --- Commands ---
 
-bool CFrameWindow::CheckName(const CString& name, std::int32_t ownId) {
-    const std::int32_t namesake = GetFrameManager().FindFrameByName(name.String());
+bool CFrameWindow::CheckName(const CString& name, FrameId ownId) {
+    const FrameId namesake = GetFrameManager().FindFrameByName(name.String());
     CString fault;
     if (name.IsEmpty() || name.String().size() > kLongestFrameName)
         fault = FormatText(GetLocalizedString("The name of a frame has 1 to %i characters.", 62104),
@@ -186,7 +185,7 @@ bool CFrameWindow::CheckName(const CString& name, std::int32_t ownId) {
     else if (!IsLegalName(name))
         fault = FormatText(GetLocalizedString("The name must not contain any of these: %s", 62105),
                            {GetIllegalNameCharacters()});
-    else if (namesake != -1 && namesake != ownId)
+    else if (namesake != kNoFrame && namesake != ownId)
         fault = FormatText(GetLocalizedString("There is already a frame named \"%s\".", 62106), {name});
     if (!fault.IsEmpty()) ShowErrorMessage(fault);
     return fault.IsEmpty();
@@ -194,7 +193,7 @@ bool CFrameWindow::CheckName(const CString& name, std::int32_t ownId) {
 
 void CFrameWindow::OnApply() {
     if (!GetFrameToChange() || !UpdateData(true)) return;
-    const std::int32_t id = GetSelectedId();
+    const FrameId id = GetSelectedId();
     ResizeCustomFrame(GetFrameManager(), id, static_cast<float>(m_offset), static_cast<float>(m_width),
                       static_cast<float>(m_length));
     if (id == GetCurrentFrameNumber()) ChooseFrameAnew(*GetPreviewWindow(), id);
@@ -204,7 +203,7 @@ void CFrameWindow::OnApply() {
 // The new frame begins as a copy of the selected one.
 void CFrameWindow::OnNew() {
     if (!GetFrameToChange()) return;
-    const std::int32_t modelId = GetSelectedId();
+    const FrameId modelId = GetSelectedId();
     const CScannerSCSI* scanner = GetDeviceScanner();
     const bool canMeasure =
         scanner && scanner->IsConnected() && scanner->GetProtocolClass() == kModePageProtocol;
@@ -214,14 +213,14 @@ void CFrameWindow::OnNew() {
         if (DoModalWithAppDisabled(&dialog) != IDOK) return;
         m_lastName = CString(dialog.GetName()).Trim();
         measures = dialog.GetScanHolder();
-    } while (!CheckName(m_lastName, -1));
+    } while (!CheckName(m_lastName, kNoFrame));
 
     std::vector<HolderAperture> apertures;
     if (measures && !MeasureHolder(apertures)) return;
     CFrameManager& frames = GetFrameManager();
-    const std::int32_t id = measures ? CreateMeasuredFrame(frames, modelId, m_lastName.String(), apertures)
-                                     : CreateCustomFrame(frames, modelId, m_lastName.String());
-    if (id == -1)
+    const FrameId id = measures ? CreateMeasuredFrame(frames, modelId, m_lastName.String(), apertures)
+                                : CreateCustomFrame(frames, modelId, m_lastName.String());
+    if (id == kNoFrame)
         return ShowErrorMessage(
             GetLocalizedString("The scanner takes no custom frames in this holder.", 62107));
     PublishChange(id);
@@ -247,7 +246,7 @@ bool CFrameWindow::MeasureHolder(std::vector<HolderAperture>& apertures) try {
 
 void CFrameWindow::OnRename() {
     if (!GetFrameToChange()) return;
-    const std::int32_t id = GetSelectedId();
+    const FrameId id = GetSelectedId();
     CString name = GetSelectedFrame()->name;
     const CString prompt = FormatText(GetLocalizedString("Rename the frame %s", 62109), {name});
     do {

@@ -8,13 +8,14 @@
 
 struct FrameFormat;
 struct HolderAperture;
+enum FrameId : std::int32_t;
 
 class CFrameWindow : public CTableWindow {
 public:
     using CTableWindow::CTableWindow;
 
     // Reads the frames again and selects one.
-    void ShowFrame(std::int32_t frameId);
+    void ShowFrame(FrameId frameId);
 
     bool OnInitDialog() override;
 
@@ -23,17 +24,17 @@ protected:
     void DoDataExchange(CDataExchange* exchange) override;
 
 private:
-    // -1 and null for none.
-    std::int32_t GetSelectedId() const;
+    // kNoFrame and null for none.
+    FrameId GetSelectedId() const;
     const FrameFormat* GetSelectedFrame() const;
     // Null also while a command runs, which may be scanning with the frame.
     const FrameFormat* GetFrameToChange() const;
     void ShowSelection();
     // Tells the user what is wrong with it.
-    static bool CheckName(const CString& name, std::int32_t ownId);
+    static bool CheckName(const CString& name, FrameId ownId);
     static bool MeasureHolder(std::vector<HolderAperture>& apertures);
     // Stores the frames and brings the form into line.
-    void PublishChange(std::int32_t frameToSelect);
+    void PublishChange(FrameId frameToSelect);
 
     void OnItemChanged(NMHDR* notification);
     void OnTicksChanged();

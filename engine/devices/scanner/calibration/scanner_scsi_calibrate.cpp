@@ -118,7 +118,7 @@ ScanStatus CScannerSCSI::CalibrateWindow(const CSensorWindow& scanWindow) {
 
 ScanStatus CScannerSCSI::PrepareStoredWhite() {
     if (!m_isReflective) return ScanStatus::kOK;
-    const std::int32_t frameId = Describe().GetFrame();
+    const FrameId frameId = Describe().GetFrame();
     const std::int32_t exposure = GetWhiteWindowIntegration(frameId);
     if (!LoadWhiteTables(ChooseWhiteSet(frameId))) {
         return NeedsStoredWhite() ? ScanStatus::kNoWhiteCalibration : ScanStatus::kOK;

@@ -59,7 +59,7 @@ void CScannerSCSI::MeasureWhite() {
 float CScannerSCSI::GetWhiteTarget() const {
     if (m_isReflective) return 8192;
     if (m_kind != ScannerKind::kFlatbed) return kDrumWhite;
-    const std::int32_t frameId = Describe().GetFrame();
+    const FrameId frameId = Describe().GetFrame();
     return frameId == kFrameFlatbedA4 || frameId == kFrameFlatbedA3 ? 14744.7f : kMaxLevel;
 }
 
@@ -104,7 +104,7 @@ void CScannerSCSI::FindLitEdges() {
 
 // How many pixels at each end of the sensor see no even white, and are not judged.
 std::int32_t CScannerSCSI::GetWhiteCord() const {
-    const std::int32_t frameId = Describe().GetFrame();
+    const FrameId frameId = Describe().GetFrame();
     if (frameId != kFrameStrip24x36) return frameId == kFrameFlatbedA3 ? 128 : 0;
     if (m_light.leftEdge == 0 || m_light.rightEdge == 0) return 1500;
     const std::int32_t take = m_window.GetTake();
@@ -194,16 +194,14 @@ ScanStatus CScannerSCSI::WhiteOnFly() {
 // Holder codes and slides are looked at with optics that show the holder's whole width. True when they
 // changed.
 bool CScannerSCSI::SelectCalibrationFrame() {
-    constexpr std::int32_t feederKind = 3;
     const bool hasFeeder = GetHolderType() == kHolderStripFeeder;
-    const std::int32_t kind = hasFeeder ? feederKind : 0;
+    const FrameCategory kind = hasFeeder ? kCategorySlideFeeder : kCategoryFilm;
     const ScannerModel::Range range = GetScannerModel(m_model).GetRange(kind);
     if (m_formatKind == kind && !m_isReflective && m_opticResolution > range.lowest - 0.4f &&
         m_opticResolution < std::min(range.highest, 6300.0f) + 0.4f) {
         return false;
     }
-    std::int32_t frameId =
-        GetFrameManager().ResolveFrameId(Describe().GetFrame(), Describe().GetFrameVariant());
+    FrameId frameId = GetFrameManager().ResolveFrameId(Describe().GetFrame(), Describe().GetFrameVariant());
     frameId = frameId == kFrame24x36HiRes    ? kFrame24x36
               : frameId == kFrameFeederHiRes ? kFrameFeeder24x36
               : hasFeeder                    ? kFrameFeeder
@@ -275,7 +273,7 @@ void CScannerSCSI::CalibrateForFrameScan() {
 bool CScannerSCSI::CheckWhiteLevels(std::int32_t position) {
     constexpr std::int32_t take = 4;
     const Operation operation(m_link);
-    const std::int32_t frameId = m_model == kScannerTQ ? GetFrameManager().GetDefaultFrame() : kFrame60x60;
+    const FrameId frameId = m_model == kScannerTQ ? GetFrameManager().GetDefaultFrame() : kFrame60x60;
     const DescriptionOverride plain(*this, frameId);
     CheckLightWarmUp();
     SetFrame(frameId, -1);

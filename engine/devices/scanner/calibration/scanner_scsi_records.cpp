@@ -85,7 +85,7 @@ bool CScannerSCSI::IsGlassWhiteInUse() {
     return m_pageStatus.UsesOtherWhiteTables();
 }
 
-WhiteSet CScannerSCSI::ChooseWhiteSet(std::int32_t frameId) {
+WhiteSet CScannerSCSI::ChooseWhiteSet(FrameId frameId) {
     const bool isBehindGlass =
         m_kind == ScannerKind::kFlatbed && !IsGlassWhiteInUse() && GetFrameManager().IsReflective(frameId);
     return isBehindGlass ? WhiteSet::kGlass : WhiteSet::kNormal;
@@ -156,19 +156,19 @@ bool CScannerSCSI::WriteWhiteTableFile(WhiteSet set) {
 }
 
 CScannerSCSI::Samples CScannerSCSI::GetWhiteTableSection() {
-    const std::int32_t holder = GetFrameManager().GetHolderType(Describe().GetFrame());
+    const FrameId holder = GetFrameManager().GetHolderType(Describe().GetFrame());
     return m_whiteTables.GetSection(CWhiteTables::GetTableOfHolder(holder), m_window.GetTake());
 }
 
 // Only the flatbed's prints have a lamp value.
-std::optional<std::size_t> CScannerSCSI::FindLampTable(std::int32_t frameId) const {
-    const std::int32_t holder = GetFrameManager().GetHolderType(frameId);
+std::optional<std::size_t> CScannerSCSI::FindLampTable(FrameId frameId) const {
+    const FrameId holder = GetFrameManager().GetHolderType(frameId);
     const bool hasLamp = holder >= kFrameFlatbed4x6Print && holder <= kFrameFlatbedA3Print;
     return hasLamp ? std::optional(CWhiteTables::GetTableOfHolder(holder)) : std::nullopt;
 }
 
 // A print is scanned with the exposure that its white table was measured with.
-std::int32_t CScannerSCSI::GetWhiteWindowIntegration(std::int32_t frameId) const {
+std::int32_t CScannerSCSI::GetWhiteWindowIntegration(FrameId frameId) const {
     if (!HasModePages()) {
         const std::optional<std::size_t> table = FindLampTable(frameId);
         return table ? m_whiteTables.GetLamp(*table) : 0;

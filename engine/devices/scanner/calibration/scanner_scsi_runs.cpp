@@ -100,7 +100,7 @@ ScanStatus CScannerSCSI::CalibrateCCD(CProgress* progress) {
 
 // --- White tables ---
 
-ScanStatus CScannerSCSI::CalibrateWhiteFormat(std::int32_t format, std::int32_t take, bool onTheFly) {
+ScanStatus CScannerSCSI::CalibrateWhiteFormat(FrameId format, std::int32_t take, bool onTheFly) {
     DescriptionOverride description(*this, format);
     m_link.GetProgress().Start(1000, "P");
     ScanStatus status = BeginCalibrationScan(take, 1000 / take + (HasModePages() ? 5000 / take : 0), 500);
@@ -122,7 +122,7 @@ ScanStatus CScannerSCSI::CalibrateWhiteFormat(std::int32_t format, std::int32_t 
     return FinishCalibrationScan(MeasureWhiteSheet(format, onTheFly));
 }
 
-ScanStatus CScannerSCSI::MeasureWhiteSheet(std::int32_t format, bool onTheFly) {
+ScanStatus CScannerSCSI::MeasureWhiteSheet(FrameId format, bool onTheFly) {
     constexpr std::size_t shownSample = 800;
     const std::uint16_t dumpChoice = GetDebugValue(DebugValue::kDumpWhiteTables);
     CScannerLog log =
@@ -166,7 +166,7 @@ ScanStatus CScannerSCSI::MeasureWhiteSheet(std::int32_t format, bool onTheFly) {
     return ScanStatus::kOK;
 }
 
-void CScannerSCSI::MeasureReflectiveLamp(std::int32_t format) {
+void CScannerSCSI::MeasureReflectiveLamp(FrameId format) {
     const DescriptionOverride description(*this, format);
     SetFrame(format, -1);
     MoveHome();
@@ -179,7 +179,7 @@ void CScannerSCSI::MeasureReflectiveLamp(std::int32_t format) {
 }
 
 // The first runs only warm the lamp up; Alt cuts them short.
-ScanStatus CScannerSCSI::CalibrateWhiteAllTakes(std::int32_t format, std::int32_t warmUpRuns) {
+ScanStatus CScannerSCSI::CalibrateWhiteAllTakes(FrameId format, std::int32_t warmUpRuns) {
     const bool onTheFly = HasOption(ScannerOption::kWhiteOnFly);
     ScanStatus status = ScanStatus::kOK;
     for (std::int32_t run = 0; run < warmUpRuns && status == ScanStatus::kOK && !IsKeyDown(ScannerKey::kAlt);
@@ -204,25 +204,24 @@ ScanStatus CScannerSCSI::FinishWhiteCalibration(ScanStatus status, WhiteSet set)
 ScanStatus CScannerSCSI::CalibrateWhiteAllFormats(CProgress* progress) {
     const Operation operation(m_link, progress);
     if (!EnsureConnected()) return GetConnectionFailure();
-    const std::vector<std::int32_t> formats =
+    const std::vector<FrameId> formats =
         m_kind == ScannerKind::kFlatbed
-            ? std::vector<std::int32_t>{kFrameFlatbed4x6Print, kFrameFlatbedA4Print, kFrameFlatbedA3Print}
-            : std::vector<std::int32_t>{kFrame4x6Print, kFrameA4Print};
+            ? std::vector<FrameId>{kFrameFlatbed4x6Print, kFrameFlatbedA4Print, kFrameFlatbedA3Print}
+            : std::vector<FrameId>{kFrame4x6Print, kFrameA4Print};
     const WhiteSet set = ChooseWhiteSet(formats.back());
     if (IsKeyDown(ScannerKey::kAlt)) {
         return LoadWhiteTableFile(set) && WriteWhiteTableFile(set) ? ScanStatus::kOK
                                                                    : ScanStatus::kNoWhiteCalibration;
     }
     ScanStatus status = ScanStatus::kOK;
-    for (const std::int32_t format : formats) {
+    for (const FrameId format : formats) {
         if (status == ScanStatus::kOK)
             status = CalibrateWhiteAllTakes(format, format == formats.front() ? 2 : 1);
     }
     return FinishWhiteCalibration(status, set);
 }
 
-ScanStatus CScannerSCSI::CalibrateWhiteOneFormat(std::int32_t format, std::int32_t take,
-                                                 CProgress* progress) {
+ScanStatus CScannerSCSI::CalibrateWhiteOneFormat(FrameId format, std::int32_t take, CProgress* progress) {
     const Operation operation(m_link, progress);
     if (!EnsureConnected()) return GetConnectionFailure();
     bool hasTake = false;

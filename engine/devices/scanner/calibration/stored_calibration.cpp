@@ -19,9 +19,10 @@ constexpr std::pair<std::size_t, std::size_t> kConfFields[] = {
 // The keys of the focus page's records, in their order.
 std::vector<std::int32_t> GetFocusPageKeys(ScannerKind kind) {
     if (kind == ScannerKind::kFixedResolution) return {};
-    std::vector<std::int32_t> keys(GetStandardKeys(0).begin(), GetStandardKeys(0).end());
+    const auto filmKeys = GetStandardKeys(kCategoryFilm);
+    std::vector<std::int32_t> keys(filmKeys.begin(), filmKeys.end());
     if (kind == ScannerKind::kFlatbed)
-        std::ranges::copy(GetStandardKeys(kHolderKindFlatbed), std::back_inserter(keys));
+        std::ranges::copy(GetStandardKeys(kCategoryFlatbed), std::back_inserter(keys));
     return keys;
 }
 

@@ -46,9 +46,7 @@ public:
 
     const COpticsTable& GetOptics() const { return m_optics; }
     COpticsTable& GetOptics() { return m_optics; }
-    void FillDefaultTables(std::int32_t holderKind) {
-        m_scanOptionB |= m_optics.FillDefaultTables(holderKind);
-    }
+    void FillDefaultTables(FrameCategory category) { m_scanOptionB |= m_optics.FillDefaultTables(category); }
     // Null before they were read.
     const FaultyPixelTable* GetFaultyPixels() const { return m_faultyPixels ? &*m_faultyPixels : nullptr; }
     void SetFaultyPixels(FaultyPixelTable table) { m_faultyPixels = std::move(table); }

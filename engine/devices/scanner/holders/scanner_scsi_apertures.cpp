@@ -171,7 +171,7 @@ private:
 };
 
 // The widest frame that the inserted holder can have.
-std::int32_t CScannerSCSI::GetApertureSearchFrame() const {
+FrameId CScannerSCSI::GetApertureSearchFrame() const {
     if (GetHolderType() == kHolderFocusTarget) return kFrameFeeder;
     if (IsModel({kScannerT50, kScannerT70}) && m_pageStatus.IsSlideInPosition()) return kFrameSlide;
     return m_model == kScannerT70 ? kFrame4x5 : m_model == kScannerT20 ? kFrameFixed24x36x4 : kFrame120x170;

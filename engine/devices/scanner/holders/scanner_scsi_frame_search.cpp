@@ -302,7 +302,7 @@ private:
 
 // --- One position ---
 
-bool CScannerSCSI::FindFramePosition(std::int32_t frameId, std::int32_t variant, std::int32_t& filmType) {
+bool CScannerSCSI::FindFramePosition(FrameId frameId, std::int32_t variant, std::int32_t& filmType) {
     const CFrameManager& frames = GetFrameManager();
     filmType = -1;
     if (!HasModePages() || frames.IsReflective(frameId)) return true;
@@ -458,7 +458,7 @@ ScanStatus CScannerSCSI::FinishFrameSearch() {
 
 // --- A strip ---
 
-ScanStatus CScannerSCSI::FindFramesOnStrip(std::vector<FoundFrame>& frames, std::int32_t frameId,
+ScanStatus CScannerSCSI::FindFramesOnStrip(std::vector<FoundFrame>& frames, FrameId frameId,
                                            CProgress* progress) {
     // More than the longest roll of film has.
     constexpr std::int32_t mostAdvances = 100;

@@ -52,10 +52,10 @@ ScanStatus CScannerSCSI::ReadHolderCode(std::int32_t& code, bool moveFeeder, CPr
     return ReportStop();
 }
 
-ScanStatus CScannerSCSI::DetectFrame(std::int32_t& frameId, bool findVariant, CProgress* progress) {
+ScanStatus CScannerSCSI::DetectFrame(FrameId& frameId, bool findVariant, CProgress* progress) {
     const Operation operation(m_link, progress);
     frameId = Describe().GetFrame();
-    const bool isOnFlatbed = GetFrameManager().GetCategory(frameId) == kHolderKindFlatbed;
+    const bool isOnFlatbed = GetFrameManager().GetCategory(frameId) == kCategoryFlatbed;
     if (!HasModePages() || m_model == kScannerT20 || isOnFlatbed) return ScanStatus::kOK;
     if (IsReflectiveHolder()) SetFrame(frameId, Describe().GetFrameVariant());
 
@@ -80,7 +80,7 @@ ScanStatus CScannerSCSI::DetectFrame(std::int32_t& frameId, bool findVariant, CP
 }
 
 // A holder with several apertures of which only one is in use counts as that aperture's frame.
-ScanStatus CScannerSCSI::ChooseVariant(std::int32_t& frameId) {
+ScanStatus CScannerSCSI::ChooseVariant(FrameId& frameId) {
     const bool isMixed = frameId == kFrameMixed24x36 || frameId == kFrameMixed60x60;
     if (!isMixed && frameId != kFrame36x24x5 && frameId != kFrame60x60x2) return ScanStatus::kOK;
     std::vector<std::int32_t> used;

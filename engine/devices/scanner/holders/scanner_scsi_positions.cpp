@@ -14,7 +14,6 @@
 namespace {
 
 constexpr std::int32_t kUnsetPosition = -1;
-constexpr std::int32_t kMediumFormatHolder = 7;
 constexpr std::int32_t kHomeSearchTake = 4;
 
 // Whether the left, the middle and the right of a line are bright.
@@ -57,7 +56,7 @@ HomeSearch PlanHomeSearch(std::int32_t model, bool flatbed, std::int32_t home) {
 std::int32_t CScannerSCSI::GetHomePosition(bool flatbed) {
     if (!HasModePages() || !GetTransport()) return 0;
     const Operation operation(m_link);
-    const bool isMediumFormat = m_holderConfiguration == kMediumFormatHolder;
+    const bool isMediumFormat = m_holderConfiguration == kCategoryMediumFormat;
     DrumPosition which = m_model != kScannerTQ ? DrumPosition::Home
                          : isMediumFormat      ? DrumPosition::SecondHome
                                                : DrumPosition::ThirdHome;
@@ -92,9 +91,9 @@ std::int32_t CScannerSCSI::FindHomePosition(bool flatbed) {
     const Operation operation(m_link);
     // Its edges look like the mark.
     if (!flatbed && HoldsFilmHolder()) return -1;
-    const std::int32_t frameId = m_model == kScannerTQ ? GetFrameManager().GetDefaultFrame()
-                                 : flatbed             ? kFrameFlatbed60x180
-                                                       : kFrame60x60;
+    const FrameId frameId = m_model == kScannerTQ ? GetFrameManager().GetDefaultFrame()
+                            : flatbed             ? kFrameFlatbed60x180
+                                                  : kFrame60x60;
     const DescriptionOverride description(*this, frameId);
     CheckLightWarmUp();
     SetFrame(frameId, -1);
@@ -186,7 +185,7 @@ void CScannerSCSI::MeasureDrumOffset() {
 
 // --- Service positions ---
 
-ScanStatus CScannerSCSI::PrepareMonitor(std::int32_t frameId, bool keepFrame, bool keepPosition) {
+ScanStatus CScannerSCSI::PrepareMonitor(FrameId frameId, bool keepFrame, bool keepPosition) {
     const Operation operation(m_link);
     if (!EnsureConnected()) return GetConnectionFailure();
     const std::int32_t position = keepPosition ? RequirePosition() : 40000;

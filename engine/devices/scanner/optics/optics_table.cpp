@@ -76,11 +76,11 @@ std::int32_t COpticsTable::GetSensorCentre() const {
     return std::abs(centre - usual) <= tolerance ? centre : usual;
 }
 
-std::int32_t COpticsTable::GetStartPosition(std::int32_t holderKind) const {
+std::int32_t COpticsTable::GetStartPosition(FrameCategory category) const {
     const ScannerKind kind = GetScannerModel(m_model).kind;
-    if (kind == ScannerKind::kDrum && holderKind == 4) return m_rows[4].value;
-    if (kind == ScannerKind::kFlatbed && holderKind == kHolderKindFlatbed) return m_rows[10].value;
-    if (kind == ScannerKind::kFixedResolution && holderKind == 1) return m_rows[0].value;
+    if (kind == ScannerKind::kDrum && category == kCategoryPrint) return m_rows[4].value;
+    if (kind == ScannerKind::kFlatbed && category == kCategoryFlatbed) return m_rows[10].value;
+    if (kind == ScannerKind::kFixedResolution && category == kCategoryLongFilm) return m_rows[0].value;
     return m_rows[1].value;
 }
 
@@ -106,7 +106,7 @@ bool COpticsTable::ApplyFormatDefaults(bool reset) {
     }
     for (const FormatDefault* standard : missing) {
         const double resolution = standard->row.value / 100.0;
-        const MotorPositions positions = standard->holderKind == kHolderKindFlatbed
+        const MotorPositions positions = standard->category == kCategoryFlatbed
                                              ? Interpolate(14, 9, resolution)
                                              : Interpolate(7, 3, resolution);
         m_rows[standard->key] = {positions.focus, positions.zoom, standard->row.value};
@@ -114,11 +114,12 @@ bool COpticsTable::ApplyFormatDefaults(bool reset) {
     return setsOptionB;
 }
 
-bool COpticsTable::FillDefaultTables(std::int32_t holderKind) {
-    const std::int32_t group = GetScannerModel(m_model).kind == ScannerKind::kDrum ? 0 : holderKind;
+bool COpticsTable::FillDefaultTables(FrameCategory category) {
+    const FrameCategory group =
+        GetScannerModel(m_model).kind == ScannerKind::kDrum ? kCategoryFilm : category;
     bool setsOptionB = false;
     for (const FormatDefault& standard : GetDefaultsOf(m_model)) {
-        if (standard.holderKind != holderKind || standard.nominalResolution == 0) continue;
+        if (standard.category != category || standard.nominalResolution == 0) continue;
         const MotorPositions positions = GetPositions(group, standard.nominalResolution);
         m_rows[standard.key] = {positions.focus, positions.zoom, standard.row.value};
         setsOptionB |= standard.nominalResolution == kOptionBResolution;
@@ -138,10 +139,10 @@ bool COpticsTable::CheckOpticsPlausible() const {
 // The fit needs no resolutions, which the calibration only meets roughly. With d = z0 - zoom and s = c3 * d,
 // the focus is a + b * d + c / d. So focus * d is a parabola in the zoom: its third divided difference is 0,
 // which gives z0, and its coefficients give the rest.
-std::optional<COpticsTable::LensModel> COpticsTable::FitLensModel(std::int32_t holderKind) const {
+std::optional<COpticsTable::LensModel> COpticsTable::FitLensModel(FrameCategory category) const {
     std::array<double, 4> zoom, focus, product;
     for (std::size_t i = 0; i < zoom.size(); ++i) {
-        const OpticsRow& row = m_rows[GetStandardKeys(holderKind)[i]];
+        const OpticsRow& row = m_rows[GetStandardKeys(category)[i]];
         zoom[i] = row.zoom;
         focus[i] = row.focus;
         product[i] = zoom[i] * focus[i];
@@ -163,12 +164,12 @@ std::optional<COpticsTable::LensModel> COpticsTable::FitLensModel(std::int32_t h
     return LensModel{.c0 = a * c2 + 2, .c1 = c3 * z0 + 1, .c2 = c2, .c3 = c3};
 }
 
-MotorPositions COpticsTable::GetPositions(std::int32_t holderKind, double resolution) const {
+MotorPositions COpticsTable::GetPositions(FrameCategory category, double resolution) const {
     if (!(resolution > 0)) return {};
-    const std::optional<LensModel> lens = FitLensModel(holderKind);
+    const std::optional<LensModel> lens = FitLensModel(category);
     if (!lens) {
-        return Interpolate(GetFormatKeyForResolution(holderKind, true, resolution),
-                           GetFormatKeyForResolution(holderKind, false, resolution), resolution);
+        return Interpolate(GetFormatKeyForResolution(category, true, resolution),
+                           GetFormatKeyForResolution(category, false, resolution), resolution);
     }
     const double m = GetMagnification(resolution);
     return {.focus = ClampPosition((lens->c0 - (2 + m + 1 / m)) / lens->c2),
@@ -201,9 +202,9 @@ MotorPositions COpticsTable::Interpolate(std::int32_t keyA, std::int32_t keyB, d
             .zoom = ClampPosition(blend(a.zoom, b.zoom) - lensConstant * (1 / m - blend(1 / ma, 1 / mb)))};
 }
 
-std::int32_t COpticsTable::GetFormatKeyForResolution(std::int32_t holderKind, bool lower,
+std::int32_t COpticsTable::GetFormatKeyForResolution(FrameCategory category, bool lower,
                                                      double resolution) const {
-    const auto keys = GetStandardKeys(holderKind);
+    const auto keys = GetStandardKeys(category);
     std::size_t stop = 1;
     while (stop + 1 < keys.size() && m_rows[keys[stop]].value > 100 * resolution)
         ++stop;

@@ -9,6 +9,7 @@
 #include <span>
 
 #include "common/saturate.h"
+#include "engine/imagemodel/frames/frame_format.h"
 
 constexpr std::int32_t kFormatKeyCount = 20;
 constexpr std::int32_t kSensorCentreKey = 15;
@@ -24,7 +25,7 @@ using OpticsRows = std::array<OpticsRow, kFormatKeyCount>;
 
 struct FormatDefault {
     std::uint16_t modelMask;
-    std::int32_t holderKind;
+    FrameCategory category;
     std::int32_t key;
     // 0 for the rows that are calibrated.
     std::int32_t nominalResolution;
@@ -32,8 +33,8 @@ struct FormatDefault {
 };
 std::span<const FormatDefault> GetFormatDefaults();
 
-// The four calibrated keys of a holder kind, from the highest resolution down.
-std::span<const std::int32_t, 4> GetStandardKeys(std::int32_t holderKind);
+// The four calibrated keys of a frame category, from the highest resolution down.
+std::span<const std::int32_t, 4> GetStandardKeys(FrameCategory category);
 
 // Far beyond any motor's travel: sums of such positions, whatever a device states, do not overflow.
 constexpr std::int32_t ClampPosition(double steps) {
@@ -63,24 +64,24 @@ public:
     std::int32_t GetSensorCentre() const;
     std::int32_t GetSensorCentreDefault() const;
     void SetSensorCentre(std::int32_t pixel) { m_rows[kSensorCentreKey].value = pixel; }
-    std::int32_t GetStartPosition(std::int32_t holderKind) const;
+    std::int32_t GetStartPosition(FrameCategory category) const;
 
     // --- Defaults. The first two return whether a 3200 ppi row was set. ---
 
     // Without a reset only what is implausible is replaced.
     bool ApplyFormatDefaults(bool reset);
     // Computes the rows of the holder kind's fixed formats from the calibrated ones.
-    bool FillDefaultTables(std::int32_t holderKind);
+    bool FillDefaultTables(FrameCategory category);
     bool CheckOpticsPlausible() const;
 
     // --- Positions for any resolution ---
 
-    MotorPositions GetPositions(std::int32_t holderKind, double resolution) const;
+    MotorPositions GetPositions(FrameCategory category, double resolution) const;
     // Shifts both positions so that the picture is blurred but keeps its size.
     MotorPositions Defocus(MotorPositions positions, double resolution, std::int32_t descreen) const;
     MotorPositions Interpolate(std::int32_t keyA, std::int32_t keyB, double resolution) const;
     // One of the two standard keys around a resolution; `lower` is the one earlier in their order.
-    std::int32_t GetFormatKeyForResolution(std::int32_t holderKind, bool lower, double resolution) const;
+    std::int32_t GetFormatKeyForResolution(FrameCategory category, bool lower, double resolution) const;
 
 private:
     // With s the reciprocal of the magnification: zoom = (c1 - (1 + s)) / c3, focus = (c0 - (2 + s + 1 / s))
@@ -88,7 +89,7 @@ private:
     struct LensModel {
         double c0, c1, c2, c3;
     };
-    std::optional<LensModel> FitLensModel(std::int32_t holderKind) const;
+    std::optional<LensModel> FitLensModel(FrameCategory category) const;
     const FormatDefault* FindDefault(std::int32_t key) const;
 
     std::int32_t m_model;

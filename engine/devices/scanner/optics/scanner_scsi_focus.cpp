@@ -44,7 +44,7 @@ MotorPositions CScannerSCSI::GetSharpPositions() const {
 // The parts of pictures that lie in a window, the longest first.
 std::vector<CScannerSCSI::Stretch> CScannerSCSI::ListSeenPictures(const Stretch& window) const {
     const CFrameManager& frames = GetFrameManager();
-    const std::int32_t frameId = Describe().GetFrame();
+    const FrameId frameId = Describe().GetFrame();
     std::vector<CFrameManager::FramePosition> positions;
     frames.ListFramePositions(frameId, frameId, CFrameManager::kAllPositions, positions);
 
@@ -146,23 +146,23 @@ std::vector<std::int32_t> CScannerSCSI::SweepFocus(const ScanWindow& window) {
 
 // --- Evaluation ---
 
-ScanStatus CScannerSCSI::EvaluateFocusAtKey(std::int32_t index, std::int32_t formatKind,
+ScanStatus CScannerSCSI::EvaluateFocusAtKey(std::int32_t index, FrameCategory category,
                                             std::int32_t& resolution, FocusEvaluation& results,
                                             CProgress* progress) {
-    const auto keys = GetStandardKeys(formatKind);
+    const auto keys = GetStandardKeys(category);
     if (index < 0 || index >= std::ssize(keys)) return ScanStatus::kCancelled;
     resolution = (GetOpticsTable().GetRow(keys[index]).value + 50) / 100;
-    return EvaluateFocus(static_cast<float>(resolution), formatKind, results, progress);
+    return EvaluateFocus(static_cast<float>(resolution), category, results, progress);
 }
 
-ScanStatus CScannerSCSI::EvaluateFocus(float resolution, std::int32_t formatKind, FocusEvaluation& results,
+ScanStatus CScannerSCSI::EvaluateFocus(float resolution, FrameCategory category, FocusEvaluation& results,
                                        CProgress* progress) {
     results = {};
     if (resolution < 100) return ScanStatus::kCancelled;
     const Operation operation(m_link, progress);
     if (!EnsureConnected()) return GetConnectionFailure();
     CheckLightWarmUp();
-    PlaceFocusEvaluation(resolution, formatKind);
+    PlaceFocusEvaluation(resolution, category);
     const std::int32_t descreen = Describe().GetDescreen();
     m_link.GetProgress().Start(kEvaluationLines,
                                GetCatalogueText(kMessScannerProgress, kTextFocusEvaluation).c_str());
@@ -197,12 +197,12 @@ ScanStatus CScannerSCSI::EvaluateFocus(float resolution, std::int32_t formatKind
 }
 
 // 45 mm around the sensor's centre, as far down the holder as it is wide.
-void CScannerSCSI::PlaceFocusEvaluation(float resolution, std::int32_t formatKind) {
+void CScannerSCSI::PlaceFocusEvaluation(float resolution, FrameCategory category) {
     ResetScanCounters();
     m_shading.StopDriftMonitor();
     m_scanActive = true;
     m_isReflective = false;
-    m_formatKind = formatKind;
+    m_formatKind = category;
     SetStartPosition(false);
     SetOptics(resolution);
     ApplyDescreen();

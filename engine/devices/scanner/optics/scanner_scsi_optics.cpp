@@ -23,12 +23,12 @@ constexpr std::int32_t kLowestFocus = 1000;
 
 class CScannerSCSI::OpticsRun {
 public:
-    OpticsRun(CScannerSCSI& scanner, std::int32_t formatKind, std::int32_t key, bool transmission,
+    OpticsRun(CScannerSCSI& scanner, FrameCategory category, std::int32_t key, bool transmission,
               bool fixedWindows)
         : m_scanner(scanner),
           m_link(scanner.m_link),
           m_positions(scanner.m_positions),
-          m_formatKind(formatKind),
+          m_formatKind(category),
           m_key(key),
           m_transmission(transmission),
           m_fixedWindows(fixedWindows) {}
@@ -288,7 +288,7 @@ private:
         constexpr std::int32_t leastSharpness = 2000;
         constexpr std::int32_t clearPeak = 25000;
         const TargetSearch search{m_resolution, m_scanner.GetOpticsTable().GetSensorCentreDefault(),
-                                  m_formatKind == kHolderKindFlatbed};
+                                  m_formatKind == kCategoryFlatbed};
         m_peak = {};
         for (std::int32_t index = 0; index < count && !m_link.IsStopped(); ++index) {
             const std::int32_t position = std::max(top - index * step, kLowestFocus);
@@ -318,7 +318,7 @@ private:
     CScannerSCSI& m_scanner;
     CScannerLink& m_link;
     MotorPositions& m_positions;
-    std::int32_t m_formatKind;
+    FrameCategory m_formatKind;
     std::int32_t m_key;
     bool m_transmission;
     bool m_fixedWindows;
@@ -336,13 +336,13 @@ void CScannerSCSI::BeginOpticsCalibration() {
     m_scanActive = true;
 }
 
-ScanStatus CScannerSCSI::CalibrateOptics(CProgress* progress, std::int32_t formatKind, std::int32_t key,
+ScanStatus CScannerSCSI::CalibrateOptics(CProgress* progress, FrameCategory category, std::int32_t key,
                                          bool transmission, bool fixedWindows) {
     if (key < 0 || key >= kFormatKeyCount) return ScanStatus::kCancelled;
     const Operation operation(m_link, progress);
-    return OpticsRun(*this, formatKind, key, transmission, fixedWindows).Run();
+    return OpticsRun(*this, category, key, transmission, fixedWindows).Run();
 }
 
-void CScannerSCSI::FillDefaultTables(std::int32_t holderKind) {
-    m_calibration.FillDefaultTables(holderKind);
+void CScannerSCSI::FillDefaultTables(FrameCategory category) {
+    m_calibration.FillDefaultTables(category);
 }

@@ -15,7 +15,7 @@ public:
           m_previous(std::exchange(scanner.m_description, &m_copy)) {
         m_copy.SetResizeLevel(kResizeQuality);
     }
-    DescriptionOverride(CScannerSCSI& scanner, std::int32_t frameId, std::int32_t variant = -1)
+    DescriptionOverride(CScannerSCSI& scanner, FrameId frameId, std::int32_t variant = -1)
         : DescriptionOverride(scanner) {
         m_copy.SetFrame(frameId, static_cast<std::int8_t>(variant));
     }

@@ -28,15 +28,15 @@ float CScannerSCSI::GetScanWidthAt(float resolution) const {
     return resolution > 0 ? static_cast<float>(GetSensor().pixels * kCentimetresPerInch / resolution) : 0.0f;
 }
 
-float CScannerSCSI::GetHolderResolution(std::int32_t holderKind) const {
-    return GetScanWidthAt(GetScannerModel(m_model).GetRange(holderKind).highest + kResolutionTolerance);
+float CScannerSCSI::GetHolderResolution(FrameCategory category) const {
+    return GetScanWidthAt(GetScannerModel(m_model).GetRange(category).highest + kResolutionTolerance);
 }
 
-float CScannerSCSI::GetHolderResolutionLow(std::int32_t holderKind) const {
-    return GetScanWidthAt(GetMinHolderResolution(holderKind) - kResolutionTolerance);
+float CScannerSCSI::GetHolderResolutionLow(FrameCategory category) const {
+    return GetScanWidthAt(GetMinHolderResolution(category) - kResolutionTolerance);
 }
 
-float CScannerSCSI::GetFrameWidth(std::int32_t frameId, std::int32_t variant) const {
+float CScannerSCSI::GetFrameWidth(FrameId frameId, std::int32_t variant) const {
     const CFrameManager& frames = GetFrameManager();
     const float width = frames.GetMaxResolution(frameId, variant);
     return frameId < kFirstCustomFrame ? width
@@ -65,7 +65,7 @@ std::int32_t CScannerSCSI::GetTopOffset() {
 
 // The resolution at which the sensor just covers a frame. The calibrations name frames that not every model
 // or holder has; the default frame stands in for them.
-float CScannerSCSI::GetFullResolution(std::int32_t frameId, std::int32_t variant) const {
+float CScannerSCSI::GetFullResolution(FrameId frameId, std::int32_t variant) const {
     float width = GetFrameWidth(frameId, variant);
     if (width <= 0) width = GetFrameWidth(GetFrameManager().GetDefaultFrame(), -1);
     return width > 0 ? static_cast<float>(GetSensor().pixels * kCentimetresPerInch / width) : 0.0f;
@@ -78,12 +78,12 @@ bool CScannerSCSI::IsHighResolutionMode(const CImageDescription* description) co
 }
 
 // The lowest optical resolution at which a take can be used.
-float CScannerSCSI::GetHighResolution(std::int32_t frameId, std::int32_t take) const {
-    const std::int32_t holderKind = GetFrameManager().GetCategory(frameId);
+float CScannerSCSI::GetHighResolution(FrameId frameId, std::int32_t take) const {
+    const FrameCategory category = GetFrameManager().GetCategory(frameId);
     if (IsModel({kScannerT70, kScannerTQ})) {
-        return take < 1 ? GetMinHolderResolution(holderKind) : kResolutionSteps[std::min(take, 4) - 1];
+        return take < 1 ? GetMinHolderResolution(category) : kResolutionSteps[std::min(take, 4) - 1];
     }
-    const float width = GetFrameManager().GetMaxHolderWidth(holderKind);
+    const float width = GetFrameManager().GetMaxHolderWidth(category);
     return width > 0 ? static_cast<float>(GetSensor().pixels * kCentimetresPerInch / width) : 0.0f;
 }
 
@@ -116,7 +116,7 @@ std::int32_t CScannerSCSI::GetTakeIndex(float resolution) const {
     return std::max(static_cast<std::int32_t>(reached), 1);
 }
 
-std::int32_t CScannerSCSI::GetTakeCount(std::int32_t frameId, std::int32_t variant) {
+std::int32_t CScannerSCSI::GetTakeCount(FrameId frameId, std::int32_t variant) {
     return GetFrameManager().IsReflective(frameId) ? m_takeCount
                                                    : GetTakeIndex(GetFullResolution(frameId, variant));
 }
@@ -224,7 +224,7 @@ std::int32_t CScannerSCSI::GetFrameCropOffset() {
 // --- The frame's motor positions ---
 
 bool CScannerSCSI::IsReflectiveHolder() const {
-    return m_kind == ScannerKind::kFlatbed && m_formatKind == kHolderKindFlatbed;
+    return m_kind == ScannerKind::kFlatbed && m_formatKind == kCategoryFlatbed;
 }
 
 // The nominal position lies inside the holder, where calibration targets are.
@@ -236,14 +236,15 @@ void CScannerSCSI::SetStartPosition(bool nominal) {
 
 void CScannerSCSI::SetOptics(float resolution) {
     m_opticResolution = resolution;
-    m_positions = GetOpticsTable().GetPositions(m_kind == ScannerKind::kDrum ? 0 : m_formatKind, resolution);
+    m_positions = GetOpticsTable().GetPositions(m_kind == ScannerKind::kDrum ? kCategoryFilm : m_formatKind,
+                                                resolution);
 }
 
 void CScannerSCSI::ApplyDescreen() {
     m_positions = GetOpticsTable().Defocus(m_positions, m_opticResolution, Describe().GetDescreen());
 }
 
-void CScannerSCSI::SetFrame(std::int32_t frameId, std::int32_t variant, bool keep) {
+void CScannerSCSI::SetFrame(FrameId frameId, std::int32_t variant, bool keep) {
     const CFrameManager& frames = GetFrameManager();
     m_isReflective = frames.IsReflective(frameId);
     m_formatKind = frames.GetCategory(frameId);
@@ -256,9 +257,9 @@ void CScannerSCSI::SetFrame(std::int32_t frameId, std::int32_t variant, bool kee
     ApplyDescreen();
     std::int32_t shift = m_focusResult;
     // A mounted slide, and a 35 mm strip in its holder, lie nearer to the lens than the calibration target.
-    const std::int32_t holder = frames.GetHolderKind(frameId);
+    const FrameId holder = frames.GetHolderKind(frameId);
     if (holder == kFrameOlderSlide || holder == kFrameSlide || holder == kFrameFeeder) shift -= 12000;
-    const std::int32_t resolved = frames.ResolveFrameId(frameId, variant);
+    const FrameId resolved = frames.ResolveFrameId(frameId, variant);
     const bool isStrip = resolved == kFrame24x36 || resolved == kFrame24x36x2 || resolved == kFrame24x36x4;
     if (isStrip && GetDebugValue(DebugValue::kServiceMode) != 1) shift -= 1000;
     m_positions.focus += shift;

@@ -110,10 +110,10 @@ bool CScannerSCSI::IsHolderStateRefused() const {
 }
 
 // Parks and tells the user when they do not match.
-bool CScannerSCSI::CheckHolderAgainstFrame(std::int32_t frameId, bool checkSlideHolder) {
+bool CScannerSCSI::CheckHolderAgainstFrame(FrameId frameId, bool checkSlideHolder) {
     if (!IsModel({kScannerT50, kScannerT70})) return true;
     const FrameFormat* const frame = GetFrameManager().FindFrame(frameId, false);
-    const std::int32_t holder = frame ? frame->holderKind : -1;
+    const FrameId holder = frame ? frame->holderKind : kNoFrame;
     const bool hasSlideHolder = m_pageStatus.IsSlideInPosition();
 
     ScannerMessage message;

@@ -113,9 +113,9 @@ class FirstScanner : public CFrameScanner {
     bool HasAlternateOptics() const override { return false; }
     std::int32_t GetProtocolClass() const override { return 1; }
     std::int32_t GetOpticsClass() const override { return 0; }
-    std::int32_t GetHolderType() const override { return 0; }
-    std::int32_t GetHolderCategory() const override { return 0; }
-    std::int32_t GetStatusHolderByte() const override { return 0; }
+    InsertedHolder GetHolderType() const override { return kHolderNone; }
+    FrameCategory GetHolderCategory() const override { return kCategoryFilm; }
+    InsertedHolder GetStatusHolderByte() const override { return kHolderNone; }
 };
 
 TEST(FramePositions, FindTheirWayBack) {
@@ -123,10 +123,10 @@ TEST(FramePositions, FindTheirWayBack) {
     GetFrameManager().SetScanner(&scanner);
     GetFrameManager().RebuildFrameList(true);
     GetFrameManager().SetScanner(nullptr);
-    const std::int32_t third = GetFrameIdAt(3);
+    const FrameId third = GetFrameIdAt(3);
     EXPECT_GE(third, 0);
     EXPECT_EQ(GetFramePosition(third), 3);
-    EXPECT_EQ(GetFramePosition(99999), 1);
+    EXPECT_EQ(GetFramePosition(FrameId{99999}), 1);
     EXPECT_EQ(GetFrameIdAt(0), -1);
     EXPECT_EQ(GetFrameIdAt(100000), -1);
 }

@@ -224,28 +224,30 @@ TEST(OpticsTable, TheLensModelRecoversAThinLens) {
                          int(100 * resolution)};
     };
     COpticsTable table(kScannerT50, 1);
-    for (const std::int32_t key : GetStandardKeys(0)) {
+    for (const std::int32_t key : GetStandardKeys(kCategoryFilm)) {
         table.SetRow(key, ideal(1.03 * table.KeyResolution(key)));
     }
     for (const double resolution : {1000, 2000, 3200, 8000}) {
-        EXPECT_NEAR(table.GetPositions(0, resolution).focus, ideal(resolution).focus, 20) << resolution;
-        EXPECT_NEAR(table.GetPositions(0, resolution).zoom, ideal(resolution).zoom, 20) << resolution;
+        EXPECT_NEAR(table.GetPositions(kCategoryFilm, resolution).focus, ideal(resolution).focus, 20)
+            << resolution;
+        EXPECT_NEAR(table.GetPositions(kCategoryFilm, resolution).zoom, ideal(resolution).zoom, 20)
+            << resolution;
         EXPECT_NEAR(table.Interpolate(7, 3, resolution).focus, ideal(resolution).focus, 20) << resolution;
         EXPECT_NEAR(table.Interpolate(7, 3, resolution).zoom, ideal(resolution).zoom, 20) << resolution;
     }
     COpticsTable birch(kScannerBirchII, 1);
-    for (const std::int32_t key : GetStandardKeys(0)) {
+    for (const std::int32_t key : GetStandardKeys(kCategoryFilm)) {
         birch.SetRow(key, ideal(birch.KeyResolution(key)));
     }
-    EXPECT_TRUE(birch.FillDefaultTables(0));
+    EXPECT_TRUE(birch.FillDefaultTables(kCategoryFilm));
     EXPECT_NEAR(birch.GetRow(1).zoom, ideal(3200).zoom, 20);
     EXPECT_NEAR(birch.GetRow(6).focus, ideal(1440).focus, 20);
     EXPECT_EQ(birch.GetRow(6).value, 25800);
 
-    EXPECT_EQ(table.GetFormatKeyForResolution(0, true, 7000), 3);
-    EXPECT_EQ(table.GetFormatKeyForResolution(0, false, 7000), 16);
-    EXPECT_EQ(table.GetFormatKeyForResolution(0, false, 500), 18);
-    EXPECT_EQ(COpticsTable(kScannerT20, 1).GetPositions(0, 3200).zoom, 0) << "no zoom lens";
+    EXPECT_EQ(table.GetFormatKeyForResolution(kCategoryFilm, true, 7000), 3);
+    EXPECT_EQ(table.GetFormatKeyForResolution(kCategoryFilm, false, 7000), 16);
+    EXPECT_EQ(table.GetFormatKeyForResolution(kCategoryFilm, false, 500), 18);
+    EXPECT_EQ(COpticsTable(kScannerT20, 1).GetPositions(kCategoryFilm, 3200).zoom, 0) << "no zoom lens";
 }
 
 TEST(OpticsTable, OnlyImplausibleRowsGiveWayToTheDefaults) {

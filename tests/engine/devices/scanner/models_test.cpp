@@ -25,7 +25,7 @@ protected:
         scanner.AttachTransport(&device.emplace(model));
         ASSERT_TRUE(scanner.IsConnected());
         scanner.SetDescription(&description);
-        description.SetFrame(frame, -1);
+        description.SetFrame(FrameId{frame}, -1);
         description.SetAutoFocus(false);
         device->opticResolution = scanner.GetFrameOpticalResolution();
         // The T20 is always exposed for longer.
@@ -155,7 +155,9 @@ TEST_F(Models, FlatbedPrintsAreShadedWithTheirSheet) {
         device->brightness = model.product == kT55.product ? 0.9 : 3;
         const auto lamp = [](double x) { return 1 - x / 50; };
         Show([=](double x, double, int) { return lamp(x); });
-        ASSERT_EQ(scanner.CalibrateWhiteOneFormat(frame == 23 ? 4 : frame, 4, &progress), ScanStatus::kOK);
+        ASSERT_EQ(scanner.CalibrateWhiteOneFormat(
+                      frame == kFrameFlatbedA4Print ? kFrameA4Print : FrameId{frame}, 4, &progress),
+                  ScanStatus::kOK);
         EXPECT_TRUE(files.FileExists(scanner.GetWhiteCalibrationPath(WhiteSet::kGlass)));
         if (model.product == kT55.product) files.files.clear();
         // Another model makes it forget the tables.
@@ -183,7 +185,7 @@ TEST_F(Models, DirtOnTheFlatbedsWhiteStripIsReported) {
     } dirty;
     dirty.AttachTransport(&device.emplace(kT55));
     description.SetAutoFocus(false);
-    description.SetFrame(17, -1);
+    description.SetFrame(kFrameFlatbed60x180, -1);
     description.SetCrop(1, 1, 1.7f, 1.4f);
     for (const double dirt : {0.95, 0.7}) {
         device->white = [dirt](double across) { return across > 0.4 && across < 0.41 ? dirt : 1; };
@@ -213,7 +215,7 @@ TEST_F(Models, AMirroredScannerRepairsItsFaultyColumnInAnyCrop) {
 TEST_F(Models, AFocusSweepWithFixedWindowsSendsOneForEachPosition) {
     Connect(kT55, 1);
     scanner.BeginOpticsCalibration();
-    EXPECT_EQ(scanner.CalibrateOptics(&progress, 0, 7, true, true), ScanStatus::kCancelled);
+    EXPECT_EQ(scanner.CalibrateOptics(&progress, kCategoryFilm, 7, true, true), ScanStatus::kCancelled);
     const auto count = [&](std::uint8_t opcode) {
         return std::ranges::count(device->commands, opcode, [](const Cdb& cdb) { return cdb[0]; });
     };
@@ -370,7 +372,7 @@ double Detail(double x, double y, int colour) {
 }
 
 TEST_F(Models, FramesAreFoundWhenMirroredAndOnTheFlatbed) {
-    for (const auto& [model, frame] : {std::pair(kT20, 6), {kT55, 17}}) {
+    for (const auto& [model, frame] : {std::pair(kT20, FrameId{6}), {kT55, kFrameFlatbed60x180}}) {
         SCOPED_TRACE(model.product);
         Connect(model, frame);
         Show([](double x, double y, int colour) {
@@ -404,7 +406,7 @@ TEST_F(Models, TheStripIsSearchedPictureByPicture) {
         std::vector<float> edges;
         std::vector<FoundFrame> frames;
         while (edges.size() < 20) {
-            ASSERT_EQ(scanner.FindFramesOnStrip(frames, 45, &progress), ScanStatus::kOK);
+            ASSERT_EQ(scanner.FindFramesOnStrip(frames, kFrameStrip24x36, &progress), ScanStatus::kOK);
             if (frames.empty()) break;
             edges.push_back(device->stripAdvance + frames[0].top);
             edges.push_back(device->stripAdvance + frames[0].bottom);

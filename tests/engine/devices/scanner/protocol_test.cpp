@@ -279,7 +279,7 @@ TEST_F(Protocol, TakesFollowFromFrameResolutionAndResizeLevel) {
     for (const Case& test : cases) {
         SCOPED_TRACE(&test - cases);
         scanner.AssumeModel(test.model);
-        description.SetFrame(test.frame, -1);
+        description.SetFrame(FrameId{test.frame}, -1);
         description.SetResolution(static_cast<std::uint16_t>(test.resolution));
         description.SetResizeLevel(static_cast<ResizeLevel>(test.level));
         EXPECT_EQ(scanner.GetTakeFactor(false), test.take);
@@ -303,7 +303,7 @@ TEST_F(Protocol, TakesFollowFromFrameResolutionAndResizeLevel) {
     EXPECT_TRUE(scanner.IsTakeResolution(800));
     EXPECT_FALSE(scanner.IsTakeResolution(700));
     EXPECT_TRUE(scanner.ResizeLevelAffectsTake());
-    description.SetFrame(55, 2);
+    description.SetFrame(kFrameMixed60x60, 2);
     EXPECT_EQ(scanner.GetTopOffset(), 6693) << "6.5 + 2 cm at 2000 ppi";
 }
 

@@ -32,7 +32,7 @@ protected:
         scanner.AttachTransport(&*transport);
         ASSERT_TRUE(scanner.IsConnected());
         scanner.SetDescription(&description);
-        description.SetFrame(frame, -1);
+        description.SetFrame(FrameId{frame}, -1);
         description.SetAutoFocus(false);
         description.SetCrop(1.5f, 1.5f, 2.5f, 1.6f);
     }
@@ -297,7 +297,7 @@ TEST_F(ScannerService, HoldersAreRecognisedAndMustMatchTheFrame) {
         {Holder::BatchFeeder, 44}, {Holder::None, kFrameNoCodeRead}, {Holder::SlideMount, 31}};
     for (const auto& [holder, expected] : cases) {
         Connect({.holder = holder});
-        std::int32_t frameId = 0;
+        FrameId frameId = kFrame24x36;
         EXPECT_EQ(scanner.DetectFrame(frameId, true, &progress), ScanStatus::kOK);
         EXPECT_EQ(frameId, expected);
     }
@@ -307,7 +307,7 @@ TEST_F(ScannerService, HoldersAreRecognisedAndMustMatchTheFrame) {
 
 TEST_F(ScannerService, TheLightIsMeasuredAgainAfterAWhitePassThatFailed) {
     Connect({});
-    std::int32_t frameId = 0;
+    FrameId frameId = kFrame24x36;
     ASSERT_EQ(scanner.DetectFrame(frameId, false, &progress), ScanStatus::kOK);
     device->Inject({.kind = Fault::Kind::SenseError, .count = 1, .opcode = kHwiReadExt});
     EXPECT_EQ(Scan(), ScanStatus::kCancelled);
@@ -322,7 +322,8 @@ TEST_F(ScannerService, FramesAreFoundAndFocused) {
     Connect({.holder = Holder::Small24x36, .filmSag = 2000}, 41);
     description.SetAutoFocus(true);
     std::vector<FoundFrame> frames;
-    ASSERT_EQ(scanner.FindFramesOnHolder(frames, {.frameId = 41, .limits = {}, .zoomPercent = 30}, &progress),
+    ASSERT_EQ(scanner.FindFramesOnHolder(
+                  frames, {.frameId = kFrameMixed24x36, .limits = {}, .zoomPercent = 30}, &progress),
               ScanStatus::kOK);
     ASSERT_EQ(frames.size(), 2u);
     // The apertures lie 3 mm into their frames, which are 4.06 and 3.222 cm wide.
@@ -339,13 +340,15 @@ TEST_F(ScannerService, FramesAreFoundAndFocused) {
 
     Connect({.film = Film::Negative, .holder = Holder::Strip24x36x4}, 10);
     description.SetAutoFocus(false);
-    ASSERT_EQ(scanner.FindFramesOnHolder(frames, {.frameId = 10, .limits = {}}, &progress), ScanStatus::kOK);
+    ASSERT_EQ(scanner.FindFramesOnHolder(frames, {.frameId = kFrame24x36x4, .limits = {}}, &progress),
+              ScanStatus::kOK);
     ASSERT_EQ(frames.size(), 4u);
     EXPECT_NEAR(frames[2].top, 7.9, 0.06);
     EXPECT_EQ(frames[2].filmType, kFilmColorNegative);
 
     Connect({.film = Film::Negative}, 55);
-    ASSERT_EQ(scanner.FindFramesOnHolder(frames, {.frameId = 55, .limits = {}}, &progress), ScanStatus::kOK);
+    ASSERT_EQ(scanner.FindFramesOnHolder(frames, {.frameId = kFrameMixed60x60, .limits = {}}, &progress),
+              ScanStatus::kOK);
     ASSERT_EQ(frames.size(), 2u);
     EXPECT_EQ(frames[0].filmType, kFilmColorNegative);
     EXPECT_EQ(frames[1].filmType, kFilmColorNegative);
@@ -353,7 +356,7 @@ TEST_F(ScannerService, FramesAreFoundAndFocused) {
     Connect({.film = Film::Negative, .holder = Holder::Strip24x36x4}, 10);
 
     const FrameSearch nominal{
-        .frameId = 10, .mode = FrameSearchMode::kNominalOfAll, .limits = {0.5f, 0.25f, 1, 1}};
+        .frameId = kFrame24x36x4, .mode = FrameSearchMode::kNominalOfAll, .limits = {0.5f, 0.25f, 1, 1}};
     ASSERT_EQ(scanner.FindFramesOnHolder(frames, nominal, &progress), ScanStatus::kOK);
     ASSERT_EQ(frames.size(), 4u);
     EXPECT_FLOAT_EQ(frames[3].left, 1.611f);
@@ -364,7 +367,8 @@ TEST_F(ScannerService, ASlideThatIsTooDarkForTheSearchIsScannedWhole) {
     Connect({.holder = Holder::BatchFeeder, .scene = std::make_shared<Plain>(0.0f)}, 44);
     description.SetFeederPosition(3);
     std::vector<FoundFrame> frames;
-    ASSERT_EQ(scanner.FindFramesOnHolder(frames, {.frameId = 44, .limits = {}}, &progress), ScanStatus::kOK);
+    ASSERT_EQ(scanner.FindFramesOnHolder(frames, {.frameId = kFrameFeeder, .limits = {}}, &progress),
+              ScanStatus::kOK);
     ASSERT_EQ(frames.size(), 1u);
     EXPECT_EQ(frames[0].left, 0);
     EXPECT_GT(frames[0].right, 3.9f);
@@ -378,7 +382,7 @@ TEST_F(ScannerService, AnEmptyPlaceIsReportedAndReadAgain) {
         if (opcode == kHwiModeSense && answer[8] == 0x27) answer[13] = kHolderSlideFeeder;
     });
     scanner.Reidentify();
-    std::int32_t frameId = 1;
+    FrameId frameId = kFrame60x60;
     EXPECT_EQ(scanner.DetectFrame(frameId, true, &progress), ScanStatus::kOK);
     EXPECT_EQ(frameId, kFrameEmptyPlace);
     EXPECT_THAT(std::exchange(catalogue.shown, {}), ElementsAre("2007/8"));
@@ -389,7 +393,7 @@ TEST_F(ScannerService, TheSearchOnAStripEndsWithoutFilm) {
     ASSERT_EQ(scanner.RunPreScanCalibration(description, &progress), ScanStatus::kOK);
     device->StartTrace();
     std::vector<FoundFrame> frames;
-    EXPECT_EQ(scanner.FindFramesOnStrip(frames, 1, &progress), ScanStatus::kOK);
+    EXPECT_EQ(scanner.FindFramesOnStrip(frames, kFrame60x60, &progress), ScanStatus::kOK);
     EXPECT_THAT(frames, IsEmpty());
     EXPECT_EQ(GetTraced(kHwiScan).size(), 1u);
 }
@@ -453,7 +457,7 @@ TEST_F(ScannerService, PrintsNeedAndUseTheWhiteTables) {
     description.SetResolution(240);
     description.SetCrop(3, 5, 20, 5.2f);
     EXPECT_EQ(Scan(), ScanStatus::kNoWhiteCalibration);
-    ASSERT_EQ(scanner.CalibrateWhiteOneFormat(4, 4, &progress), ScanStatus::kOK);
+    ASSERT_EQ(scanner.CalibrateWhiteOneFormat(kFrameA4Print, 4, &progress), ScanStatus::kOK);
     ASSERT_TRUE(files.FileExists(scanner.GetWhiteCalibrationPath(WhiteSet::kNormal)));
 
     // They are read back from the scanner itself.
@@ -468,13 +472,14 @@ TEST_F(ScannerService, PrintsNeedAndUseTheWhiteTables) {
 TEST_F(ScannerService, OnlyAWhiteSheetReplacesTheWhiteTables) {
     for (const ScannerProfile profile : {ScannerProfile::T50, ScannerProfile::BirchIII}) {
         Connect({.profile = profile, .film = Film::Blank, .holder = Holder::Print}, 4);
-        ASSERT_EQ(scanner.CalibrateWhiteOneFormat(4, 4, &progress), ScanStatus::kOK);
+        ASSERT_EQ(scanner.CalibrateWhiteOneFormat(kFrameA4Print, 4, &progress), ScanStatus::kOK);
         // A holder for film, an empty scanner, and a print.
         for (const auto& [holder, film] : {std::pair(Holder::Medium60x60, Film::Slide),
                                            {Holder::None, Film::Blank},
                                            {Holder::Print, Film::Slide}}) {
             device->Load(holder, film);
-            EXPECT_EQ(scanner.CalibrateWhiteOneFormat(4, 4, &progress), ScanStatus::kNoWhiteSheet);
+            EXPECT_EQ(scanner.CalibrateWhiteOneFormat(kFrameA4Print, 4, &progress),
+                      ScanStatus::kNoWhiteSheet);
             EXPECT_EQ(scanner.CalibrateWhiteAllFormats(&progress), ScanStatus::kNoWhiteSheet);
         }
         device->Load(Holder::Print, Film::Blank);
@@ -504,14 +509,14 @@ TEST_F(ScannerService, TheOlderScannersKeepAllWhiteTablesInAFile) {
 
 TEST_F(ScannerService, ServicePositionsAreReached) {
     Connect({.holder = Holder::None});
-    EXPECT_EQ(scanner.PrepareMonitor(1, false, false), ScanStatus::kOK);
+    EXPECT_EQ(scanner.PrepareMonitor(kFrame60x60, false, false), ScanStatus::kOK);
     EXPECT_GT(scanner.TestIntegrationTime(20000), 0);
     scanner.WriteTimingSettings({90, 15});
     EXPECT_EQ(device->GetPage(0x28, false)[3], 5400 % 256);
     EXPECT_EQ(scanner.ReadTimingSettings()->powerDownMinutes, 90);
 
     Connect({.profile = ScannerProfile::BirchIII, .holder = Holder::None});
-    EXPECT_EQ(scanner.PrepareMonitor(1, true, false), ScanStatus::kOK);
+    EXPECT_EQ(scanner.PrepareMonitor(kFrame60x60, true, false), ScanStatus::kOK);
     device->StartTrace();
     EXPECT_EQ(scanner.ParkRailForCleaning(), ScanStatus::kOK);
     EXPECT_EQ(device->GetTrace().back().cdb, (Cdb{0x3B, 1, 0, 0, 0, 0, 0, 0, 11}))
@@ -521,14 +526,14 @@ TEST_F(ScannerService, ServicePositionsAreReached) {
 TEST_F(ScannerService, TheOpticsCalibrationZoomsToTheKeysResolution) {
     Connect({.scene = std::make_shared<MarkTarget>(1.27f), .filmSag = 0});
     const OpticsRow right = scanner.GetOpticsTable().GetRow(7);
-    const MotorPositions wrong = scanner.GetOpticsTable().GetPositions(0, 1650);
+    const MotorPositions wrong = scanner.GetOpticsTable().GetPositions(kCategoryFilm, 1650);
     auto page = device->GetPage(0x23, false);
     const std::int32_t record[] = {wrong.focus + 3000, wrong.zoom};
     std::memcpy(&page[4 + 2 * 12], record, sizeof record);
     device->SetPage(false, page);
 
     scanner.BeginOpticsCalibration();
-    ASSERT_EQ(scanner.CalibrateOptics(&progress, 0, 7, true), ScanStatus::kOK);
+    ASSERT_EQ(scanner.CalibrateOptics(&progress, kCategoryFilm, 7, true), ScanStatus::kOK);
     scanner.StopAndPark();
     const OpticsRow found = scanner.GetOpticsTable().GetRow(7);
     EXPECT_NEAR(found.value, right.value, 1000);
@@ -546,10 +551,10 @@ TEST_F(ScannerService, AFocusWithoutASizeIsKeptOnRequestAndStored) {
         const OpticsRow before = scanner.GetOpticsTable().GetRow(7);
         scanner.BeginOpticsCalibration();
         user.accepts = false;
-        EXPECT_EQ(scanner.CalibrateOptics(&user, 0, 7, true), ScanStatus::kCancelled);
+        EXPECT_EQ(scanner.CalibrateOptics(&user, kCategoryFilm, 7, true), ScanStatus::kCancelled);
         EXPECT_EQ(scanner.GetOpticsTable().GetRow(7), before);
         user.accepts = true;
-        EXPECT_EQ(scanner.CalibrateOptics(&user, 0, 7, true), ScanStatus::kOK);
+        EXPECT_EQ(scanner.CalibrateOptics(&user, kCategoryFilm, 7, true), ScanStatus::kOK);
         const OpticsRow after = scanner.GetOpticsTable().GetRow(7);
         EXPECT_NE(after.focus, before.focus);
         EXPECT_NEAR(after.focus, before.focus, 6000);
@@ -577,12 +582,12 @@ TEST_F(ScannerService, TheFocusEvaluationFallsWithABulge) {
         std::int32_t resolution = 0;
         for (const int bulges : {0, 1}) {
             Connect({.profile = profile, .filmSag = bulges * 20000});
-            ASSERT_EQ(scanner.EvaluateFocusAtKey(2, 0, resolution, results[bulges], &progress),
+            ASSERT_EQ(scanner.EvaluateFocusAtKey(2, kCategoryFilm, resolution, results[bulges], &progress),
                       ScanStatus::kOK);
         }
         EXPECT_EQ(resolution, 1440);
         EXPECT_GT(results[0][0], 2 * results[1][0]);
-        EXPECT_EQ(scanner.EvaluateFocusAtKey(4, 0, resolution, results[0], &progress),
+        EXPECT_EQ(scanner.EvaluateFocusAtKey(4, kCategoryFilm, resolution, results[0], &progress),
                   ScanStatus::kCancelled);
     }
     EXPECT_THAT(ReadScannerFile(GetFirmwareFileSpec("Focus evaluation")).value_or(""),

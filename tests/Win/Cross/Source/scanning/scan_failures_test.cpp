@@ -165,7 +165,7 @@ TEST_P(FailingScannerTest, NonsenseAnswersNeitherCrashNorHang) {
         m_manager->Rescan(false);
         m_manager->SelectFirstScanner();
         m_description.SetAutoFocus(seed % 4 == 0);
-        m_description.SetFrame(1);
+        m_description.SetFrame(kFrame60x60);
         try {
             if (!Succeeded(Save())) {
                 EXPECT_TRUE(IsImageFolderEmpty());
@@ -182,7 +182,7 @@ TEST_P(FailingScannerTest, ADeadLampDividesNothingByZero) {
     ASSERT_NO_FATAL_FAILURE(Connect({.profile = GetParam(), .lampBrightness = 0}));
     CropToChart();
     static_cast<void>(Save());
-    std::int32_t frame = 1;
+    FrameId frame = kFrame60x60;
     static_cast<void>(m_scanner->DetectFrame(frame, true, nullptr));
     EXPECT_FALSE(m_device->IsScanning());
 }

@@ -118,7 +118,7 @@ TEST_P(WholeScanTest, TheFileShowsTheScene) {
                                      .filmSag = scan.profile == T50 ? 2500 : 0}));
     EXPECT_EQ(m_scanner->GetModel(), scan.profile == T50 ? 5 : 4);
     m_picture = scan.picture;
-    m_description.SetFrame(scan.frame);
+    m_description.SetFrame(FrameId{scan.frame});
     m_description.SetResizeLevel(scan.resizeLevel);
     m_description.SetAutoFocus(true);
     ASSERT_PRED1(Succeeded, Preview());
@@ -183,7 +183,8 @@ TEST_F(ScanningTest, APreScanFindsTheLevelsOfTheAutomaticCorrections) {
     };
     const auto search = [&] {
         std::vector<FoundFrame> frames;
-        EXPECT_EQ(m_scanner->FindFramesOnHolder(frames, {.frameId = 1, .limits = {}}, m_image.GetProgress()),
+        EXPECT_EQ(m_scanner->FindFramesOnHolder(frames, {.frameId = kFrame60x60, .limits = {}},
+                                                m_image.GetProgress()),
                   ScanStatus::kOK);
         m_correction.SetLevelsFromPoints(frames.at(0).lowLevels, frames.at(0).highLevels);
         return getLevels();
@@ -207,7 +208,7 @@ TEST_F(ScanningTest, HoldersAreKnownByTheirCode) {
                                                      {Holder::None, kFrameNoCodeRead}};
     for (const auto& [holder, expected] : cases) {
         m_device->Load(holder, Film::Slide);
-        std::int32_t frame = 1;
+        FrameId frame = kFrame60x60;
         CProgress progress;
         EXPECT_EQ(m_scanner->DetectFrame(frame, false, &progress), ScanStatus::kOK);
         EXPECT_EQ(frame, expected);
@@ -238,12 +239,12 @@ TEST_F(ScanningTest, AnApertureThatCouldNotBeLookedAtIsNotTakenForAnEmptyOne) {
 TEST_F(ScanningTest, FramesAreFoundOnTheHolder) {
     ASSERT_NO_FATAL_FAILURE(
         Connect({.film = Film::Negative, .holder = Holder::Strip24x36x4, .filmSag = -1500}));
-    m_description.SetFrame(10);
+    m_description.SetFrame(kFrame24x36x4);
     m_description.SetAutoFocus(true);
     std::vector<FoundFrame> frames;
     CProgress progress;
     FrameSearch search;
-    search.frameId = 10;
+    search.frameId = kFrame24x36x4;
     ASSERT_EQ(m_scanner->FindFramesOnHolder(frames, search, &progress), ScanStatus::kOK);
     ASSERT_EQ(frames.size(), 4u);
     for (const FoundFrame& frame : frames) {
@@ -281,7 +282,7 @@ TEST_F(ScanningTest, AFoundFrameHoldsNothingOfTheHolder) {
 
 TEST_F(ScanningTest, TheFeederChangesSlidesAndReportsAJam) {
     ASSERT_NO_FATAL_FAILURE(Connect({.holder = Holder::SlideFeeder, .jammedPlace = 4}));
-    m_description.SetFrame(31);
+    m_description.SetFrame(kFrameSlide);
     m_description.SetResolution(600);
     m_scanner->SetNoFeederMoves(true);
     for (const std::int16_t place : {3, 4}) {
@@ -300,12 +301,12 @@ class PrintTest : public ScanFixture, public testing::WithParamInterface<Scanner
 
 TEST_P(PrintTest, NeedsAWhiteCalibrationAndThenShowsTheScene) {
     ASSERT_NO_FATAL_FAILURE(Connect({.profile = GetParam(), .film = Film::Blank, .holder = Holder::Print}));
-    m_description.SetFrame(4);
+    m_description.SetFrame(kFrameA4Print);
     m_description.SetResolution(240);
     CropToChart();
     EXPECT_EQ(Save(), ScanStatus::kNoWhiteCalibration);
     CProgress progress;
-    ASSERT_EQ(m_scanner->CalibrateWhiteOneFormat(4, 4, &progress), ScanStatus::kOK);
+    ASSERT_EQ(m_scanner->CalibrateWhiteOneFormat(kFrameA4Print, 4, &progress), ScanStatus::kOK);
 
     // The tables come back from the scanner or from the device's folder.
     m_manager->Rescan(false);

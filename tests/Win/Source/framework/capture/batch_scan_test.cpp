@@ -44,7 +44,7 @@ TEST_F(BatchScanTest, APreviewRecognizesTheHolder) {
 
 TEST_F(BatchScanTest, EachFrameOfAStripGetsAFileWithItsTypeOfFilm) {
     Connect({.film = Film::Negative, .holder = Holder::Strip24x36x4});
-    const std::int32_t frame = description.GetFrame();
+    const FrameId frame = description.GetFrame();
     EXPECT_EQ(flow->ScanToRawFiles(errors, {}), ScanStatus::kOK);
     EXPECT_THAT(messages, IsEmpty());
     EXPECT_EQ(description.GetFrame(), frame);
@@ -71,7 +71,7 @@ TEST_F(BatchScanTest, AFrameThatWasNotSearchedForIsFocusedByItsScan) {
     preferences.SetAutoFrame(false);
     preferences.SetCropOption(1);
     preferences.SetQvxDPIResize(10);
-    description.SetFrame(45);
+    description.SetFrame(kFrameStrip24x36);
     EXPECT_EQ(flow->ScanToRawFiles(errors, {}), ScanStatus::kOK);
     EXPECT_EQ(browser.GetImageCount(), 1);
     EXPECT_NEAR(device->GetFocusError(), 0, 150);

@@ -196,7 +196,7 @@ TEST_F(BrowserModelTest, IdleTimeFillsTheThumbnailCache) {
 }
 
 TEST_F(BrowserModelTest, AModifiedScanKeepsItsFrameAndGetsTheRest) {
-    description.SetFrame(5, -1);
+    description.SetFrame(kFrame4x6Print, -1);
     const CFileSpec scan = Scan();
     ASSERT_TRUE(flow->OpenImage(scan));
     const auto readPreview = [&] {
@@ -207,7 +207,7 @@ TEST_F(BrowserModelTest, AModifiedScanKeepsItsFrameAndGetsTheRest) {
         return pixels;
     };
     const std::vector<std::uint16_t> before = readPreview();
-    description.SetFrame(8, -1);
+    description.SetFrame(FrameId{8}, -1);
     correction.SetBrightness(40);
     CThumbnailJobOptions& options = browser.GetJobOptions();
     options.m_JobScope = JobScope::kAll;
