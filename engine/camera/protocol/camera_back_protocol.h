@@ -119,6 +119,7 @@ public:
     bool IsNoBodySerial() const;
     // The model whose sensor has 3070 rows.
     bool IsInternalModel() const;
+    // The back only waits for its firmware.
     bool HasNoImageDirectory() const;
     // True for a back whose sensor cannot be moved.
     bool HasFixedSensor() const;

@@ -73,7 +73,7 @@ void CCaptureFlow::Shutdown() {
     if (m_pCamera) m_pCamera->SetTaskManager(nullptr);
 }
 
-void CCaptureFlow::AllocatePreviewBuffer() {
+void CCaptureFlow::AllocateLargeCopy() {
     std::int64_t pixels = 3072 * 2048;
     if (m_pCamera) {
         const CRawProcessor* processor = m_pCamera->GetRawProcessor();
@@ -219,7 +219,7 @@ std::int32_t CCaptureFlow::GetFullHeight() const {
     return m_pLargeCopy->GetFullSize().height;
 }
 
-std::span<const std::uint16_t> CCaptureFlow::GetPreviewBuffer() const {
+std::span<const std::uint16_t> CCaptureFlow::GetLargeCopy() const {
     return m_pLargeCopy->GetPixels();
 }
 

@@ -147,7 +147,7 @@ public:
     std::int32_t GetPreviewWidth() const;
     std::int32_t GetPreviewHeight() const;
     // The large copy of the image for zooming: 16-bit RGB, empty when there is no room for one.
-    std::span<const std::uint16_t> GetPreviewBuffer() const;
+    std::span<const std::uint16_t> GetLargeCopy() const;
     // Its size, or without it the preview's.
     std::int32_t GetPreviewWidthOrBuffer() const;
     std::int32_t GetPreviewHeightOrBuffer() const;
@@ -196,8 +196,7 @@ public:
     // A sixteen-shot has twice the width and height, so no crop carries over to it or from it.
     void FitCropToNextCapture();
     void SetTemporary(bool temporary) { m_bTemporary = temporary; }
-    // The current image was just taken, not opened.
-    bool HasCapture() const { return m_bHasCapture; }
+    bool IsImageJustTaken() const { return m_bHasCapture; }
     bool IsCameraReady() const { return m_bCameraReady; }
     // The reporter in the preview's status bar, or the image data's.
     CProgress& GetCaptureProgress(bool inPreview) const;
@@ -241,8 +240,8 @@ public:
     // Scans the description's crop; the file becomes the current image.
     ScanStatus ScanFrameToRawFile(const std::string& settingName);
     // The last file of the batch; empty when it wrote none.
-    const CFileSpec& GetFrameSpec() const { return m_FrameSpec; }
-    void ClearFrameSpec() { m_FrameSpec.Clear(); }
+    const CFileSpec& GetLastScannedFile() const { return m_FrameSpec; }
+    void ForgetLastScannedFile() { m_FrameSpec.Clear(); }
 
     // --- Stored files (capture_flow_files.cpp) ---
 
@@ -349,7 +348,7 @@ protected:
     virtual void OnTasksChanged() = 0;
 
     // For the constructor of a derived class. The save jobs need image data of their own.
-    void AllocatePreviewBuffer();
+    void AllocateLargeCopy();
     void SetPreviewProgress(std::unique_ptr<CProgress> progress);
     void RegisterTaskServers(std::unique_ptr<CTaskManager> manager,
                              std::unique_ptr<CImageData> saveImageData);

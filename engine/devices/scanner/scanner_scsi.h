@@ -117,7 +117,7 @@ public:
     bool CanReachScale(std::int32_t resolution) override;
 
     float GetFrameWidth(FrameId frameId, std::int32_t variant) const;
-    // The width that the sensor covers at a resolution, and its limits for a holder kind.
+    // The width that the sensor covers at a resolution, and its limits for a frame category.
     float GetScanWidthAt(float resolution) const;
     float GetHolderResolution(FrameCategory category) const;
     float GetHolderResolutionLow(FrameCategory category) const;
@@ -380,6 +380,7 @@ private:
         return GetOpticsTable().GetSensorCentre() / take;
     }
     std::int32_t GetFrameCropOffset();
+    // The frame lies on the flatbed, whether it is a print or film.
     bool IsReflectiveHolder() const;
     void SetFrame(FrameId frameId, std::int32_t variant, bool keep = false);
     void SetStartPosition(bool nominal);
@@ -567,7 +568,7 @@ private:
     std::int32_t m_firmwareVersion = 12;
     // The dark lines that come before a window's other lines.
     std::int32_t m_lineDelay = 60;
-    // The TQ's holder kind, 6 or 7.
+    // The category of the frames that the TQ's holder takes.
     FrameCategory m_holderConfiguration = kNoCategory;
     CModePageMainboard m_pageMainboard;
     CModePageDrum m_pageDrum;
@@ -621,7 +622,7 @@ private:
 
     // The frame is a print, which is shaded with the white tables.
     bool m_isReflective = false;
-    // The frame's holder kind.
+    // The frame's.
     FrameCategory m_formatKind = kCategoryFilm;
     float m_opticResolution = 0;
     MotorPositions m_positions;

@@ -87,6 +87,7 @@ public:
     static constexpr FrameId kEndOfFrames{-1};
     static constexpr FrameId kFrameSeparator{-2};
     void RebuildFrameList(bool force = false);
+    // The n-th entry, whatever kind of frame it is.
     FrameId GetCustomFrameId(std::int32_t n) const;
     void SetChanged() { m_changed = true; }
     bool IsChanged() const { return m_changed; }

@@ -36,7 +36,7 @@ void Tell(const Callback& window, Arguments... arguments) {
 CCaptureFlowPC::CCaptureFlowPC(CaptureFlowParts parts, CaptureWindows windows)
     : CCaptureFlow(std::move(parts)), m_windows(std::move(windows)) {
     try {
-        if (!IsWindows9x()) AllocatePreviewBuffer();
+        if (!IsWindows9x()) AllocateLargeCopy();
     } catch (const std::bad_alloc&) {
         ReportCurrentException(__FILE__, __LINE__);
     }

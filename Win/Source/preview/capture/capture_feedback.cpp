@@ -143,8 +143,7 @@ void CPreviewWindow::ShowProgress(const char* text, double fraction) {
 bool CPreviewWindow::HasLargeImage() const {
     const CCaptureFlow& flow = *m_pCaptureFlow;
     return IsTiffSourceActive() && flow.IsCurrentImage(flow.GetLoadedImageSpec()) &&
-           !flow.IsCurrentUnprocessed() && !flow.IsFullImageReaderRunning() &&
-           !flow.GetPreviewBuffer().empty();
+           !flow.IsCurrentUnprocessed() && !flow.IsFullImageReaderRunning() && !flow.GetLargeCopy().empty();
 }
 
 PendingStatus CPreviewWindow::CheckFullReady() {

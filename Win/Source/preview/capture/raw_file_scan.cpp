@@ -116,12 +116,12 @@ void CPreviewWindow::ScanFramesInto(const CFileSpec& folder) {
 }
 
 void CPreviewWindow::ShowLastScannedFile() {
-    const CFileSpec file = m_pCaptureFlow->GetFrameSpec();
+    const CFileSpec file = m_pCaptureFlow->GetLastScannedFile();
     if (file.GetName().empty() || !Exists(file)) return ReturnToDevice();
     m_pPreview->SetShowCropTracker(false);
     m_pCaptureFlow->ClearCurrentImage();
     ShowImage(file);
-    m_pCaptureFlow->ClearFrameSpec();
+    m_pCaptureFlow->ForgetLastScannedFile();
     m_pPreview->SetShowCropTracker(true);
 }
 

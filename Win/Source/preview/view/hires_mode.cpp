@@ -71,7 +71,7 @@ void CPreview::UpdateHiresDestination() {
     if (!HiresMode() || !m_bHasImage || IsUpdateThreadAlive()) return;
     if (m_bPictureLent && IsBackgroundWorkForbidden()) return;
     const CCaptureFlow* flow = GetFlowOfImage();
-    if (!flow || flow->GetPreviewBuffer().empty()) return SetHiresMode(false);
+    if (!flow || flow->GetLargeCopy().empty()) return SetHiresMode(false);
 
     const CSize source(flow->GetPreviewWidthOrBuffer(), flow->GetPreviewHeightOrBuffer());
     const Orientation orientation = Orientation::Current();
@@ -81,7 +81,7 @@ void CPreview::UpdateHiresDestination() {
     }
     const int factor = GetDownsampleFactor();
     const CSize size(m_szFullImage.cx / factor, std::max(m_szFullImage.cy / factor, 1));
-    const CHiresRenderer::Job job{flow->GetPreviewBuffer().data(), source,
+    const CHiresRenderer::Job job{flow->GetLargeCopy().data(), source,
                                   Companions::ShowsOverexposed() ? &flow->GetMask() : nullptr, size,
                                   orientation};
     if (m_pHiresRenderer->HasJob(job)) return;
@@ -103,7 +103,7 @@ bool CPreview::RenderRegionNow(const CRect& region) {
     const CRect area = ViewToOffScreen(region) & m_ImageDIB.GetRect();
     if (area.IsRectEmpty()) return false;
     CPreviewWindow::RenderRawPreview(
-        flow.GetPreviewBuffer().data(), {flow.GetPreviewWidthOrBuffer(), flow.GetPreviewHeightOrBuffer()},
+        flow.GetLargeCopy().data(), {flow.GetPreviewWidthOrBuffer(), flow.GetPreviewHeightOrBuffer()},
         Companions::ShowsOverexposed() ? &flow.GetMask() : nullptr, m_ImageDIB, area);
     Invalidate(false);
     return true;

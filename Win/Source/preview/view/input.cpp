@@ -116,8 +116,8 @@ std::array<std::uint16_t, 3> CPreview::GetPixelValues(CPoint point, bool correct
     if (!image || m_rcImage.IsRectEmpty()) return {};
     const CCaptureFlow* flow = HiresMode() ? GetFlowOfImage() : nullptr;
     CImageData::PixelSource large{};
-    if (flow && !flow->GetPreviewBuffer().empty())
-        large = {flow->GetPreviewBuffer().data(), flow->GetPreviewWidthOrBuffer(),
+    if (flow && !flow->GetLargeCopy().empty())
+        large = {flow->GetLargeCopy().data(), flow->GetPreviewWidthOrBuffer(),
                  flow->GetPreviewHeightOrBuffer()};
     return image->GetPixelValues(corrected, GetApp()->GetPreferences()->GetPickerSize(),
                                  1.0 * point.x / m_rcImage.Width(), 1.0 * point.y / m_rcImage.Height(),

@@ -205,7 +205,7 @@ bool CTextureWindow::IsPreviewImageAvailable() const {
     const CPreviewWindow* form = GetPreviewWindow();
     if (!form) return true;
     if (!form->IsCameraMode()) return GetPreview()->HasImage();
-    return form->GetCaptureFlow() && form->GetCaptureFlow()->HasCapture();
+    return form->GetCaptureFlow() && form->GetCaptureFlow()->IsImageJustTaken();
 }
 
 void CTextureWindow::OnCameraGainChanged() {

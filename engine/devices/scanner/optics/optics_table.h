@@ -70,7 +70,7 @@ public:
 
     // Without a reset only what is implausible is replaced.
     bool ApplyFormatDefaults(bool reset);
-    // Computes the rows of the holder kind's fixed formats from the calibrated ones.
+    // Computes the rows of the category's fixed formats from the calibrated ones.
     bool FillDefaultTables(FrameCategory category);
     bool CheckOpticsPlausible() const;
 

@@ -220,7 +220,7 @@ TEST_F(CameraRoadTest, ProcessingFillsTheFileOrLeavesItAsItWas) {
     EXPECT_EQ(flow->ProcessPending(), PendingStatus::kImageReady);
     EXPECT_EQ(browser.FindImage(file)->GetWidth(), 3072);
     EXPECT_TRUE(flow->IsLoadedProcessed());
-    EXPECT_NEAR(flow->GetPreviewBuffer()[3 * (3072 * 1000 + 1500) + 1] / 4, GetPreviewCentre().m_green, 300);
+    EXPECT_NEAR(flow->GetLargeCopy()[3 * (3072 * 1000 + 1500) + 1] / 4, GetPreviewCentre().m_green, 300);
 }
 
 TEST_F(CameraRoadTest, ACaptureThatCannotBeLoadedDoesNotGetThePixelsOfAnother) {

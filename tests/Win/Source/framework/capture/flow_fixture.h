@@ -160,7 +160,7 @@ protected:
     CFileSpec Scan() {
         std::string errors;
         EXPECT_EQ(flow->ScanToRawFiles(errors, {}), ScanStatus::kOK);
-        return flow->GetFrameSpec();
+        return flow->GetLastScannedFile();
     }
 
     CTask& Finish(std::uint32_t id) {

@@ -106,7 +106,7 @@ TEST_F(ScannerRoadTest, AScanBecomesAFileWithItsRecordsAndPictures) {
     ASSERT_EQ(file.ReadThumbnail(width, height, thumbnail), RawFileStatus::kOK);
     EXPECT_THAT(std::span(thumbnail).subspan(3 * (20 * width + 200), 3),
                 ElementsAre(2000 >> 6, 12000 >> 6, 2000 >> 6));
-    EXPECT_NEAR(flow->GetPreviewBuffer()[3 * (20 * 240 + 20)], 4 * 12000, 8);
+    EXPECT_NEAR(flow->GetLargeCopy()[3 * (20 * 240 + 20)], 4 * 12000, 8);
 }
 
 TEST_F(ScannerRoadTest, AFailedScanLeavesNoFileAndTheNextOneWorks) {
@@ -150,7 +150,7 @@ TEST_F(ScannerRoadTest, OpeningAFileBringsBackItsSettingAndPictures) {
     EXPECT_EQ(std::pair(flow->GetPreviewWidth(), flow->GetPreviewHeight()), std::pair(120, 80));
     EXPECT_NEAR(imageData.GetPreviewBuffer()->GetPixel(20, 60).m_blue, 12000, 2);
     EXPECT_EQ(WaitForPending(), PendingStatus::kReaderEnded);
-    EXPECT_NEAR(flow->GetPreviewBuffer()[3 * (20 * 240 + 200) + 1], 4 * 12000, 8);
+    EXPECT_NEAR(flow->GetLargeCopy()[3 * (20 * 240 + 200) + 1], 4 * 12000, 8);
 
     ASSERT_TRUE(flow->PreprocessFile(first));
     EXPECT_EQ(correction.GetContrast(), -30);
