@@ -121,6 +121,11 @@ bool FileOrFolderExists(const CString& path) {
     return access(host.c_str(), F_OK) == 0 || FailFromHost(host);
 }
 
+bool IsNameTaken(const CString& path) {
+    struct stat status;
+    return lstat(HostPath(path).c_str(), &status) == 0;
+}
+
 bool FolderExists(const CString& path) {
     FileInformation information;
     if (!GetFileInformation(path, information)) return false;

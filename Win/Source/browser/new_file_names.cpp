@@ -66,7 +66,7 @@ CFileSpec MakeNewFileSpec(const CFileSpec& folder, std::string base,
     base = CutText(base, kLongestBase);
     for (std::int64_t number = GetHighestNumber(listedNames, base) + 1;; ++number) {
         const CString path = folderPath + MakeNumberedName(base, number) + ".qvx";
-        if (!FileOrFolderExists(path)) return MakeFileSpec(path);
+        if (!IsNameTaken(path)) return MakeFileSpec(path);
     }
 }
 
@@ -76,7 +76,7 @@ CFileSpec MakeNextJobFolder(const CFileSpec& parent, std::string base) {
     ReplaceSeparators(base);
     std::int64_t number = GetHighestNumber(ListEntries(parentPath), base) + 1;
     // A file may have the name.
-    while (FileOrFolderExists(parentPath + MakeNumberedName(base, number)))
+    while (IsNameTaken(parentPath + MakeNumberedName(base, number)))
         ++number;
     const CString path = JoinFolder(parentPath, MakeNumberedName(base, number));
     CreateFolderTree(path);

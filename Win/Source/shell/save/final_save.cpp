@@ -55,7 +55,7 @@ CString WithoutRawExtension(const CString& name) {
 CString FindFreeTiffPath(const CString& jpegPath) {
     const CString stem = GetPathFolder(jpegPath) + GetPathBaseName(jpegPath);
     CString path = stem + ".tif";
-    for (int number = 0; FileOrFolderExists(path); ++number)
+    for (int number = 0; IsNameTaken(path); ++number)
         path = stem + std::to_string(number).c_str() + ".tif";
     return path;
 }

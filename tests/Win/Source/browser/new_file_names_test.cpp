@@ -19,6 +19,7 @@ protected:
 
 TEST_F(NewFileNames, CountOnFromTheHighestNumberAndSkipFilesThatAreNotListed) {
     std::ofstream(m_folder.Host("Taken 003.qvx")) << "x";
+    std::filesystem::create_symlink("/not-mounted/old.qvx", m_folder.Host("Taken 004.qvx"));
     const std::string longestBase(240, 'x');
     const struct {
         std::string base;
@@ -29,7 +30,7 @@ TEST_F(NewFileNames, CountOnFromTheHighestNumberAndSkipFilesThatAreNotListed) {
         {"Shoot", {"Shoot 1234.qvx"}, "Shoot 1235.qvx"},
         {"Shoot", {"Shoot 12.qvx", "Shoot", "Shoot -123.qvx"}, "Shoot 001.qvx"},
         {"Shoot", {"Shoot 20261226130500.qvx", "Shoot_004.qvx"}, "Shoot 005.qvx"},
-        {"Taken", {"Taken 002.qvx"}, "Taken 004.qvx"},
+        {"Taken", {"Taken 002.qvx"}, "Taken 005.qvx"},
         {"", {}, " 001.qvx"},
         {"Shoot.qvx", {}, "Shoot.qvx 001.qvx"},
         {"../a\\b", {".._a_b 007.qvx"}, ".._a_b 008.qvx"},
