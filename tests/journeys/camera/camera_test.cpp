@@ -591,6 +591,7 @@ TEST_F(CameraJourney, TheBackWorksAfterALookAtTheDeviceListAndAfterItWasUnplugge
         // As at a first start without a back, where it is no help to choose a camera model.
         GetApp()->GetPreferences()->SetCameraType(kBodyNone);
         user.ExpectBox("connected and switched on");
+        user.WaitUntil([] { return Form().GetDlgItem(kCaptureButton)->IsWindowEnabled(); });
         user.Click(user.Control(Form(), kCaptureButton));
         m_back->Plug();
         AnnounceDeviceChange(user);

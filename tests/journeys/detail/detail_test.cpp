@@ -550,13 +550,15 @@ TEST_F(LiveJourney, TheShownCaptureIsMeasuredMeanwhile) {
             EXPECT_EQ(Form().SetCameraGain(0.5, 0.5, gains, former, false), NeutralizeResult::kOK);
         });
         user.WaitUntil(isOn);
-        user.Do([] {
+        bool isMeasured = false;
+        user.Do([&] {
             EXPECT_EQ(Form().GetCaptureFlow()->UseAsCustomWhite(*GetImageData()->GetProgress()),
                       WhiteResult::kOK);
             // The progress came in front of it.
             CLiveVideoWindow::Get()->SetForegroundWindow();
+            isMeasured = true;
         });
-        user.WaitUntil(isOn);
+        user.WaitUntil([&] { return isMeasured && isOn(); });
     });
 }
 
