@@ -8,10 +8,10 @@
 
 class CRawColorCorrection;
 
-// A stored capture, or a rectangle of it, read into memory to be developed by
-// CRawProcessor::ProcessRawBuffer. It owns nothing. One shot has a sample for each pixel and its rectangles
-// are in frame coordinates; 4 or 16 shots have three, and theirs are in the coordinates of the assembled
-// image, which is rotated already.
+// A stored capture, read into memory, and the rectangle of it that CRawProcessor::ProcessRawBuffer is to
+// develop. It owns nothing. One shot has a sample for each pixel and its rectangles are in frame coordinates;
+// 4 or 16 shots have three, and theirs are in the coordinates of the assembled image, which is rotated
+// already.
 struct RawImageBuffer {
     enum Option : std::uint8_t {
         kStrongSharpening = 0x02,
@@ -26,8 +26,10 @@ struct RawImageBuffer {
     std::int32_t m_nPitch = 0;
     // What is to be developed, in the coordinates of the rotated picture, which the mask has too.
     CXRect m_ImageRect;
-    // The part of the frame that the samples cover, and the part of that to be developed.
+    // The part of the frame that the samples cover, the picture in it, over all of which its statistics are
+    // taken, and the part of that to be developed.
     CXRect m_BufferRect;
+    CXRect m_PictureRect;
     CXRect m_DataRect;
     std::int16_t m_nRotation = 0;
 

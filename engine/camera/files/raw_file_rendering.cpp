@@ -18,11 +18,12 @@
 #include "engine/rawprocessing/margins.h"
 #include "engine/rawprocessing/raw_image_buffer.h"
 #include "engine/rawprocessing/raw_processor.h"
+#include "engine/rawprocessing/rgb_image.h"
 
 namespace {
 
-// How far the filters look beyond a region.
-constexpr std::int32_t kRegionBorder = 32;
+// How far around a pixel the interpolation and the filters look.
+constexpr std::int32_t kReach = 32;
 
 // A stored capture, read into memory.
 class CLoadedCapture {
@@ -52,20 +53,40 @@ public:
     }
     std::uint16_t GetFlags() const { return static_cast<std::uint16_t>(m_record.m_nFlags); }
 
-    // Once only. The region is one of the turned picture.
+    // Once only. The region is one of the turned picture, and gets the pixels that it has in the whole.
     bool Develop(const CXRect& region, std::span<std::uint16_t> output, CTaskQueues* progress) {
         if (region.IsEmpty() ||
             !GetWholeImage().Contains(region.m_left, region.m_top, region.m_right, region.m_bottom) ||
             std::ssize(output) < 3 * region.Area()) {
             return false;
         }
+        CXRect surroundings = region;
+        surroundings.Inset(-kReach, -kReach);
+        surroundings.Intersect(GetWholeImage());
+        if (surroundings.IsEqual(region)) return DevelopAlone(region, output, progress);
+
+        const PictureMemory memory = AllocatePicture(3 * surroundings.Area());
+        const std::span<std::uint16_t> pixels(memory.get(), 3 * surroundings.Area());
+        if (!DevelopAlone(surroundings, pixels, progress)) return false;
+        const RgbImage developed =
+            RgbImage::Packed(pixels.data(), surroundings.Width(), surroundings.Height());
+        const RgbImage wanted = RgbImage::Packed(output.data(), region.Width(), region.Height());
+        CopyPixels(developed.Part(region.m_left - surroundings.m_left, region.m_top - surroundings.m_top,
+                                  wanted.width, wanted.height),
+                   wanted);
+        return true;
+    }
+
+private:
+    // As if there were no picture around the region.
+    bool DevelopAlone(const CXRect& region, std::span<std::uint16_t> output, CTaskQueues* progress) {
         const CRawImageBufferInfo& info = m_record.m_BufferInfo;
         const std::int32_t kelvin = m_record.m_nColorTemperature;
         const auto correction = CreateColorCorrection(
             m_record.m_nBackClass, kelvin > 0 ? kelvin : CCamera::kDefaultColorTemperature);
         if (!info.m_ColorInfo.ApplyTo(*correction, m_record.m_nBackClass == kSensorOld16M)) return false;
 
-        RawImageBuffer buffer = GetWindow(region);
+        RawImageBuffer buffer = GetBuffer(region);
         buffer.m_nRotation = static_cast<std::int16_t>(std::lround(m_record.m_fRotation / 90) & 3) * 90;
         buffer.m_nShotCount = info.m_nShotKind;
         buffer.m_nSensorKind = m_record.m_nBackClass;
@@ -77,23 +98,16 @@ public:
         return CRawProcessor::ProcessRawBuffer(buffer, output, progress);
     }
 
-private:
-    RawImageBuffer GetWindow(const CXRect& region) const {
+    RawImageBuffer GetBuffer(const CXRect& region) const {
         const CRawImageBufferInfo& info = m_record.m_BufferInfo;
-        const std::int32_t samplesPerPixel = info.m_nShotKind == 1 ? 1 : 3;
+        const bool isMosaic = info.m_nShotKind == 1;
         RawImageBuffer buffer;
+        buffer.m_Samples = m_samples;
         buffer.m_ImageRect = region;
         buffer.m_DataRect = m_record.GetRawRect(region, 0);
-        const CXRect stored = samplesPerPixel == 1 ? CXRect(0, 0, info.m_nWidth, info.m_nHeight)
-                                                   : info.GetImageRect(m_record.m_fRotation);
-        CXRect& window = buffer.m_BufferRect = m_record.GetRawRect(region, kRegionBorder);
-        // On even rows and columns, like the colour pattern.
-        window.m_left &= ~1;
-        window.m_top &= ~1;
-        window.Intersect(stored);
-        buffer.m_nPitch = stored.Width() * samplesPerPixel;
-        buffer.m_Samples = m_samples.subspan(std::size_t(window.m_top - stored.m_top) * buffer.m_nPitch +
-                                             std::size_t(window.m_left - stored.m_left) * samplesPerPixel);
+        buffer.m_PictureRect = info.GetImageRect(m_record.m_fRotation);
+        buffer.m_BufferRect = isMosaic ? CXRect(0, 0, info.m_nWidth, info.m_nHeight) : buffer.m_PictureRect;
+        buffer.m_nPitch = buffer.m_BufferRect.Width() * (isMosaic ? 1 : 3);
         if (m_hasMask) {
             buffer.m_nClipMaskPitch = m_mask.GetWordsPerRow();
             buffer.m_ClipMask =

@@ -66,11 +66,13 @@ void RepairHighlightsAndCorrectColors(const RgbImage& image, CRawColorCorrection
 // Checks that the record's rectangles, which come from a file, fit the memory.
 RgbImage GetDestination(const RawImageBuffer& buffer, std::span<std::uint16_t> destination) {
     const CXRect& whole = buffer.m_BufferRect;
+    const CXRect& picture = buffer.m_PictureRect;
     const CXRect& data = buffer.m_DataRect;
     const bool isMosaic = buffer.m_nShotCount <= 1;
     const std::int64_t rowSize = std::int64_t{whole.Width()} * (isMosaic ? 1 : 3);
     const bool fits =
-        !data.IsEmpty() && whole.Contains(data.m_left, data.m_top, data.m_right, data.m_bottom) &&
+        !data.IsEmpty() && picture.Contains(data.m_left, data.m_top, data.m_right, data.m_bottom) &&
+        whole.Contains(picture.m_left, picture.m_top, picture.m_right, picture.m_bottom) &&
         whole.Width() > 0 && whole.Height() > 0 && buffer.m_nPitch >= rowSize &&
         std::int64_t{buffer.m_nPitch} * (whole.Height() - 1) + rowSize <= std::ssize(buffer.m_Samples) &&
         data.Area() <= std::ssize(destination) / 3;

@@ -34,10 +34,11 @@ void MeasureSite(const std::uint16_t* p, std::ptrdiff_t pitch, bool isRedSite, C
 }  // namespace
 
 double EstimateGreenCrosstalk(const CInterpolationImage& image) {
-    std::vector<CrosstalkSum> rows(image.m_Output.height);
-    ForRows(image.m_nTop + 2, image.m_nBottom - 2, [&](std::int32_t y) {
-        for (std::int32_t x = FirstColorSite(image.m_nLeft + 2, y); x < image.m_nRight - 2; x += 2) {
-            MeasureSite(&image.Sample(x, y), image.m_nPitch, y % 2 == 0, rows[y - image.m_nTop]);
+    const CXRect& picture = image.m_PictureRect;
+    std::vector<CrosstalkSum> rows(picture.Height());
+    ForRows(picture.m_top + 2, picture.m_bottom - 2, [&](std::int32_t y) {
+        for (std::int32_t x = FirstColorSite(picture.m_left + 2, y); x < picture.m_right - 2; x += 2) {
+            MeasureSite(&image.Sample(x, y), image.m_nPitch, y % 2 == 0, rows[y - picture.m_top]);
         }
     });
     CrosstalkSum total;

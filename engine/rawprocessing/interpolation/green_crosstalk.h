@@ -5,7 +5,8 @@
 
 constexpr double kNegligibleCrosstalk = 0.0001;
 
-// The fraction of each red neighbour that such a green has too much, measured in flat red areas. 0 to 0.05.
+// The fraction of each red neighbour that such a green has too much, measured in the flat red areas of
+// the whole picture. 0 to 0.05.
 double EstimateGreenCrosstalk(const CInterpolationImage& image);
 void CorrectGreenCrosstalk(const CInterpolationImage& image, double coefficient);
 

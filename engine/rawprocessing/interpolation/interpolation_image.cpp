@@ -51,18 +51,18 @@ CInterpolationImage CInterpolationImage::BuildFromPlane(std::span<std::uint16_t>
 
 CInterpolationImage CInterpolationImage::BuildFromBuffer(const RawImageBuffer& buffer,
                                                          std::span<std::uint16_t> output) {
-    const CXRect& source = buffer.m_BufferRect;
     CInterpolationImage image;
     image.m_pBuffer = &buffer;
     image.m_pSamples = buffer.m_Samples.data();
     image.m_nPitch = buffer.m_nPitch;
-    image.m_SourceRect = image.m_PictureRect = source;
+    image.m_SourceRect = buffer.m_BufferRect;
+    image.m_PictureRect = buffer.m_PictureRect;
     const CXRect& data = buffer.m_DataRect;
     SetOutput(image, output, buffer.m_nRotation, data);
     image.SetRegion(data.m_top, data.m_left, data.m_bottom, data.m_right);
     image.SetGains(buffer.m_Gains);
     image.SetDefectMap(buffer.m_ClipMask, buffer.m_nClipMaskPitch, buffer.m_nClipMaskLeft);
-    image.m_nWorkSize = std::size_t{140} * source.Width();
+    image.m_nWorkSize = std::size_t{140} * image.m_SourceRect.Width();
     return image;
 }
 

@@ -237,9 +237,10 @@ bool CMultiShotImage::RenderFully(const CXRect& area, const RgbImage& image, CTa
                             area.m_top};
     ProgressStage stage{progress, 0, kRenderSteps};
     if (sixteenShots && IsSwitchedOn(&CCameraPreferences::m_bSixteenShotPositionCorrection)) {
-        const auto statistics = MeasurePositions(m_target, area, {progress, 0, kMeasuringSteps});
+        const CXRect whole(0, 0, m_target.width, m_target.height);
+        const auto statistics = MeasurePositions(m_target, whole, {progress, 0, kMeasuringSteps});
         if (!statistics) return false;
-        rendering.kernels = BuildPositionKernels(*statistics, area);
+        rendering.kernels = BuildPositionKernels(*statistics, whole);
         stage = {progress, kMeasuringSteps, kRenderSteps - kMeasuringSteps};
     }
     return ForEachBand(image, 3, stage,

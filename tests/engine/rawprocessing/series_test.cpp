@@ -468,7 +468,7 @@ TEST_F(Series, ARectangleOfAStoredOneDevelopsLikeTheWhole) {
     RawImageBuffer record;
     record.m_Samples = std::span(stored).subspan(3 * (120 * 10 + 20));
     record.m_nPitch = 3 * 120;
-    record.m_BufferRect = CXRect(20, 10, 100, 140);
+    record.m_BufferRect = record.m_PictureRect = CXRect(20, 10, 100, 140);
     record.m_DataRect = CXRect(30, 40, 70, 60);
     record.m_nShotCount = 4;
     record.m_nSensorKind = 4;

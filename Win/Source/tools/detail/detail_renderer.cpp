@@ -140,23 +140,14 @@ ScanStatus CDetailRenderer::RenderFromRawCapture(const CRect& region, CRawImageF
                       CRect(CPoint(), full);
     if (raw.IsRectEmpty()) return ScanStatus::kCancelled;
 
-    // The interpolation of the colours looks at so many pixels around each.
-    constexpr int rim = 12;
-    CRect developed = raw;
-    developed.InflateRect(rim, rim);
-    developed = developed & CRect(CPoint(), full);
-    std::vector<std::uint16_t> samples(std::size_t{3} * developed.Width() * developed.Height());
+    std::vector<std::uint16_t> samples(std::size_t{3} * raw.Width() * raw.Height());
     if (!GetMainPreviewWindow()->GetCamera()->RenderRawRegion(
-            samples, file, CXRect(developed.left, developed.top, developed.right, developed.bottom)))
+            samples, file, CXRect(raw.left, raw.top, raw.right, raw.bottom)))
         return ScanStatus::kCancelled;
     // From 16 to 14 bits.
     for (std::uint16_t& sample : samples)
         sample >>= 2;
-    for (int row = raw.top; row < raw.bottom; ++row) {
-        const std::size_t start =
-            std::size_t(row - developed.top) * developed.Width() + raw.left - developed.left;
-        m_rawStream.Write(&samples[3 * start], 6 * raw.Width());
-    }
+    m_rawStream.Write(samples.data(), static_cast<std::int32_t>(2 * samples.size()));
     m_rawSize = raw.Size();
     m_readSizes = {.linePixels = raw.Width(), .lines = raw.Height()};
     m_scanResolution = GetImageData()->GetActiveSource()->ChooseScanResolution();

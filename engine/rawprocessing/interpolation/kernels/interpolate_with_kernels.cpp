@@ -21,8 +21,12 @@ void InterpolateWithKernels(const CInterpolationImage& image, std::uint8_t optio
     SaturateBrightDefects(image);
     const ProgressStage stage{progress.queues, progress.start, progress.length * 4 / 5};
     if (!stage.Report(0, 1)) return;
+    // A part of a picture has the bands of the whole, since the rows beside a cut can depend on it.
+    const std::int32_t beforeArea = (area.m_top - image.m_PictureRect.m_top) % CKernelParams::kBandRows & ~1;
     ParallelFor(
-        0, area.Height(), CKernelParams::kBandRows,
-        [&](std::int32_t start, std::int32_t end) { CBandDemosaic(params, start, end).ProcessBand(); },
-        stage.Over(area.Height()));
+        -beforeArea, area.Height(), CKernelParams::kBandRows,
+        [&](std::int32_t start, std::int32_t end) {
+            CBandDemosaic(params, std::max(start, 0), end).ProcessBand();
+        },
+        stage.Over(area.Height() + beforeArea));
 }

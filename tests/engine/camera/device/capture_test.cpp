@@ -1,6 +1,10 @@
+#include <cmath>
+
+#include "engine/backstorage/records/sensor_variant.h"
 #include "engine/camera/capture/debug_files.h"
 #include "engine/camera/files/capture_file_writer.h"
 #include "engine/foundation/geometry/xrect.h"
+#include "engine/foundation/pixels/bitmap32_buffer.h"
 #include "tests/engine/camera/device/camera_fixture.h"
 #include "tests/support/engine/capture_file_fixture.h"
 
@@ -247,6 +251,62 @@ TEST_F(CameraTest, TheMaskedMarginsLeaveNoTraceInTheDevelopedPicture) {
         ASSERT_TRUE(camera.RenderRawRegion(pixels, file, {0, 0, 40, 30}));
         for (std::int32_t i = 0; i < std::ssize(pixels); ++i)
             ASSERT_NEAR(pixels[i], pixels[3 * (40 * 15 + 20) + i % 3], 20) << +options << ", pixel " << i / 3;
+    }
+}
+
+// Colours change, samples are saturated, and blue's places are measured, all over the picture.
+std::uint16_t MakeScene(std::int32_t x, std::int32_t y, std::int32_t channel) {
+    if ((x / 7 * 31 + y / 5 * 17) % 211 == 0) return 65535;
+    constexpr double colors[][3] = {{1, 1, 1}, {1, 0.3, 0.2}, {0.3, 0.8, 0.3}, {0.2, 0.3, 1}};
+    const double light = std::sin((x * x + y * y) * 0.003) > 0 ? 56000 : 14000;
+    return static_cast<std::uint16_t>(colors[(x / 90 + y / 70) % 4][channel] * light + x * y % 251);
+}
+
+// Whatever the interpolation and the filters see beside it, and measure in the whole.
+TEST_F(CameraTest, ARegionHasThePixelsThatItHasInTheWholePicture) {
+    constexpr std::int32_t sensorWidth = 430, sensorHeight = 410;
+    const struct {
+        std::int16_t shots;
+        std::int32_t sensor;
+        float rotation;
+    } cases[] = {{1, kSensor6M, 0}, {1, kSensor22M, 90}, {1, kSensor16M, 180}, {1, kSensor22M, 270},
+                 {4, kSensor6M, 0}, {4, kSensor22M, 90}, {16, kSensor6M, 0},   {16, kSensor22M, 270}};
+    for (const auto& [shots, sensor, rotation] : cases) {
+        SCOPED_TRACE(testing::Message() << shots << " shots, turned by " << rotation);
+        TestCapture capture(sensorWidth, sensorHeight);
+        CRawCaptureInfo& record = capture.GetCapture();
+        record.m_BufferInfo.m_nShotKind = shots;
+        record.m_nBackClass = sensor;
+        record.m_fRotation = rotation;
+        const std::int32_t width = record.RawBufferOutputWidth(), height = record.RawBufferOutputHeight();
+        const std::int32_t columns = shots == 1 ? sensorWidth : 3 * width;
+        capture.samples.resize(std::size_t(columns) * (shots == 1 ? sensorHeight : height));
+        for (std::int32_t i = 0; i < std::ssize(capture.samples); ++i) {
+            const std::int32_t x = i % columns, y = i / columns;
+            capture.samples[i] = shots == 1 ? MakeScene(x, y, x % 2 + y % 2) : MakeScene(x / 3, y, x % 3);
+        }
+        files.RemoveFile(NamedFile("a.qvx"));
+        capture.Write(NamedFile("a.qvx"));
+        CRawImageFile file(NamedFile("a.qvx"));
+        CBitMap32Buffer clipped(width, height);
+        for (std::int32_t i = 0; i < width * height; i += 31)
+            clipped.SetBit(i % width, i / width);
+        ASSERT_EQ(file.WriteBurnoutBuffer(clipped), RawFileStatus::kOK);
+
+        std::vector<std::uint16_t> whole(std::size_t{3} * width * height);
+        ASSERT_TRUE(camera.RenderRawFile(whole, file, nullptr, nullptr, nullptr));
+        for (const CXRect& region : {CXRect(101, 150, 252, 301), CXRect(0, 200, 133, height),
+                                     CXRect(180, 0, width, 95), CXRect(77, 333, 78, 334)}) {
+            std::vector<std::uint16_t> part(3 * region.Area());
+            ASSERT_TRUE(camera.RenderRawFile(part, file, nullptr, nullptr, &region));
+            for (std::int32_t row = 0; row < region.Height(); ++row) {
+                const auto line = part.begin() + std::ptrdiff_t{3} * row * region.Width();
+                const auto inWhole =
+                    whole.begin() + std::ptrdiff_t{3} * ((region.m_top + row) * width + region.m_left);
+                ASSERT_TRUE(std::equal(line, line + 3 * region.Width(), inWhole))
+                    << "row " << row << " of that from " << region.m_left << ", " << region.m_top;
+            }
+        }
     }
 }
 

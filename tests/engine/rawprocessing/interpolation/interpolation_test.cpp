@@ -217,7 +217,7 @@ TEST(InterpolationTest, ARegionOfAStoredCaptureGetsItsClippedSamplesBack) {
     RawImageBuffer buffer;
     buffer.m_Samples = samples;
     buffer.m_nPitch = 40;
-    buffer.m_BufferRect = {2, 4, 42, 34};
+    buffer.m_BufferRect = buffer.m_PictureRect = {2, 4, 42, 34};
     buffer.m_DataRect = {10, 10, 30, 20};
     buffer.m_ImageRect = {30, 7, 40, 27};
     buffer.m_nRotation = 90;
