@@ -156,6 +156,8 @@ public:
     // One phase of the start-up for each call. The progress may be null, here and wherever it is a pointer.
     void InitializeBack(const CPlanesLease& planes, CProgress* progress);
     BackStatus PollBackStatus();
+    // At idle time, too: as the poll, it doesn't wait long for the back.
+    std::int32_t CountWaitingPictures();
     BackStatus GetBackStatus() const { return m_nBackStatus; }
     // Setting it is refused while live video runs.
     bool SetBusy(bool busy);
@@ -443,7 +445,9 @@ private:
     void SendCameraBody();
 
     BackStatus ReadBackStatus(BackStatus former);
-    BackResult LookAtStatus(BackStatusReport& report);
+    // True when a command of the running poll took too long; no other reaches the back then.
+    bool HasLostPatience() const;
+    BackStatus FollowBackStatus();
     void LookForMissingBack();
     BackStatus PollStartingBack(BackResult result, const BackStatusReport& report);
     BackStatus PollStartedBack(const BackStatusReport& report);

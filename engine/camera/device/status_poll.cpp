@@ -11,6 +11,7 @@
 
 namespace {
 
+// The poll runs at idle time: the user is working on something else.
 auto LimitPatience(CHWInterface& transport) {
     constexpr std::uint32_t unnoticedMilliseconds = 1000;
     transport.SetPatience(unnoticedMilliseconds);
@@ -35,6 +36,19 @@ BackStatus CCamera::PollBackStatus() {
 }
 
 BackStatus CCamera::ReadBackStatus(BackStatus former) {
+    if (!GetTransport()) return BackStatus::kNoBack;
+    const ScopeExit restore = LimitPatience(*GetTransport());
+    const BackStatus status = FollowBackStatus();
+    // A back that was there may be merely busy.
+    if (!HasLostPatience()) return status;
+    return former == BackStatus::kNoBack ? BackStatus::kNoBack : BackStatus::kNotIdle;
+}
+
+bool CCamera::HasLostPatience() const {
+    return GetTransport() && GetTransport()->HasLostPatience();
+}
+
+BackStatus CCamera::FollowBackStatus() {
     if (m_pProtocol->MissedIdentification()) LookForMissingBack();
     if (!m_pProtocol->IsConnected() || GetBackType() == BackType::kOldBoot) return BackStatus::kNoBack;
     if (IsOldBack() && m_pPreferences && m_pPreferences->GetCameraType() == kBodyNone)
@@ -42,30 +56,28 @@ BackStatus CCamera::ReadBackStatus(BackStatus former) {
     if (GetBackType() == BackType::kBankBoot) return BackStatus::kNeedsInitialization;
 
     BackStatusReport report;
-    const BackResult result = LookAtStatus(report);
+    const BackResult result = m_pProtocol->GetStatus(CCameraBackProtocol::kStatusInterval, report);
+    // What follows from these two writes to the back, and waits until it is ready again.
+    if (report.Has(kBackRebooted) || report.Has(kBackSetupChanged)) {
+        BackResult answer = BackResult::kOK;
+        if (m_pProtocol->PollBusyStatus(true, answer)) return BackStatus::kNotIdle;
+    }
     if (!HasFlag(kStartValuesApplied) || !HasFlag(kIdentitySetUp)) return PollStartingBack(result, report);
     if (result == BackResult::kUnavailable) return BackStatus::kNeedsInitialization;
-    // A back that was there may be merely busy.
-    if (result != BackResult::kOK)
-        return former != BackStatus::kNoBack && GetTransport()->WasGivenUp() ? BackStatus::kNotIdle
-                                                                             : BackStatus::kNoBack;
+    if (result != BackResult::kOK) return BackStatus::kNoBack;
     return report.Has(kBackIdle) ? PollStartedBack(report) : GetWorkingStatus(report);
 }
 
-// The user is working on something else.
-BackResult CCamera::LookAtStatus(BackStatusReport& report) {
+std::int32_t CCamera::CountWaitingPictures() {
+    if (!GetTransport()) return 0;
     const ScopeExit restore = LimitPatience(*GetTransport());
-    return m_pProtocol->GetStatus(CCameraBackProtocol::kStatusInterval, report);
+    return m_pProtocol->CountStoredImages();
 }
 
 void CCamera::LookForMissingBack() {
     constexpr std::uint32_t pause = 5000;
     if (GetMilliseconds() - m_nLastLookForBack < pause) return;
-    const bool answers = [&] {
-        const ScopeExit restore = LimitPatience(*GetTransport());
-        return m_pProtocol->InquireAndIdentify(false);
-    }();
-    if (answers) AttachInterface(GetTransport(), true);
+    if (m_pProtocol->InquireAndIdentify(false)) AttachInterface(GetTransport(), true);
     m_nLastLookForBack = GetMilliseconds();
 }
 
@@ -92,7 +104,9 @@ BackStatus CCamera::GetWorkingStatus(const BackStatusReport& report) const {
 BackStatus CCamera::PollStartedBack(const BackStatusReport& report) {
     BackStatus status = report.Has(kBackFeatureActive) ? BackStatus::kReadyWithFeature : BackStatus::kReady;
     if (report.Has(kBackRebooted)) {
-        if (!WelcomeRestartedBack()) {
+        const bool isSameBack = WelcomeRestartedBack();
+        if (HasLostPatience()) return BackStatus::kNotIdle;
+        if (!isSameBack) {
             const std::uint16_t done = HasFlag(kFirmwareUpdateFailed) ? 0 : kStartValuesApplied;
             m_nFlags = (m_nFlags & kPlatformNotified) | done;
             if (IsSensorTooLarge()) return BackStatus::kSensorTooLarge;
@@ -132,7 +146,7 @@ bool CCamera::WelcomeRestartedBack() {
     if (m_nCalibratedSerial < 0 || m_nCalibratedSerial != GetBackSerial()) return false;
     if (HasFlag(kCalibrationCopyFailed) || HasFlag(kFirmwareUpdateFailed)) return false;
     SendCameraBody();
-    m_pProtocol->SetRebooted(false);
+    m_pProtocol->SetRebooted(HasLostPatience());
     IsOldBack() ? SetFlag(kBlackReferenceValid, false) : m_pProtocol->RefreshCameraBody();
     return true;
 }

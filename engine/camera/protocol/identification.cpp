@@ -143,7 +143,10 @@ BackResult CCameraBackProtocol::InitializePageBack() {
     m_selectedSlot = -1;
 
     BackResult result = ReadIdentification();
-    if (result == BackResult::kOK) {
+    if (result != BackResult::kOK) {
+        m_connected = false;
+        m_missedIdentification = true;
+    } else {
         result = ReadBackInfo();
         // The sensor unit isn't ready yet; the status poll asks again.
         if (result == BackResult::kUnavailable) result = BackResult::kOK;

@@ -99,7 +99,7 @@ void CCaptureFlow::ReportFailure(CaptureResult result) const {
 // `isReported` is set when the automatic retry fails like the attempt before it.
 CaptureResult CCaptureFlow::RunFetch(bool temporary, bool& isReported) {
     const std::optional<FailedFetch> before = std::exchange(m_failedFetch, std::nullopt);
-    const std::int32_t waitingBefore = m_pCamera->GetProtocol()->CountStoredImages();
+    const std::int32_t waitingBefore = m_pCamera->CountWaitingPictures();
     const CaptureResult result = RunCapture(temporary);
     if (result == CaptureResult::kOK || result == CaptureResult::kCancelled) return result;
     m_pCamera->GetProtocol()->KeepWaitingImage();

@@ -68,8 +68,9 @@ public:
     void SetTimeout(std::uint32_t milliseconds) { m_timeout = milliseconds; }
     std::uint32_t GetTimeout() const { return m_timeout; }
     // For a look at the device beside the user's work: a command that takes longer is given up on, although
-    // the device may still be working on it. 0: the time limit decides.
-    void SetPatience(std::uint32_t milliseconds) { m_patience = milliseconds; }
+    // the device may still be working on it, and all after it fail at once. 0: the time limit decides.
+    void SetPatience(std::uint32_t milliseconds) { m_patience = milliseconds, m_hasLostPatience = false; }
+    bool HasLostPatience() const { return m_hasLostPatience; }
     // A scanner without a line ready answers a READ(10) with FF FF FF FF. For some backs that is plain data.
     void SetBusyMarkerCheck(bool on) { m_busyMarkerCheckOff = !on; }
 
@@ -118,6 +119,7 @@ protected:
     // SendCommand, for a transfer that isn't too long.
     virtual ScsiStatus Execute(const Cdb& cdb, std::span<std::uint8_t> data, Completion completion) = 0;
     std::uint32_t GetPatience() const { return m_patience; }
+    void LosePatience() { m_hasLostPatience = true; }
     virtual void OnDeviceIDChanged() {}
     // Sets the status to Busy when the data of a READ(10) starts with the busy marker.
     bool CheckReadBusyMarker(std::uint8_t opcode, std::span<const std::uint8_t> data);
@@ -139,6 +141,7 @@ private:
     std::vector<std::int32_t> m_errors;
     std::uint32_t m_timeout = kDefaultTimeout;
     std::uint32_t m_patience = 0;
+    bool m_hasLostPatience = false;
     bool m_busyMarkerCheckOff = true;
 };
 

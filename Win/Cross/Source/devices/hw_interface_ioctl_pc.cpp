@@ -185,8 +185,11 @@ ScsiResult CHWInterfaceIOCTLPC::RunCommand(CScsiPort& port, const ScsiCommand& c
     CDeviceWait wait(command.timeout, command.timeout > kDefaultTimeout ? Never : Allowed);
     const auto keepsWaiting = [&wait] { return wait.Continue(); };
     if (GetPatience() == 0) return port.Execute(command, keepsWaiting);
+    if (HasLostPatience()) return {.outcome = ScsiResult::Outcome::GivenUp};
     const std::uint64_t end = GetTickCount64() + GetPatience();
-    return port.Glance(command, [&] { return GetTickCount64() < end && keepsWaiting(); });
+    const ScsiResult result = port.Glance(command, [&] { return GetTickCount64() < end && keepsWaiting(); });
+    if (result.outcome == ScsiResult::Outcome::GivenUp) LosePatience();
+    return result;
 }
 
 // The kernel repeats a command for a busy device until the time limit. Other drivers may not.

@@ -1,5 +1,7 @@
 // Whatever goes wrong, a capture ends in bounded time, is good only when its picture is, and the next one
 // works.
+#include <set>
+
 #include "Win/Cross/Source/windows/progress_pc.h"
 #include "engine/devices/transport/hw_interface.h"
 #include "engine/rawprocessing/raw_processor.h"
@@ -145,6 +147,45 @@ TEST_P(EachBack, IsFoundLaterWhenItWasSilentAsItWasChosen) {
     clock.Advance(5000);
     ASSERT_TRUE(Settle());
     EXPECT_EQ(Capture(), CaptureResult::kOK);
+}
+
+// The poll follows a restart and a change at the back's display with some twenty commands.
+TEST_P(EachBack, HoldsNobodyUpWhileTheProgramIsIdle) {
+    constexpr std::uint64_t longestPoll = 1500, longestOfAll = 3000;
+    ASSERT_NO_FATAL_FAILURE(ConnectAndTakeReference(GetParam()));
+    const auto restart = [this] {
+        back->Unplug();
+        ASSERT_TRUE(PollUntil(BackStatus::kNoBack));
+        back->Plug();
+        if (GetParam() == Family::Bank) BankBack().SetIso(200);
+    };
+    back->StartTrace();
+    restart();
+    ASSERT_TRUE(Settle());
+    std::set<std::uint8_t> opcodes;
+    for (const TracedCommand& command : back->GetTrace())
+        opcodes.insert(command.cdb[0]);
+
+    for (const std::uint8_t opcode : opcodes) {
+        for (const std::size_t after : {std::size_t{0}, std::size_t{2}, std::size_t{5}}) {
+            SCOPED_TRACE(std::to_string(opcode) + " after " + std::to_string(after));
+            restart();
+            back->Inject(
+                {.kind = Fault::Kind::Busy, .after = after, .count = Fault::kForever, .opcode = opcode});
+            std::uint64_t sum = 0;
+            for (int tick = 0; tick < 12; ++tick) {
+                clock.Advance(250);
+                const std::uint64_t start = clock.GetMilliseconds();
+                (void)flow->PollCameraStatus();
+                const std::uint64_t duration = clock.GetMilliseconds() - start;
+                EXPECT_LT(duration, longestPoll);
+                sum += duration;
+            }
+            EXPECT_LT(sum, longestOfAll);
+            Recover();
+            ASSERT_TRUE(Settle());
+        }
+    }
 }
 
 TEST_P(EachBack, AFullDiskLeavesNoFile) {
