@@ -40,6 +40,8 @@ FeederResult CScannerSCSI::MoveFeederToPosition(std::int32_t position) {
     const Operation operation(m_link);
     m_link.WaitUntilReady();
     m_link.WaitUntilIdle();
+    // What has stumbled before the slide moves isn't the feeder's failure.
+    m_link.ReportTransportErrors();
     FeederResult result = FeederResult::kOK;
     if (position == -1) {
         MoveMotor(0, MotorOperation::kReference, ScannerMotor::kFeeder);

@@ -238,6 +238,8 @@ std::optional<bool> CScannerSCSI::SendSelfTest() {
         ShowScannerError(GetConnectionFailure());
         return std::nullopt;
     }
+    // What has stumbled before it says nothing about the memory.
+    m_link.ClearErrors();
     const ScsiStatus status = m_link.Send({kHwiSendDiagnostic, 0, 1});
     m_link.WaitUntilReady();
     const bool hadErrors = m_link.ReportTransportErrors();

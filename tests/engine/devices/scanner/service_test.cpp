@@ -507,6 +507,16 @@ TEST_F(ScannerService, TheOlderScannersKeepAllWhiteTablesInAFile) {
     }
 }
 
+TEST_F(ScannerService, TheMemoryTestOnlyTellsOfTheMemory) {
+    Connect({});
+    device->Inject({.kind = Fault::Kind::SenseError, .opcode = kHwiInquiry});
+    EXPECT_EQ(scanner.SendSelfTest(), true);
+    EXPECT_TRUE(device->HasFaultStruck());
+    device->Inject({.kind = Fault::Kind::SenseError, .opcode = kHwiSendDiagnostic});
+    EXPECT_EQ(scanner.SendSelfTest(), false);
+    EXPECT_THAT(std::exchange(catalogue.shown, {}), testing::SizeIs(1));
+}
+
 TEST_F(ScannerService, ServicePositionsAreReached) {
     Connect({.holder = Holder::None});
     EXPECT_EQ(scanner.PrepareMonitor(kFrame60x60, false, false), ScanStatus::kOK);
