@@ -6,8 +6,8 @@
 #include "Win/Source/browser/window/icon_window.h"
 #include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/framework/windows/window_functions.h"
+#include "Win/Source/preview/capture/free_windows.h"
 #include "Win/Source/preview/preview_window.h"
-#include "Win/Source/remote/server_dialog.h"
 #include "Win/Source/setups/tasks/task_window.h"
 #include "Win/Source/shell/app.h"
 #include "Win/Source/shell/tool_windows/find_tool_window.h"
@@ -57,20 +57,8 @@ void UpdateBatchSource() {
         window->UpdateSourceButtons();
 }
 
-// A capture may wait a minute for the flash. Remote control and the lists of work can be stopped meanwhile.
-static void ServeFreeWindows() {
-    const CToolWindows& tools = GetApp()->GetToolWindows();
-    for (CWnd* window :
-         {static_cast<CWnd*>(GetRemoteServerDialog()), static_cast<CWnd*>(tools.Get(ToolWindowId::Tasks)),
-          static_cast<CWnd*>(tools.Get(ToolWindowId::BatchScan))}) {
-        MSG message;
-        while (WindowIsVisible(window) && PeekMessage(message, window))
-            DispatchMessage(message);
-    }
-}
-
 void ConnectCaptureFlow(CaptureWindows& windows) {
-    windows.serveFreeWindows = ServeFreeWindows;
+    windows.serveFreeWindows = CFreeWindows::Serve;
     windows.refreshDetailViews = [] {
         if (TDetailWindow* detail = TDetailWindow::Get()) detail->RenderViews();
     };

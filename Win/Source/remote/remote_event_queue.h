@@ -10,9 +10,10 @@
 // Posted to the main frame, which then drains its queue.
 constexpr unsigned kMessageRemoteEventsWaiting = 8938;
 
-// Runs remote requests in the order of their arrival, one for each message, so that the user's input has its
-// turn between them, and keeps them while the program is busy. Each gets exactly one response, unless its
-// client leaves first: then it does not run. The main frame owns the one object; main thread only.
+// Runs remote requests in the order of their arrival, one for each message, and keeps them while the program
+// is busy. Whoever sits at the computer and has clicked or typed during one gets some seconds before the
+// next. Each gets exactly one response, unless its client leaves first: then it does not run. The main frame
+// owns the one object; main thread only.
 class CRemoteEventQueue {
 public:
     void Add(std::unique_ptr<CEventHeader> request) { m_requests.push_back(std::move(request)); }
@@ -21,9 +22,16 @@ public:
     void RunNext();
 
 private:
+    bool IsUsersTurn() const;
     bool MustWaitForCaptureButton();
 
     std::deque<std::unique_ptr<CEventHeader>> m_requests;
+    // Of the last request that the user has noticed, since the windows were busy.
+    struct Work {
+        std::uint64_t begin;
+        std::uint64_t end;
+    };
+    std::optional<Work> m_lastWork;
     // Since when the program has been free, but unable to capture.
     std::optional<std::uint64_t> m_blockedSince;
 };

@@ -13,6 +13,7 @@
 #include "engine/capture/devices/device.h"
 #include "engine/foundation/application/application_services.h"
 #include "platform/window/application.h"
+#include "platform/window/desktop.h"
 #include "platform/window/dialogs/message_box.h"
 
 namespace {
@@ -84,7 +85,7 @@ RemoteResult SetUpAndShoot(CPreviewWindow& form, const CEventPutCameraSetupReque
 }
 
 RemoteResult ScanToRawFiles(CPreviewWindow& form) {
-    if (form.IsCameraMode()) return Refuse("LumiVista is not in scanner mode!.", 41839);
+    if (form.IsCameraMode()) return Refuse("LumiVista is not in scanner mode!", 41839);
     const CWnd* button = form.GetDescendantWindow(kScanQvxButton);
     if (!button || !button->IsWindowEnabled())
         return Refuse("Image capturing is disabled in LumiVista!", 41837);
@@ -104,7 +105,7 @@ RemoteResult ExecuteRemoteRequest(CPreviewWindow& form, const CEventHeader& requ
     auto* current = dynamic_cast<CEventGetCameraSetupResponse*>(&response);
     const auto* wanted = dynamic_cast<const CEventPutCameraSetupRequest*>(&request);
     if (!current && !wanted)
-        return {eErrorLumiVistaUnsupportedEvent, GetLocalizedString("Unsupported network event!.", 41838)};
+        return {eErrorLumiVistaUnsupportedEvent, GetLocalizedString("Unsupported network event!", 41838)};
     if (!form.IsCameraMode()) return Refuse("LumiVista is not in camera mode!", 41836);
     if (wanted) return SetUpAndShoot(form, *wanted);
     GetSetupOfClient(request.m_nUserId).Read(form, *current);
@@ -147,7 +148,8 @@ bool IsRemoteBusy() {
     const CPreviewWindow* form = GetMainPreviewWindow();
     if (!form || !form->GetCaptureFlow()) return true;
     return IsRemoteRequestRunning() || CBusyLock::IsBusy() || IsModalDialogOpen() ||
-           !form->IsWindowEnabled() || !AfxGetMainWnd()->IsWindowEnabled() || CWnd::GetCapture();
+           !form->IsWindowEnabled() || !AfxGetMainWnd()->IsWindowEnabled() || CWnd::GetCapture() ||
+           IsPrimaryButtonDown();
 }
 
 bool IsCaptureButtonDisabled() {

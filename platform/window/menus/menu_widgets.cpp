@@ -2,6 +2,7 @@
 #include <QActionGroup>
 #include <QMenu>
 #include <QMenuBar>
+#include <algorithm>
 
 #include "platform/window/drawing/dc.h"
 #include "platform/window/menus/menu.h"
@@ -12,6 +13,10 @@
 namespace {
 
 using MenuLink = std::shared_ptr<CMenu*>;
+
+bool IsEnabled(const CMenu::Item& item) {
+    return !(item.state & (MF_GRAYED | MF_DISABLED));
+}
 
 class MenuWidget : public QMenu {
 public:
@@ -32,6 +37,8 @@ public:
         connect(this, &QMenu::hovered,
                 [this](QAction* action) { CallGuarded([&] { TellSelection(*action); }); });
     }
+
+    bool Shows(const CMenu* menu) const { return menu && m_menu == menu->GetLink(); }
 
 private:
     // The program may change the menu before it opens.
@@ -62,7 +69,7 @@ private:
     QAction* MakeAction(const CMenu::Item& item, int index) {
         auto* action = new QAction(ToQString(item.text.String()), this);
         action->setSeparator(item.state & MF_SEPARATOR);
-        action->setEnabled(!(item.state & (MF_GRAYED | MF_DISABLED)));
+        action->setEnabled(IsEnabled(item));
         action->setData(item.id);
         if (item.icon) action->setIcon(ToQIcon(item.icon.get()));
         if (item.state & MF_CHECKED) {
@@ -87,6 +94,12 @@ CPoint AlignMenu(CPoint at, CSize size, std::uint32_t flags) {
     if (flags & TPM_VCENTERALIGN) at.y -= size.cy / 2;
     if (flags & TPM_BOTTOMALIGN) at.y -= size.cy;
     return at;
+}
+
+bool ShowsItem(const QAction& action, const CMenu::Item& item) {
+    const auto* popup = dynamic_cast<const MenuWidget*>(action.menu());
+    return action.text() == ToQString(item.text.String()) && action.isEnabled() == IsEnabled(item) &&
+           action.data().toInt() == item.id && (popup ? popup->Shows(item.popup.get()) : !item.popup);
 }
 
 }  // namespace
@@ -117,13 +130,18 @@ QMenuBar* MakeMenuBar(CMenu* menu, CWnd* window) {
 }
 
 void UpdateMenuBar(QMenuBar* bar, CMenu* menu, CWnd* window) {
+    // What is inside the popups shows when they open. One that is open now stays so.
+    if (menu && std::ranges::equal(
+                    bar->actions(), menu->GetItems(),
+                    [](const QAction* action, const CMenu::Item& item) { return ShowsItem(*action, item); }))
+        return;
     bar->clear();
     qDeleteAll(bar->findChildren<QMenu*>(Qt::FindDirectChildrenOnly));
     if (!menu) return;
     int index = 0;
     for (const CMenu::Item& item : menu->GetItems()) {
         QAction* action = bar->addAction(ToQString(item.text.String()));
-        action->setEnabled(!(item.state & (MF_GRAYED | MF_DISABLED)));
+        action->setEnabled(IsEnabled(item));
         action->setData(item.id);
         if (item.popup) action->setMenu(new MenuWidget(item.popup->GetLink(), index, window->m_hWnd, bar));
         ++index;

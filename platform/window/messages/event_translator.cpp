@@ -17,6 +17,7 @@
 #include "platform/window/native/display_server.h"
 #include "platform/window/native/native_window.h"
 #include "platform/window/native/qt_convert.h"
+#include "platform/window/user_beside_work.h"
 
 namespace {
 
@@ -39,6 +40,8 @@ Passing* s_passing = nullptr;
 bool s_handlesInput = false;
 // At the newest event, which the program may not have been given yet.
 HeldKeys s_newestKeys;
+std::optional<std::uint64_t> s_lastPress;
+int s_refusedClicks = 0;
 
 template <class Record>
 class Nested {
@@ -79,6 +82,13 @@ NativeWindow* EnabledWindow(NativeWindow* window) {
     return enabled;
 }
 
+// The shortcuts of a window around a disabled one still work, and so do those of the main window.
+NativeWindow* ShortcutWindow(NativeWindow* disabled) {
+    if (NativeWindow* around = EnabledWindow(disabled)) return around;
+    NativeWindow* mainWindow = AfxGetMainWnd() ? NativeWindow::Find(AfxGetMainWnd()->m_hWnd) : nullptr;
+    return mainWindow && mainWindow->m_enabled ? mainWindow : nullptr;
+}
+
 WPARAM HeldKeyFlags(Qt::MouseButtons buttons, Qt::KeyboardModifiers modifiers) {
     WPARAM held = 0;
     if (buttons & Qt::LeftButton) held |= MK_LBUTTON;
@@ -89,7 +99,13 @@ WPARAM HeldKeyFlags(Qt::MouseButtons buttons, Qt::KeyboardModifiers modifiers) {
     return held;
 }
 
+bool IsPress(const QEvent& event) {
+    return event.type() == QEvent::MouseButtonPress || event.type() == QEvent::MouseButtonDblClick ||
+           event.type() == QEvent::KeyPress || event.type() == QEvent::Wheel;
+}
+
 void NoteHeldKeys(const QInputEvent& event) {
+    if (IsPress(event)) s_lastPress = GetTickCount64();
     const Qt::KeyboardModifiers modifiers = event.modifiers();
     s_newestKeys[VK_SHIFT] = modifiers.testFlag(Qt::ShiftModifier);
     s_newestKeys[VK_CONTROL] = modifiers.testFlag(Qt::ControlModifier);
@@ -336,12 +352,15 @@ bool EventTranslator::SendToWidget(NativeWindow& window, QObject* receiver, QEve
     return QCoreApplication::sendEvent(receiver, event);
 }
 
-void EventTranslator::HandOver(const MSG& message, QObject* receiver, QEvent* event) {
+void EventTranslator::HandOver(const InputEvent& input) {
     MessageQueue& queue = MessageQueue::Get();
-    if (queue.IsCollecting())
-        queue.Collect({message, std::shared_ptr<QEvent>(event->clone()), receiver, s_newestKeys});
-    else
-        queue.Deliver({message, Borrow(event), receiver, s_newestKeys});
+    queue.IsCollecting() ? queue.Collect(input) : queue.Deliver(input);
+}
+
+void EventTranslator::HandOver(const MSG& message, QObject* receiver, QEvent* event) {
+    const bool isKept = MessageQueue::Get().IsCollecting();
+    HandOver(
+        {message, isKept ? std::shared_ptr<QEvent>(event->clone()) : Borrow(event), receiver, s_newestKeys});
     event->accept();
 }
 
@@ -351,6 +370,7 @@ bool EventTranslator::MouseEvent(QWidget* receiver, QMouseEvent* event) {
     NativeWindow* capture = NativeWindow::Find(GetCaptureHandle());
     if (!window && !capture) return false;
     NativeWindow* target = capture ? capture : EnabledWindow(window);
+    if (target != window && !capture && IsPress(*event)) ++s_refusedClicks;
     if (!target) {
         event->accept();
         return true;
@@ -362,9 +382,7 @@ bool EventTranslator::MouseEvent(QWidget* receiver, QMouseEvent* event) {
     const CPoint screen = FromQPoint(event->globalPosition().toPoint());
     const CPoint client = target->ToClient(target->m_widget->mapFromGlobal(event->globalPosition()));
     if (!capture) {
-        const bool isPress =
-            event->type() != QEvent::MouseMove && event->type() != QEvent::MouseButtonRelease;
-        if (isPress && !MayClick(handle, number)) return true;
+        if (IsPress(*event) && !MayClick(handle, number)) return true;
         AskForCursor(handle, number, screen);
         if (!NativeWindow::Find(handle)) return true;
     }
@@ -418,6 +436,11 @@ bool EventTranslator::KeyEvent(QWidget* receiver, QKeyEvent* event) {
     if (!window) return false;
     if (EnabledWindow(window) != window) {
         event->accept();
+        // A shortcut may just have closed the window.
+        const bool isNew = event->type() == QEvent::KeyPress && !std::exchange(m_earlyKey.pending, false);
+        // Without the event: there is nothing to type into.
+        const NativeWindow* target = isNew ? ShortcutWindow(window) : nullptr;
+        if (target) HandOver({KeyMessage(target->m_handle, *event), nullptr, nullptr, s_newestKeys});
         return true;
     }
     MSG message = KeyMessage(window->m_handle, *event);
@@ -477,6 +500,14 @@ bool EventTranslator::DropEvent(NativeWindow& window, QDropEvent* event) {
     files.point = window.ToClient(event->position().toPoint());
     CallGuarded([&] { window.Send(WM_DROPFILES, reinterpret_cast<WPARAM>(&files)); });
     return true;
+}
+
+int CountRefusedClicks() {
+    return s_refusedClicks;
+}
+
+std::optional<std::uint64_t> GetLastPressTime() {
+    return s_lastPress;
 }
 
 bool EventTranslator::IsHandlingInput() {

@@ -58,6 +58,7 @@ private:
     bool ContextMenuEvent(QWidget* receiver, QContextMenuEvent* event);
     bool DropEvent(NativeWindow& window, QDropEvent* event);
     void HandOver(const MSG& message, QObject* receiver, QEvent* event);
+    static void HandOver(const InputEvent& input);
 
     // A key that PreTranslateMessage saw before Qt looked for its shortcuts.
     struct EarlyKey {

@@ -11,6 +11,7 @@
 #include "platform/window/messages/event_translator.h"
 #include "platform/window/native/display_server.h"
 #include "platform/window/native/native_window.h"
+#include "platform/window/user_beside_work.h"
 
 // Receives the events that bring the main thread back to its messages, and the ticks of all timers.
 class MessageQueue::Waker : public QObject {
@@ -251,6 +252,16 @@ bool MessageQueue::KeepWindowsAlive() {
     return true;
 }
 
+void MessageQueue::ServeWindow(const CWnd& window, UINT first, UINT last) {
+    // A window that posts to itself without end must not hold up the work.
+    constexpr int mostAtOnce = 50;
+    CollectEvents(QEventLoop::AllEvents);
+    InputEvent input;
+    for (int count = 0; count < mostAtOnce && window.m_hWnd && Take(input, &window, first, last, true);
+         ++count)
+        Deliver(input);
+}
+
 bool MessageQueue::PeekMessage(MSG& message, const CWnd* window, UINT first, UINT last, bool remove) {
     if (!Take(m_handedOut, window, first, last, remove)) {
         CollectEvents(QEventLoop::AllEvents);
@@ -368,6 +379,10 @@ void DispatchPaintMessages() {
 
 bool KeepWindowsAlive() {
     return MessageQueue::Get().KeepWindowsAlive();
+}
+
+void ServeWindow(const CWnd* window, UINT first, UINT last) {
+    if (window && window->m_hWnd) MessageQueue::Get().ServeWindow(*window, first, last);
 }
 
 LRESULT DispatchMessage(const MSG& message) {

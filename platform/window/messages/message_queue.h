@@ -61,6 +61,7 @@ public:
     // Lets Qt work once. Returns whether anything happened; throws what program code threw meanwhile.
     bool ProcessEvents(bool wait);
     bool KeepWindowsAlive();
+    void ServeWindow(const CWnd& window, UINT first, UINT last);
     // Whether a message since the last call is a reason for idle processing.
     bool TakeActivity() { return std::exchange(m_activity, false); }
     void NoteActivity(const MSG& message);

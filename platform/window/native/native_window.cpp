@@ -437,9 +437,24 @@ void NativeWindow::BlockInput(bool block) {
     ApplyEnabled();
 }
 
+// Menus and lists take their input by themselves, whatever becomes of the window that has opened them.
+static void CloseListsOf(const QWidget& window) {
+    const QWidget* former = nullptr;
+    for (QWidget* list = QApplication::activePopupWidget(); list && list != former;
+         list = QApplication::activePopupWidget()) {
+        const QWidget* owner = list;
+        while (owner && owner != &window)
+            owner = owner->parentWidget();
+        if (!owner) return;
+        former = list;
+        list->close();
+    }
+}
+
 void NativeWindow::ApplyEnabled() {
     const bool enabled = m_wantsInput && m_inputBlocks == 0;
     if (std::exchange(m_enabled, enabled) == enabled) return;
+    if (!enabled) CloseListsOf(*m_widget);
     // What is inside a container keeps its looks, as the controls of a window behind a modal dialog do.
     if (m_kind == Kind::Control) m_widget->setEnabled(enabled);
     Send(WM_ENABLE, enabled);

@@ -6,7 +6,9 @@
 #include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Source/browser/new_file_names.h"
 #include "Win/Source/framework/application_state.h"
+#include "Win/Source/preview/controls/form_items.h"
 #include "Win/Source/shell/app.h"
+#include "Win/Source/shell/busy.h"
 #include "engine/devices/transport/scsi.h"
 #include "engine/imagemodel/image_description.h"
 #include "platform/base/path.h"
@@ -257,6 +259,36 @@ TEST_F(RemoteJourney, TheServerCanBeStoppedWhileAShotWaitsForTheFlash) {
         user.Click(user.Control(window, "Stop Server"));
         EXPECT_EQ(client->Receive(), nullptr) << "the second shot was taken first";
         user.WaitUntilIdle();
+    });
+}
+
+TEST_F(RemoteJourney, TheUserOpensWindowsDuringAShotAndTurnsThePictureBetweenTwo) {
+    Run([&](User& user) {
+        StartServer(user);
+        const auto client = Call(user);
+        user.Do([] {
+            GetApp()->GetPreferences()->SetFlashDelay(60);
+            Form().ApplyCameraPreferences();
+        });
+        for (int shot = 0; shot < 3; ++shot)
+            client->Send(kSingleShot, IntoShoot("Vase"));
+        ExpectSuccess(client->Receive());
+
+        user.WaitUntil([] { return CBusyLock::IsBusy(); });
+        user.Choose("Texture");
+        EXPECT_TRUE(user.WaitForWindow("Texture").IsWindowVisible());
+        EXPECT_FALSE(user.CanChoose("Maintenance > Devices"));
+        EXPECT_FALSE(user.CanChoose("View > Rotate Clockwise"));
+        CWnd& turn = user.Control(Form(), FormItem::kRotateRight);
+        user.Click(turn);
+        EXPECT_TRUE(CBusyLock::IsBusy()) << "the shot has not waited for the flash";
+
+        ExpectSuccess(client->Receive());
+        EXPECT_EQ(GetImageDescription()->GetRotation(), 0) << "a click during the shot came after it";
+        user.Click(turn);
+        EXPECT_FALSE(CBusyLock::IsBusy());
+        EXPECT_NE(GetImageDescription()->GetRotation(), 0);
+        ExpectSuccess(client->Receive());
     });
 }
 

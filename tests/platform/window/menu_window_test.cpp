@@ -7,7 +7,9 @@
 #include <QMenuBar>
 #include <QTest>
 #include <QTimer>
+#include <optional>
 
+#include "platform/window/input_block.h"
 #include "platform/window/menus/accelerators.h"
 #include "platform/window/menus/menu.h"
 #include "platform/window/native/native_window.h"
@@ -101,6 +103,27 @@ TEST(MenuOnScreen, OpensByKeyboard) {
     EXPECT_TRUE(owner.m_log.ends_with("command 101; ")) << owner.m_log;
 }
 
+TEST(MenuOnScreen, StaysOpenWhenAnotherTextChanges) {
+    MenuOwner owner;
+    const auto open = [&] {
+        Click(*owner.Bar(), owner.Bar()->actionGeometry(owner.Bar()->actions()[0]).center());
+        return qobject_cast<QMenu*>(QApplication::activePopupWidget());
+    };
+    QMenu* popup = open();
+    ASSERT_TRUE(popup);
+    owner.m_file->ModifyMenu(101, MF_BYCOMMAND, 101, "Load");
+    owner.DrawMenuBar();
+    EXPECT_EQ(QApplication::activePopupWidget(), popup);
+    popup->close();
+    EXPECT_EQ(open()->actions()[0]->text(), "Load");
+    while (QWidget* menu = QApplication::activePopupWidget())
+        menu->close();
+
+    owner.m_menu.AppendMenu(MF_POPUP, -1, "&Edit");
+    owner.DrawMenuBar();
+    EXPECT_EQ(owner.Bar()->actions().size(), 2);
+}
+
 TEST(MenuOnScreen, AnswersTheChosenCommandOrNone) {
     MenuOwner owner;
     CMenu& menu = *owner.m_file;
@@ -119,6 +142,17 @@ TEST(MenuOnScreen, AnswersTheChosenCommandOrNone) {
     menu.TrackPopupMenu(0, 10, 10, &owner);
     owner.DeliverMessages();
     EXPECT_TRUE(owner.m_log.ends_with("command 102; ")) << owner.m_log;
+}
+
+TEST(MenuOnScreen, ClosesWhenItsWindowTakesNoInputAnyMore) {
+    MenuOwner owner;
+    std::optional<CInputBlock> block;
+    WithOpenMenu([&](QMenu& popup) {
+        block.emplace(&owner);
+        EXPECT_FALSE(popup.isVisible());
+        popup.close();
+    });
+    EXPECT_EQ(owner.m_file->TrackPopupMenu(TPM_RETURNCMD, 10, 10, &owner), 0);
 }
 
 TEST(MenuOnScreen, SurvivesAMenuThatIsDestroyedMeanwhile) {

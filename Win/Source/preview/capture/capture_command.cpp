@@ -7,6 +7,7 @@
 #include "Win/Cross/Source/windows/window_helpers.h"
 #include "Win/Source/browser/thumbnail_handler_pc.h"
 #include "Win/Source/framework/capture/capture_flow_pc.h"
+#include "Win/Source/preview/capture/free_windows.h"
 #include "Win/Source/preview/companion_windows.h"
 #include "Win/Source/preview/controls/form_controls.h"
 #include "Win/Source/preview/device_command.h"
@@ -28,6 +29,22 @@ void DropClicks(const CWnd& button) {
     }
 }
 
+// Unless the user has gone on with another window, or it was a remote client who wanted the picture.
+void BringMainWindowBack(HWND formerFront) {
+    CWnd* mainWindow = AfxGetMainWnd();
+    const CWnd* front = CWnd::GetForegroundWindow();
+    if (!IsRemoteRequestRunning() && front != mainWindow && front && front->m_hWnd == formerFront)
+        mainWindow->SetForegroundWindow();
+}
+
+CaptureResult CaptureBesideUser(CCaptureFlow& flow, bool temporary) {
+    const CFreeWindows freeWindows;
+    const CaptureResult result = flow.Capture(temporary);
+    // The last clicks haven't been looked at yet.
+    CFreeWindows::Serve();
+    return result;
+}
+
 void ShowReason(MessageGroupId group, std::int32_t number) {
     if (!IsRemoteRequestRunning()) ShowCatalogueText(group, number);
 }
@@ -46,6 +63,7 @@ void CPreviewWindow::CaptureImage() {
     if (!CanStartCapture()) return;
     // A back takes no picture while it sends video.
     Companions::CloseLiveVideo();
+    const HWND front = CWnd::GetForegroundWindow() ? CWnd::GetForegroundWindow()->m_hWnd : nullptr;
 
     SetControlEnabled(GetDlgItem(kCaptureButton), false);
     if (IsCurrentDeviceHardware(false))
@@ -55,7 +73,7 @@ void CPreviewWindow::CaptureImage() {
     if (IsAppQuitting()) return;
     DropClicks(*GetDlgItem(kCaptureButton));
     UpdateCaptureButton();
-    AfxGetMainWnd()->SetForegroundWindow();
+    BringMainWindowBack(front);
 }
 
 bool CPreviewWindow::CanStartCapture() {
@@ -172,7 +190,7 @@ bool CPreviewWindow::TakePicture() {
     if (!HasCameraModel()) return false;
     GetImageData()->SelectImageSource(kSourceFile);
     OnTypeChanged();
-    const CaptureResult result = m_pCaptureFlow->Capture(m_bTemporaryCapture);
+    const CaptureResult result = CaptureBesideUser(*m_pCaptureFlow, m_bTemporaryCapture);
     GetImageData()->GetProgress()->End();
     if (IsAppQuitting()) return false;
     if (result == CaptureResult::kOK) {

@@ -41,6 +41,7 @@ const MessageMap& CAppCommands::GetMessageMap() const {
             On::Command(kCommandHideTools, &CAppCommands::OnHideTools),
             On::Update(kCommandHideTools, &CAppCommands::OnUpdateHideTools),
             On::Command(kCommandRearrangeAll, &CAppCommands::OnRearrangeAll),
+            On::Update(kCommandRearrangeAll, &CAppCommands::EnableIfFree),
             On::Command(ID_FILE_PRINT_SETUP, &CAppCommands::OnPageSetup),
             On::Update(ID_FILE_PRINT_SETUP, &CAppCommands::OnUpdatePageSetup),
             On::CommandRange(kFirstNeutralisationCommand, kLastNeutralisationCommand,
@@ -48,9 +49,11 @@ const MessageMap& CAppCommands::GetMessageMap() const {
             On::UpdateRange(kFirstNeutralisationCommand, kLastNeutralisationCommand,
                             &CAppCommands::OnUpdateApplyPreset),
             On::Command(kCommandRaiseImportWindow, &CAppCommands::OnRaiseImportWindow),
+            On::Update(kCommandRaiseImportWindow, &CAppCommands::EnableIfFree),
             On::CommandRange(kFirstInfoWindowCommand, kLastInfoWindowCommand,
                              &CAppCommands::OnRaiseInfoWindow),
             On::Command(ID_APP_ABOUT, &CAppCommands::OnAbout),
+            On::Update(ID_APP_ABOUT, &CAppCommands::EnableIfFree),
         });
     return map;
 }
@@ -74,7 +77,9 @@ bool CAppCommands::OnCmdMsg(UINT id, UINT code, CommandStep step, CCmdUI* item) 
     CToolWindows& tools = m_app.GetToolWindows();
     if (const ToolWindowEntry* window = tools.FindCommand(id); window && tools.Exists(window->id)) {
         if (step == CommandStep::Execute) tools.Toggle(*window);
-        if (step == CommandStep::Update) item->Enable(tools.CanToggle(*window));
+        // The Import window asks the back for its pictures.
+        const bool isFree = id != kCommandImport || GetFormIfFree();
+        if (step == CommandStep::Update) item->Enable(isFree && tools.CanToggle(*window));
         return true;
     }
     return CCmdTarget::OnCmdMsg(id, code, step, item);
@@ -87,6 +92,10 @@ void CAppCommands::OnUpdateHideTools(CCmdUI* item) {
 
 void CAppCommands::OnHideTools() {
     m_app.GetToolWindows().ToggleAllTools();
+}
+
+void CAppCommands::EnableIfFree(CCmdUI* item) {
+    item->Enable(!CBusyLock::IsBusy());
 }
 
 void CAppCommands::OnRearrangeAll() {
@@ -106,7 +115,7 @@ void CAppCommands::OnRaiseInfoWindow(UINT id) {
 
 // Only thumbnails are printed.
 void CAppCommands::OnUpdatePageSetup(CCmdUI* item) {
-    item->Enable(m_app.GetToolWindows().Exists(ToolWindowId::Browser));
+    item->Enable(m_app.GetToolWindows().Exists(ToolWindowId::Browser) && !CBusyLock::IsBusy());
 }
 
 void CAppCommands::OnPageSetup() {

@@ -30,6 +30,8 @@ protected:
     const MessageMap& GetMessageMap() const override;
 
 private:
+    // For what would disturb a device at work.
+    void EnableIfFree(CCmdUI* item);
     void OnUpdateHideTools(CCmdUI* item);
     void OnHideTools();
     void OnRearrangeAll();

@@ -53,6 +53,7 @@ const MessageMap& CMainFrame::GetMessageMap() const {
                                     On::Update(kCommandServerSetup, &CMainFrame::OnUpdateServerSetup),
                                     On::Command(kCommandScsiDebug, &CMainFrame::OnTestScsiDbg),
                                     On::Command(kCommandDevices, &CMainFrame::OnDevices),
+                                    On::Update(kCommandDevices, &CMainFrame::OnUpdateSheetCommand),
                                     On::Command(kCommandDelete, &CMainFrame::OnDelete),
                                     On::Update(kCommandDelete, &CMainFrame::OnUpdateDelete),
                                     On::Command(kCommandCloseWindow, &CMainFrame::OnCloseWindow),

@@ -1,0 +1,60 @@
+#include "Win/Source/preview/capture/free_windows.h"
+
+#include <algorithm>
+#include <utility>
+#include <vector>
+
+#include "Win/Source/framework/windows/window_functions.h"
+#include "Win/Source/preview/form_access.h"
+#include "Win/Source/remote/server_dialog.h"
+#include "Win/Source/shell/app.h"
+#include "Win/Source/shell/busy.h"
+#include "Win/Source/shell/frame/main_frame.h"
+#include "Win/Source/shell/tool_windows/tool_windows.h"
+#include "Win/Source/tools/tool_window.h"
+#include "engine/foundation/application/application_services.h"
+#include "platform/window/user_beside_work.h"
+
+constexpr std::int32_t kBusyText = 41922;
+
+static int s_refusedClicks = 0;
+
+static std::vector<const CWnd*> GetFreeWindows() {
+    std::vector<const CWnd*> windows{GetRemoteServerDialog()};
+    for (const ToolWindowEntry& entry : GetToolWindowTable())
+        if (entry.Has(kToolWatchesWork)) windows.push_back(GetApp()->GetToolWindows().Get(entry.id));
+    return windows;
+}
+
+// Those that take no input can still be closed.
+static void CloseToolWindows() {
+    for (const ToolWindowEntry& entry : GetToolWindowTable()) {
+        CWnd* window = entry.Has(kToolHides) ? GetApp()->GetToolWindows().Get(entry.id) : nullptr;
+        MSG message;
+        while (WindowIsVisible(window) && PeekMessage(message, window, WM_SYSCOMMAND, WM_SYSCOMMAND))
+            message.wParam == SC_CLOSE ? window->SendMessage(WM_CLOSE) : DispatchMessage(message);
+    }
+}
+
+CFreeWindows::CFreeWindows() {
+    s_refusedClicks = CountRefusedClicks();
+    const CMainFrame* frame = GetApp()->GetMainFrame();
+    // Not the frame itself, which has the menus.
+    for (const CWnd* part : frame->GetChildren())
+        m_blocks.emplace_back(part);
+    const std::vector<const CWnd*> free = GetFreeWindows();
+    for (const CWnd* window : CWnd::GetTopLevelWindows())
+        if (window != frame && window->IsWindowVisible() && std::ranges::count(free, window) == 0)
+            m_blocks.emplace_back(window);
+}
+
+void CFreeWindows::Serve() {
+    if (IsAppQuitting()) return;
+    for (const CWnd* window : GetFreeWindows())
+        if (WindowIsVisible(window)) ServeWindow(window);
+    CloseToolWindows();
+    // What would disturb the work is grey as long as the program is busy.
+    if (CBusyLock::IsBusy()) ServeWindow(GetApp()->GetMainFrame(), WM_KEYFIRST, WM_COMMAND);
+    const int refusedClicks = CountRefusedClicks();
+    if (std::exchange(s_refusedClicks, refusedClicks) != refusedClicks) SetMainStatusText(kBusyText);
+}

@@ -1,0 +1,19 @@
+#pragma once
+
+#include <deque>
+
+#include "platform/window/input_block.h"
+
+// A camera may wait a minute for the flash. Meanwhile the user goes on with the windows that leave the
+// capture alone: the main window's menus, remote control and the lists of work. All others refuse their input
+// at once, for the scope of this object: a click that waited would surprise the user later.
+class CFreeWindows {
+public:
+    CFreeWindows();
+
+    // Handles what the user does there.
+    static void Serve();
+
+private:
+    std::deque<CInputBlock> m_blocks;
+};

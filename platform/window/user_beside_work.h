@@ -1,0 +1,18 @@
+// For long work on the main thread beside which the user goes on with some windows.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+
+#include "platform/window/messages/message.h"
+
+// Delivers what waits for a window and its children, shortcuts included. What is for others waits, or is
+// refused at once by those that take no input (CInputBlock).
+void ServeWindow(const CWnd* window, UINT first = 0, UINT last = 0);
+
+// How often the user has clicked a window that takes no input.
+int CountRefusedClicks();
+
+// When the user has last pressed a key or a button, or turned the wheel, in one of the program's windows, as
+// GetTickCount64 counts.
+std::optional<std::uint64_t> GetLastPressTime();
