@@ -9,6 +9,7 @@
 #include "Win/Source/shell/debug/debug_value_dialog.h"
 #include "Win/Source/shell/tool_windows/arrangement.h"
 #include "engine/foundation/application/application_services.h"
+#include "platform/window/desktop.h"
 #include "simulators/scanner/simulated_scanner.h"
 #include "tests/support/program/studio.h"
 
@@ -51,6 +52,20 @@ TEST_F(ToolWindows, TheirFieldsKeepTheClipboardKeysAndRunAShortcutOnce) {
             EXPECT_FALSE(IsShown("Gradations")) << title;
             user.Choose(title);
         }
+    });
+}
+
+TEST_F(ToolWindows, ThoseOfALargerScreenAreWhollyOnThisOne) {
+    Run([](User& user) {
+        user.Choose("Texture");
+        CWnd& window = user.WaitForWindow("Texture");
+        const CRect screen = GetPrimaryScreenRect();
+        user.Do(
+            [&] { window.SetWindowPos(nullptr, screen.right - 40, screen.bottom - 30, 0, 0, SWP_NOSIZE); });
+    });
+    Run([](User& user) {
+        const CRect place = user.WaitForWindow("Texture").GetWindowRect();
+        EXPECT_EQ(place & GetPrimaryScreenRect(), place);
     });
 }
 

@@ -1,5 +1,6 @@
 #include "Win/Source/shell/tool_windows/arrangement.h"
 
+#include <algorithm>
 #include <cstdlib>
 
 #include "Win/Cross/Source/settings/preferences_pc.h"
@@ -118,6 +119,21 @@ void KeepBeside(CWnd* window, const CWnd* other) {
     const int left = taken.left - kGap.cx - place.Width();
     const bool hasRoom = left > GetPrimaryScreenRect().Width() / 3;
     if (hasRoom && !(place & taken).IsRectEmpty()) MoveWindowTo(window, {left, place.top});
+}
+
+void KeepOnScreen(CWnd& window) {
+    const CRect place = window.GetWindowRect();
+    int hiddenPixels = place.Width() * place.Height();
+    for (const Monitor& monitor : GetMonitors()) {
+        const CRect visible = place & monitor.bounds;
+        hiddenPixels -= visible.Width() * visible.Height();
+    }
+    if (hiddenPixels <= 0 || window.IsZoomed()) return;
+    const CRect room = MonitorFromRect(place).workArea;
+    CRect inside = place;
+    MoveRectInside(room, inside);
+    // The caption of a window that is too large stays within reach.
+    MoveWindowTo(&window, {std::max(inside.left, room.left), std::max(inside.top, room.top)});
 }
 
 void PlaceInCorner(CWnd& window, ScreenCorner corner) {

@@ -19,6 +19,9 @@ void PlaceSideBySide(std::vector<CWnd*> windows);
 // Moves a window to the left of another that it covers, unless it would take the picture's place there.
 void KeepBeside(CWnd* window, const CWnd* other);
 
+// Moves a window that stands partly outside the screens, which may be smaller than those of the last time.
+void KeepOnScreen(CWnd& window);
+
 enum class ScreenCorner { TopRight, BottomRight, BottomLeft };
 // Near that corner of the first monitor, clear of the desktop's bars and the main window's caption.
 void PlaceInCorner(CWnd& window, ScreenCorner corner);

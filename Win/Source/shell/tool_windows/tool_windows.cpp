@@ -95,6 +95,7 @@ void CToolWindows::RestoreState(const ToolWindowEntry& entry, CToolWindow& windo
     if (entry.Has(kToolCollapsible)) window.SetExpanded(!collapsed, kLowerPart, kFoldButton);
     if (preferences.WasKeyedFileMissing() || state.Width() == 0)
         GiveFirstPlace(entry.id, window, *m_app.GetPreviewWindow());
+    KeepOnScreen(window);
     Show(entry, window.IsWindowVisible() && !entry.Has(kToolStartsHidden));
     // The form tells what is shown when it knows the device.
     if (entry.Has(kToolNeedsCapture)) FollowPicture(false);
