@@ -81,12 +81,15 @@ private:
     xcb_atom_t m_property = XCB_ATOM_NONE;
 };
 
-// Profiles are known by their files, so this one gets its own, among the installed ones.
+// Profiles are known by their files, so this one gets its own. It isn't among the installed ones, which are
+// offered for pictures.
 CString StoreDesktopProfile() {
     const std::string bytes = RootWindow().ReadProfile();
-    if (bytes.empty() || !MakeColorDirectory()) return "";
+    const CString folder = GetColorDirectory() + "\\Displays";
+    if (bytes.empty() || !MakeColorDirectory() || !(FolderExists(folder) || CreateDirectory(folder)))
+        return "";
     CString path;
-    path.Format("%s\\Display %zx.icc", GetColorDirectory(), std::hash<std::string>()(bytes));
+    path.Format("%s\\Display %zx.icc", folder, std::hash<std::string>()(bytes));
     if (FileOrFolderExists(path)) return path;
     try {
         CSafeFile file(path);

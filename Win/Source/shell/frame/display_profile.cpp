@@ -1,6 +1,8 @@
 // The preview follows the colour profiles of the monitor and the device.
 #include "platform/colour/display_profile.h"
 #include "Win/Cross/Source/colour/icm_color_manager.h"
+#include "Win/Source/browser/viewer/icon_viewer.h"
+#include "Win/Source/browser/window/icon_window.h"
 #include "Win/Source/preview/device_command.h"
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
@@ -32,6 +34,8 @@ void CMainFrame::UseMonitorProfile() {
     if (colors->GetMonitorProfile().IsEqualNoCase(former)) return;
     colors->RebuildDisplayTransforms();
     if (view->HasImage()) view->UpdatePreview(0, false, false);
+    for (const CIconWindow* window : GetApp()->GetThumbnailWindows())
+        window->GetIconViewer()->Invalidate(false);
 }
 
 void CMainFrame::OnColorProfileChanged() {
