@@ -208,6 +208,8 @@ std::vector<CString> FindCutTexts(const CWnd& dialog) {
         const QFontMetrics metrics(NativeWindow::WidgetOf(control)->font());
         const QString text = ToQString(control->GetWindowText().String()).remove(u'&');
         const CRect place = control->GetClientRect();
+        // This one too.
+        if (place.IsRectEmpty()) continue;
         const int indent =
             isButton && (style & BS_TYPEMASK) > BS_DEFPUSHBUTTON && !(style & BS_PUSHLIKE) ? 18 : 0;
         const QRect needed = metrics.boundingRect(QRect(0, 0, place.Width() * 5 / 4 - indent, 10000),

@@ -9,7 +9,7 @@ void ReportCurrentException(const char* sourceFile, int line) {
         throw;
     } catch (const CFileException& failure) {
         if (failure.ReportError() == 0) {
-            text = GetLocalizedString("A file read/write operation failed!.", 41789);
+            text = GetLocalizedString("A file read/write operation failed!", 41789);
         }
     } catch (const std::bad_alloc&) {
         text = GetLocalizedString("Out of memory !. You should properly quit LumiVista asap.", 41787);

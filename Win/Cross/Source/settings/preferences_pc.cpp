@@ -132,7 +132,7 @@ bool CPreferencesPC::SavePreferences() {
     // Shows its failure itself: what goes wrong is told once.
     if (!SaveKeyed()) return false;
     if (framesSaved && binarySaved) return true;
-    ShowErrorMessage(GetLocalizedString("A file read/write operation failed!.", 41789));
+    ShowErrorMessage(GetLocalizedString("A file read/write operation failed!", 41789));
     return false;
 }
 

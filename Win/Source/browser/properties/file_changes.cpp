@@ -80,7 +80,7 @@ void CQvxInfoWindow::ReportNotWritten() {
 void CQvxInfoWindow::OnNotWritten() {
     // The window may be closed, with its file, while the box is open.
     const HWND window = m_hWnd;
-    const CString text = GetLocalizedString("A file read/write operation failed!.", 41789);
+    const CString text = GetLocalizedString("A file read/write operation failed!", 41789);
     ShowMessageBox(text + "\n" + GetFileSpec().GetFullPath().c_str(), MB_ICONERROR);
     if (FromHandlePermanent(window)) m_isReportingNotWritten = false;
 }

@@ -131,7 +131,7 @@ void CIconViewer::ImportRawTIFF(CWnd* parent) {
     if (!ConvertRawTIFF(MakeFileSpec(dialog->GetPathName()), target)) {
         // The name was free a moment ago.
         ::DeleteFile(target.GetFullPath());
-        ShowMessageBoxEx(GetLocalizedString("A file read/write operation failed!.", 41789), -1, nullptr,
+        ShowMessageBoxEx(GetLocalizedString("A file read/write operation failed!", 41789), -1, nullptr,
                          MB_ICONERROR, parent);
     }
     Refresh();

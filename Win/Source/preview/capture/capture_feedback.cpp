@@ -26,17 +26,17 @@ CString GetProcessingErrorText(PendingStatus status) {
         case PendingStatus::kNoProcessor:
             return GetLocalizedString("Image error!", 41793);
         case PendingStatus::kNoMemory:
-            return GetLocalizedString("Not enough temporary memory!.", 41794);
+            return GetLocalizedString("Not enough temporary memory!", 41794);
         case PendingStatus::kNotWritten:
             return GetLocalizedString("Not enough disk space.", 41795);
         case PendingStatus::kLightChanged:
-            return GetLocalizedString("Light changed during multi shot!.", 41796);
+            return GetLocalizedString("Light changed during multi shot!", 41796);
         case PendingStatus::kMoved:
             return {};
         case PendingStatus::kNotLoaded:
-            return GetLocalizedString("Image not loaded!.", 41797);
+            return GetLocalizedString("Image not loaded!", 41797);
         case PendingStatus::kCancelled:
-            return GetLocalizedString("Image cancelled!.", 41798);
+            return GetLocalizedString("Image cancelled!", 41798);
         default:
             return FormatText("%s: %d", {GetLocalizedString("Create full image error code", 41799),
                                          static_cast<int>(status)});

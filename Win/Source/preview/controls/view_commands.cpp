@@ -64,7 +64,7 @@ void ChooseOverlayImage(CWnd& owner, CString& extension, const std::function<boo
     FileInformation file;
     if (!GetFileInformation(path, file)) return;
     if (file.size == 0) {
-        ShowMessageBox(path + " " + GetLocalizedString("is invalid!.", 43113) + " " +
+        ShowMessageBox(path + " " + GetLocalizedString("is invalid!", 43113) + " " +
                            GetLocalizedString("(Zero bytes)", 43114),
                        MB_OK | MB_ICONERROR | MB_TOPMOST | MB_SETFOREGROUND);
     } else if (load(path) && !dialog->GetFileExt().IsEmpty()) {

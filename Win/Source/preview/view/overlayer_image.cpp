@@ -58,7 +58,7 @@ bool COverlayerImage::LoadOrTell(const CString& path) {
     } catch (const std::exception&) {
         // Told below, like any other file that cannot be decoded.
     }
-    ShowMessageBox(GetLocalizedString("The overlay file extension is not supported.", 41801) + reason);
+    ShowMessageBox(GetLocalizedString("The overlay could not be loaded.", 41801) + reason);
     return false;
 }
 

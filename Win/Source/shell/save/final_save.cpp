@@ -73,7 +73,7 @@ SaveResult ReportFailure(const CString& text) {
 }
 
 CString GetFileFailureText() {
-    return GetLocalizedString("A file read/write operation failed!.", 41789);
+    return GetLocalizedString("A file read/write operation failed!", 41789);
 }
 
 // The scanner's own words, or its number.

@@ -33,6 +33,7 @@ enum Control : UINT {
 };
 
 struct FieldInfo {
+    UINT label;
     UINT edit;
     UINT spin;
     int low;
@@ -43,12 +44,12 @@ struct FieldInfo {
 };
 
 constexpr FieldInfo kFields[] = {
-    {1063, 1032, -200, 999, kGroupSharpening, 43131, "USM amount"},
-    {1067, kRadiusSpin, 0, 5, kGroupSharpening, 43132, "USM radius"},
-    {1065, 1098, 0, 245, kGroupSharpening, 43134, "USM grain limit"},
-    {1064, 1099, 0, 245, kGroupSharpening, 43133, "USM dark limit"},
-    {1729, 1730, 0, 50, kGroupColorNoise, 43140, "Color Noise Filter amount"},
-    {1724, 1723, 0, 80, kGroupDust, 43130,
+    {kSharpeningLabel, 1063, 1032, -200, 999, kGroupSharpening, 43131, "USM amount"},
+    {63722, 1067, kRadiusSpin, 0, 5, kGroupSharpening, 43132, "USM radius"},
+    {63721, 1065, 1098, 0, 245, kGroupSharpening, 43134, "USM grain limit"},
+    {63720, 1064, 1099, 0, 245, kGroupSharpening, 43133, "USM dark limit"},
+    {kNoiseLabel, 1729, 1730, 0, 50, kGroupColorNoise, 43140, "Color Noise Filter amount"},
+    {kRepairLabel, 1724, 1723, 0, 80, kGroupDust, 43130,
      "Removes dust and scratches. The preview doesn't show it; the detail window and the saved picture do."},
 };
 
@@ -109,7 +110,7 @@ void CTextureWindow::AttachFields() {
             m_spins[field].SetRange(kSmallestRadius, kLargestRadius);
         else
             m_spins[field].SetRange(info.low, info.high);
-        for (const UINT id : {info.edit, info.spin})
+        for (const UINT id : {info.label, info.edit, info.spin})
             AddTip(id, GetLocalizedString(info.tip, info.tipId));
     }
 }
