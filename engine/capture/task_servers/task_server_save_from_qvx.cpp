@@ -196,7 +196,9 @@ TaskResult CTaskServerSaveFromQvx::SaveDNG(const Context& context, const CFileSp
     CRawImageFile file(context.m_files.front());
     if (!file.IsKnownRawFile()) return TaskResult::kNotARawFile;
     m_progress->BeginStage({0, 1});
-    if (file.ExportDNG(target, m_progress) == RawFileStatus::kOK) return TaskResult::kOK;
+    const CImageSetting* setting = context.m_settings.front().get();
+    const CImageDescription description = setting ? *setting->GetDescription() : CImageDescription();
+    if (file.ExportDNG(target, description, m_progress) == RawFileStatus::kOK) return TaskResult::kOK;
     return m_progress->CheckCancel() ? TaskResult::kCancelled : TaskResult::kFailed;
 }
 

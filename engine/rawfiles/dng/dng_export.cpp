@@ -12,6 +12,7 @@
 #include "engine/foundation/streams/stream_factory.h"
 #include "engine/foundation/streams/stream_memory.h"
 #include "engine/foundation/threads/progress.h"
+#include "engine/imagemodel/image_description.h"
 #include "engine/imagemodel/image_kinds.h"
 #include "engine/pipeline/image/image_rotation.h"
 #include "engine/rawfiles/capture_file/capture_file_tags.h"
@@ -144,14 +145,21 @@ bool WriteRawDirectory(CImageFileDirectory& directory, const RawImage& image,
 
 // --- The first directory ---
 
-// How far readers have to turn the raw image clockwise. The buffers of several shots are rotated already.
+// How far the back was turned clockwise. The buffers of several shots are upright already.
 std::int32_t GetRotation(const CRawCaptureInfo& capture) {
     const float degrees = IsOneShot(capture) ? std::trunc(capture.m_fRotation) : 0;
     return degrees == 90 || degrees == 180 || degrees == 270 ? static_cast<std::int32_t>(degrees) : 0;
 }
 
-std::uint16_t GetOrientation(std::int32_t rotation) {
-    return rotation == 90 ? 6 : rotation == 180 ? 3 : rotation == 270 ? 8 : 1;
+// What readers have to do with the raw image: turn it as the back was, then mirror and turn it as the
+// description says.
+std::uint16_t GetOrientation(const CRawCaptureInfo& capture, const CImageDescription& description) {
+    // For each quarter turn clockwise. The second row mirrors from left to right before it turns.
+    constexpr std::uint16_t orientations[2][4] = {{1, 6, 3, 8}, {2, 7, 4, 5}};
+    const bool mirrors = description.GetMirror();
+    // A turn before the mirroring is one the other way after it.
+    const std::int32_t degrees = description.GetRotation() + GetRotation(capture) * (mirrors ? -1 : 1);
+    return orientations[mirrors][degrees / 90 & 3];
 }
 
 // A capture's preview is upright, but readers turn it like the raw image. So it is turned back.
@@ -203,7 +211,8 @@ void AddColorTags(CImageFileDirectory& directory, const CRawCaptureInfo& capture
 }
 
 void AddFirstDirectoryTags(CImageFileDirectory& directory, const CSourceInfo& source,
-                           const CIPTCHandler& iptc, bool isCompressed) {
+                           const CImageDescription& description, const CIPTCHandler& iptc,
+                           bool isCompressed) {
     const CRawCaptureInfo& capture = *source.GetCaptureInfo();
     // Readers take a JPEG difference of category 16 in a file of version 1.0 to have 16 more bits.
     const std::uint8_t version[] = {1, isCompressed ? std::uint8_t{1} : std::uint8_t{0}, 0, 0};
@@ -212,7 +221,7 @@ void AddFirstDirectoryTags(CImageFileDirectory& directory, const CSourceInfo& so
     directory.SetSubfileType(kReducedResolution);
     directory.AddValueTag(kTagPlanarConfiguration, kChunkyPlanes, kTiffShort);
     directory.AddValueTag(kTagSensingMethod, kColorAreaSensor, kTiffShort);
-    directory.AddValueTag(kTagOrientation, GetOrientation(GetRotation(capture)), kTiffShort);
+    directory.AddValueTag(kTagOrientation, GetOrientation(capture, description), kTiffShort);
     directory.AddStringTag(kTagModel, BackModelName(capture.m_nModelCode));
     directory.AddStringTag(kTagUniqueCameraModel, BackModelName(capture.m_nModelCode));
     directory.AddStringTag(kTagImageDescription, iptc.GetTag(CTagIPTC::kCaption).GetText());
@@ -269,7 +278,8 @@ void CRawImageFile::WriteExifDirectory(CImageFileDirectory& first) {
     exif.Write();
 }
 
-RawFileStatus CRawImageFile::ExportDNG(CFileSpec destination, CProgress* progress) {
+RawFileStatus CRawImageFile::ExportDNG(CFileSpec destination, const CImageDescription& description,
+                                       CProgress* progress) {
     const auto report = [progress](double fraction) {
         if (progress) progress->SetFraction(fraction);
     };
@@ -288,7 +298,7 @@ RawFileStatus CRawImageFile::ExportDNG(CFileSpec destination, CProgress* progres
     const std::unique_ptr<CNewFile> file = gStreamFactory->MakeNewFile(destination);
     CImageFileDirectory first(&file->GetStream(), *preview);
     if (!first.IsValid() || !TurnBack(first, GetRotation(capture))) return RawFileStatus::kFailed;
-    AddFirstDirectoryTags(first, *source, m_iptc, image->isCompressed);
+    AddFirstDirectoryTags(first, *source, description, m_iptc, image->isCompressed);
     if (m_iptc.Write(first) != 0) return RawFileStatus::kFailed;
     report(0.4);
 

@@ -36,10 +36,11 @@ protected:
     void SetUp() override { std::filesystem::create_directories(folder); }
     void TearDown() override { std::filesystem::remove_all(folder); }
 
-    RawFileStatus Export(const TestCapture& capture) {
+    RawFileStatus Export(const TestCapture& capture, const CImageDescription& description = {}) {
         factory.files.clear();
         capture.Write(NamedFile("a.qvx"));
-        const RawFileStatus status = CRawImageFile(NamedFile("a.qvx")).ExportDNG(NamedFile("a.dng"), nullptr);
+        const RawFileStatus status =
+            CRawImageFile(NamedFile("a.qvx")).ExportDNG(NamedFile("a.dng"), description, nullptr);
         if (status != RawFileStatus::kOK) return status;
         const Bytes& bytes = factory.files.at(NamedFile("a.dng").GetFullPath())->GetBytes();
         std::ofstream(folder / "a.dng", std::ios::binary)
@@ -154,6 +155,27 @@ TEST_F(DngExportTest, DevelopsWithTheRightColorsAndOrientation) {
     }
 }
 
+TEST_F(DngExportTest, IsTurnedAndMirroredAsTheUserHasDone) {
+    const struct {
+        float heldRotation;
+        std::int16_t rotation;
+        bool mirrors;
+        const char* corners;
+    } cases[] = {{0, 90, false, "brwg"}, {90, 90, false, "wbgr"}, {0, 0, true, "grwb"},
+                 {0, 90, true, "wgbr"},  {90, 180, true, "wgbr"}, {270, 90, true, "bwrg"}};
+    CImageDescription description;
+    for (const auto& [heldRotation, rotation, mirrors, corners] : cases) {
+        description.SetRotation(rotation);
+        description.SetMirror(mirrors);
+        TestCapture capture = MakeScene(4);
+        capture.GetCapture().m_fRotation = heldRotation;
+        ASSERT_EQ(Export(capture, description), RawFileStatus::kOK);
+        EXPECT_EQ(DevelopCorners(), corners) << heldRotation << ", " << rotation << ", " << mirrors;
+    }
+    ASSERT_EQ(Export(MakeSeries(50, 40), description), RawFileStatus::kOK);
+    EXPECT_EQ(DevelopCorners(), "wgbr");
+}
+
 TEST_F(DngExportTest, HasThePreviewTurnedLikeTheRawImage) {
     // The places in the upright preview where its first two pixels come from.
     using Place = std::pair<int, int>;
@@ -238,7 +260,7 @@ TEST_F(DngExportTest, MakesNoFileWhenCancelled) {
         bool CheckCancel() override { return true; }
     } progress;
     TestCapture().Write(NamedFile("a.qvx"));
-    EXPECT_EQ(CRawImageFile(NamedFile("a.qvx")).ExportDNG(NamedFile("a.dng"), &progress),
+    EXPECT_EQ(CRawImageFile(NamedFile("a.qvx")).ExportDNG(NamedFile("a.dng"), {}, &progress),
               RawFileStatus::kFailed);
     EXPECT_EQ(factory.files.size(), 1u);
 }
