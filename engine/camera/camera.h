@@ -307,7 +307,7 @@ public:
     void SetCalibrationsPrepared(bool prepared) { SetFlag(kCalibrationsPrepared, prepared); }
     void SaveColumnCorrection(std::int32_t serial, bool force);
     bool CopyCalibrationFilesFromBack(std::int32_t serial, CProgress* progress, bool& textShown);
-    // The picture of a white surface that the planes hold evens out light and colour of later ones, until the
+    // The picture of a white surface that the planes hold evens out the colours of later ones, until the
     // back's own calibration is restored or loaded again.
     WhiteResult ApplyCustomWhite(const CPlanesLease& planes, CProgress* progress);
     void RemoveCustomWhite(const CPlanesLease& planes);

@@ -1,4 +1,4 @@
-// Telling a flat shot, from which uneven light and colour can be measured, from any other picture.
+// Telling a flat shot, from which uneven colour can be measured, from any other picture.
 #include <algorithm>
 #include <vector>
 
