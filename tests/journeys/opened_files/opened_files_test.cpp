@@ -105,6 +105,24 @@ TEST_F(OpenedFiles, CorrectionsThatWereSavedIntoTheFileAreNotAppliedAgain) {
     });
 }
 
+TEST_F(OpenedFiles, ThatWereSavedOverThemselvesWithInkColorsAreClosedWithAWord) {
+    Make("slide.tif", "");
+    Run([&](User& user) {
+        const CFileSpec inks = GetImageCorrection()->GetCMYKProfile();
+        Open(user, "slide.tif");
+        // As on the Setup sheet.
+        user.Do([&] {
+            GetImageCorrection()->SetCMYKProfile(inks);
+            GetImageCorrection()->SetConvert(true);
+            GetImageCorrection()->SetMode(kModeCMYK);
+        });
+        user.ExpectBox("was written, but its new version cannot be shown");
+        SaveAs(user, "slide.tif");
+        EXPECT_EQ(Ask("identify -format %[colorspace] " + HostInHome("slide.tif")), "CMYK");
+        EXPECT_FALSE(View().HasImage());
+    });
+}
+
 TEST_F(OpenedFiles, ThatWouldLookWrongAreRefusedWithTheReason) {
     Make("print.tif", "-type ColorSeparation");
     Run([&](User& user) {

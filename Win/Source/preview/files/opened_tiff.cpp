@@ -28,6 +28,13 @@ bool IsSameFile(const FileInformation& first, const FileInformation& second) {
            first.size == second.size && first.writeTime == second.writeTime;
 }
 
+// After a save with ink colors, for instance.
+void ReportNewVersionNotShown(const CFileSpec& file, const CString& obstacle) {
+    CString text = GetLocalizedString("%1 was written, but its new version cannot be shown.", 62214);
+    text.Replace("%1", file.GetFullPath().c_str());
+    ShowFormMessage(text + "\n" + obstacle);
+}
+
 // The preview has a fixed width. Of a line of pixels it would have no line, or millions.
 bool IsPicture(const CFileSpec& file) {
     constexpr float highest = 50;
@@ -96,12 +103,15 @@ bool CPreviewWindow::FollowOpenedTiff() {
     }
     // What is shown is in no file any more, also when the new one cannot be opened.
     ForgetShownImage();
-    OpenTiff(file);
-    if (!m_pPreview->HasImage()) {
+    const CString obstacle = DescribeTiffObstacle(file);
+    if (obstacle.IsEmpty()) OpenTiff(file);
+    if (m_pPreview->HasImage()) {
+        SetMainStatusText(kShownAnewText);
+    } else {
         m_pPreview->ClearPictures(true);
         SetImageTitle("");
     }
-    SetMainStatusText(kShownAnewText);
+    if (!obstacle.IsEmpty()) ReportNewVersionNotShown(file, obstacle);
     return true;
 }
 
