@@ -39,7 +39,11 @@ void TellResult(const CCamera& camera, NeutralizeResult result, bool detectsChar
     if (result < NeutralizeResult::kOK) return TellFailure(result);
     if (!detectsChart) return;
     if (result == NeutralizeResult::kNoChart) {
-        ShowErrorBox("Unable to detect Macbeth chart!");
+        ShowErrorBox(
+            GetLocalizedString("Unable to detect Macbeth chart! The picture was only made neutral where you "
+                               "clicked. To calibrate the color temperature, click the gray patch next to "
+                               "the red one.",
+                               64542));
     } else {
         ShowMessageBox("Color temperature calibrated: " + IntToString(camera.GetColorTemperature()),
                        MB_ICONINFORMATION);

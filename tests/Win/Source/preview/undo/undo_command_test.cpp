@@ -14,6 +14,7 @@
 namespace {
 
 using testing::ElementsAre;
+using testing::HasSubstr;
 
 TEST(UndoCommand, RestoresTheSetupAsItWas) {
     CreateStreamFactory();
@@ -81,7 +82,7 @@ TEST_F(CameraNeutralCommand, NeutralizesAndGoesBackThroughTheOlderState) {
     newer.SetState({.formerGains = {0, 0, 0}, .gains = {0, 0, 0}, .detectChart = true, .x = 0.5, .y = 0.25});
     EXPECT_TRUE(newer.DoIt());
     EXPECT_THAT(m_window.m_gains, ElementsAre(2, 1, 3));
-    EXPECT_THAT(m_boxes.texts, ElementsAre("Unable to detect Macbeth chart!"));
+    EXPECT_THAT(m_boxes.texts, ElementsAre(HasSubstr("click the gray patch next to the red one")));
 
     NeutralizeState before = newer.GetState();
     before.x = before.y = -1;
