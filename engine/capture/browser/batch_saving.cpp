@@ -64,7 +64,7 @@ private:
         }
         if (m_options.m_SaveMode == BatchSaveMode::Dng) {
             auto context = std::make_unique<CTaskContextSaveFromQvx>(target, SaveOptions());
-            context->AddFile(file, nullptr);
+            context->AddFile(file, CopyOwnSetting(image));
             return m_flow.StartTask(std::move(context), target.GetDisplayName(true)) != 0;
         }
         std::unique_ptr<CImageSetting> setting =

@@ -195,10 +195,11 @@ TaskResult CTaskServerSaveFromQvx::SaveDNG(const Context& context, const CFileSp
     SendStatus("DNG export");
     CRawImageFile file(context.m_files.front());
     if (!file.IsKnownRawFile()) return TaskResult::kNotARawFile;
-    m_progress->BeginStage({0, 1});
     const CImageSetting* setting = context.m_settings.front().get();
-    const CImageDescription description = setting ? *setting->GetDescription() : CImageDescription();
-    if (file.ExportDNG(target, description, m_progress) == RawFileStatus::kOK) return TaskResult::kOK;
+    if (!setting) return TaskResult::kFileNotRead;
+    m_progress->BeginStage({0, 1});
+    if (file.ExportDNG(target, *setting->GetDescription(), m_progress) == RawFileStatus::kOK)
+        return TaskResult::kOK;
     return m_progress->CheckCancel() ? TaskResult::kCancelled : TaskResult::kFailed;
 }
 

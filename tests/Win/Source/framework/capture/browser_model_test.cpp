@@ -3,8 +3,10 @@
 #include "engine/capture/browser/late_progress.h"
 #include "engine/capture/browser/thumbnail_job_options.h"
 #include "engine/rawfiles/capture_file/write_claim.h"
+#include "engine/rawfiles/tiff/image_file_directory.h"
 #include "platform/image/raster_image.h"
 #include "tests/Win/Source/framework/capture/flow_fixture.h"
+#include "tests/support/engine/capture_file_fixture.h"
 #include "tests/support/test_clock.h"
 
 namespace {
@@ -294,6 +296,20 @@ TEST_F(BrowserModelTest, SavesEachFileOnceWithItsShareOfTheShownCrop) {
     };
     EXPECT_EQ(getWidth("Image 1.tif"), 120);
     EXPECT_EQ(getWidth("Image 2.tif"), 60);
+}
+
+TEST_F(BrowserModelTest, ExportsADngTurnedAsItsCaptureIs) {
+    TestCapture().Write(File("a.qvx"));
+    ReadFolder();
+    browser.FindImage(File("a.qvx"))->GetCurrentSetting()->GetDescription()->SetRotation(90);
+    browser.GetSaveOptions().m_SaveFolder = File("");
+    browser.GetSaveOptions().m_SaveMode = BatchSaveMode::Dng;
+    EXPECT_TRUE(browser.SaveImages(std::vector{File("a.qvx")}));
+    while (flow->GetTaskManager().HasOpenTasks())
+        flow->PollTasks();
+    const std::unique_ptr<CStream> dng = gStreamFactory->OpenFileStream(File("a.dng"));
+    constexpr std::uint16_t turnedClockwise = 6;
+    EXPECT_EQ(CImageFileDirectory(dng.get(), true).GetTagValue(kTagOrientation), turnedClockwise);
 }
 
 // The crop stays for a camera's next picture, which may be upright.
