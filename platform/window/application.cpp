@@ -87,6 +87,19 @@ struct ClosedWindows {
     }
 };
 
+QtMessageHandler s_formerHandler = nullptr;
+
+// The application object lives until the process ends. Qt 6.8 then tells of each thread storage that it has
+// left, which means nothing to the user in the terminal.
+void DropStorageNotes(QtMsgType type, const QMessageLogContext& context, const QString& text) {
+    if (!text.startsWith(QLatin1String("QThreadStorage:"))) s_formerHandler(type, context, text);
+}
+
+void EndWindowSystem() {
+    ForgetAllWindows();
+    s_formerHandler = qInstallMessageHandler(DropStorageNotes);
+}
+
 }  // namespace
 
 void StartWindowSystem(int argumentCount, char** arguments) {
@@ -103,7 +116,7 @@ void StartWindowSystem(int argumentCount, char** arguments) {
     }
     // What belongs to the thread goes before all global objects, Qt's among them.
     static thread_local const ClosedWindows closedWindows;
-    std::atexit(ForgetAllWindows);
+    std::atexit(EndWindowSystem);
     // Qt takes over the user's language, but numbers in files and protocols have a point.
     std::setlocale(LC_NUMERIC, "C");
     QApplication::setQuitOnLastWindowClosed(false);
