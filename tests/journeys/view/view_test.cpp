@@ -384,6 +384,13 @@ TEST_F(ViewJourney, TheCropIsDrawnMovedResizedLockedAndRemoved) {
         EXPECT_NEAR(Description().GetOutputWidth(), output.cx, 1);
         EXPECT_NEAR(Description().GetOutputHeight(), output.cy, 1);
 
+        Description().SetZoom(10);
+        user.Drag(View(), Crop().BottomRight() - CSize(1, 1), Crop().BottomRight() + CSize(50, 75));
+        const CRect framed = Crop();
+        user.Do([] { View().GetCropTracker()->UpdateFromCrop(); });
+        EXPECT_NEAR(Crop().Width(), framed.Width(), 1) << "what is saved is what the frame holds";
+        EXPECT_NEAR(Crop().Height(), framed.Height(), 1);
+
         Description().SetZoom(100);
         user.Drag(View(), Crop().BottomRight() - CSize(1, 1), Crop().TopLeft() - CSize(20, 20));
         EXPECT_FALSE(View().HasCrop());

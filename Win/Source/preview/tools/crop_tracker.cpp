@@ -331,10 +331,8 @@ void CCropTracker::UpdateToCrop(bool notify) {
 }
 
 void CCropTracker::KeepOutputSize(CImageData& image) const {
-    const int width = std::abs(m_rect.Width());
-    const float scale = width == m_nWidthAtLock
-                            ? m_fScaleAtLock
-                            : static_cast<float>(std::ceil(1.0 * m_fScaleAtLock * m_nWidthAtLock / width));
+    // A whole percent would cut off a part of what the frame on the screen holds, a small output's most.
+    const auto scale = static_cast<float>(1.0 * m_fScaleAtLock * m_nWidthAtLock / std::abs(m_rect.Width()));
     if (!(scale > 0)) return;
     CImageDescription& description = *image.GetDescription();
     const float cropWidth = m_fCropWidthAtLock * m_fScaleAtLock / scale;
