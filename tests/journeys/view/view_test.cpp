@@ -588,7 +588,7 @@ TEST_F(ViewJourney, ADroppedPictureIsAnOverlayThatMovesAndFollowsTheZoom) {
         EXPECT_EQ(user.GetPixel(View(), {140, 21}), RGB(128, 128, 128));
         user.SavePicture("view_overlay");
 
-        user.ExpectBox("not supported");
+        user.ExpectBox("overlay could not be loaded");
         user.DropFiles(View(), {InHome("notes.txt")});
         EXPECT_FALSE(View().IsOverlayMode());
     });
