@@ -70,6 +70,14 @@ void CDriverDevices::Remove(const Record& record) {
     std::erase(m_fireWire, record);
 }
 
+bool CDriverDevices::KeepMissing(const Record& record) {
+    const auto lock = Lock();
+    const List all = GetAll();
+    if (std::ranges::count(all, record->no, &CDriverDevice::no) > 0) return false;
+    (record->GetID().IsFireWire() ? m_fireWire : m_scsi).push_back(record);
+    return true;
+}
+
 void CDriverDevices::ReleaseAllHandles() {
     const auto lock = Lock();
     for (const Record& record : GetAll()) {

@@ -63,6 +63,9 @@ public:
     List GetList(bool fireWire);
     std::size_t GetDeviceCount(bool fireWire) { return GetList(fireWire).size(); }
     void Remove(const Record& record);
+    // Lists a device that the last search has missed, so that the first command after its return opens it
+    // again. False when its port has another one by now.
+    bool KeepMissing(const Record& record);
 
     void ReleaseAllHandles();
     // Also empties the lists.

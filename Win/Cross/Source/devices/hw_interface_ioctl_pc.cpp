@@ -130,10 +130,12 @@ bool CHWInterfaceIOCTLPC::Connect() {
     if (m_driverConnected) {
         m_connected = true;
     } else {
+        const CDriverDevices::Record former = m_devices.FindDeviceRecord(m_deviceID);
         FindDevices();
         const auto lock = m_devices.Lock();
         m_devices.ReleaseAllHandles();
         m_pDriverId = m_devices.FindDeviceRecord(m_deviceID);
+        if (!m_pDriverId && former && m_devices.KeepMissing(former)) m_pDriverId = former;
         OpenCurrentDevice();
     }
     LogDevice("CHWInterfaceIOCTLPC::Connect fDeviceID.GetBus():%d  fDeviceID.GetUnit():%d returns %d",

@@ -3,6 +3,7 @@
 #include <set>
 
 #include "Win/Cross/Source/windows/progress_pc.h"
+#include "engine/camera/diagnostics/camera_diagnostics.h"
 #include "engine/devices/transport/hw_interface.h"
 #include "engine/rawprocessing/raw_processor.h"
 #include "tests/Win/Source/framework/backs/back_fixture.h"
@@ -608,6 +609,17 @@ TEST_F(BackFailure, ABankBackReportsItsErrorsAndMayHoldItsImages) {
     ASSERT_EQ(Capture(CaptureType::kFourShot), CaptureResult::kOK);
     ExpectChart(SaveCards(File("Image 1.qvx"), "cards.tif"));
     EXPECT_EQ(BankBack().CountHeldImages(), 0);
+}
+
+TEST_F(BackFailure, ABackThatWasUnpluggedDuringItsHardwareTestComesBackByItself) {
+    ASSERT_NO_FATAL_FAILURE(ConnectAndTakeReference(Family::Bank));
+    back->Inject({.kind = Fault::Kind::Unplug, .after = 30});
+    CCameraDiagnostics test(*camera->GetProtocol(), nullptr, nullptr);
+    EXPECT_EQ(test.WriteFullReport(), DiagnosticsResult::kBackGone);
+    EXPECT_FALSE(PollUntil(BackStatus::kReady));
+    back->Plug();
+    ASSERT_TRUE(Settle());
+    EXPECT_EQ(CaptureAndCheck(), CaptureResult::kOK);
 }
 
 class EachSeriesBack : public EachBack {};
