@@ -426,14 +426,32 @@ bool EventTranslator::WheelEvent(QWidget* receiver, QWheelEvent* event) {
     return true;
 }
 
+// Who answers a question with Return, and holds the key a little too long, doesn't mean the default button of
+// the window that comes next.
+bool EventTranslator::WasPressedElsewhere(const QKeyEvent& press, NativeWindow& window) {
+    const HWND topLevel = CWnd::FromHandle(window.m_handle)->GetTopLevelParent()->m_hWnd;
+    const bool isRepetition =
+        press.isAutoRepeat() || (m_repeatingScanCode != 0 && m_repeatingScanCode == press.nativeScanCode());
+    if (press.type() == QEvent::KeyPress) m_repeatingScanCode = 0;
+    if (isRepetition) return m_press.key == press.key() && m_press.window != topLevel;
+    m_press = {press.key(), topLevel};
+    return false;
+}
+
 bool EventTranslator::KeyEvent(QWidget* receiver, QKeyEvent* event) {
     const bool down = event->type() != QEvent::KeyRelease;
     // For the program a held key goes up once.
-    if (!down && IsRepeating(*event)) return NativeWindow::FromWidget(receiver) != nullptr;
+    const bool isRepeating = !down && IsRepeating(*event);
+    if (!down) m_repeatingScanCode = isRepeating ? event->nativeScanCode() : 0;
+    if (isRepeating) return NativeWindow::FromWidget(receiver) != nullptr;
     // Also for the early look at a key: a modifier may have been released where we did not see it.
     NoteHeldKeys(*event);
     NativeWindow* window = NativeWindow::FromWidget(receiver);
     if (!window) return false;
+    if (down && WasPressedElsewhere(*event, *window)) {
+        event->accept();
+        return true;
+    }
     if (EnabledWindow(window) != window) {
         event->accept();
         // A shortcut may just have closed the window.

@@ -55,10 +55,19 @@ private:
     bool MouseEvent(QWidget* receiver, QMouseEvent* event);
     bool WheelEvent(QWidget* receiver, QWheelEvent* event);
     bool KeyEvent(QWidget* receiver, QKeyEvent* event);
+    bool WasPressedElsewhere(const QKeyEvent& press, NativeWindow& window);
     bool ContextMenuEvent(QWidget* receiver, QContextMenuEvent* event);
     bool DropEvent(NativeWindow& window, QDropEvent* event);
     void HandOver(const MSG& message, QObject* receiver, QEvent* event);
     static void HandOver(const InputEvent& input);
+
+    // The last key that was pressed, and the top-level window that had it then.
+    struct Press {
+        int key = 0;
+        HWND window = nullptr;
+    } m_press;
+    // Of a key whose next press is only its repetition; else 0.
+    std::uint32_t m_repeatingScanCode = 0;
 
     // A key that PreTranslateMessage saw before Qt looked for its shortcuts.
     struct EarlyKey {

@@ -486,6 +486,20 @@ TEST_F(ModalDialogTest, MessageBoxesAnswerByKey) {
     EXPECT_EQ(ask(MB_OK, Qt::Key_Escape), static_cast<int>(IDOK));
 }
 
+TEST_F(ModalDialogTest, AHeldReturnAnswersOneQuestionOnly) {
+    const auto press = [](bool isRepetition) {
+        QKeyEvent event(QEvent::KeyPress, Qt::Key_Return, Qt::NoModifier, "\r", isRepetition);
+        QApplication::sendEvent(QApplication::focusWidget(), &event);
+    };
+    QTimer::singleShot(0, [&] { press(false); });
+    EXPECT_EQ(AfxMessageBox("Test the disk?", MB_OKCANCEL), static_cast<int>(IDOK));
+    QTimer::singleShot(0, [&] { press(true); });
+    QTimer escape;
+    QObject::connect(&escape, &QTimer::timeout, [] { PressKey(Qt::Key_Escape); });
+    escape.start(100);
+    EXPECT_EQ(AfxMessageBox("Delete the files?", MB_OKCANCEL), static_cast<int>(IDCANCEL));
+}
+
 TEST_F(ModalDialogTest, WorkersWaitForTheAnswerToTheirQuestion) {
     std::atomic<int> answer = 0;
     std::thread worker([&] { answer = AfxMessageBox("Go on?", MB_OKCANCEL); });
