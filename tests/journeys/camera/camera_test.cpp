@@ -132,9 +132,9 @@ TEST_F(CameraJourney, TheNeutralPickerMeasuresWhereTheUserClicksAndOnlyWhatIsSho
         AttachBack(devices);
     });
     Run([&](User& user) {
-        const auto pick = [&](CPoint place) {
+        const auto pick = [&](CPoint place, int modifiers = 0) {
             Press(user, kNeutralPicker);
-            user.Click(View(), place);
+            user.Click(View(), place, modifiers);
             WaitForPicture(user);
         };
         const auto getGrey = [] { return ToView(PlaceOnSensor(GetChartPatch(kMiddleGreyPatch).centre)); };
@@ -152,6 +152,10 @@ TEST_F(CameraJourney, TheNeutralPickerMeasuresWhereTheUserClicksAndOnlyWhatIsSho
         pick(getGrey());
         EXPECT_LE(GetCast(ReadChartInPreview(user, PlaceOnSensor)), 4);
         EXPECT_TRUE(user.CanChoose("Edit > Undo"));
+        for (const int modifiers : {+User::kAlt, User::kAlt | User::kShift}) {
+            user.ExpectBox("Color temperature calibrated");
+            pick(getGrey(), modifiers);
+        }
         const auto balanced = getGains();
 
         // Of a TIFF file it sets the neutral point. The capture before it is no longer on the screen.

@@ -181,6 +181,8 @@ void CPreview::Deselect() {
 // Shift has another meaning for some of the pickers.
 bool CPreview::CanPan() const {
     if (!m_pToolManager || GetForegroundWindow() != AfxGetMainWnd()) return false;
+    // Where the window manager takes Alt+click for itself, users add Shift.
+    if (IsAltKeyDown()) return false;
     const Tool tool = m_pToolManager->GetActiveTool();
     return tool != Tool::GradationPicker && tool != Tool::ShadowPicker && tool != Tool::HighlightPicker;
 }
