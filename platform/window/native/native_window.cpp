@@ -460,6 +460,14 @@ void NativeWindow::ApplyEnabled() {
     Send(WM_ENABLE, enabled);
 }
 
+// GNOME 48 never brings a window up again that was hidden before it had come up, but a new one it does.
+static void HideForReturn(QWidget& window) {
+    QWindow* made = window.windowHandle();
+    const bool hasComeUp = !made || made->isExposed() || window.isMinimized();
+    window.hide();
+    if (!hasComeUp) made->destroy();
+}
+
 bool NativeWindow::Show(int command) {
     const HWND handle = m_handle;
     const bool wasVisible = !m_widget->isHidden();
@@ -472,7 +480,7 @@ bool NativeWindow::Show(int command) {
             MakeWayForOwner();
             if (wasVisible && m_widget->isMaximized()) m_placeBelowMaximized = ToQRect(GetNormalRect());
         }
-        m_widget->setVisible(show);
+        IsTopLevel() && wasVisible ? HideForReturn(*m_widget) : m_widget->setVisible(show);
         return wasVisible;
     }
     const bool activate = command != SW_SHOWNOACTIVATE && command != SW_SHOWNA &&

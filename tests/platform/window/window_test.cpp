@@ -403,6 +403,21 @@ TEST_F(WindowTest, EndsWithItsOwner) {
     EXPECT_TRUE(gone);
 }
 
+// Some desktops never bring the same one up again.
+TEST_F(WindowTest, GivesBackADesktopWindowThatIsHiddenBeforeItHasComeUp) {
+    Recorder window;
+    const CRect place(30, 40, 230, 140);
+    ASSERT_TRUE(window.CreateEx(0, "Dialog", "", WS_OVERLAPPEDWINDOW | WS_VISIBLE, place, &m_top));
+    const QWindow& onDesktop = *NativeWindow::WidgetOf(&window)->windowHandle();
+    window.ShowWindow(SW_HIDE);
+    EXPECT_EQ(onDesktop.handle(), nullptr);
+    window.ShowWindow(SW_SHOW);
+    RunUntil([&] { return onDesktop.isExposed(); });
+    EXPECT_EQ(window.GetWindowRect(), place);
+    window.ShowWindow(SW_HIDE);
+    EXPECT_NE(onDesktop.handle(), nullptr);
+}
+
 TEST_F(WindowTest, TellsWhenTheUserStopsSizing) {
     m_top.m_wanted = {WM_EXITSIZEMOVE};
     m_top.MoveWindow(0, 0, 300, 300);
