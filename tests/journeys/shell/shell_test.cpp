@@ -558,6 +558,7 @@ TEST_F(Shell, ToolWindowsAreShownHiddenAndRemembered) {
         tools.Get(kFirstTool)->SetWindowPos(nullptr, place.x, place.y, 0, 0, SWP_NOSIZE | SWP_NOZORDER);
         tools.ToggleAllTools();
         tools.SaveStates();
+        EXPECT_FALSE(tools.IsVisible(kFirstTool)) << "The session may go on";
         tools.DestroyAll();
     });
     Run([&](User&) {

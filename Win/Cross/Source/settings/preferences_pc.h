@@ -45,6 +45,8 @@ public:
     // --- Places of windows ---
 
     void StoreWindowState(const CWnd& window, std::int32_t index, bool collapsed);
+    // For one that is only hidden for the moment.
+    void StoreWindowAsOpen(std::int32_t index) { m_values.windowStates.at(index).m_open = true; }
     // False when there is no such place.
     bool ClearWindowState(std::int32_t index);
     // Puts the window back, or into the middle when its place is lost, and shows or hides it as it was. True

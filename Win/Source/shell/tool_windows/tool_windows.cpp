@@ -106,14 +106,15 @@ void CToolWindows::SaveStates() {
     for (const ToolWindowEntry& entry : m_table) {
         if (entry.Has(kToolStartsHidden) && IsVisible(entry.id)) Get(entry.id)->SendMessage(WM_CLOSE);
     }
-    // What "Hide Tools" or a slide show has hidden can't be brought back after the next start.
-    m_bToolsShown = true;
-    RestoreToolWindows();
-    FollowPicture(true);
     for (const ToolWindowEntry& entry : m_table) {
-        CToolWindow* window = Get(entry.id);
+        const CToolWindow* window = Get(entry.id);
         if (!window) continue;
-        m_app.GetPreferences()->StoreWindowState(*window, GetStateNumber(entry), IsCollapsed(entry, *window));
+        CPreferencesPC& preferences = *m_app.GetPreferences();
+        preferences.StoreWindowState(*window, GetStateNumber(entry), IsCollapsed(entry, *window));
+        // What "Hide Tools" or a slide show has hidden can't be brought back after the next start.
+        const bool waits =
+            m_waiting.contains(entry.id) || std::ranges::count(m_HiddenToolWindows, &entry) > 0;
+        if (waits) preferences.StoreWindowAsOpen(GetStateNumber(entry));
     }
 }
 
