@@ -7,13 +7,13 @@
 #include "platform/base/host_files.h"
 
 std::string GetRuntimeFolder() {
+    const std::string user = std::to_string(geteuid());
     const char* session = std::getenv("XDG_RUNTIME_DIR");
-    if (session && session[0] == '/') {
-        const std::string folder = std::string(session) + "/lumivista";
-        if (MakePrivateHostFolder(folder)) {
-            return folder + "/";
-        }
-    }
-    const std::string folder = "/tmp/lumivista-" + std::to_string(geteuid());
-    return MakePrivateHostFolder(folder) ? folder + "/" : std::string();
+    const bool isNamed = session && session[0] == '/';
+    // After "su -" the variable is missing, but what the user has started before is still there.
+    const std::string folders[] = {(isNamed ? session : "/run/user/" + user) + "/lumivista",
+                                   "/tmp/lumivista-" + user};
+    for (const std::string& folder : folders)
+        if (MakePrivateHostFolder(folder)) return folder + "/";
+    return {};
 }
