@@ -670,7 +670,7 @@ TEST_F(LiveJourney, AnOldBackHasLevelsAndItsLossEndsTheVideo) {
         EXPECT_GT(Overview().GetClientRect().Height(), 1.3 * single.cy);
         user.Click(user.Control(window, kOverlay));
         user.SavePicture("live_video_old_back");
-        user.ExpectBox("not supported");
+        user.ExpectBox("overlay could not be loaded");
         user.DropFiles(Overview(), {InHome("Notes.txt")});
         EXPECT_FALSE(DlgItemGetCheck(&window, kOverlay));
         user.DropFiles(Overview(), {InHome("Layout.jpg")});
