@@ -178,8 +178,8 @@ public:
 
     // --- With the capture controller ---
 
-    // False when its thumbnail is cached or being read.
-    bool QueueThumbnailRead(CRawImageFile& image);
+    // Returns the task, 0 when its thumbnail is cached or being read.
+    std::uint32_t QueueThumbnailRead(CRawImageFile& image);
     // At most `count`; true when there may be more to read.
     bool QueueThumbnailReads(std::int32_t count);
     // Ends the reading of folders and thumbnails.

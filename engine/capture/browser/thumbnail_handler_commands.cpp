@@ -34,9 +34,8 @@ void CThumbnailHandler::LeaveCaptureFlow() {
     if (flow->GetBankHandler() == this) flow->SetBankHandler(nullptr);
 }
 
-bool CThumbnailHandler::QueueThumbnailRead(CRawImageFile& image) {
-    return m_pCaptureFlow && !image.IsThumbnailKnown() &&
-           m_pCaptureFlow->QueueReadThumbnail(image, *this) != 0;
+std::uint32_t CThumbnailHandler::QueueThumbnailRead(CRawImageFile& image) {
+    return m_pCaptureFlow && !image.IsThumbnailKnown() ? m_pCaptureFlow->QueueReadThumbnail(image, *this) : 0;
 }
 
 bool CThumbnailHandler::QueueThumbnailReads(std::int32_t count) {
@@ -47,7 +46,7 @@ bool CThumbnailHandler::QueueThumbnailReads(std::int32_t count) {
         m_VisibleList.begin() + static_cast<std::ptrdiff_t>(std::min(room, m_VisibleList.size()));
     auto next = m_VisibleList.begin();
     while (next != end && count > 0) {
-        if (QueueThumbnailRead(**next++)) --count;
+        if (QueueThumbnailRead(**next++) != 0) --count;
     }
     m_bAllThumbnailsQueued = next == end;
     return !m_bAllThumbnailsQueued;

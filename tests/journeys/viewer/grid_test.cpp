@@ -192,6 +192,30 @@ TEST_F(ViewerJourney, ThumbnailsComeAlthoughTheOtherWindowHasEndedTheirReading) 
     });
 }
 
+TEST_F(ViewerJourney, WhatWasOnlyScrolledPastIsNotReadFirst) {
+    Run([&](User& user) {
+        Open(user, Numbered(80));
+        WaitForThumbnails(user, 80);
+        user.Do([] {
+            CThumbnailHandlerPC& model = *Icons().GetThumbnailHandler();
+            ASSERT_FALSE(model.QueueThumbnailReads(1));
+            for (int index = 0; index < 80; ++index)
+                model.GetImage(index)->InvalidateThumbnail();
+            for (int index = 0; index < 80; ++index) {
+                Icons().ScrollToPosition({0, Icons().GetIconRect(index).top});
+                Icons().UpdateWindow();
+            }
+            const auto countWaiting = [] {
+                return std::ssize(Flow().GetTaskManager().GetOpenTasks(TaskKind::kReadImageFiles));
+            };
+            ASSERT_GT(countWaiting(), 60);
+            constexpr std::uintptr_t readerTimer = 6667;
+            Icons().SendMessage(WM_TIMER, readerTimer);
+            EXPECT_LE(countWaiting(), Icons().CountVisibleIcons(false));
+        });
+    });
+}
+
 TEST_F(ViewerJourney, TheNextRunBeginsAtTheSameRow) {
     Run([&](User& user) {
         Open(user, Numbered(60));

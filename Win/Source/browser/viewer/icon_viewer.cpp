@@ -208,7 +208,8 @@ void CIconViewer::DrawIcon(CDC& dc, CRawImageFile& image, std::int32_t index) {
                         .isTransferred = isFromBank && m_pThumbnailHandler->IsInFolder(image),
                         .showsCropMask = m_bShowCropMask};
     if (!m_pPainter->DrawIcon(dc, image, cell)) {
-        m_pThumbnailHandler->QueueThumbnailRead(image);
+        if (const std::uint32_t task = m_pThumbnailHandler->QueueThumbnailRead(image))
+            m_AwaitedThumbnails[task] = &image;
         HurryReader();
     }
     const CCaptureFlow* flow = GetCaptureFlow();

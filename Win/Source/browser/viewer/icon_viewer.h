@@ -7,6 +7,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <map>
 #include <memory>
 #include <set>
 
@@ -25,6 +26,7 @@ class CIconViewer;
 class CPreviewWindow;
 class CRawImageFile;
 class CScratchpadDirectoryWatch;
+class CTaskManager;
 class CThumbnailHandler;
 class CThumbnailHandlerPC;
 enum class DeleteMode : std::int32_t;
@@ -244,6 +246,7 @@ private:
     bool IsReadingFolder() const;
     void HurryReader();
     void PollReader();
+    void DropUnseenRequests(CTaskManager& tasks);
     // Those that have vanished were deleted by somebody else.
     enum class ListChange { kShrunk, kVanished, kReordered, kGrown };
     void OnListChanged(ListChange change);
@@ -287,6 +290,8 @@ private:
     // The task that reads the folder; 0 when its result has come.
     std::uint32_t m_ReadTask = 0;
     bool m_bHurriesReader = false;
+    // What painting has asked the reader for. The entries are only compared, since they may be gone.
+    std::map<std::uint32_t, const CRawImageFile*> m_AwaitedThumbnails;
     bool m_bTitleBusy = false;
     std::set<ListChange> m_UnshownChanges;
     std::uint64_t m_LastShown = 0;

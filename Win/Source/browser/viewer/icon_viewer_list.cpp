@@ -1,5 +1,7 @@
 // The viewer's location, and how its list is read and kept up to date.
 
+#include <map>
+#include <set>
 #include <utility>
 
 #include "Win/Cross/Source/diagnostics/exception_report.h"
@@ -138,8 +140,21 @@ void CIconViewer::HurryReader() {
     if (m_hWnd && !std::exchange(m_bHurriesReader, true)) SetTimer(kReaderTimer, kReaderMilliseconds);
 }
 
+// What the user has only scrolled past on a slow disk would otherwise be read before what is in view.
+void CIconViewer::DropUnseenRequests(CTaskManager& tasks) {
+    std::set<const CRawImageFile*> seen;
+    for (const std::int32_t index : m_Grid.GetCellsMeeting(GetViewRect()))
+        seen.insert(GetImage(index));
+    for (const auto& [task, image] : std::map(m_AwaitedThumbnails)) {
+        if (tasks.FindTask(task) && seen.contains(image)) continue;
+        static_cast<void>(tasks.DeleteTask(task));
+        m_AwaitedThumbnails.erase(task);
+    }
+}
+
 void CIconViewer::PollReader() {
     CCaptureFlow* flow = IsAppQuitting() ? nullptr : GetCaptureFlow();
+    if (flow) DropUnseenRequests(flow->GetTaskManager());
     if (flow) flow->GetTaskManager().PollTasks();
     if (flow && flow->GetTaskManager().HasOpenTasks(TaskKind::kReadImageFiles)) return;
     KillTimer(kReaderTimer);
