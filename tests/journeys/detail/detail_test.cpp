@@ -1,6 +1,7 @@
 // The detail window, the exposure window and live video, with simulated devices.
 
 #include "Win/Cross/Source/camera/camera_pc.h"
+#include "Win/Cross/Source/files/file_spec_pc.h"
 #include "Win/Cross/Source/imaging/image_data_pc.h"
 #include "Win/Cross/Source/settings/preferences_pc.h"
 #include "Win/Source/framework/controls/dialog_items.h"
@@ -370,6 +371,13 @@ TEST_F(ToolJourney, TheExposureWindowDrivesTheBodyAndMetersTheCapture) {
         user.Click(user.Control(window, "Mark overexposed in preview"));
         WaitForPicture(user);
         EXPECT_NE(user.GetPixel(View(), ToView({0.5, 0.1})), clipped);
+
+        SaveAs(user, "shown.tif");
+        user.Do([&] { Form().OpenTiff(MakeFileSpec(InHome("shown.tif"))); });
+        WaitForPicture(user);
+        EXPECT_TRUE(window.IsWindowVisible()) << "The next picture is a capture";
+        user.Choose("Exposure");
+        EXPECT_FALSE(window.IsWindowVisible());
     });
 }
 

@@ -49,7 +49,7 @@ enum ToolWindowFlag : std::uint32_t {
     // It belongs to the work with one kind of device.
     kToolForScanner = 1 << 6,
     kToolForCamera = 1 << 7,
-    // It can be opened only while the preview shows a raw capture.
+    // It is there while the next or the shown picture is a capture, and returns with it.
     kToolNeedsCapture = 1 << 8,
     // It shows running work and can stop it, and so stays enabled meanwhile.
     kToolWatchesWork = 1 << 9,

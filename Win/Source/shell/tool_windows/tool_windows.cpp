@@ -4,7 +4,6 @@
 #include <utility>
 
 #include "Win/Cross/Source/settings/preferences_pc.h"
-#include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/framework/controls/mode_button.h"
 #include "Win/Source/framework/windows/window_functions.h"
 #include "Win/Source/preview/controls/form_controls.h"
@@ -156,9 +155,7 @@ const ToolWindowEntry* CToolWindows::FindEntry(const CWnd* window) const {
 
 bool CToolWindows::BelongsToMode(const ToolWindowEntry& entry) const {
     const CPreviewWindow* form = m_app.GetPreviewWindow();
-    const bool showsCapture =
-        form && form->GetCaptureFlow() && form->GetCaptureFlow()->GetDisplayState() == DisplayState::kCapture;
-    if (entry.Has(kToolNeedsCapture)) return showsCapture;
+    if (entry.Has(kToolNeedsCapture)) return form && form->UseCameraSetups();
     return !entry.Has(m_app.IsCameraMode() ? kToolForScanner : kToolForCamera);
 }
 
