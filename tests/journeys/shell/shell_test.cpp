@@ -344,9 +344,9 @@ TEST_F(Shell, ReportsACrashAndOffersTheReportAtTheNextStart) {
         user.Do(std::abort);
     };
     EXPECT_NONFATAL_FAILURE(Run(crash), "signal 6");
-    EXPECT_THAT(Read(log),
-                AllOf(HasSubstr("Application version: 1.0.0"), HasSubstr("T50"), HasSubstr("SIGABRT"),
-                      HasSubstr("Stack trace:"), HasSubstr("!CWinThread::Run()")));
+    EXPECT_THAT(Read(log), AllOf(HasSubstr("OS Platform: Linux"), HasSubstr("Application version: 1.0.0"),
+                                 HasSubstr("T50"), HasSubstr("SIGABRT"), HasSubstr("Stack trace:"),
+                                 HasSubstr("!CWinThread::Run()")));
 
     for (const UINT button : {UINT{IDOK}, 1486U}) {
         m_beforeStart = [&](User& user) {

@@ -1,6 +1,7 @@
 #include "Win/Source/shell/crash/stack_handler.h"
 
 #include <fcntl.h>
+#include <sys/utsname.h>
 #include <unistd.h>
 
 #include <cstdarg>
@@ -9,7 +10,6 @@
 #include <ctime>
 
 #include "Win/Cross/Source/files/file_spec_pc.h"
-#include "Win/Cross/Source/system/system_version.h"
 #include "Win/Source/shell/app.h"
 #include "platform/base/crash_handler.h"
 #include "platform/base/path.h"
@@ -93,12 +93,9 @@ CStackHandler& CStackHandler::GetInstance() {
 }
 
 bool CStackHandler::Install() {
-    CString name = "OSUnknown";
-    std::int32_t kind = kSystemUnknown;
-    GetOSVersion(name, kind);
-    const SystemVersion version = GetSystemVersion().value_or(SystemVersion());
-    std::snprintf(m_system, sizeof m_system, "%s Version: MajorVersion:%u MinorVersion:%u dwBuild:%u",
-                  name.String().c_str(), version.major, version.minor, version.build);
+    utsname system{};
+    uname(&system);
+    std::snprintf(m_system, sizeof m_system, "%s %s %s", system.sysname, system.release, system.version);
     // Converting to local time takes a lock.
     const std::time_t now = std::time(nullptr);
     std::tm local{};

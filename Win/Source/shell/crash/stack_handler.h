@@ -34,7 +34,7 @@ private:
     CString m_logPath;
     // Fixed buffers, so that a crash on another thread never reads freed memory.
     char m_hostLogPath[4096] = "";
-    char m_system[128] = "";
+    char m_system[256] = "";
     char m_version[64] = "";
     char m_deviceInformation[512] = "";
     long m_secondsEastOfGreenwich = 0;
