@@ -187,6 +187,9 @@ void CScanQvxWindow::OnCropChosen() {
 
 void CScanQvxWindow::StoreFrameAndCrop() {
     const bool recognizes = IsFrameModeForced() ? IsRecognitionForced() : m_recognizeFrame;
+    // The picture of a scan without it would bring the current crop back, and the same button would scan the
+    // next film in another way.
+    if (m_chosenCrop == kCurrentCrop && m_crops.GetCurSel() != kCurrentCrop) m_chosenCrop = kDetectCrop;
     GetPreferences().SetCropOption(ToOption(m_crops.GetCurSel()));
     GetPreferences().SetAutoFrame(recognizes);
     if (m_crops.GetCurSel() == kCurrentCrop || (recognizes && m_scanner.model != kScannerT55)) return;
