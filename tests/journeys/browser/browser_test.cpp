@@ -129,6 +129,17 @@ TEST_F(BrowserJourney, OrderSizeAndFolderLastToTheNextStart) {
     });
 }
 
+TEST_F(BrowserJourney, APictureThatAnotherOneReplacesIsNoLongerShown) {
+    Run([&](User& user) {
+        ChooseFolder(user, MakeFolder("day", {"apple", "plum"}));
+        MakeFolder("other day", {"pear", "apple"});
+        user.Do([] { EXPECT_TRUE(Form().ShowImage(InFolder("apple.qvx"))); });
+        std::filesystem::rename(HostInHome("other day/apple.qvx"), HostInHome("day/apple.qvx"));
+        user.WaitUntil([] { return !View().HasImage(); });
+        user.WaitUntil([] { return Listed().size() == 2; });
+    });
+}
+
 TEST_F(BrowserJourney, TheContextMenuAndTheMenuBarFollowTheSelection) {
     Run([&](User& user) {
         Names names;

@@ -259,6 +259,7 @@ private:
 
     bool AcceptsNotice();
     void OnFileReplaced(const CString& name);
+    bool IsShownPictureReplaced(const CFileSpec& file) const;
     void DropEntry(const CFileSpec& file);
     void RenameEntry(const CFileSpec& oldFile, const CFileSpec& newFile);
 

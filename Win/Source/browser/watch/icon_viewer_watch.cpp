@@ -14,6 +14,7 @@
 #include "Win/Source/shell/app.h"
 #include "engine/capture/flow/capture_flow.h"
 #include "engine/foundation/application/application_services.h"
+#include "engine/rawfiles/capture_file/capture_date.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 #include "platform/base/volume.h"
 
@@ -51,10 +52,19 @@ bool CIconViewer::AcceptsNotice() {
     return !m_bBusy && !IsAppQuitting() && GetCaptureFlow();
 }
 
+// By another picture, which a save would write in place of the one that is shown. While the user's changes
+// wait to be stored it stays, and leaving it asks.
+bool CIconViewer::IsShownPictureReplaced(const CFileSpec& file) const {
+    const CRawImageFile* listed = FindListedFile(file);
+    return listed && GetOwningForm() && GetCaptureFlow()->IsCurrentImage(file) &&
+           !HoldsCapture(file, listed->GetCaptureDate()) && GetCaptureFlow()->StoreChangedSettings();
+}
+
 void CIconViewer::On_ExploreFileAdded(const CString& name) try {
     if (!AcceptsNotice() || !FindExactFile(name)) return;
     LogFolderWatch("On_FileAdded: " + name);
     const CFileSpec file = MakeFileSpec(name);
+    if (IsShownPictureReplaced(file)) DropEntry(file);
     if (ReadFile(file, false)) return;
     LogFolderWatch("On_FileAdded: " + name, " FAILED");
     // It has taken the place of a picture.
