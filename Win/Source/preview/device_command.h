@@ -18,6 +18,9 @@ private:
     bool m_suspended = false;
 };
 
+// Before a command that needs the film scanner. False when it doesn't answer; the user has been told then.
+bool CanReachScanner();
+
 // The scope of a command that uses a device: the program counts as busy and the poll thread waits. At its
 // end, however it comes, the remote requests that had to wait may run.
 class CDeviceCommand {

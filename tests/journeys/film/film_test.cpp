@@ -5,6 +5,7 @@
 #include "Win/Cross/Source/files/file_spec_pc.h"
 #include "Win/Cross/Source/imaging/image_data_pc.h"
 #include "Win/Source/browser/new_file_names.h"
+#include "Win/Source/browser/thumbnail_handler_pc.h"
 #include "Win/Source/shell/busy.h"
 #include "engine/capture/devices/device.h"
 #include "engine/devices/scanner/scanner_scsi.h"
@@ -226,6 +227,18 @@ TEST_F(FilmJourney, AScannerVanishesDuringAScanAndReturns) {
     });
 }
 
+TEST_F(FilmJourney, WithoutTheScannerNobodyIsAskedForAFile) {
+    Run([&](User& user) {
+        Press(user, kCaptureButton);
+        m_scanner->Unplug();
+        user.ExpectBox("No scanner found");
+        user.Click(user.Control(Form(), kSaveButton));
+        user.WaitUntilIdle();
+        m_scanner->Plug();
+        SaveAs(user, "scan.tif");
+    });
+}
+
 TEST_F(FilmJourney, AScannerThatIsBusyAtTheStartIsNotTakenForACamera) {
     m_beforeStart = [this, connect = m_beforeStart](User& user) {
         connect(user);
@@ -439,6 +452,23 @@ TEST_F(FilmJourney, AnotherScannersChoicesOutliveAScanIntoRawFiles) {
         EXPECT_TRUE(IsTiffSourceActive());
         EXPECT_TRUE(preferences.GetAutoLevels());
         EXPECT_EQ(preferences.GetCropOption(), crop);
+    });
+}
+
+TEST_F(FilmJourney, ScanningIntoRawFilesAgainDoesTheSame) {
+    Run([&](User& user) {
+        CPreferences& preferences = Flow().GetPreferences();
+        constexpr std::int32_t currentCrop = 1;
+        preferences.SetCropOption(currentCrop);
+        preferences.SetQvxDPIResize(12);
+        user.Choose("Scan Qvx");
+        CWnd& window = user.WaitForWindow("Scan Qvx");
+        // There is no preview with a crop, so the two pictures are found.
+        for (const int files : {2, 4}) {
+            user.Click(user.Control(window, "Scan"));
+            WaitForPicture(user);
+            EXPECT_EQ(Form().GetThumbnailHandler()->GetImageCount(), files);
+        }
     });
 }
 

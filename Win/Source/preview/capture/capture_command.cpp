@@ -45,10 +45,6 @@ CaptureResult CaptureBesideUser(CCaptureFlow& flow, bool temporary) {
     return result;
 }
 
-void ShowReason(MessageGroupId group, std::int32_t number) {
-    if (!IsRemoteRequestRunning()) ShowCatalogueText(group, number);
-}
-
 }  // namespace
 
 void CPreviewWindow::OnCapture() {
@@ -82,14 +78,12 @@ bool CPreviewWindow::CanStartCapture() {
         // A camera model doesn't help where there is no back.
         if ((IsCurrentDeviceHardware(true) || IsCameraInUse()) && !HasCameraModel()) return false;
         if (IsCameraInUse()) return true;
-        ShowReason(kMessCaptureError, CCaptureFlow::ResultToMessageIndex(CaptureResult::kCameraNotReady));
+        if (!IsRemoteRequestRunning())
+            ShowCatalogueText(kMessCaptureError,
+                              CCaptureFlow::ResultToMessageIndex(CaptureResult::kCameraNotReady));
         return false;
     }
-    CScannerSCSI* scanner = GetDeviceScanner();
-    if (!scanner || scanner->EnsureConnected()) return true;
-    const ScanStatus failure = scanner->GetConnectionFailure();
-    if (failure != ScanStatus::kCancelled) ShowReason(kMessScannerErrors, static_cast<std::int32_t>(failure));
-    return false;
+    return CanReachScanner();
 }
 
 bool CPreviewWindow::HasCameraModel() {
@@ -241,6 +235,7 @@ bool CPreviewWindow::ScanFilmPreview() {
 void CPreviewWindow::ShowAcquiredImage() {
     m_nScannedFrameId = GetImageDescription()->GetFrame();
     m_nScannedLight = GetImageDescription()->GetAdaptiveLight();
+    m_pControls->ShowOrientation(GetImageDescription()->GetRotation(), GetImageDescription()->GetMirror());
     m_pPreview->GetCropTracker()->UpdateFromCrop();
     UpdateOutputSize();
     UpdateApprovalState();

@@ -32,6 +32,8 @@ void CPreviewWindow::OnSave() {
         hasImage && (IsCameraMode() && !IsOpenedTiffShown() ? m_pCaptureFlow->IsCurrentImageReal()
                                                             : IsTiffSourceActive());
     if (!isStored && !IsCurrentDeviceHardware(false)) return ReportNoDevice();
+    // Before the user chooses a file.
+    if (!isStored && hasImage && !IsCameraMode() && !CanReachScanner()) return;
 
     m_pPreview->ShowStatusMessage(0);
     // One that is refused says so now, and not behind the file dialog.
