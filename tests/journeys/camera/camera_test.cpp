@@ -12,10 +12,13 @@
 #include "Win/Source/shell/frame/main_frame.h"
 #include "engine/camera/protocol/back_codes.h"
 #include "engine/capture/devices/device.h"
+#include "engine/imagemodel/image_setting.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 #include "platform/base/file_system.h"
 #include "platform/base/path.h"
 #include "platform/window/controls/combo_box.h"
+#include "platform/window/controls/static.h"
+#include "platform/window/drawing/icons.h"
 #include "simulators/back/bank_back.h"
 #include "simulators/back/edition_back.h"
 #include "simulators/back/old_back.h"
@@ -29,6 +32,8 @@ using testing::HasSubstr;
 constexpr UINT kNeutralPicker = 1735;
 constexpr UINT kPreviousImage = 32925;
 constexpr UINT kNextImage = 32924;
+constexpr UINT kOrientation = 1227;
+constexpr int kUpright = 199;
 constexpr int kMiddleGreyPatch = kFirstGreyPatch + 2;
 
 // The shorter side of the picture spans the scene's height.
@@ -435,6 +440,23 @@ TEST_F(CameraJourney, AFailedCaptureAndALookAtAnotherPictureLeaveCropAndRotation
         WaitForPicture(user);
         ASSERT_EQ(GetImageDescription()->GetRotation(), 90);
         Press(user, kCaptureButton);
+        EXPECT_EQ(GetImageDescription()->GetRotation(), 0);
+        EXPECT_EQ(dynamic_cast<CStatic*>(Form().GetDlgItem(kOrientation))->GetIcon(), LoadIcon(kUpright));
+    });
+}
+
+TEST_F(CameraJourney, AnotherProgramGetsThePictureAsItIsShown) {
+    Run([&](User& user) {
+        WaitForBack(user);
+        Press(user, kCaptureButton);
+        Press(user, kRotateClockwise);
+        user.Do([&] { user.MainWindow().SendMessage(WM_ACTIVATEAPP, false); });
+        CRawImageFile file(Flow().GetCurrentImageSpec());
+        ASSERT_EQ(file.LoadInfo(), RawFileStatus::kOK);
+        EXPECT_EQ(file.GetCurrentSetting()->GetDescription()->GetRotation(), 90);
+        user.WaitUntilIdle();
+        EXPECT_EQ(GetImageDescription()->GetRotation(), 90);
+        user.Choose("Edit > Undo");
         EXPECT_EQ(GetImageDescription()->GetRotation(), 0);
     });
 }

@@ -1,11 +1,14 @@
 #include "Win/Source/shell/frame/main_frame.h"
 
+#include "Win/Cross/Source/windows/main_windows.h"
+#include "Win/Source/framework/capture/capture_flow_pc.h"
 #include "Win/Source/framework/diagnostics/dlg_scsi_dbg.h"
 #include "Win/Source/framework/diagnostics/ui_message_poster.h"
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/remote/remote_event_queue.h"
 #include "Win/Source/shell/app.h"
+#include "Win/Source/shell/busy.h"
 #include "Win/Source/shell/commands/command_ids.h"
 #include "Win/Source/shell/debug/debug_console.h"
 #include "Win/Source/shell/start/single_instance.h"
@@ -85,6 +88,16 @@ int CMainFrame::OnCreate(CREATESTRUCT* create) {
 void CMainFrame::OnDestroy() {
     ReceiveSystemNotices(nullptr, 0);
     CMDIFrameWnd::OnDestroy();
+}
+
+// In another program somebody may copy the shown picture's file, or move it to another folder, and wants it
+// as it is shown.
+void CMainFrame::OnActivateApp(bool active) {
+    CMDIFrameWnd::OnActivateApp(active);
+    if (active || IsAppQuitting() || CBusyLock::IsBusy() || IsModalDialogOpen() || !m_PreviewWindow) return;
+    CCaptureFlow* flow = m_PreviewWindow->GetCaptureFlow();
+    // A failure is told when the picture is left.
+    if (flow && flow->IsIdle()) static_cast<void>(flow->StoreChangedSettings());
 }
 
 CMenu* CMainFrame::BuildMainMenu() {

@@ -66,6 +66,7 @@ protected:
     int OnCreate(CREATESTRUCT* create) override;
     void OnClose() override;
     void OnDestroy() override;
+    void OnActivateApp(bool active) override;
     void OnTimer(std::uintptr_t id) override;
     void OnGetMinMaxInfo(MINMAXINFO* info) override;
     void OnMove(int x, int y) override;
