@@ -26,6 +26,9 @@ enum DataKind : std::uint8_t {
     kRestOfWholeImage = 12,
     kFat = 61,
     kHeaderSlots = 62,
+    // For the service: the memory by its bytes, and the disk by its sectors.
+    kBareMemory = 72,
+    kBareDisk = 73,
 };
 
 enum Sequence : std::uint8_t { kSingleShot = 1, kSixteenShots = 4, kLiveSequence = 5 };
@@ -72,6 +75,7 @@ std::array<std::uint8_t, 96> CSimulatedBankBack::GetInquiry() const {
 void CSimulatedBankBack::OnPowerUp() {
     CSimulatedPagedBack::OnPowerUp();
     m_slots = {};
+    m_memory.clear();
     m_transfer.reset();
     m_isLive = false;
     m_liveFrameAt.reset();
@@ -102,6 +106,16 @@ int CSimulatedBankBack::CountHeldImages() const {
         std::ranges::count_if(m_slots, [](const auto& slot) { return slot.has_value(); }));
 }
 
+// The one for the image path copies the first part of the memory to the next.
+void CSimulatedBankBack::RunDiagnostic(std::uint8_t test) {
+    constexpr std::uint8_t imagePath = 2;
+    constexpr std::uint32_t copiedBlocks = (32 << 20) / kSectorSize;
+    if (test != imagePath) return;
+    m_memory.erase(m_memory.lower_bound(copiedBlocks), m_memory.lower_bound(2 * copiedBlocks));
+    for (const auto& [number, block] : Blocks(m_memory.begin(), m_memory.lower_bound(copiedBlocks)))
+        m_memory[number + copiedBlocks] = block;
+}
+
 void CSimulatedBankBack::AnswerOther(Exchange& exchange) {
     switch (exchange.GetOpcode()) {
         case kArm:
@@ -109,7 +123,7 @@ void CSimulatedBankBack::AnswerOther(Exchange& exchange) {
         case kDelete:
             return Delete(exchange.Receive(exchange.GetField(6, 3)));
         case kWriteMemory:
-            return WriteMemory(exchange[2], exchange.GetField(3, 3),
+            return WriteMemory(exchange[2], (exchange[1] & 0x1F) << 24 | exchange.GetField(3, 3),
                                exchange.Receive(exchange.GetField(6, 3)));
         case kAbortSeries:
             BeBusyFor(0);
@@ -186,6 +200,8 @@ void CSimulatedBankBack::OnShutterPressed() {
 void CSimulatedBankBack::WriteMemory(std::uint8_t kind, std::uint32_t address,
                                      std::span<const std::uint8_t> data) {
     if (kind == kBodyText) return TellBody(std::string(data.begin(), std::ranges::find(data, 0)));
+    if (kind == kBareMemory) return WriteBlocks(m_memory, address / kSectorSize, data);
+    if (kind == kBareDisk) return WriteBlocks(m_sectors, address, data);
     Require(kind == kGainRecord || kind == kDarkRecord);
     Bytes& record = m_writtenRecords[kind == kDarkRecord];
     if (address == 0) record.clear();
@@ -238,6 +254,10 @@ void CSimulatedBankBack::ReadMemory(Exchange& exchange, std::uint8_t kind, std::
             return ContinueTransfer(data);
         case kFat:
             return MakeFat().Read(data);
+        case kBareMemory:
+            return ReadBlocks(m_memory, address / kSectorSize, data);
+        case kBareDisk:
+            return ReadBlocks(m_sectors, address, data);
         case kHeaderSlots:
             return ReadHeaderSlots(exchange, address, data);
         case kFirstDiskBlock:

@@ -3,6 +3,8 @@
 // in bank_back_disk.cpp.
 #pragma once
 
+#include <map>
+
 #include "simulators/back/bank_records.h"
 #include "simulators/back/paged_back.h"
 
@@ -36,6 +38,7 @@ protected:
     void OnPowerUp() override;
     void OnShutterPressed() override;
     AdcCodes GetAdcCodes() override;
+    void RunDiagnostic(std::uint8_t test) override;
     void AnswerOther(Exchange& exchange) override;
     void ReadMemory(Exchange& exchange, std::uint8_t kind, std::uint32_t address,
                     std::span<std::uint8_t> data) override;
@@ -53,6 +56,7 @@ private:
         kRelayPage = 0x2D,
     };
     static constexpr std::size_t kBlockSize = 2048;
+    static constexpr std::uint32_t kSectorSize = 512;
     static constexpr std::uint32_t kDiskSectors = 0x4A85300;
 
     struct HeldImage {
@@ -66,6 +70,8 @@ private:
         bool isDamaged = false;
         bool isSilent = false;
     };
+    // What the service has written to the memory or the disk, by the number of the 512 bytes. The rest is 0.
+    using Blocks = std::map<std::uint32_t, Bytes>;
     struct LiveWindow {
         int top, left, lines, width;
         // That many lines together are sent from each step.
@@ -99,6 +105,9 @@ private:
     std::size_t FindItem(std::uint32_t id) const;
     CDataStream MakeFat() const;
     void ReadHeaderSlots(Exchange& exchange, std::size_t slot, std::span<std::uint8_t> data);
+    bool IsOverwritten(std::size_t slot) const;
+    static void WriteBlocks(Blocks& blocks, std::uint32_t first, std::span<const std::uint8_t> data);
+    static void ReadBlocks(const Blocks& blocks, std::uint32_t first, std::span<std::uint8_t> data);
     CDataStream OpenRecord(bool isDark);
     void ListWrittenRecord(bool isDark);
     CDataStream OpenSelectedItem();
@@ -107,6 +116,8 @@ private:
 
     std::array<std::optional<HeldImage>, 4> m_slots;
     std::vector<DiskItem> m_disk;
+    Blocks m_memory;
+    Blocks m_sectors;
     // The gain and the dark record; empty while they are the factory's.
     std::array<Bytes, 2> m_writtenRecords;
     Bytes m_bodyReply;

@@ -5,7 +5,6 @@ namespace {
 
 constexpr std::uint32_t kCapacity = 200;
 constexpr std::size_t kEntrySize = 32;
-constexpr std::uint32_t kSectorSize = 512;
 constexpr std::uint32_t kHeaderSectors = 128;
 constexpr std::uint32_t kImageSectors = 90'112;
 constexpr std::uint32_t kFirstSector = 4096;
@@ -14,6 +13,14 @@ constexpr std::uint32_t kDeletedBit = 0x80000000;
 constexpr std::uint32_t kFirstRecordId = 0xFFFF0000;
 constexpr std::uint32_t kEverything = 0xFFFFFFFF;
 constexpr std::uint32_t kForeverMilliseconds = 3'600'000;
+
+// A test pattern of the service fills the whole memory: of words that count up, the first is enough.
+Bytes Shorten(std::span<const std::uint8_t> block) {
+    const std::uint32_t first = GetLittleEndian(block, 0, 4);
+    for (std::uint32_t word = 1; word < block.size() / 4; ++word)
+        if (GetLittleEndian(block, 4 * word, 4) != first + word) return Bytes(block.begin(), block.end());
+    return Bytes(block.begin(), block.begin() + 4);
+}
 
 }  // namespace
 
@@ -133,12 +140,41 @@ void CSimulatedBankBack::ListWrittenRecord(bool isDark) {
     m_disk[isDark] = {{.id = GetLittleEndian(m_writtenRecords[isDark], 4, 4)}};
 }
 
+void CSimulatedBankBack::WriteBlocks(Blocks& blocks, std::uint32_t first,
+                                     std::span<const std::uint8_t> data) {
+    Require(data.size() % kSectorSize == 0);
+    for (std::size_t offset = 0; offset < data.size(); offset += kSectorSize, ++first) {
+        const auto block = data.subspan(offset, kSectorSize);
+        const bool isEmpty = std::ranges::count(block, 0) == std::ssize(block);
+        isEmpty ? void(blocks.erase(first)) : void(blocks[first] = Shorten(block));
+    }
+}
+
+void CSimulatedBankBack::ReadBlocks(const Blocks& blocks, std::uint32_t first, std::span<std::uint8_t> data) {
+    std::ranges::fill(data, 0);
+    for (std::size_t offset = 0; offset < data.size(); offset += kSectorSize, ++first) {
+        const auto found = blocks.find(first);
+        if (found == blocks.end()) continue;
+        const Bytes& block = found->second;
+        const auto target = data.subspan(offset, kSectorSize);
+        std::ranges::copy(block, target.begin());
+        const std::uint32_t start = GetLittleEndian(block, 0, 4);
+        for (std::size_t place = block.size(); place < kSectorSize; place += 4)
+            PutLittleEndian(target, place, 4, start + static_cast<std::uint32_t>(place / 4));
+    }
+}
+
+bool CSimulatedBankBack::IsOverwritten(std::size_t slot) const {
+    const std::uint32_t first = kFirstImageSector + static_cast<std::uint32_t>(slot) * kImageSectors;
+    return m_sectors.lower_bound(first) != m_sectors.lower_bound(first + kImageSectors);
+}
+
 CDataStream CSimulatedBankBack::OpenSelectedItem() {
     const std::size_t slot = FindItem(GetSelectedId());
     Require(slot < m_disk.size(), kSenseWrongSequence);
     CDataStream item =
         slot < m_writtenRecords.size() ? OpenRecord(slot == 1) : ReadOut(RecallShot(m_disk[slot].facts));
-    m_transferFails = m_disk[slot].isDamaged;
+    m_transferFails = m_disk[slot].isDamaged || IsOverwritten(slot);
     return item;
 }
 

@@ -28,8 +28,10 @@ void CSimulatedPagedBack::OnPowerUp() {
 void CSimulatedPagedBack::Answer(Exchange& exchange) {
     m_now = exchange.GetMilliseconds();
     switch (exchange.GetOpcode()) {
-        case kTestUnitReady:
         case kSendDiagnostic:
+            RunDiagnostic(exchange[2]);
+            return exchange.ExpectNoData();
+        case kTestUnitReady:
         case kRemoteMode:
             return exchange.ExpectNoData();
         case kModeSense:

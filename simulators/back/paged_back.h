@@ -30,6 +30,7 @@ protected:
     };
 
     void Answer(Exchange& exchange) final;
+    virtual void RunDiagnostic(std::uint8_t) {}
     // The commands that only one family knows.
     virtual void AnswerOther(Exchange& exchange) = 0;
     virtual void ReadMemory(Exchange& exchange, std::uint8_t kind, std::uint32_t address,

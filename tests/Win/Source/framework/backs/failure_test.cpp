@@ -611,6 +611,22 @@ TEST_F(BackFailure, ABankBackReportsItsErrorsAndMayHoldItsImages) {
     EXPECT_EQ(BankBack().CountHeldImages(), 0);
 }
 
+TEST_F(BackFailure, TheHardwareTestLeavesTheStoredPicturesWhole) {
+    Attach(Family::Bank);
+    ASSERT_TRUE(Connect());
+    CCameraDiagnostics test(*camera->GetProtocol(), nullptr, nullptr);
+    EXPECT_TRUE(test.TestGigaDataFlow());
+    EXPECT_TRUE(test.TestDiskDataFlow());
+    const auto readPicture = [this] {
+        CCameraBackProtocol& protocol = *camera->GetProtocol();
+        Bytes start(2048);
+        return protocol.WriteDataSelection(BankBack().GetStoredIds()[0], protocol.GetSerialNumber()) ==
+                   BackResult::kOK &&
+               protocol.ReadMemory(0, 8, start) == BackResult::kOK;
+    };
+    EXPECT_TRUE(readPicture());
+}
+
 TEST_F(BackFailure, ABackThatWasUnpluggedDuringItsHardwareTestComesBackByItself) {
     ASSERT_NO_FATAL_FAILURE(ConnectAndTakeReference(Family::Bank));
     back->Inject({.kind = Fault::Kind::Unplug, .after = 30});
