@@ -175,6 +175,7 @@ bool CCameraDiagnostics::TestWhole(const TestArea& area, const TestArea& copy,
 bool CCameraDiagnostics::Conclude(const TestArea& area, std::optional<std::uint32_t> mismatches) {
     if (mismatches.value_or(0) > 0) Print("Error: %s: %d verification errors\n", area.name, *mismatches);
     const bool isGood = mismatches == 0u;
+    m_hasFoundFault |= !isGood;
     Print(!isGood ? "Error: %s: Failed\n" : m_cancelled ? "%s: Stopped\n" : "%s: Passed\n", area.name);
     return isGood && !m_cancelled;
 }

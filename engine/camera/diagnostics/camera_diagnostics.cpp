@@ -92,7 +92,7 @@ bool CCameraDiagnostics::GoesOn() {
 DiagnosticsResult CCameraDiagnostics::WriteFullReport() {
     if (WriteTexts() && WriteEeproms() && WriteFlashSectors()) {
         Print("\n\nChecking calibration data\n");
-        VerifyCalibrationData();
+        m_hasFoundFault |= !VerifyCalibrationData() && !m_cancelled;
     }
     if (GoesOn() && WriteFatAreas()) {
         Print("\n\nSDRAM Data Flow\n");
@@ -105,6 +105,7 @@ DiagnosticsResult CCameraDiagnostics::WriteFullReport() {
     Reconnect();
     if (!m_isDiskRestored) return DiagnosticsResult::kDiskNotRestored;
     if (!m_protocol.InquireAndIdentify(false)) return DiagnosticsResult::kBackGone;
+    if (m_hasFoundFault) return DiagnosticsResult::kFaultFound;
     return m_cancelled ? DiagnosticsResult::kStopped : DiagnosticsResult::kDone;
 }
 
@@ -215,6 +216,7 @@ bool CCameraDiagnostics::WriteSelfTest(const char* name, SelfTest test, std::uin
         Print("%s", ReadText(kMemorySelfTestText, 4096).c_str());
     } else {
         Print("Error: %s failed\n", name);
+        m_hasFoundFault = true;
     }
     return GoesOn();
 }

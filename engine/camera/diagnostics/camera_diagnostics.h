@@ -18,6 +18,8 @@ class CStream;
 
 enum class DiagnosticsResult {
     kDone,
+    // The report tells which test has failed.
+    kFaultFound,
     // By the user.
     kStopped,
     // Another kind of back, live video is on, or the report cannot be written.
@@ -122,5 +124,6 @@ private:
     std::uint32_t m_start;
     std::uint32_t m_expectedDuration = 140000;
     bool m_cancelled = false;
+    bool m_hasFoundFault = false;
     bool m_isDiskRestored = true;
 };

@@ -19,6 +19,7 @@
 #include "engine/devices/scanner/scanner_scsi.h"
 #include "engine/imagemodel/frames/frame_manager.h"
 #include "engine/pipeline/live_video/live_video_params.h"
+#include "platform/window/dialogs/message_box.h"
 #include "simulators/back/bank_back.h"
 #include "simulators/back/old_back.h"
 #include "simulators/scanner/simulated_scanner.h"
@@ -513,6 +514,24 @@ TEST_F(LiveJourney, ACaptureEndsTheVideo) {
         user.Choose("Capture");
         user.WaitUntil([] { return Form().GetCaptureFlow()->IsCurrentImageSet(); });
         EXPECT_FALSE(window.IsWindowVisible());
+    });
+}
+
+TEST_F(LiveJourney, EndsWithAMessageWhenTheBackIsUnplugged) {
+    ConnectBack<CSimulatedBankBack>();
+    Run([&](User& user) {
+        const CWnd& window = StartLive(user);
+        std::string told;
+        const MessageBoxAnswers answers([&](const MessageBoxRequest& request) {
+            told = request.text.String();
+            return IDOK;
+        });
+        m_back->Unplug();
+        user.WaitUntil([&] { return !told.empty(); });
+        EXPECT_EQ(told, "The camera is no longer available! ");
+        EXPECT_FALSE(window.IsWindowVisible());
+        m_back->Plug();
+        StartLive(user);
     });
 }
 

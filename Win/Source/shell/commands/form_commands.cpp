@@ -145,6 +145,11 @@ CString DescribeEnd(DiagnosticsResult result) {
         case DiagnosticsResult::kStopped:
             return GetLocalizedString("The test was stopped, and the camera back can be switched off.",
                                       64604);
+        case DiagnosticsResult::kFaultFound:
+            return GetLocalizedString(
+                "The test has found a fault, which the report describes. The camera back can be switched "
+                "off.",
+                64608);
         case DiagnosticsResult::kDiskNotRestored:
             return GetLocalizedString(
                 "A part of the camera back's disk could not be restored. Pictures on it may be damaged.",
@@ -185,8 +190,7 @@ void OnHardwareTest(Form& form) {
                                                   : DescribeEnd(DiagnosticsResult::kBackGone));
             return;
         }
-        const bool isAlarming =
-            result == DiagnosticsResult::kDiskNotRestored || result == DiagnosticsResult::kBackGone;
+        const bool isAlarming = result != DiagnosticsResult::kDone && result != DiagnosticsResult::kStopped;
         const CString report =
             FormatText(GetLocalizedString("The report is in %s.", 64521), {folder + "CameraDiagnostics.txt"});
         ShowMessageBox(DescribeEnd(result) + "\n" + report, isAlarming ? MB_ICONERROR : MB_ICONINFORMATION);

@@ -87,6 +87,7 @@ void CLiveVideoView::CentreOn(CPoint sensor) {
 
 bool CLiveVideoView::FetchFrame() {
     CCamera* camera = GetLiveCamera();
+    if (!s_lastFrame) s_lastFrame = GetTickCount();
     if (!camera || !camera->GetProtocol()->IsConnected()) return false;
     // The frames arrive in the raw plane. A development that ends for them is taken up again afterwards.
     const CPlanesLease planes(*camera);
@@ -103,8 +104,15 @@ bool CLiveVideoView::FetchFrame() {
     }
 
     m_hasFrame = true;
+    s_lastFrame = GetTickCount();
     Compose();
     return true;
+}
+
+bool CLiveVideoView::HasLostBack() {
+    if (!GetLiveCamera() || !s_lastFrame || GetTickCount() - *s_lastFrame <= kFrameTimeOut) return false;
+    const CCameraBackProtocol& back = *GetLiveCamera()->GetProtocol();
+    return !back.IsConnected() || back.GetLastTransportStatus() == ScsiStatus::Failed;
 }
 
 bool CLiveVideoView::WaitForFrame() {
@@ -121,6 +129,7 @@ bool CLiveVideoView::WaitForFrame() {
 void CLiveVideoView::Close() {
     if (std::exchange(m_started, false) && !IsDetail() && GetLiveCamera())
         GetLiveCamera()->SwitchLiveVideoOff();
+    if (!IsDetail()) s_lastFrame.reset();
     m_hasFrame = m_markersShown = false;
     Invalidate(false);
 }

@@ -5,6 +5,7 @@
 // The camera is looked up at each use, since a search for devices may replace it. Main thread only.
 
 #include <memory>
+#include <optional>
 
 #include "Win/Source/framework/bitmaps/image_dib.h"
 #include "platform/window/drag_and_drop.h"
@@ -44,6 +45,8 @@ public:
     void CentreOn(CPoint sensor);
     // Moves one block of a frame, after starting the overview if need be. True when a whole frame is shown.
     bool FetchFrame();
+    // No frame has come for some seconds, since the back has gone.
+    static bool HasLostBack();
     // Stops the back, if this view has started it, and forgets the picture.
     void Close();
     // As the camera will deliver it.
@@ -111,6 +114,8 @@ private:
     void DrawOverlayHint(CDC& dc) const;
 
     static inline bool s_greyPicture = false;
+    // In either window, or since the video was opened.
+    static inline std::optional<std::uint32_t> s_lastFrame;
 
     Owner* const m_owner;
     // The last frame as it came, and with grid and markers.

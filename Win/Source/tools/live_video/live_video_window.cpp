@@ -6,6 +6,7 @@
 #include <ranges>
 
 #include "Win/Cross/Source/settings/preferences_pc.h"
+#include "Win/Cross/Source/windows/message_boxes.h"
 #include "Win/Source/framework/controls/dialog_items.h"
 #include "Win/Source/framework/windows/rect_functions.h"
 #include "Win/Source/framework/windows/window_functions.h"
@@ -142,10 +143,15 @@ bool CLiveVideoWindow::StepActiveWindow() {
     if (!IsBackSelected()) overview->SendMessage(WM_CLOSE);
     if (CLiveVideoDetailWindow* detail = CLiveVideoDetailWindow::Get(); IsActiveAndVisible(detail)) {
         detail->UpdateFocus();
-        return true;
+    } else if (IsActiveAndVisible(overview)) {
+        overview->OnIdleStep();
+    } else {
+        return false;
     }
-    if (!IsActiveAndVisible(overview)) return false;
-    overview->OnIdleStep();
+    if (CLiveVideoView::HasLostBack()) {
+        overview->SendMessage(WM_CLOSE);
+        ShowMessageBox(GetLocalizedString("The camera is no longer available! ", 41821));
+    }
     return true;
 }
 

@@ -108,6 +108,11 @@ TEST(Diagnostics, WritesTheWholeReport) {
     EXPECT_THAT(rig.back.Find(0xD8), IsEmpty());
     EXPECT_EQ(rig.back.Find(0xD0).size(), 2u);
 
+    rig.back.after = [](const Cdb& cdb, std::span<std::uint8_t>) {
+        const bool isFlashTest = cdb[0] == kHwiSendDiagnostic && cdb[2] == 7;
+        return isFlashTest ? ScsiStatus::CheckCondition : ScsiStatus::Good;
+    };
+    EXPECT_EQ(rig.camera.RunDiagnostics(CPlanesLease(rig.camera)), DiagnosticsResult::kFaultFound);
     rig.back.after = [](auto&&...) { return ScsiStatus::Failed; };
     EXPECT_EQ(rig.camera.RunDiagnostics(CPlanesLease(rig.camera)), DiagnosticsResult::kBackGone);
 }
