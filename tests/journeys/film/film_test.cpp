@@ -15,6 +15,7 @@
 #include "engine/imagemodel/preferences/preferences.h"
 #include "engine/rawfiles/capture_file/raw_image_file.h"
 #include "platform/window/application.h"
+#include "platform/window/dialogs/message_box.h"
 #include "simulators/scanner/simulated_scanner.h"
 #include "tests/support/full_disk.h"
 #include "tests/support/program/studio.h"
@@ -266,6 +267,18 @@ TEST_F(FilmJourney, AScannerThatFallsSilentOnceTheFrameIsKnownIsMissedOnce) {
         user.ExpectBox("No scanner found");
         Press(user, kCaptureButton);
         EXPECT_TRUE(m_scanner->HasFaultStruck());
+    });
+}
+
+TEST_F(FilmJourney, AfterAPreviewThatHasFailedThereIsNothingToScan) {
+    Run([&](User& user) {
+        Press(user, kCaptureButton);
+        ASSERT_TRUE(user.Control(Form(), kSaveButton).IsWindowEnabled());
+        m_scanner->Inject({.kind = Fault::Kind::SenseError, .opcode = kHwiScan});
+        const MessageBoxAnswers answers([](const MessageBoxRequest&) { return IDOK; });
+        Press(user, kCaptureButton);
+        EXPECT_TRUE(m_scanner->HasFaultStruck());
+        EXPECT_FALSE(user.Control(Form(), kSaveButton).IsWindowEnabled());
     });
 }
 

@@ -222,14 +222,18 @@ bool CPreviewWindow::ScanFilmPreview() {
         FitNewImage();
         UpdateFromImageSetting(true);
     }
+    bool hasLines = false;
+    const auto onLines = [&](std::int32_t first, std::int32_t last) {
+        hasLines = true;
+        OnPreviewLinesReady(first, last);
+    };
     const ScanStatus status =
-        m_pCaptureFlow->ScanPreview(std::bind_front(&CPreviewWindow::OnPreviewLinesReady, this),
-                                    std::bind_front(&CPreviewWindow::OnScanEvent, this));
+        m_pCaptureFlow->ScanPreview(onLines, std::bind_front(&CPreviewWindow::OnScanEvent, this));
     if (status == ScanStatus::kOK || status == ScanStatus::kFinished) m_nLastCaptureError = 0;
     if (status > ScanStatus::kCancelled)
         m_nLastCaptureError = kCaptureErrorScanner + static_cast<int>(status);
     // The part that had come before Stop is often enough to set the crop.
-    return status <= ScanStatus::kCancelled;
+    return hasLines && status <= ScanStatus::kCancelled;
 }
 
 void CPreviewWindow::ShowAcquiredImage() {
