@@ -31,6 +31,8 @@ void CCamera::InitializeBack(const CPlanesLease& planes, CProgress* progress) {
 
 void CCamera::RunFirstPhase(CProgress* progress) {
     SetFlag(kFirmwareUpdateFailed, !UpdateBackFirmware(progress));
+    // One that was unplugged meanwhile begins anew at its return.
+    if (HasFlag(kFirmwareUpdateFailed) && !m_pProtocol->InquireAndIdentify(false)) return;
     if (IsOldBack() || GetBackType() == BackType::kOldBoot) return RunFirstPhaseOfOldBack();
 
     SetFlag(kStartValuesApplied);

@@ -180,6 +180,29 @@ TEST(BankBackUpdate, NothingFollowsAnOperatingSystemThatTheOtherModulesNeedAndTh
     }
 }
 
+TEST(BankBackUpdate, ABackThatWasUnpluggedMeanwhileIsUpdatedAtItsReturn) {
+    BankRig rig(180);
+    rig.PutFile("Bank.bit", {});
+    rig.PutFile("Link.bit", {});
+    rig.Attach(rig.back);
+    const auto answer = std::exchange(rig.back.onCommand, [](auto&&...) { return ScsiStatus::Failed; });
+    const CPlanesLease planes(rig.camera);
+    rig.camera.InitializeBack(planes, &rig.progress);
+    EXPECT_THAT(std::exchange(rig.catalogue.shown, {}), testing::SizeIs(1));
+    rig.clock.Advance(1000);
+    EXPECT_NE(rig.camera.PollBackStatus(), BackStatus::kNeedsInitialization);
+
+    rig.back.onCommand = answer;
+    rig.back.Connect();
+    rig.back.Put(0x21, 4, 4, 0x10301);
+    rig.clock.Advance(60'000);
+    ASSERT_EQ(rig.camera.PollBackStatus(), BackStatus::kNeedsInitialization);
+    rig.back.events.clear();
+    rig.camera.InitializeBack(planes, &rig.progress);
+    EXPECT_EQ(rig.back.events, "ccd off ");
+    EXPECT_THAT(rig.catalogue.shown, IsEmpty());
+}
+
 TEST(BankBackUpdate, SendsNothingToABackWithTheMemoryModuleThatCannotBeUpdated) {
     for (const std::size_t changed : {128, 0, 35, 127}) {
         BankRig rig(170);
