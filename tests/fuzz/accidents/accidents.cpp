@@ -59,8 +59,10 @@ bool IsPassing(std::uint8_t opcode) {
 }
 
 // The pages by which the host sets a back's clock, describes the next shot, the body and the display, and
-// chooses a file to read.
+// chooses a file to read; and an old back's step to a place in the picture, for what is read again.
 bool IsForNextShot(const TracedCommand& command) {
+    constexpr std::uint8_t oldWrite = 0x0A, seek = 0x59;
+    if (command.cdb[0] == oldWrite && command.cdb[5] == seek) return true;
     constexpr std::uint8_t modeSelect = 0x55;
     constexpr std::uint8_t pages[] = {0x21, 0x23, 0x25, 0x2B, 0x2C};
     return command.cdb[0] == modeSelect && command.written.size() > 8 &&
