@@ -194,7 +194,8 @@ void CLiveVideoView::OnLButtonDown(UINT flags, CPoint point) {
 void CLiveVideoView::ClickOverview(CPoint picture, bool picks) {
     // The back's last frame may be one of the detail.
     if (!WaitForFrame()) {
-        ShowMessageBox(GetLocalizedString("The camera is no longer available! ", 41821));
+        // The end of the video tells of a back that has gone.
+        if (!HasLostBack()) ShowMessageBox(GetLocalizedString("The camera is no longer available! ", 41821));
     } else if (picks) {
         const CPoint point = ToSensorOrientation(picture);
         GetLiveCamera()->GetLiveVideo().SetLiveNeutralPoint(point.x, point.y);
