@@ -101,7 +101,8 @@ ScanStatus CCaptureFlow::ScanBatch::ScanPosition() {
         m_flow.SetupScanResolution(m_description.HasCrop());
         return ScanCrop();
     }
-    if (!m_scanner->IsConnected() && !m_scanner->EnsureConnected()) return m_scanner->GetConnectionFailure();
+    // Also tells of a scanner that has been switched off and on.
+    if (!m_scanner->EnsureConnected()) return m_scanner->GetConnectionFailure();
     m_flow.SelectScannerProfile(*m_scanner);
     const FrameId frame = m_description.GetFrame();
     const std::int8_t variant = m_description.GetFrameVariant();

@@ -450,6 +450,20 @@ TEST_F(FilmJourney, ARawFileHoldsNothingOfTheHolder) {
     });
 }
 
+TEST_F(FilmJourney, AScannerThatWasSwitchedOffAndOnScansIntoRawFiles) {
+    Run([&](User& user) {
+        std::filesystem::create_directory(HostInHome("roll"));
+        Flow().GetPreferences().SetQvxDPIResize(12);
+        gScanQvxDestination = MakeFileSpec(InHome("roll") + "\\");
+        Press(user, kCaptureButton);
+        m_scanner->Unplug();
+        m_scanner->Plug();
+        user.Do([] { EXPECT_TRUE(Form().ScanToQvxFiles()); });
+        WaitForPicture(user);
+        EXPECT_TRUE(Flow().IsCurrentImageReal());
+    });
+}
+
 TEST_F(FilmJourney, AnotherScannersChoicesOutliveAScanIntoRawFiles) {
     Connect([](SimulatedDevices& devices) {
         devices.Attach<CSimulatedScanner>(ScannerSetup{.profile = ScannerProfile::BirchIII});
