@@ -15,6 +15,7 @@
 #include "Win/Cross/Source/files/file_spec_pc.h"
 #include "Win/Cross/Source/imaging/image_data_pc.h"
 #include "Win/Cross/Source/settings/preferences_pc.h"
+#include "Win/Source/browser/thumbnail_handler_pc.h"
 #include "Win/Source/framework/application_state.h"
 #include "Win/Source/framework/system/reg_key.h"
 #include "Win/Source/preview/controls/form_items.h"
@@ -264,7 +265,13 @@ TEST_F(Shell, APictureWhoseChangesCannotBeStoredMayStay) {
         EXPECT_EQ(GetImageCorrection()->GetContrast(), 31);
 
         SetFileReadOnly(changed.GetFullPath(), false);
-        EXPECT_TRUE(show(other));
+        // The browser reads the changed file anew while it looks for the next one.
+        CThumbnailHandlerPC& folder = *Form().GetThumbnailHandler();
+        user.Do([&] { folder.ShowFolder(MakeFileSpec(InHome(""))); });
+        user.WaitUntil([&] { return folder.FindImage(changed) && folder.FindImage(other); });
+        user.Do([] { EXPECT_TRUE(Form().StepImage(-1, VK_RIGHT)); });
+        WaitForPicture(user);
+        EXPECT_TRUE(Flow().IsCurrentImage(other));
         EXPECT_TRUE(show(changed));
         EXPECT_EQ(GetImageCorrection()->GetContrast(), 31);
         // Given up.

@@ -53,9 +53,11 @@ bool CPreviewWindow::StepImage(std::int32_t index, UINT key) {
     const std::int32_t count = m_pThumbnailHandler->GetImageCount();
     index = index >= count ? 0 : index < 0 ? count - 1 : index;
     const CRawImageFile* image = m_pThumbnailHandler->GetImage(index);
-    if (!image || !ConfirmLeavingImage()) return false;
-
+    if (!image) return false;
+    // Storing the changes of the shown image may replace the browser's objects.
     const CFileSpec file = image->GetFileSpec();
+    if (!ConfirmLeavingImage()) return false;
+
     const CWaitCursor wait;
     const bool carrySettingsOver = IsShiftKeyDown();
     ForgetShownImage();
