@@ -57,7 +57,7 @@ void CBatchRun::Run() {
     std::ranges::transform(entries, std::back_inserter(former), &CBatchEntry::GetOutcome);
     for (CBatchEntry* entry : entries)
         entry->SetState(BatchState::Waiting);
-    const bool mayScan = CheckFiles(entries) && CheckProfiles(entries);
+    const bool mayScan = CheckFiles(entries) && CheckProfiles(entries) && m_form.ConfirmLeavingImage();
     for (std::size_t i = 0; i < entries.size() && !mayScan; ++i)
         entries[i]->Restore(former[i]);
     m_showEntries();

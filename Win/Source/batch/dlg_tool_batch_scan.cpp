@@ -211,7 +211,8 @@ void CDlgToolBatchScan::OnShow() {
     if (!entry || !DlgItemIsEnabled(this, kShow)) return;
     if (!CImageDescription(entry->GetDescription()).ValidateFrame())
         return ShowErrorMessage(GetLocalizedString("The scanner has no such frame", 62009));
-    ShowBatchEntry(*GetPreviewWindow(), *entry, false);
+    CPreviewWindow& form = *GetPreviewWindow();
+    if (form.ConfirmLeavingImage()) ShowBatchEntry(form, *entry, false);
 }
 
 void CDlgToolBatchScan::OnUpdateEntry() {

@@ -194,7 +194,8 @@ public:
     // An empty file stands for the browser's first selected image. The index is that of a setting in the
     // file, -1 its current one.
     bool ShowImage(const CFileSpec& file, std::int16_t settingIndex = -1, bool applySetting = true);
-    // False when the shown image has changed settings that can't be written, and the user keeps it for them.
+    // To be asked before a command of the user puts something else in the shown image's place. False when its
+    // changed settings can't be written, and the user keeps it for them.
     bool ConfirmLeavingImage();
     // Shows the first file. The browser lists the other captures, and the user is told what cannot be seen.
     void OpenFiles(const std::vector<CString>& paths);

@@ -117,7 +117,7 @@ public:
     void SetCurrentImageSpec(const CFileSpec& spec);
     bool IsCurrentImage(const CFileSpec& file) const;
     // Before another image takes the place of the current one, or other settings that of its own: stores what
-    // the user has changed, and tells when the file can't be written. From then on there is none.
+    // the user has changed, or asks when the file can't be written. From then on there is none.
     void LeaveCurrentImage();
     // The same, and the preview shows nothing.
     void ClearCurrentImage();

@@ -41,6 +41,15 @@ std::int32_t FindSameLook(CRawImageFile& file, const CImageSetting& setting) {
     return index;
 }
 
+// The user may have made room on the disk meanwhile.
+bool WantsToTryAgain(const CFileSpec& file) {
+    const std::string failure =
+        GetLocalizedString("The changed settings could not be saved in the image's file:", 64516);
+    const std::string question =
+        GetLocalizedString("Do you want to try again? Otherwise they are lost.", 64522);
+    return gMessageFactory->AskYesNo((failure + "\n" + file.GetFullPath() + "\n" + question).c_str());
+}
+
 }  // namespace
 
 CCaptureFlow::ShownPicture::ShownPicture(CCaptureFlow& flow) : m_flow(flow) {}
@@ -60,14 +69,11 @@ void CCaptureFlow::ShownPicture::Enter(const CFileSpec& file, std::int16_t setti
 }
 
 void CCaptureFlow::ShownPicture::Leave() {
-    const bool isStored = StoreChanges();
+    while (!StoreChanges() && WantsToTryAgain(m_file)) {
+    }
     m_settings.reset();
     m_settingIndex = -1;
-    const CFileSpec file = std::exchange(m_file, CFileSpec());
-    if (isStored) return;
-    const std::string text =
-        GetLocalizedString("The changed settings could not be saved in the image's file:", 64516);
-    gMessageFactory->ShowText((text + "\n" + file.GetFullPath()).c_str());
+    m_file = {};
 }
 
 bool CCaptureFlow::ShownPicture::StoreChanges() {

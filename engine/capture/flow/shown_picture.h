@@ -27,7 +27,7 @@ public:
     // The settings are those that the file has for it. What differs from them in those in use is the user's
     // change; without any, nothing is written.
     void Enter(const CFileSpec& file, std::int16_t settingIndex, std::unique_ptr<CImageSetting> settings);
-    // Stores the changes, and tells the user when that fails.
+    // Stores the changes. Where that fails, they are lost only with the user's consent.
     void Leave();
 
     // The picture stays. False when there are changes that can't be written.

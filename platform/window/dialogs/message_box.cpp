@@ -120,11 +120,13 @@ public:
 
     // Escape and the close box.
     void OnCancel() override {
-        if (GetDlgItem(IDCANCEL)) {
+        const UINT buttons = m_request.type & MB_TYPEMASK;
+        if (GetDlgItem(IDCANCEL))
             EndDialog(IDCANCEL);
-        } else if ((m_request.type & MB_TYPEMASK) == MB_OK) {
+        else if (buttons == MB_OK)
             EndDialog(IDOK);
-        }
+        else if (buttons == MB_YESNO && !(m_request.type & MB_NEEDSANSWER))
+            EndDialog(IDNO);
     }
     void OnOK() override { EndDialog(IDOK); }
 

@@ -33,6 +33,8 @@ constexpr UINT MB_APPLMODAL = 0x0000;
 constexpr UINT MB_SYSTEMMODAL = 0x1000;  // stays above all windows
 constexpr UINT MB_SETFOREGROUND = 0x10000;
 constexpr UINT MB_TOPMOST = 0x40000;
+// Escape and the close box don't mean No.
+constexpr UINT MB_NEEDSANSWER = 0x1000000;
 
 struct MessageBoxRequest {
     CString text;

@@ -302,12 +302,18 @@ private:
             Replace(picture);
         }
     }
+    // Large enough for a crop that is carried over from any other picture.
+    static void WriteCapture(const fs::path& file, const CDateTime& date) {
+        TestCapture capture(250, 190);
+        capture.width = 240;
+        capture.height = 180;
+        capture.source.SetDateTime(date);
+        capture.Write(SpecOf(file));
+    }
     void Replace(const fs::path& picture) {
         fs::create_directory(HostInHome("elsewhere"));
         const fs::path made = HostInHome("elsewhere/made.qvx");
-        TestCapture capture;
-        capture.source.SetDateTime(CDateTime(2006, 1 + m_steps / 28 % 12, 1 + m_steps % 28, 9, 30, 0));
-        capture.Write(SpecOf(made));
+        WriteCapture(made, CDateTime(2006, 1 + m_steps / 28 % 12, 1 + m_steps % 28, 9, 30, 0));
         fs::rename(made, picture);
         m_files[picture] = ReadWatchedFile(picture);
         m_looks[picture] = m_files[picture].look;
@@ -567,10 +573,12 @@ void RandomArchivist::Work(User& user, int start) {
     m_random.seed(kStarts * m_seed + start);
     m_number = 100 * start;
     m_devicesInList = static_cast<int>(m_plugged.size());
-    // Nobody else answers, and each question is one about going on.
+    // Nobody else answers, and each question is one about going on. Trying again can't help where the file
+    // has another picture.
     static const MessageBoxAnswers answers([](const MessageBoxRequest& request) {
         std::fprintf(stderr, "   box %s\n", request.text.String().c_str());
-        return (request.type & MB_TYPEMASK) == MB_YESNO ? int(IDYES) : int(IDOK);
+        if ((request.type & MB_TYPEMASK) != MB_YESNO) return int(IDOK);
+        return request.text.Find("try again") >= 0 ? int(IDNO) : int(IDYES);
     });
     // The oldest backs can't tell their body. The program keeps the choice.
     constexpr std::int32_t body = 120;
@@ -580,11 +588,9 @@ void RandomArchivist::Work(User& user, int start) {
     gScanQvxDestination = folder;
     Preferences().SetQvxDPIResize(12);
     user.Do([&] { Folder().ShowFolder(folder); });
-    for (int index = 0; start == 0 && index < 3; ++index) {
-        TestCapture capture;
-        capture.source.SetDateTime(CDateTime(2005, 11, 1 + index, 14, 5, 59));
-        capture.Write(MakeFileSpec(InHome("old" + std::to_string(index) + ".qvx")));
-    }
+    for (int index = 0; start == 0 && index < 3; ++index)
+        WriteCapture(HostInHome("old" + std::to_string(index) + ".qvx"),
+                     CDateTime(2005, 11, 1 + index, 14, 5, 59));
     WaitForPicture(user);
 
     ReadNotes();

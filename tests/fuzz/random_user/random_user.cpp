@@ -244,9 +244,16 @@ private:
             if (widget && widget->isVisible()) action(widget);
         });
     }
+    // What was clicked during a long command comes after it at once, and may go through several pictures.
+    void WaitUntil(const std::function<bool()>& done) {
+        m_user.WaitUntil([&] {
+            m_watch.NotePicturesInUse();
+            return done();
+        });
+    }
     void Wait(int milliseconds) {
         const QDeadlineTimer end(milliseconds);
-        m_user.WaitUntil([&] { return end.hasExpired() || !AfxGetMainWnd(); });
+        WaitUntil([&] { return end.hasExpired() || !AfxGetMainWnd(); });
     }
 
     // Those that take input, front to back.
@@ -283,7 +290,7 @@ private:
     void WaitWhileBusy(int milliseconds) {
         const QDeadlineTimer end(milliseconds);
         Wait(50);
-        m_user.WaitUntil([&] { return end.hasExpired() || !CBusyLock::IsBusy() || IsAsking(); });
+        WaitUntil([&] { return end.hasExpired() || !CBusyLock::IsBusy() || IsAsking(); });
         if (!CBusyLock::IsBusy()) m_watch.Check();
     }
 

@@ -16,6 +16,7 @@
 #include "platform/base/volume.h"
 #include "platform/colour/profile_files.h"
 #include "platform/window/controls/combo_box.h"
+#include "simulators/back/edition_back.h"
 #include "tests/journeys/setups/setups_fixture.h"
 #include "tests/support/full_disk.h"
 
@@ -354,6 +355,70 @@ TEST_F(BatchJourney, TasksShowTheirResultsAndABatchAfterAStoredImageScansTheFilm
         EXPECT_THAT(States(user), ElementsAre("Done"));
         EXPECT_FALSE(IsTiffSourceActive());
         EXPECT_NEAR(Read("film.tif").width, GetDeviceScanner()->GetMaxWidth() / 2.54 * 300, 2);
+    });
+}
+
+// Whatever takes its place.
+TEST_F(BatchJourney, AStoredImageWhoseChangesCannotBeStoredMayStay) {
+    Connect([](SimulatedDevices& devices) {
+        devices.Attach<CSimulatedScanner>(ScannerSetup{});
+        devices.Attach<CSimulatedEditionBack>(BackSetup{.stored = {}});
+    });
+    Run([&](User& user) {
+        Add(user, "film.tif");
+        Press(user, kCaptureButton);
+        SaveAs(user, "finished.tif");
+        Preferences().SetQvxDPIResize(12);
+        gScanQvxDestination = MakeFileSpec(InHome(""));
+        user.Do([] { EXPECT_TRUE(Form().ScanToQvxFiles()); });
+        WaitForPicture(user);
+        const CFileSpec picture = Flow().GetCurrentImageSpec();
+        GetImageCorrection()->SetContrast(31);
+        SetFileReadOnly(picture.GetFullPath(), true);
+
+        const std::pair<const char*, std::function<void()>> ways[] = {
+            {"another device",
+             [&] {
+                 ChooseDevice(user, "Camera back");
+                 Dismiss(user, "Devices", "Cancel");
+             }},
+            {"another frame",
+             [&] {
+                 const CString frame = Form().GetDlgItemText(kTypeCombo);
+                 user.Select(user.Control(Form(), kTypeCombo), "24x65");
+                 EXPECT_EQ(Form().GetDlgItemText(kTypeCombo), frame);
+             }},
+            {"a frame of the batch",
+             [&] {
+                 ClickRow(user, OpenBatch(user), "film.tif");
+                 Push(user, OpenBatch(user), "Show");
+             }},
+            {"the batch", [&] { Scan(user); }},
+            {"archived film",
+             [&] {
+                 user.Choose("Scan Qvx");
+                 Push(user, user.WaitForWindow("Scan Qvx"), "Scan");
+             }},
+            {"a finished file",
+             [&] { user.Do([&] { Form().OpenTiff(MakeFileSpec(InHome("finished.tif"))); }); }},
+        };
+        for (const auto& [name, choose] : ways) {
+            SCOPED_TRACE(name);
+            user.ExpectBox("Do you want to discard them?", IDNO);
+            choose();
+            WaitForPicture(user);
+            EXPECT_TRUE(Flow().IsCurrentImage(picture));
+            EXPECT_EQ(GetImageCorrection()->GetContrast(), 31);
+        }
+        EXPECT_THAT(States(user), ElementsAre("Waiting"));
+
+        // Nobody has chosen this.
+        user.ExpectBox("Do you want to try again?", IDNO);
+        user.Do([] { Form().ApplyDeviceMode(); });
+        WaitForPicture(user);
+        SetFileReadOnly(picture.GetFullPath(), false);
+        EXPECT_NE(CRawImageFile(picture).GetCurrentSetting()->GetCorrection()->GetContrast(), 31);
+        user.ExpectBox("have not been scanned yet", IDYES);
     });
 }
 

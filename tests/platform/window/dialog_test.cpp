@@ -484,6 +484,9 @@ TEST_F(ModalDialogTest, MessageBoxesAnswerByKey) {
     EXPECT_EQ(ask(MB_YESNO | MB_DEFBUTTON2, Qt::Key_Return), static_cast<int>(IDNO));
     EXPECT_EQ(ask(MB_OKCANCEL, Qt::Key_Escape), static_cast<int>(IDCANCEL));
     EXPECT_EQ(ask(MB_OK, Qt::Key_Escape), static_cast<int>(IDOK));
+    EXPECT_EQ(ask(MB_YESNO, Qt::Key_Escape), static_cast<int>(IDNO));
+    QTimer::singleShot(100, [] { PressKey(Qt::Key_Y); });
+    EXPECT_EQ(ask(MB_YESNO | MB_NEEDSANSWER, Qt::Key_Escape), static_cast<int>(IDYES));
 }
 
 TEST_F(ModalDialogTest, AHeldReturnAnswersOneQuestionOnly) {

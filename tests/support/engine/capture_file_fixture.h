@@ -31,20 +31,23 @@ inline std::vector<std::uint16_t> MakeSamples(std::size_t count, std::uint16_t f
     return samples;
 }
 
-// A single shot that is not processed. Its previews and its main image are 8 x 6, its thumbnail 4 x 3.
+// A single shot that is not processed. Its thumbnail is 4 x 3.
 struct TestCapture {
     CSourceInfo source;
     std::vector<std::uint16_t> samples;
     std::string byline = "Somebody";
+    // Of its previews and its main image.
+    std::int32_t width = 8;
+    std::int32_t height = 6;
 
     // The sensor's size, with margins of 3, 7, 6 and 4.
-    explicit TestCapture(std::int32_t width = 50, std::int32_t height = 40)
-        : samples(MakeSamples(std::size_t(width) * height)) {
+    explicit TestCapture(std::int32_t sensorWidth = 50, std::int32_t sensorHeight = 40)
+        : samples(MakeSamples(std::size_t(sensorWidth) * sensorHeight)) {
         CRawImageBufferInfo& buffer = *source.SetSourceKind(RawSourceKind::kCameraCapture);
         source.SetDateTime(CDateTime(2005, 11, 30, 14, 5, 59));
         buffer.m_nFormatVersion = CRawImageBufferInfo::kFormatVersion;
-        buffer.m_nWidth = width;
-        buffer.m_nHeight = height;
+        buffer.m_nWidth = sensorWidth;
+        buffer.m_nHeight = sensorHeight;
         buffer.m_nLeft = 3;
         buffer.m_nRight = 7;
         buffer.m_nTop = 6;
@@ -82,11 +85,11 @@ struct TestCapture {
         check(file.WriteThumbnail(4, 3, thumbnail));
         check(file.WriteSourceInfo(source));
         check(file.WriteRawData(samples));
-        const std::vector<std::uint16_t> picture = MakeSamples(8 * 6 * 3, 9000);
-        file.SetImageSize(8, 6);
-        file.PrepareImageData()->WriteInt16Array(picture.data(), 8 * 6 * 3);
-        check(file.WriteImageBuffer(PreviewDepth::k8Bit, picture, 8, 6));
-        check(file.WriteImageBuffer(PreviewDepth::k16Bit, picture, 8, 6));
+        const std::vector<std::uint16_t> picture = MakeSamples(std::size_t(width) * height * 3, 9000);
+        file.SetImageSize(width, height);
+        file.PrepareImageData()->WriteInt16Array(picture.data(), static_cast<std::int32_t>(picture.size()));
+        check(file.WriteImageBuffer(PreviewDepth::k8Bit, picture, width, height));
+        check(file.WriteImageBuffer(PreviewDepth::k16Bit, picture, width, height));
         check(file.SaveChanges());
     }
 };

@@ -13,6 +13,8 @@
 #include <QTest>
 #include <QTimer>
 #include <QWindow>
+#include <chrono>
+#include <cstdlib>
 #include <deque>
 
 #include "Win/Source/shell/busy.h"
@@ -33,10 +35,17 @@ namespace {
 // Real time, also under a test's clock; long enough for the sanitizers on a busy machine. Under the thread
 // sanitizer a whole scan can take minutes there.
 #ifdef __SANITIZE_THREAD__
-constexpr int kPatienceMilliseconds = 900'000;
+constexpr std::chrono::seconds kPatience(900);
 #else
-constexpr int kPatienceMilliseconds = 120'000;
+constexpr std::chrono::seconds kPatience(120);
 #endif
+
+// A run with a low priority asks for more.
+std::chrono::seconds GetPatience() {
+    const char* wanted = std::getenv("PATIENCE_SECONDS");
+    return wanted ? std::chrono::seconds(std::stoi(wanted)) : kPatience;
+}
+
 // A step that runs messages this often without ever waiting is a long one.
 constexpr int kTurnsOfLongStep = 100;
 constexpr int kRestOverdueMilliseconds = 2000;
@@ -244,7 +253,7 @@ void User::Fail(const std::string& text, Here here) {
 // ---- Waiting
 
 void User::WaitUntil(const std::function<bool()>& done, Here here) {
-    const QDeadlineTimer patience(kPatienceMilliseconds);
+    const QDeadlineTimer patience(GetPatience());
     while (!done()) {
         if (m_state->programHasEnded) Fail("The program has ended.", here);
         if (patience.hasExpired()) Fail("Waited in vain.", here);

@@ -121,7 +121,8 @@ void CMessageFactoryPC::ShowText(const char* text) {
 }
 
 bool CMessageFactoryPC::AskYesNo(const char* text) {
-    return ShowMessageBox(text, MB_YESNO) == static_cast<int>(IDYES);
+    // After a failure, No may mean that a picture is lost.
+    return ShowMessageBox(text, MB_YESNO | MB_NEEDSANSWER) == static_cast<int>(IDYES);
 }
 
 std::unique_ptr<CProgress> CMessageFactoryPC::CreateProgress() {

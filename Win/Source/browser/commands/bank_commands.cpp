@@ -77,8 +77,10 @@ void CThumbnailHandlerPC::OpenBankImage(bool display, CWnd* parent) {
     folder->SetFilterText("");
     DlgItemSetText(folder->GetBrowserWindow(), kSearchField, "");
     // The thumbnail stands for the image until that has arrived.
-    const bool showsThumbnail =
-        display && !IsInFolder(*first) && form->DisplayImageFile(first->GetFileSpec());
+    const bool isNew = display && !IsInFolder(*first);
+    const CFileSpec newImage = first->GetFileSpec();
+    if (isNew && !form->ConfirmLeavingImage()) return;
+    const bool showsThumbnail = isNew && form->DisplayImageFile(newImage);
     const bool transferred = Transfer({.scope = JobScope::kSelected}, parent ? parent : GetBrowserWindow());
     if (IsAppQuitting()) return;
 

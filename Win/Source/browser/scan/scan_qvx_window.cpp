@@ -295,6 +295,7 @@ void CScanQvxWindow::OnScan() {
         return ShowCatalogueText(kMessScannerErrors, kNoScannerText);
     // Another scanner or feeder has other choices, which the user shall see first.
     if (!m_refreshed || ReadScanner() != m_scanner) return Refresh();
+    if (!form->ConfirmLeavingImage()) return;
 
     const bool chosenAutoLevels = GetPreferences().GetAutoLevels();
     StoreChoices();

@@ -42,8 +42,11 @@ const char* GetResetFailureText(std::uint32_t error) {
 }  // namespace
 
 CDeviceListDialog::CDeviceListDialog(CDeviceManager& manager, std::function<void()> releaseDevice,
-                                     CWnd* parent)
-    : CThemeDialog(kTemplate, parent), m_manager(&manager), m_releaseDevice(std::move(releaseDevice)) {
+                                     std::function<bool()> mayReplace, CWnd* parent)
+    : CThemeDialog(kTemplate, parent),
+      m_manager(&manager),
+      m_releaseDevice(std::move(releaseDevice)),
+      m_mayReplace(std::move(mayReplace)) {
     Search();
 }
 
@@ -137,6 +140,7 @@ void CDeviceListDialog::OnOK() {
     const int choice = GetUsableChoice();
     if (choice < 0) return;
     if (choice != m_manager->GetSelectedIndex()) {
+        if (!m_mayReplace()) return;
         const CWaitCursor wait;
         m_releaseDevice();
         m_manager->Select(choice);

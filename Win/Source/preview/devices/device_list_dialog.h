@@ -12,7 +12,9 @@ class CDeviceManager;
 class CDeviceListDialog : public CThemeDialog {
 public:
     // Searches all buses. `releaseDevice` is called before each step that takes the selected device away.
-    CDeviceListDialog(CDeviceManager& manager, std::function<void()> releaseDevice, CWnd* parent);
+    // Another one is selected only when `mayReplace` says so.
+    CDeviceListDialog(CDeviceManager& manager, std::function<void()> releaseDevice,
+                      std::function<bool()> mayReplace, CWnd* parent);
 
     // A search that runs while the dialog is open makes a new manager.
     void SetDeviceManager(CDeviceManager& manager);
@@ -37,5 +39,6 @@ private:
 
     CDeviceManager* m_manager;
     const std::function<void()> m_releaseDevice;
+    const std::function<bool()> m_mayReplace;
     CListCtrl m_list;
 };

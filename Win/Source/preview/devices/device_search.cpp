@@ -199,7 +199,8 @@ void CPreviewWindow::ShowDeviceList() {
 
 void CPreviewWindow::RunDeviceListDialog() {
     CDeviceListDialog dialog(
-        *m_pDeviceManager, [this] { m_deviceWatch.AwaitBack(); }, this);
+        *m_pDeviceManager, [this] { m_deviceWatch.AwaitBack(); }, [this] { return ConfirmLeavingImage(); },
+        this);
     const ScopedValue open(m_pDeviceListDialog, &dialog);
     // The program is not busy meanwhile, so that it notices new devices.
     const CToolWindowsLock toolWindows;

@@ -58,6 +58,7 @@ void CPreviewWindow::OpenTiff(const CFileSpec& file) try {
     if (!m_pCaptureFlow || IsAppQuitting()) return;
     const CString obstacle = DescribeTiffObstacle(file);
     if (!obstacle.IsEmpty() || !IsPicture(file)) return ReportNotLoaded(file, obstacle);
+    if (!ConfirmLeavingImage()) return;
 
     ForgetShownImage();
     m_pPreview->ClearHistory();

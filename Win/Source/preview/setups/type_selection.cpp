@@ -68,7 +68,7 @@ void CPreviewWindow::OnTypeChanged() {
         const FrameId frameId = combo.GetFrame();
         if (frameId != GetImageDescription()->GetFrame()) ChangeFrame(frameId);
         auto* window = FindToolWindow<CFrameWindow>(ToolWindowId::CustomFrames);
-        if (window && window->IsWindowVisible()) window->ShowFrame(frameId);
+        if (window && window->IsWindowVisible()) window->ShowFrame(GetCurrentFrameNumber());
     }
     combo.AcceptChoice();
     UpdateSetupChangedIndicator();
@@ -115,6 +115,7 @@ void CPreviewWindow::ChangeCaptureType(CaptureType type, bool temporary) {
 
 void CPreviewWindow::ChangeFrame(FrameId frameId) {
     const bool isUsersChoice = !HasState(kStateSwitching) && !m_pPreview->IsScanRunning();
+    if (isUsersChoice && !ConfirmLeavingImage()) return ShowTypeInCombo();
     if (isUsersChoice) ReturnToDevice();
     GetImageDescription()->SetFrame(frameId, -1);
     if (HasState(kStateSwitching)) return m_pPreview->UpdateGeometry();

@@ -47,7 +47,7 @@ std::uint32_t CountPossibleParts(const FrameFormat& frame) {
 
 // With the reset of picture and crop that another frame brings, also when it is the same one.
 void ChooseFrameAnew(CPreviewWindow& form, FrameId frameId) {
-    if (form.UseCameraSetups()) return;
+    if (form.UseCameraSetups() || !form.ConfirmLeavingImage()) return;
     GetImageDescription()->SetFrame(kNoFrame, -1);
     form.SelectFrame(frameId);
 }

@@ -185,6 +185,8 @@ TEST_F(ScannerRoadTest, OnlyChangedSettingsAreKeptWhenAnotherImageIsShown) {
     };
     const auto protect = [&](bool readOnly) { SetFileReadOnly(first.GetFullPath(), readOnly); };
 
+    // Doesn't want to try again.
+    saysYes = false;
     protect(true);
     change(17);
     EXPECT_THAT(messages, IsEmpty());
@@ -314,11 +316,25 @@ TEST_F(ScannerRoadTest, OnlyThePictureThatWasChangedGetsTheChanges) {
     flow->ClearCurrentImage();
     EXPECT_EQ(stored(first), (std::pair<int, bool>(31, true)));
 
+    // The user can make its file writable, and nothing is lost.
+    ASSERT_TRUE(flow->OpenImage(first));
+    correction.SetContrast(33);
+    SetFileReadOnly(first.GetFullPath(), true);
+    {
+        const MessageBoxAnswers answer([&](const MessageBoxRequest&) {
+            SetFileReadOnly(first.GetFullPath(), false);
+            return static_cast<int>(IDYES);
+        });
+        flow->LeaveCurrentImage();
+    }
+    EXPECT_EQ(stored(first), (std::pair<int, bool>(33, true)));
+
     // Another program has put another picture in its place.
     ASSERT_TRUE(flow->OpenImage(first));
     correction.SetContrast(44);
     ASSERT_TRUE(gStreamFactory->RemoveFile(first));
     TestCapture().Write(first);
+    saysYes = false;
     flow->LeaveCurrentImage();
     EXPECT_EQ(stored(first), (std::pair<int, bool>(20, false)));
     EXPECT_THAT(messages, ElementsAre(HasSubstr("Image 1.qvx")));
