@@ -17,6 +17,8 @@ namespace {
 constexpr const char* kStandardProfile = "sRGB Profile.icc";
 // Desktops and calibration programs put the primary display's profile there, on the screen's root window.
 constexpr std::string_view kProfileProperty = "_ICC_PROFILE";
+// Before a number with sixteen digits.
+constexpr std::string_view kCopyName = "Display ";
 constexpr std::uint32_t kLargestProfile = 64 << 20;
 
 template <class Reply>
@@ -81,15 +83,12 @@ private:
     xcb_atom_t m_property = XCB_ATOM_NONE;
 };
 
-// Profiles are known by their files, so this one gets its own. It isn't among the installed ones, which are
-// offered for pictures.
+// Profiles are known by their files, so this one gets its own, among the installed ones.
 CString StoreDesktopProfile() {
     const std::string bytes = RootWindow().ReadProfile();
-    const CString folder = GetColorDirectory() + "\\Displays";
-    if (bytes.empty() || !MakeColorDirectory() || !(FolderExists(folder) || CreateDirectory(folder)))
-        return "";
+    if (bytes.empty() || !MakeColorDirectory()) return "";
     CString path;
-    path.Format("%s\\Display %zx.icc", folder, std::hash<std::string>()(bytes));
+    path.Format("%s\\%s%016zx.icc", GetColorDirectory(), kCopyName.data(), std::hash<std::string>()(bytes));
     if (FileOrFolderExists(path)) return path;
     try {
         CSafeFile file(path);
@@ -102,6 +101,14 @@ CString StoreDesktopProfile() {
 }
 
 }  // namespace
+
+bool IsCopyOfDisplayProfile(const CString& fileName) {
+    constexpr std::size_t digits = 16;
+    const std::string_view name = fileName.String();
+    const std::size_t end = kCopyName.size() + digits;
+    return name.starts_with(kCopyName) &&
+           name.find_first_not_of("0123456789abcdef", kCopyName.size()) == end && name.substr(end) == ".icc";
+}
 
 bool TakeDesktopProfileChange() {
     // Never destroyed: the X server may be gone by the time that static objects are.

@@ -56,6 +56,8 @@ public:
     // The handler's; null without one.
     CCaptureFlow* GetCaptureFlow() const;
     bool IsImageBankShown() const;
+    // The thumbnails were made for another display.
+    void OnDisplayProfileChanged();
     // The back itself, not a folder of its images.
     bool IsLiveImageBank() const;
     // While the handler changes many files the folder is not followed, but read again afterwards if anything

@@ -176,6 +176,14 @@ void CIconViewer::UpdateIconCache() {
     gThumbnailCache->SetThumbnailSize(edge, edge);
 }
 
+void CIconViewer::OnDisplayProfileChanged() {
+    // Those of a back have only their records.
+    if (!m_pThumbnailHandler || IsImageBankShown()) return;
+    for (std::int32_t i = 0; i < m_pThumbnailHandler->GetImageCount(ImageList::kFull); ++i)
+        m_pThumbnailHandler->GetImage(i, ImageList::kFull)->InvalidateThumbnail();
+    Invalidate(false);
+}
+
 void CIconViewer::SetSortType(IconSortType type) {
     using enum IconSortType;
     m_SortType = type >= kDateAscending && type <= kNameDescending ? type : kDateAscending;

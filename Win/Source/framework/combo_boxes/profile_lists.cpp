@@ -6,6 +6,7 @@
 #include "Win/Source/framework/combo_boxes/combo_functions.h"
 #include "engine/foundation/application/application_services.h"
 #include "platform/colour/color_profile.h"
+#include "platform/colour/display_profile.h"
 #include "platform/colour/gray_carrier.h"
 #include "platform/colour/profile_files.h"
 
@@ -45,6 +46,7 @@ void FillProfileComboBox(CComboBox* combo, ProfileListKind kind, bool reset, boo
     if (addNone) AddComboString(combo, GetNoneText());
     for (FoundFile& file : FindInstalledProfiles()) {
         const CString& name = file.name.Trim(' ');
+        if (IsCopyOfDisplayProfile(name)) continue;
         const std::shared_ptr<CColorProfile> profile = CColorProfile::Open(file.path);
         // The program makes those for opened grey pictures.
         if (!profile || GetCarriedGrayProfile(*profile)) continue;

@@ -35,7 +35,7 @@ void CMainFrame::UseMonitorProfile() {
     colors->RebuildDisplayTransforms();
     if (view->HasImage()) view->UpdatePreview(0, false, false);
     for (const CIconWindow* window : GetApp()->GetThumbnailWindows())
-        window->GetIconViewer()->Invalidate(false);
+        window->GetIconViewer()->OnDisplayProfileChanged();
 }
 
 void CMainFrame::OnColorProfileChanged() {

@@ -164,6 +164,8 @@ TEST_F(ComboBoxes, ProfileListsHoldTheirKindOnly) {
     setenv("XDG_DATA_HOME", data.Host("").c_str(), 1);
     ASSERT_TRUE(MakeColorDirectory());
     MakeProfile("a display.icc", "mntr", "RGB ");
+    // Made by the program for the preview.
+    MakeProfile("Display 0123456789abcdef.icc", "mntr", "RGB ");
     MakeProfile("printer.icm", "prtr", "RGB ");
     MakeProfile("press.icm", "prtr", "CMYK");
     MakeProfile("lab.icm", "prtr", "Lab ");
