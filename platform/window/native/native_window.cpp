@@ -513,6 +513,7 @@ bool NativeWindow::Show(int command) {
             m_widget->show();
             break;
     }
+    if (Find(handle) && !wasVisible) AwaitPlace();
     if (Find(handle)) FitFrame();
     if (Find(handle) && m_wantedPlace) AwaitFrame();
     if (activate && Find(handle)) ActivateNativeWindow(handle);

@@ -166,6 +166,7 @@ private:
     void RememberPlace();
     void FitFrame();
     void AwaitFrame(int milliseconds = 50);
+    void AwaitPlace();
     void DoWithoutFrame();
 
     CWnd* m_object = nullptr;
@@ -194,6 +195,7 @@ private:
     QMargins m_margins;         // the desktop's frame around it, once known
     bool m_hadFrame = false;    // when the place changed the last time
     bool m_hasNoFrame = false;  // the desktop gave it none
+    bool m_isComingUp = false;  // was shown a moment ago
     bool m_keepsClient = false;
     bool m_placing = false;
     bool m_created = false;

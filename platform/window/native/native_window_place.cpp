@@ -224,13 +224,28 @@ void NativeWindow::FitFrame() {
     const QMargins margins = MarginsOf(*m_widget);
     if (margins.isNull() || m_reportedState != SIZE_RESTORED) return;
     LearnFrameMargins(m_margins = margins, m_style & WS_THICKFRAME);
-    const std::optional<QRect> wanted = std::exchange(m_wantedPlace, std::nullopt);
-    if (!wanted || *wanted == m_widget->frameGeometry()) return;
+    const std::optional<QRect> wanted = m_wantedPlace;
+    const bool isThere = wanted == m_widget->frameGeometry();
+    if (!isThere || !m_isComingUp) m_wantedPlace.reset();
+    if (!wanted || isThere) return;
     if (KeepsClient()) {
         m_widget->move(wanted->topLeft());
     } else {
         SetWindowRect(FromQRect(*wanted));
     }
+}
+
+// Of a window that was hidden Qt still knows the frame, but the desktop puts it around anew, and some move
+// the window by its caption then.
+void NativeWindow::AwaitPlace() {
+    constexpr int longest = 400;
+    m_isComingUp = true;
+    QTimer::singleShot(longest, m_widget, [handle = m_handle] {
+        NativeWindow* window = Find(handle);
+        if (!window) return;
+        window->m_isComingUp = false;
+        CallGuarded([&] { window->FitFrame(); });
+    });
 }
 
 // Qt does not tell when the frame comes without moving the window. It may never come: there are desktops
