@@ -24,14 +24,19 @@ bool AreServiceKeysDown() {
     return IsShiftKeyDown() && IsControlKeyDown();
 }
 
+// A properties window stores its texts then, which has to wait for a device at work.
+bool CanClose(const CWnd& window) {
+    return window.IsWindowVisible() && !(CBusyLock::IsBusy() && dynamic_cast<const CQvxInfoWindow*>(&window));
+}
+
 // The one in front, or with the main window in front the topmost tool window. Null when there is none.
 CWnd* FindWindowToClose(const CWnd* mainFrame) {
     CWnd* front = CWnd::GetForegroundWindow();
-    if (front != mainFrame) return front && front->IsWindowVisible() ? front : nullptr;
+    if (front != mainFrame) return front && CanClose(*front) ? front : nullptr;
     const std::vector<CWnd*> tools = GetApp()->GetToolWindows().GetWindowsOfMode();
     for (CWnd* window : CWnd::GetTopLevelWindows()) {
         const bool isTool = std::ranges::count(tools, window) > 0 || dynamic_cast<CQvxInfoWindow*>(window);
-        if (isTool && window->IsWindowVisible()) return window;
+        if (isTool && CanClose(*window)) return window;
     }
     return nullptr;
 }
