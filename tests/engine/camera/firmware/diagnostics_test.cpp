@@ -82,8 +82,8 @@ TEST(Diagnostics, WritesTheWholeReport) {
     std::size_t position = 0;
     for (const char* part : {"CameraDiagnostics\nHost Date: 2000/11/27 12:13:14\n",
                              "Debug Info\nHell o%!\n\n\nLog Info\n\n\nReboot...\n\n\nDebug Info\nHell",
-                             "List Mode Pages:\nStatus (0x21) 0:\n Version: 0\n Bank state: 1\n Back state: "
-                             "3\n Status bits: 0x8\n",
+                             ("List Mode Pages:\nStatus (0x21) 0:\n Version: 0\n Bank state: 1\n Back state: "
+                              "3\n Status bits: 0x8\n"),
                              " ADCVoltage: 6.750000 - Range >= 6.5\n Saved:\n",
                              "   ButtonWasDown: 1\n",
                              " ControllerSerialNumber: 777\n",
