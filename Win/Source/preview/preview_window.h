@@ -212,8 +212,8 @@ public:
     void DeleteSelectedImages();
     // Without a file: the browser's work list.
     void RefreshAfterDelete(const CFileSpec* file, bool movedToRecycleBin);
-    // One that somebody else has deleted leaves the list and the preview. After the last call
-    // OnImagesRemoved.
+    // One that somebody else has deleted or moved leaves the list and the preview. With changes that its file
+    // can't take any more it stays shown, and leaving it asks. After the last call OnImagesRemoved.
     void ForgetDeletedFile(const CFileSpec& file);
     void OnImagesRemoved();
     void OnNewImage(std::int32_t settingIndex);
@@ -479,6 +479,8 @@ private:
     void RemoveImageFile(const CFileSpec& file, bool toRecycleBin);
     // So that nothing shows it or writes into it.
     void ReleaseImageFile(const CFileSpec& file);
+    void StopDeveloping(const CFileSpec& file);
+    void CloseShownImage();
     void SelectInBrowser(const CFileSpec& file);
 
     // It deletes itself with its window.

@@ -139,6 +139,10 @@ void CCaptureFlow::SetCurrentImageSpec(const CFileSpec& spec) {
     m_pShown->SetFile(spec);
 }
 
+void CCaptureFlow::FollowMovedImage(const CFileSpec& file) {
+    m_pShown->FollowTo(file);
+}
+
 bool CCaptureFlow::IsCurrentImage(const CFileSpec& file) const {
     return !file.GetName().empty() && file.IsEqual(GetCurrentImageSpec());
 }

@@ -115,6 +115,9 @@ public:
     const CFileSpec& GetCurrentImageSpec() const;
     // Its file has another name now.
     void SetCurrentImageSpec(const CFileSpec& spec);
+    // Before a file is shown. When it is the current image's, moved here by somebody else, the user's changes
+    // go with it.
+    void FollowMovedImage(const CFileSpec& file);
     bool IsCurrentImage(const CFileSpec& file) const;
     // Before another image takes the place of the current one, or other settings that of its own: stores what
     // the user has changed, or asks when the file can't be written. From then on there is none.

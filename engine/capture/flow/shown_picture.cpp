@@ -60,6 +60,12 @@ bool CCaptureFlow::ShownPicture::IsInFile() const {
     return HoldsCapture(m_file, m_captureDate);
 }
 
+void CCaptureFlow::ShownPicture::FollowTo(const CFileSpec& file) {
+    if (!IsStored() || file.GetName() != m_file.GetName() || gStreamFactory->FileExists(m_file)) return;
+    // Files without a date can't be told apart.
+    if (m_captureDate.GetYear() != 0 && ReadCaptureDate(file).IsEqual(m_captureDate)) m_file = file;
+}
+
 void CCaptureFlow::ShownPicture::Enter(const CFileSpec& file, std::int16_t settingIndex,
                                        std::unique_ptr<CImageSetting> settings) {
     m_file = file;

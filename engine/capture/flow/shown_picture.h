@@ -16,6 +16,8 @@ public:
     const CFileSpec& GetFile() const { return m_file; }
     // After it was renamed.
     void SetFile(const CFileSpec& file) { m_file = file; }
+    // After somebody has moved its file to another folder; does nothing when this isn't that file.
+    void FollowTo(const CFileSpec& file);
     // In a file that stays.
     bool IsStored() const { return !m_file.GetName().empty() && !m_file.IsTempFile(); }
     // The file still holds the picture, and not another one.

@@ -140,6 +140,31 @@ TEST_F(BrowserJourney, APictureThatAnotherOneReplacesIsNoLongerShown) {
     });
 }
 
+TEST_F(BrowserJourney, ChangesOutliveTheMoveOfTheirFileByAnotherProgram) {
+    Run([&](User& user) {
+        ChooseFolder(user, MakeFolder("day", {"apple", "plum"}));
+        const CFileSpec moved = MakeFileSpec(MakeFolder("archive", {"pear"}) + "apple.qvx");
+        const auto show = [&](const CFileSpec& file) {
+            bool isShown = false;
+            user.Do([&] { isShown = Form().ShowImage(file); });
+            WaitForPicture(user);
+            return isShown;
+        };
+        ASSERT_TRUE(show(InFolder("apple.qvx")));
+        user.Do([] { GetImageCorrection()->SetContrast(31); });
+        std::filesystem::rename(HostInHome("day/apple.qvx"), HostInHome("archive/apple.qvx"));
+        user.WaitUntil([] { return Listed().size() == 1; });
+        EXPECT_TRUE(View().HasImage());
+        user.ExpectBox("Do you want to discard them?", IDNO);
+        EXPECT_FALSE(show(InFolder("plum.qvx")));
+        EXPECT_EQ(GetImageCorrection()->GetContrast(), 31);
+
+        EXPECT_TRUE(show(moved));
+        EXPECT_TRUE(show(InFolder("plum.qvx")));
+        EXPECT_EQ(CRawImageFile(moved).GetCurrentSetting()->GetCorrection()->GetContrast(), 31);
+    });
+}
+
 TEST_F(BrowserJourney, TheContextMenuAndTheMenuBarFollowTheSelection) {
     Run([&](User& user) {
         Names names;

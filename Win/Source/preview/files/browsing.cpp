@@ -144,11 +144,12 @@ void CPreviewWindow::RefreshAfterDelete(const CFileSpec* file, bool movedToRecyc
 
 void CPreviewWindow::ForgetDeletedFile(const CFileSpec& file) {
     if (!m_pCaptureFlow) return;
-    if (m_pCaptureFlow->IsCurrentImage(file)) {
+    StopDeveloping(file);
+    if (m_pCaptureFlow->IsCurrentImage(file) && m_pCaptureFlow->StoreChangedSettings()) {
         ClearProgress();
         LeaveDetailPicker();
+        CloseShownImage();
     }
-    ReleaseImageFile(file);
     m_pThumbnailHandler->RemoveImage(file);
 }
 
@@ -168,15 +169,22 @@ void CPreviewWindow::RemoveImageFile(const CFileSpec& file, bool toRecycleBin) {
 }
 
 void CPreviewWindow::ReleaseImageFile(const CFileSpec& file) {
+    StopDeveloping(file);
+    if (!m_pCaptureFlow->IsCurrentImage(file)) return;
+    m_pCaptureFlow->DropChangedSettings();
+    CloseShownImage();
+}
+
+// What becomes of it would be written into whichever file has the name by then.
+void CPreviewWindow::StopDeveloping(const CFileSpec& file) {
     m_pCaptureFlow->WaitIfCapturing(file);
-    // Its development would be written into whichever file has the name by then.
     const CActiveCapture* developed = m_pCaptureFlow->GetActiveCapture();
     if (developed && developed->GetFileSpec().IsEqual(file)) m_pCaptureFlow->DeleteActiveCapture();
-    if (m_pCaptureFlow->IsCurrentImage(file)) {
-        m_pCaptureFlow->DropChangedSettings();
-        ForgetShownImage();
-        m_pPreview->ClearPictures(true);
-    }
+}
+
+void CPreviewWindow::CloseShownImage() {
+    ForgetShownImage();
+    m_pPreview->ClearPictures(true);
 }
 
 void CPreviewWindow::SelectInBrowser(const CFileSpec& file) {

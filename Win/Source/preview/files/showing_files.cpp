@@ -71,6 +71,7 @@ bool CPreviewWindow::ShowImage(const CFileSpec& wanted, std::int16_t settingInde
         file = selected->GetFileSpec();
         settingIndex = CCaptureFlow::kCurrentSetting;
     }
+    m_pCaptureFlow->FollowMovedImage(file);
     if (!m_pCaptureFlow->IsCurrentImage(file) && !ConfirmLeavingImage()) return false;
     const CWaitCursor wait;
     BringMainFrameToFront();
