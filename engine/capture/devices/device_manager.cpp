@@ -100,6 +100,7 @@ void CDeviceManager::Rescan(bool addVirtual, const CDeviceID* preferred) {
     const CDevice* selected = GetSelectedDevice();
     std::optional<CDeviceID> selectedID;
     if (!wanted && selected && selected->GetTransport()) selectedID = selected->GetTransport()->GetDeviceID();
+    if (wanted) m_preferred = wanted;
 
     m_selected = kNoDevice;
     m_devices.clear();
@@ -245,6 +246,13 @@ bool CDeviceManager::Reselect(const CDeviceID& id) {
         OnSelectionChanged(index, false);
     }
     return index != kNoDevice;
+}
+
+std::int32_t CDeviceManager::GetIndexToPropose() const {
+    const CDevice* selected = GetSelectedDevice();
+    const bool isStandIn = m_preferred && (!selected || selected->IsVirtual());
+    const std::int32_t preferred = isStandIn ? FindDeviceIndex(*m_preferred) : kNoDevice;
+    return preferred != kNoDevice ? preferred : m_selected;
 }
 
 // A scanner that is away must not leave its user with a camera that is not ready.

@@ -43,6 +43,10 @@ public:
     // False when there is no such device.
     bool Reselect(const CDeviceID& id);
     bool SelectFirstWithTransport();
+    // The selected device. But where a virtual one stands in for the preferred one, that, once it is back.
+    std::int32_t GetIndexToPropose() const;
+    // The user has chosen the selected device.
+    void ConfirmSelection() { m_preferred.reset(); }
     // Applies the device's colour profile.
     virtual void OnSelectionChanged(std::int32_t index, bool force);
 
@@ -107,6 +111,8 @@ private:
     // The last search has found a scanner that cannot be used now.
     bool m_missesScanner = false;
     std::int32_t m_selected = kNoDevice;
+    // By the last search that was to find a certain one, until the user chooses.
+    std::optional<CDeviceID> m_preferred;
     CScannerSCSI* m_scannerEngine;
     CCamera* m_cameraEngine;
     bool m_cameraAllowed;

@@ -626,6 +626,35 @@ TEST_F(CameraJourney, TheBackWorksAfterALookAtTheDeviceListAndAfterItWasUnplugge
     });
 }
 
+TEST_F(CameraJourney, TheListProposesABackThatWasSilentAtTheStart) {
+    Run([](User& user) { WaitForBack(user); });
+    m_beforeStart = [this, connect = m_beforeStart](User& user) {
+        connect(user);
+        m_back->Inject({.kind = Fault::Kind::Hang, .after = 1, .count = Fault::kForever});
+        user.ExpectBox("not answer");
+    };
+    Run([&](User& user) {
+        EXPECT_TRUE(Form().GetCurrentDevice()->IsVirtual());
+        m_back->ClearFaults();
+        const auto confirm = [&user](bool choosesLast) {
+            user.WaitUntil([&user] { return user.CanChoose("Maintenance > Devices"); });
+            user.Choose("Maintenance > Devices");
+            CWnd& dialog = user.WaitForWindow("Devices");
+            auto& list = dynamic_cast<CListCtrl&>(user.Control(dialog, 1890));
+            CRect last;
+            ASSERT_TRUE(list.GetItemRect(list.GetItemCount() - 1, &last));
+            if (choosesLast) user.Click(list, {last.left + 20, last.CenterPoint().y});
+            user.Click(user.Control(dialog, IDOK));
+            WaitForPicture(user);
+        };
+        confirm(false);
+        EXPECT_FALSE(Form().GetCurrentDevice()->IsVirtual());
+        confirm(true);
+        confirm(false);
+        EXPECT_TRUE(Form().GetCurrentDevice()->IsVirtual()) << "the user's own choice";
+    });
+}
+
 TEST_F(CameraJourney, ABackThatWasAwayBetweenTwoLooksWorksAgainWithoutASearch) {
     Run([&](User& user) {
         WaitForBack(user);

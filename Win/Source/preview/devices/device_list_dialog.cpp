@@ -106,7 +106,7 @@ void CDeviceListDialog::FillList() {
         m_list.SetItemText(row, kConnectionColumn, DescribeConnection(device));
     }
     constexpr UINT chosen = LVIS_SELECTED | LVIS_FOCUSED;
-    m_list.SetItemState(std::max(m_manager->GetSelectedIndex(), 0), chosen, chosen);
+    m_list.SetItemState(std::max(m_manager->GetIndexToPropose(), 0), chosen, chosen);
     OnSelectionChanged();
 }
 
@@ -146,5 +146,6 @@ void CDeviceListDialog::OnOK() {
         m_manager->Select(choice);
         m_manager->OnSelectionChanged(choice, true);
     }
+    m_manager->ConfirmSelection();
     CThemeDialog::OnOK();
 }
