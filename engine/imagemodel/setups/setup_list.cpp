@@ -263,7 +263,7 @@ std::int32_t CSetupListHandler::AddEntry(CSetupListEntry entry) {
 
 // --- Names ---
 
-std::string CSetupListHandler::MakeUniqueName(std::string name) const {
+std::string CSetupListHandler::MakeStorableName(std::string name) {
     // Setups are handed on to systems that have no room for these characters in a file's name.
     for (std::size_t i = 0; (i = name.find_first_of(":/\\*?\"<>|", i)) != std::string::npos;) {
         name[i] = '-';
@@ -271,7 +271,11 @@ std::string CSetupListHandler::MakeUniqueName(std::string name) const {
     while (name.ends_with(".set") || name.ends_with(".xml")) {
         name.resize(name.size() - 4);
     }
-    return FindFreeName(CutText(name, kMaxNameLength), [this](const std::string& candidate) {
+    return CutText(name, kMaxNameLength);
+}
+
+std::string CSetupListHandler::MakeUniqueName(std::string name) const {
+    return FindFreeName(MakeStorableName(std::move(name)), [this](const std::string& candidate) {
         return FindSetupByName(candidate, true) >= 0;
     });
 }

@@ -85,7 +85,9 @@ public:
 
     // True when the file is gone, and the entry with it.
     bool DeleteSetup(std::int32_t id);
-    // A name that a file can have and that no setup of the user has; empty when there is none.
+    // The name as a file can have it.
+    static std::string MakeStorableName(std::string name);
+    // One that no setup of the user has, either; empty when there is none.
     std::string MakeUniqueName(std::string name) const;
     // The name to propose for a copy of a setup: no shipped setup has it either.
     std::string ProposeCopyName(const std::string& name) const;

@@ -234,6 +234,30 @@ TEST_F(SheetJourney, ASetupIsSavedRenamedAndDeleted) {
     });
 }
 
+TEST_F(SheetJourney, SaveAsReplacesASetupOfTheSameNameOnlyWithLeave) {
+    Run([](User& user) {
+        const auto saveWith = [&](const char* light, const char* name, int answer) {
+            CWnd& sheet = OpenSheet(user, "Setup", "Setups");
+            ClickRow(user, sheet, "Standard Color Negative");
+            TurnTo(user, sheet, "Scan");
+            user.Enter(user.Control(sheet, 1022), light);
+            TurnTo(user, sheet, "Setups");
+            if (answer) user.ExpectBox("Replace the setup \"Mine-1\"?", answer);
+            Push(user, sheet, "Save As...");
+            Answer(user, "Name", name);
+            EXPECT_THAT(Column(user, sheet, 0), testing::Contains("Mine-1").Times(1));
+            EXPECT_THAT(Column(user, sheet, 0), Not(Contains("Mine-1#1")));
+            Close(user, sheet, IDCANCEL);
+            user.Select(user.Control(Form(), kSetupCombo), "Standard Positive");
+            user.Select(user.Control(Form(), kSetupCombo), "Mine-1");
+            return Description().GetAdaptiveLight();
+        };
+        EXPECT_EQ(saveWith("44", "Mine/1", 0), 44);
+        EXPECT_EQ(saveWith("55", "Mine/1", IDNO), 44);
+        EXPECT_EQ(saveWith("66", "Mine-1", IDYES), 66);
+    });
+}
+
 TEST_F(SheetJourney, AnotherDefaultProfileIsNoChangeOfTheSetup) {
     Run([](User& user) {
         CWnd& sheet = OpenSheet(user, "Preferences", "Profiles");

@@ -36,11 +36,12 @@ bool CSetupDraft::Save() {
 }
 
 bool CSetupDraft::SaveAs(const std::string& name) {
-    const std::string freeName = m_setups.MakeUniqueName(name);
-    std::int32_t id = -1;
-    if (freeName.empty() || !m_setups.AddSetup(freeName, m_correction, m_description, id)) return false;
-    m_setupId = id;
-    return true;
+    const std::string storedName = CSetupHandler::MakeStorableName(name);
+    std::int32_t id = m_setups.FindSetupByName(storedName, true);
+    const bool isSaved = id != -1 ? m_setups.ReplaceSetup(id, m_correction, m_description)
+                                  : m_setups.AddSetup(storedName, m_correction, m_description, id);
+    if (isSaved) m_setupId = id;
+    return isSaved;
 }
 
 bool CSetupDraft::Rename(const std::string& name) {

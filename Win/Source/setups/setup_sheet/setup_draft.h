@@ -22,10 +22,12 @@ public:
     std::string GetName() const;
     bool IsUserSetup() const;
 
-    // All return false on failure, which changes nothing. A name that is taken gets a number.
+    // All return false on failure, which changes nothing.
     bool Load(std::int32_t setupId);
     bool Save();
+    // Replaces the user's setup of that name, if there is one.
     bool SaveAs(const std::string& name);
+    // A name that is taken gets a number.
     bool Rename(const std::string& name);
     // The default setup takes its place.
     bool Delete();

@@ -101,7 +101,13 @@ void CSetupListPage::OnSave() {
 
 void CSetupListPage::OnSaveAs() {
     const std::string name = AskSetupName(m_draft.GetSetups().ProposeCopyName(m_draft.GetName()), GetSheet());
-    if (!name.empty()) ChangeSetups([&] { return m_draft.SaveAs(name); });
+    if (name.empty()) return;
+    const std::string storedName = CSetupHandler::MakeStorableName(name);
+    const bool isTaken = m_draft.GetSetups().FindSetupByName(storedName, true) != -1;
+    if (!isTaken ||
+        AskYesNoMessage(GetSheet(), FormatText(GetLocalizedString("Replace the setup \"%s\"?", 62129),
+                                               {storedName.c_str()})))
+        ChangeSetups([&] { return m_draft.SaveAs(name); });
 }
 
 void CSetupListPage::OnRename() {
