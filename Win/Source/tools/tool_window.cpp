@@ -11,6 +11,7 @@
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
 #include "Win/Source/preview/undo/undo_command.h"
+#include "Win/Source/tools/arrow_keys.h"
 #include "engine/foundation/application/application_services.h"
 #include "platform/window/application.h"
 
@@ -162,7 +163,10 @@ void CToolWindow::OnExit() {
 bool CToolWindow::PreTranslateMessage(MSG* message) {
     const bool isKeyDown = message->message == WM_KEYDOWN;
     const bool wasShortcut = TranslateAccelerator(this, LoadAccelerators(kApplicationAccelerators), message);
-    if (wasShortcut && isKeyDown && dynamic_cast<CEdit*>(GetFocus())) return true;
+    // Other shortcuts may have a second meaning below. An arrow would also move the slider that has the
+    // focus.
+    const bool isUsedUp = dynamic_cast<CEdit*>(GetFocus()) || IsArrowKey(message->wParam);
+    if (wasShortcut && isKeyDown && isUsedUp) return true;
     if (isKeyDown && !IsAppQuitting() && HandleKeyDown(message)) return true;
     return m_hWnd && CDialog::PreTranslateMessage(message);
 }

@@ -371,6 +371,29 @@ TEST_F(CameraJourney, AChangedSetupKeepsOnePlusSignThroughASession) {
     });
 }
 
+TEST_F(CameraJourney, CtrlWithAnArrowShowsAnotherPictureFromAnyWindow) {
+    Run([&](User& user) {
+        WaitForBack(user);
+        for (int capture = 0; capture < 3; ++capture)
+            Press(user, kCaptureButton);
+        user.Choose("Window > Tasks");
+        user.Click(user.Control(user.WaitForWindow("Tasks"), 1001));
+        const auto press = [&](int arrow) {
+            user.Press(arrow, User::kControl);
+            WaitForPicture(user);
+            return Title(user);
+        };
+        EXPECT_THAT(press(VK_LEFT), HasSubstr(" 002.qvx"));
+        EXPECT_THAT(press(VK_LEFT), HasSubstr(" 001.qvx"));
+        EXPECT_THAT(press(VK_RIGHT), HasSubstr(" 002.qvx"));
+
+        user.Choose("Window > Gradations");
+        user.Do([&] { user.Control(user.WaitForWindow("Gradations"), 1015).SetFocus(); });
+        EXPECT_THAT(press(VK_LEFT), HasSubstr(" 001.qvx"));
+        EXPECT_EQ(GetImageCorrection()->GetContrast(), 0) << "the slider is left alone";
+    });
+}
+
 TEST_F(CameraJourney, TheTypeOfCaptureStaysOverARestart) {
     for (const auto& [expected, chosen] : {std::pair("Single Shot", "Preview"),
                                            {"Single Shot", "Multi Shot"},
