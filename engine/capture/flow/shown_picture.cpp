@@ -41,6 +41,14 @@ std::int32_t FindSameLook(CRawImageFile& file, const CImageSetting& setting) {
     return index;
 }
 
+// A setting keeps its name when it changes. Only the mark of a changed setup goes, once that setup was chosen
+// anew.
+std::string NameChangedSetting(CRawImageFile& file, const CImageSetting& stored, CImageData& inUse) {
+    const std::string setup = inUse.GetNameOfCopy();
+    const bool isSetupAgain = stored.GetName() == setup + '+' && file.MakeUniqueSettingName(setup) == setup;
+    return isSetupAgain ? setup : stored.GetName();
+}
+
 // The user may have made room on the disk meanwhile.
 bool WantsToTryAgain(const CFileSpec& file) {
     const std::string failure =
@@ -112,7 +120,8 @@ bool CCaptureFlow::ShownPicture::ReplaceSetting(CRawImageFile& file) {
     const CImageSetting* own = file.GetSetting(m_settingIndex);
     const CImageSetting* stored = own ? own : file.GetCurrentSetting();
     if (!stored) return false;
-    std::unique_ptr<CImageSetting> setting = m_flow.MakeDatedSetting(stored->GetName());
+    std::unique_ptr<CImageSetting> setting =
+        m_flow.MakeDatedSetting(NameChangedSetting(file, *stored, m_flow.m_imageData));
     // What the form says of the device is for the next picture. A stored one keeps how it was taken.
     CImageDescription description = *stored->GetDescription();
     description.TakeOver(*setting->GetDescription());

@@ -368,6 +368,7 @@ TEST_F(CameraJourney, AChangedSetupKeepsOnePlusSignThroughASession) {
         user.Select(user.Control(Form(), kSetupCombo), "Standard Camera");
         SaveAs(user, "shot.tif");
         EXPECT_EQ(Form().GetDlgItemText(kSetupCombo), "Standard Camera");
+        EXPECT_EQ(Flow().GetCurrentImageSetting(0)->GetName(), "Standard Camera");
     });
 }
 
