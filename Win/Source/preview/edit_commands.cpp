@@ -1,5 +1,6 @@
 // The commands of the Edit menu.
 
+#include "Win/Source/preview/controls/form_controls.h"
 #include "Win/Source/preview/preview.h"
 #include "Win/Source/preview/preview_window.h"
 #include "engine/foundation/application/application_services.h"
@@ -47,10 +48,20 @@ void CPreviewWindow::EditSelectAll() {
     if (auto* comboBox = dynamic_cast<CComboBox*>(control)) comboBox->SetEditSel(0, -1);
 }
 
+// A number that is still being typed is the newest change, so it first becomes a step. One that changes
+// nothing only goes from its field.
 void CPreviewWindow::OnUndo() {
-    if (m_pPreview && m_pPreview->CanUndo()) m_pPreview->Undo();
+    if (!m_pPreview) return;
+    if (COutputSizeFields& fields = m_pControls->outputSize; fields.HasTypedText()) {
+        // Before the first preview there may be no step to go back to.
+        m_pPreview->RecordChange();
+        if (!fields.CommitPendingEdit()) return;
+    }
+    m_pPreview->Undo();
 }
 
 void CPreviewWindow::OnRedo() {
-    if (m_pPreview && m_pPreview->CanRedo()) m_pPreview->Redo();
+    if (!m_pPreview) return;
+    m_pControls->outputSize.CommitPendingEdit();
+    m_pPreview->Redo();
 }

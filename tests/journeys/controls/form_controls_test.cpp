@@ -240,6 +240,43 @@ TEST_F(FormControls, TypingCountsAfterAPauseOrWithReturn) {
     });
 }
 
+TEST_F(FormControls, UndoAndEscapeTakeBackWhatIsBeingTypedAndNoMore) {
+    Run([&](User& user) {
+        const auto type = [&](UINT field, const char* text) {
+            user.DoubleClick(user.Control(Form(), field), {10, 10});
+            user.Press('A', User::kControl);
+            user.Type(text);
+        };
+        type(kZoom, "150");
+        user.Press('Z', User::kControl);
+        EXPECT_EQ(Image().GetZoom(), 100) << "before the first preview";
+        PreviewAndCrop(user);
+        Enter(user, kZoom, "200");
+        type(kWidth, "7.62");
+        user.Press('Z', User::kControl);
+        EXPECT_EQ(Text(kWidth), "5.08");
+        EXPECT_EQ(Image().GetZoom(), 200);
+        user.Press('R', User::kControl);
+        EXPECT_EQ(Text(kWidth), "7.62");
+        EXPECT_EQ(Image().GetZoom(), 300);
+
+        type(kZoom, "0");
+        user.ExpectBox("between 1 and");
+        user.Press('Z', User::kControl);
+        EXPECT_EQ(Text(kZoom), "300");
+        for (const UINT field : {kWidth, kZoom, kResolution}) {
+            const std::string before = Text(field);
+            type(field, "150");
+            user.Press(VK_ESCAPE);
+            EXPECT_EQ(Text(field), before);
+            user.Press(VK_TAB);
+            EXPECT_EQ(Text(field), before);
+        }
+        user.Choose("Edit > Undo");
+        EXPECT_EQ(Image().GetZoom(), 200);
+    });
+}
+
 TEST_F(FormControls, AFittedPictureStaysFittedAtAnyResolution) {
     Run([&](User& user) {
         Press(user, kCaptureButton);

@@ -93,6 +93,7 @@ bool CPreviewWindow::HandleKeyDown(const MSG& message) {
         if (IsUnderMouse(*m_pPreview, message)) m_pPreview->HandleKeyDown(key);
         return true;
     }
+    if (key == VK_ESCAPE && m_pControls->outputSize.DropTypedText()) return true;
     if (key == VK_ESCAPE) ExitSlideShow();
     if (key >= VK_LEFT && key <= VK_DOWN && IsControlKeyDown() && GetForegroundWindow() == AfxGetMainWnd())
         return m_pControls->slideShow.Step(key);

@@ -2,6 +2,7 @@
 
 #include <cmath>
 #include <set>
+#include <tuple>
 
 #include "Win/Cross/Source/imaging/image_data_pc.h"
 #include "Win/Cross/Source/settings/preferences_pc.h"
@@ -117,8 +118,27 @@ bool COutputSizeFields::IsHalfTyped(OutputField field) {
     return start > 0 && (text.at(start - 1) == '.' || text.at(start - 1) == ',');
 }
 
-void COutputSizeFields::CommitPendingEdit() {
-    if (m_nPendingEdit) CommitTyped(*m_nPendingEdit);
+bool COutputSizeFields::CommitPendingEdit() {
+    if (!m_nPendingEdit) return false;
+    const auto getSize = [] {
+        const CImageDescription& image = *GetImageDescription();
+        return std::tuple(image.GetCropWidth(), image.GetCropHeight(), image.GetZoom(),
+                          image.GetResolution());
+    };
+    const auto before = getSize();
+    CommitTyped(*m_nPendingEdit);
+    return getSize() != before;
+}
+
+bool COutputSizeFields::HasTypedText() {
+    return m_nPendingEdit && GetControl(*m_nPendingEdit).GetWindowText() != GetShownText(*m_nPendingEdit);
+}
+
+bool COutputSizeFields::DropTypedText() {
+    if (!HasTypedText()) return false;
+    CancelEditCommit();
+    UpdateOutputSize();
+    return true;
 }
 
 void COutputSizeFields::CommitTyped(OutputField field) {

@@ -23,7 +23,12 @@ public:
     // Both false when it is meant for somebody else.
     bool OnNotification(UINT id, UINT code);
     bool OnTimer(std::uintptr_t id);
-    void CommitPendingEdit();
+    // False when that changes nothing.
+    bool CommitPendingEdit();
+    // Whether a field has another text than was shown, which isn't committed yet.
+    bool HasTypedText();
+    // The field shows what it did before. False when nothing was typed.
+    bool DropTypedText();
 
     // --- Showing (output_size_fields.cpp) ---
 

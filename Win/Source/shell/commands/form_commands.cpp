@@ -8,6 +8,7 @@
 #include "Win/Source/browser/window/writable_folder.h"
 #include "Win/Source/framework/application_state.h"
 #include "Win/Source/framework/controls/dialog_items.h"
+#include "Win/Source/preview/controls/form_controls.h"
 #include "Win/Source/preview/controls/form_items.h"
 #include "Win/Source/preview/device_command.h"
 #include "Win/Source/preview/preview.h"
@@ -62,6 +63,10 @@ bool Enables(Form& form) {
     } answer;
     (form.*handler)(&answer);
     return answer.enabled;
+}
+
+bool CanUndo(Form& form) {
+    return form.GetPreview()->CanUndo() || form.GetControls().outputSize.HasTypedText();
 }
 
 // --- The control with the focus ---
@@ -210,7 +215,7 @@ constexpr FormCommand kFormCommands[] = {
     {kCommandSave, Call<&Form::OnSave>, Enables<&Form::UpdateSaveCommandUI>},
     {ID_FILE_SAVE, Call<&Form::OnSave>, Enables<&Form::UpdateSaveCommandUI>},
 
-    {ID_EDIT_UNDO, Call<&Form::OnUndo>, AskView<&CPreview::CanUndo>},
+    {ID_EDIT_UNDO, Call<&Form::OnUndo>, CanUndo},
     {ID_EDIT_REDO, Call<&Form::OnRedo>, AskView<&CPreview::CanRedo>},
     {ID_EDIT_CUT, Call<&Form::EditCut>, HasSelectedText},
     {ID_EDIT_COPY, Call<&Form::EditCopy>, HasSelectedText},
